@@ -2,15 +2,14 @@
 
 #include <algorithm>
 #include <cstring>
-#include <utility>
 
 namespace runtime {
 
 namespace {
 
-constexpr int side = 8;  // size of a cell, in pixels
+constexpr int cellSize = 8;  // in pixels
 
-bool isUpright(const Frame::Quad& quad) {
+bool isAxisAligned(const Frame::Quad& quad) {
   return quad[0].x == quad[2].x && quad[0].y == quad[1].y && quad[1].x == quad[3].x && quad[2].y == quad[3].y;
 }
 
@@ -18,138 +17,183 @@ bool overlap(const Frame::Box& one, const Frame::Box& other) {
   return one.left < other.right && other.left < one.right && one.top < other.bottom && other.top < one.bottom;
 }
 
-Frame::Box shared(const Frame::Box& one, const Frame::Box& other) {
+Frame::Box intersection(const Frame::Box& one, const Frame::Box& other) {
   return {std::max(one.left, other.left), std::max(one.top, other.top), std::min(one.right, other.right),
           std::min(one.bottom, other.bottom)};
 }
 
 // The part of an axis-aligned quad that is in the box.
 Frame::Quad partOf(const Frame::Quad& quad, const Frame::Box& box) {
-  const Frame::Corner &first = quad[0], &last = quad[3];
+  const Frame::Corner &topLeft = quad[0], &bottomRight = quad[3];
   Frame::Quad part = quad;
   for (Frame::Corner& corner : part) {
     corner.x = std::clamp(corner.x, float(box.left), float(box.right));
     corner.y = std::clamp(corner.y, float(box.top), float(box.bottom));
-    corner.u = first.u + (last.u - first.u) * ((corner.x - first.x) / (last.x - first.x));
-    corner.v = first.v + (last.v - first.v) * ((corner.y - first.y) / (last.y - first.y));
+    const float shareX = (corner.x - topLeft.x) / (bottomRight.x - topLeft.x);
+    const float shareY = (corner.y - topLeft.y) / (bottomRight.y - topLeft.y);
+    corner.u = topLeft.u + (bottomRight.u - topLeft.u) * shareX;
+    corner.v = topLeft.v + (bottomRight.v - topLeft.v) * shareY;
   }
   return part;
 }
 
+bool belongsToFilter(const Frame::Batch& batch) {
+  return batch.layer > 0 || batch.effect.kind != Frame::Effect::none;
+}
+
 }  // namespace
 
-const Frame& Patches::cut(const FrameChanges& changes, const Frame& shown) {
-  const Frame::Box& whole = shown.clips.front();
-  columns_ = (whole.right + side - 1) / side;
-  rows_ = (whole.bottom + side - 1) / side;
+const Frame& Patches::changedParts(const FrameChanges& changes, const Frame& shown) {
+  const Frame::Box& target = shown.clips.front();
+  columns_ = (target.right + cellSize - 1) / cellSize;
+  rows_ = (target.bottom + cellSize - 1) / cellSize;
   cells_.assign(static_cast<std::size_t>(columns_) * rows_, false);
   markQuads(*changes.oldFrame, [&](int quad) { return changes.newIndices[quad] < 0; });
   markQuads(*changes.newFrame, [&](int quad) { return changes.isNew[quad]; });
-  makeBoxes();
-  if (numMarked_ > static_cast<int>(cells_.size()) * 3 / 4) return shown;
-  cut(shown);
+  coverMarkedCells();
+  const int numCells = static_cast<int>(cells_.size());
+  const bool isMostlyMarked = numMarked_ > numCells * 3 / 4;
+  if (isMostlyMarked) return shown;
+
+  collectParts(shown);
   // Redrawing only some boxes takes more batches, because a rotated quad needs one for each box. Starting a
   // batch takes a driver as long as drawing this many cells.
   constexpr int cellsPerBatch = 40;
-  const int numMore = static_cast<int>(cut_.batches.size()) - static_cast<int>(shown.batches.size());
-  return numMore > static_cast<int>(cells_.size()) / cellsPerBatch ? shown : cut_;
+  const int numExtraBatches =
+      static_cast<int>(parts_.batches.size()) - static_cast<int>(shown.batches.size());
+  const bool areTooManyBatches = numExtraBatches > numCells / cellsPerBatch;
+  return areTooManyBatches ? shown : parts_;
 }
 
+// Marks the cells of all quads that differ. Quads in a filter's layer are only seen through the filter: if
+// one of them differs, the filter's result is marked instead.
 template <class Differs>
 void Patches::markQuads(const Frame& frame, Differs differs) {
-  // Whether the current group of quads belongs to a filter's layer, and whether any quad of the group
-  // differs.
-  bool isSource = false, sourceDiffers = false;
+  bool isInLayer = false, layerDiffers = false;
   for (int i = 0; i < frame.numQuads; ++i) {
     const Frame::Batch& batch = frame.batchOf(i);
-    const bool wasSource = std::exchange(isSource, batch.layer > 0);
-    if (isSource) {
-      sourceDiffers = (wasSource && sourceDiffers) || differs(i);
-    } else if (differs(i) || (sourceDiffers && batch.effect.kind != Frame::Effect::none)) {
-      mark(areaOf(frame, i));
+    const bool wasInLayer = isInLayer;
+    isInLayer = batch.layer > 0;
+    if (isInLayer) {
+      const bool beginsFilter = !wasInLayer;
+      if (beginsFilter) layerDiffers = false;
+      layerDiffers = layerDiffers || differs(i);
+    } else {
+      const bool showsChangedLayer = layerDiffers && batch.effect.kind != Frame::Effect::none;
+      if (showsChangedLayer || differs(i)) mark(areaOf(frame, i));
     }
   }
 }
 
-// Covers the marked cells with boxes. Each run of marked cells in a row becomes a box, which grows downwards
-// as long as the next row has the same run.
-void Patches::makeBoxes() {
+// Covers the marked cells with boxes, and counts them.
+void Patches::coverMarkedCells() {
   boxes_.clear();
   numMarked_ = 0;
   for (int row = 0; row < rows_; ++row) {
-    const auto line = cells_.begin() + row * columns_, end = line + columns_;
-    for (auto from = std::find(line, end, true), to = from; from != end; from = std::find(to, end, true)) {
-      to = std::find(from, end, false);
-      numMarked_ += static_cast<int>(to - from);
-      const Frame::Box run{int(from - line) * side, row * side, int(to - line) * side, (row + 1) * side};
-      const auto above = std::ranges::find_if(boxes_, [&](const Frame::Box& box) {
-        return box.bottom == run.top && box.left == run.left && box.right == run.right;
-      });
-      above == boxes_.end() ? boxes_.push_back(run) : void(above->bottom = run.bottom);
+    const auto rowStart = cells_.begin() + row * columns_, rowEnd = rowStart + columns_;
+    auto runStart = std::find(rowStart, rowEnd, true);
+    while (runStart != rowEnd) {
+      const auto runEnd = std::find(runStart, rowEnd, false);
+      numMarked_ += static_cast<int>(runEnd - runStart);
+      const int left = static_cast<int>(runStart - rowStart), right = static_cast<int>(runEnd - rowStart);
+      cover({left * cellSize, row * cellSize, right * cellSize, (row + 1) * cellSize});
+      runStart = std::find(runEnd, rowEnd, true);
     }
   }
 }
 
-void Patches::cut(const Frame& shown) {
-  const auto isFilters = [](const Frame::Batch& batch) {
-    return batch.layer > 0 || batch.effect.kind != Frame::Effect::none;
-  };
-  cut_.begin(shown);
-  for (auto batch = shown.batches.begin(); batch != shown.batches.end();) {
-    if (!isFilters(*batch)) {
-      cut(shown, *batch++);
-      continue;
-    }
-    // A filter reads everything in its layers, so these are drawn whole. But if its result is outside of the
-    // boxes that are redrawn, all of its batches are left out.
-    const int numQuads = cut_.numQuads;
-    const std::size_t numBatches = cut_.batches.size();
-    bool isDone = false, isSeen = false;
-    for (; batch != shown.batches.end() && isFilters(*batch) && !(isDone && batch->layer > 0); ++batch) {
-      isDone = batch->layer == 0;
-      isSeen |= cut(shown, *batch) && isDone;
-    }
-    if (!isSeen) cut_.numQuads = numQuads, cut_.batches.resize(numBatches);
+// Covers a run of marked cells in a row. If the row above has the same run, its box grows downwards.
+void Patches::cover(const Frame::Box& run) {
+  const auto boxAbove = std::ranges::find_if(boxes_, [&](const Frame::Box& box) {
+    return box.bottom == run.top && box.left == run.left && box.right == run.right;
+  });
+  if (boxAbove == boxes_.end()) {
+    boxes_.push_back(run);
+  } else {
+    boxAbove->bottom = run.bottom;
   }
 }
 
-bool Patches::cut(const Frame& shown, const Frame::Batch& batch) {
-  if (batch.clearsLayer()) cut_.open(batch);
-  const int before = cut_.numQuads;
+void Patches::collectParts(const Frame& shown) {
+  parts_.begin(shown);
+  std::size_t batch = 0;
+  while (batch < shown.batches.size()) {
+    if (belongsToFilter(shown.batches[batch])) {
+      batch = addFilter(shown, batch);
+    } else {
+      addParts(shown, shown.batches[batch]);
+      ++batch;
+    }
+  }
+}
+
+// Adds the batches of one filter: first those that draw its layers, then those that show its result. A filter
+// reads everything in its layers, so these are drawn whole. But if its result is outside of the boxes that
+// are redrawn, all of its batches are left out. Returns the index of the batch after the filter.
+std::size_t Patches::addFilter(const Frame& shown, std::size_t firstBatch) {
+  const int numQuadsBefore = parts_.numQuads;
+  const std::size_t numBatchesBefore = parts_.batches.size();
+  bool isAtResult = false, isResultRedrawn = false;
+  std::size_t i = firstBatch;
+  for (; i < shown.batches.size() && belongsToFilter(shown.batches[i]); ++i) {
+    const Frame::Batch& batch = shown.batches[i];
+    const bool isNextFilter = isAtResult && batch.layer > 0;
+    if (isNextFilter) break;
+    isAtResult = batch.layer == 0;
+    const bool isRedrawn = addParts(shown, batch);
+    if (isAtResult && isRedrawn) isResultRedrawn = true;
+  }
+  if (!isResultRedrawn) {
+    parts_.numQuads = numQuadsBefore;
+    parts_.batches.resize(numBatchesBefore);
+  }
+  return i;
+}
+
+// Adds the parts of the batch that must be redrawn. Returns whether there are any.
+bool Patches::addParts(const Frame& shown, const Frame::Batch& batch) {
+  if (batch.clearsLayer()) parts_.open(batch);
+  const int numQuadsBefore = parts_.numQuads;
   for (int i = batch.firstQuad; i < batch.firstQuad + batch.numQuads; ++i) {
-    const Frame::Quad& quad = shown.quads[i];
-    const Area area = areaOf(shown, i);
-    if (batch.layer > 0 || isMarked(area)) {
-      cut_.add(quad, batch);
-      continue;
-    }
-    const Frame::Box bounds = shown.boundsOf(i);
-    for (const Frame::Box& box : boxes_) {
-      if (!overlap(bounds, box)) continue;
-      if (isUpright(quad)) {
-        cut_.add(partOf(quad, box), batch);
-      } else {  // a rotated quad can't be cut, but it can be clipped
-        Frame::Batch clipped = batch;
-        clipped.clip = static_cast<int>(cut_.clips.size());
-        cut_.clips.push_back(shared(box, shown.clips[batch.clip]));
-        cut_.add(quad, clipped);
-      }
+    const bool isRedrawnWhole = batch.layer > 0 || isMarked(areaOf(shown, i));
+    if (isRedrawnWhole) {
+      parts_.add(shown.quads[i], batch);
+    } else {
+      addPartsInBoxes(shown, i, batch);
     }
   }
-  return cut_.numQuads > before;
+  return parts_.numQuads > numQuadsBefore;
+}
+
+void Patches::addPartsInBoxes(const Frame& shown, int quadIndex, const Frame::Batch& batch) {
+  const Frame::Quad& quad = shown.quads[quadIndex];
+  const Frame::Box bounds = shown.boundsOf(quadIndex);
+  for (const Frame::Box& box : boxes_) {
+    if (!overlap(bounds, box)) continue;
+    if (isAxisAligned(quad)) {
+      parts_.add(partOf(quad, box), batch);
+    } else {  // a rotated quad can't be cut, but it can be clipped
+      Frame::Batch clippedBatch = batch;
+      clippedBatch.clip = static_cast<int>(parts_.clips.size());
+      parts_.clips.push_back(intersection(box, shown.clips[batch.clip]));
+      parts_.add(quad, clippedBatch);
+    }
+  }
 }
 
 // Cells
 
 Patches::Area Patches::areaOf(const Frame& frame, int quad) {
   const Frame::Box box = frame.boundsOf(quad);
-  return {box.left / side, box.top / side, (box.right + side - 1) / side, (box.bottom + side - 1) / side};
+  return {box.left / cellSize, box.top / cellSize, (box.right + cellSize - 1) / cellSize,
+          (box.bottom + cellSize - 1) / cellSize};
 }
 
 bool Patches::isMarked(const Area& area) const {
   for (int row = area.top; row < area.bottom; ++row) {
-    const char* line = cells_.data() + row * columns_;
-    if (std::memchr(line + area.left, false, area.right - area.left)) return false;
+    const char* rowStart = cells_.data() + row * columns_;
+    const bool hasUnmarkedCell = std::memchr(rowStart + area.left, false, area.right - area.left);
+    if (hasUnmarkedCell) return false;
   }
   return true;
 }

@@ -11,7 +11,7 @@ class Patches {
  public:
   // Returns what must be drawn to turn the last frame into the new one, or all of `shown` if that is as fast.
   // `shown` looks like the new frame, but may have fewer quads, see StillPictures.
-  const Frame& cut(const FrameChanges& changes, const Frame& shown);
+  const Frame& changedParts(const FrameChanges& changes, const Frame& shown);
 
  private:
   struct Area {  // in cells
@@ -20,10 +20,12 @@ class Patches {
 
   template <class Differs>
   void markQuads(const Frame& frame, Differs differs);
-  void makeBoxes();
-  void cut(const Frame& shown);
-  // Adds the parts of the batch that must be redrawn to `cut_`. Returns whether there are any.
-  bool cut(const Frame& shown, const Frame::Batch& batch);
+  void coverMarkedCells();
+  void cover(const Frame::Box& run);
+  void collectParts(const Frame& shown);
+  std::size_t addFilter(const Frame& shown, std::size_t firstBatch);
+  bool addParts(const Frame& shown, const Frame::Batch& batch);
+  void addPartsInBoxes(const Frame& shown, int quad, const Frame::Batch& batch);
 
   static Area areaOf(const Frame& frame, int quad);
   bool isMarked(const Area& area) const;  // whether all cells of the area are marked
@@ -32,7 +34,7 @@ class Patches {
   int columns_ = 0, rows_ = 0, numMarked_ = 0;
   std::vector<char> cells_;        // for each cell of the target, whether something differs there
   std::vector<Frame::Box> boxes_;  // boxes that cover the marked cells and don't overlap
-  Frame cut_;
+  Frame parts_;                    // what must be redrawn
 };
 
 }  // namespace runtime

@@ -11,7 +11,7 @@ static std::uint32_t scrambled(std::uint32_t v) {
   return v;
 }
 
-static std::uint32_t drawn(std::uint32_t x, std::uint32_t w) {
+static std::uint32_t nextNumber(std::uint32_t x, std::uint32_t w) {
   const std::uint32_t t = x ^ (x << 11);
   return w ^ (w >> 19) ^ t ^ (t >> 8);
 }
@@ -19,18 +19,20 @@ static std::uint32_t drawn(std::uint32_t x, std::uint32_t w) {
 PRNG::PRNG(std::uint32_t seed) : x(seed), y(scrambled(x)), z(scrambled(y)), w(scrambled(z)) {}
 
 PRNG PRNG::seededBy(const Clock& clock) {
-  return PRNG(1 + static_cast<std::uint32_t>(static_cast<std::uint64_t>(clock.unixTime()) % 1234567));
+  const auto milliseconds = static_cast<std::uint64_t>(clock.unixTime());
+  return PRNG(1 + static_cast<std::uint32_t>(milliseconds % 1234567));  // never 0
 }
 
 std::uint32_t PRNG::nextUnsignedInt() {
-  const std::uint32_t next = drawn(x, w);
+  const std::uint32_t number = nextNumber(x, w);
   x = y;
   y = z;
   z = w;
-  return w = next;
+  w = number;
+  return number;
 }
 
-std::string PRNG::toString() const { return std::to_string(drawn(x, w)); }
+std::string PRNG::toString() const { return std::to_string(nextNumber(x, w)); }
 
 std::uint32_t PRNG::Exclusive(std::uint32_t max) {
   ASSERT(max > 0);

@@ -26,7 +26,7 @@ class PRNG {
   double ExclusiveRangeNumber(double min, double max);              // min (included) to max (excluded)
 
  private:
-  std::uint32_t x, y, z, w;
+  std::uint32_t x, y, z, w;  // the state, as xorshift128 names it
 };
 
 }  // namespace runtime

@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <cstddef>
 #include <string>
-#include <tuple>
 #include <utility>
 
 #include "runtime/stage.h"
@@ -87,12 +86,32 @@ void main() {
 }
 )";
 
-unsigned link(const std::string& fragmentShader) {
+unsigned linkProgram(const std::string& fragmentShader) {
   const unsigned program = makeProgram(vertexShader, fragmentHead + fragmentShader);
+  constexpr int pageUnit = 0, layerUnit = 1;  // GL_TEXTURE0 and GL_TEXTURE1
   glUseProgram(program);
-  glUniform1i(glGetUniformLocation(program, "page"), 0);
-  glUniform1i(glGetUniformLocation(program, "layer"), 1);
+  glUniform1i(glGetUniformLocation(program, "page"), pageUnit);
+  glUniform1i(glGetUniformLocation(program, "layer"), layerUnit);
   return program;
+}
+
+void setUpSampler(unsigned sampler, int filter) {
+  glSamplerParameteri(sampler, GL_TEXTURE_MAG_FILTER, filter);
+  glSamplerParameteri(sampler, GL_TEXTURE_MIN_FILTER, filter);
+  glSamplerParameteri(sampler, GL_TEXTURE_WRAP_S, GL_CLAMP_TO_EDGE);
+  glSamplerParameteri(sampler, GL_TEXTURE_WRAP_T, GL_CLAMP_TO_EDGE);
+}
+
+// Reverses the premultiplication of a pixel that OpenGL has drawn, and swaps its red and blue.
+Picture::Pixel toPicturePixel(std::uint32_t drawn) {
+  const std::uint32_t alpha = drawn >> 24;
+  if (alpha == 0) return 0;
+  const auto channel = [&](int shift) {
+    const std::uint32_t value = drawn >> shift & 255;
+    return std::min<std::uint32_t>(255, (value * 255 + alpha / 2) / alpha);
+  };
+  const std::uint32_t red = channel(0), green = channel(8), blue = channel(16);
+  return alpha << 24 | red << 16 | green << 8 | blue;
 }
 
 }  // namespace
@@ -104,6 +123,8 @@ Renderer::Renderer(Target target) : target_(target) {
   glBindBuffer(GL_ARRAY_BUFFER, corners_);
   glGenBuffers(1, &indices_);
   glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, indices_);
+
+  // The attributes have the locations that the vertex shader gives them.
   using Corner = Frame::Corner;
   const auto offset = [](std::size_t bytes) { return reinterpret_cast<const void*>(bytes); };
   for (unsigned attribute = 0; attribute < 4; ++attribute) glEnableVertexAttribArray(attribute);
@@ -113,15 +134,8 @@ Renderer::Renderer(Target target) : target_(target) {
   glVertexAttribIPointer(3, 1, GL_INT, sizeof(Corner), offset(offsetof(Corner, recoloring)));
 
   glGenSamplers(2, samplers_);
-  using Page = Frame::Page;
-  for (const auto sampling : {Page::sharp, Page::smooth}) {
-    const unsigned sampler = samplers_[sampling];
-    const int filter = sampling == Page::sharp ? GL_NEAREST : GL_LINEAR;
-    glSamplerParameteri(sampler, GL_TEXTURE_MAG_FILTER, filter);
-    glSamplerParameteri(sampler, GL_TEXTURE_MIN_FILTER, filter);
-    glSamplerParameteri(sampler, GL_TEXTURE_WRAP_S, GL_CLAMP_TO_EDGE);
-    glSamplerParameteri(sampler, GL_TEXTURE_WRAP_T, GL_CLAMP_TO_EDGE);
-  }
+  setUpSampler(samplers_[Frame::Page::sharp], GL_NEAREST);
+  setUpSampler(samplers_[Frame::Page::smooth], GL_LINEAR);
 }
 
 const Renderer::Program& Renderer::program(int which) {
@@ -130,7 +144,7 @@ const Renderer::Program& Renderer::program(int which) {
   const std::string shaders[] = {quadShader, effectHead + recoloredShader, effectHead + displacementShader,
                                  effectHead + blurShader};
   static_assert(std::size(shaders) == numPrograms);
-  const unsigned name = link(shaders[which]);
+  const unsigned name = linkProgram(shaders[which]);
   const auto uniform = [name](const char* uniform) { return glGetUniformLocation(name, uniform); };
   program = {name, uniform("view"), uniform("map"), uniform("amount"), uniform("recolorings")};
   return *program;
@@ -148,65 +162,70 @@ Renderer::~Renderer() {
 }
 
 bool Renderer::draw(const Stage& stage, double now, std::size_t pictureMemory) {
-  if (width_ != stage.stageWidth() || height_ != stage.stageHeight()) {
+  const bool isResized = width_ != stage.stageWidth() || height_ != stage.stageHeight();
+  if (isResized) {
     freeLayers();
     width_ = stage.stageWidth();
     height_ = stage.stageHeight();
-    follows_ = false;
+    hasLastFrame_ = false;
   }
   pages_.beginFrame(pictureMemory);
-  const Canvas::Background ground = groundOf(stage);
-  // `follows_` stays false if an object throws while it is drawn.
-  const bool follows = std::exchange(follows_, false);
-  const bool differs = canvas_.collect(stage, {}, width_, height_, &ground);
-  if (follows && !differs && !isLost_) {
-    follows_ = true;
-    return false;
+  const Canvas::Background background = backgroundOf(stage);
+  const bool hadLastFrame = hasLastFrame_;
+  hasLastFrame_ = false;  // stays false if an object throws while it is drawn
+  const bool hasChanged = canvas_.collect(stage, {}, width_, height_, &background);
+  const bool mustDraw = hasChanged || !hadLastFrame || isContentLost_;
+  if (mustDraw) {
+    resetDrawingState();
+    if (hadLastFrame) {
+      paintChanges(now);
+    } else {
+      stills_.forget();
+      paint(canvas_.frame(), layer(0));
+    }
+    if (target_ == Target::window) copyToWindow();
+    isContentLost_ = false;
   }
-  takeOver();
-  if (follows) {
-    paintAfter(canvas_.previousFrame(), now);
-  } else {
-    stills_.forget();
-    paint(canvas_.frame(), layer(0));
-  }
-  if (target_ == Target::window) show();
-  isLost_ = false;
-  follows_ = true;
-  return true;
+  hasLastFrame_ = true;
+  return mustDraw;
 }
 
 PicturePtr Renderer::draw(const DisplayObject& object, int width, int height, const Matrix& place) {
   pages_.freeUnused();
   const Stage* stage = object.stage();
-  const Canvas::Background ground = stage ? groundOf(*stage) : Canvas::Background{};
-  aside_.collect(object, place, width, height, &object == stage ? &ground : nullptr);
-  const int widthBefore = std::exchange(width_, width), heightBefore = std::exchange(height_, height);
-  auto layers = std::exchange(layers_, {});
-  takeOver();
+  const Canvas::Background background = stage ? backgroundOf(*stage) : Canvas::Background{};
+  const bool isStage = &object == stage;
+  pictureCanvas_.collect(object, place, width, height, isStage ? &background : nullptr);
+
+  // Draws into new layers of the picture's size, and then restores those of the stage.
+  const int stageWidth = std::exchange(width_, width), stageHeight = std::exchange(height_, height);
+  std::vector<Layer> stageLayers = std::exchange(layers_, {});
+  resetDrawingState();
   glBindFramebuffer(GL_FRAMEBUFFER, layer(0).frameBuffer);
   clear({0, 0, width, height});
-  paint(aside_.frame(), layer(0));
-  auto picture = read();
+  paint(pictureCanvas_.frame(), layer(0));
+  auto picture = readPicture();
   freeLayers();
-  layers_ = std::move(layers);
-  width_ = widthBefore, height_ = heightBefore;
+  layers_ = std::move(stageLayers);
+  width_ = stageWidth;
+  height_ = stageHeight;
   return picture;
 }
 
 void Renderer::setBackdrop(unsigned texture, int left, int top) {
-  backdrop_ = {{}, texture, backdrop_.version + 1, left, top};
+  const int version = backdrop_.version + 1;
+  backdrop_ = {.color = {}, .texture = texture, .version = version, .left = left, .top = top};
 }
 
-Canvas::Background Renderer::groundOf(const Stage& stage) const {
+Canvas::Background Renderer::backgroundOf(const Stage& stage) const {
   return backdrop_.texture ? backdrop_ : Canvas::Background{Color(stage.clearColor)};
 }
 
 // Painting
 
 // Sets the state of OpenGL, since other code draws in this context, too.
-void Renderer::takeOver() {
-  for (const unsigned off : {GL_DEPTH_TEST, GL_STENCIL_TEST, GL_CULL_FACE}) glDisable(off);
+void Renderer::resetDrawingState() {
+  for (const unsigned unused : {GL_DEPTH_TEST, GL_STENCIL_TEST, GL_CULL_FACE}) glDisable(unused);
   glEnable(GL_SCISSOR_TEST);
   glBlendEquation(GL_FUNC_ADD);
   glColorMask(true, true, true, true);
@@ -217,29 +236,43 @@ void Renderer::takeOver() {
 void Renderer::upload(const Frame& frame) {
   const std::size_t numQuads = frame.numQuads;
   glBindVertexArray(vertexArray_);
-  if (numIndexed_ < numQuads) {
-    numIndexed_ = 2 * numQuads;
-    std::vector<std::array<std::uint32_t, 6>> indices(numIndexed_);
-    for (std::uint32_t i = 0; i < numIndexed_; ++i) {
-      indices[i] = {4 * i, 4 * i + 1, 4 * i + 2, 4 * i + 2, 4 * i + 1, 4 * i + 3};
-    }
-    glBufferData(GL_ELEMENT_ARRAY_BUFFER, indices.size() * sizeof indices[0], indices.data(), GL_STATIC_DRAW);
-  }
+  if (numIndexed_ < numQuads) enlargeIndexBuffer(2 * numQuads);
   glBindBuffer(GL_ARRAY_BUFFER, corners_);
   glBufferData(GL_ARRAY_BUFFER, numQuads * sizeof(Frame::Quad), frame.quads.data(), GL_STREAM_DRAW);
 }
 
-void Renderer::paintAfter(const Frame& last, double now) {
+// The corners of a quad's two triangles, as indices in the list of all corners.
+using QuadIndices = std::array<std::uint32_t, 6>;
+
+void Renderer::enlargeIndexBuffer(std::size_t numQuads) {
+  numIndexed_ = numQuads;
+  std::vector<QuadIndices> indices(numQuads);
+  for (std::uint32_t i = 0; i < numQuads; ++i) {
+    const std::uint32_t topLeft = 4 * i, topRight = topLeft + 1, bottomLeft = topLeft + 2;
+    const std::uint32_t bottomRight = topLeft + 3;
+    indices[i] = {topLeft, topRight, bottomLeft, bottomLeft, topRight, bottomRight};
+  }
+  glBufferData(GL_ELEMENT_ARRAY_BUFFER, numQuads * sizeof(QuadIndices), indices.data(), GL_STATIC_DRAW);
+}
+
+// Only draws what has changed since the previous frame, which the first layer still shows.
+void Renderer::paintChanges(double now) {
   const Frame& frame = canvas_.frame();
-  if (now < compareAgainAt_) return paint(frame, layer(0));
-  changes_.find(last, frame);
-  stills_.follow(changes_);
+  if (now < compareAgainAt_) {
+    paint(frame, layer(0));
+    return;
+  }
+  changes_.find(canvas_.previousFrame(), frame);
+  stills_.update(changes_);
   for (StillPictures::Still& still : stills_.stills()) {
     if (!still.picture) paint(still);
   }
-  const Frame &shown = stills_.shorten(frame, pages_), &cut = patches_.cut(changes_, shown);
-  paint(cut, layer(0));
-  if (&cut == &shown && changes_.isMostlyNew()) {
+  const Frame& wholeFrame = stills_.withPictures(frame, pages_);
+  const Frame& changedParts = patches_.changedParts(changes_, wholeFrame);
+  paint(changedParts, layer(0));
+
+  const bool isDrawnWhole = &changedParts == &wholeFrame;
+  if (isDrawnWhole && changes_.isMostlyNew()) {
     constexpr double pause = 333;
     compareAgainAt_ = now + pause;
     stills_.forget();
@@ -248,10 +281,10 @@ void Renderer::paintAfter(const Frame& last, double now) {
 
 void Renderer::paint(StillPictures::Still& still) {
   const auto& [left, top, right, bottom] = still.box;
-  const Layer aside = layer(1);
-  glBindFramebuffer(GL_FRAMEBUFFER, aside.frameBuffer);
+  const Layer spareLayer = layer(1);
+  glBindFramebuffer(GL_FRAMEBUFFER, spareLayer.frameBuffer);
   clear(still.box);
-  paint(stills_.quadsOf(still, canvas_.frame()), aside);
+  paint(stills_.quadsOf(still, canvas_.frame()), spareLayer);
   still.picture = pages_.copyDrawn(left, top, right - left, bottom - top);
 }
 
@@ -260,86 +293,108 @@ void Renderer::clear(const Frame::Box& box) {
   glClear(GL_COLOR_BUFFER_BIT);
 }
 
+// Draws the frame into `target`, and its filters into their layers.
 void Renderer::paint(const Frame& frame, Layer target) {
   upload(frame);
-  int now = -1;
+  int boundLayer = -1;
   for (const Frame::Batch& batch : frame.batches) {
-    if (std::exchange(now, batch.layer) != batch.layer) {
-      glBindFramebuffer(GL_FRAMEBUFFER,
-                        batch.layer == 0 ? target.frameBuffer : layer(batch.layer).frameBuffer);
+    if (batch.layer != boundLayer) {
+      const Layer destination = batch.layer == 0 ? target : layer(batch.layer);
+      glBindFramebuffer(GL_FRAMEBUFFER, destination.frameBuffer);
+      boundLayer = batch.layer;
     }
     const Frame::Box& clip = frame.clips[batch.clip];
-    glScissor(clip.left, clip.top, clip.right - clip.left, clip.bottom - clip.top);
-    batch.clearsLayer() ? glClear(GL_COLOR_BUFFER_BIT) : paint(batch, frame.recoloringsOf(batch));
+    if (batch.clearsLayer()) {
+      clear(clip);
+    } else {
+      glScissor(clip.left, clip.top, clip.right - clip.left, clip.bottom - clip.top);
+      paint(batch, frame.recoloringsOf(batch));
+    }
   }
   glBindFramebuffer(GL_FRAMEBUFFER, target.frameBuffer);
 }
 
-void Renderer::paint(const Frame::Batch& batch, std::span<const Frame::Recoloring> recolorings) {
+const Renderer::Program& Renderer::programFor(const Frame::Batch& batch) {
+  if (batch.effect.kind == Frame::Effect::blur) return program(blur);
+  if (batch.effect.kind == Frame::Effect::displacement) return program(displacement);
+  const bool isRecolored = batch.recoloringBlock >= 0;
+  return program(isRecolored ? recolored : plain);
+}
+
+static void setBlending(Frame::Batch::Blend blend) {
   using Batch = Frame::Batch;
-  using Effect = Frame::Effect;
-  const Effect& effect = batch.effect;
-  const Program& program = this->program(effect.kind == Effect::blur           ? blur
-                                         : effect.kind == Effect::displacement ? displacement
-                                         : batch.recoloringBlock >= 0          ? recolored
-                                                                               : quads);
+  if (blend == Batch::opaque) {
+    glDisable(GL_BLEND);
+  } else {
+    glEnable(GL_BLEND);
+  }
+  glBlendFunc(blend == Batch::multiply ? GL_DST_COLOR : GL_ONE,
+              blend == Batch::screen ? GL_ONE_MINUS_SRC_COLOR : GL_ONE_MINUS_SRC_ALPHA);
+}
+
+static void drawQuads(int first, int count) {
+  // Software drivers fill upright boxes in half the time, but only recognise them in draw calls with at most
+  // this many quads.
+  constexpr int quadsPerCall = 20;
+  for (int i = 0; i < count; i += quadsPerCall) {
+    const int numIndices = 6 * std::min(quadsPerCall, count - i);
+    const std::size_t offset = (first + i) * sizeof(QuadIndices);
+    glDrawElements(GL_TRIANGLES, numIndices, GL_UNSIGNED_INT, reinterpret_cast<const void*>(offset));
+  }
+}
+
+void Renderer::paint(const Frame::Batch& batch, std::span<const Frame::Recoloring> recolorings) {
+  const Program& program = programFor(batch);
   glUseProgram(program.name);
   glUniform4f(program.view, 2.f / width_, 2.f / height_, -1, -1);
   glActiveTexture(GL_TEXTURE0);
   glBindTexture(GL_TEXTURE_2D, batch.page.name);
   glBindSampler(0, samplers_[batch.page.sampling]);
-  if (effect.kind != Effect::none) {
-    glActiveTexture(GL_TEXTURE1);
-    glBindTexture(GL_TEXTURE_2D, layer(effect.source).texture);
-    glBindSampler(1, samplers_[Frame::Page::smooth]);
-    const auto& [map, amount] = std::tie(effect.map, effect.amount);
-    const auto width = static_cast<float>(width_), height = static_cast<float>(height_);
-    if (effect.kind == Effect::blur) {
-      glUniform4f(program.map, map[0] / width, map[1] / height, 0, 0);
-      glUniform4f(program.amount, amount[0] / width, amount[1] / height, amount[2], 0);
-    } else {
-      glUniform4fv(program.map, 1, map.data());
-      glUniform4f(program.amount, amount[0] / width, amount[1] / height, amount[2] / width,
-                  amount[3] / height);
-    }
-  }
+  if (batch.effect.kind != Frame::Effect::none) setEffect(batch.effect, program);
   if (!recolorings.empty()) {
-    glUniform4fv(program.recolorings, 3 * static_cast<int>(recolorings.size()), recolorings[0][0].data());
+    const int numRows = 3 * static_cast<int>(recolorings.size());
+    glUniform4fv(program.recolorings, numRows, recolorings[0][0].data());
   }
-  batch.blend == Batch::opaque ? glDisable(GL_BLEND) : glEnable(GL_BLEND);
-  glBlendFunc(batch.blend == Batch::multiply ? GL_DST_COLOR : GL_ONE,
-              batch.blend == Batch::screen ? GL_ONE_MINUS_SRC_COLOR : GL_ONE_MINUS_SRC_ALPHA);
-  // Software drivers fill upright boxes in half the time, but only recognise them in draw calls with at most
-  // this many quads.
-  constexpr int atOnce = 20;
-  constexpr std::size_t indicesSize = sizeof(std::array<std::uint32_t, 6>);
-  for (int i = 0; i < batch.numQuads; i += atOnce) {
-    glDrawElements(GL_TRIANGLES, 6 * std::min(atOnce, batch.numQuads - i), GL_UNSIGNED_INT,
-                   reinterpret_cast<const void*>((batch.firstQuad + i) * indicesSize));
+  setBlending(batch.blend);
+  drawQuads(batch.firstQuad, batch.numQuads);
+}
+
+// Binds the layer that the filter reads, and sets the uniforms of its shader. The shader measures lengths in
+// shares of the layer's size.
+void Renderer::setEffect(const Frame::Effect& effect, const Program& program) {
+  glActiveTexture(GL_TEXTURE1);
+  glBindTexture(GL_TEXTURE_2D, layer(effect.source).texture);
+  glBindSampler(1, samplers_[Frame::Page::smooth]);
+  const auto width = static_cast<float>(width_), height = static_cast<float>(height_);
+  if (effect.kind == Frame::Effect::blur) {
+    const float offsetX = effect.map[0], offsetY = effect.map[1];
+    const float reachX = effect.amount[0], reachY = effect.amount[1], strength = effect.amount[2];
+    glUniform4f(program.map, offsetX / width, offsetY / height, 0, 0);
+    glUniform4f(program.amount, reachX / width, reachY / height, strength, 0);
+  } else {
+    const auto& [redX, redY, greenX, greenY] = effect.amount;
+    glUniform4fv(program.map, 1, effect.map.data());
+    glUniform4f(program.amount, redX / width, redY / height, greenX / width, greenY / height);
   }
 }
 
 // Copies the first layer to the window. The scissor test is switched off, because drivers then just copy the
 // memory.
-void Renderer::show() {
-  glBindFramebuffer(GL_DRAW_FRAMEBUFFER, 0);
+void Renderer::copyToWindow() {
+  constexpr int window = 0;
+  glBindFramebuffer(GL_DRAW_FRAMEBUFFER, window);
   glDisable(GL_SCISSOR_TEST);
+  // Swaps top and bottom, because OpenGL counts a window's rows from below.
   glBlitFramebuffer(0, 0, width_, height_, 0, height_, width_, 0, GL_COLOR_BUFFER_BIT, GL_NEAREST);
 }
 
-PicturePtr Renderer::read() const {
+// Returns what the first layer shows.
+PicturePtr Renderer::readPicture() const {
   auto picture = std::make_shared<Picture>(width_, height_);
   Picture::Pixel* pixels = picture->pixels();
   glBindFramebuffer(GL_FRAMEBUFFER, layers_[0].frameBuffer);
   glReadPixels(0, 0, width_, height_, GL_RGBA, GL_UNSIGNED_BYTE, pixels);
-  for (int i = 0; i < width_ * height_; ++i) {
-    const Picture::Pixel from = pixels[i], alpha = from >> 24;  // red is the first byte; premultiplied
-    const auto channel = [&](int shift) {
-      const Picture::Pixel value = from >> shift & 255;
-      return alpha > 0 ? std::min<Picture::Pixel>(255, (value * 255 + alpha / 2) / alpha) : 0;
-    };
-    pixels[i] = alpha << 24 | channel(0) << 16 | channel(8) << 8 | channel(16);
-  }
+  std::transform(pixels, pixels + width_ * height_, pixels, toPicturePixel);
   return picture;
 }
 

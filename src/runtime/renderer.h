@@ -29,7 +29,7 @@ class Renderer {
   // Draws an object's content into a picture, see Application::draw.
   PicturePtr draw(const DisplayObject& object, int width, int height, const Matrix& place);
   // Draws the next frame even if nothing has changed, because the window has lost its content.
-  void requestRedraw() { isLost_ = true; }
+  void requestRedraw() { isContentLost_ = true; }
   void setBackdrop(unsigned texture, int left, int top);  // see Window::setBackdrop
 
  private:
@@ -39,29 +39,30 @@ class Renderer {
     int view, map, amount, recolorings;
   };
 
-  Canvas::Background groundOf(const Stage& stage) const;
-  void takeOver();
+  Canvas::Background backgroundOf(const Stage& stage) const;
+  void resetDrawingState();
   void upload(const Frame& frame);
+  void enlargeIndexBuffer(std::size_t numQuads);
   void paint(const Frame& frame, Layer target);
-  // Only draws what has changed since `last`, which the first layer still shows.
-  void paintAfter(const Frame& last, double now);
+  void paintChanges(double now);
   void paint(StillPictures::Still& still);
   void clear(const Frame::Box& box);
   void paint(const Frame::Batch& batch, std::span<const Frame::Recoloring> recolorings);
-  void show();              // copies the first layer to the window
-  PicturePtr read() const;  // returns what the first layer shows
-  Layer layer(int index);
+  void setEffect(const Frame::Effect& effect, const Program& program);
+  void copyToWindow();
+  PicturePtr readPicture() const;
+  Layer layer(int index);  // creates it if necessary
   void freeLayers();
 
   const Target target_;
   TexturePages pages_;
   Canvas canvas_{pages_};
-  Canvas aside_{pages_};  // for drawing into pictures; `canvas_` keeps the stage's last frame for comparison
+  Canvas pictureCanvas_{pages_};  // for pictures; `canvas_` keeps the stage's last frame for comparison
   FrameChanges changes_;
   StillPictures stills_;
   Patches patches_;
-  bool follows_ = false;  // whether the first layer still shows the stage's last frame, for reuse
-  bool isLost_ = false;   // whether the window has lost its content
+  bool hasLastFrame_ = false;   // whether the first layer still shows the stage's last frame, for reuse
+  bool isContentLost_ = false;  // whether the window has lost its content
   // Until this time, frames are drawn whole without comparing them to the last one, because most of their
   // quads were changing.
   double compareAgainAt_ = 0;
@@ -69,8 +70,9 @@ class Renderer {
   Canvas::Background backdrop_;
 
   // Each program is created when it is first needed, because compiling it takes time.
-  enum { quads, recolored, displacement, blur, numPrograms };
+  enum { plain, recolored, displacement, blur, numPrograms };
   const Program& program(int which);
+  const Program& programFor(const Frame::Batch& batch);
   std::array<std::optional<Program>, numPrograms> programs_;
   // As large as the target. The first layer is what is shown; filters and still pictures use the others.
   std::vector<Layer> layers_;

@@ -13,10 +13,12 @@ class Statistics : public TextField {
   Statistics(Application& application, FontPtr font);
 
  private:
-  void count(const Application& application, double seconds);
+  void countTurn(const Application& application, double seconds);
 
-  double seconds_ = 0;  // since the text was last updated
-  int turns_ = 0, drawnBefore_ = 0;
+  // Since the text was last updated
+  double seconds_ = 0;
+  int turns_ = 0;
+  int framesDrawnBefore_ = 0;  // before that
   Listener frame_;
 };
 

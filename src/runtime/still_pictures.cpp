@@ -11,24 +11,31 @@ static Frame::Box unionOf(const Frame::Box& one, const Frame::Box& other) {
           std::max(one.bottom, other.bottom)};
 }
 
-void StillPictures::follow(const FrameChanges& changes) {
-  const Frame& now = *changes.newFrame;
-  lastAges_.swap(ages_);
-  lastAges_.resize(changes.newIndices.size());
-  ages_.assign(now.quads.size(), 0);
-  for (std::size_t i = 0; i < changes.newIndices.size(); ++i) {
-    if (changes.newIndices[i] >= 0) ages_[changes.newIndices[i]] = lastAges_[i] + 1;
-  }
-  keep(changes);
-  found_.clear();
-  int next = 0;
+void StillPictures::update(const FrameChanges& changes) {
+  updateAges(changes);
+  keepUnchanged(changes);
+
+  // Looks for new ones before, between and after those that were kept.
+  const Frame& frame = *changes.newFrame;
+  newStills_.clear();
+  int searchStart = 0;
   for (Still& still : stills_) {
-    findMore(now, next, still.first);
-    next = still.end;
-    found_.push_back(std::move(still));
+    addStills(frame, searchStart, still.first);
+    searchStart = still.end;
+    newStills_.push_back(std::move(still));
   }
-  findMore(now, next, now.numQuads);
-  stills_.swap(found_);
+  addStills(frame, searchStart, frame.numQuads);
+  stills_.swap(newStills_);
+}
+
+void StillPictures::updateAges(const FrameChanges& changes) {
+  previousAges_.swap(ages_);
+  previousAges_.resize(changes.newIndices.size());
+  ages_.assign(changes.newFrame->quads.size(), 0);
+  for (std::size_t i = 0; i < changes.newIndices.size(); ++i) {
+    const int newIndex = changes.newIndices[i];
+    if (newIndex >= 0) ages_[newIndex] = previousAges_[i] + 1;
+  }
 }
 
 void StillPictures::forget() {
@@ -37,74 +44,98 @@ void StillPictures::forget() {
 }
 
 // Keeps the pictures whose quads are unchanged and still adjacent.
-void StillPictures::keep(const FrameChanges& changes) {
-  std::erase_if(stills_, [&](Still& still) {
-    const int first = changes.newIndices[still.first];
+void StillPictures::keepUnchanged(const FrameChanges& changes) {
+  std::erase_if(stills_, [&](const Still& still) {
+    const int newFirst = changes.newIndices[still.first];
+    if (newFirst < 0) return true;
     for (int i = still.first; i < still.end; ++i) {
-      if (first < 0 || changes.newIndices[i] != first + i - still.first) return true;
+      const bool isInPlace = changes.newIndices[i] == newFirst + i - still.first;
+      if (!isInPlace) return true;
     }
-    still.end += first - still.first;
-    still.first = first;
     return false;
   });
+  for (Still& still : stills_) {
+    const int numQuads = still.end - still.first;
+    still.first = changes.newIndices[still.first];
+    still.end = still.first + numQuads;
+  }
 }
 
-void StillPictures::findMore(const Frame& now, int first, int end) {
-  constexpr int patience = 4;
+// Whether the quad hasn't changed for some frames and can be drawn into a picture.
+bool StillPictures::isStill(const Frame& frame, int quad) const {
+  constexpr int patience = 4;  // frames
+  if (ages_[quad] < patience) return false;
+  const Frame::Batch& batch = frame.batchOf(quad);
+  const bool coversBackground = batch.blend == Frame::Batch::normal || batch.blend == Frame::Batch::opaque;
+  return coversBackground && batch.layer == 0 && batch.effect.kind == Frame::Effect::none;
+}
+
+static bool isAdditive(const Frame& frame, int quad) {
+  const Frame::Corner& corner = frame.quads[quad].front();
+  return corner.recoloring < 0 || std::max({corner.red, corner.green, corner.blue}) > corner.alpha;
+}
+
+// Looks for groups of still quads from `first` up to `end`, and adds those that are worth a picture.
+void StillPictures::addStills(const Frame& frame, int first, int end) {
   constexpr double worthwhile = 100 * 100;  // a picture must save at least this many pixels
-  const auto stays = [&](int i) {
-    const Frame::Batch& batch = now.batchOf(i);
-    const bool isOver = batch.blend == Frame::Batch::normal || batch.blend == Frame::Batch::opaque;
-    return ages_[i] >= patience && isOver && batch.layer == 0 && batch.effect.kind == Frame::Effect::none;
-  };
-  const auto addsLight = [&](int i) {
-    const Frame::Corner& corner = now.quads[i].front();
-    return corner.recoloring < 0 || std::max({corner.red, corner.green, corner.blue}) > corner.alpha;
-  };
   while (first < end) {
-    if (!stays(first)) {
+    if (!isStill(frame, first)) {
       ++first;
       continue;
     }
-    Still still{first, first + 1, now.boundsOf(first), {}};
-    double toPaint = areaOf(still.box);
-    const bool isGround = now.batchOf(first).blend == Frame::Batch::opaque;
-    for (; still.end < end && stays(still.end); ++still.end) {
-      // Ends the picture before a quad that covers additive ones. On the stage, an additive quad and its
-      // background are limited to white before the next quad covers them. A picture without that background
-      // can't reproduce this.
-      if (!isGround && addsLight(still.end - 1) && !addsLight(still.end)) break;
-      const Frame::Box box = now.boundsOf(still.end), both = unionOf(still.box, box);
-      if (areaOf(both) > toPaint + areaOf(box)) break;  // this quad is too far from the others
-      still.box = both;
-      toPaint += areaOf(box);
-    }
+    Still still{.first = first, .end = first + 1, .box = frame.boundsOf(first), .picture = {}};
+    const double areaOfQuads = extend(still, frame, end);
     first = still.end;
-    if (toPaint - areaOf(still.box) > worthwhile) found_.push_back(std::move(still));
+    const double savedPixels = areaOfQuads - areaOf(still.box);
+    if (savedPixels > worthwhile) newStills_.push_back(std::move(still));
   }
 }
 
-const Frame& StillPictures::quadsOf(const Still& still, const Frame& now) {
-  part_.begin(now);
-  part_.append(now, still.first, still.end);
-  return part_;
+// Adds the following quads to a picture of one quad, as long as they are still and near. Returns the sum of
+// the areas of all its quads.
+double StillPictures::extend(Still& still, const Frame& frame, int end) const {
+  const bool isOpaque = frame.batchOf(still.first).blend == Frame::Batch::opaque;
+  double areaOfQuads = areaOf(still.box);
+  for (; still.end < end && isStill(frame, still.end); ++still.end) {
+    // Ends the picture before a quad that covers additive ones. On the stage, an additive quad and its
+    // background are limited to white before the next quad covers them. A picture without that background
+    // can't reproduce this.
+    const bool coversAdditive =
+        !isOpaque && isAdditive(frame, still.end - 1) && !isAdditive(frame, still.end);
+    if (coversAdditive) break;
+
+    const Frame::Box quadBox = frame.boundsOf(still.end), commonBox = unionOf(still.box, quadBox);
+    const bool isFar = areaOf(commonBox) > areaOfQuads + areaOf(quadBox);
+    if (isFar) break;
+    still.box = commonBox;
+    areaOfQuads += areaOf(quadBox);
+  }
+  return areaOfQuads;
 }
 
-const Frame& StillPictures::shorten(const Frame& now, TexturePages& pages) {
-  if (stills_.empty()) return now;
-  short_.begin(now);
-  int next = 0;
+const Frame& StillPictures::quadsOf(const Still& still, const Frame& frame) {
+  quads_.begin(frame);
+  quads_.append(frame, still.first, still.end);
+  return quads_;
+}
+
+const Frame& StillPictures::withPictures(const Frame& frame, TexturePages& pages) {
+  if (stills_.empty()) return frame;
+  Frame& result = frameWithPictures_;
+  result.begin(frame);
+  int nextQuad = 0;
   for (const Still& still : stills_) {
+    result.append(frame, nextQuad, still.first);
+    nextQuad = still.end;
+
     const auto& [left, top, right, bottom] = still.box;
     const Rectangle box{double(left), double(top), double(right - left), double(bottom - top)};
     const TexturePages::Place& place = pages.findOrUpload(*still.picture);
-    short_.append(now, next, still.first);
-    short_.open({.blend = now.batchOf(still.first).blend, .page = {place.page, Frame::Page::sharp}});
-    short_.add(makeQuad({}, box, place.part({0, 0, box.width, box.height}), place.upload));
-    next = still.end;
+    result.open({.blend = frame.batchOf(still.first).blend, .page = {place.page, Frame::Page::sharp}});
+    result.add(makeQuad({}, box, place.part({0, 0, box.width, box.height}), place.upload));
   }
-  short_.append(now, next, now.numQuads);
-  return short_;
+  result.append(frame, nextQuad, frame.numQuads);
+  return result;
 }
 
 }  // namespace runtime

@@ -17,20 +17,24 @@ class StillPictures {
     TexturePtr picture;  // null until the renderer has drawn it
   };
 
-  void follow(const FrameChanges& changes);
+  void update(const FrameChanges& changes);  // to be called for each new frame
   void forget();
   std::vector<Still>& stills() { return stills_; }  // from back to front
-  const Frame& quadsOf(const Still& still, const Frame& now);
+  const Frame& quadsOf(const Still& still, const Frame& frame);
   // Returns the frame with the pictures in place of their quads.
-  const Frame& shorten(const Frame& now, TexturePages& pages);
+  const Frame& withPictures(const Frame& frame, TexturePages& pages);
 
  private:
-  void keep(const FrameChanges& changes);
-  void findMore(const Frame& now, int first, int end);
+  void updateAges(const FrameChanges& changes);
+  void keepUnchanged(const FrameChanges& changes);
+  void addStills(const Frame& frame, int first, int end);
+  bool isStill(const Frame& frame, int quad) const;
+  double extend(Still& still, const Frame& frame, int end) const;
 
-  std::vector<int> ages_, lastAges_;  // for each quad, the number of frames since it last changed
-  std::vector<Still> stills_, found_;
-  Frame short_, part_;
+  std::vector<int> ages_, previousAges_;  // for each quad, the number of frames since it last changed
+  std::vector<Still> stills_;
+  std::vector<Still> newStills_;     // replaces `stills_` at the end of `update`
+  Frame frameWithPictures_, quads_;  // the results of `withPictures` and `quadsOf`
 };
 
 }  // namespace runtime
