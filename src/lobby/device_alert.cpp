@@ -8,38 +8,40 @@
 namespace lobby {
 
 DeviceAlert::DeviceAlert(gui::Gui& gui, platform::LocalExtension::Alert alert)
-    : gui_(gui), alert_(std::move(alert)), shade_(make<runtime::Shape>()) {
+    : gui_(gui), alert_(std::move(alert)), dark_background_(make<runtime::Shape>()) {
   if (alert_.buttons.size() > 1) {
-    const auto box = std::make_shared<Dialog_ConfirmationMsgBox>(gui);
-    box->fillup(alert_.title, alert_.text);
-    listen(box->btn_no, 0);  // of two buttons, the first one always means "no"
-    listen(box->btn_yes, 1);
-    box_ = box;
+    const auto question = std::make_shared<Dialog_ConfirmationMsgBox>(gui);
+    question->fillup(alert_.title, alert_.text);
+    wireButton(question->btn_no, 0);  // of two buttons, the first one always means "no"
+    wireButton(question->btn_yes, 1);
+    box_ = question;
   } else {
-    const auto box = std::make_shared<Dialog_DefaultMsgBox>(gui);
-    box->fillup(alert_.title, alert_.text);
-    listen(box->btn_close, 0);
-    box_ = box;
+    const auto notice = std::make_shared<Dialog_DefaultMsgBox>(gui);
+    notice->fillup(alert_.title, alert_.text);
+    wireButton(notice->btn_close, 0);
+    box_ = notice;
   }
   addChild(box_);
   listeners_.push_back(gui.application.stage.resized.add([this] { layout(); }));
   layout();
-  gui.pauseTaps();
+  gui.pauseTaps();  // because the next tap may be meant for what the alert covers
 }
 
 bool DeviceAlert::isOpen(const runtime::Stage& stage) {
   return !stage.children().empty() && dynamic_cast<const DeviceAlert*>(stage.children().back().get());
 }
 
-void DeviceAlert::listen(gui::Button& button, int number) {
+// Sets the button's caption, and answers the alert with this number when it is clicked.
+void DeviceAlert::wireButton(gui::Button& button, int number) {
   button.setText(alert_.buttons.at(number));
   listeners_.push_back(gui::addClickListener(gui_, button, [this, &button, number](const auto&) {
-    if (!gui_.ignoresClick()) gui_.ClickHandlerShim(&button, [this, number] { answer(number); });
+    if (gui_.ignoresClick()) return;  // after `pauseTaps`, which only blocks the lobby's own views
+    gui_.ClickHandlerShim(&button, [this, number] { closeAndAnswer(number); });
   }));
 }
 
-void DeviceAlert::answer(int button) {
-  gui_.application.release(shared_from_this());
+void DeviceAlert::closeAndAnswer(int button) {
+  gui_.application.release(shared_from_this());  // destroys it later, since its click handler is running
   removeFromParent();
   gui_.pauseTaps();
   alert_.onButton(button);
@@ -47,14 +49,15 @@ void DeviceAlert::answer(int button) {
 
 void DeviceAlert::layout() {
   const double width = gui_.application.stage.stageWidth(), height = gui_.application.stage.stageHeight();
-  shade_.clear();
-  shade_.rectangle({0, 0, width, height}, 0, 0.6);
+  dark_background_.clear();
+  dark_background_.rectangle({0, 0, width, height}, /*color=*/0, /*alpha=*/0.6);
+
   namespace Config = platform::StaticConfig;
   const double scale = std::min(width / Config::DESIGNTIME_WIDTH, height / Config::DESIGNTIME_HEIGHT);
   const runtime::Rectangle& bounds = box_->bounds();
+  const runtime::Point middle{bounds.x + bounds.width / 2, bounds.y + bounds.height / 2};
   box_->setScale(scale);
-  box_->setPosition({(width - (2 * bounds.x + bounds.width) * scale) / 2,
-                     (height - (2 * bounds.y + bounds.height) * scale) / 2});
+  box_->setPosition({width / 2 - middle.x * scale, height / 2 - middle.y * scale});
 }
 
 }  // namespace lobby

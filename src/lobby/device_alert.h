@@ -15,13 +15,13 @@ class DeviceAlert : public runtime::Container {
   static bool isOpen(const runtime::Stage& stage);  // whether any alert is open
 
  private:
-  void listen(gui::Button& button, int number);
+  void wireButton(gui::Button& button, int number);
   void layout();
-  void answer(int button);
+  void closeAndAnswer(int button);
 
   gui::Gui& gui_;
   const platform::LocalExtension::Alert alert_;
-  runtime::Shape& shade_;
+  runtime::Shape& dark_background_;
   std::shared_ptr<gui::Symbol> box_;
   std::vector<runtime::Listener> listeners_;
 };

@@ -16,12 +16,12 @@ Jukebox::Jukebox(gui::Gui& gui, std::vector<Track> tracks, double desired_volume
       tracks_(std::move(tracks)),
       max_volume_(desired_volume),
       max_loop_repeats_(max_loop_repeats),
-      volume_mod_(gui.loop.clock, 1, 1 / MUTE_DURATION_SEC),
+      fading_(gui.loop.clock, 1, 1 / MUTE_DURATION_SEC),
       random_(runtime::PRNG::seededBy(*gui.application.clock)) {}
 
 Jukebox::~Jukebox() {
   if (!started_) return;
-  gui_.loop.task.stop(thread_id_);
+  gui_.loop.task.stop(update_job_);
   if (active_music_chan_) gui_.sounds.TerminateChannel(active_music_chan_);
 }
 
@@ -40,26 +40,28 @@ void Jukebox::start() {
   ASSERT(!started_ && !stopping_, "the music is already playing");
   started_ = true;
   playTrack(takeNext());
-  thread_id_ = gui_.loop.task.thread([this] { return update(); });
+  update_job_ = gui_.loop.task.thread([this] { return update(); });
 }
 
 void Jukebox::mute() {
-  if (started_ && !stopping_) volume_mod_.setTarget(0);
+  if (started_ && !stopping_) fading_.setTarget(0);
 }
 void Jukebox::unmute() {
-  if (started_ && !stopping_) volume_mod_.setTarget(1);
+  if (started_ && !stopping_) fading_.setTarget(1);
 }
 void Jukebox::stop() {
   if (!started_ || stopping_) return;
-  volume_mod_.setTarget(0);
+  fading_.setTarget(0);
   stopping_ = true;
 }
 
 // Called once a frame. Returns false when the music has ended.
 bool Jukebox::update() {
-  if (stopping_ && volume_mod_.value() == 0) {
-    if (active_music_chan_) gui_.sounds.TerminateChannel(std::exchange(active_music_chan_, nullptr));
-    started_ = stopping_ = false;
+  if (stopping_ && fading_.value() == 0) {
+    if (active_music_chan_) gui_.sounds.TerminateChannel(active_music_chan_);
+    active_music_chan_ = nullptr;
+    started_ = false;
+    stopping_ = false;
     return false;
   }
   if (active_music_chan_) {
@@ -68,58 +70,72 @@ bool Jukebox::update() {
   return true;
 }
 
-double Jukebox::currentVolume() { return started_ ? volume_mod_.value() * max_volume_ : 0; }
+double Jukebox::currentVolume() { return started_ ? fading_.value() * max_volume_ : 0; }
 
 // Choosing tracks and loops
 
+// Returns the first track and puts it at the end of the list, so that the tracks repeat in the same order.
 Jukebox::Track Jukebox::takeNext() {
   std::ranges::rotate(tracks_, tracks_.begin() + 1);
   return tracks_.back();
 }
 
 void Jukebox::playTrack(Track track) {
-  const std::size_t loops = track.size();
-  now_ = {std::move(track), std::vector<int>(loops), {}};
+  const std::size_t loop_count = track.size();
+  current_ = {.loops = std::move(track), .times_played = std::vector<int>(loop_count), .successor = {}};
   playLoop();
 }
 
 void Jukebox::playLoop() {
   if (stopping_) return;
   const std::size_t loop = chooseLoop();
-  ++now_.usage[loop];
+  ++current_.times_played[loop];
   int repeats = max_loop_repeats_ > 0 ? static_cast<int>(random_.Inclusive(max_loop_repeats_)) : 0;
-  // If there is only one loop, the mixer repeats it, since restarting it here would leave a gap of one frame.
-  if (tracks_.size() == 1 && now_.loops.size() == 1) repeats = gui::SoundManager::endless;
+  const bool is_only_loop = tracks_.size() == 1 && current_.loops.size() == 1;
+  // The mixer repeats a single loop, since restarting it here would leave a gap of one frame.
+  if (is_only_loop) repeats = gui::SoundManager::endless;
   active_music_chan_ =
-      gui_.sounds.PlayMusic(now_.loops[loop], currentVolume(), repeats, [this] { loopEnded(); });
+      gui_.sounds.PlayMusic(current_.loops[loop], currentVolume(), repeats, [this] { loopEnded(); });
 }
 
+// Plays the next track if the loop was this track's last one. Otherwise plays another loop, and decides
+// whether it will be the last.
 void Jukebox::loopEnded() {
   active_music_chan_ = nullptr;
-  if (now_.next) return playTrack(std::move(*now_.next));
-  const int played = std::accumulate(now_.usage.begin(), now_.usage.end(), 0);
-  if (played >= 5 * static_cast<int>(now_.loops.size()) && random_.Exclusive(100) < 30) {
-    now_.next = takeNext();
-  }
+  if (current_.successor) return playTrack(std::move(*current_.successor));
+
+  constexpr int min_plays_per_loop = 5;
+  constexpr std::uint32_t chance_of_last_loop = 30;  // percent
+  const std::vector<int>& times_played = current_.times_played;
+  const int plays = std::accumulate(times_played.begin(), times_played.end(), 0);
+  const bool may_end = plays >= min_plays_per_loop * static_cast<int>(current_.loops.size());
+  if (may_end && random_.Exclusive(100) < chance_of_last_loop) current_.successor = takeNext();
   playLoop();
 }
 
-// Loops that have been played less are more likely.
+// Each track begins with its first loop. After that, loops that have been played less are more likely.
 std::size_t Jukebox::chooseLoop() {
-  if (now_.usage[0] == 0) return 0;
-  const double total = std::accumulate(now_.usage.begin(), now_.usage.end(), 0);
-  std::vector<std::size_t> left(now_.loops.size()), order;
-  std::iota(left.begin(), left.end(), 0);
-  while (!left.empty()) {
-    const auto drawn = left.begin() + random_.Exclusive(static_cast<std::uint32_t>(left.size()));
-    order.push_back(*drawn);
-    left.erase(drawn);
-  }
-  for (const std::size_t loop : order) {
-    const int chance = static_cast<int>(100 * (1 - now_.usage[loop] / total));
+  const std::vector<int>& times_played = current_.times_played;
+  if (times_played[0] == 0) return 0;
+  const double plays = std::accumulate(times_played.begin(), times_played.end(), 0);
+  const std::vector<std::size_t> candidates = shuffledLoops();
+  for (const std::size_t loop : candidates) {
+    const int chance = static_cast<int>(100 * (1 - times_played[loop] / plays));  // percent
     if (static_cast<int>(random_.Exclusive(100)) < chance) return loop;
   }
-  return order.front();
+  return candidates.front();
+}
+
+// Returns the indexes of the track's loops in random order.
+std::vector<std::size_t> Jukebox::shuffledLoops() {
+  std::vector<std::size_t> remaining(current_.loops.size()), shuffled;
+  std::iota(remaining.begin(), remaining.end(), 0);
+  while (!remaining.empty()) {
+    const auto drawn = remaining.begin() + random_.Exclusive(static_cast<std::uint32_t>(remaining.size()));
+    shuffled.push_back(*drawn);
+    remaining.erase(drawn);
+  }
+  return shuffled;
 }
 
 }  // namespace lobby

@@ -27,17 +27,17 @@ class Jukebox {
   bool playing() const { return started_; }
 
  private:
-  // A track while it plays
-  struct Playing {
+  struct CurrentTrack {
     Track loops;
-    std::vector<int> usage;  // how often each loop has been started
-    std::optional<Track> next;
+    std::vector<int> times_played;   // how often each loop has been started
+    std::optional<Track> successor;  // set once the running loop is this track's last one
   };
   Track takeNext();
   void playTrack(Track track);
   void playLoop();
   void loopEnded();
   std::size_t chooseLoop();
+  std::vector<std::size_t> shuffledLoops();
   bool update();
   double currentVolume();
 
@@ -45,11 +45,11 @@ class Jukebox {
   std::vector<Track> tracks_;
   const double max_volume_;
   const unsigned max_loop_repeats_;
-  core::EaseNumber volume_mod_;
+  core::EaseNumber fading_;  // factor of the volume; 0 while muted
   runtime::PRNG random_;
-  Playing now_;
+  CurrentTrack current_;
   bool started_ = false, stopping_ = false;
-  std::string thread_id_;
+  std::string update_job_;  // name of the job that calls `update`
   gui::SoundManager::Channel active_music_chan_;
 };
 

@@ -20,25 +20,31 @@ News::News(Client& client)
       resume_listener_(client.loop.resumed.add([this] {
         client_.http.forgetConnections();
         if (client_.server.transport) client_.server.transport->recoverFromStandby();
-        asked_at_ = 0;  // the last request got lost with the connection
-        syncTime();
+        repeatTimeSync();
       })) {}
 
 // Asks for the server's time when the game returns from the background. Several signals may report the same
 // return, so it asks at most once a second. The empty callback is needed because the server only answers
 // requests that have one.
 void News::syncTime() {
+  constexpr double min_interval = 1000;  // milliseconds
   const double now = client_.application.clock->unixTime();
-  if (!client_.session || std::abs(now - asked_at_) < 1000) return;
-  asked_at_ = now;
+  const bool was_just_asked = std::abs(now - time_asked_at_) < min_interval;
+  if (!client_.session || was_just_asked) return;
+  time_asked_at_ = now;
   client_.server.Request("time.sync", Record::object(), [](const auto&) {});
+}
+
+// Asks in any case, because the last request may have got lost with the connection.
+void News::repeatTimeSync() {
+  time_asked_at_ = 0;
+  syncTime();
 }
 
 void News::initServerCallbacks() {
   // Pushes get lost while the connection is broken or the device is in standby.
   reconnections_ = client_.server.transport->reconnections.add([this] {
-    asked_at_ = 0;
-    syncTime();  // at once, because a lesson or a battle may delay `renewSessionWhenFree`
+    repeatTimeSync();  // at once, because a lesson or a battle may delay `renewSessionWhenFree`
     client_.requests.renewSessionWhenFree();
   });
   notifications_ = client_.server.transport->notifications.add([this](const Record& push) {
@@ -55,10 +61,11 @@ void News::initServerCallbacks() {
 
 void News::processServerNotification(const std::string& cmd, const Record& data) {
   if (cmd == "resource.add") {
-    const std::uint32_t total = data.at("amount").get<std::uint32_t>();
+    const std::uint32_t balance = data.at("amount").get<std::uint32_t>();  // the total, not the gain
     for (const Resource& resource : resources) {
-      if (resource.notifies_client && data.at("resource") == resource.name)
-        client_.session->user.adjust(resource.name, total);
+      if (resource.notifies_client && data.at("resource") == resource.name) {
+        client_.session->user.adjust(resource.name, balance);
+      }
     }
   } else if (cmd == "clanwar.started") {
     onNewClanWarNotification(data.at("id").get<std::string>());
@@ -91,26 +98,28 @@ void News::onVipAccountStatusFetched(const Record& answer) {
 // Friends
 
 void News::loadSocialUsermaps() {
-  using Users = std::optional<platform::ISocialNetworkAPI::Users>;
   platform::ISocialNetworkAPI& network = *client_.launcher.currentAccount()->social_api;
   const std::weak_ptr<GameSession> session = client_.session;
-  network.requestAppFriendList([session, &network, this](const Users& playing) {
-    network.requestFriendList([=, this](const Users& all) {
-      const auto listed = playing.value_or(Users::value_type());
+  network.requestAppFriendList([=, &network, this](const std::optional<Users>& authorized_friends) {
+    network.requestFriendList([=, this](const std::optional<Users>& all_friends) {
+      const Users authorized = authorized_friends.value_or(Users()), all = all_friends.value_or(Users());
+      showFriends(session, authorized, all);
+      if (session.lock() != client_.session || authorized.empty()) return;
       // Friends who have authorized the game may never have played it, so the game server is asked who has.
-      const auto take = [=, this](const Users& known) {
-        const auto current = session.lock();
-        if (!current || current != client_.session) return;
-        current->setFriends(known.value_or(listed), all.value_or(Users::value_type()));
-        client_.screens.get<Screen_Lobby>().reconstructAppfriendsRibbon(*current);
-      };
-      take(listed);
-      const auto current = session.lock();
-      if (current && current == client_.session && !listed.empty()) {
-        platform::findPlayers(*client_.server.transport, listed, take);
-      }
+      platform::findPlayers(*client_.server.transport, authorized,
+                            [=, this](const std::optional<Users>& players) {
+                              showFriends(session, players.value_or(authorized), all);
+                            });
     });
   });
+}
+
+// Does nothing if the player has switched to another account since the friends were requested in `session`.
+void News::showFriends(const std::weak_ptr<GameSession>& session, const Users& players, const Users& all) {
+  const std::shared_ptr<GameSession> current = session.lock();
+  if (!current || current != client_.session) return;
+  current->setFriends(players, all);
+  client_.screens.get<Screen_Lobby>().reconstructAppfriendsRibbon(*current);
 }
 
 void News::requestSocialUserProfiles(const std::vector<std::string>& uids, std::function<void(bool)> on_end) {
@@ -122,11 +131,12 @@ void News::requestSocialUserProfiles(const std::vector<std::string>& uids, std::
   const std::weak_ptr<GameSession> session = client_.session;
   client_.launcher.currentAccount()->social_api->requestUsers(
       [session, on_end = std::move(on_end)](const auto& users) {
-        const auto current = session.lock();
-        if (current && users) {
+        const std::shared_ptr<GameSession> requesting_session = session.lock();
+        if (requesting_session && users) {
           for (const platform::SocialNetworkUser& user : *users) {
-            const bool isNamed = !user.first_name.empty() || !user.last_name.empty();
-            if (isNamed) current->socialuser_map[user.uid] = user;  // otherwise keeps the name known so far
+            const bool has_name = !user.first_name.empty() || !user.last_name.empty();
+            // A profile without a name mustn't replace one that was loaded in the meantime.
+            if (has_name) requesting_session->socialuser_map[user.uid] = user;
           }
         }
         on_end(users.has_value());

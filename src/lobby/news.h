@@ -2,15 +2,18 @@
 #pragma once
 
 #include <functional>
+#include <memory>
 #include <string>
 #include <vector>
 
+#include "platform/social_network.h"
 #include "runtime/record.h"
 #include "runtime/signal.h"
 
 namespace lobby {
 
 class Client;
+class GameSession;
 
 class News {
  public:
@@ -33,9 +36,12 @@ class News {
 
  private:
   void syncTime();
+  void repeatTimeSync();
+  using Users = platform::ISocialNetworkAPI::Users;
+  void showFriends(const std::weak_ptr<GameSession>& session, const Users& players, const Users& all);
 
   Client& client_;
-  double asked_at_ = 0;  // when the server was last asked for its time; Unix time
+  double time_asked_at_ = 0;  // when the server was last asked for its time; Unix time
   runtime::Listener notifications_, reconnections_, activate_listener_, resume_listener_;
 };
 

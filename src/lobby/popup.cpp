@@ -6,27 +6,49 @@ namespace lobby {
 
 using core::easing::Eval;
 
+namespace {
+
+// A notice on its way. Each step starts the next one when its progress reaches 1.
+struct SlidingPopup {
+  core::Task& task;
+  gui::DisplayPriorityList& display_list;
+  std::shared_ptr<gui::Symbol> popup;
+  Slide slide;
+  double hidden_y, visible_y;
+
+  void arrive() const {
+    const auto move = [notice = *this](double progress) {
+      notice.popup->y = Eval(core::easing::circ_out, progress, notice.hidden_y, notice.visible_y);
+      if (progress == 1) notice.stay();
+    };
+    task.namedProcess(slide.job, move, slide.arrival);
+  }
+
+  void stay() const {
+    const auto wait = [notice = *this](double progress) {
+      if (progress == 1) notice.leave();
+    };
+    task.namedProcess(slide.job, wait, slide.stay);
+  }
+
+  void leave() const {
+    const auto move = [notice = *this](double progress) {
+      notice.popup->y = Eval(core::easing::circ_in, progress, notice.visible_y, notice.hidden_y);
+      if (progress == 1) notice.display_list.remove(*notice.popup);
+    };
+    task.namedProcess(slide.job, move, slide.departure);
+  }
+};
+
+}  // namespace
+
 void slideIn(Client& client, const std::shared_ptr<gui::Symbol>& popup, const Slide& slide) {
   popup->setScale(client.frame.dialogScale());
-  gui::DisplayPriorityList& list = client.gui.displayList;
-  const double above = -popup->height(), place = client.application.stage.stageHeight() * slide.place;
-  list.insert(*popup, gui::LAYER::GUI_POPUP, client.frame.safe_area_insets[0], above);
-
-  core::Task& task = client.loop.task;
-  const auto leave = [=, &list](double t) {
-    popup->y = Eval(core::easing::circ_in, t, place, above);
-    if (t == 1) list.remove(*popup);
-  };
-  const auto wait = [=, &task](double t) {
-    if (t == 1) task.namedProcess(slide.job, leave, slide.departure);
-  };
-  task.namedProcess(
-      slide.job,
-      [=, &task](double t) {
-        popup->y = Eval(core::easing::circ_out, t, above, place);
-        if (t == 1) task.namedProcess(slide.job, wait, slide.stay);
-      },
-      slide.arrival);
+  const double hidden_y = -popup->height();  // just above the stage
+  const double visible_y = client.application.stage.stageHeight() * slide.place;
+  const double left = client.frame.safe_area_insets[0];
+  client.gui.displayList.insert(*popup, gui::LAYER::GUI_POPUP, left, hidden_y);
+  SlidingPopup{client.loop.task, client.gui.displayList, popup, slide, hidden_y, visible_y}.arrive();
 }
 
 }  // namespace lobby

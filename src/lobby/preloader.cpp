@@ -8,8 +8,10 @@ static constexpr double designHeight = 621;
 
 // Moves the pivot to the object's middle, but not the object.
 static runtime::DisplayObject& centered(runtime::DisplayObject& object) {
-  object.x += object.pivotX = object.width() / 2;
-  object.y += object.pivotY = object.height() / 2;
+  object.pivotX = object.width() / 2;
+  object.pivotY = object.height() / 2;
+  object.x += object.pivotX;
+  object.y += object.pivotY;
   return object;
 }
 
@@ -35,22 +37,26 @@ PreloaderScreen::~PreloaderScreen() {
 }
 
 void PreloaderScreen::setLoadingProgress(double progress) {
-  if (!progress_) {
-    progress_ = std::make_shared<runtime::Shape>();
-    progress_->blendMode = runtime::BlendMode::add;
-    addChildAt(progress_, 1);  // directly above the background
+  if (!light_) {
+    light_ = std::make_shared<runtime::Shape>();
+    light_->blendMode = runtime::BlendMode::add;
+    addChildAt(light_, 1);  // directly above the background
   }
-  const runtime::Point anchor = displayObject("wg_title_en").position();
-  const double width = anchor.x * (1 - progress), height = 95 * progress;
-  progress_->clear();
-  progress_->rectangle({anchor.x - width, anchor.y - height / 2, 2 * width, height}, 0xFFFFFF, 0.1);
+  // The light is wide and flat at first. It becomes narrower and higher as it gathers on the title.
+  const runtime::Point title = displayObject("wg_title_en").position();
+  const double half_width = title.x * (1 - progress), height = 95 * progress;
+  light_->clear();
+  light_->rectangle({title.x - half_width, title.y - height / 2, 2 * half_width, height}, /*color=*/0xFFFFFF,
+                    /*alpha=*/0.1);
 }
 
-// The lantern flickers at random.
+// Called in each frame. Makes the lantern flicker at random, and turns the gears.
 void PreloaderScreen::animate(double seconds) {
   const double now = gui.application.clock->unixTime() / 1000;
-  glow_.alpha = 0.75 + 0.25 * std::sin(now * (5 + gui.application.random.next() * 0.5));
-  for (const Gear& gear : gears_) gear.wheel.rotation += 8 * seconds / gear.teeth;
+  const double flickering = std::sin(now * (5 + gui.application.random.next() * 0.5));  // -1 to 1
+  glow_.alpha = 0.75 + 0.25 * flickering;
+  const double rotation_of_one_tooth = 8 * seconds;  // radians, for a wheel with a single tooth
+  for (const Gear& gear : gears_) gear.wheel.rotation += rotation_of_one_tooth / gear.teeth;
 }
 
 void PreloaderScreen::layout() {
@@ -58,10 +64,12 @@ void PreloaderScreen::layout() {
   const double scale = stage.stageHeight() / designHeight;
   setScale(scale);
   x = (stage.stageWidth() - bounds().width * scale) / 2;
-  // The logo stays in the corner, at its original size.
+
+  // The logo stays near the stage's lower right corner, at its original size. Its pivot is half that size.
+  const double logo_x = stage.stageWidth() * 0.97 - logo_.pivotX;
+  const double logo_y = stage.stageHeight() * 0.97 - logo_.pivotY;
   logo_.setScale(1 / scale);
-  logo_.setPosition({(stage.stageWidth() * 0.97 - logo_.pivotX - x) / scale,
-                     (stage.stageHeight() * 0.97 - logo_.pivotY) / scale});
+  logo_.setPosition({(logo_x - x) / scale, logo_y / scale});
 }
 
 }  // namespace lobby

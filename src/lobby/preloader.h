@@ -28,7 +28,7 @@ class PreloaderScreen : public gui::Symbol {
   const std::array<Gear, 3> gears_;
   runtime::DisplayObject &glow_, &logo_;
   gui::TextField& lbl_notice_ = child("lbl_notice");
-  std::shared_ptr<runtime::Shape> progress_;  // null until there is progress to show
+  std::shared_ptr<runtime::Shape> light_;  // shows the progress; null until there is some
   runtime::Listener frame_, resized_;
 };
 

@@ -12,46 +12,50 @@ namespace lobby {
 Preparation::Preparation(Client& client) : client_(client) {
   runtime::Application& application = client.application;
   if (!application.draws()) return;
-  frame_ = application.stage.frame.add([this, &application](double) {
-    if (application.framesDrawn() > 0) goOn();  // not before the loading screen has been drawn
+  frames_ = application.stage.frame.add([this, &application](double) {
+    const bool is_loading_screen_visible = application.framesDrawn() > 0;
+    if (is_loading_screen_visible) loadSomePictures();
   });
 }
 
-static int sizeOf(const runtime::TexturePtr& texture) {
+static int pixelsOf(const runtime::TexturePtr& texture) {
   return texture->picture()->width() * texture->picture()->height();
 }
 
 // All pictures stay in memory, since loading them again would delay the return from a battle. Only large ones
 // are loaded in advance: small ones take no time, and many of them are hidden.
-void Preparation::collect() {
-  constexpr int large = 200 * 200;
+void Preparation::collectPictures() {
+  constexpr int max_small = 200 * 200;  // pixels
   gui::Gui& gui = client_.gui;
-  const std::vector<runtime::TexturePtr> preloaders = gui.loadedPictures();
-  client_.screens.get<Screen_Lobby>();
+  const std::vector<runtime::TexturePtr> of_loading_screen = gui.loadedPictures();
+  client_.screens.get<Screen_Lobby>();  // creates the screen, which reads its pictures
   client_.screens.get<Panel_LobbyTop>();
-  const runtime::TexturePtr background = gui.picture(Frame::background);
+  const runtime::TexturePtr background =
+      gui.picture(Frame::background);  // stays even if it was loaded before
   for (const runtime::TexturePtr& texture : gui.loadedPictures()) {
-    if (std::ranges::count(preloaders, texture) > 0 && texture != background) continue;
+    const bool is_needed_in_lobby =
+        std::ranges::count(of_loading_screen, texture) == 0 || texture == background;
+    if (!is_needed_in_lobby) continue;
     texture->picture()->staysInGraphicsMemory = true;
-    if (sizeOf(texture) > large) pictures_.push_back(texture);
+    if (pixelsOf(texture) > max_small) pictures_.push_back(texture);
   }
-  std::ranges::sort(pictures_, {}, sizeOf);
+  std::ranges::sort(pictures_, {}, pixelsOf);
 }
 
 // Loads some pictures in each frame. This hardly delays a fast login, because the same pictures would have to
 // be loaded after it.
-void Preparation::goOn() {
-  constexpr double atOnce = 4;  // milliseconds per frame
+void Preparation::loadSomePictures() {
+  constexpr double time_per_frame = 4;  // milliseconds
   runtime::Application& application = client_.application;
-  if (pictures_.empty()) collect();
+  if (pictures_.empty()) collectPictures();  // only in the first call
   const double start = application.clock->milliseconds();
-  while (!pictures_.empty() && application.clock->milliseconds() - start < atOnce) {
+  while (!pictures_.empty() && application.clock->milliseconds() - start < time_per_frame) {
     // Drawing a picture in any size loads it into graphics memory.
     const runtime::Image image(pictures_.back());
     application.draw(image, 1, 1);
     pictures_.pop_back();
   }
-  if (pictures_.empty()) frame_ = {};
+  if (pictures_.empty()) frames_ = {};  // ends the calls
 }
 
 }  // namespace lobby

@@ -16,12 +16,12 @@ class Preparation {
   explicit Preparation(Client& client);
 
  private:
-  void goOn();
-  void collect();
+  void loadSomePictures();
+  void collectPictures();
 
   Client& client_;
   std::vector<runtime::TexturePtr> pictures_;  // still to be loaded, the largest at the end
-  runtime::Listener frame_;
+  runtime::Listener frames_;
 };
 
 }  // namespace lobby

@@ -14,15 +14,18 @@ namespace lobby {
 using core::GrammaticalCase;
 using platform::Metric;
 
-// Runs purchases one after another, since several may wait for the player to leave the same shop.
-static std::function<void()> inTurn(Client& client, std::function<void()> purchase) {
-  return [&client, purchase = std::move(purchase)] {
-    if (client.frame.isIdle()) return purchase();
-    client.loop.task.thread([&client, purchase, session = std::weak_ptr(client.session)] {
-      if (session.lock() != client.session) return false;
-      if (!client.frame.isIdle()) return true;
-      purchase();
-      return false;
+// Returns a function that waits until no dialog is open, and then continues the purchase. Several purchases
+// may wait for the player to leave the same shop; this way, each one waits for the dialogs of the previous
+// one.
+static std::function<void()> onceIdle(Client& client, std::function<void()> continue_purchase) {
+  return [&client, continue_purchase = std::move(continue_purchase)] {
+    if (client.frame.isIdle()) return continue_purchase();
+    client.loop.task.thread([&client, continue_purchase, session = std::weak_ptr(client.session)] {
+      constexpr bool call_again = true, done = false;
+      if (session.lock() != client.session) return done;
+      if (!client.frame.isIdle()) return call_again;
+      continue_purchase();
+      return done;
     });
   };
 }
@@ -30,38 +33,44 @@ static std::function<void()> inTurn(Client& client, std::function<void()> purcha
 void Purchases::showPurchaseConfirmation(std::uint32_t price, std::uint32_t currency, Callback callback,
                                          BankEvents events) {
   const std::uint32_t balance = client_.session->user.getCurrency(currency);
-  std::function<void(bool)> answer = [price, currency, callback = std::move(callback)](bool may_go_on) {
-    callback(may_go_on, {{CurrencyType::resources[currency], price}});
+  std::function<void(bool)> on_result = [price, currency, callback = std::move(callback)](bool may_go_on) {
+    const Requests::Price agreed{{CurrencyType::resources[currency], price}};
+    callback(may_go_on, agreed);
   };
-  if (balance >= price) return answer(true);
+  if (balance >= price) return on_result(true);
+
   const std::uint32_t missing = price - balance;
-  const core::Language& language = client_.language;
-  const auto notice = [&](const char* resource, const core::Text& text) {
+  const auto explain = [&](const char* resource, const core::Text& text) {
+    const core::Language& language = client_.language;
     client_.requests.showNoticeBox(language.tr(captions::attention),
                                    language.tr(text, {resourceOf(resource).count(language, missing)}));
   };
   switch (currency) {
     case CurrencyType::CURRENCY_COINS:
-      return offerCoins(price, missing, std::move(answer));
+      return offerCoins(price, missing, std::move(on_result));
     case CurrencyType::CURRENCY_EMERALDS:
-      return offerEmeralds(price, missing, std::move(answer), events);
+      return offerEmeralds(price, missing, std::move(on_result), events);
     case CurrencyType::CURRENCY_CATALYSTS:
-      return notice(
+      return explain(
           ResourceType::CATALYSTS,
           {"Вам не хватает %1. Их можно добыть в Карьере, найти на Карте Мира или купить в магазине.",
            "You are %1 short. Mine them, find them on the World Map or buy a pack in the Magic Shop."});
     case CurrencyType::CURRENCY_HONOR:
-      return notice(ResourceType::HONOR,
-                    {"Вам не хватает %1. Их можно получить, участвуя в деятельности клана и делая "
-                     "пожертвования в его Казну.",
-                     "You are %1 short. Honor points come from donations to the clan treasury and from clan "
-                     "activities."});
+      return explain(ResourceType::HONOR,
+                     {"Вам не хватает %1. Их можно получить, участвуя в деятельности клана и делая "
+                      "пожертвования в его Казну.",
+                      "You are %1 short. Honor points come from donations to the clan treasury and from clan "
+                      "activities."});
     case CurrencyType::CURRENCY_SCROLLS:
-      break;
+      return offerScrolls(missing);
     default:
       ASSERT(false, "this currency is unknown");
   }
+}
 
+// Scrolls come from disenchanted cards, so this offers to open the deck editor, unless it is open already.
+void Purchases::offerScrolls(std::uint32_t missing) {
+  const core::Language& language = client_.language;
   const std::string scrolls = resourceOf(ResourceType::SCROLLS).count(language, missing);
   if (client_.frame.isOpen("asset_dlg_deck")) {
     return client_.requests.showNoticeBox(
@@ -97,8 +106,12 @@ void Purchases::offerCoins(std::uint32_t price, std::uint32_t missing,
         client_.track.CustomEvent(yes ? Metric::COINS_PROPOSITION_ACCEPTED
                                       : Metric::COINS_PROPOSITION_DENIED);
         if (!yes) return callback(false);
-        const auto buy = [this, price, callback] { callback(client_.session->user.softCurrency() >= price); };
-        client_.navigator.showShop(ShopItemType::CATEGORY_CHESTS, client_.completion(inTurn(client_, buy)));
+        const auto continue_purchase = [this, price, callback] {
+          const bool is_affordable = client_.session->user.softCurrency() >= price;
+          callback(is_affordable);
+        };
+        client_.navigator.showShop(ShopItemType::CATEGORY_CHESTS,
+                                   client_.completion(onceIdle(client_, continue_purchase)));
       });
 }
 
@@ -118,8 +131,11 @@ void Purchases::offerEmeralds(std::uint32_t price, std::uint32_t missing,
         client_.track.CustomEvent(yes ? Metric::EMERALDS_PROPOSITION_ACCEPTED
                                       : Metric::EMERALDS_PROPOSITION_DENIED);
         if (!yes) return callback(false);
-        const auto buy = [this, price, callback] { callback(client_.session->user.hardCurrency() >= price); };
-        client_.navigator.showBank(client_.completion(inTurn(client_, buy)), events);
+        const auto continue_purchase = [this, price, callback] {
+          const bool is_affordable = client_.session->user.hardCurrency() >= price;
+          callback(is_affordable);
+        };
+        client_.navigator.showBank(client_.completion(onceIdle(client_, continue_purchase)), events);
       });
 }
 

@@ -27,6 +27,7 @@ class Purchases {
 
  private:
   void offerCoins(std::uint32_t price, std::uint32_t missing, std::function<void(bool may_go_on)> callback);
+  void offerScrolls(std::uint32_t missing);
   void offerEmeralds(std::uint32_t price, std::uint32_t missing, std::function<void(bool may_go_on)> callback,
                      BankEvents events);
 

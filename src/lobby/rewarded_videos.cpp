@@ -23,11 +23,13 @@ RegeneratingPool RewardedVideos::pool() const {
 bool RewardedVideos::ready() const {
   const double now = client_.loop.clock.now();
   if (pool().points(now, rate_) == 0 || !client_.adverts->rewardedVideoReady()) return false;
-  static constexpr double day = 24 * 3600;
+
+  constexpr double day = 24 * 3600;
   const ServerVariables& variables = client_.session->server_vars;
-  const auto& paid = client_.session->login->last_donation_time;
-  return paid ? now - *paid >= variables.REWADS_INACTIVE_DAYS_FOR_DONATOR * day
-              : now >= variables.REWADS_INACTIVE_DAYS_FOR_FREELOADER * day;
+  const std::optional<double>& last_payment = client_.session->login->last_donation_time;
+  if (last_payment) return now - *last_payment >= variables.REWADS_INACTIVE_DAYS_FOR_DONATOR * day;
+  // The game clock counts from the player's registration.
+  return now >= variables.REWADS_INACTIVE_DAYS_FOR_FREELOADER * day;
 }
 
 std::optional<double> RewardedVideos::nextPointRegenTime() const {
@@ -48,37 +50,48 @@ void RewardedVideos::showRewardedVideo(const std::string& type, const std::strin
     client_.frame.closeModalDialog(dialog, [on_result] { on_result(false); });
   });
   client_.frame.onClick(dialog.btn_yes, [=, this, &dialog] {
-    client_.frame.closeModalDialog(dialog, [=, this] {
-      client_.requests.modalCommand(
-          "misc", "rewads_start_playback", {{"type", type}, {"amount", amount}},
-          [this, on_result](const runtime::RecordPtr& answer) {
-            if (!answer) return;
-            if (!answer->contains("error")) return play(on_result);
-            client_.requests.showNoticeBox(
-                client_.language.tr("ПОЗЖЕ", "LATER"),
-                client_.language.tr("Пока что роликов больше нет. Загляните попозже.",
-                                    "There are no more videos for now. Please come back later."));
-          });
-    });
+    client_.frame.closeModalDialog(dialog, [=, this] { requestVideo(type, amount, on_result); });
   });
   dialog.fillup(resource, amount);
   client_.frame.showModalDialog(dialog);
 }
 
-// The callbacks don't use `this`, because a login during the video replaces this object.
-void RewardedVideos::play(const std::function<void(bool)>& on_result) {
+// Asks the server whether the player may watch a video, and plays it.
+void RewardedVideos::requestVideo(const std::string& type, std::uint32_t amount,
+                                  const ResultCallback& on_result) {
+  client_.requests.modalCommand(
+      "misc", "rewads_start_playback", {{"type", type}, {"amount", amount}},
+      [this, on_result](const runtime::RecordPtr& answer) {
+        if (!answer) return;
+        if (!answer->contains("error")) return play(on_result);
+        client_.requests.showNoticeBox(
+            client_.language.tr("ПОЗЖЕ", "LATER"),
+            client_.language.tr("Пока что роликов больше нет. Загляните попозже.",
+                                "There are no more videos for now. Please come back later."));
+      });
+}
+
+// Fetches the reward from the server, which credits it like a purchase.
+static void receiveReward(Client& client, StorePurchases& store,
+                          const std::function<void(bool rewarded)>& on_result) {
+  const auto show_reward = [&client, &store, on_result](const runtime::RecordPtr& txn) {
+    if (!txn) return on_result(false);
+    client.gui.sounds.Play("win");
+    store.applyAndShowInappTransactionResult(txn, [on_result] { on_result(true); });
+  };
+  // Nothing has to be started, since the player has watched the video already.
+  const auto start = [](const std::function<void(bool credited)>& done) { done(true); };
+  store.modalPollPendingTransactions(show_reward, start);
+}
+
+void RewardedVideos::play(const ResultCallback& on_result) {
   client_.frame.muteLobbyJukebox();
   consumePoints(1);
+  // The callback doesn't use `this`, because a login during the video replaces this object.
   client_.adverts->startRewardedVideo([&client = client_, &store = store_, on_result](bool watched) {
     client.frame.unmuteLobbyJukebox();
     if (!watched) return on_result(false);
-    store.modalPollPendingTransactions(
-        [&client, &store, on_result](const runtime::RecordPtr& txn) {
-          if (!txn) return on_result(false);
-          client.gui.sounds.Play("win");
-          store.applyAndShowInappTransactionResult(txn, [on_result] { on_result(true); });
-        },
-        [](const std::function<void(bool)>& done) { done(true); });
+    receiveReward(client, store, on_result);
   });
 }
 

@@ -29,7 +29,9 @@ class RewardedVideos {
                          std::function<void(bool rewarded)> on_result = {});
 
  private:
-  void play(const std::function<void(bool)>& on_result);
+  using ResultCallback = std::function<void(bool rewarded)>;
+  void requestVideo(const std::string& type, std::uint32_t amount, const ResultCallback& on_result);
+  void play(const ResultCallback& on_result);
   RegeneratingPool pool() const;
 
   Client& client_;

@@ -6,57 +6,70 @@
 #include "gui/text_field.h"
 #include "lobby/client.h"
 #include "platform/static_config.h"
-#include "runtime/shape.h"
 
 namespace lobby {
 
-static constexpr double videoLength = 5000;
+static constexpr double videoLength = 5000;  // milliseconds
 
 void TestAdverts::startRewardedVideo(std::function<void(bool)> callback) {
-  callback_ = std::move(callback);
+  on_end_ = std::move(callback);
   client_.frame.locked = true;
-  end_ = client_.application.clock->milliseconds() + videoLength;
+  ends_at_ = client_.application.clock->milliseconds() + videoLength;
+
   video_ = std::make_shared<runtime::Container>();
-  video_->make<runtime::Shape>();
-  screen_ = std::make_shared<gui::Symbol>(client_.gui, "test_video");
-  video_->addChild(screen_);
-  client_.application.stage.addChild(video_);
+  background_ = std::make_shared<runtime::Shape>();
+  content_ = std::make_shared<gui::Symbol>(client_.gui, "test_video");
+  video_->addChild(background_);
+  video_->addChild(content_);
+  runtime::Stage& stage = client_.application.stage;
+  stage.addChild(video_);
   layout();
-  resized_ = client_.application.stage.resized.add([this] { layout(); });
-  close_ =
-      gui::addClickListener(client_.gui, screen_->button("btn_close"), [this](const auto&) { end(false); });
-  frames_ = client_.application.stage.frame.add([this](double) {
-    const double left = end_ - client_.application.clock->milliseconds();
-    if (left <= 0) return end(true);
-    screen_->textField("lbl_timer").setText(std::to_string(static_cast<int>(std::ceil(left / 1000))));
-  });
+
+  resize_listener_ = stage.resized.add([this] { layout(); });
+  close_listener_ = gui::addClickListener(client_.gui, content_->button("btn_close"),
+                                          [this](const auto&) { end(/*watched=*/false); });
+  frame_listener_ = stage.frame.add([this](double) { updateTimer(); });
+}
+
+// Called in each frame of the video. Ends it when its time is over.
+void TestAdverts::updateTimer() {
+  const double time_left = ends_at_ - client_.application.clock->milliseconds();
+  if (time_left <= 0) return end(/*watched=*/true);
+  const int seconds_left = static_cast<int>(std::ceil(time_left / 1000));
+  content_->textField("lbl_timer").setText(std::to_string(seconds_left));
 }
 
 void TestAdverts::layout() {
   const double width = client_.application.stage.stageWidth(),
                height = client_.application.stage.stageHeight();
-  auto& shade = dynamic_cast<runtime::Shape&>(video_->childAt(0));
-  shade.clear();
-  shade.rectangle({0, 0, width, height}, 0x10141C);
+  background_->clear();
+  background_->rectangle({0, 0, width, height}, 0x10141C);
+
   namespace Config = platform::StaticConfig;
   const double scale = std::min(width / Config::DESIGNTIME_WIDTH, height / Config::DESIGNTIME_HEIGHT);
-  screen_->setScale(scale);
-  screen_->setPosition(
-      {(width - screen_->bounds().width * scale) / 2, (height - screen_->bounds().height * scale) / 2});
+  const double content_width = content_->bounds().width * scale,
+               content_height = content_->bounds().height * scale;
+  content_->setScale(scale);
+  content_->setPosition({(width - content_width) / 2, (height - content_height) / 2});
 }
 
 void TestAdverts::end(bool watched) {
   client_.frame.locked = false;
-  frames_.remove();
-  resized_.remove();
-  close_.remove();
+  frame_listener_.remove();
+  resize_listener_.remove();
+  close_listener_.remove();
   video_->removeFromParent();
-  client_.application.release(std::exchange(video_, nullptr));
-  const auto callback = std::exchange(callback_, {});
-  if (!watched) return callback(false);
+  client_.application.release(std::exchange(video_, nullptr));  // its close button may be calling this
+  const auto on_end = std::exchange(on_end_, {});
+  if (!watched) return on_end(false);
+
+  // The test store credits the reward like a purchase.
   const std::string payload = platform::InappPurchaseAttachment::MakePayload(
       client_.launcher.currentAccount()->login_api->loginPlatform(), client_.session->user_profile.uid);
-  store_.pay("video", payload, [callback](const std::string* paid) { callback(paid); });
+  store_.pay("video", payload, [on_end](const std::string* receipt) {
+    const bool is_rewarded = receipt != nullptr;
+    on_end(is_rewarded);
+  });
 }
 
 void TestAdverts::mediaBanner(bool shown) {

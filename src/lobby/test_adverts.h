@@ -6,6 +6,7 @@
 #include "gui/symbol.h"
 #include "platform/ads_manager.h"
 #include "platform/test_store.h"
+#include "runtime/shape.h"
 
 namespace lobby {
 
@@ -26,16 +27,19 @@ class TestAdverts : public platform::IAdsManagerAPI {
 
  private:
   void layout();
+  void updateTimer();
   void end(bool watched);
 
   Client& client_;
   // Used to report watched videos to the server, in the same way as payments.
   platform::TestStore& store_;
-  std::shared_ptr<runtime::Container> video_;
-  std::shared_ptr<gui::Symbol> screen_, banner_;
-  double end_ = 0;  // when the video ends, in milliseconds of the device's clock
-  std::function<void(bool)> callback_;
-  runtime::Listener frames_, resized_, close_;
+  std::shared_ptr<runtime::Container> video_;  // contains the two objects below; null if no video is running
+  std::shared_ptr<runtime::Shape> background_;
+  std::shared_ptr<gui::Symbol> content_;
+  std::shared_ptr<gui::Symbol> banner_;
+  double ends_at_ = 0;  // when the video ends, in milliseconds of the device's clock
+  std::function<void(bool watched)> on_end_;
+  runtime::Listener frame_listener_, resize_listener_, close_listener_;
 };
 
 }  // namespace lobby

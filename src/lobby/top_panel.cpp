@@ -15,8 +15,9 @@ namespace lobby {
 void TopPanel::wireButtons() {
   listeners_.clear();  // not empty if the lobby is built again after an error
   Panel_LobbyTop& panel = client_.screens.get<Panel_LobbyTop>();
-  Navigator& go = client_.navigator;
-  // A screen that is already open, even below others, isn't opened again.
+  Navigator& navigator = client_.navigator;
+  // `screen` is the layout of the screen that the button opens, or "" if it opens none. A screen that is
+  // already open, even below others, isn't opened again.
   const auto wire = [this](gui::Button& button, const char* screen, std::function<void()> action) {
     listeners_.push_back(gui::addClickListener(client_.gui, button, [=, this, &button](const auto&) {
       if (client_.frame.isOpen(screen)) {
@@ -28,33 +29,35 @@ void TopPanel::wireButtons() {
   };
   wire(panel.btn_change_name, "", [this] { showChangeName(); });
   wire(panel.btn_player_info, "asset_dlg_playerinfo",
-       [this, &go] { go.showPlayerInfoScreen(client_.session->user); });
-  wire(panel.btn_vip, "asset_dlg_shop", [&go] { go.showShop(ShopItemType::CATEGORY_VIP, {}); });
-  wire(panel.btn_clanlog, "asset_dlg_clan_log", [this, &go] {
+       [this, &navigator] { navigator.showPlayerInfoScreen(client_.session->user); });
+  wire(panel.btn_vip, "asset_dlg_shop", [&navigator] { navigator.showShop(ShopItemType::CATEGORY_VIP, {}); });
+  wire(panel.btn_clanlog, "asset_dlg_clan_log", [this, &navigator] {
     client_.requests.modalCommand("clan", "fetch_log", runtime::Record::object(),
-                                  [&go](const runtime::RecordPtr& answer) {
-                                    if (answer && answer->contains("log"))
-                                      go.showClanLog(runtime::parse(runtime::toText((*answer)["log"])), {});
+                                  [&navigator](const runtime::RecordPtr& answer) {
+                                    if (!answer || !answer->contains("log")) return;
+                                    const std::string log = runtime::toText((*answer)["log"]);
+                                    navigator.showClanLog(runtime::parse(log), {});
                                   });
   });
-  wire(panel.btn_hard_currency, "asset_dlg_bank", [&go] {
-    go.showBank({}, {platform::Metric::PURCHASEINTENT_FREEWILL_SUCCESS,
-                     platform::Metric::PURCHASEINTENT_FREEWILL_FAILED});
+  wire(panel.btn_hard_currency, "asset_dlg_bank", [&navigator] {
+    navigator.showBank({}, {platform::Metric::PURCHASEINTENT_FREEWILL_SUCCESS,
+                            platform::Metric::PURCHASEINTENT_FREEWILL_FAILED});
   });
-  wire(panel.btn_soft_currency, "asset_dlg_shop", [&go] { go.showShop(ShopItemType::CATEGORY_CHESTS, {}); });
-  wire(panel.btn_achievements, "", [this, &go] { go.showAchievements(client_.session->user); });
-  wire(panel.btn_mailbox, "", [&go] { go.showMailbox(); });
-  wire(panel.btn_chatbox, "", [&go] { go.showChat(); });
-  wire(panel.btn_settings, "", [&go] { go.showSettings(); });
+  wire(panel.btn_soft_currency, "asset_dlg_shop",
+       [&navigator] { navigator.showShop(ShopItemType::CATEGORY_CHESTS, {}); });
+  wire(panel.btn_achievements, "", [this, &navigator] { navigator.showAchievements(client_.session->user); });
+  wire(panel.btn_mailbox, "", [&navigator] { navigator.showMailbox(); });
+  wire(panel.btn_chatbox, "", [&navigator] { navigator.showChat(); });
+  wire(panel.btn_settings, "", [&navigator] { navigator.showSettings(); });
 }
 
 void TopPanel::refill() {
   Panel_LobbyTop& panel = client_.screens.get<Panel_LobbyTop>();
   const User& user = client_.session->user;
-  const bool isNamed = !(client_.launcher.currentAccount()->social_api->capabilities() &
-                         platform::SocialNetworkCapabilities::FAKE_VIEWER_NAME) ||
-                       client_.session->login->last_pdata_set_time;
-  panel.btn_change_name.visible = !isNamed;
+  const std::uint32_t capabilities = client_.launcher.currentAccount()->social_api->capabilities();
+  const bool hasGeneratedName = capabilities & platform::SocialNetworkCapabilities::FAKE_VIEWER_NAME;
+  const bool hasChosenName = client_.session->login->last_pdata_set_time.has_value();
+  panel.btn_change_name.visible = hasGeneratedName && !hasChosenName;
   panel.fillupUserName(user.personalData().name);
   panel.replaceAvatar(user);
 }
@@ -62,12 +65,12 @@ void TopPanel::refill() {
 void TopPanel::update() {
   Panel_LobbyTop& panel = client_.screens.get<Panel_LobbyTop>();
   panel.fillup(*client_.session);
-  static constexpr std::string_view ofClans[] = {"asset_dlg_clan_info", "asset_dlg_clanhall",
-                                                 "asset_dlg_clan_log", "asset_dlg_clanshop",
-                                                 "asset_dlg_treasury"};
+  static constexpr std::string_view clanScreens[] = {"asset_dlg_clan_info", "asset_dlg_clanhall",
+                                                     "asset_dlg_clan_log", "asset_dlg_clanshop",
+                                                     "asset_dlg_treasury"};
   const Clan* clan = client_.session->user_clan();
   const Screen* screen = client_.frame.screen();
-  if (clan && screen && runtime::holds(ofClans, screen->name)) {
+  if (clan && screen && runtime::holds(clanScreens, screen->name)) {
     panel.fillupClanBlock(*clan);
   } else {
     panel.fillupPlayerBlock(client_.session->user);
@@ -82,8 +85,8 @@ void TopPanel::showChangeName() {
   client_.frame.onClick(dialog.btn_set, [this] { changeName(); });
   dialog.lbl_name.keyPressed = [this, &dialog](int code) {
     constexpr int enter = 13;
-    const bool waits = client_.frame.locked || client_.frame.modalDialog() != &dialog;
-    if (code == enter && !waits) changeName();
+    const bool isUsable = !client_.frame.locked && client_.frame.modalDialog() == &dialog;
+    if (code == enter && isUsable) changeName();
   };
   dialog.fillup();
   client_.frame.showModalDialog(dialog, {.on_open = [&dialog] { dialog.lbl_name.takeFocus(); }});
@@ -97,25 +100,26 @@ void TopPanel::changeName() {
       "personal_data.update", {{"name", name}, {"fixate", true}},
       [this, &dialog, name](const runtime::RecordPtr& answer) {
         if (!answer) return;
-        const core::Language& language = client_.language;
         const std::string error = runtime::toText(runtime::member(*answer, "error"));
-        if (error.empty()) {
-          client_.frame.closeModalDialog(dialog, [this, name] { nameChanged(name); });
-        } else {
-          client_.requests.showNoticeBox(
-              language.tr(captions::error),
-              error == "unable_to_sync_with_clan"
-                  ? language.tr(
-                        "К сожалению, не удалось синхронизировать изменение с кланом. Попробуйте чуть "
-                        "позже.",
-                        "Unfortunately, the change could not be passed on to your clan. Try again later.")
-                  : language.tr("Не удалось изменить имя. Попробуйте чуть позже.",
-                                "Your name could not be changed. Try again later."));
-        }
+        if (!error.empty()) return explainFailedChange(error);
+        client_.frame.closeModalDialog(dialog, [this, name] { applyNewName(name); });
       });
 }
 
-void TopPanel::nameChanged(const std::string& name) {
+void TopPanel::explainFailedChange(const std::string& error) {
+  constexpr core::Text clan_failure{
+      "К сожалению, не удалось синхронизировать изменение с кланом. Попробуйте чуть позже.",
+      "Unfortunately, the change could not be passed on to your clan. Try again later."};
+  constexpr core::Text other_failure{"Не удалось изменить имя. Попробуйте чуть позже.",
+                                     "Your name could not be changed. Try again later."};
+  const core::Language& language = client_.language;
+  client_.requests.showNoticeBox(
+      language.tr(captions::error),
+      language.tr(error == "unable_to_sync_with_clan" ? clan_failure : other_failure));
+}
+
+// Updates the local data after the server has accepted the name.
+void TopPanel::applyNewName(const std::string& name) {
   GameSession& session = *client_.session;
   User& user = session.user;
   if (Clan* clan = session.user_clan()) {

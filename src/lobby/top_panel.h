@@ -21,7 +21,8 @@ class TopPanel {
  private:
   void showChangeName();
   void changeName();
-  void nameChanged(const std::string& name);
+  void explainFailedChange(const std::string& error);
+  void applyNewName(const std::string& name);
 
   Client& client_;
   std::vector<runtime::Listener> listeners_;

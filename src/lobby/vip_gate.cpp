@@ -14,11 +14,16 @@ void checkVipStatusForClanManagement(Client& client, std::function<void()> on_al
       language.tr(
           "Для создания клана и управления им необходим действующий VIP-аккаунт. Открыть магазин?",
           "To create and manage a clan you need an active VIP account. Do you want to open the Magic Shop?"),
-      [&client, on_allowed = std::move(on_allowed), on_refused = std::move(on_refused)](bool yes) {
-        if (!yes) return on_refused();
+      [&client, on_allowed = std::move(on_allowed), on_refused = std::move(on_refused)](bool opens_shop) {
+        if (!opens_shop) return on_refused();
         client.navigator.showShop(ShopItemType::CATEGORY_VIP,
                                   client.completion([&client, on_allowed, on_refused] {
-                                    client.session->user.vipAccountActive() ? on_allowed() : on_refused();
+                                    const bool has_bought_vip = client.session->user.vipAccountActive();
+                                    if (has_bought_vip) {
+                                      on_allowed();
+                                    } else {
+                                      on_refused();
+                                    }
                                   }));
       });
 }
