@@ -293,8 +293,8 @@ static Record sacrifice(const Request& request) {
   expect(level > 0 && level < highest && victimLevel == level, "wrong_level");
   expect(card->element_type != CardElementType::CounterElement(clan.faction()), "excluded");
 
-  const std::uint32_t price =
-      lobby::ServerVariables::at(rules.variables.ALTAR_PRICELIST, static_cast<std::size_t>(level - 1));
+  const std::uint32_t price = lobby::ServerVariables::itemOrZero(rules.variables.ALTAR_PRICELIST,
+                                                                 static_cast<std::size_t>(level - 1));
   const std::uint32_t honor = player.pay("honor", clan.discounted(price, ClanBuildingType::ALTAR));
   Record& items = player.user()[UserKey::INV_ITEMS]["items"];
   items[id][ItemKey::LEVEL] = level + 1;

@@ -241,7 +241,7 @@ static Record endRaid(const Request& request) {
   raid.erase("salt");
 
   const std::uint32_t loot =
-      lobby::ServerVariables::at(player.rules.variables.REWARD_RAID, toUnsigned(raid["slot"]));
+      lobby::ServerVariables::itemOrZero(player.rules.variables.REWARD_RAID, toUnsigned(raid["slot"]));
   const std::uint32_t coins = victory ? player.earn("softcurrency", loot) : 0;
   Record answer = {{"softcurrency_gain", coins}, {"softcurrency", player.total("softcurrency")}};
   updateEdge(player, victory);

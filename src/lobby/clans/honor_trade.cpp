@@ -254,7 +254,7 @@ void HonorTrade::fillAltar(const std::string& id) {
   if (!clan || !card) return client_.frame.closeScreen(screen);
   ServerVariables::Amounts prices_by_level = session.server_vars.ALTAR_PRICELIST;
   for (std::uint32_t& price : prices_by_level) price = discounted(price, clan->clanaltarDiscountPercents());
-  const std::uint32_t price = ServerVariables::at(prices_by_level, card->level - 1);
+  const std::uint32_t price = ServerVariables::itemOrZero(prices_by_level, card->level - 1);
 
   Screen_ClanAltar::Victims victims{};
   std::size_t count = 0;

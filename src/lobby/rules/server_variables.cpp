@@ -29,12 +29,12 @@ std::uint32_t toWhole(double value) {
 }
 
 double upgradePrice(const ServerVariables::Numbers& formula, unsigned tier, unsigned level) {
-  const auto line = [&](std::size_t index) { return ServerVariables::at(formula, index); };
+  const auto line = [&](std::size_t index) { return ServerVariables::itemOrZero(formula, index); };
   return std::pow(line(0) + tier * line(1), line(2) + level / 9.0 * line(3));
 }
 
 std::uint32_t upgradeChance(const ServerVariables::Numbers& formula, unsigned level, double less) {
-  const auto line = [&](std::size_t index) { return ServerVariables::at(formula, index); };
+  const auto line = [&](std::size_t index) { return ServerVariables::itemOrZero(formula, index); };
   return std::max(1u, toWhole(std::ceil(line(0) + line(1) * (1 - level / 5.0) - less)));
 }
 
@@ -221,7 +221,7 @@ void ServerVariables::readSession(const Record& session, Faults& faults) {
 std::uint32_t ServerVariables::UnitCardUpgradePrice(unsigned tier, unsigned subtier, unsigned level) const {
   const auto& formula = FORMULA_UPGRADE_UNIT;
   double price = upgradePrice(formula, tier ? tier : 7, level);
-  if (tier) price *= 1 + subtier * at(formula, 4);
+  if (tier) price *= 1 + subtier * itemOrZero(formula, 4);
   return core::snap_up(toWhole(price), 5);
 }
 
@@ -238,7 +238,7 @@ std::uint32_t ServerVariables::SupportCardUpgradeChance(unsigned level) const {
 }
 
 std::uint32_t ServerVariables::CardDowngradeChance(unsigned tier, unsigned level) const {
-  return toWhole(at(CARD_DOWNGRADE_CHANCES, level) * at(CARD_DOWNGRADE_TIERS, tier));
+  return toWhole(itemOrZero(CARD_DOWNGRADE_CHANCES, level) * itemOrZero(CARD_DOWNGRADE_TIERS, tier));
 }
 
 std::uint32_t ServerVariables::UnitCardSkillUnlockEmeraldsPrice(unsigned tier, unsigned tomes) const {
@@ -254,7 +254,9 @@ const BuildingUpgradeInfo* ServerVariables::buildingUpgrade(std::string_view id,
 
 std::int32_t ServerVariables::buildingValue(std::string_view id, unsigned row, unsigned column) const {
   const auto rows = buildings_config_info.find(id);
-  return rows != buildings_config_info.end() && row < rows->second.size() ? at(rows->second[row], column) : 0;
+  return rows != buildings_config_info.end() && row < rows->second.size()
+             ? itemOrZero(rows->second[row], column)
+             : 0;
 }
 
 unsigned ServerVariables::buildingRows(std::string_view id) const {

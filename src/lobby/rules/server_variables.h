@@ -100,9 +100,9 @@ struct ServerVariables {
   // Returns the price for skipping the rest of a wait that takes `minutes` altogether. It is proportional to
   // the time left. If the wait is over, returns the full price.
   static std::uint32_t speedupPrice(std::uint32_t full_price, std::uint32_t minutes, double seconds_left);
-  // Returns an item of the list, or 0 if the index is beyond its end.
+  // Returns 0 if the index is beyond the end of the list.
   template <class Number>
-  static Number at(const std::vector<Number>& list, std::size_t index) {
+  static Number itemOrZero(const std::vector<Number>& list, std::size_t index) {
     return index < list.size() ? list[index] : Number();
   }
 

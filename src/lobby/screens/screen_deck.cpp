@@ -178,7 +178,7 @@ void Screen_Deck::addGroup(const core::Text& note, std::uint32_t tier, const Car
 // Shows the ratings at which the cards of a tier can be used
 void Screen_Deck::setRatings(TextField& lbl_rating, std::uint32_t tier) {
   const auto& thresholds = session_().server_vars.league_thresholds;
-  const std::uint32_t from = tier > 1 ? ServerVariables::at(thresholds, tier - 2) : 0;
+  const std::uint32_t from = tier > 1 ? ServerVariables::itemOrZero(thresholds, tier - 2) : 0;
   if (tier == 0) {
     lbl_rating.setText(gui.language.tr("любой", "any"));
   } else if (tier <= thresholds.size()) {

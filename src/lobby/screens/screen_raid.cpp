@@ -24,7 +24,8 @@ void Screen_Raid::fillup(GameSession& session, const Candidates& candidates) {
   for (std::size_t i = 0; i < wg_slots.size(); ++i) {
     const Slot& slot = wg_slots[i];
     const std::optional<RaidCandidate>& candidate = candidates[i];
-    const auto reward = static_cast<std::int32_t>(ServerVariables::at(session.server_vars.REWARD_RAID, i));
+    const auto reward =
+        static_cast<std::int32_t>(ServerVariables::itemOrZero(session.server_vars.REWARD_RAID, i));
     slot.lbl_reward.setText("+" + core::FormatPrice(session.user.modifySoftCurrencyGain(reward)));
     const std::string avatar =
         candidate ? platform::StaticConfig::GetAvatarUrl(candidate->qvuid, candidate->avatar) : "";
