@@ -65,7 +65,8 @@ constexpr std::array<AchievementCategory, AchievementsSet::WALKER + 1> Achieveme
 static_assert(!AchievementsSet::all_categories.back().picture.empty());
 
 std::string AchievementCategory::caption(const core::Language& language, std::uint32_t threshold) const {
-  if (ru.one.empty()) return language.tr("ШАХТЫ УР. %1", "MINES LVL. %1", {threshold + 1});
+  const bool shows_mine_level = ru.one.empty();
+  if (shows_mine_level) return language.tr("ШАХТЫ УР. %1", "MINES LVL. %1", {threshold + 1});
   return language.trCount(static_cast<std::int32_t>(threshold), ru, en);
 }
 std::string AchievementCategory::tier_icon(std::uint32_t tier) const {
@@ -79,8 +80,9 @@ std::string AchievementsSet::rewardID(std::uint32_t row, std::uint32_t column) {
   return platform::StaticConfig::ACHIEVEMENT_REWARD_ID + std::to_string(row) + "_" + std::to_string(column);
 }
 std::string AchievementsSet::rewardOf(std::uint32_t bit_index) {
-  const std::uint32_t category = bit_index / 3;
-  return rewardID(GetTier(bit_index) + 3 * (category / 4), category % 4);
+  const std::uint32_t category = bit_index / TIERS;
+  const std::uint32_t first_row_of_category = TIERS * (category / COLUMNS);
+  return rewardID(first_row_of_category + GetTier(bit_index), category % COLUMNS);
 }
 
 }  // namespace lobby

@@ -24,7 +24,7 @@ struct AchievementCategory {
 // Views and rewards arrange the achievements in six rows of four: one row for each tier of the first four
 // categories, then one for each tier of the others.
 struct AchievementsSet {
-  static constexpr std::uint32_t ACHIEVEMENTS_NUM = 24;
+  static constexpr std::uint32_t ACHIEVEMENTS_NUM = 24, TIERS = 3, COLUMNS = 4;
   enum Category { GATHERER, COLLECTOR, ENCHANTER, BUILDER, DUELIST, RAIDER, HUNTER, WALKER };
 
   static const std::array<AchievementCategory, WALKER + 1> all_categories;
@@ -36,9 +36,9 @@ struct AchievementsSet {
                                                          {"ордена", "insignia"}}};
 
   static const AchievementCategory& GetCategory(std::uint32_t bit_index) {
-    return all_categories.at(bit_index / 3);
+    return all_categories.at(bit_index / TIERS);
   }
-  static std::uint32_t GetTier(std::uint32_t bit_index) { return bit_index % 3; }
+  static std::uint32_t GetTier(std::uint32_t bit_index) { return bit_index % TIERS; }
   // Once the rewards of an achievement have been collected, the player owns an item with this id.
   static std::string rewardID(std::uint32_t row, std::uint32_t column);
   static std::string rewardOf(std::uint32_t bit_index);

@@ -28,7 +28,7 @@ static_assert(std::size(colours) == CardElementType::MAX_ELEMENTS);
 constexpr struct {
   const char* id;
   std::uint32_t subtier;
-  ItemIds AllItemsDatabase::*event = nullptr;  // the list of prizes of the event in which it can be won
+  ItemIds AllItemsDatabase::*event_prizes = nullptr;  // of the event in which it can be won
 } tierlessUnits[] = {
     {"c_red_scorpio", CardSubtierType::SUBTIER_BOSS},
     {"c_blue_gryphon", CardSubtierType::SUBTIER_BOSS},
@@ -141,6 +141,7 @@ AllItemsDatabase::AllItemsDatabase(std::shared_ptr<const bridge::CardDatabase> c
   addOthers();
 }
 
+// Creates an item kind, and appends its id to the lists.
 template <class Kind>
 Kind& AllItemsDatabase::add(std::string id, std::initializer_list<ItemIds*> lists) {
   for (ItemIds* list : lists) list->push_back(id);
@@ -150,13 +151,15 @@ Kind& AllItemsDatabase::add(std::string id, std::initializer_list<ItemIds*> list
   return added;
 }
 
+// Adds one card for each tier. Their ids consist of the prefix, the colour and the tier's word: "c_red_monk".
 template <class Kind>
-void AllItemsDatabase::addTiered(const char* kind, std::string_view colour, const bridge::TierWords& words,
-                                 ItemIds CategorizedCardSet::*category, ItemIds& all, ItemIds& family,
-                                 std::uint32_t subtier) {
+void AllItemsDatabase::addTiered(const char* id_prefix, std::string_view colour,
+                                 const bridge::TierWords& words, ItemIds CategorizedCardSet::*category,
+                                 ItemIds& cards_of_kind, ItemIds& family, std::uint32_t subtier) {
   for (std::uint32_t tier = 1; tier <= words.size(); ++tier) {
-    const std::string id = std::string(kind) + "_" + std::string(colour) + "_" + words[tier - 1];
-    auto& card = add<Kind>(id, {&(cards_by_tier[tier].*category), &all, &family});
+    const std::string id = std::string(id_prefix) + "_" + std::string(colour) + "_" + words[tier - 1];
+    ItemIds& cards_of_tier = cards_by_tier[tier].*category;
+    auto& card = add<Kind>(id, {&cards_of_tier, &cards_of_kind, &family});
     card.tier = tier;
     card.subtier = subtier;
     card.fused = subtier != CardSubtierType::NO_SUBTIER;
@@ -164,6 +167,8 @@ void AllItemsDatabase::addTiered(const char* kind, std::string_view colour, cons
   }
 }
 
+// Each kind of card has a loop of its own, so that `default_cards` contains units, spells and weapons in this
+// order.
 void AllItemsDatabase::addCards() {
   using Set = CategorizedCardSet;
   for (const bridge::TieredCards& cards : bridge::tieredCards) {
@@ -174,8 +179,8 @@ void AllItemsDatabase::addCards() {
     addUnits(cards.fused1, fuse1_cards, CardSubtierType::SUBTIER_FUSE1);
     addUnits(cards.fused2, fuse2_cards, CardSubtierType::SUBTIER_FUSE2);
   }
-  for (const auto& [id, subtier, event] : tierlessUnits) {
-    addTierless(id, elementOf(id), subtier, event);
+  for (const auto& [id, subtier, event_prizes] : tierlessUnits) {
+    addTierless(id, elementOf(id), subtier, event_prizes);
   }
   for (const bridge::TieredCards& cards : bridge::tieredCards) {
     addTiered<InventorySpellCardSKU>("d", cards.colour, cards.spells, &Set::spells, spell_cards,
@@ -190,15 +195,18 @@ void AllItemsDatabase::addCards() {
   }
 }
 
+// Adds the unit and the shards from which players restore it.
 void AllItemsDatabase::addTierless(const std::string& id, std::uint32_t element, std::uint32_t subtier,
-                                   ItemIds AllItemsDatabase::*event) {
+                                   ItemIds AllItemsDatabase::*event_prizes) {
   auto& card = add<InventoryUnitCardSKU>(id, {&cards_by_tier[0].units, &unit_cards});
   card.subtier = subtier;
   card.fused = true;
   card.element_type = element;
   card.card_shard_id = ExtractShardId(id);
-  if (event) (this->*event).push_back(id);
-  if (event == &AllItemsDatabase::goblin_cards) goblin_cards_by_element[element].push_back(id);
+
+  if (event_prizes) (this->*event_prizes).push_back(id);
+  if (event_prizes == &AllItemsDatabase::goblin_cards) goblin_cards_by_element[element].push_back(id);
+
   if (subtier == CardSubtierType::SUBTIER_FACTION) {
     auto& shard = add<InventoryFactionCardShardSKU>(card.card_shard_id, {&factioncardshards});
     shard.unit_sku = &card;
@@ -209,38 +217,38 @@ void AllItemsDatabase::addTierless(const std::string& id, std::uint32_t element,
 
 // Reads the cards' values from the card database. Entries for cards that players can't own are skipped.
 void AllItemsDatabase::readCardDatabase() {
-  const auto read = [&](const bridge::CardEntry& entry, InventoryCardSKU& card) { card.limit = entry.limit; };
   for (const auto& entry : cards_database->units) {
     auto* card = find<InventoryUnitCardSKU>(entry.id);
     if (!card) continue;
-    read(entry, *card);
+    card->limit = entry.limit;
     std::ranges::copy(entry.corners, card->default_corners.begin());
   }
   for (const auto& entry : cards_database->spells) {
     auto* card = find<InventorySpellCardSKU>(entry.id);
     if (!card) continue;
-    read(entry, *card);
+    card->limit = entry.limit;
     card->spell_power = entry.power;
   }
   for (const auto& entry : cards_database->weapons) {
     auto* card = find<InventoryWeaponCardSKU>(entry.id);
     if (!card) continue;
-    read(entry, *card);
+    card->limit = entry.limit;
     card->power = entry.power;
   }
   for (const auto& entry : cards_database->specials) {
-    if (auto* card = find<InventorySpecialCardSKU>(entry.id)) read(entry, *card);
+    if (auto* card = find<InventorySpecialCardSKU>(entry.id)) card->limit = entry.limit;
   }
 }
 
 // Adds `count` items, numbered from 1, whose purchase metrics have consecutive ids.
 template <class Kind>
-void AllItemsDatabase::addPacks(const std::string& prefix, int count, ItemIds& list, std::uint32_t metric,
-                                const std::string& symbol) {
+void AllItemsDatabase::addPacks(const std::string& id_prefix, int count, ItemIds& list,
+                                std::uint32_t first_metric, const std::string& symbol_prefix) {
   for (int i = 0; i < count; ++i) {
-    auto& item = add<Kind>(prefix + std::to_string(i + 1), {&list});
-    item.purchase_metric = metric + i;
-    item.icon_symbol = symbol + std::to_string(i + 1);
+    const std::string number = std::to_string(i + 1);
+    auto& item = add<Kind>(id_prefix + number, {&list});
+    item.purchase_metric = first_metric + i;
+    item.icon_symbol = symbol_prefix + number;
   }
 }
 
@@ -264,8 +272,10 @@ void AllItemsDatabase::addBuildings() {
     const std::string id(kind.id);
     auto& building = add<InventoryBuildingSKU>(id, {&buildings});
     if (kind.isMine()) mines.push_back(id);
-    if (kind.is(BuildingKind::FOR_SALE))
-      (kind.is(BuildingKind::CLAN) ? allowed_clan_buildings : allowed_buildings).push_back(id);
+    if (kind.is(BuildingKind::FOR_SALE)) {
+      ItemIds& buildings_for_sale = kind.is(BuildingKind::CLAN) ? allowed_clan_buildings : allowed_buildings;
+      buildings_for_sale.push_back(id);
+    }
     if (kind.is(BuildingKind::NEEDED_FOR_CITADEL)) required_clan_buildings_for_citadel_upgrade.push_back(id);
     building.title = kind.name;
     building.about = kind.tagline;
@@ -289,7 +299,7 @@ void AllItemsDatabase::addOthers() {
     item.purchase_metric = entry.metric;
   }
   for (std::uint32_t row = 0; row < AchievementsSet::row_titles.size(); ++row) {
-    for (std::uint32_t column = 0; column < 4; ++column)
+    for (std::uint32_t column = 0; column < AchievementsSet::COLUMNS; ++column)
       add<InventorySKU>(AchievementsSet::rewardID(row, column));
   }
   for (std::uint32_t rank = 1; rank < MilitaryRankType::NUM_RANKS; ++rank) {

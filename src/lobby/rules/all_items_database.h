@@ -71,7 +71,7 @@ class AllItemsDatabase {
  private:
   void addCards();
   void addTierless(const std::string& id, std::uint32_t element, std::uint32_t subtier,
-                   ItemIds AllItemsDatabase::*event);
+                   ItemIds AllItemsDatabase::*event_prizes);
   void readCardDatabase();
   void addShopItems();
   void addBuildings();
@@ -80,12 +80,12 @@ class AllItemsDatabase {
   template <class Kind>
   Kind& add(std::string id, std::initializer_list<ItemIds*> lists = {});
   template <class Kind>
-  void addTiered(const char* kind, std::string_view colour, const std::array<const char*, 5>& words,
-                 ItemIds CategorizedCardSet::*category, ItemIds& all, ItemIds& family,
+  void addTiered(const char* id_prefix, std::string_view colour, const std::array<const char*, 5>& words,
+                 ItemIds CategorizedCardSet::*category, ItemIds& cards_of_kind, ItemIds& family,
                  std::uint32_t subtier = 0);
   template <class Kind>
-  void addPacks(const std::string& prefix, int count, ItemIds& list, std::uint32_t metric,
-                const std::string& symbol);
+  void addPacks(const std::string& id_prefix, int count, ItemIds& list, std::uint32_t first_metric,
+                const std::string& symbol_prefix);
 
   std::map<std::string, std::unique_ptr<InventorySKU>, std::less<>> registry_;
 };

@@ -9,18 +9,18 @@
 
 namespace lobby {
 
-static const InventoryUnitCardSKU* unit(const InventoryCardSKU& kind) {
+static const InventoryUnitCardSKU* asUnit(const InventoryCardSKU& kind) {
   return dynamic_cast<const InventoryUnitCardSKU*>(&kind);
 }
 
 const char* workshopOf(const InventoryCardSKU& kind) {
-  return unit(kind) ? BuildingType::SMITH : BuildingType::ARSENAL;
+  return asUnit(kind) ? BuildingType::SMITH : BuildingType::ARSENAL;
 }
 
 std::uint32_t supportCardMaxLevel(std::uint32_t tier) { return tier; }
 
 std::uint32_t cardMaxLevel(const ServerVariables& variables, const InventoryCardSKU& kind) {
-  if (!unit(kind)) return supportCardMaxLevel(kind.tier);
+  if (!asUnit(kind)) return supportCardMaxLevel(kind.tier);
   return static_cast<std::uint32_t>(std::max(variables.MAX_UNIT_CARD_LEVEL - 1, 0));
 }
 
@@ -30,16 +30,17 @@ std::uint32_t altarMaxLevel(const ServerVariables& variables) {
 }
 
 bool upgradeAvailable(const ServerVariables& variables, const InventoryCardSKU& kind, std::uint32_t level,
-                      std::optional<std::uint32_t> building) {
+                      std::optional<std::uint32_t> workshop_level) {
   const bool hasElement = dynamic_cast<const InventoryElementalAffectedCardSKU*>(&kind);
-  return hasElement && building && *building + 1 >= kind.tier && level < cardMaxLevel(variables, kind);
+  const bool isWorkshopReady = workshop_level && *workshop_level + 1 >= kind.tier;
+  return hasElement && isWorkshopReady && level < cardMaxLevel(variables, kind);
 }
 
 CardUpgrade cardUpgrade(const ServerVariables& variables, const InventoryCardSKU& kind, std::uint32_t level,
-                        std::optional<std::uint32_t> building) {
-  const bool isUnit = unit(kind), isPossible = upgradeAvailable(variables, kind, level, building);
+                        std::optional<std::uint32_t> workshop_level) {
+  const bool isUnit = asUnit(kind);
   CardUpgrade upgrade;
-  if (isPossible) {
+  if (upgradeAvailable(variables, kind, level, workshop_level)) {
     upgrade.price = isUnit ? variables.UnitCardUpgradePrice(kind.tier, kind.subtier, level)
                            : variables.SupportCardUpgradePrice(kind.tier, level);
   }
@@ -56,21 +57,27 @@ std::uint32_t catalysedChance(const ServerVariables& variables, std::uint32_t ch
 }
 
 std::uint32_t raiseLimitPrice(const InventoryCardSKU& kind) {
-  return kind.tier + (unit(kind) && kind.fused ? 2 * kind.subtier : 0);
+  const bool isFusedUnit = asUnit(kind) && kind.fused;
+  return isFusedUnit ? kind.tier + 2 * kind.subtier : kind.tier;
 }
 
 std::uint32_t fusingPrice(const ServerVariables& variables, const InventoryCardSKU& kind) {
-  const std::int32_t price = variables.buildingValue(BuildingType::ALCHEMYLAB, kind.tier - 1, 1);
-  return static_cast<std::uint32_t>(price) * (kind.subtier > 1 ? variables.FUSE2_RESOURCES_MOD : 1);
+  const std::int32_t price =
+      variables.buildingValue(BuildingType::ALCHEMYLAB, kind.tier - 1, ServerVariables::FUSING_PRICE);
+  const bool isSecondFusion = kind.subtier > CardSubtierType::SUBTIER_FUSE1;
+  return static_cast<std::uint32_t>(price) * (isSecondFusion ? variables.FUSE2_RESOURCES_MOD : 1);
 }
 
 std::array<std::uint32_t, 3> clanWarPowers(const InventoryCardSKU& kind, std::uint32_t level,
                                            std::uint32_t limit_bonus, std::uint32_t league) {
-  if (kind.tier > league + 1) return {};
-  if (const InventoryUnitCardSKU* sku = unit(kind)) {
+  const bool isAdmitted = kind.tier <= league + 1;
+  if (!isAdmitted) return {};
+
+  if (const InventoryUnitCardSKU* sku = asUnit(kind)) {
     InventoryUnitCard card(*sku);
     card.setLevel(level);
-    return {card.cornersPower() * (sku->limit + limit_bonus), 0, 0};
+    const std::uint32_t copies = sku->limit + limit_bonus;
+    return {card.cornersPower() * copies, 0, 0};
   }
   if (const auto* spell = dynamic_cast<const InventorySpellCardSKU*>(&kind)) {
     return {0, spell->spell_power + level, 0};

@@ -14,12 +14,12 @@ struct ServerVariables;
 // The building that upgrades such a card: the smith for units, the arsenal for other cards
 const char* workshopOf(const InventoryCardSKU& kind);
 
-// Levels count from 0. `building` is the level of the card's workshop, not set if the player has none.
+// Levels count from 0. `workshop_level` isn't set if the player doesn't have the card's workshop.
 std::uint32_t supportCardMaxLevel(std::uint32_t tier);
 std::uint32_t cardMaxLevel(const ServerVariables& variables, const InventoryCardSKU& kind);
 std::uint32_t altarMaxLevel(const ServerVariables& variables);  // highest level for units raised at the altar
 bool upgradeAvailable(const ServerVariables& variables, const InventoryCardSKU& kind, std::uint32_t level,
-                      std::optional<std::uint32_t> building);
+                      std::optional<std::uint32_t> workshop_level);
 
 // One attempt to raise a card by one level
 struct CardUpgrade {
@@ -30,7 +30,8 @@ struct CardUpgrade {
   std::uint32_t catalysts = 1;  // needed for an attempt with catalysts
 };
 CardUpgrade cardUpgrade(const ServerVariables& variables, const InventoryCardSKU& kind, std::uint32_t level,
-                        std::optional<std::uint32_t> building);
+                        std::optional<std::uint32_t> workshop_level);
+// The chance of an attempt with catalysts, in percent. `clan_bonus` is the effect of the clan's obelisk.
 std::uint32_t catalysedChance(const ServerVariables& variables, std::uint32_t chance,
                               std::uint32_t clan_bonus);
 

@@ -10,25 +10,32 @@
 
 namespace lobby {
 
+// The local time as "09:05". Returns "" if the time isn't a finite number.
 static std::string timeOfDay(double unixTime, const runtime::Clock& clock) {
-  const double minute = std::floor(unixTime / core::MS_IN_MINUTE + clock.utcOffset(unixTime));
-  const double ofDay = minute - std::floor(minute / 1440) * 1440;
-  if (!(ofDay >= 0 && ofDay < 1440)) return "";
-  const auto minutes = static_cast<std::uint32_t>(ofDay);
+  constexpr double minutesOfDay = 24 * 60;
+  const double localMinutes = std::floor(unixTime / core::MS_IN_MINUTE + clock.utcOffset(unixTime));
+  const double sinceMidnight = localMinutes - std::floor(localMinutes / minutesOfDay) * minutesOfDay;
+  const bool isValid = sinceMidnight >= 0 && sinceMidnight < minutesOfDay;  // false for NaN
+  if (!isValid) return "";
+
+  const auto minutes = static_cast<std::uint32_t>(sinceMidnight);
   return core::Zeropad(minutes / 60, 2) + ":" + core::Zeropad(minutes % 60, 2);
 }
 
 ChatMessage::ChatMessage(const runtime::Record& raw, const runtime::Clock& clock) {
+  // A message is a list of values. From position 5 on, their meaning depends on its type.
   const auto read = [&](std::size_t position, auto& target) {
     const std::string place = "chat message, value " + std::to_string(position);
     if (!raw.is_array() || raw.size() <= position) throw std::runtime_error(place + ": missing");
     core::read(raw[position], place, target);
   };
+
   read(0, type);
   if (!ofKnownType()) return;
   read(1, qvuid);
   read(2, name);
   if (type == TYPE_BANLIST) return;
+
   read(3, military_rank);
   if (military_rank >= MilitaryRankType::NUM_RANKS) throw std::runtime_error("chat message: no such rank");
   double time = 0;
@@ -42,7 +49,7 @@ ChatMessage::ChatMessage(const runtime::Record& raw, const runtime::Clock& clock
       break;
     case TYPE_CARDUPGRADE:
       read(6, card_level);
-      [[fallthrough]];
+      [[fallthrough]];  // it also names a card
     case TYPE_SHARDCARD:
     case TYPE_LOTTERYBIGWIN:
       read(5, card_id);

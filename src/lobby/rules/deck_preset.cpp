@@ -14,15 +14,16 @@ std::uint32_t DeckPreset::getCardsNumber(std::string_view id) const {
 }
 
 void DeckPreset::setCardsNumber(const std::string& id, std::uint32_t amount) {
-  set(id, amount);
-  altered_ = true;
+  setAmount(id, amount);
+  has_unsaved_changes_ = true;
 }
 
 void DeckPreset::appendCard(const std::string& id, std::uint32_t amount) {
   setCardsNumber(id, getCardsNumber(id) + amount);
 }
 
-void DeckPreset::set(const std::string& id, std::uint32_t amount) {
+// Unlike setCardsNumber, doesn't count as an unsaved change.
+void DeckPreset::setAmount(const std::string& id, std::uint32_t amount) {
   if (amount) {
     cards_[id] = amount;
   } else {
@@ -39,7 +40,9 @@ DeckPreset::Kind DeckPreset::kindOf(const std::string& id) const {
 
 std::uint32_t DeckPreset::copies(Kind kind) const {
   std::uint32_t copies = 0;
-  for (const auto& [id, amount] : cards_) copies += kindOf(id) == kind ? amount : 0;
+  for (const auto& [id, amount] : cards_) {
+    if (kindOf(id) == kind) copies += amount;
+  }
   return copies;
 }
 
@@ -53,29 +56,32 @@ std::vector<std::string> DeckPreset::ids(Kind kind) const {
 
 std::string DeckPreset::serialize() const {
   std::string text;
-  for (const auto& [id, amount] : cards_)
-    text += (text.empty() ? "" : ";") + id + ':' + std::to_string(amount);
+  for (const auto& [id, amount] : cards_) {
+    if (!text.empty()) text += ';';
+    text += id + ':' + std::to_string(amount);
+  }
   return text;
 }
 
 void DeckPreset::deserialize(std::string_view source) {
   if (source.empty()) return;
   for (const std::string& entry : runtime::split(source, ";")) {
-    const std::vector<std::string> parts = runtime::split(entry, ":");
-    ASSERT(parts.size() == 2, entry.c_str());
-    set(parts[0], runtime::toInteger(std::string_view(parts[1])));
+    const std::vector<std::string> id_and_amount = runtime::split(entry, ":");
+    ASSERT(id_and_amount.size() == 2, entry.c_str());
+    setAmount(id_and_amount[0], runtime::toInteger(std::string_view(id_and_amount[1])));
   }
 }
 
 void DeckPreset::reinit(std::string_view source) {
-  DeckPreset other(*items_);
-  other.deserialize(source);
-  *this = std::move(other);
+  DeckPreset new_deck(*items_);
+  new_deck.deserialize(source);  // may throw, and then changes nothing here
+  *this = std::move(new_deck);
 }
 
 std::pair<bridge::CardCounts, bridge::Grinds> DeckPreset::extractGameplayForm(const Cards& levels) const {
-  enum { units, spells, specials, weapons };
+  enum { units, spells, specials, weapons };  // the sections of both results
   std::pair<bridge::CardCounts, bridge::Grinds> form;
+  auto& [card_counts, grinds] = form;
   for (const auto& [id, amount] : cards_) {
     const InventorySKU* kind = items_->find(id);
     const auto* unit = dynamic_cast<const InventoryUnitCardSKU*>(kind);
@@ -83,16 +89,18 @@ std::pair<bridge::CardCounts, bridge::Grinds> DeckPreset::extractGameplayForm(co
                          : dynamic_cast<const InventorySpellCardSKU*>(kind)  ? spells
                          : dynamic_cast<const InventoryWeaponCardSKU*>(kind) ? weapons
                                                                              : specials;
-    form.first[section].push_back({id, static_cast<int>(amount)});
+    card_counts[section].push_back({id, static_cast<int>(amount)});
 
-    const auto level = levels.find(id);
-    if (level == levels.end() || level->second == 0) continue;
-    bridge::Corners& grind = form.second[section][id];
-    if (!unit) {
-      grind[0] = level->second;
-      continue;
+    const auto found = levels.find(id);
+    const std::uint32_t level = found == levels.end() ? 0 : found->second;
+    if (level == 0) continue;
+    bridge::Corners& grind = grinds[section][id];
+    if (unit) {
+      // Upgrades don't change corners that are 0 by default.
+      for (std::size_t i = 0; i < grind.size(); ++i) grind[i] = unit->default_corners[i] ? level : 0;
+    } else {
+      grind[0] = level;
     }
-    for (std::size_t i = 0; i < grind.size(); ++i) grind[i] = unit->default_corners[i] ? level->second : 0;
   }
   return form;
 }

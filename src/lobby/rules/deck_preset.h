@@ -48,8 +48,8 @@ class DeckPreset {
   std::string serialize() const;
   void deserialize(std::string_view source);  // adds the cards to the deck; throws if an entry is malformed
   void reinit(std::string_view source);       // replaces the deck, which then counts as saved
-  bool altered() const { return altered_; }   // true if it has unsaved changes
-  void markSaved() { altered_ = false; }
+  bool altered() const { return has_unsaved_changes_; }
+  void markSaved() { has_unsaved_changes_ = false; }
 
   // The format that battles use: the cards with their numbers of copies, and the upgrades by card id
   std::pair<bridge::CardCounts, bridge::Grinds> extractGameplayForm(const Cards& levels) const;
@@ -59,11 +59,11 @@ class DeckPreset {
   Kind kindOf(const std::string& id) const;
   std::uint32_t copies(Kind kind) const;
   std::vector<std::string> ids(Kind kind) const;
-  void set(const std::string& id, std::uint32_t amount);
+  void setAmount(const std::string& id, std::uint32_t amount);
 
   const AllItemsDatabase* items_;
   Cards cards_;
-  bool altered_ = false;
+  bool has_unsaved_changes_ = false;
 };
 
 }  // namespace lobby

@@ -12,7 +12,7 @@ namespace result = bridge::result;
 
 std::uint32_t CardElementType::CounterElement(std::uint32_t id) {
   ASSERT(id < MAX_ELEMENTS, std::to_string(id).c_str());
-  return id ^ 1;
+  return id ^ 1;  // opposite elements are pairs: 0 and 1, 2 and 3
 }
 
 core::Text CardSubtierType::CategoryName(std::uint32_t subtier) {
@@ -22,7 +22,8 @@ core::Text CardSubtierType::CategoryName(std::uint32_t subtier) {
                                                     {"Карты Лояльности", "Loyalty Cards"},
                                                     {"Карты Событий", "Event Cards"}}};
   static_assert(names.size() == SUBTIER_EVENT - SUBTIER_BOSS + 1);
-  return subtier >= SUBTIER_BOSS && subtier <= SUBTIER_EVENT ? names[subtier - SUBTIER_BOSS] : core::Text();
+  const bool is_tierless = subtier >= SUBTIER_BOSS && subtier <= SUBTIER_EVENT;
+  return is_tierless ? names[subtier - SUBTIER_BOSS] : core::Text();
 }
 
 std::string_view DuelResultType::fromServer(std::string_view code, std::uint32_t my_index) {
@@ -43,7 +44,8 @@ std::string_view DuelResultType::fromServer(std::string_view code, std::uint32_t
       {"P2_AFK", {result::ENEMY_AFK, result::AFK}},
   };
   const auto outcome = std::ranges::find(outcomes, code, &Outcome::code);
-  return outcome == std::end(outcomes) || my_index > 1 ? "" : outcome->results[my_index];
+  if (outcome == std::end(outcomes) || my_index > 1) return "";
+  return outcome->results[my_index];
 }
 
 bool DuelResultType::isVictory(std::string_view result) {

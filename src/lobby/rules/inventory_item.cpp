@@ -26,7 +26,8 @@ double InventoryUnitCard::rankValue() const {
     const double corner = static_cast<double>(sku().default_corners[i]) + corners_grind[i];
     value += corner * corner;
   }
-  return value * (1.0 + fused_skill_level);
+  const double skill_factor = 1.0 + fused_skill_level;
+  return value * skill_factor;
 }
 
 InventoryBuilding::InventoryBuilding(const InventoryBuildingSKU& sku, std::uint32_t next_upgrade_tier)
@@ -54,7 +55,7 @@ void InventoryBuildingMine::assignSlot(std::size_t index, std::string content) {
 
 void InventoryBuildingMine::deserialize(std::string_view serialized_slots) {
   std::vector<std::string> entries = runtime::split(serialized_slots, ";");
-  entries.pop_back();
+  entries.pop_back();  // the empty text behind the last ";"
   const std::size_t count = std::min(entries.size(), slots.size());
   for (std::size_t i = 0; i < count; ++i)
     slots[i] = entries[i] == "-" ? std::string(EMPTY) : std::move(entries[i]);

@@ -18,17 +18,20 @@ using runtime::Record;
 // The texts of mail messages
 namespace {
 
+// The values that a text mentions, by their keys in the mail's attachment
 struct Facts {
   const Language& language;
   const Record& attachment;
-  bool rewarded;
+  bool has_reward;
 
   std::string text(const char* key) const { return runtime::toText(member(attachment, key)); }
   std::int32_t number(const char* key) const { return runtime::toInteger(member(attachment, key)); }
   std::string amount(const char* key) const { return core::FormatIntegerWithTriplets(number(key)); }
-  // The name of the player's own clan (`own`) or of the enemy's clan
-  std::string clan(bool own) const { return text((number("team_index") == 0) == own ? "clan1" : "clan2"); }
-  std::int64_t turn() const { return std::int64_t{number("turn")} + 1; }
+  // In a clan war
+  bool isFirstClan() const { return number("team_index") == 0; }
+  std::string ownClan() const { return text(isFirstClan() ? "clan1" : "clan2"); }
+  std::string enemyClan() const { return text(isFirstClan() ? "clan2" : "clan1"); }
+  std::int64_t turn() const { return std::int64_t{number("turn")} + 1; }  // turns are counted from 0
 };
 
 std::string warStarted(const Facts& facts) {
@@ -36,47 +39,60 @@ std::string warStarted(const Facts& facts) {
       {"Наш клан вступает в войну с кланом «%1».\nВаша армия в этом бою:\nБойцы: %2\nЗаклятия: %3\nОружие: "
        "%4",
        "Our clan goes to war against '%1'.\nYour army in this battle:\nUnits: %2\nSpells: %3\nWeapons: %4"},
-      {facts.clan(false), facts.amount("army"), facts.amount("spells"), facts.amount("weapons")});
+      {facts.enemyClan(), facts.amount("army"), facts.amount("spells"), facts.amount("weapons")});
+}
+
+std::string warOutcome(const Facts& facts) {
+  const Language& language = facts.language;
+  const bool is_won = facts.number("winner") == facts.number("team_index");
+  const std::string duration =
+      core::FormatTimeIntervalInLongForm(language, facts.number("duration_sec") * 1000.);
+  // Only the Russian text needs the word for turns.
+  const std::string turns = language.trCount(facts.number("turns"), {"ход", "хода", "ходов"}, {});
+  return language.tr(
+      is_won ? Text{"Наш клан «%1» побеждает «%2» в этом сражении, длившемся %3 и %4!",
+                    "Our clan '%1' has beaten '%2'! The war lasted %3 Turns: %5."}
+             : Text{"К сожалению, наш клан «%1» проиграл «%2» в этом сражении, длившемся %3 и %4!",
+                    "Unfortunately, our clan '%1' has lost to '%2'. The war lasted %3 Turns: %5."},
+      {facts.ownClan(), facts.enemyClan(), duration, turns, facts.number("turns")});
+}
+
+std::string fateOfArmy(const Facts& facts) {
+  const bool is_destroyed = facts.number("hp") == 0;
+  if (is_destroyed) {
+    return facts.language.tr(
+        {"Ваше войско (сила %1), проявив чудеса героизма, погибло в пылу битвы, нанеся %2 урона.",
+         "Your army (power %1) fell heroically after dealing %2 damage."},
+        {facts.amount("army"), facts.amount("damage_done")});
+  }
+  return facts.language.tr(
+      {"Ваше войско, имея в начале силу %1, осталось на уровне %2 и нанесло %3 урона.",
+       "Your army (power %1) survived the war with a power of %2, dealing %3 damage to the enemy."},
+      {facts.amount("army"), facts.amount("hp"), facts.amount("damage_done")});
 }
 
 std::string warFinished(const Facts& facts) {
   const Language& language = facts.language;
-  const bool won = facts.number("winner") == facts.number("team_index");
-  std::string body = language.tr(
-      won ? Text{"Наш клан «%1» побеждает «%2» в этом сражении, длившемся %3 и %4!",
-                 "Our clan '%1' has beaten '%2'! The war lasted %3 Turns: %5."}
-          : Text{"К сожалению, наш клан «%1» проиграл «%2» в этом сражении, длившемся %3 и %4!",
-                 "Unfortunately, our clan '%1' has lost to '%2'. The war lasted %3 Turns: %5."},
-      {facts.clan(true), facts.clan(false),
-       core::FormatTimeIntervalInLongForm(language, facts.number("duration_sec") * 1000.),
-       language.trCount(facts.number("turns"), {"ход", "хода", "ходов"}, {}), facts.number("turns")});
-  body += " ";
-  if (facts.number("hp") == 0) {
-    body +=
-        language.tr({"Ваше войско (сила %1), проявив чудеса героизма, погибло в пылу битвы, нанеся %2 урона.",
-                     "Your army (power %1) fell heroically after dealing %2 damage."},
-                    {facts.amount("army"), facts.amount("damage_done")});
-  } else {
-    body += language.tr(
-        {"Ваше войско, имея в начале силу %1, осталось на уровне %2 и нанесло %3 урона.",
-         "Your army (power %1) survived the war with a power of %2, dealing %3 damage to the enemy."},
-        {facts.amount("army"), facts.amount("hp"), facts.amount("damage_done")});
-  }
-  body += " " + language.tr({"Победивший клан получил %1 и %2 клана.", "The winning clan gets %1 and %2."},
-                            {core::FormatVerbalPrice(language, CurrencyType::CURRENCY_COINS,
-                                                     facts.number("treasury_reward"),
-                                                     core::GrammaticalCase::accusative),
-                             language.trCount(facts.number("points_reward"), {"очко", "очка", "очков"},
-                                              {"clan point", "clan points", "clan points"})});
-  if (facts.rewarded) {
-    body.append("\n").append(
-        language.tr("Примите свою персональную награду.", "Please accept your personal reward."));
+  const std::string coins =
+      core::FormatVerbalPrice(language, CurrencyType::CURRENCY_COINS, facts.number("treasury_reward"),
+                              core::GrammaticalCase::accusative);
+  const std::string points = language.trCount(facts.number("points_reward"), {"очко", "очка", "очков"},
+                                              {"clan point", "clan points", "clan points"});
+  std::string body =
+      warOutcome(facts) + " " + fateOfArmy(facts) + " " +
+      language.tr({"Победивший клан получил %1 и %2 клана.", "The winning clan gets %1 and %2."},
+                  {coins, points});
+  if (facts.has_reward) {
+    body += '\n';
+    body += language.tr("Примите свою персональную награду.", "Please accept your personal reward.");
   }
   return body;
 }
 
 std::string armyDead(const Facts& facts) {
-  if (const std::string murderer = facts.text("murderer_name"); !murderer.empty()) {
+  const std::string murderer = facts.text("murderer_name");
+  const bool is_beaten_by_player = !murderer.empty();
+  if (is_beaten_by_player) {
     return facts.language.tr(
         {"Сообщаем вам, что в последней войне с кланом %1 ваша армия была разбита войсками игрока %2 на "
          "%3-м ходу.",
@@ -99,8 +115,10 @@ std::string armyKill(const Facts& facts) {
 }
 
 std::string broadcast(const Facts& facts) {
+  std::string body = facts.text("text");
   const std::string pin = facts.text("pincode");
-  return facts.text("text") + (pin.empty() ? "" : " [pin: " + pin + "]");
+  if (!pin.empty()) body += " [pin: " + pin + "]";
+  return body;
 }
 
 std::string admitted(const Facts& facts) {
@@ -125,7 +143,7 @@ std::string expelled(const Facts& facts) {
 
 std::string questsPaid(const Facts& facts) {
   static constexpr struct {
-    const char* gain;
+    const char* key;  // of the amount
     core::Plural ru, en;
   } rewards[] = {
       {"softcurrency_gain", {"монету", "монеты", "монет"}, {"coin", "coins", "coins"}},
@@ -138,8 +156,8 @@ std::string questsPaid(const Facts& facts) {
        {"rating point", "rating points", "rating points"}}};
   std::vector<std::string> gains;
   for (const auto& reward : rewards) {
-    if (const std::int32_t gain = facts.number(reward.gain); gain > 0)
-      gains.push_back(facts.language.trCount(gain, reward.ru, reward.en));
+    const std::int32_t amount = facts.number(reward.key);
+    if (amount > 0) gains.push_back(facts.language.trCount(amount, reward.ru, reward.en));
   }
   return facts.language.tr(
       {"День закончился раньше, чем вы забрали награду за выполненные задания. Вы все равно получили:\n%1.",
@@ -151,7 +169,7 @@ struct Subject {
   std::string_view id;
   std::uint32_t flags;
   Text subject, body;
-  // Creates the text from the mail's attachment. If there is none, `body` is shown.
+  // Creates the body from the mail's attachment. `body` is shown if this is null or there is no attachment.
   std::string (*make_body)(const Facts&) = nullptr;
 };
 
@@ -206,9 +224,41 @@ const Subject* find(std::string_view type) {
 }
 
 // Returns null for "-" (no value) and for anything that can't be read.
-runtime::RecordPtr parsed(const std::string& text) {
+runtime::RecordPtr parseObject(const std::string& text) {
   Record record = runtime::parseOrNull(text);
   return record.is_object() ? runtime::share(std::move(record)) : nullptr;
+}
+
+// A packed mail consists of lines in this order.
+struct MailLine {
+  enum : std::size_t {
+    ID,
+    TIME_SENT,
+    FORMAT_VERSION,
+    TYPE,
+    SENDER_QVUID,
+    SENDER_NAME,
+    SENDER_AVATAR,
+    ATTACHMENT,
+    RESOURCE  // optional
+  };
+};
+
+ReceivedMail readMail(const std::vector<std::string>& lines) {
+  ReceivedMail mail;
+  mail.id = lines[MailLine::ID];
+  mail.time_sent_ms = runtime::toNumber(std::string_view(lines[MailLine::TIME_SENT]));
+  mail.type = lines[MailLine::TYPE];
+  mail.sender_qvuid = lines[MailLine::SENDER_QVUID];
+  mail.sender_name = lines[MailLine::SENDER_NAME];
+  mail.sender_avatar_url = lines[MailLine::SENDER_AVATAR];
+  mail.attachment = parseObject(lines[MailLine::ATTACHMENT]);
+  const auto resource = lines.size() > MailLine::RESOURCE ? parseObject(lines[MailLine::RESOURCE]) : nullptr;
+  if (resource) {
+    mail.resource = {runtime::toText(member(*resource, "type")),
+                     runtime::toUnsigned(member(*resource, "amount"))};
+  }
+  return mail;
 }
 
 }  // namespace
@@ -223,7 +273,8 @@ std::string_view ReceivedMail::subject(const Language& language) const {
 std::string ReceivedMail::body(const Language& language) const {
   const Subject& subject = *find(type);
   if (!subject.make_body || !attachment) return std::string(language.tr(subject.body));
-  return subject.make_body({language, *attachment, resource.has_value()});
+  return subject.make_body(
+      {.language = language, .attachment = *attachment, .has_reward = resource.has_value()});
 }
 
 void Mailbox::init(std::string_view packed, runtime::Log& log) {
@@ -232,28 +283,16 @@ void Mailbox::init(std::string_view packed, runtime::Log& log) {
   std::vector<ReceivedMail> received;
   for (const Record& text : list) {
     const std::vector<std::string> lines = runtime::split(runtime::toText(text), "\n");
-    if (lines.size() < 8) {
-      log.once("Mailbox::init: a mail is cut off: " + lines[0]);
+    if (lines.size() < MailLine::RESOURCE) {
+      log.once("Mailbox::init: a mail is cut off: " + lines[MailLine::ID]);
       continue;
     }
-    if (lines[2] != "1") continue;  // skips mail with an unknown format version
-    if (!find(lines[3])) {
-      log.once("Mailbox::init: unknown subject found: " + lines[3]);
+    if (lines[MailLine::FORMAT_VERSION] != "1") continue;
+    if (!find(lines[MailLine::TYPE])) {
+      log.once("Mailbox::init: unknown subject found: " + lines[MailLine::TYPE]);
       continue;
     }
-    ReceivedMail mail;
-    mail.id = lines[0];
-    mail.time_sent_ms = runtime::toNumber(std::string_view(lines[1]));
-    mail.type = lines[3];
-    mail.sender_qvuid = lines[4];
-    mail.sender_name = lines[5];
-    mail.sender_avatar_url = lines[6];
-    mail.attachment = parsed(lines[7]);
-    if (const auto resource = parsed(lines.size() > 8 ? lines[8] : "-")) {
-      mail.resource = {runtime::toText(member(*resource, "type")),
-                       runtime::toUnsigned(member(*resource, "amount"))};
-    }
-    received.push_back(std::move(mail));
+    received.push_back(readMail(lines));
   }
   entries = std::move(received);
   needs_fetch = false;

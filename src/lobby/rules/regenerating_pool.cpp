@@ -7,15 +7,18 @@ namespace lobby {
 
 std::uint32_t RegeneratingPool::regenerated(double now, Rate rate) const {
   if (!regen_start_time || rate.period <= 0) return rate.cap;
-  const double count = std::trunc(std::trunc(now - *regen_start_time) / rate.period);
-  return static_cast<std::uint32_t>(std::clamp(count, 0.0, static_cast<double>(rate.cap)));
+  const double whole_seconds = std::trunc(now - *regen_start_time);
+  const double whole_periods = std::trunc(whole_seconds / rate.period);
+  return static_cast<std::uint32_t>(std::clamp(whole_periods, 0.0, static_cast<double>(rate.cap)));
 }
 
 std::uint32_t RegeneratingPool::points(double now, Rate rate) const { return regenerated(now, rate) + extra; }
 
 std::optional<double> RegeneratingPool::secondsToNext(double now, Rate rate) const {
-  if (regenerated(now, rate) >= rate.cap) return {};
-  return rate.period - std::fmod(now - *regen_start_time, rate.period);
+  const bool is_full = regenerated(now, rate) >= rate.cap;  // also if there is no start time
+  if (is_full) return {};
+  const double since_last_point = std::fmod(now - *regen_start_time, rate.period);
+  return rate.period - since_last_point;
 }
 
 void RegeneratingPool::consume(std::uint32_t amount, double now, Rate rate) {
@@ -23,13 +26,15 @@ void RegeneratingPool::consume(std::uint32_t amount, double now, Rate rate) {
     extra -= amount;
     return;
   }
-  const std::uint32_t ready = regenerated(now, rate);
-  const std::uint32_t taken = std::min(amount - extra, ready);
+  const std::uint32_t available = regenerated(now, rate);
+  const std::uint32_t taken = std::min(amount - extra, available);
   extra = 0;
   if (taken == 0) return;
-  if (ready >= rate.cap) {
-    // The pool was full, so the next point takes a full period.
-    regen_start_time = now - (ready - taken) * rate.period;
+
+  const bool was_full = available >= rate.cap;
+  if (was_full) {
+    // The next point takes a full period from now on, while the remaining points still count as regenerated.
+    regen_start_time = now - (available - taken) * rate.period;
   } else {
     // Keeps the time that has already passed towards the next point.
     *regen_start_time += taken * rate.period;

@@ -12,8 +12,8 @@ struct RegeneratingPool {
     double period;      // seconds per point; 0: the pool is always full
   };
 
-  std::uint32_t regenerated(double now, Rate rate) const;
-  std::uint32_t points(double now, Rate rate) const;
+  std::uint32_t regenerated(double now, Rate rate) const;            // without the extra points
+  std::uint32_t points(double now, Rate rate) const;                 // with them
   std::optional<double> secondsToNext(double now, Rate rate) const;  // not set if the pool is full
   void consume(std::uint32_t amount, double now, Rate rate);         // uses extra points first; stops at 0
 

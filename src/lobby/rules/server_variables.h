@@ -82,7 +82,8 @@ struct ServerVariables {
   std::uint32_t UnitCardSkillUnlockEmeraldsPrice(unsigned tier, unsigned tomes) const;
 
   // Buildings. For levels beyond the last row of a building's table, buildingUpgrade returns null and
-  // buildingValue returns 0.
+  // buildingValue returns 0. Most buildings only have a value in the first column.
+  static constexpr unsigned MINE_MINUTES = 1, FUSING_PRICE = 1;  // second columns of mines and the laboratory
   const BuildingUpgradeInfo* buildingUpgrade(std::string_view id, unsigned level) const;
   std::int32_t buildingValue(std::string_view id, unsigned row, unsigned column = 0) const;
   unsigned buildingRows(std::string_view id) const;
