@@ -6,11 +6,11 @@
 #include <chrono>
 #include <csignal>
 #include <cstdio>
-#include <cstring>
 #include <iostream>
 #include <map>
 #include <stdexcept>
 
+#include "runtime/lists.h"
 #include "runtime/window.h"
 
 namespace runtime {
@@ -20,117 +20,149 @@ namespace {
 struct StartOptions {
   Application::Options application;
   std::filesystem::path picture;
-  double seconds = 1;  // seconds until the picture is drawn
-  std::vector<std::string> others;
+  double seconds = 1;               // seconds until the picture is drawn
+  std::vector<std::string> others;  // arguments that aren't start options
 };
 
 constexpr int largestSide = 8192;  // supported by every driver
 
+// Stores the value of a start option. Returns false if it is invalid.
+using OptionReader = std::function<bool(const std::string& value)>;
+
+OptionReader textReader(auto& target) {
+  return [&target](const std::string& value) {
+    target = value;
+    return !value.empty();
+  };
+}
+
+OptionReader numberReader(double& target) {
+  return [&target](const std::string& value) {
+    char rest = 0;  // only read if something follows the number
+    return std::sscanf(value.c_str(), "%lf%c", &target, &rest) == 1 && target >= 0;
+  };
+}
+
+bool readSize(const std::string& value, int& width, int& height) {
+  char rest = 0;
+  const bool isComplete = std::sscanf(value.c_str(), "%5dx%5d%c", &width, &height, &rest) == 2;
+  return isComplete && std::min(width, height) > 0 && std::max(width, height) <= largestSide;
+}
+
+bool readInsets(const std::string& value, Device& device) {
+  char rest = 0;
+  auto& [left, top, right, bottom] = device.safeAreaInsets;
+  return std::sscanf(value.c_str(), "%5u,%5u,%5u,%5u%c", &left, &top, &right, &bottom, &rest) == 4;
+}
+
 StartOptions parse(const std::vector<std::string>& arguments) {
   StartOptions options;
   Application::Options& application = options.application;
-  const auto text = [](auto& target) {
-    return [&target](const std::string& value) { return !(target = value).empty(); };
-  };
-  const auto number = [](double& target) {
-    return [&target](const std::string& value) {
-      char rest = 0;
-      return std::sscanf(value.c_str(), "%lf%c", &target, &rest) == 1 && target >= 0;
-    };
-  };
-  const std::map<std::string, std::function<bool(const std::string& value)>> known{
+  Device& device = application.device;
+  const std::map<std::string, OptionReader> readers{
       {"--size",
-       [&](const std::string& value) {
-         char rest = 0;
-         return std::sscanf(value.c_str(), "%5dx%5d%c", &application.width, &application.height, &rest) ==
-                    2 &&
-                std::min(application.width, application.height) > 0 &&
-                std::max(application.width, application.height) <= largestSide;
-       }},
-      {"--picture", text(options.picture)},
-      {"--after", number(options.seconds)},
-      {"--user-folder", text(application.userFolder)},
-      {"--system", text(application.device.operatingSystem)},
-      {"--manufacturer", text(application.device.manufacturer)},
-      {"--language", text(application.device.language)},
-      {"--dpi", number(application.device.dotsPerInch)},
-      {"--insets",
-       [&](const std::string& value) {
-         char rest = 0;
-         auto& [left, top, right, bottom] = application.device.safeAreaInsets;
-         return std::sscanf(value.c_str(), "%5u,%5u,%5u,%5u%c", &left, &top, &right, &bottom, &rest) == 4;
-       }},
+       [&](const std::string& value) { return readSize(value, application.width, application.height); }},
+      {"--picture", textReader(options.picture)},
+      {"--after", numberReader(options.seconds)},
+      {"--user-folder", textReader(application.userFolder)},
+      {"--system", textReader(device.operatingSystem)},
+      {"--manufacturer", textReader(device.manufacturer)},
+      {"--language", textReader(device.language)},
+      {"--dpi", numberReader(device.dotsPerInch)},
+      {"--insets", [&](const std::string& value) { return readInsets(value, device); }},
   };
   for (std::size_t i = 0; i < arguments.size(); ++i) {
-    const auto option = known.find(arguments[i]);
-    if (option == known.end()) {
-      options.others.push_back(arguments[i]);
-    } else if (const std::string value = ++i < arguments.size() ? arguments[i] : ""; !option->second(value)) {
-      throw WrongOption("invalid value for " + option->first + ": \"" + value + "\"");
+    const std::string& argument = arguments[i];
+    const auto reader = readers.find(argument);
+    if (reader == readers.end()) {
+      options.others.push_back(argument);
+      continue;
     }
+    ++i;  // the next argument is the value
+    const std::string value = i < arguments.size() ? arguments[i] : "";
+    const bool isValid = reader->second(value);
+    if (!isValid) throw WrongOption("invalid value for " + argument + ": \"" + value + "\"");
   }
   return options;
 }
 
 // Destroys what the program has shown, and waits until its last requests are sent, such as a player's logout.
-void end(Application& application, std::shared_ptr<void> owner) {
-  constexpr double patience = 500;
-  owner.reset();
-  application.network.finish(patience);
+void endProgram(Application& application, std::shared_ptr<void> scene) {
+  constexpr double longestWait = 500;  // milliseconds
+  scene.reset();
+  application.network.finish(longestWait);
 }
 
-int draw(StartOptions options, const SceneFactory& scene) {
-  constexpr double turn = 1000 / 60.;
+int drawPicture(StartOptions options, const SceneFactory& createScene) {
+  constexpr double turnLength = 1000 / 60.;
   const auto clock = std::make_shared<ManualClock>();
   clock->startedAt = SystemClock().unixTime();
   options.application.display = Application::Display::offscreen;
   options.application.clock = clock;
   Application application(options.application);
-  auto owner = scene(application, options.others);
+  auto scene = createScene(application, options.others);
   // Programs that wait for servers run in real time; others run as fast as they can.
-  const bool waits = !application.isReady;
-  for (double time = 0; time <= options.seconds * 1000;) {
-    const auto begin = std::chrono::steady_clock::now();
+  const bool isRealTime = !application.isReady;
+  double millisecondsReady = 0;
+  while (millisecondsReady <= options.seconds * 1000) {
+    const auto turnStart = std::chrono::steady_clock::now();
     application.turn();
-    if (waits) application.network.wait(turn);
-    const std::chrono::duration<double, std::milli> passed = std::chrono::steady_clock::now() - begin;
-    const double step = waits ? passed.count() : turn;
-    clock->advance(step);
-    if (application.isReady) time += step;
+    if (isRealTime) application.network.wait(turnLength);
+    const std::chrono::duration<double, std::milli> realTime = std::chrono::steady_clock::now() - turnStart;
+    const double timePassed = isRealTime ? realTime.count() : turnLength;
+    clock->advance(timePassed);
+    if (application.isReady) millisecondsReady += timePassed;
   }
   application.snapshot()->save(options.picture);
-  end(application, std::move(owner));
+  endProgram(application, std::move(scene));
   return 0;
 }
 
 // Makes the game quit when its terminal is closed, unless it was started with `nohup`. SIGHUP is turned into
 // SIGTERM, which SDL reports as an event.
 void endWithTheTerminal() {
-  if (std::signal(SIGHUP, [](int) { std::raise(SIGTERM); }) == SIG_IGN) std::signal(SIGHUP, SIG_IGN);
+  const auto previousHandler = std::signal(SIGHUP, [](int) { std::raise(SIGTERM); });
+  const bool hasNohup = previousHandler == SIG_IGN;
+  if (hasNohup) std::signal(SIGHUP, SIG_IGN);
 }
 
 // Breaks a text into short lines, because message boxes don't wrap it and cut off what is wider than the
 // screen.
-std::string inLines(std::string text) {
-  constexpr std::size_t longest = 60;
-  for (std::size_t begin = 0; text.size() - begin > longest;) {
-    const std::size_t blank = text.rfind(' ', begin + longest);
-    if (blank == text.npos || blank < begin) break;
-    text[blank] = '\n';
-    begin = blank + 1;
+std::string withLineBreaks(std::string text) {
+  constexpr std::size_t longestLine = 60;
+  std::size_t lineStart = 0;
+  while (text.size() - lineStart > longestLine) {
+    const std::size_t lastBlank = text.rfind(' ', lineStart + longestLine);
+    const bool hasBlank = lastBlank != text.npos && lastBlank >= lineStart;
+    if (!hasBlank) break;
+    text[lastBlank] = '\n';
+    lineStart = lastBlank + 1;
   }
   return text;
 }
 
-int play(StartOptions options, const SceneFactory& scene) {
+int runInWindow(StartOptions options, const SceneFactory& createScene) {
   options.application.display = Application::Display::window;
   options.application.sound = true;
   Application application(options.application);
   endWithTheTerminal();
-  auto owner = scene(application, options.others);
+  auto scene = createScene(application, options.others);
   const int exitCode = application.run();
-  end(application, std::move(owner));
+  endProgram(application, std::move(scene));
   return exitCode;
+}
+
+void reportError(const std::string& title, const std::exception& error, bool hasWindow) {
+  std::string message = error.what();
+  const bool isDisplayMissing = dynamic_cast<const NoDisplay*>(&error);
+  if (isDisplayMissing) message += "; start with --picture FILE.png to draw into a file instead";
+  std::cerr << title << ": " << message << std::endl;
+
+  const bool isWrongOption = dynamic_cast<const WrongOption*>(&error);
+  if (hasWindow && !isWrongOption) {
+    const std::string text = withLineBreaks(message);
+    SDL_ShowSimpleMessageBox(SDL_MESSAGEBOX_ERROR, title.c_str(), text.c_str(), nullptr);
+  }
 }
 
 }  // namespace
@@ -153,25 +185,19 @@ void ignoreOutputSignals() {
 }
 
 int runProgram(int argc, char** argv, const std::string& title, const SceneFactory& scene, const char* help) {
-  if (std::any_of(argv + 1, argv + argc, [](const char* word) { return !std::strcmp(word, "--help"); })) {
+  const std::vector<std::string> arguments(argv + 1, argv + argc);
+  if (holds(arguments, "--help")) {
     std::cout << help << startOptions;
     return 0;
   }
   bool hasWindow = false;
   try {
-    StartOptions options = parse({argv + 1, argv + argc});
+    StartOptions options = parse(arguments);
     options.application.title = title;
     hasWindow = options.picture.empty();
-    return hasWindow ? play(std::move(options), scene) : draw(std::move(options), scene);
+    return hasWindow ? runInWindow(std::move(options), scene) : drawPicture(std::move(options), scene);
   } catch (const std::exception& error) {
-    std::string why = error.what();
-    if (dynamic_cast<const NoDisplay*>(&error)) {
-      why += "; start with --picture FILE.png to draw into a file instead";
-    }
-    std::cerr << title << ": " << why << std::endl;
-    if (hasWindow && !dynamic_cast<const WrongOption*>(&error)) {
-      SDL_ShowSimpleMessageBox(SDL_MESSAGEBOX_ERROR, title.c_str(), inLines(why).c_str(), nullptr);
-    }
+    reportError(title, error, hasWindow);
     return 2;
   }
 }

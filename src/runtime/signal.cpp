@@ -7,8 +7,8 @@ namespace runtime {
 struct Registration {
   Listeners::Function function;  // freed after `remove`, but never while it is running
   int priority;
-  int calls = 0;
-  bool removed = false;
+  int numRunningCalls = 0;
+  bool isRemoved = false;
 };
 
 Listener& Listener::operator=(Listener&& other) noexcept {
@@ -22,22 +22,22 @@ Listener& Listener::operator=(Listener&& other) noexcept {
 void Listener::remove() {
   if (!registration_) return;
   const auto registration = std::move(registration_);
-  registration->removed = true;
-  if (registration->calls == 0) registration->function = nullptr;
+  registration->isRemoved = true;
+  if (registration->numRunningCalls == 0) registration->function = nullptr;
 }
 
 Listener Listeners::add(Function function, int priority) {
-  auto registration = std::make_shared<Registration>(Registration{std::move(function), priority});
-  auto list = std::make_shared<List>();
+  auto newList = std::make_shared<List>();
   if (list_) {
-    std::copy_if(list_->begin(), list_->end(), std::back_inserter(*list),
-                 [](const auto& other) { return !other->removed; });
+    std::ranges::copy_if(*list_, std::back_inserter(*newList),
+                         [](const auto& registration) { return !registration->isRemoved; });
   }
-  list->insert(
-      std::find_if(list->begin(), list->end(), [&](const auto& other) { return other->priority < priority; }),
-      registration);
-  list_ = std::move(list);
-  return Listener(std::move(registration));
+  const auto registration = std::make_shared<Registration>(Registration{std::move(function), priority});
+  const auto firstBehind =
+      std::ranges::find_if(*newList, [&](const auto& other) { return other->priority < priority; });
+  newList->insert(firstBehind, registration);
+  list_ = std::move(newList);
+  return Listener(registration);
 }
 
 void Listeners::dispatch(Errors& errors, void* arguments, const bool* stopped) {
@@ -45,10 +45,12 @@ void Listeners::dispatch(Errors& errors, void* arguments, const bool* stopped) {
   if (!list) return;
   for (const auto& registration : *list) {
     if (stopped && *stopped) break;
-    if (registration->removed) continue;
-    ++registration->calls;
+    if (registration->isRemoved) continue;
+    ++registration->numRunningCalls;
     errors.guard([&] { registration->function(arguments); });
-    if (--registration->calls == 0 && registration->removed) registration->function = nullptr;
+    --registration->numRunningCalls;
+    const bool wasRemovedByCall = registration->isRemoved && registration->numRunningCalls == 0;
+    if (wasRemovedByCall) registration->function = nullptr;
   }
 }
 

@@ -38,7 +38,7 @@ class Listeners {
   using Function = std::function<void(void* arguments)>;
 
   Listener add(Function function, int priority);
-  // A stopped event isn't passed on to the remaining listeners.
+  // Once `*stopped` is true, the remaining listeners aren't called. Null: they can't be stopped.
   void dispatch(Errors& errors, void* arguments, const bool* stopped);
 
  private:
@@ -57,19 +57,19 @@ class Signal {
   Signal(const Signal&) = delete;
 
   [[nodiscard]] Listener add(Function function, int priority = 0) {
-    return listeners_.add(
-        [function = std::move(function)](void* arguments) {
-          std::apply(function, *static_cast<std::tuple<Arguments&...>*>(arguments));
-        },
-        priority);
+    auto callWithArguments = [function = std::move(function)](void* arguments) {
+      std::apply(function, *static_cast<References*>(arguments));
+    };
+    return listeners_.add(std::move(callWithArguments), priority);
   }
 
   void dispatch(Errors& errors, Arguments... arguments) {
-    std::tuple<Arguments&...> all(arguments...);
-    listeners_.dispatch(errors, &all, stopFlag(arguments...));
+    References references(arguments...);
+    listeners_.dispatch(errors, &references, stopFlag(arguments...));
   }
 
  private:
+  using References = std::tuple<Arguments&...>;  // the form in which `Listeners` passes the arguments on
   static const bool* stopFlag(const auto&...) { return nullptr; }
   static const bool* stopFlag(const auto& event) requires requires { event.stopped; }
   { return &event.stopped; }

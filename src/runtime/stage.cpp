@@ -1,6 +1,7 @@
 #include "runtime/stage.h"
 
 #include <algorithm>
+#include <ranges>
 
 #include "runtime/keys.h"
 #include "runtime/lists.h"
@@ -11,132 +12,156 @@ Stage::Stage(Errors& errors, int width, int height)
     : errors_(errors), width_(width), height_(height), block_(std::make_shared<char>()) {}
 
 void Stage::resize(int width, int height) {
-  if (width <= 0 || height <= 0 || (width == width_ && height == height_)) return;
+  const bool isMinimized = width <= 0 || height <= 0;
+  const bool isUnchanged = width == width_ && height == height_;
+  if (isMinimized || isUnchanged) return;
   width_ = width;
   height_ = height;
   resized.dispatch(errors_);
 }
 
 void Stage::setActive(bool active) {
-  if (active == active_) return;
-  active_ = active;
-  (active ? activated : deactivated).dispatch(errors_);
+  if (active == isActive_) return;
+  isActive_ = active;
+  if (active) {
+    activated.dispatch(errors_);
+  } else {
+    deactivated.dispatch(errors_);
+  }
 }
 
 // Input
 
-void Stage::press(Point position, int id) { waiting_.push_back({Input::press, position, id}); }
-void Stage::move(Point position, int id) { waiting_.push_back({Input::move, position, id}); }
-void Stage::release(Point position, int id) { waiting_.push_back({Input::release, position, id}); }
-void Stage::leave() { waiting_.push_back({.kind = Input::leave}); }
-void Stage::wheel(double delta) { waiting_.push_back({.kind = Input::wheel, .delta = delta}); }
-void Stage::type(const std::string& text) { waiting_.push_back({.kind = Input::text, .typed = text}); }
+void Stage::press(Point position, int id) { waitingInput_.push_back({Input::press, position, id}); }
+void Stage::move(Point position, int id) { waitingInput_.push_back({Input::move, position, id}); }
+void Stage::release(Point position, int id) { waitingInput_.push_back({Input::release, position, id}); }
+void Stage::leave() { waitingInput_.push_back({.kind = Input::leave}); }
+void Stage::wheel(double delta) { waitingInput_.push_back({.kind = Input::wheel, .delta = delta}); }
+void Stage::type(const std::string& text) { waitingInput_.push_back({.kind = Input::text, .typed = text}); }
 void Stage::pressKey(int code, bool shift, bool control) {
-  waiting_.push_back({.kind = Input::keyDown, .key = {code, shift, control}});
+  waitingInput_.push_back({.kind = Input::keyDown, .key = {code, shift, control}});
 }
 
 void Stage::releaseKey(int code, bool shift, bool control) {
-  waiting_.push_back({.kind = Input::keyUp, .key = {code, shift, control}});
+  waitingInput_.push_back({.kind = Input::keyUp, .key = {code, shift, control}});
 }
 
 bool Stage::deliverInput() {
-  bool switched = false, leaves = false;
-  while (!waiting_.empty()) {
-    const bool switches = waiting_.front().kind == Input::press || waiting_.front().kind == Input::release;
-    if (switches && switched) break;
-    switched |= switches;
-    Input input = takeFirst(waiting_);
-    if (input.kind == Input::keyDown) {
+  bool hasSwitched = false, isBackKeyUnhandled = false;
+  while (!waitingInput_.empty()) {
+    const Input::Kind kind = waitingInput_.front().kind;
+    const bool isSwitch = kind == Input::press || kind == Input::release;
+    if (isSwitch && hasSwitched) break;  // waits for the next turn
+    if (isSwitch) hasSwitched = true;
+
+    Input input = takeFirst(waitingInput_);
+    if (kind == Input::keyDown) {
       keyDown.dispatch(errors_, input.key);
-      leaves |= input.key.code == keyBack && !input.key.canceled;
-    } else if (input.kind == Input::keyUp) {
+      if (input.key.code == keyBack && !input.key.canceled) isBackKeyUnhandled = true;
+    } else if (kind == Input::keyUp) {
       keyUp.dispatch(errors_, input.key);
-    } else if (input.kind == Input::text) {
+    } else if (kind == Input::text) {
       typed.dispatch(errors_, input.typed);
-    } else {
-      const bool isOvertaken = input.kind == Input::move && !waiting_.empty() &&
-                               waiting_.front().kind == Input::move && waiting_.front().id == input.id;
-      if (!isOvertaken) deliver(input);
+    } else if (!isOutdatedMove(input)) {
+      deliverPointer(input);
     }
   }
-  return leaves;
+  return isBackKeyUnhandled;
 }
 
-void Stage::deliver(const Input& input) {
-  if (input.kind == Input::press || (input.kind == Input::move && touches_.contains(input.id))) {
-    touches_[input.id] = input.position;
-  } else if (input.kind == Input::release) {
-    touches_.erase(input.id);
-  }
+// Whether the next input already moves the same finger or mouse further.
+bool Stage::isOutdatedMove(const Input& input) const {
+  if (input.kind != Input::move || waitingInput_.empty()) return false;
+  const Input& nextInput = waitingInput_.front();
+  return nextInput.kind == Input::move && nextInput.id == input.id;
+}
+
+void Stage::deliverPointer(const Input& input) {
+  updateTouches(input);
   if (isInputBlocked()) {
     enter(nullptr);
-    down_.reset();
+    pressedTouch_.reset();
     pressed_.clear();
     return;
   }
   constexpr int mouse = 0;
-  const auto meet = [this](Point position) -> DisplayObject& {
-    position_ = position;
-    if ((position - pressedAt_).length() > tapTolerance()) pressed_.clear();
-    enter(hit(position));
-    return entered_.empty() ? *this : *entered_.front();
-  };
+  const int pointer = pressedTouch_.value_or(mouse);
   switch (input.kind) {
     case Input::press:
-      if (down_) cutOff();
-      down_ = input.id;
-      dispatchPointer(PointerEvent::press, meet(pressedAt_ = input.position));
+      if (pressedTouch_) cutOff();
+      pressedTouch_ = input.id;
+      pressedAt_ = input.position;
+      dispatchPointer(PointerEvent::press, movePointer(input.position));
       break;
     case Input::move:
-      if (input.id == down_.value_or(mouse)) dispatchPointer(PointerEvent::move, meet(input.position));
+      if (input.id == pointer) dispatchPointer(PointerEvent::move, movePointer(input.position));
       break;
     case Input::release:
-      if (input.id != down_) return;  // this finger isn't the pointer, or the press was outside the window
-      dispatchPointer(PointerEvent::release, meet(input.position));
-      if (DisplayObject* object = tapped(); object && !isInputBlocked())
+      if (input.id != pressedTouch_) return;  // isn't the pointer, or was pressed outside the window
+      dispatchPointer(PointerEvent::release, movePointer(input.position));
+      if (DisplayObject* object = tappedObject(); object && !isInputBlocked()) {
         dispatchPointer(PointerEvent::tap, *object);
+      }
       pressed_.clear();
-      down_.reset();
-      if (input.id != mouse) enter(nullptr);
+      pressedTouch_.reset();
+      if (input.id != mouse) enter(nullptr);  // a lifted finger is nowhere
       break;
     case Input::wheel:
-      dispatchPointer(PointerEvent::wheel, meet(position_), input.delta);
+      dispatchPointer(PointerEvent::wheel, movePointer(pointerPosition_), input.delta);
       break;
-    default:
-      if (down_.value_or(mouse) == mouse) enter(nullptr);
+    default:  // the mouse has left the window
+      if (pointer == mouse) enter(nullptr);
   }
+}
+
+void Stage::updateTouches(const Input& input) {
+  const bool isDrag = input.kind == Input::move && touches_.contains(input.id);
+  if (input.kind == Input::press || isDrag) touches_[input.id] = input.position;
+  if (input.kind == Input::release) touches_.erase(input.id);
+}
+
+DisplayObject& Stage::movePointer(Point position) {
+  pointerPosition_ = position;
+  const bool isDragged = (position - pressedAt_).length() > tapTolerance();
+  if (isDragged) pressed_.clear();
+  enter(hit(position));
+  return objectUnderPointer();
 }
 
 void Stage::cutOff() {
   pressed_.clear();
-  dispatchPointer(PointerEvent::release, entered_.empty() ? *this : *entered_.front(), 0, true);
+  dispatchPointer(PointerEvent::release, objectUnderPointer(), /*delta=*/0, /*isCutOff=*/true);
 }
 
-// The innermost object that was pressed and is still under the pointer.
-DisplayObject* Stage::tapped() const {
+// The innermost object that was pressed and is still under the pointer; null if there is none.
+DisplayObject* Stage::tappedObject() const {
   const auto isPressed = [this](const DisplayObject* object) {
     return std::ranges::any_of(pressed_, [&](const auto& other) { return other.lock().get() == object; });
   };
-  const auto found = std::ranges::find_if(entered_, isPressed);
-  return found == entered_.end() ? nullptr : *found;
+  const auto found = std::ranges::find_if(hovered_, isPressed);
+  return found == hovered_.end() ? nullptr : *found;
 }
 
 static void eraseFrom(std::vector<std::weak_ptr<DisplayObject>>& objects, const DisplayObject& object) {
   std::erase_if(objects, [&](const auto& other) { return other.lock().get() == &object; });
 }
 
+// Moves the pointer into the target and its ancestors, and out of all other objects.
 void Stage::enter(DisplayObject* target) {
-  std::vector<std::shared_ptr<DisplayObject>> path;
-  for (; target && target != this; target = target->parent()) path.push_back(target->shared_from_this());
-  for (DisplayObject* object : std::vector(entered_)) {
-    const bool stays =
-        std::any_of(path.begin(), path.end(), [&](const auto& other) { return other.get() == object; });
-    if (!stays && holds(entered_, object)) forget(*object);
+  std::vector<std::shared_ptr<DisplayObject>> path;  // from the target to the stage's child
+  for (DisplayObject* object = target; object && object != this; object = object->parent()) {
+    path.push_back(object->shared_from_this());
   }
-  for (auto object = path.rbegin(); object != path.rend(); ++object) {
-    if (holds(entered_, object->get()) || (*object)->stage() != this) continue;
-    entered_.insert(entered_.begin(), object->get());
-    dispatchPointer(PointerEvent::over, **object);
+  // Listeners may remove objects from the stage. So each one is checked again before its event.
+  for (DisplayObject* object : std::vector(hovered_)) {
+    const bool isInPath = std::ranges::any_of(path, [&](const auto& other) { return other.get() == object; });
+    if (!isInPath && holds(hovered_, object)) forget(*object);
+  }
+  for (const auto& object : std::views::reverse(path)) {
+    const bool isEntered = !holds(hovered_, object.get()) && object->stage() == this;
+    if (!isEntered) continue;
+    hovered_.insert(hovered_.begin(), object.get());
+    dispatchPointer(PointerEvent::over, *object);
   }
 }
 
@@ -144,29 +169,38 @@ void Stage::forget(DisplayObject& object) {
   // Removes the weak pointer to an object that has left the stage. It mustn't outlive the module that created
   // the object, because it uses the module's code.
   if (!object.stage()) eraseFrom(pressed_, object);
-  if (std::erase(entered_, &object) > 0) dispatchPointer(PointerEvent::out, object);
+  const bool wasHovered = std::erase(hovered_, &object) > 0;
+  if (wasHovered) dispatchPointer(PointerEvent::out, object);
 }
 
 void Stage::dispatchPointer(PointerEvent::Kind kind, DisplayObject& target, double delta, bool isCutOff) {
-  PointerEvent event{kind, position_, delta, down_.has_value(), &target, isCutOff};
+  PointerEvent event{kind, pointerPosition_, delta, pressedTouch_.has_value(), &target, isCutOff};
+  const bool isOnlyForTarget = kind == PointerEvent::over || kind == PointerEvent::out;
   // The target and its ancestors. This is a copy, because listeners may change the tree.
-  std::vector<std::shared_ptr<DisplayObject>> path;
-  const bool rises = kind != PointerEvent::over && kind != PointerEvent::out;
-  for (auto* object = &target; object && object != this; object = rises ? object->parent_ : nullptr) {
-    path.push_back(object->shared_from_this());
+  std::vector<std::shared_ptr<DisplayObject>> receivers;
+  for (DisplayObject* object = &target; object && object != this; object = object->parent_) {
+    receivers.push_back(object->shared_from_this());
+    if (isOnlyForTarget) break;
   }
-  if (kind == PointerEvent::press) pressed_.assign(path.begin(), path.end());
+  if (kind == PointerEvent::press) pressed_.assign(receivers.begin(), receivers.end());
+
   pointerFilter.dispatch(errors_, event);
-  for (std::size_t i = 0; i < path.size() && !event.stopped; ++i) {
-    if (path[i]->signals_) path[i]->pointer().dispatch(errors_, event);
-    if (kind != PointerEvent::press || !event.stopped) continue;
-    for (std::size_t above = i + 1; above < path.size(); ++above) eraseFrom(pressed_, *path[above]);
+  for (std::size_t i = 0; i < receivers.size() && !event.stopped; ++i) {
+    const bool hasSignals = receivers[i]->signals_ != nullptr;  // otherwise `pointer` would create them
+    if (hasSignals) receivers[i]->pointer().dispatch(errors_, event);
+
+    // Ancestors that didn't get the press can't be tapped.
+    const bool isPressStopped = kind == PointerEvent::press && event.stopped;
+    if (!isPressStopped) continue;
+    for (std::size_t ancestor = i + 1; ancestor < receivers.size(); ++ancestor) {
+      eraseFrom(pressed_, *receivers[ancestor]);
+    }
   }
-  if (rises && !event.stopped) pointer().dispatch(errors_, event);
+  if (!isOnlyForTarget && !event.stopped) pointer().dispatch(errors_, event);
 }
 
 bool Stage::showsHand() const {
-  return std::any_of(entered_.begin(), entered_.end(), [](auto* object) { return object->handCursor; });
+  return std::any_of(hovered_.begin(), hovered_.end(), [](auto* object) { return object->handCursor; });
 }
 
 }  // namespace runtime

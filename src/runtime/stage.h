@@ -29,7 +29,7 @@ class Stage : public Container {
   const std::map<int, Point>& touches() const { return touches_; }
   double tapTolerance() const { return height_ / 50.0; }  // pixels that the pointer may move during a tap
   bool mayTap() const { return !pressed_.empty(); }       // whether releasing the pointer now is a tap
-  DisplayObject* mouseactiveObject() const { return entered_.empty() ? nullptr : entered_.front(); }
+  DisplayObject* mouseactiveObject() const { return hovered_.empty() ? nullptr : hovered_.front(); }
   bool showsHand() const;
   // No pointer events are sent while the caller holds the returned object. Keys still work.
   [[nodiscard]] std::shared_ptr<void> blockInput() const { return block_; }
@@ -42,7 +42,7 @@ class Stage : public Container {
 
   // The window
   Signal<> activated, deactivated;  // when the window gets the focus; when it loses the focus or is minimised
-  bool isActive() const { return active_; }
+  bool isActive() const { return isActive_; }
   bool fullScreen = false;     // may also be changed by the user
   bool keepsScreenOn = false;  // keeps the device from turning its screen off
 
@@ -70,9 +70,13 @@ class Stage : public Container {
     std::string typed = {};
   };
   friend class DisplayObject;
-  void deliver(const Input& input);
+  bool isOutdatedMove(const Input& input) const;
+  void deliverPointer(const Input& input);
+  void updateTouches(const Input& input);
+  DisplayObject& movePointer(Point position);  // returns the object that the pointer hits now
+  DisplayObject& objectUnderPointer() { return hovered_.empty() ? *this : *hovered_.front(); }
   void cutOff();  // called when another finger becomes the pointer
-  DisplayObject* tapped() const;
+  DisplayObject* tappedObject() const;
   void enter(DisplayObject* target);
   void dispatchPointer(PointerEvent::Kind kind, DisplayObject& target, double delta = 0,
                        bool isCutOff = false);
@@ -81,17 +85,17 @@ class Stage : public Container {
 
   Errors& errors_;
   int width_, height_;
-  std::deque<Input> waiting_;
-  Point position_;
+  std::deque<Input> waitingInput_;
+  Point pointerPosition_;
   std::map<int, Point> touches_;
-  std::optional<int> down_;  // the finger or button that is the pointer while it is pressed
+  std::optional<int> pressedTouch_;  // id of the finger or mouse that is the pointer while it is pressed
   Point pressedAt_;
   // The object that was pressed and its ancestors. Empty once the pointer has moved, because releasing it
   // isn't a tap then.
   std::vector<std::weak_ptr<DisplayObject>> pressed_;
-  std::vector<DisplayObject*> entered_;  // objects under the pointer, from the innermost to the stage's child
+  std::vector<DisplayObject*> hovered_;  // objects under the pointer, from the innermost to the stage's child
   std::shared_ptr<void> block_;
-  bool active_ = true;
+  bool isActive_ = true;
 };
 
 }  // namespace runtime

@@ -9,15 +9,21 @@
 
 namespace runtime {
 
+// Returns null if the file doesn't exist. Throws if it is damaged.
+static Record readValues(const std::filesystem::path& file) {
+  if (!exists(file)) return {};
+  Record values = runtime::parse(readFile(file));
+  if (!values.is_object() && !values.is_null()) throw std::runtime_error("not a JSON object");
+  return values;
+}
+
 Store::Store(Application& application, const std::string& name)
     : application_(application), file_(application.userFile(encodeUriComponent(name) + ".json")) {
   Record values;
   try {
-    if (exists(file_)) values = runtime::parse(readFile(file_));
-    if (!values.is_object() && !values.is_null()) throw std::runtime_error("not a JSON object");
+    values = readValues(file_);
   } catch (const std::exception& error) {
     application_.log.write(file_.string() + " is damaged and treated as empty: " + error.what());
-    values = {};
   }
   values_ = share(std::move(values));
 }
@@ -26,10 +32,10 @@ const Record& Store::get(const std::string& key) const { return member(*values_,
 
 void Store::set(const std::string& key, Record value) {
   Record values = *values_;
-  if (value.is_null()) {
-    if (values.is_object()) values.erase(key);
-  } else {
+  if (!value.is_null()) {
     values[key] = std::move(value);
+  } else if (values.is_object()) {  // an empty store may be null
+    values.erase(key);
   }
   values_ = share(std::move(values));
   save();
@@ -41,9 +47,12 @@ void Store::clear() {
 }
 
 void Store::save() const {
+  constexpr int indentation = 2;
+  constexpr bool escapesUnicode = false;
+  constexpr auto invalidCharacters = Record::error_handler_t::replace;
   try {
     create_directories(file_.parent_path());
-    writeFile(file_, values_->dump(2, ' ', false, Record::error_handler_t::replace));
+    writeFile(file_, values_->dump(indentation, ' ', escapesUnicode, invalidCharacters));
   } catch (const std::exception& error) {
     application_.log.once(error.what());
   }

@@ -14,19 +14,20 @@
 namespace runtime {
 
 TcpClient::TcpClient(Application& application, const std::string& host, std::uint16_t port)
-    : network_(application.network), turn_(application.poll.add([this] { advance(); })) {
-  addrinfo wanted{}, *found = nullptr;
-  wanted.ai_socktype = SOCK_STREAM;
-  if (const int error = getaddrinfo(host.c_str(), std::to_string(port).c_str(), &wanted, &found)) {
-    fault_ = gai_strerror(error);
+    : network_(application.network), pollListener_(application.poll.add([this] { advance(); })) {
+  addrinfo hints{}, *address = nullptr;
+  hints.ai_socktype = SOCK_STREAM;
+  const int lookupError = getaddrinfo(host.c_str(), std::to_string(port).c_str(), &hints, &address);
+  if (lookupError != 0) {
+    error_ = gai_strerror(lookupError);
     return;
   }
-  socket_ = socket(found->ai_family, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0);
-  if (socket_ < 0 || (connect(socket_, found->ai_addr, found->ai_addrlen) != 0 && errno != EINPROGRESS)) {
-    fault_ = std::strerror(errno);
-  }
-  if (socket_ >= 0) network_.watch(socket_, true);
-  freeaddrinfo(found);
+  socket_ = socket(address->ai_family, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0);
+  const bool isConnecting =
+      socket_ >= 0 && (connect(socket_, address->ai_addr, address->ai_addrlen) == 0 || errno == EINPROGRESS);
+  if (!isConnecting) error_ = std::strerror(errno);
+  if (socket_ >= 0) network_.watch(socket_, /*wantsToWrite=*/true);  // it can be written once it is open
+  freeaddrinfo(address);
 }
 
 TcpClient::~TcpClient() {
@@ -37,53 +38,67 @@ TcpClient::~TcpClient() {
 void TcpClient::send(std::string_view bytes) {
   if (state_ == State::closed) return;
   unsent_ += bytes;
-  if (state_ == State::open) transmit();
+  if (state_ == State::open) sendWaiting();
 }
 
 void TcpClient::advance() {
   pollfd ready{socket_, POLLIN | POLLOUT, 0};
-  const int found = poll(&ready, 1, 0);
+  const bool isReady = poll(&ready, 1, 0) > 0;
+  const int events = isReady ? ready.revents : 0;
+
+  const bool hasFailed = !error_.empty();
   // The server may have sent data before it closed the connection. That is read first.
-  const bool isOver = !fault_.empty();
-  if (isOver && (state_ == State::opening || found <= 0 || !(ready.revents & POLLIN))) return close(fault_);
-  if (found <= 0) return;
-  if (state_ == State::opening) return open();
-  if (!isOver && ready.revents & POLLOUT) transmit();
-  if (ready.revents & (POLLIN | POLLHUP | POLLERR)) receive();
+  const bool hasData = state_ == State::open && (events & POLLIN);
+  if (hasFailed && !hasData) {
+    close(error_);
+  } else if (state_ == State::opening) {
+    if (isReady) finishOpening();
+  } else {
+    if (!hasFailed && (events & POLLOUT)) sendWaiting();
+    if (events & (POLLIN | POLLHUP | POLLERR)) receive();
+  }
 }
 
-void TcpClient::open() {
+void TcpClient::finishOpening() {
   int error = 0;
   socklen_t size = sizeof error;
   getsockopt(socket_, SOL_SOCKET, SO_ERROR, &error, &size);
-  if (error != 0) return close(std::strerror(error));
+  if (error != 0) {
+    close(std::strerror(error));
+    return;
+  }
   const int yes = 1;
   setsockopt(socket_, IPPROTO_TCP, TCP_NODELAY, &yes, sizeof yes);  // sends short messages without delay
   state_ = State::open;
-  transmit();
-  if (const auto call = opened) call();
+  sendWaiting();
+  const auto callback = opened;  // a copy, because the call may destroy this object
+  if (callback) callback();
 }
 
-void TcpClient::transmit() {
+static bool isTemporary(int error) { return error == EAGAIN || error == EINTR; }
+
+void TcpClient::sendWaiting() {
   while (!unsent_.empty()) {
-    const ssize_t sent = ::send(socket_, unsent_.data(), unsent_.size(), MSG_NOSIGNAL);
-    if (sent < 0) {
-      if (errno != EAGAIN && errno != EINTR) fault_ = std::strerror(errno);
+    const ssize_t numSent = ::send(socket_, unsent_.data(), unsent_.size(), MSG_NOSIGNAL);
+    if (numSent < 0) {
+      if (!isTemporary(errno)) error_ = std::strerror(errno);
       break;
     }
-    unsent_.erase(0, static_cast<std::size_t>(sent));
+    unsent_.erase(0, static_cast<std::size_t>(numSent));
   }
-  network_.watch(socket_, !unsent_.empty());
+  const bool wantsToWrite = !unsent_.empty();
+  network_.watch(socket_, wantsToWrite);
 }
 
 void TcpClient::receive() {
   char buffer[16384];
   const ssize_t size = recv(socket_, buffer, sizeof buffer, 0);
   if (size > 0) {
-    if (const auto call = received) call(std::string(buffer, static_cast<std::size_t>(size)));
+    const auto callback = received;  // a copy, because the call may destroy this object
+    if (callback) callback(std::string(buffer, static_cast<std::size_t>(size)));
   } else if (size == 0) {
     close("closed by the other side");
-  } else if (errno != EAGAIN && errno != EINTR) {
+  } else if (!isTemporary(errno)) {
     close(std::strerror(errno));
   }
 }
@@ -91,8 +106,9 @@ void TcpClient::receive() {
 void TcpClient::close(const std::string& reason) {
   state_ = State::closed;
   network_.forget(socket_);
-  turn_.remove();
-  if (const auto call = closed) call(reason);
+  pollListener_.remove();
+  const auto callback = closed;  // a copy, because the call may destroy this object
+  if (callback) callback(reason);
 }
 
 }  // namespace runtime

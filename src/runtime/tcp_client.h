@@ -31,17 +31,18 @@ class TcpClient {
 
  private:
   enum class State { opening, open, closed };
-  void advance();
-  void open();
-  void transmit();
+  void advance();  // called in each turn of the loop
+  void finishOpening();
+  void sendWaiting();
   void receive();
   void close(const std::string& reason);
 
   class Network& network_;
   int socket_ = -1;
   State state_ = State::opening;
-  std::string unsent_, fault_;
-  Listener turn_;
+  std::string unsent_;
+  std::string error_;  // why the connection has failed; `advance` then closes it
+  Listener pollListener_;
 };
 
 }  // namespace runtime
