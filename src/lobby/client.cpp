@@ -27,8 +27,8 @@ using platform::MainFunnelStages;
 using platform::Metric;
 using runtime::Record;
 
-// Logs analytics reports to a file, one per line.
-static void keepReports(platform::LocalExtension& extension, const std::filesystem::path& file) {
+// Writes all analytics reports to the file, one per line. Does nothing without a file.
+static void logAnalytics(platform::LocalExtension& extension, const std::filesystem::path& file) {
   if (file.empty()) return;
   const auto stream = std::make_shared<std::ofstream>(file, std::ios::app);
   if (!*stream) throw std::runtime_error(file.string() + ": can't be written");
@@ -41,7 +41,8 @@ static void keepReports(platform::LocalExtension& extension, const std::filesyst
   };
 }
 
-static platform::NativeAppConfig read(runtime::Application& application, const Client::Options& options) {
+static platform::NativeAppConfig readConfig(runtime::Application& application,
+                                            const Client::Options& options) {
   auto config = platform::NativeAppConfig::read(application.file("assets/data/app_config.json"));
   if (!options.server.empty()) config.BALANCER_BASE = options.server;
   if (!net::HTTP::isEncryptedOrLocal(config.BALANCER_BASE)) {
@@ -53,6 +54,14 @@ static platform::NativeAppConfig read(runtime::Application& application, const C
   if (config.IMAGE_CACHE_BASE.empty()) config.IMAGE_CACHE_BASE = config.BALANCER_BASE + "images/";
   if (config.PAYMENT_GATEWAY.empty()) config.PAYMENT_GATEWAY = config.BALANCER_BASE + "payments/gp.php";
   return config;
+}
+
+// The device begins to report to analytics here, so the log has to be set up before. Returns false if the
+// device rejects the game.
+static bool startDevice(platform::NativeAppBackend& device, const platform::NativeAppConfig& config,
+                        platform::LocalExtension& extension, const std::filesystem::path& analytics_file) {
+  logAnalytics(extension, analytics_file);
+  return device.init(config);
 }
 
 static core::Language languageOf(const platform::NativeAppBackend& device) {
@@ -88,9 +97,9 @@ Client::Client(runtime::Application& application, Options options)
       replay(options.replay),
       http(application),
       web(application, http),
-      config(read(application, options)),
+      config(readConfig(application, options)),
       device(application, *extension_, web),
-      started((keepReports(*extension_, options.analytics), device.init(config))),
+      started(startDevice(device, config, *extension_, options.analytics)),
       language(languageOf(device)),
       options(application),
       track(device),
@@ -111,16 +120,7 @@ Client::Client(runtime::Application& application, Options options)
       first_duel(parts_->first_duel),
       completions_(std::make_shared<runtime::Done::Guard>(application.errors)) {
   if (!started) return;
-  if (options.test_subscriptions) {
-    device.storeLogo = gui.picture("icon_shop");
-    device.subscriptionAction = [this](auto action, const std::string& id, const auto& answer) {
-      parts_->store.subscribe(
-          action, id,
-          platform::InappPurchaseAttachment::MakePayload(
-              launcher.currentAccount()->login_api->loginPlatform(), session->user_profile.uid),
-          answer);
-    };
-  }
+  if (options.test_subscriptions) simulateSubscriptions();
   if (options.test_adverts) adverts = std::make_unique<TestAdverts>(*this, parts_->store);
   extension_->alert = [this](const platform::LocalExtension::Alert& alert) {
     this->application.stage.addChild(std::make_shared<DeviceAlert>(gui, alert));
@@ -130,29 +130,50 @@ Client::Client(runtime::Application& application, Options options)
   application.stage.keepsScreenOn = true;
   application.frameRate = platform::StaticConfig::LOBBY_FRAMERATE;
   application.errors.handler = [this](const std::string& message) { reportError(message); };
-  listeners_.push_back(application.stage.deactivated.add([this] { gui.sounds.MuteAll(); }));
-  listeners_.push_back(application.stage.activated.add([this] { gui.sounds.UnmuteAll(); }));
-  listeners_.push_back(application.stage.pointerFilter.add([this](const runtime::PointerEvent& event) {
-    using Event = runtime::PointerEvent;
-    if (event.kind == Event::over || event.kind == Event::out)
-      return;  // not an interaction: also sent when objects appear or move below the pointer
-    loop.lastUserInteractionTime = loop.clock.now();
-  }));
-
-  const std::string nobody = "default://nobody";  // shown for friends without a picture
-  gui.images.PrecacheImage(nobody, gui.picture("asset_gui_default_avatar_png")->picture());
-  gui.images.default_avatar_url = nobody;
-
-  application.isReady = false;
-  preloader = std::make_shared<PreloaderScreen>(gui);
-  application.stage.addChild(preloader);
+  listenToStage();
+  setDefaultAvatar();
+  showPreloader();
   preparation_ = std::make_unique<Preparation>(*this);
   launcher.start();
 }
 
+void Client::simulateSubscriptions() {
+  device.storeLogo = gui.picture("icon_shop");
+  device.subscriptionAction = [this](auto action, const std::string& id, const auto& answer) {
+    const std::string payload = platform::InappPurchaseAttachment::MakePayload(
+        launcher.currentAccount()->login_api->loginPlatform(), session->user_profile.uid);
+    parts_->store.subscribe(action, id, payload, answer);
+  };
+}
+
+void Client::listenToStage() {
+  listeners_.push_back(application.stage.deactivated.add([this] { gui.sounds.MuteAll(); }));
+  listeners_.push_back(application.stage.activated.add([this] { gui.sounds.UnmuteAll(); }));
+  listeners_.push_back(application.stage.pointerFilter.add([this](const runtime::PointerEvent& event) {
+    using Event = runtime::PointerEvent;
+    // These are also sent when objects appear or move below the pointer.
+    const bool isInteraction = event.kind != Event::over && event.kind != Event::out;
+    if (isInteraction) loop.lastUserInteractionTime = loop.clock.now();
+  }));
+}
+
+// Sets the picture for friends without one.
+void Client::setDefaultAvatar() {
+  const std::string address = "default://nobody";  // found in the cache, so it is never loaded
+  gui.images.PrecacheImage(address, gui.picture("asset_gui_default_avatar_png")->picture());
+  gui.images.default_avatar_url = address;
+}
+
+void Client::showPreloader() {
+  application.isReady = false;
+  preloader = std::make_shared<PreloaderScreen>(gui);
+  application.stage.addChild(preloader);
+}
+
 Client::~Client() {
-  closes_ = true;
-  if (controller_ && !preloader) {
+  is_closing_ = true;
+  const bool isInLobby = controller_ && !preloader;
+  if (isInLobby) {
     // Saves everything that is saved on a phone when the game goes to the background.
     application.stage.deactivated.dispatch(application.errors);
     application.errors.guard([this] { controller_->quit(); });
@@ -166,14 +187,8 @@ Client::~Client() {
 // A login
 
 bool Client::enter(const platform::SocialNetworkUser& me, const runtime::RecordPtr& data, bool relog) {
-  if (!controller_) {
-    loop.start();
-    controller_ = std::make_unique<Controller>(*this);
-    listeners_.push_back(application.stage.frame.add([this](double) { loop.frame(); }, 1000));
-    loop.tick = [this] {
-      if (!preloader) controller_->tick();
-    };
-  }
+  const bool isFirstAttempt = !controller_;
+  if (isFirstAttempt) beginLoop();
   try {
     controller_->init(me, data, relog);
   } catch (const std::exception& error) {
@@ -189,8 +204,19 @@ bool Client::enter(const platform::SocialNetworkUser& me, const runtime::RecordP
   return true;
 }
 
+void Client::beginLoop() {
+  constexpr int beforeOthers = 1000;  // priority among the stage's listeners
+  loop.start();
+  controller_ = std::make_unique<Controller>(*this);
+  listeners_.push_back(application.stage.frame.add([this](double) { loop.frame(); }, beforeOthers));
+  loop.tick = [this] {
+    const bool isInLobby = !preloader;
+    if (isInLobby) controller_->tick();
+  };
+}
+
 void Client::replaceSession(std::shared_ptr<GameSession> next) {
-  completions_->alive = false;
+  completions_->alive = false;  // cancels what the previous session was waiting for
   completions_ = std::make_shared<runtime::Done::Guard>(application.errors);
   session = std::move(next);
 }
@@ -208,7 +234,7 @@ void Client::stopPlaying() {
   battles.stop();
 }
 
-bool Client::isInForeground() const { return !closes_ && application.stage.isActive(); }
+bool Client::isInForeground() const { return !is_closing_ && application.stage.isActive(); }
 
 void Client::setSoundOn(bool on) {
   options.sound_on = on;
@@ -224,18 +250,23 @@ void Client::exit() {
 // Uncaught errors, in the lobby and in battles alike. The first two are reported to the server; all are
 // logged.
 
+// Adds the calls that led to the current error, one per line.
+static std::string withStackTrace(std::string message) {
+  for (const std::string& call : runtime::split(runtime::traceOfCurrentError(), "\n")) {
+    const bool isOfConnection = call.find("Bayeux") != call.npos;
+    if (isOfConnection) break;  // this and the remaining calls are the same in every trace
+    message += "\n" + call;
+  }
+  return message;
+}
+
 void Client::reportError(const std::string& message) {
   if (errors_to_report_ <= 0) return;
   --errors_to_report_;
   if (server.transport) {
-    const std::string text = application.readText("assets/revision"), revision(runtime::trimmed(text));
-    std::string trace = message;
-    for (const std::string& call : runtime::split(runtime::traceOfCurrentError(), "\n")) {
-      if (call.find("Bayeux") != call.npos) break;  // the remaining frames are the same in every trace
-      trace += "\n" + call;
-    }
+    const std::string revision(runtime::trimmed(application.readText("assets/revision")));
     server.transport->enqueueRequest("misc.commands", {{"command", "client.uncaught_error"},
-                                                       {"stacktrace", trace},
+                                                       {"stacktrace", withStackTrace(message)},
                                                        {"master_rev", revision},
                                                        // Lobby and battles always have the same revision.
                                                        {"gameplay_rev", revision}});

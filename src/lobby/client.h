@@ -145,14 +145,19 @@ class Client : public PlayerNews, public net::AnswerNews {
   void onClanTreasury(std::uint32_t coins) override;
   void onAchievements(std::uint32_t mask) override;
 
+  void simulateSubscriptions();
+  void listenToStage();
+  void showPreloader();
+  void setDefaultAvatar();
+  void beginLoop();
   void reportError(const std::string& message);
   bool enter(const platform::SocialNetworkUser& me, const runtime::RecordPtr& data, bool relog);
 
   std::shared_ptr<runtime::Done::Guard> completions_;  // shared by all completions of this login
   std::unique_ptr<Preparation> preparation_;           // null after the first login
   std::unique_ptr<Controller> controller_;             // null before the first login
-  int errors_to_report_ = 2;
-  bool closes_ = false;
+  int errors_to_report_ = 2;                           // how many more errors are reported to the server
+  bool is_closing_ = false;
   std::vector<runtime::Listener> listeners_;
 };
 

@@ -28,33 +28,20 @@ Controller::Controller(Client& client) : client_(client) {
 }
 
 void Controller::init(const platform::SocialNetworkUser& me, const runtime::RecordPtr& data, bool relog) {
-  const auto session =
-      std::make_shared<GameSession>(client_.loop.clock, client_.language, client_.items, client_,
-                                    client_.application.log, *client_.application.clock);
-  session->init(*data);
-  client_.replaceSession(session);
-  client_.loop.clock.setGametime(session->login->login_time);
+  beginSession(me, *data);
   if (!relog) client_.funnel.NewStage(MainFunnelStages::INIT);
-
-  if (const Record& txn = runtime::member(*data, "inapp_txn"); txn.is_object()) {
-    session->inapp_txn = runtime::share(Record(txn));
-  }
-  session->user_profile = me;
-  session->socialuser_map[me.uid] = me;
   offerUpdate();
-  const User& user = session->user;
+  const User& user = client_.session->user;
   client_.device.trackAnalyticsAction("QVUID_UPDATE", {user.qvuid()});
   client_.options.setAccountId(User::UIDFromQVUID(user.qvuid()));
   updatePersonalData(me);
   readPrices();
-  if (platform::StaticConfig::DISABLE_TRACKING) {
-    client_.track.Disable();
-  } else {
-    client_.track.OnUserDataObtained(user.cohort(), [this] { return client_.session->user.league(); });
+  startTracking();
+  if (!has_gui_) {
+    initGUI();
+    has_gui_ = true;  // even if a later step fails, since the next attempt mustn't build the GUI again
   }
-  if (!has_gui_) initGUI();
-  // Set here, so that another attempt doesn't build the GUI again if a later step fails.
-  has_gui_ = true;
+
   news_.initServerCallbacks();
   news_.loadSocialUsermaps();
   if (client_.adverts) client_.videos = std::make_unique<RewardedVideos>(client_, store_purchases_);
@@ -75,6 +62,30 @@ void Controller::init(const platform::SocialNetworkUser& me, const runtime::Reco
   }
 }
 
+// Replaces the session of the previous login, unless the data are invalid.
+void Controller::beginSession(const platform::SocialNetworkUser& me, const Record& data) {
+  const auto session =
+      std::make_shared<GameSession>(client_.loop.clock, client_.language, client_.items, client_,
+                                    client_.application.log, *client_.application.clock);
+  session->init(data);  // may throw
+  client_.replaceSession(session);
+  client_.loop.clock.setGametime(session->login->login_time);
+
+  const Record& paid_purchase = runtime::member(data, "inapp_txn");
+  if (paid_purchase.is_object()) session->inapp_txn = runtime::share(Record(paid_purchase));
+  session->user_profile = me;
+  session->socialuser_map[me.uid] = me;
+}
+
+void Controller::startTracking() {
+  if (platform::StaticConfig::DISABLE_TRACKING) {
+    client_.track.Disable();
+  } else {
+    client_.track.OnUserDataObtained(client_.session->user.cohort(),
+                                     [this] { return client_.session->user.league(); });
+  }
+}
+
 void Controller::renew(const Record& data) {
   const bool is_new_day = client_.session->renew(data);
   store_purchases_.takeNext(data);
@@ -90,37 +101,44 @@ void Controller::renew(const Record& data) {
 }
 
 void Controller::initGUI() {
-  // The first lesson switches music on. If the player has completed it on another device, this is done here.
-  if (!client_.options.music_on.isSet() &&
-      client_.session->user.tutorialStagePassed(Tutorial::STAGE_FIRST_DUEL)) {
-    client_.options.music_on = client_.options.sound_on.get();
-  }
-  client_.gui.sounds.set_master_sound_volume(client_.options.sound_on ? 1 : 0);
-  client_.gui.sounds.set_master_music_volume(client_.options.music_on ? 1 : 0);
+  applySoundSettings();
   const runtime::Stage& stage = client_.application.stage;
   const runtime::Device& device = client_.application.device;
   client_.frame.initGUI();
   client_.frame.layoutGUI(stage.stageWidth(), stage.stageHeight());
-  if (device.screenWidth < platform::StaticConfig::DESIGNTIME_WIDTH ||
-      device.screenHeight < platform::StaticConfig::DESIGNTIME_HEIGHT) {
-    client_.frame.turnFullscreenOn();
-  }
-  if (client_.adverts) {
-    const platform::SocialNetworkUser& me = client_.session->user_profile;
-    client_.adverts->init(client_.session->user.qvuid(), me.is_man ? "male" : "female",
-                          me.age > 0 ? std::optional(std::to_string(me.age)) : std::nullopt);
-  }
+  const bool is_screen_small = device.screenWidth < platform::StaticConfig::DESIGNTIME_WIDTH ||
+                               device.screenHeight < platform::StaticConfig::DESIGNTIME_HEIGHT;
+  if (is_screen_small) client_.frame.turnFullscreenOn();
+  if (client_.adverts) initAdverts();
   top_panel_.wireButtons();
   home_.showLobbyScreen();
   if (client_.frame.dev_console) developer_commands_.bindConsoleCommands();
+}
+
+void Controller::applySoundSettings() {
+  platform::OptionsManager& options = client_.options;
+  // The first lesson switches music on. If the player has completed it on another device, this is done here.
+  if (!options.music_on.isSet() && client_.session->user.tutorialStagePassed(Tutorial::STAGE_FIRST_DUEL)) {
+    options.music_on = options.sound_on.get();
+  }
+  client_.gui.sounds.set_master_sound_volume(options.sound_on ? 1 : 0);
+  client_.gui.sounds.set_master_music_volume(options.music_on ? 1 : 0);
+}
+
+void Controller::initAdverts() {
+  const platform::SocialNetworkUser& me = client_.session->user_profile;
+  std::optional<std::string> age;
+  if (me.age > 0) age = std::to_string(me.age);
+  client_.adverts->init(client_.session->user.qvuid(), me.is_man ? "male" : "female", age);
 }
 
 void Controller::tick() {
   if (!client_.session) return;
   if (client_.loop.clock.now() >= client_.session->login->next_day_time) {
     client_.session->beginNewDay();
-    client_.requests.renewSessionWhenFree(
-        60);  // after a random delay, since the day ends for all players at once
+    // The day ends for all players at once, so their requests are spread over this time.
+    constexpr double max_delay = 60;  // seconds
+    client_.requests.renewSessionWhenFree(max_delay);
   }
   renewAfterVip();
   achievements_.checkAndPopupLatestAchievements();
@@ -131,32 +149,34 @@ void Controller::tick() {
 // When VIP has expired, asks the server whether a subscription has extended it. Waits for a second first,
 // because the server's clock may be behind.
 void Controller::renewAfterVip() {
+  constexpr double waiting_time = 1, max_delay = 1;  // seconds
   const double now = client_.loop.clock.now();
   if (client_.session->user.vipAccountActive()) {
     had_vip_at_ = now;
-  } else if (had_vip_at_ && now > *had_vip_at_ + 1) {
+  } else if (had_vip_at_ && now > *had_vip_at_ + waiting_time) {
     had_vip_at_.reset();
-    client_.requests.renewSessionWhenFree(1);
+    client_.requests.renewSessionWhenFree(max_delay);
   }
 }
 
 // Saves everything before the game closes, but waits for the server for a second at most.
 void Controller::quit() {
-  const Frame& frame = client_.frame;
-  bool isAsked = false;
-  for (int left = 100; left > 0; --left) {
-    if (!isAsked && !frame.locked) {
-      isAsked = true;
-      client_.frame.closeScreensAbove(client_.screens.get<Screen_Lobby>());
+  constexpr int max_turns = 100, turn_duration = 10;  // milliseconds
+  const Frame& frame = client_.frame;  // `locked` while a request is running, such as one that saves a screen
+  bool are_screens_closed = false;
+  for (int turn = 0; turn < max_turns; ++turn) {
+    if (!are_screens_closed && !frame.locked) {
+      are_screens_closed = true;
+      client_.frame.closeScreensAbove(client_.screens.get<Screen_Lobby>());  // saves what they contain
     }
     // Doesn't wait until the lobby screen is on top, because a screen that can't be saved stays open.
-    if (isAsked && !frame.locked && client_.requests.trySync()) break;
-    client_.application.network.wait(10);
+    if (are_screens_closed && !frame.locked && client_.requests.trySync()) break;
+    client_.application.network.wait(turn_duration);
     client_.application.turn();
   }
 }
 
-// Converts "1.2.3" to a number, for comparisons.
+// Converts "1.2.3" to 1002003, for comparisons.
 static std::uint32_t versionNumber(const std::string& version) {
   std::uint32_t number = 0;
   for (const std::string& part : runtime::split(version, ".")) {
@@ -167,12 +187,13 @@ static std::uint32_t versionNumber(const std::string& version) {
 
 void Controller::offerUpdate() {
   const std::string& available = client_.session->login->app_version_available;
-  const std::optional<std::string> own = client_.device.appVersion();
-  if (!own || versionNumber(available) <= versionNumber(*own)) return;
+  const std::optional<std::string> installed = client_.device.appVersion();
+  if (!installed || versionNumber(available) <= versionNumber(*installed)) return;
   const core::Language& language = client_.language;
   client_.device.alertDialog(
       [this](int button) {
-        if (button == 1) client_.device.redirectUserToStore(client_.config.MARKET_URL);
+        constexpr int yes = 1;  // the second button
+        if (button == yes) client_.device.redirectUserToStore(client_.config.MARKET_URL);
       },
       language.tr("ВНИМАНИЕ!", "ATTENTION!"),
       language.tr("Доступна новая версия игры: %1. Хотите установить обновление?",
@@ -183,7 +204,8 @@ void Controller::offerUpdate() {
 // Until the player has chosen a name, the server gets name and picture from the social network.
 void Controller::updatePersonalData(const platform::SocialNetworkUser& me) {
   User& user = client_.session->user;
-  if (client_.session->login->last_pdata_set_time) return;
+  const bool has_chosen_name = client_.session->login->last_pdata_set_time.has_value();
+  if (has_chosen_name) return;
   UserPersonalData actual;
   actual.name = runtime::trimmed(me.first_name + " " + me.last_name);
   actual.age = static_cast<std::uint32_t>(me.age);
@@ -199,22 +221,22 @@ void Controller::updatePersonalData(const platform::SocialNetworkUser& me) {
                       {"lang", actual.lang},
                       {"profile_url", actual.profile_url},
                       {"avatar_url", actual.avatar_url}};
-  const UserPersonalData known = user.personalData();
+  const UserPersonalData previous = user.personalData();
   user.initPersonalData(record);
-  if (user.personalData() != known) client_.server.Request("personal_data.update", record);
+  if (user.personalData() != previous) client_.server.Request("personal_data.update", record);
 }
 
 void Controller::readPrices() {
   const GameSession& session = *client_.session;
   const ServerVariables& variables = session.server_vars;
   const std::uint32_t tier = session.user.purchasePowerTier();
-  const bool tiered =
+  const bool has_price_tiers =
       client_.device.inappCapabilities() & platform::InappPlatformCapabilities::PRICE_TIERS_SUPPORTED;
+  const bool is_tier_known = tier < variables.inapp_price_tiers.size();
   client_.prices = std::make_unique<platform::HardCurrencySKUTab>(platform::HardCurrencySKUTab::Sources{
       .server = *variables.inapp_pricelist,
       .store = *client_.store_prices,
-      .priceTierMod =
-          tiered && tier < variables.inapp_price_tiers.size() ? variables.inapp_price_tiers[tier] : 1,
+      .priceTierMod = has_price_tiers && is_tier_known ? variables.inapp_price_tiers[tier] : 1,
       .language = std::string(client_.language.code()),
       .amountInWords = [this](std::uint32_t amount) {
         return core::FormatVerbalPrice(client_.language, CurrencyType::CURRENCY_EMERALDS,

@@ -61,10 +61,14 @@ class Controller {
   void quit();  // when the player closes the game: saves everything that isn't saved yet
 
  private:
+  void beginSession(const platform::SocialNetworkUser& me, const runtime::Record& data);
+  void startTracking();
   void offerUpdate();
   void updatePersonalData(const platform::SocialNetworkUser& me);
   void readPrices();
   void initGUI();
+  void applySoundSettings();
+  void initAdverts();
   void renewAfterVip();
 
   Client& client_;

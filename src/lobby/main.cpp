@@ -7,9 +7,10 @@
 #include "runtime/program.h"
 #include "runtime/window.h"
 
+// Each option is followed by its value.
 static lobby::Client::Options optionsOf(const std::vector<std::string>& words) {
   lobby::Client::Options options;
-  const std::map<std::string, std::function<void(const std::string&)>> known = {
+  const std::map<std::string, std::function<void(const std::string&)>> setters = {
       {"--server", [&](const std::string& value) { options.server = value; }},
       {"--analytics", [&](const std::string& value) { options.analytics = value; }},
       {"--replay", [&](const std::string& value) { options.replay = value; }},
@@ -17,12 +18,14 @@ static lobby::Client::Options optionsOf(const std::vector<std::string>& words) {
       {"--adverts", [&](const std::string& value) { options.test_adverts = value == "test"; }},
   };
   for (std::size_t i = 0; i < words.size(); i += 2) {
-    const auto option = known.find(words[i]);
-    if (option == known.end() || i + 1 == words.size()) {
+    const auto setter = setters.find(words[i]);
+    const bool has_value = i + 1 < words.size();
+    if (setter == setters.end() || !has_value) {
       throw runtime::WrongOption("unknown option or missing value: " + words[i] +
                                  "; --help lists the options");
     }
-    option->second(words[i + 1]);
+    const auto& set_option = setter->second;
+    set_option(words[i + 1]);
   }
   return options;
 }
