@@ -246,9 +246,8 @@ void ClanWars::begin(Clan& blue, Clan& red) {
   ClanWar war = createWar(sides);
   for (std::size_t team = 0; team < sides.size(); ++team) {
     Clan& clan = sides[team].clan;
-    const Clan& enemy = sides[1 - team].clan;
     clan.beginWar(war.id());
-    clan.addToLog("WAR_STARTED", game_.clock.unixTime(), {{"enemy", enemy.tag()}});
+    clan.addToLog("WAR_STARTED", game_.clock.unixTime(), {{"enemy", sides[1 - team].clan.tag()}});
     for (const auto& [player, powers] : sides[team].team) {
       if (isBot(player)) continue;
       removeRegistration(clan, player);

@@ -83,7 +83,8 @@ class Statement {
       case SQLITE_IOERR_SHMSIZE:
         throw Database::Busy(fault);
       default:
-        if ((result & 0xFF) == SQLITE_BUSY) throw Database::Busy(fault);
+        const int generalCode = result & 0xFF;
+        if (generalCode == SQLITE_BUSY) throw Database::Busy(fault);
         throw std::runtime_error(fault);
     }
   }

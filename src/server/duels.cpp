@@ -46,7 +46,7 @@ std::vector<std::string> Seeker::commonMaps(const Seeker& other) const {
 
 Seeker Duels::seekerOf(const std::string& player, const Record& request) {
   demand(game_.player(player).deck().complete(), "the deck isn't complete");
-  Seeker seeker{player, runtime::toInteger(member(request, "v")), {}};
+  Seeker seeker{.player = player, .version = runtime::toInteger(member(request, "v")), .maps = {}};
   for (const Record& map : member(request, "maps_list")) {
     if (game_.rules.maps.contains(toText(map))) runtime::addOnce(seeker.maps, toText(map));
   }

@@ -85,7 +85,7 @@ std::string GameServer::address() const {
 }
 
 void GameServer::turn(int milliseconds) {
-  http_.turn(waitingLine_.isEmpty() ? milliseconds : 0);
+  http_.turn(waitingLine_.isEmpty() ? milliseconds : 0);  // doesn't wait while there are requests to handle
   waitingLine_.serve();
   timers_.turn();
   game_.wars.turn();

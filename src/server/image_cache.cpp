@@ -13,8 +13,7 @@ bool ImageCache::upload(const std::string& name, std::string picture) {
   const bool isJpeg = picture.starts_with("\xFF\xD8\xFF");
   if (!isValidName || !isJpeg || picture.size() > largest) return false;
 
-  const bool isNew = pictures_.try_emplace(name, std::move(picture)).second;
-  if (!isNew) return true;
+  if (!pictures_.try_emplace(name, std::move(picture)).second) return true;  // it exists already
   names_.push_back(name);
   if (names_.size() > mostPictures) {
     pictures_.erase(names_.front());
