@@ -18,7 +18,7 @@ namespace lobby {
 using gui::LAYER, gui::Symbol;
 
 // Seconds
-static constexpr double untilWaitingIsShown = 1.5, untilFailure = 7, betweenAttempts = 0.2;
+static constexpr double untilWaitingIsShown = 1.5, untilFailure = 7, betweenDecisions = 0.2;
 
 // A request that the player waits for, until its callback has been called.
 class Requests::Running : public std::enable_shared_from_this<Running> {
@@ -30,80 +30,93 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
         callback_(std::move(callback)),
         dialog_(client_.frame.modalDialog()),
         box_(client_.dialogs.get<Dialog_Process>()),
-        block_(client_.application.stage.blockInput()) {
+        input_block_(client_.application.stage.blockInput()) {
     client_.frame.locked = true;
     if (dialog_) dialog_->touchableChildren = false;
   }
 
-  void press(const std::string& cmd, runtime::Record params, const Price& price) {
-    press_ = unanswered_.beginRequest(cmd, std::move(params));
+  void startDecision(const std::string& cmd, runtime::Record params, const Price& price) {
+    decision_ = unanswered_.beginRequest(cmd, std::move(params));
     price_ = price;
-    again_ = client_.server.transport->reconnections.add(
+    reconnection_listener_ = client_.server.transport->reconnections.add(
         [this] {
           next_attempt_ = 0;
-          sendPress();
+          sendDecision();
         },
         Unanswered::afterResentMessages);
-    sendPress();
-    wait();
+    sendDecision();
+    waitForAnswer();
   }
-  void report(const std::string& cmd, runtime::Record params) {
-    unanswered_.report(cmd, std::move(params),
-                       [self = weak_from_this(), callback = callback_](const auto& answer, bool refused) {
-                         const std::shared_ptr<Running> running = self.lock();
-                         if (running && running->callback_) return running->hear(answer, refused);
-                         if (answer) callback(answer);
-                       });
-    wait();
+
+  void startReport(const std::string& cmd, runtime::Record params) {
+    const auto handleReportAnswer = [self = weak_from_this(), callback = callback_](
+                                        const runtime::RecordPtr& answer, bool refused) {
+      const std::shared_ptr<Running> running = self.lock();
+      const bool is_waiting = running && running->callback_;
+      if (is_waiting) {
+        running->handleAnswer(answer, refused);
+      } else if (answer) {
+        callback(answer);  // the player has already closed the notice of the failure
+      }
+    };
+    unanswered_.report(cmd, std::move(params), handleReportAnswer);
+    waitForAnswer();
   }
 
  private:
-  void wait() {
+  // Does nothing if the request has ended or failed already.
+  void waitForAnswer() {
     if (failed_ || !callback_) return;
     setDialogAvailable(false);
-    frames_ = client_.loop.enterFrame.add([this] { watch(); });
+    frame_listener_ = client_.loop.enterFrame.add([this] { updateWaiting(); });
   }
 
   // Sends the decision as soon as all reports are answered and the session is up to date. It is sent again
   // after connection errors and new logins; because of its number, the server executes it only once.
-  void sendPress() {
-    if (!press_ || request_.sent() || waited_ < next_attempt_) return;
-    next_attempt_ = waited_ + betweenAttempts;
+  void sendDecision() {
+    if (!decision_ || request_.sent() || waited_ < next_attempt_) return;
+    next_attempt_ = waited_ + betweenDecisions;
     unanswered_.sendPending();
     if (!unanswered_.isSettled()) return client_.server.transport->retryNow();
-    const bool has_waited = renewals_at_start_ != unanswered_.renewals();
+
+    const bool was_session_renewed = renewals_at_start_ != unanswered_.renewals();
     // If the session was updated during a lesson, the request isn't sent, because the update may show that it
     // was executed already. If not, the lesson asks for the click again.
-    if (has_waited && client_.frame.tutorialRuns()) return end(nullptr);
-    runtime::Record sent = press_->numbered();
-    if (has_waited || unanswered_.isRenewalScheduled()) sent["__price"] = price_;
-    request_ = client_.server.Request(press_->cmd, std::move(sent), [this](const auto& answer) {
-      const bool refused = request_.refused();
-      if (answer && runtime::member(*answer, "error") == "other_price") {
-        unanswered_.markAnswered();
-        unanswered_.markStale();
-        client_.gui.sounds.Play("gui_cancel");
-        return end(nullptr);
-      }
-      if (!answer && !refused) {
-        request_ = {};  // resets sent(), so that `watch` sends the request again
-        return;
-      }
-      unanswered_.markAnswered();
-      if (refused) unanswered_.markStale();
-      hear(answer, refused);
-    });
+    if (was_session_renewed && client_.frame.tutorialRuns()) return end(nullptr);
+    runtime::Record params = decision_->numberedParams();
+    const bool may_price_have_changed = was_session_renewed || unanswered_.isRenewalScheduled();
+    if (may_price_have_changed) params["__price"] = price_;  // lets the server compare it
+    request_ = client_.server.Request(decision_->cmd, std::move(params),
+                                      [this](const auto& answer) { handleDecisionAnswer(answer); });
     if (request_.sent()) {
-      unanswered_.markSent(*press_);  // already now, since the game may be closed before the answer
+      unanswered_.markSent(*decision_);  // already now, since the game may be closed before the answer
     } else {
       request_.withdraw();  // the next frame sends it again
       client_.server.transport->retryNow();
     }
   }
 
-  void hear(const runtime::RecordPtr& answer, bool refused) {
+  void handleDecisionAnswer(const runtime::RecordPtr& answer) {
+    const bool refused = request_.refused();
+    const bool is_lost = !answer && !refused;
+    if (is_lost) {
+      request_ = {};  // resets sent(), so that `updateWaiting` sends the request again
+      return;
+    }
+    unanswered_.markAnswered();
+    const bool has_price_changed = answer && runtime::member(*answer, "error") == "other_price";
+    if (refused || has_price_changed) unanswered_.markSessionStale();
+    if (has_price_changed) {
+      client_.gui.sounds.Play("gui_cancel");
+      end(nullptr);  // the player sees the new price in the updated views
+    } else {
+      handleAnswer(answer, refused);
+    }
+  }
+
+  void handleAnswer(const runtime::RecordPtr& answer, bool refused) {
     if (failed_) {
-      late_ = answer;
+      late_answer_ = answer;
     } else if (answer) {
       end(answer);
     } else {
@@ -111,97 +124,116 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
     }
   }
 
-  // Called in every frame. Adds at most a second per frame to the waiting time, so that standby doesn't
-  // count.
-  void watch() {
+  // Called in every frame. Shows after a while that the player has to wait, and later that the request has
+  // failed.
+  void updateWaiting() {
+    constexpr double longest_frame = 1000;  // milliseconds; the rest is standby, which doesn't count
     const double now = client_.application.clock->milliseconds();
-    waited_ += std::min(now - std::exchange(watched_at_, now), 1000.) / 1000;
-    if (waited_ > untilWaitingIsShown && !isShown()) {
-      show();
+    waited_ += std::min(now - last_update_, longest_frame) / 1000;
+    last_update_ = now;
+
+    if (waited_ > untilWaitingIsShown && !isBoxShown()) {
+      showBox();
       box_.onShow();
-      if (!press_ && !unanswered_.isAsking() && !unanswered_.isWaking()) return fail(false);
+      const bool is_report_unsent = !decision_ && !unanswered_.isSending();
+      if (is_report_unsent && !unanswered_.wasJustResumed()) return fail(/*refused=*/false);
     } else if (waited_ > untilFailure) {
-      return fail(false);
+      return fail(/*refused=*/false);
     }
-    sendPress();
+    sendDecision();
   }
 
+  // Shows a notice of the failure. The callback is called when the player closes it.
   void fail(bool refused) {
     failed_ = true;
     request_.withdraw();
-    frames_.remove();
-    again_.remove();
-    block_.reset();
+    frame_listener_.remove();
+    reconnection_listener_.remove();
+    input_block_.reset();
     if (dialog_) dialog_->touchableChildren = false;  // set again, since a transition may have changed it
     box_.onFailure(refused);
-    shade();
-    show();
-    runtime::Stage& stage = client_.application.stage;
-    filter_ = stage.pointerFilter.add([this](runtime::PointerEvent& event) {
-      const auto holds = [&](const runtime::Container* view) {
-        return view && event.target && view->contains(*event.target);
-      };
-      const Symbol* dialog = client_.frame.modalDialog();  // stays usable if it was opened after the request
-      if (!holds(&client_.gui.displayList.container()) || holds(&box_)) return;
-      if (dialog == dialog_ || !holds(dialog)) event.stop();  // blocks all other views, even above the notice
-    });
-    resized_ = stage.resized.add([this] {
+    darkenViews();
+    showBox();
+    blockOtherViews();
+    resize_listener_ = client_.application.stage.resized.add([this] {
       client_.gui.displayList.remove(*shade_);
-      shade();
-      show();
+      darkenViews();
+      showBox();
     });
     client_.gui.sounds.Play("window_flyout");
     client_.gui.pauseTaps();
-    close_ = box_.btn_close.pointer().add([this](const runtime::PointerEvent& event) {
-      if (event.kind != runtime::PointerEvent::tap) return;
-      client_.gui.sounds.Play("gui_click_close");
-      filter_.remove();
-      resized_.remove();
-      client_.gui.displayList.remove(*shade_);
-      client_.track.CustomEvent(platform::Metric::MODAL_SERVER_COMMAND_FAILED);
-      end(nullptr);
+    close_listener_ = box_.btn_close.pointer().add([this](const runtime::PointerEvent& event) {
+      if (event.kind == runtime::PointerEvent::tap) closeNotice();
     });
   }
 
+  // Blocks all views but the notice, even those above it. A dialog that was opened after the request stays
+  // usable.
+  void blockOtherViews() {
+    pointer_filter_ = client_.application.stage.pointerFilter.add([this](runtime::PointerEvent& event) {
+      const auto isTargetIn = [&](const runtime::Container* view) {
+        return view && event.target && view->contains(*event.target);
+      };
+      if (!isTargetIn(&client_.gui.displayList.container()) || isTargetIn(&box_)) return;
+      const Symbol* top_dialog = client_.frame.modalDialog();
+      const bool is_in_later_dialog = top_dialog != dialog_ && isTargetIn(top_dialog);
+      if (!is_in_later_dialog) event.stop();
+    });
+  }
+
+  void closeNotice() {
+    client_.gui.sounds.Play("gui_click_close");
+    pointer_filter_.remove();
+    resize_listener_.remove();
+    client_.gui.displayList.remove(*shade_);
+    client_.track.CustomEvent(platform::Metric::MODAL_SERVER_COMMAND_FAILED);
+    end(nullptr);
+  }
+
   void end(const runtime::RecordPtr& answer) {
-    frames_.remove();
-    again_.remove();
-    close_.remove();
-    block_.reset();
+    frame_listener_.remove();
+    reconnection_listener_.remove();
+    close_listener_.remove();
+    input_block_.reset();
     setDialogAvailable(true);
     if (dialog_) dialog_->touchableChildren = true;
-    if (isShown()) {
+    if (isBoxShown()) {
       client_.gui.displayList.remove(box_);
       client_.gui.pauseTaps();
     }
     client_.frame.locked = false;
+
+    // The callback may start the next request, so this one is removed before the call.
     const AnswerCallback callback = std::exchange(callback_, nullptr);
     client_.application.release(std::exchange(requests_.running_, nullptr));
     // After a failure in a lesson, the session is updated, because it shows whether the request was executed.
     if (failed_ && client_.frame.tutorialRuns()) {
       unanswered_.giveUp();
-      unanswered_.markStale();
+      unanswered_.markSessionStale();
     }
     callback(answer);
-    if (late_) callback(late_);
+    if (late_answer_) callback(late_answer_);
   }
 
-  void shade() {
+  // Covers everything below the notice. Called again when the window is resized.
+  void darkenViews() {
     const runtime::Stage& stage = client_.application.stage;
     shade_ = std::make_shared<runtime::Shape>();
     shade_->rectangle({0, 0, double(stage.stageWidth()), double(stage.stageHeight())}, 0x8A8A8A);
     shade_->blendMode = runtime::BlendMode::multiply;
     client_.gui.displayList.insert(*shade_, LAYER::GUI_MODAL_DIALOG - 1);
   }
-  bool isShown() const { return client_.gui.displayList.has(box_); }
-  void show() {  // also called after the window was resized
-    if (isShown()) client_.gui.displayList.remove(box_);
+  bool isBoxShown() const { return client_.gui.displayList.has(box_); }
+  void showBox() {  // also called after the window was resized
+    if (isBoxShown()) client_.gui.displayList.remove(box_);
     box_.rescale(client_.frame.dialogScale());
     client_.gui.displayList.insertCentered(box_, LAYER::GUI_MODAL_DIALOG + 1);
   }
+  // Makes the dialog that has sent the request grey, or normal again.
   void setDialogAvailable(bool available) {
-    if (!dialog_ || is_grey_ == !available) return;
-    is_grey_ = !available;
+    const bool is_available = !is_dialog_grey_;
+    if (!dialog_ || available == is_available) return;
+    is_dialog_grey_ = !available;
     gui::SetDialogAvailabilityDisplayState(client_.gui.looks, *dialog_, available);
   }
 
@@ -210,19 +242,20 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
   Client& client_;
   AnswerCallback callback_;  // null after the call
   Symbol* const dialog_;     // null if a screen has sent the request
-  Dialog_Process& box_;
-  std::shared_ptr<void> block_;
-  std::optional<Unanswered::Request> press_;  // not set for reports
-  Price price_;                               // what the player has agreed to pay
+  Dialog_Process& box_;      // shows that the player has to wait, and after that the failure
+  std::shared_ptr<void> input_block_;
+  std::optional<Unanswered::Request> decision_;  // not set for reports
+  Price price_;                                  // what the player has agreed to pay
   const int renewals_at_start_ = unanswered_.renewals();
   net::SentRequest request_;
   // The answer, if it arrived after the player was notified that there is none
-  runtime::RecordPtr late_;
-  bool failed_ = false, is_grey_ = false;
-  double watched_at_ = client_.application.clock->milliseconds();
+  runtime::RecordPtr late_answer_;
+  bool failed_ = false, is_dialog_grey_ = false;
+  double last_update_ = client_.application.clock->milliseconds();
   double waited_ = 0, next_attempt_ = 0;  // seconds
-  runtime::Listener frames_, again_, close_, filter_, resized_;
-  std::shared_ptr<runtime::Shape> shade_;
+  runtime::Listener frame_listener_, reconnection_listener_, close_listener_, pointer_filter_,
+      resize_listener_;
+  std::shared_ptr<runtime::Shape> shade_;  // darkens the views below the notice of a failure
 };
 
 Requests::Requests(Client& client) : client_(client), unanswered_(std::make_unique<Unanswered>(client)) {}
@@ -230,14 +263,15 @@ Requests::~Requests() = default;
 
 std::shared_ptr<Requests::Running> Requests::startRequest(AnswerCallback callback) {
   ASSERT(!running_, "a request is waited for already");
-  return running_ = std::make_shared<Running>(
-             *this, [this, callback = std::move(callback)](const runtime::RecordPtr& answer) {
-               if (answer) {
-                 client_.application.errors.guard([&] { storeNewTrophyChest(client_, *answer); });
-                 client_.session->updateQuest(runtime::member(*answer, "quest_update"));
-               }
-               callback(answer);
-             });
+  const auto applyAndCallBack = [this, callback = std::move(callback)](const runtime::RecordPtr& answer) {
+    if (answer) {
+      client_.application.errors.guard([&] { storeNewTrophyChest(client_, *answer); });
+      client_.session->updateQuest(runtime::member(*answer, "quest_update"));
+    }
+    callback(answer);
+  };
+  running_ = std::make_shared<Running>(*this, applyAndCallBack);
+  return running_;
 }
 
 void Requests::modalServerRequest(const std::string& cmd, runtime::Record params, AnswerCallback callback) {
@@ -246,7 +280,7 @@ void Requests::modalServerRequest(const std::string& cmd, runtime::Record params
 
 void Requests::modalServerRequest(const std::string& cmd, runtime::Record params, const Price& price,
                                   AnswerCallback callback) {
-  startRequest(std::move(callback))->press(cmd, std::move(params), price);
+  startRequest(std::move(callback))->startDecision(cmd, std::move(params), price);
 }
 
 void Requests::modalCommand(const std::string& category, const std::string& cmd, runtime::Record params,
@@ -263,7 +297,7 @@ void Requests::modalCommand(const std::string& category, const std::string& cmd,
 void Requests::modalReport(const std::string& category, const std::string& cmd, runtime::Record params,
                            AnswerCallback callback) {
   params["command"] = cmd;
-  startRequest(std::move(callback))->report(category + ".commands", std::move(params));
+  startRequest(std::move(callback))->startReport(category + ".commands", std::move(params));
 }
 
 void Requests::report(const std::string& cmd, runtime::Record params, AnswerCallback callback) {
@@ -274,7 +308,7 @@ void Requests::report(const std::string& cmd, runtime::Record params, AnswerCall
 }
 
 void Requests::cancelUnanswered() { unanswered_->giveUp(); }
-void Requests::renewSession() { unanswered_->markStale(); }
+void Requests::renewSession() { unanswered_->markSessionStale(); }
 void Requests::markBattleStarted() { unanswered_->markBattleStarted(); }
 void Requests::markBattleEnded() { unanswered_->markBattleEnded(); }
 void Requests::renewSessionWhenFree(double seconds) { unanswered_->renewSessionWhenFree(seconds * 1000); }
@@ -292,6 +326,7 @@ bool Requests::isRenewalScheduled() const { return unanswered_->isRenewalSchedul
 
 bool Requests::waitForSync(Callback next, bool anyway) {
   if (!anyway && unanswered_->isSettled()) return false;
+  // The smallest request. Like every request, it is only sent once everything else is up to date.
   modalServerRequest("time.sync", runtime::Record::object(), [next = std::move(next)](const auto& answer) {
     if (answer && next) next();
   });
@@ -331,11 +366,13 @@ void Requests::showConfirmationBox(std::optional<std::string_view> title, std::s
   Dialog_ConfirmationMsgBox& box = client_.dialogs.get<Dialog_ConfirmationMsgBox>();
   client_.frame.showInTurn(
       box, [=, this, &box, title = std::optional<std::string>(title), message = std::string(message)] {
-        for (const bool yes : {true, false}) {
-          client_.frame.onClick(yes ? box.btn_yes : box.btn_no, [=, this, &box] {
+        const auto answerOnClick = [&](gui::Button& button, bool yes) {
+          client_.frame.onClick(button, [this, &box, on_result, yes] {
             client_.frame.closeModalDialog(box, [on_result, yes] { on_result(yes); });
           });
-        }
+        };
+        answerOnClick(box.btn_yes, true);
+        answerOnClick(box.btn_no, false);
         box.fillup(title, message);
         client_.frame.showModalDialog(box);
       });

@@ -29,15 +29,15 @@ class Unanswered {
     runtime::Record params;
     std::string number;
 
-    bool isLike(const Request& other) const { return cmd == other.cmd && params == other.params; }
-    runtime::Record numbered() const;  // returns the parameters with the number added
+    bool hasSameContent(const Request& other) const { return cmd == other.cmd && params == other.params; }
+    runtime::Record numberedParams() const;
   };
 
   // Requests for decisions of the player. If the player repeats an unanswered one, it keeps its number. If
   // the player decides anything else or closes the game, the request is given up: the server is told not to
   // execute it any more.
   Request beginRequest(const std::string& cmd, runtime::Record params);
-  void markSent(Request press);  // called when the request is sent, and `markAnswered` when it is answered
+  void markSent(Request decision);  // called when the request is sent, and `markAnswered` when it is answered
   void markAnswered();
   // To be called if the last answered request has paid for a battle. This request is also given up if the
   // game is closed before the battle ends.
@@ -48,16 +48,16 @@ class Unanswered {
   using AnswerCallback = std::function<void(const runtime::RecordPtr& answer, bool refused)>;
   // For what has already happened: the request is repeated until the server answers, if necessary in the next
   // run of the program. If the first attempt fails, the callback is called with null first.
-  void report(const std::string& cmd, runtime::Record params, AnswerCallback answered);
+  void report(const std::string& cmd, runtime::Record params, AnswerCallback on_answer);
 
   // Returns the parameters of the newest unanswered reports of this command, as many as fit into a request.
   runtime::Record storedReports(const std::string& cmd) const;
 
   // Whether all reports are answered and the session is up to date. If not, `sendPending` sends requests.
   bool isSettled() const;
-  bool isAsking() const { return asked_.sent(); }
-  bool isWaking() const;                  // true shortly after standby, while the connection is restored
-  void markStale() { is_stale_ = true; }  // to be called if the session is out of date
+  bool isSending() const { return sent_request_.sent(); }  // whether one of these requests is running
+  bool wasJustResumed() const;  // true shortly after standby, while the connection is restored
+  void markSessionStale() { is_session_stale_ = true; }  // to be called if the session is out of date
   // For changes that come with time, such as a new day: updates the session after a random part of `within`
   // milliseconds, once no request, battle or lesson is running. Requests of the player don't wait for it.
   void renewSessionWhenFree(double within);
@@ -71,18 +71,22 @@ class Unanswered {
  private:
   struct Report {
     Request request;
-    AnswerCallback answered;  // empty if an earlier run of the program has made the report
-    double since;             // when the report was made, in milliseconds
-    bool is_missed = false;   // the callback has been called with null
+    AnswerCallback on_answer;  // empty if an earlier run of the program has made the report
+    double made_at;            // in milliseconds
+    bool has_failed = false;   // whether `on_answer` has been called with null
   };
-  Request numbered(const std::string& cmd, runtime::Record params);
+  Request makeRequest(const std::string& cmd, runtime::Record params);
   void enterSession();
-  void ask(const std::string& cmd, runtime::Record params, AnswerCallback answered);
-  void askFirstReport();
+  void forgetRequests();
+  void readStoredRequests();
+  void send(const std::string& cmd, runtime::Record params, AnswerCallback on_answer);
+  void sendFirstReport();
+  void finishFirstReport(const runtime::RecordPtr& answer, bool refused);
   void fetchOwnData();
+  bool needsRenewal() const;
   bool isFree() const;
-  void reportNoAnswer();
-  void tellUnseen();
+  void notifyOfFailure();
+  void showUnseenReward();
   void save();
 
   Client& client_;
@@ -92,25 +96,25 @@ class Unanswered {
   std::optional<Request> unanswered_decision_;
   // Numbers of the last answered decision and of the one that paid for the current battle, or ""
   std::string answered_number_, battle_payment_;
-  double decided_at_ = 0;              // when the player last made the unanswered decision; Unix time
-  int renewals_at_sending_ = 0;        // `renewals_` when the unanswered decision was sent
-  std::vector<std::string> given_up_;  // numbers of given-up requests, sent with the next request
+  double decided_at_ = 0;                      // when the player last made the unanswered decision; Unix time
+  int renewals_at_sending_ = 0;                // `renewals_` when the unanswered decision was sent
+  std::vector<std::string> given_up_numbers_;  // of given-up requests, sent with the next request
   static constexpr double never = std::numeric_limits<double>::infinity();
-  bool is_stale_ = false;
+  bool is_session_stale_ = false;
   double renew_at_ = never;  // when to update the session, in milliseconds
   int renewals_ = 0;
   std::deque<Report> reports_;  // in chronological order
   // Rewards that the player hasn't seen yet. If the game is closed now, the next run asks for them again.
-  struct Unseen {
+  struct UnseenReward {
     Request request;
     // Null if this run of the program has sent the request, since its sender shows the reward.
     runtime::RecordPtr answer;
   };
-  std::deque<Unseen> unseen_;
-  net::SentRequest asked_;
+  std::deque<UnseenReward> unseen_rewards_;
+  net::SentRequest sent_request_;  // the running request of a report or a renewal
   // When the next request may be sent, and when the last standby ended; in milliseconds
-  double not_before_ = 0, woke_at_ = -never;
-  runtime::Listener frames_, wakes_, again_;
+  double next_attempt_at_ = 0, resumed_at_ = -never;
+  runtime::Listener frame_listener_, resume_listener_, reconnection_listener_;
 };
 
 }  // namespace lobby
