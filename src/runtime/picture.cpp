@@ -25,6 +25,10 @@ namespace {
 constexpr std::uint64_t largestArea = 4096 * 4096;
 constexpr Picture::Pixel broken = 0xFFFF00FF;
 
+// A chunk of a PNG file consists of its length, its type, its content and a checksum.
+constexpr std::size_t pngSignatureSize = 8, chunkLengthSize = 4, chunkTypeSize = 4, checksumSize = 4;
+constexpr std::size_t chunkHeaderSize = chunkLengthSize + chunkTypeSize;
+
 std::uint32_t bigEndian(const std::uint8_t* bytes) {
   return std::uint32_t{bytes[0]} << 24 | bytes[1] << 16 | bytes[2] << 8 | bytes[3];
 }
@@ -39,16 +43,22 @@ void checkSize(std::uint64_t width, std::uint64_t height, const std::string& nam
 
 // Returns whether the checksums of a PNG file are right. They are compared when the file is loaded, because
 // its pixels are only decoded much later, when an error can't be reported any more.
-bool intact(const std::string& png) {
-  constexpr std::size_t signature = 8, lengthAndType = 8, checksum = 4;
-  for (std::size_t at = signature; at + lengthAndType + checksum <= png.size();) {
-    const std::uint8_t* chunk = bytesOf(png) + at;
+bool hasRightChecksums(const std::string& png) {
+  std::size_t position = pngSignatureSize;
+  while (position + chunkHeaderSize + checksumSize <= png.size()) {
+    const std::uint8_t* chunk = bytesOf(png) + position;
+    const std::uint8_t* type = chunk + chunkLengthSize;
     const std::size_t length = bigEndian(chunk);
-    if (length > png.size() - at - lengthAndType - checksum) return false;
-    const std::uint32_t sum = libdeflate_crc32(0, chunk + 4, length + 4);
-    if (sum != bigEndian(chunk + lengthAndType + length)) return false;
-    if (std::memcmp(chunk + 4, "IEND", 4) == 0) return true;
-    at += lengthAndType + length + checksum;
+    const bool isTruncated = length > png.size() - position - chunkHeaderSize - checksumSize;
+    if (isTruncated) return false;
+
+    const std::uint32_t checksum = libdeflate_crc32(0, type, chunkTypeSize + length);
+    const std::uint32_t storedChecksum = bigEndian(chunk + chunkHeaderSize + length);
+    if (checksum != storedChecksum) return false;
+
+    const bool isEnd = std::memcmp(type, "IEND", chunkTypeSize) == 0;
+    if (isEnd) return true;
+    position += chunkHeaderSize + length + checksumSize;
   }
   return false;
 }
@@ -71,9 +81,8 @@ struct Size {
 // Throws if the file isn't intact.
 Size sizeOfPng(const std::string& bytes, const std::string& name) {
   Png header;
-  if (!png_image_begin_read_from_memory(&header, bytes.data(), bytes.size()) || !intact(bytes)) {
-    throw std::runtime_error("broken picture " + name);
-  }
+  const bool isPng = png_image_begin_read_from_memory(&header, bytes.data(), bytes.size());
+  if (!isPng || !hasRightChecksums(bytes)) throw std::runtime_error("broken picture " + name);
   checkSize(header.width, header.height, name);
   return {static_cast<int>(header.width), static_cast<int>(header.height)};
 }
@@ -84,12 +93,13 @@ Size sizeOfJpeg(const std::string& bytes, const std::string& name) {
   const Jpeg header(tjInitDecompress(), tjDestroy);
   Size size;
   int subsampling = 0, colors = 0;
-  const auto end = bytes.rfind("\xFF\xD9");
-  if (tjDecompressHeader3(header.get(), bytesOf(bytes), bytes.size(), &size.width, &size.height, &subsampling,
-                          &colors) ||
-      end == bytes.npos || bytes.find("\xFF\xDA", end) != bytes.npos) {
-    throw std::runtime_error("broken picture " + name);
-  }
+  const bool isReadable = tjDecompressHeader3(header.get(), bytesOf(bytes), bytes.size(), &size.width,
+                                              &size.height, &subsampling, &colors) == 0;
+  const std::string_view endMarker = "\xFF\xD9", pixelsMarker = "\xFF\xDA";
+  const std::size_t end = bytes.rfind(endMarker);
+  // The end marker of a thumbnail is followed by the pixels of the picture itself.
+  const bool isTruncated = end == bytes.npos || bytes.find(pixelsMarker, end) != bytes.npos;
+  if (!isReadable || isTruncated) throw std::runtime_error("broken picture " + name);
   checkSize(size.width, size.height, name);
   return size;
 }
@@ -99,66 +109,86 @@ Size sizeOf(const std::string& bytes, const std::string& name) {
 }
 
 // Adds each byte of a pixel separately.
-Picture::Pixel sum(Picture::Pixel one, Picture::Pixel other) {
-  constexpr Picture::Pixel low = 0x7F7F7F7F;
-  return ((one & low) + (other & low)) ^ ((one ^ other) & ~low);
+Picture::Pixel addBytes(Picture::Pixel one, Picture::Pixel other) {
+  constexpr Picture::Pixel lowBits = 0x7F7F7F7F;  // their sum doesn't overflow into the next byte
+  return ((one & lowBits) + (other & lowBits)) ^ ((one ^ other) & ~lowBits);
 }
 
 // Prefix sum: adds to each pixel all those before it.
-void addUp(Picture::Pixel* line, std::size_t width) {
-  constexpr Pixels none{};
-  Pixels last = none;
+void toPrefixSum(Picture::Pixel* line, std::size_t width) {
+  constexpr Pixels zeros{};
+  Pixels sumBefore = zeros;  // each element is the sum of all pixels before these four
   std::size_t x = 0;
   for (; x + 4 <= width; x += 4) {
     Pixels pixels = pixelsAt(line + x);
-    pixels = sumOfBytes(pixels, __builtin_shufflevector(none, pixels, 3, 4, 5, 6));
-    pixels = sumOfBytes(pixels, __builtin_shufflevector(none, pixels, 2, 3, 4, 5));
-    pixels = sumOfBytes(pixels, last);
+    const Pixels movedByOne = __builtin_shufflevector(zeros, pixels, 3, 4, 5, 6);
+    pixels = sumOfBytes(pixels, movedByOne);
+    const Pixels movedByTwo = __builtin_shufflevector(zeros, pixels, 2, 3, 4, 5);
+    pixels = sumOfBytes(pixels, movedByTwo);
+    pixels = sumOfBytes(pixels, sumBefore);
     std::memcpy(line + x, &pixels, sizeof pixels);
-    last = __builtin_shufflevector(pixels, pixels, 3, 3, 3, 3);
+    sumBefore = __builtin_shufflevector(pixels, pixels, 3, 3, 3, 3);
   }
-  Picture::Pixel* const rest = x > 0 ? line + x - 1 : line;
-  std::partial_sum(rest, line + width, rest, sum);
+  // The remaining pixels continue from the last sum.
+  Picture::Pixel* const start = x > 0 ? line + x - 1 : line;
+  std::partial_sum(start, line + width, start, addBytes);
+}
+
+// Returns the compressed rows of a file in the form that `save` writes, or "" for other forms.
+std::string rowsOfPlainPng(const std::string& bytes) {
+  constexpr std::size_t firstData = 33;  // after the signature and the header
+  constexpr std::size_t endChunkSize = chunkHeaderSize + checksumSize;
+  constexpr std::string_view plainForm("\x08\x06\0\0\0", 5);  // 8 bits per channel, alpha, not interlaced
+  const std::size_t formPosition = firstData - checksumSize - plainForm.size();
+  if (bytes.compare(formPosition, plainForm.size(), plainForm) != 0) return "";
+
+  std::string rows;
+  std::size_t position = firstData;
+  while (bytes.compare(position + chunkLengthSize, chunkTypeSize, "IDAT") == 0) {
+    const std::size_t length = bigEndian(bytesOf(bytes) + position);
+    rows.append(bytes, position + chunkHeaderSize, length);
+    position += chunkHeaderSize + length + checksumSize;
+  }
+  const bool hasOtherChunks = position + endChunkSize != bytes.size();
+  return hasOtherChunks ? "" : rows;
+}
+
+// Reverses the filter of a PNG row, which has stored each pixel as its difference to another one. Returns
+// false for filters that `save` doesn't use.
+bool reverseFilter(char filter, Picture::Pixel* line, std::size_t width, const Picture::Pixel* lineAbove) {
+  if (filter == PNG_FILTER_VALUE_SUB) {
+    toPrefixSum(line, width);
+  } else if (filter == PNG_FILTER_VALUE_UP) {
+    if (lineAbove) std::transform(line, line + width, lineAbove, line, addBytes);
+  } else if (filter != PNG_FILTER_VALUE_NONE) {
+    return false;
+  }
+  return true;
 }
 
 // Decodes pictures in the form that `save` writes, in a third of libpng's time. Returns false for other
 // forms.
 bool unpackPlainPng(const std::string& bytes, Picture& picture) {
-  constexpr std::size_t firstData = 33, lengthAndType = 8, checksum = 4, end = 12;
-  constexpr std::string_view form("\x08\x06\0\0\0", 5);  // 8 bits per channel, with alpha, not interlaced
-  if (bytes.compare(firstData - checksum - form.size(), form.size(), form) != 0) return false;
-  std::string packed;
-  std::size_t at = firstData;
-  while (bytes.compare(at + 4, 4, "IDAT") == 0) {
-    const std::size_t length = bigEndian(bytesOf(bytes) + at);
-    packed.append(bytes, at + lengthAndType, length);
-    at += lengthAndType + length + checksum;
-  }
-  if (at + end != bytes.size()) return false;  // the file has chunks that `save` doesn't write
+  const std::string packedRows = rowsOfPlainPng(bytes);
+  if (packedRows.empty()) return false;
 
   const std::size_t width = picture.width(), height = picture.height();
-  const std::size_t size = (4 * width + 1) * height;
-  const auto unpacked = std::make_unique_for_overwrite<char[]>(size);
+  const std::size_t rowSize = 1 + sizeof(Picture::Pixel) * width;  // the first byte is the filter
+  const auto rows = std::make_unique_for_overwrite<char[]>(rowSize * height);
   const std::unique_ptr<libdeflate_decompressor, void (*)(libdeflate_decompressor*)> unpacker(
       libdeflate_alloc_decompressor(), libdeflate_free_decompressor);
-  if (libdeflate_zlib_decompress(unpacker.get(), packed.data(), packed.size(), unpacked.get(), size,
-                                 nullptr) != LIBDEFLATE_SUCCESS) {
-    return false;
-  }
-  const char* from = unpacked.get();
-  Picture::Pixel *line = picture.pixels(), *above = nullptr;
-  for (std::size_t y = 0; y < height; ++y, above = std::exchange(line, line + width)) {
-    const char way = *from++;
-    std::memcpy(line, from, 4 * width);
-    from += 4 * width;
+  const auto result = libdeflate_zlib_decompress(unpacker.get(), packedRows.data(), packedRows.size(),
+                                                 rows.get(), rowSize * height, nullptr);
+  if (result != LIBDEFLATE_SUCCESS) return false;
+
+  Picture::Pixel *line = picture.pixels(), *lineAbove = nullptr;
+  for (std::size_t y = 0; y < height; ++y) {
+    const char* row = rows.get() + y * rowSize;
+    std::memcpy(line, row + 1, sizeof(Picture::Pixel) * width);
     std::transform(line, line + width, line, redFirst);
-    if (way == PNG_FILTER_VALUE_SUB) {
-      addUp(line, width);
-    } else if (way == PNG_FILTER_VALUE_UP) {
-      if (above) std::transform(line, line + width, above, line, sum);
-    } else if (way != PNG_FILTER_VALUE_NONE) {
-      return false;
-    }
+    if (!reverseFilter(row[0], line, width, lineAbove)) return false;
+    lineAbove = line;
+    line += width;
   }
   return true;
 }
@@ -173,16 +203,18 @@ void unpackPng(const std::string& bytes, Picture& picture) {
 
 void unpackJpeg(const std::string& bytes, Picture& picture) {
   const Jpeg jpeg(tjInitDecompress(), tjDestroy);
-  if (tjDecompress2(jpeg.get(), bytesOf(bytes), bytes.size(),
-                    reinterpret_cast<std::uint8_t*>(picture.pixels()), picture.width(), 0, picture.height(),
-                    TJPF_BGRA, TJFLAG_LIMITSCANS) &&
-      tjGetErrorCode(jpeg.get()) == TJERR_FATAL) {
-    picture.fill(broken);
-  }
+  auto* target = reinterpret_cast<std::uint8_t*>(picture.pixels());
+  const bool hasFaults = tjDecompress2(jpeg.get(), bytesOf(bytes), bytes.size(), target, picture.width(),
+                                       /*pitch=*/0, picture.height(), TJPF_BGRA, TJFLAG_LIMITSCANS) != 0;
+  if (hasFaults && tjGetErrorCode(jpeg.get()) == TJERR_FATAL) picture.fill(broken);
 }
 
 void unpack(const std::string& bytes, Picture& picture) {
-  isJpeg(bytes) ? unpackJpeg(bytes, picture) : unpackPng(bytes, picture);
+  if (isJpeg(bytes)) {
+    unpackJpeg(bytes, picture);
+  } else {
+    unpackPng(bytes, picture);
+  }
 }
 
 // Decodes a file that was loaded earlier. If it has been deleted, damaged or replaced by a picture of another
@@ -190,45 +222,97 @@ void unpack(const std::string& bytes, Picture& picture) {
 void unpackFile(const std::filesystem::path& file, Picture& picture) {
   try {
     const std::string bytes = readFile(file);
-    const bool fits = sizeOf(bytes, file) == Size{picture.width(), picture.height()};
-    fits ? unpack(bytes, picture) : picture.fill(broken);
+    const bool hasSameSize = sizeOf(bytes, file) == Size{picture.width(), picture.height()};
+    if (hasSameSize) {
+      unpack(bytes, picture);
+    } else {
+      picture.fill(broken);
+    }
   } catch (const std::runtime_error&) {
     picture.fill(broken);
   }
 }
 
+// Blends two pixels.
 Picture::Pixel over(Picture::Pixel above, Picture::Pixel below) {
-  const unsigned aboveShare = (above >> 24) * 255, belowShare = (below >> 24) * (255 - (above >> 24));
-  const unsigned sum = aboveShare + belowShare;
-  if (sum == 0) return 0;
-  Picture::Pixel result = (sum + 127) / 255 << 24;
+  const unsigned aboveAlpha = above >> 24, belowAlpha = below >> 24;
+  const unsigned aboveWeight = aboveAlpha * 255, belowWeight = belowAlpha * (255 - aboveAlpha);
+  const unsigned weight = aboveWeight + belowWeight;  // 255 times the resulting alpha
+  if (weight == 0) return 0;
+  Picture::Pixel result = (weight + 127) / 255 << 24;
   for (int shift = 0; shift < 24; shift += 8) {
-    const unsigned mixed = (above >> shift & 255) * aboveShare + (below >> shift & 255) * belowShare;
-    result |= (mixed + sum / 2) / sum << shift;
+    const unsigned aboveChannel = above >> shift & 255, belowChannel = below >> shift & 255;
+    const unsigned sum = aboveChannel * aboveWeight + belowChannel * belowWeight;
+    result |= (sum + weight / 2) / weight << shift;
   }
   return result;
 }
 
 // The source pixels that make up one pixel of a scaled picture along one axis, and their shares.
 struct Mix {
-  int first;
+  int firstSource;
   std::vector<float> shares;
 };
 
-std::vector<Mix> mixes(int from, int to) {
-  const double step = static_cast<double>(from) / to, reach = std::max(1.0, step);
-  std::vector<Mix> result(to);
-  for (int i = 0; i < to; ++i) {
+// Returns how each pixel of the new size is mixed from those of the old one. The nearer a source pixel is to
+// the new pixel's centre, the larger its share.
+std::vector<Mix> mixesFor(int oldSize, int newSize) {
+  const double step = static_cast<double>(oldSize) / newSize, reach = std::max(1.0, step);
+  std::vector<Mix> mixes(newSize);
+  for (int i = 0; i < newSize; ++i) {
     const double center = (i + 0.5) * step - 0.5;
-    Mix& mix = result[i];
-    mix.first = std::max(0, static_cast<int>(std::ceil(center - reach)));
-    const int last = std::min(from - 1, static_cast<int>(std::floor(center + reach)));
+    const int first = std::max(0, static_cast<int>(std::ceil(center - reach)));
+    const int last = std::min(oldSize - 1, static_cast<int>(std::floor(center + reach)));
+    Mix& mix = mixes[i];
+    mix.firstSource = first;
     float sum = 0;
-    for (int source = mix.first; source <= last; ++source) {
-      mix.shares.push_back(static_cast<float>(std::max(0.0, 1 - std::abs(source - center) / reach)));
+    for (int source = first; source <= last; ++source) {
+      const double distance = std::abs(source - center);
+      mix.shares.push_back(static_cast<float>(std::max(0.0, 1 - distance / reach)));
       sum += mix.shares.back();
     }
     for (float& share : mix.shares) share /= sum;
+  }
+  return mixes;
+}
+
+// A sum of colours, weighted by alpha, so that transparent pixels don't tint their neighbours.
+struct ColorSum {
+  float alpha = 0, red = 0, green = 0, blue = 0;
+
+  void add(const ColorSum& other, float share) {
+    alpha += other.alpha * share;
+    red += other.red * share;
+    green += other.green * share;
+    blue += other.blue * share;
+  }
+  void add(Picture::Pixel pixel, float share) {
+    const float pixelAlpha = pixel >> 24;
+    const auto channel = [pixel](int shift) { return static_cast<float>(pixel >> shift & 255); };
+    add(ColorSum{1, channel(16), channel(8), channel(0)}, pixelAlpha * share);
+  }
+  Picture::Pixel toPixel() const {
+    const auto roundedAlpha = static_cast<Picture::Pixel>(alpha + 0.5f);
+    if (roundedAlpha == 0) return 0;
+    const auto channel = [this](float sum) { return static_cast<Picture::Pixel>(sum / alpha + 0.5f); };
+    return roundedAlpha << 24 | channel(red) << 16 | channel(green) << 8 | channel(blue);
+  }
+};
+
+// Scales only the width. The result has as many rows as the picture.
+std::vector<ColorSum> withWidth(const Picture& picture, int width) {
+  const std::vector<Mix> columns = mixesFor(picture.width(), width);
+  std::vector<ColorSum> result(static_cast<std::size_t>(width) * picture.height());
+  const Picture::Pixel* line = picture.pixels();
+  ColorSum* sum = result.data();
+  for (int y = 0; y < picture.height(); ++y) {
+    for (const Mix& column : columns) {
+      for (std::size_t i = 0; i < column.shares.size(); ++i) {
+        sum->add(line[column.firstSource + i], column.shares[i]);
+      }
+      ++sum;
+    }
+    line += picture.width();
   }
   return result;
 }
@@ -266,17 +350,19 @@ void Picture::save(const std::filesystem::path& png) const {
   std::string bytes;
   png_struct* writer = png_create_write_struct(PNG_LIBPNG_VER_STRING, nullptr, nullptr, nullptr);
   png_info* info = png_create_info_struct(writer);
-  if (setjmp(png_jmpbuf(writer))) {
+  if (setjmp(png_jmpbuf(writer))) {  // libpng jumps here after an error
     png_destroy_write_struct(&writer, &info);
     throw std::runtime_error("cannot write picture " + png.string());
   }
   png_set_write_fn(
       writer, &bytes,
-      [](png_struct* writer, std::uint8_t* more, std::size_t size) {
-        static_cast<std::string*>(png_get_io_ptr(writer))->append(reinterpret_cast<char*>(more), size);
+      [](png_struct* writer, std::uint8_t* newBytes, std::size_t size) {
+        auto* bytes = static_cast<std::string*>(png_get_io_ptr(writer));
+        bytes->append(reinterpret_cast<char*>(newBytes), size);
       },
       nullptr);
-  png_set_IHDR(writer, info, width_, height_, 8, PNG_COLOR_TYPE_RGBA, PNG_INTERLACE_NONE,
+  constexpr int bitsPerChannel = 8;
+  png_set_IHDR(writer, info, width_, height_, bitsPerChannel, PNG_COLOR_TYPE_RGBA, PNG_INTERLACE_NONE,
                PNG_COMPRESSION_TYPE_DEFAULT, PNG_FILTER_TYPE_DEFAULT);
   png_set_filter(writer, PNG_FILTER_TYPE_BASE, PNG_FILTER_SUB | PNG_FILTER_UP);
   png_set_bgr(writer);
@@ -309,18 +395,19 @@ Picture::Pixel Picture::pixel(int x, int y) const {
 // Computes the pixels if that hasn't been done yet. If it fails, for example because memory is short, the
 // next call tries again.
 const Picture::Pixel* Picture::pixels() const {
-  if (paint_ && pixels_.empty()) {
-    pixels_.assign(static_cast<std::size_t>(width_) * height_, 0);
-    Paint paint = std::exchange(paint_, nullptr);
-    try {
-      paint(const_cast<Picture&>(*this));
-    } catch (...) {
-      paint_ = std::move(paint);
-      freePixels();
-      throw;
-    }
-    if (paintsAgain_) paint_ = std::move(paint);
+  const bool mustPaint = paint_ && pixels_.empty();
+  if (!mustPaint) return pixels_.data();
+
+  pixels_.assign(static_cast<std::size_t>(width_) * height_, 0);
+  Paint paint = std::exchange(paint_, nullptr);  // removed first, because painting calls this function
+  try {
+    paint(const_cast<Picture&>(*this));
+  } catch (...) {
+    paint_ = std::move(paint);
+    freePixels();
+    throw;
   }
+  if (paintsAgain_) paint_ = std::move(paint);
   return pixels_.data();
 }
 
@@ -366,41 +453,17 @@ PicturePtr Picture::scaled(int width, int height) const {
   auto result = std::make_shared<Picture>(width, height);
   if (width_ == 0 || height_ == 0) return result;
 
-  // Colours are weighted by alpha, so that transparent pixels don't tint their neighbours.
-  struct Sum {
-    float alpha = 0, red = 0, green = 0, blue = 0;
-    void add(const Sum& other, float share) {
-      alpha += other.alpha * share, red += other.red * share;
-      green += other.green * share, blue += other.blue * share;
-    }
-  };
-  const auto columns = mixes(width_, width);
-  std::vector<Sum> narrow(static_cast<std::size_t>(width) * height_);
-  const Pixel* source = pixels();
-  for (int y = 0; y < height_; ++y, source += width_) {
-    for (int x = 0; x < width; ++x) {
-      Sum& sum = narrow[static_cast<std::size_t>(y) * width + x];
-      for (std::size_t i = 0; i < columns[x].shares.size(); ++i) {
-        const Pixel pixel = source[columns[x].first + i];
-        const float alpha = pixel >> 24;
-        sum.add({1, static_cast<float>(pixel >> 16 & 255), static_cast<float>(pixel >> 8 & 255),
-                 static_cast<float>(pixel & 255)},
-                alpha * columns[x].shares[i]);
-      }
-    }
-  }
-  const auto rows = mixes(height_, height);
+  const std::vector<ColorSum> scaledRows = withWidth(*this, width);
+  const std::vector<Mix> rows = mixesFor(height_, height);
   Pixel* target = result->pixels();
-  for (int y = 0; y < height; ++y) {
+  for (const Mix& row : rows) {
     for (int x = 0; x < width; ++x) {
-      Sum sum;
-      for (std::size_t i = 0; i < rows[y].shares.size(); ++i) {
-        sum.add(narrow[(rows[y].first + i) * width + x], rows[y].shares[i]);
+      ColorSum sum;
+      for (std::size_t i = 0; i < row.shares.size(); ++i) {
+        sum.add(scaledRows[(row.firstSource + i) * width + x], row.shares[i]);
       }
-      const auto channel = [&](float value) { return static_cast<Pixel>(value / sum.alpha + 0.5f); };
-      const auto alpha = static_cast<Pixel>(sum.alpha + 0.5f);
-      *target++ =
-          alpha == 0 ? 0 : alpha << 24 | channel(sum.red) << 16 | channel(sum.green) << 8 | channel(sum.blue);
+      *target = sum.toPixel();
+      ++target;
     }
   }
   return result;

@@ -4,30 +4,42 @@ namespace runtime {
 
 static constexpr char32_t unreadable = 0xFFFD;
 
-// Returns the character that begins at `position`, and advances `position` to the next one.
-static char32_t next(std::string_view utf8, std::size_t& position) {
-  const auto byte = [&](std::size_t index) { return static_cast<unsigned char>(utf8[index]); };
-  const char32_t first = byte(position++);
-  if (first < 0x80) return first;
-  const int followers = first >= 0xF0 ? 3 : first >= 0xE0 ? 2 : 1;
-  if (first < 0xC2 || first > 0xF4 || position + followers > utf8.size()) return unreadable;
-  char32_t character = first & (0x3F >> followers);
-  for (int i = 0; i < followers; ++i) {
-    if ((byte(position + i) & 0xC0) != 0x80) return unreadable;
-    character = character << 6 | (byte(position + i) & 0x3F);
+static bool isValid(char32_t character) {
+  const bool isSurrogate = character >= 0xD800 && character <= 0xDFFF;
+  return character <= 0x10FFFF && !isSurrogate;
+}
+
+// Returns the character that begins at `position`, and advances `position` to the next one. An invalid byte
+// counts as one character.
+static char32_t nextCharacter(std::string_view utf8, std::size_t& position) {
+  const auto byteAt = [&](std::size_t index) { return static_cast<unsigned char>(utf8[index]); };
+  const char32_t firstByte = byteAt(position);
+  ++position;
+  if (firstByte < 0x80) return firstByte;
+
+  const int numFollowing = firstByte >= 0xF0 ? 3 : firstByte >= 0xE0 ? 2 : 1;
+  const bool isFirstByteValid = firstByte >= 0xC2 && firstByte <= 0xF4;
+  const bool isTruncated = position + numFollowing > utf8.size();
+  if (!isFirstByteValid || isTruncated) return unreadable;
+
+  char32_t character = firstByte & (0x3F >> numFollowing);
+  for (int i = 0; i < numFollowing; ++i) {
+    const char32_t byte = byteAt(position + i);
+    const bool isFollowingByte = (byte & 0xC0) == 0x80;
+    if (!isFollowingByte) return unreadable;
+    character = character << 6 | (byte & 0x3F);
   }
-  const char32_t smallest[] = {0x80, 0x800, 0x10000};
-  if (character < smallest[followers - 1] || character > 0x10FFFF || (character >> 11) == 0x1B) {
-    return unreadable;
-  }
-  position += followers;
+  constexpr char32_t smallestCharacters[] = {0x80, 0x800, 0x10000};  // by number of following bytes
+  const bool isTooLong = character < smallestCharacters[numFollowing - 1];
+  if (isTooLong || !isValid(character)) return unreadable;
+  position += numFollowing;
   return character;
 }
 
 std::u32string decode(std::string_view utf8) {
   std::u32string characters;
   characters.reserve(utf8.size());
-  for (std::size_t position = 0; position < utf8.size();) characters += next(utf8, position);
+  for (std::size_t position = 0; position < utf8.size();) characters += nextCharacter(utf8, position);
   return characters;
 }
 
@@ -35,27 +47,32 @@ std::string encode(std::u32string_view characters) {
   std::string utf8;
   utf8.reserve(characters.size());
   for (char32_t character : characters) {
-    if (character > 0x10FFFF || (character >> 11) == 0x1B) character = unreadable;
+    if (!isValid(character)) character = unreadable;
     if (character < 0x80) {
       utf8 += static_cast<char>(character);
       continue;
     }
-    const int followers = character < 0x800 ? 1 : character < 0x10000 ? 2 : 3;
-    utf8 += static_cast<char>((0xF00 >> (followers + 1) & 0xFF) | character >> 6 * followers);
-    for (int i = followers - 1; i >= 0; --i) utf8 += static_cast<char>(0x80 | (character >> 6 * i & 0x3F));
+    const int numFollowing = character < 0x800 ? 1 : character < 0x10000 ? 2 : 3;
+    constexpr char32_t firstByteMarks[] = {0, 0xC0, 0xE0, 0xF0};
+    utf8 += static_cast<char>(firstByteMarks[numFollowing] | character >> 6 * numFollowing);
+    for (int i = numFollowing - 1; i >= 0; --i) {
+      const char32_t sixBits = character >> 6 * i & 0x3F;
+      utf8 += static_cast<char>(0x80 | sixBits);
+    }
   }
   return utf8;
 }
 
 std::u16string toUtf16(std::string_view utf8) {
   std::u16string units;
-  for (char32_t character : decode(utf8)) {
-    if (character >= 0x10000) {
-      character -= 0x10000;
-      units += static_cast<char16_t>(0xD800 + (character >> 10));
-      character = 0xDC00 + (character & 0x3FF);
+  for (const char32_t character : decode(utf8)) {
+    if (character < 0x10000) {
+      units += static_cast<char16_t>(character);
+    } else {  // needs two units, called surrogates
+      const char32_t offset = character - 0x10000;
+      units += static_cast<char16_t>(0xD800 + (offset >> 10));
+      units += static_cast<char16_t>(0xDC00 + (offset & 0x3FF));
     }
-    units += static_cast<char16_t>(character);
   }
   return units;
 }
@@ -67,48 +84,53 @@ std::uint32_t fnv1a(std::u16string_view text) {
 }
 
 std::size_t length(std::string_view text) {
-  std::size_t count = 0;
-  for (std::size_t position = 0; position < text.size(); ++count) next(text, position);
-  return count;
+  std::size_t numCharacters = 0, position = 0;
+  while (position < text.size()) {
+    nextCharacter(text, position);
+    ++numCharacters;
+  }
+  return numCharacters;
+}
+
+// Returns the position that is `numCharacters` after the given one, or the end of the text.
+static std::size_t skipCharacters(std::string_view text, std::size_t position, std::size_t numCharacters) {
+  for (; numCharacters > 0 && position < text.size(); --numCharacters) nextCharacter(text, position);
+  return position;
 }
 
 std::string substring(std::string_view text, std::size_t start, std::size_t count) {
-  std::size_t position = 0;
-  const auto skip = [&](std::size_t characters) {
-    for (; characters > 0 && position < text.size(); --characters) next(text, position);
-    return position;
-  };
-  const std::size_t from = skip(start);
-  return std::string(text.substr(from, skip(count) - from));
+  const std::size_t startPosition = skipCharacters(text, 0, start);
+  const std::size_t endPosition = skipCharacters(text, startPosition, count);
+  return std::string(text.substr(startPosition, endPosition - startPosition));
 }
 
-// Ranges of lowercase letters in the order Latin, Greek, Cyrillic, Armenian. `distance` is a lowercase
-// letter's code minus that of its uppercase letter. In ranges with step 2, uppercase and lowercase letters
-// alternate.
-static constexpr struct {
+// A range of lowercase letters
+struct SmallLetters {
   char32_t first, last;
-  unsigned distance, step = 1;
-} smallLetters[] = {{'a', 'z', 32},       {0xE0, 0xF6, 32},     {0xF8, 0xFE, 32},     {0x101, 0x12F, 1, 2},
-                    {0x133, 0x137, 1, 2}, {0x13A, 0x148, 1, 2}, {0x14B, 0x177, 1, 2}, {0x17A, 0x17E, 1, 2},
-                    {0x3AC, 0x3AC, 38},   {0x3AD, 0x3AF, 37},   {0x3B1, 0x3C1, 32},   {0x3C3, 0x3CB, 32},
-                    {0x3CC, 0x3CC, 64},   {0x3CD, 0x3CE, 63},   {U'а', U'я', 32},     {U'ѐ', U'џ', 80},
-                    {0x461, 0x481, 1, 2}, {0x48B, 0x4BF, 1, 2}, {0x4C2, 0x4CE, 1, 2}, {0x4D1, 0x52F, 1, 2},
-                    {0x561, 0x586, 48}};
-
-static bool isSmall(char32_t c, char32_t first, char32_t last, unsigned step) {
-  return c >= first && c <= last && (c - first) % step == 0;
-}
+  unsigned distance;  // a lowercase letter's code minus that of its uppercase letter
+  unsigned step = 1;  // 2: uppercase and lowercase letters alternate
+  bool contain(char32_t c) const { return c >= first && c <= last && (c - first) % step == 0; }
+};
+// In the order Latin, Greek, Cyrillic, Armenian
+static constexpr SmallLetters smallLetters[] = {
+    {'a', 'z', 32},       {0xE0, 0xF6, 32},     {0xF8, 0xFE, 32},     {0x101, 0x12F, 1, 2},
+    {0x133, 0x137, 1, 2}, {0x13A, 0x148, 1, 2}, {0x14B, 0x177, 1, 2}, {0x17A, 0x17E, 1, 2},
+    {0x3AC, 0x3AC, 38},   {0x3AD, 0x3AF, 37},   {0x3B1, 0x3C1, 32},   {0x3C3, 0x3CB, 32},
+    {0x3CC, 0x3CC, 64},   {0x3CD, 0x3CE, 63},   {U'а', U'я', 32},     {U'ѐ', U'џ', 80},
+    {0x461, 0x481, 1, 2}, {0x48B, 0x4BF, 1, 2}, {0x4C2, 0x4CE, 1, 2}, {0x4D1, 0x52F, 1, 2},
+    {0x561, 0x586, 48}};
 
 char32_t toUpper(char32_t c) {
-  for (const auto& [first, last, distance, step] : smallLetters) {
-    if (isSmall(c, first, last, step)) return c - distance;
+  for (const SmallLetters& range : smallLetters) {
+    if (range.contain(c)) return c - range.distance;
   }
   return c;
 }
 
 char32_t toLower(char32_t c) {
-  for (const auto& [first, last, distance, step] : smallLetters) {
-    if (isSmall(c + distance, first, last, step)) return c + distance;
+  for (const SmallLetters& range : smallLetters) {
+    const char32_t smallLetter = c + range.distance;
+    if (range.contain(smallLetter)) return smallLetter;
   }
   return c;
 }
@@ -123,9 +145,11 @@ std::string toUpper(std::string_view text) { return changeCase(text, toUpper); }
 std::string toLower(std::string_view text) { return changeCase(text, toLower); }
 
 std::string truncated(std::string_view text, std::size_t count, std::string_view ending) {
-  const std::size_t whole = length(text), end = length(ending);
-  if (whole <= end || count < end) return substring(text, 0, count);
-  return whole > count ? substring(text, 0, count - end).append(ending) : std::string(text);
+  const std::size_t textLength = length(text), endingLength = length(ending);
+  const bool isEndingTooLong = endingLength > count || endingLength >= textLength;
+  if (isEndingTooLong) return substring(text, 0, count);
+  if (textLength <= count) return std::string(text);
+  return substring(text, 0, count - endingLength).append(ending);
 }
 
 static bool isSpace(char32_t c) {
@@ -135,11 +159,12 @@ static bool isSpace(char32_t c) {
 }
 
 std::string_view trimmed(std::string_view text) {
-  std::size_t start = text.npos, end = 0;
+  std::size_t start = text.npos, end = 0;  // of everything but the outer white space
   for (std::size_t position = 0; position < text.size();) {
-    const std::size_t here = position;
-    if (isSpace(next(text, position))) continue;
-    start = std::min(start, here);
+    const std::size_t characterStart = position;
+    const char32_t character = nextCharacter(text, position);
+    if (isSpace(character)) continue;
+    if (start == text.npos) start = characterStart;
     end = position;
   }
   return start == text.npos ? std::string_view() : text.substr(start, end - start);
@@ -148,12 +173,13 @@ std::string_view trimmed(std::string_view text) {
 std::string capitalized(std::string_view text) { return toUpper(substring(text, 0, 1)) + substring(text, 1); }
 
 std::vector<std::string> split(std::string_view text, std::string_view separator) {
+  if (separator.empty()) return {std::string(text)};
   std::vector<std::string> pieces;
-  std::size_t start = 0;
-  if (!separator.empty()) {
-    for (std::size_t end; (end = text.find(separator, start)) != text.npos; start = end + separator.size()) {
-      pieces.emplace_back(text.substr(start, end - start));
-    }
+  std::size_t start = 0, end = text.find(separator);
+  while (end != text.npos) {
+    pieces.emplace_back(text.substr(start, end - start));
+    start = end + separator.size();
+    end = text.find(separator, start);
   }
   pieces.emplace_back(text.substr(start));
   return pieces;

@@ -1,6 +1,7 @@
 #include "runtime/texture.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "runtime/log.h"
 
@@ -34,10 +35,8 @@ TexturePtr TextureAtlas::get(const std::string& name) const {
 
 std::vector<TexturePtr> TextureAtlas::getAll(const std::string& prefix) const {
   std::vector<TexturePtr> result;
-  for (auto part = parts_.lower_bound(prefix); part != parts_.end() && part->first.starts_with(prefix);
-       ++part) {
-    result.push_back(part->second);
-  }
+  auto part = parts_.lower_bound(prefix);
+  for (; part != parts_.end() && part->first.starts_with(prefix); ++part) result.push_back(part->second);
   return result;
 }
 
@@ -46,44 +45,80 @@ RectanglePacker::RectanglePacker(int width, int height, int padding)
 
 void RectanglePacker::insert(int width, int height, int id) { boxes_.push_back({width, height, id}); }
 
-// Skyline algorithm: places each box where its top edge is highest.
-std::vector<int> RectanglePacker::pack() {
+namespace {
+
+// The lower edge of the boxes that have been placed, for the skyline algorithm. Boxes are placed from the top
+// of an area downwards.
+class Skyline {
+ public:
+  Skyline(int right, int bottom) : right_(right), bottom_(bottom) {}
+
+  struct Place {
+    std::size_t step;  // index of the step on which the box begins
+    int x, y;
+  };
+  // Finds the place where the top edge of the box is highest.
+  std::optional<Place> find(int width, int height) const {
+    std::optional<Place> best;
+    for (std::size_t i = 0; i < steps_.size() && steps_[i].x + width <= right_; ++i) {
+      const int y = highestFreeY(i, width);
+      const bool fits = y + height <= bottom_;
+      if (fits && (!best || y < best->y)) best = {i, steps_[i].x, y};
+    }
+    return best;
+  }
+
+  void occupy(const Place& place, int width, int height) {
+    const int end = place.x + width;
+    const auto firstCovered = steps_.begin() + static_cast<std::ptrdiff_t>(place.step);
+    auto next = firstCovered;
+    int lastY = 0;
+    for (; next != steps_.end() && next->x < end; ++next) lastY = next->y;
+    // The last step below the box may continue on its right side.
+    const bool continues = end < right_ && (next == steps_.end() || next->x > end);
+    next = steps_.erase(firstCovered, next);
+    if (continues) next = steps_.insert(next, {end, lastY});
+    steps_.insert(next, {place.x, place.y + height});
+  }
+
+ private:
   struct Step {
     int x, y;  // from x to the next step, everything above y is occupied
   };
+
+  int highestFreeY(std::size_t firstStep, int width) const {
+    const int end = steps_[firstStep].x + width;
+    int y = 0;
+    for (std::size_t i = firstStep; i < steps_.size() && steps_[i].x < end; ++i) {
+      y = std::max(y, steps_[i].y);
+    }
+    return y;
+  }
+
+  int right_, bottom_;
+  std::vector<Step> steps_{{0, 0}};
+};
+
+}  // namespace
+
+std::vector<int> RectanglePacker::pack() {
   // Each box has padding on its right and lower side. Boxes at the right and lower edge don't need it, so the
   // area is enlarged by one padding.
-  const int right = width_ + padding_, bottom = height_ + padding_;
-  std::vector<Step> skyline{{0, 0}};
+  Skyline skyline(width_ + padding_, height_ + padding_);
   std::vector<int> leftOut;
   placed_.clear();
-  std::stable_sort(boxes_.begin(), boxes_.end(), [](const Box& one, const Box& other) {
+  std::ranges::stable_sort(boxes_, [](const Box& one, const Box& other) {
     return one.width != other.width ? one.width > other.width : one.height > other.height;
   });
   for (const Box& box : boxes_) {
     const int width = box.width + padding_, height = box.height + padding_;
-    std::size_t best = skyline.size();
-    int bestY = 0;
-    for (std::size_t i = 0; i < skyline.size() && skyline[i].x + width <= right; ++i) {
-      int y = 0;
-      for (std::size_t j = i; j < skyline.size() && skyline[j].x < skyline[i].x + width; ++j) {
-        y = std::max(y, skyline[j].y);
-      }
-      if (y + height <= bottom && (best == skyline.size() || y < bestY)) best = i, bestY = y;
-    }
-    if (best == skyline.size()) {
+    const std::optional<Skyline::Place> place = skyline.find(width, height);
+    if (!place) {
       leftOut.push_back(box.id);
       continue;
     }
-    const int x = skyline[best].x, end = x + width;
-    placed_[box.id] = {double(x), double(bestY), double(box.width), double(box.height)};
-    auto after = skyline.begin() + best;
-    int y = 0;
-    while (after != skyline.end() && after->x < end) y = after++->y;
-    const bool rest = end < right && (after == skyline.end() || after->x > end);
-    after = skyline.erase(skyline.begin() + best, after);
-    if (rest) after = skyline.insert(after, {end, y});
-    skyline.insert(after, {x, bestY + height});
+    skyline.occupy(*place, width, height);
+    placed_[box.id] = {double(place->x), double(place->y), double(box.width), double(box.height)};
   }
   return leftOut;
 }

@@ -1,6 +1,7 @@
 #include "runtime/timer.h"
 
 #include <algorithm>
+#include <tuple>
 
 namespace runtime {
 
@@ -9,59 +10,66 @@ static constexpr double longestStep = 250, shortestDelay = 1;
 // The state that a timer shares with the loop, since the timer may be destroyed during its own tick.
 struct Timers::Entry {
   Timer* timer;  // null after the timer has been destroyed
-  bool running = false;
-  double due = 0;
-  std::uint64_t start = 0;
+  bool isRunning = false;
+  double dueAt = 0;
+  std::uint64_t startNumber = 0;  // counts the starts of all timers
 };
 
 Timers::Timers(const Clock& clock, Errors& errors)
-    : clock_(clock), errors_(errors), lastReading_(clock.milliseconds()) {}
+    : clock_(clock), errors_(errors), lastClockTime_(clock.milliseconds()) {}
 
 Timers::~Timers() = default;
 
 double Timers::now() const {
-  return ticking_ ? now_ : now_ + std::min(clock_.milliseconds() - lastReading_, longestStep);
+  if (isTicking_) return now_;
+  return now_ + std::min(clock_.milliseconds() - lastClockTime_, longestStep);
 }
 
-void Timers::beginTurn() { waiting_ = starts_; }
+void Timers::beginTurn() { firstWaiting_ = numStarts_; }
 
 void Timers::turn() {
-  const double reading = clock_.milliseconds();
-  const double end = now_ + std::min(reading - lastReading_, longestStep);
-  const std::uint64_t waiting = std::min(waiting_, starts_);
-  lastReading_ = reading;
-  ticking_ = true;
-  while (true) {
-    std::shared_ptr<Entry> next;
-    for (const auto& entry : running_) {
-      if (entry->start >= waiting || entry->due > end) continue;
-      if (!next || entry->due < next->due || (entry->due == next->due && entry->start < next->start)) {
-        next = entry;
-      }
-    }
-    if (!next) break;
-    fire(*next);
-  }
-  ticking_ = false;
-  now_ = end;
-  waiting_ = noneWaits;
+  const double clockTime = clock_.milliseconds();
+  const double turnEnd = now_ + std::min(clockTime - lastClockTime_, longestStep);
+  lastClockTime_ = clockTime;
+  const std::uint64_t firstWaiting = std::min(firstWaiting_, numStarts_);
+  isTicking_ = true;
+  while (const std::shared_ptr<Entry> entry = nextDue(turnEnd, firstWaiting)) tick(*entry);
+  isTicking_ = false;
+  now_ = turnEnd;
+  firstWaiting_ = noneWaits;
 }
 
-void Timers::fire(Entry& entry) {
+// Returns null if no timer is due in this turn.
+std::shared_ptr<Timers::Entry> Timers::nextDue(double turnEnd, std::uint64_t firstWaiting) const {
+  std::shared_ptr<Entry> next;
+  for (const auto& entry : running_) {
+    const bool isDue = entry->startNumber < firstWaiting && entry->dueAt <= turnEnd;
+    if (!isDue) continue;
+    const bool isEarlier =
+        !next || std::tie(entry->dueAt, entry->startNumber) < std::tie(next->dueAt, next->startNumber);
+    if (isEarlier) next = entry;
+  }
+  return next;
+}
+
+void Timers::tick(Entry& entry) {
   Timer& timer = *entry.timer;
-  const std::uint64_t start = entry.start;
-  now_ = entry.due;
+  const std::uint64_t startNumber = entry.startNumber;
+  now_ = entry.dueAt;
   ++timer.count_;
-  const bool last = timer.repeatCount > 0 && timer.count_ >= timer.repeatCount;
-  if (last) {
+  const bool isLastTick = timer.repeatCount > 0 && timer.count_ >= timer.repeatCount;
+  if (isLastTick) {
     timer.stop();
   } else {
-    entry.due += timer.delay > shortestDelay ? timer.delay : shortestDelay;
+    entry.dueAt += timer.delay > shortestDelay ? timer.delay : shortestDelay;
   }
-  // Copies the callbacks, because they may destroy the timer.
-  if (const auto tick = timer.tick) errors_.guard(tick);
-  if (!last || !entry.timer || entry.start != start) return;
-  if (const auto completion = timer.completion) errors_.guard(completion);
+
+  const auto onTick = timer.tick;  // copied like the completion, because the call may destroy the timer
+  if (onTick) errors_.guard(onTick);
+  const bool isDestroyed = entry.timer == nullptr, wasStartedAgain = entry.startNumber != startNumber;
+  if (!isLastTick || isDestroyed || wasStartedAgain) return;
+  const auto onCompletion = timer.completion;
+  if (onCompletion) errors_.guard(onCompletion);
 }
 
 Timer::Timer(Timers& timers, double delay, int repeatCount, Function tick, Function completion)
@@ -78,14 +86,16 @@ Timer::~Timer() {
 }
 
 void Timer::start() {
-  if (entry_->running) return;
-  *entry_ = {this, true, timers_.now() + (delay > 0 ? delay : 0), timers_.starts_++};
+  if (entry_->isRunning) return;
+  const double dueAt = timers_.now() + (delay > 0 ? delay : 0);
+  *entry_ = {.timer = this, .isRunning = true, .dueAt = dueAt, .startNumber = timers_.numStarts_};
+  ++timers_.numStarts_;
   timers_.running_.push_back(entry_);
 }
 
 void Timer::stop() {
-  if (!entry_->running) return;
-  entry_->running = false;
+  if (!entry_->isRunning) return;
+  entry_->isRunning = false;
   std::erase(timers_.running_, entry_);
 }
 
@@ -94,7 +104,7 @@ void Timer::reset() {
   count_ = 0;
 }
 
-bool Timer::running() const { return entry_->running; }
+bool Timer::running() const { return entry_->isRunning; }
 
 DelayedCall::DelayedCall(Timers& timers, double delay, std::function<void()> call)
     : timer_(std::make_unique<Timer>(timers, delay, 1, std::move(call))) {
@@ -102,14 +112,14 @@ DelayedCall::DelayedCall(Timers& timers, double delay, std::function<void()> cal
 }
 
 void DelayedCalls::after(double delay, std::function<void()> call) {
-  std::erase_if(calls_, [](const DelayedCall& other) { return !other.pending(); });
+  std::erase_if(calls_, [](const DelayedCall& oldCall) { return !oldCall.pending(); });
   calls_.emplace_back(timers_, delay, std::move(call));
 }
 
 void DelayedCalls::clear() {
   // Removed from `calls_` first, because destroying the calls may call `clear` again.
-  std::vector<DelayedCall> ended;
-  ended.swap(calls_);
+  std::vector<DelayedCall> canceledCalls;
+  canceledCalls.swap(calls_);
 }
 
 }  // namespace runtime

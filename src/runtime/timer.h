@@ -29,16 +29,17 @@ class Timers {
  private:
   friend class Timer;
   struct Entry;
-  void fire(Entry& entry);
+  std::shared_ptr<Entry> nextDue(double turnEnd, std::uint64_t firstWaiting) const;
+  void tick(Entry& entry);
 
   const Clock& clock_;
   Errors& errors_;
   std::vector<std::shared_ptr<Entry>> running_;
-  double now_ = 0, lastReading_;
-  bool ticking_ = false;
-  std::uint64_t starts_ = 0;
+  double now_ = 0, lastClockTime_;
+  bool isTicking_ = false;
+  std::uint64_t numStarts_ = 0;
   // Timers with this start number or a higher one were started in this turn, and wait for the next.
-  std::uint64_t waiting_ = noneWaits;
+  std::uint64_t firstWaiting_ = noneWaits;
   static constexpr std::uint64_t noneWaits = ~std::uint64_t{0};
 };
 
