@@ -31,32 +31,9 @@ void Frame::initGUI() {
   runtime::Stage& stage = client_.application.stage;
   const platform::NativeAppBackend& device = client_.device;
   recomputeVirtualViewport(stage.stageWidth(), stage.stageHeight());
-  listeners_.clear();
-  screen_stack_.reset();
-  dialogs_stack_.reset();
-  gui.displayList.clear();
-
-  const bool onSteam = device.appPlatform() == platform::ApplicationPlatform::STEAM;
-  dialogs_stack_ = std::make_unique<Stack>(
-      gui, device.mobile() ? InterstitialEffect::instantSwapWithCentering : InterstitialEffect::fade,
-      device.mobile() ? 0
-      : onSteam       ? fadeDurationOnSteam
-                      : fadeDuration,
-      LAYER::GUI_MODAL_DIALOG, LAYER::GUI_MODAL_DIALOG_TINT);
-  screen_stack_ = std::make_unique<Stack>(gui, InterstitialEffect::instantSwap, 0, LAYER::GUI);
-
-  if (device.os() == platform::OS::ANDROID) {
-    const auto listen = [&](runtime::Signal<runtime::KeyEvent&>& keys, bool acts) {
-      listeners_.push_back(keys.add([this, acts](runtime::KeyEvent& key) {
-        if (key.code != runtime::keyBack) return;
-        key.cancel();
-        key.stop();
-        if (acts) onBackKey();
-      }));
-    };
-    listen(stage.keyDown, true);
-    listen(stage.keyUp, false);
-  }
+  listeners_.clear();  // not empty if the lobby is built again after an error
+  createStacks();
+  if (device.os() == platform::OS::ANDROID) listenToBackKey();
 
   if (client_.session->login->superuser_level && !device.mobile()) {
     dev_console = std::make_shared<gui::DeveloperConsole>(gui);
@@ -73,6 +50,38 @@ void Frame::initGUI() {
   }));
 
   lobby_jukebox_ = Jukebox::play(gui, "lobby.mp3", musicVolume);
+}
+
+// Also removes everything that was shown before.
+void Frame::createStacks() {
+  gui::Gui& gui = client_.gui;
+  screen_stack_.reset();
+  dialogs_stack_.reset();
+  gui.displayList.clear();
+
+  const platform::NativeAppBackend& device = client_.device;
+  const bool onSteam = device.appPlatform() == platform::ApplicationPlatform::STEAM;
+  const double fading = onSteam ? fadeDurationOnSteam : fadeDuration;
+  const bool isMobile = device.mobile();
+  dialogs_stack_ = std::make_unique<Stack>(
+      gui, isMobile ? InterstitialEffect::instantSwapWithCentering : InterstitialEffect::fade,
+      /*duration=*/isMobile ? 0 : fading, LAYER::GUI_MODAL_DIALOG, LAYER::GUI_MODAL_DIALOG_TINT);
+  screen_stack_ = std::make_unique<Stack>(gui, InterstitialEffect::instantSwap, /*duration=*/0, LAYER::GUI);
+}
+
+// The key is cancelled, because the system would close the game otherwise.
+void Frame::listenToBackKey() {
+  const auto takeBackKey = [](runtime::KeyEvent& key) {
+    if (key.code != runtime::keyBack) return false;
+    key.cancel();
+    key.stop();
+    return true;
+  };
+  runtime::Stage& stage = client_.application.stage;
+  listeners_.push_back(stage.keyDown.add([this, takeBackKey](runtime::KeyEvent& key) {
+    if (takeBackKey(key)) onBackKey();
+  }));
+  listeners_.push_back(stage.keyUp.add([takeBackKey](runtime::KeyEvent& key) { takeBackKey(key); }));
 }
 
 void Frame::update() {
@@ -92,7 +101,7 @@ void Frame::refill() {
 
 // Whether a battle or a transition is running, or input is blocked, for instance by an animation
 bool Frame::defersRefill() const {
-  return client_.battles.running() || !changes_.empty() || dialogs_stack_->inTransition() ||
+  return client_.battles.running() || !queued_changes_.empty() || dialogs_stack_->inTransition() ||
          screen_stack_->inTransition() || (client_.application.stage.isInputBlocked() && !locked);
 }
 
@@ -110,20 +119,25 @@ void Frame::unmuteLobbyJukebox() {
 // Clicks
 
 void Frame::onClick(runtime::DisplayObject& control, Callback handler) {
-  if ((changes_.empty() || fills_dialog_) && dialogs_stack_->addClickHandler(control, handler)) return;
+  // While changes of dialogs are queued, the handler is for the control's next showing.
+  const bool isForTopDialog = queued_changes_.empty() || fills_dialog_;
+  if (isForTopDialog && dialogs_stack_->addClickHandler(control, handler)) return;
   if (screen_stack_->addClickHandler(control, handler)) return;
-  collected_.insert_or_assign(&control, std::move(handler));
+  early_clicks_.insert_or_assign(&control, std::move(handler));
 }
 
 void Frame::closeOnClick(runtime::DisplayObject& control, Symbol& dialog, Callback on_close) {
   onClick(control, [this, &dialog, on_close = std::move(on_close)] { closeModalDialog(dialog, on_close); });
 }
 
+// Removes the handlers of this view's controls from `early_clicks_` and returns them.
 Frame::Stack::Clicks Frame::takeClicks(const Symbol& view) {
   Stack::Clicks clicks;
-  for (auto next = collected_.begin(); next != collected_.end();) {
-    const auto click = next++;
-    if (view.contains(*click->first)) clicks.insert(collected_.extract(click));
+  for (auto next = early_clicks_.begin(); next != early_clicks_.end();) {
+    const auto click = next;
+    ++next;  // before `extract`, which invalidates `click`
+    const runtime::DisplayObject& control = *click->first;
+    if (view.contains(control)) clicks.insert(early_clicks_.extract(click));
   }
   return clicks;
 }
@@ -131,76 +145,106 @@ Frame::Stack::Clicks Frame::takeClicks(const Symbol& view) {
 // A phone's back key clicks the view's button for closing it or going back.
 void Frame::onBackKey() {
   const runtime::Stage& stage = client_.application.stage;
-  const double now = client_.application.clock->milliseconds(), last = std::exchange(last_back_, now);
+  const double now = client_.application.clock->milliseconds();
+  const double sinceLastPress = now - back_pressed_at_;
+  back_pressed_at_ = now;
   if (locked || stage.isInputBlocked() || DeviceAlert::isOpen(stage)) return;
-  if (!dialogs_stack_->on() && screen_stack_->objectsStack().size() == 1) {
-    // The back key quits the game only if it wasn't pressed during the last second (in ms). Otherwise one
-    // press too many while closing several views would quit it.
-    constexpr double oneTooMany = 1000;
-    if (!tutorialRuns() && now - last >= oneTooMany) return client_.exit();
+
+  const bool isViewOpen = dialogs_stack_->on() || screen_stack_->objectsStack().size() > 1;
+  if (isViewOpen) return clickClosingButton();
+  // The back key quits the game only if it wasn't pressed during the last second. Otherwise one press too
+  // many while closing several views would quit it.
+  constexpr double shortestPause = 1000;  // milliseconds
+  if (!tutorialRuns() && sinceLastPress >= shortestPause) {
+    client_.exit();
+  } else {
     client_.gui.sounds.Play("gui_cancel");
-    return;
   }
-  const Stack& stack = dialogs_stack_->on() ? *dialogs_stack_ : *screen_stack_;
+}
+
+// Clicks the button that closes the top dialog, or the top screen if no dialog is open.
+void Frame::clickClosingButton() {
+  const bool isDialog = dialogs_stack_->on();
+  const Stack& stack = isDialog ? *dialogs_stack_ : *screen_stack_;
   const auto* view = dynamic_cast<const Symbol*>(stack.objectOnTop());
   if (!view) return;
-  runtime::DisplayObject* control = nullptr;
-  for (const char* name : {"btn_close", "btn_no", "btn_back"}) {
-    const bool isOfScreen = &stack == screen_stack_.get();
-    if (!control && isOfScreen == (name == std::string_view("btn_back"))) control = view->find(name);
-  }
+  runtime::DisplayObject* control = view->find(isDialog ? "btn_close" : "btn_back");
+  if (!control && isDialog) control = view->find("btn_no");  // questions have no button for closing
   if (!control) return;
+
   const auto* button = dynamic_cast<const gui::Button*>(control);
-  const gui::ClickHandler* handler = stack.findClickHandler(*control);
-  if (tutorialRuns() || !handler || !control->visible || (button && !button->enabled())) {
-    client_.gui.sounds.Play("gui_cancel");
+  const bool isUsable = control->visible && (!button || button->enabled());
+  const gui::ClickHandler* click = stack.findClickHandler(*control);
+  if (click && isUsable && !tutorialRuns()) {
+    (*click)();
   } else {
-    (*handler)();
+    client_.gui.sounds.Play("gui_cancel");
   }
 }
 
 // Dialogs
 
 void Frame::enqueueChange(Callback change) {
-  changes_.push_back(std::move(change));
+  queued_changes_.push_back(std::move(change));
   runChanges();
 }
 
+// Runs what is waiting, until a transition begins or nothing is left.
 void Frame::runChanges() {
   while (!dialogs_stack_->inTransition() && !fills_dialog_) {
-    const auto uncovered = std::ranges::find_if(
-        covered_, [&](const Close& close) { return close.dialog == dialogs_stack_->objectOnTop(); });
-    if (uncovered != covered_.end()) {
-      const Close close = std::move(*uncovered);
-      covered_.erase(uncovered);
-      hide(close);
-    } else if (!changes_.empty()) {
-      const Callback next = std::move(changes_.front());
-      changes_.pop_front();
-      next();
-    } else {
-      const auto gone = std::ranges::find_if(
-          in_turn_, [&](const auto& entry) { return !dialogs_stack_->hasObject(*entry.first); });
-      if (gone == in_turn_.end()) return;
-      std::deque<Callback> waiting = std::move(gone->second);
-      Symbol& dialog = *gone->first;
-      in_turn_.erase(gone);
-      for (Callback& show : waiting) showInTurn(dialog, std::move(show));
-    }
+    const bool hasChanged = closeUncoveredDialog() || runQueuedChange() || showWaitingMessages();
+    if (!hasChanged) return;
   }
 }
+
+// Closes the top dialog if this was requested while another one covered it. Returns false if it wasn't.
+bool Frame::closeUncoveredDialog() {
+  const auto postponed = std::ranges::find_if(postponed_closings_, [&](const Closing& closing) {
+    return closing.dialog == dialogs_stack_->objectOnTop();
+  });
+  if (postponed == postponed_closings_.end()) return false;
+  Closing closing = std::move(*postponed);
+  postponed_closings_.erase(postponed);
+  closeOrPostpone(std::move(closing));
+  return true;
+}
+
+// Returns false if no change is queued.
+bool Frame::runQueuedChange() {
+  if (queued_changes_.empty()) return false;
+  const Callback change = std::move(queued_changes_.front());
+  queued_changes_.pop_front();
+  change();
+  return true;
+}
+
+// Looks for a dialog that has been closed, and shows the first message that has waited for it. The others
+// continue to wait. Returns false if there is no such dialog.
+bool Frame::showWaitingMessages() {
+  const auto closed = std::ranges::find_if(
+      waiting_messages_, [&](const auto& entry) { return !dialogs_stack_->hasObject(*entry.first); });
+  if (closed == waiting_messages_.end()) return false;
+  Symbol& dialog = *closed->first;
+  std::deque<Callback> messages = std::move(closed->second);
+  waiting_messages_.erase(closed);
+  for (Callback& show : messages) showInTurn(dialog, std::move(show));
+  return true;
+}
+
+static double timescaleOf(Frame::Transition transition) { return transition == Frame::instantly ? 0 : 1; }
 
 void Frame::showModalDialog(Symbol& dialog, Showing showing, Transition transition) {
   showing.clicks.merge(takeClicks(dialog));
   showing.fill = [this, fill = std::move(showing.fill)] {
     if (!fill) return;
     fills_dialog_ = true;
-    const std::shared_ptr<void> after(nullptr, [this](void*) { fills_dialog_ = false; });
+    // Its deleter is called at the end of this function, even if `fill` throws.
+    const std::shared_ptr<void> resetter(nullptr, [this](void*) { fills_dialog_ = false; });
     fill();
   };
   enqueueChange([this, &dialog, showing = std::move(showing), transition] {
     if (!dialogs_stack_->hasObject(dialog)) {
-      dialogs_stack_->show(dialog, showing, transition == instantly ? 0 : 1);
+      dialogs_stack_->show(dialog, showing, timescaleOf(transition));
     } else if (dialogs_stack_->objectOnTop() == &dialog) {
       dialogs_stack_->replace(showing);
     }
@@ -208,42 +252,46 @@ void Frame::showModalDialog(Symbol& dialog, Showing showing, Transition transiti
 }
 
 void Frame::showInTurn(Symbol& dialog, Callback show) {
-  const auto [open, isNew] = in_turn_.try_emplace(&dialog);
-  const bool isGone =
-      changes_.empty() && !dialogs_stack_->inTransition() && !dialogs_stack_->hasObject(dialog);
-  if (isNew || isGone) {
+  const auto [entry, isUnused] = waiting_messages_.try_emplace(&dialog);
+  const bool isClosed =
+      queued_changes_.empty() && !dialogs_stack_->inTransition() && !dialogs_stack_->hasObject(dialog);
+  if (isUnused || isClosed) {
     show();
   } else {
-    open->second.push_back(std::move(show));
+    std::deque<Callback>& messages = entry->second;
+    messages.push_back(std::move(show));
   }
 }
 
 void Frame::closeModalDialog(Symbol& dialog, Callback on_close, Transition transition) {
-  enqueueChange([this, close = Close{&dialog, std::move(on_close), transition}] { hide(close); });
+  enqueueChange(
+      [this, closing = Closing{&dialog, std::move(on_close), transition}] { closeOrPostpone(closing); });
 }
 
-void Frame::hide(Close close) {
-  if (dialogs_stack_->objectOnTop() == close.dialog) {
-    dialogs_stack_->hide(std::move(close.on_close), close.transition == instantly ? 0 : 1);
-  } else if (dialogs_stack_->hasObject(*close.dialog)) {
-    const auto earlier = std::ranges::find(covered_, close.dialog, &Close::dialog);
-    if (earlier == covered_.end()) {
-      covered_.push_back(std::move(close));
-    } else if (close.on_close) {
-      earlier->on_close = [first = std::move(earlier->on_close), next = std::move(close.on_close)] {
+// Closes the dialog if it is on top. If another one covers it, it is closed once it is on top again. If it
+// isn't open, only the callback is called.
+void Frame::closeOrPostpone(Closing closing) {
+  if (dialogs_stack_->objectOnTop() == closing.dialog) {
+    dialogs_stack_->hide(std::move(closing.on_close), timescaleOf(closing.transition));
+  } else if (dialogs_stack_->hasObject(*closing.dialog)) {
+    const auto earlier = std::ranges::find(postponed_closings_, closing.dialog, &Closing::dialog);
+    if (earlier == postponed_closings_.end()) {
+      postponed_closings_.push_back(std::move(closing));
+    } else if (closing.on_close) {
+      earlier->on_close = [first = std::move(earlier->on_close), second = std::move(closing.on_close)] {
         if (first) first();
-        next();
+        second();
       };
     }
-  } else if (close.on_close) {
-    close.on_close();
+  } else if (closing.on_close) {
+    closing.on_close();
   }
 }
 
 void Frame::waitModalDialogInterstateFinish(Callback on_ready) { enqueueChange(std::move(on_ready)); }
 
 bool Frame::isIdle() const {
-  return !client_.battles.running() && !locked && changes_.empty() && !dialogs_stack_->on() &&
+  return !client_.battles.running() && !locked && queued_changes_.empty() && !dialogs_stack_->on() &&
          !screen_stack_->inTransition();
 }
 
@@ -277,11 +325,15 @@ void Frame::showScreen(Screen& screen, Showing showing) {
 }
 
 void Frame::leaveScreen(Callback on_closed) {
-  const auto go = [this, &leaving = *screen(), on_closed = std::move(on_closed)] {
+  const auto close = [this, &leaving = *screen(), on_closed = std::move(on_closed)] {
     closeScreen(leaving, on_closed);
   };
   const auto leave = screen_stack_->top().leave;
-  leave ? leave(go) : go();
+  if (leave) {
+    leave(close);  // calls `close` when the screen has been saved
+  } else {
+    close();
+  }
 }
 
 void Frame::closeScreen(Screen& screen, Callback on_closed) {
@@ -298,9 +350,15 @@ void Frame::closeScreen(Screen& screen, Callback on_closed) {
 
 void Frame::closeScreensAbove(Screen& screen, Callback on_closed) {
   ASSERT(isOpen(screen), "there is no way back to it");
-  if (this->screen() == &screen) return on_closed ? on_closed() : void();
+  if (this->screen() == &screen) {
+    if (on_closed) on_closed();
+    return;
+  }
   takeCloseCallback(*this->screen()).drop();
-  leaveScreen([this, &screen, on_closed = std::move(on_closed)] { closeScreensAbove(screen, on_closed); });
+  const auto closeNext = [this, &screen, on_closed = std::move(on_closed)] {
+    closeScreensAbove(screen, on_closed);
+  };
+  leaveScreen(closeNext);
 }
 
 void Frame::forceCloseScreens() {
@@ -311,25 +369,30 @@ void Frame::forceCloseScreens() {
 }
 
 runtime::Done Frame::takeCloseCallback(const Screen& screen) {
-  struct Waiting {
+  // Drops the callbacks that haven't been called when it is destroyed.
+  struct CloseCallbacks {
     std::vector<runtime::Done> all;
-    ~Waiting() {  // drops the completions that haven't been called
-      for (const runtime::Done& done : all) done.drop();
+    ~CloseCallbacks() {
+      for (const runtime::Done& callback : all) callback.drop();
     }
   };
   if (this->screen() != &screen) return {};
-  const auto waiting = std::make_shared<Waiting>();
-  waiting->all = std::exchange(screen_stack_->top().waiting, {});
-  if (std::ranges::none_of(waiting->all, [](const runtime::Done& done) { return bool(done); })) return {};
-  return client_.completion([waiting] {
-    for (const runtime::Done& done : waiting->all) done();
+  const auto callbacks = std::make_shared<CloseCallbacks>();
+  callbacks->all = std::exchange(screen_stack_->top().waiting, {});
+  const bool haveEffect =
+      std::ranges::any_of(callbacks->all, [](const runtime::Done& callback) { return bool(callback); });
+  if (!haveEffect) return {};
+  return client_.completion([callbacks] {
+    for (const runtime::Done& callback : callbacks->all) callback();
   });
 }
 
 void Frame::showSurroundings() {
   Panel_LobbyTop& panel = client_.screens.get<Panel_LobbyTop>();
   panel.setScreenName(screen()->title());
-  panel.visible = wg_background_->visible = !screen()->isMap();
+  const bool fillsDisplay = screen()->isMap();
+  panel.visible = !fillsDisplay;
+  wg_background_->visible = !fillsDisplay;
 }
 
 Screen* Frame::screen() const { return dynamic_cast<Screen*>(screen_stack_->objectOnTop()); }
@@ -347,10 +410,10 @@ void Frame::recomputeVirtualViewport(int width, int height) {
 }
 
 static Frame::Quality qualityFor(int width, int height) {
-  const int bytes = width * height * 4;
-  return bytes >= 3686400   ? Frame::Quality::medium
-         : bytes >= 2138400 ? Frame::Quality::high
-                            : Frame::Quality::best;
+  const int pixels = width * height;
+  if (pixels >= 1280 * 720) return Frame::Quality::medium;
+  if (pixels >= 990 * 540) return Frame::Quality::high;
+  return Frame::Quality::best;
 }
 
 void Frame::layoutGUI(int width, int height) {
@@ -367,12 +430,13 @@ void Frame::layoutGUI(int width, int height) {
 // The panel is as high as on a 16:9 display, and as wide as the display allows.
 void Frame::layoutTopPanel() {
   Panel_LobbyTop& panel = client_.screens.get<Panel_LobbyTop>();
-  const double width = panel.bounds().x + panel.bounds().width;
-  const bool isNarrow = safe_area_.width < safe_area_.height * DESIGNTIME_ASPECT;
-  const double scale =
-      isNarrow ? safe_area_.width / width : safe_area_.height / platform::StaticConfig::DESIGNTIME_HEIGHT;
-  panel.stretch(isNarrow ? width : safe_area_.width / scale, safe_area_.x / scale,
-                client_.application.stage.stageWidth() / scale);
+  const double designWidth = panel.bounds().x + panel.bounds().width;
+  const bool isDisplayNarrow = safe_area_.width < safe_area_.height * DESIGNTIME_ASPECT;
+  const double scale = isDisplayNarrow ? safe_area_.width / designWidth
+                                       : safe_area_.height / platform::StaticConfig::DESIGNTIME_HEIGHT;
+  const double width = isDisplayNarrow ? designWidth : safe_area_.width / scale;
+  const double leftMargin = safe_area_.x / scale;
+  panel.stretch(width, leftMargin, client_.application.stage.stageWidth() / scale);
   panel.setScale(scale);
   panel.setPosition({safe_area_.x, safe_area_.y});
 }

@@ -109,33 +109,40 @@ class Frame {
   bool locked = false;
 
  private:
-  struct Close {
+  struct Closing {
     gui::Symbol* dialog;
     Callback on_close;
     Transition transition;
   };
+  void createStacks();
+  void listenToBackKey();
   void enqueueChange(Callback change);
   void runChanges();
+  bool closeUncoveredDialog();
+  bool runQueuedChange();
+  bool showWaitingMessages();
   bool defersRefill() const;
-  void hide(Close close);
+  void closeOrPostpone(Closing closing);
   Stack::Clicks takeClicks(const gui::Symbol& view);
   void showSurroundings();  // shows or hides the top panel and the background, as the top screen needs them
   void recomputeVirtualViewport(int width, int height);
   void layoutScreen(Screen& screen);
   void layoutTopPanel();
   void onBackKey();
+  void clickClosingButton();
 
   Client& client_;
   std::unique_ptr<Stack> dialogs_stack_, screen_stack_;
-  std::deque<Callback> changes_;  // queued changes of dialogs
-  std::vector<Close> covered_;    // covered dialogs, to be closed once they are on top
+  std::deque<Callback> queued_changes_;      // of dialogs
+  std::vector<Closing> postponed_closings_;  // covered dialogs, to be closed once they are on top
   // Messages that wait for their dialog to be closed. A dialog has an entry while it is in use.
-  std::map<gui::Symbol*, std::deque<Callback>> in_turn_;
+  std::map<gui::Symbol*, std::deque<Callback>> waiting_messages_;
   bool fills_dialog_ = false;  // while a dialog's `fill` is running, other changes of dialogs wait
   bool needs_refill_ = false;
-  double last_back_ = -std::numeric_limits<double>::infinity();  // when the back key was last pressed, in ms
+  // When the back key was last pressed, in milliseconds
+  double back_pressed_at_ = -std::numeric_limits<double>::infinity();
   std::shared_ptr<runtime::DisplayObject> wg_background_;
-  Stack::Clicks collected_;  // click handlers of views that aren't shown yet
+  Stack::Clicks early_clicks_;  // click handlers of views that aren't shown yet
   runtime::Rectangle virtual_viewport_, safe_area_;
   std::unique_ptr<Jukebox> lobby_jukebox_;
   std::vector<runtime::Listener> listeners_;
