@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "core/language.h"
+#include "net/bayeux_server_backend.h"
 #include "platform/facebook_mobile_api.h"
 #include "platform/google_play_games_api.h"
 #include "platform/social_network.h"
@@ -52,9 +53,11 @@ class Launcher {
   // Called with the player's profile, or with std::nullopt if the login was rejected.
   using LoginCallback = std::function<void(const std::optional<User>&)>;
   void makeAccounts();
+  UserAccountBundle deviceAccount();
   std::shared_ptr<platform::SteamSocialAPI> steamNetwork();
   std::vector<const UserAccountBundle*> candidates() const;
   void nextLoginAttempt();
+  void finishFirstLogin(const UserAccountBundle& account, const User& user);
   void tryToLogin(const UserAccountBundle& account, LoginCallback answer);
   void requestProfile(const UserAccountBundle& account, runtime::RecordPtr proof, LoginCallback answer,
                       int attempt = 1);
@@ -64,14 +67,18 @@ class Launcher {
     User user = {};
   };
   void connect(const Login& login, const LoginCallback& answer);
-  void explain(core::Text delay);  // shows the reason for a delay on the loading screen
+  net::BayeuxServerConfig serverConfig() const;
+  void replaceConnection();
+  void explainDelay(core::Text reason);  // on the loading screen
+  void hideDelay();
   void handleRejection(const std::string& error, const Login& former, const LoginCallback& answer);
-  void fetchOwnData(const User& user, bool relog, std::function<void()> done);
+  void returnToAccount(const Login& former, const LoginCallback& answer);
+  void fetchOwnData(const User& user, bool relog, std::function<void()> on_done);
   void sendPushId();
   void endSession(const std::string& cmd, const runtime::Record& push);
   void askForUpdate();
-  void insist(std::string title, std::string text, std::function<void(bool isTold)> act);
-  void askToTryAgain(std::function<void()> again);
+  void showPermanentAlert(std::string title, std::string text, std::function<void(bool isShown)> on_close);
+  void askToTryAgain(std::function<void()> retry);
   std::optional<std::string> trafficMark(std::uint32_t loginPlatform) const;
 
   Client& client_;
@@ -80,8 +87,8 @@ class Launcher {
   std::vector<const UserAccountBundle*> candidates_;
   Login login_;
   runtime::DelayedCalls later_;
-  runtime::DelayedCall push_id_, unreachable_notice_;
-  runtime::Listener pushes_;
+  runtime::DelayedCall push_id_report_, unreachable_notice_;
+  runtime::Listener push_listener_;
 };
 
 }  // namespace lobby

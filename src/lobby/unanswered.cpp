@@ -15,7 +15,7 @@ namespace lobby {
 using runtime::Record, runtime::RecordPtr;
 
 // Milliseconds
-static constexpr double retryDelay = 1000, retryDelayAfterStandby = 200, untilFailureIsReported = 1500,
+static constexpr double reportRetryDelay = 1000, retryDelayAfterStandby = 200, untilFailureIsReported = 1500,
                         untilDecisionIsForgotten = 60000;
 
 Record Unanswered::Request::numberedParams() const {
@@ -290,7 +290,7 @@ void Unanswered::send(const std::string& cmd, Record params, AnswerCallback on_a
   params["given_up"] = given_up_numbers_;
   const auto sent_numbers = static_cast<std::ptrdiff_t>(given_up_numbers_.size());
   const auto delayNextAttempt = [this] {
-    const double delay = wasJustResumed() ? retryDelayAfterStandby : retryDelay;
+    const double delay = wasJustResumed() ? retryDelayAfterStandby : reportRetryDelay;
     next_attempt_at_ = client_.application.clock->milliseconds() + delay;
   };
   const auto handleAnswer = [=, this, on_answer = std::move(on_answer)](const RecordPtr& answer) {
@@ -358,7 +358,7 @@ void Unanswered::fetchOwnData() {
     if (is_lost || is_outdated) return retry();
     const bool must_wait = !was_stale && !isFree();
     if (must_wait) {
-      renew_at_ = client_.application.clock->milliseconds() + retryDelay;
+      renew_at_ = client_.application.clock->milliseconds() + reportRetryDelay;
       return;
     }
     renew_at_ = never;
