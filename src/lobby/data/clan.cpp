@@ -44,74 +44,55 @@ static constexpr core::Field<ClanStats> clanStatsFields[] = {
     {"citadel", &ClanStats::citadel},
 };
 
+// The record contains one list for each property of the members, all in the same order.
 static std::vector<ClanMember> readMembers(const Record& snapshot, std::int32_t count) {
-  const auto lines = [&](const char* key) {
+  const auto textsIn = [&](const char* key) {
     std::vector<std::string> list = runtime::split(runtime::toText(member(snapshot, key)), "\n");
     if (list.size() != static_cast<std::size_t>(count)) {
       throw std::runtime_error(std::string(key) + ": not one for each member");
     }
     return list;
   };
-  const auto numbers = [&](const char* key) -> const Record& {
+  const auto numbersIn = [&](const char* key) -> const Record& {
     const Record& list = member(snapshot, key);
     if (!list.is_array() || list.size() < static_cast<std::size_t>(count)) {
       throw std::runtime_error(std::string(key) + ": not one for each member");
     }
     return list;
   };
-  const std::vector<std::string> qvuids = lines("member_qvuids"), names = lines("member_names"),
-                                 avatars = lines("member_avatars");
-  const Record &flags = numbers("member_flags"), &deposits = numbers("member_deposits");
+  const std::vector<std::string> qvuids = textsIn("member_qvuids"), names = textsIn("member_names"),
+                                 avatars = textsIn("member_avatars");
+  const Record &all_flags = numbersIn("member_flags"), &deposits = numbersIn("member_deposits");
 
   std::vector<ClanMember> members;
   for (std::size_t i = 0; i < qvuids.size(); ++i) {
-    std::uint32_t flag = 0, deposit = 0;
-    core::read(flags[i], "member_flags", flag);
+    std::uint32_t flags = 0, deposit = 0;
+    core::read(all_flags[i], "member_flags", flags);
     core::read(deposits[i], "member_deposits", deposit);
-    const std::uint32_t rank = ClanMember::ExtractMemberRank(flag);
+    const std::uint32_t rank = ClanMember::ExtractMemberRank(flags);
     if (rank >= MilitaryRankType::NUM_RANKS) throw std::runtime_error("member_flags: no such rank");
     members.push_back({qvuids[i], names[i], avatars[i], rank, deposit});
   }
   return members;
 }
 
-void Clan::init(const Record& raw) {
-  // Reads everything into copies first, so that a broken record changes nothing.
-  ClanRecord next = *this;
-  struct Building {
-    const InventoryBuildingSKU* sku;
-    std::uint32_t level, amount;
-  };
-  std::vector<Building> buildings;
+namespace {
 
-  const Record &tag = member(raw, "tag"), &snapshot = member(raw, "snapshot"),
-               &realtime = member(raw, "realtime");
-  Faults faults;
-  if (runtime::toText(tag).empty()) faults.add("clan, tag", "missing");
-  if (!snapshot.is_object()) faults.add("clan, snapshot", "missing");
-  if (!realtime.is_null() && !realtime.is_object()) faults.add("clan, realtime", "of the wrong type");
-  faults.throwIfAny();
+struct ClanBuildingRecord {
+  const InventoryBuildingSKU* sku;
+  std::uint32_t level, amount;
+};
 
-  faults.guard("clan", [&] {
-    next.tag = runtime::toText(tag);
-    core::inject<ClanRecord>(next, snapshot, clanFields);
-    core::inject<ClanRecord>(next, realtime, clanFields);
-    if (next.faction >= ClanFactionType::FACTIONS_NUM) throw std::runtime_error("faction: no such one");
-    if (core::find(snapshot, "member_qvuids")) {
-      next.members = readMembers(snapshot, next.members_count);
-      core::inject<ClanStats>(next.clan_stats.emplace(), member(snapshot, "stats"), clanStatsFields);
-    }
-  });
-  const Record& items = member(member(snapshot, UserKey::INV_ITEMS), "items");
-  if (!items.is_null() && !items.is_object()) faults.add("clan, inv_items", "of the wrong type");
-  faults.throwIfAny();
+std::vector<ClanBuildingRecord> readClanBuildings(const Record& items, const GameSession& session,
+                                                  Faults& faults) {
+  std::vector<ClanBuildingRecord> buildings;
   for (const auto& [id, entry] : items.items()) {
-    const InventorySKU* sku = session_.items.find(id);
+    const InventorySKU* sku = session.items.find(id);
     if (!sku) {
-      session_.log.once("loadInventory: unknown item '" + id + "' found");
+      session.log.once("loadInventory: unknown item '" + id + "' found");
       continue;
     }
-    Building building{dynamic_cast<const InventoryBuildingSKU*>(sku), 0, 0};
+    ClanBuildingRecord building{dynamic_cast<const InventoryBuildingSKU*>(sku), 0, 0};
     faults.guard("clan, inv_items, " + id, [&, &entry = entry] {
       if (!building.sku) throw std::runtime_error("no building");
       core::read(member(entry, ItemKey::LEVEL), ItemKey::LEVEL, building.level);
@@ -120,10 +101,41 @@ void Clan::init(const Record& raw) {
     });
     buildings.push_back(building);
   }
+  return buildings;
+}
+
+}  // namespace
+
+// Reads everything into copies first, so that a broken record changes nothing.
+void Clan::init(const Record& raw) {
+  const Record &tag = member(raw, "tag"), &snapshot = member(raw, "snapshot"),
+               &realtime = member(raw, "realtime");
+  Faults faults;
+  if (runtime::toText(tag).empty()) faults.add("clan, tag", "missing");
+  if (!snapshot.is_object()) faults.add("clan, snapshot", "missing");
+  if (!realtime.is_null() && !realtime.is_object()) faults.add("clan, realtime", "of the wrong type");
   faults.throwIfAny();
 
-  static_cast<ClanRecord&>(*this) = std::move(next);
-  for (const Building& building : buildings) {
+  ClanRecord record = *this;
+  faults.guard("clan", [&] {
+    record.tag = runtime::toText(tag);
+    core::inject<ClanRecord>(record, snapshot, clanFields);
+    core::inject<ClanRecord>(record, realtime, clanFields);
+    if (record.faction >= ClanFactionType::FACTIONS_NUM) throw std::runtime_error("faction: no such one");
+    const bool hasMembersAndStats = core::find(snapshot, "member_qvuids");
+    if (hasMembersAndStats) {
+      record.members = readMembers(snapshot, record.members_count);
+      core::inject<ClanStats>(record.clan_stats.emplace(), member(snapshot, "stats"), clanStatsFields);
+    }
+  });
+  const Record& items = member(member(snapshot, UserKey::INV_ITEMS), "items");
+  if (!items.is_null() && !items.is_object()) faults.add("clan, inv_items", "of the wrong type");
+  faults.throwIfAny();
+  const std::vector<ClanBuildingRecord> buildings = readClanBuildings(items, session_, faults);
+  faults.throwIfAny();
+
+  static_cast<ClanRecord&>(*this) = std::move(record);
+  for (const ClanBuildingRecord& building : buildings) {
     if (!buildings_.contains(building.sku->id)) putNewInventoryBuilding(*building.sku);
     InventoryBuilding& owned = *buildings_[building.sku->id];
     owned.next_upgrade_tier = building.level;
@@ -139,13 +151,14 @@ ClanMember* Clan::findMember(std::string_view qvuid) {
 }
 
 bool Clan::leaderAbsentTooLong() const {
-  return session_.serverTime() - last_leader_visit >=
-         session_.server_vars.CLAN_LEADER_MAX_ABSENSE_DAYS * core::MS_IN_DAY;
+  const double absence = session_.serverTime() - last_leader_visit;
+  return absence >= session_.server_vars.CLAN_LEADER_MAX_ABSENSE_DAYS * core::MS_IN_DAY;
 }
 
 std::uint32_t Clan::valueOf(std::string_view id) const {
   const InventoryBuilding* building = inventoryBuilding(id);
-  const std::int32_t value = building ? session_.server_vars.buildingValue(id, building->level()) : 0;
+  if (!building) return 0;
+  const std::int32_t value = session_.server_vars.buildingValue(id, building->level());
   return static_cast<std::uint32_t>(std::max(value, 0));
 }
 std::uint32_t Clan::membersCapacity() const { return valueOf(ClanBuildingType::CITADEL); }

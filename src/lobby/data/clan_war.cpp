@@ -51,21 +51,21 @@ ClanWarPlayer::ClanWarPlayer(std::uint32_t index, ClanWarPlayerRecord record,
     : ClanWarPlayerRecord(std::move(record)),
       index(index),
       states_(std::move(history)),
-      step_(states_.size()) {
+      state_index_(states_.size()) {
   states_.push_back(latest);
 }
 
 void ClanWarPlayer::setTime(double t) {
   const double latest = static_cast<double>(states_.size() - 1);
   t = t > 0 ? std::min(t, latest) : 0;  // NaN fails the comparison and becomes 0, too
-  step_ = static_cast<std::size_t>(t);
-  share_ = t - std::floor(t);
+  state_index_ = static_cast<std::size_t>(t);
+  progress_ = t - std::floor(t);
 }
 
 template <class Number>
 std::uint32_t ClanWarPlayer::interpolated(Number ClanWarPlayerState::*value) const {
-  const double start = from().*value, end = to().*value;
-  return static_cast<std::uint32_t>(std::max(0., std::floor(start + (end - start) * share_)));
+  const double start = state().*value, end = nextState().*value;
+  return static_cast<std::uint32_t>(std::max(0., std::floor(start + (end - start) * progress_)));
 }
 std::uint32_t ClanWarPlayer::hp() const { return interpolated(&ClanWarPlayerState::hp); }
 std::uint32_t ClanWarPlayer::buff() const { return interpolated(&ClanWarPlayerState::buff); }
@@ -78,21 +78,22 @@ core::FractionalHex ClanWarPlayer::position() const {
         core::qoffsetToCube(core::OffsetCoord::ODD, {static_cast<int>(state.x), static_cast<int>(state.y)});
     return {double(hex.q), double(hex.r), double(hex.s)};
   };
-  return core::hexLerp(cellOf(from()), cellOf(to()), core::easing::circ_inout(share_));
+  return core::hexLerp(cellOf(state()), cellOf(nextState()), core::easing::circ_inout(progress_));
 }
 
 void ClanWarPlayer::setMovementIntent(std::int32_t x, std::int32_t y) {
-  states_[step_].nx = x;
-  states_[step_].ny = y;
+  states_[state_index_].nx = x;
+  states_[state_index_].ny = y;
 }
 bool ClanWarPlayer::hasMovementIntent() const {
-  return from().nx != static_cast<std::int32_t>(from().x) || from().ny != static_cast<std::int32_t>(from().y);
+  return state().nx != static_cast<std::int32_t>(state().x) ||
+         state().ny != static_cast<std::int32_t>(state().y);
 }
-void ClanWarPlayer::addBuffIntent(std::int32_t weapons) { states_[step_].buff += weapons; }
-void ClanWarPlayer::addDebuffIntent(std::int32_t spells) { states_[step_].debuff += spells; }
+void ClanWarPlayer::addBuffIntent(std::int32_t weapons) { states_[state_index_].buff += weapons; }
+void ClanWarPlayer::addDebuffIntent(std::int32_t spells) { states_[state_index_].debuff += spells; }
 
-static void check(bool fine, const std::string& fault) {
-  if (!fine) throw std::runtime_error("clan war, " + fault);
+static void check(bool isValid, const std::string& fault) {
+  if (!isValid) throw std::runtime_error("clan war, " + fault);
 }
 
 // Throws if the state's cell is outside of the largest possible map, since calculations rely on valid cells.
@@ -102,24 +103,35 @@ static const ClanWarPlayerState& checked(const ClanWarPlayerState& state, const 
   return state;
 }
 
+static ClanWarPlayerState readPastState(const Record& values) {
+  check(values.is_array() && values.size() >= std::size(stateFields), "history: a state is too short");
+  ClanWarPlayerState state;
+  for (std::size_t i = 0; i < std::size(stateFields); ++i) {
+    const auto readInto = [&](auto member) { core::read(values[i], "history", state.*member); };
+    std::visit(readInto, stateFields[i].member);
+  }
+  return checked(state, "history");
+}
+
+// Returns a list of states for each player. The text contains a list of players' states for each turn.
 static std::vector<std::vector<ClanWarPlayerState>> readHistory(const std::string& text,
                                                                 std::size_t players) {
   std::vector<std::vector<ClanWarPlayerState>> histories(players);
-  for (const std::string& step : runtime::split(text, ";")) {
-    const Record states = runtime::parse(step);
+  for (const std::string& turn : runtime::split(text, ";")) {
+    const Record states = runtime::parse(turn);
     check(states.is_array() && states.size() == players, "history: not one state for each player");
-    for (std::size_t i = 0; i < players; ++i) {
-      const Record& values = states[i];
-      check(values.is_array() && values.size() >= std::size(stateFields), "history: a state is too short");
-      ClanWarPlayerState state;
-      for (std::size_t k = 0; k < std::size(stateFields); ++k) {
-        std::visit([&](auto member) { core::read(values[k], "history", state.*member); },
-                   stateFields[k].member);
-      }
-      histories[i].push_back(checked(state, "history"));
-    }
+    for (std::size_t i = 0; i < players; ++i) histories[i].push_back(readPastState(states[i]));
   }
   return histories;
+}
+
+static ClanWarResults readResults(const Record& results) {
+  const Record& damage = member(results, "team_damage");
+  check(damage.is_array() && damage.size() == 2, "results: no damage for both teams");
+  return {.winner = runtime::toUnsigned(member(results, "winner")),
+          .turns = runtime::toUnsigned(member(results, "turns")),
+          .team_damage = {runtime::toNumber(damage[0]), runtime::toNumber(damage[1])},
+          .alive_players = runtime::share(member(results, "alive_players"))};
 }
 
 ClanWar::ClanWar(const Record& raw) {
@@ -129,40 +141,39 @@ ClanWar::ClanWar(const Record& raw) {
   id = runtime::toText(member(raw, "id"));
   core::inject<ClanWarRecord>(*this, snapshot, warFields);
 
-  if (const Record* text = core::find(snapshot, "results"); text && !text->is_null()) {
-    const Record results = runtime::parse(runtime::toText(*text));
-    const Record& damage = member(results, "team_damage");
-    check(damage.is_array() && damage.size() == 2, "results: no damage for both teams");
-    final_results = {runtime::toUnsigned(member(results, "winner")),
-                     runtime::toUnsigned(member(results, "turns")),
-                     {runtime::toNumber(damage[0]), runtime::toNumber(damage[1])},
-                     runtime::share(member(results, "alive_players"))};
+  const Record& results = member(snapshot, "results");
+  if (!results.is_null()) final_results = readResults(runtime::parse(runtime::toText(results)));
+
+  if (const Record* infos = core::find(snapshot, "players_info")) readPlayers(snapshot, *infos);
+
+  const Record& map = member(snapshot, "map_file");
+  if (!map.is_null()) map_raw = runtime::share(core::DecompressJSON(runtime::toText(map)));
+}
+
+void ClanWar::readPlayers(const Record& snapshot, const Record& infos) {
+  const Record& states = member(snapshot, "players_state");
+  const std::size_t count = std::size_t{team_size} * 2;
+  check(infos.is_array() && infos.size() == count, "players_info: not one for each player");
+  check(states.is_array() && states.size() == count, "players_state: not one for each player");
+
+  std::vector<std::vector<ClanWarPlayerState>> histories(count);
+  const std::string history = runtime::toText(member(snapshot, "history"));
+  if (!history.empty()) {
+    histories = readHistory(history, count);
+    turns_data_available = count ? static_cast<std::uint32_t>(histories[0].size()) : 0;
   }
 
-  if (const Record* infos = core::find(snapshot, "players_info")) {
-    const Record& states = member(snapshot, "players_state");
-    const std::size_t count = std::size_t{team_size} * 2;
-    check(infos->is_array() && infos->size() == count, "players_info: not one for each player");
-    check(states.is_array() && states.size() == count, "players_state: not one for each player");
-    std::vector<std::vector<ClanWarPlayerState>> histories(count);
-    if (const std::string history = runtime::toText(member(snapshot, "history")); !history.empty()) {
-      histories = readHistory(history, count);
-      turns_data_available = count ? static_cast<std::uint32_t>(histories[0].size()) : 0;
-    }
-    for (std::size_t i = 0; i < count; ++i) {
-      ClanWarPlayerRecord player;
-      core::inject<ClanWarPlayerRecord>(player, (*infos)[i], playerFields);
-      core::inject<ClanWarPlayerRecord>(player, states[i], playerFields);
-      check(player.team < 2, "players_info: no such team");
-      ClanWarPlayerState latest;
-      core::inject<ClanWarPlayerState>(latest, states[i], stateFields);
-      players.emplace_back(static_cast<std::uint32_t>(i), std::move(player), std::move(histories[i]),
-                           checked(latest, "players_state"));
-    }
-  }
+  for (std::size_t i = 0; i < count; ++i) {
+    // Both records contain fields of the player.
+    ClanWarPlayerRecord player;
+    core::inject<ClanWarPlayerRecord>(player, infos[i], playerFields);
+    core::inject<ClanWarPlayerRecord>(player, states[i], playerFields);
+    check(player.team < 2, "players_info: no such team");
 
-  if (const Record* map = core::find(snapshot, "map_file"); map && !map->is_null()) {
-    map_raw = runtime::share(core::DecompressJSON(runtime::toText(*map)));
+    ClanWarPlayerState latest;
+    core::inject<ClanWarPlayerState>(latest, states[i], stateFields);
+    players.emplace_back(static_cast<std::uint32_t>(i), std::move(player), std::move(histories[i]),
+                         checked(latest, "players_state"));
   }
 }
 
@@ -182,9 +193,10 @@ ClanWarPlayer* ClanWar::findPlayerAt(std::int32_t x, std::int32_t y) {
 std::optional<double> ClanWar::nextTurnIsMs(double unixTime) const {
   const double elapsed = unixTime - reg_date;
   if (elapsed < 0 || turn_duration_ms == 0) return {};
-  const double turns = std::floor(elapsed / turn_duration_ms);
-  if (turns >= total_turns) return {};
-  return turn_duration_ms - (elapsed - turns * turn_duration_ms);
+  const double past_turns = std::floor(elapsed / turn_duration_ms);
+  if (past_turns >= total_turns) return {};
+  const double since_turn_began = elapsed - past_turns * turn_duration_ms;
+  return turn_duration_ms - since_turn_began;
 }
 
 std::optional<ClanWarId> ClanWarId::parse(std::string_view id) {
@@ -193,8 +205,10 @@ std::optional<ClanWarId> ClanWarId::parse(std::string_view id) {
   const auto number = [&](std::size_t i) {
     return static_cast<std::uint32_t>(runtime::toInteger(std::string_view(fields[i])));
   };
-  return ClanWarId{
-      {{{fields[0], number(1), number(2)}, {fields[3], number(4), number(5)}}}, fields[6], number(7)};
+  const auto sideFrom = [&](std::size_t first) {
+    return Side{.tag = fields[first], .power = number(first + 1), .insignia = number(first + 2)};
+  };
+  return ClanWarId{.sides = {sideFrom(0), sideFrom(3)}, .setting = fields[6], .map_size = number(7)};
 }
 
 }  // namespace lobby

@@ -50,7 +50,7 @@ class ClanWarPlayer : public ClanWarPlayerRecord {
   std::uint32_t damage_done() const;
   bool dead() const { return hp() == 0; }
   // The last state at or before the selected time, not interpolated
-  const ClanWarPlayerState& state() const { return from(); }
+  const ClanWarPlayerState& state() const { return states_[state_index_]; }
   core::FractionalHex position() const;
 
   // Called when the server has accepted an action. Adds it to the state, so that it is shown at once.
@@ -60,14 +60,15 @@ class ClanWarPlayer : public ClanWarPlayerRecord {
   void addDebuffIntent(std::int32_t spells);
 
  private:
-  const ClanWarPlayerState& from() const { return states_[step_]; }
-  const ClanWarPlayerState& to() const { return states_[std::min(step_ + 1, states_.size() - 1)]; }
+  const ClanWarPlayerState& nextState() const {
+    return states_[std::min(state_index_ + 1, states_.size() - 1)];
+  }
   template <class Number>
   std::uint32_t interpolated(Number ClanWarPlayerState::*value) const;
 
   std::vector<ClanWarPlayerState> states_;  // the history, followed by the present
-  std::size_t step_;
-  double share_ = 0;  // progress towards the next state, 0 to 1
+  std::size_t state_index_;
+  double progress_ = 0;  // towards the next state, 0 to 1
 };
 
 struct ClanWarResults {
@@ -117,6 +118,9 @@ class ClanWar : public ClanWarRecord {
   // Returns the milliseconds until the current turn ends; not set before the war or after its last turn.
   // `unixTime` is the server's time.
   std::optional<double> nextTurnIsMs(double unixTime) const;
+
+ private:
+  void readPlayers(const runtime::Record& snapshot, const runtime::Record& infos);
 };
 
 // A war's id contains everything that a list of wars shows:

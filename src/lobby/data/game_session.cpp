@@ -37,25 +37,33 @@ GameSession::GameSession(const core::GameClock& clock, const core::Language& lan
 GameSession::~GameSession() = default;
 
 bool GameSession::renew(const Record& bootstrap) {
-  GameSession now(clock, language, items, news, log, device);
-  now.init(bootstrap);
-  RecordPtr& prices = now.server_vars.inapp_pricelist;
-  if (*prices == *server_vars.inapp_pricelist) prices = server_vars.inapp_pricelist;
-  if (const Record& clan = member(*now.login->SESSION_DATA_RAW, "clan"); !clan.is_null()) precacheClan(clan);
-  user.renew(std::move(now.user));
-  const bool is_new_day = now.login->next_day_time > std::exchange(day_end_, now.login->next_day_time);
-  // If the new record has no stage, the player has already taken the bonus.
-  if (is_new_day || !now.dailybonus_stage) dailybonus_stage = now.dailybonus_stage;
-  if (now.server_vars != server_vars) {
-    former_vars_.push_back(std::exchange(server_vars, std::move(now.server_vars)));
+  GameSession newer(clock, language, items, news, log, device);
+  newer.init(bootstrap);
+
+  // The comparison of `server_vars` below only compares the addresses of these prices.
+  RecordPtr& new_prices = newer.server_vars.inapp_pricelist;
+  if (*new_prices == *server_vars.inapp_pricelist) new_prices = server_vars.inapp_pricelist;
+
+  const Record& clan = member(*newer.login->SESSION_DATA_RAW, "clan");
+  if (!clan.is_null()) precacheClan(clan);
+  user.renew(std::move(newer.user));
+
+  const bool is_new_day = newer.login->next_day_time > day_end_;
+  day_end_ = newer.login->next_day_time;
+  const bool is_bonus_taken = !newer.dailybonus_stage;
+  if (is_new_day || is_bonus_taken) dailybonus_stage = newer.dailybonus_stage;
+
+  if (newer.server_vars != server_vars) {
+    former_vars_.push_back(std::move(server_vars));
+    server_vars = std::move(newer.server_vars);
   }
-  *login = std::move(*now.login);
+  *login = std::move(*newer.login);
   return is_new_day;
 }
 
 void GameSession::init(const Record& bootstrap) {
   Faults faults;
-  const auto unpacked = [&](const char* key) {
+  const auto unpack = [&](const char* key) {
     Record record;
     faults.guard(key, [&] {
       const Record& packed = member(bootstrap, key);
@@ -65,7 +73,7 @@ void GameSession::init(const Record& bootstrap) {
     });
     return record;
   };
-  const Record userRecord = unpacked("user"), config = unpacked("config"), session = unpacked("session");
+  const Record userRecord = unpack("user"), config = unpack("config"), session = unpack("session");
   if (!member(bootstrap, "qvuid").is_string()) faults.add("qvuid", "missing");
   faults.throwIfAny();
 
@@ -122,10 +130,9 @@ void GameSession::readMines(const Record& session) {
     auto* mine = dynamic_cast<InventoryBuildingMine*>(owned->second.get());
     if (!mine) continue;
     if (const auto slots = textIn(session, id.c_str())) mine->deserialize(*slots);
-    for (const std::string& slot : mine->slots) {
-      if (slot != InventoryBuildingMine::EMPTY && slot != InventoryBuildingMine::MINER) {
-        login->appfriends_used_in_mines[slot] = id;
-      }
+    for (const std::string& worker : mine->slots) {
+      const bool is_friend = worker != InventoryBuildingMine::EMPTY && worker != InventoryBuildingMine::MINER;
+      if (is_friend) login->appfriends_used_in_mines[worker] = id;
     }
   }
 }
@@ -134,15 +141,17 @@ double GameSession::serverTime() const { return user.registrationDate().value_or
 
 bool GameSession::updateQuest(const Record& quest_update) {
   if (!quest_update.is_array()) return false;
-  bool is_known = false;
-  for (std::size_t i = 0; i + 3 <= quest_update.size(); i += 3) {
-    const auto quest = login->daily_quests_tracker.find(runtime::toText(quest_update[i]));
+  constexpr std::size_t values_per_quest = 3;
+  bool is_any_known = false;
+  for (std::size_t i = 0; i + values_per_quest <= quest_update.size(); i += values_per_quest) {
+    const Record &id = quest_update[i], &progress = quest_update[i + 1], &next_day_ms = quest_update[i + 2];
+    const auto quest = login->daily_quests_tracker.find(runtime::toText(id));
     if (quest == login->daily_quests_tracker.end()) continue;
-    quest->second.progress = runtime::toInteger(quest_update[i + 1]);
-    login->next_day_time = runtime::toNumber(quest_update[i + 2]) * 0.001;
-    is_known = true;
+    quest->second.progress = runtime::toInteger(progress);
+    login->next_day_time = runtime::toNumber(next_day_ms) * 0.001;
+    is_any_known = true;
   }
-  return is_known;
+  return is_any_known;
 }
 
 std::uint32_t GameSession::mineReward(const InventoryBuildingMine& mine) const {
@@ -152,7 +161,7 @@ std::uint32_t GameSession::mineReward(const InventoryBuildingMine& mine) const {
 }
 
 void GameSession::beginNewDay() {
-  login->next_day_time = std::numeric_limits<double>::infinity();
+  login->next_day_time = std::numeric_limits<double>::infinity();  // until the server sends the next one
   for (auto& [id, quest] : login->daily_quests_tracker) quest.reset();
 }
 
@@ -175,7 +184,9 @@ Clan& GameSession::precacheClan(const Record& raw) {
   }
   auto clan = std::make_unique<Clan>(*this);
   clan->init(raw);
-  return *(cached_clans_[tag] = std::move(clan));
+  Clan& added = *clan;
+  cached_clans_[tag] = std::move(clan);
+  return added;
 }
 
 Clan& GameSession::parseAndCacheClan(std::string_view json) { return precacheClan(runtime::parse(json)); }

@@ -112,7 +112,7 @@ class GameSession {
   void readPlayer(const runtime::Record& session, Faults& faults);
   void readMines(const runtime::Record& session);
 
-  double day_end_ = 0;  // when the current day ends, as last sent by the server
+  double day_end_ = 0;  // when the current day ends, as sent with the last login record
   std::map<std::string, std::unique_ptr<Clan>, std::less<>> cached_clans_;
   std::deque<ServerVariables> former_vars_;  // old values, kept since views may still point to them
 };

@@ -23,18 +23,18 @@ static void setFixedTexts(AllItemsDatabase& items, const Language& language) {
     item.name = language.tr(generic->title);
     item.description = language.tr(generic->about);
   });
-  const auto read = [&](const bridge::CardEntry& card) {
+  const auto describeCard = [&](const bridge::CardEntry& card) {
     auto* item = items.find(card.id);
     if (!item) return;
     item->name = language.tr(card.name);
     item->description = language.tr(card.description);
   };
   const bridge::CardDatabase& cards = *items.cards_database;
-  std::ranges::for_each(cards.spells, read);
-  std::ranges::for_each(cards.weapons, read);
-  std::ranges::for_each(cards.specials, read);
+  std::ranges::for_each(cards.spells, describeCard);
+  std::ranges::for_each(cards.weapons, describeCard);
+  std::ranges::for_each(cards.specials, describeCard);
   for (const bridge::UnitEntry& card : cards.units) {
-    read(card);
+    describeCard(card);
     if (auto* unit = items.find<InventoryUnitCardSKU>(card.id)) {
       unit->fused_skill_name = language.tr(card.skillName);
       unit->fused_skill_desc = language.tr(card.skillText);
@@ -62,11 +62,15 @@ void describeItems(AllItemsDatabase& items, const Language& language, const Serv
                ? language.trCount(minutes / 60, {"час", "часа", "часов"}, {"hour", "hours", "hours"})
                : language.trCount(minutes, {"минуту", "минуты", "минут"}, {"minute", "minutes", "minutes"});
   };
+
   for (const std::string& id : items.mines) {
+    constexpr unsigned first_level = 0;
+    const std::string resource = runtime::capitalized(language.tr(BuildingKind::of(id).effect));
+    const std::int32_t yield = variables.buildingValue(id, first_level);
+    const std::int32_t minutes = variables.buildingValue(id, first_level, ServerVariables::MINE_MINUTES);
     items.find(id)->description =
         language.tr("%1: %2 за %3. Хранит одну порцию.", "%1: %2 in %3. Holds one load.",
-                    {runtime::capitalized(language.tr(BuildingKind::of(id).effect)),
-                     variables.buildingValue(id, 0), duration(variables.buildingValue(id, 0, 1))});
+                    {resource, yield, duration(minutes)});
   }
   items.find(BuildingType::CLANHALL)->description =
       language.tr(BuildingKind::of(BuildingType::CLANHALL).tagline,

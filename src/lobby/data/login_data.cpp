@@ -15,15 +15,16 @@ using runtime::member;
 using runtime::Record;
 
 void LoginData::readSession(const Record& session, Faults& faults) {
-  const auto required = [&](const char* key, bool (Record::*fits)() const noexcept) -> const Record& {
+  const auto required = [&](const char* key, bool (Record::*isOfType)() const noexcept) -> const Record& {
     const Record& value = member(session, key);
-    if (!(value.*fits)())
+    if (!(value.*isOfType)())
       faults.add(std::string("session, ") + key, value.is_null() ? "missing" : "of the wrong type");
     return value;
   };
 
   login_time = runtime::toNumber(required(LoginKey::G_TIME_MS, &Record::is_number)) * 0.001;
   next_day_time = runtime::toNumber(required(LoginKey::NEXT_DAY_TIME_MS, &Record::is_number)) * 0.001;
+
   const Record& quests = required(LoginKey::DAILY_QUESTS, &Record::is_object);
   for (const QuestType& quest : QuestType::all_known) {
     if (const Record* entry = core::find(quests, quest.id)) {
@@ -32,11 +33,12 @@ void LoginData::readSession(const Record& session, Faults& faults) {
                    [&] { daily_quests_tracker.emplace(id, QuestTracker(id, *entry)); });
     }
   }
-  const Record& healths = required(LoginKey::HP_TAB, &Record::is_array);
-  if (healths.size() == duel_hp_tab.size()) {
-    std::ranges::transform(healths, duel_hp_tab.begin(),
+
+  const Record& hp_by_league = required(LoginKey::HP_TAB, &Record::is_array);
+  if (hp_by_league.size() == duel_hp_tab.size()) {
+    std::ranges::transform(hp_by_league, duel_hp_tab.begin(),
                            [](const Record& hp) { return runtime::toUnsigned(hp); });
-  } else if (healths.is_array()) {
+  } else if (hp_by_league.is_array()) {
     faults.add("session, hp_tab", "not one for each league");
   }
 
@@ -46,6 +48,7 @@ void LoginData::readSession(const Record& session, Faults& faults) {
   turn_timeout = runtime::toUnsigned(member(session, LoginKey::TURN_TIMEOUT));
   last_duel_uuid = textIn(session, LoginKey::LAST_DUEL_UUID);
   dungeon_is_paid = runtime::toBoolean(member(session, LoginKey::DUNGEON_IS_PAID));
+
   if (const Record& event = member(session, LoginKey::WEEKLYEVENT); event.is_object()) {
     const std::string type = runtime::toText(member(event, "type"));
     if (runtime::holds(WeeklyEventType::all_known, type)) {
@@ -56,14 +59,17 @@ void LoginData::readSession(const Record& session, Faults& faults) {
     specialact_type = runtime::toText(member(act, "type"));
     specialact_end = login_time + runtime::toInteger(member(act, "remains"));
   }
+
   if (const Record& seasons = member(session, LoginKey::SEASONS); seasons.is_object()) {
     for (const auto& [table, season] : seasons.items()) {
       if (!season.is_array() || season.size() < 4) {
         faults.add("session, seasons, " + table, "not a list of four values");
         continue;
       }
-      toprank_tab_info[table] = {runtime::toUnsigned(season[0]), runtime::toInteger(season[1]),
-                                 runtime::toNumber(season[2]), runtime::toInteger(season[3])};
+      toprank_tab_info[table] = {.duration_months = runtime::toUnsigned(season[0]),
+                                 .first_season_id = runtime::toInteger(season[1]),
+                                 .first_season_start_date = runtime::toNumber(season[2]),
+                                 .current_season_id = runtime::toInteger(season[3])};
     }
   }
 }

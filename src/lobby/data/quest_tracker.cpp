@@ -30,11 +30,10 @@ std::string QuestTracker::rewardResourceType() const {
 }
 
 std::uint32_t QuestTracker::rewardAmount() const {
-  const std::uint32_t amount = hardcurrency_reward   ? hardcurrency_reward
-                               : softcurrency_reward ? softcurrency_reward
-                                                     : catalysts_reward;
-  ASSERT(amount > 0);
-  return amount;
+  if (hardcurrency_reward) return hardcurrency_reward;
+  if (softcurrency_reward) return softcurrency_reward;
+  ASSERT(catalysts_reward > 0);
+  return catalysts_reward;
 }
 
 }  // namespace lobby

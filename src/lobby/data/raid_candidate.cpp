@@ -10,19 +10,20 @@ namespace lobby {
 
 using runtime::member;
 
-static void demand(bool right, const char* key) {
-  if (!right) throw std::runtime_error(std::string("raid: \"") + key + "\" is missing or wrong");
+static void demandValid(bool is_valid, const char* key) {
+  if (!is_valid) throw std::runtime_error(std::string("raid: \"") + key + "\" is missing or wrong");
 }
 
 RaidForces::RaidForces(const runtime::Record& record, const AllItemsDatabase& items) {
-  demand(member(record, "units").is_array(), "units");
+  demandValid(member(record, "units").is_array(), "units");
   for (const runtime::Record& unit : member(record, "units")) {
     units.push_back(runtime::toText(unit));
-    demand(items.find<InventoryUnitCardSKU>(units.back()), "units");
+    demandValid(items.find<InventoryUnitCardSKU>(units.back()), "units");
   }
-  demand(member(record, "grinds").is_object(), "grinds");
+
+  demandValid(member(record, "grinds").is_object(), "grinds");
   for (const auto& [card, level] : member(record, "grinds").items()) {
-    demand(items.find(card) && level.is_number(), "grinds");
+    demandValid(items.find(card) && level.is_number(), "grinds");
     grinds[card] = runtime::toUnsigned(level);
   }
 }
@@ -34,8 +35,8 @@ RaidCandidate::RaidCandidate(const runtime::Record& record, const AllItemsDataba
       name(textIn(record, "name")),
       rating(countIn(record, "rating")),
       league(countIn(record, "league")) {
-  demand(qvuid.find('@') != qvuid.npos, "qvuid");
-  demand(league <= LeagueType::TOP_LEAGUE, "league");
+  demandValid(qvuid.find('@') != qvuid.npos, "qvuid");
+  demandValid(league <= LeagueType::TOP_LEAGUE, "league");
 }
 
 }  // namespace lobby

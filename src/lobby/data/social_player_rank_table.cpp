@@ -11,7 +11,8 @@ SocialPlayerRankTable::SocialPlayerRankTable(std::vector<AppFriendRecord> users)
 
 void SocialPlayerRankTable::sort() {
   std::ranges::sort(list_, [](const AppFriendRecord& a, const AppFriendRecord& b) {
-    return a.score != b.score ? a.score > b.score : a.profile.last_name < b.profile.last_name;
+    if (a.score != b.score) return a.score > b.score;
+    return a.profile.last_name < b.profile.last_name;
   });
 }
 
@@ -33,16 +34,18 @@ static std::vector<std::string> firstUids(auto&& friends, std::size_t max_amount
 std::vector<std::string> SocialPlayerRankTable::extractUIDS_LessEqual(std::uint32_t score,
                                                                       std::size_t max_amount,
                                                                       const std::string& except_uid) const {
-  return firstUids(list_ | std::views::drop_while([=](const auto& entry) { return entry.score > score; }),
-                   max_amount, except_uid);
+  // The list begins with the highest score.
+  const auto is_higher = [=](const AppFriendRecord& entry) { return entry.score > score; };
+  return firstUids(list_ | std::views::drop_while(is_higher), max_amount, except_uid);
 }
 
 std::vector<std::string> SocialPlayerRankTable::extractUIDS_Greater(std::uint32_t score,
                                                                     std::size_t max_amount,
                                                                     const std::string& except_uid) const {
-  return firstUids(list_ | std::views::reverse |
-                       std::views::drop_while([=](const auto& entry) { return entry.score <= score; }),
-                   max_amount, except_uid);
+  // Backwards, the list begins with the lowest score.
+  const auto is_not_higher = [=](const AppFriendRecord& entry) { return entry.score <= score; };
+  return firstUids(list_ | std::views::reverse | std::views::drop_while(is_not_higher), max_amount,
+                   except_uid);
 }
 
 }  // namespace lobby

@@ -59,8 +59,10 @@ void User::extractFlags(const Record& data) { flags_ = countIn(data, UserKey::FL
 static std::string knownCards(const GameSession& session, std::string_view deck) {
   std::vector<std::string> known;
   for (const std::string& entry : runtime::split(deck, ";")) {
-    const std::size_t end = entry.find(':');
-    if (end == std::string::npos || session.items.find<InventoryCardSKU>(entry.substr(0, end))) {
+    const std::size_t colon = entry.find(':');
+    // Malformed entries stay, so that reading the deck reports them.
+    const bool isMalformed = colon == std::string::npos;
+    if (isMalformed || session.items.find<InventoryCardSKU>(entry.substr(0, colon))) {
       known.push_back(entry);
     } else {
       session.log.once("a deck holds an unknown card: " + entry);
@@ -90,15 +92,16 @@ void User::init(std::string qvuid, const Record& data, Faults& faults) {
   for (const auto& number : numbers) {
     faults.guard("user", [&] { number.value = countIn(data, number.key); });
   }
-  const Record& counted = member(data, UserKey::STATS);
+
+  const Record& statistics = member(data, UserKey::STATS);
   for (const Resource& resource : resources) {
     faults.guard("user", [&] {
-      balance(resource.name) = {countIn(data, resource.free_key),
-                                resource.paid_key ? countIn(data, resource.paid_key) : 0};
+      balance(resource.name) = {.free = countIn(data, resource.free_key),
+                                .paid = resource.paid_key ? countIn(data, resource.paid_key) : 0};
     });
     if (!resource.earned) continue;
     faults.guard("user, stats",
-                 [&] { stats.*resource.earned->value = countIn(counted, resource.earned->name); });
+                 [&] { stats.*resource.earned->value = countIn(statistics, resource.earned->name); });
   }
   bonus_hp_ = countIn(data, UserKey::BONUS_HP) != 0;
 
@@ -119,9 +122,10 @@ void User::init(std::string qvuid, const Record& data, Faults& faults) {
   chat_banlist_ = listIn(data, UserKey::CHAT_BANLIST);
   fuse2_recipes_ = listIn(data, UserKey::FUSE2_RECIPES);
 
-  faults.guard("user, stats", [&] { core::inject(stats, counted, playerStatsFields); });
+  faults.guard("user, stats", [&] { core::inject(stats, statistics, playerStatsFields); });
   if (league_ > LeagueType::TOP_LEAGUE) faults.add("user, league", "there is none of that number");
   loadInventory(member(data, UserKey::INV_ITEMS), faults);
+
   for (std::uint32_t i = 0; i < numDecks; ++i) {
     const std::string key = "deck" + std::to_string(i + 1);
     const Record& deck = member(data, key);
@@ -134,8 +138,9 @@ void User::init(std::string qvuid, const Record& data, Faults& faults) {
 }
 
 void User::loadInventory(const Record& inv_items, Faults& faults) {
+  const auto isObjectOrMissing = [](const Record& value) { return value.is_null() || value.is_object(); };
   const Record& items = member(inv_items, "items");
-  if ((!inv_items.is_null() && !inv_items.is_object()) || (!items.is_null() && !items.is_object())) {
+  if (!isObjectOrMissing(inv_items) || !isObjectOrMissing(items)) {
     faults.add("user, inv_items", "of the wrong type");
   } else if (!items.is_null()) {
     for (const auto& [id, entry] : items.items()) {
@@ -146,6 +151,8 @@ void User::loadInventory(const Record& inv_items, Faults& faults) {
       }
     }
   }
+
+  // What every player owns
   for (const std::string& id : session_->items.default_cards) {
     if (inventoryCard(id)) continue;
     loadItem(*session_->items.find(id), {{ItemKey::AMOUNT, 1}});
@@ -155,56 +162,70 @@ void User::loadInventory(const Record& inv_items, Faults& faults) {
   }
 }
 
+// The time in an item's entry; not set if nothing is pending.
+static std::optional<double> pendingTimeIn(const Record& entry, const char* key) {
+  const std::optional<double> seconds = numberIn(entry, key);
+  return seconds > 0 ? seconds : std::nullopt;
+}
+
+static std::unique_ptr<InventoryBuilding> readBuilding(const InventoryBuildingSKU& kind, std::uint32_t level,
+                                                       const Record& entry,
+                                                       const ServerVariables& variables) {
+  std::unique_ptr<InventoryBuilding> building;
+  const bool isMine = !member(entry, ItemKey::TIMER_END).is_null();
+  if (isMine) {
+    auto mine = std::make_unique<InventoryBuildingMine>(kind, level, variables.buildingRows(kind.id));
+    mine->regen_end_time = pendingTimeIn(entry, ItemKey::TIMER_END);
+    building = std::move(mine);
+  } else {
+    building = std::make_unique<InventoryBuilding>(kind, level);
+  }
+  building->upgrade_end_time = pendingTimeIn(entry, ItemKey::UPGRADE_END);
+  return building;
+}
+
+static std::unique_ptr<InventoryTrophy> readTrophy(const InventoryTrophySKU& kind, const Record& entry) {
+  auto chest = std::make_unique<InventoryTrophy>(kind);
+  chest->chest_type = textIn(entry, ItemKey::CHEST).value_or("");
+  chest->content_type = textIn(entry, ItemKey::CONTENT).value_or("");
+  chest->content_amount = countIn(entry, ItemKey::CONTENT_AMOUNT);
+  chest->timer_end_time = numberIn(entry, ItemKey::TIMER_END);
+  return chest;
+}
+
+InventoryCard& User::putNewCardOfAnyKind(const InventoryCardSKU& kind) {
+  if (const auto* unit = dynamic_cast<const InventoryUnitCardSKU*>(&kind))
+    return putNewCard<InventoryUnitCard>(*unit);
+  if (const auto* weapon = dynamic_cast<const InventoryWeaponCardSKU*>(&kind))
+    return putNewCard<InventoryWeaponCard>(*weapon);
+  if (const auto* spell = dynamic_cast<const InventorySpellCardSKU*>(&kind))
+    return putNewCard<InventorySpellCard>(*spell);
+  return putNewCard<InventorySpecialCard>(dynamic_cast<const InventorySpecialCardSKU&>(kind));
+}
+
 void User::loadItem(const InventorySKU& kind, const Record& entry) {
-  const auto number = [&](const char* key) { return countIn(entry, key); };
-  const auto time = [&](const char* key) {
-    const auto seconds = numberIn(entry, key);
-    return seconds > 0 ? seconds : std::nullopt;
-  };
-  const std::uint32_t amount = number(ItemKey::AMOUNT), level = number(ItemKey::LEVEL);
+  const std::uint32_t amount = countIn(entry, ItemKey::AMOUNT), level = countIn(entry, ItemKey::LEVEL);
   ASSERT(amount > 0, "N isn't above 0");
 
-  if (dynamic_cast<const InventoryCardSKU*>(&kind)) {
-    InventoryCard* card = nullptr;
-    if (const auto* unit = dynamic_cast<const InventoryUnitCardSKU*>(&kind)) {
-      auto& added = putNewCard<InventoryUnitCard>(*unit);
-      added.fused_skill_level = number(ItemKey::SKILL);
-      card = &added;
-    } else if (const auto* weapon = dynamic_cast<const InventoryWeaponCardSKU*>(&kind)) {
-      card = &putNewCard<InventoryWeaponCard>(*weapon);
-    } else if (const auto* spell = dynamic_cast<const InventorySpellCardSKU*>(&kind)) {
-      card = &putNewCard<InventorySpellCard>(*spell);
+  if (const auto* card_kind = dynamic_cast<const InventoryCardSKU*>(&kind)) {
+    InventoryCard& card = putNewCardOfAnyKind(*card_kind);
+    if (auto* unit = dynamic_cast<InventoryUnitCard*>(&card))
+      unit->fused_skill_level = countIn(entry, ItemKey::SKILL);
+    if (auto* special = dynamic_cast<InventorySpecialCard*>(&card)) {
+      special->black = level > 0;  // special cards have no levels
     } else {
-      auto& added = putNewCard<InventorySpecialCard>(dynamic_cast<const InventorySpecialCardSKU&>(kind));
-      added.black = level > 0;
-      card = &added;
+      card.setLevel(level);
     }
-    if (!dynamic_cast<InventorySpecialCard*>(card)) card->setLevel(level);
-    card->limit_bonus = number(ItemKey::LIMIT_BONUS);
-    card->amount = amount;
+    card.limit_bonus = countIn(entry, ItemKey::LIMIT_BONUS);
+    card.amount = amount;
     return;
   }
 
   std::unique_ptr<InventoryItem> item;
   if (const auto* building = dynamic_cast<const InventoryBuildingSKU*>(&kind)) {
-    std::unique_ptr<InventoryBuilding> added;
-    if (member(entry, ItemKey::TIMER_END).is_null()) {
-      added = std::make_unique<InventoryBuilding>(*building, level);
-    } else {
-      auto mine = std::make_unique<InventoryBuildingMine>(*building, level,
-                                                          session_->server_vars.buildingRows(kind.id));
-      mine->regen_end_time = time(ItemKey::TIMER_END);
-      added = std::move(mine);
-    }
-    added->upgrade_end_time = time(ItemKey::UPGRADE_END);
-    item = std::move(added);
+    item = readBuilding(*building, level, entry, session_->server_vars);
   } else if (const auto* trophy = dynamic_cast<const InventoryTrophySKU*>(&kind)) {
-    auto chest = std::make_unique<InventoryTrophy>(*trophy);
-    chest->chest_type = textIn(entry, ItemKey::CHEST).value_or("");
-    chest->content_type = textIn(entry, ItemKey::CONTENT).value_or("");
-    chest->content_amount = number(ItemKey::CONTENT_AMOUNT);
-    chest->timer_end_time = numberIn(entry, ItemKey::TIMER_END);
-    item = std::move(chest);
+    item = readTrophy(*trophy, entry);
   } else {
     item = std::make_unique<InventoryItem>(kind);
   }
@@ -217,12 +238,12 @@ void User::initPersonalData(const Record& personal_data) {
     const std::string value = textIn(personal_data, key).value_or("");
     return value.empty() ? UserPersonalData::EMPTY : value;
   };
-  personal_ = {text("name"),
-               countIn(personal_data, "age"),
-               runtime::toBoolean(member(personal_data, "gender_woman")),
-               text("avatar_url"),
-               text("profile_url"),
-               text("lang")};
+  personal_ = {.name = text("name"),
+               .age = countIn(personal_data, "age"),
+               .gender_woman = runtime::toBoolean(member(personal_data, "gender_woman")),
+               .avatar_url = text("avatar_url"),
+               .profile_url = text("profile_url"),
+               .lang = text("lang")};
 }
 
 void User::updatePersonalDataNickname(const std::string& name) {

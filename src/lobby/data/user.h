@@ -51,7 +51,7 @@ class User {
   // Replaces this player's values by newer ones from the server. Items stay at their addresses, since views
   // point to them. Unsaved decks aren't replaced. Neither is the achievements mask: comparing it with the
   // server's shows which achievements are new.
-  void renew(User&& now);
+  void renew(User&& newer);
 
   // Identity
   const std::string& qvuid() const { return qvuid_; }
@@ -253,6 +253,7 @@ class User {
 
   void loadInventory(const runtime::Record& inv_items, Faults& faults);
   void loadItem(const InventorySKU& kind, const runtime::Record& entry);
+  InventoryCard& putNewCardOfAnyKind(const InventoryCardSKU& kind);
   template <class Card, class Kind>
   Card& putNewCard(const Kind& sku) {
     ASSERT(!cards_.contains(sku.id), sku.id.c_str());
@@ -265,7 +266,7 @@ class User {
   InventoryItem& addItem(const std::string& id, std::uint32_t amount);
   std::uint32_t amountOf(std::string_view id) const;  // 0 if the player doesn't own it
 
-  std::uint32_t withVip(std::int32_t cap);
+  std::uint32_t increasedByVip(std::int32_t cap);
   RegeneratingPool::Rate explorationRate();
   RegeneratingPool::Rate ressurectionRate() const;
   RegeneratingPool::Rate portalShardRate() const;
@@ -290,7 +291,7 @@ class User {
 
   ById<InventoryCard> cards_;
   ById<InventoryItem> inventory_;
-  std::vector<std::unique_ptr<InventoryItem>> former_;  // removed items, kept since views may point to them
+  std::vector<std::unique_ptr<InventoryItem>> removed_items_;  // kept, since views may point to them
   std::array<DeckPreset, numDecks> deck_presets_;
   std::uint32_t curr_deck_index_ = 0;
   std::optional<std::uint32_t> saved_deck_index_;  // not set until the login's deck index has been read

@@ -17,13 +17,17 @@ namespace lobby {
 using platform::StaticConfig::PORTAL_SEAL2_ID, platform::StaticConfig::PORTAL_SEAL3_ID,
     platform::StaticConfig::PORTAL_SEAL_SHARDS;
 
+static constexpr double SECONDS_IN_DAY = 86400;
+
 // Exploration points
-std::uint32_t User::withVip(std::int32_t cap) {
+std::uint32_t User::increasedByVip(std::int32_t cap) {
   const std::int64_t factor = vipAccountActive() ? session_->server_vars.vip_params.cap_mult : 1;
   return static_cast<std::uint32_t>(std::clamp<std::int64_t>(cap * factor, 0, ~std::uint32_t{0}));
 }
 
-std::uint32_t User::explorationPointsCap() { return withVip(session_->server_vars.EXPLORATION_POINTS_CAP); }
+std::uint32_t User::explorationPointsCap() {
+  return increasedByVip(session_->server_vars.EXPLORATION_POINTS_CAP);
+}
 RegeneratingPool::Rate User::explorationRate() {
   return {explorationPointsCap(), static_cast<double>(session_->server_vars.EXPLORATION_POINTS_REGEN_SEC)};
 }
@@ -77,7 +81,8 @@ std::uint32_t User::regeneratedPortalShards() const {
 double User::whitePortalShardRegenTimer() const {
   const double period = portalShardRate().period;
   if (!portal_shards_.regen_start_time || period <= 0) return 0;
-  return period - std::fmod(session_->clock.now() - *portal_shards_.regen_start_time, period);
+  const double since_last_shard = std::fmod(session_->clock.now() - *portal_shards_.regen_start_time, period);
+  return period - since_last_shard;
 }
 std::uint32_t User::getPortalSealProgress(std::uint32_t idx) const {
   switch (idx) {
@@ -92,13 +97,14 @@ std::uint32_t User::getPortalSealProgress(std::uint32_t idx) const {
 }
 void User::increasePortalSealProgress(const std::string& seal_sku_id) { addItem(seal_sku_id, 1); }
 void User::consumeWhitePortalSeal() { portal_shards_.regen_start_time = session_->clock.now(); }
-void User::speedupWhitePortalSeal() { portal_shards_.regen_start_time.reset(); }
+void User::speedupWhitePortalSeal() { portal_shards_.regen_start_time.reset(); }  // makes the seal complete
 
 // VIP
 std::optional<double> User::vipEndsTime() {
   const double now = session_->clock.now();
-  if (vip_ends_time_ && *vip_ends_time_ < now) {
-    *vip_ends_time_ += vip_bonus_days_ * 86400.0;
+  const bool is_expired = vip_ends_time_ && *vip_ends_time_ < now;
+  if (is_expired) {
+    *vip_ends_time_ += vip_bonus_days_ * SECONDS_IN_DAY;
     vip_bonus_days_ = 0;
     if (*vip_ends_time_ < now) vip_ends_time_.reset();
   }
@@ -106,20 +112,21 @@ std::optional<double> User::vipEndsTime() {
 }
 
 bool User::vipAccountActive() const {
-  return vip_ends_time_ && *vip_ends_time_ + vip_bonus_days_ * 86400.0 >= session_->clock.now();
+  return vip_ends_time_ && *vip_ends_time_ + vip_bonus_days_ * SECONDS_IN_DAY >= session_->clock.now();
 }
 
 // Raids
-std::uint32_t User::raidTrialsCap() { return withVip(session_->server_vars.RAID_MAX_TRIALS); }
+std::uint32_t User::raidTrialsCap() { return increasedByVip(session_->server_vars.RAID_MAX_TRIALS); }
 double User::raidRenewalEndTime() {
-  if (raid_trials_reset_time_ && session_->clock.now() >= *raid_trials_reset_time_) renewRaidTrials();
+  const bool is_due = raid_trials_reset_time_ && session_->clock.now() >= *raid_trials_reset_time_;
+  if (is_due) renewRaidTrials();
   return raid_trials_reset_time_.value_or(0);
 }
 std::uint32_t User::raidRenewalPrice() {
-  const ServerVariables& variables = session_->server_vars;
-  return ServerVariables::speedupPrice(static_cast<std::uint32_t>(variables.RAID_TRIAL_SPEEDUP_PRICE),
-                                       static_cast<std::uint32_t>(variables.RAID_RENEWAL_PERIOD),
-                                       raidRenewalEndTime() - session_->clock.now());
+  const auto full_price = static_cast<std::uint32_t>(session_->server_vars.RAID_TRIAL_SPEEDUP_PRICE);
+  const auto minutes = static_cast<std::uint32_t>(session_->server_vars.RAID_RENEWAL_PERIOD);
+  const double seconds_left = raidRenewalEndTime() - session_->clock.now();
+  return ServerVariables::speedupPrice(full_price, minutes, seconds_left);
 }
 void User::renewRaidTrials() {
   raid_trials_ = raidTrialsCap();
@@ -127,7 +134,8 @@ void User::renewRaidTrials() {
 }
 void User::consumeRaidTrial() {
   ASSERT(raid_trials_ > 0);
-  if (--raid_trials_ > 0) return;
+  --raid_trials_;
+  if (raid_trials_ > 0) return;
   raid_trials_reset_time_ = session_->clock.now() + session_->server_vars.RAID_RENEWAL_PERIOD * 60.0;
 }
 
@@ -137,11 +145,12 @@ bool User::weeklyEventAttemptAllowed() const {
 }
 bool User::canParticipateInEvent(std::string_view type) const {
   const auto& items = session_->items;
-  const auto missing = [&](const ItemIds& cards) {
+  const auto lacksAnyOf = [&](const ItemIds& cards) {
     return std::ranges::any_of(cards, [&](const std::string& id) { return !inventoryCard(id); });
   };
-  return (type == WeeklyEventType::GOBLINS && missing(items.goblin_cards)) ||
-         (type == WeeklyEventType::WARLOCK && missing(items.warlock_cards));
+  if (type == WeeklyEventType::GOBLINS) return lacksAnyOf(items.goblin_cards);
+  if (type == WeeklyEventType::WARLOCK) return lacksAnyOf(items.warlock_cards);
+  return false;
 }
 bool User::firstDuelVictoryRewardAvailable() const {
   return session_->clock.now() >= session_->login->next_firstvictoryreward_time.value_or(0);

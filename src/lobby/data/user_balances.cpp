@@ -14,13 +14,14 @@
 
 namespace lobby {
 
-// Adds without overflow: returns the highest number if the sum is too large.
-static std::uint32_t sum(std::uint32_t a, std::uint32_t b) {
+// Returns the highest number if the sum is too large.
+static std::uint32_t saturatingSum(std::uint32_t a, std::uint32_t b) {
   return static_cast<std::uint32_t>(std::min<std::uint64_t>(std::uint64_t{a} + b, ~std::uint32_t{0}));
 }
 
 const User::Balance& User::balance(std::string_view resource) const {
-  return balances_[static_cast<std::size_t>(&resourceOf(resource) - resources.data())];
+  const auto index = static_cast<std::size_t>(&resourceOf(resource) - resources.data());
+  return balances_[index];
 }
 User::Balance& User::balance(std::string_view resource) {
   return const_cast<Balance&>(std::as_const(*this).balance(resource));
@@ -28,34 +29,38 @@ User::Balance& User::balance(std::string_view resource) {
 
 std::uint32_t User::total(std::string_view resource) const {
   const auto& [free, paid] = balance(resource);
-  return sum(free, paid);
+  return saturatingSum(free, paid);
 }
 
 void User::increase(std::string_view resource, std::uint32_t amount) {
   const Resource& row = resourceOf(resource);
   Balance& owned = balance(resource);
-  owned.free = sum(owned.free, amount);
-  if (row.earned) stats.*row.earned->value = sum(stats.*row.earned->value, amount);
+  owned.free = saturatingSum(owned.free, amount);
+  if (row.earned) {
+    std::uint32_t& total_earned = stats.*row.earned->value;
+    total_earned = saturatingSum(total_earned, amount);
+  }
   if (row.in_analytics) session_->news.onEarned(std::string(row.name), amount);
 }
 
 void User::increasePaid(std::string_view resource, std::uint32_t amount) {
   Balance& owned = balance(resource);
-  owned.paid = sum(owned.paid, amount);
+  owned.paid = saturatingSum(owned.paid, amount);
   flags_ |= donator;
 }
 
 void User::decrease(std::string_view resource, std::uint32_t amount) {
   Balance& owned = balance(resource);
-  const std::uint32_t free = std::min(owned.free, amount);
-  owned.free -= free;
-  owned.paid -= std::min(owned.paid, amount - free);
+  const std::uint32_t from_free = std::min(owned.free, amount);
+  const std::uint32_t from_paid = std::min(owned.paid, amount - from_free);
+  owned.free -= from_free;
+  owned.paid -= from_paid;
 }
 
 void User::adjust(std::string_view resource, std::uint32_t total) {
-  const std::uint32_t old = this->total(resource);
-  if (total > old) increase(resource, total - old);
-  if (total < old) decrease(resource, old - total);
+  const std::uint32_t old_total = this->total(resource);
+  if (total > old_total) increase(resource, total - old_total);
+  if (total < old_total) decrease(resource, old_total - total);
 }
 
 std::int32_t User::modifySoftCurrencyGain(std::int32_t gain) const {

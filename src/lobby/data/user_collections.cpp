@@ -1,7 +1,6 @@
 // The player's cards, items and decks
 #include <algorithm>
 #include <nlohmann/json.hpp>
-#include <type_traits>
 #include <typeinfo>
 
 #include "core/game_clock.h"
@@ -23,46 +22,62 @@ static Item* itemIn(const User::ById<Item>& items, std::string_view id) {
 }
 
 // Renewing the player's items
-template <class... Kinds>
-static void assign(InventoryItem& item, const InventoryItem& now) {
-  const auto as = [&]<class Kind>(std::type_identity<Kind>) {
-    if (typeid(item) != typeid(Kind)) return false;
-    static_cast<Kind&>(item) = static_cast<const Kind&>(now);
-    return true;
-  };
-  ASSERT((as(std::type_identity<Kinds>()) || ...), "an item of another kind");
+
+// Copies all members if the target's class is exactly `Kind`.
+template <class Kind>
+static bool copyIfOfKind(InventoryItem& target, const InventoryItem& source) {
+  if (typeid(target) != typeid(Kind)) return false;
+  static_cast<Kind&>(target) = static_cast<const Kind&>(source);
+  return true;
 }
 
+// Copies all members between two items of the same class.
+static void copyItem(InventoryItem& target, const InventoryItem& source) {
+  const bool isCopied =
+      copyIfOfKind<InventoryUnitCard>(target, source) || copyIfOfKind<InventorySpellCard>(target, source) ||
+      copyIfOfKind<InventoryWeaponCard>(target, source) ||
+      copyIfOfKind<InventorySpecialCard>(target, source) || copyIfOfKind<InventoryBuilding>(target, source) ||
+      copyIfOfKind<InventoryBuildingMine>(target, source) || copyIfOfKind<InventoryTrophy>(target, source) ||
+      copyIfOfKind<InventoryItem>(target, source);
+  ASSERT(isCopied, "an item of another kind");
+}
+
+// Views point to the old items. So these get the new values and take the places of the new items, and those
+// that the player no longer owns move to `removed_items`.
 template <class Item>
-static void keepPlaces(User::ById<Item>& known, User::ById<Item>& now,
-                       std::vector<std::unique_ptr<InventoryItem>>& former) {
-  for (auto& [id, item] : known) {
-    const auto still = now.find(id);
-    if (still == now.end() || typeid(*still->second) != typeid(*item)) {
-      former.push_back(std::move(item));
+static void keepOldItems(User::ById<Item>& old_items, User::ById<Item>& new_items,
+                         std::vector<std::unique_ptr<InventoryItem>>& removed_items) {
+  for (auto& [id, old_item] : old_items) {
+    const auto found = new_items.find(id);
+    if (found == new_items.end() || typeid(*found->second) != typeid(*old_item)) {
+      removed_items.push_back(std::move(old_item));
       continue;
     }
-    assign<InventoryUnitCard, InventorySpellCard, InventoryWeaponCard, InventorySpecialCard,
-           InventoryBuilding, InventoryBuildingMine, InventoryTrophy, InventoryItem>(*item, *still->second);
-    still->second = std::move(item);
+    copyItem(*old_item, *found->second);
+    found->second = std::move(old_item);
   }
 }
 
-void User::renew(User&& now) {
-  now.session_ = session_;
-  now.achmask_ = achmask_;
-  now.former_ = std::move(former_);
-  keepPlaces(cards_, now.cards_, now.former_);
-  keepPlaces(inventory_, now.inventory_, now.former_);
+// Moves what has to stay into the newer player, who then replaces this one.
+void User::renew(User&& newer) {
+  newer.session_ = session_;
+  newer.achmask_ = achmask_;
+  newer.removed_items_ = std::move(removed_items_);
+  keepOldItems(cards_, newer.cards_, newer.removed_items_);
+  keepOldItems(inventory_, newer.inventory_, newer.removed_items_);
+
   for (std::size_t i = 0; i < numDecks; ++i) {
     if (!deck_presets_[i].altered()) continue;
-    now.deck_presets_[i] = deck_presets_[i];
+    newer.deck_presets_[i] = deck_presets_[i];
     for (const auto& [id, copies] : deck_presets_[i].allIds()) {
-      if (!now.inventoryCard(id)) now.deck_presets_[i].setCardsNumber(id, 0);
+      const bool isStillOwned = newer.inventoryCard(id);
+      if (!isStillOwned) newer.deck_presets_[i].setCardsNumber(id, 0);
     }
   }
-  if (curr_deck_index_ != saved_deck_index_) now.curr_deck_index_ = curr_deck_index_;
-  *this = std::move(now);
+  const bool isChoiceUnsaved = curr_deck_index_ != saved_deck_index_;
+  if (isChoiceUnsaved) newer.curr_deck_index_ = curr_deck_index_;
+
+  *this = std::move(newer);
 }
 
 // Cards
@@ -93,7 +108,9 @@ InventorySpecialCard& User::putInventorySpecialCard(const InventorySpecialCardSK
 bool User::decreaseCardAmount(const std::string& id) {
   InventoryCard* card = inventoryCard(id);
   ASSERT(card && card->amount > 0, id.c_str());
-  if (--card->amount > 0) return true;
+  --card->amount;
+  if (card->amount > 0) return true;
+
   if (dynamic_cast<InventorySpecialCard*>(card)) {
     for (DeckPreset& deck : deck_presets_) deck.setCardsNumber(id, 0);
   }
@@ -103,7 +120,9 @@ bool User::decreaseCardAmount(const std::string& id) {
 
 InventoryItem* User::appendConquestCardShards(const std::string& card_id, std::uint32_t amount) {
   InventoryItem& shards = addItem(AllItemsDatabase::ExtractShardId(card_id), amount);
-  if (shards.amount < session_->server_vars.CONQUEST_CARD_SHARDS_REQUIRED) return &shards;
+  const bool is_complete = shards.amount >= session_->server_vars.CONQUEST_CARD_SHARDS_REQUIRED;
+  if (!is_complete) return &shards;
+
   const auto* card = session_->items.find<InventoryUnitCardSKU>(card_id);
   ASSERT(card, card_id.c_str());
   putInventoryConquestUnitCard(*card);
@@ -131,8 +150,8 @@ bool User::hasAnyFusedUnits() const {
 std::array<std::uint32_t, 3> User::evalClanWarPowers() const {
   std::array<std::uint32_t, 3> powers{};
   for (const auto& [id, card] : cards_) {
-    const auto added = clanWarPowers(card->sku(), card->level, card->limit_bonus, league_);
-    for (std::size_t i = 0; i < powers.size(); ++i) powers[i] += added[i];
+    const auto powers_of_card = clanWarPowers(card->sku(), card->level, card->limit_bonus, league_);
+    for (std::size_t i = 0; i < powers.size(); ++i) powers[i] += powers_of_card[i];
   }
   return powers;
 }
@@ -146,22 +165,22 @@ void User::putGenericItem(std::unique_ptr<InventoryItem> item) {
 }
 
 void User::removeInventoryItem(std::string_view id) {
-  if (const auto item = inventory_.find(id); item != inventory_.end()) inventory_.erase(item);
+  const auto item = inventory_.find(id);
+  if (item != inventory_.end()) inventory_.erase(item);
 }
 
 InventoryItem& User::addItem(const std::string& id, std::uint32_t amount) {
-  InventoryItem* item = inventoryGenericItem(id);
-  if (item) {
-    item->amount += amount;
-    return *item;
+  if (InventoryItem* owned = inventoryGenericItem(id)) {
+    owned->amount += amount;
+    return *owned;
   }
   const InventorySKU* kind = session_->items.find(id);
   ASSERT(kind, id.c_str());
-  auto added = std::make_unique<InventoryItem>(*kind);
-  item = added.get();
+  auto item = std::make_unique<InventoryItem>(*kind);
   item->amount = amount;
-  putGenericItem(std::move(added));
-  return *item;
+  InventoryItem& added = *item;
+  putGenericItem(std::move(item));
+  return added;
 }
 
 std::uint32_t User::amountOf(std::string_view id) const {
@@ -183,7 +202,8 @@ InventoryBuilding& User::putNewInventoryBuilding(const InventoryBuildingSKU& sku
   ASSERT(!inventory_.contains(sku.id), sku.id.c_str());
   std::unique_ptr<InventoryBuilding> building;
   if (runtime::holds(session_->items.mines, sku.id)) {
-    building = std::make_unique<InventoryBuildingMine>(sku, 0, session_->server_vars.buildingRows(sku.id));
+    const unsigned num_levels = session_->server_vars.buildingRows(sku.id);
+    building = std::make_unique<InventoryBuildingMine>(sku, 0, num_levels);
   } else {
     building = std::make_unique<InventoryBuilding>(sku);
   }
@@ -251,25 +271,32 @@ std::optional<User::FuseRecipe> User::fuseRecipe(const InventoryUnitCardSKU& sku
   const auto found = variables.fusing_recipes.find(sku.id);
   if (found == variables.fusing_recipes.end()) return {};
   const auto& [base_id, special_id] = found->second;
-  const std::uint32_t factor =
-      sku.subtier > CardSubtierType::SUBTIER_FUSE1 ? variables.FUSE2_RESOURCES_MOD : 1;
-  FuseRecipe recipe{base_id, special_id, sku.tier - std::min(sku.tier, 1u), sku.tier * factor, 0, {}};
+  const bool is_second_fusion = sku.subtier > CardSubtierType::SUBTIER_FUSE1;
+  FuseRecipe recipe{.base = base_id,
+                    .special = special_id,
+                    .base_level = sku.tier - std::min(sku.tier, 1u),
+                    .special_amount = sku.tier * (is_second_fusion ? variables.FUSE2_RESOURCES_MOD : 1),
+                    .lab_level = 0,
+                    .specials_owned = {}};
 
   const InventoryCard* base = inventoryCard(base_id);
   recipe.has_base = base && base->level >= recipe.base_level;
-  const auto* special = dynamic_cast<const InventorySpecialCard*>(inventoryCard(special_id));
-  if (!special || !special->black) recipe.specials_owned = special ? special->amount : 0;
-  recipe.has_special = !recipe.specials_owned || *recipe.specials_owned >= recipe.special_amount;
 
-  const auto allows = [&](std::uint32_t level) {
-    return static_cast<std::int32_t>(sku.tier) <= variables.buildingValue(BuildingType::ALCHEMYLAB, level);
+  const auto* special = dynamic_cast<const InventorySpecialCard*>(inventoryCard(special_id));
+  const bool is_black = special && special->black;
+  if (!is_black) recipe.specials_owned = special ? special->amount : 0;
+  recipe.has_special = is_black || *recipe.specials_owned >= recipe.special_amount;
+
+  const auto isLabLevelEnough = [&](std::uint32_t level) {
+    const std::int32_t highest_tier = variables.buildingValue(BuildingType::ALCHEMYLAB, level);
+    return static_cast<std::int32_t>(sku.tier) <= highest_tier;
   };
   const InventoryBuilding* lab = inventoryBuilding(BuildingType::ALCHEMYLAB);
-  recipe.has_lab = lab && allows(lab->level());
-  const std::uint32_t levels = variables.buildingRows(BuildingType::ALCHEMYLAB);
-  while (recipe.lab_level < levels && !allows(recipe.lab_level)) ++recipe.lab_level;
+  recipe.has_lab = lab && isLabLevelEnough(lab->level());
+  const std::uint32_t num_levels = variables.buildingRows(BuildingType::ALCHEMYLAB);
+  while (recipe.lab_level < num_levels && !isLabLevelEnough(recipe.lab_level)) ++recipe.lab_level;
   // If even the laboratory's highest level isn't enough, returns its current level.
-  if (recipe.lab_level == levels && lab) recipe.lab_level = lab->level();
+  if (recipe.lab_level == num_levels && lab) recipe.lab_level = lab->level();
   return recipe;
 }
 
@@ -279,19 +306,22 @@ bool User::fuseRecipeApplicable(const InventoryUnitCardSKU& sku) const {
 }
 
 bool User::hasAnyFuseRecipesApplicable() const {
-  const auto applicable = [&](const std::string& id) {
+  const auto canBeFused = [&](const std::string& id) {
     return !inventoryCard(id) && fuseRecipeApplicable(*session_->items.find<InventoryUnitCardSKU>(id));
   };
-  return std::ranges::any_of(session_->items.fuse1_cards, applicable) ||
-         std::ranges::any_of(session_->items.fuse2_cards, [&](const std::string& id) {
-           return runtime::holds(fuse2_recipes_, id) && applicable(id);
-         });
+  // Recipes of second-order fusions have to be found before.
+  const auto isKnownAndCanBeFused = [&](const std::string& id) {
+    return runtime::holds(fuse2_recipes_, id) && canBeFused(id);
+  };
+  return std::ranges::any_of(session_->items.fuse1_cards, canBeFused) ||
+         std::ranges::any_of(session_->items.fuse2_cards, isKnownAndCanBeFused);
 }
 
 // Achievements
 bool User::hasUnreceivedAchievements() const {
   for (std::uint32_t bit = 0; bit < AchievementsSet::ACHIEVEMENTS_NUM; ++bit) {
-    if (achmask_ >> bit & 1 && !inventoryGenericItem(AchievementsSet::rewardOf(bit))) return true;
+    const bool is_earned = achmask_ >> bit & 1;
+    if (is_earned && !inventoryGenericItem(AchievementsSet::rewardOf(bit))) return true;
   }
   return false;
 }
