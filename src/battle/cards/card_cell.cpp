@@ -28,7 +28,7 @@ bool withinReach(const CardCell& one, const CardCell& other) {
 
 void LayCells(Game& game, const std::string& mapName) {
   Scene& scene = game.scene;
-  while (!scene.cells.empty()) scene.Remove(scene.cells.back());
+  while (!scene.cells.empty()) scene.Remove(scene.cells.back());  // removed cells leave the list
   game.grid.Create(mapName);
   for (std::size_t i = 0; i < game.grid.points.size(); ++i) {
     const CellData& point = game.grid.points[i];
@@ -37,6 +37,7 @@ void LayCells(Game& game, const std::string& mapName) {
     cell->id = static_cast<int>(i);
     scene.Add(cell, scene.cellsContainer);
   }
+  // The lights are added last, so that they are in front of all cells.
   for (CardCell* cell : scene.cells) cell->AddLight();
 }
 
@@ -49,9 +50,9 @@ CardCell::CardCell(Game& game, double x, double y, int type, int team)
 void CardCell::Added() {
   Entity::Added();
   name = "CardCell_" + std::to_string(id);
-  for (const char* element : debuffElements) debuffs[element] = 0;
+  for (const char* debuffElement : debuffElements) debuffs[debuffElement] = 0;
 
-  frame = &make<runtime::Image>(game.texture(type == 0 ? "cell_unit" : "cell_spell")).center();
+  frame = &make<runtime::Image>(game.texture(isForUnits() ? "cell_unit" : "cell_spell")).center();
   if (!element.empty()) make<runtime::Image>(game.texture(element)).center();
   setScale(game.assetsScaleFactor);
   if (game.application.device.debug) {
@@ -59,7 +60,7 @@ void CardCell::Added() {
   }
 
   game.scene.cells.push_back(this);
-  (type == 0 ? game.scene.unitCells : game.scene.supportCells).push_back(this);
+  (isForUnits() ? game.scene.unitCells : game.scene.supportCells).push_back(this);
 }
 
 void CardCell::Removed() {
@@ -67,42 +68,55 @@ void CardCell::Removed() {
   std::erase(game.scene.unitCells, this);
   std::erase(game.scene.supportCells, this);
   childCard = nullptr;
-  frame = ground_ = elementGlow_ = nullptr;
-  if (glow_) std::exchange(glow_, nullptr)->removeFromParent();
+  frame = elementGround_ = elementGlow_ = nullptr;
+  if (light_) light_->removeFromParent();
+  light_ = nullptr;
   Entity::Removed();
 }
 
-void CardCell::SetElement(const std::string& word) {
-  element = word;
-  frame->visible = false;
-  if (ground_) ground_->removeFromParent();
-  const auto ground = std::make_shared<runtime::Image>(game.texture("cell_" + word));
-  ground_ = &ground->center();
-  addChildAt(ground, 0);
+void CardCell::SetElement(const std::string& newElement) {
+  element = newElement;
+  frame->visible = false;  // replaced by the picture of the ground
+  if (elementGround_) elementGround_->removeFromParent();
+  const auto ground = std::make_shared<runtime::Image>(game.texture("cell_" + newElement));
+  elementGround_ = &ground->center();
+  addChildAt(ground, 0);  // behind the cell's other pictures
 }
 
+CardCell::Direction CardCell::directionTo(const CardCell& neighbour) const {
+  if (neighbour.y < y) return up;
+  if (neighbour.x > x) return right;
+  if (neighbour.y > y) return down;
+  return left;
+}
+
+// Called only once, because cells never move.
 void CardCell::FindNeighbours() {
-  neighboursKnown_ = true;
+  areNeighboursKnown_ = true;
   for (CardCell* other : game.scene.unitCells) {
     if (other == this || !withinReach(*this, *other)) continue;
-    const int direction = y > other->y ? 0 : x < other->x ? 1 : y < other->y ? 2 : 3;
-    connections[direction] = other;
+    connections[directionTo(*other)] = other;
     ++connectionsCount;
   }
 }
 
 void CardCell::UpdateState() {
-  if (!neighboursKnown_) FindNeighbours();
+  if (!areNeighboursKnown_) FindNeighbours();
+  UpdateInfluences();
+  UpdateDebuffs();
+}
 
-  // Takes the directions from the cells, because the cards may be shaking or still moving.
+// Finds the corners with which the neighbouring cards face this cell. Takes the directions from the cells,
+// because the cards may be shaking or still moving.
+void CardCell::UpdateInfluences() {
   influencePlayer.fill(0);
   influenceEnemy.fill(0);
   influencedByPlayer = influencedByEnemy = false;
   for (int direction = 0; direction < 4; ++direction) {
     const CardObject* card = connections[direction] ? connections[direction]->childCard : nullptr;
     if (!card) continue;
-    const int corner = card->params[(direction + 2) % 4];
-    if (card->team == 0) {
+    const int corner = card->params[facingCorner(direction)];
+    if (card->isPlayers()) {
       influencePlayer[direction] = corner;
       influencedByPlayer = true;
     } else {
@@ -110,8 +124,11 @@ void CardCell::UpdateState() {
       influencedByEnemy = true;
     }
   }
+}
 
-  for (auto& [element, power] : debuffs) power = 0;
+// Finds the spells that reach this cell.
+void CardCell::UpdateDebuffs() {
+  for (auto& [debuffElement, power] : debuffs) power = 0;
   debuffCards.clear();
   for (CardObjectSpell* spell : game.scene.spells) {
     if (!spell->parentCell || !withinReach(*spell->parentCell, *this)) continue;
@@ -122,48 +139,68 @@ void CardCell::UpdateState() {
 }
 
 void CardCell::AddLight() {
-  glow_ = std::make_shared<runtime::Image>(game.texture(type == 0 ? "cell_units_glow" : "cell_spells_glow"));
-  glow_->center().setPosition(position());
-  glow_->setScale(2 * game.assetsScaleFactor);
-  glow_->visible = false;
-  game.scene.cellsContainer->addChild(glow_);
+  const char* picture = isForUnits() ? "cell_units_glow" : "cell_spells_glow";
+  light_ = std::make_shared<runtime::Image>(game.texture(picture));
+  light_->center().setPosition(position());
+  light_->setScale(2 * game.assetsScaleFactor);
+  light_->visible = false;
+  game.scene.cellsContainer->addChild(light_);
 }
 
 void CardCell::Glow(bool on) {
-  glowing_ = on && isCollidable && !childCard;
-  if (!glowing_ || !glow_) return;
+  const bool canTakeCard = isCollidable && !childCard;
+  isGlowing_ = on && canTakeCard;
+  if (!isGlowing_ || !light_) return;  // Update fades the light out
+
   setUpdatable(true);
-  glow_->visible = true;
-  rising_ = true;
+  light_->visible = true;
+  isBrightening_ = true;
 }
 
 void CardCell::GlowElement(bool on) {
-  if (on && !elementGlow_ && !element.empty()) {
-    elementGlow_ = &make<runtime::Image>(game.texture("ele_glow")).center();
-    elementGlow_->setScale(2);
-    elementGlow_->alpha = 0.5;
-    elementGlow_->blendMode = runtime::BlendMode::add;
-    elementGlow_->tint = game.colorOfElement(element.substr(element.find('_') + 1));
-  } else if (!on && elementGlow_) {
-    std::exchange(elementGlow_, nullptr)->removeFromParent();
+  if (!on) {
+    if (elementGlow_) elementGlow_->removeFromParent();
+    elementGlow_ = nullptr;
+    return;
   }
+  if (elementGlow_ || element.empty()) return;
+
+  elementGlow_ = &make<runtime::Image>(game.texture("ele_glow")).center();
+  elementGlow_->setScale(2);
+  elementGlow_->alpha = 0.5;
+  elementGlow_->blendMode = runtime::BlendMode::add;
+  const std::string elementName = element.substr(element.find('_') + 1);  // "fire" if `element` is "ele_fire"
+  elementGlow_->tint = game.colorOfElement(elementName);
 }
 
 void CardCell::Update(double seconds) {
-  if (!glow_) return;
-  double& alpha = glow_->alpha;
-  if (!glowing_) {
-    alpha -= 2 * seconds;
-    if (alpha > 0) return;
-    alpha = 0;
-    glow_->visible = false;
-    setUpdatable(false);
-  } else if (rising_) {
-    alpha = std::min(1.0, alpha + (alpha < 0.75 ? 2 : 1) * seconds);
-    rising_ = alpha < 1;
+  if (!light_) return;
+  if (isGlowing_) {
+    PulseLight(seconds);
+  } else {
+    FadeLightOut(seconds);
+  }
+}
+
+void CardCell::FadeLightOut(double seconds) {
+  light_->alpha -= 2 * seconds;
+  if (light_->alpha > 0) return;
+  light_->alpha = 0;
+  light_->visible = false;
+  setUpdatable(false);
+}
+
+// Brightens the light, then lets it pulse between `dimmest` and full brightness.
+void CardCell::PulseLight(double seconds) {
+  constexpr double dimmest = 0.75;
+  double& alpha = light_->alpha;
+  if (isBrightening_) {
+    const double speed = alpha < dimmest ? 2 : 1;
+    alpha = std::min(1.0, alpha + speed * seconds);
+    isBrightening_ = alpha < 1;
   } else {
     alpha = std::max(0.0, alpha - seconds);
-    rising_ = alpha <= 0.75;
+    isBrightening_ = alpha <= dimmest;
   }
 }
 

@@ -15,16 +15,19 @@ class CardObject;
 class CardObjectSpell;
 class CardObjectUnit;
 
-// Directions are 0 up, 1 right, 2 down, 3 left, like the corners of a unit. The neighbour's corner that faces
-// this cell is (direction + 2) % 4.
+// The corner with which a neighbouring unit in this direction faces the cell
+constexpr int facingCorner(int direction) { return (direction + 2) % 4; }
+
 class CardCell : public Entity {
  public:
+  enum Direction { up, right, down, left };  // also the order of a unit's corners
   CardCell(Game& game, double x, double y, int type, int team);
 
   const int type;  // 0 for a unit cell, 1 for a support cell
-  int team;        // the owner, in modes with fixed sides
+  bool isForUnits() const { return type == 0; }
+  int team;  // the owner, in modes with fixed sides
   std::string element;
-  void SetElement(const std::string& word);
+  void SetElement(const std::string& newElement);
   bool Admits(const std::string& unitsElement) const { return element.empty() || element == unitsElement; }
   CardObject* childCard = nullptr;
   runtime::Image* frame = nullptr;
@@ -45,7 +48,7 @@ class CardCell : public Entity {
   // cells, so that the cells needn't be redrawn when it changes.
   void AddLight();
   void Glow(bool on);
-  bool isGlowed() const { return glowing_; }
+  bool isGlowed() const { return isGlowing_; }
   void GlowElement(bool on);  // switches a glow in the colour of the cell's element
 
   void Added() override;
@@ -53,12 +56,18 @@ class CardCell : public Entity {
   void Update(double seconds) override;
 
  private:
-  void FindNeighbours();  // called once, because cells never move
+  void FindNeighbours();
+  Direction directionTo(const CardCell& neighbour) const;
+  void UpdateInfluences();
+  void UpdateDebuffs();
+  void PulseLight(double seconds);
+  void FadeLightOut(double seconds);
 
-  std::shared_ptr<runtime::Image> glow_;
-  runtime::Image* ground_ = nullptr;  // the picture of the ground for the cell's element
+  std::shared_ptr<runtime::Image> light_;
+  runtime::Image* elementGround_ = nullptr;  // the picture of the ground for the cell's element
   runtime::Image* elementGlow_ = nullptr;
-  bool glowing_ = false, rising_ = false, neighboursKnown_ = false;
+  bool isGlowing_ = false;  // whether the light is on; otherwise it is off or fading out
+  bool isBrightening_ = false, areNeighboursKnown_ = false;
 };
 
 // Replaces the board's cells with those of a map. Without a name, the mode or the session chooses the map.

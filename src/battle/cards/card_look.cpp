@@ -6,16 +6,17 @@
 namespace battle {
 
 bridge::CardLook lookOf(const Game& game, const CardInfo& info, int team) {
-  const runtime::Rgb ofElement = game.colorOfElement(info.element);
-  const runtime::Rgb ofSide = game.colorOfElement(team == 0 ? Element::WATER : Element::FIRE);
+  const bool isPlayers = team == 0;
+  const runtime::Rgb elementColor = game.colorOfElement(info.element);
+  const runtime::Rgb sideColor = game.colorOfElement(isPlayers ? Element::WATER : Element::FIRE);
   bridge::CardLook look{
       .kind = static_cast<bridge::CardLook::Kind>(info.id), .picture = info.name, .element = info.element};
   if (info.id == CardInfo::ID_FIGHTER) {
-    look.frame = game.traits().has(FRAMES_BY_ELEMENT) ? ofElement : ofSide;
-    look.spikes = game.traits().has(SPIKES_BY_ELEMENT) ? ofElement : ofSide;
-    look.numbers = team == 0 ? 0xFFFFFF : 0xFF0000;
+    look.frame = game.traits().has(FRAMES_BY_ELEMENT) ? elementColor : sideColor;
+    look.spikes = game.traits().has(SPIKES_BY_ELEMENT) ? elementColor : sideColor;
+    look.numbers = isPlayers ? 0xFFFFFF : 0xFF0000;
   } else if (info.id != CardInfo::ID_SPECIAL) {
-    look.frame = ofElement;
+    look.frame = elementColor;
   }
   return look;
 }

@@ -48,6 +48,7 @@ class CardObject : public UIButton {
   Corners grinds{};  // upgrades of the values in `params`
   int level = 1;     // 1 + the highest upgrade
   int team;          // 0: the player's card, 1: the opponent's
+  bool isPlayers() const { return team == 0; }
   // Number in order of creation, starting with the cards of the side that moves first. In a duel, a card has
   // the same rank in both players' games.
   int rank;
@@ -82,10 +83,10 @@ class CardObject : public UIButton {
 
   // Movement. While the card is moving, SetDestination does nothing, except in raids.
   void SetDestination(double x, double y, Movement movement = Movement::steady,
-                      std::function<void()> reached = {});
+                      std::function<void()> onArrival = {});
   void Redirect(runtime::Point place);  // changes the destination of a moving card
   void StopMove();                      // moves the card to its destination at once
-  bool isMoving() const { return moving_; }
+  bool isMoving() const { return isMoving_; }
   double movementSpeed = 5000;  // pixels a second
   // Moves the card from its hand or layer to another layer. Its position on the screen doesn't change.
   void MoveToLayer(runtime::Container& layer, const CardPlay& play = {});
@@ -104,7 +105,7 @@ class CardObject : public UIButton {
   void CreateCover();
   void HideCover();
   bool isCovered() const;
-  void Glow();
+  void Glow();   // lights the card up for a moment
   void Block();  // darkens the card and keeps it from being played
   void Unblock();
 
@@ -122,17 +123,21 @@ class CardObject : public UIButton {
  private:
   void Register();
   void TakeUpgrades();
-  void Aim(runtime::Point place);
+  void AddFlash();
+  void AimAt(runtime::Point destination);
   void Move(double seconds);
-  void UpdateLongPress(double seconds);  // opens the card's description after half a second
+  void UpdateLongPress(double seconds);
+  void UpdateFlash(double seconds);
 
   std::set<std::string> actions_;
-  bool moving_ = false, smooth_ = false;
-  runtime::Point destination_, movementVector_;
-  std::function<void()> reached_;
-  double held_ = 0;  // seconds
+  bool isMoving_ = false;
+  Movement movement_ = Movement::steady;
+  runtime::Point destination_;
+  runtime::Point direction_;  // from the start to the destination, with length 1
+  std::function<void()> onArrival_;
+  double heldSeconds_ = 0;  // since the card was pressed
   runtime::Container* cover_ = nullptr;
-  runtime::Image* glow_ = nullptr;
+  runtime::Image* flash_ = nullptr;  // a light over the player's cards, shown by Glow
 };
 
 }  // namespace battle

@@ -30,15 +30,16 @@ void CardObjectSpecial::Use(CardCell* targetCell, const CardPlay& play) {
   game.mode->isSupportUsed = true;
   targetCard_ = targetCell->childCard;
 
-  rotation = FMath::RAD * 180;
-  isCollidable = false;  // lets the player tap windows below the card
+  rotation = FMath::RAD * 180;  // upside down; Update turns the card upright during its flight
+  isCollidable = false;         // lets the player tap windows below the card
   flightLayer_ = &game.hud.Darken(true);
   MoveToLayer(*flightLayer_, play);
   setScale(game.screenScaleFactor);
-  SetDestination(game.screenWidth / 2.0, game.screenHeight / 2.0, Movement::smooth, [this] {
+  const auto showForAMoment = [this] {
     rotation = 0;
-    delay_ = runtime::DelayedCall(game.timers, showingTime, [this] { MoveToTarget(); });
-  });
+    showing_ = runtime::DelayedCall(game.timers, showingTime, [this] { MoveToTarget(); });
+  };
+  SetDestination(game.screenWidth / 2.0, game.screenHeight / 2.0, Movement::smooth, showForAMoment);
 }
 
 void CardObjectSpecial::MoveToTarget() {
@@ -57,27 +58,32 @@ void CardObjectSpecial::MoveToTarget() {
 }
 
 void CardObjectSpecial::ActivateEffect() {
-  const Done done = game.callback([&game = game] { game.mode->StartCalcs(); });
+  // The card itself may have been removed when this is called.
+  const Done resolveBoard = game.callback([&game = game] { game.mode->StartCalcs(); });
   try {
-    game.mode->UseSpecial(*this, *targetCard_, done);
+    game.mode->UseSpecial(*this, *targetCard_, resolveBoard);
   } catch (const std::exception& error) {
     game.application.log.write(toString() + ".ActivateEffect() " + error.what());
-    done();
+    resolveBoard();
   }
   game.scene.Remove(this);
 }
 
 void CardObjectSpecial::StageResized() {
-  if (flightLayer_) {
-    const runtime::Point middle{game.screenWidth / 2.0, game.screenHeight / 2.0};
-    setScale(game.screenScaleFactor);
-    isMoving() ? Redirect(middle) : setPosition(middle);
+  const bool isInMiddleOfScreen = flightLayer_ != nullptr;
+  if (!isInMiddleOfScreen) return;
+  const runtime::Point middle{game.screenWidth / 2.0, game.screenHeight / 2.0};
+  setScale(game.screenScaleFactor);
+  if (isMoving()) {
+    Redirect(middle);
+  } else {
+    setPosition(middle);
   }
 }
 
 void CardObjectSpecial::Removed() {
   if (isReplacing) return;
-  delay_.cancel();
+  showing_.cancel();
   targetCard_ = nullptr;
   shimmer_ = nullptr;
   CardObject::Removed();
@@ -101,13 +107,17 @@ void CardObjectSpecial::Update(double seconds) {
   CardObject::Update(seconds);
   if (isDestroyed) return;
   if (shimmer_) {
-    shimmer_->alpha += shimmerRises_ ? 0.01 : -0.01;
-    if (shimmer_->alpha >= 0.75) shimmerRises_ = false;
-    if (shimmer_->alpha <= 0.2) shimmerRises_ = true;
+    PulseShimmer();
   } else if (face && face->skillMarks.numChildren() > 0) {
-    face->skillMarks.childAt(0).rotation += 0.025;
+    face->skillMarks.childAt(0).rotation += 0.025;  // the disc of an upgraded card
   }
   if (rotation != 0 && isMoving()) rotation -= rotation * std::min(1.0, seconds * uprighting);
+}
+
+void CardObjectSpecial::PulseShimmer() {
+  shimmer_->alpha += shimmerRises_ ? 0.01 : -0.01;
+  if (shimmer_->alpha >= 0.75) shimmerRises_ = false;
+  if (shimmer_->alpha <= 0.2) shimmerRises_ = true;
 }
 
 }  // namespace battle

@@ -21,10 +21,11 @@ class CardObjectSpecial : public CardObject {
  private:
   void MoveToTarget();
   void ActivateEffect();
+  void PulseShimmer();
 
   CardObject* targetCard_ = nullptr;
   runtime::Container* flightLayer_ = nullptr;  // the layer above all windows; null unless the card is in it
-  runtime::DelayedCall delay_;
+  runtime::DelayedCall showing_;  // ends the time for which the card is shown in the middle of the screen
   runtime::Container* shimmer_ = nullptr;  // only for cards that aren't upgraded
   bool shimmerRises_ = true;
 };

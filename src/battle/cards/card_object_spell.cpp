@@ -18,10 +18,10 @@ CardObjectSpell::CardObjectSpell(Game& game, const CardInfo& cardInfo, double x,
 
 void CardObjectSpell::Added() {
   CardObject::Added();
-  if (target_) return;
-  target_ = &make<runtime::Image>(texture("curse_glow")).center();
-  target_->setScale(2);
-  target_->visible = false;
+  if (targetMark_) return;  // the card has only changed layers
+  targetMark_ = &make<runtime::Image>(texture("curse_glow")).center();
+  targetMark_->setScale(2);
+  targetMark_->visible = false;
 }
 
 void CardObjectSpell::CreateParams() {
@@ -32,7 +32,7 @@ void CardObjectSpell::CreateParams() {
 
 void CardObjectSpell::Use(CardCell* targetCell, const CardPlay& play) {
   CardObject::Use(targetCell, play);
-  if (!targetCell || targetCell->type != 1 || targetCell->childCard) return;
+  if (!targetCell || targetCell->isForUnits() || targetCell->childCard) return;
   game.mode->isSupportUsed = true;
   MoveToLayer(*game.scene.unitsContainer, play);
   TakeCell(*targetCell);
@@ -40,6 +40,7 @@ void CardObjectSpell::Use(CardCell* targetCell, const CardPlay& play) {
 }
 
 void CardObjectSpell::SetupInCell(const CardPlay& play) {
+  // A spell in a cell has a glass below its values, in place of the frame.
   face->frame.visible = false;
   auto glass = std::make_shared<runtime::Image>(texture("card_spells_cell_glass"));
   glass->center();
@@ -48,51 +49,57 @@ void CardObjectSpell::SetupInCell(const CardPlay& play) {
   // units.
   constexpr double rim = 114;
   for (const auto& badge : face->values.children()) badge->y = std::copysign(rim, badge->y);
+
   EffectSpellSetup(*this, position());
   if (play.calcImmidiatly) game.mode->StartCalcs();
   if (play.useCallback) play.useCallback();
 }
 
 void CardObjectSpell::UpdateState(Done debuffCallback) {
-  std::vector<CardObjectUnit*> reached;
+  std::vector<CardObjectUnit*> unitsToDebuff;
   for (CardObjectUnit* unit : game.scene.units) {
-    if (!parentCell || !unit->parentCell || unit->isImmune || unit->cardInfo->element == cardInfo->element)
-      continue;
-    if (unit->HasAction(Action::ANTIMAGIC) || unit->HasAction(Action::FROZEN) ||
-        unit->HasAction(Action::GHOST)) {
-      continue;
-    }
-    if (runtime::holds(debuffedUnits, unit) || runtime::holds(immuneToDebuffUnits, unit)) continue;
-    if (withinReach(*unit->parentCell, *parentCell)) reached.push_back(unit);
+    if (canDebuff(*unit)) unitsToDebuff.push_back(unit);
   }
-  DebuffNext(std::move(reached), std::move(debuffCallback));
+  DebuffNext(std::move(unitsToDebuff), std::move(debuffCallback));
 }
 
+bool CardObjectSpell::canDebuff(const CardObjectUnit& unit) const {
+  if (!parentCell || !unit.parentCell || unit.isImmune) return false;
+  if (unit.cardInfo->element == cardInfo->element) return false;
+  for (const char* protection : {Action::ANTIMAGIC, Action::FROZEN, Action::GHOST}) {
+    if (unit.HasAction(protection)) return false;
+  }
+  if (runtime::holds(debuffedUnits, &unit) || runtime::holds(immuneToDebuffUnits, &unit)) return false;
+  return withinReach(*unit.parentCell, *parentCell);
+}
+
+// Weakens the first of the units, then the others one after another.
 void CardObjectSpell::DebuffNext(std::vector<CardObjectUnit*> units, Done debuffCallback) {
   if (units.empty() || isDestroyed) return debuffCallback();
   CardObjectUnit* unit = runtime::takeFirst(units);
   debuffedUnits.push_back(unit);
-  unit->Debuff(params[0], cardInfo->element, game.callback([this, units = std::move(units), debuffCallback] {
-    DebuffNext(units, debuffCallback);
-  }));
+  const Done debuffOthers = game.callback(
+      [this, others = std::move(units), debuffCallback] { DebuffNext(others, debuffCallback); });
+  unit->Debuff(params[0], cardInfo->element, debuffOthers);
 }
 
 void CardObjectSpell::Removed() {
   if (isReplacing) return;
-  for (CardObjectUnit* unit : std::exchange(debuffedUnits, {}))
-    unit->RemoveDebuff(params[0], cardInfo->element);
+  const auto weakenedUnits = std::exchange(debuffedUnits, {});
+  for (CardObjectUnit* unit : weakenedUnits) unit->RemoveDebuff(params[0], cardInfo->element);
   immuneToDebuffUnits.clear();
-  target_ = nullptr;
+  targetMark_ = nullptr;
   CardObject::Removed();
 }
 
 void CardObjectSpell::SpecialSelectorTarget(bool show, int allowedTeam) {
-  if (target_) target_->visible = show && (allowedTeam < 0 || allowedTeam == team);
+  const bool isAllowed = allowedTeam < 0 || allowedTeam == team;
+  if (targetMark_) targetMark_->visible = show && isAllowed;
 }
 
 void CardObjectSpell::Update(double seconds) {
   CardObject::Update(seconds);
-  if (target_ && target_->visible) target_->rotation += seconds;
+  if (targetMark_ && targetMark_->visible) targetMark_->rotation += seconds;
 }
 
 }  // namespace battle

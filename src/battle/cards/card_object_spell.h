@@ -30,9 +30,10 @@ class CardObjectSpell : public CardObject {
   void CreateParams() override;
 
  private:
+  bool canDebuff(const CardObjectUnit& unit) const;
   void DebuffNext(std::vector<CardObjectUnit*> units, Done debuffCallback);
 
-  runtime::Image* target_ = nullptr;
+  runtime::Image* targetMark_ = nullptr;  // shown if the selected golden card can be played on this spell
 };
 
 }  // namespace battle

@@ -77,7 +77,7 @@ class CardObjectUnit : public UnitFigure {
   void RemoveAllAssists();
   void RemoveAssisted(CardObjectUnit& partner);
   // Called when the chain to `partner` has closed. Raises the corners.
-  void CompleteLink(const CardObjectUnit& partner, Done counted);
+  void CompleteLink(const CardObjectUnit& partner, Done callback);
   bool canAssist = true;
   std::vector<CardObjectUnit*> assisted;
 
@@ -122,14 +122,24 @@ class CardObjectUnit : public UnitFigure {
   void PlacedOnBoard() override;
 
  private:
+  void ApplyDebuff(int value);
+
+  bool canLinkTo(const CardObjectUnit& neighbour) const;
   void LinkNext();
-  void Link(CardObjectUnit& partner, Done shown);
+  void Link(CardObjectUnit& partner, Done onChainClosed = {});
   void Unlink(CardObjectUnit& partner);
+
+  bool hasWeaponOrMarker() const { return !specialName.empty() || weaponPower != 0; }
+  void RemoveWeaponOrMarker(Done callback);
+  void RemoveCoercionValues();
   void ShowArmed();
+  void PlaceSwappedValues(int one, int other, double path);
+
+  void WaitForDefeat(const CardObject* instigator);
 
   std::optional<Corners> cachedParams_, debuffValues_, coercionValues_;
-  std::array<Corners, 2> raises_{};  // temporary raises, indexed by Until
-  std::function<void(CardObjectUnit& unit, Done undone)> undoMarker_;
+  std::array<Corners, 2> raises_{};                                    // temporary raises, indexed by Until
+  std::function<void(CardObjectUnit& unit, Done undone)> undoMarker_;  // see Marker::undo
   GlobalEffect* globalEffect_ = nullptr;
   bool isAutodefeated_ = false, alwaysCheckResults_ = false, restartCalcs_ = false;
 
@@ -138,13 +148,13 @@ class CardObjectUnit : public UnitFigure {
     EffectHandle effect;
     bool hasRaisedCorners = false;
   };
-  std::vector<Chain> assistChains_;  // one for each partner in `assisted`
-  std::vector<CardObjectUnit*> toAssist_;
-  CardObjectUnit* linking_ = nullptr;
+  std::vector<Chain> assistChains_;          // one for each partner in `assisted`
+  std::vector<CardObjectUnit*> toAssist_;    // neighbours that are still to be linked
+  CardObjectUnit* partnerToCome_ = nullptr;  // the partner whose chain is still closing
   Done assistCallback_;
 
   // Pictures in markersContainer
-  runtime::Image* armed_ = nullptr;
+  runtime::Image* armed_ = nullptr;  // the plate below the marker or weapon
   runtime::Image* marker_ = nullptr;
   runtime::Image* markerGlow_ = nullptr;
 };

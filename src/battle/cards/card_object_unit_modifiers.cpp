@@ -16,13 +16,22 @@ namespace battle {
 
 namespace {
 
-constexpr double debuffDelay = 500;  // milliseconds
+constexpr double debuffDelay = 500;            // milliseconds
+constexpr double distanceOfCorners = 2 * 142;  // between the values of opposite corners
 
-void AddCorners(Corners& corners, const Corners& values, int sign = 1) {
-  for (int i = 0; i < 4; ++i) corners[i] += sign * values[i];
+void AddCorners(Corners& corners, const Corners& values) {
+  for (int i = 0; i < 4; ++i) corners[i] += values[i];
 }
 
-Corners evenly(int value) { return {value, value, value, value}; }
+void SubtractCorners(Corners& corners, const Corners& values) {
+  for (int i = 0; i < 4; ++i) corners[i] -= values[i];
+}
+
+Corners inAllCorners(int value) { return {value, value, value, value}; }
+
+std::vector<CardObjectUnit*>& unitsOfSide(Scene& scene, int team) {
+  return team == 0 ? scene.myUnits : scene.enemyUnits;
+}
 
 }  // namespace
 
@@ -31,34 +40,36 @@ Corners evenly(int value) { return {value, value, value, value}; }
 void CardObjectUnit::Debuff(int value, const std::string& element, Done callback) {
   if (!isDestroyed) inflictedDebuffs[element] = true;
   game.after(debuffDelay, [this, value, callback] {
-    if (!isDestroyed) {
-      if (!debuffValues_) debuffValues_.emplace();
-      AddCorners(params, evenly(value), -1);
-      AddCorners(*debuffValues_, evenly(value));
-      if (parentCell) {
-        EffectCornerBuff(game, parentCell->position(), CornerChange::drop);
-        EffectDebuff(game, parentCell->position());
-        game.sounds.PlaySound("debuff_count_new");
-        UpdateParamsTexts();
-      }
-    }
+    if (!isDestroyed) ApplyDebuff(value);
     callback();
   });
+}
+
+void CardObjectUnit::ApplyDebuff(int value) {
+  if (!debuffValues_) debuffValues_.emplace();
+  SubtractCorners(params, inAllCorners(value));
+  AddCorners(*debuffValues_, inAllCorners(value));  // remembers what was subtracted
+  if (!parentCell) return;
+  EffectCornerBuff(game, parentCell->position(), CornerChange::drop);
+  EffectDebuff(game, parentCell->position());
+  game.sounds.PlaySound("debuff_count_new");
+  UpdateParamsTexts();
 }
 
 void CardObjectUnit::RemoveDebuff(int value, const std::string& element) {
   if (isDestroyed) return;
   inflictedDebuffs[element] = false;
   if (!debuffValues_) debuffValues_.emplace();
-  AddCorners(params, evenly(value));
-  AddCorners(*debuffValues_, evenly(value), -1);
-  if (parentCell && !game.isRestarted) EffectCornerBuff(game, parentCell->position(), CornerChange::rise);
+  AddCorners(params, inAllCorners(value));
+  SubtractCorners(*debuffValues_, inAllCorners(value));
+  const bool isEffectShown = parentCell && !game.isRestarted;  // restarted replays don't show it
+  if (isEffectShown) EffectCornerBuff(game, parentCell->position(), CornerChange::rise);
   UpdateParamsTexts();
 }
 
 void CardObjectUnit::RemoveAllDebuffs() {
   for (CardObjectSpell* spell : game.scene.spells) std::erase(spell->debuffedUnits, this);
-  for (auto& [element, inflicted] : inflictedDebuffs) inflicted = false;
+  for (auto& [element, isInflicted] : inflictedDebuffs) isInflicted = false;
   if (!debuffValues_) return;
   AddCorners(params, *debuffValues_);
   debuffValues_->fill(0);
@@ -73,68 +84,72 @@ void CardObjectUnit::Assist(Done callback) {
   if (!HasAction(Action::FROZEN) && parentCell && canAssist) {
     for (CardCell* cell : parentCell->connections) {
       CardObjectUnit* neighbour = unitOn(cell);
-      if (neighbour && neighbour->visible && neighbour->team == team &&
-          !neighbour->HasAction(Action::FROZEN) && !neighbour->isAttacked && !neighbour->isImmune &&
-          neighbour->canAssist && !runtime::holds(assisted, neighbour)) {
-        toAssist_.push_back(neighbour);
-      }
+      if (neighbour && canLinkTo(*neighbour)) toAssist_.push_back(neighbour);
     }
   }
   LinkNext();
 }
 
+bool CardObjectUnit::canLinkTo(const CardObjectUnit& neighbour) const {
+  if (neighbour.team != team || runtime::holds(assisted, &neighbour)) return false;
+  const bool isDefeated = !neighbour.visible || neighbour.isAttacked;
+  return !isDefeated && !neighbour.isImmune && !neighbour.HasAction(Action::FROZEN) && neighbour.canAssist;
+}
+
+// Links the next neighbour that is still able to assist. Calls the callback of Assist when none is left.
 void CardObjectUnit::LinkNext() {
-  linking_ = nullptr;
+  partnerToCome_ = nullptr;
   while (!toAssist_.empty() && canAssist && !isDestroyed) {
     CardObjectUnit* neighbour = runtime::takeFirst(toAssist_);
     if (!neighbour->canAssist || neighbour->isDestroyed || runtime::holds(assisted, neighbour)) continue;
-    linking_ = neighbour;
+    partnerToCome_ = neighbour;
     game.sounds.PlaySound("card_chaining");
     Link(*neighbour, game.callback([this] { LinkNext(); }));
-    neighbour->Link(*this, {});
+    neighbour->Link(*this);
     return;
   }
   toAssist_.clear();
-  std::exchange(assistCallback_, {})();
+  const Done callback = std::exchange(assistCallback_, {});
+  callback();
 }
 
-void CardObjectUnit::Link(CardObjectUnit& partner, Done shown) {
+void CardObjectUnit::Link(CardObjectUnit& partner, Done onChainClosed) {
   assisted.push_back(&partner);
-  assistChains_.push_back({EffectAssistChain(*this, partner, std::move(shown))});
+  assistChains_.push_back({EffectAssistChain(*this, partner, std::move(onChainClosed))});
 }
 
-void CardObjectUnit::CompleteLink(const CardObjectUnit& partner, Done counted) {
+void CardObjectUnit::CompleteLink(const CardObjectUnit& partner, Done callback) {
   const auto place = std::find(assisted.begin(), assisted.end(), &partner);
   if (place != assisted.end()) assistChains_[place - assisted.begin()].hasRaisedCorners = true;
-  ChangeParams(1, std::move(counted));
+  ChangeParams(1, std::move(callback));
 }
 
-// A chain that is removed while it is still closing doesn't call back, so the unit itself continues with the
-// next link.
 void CardObjectUnit::Unlink(CardObjectUnit& partner) {
   const auto place = std::find(assisted.begin(), assisted.end(), &partner);
   if (place == assisted.end()) return;
   const auto chain = assistChains_.begin() + (place - assisted.begin());
-  const bool swings = linking_ == &partner;
-  EffectHandle use = chain->effect;
+  EffectHandle chainEffect = chain->effect;
   assistChains_.erase(chain);
   assisted.erase(place);
-  use.end();
-  if (swings) {
-    linking_ = nullptr;
+  const bool wasClosing = partnerToCome_ == &partner;
+  chainEffect.end();
+
+  // A chain that is removed while it is closing doesn't call back, so the next link is started here.
+  if (wasClosing) {
+    partnerToCome_ = nullptr;
     game.inNextFrame([this] { LinkNext(); });
   }
 }
 
 void CardObjectUnit::RemoveAllAssists() {
   if (assisted.empty()) return;
-  const auto counted = std::ranges::count(assistChains_, true, &Chain::hasRaisedCorners);
-  if (counted > 0) ChangeParams(-static_cast<int>(counted));
+  const auto raisesByChains = std::ranges::count(assistChains_, true, &Chain::hasRaisedCorners);
+  if (raisesByChains > 0) ChangeParams(-static_cast<int>(raisesByChains));
   game.sounds.PlaySound("card_chain_crush");
   while (!assisted.empty()) {
     CardObjectUnit& partner = *assisted.back();
     partner.RemoveAssisted(*this);
-    Unlink(partner);
+    Unlink(partner);  // removes the partner from `assisted`
   }
 }
 
@@ -148,6 +163,15 @@ void CardObjectUnit::RemoveAssisted(CardObjectUnit& partner) {
 
 // Weapons
 
+// A unit can have either a weapon or a marker, so the old one is removed before a new one is added.
+void CardObjectUnit::RemoveWeaponOrMarker(Done callback) {
+  if (!specialName.empty()) {
+    RemoveMarker(std::move(callback));
+  } else {
+    RemoveWeapon(std::move(callback));
+  }
+}
+
 void CardObjectUnit::ShowArmed() {
   if (!armed_) {
     armed_ = &markersContainer->make<runtime::Image>(texture("card_armed")).center();
@@ -156,19 +180,20 @@ void CardObjectUnit::ShowArmed() {
 }
 
 void CardObjectUnit::EquipWeapon(const CardInfo& weapon, int power) {
-  const auto again = game.callback([this, &weapon, power] { EquipWeapon(weapon, power); });
-  if (!specialName.empty()) return RemoveMarker(again);
-  if (weaponPower != 0) return RemoveWeapon(again);
-  again.drop();
+  if (hasWeaponOrMarker()) {
+    RemoveWeaponOrMarker(game.callback([this, &weapon, power] { EquipWeapon(weapon, power); }));
+    return;
+  }
 
   weaponName = weapon.name;
   weaponPower = power;
   game.sounds.PlaySound("card_weapon_set");
-  EffectWeaponEquip(game, position(), game.callback([this] {
+  const auto raiseCorners = [this] {
     if (isDestroyed) return game.mode->StartCalcs();
     ShowArmed();
     ChangeParams(weaponPower, game.callback([this] { game.mode->StartCalcs(); }));
-  }));
+  };
+  EffectWeaponEquip(game, position(), game.callback(raiseCorners));
 }
 
 void CardObjectUnit::RemoveWeapon(Done callback) {
@@ -184,10 +209,10 @@ void CardObjectUnit::RemoveWeapon(Done callback) {
 // Markers of special cards
 
 void CardObjectUnit::SetMarker(Marker marker, Done callback) {
-  const auto again = game.callback([this, marker, callback] { SetMarker(marker, callback); });
-  if (!specialName.empty()) return RemoveMarker(again);
-  if (weaponPower != 0) return RemoveWeapon(again);
-  again.drop();
+  if (hasWeaponOrMarker()) {
+    RemoveWeaponOrMarker(game.callback([this, marker, callback] { SetMarker(marker, callback); }));
+    return;
+  }
 
   specialName = marker.action;
   SetAction(specialName);
@@ -202,16 +227,16 @@ void CardObjectUnit::SetMarker(Marker marker, Done callback) {
 
 void CardObjectUnit::CompleteMarkerEquiping() {
   if (isDestroyed || specialName.empty()) return;
-  const auto addPicture = [&](const std::string& picture, double scale, double y) {
+  const auto addPicture = [&](const std::string& picture, double scale, double top) {
     auto& image = markersContainer->make<runtime::Image>(texture(picture));
     image.setScale(scale);
     image.x = -image.width() / 2;
-    image.y = y;
+    image.y = top;
     return &image;
   };
   ShowArmed();
-  marker_ = addPicture("card_marker_" + specialName, 1, 18);
-  markerGlow_ = addPicture("card_marker_glow", 2, 8);
+  marker_ = addPicture("card_marker_" + specialName, /*scale=*/1, /*top=*/18);
+  markerGlow_ = addPicture("card_marker_glow", /*scale=*/2, /*top=*/8);
   markerGlow_->blendMode = runtime::BlendMode::add;
 }
 
@@ -223,81 +248,95 @@ void CardObjectUnit::SetCoercionValues(const Corners& values) {
 void CardObjectUnit::RemoveMarker(Done callback) {
   if (specialName.empty()) return callback.drop();
   specialToggleHandler = nullptr;
-  if (const auto undo = std::exchange(undoMarker_, nullptr)) {
-    return undo(*this, game.callback([this, callback] { RemoveMarker(callback); }));
+  if (undoMarker_) {
+    // Removes the marker when the special card's changes have been undone.
+    const auto undo = std::exchange(undoMarker_, nullptr);
+    undo(*this, game.callback([this, callback] { RemoveMarker(callback); }));
+    return;
   }
-  if (coercionValues_) {
-    // Removing toxin raises the corners, and removing berserk lowers them. The values don't show this if all
-    // corners were equal, because they are all 0 then.
-    const CornerChange change = specialName == Action::TOXIN ? CornerChange::rise : CornerChange::drop;
-    AddCorners(params, *coercionValues_, -1);
-    coercionValues_.reset();
-    UpdateParamsTexts();
-    if (areParamsShown()) EffectParamsChange(*this, change);
-  }
+
+  if (coercionValues_) RemoveCoercionValues();
   RemoveAction(specialName);
   specialName.clear();
   if (armed_) armed_->visible = false;
-  for (runtime::Image** image : {&marker_, &markerGlow_}) {
-    if (*image) (*image)->removeFromParent();
-    *image = nullptr;
-  }
+  if (marker_) marker_->removeFromParent();
+  if (markerGlow_) markerGlow_->removeFromParent();
+  marker_ = markerGlow_ = nullptr;
   game.sounds.PlaySound("card_weapon_remove");
   EffectWeaponRemove(game, position(), std::move(callback));
 }
 
+void CardObjectUnit::RemoveCoercionValues() {
+  SubtractCorners(params, *coercionValues_);
+  coercionValues_.reset();
+  UpdateParamsTexts();
+  // Removing toxin raises the corners, and removing berserk lowers them. The values don't show this if all
+  // corners were equal, because they are all 0 then.
+  const CornerChange change = specialName == Action::TOXIN ? CornerChange::rise : CornerChange::drop;
+  if (areParamsShown()) EffectParamsChange(*this, change);
+}
+
 void CardObjectUnit::SwapCorners(int one, int other, Done callback) {
   // The two values move towards each other until they have changed places.
-  constexpr double interval = 15, step = 10, distance = 2 * 142;
-  const int steps = static_cast<int>(distance / step) + 1;
-  for (int i = 1; i <= steps; ++i) {
-    game.after(i * interval, [this, one, other, i, callback] {
-      if (isDestroyed) {
-        if (i == steps) callback();
-        return;
-      }
-      const double way = i < steps ? i * step : 0;
-      const bool horizontal = one % 2 == 1;
-      for (const int corner : {one, other}) {
-        runtime::Container* value = face->corners[corner];
-        const double from = corner == 0 || corner == 3 ? -1 : 1;
-        if (value) (horizontal ? value->x : value->y) = from * (distance / 2 - way);
-      }
-      if (i < steps) return;
+  constexpr double interval = 15;  // milliseconds between two steps
+  constexpr double stepLength = 10;
+  constexpr int steps = static_cast<int>(distanceOfCorners / stepLength) + 1;
+  for (int step = 1; step < steps; ++step) {
+    game.after(step * interval, [this, one, other, step] {
+      if (!isDestroyed) PlaceSwappedValues(one, other, step * stepLength);
+    });
+  }
+  game.after(steps * interval, [this, one, other, callback] {
+    if (!isDestroyed) {
+      // Each value returns to its corner, but shows the other one's number.
+      PlaceSwappedValues(one, other, 0);
       std::swap(params[one], params[other]);
       UpdateParamsTexts();
-      callback();
-    });
+    }
+    callback();
+  });
+}
+
+// Moves the values of two opposite corners towards each other. `path` is the distance from their own corner.
+void CardObjectUnit::PlaceSwappedValues(int one, int other, double path) {
+  const bool isHorizontal = one == CardCell::right || one == CardCell::left;
+  for (const int corner : {one, other}) {
+    runtime::Container* value = face->corners[corner];
+    if (!value) continue;
+    const double side = corner == CardCell::up || corner == CardCell::left ? -1 : 1;
+    double& coordinate = isHorizontal ? value->x : value->y;
+    coordinate = side * (distanceOfCorners / 2 - path);
   }
 }
 
 // Turning over
 
 void CardObjectUnit::Flip(FlipTo to, Done callback, std::function<void()> midflip) {
-  Turn(
-      [this, to, midflip = std::move(midflip)] {
-        if (to == FlipTo::face) HideCover();
-        if (midflip) midflip();
-      },
-      [this, to, callback = std::move(callback)] {
-        if (to == FlipTo::otherSide) ChangeTeam();
-        callback();
-      });
+  const auto onMidway = [this, to, midflip = std::move(midflip)] {
+    if (to == FlipTo::face) HideCover();
+    if (midflip) midflip();
+  };
+  const auto onTurned = [this, to, callback = std::move(callback)] {
+    if (to == FlipTo::otherSide) ChangeTeam();
+    callback();
+  };
+  Turn(onMidway, onTurned);
 }
 
 void CardObjectUnit::ChangeTeam() {
   RemoveAllAssists();
   Scene& scene = game.scene;
-  std::erase(team == 0 ? scene.myUnits : scene.enemyUnits, this);
+  std::erase(unitsOfSide(scene, team), this);
   team = 1 - team;
-  if (runtime::holds(scene.units, this)) (team == 0 ? scene.myUnits : scene.enemyUnits).push_back(this);
+  if (runtime::holds(scene.units, this)) unitsOfSide(scene, team).push_back(this);
+
   if (face) face->look = lookOf(game, *cardInfo, team);
-  if (team == 0) {
+  if (isPlayers()) {
     RemoveEnemyGlow();
   } else {
     CreateEnemyGlow();
   }
-  if (HasAction(Action::CLOACK)) ShowParams(team == 0);
+  if (HasAction(Action::CLOACK)) ShowParams(isPlayers());  // a cloaked unit hides its values from opponents
   UpdateParamsTexts();
 }
 
@@ -307,7 +346,9 @@ void CardObjectUnit::PlacedOnBoard() { SetGlobalEffect(game.scene.currentGlobalE
 
 void CardObjectUnit::SetGlobalEffect(GlobalEffect* effect) {
   if (!effect || effect == globalEffect_ || isImmune || isAttacked || isDestroyed) return;
-  if (effect->idSelfElementAffected != (cardInfo->element == effect->element)) return;
+  const bool hasElementOfEffect = cardInfo->element == effect->element;
+  const bool isAffected = hasElementOfEffect == effect->idSelfElementAffected;
+  if (!isAffected) return;
   if (HasAction(Action::FROZEN) || HasAction(Action::ANTIMAGIC) || HasAction(Action::GHOST)) return;
   RemoveGlobalEffect();
   globalEffect_ = effect;
@@ -315,8 +356,10 @@ void CardObjectUnit::SetGlobalEffect(GlobalEffect* effect) {
 }
 
 void CardObjectUnit::RemoveGlobalEffect(GlobalEffect* effect) {
-  if (!globalEffect_ || (effect && effect != globalEffect_)) return;
-  const int value = std::exchange(globalEffect_, nullptr)->value;
+  const bool isAnother = effect && effect != globalEffect_;
+  if (!globalEffect_ || isAnother) return;
+  const int value = globalEffect_->value;
+  globalEffect_ = nullptr;
   ChangeParams(-value);
 }
 

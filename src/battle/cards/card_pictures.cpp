@@ -9,6 +9,8 @@ namespace battle {
 
 namespace {
 
+using Names = std::vector<std::string>;
+
 constexpr const char* values[] = {"params_0", "params_1", "params_2",     "params_3",
                                   "params_4", "params_5", "params_6",     "params_7",
                                   "params_8", "params_9", "params_minus", "params_plus"};
@@ -63,29 +65,34 @@ constexpr Companion companions[] = {
     {"", "c_red_ifrit", "d_red_fireball", false},
 };
 
+template <std::size_t count>
+void append(Names& names, const char* const (&added)[count]) {
+  names.insert(names.end(), std::begin(added), std::end(added));
+}
+
 }  // namespace
 
 CardPictures::CardPictures(const Game& game) : game_(game) {
-  for (auto* names : {&ATLAS_CLASSES_CARDS_UW, &ATLAS_CLASSES_CARDS_DC}) {
-    names->insert(names->end(), std::begin(values), std::end(values));
-    names->insert(names->end(), std::begin(bothAtlases), std::end(bothAtlases));
+  for (Names* atlas : {&ATLAS_CLASSES_CARDS_UW, &ATLAS_CLASSES_CARDS_DC}) {
+    append(*atlas, values);
+    append(*atlas, bothAtlases);
   }
-  auto& units = ATLAS_CLASSES_CARDS_UW;
-  units.insert(units.end(), std::begin(unitsAndWeapons), std::end(unitsAndWeapons));
-  if (game.traits().has(UNIT_BARS)) units.insert(units.end(), std::begin(unitBars), std::end(unitBars));
-  auto& spells = ATLAS_CLASSES_CARDS_DC;
-  spells.insert(spells.end(), std::begin(spellsAndSpecials), std::end(spellsAndSpecials));
+  append(ATLAS_CLASSES_CARDS_UW, unitsAndWeapons);
+  if (game.traits().has(UNIT_BARS)) append(ATLAS_CLASSES_CARDS_UW, unitBars);
+  append(ATLAS_CLASSES_CARDS_DC, spellsAndSpecials);
 }
 
 void CardPictures::add(const CardInfo& card) {
-  const bool isUnit = card.id == CardInfo::ID_FIGHTER || card.id == CardInfo::ID_WEAPON;
-  runtime::addOnce(isUnit ? ATLAS_CLASSES_CARDS_UW : ATLAS_CLASSES_CARDS_DC, card.name);
-  if (!isUnit) return;
+  const bool isUnitOrWeapon = card.id == CardInfo::ID_FIGHTER || card.id == CardInfo::ID_WEAPON;
+  runtime::addOnce(isUnitOrWeapon ? ATLAS_CLASSES_CARDS_UW : ATLAS_CLASSES_CARDS_DC, card.name);
+  if (!isUnitOrWeapon) return;  // other cards have no companions
 
   const auto& dungeonConfig = game_.dungeonConfig;
   const std::string boss = dungeonConfig ? runtime::toText(runtime::member(*dungeonConfig, "boss")) : "";
   for (const Companion& companion : companions) {
-    if (companion.card != card.name && (boss.empty() || companion.boss != boss)) continue;
+    const bool belongsToCard = companion.card == card.name;
+    const bool belongsToBoss = !boss.empty() && companion.boss == boss;
+    if (!belongsToCard && !belongsToBoss) continue;
     runtime::addOnce(companion.isUnit ? ATLAS_CLASSES_CARDS_UW : ATLAS_CLASSES_CARDS_DC, companion.picture);
   }
   if (card.name == "c_red_pyroman" && !dungeonConfig) runtime::addOnce(ATLAS_CLASSES_CARDS_DC, "d_red_flame");

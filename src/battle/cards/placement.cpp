@@ -6,15 +6,43 @@
 
 namespace battle {
 
+namespace {
+
+constexpr const char* smash = "sp_red_smash";  // the golden card that no protection stops
+
+// Returns whether the rules allow playing a golden card or a weapon on this target.
+bool canTarget(const CardObject& card, const CardObject& target) {
+  const CardInfo& info = *card.cardInfo;
+  const auto* unit = dynamic_cast<const CardObjectUnit*>(&target);  // null if the target is a spell
+  if (!target.parentCell || (unit && unit->isImmune)) return false;
+  if (info.name == smash) return unit != nullptr;  // even if the unit is protected
+  for (const char* protection : {Action::FROZEN, Action::GHOST, Action::ANTIMAGIC}) {
+    if (target.HasAction(protection)) return false;
+  }
+
+  if (info.id == CardInfo::ID_WEAPON) {
+    return unit && unit->cardInfo->element == info.element && unit->team == card.team;
+  }
+  if (info.id != CardInfo::ID_SPECIAL) return false;
+  const bool isRightKind = info.targetID == target.cardInfo->id;
+  // The restriction to one side only applies to the player's cards.
+  const bool isRightSide = !card.isPlayers() || info.allowedTeam < 0 || info.allowedTeam == target.team;
+  const bool hasSameMarker = Action::Equal(info.name, target.specialName);
+  return isRightKind && isRightSide && !hasSameMarker;
+}
+
+}  // namespace
+
 bool Fits(const CardObject& card, const CardCell* cell) {
   if (!cell) return false;
   const int kind = card.cardInfo->id;
-  const bool takesCell = kind == CardInfo::ID_FIGHTER || kind == CardInfo::ID_DEBUFF;
-  return takesCell ? cell->type == kind && !cell->childCard : cell->childCard != nullptr;
+  const bool needsFreeCell = kind == CardInfo::ID_FIGHTER || kind == CardInfo::ID_DEBUFF;
+  if (!needsFreeCell) return cell->childCard != nullptr;
+  return cell->type == kind && !cell->childCard;  // a cell's type is the kind of card that it takes
 }
 
 bool Repels(const CardObject& target, const CardObject& card) {
-  return target.HasAction(Action::ANTIMAGIC) && card.cardInfo->name != "sp_red_smash";
+  return target.HasAction(Action::ANTIMAGIC) && card.cardInfo->name != smash;
 }
 
 CardCell* CheckCellAccessibility(const CardObject& card, Entity* entity) {
@@ -22,23 +50,8 @@ CardCell* CheckCellAccessibility(const CardObject& card, Entity* entity) {
   if (auto* cell = dynamic_cast<CardCell*>(entity)) {
     return info.id == cell->type && Fits(card, cell) && cell->Admits(info.element) ? cell : nullptr;
   }
-
   const auto* target = dynamic_cast<const CardObject*>(entity);
-  const auto* unit = dynamic_cast<const CardObjectUnit*>(entity);
-  if (!target || !target->parentCell || (unit && unit->isImmune)) return nullptr;
-  if (info.name == "sp_red_smash") return unit ? unit->parentCell : nullptr;
-  for (const char* marker : {Action::FROZEN, Action::GHOST, Action::ANTIMAGIC}) {
-    if (target->HasAction(marker)) return nullptr;
-  }
-  bool admits = false;
-  if (info.id == CardInfo::ID_SPECIAL) {
-    const bool admitsSide = card.team != 0 || info.allowedTeam < 0 || info.allowedTeam == target->team;
-    admits =
-        info.targetID == target->cardInfo->id && admitsSide && !Action::Equal(info.name, target->specialName);
-  } else if (info.id == CardInfo::ID_WEAPON) {
-    admits = unit && unit->cardInfo->element == info.element && unit->team == card.team;
-  }
-  return admits ? target->parentCell : nullptr;
+  return target && canTarget(card, *target) ? target->parentCell : nullptr;
 }
 
 }  // namespace battle

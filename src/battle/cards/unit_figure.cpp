@@ -24,7 +24,7 @@ constexpr double turnSpeed = 5;  // change of a card's scaleX per second while i
 
 void UnitFigure::Added() {
   CardObject::Added();
-  if (effectsContainer) return;
+  if (effectsContainer) return;  // the card has only changed layers
   markersContainer = &make<runtime::Container>();
   effectsContainer = &make<runtime::Container>();
 
@@ -48,7 +48,8 @@ void UnitFigure::Removed() {
 void UnitFigure::Use(CardCell* targetCell, const CardPlay& play) {
   if (!targetCell) return;
   CardObject::Use(targetCell, play);
-  if (targetCell->type != 0 || targetCell->childCard || !game.scene.unitsContainer) return;
+  const bool isFreeUnitCell = targetCell->isForUnits() && !targetCell->childCard;
+  if (!isFreeUnitCell || !game.scene.unitsContainer) return;
 
   MoveToLayer(*game.scene.unitsContainer, play);
   TakeCell(*targetCell);
@@ -64,7 +65,7 @@ void UnitFigure::SetupInCell(const CellSetup& setup) {
     game.sounds.PlaySound("card_unit_setup");
   }
   if (!isClone) SkillContainerVisibility(!isCovered());
-  if (team != 0) CreateEnemyGlow();
+  if (!isPlayers()) CreateEnemyGlow();
   PlacedOnBoard();
   if (setup.calcImmediately) game.mode->StartCalcs();
   if (setup.setupCallback) setup.setupCallback();
@@ -72,29 +73,31 @@ void UnitFigure::SetupInCell(const CellSetup& setup) {
 
 // Turning over
 
-void UnitFigure::Turn(std::function<void()> midway, std::function<void()> turned) {
-  turning_ = Half::first;
-  midway_ = std::move(midway);
-  turned_ = std::move(turned);
+void UnitFigure::Turn(std::function<void()> onMidway, std::function<void()> onTurned) {
+  halfOfTurn_ = Half::first;
+  onMidway_ = std::move(onMidway);
+  onTurned_ = std::move(onTurned);
   setUpdatable(true);
 }
 
+// Narrows the card until it is seen from the edge, then widens it again.
 void UnitFigure::UpdateTurn(double seconds) {
-  if (turning_ == Half::first) {
-    if (scaleX > 0.025) {
-      scaleX = std::max(0.0, scaleX - turnSpeed * seconds);
-      return;
-    }
+  const double change = turnSpeed * seconds;
+  if (halfOfTurn_ == Half::second) {
+    scaleX += change;
+    if (scaleX <= 0.95) return;
+    scaleX = 1;
+    halfOfTurn_ = Half::none;
+    const auto onTurned = std::exchange(onTurned_, nullptr);
+    onTurned();
+  } else if (scaleX > 0.025) {
+    scaleX = std::max(0.0, scaleX - change);
+  } else {
     scaleX = 0.1;
-    turning_ = Half::second;
-    std::exchange(midway_, nullptr)();
-    return;
+    halfOfTurn_ = Half::second;
+    const auto onMidway = std::exchange(onMidway_, nullptr);
+    onMidway();
   }
-  scaleX += turnSpeed * seconds;
-  if (scaleX <= 0.95) return;
-  scaleX = 1;
-  turning_ = Half::none;
-  std::exchange(turned_, nullptr)();
 }
 
 // Removal
@@ -120,12 +123,13 @@ void UnitFigure::CreateEnemyGlow() {
   enemyGlow_ = &effectsContainer->make<runtime::Container>();
   enemyGlow_->setScale(2);
   enemyGlow_->alpha = 0.5;
-  const auto half = texture("corner_compare_marker_1");
+  const auto half = texture("corner_compare_marker_1");  // null in battles without card pictures
   const double width = half ? half->width() : 0, height = half ? half->height() : 0;
-  for (const int right : {1, -1}) {
+  constexpr int rightSide = 1, leftSide = -1;  // the left half is mirrored
+  for (const int side : {rightSide, leftSide}) {
     auto& image = enemyGlow_->make<runtime::Image>(half);
-    image.scaleX = right;
-    image.x = right * (Game::MORV_SIZE / 2 - 1.8 * width);
+    image.scaleX = side;
+    image.x = side * (Game::MORV_SIZE / 2 - 1.8 * width);
     image.y = -height / 2;
   }
   setUpdatable(true);
@@ -137,11 +141,12 @@ void UnitFigure::RemoveEnemyGlow() {
 }
 
 void UnitFigure::SpecialSelectorTarget(bool show, int allowedTeam) {
-  if (specialTarget_) specialTarget_->visible = show && (allowedTeam < 0 || allowedTeam == team);
+  const bool isAllowed = allowedTeam < 0 || allowedTeam == team;
+  if (specialTarget_) specialTarget_->visible = show && isAllowed;
 }
 
 void UnitFigure::WeaponSelectorTarget(bool show) {
-  if (weaponTarget_ && team == 0) weaponTarget_->visible = show;
+  if (weaponTarget_ && isPlayers()) weaponTarget_->visible = show;
 }
 
 void UnitFigure::Desaturate() {
@@ -150,17 +155,20 @@ void UnitFigure::Desaturate() {
 
 void UnitFigure::Update(double seconds) {
   CardObject::Update(seconds);
-  if (parentHub || isDestroyed) return;
-  if (isShaking && parentCell) {
-    x = parentCell->x + game.random.RandomNumber(shaking) * game.random.RandomSign();
-    y = parentCell->y + game.random.RandomNumber(shaking) * game.random.RandomSign();
-  }
+  const bool isInHand = parentHub != nullptr;
+  if (isInHand || isDestroyed) return;
+  if (isShaking && parentCell) Shake();
   // These marks never fade out completely, because they always have to be visible.
   for (runtime::Container* mark : {enemyGlow_, weaponTarget_}) {
     if (mark) mark->alpha = (1 + game.scene.tick) / 2;
   }
   if (specialTarget_ && specialTarget_->visible) specialTarget_->rotation += seconds;
-  if (turning_ != Half::none) UpdateTurn(seconds);
+  if (halfOfTurn_ != Half::none) UpdateTurn(seconds);
+}
+
+void UnitFigure::Shake() {
+  x = parentCell->x + game.random.RandomNumber(shaking) * game.random.RandomSign();
+  y = parentCell->y + game.random.RandomNumber(shaking) * game.random.RandomSign();
 }
 
 }  // namespace battle

@@ -21,8 +21,8 @@ class UnitFigure : public CardObject {
   void Use(CardCell* targetCell, const CardPlay& play = {}) override;
   void SetupInCell(const CellSetup& setup = {});
 
-  // Turning over
-  void Turn(std::function<void()> midway, std::function<void()> turned);
+  // Turns the card over. Calls `onMidway` when it is seen from the edge, and `onTurned` at the end.
+  void Turn(std::function<void()> onMidway, std::function<void()> onTurned);
 
   // Removes a defeated unit. It bursts, and a ball of `element` flies to the screen corner of its side.
   // Destroy is called when the ball arrives.
@@ -50,10 +50,11 @@ class UnitFigure : public CardObject {
  private:
   void FlyOff();
   void UpdateTurn(double seconds);
+  void Shake();
 
   enum class Half { none, first, second };
-  Half turning_ = Half::none;
-  std::function<void()> midway_, turned_;
+  Half halfOfTurn_ = Half::none;  // `none` unless the card is being turned over
+  std::function<void()> onMidway_, onTurned_;
 
   // Marks that are shown if the selected card can be played on this unit
   runtime::Image* specialTarget_ = nullptr;
