@@ -29,30 +29,31 @@ struct TextField::Layout {
   std::size_t endOf(std::size_t line) const {
     return line + 1 < lines.size() ? lines[line + 1].firstCluster : clusters.size();
   }
-  void addParagraph(const Font::Line& shapes, std::u32string_view text, std::size_t start, double limit);
+  void addParagraph(const Font::Line& shapes, std::u32string_view text, std::size_t start,
+                    double longestLine);
   void arrange(std::size_t first, std::size_t last);
 };
 
 // Sets the horizontal positions of a line's clusters. As usual for bidirectional text, the parts with the
 // highest embedding level are reversed first.
 void TextField::Layout::arrange(std::size_t first, std::size_t last) {
-  std::vector<Cluster*> order;
-  int deepest = 0;
+  std::vector<Cluster*> fromLeft;
+  int highestLevel = 0;
   for (std::size_t i = first; i < last; ++i) {
-    order.push_back(&clusters[i]);
-    deepest = std::max(deepest, clusters[i].level);
+    fromLeft.push_back(&clusters[i]);
+    highestLevel = std::max(highestLevel, clusters[i].level);
   }
-  for (int level = deepest; level > 0; --level) {
-    const auto isDeep = [&](const Cluster* cluster) { return cluster->level >= level; };
-    for (auto start = order.begin(); start != order.end();) {
-      start = std::find_if(start, order.end(), isDeep);
-      const auto end = std::find_if_not(start, order.end(), isDeep);
+  for (int level = highestLevel; level > 0; --level) {
+    const auto isInPart = [&](const Cluster* cluster) { return cluster->level >= level; };
+    for (auto start = fromLeft.begin(); start != fromLeft.end();) {
+      start = std::find_if(start, fromLeft.end(), isInPart);
+      const auto end = std::find_if_not(start, fromLeft.end(), isInPart);
       std::reverse(start, end);
       start = end;
     }
   }
   double x = 0;
-  for (Cluster* cluster : order) {
+  for (Cluster* cluster : fromLeft) {
     cluster->x = x;
     x += cluster->advance;
   }
@@ -79,7 +80,8 @@ void TextField::setStyle(const Style& style) {
 void TextField::shrinkToFit(double width, double height, double smallest) {
   while (style_.size > smallest) {
     const Point size = textSize();
-    if (size.x <= width && size.y <= height && !layout().wordBroken) return;
+    const bool fits = size.x <= width && size.y <= height && !layout().wordBroken;
+    if (fits) return;
     style_.size = std::max(style_.size - 1, smallest);
     layout_.reset();
   }
@@ -88,8 +90,9 @@ void TextField::shrinkToFit(double width, double height, double smallest) {
 Point TextField::textSize() const { return layout().size * layout().scale; }
 
 bool TextField::fits() const {
+  constexpr double roundingError = 1e-6;
   const Point size = textSize(), box = boxSize();
-  return size.x <= box.x + 1e-6 && size.y <= box.y + 1e-6 && !layout().wordBroken;
+  return size.x <= box.x + roundingError && size.y <= box.y + roundingError && !layout().wordBroken;
 }
 
 int TextField::numLines() const { return static_cast<int>(layout().lines.size()); }
@@ -101,12 +104,13 @@ Point TextField::boxSize() const {
 
 // Chinese and Japanese have no blanks between words: lines may break next to each character, but not before
 // punctuation.
-static bool maySplit(char32_t before, char32_t after) {
-  const auto isWord = [](char32_t code) {
+static bool mayBreakBetween(char32_t before, char32_t after) {
+  const auto isEastAsian = [](char32_t code) {
     return (code >= 0x2E80 && code < 0xA000 && (code < 0x3000 || code > 0x303F)) ||
            (code >= 0xF900 && code < 0xFB00) || code >= 0x20000;
   };
-  return isWord(after) || (isWord(before) && toUpper(after) != toLower(after));
+  const auto isLetter = [](char32_t code) { return toUpper(code) != toLower(code); };
+  return isEastAsian(after) || (isEastAsian(before) && isLetter(after));
 }
 
 // A blank between groups of digits doesn't separate words, so that a number like "12 345" is never broken.
@@ -116,44 +120,54 @@ static bool isInNumber(std::u32string_view text, std::size_t blank) {
          isDigit(blank + 3) && !isDigit(blank + 4);
 }
 
+// Returns the character as it counts for line breaks: a tab is a blank, but a blank in a number isn't.
+static char32_t breakingCode(std::u32string_view text, std::size_t index) {
+  constexpr char32_t noBreakSpace = 0xA0;
+  if (text[index] == '\t') return ' ';
+  return isInNumber(text, index) ? noBreakSpace : text[index];
+}
+
 // Breaks a paragraph that begins at character `start` of the text into lines.
 void TextField::Layout::addParagraph(const Font::Line& shapes, std::u32string_view text, std::size_t start,
-                                     double limit) {
+                                     double longestLine) {
   std::size_t lineStart = clusters.size();
-  // `textEnd` is the end of the last complete word, `wordStart` the start of the current one. Blanks are
-  // between them.
-  std::size_t textEnd = lineStart, wordStart = lineStart;
-  double x = 0, textWidth = 0, wordX = 0;
+  // The last complete word of the line ends at `completeEnd`, and the current word begins at `wordStart`.
+  // Blanks are between them.
+  std::size_t completeEnd = lineStart, wordStart = lineStart;
+  double x = 0, completeWidth = 0, wordX = 0;
 
-  const auto endLine = [&](std::size_t last, std::size_t next, double width) {
-    arrange(lineStart, last);
-    for (std::size_t i = last; i < next; ++i) {  // blanks at the end of a full line have no width
+  const auto endLine = [&](std::size_t end, std::size_t nextLineStart, double width) {
+    arrange(lineStart, end);
+    for (std::size_t i = end; i < nextLineStart; ++i) {  // blanks at the end of a full line have no width
       clusters[i].x = width;
       clusters[i].advance = 0;
     }
-    lines.push_back({lineStart, lineStart < clusters.size() ? clusters[lineStart].character : start, width});
+    const bool isEmpty = lineStart == clusters.size();
+    lines.push_back({lineStart, isEmpty ? start : clusters[lineStart].character, width});
     size.x = std::max(size.x, width);
-    lineStart = next;
+    lineStart = nextLineStart;
   };
-  char32_t previous = ' ';
+  char32_t previousCode = ' ';
   for (Font::Cluster cluster : shapes.clusters) {
     cluster.character += start;
     cluster.firstGlyph += glyphs.size();
-    const std::size_t here = clusters.size();
-    const char32_t code = text[cluster.character] == '\t'       ? U' '
-                          : isInNumber(text, cluster.character) ? U'\u00A0'
-                                                                : text[cluster.character];
-    if (previous != ' ' && (code == ' ' || maySplit(previous, code))) {
-      textEnd = wordStart = here;
-      textWidth = wordX = x;
+    const std::size_t index = clusters.size();
+    const char32_t code = breakingCode(text, cluster.character);
+    const bool endsWord = previousCode != ' ' && (code == ' ' || mayBreakBetween(previousCode, code));
+    if (endsWord) {
+      completeEnd = wordStart = index;
+      completeWidth = wordX = x;
     }
-    if (code != ' ' && x + cluster.advance > limit) {
-      if (wordX > 0) {
-        endLine(textEnd, wordStart, textWidth);
+    const bool isLineFull = code != ' ' && x + cluster.advance > longestLine;
+    if (isLineFull) {
+      const bool hasCompleteWord = wordX > 0;
+      if (hasCompleteWord) {  // moves the current word to the next line
+        endLine(completeEnd, wordStart, completeWidth);
         x -= wordX;
       }
-      if (x + cluster.advance > limit && x > 0) {
-        endLine(here, here, x);
+      const bool isWordTooLong = x + cluster.advance > longestLine && x > 0;
+      if (isWordTooLong) {
+        endLine(index, index, x);
         x = 0;
         wordBroken = true;
       }
@@ -162,48 +176,63 @@ void TextField::Layout::addParagraph(const Font::Line& shapes, std::u32string_vi
     clusters.push_back({cluster});
     x += cluster.advance;
     if (code == ' ') {
-      wordStart = here + 1;
+      wordStart = index + 1;
       wordX = x;
     }
-    previous = code;
+    previousCode = code;
   }
   endLine(clusters.size(), clusters.size(), x);
   glyphs.insert(glyphs.end(), shapes.glyphs.begin(), shapes.glyphs.end());
+}
+
+// Each paragraph in a single line, with the index of its first character.
+static std::vector<std::pair<std::size_t, Font::Line>> paragraphsOf(std::u32string_view text,
+                                                                    const Font& font) {
+  std::vector<std::pair<std::size_t, Font::Line>> paragraphs;
+  std::size_t start = 0;
+  while (start <= text.size()) {
+    const std::size_t end = std::min(text.find_first_of(U"\r\n", start), text.size());
+    paragraphs.emplace_back(start, font.layOut(text.substr(start, end - start)));
+    const bool hasTwoCharacters = text.compare(end, 2, U"\r\n") == 0;
+    start = end + (hasTwoCharacters ? 2 : 1);
+  }
+  return paragraphs;
 }
 
 const TextField::Layout& TextField::layout() const {
   if (layout_) return *layout_;
   const std::u32string text = decode(text_);
   const double scale = style_.size / font_->size();
-  std::vector<std::pair<std::size_t, Font::Line>> paragraphs;  // each with the index of its first character
-  for (std::size_t start = 0; start <= text.size();) {
-    const std::size_t end = std::min(text.find_first_of(U"\r\n", start), text.size());
-    paragraphs.emplace_back(start, font_->layOut(std::u32string_view(text).substr(start, end - start)));
-    start = end + (text.compare(end, 2, U"\r\n") == 0 ? 2 : 1);
-  }
-  const auto breakLines = [&](double limit) {
+  const auto paragraphs = paragraphsOf(text, *font_);
+  const auto breakLines = [&](double longestLine) {
     auto layout = std::make_shared<Layout>();
     layout->scale = scale;
     layout->numCharacters = text.size();
-    for (const auto& [start, shapes] : paragraphs) layout->addParagraph(shapes, text, start, limit);
+    for (const auto& [start, shapes] : paragraphs) layout->addParagraph(shapes, text, start, longestLine);
     layout->size.y = static_cast<double>(layout->lines.size()) * font_->lineHeight();
     return layout;
   };
-
-  if (!style_.wrap || style_.boxWidth <= 0) {
+  const bool wraps = style_.wrap && style_.boxWidth > 0;
+  if (!wraps) {
     layout_ = breakLines(std::numeric_limits<double>::infinity());
     return *layout_;
   }
+
   // A box that was made as wide as a measured text must fit that text, despite rounding.
-  double widest = style_.boxWidth / scale + 1e-6, tooNarrow = widest / 2;
-  auto layout = breakLines(widest);
-  // For the style `even`, looks for the narrowest line width that doesn't need more lines.
-  for (int step = 0; step < 6 && style_.even && layout->lines.size() > paragraphs.size(); ++step) {
-    const double middle = (tooNarrow + widest) / 2;
+  double sufficient = style_.boxWidth / scale + 1e-6, tooNarrow = sufficient / 2;
+  auto layout = breakLines(sufficient);
+  const bool mustBeEven = style_.even && layout->lines.size() > paragraphs.size();
+  // Looks for the narrowest line width that doesn't need more lines.
+  for (int step = 0; mustBeEven && step < 6; ++step) {
+    const double middle = (tooNarrow + sufficient) / 2;
     auto narrower = breakLines(middle);
     const bool isAsGood = narrower->lines.size() == layout->lines.size() && !narrower->wordBroken;
-    (isAsGood ? widest : tooNarrow) = middle;
-    if (isAsGood) layout = std::move(narrower);
+    if (isAsGood) {
+      sufficient = middle;
+      layout = std::move(narrower);
+    } else {
+      tooNarrow = middle;
+    }
   }
   layout_ = std::move(layout);
   return *layout_;
@@ -214,49 +243,53 @@ std::optional<Rectangle> TextField::contentBounds(const Matrix& toSpace) const {
   return toSpace.boundsOf({0, 0, box.x, box.y});
 }
 
-static double shift(auto align, double free) { return free * static_cast<int>(align) / 2; }
+// How much of the free space is before the text: nothing, half or all of it.
+static double spaceBefore(auto align, double freeSpace) { return freeSpace * static_cast<int>(align) / 2; }
 
 double TextField::textTop() const {
-  return shift(style_.verticalAlign, boxSize().y - textSize().y) - scroll_.y;
+  return spaceBefore(style_.verticalAlign, boxSize().y - textSize().y) - scroll_.y;
 }
 
 double TextField::lineLeft(std::size_t line) const {
-  return shift(style_.align, boxSize().x - layout().lines[line].width * layout().scale) - scroll_.x;
+  return spaceBefore(style_.align, boxSize().x - layout().lines[line].width * layout().scale) - scroll_.x;
 }
 
 // Calls `call` with each glyph and its position.
 template <class Call>
 void TextField::forEachGlyph(Call call) const {
   const Layout& layout = this->layout();
-  double y = textTop();
+  double lineTop = textTop();
   for (std::size_t line = 0; line < layout.lines.size(); ++line) {
     const double left = lineLeft(line);
     for (std::size_t i = layout.lines[line].firstCluster; i < layout.endOf(line); ++i) {
       const Layout::Cluster& cluster = layout.clusters[i];
       for (std::size_t j = 0; j < cluster.numGlyphs; ++j) {
         const Font::Glyph& glyph = layout.glyphs[cluster.firstGlyph + j];
-        call(glyph, Point{left + (cluster.x + glyph.x) * layout.scale, y + glyph.y * layout.scale});
+        const double x = left + (cluster.x + glyph.x) * layout.scale;
+        call(glyph, Point{x, lineTop + glyph.y * layout.scale});
       }
     }
-    y += font_->lineHeight() * layout.scale;
+    lineTop += font_->lineHeight() * layout.scale;
   }
 }
 
 Rectangle TextField::drawnBounds() const {
-  Rectangle all;
+  Rectangle bounds;
   const double scale = layout().scale;
-  forEachGlyph([&](const Font::Glyph& glyph, Point place) {
-    all = all.united(Matrix{scale, 0, 0, scale, place.x, place.y}.boundsOf(font_->bounds(glyph)));
+  forEachGlyph([&](const Font::Glyph& glyph, Point position) {
+    const Matrix toField{scale, 0, 0, scale, position.x, position.y};
+    bounds = bounds.united(toField.boundsOf(font_->bounds(glyph)));
   });
-  return all;
+  return bounds;
 }
 
 void TextField::draw(Canvas& canvas) const {
   const Color color(style_.color);
-  const double scale = layout().scale, pixels = scale * canvas.pixelsPerUnit();
-  forEachGlyph([&](const Font::Glyph& glyph, Point place) {
-    const auto& [texture, x, y] = font_->image(glyph, pixels);
-    if (texture) canvas.draw(*texture, {scale, 0, 0, scale, place.x + x * scale, place.y + y * scale}, color);
+  const double scale = layout().scale, pixelsPerFontUnit = scale * canvas.pixelsPerUnit();
+  forEachGlyph([&](const Font::Glyph& glyph, Point position) {
+    const auto& [texture, x, y] = font_->image(glyph, pixelsPerFontUnit);
+    if (!texture) return;
+    canvas.draw(*texture, {scale, 0, 0, scale, position.x + x * scale, position.y + y * scale}, color);
   });
 }
 
@@ -267,9 +300,10 @@ Rectangle TextField::caretBefore(std::size_t character) const {
   double x = 0;
   for (std::size_t i = layout.lines[line].firstCluster; i < layout.endOf(line); ++i) {
     const Layout::Cluster& cluster = layout.clusters[i];
-    const double start = cluster.level % 2 ? cluster.x + cluster.advance : cluster.x;
-    const double end = cluster.level % 2 ? cluster.x : cluster.x + cluster.advance;
     if (cluster.character > character) break;
+    const bool isRightToLeft = cluster.level % 2 == 1;
+    const double left = cluster.x, right = cluster.x + cluster.advance;
+    const double start = isRightToLeft ? right : left, end = isRightToLeft ? left : right;
     x = cluster.character == character ? start : end;
   }
   const double height = font_->lineHeight() * layout.scale;
@@ -278,23 +312,28 @@ Rectangle TextField::caretBefore(std::size_t character) const {
 
 Rectangle TextField::characterBox(std::size_t character) const {
   const Layout& layout = this->layout();
-  const auto after = std::ranges::upper_bound(layout.clusters, character, {}, &Layout::Cluster::character);
-  if (after == layout.clusters.begin() || (after - 1)->character != character) return {};
+  const auto next = std::ranges::upper_bound(layout.clusters, character, {}, &Layout::Cluster::character);
+  if (next == layout.clusters.begin()) return {};
+  const Layout::Cluster& cluster = *(next - 1);
+  if (cluster.character != character) return {};
   const Rectangle caret = caretBefore(character);
-  const double width = (after - 1)->advance * layout.scale;
-  return {(after - 1)->level % 2 ? caret.x - width : caret.x, caret.y, width, caret.height};
+  const double width = cluster.advance * layout.scale;
+  const bool isRightToLeft = cluster.level % 2 == 1;
+  return {isRightToLeft ? caret.x - width : caret.x, caret.y, width, caret.height};
 }
 
 std::size_t TextField::caretNear(Point point) const {
   const Layout& layout = this->layout();
   const double row = (point.y - textTop()) / (font_->lineHeight() * layout.scale);
-  const auto line =
-      static_cast<std::size_t>(std::clamp(row, 0., static_cast<double>(layout.lines.size() - 1)));
-  std::size_t nearest =
-      line + 1 < layout.lines.size() ? layout.lines[line + 1].firstCharacter - 1 : layout.numCharacters;
+  const std::size_t lastLine = layout.lines.size() - 1;
+  const auto line = static_cast<std::size_t>(std::clamp(row, 0., static_cast<double>(lastLine)));
+  const std::size_t lineEnd =
+      line < lastLine ? layout.lines[line + 1].firstCharacter - 1 : layout.numCharacters;
   const auto distance = [&](std::size_t character) { return std::abs(caretBefore(character).x - point.x); };
+  std::size_t nearest = lineEnd;
   for (std::size_t i = layout.lines[line].firstCluster; i < layout.endOf(line); ++i) {
-    if (distance(layout.clusters[i].character) < distance(nearest)) nearest = layout.clusters[i].character;
+    const std::size_t character = layout.clusters[i].character;
+    if (distance(character) < distance(nearest)) nearest = character;
   }
   return nearest;
 }

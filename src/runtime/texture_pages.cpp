@@ -16,10 +16,10 @@ namespace runtime {
 namespace {
 
 constexpr int shelfStep = 16;  // shelf heights are multiples of this, which makes shelves easier to reuse
-constexpr int sharedSizes = 3, sizesAlone = 5;
+constexpr int numSharedCopies = 3, numCopiesAlone = 5;
 constexpr int border = 4;  // pixels around each picture on a shared page; one is left at quarter size
 
-int rounded(int size, int step) { return (size + step - 1) / step * step; }
+int roundedUp(int size, int step) { return (size + step - 1) / step * step; }
 
 void premultiply(const Picture::Pixel* from, int width, std::uint32_t* to) {
   int x = 0;
@@ -32,13 +32,13 @@ void premultiply(const Picture::Pixel* from, int width, std::uint32_t* to) {
 
 // The average of each channel, computed for two channels at a time.
 std::uint32_t average(std::uint32_t a, std::uint32_t b, std::uint32_t c, std::uint32_t d) {
-  constexpr std::uint32_t even = 0x00FF00FF, half = 0x00020002;
-  const auto pair = [&](int shift) {
-    const std::uint32_t sum =
-        (a >> shift & even) + (b >> shift & even) + (c >> shift & even) + (d >> shift & even) + half;
-    return (sum >> 2 & even) << shift;
+  constexpr std::uint32_t twoChannels = 0x00FF00FF, half = 0x00020002;
+  const auto averageAt = [&](int shift) {
+    const std::uint32_t sum = (a >> shift & twoChannels) + (b >> shift & twoChannels) +
+                              (c >> shift & twoChannels) + (d >> shift & twoChannels);
+    return ((sum + half) >> 2 & twoChannels) << shift;
   };
-  return pair(0) | pair(8);
+  return averageAt(0) | averageAt(8);
 }
 
 // Scales a picture down to half its size, in the same memory.
@@ -63,8 +63,8 @@ TexturePages::TexturePages() {
   // Makes the allocator return the memory of large pictures to the system as soon as it is freed.
   for (const int limit : {M_MMAP_THRESHOLD, M_TRIM_THRESHOLD}) mallopt(limit, 1 << 20);
   const auto* extensions = reinterpret_cast<const char*>(glGetString(GL_EXTENSIONS));
-  const bool known = extensions && std::strstr(extensions, "GL_EXT_texture_format_BGRA8888");
-  format_ = known ? blueFirst : GL_RGBA;
+  const bool supportsBlueFirst = extensions && std::strstr(extensions, "GL_EXT_texture_format_BGRA8888");
+  format_ = supportsBlueFirst ? blueFirst : GL_RGBA;
   // Limits the size of a page. Larger ones take a long time to create, even for a single picture, and waste
   // memory.
   glGetIntegerv(GL_MAX_TEXTURE_SIZE, &pageWidth_);
@@ -81,8 +81,8 @@ const TexturePages::Place& TexturePages::findOrUpload(const Texture& texture, in
   auto found = entries_.find(picture);
   if (found == entries_.end()) found = entries_.emplace(picture, upload(texture)).first;
   Entry& entry = found->second;
-  entry.lastFrame = frame_;
-  return entry.sizes[std::min(halvings, entry.numSizes - 1)].place;
+  entry.lastFrame = frameNumber_;
+  return entry.copies[std::min(halvings, entry.numCopies - 1)].place;
 }
 
 unsigned TexturePages::makePage(int width, int height) const {
@@ -100,23 +100,31 @@ bool TexturePages::fitsWithOthers(int width, int height) const {
 TexturePages::Entry TexturePages::upload(const Texture& texture) {
   const Picture& picture = *texture.picture();
   const bool isAlone = texture.mipmaps() || !fitsWithOthers(picture.width(), picture.height());
-  Entry entry{.picture = texture.picture(), .sizes = {}, .numSizes = isAlone ? sizesAlone : sharedSizes};
-  const int edge = isAlone ? 0 : border, step = 1 << (entry.numSizes - 1);
-  int width = rounded(picture.width(), step) + 2 * edge, height = rounded(picture.height(), step) + 2 * edge;
+  const int numCopies = isAlone ? numCopiesAlone : numSharedCopies, edge = isAlone ? 0 : border;
+  const int step = 1 << (numCopies - 1);  // a multiple of this can be halved for each copy
+  int width = roundedUp(picture.width(), step) + 2 * edge;
+  int height = roundedUp(picture.height(), step) + 2 * edge;
   const auto pixels =
       std::make_unique_for_overwrite<std::uint32_t[]>(static_cast<std::size_t>(width) * height);
-  const bool isOpaque = copy(picture, pixels.get(), edge, width, height);
-  ++uploads_;
-  float size = 1;
-  for (int i = 0; i < entry.numSizes; ++i, width /= 2, height /= 2, size /= 2) {
-    if (i > 0) halve(pixels.get(), width * 2, height * 2);  // many times faster than drivers do it
-    auto& [place, spot] = entry.sizes[i];
-    makeRoom(entry.sizes[i], width, height, isAlone);
+  const bool isOpaque = writePixels(picture, pixels.get(), edge, width, height);
+
+  Entry entry{.picture = texture.picture(), .copies = {}, .numCopies = numCopies};
+  ++numUploads_;
+  float scale = 1;
+  for (int i = 0; i < numCopies; ++i) {
+    if (i > 0) {
+      halve(pixels.get(), width, height);  // many times faster than drivers do it
+      width /= 2;
+      height /= 2;
+      scale /= 2;
+    }
+    makeRoom(entry.copies[i], width, height, isAlone);
+    auto& [place, spot] = entry.copies[i];
     glTexSubImage2D(GL_TEXTURE_2D, 0, spot.x, spot.y, width, height, format_, GL_UNSIGNED_BYTE, pixels.get());
-    place.x += edge * size * place.unitX;
-    place.y += edge * size * place.unitY;
-    place.unitX *= size;
-    place.unitY *= size;
+    place.x += edge * scale * place.unitX;
+    place.y += edge * scale * place.unitY;
+    place.unitX *= scale;
+    place.unitY *= scale;
     place.isOpaque = isOpaque;
     entry.bytes += sizeof(std::uint32_t) * width * height;
   }
@@ -127,43 +135,50 @@ TexturePages::Entry TexturePages::upload(const Texture& texture) {
 TexturePtr TexturePages::copyDrawn(int left, int top, int width, int height) {
   // The pixels are only in the graphics memory.
   const auto picture = std::make_shared<Picture>(width, height, [](Picture&) {});
-  Entry entry{.picture = picture, .sizes = {}, .numSizes = 1, .canBeCopiedAgain = false};
-  ++uploads_;
-  makeRoom(entry.sizes[0], width, height, !fitsWithOthers(width, height));
-  const Spot& spot = entry.sizes[0].spot;
+  Entry entry{.picture = picture, .copies = {}, .numCopies = 1, .canBeCopiedAgain = false};
+  ++numUploads_;
+  makeRoom(entry.copies[0], width, height, !fitsWithOthers(width, height));
+  const Spot& spot = entry.copies[0].spot;
   glCopyTexSubImage2D(GL_TEXTURE_2D, 0, spot.x, spot.y, left, top, width, height);
   entries_.emplace(picture.get(), std::move(entry));
   return std::make_shared<Texture>(picture);
 }
 
-void TexturePages::makeRoom(Size& size, int width, int height, bool isAlone) {
+void TexturePages::makeRoom(Copy& copy, int width, int height, bool isAlone) {
+  Spot& spot = copy.spot;
   if (isAlone) {
-    size.spot = {makePage(width, height), 0, 0, width};
-    pages_.push_back({size.spot.page, {}});
+    spot = {makePage(width, height), 0, 0, width};
+    pages_.push_back({spot.page, {}});
   } else {
-    size.spot = reserve(width, height);
+    spot = reserve(width, height);
   }
-  glBindTexture(GL_TEXTURE_2D, size.spot.page);
+  glBindTexture(GL_TEXTURE_2D, spot.page);
   const float unitX = 1.f / (isAlone ? width : pageWidth_), unitY = 1.f / (isAlone ? height : pageHeight_);
-  size.place = {size.spot.page, size.spot.x * unitX, size.spot.y * unitY, unitX, unitY, uploads_, false};
+  copy.place = {spot.page, spot.x * unitX, spot.y * unitY, unitX, unitY, numUploads_, /*isOpaque=*/false};
 }
 
 // Repeats the outermost pixels on the border, which keeps the edges clean when the picture is scaled.
-bool TexturePages::copy(const Picture& picture, std::uint32_t* target, int border, int fullWidth,
-                        int fullHeight) const {
+bool TexturePages::writePixels(const Picture& picture, std::uint32_t* target, int border, int fullWidth,
+                               int fullHeight) const {
   const int width = picture.width(), height = picture.height();
   const Picture::Pixel* pixels = picture.pixels();
   bool isOpaque = true;
-  for (int y = -border; y < fullHeight - border; ++y) {
-    const Picture::Pixel* line = pixels + static_cast<std::size_t>(std::clamp(y, 0, height - 1)) * width;
-    std::uint32_t* const start = target + border;
-    target = start + width;
+  for (int row = 0; row < fullHeight; ++row) {
+    const int y = std::clamp(row - border, 0, height - 1);
+    const Picture::Pixel* line = pixels + static_cast<std::size_t>(y) * width;
+    std::uint32_t *const start = target + border, *const end = start + width;
     const bool isOpaqueLine = std::accumulate(line, line + width, ~0u, std::bit_and()) >> 24 == 255;
-    isOpaque &= isOpaqueLine;
-    isOpaqueLine ? void(std::copy_n(line, width, start)) : premultiply(line, width, start);
-    if (format_ != blueFirst) std::transform(start, target, start, redFirst);
-    std::fill_n(start - border, border, *start);
-    target = std::fill_n(target, fullWidth - border - width, target[-1]);
+    if (isOpaqueLine) {
+      std::copy_n(line, width, start);
+    } else {
+      premultiply(line, width, start);
+      isOpaque = false;
+    }
+    if (format_ != blueFirst) std::transform(start, end, start, redFirst);
+    std::uint32_t* const nextRow = target + fullWidth;
+    std::fill(target, start, start[0]);
+    std::fill(end, nextRow, end[-1]);
+    target = nextRow;
   }
   picture.freePixels();
   return isOpaque;
@@ -171,8 +186,9 @@ bool TexturePages::copy(const Picture& picture, std::uint32_t* target, int borde
 
 void TexturePages::freeUnused() {
   std::erase_if(entries_, [this](const auto& item) {
-    if (!item.second.picture.expired()) return false;
-    release(item.second);
+    const Entry& entry = item.second;
+    if (!entry.picture.expired()) return false;
+    release(entry);
     return true;
   });
 }
@@ -180,64 +196,70 @@ void TexturePages::freeUnused() {
 void TexturePages::beginFrame(std::size_t memory) {
   constexpr int patience = 600;  // a picture may be removed if it wasn't drawn for this many frames
   freeUnused();
-  ++frame_;
+  ++frameNumber_;
   if (bytes_ <= memory) return;
-  std::vector<std::pair<int, const Picture*>> idle;
+  std::vector<std::pair<int, const Picture*>> removable;  // with the last frame that showed them
   for (const auto& [picture, entry] : entries_) {
-    const bool mayGo = entry.canBeCopiedAgain && !picture->staysInGraphicsMemory;
-    if (entry.lastFrame + patience < frame_ && mayGo) idle.emplace_back(entry.lastFrame, picture);
+    const bool isIdle = entry.lastFrame + patience < frameNumber_;
+    const bool mayBeRemoved = entry.canBeCopiedAgain && !picture->staysInGraphicsMemory;
+    if (isIdle && mayBeRemoved) removable.emplace_back(entry.lastFrame, picture);
   }
-  std::ranges::sort(idle);
-  for (auto next = idle.begin(); next != idle.end() && bytes_ > memory; ++next) {
-    const auto entry = entries_.find(next->second);
+  std::ranges::sort(removable);
+  for (const auto& [lastFrame, picture] : removable) {
+    if (bytes_ <= memory) break;
+    const auto entry = entries_.find(picture);
     release(entry->second);
     entries_.erase(entry);
   }
 }
 
 void TexturePages::release(const Entry& entry) {
-  for (int i = 0; i < entry.numSizes; ++i) release(entry.sizes[i].spot);
+  for (int i = 0; i < entry.numCopies; ++i) release(entry.copies[i].spot);
   bytes_ -= entry.bytes;
 }
 
-bool TexturePages::empty(const Shelf& shelf) const {
+bool TexturePages::isEmpty(const Shelf& shelf) const {
   return shelf.gaps.size() == 1 && shelf.gaps.front().width == pageWidth_;
 }
 
+// Chooses the shelf with the smallest sufficient height. A shelf in use mustn't be much too high. An empty
+// one is only chosen if no other fits, and is cut to size.
 TexturePages::Spot TexturePages::reserve(int width, int height) {
-  height = rounded(height, shelfStep);
-  // Chooses the shelf with the smallest sufficient height. A shelf in use mustn't be much too high. An empty
-  // one is only chosen if no other fits, and is cut to size.
-  Page* best = nullptr;
+  height = roundedUp(height, shelfStep);
+  const auto hasRoom = [width](const Shelf& shelf) {
+    return std::ranges::any_of(shelf.gaps, [width](const Gap& gap) { return gap.width >= width; });
+  };
+  Page* bestPage = nullptr;
   std::size_t bestShelf = 0;
   int leastCost = 0;
   for (Page& page : pages_) {
     for (std::size_t i = 0; i < page.shelves.size(); ++i) {
       const Shelf& shelf = page.shelves[i];
-      const int cost = empty(shelf) ? pageHeight_ + shelf.height : shelf.height;
-      if (shelf.height < height || (!empty(shelf) && shelf.height > height * 3 / 2)) continue;
-      if (best && cost >= leastCost) continue;
-      if (std::none_of(shelf.gaps.begin(), shelf.gaps.end(),
-                       [&](const Gap& gap) { return gap.width >= width; })) {
-        continue;
-      }
-      best = &page, bestShelf = i, leastCost = cost;
+      const bool isUsed = !isEmpty(shelf);
+      const bool fits = shelf.height >= height && !(isUsed && shelf.height > height * 3 / 2);
+      const int cost = isUsed ? shelf.height : pageHeight_ + shelf.height;
+      const bool isBetter = !bestPage || cost < leastCost;
+      if (!fits || !isBetter || !hasRoom(shelf)) continue;
+      bestPage = &page;
+      bestShelf = i;
+      leastCost = cost;
     }
   }
-  if (best) return take(*best, bestShelf, width, height);
+  if (bestPage) return take(*bestPage, bestShelf, width, height);
   pages_.push_back({makePage(pageWidth_, pageHeight_), {{0, pageHeight_, {{0, pageWidth_}}}}});
   return take(pages_.back(), 0, width, height);
 }
 
 TexturePages::Spot TexturePages::take(Page& page, std::size_t index, int width, int height) {
-  if (const int rest = page.shelves[index].height - height; rest > 0 && empty(page.shelves[index])) {
-    const int y = page.shelves[index].y + height;
-    page.shelves[index].height = height;
-    page.shelves.insert(page.shelves.begin() + index + 1, {y, rest, {{0, pageWidth_}}});
+  std::vector<Shelf>& shelves = page.shelves;
+  const int unusedHeight = shelves[index].height - height;
+  if (unusedHeight > 0 && isEmpty(shelves[index])) {  // the unused part becomes a shelf of its own
+    const int unusedY = shelves[index].y + height;
+    shelves[index].height = height;
+    shelves.insert(shelves.begin() + index + 1, {unusedY, unusedHeight, {{0, pageWidth_}}});
   }
-  Shelf& shelf = page.shelves[index];
-  const auto gap = std::find_if(shelf.gaps.begin(), shelf.gaps.end(),
-                                [&](const Gap& candidate) { return candidate.width >= width; });
+  Shelf& shelf = shelves[index];
+  const auto gap = std::ranges::find_if(shelf.gaps, [&](const Gap& one) { return one.width >= width; });
   const Spot spot{page.name, gap->x, shelf.y, width};
   gap->x += width;
   gap->width -= width;
@@ -246,38 +268,44 @@ TexturePages::Spot TexturePages::take(Page& page, std::size_t index, int width, 
 }
 
 void TexturePages::release(const Spot& spot) {
-  const auto page =
-      std::find_if(pages_.begin(), pages_.end(), [&](const Page& one) { return one.name == spot.page; });
-  auto& shelves = page->shelves;
-  const auto shelf =
-      std::find_if(shelves.begin(), shelves.end(), [&](const Shelf& one) { return one.y == spot.y; });
-  if (shelf != shelves.end()) {
-    auto& gaps = shelf->gaps;
-    auto gap = std::find_if(gaps.begin(), gaps.end(), [&](const Gap& one) { return one.x > spot.x; });
-    gap = gaps.insert(gap, {spot.x, spot.width});
-    if (gap + 1 != gaps.end() && gap->x + gap->width == (gap + 1)->x) {
-      gap->width += (gap + 1)->width;
-      gaps.erase(gap + 1);
-    }
-    if (gap != gaps.begin() && (gap - 1)->x + (gap - 1)->width == gap->x) {
-      (gap - 1)->width += gap->width;
-      gaps.erase(gap);
-    }
-    if (!empty(*shelf)) return;
-
-    // Merges adjacent empty shelves.
-    for (std::size_t i = 0; i + 1 < shelves.size();) {
-      if (empty(shelves[i]) && empty(shelves[i + 1])) {
-        shelves[i].height += shelves[i + 1].height;
-        shelves.erase(shelves.begin() + i + 1);
-      } else {
-        ++i;
-      }
-    }
-    if (shelves.size() > 1) return;
+  const auto page = std::ranges::find(pages_, spot.page, &Page::name);
+  const auto shelf = std::ranges::find(page->shelves, spot.y, &Shelf::y);
+  const bool isShared = shelf != page->shelves.end();
+  if (isShared) {
+    addGap(shelf->gaps, {spot.x, spot.width});
+    if (!isEmpty(*shelf)) return;
+    mergeEmptyShelves(page->shelves);
+    const bool isPageUsed = page->shelves.size() > 1;
+    if (isPageUsed) return;
   }
   glDeleteTextures(1, &page->name);
   pages_.erase(page);
+}
+
+// Joins the new gap with those that touch it.
+void TexturePages::addGap(std::vector<Gap>& gaps, Gap newGap) {
+  const auto next = std::ranges::find_if(gaps, [&](const Gap& gap) { return gap.x > newGap.x; });
+  const auto gap = gaps.insert(next, newGap);
+  const auto touch = [](const Gap& left, const Gap& right) { return left.x + left.width == right.x; };
+  if (gap + 1 != gaps.end() && touch(gap[0], gap[1])) {
+    gap->width += gap[1].width;
+    gaps.erase(gap + 1);
+  }
+  if (gap != gaps.begin() && touch(gap[-1], gap[0])) {
+    gap[-1].width += gap->width;
+    gaps.erase(gap);
+  }
+}
+
+void TexturePages::mergeEmptyShelves(std::vector<Shelf>& shelves) const {
+  for (std::size_t i = 0; i + 1 < shelves.size();) {
+    if (isEmpty(shelves[i]) && isEmpty(shelves[i + 1])) {
+      shelves[i].height += shelves[i + 1].height;
+      shelves.erase(shelves.begin() + i + 1);
+    } else {
+      ++i;
+    }
+  }
 }
 
 }  // namespace runtime

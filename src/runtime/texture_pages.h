@@ -60,14 +60,14 @@ class TexturePages {
     unsigned page;
     int x, y, width;
   };
-  struct Size {
+  struct Copy {
     Place place;
     Spot spot;
   };
   struct Entry {
     std::weak_ptr<const Picture> picture;
-    std::array<Size, 5> sizes;
-    int numSizes;
+    std::array<Copy, 5> copies;  // each has half the size of the one before it
+    int numCopies;
     std::size_t bytes = 0;
     int lastFrame = 0;             // number of the last frame that showed it
     bool canBeCopiedAgain = true;  // false if it was copied from the frame buffer
@@ -75,22 +75,25 @@ class TexturePages {
 
   Entry upload(const Texture& texture);
   // Reserves space on a shared page, or on a page of its own if `isAlone` is set, and binds the page.
-  void makeRoom(Size& size, int width, int height, bool isAlone);
+  void makeRoom(Copy& copy, int width, int height, bool isAlone);
   bool fitsWithOthers(int width, int height) const;
   unsigned makePage(int width, int height) const;
   // Writes the pixels, premultiplied and with a border, to `target`. Returns whether all are opaque.
-  bool copy(const Picture& picture, std::uint32_t* target, int border, int fullWidth, int fullHeight) const;
+  bool writePixels(const Picture& picture, std::uint32_t* target, int border, int fullWidth,
+                   int fullHeight) const;
   Spot reserve(int width, int height);
   Spot take(Page& page, std::size_t shelf, int width, int height);
   void release(const Entry& entry);
   void release(const Spot& spot);
-  bool empty(const Shelf& shelf) const;
+  static void addGap(std::vector<Gap>& gaps, Gap newGap);
+  void mergeEmptyShelves(std::vector<Shelf>& shelves) const;
+  bool isEmpty(const Shelf& shelf) const;
 
   int format_;  // OpenGL format of all pages
   int pageWidth_ = 0, pageHeight_ = 0;
   std::vector<Page> pages_;
   std::unordered_map<const Picture*, Entry> entries_;
-  int uploads_ = 0, frame_ = 0;
+  int numUploads_ = 0, frameNumber_ = 0;
   std::size_t bytes_ = 0;  // graphics memory that all pictures take
 };
 

@@ -40,17 +40,19 @@ struct Typeface::Shape {
 
 // A font file, opened in FreeType and in HarfBuzz.
 struct Typeface::Face {
-  Face(FT_Library library, const std::string& file, int index, bool own)
-      : file(file), index(index), isOwn(own) {
+  Face(FT_Library library, const std::string& file, int index, bool isOwn)
+      : file(file), index(index), isOwn(isOwn) {
     if (FT_New_Face(library, file.c_str(), index, &face)) throw std::runtime_error(file + ": not a font");
     const auto blob = hb_blob_create_from_file(file.c_str());
     const auto shapes = hb_face_create(blob, static_cast<unsigned>(index & 0xFFFF));
     font = hb_font_create(shapes);
     hb_face_destroy(shapes);
     hb_blob_destroy(blob);
-    const double width = !own ? 1 : face->style_flags & FT_STYLE_FLAG_BOLD ? boldNarrowing : narrowing;
-    hb_font_set_scale(font, static_cast<int>(unitsPerEm * precision * width), unitsPerEm * precision);
-    FT_Matrix matrix{static_cast<FT_Fixed>(width * 0x10000), 0, 0, 0x10000};
+    const bool isBold = face->style_flags & FT_STYLE_FLAG_BOLD;
+    const double widthFactor = !isOwn ? 1 : isBold ? boldNarrowing : narrowing;
+    hb_font_set_scale(font, static_cast<int>(unitsPerEm * precision * widthFactor), unitsPerEm * precision);
+    constexpr FT_Fixed one = 0x10000;
+    FT_Matrix matrix{static_cast<FT_Fixed>(widthFactor * one), 0, 0, one};
     FT_Set_Transform(face, &matrix, nullptr);
   }
   Face(const Face&) = delete;
@@ -64,7 +66,7 @@ struct Typeface::Face {
 
   const std::string file;
   const int index;
-  const bool isOwn;
+  const bool isOwn;  // false for the system's fonts
   FT_Face face = nullptr;
   hb_font_t* font = nullptr;
   mutable std::unordered_map<unsigned, Shape> shapes;
@@ -74,88 +76,104 @@ Font::Image Typeface::Face::draw(unsigned index, int size) const {
   FT_Set_Pixel_Sizes(face, 0, static_cast<unsigned>(size));
   if (FT_Load_Glyph(face, index, FT_LOAD_RENDER | FT_LOAD_NO_HINTING | FT_LOAD_NO_BITMAP)) return {};
   const FT_Bitmap& bitmap = face->glyph->bitmap;
-  if (bitmap.width == 0 || bitmap.rows == 0 || bitmap.pixel_mode != FT_PIXEL_MODE_GRAY) return {};
+  const int width = static_cast<int>(bitmap.width), height = static_cast<int>(bitmap.rows);
+  if (width == 0 || height == 0 || bitmap.pixel_mode != FT_PIXEL_MODE_GRAY) return {};
+
   // A transparent border keeps the edges smooth at positions between two pixels of the screen.
-  const int width = static_cast<int>(bitmap.width) + 2, height = static_cast<int>(bitmap.rows) + 2;
-  const auto picture = std::make_shared<Picture>(width, height, 0x00FFFFFF);
-  for (int y = 0; y < height - 2; ++y) {
+  constexpr int margin = 1;
+  constexpr Picture::Pixel transparentWhite = 0x00FFFFFF;
+  const int fullWidth = width + 2 * margin, fullHeight = height + 2 * margin;
+  const auto picture = std::make_shared<Picture>(fullWidth, fullHeight, transparentWhite);
+  for (int y = 0; y < height; ++y) {
     const unsigned char* coverage = bitmap.buffer + y * bitmap.pitch;
-    Picture::Pixel* pixels = picture->pixels() + (y + 1) * width + 1;
-    for (int x = 0; x < width - 2; ++x) pixels[x] |= Picture::Pixel{coverage[x]} << 24;
+    Picture::Pixel* pixels = picture->pixels() + (y + margin) * fullWidth + margin;
+    for (int x = 0; x < width; ++x) pixels[x] |= Picture::Pixel{coverage[x]} << 24;
   }
-  const double unit = static_cast<double>(unitsPerEm) / size;
-  return {std::make_shared<Texture>(picture, 1 / unit), (face->glyph->bitmap_left - 1) * unit,
-          -(face->glyph->bitmap_top + 1) * unit};
+  const double unitsPerPixel = static_cast<double>(unitsPerEm) / size;
+  return {std::make_shared<Texture>(picture, 1 / unitsPerPixel),
+          (face->glyph->bitmap_left - margin) * unitsPerPixel,
+          -(face->glyph->bitmap_top + margin) * unitsPerPixel};
 }
 
 // The typeface itself, followed by those fonts of the system that have been needed.
 struct Typeface::Faces {
   explicit Faces(const std::filesystem::path& file) {
     if (FT_Init_FreeType(&library)) throw std::runtime_error("FreeType can't be initialized");
-    faces.push_back(std::make_unique<Face>(library, file.c_str(), 0, true));
+    faces.push_back(std::make_unique<Face>(library, file.c_str(), 0, /*isOwn=*/true));
   }
   ~Faces() {
     hb_buffer_destroy(buffer);
     faces.clear();
-    if (others) FcFontSetDestroy(others);
+    if (systemFonts) FcFontSetDestroy(systemFonts);
     if (system) FcConfigDestroy(system);
     FT_Done_FreeType(library);
   }
 
-  const Face* find(char32_t code);
-  const Face* findElsewhere(char32_t code);
+  const Face* find(char32_t code);  // null if no font has the character
+  const Face* findInSystem(char32_t code);
+  void listSystemFonts();
+  const Face* open(FcPattern* font);  // null if that fails
+  const Face* replaceMissing(char32_t& code, bool isInEmoji);
   void layOut(std::u32string_view text, std::size_t start, std::size_t end, const Face& face, int level,
               Line& line);
 
   FT_Library library = nullptr;
   std::vector<std::unique_ptr<Face>> faces;
   // Fonts for characters that the typeface lacks; null: no font has them.
-  std::unordered_map<char32_t, const Face*> elsewhere;
+  std::unordered_map<char32_t, const Face*> facesOfMissing;
   FcConfig* system = nullptr;
-  FcFontSet* others = nullptr;  // the system's fonts, the most similar first
+  FcFontSet* systemFonts = nullptr;  // the most similar first
   hb_buffer_t* buffer = hb_buffer_create();
 };
 
 const Typeface::Face* Typeface::Faces::find(char32_t code) {
   if (faces.front()->has(code)) return faces.front().get();
-  const auto [entry, isNew] = elsewhere.try_emplace(code);
-  if (isNew) entry->second = findElsewhere(code);
+  const auto [entry, isNew] = facesOfMissing.try_emplace(code);
+  if (isNew) entry->second = findInSystem(code);
   return entry->second;
 }
 
-const Typeface::Face* Typeface::Faces::findElsewhere(char32_t code) {
-  if (!system) {
-    system = FcInitLoadConfigAndFonts();
-    FcPattern* pattern =
-        FcPatternBuild(nullptr, FC_FAMILY, FcTypeString, "sans-serif", FC_WEIGHT, FcTypeInteger,
-                       FC_WEIGHT_DEMIBOLD, FC_OUTLINE, FcTypeBool, FcTrue, nullptr);
-    FcConfigSubstitute(system, pattern, FcMatchPattern);
-    FcDefaultSubstitute(pattern);
-    FcResult result;
-    others = FcFontSort(system, pattern, FcTrue, nullptr, &result);
-    FcPatternDestroy(pattern);
-  }
-  for (int i = 0; others && i < others->nfont; ++i) {
-    FcPattern* font = others->fonts[i];
+void Typeface::Faces::listSystemFonts() {
+  system = FcInitLoadConfigAndFonts();
+  FcPattern* pattern =
+      FcPatternBuild(nullptr, FC_FAMILY, FcTypeString, "sans-serif", FC_WEIGHT, FcTypeInteger,
+                     FC_WEIGHT_DEMIBOLD, FC_OUTLINE, FcTypeBool, FcTrue, nullptr);
+  FcConfigSubstitute(system, pattern, FcMatchPattern);
+  FcDefaultSubstitute(pattern);
+  FcResult result;
+  systemFonts = FcFontSort(system, pattern, FcTrue, nullptr, &result);
+  FcPatternDestroy(pattern);
+}
+
+const Typeface::Face* Typeface::Faces::findInSystem(char32_t code) {
+  if (!system) listSystemFonts();
+  for (int i = 0; systemFonts && i < systemFonts->nfont; ++i) {
+    FcPattern* font = systemFonts->fonts[i];
     FcCharSet* characters = nullptr;
-    FcBool outline = FcFalse;
-    FcChar8* file = nullptr;
-    int index = 0;
-    if (FcPatternGetCharSet(font, FC_CHARSET, 0, &characters) || !FcCharSetHasChar(characters, code) ||
-        FcPatternGetBool(font, FC_OUTLINE, 0, &outline) || !outline ||
-        FcPatternGetString(font, FC_FILE, 0, &file) || FcPatternGetInteger(font, FC_INDEX, 0, &index)) {
-      continue;
-    }
-    const std::string path = reinterpret_cast<const char*>(file);
-    for (const auto& face : faces) {
-      if (face->file == path && face->index == index) return face.get();
-    }
-    try {
-      return faces.emplace_back(std::make_unique<Face>(library, path, index, false)).get();
-    } catch (const std::runtime_error&) {  // tries the next font
-    }
+    FcBool hasOutlines = FcFalse;
+    const bool hasCharacter = FcPatternGetCharSet(font, FC_CHARSET, 0, &characters) == FcResultMatch &&
+                              FcCharSetHasChar(characters, code);
+    if (!hasCharacter || FcPatternGetBool(font, FC_OUTLINE, 0, &hasOutlines) || !hasOutlines) continue;
+    if (const Face* face = open(font)) return face;
   }
   return nullptr;
+}
+
+const Typeface::Face* Typeface::Faces::open(FcPattern* font) {
+  FcChar8* file = nullptr;
+  int index = 0;
+  if (FcPatternGetString(font, FC_FILE, 0, &file) || FcPatternGetInteger(font, FC_INDEX, 0, &index)) {
+    return nullptr;
+  }
+  const std::string path = reinterpret_cast<const char*>(file);
+  for (const auto& face : faces) {
+    if (face->file == path && face->index == index) return face.get();
+  }
+  try {
+    return faces.emplace_back(std::make_unique<Face>(library, path, index, /*isOwn=*/false)).get();
+  } catch (const std::runtime_error&) {
+    return nullptr;
+  }
 }
 
 // Shapes characters of the same font, script and direction.
@@ -170,17 +188,19 @@ void Typeface::Faces::layOut(std::u32string_view text, std::size_t start, std::s
   hb_buffer_add_utf32(buffer, reinterpret_cast<const std::uint32_t*>(text.data()),
                       static_cast<int>(text.size()), static_cast<unsigned>(start),
                       static_cast<int>(end - start));
-  hb_buffer_set_direction(buffer, level % 2 ? HB_DIRECTION_RTL : HB_DIRECTION_LTR);
+  const bool isRightToLeft = level % 2 == 1;
+  hb_buffer_set_direction(buffer, isRightToLeft ? HB_DIRECTION_RTL : HB_DIRECTION_LTR);
   hb_buffer_guess_segment_properties(buffer);
   hb_shape(face.font, buffer, features, face.isOwn ? std::size(features) : 0);
 
   unsigned count = 0;
   const hb_glyph_info_t* infos = hb_buffer_get_glyph_infos(buffer, &count);
   const hb_glyph_position_t* positions = hb_buffer_get_glyph_positions(buffer, &count);
-  const std::size_t before = line.clusters.size();
+  const auto numClustersBefore = static_cast<std::ptrdiff_t>(line.clusters.size());
   for (unsigned i = 0; i < count; ++i) {
-    if (i == 0 || infos[i].cluster != infos[i - 1].cluster) {
-      line.clusters.push_back({infos[i].cluster, 0, level, line.glyphs.size(), 0});
+    const bool beginsCluster = i == 0 || infos[i].cluster != infos[i - 1].cluster;
+    if (beginsCluster) {
+      line.clusters.push_back({infos[i].cluster, /*advance=*/0, level, line.glyphs.size(), /*numGlyphs=*/0});
     }
     Cluster& cluster = line.clusters.back();
     const unsigned index = infos[i].codepoint;
@@ -190,8 +210,8 @@ void Typeface::Faces::layOut(std::u32string_view text, std::size_t start, std::s
     cluster.advance += positions[i].x_advance / double{precision};
     ++cluster.numGlyphs;
   }
-  if (level % 2)
-    std::reverse(line.clusters.begin() + static_cast<std::ptrdiff_t>(before), line.clusters.end());
+  // HarfBuzz returns them from left to right.
+  if (isRightToLeft) std::reverse(line.clusters.begin() + numClustersBefore, line.clusters.end());
 }
 
 Typeface::Typeface(const std::filesystem::path& file) : faces_(std::make_unique<Faces>(file)) {
@@ -226,13 +246,31 @@ static bool isEmoji(char32_t code) {
 
 // Whether this character belongs to the emoji before it. Families, skin colours and flags are several
 // characters that are shown as one.
-static bool continuesEmoji(std::u32string_view text, std::size_t at) {
+static bool continuesEmoji(std::u32string_view text, std::size_t index) {
+  if (index == 0) return false;
   constexpr char32_t joiner = 0x200D;
+  const bool isJoined = text[index - 1] == joiner;
+  const bool isSkinColor = text[index] >= 0x1F3FB && text[index] <= 0x1F3FF;
+  if (isJoined || isSkinColor) return true;
+
+  // A flag consists of two letters.
   const auto isFlagLetter = [&](std::size_t i) { return text[i] >= 0x1F1E6 && text[i] <= 0x1F1FF; };
-  std::size_t letters = 0;
-  while (letters < at && isFlagLetter(at - 1 - letters)) ++letters;
-  return at > 0 && (text[at - 1] == joiner || (text[at] >= 0x1F3FB && text[at] <= 0x1F3FF) ||
-                    (isFlagLetter(at) && letters % 2 == 1));
+  std::size_t numLettersBefore = 0;
+  while (numLettersBefore < index && isFlagLetter(index - 1 - numLettersBefore)) ++numLettersBefore;
+  return isFlagLetter(index) && numLettersBefore % 2 == 1;
+}
+
+// Replaces a character that no font has: emojis by a smiley, others by a question mark. Of an emoji that
+// consists of several characters, only the first becomes a smiley. Returns the font of the new character.
+const Typeface::Face* Typeface::Faces::replaceMissing(char32_t& code, bool isInEmoji) {
+  constexpr char32_t smiley = 0x263A, nothing = 0x200B;
+  const Face* smileyFace = isEmoji(code) ? find(smiley) : nullptr;
+  if (!smileyFace) {
+    code = U'?';
+    return faces.front().get();
+  }
+  code = isInEmoji ? nothing : smiley;
+  return smileyFace;
 }
 
 Font::Line Typeface::layOut(std::u32string_view text) const {
@@ -240,37 +278,37 @@ Font::Line Typeface::layOut(std::u32string_view text) const {
   std::u32string shown(text);
   const std::vector<FriBidiLevel> levels = levelsOf(text);
   hb_unicode_funcs_t* const unicode = hb_unicode_funcs_get_default();
-  std::size_t start = 0;
-  const Face* face = nullptr;
-  // Whether the latest emoji was replaced by a smiley. The rest of the emoji's characters are then hidden.
-  bool smiles = false;
-  hb_script_t script = HB_SCRIPT_COMMON;
+  // The current run: successive characters with the same font, script and direction.
+  std::size_t runStart = 0;
+  const Face* runFace = nullptr;
+  hb_script_t runScript = HB_SCRIPT_COMMON;
+  bool isEmojiReplaced = false;  // whether the latest emoji was replaced by a smiley
   for (std::size_t i = 0; i < shown.size(); ++i) {
     if (shown[i] == '\t') shown[i] = ' ';
+    hb_script_t script = hb_unicode_script(unicode, shown[i]);
     // Accents and similar marks stay with their letter.
-    hb_script_t itsScript = hb_unicode_script(unicode, shown[i]);
-    const bool joins = face && itsScript == HB_SCRIPT_INHERITED;
-    const Face* itsFace = joins ? face : faces_->find(shown[i]);
-    const bool goesOn = isEmoji(text[i]) && continuesEmoji(text, i);
-    if (!itsFace || (goesOn && smiles)) {
-      constexpr char32_t smile = 0x263A, nothing = 0x200B;
-      const Face* smiling = isEmoji(text[i]) ? faces_->find(smile) : nullptr;
-      shown[i] = !smiling ? U'?' : goesOn ? nothing : smile;
-      itsFace = smiling ? smiling : faces_->faces.front().get();
-      smiles = smiling;
-    } else if (!joins) {
-      smiles = false;
+    const bool isMark = runFace && script == HB_SCRIPT_INHERITED;
+    const Face* face = isMark ? runFace : faces_->find(shown[i]);
+    const bool isInEmoji = isEmoji(text[i]) && continuesEmoji(text, i);
+    if (!face || (isInEmoji && isEmojiReplaced)) {
+      face = faces_->replaceMissing(shown[i], isInEmoji);
+      isEmojiReplaced = shown[i] != U'?';
+    } else if (!isMark) {
+      isEmojiReplaced = false;
     }
-    if (itsScript == HB_SCRIPT_COMMON || itsScript == HB_SCRIPT_INHERITED) itsScript = script;
-    if (i > start && (itsFace != face || levels[i] != levels[start] ||
-                      (itsScript != script && script != HB_SCRIPT_COMMON))) {
-      faces_->layOut(shown, start, i, *face, levels[start], line);
-      start = i;
+
+    const bool hasOwnScript = script != HB_SCRIPT_COMMON && script != HB_SCRIPT_INHERITED;
+    if (!hasOwnScript) script = runScript;
+    const bool isScriptNew = script != runScript && runScript != HB_SCRIPT_COMMON;
+    const bool endsRun = face != runFace || levels[i] != levels[runStart] || isScriptNew;
+    if (i > runStart && endsRun) {
+      faces_->layOut(shown, runStart, i, *runFace, levels[runStart], line);
+      runStart = i;
     }
-    face = itsFace;
-    script = itsScript;
+    runFace = face;
+    runScript = script;
   }
-  if (face) faces_->layOut(shown, start, shown.size(), *face, levels[start], line);
+  if (runFace) faces_->layOut(shown, runStart, shown.size(), *runFace, levels[runStart], line);
   return line;
 }
 
@@ -284,11 +322,14 @@ Rectangle Typeface::bounds(const Glyph& glyph) const {
 
 const Font::Image& Typeface::image(const Glyph& glyph, double pixels) const {
   const auto& shape = *static_cast<const Shape*>(glyph.shape);
-  std::size_t step = 0;
-  while (step + 1 < drawnSizes.size() && pixels * unitsPerEm > largestShare * drawnSizes[step]) ++step;
-  if (!std::exchange(shape.isDrawn[step], true))
-    shape.images[step] = shape.face.draw(shape.index, drawnSizes[step]);
-  return shape.images[step];
+  const double pixelsPerEm = pixels * unitsPerEm;
+  std::size_t i = 0;  // the smallest sufficient size, or the largest one
+  while (i + 1 < drawnSizes.size() && pixelsPerEm > largestShare * drawnSizes[i]) ++i;
+  if (!shape.isDrawn[i]) {
+    shape.isDrawn[i] = true;
+    shape.images[i] = shape.face.draw(shape.index, drawnSizes[i]);
+  }
+  return shape.images[i];
 }
 
 }  // namespace runtime

@@ -9,7 +9,6 @@
 #include <cstdlib>
 #include <cstring>
 #include <stdexcept>
-#include <utility>
 
 #include "runtime/keys.h"
 #include "runtime/renderer.h"
@@ -75,31 +74,8 @@ std::string takeText(char* text) {
 struct Window::Screen : Window::Surface {
   Screen(const std::string& title, int width, int height) {
     limitSoftwareDriver();
-    SDL_SetHint(SDL_HINT_TOUCH_MOUSE_EVENTS, "0");  // otherwise SDL reports fingers as a mouse, too
-    SDL_SetHint(SDL_HINT_VIDEO_X11_FORCE_EGL, "1");
-    // If this variable is missing, doesn't try Wayland: there can't be a server, and its library would log an
-    // error.
-    if (!std::getenv("XDG_RUNTIME_DIR")) SDL_SetHint(SDL_HINT_VIDEODRIVER, "x11,KMSDRM");
-    // Without a display, SDL still starts, but with a driver whose windows are invisible.
-    const bool started = SDL_InitSubSystem(SDL_INIT_VIDEO) == 0;
-    const std::string driver = started ? SDL_GetCurrentVideoDriver() : "dummy";
-    if (driver == "offscreen" || driver == "dummy") {
-      if (started) SDL_QuitSubSystem(SDL_INIT_VIDEO);
-      throw NoDisplay("no display to open a window on");
-    }
-    SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, SDL_GL_CONTEXT_PROFILE_ES);
-    SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 3);
-    SDL_GL_SetAttribute(SDL_GL_CONTEXT_MINOR_VERSION, 0);
-    SDL_GL_SetAttribute(SDL_GL_DEPTH_SIZE, 0);  // the game needs no depth buffer
-    window = SDL_CreateWindow(title.c_str(), SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED, width, height,
-                              SDL_WINDOW_OPENGL | SDL_WINDOW_RESIZABLE | SDL_WINDOW_ALLOW_HIGHDPI);
-    if (window) context = SDL_GL_CreateContext(window);
-    if (!context) {
-      const std::string why = SDL_GetError();
-      close();
-      throw std::runtime_error("the game needs OpenGL ES 3, which the graphics driver doesn't support: " +
-                               why);
-    }
+    startVideo();
+    openWindow(title, width, height);
     SDL_GL_SetSwapInterval(0);  // the loop has its own frame rate
     SDL_StopTextInput();        // text input starts again when an input field gets the focus
     renderer = std::make_unique<Renderer>(Renderer::Target::window);
@@ -111,6 +87,34 @@ struct Window::Screen : Window::Surface {
     close();
   }
 
+  void startVideo() {
+    SDL_SetHint(SDL_HINT_TOUCH_MOUSE_EVENTS, "0");  // otherwise SDL reports fingers as a mouse, too
+    SDL_SetHint(SDL_HINT_VIDEO_X11_FORCE_EGL, "1");
+    // If this variable is missing, doesn't try Wayland: there can't be a server, and its library would log an
+    // error.
+    if (!std::getenv("XDG_RUNTIME_DIR")) SDL_SetHint(SDL_HINT_VIDEODRIVER, "x11,KMSDRM");
+    const bool isStarted = SDL_InitSubSystem(SDL_INIT_VIDEO) == 0;
+    // Without a display, SDL still starts, but with a driver whose windows are invisible.
+    const std::string driver = isStarted ? SDL_GetCurrentVideoDriver() : "dummy";
+    const bool hasDisplay = driver != "offscreen" && driver != "dummy";
+    if (hasDisplay) return;
+    if (isStarted) SDL_QuitSubSystem(SDL_INIT_VIDEO);
+    throw NoDisplay("no display to open a window on");
+  }
+  void openWindow(const std::string& title, int width, int height) {
+    SDL_GL_SetAttribute(SDL_GL_CONTEXT_PROFILE_MASK, SDL_GL_CONTEXT_PROFILE_ES);
+    SDL_GL_SetAttribute(SDL_GL_CONTEXT_MAJOR_VERSION, 3);
+    SDL_GL_SetAttribute(SDL_GL_CONTEXT_MINOR_VERSION, 0);
+    SDL_GL_SetAttribute(SDL_GL_DEPTH_SIZE, 0);  // the game needs no depth buffer
+    window = SDL_CreateWindow(title.c_str(), SDL_WINDOWPOS_CENTERED, SDL_WINDOWPOS_CENTERED, width, height,
+                              SDL_WINDOW_OPENGL | SDL_WINDOW_RESIZABLE | SDL_WINDOW_ALLOW_HIGHDPI);
+    if (window) context = SDL_GL_CreateContext(window);
+    if (context) return;
+    const std::string error = SDL_GetError();
+    close();
+    throw std::runtime_error("the game needs OpenGL ES 3, which the graphics driver doesn't support: " +
+                             error);
+  }
   void close() {
     handCursor.reset();
     if (context) SDL_GL_DeleteContext(context);
@@ -123,10 +127,11 @@ struct Window::Screen : Window::Surface {
     return !(SDL_GetWindowFlags(window) & (SDL_WINDOW_HIDDEN | SDL_WINDOW_MINIMIZED));
   }
   void setIcon(const PicturePtr& icon) override {
+    constexpr int bitsPerPixel = 32;
+    const int bytesPerRow = icon->width() * static_cast<int>(sizeof(Picture::Pixel));
     const std::unique_ptr<SDL_Surface, decltype(&SDL_FreeSurface)> surface(
-        SDL_CreateRGBSurfaceWithFormatFrom(icon->pixels(), icon->width(), icon->height(), 32,
-                                           icon->width() * static_cast<int>(sizeof(Picture::Pixel)),
-                                           SDL_PIXELFORMAT_ARGB8888),
+        SDL_CreateRGBSurfaceWithFormatFrom(icon->pixels(), icon->width(), icon->height(), bitsPerPixel,
+                                           bytesPerRow, SDL_PIXELFORMAT_ARGB8888),
         SDL_FreeSurface);
     SDL_SetWindowIcon(window, surface.get());
   }
@@ -143,113 +148,139 @@ struct Window::Screen : Window::Surface {
     return SDL_HasEvents(SDL_FIRSTEVENT, SDL_LASTEVENT) == SDL_TRUE;
   }
   bool pollEvents(Stage& stage) override {
-    int width = 0, height = 0, pixelWidth = 0, pixelHeight = 0;
+    int width = 0, height = 0;
     SDL_GetWindowSize(window, &width, &height);
     SDL_GL_GetDrawableSize(window, &pixelWidth, &pixelHeight);
     stage.resize(pixelWidth, pixelHeight);
-    const double pixels = width > 0 ? static_cast<double>(pixelWidth) / width : 1;  // per unit of the window
-
-    if (std::exchange(clipboard, stage.clipboard) != stage.clipboard) {
+    pixelsPerUnit = width > 0 ? static_cast<double>(pixelWidth) / width : 1;
+    if (clipboard != stage.clipboard) {
+      clipboard = stage.clipboard;
       SDL_SetClipboardText(clipboard.c_str());
     }
-    bool leaving = false;
+
+    bool isClosedByUser = false;
     for (SDL_Event event; SDL_PollEvent(&event);) {
-      const Point mouse = Point{double(event.motion.x), double(event.motion.y)} * pixels;
-      const Point button = Point{double(event.button.x), double(event.button.y)} * pixels;
-      const Point finger{event.tfinger.x * pixelWidth, event.tfinger.y * pixelHeight};
-      switch (event.type) {
-        case SDL_QUIT:
-          leaving = true;
-          break;
-        case SDL_WINDOWEVENT:
-          if (event.window.event == SDL_WINDOWEVENT_EXPOSED) renderer->requestRedraw();
-          if (event.window.event == SDL_WINDOWEVENT_LEAVE) stage.leave();
-          if (event.window.event == SDL_WINDOWEVENT_FOCUS_GAINED) stage.setActive(true);
-          if (event.window.event == SDL_WINDOWEVENT_FOCUS_LOST) stage.setActive(false);
-          if (event.window.event == SDL_WINDOWEVENT_MINIMIZED) stage.setActive(false);
-          break;
-        case SDL_RENDER_DEVICE_RESET:  // SDL has already created a new context
-          context = SDL_GL_GetCurrentContext();
-          renewRenderer(Renderer::Target::window);
-          break;
-        case SDL_MOUSEMOTION:
-          stage.move(mouse);
-          break;
-        case SDL_MOUSEBUTTONDOWN:
-          if (event.button.button == SDL_BUTTON_LEFT) stage.press(button);
-          break;
-        case SDL_MOUSEBUTTONUP:
-          if (event.button.button == SDL_BUTTON_LEFT) stage.release(button);
-          break;
-        case SDL_MOUSEWHEEL:
-          stage.wheel(event.wheel.preciseY);
-          break;
-        case SDL_FINGERDOWN:
-          stage.press(finger, touchOf(event.tfinger));
-          break;
-        case SDL_FINGERMOTION:
-          stage.move(finger, touchOf(event.tfinger));
-          break;
-        case SDL_FINGERUP:
-          stage.release(finger, touchOf(event.tfinger));
-          break;
-        case SDL_KEYDOWN:
-        case SDL_KEYUP: {
-          const int code = codeOf(event.key.keysym);
-          control = isCommand(event.key.keysym.mod);
-          // Reads the system's clipboard before pasting. This is also done before copying: if another program
-          // has replaced the text, copying the same text again must count as a change.
-          if (event.type == SDL_KEYDOWN && control && (code == 'C' || code == 'X' || code == 'V')) {
-            stage.clipboard = clipboard = takeText(SDL_GetClipboardText());
-          }
-          const bool shift = event.key.keysym.mod & KMOD_SHIFT;
-          if (event.type == SDL_KEYDOWN) {
-            stage.pressKey(code, shift, control);
-          } else {
-            stage.releaseKey(code, shift, control);
-          }
-          break;
-        }
-        case SDL_TEXTINPUT:
-          if (!control) stage.type(event.text.text);
-          break;
-        default:
-          break;
-      }
+      if (event.type == SDL_QUIT) isClosedByUser = true;
+      deliver(event, stage);
     }
-    serveKeyboard(stage, pixels);
-    if (std::exchange(fullScreen, stage.fullScreen) != stage.fullScreen) {
-      SDL_SetWindowFullscreen(window, fullScreen ? SDL_WINDOW_FULLSCREEN_DESKTOP : 0);
+    updateKeyboard(stage);
+    applySettings(stage);
+    return isClosedByUser;
+  }
+
+  void deliver(const SDL_Event& event, Stage& stage) {
+    const auto inPixels = [this](int x, int y) { return Point{double(x), double(y)} * pixelsPerUnit; };
+    const auto fingerPosition = [&] {  // SDL reports it as a share of the window's size
+      return Point{event.tfinger.x * pixelWidth, event.tfinger.y * pixelHeight};
+    };
+    const bool isLeftButton = event.button.button == SDL_BUTTON_LEFT;  // only valid for buttons
+    switch (event.type) {
+      case SDL_WINDOWEVENT:
+        deliverWindowEvent(event.window.event, stage);
+        break;
+      case SDL_RENDER_DEVICE_RESET:  // SDL has already created a new context
+        context = SDL_GL_GetCurrentContext();
+        renewRenderer(Renderer::Target::window);
+        break;
+      case SDL_MOUSEMOTION:
+        stage.move(inPixels(event.motion.x, event.motion.y));
+        break;
+      case SDL_MOUSEBUTTONDOWN:
+        if (isLeftButton) stage.press(inPixels(event.button.x, event.button.y));
+        break;
+      case SDL_MOUSEBUTTONUP:
+        if (isLeftButton) stage.release(inPixels(event.button.x, event.button.y));
+        break;
+      case SDL_MOUSEWHEEL:
+        stage.wheel(event.wheel.preciseY);
+        break;
+      case SDL_FINGERDOWN:
+        stage.press(fingerPosition(), touchOf(event.tfinger));
+        break;
+      case SDL_FINGERMOTION:
+        stage.move(fingerPosition(), touchOf(event.tfinger));
+        break;
+      case SDL_FINGERUP:
+        stage.release(fingerPosition(), touchOf(event.tfinger));
+        break;
+      case SDL_KEYDOWN:
+      case SDL_KEYUP:
+        deliverKey(event.key, stage);
+        break;
+      case SDL_TEXTINPUT:
+        if (!isCommandHeld) stage.type(event.text.text);
+        break;
+      default:
+        break;
     }
-    if (std::exchange(hand, stage.showsHand()) != stage.showsHand()) {
-      SDL_SetCursor(hand ? handCursor.get() : SDL_GetDefaultCursor());
+  }
+
+  void deliverWindowEvent(int event, Stage& stage) {
+    if (event == SDL_WINDOWEVENT_EXPOSED) renderer->requestRedraw();
+    if (event == SDL_WINDOWEVENT_LEAVE) stage.leave();
+    if (event == SDL_WINDOWEVENT_FOCUS_GAINED) stage.setActive(true);
+    if (event == SDL_WINDOWEVENT_FOCUS_LOST) stage.setActive(false);
+    if (event == SDL_WINDOWEVENT_MINIMIZED) stage.setActive(false);
+  }
+
+  void deliverKey(const SDL_KeyboardEvent& event, Stage& stage) {
+    const int code = codeOf(event.keysym);
+    const bool isShiftHeld = event.keysym.mod & KMOD_SHIFT;
+    isCommandHeld = isCommand(event.keysym.mod);
+    if (event.type == SDL_KEYUP) {
+      stage.releaseKey(code, isShiftHeld, isCommandHeld);
+      return;
     }
-    if ((SDL_IsScreenSaverEnabled() == SDL_TRUE) == stage.keepsScreenOn) {
-      stage.keepsScreenOn ? SDL_DisableScreenSaver() : SDL_EnableScreenSaver();
+    // Reads the system's clipboard before pasting. This is also done before copying: if another program has
+    // replaced the text, copying the same text again must count as a change.
+    const bool usesClipboard = isCommandHeld && (code == 'C' || code == 'X' || code == 'V');
+    if (usesClipboard) {
+      clipboard = takeText(SDL_GetClipboardText());
+      stage.clipboard = clipboard;
     }
-    return leaving;
+    stage.pressKey(code, isShiftHeld, isCommandHeld);
   }
 
   // Opens and closes a phone's on-screen keyboard, which keeps the edited field visible.
-  void serveKeyboard(Stage& stage, double pixels) {
-    // The user has closed the keyboard.
-    if (editedField && SDL_IsTextInputActive() == SDL_FALSE) stage.focus.reset();
+  void updateKeyboard(Stage& stage) {
+    const bool isClosedByUser = editedField && SDL_IsTextInputActive() == SDL_FALSE;
+    if (isClosedByUser) stage.focus.reset();
     const auto field = stage.focus.lock();
-    if (field.get() == editedField || (!field && stage.mayTap()))
-      return;  // waits for the end of a tap, because closing the keyboard moves the view
+    if (field.get() == editedField) return;
+    if (!field && stage.mayTap()) return;  // waits for the end of a tap, because closing moves the view
     editedField = field.get();
-    if (!field) return SDL_StopTextInput();
+    if (!field) {
+      SDL_StopTextInput();
+      return;
+    }
     const Rectangle box = field->globalBounds();
-    const SDL_Rect place{static_cast<int>(box.x / pixels), static_cast<int>(box.y / pixels),
-                         static_cast<int>(box.width / pixels), static_cast<int>(box.height / pixels)};
+    const auto inUnits = [this](double pixels) { return static_cast<int>(pixels / pixelsPerUnit); };
+    const SDL_Rect place{inUnits(box.x), inUnits(box.y), inUnits(box.width), inUnits(box.height)};
     SDL_SetTextInputRect(&place);
     SDL_StartTextInput();
   }
 
+  // Applies what the stage wants the window to be like.
+  void applySettings(const Stage& stage) {
+    if (isFullScreen != stage.fullScreen) {
+      isFullScreen = stage.fullScreen;
+      SDL_SetWindowFullscreen(window, isFullScreen ? SDL_WINDOW_FULLSCREEN_DESKTOP : 0);
+    }
+    if (isHandShown != stage.showsHand()) {
+      isHandShown = !isHandShown;
+      SDL_SetCursor(isHandShown ? handCursor.get() : SDL_GetDefaultCursor());
+    }
+    const bool mayScreenTurnOff = SDL_IsScreenSaverEnabled() == SDL_TRUE;
+    if (stage.keepsScreenOn && mayScreenTurnOff) SDL_DisableScreenSaver();
+    if (!stage.keepsScreenOn && !mayScreenTurnOff) SDL_EnableScreenSaver();
+  }
+
+  int pixelWidth = 0, pixelHeight = 0;         // size of the window
+  double pixelsPerUnit = 1;                    // per unit in which SDL measures positions in the window
   const DisplayObject* editedField = nullptr;  // the field that the keyboard is open for
   std::string clipboard;                       // the system clipboard's text when it was last read or written
-  bool control = false;  // whether Ctrl is held, so that keys are shortcuts and not text
-  bool fullScreen = false, hand = false;
+  bool isCommandHeld = false;  // whether Ctrl is held, so that keys are shortcuts and not text
+  bool isFullScreen = false, isHandShown = false;
   std::unique_ptr<SDL_Cursor, decltype(&SDL_FreeCursor)> handCursor{nullptr, SDL_FreeCursor};
   SDL_Window* window = nullptr;
   SDL_GLContext context = nullptr;
@@ -268,7 +299,8 @@ struct Window::Memory : Window::Surface {
     if (queryDevices && queryDevice) queryDevices(devices.size(), devices.data(), &numDevices);
     for (int i = 0; i < numDevices && !context; ++i) {
       const char* extensions = queryDevice(devices[i], EGL_EXTENSIONS);
-      if (extensions && std::strstr(extensions, "EGL_MESA_device_software")) open(devices[i]);
+      const bool isSoftware = extensions && std::strstr(extensions, "EGL_MESA_device_software");
+      if (isSoftware) open(devices[i]);  // sets `context`, unless it fails
     }
     if (!context) throw std::runtime_error("cannot draw off-screen: Mesa's software driver is missing");
     makeCurrent();
