@@ -164,8 +164,8 @@ TEST_F(HudTest, longPressOnAUnitShowsItsRuleBesideTheFinger) {
 TEST_F(HudTest, tappedCardsOfTheLogShowTheirDescription) {
   startTurn();
   const auto& hand = gui().myHub->list;
-  gui().Log(hand[0]);
-  gui().Log(hand[1]);
+  gui().Log(*hand[0]);
+  gui().Log(*hand[1]);
   const runtime::Point first{274, 50}, second{305, 50};
   run(0.1);
   tap(second);
@@ -176,7 +176,7 @@ TEST_F(HudTest, tappedCardsOfTheLogShowTheirDescription) {
   EXPECT_FALSE(gui().HasAnyActiveWindow());
 
   // The pass replaces both entries of the log, which closes the open description.
-  gui().Log();
+  gui().LogPass(0);
   run(0.5);
   EXPECT_EQ(plaque->currentSelected, nullptr);
   EXPECT_EQ(gui().GetWindow<WindowCardLogDescription>(), plaque);

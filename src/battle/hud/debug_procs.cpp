@@ -8,18 +8,20 @@ namespace battle {
 
 void DebugProcs::Added() {
   UIComponent::Added();
-  constexpr std::array pictures{"dproc_dbff", "dproc_ass",  "dproc_son",
-                                "dproc_comp", "dproc_soff", "dproc_end"};
-  static_assert(pictures.size() == numStages);
-  constexpr double pitch = 53;
-  for (std::size_t i = 0; i < lights_.size(); ++i) {
-    for (auto [image, picture] :
-         {std::pair{&lights_[i].icon, pictures[i]}, {&lights_[i].flash, "phase_buble"}}) {
-      *image = &make<runtime::Image>(game.texture(picture)).center();
-      (*image)->x = pitch * (static_cast<double>(i) - 2.5);
-    }
-    lights_[i].flash->blendMode = runtime::BlendMode::add;
-    lights_[i].flash->alpha = 0;
+  constexpr std::array icons{"dproc_dbff", "dproc_ass", "dproc_son", "dproc_comp", "dproc_soff", "dproc_end"};
+  static_assert(icons.size() == numStages);
+  constexpr double pitch = 53, middleStage = (numStages - 1) / 2.0;
+  for (std::size_t i = 0; i < lamps_.size(); ++i) {
+    const double x = pitch * (static_cast<double>(i) - middleStage);
+    const auto add = [&](const char* picture) {
+      auto& image = make<runtime::Image>(game.texture(picture)).center();
+      image.x = x;
+      return &image;
+    };
+    lamps_[i].icon = add(icons[i]);
+    lamps_[i].flash = add("phase_buble");
+    lamps_[i].flash->blendMode = runtime::BlendMode::add;
+    lamps_[i].flash->alpha = 0;
   }
   Switch();
   StageResized();
@@ -27,20 +29,22 @@ void DebugProcs::Added() {
 }
 
 void DebugProcs::Removed() {
-  lights_ = {};
+  lamps_ = {};
   UIComponent::Removed();
 }
 
 void DebugProcs::Switch(Stage stage) {
-  for (int i = 0; i < static_cast<int>(lights_.size()); ++i) {
-    if (!lights_[i].icon) return;
-    lights_[i].icon->alpha = i == stage ? 1 : 0.25;
-    if (i == stage) lights_[i].flash->alpha = 0.75;
-  }
+  const bool isAdded = lamps_[0].icon != nullptr;
+  if (!isAdded) return;
+  for (const Lamp& lamp : lamps_) lamp.icon->alpha = 0.25;
+  if (stage == numStages) return;
+  lamps_[stage].icon->alpha = 1;
+  lamps_[stage].flash->alpha = 0.75;
 }
 
 void DebugProcs::Update(double) {
-  for (const Light& light : lights_) light.flash->alpha = std::max(0.0, light.flash->alpha - 0.01);
+  constexpr double fadingPerFrame = 0.01;
+  for (const Lamp& lamp : lamps_) lamp.flash->alpha = std::max(0.0, lamp.flash->alpha - fadingPerFrame);
 }
 
 void DebugProcs::StageResized() {

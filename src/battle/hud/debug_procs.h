@@ -20,11 +20,11 @@ class DebugProcs : public UIComponent {
   void StageResized() override;
 
  private:
-  struct Light {
+  struct Lamp {
     runtime::Image* icon = nullptr;
-    runtime::Image* flash = nullptr;
+    runtime::Image* flash = nullptr;  // lights up when the stage begins, then fades
   };
-  std::array<Light, numStages> lights_;
+  std::array<Lamp, numStages> lamps_;  // by stage
 };
 
 }  // namespace battle

@@ -18,14 +18,15 @@ namespace battle {
 namespace {
 
 constexpr runtime::Picture::Pixel buttonGrey = 0xFFCCCCCC;
-constexpr double edge = 25;
-constexpr const char *running = "||", *paused = ">";
+constexpr double edge = 25;  // x of the buttons at the left edge of the screen
+constexpr const char *pauseLabel = "||", *resumeLabel = ">";
 
-runtime::PicturePtr triangle() {
+runtime::PicturePtr triangleToTheRight() {
   constexpr int width = 50, height = 100;
   auto picture = std::make_shared<runtime::Picture>(width, height);
   for (int y = 0; y < height; ++y) {
-    picture->fill(0, y, width - std::abs(2 * y - height) * width / height, 1, buttonGrey);
+    const int missing = std::abs(2 * y - height) * width / height;  // 0 in the middle row, which has the tip
+    picture->fill(0, y, width - missing, 1, buttonGrey);
   }
   return picture;
 }
@@ -58,51 +59,64 @@ void DebugButton::SetLabel(const std::string& label) {
 void DebugTools::Added() {
   UIComponent::Added();
   GUI& gui = game.gui;
-  // Some buttons belong to a part of the HUD that this mode doesn't have. They are placed below the others,
-  // the next one at this y.
-  double lower = 500;
-  const auto add = [&](UIComponent* owner, runtime::Point place, runtime::PicturePtr picture,
-                       const char* label, double size, std::function<void()> press) {
-    if (!owner && place.x != edge) place = {edge, std::exchange(lower, lower + 35)};
-    auto* button = game.make<DebugButton>(place, std::move(picture), label, size, std::move(press));
-    (owner ? owner : this)->Add(button);
-    return button;
+  const auto addTriangle = [&](runtime::Point place, const char* label, std::function<void()> press) {
+    Add(game.make<DebugButton>(place, triangleToTheRight(), label, 40, std::move(press)));
   };
-  const auto set = [this](int team) { this->game.gui.OpenWindow<WindowDebugCardSetter>(team); };
-
-  add(nullptr, {edge, 330}, triangle(), "[]", 40, [&game = game] { game.DebugRender(); });
-  add(nullptr, {edge, 440}, triangle(), "+", 40, [set] { set(0); });
-  Add(game.make<DebugButton>(runtime::Point{-edge, 440}, triangle()->mirrored(), "+", 40, [set] { set(1); }),
+  const auto openCardSetter = [&game = game](int team) { game.gui.OpenWindow<WindowDebugCardSetter>(team); };
+  addTriangle({edge, 330}, "[]", [&game = game] { game.DebugRender(); });
+  addTriangle({edge, 440}, "+", [openCardSetter] { openCardSetter(0); });
+  Add(game.make<DebugButton>(runtime::Point{-edge, 440}, triangleToTheRight()->mirrored(), "+", 40,
+                             [openCardSetter] { openCardSetter(1); }),
       gui.enemyLayer);
 
-  clock_ = add(gui.turnTime, {-50, 75}, DebugButton::plate(30, 30), running, 20, [this] { SwitchClock(); });
-  add(gui.turnTime, {50, 75}, DebugButton::plate(30, 30), "<>", 20, [this] { ForceTurn(); });
+  // Adds a square button to a part of the HUD. If this mode doesn't have the part, the button is placed at
+  // the left edge, below the others.
+  double freeY = 500;
+  const auto addTo = [&](UIComponent* part, runtime::Point place, const char* label,
+                         std::function<void()> press, int size = 30) {
+    if (!part) {
+      part = this;
+      place = {edge, freeY};
+      freeY += 35;
+    }
+    auto* button = game.make<DebugButton>(place, DebugButton::plate(size, size), label, 20, std::move(press));
+    part->Add(button);
+    return button;
+  };
+  clockButton_ = addTo(gui.turnTime, {-50, 75}, pauseLabel, [this] { ToggleClock(); });
+  addTo(gui.turnTime, {50, 75}, "<>", [this] { ForceTurn(); });
   for (const int team : {0, 1}) {
     UIHealthBar* bar = gui.health(team);
     User& side = game.side(team);
-    add(bar, {50, 20}, DebugButton::plate(30, 30), "+", 20, [&side] { side.ChangeHealth(1); });
-    add(bar, {50, 60}, DebugButton::plate(30, 30), "-", 20, [&side] { side.ChangeHealth(-1); });
+    addTo(bar, {50, 20}, "+", [&side] { side.ChangeHealth(1); });
+    addTo(bar, {50, 60}, "-", [&side] { side.ChangeHealth(-1); });
   }
-  add(gui.GetWindow<WindowTools>(), {-150, -100}, DebugButton::plate(60, 60), "R", 20, [&game = game] {
+  const auto allowPass = [&game = game] {
     game.mode->turnsForPass = Game::MAX_TURNS_FOR_PASS;
     if (auto* tools = game.gui.GetWindow<WindowTools>()) tools->UnblockPass();
-  });
+  };
+  addTo(gui.GetWindow<WindowTools>(), {-150, -100}, "R", allowPass, 60);
 }
 
 void DebugTools::Removed() {
-  clock_ = nullptr;
+  clockButton_ = nullptr;
   UIComponent::Removed();
 }
 
-void DebugTools::SwitchClock() {
+void DebugTools::ToggleClock() {
   isPaused_ = !isPaused_;
-  clock_->SetLabel(isPaused_ ? paused : running);
-  UITurnTime* time = game.gui.turnTime;
-  if (time) isPaused_ ? time->Pause() : time->Resume();
+  clockButton_->SetLabel(isPaused_ ? resumeLabel : pauseLabel);
+  UITurnTime* clock = game.gui.turnTime;
+  if (!clock) return;
+  if (isPaused_) {
+    clock->Pause();
+  } else {
+    clock->Resume();
+  }
 }
 
 void DebugTools::ForceTurn() {
-  SwitchClock();
+  ToggleClock();
   for (UICardsHub* hand : {game.gui.myHub, game.gui.enemyHub}) {
     if (hand) hand->Block();
   }

@@ -28,10 +28,10 @@ class DebugTools : public UIComponent {
   void Removed() override;
 
  private:
-  void SwitchClock();
+  void ToggleClock();
   void ForceTurn();
 
-  DebugButton* clock_ = nullptr;
+  DebugButton* clockButton_ = nullptr;
   bool isPaused_ = false;
 };
 

@@ -22,9 +22,10 @@ constexpr std::array emotes{EmoteLook{"smile_hello", "HELLO"}, EmoteLook{"snile_
                             EmoteLook{"smile_dis", "DIS"},     EmoteLook{"smile_angry", "ANGRY"}};
 static_assert(emotes.size() == numEmotes);
 
-constexpr double rising = 0.5, standing = 2.4, falling = 1;  // seconds to fade in, stay and fade out
-constexpr double scale = 0.5, middle = -13;  // `middle` is the y of the bubble's centre, without its tail
-constexpr double emoteLeft = 165, emoteWidth = 275, emoteHeight = 122, emoteSize = 34;
+constexpr double emoteFadeIn = 0.5, emoteStay = 2.4, emoteFadeOut = 1;  // seconds
+constexpr double bubbleScale = 0.5;
+constexpr double bubbleMiddleY = -13;  // the centre without the bubble's tail
+constexpr double emoteTextX = 165, emoteTextWidth = 275, emoteTextHeight = 122, emoteTextSize = 34;
 
 }  // namespace
 
@@ -37,20 +38,23 @@ UIMessage::UIMessage(Game& game, double x, double y, int team) : UIComponent(gam
 
 void UIMessage::Added() {
   UIComponent::Added();
-  setScale(scale);
-  const double side = team_ == 0 ? 1 : -1;
+  setScale(bubbleScale);
+  // The player's bubble grows to the right of the avatar, the opponent's to the left.
+  const bool isPlayer = team_ == 0;
+  const double direction = isPlayer ? 1 : -1;
   auto& bubble = make<runtime::Image>(game.texture("dialog_plask")).center();
-  bubble.scaleX = -side;
-  bubble.x = side * bubble.width() / 2;
+  bubble.scaleX = -direction;
+  bubble.x = direction * bubble.width() / 2;
   face_ = &make<runtime::Image>();
   face_->setScale(0.5);
-  face_->setPosition({side * 95, middle});
-  text_ = &AddText("", {.size = emoteSize,
-                        .align = team_ == 0 ? runtime::Align::left : runtime::Align::right,
+  face_->setPosition({direction * 95, bubbleMiddleY});
+  text_ = &AddText("", {.size = emoteTextSize,
+                        .align = isPlayer ? runtime::Align::left : runtime::Align::right,
                         .verticalAlign = runtime::VerticalAlign::center,
-                        .boxWidth = emoteWidth,
-                        .boxHeight = emoteHeight});
-  text_->setPosition({team_ == 0 ? emoteLeft : -emoteLeft - emoteWidth, middle - emoteHeight / 2});
+                        .boxWidth = emoteTextWidth,
+                        .boxHeight = emoteTextHeight});
+  text_->x = isPlayer ? emoteTextX : -emoteTextX - emoteTextWidth;
+  text_->y = bubbleMiddleY - emoteTextHeight / 2;
 }
 
 void UIMessage::Removed() {
@@ -60,24 +64,27 @@ void UIMessage::Removed() {
 }
 
 void UIMessage::Show(int emote) {
-  if (emote < 0 || emote >= static_cast<int>(emotes.size())) {
+  const bool isKnown = emote >= 0 && emote < static_cast<int>(emotes.size());
+  if (!isKnown) {
     game.application.log.write("There is no emote " + std::to_string(emote));
     return;
   }
-  if (!face_) return;
+  const bool isAdded = face_ != nullptr;
+  if (!isAdded) return;
   face_->texture = game.texture(emotes[emote].picture);
   face_->center();
-  SetText(*text_, game.Text(std::string(TextBank::EMOTION) + emotes[emote].name), emoteSize);
-  life_ = 0;
+  SetText(*text_, game.Text(std::string(TextBank::EMOTION) + emotes[emote].name), emoteTextSize);
+  secondsShown_ = 0;
   alpha = 0;
   visible = true;
   setUpdatable(true);
 }
 
 void UIMessage::Update(double seconds) {
-  life_ += seconds;
-  alpha = std::clamp(std::min(life_ / rising, (rising + standing + falling - life_) / falling), 0.0, 1.0);
-  if (life_ < rising + standing + falling) return;
+  secondsShown_ += seconds;
+  const double secondsLeft = emoteFadeIn + emoteStay + emoteFadeOut - secondsShown_;
+  alpha = std::clamp(std::min(secondsShown_ / emoteFadeIn, secondsLeft / emoteFadeOut), 0.0, 1.0);
+  if (secondsLeft > 0) return;
   visible = false;
   setUpdatable(false);
 }
@@ -87,9 +94,10 @@ void UIMessage::Update(double seconds) {
 void WindowEmotes::Added() {
   PanelWindow::Added();
   AddBody();
-  AddTitle(game.Text(TextBank::EMOTIONS), -210, 35);
-  for (int i = 0; i < static_cast<int>(emotes.size()); ++i) {
-    auto* face = game.make<UIButton>(220 * (i % 3 - 1), i < 3 ? -75 : 80, game.texture(emotes[i].picture));
+  AddTitle(game.Text(TextBank::EMOTIONS), {.size = 35});
+  for (int i = 0; i < static_cast<int>(emotes.size()); ++i) {  // two rows of three
+    const double x = 220 * (i % 3 - 1), y = i < 3 ? -75 : 80;
+    auto* face = game.make<UIButton>(x, y, game.texture(emotes[i].picture));
     face->setScale(0.75);
     face->callback = [this, i] { ShowDialog(i); };
     AddButton(face);

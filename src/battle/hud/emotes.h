@@ -21,7 +21,7 @@ class UIMessage : public UIComponent {
   const int team_;
   runtime::Image* face_ = nullptr;
   runtime::TextField* text_ = nullptr;
-  double life_ = 0;  // seconds since it was shown
+  double secondsShown_ = 0;
 };
 
 class WindowEmotes : public PanelWindow {

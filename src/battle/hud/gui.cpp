@@ -27,7 +27,7 @@ namespace {
 
 // The space that hands, clock and tool bar need on a screen of the base size
 constexpr double handWidth = 312, clockHeight = 68, skillsHeight = 130, toolsHeight = 92;
-constexpr double dateWidth = 300, dateHeight = 40;
+constexpr double dateWidth = 300, dateHeight = 40;  // of a replay's date
 
 }  // namespace
 
@@ -59,29 +59,41 @@ void GUI::Create() {
     // The clock is at the back, so that the hands aren't redrawn when it changes.
     componentsLayer_->setChildIndex(*turnTime, 0);
   }
-  if (mode.has(REPLAYED)) {
-    replayDate_ = &componentsLayer_->make<runtime::Container>();
-    replayDate_->make<runtime::Image>(game_.texture("turnTextPlask")).center().setScale(0.75);
-    const auto style = runtime::TextField::Style::centered(25, dateWidth, dateHeight);
-    replayDate_->make<runtime::TextField>(game_.font, game_.replay.timeData, style)
-        .setPosition({-dateWidth / 2, -dateHeight / 2});
-  }
+  if (mode.has(REPLAYED)) CreateReplayDate();
   if (game_.application.device.debug && mode.has(SIDES)) debugProcs = Add(game_.make<DebugProcs>());
   StageResized();
   if (mode.tools != ToolSet::none) OpenWindow<WindowTools>();
 }
 
 void GUI::CreateSide(int team) {
-  runtime::Container* layer = team == 0 ? playerLayer : enemyLayer;
-  (team == 0 ? myAvatar : enemyAvatar) = Add(game_.make<UIAvatar>(0, 0, team), layer);
-  (team == 0 ? myName : enemyName) = Add(game_.make<UIPlayerName>(0, 0, team), layer);
-  if (game_.traits().has(HEALTH_BARS)) {
-    (team == 0 ? myHealth : enemyHealth) = Add(game_.make<UIHealthBar>(0, 35, team), layer);
-  }
+  const bool isPlayer = team == 0;
+  runtime::Container* layer = isPlayer ? playerLayer : enemyLayer;
+  auto* avatar = Add(game_.make<UIAvatar>(0, 0, team), layer);
+  auto* name = Add(game_.make<UIPlayerName>(0, 0, team), layer);
+  UIHealthBar* healthBar = nullptr;
+  if (game_.traits().has(HEALTH_BARS)) healthBar = Add(game_.make<UIHealthBar>(0, 35, team), layer);
   if (game_.traits().has(EMOTES)) {
     // The emote bubble covers the name, because the cards below and the log beside it have to stay visible.
-    messages[team] = Add(game_.make<UIMessage>(team == 0 ? 3 : -3, 42, team), layer);
+    messages[team] = Add(game_.make<UIMessage>(isPlayer ? 3 : -3, 42, team), layer);
   }
+
+  if (isPlayer) {
+    myAvatar = avatar;
+    myName = name;
+    myHealth = healthBar;
+  } else {
+    enemyAvatar = avatar;
+    enemyName = name;
+    enemyHealth = healthBar;
+  }
+}
+
+void GUI::CreateReplayDate() {
+  replayDate_ = &componentsLayer_->make<runtime::Container>();
+  replayDate_->make<runtime::Image>(game_.texture("turnTextPlask")).center().setScale(0.75);
+  const auto style = runtime::TextField::Style::centered(25, dateWidth, dateHeight);
+  replayDate_->make<runtime::TextField>(game_.font, game_.replay.timeData, style)
+      .setPosition({-dateWidth / 2, -dateHeight / 2});
 }
 
 void GUI::Clear() {
@@ -108,12 +120,15 @@ void GUI::Clear() {
 
 void GUI::StageResized() {
   const runtime::Rectangle free = freeRectangle();
-  game_.scene.freeScreen =
-      free.empty() ? runtime::Rectangle{0, 0, double(game_.screenWidth), double(game_.screenHeight)} : free;
-  if (!playerLayer) return;
-  const auto& insets = game_.session.safeAreaInsets;
-  const double right = game_.screenWidth - double(insets[2]), middle = (insets[0] + right) / 2;
-  playerLayer->x = insets[0];
+  const runtime::Rectangle wholeScreen{0, 0, double(game_.screenWidth), double(game_.screenHeight)};
+  game_.scene.freeScreen = free.empty() ? wholeScreen : free;
+  const bool isCreated = playerLayer != nullptr;
+  if (!isCreated) return;
+
+  // The HUD leaves out the areas that notches cover.
+  const auto& [leftInset, topInset, rightInset, bottomInset] = game_.session.safeAreaInsets;
+  const double right = game_.screenWidth - double(rightInset), middle = (leftInset + right) / 2;
+  playerLayer->x = leftInset;
   playerLayer->setScale(game_.screenScaleFactor);
   enemyLayer->setScale(game_.screenScaleFactor);
   enemyLayer->x = right;
@@ -130,12 +145,13 @@ void GUI::StageResized() {
 
 runtime::Rectangle GUI::freeRectangle() const {
   const double scale = game_.screenScaleFactor;
-  const double side = game_.traits().has(HANDS) ? handWidth * scale : 0;
+  const double hand = game_.traits().has(HANDS) ? handWidth * scale : 0;
   const double top = (game_.traits().has(SKILLS_BAR) ? skillsHeight : clockHeight) * scale;
-  const auto& insets = game_.session.safeAreaInsets;
-  const double left = side + insets[0];
-  return {left, top, game_.screenWidth - left - side - insets[2],
-          game_.screenHeight - top - toolsHeight * scale - insets[3]};
+  const auto& [leftInset, topInset, rightInset, bottomInset] = game_.session.safeAreaInsets;
+  const double left = hand + leftInset;
+  const double width = game_.screenWidth - left - hand - rightInset;
+  const double height = game_.screenHeight - top - toolsHeight * scale - bottomInset;
+  return {left, top, width, height};
 }
 
 // Components and windows
@@ -165,13 +181,13 @@ void GUI::CloseWindow(Window* window) {
 }
 
 void GUI::CloseAllWindows() {
-  const auto open = windows_;
-  for (Window* window : open) CloseWindow(window);
+  const std::vector<Window*> openWindows = windows_;  // a copy, because CloseWindow changes the list
+  for (Window* window : openWindows) CloseWindow(window);
 }
 
 void GUI::CloseWindowsForMessageBox(const Window* except) {
-  const auto open = windows_;
-  for (Window* window : open) {
+  const std::vector<Window*> openWindows = windows_;  // a copy, because CloseWindow changes the list
+  for (Window* window : openWindows) {
     if (window != except && !window->staysUnderMessageBox()) CloseWindow(window);
   }
 }
@@ -184,7 +200,8 @@ bool GUI::HasAnyActiveWindow() const {
 // Requests from cards
 
 void GUI::CardHeld(CardObject& card) {
-  if (!card.parentHub) {
+  const bool isInHand = card.parentHub != nullptr;
+  if (!isInHand) {
     if (game_.traits().has(HINTS)) ShowTooltip(&card);
   } else if (card.canShowDescription && !HasAnyActiveWindow()) {
     OpenWindow<WindowCardDescription>()->Set(card);
@@ -206,27 +223,42 @@ void GUI::HealthChanged(int team, int by) {
 
 // The log
 
-void GUI::Log(CardObject* card, int team, bool skip) {
-  if (!playerLayer) return;
-  if (card) {
-    team = card->team;
-  } else {
-    for (int side : {0, 1}) {
-      if (logs_[side].size() == 2) ClearLog(side);
-    }
-  }
-  constexpr double first = 274, next = 25;
-  const double x = first + next * logs_[team].size();
-  auto* entry = game_.make<UICardLoged>(card ? card->cardInfo : nullptr, team == 0 ? x : -x, 50.0, team,
-                                        card && card->isSkilled, skip);
+void GUI::Log(const CardObject& card) {
+  AddLogEntry(card.team, card.cardInfo, card.isSkilled, /*isSkipped=*/false);
+}
+
+void GUI::LogPass(int team) {
+  ClearFullLogs();
+  AddLogEntry(team, nullptr, /*isSkilled=*/false, /*isSkipped=*/false);
+}
+
+void GUI::LogSkippedTurn(int team) {
+  ClearFullLogs();
+  AddLogEntry(team, nullptr, /*isSkilled=*/false, /*isSkipped=*/true);
+}
+
+void GUI::AddLogEntry(int team, const CardInfo* card, bool isSkilled, bool isSkipped) {
+  const bool isCreated = playerLayer != nullptr;
+  if (!isCreated) return;
+  constexpr double firstX = 274, pitch = 25, y = 50;
+  const double x = firstX + pitch * logs_[team].size();
+  auto* entry = game_.make<UICardLoged>(card, team == 0 ? x : -x, y, team, isSkilled, isSkipped);
   logs_[team].push_back(Add(entry, team == 0 ? playerLayer : enemyLayer));
+}
+
+void GUI::ClearFullLogs() {
+  constexpr std::size_t full = 2;
+  for (int team : {0, 1}) {
+    if (logs_[team].size() == full) ClearLog(team);
+  }
 }
 
 void GUI::ClearPlayerLog() { ClearLog(0); }
 void GUI::ClearEnemyLog() { ClearLog(1); }
 
 void GUI::ClearLog(int team) {
-  for (UICardLoged* entry : std::exchange(logs_[team], {})) {
+  const std::vector<UICardLoged*> entries = std::exchange(logs_[team], {});
+  for (UICardLoged* entry : entries) {
     auto* plaque = GetWindow<WindowCardLogDescription>();
     if (plaque && plaque->currentSelected == entry) plaque->Close();
     Remove(entry);
@@ -252,12 +284,16 @@ void GUI::HideTooltip() {
 
 void GUI::AddGlobalEffectIcon(const std::string& cardID) {
   const CardInfo* card = game_.cards.find(cardID);
-  if (!card || (globalEffectIcon_ && &globalEffectIcon_->card == card)) return;
+  if (!card) return;
+  const bool isShown = globalEffectIcon_ && &globalEffectIcon_->card == card;
+  if (isShown) return;
   RemoveGlobalEffectIcon();
   globalEffectIcon_ = Add(game_.make<UIGlobalIcon>(*card));
 }
 void GUI::RemoveGlobalEffectIcon() {
-  if (globalEffectIcon_) Remove(std::exchange(globalEffectIcon_, nullptr));
+  if (!globalEffectIcon_) return;
+  UIGlobalIcon* icon = std::exchange(globalEffectIcon_, nullptr);
+  Remove(icon);
 }
 void GUI::ShowGlobalHint(UIGlobalIcon* icon) {
   if (globalEffectHint_ && icon && globalEffectHint_->target != icon) globalEffectHint_->Show(*icon);

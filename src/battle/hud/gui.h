@@ -22,6 +22,7 @@ class UIMessage;
 class UIPlayerName;
 class UITooltip;
 class UITurnTime;
+struct CardInfo;
 
 class GUI : public runtime::Container, public Hud {
  public:
@@ -97,8 +98,10 @@ class GUI : public runtime::Container, public Hud {
   runtime::Container& Darken(bool on) override;
   void HealthChanged(int team, int by) override;
 
-  // Adds an entry to the log of played cards. If `card` is null, the entry shows a pass or a skipped turn.
-  void Log(CardObject* card = nullptr, int team = 0, bool skip = false);
+  // The log of each side's latest turn: the played cards, or a pass or skipped turn
+  void Log(const CardObject& card);
+  void LogPass(int team);
+  void LogSkippedTurn(int team);
   void ClearPlayerLog();
   void ClearEnemyLog();
 
@@ -123,6 +126,9 @@ class GUI : public runtime::Container, public Hud {
  private:
   void add(UIComponent* component, runtime::Container* container);
   void CreateSide(int team);
+  void CreateReplayDate();
+  void AddLogEntry(int team, const CardInfo* card, bool isSkilled, bool isSkipped);
+  void ClearFullLogs();
   void ClearLog(int team);
   void open(Window* window);
 
@@ -130,8 +136,8 @@ class GUI : public runtime::Container, public Hud {
   runtime::Container* componentsLayer_ = nullptr;
   runtime::Container* windowsLayer_ = nullptr;
   std::vector<UIComponent*> components_;
-  std::vector<Window*> windows_;  // oldest first
-  std::array<std::vector<UICardLoged*>, 2> logs_;
+  std::vector<Window*> windows_;                   // oldest first
+  std::array<std::vector<UICardLoged*>, 2> logs_;  // by team
   UITooltip* tooltip_ = nullptr;
   UIGlobalEffectHint* globalEffectHint_ = nullptr;
   UIGlobalIcon* globalEffectIcon_ = nullptr;

@@ -18,21 +18,22 @@ namespace battle {
 
 namespace {
 
-constexpr double hintFading = 10;           // per second
-constexpr double hintMargin = 15, low = 5;  // horizontal and vertical margin of the background
-constexpr double widestHint = 500;          // largest width of a paragraph
-constexpr double titleSize = 24, ruleSize = 22, smallest = 20;  // text sizes
+constexpr double hintFading = 10;                                // per second
+constexpr double hintMarginX = 15, hintMarginY = 5;              // margins of the background
+constexpr double widestHint = 500;                               // largest width of a paragraph
+constexpr double titleSize = 24, ruleSize = 22, smallSize = 20;  // text sizes
 constexpr runtime::Rgb hintGrey = 0xB0B0B0, orange = 0xFF774D;
 
-// A dark background with soft edges
-runtime::TexturePtr softGround() {
-  constexpr int size = 240, edge = 6;
+runtime::TexturePtr blackWithSoftEdges() {
+  static constexpr int size = 240, edge = 6;
   const auto paint = [](runtime::Picture& picture) {
     runtime::Picture::Pixel* pixel = picture.pixels();
     for (int y = 0; y < size; ++y) {
       for (int x = 0; x < size; ++x) {
-        const int inside = std::min({x + 1, y + 1, size - x, size - y, edge});
-        *pixel++ = static_cast<runtime::Picture::Pixel>(255 * inside / edge) << 24;
+        const int distanceToEdge = std::min({x + 1, y + 1, size - x, size - y});
+        const int opacity = 255 * std::min(distanceToEdge, edge) / edge;
+        *pixel = static_cast<runtime::Picture::Pixel>(opacity) << 24;
+        ++pixel;
       }
     }
   };
@@ -43,8 +44,8 @@ runtime::TexturePtr softGround() {
 
 void UIHint::Added() {
   UIComponent::Added();
-  ground_ = &make<runtime::Image>(softGround()).center();
-  ground_->alpha = 0.85;
+  background_ = &make<runtime::Image>(blackWithSoftEdges()).center();
+  background_->alpha = 0.85;
   lines_ = &make<runtime::Container>();
   visible = false;
   StageResized();
@@ -52,7 +53,7 @@ void UIHint::Added() {
 
 void UIHint::Removed() {
   lines_ = nullptr;
-  ground_ = nullptr;
+  background_ = nullptr;
   UIComponent::Removed();
 }
 
@@ -61,9 +62,9 @@ void UIHint::StageResized() { setScale(std::max(1.0, game.screenScaleFactor)); }
 
 // Content
 
-void UIHint::Clear(double width) {
+void UIHint::Clear(double maximumWidth) {
   lines_->removeChildren();
-  width_ = std::min(width, widestHint);
+  paragraphWidth_ = std::min(maximumWidth, widestHint);
 }
 
 runtime::Container& UIHint::AddLine(double gap) {
@@ -74,37 +75,45 @@ runtime::Container& UIHint::AddLine(double gap) {
 }
 
 void UIHint::AddWords(runtime::Container& line, const std::string& words, double size, runtime::Rgb color) {
-  const double x = line.width();
+  const double x = line.width();  // measured first, because the new text widens the line
   AddText(words, {.size = size, .color = color}, &line).x = x;
 }
 
 void UIHint::AddPicture(runtime::Container& line, const std::string& name, double scale) {
-  const double x = line.width();
-  const auto ofCards = game.cardTexture(CardInfo::ID_FIGHTER, name);
-  auto& picture = line.make<runtime::Image>(ofCards ? ofCards : game.texture(name));
+  constexpr double gap = 4;
+  const double x = line.width() + gap;  // measured first, because the new picture widens the line
+  const auto cardTexture = game.cardTexture(CardInfo::ID_FIGHTER, name);
+  auto& picture = line.make<runtime::Image>(cardTexture ? cardTexture : game.texture(name));
   picture.setScale(scale);
-  picture.x = x + 4;
+  picture.x = x;
 }
 
 void UIHint::AddParagraph(const std::string& words, double size, runtime::Rgb color) {
   auto& text = AddText(
-      words, {.size = size, .color = color, .align = runtime::Align::center, .boxWidth = width_}, &AddLine());
+      words, {.size = size, .color = color, .align = runtime::Align::center, .boxWidth = paragraphWidth_},
+      &AddLine());
+  // The hint gets as wide as its lines, so the text's box must not be wider than the broken text.
   auto style = text.style();
   style.boxWidth = text.textSize().x;
   text.setStyle(style);
 }
 
-void UIHint::Show() {
+// Centres the lines, and their parts vertically. Fits the background to them.
+void UIHint::ArrangeLines() {
   const runtime::Rectangle bounds = lines_->getBounds(lines_);
   for (const auto& child : lines_->children()) {
-    const auto& line = static_cast<const runtime::Container&>(*child);
-    const double height = line.height();
-    for (const auto& part : line.children()) part->y = (height - part->height()) / 2;
-    child->x = -child->width() / 2;
+    auto& line = static_cast<runtime::Container&>(*child);
+    const double lineHeight = line.height();
+    for (const auto& part : line.children()) part->y = (lineHeight - part->height()) / 2;
+    line.x = -line.width() / 2;
   }
   lines_->y = -bounds.height / 2;
-  ground_->setWidth(bounds.width + 2 * hintMargin);
-  ground_->setHeight(bounds.height + 2 * low);
+  background_->setWidth(bounds.width + 2 * hintMarginX);
+  background_->setHeight(bounds.height + 2 * hintMarginY);
+}
+
+void UIHint::Show() {
+  ArrangeLines();
   alpha = 0;
   visible = true;
   isHidden_ = false;
@@ -126,74 +135,95 @@ void UIHint::Update(double seconds) {
 void UITooltip::Show(CardObject& card) {
   if (!card.canShowHint || !card.cardInfo || card.cardInfo->element.empty()) return;
   target = &card;
-  side_ = 0;
-  Write(card, widestHint);
-  if (y >= height() / 2) return;
+  place_ = Place::aboveCard;
+  ShowTexts(card, widestHint);
+  const bool fitsAbove = y >= height() / 2;
+  if (fitsAbove) return;
 
-  // There is no room above the card, so the tooltip is placed beside it, between the player's hand and the
-  // opponent's health.
+  // Beside the card, there is room between the player's hand and the opponent's health.
   constexpr double healthWidth = 40, narrowest = 200;
-  const double x = game.scene.toStage(card.position()).x, reach = reachOfCards();
-  const double right =
-      game.screenWidth - game.session.safeAreaInsets[2] - healthWidth * game.screenScaleFactor;
-  const double before = x - reach - game.scene.freeScreen.x, behind = right - x - reach;
-  side_ = behind > before ? 1 : -1;
-  Write(card, std::max(std::max(before, behind) / scaleX - 2 * hintMargin, narrowest));
+  const auto& [leftInset, topInset, rightInset, bottomInset] = game.session.safeAreaInsets;
+  const double leftLimit = game.scene.freeScreen.x;
+  const double rightLimit = game.screenWidth - rightInset - healthWidth * game.screenScaleFactor;
+  const double cardX = game.scene.toStage(card.position()).x;
+  const double roomLeft = cardX - halfCard() - leftLimit, roomRight = rightLimit - cardX - halfCard();
+  place_ = roomRight > roomLeft ? Place::rightOfCard : Place::leftOfCard;
+  const double room = std::max(roomLeft, roomRight) / scaleX - 2 * hintMarginX;
+  ShowTexts(card, std::max(room, narrowest));
 }
 
-void UITooltip::Write(const CardObject& card, double width) {
-  Clear(width);
+void UITooltip::ShowTexts(const CardObject& card, double maximumWidth) {
+  Clear(maximumWidth);
   auto& title = AddLine();
   AddWords(title, runtime::toUpper(card.cardInfo->title), titleSize,
            game.colorOfElement(card.cardInfo->element));
   AddPicture(title, "element_" + card.cardInfo->element, 0.5);
-  AddWords(title, " " + game.Text(TextBank::CARD_LEVEL) + std::to_string(card.level), smallest, white);
-  if (const auto* unit = dynamic_cast<const CardObjectUnit*>(&card)) AddUnit(*unit);
+  AddWords(title, " " + game.Text(TextBank::CARD_LEVEL) + std::to_string(card.level), smallSize, white);
+  if (const auto* unit = dynamic_cast<const CardObjectUnit*>(&card)) {
+    AddSkill(*unit);
+    AddCurse(*unit);
+    AddDebuffs(*unit);
+  }
   UIHint::Show();
 }
 
-void UITooltip::AddUnit(const CardObjectUnit& unit) {
+void UITooltip::AddSkill(const CardObjectUnit& unit) {
   const CardInfo& info = *unit.cardInfo;
   const CardTexts texts = textsOf(game, info, unit.isSkilled);
-  const bool hasRule = unit.isSkilled && !info.skillText.empty();
-  if (hasRule) AddParagraph(game.Text(TextBank::CARD_SKILL), smallest, hintGrey);
-  AddParagraph(texts.rule, hasRule ? ruleSize : smallest, texts.ruleColor);
+  const bool hasActiveSkill = unit.isSkilled && !info.skillText.empty();
+  if (hasActiveSkill) AddParagraph(game.Text(TextBank::CARD_SKILL), smallSize, hintGrey);
+  AddParagraph(texts.rule, hasActiveSkill ? ruleSize : smallSize, texts.ruleColor);
+}
 
-  const CardInfo* weapon = unit.weaponPower > 0 ? game.cards.find(unit.weaponName) : nullptr;
-  const auto& specials = game.cards.CARDS_SPECIALS;
-  const auto special = std::find_if(specials.rbegin(), specials.rend(),
-                                    [&](const CardInfo* card) { return card->word() == unit.specialName; });
-  if (weapon || (unit.weaponPower == 0 && special != specials.rend())) {
-    const CardInfo& cause = weapon ? *weapon : **special;
+// Names the weapon or the special card that the unit is under, if any.
+void UITooltip::AddCurse(const CardObjectUnit& unit) {
+  const auto add = [this](const CardInfo& cause, runtime::Rgb color) -> runtime::Container& {
     auto& line = AddLine(10);
-    AddWords(line, game.Text(TextBank::UNDER_CURSE_TEXT) + runtime::toUpper(cause.title), smallest,
-             weapon ? game.colorOfElement(cause.element) : yellow);
-    if (!weapon) AddPicture(line, "icon_special", 0.5);
+    AddWords(line, game.Text(TextBank::UNDER_CURSE_TEXT) + runtime::toUpper(cause.title), smallSize, color);
+    return line;
+  };
+  if (unit.weaponPower > 0) {
+    if (const CardInfo* weapon = game.cards.find(unit.weaponName)) {
+      add(*weapon, game.colorOfElement(weapon->element));
+    }
+  } else if (unit.weaponPower == 0) {
+    // If several special cards have this word, the last one counts.
+    const auto& specials = game.cards.CARDS_SPECIALS;
+    const auto special = std::find_if(specials.rbegin(), specials.rend(),
+                                      [&](const CardInfo* card) { return card->word() == unit.specialName; });
+    if (special != specials.rend()) AddPicture(add(**special, yellow), "icon_special", 0.5);
   }
+}
 
-  const auto& weakened = unit.debuffValues();
-  if (!weakened || std::accumulate(weakened->begin(), weakened->end(), 0) <= 0) return;
+void UITooltip::AddDebuffs(const CardObjectUnit& unit) {
+  const auto& reductions = unit.debuffValues();  // by corner
+  const bool isWeakened = reductions && std::accumulate(reductions->begin(), reductions->end(), 0) > 0;
+  if (!isWeakened) return;
   auto& line = AddLine(5);
   AddWords(line,
-           game.Text(TextBank::UNDER_DEBUFFS_TEXT) + std::to_string((*weakened)[0]) +
+           game.Text(TextBank::UNDER_DEBUFFS_TEXT) + std::to_string((*reductions)[0]) +
                game.Text(TextBank::UNDER_DEBUFFS_TEXT_ADD),
-           smallest, orange);
+           smallSize, orange);
   for (const auto& [element, isInflicted] : unit.inflictedDebuffs) {
     if (isInflicted) AddPicture(line, "element_" + element, 0.4);
   }
 }
 
-double UITooltip::reachOfCards() const { return Game::MORV_SIZE / 2.0 * game.scene.zoom; }
+double UITooltip::halfCard() const { return Game::MORV_SIZE / 2.0 * game.scene.zoom; }
 
 bool UITooltip::FollowTarget() {
-  if (!target || !target->visible || target->alpha == 0 || !target->stage()) return false;
-  // Places the tooltip above the card, where the finger doesn't cover it, or beside the card if there is no
-  // room above.
-  const runtime::Point place = game.scene.toStage(target->position());
+  const bool isTargetVisible = target && target->visible && target->alpha != 0 && target->stage();
+  if (!isTargetVisible) return false;
+  const runtime::Point card = game.scene.toStage(target->position());
   const double halfWidth = width() / 2, halfHeight = height() / 2;
-  x = std::clamp(place.x + side_ * (reachOfCards() + halfWidth), halfWidth,
+  const int direction = static_cast<int>(place_);
+  x = std::clamp(card.x + direction * (halfCard() + halfWidth), halfWidth,
                  std::max(halfWidth, game.screenWidth - halfWidth));
-  y = side_ == 0 ? place.y - reachOfCards() - halfHeight : std::max(place.y, halfHeight);
+  if (place_ == Place::aboveCard) {
+    y = card.y - halfCard() - halfHeight;
+  } else {
+    y = std::max(card.y, halfHeight);
+  }
   return true;
 }
 
@@ -228,13 +258,14 @@ void UIGlobalEffectHint::Show(UIGlobalIcon& icon) {
   Clear(widestHint);
   AddWords(AddLine(), runtime::toUpper(icon.card.skillName), titleSize,
            game.colorOfElement(icon.card.element));
-  AddParagraph(runtime::toUpper(icon.card.skillText), smallest, 0xDDDDDD);
+  AddParagraph(runtime::toUpper(icon.card.skillText), smallSize, 0xDDDDDD);
   UIHint::Show();
 }
 
 bool UIGlobalEffectHint::FollowTarget() {
   if (!target || !target->stage()) return false;
-  setPosition({target->x, target->y + (target->height() + height()) / 2});
+  const double distance = (target->height() + height()) / 2;
+  setPosition({target->x, target->y + distance});  // directly below the icon
   return true;
 }
 

@@ -23,21 +23,23 @@ class UIHint : public UIComponent {
 
   // The content is built again for each target. It consists of lines from top to bottom, and each line of
   // texts and pictures side by side.
-  void Clear(double width);  // removes the content; `width` is the maximum width of new paragraphs
+  void Clear(double maximumWidth);  // removes the content, and limits the width of new paragraphs
   runtime::Container& AddLine(double gap = 0);
   void AddWords(runtime::Container& line, const std::string& words, double size, runtime::Rgb color);
   void AddPicture(runtime::Container& line, const std::string& name, double scale);
   void AddParagraph(const std::string& words, double size, runtime::Rgb color);
-  void Show();
+  void Show();  // arranges the content, and fades the hint in
 
   // Moves the hint to its target. Returns false if the target is no longer visible.
   virtual bool FollowTarget() = 0;
   virtual void Hidden() = 0;
 
  private:
+  void ArrangeLines();
+
   runtime::Container* lines_ = nullptr;
-  runtime::Image* ground_ = nullptr;
-  double width_ = 0;
+  runtime::Image* background_ = nullptr;
+  double paragraphWidth_ = 0;
   bool isHidden_ = true;
 };
 
@@ -49,12 +51,15 @@ class UITooltip : public UIHint {
   CardObject* target = nullptr;  // null once the tooltip has faded out
 
  private:
-  void Write(const CardObject& card, double width);
-  void AddUnit(const CardObjectUnit& unit);
-  double reachOfCards() const;  // distance from a card's centre to its edge, in stage pixels
+  void ShowTexts(const CardObject& card, double maximumWidth);
+  void AddSkill(const CardObjectUnit& unit);
+  void AddCurse(const CardObjectUnit& unit);
+  void AddDebuffs(const CardObjectUnit& unit);
+  double halfCard() const;  // distance from a card's centre to its edge, in stage pixels
   bool FollowTarget() override;
   void Hidden() override { target = nullptr; }
-  int side_ = 0;  // -1: left of the card, 0: above it, 1: right of it
+  enum class Place { leftOfCard = -1, aboveCard = 0, rightOfCard = 1 };
+  Place place_ = Place::aboveCard;
 };
 
 // The icon of a skill that changes the whole board, at the top of the screen. A tap shows what the skill

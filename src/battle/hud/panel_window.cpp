@@ -11,11 +11,11 @@ namespace battle {
 
 namespace {
 
-constexpr double approach = 5, flight = 10;  // easing rates, per second
+constexpr double shrinkingRate = 5, flyOutRate = 10;  // easing rates, per second
 
 }  // namespace
 
-PanelWindow::PanelWindow(Game& game, double zoom) : Window(game), zoom_(zoom) {
+PanelWindow::PanelWindow(Game& game, double initialZoom) : Window(game), zoom_(initialZoom) {
   isCollidable = true;
   setUpdatable(true);
 }
@@ -36,14 +36,14 @@ void PanelWindow::Removed() {
   Window::Removed();
 }
 
-runtime::Point PanelWindow::middle() const { return {game.screenWidth / 2.0, game.screenHeight / 2.0}; }
+runtime::Point PanelWindow::screenMiddle() const { return {game.screenWidth / 2.0, game.screenHeight / 2.0}; }
 
 void PanelWindow::StageResized() {
   if (!panel_) return;
-  panel_->setPosition(middle());
-  backdrop->setPosition(middle());
+  panel_->setPosition(screenMiddle());
+  backdrop->setPosition(screenMiddle());
   panel_->setScale(zoom_ * game.screenScaleFactor);
-  panel_->alpha = (2 - zoom_) / zoom_;
+  panel_->alpha = (2 - zoom_) / zoom_;  // becomes opaque while the zoom approaches 1
   CoverScreen(*darkness_);
 }
 
@@ -62,25 +62,25 @@ void PanelWindow::AddBody() {
 }
 
 void PanelWindow::AddFrame(double height) {
-  constexpr double width = 800, corner = 45;  // `corner` is half the size of a corner's picture
+  constexpr double width = 800, halfCorner = 45;  // half the size of a corner's picture
   AddImage("msbox_back_800x420", 0, 0).setHeight(height);
   for (const int side : {-1, 1}) {
+    // An ornament on the upper or lower edge, and the two corners on the left or right
     AddImage("msgbox_decor_bottom1", 0, side * height / 2).scaleY = -side;
     for (const int down : {-1, 1}) {
-      auto& decor =
-          AddImage("msgbox_decor_corner1", side * (width / 2 - corner), down * (height / 2 - corner));
-      decor.scaleX = -side;
-      decor.scaleY = -down;
+      const double x = side * (width / 2 - halfCorner), y = down * (height / 2 - halfCorner);
+      auto& corner = AddImage("msgbox_decor_corner1", x, y);
+      corner.scaleX = -side;
+      corner.scaleY = -down;
     }
   }
 }
 
-void PanelWindow::AddTitle(const std::string& title, double y, double size, runtime::Rgb color,
-                           runtime::Container* container, double width) {
+void PanelWindow::AddTitle(const std::string& title, const TitleStyle& style, runtime::Container& container) {
   constexpr double height = 60;
-  AddText(title, runtime::TextField::Style::centered(size, width, height, color),
-          container ? container : panel_)
-      .setPosition({-width / 2, y - height / 2});
+  const double width = style.maximumWidth;
+  AddText(title, runtime::TextField::Style::centered(style.size, width, height, style.color), &container)
+      .setPosition({-width / 2, style.y - height / 2});
 }
 
 UIButton* PanelWindow::AddCloseButton(std::function<void()> close, double y, const char* word) {
@@ -100,8 +100,8 @@ void PanelWindow::FlyOut() {
 
 void PanelWindow::Update(double seconds) {
   if (!panel_) return;
-  if (isLeaving_) return Fly(seconds);
-  zoom_ += (1 - zoom_) * std::min(1.0, approach * seconds);
+  if (isLeaving_) return MoveToCorner(seconds);
+  zoom_ += (1 - zoom_) * std::min(1.0, shrinkingRate * seconds);
   const bool isSettled = std::abs(zoom_ - 1) <= 0.1 * seconds;
   if (isSettled) zoom_ = 1;
   StageResized();
@@ -110,17 +110,20 @@ void PanelWindow::Update(double seconds) {
   Settled();
 }
 
-void PanelWindow::Fly(double seconds) {
+// Moves the panel towards the upper left corner of the screen, where it is closed. It shrinks and fades on
+// the way.
+void PanelWindow::MoveToCorner(double seconds) {
   const runtime::Point place = panel_->position();
-  const double distance = place.length(), share = std::min(1.0, flight * seconds);
+  const double distance = place.length();
+  const double stepShare = std::min(1.0, flyOutRate * seconds);
   if (distance > 0) {
-    panel_->x -= place.x * place.x / distance * share;
-    panel_->y -= place.y * place.y / distance * share;
+    panel_->x -= place.x * place.x / distance * stepShare;
+    panel_->y -= place.y * place.y / distance * stepShare;
   }
-  const double left = panel_->position().length() / middle().length();
-  panel_->setScale(left * game.screenScaleFactor);
-  alpha = left;
-  if (left < share) game.gui.CloseWindow(this);
+  const double remainingShare = panel_->position().length() / screenMiddle().length();
+  panel_->setScale(remainingShare * game.screenScaleFactor);
+  alpha = remainingShare;
+  if (remainingShare < stepShare) game.gui.CloseWindow(this);
 }
 
 }  // namespace battle

@@ -18,14 +18,19 @@ class PanelWindow : public Window {
   runtime::Container* backdrop = nullptr;
 
  protected:
-  explicit PanelWindow(Game& game, double zoom = 1.5);  // `zoom` is the panel's initial scale
+  explicit PanelWindow(Game& game, double initialZoom = 1.5);
 
   // Parts of the panel. Their coordinates are relative to its centre.
   runtime::Image& AddImage(const char* picture, double x, double y, double scale = 1);
   void AddBody();  // a large frame with ornaments and a plate for the title
   void AddFrame(double height);
-  void AddTitle(const std::string& title, double y = -210, double size = 40, runtime::Rgb color = 0xFFFFFF,
-                runtime::Container* container = nullptr, double width = 340);
+  struct TitleStyle {
+    double y = -210, size = 40;
+    runtime::Rgb color = 0xFFFFFF;
+    double maximumWidth = 340;
+  };
+  void AddTitle(const std::string& title, const TitleStyle& style, runtime::Container& container);
+  void AddTitle(const std::string& title, const TitleStyle& style) { AddTitle(title, style, *panel_); }
   template <class Button>
   Button* AddButton(Button* button) {
     panel_->Add(button);
@@ -41,10 +46,10 @@ class PanelWindow : public Window {
   runtime::Image* darkness_ = nullptr;
 
  private:
-  runtime::Point middle() const;
-  void Fly(double seconds);
+  runtime::Point screenMiddle() const;
+  void MoveToCorner(double seconds);
 
-  double zoom_;
+  double zoom_;  // the panel's scale, which approaches 1
   bool isLeaving_ = false;
 };
 

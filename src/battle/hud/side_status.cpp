@@ -18,7 +18,8 @@ namespace {
 constexpr double barWidth = 35, barHeight = 235;
 // Shorter than the strip behind the name, because the first card of the log covers the end of the strip.
 constexpr double nameWidth = 235;
-constexpr double glowSpeed = 2, avatarGlow = 0.5;
+constexpr double healthGlowFading = 2;  // opacity per second
+constexpr double brightestAvatarGlow = 0.5;
 
 // Makes a text in a mirrored component readable again, in the same place.
 void mirrorBack(runtime::TextField& text, double boxWidth) {
@@ -53,7 +54,7 @@ void UIHealthBar::Added() {
       &AddText("", {.size = 25, .align = runtime::Align::center, .boxWidth = barWidth, .boxHeight = 30});
   column_->number->y = barHeight - 36;
   if (team_ != 0) mirrorBack(*column_->number, barWidth);
-  Show();
+  ShowHealth();
 }
 
 void UIHealthBar::Removed() {
@@ -63,30 +64,33 @@ void UIHealthBar::Removed() {
 
 // Shows one piece for each point of health that the bar has ever shown. If there are more than eleven, they
 // move closer together.
-void UIHealthBar::Show() {
+void UIHealthBar::ShowHealth() {
   Column& column = *column_;
-  const int points = game.side(team_).health.value_or(0);
-  while (static_cast<int>(column.pieces.size()) < points) {
+  const int health = game.side(team_).health.value_or(0);
+  while (static_cast<int>(column.pieces.size()) < health) {
     const std::string picture = "hud_elements_health_" + std::to_string(team_);
     auto& filled = column.layer->make<runtime::Image>(game.texture(picture)).center();
     auto& frame = column.layer->make<runtime::Image>(game.texture("hud_elements_health_frame")).center();
     column.pieces.push_back({&filled, &frame});
   }
-  constexpr double lowest = barHeight - 50, room = barHeight - 66;
-  const double step = column.pieces.size() < 2 ? 16 : std::min(16.0, room / (column.pieces.size() - 1.0));
+
+  constexpr double lowestY = barHeight - 50, columnHeight = barHeight - 66;
+  double distance = 16;
+  if (column.pieces.size() > 1) distance = std::min(distance, columnHeight / (column.pieces.size() - 1.0));
   for (std::size_t i = 0; i < column.pieces.size(); ++i) {
     const Column::Piece& piece = column.pieces[i];
-    piece.filled->setPosition({barWidth / 2, lowest - i * step});
+    piece.filled->setPosition({barWidth / 2, lowestY - i * distance});
     piece.frame->setPosition(piece.filled->position());
-    piece.filled->visible = static_cast<int>(i) < points;
+    piece.filled->visible = static_cast<int>(i) < health;
   }
-  column.number->setText(std::to_string(points));
+  column.number->setText(std::to_string(health));
 }
 
 void UIHealthBar::ShowChange(int change) {
   if (!column_) return;
-  Show();
-  if (column_->glow) return;
+  ShowHealth();
+  const bool isGlowing = column_->glow != nullptr;
+  if (isGlowing) return;
   column_->glow = &make<runtime::Image>(game.texture(change > 0 ? "hp_glow_inc" : "hp_glow_dec")).center();
   column_->glow->setScale(4);
   column_->glow->setPosition({barWidth / 2, barHeight / 2});
@@ -96,7 +100,7 @@ void UIHealthBar::ShowChange(int change) {
 
 void UIHealthBar::Update(double seconds) {
   if (!column_ || !column_->glow) return;
-  column_->glow->alpha -= glowSpeed * seconds;
+  column_->glow->alpha -= healthGlowFading * seconds;
   if (column_->glow->alpha > 0) return;
   column_->glow->removeFromParent();
   column_->glow = nullptr;
@@ -105,37 +109,43 @@ void UIHealthBar::Update(double seconds) {
 
 // Avatar
 
-UIAvatar::UIAvatar(Game& game, double x, double y, int team) : UIComponent(game, x, y), team_(team) {}
+UIAvatar::UIAvatar(Game& game, double x, double y, int team)
+    : UIComponent(game, x, y), team_(team), direction_(team == 0 ? 1 : -1) {}
 
 void UIAvatar::Added() {
   UIComponent::Added();
+  AddPicture();
+  AddRating();
+  glow_ = &make<runtime::Image>(game.texture("avatar_glow"));
+  glow_->setScale(2);
+  glow_->scaleX *= direction_;
+  glow_->x = direction_ * 25;
+  glow_->y = 25;
+  glow_->blendMode = runtime::BlendMode::add;
+  glow_->visible = false;
+}
+
+void UIAvatar::AddPicture() {
   runtime::PicturePtr picture = team_ == 0 ? game.session.my_avatar : game.session.enemy_avatar;
   if (const auto& replayed = game.replay.players[team_].avatar) picture = replayed;
-  const double side = team_ == 0 ? 1 : -1;
-  if (picture) {
-    auto& image = make<runtime::Image>(std::make_shared<runtime::Texture>(picture));
-    image.scaleX = side;
-    image.x = side * 35;
-    image.y = 35;
-  }
-  // The rating, between the picture and the first card of the hand
-  constexpr double ratingX = 170, ratingWidth = 58, ratingHeight = 24, ratingY = 38;
+  if (!picture) return;
+  auto& image = make<runtime::Image>(std::make_shared<runtime::Texture>(picture));
+  image.scaleX = direction_;
+  image.x = direction_ * 35;
+  image.y = 35;
+}
+
+// Adds the rating between the picture and the first card of the hand.
+void UIAvatar::AddRating() {
+  constexpr double middleX = 170, top = 38, textWidth = 58, textHeight = 24;
   constexpr double frameWidth = 90, frameHeight = 36;
   auto& frame = make<runtime::Image>(game.texture("timer_field")).center();
   frame.setWidth(frameWidth);
   frame.setHeight(frameHeight);
-  frame.setPosition({side * ratingX, ratingY + ratingHeight / 2});
+  frame.setPosition({direction_ * middleX, top + textHeight / 2});
   AddText("R" + std::to_string(game.side(team_).rating),
-          runtime::TextField::Style::centered(25, ratingWidth, ratingHeight, 0xFF0000))
-      .setPosition({side * ratingX - ratingWidth / 2, ratingY});
-
-  glow_ = &make<runtime::Image>(game.texture("avatar_glow"));
-  glow_->setScale(2);
-  glow_->scaleX *= side;
-  glow_->x = side * 25;
-  glow_->y = 25;
-  glow_->blendMode = runtime::BlendMode::add;
-  glow_->visible = false;
+          runtime::TextField::Style::centered(25, textWidth, textHeight, 0xFF0000))
+      .setPosition({direction_ * middleX - textWidth / 2, top});
 }
 
 void UIAvatar::Removed() {
@@ -157,8 +167,10 @@ void UIAvatar::DeactivateGlow() {
 
 void UIAvatar::Update(double seconds) {
   if (!glow_) return;
-  glow_->alpha = std::clamp(glow_->alpha + (glowRises_ ? seconds : -seconds), 0.0, avatarGlow);
-  if (glow_->alpha == 0 || glow_->alpha == avatarGlow) glowRises_ = glow_->alpha == 0;
+  const double change = glowRises_ ? seconds : -seconds;
+  glow_->alpha = std::clamp(glow_->alpha + change, 0.0, brightestAvatarGlow);
+  if (glow_->alpha == 0) glowRises_ = true;
+  if (glow_->alpha == brightestAvatarGlow) glowRises_ = false;
 }
 
 // Name
@@ -168,25 +180,29 @@ UIPlayerName::UIPlayerName(Game& game, double x, double y, int team) : UICompone
 void UIPlayerName::Added() {
   UIComponent::Added();
   if (team_ != 0) scaleX = -1;
-  const auto field = game.texture("hud_element_name_field");
-  if (field) {
-    // On phones with a notch, the strip is extended to the edge of the screen by stretching its first column.
-    const runtime::Rectangle column{0, 0, 1, field->height()};
-    extension_ = &make<runtime::Image>(std::make_shared<runtime::Texture>(*field, column));
-  }
-  make<runtime::Image>(field);
+  AddStrip();
 
   // The lobby sends names as pictures, which can show every alphabet. The picture of the opponent's name is
   // already mirrored.
   const auto& images = game.session.gameplayImages;
-  const auto drawn = images.find(team_ == 0 ? "my_name" : "enemy_name");
-  if (drawn != images.end()) {
-    make<runtime::Image>(std::make_shared<runtime::Texture>(drawn->second)).setScale(0.5);
+  const auto namePicture = images.find(team_ == 0 ? "my_name" : "enemy_name");
+  if (namePicture != images.end()) {
+    make<runtime::Image>(std::make_shared<runtime::Texture>(namePicture->second)).setScale(0.5);
     return;
   }
   auto& text = AddText(runtime::toUpper(game.side(team_).name),
                        runtime::TextField::Style::centered(25, nameWidth, 35));
   if (team_ != 0) mirrorBack(text, nameWidth);
+}
+
+void UIPlayerName::AddStrip() {
+  const auto strip = game.texture("hud_element_name_field");
+  if (strip) {
+    // The extension is the first column of the strip. StageResized stretches it.
+    const runtime::Rectangle firstColumn{0, 0, 1, strip->height()};
+    extension_ = &make<runtime::Image>(std::make_shared<runtime::Texture>(*strip, firstColumn));
+  }
+  make<runtime::Image>(strip);
 }
 
 void UIPlayerName::Removed() {
@@ -196,7 +212,8 @@ void UIPlayerName::Removed() {
 
 void UIPlayerName::StageResized() {
   if (!extension_) return;
-  const double width = game.session.safeAreaInsets[team_ == 0 ? 0 : 2] / game.screenScaleFactor;
+  const auto& [leftInset, topInset, rightInset, bottomInset] = game.session.safeAreaInsets;
+  const double width = (team_ == 0 ? leftInset : rightInset) / game.screenScaleFactor;
   extension_->visible = width > 0;
   extension_->setWidth(std::max(1.0, width));
   extension_->x = -width;
@@ -212,15 +229,15 @@ void UICounter::Added() {
   text_ = &AddText("", runtime::TextField::Style::centered(30, 460, 60));
   text_->x = -230;
   text_->y = -30;
-  Show();
+  ShowValue();
 }
 
 void UICounter::Increase() {
   ++value_;
-  Show();
+  ShowValue();
 }
 
-void UICounter::Show() {
+void UICounter::ShowValue() {
   text_->setText(game.Text(TextBank::BATTLE_POWER_COUNTER_TEXT) + std::to_string(value_) + "/20");
 }
 

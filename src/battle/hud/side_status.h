@@ -19,11 +19,11 @@ class UIHealthBar : public UIComponent {
   void Update(double seconds) override;
 
  private:
-  void Show();
+  void ShowHealth();
 
   const int team_;
   struct Column;
-  std::shared_ptr<Column> column_;
+  std::shared_ptr<Column> column_;  // null while the bar isn't in the scene
 };
 
 class UIAvatar : public UIComponent {
@@ -38,7 +38,12 @@ class UIAvatar : public UIComponent {
   void Update(double seconds) override;
 
  private:
+  void AddPicture();
+  void AddRating();
+
   const int team_;
+  const double
+      direction_;  // 1 if the parts extend to the right, -1 for the opponent's, which extend to the left
   runtime::Image* glow_ = nullptr;
   bool glowRises_ = true;
 };
@@ -51,8 +56,10 @@ class UIPlayerName : public UIComponent {
   void StageResized() override;
 
  private:
+  void AddStrip();
+
   const int team_;
-  runtime::Image* extension_ = nullptr;
+  runtime::Image* extension_ = nullptr;  // continues the strip to the edge of the screen, beside a notch
 };
 
 class UICounter : public UIComponent {
@@ -65,7 +72,7 @@ class UICounter : public UIComponent {
   void StageResized() override;
 
  private:
-  void Show();
+  void ShowValue();
 
   int value_ = 0;
   runtime::TextField* text_ = nullptr;

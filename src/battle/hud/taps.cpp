@@ -18,7 +18,7 @@
 namespace battle {
 
 Entity* Taps::FindIn(const runtime::Container& container, runtime::Point point) {
-  for (const auto& child : std::views::reverse(container.children())) {
+  for (const auto& child : std::views::reverse(container.children())) {  // the topmost child is the last
     auto* group = dynamic_cast<runtime::Container*>(child.get());
     if (!group || !group->visible || !group->touchable) continue;
     if (Entity* inner = FindIn(*group, point)) return inner;
@@ -31,36 +31,44 @@ Entity* Taps::FindIn(const runtime::Container& container, runtime::Point point) 
 void Taps::HandlePointer(const runtime::PointerEvent& event) {
   auto* hit = dynamic_cast<Entity*>(event.target);
   if (event.kind == runtime::PointerEvent::press) {
-    isDown_ = true;
+    hasPressBegunInBattle_ = true;
     Press(hit);
   } else if (event.kind == runtime::PointerEvent::release) {
+    // When another finger becomes the pointer, the press ends without a tap.
     if (event.isCutOff) game_.playerInput.isTap = false;
-    if (std::exchange(isDown_, false)) Release(event.isCutOff ? nullptr : hit, event.position);
+    if (!hasPressBegunInBattle_) return;
+    hasPressBegunInBattle_ = false;
+    Release(event.isCutOff ? nullptr : hit, event.position);
   } else if (event.kind == runtime::PointerEvent::out && pressed_) {
     game_.playerInput.isTouched = false;
-    std::exchange(pressed_, nullptr)->LetGo(false);
+    Entity* pressed = std::exchange(pressed_, nullptr);
+    pressed->LetGo(/*overIt=*/false);
   }
 }
 
 void Taps::Press(Entity* hit) {
-  game_.scene.lastClickedEntity = pressed_ = hit;
+  game_.scene.lastClickedEntity = hit;
+  pressed_ = hit;
   game_.playerInput.isTouched = hit && hit->isOfInterface();
   if (hit) hit->Pressed();
 }
 
 void Taps::Release(Entity* hit, runtime::Point place) {
   PlayerInput& input = game_.playerInput;
-  const bool wasDrag = input.isDrag;
+  const bool wasDrag = input.isDrag;  // EndPress resets it
   game_.gui.HideTooltip();
   game_.gui.HideGlobalEffectHint();
   // A tap applies to the entity on which the press began, even if the finger is lifted beside it.
-  if (input.EndPress(place)) StageTouched(game_.scene.lastClickedEntity);
+  const bool isTap = input.EndPress(place);
+  if (isTap) StageTouched(game_.scene.lastClickedEntity);
   input.isTouched = false;
+
+  // The tap may have ended the battle, or removed the entity.
   if (game_.isDestroyed()) return;
   if (hit && !hit->stage()) hit = nullptr;
   game_.scene.lastClickedEntity = hit;
   Entity* pressed = std::exchange(pressed_, nullptr);
-  if (pressed) pressed->LetGo(pressed == hit && !wasDrag);
+  if (pressed) pressed->LetGo(/*overIt=*/pressed == hit && !wasDrag);
 }
 
 void Taps::Forget(const Entity& entity) {
@@ -69,13 +77,13 @@ void Taps::Forget(const Entity& entity) {
 }
 
 void Taps::StageTouched(Entity* tapped) {
-  if (!game_.mode) return;
+  if (!game_.mode || !tapped) return;
   const UICardsHub* hand = game_.gui.myHub;
-  if (!tapped || game_.playerInput.isTouched || (hand && hand->isBlocked) || !game_.mode->isPlayerTurn)
-    return;
+  const bool isHandBlocked = hand && hand->isBlocked;
+  if (game_.playerInput.isTouched || isHandBlocked || !game_.mode->isPlayerTurn) return;
   if (const auto* card = dynamic_cast<CardObject*>(tapped)) {
-    const bool selectedCanBePlaced = !hand || (hand->currentSelected && hand->currentSelected->canBePlaced);
-    if (!card->canBePlaced || !selectedCanBePlaced) return;
+    const bool isSelectedPlayable = !hand || (hand->currentSelected && hand->currentSelected->canBePlaced);
+    if (!card->canBePlaced || !isSelectedPlayable) return;
   }
   game_.mode->UseCard(tapped);
 }
@@ -83,31 +91,41 @@ void Taps::StageTouched(Entity* tapped) {
 void Taps::ToggleCellsGlow(bool alloff, const std::vector<CardCell*>* listToGlow) {
   const auto* selected = dynamic_cast<CardObject*>(game_.scene.lastClickedEntity);
   if (selected && !selected->cardInfo) selected = nullptr;
-  const bool started = game_.mode && game_.mode->isStarted;
-  if (!selected && !alloff && !started) return;
-  if (selected && !selected->canBePlaced) {
+  const bool isStarted = game_.mode && game_.mode->isStarted;
+  if (!selected && !alloff && !isStarted) return;
+  const bool isSelectedBlocked = selected && !selected->canBePlaced;
+  if (isSelectedBlocked) {
     for (CardCell* cell : game_.scene.cells) cell->Glow(false);
     return;
   }
 
+  const auto admitsSelected = [&](const CardCell& cell) {
+    return selected && selected->cardInfo->id == cell.type && cell.Admits(selected->cardInfo->element);
+  };
+  const bool mayGlow = !alloff && isStarted;
   for (CardCell* cell : game_.scene.cells) {
-    const bool admits = listToGlow ? runtime::holds(*listToGlow, cell)
-                                   : selected && selected->cardInfo->id == cell->type &&
-                                         cell->Admits(selected->cardInfo->element);
-    cell->Glow(!alloff && started && admits);
+    const bool isListed = listToGlow ? runtime::holds(*listToGlow, cell) : admitsSelected(*cell);
+    cell->Glow(mayGlow && isListed);
   }
 
+  // In the developers' harness, the cards of both sides can be played.
   const bool mayTarget = !alloff && selected &&
                          (game_.inConnectEmulationMode || (game_.mode->isPlayerTurn && selected->team == 0));
-  const int kind = selected ? selected->cardInfo->id : -1;
+  MarkTargets(selected, mayTarget);
+}
+
+// Marks the cards on which the selected special card or weapon can be used, and unmarks all others.
+void Taps::MarkTargets(const CardObject* selected, bool mayTarget) {
+  const bool isSpecial = selected && selected->cardInfo->id == CardInfo::ID_SPECIAL;
+  const bool isWeapon = selected && selected->cardInfo->id == CardInfo::ID_WEAPON;
   for (CardObject* card : game_.scene.cards) {
     const bool isTarget = mayTarget && CheckCellAccessibility(*selected, card);
-    const bool bySpecial = isTarget && kind == CardInfo::ID_SPECIAL;
     if (auto* unit = dynamic_cast<CardObjectUnit*>(card)) {
-      unit->SpecialSelectorTarget(bySpecial);
-      unit->WeaponSelectorTarget(isTarget && kind == CardInfo::ID_WEAPON && unit->weaponPower == 0);
+      const bool isUnarmed = unit->weaponPower == 0;
+      unit->SpecialSelectorTarget(isTarget && isSpecial);
+      unit->WeaponSelectorTarget(isTarget && isWeapon && isUnarmed);
     } else if (auto* spell = dynamic_cast<CardObjectSpell*>(card)) {
-      spell->SpecialSelectorTarget(bySpecial);
+      spell->SpecialSelectorTarget(isTarget && isSpecial);
     }
   }
 }

@@ -12,6 +12,7 @@ class Container;
 namespace battle {
 
 class CardCell;
+class CardObject;
 class Entity;
 class Game;
 
@@ -32,10 +33,11 @@ class Taps {
  private:
   void Press(Entity* hit);
   void Release(Entity* hit, runtime::Point place);
+  void MarkTargets(const CardObject* selected, bool mayTarget);
 
   Game& game_;
-  Entity* pressed_ = nullptr;
-  bool isDown_ = false;  // the press began in the battle, not before it opened
+  Entity* pressed_ = nullptr;           // the entity on which the press began
+  bool hasPressBegunInBattle_ = false;  // false if the pointer was already down when the battle opened
 };
 
 }  // namespace battle

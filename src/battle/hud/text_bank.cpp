@@ -11,7 +11,7 @@ TextBank::TextBank(runtime::Application& application) : log_(application.log) {
   try {
     const auto bank = runtime::parse(application.readText(file));
     for (const auto& [key, text] : bank.items()) {
-      if (text.is_array()) {
+      if (text.is_array()) {  // the keys of its texts get a number, such as CARD_TYPES_0
         for (std::size_t i = 0; i < text.size(); ++i) texts_[key + "_" + std::to_string(i)] = text[i];
       } else {
         texts_[key] = text;
@@ -23,11 +23,11 @@ TextBank::TextBank(runtime::Application& application) : log_(application.log) {
 }
 
 const std::string& TextBank::find(const std::string& key) const {
-  static const std::string nothing;
+  static const std::string empty;
   const auto text = texts_.find(key);
   if (text != texts_.end()) return text->second;
   log_.once("There is no text " + key);
-  return nothing;
+  return empty;
 }
 
 }  // namespace battle

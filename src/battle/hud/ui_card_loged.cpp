@@ -12,10 +12,13 @@ namespace battle {
 CardFace& addFace(Game& game, runtime::Container& parent, const CardInfo& info, int team, bool isSkilled) {
   auto& face = addBareFace(game, parent, info, team);
   if (isSkilled) face.showSkilled();
+
   Corners values = info.params;
-  const auto& grinds = game.side(team).GRINDS[info.id];
-  if (const auto upgrade = grinds.find(info.name); upgrade != grinds.end()) {
-    for (std::size_t i = 0; i < values.size(); ++i) values[i] += upgrade->second[i];
+  const auto& upgradesByCard = game.side(team).GRINDS[info.id];
+  const auto upgrade = upgradesByCard.find(info.name);
+  if (upgrade != upgradesByCard.end()) {
+    const Corners& increases = upgrade->second;
+    for (std::size_t i = 0; i < values.size(); ++i) values[i] += increases[i];
   }
   face.showValues(values);
   return face;
@@ -34,27 +37,32 @@ void UICardLoged::Added() {
   if (cardInfo) {
     addFace(game, *this, *cardInfo, team, isSkilled);
   } else {
-    make<CardFace>(bridge::CardLook{.kind = bridge::CardLook::spell,
-                                    .picture = isSkipped ? "log_skip_icon" : "log_pass_icon"},
-                   picturesOf(game, CardInfo::ID_DEBUFF))
-        .portrait.setScale(2);
+    // The symbol of a pass or a skipped turn has the frame of a spell.
+    const bridge::CardLook look{.kind = bridge::CardLook::spell,
+                                .picture = isSkipped ? "log_skip_icon" : "log_pass_icon"};
+    make<CardFace>(look, picturesOf(game, CardInfo::ID_DEBUFF)).portrait.setScale(2);
   }
 }
 
 void UICardLoged::Pressed() {
   if (game.isTutorial()) return;
   if (cardInfo) {
-    auto* plaque = game.gui.GetWindow<WindowCardLogDescription>();
-    (plaque ? plaque : game.gui.OpenWindow<WindowCardLogDescription>())->Set(*this);
+    auto* description = game.gui.GetWindow<WindowCardLogDescription>();
+    if (!description) description = game.gui.OpenWindow<WindowCardLogDescription>();
+    description->Set(*this);
   } else if (!game.gui.HasWindow<WindowPlask>()) {
-    WindowPlask::Settings box;
-    box.noHeader = true;
-    box.titleText = game.Text(TextBank::BATTLE_RESULT_INFO);
-    box.descriptionText =
-        game.Text((isSkipped ? "BATTLE_SKIP_" : "BATTLE_PASS_") + std::to_string(team) + "_TEXT");
-    box.isInfoPlask = true;
-    game.gui.OpenWindow<WindowPlask>(std::move(box));
+    ExplainSymbol();
   }
+}
+
+void UICardLoged::ExplainSymbol() {
+  const std::string event = isSkipped ? "BATTLE_SKIP_" : "BATTLE_PASS_";
+  WindowPlask::Settings box;
+  box.noHeader = true;
+  box.titleText = game.Text(TextBank::BATTLE_RESULT_INFO);
+  box.descriptionText = game.Text(event + std::to_string(team) + "_TEXT");  // such as BATTLE_SKIP_0_TEXT
+  box.isInfoPlask = true;
+  game.gui.OpenWindow<WindowPlask>(std::move(box));
 }
 
 }  // namespace battle

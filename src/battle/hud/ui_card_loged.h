@@ -19,7 +19,10 @@ class UICardLoged : public UIButton {
   const bool isSkilled, isSkipped;
 
   void Added() override;
-  void Pressed() override;  // opens a large view of the card
+  void Pressed() override;  // opens a large view of the card, or explains the symbol
+
+ private:
+  void ExplainSymbol();
 };
 
 }  // namespace battle

@@ -36,8 +36,11 @@ CardObject* makeCard(Game& game, const CardInfo& info, runtime::Point at, int te
 
 UICardsHub::UICardsHub(Game& game, double x, double y, int team) : UIComponent(game, x, y), team(team) {}
 
+// The cards form a zigzag column. The opponent's is mirrored, because its origin is the right edge.
 runtime::Point UICardsHub::slot(int index) const {
-  return {(index % 2 == 0 ? 435.0 : 245.0) * (team == 0 ? 1 : -1), 300.0 + 190 * index};
+  const double distanceFromEdge = index % 2 == 0 ? 435 : 245;
+  const double x = team == 0 ? distanceFromEdge : -distanceFromEdge;
+  return {x, 300.0 + 190 * index};
 }
 
 void UICardsHub::Added() {
@@ -45,34 +48,43 @@ void UICardsHub::Added() {
   setUpdatable(true);
   owner = &game.side(team);
   cardsLayer_ = &make<runtime::Container>();
-  if (team == 0) {
-    selectionFrame_ = &make<runtime::Container>();
-    const auto texture = game.texture("selection_frame");
-    for (int side = 0; side < 4; ++side) {
-      auto& bracket = selectionFrame_->make<runtime::Image>(texture).center();
-      bracket.pivotY += Game::MORV_SIZE / 2;
-      bracket.rotation = side * FMath::RAD * 90;
-    }
-  }
+  if (team == 0) AddSelectionFrame();
   StageResized();
 
   owner->FillHand();
-  for (std::size_t i = 0; i < owner->hand->size() && list.size() < Game::MAX_CARDS_IN_HAND; ++i) {
-    const CardInfo* info = game.cards.find((*owner->hand)[i]);
-    if (!info) {
-      game.application.log.write("There is no card " + (*owner->hand)[i] + " for the hand");
-      owner->hand->erase(owner->hand->begin() + static_cast<std::ptrdiff_t>(i--));
-      continue;
-    }
-    const int index = static_cast<int>(list.size());
-    PutIn(*makeCard(game, *info, {slot(index).x, 0}, team), index);
-  }
-  // Cards that don't fit into the hand return to the deck, so that `list` and the owner's hand match.
-  for (; owner->hand->size() > list.size(); owner->hand->pop_back()) {
-    if (const CardInfo* info = game.cards.find(owner->hand->back())) owner->ReturnCardToDeck(*info);
-  }
+  CreateCardsOfOwner();
   SelectCard();
   Block();
+}
+
+void UICardsHub::AddSelectionFrame() {
+  selectionFrame_ = &make<runtime::Container>();
+  const auto texture = game.texture("selection_frame");
+  for (int side = 0; side < 4; ++side) {
+    auto& bracket = selectionFrame_->make<runtime::Image>(texture).center();
+    bracket.pivotY += Game::MORV_SIZE / 2;
+    bracket.rotation = side * FMath::RAD * 90;
+  }
+}
+
+// Creates a card for each id in the owner's hand. Removes the other ids, so that `list` matches them.
+void UICardsHub::CreateCardsOfOwner() {
+  std::vector<std::string>& ids = *owner->hand;
+  while (list.size() < ids.size() && list.size() < Game::MAX_CARDS_IN_HAND) {
+    const int index = static_cast<int>(list.size());
+    const CardInfo* info = game.cards.find(ids[index]);
+    if (info) {
+      PutIn(*makeCard(game, *info, {slot(index).x, 0}, team), index);
+    } else {
+      game.application.log.write("There is no card " + ids[index] + " for the hand");
+      ids.erase(ids.begin() + index);
+    }
+  }
+
+  while (ids.size() > list.size()) {  // the hand is full
+    if (const CardInfo* info = game.cards.find(ids.back())) owner->ReturnCardToDeck(*info);
+    ids.pop_back();
+  }
 }
 
 void UICardsHub::PutIn(CardObject& card, int index) {
@@ -93,10 +105,10 @@ void UICardsHub::Removed() {
 }
 
 void UICardsHub::StageResized() {
-  const auto& insets = game.session.safeAreaInsets;
-  const double scale = game.screenScaleFactor;
-  setScale(0.5 * scale * (1 - 0.5 * insets[3] / game.screenHeight));
-  if (team == 0) x = insets[0];
+  const auto& [leftInset, topInset, rightInset, bottomInset] = game.session.safeAreaInsets;
+  const double shrinking = 1 - 0.5 * bottomInset / game.screenHeight;  // makes room for the bottom inset
+  setScale(0.5 * game.screenScaleFactor * shrinking);
+  if (team == 0) x = leftInset;
 }
 
 void UICardsHub::Update(double) {
@@ -112,18 +124,21 @@ void UICardsHub::SelectCard(CardObject* card) {
     game.sounds.PlaySound("card_select");
     // The frame is hidden during the opponent's turn, but a card can still be selected then.
     SelectionFrameVisibility(true);
+  } else {
+    card = list.front();
   }
-  if (!card) card = list.front();
-  if (!card->isCollidable) {
-    const auto pressable =
-        std::find_if(list.begin(), list.end(), [](const auto* other) { return other->isCollidable; });
-    card = pressable == list.end() ? list.back() : *pressable;
-  }
+  if (!card->isCollidable) card = FirstTappableCard();
   currentSelected = card;
-  Update(0);
+  Update(0);  // moves the frame to the card
   game.scene.lastClickedEntity = card;
   game.taps.ToggleCellsGlow();
   game.events.dispatch(Game::EVENT_SELECTION_CHANGED);
+}
+
+// Returns the last card if none can be tapped.
+CardObject* UICardsHub::FirstTappableCard() const {
+  const auto tappable = std::ranges::find_if(list, &CardObject::isCollidable);
+  return tappable == list.end() ? list.back() : *tappable;
 }
 
 void UICardsHub::SelectionFrameVisibility(bool visible) {
@@ -138,17 +153,17 @@ CardObject* UICardsHub::AddCard(const CardInfo* cardInfo, const Adding& adding) 
   if (cardInfo) {
     owner->hand->push_back(cardInfo->name);
     owner->RemoveCardFromDeck(cardInfo->id, cardInfo->name);
-  } else if (!(cardInfo = owner->GetCardFromDeck())) {
-    return nullptr;
+  } else {
+    cardInfo = owner->GetCardFromDeck();  // also adds it to the owner's hand
+    if (!cardInfo) return nullptr;
   }
-  if (adding.removeCurrentSelected && currentSelected) RemoveCard(currentSelected, false);
+  if (adding.removeCurrentSelected && currentSelected) RemoveCard(currentSelected, /*addNew=*/false);
 
   const int index = std::min(static_cast<int>(list.size()), lastSlot);
   CardObject* card = makeCard(game, *cardInfo, {slot(lastSlot).x, 0}, team);
   card->isClone = adding.isClone;
-  if (auto* unit = dynamic_cast<CardObjectUnit*>(card); unit && adding.customParams) {
-    unit->CacheParams(*adding.customParams);
-  }
+  auto* unit = dynamic_cast<CardObjectUnit*>(card);
+  if (unit && adding.customParams) unit->CacheParams(*adding.customParams);
   PutIn(*card, index);
   if (adding.instantlyPosition) card->StopMove();
   if (isBlocked) card->Block();
@@ -173,7 +188,8 @@ bool UICardsHub::TakeOut(CardObject& card) {
 }
 
 void UICardsHub::RemoveCard(CardObject* card, bool addNew, const std::string& addedCardID) {
-  if (!card || !TakeOut(*card)) return;
+  const bool wasInHand = card && TakeOut(*card);
+  if (!wasInHand) return;
   lastAdded.clear();
   if (list.empty()) return;
   if (addNew && game.traits().has(NEW_CARDS)) AddCard(game.cards.find(addedCardID));
@@ -228,28 +244,35 @@ void UICardsHub::Block(bool supportsOnly) {
 }
 
 void UICardsHub::Unlock(bool unitsOnly, int singleID) {
-  // An offering costs a point of health, so it can't be played with the last one.
-  const auto canBePaid = [&](const CardObject& card) {
-    if (!game.isDuel()) return true;
-    const int health = owner->health.value_or(0);
-    return health > 1 || (health == 1 && card.name != "sp_green_offering");
-  };
   for (CardObject* card : list) {
     const bool isUnit = card->cardInfo->id == CardInfo::ID_FIGHTER;
-    const bool released = singleID >= 0 ? card->inHubID == singleID : !unitsOnly || isUnit;
-    if (released && ((unitsOnly && isUnit) || canBePaid(*card))) card->Unblock();
+    const bool isMeant = singleID >= 0 ? card->inHubID == singleID : !unitsOnly || isUnit;
+    const bool isFree = unitsOnly && isUnit;
+    if (isMeant && (isFree || CanBePaid(*card))) card->Unblock();
   }
   SelectionFrameVisibility(true);
   isBlocked = false;
+  if (team == 0) SelectPlayableCard();
+}
 
-  if (team != 0) return;  // only the player's hand selects cards
+// In duels, an offering costs a point of health, so it can't be played with the last one.
+bool UICardsHub::CanBePaid(const CardObject& card) const {
+  if (!game.isDuel()) return true;
+  const int health = owner->health.value_or(0);
+  const int price = card.name == "sp_green_offering" ? 1 : 0;
+  return health > price;
+}
 
-  // If possible, selects a card that can be played, so that its cells light up at once.
+// Selects a card that can be played, so that its cells light up at once. Keeps the current selection if it
+// can be played or is being pressed, or if there is no playable card.
+void UICardsHub::SelectPlayableCard() {
   const auto playable = std::ranges::find_if(list, &CardObject::canBePlaced);
-  CardObject* selected = currentSelected;
-  const bool isFree = !selected || (!selected->canBePlaced && !selected->isPressed);
-  if (playable != list.end() && isFree) selected = *playable;
-  SelectCard(selected);
+  const bool staysSelected = currentSelected && (currentSelected->canBePlaced || currentSelected->isPressed);
+  if (staysSelected || playable == list.end()) {
+    SelectCard(currentSelected);
+  } else {
+    SelectCard(*playable);
+  }
 }
 
 }  // namespace battle

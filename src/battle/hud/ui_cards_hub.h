@@ -40,7 +40,8 @@ class UICardsHub : public UIComponent, public CardHand {
   void RemoveCard(CardObject* card, bool addNew = true, const std::string& addedCardID = "") override;
   void ReturnCardToDeck(CardObject* card, std::function<void()> returned = {});
 
-  void Block(bool supportsOnly = false);
+  void Block(bool supportsOnly = false);  // `supportsOnly`: doesn't block units
+  // Makes cards playable: all, only the units, or only the one at the index `singleID` if it is 0 or more.
   void Unlock(bool unitsOnly = false, int singleID = -1);
   void UpdateCardsPositions();
   void PullOutCards();  // hides all cards, so that PullInCard can show them in a new drawing order
@@ -53,9 +54,14 @@ class UICardsHub : public UIComponent, public CardHand {
   void StageResized() override;
 
  private:
+  void AddSelectionFrame();
+  void CreateCardsOfOwner();
   void PutIn(CardObject& card, int index);
-  bool TakeOut(CardObject& card);
+  bool TakeOut(CardObject& card);  // returns false if the card isn't in this hand
   void Renumber();
+  CardObject* FirstTappableCard() const;
+  bool CanBePaid(const CardObject& card) const;
+  void SelectPlayableCard();
 
   runtime::Container* cardsLayer_ = nullptr;
   runtime::Container* selectionFrame_ = nullptr;  // only in the player's hand

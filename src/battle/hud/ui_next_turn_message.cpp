@@ -10,7 +10,8 @@ namespace battle {
 
 namespace {
 
-constexpr double sweep = 10;  // easing rate, per second
+// The message appears by shrinking from a stretched width, and disappears by being stretched again.
+constexpr double sweepRate = 10;  // easing rate, per second
 constexpr double widestStretch = 10;
 
 constexpr double bandHeight = 160, bandY = -10;  // a band that separates the texts from the board
@@ -32,58 +33,62 @@ void UINextTurnMessage::Added() {
   band.setWidth(4 * Game::screenBaseWidth);
   band.setHeight(bandHeight);
   band.y = bandY;
-  if (const auto edge = game.texture("msgbox_decor_bottom1")) AddEdges(edge, band.width());
+  if (const auto ornament = game.texture("msgbox_decor_bottom1")) AddEdges(ornament, band.width());
   using runtime::Align, runtime::VerticalAlign;
-  turn_ = &AddText("", {.size = 50,
-                        .align = Align::center,
-                        .verticalAlign = VerticalAlign::bottom,
-                        .boxWidth = messageWidth,
-                        .boxHeight = turnHeight});
-  phase_ = &AddText("", {.size = 40, .color = 0xCCCCCC, .align = Align::center, .boxWidth = messageWidth});
-  phase_->setPosition({-messageWidth / 2, phaseY});
+  turnText_ = &AddText("", {.size = 50,
+                            .align = Align::center,
+                            .verticalAlign = VerticalAlign::bottom,
+                            .boxWidth = messageWidth,
+                            .boxHeight = turnHeight});
+  phaseText_ =
+      &AddText("", {.size = 40, .color = 0xCCCCCC, .align = Align::center, .boxWidth = messageWidth});
+  phaseText_->setPosition({-messageWidth / 2, phaseY});
   StageResized();
 }
 
-// Draws the ornament along the upper and lower edge of the band, without its rounded ends. Its first and last
-// columns are stretched to the edges of the screen.
-void UINextTurnMessage::AddEdges(const runtime::TexturePtr& ornament, double width) {
-  constexpr double bar = 20;  // width of a rounded end, which is cut off
+// Draws the ornament along the upper and lower edge of the band, without its rounded ends. The first and last
+// of the remaining columns are stretched to the ends of the band.
+void UINextTurnMessage::AddEdges(const runtime::TexturePtr& ornament, double bandWidth) {
+  constexpr double roundedEnd = 20;
+  const double first = roundedEnd, last = ornament->width() - roundedEnd - 1;  // columns
+  const double halfMiddle = last + 1 - ornament->width() / 2;
   for (const int side : {-1, 1}) {
-    auto& line = make<runtime::Container>();
-    line.y = bandY + side * bandHeight / 2;
-    line.scaleY = -side;
-    const auto add = [&](double from, double to) -> runtime::Image& {
-      const runtime::Rectangle part{from, 0, to - from, ornament->height()};
-      return line.make<runtime::Image>(std::make_shared<runtime::Texture>(*ornament, part)).center();
+    auto& edge = make<runtime::Container>();
+    edge.y = bandY + side * bandHeight / 2;
+    edge.scaleY = -side;
+    const auto addColumns = [&](double from, double to) -> runtime::Image& {
+      const runtime::Rectangle part{from, 0, to + 1 - from, ornament->height()};
+      return edge.make<runtime::Image>(std::make_shared<runtime::Texture>(*ornament, part)).center();
     };
-    const double end = ornament->width() - bar, half = end - ornament->width() / 2;
-    add(bar, end);
-    for (const int way : {-1, 1}) {
-      auto& reach = way < 0 ? add(bar, bar + 1) : add(end - 1, end);
-      reach.setWidth(width / 2 - half);
-      reach.x = way * (width / 2 + half) / 2;
+    addColumns(first, last);
+    for (const int direction : {-1, 1}) {
+      const double column = direction < 0 ? first : last;
+      auto& extension = addColumns(column, column);
+      extension.setWidth(bandWidth / 2 - halfMiddle);
+      extension.x = direction * (bandWidth / 2 + halfMiddle) / 2;
     }
   }
 }
 
 void UINextTurnMessage::Removed() {
-  hold_.cancel();
+  stay_.cancel();
   shown_.drop();
-  turn_ = phase_ = nullptr;
+  turnText_ = phaseText_ = nullptr;
   UIComponent::Removed();
 }
 
 void UINextTurnMessage::Show(const std::string& turnText, const std::string& phaseText, runtime::Rgb color,
                              double milliseconds, Done shown) {
-  if (!turn_) return shown.drop();
-  shown_.drop();
+  const bool isAdded = turnText_ != nullptr;
+  if (!isAdded) return shown.drop();
+  shown_.drop();  // of the message that this one replaces
   shown_ = std::move(shown);
-  turn_->setText(turnText);
-  turn_->setColor(color);
-  turn_->setPosition({-messageWidth / 2, phaseText.empty() ? onlyLineY : turnY});
-  phase_->setText(phaseText);
-  shows_ = true;
-  hold_ = runtime::DelayedCall(game.timers, milliseconds, [] {});
+  turnText_->setText(turnText);
+  turnText_->setColor(color);
+  turnText_->setPosition({-messageWidth / 2, phaseText.empty() ? onlyLineY : turnY});
+  phaseText_->setText(phaseText);
+  isShowing_ = true;
+  stay_ = runtime::DelayedCall(game.timers, milliseconds, [] {});
   StageResized();
   scaleX = widestStretch * game.screenScaleFactor;
   alpha = 0;
@@ -92,21 +97,31 @@ void UINextTurnMessage::Show(const std::string& turnText, const std::string& pha
 }
 
 void UINextTurnMessage::Update(double seconds) {
-  if (!game.mode->isStarted || !shows_) return;
-  const double step = std::min(1.0, sweep * seconds);
-  if (hold_.pending()) {
-    scaleX += (game.screenScaleFactor - scaleX) * step;
-    if (scaleX <= game.screenScaleFactor + 0.01) scaleX = game.screenScaleFactor;
-    alpha = scaleX == game.screenScaleFactor ? 1 : std::max(0.0, 1 - 0.1 * scaleX);
-    return;
+  if (!game.mode->isStarted || !isShowing_) return;
+  const double share = std::min(1.0, sweepRate * seconds);
+  if (stay_.pending()) {
+    SweepIn(share);
+  } else {
+    SweepOut(share);
   }
-  scaleX += (widestStretch + 1 - scaleX) * step;
+}
+
+void UINextTurnMessage::SweepIn(double share) {
+  const double finalScale = game.screenScaleFactor;
+  scaleX += (finalScale - scaleX) * share;
+  if (scaleX <= finalScale + 0.01) scaleX = finalScale;
+  alpha = scaleX == finalScale ? 1 : std::max(0.0, 1 - 0.1 * scaleX);
+}
+
+void UINextTurnMessage::SweepOut(double share) {
+  scaleX += (widestStretch + 1 - scaleX) * share;
   alpha = std::max(0.0, 1 - 0.1 * scaleX);
   if (scaleX < widestStretch) return;
-  shows_ = false;
+  isShowing_ = false;
   visible = false;
   setUpdatable(false);
-  std::exchange(shown_, {})();
+  const Done shown = std::exchange(shown_, {});
+  shown();
 }
 
 void UINextTurnMessage::StageResized() {

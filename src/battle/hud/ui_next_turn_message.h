@@ -16,7 +16,7 @@ class UINextTurnMessage : public UIComponent {
   // Calls `shown` when the message has disappeared, unless another message replaces it before.
   void Show(const std::string& turnText, const std::string& phaseText, runtime::Rgb color,
             double milliseconds, Done shown);
-  bool isShowing() const { return shows_; }
+  bool isShowing() const { return isShowing_; }
 
   void Added() override;
   void Removed() override;
@@ -24,13 +24,15 @@ class UINextTurnMessage : public UIComponent {
   void StageResized() override;
 
  private:
-  void AddEdges(const runtime::TexturePtr& ornament, double width);
+  void AddEdges(const runtime::TexturePtr& ornament, double bandWidth);
+  void SweepIn(double share);
+  void SweepOut(double share);
 
-  runtime::TextField* turn_ = nullptr;
-  runtime::TextField* phase_ = nullptr;
-  runtime::DelayedCall hold_;
+  runtime::TextField* turnText_ = nullptr;
+  runtime::TextField* phaseText_ = nullptr;
+  runtime::DelayedCall stay_;  // pending until the message has to disappear; calls nothing
   Done shown_;
-  bool shows_ = false;
+  bool isShowing_ = false;
 };
 
 }  // namespace battle

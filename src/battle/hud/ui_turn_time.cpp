@@ -31,36 +31,44 @@ UITurnTime::UITurnTime(Game& game, double x, double y)
 
 void UITurnTime::Added() {
   UIComponent::Added();
-  for (int team = 0; team < 2; ++team) {
-    const double outwards = team == 0 ? -1 : 1;
-    Side& side = sides_[team];
-    const auto add = [&](const char* picture, double x, double y) {
-      auto& image = make<runtime::Image>(game.texture(picture));
-      image.scaleX = outwards;
-      image.x = outwards * x;
-      image.y = y;
-      return &image;
-    };
-    add("turnBarPlask", 0, plateY);
-    side.bar = add("turnBar", 0, barY);
-    side.bar->tint = sideColours[team];
-    side.bar->visible = false;
-    side.glow = add(team == 0 ? "hp_glow_inc" : "hp_glow_dec", 0, middleY);
-    side.glow->center();
-    side.glow->alpha = 0;
-    side.glow->blendMode = runtime::BlendMode::add;
-    for (std::size_t phase = 0; phase < side.lamps.size(); ++phase) {
-      const double place = firstLampX + lampPitch * static_cast<double>(phase);
-      add("phase_buble_off", place, lampY)->alpha = 0.75;
-      side.lamps[phase] = add("phase_buble", place, lampY);
-      side.lamps[phase]->alpha = 0;
-    }
+  AddSide(0);
+  AddSide(1);
+  AddTime();
+}
+
+// Adds a bar and three lamps, which extend from the middle to the player's or the opponent's side.
+void UITurnTime::AddSide(int team) {
+  const double direction = team == 0 ? -1 : 1;
+  const auto add = [&](const char* picture, double distance, double y) {
+    auto& image = make<runtime::Image>(game.texture(picture));
+    image.scaleX = direction;
+    image.x = direction * distance;
+    image.y = y;
+    return &image;
+  };
+  Side& side = sides_[team];
+  add("turnBarPlask", 0, plateY);
+  side.bar = add("turnBar", 0, barY);
+  side.bar->tint = sideColours[team];
+  side.bar->visible = false;
+  side.glow = add(team == 0 ? "hp_glow_inc" : "hp_glow_dec", 0, middleY);
+  side.glow->center();
+  side.glow->alpha = 0;
+  side.glow->blendMode = runtime::BlendMode::add;
+  for (std::size_t phase = 0; phase < side.lamps.size(); ++phase) {
+    const double distance = firstLampX + lampPitch * static_cast<double>(phase);
+    add("phase_buble_off", distance, lampY)->alpha = 0.75;
+    side.lamps[phase] = add("phase_buble", distance, lampY);
+    side.lamps[phase]->alpha = 0;
   }
-  auto& field = make<runtime::Image>(game.texture("timer_field"));
-  field.x = -field.width() / 2;
-  text_ = &AddText("", runtime::TextField::Style::centered(25, timeWidth, timeHeight));
-  text_->x = -timeWidth / 2;
-  text_->setText("00:00");
+}
+
+void UITurnTime::AddTime() {
+  auto& background = make<runtime::Image>(game.texture("timer_field"));
+  background.x = -background.width() / 2;
+  timeText_ = &AddText("", runtime::TextField::Style::centered(25, timeWidth, timeHeight));
+  timeText_->x = -timeWidth / 2;
+  timeText_->setText("00:00");
   circle_ = &make<runtime::Image>(game.texture("timer_circle")).center();
   circle_->y = middleY;
   circle_->visible = false;
@@ -70,50 +78,61 @@ void UITurnTime::Removed() {
   turnTimer.stop();
   timeIsUp_.drop();
   sides_ = {};
-  text_ = nullptr;
+  timeText_ = nullptr;
   circle_ = nullptr;
   UIComponent::Removed();
 }
 
 void UITurnTime::Start(Done timeIsUp) {
-  if (!text_) return timeIsUp.drop();
+  const bool isAdded = timeText_ != nullptr;
+  if (!isAdded) return timeIsUp.drop();
   timeIsUp_.drop();
   timeIsUp_ = std::move(timeIsUp);
-  maximum_ = remaining_ = static_cast<int>(game.session.turn_timeout);
+  secondsAtStart_ = static_cast<int>(game.session.turn_timeout);
+  secondsLeft_ = secondsAtStart_;
   startedAt_ = game.application.clock->milliseconds();
-  turnTimer.repeatCount = maximum_;
+  turnTimer.repeatCount = secondsAtStart_;
   turnTimer.reset();
-  if (maximum_ > 0) turnTimer.start();
+  if (secondsAtStart_ > 0) turnTimer.start();
 
-  const int mover = game.mode->isPlayerTurn ? 0 : 1;
+  ShowWhoseTurnItIs();
+  timeText_->alpha = 1;
+  isTimeFading_ = true;
+  circle_->visible = false;
+  Tick();
+}
+
+int UITurnTime::movingTeam() const { return game.mode->isPlayerTurn ? 0 : 1; }
+
+// Shows the full bar of the side whose turn it is, and lights a lamp for each of its phases so far.
+void UITurnTime::ShowWhoseTurnItIs() {
   for (int team = 0; team < 2; ++team) {
     Side& side = sides_[team];
-    side.bar->visible = team == mover;
+    const bool isMoving = team == movingTeam();
+    side.bar->visible = isMoving;
     side.bar->scaleX = team == 0 ? -1 : 1;
     side.glow->alpha = 0;
-    side.lit = team == mover ? std::clamp(game.mode->phase, 1, 3) : 0;
-    if (side.lit == 0) {
+    if (isMoving) {
+      side.litLamps = std::clamp(game.mode->phase, 1, 3);  // Update lights them gradually
+    } else {
+      side.litLamps = 0;
       for (runtime::Image* lamp : side.lamps) lamp->alpha = 0;
     }
   }
-  text_->alpha = 1;
-  fades_ = true;
-  circle_->visible = false;
-  Tick();
 }
 
 void UITurnTime::Stop() {
   turnTimer.stop();
   timeIsUp_.drop();
-  if (!text_) return;
-  text_->setText("");
+  if (!timeText_) return;
+  timeText_->setText("");
   circle_->visible = !game.mode->isEnded;
   for (Side& side : sides_) side.glow->alpha = 0;
 }
 
 void UITurnTime::Pause() {
   turnTimer.stop();
-  maximum_ = remaining_;
+  secondsAtStart_ = secondsLeft_;  // for Resume
 }
 
 void UITurnTime::Resume() {
@@ -122,40 +141,54 @@ void UITurnTime::Resume() {
 }
 
 void UITurnTime::Tick() {
-  const double elapsed = game.application.clock->milliseconds() - startedAt_;
-  remaining_ = std::max(0, static_cast<int>(std::floor(maximum_ - elapsed / 1000 + 0.5)));
+  const double elapsedSeconds = (game.application.clock->milliseconds() - startedAt_) / 1000;
+  secondsLeft_ = std::max(0, static_cast<int>(std::floor(secondsAtStart_ - elapsedSeconds + 0.5)));
   const auto twoDigits = [](int number) { return (number < 10 ? "0" : "") + std::to_string(number); };
-  text_->setText(twoDigits(remaining_ / 60 % 60) + ":" + twoDigits(remaining_ % 60));
+  timeText_->setText(twoDigits(secondsLeft_ / 60 % 60) + ":" + twoDigits(secondsLeft_ % 60));
 
-  if (maximum_ == 0 || (remaining_ > 0 && !game.mode->isEnded)) return;
-  const Done timeIsUp = std::exchange(timeIsUp_, {});
+  const bool isLimited = secondsAtStart_ != 0;
+  const bool isOver = secondsLeft_ == 0 || game.mode->isEnded;
+  if (!isLimited || !isOver) return;
+  const Done timeIsUp = std::exchange(timeIsUp_, {});  // taken first, because Stop drops it
   Stop();
   timeIsUp();
 }
 
 void UITurnTime::Update(double seconds) {
-  if (!text_) return;
+  if (!timeText_) return;
   if (circle_->visible) circle_->rotation += 5 * seconds;
   for (Side& side : sides_) {
-    for (int i = 0; i < side.lit; ++i) {
+    for (int i = 0; i < side.litLamps; ++i) {
       side.lamps[i]->alpha = std::min(1.0, side.lamps[i]->alpha + lighting * seconds);
     }
   }
   if (!turnTimer.running()) return;
-  if (remaining_ <= blinkFrom) {
-    text_->alpha = std::clamp(text_->alpha + (fades_ ? -2 : 2) * seconds, 0.0, 1.0);
-    if (text_->alpha == 0 || text_->alpha == 1) fades_ = text_->alpha == 1;
-  }
-  Shrink(seconds);
+  if (secondsLeft_ <= blinkFrom) BlinkTime(seconds);
+  ShrinkBar(seconds);
 }
 
-void UITurnTime::Shrink(double seconds) {
-  const int mover = game.mode->isPlayerTurn ? 0 : 1;
-  const Side& side = sides_[mover];
-  const double left = share() * (1 - barRest), length = std::abs(side.bar->scaleX);
-  side.bar->scaleX = (mover == 0 ? -1 : 1) * (length + (left + barRest - length) * std::min(1.0, seconds));
-  side.glow->x = side.bar->x + side.bar->scaleX * (side.bar->texture ? side.bar->texture->width() : 0);
-  side.glow->alpha = game.random.RandomNumber(1 - left, 0.75 - 0.75 * left);
+void UITurnTime::BlinkTime(double seconds) {
+  const double change = isTimeFading_ ? -2 * seconds : 2 * seconds;
+  timeText_->alpha = std::clamp(timeText_->alpha + change, 0.0, 1.0);
+  if (timeText_->alpha == 0) isTimeFading_ = false;
+  if (timeText_->alpha == 1) isTimeFading_ = true;
+}
+
+void UITurnTime::ShrinkBar(double seconds) {
+  const int team = movingTeam();
+  const Side& side = sides_[team];
+  const double shareLeft = secondsAtStart_ > 0 ? double(secondsLeft_) / secondsAtStart_ : 0;
+  const double shrinkingPart = shareLeft * (1 - barRest);
+  const double targetLength = shrinkingPart + barRest;
+  const double oldLength = std::abs(side.bar->scaleX);
+  const double length = oldLength + (targetLength - oldLength) * std::min(1.0, seconds);
+  side.bar->scaleX = team == 0 ? -length : length;
+
+  // The glow at the bar's end flickers, and gets brighter as the time runs out.
+  const double barWidth = side.bar->texture ? side.bar->texture->width() : 0;
+  side.glow->x = side.bar->x + side.bar->scaleX * barWidth;
+  const double brightest = 1 - shrinkingPart, darkest = 0.75 - 0.75 * shrinkingPart;
+  side.glow->alpha = game.random.RandomNumber(brightest, darkest);
 }
 
 }  // namespace battle

@@ -23,22 +23,27 @@ class UITurnTime : public UIComponent {
   void Update(double seconds) override;
 
  private:
+  void AddSide(int team);
+  void AddTime();
+  void ShowWhoseTurnItIs();
   void Tick();
-  void Shrink(double seconds);  // shortens the bar of the side whose turn it is
-  double share() const { return maximum_ > 0 ? double(remaining_) / maximum_ : 0; }
+  void BlinkTime(double seconds);
+  void ShrinkBar(double seconds);  // shortens the bar of the side whose turn it is
+  int movingTeam() const;
 
   struct Side {
     runtime::Image* bar = nullptr;
-    runtime::Image* glow = nullptr;
-    std::array<runtime::Image*, 3> lamps{};
-    int lit = 0;
+    runtime::Image* glow = nullptr;          // at the end of the bar
+    std::array<runtime::Image*, 3> lamps{};  // one for each phase
+    int litLamps = 0;
   };
-  std::array<Side, 2> sides_;
-  runtime::TextField* text_ = nullptr;
+  std::array<Side, 2> sides_;  // by team
+  runtime::TextField* timeText_ = nullptr;
   runtime::Image* circle_ = nullptr;  // rotates while the clock is stopped
-  double startedAt_ = 0;
-  int maximum_ = 0, remaining_ = 0;
-  bool fades_ = true;
+  double startedAt_ = 0;              // milliseconds; the time of the last Start or Resume
+  int secondsAtStart_ = 0;            // seconds left at that time; 0 if the turn isn't limited
+  int secondsLeft_ = 0;
+  bool isTimeFading_ = true;  // false while the blinking time gets brighter
   Done timeIsUp_;
 };
 

@@ -30,14 +30,17 @@ class CardPlaque : public PanelWindow {
   virtual void Hidden() = 0;
 
   static constexpr double pictureX = -205.2;
-  CardFace* picture_ = nullptr;  // drawn over the panel
+  CardFace* picture_ = nullptr;  // of the card, drawn over the panel; null while there is none
 
  private:
-  void AddTexts(const CardInfo& info, bool isSkilled);
+  void AddHeading(const CardInfo& info, bool isSkilled);
+  void AddElementSign(const CardInfo& info);
+  void AddRuleAndJoke(const CardInfo& info, bool isSkilled);
+  void AddSkillPicture(const CardInfo& info);
 
-  runtime::Container* texts_ = nullptr;  // texts about the card that is shown
-  runtime::Container* pictures_ = nullptr;
-  double fading_ = 0;  // 1 while fading in, -1 while fading out
+  runtime::Container* texts_ = nullptr;         // texts about the card that is shown
+  runtime::Container* pictureLayer_ = nullptr;  // contains `picture_`
+  bool isFadingIn_ = false;                     // false while fading out
 };
 
 class WindowCardDescription : public CardPlaque {
@@ -55,7 +58,9 @@ class WindowCardDescription : public CardPlaque {
   void Shown() override { openingComplete = true; }
   void Hidden() override;
 
-  bool isFlying_ = false;
+  void FlyToPlace(double seconds);
+
+  bool isPictureFlying_ = false;
 };
 
 // Describes a card of the log. Close only hides this window, so that it can show the next card.
@@ -73,9 +78,9 @@ class WindowCardLogDescription : public CardPlaque {
 
  private:
   void Hidden() override;
-  void TakeTouches(bool takes);
+  void SetTouchable(bool isTouchable);
 
-  UIButton* close_ = nullptr;
+  UIButton* closeButton_ = nullptr;
 };
 
 }  // namespace battle

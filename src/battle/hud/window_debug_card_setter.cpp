@@ -24,14 +24,16 @@ constexpr double tapTolerance = 10;  // pixels that a finger may move during a t
 
 Corners raisedCorners(const CardInfo& info, int level) {
   Corners corners = info.params;
-  for (int& corner : corners) corner = corner == 0 ? 0 : std::max(0, corner + level);
+  for (int& corner : corners) {
+    if (corner != 0) corner = std::max(0, corner + level);
+  }
   return corners;
 }
 
 }  // namespace
 
 CardObject* replaceCard(UICardsHub& hand, CardObject& old, const CardInfo& info, int level, bool isSkilled) {
-  hand.currentSelected = &old;
+  hand.currentSelected = &old;  // which AddCard removes
   CardObject* card = hand.AddCard(&info, {.removeCurrentSelected = true});
   old.isReplacing = false;
   hand.game.scene.Remove(&old);
@@ -41,7 +43,8 @@ CardObject* replaceCard(UICardsHub& hand, CardObject& old, const CardInfo& info,
     unit->level = level + 1;
     unit->UpdateParamsTexts();
   }
-  if (!isSkilled || info.id == CardInfo::ID_DEBUFF || info.id == CardInfo::ID_WEAPON) return card;
+  const bool canBeSkilled = info.id == CardInfo::ID_FIGHTER || info.id == CardInfo::ID_SPECIAL;
+  if (!isSkilled || !canBeSkilled) return card;
   card->isSkilled = true;
   if (auto* special = dynamic_cast<CardObjectSpecial*>(card)) special->CreateBlackFrame();
   card->CreateSkilledImages();
@@ -57,22 +60,23 @@ void WindowDebugCardSetter::Added() {
   Window::Added();
   game.gui.CloseWindowsForMessageBox(this);
   if (game.gui.turnTime) game.gui.turnTime->Pause();
-  auto& ground = make<runtime::Image>(game.texture("hud_elements_health_" + std::to_string(team_)));
-  ground.smoothing = false;
-  ground.alpha = 0.5;
-  tiles_ = Add(game.make<UIComponent>());
+  // The background has the colour of the side.
+  auto& background = make<runtime::Image>(game.texture("hud_elements_health_" + std::to_string(team_)));
+  background.smoothing = false;
+  background.alpha = 0.5;
+  tileLayer_ = Add(game.make<UIComponent>());
 
-  const auto add = [this](double y, const char* label, std::function<void()> press) {
+  const auto addButton = [this](double y, const char* label, std::function<void()> press) {
     auto* button = game.make<DebugButton>(runtime::Point{60, y}, DebugButton::plate(100, 25), label, 20,
                                           std::move(press));
     Add(button);
   };
   const Cards& cards = game.cards;
-  add(100, "UNITS", [this, &cards] { ShowSection(cards.CARDS_UNITS); });
-  add(130, "SPELLS", [this, &cards] { ShowSection(cards.CARDS_DEBUFFS); });
-  add(160, "WEAPONS", [this, &cards] { ShowSection(cards.CARDS_WEAPONS); });
-  add(190, "SPECIALS", [this, &cards] { ShowSection(cards.CARDS_SPECIALS); });
-  add(Game::screenBaseHeight - 20, "CLOSE", [this] {
+  addButton(100, "UNITS", [this, &cards] { ShowSection(cards.CARDS_UNITS); });
+  addButton(130, "SPELLS", [this, &cards] { ShowSection(cards.CARDS_DEBUFFS); });
+  addButton(160, "WEAPONS", [this, &cards] { ShowSection(cards.CARDS_WEAPONS); });
+  addButton(190, "SPECIALS", [this, &cards] { ShowSection(cards.CARDS_SPECIALS); });
+  addButton(Game::screenBaseHeight - 20, "CLOSE", [this] {
     if (game.gui.turnTime) game.gui.turnTime->Resume();
     game.gui.CloseWindow(this);
   });
@@ -81,65 +85,69 @@ void WindowDebugCardSetter::Added() {
 }
 
 void WindowDebugCardSetter::Removed() {
-  shown_.clear();
-  tiles_ = nullptr;
+  tiles_.clear();
+  tileLayer_ = nullptr;
   Window::Removed();
 }
 
 void WindowDebugCardSetter::StageResized() {
   setScale(game.screenScaleFactor);
   if (numChildren() == 0) return;
-  runtime::DisplayObject& ground = childAt(0);
-  ground.setPosition({-10, -10});
-  ground.setWidth(game.screenWidth / scaleX + 20);
-  ground.setHeight(game.screenHeight / scaleY + 20);
+  constexpr double margin = 10;
+  runtime::DisplayObject& background = childAt(0);
+  background.setPosition({-margin, -margin});
+  background.setWidth(game.screenWidth / scaleX + 2 * margin);
+  background.setHeight(game.screenHeight / scaleY + 2 * margin);
 }
 
 // Tiles
 
 void WindowDebugCardSetter::ShowSection(const std::vector<const CardInfo*>& cards) {
-  while (!shown_.empty()) {
-    tiles_->Remove(shown_.back()->button);
-    shown_.pop_back();
+  while (!tiles_.empty()) {
+    tileLayer_->Remove(tiles_.back()->button);
+    tiles_.pop_back();
   }
-  tiles_->y = 0;
+  tileLayer_->y = 0;
   for (std::size_t i = 0; i < cards.size(); ++i) {
     AddTile(*cards[i], {375 + tilePitch * (i % columns), 200 + tilePitch * (i / columns)});
   }
 }
 
 void WindowDebugCardSetter::AddTile(const CardInfo& info, runtime::Point place) {
-  Tile& tile = *shown_.emplace_back(std::make_unique<Tile>());
+  Tile& tile = *tiles_.emplace_back(std::make_unique<Tile>());
   tile.info = &info;
   tile.values = info.params;
   tile.button = game.make<UIButton>(place.x, place.y);
   tile.button->isMorvShape = true;
   tile.button->setScale(0.5);
   tile.button->callback = [this, &tile] { Pick(tile); };
-  tiles_->Add(tile.button);
+  tileLayer_->Add(tile.button);
   Draw(tile);
+  AddTileButtons(tile);
+}
 
+void WindowDebugCardSetter::AddTileButtons(Tile& tile) {
   const auto add = [&](runtime::Point at, int width, const char* label, std::function<void()> press) {
     auto* button = game.make<DebugButton>(at, DebugButton::plate(width, 40), label, 30, std::move(press));
     button->alpha = 0.75;
     tile.button->Add(button);
   };
-  const bool isUnit = info.id == CardInfo::ID_FIGHTER;
-  if (isUnit) {
-    add({-130, -130}, 40, "-", [this, &tile] { Raise(tile, -1); });
-    add({130, -130}, 40, "+", [this, &tile] { Raise(tile, 1); });
-  }
-  if (isUnit ? !info.skillText.empty() : info.id == CardInfo::ID_SPECIAL) {
-    add({0, 130}, 240, isUnit ? "TOGGLE SKILL" : "TOGGLE BLACK", [this, &tile] {
-      tile.isSkilled = !tile.isSkilled;
-      Draw(tile);
-    });
+  const auto toggleSkilled = [this, &tile] {
+    tile.isSkilled = !tile.isSkilled;
+    Draw(tile);
+  };
+  if (tile.info->id == CardInfo::ID_FIGHTER) {
+    add({-130, -130}, 40, "-", [this, &tile] { ChangeLevel(tile, -1); });
+    add({130, -130}, 40, "+", [this, &tile] { ChangeLevel(tile, 1); });
+    if (!tile.info->skillText.empty()) add({0, 130}, 240, "TOGGLE SKILL", toggleSkilled);
+  } else if (tile.info->id == CardInfo::ID_SPECIAL) {
+    add({0, 130}, 240, "TOGGLE BLACK", toggleSkilled);
   }
 }
 
 // The card's face is drawn behind the tile's buttons.
 void WindowDebugCardSetter::Draw(const Tile& tile) {
-  if (auto* last = tile.button->childByName("face")) last->removeFromParent();
+  if (auto* oldPicture = tile.button->childByName("face")) oldPicture->removeFromParent();
   auto picture = std::make_shared<runtime::Container>();
   picture->name = "face";
   tile.button->addChildAt(picture, 0);
@@ -147,16 +155,18 @@ void WindowDebugCardSetter::Draw(const Tile& tile) {
   if (tile.info->id == CardInfo::ID_FIGHTER) face.tintFrame(game.colorOfElement(tile.info->element));
   if (tile.isSkilled) face.showSkilled();
   face.showValues(tile.values);
-  const auto& images = game.session.cardImages;  // contains all cards; the atlas only has those of the decks
-  if (const auto image = images.find(tile.info->name); !face.portrait.texture && image != images.end()) {
-    face.portrait.texture = std::make_shared<runtime::Texture>(image->second);
+  // The atlas only has the portraits of cards in the decks; the session has all.
+  const auto& portraits = game.session.cardImages;
+  const auto portrait = portraits.find(tile.info->name);
+  if (!face.portrait.texture && portrait != portraits.end()) {
+    face.portrait.texture = std::make_shared<runtime::Texture>(portrait->second);
     face.portrait.center();
   }
-  auto& name = AddText(runtime::toUpper(tile.info->name), {.size = 36}, picture.get());
-  name.setPosition({-name.width() / 2, -205});
+  auto& label = AddText(runtime::toUpper(tile.info->name), {.size = 36}, picture.get());
+  label.setPosition({-label.width() / 2, -205});
 }
 
-void WindowDebugCardSetter::Raise(Tile& tile, int by) {
+void WindowDebugCardSetter::ChangeLevel(Tile& tile, int by) {
   tile.level += by;
   tile.values = raisedCorners(*tile.info, tile.level);
   Draw(tile);
@@ -164,28 +174,35 @@ void WindowDebugCardSetter::Raise(Tile& tile, int by) {
 
 void WindowDebugCardSetter::Pick(const Tile& tile) {
   UICardsHub* hand = game.gui.hub(team_);
-  if (scrolled_ > tapTolerance || !hand || !hand->currentSelected) return;
-  const int place = hand->currentSelected->inHubID;
+  const bool wasScrolling = scrolledDistance_ > tapTolerance;
+  if (wasScrolling || !hand || !hand->currentSelected) return;
+  const int handIndex = hand->currentSelected->inHubID;
   replaceCard(*hand, *hand->currentSelected, *tile.info, tile.level, tile.isSkilled);
   if (!game.sendToPeer) return;
+  // The other battle of the harness has to replace the same card.
   game.sendToPeer(
       runtime::join({"COMMAND", "DEBUGCARD", tile.info->name, std::to_string(team_),
-                     std::to_string(tile.level), tile.isSkilled ? "1" : "0", std::to_string(place)},
+                     std::to_string(tile.level), tile.isSkilled ? "1" : "0", std::to_string(handIndex)},
                     "*"));
 }
 
+// Scrolls the tiles while the pointer is dragged.
 void WindowDebugCardSetter::Update(double) {
   const int y = game.input.mouseY;
   if (game.input.mousePressed) {
-    scrolled_ = 0;
-    lastY_ = y;
+    scrolledDistance_ = 0;
+    previousY_ = y;
   }
-  const double way = (y - std::exchange(lastY_, y)) / scaleY;
-  if (!game.input.mouseDown || way == 0 || shown_.empty()) return;
-  scrolled_ += std::abs(way);
-  const double height = tiles_->getBounds(tiles_).bottom();
-  tiles_->y = std::clamp(tiles_->y + way, std::min(0.0, tilePitch - height),
-                         std::max(0.0, game.screenHeight / scaleY - 2 * tilePitch));
+  const double movement = (y - previousY_) / scaleY;
+  previousY_ = y;
+  if (!game.input.mouseDown || movement == 0 || tiles_.empty()) return;
+  scrolledDistance_ += std::abs(movement);
+
+  // At least one row of tiles stays on the screen.
+  const double tilesBottom = tileLayer_->getBounds(tileLayer_).bottom();
+  const double highest = std::min(0.0, tilePitch - tilesBottom);
+  const double lowest = std::max(0.0, game.screenHeight / scaleY - 2 * tilePitch);
+  tileLayer_->y = std::clamp(tileLayer_->y + movement, highest, lowest);
 }
 
 }  // namespace battle

@@ -32,15 +32,16 @@ class WindowDebugCardSetter : public Window {
   };
   void ShowSection(const std::vector<const CardInfo*>& cards);
   void AddTile(const CardInfo& info, runtime::Point place);
+  void AddTileButtons(Tile& tile);
   void Draw(const Tile& tile);
-  void Raise(Tile& tile, int by);
-  void Pick(const Tile& tile);
+  void ChangeLevel(Tile& tile, int by);
+  void Pick(const Tile& tile);  // puts the card into the hand, in place of the selected one
 
   const int team_;
-  UIComponent* tiles_ = nullptr;
-  std::vector<std::unique_ptr<Tile>> shown_;
-  double scrolled_ = 0;  // distance scrolled since the press began
-  int lastY_ = 0;        // the pointer's last y
+  UIComponent* tileLayer_ = nullptr;
+  std::vector<std::unique_ptr<Tile>> tiles_;
+  double scrolledDistance_ = 0;  // since the press began
+  int previousY_ = 0;            // of the pointer
 };
 
 }  // namespace battle

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "battle/colors.h"
 #include "battle/game.h"
 #include "battle/hud/gui.h"
 #include "battle/hud/taps.h"
@@ -18,19 +17,25 @@ constexpr double bodyWidth = 800, bodyHeight = 250, headerY = -185, buttonY = 19
 constexpr double plaskWidth = 680, plaskHeight = 215, plaskTextSize = 32;
 constexpr double betweenCracks = 225;      // maximum title width in the header of a defeat
 constexpr double autoclosingDelay = 5000;  // milliseconds
+constexpr int buttonsDelayOfAutoclosing = 600;
 
 enum class Header { plain, victory, defeat };
 
-Header headerOf(const Game& game, const std::string& type) {
+bool isDefeat(const Game& game) {
+  using namespace bridge::result;
+  const std::string& result = game.mode->battleResult;
+  if (!game.versusAI()) return result == DEFEAT || result == AFK;
+  if (game.mode->posesAsPlayer()) return result == DEFEAT;
+  return result == DRAW;  // set when the player is about to surrender
+}
+
+Header headerOf(const Game& game, const std::string& titleType) {
   using namespace bridge::result;
   const std::string& result = game.mode->battleResult;
   if (game.traits().has(REPLAYED)) return Header::plain;
-  if (type == DEFEAT || type == AFK) return Header::defeat;
+  if (titleType == DEFEAT || titleType == AFK) return Header::defeat;
   if (result == VICTORY || result == ENEMY_AFK) return Header::victory;
-  const bool isDefeat = !game.versusAI()             ? result == DEFEAT || result == AFK
-                        : game.mode->posesAsPlayer() ? result == DEFEAT
-                                                     : result == DRAW;
-  return isDefeat ? Header::defeat : Header::plain;
+  return isDefeat(game) ? Header::defeat : Header::plain;
 }
 
 }  // namespace
@@ -52,7 +57,8 @@ void WindowPlask::Added() {
 
   AddButtons();
   // A battle may end while the player is still tapping the board, so the buttons appear after a delay.
-  if (const int delay = settings.useAutoclosing ? 600 : settings.buttonsBlockDelay; delay > 0) {
+  const int delay = settings.useAutoclosing ? buttonsDelayOfAutoclosing : settings.buttonsBlockDelay;
+  if (delay > 0) {
     ShowButtons(false);
     buttonsDelay_ = runtime::DelayedCall(game.timers, delay, [this] { ShowButtons(true); });
   }
@@ -75,7 +81,9 @@ void WindowPlask::AddHeader() {
     case Header::plain:
       AddImage("msgbox_header_pad3", 0, headerY);
   }
-  AddTitle(settings.titleText, headerY, 40, white, panel_, header == Header::defeat ? betweenCracks : 340);
+  PanelWindow::TitleStyle style{.y = headerY};
+  if (header == Header::defeat) style.maximumWidth = betweenCracks;
+  AddTitle(settings.titleText, style);
 }
 
 void WindowPlask::AddGlow() {
@@ -90,21 +98,21 @@ void WindowPlask::AddGlow() {
 void WindowPlask::AddButtons() {
   if (settings.isInfoPlask) {
     const double y = settings.titleType == "waiting" ? buttonY + 30 : buttonY;
-    buttons_ = {AddCloseButton([this] { Close(); }, y,
-                               settings.isExitButton ? TextBank::EXIT_TITLE : TextBank::CLOSE)};
-    return;
+    const char* word = settings.isExitButton ? TextBank::EXIT_TITLE : TextBank::CLOSE;
+    buttons_ = {AddCloseButton([this] { Close(); }, y, word)};
+  } else {
+    AddAnswer(-130, 0x00FF00, TextBank::YES, [this] { Confirm(); });
+    AddAnswer(130, 0xFF0000, TextBank::NO, [this] { Close(); });
   }
-  const auto addAnswer = [this](double x, runtime::Rgb color, const char* word,
-                                void (WindowPlask::*answer)()) {
-    auto* button = game.make<UIButtonVariantA>(x, buttonY);
-    button->buttonColor = color;
-    button->buttonText = game.Text(word);
-    button->setScale(0.5);
-    button->callback = [this, answer] { (this->*answer)(); };
-    buttons_.push_back(AddButton(button));
-  };
-  addAnswer(-130, 0x00FF00, TextBank::YES, &WindowPlask::Confirm);
-  addAnswer(130, 0xFF0000, TextBank::NO, &WindowPlask::Close);
+}
+
+void WindowPlask::AddAnswer(double x, runtime::Rgb color, const char* word, std::function<void()> choose) {
+  auto* button = game.make<UIButtonVariantA>(x, buttonY);
+  button->buttonColor = color;
+  button->buttonText = game.Text(word);
+  button->setScale(0.5);
+  button->callback = std::move(choose);
+  buttons_.push_back(AddButton(button));
 }
 
 void WindowPlask::ShowButtons(bool visible) {
@@ -117,9 +125,10 @@ void WindowPlask::ShowButtons(bool visible) {
 void WindowPlask::ShowNewestOnly() {
   const auto boxes = game.gui.GetWindows<WindowPlask>();
   for (WindowPlask* box : boxes) {
-    box->visible = box == boxes.back();
-    box->isCollidable = box->visible;
-    for (UIButton* button : box->buttons_) button->isCollidable = box->visible;
+    const bool isNewest = box == boxes.back();
+    box->visible = isNewest;
+    box->isCollidable = isNewest;
+    for (UIButton* button : box->buttons_) button->isCollidable = isNewest;
   }
 }
 
@@ -132,7 +141,8 @@ void WindowPlask::Settled() {
 }
 
 void WindowPlask::Close() {
-  if (isLeaving() || buttonsDelay_.pending()) return;
+  const bool areButtonsBlocked = buttonsDelay_.pending();
+  if (isLeaving() || areButtonsBlocked) return;
   autoclosing_.cancel();
   FlyOut();
   if (settings.cancelCallback) settings.cancelCallback();
@@ -177,22 +187,25 @@ void WindowDarkScreen::StageResized() {
 
 bool WindowDarkScreen::HitTest(int mx, int my) const {
   const auto windows = game.gui.GetWindows<Window>();
-  return std::none_of(windows.begin(), windows.end(), [&](const Window* window) {
-    return window != this && (Taps::FindIn(*window, {double(mx), double(my)}) ||
-                              (window->isCollidable && window->HitTest(mx, my)));
-  });
+  const auto takesTap = [&](const Window* window) {
+    if (window == this) return false;
+    const bool isPartHit = Taps::FindIn(*window, {double(mx), double(my)}) != nullptr;
+    return isPartHit || (window->isCollidable && window->HitTest(mx, my));
+  };
+  return std::none_of(windows.begin(), windows.end(), takesTap);
 }
 
 void WindowDarkScreen::Close() {
-  closing_ = true;
+  isClosing_ = true;
   setUpdatable(true);
 }
 
 void WindowDarkScreen::Update(double seconds) {
-  alpha = std::clamp(alpha + (closing_ ? -brightening : darkening) * seconds, 0.0, 1.0);
-  if (closing_ && alpha == 0) {
+  const double change = isClosing_ ? -brightening : darkening;
+  alpha = std::clamp(alpha + change * seconds, 0.0, 1.0);
+  if (isClosing_ && alpha == 0) {
     game.gui.CloseWindow(this);
-  } else if (!closing_ && alpha == 1) {
+  } else if (!isClosing_ && alpha == 1) {
     setUpdatable(false);
   }
 }

@@ -38,6 +38,7 @@ class WindowPlask : public PanelWindow {
   void AddHeader();
   void AddGlow();  // the glow behind the header of a victory
   void AddButtons();
+  void AddAnswer(double x, runtime::Rgb color, const char* word, std::function<void()> choose);
   void ShowButtons(bool visible);
   void Confirm();
   void Settled() override;
@@ -58,7 +59,7 @@ class WindowDarkScreen : public Window {
   bool HitTest(int mx, int my) const override;  // false where another window takes the tap
 
  private:
-  bool closing_ = false;
+  bool isClosing_ = false;
 };
 
 }  // namespace battle

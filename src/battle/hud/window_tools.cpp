@@ -22,7 +22,7 @@ constexpr double toolPitch = 200;  // distance between buttons
 // Position and height of the text above the Pass button
 constexpr double passTextGap = 80, passTextHeight = 84;
 // How long the text above the Pass button stays in place (seconds), and how fast it rises afterwards
-constexpr double passTextStands = 1, passTextRises = 100;
+constexpr double passTextStay = 1, passTextSpeed = 100;
 
 }  // namespace
 
@@ -32,7 +32,7 @@ WindowTools::WindowTools(Game& game) : Window(game) {}
 
 void WindowTools::Added() {
   Window::Added();
-  fitted_ = game.scene.fitted.add([this] { ResetZoomStep(); });
+  viewFitted_ = game.scene.fitted.add([this] { ResetZoomStep(); });
   const ToolSet tools = game.traits().tools;
   const bool isReplay = tools == ToolSet::replay, isDuel = tools == ToolSet::duel;
   if (tools != ToolSet::trial) {
@@ -40,28 +40,28 @@ void WindowTools::Added() {
     AddTool("ZoomOut", "btn_magnify_b", [this] { Zoom(-1); });
   }
   if (!isReplay) AddTool("Surrender", "btn_surrender", [this] { Surrender(); });
-  AddTool("SoundSwitch", "btn_sound", [this] { SwitchSound(); });
-  if (isDuel && (!game.versusAI() || game.mode->posesAsPlayer())) {
+  AddTool("SoundSwitch", "btn_sound", [this] { ToggleSound(); });
+  const bool opponentSeemsHuman = !game.versusAI() || game.mode->posesAsPlayer();
+  if (isDuel && opponentSeemsHuman) {
     AddTool("Emotions", "btn_emotes", [this] { game.gui.OpenWindow<WindowEmotes>(); });
   }
   if (isDuel) AddTool("Pass", "btn_pass", [this] { game.mode->Pass(); });
-  if (isReplay) {
-    AddTool("Play", "btn_play", [this] { game.mode->NextStep(); });
-    AddTool("Restart", "btn_restart", [this] {
-      Ask("Restart", "defeat", TextBank::RESTART_TITLE, TextBank::RESTART_CONFIRM, [&game = game] {
-        const auto restart = game.restartFunction;
-        game.ClearAll(true);
-        restart();
-      });
-    });
-    AddTool("Exit", "btn_close", [this] { AskToExit(); });
-  }
-  soundOff_ = &button("SoundSwitch")->make<runtime::Image>(game.texture("btn_sound_off")).center();
-  soundOff_->visible = !game.isSoundsOn();
+  if (isReplay) AddReplayTools();
+  soundOffSign_ = &button("SoundSwitch")->make<runtime::Image>(game.texture("btn_sound_off")).center();
+  soundOffSign_->visible = !game.isSoundsOn();
   BlockPass();
   BlockEmotions();
   BlockPlay();
   StageResized();
+}
+
+void WindowTools::AddReplayTools() {
+  AddTool("Play", "btn_play", [this] { game.mode->NextStep(); });
+  AddTool("Restart", "btn_restart", [this] {
+    Ask("Restart", {"defeat", TextBank::RESTART_TITLE, TextBank::RESTART_CONFIRM},
+        [this] { RestartReplay(); });
+  });
+  AddTool("Exit", "btn_close", [this] { AskToExit(); });
 }
 
 void WindowTools::AddTool(const char* name, const char* picture, std::function<void()> press) {
@@ -74,15 +74,16 @@ void WindowTools::AddTool(const char* name, const char* picture, std::function<v
 
 void WindowTools::Removed() {
   buttons_.clear();
-  soundOff_ = passGlow_ = nullptr;
+  soundOffSign_ = passGlow_ = nullptr;
   passText_ = nullptr;
   Window::Removed();
 }
 
 void WindowTools::StageResized() {
   setScale(0.5 * game.screenScaleFactor);
-  pivotX = toolPitch * (buttons_.size() - 1.0) / 2;
-  setPosition({screenCentre().x, double(game.screenHeight) - game.session.safeAreaInsets[3]});
+  pivotX = toolPitch * (buttons_.size() - 1.0) / 2;  // centres the row
+  const auto& [leftInset, topInset, rightInset, bottomInset] = game.session.safeAreaInsets;
+  setPosition({screenCentre().x, double(game.screenHeight) - bottomInset});
   zoomStep_ = 0;
   zoomBase_ = game.scene.zoom;
 }
@@ -137,33 +138,36 @@ void WindowTools::UnblockPass() {
   UIButton* pass = button("Pass");
   if (!pass || game.mode->turnsForPass == 0) return;
   Unblock("Pass");
-  if (!passGlow_) {
-    passGlow_ = &make<runtime::Image>(game.texture("hp_glow_dec")).center();
-    passGlow_->tint = yellow;
-    passGlow_->blendMode = runtime::BlendMode::add;
-    passGlow_->setWidth(2.5 * pass->width());
-    passGlow_->setHeight(2.5 * pass->height());
-    passText_ = &make<runtime::Container>();
-    auto& field = passText_->make<runtime::Image>(game.texture("timer_field")).center();
-    auto& text = AddText(game.Text(TextBank::PASS_ACTIVED), {.size = 50, .color = yellow}, passText_);
-    text.setPosition({-text.width() / 2, -text.height() / 2});
-    field.setWidth(text.width() + 90);
-    field.setHeight(passTextHeight);
-  }
+  if (!passGlow_) AddPassHint(*pass);
   passGlow_->setPosition(pass->position());
   passText_->setPosition({pass->x, pass->y - passTextGap - passTextHeight / 2});
-  passTextStands_ = passTextStands;
+  secondsUntilPassTextRises_ = passTextStay;
   passGlow_->alpha = passText_->alpha = 1;
   passGlow_->visible = passText_->visible = true;
   setUpdatable(true);
 }
 
+void WindowTools::AddPassHint(const UIButton& pass) {
+  passGlow_ = &make<runtime::Image>(game.texture("hp_glow_dec")).center();
+  passGlow_->tint = yellow;
+  passGlow_->blendMode = runtime::BlendMode::add;
+  passGlow_->setWidth(2.5 * pass.width());
+  passGlow_->setHeight(2.5 * pass.height());
+  passText_ = &make<runtime::Container>();
+  auto& background = passText_->make<runtime::Image>(game.texture("timer_field")).center();
+  auto& text = AddText(game.Text(TextBank::PASS_ACTIVED), {.size = 50, .color = yellow}, passText_);
+  text.setPosition({-text.width() / 2, -text.height() / 2});
+  background.setWidth(text.width() + 90);
+  background.setHeight(passTextHeight);
+}
+
+// Moves the hint above the Pass button. It is only called while the hint is visible.
 void WindowTools::Update(double seconds) {
   passGlow_->alpha = std::max(0.0, passGlow_->alpha - 10 * seconds);
   passGlow_->visible = passGlow_->alpha > 0;
-  passTextStands_ -= seconds;
-  if (passTextStands_ > 0) return;
-  passText_->y -= passTextRises * seconds;
+  secondsUntilPassTextRises_ -= seconds;
+  if (secondsUntilPassTextRises_ > 0) return;
+  passText_->y -= passTextSpeed * seconds;
   passText_->alpha = std::max(0.0, passText_->alpha - 2 * seconds);
   passText_->visible = passText_->alpha > 0;
   if (!passText_->visible) setUpdatable(false);
@@ -175,8 +179,16 @@ void WindowTools::Zoom(int direction) {
   zoomStep_ += direction;
   game.scene.ZoomTo(zoomBase_ * std::pow(Game::ZOOM_STEP, zoomStep_));
   game.sounds.PlaySound("tool_button_click");
-  zoomStep_ < Game::ZOOM_STEPS_MAX ? Unblock("ZoomIn") : Block("ZoomIn");
-  zoomStep_ > -Game::ZOOM_STEPS_MAX ? Unblock("ZoomOut") : Block("ZoomOut");
+  SetEnabled("ZoomIn", zoomStep_ < Game::ZOOM_STEPS_MAX);
+  SetEnabled("ZoomOut", zoomStep_ > -Game::ZOOM_STEPS_MAX);
+}
+
+void WindowTools::SetEnabled(const std::string& name, bool isEnabled) {
+  if (isEnabled) {
+    Unblock(name);
+  } else {
+    Block(name);
+  }
 }
 
 void WindowTools::ResetZoomStep() {
@@ -185,26 +197,25 @@ void WindowTools::ResetZoomStep() {
   for (const char* name : {"ZoomIn", "ZoomOut"}) Unblock(name);
 }
 
-void WindowTools::SwitchSound() {
-  const bool on = !game.isSoundsOn();
-  game.setSoundsOn(on);
-  soundOff_->visible = !on;
+void WindowTools::ToggleSound() {
+  const bool isOn = !game.isSoundsOn();
+  game.setSoundsOn(isOn);
+  soundOffSign_->visible = !isOn;
   game.sounds.PlaySound("tool_button_click");
-  (void)game.lobby.Send(&Lobby::Commands::set_sound_on, on);
+  (void)game.lobby.Send(&Lobby::Commands::set_sound_on, isOn);  // the lobby saves the setting
 }
 
 // Confirmations
 
-void WindowTools::Ask(const std::string& name, const char* titleType, const char* title, const char* text,
-                      std::function<void()> confirmed) {
+void WindowTools::Ask(const std::string& name, const Question& question, std::function<void()> confirmed) {
   UIButton* tool = button(name);
   if (!tool || tool->isBlocked) return;
   tool->isBlocked = true;
 
   WindowPlask::Settings box;
-  box.titleType = titleType;
-  box.titleText = game.Text(title);
-  box.descriptionText = game.Text(text);
+  box.titleType = question.titleType;
+  box.titleText = game.Text(question.title);
+  box.descriptionText = game.Text(question.text);
   box.cancelCallback = [tool] { tool->isBlocked = false; };
   box.confirmCallback = std::move(confirmed);
   game.gui.OpenWindow<WindowPlask>(std::move(box));
@@ -212,12 +223,19 @@ void WindowTools::Ask(const std::string& name, const char* titleType, const char
 
 void WindowTools::Surrender() {
   // Only replays have an Exit button, because there is nothing to surrender.
-  if (button("Exit")) return AskToExit();
-  if (!button("Surrender") || button("Surrender")->isBlocked) return;
+  const bool isReplay = button("Exit") != nullptr;
+  if (isReplay) return AskToExit();
+  const UIButton* surrender = button("Surrender");
+  if (!surrender || surrender->isBlocked) return;
   game.mode->battleResult = bridge::result::DRAW;
-  const auto question =
-      game.traits().has(LOOT) ? TextBank::DUNGEON_RETREAT_CONFIRM : TextBank::RETREAT_CONFIRM;
-  Ask("Surrender", "draw", TextBank::RETREAT_TITLE, question, [this] { Retreat(); });
+  const char* text = game.traits().has(LOOT) ? TextBank::DUNGEON_RETREAT_CONFIRM : TextBank::RETREAT_CONFIRM;
+  Ask("Surrender", {"draw", TextBank::RETREAT_TITLE, text}, [this] { Retreat(); });
+}
+
+void WindowTools::RestartReplay() {
+  const auto restart = game.restartFunction;  // copied, because ClearAll resets it
+  game.ClearAll(/*restarting=*/true);
+  restart();
 }
 
 void WindowTools::Retreat() {
@@ -232,7 +250,7 @@ void WindowTools::Retreat() {
 }
 
 void WindowTools::AskToExit() {
-  Ask("Exit", "defeat", TextBank::EXIT_TITLE, TextBank::EXIT_CONFIRM, [this] { game.mode->Exit(); });
+  Ask("Exit", {"defeat", TextBank::EXIT_TITLE, TextBank::EXIT_CONFIRM}, [this] { game.mode->Exit(); });
 }
 
 }  // namespace battle

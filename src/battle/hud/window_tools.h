@@ -44,15 +44,25 @@ class WindowTools : public Window {
   void Unblock(const std::string& name);
   void AddTool(const char* name, const char* picture, std::function<void()> press);
 
+  void AddReplayTools();
+  void AddPassHint(const UIButton& pass);
+
   void Zoom(int direction);
-  void SwitchSound();
-  void Ask(const std::string& name, const char* titleType, const char* title, const char* text,
-           std::function<void()> confirmed);
+  void SetEnabled(const std::string& name, bool isEnabled);
+  void ToggleSound();
+  void RestartReplay();
+  // Opens a message box with these texts from the TextBank. The tool `name` is blocked while it is open.
+  struct Question {
+    const char* titleType;  // see WindowPlask::Settings
+    const char* title;
+    const char* text;
+  };
+  void Ask(const std::string& name, const Question& question, std::function<void()> confirmed);
   void AskToExit();
 
   std::map<std::string, UIButton*> buttons_;
-  runtime::Listener fitted_;
-  runtime::Image* soundOff_ = nullptr;
+  runtime::Listener viewFitted_;
+  runtime::Image* soundOffSign_ = nullptr;
 
   int zoomStep_ = 0;
   double zoomBase_ = 1;  // the scene's zoom at step 0
@@ -60,7 +70,7 @@ class WindowTools : public Window {
   // Shown above the Pass button when it becomes available
   runtime::Image* passGlow_ = nullptr;
   runtime::Container* passText_ = nullptr;
-  double passTextStands_ = 0;
+  double secondsUntilPassTextRises_ = 0;
 };
 
 }  // namespace battle

@@ -19,8 +19,10 @@ namespace {
 // Frames per second of the spinning coin, and by how much they decrease per second
 constexpr double startRate = 60, stopRate = 15, slowing = 25;
 constexpr double glowSize = 440;
-constexpr int playersFace = 9, enemysFace = 3;
-constexpr double waiting = 1.2, fadingAway = 2, shakeTime = 0.2, shake = 3;
+constexpr int playersFace = 9, enemysFace = 3;  // frames of the coin's clip
+constexpr double trembleSeconds = 0.2, trembleDistance = 3;
+constexpr double stayAfterLanding = 1.2;  // seconds
+constexpr double coinFading = 2;          // opacity per second
 
 }  // namespace
 
@@ -45,28 +47,32 @@ void WindowTurnSelection::Added() {
   coin_->play(game.application.clips);
   StageResized();
 
-  bool playerBegins = game.session.first_turn_is_mine;
-  if (game.traits().has(REPLAYED)) {
-    playerBegins = game.replay.firstTurn == 0;
-  } else if (game.lobby.isEmulation()) {
-    playerBegins = game.random.RandomSign() > 0;
-  }
-  isChosen_ = !game.inConnectEmulationMode || game.traits().has(REPLAYED);
-  face_ = playerBegins ? playersFace : enemysFace;
+  // In the harness, the developer chooses the side.
+  isSideChosen_ = !game.inConnectEmulationMode || game.traits().has(REPLAYED);
+  const bool playerBegins = tossForPlayer();
+  finalFace_ = playerBegins ? playersFace : enemysFace;
   game.mode->isPlayerTurn = playerBegins;
   game.sounds.PlaySound("coin_start");
 }
 
+// Returns whether the player begins.
+bool WindowTurnSelection::tossForPlayer() const {
+  if (game.traits().has(REPLAYED)) return game.replay.firstTurn == 0;
+  if (game.lobby.isEmulation()) return game.random.RandomSign() > 0;
+  return game.session.first_turn_is_mine;
+}
+
 void WindowTurnSelection::SetTurnSide(int side) {
-  isChosen_ = true;
-  face_ = side == 0 ? playersFace : enemysFace;
+  isSideChosen_ = true;
+  finalFace_ = side == 0 ? playersFace : enemysFace;
   coin_->frameRate = stopRate;
   game.mode->isPlayerTurn = side == 0;
 }
 
 void WindowTurnSelection::ChooseByKey() {
   for (int side : {0, 1}) {
-    if (!game.input.pressed('1' + side)) continue;
+    const int key = '1' + side;
+    if (!game.input.pressed(key)) continue;
     if (game.sendToPeer) {
       game.sendToPeer("COMMAND*T*" + std::to_string(side));  // the relay sends it to both players' games
     } else {
@@ -76,31 +82,41 @@ void WindowTurnSelection::ChooseByKey() {
 }
 
 void WindowTurnSelection::Spin(double seconds) {
-  const int faces = std::max(1, coin_->numFrames());
-  const int left = std::exchange(shownFace_, coin_->currentFrame());
+  const int previousFace = previousFace_, face = coin_->currentFrame();
+  previousFace_ = face;
   if (coin_->frameRate > stopRate) {
     coin_->frameRate = std::max(stopRate, coin_->frameRate - slowing * seconds);
     return;
   }
-  // A face that was skipped between two frames counts as reached.
-  const auto since = [&](int face) { return (face - left - 1 + 2 * faces) % faces; };
-  if (faces > face_ && since(face_) > since(shownFace_)) return;
-  coin_->setCurrentFrame(face_);
+
+  // A face that was skipped since the last update counts as reached.
+  const int numFaces = std::max(1, coin_->numFrames());
+  const auto facesPassedBefore = [&](int other) {
+    return (other - previousFace - 1 + 2 * numFaces) % numFaces;
+  };
+  const bool hasFinalFace = numFaces > finalFace_;  // false if the coin's pictures are missing
+  const bool isReached = !hasFinalFace || facesPassedBefore(finalFace_) <= facesPassedBefore(face);
+  if (!isReached) return;
+  coin_->setCurrentFrame(finalFace_);
   coin_->stop();
   hasLanded_ = true;
   game.sounds.PlaySound("gong");
 }
 
 void WindowTurnSelection::Update(double seconds) {
-  if (!isChosen_) return ChooseByKey();
+  if (!isSideChosen_) return ChooseByKey();
   if (!hasLanded_) return Spin(seconds);
-  sinceLanding_ += seconds;
-  const double tremble = sinceLanding_ < shakeTime ? shake : 0;
-  coin_->x = game.random.RandomNumber(tremble, -tremble);
-  coin_->y = game.random.RandomNumber(tremble, -tremble);
-  if (sinceLanding_ < waiting) return;
-  alpha -= fadingAway * seconds;
+  secondsSinceLanding_ += seconds;
+  Tremble();
+  if (secondsSinceLanding_ < stayAfterLanding) return;
+  alpha -= coinFading * seconds;
   if (alpha <= 0) game.gui.CloseWindow(this);
+}
+
+void WindowTurnSelection::Tremble() {
+  const double reach = secondsSinceLanding_ < trembleSeconds ? trembleDistance : 0;
+  coin_->x = game.random.RandomNumber(reach, -reach);
+  coin_->y = game.random.RandomNumber(reach, -reach);
 }
 
 void WindowTurnSelection::StageResized() {
@@ -115,7 +131,8 @@ void WindowTurnSelection::Removed() {
   coin_ = nullptr;
   darkness_ = nullptr;
   Window::Removed();
-  std::exchange(ended_, {})();
+  const Done ended = std::exchange(ended_, {});
+  ended();
 }
 
 }  // namespace battle

@@ -20,15 +20,19 @@ class WindowTurnSelection : public Window {
   void StageResized() override;
 
  private:
+  bool tossForPlayer() const;
   void Spin(double seconds);
+  void Tremble();
   void ChooseByKey();  // lets developers choose the side with the keys 1 and 2
 
   Done ended_;
   runtime::Image* darkness_ = nullptr;
-  runtime::Clip* coin_ = nullptr;
-  int face_ = 0, shownFace_ = 0;
-  bool isChosen_ = true, hasLanded_ = false;
-  double sinceLanding_ = 0;
+  runtime::Clip* coin_ = nullptr;  // each frame shows another face of the spinning coin
+  int finalFace_ = 0;              // the frame at which the coin stops
+  int previousFace_ = 0;
+  bool isSideChosen_ = true;
+  bool hasLanded_ = false;
+  double secondsSinceLanding_ = 0;
 };
 
 }  // namespace battle

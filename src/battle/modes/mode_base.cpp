@@ -120,7 +120,7 @@ const CardInfo* ModeBase::RandomUnit(int team) const {
 // Adds a card to its side's log, which only shows the cards of that side's latest turn.
 void ModeBase::AddCardToLog(CardObject& card) {
   if (phase == 1) card.team == 0 ? game.gui.ClearPlayerLog() : game.gui.ClearEnemyLog();
-  game.gui.Log(&card, card.team);
+  game.gui.Log(card);
 }
 
 // Spells and specials are drawn over units and weapons.
@@ -169,14 +169,14 @@ void ModeBase::ContinueBattle() {
 void ModeBase::Pass() {
   isMoveInProgress_ = true;
   extraPhases = 0;
-  game.gui.Log();
+  game.gui.LogPass(0);
   game.taps.TurnOffCellsGlow();
 }
 
 void ModeBase::Skip() {
   isMoveInProgress_ = true;
   extraPhases = 0;
-  game.gui.Log(nullptr, 0, true);
+  game.gui.LogSkippedTurn(0);
   if (tools()) tools()->BlockPass();
   game.taps.TurnOffCellsGlow();
 }

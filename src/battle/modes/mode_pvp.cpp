@@ -159,7 +159,7 @@ void ModePVP::EnemyMove(const bridge::EnemyTurn& move) {
   if (!isPass) return UseCard(nullptr, {cell, card, fetched});
 
   isMoveInProgress_ = true;
-  game.gui.Log(nullptr, side);
+  game.gui.LogPass(side);
   game.gui.StopTurnTime();
   hand.Block();
   turn = move.turn_index;
@@ -176,7 +176,7 @@ void ModePVP::EnemySkip(const bridge::EnemySkip& skip) {
   if (skip.turn_index != 0 && skip.turn_index <= turn) return;
   const int side = isPlayerTurn ? 0 : 1;
   isMoveInProgress_ = true;
-  game.gui.Log(nullptr, side, true);
+  game.gui.LogSkippedTurn(side);
   game.gui.StopTurnTime();
   ++turn;
   phase = 1;

@@ -84,7 +84,11 @@ void ModeReplay::Play(const ReplayData::Move& move) {
   if (!LogStep(move, isSkip ? "skiped" : "passed")) return;
   isMoveInProgress_ = true;
   extraPhases = 0;
-  game.gui.Log(nullptr, move.player, isSkip);
+  if (isSkip) {
+    game.gui.LogSkippedTurn(move.player);
+  } else {
+    game.gui.LogPass(move.player);
+  }
   game.taps.TurnOffCellsGlow();
   game.gui.myHub->Block();
   ++turn;

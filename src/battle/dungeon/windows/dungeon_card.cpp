@@ -88,7 +88,7 @@ void DungeonCard::Fill(const Shown& shown) {
     game.discard(*old);
   }
   page_ = panel_->Add(game.make<UIComponent>());
-  AddTitle(shown.title, -210, 36, game.colorOfElement(shown.card.element), page_);
+  AddTitle(shown.title, {.size = 36, .color = game.colorOfElement(shown.card.element)}, *page_);
   AddPicture(shown);
   AddFigures(shown);
   AddSkills(shown.skills);
