@@ -36,16 +36,20 @@ void StartupChecklist::next() {
 
 // Shows the notice again until the ban has expired. Adds a second, because the server's clock may be behind.
 void StartupChecklist::checkBan() {
-  const auto& ban = client_.session->ban;
-  const double time_left = ban ? ban->endtime + 1000 - client_.session->serverTime() : 0;
-  if (!ban || (ban->endtime > 0 && time_left <= 0)) return next();
+  const std::optional<GameSession::Ban>& ban = client_.session->ban;
+  if (!ban) return next();
+  constexpr double clock_error = 1000;  // milliseconds
+  const double time_left = ban->endtime + clock_error - client_.session->serverTime();
+  const bool is_temporary = ban->endtime > 0;
+  if (is_temporary && time_left <= 0) return next();
+
   const core::Language& language = client_.language;
-  const std::string left = ban->endtime > 0 ? core::FormatRemainingTimeInShortForm(language, time_left)
+  const std::string duration = is_temporary ? core::FormatRemainingTimeInShortForm(language, time_left)
                                             : std::string(language.tr("бессрочно", "forever"));
   client_.requests.showNoticeBox(
       language.tr("ОГРАНИЧЕНИЕ", "RESTRICTIONS"),
       language.tr("Вам ограничен доступ в приложение.\nПричина: %1\nСрок: %2",
-                  "Your access to the game is restricted.\nReason: %1\nFor: %2", {ban->reason, left}),
+                  "Your access to the game is restricted.\nReason: %1\nFor: %2", {ban->reason, duration}),
       [this] { checkBan(); });
 }
 
@@ -62,20 +66,26 @@ void StartupChecklist::checkKeyRequest() {
 }
 
 void StartupChecklist::offerKey(const std::string& requester) {
-  const auto& known = client_.session->socialuser_map;
-  const auto friend_ = known.find(requester);
-  if (friend_ == known.end()) return next();
-  const platform::SocialNetworkUser& who = friend_->second;
+  const auto& known_users = client_.session->socialuser_map;
+  const auto profile = known_users.find(requester);
+  if (profile == known_users.end()) return next();
+  const platform::SocialNetworkUser& sender = profile->second;
   const core::Language& language = client_.language;
   client_.track.CustomEvent(Metric::KEY_OFFERED_FOR_SENDING);
   const core::Text question =
-      who.is_man ? core::Text("%1 %2 попросил прислать ему бесплатный ключ от трофейного ларца. Вышлем?",
-                              "%1 %2 asks for a free trophy key. Send him one?")
-                 : core::Text("%1 %2 попросила прислать ей бесплатный ключ от трофейного ларца. Вышлем?",
-                              "%1 %2 asks for a free trophy key. Send her one?");
+      sender.is_man ? core::Text("%1 %2 попросил прислать ему бесплатный ключ от трофейного ларца. Вышлем?",
+                                 "%1 %2 asks for a free trophy key. Send him one?")
+                    : core::Text("%1 %2 попросила прислать ей бесплатный ключ от трофейного ларца. Вышлем?",
+                                 "%1 %2 asks for a free trophy key. Send her one?");
   client_.requests.showConfirmationBox(language.tr("ЗАПРОС", "REQUEST"),
-                                       language.tr(question, {who.first_name, who.last_name}),
-                                       [this, requester](bool yes) { yes ? sendKey(requester) : next(); });
+                                       language.tr(question, {sender.first_name, sender.last_name}),
+                                       [this, requester](bool yes) {
+                                         if (yes) {
+                                           sendKey(requester);
+                                         } else {
+                                           next();
+                                         }
+                                       });
 }
 
 void StartupChecklist::sendKey(const std::string& requester) {
@@ -90,18 +100,23 @@ void StartupChecklist::sendKey(const std::string& requester) {
             language.tr("Вы успешно отправили ключ от трофейного ларца. Он уже у вашего друга.",
                         "You've sent a trophy key. Your friend has it now."),
             [this] { next(); });
-        const platform::SocialNetworkUser& me = client_.session->user_profile;
-        client_.launcher.currentAccount()->social_api->showRequestDialog(
-            [this](bool sent) {
-              if (sent) client_.track.CustomEvent(Metric::KEY_REPLY_SENT);
-            },
-            {requester},
-            std::string(me.is_man ? language.tr("Выслал ключ. Можешь забирать!",
-                                                "I've sent you the trophy key. Here you go.")
-                                  : language.tr("Выслала ключ. Можешь забирать!",
-                                                "I've sent you the trophy key. Here you go!")),
-            "key_sent", me.uid);
+        postReply(requester);
       });
+}
+
+// Opens the social network's dialog for a message to the friend.
+void StartupChecklist::postReply(const std::string& requester) {
+  const core::Language& language = client_.language;
+  const platform::SocialNetworkUser& me = client_.session->user_profile;
+  const std::string text(
+      me.is_man
+          ? language.tr("Выслал ключ. Можешь забирать!", "I've sent you the trophy key. Here you go.")
+          : language.tr("Выслала ключ. Можешь забирать!", "I've sent you the trophy key. Here you go!"));
+  const auto report = [this](bool sent) {
+    if (sent) client_.track.CustomEvent(Metric::KEY_REPLY_SENT);
+  };
+  client_.launcher.currentAccount()->social_api->showRequestDialog(report, {requester}, text, "key_sent",
+                                                                   me.uid);
 }
 
 // Friends have sent keys
@@ -110,57 +125,64 @@ void StartupChecklist::checkKeysReceived() {
   const std::vector<std::string>& senders = client_.session->chestkey_senders;
   if (senders.empty()) return next();
   news_.requestSocialUserProfiles(senders, [this](bool) {
-    const core::Language& language = client_.language;
-    const auto count = static_cast<std::int32_t>(client_.session->chestkey_senders.size());
-    const std::string keys = language.trCount(
-        count, {"ключ от трофейного ларца", "ключа от трофейных ларцов", "ключей от трофейных ларцов"},
-        {"trophy key", "trophy keys", "trophy keys"});
-    std::size_t known = 0;
-    const std::string names = namesOfSenders(known);
-    const std::string text =
-        known == 0
-            ? std::string(language.tr(
-                  "Друг выслал вам ключ от трофейного ларца. Зайдите на склад, чтобы использовать его!",
-                  "Your friend has sent you a trophy key. Use it to open the trophy chests in the Trophy "
-                  "Room."))
-        : known == 1 && count > 1
-            ? language.tr("%1 посылает вам %2. Зайдите на склад, чтобы использовать их!",
-                          "%1 has sent you %2. Use them to open the trophy chests in the Trophy Room.",
-                          {names, keys})
-        : known == 1
-            ? language.tr(
-                  "%1 посылает вам ключ от трофейного ларца. Зайдите на склад, чтобы использовать его!",
-                  "%1 has sent you a trophy key. Use it to open trophy chests in the Trophy Room.", {names})
-            : language.tr(
-                  "Друзья (%1) выслали вам %2. Зайдите на склад, чтобы использовать их!",
-                  "Your friends %1 have sent you %2. Use them to open the trophy chests in the Trophy Room.",
-                  {names, keys});
-    client_.requests.showNoticeBox(language.tr("КЛЮЧИ", "TROPHY KEYS"), text, [this] { next(); });
+    client_.requests.showNoticeBox(client_.language.tr("КЛЮЧИ", "TROPHY KEYS"), noticeOfKeys(),
+                                   [this] { next(); });
   });
 }
 
-// Returns the senders' names, joined by commas; long lists end with "and others". `known` is set to the
-// number of names; "and others" counts as one more.
-std::string StartupChecklist::namesOfSenders(std::size_t& known) const {
-  constexpr std::size_t longestName = 20, longestList = 50;
+std::string StartupChecklist::noticeOfKeys() const {
+  const core::Language& language = client_.language;
+  const auto key_count = static_cast<std::int32_t>(client_.session->chestkey_senders.size());
+  const std::string keys = language.trCount(
+      key_count, {"ключ от трофейного ларца", "ключа от трофейных ларцов", "ключей от трофейных ларцов"},
+      {"trophy key", "trophy keys", "trophy keys"});
+  const Senders senders = knownSenders();
+  if (senders.count == 0) {
+    return std::string(language.tr(
+        "Друг выслал вам ключ от трофейного ларца. Зайдите на склад, чтобы использовать его!",
+        "Your friend has sent you a trophy key. Use it to open the trophy chests in the Trophy Room."));
+  }
+  if (senders.count > 1) {
+    return language.tr(
+        "Друзья (%1) выслали вам %2. Зайдите на склад, чтобы использовать их!",
+        "Your friends %1 have sent you %2. Use them to open the trophy chests in the Trophy Room.",
+        {senders.names, keys});
+  }
+  if (key_count > 1) {
+    return language.tr("%1 посылает вам %2. Зайдите на склад, чтобы использовать их!",
+                       "%1 has sent you %2. Use them to open the trophy chests in the Trophy Room.",
+                       {senders.names, keys});
+  }
+  return language.tr("%1 посылает вам ключ от трофейного ларца. Зайдите на склад, чтобы использовать его!",
+                     "%1 has sent you a trophy key. Use it to open trophy chests in the Trophy Room.",
+                     {senders.names});
+}
+
+// Leaves out senders whose names the social network hasn't returned.
+StartupChecklist::Senders StartupChecklist::knownSenders() const {
+  constexpr std::size_t max_name_length = 20, max_list_length = 50;
   const GameSession& session = *client_.session;
-  std::vector<std::string> friends;
-  for (const std::string& uid : session.chestkey_senders) runtime::addOnce(friends, uid);
-  std::string names;
-  std::size_t length = 0;
-  for (const std::string& uid : friends) {
-    const auto sender = session.socialuser_map.find(uid);
-    if (sender == session.socialuser_map.end()) continue;
+  std::vector<std::string> uids;  // each sender once
+  for (const std::string& uid : session.chestkey_senders) runtime::addOnce(uids, uid);
+
+  Senders senders;
+  std::size_t list_length = 0;
+  for (const std::string& uid : uids) {
+    const auto profile = session.socialuser_map.find(uid);
+    if (profile == session.socialuser_map.end()) continue;
     const std::string name =
-        core::TruncateName(sender->second.first_name, sender->second.last_name, longestName);
-    names += (known++ ? ", " : "") + name;
-    length += runtime::length(name);
-    if (length > longestList) {
-      ++known;
-      return names.append(client_.language.tr(" и др.", ", and others"));
+        core::TruncateName(profile->second.first_name, profile->second.last_name, max_name_length);
+    if (senders.count > 0) senders.names += ", ";
+    senders.names += name;
+    ++senders.count;
+    list_length += runtime::length(name);
+    if (list_length > max_list_length) {
+      senders.names += client_.language.tr(" и др.", ", and others");
+      ++senders.count;
+      break;
     }
   }
-  return names;
+  return senders;
 }
 
 // Other checks
@@ -172,38 +194,40 @@ void StartupChecklist::checkDailyBonus() {
 
 void StartupChecklist::greetNewDay() {
   client_.loop.task.namedThread("new_day", [this, session = std::weak_ptr(client_.session)] {
+    constexpr bool call_again = true, done = false;
     const Frame& frame = client_.frame;
-    if (client_.session != session.lock() || !client_.session->dailybonus_stage) return false;
+    if (client_.session != session.lock() || !client_.session->dailybonus_stage) return done;
     const bool is_home = frame.screen() == &client_.screens.get<Screen_Lobby>();
     const bool is_touched = !client_.application.stage.touches().empty();
-    if (!is_home || !frame.isIdle() || frame.tutorialRuns() || is_touched) return true;
+    if (!is_home || !frame.isIdle() || frame.tutorialRuns() || is_touched) return call_again;
     showDailyBonus(client_, client_.completion([] {}));
-    return false;
+    return done;
   });
 }
 
 void StartupChecklist::checkStoreTransaction() {
-  const runtime::RecordPtr txn = std::exchange(client_.session->inapp_txn, nullptr);
-  if (!txn) return next();
-  store_.applyAndShowInappTransactionResult(txn, [this] { next(); });
+  const runtime::RecordPtr paid_purchase = std::exchange(client_.session->inapp_txn, nullptr);
+  if (!paid_purchase) return next();
+  store_.applyAndShowInappTransactionResult(paid_purchase, [this] { next(); });
 }
 
 // Lessons don't begin before the reports of the program's last run have been answered. These may contain the
 // end of a lesson or a purchase for it.
 void StartupChecklist::checkTutorial() {
-  const auto launch = [this] {
+  const auto beginLesson = [this] {
     client_.navigator.tryToLaunchTutorial(TutorialStages::STAGE_FIRST_DUEL);
     if (!client_.frame.tutorialRuns()) next();
   };
   const bool is_past_lessons = client_.session->user.tutorialStagePassed(TutorialStages::STAGE_FIRST_DUEL) &&
                                client_.options.lesson.get().empty();
-  if (is_past_lessons || client_.requests.trySync()) return launch();
-  client_.loop.task.thread([this, launch, session = std::weak_ptr(client_.session)] {
-    if (session.lock() != client_.session) return false;
+  if (is_past_lessons || client_.requests.trySync()) return beginLesson();
+  client_.loop.task.thread([this, beginLesson, session = std::weak_ptr(client_.session)] {
+    constexpr bool call_again = true, done = false;
+    if (session.lock() != client_.session) return done;
     const bool is_home = client_.frame.screen() == &client_.screens.get<Screen_Lobby>();
-    if (!client_.requests.trySync() || !client_.frame.isIdle() || !is_home) return true;
-    launch();
-    return false;
+    if (!client_.requests.trySync() || !client_.frame.isIdle() || !is_home) return call_again;
+    beginLesson();
+    return done;
   });
 }
 

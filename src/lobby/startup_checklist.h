@@ -27,8 +27,14 @@ class StartupChecklist {
   void checkKeyRequest();
   void offerKey(const std::string& requester);
   void sendKey(const std::string& requester);
+  void postReply(const std::string& requester);
   void checkKeysReceived();
-  std::string namesOfSenders(std::size_t& known) const;
+  struct Senders {
+    std::string names;      // joined by commas; long lists end with "and others"
+    std::size_t count = 0;  // number of names, where "and others" counts as one
+  };
+  Senders knownSenders() const;
+  std::string noticeOfKeys() const;
   void checkDailyBonus();
   void checkStoreTransaction();
   void checkTutorial();
