@@ -22,40 +22,47 @@ static constexpr ClanWarLand clanWarLands[] = {
     {"snow", "asset_btn_clanwar_snow_png", {"СНЕГА", "SNOWFIELDS"}},
     {"wasteland", "asset_btn_clanwar_wasteland_png", {"ПУСТОШИ", "WASTES"}}};
 
+static void fillupClanWarBanner(Symbol& banner, const ClanWarId::Side& clan) {
+  banner.textField("lbl_tag").setText(clan.tag);
+  banner.textField("lbl_power").setText(core::FormatPrice(clan.power));
+  banner.displayObject("wg_damage").visible = false;
+  banner.displayObject("wg_mark").visible = false;
+
+  Symbol& wg_insignia = banner.symbol("wg_insignia");
+  const auto [x, y, width, height] = wg_insignia.bounds();
+  const auto logo = ClanInsigniaGenerator::CreateLogoUsingCode(banner.gui, clan.insignia, width, height);
+  wg_insignia.replaceChild(logo, "insignia");
+}
+
 void fillupClanWarBanners(const ClanWarId& war, Symbol& wg_clan1, Symbol& wg_clan2) {
-  const auto show = [](Symbol& banner, const ClanWarId::Side& clan) {
-    banner.textField("lbl_tag").setText(clan.tag);
-    banner.textField("lbl_power").setText(core::FormatPrice(clan.power));
-    banner.displayObject("wg_damage").visible = banner.displayObject("wg_mark").visible = false;
-    Symbol& place = banner.symbol("wg_insignia");
-    const auto [x, y, width, height] = place.bounds();
-    place.replaceChild(ClanInsigniaGenerator::CreateLogoUsingCode(banner.gui, clan.insignia, width, height),
-                       "insignia");
-  };
-  show(wg_clan1, war.sides[0]);
-  show(wg_clan2, war.sides[1]);
+  fillupClanWarBanner(wg_clan1, war.sides[0]);
+  fillupClanWarBanner(wg_clan2, war.sides[1]);
 }
 
 void fillupClanWarSlot(std::string_view id, Symbol& wg_slot) {
   const std::optional<ClanWarId> war = ClanWarId::parse(id);
   const auto land = std::ranges::find(clanWarLands, war ? war->setting : "", &ClanWarLand::setting);
-  wg_slot.visible = land != std::end(clanWarLands);
-  if (!wg_slot.visible) return;
+  const bool isReadable = land != std::end(clanWarLands);
+  wg_slot.visible = isReadable;
+  if (!isReadable) return;
+
   Symbol &wg_clan1 = wg_slot.symbol("wg_clan1"), &wg_clan2 = wg_slot.symbol("wg_clan2");
   fillupClanWarBanners(*war, wg_clan1, wg_clan2);
-  wg_clan1.visible = wg_clan2.visible = true;
+  wg_clan1.visible = true;
+  wg_clan2.visible = true;
+
+  const std::string_view landName = wg_slot.gui.language.tr(land->name);
   const std::string size = std::to_string(war->map_size);
-  wg_slot.textField("lbl_name")
-      .setText(std::string(wg_slot.gui.language.tr(land->name)) + " " + size + "x" + size);
+  wg_slot.textField("lbl_name").setText(std::string(landName) + " " + size + "x" + size);
   replaceClanWarPicture(wg_slot, land->picture);
 }
 
 void replaceClanWarPicture(Symbol& wg_slot, const std::string& picture) {
-  Symbol& place = wg_slot.symbol("wg_background");
+  Symbol& wg_background = wg_slot.symbol("wg_background");
   const auto image = std::make_shared<runtime::Image>(wg_slot.gui.picture(picture));
-  image->setWidth(place.bounds().width);
-  image->setHeight(place.bounds().height);
-  place.replaceChild(image, "background");
+  image->setWidth(wg_background.bounds().width);
+  image->setHeight(wg_background.bounds().height);
+  wg_background.replaceChild(image, "background");
 }
 
 }  // namespace lobby

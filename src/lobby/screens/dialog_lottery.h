@@ -37,10 +37,10 @@ class Dialog_Lottery : public Screen {
 
  private:
   struct Slot {
-    Symbol& slot;
-    DisplayObject &wg_pad = slot.child("wg_pad"), &wg_selector = slot.child("wg_selector");
-    Symbol& wg_unit_slot = slot.child("wg_unit_slot");
-    TextField& lbl_amount = slot.child("lbl_amount");
+    Symbol& symbol;
+    DisplayObject &wg_pad = symbol.child("wg_pad"), &wg_selector = symbol.child("wg_selector");
+    Symbol& wg_unit_slot = symbol.child("wg_unit_slot");
+    TextField& lbl_amount = symbol.child("lbl_amount");
     std::string prize_type = {};
     std::unique_ptr<InventoryItem> card = {};  // the card that can be won; null if the prize is an amount
 
@@ -49,9 +49,9 @@ class Dialog_Lottery : public Screen {
       wg_pad.visible = !on;
     }
   };
-  void show(Slot& slot, const LotterySlot& prize, const AllItemsDatabase& items, ItemIcons& icons);
-  void pop(Slot& slot, double seconds);
-  void blink(Slot& slot, std::shared_ptr<void> block, std::function<void()> on_finish);
+  void showPrize(Slot& slot, const LotterySlot& prize, const AllItemsDatabase& items, ItemIcons& icons);
+  void flash(Slot& slot, double seconds);
+  void blink(Slot& slot, std::shared_ptr<void> input_block, std::function<void()> on_finish);
 
   std::array<Slot, 12> wg_slots_ = children("wg_slot");
   TextField& lbl_tickets_ = child("lbl_tickets");

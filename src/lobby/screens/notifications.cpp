@@ -67,7 +67,8 @@ void showTimer(const GameSession& session, Symbol* icon, double end) {
 
 State lottery(GameSession& session, Symbol* icon) {
   const auto& end = session.login->lottery_end_time;
-  if (!end || session.clock.now() > *end) return State::hidden;
+  const bool isOpen = end && session.clock.now() <= *end;
+  if (!isOpen) return State::hidden;
   showTimer(session, icon, *end);
   return State::shown;
 }
@@ -86,15 +87,16 @@ State firstDuel(GameSession& session, Symbol*) {
 }
 
 State secretChest(GameSession& session, Symbol* icon) {
-  const auto& unlock = session.login->secret_chest_unlock_time;
-  if (!unlock) return State::finished;
-  const bool locked = session.clock.now() <= *unlock;
+  const auto& unlockTime = session.login->secret_chest_unlock_time;
+  if (!unlockTime) return State::finished;
+  const bool isLocked = session.clock.now() <= *unlockTime;
   if (icon) {
-    icon->displayObject("wg_timer").visible = icon->textField("lbl_timer").visible = locked;
-    icon->displayObject("wg_exclamation").visible = !locked;
+    icon->displayObject("wg_timer").visible = isLocked;
+    icon->textField("lbl_timer").visible = isLocked;
+    icon->displayObject("wg_exclamation").visible = !isLocked;
   }
-  if (locked) showTimer(session, icon, *unlock);
-  return locked ? State::shown : State::urgent;
+  if (isLocked) showTimer(session, icon, *unlockTime);
+  return isLocked ? State::shown : State::urgent;
 }
 
 Evaluate weeklyEvent(const char* type) {
@@ -106,30 +108,38 @@ Evaluate weeklyEvent(const char* type) {
   };
 }
 
+void updateQuestIcon(Symbol& icon, const std::string& id, const QuestTracker& quest) {
+  icon.displayObject("wg_exclamation").visible = quest.complete();
+  icon.textField("lbl_progress")
+      .setText(std::to_string(quest.progress) + "/" + std::to_string(quest.threshold));
+  for (const QuestType& type : QuestType::all_known) {
+    icon.displayObject(type.mark).visible = type.id == id;
+  }
+
+  // Quests that don't depend on another one are rewarded with rating.
+  const bool givesRating = !quest.depends_on;
+  icon.displayObject("wg_rating_icon").visible = givesRating;
+  icon.displayObject("wg_catalyst_icon").visible = !givesRating && quest.catalysts_reward > 0;
+  icon.displayObject("wg_coin_icon").visible = !givesRating && quest.softcurrency_reward > 0;
+  icon.displayObject("wg_emerald_icon").visible = !givesRating && quest.hardcurrency_reward > 0;
+}
+
 // A quest appears when the reward of the quest that it depends on has been collected.
 Evaluate dailyQuest(const std::string& id) {
-  return [id, shown = -1](GameSession& session, Symbol* icon) mutable {
-    const QuestTracker& quest = session.login->daily_quests_tracker.at(id);
-    if (quest.consumed() || session.clock.now() >= session.login->next_day_time) return State::hidden;
+  return [id, shownProgress = -1](GameSession& session, Symbol* icon) mutable {
+    const auto& quests = session.login->daily_quests_tracker;
+    const QuestTracker& quest = quests.at(id);
+    const bool isOver = quest.consumed() || session.clock.now() >= session.login->next_day_time;
+    if (isOver) return State::hidden;
     if (quest.depends_on) {
-      const auto first = session.login->daily_quests_tracker.find(*quest.depends_on);
-      if (first == session.login->daily_quests_tracker.end() || !first->second.consumed())
-        return State::hidden;
+      const auto previous = quests.find(*quest.depends_on);
+      const bool isPreviousOver = previous != quests.end() && previous->second.consumed();
+      if (!isPreviousOver) return State::hidden;
     }
-    if (icon && quest.progress != shown) {
-      shown = quest.progress;
-      icon->displayObject("wg_exclamation").visible = quest.complete();
-      icon->textField("lbl_progress")
-          .setText(std::to_string(quest.progress) + "/" + std::to_string(quest.threshold));
-      for (const QuestType& type : QuestType::all_known) {
-        icon->displayObject(type.mark).visible = type.id == id;
-      }
-      const std::pair<const char*, bool> rewards[] = {
-          {"wg_catalyst_icon", quest.depends_on && quest.catalysts_reward > 0},
-          {"wg_coin_icon", quest.depends_on && quest.softcurrency_reward > 0},
-          {"wg_emerald_icon", quest.depends_on && quest.hardcurrency_reward > 0},
-          {"wg_rating_icon", !quest.depends_on}};
-      for (const auto& [name, visible] : rewards) icon->displayObject(name).visible = visible;
+
+    if (icon && quest.progress != shownProgress) {
+      shownProgress = quest.progress;
+      updateQuestIcon(*icon, id, quest);
     }
     return quest.complete() ? State::urgent : State::shown;
   };
@@ -139,11 +149,11 @@ Evaluate dailyQuest(const std::string& id) {
 
 bool needsGoldMineLesson(const GameSession& session) {
   const User& user = session.user;
+  if (user.tutorialStagePassed(TutorialStages::STAGE_BUILD_MINE)) return false;
+  if (user.inventoryBuilding(BuildingType::GOLDMINE)) return false;
   const auto& prices = session.server_vars.shop_pricelist;
   const auto price = prices.find(BuildingType::GOLDMINE);
-  return !user.tutorialStagePassed(TutorialStages::STAGE_BUILD_MINE) &&
-         !user.inventoryBuilding(BuildingType::GOLDMINE) && price != prices.end() &&
-         user.softCurrency() >= price->second.price;
+  return price != prices.end() && user.softCurrency() >= price->second.price;
 }
 
 std::vector<std::shared_ptr<LobbyNotification>> lobbyNotifications(

@@ -23,11 +23,13 @@ Panel_LobbyTop::Panel_LobbyTop(Gui& gui) : Symbol(gui, "asset_dlg_topbar") {
 
 void Panel_LobbyTop::setScreenName(std::optional<std::string_view> name) {
   btn_achievements.visible = name.has_value();
-  wg_screen_name_pad_.visible = lbl_screen_name_.visible = name && !name->empty();
+  const bool hasCaption = name && !name->empty();
+  wg_screen_name_pad_.visible = hasCaption;
+  lbl_screen_name_.visible = hasCaption;
   if (name) lbl_screen_name_.setText(*name);
 }
 
-// Returns true if the value is new.
+// Stores the new value in `shown`. Returns true if it differs from the old one.
 template <class Value, class New>
 static bool updateIfChanged(std::optional<Value>& shown, const New& value) {
   if (shown == value) return false;
@@ -47,16 +49,19 @@ void Panel_LobbyTop::fillup(GameSession& session) {
     hardcurrency_ctrl_->setTarget(user.hardCurrency());
     softcurrency_ctrl_->setTarget(user.softCurrency());
   }
+
+  constexpr char zero[] = "000";
   if (updateIfChanged(hardcurrency_, hardcurrency_ctrl_->value())) {
-    btn_hard_currency.setText(*hardcurrency_ ? core::FormatPrice(static_cast<std::uint32_t>(*hardcurrency_))
-                                             : "000");
+    const auto emeralds = static_cast<std::uint32_t>(*hardcurrency_);
+    btn_hard_currency.setText(emeralds > 0 ? core::FormatPrice(emeralds) : zero);
   }
   if (updateIfChanged(softcurrency_, softcurrency_ctrl_->value())) {
-    btn_soft_currency.setText(
-        *softcurrency_
-            ? core::FormatAndFitValue(static_cast<std::uint32_t>(*softcurrency_), 11, core::is_price)
-            : "000");
+    constexpr std::size_t mostCharacters = 11;
+    const auto coins = static_cast<std::uint32_t>(*softcurrency_);
+    btn_soft_currency.setText(coins > 0 ? core::FormatAndFitValue(coins, mostCharacters, core::is_price)
+                                        : zero);
   }
+
   wg_mailbox_exclamation_.visible = session.mailbox.has_unfetched_mail;
   wg_chatbox_exclamation_.visible = session.unread_chat_message;
   wg_newach_exclamation_.visible = btn_achievements.visible && user.hasUnreceivedAchievements();
@@ -66,20 +71,25 @@ void Panel_LobbyTop::fillupPlayerBlock(User& user) {
   if (updateIfChanged(rating_, user.rating())) {
     lbl_rating_.setText(gui.language.tr("РЕЙТИНГ: %1", "RATING: %1", {core::FormatPrice(*rating_)}));
   }
-  const std::optional<double> vip = user.vipEndsTime();
-  lbl_vip_timer_.visible = btn_vip.visible = vip.has_value();
-  if (vip) {
-    const double left = std::max(0.0, *vip - gui.loop.clock.now());
-    if (updateIfChanged(vip_days_, static_cast<int>(std::ceil(left / 86400)))) {
-      lbl_vip_timer_.setText(core::FormatRemainingTimeInShortFormCeil(gui.language, left * 1000));
+
+  const std::optional<double> vipEnd = user.vipEndsTime();
+  lbl_vip_timer_.visible = vipEnd.has_value();
+  btn_vip.visible = vipEnd.has_value();
+  if (vipEnd) {
+    constexpr double secondsPerDay = 86400;
+    const double secondsLeft = std::max(0.0, *vipEnd - gui.loop.clock.now());
+    if (updateIfChanged(vip_days_, static_cast<int>(std::ceil(secondsLeft / secondsPerDay)))) {
+      lbl_vip_timer_.setText(core::FormatRemainingTimeInShortFormCeil(gui.language, secondsLeft * 1000));
     }
   }
+
   if (updateIfChanged(last_filled_rank_, user.militaryRank())) {
     lbl_rank_.setText(gui.language.tr(
         "Звание: %1", "Rank: %1",
         {runtime::capitalized(gui.language.tr(MilitaryRankType::names.at(*last_filled_rank_)))}));
     fillupRankIcon(wg_rank_icon_, *last_filled_rank_);
   }
+
   wg_player.visible = true;
   wg_clan.visible = false;
 }
@@ -105,11 +115,14 @@ void Panel_LobbyTop::fillupClanBlock(const Clan& clan) {
 void Panel_LobbyTop::fillupUserName(const std::string& name) {
   std::vector<std::string> words = runtime::split(name, " ");
   if (words.size() > 2) words.resize(2);
-  std::size_t longest = 14;
-  do {
-    for (std::string& word : words) word = core::TruncateNamePart(word, longest);
+
+  // Truncates the words until the name fits.
+  for (std::size_t longestWord = 14; longestWord > 3; --longestWord) {
+    for (std::string& word : words) word = core::TruncateNamePart(word, longestWord);
     lbl_player_name_.setText(runtime::join(words, "\n"));
-  } while (!lbl_player_name_.fits() && --longest > 3);
+    if (lbl_player_name_.fits()) break;
+  }
+
   if (words.size() < 2) {
     lbl_player_name_.alignVertically();
   } else {

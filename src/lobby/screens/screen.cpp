@@ -12,13 +12,15 @@ static constexpr char room[] = "wg_room";
 
 // Resizes the picture of a room behind the controls. It extends from the top panel to the lowest row of
 // buttons.
-static void fillRoom(Symbol& wg_room, double height) {
-  constexpr double top = 84, lowestRow = 92, middle = 640;
-  runtime::DisplayObject &view = wg_room.displayObject("wg_view"), &edge = wg_room.displayObject("wg_edge");
-  wg_room.y = top;
-  SetHeightProportionally(view, height - top - lowestRow);
-  view.x = middle - view.width() / 2;
-  edge.y = height - top - lowestRow - edge.height() / 2;
+static void fillRoom(Symbol& wg_room, double screenHeight) {
+  constexpr double topPanelHeight = 84, buttonsHeight = 92, centerX = 640;
+  const double roomHeight = screenHeight - topPanelHeight - buttonsHeight;
+  wg_room.y = topPanelHeight;
+  runtime::DisplayObject& view = wg_room.displayObject("wg_view");
+  SetHeightProportionally(view, roomHeight);
+  view.x = centerX - view.width() / 2;
+  runtime::DisplayObject& bottomEdge = wg_room.displayObject("wg_edge");
+  bottomEdge.y = roomHeight - bottomEdge.height() / 2;
 }
 
 Screen::Screen(Gui& gui, const std::string& layout)
@@ -30,8 +32,8 @@ Screen::Screen(Gui& gui, const std::string& layout)
   // The middle is calculated only once, so that hiding or adding children later doesn't move the others.
   runtime::Rectangle content;
   for (const auto& child : children()) {
-    if (!runtime::holds(at_bottom_, child.get()) && child->name != room)
-      content = content.united(child->getBounds(this));
+    const bool isContent = !runtime::holds(at_bottom_, child.get()) && child->name != room;
+    if (isContent) content = content.united(child->getBounds(this));
   }
   middle_ = content.center().y;
 }

@@ -9,14 +9,14 @@ namespace lobby {
 using platform::StaticConfig::ARENA_BETS;
 
 Screen_Arena::Screen_Arena(Gui& gui) : Screen(gui, "asset_dlg_arena") {
-  const auto step = [this](Button& button, std::size_t by) {
-    button.onClick([this, by] {
-      bet_slot_index_ += by;
-      showBet();
-    });
-  };
-  step(btn_bet_decrease_, -1);
-  step(btn_bet_increase_, 1);
+  btn_bet_decrease_.onClick([this] {
+    --bet_slot_index_;
+    showBet();
+  });
+  btn_bet_increase_.onClick([this] {
+    ++bet_slot_index_;
+    showBet();
+  });
   for (std::size_t i = 0; i < wg_slots_.size(); ++i) {
     wg_slots_[i].btn_player_info.onClick([this, i] { player_info_fn_(i); });
     wg_slots_[i].btn_accept.onClick([this, i] { accept_offer_fn_(i); });
@@ -28,25 +28,28 @@ std::optional<std::string_view> Screen_Arena::title() const { return gui.languag
 void Screen_Arena::fillup(OfferCallback player_info_fn, OfferCallback accept_offer_fn) {
   player_info_fn_ = std::move(player_info_fn);
   accept_offer_fn_ = std::move(accept_offer_fn);
-  for (const Slot& slot : wg_slots_) slot.slot.visible = false;
+  for (const Slot& slot : wg_slots_) slot.symbol.visible = false;
   showBet();
 }
 
 void Screen_Arena::setSlots(const Offers& offers) {
-  lbl_note_.visible = true;
+  bool isEmpty = true;
   for (std::size_t i = 0; i < wg_slots_.size(); ++i) {
     const Slot& slot = wg_slots_[i];
-    slot.slot.visible = i < offers.size() && offers[i];
-    if (!slot.slot.visible) continue;
-    lbl_note_.visible = false;
-    slot.lbl_bet.setText(core::FormatPrice(static_cast<std::uint32_t>(offers[i]->bet)));
-    slot.lbl_mmr_value.setText(core::FormatPrice(offers[i]->mmr));
-    slot.lbl_rating_value.setText(core::FormatPrice(offers[i]->rating));
-    const std::string& name = offers[i]->name;
-    slot.lbl_player_name.setText(name.empty() ? gui.language.tr("Неизвестный игрок", "Unknown player")
-                                              : std::string_view(name));
+    const bool hasOffer = i < offers.size() && offers[i];
+    slot.symbol.visible = hasOffer;
+    if (!hasOffer) continue;
+
+    isEmpty = false;
+    const ArenaOffer& offer = *offers[i];
+    slot.lbl_bet.setText(core::FormatPrice(static_cast<std::uint32_t>(offer.bet)));
+    slot.lbl_mmr_value.setText(core::FormatPrice(offer.mmr));
+    slot.lbl_rating_value.setText(core::FormatPrice(offer.rating));
+    slot.lbl_player_name.setText(offer.name.empty() ? gui.language.tr("Неизвестный игрок", "Unknown player")
+                                                    : std::string_view(offer.name));
   }
-  wg_empty_.visible = lbl_note_.visible;
+  lbl_note_.visible = isEmpty;
+  wg_empty_.visible = isEmpty;
 }
 
 std::uint32_t Screen_Arena::bet() const { return ARENA_BETS[bet_slot_index_]; }

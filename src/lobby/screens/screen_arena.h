@@ -25,11 +25,11 @@ class Screen_Arena : public Screen {
 
  private:
   struct Slot {
-    Symbol& slot;
-    TextField &lbl_bet = slot.child("lbl_bet"), &lbl_mmr_value = slot.child("lbl_mmr_value"),
-              &lbl_rating_value = slot.child("lbl_rating_value"),
-              &lbl_player_name = slot.child("lbl_player_name");
-    Button &btn_player_info = slot.child("btn_player_info"), &btn_accept = slot.child("btn_accept");
+    Symbol& symbol;
+    TextField &lbl_bet = symbol.child("lbl_bet"), &lbl_mmr_value = symbol.child("lbl_mmr_value"),
+              &lbl_rating_value = symbol.child("lbl_rating_value"),
+              &lbl_player_name = symbol.child("lbl_player_name");
+    Button &btn_player_info = symbol.child("btn_player_info"), &btn_accept = symbol.child("btn_accept");
   };
   void showBet();
 

@@ -16,10 +16,11 @@ Screen_Bank::Screen_Bank(Gui& gui)
           gui, displayObject("wg_navigation_bar"), "asset_btn_navigation_mark", std::vector<double>{0, 1},
           PageNavigationWidget::Direction::horizontal,
           [this](double page, int) { showPage(static_cast<std::size_t>(page)); })) {
-  int frame = 0;
+  int startFrame = 0;
   for (Slot& slot : wg_slots_) {
-    runtime::Clip& emerald = slot.slot.child("wg_emerald_icon");
-    emerald.setCurrentFrame(frame += 3);  // different start frames, so that the emeralds don't turn in step
+    startFrame += 3;  // different for each, so that the emeralds don't turn in step
+    runtime::Clip& emerald = slot.symbol.child("wg_emerald_icon");
+    emerald.setCurrentFrame(startFrame);
     slot.btn_buy.onClick([this, &slot] { on_purchase_attempt_(active_sku_list_.at(slot.product)); });
     slot.btn_gift_info.onClick(
         [this, &slot] { on_gamblechest_info_(static_cast<std::uint32_t>(giftOf(slot.product))); });
@@ -29,15 +30,16 @@ Screen_Bank::Screen_Bank(Gui& gui)
 
 std::optional<std::string_view> Screen_Bank::title() const { return gui.language.tr("БАНК", "BANK"); }
 
-// Shortens a product's title to the number and the word after it, on two lines. Stores add further words to
-// titles.
+// Shortens a product's title to the number and the word after it, on two lines: "1 000\nemeralds". Stores add
+// further words to titles.
 static std::string productLines(const std::string& title) {
   std::string lines;
   for (const std::string& word : runtime::split(title, " ")) {
+    const bool isFirst = lines.empty();
     const bool isNumber = !word.empty() && word[0] >= '0' && word[0] <= '9';
-    if (!lines.empty()) lines += isNumber ? " " : "\n";
+    if (!isFirst) lines += isNumber ? " " : "\n";
     lines += word;
-    if (!isNumber && lines != word) break;
+    if (!isFirst && !isNumber) break;
   }
   return lines;
 }
@@ -48,13 +50,19 @@ void Screen_Bank::fillup(const GameSession& session, const Products& sku_list, A
   gifts_ = session.server_vars.lootbox_mapping;
   on_purchase_attempt_ = std::move(on_purchase_attempt);
   on_gamblechest_info_ = std::move(on_gamblechest_info);
-  hideDragonEggPrize();
-  btn_rewads.visible = btn_rewads_x2.visible = false;
+  btn_rewads.visible = false;
+  btn_rewads_x2.visible = false;
   btn_rewads_x2.setText(gui.language.tr("+%1", "+%1 FREE!", {session.server_vars.REWADS_EMERALDS_REWARD}));
-  wg_dragonegg.visible = session.login->dragonegg_regen_time < session.clock.now();
-  wg_broken_.visible = !wg_dragonegg.visible;
-  wg_pages_.visible = displayObject("wg_navigation_bar").visible = sku_list.size() > perPage;
-  wg_pages_.showSamePageAs(&wg_pages_);
+
+  hideDragonEggPrize();
+  const bool isEggReady = session.login->dragonegg_regen_time < session.clock.now();
+  wg_dragonegg.visible = isEggReady;
+  wg_broken_.visible = !isEggReady;
+
+  const bool hasSeveralPages = sku_list.size() > perPage;
+  wg_pages_.visible = hasSeveralPages;
+  displayObject("wg_navigation_bar").visible = hasSeveralPages;
+  wg_pages_.showSamePageAs(&wg_pages_);  // fills the current page
 }
 
 int Screen_Bank::giftOf(std::size_t product) const { return product < gifts_.size() ? gifts_[product] : -1; }
@@ -63,17 +71,25 @@ void Screen_Bank::showPage(std::size_t page) {
   for (std::size_t i = 0; i < wg_slots_.size(); ++i) {
     Slot& slot = wg_slots_[i];
     slot.product = page * perPage + i;
-    slot.slot.visible = slot.product < active_sku_list_.size();
-    if (!slot.slot.visible) continue;
-    const platform::InappSKU& sku = active_sku_list_[slot.product];
-    slot.btn_buy.setText(sku.display_price);
-    slot.lbl_currency.setText(productLines(sku.title));
-    for (std::size_t gem = 0; gem < slot.heap.size(); ++gem) slot.heap[gem]->visible = gem < slot.product;
-    const int gift = giftOf(slot.product);
-    slot.wg_gacha_block.visible = gift >= 0;
-    for (int size = 0; size < 3; ++size) slot.gifts[size]->visible = size == gift;
-    slot.wg_discount.visible = sku.bonus_amount > 0 && sku.base_amount > 0;
-    if (!slot.wg_discount.visible) continue;
+    const bool hasProduct = slot.product < active_sku_list_.size();
+    slot.symbol.visible = hasProduct;
+    if (hasProduct) showProduct(slot);
+  }
+}
+
+void Screen_Bank::showProduct(Slot& slot) {
+  const platform::InappSKU& sku = active_sku_list_[slot.product];
+  slot.btn_buy.setText(sku.display_price);
+  slot.lbl_currency.setText(productLines(sku.title));
+  for (std::size_t gem = 0; gem < slot.heap.size(); ++gem) slot.heap[gem]->visible = gem < slot.product;
+
+  const int giftSize = giftOf(slot.product);
+  slot.wg_gacha_block.visible = giftSize >= 0;
+  for (int size = 0; size < 3; ++size) slot.gifts[size]->visible = size == giftSize;
+
+  const bool hasBonus = sku.bonus_amount > 0 && sku.base_amount > 0;
+  slot.wg_discount.visible = hasBonus;
+  if (hasBonus) {
     const std::uint64_t percent = std::uint64_t{100} * sku.bonus_amount / sku.base_amount;
     slot.lbl_discount.setText(gui.language.tr("%1%\nбесплатно", "%1%\nfor free", {percent}));
   }
@@ -83,14 +99,16 @@ void Screen_Bank::startDragonEggAnim(std::function<void()> on_finish) {
   gui.sounds.Play("dragonegg");
   wg_dragonegg.visible = false;
   wg_broken_.visible = wg_glow_.visible = wg_prize_.visible = true;
-  gui.loop.task.process(
-      [this, on_finish = std::move(on_finish)](double progress) {
-        wg_glow_.alpha = wg_prize_.alpha = progress;
-        if (progress < 1) return;
-        gui.sounds.Play("win");
-        on_finish();
-      },
-      1.5);
+
+  constexpr double duration = 1.5;
+  auto showPrize = [this, on_finish = std::move(on_finish)](double progress) {
+    wg_glow_.alpha = progress;
+    wg_prize_.alpha = progress;
+    if (progress < 1) return;
+    gui.sounds.Play("win");
+    on_finish();
+  };
+  gui.loop.task.process(std::move(showPrize), duration);
 }
 
 void Screen_Bank::hideDragonEggPrize() { wg_glow_.visible = wg_prize_.visible = false; }

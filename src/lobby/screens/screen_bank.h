@@ -34,19 +34,21 @@ class Screen_Bank : public Screen {
 
  private:
   struct Slot {
-    Symbol& slot;
-    Button &btn_buy = slot.child("btn_buy"),
-           &btn_gift_info = slot.child("wg_gacha_block.btn_gamblechest_info");
-    TextField &lbl_currency = slot.child("lbl_currency"),
-              &lbl_discount = slot.child("wg_discount.lbl_discount");
-    DisplayObject &wg_discount = slot.child("wg_discount"), &wg_gacha_block = slot.child("wg_gacha_block");
-    std::array<DisplayObject*, 3> gifts{&slot.displayObject("wg_gacha_block.wg_gamblechest_small"),
-                                        &slot.displayObject("wg_gacha_block.wg_gamblechest_medium"),
-                                        &slot.displayObject("wg_gacha_block.wg_gamblechest_big")};
-    std::array<DisplayObject*, 5> heap = slot.children("wg_heap");  // emeralds; larger packages show more
-    std::size_t product = 0;
+    Symbol& symbol;
+    Button &btn_buy = symbol.child("btn_buy"),
+           &btn_gift_info = symbol.child("wg_gacha_block.btn_gamblechest_info");
+    TextField &lbl_currency = symbol.child("lbl_currency"),
+              &lbl_discount = symbol.child("wg_discount.lbl_discount");
+    DisplayObject &wg_discount = symbol.child("wg_discount"),
+                  &wg_gacha_block = symbol.child("wg_gacha_block");
+    std::array<DisplayObject*, 3> gifts{&symbol.displayObject("wg_gacha_block.wg_gamblechest_small"),
+                                        &symbol.displayObject("wg_gacha_block.wg_gamblechest_medium"),
+                                        &symbol.displayObject("wg_gacha_block.wg_gamblechest_big")};
+    std::array<DisplayObject*, 5> heap = symbol.children("wg_heap");  // emeralds; larger packages show more
+    std::size_t product = 0;                                          // its index in `active_sku_list_`
   };
   void showPage(std::size_t page);
+  void showProduct(Slot& slot);
   int giftOf(std::size_t product) const;  // size of the product's free gift; -1 if it has none
 
   std::array<Slot, 3> wg_slots_ = children("wg_slot");

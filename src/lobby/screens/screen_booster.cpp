@@ -7,17 +7,17 @@
 
 namespace lobby {
 
-// Seconds
-static constexpr double untilSlot = 0.1, backTurns = 0.3, faceTurns = 0.35;
-static constexpr char opening[] = "booster opening";
+// In seconds: the pause between two cards that appear, and both halves of turning a card over
+static constexpr double slotDelay = 0.1, backDuration = 0.3, faceDuration = 0.35;
+static constexpr char animationTask[] = "booster opening";
 
 Screen_Booster::Screen_Booster(Gui& gui) : Screen(gui, "asset_dlg_booster_content") {
   for (std::size_t i = 0; i < slots_.size(); ++i) {
-    slots_[i].slot.onClick([this, i] { card_click_fn_(i); });
+    slots_[i].symbol.onClick([this, i] { card_click_fn_(i); });
   }
 }
 
-Screen_Booster::~Screen_Booster() { gui.loop.task.stop(opening); }
+Screen_Booster::~Screen_Booster() { gui.loop.task.stop(animationTask); }
 
 std::optional<std::string_view> Screen_Booster::title() const { return gui.language.tr("БУСТЕР", "BOOSTER"); }
 
@@ -30,27 +30,37 @@ void Screen_Booster::fillup(ItemIcons& icons, const InventoryBoosterSKU& booster
                                    "You've opened '%1' and got these cards:", {booster.name}));
   lbl_info.visible = false;
   for (std::size_t i = 0; i < slots_.size(); ++i) {
-    Slot& slot = slots_[i];
-    slot.slot.removeChild("frontside");
-    slot.face = nullptr;
-    slot.wg_backside.scaleX = 1;
-    slot.wg_backside.visible = true;
-    slot.slot.visible = slot.lbl_name.visible = slot.wg_name_pad.visible = false;
-    slot.slot.setClickable(false);
-    slot.slot.filters.clear();
-    slot.slot.alpha = i < cards.size() ? 1 : 0.4;
-    if (i >= cards.size()) {
-      slot.slot.filters.push_back(gui.looks.filter_desat100);
-      continue;
-    }
-    const runtime::Rectangle place = slot.wg_face_place.getBounds(&slot.slot);
-    const InventorySpecialCard card(*cards[i]);
-    slot.face = icons.createIcon(*cards[i], place.width, place.height, &card);
-    slot.face->visible = false;
-    slot.slot.addChild(slot.face, "frontside", place.center().x, place.center().y, 0);
-    slot.lbl_name.setText(cards[i]->name);
+    fillSlot(slots_[i], icons, i < cards.size() ? cards[i] : nullptr);
+  }
+  startAnimation();
+}
+
+// Puts the card face down into a slot that isn't visible yet. If `sku` is null, the slot is shown as empty.
+void Screen_Booster::fillSlot(Slot& slot, ItemIcons& icons, const InventorySpecialCardSKU* sku) {
+  slot.symbol.removeChild("frontside");
+  slot.face = nullptr;
+  slot.wg_backside.scaleX = 1;
+  slot.wg_backside.visible = true;
+  slot.lbl_name.visible = false;
+  slot.wg_name_pad.visible = false;
+  slot.symbol.visible = false;
+  slot.symbol.setClickable(false);
+  slot.symbol.filters.clear();
+  slot.symbol.alpha = sku ? 1 : 0.4;
+  if (!sku) {
+    slot.symbol.filters.push_back(gui.looks.filter_desat100);
+    return;
   }
 
+  const runtime::Rectangle place = slot.wg_face_place.getBounds(&slot.symbol);
+  const InventorySpecialCard card(*sku);
+  slot.face = icons.createIcon(*sku, place.width, place.height, &card);
+  slot.face->visible = false;
+  slot.symbol.addChild(slot.face, "frontside", place.center().x, place.center().y, 0);
+  slot.lbl_name.setText(sku->name);
+}
+
+void Screen_Booster::startAnimation() {
   cleanup();
   const std::string layout = gui.application.readText("assets/gui/asset_booster_anim_png.layout");
   booster_anim_ = std::make_shared<SpriteAnimation>(
@@ -60,63 +70,75 @@ void Screen_Booster::fillup(ItemIcons& icons, const InventoryBoosterSKU& booster
   btn_back.setEnabled(false);
   start_ = gui.loop.clock.now();
   booster_anim_->playback.start(start_);
-  gui.loop.task.namedThread(opening, [this] { return update(); });
+  gui.loop.task.namedThread(animationTask, [this] { return update(); });
 }
 
 void Screen_Booster::showAll() {
-  start_ = -1e9;
+  start_ = -1e9;  // so long ago that the animation is over
   booster_anim_->playback.start(start_);
   update();
 }
 
 void Screen_Booster::cleanup() {
-  gui.loop.task.stop(opening);
+  gui.loop.task.stop(animationTask);
   if (booster_anim_) wg_anim_pad_.removeChild(*booster_anim_);
   booster_anim_ = nullptr;
 }
 
 bool Screen_Booster::update() {
-  const double passed = gui.loop.clock.now() - start_, opened = booster_anim_->duration();
+  const double passed = gui.loop.clock.now() - start_;
+  double stepStart = booster_anim_->duration();  // seconds from the beginning of the animation
   booster_anim_->update();
 
-  double begin = opened;
+  // Once the booster is open, its cards appear one after the other.
   for (Slot& slot : slots_) {
-    if (!slot.slot.visible && passed >= begin) {
-      slot.slot.visible = true;
-      if (passed < begin + untilSlot) gui.sounds.Play("booster_card");  // skipped if all cards appear at once
+    if (!slot.symbol.visible && passed >= stepStart) {
+      slot.symbol.visible = true;
+      const bool appearsAlone = passed < stepStart + slotDelay;  // not if the animation is skipped
+      if (appearsAlone) gui.sounds.Play("booster_card");
     }
-    begin += untilSlot;
+    stepStart += slotDelay;
   }
-  if (passed < begin) return true;
+  if (passed < stepStart) return true;
+
+  // Then they are turned over, each after the previous one.
   lbl_info.visible = true;
   for (Slot& slot : slots_) {
-    if (slot.face && !turn(slot, passed - begin)) return true;
-    begin += backTurns + faceTurns;
+    if (slot.face && !turn(slot, passed - stepStart)) return true;
+    stepStart += backDuration + faceDuration;
   }
+
   btn_back.setEnabled(true);
   on_open_();
   return false;
 }
 
 bool Screen_Booster::turn(Slot& slot, double seconds) {
-  if (slot.slot.isClickable()) return true;
-  if (seconds < backTurns) {
-    slot.wg_backside.scaleX = core::easing::circ_in(1 - std::max(seconds, 0.0) / backTurns);
+  const bool isFaceUp = slot.symbol.isClickable();
+  if (isFaceUp) return true;
+
+  // First, the back gets narrower.
+  if (seconds < backDuration) {
+    slot.wg_backside.scaleX = core::easing::circ_in(1 - std::max(seconds, 0.0) / backDuration);
     return false;
   }
   if (slot.wg_backside.visible) {
     slot.wg_backside.visible = false;
     slot.face->visible = true;
-    if (seconds < backTurns + faceTurns) gui.sounds.Play("restocking");
+    const bool isSkipped = seconds >= backDuration + faceDuration;
+    if (!isSkipped) gui.sounds.Play("restocking");
   }
-  const double share = std::min((seconds - backTurns) / faceTurns, 1.0);
-  slot.face->scaleX = slot.face->scaleY * core::easing::circ_out(share);
-  slot.wg_flash.visible = share < 1;
-  slot.wg_flash.alpha = 1 - share * share;
-  slot.wg_flash.scaleX = slot.wg_flash.scaleY = 0.6 + 0.5 * share;
-  if (share < 1) return false;
+
+  // Then the face gets wider, with a flash.
+  const double progress = std::min((seconds - backDuration) / faceDuration, 1.0);
+  slot.face->scaleX = slot.face->scaleY * core::easing::circ_out(progress);
+  slot.wg_flash.visible = progress < 1;
+  slot.wg_flash.alpha = 1 - progress * progress;
+  slot.wg_flash.scaleX = slot.wg_flash.scaleY = 0.6 + 0.5 * progress;
+  if (progress < 1) return false;
+
   slot.lbl_name.visible = slot.wg_name_pad.visible = true;
-  slot.slot.setClickable(true);
+  slot.symbol.setClickable(true);
   return true;
 }
 

@@ -28,12 +28,14 @@ class Screen_Booster : public Screen {
 
  private:
   struct Slot {
-    Symbol& slot;
-    DisplayObject &wg_backside = slot.child("wg_backside"), &wg_name_pad = slot.child("wg_name_pad"),
-                  &wg_face_place = slot.child("wg_face_place"), &wg_flash = slot.child("wg_flash");
-    TextField& lbl_name = slot.child("lbl_name");
+    Symbol& symbol;
+    DisplayObject &wg_backside = symbol.child("wg_backside"), &wg_name_pad = symbol.child("wg_name_pad"),
+                  &wg_face_place = symbol.child("wg_face_place"), &wg_flash = symbol.child("wg_flash");
+    TextField& lbl_name = symbol.child("lbl_name");
     std::shared_ptr<DisplayObject> face = nullptr;  // the card; null if the booster contained fewer
   };
+  void fillSlot(Slot& slot, ItemIcons& icons, const InventorySpecialCardSKU* sku);
+  void startAnimation();
   bool update();                          // returns false when all cards are shown
   bool turn(Slot& slot, double seconds);  // returns true when the card is face up
 
@@ -42,7 +44,7 @@ class Screen_Booster : public Screen {
   std::shared_ptr<SpriteAnimation> booster_anim_;
   std::function<void(std::size_t)> card_click_fn_;
   std::function<void()> on_open_;
-  double start_ = 0;
+  double start_ = 0;  // when the animation began
 };
 
 }  // namespace lobby

@@ -17,15 +17,18 @@ std::optional<std::string_view> Screen_CardUpgrade::title() const {
 void Screen_CardUpgrade::fillup(ItemIcons& icons, const ServerVariables& variables, const InventoryCard& card,
                                 const CardUpgrade& upgrade) {
   unit_mode = dynamic_cast<const InventoryUnitCard*>(&card);
-  wg_scrolls_.visible = wg_scroll_icon_.visible = !unit_mode;
   wg_coin_icon_.visible = unit_mode;
-  const std::uint32_t top = cardMaxLevel(variables, card.sku()) + 1;
+  wg_scroll_icon_.visible = !unit_mode;
+  wg_scrolls_.visible = !unit_mode;
+
+  const std::uint32_t highestLevel = cardMaxLevel(variables, card.sku()) + 1;  // players count from 1
   lbl_info_.setText(
-      unit_mode ? gui.language.tr(
-                      "Внимание: в апгрейде участвуют только углы карт, отличные от нуля.\n\nМаксимальный "
-                      "уровень: %1.",
-                      "Attention: only corners above 0 can be upgraded.\n\nHighest level: %1.", {top})
-                : gui.language.tr("Максимальный уровень: %1.", "Highest level: %1.", {top}));
+      unit_mode
+          ? gui.language.tr(
+                "Внимание: в апгрейде участвуют только углы карт, отличные от нуля.\n\nМаксимальный "
+                "уровень: %1.",
+                "Attention: only corners above 0 can be upgraded.\n\nHighest level: %1.", {highestLevel})
+          : gui.language.tr("Максимальный уровень: %1.", "Highest level: %1.", {highestLevel}));
   fillupCardPlaceholder(wg_source_card_, icons, card);
 
   lbl_success.visible = lbl_failure.visible = false;
@@ -33,10 +36,12 @@ void Screen_CardUpgrade::fillup(ItemIcons& icons, const ServerVariables& variabl
   lbl_catalysts_required_.setText("x" + std::to_string(upgrade.catalysts));
   lbl_catalysts_required_.visible = upgrade.catalysts > 1;
   setChances(upgrade.chance, upgrade.downgrade_chance);
-  wg_downgrade_.visible = upgrade.downgrade_chance > 0 && upgrade.price > 0;
+
+  const bool isPossible = upgrade.price > 0;
+  wg_downgrade_.visible = isPossible && upgrade.downgrade_chance > 0;
   lbl_price_value_.setText(core::FormatPrice(upgrade.price));
   btn_upgrade.visible = true;
-  btn_upgrade.setEnabled(upgrade.price > 0);
+  btn_upgrade.setEnabled(isPossible);
   wg_gears_anim_.visible = true;
   wg_gears_anim_.alpha = 0;
 }
@@ -64,10 +69,12 @@ void Screen_CardUpgrade::update() {
   lbl_note_.visible = !catalystUsed();
   wg_gears_anim_.visible = wg_gears_anim_.alpha > 0;
   if (!wg_gears_anim_.visible) return;
+
   // Adjacent gears turn in opposite directions, at speeds that depend on their numbers of teeth.
-  static constexpr std::array<double, 3> teeth{-12, 16, -9}, start{0, 0, 0.35};
+  static constexpr std::array<double, 3> teeth{-12, 16, -9}, startAngles{0, 0, 0.35};
+  const double passedTeeth = 16 * gui.loop.clock.now();
   for (std::size_t i = 0; i < wg_gears_.size(); ++i) {
-    wg_gears_[i]->rotation = start[i] + 16 * gui.loop.clock.now() / teeth[i];
+    wg_gears_[i]->rotation = startAngles[i] + passedTeeth / teeth[i];
   }
 }
 

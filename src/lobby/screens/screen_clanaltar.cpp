@@ -24,12 +24,15 @@ void Screen_ClanAltar::fillup(ItemIcons& icons, const InventoryUnitCard& card, c
     const Slot& slot = wg_slots[i];
     const InventoryUnitCard& victim = *victims[i];
     fillupCardPlaceholder(slot.wg_card, icons, victim);
-    const bool isWorthIt = victim.level > 0 && victim.level >= card.level;
+
+    const bool hasPrice = victim.level > 0 && victim.level >= card.level;
     slot.lbl_price.setText(
-        isWorthIt ? std::to_string(ServerVariables::itemOrZero(honor_pricelist, victim.level - 1)) : "-");
-    slot.btn_sacrifice.setEnabled(isWorthIt && victim.level == card.level && card.level < max_level);
+        hasPrice ? std::to_string(ServerVariables::itemOrZero(honor_pricelist, victim.level - 1)) : "-");
+    const bool canRaiseCard = victim.level == card.level && card.level < max_level;
+    slot.btn_sacrifice.setEnabled(hasPrice && canRaiseCard);
+
     for (std::uint32_t element = 0; element < std::size(pads); ++element) {
-      slot.slot.displayObject(pads[element]).visible = element == victim.sku().element_type;
+      slot.symbol.displayObject(pads[element]).visible = element == victim.sku().element_type;
     }
   }
 }

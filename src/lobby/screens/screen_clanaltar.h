@@ -21,10 +21,10 @@ class Screen_ClanAltar : public Screen {
   std::optional<std::string_view> title() const override;
 
   struct Slot {
-    Symbol& slot;
-    Symbol& wg_card = slot.child("wg_card");
-    TextField& lbl_price = slot.child("lbl_price");
-    Button& btn_sacrifice = slot.child("btn_sacrifice");
+    Symbol& symbol;
+    Symbol& wg_card = symbol.child("wg_card");
+    TextField& lbl_price = symbol.child("lbl_price");
+    Button& btn_sacrifice = symbol.child("btn_sacrifice");
   };
   std::array<Slot, 3> wg_slots = children("wg_slot");
   Button &btn_back = child("btn_back"), &btn_add_honor = child("btn_add_honor");

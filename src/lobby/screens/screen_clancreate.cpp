@@ -71,12 +71,14 @@ void Screen_ClanCreate::updateInsignia() {
     const Part& part = wg_logo_parts_[i];
     part.btn_scroll_left.setEnabled(insignia_indices_[i] > 0);
     part.btn_scroll_right.setEnabled(insignia_indices_[i] + 1 < insignia_maximums[i]);
-    const runtime::DisplayObject& place = part.selector.displayObject("wg_logo");
-    const auto sign = ClanInsigniaGenerator::CreateLogoUsingCode(gui, insignia_code_, 140, 140);
+
+    // Each selector shows the whole logo, with the other two parts in grey.
+    const auto logo = ClanInsigniaGenerator::CreateLogoUsingCode(gui, insignia_code_, 140, 140);
     for (std::size_t other = 0; other < wg_logo_parts_.size(); ++other) {
-      if (other != i) sign->childAt(static_cast<int>(other)).color = runtime::Color(0x87766C);
+      if (other != i) logo->childAt(static_cast<int>(other)).color = runtime::Color(0x87766C);
     }
-    part.selector.replaceChild(sign, "insignia", place.x, place.y);
+    const runtime::DisplayObject& wg_logo = part.selector.displayObject("wg_logo");
+    part.selector.replaceChild(logo, "insignia", wg_logo.x, wg_logo.y);
   }
 }
 

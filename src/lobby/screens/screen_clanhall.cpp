@@ -32,18 +32,19 @@ void Screen_Clanhall::fillup(const GameSession& session) {
   static constexpr const char* elements[] = {"wg_fire", "wg_water", "wg_earth", "wg_air"};
   static_assert(std::size(elements) == ClanFactionType::FACTIONS_NUM);
   const Clan& clan = *session.user_clan();
-  const bool leads = clan.leader_qvuid == session.user.qvuid();
+  const bool isLeader = clan.leader_qvuid == session.user.qvuid();
   for (const Site& site : sites) {
     const InventoryBuilding* building = clan.inventoryBuilding(site.id);
     site.cell.visible = building != nullptr;
-    if (site.selector) site.selector->visible = leads && !building;
+    if (site.selector) site.selector->visible = isLeader && !building;
     if (building) {
       site.cell.textField("lbl_title")
           .setText(building->sku().name + " " + std::to_string(building->level() + 1));
     }
-    if (site.id != ClanBuildingType::ALTAR) continue;
-    for (std::uint32_t i = 0; i < std::size(elements); ++i) {
-      site.cell.displayObject(std::string("wg_image.") + elements[i]).visible = i == clan.faction;
+    if (site.id == ClanBuildingType::ALTAR) {  // its picture depends on the faction
+      for (std::uint32_t i = 0; i < std::size(elements); ++i) {
+        site.cell.displayObject(std::string("wg_image.") + elements[i]).visible = i == clan.faction;
+      }
     }
   }
   treasury_ctrl_ = std::make_unique<IntegerCounterController>(session.clock, clan.softcurrency);

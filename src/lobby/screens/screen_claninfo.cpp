@@ -12,7 +12,7 @@ namespace lobby {
 
 Screen_ClanInfo::Screen_ClanInfo(Gui& gui) : Screen(gui, "asset_dlg_clan_info") {
   for (std::size_t i = 0; i < wg_memberlist_.size(); ++i) {
-    Symbol& row = wg_memberlist_[i].row;
+    Symbol& row = wg_memberlist_[i].symbol;
     row.setClickable(true);
     row.onClick([this, i] { on_member_profile_click_fn_(members_.at(page_offset_ + i).qvuid); });
   }
@@ -29,14 +29,18 @@ void Screen_ClanInfo::fillup(const GameSession& session, const Clan& clan,
   leader_qvuid_ = clan.leader_qvuid;
   members_ = *clan.members;
   if (!members_.empty()) {
-    std::stable_sort(
-        members_.begin() + 1, members_.end(),
-        [](const ClanMember& one, const ClanMember& other) { return one.deposit > other.deposit; });
+    const auto secondMember = members_.begin() + 1;  // the leader stays first
+    std::stable_sort(secondMember, members_.end(), [](const ClanMember& one, const ClanMember& other) {
+      return one.deposit > other.deposit;
+    });
   }
-  const bool leads = leader_qvuid_ == session.user.qvuid();
-  btn_take_leadership.visible = !leads && clan.leaderAbsentTooLong();
-  lbl_notice_.visible = !btn_take_leadership.visible;
-  btn_leave_clan.setEnabled(!leads);
+
+  const bool isLeader = leader_qvuid_ == session.user.qvuid();
+  const bool canTakeLeadership = !isLeader && clan.leaderAbsentTooLong();
+  btn_take_leadership.visible = canTakeLeadership;
+  lbl_notice_.visible = !canTakeLeadership;
+  btn_leave_clan.setEnabled(!isLeader);
+
   fillupClanStatsPage(wg_stats_mgr_, clan, gui.language);
   fillupClanBrief(symbol("wg_clan"), clan);
   PageNavigationWidget::replaceIn(*this, wg_memberlist_.size(), members_.size(),
@@ -48,12 +52,13 @@ void Screen_ClanInfo::showPage(std::size_t page) {
   page_offset_ = page * wg_memberlist_.size();
   for (std::size_t i = 0; i < wg_memberlist_.size(); ++i) {
     const Row& row = wg_memberlist_[i];
-    const std::size_t place = page_offset_ + i;
-    row.row.visible = place < members_.size();
-    if (!row.row.visible) continue;
-    const ClanMember& member = members_[place];
+    const std::size_t index = page_offset_ + i;
+    const bool hasMember = index < members_.size();
+    row.symbol.visible = hasMember;
+    if (!hasMember) continue;
+    const ClanMember& member = members_[index];
     row.lbl_name.setText(member.name);
-    row.lbl_index.setText(core::Zeropad(static_cast<std::uint32_t>(place + 1), 2) + ".");
+    row.lbl_index.setText(core::Zeropad(static_cast<std::uint32_t>(index + 1), 2) + ".");
     row.wg_leader_icon.visible = member.qvuid == leader_qvuid_;
     row.lbl_deposit.setText(core::FormatPrice(member.deposit));
     fillupRankIcon(row.wg_rank_icon, member.rank);

@@ -24,11 +24,11 @@ class Screen_ClanInfo : public Screen {
 
  private:
   struct Row {
-    Symbol& row;
-    TextField &lbl_name = row.child("lbl_name"), &lbl_index = row.child("lbl_index"),
-              &lbl_deposit = row.child("lbl_deposit");
-    DisplayObject& wg_leader_icon = row.child("wg_leader_icon");
-    Symbol& wg_rank_icon = row.child("wg_rank_icon");
+    Symbol& symbol;
+    TextField &lbl_name = symbol.child("lbl_name"), &lbl_index = symbol.child("lbl_index"),
+              &lbl_deposit = symbol.child("lbl_deposit");
+    DisplayObject& wg_leader_icon = symbol.child("wg_leader_icon");
+    Symbol& wg_rank_icon = symbol.child("wg_rank_icon");
   };
   void showPage(std::size_t page);
 

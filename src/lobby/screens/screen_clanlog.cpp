@@ -22,10 +22,13 @@ static constexpr std::pair<std::string_view, const char*> known_entry_types[] = 
     {"RANK_PURCHASED", "wg_newrank"}, {"WAR_VICTORY", "wg_warvictory"}, {"WAR_DEFEAT", "wg_wardefeat"},
     {"WAR_STARTED", "wg_warstarted"}};
 
+// Returns null for entries of unknown types.
 static const char* groupOf(const Record& entry) {
-  const auto known = std::ranges::find(known_entry_types, toText(member(entry, "type")),
-                                       [](const auto& known) { return known.first; });
-  return known == std::end(known_entry_types) ? nullptr : known->second;
+  const std::string entryType = toText(member(entry, "type"));
+  for (const auto& [type, group] : known_entry_types) {
+    if (type == entryType) return group;
+  }
+  return nullptr;
 }
 
 Screen_ClanLog::Screen_ClanLog(Gui& gui) : Screen(gui, "asset_dlg_clan_log") {
@@ -56,36 +59,35 @@ void Screen_ClanLog::fillup(const GameSession& session, const Record& raw_entrie
 void Screen_ClanLog::showPage(std::size_t page) {
   page_offset_ = page * wg_rows_.size();
   for (std::size_t i = 0; i < wg_rows_.size(); ++i) {
-    wg_rows_[i]->visible = page_offset_ + i < entries_->size();
-    if (wg_rows_[i]->visible) showEntry(*wg_rows_[i], (*entries_)[page_offset_ + i]);
+    const std::size_t index = page_offset_ + i;
+    const bool hasEntry = index < entries_->size();
+    wg_rows_[i]->visible = hasEntry;
+    if (hasEntry) showEntry(*wg_rows_[i], (*entries_)[index]);
   }
 }
 
 void Screen_ClanLog::showEntry(Symbol& row, const Record& entry) {
   const core::Language& language = gui.language;
-  const std::string type = toText(member(entry, "type"));
   const std::string group = groupOf(entry);
-  for (const auto& [other, name] : known_entry_types) row.displayObject(name).visible = group == name;
+  for (const auto& [type, other] : known_entry_types) row.displayObject(other).visible = group == other;
+
   const double age = session_->serverTime() - runtime::toNumber(member(entry, "unixtime_ms"));
   row.textField("lbl_date").setText(core::FormatRemainingTimeInShortForm(language, std::max(age, 0.0), true));
   const Clan* clan = session_->user_clan();
-  row.displayObject("wg_leader_mark").visible =
+  const bool isByLeader =
       clan && !clan->leader_qvuid.empty() && toText(member(entry, "qvuid")) == clan->leader_qvuid;
+  row.displayObject("wg_leader_mark").visible = isByLeader;
 
   const auto write = [&](const char* field, std::string_view text) {
     row.textField(group + "." + field).setText(text);
   };
   const auto price = [&](const char* key) { return core::FormatPrice(toUnsigned(member(entry, key))); };
-  if (row.find(group + ".lbl_name")) write("lbl_name", toText(member(entry, "dispname")));
+  const bool showsName = row.find(group + ".lbl_name");
+  if (showsName) write("lbl_name", toText(member(entry, "dispname")));
   if (group == "wg_donate") {
     write("lbl_amount", price("amount"));
   } else if (group == "wg_build") {
-    const InventorySKU* kind = session_->items.find(toText(member(entry, "building")));
-    write("lbl_building",
-          !kind ? "-"
-          : type == "BUILD_COMPLETE"
-              ? kind->name
-              : language.tr("%1 ур. %2", "%1 Lvl. %2", {kind->name, toUnsigned(member(entry, "level")) + 1}));
+    write("lbl_building", buildingText(entry));
     write("lbl_amount", price("price"));
   } else if (group == "wg_newrank") {
     const std::uint32_t rank = std::min(toUnsigned(member(entry, "rank")), MilitaryRankType::NUM_RANKS - 1);
@@ -103,6 +105,16 @@ void Screen_ClanLog::showEntry(Symbol& row, const Record& entry) {
     write("lbl_action", language.tr("НАЧАЛАСЬ ВОЙНА С КЛАНОМ «%1»", "CLAN WAR AGAINST '%1' HAS STARTED",
                                     {toText(member(entry, "enemy"))}));
   }
+}
+
+// Returns the name of a new building, and also the level of one that has been upgraded.
+std::string Screen_ClanLog::buildingText(const Record& entry) const {
+  const InventorySKU* building = session_->items.find(toText(member(entry, "building")));
+  if (!building) return "-";
+  const bool isNew = toText(member(entry, "type")) == "BUILD_COMPLETE";
+  if (isNew) return building->name;
+  const std::uint32_t level = toUnsigned(member(entry, "level")) + 1;
+  return gui.language.tr("%1 ур. %2", "%1 Lvl. %2", {building->name, level});
 }
 
 }  // namespace lobby

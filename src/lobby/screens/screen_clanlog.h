@@ -25,6 +25,7 @@ class Screen_ClanLog : public Screen {
  private:
   void showPage(std::size_t page);
   void showEntry(Symbol& row, const runtime::Record& entry);
+  std::string buildingText(const runtime::Record& entry) const;
 
   std::array<Symbol*, 7> wg_rows_ = children("wg_row");
   const GameSession* session_ = nullptr;

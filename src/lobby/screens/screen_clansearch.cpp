@@ -23,7 +23,8 @@ void Screen_ClanSearch::fillup(std::uint32_t search_price, Choose on_slot_chosen
   btn_search.textField("lbl_upgrade").setText(gui.language.tr("ПОИСК...", "SEARCH..."));
   btn_search.textField("lbl_price_value").setText(core::FormatPrice(search_price));
   btn_search.displayObject("wg_scroll_icon").visible = false;
-  for (const char* running : {"wg_gears_anim", "lbl_searching"}) displayObject(running).visible = false;
+  displayObject("wg_gears_anim").visible = false;
+  displayObject("lbl_searching").visible = false;
   lbl_tag.setText("");
   for (Button* button : btn_slots_) button->setText(gui.language.tr("ВСТУПИТЬ", "JOIN"));
   searchOptionAnyClan();
@@ -46,12 +47,15 @@ void Screen_ClanSearch::setVariants(std::optional<Clans> clan_variants) {
   clan_variants_ = std::move(clan_variants);
   wg_creation_.visible = !clan_variants_;
   for (std::size_t i = 0; i < wg_slots_.size(); ++i) {
-    const bool offered = clan_variants_ && i < clan_variants_->size();
-    wg_slots_[i]->visible = btn_slots_[i]->visible = offered;
-    if (!offered) continue;
+    const bool hasClan = clan_variants_ && i < clan_variants_->size();
+    wg_slots_[i]->visible = hasClan;
+    btn_slots_[i]->visible = hasClan;
+    if (!hasClan) continue;
+
     const Clan& clan = *(*clan_variants_)[i];
     fillupClanBrief(*wg_slots_[i], clan);
-    btn_slots_[i]->setEnabled(clan.members_count < static_cast<std::int32_t>(clan.membersCapacity()));
+    const bool hasRoom = clan.members_count < static_cast<std::int32_t>(clan.membersCapacity());
+    btn_slots_[i]->setEnabled(hasRoom);
   }
 }
 

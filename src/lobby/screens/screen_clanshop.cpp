@@ -8,7 +8,7 @@ namespace lobby {
 Screen_Clanshop::Screen_Clanshop(Gui& gui) : Screen(gui, "asset_dlg_clanshop") {
   for (std::size_t i = 0; i < wg_slots_.size(); ++i) {
     Slot& slot = wg_slots_[i];
-    slot.slot.visible = false;
+    slot.symbol.visible = false;
     slot.btn_buy.onClick([this, &slot, i] { on_purchase_click_fn_(*slot.sku, *slot.price, i); });
     slot.btn_info.onClick([this, &slot] { on_item_info_click_fn_(*slot.sku); });
   }
@@ -56,7 +56,7 @@ void Screen_Clanshop::refreshActivePage() {
   const auto& prices = session_->server_vars.clanshop_pricelist;
   for (std::size_t i = 0; i < wg_slots_.size(); ++i) {
     Slot& slot = wg_slots_[i];
-    slot.slot.visible = false;
+    slot.symbol.visible = false;
     if (i >= ids.size()) continue;
     const auto price = prices.find(ids[i]);
     slot.sku = session_->items.find(ids[i]);
@@ -64,11 +64,15 @@ void Screen_Clanshop::refreshActivePage() {
       session_->log.once("item not found in shop_pricelist: " + ids[i]);
       continue;
     }
-    slot.slot.visible = true;
+
+    slot.symbol.visible = true;
     slot.price = &price->second;
     slot.lbl_iteminfo.setText(slot.sku->name);
-    slot.lbl_price.setText(core::FormatPrice(slot.price->price * (100 - discount_perc_) / 100));
-    slot.slot.replaceChildUnder(icons_->createIcon(*slot.sku, 170, 170), "wg_icon", slot.btn_buy, 29, 32);
+    const std::uint32_t reducedPrice = slot.price->price * (100 - discount_perc_) / 100;
+    slot.lbl_price.setText(core::FormatPrice(reducedPrice));
+    constexpr double iconSize = 170, iconX = 29, iconY = 32;
+    slot.symbol.replaceChildUnder(icons_->createIcon(*slot.sku, iconSize, iconSize), "wg_icon", slot.btn_buy,
+                                  iconX, iconY);
   }
 }
 

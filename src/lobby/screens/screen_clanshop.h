@@ -35,9 +35,9 @@ class Screen_Clanshop : public Screen {
 
  private:
   struct Slot {
-    Symbol& slot;
-    TextField &lbl_iteminfo = slot.child("lbl_iteminfo"), &lbl_price = slot.child("lbl_price");
-    Button &btn_buy = slot.child("btn_buy"), &btn_info = slot.child("btn_info");
+    Symbol& symbol;
+    TextField &lbl_iteminfo = symbol.child("lbl_iteminfo"), &lbl_price = symbol.child("lbl_price");
+    Button &btn_buy = symbol.child("btn_buy"), &btn_info = symbol.child("btn_info");
     const InventorySKU* sku = nullptr;
     const ShopPricelistEntry* price = nullptr;
   };

@@ -17,10 +17,11 @@ std::optional<std::string_view> Screen_ClanTreasury::title() const {
 
 // One point of honour for each 100 coins, in the shortest form: "10", "2.5"
 static std::string honorFor(std::uint32_t coins) {
-  std::string text = std::to_string(coins / 100);
-  const std::uint32_t rest = coins % 100;
-  if (rest > 0) text += "." + (rest % 10 == 0 ? std::to_string(rest / 10) : core::Zeropad(rest, 2));
-  return text;
+  const std::string points = std::to_string(coins / 100);
+  const std::uint32_t hundredths = coins % 100;
+  if (hundredths == 0) return points;
+  if (hundredths % 10 == 0) return points + "." + std::to_string(hundredths / 10);
+  return points + "." + core::Zeropad(hundredths, 2);
 }
 
 void Screen_ClanTreasury::fillup(const Prices& pricelist, std::uint32_t pending_honor,

@@ -23,9 +23,9 @@ class Screen_ClanTreasury : public Screen {
 
  private:
   struct Slot {
-    Symbol& slot;
-    Button& btn_purchase = slot.child("btn_purchase");
-    TextField &lbl_price = slot.child("lbl_price"), &lbl_amount = slot.child("lbl_amount");
+    Symbol& symbol;
+    Button& btn_purchase = symbol.child("btn_purchase");
+    TextField &lbl_price = symbol.child("lbl_price"), &lbl_amount = symbol.child("lbl_amount");
   };
   std::array<Slot, 3> wg_slots_ = children("wg_slot");
   TextField& lbl_pending_honor_ = child("lbl_pending_honor");

@@ -20,12 +20,13 @@ class Screen_ClanWarInfo : public Screen {
 
  private:
   struct Row {
-    Symbol& row;
-    TextField &lbl_index = row.child("lbl_index"), &lbl_name = row.child("lbl_name"),
-              &lbl_damage = row.child("lbl_damage");
+    Symbol& symbol;
+    TextField &lbl_index = symbol.child("lbl_index"), &lbl_name = symbol.child("lbl_name"),
+              &lbl_damage = symbol.child("lbl_damage");
   };
   using List = std::array<Row, 7>;
-  static void show(const List& list, std::span<const ClanWarPlayer> team, std::string_view summary);
+  static void fillList(const List& list, std::span<const ClanWarPlayer> team, std::string_view totalCaption);
+  void showResults(const ClanWar& clanwar, const ClanWarResults& results);
 
   Symbol& wg_slot_ = child("wg_slot");
   DisplayObject& wg_timer_block_ = child("wg_timer_block");

@@ -12,10 +12,13 @@ bool Screen_ClanWarList::isWarOngoingRegistrationsSlot(const Slot& id) { return 
 
 Screen_ClanWarList::Screen_ClanWarList(Gui& gui) : Screen(gui, "asset_dlg_clanwars") {
   // Copies the callback and its argument, since the callback may replace both by filling the list again.
-  const auto call = [this](ClickCallback press, std::size_t i) { press(Slot(list_.at(page_offset_ + i))); };
+  const auto callWithSlot = [this](ClickCallback callback, std::size_t i) {
+    const Slot id = list_.at(page_offset_ + i);
+    callback(id);
+  };
   for (std::size_t i = 0; i < wg_slots_.size(); ++i) {
-    wg_slots_[i].btn_action.onClick([=, this] { call(on_action_fn_, i); });
-    wg_slots_[i].btn_info.onClick([=, this] { call(on_info_fn_, i); });
+    wg_slots_[i].btn_action.onClick([=, this] { callWithSlot(on_action_fn_, i); });
+    wg_slots_[i].btn_info.onClick([=, this] { callWithSlot(on_info_fn_, i); });
   }
 }
 
@@ -30,7 +33,7 @@ void Screen_ClanWarList::fillup(const GameSession& session, std::vector<Slot> li
   list_ = std::move(list);
   on_action_fn_ = std::move(on_action_fn);
   on_info_fn_ = std::move(on_info_fn);
-  wg_slots_[0].slot.x = list_.size() == 1 ? middle_x_ : first_x_;
+  wg_slots_[0].slot.x = list_.size() == 1 ? middle_x_ : first_x_;  // a single slot is centred
   PageNavigationWidget::replaceIn(*this, wg_slots_.size(), list_.size(),
                                   PageNavigationWidget::Direction::horizontal,
                                   [this](std::size_t page) { showPage(page); });
@@ -39,28 +42,34 @@ void Screen_ClanWarList::fillup(const GameSession& session, std::vector<Slot> li
 void Screen_ClanWarList::showPage(std::size_t page) {
   page_offset_ = page * wg_slots_.size();
   for (std::size_t i = 0; i < wg_slots_.size(); ++i) {
-    const bool holds = page_offset_ + i < list_.size();
-    wg_slots_[i].slot.visible = holds;
-    if (holds) show(wg_slots_[i], list_[page_offset_ + i]);
+    const std::size_t index = page_offset_ + i;
+    const bool isUsed = index < list_.size();
+    wg_slots_[i].slot.visible = isUsed;
+    if (isUsed) showSlot(wg_slots_[i], list_[index]);
   }
 }
 
-void Screen_ClanWarList::show(const Place& place, const Slot& id) {
+void Screen_ClanWarList::showSlot(const Place& place, const Slot& id) {
   const core::Language& language = gui.language;
   place.wg_register_exclamation.visible = isWarRegistrationSlot(id);
   if (isActiveWarSlot(id)) {
     fillupClanWarSlot(*id, place.slot);
-    return place.btn_action.setText(id == own_war_ ? language.tr("ИГРАТЬ...", "PLAY...")
-                                                   : language.tr("СМОТРЕТЬ...", "WATCH..."));
+    const bool takesPart = id == own_war_;
+    place.btn_action.setText(takesPart ? language.tr("ИГРАТЬ...", "PLAY...")
+                                       : language.tr("СМОТРЕТЬ...", "WATCH..."));
+    return;
   }
+
   replaceClanWarPicture(place.slot, "asset_btn_clanwar_default");
   place.wg_clan1.visible = place.wg_clan2.visible = false;
   if (isWarRegistrationSlot(id)) {
     place.lbl_name.setText(language.tr("СРАЖЕНИЕ %1x%1", "WAR %1x%1", {team_size_}));
     place.btn_action.setText(language.tr("ЗАЯВКА", "REQUEST"));
   } else {
-    place.lbl_name.setText(id == "0" ? std::string(language.tr("ЖДЕМ ЗАЯВКИ", "WAITING..."))
-                                     : language.tr("ЗАЯВКИ %1/%2", "REQUESTS %1/%2", {*id, team_size_}));
+    const std::string& registeredMembers = *id;
+    place.lbl_name.setText(registeredMembers == "0" ? std::string(language.tr("ЖДЕМ ЗАЯВКИ", "WAITING..."))
+                                                    : language.tr("ЗАЯВКИ %1/%2", "REQUESTS %1/%2",
+                                                                  {registeredMembers, team_size_}));
     place.btn_action.setText(language.tr("ОБНОВИТЬ...", "REFRESH..."));
   }
 }

@@ -39,10 +39,10 @@ class Screen_ClanWarList : public Screen {
                   &wg_register_exclamation = slot.child("wg_register_exclamation");
   };
   void showPage(std::size_t page);
-  void show(const Place& place, const Slot& id);
+  void showSlot(const Place& place, const Slot& id);
 
   std::array<Place, 3> wg_slots_ = children("wg_slot");
-  const double first_x_ = wg_slots_[0].slot.x, middle_x_ = wg_slots_[1].slot.x;
+  const double first_x_ = wg_slots_[0].slot.x, middle_x_ = wg_slots_[1].slot.x;  // in the layout
   std::vector<Slot> list_;
   std::size_t page_offset_ = 0;
   std::uint32_t team_size_ = 0;

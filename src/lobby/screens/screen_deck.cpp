@@ -38,23 +38,27 @@ Screen_Deck::Screen_Deck(Gui& gui)
       pad_ground_(wg_scrollpad_->make<runtime::Shape>()),
       list_ground_(wg_list_->make<runtime::Shape>()),
       scroll_ctrl_(gui),
-      taps_(*wg_list_, [this](DisplayObject& met) { tap(met); }),
+      taps_(*wg_list_, [this](DisplayObject& touched) { tap(touched); }),
       filter_desat_(filter(ColorMatrix().adjustSaturation(0.1))),
       filter_unknown_fuse_(filter(ColorMatrix().adjustSaturation(0.1).adjustBrightness(1.45))),
       filter_known_recipe_(filter(ColorMatrix().adjustSaturation(0.5).adjustBrightness(5))) {
   for (std::size_t i = 0; i < most_groups; ++i) {
-    headers_.push_back(std::make_shared<Symbol>(gui, "asset_mc_deck_tier_header"));
-    headers_.back()->x = 6;
-    headers_.back()->setUnaffectedByInteractions(true);
-    wg_list_->addChild(headers_.back());
+    const auto header = std::make_shared<Symbol>(gui, "asset_mc_deck_tier_header");
+    header->x = 6;
+    header->setUnaffectedByInteractions(true);
+    wg_list_->addChild(header);
+    headers_.push_back(header);
   }
+
   wg_scrollpad_->addChild(wg_list_);
   addChildUnder(wg_scrollpad_, "wg_scrollpad", wg_title_, list_area.x, list_area.y);
   scroll_ctrl_.addScrollControl(*wg_list_, *wg_scrollpad_, Rectangle{0, 0, list_area.width, 1});
   scroll_ctrl_.wheelScrollingMagnitude = 60;
+
   for (std::uint32_t i = 0; i < btn_presets.size(); ++i) {
     btn_presets[i]->onClick([this, i] {
-      if (session_().user.currentDeckIndex() != i) setActivePreset(i);
+      const bool isActive = session_().user.currentDeckIndex() == i;
+      if (!isActive) setActivePreset(i);
     });
   }
 }
@@ -70,7 +74,7 @@ void Screen_Deck::fillup(ItemIcons& icons, SessionGetter session, CardTap displa
 
 void Screen_Deck::setActivePreset(std::uint32_t index) {
   session_().user.switchCurrentDeck(index);
-  active_cat_ = DeckCategory::NUM_CATEGORIES;
+  active_cat_ = DeckCategory::NUM_CATEGORIES;  // none, so that the next call rebuilds the list
   setActiveCategory(DeckCategory::UNIT);
 }
 
@@ -91,16 +95,23 @@ void Screen_Deck::refreshActiveCategory() {
 }
 
 void Screen_Deck::update() {
-  constexpr double patience = 4;
-  readPortraits(patience);
+  constexpr double millisecondsForPortraits = 4;
+  readPortraits(millisecondsForPortraits);
   placeRows();
   updateDeckInfo();
   updateFlashes();
+  highlightPage();
+}
+
+// Highlights the last page that begins above the scroll position, with some tolerance.
+void Screen_Deck::highlightPage() {
   const double scrolled = scroll_ctrl_.scrollPosition().y / total_height_;
-  for (std::size_t page = pages_.size(); page-- > 0;) {
-    if (pages_[page] * 0.98 >= scrolled) continue;
-    wg_pages_->hilightActiveButton(static_cast<int>(page));
-    break;
+  for (int page = static_cast<int>(pages_.size()) - 1; page >= 0; --page) {
+    const bool isReached = pages_[static_cast<std::size_t>(page)] * 0.98 < scrolled;
+    if (isReached) {
+      wg_pages_->hilightActiveButton(page);
+      return;
+    }
   }
 }
 
@@ -115,16 +126,30 @@ void Screen_Deck::layoutControls(double height) {
 // Planning the rows of the list
 
 void Screen_Deck::reconstruct() {
-  const GameSession& session = session_();
+  const User& user = session_().user;
   for (std::uint32_t i = 0; i < btn_presets.size(); ++i) {
-    btn_presets[i]->displayObject("wg_chosen").visible = i == session.user.currentDeckIndex();
+    btn_presets[i]->displayObject("wg_chosen").visible = i == user.currentDeckIndex();
   }
-  const auto& [kind, tiers] = categories[static_cast<std::size_t>(active_cat_)];
+
   for (Shelf& shelf : shelves_) shelf.row = nullptr;
   rows_.clear();
   pages_.clear();
   groups_ = 0;
   total_height_ = 0;
+  addGroups();
+  for (std::size_t i = 0; i < headers_.size(); ++i) headers_[i]->visible = i < groups_;
+  total_height_ += 0.7 * (screen_height_ - list_area.y);  // so that the last group can be scrolled further up
+
+  replacePages();
+  rebindScroller();
+  findAnchors();
+  updateDeckInfo();
+}
+
+// Adds the rows of the active category: a group for each tier or, for units without a tier, for each family.
+void Screen_Deck::addGroups() {
+  const GameSession& session = session_();
+  const auto& [kind, tiers] = categories[static_cast<std::size_t>(active_cat_)];
   for (const std::uint32_t tier : tiers) {
     Cards cards;
     for (const std::string& id : session.items.cards_by_tier[tier].retrieve(kind)) {
@@ -143,33 +168,34 @@ void Screen_Deck::reconstruct() {
       }
     }
   }
-  for (std::size_t i = 0; i < headers_.size(); ++i) headers_[i]->visible = i < groups_;
-  total_height_ += 0.7 * (screen_height_ - list_area.y);  // so that the last group can be scrolled further up
-  for (double& page : pages_) page /= total_height_;
-  if (active_cat_ == DeckCategory::SPECIAL) pages_.push_back(0.35);
+}
 
-  wg_pages_ = std::make_shared<PageNavigationWidget>(
-      gui, wg_navigation_bar_, "asset_btn_navigation_mark", pages_, PageNavigationWidget::Direction::vertical,
-      [this](double offset, int) {
-        scroll_ctrl_.scrollTo({0, offset * total_height_}, true);
-      });
+void Screen_Deck::replacePages() {
+  for (double& page : pages_) page /= total_height_;
+  if (active_cat_ == DeckCategory::SPECIAL) pages_.push_back(0.35);  // since it has only one group
+
+  const auto scrollToPage = [this](double page, int) {
+    scroll_ctrl_.scrollTo({0, page * total_height_}, true);
+  };
+  wg_pages_ =
+      std::make_shared<PageNavigationWidget>(gui, wg_navigation_bar_, "asset_btn_navigation_mark", pages_,
+                                             PageNavigationWidget::Direction::vertical, scrollToPage);
   replaceChild(wg_pages_, "wg_pages");
-  rebindScroller();
-  findAnchors();
-  updateDeckInfo();
 }
 
 void Screen_Deck::addGroup(const core::Text& note, std::uint32_t tier, const Cards& cards) {
-  Symbol& header = *headers_.at(groups_++);
+  Symbol& header = *headers_.at(groups_);
+  ++groups_;
   header.y = total_height_;
   header.textField("lbl_note").setText(gui.language.tr(note));
   setRatings(header.textField("lbl_rating"), tier);
   pages_.push_back(total_height_);
   total_height_ += header_height;
-  for (std::size_t i = 0; i < cards.size(); i += columns) {
+
+  for (std::size_t first = 0; first < cards.size(); first += columns) {
     Row row{.y = total_height_, .cards = {}};
-    std::copy_n(cards.begin() + static_cast<std::ptrdiff_t>(i), std::min(columns, cards.size() - i),
-                row.cards.begin());
+    const std::size_t count = std::min(columns, cards.size() - first);
+    std::copy_n(cards.begin() + static_cast<std::ptrdiff_t>(first), count, row.cards.begin());
     rows_.push_back(row);
     total_height_ += row_height;
   }
@@ -177,14 +203,14 @@ void Screen_Deck::addGroup(const core::Text& note, std::uint32_t tier, const Car
 
 // Shows the ratings at which the cards of a tier can be used
 void Screen_Deck::setRatings(TextField& lbl_rating, std::uint32_t tier) {
-  const auto& thresholds = session_().server_vars.league_thresholds;
-  const std::uint32_t from = tier > 1 ? ServerVariables::itemOrZero(thresholds, tier - 2) : 0;
+  const auto& thresholds = session_().server_vars.league_thresholds;  // the end of each tier but the last
+  const std::uint32_t lowest = tier > 1 ? ServerVariables::itemOrZero(thresholds, tier - 2) : 0;
   if (tier == 0) {
     lbl_rating.setText(gui.language.tr("любой", "any"));
   } else if (tier <= thresholds.size()) {
-    lbl_rating.setText(core::FormatPrice(from) + "–" + core::FormatPrice(thresholds[tier - 1]));
+    lbl_rating.setText(core::FormatPrice(lowest) + "–" + core::FormatPrice(thresholds[tier - 1]));
   } else {
-    lbl_rating.setText(gui.language.tr("%1 и выше", "%1 and above", {core::FormatPrice(from)}));
+    lbl_rating.setText(gui.language.tr("%1 и выше", "%1 and above", {core::FormatPrice(lowest)}));
   }
 }
 
@@ -192,8 +218,10 @@ void Screen_Deck::setRatings(TextField& lbl_rating, std::uint32_t tier) {
 Screen_Deck::Cards Screen_Deck::sortElementalCards(const Cards& cards) const {
   std::array<Cards, CardElementType::MAX_ELEMENTS> by_element;
   for (const InventoryCardSKU* card : cards) {
-    by_element.at(dynamic_cast<const InventoryElementalAffectedCardSKU&>(*card).element_type).push_back(card);
+    const auto& elemental = dynamic_cast<const InventoryElementalAffectedCardSKU&>(*card);
+    by_element.at(elemental.element_type).push_back(card);
   }
+
   Cards sorted;
   const std::size_t rows = std::ranges::max(by_element, {}, &Cards::size).size();
   for (std::size_t row = 0; row < rows; ++row) {
@@ -202,40 +230,47 @@ Screen_Deck::Cards Screen_Deck::sortElementalCards(const Cards& cards) const {
   return sorted;
 }
 
+// Finds the cards that lessons point at. Their rows become anchors, which always have holders.
 void Screen_Deck::findAnchors() {
   const User& user = session_().user;
-  const bool are_special = active_cat_ == DeckCategory::SPECIAL;
-  const InventoryCardSKU *fused = nullptr, *lesson = nullptr;
+  const InventoryCardSKU *missing_fused_card = nullptr, *tutorial_card = nullptr;
   if (!rows_.empty()) rows_.front().is_anchor = true;
   for (Row& row : rows_) {
     for (const InventoryCardSKU* card : row.cards) {
       if (!card) continue;
-      const bool is_fused = !fused && card->fused && !user.inventoryCard(card->id);
-      const bool is_lesson = card->id == AllItemsDatabase::SPECIAL_CARD_ID_FOR_TUTORIAL;
-      if (is_fused) fused = card;
-      if (is_lesson) lesson = card;
-      row.is_anchor |= is_fused || is_lesson;
+      const bool is_first_missing = !missing_fused_card && card->fused && !user.inventoryCard(card->id);
+      if (is_first_missing) {
+        missing_fused_card = card;
+        row.is_anchor = true;
+      }
+      if (card->id == AllItemsDatabase::SPECIAL_CARD_ID_FOR_TUTORIAL) {
+        tutorial_card = card;
+        row.is_anchor = true;
+      }
     }
   }
   placeRows();
-  const InventoryCardSKU* first = rows_.empty() ? nullptr : rows_.front().cards[0];
-  const auto slot = [this](const InventoryCardSKU* card) -> Holder* {
-    return card ? holderOf(*card) : nullptr;
-  };
-  Holder *first_slot = slot(first), *fused_slot = slot(fused), *lesson_slot = slot(lesson);
+
+  Holder* first_holder = holderOf(rows_.empty() ? nullptr : rows_.front().cards[0]);
+  Holder* fused_holder = holderOf(missing_fused_card);
+  Holder* tutorial_holder = holderOf(tutorial_card);
+  const bool are_special = active_cat_ == DeckCategory::SPECIAL;
+  const bool owns_tutorial_card = tutorial_holder && user.inventoryCard(tutorial_card->id);
   first_row_header = headers_.front().get();
-  first_unit_card_slot = first_slot && !are_special ? first_slot->card.get() : nullptr;
-  first_fused_card = fused_slot ? fused_slot->card.get() : nullptr;
-  first_special_card_append_button = first_slot && are_special ? &first_slot->btn_increase : nullptr;
-  final_special_card_increase_button =
-      lesson_slot && user.inventoryCard(lesson->id) ? &lesson_slot->btn_increase : nullptr;
+  first_unit_card_slot = first_holder && !are_special ? first_holder->card.get() : nullptr;
+  first_fused_card = fused_holder ? fused_holder->card.get() : nullptr;
+  first_special_card_append_button = first_holder && are_special ? &first_holder->btn_increase : nullptr;
+  final_special_card_increase_button = owns_tutorial_card ? &tutorial_holder->btn_increase : nullptr;
 }
 
 // The rows in view
 
+// Adapts the scroller to the heights of the screen and the list. Keeps the scroll position as far as
+// possible.
 void Screen_Deck::rebindScroller() {
   const double height = std::max(screen_height_ - list_area.y, 1.0);
-  const double scrolled = std::min(scroll_ctrl_.scrollPosition().y, std::max(total_height_ - height, 0.0));
+  const double most_scrolled = std::max(total_height_ - height, 0.0);
+  const double scrolled = std::min(scroll_ctrl_.scrollPosition().y, most_scrolled);
   pad_ground_.clear();
   pad_ground_.rectangle({0, 0, list_area.width, height}, 0, 0);
   list_ground_.clear();
@@ -243,39 +278,48 @@ void Screen_Deck::rebindScroller() {
   scroll_ctrl_.setContainerViewport(Rectangle{0, 0, list_area.width, height});
   scroll_ctrl_.setContentRect(Rectangle{0, 0, list_area.width, total_height_});
   scroll_ctrl_.scrollTo({0, scrolled});
+  createShelves(height);
+}
 
-  // Creates enough shelves for the rows in view, some above and below them, and the three rows that lessons
-  // can point at.
-  const std::size_t needed = static_cast<std::size_t>(height / row_height) + 5 + 3;
-  while (shelves_.size() < needed) {
+void Screen_Deck::createShelves(double list_height) {
+  const std::size_t in_view = static_cast<std::size_t>(list_height / row_height);
+  constexpr std::size_t around_view = 5, anchors = 3;
+  while (shelves_.size() < in_view + around_view + anchors) {
     Shelf& shelf = shelves_.emplace_back();
     for (std::size_t i = 0; i < columns; ++i) {
-      shelf.holders.emplace_back(std::make_shared<Symbol>(gui, "asset_mc_deck_card"));
-      Symbol& card = *shelf.holders.back().card;
-      card.x = first_column + column_step * static_cast<double>(i);
-      card.visible = false;
-      wg_list_->addChild(shelf.holders.back().card);
+      const auto card = std::make_shared<Symbol>(gui, "asset_mc_deck_card");
+      card->x = first_column + column_step * static_cast<double>(i);
+      card->visible = false;
+      wg_list_->addChild(card);
+      shelf.holders.emplace_back(card);
     }
   }
 }
 
 bool Screen_Deck::isNeeded(const Row& row) const {
-  const double top = scroll_ctrl_.scrollPosition().y, bottom = top + screen_height_ - list_area.y;
-  return row.is_anchor || (row.y + 2 * row_height > top && row.y - row_height < bottom);
+  const double view_top = scroll_ctrl_.scrollPosition().y;
+  const double view_bottom = view_top + screen_height_ - list_area.y;
+  // Includes one row above the view and one below it.
+  return row.is_anchor || (row.y + 2 * row_height > view_top && row.y - row_height < view_bottom);
 }
 
 void Screen_Deck::placeRows() {
   if (!session_) return;
   for (Shelf& shelf : shelves_) {
     if (shelf.row && !isNeeded(*shelf.row)) shelf.row = nullptr;
-    if (shelf.row) show(shelf, *shelf.row);
+    if (shelf.row) showRow(shelf, *shelf.row);
   }
+
+  // Shows the rows that have been scrolled into view on free shelves.
   for (const Row& row : rows_) {
-    if (!isNeeded(row) || std::ranges::find(shelves_, &row, &Shelf::row) != shelves_.end()) continue;
-    const auto free = std::ranges::find(shelves_, nullptr, &Shelf::row);
-    ASSERT(free != shelves_.end(), "there are too few holders");
-    show(*free, row);
+    if (!isNeeded(row)) continue;
+    const bool is_shown = std::ranges::find(shelves_, &row, &Shelf::row) != shelves_.end();
+    if (is_shown) continue;
+    const auto free_shelf = std::ranges::find(shelves_, nullptr, &Shelf::row);
+    ASSERT(free_shelf != shelves_.end(), "there are too few holders");
+    showRow(*free_shelf, row);
   }
+
   for (Shelf& shelf : shelves_) {
     if (shelf.row) continue;
     for (Holder& holder : shelf.holders) holder.card->visible = false;
@@ -287,14 +331,18 @@ void Screen_Deck::placeRows() {
 bool Screen_Deck::readPortraits(double milliseconds) {
   const runtime::Clock& clock = *gui.application.clock;
   const double start = clock.milliseconds();
-  const double top = scroll_ctrl_.scrollPosition().y, bottom = top + screen_height_ - list_area.y;
-  for (const double reach : {0.0, 3 * row_height}) {
+  const double view_top = scroll_ctrl_.scrollPosition().y;
+  const double view_bottom = view_top + screen_height_ - list_area.y;
+  for (const double distance : {0.0, 3 * row_height}) {  // first the rows in view, then those near it
     for (const Row& row : rows_) {
-      if (row.y + row_height < top - reach || row.y > bottom + reach) continue;
+      const bool is_far = row.y + row_height < view_top - distance || row.y > view_bottom + distance;
+      if (is_far) continue;
       for (const InventoryCardSKU* card : row.cards) {
-        if (!card || !portraits_.insert(card->id).second) continue;
+        if (!card) continue;
+        const bool is_new = portraits_.insert(card->id).second;
+        if (!is_new) continue;
         const auto portrait = gui.picture(card->id);
-        if (portrait && gui.application.draws()) std::as_const(*portrait->picture()).pixels();
+        if (portrait && gui.application.draws()) std::as_const(*portrait->picture()).pixels();  // decodes it
         if (clock.milliseconds() - start > milliseconds) return false;
       }
     }
@@ -302,22 +350,26 @@ bool Screen_Deck::readPortraits(double milliseconds) {
   return true;
 }
 
-void Screen_Deck::show(Shelf& shelf, const Row& row) {
+void Screen_Deck::showRow(Shelf& shelf, const Row& row) {
   shelf.row = &row;
   for (std::size_t i = 0; i < columns; ++i) {
     Holder& holder = shelf.holders[i];
-    holder.card->visible = row.cards[i] != nullptr;
+    const InventoryCardSKU* card = row.cards[i];
+    holder.card->visible = card != nullptr;
     holder.card->y = row.y;
-    if (!row.cards[i]) continue;
-    const Look look = lookAt(*row.cards[i]);
-    if (holder.sku != row.cards[i] || holder.look != look) fillupCardHolder(holder, *row.cards[i], look);
+    if (!card) continue;
+    const Look look = lookAt(*card);
+    const bool is_up_to_date = holder.sku == card && holder.look == look;
+    if (!is_up_to_date) fillupCardHolder(holder, *card, look);
   }
 }
 
-Screen_Deck::Holder* Screen_Deck::holderOf(const InventoryCardSKU& card) {
+// Returns null if no holder shows the card, or if `card` is null.
+Screen_Deck::Holder* Screen_Deck::holderOf(const InventoryCardSKU* card) {
+  if (!card) return nullptr;
   for (Shelf& shelf : shelves_) {
     for (Holder& holder : shelf.holders) {
-      if (shelf.row && holder.card->visible && holder.sku == &card) return &holder;
+      if (shelf.row && holder.card->visible && holder.sku == card) return &holder;
     }
   }
   return nullptr;
@@ -329,7 +381,7 @@ Screen_Deck::Look Screen_Deck::lookAt(const InventoryCardSKU& card) const {
   GameSession& session = session_();
   User& user = session.user;
   const InventoryCard* item = user.inventoryCard(card.id);
-  Look look{.read = !gui.application.draws() || portraits_.contains(card.id),
+  Look look{.loaded = !gui.application.draws() || portraits_.contains(card.id),
             .owned = item != nullptr,
             .out_of_league = card.tier > user.league() + 1};
   if (item) {
@@ -344,14 +396,14 @@ Screen_Deck::Look Screen_Deck::lookAt(const InventoryCardSKU& card) const {
     look.improvable = !look.out_of_league && upgradeAvailable(session, *item);
   } else if (card.fused) {
     const auto& unit = dynamic_cast<const InventoryUnitCardSKU&>(card);
-    const auto& known = user.knownFuse2Recipes();
-    const bool is_second = card.subtier == CardSubtierType::SUBTIER_FUSE2;
-    look.recipe_known = is_second && std::ranges::find(known, card.id) != known.end();
+    // Cards of the second fusion can only be made after their recipe has been found.
+    const bool needs_recipe = card.subtier == CardSubtierType::SUBTIER_FUSE2;
+    const auto& recipes = user.knownFuse2Recipes();
+    look.recipe_known = needs_recipe && std::ranges::find(recipes, card.id) != recipes.end();
     look.fusible =
-        !look.out_of_league && (!is_second || look.recipe_known) && user.fuseRecipeApplicable(unit);
-    if (const InventoryItem* shards =
-            card.tierless() ? user.inventoryGenericItem(unit.card_shard_id) : nullptr)
-      look.shards = shards->amount;
+        !look.out_of_league && (!needs_recipe || look.recipe_known) && user.fuseRecipeApplicable(unit);
+    const InventoryItem* shards = card.tierless() ? user.inventoryGenericItem(unit.card_shard_id) : nullptr;
+    look.shards = shards ? shards->amount : 0;
   }
   return look;
 }
@@ -362,13 +414,7 @@ void Screen_Deck::fillupCardHolder(Holder& holder, const InventoryCardSKU& card,
   const bool is_special = dynamic_cast<const InventorySpecialCardSKU*>(&card);
   const bool is_usable = look.owned && !look.out_of_league;
   const std::uint32_t limit = card.limit + look.limit_bonus;
-
-  const Rectangle place = holder.wg_card_place.getBounds(holder.card.get());
-  const InventoryCard* item = look.owned ? session_().user.inventoryCard(card.id) : nullptr;
-  const auto icon = look.read ? icons_->createIcon(card, place.width, place.height, item)
-                              : std::make_shared<runtime::Container>();
-  if (look.out_of_league) icon->filters.push_back(filter_desat_);
-  holder.card->replaceChildUnder(icon, "wg_icon", holder.wg_level_pad, place.center().x, place.center().y);
+  replaceIcon(holder, card, look);
 
   const bool is_missing = !look.owned && !card.fused && !is_special;
   holder.card->filters.clear();
@@ -390,6 +436,17 @@ void Screen_Deck::fillupCardHolder(Holder& holder, const InventoryCardSKU& card,
   if (card.fused && !look.owned) fillupMissingFused(holder, look);
 }
 
+void Screen_Deck::replaceIcon(Holder& holder, const InventoryCardSKU& card, const Look& look) {
+  const Rectangle place = holder.wg_card_place.getBounds(holder.card.get());
+  const InventoryCard* item = look.owned ? session_().user.inventoryCard(card.id) : nullptr;
+  const auto icon = look.loaded ? icons_->createIcon(card, place.width, place.height, item)
+                                : std::make_shared<runtime::Container>();
+  if (look.out_of_league) icon->filters.push_back(filter_desat_);
+  holder.card->replaceChildUnder(icon, "wg_icon", holder.wg_level_pad, place.center().x, place.center().y);
+}
+
+// For a fused card that the player lacks: shows its shards instead of a limit, and whether its recipe is
+// known.
 void Screen_Deck::fillupMissingFused(Holder& holder, const Look& look) {
   DisplayObject& icon = holder.card->displayObject("wg_icon");
   if (!look.out_of_league) icon.filters = {look.recipe_known ? filter_known_recipe_ : filter_unknown_fuse_};
@@ -400,43 +457,55 @@ void Screen_Deck::fillupMissingFused(Holder& holder, const Look& look) {
   holder.lbl_limit.setColor(HexColor::RED);
 }
 
-void Screen_Deck::tap(const DisplayObject& met) {
+void Screen_Deck::tap(const DisplayObject& touched) {
   for (Shelf& shelf : shelves_) {
     for (Holder& holder : shelf.holders) {
-      if (!shelf.row || !holder.card->contains(met)) continue;
-      if (&met == &holder.btn_increase) return increaseOrDecrease(holder, 1);
-      if (&met == &holder.btn_decrease) return increaseOrDecrease(holder, -1);
-      gui.sounds.Play("gui_click_hard");
-      return display_card_info_fn_(*holder.sku, holder.look.out_of_league);
+      const bool is_touched = shelf.row && holder.card->contains(touched);
+      if (!is_touched) continue;
+      if (&touched == &holder.btn_increase) {
+        increaseOrDecrease(holder, 1);
+      } else if (&touched == &holder.btn_decrease) {
+        increaseOrDecrease(holder, -1);
+      } else {
+        gui.sounds.Play("gui_click_hard");
+        display_card_info_fn_(*holder.sku, holder.look.out_of_league);
+      }
+      return;
     }
   }
 }
 
 void Screen_Deck::increaseOrDecrease(Holder& holder, int delta) {
   const InventoryCardSKU& card = *holder.sku;
-  DeckPreset& deck = session_().user.currentDeck();
-  const int count = static_cast<int>(deck.getCardsNumber(card.id)) + delta;
-  if (!holder.look.owned) return display_special_card_notice_fn_(card);
-  ASSERT(count >= 0, card.id.c_str());
+  if (!holder.look.owned) {
+    display_special_card_notice_fn_(card);
+    return;
+  }
   if (delta > 0 && flashReachedLimit(card)) {
     gui.sounds.Play("gui_cancel");
     return;
   }
+
+  DeckPreset& deck = session_().user.currentDeck();
+  const int count = static_cast<int>(deck.getCardsNumber(card.id)) + delta;
+  ASSERT(count >= 0, card.id.c_str());
   deck.setCardsNumber(card.id, static_cast<std::uint32_t>(count));
   fillupCardHolder(holder, card, lookAt(card));
-  const Button& tapped = delta > 0 ? holder.btn_increase : holder.btn_decrease;
-  if (!tapped.visible) gui.pauseRepeatedTaps();  // otherwise, another quick tap would open the card
   updateDeckInfo();
+
+  // If the last tap has hidden its button, another quick tap would open the card.
+  const Button& tapped = delta > 0 ? holder.btn_increase : holder.btn_decrease;
+  if (!tapped.visible) gui.pauseRepeatedTaps();
   gui.sounds.Play("gui_click");
 }
 
 // If the deck can't take another copy of the card, flashes the limit that has been reached, and returns true.
 bool Screen_Deck::flashReachedLimit(const InventoryCardSKU& card) {
   const DeckPreset& deck = session_().user.currentDeck();
+  const bool is_unit = dynamic_cast<const InventoryUnitCardSKU*>(&card);
   const bool is_special = dynamic_cast<const InventorySpecialCardSKU*>(&card);
   Limit* reached = nullptr;
-  if (dynamic_cast<const InventoryUnitCardSKU*>(&card) &&
-      deck.unit_cards_num() >= DeckPreset::MAX_UNIT_CARDS) {
+  if (is_unit && deck.unit_cards_num() >= DeckPreset::MAX_UNIT_CARDS) {
     reached = &unit_limit_;
   } else if (is_special && deck.special_cards_num() >= DeckPreset::MAX_EXTRA_SPECIAL_CARDS) {
     reached = &special_limit_;
@@ -449,20 +518,23 @@ bool Screen_Deck::flashReachedLimit(const InventoryCardSKU& card) {
 
 void Screen_Deck::updateDeckInfo() {
   const DeckPreset& deck = session_().user.currentDeck();
-  const auto show = [](Limit& shown, std::uint32_t count, std::uint32_t limit) {
-    shown.label.setText(std::to_string(count) + "/" + std::to_string(limit));
-    shown.label.setColor(shown.color = count == limit ? 0x9BE64F : HexColor::WHITE);
+  const auto showCount = [](Limit& limit, std::uint32_t count, std::uint32_t highest) {
+    constexpr runtime::Rgb green = 0x9BE64F;
+    limit.color = count == highest ? green : HexColor::WHITE;
+    limit.label.setText(std::to_string(count) + "/" + std::to_string(highest));
+    limit.label.setColor(limit.color);
   };
-  show(total_limit_, deck.total_base_cards_num(), DeckPreset::MAX_BASE_CARDS);
-  show(unit_limit_, deck.unit_cards_num(), DeckPreset::MAX_UNIT_CARDS);
-  show(special_limit_, deck.special_cards_num(), DeckPreset::MAX_EXTRA_SPECIAL_CARDS);
+  showCount(total_limit_, deck.total_base_cards_num(), DeckPreset::MAX_BASE_CARDS);
+  showCount(unit_limit_, deck.unit_cards_num(), DeckPreset::MAX_UNIT_CARDS);
+  showCount(special_limit_, deck.special_cards_num(), DeckPreset::MAX_EXTRA_SPECIAL_CARDS);
 }
 
 void Screen_Deck::updateFlashes() {
   const double pulse = 1.5 * (1 + std::sin(10 * gui.loop.clock.now()));
   for (Limit* limit : {&total_limit_, &unit_limit_, &special_limit_}) {
-    limit->flash *= std::max(0.0, 1 - 1.5 * gui.loop.lastFrameTime());
-    limit->label.setColor(runtime::mix(limit->color, 0xFF3B30, std::min(1.0, limit->flash * pulse)));
+    limit->flash *= std::max(0.0, 1 - 1.5 * gui.loop.lastFrameTime());  // gets weaker
+    constexpr runtime::Rgb red = 0xFF3B30;
+    limit->label.setColor(runtime::mix(limit->color, red, std::min(1.0, limit->flash * pulse)));
   }
 }
 

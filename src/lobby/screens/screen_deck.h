@@ -60,9 +60,9 @@ class Screen_Deck : public Screen {
     std::array<const InventoryCardSKU*, columns> cards;
     bool is_anchor = false;
   };
-  // All that a holder shows of its card
+  // All that a holder shows of its card. `loaded` is true once the portrait can be shown.
   struct Look {
-    bool read = false, owned = false, out_of_league = false, black = false, improvable = false,
+    bool loaded = false, owned = false, out_of_league = false, black = false, improvable = false,
          fusible = false, recipe_known = false;
     std::uint32_t count = 0, limit_bonus = 0, level = 0, skill = 0, amount = 0, shards = 0;
     bool operator==(const Look&) const = default;
@@ -88,26 +88,31 @@ class Screen_Deck : public Screen {
 
   // Planning the rows of the list
   void reconstruct();
+  void addGroups();
   void addGroup(const core::Text& note, std::uint32_t tier, const Cards& cards);
   void setRatings(TextField& lbl_rating, std::uint32_t tier);
   Cards sortElementalCards(const Cards& cards) const;
+  void replacePages();
   void findAnchors();
 
   // The rows in view
   void rebindScroller();
+  void createShelves(double list_height);
   bool isNeeded(const Row& row) const;
   void placeRows();
-  void show(Shelf& shelf, const Row& row);
-  Holder* holderOf(const InventoryCardSKU& card);
+  void showRow(Shelf& shelf, const Row& row);
+  Holder* holderOf(const InventoryCardSKU* card);
 
   // Single cards
   Look lookAt(const InventoryCardSKU& card) const;
   void fillupCardHolder(Holder& holder, const InventoryCardSKU& card, const Look& look);
   void fillupMissingFused(Holder& holder, const Look& look);
-  void tap(const DisplayObject& met);
+  void replaceIcon(Holder& holder, const InventoryCardSKU& card, const Look& look);
+  void tap(const DisplayObject& touched);
   void increaseOrDecrease(Holder& holder, int delta);
   bool flashReachedLimit(const InventoryCardSKU& card);
 
+  void highlightPage();
   void updateDeckInfo();
   void updateFlashes();
 

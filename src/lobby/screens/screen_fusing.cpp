@@ -10,7 +10,7 @@ std::optional<std::string_view> Screen_Fusing::title() const {
   return gui.language.tr("АЛХИМИК", "ALCHEMIST");
 }
 
-void Screen_Fusing::put(const char* name, const DisplayObject& place, const ItemIcons::Icon& icon) {
+void Screen_Fusing::replaceIcon(const char* name, const DisplayObject& place, const ItemIcons::Icon& icon) {
   const runtime::Point center = place.getBounds(this).center();
   replaceChild(icon, name, center.x, center.y);
 }
@@ -20,15 +20,18 @@ void Screen_Fusing::fillup(ItemIcons& icons, const InventoryUnitCard& base_card,
                            const InventoryUnitCardSKU& fused_card_sku, std::uint32_t price,
                            bool already_have) {
   constexpr double size = 194;
-  put("base_icon", wg_base_place_, icons.createIcon(base_card.sku(), size, size, &base_card));
-  put("special_icon", wg_special_place_, icons.createIcon(special_card.sku(), size, size, &special_card));
-  put("fused_icon", wg_fused_place_, icons.createIcon(fused_card_sku, size, size));
-  displayObject("fused_icon").visible = false;
+  replaceIcon("base_icon", wg_base_place_, icons.createIcon(base_card.sku(), size, size, &base_card));
+  replaceIcon("special_icon", wg_special_place_,
+              icons.createIcon(special_card.sku(), size, size, &special_card));
+  replaceIcon("fused_icon", wg_fused_place_, icons.createIcon(fused_card_sku, size, size));
+  displayObject("fused_icon").visible = false;  // until the cards are fused
   wg_fused_placeholder_.visible = true;
+
   lbl_base_name_.setText(base_card.sku().name + ", " +
                          CardLevelCaption(gui.language, static_cast<int>(base_card.level)));
   lbl_special_name_.setText(special_card.sku().name);
   lbl_fused_name_.setText(fused_card_sku.name);
+
   btn_fuse.setText(already_have ? gui.language.tr("УЖЕ ЕСТЬ", "OWNED") : gui.language.tr("СКЛЕИТЬ", "FUSE"));
   btn_fuse.setEnabled(!already_have);
   lbl_price_.setText(core::FormatPrice(price));

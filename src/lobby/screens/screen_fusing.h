@@ -18,7 +18,7 @@ class Screen_Fusing : public Screen {
   Button &btn_back = child("btn_back"), &btn_fuse = child("btn_fuse");
 
  private:
-  void put(const char* name, const DisplayObject& place, const ItemIcons::Icon& icon);
+  void replaceIcon(const char* name, const DisplayObject& place, const ItemIcons::Icon& icon);
 
   DisplayObject &wg_base_place_ = child("wg_base_place"), &wg_special_place_ = child("wg_special_place"),
                 &wg_fused_place_ = child("wg_fused_place"),

@@ -16,7 +16,7 @@ void Screen_Library::fillup(const GameSession& session) {
   for (std::uint32_t i = 0; i < wg_slots.size(); ++i) {
     const std::int32_t price = session.server_vars.buildingValue(BuildingType::LIBRARY, i);
     const bool isAvailable = i <= library->level() && price > 0;
-    wg_slots[i].slot.alpha = isAvailable ? 1 : 0.5;
+    wg_slots[i].symbol.alpha = isAvailable ? 1 : 0.5;
     wg_slots[i].btn_buy.setEnabled(isAvailable);
     wg_slots[i].lbl_price.setText(core::FormatPrice(static_cast<std::uint32_t>(price)));
   }

@@ -15,9 +15,9 @@ class Screen_Library : public Screen {
   Button &btn_back = child("btn_back"), &btn_goto_deck = child("wg_stock.btn_goto_deck");
   TextField& lbl_scrolls_amount = child("wg_stock.lbl_scrolls_amount");
   struct Slot {
-    Symbol& slot;
-    Button &btn_buy = slot.child("btn_buy"), &btn_info = slot.child("btn_info");
-    TextField& lbl_price = slot.child("lbl_price");
+    Symbol& symbol;
+    Button &btn_buy = symbol.child("btn_buy"), &btn_info = symbol.child("btn_info");
+    TextField& lbl_price = symbol.child("lbl_price");
   };
   std::array<Slot, 4> wg_slots{Slot{symbol("wg_slot_hp")}, Slot{symbol("wg_slot_tomes")},
                                Slot{symbol("wg_slot_runes")}, Slot{symbol("wg_slot_blackcard")}};

@@ -36,8 +36,9 @@ Screen_Lobby::Screen_Lobby(Gui& gui) : Screen(gui, "asset_dlg_lobby"), filter_sh
     const std::string place(kind.place);
     sites_.push_back({std::string(kind.id), child("wg_map.wg_" + place),
                       find<Button>("wg_map.btn_selector_" + place), child("wg_map.wg_speedup_" + place)});
-    sites_.back().cell.setClickable(true);
-    sites_.back().speedup.displayObject("wg_icon_chestkey").visible = false;
+    const Site& site = sites_.back();
+    site.cell.setClickable(true);
+    site.speedup.displayObject("wg_icon_chestkey").visible = false;
   }
   wg_portal.setClickable(true);
   for (DisplayObject* mark : {&wg_play_exclamation, &wg_deck_exclamation, &wg_portal_exclamation}) {
@@ -47,11 +48,11 @@ Screen_Lobby::Screen_Lobby(Gui& gui) : Screen(gui, "asset_dlg_lobby"), filter_sh
   wg_title_ru_.visible = russian;
   wg_title_en_.visible = !russian;
 
-  const auto onClick = [&](runtime::DisplayObject& object, std::function<void(const PointerEvent&)> call) {
-    listeners_.push_back(
-        gui::addClickListener(gui, object, [&gui, call = std::move(call)](const auto& event) {
-          gui.ClickHandlerShim(nullptr, [&] { call(event); });
-        }));
+  const auto onClick = [&](runtime::DisplayObject& object, std::function<void(const PointerEvent&)> handler) {
+    const auto withSound = [&gui, handler = std::move(handler)](const PointerEvent& event) {
+      gui.ClickHandlerShim(nullptr, [&] { handler(event); });
+    };
+    listeners_.push_back(gui::addClickListener(gui, object, withSound));
   };
   for (int i = 1; i <= ribbonSlots; ++i) {
     onClick(displayObject("wg_appfriends.wg_slot" + std::to_string(i)), [this](const PointerEvent&) {
@@ -59,16 +60,7 @@ Screen_Lobby::Screen_Lobby(Gui& gui) : Screen(gui, "asset_dlg_lobby"), filter_sh
     });
   }
   wg_notifications_.setPosition({0.95 * bounds().width, 170});
-  onClick(wg_notifications_, [this](const PointerEvent& event) {
-    const DisplayObject* icon = DeepScanForParentsChild(*event.target, wg_notifications_);
-    for (const Notice& notice : notifications_) {
-      if (icon && notice.notification->getIcon(iconSize, iconSize).get() == icon) {
-        const auto clicked = notice.notification;
-        if (notification_click_fn) notification_click_fn(*clicked);
-        return;
-      }
-    }
-  });
+  onClick(wg_notifications_, [this](const PointerEvent& event) { openNotification(*event.target); });
 }
 
 std::optional<std::string_view> Screen_Lobby::title() const {
@@ -79,9 +71,10 @@ void Screen_Lobby::layoutControls(double height) {
   Screen::layoutControls(height);
   wg_title_ru_.y = wg_title_en_.y = height - 42;
   wg_appfriends_.y = height;
-  const double room = height - wg_notifications_.y - 20;
-  if (room == max_notificationbar_height_) return;
-  max_notificationbar_height_ = room;
+
+  const double barHeight = height - wg_notifications_.y - 20;
+  if (barHeight == max_notificationbar_height_) return;
+  max_notificationbar_height_ = barHeight;
   reconstructNotificationBar();
 }
 
@@ -97,50 +90,61 @@ void Screen_Lobby::fillup(GameSession& session, std::uint32_t social_capabilitie
     if (!building) continue;
     site.lbl_title.setText(building->sku().name + " " + std::to_string(building->next_upgrade_tier + 1));
   }
-  const bool invites = SocialNetworkCapabilities::canInviteFriends(social_capabilities);
-  wg_appfriends_.visible = invites;
-  wg_slot_refprog.visible =
-      invites && !session.user.inventoryGenericItem(platform::StaticConfig::REFPROG_PRIZE_ID);
-  wg_slot7_.visible = !wg_slot_refprog.visible;
+
+  const bool canInvite = SocialNetworkCapabilities::canInviteFriends(social_capabilities);
+  wg_appfriends_.visible = canInvite;
+  // The last slot leads to the referral program until the player has got its prize.
+  const bool offersPrize =
+      canInvite && !session.user.inventoryGenericItem(platform::StaticConfig::REFPROG_PRIZE_ID);
+  wg_slot_refprog.visible = offersPrize;
+  wg_slot7_.visible = !offersPrize;
   reconstructNotificationBar();
 }
 
 void Screen_Lobby::update(GameSession& session, bool tutorialRuns) {
   wg_appfriends_.visible = !tutorialRuns && SocialNetworkCapabilities::canInviteFriends(social_capabilities_);
-  bool refill = false;
+
+  bool hasNewLevel = false;
   for (Site& site : sites_) {
     InventoryBuilding* building = session.user.inventoryBuilding(site.building);
     if (!building || !building->upgrade_complete) continue;
     building->upgrade_complete = false;
-    refill = true;
+    hasNewLevel = true;
   }
-  if (refill) fillup(session, social_capabilities_);
+  if (hasNewLevel) fillup(session, social_capabilities_);
+
   for (Site& site : sites_) updateSite(site, session);
   updateNotifications(session.user);
 }
 
 void Screen_Lobby::updateSite(Site& site, GameSession& session) {
   const InventoryBuilding* building = session.user.inventoryBuilding(site.building);
-  const bool upgrading = building && building->upgrading();
-  if (site.speedup.visible != upgrading || site.cell.touchable == upgrading) {
-    site.speedup.visible = upgrading;
-    site.cell.setUnaffectedByInteractions(upgrading);
+  const bool isUpgrading = building && building->upgrading();
+  const bool isUpToDate = site.speedup.visible == isUpgrading && site.cell.touchable != isUpgrading;
+  if (!isUpToDate) {
+    site.speedup.visible = isUpgrading;
+    site.cell.setUnaffectedByInteractions(isUpgrading);
     site.wg_image.filters.clear();
-    if (upgrading) site.wg_image.filters.push_back(gui.looks.filter_desat100);
+    if (isUpgrading) site.wg_image.filters.push_back(gui.looks.filter_desat100);
     site.shown_seconds.reset();
   }
+
   if (site.wg_exclamation) {
     const auto* mine = dynamic_cast<const InventoryBuildingMine*>(building);
     site.wg_exclamation->visible = mine ? mine->canCollectResources() : session.user.hasTrophiesReadyToOpen();
   }
-  if (!upgrading) return;
-  const double left = *building->upgrade_end_time - gui.loop.clock.now();
-  const long seconds = std::lround(std::floor(left));
-  if (site.shown_seconds == seconds) return;
-  site.shown_seconds = seconds;
-  site.lbl_timer.setText(core::FormatClockTimeInterval(left * 1000));
-  site.lbl_price.setText(
-      std::to_string(session.server_vars.buildingUpgradeSpeedupPrice(*building, gui.loop.clock.now())));
+  if (isUpgrading) showUpgrade(site, session, *building);
+}
+
+// Updates the remaining time of an upgrade, and the price for ending it at once, when a second has passed.
+void Screen_Lobby::showUpgrade(Site& site, const GameSession& session, const InventoryBuilding& building) {
+  const double now = gui.loop.clock.now();
+  const double secondsLeft = *building.upgrade_end_time - now;
+  const long wholeSeconds = std::lround(std::floor(secondsLeft));
+  if (site.shown_seconds == wholeSeconds) return;
+  site.shown_seconds = wholeSeconds;
+  site.lbl_timer.setText(core::FormatClockTimeInterval(secondsLeft * 1000));
+  site.lbl_price.setText(std::to_string(session.server_vars.buildingUpgradeSpeedupPrice(building, now)));
 }
 
 // Friends
@@ -148,15 +152,17 @@ void Screen_Lobby::updateSite(Site& site, GameSession& session) {
 void Screen_Lobby::reconstructAppfriendsRibbon(const GameSession& session) {
   for (int i = 0; i < ribbonSlots; ++i) {
     Symbol& slot = wg_appfriends_.symbol("wg_slot" + std::to_string(i + 1));
-    const bool shown = i + 1 < ribbonSlots && i < static_cast<int>(session.appfriends.size());
-    slot.setClickable(!shown);
-    slot.displayObject("wg_cross").visible = !shown;
+    const bool isLast = i + 1 == ribbonSlots;  // always invites
+    const bool hasFriend = !isLast && i < static_cast<int>(session.appfriends.size());
+    slot.setClickable(!hasFriend);
+    slot.displayObject("wg_cross").visible = !hasFriend;
     slot.removeChild("avatar");
-    if (!shown) continue;
-    const platform::SocialNetworkUser& friendly = session.socialuser_map.at(session.appfriends[i]);
+    if (!hasFriend) continue;
+
+    const platform::SocialNetworkUser& user = session.socialuser_map.at(session.appfriends[i]);
     const auto avatar =
-        gui.images.GetAvatarInstance({friendly.pic_small_url, friendly.pic_normal_url, friendly.pic_big_url},
-                                     68, 68, 32, 16, gui::ImageLoaderCache::AVATAR_NORMAL_SIZE);
+        gui.images.GetAvatarInstance({user.pic_small_url, user.pic_normal_url, user.pic_big_url}, 68, 68, 32,
+                                     16, gui::ImageLoaderCache::AVATAR_NORMAL_SIZE);
     avatar->setPosition({4, 4});  // inside the slot's rim
     slot.addChildUnder(avatar, "avatar", slot.displayObject("wg_reflection"));
   }
@@ -173,14 +179,28 @@ void Screen_Lobby::appendNotification(std::shared_ptr<LobbyNotification> notific
   notifications_.push_back({std::move(notification), {}});
 }
 
+// `touched` is the icon of a notification or a part of it.
+void Screen_Lobby::openNotification(DisplayObject& touched) {
+  const DisplayObject* icon = DeepScanForParentsChild(touched, wg_notifications_);
+  if (!icon) return;
+  for (const Notice& notice : notifications_) {
+    const bool isTouched = notice.notification->getIcon(iconSize, iconSize).get() == icon;
+    if (!isTouched) continue;
+    const auto clicked = notice.notification;  // keeps it, even if the callback clears the list
+    if (notification_click_fn) notification_click_fn(*clicked);
+    return;
+  }
+}
+
 void Screen_Lobby::updateNotifications(User& user) {
-  bool changed = false;
+  bool isChanged = false;
   for (Notice& notice : notifications_) {
     const LobbyNotification::State state = notice.notification->evalState(user);
-    changed |= notice.state != state;
+    if (notice.state != state) isChanged = true;
     notice.state = state;
   }
-  if (!changed) return;
+  if (!isChanged) return;
+
   std::erase_if(notifications_,
                 [](const Notice& notice) { return notice.state == LobbyNotification::State::finished; });
   reconstructNotificationBar();
@@ -200,19 +220,24 @@ void Screen_Lobby::reconstructNotificationBar() {
 
 std::vector<const Screen_Lobby::Notice*> Screen_Lobby::noticesInBar() const {
   using State = LobbyNotification::State;
-  std::vector<const Notice*> due;
+  std::vector<const Notice*> notices;
   for (const Notice& notice : notifications_) {
-    if (notice.state == State::shown || notice.state == State::urgent) due.push_back(&notice);
+    if (notice.state == State::shown || notice.state == State::urgent) notices.push_back(&notice);
   }
-  const double room = 1 + std::max(0., (max_notificationbar_height_ - iconSize) / iconStep);
+
   // If there isn't enough room, drops notifications from the end. Urgent ones are only dropped if no others
   // are left.
-  while (due.size() > static_cast<std::size_t>(room)) {
-    const auto last =
-        std::find_if(due.rbegin(), due.rend(), [](const Notice* one) { return one->state == State::shown; });
-    due.erase(last == due.rend() ? due.end() - 1 : last.base() - 1);
+  const double room = 1 + std::max(0., (max_notificationbar_height_ - iconSize) / iconStep);
+  while (notices.size() > static_cast<std::size_t>(room)) {
+    const auto lastNotUrgent = std::find_if(notices.rbegin(), notices.rend(),
+                                            [](const Notice* one) { return one->state == State::shown; });
+    if (lastNotUrgent == notices.rend()) {
+      notices.pop_back();
+    } else {
+      notices.erase(lastNotUrgent.base() - 1);  // the same element, as a forward iterator
+    }
   }
-  return due;
+  return notices;
 }
 
 std::vector<std::string> Screen_Lobby::shownNotifications() const {

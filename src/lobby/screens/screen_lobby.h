@@ -12,6 +12,7 @@
 namespace lobby {
 
 class GameSession;
+class InventoryBuilding;
 
 class Screen_Lobby : public Screen {
  public:
@@ -64,7 +65,9 @@ class Screen_Lobby : public Screen {
     std::shared_ptr<LobbyNotification> notification;
     std::optional<LobbyNotification::State> state;  // not set before the first frame
   };
+  void openNotification(DisplayObject& touched);
   void updateSite(Site& site, GameSession& session);
+  void showUpgrade(Site& site, const GameSession& session, const InventoryBuilding& building);
   void updateNotifications(User& user);
   void reconstructNotificationBar();
   std::vector<const Notice*> noticesInBar() const;

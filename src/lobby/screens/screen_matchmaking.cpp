@@ -21,9 +21,11 @@ void Screen_MatchMaking::fillup(const Modes& modes) {
   btn_dungeon.setEnabled(modes.has_clan);
   lbl_price_.setText(std::to_string(modes.dungeon_price));
 
-  wg_arena_disable_.visible = modes.arena_rating >= 0;
-  btn_arena.setEnabled(modes.arena_rating < 0);
+  const bool isArenaLocked = modes.arena_rating >= 0;
+  wg_arena_disable_.visible = isArenaLocked;
+  btn_arena.setEnabled(!isArenaLocked);
   lbl_rating_required_.setText(core::FormatPrice(modes.arena_rating) + "+");
+
   fillupTutorialCampaignStage(modes.campaign_stage);
 }
 

@@ -10,7 +10,7 @@
 
 namespace lobby {
 
-static constexpr std::size_t perRow = platform::StaticConfig::MINERS_PER_TIER;
+static constexpr std::size_t slotsPerRow = platform::StaticConfig::MINERS_PER_TIER;
 
 Screen_Mine::Screen_Mine(Gui& gui) : Screen(gui, "asset_dlg_mine") {
   wg_list_.setPosition(wg_mask_.position());
@@ -31,90 +31,105 @@ const InventoryBuildingMine& Screen_Mine::mine(const GameSession& session) const
   return *mine;
 }
 
-void Screen_Mine::fillup(const GameSession& session, const std::string& sku_id, AssignMiner on_click) {
+void Screen_Mine::fillup(const GameSession& session, const std::string& sku_id,
+                         AssignMiner on_assign_miner_click_fn) {
   sku_id_ = sku_id;
-  on_assign_miner_click_fn_ = std::move(on_click);
+  on_assign_miner_click_fn_ = std::move(on_assign_miner_click_fn);
+  const BuildingKind::Mine& kind = BuildingKind::of(sku_id).mine;
+  wg_image_.texture = gui.picture(kind.picture);
+  showResource(*this, kind.resource);
+
   wg_rows_.removeChildren();
   slots_.clear();
   first_miner_row_for_tutorial = nullptr;
-  const BuildingKind::Mine& dug = BuildingKind::of(sku_id).mine;
-  wg_image_.texture = gui.picture(dug.picture);
-  showResource(*this, dug.resource);
+  constexpr unsigned slotsColumn = 2;  // of the table of the mine's levels
   const ServerVariables& variables = session.server_vars;
-  const std::size_t open =
-      static_cast<std::size_t>(std::max(variables.buildingValue(sku_id, mine(session).level(), 2), 0)) /
-      perRow;
-  std::vector<double> pages;
+  const std::int32_t openSlots = variables.buildingValue(sku_id, mine(session).level(), slotsColumn);
+  const std::size_t openRows = static_cast<std::size_t>(std::max(openSlots, 0)) / slotsPerRow;
+  std::vector<double> offsets;
   double y = 0;
-  for (std::size_t row = 0; row < variables.buildingRows(sku_id); ++row) {
-    Symbol& added = addRow(session, row, row < open);
-    added.setPosition({4, y});
-    if (row == 0) first_miner_row_for_tutorial = &added;
-    pages.push_back(y);
-    y += added.bounds().height + 4;
+  for (std::size_t i = 0; i < variables.buildingRows(sku_id); ++i) {
+    Symbol& row = addRow(session, i, i < openRows);
+    row.setPosition({4, y});
+    if (i == 0) first_miner_row_for_tutorial = &row;
+    offsets.push_back(y);
+    y += row.bounds().height + 4;
   }
-  const auto former = std::exchange(
-      wg_pages_,
-      std::make_shared<PageNavigationWidget>(gui, wg_navigation_bar_, "asset_btn_navigation_mark",
-                                             std::move(pages), PageNavigationWidget::Direction::vertical,
-                                             [this](double top, int) { wg_rows_.y = -top; }));
-  wg_pages_->showSamePageAs(former.get());
-  if (former) removeChild(*former);
-  addChild(wg_pages_);
+  replacePages(std::move(offsets));
+
   updateEstimatedMinings(session);
   shown_seconds_.reset();
   update(session);
 }
 
-Symbol& Screen_Mine::addRow(const GameSession& session, std::size_t row, bool isOpen) {
-  Symbol& added = wg_rows_.make<Symbol>(gui, "asset_mc_miners_row");
-  added.textField("lbl_level").setText(gui.language.tr("Ур. %1", "Lvl. %1", {row + 1}));
-  added.textField("lbl_header")
+// Lets the player scroll to each of these offsets in the list of rows.
+void Screen_Mine::replacePages(std::vector<double> offsets) {
+  const auto former = wg_pages_;
+  wg_pages_ = std::make_shared<PageNavigationWidget>(
+      gui, wg_navigation_bar_, "asset_btn_navigation_mark", std::move(offsets),
+      PageNavigationWidget::Direction::vertical, [this](double offset, int) { wg_rows_.y = -offset; });
+  wg_pages_->showSamePageAs(former.get());
+  if (former) removeChild(*former);
+  addChild(wg_pages_);
+}
+
+Symbol& Screen_Mine::addRow(const GameSession& session, std::size_t index, bool isOpen) {
+  Symbol& row = wg_rows_.make<Symbol>(gui, "asset_mc_miners_row");
+  row.textField("lbl_level").setText(gui.language.tr("Ур. %1", "Lvl. %1", {index + 1}));
+  row.textField("lbl_header")
       .setText(gui.language.tr("Каждый занятый слот дает +%1% к выработке",
                                "Each occupied slot adds %1% to the production",
                                {session.server_vars.BUILDING_MINE_MINER_EFFECT}));
+
   const std::vector<std::string>& workers = mine(session).slots;
-  for (std::size_t i = 0; i < perRow; ++i) {
-    const std::size_t index = row * perRow + i;
-    Symbol& slot = added.symbol("wg_slot" + std::to_string(i + 1));
+  for (std::size_t i = 0; i < slotsPerRow; ++i) {
+    Symbol& slot = row.symbol("wg_slot" + std::to_string(i + 1));
     slots_.push_back(&slot);
-    const bool isTaken = !workers.at(index).empty();
-    if (isTaken) showWorker(slot, session, workers[index]);
+    const std::size_t slotIndex = index * slotsPerRow + i;
+    const bool isTaken = !workers.at(slotIndex).empty();
+    if (isTaken) showWorker(slot, session, workers[slotIndex]);
     slot.displayObject("wg_locked").visible = !isOpen;
     slot.displayObject("wg_friend").visible = isOpen && isTaken;
-    Button& add = slot.button("btn_add_friend");
-    add.visible = isOpen && !isTaken;
-    add.onClick([this, index] { on_assign_miner_click_fn_(index); });
+    Button& btn_add_friend = slot.button("btn_add_friend");
+    btn_add_friend.visible = isOpen && !isTaken;
+    btn_add_friend.onClick([this, slotIndex] { on_assign_miner_click_fn_(slotIndex); });
   }
-  return added;
+  return row;
 }
 
 void Screen_Mine::assignMiner(const GameSession& session, std::size_t slot_idx) {
   showWorker(*slots_.at(slot_idx), session, mine(session).slots.at(slot_idx));
 }
 
-void Screen_Mine::showWorker(Symbol& slot, const GameSession& session, const std::string& content) {
-  const bool isRobot = content == InventoryBuildingMine::MINER;
+// `worker` is the id of a friend, or InventoryBuildingMine::MINER.
+void Screen_Mine::showWorker(Symbol& slot, const GameSession& session, const std::string& worker) {
   slot.displayObject("wg_friend").visible = true;
   slot.displayObject("btn_add_friend").visible = false;
+  const bool isRobot = worker == InventoryBuildingMine::MINER;
   slot.displayObject("wg_friend.wg_miner").visible = isRobot;
-  Symbol& user = slot.symbol("wg_friend.wg_socialuser");
-  user.visible = !isRobot;
-  if (isRobot) return;
-  const auto known = session.socialuser_map.find(content);
-  const bool isKnown = known != session.socialuser_map.end();
-  DisplayObject& missing = user.displayObject("wg_missing_user");
-  missing.visible = !isKnown;
-  user.textField("lbl_name")
-      .setText(isKnown ? core::TruncateName(known->second.first_name, known->second.last_name, 12)
-                       : gui.language.tr("Давний друг", "Old friend"));
-  if (!isKnown) return;
-  const runtime::Rectangle place = missing.getBounds(&user);
-  const platform::SocialNetworkUser& who = known->second;
-  user.replaceChild(
-      gui.images.GetAvatarInstance({who.pic_small_url, who.pic_normal_url, who.pic_big_url}, place.width,
-                                   place.height, 15, 5, gui::ImageLoaderCache::AVATAR_NORMAL_SIZE),
-      "avatar", place.x, place.y);
+  Symbol& wg_socialuser = slot.symbol("wg_friend.wg_socialuser");
+  wg_socialuser.visible = !isRobot;
+  if (!isRobot) showFriend(wg_socialuser, session, worker);
+}
+
+void Screen_Mine::showFriend(Symbol& wg_socialuser, const GameSession& session, const std::string& id) {
+  TextField& lbl_name = wg_socialuser.textField("lbl_name");
+  DisplayObject& wg_missing_user = wg_socialuser.displayObject("wg_missing_user");
+  const auto found = session.socialuser_map.find(id);
+  const bool isStillFriend = found != session.socialuser_map.end();
+  wg_missing_user.visible = !isStillFriend;
+  if (!isStillFriend) {
+    lbl_name.setText(gui.language.tr("Давний друг", "Old friend"));
+    return;
+  }
+
+  const platform::SocialNetworkUser& user = found->second;
+  lbl_name.setText(core::TruncateName(user.first_name, user.last_name, 12));
+  const runtime::Rectangle place = wg_missing_user.getBounds(&wg_socialuser);
+  const auto avatar =
+      gui.images.GetAvatarInstance({user.pic_small_url, user.pic_normal_url, user.pic_big_url}, place.width,
+                                   place.height, 15, 5, gui::ImageLoaderCache::AVATAR_NORMAL_SIZE);
+  wg_socialuser.replaceChild(avatar, "avatar", place.x, place.y);
 }
 
 void Screen_Mine::updateEstimatedMinings(const GameSession& session) {
@@ -127,11 +142,12 @@ void Screen_Mine::update(const GameSession& session) {
   lbl_timer_.visible = wg_clock_icon_.visible = isWorking;
   wg_icon_.visible = lbl_mined_value_.visible = btn_collect.visible = !isWorking;
   if (!isWorking) return;
-  const double left = *mine.regen_end_time - session.clock.now();
-  const auto seconds = std::lround(std::floor(left));
-  if (shown_seconds_ == seconds) return;
-  shown_seconds_ = seconds;
-  lbl_timer_.setText(core::FormatClockTimeInterval(left * 1000));
+
+  const double secondsLeft = *mine.regen_end_time - session.clock.now();
+  const auto wholeSeconds = std::lround(std::floor(secondsLeft));
+  if (shown_seconds_ == wholeSeconds) return;
+  shown_seconds_ = wholeSeconds;
+  lbl_timer_.setText(core::FormatClockTimeInterval(secondsLeft * 1000));
 }
 
 }  // namespace lobby

@@ -31,8 +31,10 @@ class Screen_Mine : public Screen {
 
  private:
   const InventoryBuildingMine& mine(const GameSession& session) const;
-  Symbol& addRow(const GameSession& session, std::size_t row, bool isOpen);
-  void showWorker(Symbol& slot, const GameSession& session, const std::string& content);
+  Symbol& addRow(const GameSession& session, std::size_t index, bool isOpen);
+  void replacePages(std::vector<double> offsets);
+  void showWorker(Symbol& slot, const GameSession& session, const std::string& worker);
+  void showFriend(Symbol& wg_socialuser, const GameSession& session, const std::string& id);
 
   std::string sku_id_;
   AssignMiner on_assign_miner_click_fn_;

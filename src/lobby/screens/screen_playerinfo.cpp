@@ -15,19 +15,23 @@ namespace lobby {
 // Shows two resources in each row, or three smaller ones if there are many
 Screen_PlayerInfo::Screen_PlayerInfo(Gui& gui) : Screen(gui, "asset_dlg_playerinfo") {
   Symbol& wg_counts = child("wg_currencies.wg_counts");
-  const auto shown = std::ranges::count_if(resources, &Resource::isInInventory);
-  const std::size_t columns = shown <= 6 ? 2 : 3;
+  const auto numShown = std::ranges::count_if(resources, &Resource::isInInventory);
+  const std::size_t columns = numShown <= 6 ? 2 : 3;
   const double scale = 2.0 / static_cast<double>(columns);
   for (const Resource& resource : resources) {
     if (!resource.isInInventory()) continue;
+
     const auto count = std::make_shared<Symbol>(gui, "inventory_count");
     Button& btn_info = count->child("btn_info");
     showResource(btn_info, resource.name);
     btn_info.textField("lbl_name").setText(std::string(gui.language.tr(resource.caption)) + ":");
     count->scaleX = count->scaleY = scale;
-    wg_counts.addChild(count, "wg_" + std::string(resource.name),
-                       280 * scale * static_cast<double>(counts.size() % columns),
-                       72 * scale * static_cast<double>(counts.size() / columns));
+
+    constexpr double width = 280, height = 72;  // at scale 1
+    const auto column = static_cast<double>(counts.size() % columns);
+    const auto row = static_cast<double>(counts.size() / columns);
+    wg_counts.addChild(count, "wg_" + std::string(resource.name), width * scale * column,
+                       height * scale * row);
     counts.push_back({resource, btn_info});
   }
 }

@@ -16,16 +16,18 @@ void Screen_Portal::fillup(std::uint32_t speedup_price) {
 
 void Screen_Portal::setSealProgress(std::uint32_t idx, std::uint32_t progress) {
   Seal& seal = seals_[idx];
-  const bool complete = progress >= seal.fragments.size();
-  seal.wg_complete_seal.visible = marks_[idx]->visible = complete;
-  seal.wg_fragments.visible = !complete;
+  const bool isComplete = progress >= seal.fragments.size();
+  seal.wg_complete_seal.visible = isComplete;
+  seal.wg_fragments.visible = !isComplete;
+  marks_[idx]->visible = isComplete;
   for (std::size_t i = 0; i < seal.fragments.size(); ++i) seal.fragments[i]->visible = progress > i;
 }
 
 void Screen_Portal::update(const User& user) {
-  wg_white_regen_.visible = !user.whitePortalSealReady();
+  const bool isRegenerating = !user.whitePortalSealReady();
+  wg_white_regen_.visible = isRegenerating;
   // The timer is beside the first seal. Without it, the seal is centred below its trial, like the others.
-  seals_[0].seal.x = wg_white_regen_.visible ? btn_stages[0]->x : seal_x_;
+  seals_[0].seal.x = isRegenerating ? btn_stages[0]->x : seal_x_;
   lbl_timer_.setText(core::FormatClockTimeInterval(user.whitePortalShardRegenTimer() * 1000));
   setSealProgress(0, user.regeneratedPortalShards());
 }

@@ -33,7 +33,7 @@ class Screen_Portal : public Screen {
         &seal.displayObject("wg_fragments.wg_fragment3"), &seal.displayObject("wg_fragments.wg_fragment4")};
   };
   std::array<Seal, 3> seals_ = children("wg_seal");
-  const double seal_x_ = seals_[0].seal.x;
+  const double seal_x_ = seals_[0].seal.x;  // the first seal's place beside the timer
   std::array<DisplayObject*, 3> marks_{&displayObject("wg_seal1_excl"), &displayObject("wg_seal2_excl"),
                                        &displayObject("wg_seal3_excl")};
   DisplayObject& wg_white_regen_ = child("wg_white_regen");

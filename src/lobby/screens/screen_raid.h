@@ -20,15 +20,19 @@ class Screen_Raid : public Screen {
   Button &btn_back = child("btn_back"), &btn_speedup = child("wg_speedup.btn_speedup");
   Button& btn_raids_rewads = child("wg_speedup.btn_raids_rewads");  // shown by the code that opens the screen
   struct Slot {
-    Symbol& slot;
-    Button& btn_select = slot.child("btn_select");
-    TextField &lbl_reward = slot.child("btn_select.lbl_reward"), &lbl_name = slot.child("lbl_name"),
-              &lbl_rating = slot.child("lbl_rating");
-    Symbol& wg_avatar_frame = slot.child("wg_avatar_frame");
+    Symbol& symbol;
+    Button& btn_select = symbol.child("btn_select");
+    TextField &lbl_reward = symbol.child("btn_select.lbl_reward"), &lbl_name = symbol.child("lbl_name"),
+              &lbl_rating = symbol.child("lbl_rating");
+    Symbol& wg_avatar_frame = symbol.child("wg_avatar_frame");
   };
   std::array<Slot, 3> wg_slots = children("wg_slot");
 
  private:
+  void showCandidate(const Slot& slot, const RaidCandidate& candidate);
+  void showNoCandidate(const Slot& slot);
+  void replaceAvatar(const Slot& slot, const std::string& url, std::uint32_t login_platform);
+
   TextField& lbl_trials_ = child("lbl_trials");
   DisplayObject& wg_speedup_ = child("wg_speedup");
   std::array<TextField*, 3> lbl_timers_{&textField("wg_speedup.lbl_timer1"),

@@ -19,9 +19,9 @@ Screen_Ranking::Screen_Ranking(Gui& gui) : Screen(gui, "asset_dlg_globalrating")
   for (Symbol* column : wg_columns_) {
     const std::array<Row, 8> rows = column->children("wg_row");
     for (const Row& row : rows) {
-      row.row.setClickable(true);
-      row.row.onClick([this, place = wg_entries_.size()] {
-        on_entry_click_fn_(bound_table_data_.at(page_offset_ + place).qvuid);
+      row.symbol.setClickable(true);
+      row.symbol.onClick([this, index = wg_entries_.size()] {
+        on_entry_click_fn_(bound_table_data_.at(page_offset_ + index).qvuid);
       });
       wg_entries_.push_back(row);
     }
@@ -37,9 +37,10 @@ void Screen_Ranking::setActiveCategory(std::string_view id) {
   if (id == active_category_) return;
   active_category_ = id;
   for (std::size_t i = 0; i < ScoreTableType::all.size(); ++i) {
-    const auto& [table, name] = ScoreTableType::all[i];
-    SetDisplayObjectSelectionState(*btn_categories[i], table == id);
-    if (table == id) lbl_category_name_.setText(gui.language.tr(name));
+    const auto& [category, name] = ScoreTableType::all[i];
+    const bool isActive = category == id;
+    SetDisplayObjectSelectionState(*btn_categories[i], isActive);
+    if (isActive) lbl_category_name_.setText(gui.language.tr(name));
   }
 }
 
@@ -61,23 +62,15 @@ void Screen_Ranking::fillup(const std::optional<std::string>& table, const std::
   wg_pages_.reset();
   bound_table_data_.clear();
   if (table) readTable(*table);
-  if (bound_table_data_.empty()) return showNoData();
+  if (bound_table_data_.empty()) {
+    showNoData();
+    return;
+  }
+
   lbl_nodata_.visible = false;
   wg_navigation_bar_.visible = true;
   for (Symbol* column : wg_columns_) column->visible = true;
-
-  const core::Language& language = gui.language;
-  const auto own = std::ranges::find(bound_table_data_, own_qvuid, &ScoreTableEntry::qvuid);
-  if (active_category_ == ScoreTableType::CLAN) {
-    lbl_my_position_.setText(
-        language.tr("Очки клана зарабатываются в войнах", "Clan points are earned in clan wars"));
-  } else if (own == bound_table_data_.end()) {
-    lbl_my_position_.setText(
-        language.tr("Увы, вы пока не вошли в топ игроков.", "You are not among the best players yet."));
-  } else {
-    lbl_my_position_.setText(language.tr("Вы находитесь на почетном %1-м месте!", "You're ranked #%1!",
-                                         {own - bound_table_data_.begin() + 1}));
-  }
+  showOwnPosition(own_qvuid);
 
   const int numPages =
       static_cast<int>((bound_table_data_.size() + wg_entries_.size() - 1) / wg_entries_.size());
@@ -89,73 +82,108 @@ void Screen_Ranking::fillup(const std::optional<std::string>& table, const std::
   showPage(0);
 }
 
-void Screen_Ranking::readTable(const std::string& table) {
-  static constexpr std::size_t longestName = 14, longestPrice = 6, longestShortForm = 5;
-  const bool clans = active_category_ == ScoreTableType::CLAN;
-  std::vector<std::string> blocks = runtime::split(table, "\r");
-  blocks.pop_back();  // the text after the last separator isn't a complete row
-  for (const std::string& block : blocks) {
-    const std::size_t value = block.find('\b');
-    if (value == std::string::npos) continue;
-    const std::vector<std::string> header = runtime::split(block.substr(0, value), "\n");
-    ScoreTableEntry entry;
-    entry.qvuid = header[0];
-    entry.value = runtime::toUnsigned(runtime::Record(block.substr(value + 1)));
-    entry.display_value = core::FormatPrice(entry.value);
-    if (entry.display_value.size() > longestPrice)
-      entry.display_value = core::FormatAndFitValue(entry.value, longestShortForm);
-    entry.display_name = header.size() > 1 ? header[1] : gui.language.tr("Аноним", "Anonymous");
-    if (!clans) {
-      entry.display_name = core::TruncateCompositeName(entry.display_name, longestName);
-      entry.loginplatform = User::LoginPlatformFromQVUID(entry.qvuid);
-    }
-    bound_table_data_.push_back(std::move(entry));
+void Screen_Ranking::showOwnPosition(const std::string& own_qvuid) {
+  const core::Language& language = gui.language;
+  const auto own = std::ranges::find(bound_table_data_, own_qvuid, &ScoreTableEntry::qvuid);
+  if (active_category_ == ScoreTableType::CLAN) {
+    lbl_my_position_.setText(
+        language.tr("Очки клана зарабатываются в войнах", "Clan points are earned in clan wars"));
+  } else if (own == bound_table_data_.end()) {
+    lbl_my_position_.setText(
+        language.tr("Увы, вы пока не вошли в топ игроков.", "You are not among the best players yet."));
+  } else {
+    const auto position = own - bound_table_data_.begin() + 1;
+    lbl_my_position_.setText(
+        language.tr("Вы находитесь на почетном %1-м месте!", "You're ranked #%1!", {position}));
   }
+}
+
+void Screen_Ranking::readTable(const std::string& table) {
+  std::vector<std::string> rows = runtime::split(table, "\r");
+  rows.pop_back();  // the text after the last separator isn't a complete row
+  for (const std::string& row : rows) addEntry(row);
   std::ranges::stable_sort(bound_table_data_, std::greater(), &ScoreTableEntry::value);
 }
 
+// `row` is "id\nname\bvalue"; the name can be missing. Ignores rows without a value.
+void Screen_Ranking::addEntry(const std::string& row) {
+  const std::size_t separator = row.find('\b');
+  if (separator == std::string::npos) return;
+  const std::vector<std::string> idAndName = runtime::split(row.substr(0, separator), "\n");
+  const std::string value = row.substr(separator + 1);
+
+  constexpr std::size_t longestName = 14, longestPrice = 6, longestShortForm = 5;
+  ScoreTableEntry entry;
+  entry.qvuid = idAndName[0];
+  entry.value = runtime::toUnsigned(runtime::Record(value));
+  entry.display_value = core::FormatPrice(entry.value);
+  if (entry.display_value.size() > longestPrice)
+    entry.display_value = core::FormatAndFitValue(entry.value, longestShortForm);
+  entry.display_name = idAndName.size() > 1 ? idAndName[1] : gui.language.tr("Аноним", "Anonymous");
+  const bool isPlayer = active_category_ != ScoreTableType::CLAN;
+  if (isPlayer) {
+    entry.display_name = core::TruncateCompositeName(entry.display_name, longestName);
+    entry.loginplatform = User::LoginPlatformFromQVUID(entry.qvuid);
+  }
+  bound_table_data_.push_back(std::move(entry));
+}
+
 void Screen_Ranking::showNoData() {
-  const bool clans = active_category_ == ScoreTableType::CLAN;
   for (Symbol* column : wg_columns_) column->visible = false;
   wg_top_hilight_.visible = wg_navigation_bar_.visible = false;
   lbl_nodata_.visible = true;
   lbl_nodata_.setText(gui.language.tr("НЕТ ДАННЫХ...", "NO DATA..."));
-  lbl_my_position_.setText(clans ? gui.language.tr("Нет кланов.", "No clans found.")
-                                 : gui.language.tr("Нет игроков.", "No players found."));
+  const bool showsClans = active_category_ == ScoreTableType::CLAN;
+  lbl_my_position_.setText(showsClans ? gui.language.tr("Нет кланов.", "No clans found.")
+                                      : gui.language.tr("Нет игроков.", "No players found."));
 }
 
 void Screen_Ranking::showPage(std::size_t offset) {
   page_offset_ = offset;
+
+  // The first page highlights the best three.
   wg_top_hilight_.visible = offset == 0;
   for (std::size_t i = 0; i < wg_top_rows_.size(); ++i) {
     wg_top_rows_[i]->visible = i < bound_table_data_.size();
   }
+
   for (std::size_t i = 0; i < wg_entries_.size(); ++i) {
-    const bool used = offset + i < bound_table_data_.size();
-    wg_entries_[i].row.visible = used;
-    if (used) fillRow(wg_entries_[i], offset + i);
+    const std::size_t index = offset + i;
+    const bool isUsed = index < bound_table_data_.size();
+    wg_entries_[i].symbol.visible = isUsed;
+    if (isUsed) fillRow(wg_entries_[i], index);
   }
 }
 
-void Screen_Ranking::fillRow(Row& row, std::size_t place) {
-  static constexpr double iconSize = 35, iconX = 248;
-  const ScoreTableEntry& entry = bound_table_data_[place];
-  row.lbl_position.setText(core::Zeropad(static_cast<std::uint32_t>(place + 1), 2) + ".");
+static constexpr double platformIconX = 248;  // in its row
+
+void Screen_Ranking::fillRow(Row& row, std::size_t index) {
+  const ScoreTableEntry& entry = bound_table_data_[index];
+  row.lbl_position.setText(core::Zeropad(static_cast<std::uint32_t>(index + 1), 2) + ".");
   row.lbl_score.setText(entry.display_value);
+
+  // `icon` is empty for clans, and for players without a known platform.
   const std::string icon(entry.loginplatform ? platform::StaticConfig::loginplatformIcon(*entry.loginplatform)
                                              : "");
-  row.lbl_name.resize((icon.empty() ? row.lbl_score.x : iconX) - row.lbl_name.x,
-                      row.lbl_name.style().boxHeight);
+  const double nameEnd = icon.empty() ? row.lbl_score.x : platformIconX;
+  row.lbl_name.resize(nameEnd - row.lbl_name.x, row.lbl_name.style().boxHeight);
   row.lbl_name.setText(entry.display_name);
-  row.row.removeChild("i");
-  if (icon.empty()) return;
-  const auto picture = std::make_shared<runtime::Image>(gui.picture(icon));
-  if (picture->texture) {
-    picture->setWidth(iconSize);
-    picture->setHeight(iconSize);
+  replacePlatformIcon(row.symbol, icon);
+}
+
+// Removes the row's icon if `picture` is "".
+void Screen_Ranking::replacePlatformIcon(Symbol& row, const std::string& picture) {
+  row.removeChild("i");
+  if (picture.empty()) return;
+
+  constexpr double size = 35;
+  const auto icon = std::make_shared<runtime::Image>(gui.picture(picture));
+  if (icon->texture) {
+    icon->setWidth(size);
+    icon->setHeight(size);
   }
-  picture->alpha = 0.5;
-  row.row.addChild(picture, "i", iconX, (row.row.bounds().height - iconSize) / 2);
+  icon->alpha = 0.5;
+  row.addChild(icon, "i", platformIconX, (row.bounds().height - size) / 2);
 }
 
 }  // namespace lobby

@@ -50,14 +50,17 @@ class Screen_Ranking : public Screen {
 
  private:
   struct Row {
-    Symbol& row;
-    TextField &lbl_position = row.child("lbl_position"), &lbl_name = row.child("lbl_name"),
-              &lbl_score = row.child("lbl_score");
+    Symbol& symbol;
+    TextField &lbl_position = symbol.child("lbl_position"), &lbl_name = symbol.child("lbl_name"),
+              &lbl_score = symbol.child("lbl_score");
   };
   void readTable(const std::string& table);
+  void addEntry(const std::string& row);
   void showNoData();
+  void showOwnPosition(const std::string& own_qvuid);
   void showPage(std::size_t offset);
-  void fillRow(Row& row, std::size_t place);
+  void fillRow(Row& row, std::size_t index);
+  void replacePlatformIcon(Symbol& row, const std::string& picture);
 
   std::array<Symbol*, 3> wg_columns_ = children("wg_column");
   std::vector<Row> wg_entries_;  // the rows of all columns

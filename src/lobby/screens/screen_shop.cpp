@@ -14,16 +14,21 @@ using Action = platform::InappSubscriptionAction;
 Screen_Shop::Screen_Shop(Gui& gui) : Screen(gui, "asset_dlg_shop") {
   for (Slot& slot : wg_slots_) {
     slot.btn_buy.onClick([this, &slot] {
-      if (slot.price) return on_purchase_click_fn_(*slot.sku, *slot.price);
-      on_sub_action_fn_(Action::CREATE, slot.product);
+      const bool isSubscription = !slot.price;
+      if (isSubscription) {
+        on_sub_action_fn_(Action::CREATE, slot.product);
+      } else {
+        on_purchase_click_fn_(*slot.sku, *slot.price);
+      }
     });
     slot.btn_info.onClick([this, &slot] { on_item_info_click_fn_(*slot.sku); });
   }
-  for (const auto& [name, action] :
-       {std::pair("btn_cancel_sub", Action::CANCEL), {"btn_resume", Action::RESUME}}) {
-    wg_subscription_.button(name).onClick(
-        [this, action = action] { on_sub_action_fn_(action, active_subscription_); });
-  }
+  wg_subscription_.button("btn_cancel_sub").onClick([this] {
+    on_sub_action_fn_(Action::CANCEL, active_subscription_);
+  });
+  wg_subscription_.button("btn_resume").onClick([this] {
+    on_sub_action_fn_(Action::RESUME, active_subscription_);
+  });
 }
 
 std::optional<std::string_view> Screen_Shop::title() const {
@@ -79,38 +84,47 @@ void Screen_Shop::showGoods(const std::vector<std::string>& ids) {
   wg_vip_.visible = wg_subscription_.visible = false;
   for (std::size_t i = 0; i < wg_slots_.size(); ++i) {
     Slot& slot = wg_slots_[i];
-    slot.slot.visible = i < ids.size();
-    if (!slot.slot.visible) continue;
+    const bool isUsed = i < ids.size();
+    slot.symbol.visible = isUsed;
+    if (!isUsed) continue;
+
     const auto price = session_->server_vars.shop_pricelist.find(ids[i]);
     ASSERT(price != session_->server_vars.shop_pricelist.end(),
            ("item not found in shop_pricelist: " + ids[i]).c_str());
     slot.price = &price->second;
     const InventorySKU* sku = session_->items.find(ids[i]);
     ASSERT(sku, ids[i].c_str());
-    show(slot, *sku);
+    showItem(slot, *sku);
+
     slot.btn_buy.setText(gui.language.tr("ПОЛУЧИТЬ", "PURCHASE"));
     slot.wg_price_inapp.visible = false;
-    slot.wg_coins.visible = slot.price->currency == CurrencyType::CURRENCY_COINS;
-    slot.wg_price_hard.visible = !slot.wg_coins.visible;
-    (slot.wg_coins.visible ? slot.lbl_coins : slot.lbl_emeralds)
-        .setText(core::FormatPrice(slot.price->price));
+    const bool costsCoins = slot.price->currency == CurrencyType::CURRENCY_COINS;
+    slot.wg_coins.visible = costsCoins;
+    slot.wg_price_hard.visible = !costsCoins;
+    TextField& lbl_price = costsCoins ? slot.lbl_coins : slot.lbl_emeralds;
+    lbl_price.setText(core::FormatPrice(slot.price->price));
     if (!booster_for_tutorial) booster_for_tutorial = &slot.btn_buy;
   }
 }
 
-void Screen_Shop::show(Slot& slot, const InventorySKU& sku) {
+void Screen_Shop::showItem(Slot& slot, const InventorySKU& sku) {
   slot.sku = &sku;
   slot.lbl_iteminfo.setText(sku.name);
-  slot.slot.replaceChildUnder(icons_->createIcon(sku, 170, 170), "wg_icon", slot.btn_buy, 29, 32);
+  constexpr double iconSize = 170, iconX = 29, iconY = 32;
+  slot.symbol.replaceChildUnder(icons_->createIcon(sku, iconSize, iconSize), "wg_icon", slot.btn_buy, iconX,
+                                iconY);
 }
 
-void Screen_Shop::showVip(double ends) {
+std::string Screen_Shop::dateAndTime(double time) const {
+  return core::FormatLongDate(gui.language, time) + "\n" + core::FormatShortTime(gui.language, time);
+}
+
+void Screen_Shop::showVip(double end) {
   wg_vip_.visible = true;
   wg_subscription_.visible = false;
-  for (Slot& slot : wg_slots_) slot.slot.visible = false;
+  for (Slot& slot : wg_slots_) slot.symbol.visible = false;
   wg_vip_.textField("lbl_desc").setText(vipDescription(gui.language, session_->server_vars));
-  wg_vip_.textField("lbl_period_end")
-      .setText(core::FormatLongDate(gui.language, ends) + "\n" + core::FormatShortTime(gui.language, ends));
+  wg_vip_.textField("lbl_period_end").setText(dateAndTime(end));
 }
 
 void Screen_Shop::showSubscriptions(const std::vector<platform::InappSKU>& products,
@@ -122,40 +136,53 @@ void Screen_Shop::showSubscriptions(const std::vector<platform::InappSKU>& produ
   SetDisplayObjectSelectionState(*buttons_by_category[static_cast<std::size_t>(*active_cat_)], true);
   wg_vip_.visible = false;
   wg_subscription_.visible = active != nullptr;
+
   const auto& ids = session_->items.vips;
   for (std::size_t i = 0; i < wg_slots_.size(); ++i) {
-    Slot& slot = wg_slots_[i];
-    slot.slot.visible = !active && i < ids.size() && i < products.size();
-    if (!slot.slot.visible) continue;
-    slot.price = nullptr;
-    slot.product = products[i].id;
-    show(slot, *session_->items.find(ids[i]));
-    slot.lbl_iteminfo.setText(products[i].title);  // the store's title, since its VIP period can differ
-    slot.btn_buy.setText(gui.language.tr("ПОДПИСКА", "SUBSCRIBE"));
-    slot.wg_coins.visible = slot.wg_price_hard.visible = false;
-    slot.wg_price_inapp.visible = true;
-    if (logo) {
-      const auto image = std::make_shared<runtime::Image>(logo);
-      image->setScale(31 / image->width());
-      slot.slot.symbol("wg_price_inapp").replaceChild(image, "logo", 20, 10);
+    const bool isOffered = !active && i < ids.size() && i < products.size();
+    wg_slots_[i].symbol.visible = isOffered;
+    if (isOffered) {
+      showSubscriptionProduct(wg_slots_[i], *session_->items.find(ids[i]), products[i], logo);
     }
-    slot.slot.textField("wg_price_inapp.lbl_price").setText(products[i].display_price);
   }
-  if (!active) return;
-  active_subscription_ = active->platform_id;
-  const double ends = active->period_end_date;
+  if (active) showActiveSubscription(*active);
+}
+
+void Screen_Shop::showSubscriptionProduct(Slot& slot, const InventorySKU& sku,
+                                          const platform::InappSKU& product,
+                                          const runtime::TexturePtr& logo) {
+  slot.price = nullptr;
+  slot.product = product.id;
+  showItem(slot, sku);
+  slot.lbl_iteminfo.setText(product.title);  // the store's title, since its VIP period can differ
+  slot.btn_buy.setText(gui.language.tr("ПОДПИСКА", "SUBSCRIBE"));
+
+  slot.wg_coins.visible = slot.wg_price_hard.visible = false;
+  slot.wg_price_inapp.visible = true;
+  if (logo) {
+    constexpr double logoWidth = 31, logoX = 20, logoY = 10;
+    const auto image = std::make_shared<runtime::Image>(logo);
+    image->setScale(logoWidth / image->width());
+    slot.symbol.symbol("wg_price_inapp").replaceChild(image, "logo", logoX, logoY);
+  }
+  slot.symbol.textField("wg_price_inapp.lbl_price").setText(product.display_price);
+}
+
+void Screen_Shop::showActiveSubscription(const platform::InappSubscription& subscription) {
+  active_subscription_ = subscription.platform_id;
+  const bool isCancelled = subscription.pending_cancel;
   wg_subscription_.textField("lbl_sub_desc").setText(vipDescription(gui.language, session_->server_vars));
-  wg_subscription_.textField("lbl_period_end")
-      .setText(core::FormatLongDate(gui.language, ends) + "\n" + core::FormatShortTime(gui.language, ends));
+  wg_subscription_.textField("lbl_period_end").setText(dateAndTime(subscription.period_end_date));
   wg_subscription_.textField("lbl_period_end_caption")
-      .setText(active->pending_cancel ? gui.language.tr("Активна до:", "Active till:")
-                                      : gui.language.tr("Дата автопродления:", "Renews on:"));
-  wg_subscription_.displayObject("btn_cancel_sub").visible = !active->pending_cancel;
-  wg_subscription_.displayObject("btn_resume").visible = active->pending_cancel;
+      .setText(isCancelled ? gui.language.tr("Активна до:", "Active till:")
+                           : gui.language.tr("Дата автопродления:", "Renews on:"));
+  wg_subscription_.displayObject("btn_cancel_sub").visible = !isCancelled;
+  wg_subscription_.displayObject("btn_resume").visible = isCancelled;
+
   TextField& lbl_bonus_days = wg_subscription_.child("lbl_bonus_days");
-  const std::uint32_t days = session_->user.vipBonusDays();
-  lbl_bonus_days.visible = days > 0;
-  lbl_bonus_days.setText(gui.language.tr("Бонусных дней: %1", "Bonus days: %1", {days}));
+  const std::uint32_t bonusDays = session_->user.vipBonusDays();
+  lbl_bonus_days.visible = bonusDays > 0;
+  lbl_bonus_days.setText(gui.language.tr("Бонусных дней: %1", "Bonus days: %1", {bonusDays}));
 }
 
 }  // namespace lobby

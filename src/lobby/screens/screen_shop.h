@@ -44,21 +44,25 @@ class Screen_Shop : public Screen {
 
  private:
   struct Slot {
-    Symbol& slot;
-    TextField& lbl_iteminfo = slot.child("lbl_iteminfo");
-    DisplayObject &wg_coins = slot.child("wg_coins"), &wg_price_hard = slot.child("wg_price_hard");
-    DisplayObject& wg_price_inapp = slot.child("wg_price_inapp");
-    TextField &lbl_coins = slot.child("wg_coins.lbl_price"),
-              &lbl_emeralds = slot.child("wg_price_hard.lbl_price");
-    Button &btn_buy = slot.child("btn_buy"), &btn_info = slot.child("btn_info");
+    Symbol& symbol;
+    TextField& lbl_iteminfo = symbol.child("lbl_iteminfo");
+    DisplayObject &wg_coins = symbol.child("wg_coins"), &wg_price_hard = symbol.child("wg_price_hard");
+    DisplayObject& wg_price_inapp = symbol.child("wg_price_inapp");
+    TextField &lbl_coins = symbol.child("wg_coins.lbl_price"),
+              &lbl_emeralds = symbol.child("wg_price_hard.lbl_price");
+    Button &btn_buy = symbol.child("btn_buy"), &btn_info = symbol.child("btn_info");
     const InventorySKU* sku = nullptr;
     const ShopPricelistEntry* price = nullptr;  // null for a subscription
-    std::string product = {};
+    std::string product = {};                   // the id of a subscription
   };
   const std::vector<std::string>& idsOf(ShopItemType category) const;
   void showGoods(const std::vector<std::string>& ids);
-  void show(Slot& slot, const InventorySKU& sku);
-  void showVip(double ends);
+  void showItem(Slot& slot, const InventorySKU& sku);
+  void showVip(double end);
+  void showSubscriptionProduct(Slot& slot, const InventorySKU& sku, const platform::InappSKU& product,
+                               const runtime::TexturePtr& logo);
+  void showActiveSubscription(const platform::InappSubscription& subscription);
+  std::string dateAndTime(double time) const;
 
   std::array<Slot, 3> wg_slots_ = children("wg_slot");
   Symbol &wg_vip_ = child("wg_vip"), &wg_subscription_ = child("wg_subscription");

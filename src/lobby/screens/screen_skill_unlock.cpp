@@ -10,7 +10,7 @@ namespace lobby {
 
 using core::HexColor;
 
-static constexpr double pulse = 0.6;  // seconds
+static constexpr double pulseDuration = 0.6;  // seconds
 
 std::optional<std::string_view> Screen_SkillUnlock::title() const {
   return gui.language.tr("СПЕЦУМЕНИЕ", "SPECIAL SKILL");
@@ -42,13 +42,14 @@ void Screen_SkillUnlock::setTomesPutDown(std::uint32_t tomes) {
   lbl_tomes_value_.setText(std::to_string(orig_tomes_ - tomes));
   lbl_tomes_put_down_.setText("x" + std::to_string(tomes));
   wg_tome_icon_.visible = lbl_tomes_put_down_.visible = true;
-  PulseTextColor(gui, lbl_tomes_value_, HexColor::WHITE, HexColor::YELLOW, pulse, lbl_tomes_value_.name);
-  PulseTextColor(gui, lbl_tomes_put_down_, lbl_tomes_put_down_color_, HexColor::WHITE, pulse,
+  PulseTextColor(gui, lbl_tomes_value_, HexColor::WHITE, HexColor::YELLOW, pulseDuration,
+                 lbl_tomes_value_.name);
+  PulseTextColor(gui, lbl_tomes_put_down_, lbl_tomes_put_down_color_, HexColor::WHITE, pulseDuration,
                  lbl_tomes_put_down_.name);
 }
 
 void Screen_SkillUnlock::dontHaveTomesEnough() {
-  PulseTextColor(gui, lbl_tomes_value_, HexColor::WHITE, HexColor::RED, pulse, lbl_tomes_value_.name);
+  PulseTextColor(gui, lbl_tomes_value_, HexColor::WHITE, HexColor::RED, pulseDuration, lbl_tomes_value_.name);
 }
 
 }  // namespace lobby

@@ -13,7 +13,7 @@ class Screen_SkillUnlock : public Screen {
               std::uint32_t tomes, std::uint32_t max_tomes);
   void setEmeraldsPrice(std::uint32_t price);
   void setTomesPutDown(std::uint32_t tomes);
-  void dontHaveTomesEnough();
+  void dontHaveTomesEnough();  // lets the number of tomes flash red
   std::optional<std::string_view> title() const override;
 
   Button &btn_back = child("btn_back"), &btn_tome_slot = child("btn_tome_slot"),

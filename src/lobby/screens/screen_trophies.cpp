@@ -9,8 +9,8 @@
 
 namespace lobby {
 
-static std::string chestId(std::size_t place) {
-  return AllItemsDatabase::TROPHY_CHEST_ID_PREFIX + std::to_string(place + 1);
+static std::string chestId(std::size_t slot) {
+  return AllItemsDatabase::TROPHY_CHEST_ID_PREFIX + std::to_string(slot + 1);
 }
 
 Screen_Trophies::Screen_Trophies(Gui& gui) : Screen(gui, "asset_dlg_trophyroom") {
@@ -30,7 +30,7 @@ void Screen_Trophies::fillup(const GameSession& session, Actions actions) {
   reconstruct(session);
 }
 
-void Screen_Trophies::clean(Slot& slot) {
+void Screen_Trophies::hideContents(Slot& slot) {
   for (DisplayObject* part : {&slot.wg_smtrophy_icon, &slot.wg_midtrophy_icon, &slot.wg_bigtrophy_icon,
                               &slot.wg_lock_icon, &slot.wg_ready, &slot.wg_speedup, &slot.wg_unlock_slot,
                               static_cast<DisplayObject*>(&slot.btn_collect)}) {
@@ -40,7 +40,7 @@ void Screen_Trophies::clean(Slot& slot) {
 
 void Screen_Trophies::cleanupSlot(const std::string& chest) {
   for (std::size_t i = 0; i < wg_slots_.size(); ++i) {
-    if (chestId(i) == chest) clean(wg_slots_[i]);
+    if (chestId(i) == chest) hideContents(wg_slots_[i]);
   }
 }
 
@@ -55,20 +55,16 @@ Screen_Trophies::Chests Screen_Trophies::chestsOf(const GameSession& session) {
 
 void Screen_Trophies::reconstruct(const GameSession& session) {
   chests_ = chestsOf(session);
-  static constexpr std::size_t free = platform::StaticConfig::FREE_TROPHY_CHEST_SLOTS;
-  const InventoryItem* bought = session.user.inventoryGenericItem(platform::StaticConfig::WAREHOUSE_SLOT_ID);
-  const std::size_t usable = free + (bought ? bought->amount : 0);
+  const InventoryItem* bought_slots =
+      session.user.inventoryGenericItem(platform::StaticConfig::WAREHOUSE_SLOT_ID);
+  const std::size_t bought = bought_slots ? bought_slots->amount : 0;
+  const std::size_t usable = platform::StaticConfig::FREE_TROPHY_CHEST_SLOTS + bought;
   for (std::size_t i = 0; i < wg_slots_.size(); ++i) {
     Slot& slot = wg_slots_[i];
-    clean(slot);
+    hideContents(slot);
     slot.wg_lock_icon.visible = i > usable;
-    if (i == usable) {  // each price applies to two slots
-      unlock_price_ = static_cast<std::uint32_t>(session.server_vars.buildingValue(
-          BuildingType::WAREHOUSE, static_cast<unsigned>((i - free) / 2), 2));
-      slot.wg_unlock_slot.visible = true;
-      slot.btn_purchase.setEnabled(unlock_price_ > 0);
-      slot.lbl_unlock_price.setText(core::FormatPrice(unlock_price_));
-    }
+    if (i == usable) offerSlot(slot, session, bought);
+
     const InventoryTrophy* chest = i < usable ? session.user.inventoryTrophy(chestId(i)) : nullptr;
     if (!chest) continue;
     slot.wg_smtrophy_icon.visible = chest->chest_type == TrophyChestType::SMALL;
@@ -80,28 +76,49 @@ void Screen_Trophies::reconstruct(const GameSession& session) {
   update(session);
 }
 
+// Offers to buy this slot. `bought` is the number of slots that the player has already bought.
+void Screen_Trophies::offerSlot(Slot& slot, const GameSession& session, std::size_t bought) {
+  const auto level = static_cast<unsigned>(bought / 2);  // each price applies to two slots
+  constexpr unsigned priceColumn = 2;                    // of the table of the warehouse's levels
+  unlock_price_ = static_cast<std::uint32_t>(
+      session.server_vars.buildingValue(BuildingType::WAREHOUSE, level, priceColumn));
+  slot.wg_unlock_slot.visible = true;
+  slot.btn_purchase.setEnabled(unlock_price_ > 0);
+  slot.lbl_unlock_price.setText(core::FormatPrice(unlock_price_));
+}
+
 void Screen_Trophies::update(const GameSession& session) {
-  if (chests_ != chestsOf(session)) return reconstruct(session);  // the player has won or opened a chest
+  const bool wasChestWonOrOpened = chests_ != chestsOf(session);
+  if (wasChestWonOrOpened) {
+    reconstruct(session);  // also calls this function
+    return;
+  }
+
   for (std::size_t i = 0; i < wg_slots_.size(); ++i) {
     Slot& slot = wg_slots_[i];
-    if (!slot.wg_speedup.visible) continue;
+    const bool isLocked = slot.wg_speedup.visible;
+    if (!isLocked) continue;
     const InventoryTrophy* chest = session.user.inventoryTrophy(chestId(i));
     if (chest) showTime(slot, session, *chest);
   }
+
   const std::uint32_t keys = session.user.chestkeys();
   if (shown_keys_ != keys) lbl_chestkeys_value_.setText(std::to_string(keys));
   shown_keys_ = keys;
 }
 
 void Screen_Trophies::showTime(Slot& slot, const GameSession& session, const InventoryTrophy& chest) {
-  const double left = chest.timer_end_time.value_or(0) - session.clock.now();
-  slot.wg_speedup.visible = left > 0;
-  slot.btn_collect.visible = slot.wg_ready.visible = left <= 0;
-  if (left <= 0) return;
-  const auto seconds = std::lround(std::floor(left));
-  if (slot.shown_seconds == seconds) return;
-  slot.shown_seconds = seconds;
-  slot.lbl_timer.setText(core::FormatClockTimeInterval(left * 1000));
+  const double secondsLeft = chest.timer_end_time.value_or(0) - session.clock.now();
+  const bool isReady = secondsLeft <= 0;
+  slot.wg_speedup.visible = !isReady;
+  slot.btn_collect.visible = isReady;
+  slot.wg_ready.visible = isReady;
+  if (isReady) return;
+
+  const auto wholeSeconds = std::lround(std::floor(secondsLeft));
+  if (slot.shown_seconds == wholeSeconds) return;
+  slot.shown_seconds = wholeSeconds;
+  slot.lbl_timer.setText(core::FormatClockTimeInterval(secondsLeft * 1000));
   slot.lbl_price.setText(std::to_string(chestSpeedupPrice(session, chest)));
 }
 
@@ -110,8 +127,8 @@ std::uint32_t Screen_Trophies::chestSpeedupPrice(const GameSession& session, con
   const auto kind = kinds.find(chest.chest_type);
   if (kind == kinds.end()) return 0;
   const auto& [minutes, price] = kind->second;
-  return ServerVariables::speedupPrice(price, minutes,
-                                       chest.timer_end_time.value_or(0) - session.clock.now());
+  const double secondsLeft = chest.timer_end_time.value_or(0) - session.clock.now();
+  return ServerVariables::speedupPrice(price, minutes, secondsLeft);
 }
 
 }  // namespace lobby

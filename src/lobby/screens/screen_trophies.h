@@ -29,22 +29,23 @@ class Screen_Trophies : public Screen {
 
  private:
   struct Slot {
-    Symbol& slot;
-    DisplayObject &wg_smtrophy_icon = slot.child("wg_smtrophy_icon"),
-                  &wg_midtrophy_icon = slot.child("wg_midtrophy_icon"),
-                  &wg_bigtrophy_icon = slot.child("wg_bigtrophy_icon"), &wg_ready = slot.child("wg_ready"),
-                  &wg_lock_icon = slot.child("wg_lock_icon"), &wg_speedup = slot.child("wg_speedup"),
-                  &wg_unlock_slot = slot.child("wg_unlock_slot");
-    Button &btn_collect = slot.child("btn_collect"), &btn_speedup = slot.child("wg_speedup.btn_speedup"),
-           &btn_purchase = slot.child("wg_unlock_slot.btn_purchase");
-    TextField &lbl_timer = slot.child("wg_speedup.lbl_timer"),
-              &lbl_price = slot.child("wg_speedup.lbl_price"),
-              &lbl_unlock_price = slot.child("wg_unlock_slot.lbl_price");
+    Symbol& symbol;
+    DisplayObject &wg_smtrophy_icon = symbol.child("wg_smtrophy_icon"),
+                  &wg_midtrophy_icon = symbol.child("wg_midtrophy_icon"),
+                  &wg_bigtrophy_icon = symbol.child("wg_bigtrophy_icon"),
+                  &wg_ready = symbol.child("wg_ready"), &wg_lock_icon = symbol.child("wg_lock_icon"),
+                  &wg_speedup = symbol.child("wg_speedup"), &wg_unlock_slot = symbol.child("wg_unlock_slot");
+    Button &btn_collect = symbol.child("btn_collect"), &btn_speedup = symbol.child("wg_speedup.btn_speedup"),
+           &btn_purchase = symbol.child("wg_unlock_slot.btn_purchase");
+    TextField &lbl_timer = symbol.child("wg_speedup.lbl_timer"),
+              &lbl_price = symbol.child("wg_speedup.lbl_price"),
+              &lbl_unlock_price = symbol.child("wg_unlock_slot.lbl_price");
     std::optional<long> shown_seconds = {};
   };
   using Chests = std::array<std::string, 12>;  // the type of the chest in each slot; "": empty
   static Chests chestsOf(const GameSession& session);
-  static void clean(Slot& slot);
+  static void hideContents(Slot& slot);
+  void offerSlot(Slot& slot, const GameSession& session, std::size_t bought);
   void showTime(Slot& slot, const GameSession& session, const InventoryTrophy& chest);
 
   std::array<Slot, 12> wg_slots_ = children("wg_slot");

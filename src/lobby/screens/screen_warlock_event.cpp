@@ -8,7 +8,7 @@
 namespace lobby {
 
 static constexpr char cups[] = "asset_gamble_anim_png";
-static constexpr double cupsFade = 2.1;
+static constexpr double fadeDuration = 2.1;  // of the cups, in seconds
 
 Screen_WarlockEvent::Screen_WarlockEvent(Gui& gui)
     : Screen(gui, "asset_dlg_warlock_gamble"),
@@ -30,52 +30,66 @@ void Screen_WarlockEvent::layoutControls(double height) {
   wg_game_.y = 0.7 * height - 400;
 }
 
-void Screen_WarlockEvent::showCups(bool visible) {
-  for (Button* button : reveal_buttons) button->visible = visible;
+void Screen_WarlockEvent::setCupsClickable(bool on) {
+  for (Button* button : reveal_buttons) button->visible = on;
 }
 
-void Screen_WarlockEvent::showStatuettes(std::optional<std::size_t> place) {
-  for (std::size_t i = 0; i < wg_statuettes_.size(); ++i) wg_statuettes_[i]->visible = place == i;
+// Shows the statuette under this cup. If `cup` isn't set, hides all.
+void Screen_WarlockEvent::showStatuette(std::optional<std::size_t> cup) {
+  for (std::size_t i = 0; i < wg_statuettes_.size(); ++i) wg_statuettes_[i]->visible = cup == i;
 }
 
 void Screen_WarlockEvent::fillup(std::optional<double> next_trial_time, const InventoryUnitCardSKU* card,
                                  std::uint32_t price, bool after_reveal) {
   next_trial_time_ = next_trial_time;
-  next_.reset();
+  next_step_.reset();
   block_.reset();
   wg_anim_->visible = wg_tooltip_.visible = false;
-  showCups(false);
-  if (!after_reveal) showStatuettes({});
+  setCupsClickable(false);
+  if (!after_reveal) showStatuette({});
   btn_back.setEnabled(true);
-  btn_gamble.visible = wg_reward_.visible = wg_warlock_.visible = card != nullptr;
-  wg_absense_.visible = !card;
-  wg_timer_.visible = !card && next_trial_time;
   lbl_price_value_.setText(core::FormatPrice(price));
-  lbl_absense_info_.y = wg_timer_.visible ? absense_y_ : absense_y_ + 36;  // centred if there is no timer
-  if (card) {
-    const auto icon = std::make_shared<runtime::Image>(gui.picture(card->card_shard_id));
-    icon->setWidth(wg_shard_frame_.bounds().width);
-    icon->setHeight(wg_shard_frame_.bounds().height);
-    wg_shard_frame_.replaceChild(icon, "shard_icon", 0, 0);
-    showStatuettes(rng_.Exclusive(3));
+
+  const bool isPresent = card != nullptr;
+  btn_gamble.visible = wg_reward_.visible = wg_warlock_.visible = isPresent;
+  wg_absense_.visible = !isPresent;
+  wg_timer_.visible = !isPresent && next_trial_time;
+  if (isPresent) {
+    showOffer(*card);
   } else {
-    lbl_absense_info_.setText(
-        next_trial_time ? gui.language.tr("КОЛДУН УШЕЛ ПО СВОИМ ДЕЛАМ И ВЕРНЕТСЯ ЧЕРЕЗ",
-                                          "THE WARLOCK IS GONE. HE WILL BE BACK IN")
-                        : gui.language.tr("КОЛДУН УШЕЛ: СЕЙЧАС ЕМУ БОЛЬШЕ НЕЧЕГО ВАМ ПРЕДЛОЖИТЬ",
-                                          "THE WARLOCK IS GONE: HE HAS NOTHING MORE TO OFFER YOU NOW"));
+    showAbsence(next_trial_time.has_value());
   }
 }
 
-void Screen_WarlockEvent::callAfter(double seconds, std::function<void()> call) {
-  next_ = {gui.loop.clock.now() + seconds, std::move(call)};
+void Screen_WarlockEvent::showOffer(const InventoryUnitCardSKU& card) {
+  const auto icon = std::make_shared<runtime::Image>(gui.picture(card.card_shard_id));
+  icon->setWidth(wg_shard_frame_.bounds().width);
+  icon->setHeight(wg_shard_frame_.bounds().height);
+  wg_shard_frame_.replaceChild(icon, "shard_icon", 0, 0);
+  showStatuette(rng_.Exclusive(3));
+}
+
+void Screen_WarlockEvent::showAbsence(bool returns) {
+  lbl_absense_info_.y = returns ? absense_y_ : absense_y_ + 36;  // centred if there is no timer
+  lbl_absense_info_.setText(
+      returns ? gui.language.tr("КОЛДУН УШЕЛ ПО СВОИМ ДЕЛАМ И ВЕРНЕТСЯ ЧЕРЕЗ",
+                                "THE WARLOCK IS GONE. HE WILL BE BACK IN")
+              : gui.language.tr("КОЛДУН УШЕЛ: СЕЙЧАС ЕМУ БОЛЬШЕ НЕЧЕГО ВАМ ПРЕДЛОЖИТЬ",
+                                "THE WARLOCK IS GONE: HE HAS NOTHING MORE TO OFFER YOU NOW"));
+}
+
+void Screen_WarlockEvent::callAfter(double seconds, std::function<void()> step) {
+  next_step_ = {gui.loop.clock.now() + seconds, std::move(step)};
 }
 
 void Screen_WarlockEvent::update(std::uint32_t catalysts) {
   const core::GameClock& clock = gui.loop.clock;
-  if (next_ && clock.now() >= next_->time) std::exchange(next_, std::nullopt)->call();
+  if (next_step_ && clock.now() >= next_step_->time) {
+    const auto step = std::exchange(next_step_, std::nullopt);  // the call may set the next one
+    step->call();
+  }
   if (wg_anim_->visible) {
-    wg_anim_->alpha = fading_since_ ? 1 - clock.progress(*fading_since_, cupsFade) : 1;
+    wg_anim_->alpha = fading_since_ ? 1 - clock.progress(*fading_since_, fadeDuration) : 1;
     wg_anim_->update();
   }
   if (next_trial_time_) {
@@ -85,32 +99,41 @@ void Screen_WarlockEvent::update(std::uint32_t catalysts) {
 }
 
 void Screen_WarlockEvent::animateGamble() {
-  core::FrameBasedPlayback& playback = wg_anim_->playback;
   fading_since_.reset();
   wg_anim_->visible = true;
-  showStatuettes({});
+  showStatuette({});
+
+  // Plays the animation one to three times, alternately forwards and backwards.
+  core::FrameBasedPlayback& playback = wg_anim_->playback;
   playback.stop();
   playback.start(gui.loop.clock.now(), core::Playback::PINGPONG);
   const std::int32_t passes = rng_.InclusiveRange(1, 3);
   callAfter(playback.duration() * passes, [this, &playback, passes] {
+    const bool endsForwards = passes % 2 == 1;
     playback.stop();
-    playback.setCurrentFrame(passes % 2 ? playback.num_frames() - 1 : 0);
-    showCups(true);
+    playback.setCurrentFrame(endsForwards ? playback.num_frames() - 1 : 0);
+    setCupsClickable(true);
   });
 }
 
 void Screen_WarlockEvent::reveal(std::size_t cup, bool win, std::function<void()> on_close) {
-  showCups(false);
-  showStatuettes(win ? cup : (cup + 1 + rng_.Exclusive(2)) % 3);
+  setCupsClickable(false);
+  if (win) {
+    showStatuette(cup);
+  } else {
+    const std::size_t otherCup = (cup + 1 + rng_.Exclusive(2)) % 3;
+    showStatuette(otherCup);
+  }
   lbl_tooltip_.setText(win ? gui.language.tr("УГАДАЛИ, ПОЗДРАВЛЯЮ", "JUST RIGHT!")
                            : gui.language.tr("ВОТ И НЕ УГАДАЛИ", "WRONG GUESS"));
   wg_tooltip_.color = win ? runtime::Color{0.2f, 1, 0.2f} : runtime::Color{1, 0.2f, 0.2f};
   wg_tooltip_.visible = true;
   fading_since_ = gui.loop.clock.now();
+
   // The timer unblocks the input even if the screen is closed before the animation ends.
   block_ = gui.application.stage.blockInput();
-  unblock_ = {gui.application.timers, cupsFade * 1000, [this] { block_.reset(); }};
-  callAfter(cupsFade, [this, on_close = std::move(on_close)] {
+  unblock_ = {gui.application.timers, fadeDuration * 1000, [this] { block_.reset(); }};
+  callAfter(fadeDuration, [this, on_close = std::move(on_close)] {
     wg_tooltip_.visible = wg_anim_->visible = false;
     block_.reset();
     on_close();

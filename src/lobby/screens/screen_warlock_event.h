@@ -36,9 +36,11 @@ class Screen_WarlockEvent : public Screen {
   std::array<Button*, 3> reveal_buttons = symbol("wg_game").children("btn_reveal");
 
  private:
-  void callAfter(double seconds, std::function<void()> call);
-  void showCups(bool visible);
-  void showStatuettes(std::optional<std::size_t> place);
+  void showOffer(const InventoryUnitCardSKU& card);
+  void showAbsence(bool returns);
+  void callAfter(double seconds, std::function<void()> step);
+  void setCupsClickable(bool on);
+  void showStatuette(std::optional<std::size_t> cup);
 
   Symbol& wg_game_ = child("wg_game");
   std::array<DisplayObject*, 3> wg_statuettes_ = wg_game_.children("wg_statuette");
@@ -57,12 +59,12 @@ class Screen_WarlockEvent : public Screen {
 
   const std::shared_ptr<gui::SpriteAnimation> wg_anim_;
   std::optional<double> next_trial_time_, fading_since_;
-  struct Next {
+  struct Step {
     double time;
     std::function<void()> call;
   };
-  std::optional<Next> next_;     // the next step of the animation, and its time
-  std::shared_ptr<void> block_;  // blocks all input while it exists
+  std::optional<Step> next_step_;  // of the animation
+  std::shared_ptr<void> block_;    // blocks all input while it exists
   runtime::DelayedCall unblock_;
   runtime::PRNG rng_;
 };

@@ -25,13 +25,15 @@ void Screen_WorldMap::update(std::uint32_t expts, std::optional<double> expts_ti
     showTimer(lbl_respts_regen_, respts_timer);
   }
 
+  // The flashing gets weaker until it can't be seen any more.
   expts_flash *= std::max(0.0, 1 - 1.5 * gui.loop.lastFrameTime());
   if (expts_flash <= 1. / 256) expts_flash = 0;
   const double pulse = core::remap(std::sin(10 * gui.loop.clock.now()), -1, 1, 0, 3);
-  const auto rest = static_cast<float>(std::max(0.0, 1 - expts_flash * pulse));
-  lbl_expts_value_.color = {1, rest, rest};
+  const auto greenAndBlue = static_cast<float>(std::max(0.0, 1 - expts_flash * pulse));
+  lbl_expts_value_.color = {1, greenAndBlue, greenAndBlue};
 
-  wg_hint_.alpha = std::clamp(2 * (hint_end_ - gui.loop.clock.now()), 0.0, 1.0);
+  const double hintSecondsLeft = hint_end_ - gui.loop.clock.now();
+  wg_hint_.alpha = std::clamp(2 * hintSecondsLeft, 0.0, 1.0);  // fades out in the last half second
   wg_hint_.visible = wg_hint_.alpha > 0;
 }
 

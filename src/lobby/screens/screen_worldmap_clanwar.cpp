@@ -29,9 +29,10 @@ Screen_WorldMap_ClanWar::Screen_WorldMap_ClanWar(Gui& gui) : Screen(gui, "asset_
 }
 
 runtime::Rgb Screen_WorldMap_ClanWar::colorOf(ClanWar::State state) {
-  return state == ClanWar::CLANWAR_STATE_DEBUFF ? 0xC070FF
-         : state == ClanWar::CLANWAR_STATE_BUFF ? 0x70F050
-                                                : 0xFFD040;
+  constexpr runtime::Rgb violet = 0xC070FF, green = 0x70F050, yellow = 0xFFD040;
+  if (state == ClanWar::CLANWAR_STATE_DEBUFF) return violet;
+  if (state == ClanWar::CLANWAR_STATE_BUFF) return green;
+  return yellow;
 }
 
 void Screen_WorldMap_ClanWar::fillup(DisplayObject& wg_map, const ClanWar& clanwar,
@@ -46,32 +47,38 @@ void Screen_WorldMap_ClanWar::fillup(DisplayObject& wg_map, const ClanWar& clanw
 }
 
 void Screen_WorldMap_ClanWar::setState(ClanWar::State state) {
-  const bool ends = state >= firstActionState && state == curr_state_;
-  curr_state_ = ends ? ClanWar::CLANWAR_STATE_NONE : state;
-  wg_history_.visible = !actions_available_ || curr_state_ == ClanWar::CLANWAR_STATE_HISTORY;
-  wg_actions_.visible = actions_available_ && !wg_history_.visible;
+  const bool isEndOfAction = state >= firstActionState && state == curr_state_;
+  curr_state_ = isEndOfAction ? ClanWar::CLANWAR_STATE_NONE : state;
+
+  const bool showsHistory = !actions_available_ || curr_state_ == ClanWar::CLANWAR_STATE_HISTORY;
+  wg_history_.visible = showsHistory;
+  wg_actions_.visible = !showsHistory;
   wg_fallen_.visible = false;
   if (!actions_available_) return;
 
-  const bool chooses = curr_state_ >= firstActionState;
-  for (std::size_t action = 0; action < action_buttons.size(); ++action) {
-    Button& button = *action_buttons[action];
-    const bool available = (*actions_available_)[action],
-               active = chooses && action == curr_state_ - firstActionState;
-    std::erase(button.filters, filter_button_glow_);
-    button.setEnabled(available);
-    button.setUnaffectedByInteractions(chooses && available && !active);
-    button.alpha = button.touchable ? 1 : 0.35;
-    if (active) {
-      filter_button_glow_->color = colorOf(curr_state_);
-      button.filters.push_back(filter_button_glow_);
-    }
-    button.textField("lbl_reward").setText(available ? action_reward_ : "0");
+  for (std::size_t action = 0; action < action_buttons.size(); ++action) updateActionButton(action);
+  const bool isTurnDone = std::ranges::count(*actions_available_, true) == 0;
+  lbl_hint.setText(isTurnDone
+                       ? gui.language.tr("Приказы отданы. Они исполнятся, когда закончится ход.",
+                                         "Your orders are given. They are carried out when the turn ends.")
+                       : gui.language.tr(clanWarHints[curr_state_]));
+}
+
+void Screen_WorldMap_ClanWar::updateActionButton(std::size_t action) {
+  Button& button = *action_buttons[action];
+  const bool isAvailable = (*actions_available_)[action];
+  const bool isChoosingTarget = curr_state_ >= firstActionState;
+  const bool isActive = isChoosingTarget && action == curr_state_ - firstActionState;
+  button.setEnabled(isAvailable);
+  button.setUnaffectedByInteractions(isChoosingTarget && isAvailable && !isActive);
+  button.alpha = button.touchable ? 1 : 0.35;
+  button.textField("lbl_reward").setText(isAvailable ? action_reward_ : "0");
+
+  std::erase(button.filters, filter_button_glow_);
+  if (isActive) {
+    filter_button_glow_->color = colorOf(curr_state_);
+    button.filters.push_back(filter_button_glow_);
   }
-  const bool done = std::ranges::count(*actions_available_, true) == 0;
-  lbl_hint.setText(done ? gui.language.tr("Приказы отданы. Они исполнятся, когда закончится ход.",
-                                          "Your orders are given. They are carried out when the turn ends.")
-                        : gui.language.tr(clanWarHints[curr_state_]));
 }
 
 void Screen_WorldMap_ClanWar::markDone(ClanWar::Action action) {
@@ -93,13 +100,13 @@ void Screen_WorldMap_ClanWar::showFallen() {
 
 void Screen_WorldMap_ClanWar::update(std::uint32_t team1_damage, std::uint32_t team2_damage,
                                      std::optional<double> next_turn_ms) {
-  const auto show = [](const Banner& clan, std::uint32_t own, std::uint32_t other) {
-    clan.wg_damage.visible = own > 0;
-    clan.wg_mark.visible = own > other;
-    if (own > 0) clan.lbl_damage.setText(core::FormatPrice(own));
+  const auto showDamage = [](const Banner& clan, std::uint32_t damage, std::uint32_t enemyDamage) {
+    clan.wg_damage.visible = damage > 0;
+    clan.wg_mark.visible = damage > enemyDamage;
+    if (damage > 0) clan.lbl_damage.setText(core::FormatPrice(damage));
   };
-  show(wg_clans_[0], team1_damage, team2_damage);
-  show(wg_clans_[1], team2_damage, team1_damage);
+  showDamage(wg_clans_[0], team1_damage, team2_damage);
+  showDamage(wg_clans_[1], team2_damage, team1_damage);
   if (wg_actions_.visible) {
     lbl_timer_.setText(next_turn_ms ? core::FormatClockTimeInterval(*next_turn_ms) : "---");
   }

@@ -48,6 +48,8 @@ class Screen_WorldMap_ClanWar : public Screen {
     TextField& lbl_damage = banner.child("wg_damage.lbl_damage");
   };
 
+  void updateActionButton(std::size_t action);
+
   std::array<Banner, 2> wg_clans_ = children("wg_clan");
   DisplayObject &wg_history_ = child("wg_history"), &wg_actions_ = child("wg_actions"),
                 &wg_fallen_ = child("wg_fallen");
