@@ -6,12 +6,16 @@
 namespace battle {
 
 BoundsOverlay::BoundsOverlay()
-    : red_(std::make_shared<runtime::Texture>(std::make_shared<runtime::Picture>(1, 1, 0xFFFF0000))) {
+    : redPixel_(std::make_shared<runtime::Texture>(std::make_shared<runtime::Picture>(1, 1, 0xFFFF0000))) {
   visible = touchable = false;
 }
 
 void BoundsOverlay::Update(const Game& game) {
-  if (!visible || framesToWait_-- > 0) return;
+  if (!visible) return;
+  if (framesToWait_ > 0) {
+    --framesToWait_;
+    return;
+  }
   framesToWait_ = 10;
   removeChildren();
   for (const Entity* entity : game.scene.entityList()) {
@@ -20,12 +24,12 @@ void BoundsOverlay::Update(const Game& game) {
 }
 
 void BoundsOverlay::Outline(const runtime::Rectangle& bounds) {
-  const runtime::Rectangle sides[] = {{bounds.x, bounds.y, bounds.width, 1},
-                                      {bounds.x, bounds.bottom() - 1, bounds.width, 1},
-                                      {bounds.x, bounds.y, 1, bounds.height},
-                                      {bounds.right() - 1, bounds.y, 1, bounds.height}};
-  for (const runtime::Rectangle& side : sides) {
-    auto& line = make<runtime::Image>(red_);
+  const runtime::Rectangle top{bounds.x, bounds.y, bounds.width, 1};
+  const runtime::Rectangle bottom{bounds.x, bounds.bottom() - 1, bounds.width, 1};
+  const runtime::Rectangle left{bounds.x, bounds.y, 1, bounds.height};
+  const runtime::Rectangle right{bounds.right() - 1, bounds.y, 1, bounds.height};
+  for (const runtime::Rectangle& side : {top, bottom, left, right}) {
+    auto& line = make<runtime::Image>(redPixel_);
     line.setPosition({side.x, side.y});
     line.scaleX = side.width;
     line.scaleY = side.height;

@@ -11,12 +11,12 @@ class Game;
 class BoundsOverlay : public runtime::Container {
  public:
   BoundsOverlay();
-  void Update(const Game& game);  // redraws in every eleventh frame
+  void Update(const Game& game);  // redraws the outlines from time to time
 
  private:
   void Outline(const runtime::Rectangle& bounds);
 
-  const runtime::TexturePtr red_;
+  const runtime::TexturePtr redPixel_;
   int framesToWait_ = 0;
 };
 

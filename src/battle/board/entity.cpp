@@ -10,6 +10,36 @@
 
 namespace battle {
 
+namespace {
+
+// Returns the area of a triangle with these sides, truncated to an integer.
+std::int64_t triangleArea(std::int64_t a, std::int64_t b, std::int64_t c) {
+  const std::int64_t halfPerimeter = (a + b + c) / 2;
+  const std::int64_t squaredArea =
+      halfPerimeter * (halfPerimeter - a) * (halfPerimeter - b) * (halfPerimeter - c);
+  return squaredArea > 0 ? static_cast<std::int64_t>(std::sqrt(static_cast<double>(squaredArea))) : 0;
+}
+
+// Returns whether the point is inside the diamond of a cell, whose centre is at (0, 0). This is true if the
+// four triangles that the point forms with the diamond's sides don't cover more than the diamond's area.
+// Truncating the distances makes the edge slightly ragged; this is intended, because it decides which taps
+// hit.
+bool isInDiamond(runtime::Point point) {
+  constexpr int half = Game::MORV_SIZE / 2;
+  constexpr runtime::Point corners[] = {{0, -half}, {half, 0}, {0, half}, {-half, 0}};
+  constexpr std::int64_t side = 254;
+  constexpr std::int64_t area = 2 * half * half;
+  std::int64_t coveredArea = 0;
+  for (int i = 0; i < 4; ++i) {
+    const runtime::Point corner = corners[i], nextCorner = corners[(i + 1) % 4];
+    coveredArea += triangleArea(FMath::Dist(point.x, point.y, corner.x, corner.y),
+                                FMath::Dist(point.x, point.y, nextCorner.x, nextCorner.y), side);
+  }
+  return coveredArea <= area;
+}
+
+}  // namespace
+
 Entity::Entity(Game& game, double x, double y) : game(game), id(game.entitiesMade++) { setPosition({x, y}); }
 
 std::string Entity::toString() const { return runtime::nameOf(typeid(*this)) + "_" + std::to_string(id); }
@@ -26,7 +56,8 @@ void Entity::setUpdatable(bool updatable) {
 void Entity::Added() { bRecycled = isRemoved = false; }
 
 void Entity::Removed() {
-  if (!bRecycled) {
+  const bool returnsToPool = bRecycled;
+  if (!returnsToPool) {
     formerChildren_.insert(formerChildren_.end(), children().begin(), children().end());
     removeChildren();
   }
@@ -36,25 +67,7 @@ void Entity::Removed() {
 bool Entity::HitTest(int mx, int my) const {
   const runtime::Rectangle bounds = getBounds(stage());
   if (mx <= bounds.x || mx >= bounds.right() || my <= bounds.y || my >= bounds.bottom()) return false;
-  if (!isMorvShape) return true;
-
-  // The point is inside the diamond if the four triangles that it forms with the diamond's sides don't cover
-  // more than the diamond's area. Truncating the distances makes the edge slightly ragged; this is intended,
-  // because it decides which taps hit.
-  constexpr int half = Game::MORV_SIZE / 2;
-  constexpr runtime::Point corners[] = {{0, -half}, {half, 0}, {0, half}, {-half, 0}};
-  constexpr std::int64_t side = 254;
-  const runtime::Point point = globalToLocal({double(mx), double(my)});
-  std::int64_t covered = 0;
-  for (int i = 0; i < 4; ++i) {
-    const runtime::Point one = corners[i], other = corners[(i + 1) % 4];
-    const std::int64_t a = FMath::Dist(point.x, point.y, one.x, one.y);
-    const std::int64_t b = FMath::Dist(point.x, point.y, other.x, other.y);
-    const std::int64_t s = (a + b + side) / 2;
-    const std::int64_t squared = s * (s - a) * (s - b) * (s - side);
-    if (squared > 0) covered += static_cast<std::int64_t>(std::sqrt(static_cast<double>(squared)));
-  }
-  return covered <= 2 * half * half;
+  return !isMorvShape || isInDiamond(globalToLocal({double(mx), double(my)}));
 }
 
 void IRecycle::Recycle() {

@@ -14,29 +14,51 @@ namespace battle {
 namespace {
 
 constexpr const char* defaultMap = "l1_morv_5x5";
-constexpr const char* startMarker = "99";
-constexpr std::array startSides{"bottom", "right", "top", "left"};
+constexpr std::array startSides{"bottom", "right", "top", "left"};  // in the order of Grid::startPoints
 
 std::string text(const pugi::xml_node& cell, const char* attribute) {
   return cell.attribute(attribute).value();
 }
 
-// Reads the cells of a map. Errors name the map and the cell.
-class MapCells {
- public:
-  explicit MapCells(const std::string& mapName) : name_("map " + mapName), map_(name_) {}
+// Maps of dungeon rooms also list objects and the places where heroes enter as "cells".
+bool isRoomObject(const pugi::xml_node& cell) { return text(cell, "dungeon") == "true"; }
+bool isStartMarker(const pugi::xml_node& cell) { return text(cell, "type") == "99"; }
 
-  int integer(const pugi::xml_node& cell, const char* attribute, int least, int most,
-              const char* missing = "") const {
-    const pugi::xml_attribute found = cell.attribute(attribute);
-    return map_.integer(nameOf(cell) + ", " + attribute, std::string(found ? found.value() : missing), least,
-                        most);
+std::vector<pugi::xml_node> cellNodes(const pugi::xml_document& document) {
+  std::vector<pugi::xml_node> cells;
+  for (const auto& group : document.document_element().children("cells")) {
+    for (const auto& cell : group.children("cell")) cells.push_back(cell);
   }
-  double real(const pugi::xml_node& cell, const char* attribute, double missing) const {
-    const pugi::xml_attribute found = cell.attribute(attribute);
-    return found ? map_.number(nameOf(cell) + ", " + attribute, found.value()) : missing;
+  return cells;
+}
+
+RoomObject::Kind kindOfObject(const pugi::xml_node& cell) {
+  const std::string name = text(cell, "name");
+  const auto nameContains = [&](const char* word) { return name.find(word) != std::string::npos; };
+  if (nameContains("key")) return RoomObject::key;
+  if (name == "boss") return RoomObject::boss;
+  if (name == "trigger") return RoomObject::trigger;
+  if (nameContains("trap")) return RoomObject::trap;
+  return text(cell, "chest") == "0" ? RoomObject::tile : RoomObject::chest;
+}
+
+// Reads the attributes of a map's cells. Errors name the map and the cell.
+class CellReader {
+ public:
+  explicit CellReader(const std::string& mapName) : name_("map " + mapName), reader_(name_) {}
+
+  // Without a default value, a missing attribute is an error.
+  int integer(const pugi::xml_node& cell, const char* name, int least, int most,
+              const char* defaultValue = "") const {
+    const pugi::xml_attribute attribute = cell.attribute(name);
+    const std::string value = attribute ? attribute.value() : defaultValue;
+    return reader_.integer(nameOf(cell) + ", " + name, value, least, most);
   }
-  int place(const pugi::xml_node& cell, const char* axis) const {
+  double real(const pugi::xml_node& cell, const char* name, double defaultValue) const {
+    const pugi::xml_attribute attribute = cell.attribute(name);
+    return attribute ? reader_.number(nameOf(cell) + ", " + name, attribute.value()) : defaultValue;
+  }
+  int coordinate(const pugi::xml_node& cell, const char* axis) const {
     return integer(cell, axis, -farthest, farthest);
   }
   int team(const pugi::xml_node& cell) const { return integer(cell, "team", 0, 1, "0"); }
@@ -48,21 +70,15 @@ class MapCells {
   }
   static constexpr int farthest = 100'000;
   const std::string name_;
-  const CheckedReader map_;
+  const CheckedReader reader_;
 };
 
-RoomObject MapCells::object(const pugi::xml_node& cell) const {
+RoomObject CellReader::object(const pugi::xml_node& cell) const {
   RoomObject object;
   object.name = text(cell, "name");
-  const auto holds = [&](const char* word) { return object.name.find(word) != std::string::npos; };
-  object.kind = holds("key")                 ? RoomObject::key
-                : object.name == "boss"      ? RoomObject::boss
-                : object.name == "trigger"   ? RoomObject::trigger
-                : holds("trap")              ? RoomObject::trap
-                : text(cell, "chest") == "0" ? RoomObject::tile
-                                             : RoomObject::chest;
-  object.x = place(cell, "x");
-  object.y = place(cell, "y");
+  object.kind = kindOfObject(cell);
+  object.x = coordinate(cell, "x");
+  object.y = coordinate(cell, "y");
   object.type = integer(cell, "type", 0, 99, "0");
   object.scaleX = real(cell, "scalex", 1);
   object.scaleY = real(cell, "scaley", 1);
@@ -104,37 +120,44 @@ void Grid::Create(const std::string& altMapName) {
 
 void Grid::Read(const std::string& mapName, const pugi::xml_document& document) {
   Destroy();
-  const MapCells cells(mapName);
-  const auto forEach = [&](auto&& use) {
-    for (const auto& group : document.document_element().children("cells")) {
-      for (const auto& cell : group.children("cell")) use(cell);
-    }
-  };
+  const CellReader reader(mapName);
+  const std::vector<pugi::xml_node> cells = cellNodes(document);
 
-  forEach([&](const pugi::xml_node& cell) {
-    const bool isObject = text(cell, "dungeon") == "true";
-    if (isObject) {
-      if (text(cell, "type") != startMarker) roomObjects.push_back(cells.object(cell));
+  // Unit cells must come first in `points`, because ids of cells are indices into it.
+  for (const pugi::xml_node& cell : cells) {
+    if (isRoomObject(cell)) {
+      if (!isStartMarker(cell)) roomObjects.push_back(reader.object(cell));
     } else if (text(cell, "type") == "0") {
-      points.push_back({cells.place(cell, "x"), cells.place(cell, "y"), 0, cells.team(cell),
-                        text(cell, "element"), text(cell, "encounters")});
+      points.push_back({.x = reader.coordinate(cell, "x"),
+                        .y = reader.coordinate(cell, "y"),
+                        .type = 0,
+                        .team = reader.team(cell),
+                        .element = text(cell, "element"),
+                        .encounters = text(cell, "encounters")});
     }
-  });
-  forEach([&](const pugi::xml_node& cell) {
-    if (text(cell, "type") != startMarker) return;
+  }
+
+  // A start marker lies on the unit cell that it marks.
+  for (const pugi::xml_node& cell : cells) {
+    if (!isStartMarker(cell)) continue;
     for (std::size_t side = 0; side < startSides.size(); ++side) {
       if (text(cell, "startpoint") != startSides[side]) continue;
       for (std::size_t i = 0; i < points.size(); ++i) {
-        if (points[i].x == cells.place(cell, "x") && points[i].y == cells.place(cell, "y")) {
-          startPoints[side].push_back(static_cast<int>(i));
-        }
+        const bool isMarked =
+            points[i].x == reader.coordinate(cell, "x") && points[i].y == reader.coordinate(cell, "y");
+        if (isMarked) startPoints[side].push_back(static_cast<int>(i));
       }
     }
-  });
-  forEach([&](const pugi::xml_node& cell) {
-    if (text(cell, "dungeon") == "true" || text(cell, "type") != "1") return;
-    points.push_back({cells.place(cell, "x"), cells.place(cell, "y"), 1, cells.team(cell), "", ""});
-  });
+  }
+
+  for (const pugi::xml_node& cell : cells) {
+    const bool isSupportCell = !isRoomObject(cell) && text(cell, "type") == "1";
+    if (!isSupportCell) continue;
+    points.push_back({.x = reader.coordinate(cell, "x"),
+                      .y = reader.coordinate(cell, "y"),
+                      .type = 1,
+                      .team = reader.team(cell)});
+  }
   // A damaged map file has no cells either.
   if (points.empty()) throw std::runtime_error("map " + mapName + " has no cells");
 }

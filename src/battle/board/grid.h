@@ -16,8 +16,8 @@ struct CellData {
   int team = 0;
   // Empty for most cells. In a dungeon, the cell's element in a riddle, such as "ele_fire"; in other modes,
   // the only element whose units can be placed here
-  std::string element;
-  std::string encounters;  // in a dungeon: one character for each enemy class that can appear here
+  std::string element = {};
+  std::string encounters = {};  // in a dungeon: one character for each enemy class that can appear here
 };
 
 // An object in a dungeon room, as its map describes it.

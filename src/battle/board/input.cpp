@@ -12,18 +12,22 @@ namespace battle {
 
 void Input::enable() {
   if (!listeners_.empty()) return;
-  runtime::Stage& stage = game_.application.stage;
   listeners_.push_back(game_.pointer().add([this](const runtime::PointerEvent& event) { touched(event); }));
-  if (!game_.application.device.debug && !game_.inConnectEmulationMode) return;
-  const auto listen = [this](auto& signal, bool down, std::vector<int>& changed) {
-    listeners_.push_back(signal.add([this, down, &changed](const runtime::KeyEvent& key) {
-      if (key.code < 0 || key.code >= static_cast<int>(down_.size()) || down_[key.code] == down) return;
-      down_[key.code] = down;
-      changed.push_back(key.code);
-    }));
-  };
-  listen(stage.keyDown, true, pressed_);
-  listen(stage.keyUp, false, released_);
+
+  const bool areKeysUsed = game_.application.device.debug || game_.inConnectEmulationMode;
+  if (!areKeysUsed) return;
+  runtime::Stage& stage = game_.application.stage;
+  listeners_.push_back(
+      stage.keyDown.add([this](const runtime::KeyEvent& key) { setKeyDown(key.code, /*isDown=*/true); }));
+  listeners_.push_back(
+      stage.keyUp.add([this](const runtime::KeyEvent& key) { setKeyDown(key.code, /*isDown=*/false); }));
+}
+
+void Input::setKeyDown(int code, bool isDown) {
+  const bool isKnown = code >= 0 && code < static_cast<int>(isKeyDown_.size());
+  if (!isKnown || isKeyDown_[code] == isDown) return;  // held keys send repeated events
+  isKeyDown_[code] = isDown;
+  (isDown ? pressed_ : released_).push_back(code);
 }
 
 void Input::disable() { listeners_.clear(); }
@@ -37,15 +41,19 @@ void Input::touched(const runtime::PointerEvent& event) {
   mouseX = static_cast<int>(event.position.x);
   mouseY = static_cast<int>(event.position.y);
   if (event.kind == PointerEvent::press) {
-    isOurs_ = true;
+    hasPressBegunHere_ = true;
     game_.playerInput.BeginPress(event.position);
   } else if (event.kind == PointerEvent::release) {
-    mouseDown = isOurs_ = false;
+    hasPressBegunHere_ = false;
+    mouseDown = false;
     mouseUp = mouseReleased = true;
   }
-  isOurs_ = isOurs_ && event.isDown;
-  if (!isOurs_ || mouseDown) return;
-  mouseDown = mousePressed = true;  // also set when a pressed pointer returns to the stage
+
+  if (!event.isDown) hasPressBegunHere_ = false;
+  // Also true when a pressed pointer returns to the stage
+  const bool isNewlyDown = hasPressBegunHere_ && !mouseDown;
+  if (!isNewlyDown) return;
+  mouseDown = mousePressed = true;
   mouseUp = false;
 }
 
@@ -62,24 +70,26 @@ void Input::update() {
 }
 
 bool Input::check(int code) const {
-  if (code < 0) return runtime::holds(down_, true);
-  return code < static_cast<int>(down_.size()) && down_[code];
+  const bool isAnyKey = code < 0;
+  if (isAnyKey) return runtime::holds(isKeyDown_, true);
+  return code < static_cast<int>(isKeyDown_.size()) && isKeyDown_[code];
 }
 
-static bool has(const std::vector<int>& codes, int code) {
+// A negative code stands for any key.
+static bool containsKey(const std::vector<int>& codes, int code) {
   return code < 0 ? !codes.empty() : runtime::holds(codes, code);
 }
-bool Input::pressed(int code) const { return has(pressed_, code); }
-bool Input::released(int code) const { return has(released_, code); }
+bool Input::pressed(int code) const { return containsKey(pressed_, code); }
+bool Input::released(int code) const { return containsKey(released_, code); }
 
-bool Input::any(const std::string& group, bool (Input::*holds)(int code) const) const {
+bool Input::any(const std::string& group, bool (Input::*query)(int code) const) const {
   const auto found = groups_.find(group);
-  return found != groups_.end() && std::any_of(found->second.begin(), found->second.end(),
-                                               [&](int code) { return (this->*holds)(code); });
+  if (found == groups_.end()) return false;
+  return std::ranges::any_of(found->second, [&](int code) { return (this->*query)(code); });
 }
 
 void Input::clear() {
-  down_ = {};
+  isKeyDown_ = {};
   pressed_.clear();
   released_.clear();
 }
@@ -89,47 +99,53 @@ void TwoFingerTracker::Update(const std::map<int, runtime::Point>& touches) {
     isZooming = isTracking_ = false;
     return;
   }
-  const bool isNew = !std::exchange(isTracking_, true);
+  const bool isNewGesture = !isTracking_;
+  isTracking_ = true;
   previous = current;
   std::ranges::copy(touches | std::views::values, current.begin());
-  if (isNew) previous = current;  // a new gesture begins without movement
+  if (isNewGesture) previous = current;  // begins without movement
 }
 
 // Taps and drags
 
 void PlayerInput::BeginPress(runtime::Point place) {
-  start_ = previous_ = place;
-  touches_ = game_.input.touches();
-  held_ = 0;
+  pressStart_ = previousPosition_ = place;
+  touchesAtPressStart_ = game_.input.touches();
+  heldSeconds_ = 0;
   isTap = true;
   isDrag = false;
 }
 
 bool PlayerInput::EndPress(runtime::Point place) {
-  return std::exchange(isTap, false) && !hasMoved(place) && !isPinch();
+  const bool couldBeTap = isTap;
+  isTap = false;
+  return couldBeTap && !hasMoved(place) && !isPinch();
 }
 
 bool PlayerInput::hasMoved(runtime::Point place) const {
-  return (place - start_).length() > game_.application.stage.tapTolerance();
+  return (place - pressStart_).length() > game_.application.stage.tapTolerance();
 }
 
 bool PlayerInput::isPinch() const {
-  const auto& now = game_.input.touches();
-  return std::ranges::any_of(touches_, [&](const auto& touch) {
-    const auto finger = now.find(touch.first);
-    return finger != now.end() &&
-           (finger->second - touch.second).length() > game_.application.stage.tapTolerance();
+  const auto& currentTouches = game_.input.touches();
+  return std::ranges::any_of(touchesAtPressStart_, [&](const auto& touch) {
+    const auto& [finger, start] = touch;
+    const auto current = currentTouches.find(finger);
+    return current != currentTouches.end() &&
+           (current->second - start).length() > game_.application.stage.tapTolerance();
   });
 }
 
 void PlayerInput::Update(double seconds) {
   constexpr double longestTap = 0.5;  // seconds; a longer press isn't a tap
   const runtime::Point position{double(game_.input.mouseX), double(game_.input.mouseY)};
-  MOUSE_DELTA = previous_ - position;
-  previous_ = position;
-  isDrag = !isBlocked && !isTouched && game_.input.mouseDown && (isDrag || hasMoved(position));
-  held_ += seconds;
-  if (isDrag || held_ >= longestTap || isPinch()) isTap = false;
+  MOUSE_DELTA = previousPosition_ - position;
+  previousPosition_ = position;
+
+  const bool canDrag = !isBlocked && !isTouched && game_.input.mouseDown;
+  isDrag = canDrag && (isDrag || hasMoved(position));
+  heldSeconds_ += seconds;
+  if (isDrag || heldSeconds_ >= longestTap || isPinch()) isTap = false;
   if (isDrag) game_.scene.SceneMoved(MOUSE_DELTA.x, MOUSE_DELTA.y);
 }
 

@@ -57,12 +57,14 @@ class Input {
 
  private:
   void touched(const runtime::PointerEvent& event);
-  bool any(const std::string& group, bool (Input::*holds)(int code) const) const;
+  void setKeyDown(int code, bool isDown);
+  // Whether `check`, `pressed` or `released` is true for any key of the group
+  bool any(const std::string& group, bool (Input::*query)(int code) const) const;
 
   Game& game_;
-  bool isOurs_ = false;  // whether the current press began in the battle
-  std::array<bool, 256> down_{};
-  std::vector<int> pressed_, released_;
+  bool hasPressBegunHere_ = false;       // whether the current press began in the battle
+  std::array<bool, 256> isKeyDown_{};    // by key code
+  std::vector<int> pressed_, released_;  // codes of the keys that changed during the current frame
   std::map<std::string, std::vector<int>> groups_;
   std::vector<runtime::Listener> listeners_;
 };
@@ -87,9 +89,10 @@ class PlayerInput {
   bool hasMoved(runtime::Point place) const;
   bool isPinch() const;  // true if any finger has moved since the press began
 
-  runtime::Point previous_, start_;
-  std::map<int, runtime::Point> touches_;  // positions when the press began
-  double held_ = 0;
+  runtime::Point pressStart_;
+  runtime::Point previousPosition_;                    // in the previous frame
+  std::map<int, runtime::Point> touchesAtPressStart_;  // by finger
+  double heldSeconds_ = 0;
 };
 
 }  // namespace battle

@@ -17,6 +17,27 @@ constexpr int framesBetweenFits = 30;
 constexpr int framesBetweenGlows = 300;
 constexpr double easing = 5;  // easing rate of zoom and pan, per second
 
+// The board can be panned over the whole screen.
+int panWithinScreen(int position, int velocity, int screenSize) {
+  const int next = position + velocity;
+  if (next > -screenSize && next < screenSize) position = next;
+  return std::clamp(position, 0, screenSize);
+}
+
+struct Span {
+  double start, size;
+};
+
+// Pans along one axis. If the area is smaller than the free part of the screen, it is centred; otherwise it
+// always fills this part.
+int panWithinArea(int position, int velocity, Span area, Span freeScreen) {
+  const double areaAtStart = freeScreen.start - area.start;
+  const double areaAtEnd = areaAtStart + freeScreen.size - area.size;
+  const bool isSmaller = areaAtEnd > areaAtStart;
+  if (isSmaller) return static_cast<int>((areaAtStart + areaAtEnd) / 2);
+  return static_cast<int>(std::clamp(position + velocity + 0.0, areaAtEnd, areaAtStart));
+}
+
 }  // namespace
 
 struct Scene::View {
@@ -25,10 +46,10 @@ struct Scene::View {
 
   double desiredZoom = 1;
   int panX = 0, panY = 0, velocityX = 0, velocityY = 0;
-  int framesToFit = 0;
+  int framesUntilNextFit = 0;
 
-  bool tickRises = true;
-  int framesToGlow = 0;
+  bool isTickRising = true;
+  int framesWithoutGlow = 0;
 };
 
 Scene::Scene(Game& game) : game_(game), view_(std::make_shared<View>()) {}
@@ -56,8 +77,8 @@ void Scene::Create() {
 }
 
 void Scene::Destroy() {
-  const auto listed = _ENTITY_LIST;
-  for (Entity* entity : listed) {
+  const auto entities = _ENTITY_LIST;  // copied, because Removed can change the list
+  for (Entity* entity : entities) {
     if (!entity->isRemoved) entity->Removed();
   }
   _ENTITY_LIST.clear();
@@ -76,8 +97,9 @@ void Scene::Destroy() {
 
 bool Scene::add(Entity* entity, runtime::Container* container) {
   if (!entity || !view_->world || game_.isDestroying() || game_.isDestroyed()) return false;
-  (container ? *container : *view_->world).addChild(*entity);
-  std::erase(_ENTITY_LIST, entity);
+  runtime::Container& parent = container ? *container : *view_->world;
+  parent.addChild(*entity);
+  std::erase(_ENTITY_LIST, entity);  // it may only be changing its container
   _ENTITY_LIST.push_back(entity);
   entity->Added();
   if (entity->isUpdatable()) AddToUpdate(*entity);
@@ -99,77 +121,87 @@ void Scene::RemoveFromUpdate(Entity& entity) { std::erase(_UPDATE_LIST, &entity)
 // The frame
 
 void Scene::Update(double seconds) {
-  View& view = *view_;
-  if (!view.world) return;
+  if (!view_->world) return;
   Pulse(seconds);
+  UpdateZoom(seconds);
+  FitAfterResize();
+  UpdateEntities(seconds);
+  const bool hasBattleEnded = !view_->world;
+  if (!hasBattleEnded && canPan) UpdatePan(seconds);
+}
 
-  if (canZoom && std::abs(view.desiredZoom - zoom) > 0.001) {
-    zoom += (view.desiredZoom - zoom) * std::min(1.0, seconds * easing);
-    view.world->setScale(zoom);
-  }
-  if (autoFitView && view.framesToFit > 0 && view.framesToFit-- == framesBetweenFits) FitToView();
+void Scene::UpdateZoom(double seconds) {
+  const double difference = view_->desiredZoom - zoom;
+  if (!canZoom || std::abs(difference) <= 0.001) return;
+  zoom += difference * std::min(1.0, seconds * easing);
+  view_->world->setScale(zoom);
+}
 
+// Fits the view in the first frame after a change of the screen's size, but at most every 30 frames.
+void Scene::FitAfterResize() {
+  if (!autoFitView || view_->framesUntilNextFit <= 0) return;
+  const bool isFirstFrame = view_->framesUntilNextFit == framesBetweenFits;
+  --view_->framesUntilNextFit;
+  if (isFirstFrame) FitToView();
+}
+
+void Scene::UpdateEntities(double seconds) {
   // An update can remove entities from this list, which becomes shorter. Entities that it adds are first
   // updated in the next frame.
   for (std::size_t i = _UPDATE_LIST.size(); i-- > 0;) {
     if (i >= _UPDATE_LIST.size()) continue;
     Entity& entity = *_UPDATE_LIST[i];
     if (!isPaused || !entity.pausable) entity.Update(seconds);
-    if (!view.world) return;  // stops if the entity has ended the battle
+    if (!view_->world) return;  // stops if the entity has ended the battle
   }
-
-  if (canPan) UpdatePan(seconds);
 }
 
+// Updates the shared pulses for blinking objects.
 void Scene::Pulse(double seconds) {
   View& view = *view_;
-  tick += view.tickRises ? seconds : -seconds;
-  if (view.tickRises ? tick >= 1 : tick <= 0) {
-    tick = view.tickRises ? 1 : 0;
-    view.tickRises = !view.tickRises;
+  if (view.isTickRising) {
+    tick = std::min(1.0, tick + seconds);
+    view.isTickRising = tick < 1;
+  } else {
+    tick = std::max(0.0, tick - seconds);
+    view.isTickRising = tick <= 0;
   }
+
   if (cardMarkerGlowAlpha > 0) {
     cardMarkerGlowAlpha -= seconds;
-  } else if (view.framesToGlow++ == framesBetweenGlows) {
-    view.framesToGlow = 0;
+    return;
+  }
+  ++view.framesWithoutGlow;
+  if (view.framesWithoutGlow > framesBetweenGlows) {
+    view.framesWithoutGlow = 0;
     cardMarkerGlowAlpha = 1;
   }
 }
 
 // The wind drops slowly after five seconds without activity, and returns within a second.
 void Scene::UpdateWind(double seconds, double idleMilliseconds) {
-  constexpr double patience = 5000, dropping = 3000;
-  wind = std::clamp(1 - (idleMilliseconds - patience) / dropping, 0.0, std::min(1.0, wind + seconds));
+  constexpr double fullWindTime = 5000, droppingTime = 3000;  // milliseconds
+  const double windWhenIdle = 1 - (idleMilliseconds - fullWindTime) / droppingTime;
+  const double highest = std::min(1.0, wind + seconds);
+  wind = std::clamp(windWhenIdle, 0.0, highest);
 }
 
 // View
 
 void Scene::UpdatePan(double seconds) {
   View& view = *view_;
-  const auto slow = [&](int& velocity) {
-    velocity = static_cast<int>(velocity - velocity * std::min(1.0, seconds * easing));
-  };
-  const auto step = [&](int& position, int& velocity, int limit) {
-    if (const int next = position + velocity; next > -limit && next < limit) position = next;
-    position = std::clamp(position, 0, limit);
-    slow(velocity);
-  };
-  // Pans along one axis. If `area` is smaller than the free part of the screen, it is centred; otherwise it
-  // always fills this part.
-  const auto stepInArea = [&](int& position, int& velocity, double start, double size, double from,
-                              double room) {
-    const double first = from - start * zoom, last = first + room - size * zoom;
-    position = static_cast<int>(last > first ? (first + last) / 2
-                                             : std::clamp(position + velocity + 0.0, last, first));
-    slow(velocity);
-  };
   const int width = game_.screenWidth, height = game_.screenHeight;
   if (area) {
-    stepInArea(view.panX, view.velocityX, area->x, area->width, freeScreen.x, freeScreen.width);
-    stepInArea(view.panY, view.velocityY, area->y, area->height, freeScreen.y, freeScreen.height);
+    view.panX = panWithinArea(view.panX, view.velocityX, {area->x * zoom, area->width * zoom},
+                              {freeScreen.x, freeScreen.width});
+    view.panY = panWithinArea(view.panY, view.velocityY, {area->y * zoom, area->height * zoom},
+                              {freeScreen.y, freeScreen.height});
   } else {
-    step(view.panX, view.velocityX, width);
-    step(view.panY, view.velocityY, height);
+    view.panX = panWithinScreen(view.panX, view.velocityX, width);
+    view.panY = panWithinScreen(view.panY, view.velocityY, height);
+  }
+  for (int* velocity : {&view.velocityX, &view.velocityY}) {
+    *velocity = static_cast<int>(*velocity - *velocity * std::min(1.0, seconds * easing));
   }
   view.world->setPosition({double(view.panX), double(view.panY)});
   view.surroundings.Pan(view.panX, view.panY, width, height);
@@ -196,16 +228,16 @@ void Scene::ZoomTo(double value, Pace pace) {
   view_->world->setScale(zoom);
 }
 
-void Scene::FitToView(double nearest) {
+void Scene::FitToView(double maxZoom) {
   const auto& points = game_.grid.points;
   if (!canFitView || !view_->world || points.empty()) return;
-  constexpr double half = Game::MORV_SIZE / 2.0;
+  constexpr double cellSize = Game::MORV_SIZE;
   runtime::Rectangle board = area.value_or(runtime::Rectangle{});
   for (const CellData& point : points) {
-    board = board.united({point.x - half, point.y - half, 2 * half, 2 * half});
+    board = board.united({point.x - cellSize / 2, point.y - cellSize / 2, cellSize, cellSize});
   }
-  ZoomTo(std::min({freeScreen.width / board.width, freeScreen.height / board.height, nearest}),
-         Pace::immediately);
+  const double zoomToFit = std::min(freeScreen.width / board.width, freeScreen.height / board.height);
+  ZoomTo(std::min(zoomToFit, maxZoom), Pace::immediately);
   fitted.dispatch(game_.application.errors);
 }
 
@@ -216,9 +248,9 @@ void Scene::StageResized() {
     FitToView();
     FocusTo(0, 0);
   }
-  if (view_->framesToFit <= 0) view_->framesToFit = framesBetweenFits;
-  const auto listed = _ENTITY_LIST;
-  for (auto entity = listed.rbegin(); entity != listed.rend(); ++entity) (*entity)->StageResized();
+  if (view_->framesUntilNextFit <= 0) view_->framesUntilNextFit = framesBetweenFits;
+  const auto entities = _ENTITY_LIST;  // copied, because StageResized can change the list
+  for (auto entity = entities.rbegin(); entity != entities.rend(); ++entity) (*entity)->StageResized();
 }
 
 int Scene::worldX() const { return view_->world ? static_cast<int>(view_->world->x) : 0; }

@@ -63,7 +63,7 @@ class Scene : public runtime::Container {
   runtime::Rectangle freeScreen;  // the part of the screen that the HUD leaves free
   // The part of the world to which panning is limited. If it isn't set, the screen's size is the limit.
   std::optional<runtime::Rectangle> area;
-  void FitToView(double nearest = 100);  // makes `area` visible, or the whole map if it isn't set
+  void FitToView(double maxZoom = 100);  // makes the whole map and `area` visible
   runtime::Signal<> fitted;
   void SceneMoved(double dx, double dy);
   int worldX() const;
@@ -85,6 +85,9 @@ class Scene : public runtime::Container {
 
  private:
   bool add(Entity* entity, runtime::Container* container);
+  void UpdateZoom(double seconds);
+  void FitAfterResize();
+  void UpdateEntities(double seconds);
   void Pulse(double seconds);
   void UpdatePan(double seconds);
 

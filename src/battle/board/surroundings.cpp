@@ -29,7 +29,8 @@ constexpr AmbientEmitter ambientEmitters[] = {
 
 void Surroundings::Create(Game& game, runtime::Container& world) {
   const std::string& setting = game.environmentID;
-  if (!game.traits().has(OWN_GROUND)) {
+  const bool hasPicture = !game.traits().has(OWN_GROUND);
+  if (hasPicture) {
     if (const auto texture = game.texture("env_" + setting)) background->make<runtime::Image>(texture);
   }
   ambient1 = &world.make<runtime::Container>();
@@ -44,9 +45,11 @@ void Surroundings::Create(Game& game, runtime::Container& world) {
 void Surroundings::Resize(const Game& game) {
   if (background->numChildren() == 0) return;
   runtime::DisplayObject& picture = background->childAt(0);
-  picture.setScale(1);
-  constexpr double size = 1.25;  // larger than the screen, so that panning never shows the picture's edge
-  picture.setScale(size * std::max(game.screenHeight / picture.height(), game.screenWidth / picture.width()));
+  picture.setScale(1);  // so that its own size can be read
+  const double scaleToFill =
+      std::max(game.screenHeight / picture.height(), game.screenWidth / picture.width());
+  constexpr double reserve = 1.25;  // larger than the screen, so that panning never shows the picture's edge
+  picture.setScale(reserve * scaleToFill);
   picture.x = (game.screenWidth - picture.width()) / 2;
   picture.y = (game.screenHeight - picture.height()) / 2;
 }
@@ -57,8 +60,10 @@ void Surroundings::Follow(runtime::Point focus) {
 }
 
 void Surroundings::Pan(int panX, int panY, int width, int height) {
+  // How far the board is from the centre of the screen
   const double x = panX - width / 2.0, y = panY - height / 2.0;
   background->setPosition({x * 0.25, y * 0.25});
+  // These two move with the board, so that -1 keeps a layer in place on the screen.
   ambient1->setPosition({-x, -y});
   ambient2->setPosition({-1.5 * x, -1.5 * y});
 }

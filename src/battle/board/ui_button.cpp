@@ -38,8 +38,8 @@ void UIButton::Removed() {
 void UIButton::Pressed() {
   if (isBlocked) return;
   isPressed = true;
-  hasCalledLong_ = false;
-  isNew_ = true;
+  wasLongPress_ = false;
+  isNewPress_ = true;
   pressedSeconds_ = restedSeconds_ = 0;
   if (scaleX <= baseScale_) setScale(scaleX + growthWhenPressed);
 }
@@ -53,32 +53,45 @@ void UIButton::LetGo(bool overIt) {
 }
 
 void UIButton::Released(bool callCallback, bool calledByOther) {
-  const bool wasHeld =
-      std::exchange(hasCalledLong_, false) || (isPressed && delayedCallback && pressedSeconds_ > longestTap);
+  const bool wasHeldTooLong = isPressed && delayedCallback && pressedSeconds_ > longestTap;
+  const bool isTap = !wasLongPress_ && !wasHeldTooLong;
+  wasLongPress_ = false;
   isPressed = false;
-  if (isBlocked || wasHeld || (isSwitchable && isTriggered && !calledByOther)) return;
+  const bool staysOn = isSwitchable && isTriggered && !calledByOther;
+  if (isBlocked || !isTap || staysOn) return;
 
   if (isTrigger) isTriggered = !isTriggered;
+  const bool isSwitchedOff = isTrigger && !isTriggered;
   const auto call = callback;  // copied, because the call may remove the button
-  if (call && callCallback && (!isTrigger || isTriggered)) call();
+  if (call && callCallback && !isSwitchedOff) call();
 }
 
 void UIButton::Update(double seconds) {
-  const bool moved = game.playerInput.MOUSE_DELTA != runtime::Point{};
-  if ((!isPressed || moved) && scaleX > baseScale_ && !isFreezeSize) {
+  const bool hasPointerMoved = game.playerInput.MOUSE_DELTA != runtime::Point{};
+  const bool isHeldStill = isPressed && !hasPointerMoved;
+  if (!isHeldStill && scaleX > baseScale_ && !isFreezeSize) {
     setScale(std::max(baseScale_, scaleX - seconds));
     restedSeconds_ = 0;
   }
-  // A new press isn't counted yet, because this frame's time passed before it.
-  if (!isPressed || std::exchange(isNew_, false)) return;
+  if (!isPressed) return;
+  if (isNewPress_) {
+    isNewPress_ = false;  // not counted yet, because this frame's time passed before the press
+  } else {
+    CountHeldTime(seconds);
+  }
+}
+
+// Calls delayedCallback when the button has been held for a second without moving the finger.
+void UIButton::CountHeldTime(double seconds) {
   pressedSeconds_ += seconds;
   restedSeconds_ += seconds;
   if (restedSeconds_ < longPress) return;
-  // A button without a long press stays pressed until it is released.
-  isPressed = delayedCallback == nullptr;
   restedSeconds_ = 0;
-  hasCalledLong_ = !isPressed;
-  if (const auto call = delayedCallback) call();
+  if (!delayedCallback) return;  // the button stays pressed until it is released
+  isPressed = false;
+  wasLongPress_ = true;
+  const auto call = delayedCallback;  // copied, because the call may remove the button
+  call();
 }
 
 // Labels

@@ -17,6 +17,8 @@ class UIButton : public UIComponent {
   std::function<void()> delayedCallback;  // called when the button has been held for a second
   runtime::Image* image = nullptr;
   bool isPressed = false;
+  // A trigger is switched on and off by taps, and only calls `callback` when it is switched on. Taps can't
+  // switch it off if it is switchable. No button uses this yet.
   bool isTrigger = false, isTriggered = false, isSwitchable = false;
   bool isFreezeSize = false;
   bool isBlocked = false;  // the button does nothing, but still catches touches
@@ -30,12 +32,14 @@ class UIButton : public UIComponent {
   void Update(double seconds) override;
 
  private:
+  void CountHeldTime(double seconds);
+
   runtime::TexturePtr texture_;
-  double baseScale_ = 1;
-  bool isNew_ = false;  // the press began after the last frame
+  double baseScale_ = 1;     // the scale while the button isn't pressed
+  bool isNewPress_ = false;  // the press began after the last frame
   // Time since the press began, and since the finger last moved
   double pressedSeconds_ = 0, restedSeconds_ = 0;
-  bool hasCalledLong_ = false;  // a long press was handled, so the release does nothing
+  bool wasLongPress_ = false;  // a long press was handled, so the release does nothing
 };
 
 // A green or red button with a label. Set the label before adding the button.

@@ -33,20 +33,21 @@ runtime::TextField& UIComponent::AddText(const std::string& text, const runtime:
 void UIComponent::SetText(runtime::TextField& field, const std::string& text, double size) {
   auto style = field.style();
   style.size = size;
-  style.even = true;
+  style.even = true;  // lines of about equal length
   field.setStyle(style);
   field.setText(text);
-  if (style.boxWidth > 0 && style.boxHeight > 0) field.shrinkToFit(style.boxWidth, style.boxHeight);
+  const bool hasFixedBox = style.boxWidth > 0 && style.boxHeight > 0;
+  if (hasFixedBox) field.shrinkToFit(style.boxWidth, style.boxHeight);
 }
 
 runtime::Point UIComponent::screenCentre() const {
-  const auto& insets = game.session.safeAreaInsets;
-  return {(game.screenWidth + double(insets[0]) - insets[2]) / 2,
-          (game.screenHeight - double(insets[3])) / 2};
+  const auto& [left, top, right, bottom] = game.session.safeAreaInsets;
+  return {(game.screenWidth + double(left) - right) / 2, (game.screenHeight - double(bottom)) / 2};
 }
 
 void UIComponent::Removed() {
-  for (UIComponent* component : std::exchange(components_, {})) {
+  const auto components = std::exchange(components_, {});
+  for (UIComponent* component : components) {
     game.scene.Remove(component);
     if (discardsParts && !game.isDestroying()) game.discard(*component);
   }
