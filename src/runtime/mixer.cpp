@@ -66,11 +66,9 @@ static double measuredLength(const std::string& bytes) {
   const std::scoped_lock lock(deviceChanges);
   const bool isDeviceOpen = Mix_QuerySpec(nullptr, nullptr, nullptr) != 0;
   if (!isDeviceOpen) openSilentDevice();
-
   std::unique_ptr<Mix_Music, void (*)(Mix_Music*)> music(Mix_LoadMUS_RW(streamOf(bytes), 1), Mix_FreeMusic);
   const double seconds = music ? Mix_MusicDuration(music.get()) : 0;
   music.reset();  // must be freed before the device is closed
-
   if (!isDeviceOpen) {
     Mix_CloseAudio();
     SDL_QuitSubSystem(SDL_INIT_AUDIO);
@@ -144,10 +142,7 @@ Mixer::~Mixer() {
 
 // The device
 
-static int numListedDevices() {
-  constexpr int isForRecording = 0;
-  return SDL_GetNumAudioDevices(isForRecording);
-}
+static int numListedDevices() { return SDL_GetNumAudioDevices(/*iscapture=*/0); }
 
 bool Mixer::openDevice() {
   const std::scoped_lock lock(deviceChanges);
@@ -226,11 +221,11 @@ SoundChannelPtr Mixer::play(SoundPtr sound, double volume, int repeats, double s
 }
 
 void Mixer::begin(SoundChannel& channel, double start, int repeats) {
-  const double length = std::max(0., channel.sound().seconds() - start) * 1000;
+  const double milliseconds = std::max(0., channel.sound().seconds() - start) * 1000;
   channel.start_ = start;
   channel.repeats_ = repeats;
   channel.begunAt_ = clock_.milliseconds();
-  channel.endsAt_ = channel.begunAt_ + length * (1. + repeats);
+  channel.endsAt_ = channel.begunAt_ + milliseconds * (1. + repeats);
   if (isOpen_) playOnDevice(channel);
 }
 
@@ -248,9 +243,8 @@ void Mixer::playOnDevice(SoundChannel& channel) {
   auto* samples = static_cast<Mix_Chunk*>(sound.chunk_.get());
   if (!samples) return;
   if (channel.start_ > 0) {
-    const auto samplesFromStart = samplesFrom(*samples, channel.start_);
-    samples = samplesFromStart.get();
-    channel.samplesFromStart_ = samplesFromStart;
+    channel.samplesFromStart_ = samplesFrom(*samples, channel.start_);
+    samples = static_cast<Mix_Chunk*>(channel.samplesFromStart_.get());
   }
   const int number = freeDeviceChannel();
   channel.deviceChannel_ = number;

@@ -59,8 +59,7 @@ const Frame& Patches::changedParts(const FrameChanges& changes, const Frame& sho
   // Redrawing only some boxes takes more batches, because a rotated quad needs one for each box. Starting a
   // batch takes a driver as long as drawing this many cells.
   constexpr int cellsPerBatch = 40;
-  const int numExtraBatches =
-      static_cast<int>(parts_.batches.size()) - static_cast<int>(shown.batches.size());
+  const auto numExtraBatches = std::ssize(parts_.batches) - std::ssize(shown.batches);
   const bool areTooManyBatches = numExtraBatches > numCells / cellsPerBatch;
   return areTooManyBatches ? shown : parts_;
 }

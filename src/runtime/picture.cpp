@@ -95,7 +95,7 @@ Size sizeOfJpeg(const std::string& bytes, const std::string& name) {
   int subsampling = 0, colors = 0;
   const bool isReadable = tjDecompressHeader3(header.get(), bytesOf(bytes), bytes.size(), &size.width,
                                               &size.height, &subsampling, &colors) == 0;
-  const std::string_view endMarker = "\xFF\xD9", pixelsMarker = "\xFF\xDA";
+  constexpr std::string_view endMarker = "\xFF\xD9", pixelsMarker = "\xFF\xDA";
   const std::size_t end = bytes.rfind(endMarker);
   // The end marker of a thumbnail is followed by the pixels of the picture itself.
   const bool isTruncated = end == bytes.npos || bytes.find(pixelsMarker, end) != bytes.npos;
@@ -210,11 +210,8 @@ void unpackJpeg(const std::string& bytes, Picture& picture) {
 }
 
 void unpack(const std::string& bytes, Picture& picture) {
-  if (isJpeg(bytes)) {
-    unpackJpeg(bytes, picture);
-  } else {
-    unpackPng(bytes, picture);
-  }
+  const auto unpackFormat = isJpeg(bytes) ? unpackJpeg : unpackPng;
+  unpackFormat(bytes, picture);
 }
 
 // Decodes a file that was loaded earlier. If it has been deleted, damaged or replaced by a picture of another
@@ -223,14 +220,10 @@ void unpackFile(const std::filesystem::path& file, Picture& picture) {
   try {
     const std::string bytes = readFile(file);
     const bool hasSameSize = sizeOf(bytes, file) == Size{picture.width(), picture.height()};
-    if (hasSameSize) {
-      unpack(bytes, picture);
-    } else {
-      picture.fill(broken);
-    }
-  } catch (const std::runtime_error&) {
-    picture.fill(broken);
+    if (hasSameSize) return unpack(bytes, picture);
+  } catch (const std::runtime_error&) {  // handled like another size
   }
+  picture.fill(broken);
 }
 
 // Blends two pixels.

@@ -157,7 +157,6 @@ void reportError(const std::string& title, const std::exception& error, bool has
   const bool isDisplayMissing = dynamic_cast<const NoDisplay*>(&error);
   if (isDisplayMissing) message += "; start with --picture FILE.png to draw into a file instead";
   std::cerr << title << ": " << message << std::endl;
-
   const bool isWrongOption = dynamic_cast<const WrongOption*>(&error);
   if (hasWindow && !isWrongOption) {
     const std::string text = withLineBreaks(message);

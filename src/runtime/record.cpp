@@ -105,7 +105,6 @@ double toNumber(std::string_view text) {
   text = text.substr(start, end - start);
   const bool hasPlus = text.size() > 1 && text[0] == '+' && text[1] != '-';
   if (hasPlus) text.remove_prefix(1);  // std::from_chars doesn't accept it
-
   const bool isHexadecimal = text.starts_with("0x") || text.starts_with("0X");
   return isHexadecimal ? parseWhole<std::uint64_t>(text.substr(2), 16) : parseWhole<double>(text);
 }

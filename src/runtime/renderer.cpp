@@ -213,8 +213,7 @@ PicturePtr Renderer::draw(const DisplayObject& object, int width, int height, co
 }
 
 void Renderer::setBackdrop(unsigned texture, int left, int top) {
-  const int version = backdrop_.version + 1;
-  backdrop_ = {.color = {}, .texture = texture, .version = version, .left = left, .top = top};
+  backdrop_ = {{}, texture, backdrop_.version + 1, left, top};
 }
 
 Canvas::Background Renderer::backgroundOf(const Stage& stage) const {
@@ -248,8 +247,8 @@ void Renderer::enlargeIndexBuffer(std::size_t numQuads) {
   numIndexed_ = numQuads;
   std::vector<QuadIndices> indices(numQuads);
   for (std::uint32_t i = 0; i < numQuads; ++i) {
-    const std::uint32_t topLeft = 4 * i, topRight = topLeft + 1, bottomLeft = topLeft + 2;
-    const std::uint32_t bottomRight = topLeft + 3;
+    const std::uint32_t topLeft = 4 * i, topRight = 4 * i + 1, bottomLeft = 4 * i + 2,
+                        bottomRight = 4 * i + 3;
     indices[i] = {topLeft, topRight, bottomLeft, bottomLeft, topRight, bottomRight};
   }
   glBufferData(GL_ELEMENT_ARRAY_BUFFER, numQuads * sizeof(QuadIndices), indices.data(), GL_STATIC_DRAW);

@@ -23,11 +23,8 @@ void Stage::resize(int width, int height) {
 void Stage::setActive(bool active) {
   if (active == isActive_) return;
   isActive_ = active;
-  if (active) {
-    activated.dispatch(errors_);
-  } else {
-    deactivated.dispatch(errors_);
-  }
+  Signal<>& signal = active ? activated : deactivated;
+  signal.dispatch(errors_);
 }
 
 // Input
@@ -47,12 +44,12 @@ void Stage::releaseKey(int code, bool shift, bool control) {
 }
 
 bool Stage::deliverInput() {
-  bool hasSwitched = false, isBackKeyUnhandled = false;
+  bool hadPressOrRelease = false, isBackKeyUnhandled = false;
   while (!waitingInput_.empty()) {
     const Input::Kind kind = waitingInput_.front().kind;
-    const bool isSwitch = kind == Input::press || kind == Input::release;
-    if (isSwitch && hasSwitched) break;  // waits for the next turn
-    if (isSwitch) hasSwitched = true;
+    const bool isPressOrRelease = kind == Input::press || kind == Input::release;
+    if (isPressOrRelease && hadPressOrRelease) break;  // waits for the next turn
+    if (isPressOrRelease) hadPressOrRelease = true;
 
     Input input = takeFirst(waitingInput_);
     if (kind == Input::keyDown) {
@@ -62,18 +59,14 @@ bool Stage::deliverInput() {
       keyUp.dispatch(errors_, input.key);
     } else if (kind == Input::text) {
       typed.dispatch(errors_, input.typed);
-    } else if (!isOutdatedMove(input)) {
-      deliverPointer(input);
+    } else {
+      const Input* nextInput = waitingInput_.empty() ? nullptr : &waitingInput_.front();
+      const bool isOutdated = kind == Input::move && nextInput && nextInput->kind == Input::move &&
+                              nextInput->id == input.id;  // the same finger has moved on
+      if (!isOutdated) deliverPointer(input);
     }
   }
   return isBackKeyUnhandled;
-}
-
-// Whether the next input already moves the same finger or mouse further.
-bool Stage::isOutdatedMove(const Input& input) const {
-  if (input.kind != Input::move || waitingInput_.empty()) return false;
-  const Input& nextInput = waitingInput_.front();
-  return nextInput.kind == Input::move && nextInput.id == input.id;
 }
 
 void Stage::deliverPointer(const Input& input) {

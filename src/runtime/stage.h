@@ -70,7 +70,6 @@ class Stage : public Container {
     std::string typed = {};
   };
   friend class DisplayObject;
-  bool isOutdatedMove(const Input& input) const;
   void deliverPointer(const Input& input);
   void updateTouches(const Input& input);
   DisplayObject& movePointer(Point position);  // returns the object that the pointer hits now

@@ -17,7 +17,6 @@ void Statistics::countTurn(const Application& application, double seconds) {
   ++turns_;
   seconds_ += seconds;
   if (seconds_ < 1) return;
-
   const long turnsPerSecond = std::lround(turns_ / seconds_);
   const int framesDrawn = application.framesDrawn() - framesDrawnBefore_;
   setText(std::to_string(turnsPerSecond) + " turns a second, " + std::to_string(framesDrawn) + " drawn");

@@ -100,10 +100,7 @@ double StillPictures::extend(Still& still, const Frame& frame, int end) const {
     // Ends the picture before a quad that covers additive ones. On the stage, an additive quad and its
     // background are limited to white before the next quad covers them. A picture without that background
     // can't reproduce this.
-    const bool coversAdditive =
-        !isOpaque && isAdditive(frame, still.end - 1) && !isAdditive(frame, still.end);
-    if (coversAdditive) break;
-
+    if (!isOpaque && isAdditive(frame, still.end - 1) && !isAdditive(frame, still.end)) break;
     const Frame::Box quadBox = frame.boundsOf(still.end), commonBox = unionOf(still.box, quadBox);
     const bool isFar = areaOf(commonBox) > areaOfQuads + areaOf(quadBox);
     if (isFar) break;

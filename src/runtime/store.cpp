@@ -47,12 +47,10 @@ void Store::clear() {
 }
 
 void Store::save() const {
-  constexpr int indentation = 2;
-  constexpr bool escapesUnicode = false;
-  constexpr auto invalidCharacters = Record::error_handler_t::replace;
   try {
     create_directories(file_.parent_path());
-    writeFile(file_, values_->dump(indentation, ' ', escapesUnicode, invalidCharacters));
+    constexpr auto onInvalidText = Record::error_handler_t::replace;
+    writeFile(file_, values_->dump(/*indent=*/2, ' ', /*ensure_ascii=*/false, onInvalidText));
   } catch (const std::exception& error) {
     application_.log.once(error.what());
   }

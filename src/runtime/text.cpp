@@ -55,9 +55,8 @@ std::string encode(std::u32string_view characters) {
     const int numFollowing = character < 0x800 ? 1 : character < 0x10000 ? 2 : 3;
     constexpr char32_t firstByteMarks[] = {0, 0xC0, 0xE0, 0xF0};
     utf8 += static_cast<char>(firstByteMarks[numFollowing] | character >> 6 * numFollowing);
-    for (int i = numFollowing - 1; i >= 0; --i) {
-      const char32_t sixBits = character >> 6 * i & 0x3F;
-      utf8 += static_cast<char>(0x80 | sixBits);
+    for (int i = numFollowing - 1; i >= 0; --i) {  // six bits in each
+      utf8 += static_cast<char>(0x80 | (character >> 6 * i & 0x3F));
     }
   }
   return utf8;

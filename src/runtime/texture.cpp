@@ -45,66 +45,54 @@ RectanglePacker::RectanglePacker(int width, int height, int padding)
 
 void RectanglePacker::insert(int width, int height, int id) { boxes_.push_back({width, height, id}); }
 
-namespace {
-
 // The lower edge of the boxes that have been placed, for the skyline algorithm. Boxes are placed from the top
 // of an area downwards.
-class Skyline {
- public:
-  Skyline(int right, int bottom) : right_(right), bottom_(bottom) {}
-
+struct Skyline {
+  struct Step {
+    int x, y;  // from x to the next step, everything above y is occupied
+  };
   struct Place {
     std::size_t step;  // index of the step on which the box begins
     int x, y;
   };
+  const int right, bottom;
+  std::vector<Step> steps{{0, 0}};
+
+  // The highest y at which a box may be placed that begins at this step.
+  int freeY(std::size_t firstStep, int width) const {
+    const int end = steps[firstStep].x + width;
+    int y = 0;
+    for (std::size_t i = firstStep; i < steps.size() && steps[i].x < end; ++i) y = std::max(y, steps[i].y);
+    return y;
+  }
   // Finds the place where the top edge of the box is highest.
   std::optional<Place> find(int width, int height) const {
     std::optional<Place> best;
-    for (std::size_t i = 0; i < steps_.size() && steps_[i].x + width <= right_; ++i) {
-      const int y = highestFreeY(i, width);
-      const bool fits = y + height <= bottom_;
-      if (fits && (!best || y < best->y)) best = {i, steps_[i].x, y};
+    for (std::size_t i = 0; i < steps.size() && steps[i].x + width <= right; ++i) {
+      const int y = freeY(i, width);
+      const bool fits = y + height <= bottom;
+      if (fits && (!best || y < best->y)) best = {i, steps[i].x, y};
     }
     return best;
   }
-
   void occupy(const Place& place, int width, int height) {
     const int end = place.x + width;
-    const auto firstCovered = steps_.begin() + static_cast<std::ptrdiff_t>(place.step);
+    const auto firstCovered = steps.begin() + static_cast<std::ptrdiff_t>(place.step);
     auto next = firstCovered;
     int lastY = 0;
-    for (; next != steps_.end() && next->x < end; ++next) lastY = next->y;
+    for (; next != steps.end() && next->x < end; ++next) lastY = next->y;
     // The last step below the box may continue on its right side.
-    const bool continues = end < right_ && (next == steps_.end() || next->x > end);
-    next = steps_.erase(firstCovered, next);
-    if (continues) next = steps_.insert(next, {end, lastY});
-    steps_.insert(next, {place.x, place.y + height});
+    const bool continues = end < right && (next == steps.end() || next->x > end);
+    next = steps.erase(firstCovered, next);
+    if (continues) next = steps.insert(next, {end, lastY});
+    steps.insert(next, {place.x, place.y + height});
   }
-
- private:
-  struct Step {
-    int x, y;  // from x to the next step, everything above y is occupied
-  };
-
-  int highestFreeY(std::size_t firstStep, int width) const {
-    const int end = steps_[firstStep].x + width;
-    int y = 0;
-    for (std::size_t i = firstStep; i < steps_.size() && steps_[i].x < end; ++i) {
-      y = std::max(y, steps_[i].y);
-    }
-    return y;
-  }
-
-  int right_, bottom_;
-  std::vector<Step> steps_{{0, 0}};
 };
-
-}  // namespace
 
 std::vector<int> RectanglePacker::pack() {
   // Each box has padding on its right and lower side. Boxes at the right and lower edge don't need it, so the
   // area is enlarged by one padding.
-  Skyline skyline(width_ + padding_, height_ + padding_);
+  Skyline skyline{.right = width_ + padding_, .bottom = height_ + padding_};
   std::vector<int> leftOut;
   placed_.clear();
   std::ranges::stable_sort(boxes_, [](const Box& one, const Box& other) {

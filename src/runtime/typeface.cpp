@@ -81,9 +81,8 @@ Font::Image Typeface::Face::draw(unsigned index, int size) const {
 
   // A transparent border keeps the edges smooth at positions between two pixels of the screen.
   constexpr int margin = 1;
-  constexpr Picture::Pixel transparentWhite = 0x00FFFFFF;
   const int fullWidth = width + 2 * margin, fullHeight = height + 2 * margin;
-  const auto picture = std::make_shared<Picture>(fullWidth, fullHeight, transparentWhite);
+  const auto picture = std::make_shared<Picture>(fullWidth, fullHeight, /*fill=*/0x00FFFFFF);
   for (int y = 0; y < height; ++y) {
     const unsigned char* coverage = bitmap.buffer + y * bitmap.pitch;
     Picture::Pixel* pixels = picture->pixels() + (y + margin) * fullWidth + margin;
@@ -252,7 +251,6 @@ static bool continuesEmoji(std::u32string_view text, std::size_t index) {
   const bool isJoined = text[index - 1] == joiner;
   const bool isSkinColor = text[index] >= 0x1F3FB && text[index] <= 0x1F3FF;
   if (isJoined || isSkinColor) return true;
-
   // A flag consists of two letters.
   const auto isFlagLetter = [&](std::size_t i) { return text[i] >= 0x1F1E6 && text[i] <= 0x1F1FF; };
   std::size_t numLettersBefore = 0;

@@ -176,7 +176,11 @@ struct Window::Screen : Window::Surface {
     const bool isLeftButton = event.button.button == SDL_BUTTON_LEFT;  // only valid for buttons
     switch (event.type) {
       case SDL_WINDOWEVENT:
-        deliverWindowEvent(event.window.event, stage);
+        if (event.window.event == SDL_WINDOWEVENT_EXPOSED) renderer->requestRedraw();
+        if (event.window.event == SDL_WINDOWEVENT_LEAVE) stage.leave();
+        if (event.window.event == SDL_WINDOWEVENT_FOCUS_GAINED) stage.setActive(true);
+        if (event.window.event == SDL_WINDOWEVENT_FOCUS_LOST) stage.setActive(false);
+        if (event.window.event == SDL_WINDOWEVENT_MINIMIZED) stage.setActive(false);
         break;
       case SDL_RENDER_DEVICE_RESET:  // SDL has already created a new context
         context = SDL_GL_GetCurrentContext();
@@ -213,14 +217,6 @@ struct Window::Screen : Window::Surface {
       default:
         break;
     }
-  }
-
-  void deliverWindowEvent(int event, Stage& stage) {
-    if (event == SDL_WINDOWEVENT_EXPOSED) renderer->requestRedraw();
-    if (event == SDL_WINDOWEVENT_LEAVE) stage.leave();
-    if (event == SDL_WINDOWEVENT_FOCUS_GAINED) stage.setActive(true);
-    if (event == SDL_WINDOWEVENT_FOCUS_LOST) stage.setActive(false);
-    if (event == SDL_WINDOWEVENT_MINIMIZED) stage.setActive(false);
   }
 
   void deliverKey(const SDL_KeyboardEvent& event, Stage& stage) {
