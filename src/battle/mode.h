@@ -28,7 +28,8 @@ struct TurnCounter {
 struct Placement {
   CardCell* targetCell = nullptr;
   CardObject* enemyCard = nullptr;
-  const CardInfo* addedCard = nullptr;  // null if nothing was drawn
+  const CardInfo* addedCard = nullptr;                      // null if nothing was drawn
+  bool isFound() const { return targetCell && enemyCard; }  // false if the computer has found no move
 };
 
 class Mode {

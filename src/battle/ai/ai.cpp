@@ -12,16 +12,17 @@ AI::AI(Game& game) : game_(game) {}
 AI::~AI() = default;
 
 void AI::Init() {
-  isSolving_ = false;
+  isMoveDue_ = false;
   isFirstTurn_ = canSandEmote = true;
   mind_ = std::make_unique<Mind>(game_);
-  talk_ = std::make_unique<SmallTalk>(game_, [this] {
-    if (isSolving_) Solve();
-  });
+  const auto moveAfterEmote = [this] {
+    if (isMoveDue_) Solve();
+  };
+  talk_ = std::make_unique<SmallTalk>(game_, moveAfterEmote);
 }
 
 void AI::Clear() {
-  move_.cancel();
+  delayedMove_.cancel();
   talk_.reset();
   mind_.reset();
 }
@@ -34,14 +35,14 @@ void AI::AnswerToEmote(int emote) {
 
 void AI::StartSolve() {
   if (isDisabled || !mind_) return;
-  isSolving_ = true;
+  isMoveDue_ = true;
   if (talk_->isEmoting()) return;
   talk_->MaybeCommentOnHealth();
   Solve();
 }
 
 void AI::Solve() {
-  isSolving_ = false;
+  isMoveDue_ = false;
   Move(mind_->Solve());
 }
 
@@ -53,42 +54,53 @@ void AI::StupidMove() {
 
 void AI::Move(const Placement& move) {
   const CardObject* target = move.targetCell ? move.targetCell->childCard : nullptr;
-  if (!isFakePlayer) return SafeUseCard(move, target);
-  move_ = runtime::DelayedCall(game_.timers, thinkingTime(move.enemyCard),
-                               [this, move, target] { SafeUseCard(move, target); });
+  const bool isBot = isFakePlayer;
+  if (!isBot) return SafeUseCard(move, target);
+  delayedMove_ = runtime::DelayedCall(game_.timers, thinkingTime(/*hasIdea=*/move.isFound()),
+                                      [this, move, target] { SafeUseCard(move, target); });
 }
 
 // Returns how long a bot pretends to think, in milliseconds. This depends on the time limit for a turn.
 int AI::thinkingTime(bool hasIdea) const {
   FMath& random = game_.random;
   const int shortest = 2000;
-  const int medium = static_cast<int>(game_.session.turn_timeout * 58.333);
-  const int longest = static_cast<int>(game_.session.turn_timeout * 333.33);
+  const int medium = static_cast<int>(game_.session.turn_timeout * 58.333);   // 6% of the time limit
+  const int longest = static_cast<int>(game_.session.turn_timeout * 333.33);  // a third of it
   if (!hasIdea) return random.RandomInt(longest, longest / 2);
+
   const bool isFast = random.RandomNumber(1) < 0.8;
-  const int from = isFast ? shortest : medium, to = isFast ? medium : longest;
-  return isFirstTurn_ || game_.mode->phase > 1 ? random.RandomInt(from, from / 2)
-                                               : random.RandomInt(to, from);
+  const int least = isFast ? shortest : medium;
+  const int most = isFast ? medium : longest;
+  const bool isQuickPhase = isFirstTurn_ || game_.mode->phase > 1;
+  return isQuickPhase ? random.RandomInt(least, least / 2) : random.RandomInt(most, least);
 }
 
 // Plays the move if it is still possible, otherwise any unit. During a bot's pause, the card may have left
 // the hand, and the card in the target cell may have changed.
-void AI::SafeUseCard(Placement move, const CardObject* target) {
+void AI::SafeUseCard(Placement move, const CardObject* expectedTarget) {
   Mode& mode = *game_.mode;
   if (mode.isEnded) return;
   const bool isInHand = move.enemyCard && move.enemyCard->parentHub;
-  if (!isInHand || move.targetCell->childCard != target) {
+  const bool isStillPossible = isInHand && move.targetCell->childCard == expectedTarget;
+  if (!isStillPossible) {
     auto* unit = isInHand ? dynamic_cast<CardObjectUnit*>(move.enemyCard) : nullptr;
-    if (isInHand && !unit) return StupidMove();
+    const bool isSupportCard = isInHand && !unit;
+    if (isSupportCard) return StupidMove();
     if (game_.user.health <= 0) return mode.NextTurn();  // ends the battle, since the player has lost
 
-    const Situation situation = mind_->look();
-    move = situation.placeAnywhere(unit);
-    if (!move.enemyCard) move = situation.placeAnywhere(situation.pickRandom(situation.placeableUnits()));
-    if (!move.enemyCard || game_.enemy.health <= 0) return mode.GiveUp();
+    move = placeAnyUnit(unit);
+    if (!move.isFound() || game_.enemy.health <= 0) return mode.GiveUp();
   }
   isFirstTurn_ = false;
   mode.UseCard(nullptr, move);
+}
+
+// Places the preferred unit, or another one if it is null or doesn't fit anywhere.
+Placement AI::placeAnyUnit(CardObjectUnit* preferredUnit) const {
+  const Situation situation = mind_->look();
+  const Placement move = situation.placeAnywhere(preferredUnit);
+  if (move.isFound()) return move;
+  return situation.placeAnywhere(situation.pickRandom(situation.placeableUnits()));
 }
 
 }  // namespace battle

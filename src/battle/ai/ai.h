@@ -9,6 +9,7 @@
 namespace battle {
 
 class CardObject;
+class CardObjectUnit;
 class Game;
 class Mind;
 class SmallTalk;
@@ -32,14 +33,15 @@ class AI {
  private:
   void Solve();
   void Move(const Placement& move);
-  void SafeUseCard(Placement move, const CardObject* target);
+  void SafeUseCard(Placement move, const CardObject* expectedTarget);
+  Placement placeAnyUnit(CardObjectUnit* preferredUnit) const;
   int thinkingTime(bool hasIdea) const;
 
   Game& game_;
   std::unique_ptr<Mind> mind_;  // mind_ and talk_ exist from Init to Clear
   std::unique_ptr<SmallTalk> talk_;
-  runtime::DelayedCall move_;
-  bool isSolving_ = false;   // the computer moves as soon as the pending emote has been shown
+  runtime::DelayedCall delayedMove_;
+  bool isMoveDue_ = false;   // the computer moves as soon as the pending emote has been shown
   bool isFirstTurn_ = true;  // the computer hasn't played yet
 };
 

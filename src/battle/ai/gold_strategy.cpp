@@ -22,15 +22,16 @@ bool IsAcceptableForGold(const CardObjectUnit* unit) {
   return unit && !unit->isImmune && !unit->HasAction(Action::FROZEN) && !unit->HasAction(Action::GHOST);
 }
 
+// Returns those of the units that can be the target of a golden card, and for which the condition is true.
 template <class Condition>
-Units acceptable(const Units& units, Condition condition) {
-  Units found;
-  std::ranges::copy_if(units, std::back_inserter(found),
+Units targetsAmong(const Units& units, Condition condition) {
+  Units targets;
+  std::ranges::copy_if(units, std::back_inserter(targets),
                        [&](CardObjectUnit* unit) { return IsAcceptableForGold(unit) && condition(*unit); });
-  return found;
+  return targets;
 }
-Units acceptable(const Units& units) {
-  return acceptable(units, [](const auto&) { return true; });
+Units targetsAmong(const Units& units) {
+  return targetsAmong(units, [](const auto&) { return true; });
 }
 
 Cells cellsOf(const Units& units) {
@@ -39,29 +40,33 @@ Cells cellsOf(const Units& units) {
   return cells;
 }
 
-// Returns the units for which `measure` is greatest, or none if it is below `least` for all of them.
+// Returns the units for which `measure` is greatest, or none if it is below 0 for all of them.
 template <class Measure>
-Units greatest(Units units, Measure measure, int least = 0) {
-  for (const auto* unit : units) least = std::max(least, measure(*unit));
-  std::erase_if(units, [&](const auto* unit) { return measure(*unit) != least; });
+Units greatest(Units units, Measure measure) {
+  int greatestValue = 0;
+  for (const auto* unit : units) greatestValue = std::max(greatestValue, measure(*unit));
+  std::erase_if(units, [&](const auto* unit) { return measure(*unit) != greatestValue; });
   return units;
 }
 
+// Returns whether a unit of `side` is next to this unit.
 bool touches(const CardObjectUnit& unit, int side) {
   return side == ownSide ? unit.parentCell->influencedByEnemy : unit.parentCell->influencedByPlayer;
 }
 
 // Returns whether the condition is true for any unit of `side` that is next to this unit and can be the
-// target of a golden card.
+// target of a golden card. The condition also gets this unit's corner that faces the neighbour.
 template <class Condition>
 bool anyBeside(const CardObjectUnit& unit, int side, Condition condition) {
-  return std::ranges::any_of(neighbours(*unit.parentCell, side), [&](const Neighbour& other) {
-    return IsAcceptableForGold(other.unit) && condition(other, unit.params[other.direction]);
+  return std::ranges::any_of(neighbours(*unit.parentCell, side), [&](const Neighbour& neighbour) {
+    const int corner = unit.params[neighbour.direction];
+    return IsAcceptableForGold(neighbour.unit) && condition(neighbour, corner);
   });
 }
 
-bool isOpen(const CardCell* next) {
-  return next && (!next->childCard || next->childCard->team == playersSide);
+// A unit can be attacked from a neighbouring cell that is empty or contains a card of the player.
+bool isOpen(const CardCell* neighbour) {
+  return neighbour && (!neighbour->childCard || neighbour->childCard->team == playersSide);
 }
 int openSides(const CardObjectUnit& unit) {
   return static_cast<int>(std::ranges::count_if(unit.parentCell->connections, isOpen));
@@ -73,7 +78,9 @@ int assistsOf(const CardObjectUnit& unit) { return static_cast<int>(unit.assiste
 // How much the spells around the cell would weaken the unit
 int spellTotal(const CardObjectUnit& unit, const CardCell& cell) {
   int total = 0;
-  for (const auto& [element, power] : cell.debuffs) total += element == unit.cardInfo->element ? 0 : power;
+  for (const auto& [element, power] : cell.debuffs) {
+    if (element != unit.cardInfo->element) total += power;
+  }
   return total;
 }
 
@@ -83,35 +90,49 @@ int spellTotal(const CardObjectUnit& unit, const CardCell& cell) {
 // The player's units with the highest corner towards an empty cell
 Cells forStrongest(const Situation& situation) {
   Cells cells;
-  int highest = 0;
-  for (const CardCell* danger : situation.dangerCells) {
-    for (const Neighbour& opponent : neighbours(*danger, playersSide)) {
-      if (opponent.corner < highest) continue;
-      if (opponent.corner > highest) cells.clear();
-      highest = opponent.corner;
+  int highestCorner = 0;
+  for (const CardCell* emptyCell : situation.dangerCells) {
+    for (const Neighbour& opponent : neighbours(*emptyCell, playersSide)) {
+      if (opponent.facingCorner < highestCorner) continue;
+      if (opponent.facingCorner > highestCorner) cells.clear();
+      highestCorner = opponent.facingCorner;
       if (IsAcceptableForGold(opponent.unit)) cells.push_back(opponent.unit->parentCell);
     }
   }
   return cells;
 }
 
+// Returns whether no unit of the player could beat a copy of the unit in this cell.
+bool isSafeForCopy(const CardObjectUnit& unit, const CardCell& cell) {
+  constexpr int assist = 1;  // the unit and its copy strengthen each other
+  const int change = assist - spellTotal(unit, cell);
+  for (int direction = 0; direction < 4; ++direction) {
+    if (cell.influencePlayer[direction] > unit.params[direction] + change) return false;
+  }
+  return true;
+}
+
 // The strongest unit whose copy would be safe in every empty cell next to it
 Cells forClone(const Situation& situation) {
-  int highest = -1;
+  int highestPower = -1;
   for (const CardObjectUnit* unit : situation.ownUnits) {
-    const bool isSafe = std::ranges::all_of(unit->parentCell->connections, [&](const CardCell* next) {
-      if (!next || next->childCard) return true;
-      const int change = 1 - spellTotal(*unit, *next);
-      for (int direction = 0; direction < 4; ++direction) {
-        if (next->influencePlayer[direction] > unit->params[direction] + change) return false;
-      }
-      return true;
+    const bool isCopySafe = std::ranges::all_of(unit->parentCell->connections, [&](const CardCell* cell) {
+      const bool isEmpty = cell && !cell->childCard;
+      return !isEmpty || isSafeForCopy(*unit, *cell);
     });
-    if (isSafe) highest = std::max(highest, unit->GetPower());
+    if (isCopySafe) highestPower = std::max(highestPower, unit->GetPower());
   }
-  return cellsOf(acceptable(situation.ownUnits, [&](const CardObjectUnit& unit) {
-    return emptySidesOf(unit) > 0 && unit.GetPower() == highest;
+  return cellsOf(targetsAmong(situation.ownUnits, [&](const CardObjectUnit& unit) {
+    return emptySidesOf(unit) > 0 && unit.GetPower() == highestPower;
   }));
+}
+
+// Returns whether the unit beats all its opponents. This is false if it has none.
+bool beatsAllOpponents(const CardObjectUnit& unit) {
+  const auto opponents = neighbours(*unit.parentCell, playersSide);
+  return !opponents.empty() && std::ranges::all_of(opponents, [&](const Neighbour& opponent) {
+    return opponent.facingCorner < unit.params[opponent.direction];
+  });
 }
 
 // The strongest spells that weaken a unit of the computer. Units that beat all their opponents in spite of
@@ -119,20 +140,15 @@ Cells forClone(const Situation& situation) {
 Cells forEvaporate(const Situation& situation) {
   Cells cells;
   for (const CardObjectUnit* unit : situation.ownUnits) {
-    const CardCell& cell = *unit->parentCell;
-    const auto opponents = neighbours(cell, playersSide);
-    const bool matters = opponents.empty() || std::ranges::any_of(opponents, [&](const Neighbour& opponent) {
-                           return opponent.corner >= unit->params[opponent.direction];
-                         });
-    if (!matters) continue;
-    std::vector<CardObjectSpell*> spells = cell.debuffCards;
+    if (beatsAllOpponents(*unit)) continue;
+    std::vector<CardObjectSpell*> spells = unit->parentCell->debuffCards;
     std::erase_if(spells,
                   [&](const auto* spell) { return spell->cardInfo->element == unit->cardInfo->element; });
     if (spells.empty()) continue;
     const auto power = [](const CardObjectSpell* spell) { return spell->params[0]; };
-    const int strongest = power(std::ranges::max(spells, {}, power));
+    const int highestPower = power(std::ranges::max(spells, {}, power));
     for (CardObjectSpell* spell : spells) {
-      if (power(spell) == strongest) cells.push_back(spell->parentCell);
+      if (power(spell) == highestPower) cells.push_back(spell->parentCell);
     }
   }
   return cells;
@@ -141,74 +157,86 @@ Cells forEvaporate(const Situation& situation) {
 // Among the units that tie with an opponent, chooses the one with the most open sides. The first unit with an
 // open side is considered too, unless a unit that ties comes before it.
 Cells forBerserk(const Situation& situation) {
-  Units units;
-  for (CardObjectUnit* unit : acceptable(situation.ownUnits)) {
+  Units candidates;
+  for (CardObjectUnit* unit : targetsAmong(situation.ownUnits)) {
     if (unit->weaponPower > 0 || unit->HasAction(Action::BERSERK)) continue;
     const bool ties = anyBeside(*unit, playersSide, [&](const Neighbour& opponent, int corner) {
-      return opponent.corner == corner && std::ranges::max(unit->params) > corner;
+      const bool hasHigherCorner = std::ranges::max(unit->params) > corner;
+      return opponent.facingCorner == corner && hasHigherCorner;
     });
-    if (ties || (units.empty() && openSides(*unit) > 0)) units.push_back(unit);
+    if (ties || (candidates.empty() && openSides(*unit) > 0)) candidates.push_back(unit);
   }
-  const auto mostOpen =
-      std::ranges::max_element(units, {}, [](const auto* unit) { return openSides(*unit); });
-  return mostOpen == units.end() || openSides(**mostOpen) == 0 ? Cells{} : Cells{(*mostOpen)->parentCell};
+  if (candidates.empty()) return {};
+  const CardObjectUnit* mostOpen =
+      *std::ranges::max_element(candidates, {}, [](const auto* unit) { return openSides(*unit); });
+  return openSides(*mostOpen) == 0 ? Cells{} : Cells{mostOpen->parentCell};
 }
 
-// Opponents that a unit of the computer would beat if their left and right corners were swapped
-// (`oneDirection` is 1), or their upper and lower ones (0)
-Cells forSwap(const Situation& situation, int oneDirection) {
+enum class Axis { vertical, horizontal };
+
+// Opponents that a unit of the computer would beat if their two corners on this axis were swapped
+Cells forSwap(const Situation& situation, Axis axis) {
   Cells cells;
-  for (const CardObjectUnit* unit : acceptable(situation.ownUnits)) {
+  for (const CardObjectUnit* unit : targetsAmong(situation.ownUnits)) {
     for (const Neighbour& opponent : neighbours(*unit->parentCell, playersSide)) {
+      const bool isHorizontal = opponent.direction == CardCell::left || opponent.direction == CardCell::right;
+      if (isHorizontal != (axis == Axis::horizontal) || !IsAcceptableForGold(opponent.unit)) continue;
       const int corner = unit->params[opponent.direction];
-      if (opponent.direction % 2 == oneDirection && IsAcceptableForGold(opponent.unit) &&
-          opponent.corner >= corner && opponent.unit->params[opponent.direction] < corner) {
-        cells.push_back(opponent.unit->parentCell);
-      }
+      const int cornerAfterSwap = opponent.unit->params[opponent.direction];
+      const bool helps = opponent.facingCorner >= corner && cornerAfterSwap < corner;
+      if (helps) cells.push_back(opponent.unit->parentCell);
     }
   }
   return cells;
 }
-Cells forMirror(const Situation& situation) { return forSwap(situation, 1); }
-Cells forHorizon(const Situation& situation) { return forSwap(situation, 0); }
+Cells forMirror(const Situation& situation) { return forSwap(situation, Axis::horizontal); }
+Cells forHorizon(const Situation& situation) { return forSwap(situation, Axis::vertical); }
 
 // Voodoo makes an opponent change sides. Chooses the opponents that none of the player's units around them
 // could beat afterwards. If there are none, chooses the strongest opponent that has no unit of the player
 // next to it.
 Cells forVoodoo(const Situation& situation) {
-  const Units winners = acceptable(situation.playerUnits, [](const CardObjectUnit& unit) {
-    return !unit.HasAction(Action::VOODOO) && touches(unit, playersSide) &&
-           !anyBeside(unit, playersSide, [&](const Neighbour& other, int corner) {
-             return other.corner > corner - assistsOf(unit);
-           });
+  // After the change of sides, the unit loses the corners that its assists have added.
+  const auto canBeBeatenAfterwards = [](const CardObjectUnit& unit) {
+    return anyBeside(unit, playersSide, [&](const Neighbour& neighbour, int corner) {
+      return neighbour.facingCorner > corner - assistsOf(unit);
+    });
+  };
+  const Units winners = targetsAmong(situation.playerUnits, [&](const CardObjectUnit& unit) {
+    return !unit.HasAction(Action::VOODOO) && touches(unit, playersSide) && !canBeBeatenAfterwards(unit);
   });
   if (!winners.empty()) return cellsOf(winners);
-  return cellsOf(greatest(acceptable(situation.playerUnits,
-                                     [](const CardObjectUnit& unit) {
-                                       return !unit.HasAction(Action::VOODOO) && !touches(unit, playersSide);
-                                     }),
-                          powerOf));
+
+  const Units loners = targetsAmong(situation.playerUnits, [](const CardObjectUnit& unit) {
+    return !unit.HasAction(Action::VOODOO) && !touches(unit, playersSide);
+  });
+  return cellsOf(greatest(loners, powerOf));
 }
 
 // Banish makes a unit of the computer change sides. Chooses units that have no opponent next to them, and
 // that all neighbouring units of the computer could beat afterwards.
 Cells forBanish(const Situation& situation) {
-  return cellsOf(acceptable(situation.ownUnits, [](const CardObjectUnit& unit) {
+  const auto canAllBeatItAfterwards = [](const CardObjectUnit& unit) {
+    return std::ranges::all_of(neighbours(*unit.parentCell, ownSide), [&](const Neighbour& neighbour) {
+      const int cornerWithoutAssists = unit.params[neighbour.direction] - assistsOf(unit);
+      return neighbour.facingCorner > cornerWithoutAssists;
+    });
+  };
+  return cellsOf(targetsAmong(situation.ownUnits, [&](const CardObjectUnit& unit) {
     return !unit.HasAction(Action::BANISH) && touches(unit, ownSide) && !touches(unit, playersSide) &&
-           std::ranges::all_of(neighbours(*unit.parentCell, ownSide), [&](const Neighbour& other) {
-             return other.corner > unit.params[other.direction] - assistsOf(unit);
-           });
+           canAllBeatItAfterwards(unit);
   }));
 }
 
 // The unit with the highest corner towards an open side, among those with the most open sides
 Cells forCloack(const Situation& situation) {
   Cells best;
-  int highest = 0;
-  for (const CardObjectUnit* unit : greatest(acceptable(situation.ownUnits), openSides)) {
+  int highestCorner = 0;
+  for (const CardObjectUnit* unit : greatest(targetsAmong(situation.ownUnits), openSides)) {
     for (int direction = 0; direction < 4; ++direction) {
-      if (!isOpen(unit->parentCell->connections[direction]) || unit->params[direction] <= highest) continue;
-      highest = unit->params[direction];
+      const int corner = unit->params[direction];
+      if (!isOpen(unit->parentCell->connections[direction]) || corner <= highestCorner) continue;
+      highestCorner = corner;
       best = {unit->parentCell};
     }
   }
@@ -218,15 +246,19 @@ Cells forCloack(const Situation& situation) {
 // Weakened units that would beat all their opponents without the spells. If there are none, looks at the
 // units with the most empty cells around them, and chooses those that are weakened and have no opponents.
 Cells forAntimagic(const Situation& situation) {
+  // Antimagic gives back what the spells have taken from each corner.
   const auto gain = [](const CardObjectUnit& unit) { return spellTotal(unit, *unit.parentCell); };
-  const Units winners = acceptable(situation.ownUnits, [&](const CardObjectUnit& unit) {
-    return gain(unit) > 0 && touches(unit, playersSide) &&
-           !anyBeside(unit, playersSide, [&](const Neighbour& opponent, int corner) {
-             return opponent.corner >= corner + gain(unit);
-           });
+  const auto wouldStillLoseOrTie = [&](const CardObjectUnit& unit) {
+    return anyBeside(unit, playersSide, [&](const Neighbour& opponent, int corner) {
+      return opponent.facingCorner >= corner + gain(unit);
+    });
+  };
+  const Units winners = targetsAmong(situation.ownUnits, [&](const CardObjectUnit& unit) {
+    return gain(unit) > 0 && touches(unit, playersSide) && !wouldStillLoseOrTie(unit);
   });
   if (!winners.empty()) return cellsOf(winners);
-  Units roomiest = greatest(acceptable(situation.ownUnits), emptySidesOf);
+
+  Units roomiest = greatest(targetsAmong(situation.ownUnits), emptySidesOf);
   std::erase_if(roomiest, [&](const auto* unit) { return gain(*unit) <= 0 || touches(*unit, playersSide); });
   return cellsOf(roomiest);
 }
@@ -234,16 +266,18 @@ Cells forAntimagic(const Situation& situation) {
 // Offering costs a point of health and gives an extra phase. It is only played when the player has at most 2
 // points left.
 Cells forOffering(const Situation& situation) {
-  if (situation.game.enemy.health <= 1 || situation.game.user.health > 2) return {};
-  Cells cells = cellsOf(acceptable(situation.ownUnits));
-  if (cells.size() > 1) cells.resize(1);
+  const bool isAffordable = situation.game.enemy.health > 1;
+  const bool isPlayerNearDefeat = situation.game.user.health <= 2;
+  if (!isAffordable || !isPlayerNearDefeat) return {};
+  Cells cells = cellsOf(targetsAmong(situation.ownUnits));
+  if (cells.size() > 1) cells.resize(1);  // any unit will do
   return cells;
 }
 
 // A unit marked with suicide takes its attacker with it, so the best target is the one that can be attacked
 // from the most sides.
 Cells forSuicide(const Situation& situation) {
-  return cellsOf(greatest(acceptable(situation.ownUnits), emptySidesOf));
+  return cellsOf(greatest(targetsAmong(situation.ownUnits), emptySidesOf));
 }
 
 // Sacrifice destroys a unit to restore a point of health, so it is only played when 2 or less are left.
@@ -251,16 +285,20 @@ Cells forSuicide(const Situation& situation) {
 // the most weak corners.
 Cells forSacrifice(const Situation& situation) {
   if (situation.game.enemy.health > 2) return {};
-  const Units idle = acceptable(situation.ownUnits, [](const CardObjectUnit& unit) {
+  const Units enclosed = targetsAmong(situation.ownUnits, [](const CardObjectUnit& unit) {
+    const auto isWeaker = [&](const Neighbour& neighbour) {
+      return neighbour.facingCorner < unit.params[neighbour.direction];
+    };
     return !touches(unit, playersSide) && emptySidesOf(unit) == 0 &&
-           std::ranges::none_of(neighbours(*unit.parentCell, ownSide), [&](const Neighbour& other) {
-             return other.corner < unit.params[other.direction];
-           });
+           std::ranges::none_of(neighbours(*unit.parentCell, ownSide), isWeaker);
   });
-  if (!idle.empty()) return cellsOf(idle);
-  return cellsOf(greatest(acceptable(situation.ownUnits), [](const CardObjectUnit& unit) {
-    return static_cast<int>(std::ranges::count_if(unit.params, [](int corner) { return corner <= 3; }));
-  }));
+  if (!enclosed.empty()) return cellsOf(enclosed);
+
+  const auto weakCorners = [](const CardObjectUnit& unit) {
+    constexpr int weak = 3;
+    return static_cast<int>(std::ranges::count_if(unit.params, [](int corner) { return corner <= weak; }));
+  };
+  return cellsOf(greatest(targetsAmong(situation.ownUnits), weakCorners));
 }
 
 struct SpellRule {
@@ -291,7 +329,7 @@ Placement TryToUseGold(const Situation& situation) {
   if (!card) return {};
   Cells cells = targetsForGold(situation, card->cardInfo->name);
   std::erase_if(cells, [&](const CardCell* cell) { return Repels(*cell->childCard, *card); });
-  return {situation.pickRandom(cells), card};
+  return {situation.pickRandom(cells), card};  // the cell is null if none is left
 }
 
 }  // namespace battle

@@ -41,17 +41,19 @@ Placement Mind::Solve() {
 Placement Mind::StupidMove() {
   tried_.push_back(PlaceAnyUnit);
   const Placement move = PlaceAnyUnit(look());
-  return move.enemyCard ? move : Escalate();
+  return move.isFound() ? move : Escalate();
 }
 
+// Tries the strategies that haven't been tried yet, until one finds a move.
 Placement Mind::Escalate() {
   const Situation situation = look();
+  const auto isNext = [&](const Step& step) { return !tried(step.strategy) && step.isDue(*this); };
   for (;;) {
-    const auto step = std::ranges::find_if(
-        steps, [&](const Step& step) { return !tried(step.strategy) && step.isDue(*this); });
+    const auto step = std::ranges::find_if(steps, isNext);
     if (step == std::end(steps)) return {};
     tried_.push_back(step->strategy);
-    if (const Placement move = step->strategy(situation); move.enemyCard && move.targetCell) return move;
+    const Placement move = step->strategy(situation);
+    if (move.isFound()) return move;
   }
 }
 

@@ -25,26 +25,32 @@ constexpr std::array dangerousCards{"c_green_minotaur", "c_red_spidy", "c_blue_m
 
 Situation::Situation(Game& game, int startHealth) : game(game), startHealth(startHealth) {
   game.mode->UpdateCells();
-  for (CardCell* cell : std::views::reverse(game.scene.cells)) {
-    if (CardObjectUnit* unit = unitOn(cell)) {
-      (unit->team == ownSide ? ownUnits : playerUnits).push_back(unit);
-    } else if (!cell->childCard && cell->type == 0) {
-      emptyUnitsCells.push_back(cell);
-      (cell->influencedByPlayer ? dangerCells : safeCells).push_back(cell);
-    } else if (!cell->childCard) {
-      emptySpellsCells.push_back(cell);
-    }
+  for (CardCell* cell : std::views::reverse(game.scene.cells)) addCell(cell);
+  for (CardObject* card : std::views::reverse(game.gui.enemyHub->list)) addCardOfHand(card);
+}
+
+void Situation::addCell(CardCell* cell) {
+  if (CardObjectUnit* unit = unitOn(cell)) {
+    (unit->team == ownSide ? ownUnits : playerUnits).push_back(unit);
+  } else if (cell->childCard) {
+    return;  // a spell
+  } else if (!cell->isForUnits()) {
+    emptySpellsCells.push_back(cell);
+  } else {
+    emptyUnitsCells.push_back(cell);
+    (cell->influencedByPlayer ? dangerCells : safeCells).push_back(cell);
   }
-  for (CardObject* card : std::views::reverse(game.gui.enemyHub->list)) {
-    if (auto* unit = dynamic_cast<CardObjectUnit*>(card)) {
-      handUnits.push_back(unit);
-    } else {
-      const int kind = card->cardInfo->id;
-      (kind == CardInfo::ID_DEBUFF    ? handSpells
-       : kind == CardInfo::ID_SPECIAL ? handGold
-                                      : handWeapons)
-          .push_back(card);
-    }
+}
+
+void Situation::addCardOfHand(CardObject* card) {
+  if (auto* unit = dynamic_cast<CardObjectUnit*>(card)) {
+    handUnits.push_back(unit);
+  } else if (card->cardInfo->id == CardInfo::ID_DEBUFF) {
+    handSpells.push_back(card);
+  } else if (card->cardInfo->id == CardInfo::ID_SPECIAL) {
+    handGold.push_back(card);
+  } else {
+    handWeapons.push_back(card);
   }
 }
 
@@ -57,10 +63,10 @@ std::vector<CardObjectUnit*> Situation::placeableUnits() const {
 
 Placement Situation::placeAnywhere(CardObjectUnit* unit) const {
   if (!unit) return {};
-  std::vector<CardCell*> cells;
-  std::ranges::copy_if(emptyUnitsCells, std::back_inserter(cells),
+  std::vector<CardCell*> allowedCells;
+  std::ranges::copy_if(emptyUnitsCells, std::back_inserter(allowedCells),
                        [&](CardCell* cell) { return CheckCellAccessibility(*unit, cell); });
-  return cells.empty() ? Placement{} : Placement{pickRandom(cells), unit};
+  return allowedCells.empty() ? Placement{} : Placement{pickRandom(allowedCells), unit};
 }
 
 bool Situation::CellProtectedByMyCards(const CardCell* cell) const {
@@ -72,7 +78,7 @@ std::vector<Neighbour> neighbours(const CardCell& cell, int side) {
   std::vector<Neighbour> found;
   for (int direction = 0; direction < 4; ++direction) {
     CardObjectUnit* unit = unitOn(cell.connections[direction]);
-    if (unit && unit->team == side) found.push_back({direction, unit, unit->params[(direction + 2) % 4]});
+    if (unit && unit->team == side) found.push_back({direction, unit, unit->params[facingCorner(direction)]});
   }
   return found;
 }
@@ -99,10 +105,10 @@ bool IsSafeCard(const CardObjectUnit* unit) {
 bool IsDangerousCard(const CardObjectUnit* unit) {
   if (!unit) return false;
   if (unit->HasAction(Action::SUICIDE)) return true;
-  if (!unit->isSkilled || !runtime::holds(dangerousCards, unit->cardInfo->name)) {
-    return false;
-  }
-  return unit->cardInfo->name != "c_green_minotaur" || std::ranges::min(unit->params) < 0;
+  const std::string& cardID = unit->cardInfo->name;
+  if (!unit->isSkilled || !runtime::holds(dangerousCards, cardID)) return false;
+  const bool isMinotaur = cardID == "c_green_minotaur";
+  return !isMinotaur || std::ranges::min(unit->params) < 0;  // a minotaur only counts while it is weakened
 }
 
 }  // namespace battle

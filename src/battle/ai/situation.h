@@ -41,13 +41,17 @@ struct Situation {
     const int index = game.random.RandomIndex(list.size());
     return index < 0 ? Item{} : list[index];
   }
+
+ private:
+  void addCell(CardCell* cell);
+  void addCardOfHand(CardObject* card);
 };
 
-// A unit in a neighbouring cell, and its corner that faces this cell.
+// A unit in a neighbouring cell
 struct Neighbour {
-  int direction;
+  int direction;  // from this cell to the neighbour
   CardObjectUnit* unit;
-  int corner;
+  int facingCorner;  // the value of the unit's corner that faces this cell
 };
 std::vector<Neighbour> neighbours(const CardCell& cell, int side);
 int emptySides(const CardCell& cell);  // number of neighbouring cells without a card

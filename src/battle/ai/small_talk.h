@@ -11,25 +11,31 @@ class Game;
 
 class SmallTalk {
  public:
-  SmallTalk(Game& game, std::function<void()> shown);  // may schedule a greeting; calls `shown` after emotes
+  // May schedule a greeting. Calls `onEmoteShown` after each emote.
+  SmallTalk(Game& game, std::function<void()> onEmoteShown);
 
   void MaybeCommentOnHealth();
   void AnswerToEmote(int emote);  // answers a greeting with a greeting, anything else with any emote
   bool isEmoting() const { return isEmoting_; }
 
  private:
-  void Schedule(runtime::DelayedCall& call, double latest, double soonest, void (SmallTalk::*say)());
+  struct Delay {
+    double soonest, latest;  // milliseconds
+  };
+  static constexpr Delay commentDelay{2000, 4000}, answerDelay{4000, 10000};
+  void Schedule(runtime::DelayedCall& call, Delay delay, void (SmallTalk::*say)());
   void SayHello();
   void SayEmote();
   void Show(int emote);
 
   Game& game_;
-  const std::function<void()> shown_;
+  const std::function<void()> onEmoteShown_;
   const bool isTalkative_;  // in this battle, the bot also sends emotes that aren't answers
   int commentsLeft_;
   bool isEmoting_ = false;
-  bool onlyHello_ = false, anyEmote_ = false;  // whether the pending answer must be a greeting, or is random
-  int comment_ = 0;
+  bool mustSayHello_ = false;    // the pending greeting answers the player's, so it must be HELLO
+  bool isAnswerRandom_ = false;  // the pending emote is a random answer, not `comment_`
+  int comment_ = 0;              // the emote that comments on the health of both sides
   runtime::DelayedCall hello_, emote_;
 };
 

@@ -32,41 +32,55 @@ std::vector<CardObjectUnit*> unitsToArm(const Situation& situation) {
 
 // Weapons for the units with the most opponents around them
 std::vector<Placement> GetWeaponForHit(const Situation& situation) {
-  std::vector<Placement> found;
-  std::size_t most = 1;
+  std::vector<Placement> moves;
+  std::size_t mostOpponents = 1;
   for (const CardObjectUnit* unit : unitsToArm(situation)) {
     const std::size_t opponents = neighbours(*unit->parentCell, playersSide).size();
-    if (opponents < most) continue;
-    if (opponents > most) found.clear();
-    most = opponents;
+    if (opponents < mostOpponents) continue;
+    if (opponents > mostOpponents) moves.clear();
+    mostOpponents = opponents;
     for (CardObject* weapon : situation.handWeapons) {
-      if (weapon->cardInfo->element == unit->cardInfo->element) found.push_back({unit->parentCell, weapon});
+      if (weapon->cardInfo->element == unit->cardInfo->element) moves.push_back({unit->parentCell, weapon});
     }
   }
-  return found;
+  return moves;
+}
+
+// The strongest weapon in the hand that the unit can take, or null
+CardObject* strongestWeaponFor(const CardObjectUnit& unit, const Situation& situation) {
+  CardObject* strongest = nullptr;
+  int highestPower = 0;
+  for (CardObject* weapon : situation.handWeapons) {
+    const int power = weapon->params[0];
+    if (weapon->cardInfo->element != unit.cardInfo->element || power <= highestPower) continue;
+    highestPower = power;
+    strongest = weapon;
+  }
+  return strongest;
+}
+
+int sumOfCornersToEmptyCells(const CardObjectUnit& unit) {
+  int sum = 0;
+  for (int direction = 0; direction < 4; ++direction) {
+    const CardCell* neighbour = unit.parentCell->connections[direction];
+    if (neighbour && !neighbour->childCard) sum += unit.params[direction];
+  }
+  return sum;
 }
 
 // The strongest weapon for an unarmed unit that has weak corners towards many empty cells
 Placement GetWeaponForDefend(const Situation& situation) {
   Placement best;
-  int mostEmpty = -1, weakest = 9999;
+  int mostEmptySides = -1, weakestCorners = 9999;
   for (const CardObjectUnit* unit : unitsToArm(situation)) {
     if (unit->weaponPower > 0) continue;
-    CardObject* strongest = nullptr;
-    for (CardObject* weapon : situation.handWeapons) {
-      if (weapon->cardInfo->element != unit->cardInfo->element) continue;
-      if (weapon->params[0] > (strongest ? strongest->params[0] : 0)) strongest = weapon;
-    }
-    const CardCell& cell = *unit->parentCell;
-    int corners = 0;
-    for (int direction = 0; direction < 4; ++direction) {
-      const CardCell* next = cell.connections[direction];
-      if (next && !next->childCard) corners += unit->params[direction];
-    }
-    if (!strongest || emptySides(cell) <= mostEmpty || corners >= weakest) continue;
-    mostEmpty = emptySides(cell);
-    weakest = corners;
-    best = {unit->parentCell, strongest};
+    CardObject* weapon = strongestWeaponFor(*unit, situation);
+    const int sides = emptySides(*unit->parentCell);
+    const int corners = sumOfCornersToEmptyCells(*unit);
+    if (!weapon || sides <= mostEmptySides || corners >= weakestCorners) continue;
+    mostEmptySides = sides;
+    weakestCorners = corners;
+    best = {unit->parentCell, weapon};
   }
   return best;
 }
@@ -75,26 +89,30 @@ Placement GetWeaponForDefend(const Situation& situation) {
 
 Placement TryToUseWeapon(const Situation& situation) {
   const Placement forHit = situation.pickRandom(GetWeaponForHit(situation));
-  return forHit.enemyCard ? forHit : GetWeaponForDefend(situation);
+  return forHit.isFound() ? forHit : GetWeaponForDefend(situation);
 }
 
 // Finds the cell where a spell weakens the most opponents, but none of the computer's units. At least one of
 // the weakened opponents must threaten a unit of the computer.
 Placement TryToUseDebuff(const Situation& situation) {
   Placement best;
-  std::ptrdiff_t most = 0;
+  std::ptrdiff_t mostWeakened = 0;
+  const auto tryCells = [&](CardObject* spell, CardObjectUnit* opponent) {
+    const std::string& element = spell->cardInfo->element;
+    for (CardCell* cell : situation.game.scene.supportCells) {
+      const bool weakensOpponent = !cell->childCard && countWeakened({opponent}, element, *cell) > 0;
+      if (!weakensOpponent) continue;
+      const auto weakened = countWeakened(situation.playerUnits, element, *cell);
+      if (weakened <= mostWeakened || countWeakened(situation.ownUnits, element, *cell) > 0) continue;
+      mostWeakened = weakened;
+      best = {cell, spell};
+    }
+  };
+
   for (const CardObjectUnit* threatened : situation.ownUnits) {
     for (CardObject* spell : situation.handSpells) {
-      const std::string& element = spell->cardInfo->element;
       for (const Neighbour& opponent : neighbours(*threatened->parentCell, playersSide)) {
-        if (!isAwake(opponent.unit)) continue;
-        for (CardCell* cell : situation.game.scene.supportCells) {
-          if (cell->childCard || countWeakened({opponent.unit}, element, *cell) == 0) continue;
-          const auto weakened = countWeakened(situation.playerUnits, element, *cell);
-          if (weakened <= most || countWeakened(situation.ownUnits, element, *cell) > 0) continue;
-          most = weakened;
-          best = {cell, spell};
-        }
+        if (isAwake(opponent.unit)) tryCells(spell, opponent.unit);
       }
     }
   }
@@ -103,19 +121,20 @@ Placement TryToUseDebuff(const Situation& situation) {
 
 Placement GetDebuffForAttack(const Situation& situation, const CardCell& cellForMyCard,
                              const std::string& myElement, int myCorner, const Neighbour& target) {
-  std::vector<Placement> found;
+  std::vector<Placement> moves;
   for (CardObject* spell : situation.handSpells) {
     const std::string& element = spell->cardInfo->element;
-    if (myCorner <= target.corner - spell->params[0]) continue;
+    const int weakenedCorner = target.facingCorner - spell->params[0];
+    if (myCorner <= weakenedCorner) continue;
     for (CardCell* cell : situation.emptySpellsCells) {
-      const bool sparesMine = element == myElement || !withinReach(cellForMyCard, *cell);
-      if (sparesMine && countWeakened({target.unit}, element, *cell) > 0 &&
+      const bool sparesMyCard = element == myElement || !withinReach(cellForMyCard, *cell);
+      if (sparesMyCard && countWeakened({target.unit}, element, *cell) > 0 &&
           countWeakened(situation.ownUnits, element, *cell) == 0) {
-        found.push_back({cell, spell});
+        moves.push_back({cell, spell});
       }
     }
   }
-  return situation.pickRandom(found);
+  return situation.pickRandom(moves);
 }
 
 }  // namespace battle

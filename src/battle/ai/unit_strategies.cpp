@@ -15,46 +15,52 @@ int sum(const Corners& corners) { return std::accumulate(corners.begin(), corner
 struct DefendData {
   CardCell* cell;
   CardObjectUnit* unit;
-  int corner;
+  int bestCorner;
 };
 
-// Finds the units in the hand that can defend one of the cells. `holds` decides whether a corner that faces
-// another cell is strong enough; this must be true for all such corners.
-template <class Holds>
-std::vector<DefendData> holdersOf(const Situation& situation, const std::vector<CardCell*>& cells,
-                                  Holds holds) {
-  std::vector<DefendData> found;
+// Finds the units in the hand that can defend one of the cells. `isStrongEnough` decides this for a corner
+// that faces another cell; it must be true for all such corners.
+template <class IsStrongEnough>
+std::vector<DefendData> defendersOf(const Situation& situation, const std::vector<CardCell*>& cells,
+                                    IsStrongEnough isStrongEnough) {
+  std::vector<DefendData> defenders;
   for (CardCell* cell : cells) {
     for (CardObjectUnit* unit : situation.handUnits) {
       if (!CheckCellAccessibility(*unit, cell)) continue;
       const Corners corners = projectedCorners(*unit, *cell);
-      bool holdsAll = true;
-      int best = std::numeric_limits<int>::min();
+      bool canDefend = true;
+      int bestCorner = std::numeric_limits<int>::min();
       for (int direction = 0; direction < 4; ++direction) {
         if (!cell->connections[direction]) continue;
-        holdsAll = holdsAll && holds(*cell, direction, corners[direction]);
-        best = std::max(best, corners[direction]);
+        canDefend = canDefend && isStrongEnough(*cell, direction, corners[direction]);
+        bestCorner = std::max(bestCorner, corners[direction]);
       }
-      if (holdsAll) found.push_back({cell, unit, best});
+      if (canDefend) defenders.push_back({cell, unit, bestCorner});
     }
   }
-  return found;
+  return defenders;
 }
 
+// Finds defenders for cells without opponents. A corner must be above 0, unless `altMethod` permits any
+// corner or the computer's units protect the cell that it faces.
 std::vector<DefendData> GetDefendData(const Situation& situation, const std::vector<CardCell*>& cells,
-                                      bool alt) {
-  return holdersOf(situation, cells, [&](const CardCell& cell, int direction, int corner) {
-    return alt || corner > 0 || situation.CellProtectedByMyCards(cell.connections[direction]);
+                                      bool altMethod) {
+  return defendersOf(situation, cells, [&](const CardCell& cell, int direction, int corner) {
+    return altMethod || corner > 0 || situation.CellProtectedByMyCards(cell.connections[direction]);
   });
 }
 
+// Finds defenders for cells next to opponents. All corners are checked against the last opponent's rules,
+// even if there are several.
 std::vector<DefendData> GetDangerousDefendData(const Situation& situation,
                                                const std::vector<CardCell*>& cells) {
-  return holdersOf(situation, cells, [](const CardCell& cell, int direction, int corner) {
+  return defendersOf(situation, cells, [](const CardCell& cell, int direction, int corner) {
     const CardObjectUnit* opponent = neighbours(cell, playersSide).back().unit;
-    const int facing = cell.influencePlayer[direction];
-    if (opponent->cardInfo->name == "c_yellow_ogre") return corner > facing;
-    return corner == facing || (corner > facing ? !IsDangerousCard(opponent) : IsSafeCard(opponent));
+    const int opposingCorner = cell.influencePlayer[direction];
+    const bool isOgre = opponent->cardInfo->name == "c_yellow_ogre";
+    if (isOgre) return corner > opposingCorner;
+    if (corner == opposingCorner) return true;
+    return corner > opposingCorner ? !IsDangerousCard(opponent) : IsSafeCard(opponent);
   });
 }
 
@@ -65,10 +71,11 @@ std::vector<DefendData> CollectDefendData(const Situation& situation, int allowa
                                           bool altMethod) {
   std::vector<CardCell*> cells = situation.safeCells;
   std::ranges::stable_sort(cells, {}, &CardCell::connectionsCount);
+  const int fewestSides = cells.front()->connectionsCount;
   std::vector<CardCell*> besideOwn, alone;
   for (CardCell* cell : cells) {
-    const int freeSides = cell->connectionsCount - static_cast<int>(neighbours(*cell, ownSide).size());
-    if (freeSides > cells.front()->connectionsCount + allowableCellsNumber) continue;
+    const int openSides = cell->connectionsCount - static_cast<int>(neighbours(*cell, ownSide).size());
+    if (openSides > fewestSides + allowableCellsNumber) continue;
     (cell->influencedByEnemy ? besideOwn : alone).push_back(cell);
   }
   return GetDefendData(situation, besideOwn.empty() ? alone : besideOwn, altMethod);
@@ -77,18 +84,18 @@ std::vector<DefendData> CollectDefendData(const Situation& situation, int allowa
 // Chooses the move that exposes its unit least. Prefers cells with few neighbouring cells, then the unit with
 // the best corner. Next to the player's units, it also prefers the cells that the computer's units support
 // least.
-Placement leastExposed(const std::vector<DefendData>& data) {
+Placement leastExposed(const std::vector<DefendData>& defenders) {
   Placement best;
-  int connections = 4, support = std::numeric_limits<int>::max(), corner = 0;
-  for (const DefendData& entry : data) {
-    const CardCell& cell = *entry.cell;
-    const int supportHere = cell.influencedByPlayer ? sum(cell.influenceEnemy) : 0;
-    if (cell.connectionsCount > connections || supportHere > support) continue;
-    connections = cell.connectionsCount;
-    support = supportHere;
-    if (best.enemyCard && entry.corner <= corner) continue;
-    corner = entry.corner;
-    best = {entry.cell, entry.unit};
+  int fewestConnections = 4, leastSupport = std::numeric_limits<int>::max(), bestCorner = 0;
+  for (const DefendData& defender : defenders) {
+    const CardCell& cell = *defender.cell;
+    const int support = cell.influencedByPlayer ? sum(cell.influenceEnemy) : 0;
+    if (cell.connectionsCount > fewestConnections || support > leastSupport) continue;
+    fewestConnections = cell.connectionsCount;
+    leastSupport = support;
+    if (best.isFound() && defender.bestCorner <= bestCorner) continue;
+    bestCorner = defender.bestCorner;
+    best = {defender.cell, defender.unit};
   }
   return best;
 }
@@ -110,10 +117,12 @@ CardCell* cellToAssist(const CardObjectUnit& threatened) {
   CardCell* target = nullptr;
   for (CardCell* cell : threatened.parentCell->connections) {
     if (!cell || cell->childCard) continue;
-    const bool hasRelief = std::ranges::any_of(cell->connections, [](const CardCell* next) {
-      return !IsDangerousCard(unitOn(next)) || IsSafeCard(unitOn(next));
+    const bool isSurrounded = std::ranges::all_of(cell->connections, [](const CardCell* neighbour) {
+      const CardObjectUnit* unit = unitOn(neighbour);
+      return IsDangerousCard(unit) && !IsSafeCard(unit);
     });
-    if (!cell->influencedByPlayer || sum(cell->influencePlayer) <= 1 || hasRelief) target = cell;
+    const bool isThreatened = cell->influencedByPlayer && sum(cell->influencePlayer) > 1;
+    if (!isThreatened || !isSurrounded) target = cell;
   }
   return target;
 }
@@ -126,13 +135,14 @@ struct Attack {
 
 // The attack that beats the most units. On a tie, prefers the cell with the highest id, then the newest unit.
 template <class FindAttack>
-Placement strongestAttack(const Situation& situation, FindAttack find) {
+Placement strongestAttack(const Situation& situation, FindAttack findAttack) {
   Attack best;
   for (CardCell* cell : situation.dangerCells) {
     const auto opponents = neighbours(*cell, playersSide);
     for (CardObjectUnit* unit : situation.handUnits) {
-      if (opponents.size() <= best.beaten || !CheckCellAccessibility(*unit, cell)) continue;
-      const Attack attack = find(*cell, *unit, opponents);
+      const bool canBeatMore = opponents.size() > best.beaten;
+      if (!canBeatMore || !CheckCellAccessibility(*unit, cell)) continue;
+      const Attack attack = findAttack(*cell, *unit, opponents);
       if (attack.beaten > best.beaten) best = attack;
     }
   }
@@ -144,55 +154,66 @@ Placement strongestAttack(const Situation& situation, FindAttack find) {
 Attack attackAll(const Situation& situation, CardCell& cell, CardObjectUnit& unit,
                  const std::vector<Neighbour>& opponents) {
   const Corners corners = projectedCorners(unit, cell);
-  Placement first;
+  Placement firstMove;
   for (const Neighbour& opponent : opponents) {
     const CardObjectUnit& target = *opponent.unit;
     if (IsSafeCard(&target) || IsDangerousCard(&target)) return {};
-    Placement hit{&cell, &unit};
-    if (const int corner = corners[opponent.direction]; corner <= opponent.corner) {
-      const bool removesSpell = target.cardInfo->name == "c_yellow_posessed" && target.skill;
-      if (situation.game.mode->phase > 1 || removesSpell) return {};
-      hit = GetDebuffForAttack(situation, cell, unit.cardInfo->element, corner, opponent);
-      if (!hit.enemyCard) return {};
+    Placement move{&cell, &unit};
+    const int corner = corners[opponent.direction];
+    const bool needsSpell = corner <= opponent.facingCorner;
+    if (needsSpell) {
+      const bool canRemoveSpell = target.cardInfo->name == "c_yellow_posessed" && target.skill;
+      const bool isSpellAllowed = situation.game.mode->phase <= 1;
+      if (!isSpellAllowed || canRemoveSpell) return {};
+      move = GetDebuffForAttack(situation, cell, unit.cardInfo->element, corner, opponent);
+      if (!move.isFound()) return {};
     }
-    if (!first.enemyCard) first = hit;
+    if (!firstMove.isFound()) firstMove = move;
   }
-  return {opponents.size(), first};
+  return {opponents.size(), firstMove};
 }
 
 }  // namespace
 
 Placement TryToDefend(const Situation& situation) {
-  if (situation.safeCells.empty())
+  if (situation.safeCells.empty()) {
     return leastExposed(GetDangerousDefendData(situation, leastDangerous(situation)));
-  std::vector<DefendData> data = CollectDefendData(situation, 0, false);
-  if (data.empty()) data = CollectDefendData(situation, 1, false);
-  if (data.empty()) data = CollectDefendData(situation, 0, true);
-  return leastExposed(data);
+  }
+  std::vector<DefendData> defenders = CollectDefendData(situation, /*allowableCellsNumber=*/0, false);
+  if (defenders.empty()) defenders = CollectDefendData(situation, /*allowableCellsNumber=*/1, false);
+  if (defenders.empty()) defenders = CollectDefendData(situation, 0, /*altMethod=*/true);
+  return leastExposed(defenders);
 }
 
-Placement TryToAssist(const Situation& situation) {
-  const auto threats = [](const CardObjectUnit* unit) {
+// Returns a free cell next to the unit of the computer that has the most opponents around it, or null.
+CardCell* cellToAssistMostThreatened(const Situation& situation) {
+  const auto countOpponents = [](const CardObjectUnit* unit) {
     return neighbours(*unit->parentCell, playersSide).size();
   };
   std::vector<CardObjectUnit*> threatened = situation.ownUnits;
-  std::erase_if(threatened, [&](const auto* unit) { return threats(unit) == 0; });
-  std::ranges::stable_sort(threatened, std::greater{}, threats);
-  CardCell* target = nullptr;
-  for (std::size_t i = 0; i < threatened.size() && !target; ++i) target = cellToAssist(*threatened[i]);
+  std::erase_if(threatened, [&](const auto* unit) { return countOpponents(unit) == 0; });
+  std::ranges::stable_sort(threatened, std::greater{}, countOpponents);
+  for (const CardObjectUnit* unit : threatened) {
+    if (CardCell* cell = cellToAssist(*unit)) return cell;
+  }
+  return nullptr;
+}
+
+Placement TryToAssist(const Situation& situation) {
+  CardCell* target = cellToAssistMostThreatened(situation);
   if (!target) return {};
 
   Placement best;
-  int power = -1;
+  int highestSum = -1;
   const auto opponents = neighbours(*target, playersSide);
   for (CardObjectUnit* unit : situation.handUnits) {
     const Corners corners = projectedCorners(*unit, *target);
     const bool isThreatened = std::ranges::any_of(opponents, [&](const Neighbour& opponent) {
-      return !IsSafeCard(opponent.unit) &&
-             (IsDangerousCard(opponent.unit) || opponent.corner > corners[opponent.direction]);
+      const bool isStronger = opponent.facingCorner > corners[opponent.direction];
+      return !IsSafeCard(opponent.unit) && (isStronger || IsDangerousCard(opponent.unit));
     });
-    if (isThreatened || sum(corners) <= power || !CheckCellAccessibility(*unit, target)) continue;
-    power = sum(corners);
+    if (isThreatened || sum(corners) <= highestSum || !CheckCellAccessibility(*unit, target)) continue;
+    highestSum = sum(corners);
     best = {target, unit};
   }
   return best;
@@ -208,8 +229,8 @@ Placement TryToExchange(const Situation& situation) {
   return strongestAttack(situation, [](CardCell& cell, CardObjectUnit& unit, const auto& opponents) {
     const Corners corners = projectedCorners(unit, cell);
     const auto beaten = std::ranges::count_if(opponents, [&](const Neighbour& opponent) {
-      return IsSafeCard(opponent.unit) ||
-             (corners[opponent.direction] > opponent.corner && !IsDangerousCard(opponent.unit));
+      const bool isWeaker = opponent.facingCorner < corners[opponent.direction];
+      return IsSafeCard(opponent.unit) || (isWeaker && !IsDangerousCard(opponent.unit));
     });
     return Attack{static_cast<std::size_t>(beaten), {&cell, &unit}};
   });
