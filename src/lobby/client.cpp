@@ -56,8 +56,7 @@ static platform::NativeAppConfig readConfig(runtime::Application& application,
   return config;
 }
 
-// The device begins to report to analytics here, so the log has to be set up before. Returns false if the
-// device rejects the game.
+// Sets up the log before anything is reported. Returns false if the device rejects the game.
 static bool startDevice(platform::NativeAppBackend& device, const platform::NativeAppConfig& config,
                         platform::LocalExtension& extension, const std::filesystem::path& analytics_file) {
   logAnalytics(extension, analytics_file);
@@ -132,7 +131,10 @@ Client::Client(runtime::Application& application, Options options)
   application.errors.handler = [this](const std::string& message) { reportError(message); };
   listenToStage();
   setDefaultAvatar();
-  showPreloader();
+
+  application.isReady = false;
+  preloader = std::make_shared<PreloaderScreen>(gui);
+  application.stage.addChild(preloader);
   preparation_ = std::make_unique<Preparation>(*this);
   launcher.start();
 }
@@ -162,12 +164,6 @@ void Client::setDefaultAvatar() {
   const std::string address = "default://nobody";  // found in the cache, so it is never loaded
   gui.images.PrecacheImage(address, gui.picture("asset_gui_default_avatar_png")->picture());
   gui.images.default_avatar_url = address;
-}
-
-void Client::showPreloader() {
-  application.isReady = false;
-  preloader = std::make_shared<PreloaderScreen>(gui);
-  application.stage.addChild(preloader);
 }
 
 Client::~Client() {
@@ -210,8 +206,7 @@ void Client::beginLoop() {
   controller_ = std::make_unique<Controller>(*this);
   listeners_.push_back(application.stage.frame.add([this](double) { loop.frame(); }, beforeOthers));
   loop.tick = [this] {
-    const bool isInLobby = !preloader;
-    if (isInLobby) controller_->tick();
+    if (!preloader) controller_->tick();  // not before the login has succeeded
   };
 }
 

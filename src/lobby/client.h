@@ -147,7 +147,6 @@ class Client : public PlayerNews, public net::AnswerNews {
 
   void simulateSubscriptions();
   void listenToStage();
-  void showPreloader();
   void setDefaultAvatar();
   void beginLoop();
   void reportError(const std::string& message);

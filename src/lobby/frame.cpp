@@ -134,8 +134,7 @@ void Frame::closeOnClick(runtime::DisplayObject& control, Symbol& dialog, Callba
 Frame::Stack::Clicks Frame::takeClicks(const Symbol& view) {
   Stack::Clicks clicks;
   for (auto next = early_clicks_.begin(); next != early_clicks_.end();) {
-    const auto click = next;
-    ++next;  // before `extract`, which invalidates `click`
+    const auto click = next++;  // advances first, because `extract` invalidates the iterator
     const runtime::DisplayObject& control = *click->first;
     if (view.contains(control)) clicks.insert(early_clicks_.extract(click));
   }
@@ -150,8 +149,8 @@ void Frame::onBackKey() {
   back_pressed_at_ = now;
   if (locked || stage.isInputBlocked() || DeviceAlert::isOpen(stage)) return;
 
-  const bool isViewOpen = dialogs_stack_->on() || screen_stack_->objectsStack().size() > 1;
-  if (isViewOpen) return clickClosingButton();
+  const bool isInKingdom = !dialogs_stack_->on() && screen_stack_->objectsStack().size() == 1;
+  if (!isInKingdom) return clickClosingButton();
   // The back key quits the game only if it wasn't pressed during the last second. Otherwise one press too
   // many while closing several views would quit it.
   constexpr double shortestPause = 1000;  // milliseconds
@@ -209,7 +208,6 @@ bool Frame::closeUncoveredDialog() {
   return true;
 }
 
-// Returns false if no change is queued.
 bool Frame::runQueuedChange() {
   if (queued_changes_.empty()) return false;
   const Callback change = std::move(queued_changes_.front());
@@ -252,14 +250,13 @@ void Frame::showModalDialog(Symbol& dialog, Showing showing, Transition transiti
 }
 
 void Frame::showInTurn(Symbol& dialog, Callback show) {
-  const auto [entry, isUnused] = waiting_messages_.try_emplace(&dialog);
+  const bool isUnused = waiting_messages_.try_emplace(&dialog).second;  // marks it as used
   const bool isClosed =
       queued_changes_.empty() && !dialogs_stack_->inTransition() && !dialogs_stack_->hasObject(dialog);
   if (isUnused || isClosed) {
     show();
   } else {
-    std::deque<Callback>& messages = entry->second;
-    messages.push_back(std::move(show));
+    waiting_messages_[&dialog].push_back(std::move(show));
   }
 }
 
@@ -329,11 +326,8 @@ void Frame::leaveScreen(Callback on_closed) {
     closeScreen(leaving, on_closed);
   };
   const auto leave = screen_stack_->top().leave;
-  if (leave) {
-    leave(close);  // calls `close` when the screen has been saved
-  } else {
-    close();
-  }
+  if (leave) return leave(close);  // calls `close` when the screen has been saved
+  close();
 }
 
 void Frame::closeScreen(Screen& screen, Callback on_closed) {
@@ -355,10 +349,7 @@ void Frame::closeScreensAbove(Screen& screen, Callback on_closed) {
     return;
   }
   takeCloseCallback(*this->screen()).drop();
-  const auto closeNext = [this, &screen, on_closed = std::move(on_closed)] {
-    closeScreensAbove(screen, on_closed);
-  };
-  leaveScreen(closeNext);
+  leaveScreen([this, &screen, on_closed = std::move(on_closed)] { closeScreensAbove(screen, on_closed); });
 }
 
 void Frame::forceCloseScreens() {

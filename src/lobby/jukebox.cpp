@@ -60,8 +60,7 @@ bool Jukebox::update() {
   if (stopping_ && fading_.value() == 0) {
     if (active_music_chan_) gui_.sounds.TerminateChannel(active_music_chan_);
     active_music_chan_ = nullptr;
-    started_ = false;
-    stopping_ = false;
+    started_ = stopping_ = false;
     return false;
   }
   if (active_music_chan_) {

@@ -51,8 +51,7 @@ void Launcher::makeAccounts() {
                                                                 std::string(language.code())));
 }
 
-// Returns the account that needs no login by the player: the one of this device or, on Steam, of the player
-// there.
+// Returns the device's own account or, on Steam, the player's account there.
 UserAccountBundle Launcher::deviceAccount() {
   const core::Language& language = client_.language;
   const std::string device_id = client_.device.UIDSource();
@@ -119,11 +118,8 @@ void Launcher::nextLoginAttempt() {
     const UserAccountBundle& account = *candidates_.front();
     if (candidates_.size() > 1) candidates_.erase(candidates_.begin());  // the last account is always retried
     tryToLogin(account, [this, &account](const std::optional<User>& user) {
-      if (user) {
-        finishFirstLogin(account, *user);
-      } else {
-        nextLoginAttempt();
-      }
+      if (!user) return nextLoginAttempt();
+      finishFirstLogin(account, *user);
     });
   });
 }
@@ -198,8 +194,7 @@ void Launcher::connect(const Login& newLogin, const LoginCallback& answer) {
     } else if (!*isLoggedIn) {
       handleRejection(error, former, answer);
     }
-    constexpr bool retryAtOnce = false;
-    return retryAtOnce;
+    return false;  // the connection mustn't retry at once
   };
   client_.server.transport->start(handleConnection, handleLoginError);
 }
@@ -251,7 +246,8 @@ void Launcher::handleRejection(const std::string& error, const Login& former, co
   const bool isTemporary = error == "later";
   const bool isFirstLogin = !former.account;
   const bool isDeviceAccount = login_.account == &accounts_.front();
-  if (!isFirstLogin || (!isTemporary && !isDeviceAccount)) {
+  const bool isRetried = isFirstLogin && (isTemporary || isDeviceAccount);
+  if (!isRetried) {
     later_.inNextTurn([=, this] { returnToAccount(former, answer); });
   } else if (isTemporary) {
     // The connection retries by itself.
@@ -267,8 +263,7 @@ void Launcher::handleRejection(const std::string& error, const Login& former, co
   }
 }
 
-// Reports the rejection of a login, after the former account is in use again. If there was none, the game
-// has just been started.
+// Logs in to the former account again, if there was one, and then reports the rejection of the new one.
 void Launcher::returnToAccount(const Login& former, const LoginCallback& answer) {
   login_ = {};
   if (!former.account) return answer(std::nullopt);
@@ -299,33 +294,33 @@ std::optional<std::string> Launcher::trafficMark(std::uint32_t loginPlatform) co
 }
 
 struct SessionEndNotice {
-  std::string title, text;
+  core::Text title, text;  // %1 in the text is the error's code
 };
 
-static SessionEndNotice sessionEndNotice(const core::Language& language, const std::string& cmd,
-                                         const Record& push) {
+static SessionEndNotice sessionEndNotice(std::string_view cmd) {
   if (cmd == "server.error") {
-    return {std::string(language.tr(captions::error)),
-            language.tr("Откройте игру заново, пожалуйста.\n\nКод ошибки: %1",
-                        "Please start the game again.\n\nError code: %1",
-                        {runtime::toText(runtime::member(push, "__error_code"))})};
+    return {captions::error,
+            {"Откройте игру заново, пожалуйста.\n\nКод ошибки: %1",
+             "Please start the game again.\n\nError code: %1"}};
   }
   if (cmd == "session.conflict") {
-    return {std::string(language.tr("КОНФЛИКТ СЕССИЙ", "SESSION CONFLICT")),
-            std::string(
-                language.tr("Игра уже открыта на одном из ваших устройств. Играть через один аккаунт "
-                            "одновременно с разных устройств нельзя.",
-                            "The game is already running on one of your devices. You cannot play with one "
-                            "account on several devices at the same time."))};
+    return {{"КОНФЛИКТ СЕССИЙ", "SESSION CONFLICT"},
+            {"Игра уже открыта на одном из ваших устройств. Играть через один аккаунт одновременно с разных "
+             "устройств нельзя.",
+             "The game is already running on one of your devices. You cannot play with one account on "
+             "several devices at the same time."}};
   }
-  return {std::string(language.tr("СЕССИЯ ЗАВЕРШЕНА", "SESSION CLOSED")),
-          std::string(language.tr("Сессия завершена администратором. Пожалуйста, перезайдите в приложение.",
-                                  "An administrator has closed your session. Please start the game again."))};
+  return {{"СЕССИЯ ЗАВЕРШЕНА", "SESSION CLOSED"},
+          {"Сессия завершена администратором. Пожалуйста, перезайдите в приложение.",
+           "An administrator has closed your session. Please start the game again."}};
 }
 
 // Stops everything and shows the player why the session is over, on any screen.
 void Launcher::endSession(const std::string& cmd, const Record& push) {
-  const SessionEndNotice notice = sessionEndNotice(client_.language, cmd, push);
+  const SessionEndNotice notice = sessionEndNotice(cmd);
+  const std::string title(client_.language.tr(notice.title));
+  const std::string error_code = runtime::toText(runtime::member(push, "__error_code"));
+  const std::string text = client_.language.tr(notice.text, {error_code});
   const bool isFault = cmd == "server.error";
   if (isFault) client_.track.CustomEvent(platform::Metric::SERVER_ERROR);
   if (cmd == "session.conflict") client_.track.CustomEvent(platform::Metric::SESSION_CONFLICT);
@@ -337,14 +332,14 @@ void Launcher::endSession(const std::string& cmd, const Record& push) {
   const bool isLoading = client_.preloader != nullptr;
   if (isLoading) {
     client_.server.transport->stop();  // otherwise the connection might still log in
-    return showPermanentAlert(notice.title, notice.text, [this](bool isShown) {
+    return showPermanentAlert(title, text, [this](bool isShown) {
       if (isShown) client_.exit();
     });
   }
   client_.frame.forceCloseScreens();
   std::function<void()> exit;  // empty: the notice has no button
   if (!isFault && client_.canExit()) exit = [this] { client_.exit(); };
-  client_.requests.showFatalNotice(notice.title, notice.text, exit);
+  client_.requests.showFatalNotice(title, text, exit);
 }
 
 void Launcher::askForUpdate() {

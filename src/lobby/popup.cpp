@@ -6,8 +6,6 @@ namespace lobby {
 
 using core::easing::Eval;
 
-namespace {
-
 // A notice on its way. Each step starts the next one when its progress reaches 1.
 struct SlidingPopup {
   core::Task& task;
@@ -39,8 +37,6 @@ struct SlidingPopup {
     task.namedProcess(slide.job, move, slide.departure);
   }
 };
-
-}  // namespace
 
 void slideIn(Client& client, const std::shared_ptr<gui::Symbol>& popup, const Slide& slide) {
   popup->setScale(client.frame.dialogScale());

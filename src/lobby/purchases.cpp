@@ -14,9 +14,8 @@ namespace lobby {
 using core::GrammaticalCase;
 using platform::Metric;
 
-// Returns a function that waits until no dialog is open, and then continues the purchase. Several purchases
-// may wait for the player to leave the same shop; this way, each one waits for the dialogs of the previous
-// one.
+// Returns a function that continues a purchase once no dialog is open. Several purchases may wait for the
+// player to leave the same shop, and each of them may open dialogs.
 static std::function<void()> onceIdle(Client& client, std::function<void()> continue_purchase) {
   return [&client, continue_purchase = std::move(continue_purchase)] {
     if (client.frame.isIdle()) return continue_purchase();
@@ -107,8 +106,7 @@ void Purchases::offerCoins(std::uint32_t price, std::uint32_t missing,
                                       : Metric::COINS_PROPOSITION_DENIED);
         if (!yes) return callback(false);
         const auto continue_purchase = [this, price, callback] {
-          const bool is_affordable = client_.session->user.softCurrency() >= price;
-          callback(is_affordable);
+          callback(/*may_go_on=*/client_.session->user.softCurrency() >= price);
         };
         client_.navigator.showShop(ShopItemType::CATEGORY_CHESTS,
                                    client_.completion(onceIdle(client_, continue_purchase)));
@@ -132,8 +130,7 @@ void Purchases::offerEmeralds(std::uint32_t price, std::uint32_t missing,
                                       : Metric::EMERALDS_PROPOSITION_DENIED);
         if (!yes) return callback(false);
         const auto continue_purchase = [this, price, callback] {
-          const bool is_affordable = client_.session->user.hardCurrency() >= price;
-          callback(is_affordable);
+          callback(/*may_go_on=*/client_.session->user.hardCurrency() >= price);
         };
         client_.navigator.showBank(client_.completion(onceIdle(client_, continue_purchase)), events);
       });

@@ -124,8 +124,7 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
     }
   }
 
-  // Called in every frame. Shows after a while that the player has to wait, and later that the request has
-  // failed.
+  // Called in every frame. Shows after a while that the player has to wait, and later the failure.
   void updateWaiting() {
     constexpr double longest_frame = 1000;  // milliseconds; the rest is standby, which doesn't count
     const double now = client_.application.clock->milliseconds();
@@ -167,8 +166,7 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
     });
   }
 
-  // Blocks all views but the notice, even those above it. A dialog that was opened after the request stays
-  // usable.
+  // Blocks all views but the notice and a dialog that was opened after the request.
   void blockOtherViews() {
     pointer_filter_ = client_.application.stage.pointerFilter.add([this](runtime::PointerEvent& event) {
       const auto isTargetIn = [&](const runtime::Container* view) {
@@ -215,7 +213,7 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
     if (late_answer_) callback(late_answer_);
   }
 
-  // Covers everything below the notice. Called again when the window is resized.
+  // Covers everything below the notice.
   void darkenViews() {
     const runtime::Stage& stage = client_.application.stage;
     shade_ = std::make_shared<runtime::Shape>();

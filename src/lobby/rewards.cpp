@@ -22,22 +22,23 @@ namespace lobby {
 using runtime::member, runtime::Record, runtime::toNumber, runtime::toText, runtime::toUnsigned;
 using Callback = std::function<void()>;
 
+static void callIfSet(const Callback& callback) {
+  if (callback) callback();
+}
+
 // Shows a dialog, after earlier ones of the same kind. If it can't be filled, `on_close` is called at once.
 template <class Dialog>
-static void showReward(Client& client, Dialog& dialog, Callback on_close, Callback fill,
-                       Callback on_open = {}) {
+static void showRewardDialog(Client& client, Dialog& dialog, Callback on_close, Callback fill,
+                             Callback on_open = {}) {
   client.frame.showInTurn(dialog, [=, &client, &dialog] {
     bool is_filled = false;
     client.application.errors.guard([&] {
       fill();
       is_filled = true;
     });
-    if (is_filled) {
-      client.frame.closeOnClick(dialog.btn_close, dialog, on_close);
-      client.frame.showModalDialog(dialog, {.on_open = on_open});
-    } else if (on_close) {
-      on_close();
-    }
+    if (!is_filled) return callIfSet(on_close);
+    client.frame.closeOnClick(dialog.btn_close, dialog, on_close);
+    client.frame.showModalDialog(dialog, {.on_open = on_open});
   });
 }
 
@@ -50,20 +51,20 @@ void showCollectedResources(Client& client, std::string_view text, std::string_v
   const auto announce = [&client, &dialog] {
     client.frame.announce("resources are collected", dialog.btn_close);
   };
-  showReward(client, dialog, std::move(on_close), fill, /*on_open=*/announce);
+  showRewardDialog(client, dialog, std::move(on_close), fill, /*on_open=*/announce);
 }
 
 void showGainedItem(Client& client, const InventorySKU& sku, std::uint32_t amount, std::string_view title,
                     std::string_view description, Callback on_close) {
   Dialog_PurchasedItems& dialog = client.dialogs.get<Dialog_PurchasedItems>();
-  showReward(client, dialog, std::move(on_close),
-             [&client, &dialog, title = std::string(title), description = std::string(description), &sku,
-              amount] { dialog.fillup(client.icons, title, description, sku, amount); });
+  showRewardDialog(client, dialog, std::move(on_close),
+                   [&client, &dialog, title = std::string(title), description = std::string(description),
+                    &sku, amount] { dialog.fillup(client.icons, title, description, sku, amount); });
 }
 
 void showPurchasedEmeralds(Client& client, std::uint32_t amount, std::string_view text, Callback on_close) {
   Dialog_PurchasedEmeralds& dialog = client.dialogs.get<Dialog_PurchasedEmeralds>();
-  showReward(client, dialog, std::move(on_close), [&client, &dialog, amount, text = std::string(text)] {
+  showRewardDialog(client, dialog, std::move(on_close), [&client, &dialog, amount, text = std::string(text)] {
     dialog.fillup(amount, text);
     client.gui.sounds.Play("win");
   });
@@ -89,14 +90,14 @@ void storeNewTrophyChest(Client& client, const Record& answer) {
 bool checkAndShowNewTrophyChest(Client& client, const Record& answer, Callback on_close) {
   const Record& chest = member(answer, "trophy_chest");
   if (!chest.is_object()) {
-    if (on_close) on_close();
+    callIfSet(on_close);
     return false;
   }
   const Record& error_code = member(chest, "error");
   std::optional<std::string> error;  // why the chest couldn't be stored
   if (!error_code.is_null()) error = toText(error_code);
   Dialog_NewTrophy& dialog = client.dialogs.get<Dialog_NewTrophy>();
-  showReward(client, dialog, std::move(on_close), [&client, &dialog, answer, error] {
+  showRewardDialog(client, dialog, std::move(on_close), [&client, &dialog, answer, error] {
     storeNewTrophyChest(client, answer);
     const Record& chest = member(answer, "trophy_chest");
     const double seconds_left = toNumber(member(chest, "timer_end_time")) - client.loop.clock.now();
@@ -105,8 +106,7 @@ bool checkAndShowNewTrophyChest(Client& client, const Record& answer, Callback o
                   client.items.find(BuildingType::WAREHOUSE)->name);
     client.gui.sounds.Play("chest_encounter");
   });
-  const bool is_stored = !error;
-  return is_stored;
+  return !error;  // whether the chest is stored
 }
 
 void gainAndShowShards(Client& client, const std::string& card_id, std::uint32_t shards_gain,
@@ -123,7 +123,7 @@ const InventoryItem* shardsOf(const Client& client, const std::string& card_id) 
 
 void showShards(Client& client, const std::string& card_id, Callback on_close) {
   Dialog_ShardsReceived& dialog = client.dialogs.get<Dialog_ShardsReceived>();
-  showReward(client, dialog, std::move(on_close), [&client, &dialog, card_id] {
+  showRewardDialog(client, dialog, std::move(on_close), [&client, &dialog, card_id] {
     const auto* card = client.items.find<InventoryUnitCardSKU>(card_id);
     ASSERT(card, card_id.c_str());
     const auto explainShards = [&client, card] {
@@ -149,10 +149,7 @@ using SpecialCards = std::vector<const InventorySpecialCardSKU*>;
 
 // Shows the cards, beginning with the last
 static void showOneByOne(Client& client, SpecialCards cards, Callback on_close) {
-  if (cards.empty()) {
-    if (on_close) on_close();
-    return;
-  }
+  if (cards.empty()) return callIfSet(on_close);
   const InventorySpecialCard card(*cards.back());
   cards.pop_back();
   const auto showRemaining = [&client, cards, on_close] { showOneByOne(client, cards, on_close); };
@@ -206,9 +203,8 @@ void showSpecialCards(Client& client, const InventoryBoosterSKU* booster, const 
   };
   // Hides the headline while a lesson's tip covers it.
   const auto tick = [&client, &screen] { screen.lbl_info.alpha = client.tutorial.speaksAbove() ? 0 : 1; };
-  const runtime::Done on_closed = client.completion([on_close = std::move(on_close)] {
-    if (on_close) on_close();
-  });
+  const runtime::Done on_closed =
+      client.completion([on_close = std::move(on_close)] { callIfSet(on_close); });
   client.frame.showScreen(
       screen,
       {.fill = fill, .on_tick = tick, .on_end = [&screen] { screen.cleanup(); }, .waiting = {on_closed}});
@@ -216,10 +212,7 @@ void showSpecialCards(Client& client, const InventoryBoosterSKU* booster, const 
 }
 
 void showScrollsForCopies(Client& client, std::uint32_t scrolls, Callback on_close) {
-  if (scrolls == 0) {
-    if (on_close) on_close();
-    return;
-  }
+  if (scrolls == 0) return callIfSet(on_close);
   showCollectedResources(
       client,
       client.language.tr("Черная карта не расходуется, и копии ей не нужны. Вместо них вы получаете свитки:",
@@ -230,7 +223,7 @@ void showScrollsForCopies(Client& client, std::uint32_t scrolls, Callback on_clo
 void showUnitCardUpgradeResult(Client& client, const InventoryCardSKU& sku, const InventoryCard& card,
                                bool downgraded, Callback on_close) {
   Dialog_UpgradedUnitCardInfo& dialog = client.dialogs.get<Dialog_UpgradedUnitCardInfo>();
-  showReward(
+  showRewardDialog(
       client, dialog, std::move(on_close),
       [&client, &dialog, &sku, &card, downgraded] {
         dialog.fillup2(client.icons, *client.session, sku, card, downgraded);
@@ -275,7 +268,7 @@ void processAndShowQuestReward(Client& client, std::string_view title, std::stri
   const auto fill = [=, &dialog, title = std::string(title), text = std::string(text)] {
     dialog.fillup(title, text, gain, gained_resource, rating_gain, new_league_name);
   };
-  showReward(client, dialog, std::move(on_close), fill);
+  showRewardDialog(client, dialog, std::move(on_close), fill);
 }
 
 // Rewards that the player hasn't seen

@@ -80,11 +80,8 @@ void StartupChecklist::offerKey(const std::string& requester) {
   client_.requests.showConfirmationBox(language.tr("ЗАПРОС", "REQUEST"),
                                        language.tr(question, {sender.first_name, sender.last_name}),
                                        [this, requester](bool yes) {
-                                         if (yes) {
-                                           sendKey(requester);
-                                         } else {
-                                           next();
-                                         }
+                                         if (!yes) return next();
+                                         sendKey(requester);
                                        });
 }
 

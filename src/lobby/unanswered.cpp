@@ -74,8 +74,7 @@ void Unanswered::forgetRequests() {
 void Unanswered::readStoredRequests() {
   const Record stored = runtime::parseOrNull(client_.options.unanswered.get());
   for (const Record& request : runtime::member(stored, client_.session->user.qvuid())) {
-    const bool is_given_up = request.is_string();
-    if (is_given_up) {
+    if (request.is_string()) {
       given_up_numbers_.push_back(request);
     } else {
       const Request report{request.at(0), request.at(1), request.at(2)};
@@ -111,8 +110,8 @@ Record Unanswered::storedReports(const std::string& cmd) const {
   Record reports = Record::array();
   for (const Record& requests : runtime::parseOrNull(client_.options.unanswered.get())) {
     for (const Record& request : requests) {
-      const bool is_report = request.is_array();
-      if (is_report && request.at(0) == cmd) reports.push_back(request.at(1));
+      // Reports are stored as [command, parameters, number].
+      if (request.is_array() && request.at(0) == cmd) reports.push_back(request.at(1));
     }
   }
 
@@ -158,8 +157,7 @@ void Unanswered::markAnswered() {
   answered_number_ = unanswered_decision_->number;
   unanswered_decision_.reset();
   save();
-  // If the session was updated in the meantime, it may include what the answer brings, which would count
-  // twice.
+  // Gains in the answer may count twice if the session was updated in the meantime.
   const bool was_renewed = renewals_at_sending_ != renewals_;
   if (was_renewed) markSessionStale();
 }

@@ -19,11 +19,8 @@ void checkVipStatusForClanManagement(Client& client, std::function<void()> on_al
         client.navigator.showShop(ShopItemType::CATEGORY_VIP,
                                   client.completion([&client, on_allowed, on_refused] {
                                     const bool has_bought_vip = client.session->user.vipAccountActive();
-                                    if (has_bought_vip) {
-                                      on_allowed();
-                                    } else {
-                                      on_refused();
-                                    }
+                                    if (has_bought_vip) return on_allowed();
+                                    on_refused();
                                   }));
       });
 }
