@@ -41,17 +41,17 @@ std::vector<DefendData> defendersOf(const Situation& situation, const std::vecto
   return defenders;
 }
 
-// Finds defenders for cells without opponents. A corner must be above 0, unless `altMethod` permits any
-// corner or the computer's units protect the cell that it faces.
+// Finds defenders for cells without opponents. A corner must be above 0, unless `alt` permits any corner or
+// the computer's units protect the cell that it faces.
 std::vector<DefendData> GetDefendData(const Situation& situation, const std::vector<CardCell*>& cells,
-                                      bool altMethod) {
+                                      bool alt) {
   return defendersOf(situation, cells, [&](const CardCell& cell, int direction, int corner) {
-    return altMethod || corner > 0 || situation.CellProtectedByMyCards(cell.connections[direction]);
+    return alt || corner > 0 || situation.CellProtectedByMyCards(cell.connections[direction]);
   });
 }
 
-// Finds defenders for cells next to opponents. All corners are checked against the last opponent's rules,
-// even if there are several.
+// Finds defenders for cells next to opponents. If a cell has several opponents, only the last one decides
+// which corners are strong enough.
 std::vector<DefendData> GetDangerousDefendData(const Situation& situation,
                                                const std::vector<CardCell*>& cells) {
   return defendersOf(situation, cells, [](const CardCell& cell, int direction, int corner) {
@@ -179,8 +179,8 @@ Placement TryToDefend(const Situation& situation) {
   if (situation.safeCells.empty()) {
     return leastExposed(GetDangerousDefendData(situation, leastDangerous(situation)));
   }
-  std::vector<DefendData> defenders = CollectDefendData(situation, /*allowableCellsNumber=*/0, false);
-  if (defenders.empty()) defenders = CollectDefendData(situation, /*allowableCellsNumber=*/1, false);
+  std::vector<DefendData> defenders = CollectDefendData(situation, 0, /*altMethod=*/false);
+  if (defenders.empty()) defenders = CollectDefendData(situation, 1, /*altMethod=*/false);
   if (defenders.empty()) defenders = CollectDefendData(situation, 0, /*altMethod=*/true);
   return leastExposed(defenders);
 }
