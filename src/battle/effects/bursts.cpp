@@ -45,7 +45,7 @@ class AirBurst : public EffectBase {
   using EffectBase::EffectBase;
 
   void Update(double seconds) override {
-    flash_->rotation = game.random.RandomNumber(4);
+    flash_->rotation = RandomRotation();
     flash_->alpha = game.random.RandomNumber(1, 0.25);
     if (flash_->scaleX > 3) flash_->setScale(flash_->scaleX - 10 * seconds);
     for (runtime::Image* bolt : bolts_) {
@@ -64,7 +64,7 @@ class AirBurst : public EffectBase {
     flash_ = &AddImage("air_flash");
     for (const auto& picture : Pictures("light_bolts_")) {
       auto& bolt = make<runtime::Image>(picture);
-      if (picture) bolt.pivotY = picture->height() / 2;
+      if (picture) bolt.pivotY = picture->height() / 2;  // rotates around its left end
       bolts_.push_back(&bolt);
     }
   }
@@ -79,7 +79,7 @@ class AirBurst : public EffectBase {
  private:
   void Strike(runtime::Image& bolt) {
     bolt.alpha = 1;
-    bolt.rotation = game.random.RandomNumber(4);
+    bolt.rotation = RandomRotation();
     bolt.setScale(game.random.RandomInt(2, 1));
     bolt.scaleY *= game.random.RandomSign();
   }

@@ -11,8 +11,8 @@ namespace battle {
 
 namespace {
 
-constexpr double vertex = Game::MORV_SIZE / 2;  // distance from a card's centre to its corners
-constexpr Point directions[] = {{0, -1}, {1, 0}, {0, 1}, {-1, 0}};
+constexpr double cornerDistance = Game::MORV_SIZE / 2;              // from a card's centre
+constexpr Point directions[] = {{0, -1}, {1, 0}, {0, 1}, {-1, 0}};  // of the corners
 constexpr double quarterTurn = 90 * FMath::RAD;
 
 // Signs that grow at all four corners and then fade. `callback` is called a second after they have stopped
@@ -26,18 +26,18 @@ class CornerSigns : public EffectBase {
 
   void Update(double seconds) override {
     if (alpha <= 0) return Recycle();
+    constexpr double fullSize = 0.5;
     const double size = signs_[0]->scaleX;
-    if (size < 0.5) {
-      for (runtime::Image* sign : signs_) sign->setScale(std::min(0.5, size + 2 * seconds));
-    } else if (!isWaiting_) {
-      isWaiting_ = true;
-      game.after(1000, [this, use = EffectHandle(*this)] {
-        if (use.running()) CallBack();
-      });
+    if (size < fullSize) {
+      for (runtime::Image* sign : signs_) sign->setScale(std::min(fullSize, size + 2 * seconds));
+    } else if (!hasGrown_) {
+      hasGrown_ = true;
+      CallBackLater();
     } else {
       alpha -= seconds;
     }
-    if (!cardOwner->visible || cardOwner->isDestroyed) alpha = 0;
+    const bool isCardGone = !cardOwner->visible || cardOwner->isDestroyed;
+    if (isCardGone) alpha = 0;  // ends the effect in the next update
   }
 
  protected:
@@ -46,25 +46,29 @@ class CornerSigns : public EffectBase {
       signs_[i] = &AddCardImage(isPositive ? "card_corner_powerup" : "card_corner_powerdown");
       signs_[i]->pivotY = 84;
       signs_[i]->rotation = i * quarterTurn;
-      signs_[i]->setPosition(directions[i] * vertex);
+      signs_[i]->setPosition(directions[i] * cornerDistance);
     }
   }
 
   void Start() override {
     blendMode = runtime::BlendMode::normal;
-    isWaiting_ = false;
+    hasGrown_ = false;
     for (runtime::Image* sign : signs_) sign->setScale(0);
     game.sounds.PlaySound("card_comparing_start");
   }
 
  private:
-  void CallBack() {
-    blendMode = runtime::BlendMode::add;
-    std::exchange(callback, {})();
+  void CallBackLater() {
+    game.after(1000, [this, thisUse = EffectHandle(*this)] {
+      if (!thisUse.running()) return;  // the effect has ended, and may already be in use for another card
+      blendMode = runtime::BlendMode::add;
+      const Done done = std::exchange(callback, {});
+      done();
+    });
   }
 
   std::array<runtime::Image*, 4> signs_{};
-  bool isWaiting_ = false;
+  bool hasGrown_ = false;
 };
 
 class CornerFlash : public EffectBase {
@@ -92,11 +96,11 @@ class DriftingMinuses : public EffectBase {
   using EffectBase::EffectBase;
 
   void Update(double seconds) override {
-    velocity_ -= velocity_ * std::min(1.0, 4 * seconds);
-    distance_ += velocity_ * seconds;
-    Place();
-    if (life_ > 0) {
-      life_ -= seconds;
+    speed_ -= speed_ * std::min(1.0, 4 * seconds);
+    distance_ += speed_ * seconds;
+    PlaceMinuses();
+    if (secondsLeft_ > 0) {
+      secondsLeft_ -= seconds;
     } else {
       Recycle();
     }
@@ -104,22 +108,26 @@ class DriftingMinuses : public EffectBase {
 
  protected:
   void Build() override {
-    for (runtime::Image*& minus : minuses_) (minus = &AddImage("debuff_minus"))->setScale(2);
+    for (runtime::Image*& minus : minuses_) {
+      minus = &AddImage("debuff_minus");
+      minus->setScale(2);
+    }
   }
   void Start() override {
-    life_ = 1;
-    distance_ = vertex - 36;
-    velocity_ = 200;
-    Place();
+    secondsLeft_ = 1;
+    distance_ = cornerDistance - 36;
+    speed_ = 200;
+    PlaceMinuses();
   }
 
  private:
-  void Place() {
+  void PlaceMinuses() {
     for (int i = 0; i < 4; ++i) minuses_[i]->setPosition(directions[i] * distance_);
   }
 
   std::array<runtime::Image*, 4> minuses_{};
-  double life_ = 0, distance_ = 0, velocity_ = 0;
+  double secondsLeft_ = 0;
+  double distance_ = 0, speed_ = 0;  // distance from the card's centre, and its growth per second
 };
 
 class GlobalGlow : public EffectBase {

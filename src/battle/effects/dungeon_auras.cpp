@@ -52,7 +52,8 @@ class Aura : public HeldEffect {
   const AuraLook* look = nullptr;
 
   void Update(double seconds) override {
-    if (!owner->visible || !owner->parentCell) return Finish();
+    const bool isOwnerGone = !owner->visible || !owner->parentCell;
+    if (isOwnerGone) return Finish();
     rotation += look->spin * seconds;
     if (look->pulses) alpha = game.scene.tick;
   }
@@ -82,36 +83,41 @@ class FaintCopies : public Aura {
   using Aura::Aura;
 
   void Update(double seconds) override {
-    constexpr double pause = 0.045, spin = -5;  // `pause` is about three frames at 60 frames per second
+    constexpr double pause = 0.045;  // about three frames at 60 frames per second
+    constexpr double dustSpin = -5;
     Aura::Update(seconds);
-    if (IRecycle* dust = emitter_.get()) dust->rotation += spin * seconds;
-    time_ += seconds;
-    if (time_ < pause || isRecycled()) return;
-    time_ = 0;
-    runtime::Image& image = *images_[next_ % images_.size()];
-    image.visible = true;
-    const auto aside = [&] { return game.random.RandomInt(10, -10); };
-    image.setPosition({places_[next_ % images_.size()] + aside(), double(aside())});
-    ++next_;
+    if (IRecycle* dust = emitter_.get()) dust->rotation += dustSpin * seconds;
+    secondsSinceLastCopy_ += seconds;
+    if (secondsSinceLastCopy_ < pause || isRecycled()) return;
+    secondsSinceLastCopy_ = 0;
+    ShowCopy(nextCopy_);
+    nextCopy_ = (nextCopy_ + 1) % copies_.size();
   }
 
  protected:
   void Build() override {
-    for (std::size_t i = 0; i < images_.size(); ++i) {
-      images_[i] = &AddCardImage("c_yellow_assassin_hero");
-      images_[i]->alpha = 0.5 - std::abs(places_[i]) / 400;
+    for (std::size_t i = 0; i < copies_.size(); ++i) {
+      copies_[i] = &AddCardImage("c_yellow_assassin_hero");
+      copies_[i]->alpha = 0.5 - std::abs(copyX_[i]) / 400;  // the outer ones are fainter
     }
   }
   void Start() override {
     Aura::Start();
-    for (runtime::Image* image : images_) image->visible = false;
+    for (runtime::Image* copy : copies_) copy->visible = false;
   }
 
  private:
-  static constexpr std::array places_{-120.0, 120.0, -70.0, 70.0, 0.0};
-  std::array<runtime::Image*, places_.size()> images_{};
-  std::size_t next_ = 0;
-  double time_ = 0;
+  void ShowCopy(std::size_t index) {
+    const int offsetX = game.random.RandomInt(10, -10);
+    const int offsetY = game.random.RandomInt(10, -10);
+    copies_[index]->visible = true;
+    copies_[index]->setPosition({copyX_[index] + offsetX, double(offsetY)});
+  }
+
+  static constexpr std::array copyX_{-120.0, 120.0, -70.0, 70.0, 0.0};
+  std::array<runtime::Image*, copyX_.size()> copies_{};
+  std::size_t nextCopy_ = 0;
+  double secondsSinceLastCopy_ = 0;
 };
 constexpr AuraLook evasiveImages{.emitter = "evasionDust"};
 
@@ -143,18 +149,10 @@ class Thunderball : public Aura {
   void Update(double seconds) override {
     constexpr double flicker = 1 / 60.0;
     Aura::Update(seconds);
-    time_ += seconds;
-    if (time_ < flicker || isRecycled()) return;
-    time_ = 0;
-    FMath& random = game.random;
-    for (runtime::Image* bolt : bolts_) {
-      const auto size = [&] { return random.RandomNumber(0.5, 0.1) * (random.RandomInt(1) ? 1 : -1); };
-      bolt->visible = random.RandomInt(10) == 0;
-      bolt->rotation = random.RandomNumber(4);
-      bolt->scaleX = size();
-      bolt->scaleY = size();
-      bolt->alpha = random.RandomNumber(1, 0.25);
-    }
+    secondsSinceFlicker_ += seconds;
+    if (secondsSinceFlicker_ < flicker || isRecycled()) return;
+    secondsSinceFlicker_ = 0;
+    for (runtime::Image* bolt : bolts_) Flicker(*bolt);
   }
 
  protected:
@@ -173,8 +171,19 @@ class Thunderball : public Aura {
   }
 
  private:
+  void Flicker(runtime::Image& bolt) {
+    FMath& random = game.random;
+    // Negative sizes mirror the bolt.
+    const auto randomSize = [&] { return random.RandomNumber(0.5, 0.1) * (random.RandomInt(1) ? 1 : -1); };
+    bolt.visible = random.RandomInt(10) == 0;
+    bolt.rotation = RandomRotation();
+    bolt.scaleX = randomSize();
+    bolt.scaleY = randomSize();
+    bolt.alpha = random.RandomNumber(1, 0.25);
+  }
+
   std::array<runtime::Image*, 3> bolts_{};
-  double time_ = 0;
+  double secondsSinceFlicker_ = 0;
 };
 constexpr AuraLook thunderball{.sound = "card_spell_air_fadeIn"};
 

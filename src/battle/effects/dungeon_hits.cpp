@@ -1,6 +1,5 @@
 // Blows and shots in the dungeon, and the texts that show their result.
 #include <algorithm>
-#include <cmath>
 #include <utility>
 
 #include "battle/cards/card_object.h"
@@ -14,7 +13,7 @@ namespace battle {
 
 namespace {
 
-void Strike(Game& game, Point at, bool isCrit) {
+void ShowImpact(Game& game, Point at, bool isCrit) {
   EffectCompareHit(game, at);
   game.sounds.PlaySound(isCrit ? "card_comparing_hit" : "sword_hit");
 }
@@ -25,31 +24,44 @@ class FlyingArrow : public EffectBase {
   using EffectBase::EffectBase;
 
   Point end;
-  bool isCrit = false, isSaved = false;
+  bool isCrit = false;
+  bool isAvoided = false;  // the target blocks or evades the hit
   double speed = 0;
   runtime::Rgb glow = 0;                 // 0 for no glow
   std::function<void(Point at)> onStep;  // only set for the poisoned arrow of a trap
 
   void Update(double seconds) override {
-    if (!onStep) return Fly(speed * seconds);
-    constexpr double step = 1 / 60.0;  // fixed, so that the frame rate doesn't affect which units are hit
-    for (time_ += seconds; time_ >= step && !isRecycled(); time_ -= step) {
-      if (onStep) onStep(position());
-      if (!isRecycled()) Fly(speed * step);
+    if (onStep) {
+      FlyInSteps(seconds);
+    } else {
+      Fly(speed * seconds);
     }
   }
 
  protected:
-  void Fly(double way) {
-    if (FMath::Dist(x, y, end.x, end.y) > 2 * way) {
-      setPosition(position() + direction_ * way);
+  // The time of a step is fixed, so that the frame rate doesn't affect which units are hit.
+  void FlyInSteps(double seconds) {
+    constexpr double step = 1 / 60.0;
+    unusedSeconds_ += seconds;
+    while (unusedSeconds_ >= step && !isRecycled()) {
+      if (onStep) onStep(position());
+      if (!isRecycled()) Fly(speed * step);
+      unusedSeconds_ -= step;
+    }
+  }
+  void Fly(double distance) {
+    const bool hasArrived = FMath::Dist(x, y, end.x, end.y) <= 2 * distance;
+    if (!hasArrived) {
+      setPosition(position() + direction_ * distance);
       return;
     }
-    if (std::exchange(onStep, nullptr)) {
+    const bool isFromTrap{onStep};
+    onStep = nullptr;
+    if (isFromTrap) {
       EffectCompareHit(game, position());
       game.sounds.PlaySound("card_comparing_hit", 0.5);
-    } else if (!isSaved) {
-      Strike(game, position(), isCrit);
+    } else if (!isAvoided) {
+      ShowImpact(game, position(), isCrit);
     }
     Recycle();
   }
@@ -67,20 +79,20 @@ class FlyingArrow : public EffectBase {
     star_->blendMode = runtime::BlendMode::add;
   }
   void Start() override {
-    time_ = 0;
+    unusedSeconds_ = 0;
     glow_->visible = glow != 0;
     glow_->tint = glow;
-    star_->visible = bool{onStep};
-    const Point way = end - position();
-    direction_ = way.length() > 0 ? way * (1 / way.length()) : Point{};
-    rotation = std::atan2(way.y, way.x);
-    game.sounds.PlaySound("element_swing", onStep ? 0.6 : 1);
+    const bool isFromTrap{onStep};
+    star_->visible = isFromTrap;
+    direction_ = unitVector(end - position());
+    rotation = angleOf(end - position());
+    game.sounds.PlaySound("element_swing", isFromTrap ? 0.6 : 1);
   }
 
  private:
   runtime::Image *glow_ = nullptr, *star_ = nullptr;
   Point direction_;
-  double time_ = 0;
+  double unusedSeconds_ = 0;  // less than a step, left over from the last update
 };
 constexpr double arrowSpeed = 3000;
 
@@ -90,21 +102,15 @@ class MeleeStrike : public EffectBase {
   using EffectBase::EffectBase;
 
   Point end;
-  bool isCrit = false, isSaved = false;
-  Done saved;
+  bool isCrit = false;
+  bool isAvoided = false;  // the target blocks or evades the hit
+  Done avoided;            // called at the impact if `isAvoided`
 
   void Update(double seconds) override {
-    constexpr double speed = 5, smallest = 0.1;
-    if (grows_) {
-      const double size = std::min(1.0, blade_->scaleX + speed * seconds);
-      blade_->setScale(size);
-      sweep_->alpha = size;
-      sweep_->rotation = (60 * size - 50) * FMath::RAD;
-      if (size < 1) return;
-      grows_ = false;
-      isSaved ? std::exchange(saved, {})() : Strike(game, end, isCrit);
-    } else if (blade_->scaleX > smallest) {
-      blade_->setScale(std::max(smallest, blade_->scaleX - speed * seconds));
+    if (isStabbing_) {
+      Stab(seconds);
+    } else if (blade_->scaleX > smallestBlade) {
+      blade_->setScale(std::max(smallestBlade, blade_->scaleX - growth * seconds));
       sweep_->alpha = blade_->scaleX;
     } else {
       Recycle();
@@ -121,18 +127,36 @@ class MeleeStrike : public EffectBase {
     sweep_->blendMode = runtime::BlendMode::add;
   }
   void Start() override {
-    grows_ = true;
-    blade_->setScale(0.1);
+    isStabbing_ = true;
+    blade_->setScale(smallestBlade);
     sweep_->alpha = 0;
     const Point way = end - position();
-    rotation = std::atan2(way.y, way.x) + 90 * FMath::RAD;
+    rotation = angleOf(way) + 90 * FMath::RAD;  // the pictures point up
     sweep_->y = -way.length();
     game.sounds.PlaySound("melee_swing");
   }
 
  private:
+  static constexpr double smallestBlade = 0.1, growth = 5;  // sizes; growth per second
+
+  void Stab(double seconds) {
+    const double size = std::min(1.0, blade_->scaleX + growth * seconds);
+    blade_->setScale(size);
+    sweep_->alpha = size;
+    sweep_->rotation = (60 * size - 50) * FMath::RAD;
+    const bool hasHit = size >= 1;
+    if (!hasHit) return;
+    isStabbing_ = false;
+    if (isAvoided) {
+      const Done done = std::exchange(avoided, {});
+      done();
+    } else {
+      ShowImpact(game, end, isCrit);
+    }
+  }
+
   runtime::Image *blade_ = nullptr, *sweep_ = nullptr;
-  bool grows_ = true;
+  bool isStabbing_ = true;  // false while the blade is drawn back
 };
 
 struct ResultLook {
@@ -161,9 +185,10 @@ class RisingWords : public EffectBase {
   int damage = 0;
 
   void Update(double seconds) override {
-    if (const auto struck = unit.lock(); struck && struck->visible) place_ = struck->position();
+    const auto existingUnit = unit.lock();
+    if (existingUnit && existingUnit->visible) unitPosition_ = existingUnit->position();
     height_ += 100 * seconds;
-    setPosition(place_ - Point{0, height_});
+    setPosition(unitPosition_ - Point{0, height_});
     FadeOut(seconds);
   }
 
@@ -181,28 +206,29 @@ class RisingWords : public EffectBase {
     text_->filters.push_back(std::move(shade));
   }
   void Start() override {
-    place_ = position();
+    unitPosition_ = position();
     height_ = 0;
     setScale(look->scale);
     glow_->tint = look->glow;
     std::string text = look->text ? game.Text(look->text) : std::to_string(-damage);
-    std::ranges::replace(text, ' ', '\n');
+    std::ranges::replace(text, ' ', '\n');  // one word per line
     const auto style = runtime::TextField::Style::centered(30, 600, 120);
     text_->setStyle(style);
     text_->setText(text);
     // The width is limited so that the text hardly covers neighbouring cells.
-    const double size = look->text ? 3 : 4, widest = 1.6 * Game::MORV_SIZE;
-    text_->shrinkToFit(widest / size / look->scale, style.boxHeight);
-    text_->setScale(size);
-    text_->setPosition({-style.boxWidth / 2 * size, -style.boxHeight / 2 * size});
+    constexpr double maximumWidth = 1.6 * Game::MORV_SIZE;
+    const double textScale = look->text ? 3 : 4;
+    text_->shrinkToFit(maximumWidth / textScale / look->scale, style.boxHeight);
+    text_->setScale(textScale);
+    text_->setPosition({-style.boxWidth / 2 * textScale, -style.boxHeight / 2 * textScale});
     text_->setColor(look->color);
   }
 
  private:
   runtime::Image* glow_ = nullptr;
   runtime::TextField* text_ = nullptr;
-  Point place_;
-  double height_ = 0;
+  Point unitPosition_;  // the last one, if the unit has been defeated
+  double height_ = 0;   // by how much the text has risen
 };
 
 // Sparks that converge on a unit while it is healed.
@@ -222,23 +248,23 @@ class Healing : public EffectBase {
 }  // namespace
 
 EffectHandle EffectDungeonBowAtttack(Game& game, Blow blow) {
-  const bool isSaved{blow.saveCallback};
-  return Play<FlyingArrow>(game, "arrow", blow.start, isSaved ? blow.saveCallback : blow.callback,
-                           [&](FlyingArrow& arrow) {
-                             arrow.end = blow.end;
-                             arrow.isCrit = blow.isCrit;
-                             arrow.isSaved = isSaved;
-                             arrow.speed = arrowSpeed * blow.speedMult;
-                             arrow.glow = blow.glow;
-                             arrow.onStep = nullptr;
-                           });
+  const bool isAvoided{blow.saveCallback};
+  const Done& onImpact = isAvoided ? blow.saveCallback : blow.callback;
+  return Play<FlyingArrow>(game, "arrow", blow.start, onImpact, [&](FlyingArrow& arrow) {
+    arrow.end = blow.end;
+    arrow.isCrit = blow.isCrit;
+    arrow.isAvoided = isAvoided;
+    arrow.speed = arrowSpeed * blow.speedMult;
+    arrow.glow = blow.glow;
+    arrow.onStep = nullptr;
+  });
 }
 
 EffectHandle EffectDungeonTrapArrow(Game& game, Point start, Point end, std::function<void(Point at)> onStep,
                                     Done done) {
   return Play<FlyingArrow>(game, "arrow", start, std::move(done), [&](FlyingArrow& arrow) {
     arrow.end = end;
-    arrow.isCrit = arrow.isSaved = false;
+    arrow.isCrit = arrow.isAvoided = false;
     arrow.speed = arrowSpeed;
     arrow.glow = 0;
     arrow.onStep = std::move(onStep);
@@ -249,8 +275,8 @@ EffectHandle EffectDungeonMeleeHit(Game& game, Blow blow) {
   return Play<MeleeStrike>(game, "meleeStrike", blow.start, blow.callback, [&](MeleeStrike& strike) {
     strike.end = blow.end;
     strike.isCrit = blow.isCrit;
-    strike.isSaved = bool{blow.saveCallback};
-    strike.saved = blow.saveCallback;
+    strike.isAvoided = bool{blow.saveCallback};
+    strike.avoided = blow.saveCallback;
   });
 }
 

@@ -1,7 +1,6 @@
 // Skill effects of the dungeon's heroes and bosses: flashes, arrows, ice, teleports and transformations.
 #include <algorithm>
 #include <array>
-#include <cmath>
 #include <utility>
 
 #include "battle/cards/card_object.h"
@@ -22,11 +21,15 @@ struct FlashLook {
   double scale;
   runtime::Rgb tint;
   BlendMode blend;
-  double fading, spin = 0;  // per second
+  double fading;    // opacity per second
+  double spin = 0;  // radians per second
 };
-constexpr FlashLook vortex{"fire_vortex", 4, white, BlendMode::add, 1, -20},
-    redFlash{"light_glow", 5, red, BlendMode::inherit, 2},
-    angelFlash{"light_glow", 30, 0xC4CFFF, BlendMode::add, 5};
+constexpr FlashLook vortex{
+    .picture = "fire_vortex", .scale = 4, .tint = white, .blend = BlendMode::add, .fading = 1, .spin = -20};
+constexpr FlashLook redFlash{
+    .picture = "light_glow", .scale = 5, .tint = red, .blend = BlendMode::inherit, .fading = 2};
+constexpr FlashLook angelFlash{
+    .picture = "light_glow", .scale = 30, .tint = 0xC4CFFF, .blend = BlendMode::add, .fading = 5};
 
 class Flash : public EffectBase {
  public:
@@ -48,8 +51,8 @@ class Flash : public EffectBase {
 };
 
 EffectHandle PlayFlash(Game& game, const FlashLook& look, Point at, Done done = {}) {
-  return Play<Flash>(game, std::string("flash_") + look.picture + std::to_string(look.tint), at,
-                     std::move(done), [&](Flash& flash) { flash.look = &look; });
+  const std::string pool = std::string("flash_") + look.picture + std::to_string(look.tint);
+  return Play<Flash>(game, pool, at, std::move(done), [&](Flash& flash) { flash.look = &look; });
 }
 
 // Lightning above a unit that a single blow has killed
@@ -77,18 +80,20 @@ class PiercingArrow : public EffectBase {
  public:
   using EffectBase::EffectBase;
 
-  Point way;  // direction, normalized
+  Point direction;  // a unit vector
   std::function<void(Point at)> onStep;
 
   void Update(double seconds) override {
-    constexpr double step = 1 / 60.0, stride = 50;
-    for (time_ += seconds; time_ >= step && life_ > 0; time_ -= step) {
-      --life_;
-      setPosition(position() + way * stride);
+    constexpr double step = 1 / 60.0, distancePerStep = 50;
+    unusedSeconds_ += seconds;
+    while (unusedSeconds_ >= step && stepsLeft_ > 0) {
+      --stepsLeft_;
+      setPosition(position() + direction * distancePerStep);
       onStep(position());
       if (isRecycled()) return;
+      unusedSeconds_ -= step;
     }
-    if (life_ > 0) return;
+    if (stepsLeft_ > 0) return;
     onStep = nullptr;
     Recycle();
   }
@@ -103,15 +108,15 @@ class PiercingArrow : public EffectBase {
     star.blendMode = BlendMode::add;
   }
   void Start() override {
-    time_ = 0;
-    life_ = 60;
-    rotation = std::atan2(way.y, way.x);
+    unusedSeconds_ = 0;
+    stepsLeft_ = 60;
+    rotation = angleOf(direction);
     game.sounds.PlaySound("element_swing");
   }
 
  private:
-  double time_ = 0;
-  int life_ = 0;
+  double unusedSeconds_ = 0;  // less than a step, left over from the last update
+  int stepsLeft_ = 0;
 };
 
 // Fire gathers around the archer until the arrow is shot.
@@ -121,19 +126,19 @@ class Gathering : public EffectBase {
 
   void Update(double seconds) override {
     rotation += 2 * seconds;
-    left_ -= seconds;
-    if (left_ <= 0) Recycle();
+    secondsLeft_ -= seconds;
+    if (secondsLeft_ <= 0) Recycle();
   }
 
  protected:
   void Start() override {
-    left_ = 50 / 60.0;
+    secondsLeft_ = 50 / 60.0;
     AddPart(EmitParticles(game, "fireDrawnIn", *this));
     game.sounds.PlaySound("titan_beam");
   }
 
  private:
-  double left_ = 0;
+  double secondsLeft_ = 0;
 };
 
 // A ball of ice grows around the mage for a second, then bursts and spreads over the whole room.
@@ -141,20 +146,14 @@ class IceBlast : public EffectBase {
  public:
   using EffectBase::EffectBase;
 
-  Done blast;
+  Done blast;  // called when the ball bursts
 
   void Update(double seconds) override {
-    constexpr double charging = 1, growth = 2, spread = 100, widest = 100;
-    if (!hasBurst_) {
-      time_ += seconds;
-      setScale(growth * time_);
-      alpha = std::min(1.0, time_ / charging);
-      if (time_ >= charging) Burst();
-      return;
+    if (hasBurst_) {
+      SpreadWave(seconds);
+    } else {
+      GrowBall(seconds);
     }
-    setScale(scaleX + spread * seconds);
-    alpha = std::max(0.0, 1 - scaleX / widest);
-    if (scaleX >= widest) Recycle();
   }
 
  protected:
@@ -165,7 +164,7 @@ class IceBlast : public EffectBase {
     for (runtime::Image* image : {ball_, wave_}) image->blendMode = BlendMode::screen;
   }
   void Start() override {
-    time_ = 0;
+    ballSeconds_ = 0;
     hasBurst_ = false;
     ball_->visible = true;
     wave_->visible = false;
@@ -175,6 +174,19 @@ class IceBlast : public EffectBase {
   }
 
  private:
+  void GrowBall(double seconds) {
+    constexpr double duration = 1, growth = 2;
+    ballSeconds_ += seconds;
+    setScale(growth * ballSeconds_);
+    alpha = std::min(1.0, ballSeconds_ / duration);
+    if (ballSeconds_ >= duration) Burst();
+  }
+  void SpreadWave(double seconds) {
+    constexpr double growth = 100, widest = 100;
+    setScale(scaleX + growth * seconds);
+    alpha = std::max(0.0, 1 - scaleX / widest);
+    if (scaleX >= widest) Recycle();
+  }
   void Burst() {
     hasBurst_ = true;
     ball_->visible = false;
@@ -182,12 +194,13 @@ class IceBlast : public EffectBase {
     snow_.end();
     for (const char* pieces : {"iceBurst", "iceBurstDust"}) EmitParticles(game, pieces, *layer, position());
     game.sounds.PlaySound("explosion_big");
-    std::exchange(blast, {})();
+    const Done done = std::exchange(blast, {});
+    done();
   }
 
   runtime::Image *ball_ = nullptr, *wave_ = nullptr;
   EffectHandle snow_;
-  double time_ = 0;
+  double ballSeconds_ = 0;  // since the ball began to grow
   bool hasBurst_ = false;
 };
 
@@ -216,11 +229,11 @@ class FrostSpray : public HeldEffect {
  public:
   using HeldEffect::HeldEffect;
 
-  Point way;
+  Point wayToCell;
 
  protected:
   void Start() override {
-    rotation = std::atan2(way.y, way.x);
+    rotation = angleOf(wayToCell);
     for (const char* ice : {"frostShards", "frostDust"}) AddPart(EmitParticles(game, ice, *this));
   }
 };
@@ -233,21 +246,18 @@ class Teleport : public EffectBase {
   CardObject* owner = nullptr;
 
   void Update(double seconds) override {
-    constexpr double brightest = 0.5, widest = 30, growth = 200, decline = 100;
+    constexpr double brightestCircle = 0.5;
     if (circle_->visible) {
       circle_->alpha += seconds;
-      if (circle_->alpha < brightest) return;
+      if (circle_->alpha < brightestCircle) return;
       const Done move = std::exchange(callback, {});
-      move();
+      move();  // moves the unit, and may end this effect
       if (isRecycled()) return;
       setPosition(owner->position());
       circle_->visible = false;
       glow_->visible = true;
     }
-    glow_->alpha = std::min(1.0, scaleX / widest);
-    if (scaleX >= widest) declines_ = true;
-    const double size = scaleX + (declines_ ? -decline : growth) * seconds;
-    size > 0 ? setScale(size) : Recycle();
+    Flash(seconds);
   }
 
  protected:
@@ -261,13 +271,27 @@ class Teleport : public EffectBase {
   void Start() override {
     circle_->visible = true;
     circle_->alpha = 0;
-    glow_->visible = declines_ = false;
+    glow_->visible = false;
+    isFlashShrinking_ = false;
     game.sounds.PlaySound("special_use");
   }
 
  private:
+  void Flash(double seconds) {
+    constexpr double widest = 30, growth = 200, shrinking = 100;
+    glow_->alpha = std::min(1.0, scaleX / widest);
+    if (scaleX >= widest) isFlashShrinking_ = true;
+    const double change = isFlashShrinking_ ? -shrinking : growth;
+    const double size = scaleX + change * seconds;
+    if (size > 0) {
+      setScale(size);
+    } else {
+      Recycle();
+    }
+  }
+
   runtime::Image *circle_ = nullptr, *glow_ = nullptr;
-  bool declines_ = false;
+  bool isFlashShrinking_ = false;
 };
 
 // A circle of light grows brighter for two seconds. At its peak, a unit is transformed or resurrected.
@@ -275,21 +299,22 @@ class Transformation : public EffectBase {
  public:
   using EffectBase::EffectBase;
 
-  bool isRising = false;
+  bool isResurrection = false;  // never changes, since each value has its own effect pool
 
   void Update(double seconds) override {
-    constexpr double peak = 20, growth = 100, decline = 50;
+    constexpr double widest = 20, growth = 100, shrinking = 50;
     if (alpha < 1) {
       alpha = std::min(1.0, alpha + 0.5 * seconds);
       return;
     }
-    const double size = glow_->scaleX + (declines_ ? -decline : growth) * seconds;
+    const double size = glow_->scaleX + (isGlowShrinking_ ? -shrinking : growth) * seconds;
     glow_->setScale(std::max(0.0, size));
-    glow_->alpha = std::min(1.0, size / (2 * peak));
-    if (!declines_ && size >= peak) {
-      declines_ = true;
-      const Done change = std::exchange(callback, {});
-      change();
+    glow_->alpha = std::min(1.0, size / (2 * widest));
+    const bool isPeak = !isGlowShrinking_ && size >= widest;
+    if (isPeak) {
+      isGlowShrinking_ = true;
+      const Done transformUnit = std::exchange(callback, {});
+      transformUnit();
     } else if (size <= 0) {
       Recycle();
     }
@@ -300,14 +325,14 @@ class Transformation : public EffectBase {
     blendMode = BlendMode::add;
     runtime::Image& circle = AddImage("ritual_effect");
     circle.alpha = 0.5;
-    circle.setScale(isRising ? 2 : 3);
-    circle.tint = isRising ? white : red;
+    circle.setScale(isResurrection ? 2 : 3);
+    circle.tint = isResurrection ? white : red;
     glow_ = &AddImage("light_glow");
-    glow_->tint = isRising ? gold : red;
+    glow_->tint = isResurrection ? gold : red;
   }
   void Start() override {
     alpha = 0;
-    declines_ = false;
+    isGlowShrinking_ = false;
     glow_->setScale(1);
     glow_->alpha = 1;
     game.sounds.PlaySound("special_use");
@@ -315,7 +340,7 @@ class Transformation : public EffectBase {
 
  private:
   runtime::Image* glow_ = nullptr;
-  bool declines_ = false;
+  bool isGlowShrinking_ = false;
 };
 
 // A skill charge flies from the hero to the boss that has stolen it.
@@ -329,9 +354,10 @@ class StolenCharge : public EffectBase {
 
   void Update(double seconds) override {
     constexpr double speed = 1200;
-    if (!visible) {
+    const bool hasAppeared = visible;
+    if (!hasAppeared) {
       delay -= seconds;
-      if (delay <= 0) Show();
+      if (delay <= 0) Appear();
       return;
     }
     const Point way = target->position() - position();
@@ -353,11 +379,11 @@ class StolenCharge : public EffectBase {
   }
   void Start() override {
     visible = false;
-    if (delay <= 0) Show();
+    if (delay <= 0) Appear();
   }
 
  private:
-  void Show() {
+  void Appear() {
     visible = true;
     EffectDungeonRedFlash(game, position());
     game.sounds.PlaySound("catal_get", 2);
@@ -379,7 +405,7 @@ EffectHandle EffectDungeonBowPierce(Game& game, Point start, Point target,
                                     std::function<void(Point at)> onStep, Done done) {
   return Play<PiercingArrow>(game, "pierce", start, std::move(done), [&](PiercingArrow& arrow) {
     const Point way = target - start;
-    arrow.way = way * (1 / std::max(1.0, way.length()));
+    arrow.direction = way * (1 / std::max(1.0, way.length()));
     arrow.onStep = std::move(onStep);
   });
 }
@@ -399,7 +425,8 @@ EffectHandle EffectDungeonIceNova(Game& game, Point at) {
 }
 
 EffectHandle EffectDungeonFrostRain(Game& game, Point at, Point cell) {
-  return Play<FrostSpray>(game, "frostSpray", at, {}, [&](FrostSpray& spray) { spray.way = cell - at; });
+  return Play<FrostSpray>(game, "frostSpray", at, {},
+                          [&](FrostSpray& spray) { spray.wayToCell = cell - at; });
 }
 
 EffectHandle EffectDungeonTeleport(CardObject& owner, Done move) {
@@ -409,12 +436,12 @@ EffectHandle EffectDungeonTeleport(CardObject& owner, Done move) {
 
 EffectHandle EffectDungeonTransformation(Game& game, Point at, Done change) {
   return Play<Transformation>(game, "transformation", at, std::move(change),
-                              [](Transformation& effect) { effect.isRising = false; });
+                              [](Transformation& effect) { effect.isResurrection = false; });
 }
 
 EffectHandle EffectDungeonRessurection(UnitFigure& boss, Done rise) {
   return PlayOn<Transformation>(boss, "ressurection", std::move(rise),
-                                [](Transformation& effect) { effect.isRising = true; });
+                                [](Transformation& effect) { effect.isResurrection = true; });
 }
 
 EffectHandle EffectDungeonStealedSkillCharge(CardObject& target, Point at, int element, double delay) {

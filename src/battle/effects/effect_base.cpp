@@ -24,7 +24,10 @@ void EffectBase::Setup() {
 void EffectBase::Added() {
   IRecycle::Added();
   setUpdatable(true);
-  if (!std::exchange(isBuilt_, true)) Build();
+  if (!isBuilt_) {
+    isBuilt_ = true;
+    Build();
+  }
   for (runtime::Clip* clip : clips_) {
     clip->setCurrentFrame(0);
     clip->play(game.application.clips);
@@ -39,11 +42,12 @@ void EffectBase::Recycle() {
   parts_.clear();
   IRecycle::Recycle();
   game.scene.Remove(this);
-  std::exchange(callback, {})();
+  const Done done = std::exchange(callback, {});
+  done();
 }
 
 void EffectBase::Finish() {
-  const Done done = std::exchange(callback, {});
+  const Done done = std::exchange(callback, {});  // taken first, because a HeldEffect's Recycle drops it
   Recycle();
   done();
 }
@@ -64,19 +68,23 @@ void EffectBase::MoveParts(Point to) {
 
 // Pictures
 
-static runtime::TexturePtr logged(const Game& game, runtime::TexturePtr texture, const std::string& name) {
-  if (!texture) game.application.log.once("missing picture " + name);
-  return texture;
+static void logMissingPicture(const Game& game, const std::string& name) {
+  game.application.log.once("missing picture " + name);
 }
 
 runtime::TexturePtr EffectBase::Picture(const std::string& name) const {
-  return logged(game, game.texture(name), name);
+  const runtime::TexturePtr texture = game.texture(name);
+  if (!texture) logMissingPicture(game, name);
+  return texture;
 }
 
-std::vector<runtime::TexturePtr> EffectBase::Pictures(const std::string& prefix, int standIns) const {
+std::vector<runtime::TexturePtr> EffectBase::Pictures(const std::string& prefix, int numMissing) const {
   std::vector<runtime::TexturePtr> pictures;
   if (game.assetManager) pictures = game.assetManager->textures(prefix);
-  if (pictures.empty()) pictures.assign(standIns, logged(game, nullptr, prefix));
+  if (pictures.empty()) {
+    logMissingPicture(game, prefix);
+    pictures.assign(numMissing, nullptr);
+  }
   return pictures;
 }
 
@@ -86,7 +94,8 @@ runtime::Image& EffectBase::AddImage(const std::string& texture, runtime::Contai
 
 runtime::Image& EffectBase::AddCardImage(const std::string& texture) {
   const auto picture = game.cardTexture(CardInfo::ID_FIGHTER, texture);
-  return make<runtime::Image>(logged(game, picture, texture)).center();
+  if (!picture) logMissingPicture(game, texture);
+  return make<runtime::Image>(picture).center();
 }
 
 runtime::Clip& EffectBase::AddClip(const std::string& prefix, int frames, double frameRate) {

@@ -1,6 +1,7 @@
 // The base of all effects. They are taken from a pool, shown in a layer of the scene, and returned after use.
 #pragma once
 
+#include <cmath>
 #include <string>
 #include <typeinfo>
 #include <vector>
@@ -13,6 +14,9 @@
 #include "runtime/clip.h"
 
 namespace battle {
+
+inline double angleOf(Point way) { return std::atan2(way.y, way.x); }  // radians
+inline Point unitVector(Point way) { return way.length() > 0 ? way * (1 / way.length()) : Point{}; }
 
 class EffectBase : public IRecycle {
  public:
@@ -28,14 +32,16 @@ class EffectBase : public IRecycle {
   void Recycle() override;
 
  protected:
-  virtual void Build() {}  // creates the pictures; called once
-  virtual void Start() {}  // called for each use
-  void FadeOut(double step);
-  void Finish();  // like Recycle, but also calls the `callback` of a HeldEffect
+  virtual void Build() {}     // creates the pictures; called once
+  virtual void Start() {}     // called for each use
+  void FadeOut(double step);  // reduces the opacity; ends the effect if it is already 0
+  void Finish();              // like Recycle, but also calls the `callback` of a HeldEffect
+  double RandomRotation() { return game.random.RandomNumber(4); }  // radians
 
   // If a picture is missing, this is logged, and nothing is drawn in its place.
   runtime::TexturePtr Picture(const std::string& name) const;
-  std::vector<runtime::TexturePtr> Pictures(const std::string& prefix, int standIns = 1) const;
+  // Finds all pictures whose names begin like this. If there are none, returns `numMissing` null textures.
+  std::vector<runtime::TexturePtr> Pictures(const std::string& prefix, int numMissing = 1) const;
   // Adds an image that rotates and scales around its centre.
   runtime::Image& AddImage(const std::string& texture) { return AddImage(texture, *this); }
   runtime::Image& AddImage(const std::string& texture, runtime::Container& parent);

@@ -39,7 +39,8 @@ class ElementBall : public EffectBase {
   }
 
   void Start() override {
-    if (element != Element::WATER && element != Element::EARTH) setScale(2);
+    const bool isLargePicture = element == Element::WATER || element == Element::EARTH;
+    if (!isLargePicture) setScale(2);
     spin_ = element == Element::EARTH ? game.random.RandomSign() * game.random.RandomNumber(0.2, 0.1) : 0;
     if (element == Element::AIR) Crackle();
   }
@@ -47,7 +48,7 @@ class ElementBall : public EffectBase {
  private:
   void Crackle() {
     for (runtime::Image* bolt : bolts_) {
-      bolt->rotation = game.random.RandomNumber(4);
+      bolt->rotation = RandomRotation();
       bolt->setScale(game.random.RandomNumber(0.5, 0.1));
       bolt->scaleX *= game.random.RandomSign();
       bolt->scaleY *= game.random.RandomSign();
@@ -75,12 +76,19 @@ class CarryingBall : public ElementBall {
  protected:
   void Start() override {
     ElementBall::Start();
-    const auto trail = [&](const char* preset) { AddPart(EmitParticles(game, preset, *layer, position())); };
-    if (element == Element::AIR) return trail("airBallSparks");
-    if (element == Element::WATER) return trail("iceBallDust");
-    if (element != Element::EARTH) return trail("fireBallSparks");
-    trail("stoneBallPieces");
-    trail("stoneBallDirt");
+    const auto addTrail = [&](const char* preset) {
+      AddPart(EmitParticles(game, preset, *layer, position()));
+    };
+    if (element == Element::AIR) {
+      addTrail("airBallSparks");
+    } else if (element == Element::WATER) {
+      addTrail("iceBallDust");
+    } else if (element == Element::EARTH) {
+      addTrail("stoneBallPieces");
+      addTrail("stoneBallDirt");
+    } else {
+      addTrail("fireBallSparks");
+    }
   }
 };
 
@@ -89,17 +97,19 @@ class Projectile : public ElementBall {
   using ElementBall::ElementBall;
 
   Point end;
-  bool isCrit = false, isSaved = false;
+  bool isCrit = false;
+  bool isAvoided = false;  // the target blocks or evades the hit
   double speed = 0;
 
   void Update(double seconds) override {
     ElementBall::Update(seconds);
     const double step = speed * seconds;
-    if (FMath::Dist(x, y, end.x, end.y) > 2 * step) {
+    const bool hasArrived = FMath::Dist(x, y, end.x, end.y) <= 2 * step;
+    if (!hasArrived) {
       setPosition(position() + direction_ * step);
       return;
     }
-    if (!isSaved) {
+    if (!isAvoided) {
       EffectCardDestroy(game, element, position());
       if (isCrit) game.sounds.PlaySound("card_comparing_hit");
     }
@@ -109,8 +119,7 @@ class Projectile : public ElementBall {
  protected:
   void Start() override {
     ElementBall::Start();
-    const Point way = end - position();
-    direction_ = way.length() > 0 ? way * (1 / way.length()) : Point{};
+    direction_ = unitVector(end - position());
     game.sounds.PlaySound("spell_cast");
   }
 
@@ -128,13 +137,14 @@ EffectHandle EffectElementBall(const std::string& element, CardObject& card) {
 }
 
 EffectHandle EffectDungeonSpellAtttack(Game& game, Blow blow) {
-  const bool isSaved{blow.saveCallback};
-  return Play<Projectile>(game, "projectile_" + blow.element, blow.start,
-                          isSaved ? blow.saveCallback : blow.callback, [&](Projectile& projectile) {
+  const bool isAvoided{blow.saveCallback};
+  const Done& onImpact = isAvoided ? blow.saveCallback : blow.callback;
+  return Play<Projectile>(game, "projectile_" + blow.element, blow.start, onImpact,
+                          [&](Projectile& projectile) {
                             projectile.element = blow.element;
                             projectile.end = blow.end;
                             projectile.isCrit = blow.isCrit;
-                            projectile.isSaved = isSaved;
+                            projectile.isAvoided = isAvoided;
                             projectile.speed = 1500 * blow.speedMult;
                           });
 }

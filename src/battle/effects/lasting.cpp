@@ -26,10 +26,11 @@ class Counter : public HeldEffect {
   virtual void CountDown() { ShowCount(remainCount - 1); }
 
  protected:
-  void AddCount(int size, Point at = {}) {
-    const double box = 1.25 * size;
-    count_ = &make<runtime::TextField>(game.font, "", runtime::TextField::Style::centered(size, box, box));
-    count_->setPosition(at - Point{box / 2, box / 2});
+  void AddCount(int textSize, Point at = {}) {
+    const double box = 1.25 * textSize;
+    const auto style = runtime::TextField::Style::centered(textSize, box, box);
+    countText_ = &make<runtime::TextField>(game.font, "", style);
+    countText_->setPosition(at - Point{box / 2, box / 2});
   }
   // Places the icon beside the centre, so that the unit's face and corners stay readable.
   runtime::Image& AddIcon(const char* picture, double x) {
@@ -46,11 +47,11 @@ class Counter : public HeldEffect {
   }
   void ShowCount(int count) {
     remainCount = count;
-    count_->setText(std::to_string(count));
+    countText_->setText(std::to_string(count));
   }
 
  private:
-  runtime::TextField* count_ = nullptr;
+  runtime::TextField* countText_ = nullptr;
 };
 
 // The sign on a unit that is preparing a ritual.
@@ -70,10 +71,10 @@ class RitualSign : public Counter {
  protected:
   void Build() override {
     sign_ = &AddImage("ritual_effect");
-    auto& disc = AddImage("spark_red");
-    disc.tint = 0;
-    disc.setWidth(130);
-    disc.setHeight(130);
+    auto& blackDisc = AddImage("spark_red");  // behind the count
+    blackDisc.tint = 0;
+    blackDisc.setWidth(130);
+    blackDisc.setHeight(130);
     AddCount(40);
   }
   void Start() override {
@@ -100,9 +101,9 @@ class Targeting : public RitualSign {
   void Update(double seconds) override {
     RitualSign::Update(seconds);
     distance_ -= 100 * seconds;
-    if (distance_ < 50) distance_ = 126;
-    alpha = distance_ / 126;
-    Place();
+    if (distance_ < nearest) distance_ = farthest;
+    alpha = distance_ / farthest;
+    PlaceArrows();
   }
 
  protected:
@@ -116,15 +117,19 @@ class Targeting : public RitualSign {
   }
   void Start() override {
     RitualSign::Start();
-    distance_ = 126;
-    Place();
+    distance_ = farthest;
+    PlaceArrows();
   }
 
  private:
-  void Place() {
+  static constexpr double nearest = 50, farthest = 126;
+
+  void PlaceArrows() {
     constexpr Point sides[] = {{-1, 0}, {0, -1}, {1, 0}, {0, 1}};
-    const Point middle = (target->position() - position()) * (1 / scaleX);
-    for (std::size_t i = 0; i < arrows_.size(); ++i) arrows_[i]->setPosition(middle + sides[i] * distance_);
+    const Point targetCentre = (target->position() - position()) * (1 / scaleX);  // in the sign's coordinates
+    for (std::size_t i = 0; i < arrows_.size(); ++i) {
+      arrows_[i]->setPosition(targetCentre + sides[i] * distance_);
+    }
   }
 
   std::array<runtime::Image*, 4> arrows_{};
@@ -164,7 +169,8 @@ class EnergyShield : public Counter {
   void Update(double seconds) override {
     Counter::Update(seconds);
     if (owner->hitPoints <= 0) return Recycle();
-    if (owner->hitPoints > 1) return;
+    const bool isUsedUp = owner->hitPoints == 1;
+    if (!isUsedUp) return;
     if (remainCount > 0) {
       ShowCount(0);
       EffectCardDestroy(game, Element::AIR, position());
@@ -227,8 +233,8 @@ class TakingShape : public EffectBase {
 };
 
 template <class T>
-EffectHandle count(const char* pool, CardObject& owner, int count, Done done,
-                   const std::function<void(T&)>& set = {}) {
+EffectHandle PlayCounter(const char* pool, CardObject& owner, int count, Done done,
+                         const std::function<void(T&)>& set = {}) {
   return Play<T>(owner.game, pool, owner.position(), std::move(done), [&](T& counter) {
     counter.owner = &owner;
     counter.remainCount = count;
@@ -239,19 +245,19 @@ EffectHandle count(const char* pool, CardObject& owner, int count, Done done,
 }  // namespace
 
 EffectHandle EffectCardRitual(CardObject& owner, Done done) {
-  return count<RitualSign>("ritual", owner, 3, std::move(done));
+  return PlayCounter<RitualSign>("ritual", owner, 3, std::move(done));
 }
 
 EffectHandle EffectCardTargeted(CardObject& owner, CardObjectUnit& target) {
-  return count<Targeting>("targeting", owner, 3, {}, [&](Targeting& aim) { aim.target = &target; });
+  return PlayCounter<Targeting>("targeting", owner, 3, {}, [&](Targeting& aim) { aim.target = &target; });
 }
 
 EffectHandle EffectTemporaryFreezing(CardObjectUnit& owner, int passes) {
-  return count<ThawingIce>("thawingIce", owner, passes, {});
+  return PlayCounter<ThawingIce>("thawingIce", owner, passes, {});
 }
 
 EffectHandle EffectEnergyShield(CardObjectUnit& owner) {
-  return count<EnergyShield>("energyShield", owner, 1, {});
+  return PlayCounter<EnergyShield>("energyShield", owner, 1, {});
 }
 
 EffectHandle EffectSoughtElement(CardObjectUnit& owner, const std::string& element) {

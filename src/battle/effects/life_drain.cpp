@@ -13,34 +13,41 @@ namespace battle {
 
 namespace {
 
-// Returns smooth noise for a displacement map. The map's red and green channels move the picture's pixels in
-// x and y.
-double cloud(double x, double y, unsigned seed) {
-  const auto corner = [seed](double column, double row) {
-    unsigned hash =
-        seed + 374761393u * static_cast<unsigned>(column) + 668265263u * static_cast<unsigned>(row);
-    hash = (hash ^ (hash >> 13)) * 1274126177u;
-    return (hash >> 16) / 65536.0;
-  };
-  const double column = std::floor(x), row = std::floor(y);
-  const auto soft = [](double share) { return share * share * (3 - 2 * share); };
-  const double right = soft(x - column), down = soft(y - row);
-  return std::lerp(std::lerp(corner(column, row), corner(column + 1, row), right),
-                   std::lerp(corner(column, row + 1), corner(column + 1, row + 1), right), down);
+// Returns the value of a grid point, a hash from 0 to 1.
+double gridValue(double column, double row, unsigned seed) {
+  unsigned hash = seed + 374761393u * static_cast<unsigned>(column) + 668265263u * static_cast<unsigned>(row);
+  hash = (hash ^ (hash >> 13)) * 1274126177u;
+  return (hash >> 16) / 65536.0;
 }
 
-void paintClouds(runtime::Picture& picture) {
-  constexpr double size = 50;
-  const auto channel = [](int x, int y, unsigned seed) {
+// Value noise: interpolates smoothly between the values of the four surrounding grid points.
+double valueNoise(double x, double y, unsigned seed) {
+  const double column = std::floor(x), row = std::floor(y);
+  const auto smoothstep = [](double share) { return share * share * (3 - 2 * share); };
+  const double right = smoothstep(x - column), down = smoothstep(y - row);
+  const double above = std::lerp(gridValue(column, row, seed), gridValue(column + 1, row, seed), right);
+  const double below =
+      std::lerp(gridValue(column, row + 1, seed), gridValue(column + 1, row + 1, seed), right);
+  return std::lerp(above, below, down);
+}
+
+// Paints a displacement map of clouds. Its red and green channels move the picture's pixels in x and y.
+void paintDisplacementMap(runtime::Picture& picture) {
+  const auto clouds = [](int x, int y, unsigned seed) {
+    constexpr double cloudSize = 50, largestSum = 1 + 1 / 2.0 + 1 / 4.0;
     double sum = 0;
-    for (const int octave : {1, 2, 4})
-      sum += cloud(x * octave / size, y * octave / size, seed + octave) / octave;
-    return static_cast<runtime::Picture::Pixel>(255 * sum / 1.75);
+    for (const int octave : {1, 2, 4}) {
+      sum += valueNoise(x * octave / cloudSize, y * octave / cloudSize, seed + octave) / octave;
+    }
+    return static_cast<runtime::Picture::Pixel>(255 * sum / largestSum);
   };
   runtime::Picture::Pixel* pixel = picture.pixels();
   for (int y = 0; y < picture.height(); ++y) {
-    for (int x = 0; x < picture.width(); ++x)
-      *pixel++ = 0xFF000080 | channel(x, y, 5) << 16 | channel(x, y, 50) << 8;
+    for (int x = 0; x < picture.width(); ++x) {
+      const runtime::Picture::Pixel red = clouds(x, y, 5), green = clouds(x, y, 50);
+      *pixel = 0xFF000080 | red << 16 | green << 8;
+      ++pixel;
+    }
   }
 }
 
@@ -53,17 +60,17 @@ class LifeDrain : public EffectBase {
   CardObject* target = nullptr;
 
   void Update(double seconds) override {
-    if (!isFading_ && (owner->isDestroyed || target->isDestroyed)) return Recycle();
+    const bool isCardGone = owner->isDestroyed || target->isDestroyed;
+    if (!isFading_ && isCardGone) return Recycle();
     for (Streak& streak : streaks_) {
       streak.image->setPosition(streak.image->position() + direction_ * streak.speed);
-      if (--streak.life <= 0) Restart(streak);
+      --streak.updatesLeft;
+      if (streak.updatesLeft <= 0) Restart(streak);
     }
-    Point& offset = waves_->mapOffset;
-    offset.x += swing_;
-    if (offset.x >= 50 || offset.x <= 0) swing_ = offset.x > 0 ? -2 : 2;
+    MoveWaves();
 
     if (isFading_) {
-      const Done done = std::exchange(callback, {});
+      const Done done = std::exchange(callback, {});  // empty after the first of these updates
       FadeOut(seconds);
       done();
     } else if (alpha < 1) {
@@ -84,7 +91,7 @@ class LifeDrain : public EffectBase {
       streak.image->setHeight(game.random.RandomInt(20, 5));
     }
     waves_->map = std::make_shared<runtime::Texture>(
-        std::make_shared<runtime::Picture>(Game::MORV_SIZE, Game::MORV_SIZE, paintClouds));
+        std::make_shared<runtime::Picture>(Game::MORV_SIZE, Game::MORV_SIZE, paintDisplacementMap));
     waves_->scaleX = waves_->scaleY = 25;
     filters = {waves_};
   }
@@ -102,23 +109,32 @@ class LifeDrain : public EffectBase {
  private:
   struct Streak {
     runtime::Image* image;
-    int life, speed;  // life in updates, speed in units per update
+    int updatesLeft;
+    int speed;  // distance per update
   };
 
+  // Places the streak somewhere on the target, and points it at the owner.
   void Restart(Streak& streak) {
     const Point way = owner->position() - target->position();
-    direction_ = way.length() > 0 ? way * (1 / way.length()) : Point{};
+    direction_ = unitVector(way);
     streak.image->setPosition(
         {double(game.random.RandomInt(90, -90)), double(game.random.RandomInt(90, -90))});
-    streak.image->rotation = std::atan2(way.y, way.x);
-    streak.life = game.random.RandomInt(5, 1);
+    streak.image->rotation = angleOf(way);
+    streak.updatesLeft = game.random.RandomInt(5, 1);
     streak.speed = game.random.RandomInt(100, 50);
+  }
+  // Moves the displacement map to and fro, which makes the blood ripple.
+  void MoveWaves() {
+    double& mapX = waves_->mapOffset.x;
+    mapX += waveStep_;
+    if (mapX >= 50) waveStep_ = -2;
+    if (mapX <= 0) waveStep_ = 2;
   }
 
   std::array<Streak, 50> streaks_{};
   const std::shared_ptr<runtime::Displacement> waves_ = std::make_shared<runtime::Displacement>();
   Point direction_;
-  double swing_ = 2;
+  double waveStep_ = 2;  // movement of the map per update
   bool isFading_ = false;
 };
 

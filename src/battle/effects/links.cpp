@@ -24,7 +24,8 @@ class AssistChain : public HeldEffect {
     if (chain_->rotation > 0) return;
     chain_->rotation = 0;
     setUpdatable(false);
-    cardOwner->CompleteLink(*cardAssissted, std::exchange(callback, {}));
+    Done done = std::exchange(callback, {});
+    cardOwner->CompleteLink(*cardAssissted, std::move(done));
   }
 
  protected:
@@ -40,8 +41,15 @@ class AssistChain : public HeldEffect {
     const CardCell* to = cardAssissted->parentCell;
     if (!from || !to) return;
     setPosition((from->position() + to->position()) * 0.5);
-    const double angle = from->x == to->x ? (from->y > to->y ? 180 : 0) : (from->x > to->x ? -90 : 90);
-    rotation = angle * FMath::RAD;
+    double degrees = 0;  // `to` is below `from`
+    if (to->x < from->x) {
+      degrees = -90;
+    } else if (to->x > from->x) {
+      degrees = 90;
+    } else if (to->y < from->y) {
+      degrees = 180;
+    }
+    rotation = degrees * FMath::RAD;
   }
 
  private:
@@ -71,13 +79,13 @@ class Thunderbolts : public EffectBase {
   void Update(double seconds) override {
     if (bolt_->alpha > 0) {
       bolt_->alpha -= fading_ * seconds * 20;
-    } else if (game.random.RandomSign() > 0) {
+    } else if (game.random.RandomSign() > 0) {  // flashes again
       bolt_->alpha = 1;
       setScale(game.random.RandomNumber(2, 1));
-      rotation = game.random.RandomNumber(4);
+      rotation = RandomRotation();
       fading_ = game.random.RandomNumber(1, 0.1);
     }
-    FadeOut(0.025);
+    FadeOut(1 / 40.0);
   }
 
  protected:
@@ -129,9 +137,9 @@ EffectHandle EffectAssistChain(CardObjectUnit& cardOwner, CardObjectUnit& cardAs
 }
 
 EffectHandle EffectSpellSetup(CardObject& card, Point at, Done done) {
-  const SpellLook* look = spellLooks;
-  for (const SpellLook& row : spellLooks) {
-    if (row.element == card.cardInfo->element) look = &row;
+  const SpellLook* look = &spellLooks[0];  // for cards without an element
+  for (const SpellLook& candidate : spellLooks) {
+    if (candidate.element == card.cardInfo->element) look = &candidate;
   }
   return Play<SpellBurst>(card.game, look->clip, at, std::move(done),
                           [&](SpellBurst& burst) { burst.look = look; });

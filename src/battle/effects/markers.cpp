@@ -40,12 +40,14 @@ class IceCover : public HeldEffect {
   CardObjectUnit* target = nullptr;
 
   void Update(double seconds) override {
+    constexpr double finalOpacity = 0.5;
     if (target->isDestroyed) return Finish();
-    if (alpha < 0.5) {
+    if (alpha < finalOpacity) {
       alpha += seconds;
     } else {
-      alpha = 0.5;
-      std::exchange(callback, {})();
+      alpha = finalOpacity;
+      const Done done = std::exchange(callback, {});  // empty after the first of these updates
+      done();
     }
   }
 
@@ -70,13 +72,13 @@ class SelectionArrows : public EffectBase {
   }
   void Update(double seconds) override {
     if (isOver()) return Recycle();
-    distance_ -= sign_ * 50 * seconds;
+    distance_ += (movesInwards_ ? -50 : 50) * seconds;
     if (distance_ <= 50) {
-      sign_ = -1;
-    } else if (sign_ < 0 && distance_ >= 100) {
-      sign_ = 1;
+      movesInwards_ = false;
+    } else if (distance_ >= 100) {
+      movesInwards_ = true;
     }
-    Place();
+    PlaceArrows();
   }
 
  protected:
@@ -92,12 +94,12 @@ class SelectionArrows : public EffectBase {
   }
   void Start() override {
     distance_ = 126;
-    sign_ = 1;
-    Place();
+    movesInwards_ = true;
+    PlaceArrows();
   }
 
  private:
-  void Place() {
+  void PlaceArrows() {
     constexpr Point sides[] = {{-1, 0}, {0, -1}, {1, 0}, {0, 1}};
     for (int i = 0; i < 4; ++i) arrows_[i]->setPosition(sides[i] * distance_);
   }
@@ -105,7 +107,7 @@ class SelectionArrows : public EffectBase {
   std::array<runtime::Image*, 4> arrows_{};
   static constexpr double arrowScale = 1.5;
   double distance_ = 0;  // distance of the arrows from the card's centre
-  int sign_ = 1;         // 1 while the arrows move inwards, -1 while they move outwards
+  bool movesInwards_ = true;
 };
 
 // The sign of a mine, which stays above its card until the fire has burnt down.
@@ -114,19 +116,19 @@ class MineSign : public EffectBase {
   using EffectBase::EffectBase;
 
   void Update(double seconds) override {
-    standing_ -= seconds;
-    if (standing_ <= 0) FadeOut(2 * seconds);
+    secondsUntilFading_ -= seconds;
+    if (secondsUntilFading_ <= 0) FadeOut(2 * seconds);
   }
 
  protected:
   void Build() override { AddCardImage("card_marker_suicide"); }
   void Start() override {
     setScale(2.5);
-    standing_ = 1.2;
+    secondsUntilFading_ = 1.2;
   }
 
  private:
-  double standing_ = 0;  // seconds until it fades
+  double secondsUntilFading_ = 0;
 };
 
 // A ghost that hovers over a unit that stays on the board after its defeat. The unit itself pulses.
@@ -158,15 +160,16 @@ class SpecialFlash : public EffectBase {
   using EffectBase::EffectBase;
 
   void Update(double seconds) override {
-    if (burst_->scaleX < 2) {
-      burst_->setScale(std::min(2.0, burst_->scaleX + 30 * seconds));
+    // The curse grows again and again, each time in another direction.
+    if (curse_->scaleX < 2) {
+      curse_->setScale(std::min(2.0, curse_->scaleX + 30 * seconds));
     } else {
-      burst_->setScale(1);
-      burst_->rotation = game.random.RandomNumber(4);
+      curse_->setScale(1);
+      curse_->rotation = RandomRotation();
     }
-    burst_->alpha = burst_->scaleX / 4;
-    if (time_ < 10) {
-      time_ += 60 * seconds;
+    curse_->alpha = curse_->scaleX / 4;
+    if (framesShown_ < 10) {
+      framesShown_ += 60 * seconds;
     } else {
       FadeOut(3 * seconds);
     }
@@ -174,19 +177,19 @@ class SpecialFlash : public EffectBase {
 
  protected:
   void Build() override {
-    burst_ = &AddImage("curse");
-    burst_->blendMode = runtime::BlendMode::add;
+    curse_ = &AddImage("curse");
+    curse_->blendMode = runtime::BlendMode::add;
   }
   void Start() override {
-    time_ = 0;
-    burst_->setScale(1);
-    burst_->rotation = game.random.RandomNumber(4);
-    burst_->alpha = 0;
+    framesShown_ = 0;
+    curse_->setScale(1);
+    curse_->rotation = RandomRotation();
+    curse_->alpha = 0;
   }
 
  private:
-  runtime::Image* burst_ = nullptr;
-  double time_ = 0;  // frames since the effect began
+  runtime::Image* curse_ = nullptr;
+  double framesShown_ = 0;  // in 60ths of a second
 };
 
 // Pictures that a card leaves behind on its way to another cell.
@@ -198,13 +201,13 @@ class Afterimages : public EffectBase {
   runtime::Rgb color = 0xFFFFFF;
 
   void Update(double seconds) override {
-    if (time_ < 1) {
-      time_ += 50 * seconds;
-    } else if (shown_ < images_.size()) {
-      time_ = 0;
-      images_[shown_]->setPosition(master->position());
-      images_[shown_]->visible = true;
-      ++shown_;
+    if (progressToNext_ < 1) {
+      progressToNext_ += 50 * seconds;
+    } else if (numShown_ < images_.size()) {
+      progressToNext_ = 0;
+      images_[numShown_]->setPosition(master->position());
+      images_[numShown_]->visible = true;
+      ++numShown_;
     }
     for (runtime::Image* image : images_) image->alpha -= 0.5 * seconds;
     if (images_[0]->alpha <= 0) Recycle();
@@ -212,11 +215,14 @@ class Afterimages : public EffectBase {
 
  protected:
   void Build() override {
-    for (runtime::Image*& image : images_) (image = &AddImage("clone_effect"))->setScale(4);
+    for (runtime::Image*& image : images_) {
+      image = &AddImage("clone_effect");
+      image->setScale(4);
+    }
   }
   void Start() override {
-    time_ = 0;
-    shown_ = 0;
+    progressToNext_ = 0;
+    numShown_ = 0;
     for (runtime::Image* image : images_) {
       image->visible = false;
       image->alpha = 0.5;
@@ -226,8 +232,8 @@ class Afterimages : public EffectBase {
 
  private:
   std::array<runtime::Image*, 5> images_{};
-  std::size_t shown_ = 0;
-  double time_ = 0;
+  std::size_t numShown_ = 0;
+  double progressToNext_ = 0;  // 1 when the next picture is due
 };
 
 }  // namespace

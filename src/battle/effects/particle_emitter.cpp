@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <nlohmann/json.hpp>
-#include <utility>
 
 #include "runtime/canvas.h"
 #include "runtime/record.h"
@@ -15,7 +14,7 @@ namespace {
 constexpr double framesPerSecond = 60;
 constexpr double viewMargin = 1.05;  // enlarges the view, so that particles only disappear outside of it
 
-int degrees(Point way) { return static_cast<int>(std::atan2(way.y, way.x) * FMath::DEG); }
+int degreesOf(Point way) { return static_cast<int>(angleOf(way) * FMath::DEG); }
 
 // The visible area, in the emitter's coordinates.
 class View {
@@ -94,29 +93,40 @@ void ParticleEmitter::InitParticle(Particle& particle) {
   particle.picture = game.random.RandomIndex(pictures_.size());
 }
 
-void ParticleEmitter::Spawn(Particle& particle) {
+Point ParticleEmitter::SpawnPoint() {
   auto [spawnX, spawnY] = preset->spawn;
   if (preset->spawnScreens > 0) {
     spawnX.max = preset->spawnScreens * game.screenWidth;
     spawnY.max = preset->spawnScreens * game.screenHeight;
   }
-  Point place{double(RandomIntIn(spawnX) * game.random.RandomSign()),
-              double(RandomIntIn(spawnY) * game.random.RandomSign())};
-  if (preset->radialPosition.max > 0) {
-    double distance = place.length();
-    if (distance == 0) {
-      const double angle = RandomIn({0, 360}) * FMath::RAD;
-      place = {std::cos(angle), std::sin(angle)};
-      distance = 1;
-    }
-    place.x *= RandomIntIn(preset->radialPosition) * game.random.RandomSign() / distance;
-    place.y *= RandomIntIn(preset->radialPosition) * game.random.RandomSign() / distance;
+  const Point place{double(RandomIntIn(spawnX) * game.random.RandomSign()),
+                    double(RandomIntIn(spawnY) * game.random.RandomSign())};
+  return preset->radialPosition.max > 0 ? OnRing(place) : place;
+}
+
+Point ParticleEmitter::OnRing(Point place) {
+  double distance = place.length();
+  if (distance == 0) {  // the centre has no direction, so a random one is taken
+    const double angle = RandomIn({0, 360}) * FMath::RAD;
+    place = {std::cos(angle), std::sin(angle)};
+    distance = 1;
   }
+  place.x *= RandomIntIn(preset->radialPosition) * game.random.RandomSign() / distance;
+  place.y *= RandomIntIn(preset->radialPosition) * game.random.RandomSign() / distance;
+  return place;
+}
+
+void ParticleEmitter::Spawn(Particle& particle) {
+  const Point place = SpawnPoint();
   particle.x = place.x;
   particle.y = place.y;
-  particle.direction = preset->spray    ? degrees(place)
-                       : preset->magnet ? degrees(place * -1)
-                                        : RandomIntIn(preset->direction);
+  if (preset->spray) {
+    particle.direction = degreesOf(place);
+  } else if (preset->magnet) {
+    particle.direction = degreesOf(place * -1);
+  } else {
+    particle.direction = RandomIntIn(preset->direction);
+  }
   if (preset->rotateToDirection) particle.rotation = particle.direction * FMath::RAD;
   particle.directionLimit = RandomIntIn(preset->directionLimit);
   particle.speed = RandomIn(preset->speed) * preset->directionSign;
@@ -132,85 +142,114 @@ void ParticleEmitter::Spawn(Particle& particle) {
 void ParticleEmitter::Update(double seconds) {
   // Endless emitters only affect the picture, so they are skipped if nothing is drawn.
   if (!preset->autoDestroy && !game.application.draws()) return;
-  if (!preset->isBlown) return Advance(seconds);
-  // Haze consists of pictures that are enlarged more than `wide` times, and covers most of the view. To save
-  // redraws, it is only moved every `pace` seconds, by several steps at once.
-  constexpr double pace = 0.045, wide = 3;
-  waited_ += seconds;
-  blown_ += seconds * game.scene.wind;
-  ++steps_;
-  if (preset->scale.max > wide && waited_ < pace) return;
-  waited_ = 0;
-  const double step = std::exchange(blown_, 0) / steps_;
-  for (int left = std::exchange(steps_, 0); step > 0 && left > 0; --left) Advance(step);
+  if (preset->isBlown) {
+    BlowHaze(seconds);
+  } else {
+    Advance(seconds);
+  }
+}
+
+// Moves the particles with the wind. Haze consists of large pictures and covers most of the view. To save
+// redraws, it is only moved every `pause` seconds, by several steps at once.
+void ParticleEmitter::BlowHaze(double seconds) {
+  constexpr double pause = 0.045, scaleOfHaze = 3;
+  hazeSeconds_ += seconds;
+  windySeconds_ += seconds * game.scene.wind;
+  ++hazeUpdates_;
+  const bool isHaze = preset->scale.max > scaleOfHaze;
+  if (isHaze && hazeSeconds_ < pause) return;
+  const int numSteps = hazeUpdates_;
+  const double step = windySeconds_ / numSteps;
+  hazeSeconds_ = 0;
+  windySeconds_ = 0;
+  hazeUpdates_ = 0;
+  if (step <= 0) return;  // there is no wind
+  for (int i = 0; i < numSteps; ++i) Advance(step);
 }
 
 void ParticleEmitter::Advance(double seconds) {
   if (flowTime_ > 0) flowTime_ -= seconds * framesPerSecond;
   const View view(*this);
-  const Point moved{x - previousX_, y - previousY_};
-  std::size_t ended = 0;
+  const Point emitterMovement{x - previousX_, y - previousY_};
+  std::size_t numEnded = 0;
   for (Particle& particle : particles_) {
-    if (!particle.isCompleted && !particle.isBurstCompleted && view.shows({particle.x, particle.y})) {
-      Step(particle, seconds, moved);
+    const bool isAlive =
+        !particle.isCompleted && !particle.isBurstCompleted && view.shows({particle.x, particle.y});
+    if (isAlive) {
+      AdvanceParticle(particle, seconds, emitterMovement);
       continue;
     }
-    ++ended;
-    const bool comesAgain = !preset->autoDestroy || flowTime_ > 0 || particle.isBurstCompleted;
-    if (comesAgain && spawnInstant) Spawn(particle);
+    ++numEnded;
+    const bool restarts = !preset->autoDestroy || flowTime_ > 0 || particle.isBurstCompleted;
+    if (restarts && spawnInstant) Spawn(particle);
   }
   previousX_ = static_cast<int>(x);
   previousY_ = static_cast<int>(y);
-  if (ended == particles_.size() && preset->autoDestroy && flowTime_ <= 0) Recycle();
+  if (numEnded == particles_.size() && preset->autoDestroy && flowTime_ <= 0) Recycle();
 }
 
-void ParticleEmitter::Step(Particle& particle, double seconds, Point moved) {
-  Particle& p = particle;
+void ParticleEmitter::AdvanceParticle(Particle& particle, double seconds, Point emitterMovement) {
   const double frames = seconds * framesPerSecond;
-
-  if (p.burst > 0 && --p.burst == 0) p.isBurstCompleted = true;
-  if (preset->clipFrames > 0) {  // the clip's speed doesn't depend on the game's speed
-    p.frame += seconds / game.gamespeed * preset->animationSpeed;
-    if (p.frame >= static_cast<double>(pictures_.size())) p.isCompleted = true;
+  if (particle.burst > 0) {
+    --particle.burst;
+    if (particle.burst == 0) particle.isBurstCompleted = true;
   }
+  if (preset->clipFrames > 0) {  // the clip's speed doesn't depend on the game's speed
+    particle.frame += seconds / game.gamespeed * preset->animationSpeed;
+    if (particle.frame >= static_cast<double>(pictures_.size())) particle.isCompleted = true;
+  }
+  Turn(particle, frames);
+  Move(particle, frames, emitterMovement);
+  Fade(particle, frames);
+  SlowDown(particle, frames);
+}
 
+// Changes the direction by turbulence, up to the particle's limit, and by gravity.
+void ParticleEmitter::Turn(Particle& p, double frames) {
   const double turn = p.turbulence * p.turbulenceSign;
   const int limit = p.startDirection + p.turbulenceSign * p.directionLimit;
-  if (p.turbulenceSign > 0 ? p.direction + turn < limit : p.direction + turn > limit) {
-    p.direction = static_cast<int>(p.direction + turn * frames);
-  }
+  const bool mayTurn = p.turbulenceSign > 0 ? p.direction + turn < limit : p.direction + turn > limit;
+  if (mayTurn) p.direction = static_cast<int>(p.direction + turn * frames);
   if (p.gravityPower != 0) p.direction = static_cast<int>((p.direction + p.gravityDirection) / 2);
   if (p.direction > 360) p.direction -= 360;
   if (p.direction < 0) p.direction += 360;
+}
 
+void ParticleEmitter::Move(Particle& p, double frames, Point emitterMovement) const {
   const double angle = p.direction * FMath::RAD;
   if (p.speed != 0) {
+    // Particles stay in place when their emitter moves, so its movement is subtracted.
     const double pull = p.gravityPower * frames;
-    p.x += (p.speed * COSINUS_LUT.at(angle) * frames + pull - moved.x) * frames;
-    p.y += (p.speed * SINUS_LUT.at(angle) * frames + pull - moved.y) * frames;
+    p.x += (p.speed * COSINUS_LUT.at(angle) * frames + pull - emitterMovement.x) * frames;
+    p.y += (p.speed * SINUS_LUT.at(angle) * frames + pull - emitterMovement.y) * frames;
   }
   if (p.spin != 0) {
     p.rotation += p.spin * frames;
   } else if (preset->rotateToDirection) {
     p.rotation = angle;
   }
+}
 
-  if (!p.isFadedIn) {
+// Fades the particle in. Then its life begins, during which it fades out.
+void ParticleEmitter::Fade(Particle& p, double frames) const {
+  if (p.isFadedIn) {
+    p.alpha = p.life / p.baseLife * p.maxAlpha;
+  } else {
     p.alpha += preset->fadeInSpeed * frames;
     p.isFadedIn = p.alpha >= p.maxAlpha;
-  } else {
-    p.alpha = p.life / p.baseLife * p.maxAlpha;
   }
   p.alpha = std::min(p.alpha, p.maxAlpha);
-  if (p.isFadedIn) {
-    if (p.life > 0) {
-      p.life -= frames;
-    } else {
-      p.isCompleted = true;
-      p.visible = false;
-    }
+  if (!p.isFadedIn) return;
+  if (p.life > 0) {
+    p.life -= frames;
+  } else {
+    p.isCompleted = true;
+    p.visible = false;
   }
+}
 
+// Reduces the particle's speed, turbulence and size.
+void ParticleEmitter::SlowDown(Particle& p, double frames) {
   if (p.speedFade > 0) p.speed = std::max(0.0, p.speed - p.speedFade * frames);
   if (p.turbulenceFade > 0) p.turbulence = std::max(0.0, p.turbulence - p.turbulenceFade);
   if (p.scaleFade != 0 && p.scaleX > 0) {
@@ -220,18 +259,22 @@ void ParticleEmitter::Step(Particle& particle, double seconds, Point moved) {
 }
 
 void ParticleEmitter::draw(runtime::Canvas& canvas) const {
+  const int lastPicture = static_cast<int>(pictures_.size()) - 1;
+  const bool playsClip = preset->clipFrames > 0;
   for (const Particle& particle : particles_) {
-    const int last = static_cast<int>(pictures_.size()) - 1;
-    const auto& picture = pictures_[preset->clipFrames > 0 ? std::min(static_cast<int>(particle.frame), last)
-                                                           : particle.picture];
+    const int index = playsClip ? std::min(static_cast<int>(particle.frame), lastPicture) : particle.picture;
+    const runtime::TexturePtr& picture = pictures_[index];
     if (!picture || !particle.visible || !(particle.alpha > 0)) continue;
+
+    // Rotates and scales the picture around its middle, which is placed at the particle's position.
     const double cosine = std::cos(particle.rotation), sine = std::sin(particle.rotation);
     const double a = particle.scaleX * cosine, b = particle.scaleX * sine;
     const double c = -particle.scaleY * sine, d = particle.scaleY * cosine;
     const double middleX = picture->width() / 2, middleY = picture->height() / 2;
-    canvas.draw(*picture,
-                {a, b, c, d, particle.x - a * middleX - c * middleY, particle.y - b * middleX - d * middleY},
-                {}, true, static_cast<float>(particle.alpha));
+    const double left = particle.x - a * middleX - c * middleY;
+    const double top = particle.y - b * middleX - d * middleY;
+    canvas.draw(*picture, {a, b, c, d, left, top}, {}, /*smoothing=*/true,
+                static_cast<float>(particle.alpha));
   }
 }
 

@@ -102,16 +102,25 @@ class ParticleEmitter : public EffectBase {
   int RandomIntIn(Range range) { return game.random.RandomInt(range.max, range.min); }
   void InitParticle(Particle& particle);  // sets the values that a particle keeps while the emitter runs
   void Spawn(Particle& particle);         // starts a new life of the particle, with new random values
+  Point SpawnPoint();                     // random, in the emitter's coordinates
+  Point OnRing(Point place);              // moves a point to the ring of `radialPosition`
+  void BlowHaze(double seconds);
   void Advance(double seconds);
-  void Step(Particle& particle, double seconds, Point moved);
+
+  // The steps of a particle's update. `frames` is the time in frames of 1/60 s.
+  void AdvanceParticle(Particle& particle, double seconds, Point emitterMovement);
+  static void Turn(Particle& particle, double frames);
+  void Move(Particle& particle, double frames, Point emitterMovement) const;
+  void Fade(Particle& particle, double frames) const;
+  static void SlowDown(Particle& particle, double frames);
 
   std::vector<runtime::TexturePtr> pictures_;
   std::vector<Particle> particles_;
   double flowTime_ = 0;
-  // Seconds since the haze last moved, and the same time multiplied by the wind
-  double waited_ = 0, blown_ = 0;
-  int steps_ = 0;  // updates since the haze last moved
-  int previousX_ = 0, previousY_ = 0;
+  // Since the haze last moved: the seconds, the same time multiplied by the wind, and the number of updates
+  double hazeSeconds_ = 0, windySeconds_ = 0;
+  int hazeUpdates_ = 0;
+  int previousX_ = 0, previousY_ = 0;  // the emitter's position at the last update
 };
 
 const EmitterPreset& emitterPreset(std::string_view name);

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <utility>
 #include <vector>
 
 #include "battle/cards/card_object.h"
@@ -22,7 +21,7 @@ struct RewardLook {
   runtime::Rgb color;  // colour of flash and sparks
   Range velocity;      // initial velocity on each axis
   double rotation;     // maximum speed of rotation, in radians per frame
-  double swelling;
+  double swelling;     // factor for how much the reward swells when it drops
   const char* dropSound;
   const char* getSound;
   double volume;
@@ -45,19 +44,17 @@ class Reward : public EffectBase {
   int team = 0;
   const CardObject* hero = nullptr;  // the reward flies to this hero, or to the corner of `team` if null
 
+  // The reward drops out of the card, stays there for a second, and flies away.
   void Update(double seconds) override {
     const double frames = 60 * seconds;
     if (star_ && !hero) star_->setScale(3 * (1 + game.scene.tick));
-    if (speed_ > 0) {
-      Pop(seconds);
-    } else if (waiting_ > 0) {
-      if (hero && waiting_ == rest) game.sounds.PlaySound(look->dropSound, look->volume);
-      setScale(1);
-      if (clip_) {
-        clip_->stop();
-        clip_->setCurrentFrame(0);
-      }
-      waiting_ -= frames;
+    if (dropSpeed_ > 0) {
+      Drop(seconds);
+    } else if (framesUntilFlight_ > 0) {
+      const bool hasJustLanded = framesUntilFlight_ == framesAtRest;
+      if (hero && hasJustLanded) game.sounds.PlaySound(look->dropSound, look->volume);
+      StandStill();
+      framesUntilFlight_ -= frames;
     } else {
       Fly(frames);
     }
@@ -72,7 +69,8 @@ class Reward : public EffectBase {
     }
     const std::string picture = look->picture;
     if (picture.ends_with('_')) {
-      item_ = clip_ = &AddLoopingClip(picture, 1, game.random.RandomInt(20, 10));
+      clip_ = &AddLoopingClip(picture, 1, /*frameRate=*/game.random.RandomInt(20, 10));
+      item_ = clip_;
     } else {
       auto& image = AddImage(picture);
       if (hero) image.tint = game.colorOfElement(hero->cardInfo->element);
@@ -82,26 +80,22 @@ class Reward : public EffectBase {
   }
 
   void Start() override {
-    if (num == 0 && !hero) {
-      for (const char* preset : {look->flash, "hitSparks"}) {
-        const EffectHandle emitter = AddPart(EmitParticles(game, preset, *this));
-        if (emitter.running()) emitter.get()->color = runtime::Color(look->color);
-      }
-      game.sounds.PlaySound(look->dropSound, look->volume);
-    }
-    const auto either = [&](Range range) {
+    if (num == 0 && !hero) Sparkle();
+    const auto randomWithSign = [&](Range range) {
       return game.random.RandomNumber(range.max, range.min) * game.random.RandomSign();
     };
     item_->rotation = 0;
-    rotationRate_ = either({0.1, look->rotation});
-    velocity_ = {either(look->velocity), either(look->velocity)};
-    speed_ = firstSpeed_ = swelling_ = game.random.RandomInt(3, 1);
-    waiting_ = rest;
+    rotationRate_ = randomWithSign({0.1, look->rotation});
+    velocity_ = {randomWithSign(look->velocity), randomWithSign(look->velocity)};
+    firstDropSpeed_ = game.random.RandomInt(3, 1);
+    dropSpeed_ = firstDropSpeed_;
+    swelling_ = firstDropSpeed_;
+    framesUntilFlight_ = framesAtRest;
     isFlying_ = false;
   }
 
  private:
-  static constexpr double rest = 60;  // frames for which a reward stays in place before it flies away
+  static constexpr double framesAtRest = 60;  // 60 frames are a second
 
   static const char* starOf(const std::string& element) {
     return element == Element::FIRE    ? "star_red"
@@ -110,33 +104,54 @@ class Reward : public EffectBase {
                                        : "star_yellow";
   }
 
-  // The reward tumbles out of the card, swells and shrinks back.
-  void Pop(double seconds) {
+  void Sparkle() {
+    for (const char* preset : {look->flash, "hitSparks"}) {
+      const EffectHandle emitter = AddPart(EmitParticles(game, preset, *this));
+      if (emitter.running()) emitter.get()->color = runtime::Color(look->color);
+    }
+    game.sounds.PlaySound(look->dropSound, look->volume);
+  }
+
+  // The reward tumbles out of the card. It swells on the first half of its way, and shrinks on the second.
+  void Drop(double seconds) {
     const double frames = 60 * seconds;
     item_->rotation += rotationRate_ * frames;
-    setPosition(position() + velocity_ * (speed_ * frames));
-    speed_ -= 3 * seconds;
-    const int growth = speed_ > firstSpeed_ / 2 ? 1 : -1;
+    setPosition(position() + velocity_ * (dropSpeed_ * frames));
+    dropSpeed_ -= 3 * seconds;
+    const int growth = dropSpeed_ > firstDropSpeed_ / 2 ? 1 : -1;
     setScale(scaleX + growth * swelling_ * look->swelling * seconds);
     swelling_ -= growth * 3 * seconds;
+  }
+
+  void StandStill() {
+    setScale(1);
+    if (!clip_) return;
+    clip_->stop();
+    clip_->setCurrentFrame(0);
   }
 
   // Flies towards the hero or the corner. Its direction is calculated again at each step, because both can
   // move.
   void Fly(double frames) {
-    if (!std::exchange(isFlying_, true)) game.sounds.PlaySound(look->getSound, look->volume);
-    const double speed = hero ? 50 : 100;
-    const Point way = (hero ? hero->position() : game.scene.cornerOf(team)) - position();
-    if (way.length() <= 1.5 * speed * frames) return Recycle();
+    if (!isFlying_) {
+      isFlying_ = true;
+      game.sounds.PlaySound(look->getSound, look->volume);
+    }
+    const double speed = hero ? 50 : 100;  // per frame
+    const Point destination = hero ? hero->position() : game.scene.cornerOf(team);
+    const Point way = destination - position();
+    const bool hasArrived = way.length() <= 1.5 * speed * frames;
+    if (hasArrived) return Recycle();
     setPosition(position() + way * (speed * frames / way.length()));
   }
 
   runtime::Image* item_ = nullptr;
   runtime::Clip* clip_ = nullptr;
   runtime::Image* star_ = nullptr;
-  double speed_ = 0, firstSpeed_ = 0, swelling_ = 0, rotationRate_ = 0;
-  double waiting_ = 0;  // frames until the reward flies away
+  // While the reward drops. `dropSpeed_` is a factor for `velocity_`, and decreases to 0.
+  double dropSpeed_ = 0, firstDropSpeed_ = 0, swelling_ = 0, rotationRate_ = 0;
   Point velocity_;
+  double framesUntilFlight_ = 0;
   bool isFlying_ = false;
 };
 
@@ -148,7 +163,7 @@ class Star {
     image_->center();
     for (Segment& segment : trail_) {
       segment.image = &sky.make<runtime::Image>(trail).center();
-      segment.image->pivotX *= 1.5;
+      segment.image->pivotX *= 1.5;  // most of the segment is behind the star
     }
   }
 
@@ -160,6 +175,7 @@ class Star {
     image_->setPosition(from);
     image_->rotation = random.RandomNumber(359);
     for (std::size_t i = 0; i < trail_.size(); ++i) {
+      // The lives are spread evenly, so that the segments return to the star one after another.
       trail_[i].life = segmentLife_ * static_cast<double>(i) / static_cast<double>(trail_.size());
       trail_[i].image->setPosition(from);
       trail_[i].image->rotation = std::atan2(way.y, way.x);
@@ -172,28 +188,32 @@ class Star {
     image_->visible = life_ > 0;
     image_->setPosition(image_->position() + velocity_ * steps);
     image_->setScale(random.RandomInt(5, 2));
-    for (auto& [image, life] : trail_) {
-      if (life > 0) {
-        life -= steps;
-      } else {
-        image->setPosition(image_->position());
-        life = segmentLife_;
-      }
-      const double share = std::max(0.0, life / segmentLife_);
-      image->visible = image_->visible;
-      image->alpha = share;
-      image->setScale(1);
-      if (!image->texture) continue;
-      image->scaleX = 150 * share / image->texture->width();
-      image->scaleY = 30 * share / image->texture->height();
-    }
+    for (Segment& segment : trail_) UpdateSegment(segment, steps);
   }
 
  private:
   struct Segment {
     runtime::Image* image;
-    double life;
+    double life;  // while it lasts, the segment stays in place, shrinks and fades
   };
+
+  void UpdateSegment(Segment& segment, double steps) {
+    runtime::Image& image = *segment.image;
+    if (segment.life > 0) {
+      segment.life -= steps;
+    } else {
+      image.setPosition(image_->position());
+      segment.life = segmentLife_;
+    }
+    const double remainingShare = std::max(0.0, segment.life / segmentLife_);
+    image.visible = image_->visible;
+    image.alpha = remainingShare;
+    image.setScale(1);
+    if (!image.texture) return;
+    image.scaleX = 150 * remainingShare / image.texture->width();
+    image.scaleY = 30 * remainingShare / image.texture->height();
+  }
+
   runtime::Image* image_;
   std::array<Segment, 10> trail_{};
   Point velocity_;                     // distance per 25th of a second
@@ -221,7 +241,8 @@ class Fireworks : public EffectBase {
     flash_->blendMode = runtime::BlendMode::add;
     constexpr const char* pictures[] = {"star_yellow", "star_red", "star_blue", "star_purple", "star_ocean"};
     const runtime::TexturePtr trail = Picture("trail");
-    for (int count = game.random.RandomInt(15, 10); count > 0; --count) {
+    const int numStars = game.random.RandomInt(15, 10);
+    for (int i = 0; i < numStars; ++i) {
       stars_.emplace_back(*this, Picture(pictures[game.random.RandomInt(4)]), trail);
     }
   }

@@ -1,7 +1,6 @@
 // Visual effects for the skills of single cards. Most have a completion callback that the skill waits for.
 #include <algorithm>
 #include <array>
-#include <cmath>
 
 #include "battle/cards/action.h"
 #include "battle/cards/card_cell.h"
@@ -12,8 +11,6 @@
 namespace battle {
 
 namespace {
-
-double angleTo(Point from, Point to) { return std::atan2(to.y - from.y, to.x - from.x); }
 
 // Sparks that converge on a card.
 class GatheringSparks : public EffectBase {
@@ -74,7 +71,7 @@ class StreamingArrows : public EffectBase {
     if (target->isDestroyed) return Recycle();
     for (std::size_t i = 0; i < arrows_.size(); ++i) {
       arrows_[i]->x += 5;
-      if (arrows_[i]->x >= 180) arrows_[i]->x = start(i);
+      if (arrows_[i]->x >= 180) arrows_[i]->x = startX(i);
     }
   }
 
@@ -84,15 +81,16 @@ class StreamingArrows : public EffectBase {
   }
   void Start() override {
     setScale(2);
-    rotation = angleTo(position(), target->position());
+    rotation = angleOf(target->position() - position());
     for (std::size_t i = 0; i < arrows_.size(); ++i) {
-      arrows_[i]->x = start(i);
-      arrows_[i]->alpha = i == 3 ? 1 : i / 4.0;
+      const bool isLeading = i == arrows_.size() - 1;
+      arrows_[i]->x = startX(i);
+      arrows_[i]->alpha = isLeading ? 1 : i / 4.0;
     }
   }
 
  private:
-  double start(std::size_t i) const { return i * arrows_[i]->width() / 2; }
+  double startX(std::size_t i) const { return i * arrows_[i]->width() / 2; }
   std::array<runtime::Image*, 4> arrows_{};
 };
 
@@ -114,11 +112,10 @@ class Beam : public EffectBase {
   }
   void Start() override {
     life_ = 60;  // decreases by 1 per frame, or faster if frames take longer than 1/30 s
-    rotation = angleTo(position(), end);
+    rotation = angleOf(end - position());
     beam_->scaleX = 1;
-    if (const double length = beam_->width(); length > 0) {
-      beam_->scaleX = FMath::Dist(x, y, end.x, end.y) / length;
-    }
+    const double pictureLength = beam_->width();
+    if (pictureLength > 0) beam_->scaleX = FMath::Dist(x, y, end.x, end.y) / pictureLength;
     AddPart(EmitParticles(game, "beamSparks", *layer, end));
     game.sounds.PlaySound("titan_beam");
   }
@@ -139,18 +136,11 @@ class Rocket : public EffectBase {
   void Update(double seconds) override {
     if (!isTargetValid()) return Recycle();
     exhaust_->alpha = game.random.RandomInt(1, 0.25);
-    const double step = 2000 * seconds;
+    const double distance = 2000 * seconds;
     if (!isFalling_) {
-      const double top = -(game.screenHeight - 50) / game.scene.zoom;
-      if (y > top) {
-        y = std::max(y - step, top);
-      } else {
-        isFalling_ = true;
-        rocket_->rotation = 90 * FMath::RAD;
-        x = target->x;
-      }
+      Rise(distance);
     } else if (y < target->y) {
-      y = std::min(y + step, target->y);
+      y = std::min(y + distance, target->y);
     } else {
       Explode(seconds);
     }
@@ -182,6 +172,16 @@ class Rocket : public EffectBase {
     return target->parentCell && !target->isAttacked && !target->isDestroyed && !target->isImmune &&
            !target->HasAction(Action::FROZEN) && !target->HasAction(Action::GHOST) &&
            target->team != owner->team && !target->isPreparedToRemove;
+  }
+  void Rise(double distance) {
+    const double top = -(game.screenHeight - 50) / game.scene.zoom;
+    if (y > top) {
+      y = std::max(y - distance, top);
+    } else {
+      isFalling_ = true;
+      rocket_->rotation = 90 * FMath::RAD;  // down
+      x = target->x;
+    }
   }
   void Explode(double seconds) {
     if (!explosion_->visible) {

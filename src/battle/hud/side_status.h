@@ -42,8 +42,7 @@ class UIAvatar : public UIComponent {
   void AddRating();
 
   const int team_;
-  const double
-      direction_;  // 1 if the parts extend to the right, -1 for the opponent's, which extend to the left
+  const double direction_;  // 1 for the player's, -1 for the opponent's, which is mirrored
   runtime::Image* glow_ = nullptr;
   bool glowRises_ = true;
 };
