@@ -257,7 +257,7 @@ class Teleport : public EffectBase {
       circle_->visible = false;
       glow_->visible = true;
     }
-    Flash(seconds);
+    UpdateGlow(seconds);
   }
 
  protected:
@@ -272,16 +272,17 @@ class Teleport : public EffectBase {
     circle_->visible = true;
     circle_->alpha = 0;
     glow_->visible = false;
-    isFlashShrinking_ = false;
+    isGlowShrinking_ = false;
     game.sounds.PlaySound("special_use");
   }
 
  private:
-  void Flash(double seconds) {
+  // The glow grows quickly, then shrinks.
+  void UpdateGlow(double seconds) {
     constexpr double widest = 30, growth = 200, shrinking = 100;
     glow_->alpha = std::min(1.0, scaleX / widest);
-    if (scaleX >= widest) isFlashShrinking_ = true;
-    const double change = isFlashShrinking_ ? -shrinking : growth;
+    if (scaleX >= widest) isGlowShrinking_ = true;
+    const double change = isGlowShrinking_ ? -shrinking : growth;
     const double size = scaleX + change * seconds;
     if (size > 0) {
       setScale(size);
@@ -291,7 +292,7 @@ class Teleport : public EffectBase {
   }
 
   runtime::Image *circle_ = nullptr, *glow_ = nullptr;
-  bool isFlashShrinking_ = false;
+  bool isGlowShrinking_ = false;
 };
 
 // A circle of light grows brighter for two seconds. At its peak, a unit is transformed or resurrected.

@@ -22,26 +22,26 @@ class View {
   explicit View(const ParticleEmitter& emitter) {
     const Game& game = emitter.game;
     const double width = game.screenWidth, height = game.screenHeight;
-    camera_ = emitter.globalMatrix().inverted().boundsOf({width * (1 - viewMargin) / 2,
-                                                          height * (1 - viewMargin) / 2, width * viewMargin,
-                                                          height * viewMargin});
+    visible_ = emitter.globalMatrix().inverted().boundsOf({width * (1 - viewMargin) / 2,
+                                                           height * (1 - viewMargin) / 2, width * viewMargin,
+                                                           height * viewMargin});
 
     // Particles near their emitter stay alive even if it is slightly outside the view.
     const Scene& scene = game.scene;
     const auto whole = [](double value) { return std::trunc(value); };
     const double halfWidth = whole(width / 2 / scene.zoom), halfHeight = whole(height / 2 / scene.zoom);
-    const double x = whole((scene.worldX() - width / 2) * scene.zoom);
-    const double y = whole((scene.worldY() - height / 2) * scene.zoom);
-    near_ = {x - viewMargin * halfWidth, y - viewMargin * halfHeight, 2 * viewMargin * halfWidth,
-             2 * viewMargin * halfHeight};
+    const double centreX = whole((scene.worldX() - width / 2) * scene.zoom);
+    const double centreY = whole((scene.worldY() - height / 2) * scene.zoom);
+    nearEmitter_ = {centreX - viewMargin * halfWidth, centreY - viewMargin * halfHeight,
+                    2 * viewMargin * halfWidth, 2 * viewMargin * halfHeight};
   }
-  bool shows(Point point) const { return isInside(near_, point) || isInside(camera_, point); }
+  bool shows(Point point) const { return isInside(nearEmitter_, point) || isInside(visible_, point); }
 
  private:
   static bool isInside(const runtime::Rectangle& box, Point point) {
     return box.x < point.x && point.x < box.right() && box.y < point.y && point.y < box.bottom();
   }
-  runtime::Rectangle near_, camera_;
+  runtime::Rectangle nearEmitter_, visible_;
 };
 
 }  // namespace

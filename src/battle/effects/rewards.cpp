@@ -51,6 +51,7 @@ class Reward : public EffectBase {
     if (dropSpeed_ > 0) {
       Drop(seconds);
     } else if (framesUntilFlight_ > 0) {
+      // Rewards for a side play this sound earlier, when they sparkle.
       const bool hasJustLanded = framesUntilFlight_ == framesAtRest;
       if (hero && hasJustLanded) game.sounds.PlaySound(look->dropSound, look->volume);
       StandStill();
@@ -89,7 +90,7 @@ class Reward : public EffectBase {
     velocity_ = {randomWithSign(look->velocity), randomWithSign(look->velocity)};
     firstDropSpeed_ = game.random.RandomInt(3, 1);
     dropSpeed_ = firstDropSpeed_;
-    swelling_ = firstDropSpeed_;
+    scaleSpeed_ = firstDropSpeed_;
     framesUntilFlight_ = framesAtRest;
     isFlying_ = false;
   }
@@ -118,9 +119,10 @@ class Reward : public EffectBase {
     item_->rotation += rotationRate_ * frames;
     setPosition(position() + velocity_ * (dropSpeed_ * frames));
     dropSpeed_ -= 3 * seconds;
-    const int growth = dropSpeed_ > firstDropSpeed_ / 2 ? 1 : -1;
-    setScale(scaleX + growth * swelling_ * look->swelling * seconds);
-    swelling_ -= growth * 3 * seconds;
+    const bool isFirstHalf = dropSpeed_ > firstDropSpeed_ / 2;
+    const int direction = isFirstHalf ? 1 : -1;
+    setScale(scaleX + direction * scaleSpeed_ * look->swelling * seconds);
+    scaleSpeed_ -= direction * 3 * seconds;
   }
 
   void StandStill() {
@@ -149,7 +151,7 @@ class Reward : public EffectBase {
   runtime::Clip* clip_ = nullptr;
   runtime::Image* star_ = nullptr;
   // While the reward drops. `dropSpeed_` is a factor for `velocity_`, and decreases to 0.
-  double dropSpeed_ = 0, firstDropSpeed_ = 0, swelling_ = 0, rotationRate_ = 0;
+  double dropSpeed_ = 0, firstDropSpeed_ = 0, scaleSpeed_ = 0, rotationRate_ = 0;
   Point velocity_;
   double framesUntilFlight_ = 0;
   bool isFlying_ = false;
@@ -311,11 +313,15 @@ EffectHandle PlayReward(Game& game, const RewardLook& look, Point at, int num, i
 EffectHandle EffectGoldCoin(Game& game, Point at, int num, int team) {
   return PlayReward(game, coin, at, num, team);
 }
-EffectHandle EffectDiamond(Game& game, Point at, int team) { return PlayReward(game, diamond, at, 0, team); }
-EffectHandle EffectCatalizator(Game& game, Point at, int team) {
-  return PlayReward(game, catalyst, at, 0, team);
+EffectHandle EffectDiamond(Game& game, Point at, int team) {
+  return PlayReward(game, diamond, at, /*num=*/0, team);
 }
-EffectHandle EffectScroll(Game& game, Point at, int team) { return PlayReward(game, scroll, at, 0, team); }
+EffectHandle EffectCatalizator(Game& game, Point at, int team) {
+  return PlayReward(game, catalyst, at, /*num=*/0, team);
+}
+EffectHandle EffectScroll(Game& game, Point at, int team) {
+  return PlayReward(game, scroll, at, /*num=*/0, team);
+}
 EffectHandle EffectDungeonSkillCharge(const CardObject& hero, Point at) {
   return Play<Reward>(hero.game, "charge" + hero.cardInfo->element, at, {}, [&](Reward& reward) {
     reward.look = &charge;

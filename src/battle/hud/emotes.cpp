@@ -39,7 +39,7 @@ UIMessage::UIMessage(Game& game, double x, double y, int team) : UIComponent(gam
 void UIMessage::Added() {
   UIComponent::Added();
   setScale(bubbleScale);
-  // The player's bubble grows to the right of the avatar, the opponent's to the left.
+  // The player's bubble extends to the right of the avatar, the opponent's to the left.
   const bool isPlayer = team_ == 0;
   const double direction = isPlayer ? 1 : -1;
   auto& bubble = make<runtime::Image>(game.texture("dialog_plask")).center();

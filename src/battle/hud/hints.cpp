@@ -92,7 +92,7 @@ void UIHint::AddParagraph(const std::string& words, double size, runtime::Rgb co
   auto& text = AddText(
       words, {.size = size, .color = color, .align = runtime::Align::center, .boxWidth = paragraphWidth_},
       &AddLine());
-  // The hint gets as wide as its lines, so the text's box must not be wider than the broken text.
+  // Shrinks the text's box to its longest line, because the background is as wide as the widest box.
   auto style = text.style();
   style.boxWidth = text.textSize().x;
   text.setStyle(style);
@@ -123,8 +123,10 @@ void UIHint::Show() {
 
 void UIHint::Update(double seconds) {
   if (!FollowTarget()) Hide();
-  alpha = std::clamp(alpha + (isHidden_ ? -hintFading : hintFading) * seconds, 0.0, 1.0);
-  if (!isHidden_ || alpha > 0) return;
+  const double change = isHidden_ ? -hintFading : hintFading;
+  alpha = std::clamp(alpha + change * seconds, 0.0, 1.0);
+  const bool hasFadedOut = isHidden_ && alpha == 0;
+  if (!hasFadedOut) return;
   visible = false;
   setUpdatable(false);
   Hidden();
@@ -216,7 +218,7 @@ bool UITooltip::FollowTarget() {
   if (!isTargetVisible) return false;
   const runtime::Point card = game.scene.toStage(target->position());
   const double halfWidth = width() / 2, halfHeight = height() / 2;
-  const int direction = static_cast<int>(place_);
+  const int direction = static_cast<int>(place_);  // -1, 0 or 1
   x = std::clamp(card.x + direction * (halfCard() + halfWidth), halfWidth,
                  std::max(halfWidth, game.screenWidth - halfWidth));
   if (place_ == Place::aboveCard) {

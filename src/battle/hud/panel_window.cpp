@@ -116,7 +116,7 @@ void PanelWindow::MoveToCorner(double seconds) {
   const runtime::Point place = panel_->position();
   const double distance = place.length();
   const double stepShare = std::min(1.0, flyOutRate * seconds);
-  if (distance > 0) {
+  if (distance > 0) {  // the larger coordinate decreases faster, so the panel flies on a curve
     panel_->x -= place.x * place.x / distance * stepShare;
     panel_->y -= place.y * place.y / distance * stepShare;
   }

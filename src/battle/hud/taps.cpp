@@ -89,6 +89,7 @@ void Taps::StageTouched(Entity* tapped) {
 }
 
 void Taps::ToggleCellsGlow(bool alloff, const std::vector<CardCell*>* listToGlow) {
+  // Selecting a card also makes it the last clicked entity.
   const auto* selected = dynamic_cast<CardObject*>(game_.scene.lastClickedEntity);
   if (selected && !selected->cardInfo) selected = nullptr;
   const bool isStarted = game_.mode && game_.mode->isStarted;

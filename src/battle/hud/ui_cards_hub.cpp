@@ -246,9 +246,9 @@ void UICardsHub::Block(bool supportsOnly) {
 void UICardsHub::Unlock(bool unitsOnly, int singleID) {
   for (CardObject* card : list) {
     const bool isUnit = card->cardInfo->id == CardInfo::ID_FIGHTER;
-    const bool isMeant = singleID >= 0 ? card->inHubID == singleID : !unitsOnly || isUnit;
-    const bool isFree = unitsOnly && isUnit;
-    if (isMeant && (isFree || CanBePaid(*card))) card->Unblock();
+    const bool isIncluded = singleID >= 0 ? card->inHubID == singleID : !unitsOnly || isUnit;
+    const bool isFree = unitsOnly && isUnit;  // playable even without health
+    if (isIncluded && (isFree || CanBePaid(*card))) card->Unblock();
   }
   SelectionFrameVisibility(true);
   isBlocked = false;

@@ -26,6 +26,7 @@ class UICardsHub : public UIComponent, public CardHand {
   CardObject* lastAddedCard = nullptr;
   runtime::Point slot(int index) const override;
 
+  // Selects the first card if `card` is null, and the first one that can be tapped if that isn't possible.
   void SelectCard(CardObject* card = nullptr) override;
 
   struct Adding {
@@ -37,6 +38,7 @@ class UICardsHub : public UIComponent, public CardHand {
   // Adds this card to the hand. If it is null, draws a card from the deck, if there is any.
   CardObject* AddCard(const CardInfo* cardInfo = nullptr);
   CardObject* AddCard(const CardInfo* cardInfo, const Adding& adding);
+  // `addNew`: adds the card `addedCardID` in its place, or a random one from the deck if the id is empty.
   void RemoveCard(CardObject* card, bool addNew = true, const std::string& addedCardID = "") override;
   void ReturnCardToDeck(CardObject* card, std::function<void()> returned = {});
 
