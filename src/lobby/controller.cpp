@@ -162,15 +162,15 @@ void Controller::renewAfterVip() {
 // Saves everything before the game closes, but waits for the server for a second at most.
 void Controller::quit() {
   constexpr int max_turns = 100, turn_duration = 10;  // milliseconds
-  const Frame& frame = client_.frame;  // `locked` while a request is running, such as one that saves a screen
+  const Frame& frame = client_.frame;
   bool are_screens_closed = false;
   for (int turn = 0; turn < max_turns; ++turn) {
-    if (!are_screens_closed && !frame.locked) {
+    if (!are_screens_closed && !frame.player_waits) {
       are_screens_closed = true;
       client_.frame.closeScreensAbove(client_.screens.get<Screen_Lobby>());  // saves what they contain
     }
     // Doesn't wait until the lobby screen is on top, because a screen that can't be saved stays open.
-    if (are_screens_closed && !frame.locked && client_.requests.trySync()) break;
+    if (are_screens_closed && !frame.player_waits && client_.requests.trySync()) break;
     client_.application.network.wait(turn_duration);
     client_.application.turn();
   }

@@ -102,7 +102,7 @@ void Frame::refill() {
 // Whether a battle or a transition is running, or input is blocked, for instance by an animation
 bool Frame::defersRefill() const {
   return client_.battles.running() || !queued_changes_.empty() || dialogs_stack_->inTransition() ||
-         screen_stack_->inTransition() || (client_.application.stage.isInputBlocked() && !locked);
+         screen_stack_->inTransition() || (client_.application.stage.isInputBlocked() && !player_waits);
 }
 
 void Frame::announce(std::string_view what, runtime::DisplayObject& control) {
@@ -147,7 +147,7 @@ void Frame::onBackKey() {
   const double now = client_.application.clock->milliseconds();
   const double sinceLastPress = now - back_pressed_at_;
   back_pressed_at_ = now;
-  if (locked || stage.isInputBlocked() || DeviceAlert::isOpen(stage)) return;
+  if (player_waits || stage.isInputBlocked() || DeviceAlert::isOpen(stage)) return;
 
   const bool isInKingdom = !dialogs_stack_->on() && screen_stack_->objectsStack().size() == 1;
   if (!isInKingdom) return clickClosingButton();
@@ -288,7 +288,7 @@ void Frame::closeOrPostpone(Closing closing) {
 void Frame::waitModalDialogInterstateFinish(Callback on_ready) { enqueueChange(std::move(on_ready)); }
 
 bool Frame::isIdle() const {
-  return !client_.battles.running() && !locked && queued_changes_.empty() && !dialogs_stack_->on() &&
+  return !client_.battles.running() && !player_waits && queued_changes_.empty() && !dialogs_stack_->on() &&
          !screen_stack_->inTransition();
 }
 

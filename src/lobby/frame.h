@@ -106,7 +106,7 @@ class Frame {
 
   // True while the player waits for the server's answer, or reads that there is none. The back key is ignored
   // then.
-  bool locked = false;
+  bool player_waits = false;
 
  private:
   struct Closing {

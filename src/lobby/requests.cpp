@@ -31,7 +31,7 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
         dialog_(client_.frame.modalDialog()),
         box_(client_.dialogs.get<Dialog_Process>()),
         input_block_(client_.application.stage.blockInput()) {
-    client_.frame.locked = true;
+    client_.frame.player_waits = true;
     if (dialog_) dialog_->touchableChildren = false;
   }
 
@@ -199,7 +199,7 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
       client_.gui.displayList.remove(box_);
       client_.gui.pauseTaps();
     }
-    client_.frame.locked = false;
+    client_.frame.player_waits = false;
 
     // The callback may start the next request, so this one is removed before the call.
     const AnswerCallback callback = std::exchange(callback_, nullptr);

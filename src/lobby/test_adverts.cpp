@@ -13,7 +13,7 @@ static constexpr double videoLength = 5000;  // milliseconds
 
 void TestAdverts::startRewardedVideo(std::function<void(bool)> callback) {
   on_end_ = std::move(callback);
-  client_.frame.locked = true;
+  client_.frame.player_waits = true;
   ends_at_ = client_.application.clock->milliseconds() + videoLength;
 
   video_ = std::make_shared<runtime::Container>();
@@ -54,7 +54,7 @@ void TestAdverts::layout() {
 }
 
 void TestAdverts::end(bool watched) {
-  client_.frame.locked = false;
+  client_.frame.player_waits = false;
   frame_listener_.remove();
   resize_listener_.remove();
   close_listener_.remove();

@@ -85,7 +85,7 @@ void TopPanel::showChangeName() {
   client_.frame.onClick(dialog.btn_set, [this] { changeName(); });
   dialog.lbl_name.keyPressed = [this, &dialog](int code) {
     constexpr int enter = 13;
-    const bool isUsable = !client_.frame.locked && client_.frame.modalDialog() == &dialog;
+    const bool isUsable = !client_.frame.player_waits && client_.frame.modalDialog() == &dialog;
     if (code == enter && isUsable) changeName();
   };
   dialog.fillup();

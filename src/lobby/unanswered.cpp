@@ -199,7 +199,7 @@ void Unanswered::renewSessionWhenFree(double within) {
 // Whether the session can be updated without disturbing the player
 bool Unanswered::isFree() const {
   const runtime::Stage& stage = client_.application.stage;
-  return !client_.battles.running() && !client_.frame.tutorialRuns() && !client_.frame.locked &&
+  return !client_.battles.running() && !client_.frame.tutorialRuns() && !client_.frame.player_waits &&
          !stage.isInputBlocked() && stage.touches().empty();
 }
 

@@ -163,8 +163,8 @@ TEST_F(LeavingTest, ResumedPhoneFirstShowsWhatWasWon) {
     for (double left = seconds; left > 0; left -= 5) turn(5000);
     device->isStopped = false;
     device->application->stage.setActive(true);
-    ASSERT_TRUE(
-        until([&] { return failureIsShown() || (!client->battles.running() && !client->frame.locked); }));
+    ASSERT_TRUE(until(
+        [&] { return failureIsShown() || (!client->battles.running() && !client->frame.player_waits); }));
     EXPECT_FALSE(failureIsShown()) << "there is no message about a missing answer";
     EXPECT_EQ(user().softCurrency() > coins, won) << seconds;
     wait(100);

@@ -337,7 +337,7 @@ TEST_F(ShopPlay, VipSubscriptionLastsUntilItIsCancelled) {
   // Returning to the VIP page sends no request, so other screens can be opened at once.
   device.client->navigator.showBank({}, {});
   device.client->frame.leaveScreen();
-  EXPECT_FALSE(device.client->frame.locked);
+  EXPECT_FALSE(device.client->frame.player_waits);
   for (const char* button : {"cancel subscription", "RESUME", "cancel subscription"}) {
     wait(100);
     press(device, button);

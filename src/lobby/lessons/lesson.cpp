@@ -51,7 +51,7 @@ void Lesson::goOn() {
   Tutorial& tutorial = client_.tutorial;
   if (!tutorial.StageEnabled(id_)) return;
   keepPlace();
-  if (client_.frame.locked) return;
+  if (client_.frame.player_waits) return;
   if (tutorial.stepRuns()) {
     if (!way_) return;
     const auto control = way_->lock();

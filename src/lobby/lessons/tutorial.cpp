@@ -409,7 +409,7 @@ void Tutorial::filterEvent(PointerEvent& event) {
   if (swipes && client_.gui.displayList.container().contains(*event.target)) event.stop();
   const bool counts = event.kind == client_.gui.click;
   if (event.kind != PointerEvent::press && !counts) return;
-  if (client_.frame.locked) return;  // the notice that there is no answer must remain usable
+  if (client_.frame.player_waits) return;  // the notice that there is no answer must remain usable
   const DisplayObject& met = *event.target;
   if (overlay_->isControl(met)) return;
   const auto target = running_->target.lock();

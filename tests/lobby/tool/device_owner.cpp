@@ -250,7 +250,7 @@ void DeviceOwner::catchUp() {
       LobbyFixture::press(*device_, notice.btn_close.globalBounds().center());
       client().requests.cancelUnanswered();
     }
-    return !client().frame.locked && !client().requests.waitForSync();
+    return !client().frame.player_waits && !client().requests.waitForSync();
   });
   if (!hears) throw Fault("the server doesn't receive all reports");
 }
@@ -312,7 +312,7 @@ void DeviceOwner::leaveSuddenly(bool isKnown) {
        (isKilled ? ": --- the system ends the game" : ": --- the player closes the game"));
   // The holdings aren't certain while a request is pending, since the server may have done more than the
   // client knows.
-  isKnown &= isLineGood() && !client().frame.locked && client().requests.trySync();
+  isKnown &= isLineGood() && !client().frame.player_waits && client().requests.trySync();
   const std::shared_ptr<GameSession> session = client().session;
   const std::string left = deviceFolder();
   isKilled ? kill(*device_) : close(*device_);
@@ -384,7 +384,8 @@ void DeviceOwner::openTwice() {
 
 // Returns false while a reward may be pending, or the price of something that was just started.
 bool DeviceOwner::holdingsAreSettled() {
-  return isLineGood() && !client().frame.locked && !client().battles.running() && client().requests.trySync();
+  return isLineGood() && !client().frame.player_waits && !client().battles.running() &&
+         client().requests.trySync();
 }
 
 void DeviceOwner::takeOtherDevice() {
