@@ -11,8 +11,11 @@ void AchievementPopup::fillup(std::uint32_t bit, const ServerVariables& variable
   const AchievementCategory& category = AchievementsSet::GetCategory(bit);
   const std::uint32_t tier = AchievementsSet::GetTier(bit);
   lbl_name_.setText(gui.language.tr(category.tier_titles[tier]));
-  lbl_condition_.setText(category.caption(gui.language, variables.achievement_thresholds.at(bit / 3)[tier]));
-  replaceChild(std::make_shared<runtime::Image>(gui.picture(category.tier_icon(tier))), "icon", 262, 0);
+  const std::uint32_t threshold = variables.achievement_thresholds.at(bit / AchievementsSet::TIERS)[tier];
+  lbl_condition_.setText(category.caption(gui.language, threshold));
+  constexpr double iconLeft = 262, iconTop = 0;
+  const auto icon = std::make_shared<runtime::Image>(gui.picture(category.tier_icon(tier)));
+  replaceChild(icon, "icon", iconLeft, iconTop);
 }
 
 }  // namespace lobby

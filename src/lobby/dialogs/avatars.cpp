@@ -11,17 +11,21 @@ namespace lobby {
 using runtime::Picture;
 using runtime::PicturePtr;
 
-static constexpr char name[] = "wg_avatar", packaged[] = "default://";
-static constexpr int size = 200, iconSize = 39, iconMargin = 4;
+static constexpr char widgetName[] = "wg_avatar", packagedPrefix[] = "default://";
+static constexpr int avatarSize = 200, iconSize = 39, iconMargin = 4;
 
 static PicturePtr pictureOf(Gui& gui, const std::string& picture) {
   const runtime::TexturePtr texture = gui.picture(picture);
   return texture ? texture->picture() : nullptr;
 }
 
-// Null if there is no such file. The address may come from another player, so only plain file names are
-// accepted, no paths.
-static PicturePtr loadPackaged(Gui& gui, const std::string& folder, const std::string& file) {
+static bool isPackaged(const std::string& url) { return url.empty() || url.starts_with(packagedPrefix); }
+
+// Null if the address is empty or there is no such file. The address may come from another player, so only
+// plain file names are accepted, no paths.
+static PicturePtr loadPackaged(Gui& gui, const std::string& folder, const std::string& url) {
+  if (url.empty()) return nullptr;
+  const std::string file = url.substr(sizeof packagedPrefix - 1);
   if (file != std::filesystem::path(file).filename()) return nullptr;
   try {
     return Picture::load(gui.application.file(folder + "/" + file));
@@ -31,10 +35,11 @@ static PicturePtr loadPackaged(Gui& gui, const std::string& folder, const std::s
   }
 }
 
-static std::shared_ptr<runtime::Image> show(const PicturePtr& picture, double width, double height) {
+static std::shared_ptr<runtime::Image> createAvatarImage(const PicturePtr& picture, double width,
+                                                         double height) {
   const auto image =
       std::make_shared<runtime::Image>(picture ? std::make_shared<runtime::Texture>(picture) : nullptr);
-  image->name = name;
+  image->name = widgetName;
   image->hitByPixels = true;
   image->setWidth(width);
   image->setHeight(height);
@@ -43,29 +48,36 @@ static std::shared_ptr<runtime::Image> show(const PicturePtr& picture, double wi
 
 // Adds a dark glow and a shadow, so that the avatar stands out from whatever is below it
 static PicturePtr withShadow(const Picture& avatar) {
-  constexpr int blur = 4, fall = 3;
-  const auto soft = avatar.scaled(size / blur, size / blur)->scaled(size, size);
-  // Turns the copy into a black silhouette with half of the avatar's opacity.
-  for (int i = 0; i < size * size; ++i) soft->pixels()[i] = (soft->pixels()[i] >> 25) << 24;
-  const auto shaded = std::make_shared<Picture>(size, size);
-  shaded->draw(*soft, fall, fall);
-  shaded->draw(*soft, 0, 0);
+  constexpr int blur = 4, shadowOffset = 3;
+  const auto silhouette = avatar.scaled(avatarSize / blur, avatarSize / blur)->scaled(avatarSize, avatarSize);
+  for (int i = 0; i < avatarSize * avatarSize; ++i) {
+    Picture::Pixel& pixel = silhouette->pixels()[i];
+    const Picture::Pixel alpha = pixel >> 24;
+    pixel = alpha / 2 << 24;  // black
+  }
+
+  const auto shaded = std::make_shared<Picture>(avatarSize, avatarSize);
+  shaded->draw(*silhouette, shadowOffset, shadowOffset);
+  shaded->draw(*silhouette, 0, 0);
   shaded->draw(avatar, 0, 0);
   return shaded;
 }
 
-// Cuts a photo to the shape of the default picture. Only its middle is scaled, since other players' photos
-// may be extremely wide or high.
-static PicturePtr cut(const Picture& photo, const PicturePtr& shape) {
+// Cuts a photo to the shape of another picture. Only the photo's middle is scaled, since other players'
+// photos may be extremely wide or high.
+static PicturePtr cutToShape(const Picture& photo, const PicturePtr& shape) {
   const int side = std::min(photo.width(), photo.height());
   Picture middle(side, side);
   middle.copy(photo, (side - photo.width()) / 2, (side - photo.height()) / 2);
-  const PicturePtr avatar = middle.scaled(size, size);
+  const PicturePtr avatar = middle.scaled(avatarSize, avatarSize);
   if (!shape) return avatar;
-  const auto mask = shape->scaled(size, size);
-  for (int i = 0; i < size * size; ++i) {
+
+  const auto mask = shape->scaled(avatarSize, avatarSize);
+  for (int i = 0; i < avatarSize * avatarSize; ++i) {
     Picture::Pixel& pixel = avatar->pixels()[i];
-    pixel = (pixel & 0xFFFFFF) | ((pixel >> 24) * (mask->pixels()[i] >> 24) / 255) << 24;
+    const Picture::Pixel colour = pixel & 0xFFFFFF;
+    const Picture::Pixel alpha = (pixel >> 24) * (mask->pixels()[i] >> 24) / 255;
+    pixel = colour | alpha << 24;
   }
   return withShadow(*avatar);
 }
@@ -80,41 +92,44 @@ static PicturePtr withIcon(Gui& gui, const PicturePtr& avatar, std::uint32_t log
   return marked;
 }
 
+static PicturePtr defaultTriangleAvatar(Gui& gui) {
+  const PicturePtr picture = pictureOf(gui, "asset_bm_avatar_unknown");
+  return picture ? picture->scaled(avatarSize, avatarSize) : nullptr;
+}
+
+static PicturePtr triangleAvatarFrom(Gui& gui, const Picture& photo, std::uint32_t loginplatform,
+                                     bool mirror) {
+  const PicturePtr avatar = cutToShape(photo, defaultTriangleAvatar(gui));
+  return withIcon(gui, mirror ? avatar->mirrored() : avatar, loginplatform, mirror);
+}
+
 std::shared_ptr<runtime::DisplayObject> createTriangleAvatarWidget(Gui& gui, const std::string& url,
                                                                    std::uint32_t loginplatform, bool mirror,
                                                                    const AvatarCallback& on_load) {
-  const auto tell = [on_load](const PicturePtr& picture) {
-    if (on_load) on_load(picture);
-  };
-  const auto unknown = [&gui]() -> PicturePtr {  // a function, so that the picture is only scaled if needed
-    const PicturePtr drawn = pictureOf(gui, "asset_bm_avatar_unknown");
-    return drawn ? drawn->scaled(size, size) : nullptr;
-  };
-  if (url.empty() || url.starts_with(packaged)) {
-    PicturePtr avatar =
-        url.empty() ? nullptr : loadPackaged(gui, "default_avatars", url.substr(sizeof packaged - 1));
-    avatar = avatar ? withIcon(gui, avatar, loginplatform, mirror) : unknown();
-    tell(avatar);
-    return show(avatar, size, size);
+  if (isPackaged(url)) {
+    const PicturePtr packaged = loadPackaged(gui, "default_avatars", url);
+    const PicturePtr avatar =
+        packaged ? withIcon(gui, packaged, loginplatform, mirror) : defaultTriangleAvatar(gui);
+    if (on_load) on_load(avatar);
+    return createAvatarImage(avatar, avatarSize, avatarSize);
   }
 
   const auto widget = std::make_shared<runtime::Container>();
-  widget->name = name;
-  const auto loader = gui.images.GetInstance(url, size, size, 25, 15);
+  widget->name = widgetName;
+  const auto loader = gui.images.GetInstance(url, avatarSize, avatarSize, /*wheel_outer_diameter=*/25,
+                                             /*wheel_inner_diameter=*/15);
   widget->addChild(loader);
-  std::weak_ptr<runtime::Container> place = widget;
+  const std::weak_ptr<runtime::Container> weak_widget = widget;
   loader->onLoad([=, &gui](const PicturePtr& photo) {
-    PicturePtr avatar = unknown();
-    if (photo) {
-      avatar = cut(*photo, avatar);
-      avatar = withIcon(gui, mirror ? avatar->mirrored() : avatar, loginplatform, mirror);
-    }
-    if (const auto shown = place.lock()) {
+    const PicturePtr avatar =
+        photo ? triangleAvatarFrom(gui, *photo, loginplatform, mirror) : defaultTriangleAvatar(gui);
+    if (const auto shown = weak_widget.lock()) {
+      // The loader is calling this function, so it mustn't be destroyed yet.
       gui.application.release(shown->numChildren() > 0 ? shown->childAt(0).shared_from_this() : nullptr);
       shown->removeChildren();
-      shown->addChild(show(avatar, size, size));
+      shown->addChild(createAvatarImage(avatar, avatarSize, avatarSize));
     }
-    tell(avatar);
+    if (on_load) on_load(avatar);
   });
   return widget;
 }
@@ -122,21 +137,21 @@ std::shared_ptr<runtime::DisplayObject> createTriangleAvatarWidget(Gui& gui, con
 std::shared_ptr<runtime::DisplayObject> createSquareAvatarWidget(Gui& gui, const std::string& url,
                                                                  double width, double height,
                                                                  const AvatarCallback& on_load) {
-  const auto tell = [on_load](const PicturePtr& picture) {
-    if (on_load) on_load(picture);
-  };
-  const PicturePtr unknown = pictureOf(gui, "asset_gui_default_avatar_png");
-  if (url.empty() || url.starts_with(packaged)) {
-    PicturePtr avatar =
-        url.empty() ? nullptr : loadPackaged(gui, "square_avatars", url.substr(sizeof packaged - 1));
-    if (!avatar) avatar = unknown;
-    tell(avatar);
-    return show(avatar, width, height);
+  const PicturePtr default_avatar = pictureOf(gui, "asset_gui_default_avatar_png");
+  if (isPackaged(url)) {
+    const PicturePtr packaged = loadPackaged(gui, "square_avatars", url);
+    const PicturePtr avatar = packaged ? packaged : default_avatar;
+    if (on_load) on_load(avatar);
+    return createAvatarImage(avatar, width, height);
   }
+
   const auto loader =
-      gui.images.GetAvatarInstance({url}, width, height, 30, 20, ImageLoaderCache::AVATAR_SMALL_SIZE);
-  loader->name = name;
-  loader->onLoad([=](const PicturePtr& photo) { tell(photo ? photo : unknown); });
+      gui.images.GetAvatarInstance({url}, width, height, /*wheel_outer_diameter=*/30,
+                                   /*wheel_inner_diameter=*/20, ImageLoaderCache::AVATAR_SMALL_SIZE);
+  loader->name = widgetName;
+  loader->onLoad([on_load, default_avatar](const PicturePtr& photo) {
+    if (on_load) on_load(photo ? photo : default_avatar);
+  });
   return loader;
 }
 

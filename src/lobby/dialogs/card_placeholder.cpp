@@ -19,8 +19,9 @@ void fillupCardPlaceholder(Symbol& wg_slot, ItemIcons& icons, const InventoryCar
   lbl_cardname.setText(kind->name);
   wg_slot.textField("lbl_cardlevel")
       .setText(gui::CardLevelCaption(wg_slot.gui.language, static_cast<int>(card.level)));
-  constexpr double size = 180;
-  wg_slot.replaceChildUnder(icons.createIcon(*kind, size, size, &card), "wg_icon", lbl_cardname, 122, 102);
+  constexpr double size = 180, centerX = 122, centerY = 102;
+  wg_slot.replaceChildUnder(icons.createIcon(*kind, size, size, &card), "wg_icon", lbl_cardname, centerX,
+                            centerY);
 }
 
 void fillupCardFrame(Symbol& frame, ItemIcons& icons, const InventoryCard* card, bool exists) {

@@ -7,9 +7,10 @@
 namespace lobby {
 
 // The layers from bottom to top. Each uses six bits of the code, starting with the lowest.
+static constexpr unsigned bitsOfPart = 6;
 static constexpr struct {
-  const char* pictures;
-  std::uint32_t number;
+  const char* name_prefix;
+  std::uint32_t num_pictures;
 } parts[] = {{"asset_stripe_", ClanInsigniaGenerator::STRIPES_NUM},
              {"asset_shield_", ClanInsigniaGenerator::SHIELDS_NUM},
              {"asset_symbol_", ClanInsigniaGenerator::SYMBOLS_NUM}};
@@ -17,9 +18,11 @@ static constexpr struct {
 std::shared_ptr<runtime::Container> ClanInsigniaGenerator::CreateLogoUsingCode(Gui& gui, std::uint32_t code,
                                                                                double width, double height) {
   auto logo = std::make_shared<runtime::Container>();
-  for (const auto& [pictures, number] : parts) {
-    logo->make<runtime::Image>(gui.picture(pictures + core::Zeropad((code & 63) % number + 1, 2) + "_png"));
-    code >>= 6;
+  for (const auto& [name_prefix, num_pictures] : parts) {
+    const std::uint32_t part_code = code & ((1 << bitsOfPart) - 1);
+    const std::uint32_t picture_number = part_code % num_pictures + 1;
+    logo->make<runtime::Image>(gui.picture(name_prefix + core::Zeropad(picture_number, 2) + "_png"));
+    code >>= bitsOfPart;
   }
   logo->setWidth(width);
   logo->setHeight(height);
@@ -28,7 +31,7 @@ std::shared_ptr<runtime::Container> ClanInsigniaGenerator::CreateLogoUsingCode(G
 
 std::uint32_t ClanInsigniaGenerator::CreateLogoCode(std::uint32_t stripe, std::uint32_t shield,
                                                     std::uint32_t symbol) {
-  return stripe % STRIPES_NUM | shield % SHIELDS_NUM << 6 | symbol % SYMBOLS_NUM << 12;
+  return stripe % STRIPES_NUM | shield % SHIELDS_NUM << bitsOfPart | symbol % SYMBOLS_NUM << 2 * bitsOfPart;
 }
 
 }  // namespace lobby

@@ -9,8 +9,7 @@
 
 namespace lobby {
 
-static constexpr std::uint32_t columns = 4;
-static constexpr int pageCount = AchievementsSet::all_categories.size() / columns;
+static constexpr int pageCount = AchievementsSet::all_categories.size() / AchievementsSet::COLUMNS;
 
 Dialog_Achievements::Dialog_Achievements(Gui& gui)
     : Symbol(gui, "asset_dlg_achievements"),
@@ -31,7 +30,7 @@ void Dialog_Achievements::fillup(const User& player, const GameSession& session,
   player_ = &player;
   session_ = &session;
   on_collect_click_fn_ = std::move(on_collect_click_fn);
-  pages_.showSamePageAs(&pages_);
+  pages_.showSamePageAs(&pages_);  // calls showPage
 }
 
 void Dialog_Achievements::disableRewardButton(std::size_t button_idx) {
@@ -39,40 +38,48 @@ void Dialog_Achievements::disableRewardButton(std::size_t button_idx) {
   rows_[button_idx].btn_collect.setEnabled(false);
 }
 
+// Each page shows the three tiers of four categories.
 void Dialog_Achievements::showPage(std::uint32_t page) {
   page_ = page;
-  const ServerVariables& variables = session_->server_vars;
   const bool isOwn = player_->qvuid() == session_->user.qvuid();
   for (std::uint32_t tier = 0; tier < rows_.size(); ++tier) {
     Row& row = rows_[tier];
     const std::uint32_t row_index = page * static_cast<std::uint32_t>(rows_.size()) + tier;
     row.lbl_category.setText(runtime::capitalized(gui.language.tr(AchievementsSet::row_titles[row_index])));
     row.uncollected.clear();
-    for (std::uint32_t column = 0; column < columns; ++column) {
-      const std::uint32_t category = page * columns + column;
-      const AchievementCategory& achievement = AchievementsSet::all_categories[category];
-      const bool isEarned = player_->achievementsMask() >> (3 * category + tier) & 1;
-      Symbol& slot = *row.slots[column];
-      TextField& lbl_condition = slot.child("lbl_condition");
-      lbl_condition.setText(
-          achievement.caption(gui.language, variables.achievement_thresholds.at(category)[tier]));
-      constexpr double size = 84;
-      const auto icon = std::make_shared<runtime::Image>(gui.picture(achievement.tier_icon(tier)));
-      icon->setWidth(size);
-      icon->setHeight(size);
-      slot.displayObject("wg_earned").visible = isEarned;
-      if (!isEarned) icon->filters.push_back(gui.looks.filter_desat100);
-      slot.replaceChildUnder(icon, "icon", lbl_condition, (slot.bounds().width - size) / 2, 8);
+    for (std::uint32_t column = 0; column < AchievementsSet::COLUMNS; ++column) {
+      const std::uint32_t category = page * AchievementsSet::COLUMNS + column;
+      const std::uint32_t bit = AchievementsSet::TIERS * category + tier;
+      const bool isEarned = player_->achievementsMask() >> bit & 1;
+      fillupSlot(*row.slots[column], category, tier, isEarned);
       if (isEarned && isOwn && !player_->inventoryGenericItem(AchievementsSet::rewardID(row_index, column))) {
         row.uncollected.push_back(column);
       }
     }
-    const auto& rewards = variables.ACHIEVEMENT_REWARDS;
-    const std::uint32_t each = row_index < rewards.size() ? rewards[row_index] : 0;
-    row.lbl_reward.setText(row.uncollected.empty() ? "---" : std::to_string(each * row.uncollected.size()));
-    row.btn_collect.setEnabled(!row.uncollected.empty());
+
+    const std::uint32_t reward_of_each =
+        ServerVariables::itemOrZero(session_->server_vars.ACHIEVEMENT_REWARDS, row_index);
+    const bool isCollectable = !row.uncollected.empty();
+    row.lbl_reward.setText(isCollectable ? std::to_string(reward_of_each * row.uncollected.size()) : "---");
+    row.btn_collect.setEnabled(isCollectable);
     row.btn_collect.alpha = isOwn ? 1 : 0.3;
   }
+}
+
+void Dialog_Achievements::fillupSlot(Symbol& slot, std::uint32_t category, std::uint32_t tier,
+                                     bool isEarned) {
+  const AchievementCategory& achievement = AchievementsSet::all_categories[category];
+  const std::uint32_t threshold = session_->server_vars.achievement_thresholds.at(category)[tier];
+  TextField& lbl_condition = slot.child("lbl_condition");
+  lbl_condition.setText(achievement.caption(gui.language, threshold));
+
+  constexpr double size = 84, top = 8;
+  const auto icon = std::make_shared<runtime::Image>(gui.picture(achievement.tier_icon(tier)));
+  icon->setWidth(size);
+  icon->setHeight(size);
+  slot.displayObject("wg_earned").visible = isEarned;
+  if (!isEarned) icon->filters.push_back(gui.looks.filter_desat100);
+  slot.replaceChildUnder(icon, "icon", lbl_condition, (slot.bounds().width - size) / 2, top);
 }
 
 }  // namespace lobby

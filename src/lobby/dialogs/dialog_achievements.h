@@ -39,6 +39,7 @@ class Dialog_Achievements : public Symbol {
     std::vector<std::uint32_t> uncollected = {};
   };
   void showPage(std::uint32_t page);
+  void fillupSlot(Symbol& slot, std::uint32_t category, std::uint32_t tier, bool isEarned);
 
   std::array<Row, 3> rows_ = children("wg_row");
   PageNavigationWidget& pages_;

@@ -17,15 +17,20 @@ void Dialog_BossResults::fillup(ItemIcons& icons, const Result& result,
   wg_advice_.visible = !result.victory && !result.disable_advice;
   lbl_coins_.setText(core::FormatPrice(result.coins_amount));
 
-  wg_bonus_frame_.visible = lbl_bonus_.visible = card || !result.bonus_type.empty();
+  const bool hasBonus = card || !result.bonus_type.empty();
+  wg_bonus_frame_.visible = hasBonus;
+  lbl_bonus_.visible = hasBonus;
   showResource(wg_bonus_frame_, result.bonus_type);
   btn_info.visible = result.enable_info_btn;
+  // The same label shows the number of shards or the amount of another bonus.
   lbl_shards_.visible = card ? shards != nullptr : result.bonus_amount > 1;
   if (!card) lbl_shards_.setText("x" + std::to_string(result.bonus_amount));
+
   for (Button* button : {&btn_rewads, &btn_rewads_x2}) {
     button->visible = false;
     button->setEnabled(true);
   }
+
   wg_bonus_frame_.removeChild("card_icon");
   if (!card) return;
   showCardPrize(wg_bonus_frame_, icons, *card, shards, std::move(on_card_click_fn));

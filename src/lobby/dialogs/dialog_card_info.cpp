@@ -26,41 +26,57 @@ void Dialog_CardInfo::fillup(ItemIcons& icons, GameSession& session, const Shown
   lbl_title_.setText(language.tr(shown.title.value_or(core::Text("КАРТА", "CARD"))));
   lbl_cardname_.setText(runtime::capitalized(shown.sku.name));
   lbl_carddescription_.setText(shown.sku.description);
+  hideOptionalParts();
+  if (const auto* elemental = dynamic_cast<const InventoryElementalAffectedCardSKU*>(&shown.sku)) {
+    fillupElemental(session, *elemental, shown);
+  } else {
+    fillupSpecial(dynamic_cast<const InventorySpecialCard*>(shown.item), shown);
+  }
+  if (shown.disable_upgrade) {
+    btn_upgrade.visible = false;
+    lbl_upgrade_caution_.visible = false;
+  }
+  fitDescription();
+  fillupLimit(shown);
+
+  const bool isCloseTheOnlyButton = !btn_upgrade.visible && !btn_altar.visible && !btn_obtain_info.visible;
+  btn_close.x = isCloseTheOnlyButton ? (bounds().width - btn_close.bounds().width) / 2 : close_left_;
+
+  const runtime::Rectangle place = wg_card.getBounds(this);
+  replaceChildUnder(icons.createIcon(shown.sku, place.width, place.height, shown.item), "wg_icon",
+                    wg_level_pad_, place.center().x, place.center().y);
+}
+
+// Hides all parts that only some cards have.
+void Dialog_CardInfo::hideOptionalParts() {
   for (DisplayObject* object : wg_elements_) object->visible = false;
   for (DisplayObject* object : std::initializer_list<DisplayObject*>{
            &lbl_cardlevel_, &wg_level_pad_, &wg_special_card_icon_, &wg_skill_, &btn_unlock_skill,
            &lbl_upgrade_caution_, &btn_upgrade, &btn_altar, &wg_dissipation_}) {
     object->visible = false;
   }
-  if (const auto* elemental = dynamic_cast<const InventoryElementalAffectedCardSKU*>(&shown.sku)) {
-    fillupElemental(session, *elemental, shown);
-  } else {
-    fillupSpecial(dynamic_cast<const InventorySpecialCard*>(shown.item), shown);
-  }
-  if (shown.disable_upgrade) btn_upgrade.visible = lbl_upgrade_caution_.visible = false;
-  // Resizes the description to the space that the other parts leave.
+}
+
+// Resizes the description to the space that the other parts leave.
+void Dialog_CardInfo::fitDescription() {
   const bool isAlone = !upgraded_card_mode && !wg_skill_.visible && !wg_dissipation_.visible;
   const double height = isAlone ? 304 : wg_skill_.visible ? 110 : 138;
+  constexpr double margins = 12;
   wg_description_.resize({wg_description_.size().x, height});
-  lbl_carddescription_.resize(lbl_carddescription_.style().boxWidth, height - 12);
-  fillupLimit(shown);
-  const bool hasOthers = btn_upgrade.visible || btn_altar.visible || btn_obtain_info.visible;
-  btn_close.x = hasOthers ? close_left_ : (bounds().width - btn_close.bounds().width) / 2;
-  const runtime::Rectangle place = wg_card.getBounds(this);
-  replaceChildUnder(icons.createIcon(shown.sku, place.width, place.height, shown.item), "wg_icon",
-                    wg_level_pad_, place.center().x, place.center().y);
+  lbl_carddescription_.resize(lbl_carddescription_.style().boxWidth, height - margins);
 }
 
 void Dialog_CardInfo::fillupLimit(const Shown& shown) {
   const std::uint32_t bonus = shown.item ? shown.item->limit_bonus : 0;
   lbl_limit_.setText(gui.language.tr("ЛИМИТ: %1", "LIMIT: %1", {shown.sku.limit + bonus}));
   lbl_limit_.setColor(bonus > 0 ? HexColor::YELLOW : HexColor::WHITE);
-  const bool isUnit = dynamic_cast<const InventoryUnitCardSKU*>(&shown.sku);
+
+  const bool isTierlessUnit = dynamic_cast<const InventoryUnitCardSKU*>(&shown.sku) && shown.sku.tierless();
   const bool isSpecial = dynamic_cast<const InventorySpecialCardSKU*>(&shown.sku);
+  const bool hasFixedLimit = isTierlessUnit || isSpecial;
   // The price is 0 for prizes that the player doesn't own yet: their limit can't be raised.
-  const bool canRise = shown.item && shown.raise_limit_price > 0 && bonus == 0;
-  btn_increase_limit.visible =
-      !upgraded_card_mode && canRise && !isSpecial && !(isUnit && shown.sku.tierless());
+  const bool canBeRaised = !hasFixedLimit && shown.item && shown.raise_limit_price > 0 && bonus == 0;
+  btn_increase_limit.visible = canBeRaised && !upgraded_card_mode;
   lbl_limit_.x = limit_left_ + (btn_increase_limit.visible ? 0 : btn_increase_limit.width());
   if (shown.raise_limit_price > 0) lbl_limit_price_.setText("x" + std::to_string(shown.raise_limit_price));
 }
@@ -87,10 +103,10 @@ void Dialog_CardInfo::fillupElemental(GameSession& session, const InventoryEleme
   if (shown.item) lbl_cardlevel_.setText(CardLevelCaption(language, static_cast<int>(shown.item->level)));
 
   const auto* unit = dynamic_cast<const InventoryUnitCardSKU*>(&sku);
-  const core::Text kind = unit ? core::Text("БОЕЦ, %1", "UNIT, %1")
-                          : dynamic_cast<const InventorySpellCardSKU*>(&sku)
-                              ? core::Text("ЗАКЛЯТИЕ, %1", "SPELL, %1")
-                              : core::Text("ОРУЖИЕ, %1", "WEAPON, %1");
+  const bool isSpell = dynamic_cast<const InventorySpellCardSKU*>(&sku);
+  const core::Text kind = unit      ? core::Text("БОЕЦ, %1", "UNIT, %1")
+                          : isSpell ? core::Text("ЗАКЛЯТИЕ, %1", "SPELL, %1")
+                                    : core::Text("ОРУЖИЕ, %1", "WEAPON, %1");
   const std::string_view element = language.tr(CardElementType::names.at(sku.element_type));
   lbl_carddetail_.setText(language.tr(kind, {runtime::toUpper(element)}));
   if (upgraded_card_mode) return;
@@ -110,24 +126,28 @@ void Dialog_CardInfo::fillupSkill(const InventoryUnitCardSKU& sku, const Invento
   picture->setHeight(place.height);
   wg_skill_.replaceChildUnder(picture, "skill_icon", btn_unlock_skill, place.x, place.y);
 
-  const bool isUnlocked = item && item->fused_skill_level > 0, canBeUnlocked = item && !isUnlocked;
+  const bool isUnlocked = item && item->fused_skill_level > 0;
+  const bool canBeUnlocked = item && !isUnlocked;
   if (!isUnlocked) picture->filters.push_back(filter_locked_);
   btn_unlock_skill.visible = canBeUnlocked;
   lbl_skill_header_.setText(
       canBeUnlocked ? gui.language.tr("%1: можно получить!", "%1: can be unlocked!", {sku.fused_skill_name})
                     : gui.language.tr("Спецумение «%1»:", "Special skill '%1':", {sku.fused_skill_name}));
   FitTextIntoWidth(lbl_skill_header_, {22, 20, 19});
-  // Plain green would be unreadable on the dark background.
-  lbl_skill_header_.setColor(isUnlocked ? HexColor::YELLOW : canBeUnlocked ? 0x7ED957 : HexColor::WHITE);
+  constexpr runtime::Rgb light_green = 0x7ED957;  // plain green would be unreadable on the dark background
+  lbl_skill_header_.setColor(isUnlocked ? HexColor::YELLOW : canBeUnlocked ? light_green : HexColor::WHITE);
 }
 
 void Dialog_CardInfo::fillupUpgrade(GameSession& session, const InventoryCard& item) {
-  if (item.level >= cardMaxLevel(session.server_vars, item.sku())) return;
+  const bool hasHighestLevel = item.level >= cardMaxLevel(session.server_vars, item.sku());
+  if (hasHighestLevel) return;
+
   const bool isAvailable = upgradeAvailable(session, item);
   btn_upgrade.visible = true;
   btn_upgrade.setEnabled(isAvailable);
   lbl_upgrade_caution_.visible = !isAvailable;
   if (isAvailable) return;
+
   const char* workshop = workshopOf(item.sku());
   const std::string& name = session.items.find(workshop)->name;
   lbl_upgrade_caution_.setText(
@@ -140,14 +160,15 @@ void Dialog_CardInfo::fillupUpgrade(GameSession& session, const InventoryCard& i
 
 bool Dialog_CardInfo::canBeRaisedAtAltar(const GameSession& session, const InventoryUnitCard& item) const {
   const Clan* clan = session.user_clan();
-  return item.level > 0 && !item.sku().tierless() && clan &&
-         clan->inventoryBuilding(ClanBuildingType::ALTAR) &&
-         item.sku().element_type != CardElementType::CounterElement(clan->faction);
+  if (!clan || !clan->inventoryBuilding(ClanBuildingType::ALTAR)) return false;
+  const bool isOpposedToFaction = item.sku().element_type == CardElementType::CounterElement(clan->faction);
+  return item.level > 0 && !item.sku().tierless() && !isOpposedToFaction;
 }
 
 Dialog_UpgradedUnitCardInfo::Dialog_UpgradedUnitCardInfo(Gui& gui) : Dialog_CardInfo(gui) {
+  upgraded_card_mode = true;
   btn_obtain_info.visible = false;
-  displayObject("wg_result").visible = upgraded_card_mode = true;
+  displayObject("wg_result").visible = true;
 }
 
 void Dialog_UpgradedUnitCardInfo::fillup2(ItemIcons& icons, GameSession& session, const InventoryCardSKU& sku,
@@ -156,20 +177,25 @@ void Dialog_UpgradedUnitCardInfo::fillup2(ItemIcons& icons, GameSession& session
   if (const auto* unit = dynamic_cast<const InventoryUnitCard*>(&item)) {
     for (std::size_t i = 0; i < changed.size(); ++i) changed[i] = unit->corners_grind[i] != 0;
   } else {
+    // Their power is a single number, which weapons show at the bottom and spells at the top.
+    constexpr std::size_t top = 0, bottom = 2;
     const bool isWeapon = dynamic_cast<const InventoryWeaponCard*>(&item);
     ASSERT(isWeapon || dynamic_cast<const InventorySpellCard*>(&item), sku.id.c_str());
-    changed[isWeapon ? 2 : 0] = true;
+    changed[isWeapon ? bottom : top] = true;
   }
   for (std::size_t i = 0; i < changed.size(); ++i) {
     const std::string arrow = "wg_arrow" + std::to_string(i + 1);
     displayObject(arrow + "_green").visible = changed[i] && !downgraded;
     displayObject(arrow + "_red").visible = changed[i] && downgraded;
   }
+
   displayObject("wg_title_bar").visible = downgraded;
   for (const char* name : {"wg_gain_title", "btn_close.wg_gain_plate"})
     displayObject(name).visible = !downgraded;
-  displayObject("wg_rays").visible = displayObject("wg_result.wg_better").visible = !downgraded;
+  displayObject("wg_rays").visible = !downgraded;
+  displayObject("wg_result.wg_better").visible = !downgraded;
   displayObject("wg_result.wg_worse").visible = downgraded;
+
   fillup(icons, session,
          {.title = downgraded ? core::Text("ОТКАТ", "DOWNGRADE") : core::Text("НОВЫЙ УРОВЕНЬ!", "NEW LEVEL!"),
           .sku = sku,

@@ -32,6 +32,8 @@ class Dialog_CardInfo : public Symbol {
   bool upgraded_card_mode = false;  // true if the dialog only shows how an upgrade has changed the card
 
  private:
+  void hideOptionalParts();
+  void fitDescription();
   void fillupSpecial(const InventorySpecialCard* item, const Shown& shown);
   void fillupElemental(GameSession& session, const InventoryElementalAffectedCardSKU& sku,
                        const Shown& shown);

@@ -20,7 +20,7 @@ class Dialog_ChangeName : public Symbol {
 
  private:
   TextField& lbl_caution_ = child("lbl_caution");
-  const runtime::Rgb color_ = lbl_caution_.style().color;
+  const runtime::Rgb caution_color_ = lbl_caution_.style().color;
 };
 
 }  // namespace lobby

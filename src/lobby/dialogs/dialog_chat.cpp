@@ -15,7 +15,7 @@
 namespace lobby {
 
 static constexpr std::size_t mostBlocks = 15;  // in each tab, not counting the newest one
-static constexpr int mostMerged = 6;
+static constexpr int mostMergedMessages = 6;
 static constexpr double gap = 4, padding = 18;
 
 Dialog_Chat::Dialog_Chat(Gui& gui) : Symbol(gui, "asset_dlg_chatbox") {
@@ -47,40 +47,53 @@ void Dialog_Chat::fillup(const std::string& own_qvuid, const AllItemsDatabase& i
 // Tabs
 
 void Dialog_Chat::setActiveTab(std::size_t tab) {
-  if (tab == active_) return;
-  if (active_) {
-    Channel& last = *channels_[*active_];
+  if (tab == active_tab_) return;
+  if (active_tab_) {
+    Channel& last = *channels_[*active_tab_];
     last.scroll_ctrl.removeScrollControll();
     lists_->removeChild(*last.wg_list);
   }
-  active_ = tab;
+
+  active_tab_ = tab;
   Channel& channel = *channels_.at(tab);
   lists_->addChild(channel.wg_list);
   channel.scroll_ctrl.addScrollControl(*channel.wg_list, *lists_);
   bringUpToDate(channel);
   showReply();
-  if (channel.wg_exclamation->alpha == 1) {
-    gui.loop.task.process(
-        [mark = channel.wg_exclamation->shared_from_this()](double progress) { mark->alpha = 1 - progress; },
-        0.5);
+
+  const bool hadNewMessages = channel.wg_exclamation->alpha == 1;
+  if (hadNewMessages) {
+    constexpr double seconds = 0.5;
+    const auto fadeOut = [mark = channel.wg_exclamation->shared_from_this()](double progress) {
+      mark->alpha = 1 - progress;
+    };
+    gui.loop.task.process(fadeOut, seconds);
   }
-  // Tabs overlap, so those closer to the active tab are drawn above the others.
-  std::vector<std::size_t> order;  // from bottom to top
-  for (std::size_t i = 0; i < tab; ++i) order.push_back(i);
-  for (std::size_t i = btn_tabs.size(); i-- > tab;) order.push_back(i);
-  for (const std::size_t i : order) {
+  orderTabs();
+}
+
+// Tabs overlap, so those closer to the active tab are drawn above the others.
+void Dialog_Chat::orderTabs() {
+  std::vector<std::size_t> from_bottom_to_top;
+  for (std::size_t i = 0; i < *active_tab_; ++i) from_bottom_to_top.push_back(i);
+  for (std::size_t i = btn_tabs.size(); i-- > *active_tab_;) from_bottom_to_top.push_back(i);
+  for (const std::size_t i : from_bottom_to_top) {
     setChildIndex(*btn_tabs[i], childIndex(wg_exclamations_) - 1);
-    SetDisplayObjectSelectionState(*btn_tabs[i], i == tab);
+    SetDisplayObjectSelectionState(*btn_tabs[i], i == active_tab_);
   }
 }
 
 void Dialog_Chat::bringUpToDate(Channel& channel, bool animated) {
   const bool isBanlist = &channel == channels_.back().get();
   lbl_empty_.visible = !isBanlist && channel.blocks.empty();
+
   ScrollController& scroll = channel.scroll_ctrl;
   scroll.contentHasChanged();
-  if (scroll.contentHeightFitsViewport()) return scroll.scrollToTop();
-  if (!scroll.held()) scroll.scrollToBottom(animated);  // continues a running scroll animation to the new end
+  if (scroll.contentHeightFitsViewport()) {
+    scroll.scrollToTop();
+  } else if (!scroll.held()) {
+    scroll.scrollToBottom(animated);  // continues a running scroll animation to the new end
+  }
 }
 
 void Dialog_Chat::enableInput(bool on) {
@@ -93,7 +106,7 @@ void Dialog_Chat::enableInput(bool on) {
 // Replies
 
 std::optional<std::string> Dialog_Chat::replyingTo() const {
-  return active_ ? channels_[*active_]->replying_to : std::nullopt;
+  return active_tab_ ? channels_[*active_tab_]->replying_to : std::nullopt;
 }
 
 void Dialog_Chat::showReply() {
@@ -109,13 +122,13 @@ void Dialog_Chat::fillupHistory(std::size_t chan_idx, const History& history) {
   channel.blocks.clear();
   channel.wg_list->removeChildren();
   for (const ChatMessage& message : history) insert(channel, message);
-  if (chan_idx == active_) bringUpToDate(channel);
+  if (chan_idx == active_tab_) bringUpToDate(channel);
 }
 
 void Dialog_Chat::onNewMessage(std::size_t chan_idx, const ChatMessage& message) {
   Channel& channel = *channels_.at(chan_idx);
   insert(channel, message);
-  if (chan_idx == active_) {
+  if (chan_idx == active_tab_) {
     bringUpToDate(channel, /*animated=*/true);
   } else {
     channel.wg_exclamation->alpha = 1;
@@ -142,96 +155,129 @@ std::string Dialog_Chat::textOf(const ChatMessage& message) const {
     return language.tr("%1 побеждает на арене %2!", "%1 beats %2 in the arena!",
                        {message.name, message.opponent_name});
   }
-  static constexpr core::Text texts[] = {
+  static constexpr core::Text texts_about_cards[] = {
       {"%1 %2 получает карту «%3» ур. %4", "%1 %2 now has card '%3' at level %4"},
       {"%1 %2 собирает из осколков карту «%3»", "%1 %2 collects card '%3' from the shards"},
       {"%1 %2 выигрывает в лотерею карту «%3»", "%1 %2 wins card '%3' in the lottery"}};
-  static_assert(runtime::goesUpTo(texts, ChatMessage::TYPE_LOTTERYBIGWIN - ChatMessage::TYPE_CARDUPGRADE));
-  return language.tr(
-      texts[message.type - ChatMessage::TYPE_CARDUPGRADE],
-      {runtime::capitalized(language.tr(MilitaryRankType::names[message.military_rank])), message.name,
-       runtime::toUpper(items_->find(message.card_id)->name), message.card_level + 1});
+  static_assert(
+      runtime::goesUpTo(texts_about_cards, ChatMessage::TYPE_LOTTERYBIGWIN - ChatMessage::TYPE_CARDUPGRADE));
+  const std::string rank = runtime::capitalized(language.tr(MilitaryRankType::names[message.military_rank]));
+  const std::string card = runtime::toUpper(items_->find(message.card_id)->name);
+  return language.tr(texts_about_cards[message.type - ChatMessage::TYPE_CARDUPGRADE],
+                     {rank, message.name, card, message.card_level + 1});
 }
 
 void Dialog_Chat::insert(Channel& channel, const ChatMessage& message) {
-  if (!channel.blocks.empty()) {
+  const auto continues = [&](const Block& block) {
+    return message.type == ChatMessage::TYPE_TALK && block.message.type == ChatMessage::TYPE_TALK &&
+           block.message.qvuid == message.qvuid && block.merged_messages < mostMergedMessages &&
+           !block.banned;
+  };
+  if (!channel.blocks.empty() && continues(channel.blocks.back())) {
     Block& last = channel.blocks.back();
-    if (message.type == ChatMessage::TYPE_TALK && last.message.type == ChatMessage::TYPE_TALK &&
-        last.message.qvuid == message.qvuid && last.merged < mostMerged && !last.banned) {
-      ++last.merged;
-      return write(last, last.content->textField("lbl_text").text() + "\n" + textOf(message));
-    }
+    ++last.merged_messages;
+    showText(last, last.content->textField("lbl_text").text() + "\n" + textOf(message));
+    return;
   }
-  const bool wonCard =
-      message.type >= ChatMessage::TYPE_CARDUPGRADE && message.type <= ChatMessage::TYPE_LOTTERYBIGWIN;
-  if (wonCard && !items_->find(message.card_id)) return;
-  const bool listed = message.type == ChatMessage::TYPE_BANLIST;
-  while (!listed && channel.blocks.size() > mostBlocks) dropOldest(channel);
 
-  const double top =
-      channel.blocks.empty() ? 0 : channel.blocks.back().place->y + channel.blocks.back().height + gap;
-  Block& block =
-      channel.blocks.emplace_back(Block{message, std::make_shared<runtime::Container>(), nullptr, nullptr});
-  block.header = &block.place->make<Symbol>(gui, "asset_mc_chat_header_element");
-  block.height = block.header->bounds().height;
-  block.place->y = top;
-  Symbol& header = *block.header;
-  header.textField("lbl_name").setText(message.name);
-  header.displayObject("wg_rank").visible = header.displayObject("lbl_date").visible = !listed;
-  if (!listed) {
-    fillupRankIcon(header.symbol("wg_rank"), message.military_rank);
-    header.textField("lbl_date").setText(message.date);
-    block.content = &block.place->make<Symbol>(gui, "asset_mc_chat_content_element");
-    block.content->y = block.height;
-    const bool replays = message.type == ChatMessage::TYPE_ARENAVICTORY &&
-                         message.arena_gameplay_version == platform::StaticConfig::GAMEPLAY_VERSION;
-    Button& btn_watch = block.content->button("btn_watch");
-    btn_watch.visible = replays;
-    onTap(block, btn_watch, [this, message] { handlers_.on_action_fn(message); });
-    TextField& lbl_text = block.content->textField("lbl_text");
-    lbl_text.resize(replays ? btn_watch.x - lbl_text.x - gap : lbl_text.style().boxWidth, 0);
-    write(block, textOf(message));
+  const bool isAboutCard =
+      message.type >= ChatMessage::TYPE_CARDUPGRADE && message.type <= ChatMessage::TYPE_LOTTERYBIGWIN;
+  if (isAboutCard && !items_->find(message.card_id)) return;
+
+  const bool isBannedPlayer = message.type == ChatMessage::TYPE_BANLIST;
+  while (!isBannedPlayer && channel.blocks.size() > mostBlocks) dropOldest(channel);
+
+  double top = 0;
+  if (!channel.blocks.empty()) {
+    const Block& last = channel.blocks.back();
+    top = last.container->y + last.height + gap;
   }
-  wire(channel, block);
-  channel.wg_list->addChild(block.place);
+  Block& block = channel.blocks.emplace_back(Block{message, std::make_shared<runtime::Container>()});
+  block.container->y = top;
+  addHeader(block);
+  if (!isBannedPlayer) addContent(block);
+  setUpButtons(channel, block);
+  channel.wg_list->addChild(block.container);
 }
 
-void Dialog_Chat::write(Block& block, const std::string& text) {
+void Dialog_Chat::addHeader(Block& block) {
+  const ChatMessage& message = block.message;
+  Symbol& header = block.container->make<Symbol>(gui, "asset_mc_chat_header_element");
+  block.header = &header;
+  block.height = header.bounds().height;
+  header.textField("lbl_name").setText(message.name);
+  const bool hasRankAndDate = message.type != ChatMessage::TYPE_BANLIST;
+  header.displayObject("wg_rank").visible = hasRankAndDate;
+  header.displayObject("lbl_date").visible = hasRankAndDate;
+  if (!hasRankAndDate) return;
+  fillupRankIcon(header.symbol("wg_rank"), message.military_rank);
+  header.textField("lbl_date").setText(message.date);
+}
+
+void Dialog_Chat::addContent(Block& block) {
+  const ChatMessage& message = block.message;
+  Symbol& content = block.container->make<Symbol>(gui, "asset_mc_chat_content_element");
+  block.content = &content;
+  content.y = block.height;
+
+  // Only duels of this version of the game can be played back.
+  const bool hasReplay = message.type == ChatMessage::TYPE_ARENAVICTORY &&
+                         message.arena_gameplay_version == platform::StaticConfig::GAMEPLAY_VERSION;
+  Button& btn_watch = content.button("btn_watch");
+  btn_watch.visible = hasReplay;
+  onTap(block, btn_watch, [this, message] { handlers_.on_action_fn(message); });
+
+  TextField& lbl_text = content.textField("lbl_text");
+  lbl_text.resize(hasReplay ? btn_watch.x - lbl_text.x - gap : lbl_text.style().boxWidth, 0);
+  showText(block, textOf(message));
+}
+
+// Shows the text in a box of its height, and in the colour of the message's type.
+void Dialog_Chat::showText(Block& block, const std::string& text) {
   static constexpr runtime::Rgb colors[] = {0x666666, 0x666666, 0x59B12F, 0xB12F2F, 0x9933FF, 0xFF6666};
   static_assert(std::size(colors) == ChatMessage::NUM_TYPES);
+  constexpr double textMargins = 8, buttonMargins = 6;
   Symbol& content = *block.content;
   TextField& lbl_text = content.child("lbl_text");
   lbl_text.setText(text);
   const Button& btn_watch = content.button("btn_watch");
-  const double height =
-      std::max(std::ceil(lbl_text.textSize().y) + 8, btn_watch.visible ? btn_watch.bounds().height + 6 : 0);
+  const double button_height = btn_watch.visible ? btn_watch.bounds().height + buttonMargins : 0;
+  const double height = std::max(std::ceil(lbl_text.textSize().y) + textMargins, button_height);
+
   const bool isNews = block.message.type != ChatMessage::TYPE_TALK;
   content.displayObject(isNews ? "wg_talk" : "wg_ground").visible = false;
-  gui::Panel& wg_ground = content.child(isNews ? "wg_ground" : "wg_talk");
-  wg_ground.resize({wg_ground.size().x, height});
-  wg_ground.color = runtime::Color(colors[block.message.type]);
+  gui::Panel& box = content.child(isNews ? "wg_ground" : "wg_talk");
+  box.resize({box.size().x, height});
+  box.color = runtime::Color(colors[block.message.type]);
+
   content.growTo(height);
   block.height = block.header->bounds().height + height;
 }
 
 // Sets up the buttons with which the player can react to the sender of a message.
-void Dialog_Chat::wire(Channel& channel, Block& block) {
+void Dialog_Chat::setUpButtons(Channel& channel, Block& block) {
   const ChatMessage& message = block.message;
-  const bool talks = message.type == ChatMessage::TYPE_TALK,
-             listed = message.type == ChatMessage::TYPE_BANLIST;
-  const bool others = message.qvuid != own_qvuid_;
+  const bool isTalk = message.type == ChatMessage::TYPE_TALK;
+  const bool isBannedPlayer = message.type == ChatMessage::TYPE_BANLIST;
+  const bool isFromOthers = message.qvuid != own_qvuid_;
   Button &btn_reply = block.header->button("btn_reply"), &btn_info = block.header->button("btn_info"),
          &btn_mute = block.header->button("btn_mute");
-  btn_reply.visible = others && (talks || listed);
-  btn_reply.displayObject("wg_unban").visible = listed;
-  btn_reply.displayObject("wg_reply").visible = !listed;
-  btn_mute.visible = others && talks;
-  btn_info.visible = others && !listed;
+  btn_mute.visible = isFromOthers && isTalk;
+  btn_info.visible = isFromOthers && !isBannedPlayer;
+  // In the list of banned players, this button ends the ban.
+  btn_reply.visible = isFromOthers && (isTalk || isBannedPlayer);
+  btn_reply.displayObject("wg_unban").visible = isBannedPlayer;
+  btn_reply.displayObject("wg_reply").visible = !isBannedPlayer;
+
   onTap(block, btn_mute, [this, message] { handlers_.on_ban_player_click_fn(message); });
   onTap(block, btn_info, [this, qvuid = message.qvuid] { handlers_.on_user_click_fn(qvuid); });
-  onTap(block, btn_reply, [this, &channel, listed, message] {
-    if (listed) return handlers_.on_unban_player_click_fn(message.qvuid);
-    channel.replying_to = channel.replying_to == message.name ? std::nullopt : std::optional(message.name);
+  if (isBannedPlayer) {
+    onTap(block, btn_reply, [this, qvuid = message.qvuid] { handlers_.on_unban_player_click_fn(qvuid); });
+    return;
+  }
+  onTap(block, btn_reply, [this, &channel, name = message.name] {
+    const bool isAlreadyReplying = channel.replying_to == name;
+    channel.replying_to = isAlreadyReplying ? std::nullopt : std::optional(name);
     showReply();
   });
 }
@@ -247,33 +293,35 @@ void Dialog_Chat::onTap(Block& block, Button& button, std::function<void()> hand
 void Dialog_Chat::dropOldest(Channel& channel) {
   const Block oldest = std::move(channel.blocks.front());
   channel.blocks.pop_front();
-  channel.wg_list->removeChild(*oldest.place);
-  const double room = oldest.height + gap;
-  for (Block& block : channel.blocks) block.place->y -= room;
+  channel.wg_list->removeChild(*oldest.container);
+  const double distance = oldest.height + gap;
+  for (Block& block : channel.blocks) block.container->y -= distance;
+
   ScrollController& scroll = channel.scroll_ctrl;
   scroll.contentHasChanged();
-  if (active_ && channels_[*active_].get() == &channel) {
-    scroll.scrollTo({0, std::max(0., scroll.scrollPosition().y - room)});
-  }
+  const bool isShown = active_tab_ && channels_[*active_tab_].get() == &channel;
+  if (isShown) scroll.scrollTo({0, std::max(0., scroll.scrollPosition().y - distance)});
 }
 
 void Dialog_Chat::affectBannedUserMessage(std::size_t chan_idx, const std::string& qvuid) {
   Channel& channel = *channels_.at(chan_idx);
   double top = 0;
   for (Block& block : channel.blocks) {
-    if (block.message.qvuid == qvuid && !block.banned) {
-      block.banned = true;
-      TextField& lbl_name = block.header->textField("lbl_name");
-      lbl_name.setOverflow(TextField::Overflow::smaller);
-      lbl_name.setText(gui.language.tr("%1 [забанен]", "%1 [banned]", {block.message.name}));
-      for (const char* name : {"btn_reply", "btn_info", "btn_mute"})
-        block.header->button(name).visible = false;
-      write(block, "...");
-    }
-    block.place->y = top;
+    if (block.message.qvuid == qvuid && !block.banned) showAsBanned(block);
+    // The blocks above may have become lower.
+    block.container->y = top;
     top += block.height + gap;
   }
-  if (chan_idx == active_) bringUpToDate(channel);
+  if (chan_idx == active_tab_) bringUpToDate(channel);
+}
+
+void Dialog_Chat::showAsBanned(Block& block) {
+  block.banned = true;
+  TextField& lbl_name = block.header->textField("lbl_name");
+  lbl_name.setOverflow(TextField::Overflow::smaller);
+  lbl_name.setText(gui.language.tr("%1 [забанен]", "%1 [banned]", {block.message.name}));
+  for (const char* name : {"btn_reply", "btn_info", "btn_mute"}) block.header->button(name).visible = false;
+  showText(block, "...");
 }
 
 }  // namespace lobby

@@ -35,7 +35,9 @@ class Dialog_Chat : public Symbol {
   using History = std::vector<ChatMessage>;  // the oldest first
   // Tabs: all players, the clan, events, blocked players
   void setActiveTab(std::size_t tab);
-  std::optional<std::size_t> activeTab() const { return active_; }  // not set before the first one is opened
+  std::optional<std::size_t> activeTab() const {
+    return active_tab_;
+  }  // not set before the first one is opened
   void fillupHistory(std::size_t chan_idx, const History& history);
   void onNewMessage(std::size_t chan_idx, const ChatMessage& message);
   void affectBannedUserMessage(std::size_t chan_idx, const std::string& qvuid);
@@ -53,10 +55,10 @@ class Dialog_Chat : public Symbol {
  private:
   // Consecutive messages of one player are shown below a single header.
   struct Block {
-    ChatMessage message;
-    std::shared_ptr<runtime::Container> place;
-    Symbol *header, *content;  // `content` is null in the list of blocked players
-    int merged = 0;
+    ChatMessage message;  // the first one
+    std::shared_ptr<runtime::Container> container;
+    Symbol *header = nullptr, *content = nullptr;  // `content` is null in the list of blocked players
+    int merged_messages = 0;                       // not counting the first one
     bool banned = false;
     double height = 0;
     std::vector<std::unique_ptr<gui::TapHandler>> taps = {};
@@ -70,11 +72,15 @@ class Dialog_Chat : public Symbol {
     DisplayObject* wg_exclamation = nullptr;  // shown if there are new messages
   };
   void insert(Channel& channel, const ChatMessage& message);
+  void addHeader(Block& block);
+  void addContent(Block& block);
   std::string textOf(const ChatMessage& message) const;
-  void write(Block& block, const std::string& text);
-  void wire(Channel& channel, Block& block);
+  void showText(Block& block, const std::string& text);
+  void setUpButtons(Channel& channel, Block& block);
   void onTap(Block& block, Button& button, std::function<void()> handler);
   void dropOldest(Channel& channel);
+  void showAsBanned(Block& block);
+  void orderTabs();
   void bringUpToDate(Channel& channel, bool animated = false);
   void showReply();
 
@@ -85,7 +91,7 @@ class Dialog_Chat : public Symbol {
   const std::shared_ptr<runtime::Container> lists_ = std::make_shared<runtime::Container>();
   TextField& lbl_reply_to_ = child("lbl_reply_to");
   std::vector<std::unique_ptr<Channel>> channels_;
-  std::optional<std::size_t> active_;
+  std::optional<std::size_t> active_tab_;
   std::string own_qvuid_;
   const AllItemsDatabase* items_ = nullptr;
   Handlers handlers_;

@@ -17,11 +17,13 @@ void Dialog_DailyBonus::fillup(const std::vector<DailyBonus>& dailybonus_tab, st
     slot.textField("lbl_day").setText(gui.language.tr("ДЕНЬ %1", "DAY %1", {i + 1}));
     std::string text = "+" + core::FormatPrice(bonus.amount);
     if (bonus.kind == "LOYALTY_CARD_SHARDS") {
-      text = core::OnTwoLines(gui.language.trCount(static_cast<std::int32_t>(bonus.amount),
-                                                   {"осколок", "осколка", "осколков"},
-                                                   {"shard", "shards", "shards"}));
+      const std::string shards =
+          gui.language.trCount(static_cast<std::int32_t>(bonus.amount), {"осколок", "осколка", "осколков"},
+                               {"shard", "shards", "shards"});
+      text = core::OnTwoLines(shards);
     }
     slot.textField("lbl_bonus").setText(text);
+
     slot.displayObject("wg_taken").visible = i < curr_stage;
     slot.filters.clear();
     if (i != curr_stage) slot.filters.push_back(gui.looks.filter_desat100);
@@ -31,9 +33,12 @@ void Dialog_DailyBonus::fillup(const std::vector<DailyBonus>& dailybonus_tab, st
 void Dialog_ShardsReceived::fillup(ItemIcons& icons, const InventoryUnitCardSKU& card,
                                    const InventoryItem* shards, std::uint32_t required,
                                    std::function<void()> on_card_click_fn) {
-  lbl_shards_.visible = btn_info.visible = shards != nullptr;
-  lbl_note_.setText(shards ? gui.language.tr("Осколки одной из Карт Завоеваний:", "Conquest Card shards:")
-                           : gui.language.tr("Великолепная Карта Завоеваний!", "A splendid Conquest Card!"));
+  const bool isComplete = !shards;
+  lbl_shards_.visible = !isComplete;
+  btn_info.visible = !isComplete;
+  lbl_note_.setText(isComplete
+                        ? gui.language.tr("Великолепная Карта Завоеваний!", "A splendid Conquest Card!")
+                        : gui.language.tr("Осколки одной из Карт Завоеваний:", "Conquest Card shards:"));
   if (shards) lbl_shards_.setText(std::to_string(shards->amount) + "/" + std::to_string(required));
   showCardPrize(wg_frame_, icons, card, shards, std::move(on_card_click_fn));
 }

@@ -19,6 +19,9 @@ class Dialog_DuelResults : public Symbol {
          &btn_mmr_info = child("btn_mmr_info");
 
  private:
+  void showVipNote(const DuelResults& result);
+  void showGainsWithVip(const DuelResults& result, const VipParams& vip);
+
   const double close_x_ = btn_close.x;
   DisplayObject &wg_victory_ = child("wg_victory"), &wg_defeat_ = child("wg_defeat"),
                 &wg_draw_ = child("wg_draw");

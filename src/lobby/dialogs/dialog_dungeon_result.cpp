@@ -8,8 +8,11 @@ namespace lobby {
 void Dialog_DungeonResult::fillup(bool show_chest, bool show_recipe, std::uint32_t mobs_reward,
                                   std::string_view text, bool chest_from_boss) {
   const bool hasLoot = show_chest || show_recipe;
-  wg_victory_.visible = btn_get_loot.visible = lbl_boss_loot_caption_.visible = hasLoot;
-  btn_close.x = btn_get_loot.x + (hasLoot ? 280 : 140);  // centred if it is the only button
+  wg_victory_.visible = hasLoot;
+  btn_get_loot.visible = hasLoot;
+  lbl_boss_loot_caption_.visible = hasLoot;
+  constexpr double distance = 280;                                     // between the two buttons
+  btn_close.x = btn_get_loot.x + (hasLoot ? distance : distance / 2);  // centred if it is the only button
   wg_loot_.visible = !hasLoot;
   wg_chest_.visible = show_chest;
   wg_recipe_icon_.visible = show_recipe;

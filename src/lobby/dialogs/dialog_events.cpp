@@ -17,10 +17,12 @@ void Dialog_SecretChest::update(std::optional<double> seconds_left) {
     wg_underglow_.rotation =
         2 * std::numbers::pi * std::fmod(gui.loop.clock.now(), secondsPerTurn) / secondsPerTurn;
   }
-  wg_timer_.visible = seconds_left && *seconds_left >= 0;
-  lbl_note_.visible = wg_timer_.visible;
-  btn_open.visible = lbl_ready_.visible = !wg_timer_.visible;
-  if (wg_timer_.visible) lbl_timer_.setText(core::FormatClockTimeInterval(*seconds_left * 1000));
+  const bool isLocked = seconds_left && *seconds_left >= 0;
+  wg_timer_.visible = isLocked;
+  lbl_note_.visible = isLocked;
+  btn_open.visible = !isLocked;
+  lbl_ready_.visible = !isLocked;
+  if (isLocked) lbl_timer_.setText(core::FormatClockTimeInterval(*seconds_left * 1000));
 }
 
 void Dialog_WeeklyEventGoblin::update(double seconds_left) {
@@ -29,7 +31,8 @@ void Dialog_WeeklyEventGoblin::update(double seconds_left) {
 
 // Riddles
 
-static constexpr double timeToAnswer = 30, verdictFades = 1, verdictStays = 2.1;
+// Seconds
+static constexpr double timeToAnswer = 30, answersFade = 1.2, verdictFadesIn = 1, verdictStays = 2.1;
 
 void Dialog_Riddle::fillup(const Riddle& riddle, const std::array<std::size_t, 4>& permutations,
                            std::uint32_t element) {
@@ -44,50 +47,59 @@ void Dialog_Riddle::fillup(const Riddle& riddle, const std::array<std::size_t, 4
   wg_tooltip_.visible = false;
   btn_close.setEnabled(true);
   enter(State::asking);
-  update();
+  update();  // shows the time at once
 }
 
 void Dialog_Riddle::enter(State state) {
   state_ = state;
-  since_ = gui.loop.clock.now();
+  state_began_at_ = gui.loop.clock.now();
 }
 
 void Dialog_Riddle::fadeAnswers(double seconds) {
-  const double progress = gui.loop.clock.progress(since_, seconds);
+  const double progress = gui.loop.clock.progress(state_began_at_, seconds);
   for (Button* button : btn_answers) button->alpha = 1 - 0.5 * progress;
 }
 
 void Dialog_Riddle::update() {
-  const double passed = gui.loop.clock.elapsed(since_);
+  const double passed = gui.loop.clock.elapsed(state_began_at_);
   switch (state_) {
     case State::asking:
       lbl_timer_.setText(core::FormatClockTimeInterval((timeToAnswer - passed) * 1000));
-      if (passed < timeToAnswer) break;
-      for (Button* button : btn_answers) {
-        button->setText(gui.language.tr("время вышло...", "time is up..."));
-        button->setEnabled(false);
-      }
-      return enter(State::over);
+      if (passed >= timeToAnswer) endTime();
+      break;
     case State::answered:
       break;
     case State::over:
-      return fadeAnswers(1.2);
+      fadeAnswers(answersFade);
+      break;
     case State::judged:
-      fadeAnswers(verdictFades);
-      wg_tooltip_.alpha = std::min(passed / verdictFades, 1.);
-      if (passed >= verdictFades + verdictStays && on_verdict_shown_)
-        std::exchange(on_verdict_shown_, nullptr)();
+      fadeAnswers(verdictFadesIn);
+      wg_tooltip_.alpha = std::min(passed / verdictFadesIn, 1.);
+      if (passed >= verdictFadesIn + verdictStays && on_verdict_shown_) {
+        const auto on_verdict_shown = std::exchange(on_verdict_shown_, nullptr);  // called only once
+        on_verdict_shown();
+      }
+      break;
   }
 }
 
-void Dialog_Riddle::onAnswer(bool correct, std::function<void()> on_told) {
+void Dialog_Riddle::endTime() {
+  for (Button* button : btn_answers) {
+    button->setText(gui.language.tr("время вышло...", "time is up..."));
+    button->setEnabled(false);
+  }
+  enter(State::over);
+}
+
+void Dialog_Riddle::onAnswer(bool correct, std::function<void()> on_verdict_shown) {
   enter(State::judged);
-  on_verdict_shown_ = std::move(on_told);
+  on_verdict_shown_ = std::move(on_verdict_shown);
   btn_close.setEnabled(false);
   for (Button* button : btn_answers) button->setClickable(false);
   lbl_tooltip_.setText(correct ? gui.language.tr("Правильно, приз ваш!", "Correct, the prize is yours")
                                : gui.language.tr("А вот и не угадали", "Hmm... Not exactly"));
-  wg_tooltip_.color = correct ? runtime::Color{0.2f, 1, 0.2f} : runtime::Color{1, 0.2f, 0.2f};
+  constexpr runtime::Color green{0.2f, 1, 0.2f}, red{1, 0.2f, 0.2f};
+  wg_tooltip_.color = correct ? green : red;
   wg_tooltip_.alpha = 0;
   wg_tooltip_.visible = true;
 }

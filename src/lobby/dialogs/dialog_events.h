@@ -46,20 +46,21 @@ class Dialog_Riddle : public Symbol {
   // Button i shows the answer permutations[i]. The player has half a minute to choose.
   void fillup(const Riddle& riddle, const std::array<std::size_t, 4>& permutations, std::uint32_t element);
   void stopTimer() { enter(State::answered); }  // call this when the player has answered in time
-  // Shows whether the answer was correct, then calls `on_told`.
-  void onAnswer(bool correct, std::function<void()> on_told);
+  // Shows whether the answer was correct for some seconds, then calls `on_verdict_shown`.
+  void onAnswer(bool correct, std::function<void()> on_verdict_shown);
   void update();  // once a frame
 
   std::array<Button*, 4> btn_answers = children("btn_answer");
   Button& btn_close = child("btn_close");
 
  private:
-  enum class State { asking, answered, over, judged };
+  enum class State { asking, answered, over, judged };  // over: the time was up before the player answered
   void enter(State state);
+  void endTime();
   void fadeAnswers(double seconds);
 
   State state_ = State::over;
-  double since_ = 0;  // when the current state began, on the game clock
+  double state_began_at_ = 0;  // on the game clock
   std::function<void()> on_verdict_shown_;
   TextField& lbl_riddle_ = child("lbl_riddle");
   TextField& lbl_timer_ = child("lbl_timer");

@@ -34,24 +34,27 @@ void Dialog_UserSelector::setPage(std::size_t page) {
     if (!slot.slot.visible) continue;
     const Profile& profile = profiles_[index];
     slot.lbl_name.setText(core::TruncateName(profile.first_name, profile.last_name, longestName));
+
     const runtime::Rectangle frame = slot.wg_frame.getBounds(&slot.slot);
-    slot.slot.replaceChild(
-        gui.images.GetAvatarInstance({profile.pic_small_url, profile.pic_normal_url, profile.pic_big_url},
-                                     frame.width, frame.height, 75, 35, ImageLoaderCache::AVATAR_NORMAL_SIZE),
-        "avatar", frame.x, frame.y);
+    const auto avatar = gui.images.GetAvatarInstance(
+        {profile.pic_small_url, profile.pic_normal_url, profile.pic_big_url}, frame.width, frame.height,
+        /*wheel_outer_diameter=*/75, /*wheel_inner_diameter=*/35, ImageLoaderCache::AVATAR_NORMAL_SIZE);
+    slot.slot.replaceChild(avatar, "avatar", frame.x, frame.y);
   }
-  const std::size_t last = profiles_.empty() ? 0 : (profiles_.size() - 1) / slots_.size();
+
+  const std::size_t last_page = profiles_.empty() ? 0 : (profiles_.size() - 1) / slots_.size();
   btn_scroll_left.setEnabled(page > 0);
-  btn_scroll_right.setEnabled(page < last);
+  btn_scroll_right.setEnabled(page < last_page);
 }
 
 // The quest
 
 void Dialog_ReferralProgram::fillup(std::uint32_t task1_progress, std::uint32_t task2_progress) {
+  const bool isTask1Done = task1_progress >= 1, isTask2Done = task2_progress >= 2;
   lbl_task1_progress_.setText(std::to_string(task1_progress) + " / 1");
   lbl_task2_progress_.setText(std::to_string(std::min(task2_progress, 2u)) + " / 2");
-  btn_task1.setEnabled(task1_progress == 0);
-  btn_take.setEnabled(task1_progress >= 1 && task2_progress >= 2);
+  btn_task1.setEnabled(!isTask1Done);
+  btn_take.setEnabled(isTask1Done && isTask2Done);
 }
 
 }  // namespace lobby

@@ -34,12 +34,14 @@ Dialog_ArenaLFGProgress::Dialog_ArenaLFGProgress(Gui& gui) : Dialog_LFGProgress(
 
 void Dialog_ArenaLFGProgress::update() {
   Dialog_LFGProgress::update();
-  const double left = 15 - (gui.loop.clock.now() - start_time_);
-  btn_cancel.setEnabled(left <= 0);
-  if (left <= 0) {
+  constexpr double seconds_until_cancellable = 15;
+  const double seconds_left = seconds_until_cancellable - (gui.loop.clock.now() - start_time_);
+  const bool isCancellable = seconds_left <= 0;
+  btn_cancel.setEnabled(isCancellable);
+  if (isCancellable) {
     btn_cancel.setText(gui.language.tr("ОТМЕНА", "CANCEL"));
   } else {
-    btn_cancel.setText(core::FormatClockTimerShort(left));
+    btn_cancel.setText(core::FormatClockTimerShort(seconds_left));
   }
 }
 

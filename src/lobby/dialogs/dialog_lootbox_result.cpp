@@ -15,13 +15,17 @@ void Dialog_LootboxResult::fillup(ItemIcons& icons, std::uint32_t lootbox_type,
   Symbol& wg_frame = child("wg_frame");
   wg_frame.removeChild("card_icon");
   if (!conquest_card_sku) return;
+
   TextField& lbl_shards = child("lbl_shards");
-  lbl_shards.visible = btn_info.visible = shards != nullptr;
+  const bool isComplete = !shards;
+  lbl_shards.visible = !isComplete;
+  btn_info.visible = !isComplete;
   if (shards) lbl_shards.setText(std::to_string(shards->amount) + "/" + std::to_string(required));
   textField("lbl_note")
-      .setText(shards ? gui.language.tr("В подарке вы нашли осколки:", "You've found some shards inside:")
-                      : gui.language.tr("Осколки из подарка завершили Карту Завоеваний!",
-                                        "Your Conquest Card is complete!"));
+      .setText(isComplete
+                   ? gui.language.tr("Осколки из подарка завершили Карту Завоеваний!",
+                                     "Your Conquest Card is complete!")
+                   : gui.language.tr("В подарке вы нашли осколки:", "You've found some shards inside:"));
   showCardPrize(wg_frame, icons, *conquest_card_sku, shards, std::move(on_card_click_fn));
 }
 

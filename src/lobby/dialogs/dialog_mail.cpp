@@ -16,8 +16,8 @@ namespace lobby {
 
 Dialog_Mailbox::Dialog_Mailbox(Gui& gui) : Symbol(gui, "asset_dlg_msgbox_mailbox") {
   for (std::size_t i = 0; i < rows_.size(); ++i) {
-    rows_[i].btn_read.onClick([this, i] { on_email_click_(offset_ + i, true); });
-    rows_[i].btn_delete.onClick([this, i] { on_email_click_(offset_ + i, false); });
+    rows_[i].btn_read.onClick([this, i] { on_email_click_(first_shown_ + i, /*open=*/true); });
+    rows_[i].btn_delete.onClick([this, i] { on_email_click_(first_shown_ + i, /*open=*/false); });
   }
 }
 
@@ -26,27 +26,27 @@ void Dialog_Mailbox::fillup(std::vector<ReceivedMail>& entries, double now, Clic
   now_ = now;
   on_email_click_ = std::move(on_email_click);
   if (pages_) removeChild(*pages_);
-  const int size = static_cast<int>(rows_.size()), count = static_cast<int>(entries.size());
+  const int page_size = static_cast<int>(rows_.size()), num_entries = static_cast<int>(entries.size());
   pages_ = std::make_shared<PageNavigationWidget>(
       gui, displayObject("wg_navigation_bar"), "asset_btn_navigation_mark",
-      PageNavigationWidget::GenerateUniformUnknownPages(size, count),
+      PageNavigationWidget::GenerateUniformUnknownPages(page_size, num_entries),
       PageNavigationWidget::Direction::vertical,
-      [this](double, int page) { showPage(static_cast<std::size_t>(page) * rows_.size()); });
+      [this](double, int page) { showRowsFrom(static_cast<std::size_t>(page) * rows_.size()); });
   addChild(pages_);
-  showPage(0);
+  showRowsFrom(0);
 }
 
 void Dialog_Mailbox::setTime(double now) {
   now_ = now;
-  showPage(offset_);
+  showRowsFrom(first_shown_);
 }
 
-void Dialog_Mailbox::showPage(std::size_t offset) {
-  offset_ = offset;
+void Dialog_Mailbox::showRowsFrom(std::size_t first) {
+  first_shown_ = first;
   for (std::size_t i = 0; i < rows_.size(); ++i) {
-    const bool used = offset + i < entries_->size();
-    rows_[i].row.visible = used;
-    if (used) fillRow(rows_[i], (*entries_)[offset + i]);
+    const bool isUsed = first + i < entries_->size();
+    rows_[i].row.visible = isUsed;
+    if (isUsed) fillRow(rows_[i], (*entries_)[first + i]);
   }
 }
 
@@ -65,7 +65,8 @@ void Dialog_Mailbox::fillRow(Row& row, const ReceivedMail& mail) {
 void Dialog_Mailbox::deleteEmail(ReceivedMail& mail) {
   mail.deleted = true;
   const auto index = static_cast<std::size_t>(&mail - entries_->data());
-  if (index >= offset_ && index < offset_ + rows_.size()) fillRow(rows_[index - offset_], mail);
+  const bool isShown = index >= first_shown_ && index < first_shown_ + rows_.size();
+  if (isShown) fillRow(rows_[index - first_shown_], mail);
 }
 
 // One message
@@ -77,6 +78,7 @@ void Dialog_EMail::fillup(const ReceivedMail& mail) {
   lbl_text_.setStyle(text_style_);
   lbl_text_.setText(mail.body(gui.language));
   lbl_text_.shrinkToFit(text_style_.boxWidth, text_style_.boxHeight);
+
   const std::string sender = flags & Mailbox::FLAG_FROM_ADMINISTRATION
                                  ? std::string(gui.language.tr("Администрация", "Administration"))
                                  : mail.sender_name;
@@ -85,23 +87,26 @@ void Dialog_EMail::fillup(const ReceivedMail& mail) {
   btn_decline.setEnabled(flags & Mailbox::FLAG_DECLINE_ALLOWED);
 
   const runtime::Rectangle frame = wg_frame_.getBounds(this);
-  const bool fromPlayer =
+  replaceChild(createIcon(mail, frame.width, frame.height), "icon", frame.x, frame.y);
+  const bool isFromPlayer =
       !mail.resource && !(flags & (Mailbox::FLAG_FROM_CLAN | Mailbox::FLAG_FROM_ADMINISTRATION));
-  std::shared_ptr<DisplayObject> icon;
+  btn_lookup_sender.setEnabled(isFromPlayer);
+}
+
+// The mail's gift, or else the logo of the clan or the picture of the player who sent it.
+std::shared_ptr<runtime::DisplayObject> Dialog_EMail::createIcon(const ReceivedMail& mail, double width,
+                                                                 double height) {
   if (mail.resource) {
-    icon = createResourceIcon(gui, mail.resource->type, "icon", mail.resource->amount, frame.width,
-                              frame.height, false);
-  } else if (flags & Mailbox::FLAG_FROM_CLAN) {
-    icon = ClanInsigniaGenerator::CreateLogoUsingCode(
-        gui, static_cast<std::uint32_t>(runtime::toNumber(std::string_view(mail.sender_avatar_url))),
-        frame.width, frame.height);
-  } else {
-    icon = createSquareAvatarWidget(
-        gui, platform::StaticConfig::GetAvatarUrl(mail.sender_qvuid, mail.sender_avatar_url), frame.width,
-        frame.height);
+    return createResourceIcon(gui, mail.resource->type, "icon", mail.resource->amount, width, height,
+                              /*enable_frame=*/false);
   }
-  replaceChild(icon, "icon", frame.x, frame.y);
-  btn_lookup_sender.setEnabled(fromPlayer);
+  if (mail.flags() & Mailbox::FLAG_FROM_CLAN) {
+    const auto logo_code =
+        static_cast<std::uint32_t>(runtime::toNumber(std::string_view(mail.sender_avatar_url)));
+    return ClanInsigniaGenerator::CreateLogoUsingCode(gui, logo_code, width, height);
+  }
+  const std::string url = platform::StaticConfig::GetAvatarUrl(mail.sender_qvuid, mail.sender_avatar_url);
+  return createSquareAvatarWidget(gui, url, width, height);
 }
 
 }  // namespace lobby

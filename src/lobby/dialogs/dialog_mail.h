@@ -33,14 +33,14 @@ class Dialog_Mailbox : public Symbol {
     TextField &lbl_date = row.child("lbl_date"), &lbl_subject = row.child("lbl_subject");
     Button &btn_read = row.child("btn_read"), &btn_delete = row.child("btn_delete");
   };
-  void showPage(std::size_t offset);
+  void showRowsFrom(std::size_t first);
   void fillRow(Row& row, const ReceivedMail& mail);
 
   std::array<Row, 8> rows_ = children("wg_entry");
   std::shared_ptr<PageNavigationWidget> pages_;
   std::vector<ReceivedMail>* entries_ = nullptr;
   double now_ = 0;
-  std::size_t offset_ = 0;  // index of the mail in the first row
+  std::size_t first_shown_ = 0;  // index of the mail in the first row
   ClickCallback on_email_click_;
 };
 
@@ -54,6 +54,8 @@ class Dialog_EMail : public Symbol {
          &btn_delete = child("btn_delete");
 
  private:
+  std::shared_ptr<DisplayObject> createIcon(const ReceivedMail& mail, double width, double height);
+
   TextField &lbl_from_ = child("lbl_from"), &lbl_subject_ = child("lbl_subject"),
             &lbl_date_ = child("lbl_date"), &lbl_text_ = child("lbl_text");
   // The text style from the layout. It is restored for each mail, since long texts are shown in a smaller

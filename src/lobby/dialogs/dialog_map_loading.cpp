@@ -8,7 +8,8 @@ namespace lobby {
 
 void Dialog_MapLoading::fillup(bool enable_cancel, bool tutorialRuns) {
   btn_close.visible = enable_cancel;
-  wg_texts_.y = enable_cancel ? 0 : 46;  // centred if there is no button
+  constexpr double centred = 46;
+  wg_texts_.y = enable_cancel ? 0 : centred;
   lbl_progress_.setText(tutorialRuns ? gui.language.tr("Создаем мир", "Creating the world")
                                      : gui.language.tr("Противник найден!", "Opponent found!"));
 }

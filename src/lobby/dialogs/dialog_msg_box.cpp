@@ -7,28 +7,31 @@
 namespace lobby {
 
 MsgBox::MsgBox(Gui& gui, const char* layout) : Symbol(gui, layout) {
-  for (const auto& child : children()) layout_y_.push_back(child->y);
+  for (const auto& child : children()) y_of_children_.push_back(child->y);
 }
 
 void MsgBox::fillup(std::string_view title, std::string_view message) {
   lbl_title_.setText(title);
   lbl_message_.setText(message);
   const double height = lbl_message_.textSize().y;
-  fitTo(height);
-  lbl_message_.y = center_line_ - height / 2;
+  fitBoxTo(height);
+  lbl_message_.y = message_center_ - height / 2;
   lbl_message_.resize(lbl_message_.style().boxWidth, height + 4);
 }
 
 // Shrinks the box for a short message and enlarges it for a long one. Moves the children above and below the
 // message accordingly.
-void MsgBox::fitTo(double height) {
-  constexpr double shortest = 100, air = 30, growth = 150;
-  const double most = height > room_ ? room_ + growth : room_;
-  const double spare = (room_ - std::clamp(height + air, shortest, most)) / 2;
-  for (std::size_t i = 0; i < layout_y_.size(); ++i) {
-    childAt(static_cast<int>(i)).y = layout_y_[i] + (layout_y_[i] < center_line_ ? spare : -spare);
+void MsgBox::fitBoxTo(double text_height) {
+  constexpr double shortest = 100, margins = 30, most_growth = 150;
+  const bool needsGrowth = text_height > message_height_;
+  const double tallest = needsGrowth ? message_height_ + most_growth : message_height_;
+  const double new_height = std::clamp(text_height + margins, shortest, tallest);
+  const double shift = (message_height_ - new_height) / 2;  // towards the centre; negative if the box grows
+  for (std::size_t i = 0; i < y_of_children_.size(); ++i) {
+    const bool isAboveCenter = y_of_children_[i] < message_center_;
+    childAt(static_cast<int>(i)).y = y_of_children_[i] + (isAboveCenter ? shift : -shift);
   }
-  wg_pad_.resize({wg_pad_.size().x, pad_height_ - 2 * spare});
+  wg_pad_.resize({wg_pad_.size().x, pad_height_ - 2 * shift});
 }
 
 void Dialog_ConfirmationMsgBox::fillup(std::optional<std::string_view> title, std::string_view message) {

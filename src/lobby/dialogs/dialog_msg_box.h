@@ -17,14 +17,15 @@ class MsgBox : public Symbol {
   MsgBox(Gui& gui, const char* layout);
 
  private:
-  void fitTo(double height);
+  void fitBoxTo(double text_height);
 
   TextField& lbl_title_ = child("wg_title_bar.lbl_title");
   TextField& lbl_message_ = child("lbl_message");
   gui::Panel& wg_pad_ = child("wg_pad");
-  const double room_ = lbl_message_.height(), center_line_ = lbl_message_.y + room_ / 2,
-               pad_height_ = wg_pad_.size().y;
-  std::vector<double> layout_y_;
+  // Original sizes and positions in the layout
+  const double message_height_ = lbl_message_.height(),
+               message_center_ = lbl_message_.y + message_height_ / 2, pad_height_ = wg_pad_.size().y;
+  std::vector<double> y_of_children_;
 };
 
 class Dialog_DefaultMsgBox : public MsgBox {

@@ -17,12 +17,13 @@ void Dialog_PlayerLookup::fillup(User& player, const Clan* clan, const GameSessi
   const UserPersonalData& personal = player.personalData();
   wg_admin_.visible = session.login->superuser_level && !gui.mobile;
   lbl_admin_id_.setText(player.qvuid());
-  btn_admin_goto.setEnabled(personal.profile_url.size() > 5);
+  constexpr std::size_t longest_placeholder = 5;  // such as "?" for players without a page
+  btn_admin_goto.setEnabled(personal.profile_url.size() > longest_placeholder);
 
   fillupStatsPage(user_stats_pages_, player, session);
   const std::uint32_t rank = player.militaryRank();
-  lbl_player_name_.setText(runtime::capitalized(gui.language.tr(MilitaryRankType::names.at(rank))) + " " +
-                           personal.name);
+  const std::string rank_name = runtime::capitalized(gui.language.tr(MilitaryRankType::names.at(rank)));
+  lbl_player_name_.setText(rank_name + " " + personal.name);
   fillupRankIcon(wg_rank_icon_, rank);
   wg_vip_.filters.clear();
   if (!player.vipAccountActive()) wg_vip_.filters.push_back(gui.looks.filter_desat100);
@@ -31,9 +32,12 @@ void Dialog_PlayerLookup::fillup(User& player, const Clan* clan, const GameSessi
   const std::string avatar = platform::StaticConfig::GetAvatarUrl(player.qvuid(), personal.avatar_url);
   replaceChildUnder(createSquareAvatarWidget(gui, avatar, frame.width, frame.height), "avatar",
                     wg_avatar_frame_, frame.x, frame.y);
+
+  // The icon of the login platform is in the avatar's lower right corner.
   constexpr double badgeSize = 40, badgeMargin = 10;
-  const auto badge = std::make_shared<runtime::Image>(gui.picture(
-      std::string(platform::StaticConfig::loginplatformIcon(User::LoginPlatformFromQVUID(player.qvuid())))));
+  const std::uint32_t login_platform = User::LoginPlatformFromQVUID(player.qvuid());
+  const auto badge = std::make_shared<runtime::Image>(
+      gui.picture(std::string(platform::StaticConfig::loginplatformIcon(login_platform))));
   replaceChild(badge, "icn", frame.x + frame.width - badgeMargin - badgeSize,
                frame.y + frame.height - badgeMargin - badgeSize);
   if (badge->texture) {
@@ -42,9 +46,9 @@ void Dialog_PlayerLookup::fillup(User& player, const Clan* clan, const GameSessi
   }
 
   wg_clan_.visible = clan != nullptr;
-  const Clan* own = session.user_clan();
-  btn_clan_kick.visible = clan && clan == own && own->leader_qvuid == session.user.qvuid() &&
-                          clan->leader_qvuid != player.qvuid();
+  const bool isFromOwnClan = clan && clan == session.user_clan();
+  btn_clan_kick.visible =
+      isFromOwnClan && clan->leader_qvuid == session.user.qvuid() && clan->leader_qvuid != player.qvuid();
   if (clan) fillupClanBrief(wg_clan_, *clan);
 }
 

@@ -6,7 +6,9 @@
 namespace lobby {
 
 Dialog_Processing::Dialog_Processing(Gui& gui) : Symbol(gui, "asset_dlg_msgbox_processing") {
-  make<ProgressWheelWidget>(gui.application, 30, 17).setPosition({lbl_message_.width() / 2, 135});
+  constexpr double outer_diameter = 30, inner_diameter = 17, y = 135;
+  auto& wheel = make<ProgressWheelWidget>(gui.application, outer_diameter, inner_diameter);
+  wheel.setPosition({lbl_message_.width() / 2, y});
 }
 
 Dialog_Process::Dialog_Process(Gui& gui)
@@ -15,16 +17,18 @@ Dialog_Process::Dialog_Process(Gui& gui)
   onShow();
 }
 
-void Dialog_Process::onShow() { say({"ОЖИДАНИЕ", "WAITING"}, lbl_message_); }
+void Dialog_Process::onShow() { showOnly(lbl_message_, {"ОЖИДАНИЕ", "WAITING"}); }
 void Dialog_Process::onFailure(bool refused) {
-  say({"НЕЗАДАЧА", "FAILURE"}, refused ? lbl_refusal_ : lbl_error_);
+  showOnly(refused ? lbl_refusal_ : lbl_error_, {"НЕЗАДАЧА", "FAILURE"});
 }
 
-void Dialog_Process::say(core::Text title, const TextField& text) {
+// Shows one of the three texts of the layout.
+void Dialog_Process::showOnly(const TextField& text, core::Text title) {
   lbl_title_.setText(gui.language.tr(title));
-  for (TextField* one : {&lbl_message_, &lbl_error_, &lbl_refusal_}) one->visible = one == &text;
-  wheel_.visible = lbl_message_.visible;
-  btn_close.visible = !wheel_.visible;
+  for (TextField* label : {&lbl_message_, &lbl_error_, &lbl_refusal_}) label->visible = label == &text;
+  const bool isWaiting = lbl_message_.visible;
+  wheel_.visible = isWaiting;
+  btn_close.visible = !isWaiting;
 }
 
 }  // namespace lobby

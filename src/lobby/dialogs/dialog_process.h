@@ -30,7 +30,7 @@ class Dialog_Process : public Symbol {
   Button& btn_close = child("btn_close");
 
  private:
-  void say(core::Text title, const TextField& text);
+  void showOnly(const TextField& text, core::Text title);
 
   TextField& lbl_title_ = child("wg_title_bar.lbl_title");
   TextField& lbl_message_ = child("lbl_message");

@@ -7,27 +7,27 @@
 
 namespace lobby {
 
-static ItemIcons::Icon freshIcon(ItemIcons& icons, const InventorySKU& sku, double size) {
+static ItemIcons::Icon createSquareIcon(ItemIcons& icons, const InventorySKU& sku, double size) {
   return icons.createIcon(sku, size, size);
 }
 
 void Dialog_ChestCoins::fillup(ItemIcons& icons, const InventoryChestSKU& chest_sku, std::uint32_t coins,
                                const std::optional<std::string>& alt_text) {
-  replaceChild(freshIcon(icons, chest_sku, 200), "wg_icon", 84, 205);
+  replaceChild(createSquareIcon(icons, chest_sku, 200), "wg_icon", 84, 205);
   textField("lbl_note")
       .setText(alt_text ? *alt_text
                         : gui.language.tr("Вы открыли сундук и нашли внушительную горсть звонких монет:",
                                           "You've opened the chest and found a pile of coins:"));
-  constexpr std::size_t longest = 6;
-  const std::string grouped = core::FormatPrice(coins);
-  textField("lbl_coins")
-      .setText(grouped.size() > longest ? core::FormatAndFitValue(coins, longest) : grouped);
+  constexpr std::size_t most_characters = 6;
+  const std::string full_amount = core::FormatPrice(coins);
+  const bool isTooLong = full_amount.size() > most_characters;
+  textField("lbl_coins").setText(isTooLong ? core::FormatAndFitValue(coins, most_characters) : full_amount);
 }
 
 void Dialog_PurchasedItems::fillup(ItemIcons& icons, std::string_view title, std::string_view desc,
                                    const InventorySKU& sku, std::uint32_t amount) {
   TextField& lbl_amount = child("lbl_amount");
-  replaceChildUnder(freshIcon(icons, sku, 250), "wg_icon", lbl_amount, 275, 189);
+  replaceChildUnder(createSquareIcon(icons, sku, 250), "wg_icon", lbl_amount, 275, 189);
   textField("wg_title_bar.lbl_title").setText(title);
   textField("lbl_note").setText(desc);
   lbl_amount.setText("x" + std::to_string(amount));
@@ -45,7 +45,7 @@ Dialog_PurchasedVIP::Dialog_PurchasedVIP(Gui& gui) : Symbol(gui, "asset_dlg_msgb
 }
 
 void Dialog_PurchasedVIP::fillup(ItemIcons& icons, const InventoryVIPSKU& vip_sku, bool first_time) {
-  replaceChild(freshIcon(icons, vip_sku, 280), "wg_icon", 40, 117);
+  replaceChild(createSquareIcon(icons, vip_sku, 280), "wg_icon", 40, 117);
   textField("lbl_note")
       .setText(first_time
                    ? gui.language.tr("Поздравляем! Теперь вы — VIP-игрок!",
@@ -60,12 +60,13 @@ Dialog_PurchasedRank::Dialog_PurchasedRank(Gui& gui) : Symbol(gui, "asset_dlg_ms
 
 void Dialog_PurchasedRank::fillup(ItemIcons& icons, const InventoryMilitaryRankSKU& sku, std::uint32_t rank,
                                   std::string_view player_name) {
-  replaceChild(freshIcon(icons, sku, 280), "wg_icon", 40, 117);
+  replaceChild(createSquareIcon(icons, sku, 280), "wg_icon", 40, 117);
+  constexpr std::size_t longest_name = 14;
+  const std::string rank_name = runtime::capitalized(gui.language.tr(MilitaryRankType::names.at(rank)));
   textField("lbl_note")
       .setText(gui.language.tr("%1 %2, поздравляем вас с получением нового звания!",
                                "%1 %2, congratulations on your new rank!",
-                               {runtime::capitalized(gui.language.tr(MilitaryRankType::names.at(rank))),
-                                core::TruncateCompositeName(player_name, 14)}));
+                               {rank_name, core::TruncateCompositeName(player_name, longest_name)}));
 }
 
 }  // namespace lobby

@@ -23,6 +23,7 @@ void Dialog_QuestTracker::fillup(std::string_view text, std::uint32_t reward, st
   lbl_note_.setText(text);
   showReward(*this, reward, reward_type);
   lbl_rating_reward_.setText(rating_reward > 0 ? "+" + std::to_string(rating_reward) : "00");
+  // Some quests share a background, so all are hidden first.
   for (const QuestType& quest : QuestType::all_known) displayObject(quest.back).visible = false;
   displayObject(QuestType::find(type)->back).visible = true;
 }
@@ -30,8 +31,8 @@ void Dialog_QuestTracker::fillup(std::string_view text, std::uint32_t reward, st
 void Dialog_QuestTracker::update(double seconds_left) {
   // When a day has just ended, the time is infinite until the server sends the end of the next one. Shows 0
   // in that case.
-  const double left = std::isfinite(seconds_left) ? std::max(0., seconds_left) : 0;
-  lbl_timer_.setText(core::FormatClockTimeInterval(left * 1000));
+  const double shown_seconds = std::isfinite(seconds_left) ? std::max(0., seconds_left) : 0;
+  lbl_timer_.setText(core::FormatClockTimeInterval(shown_seconds * 1000));
 }
 
 void Dialog_QuestRewards::fillup(std::string_view title, std::string_view text, std::uint32_t reward,

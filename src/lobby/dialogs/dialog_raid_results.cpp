@@ -6,12 +6,13 @@
 namespace lobby {
 
 void Dialog_RaidResults::fillup(std::uint32_t reward) {
-  const bool won = reward > 0;
-  wg_victory_.visible = wg_coin_icon_.visible = lbl_coins_.visible = won;
-  wg_defeat_.visible = wg_lost_.visible = !won;
+  const bool isWon = reward > 0;
+  wg_victory_.visible = wg_coin_icon_.visible = lbl_coins_.visible = isWon;
+  wg_defeat_.visible = wg_lost_.visible = !isWon;
   lbl_coins_.setText(core::FormatPrice(reward));
   lbl_note_.setText(
-      won ? gui.language.tr("Ваш стратегический гений принес плоды. Противник повержен и разграблен, а вы "
+      isWon
+          ? gui.language.tr("Ваш стратегический гений принес плоды. Противник повержен и разграблен, а вы "
                             "возвращаетесь в королевство с заслуженной наградой!",
                             "Your strategic genius is unbelievable! The enemy is defeated and you return to "
                             "your kingdom with awesome loot!")

@@ -20,10 +20,12 @@ void Dialog_Recipe::fillup(ItemIcons& icons, const AllItemsDatabase& items, cons
   InventorySpecialCard special(*special_kind);
   special.amount = recipe.special_amount;
   fillupCardFrame(wg_special_card_, icons, &special, recipe.has_special);
-  const std::string owned = recipe.specials_owned ? " " + std::to_string(*recipe.specials_owned) + "/" +
-                                                        std::to_string(recipe.special_amount)
-                                                  : "";
-  lbl_special_name_.setText(special_kind->name + owned);
+  std::string special_text = special_kind->name;
+  if (recipe.specials_owned) {
+    special_text +=
+        " " + std::to_string(*recipe.specials_owned) + "/" + std::to_string(recipe.special_amount);
+  }
+  lbl_special_name_.setText(special_text);
 
   wg_alchemylab_.filters.clear();
   if (!recipe.has_lab) wg_alchemylab_.filters.push_back(gui.looks.filter_desat100);

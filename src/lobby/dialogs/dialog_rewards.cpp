@@ -12,11 +12,16 @@ namespace lobby {
 
 void Dialog_CollectedResources::fillup(std::optional<std::string_view> title, std::string_view text,
                                        std::string_view type, std::uint32_t gain) {
-  const bool isOfCards = type == ResourceType::SPECIALCARDS;
   showResource(*this, type);
   ASSERT(wg_icon_.visible, "no icon shows this resource");
-  wg_icon_.visible = lbl_amount_.visible = displayObject("wg_icon_frame").visible = !isOfCards;
-  lbl_specialcards_.visible = displayObject("wg_specialcard_image").visible = isOfCards;
+
+  // Cards have a larger picture of their own.
+  const bool isOfCards = type == ResourceType::SPECIALCARDS;
+  wg_icon_.visible = !isOfCards;
+  lbl_amount_.visible = !isOfCards;
+  displayObject("wg_icon_frame").visible = !isOfCards;
+  lbl_specialcards_.visible = isOfCards;
+  displayObject("wg_specialcard_image").visible = isOfCards;
 
   lbl_title_.setText(title ? *title : gui.language.tr("ПРИБЫЛЬ", "INCOME"));
   lbl_note_.setText(text);
@@ -42,28 +47,41 @@ void Dialog_NewTrophy::fillup(std::string_view chest_size, double total_time,
 
   const core::Language& language = gui.language;
   lbl_title_.setText(worldmap_chest ? language.tr("ЛАРЕЦ", "CHEST") : language.tr("ПОДАРОК", "GIFT"));
-  lbl_timer_.visible = displayObject("wg_clock_icon").visible = !error_code;
-  lbl_error_.visible = error_code.has_value();
-  const std::string_view word = language.tr(size->word);
-  if (!error_code) {
-    lbl_note_.setText(
-        worldmap_chest
-            ? language.tr("Вы подобрали запертый %1 ларец, который откроется через указанное время:",
-                          "You've picked up a locked %1 chest. It will be unlocked in:", {word})
-            : language.tr(
-                  "Поздравляем! Вам выпал запертый %1 ларец, который откроется через указанное время:",
-                  "Congratulations! You've won a locked %1 chest, which will open in:", {word}));
-    // Shows whole minutes, rounded up. A second is subtracted first: if the game clock is slightly behind the
-    // server's, the result would otherwise be a minute too high.
-    const double minutes = std::ceil((total_time - 1) / 60);
-    lbl_timer_.setText(core::FormatTimeIntervalInLongForm(language, minutes * core::MS_IN_MINUTE));
-    return;
+  const bool isStored = !error_code;
+  lbl_timer_.visible = isStored;
+  displayObject("wg_clock_icon").visible = isStored;
+  lbl_error_.visible = !isStored;
+  const std::string_view size_word = language.tr(size->word);
+  if (isStored) {
+    showTime(total_time, worldmap_chest, size_word);
+  } else {
+    showError(*error_code, worldmap_chest, size_word, warehouse);
   }
-  lbl_note_.setText(worldmap_chest ? language.tr("Вы попытались поднять %1 ларец, однако:",
-                                                 "You've tried to pick up a %1 chest, however:", {word})
-                                   : language.tr("Поздравляем! Вам выпал %1 ларец, однако:",
-                                                 "Congratulations! You've won a %1 chest, however:", {word}));
-  lbl_error_.setText(*error_code == "missing_building"
+}
+
+void Dialog_NewTrophy::showTime(double total_time, bool worldmap_chest, std::string_view size_word) {
+  const core::Language& language = gui.language;
+  lbl_note_.setText(
+      worldmap_chest
+          ? language.tr("Вы подобрали запертый %1 ларец, который откроется через указанное время:",
+                        "You've picked up a locked %1 chest. It will be unlocked in:", {size_word})
+          : language.tr("Поздравляем! Вам выпал запертый %1 ларец, который откроется через указанное время:",
+                        "Congratulations! You've won a locked %1 chest, which will open in:", {size_word}));
+  // Shows whole minutes, rounded up. A second is subtracted first: if the game clock is slightly behind the
+  // server's, the result would otherwise be a minute too high.
+  const double minutes = std::ceil((total_time - 1) / 60);
+  lbl_timer_.setText(core::FormatTimeIntervalInLongForm(language, minutes * core::MS_IN_MINUTE));
+}
+
+void Dialog_NewTrophy::showError(const std::string& error_code, bool worldmap_chest,
+                                 std::string_view size_word, std::string_view warehouse) {
+  const core::Language& language = gui.language;
+  lbl_note_.setText(worldmap_chest
+                        ? language.tr("Вы попытались поднять %1 ларец, однако:",
+                                      "You've tried to pick up a %1 chest, however:", {size_word})
+                        : language.tr("Поздравляем! Вам выпал %1 ларец, однако:",
+                                      "Congratulations! You've won a %1 chest, however:", {size_word}));
+  lbl_error_.setText(error_code == "missing_building"
                          ? language.tr("Необходимо построить здание «%1» для его размещения.",
                                        "You need the building '%1' to store it.", {warehouse})
                          : language.tr("На складе трофеев нет места: откройте там ларец или добавьте слот.",

@@ -35,6 +35,10 @@ class Dialog_NewTrophy : public Symbol {
   Button& btn_close = child("btn_close");
 
  private:
+  void showTime(double total_time, bool worldmap_chest, std::string_view size_word);
+  void showError(const std::string& error_code, bool worldmap_chest, std::string_view size_word,
+                 std::string_view warehouse);
+
   TextField& lbl_title_ = child("wg_title_bar.lbl_title");
   TextField& lbl_note_ = child("lbl_note");
   TextField& lbl_timer_ = child("lbl_timer");

@@ -19,8 +19,8 @@ Dialog_Settings::Dialog_Settings(Gui& gui) : Symbol(gui, "asset_dlg_settings") {
 void Dialog_Settings::fillup(const Account& account, bool sound_on, bool music_on) {
   lbl_id_value_.setText(account.qvuid);
   const runtime::Rectangle frame = wg_avatar_frame_.getBounds(this);
-  replaceChildUnder(createSquareAvatarWidget(gui, account.avatar_url, 100, 100), "avatar", wg_avatar_frame_,
-                    frame.x, frame.y);
+  const auto avatar = createSquareAvatarWidget(gui, account.avatar_url, /*width=*/100, /*height=*/100);
+  replaceChildUnder(avatar, "avatar", wg_avatar_frame_, frame.x, frame.y);
   btn_goto_community.visible = account.has_community;
   btn_support.setEnabled(account.can_ask_support);
   btn_switch_account.setEnabled(account.can_switch);
@@ -42,26 +42,28 @@ void Dialog_Settings::showMusic(bool on) {
 
 void Dialog_Settings::update() {
   if (gui.mobile) return;
-  const bool full = gui.application.stage.fullScreen;
-  btn_turn_fullscreen_on.visible = !full;
-  btn_turn_fullscreen_off.visible = full;
+  const bool isFullScreen = gui.application.stage.fullScreen;
+  btn_turn_fullscreen_on.visible = !isFullScreen;
+  btn_turn_fullscreen_off.visible = isFullScreen;
 }
 
-void Dialog_SwitchAccount::fillup(const std::vector<Account>& given) {
+void Dialog_SwitchAccount::fillup(const std::vector<Account>& shown_accounts) {
   for (std::size_t i = 0; i < accounts.size(); ++i) {
     Button& button = *accounts[i];
-    button.visible = i < given.size();
+    button.visible = i < shown_accounts.size();
     if (!button.visible) continue;
+    const Account& account = shown_accounts[i];
     const auto icon = std::make_shared<runtime::Image>(
-        gui.picture(std::string(platform::StaticConfig::loginplatformIcon(given[i].login_platform))));
+        gui.picture(std::string(platform::StaticConfig::loginplatformIcon(account.login_platform))));
     icon->touchable = false;
     const DisplayObject& place = button.displayObject("wg_icon");
     button.replaceChild(icon, "icon", place.x, place.y);
     if (icon->texture) {
-      icon->setWidth(113);
-      icon->setHeight(113);
+      constexpr double size = 113;
+      icon->setWidth(size);
+      icon->setHeight(size);
     }
-    button.textField("lbl_name").setText(given[i].title);
+    button.textField("lbl_name").setText(account.title);
   }
 }
 

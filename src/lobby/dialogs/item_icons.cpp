@@ -14,20 +14,22 @@ using runtime::DisplayObject;
 
 ItemIcons::Icon ItemIcons::getIcon(const InventorySKU& kind, double width, double height,
                                    const InventoryItem* real_item) {
-  const auto known = cached_.find(kind.id);
-  if (!real_item && known != cached_.end()) {
-    const Cached& cached = known->second;
-    if (!cached.is_of_owned && cached.width == width && cached.height == height) return cached.icon;
+  const auto found = cached_.find(kind.id);
+  if (!real_item && found != cached_.end()) {
+    const Cached& cached = found->second;
+    if (!cached.is_for_real_item && cached.width == width && cached.height == height) return cached.icon;
   }
   const Icon icon = createIcon(kind, width, height, real_item);
-  cached_.insert_or_assign(kind.id,
-                           Cached{icon, real_item != nullptr, std::trunc(width), std::trunc(height)});
+  cached_.insert_or_assign(kind.id, Cached{.icon = icon,
+                                           .is_for_real_item = real_item != nullptr,
+                                           .width = std::trunc(width),
+                                           .height = std::trunc(height)});
   return icon;
 }
 
 ItemIcons::Icon ItemIcons::createIcon(const InventorySKU& kind, double width, double height,
                                       const InventoryItem* real_item) {
-  const auto fill = [&](Icon icon) {
+  const auto fillBox = [&](Icon icon) {
     icon->setWidth(width);
     icon->setHeight(height);
     return icon;
@@ -38,25 +40,11 @@ ItemIcons::Icon ItemIcons::createIcon(const InventorySKU& kind, double width, do
   };
 
   if (const auto* card = dynamic_cast<const InventoryCardSKU*>(&kind))
-    return fill(makeCard(*card, real_item));
-
-  if (const auto* military = dynamic_cast<const InventoryMilitaryRankSKU*>(&kind)) {
-    const auto pad = std::make_shared<Symbol>(gui_, "asset_mc_clanshop_mrank_pad");
-    auto& rank = pad->make<Symbol>(gui_, "asset_mc_rank_title_stack");
-    for (int i = 0; i < rank.numChildren(); ++i)
-      rank.childAt(i).visible = i == static_cast<int>(military->rank);
-    rank.setPosition({25, 23});
-    rank.setWidth(63);
-    rank.setHeight(63);
-    return fillHeight(pad);
-  }
-
-  if (const auto* shard = dynamic_cast<const InventoryFactionCardShardSKU*>(&kind)) {
-    const auto frame = std::make_shared<Symbol>(gui_, "asset_mc_shop_faction_card");
-    auto& picture = frame->make<runtime::Image>(gui_.picture(shard->id)).center();
-    picture.setPosition(frame->displayObject("wg_glow").getBounds(frame.get()).center());
-    return fill(frame);
-  }
+    return fillBox(createCardIcon(*card, real_item));
+  if (const auto* rank = dynamic_cast<const InventoryMilitaryRankSKU*>(&kind))
+    return fillHeight(createRankIcon(*rank));
+  if (const auto* shard = dynamic_cast<const InventoryFactionCardShardSKU*>(&kind))
+    return fillBox(createShardIcon(*shard));
 
   const auto* generic = dynamic_cast<const InventoryGenericSKU*>(&kind);
   ASSERT(generic, "this kind of item has no icon");
@@ -67,33 +55,55 @@ ItemIcons::Icon ItemIcons::createIcon(const InventorySKU& kind, double width, do
     }
     return symbol;
   }
-  return dynamic_cast<const InventoryVIPSKU*>(&kind) ? fillHeight(symbol) : fill(symbol);
+  return dynamic_cast<const InventoryVIPSKU*>(&kind) ? fillHeight(symbol) : fillBox(symbol);
 }
 
-ItemIcons::Icon ItemIcons::makeCard(const InventoryCardSKU& kind, const InventoryItem* real_item) {
-  bridge::CardLook look{.picture = kind.id};
-  if (dynamic_cast<const InventorySpecialCardSKU*>(&kind)) {
-    const auto* owned = dynamic_cast<const InventorySpecialCard*>(real_item);
-    look.kind = bridge::CardLook::special;
-    if (!owned) look.numbers = 0xFF0000;
-    const auto icon = std::make_shared<CardIcon>(gui_, look);
-    if (owned && owned->black) {
-      icon->showSkilled();
-    } else {
-      icon->showAmount(owned ? static_cast<int>(owned->amount) : 0);
-    }
-    return icon;
+ItemIcons::Icon ItemIcons::createRankIcon(const InventoryMilitaryRankSKU& kind) {
+  constexpr double left = 25, top = 23, size = 63;
+  const auto pad = std::make_shared<Symbol>(gui_, "asset_mc_clanshop_mrank_pad");
+  auto& icons_of_all_ranks = pad->make<Symbol>(gui_, "asset_mc_rank_title_stack");
+  for (int i = 0; i < icons_of_all_ranks.numChildren(); ++i)
+    icons_of_all_ranks.childAt(i).visible = i == static_cast<int>(kind.rank);
+  icons_of_all_ranks.setPosition({left, top});
+  icons_of_all_ranks.setWidth(size);
+  icons_of_all_ranks.setHeight(size);
+  return pad;
+}
+
+ItemIcons::Icon ItemIcons::createShardIcon(const InventoryFactionCardShardSKU& kind) {
+  const auto frame = std::make_shared<Symbol>(gui_, "asset_mc_shop_faction_card");
+  auto& picture = frame->make<runtime::Image>(gui_.picture(kind.id)).center();
+  picture.setPosition(frame->displayObject("wg_glow").getBounds(frame.get()).center());
+  return frame;
+}
+
+ItemIcons::Icon ItemIcons::createSpecialCardIcon(const std::string& id, const InventorySpecialCard* owned) {
+  bridge::CardLook look{.kind = bridge::CardLook::special, .picture = id};
+  if (!owned) look.numbers = 0xFF0000;  // the amount 0 is red
+  const auto icon = std::make_shared<CardIcon>(gui_, look);
+  if (owned && owned->black) {
+    icon->showSkilled();
+  } else {
+    icon->showAmount(owned ? static_cast<int>(owned->amount) : 0);
   }
+  return icon;
+}
+
+ItemIcons::Icon ItemIcons::createCardIcon(const InventoryCardSKU& kind, const InventoryItem* real_item) {
+  if (dynamic_cast<const InventorySpecialCardSKU*>(&kind))
+    return createSpecialCardIcon(kind.id, dynamic_cast<const InventorySpecialCard*>(real_item));
 
   const auto& elemental = dynamic_cast<const InventoryElementalAffectedCardSKU&>(kind);
+  bridge::CardLook look{.picture = kind.id};
   look.element = CardElementType::names.at(elemental.element_type).en;
   look.frame = look.spikes = bridge::colorOfElement(look.element);
-  bridge::Corners values{};
+  bridge::Corners values{};  // units have four, other cards only the first
   bool isSkilled = false;
   if (const auto* unit = dynamic_cast<const InventoryUnitCardSKU*>(&kind)) {
     const auto* owned = dynamic_cast<const InventoryUnitCard*>(real_item);
     for (std::size_t i = 0; i < values.size(); ++i) {
-      values[i] = static_cast<int>(unit->default_corners[i] + (owned ? owned->corners_grind[i] : 0));
+      const std::uint32_t upgrade = owned ? owned->corners_grind[i] : 0;
+      values[i] = static_cast<int>(unit->default_corners[i] + upgrade);
     }
     isSkilled = owned && owned->fused_skill_level > 0;
   } else {
@@ -102,7 +112,8 @@ ItemIcons::Icon ItemIcons::makeCard(const InventoryCardSKU& kind, const Inventor
     look.kind = spell ? bridge::CardLook::spell : bridge::CardLook::weapon;
     const std::uint32_t power =
         spell ? spell->spell_power : dynamic_cast<const InventoryWeaponCardSKU&>(kind).power;
-    values[0] = static_cast<int>(power + (owned ? owned->level : 0));
+    const std::uint32_t upgrade = owned ? owned->level : 0;
+    values[0] = static_cast<int>(power + upgrade);
   }
   const auto icon = std::make_shared<CardIcon>(gui_, look);
   icon->showValues(values);

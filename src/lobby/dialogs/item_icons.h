@@ -26,11 +26,14 @@ class ItemIcons {
   void purgeIcon(const InventorySKU& kind) { cached_.erase(kind.id); }
 
  private:
-  Icon makeCard(const InventoryCardSKU& kind, const InventoryItem* real_item);
+  Icon createCardIcon(const InventoryCardSKU& kind, const InventoryItem* real_item);
+  Icon createSpecialCardIcon(const std::string& id, const InventorySpecialCard* owned);
+  Icon createRankIcon(const InventoryMilitaryRankSKU& kind);
+  Icon createShardIcon(const InventoryFactionCardShardSKU& kind);
 
   struct Cached {
     Icon icon;
-    bool is_of_owned;
+    bool is_for_real_item;
     double width, height;
   };
   gui::Gui& gui_;

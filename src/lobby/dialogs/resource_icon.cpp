@@ -21,8 +21,12 @@ std::shared_ptr<Symbol> createResourceIcon(Gui& gui, std::string_view type, cons
   icon->name = widget_name;
   showResource(*icon, type);
   TextField& lbl_amount = icon->child("lbl_amount");
-  lbl_amount.visible = icon->displayObject("wg_amount").visible = amount > 1;
-  lbl_amount.setText(amount < 100 ? "x" + std::to_string(amount) : core::FormatAndFitValue(amount, 4));
+  const bool isAmountShown = amount > 1;
+  lbl_amount.visible = isAmountShown;
+  icon->displayObject("wg_amount").visible = isAmountShown;
+  constexpr std::size_t most_characters = 4;
+  lbl_amount.setText(amount < 100 ? "x" + std::to_string(amount)
+                                  : core::FormatAndFitValue(amount, most_characters));
   icon->displayObject("wg_frame").visible = enable_frame;
   icon->setWidth(width);
   icon->setHeight(height);

@@ -17,32 +17,33 @@ Widget_UserStatsPane::Widget_UserStatsPane(Symbol& pane)
       lines_(pane.children("wg_row")),
       btn_prev_(pane.child("btn_statpage_prev")),
       btn_next_(pane.child("btn_statpage_next")) {
-  btn_prev_.onClick([this] { show(page_ - 1); });
-  btn_next_.onClick([this] { show(page_ + 1); });
+  btn_prev_.onClick([this] { showPage(page_ - 1); });
+  btn_next_.onClick([this] { showPage(page_ + 1); });
 }
 
 void Widget_UserStatsPane::setContent(std::vector<Page> content) {
   content_ = std::move(content);
-  // If the pane is already visible, keeps the page that is open.
-  show(lbl_title_.stage() ? std::min(page_, content_.size() - 1) : 0);
+  const bool isVisible = lbl_title_.stage();
+  const std::size_t last_page = content_.size() - 1;
+  showPage(isVisible ? std::min(page_, last_page) : 0);
 }
 
-void Widget_UserStatsPane::show(std::size_t page) {
-  page_ = page;
-  const Page& shown = content_.at(page);
-  lbl_title_.setText(shown.title);
+void Widget_UserStatsPane::showPage(std::size_t index) {
+  page_ = index;
+  const Page& page = content_.at(index);
+  lbl_title_.setText(page.title);
   for (std::size_t i = 0; i < lines_.size(); ++i) {
     const Line& line = lines_[i];
-    line.row.visible = i < shown.rows.size();
+    line.row.visible = i < page.rows.size();
     if (!line.row.visible) continue;
-    const Row& row = shown.rows[i];
+    const Row& row = page.rows[i];
     line.lbl_name.setText(row.name + ":");
     line.lbl_value.setText(row.value);
     line.lbl_name.setColor(row.color);
     line.lbl_value.setColor(row.color);
   }
-  btn_prev_.setEnabled(page > 0);
-  btn_next_.setEnabled(page + 1 < content_.size());
+  btn_prev_.setEnabled(index > 0);
+  btn_next_.setEnabled(index + 1 < content_.size());
 }
 
 // The player's best unit of each element among those that the league admits; null if there is none
@@ -51,16 +52,20 @@ static std::array<const InventoryCard*, CardElementType::MAX_ELEMENTS> bestUnits
   std::array<const InventoryCard*, CardElementType::MAX_ELEMENTS> best{};
   for (const std::string& id : session.items.unit_cards) {
     const auto* card = dynamic_cast<const InventoryUnitCard*>(player.inventoryCard(id));
-    if (!card || card->sku().tier > player.league() + 1) continue;
-    const InventoryCard*& so_far = best.at(card->sku().element_type);
-    if (card->rankValue() > (so_far ? so_far->rankValue() : 0)) so_far = card;
+    const bool isAdmitted = card && card->sku().tier <= player.league() + 1;
+    if (!isAdmitted) continue;
+    const InventoryCard*& best_of_element = best.at(card->sku().element_type);
+    const double value_to_beat = best_of_element ? best_of_element->rankValue() : 0;
+    if (card->rankValue() > value_to_beat) best_of_element = card;
   }
   return best;
 }
 
-static std::string ratio(double victories, double all) {
-  char text[16] = "-";
-  if (all > 0) std::snprintf(text, sizeof text, "%.1f%%", 100 * victories / all);
+// The percentage of victories; "-" if there were no battles
+static std::string victoryRatio(double victories, double battles) {
+  if (!(battles > 0)) return "-";
+  char text[16];
+  std::snprintf(text, sizeof text, "%.1f%%", 100 * victories / battles);
   return text;
 }
 
@@ -79,16 +84,16 @@ void fillupStatsPage(Widget_UserStatsPane& pane, User& player, const GameSession
 
   const std::uint32_t league = std::min<std::uint32_t>(player.league(), LeagueType::TOP_LEAGUE);
   const std::uint32_t hp = session.login->duel_hp_tab[league];
-  const bool bonus = player.hasBonusHP();
+  const bool hasBonus = player.hasBonusHP();
   std::vector<Widget_UserStatsPane::Page> pages;
   pages.push_back({language.tr("Статистика PvP", "PvP statistics"),
-                   {row("ОЧКИ ЗДОРОВЬЯ", "HEALTH", bonus ? number(hp + 1) + " (+1)" : number(hp),
-                        bonus ? raised : Widget_UserStatsPane::plain),
+                   {row("ОЧКИ ЗДОРОВЬЯ", "HEALTH", hasBonus ? number(hp + 1) + " (+1)" : number(hp),
+                        hasBonus ? raised : Widget_UserStatsPane::plain),
                     row("РЕЙТИНГ", "RATING", FormatPrice(player.rating()), standing),
                     row("MMR", "MMR", FormatPrice(player.MMR()), standing),
                     row("ДУЭЛИ", "DUELS PLAYED", number(stats.duels_played)),
                     row("ПОБЕДЫ", "VICTORIES", number(stats.duel_victories)),
-                    row("ДОЛЯ ПОБЕД", "WIN RATIO", ratio(stats.duel_victories, stats.duels_played)),
+                    row("ДОЛЯ ПОБЕД", "WIN RATIO", victoryRatio(stats.duel_victories, stats.duels_played)),
                     row("ЛИГА", "LEAGUE", std::string(language.tr(LeagueType::names[league])), standing)}});
   pages.push_back({language.tr("Статистика PvE", "PvE statistics"),
                    {row("РЕЙДЫ", "RAIDS", number(stats.raids_made)),
@@ -109,10 +114,10 @@ void fillupStatsPage(Widget_UserStatsPane& pane, User& player, const GameSession
                           card ? language.tr("ур. %1", "Lvl. %1", {card->level + 1}) : "-",
                           CardElementType::hex_colors[element]});
   }
-  const auto powers = player.evalClanWarPowers();
-  units.rows.push_back(row("МОЩЬ БОЙЦОВ", "UNIT POWER", number(powers[0])));
-  units.rows.push_back(row("МОЩЬ ЗАКЛЯТИЙ", "SPELL POWER", number(powers[1])));
-  units.rows.push_back(row("МОЩЬ ОРУЖИЯ", "WEAPON POWER", number(powers[2])));
+  const auto [unit_power, spell_power, weapon_power] = player.evalClanWarPowers();
+  units.rows.push_back(row("МОЩЬ БОЙЦОВ", "UNIT POWER", number(unit_power)));
+  units.rows.push_back(row("МОЩЬ ЗАКЛЯТИЙ", "SPELL POWER", number(spell_power)));
+  units.rows.push_back(row("МОЩЬ ОРУЖИЯ", "WEAPON POWER", number(weapon_power)));
   pages.push_back(std::move(units));
 
   const double now = session.serverTime();
@@ -140,7 +145,7 @@ void fillupClanStatsPage(Widget_UserStatsPane& pane, const Clan& clan, const cor
       {{"Уровень Цитадели", "Citadel level"}, std::to_string(stats.citadel + 1)},
       {{"Всего войн", "Total wars"}, std::to_string(stats.clanwars)},
       {{"Выиграно войн", "Wars won"}, std::to_string(stats.clanwars_victories)},
-      {{"Доля побед", "Win ratio"}, ratio(stats.clanwars_victories, stats.clanwars)},
+      {{"Доля побед", "Win ratio"}, victoryRatio(stats.clanwars_victories, stats.clanwars)},
       {{"Казна", "Treasury"}, core::FormatAndFitValue(clan.softcurrency, 6, core::is_price)}};
   for (const auto& [name, value] : rows) page.rows.push_back({std::string(language.tr(name)), value});
   pane.setContent({std::move(page)});

@@ -37,7 +37,7 @@ class Widget_UserStatsPane {
     TextField& lbl_name = row.child("lbl_name");
     TextField& lbl_value = row.child("lbl_value");
   };
-  void show(std::size_t page);
+  void showPage(std::size_t index);
 
   TextField& lbl_title_;
   std::array<Line, 7> lines_;

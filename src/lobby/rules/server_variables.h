@@ -83,7 +83,8 @@ struct ServerVariables {
 
   // Buildings. For levels beyond the last row of a building's table, buildingUpgrade returns null and
   // buildingValue returns 0. Most buildings only have a value in the first column.
-  static constexpr unsigned MINE_MINUTES = 1, FUSING_PRICE = 1;  // second columns of mines and the laboratory
+  // These are further columns of mines, the laboratory and the warehouse.
+  static constexpr unsigned MINE_MINUTES = 1, MINE_SLOTS = 2, FUSING_PRICE = 1, CHEST_TIME_SAVED = 1;
   const BuildingUpgradeInfo* buildingUpgrade(std::string_view id, unsigned level) const;
   std::int32_t buildingValue(std::string_view id, unsigned row, unsigned column = 0) const;
   unsigned buildingRows(std::string_view id) const;
