@@ -30,8 +30,9 @@ int CheckedReader::integer(const std::string& key, const std::string& text, int 
 int CheckedReader::integer(const std::string& key, const runtime::Record& value, int least, int most) const {
   if (value.is_structured()) fail(key, "no number");
   const double number = runtime::toNumber(value);
-  const bool isFar = !(number > -1e15 && number < 1e15);
-  return inRange(key, isFar ? most + std::int64_t{1} : static_cast<std::int64_t>(number), least, most);
+  const bool isConvertible = number > -1e15 && number < 1e15;
+  const std::int64_t outOfRange = std::int64_t{most} + 1;
+  return inRange(key, isConvertible ? static_cast<std::int64_t>(number) : outOfRange, least, most);
 }
 
 double CheckedReader::number(const std::string& key, const std::string& text) const {
@@ -49,35 +50,44 @@ std::string CheckedReader::text(const std::string& key, const runtime::Record& v
   return runtime::toText(value);
 }
 
+static void checkCards(const CheckedReader& reader, const std::string& key, const bridge::CardCounts& cards) {
+  constexpr int mostCopies = 1000;
+  for (const auto& cardsOfKind : cards) {
+    for (const auto& card : cardsOfKind) {
+      reader.inRange(key + ", " + card.id, card.count, -mostCopies, mostCopies);
+    }
+  }
+}
+
+static void checkGrinds(const CheckedReader& reader, const std::string& key, const bridge::Grinds& grinds) {
+  for (const auto& grindsOfKind : grinds) {
+    for (const auto& [id, corners] : grindsOfKind) {
+      for (const int corner : corners) reader.inRange(key + ", " + id, corner, 0, mostUpgrade);
+    }
+  }
+}
+
+static void checkUnitHand(const CheckedReader& reader, const std::string& key,
+                          const std::vector<std::string>& hand) {
+  constexpr int units = 0;
+  for (const std::string& card : hand) {
+    if (bridge::kindOf(card) != units) reader.fail(key, card + " is no unit");
+  }
+}
+
 void checkSession(const bridge::Session& session) {
   const CheckedReader reader("session");
-  constexpr int mostCopies = 1000, longestTurn = 7 * 24 * 3600;
+  constexpr int longestTurn = 7 * 24 * 3600;  // seconds
   reader.inRange("my_hp", session.my_hp, 0, mostHealth);
   reader.inRange("enemy_hp", session.enemy_hp, 0, mostHealth);
   reader.inRange("turn_timeout", session.turn_timeout, 0, longestTurn);
-  const auto checkSide = [&](const std::string& side, const bridge::CardCounts& cards,
-                             const bridge::Grinds& grinds) {
-    for (const auto& kind : cards) {
-      for (const auto& card : kind) {
-        reader.inRange(side + "_cards, " + card.id, card.count, -mostCopies, mostCopies);
-      }
-    }
-    for (const auto& kind : grinds) {
-      for (const auto& [id, corners] : kind) {
-        for (const int corner : corners) reader.inRange(side + "_grinds, " + id, corner, 0, mostUpgrade);
-      }
-    }
-  };
-  checkSide("my", session.my_cards, session.my_grinds);
-  checkSide("enemy", session.enemy_cards, session.enemy_grinds);
-
-  if (!modeTraits(session.gameMode).has(UNIT_HANDS)) return;
-  for (const auto* hand : {&session.my_hand, &session.enemy_hand}) {
-    for (const std::string& card : *hand) {
-      if (bridge::kindOf(card) != 0) {
-        reader.fail(hand == &session.my_hand ? "my_hand" : "enemy_hand", card + " is no unit");
-      }
-    }
+  checkCards(reader, "my_cards", session.my_cards);
+  checkGrinds(reader, "my_grinds", session.my_grinds);
+  checkCards(reader, "enemy_cards", session.enemy_cards);
+  checkGrinds(reader, "enemy_grinds", session.enemy_grinds);
+  if (modeTraits(session.gameMode).has(UNIT_HANDS)) {
+    checkUnitHand(reader, "my_hand", session.my_hand);
+    checkUnitHand(reader, "enemy_hand", session.enemy_hand);
   }
 }
 

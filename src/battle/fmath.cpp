@@ -51,19 +51,20 @@ runtime::Point FMath::Closest(runtime::Point target, runtime::Point a, runtime::
 
 std::string FMath::GetWordDecline(int value, const std::string& form1, const std::string& form2,
                                   const std::string& form3) {
-  const int last = std::abs(value) % 100, digit = last % 10;
-  if ((last > 10 && last < 20) || digit == 0 || digit > 4) return form3;
-  return digit == 1 ? form1 : form2;
+  const int lastTwoDigits = std::abs(value) % 100, lastDigit = lastTwoDigits % 10;
+  const bool isTeen = lastTwoDigits > 10 && lastTwoDigits < 20;
+  if (isTeen || lastDigit == 0 || lastDigit > 4) return form3;
+  return lastDigit == 1 ? form1 : form2;
 }
 
 static constexpr double twoPi = 2 * std::numbers::pi;
 
-static std::vector<double> samples(double pow, double (*mathFunc)(double)) {
-  std::vector<double> table(static_cast<std::size_t>(1 + twoPi * pow));
+static std::vector<double> samples(double entriesPerRadian, double (*mathFunc)(double)) {
+  std::vector<double> table(static_cast<std::size_t>(1 + twoPi * entriesPerRadian));
   double angle = 0;
   for (double& value : table) {
     value = mathFunc(angle);
-    angle += 1 / pow;
+    angle += 1 / entriesPerRadian;
   }
   return table;
 }

@@ -113,36 +113,24 @@ void Game::Init() {
   screenScaleFactor = assetsScaleFactor = stageScale = stageScaleX = stageScaleY = 1;
   destroying_ = destroyed_ = false;
   lobby.Open();
-  ranks_ = {};
+  createdCards_ = {};
   guard_ = std::make_shared<Done::Guard>(application.errors);
 }
 
 void Game::Start(std::shared_ptr<runtime::Assets> assets) {
   if (!isRestarted) {
     const auto isOn = lobby.Ask(&Lobby::Commands::sound_on);
-    if (!isOn) return;
+    if (!isOn) return;  // the battle has ended
     setSoundsOn(*isOn);
   }
   assetManager = std::move(assets);
   StageResized();
-  const auto texture = assetManager->texture(FONT_NAME_MAIN);
-  const auto description = assetManager->xml(FONT_NAME_MAIN);
-  if (!isRestarted && texture && description) {
-    font = std::make_shared<runtime::BitmapFont>(texture, *description);
-  } else if (!font && application.draws()) {
-    const char* missing = texture ? ".fnt" : ".png";
-    application.log.write(std::string("The battle can't show texts: assets/fonts/") + FONT_NAME_MAIN +
-                          missing + " is missing");
-  }
+  if (!font) LoadFont();
 
   mode = CreateMode(*this);
   if (!mode) throw std::runtime_error("no battle mode is named \"" + current + "\"");
-  if (traits().has(ONLINE) && !inConnectEmulationMode) {
-    const auto isReady = lobby.Ask(&Lobby::Commands::enemyBootstrapAlreadyFinished);
-    if (!isReady) return;
-    mode->opponentReady = *isReady;
-    if (!lobby.Send(&Lobby::Commands::MultiplayerPvPSession_BootstrapFinished)) return;
-  }
+  const bool isOnline = traits().has(ONLINE) && !inConnectEmulationMode;
+  if (isOnline && !AnnounceReadiness()) return;
 
   addChild(scene);
   scene.Create();
@@ -160,16 +148,41 @@ void Game::Start(std::shared_ptr<runtime::Assets> assets) {
     Container::make<runtime::Statistics>(application, font).setScale(2);
     CreateLog();
   }
+  Listen();
+}
+
+void Game::LoadFont() {
+  const auto texture = assetManager->texture(FONT_NAME_MAIN);
+  const auto description = assetManager->xml(FONT_NAME_MAIN);
+  if (texture && description) {
+    font = std::make_shared<runtime::BitmapFont>(texture, *description);
+  } else if (application.draws()) {
+    const char* missing = texture ? ".fnt" : ".png";
+    application.log.write(std::string("The battle can't show texts: assets/fonts/") + FONT_NAME_MAIN +
+                          missing + " is missing");
+  }
+}
+
+// Tells the opponent that this game has loaded. Returns false if the battle has ended.
+bool Game::AnnounceReadiness() {
+  const auto isOpponentReady = lobby.Ask(&Lobby::Commands::enemyBootstrapAlreadyFinished);
+  if (!isOpponentReady) return false;
+  mode->opponentReady = *isOpponentReady;
+  return lobby.Send(&Lobby::Commands::MultiplayerPvPSession_BootstrapFinished);
+}
+
+// Subscribes to the player's input, to the stage and to the lobby.
+void Game::Listen() {
   input.enable();
   runtime::Stage& stage = application.stage;
   listeners_.push_back(pointer().add([this](const runtime::PointerEvent& event) { StageTouched(event); }));
   listeners_.push_back(stage.resized.add([this] { StageResized(); }));
   listeners_.push_back(stage.frame.add([this](double) { Update(); }));
 
-  if (isRestarted) return;
-  const auto events = lobby.MakeCallback<const bridge::Event&>(
+  if (isRestarted) return;  // the lobby was detached for the restart
+  const auto onEvent = lobby.MakeCallback<const bridge::Event&>(
       [this](const bridge::Event& event) { mode->ServerNotify(event); });
-  (void)lobby.Send(&Lobby::Commands::LoadingProcess_OnFinish, events);
+  (void)lobby.Send(&Lobby::Commands::LoadingProcess_OnFinish, onEvent);
 }
 
 void Game::ClearAll(bool restarting) {
@@ -197,7 +210,7 @@ void Game::ClearAll(bool restarting) {
   if (traits().has(REPLAYED)) replay.Clear(restarting);
   destroyed_ = true;
   calls_.clear();
-  if (restarting) {
+  if (restarting) {  // keeps the place on the stage, and what was created only once
     lobby.Detach();
     destroying_ = false;
     return;
@@ -238,11 +251,12 @@ void Game::Log(const std::vector<std::string>& values) {
 void Game::Update() {
   if (boundsOverlay_) boundsOverlay_->Update(*this);
   const double now = application.clock->milliseconds();
-  const auto last = std::exchange(lastUpdate_, now);
-  if (last) {
+  const std::optional<double> previousUpdate = lastUpdate_;
+  lastUpdate_ = now;
+  if (previousUpdate) {
     // In seconds. Limits the step after a pause, such as a standby.
     constexpr double shortest = 0.001, longest = 0.25;
-    const double seconds = std::clamp((now - *last) / 1000, shortest, longest);
+    const double seconds = std::clamp((now - *previousUpdate) / 1000, shortest, longest);
     scene.UpdateWind(seconds, parts_->idleFrameRate.idleMilliseconds());
     scene.Update(seconds * gamespeed);
     if (isDestroyed()) return;
@@ -280,12 +294,13 @@ void Game::StageResized() {
 void Game::keep(std::shared_ptr<Entity> entity) { entities_.push_back(std::move(entity)); }
 
 void Game::discard(Entity& entity) {
-  const auto place = std::find_if(entities_.rbegin(), entities_.rend(),
+  // Searches from the end, because discarded entities are mostly new.
+  const auto found = std::find_if(entities_.rbegin(), entities_.rend(),
                                   [&](const auto& other) { return other.get() == &entity; });
-  if (place == entities_.rend()) return;
+  if (found == entities_.rend()) return;
   taps.Forget(entity);
-  application.release(std::move(*place));
-  entities_.erase(std::next(place).base());
+  application.release(std::move(*found));
+  entities_.erase(std::next(found).base());  // the same place as a forward iterator
 }
 
 IRecycle* Game::takeIdle(std::string_view poolName) {
@@ -298,16 +313,18 @@ IRecycle* Game::takeIdle(std::string_view poolName) {
 }
 
 int Game::TakeRank(int team) {
-  constexpr int most = 1000;  // maximum number of cards created for one hand before the battle begins
-  if (mode && mode->isStarted) return 2 * most + ranks_[2]++;
-  int begins = session.first_turn_is_mine ? 0 : 1;
-  if (traits().has(REPLAYED)) {
-    begins = replay.firstTurn;
-  } else if (sendToPeer) {
-    begins = user.playerID < enemy.playerID ? 0 : 1;
-  }
-  const int place = team == begins ? 0 : 1;
-  return place * most + ranks_[place]++;
+  constexpr int mostPerHand = 1000;  // maximum number of cards created for one hand before the battle begins
+  if (mode && mode->isStarted) return 2 * mostPerHand + createdCards_.sinceStart++;
+  if (team == firstSide()) return createdCards_.firstHand++;
+  return mostPerHand + createdCards_.secondHand++;
+}
+
+// Returns the side that moves first.
+int Game::firstSide() const {
+  if (traits().has(REPLAYED)) return replay.firstTurn;
+  const bool isInHarness = sendToPeer != nullptr;
+  if (isInHarness) return user.playerID < enemy.playerID ? 0 : 1;
+  return session.first_turn_is_mine ? 0 : 1;
 }
 
 // The mode
@@ -324,8 +341,9 @@ std::string Game::Text(const std::string& key) const {
 }
 
 std::string Game::SplitText(const std::string& text, bool byComma) const {
-  const auto pieces = runtime::split(text, byComma ? "," : ";");
-  return pieces[language < pieces.size() ? language : LANG_ENG];
+  const auto translations = runtime::split(text, byComma ? "," : ";");
+  const bool isTranslated = language < translations.size();
+  return translations[isTranslated ? language : LANG_ENG];
 }
 
 static runtime::PicturePtr pictureOf(const bridge::Session& session, const std::string& name) {
@@ -354,19 +372,21 @@ runtime::TexturePtr Game::texture(const std::string& name) const {
   if (!assetManager) return nullptr;
   const auto texture = assetManager->texture(name);
   if (texture || !application.draws()) return texture;
+
   application.log.once("missing picture " + name);
+  constexpr unsigned magenta = 0xFFFF00FF;
   static const auto standIn =
-      std::make_shared<runtime::Texture>(std::make_shared<runtime::Picture>(32, 32, 0xFFFF00FF));
+      std::make_shared<runtime::Texture>(std::make_shared<runtime::Picture>(32, 32, magenta));
   return standIn;
 }
 
 runtime::TexturePtr Game::cardTexture(int kind, const std::string& name) const {
   const bool isUnitOrWeapon = kind == CardInfo::ID_FIGHTER || kind == CardInfo::ID_WEAPON;
   const auto& atlas = isUnitOrWeapon ? CACHE.atlasCardsUW : CACHE.atlasCardsDC;
-  const auto part = atlas ? atlas->get(name) : nullptr;
-  if (!part || part->mipmaps()) return part;
+  const auto partOfAtlas = atlas ? atlas->get(name) : nullptr;
+  if (!partOfAtlas || partOfAtlas->mipmaps()) return partOfAtlas;
   // Prefers the single picture, which is only decoded when it is shown. An atlas is decoded as a whole.
-  return pictureOf(session, name) ? GetBitmapData(name) : part;
+  return pictureOf(session, name) ? GetBitmapData(name) : partOfAtlas;
 }
 
 runtime::Rgb Game::colorOfElement(const std::string& element) const {

@@ -1,7 +1,6 @@
 // The root of a battle. It owns everything that belongs to the battle, so two battles can run side by side.
 #pragma once
 
-#include <array>
 #include <deque>
 #include <functional>
 #include <map>
@@ -210,17 +209,23 @@ class Game : public runtime::Container {
  private:
   void keep(std::shared_ptr<Entity> entity);
   IRecycle* takeIdle(std::string_view poolName);
+  void LoadFont();
+  bool AnnounceReadiness();
+  void Listen();
   void Update();
   void StageTouched(const runtime::PointerEvent& event);
   void ReleasePreviousBattle();
+  int firstSide() const;
 
   std::vector<std::shared_ptr<Entity>> entities_;
   std::shared_ptr<Done::Guard> guard_;
   runtime::DelayedCalls calls_;
   std::vector<runtime::Listener> listeners_;
-  // How many cards were created for the hand of the side that moves first, for the other hand, and since the
-  // battle began
-  std::array<int, 3> ranks_{};
+  // How many cards were created. `firstHand` belongs to the side that moves first.
+  struct CreatedCards {
+    int firstHand = 0, secondHand = 0, sinceStart = 0;
+  };
+  CreatedCards createdCards_;
   std::optional<double> lastUpdate_;
   std::shared_ptr<BoundsOverlay> boundsOverlay_;
   std::shared_ptr<ScreenLog> screenLog_;

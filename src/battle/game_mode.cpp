@@ -53,8 +53,8 @@ static_assert(bridge::knowsEveryBattle(modeMakers), "a kind of battle has a mode
 }  // namespace
 
 std::unique_ptr<Mode> CreateMode(Game& game) {
-  const auto* row = std::ranges::find(modeMakers, game.current, &ModeMaker::name);
-  if (row != std::end(modeMakers)) return row->make(game);
+  const ModeMaker* maker = std::ranges::find(modeMakers, game.current, &ModeMaker::name);
+  if (maker != std::end(modeMakers)) return maker->make(game);
   game.application.log.write("GameMode.CreateMode() returned NULL");
   return nullptr;
 }

@@ -19,12 +19,14 @@ class Lobby {
   template <class... Parameters, class... Arguments>
   [[nodiscard]] bool Send(void (Commands::*command)(Parameters...), Arguments&&... arguments) {
     if (isOpen_) (commands_->*command)(std::forward<Arguments>(arguments)...);
-    return isOpen_;
+    return isOpen_;  // false now if the command has ended the battle
   }
   // Asks the lobby in a running battle. The answer isn't set if the battle has ended.
   [[nodiscard]] std::optional<bool> Ask(bool (Commands::*question)()) {
-    const bool answer = isOpen_ && (commands_->*question)();
-    return isOpen_ ? std::optional(answer) : std::nullopt;
+    if (!isOpen_) return std::nullopt;
+    const bool answer = (commands_->*question)();
+    if (!isOpen_) return std::nullopt;  // the lobby has ended the battle during the call
+    return answer;
   }
   // Sends a command after the teardown. This can be a retreat, or a command that closes the battle.
   template <class... Parameters, class... Arguments>

@@ -33,11 +33,11 @@ constexpr const char* assetFolders[] = {"assets/effects/1x", "assets/enviroment"
                                         "assets/fonts"};
 constexpr const char* dungeonFolder = "assets/dungeon";
 
-bridge::CardCounts counted(const std::vector<std::string>& ids, const std::vector<std::string>& hand = {}) {
+bridge::CardCounts countCards(const std::vector<std::string>& deck,
+                              const std::vector<std::string>& hand = {}) {
   bridge::CardCounts counts;
-  for (const auto* list : {&ids, &hand}) {
-    for (const std::string& id : *list) bridge::add(counts, id);
-  }
+  for (const std::string& id : deck) bridge::add(counts, id);
+  for (const std::string& id : hand) bridge::add(counts, id);
   return counts;
 }
 
@@ -84,26 +84,29 @@ void Main::Init() {
 }
 
 void Main::LoadAssets() {
-  files_ =
-      assets_.files ? assets_.files : bridge::makeAssets(game_->application, game_->session.useMipmapping);
-  if (!assets_.files) {
+  files_ = assets_.files;  // from an earlier battle
+  if (!files_) {
+    files_ = bridge::makeAssets(game_->application, game_->session.useMipmapping);
     for (const char* folder : assetFolders) files_->enqueue(folder);
   }
-  if (game_->current == bridge::mode::DUNGEON && !files_->texture("dung_dust")) {
+  const bool needsDungeonFiles =
+      game_->current == bridge::mode::DUNGEON && !files_->texture("dung_dust");  // one of them
+  if (needsDungeonFiles) {
     files_->enqueue(dungeonFolder);
     assets_.files = nullptr;  // incomplete files aren't cached if the battle ends while it loads
   }
   if (!game_->lobby.Send(&Lobby::Commands::LoadingProcess_OnStart, files_->queued() + 1)) return;
   if (files_->queued() == 0) return ReadCards();
-  files_->load(
-      [this](double progress) {
-        if (progress != 1) return;
-        assets_.files = files_;
-        Step(&Main::ReadCards);
-      },
-      [this](const std::string&) {
-        (void)game_->lobby.Send(&Lobby::Commands::LoadingProcess_OnResourceLoaded);
-      });
+
+  const auto onProgress = [this](double progress) {
+    if (progress != 1) return;
+    assets_.files = files_;
+    Step(&Main::ReadCards);
+  };
+  const auto onLoaded = [this](const std::string&) {
+    (void)game_->lobby.Send(&Lobby::Commands::LoadingProcess_OnResourceLoaded);
+  };
+  files_->load(onProgress, onLoaded);
 }
 
 void Main::ReadCards() {
@@ -120,49 +123,58 @@ void Main::ReadCards() {
 
 void Main::SetDecks() {
   const bridge::Session& session = game_->session;
-  User &user = game_->user, &enemy = game_->enemy;
-  bridge::CardCounts mine = session.my_cards, others = session.enemy_cards;
-  user.skills = session.my_skilled_units;
-  enemy.skills = session.enemy_skilled_units;
-  user.GRINDS = session.my_grinds;
-  enemy.GRINDS = session.enemy_grinds;
-  if (deal_) {
-    TakeDeal(*deal_);
-    mine = counted(deal_->cards[0].deck, deal_->cards[0].hand);
-    others = counted(deal_->cards[1].deck, deal_->cards[1].hand);
-  } else if (game_->traits().has(REPLAYED)) {
-    TakeReplay();
-    const auto& players = game_->replay.players;
-    mine = counted(players[0].drawn, players[0].hand);
-    others = counted(players[1].drawn, players[1].hand);
-    user.GRINDS = players[0].grinds;
-    enemy.GRINDS = players[1].grinds;
-  } else if (game_->current == bridge::mode::DUNGEON) {
-    user.hand = Dungeon::heroes();
-    enemy.hand.emplace();
-    mine = counted(Dungeon::heroes());
-    others = counted(Dungeon::enemies());
-  } else if (game_->isTutorial()) {
-    mine = counted({"w_yellow_catpaw", "c_yellow_imp", "c_yellow_imp", "d_yellow_spark"});
-    others = counted({"c_red_pirate", "c_red_duelist", "sp_yellow_deathcall"});
-  }
-
+  const auto [playersCards, enemysCards] = TakeCards();
   CardPictures pictures(*game_);
-  FillDeck(user, mine, "my_cards", pictures);
-  FillDeck(enemy, others, "enemy_cards", pictures);
+  FillDeck(game_->user, playersCards, "my_cards", pictures);
+  FillDeck(game_->enemy, enemysCards, "enemy_cards", pictures);
   // The hands may contain cards that aren't in the decks.
   for (const auto* hand : {&session.my_hand, &session.enemy_hand}) {
     for (const std::string& id : *hand) {
       if (const CardInfo* card = game_->cards.find(id)) pictures.add(*card);
     }
   }
-  // The referee's battle is never drawn, so it needs no card atlases.
-  if (game_->current == bridge::mode::REFEREE) return Start();
-  PackAtlas(pictures.ATLAS_CLASSES_CARDS_UW, assets_.atlasCardsUW);
-  PackAtlas(pictures.ATLAS_CLASSES_CARDS_DC, assets_.atlasCardsDC);
-  game_->CACHE.atlasCardsUW = assets_.atlasCardsUW;
-  game_->CACHE.atlasCardsDC = assets_.atlasCardsDC;
+
+  const bool isDrawn = game_->current != bridge::mode::REFEREE;
+  if (isDrawn) {
+    assets_.atlasCardsUW = PackAtlas(pictures.ATLAS_CLASSES_CARDS_UW, assets_.atlasCardsUW);
+    assets_.atlasCardsDC = PackAtlas(pictures.ATLAS_CLASSES_CARDS_DC, assets_.atlasCardsDC);
+    game_->CACHE.atlasCardsUW = assets_.atlasCardsUW;
+    game_->CACHE.atlasCardsDC = assets_.atlasCardsDC;
+  }
   Start();
+}
+
+// Returns the cards of the player and of the enemy. Also sets their upgrades and active skills, and the hands
+// that the session doesn't contain.
+std::array<bridge::CardCounts, 2> Main::TakeCards() {
+  const bridge::Session& session = game_->session;
+  User &user = game_->user, &enemy = game_->enemy;
+  user.skills = session.my_skilled_units;
+  enemy.skills = session.enemy_skilled_units;
+  user.GRINDS = session.my_grinds;
+  enemy.GRINDS = session.enemy_grinds;
+  if (deal_) {
+    TakeDeal(*deal_);
+    const auto& [player, opponent] = deal_->cards;
+    return {countCards(player.deck, player.hand), countCards(opponent.deck, opponent.hand)};
+  }
+  if (game_->traits().has(REPLAYED)) {
+    TakeReplay();
+    const auto& [player, opponent] = game_->replay.players;
+    user.GRINDS = player.grinds;
+    enemy.GRINDS = opponent.grinds;
+    return {countCards(player.drawn, player.hand), countCards(opponent.drawn, opponent.hand)};
+  }
+  if (game_->current == bridge::mode::DUNGEON) {
+    user.hand = Dungeon::heroes();
+    enemy.hand.emplace();
+    return {countCards(Dungeon::heroes()), countCards(Dungeon::enemies())};
+  }
+  if (game_->isTutorial()) {
+    return {countCards({"w_yellow_catpaw", "c_yellow_imp", "c_yellow_imp", "d_yellow_spark"}),
+            countCards({"c_red_pirate", "c_red_duelist", "sp_yellow_deathcall"})};
+  }
+  return {session.my_cards, session.enemy_cards};
 }
 
 void Main::FillDeck(User& player, const bridge::CardCounts& counts, const char* source,
@@ -182,33 +194,35 @@ void Main::FillDeck(User& player, const bridge::CardCounts& counts, const char* 
 }
 
 // Packs the pictures into an atlas, unless the atlas of an earlier battle already contains them all.
-void Main::PackAtlas(const std::vector<std::string>& names,
-                     std::shared_ptr<const runtime::TextureAtlas>& atlas) const {
-  const auto held = [&](const std::string& name) { return atlas->get(name) != nullptr; };
-  if (atlas && std::all_of(names.begin(), names.end(), held)) return;
+std::shared_ptr<const runtime::TextureAtlas> Main::PackAtlas(
+    const std::vector<std::string>& names,
+    const std::shared_ptr<const runtime::TextureAtlas>& earlierAtlas) const {
+  const auto isPacked = [&](const std::string& name) { return earlierAtlas->get(name) != nullptr; };
+  if (earlierAtlas && std::ranges::all_of(names, isPacked)) return earlierAtlas;
   std::vector<bridge::AtlasPicture> pictures;
   for (const std::string& name : names) pictures.push_back({name, game_->GetAssetClass(name)});
-  atlas = bridge::CardAtlasBuilder::fromPictureEntries(pictures, game_->session.useMipmapping);
+  return bridge::CardAtlasBuilder::fromPictureEntries(pictures, game_->session.useMipmapping);
 }
 
 void Main::Start() {
   game_->restartFunction = [this] { Step(&Main::Restart); };
   game_->Start(std::exchange(files_, nullptr));
-  constexpr double untilTheBoardStands = 2000;
+  if (game_->isDestroyed()) return;
+  constexpr double openingTime = 2000;  // milliseconds until the board is complete
   // Frees the memory that was only needed for loading.
-  if (!game_->isDestroyed()) game_->after(untilTheBoardStands, [] { malloc_trim(0); });
+  game_->after(openingTime, [] { malloc_trim(0); });
 }
 
 // The developers' harness
 
 void Main::Connect() {
   emulator_ = std::make_unique<ServerEmulator>(*game_, lobby_);
-  const auto dealt = [this](const Deal& deal) {
+  const auto onDeal = [this](const Deal& deal) {
     deal_ = std::make_unique<Deal>(deal);
     Step(&Main::SetDecks);
   };
-  const auto moved = [this](const std::vector<std::string>& fields) { emulator_->Send(fields); };
-  tcp_ = std::make_unique<TCP>(*game_, game_->session.harnessPort, dealt, moved);
+  const auto onMove = [this](const std::vector<std::string>& fields) { emulator_->Send(fields); };
+  tcp_ = std::make_unique<TCP>(*game_, game_->session.harnessPort, onDeal, onMove);
   game_->sendToPeer = [this](const std::string& message) { tcp_->Send(message); };
 }
 
@@ -248,21 +262,22 @@ void Main::TakeReplay() {
 
 // A phone's back key asks whether to leave the battle. The lobby never receives the key.
 void Main::WatchBackKey() {
-  constexpr int first = std::numeric_limits<int>::max();
-  const auto swallow = [](runtime::KeyEvent& key) {
+  constexpr int beforeTheLobby = std::numeric_limits<int>::max();  // priority of the listeners
+  const auto interceptBackKey = [](runtime::KeyEvent& key) {
     if (key.code != runtime::keyBack) return false;
     key.cancel();
     key.stop();
     return true;
   };
+  const auto onKeyUp = [interceptBackKey](runtime::KeyEvent& key) { interceptBackKey(key); };
+  const auto onKeyDown = [this, interceptBackKey](runtime::KeyEvent& key) {
+    const bool isBackKey = interceptBackKey(key);
+    if (!isBackKey || game_->isTutorial()) return;
+    if (auto* tools = game_->gui.GetWindow<WindowTools>()) tools->Surrender();
+  };
   runtime::Stage& stage = game_->application.stage;
-  listeners_.push_back(stage.keyUp.add([swallow](runtime::KeyEvent& key) { swallow(key); }, first));
-  listeners_.push_back(stage.keyDown.add(
-      [this, swallow](runtime::KeyEvent& key) {
-        if (!swallow(key) || game_->isTutorial()) return;
-        if (auto* tools = game_->gui.GetWindow<WindowTools>()) tools->Surrender();
-      },
-      first));
+  listeners_.push_back(stage.keyUp.add(onKeyUp, beforeTheLobby));
+  listeners_.push_back(stage.keyDown.add(onKeyDown, beforeTheLobby));
 }
 
 }  // namespace battle

@@ -1,6 +1,7 @@
 // Starts a battle from its session, and ends it.
 #pragma once
 
+#include <array>
 #include <memory>
 #include <string>
 
@@ -40,11 +41,13 @@ class Main {
   void Restart();
 
   void Connect();
+  std::array<bridge::CardCounts, 2> TakeCards();
   void TakeDeal(const Deal& deal);
   void TakeReplay();
   void FillDeck(User& player, const bridge::CardCounts& counts, const char* source, CardPictures& pictures);
-  void PackAtlas(const std::vector<std::string>& names,
-                 std::shared_ptr<const runtime::TextureAtlas>& atlas) const;
+  std::shared_ptr<const runtime::TextureAtlas> PackAtlas(
+      const std::vector<std::string>& names,
+      const std::shared_ptr<const runtime::TextureAtlas>& earlierAtlas) const;
   void WatchBackKey();
 
   const std::shared_ptr<Game> game_;

@@ -64,24 +64,7 @@ std::string dateOf(const Record& creation) {
 void ReplayData::Init(runtime::RecordPtr record) {
   if (!record) throw std::runtime_error("the session has no replay record");
   content = std::move(record);
-  const Record& start = needed(*content, "gamestart");
-  for (std::size_t i = 0; i < players.size(); ++i) {
-    const std::string prefix = i == 0 ? "p1_init_" : "p2_init_";
-    const auto atStart = [&](const char* key) -> const Record& {
-      static const Record none;
-      const Record& pair = needed(start, key);
-      return pair.is_array() && i < pair.size() ? pair[i] : none;
-    };
-    Player& player = players[i];
-    player.name = reader.text("nm", atStart("nm"));
-    player.hp = reader.integer("hp", atStart("hp"), 0, mostHealth);
-    player.rating = reader.integer("r", atStart("r"), -mostRating, mostRating);
-    player.hand = runtime::split(textOf(*content, prefix + "hand"), ",");
-    player.skills = runtime::split(textOf(*content, prefix + "skills"), ";");
-    player.grinds = grindsOf(runtime::member(*content, prefix + "grinds"));
-    player.drawn.clear();
-    if (!player.avatar) player.avatar = i == 0 ? game_.session.my_avatar : game_.session.enemy_avatar;
-  }
+  for (std::size_t side = 0; side < players.size(); ++side) ReadPlayer(side);
   timeData = dateOf(runtime::member(*content, "creation"));
   seed = runtime::toUnsigned(needed(*content, "initial_seed"));
   map = textOf(*content, "map");
@@ -91,6 +74,27 @@ void ReplayData::Init(runtime::RecordPtr record) {
   game_.prng = std::make_unique<runtime::PRNG>(seed);
 }
 
+void ReplayData::ReadPlayer(std::size_t side) {
+  // "gamestart" contains a pair of values for each key, such as {"hp": [20, 15], ...}.
+  const Record& start = needed(*content, "gamestart");
+  const auto atStart = [&](const char* key) -> const Record& {
+    static const Record missing;
+    const Record& pair = needed(start, key);
+    return pair.is_array() && side < pair.size() ? pair[side] : missing;
+  };
+  Player& player = players[side];
+  player.name = reader.text("nm", atStart("nm"));
+  player.hp = reader.integer("hp", atStart("hp"), 0, mostHealth);
+  player.rating = reader.integer("r", atStart("r"), -mostRating, mostRating);
+
+  const std::string prefix = side == 0 ? "p1_init_" : "p2_init_";
+  player.hand = runtime::split(textOf(*content, prefix + "hand"), ",");
+  player.skills = runtime::split(textOf(*content, prefix + "skills"), ";");
+  player.grinds = grindsOf(runtime::member(*content, prefix + "grinds"));
+  player.drawn.clear();  // filled by ReadLog
+  if (!player.avatar) player.avatar = side == 0 ? game_.session.my_avatar : game_.session.enemy_avatar;
+}
+
 // Moves are separated by ";", their fields by ",": turn, player, event, card, its place in the hand, then the
 // cell of a placed card, then the card that was drawn.
 void ReplayData::ReadLog(const std::string& text) {
@@ -98,19 +102,19 @@ void ReplayData::ReadLog(const std::string& text) {
   for (const std::string& entry : runtime::split(text, ";")) {
     const auto fields = runtime::split(entry, ",");
     if (fields.size() < 2) continue;
-    std::size_t next = 0;
-    const auto field = [&] { return next < fields.size() ? fields[next++] : std::string(); };
-    const auto number = [&] { return runtime::toInteger(std::string_view(field())); };
+    std::size_t index = 0;
+    const auto readText = [&] { return index < fields.size() ? fields[index++] : std::string(); };
+    const auto readNumber = [&] { return runtime::toInteger(std::string_view(readText())); };
 
     Move move;
-    move.turn = number();
-    move.player = number() == 0 ? 0 : 1;
-    move.event = field();
+    move.turn = readNumber();
+    move.player = readNumber() == 0 ? 0 : 1;
+    move.event = readText();
     if (move.event == "turn" || move.event == "pass") {
-      move.cardID = field();
-      move.cardIndex = number();
-      if (move.event == "turn") move.cellID = number();
-      move.fetchedCardID = field();
+      move.cardID = readText();
+      move.cardIndex = readNumber();
+      if (move.event == "turn") move.cellID = readNumber();
+      move.fetchedCardID = readText();
       if (!move.fetchedCardID.empty()) players[move.player].drawn.push_back(move.fetchedCardID);
     }
     log.push_back(std::move(move));

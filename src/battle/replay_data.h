@@ -46,6 +46,7 @@ class ReplayData {
   int firstTurn = 0;
 
  private:
+  void ReadPlayer(std::size_t side);
   void ReadLog(const std::string& text);
 
   Game& game_;

@@ -8,15 +8,16 @@
 namespace battle {
 
 // A sound isn't started again within this time after its last start (ms).
-static constexpr double together = 30;
+static constexpr double shortestInterval = 30;
 
 // Returns the next variant of a sound, so that frequent sounds differ: "card_fly", "card_fly.1", "card_fly.2"
 // and so on, then from the beginning.
-runtime::SoundPtr SoundManager::nextTake(const std::string& name, Played& played) const {
-  const int take = played.take++;
-  if (take > 0) {
-    if (const auto sound = game_.assetManager->sound(name + "." + std::to_string(take))) return sound;
-    played.take = 1;
+runtime::SoundPtr SoundManager::nextVariant(const std::string& name, Played& played) const {
+  const int variant = played.nextVariant++;
+  if (variant > 0) {
+    const auto sound = game_.assetManager->sound(name + "." + std::to_string(variant));
+    if (sound) return sound;
+    played.nextVariant = 1;  // the last variant was played, so this is the first one again
   }
   return game_.assetManager->sound(name);
 }
@@ -25,9 +26,10 @@ void SoundManager::PlaySound(const std::string& name, double volume) {
   if (!game_.assetManager || game_.isDestroyed()) return;
   Played& played = played_[name];
   const double now = game_.application.clock->milliseconds();
-  if (now < played.at + together) return;
-  played.at = now;
-  const auto channel = game_.application.mixer.play(nextTake(name, played), game_.isSoundsOn() ? volume : 0);
+  if (now < played.startTime + shortestInterval) return;
+  played.startTime = now;
+  const double currentVolume = game_.isSoundsOn() ? volume : 0;
+  const auto channel = game_.application.mixer.play(nextVariant(name, played), currentVolume);
   if (!channel) return;
   channels_.push_back(channel);
   channel->completion = [this, ended = channel.get()] {
@@ -40,7 +42,8 @@ void SoundManager::SwitchSoundVolume(bool on) {
 }
 
 void SoundManager::Clear() {
-  for (const auto& channel : std::exchange(channels_, {})) {
+  const auto channels = std::exchange(channels_, {});
+  for (const auto& channel : channels) {
     channel->stop();
     channel->completion = nullptr;
   }

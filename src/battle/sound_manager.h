@@ -25,10 +25,10 @@ class SoundManager {
 
  private:
   struct Played {
-    double at = -1000;  // when the sound last started, in milliseconds
-    int take = 0;
+    double startTime = -1000;  // when the sound last started, in milliseconds
+    int nextVariant = 0;
   };
-  runtime::SoundPtr nextTake(const std::string& name, Played& played) const;
+  runtime::SoundPtr nextVariant(const std::string& name, Played& played) const;
 
   Game& game_;
   std::map<std::string, Played> played_;

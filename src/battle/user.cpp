@@ -36,69 +36,83 @@ void User::FillHand() {
   DECK = *DECK_BASE;  // a restart begins with the same deck
 
   if (game_.isTutorial()) {
-    hand.emplace();
-    for (auto& category : DECK) {
-      for (auto card = category.rbegin(); card != category.rend(); ++card) hand->push_back((*card)->name);
-      category.clear();
-    }
-    return;
-  }
-  if (!hand && game_.inConnectEmulationMode) {
+    MoveDeckToHand();
+  } else if (!hand && game_.inConnectEmulationMode) {
     DrawHand();
-    return;
+  } else {
+    if (!hand) hand = team_ == 0 ? game_.session.my_hand : game_.session.enemy_hand;
+    RemoveHandFromDeck();
   }
-  if (!hand) hand = team_ == 0 ? game_.session.my_hand : game_.session.enemy_hand;
+}
+
+void User::MoveDeckToHand() {
+  hand.emplace();
+  for (Category& category : DECK) {
+    for (auto card = category.rbegin(); card != category.rend(); ++card) hand->push_back((*card)->name);
+    category.clear();
+  }
+}
+
+void User::RemoveHandFromDeck() {
   for (const std::string& id : *hand) {
-    for (auto& category : DECK) {
+    for (Category& category : DECK) {
       const auto copy = std::find_if(category.rbegin(), category.rend(),
                                      [&](const CardInfo* card) { return card->name == id; });
       if (copy == category.rend()) continue;
-      category.erase(std::next(copy).base());
+      category.erase(std::next(copy).base());  // the same place as a forward iterator
       break;
     }
   }
 }
 
+// Moves a random card of this category from the deck into the hand.
+const CardInfo* User::DrawFrom(Category& category) {
+  const auto place = category.begin() + game_.random.RandomIndex(category.size());
+  const CardInfo* card = *place;
+  category.erase(place);
+  hand->push_back(card->name);
+  return card;
+}
+
+// Draws a random hand, for duels in the developers' harness.
 void User::DrawHand() {
   hand.emplace();
-  const auto draw = [&](std::vector<const CardInfo*>& category) {
-    const auto card = category.begin() + game_.random.RandomIndex(category.size());
-    hand->push_back((*card)->name);
-    category.erase(card);
+  const int unitCount = game_.traits().has(UNITS_ONLY)
+                            ? Game::MAX_CARDS_IN_HAND
+                            : game_.random.RandomInt(Game::MAX_CARDS_IN_HAND, Game::MIN_UNITS_IN_HAND);
+  Category& units = DECK[CardInfo::ID_FIGHTER];
+  for (int i = 0; i < unitCount && !units.empty(); ++i) DrawFrom(units);
+
+  const auto hasOtherCards = [&] {
+    return !DECK[CardInfo::ID_DEBUFF].empty() || !DECK[CardInfo::ID_SPECIAL].empty() ||
+           !DECK[CardInfo::ID_WEAPON].empty();
   };
-  const int units = game_.traits().has(UNITS_ONLY)
-                        ? Game::MAX_CARDS_IN_HAND
-                        : game_.random.RandomInt(Game::MAX_CARDS_IN_HAND, Game::MIN_UNITS_IN_HAND);
-  for (int i = 0; i < units && !DECK[CardInfo::ID_FIGHTER].empty(); ++i) draw(DECK[CardInfo::ID_FIGHTER]);
-  for (int i = units; i < Game::MAX_CARDS_IN_HAND;) {
-    if (DECK[1].empty() && DECK[2].empty() && DECK[3].empty()) break;
-    auto& category = DECK[game_.random.RandomInt(3, 1)];
+  int cardsToDraw = Game::MAX_CARDS_IN_HAND - unitCount;
+  while (cardsToDraw > 0 && hasOtherCards()) {
+    Category& category = DECK[game_.random.RandomInt(CardInfo::ID_WEAPON, CardInfo::ID_DEBUFF)];
     if (category.empty()) continue;
-    draw(category);
-    ++i;
+    DrawFrom(category);
+    --cardsToDraw;
   }
 }
 
 const CardInfo* User::GetCardFromDeck() {
   if (!hand) return nullptr;
-  const auto units = std::count_if(hand->begin(), hand->end(), [&](const std::string& id) {
+  const auto unitsInHand = std::ranges::count_if(*hand, [&](const std::string& id) {
     const CardInfo* card = game_.cards.find(id);
     return card && card->id == CardInfo::ID_FIGHTER;
   });
-  const bool anyKind = units >= Game::MIN_UNITS_IN_HAND;
-  const auto isEmpty = [](const auto& category) { return category.empty(); };
-  if (anyKind ? std::all_of(DECK.begin(), DECK.end(), isEmpty) : DECK[CardInfo::ID_FIGHTER].empty())
-    return nullptr;
-
-  std::vector<const CardInfo*>* category;
-  do {
-    category = &DECK[anyKind ? game_.random.RandomInt(3) : CardInfo::ID_FIGHTER];
-  } while (category->empty());
-  const auto place = category->begin() + game_.random.RandomIndex(category->size());
-  const CardInfo* card = *place;
-  category->erase(place);
-  hand->push_back(card->name);
-  return card;
+  const bool mustBeUnit = unitsInHand < Game::MIN_UNITS_IN_HAND;
+  if (mustBeUnit) {
+    Category& units = DECK[CardInfo::ID_FIGHTER];
+    return units.empty() ? nullptr : DrawFrom(units);
+  }
+  const auto isEmpty = [](const Category& category) { return category.empty(); };
+  if (std::ranges::all_of(DECK, isEmpty)) return nullptr;
+  for (;;) {
+    Category& category = DECK[game_.random.RandomInt(CardInfo::ID_WEAPON)];  // of any kind
+    if (!category.empty()) return DrawFrom(category);
+  }
 }
 
 void User::ReturnCardToDeck(const CardInfo& info) { DECK[info.id].push_back(&info); }

@@ -40,7 +40,11 @@ class User {
   void Clear();
 
  private:
-  void DrawHand();  // draws a random hand, for duels in the developers' harness
+  using Category = std::vector<const CardInfo*>;  // all cards of one kind in the deck
+  void DrawHand();
+  void MoveDeckToHand();
+  void RemoveHandFromDeck();
+  const CardInfo* DrawFrom(Category& category);
 
   Game& game_;
   const int team_;

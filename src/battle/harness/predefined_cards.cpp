@@ -13,23 +13,26 @@
 
 namespace battle {
 
+// Describes a placed card for the opponent's game, such as "c_red_pirate&4&0&3,5,2,4": id, cell, side and
+// corners.
+static std::string describe(const PredefinedCard& card, const Corners& values) {
+  std::vector<std::string> corners;
+  for (const int value : values) corners.push_back(std::to_string(value));
+  return runtime::join(
+      {card.cardID, std::to_string(card.cell), std::to_string(card.team), runtime::join(corners, ",")}, "&");
+}
+
 void PredefineCardsOnFieldForDebugger(Game& game, const std::vector<PredefinedCard>& cards,
                                       unsigned instigatorID) {
   if (instigatorID != game.user.playerID) return;
-  std::vector<std::string> entries;
+  std::vector<std::string> descriptions;
   for (const PredefinedCard& card : cards) {
     PlacePredefined(game, card);
-    std::vector<std::string> corners;
-    for (const int corner : game.scene.unitCells[card.cell]->childCard->params) {
-      corners.push_back(std::to_string(corner));
-    }
-    entries.push_back(runtime::join(
-        {card.cardID, std::to_string(card.cell), std::to_string(card.team), runtime::join(corners, ",")},
-        "&"));
+    descriptions.push_back(describe(card, game.scene.unitCells[card.cell]->childCard->params));
   }
   if (!game.sendToPeer) return;
-  game.sendToPeer("COMMAND*PREDEFINE*" + std::string(instigatorID == 0 ? "1" : "0") + "*" +
-                  runtime::join(entries, "@"));
+  const std::string receiverID = instigatorID == 0 ? "1" : "0";
+  game.sendToPeer("COMMAND*PREDEFINE*" + receiverID + "*" + runtime::join(descriptions, "@"));
 }
 
 void PlacePredefined(Game& game, const PredefinedCard& predefined) {

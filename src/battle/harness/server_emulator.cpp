@@ -24,6 +24,7 @@ ServerEmulator::ServerEmulator(Game& game, bridge::LobbyConnection& host) : game
 
 // Messages to the opponent's game
 
+// Sends a message such as "enemy_turn|3|c_red_pirate|2|14|1|null|null|0|null|0".
 void ServerEmulator::SendToPeer(const Message& message) {
   const auto text = [](const std::string& value) { return value.empty() ? "null" : value; };
   const auto number = [](auto value) { return std::to_string(value); };
@@ -62,22 +63,24 @@ void ServerEmulator::MultiplayerPvPSession_PassMyTurn(const PassedTurn& pass, An
 }
 
 void ServerEmulator::MultiplayerPvPSession_SkipTurnOnTimeout(AnswerCallback answer) {
-  const auto next = static_cast<unsigned>(game_.mode->turn + 1);
-  answer(true);  // the mode starts the next turn in this call
-  SendToPeer({.event = "enemy_skip", .turn = next});
+  // Calculated first, because the mode already starts the next turn when it gets the answer.
+  const auto nextTurn = static_cast<unsigned>(game_.mode->turn + 1);
+  answer(true);
+  SendToPeer({.event = "enemy_skip", .turn = nextTurn});
 }
 
 // Sends the result to both players' games, to each from its own point of view.
 void ServerEmulator::MultiplayerPvPSession_CheckEndgameState(unsigned myHealth, unsigned enemyHealth,
                                                              AnswerCallback answer) {
-  const auto resultOf = [](unsigned mine, unsigned theirs) {
-    return mine == theirs  ? bridge::result::DRAW
-           : mine > theirs ? bridge::result::VICTORY
-                           : bridge::result::DEFEAT;
-  };
+  std::string myResult = bridge::result::DRAW, enemyResult = bridge::result::DRAW;
+  if (myHealth != enemyHealth) {
+    const bool hasWon = myHealth > enemyHealth;
+    myResult = hasWon ? bridge::result::VICTORY : bridge::result::DEFEAT;
+    enemyResult = hasWon ? bridge::result::DEFEAT : bridge::result::VICTORY;
+  }
   answer(true);
-  SendToPeer({.event = "endgame", .result = resultOf(enemyHealth, myHealth)});
-  game_.inNextFrame([this, result = resultOf(myHealth, enemyHealth)] { events_(bridge::Endgame{result}); });
+  SendToPeer({.event = "endgame", .result = enemyResult});
+  game_.inNextFrame([this, myResult] { events_(bridge::Endgame{myResult}); });
 }
 
 void ServerEmulator::MultiplayerPvPSession_Chat(int emote) { SendToPeer({.event = "chat", .emote = emote}); }
@@ -89,26 +92,32 @@ void ServerEmulator::MultiplayerPvPSession_Retreat() {
 // Messages from the opponent's game. The number of an emote is read from one field later than SendToPeer
 // writes it.
 
+// Messages from the opponent's game
+
 void ServerEmulator::Send(const std::vector<std::string>& fields) {
-  const std::string& kind = fields.at(0);
-  const auto text = [&](std::size_t i) { return fields.at(i) == "null" ? "" : fields[i]; };
-  const auto number = [&](std::size_t i) { return runtime::toInteger(std::string_view(fields.at(i))); };
-  if (kind == "enemy_turn") {
-    events_(bridge::EnemyTurn{.turn_index = number(1),
-                              .card_id = text(2),
-                              .card_index = number(3),
-                              .cell_id = number(4),
-                              .enemy_turn_is_over = number(5) > 0,
-                              .fetched_card_id = text(6),
-                              .pass_card_id = text(7),
-                              .pass_card_index = number(8)});
-    if (!text(9).empty()) events_(bridge::Endgame{text(9)});
-  } else if (kind == "endgame") {
-    events_(bridge::Endgame{text(9)});
-  } else if (kind == "chat") {
-    events_(bridge::Chat{number(11)});
-  } else if (kind == "enemy_skip") {
-    events_(bridge::EnemySkip{number(1)});
+  enum { EVENT, TURN, CARD, CARD_INDEX, CELL, IS_OVER, DRAWN_CARD, PASSED_CARD, PASSED_INDEX, RESULT };
+  constexpr std::size_t EMOTE = 11;  // one field later than SendToPeer writes it
+  const std::string& event = fields.at(EVENT);
+  const auto text = [&](std::size_t field) { return fields.at(field) == "null" ? "" : fields[field]; };
+  const auto number = [&](std::size_t field) {
+    return runtime::toInteger(std::string_view(fields.at(field)));
+  };
+  if (event == "enemy_turn") {
+    events_(bridge::EnemyTurn{.turn_index = number(TURN),
+                              .card_id = text(CARD),
+                              .card_index = number(CARD_INDEX),
+                              .cell_id = number(CELL),
+                              .enemy_turn_is_over = number(IS_OVER) > 0,
+                              .fetched_card_id = text(DRAWN_CARD),
+                              .pass_card_id = text(PASSED_CARD),
+                              .pass_card_index = number(PASSED_INDEX)});
+    if (!text(RESULT).empty()) events_(bridge::Endgame{text(RESULT)});
+  } else if (event == "endgame") {
+    events_(bridge::Endgame{text(RESULT)});
+  } else if (event == "chat") {
+    events_(bridge::Chat{number(EMOTE)});
+  } else if (event == "enemy_skip") {
+    events_(bridge::EnemySkip{number(TURN)});
   }
 }
 

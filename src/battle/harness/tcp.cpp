@@ -24,17 +24,21 @@ std::vector<std::string> ids(const std::string& text) {
   return text.empty() ? std::vector<std::string>() : split(text, ",");
 }
 
+// Reads the ids of deck and hand, such as "c_red_pirate,d_red_flame|c_blue_mermaid".
 Deal::Cards cards(const std::string& text) {
-  const auto pieces = split(text, "|");
-  if (pieces.size() != 2) throw std::runtime_error("deck and hand are needed");
-  return {ids(pieces[0]), ids(pieces[1])};
+  const auto lists = split(text, "|");
+  if (lists.size() != 2) throw std::runtime_error("deck and hand are needed");
+  return {.deck = ids(lists[0]), .hand = ids(lists[1])};
 }
 
 }  // namespace
 
-TCP::TCP(Game& game, std::uint16_t port, std::function<void(const Deal&)> dealt,
-         std::function<void(const std::vector<std::string>&)> moved)
-    : game_(game), client_(game.application, host, port), dealt_(std::move(dealt)), moved_(std::move(moved)) {
+TCP::TCP(Game& game, std::uint16_t port, std::function<void(const Deal&)> onDeal,
+         std::function<void(const std::vector<std::string>&)> onMove)
+    : game_(game),
+      client_(game.application, host, port),
+      onDeal_(std::move(onDeal)),
+      onMove_(std::move(onMove)) {
   runtime::Log& log = game.application.log;
   log.write("TCP: connecting to " + std::string(host) + ":" + std::to_string(port));
   client_.opened = [this, &log] {
@@ -46,7 +50,8 @@ TCP::TCP(Game& game, std::uint16_t port, std::function<void(const Deal&)> dealt,
 }
 
 void TCP::Send(const std::string& text) {
-  if (text.starts_with("null|")) return;
+  const bool hasEvent = !text.starts_with("null|");
+  if (!hasEvent) return;
   if (Connected()) {
     client_.send(text + "\n");
   } else {
@@ -56,15 +61,17 @@ void TCP::Send(const std::string& text) {
 
 // A relay may omit the line break. In this case a message ends when no more bytes arrive for 100 ms.
 void TCP::Arrived(const std::string& bytes) {
-  constexpr double silence = 100;
   partialMessage_ += bytes;
-  for (std::size_t end; (end = partialMessage_.find('\n')) != std::string::npos && !game_.isDestroyed();) {
+  std::size_t end = partialMessage_.find('\n');
+  while (end != std::string::npos && !game_.isDestroyed()) {
     const std::string message = partialMessage_.substr(0, end);
     partialMessage_.erase(0, end + 1);
     Recive(message);
+    end = partialMessage_.find('\n');
   }
   messageTimeout_.cancel();
   if (partialMessage_.empty()) return;
+  constexpr double silence = 100;  // milliseconds
   messageTimeout_ =
       runtime::DelayedCall(game_.timers, silence, [this] { Recive(std::exchange(partialMessage_, {})); });
 }
@@ -72,8 +79,9 @@ void TCP::Arrived(const std::string& bytes) {
 void TCP::Recive(const std::string& message) {
   if (message.empty() || game_.isDestroyed()) return;
   try {
-    if (message.find("COMMAND") == std::string::npos) {
-      moved_(split(message, "|"));
+    const bool isMove = message.find("COMMAND") == std::string::npos;
+    if (isMove) {
+      onMove_(split(message, "|"));
     } else {
       Command(split(message, "*"));
     }
@@ -82,19 +90,14 @@ void TCP::Recive(const std::string& message) {
   }
 }
 
+// Executes a command. The first field is "COMMAND", the second one its kind.
 void TCP::Command(const std::vector<std::string>& fields) {
   const std::string& kind = fields.at(1);
   if (kind == "T") {
-    auto* toss = game_.gui.GetWindow<WindowTurnSelection>();
-    if (toss) toss->SetTurnSide(number(fields.at(2)));
+    auto* coinToss = game_.gui.GetWindow<WindowTurnSelection>();
+    if (coinToss) coinToss->SetTurnSide(number(fields.at(2)));
   } else if (kind == "DATA") {
-    Deal deal;
-    deal.cards = {cards(fields.at(2)), cards(fields.at(3))};
-    deal.environment = fields.at(4);
-    for (int i : {0, 1}) {
-      deal.playerIDs[i] = static_cast<unsigned>(number(fields.at(5 + static_cast<std::size_t>(i))));
-    }
-    if (const auto dealt = std::exchange(dealt_, nullptr)) dealt(deal);
+    TakeDeal(fields);
   } else if (kind == "DEBUGCARD") {
     DebugCard(fields);
   } else if (kind == "PREDEFINE") {
@@ -102,25 +105,39 @@ void TCP::Command(const std::vector<std::string>& fields) {
   }
 }
 
+// The fields are the player's cards, the opponent's cards, the board's surroundings and the ids of both
+// players.
+void TCP::TakeDeal(const std::vector<std::string>& fields) {
+  Deal deal;
+  deal.cards = {cards(fields.at(2)), cards(fields.at(3))};
+  deal.environment = fields.at(4);
+  deal.playerIDs = {static_cast<unsigned>(number(fields.at(5))), static_cast<unsigned>(number(fields.at(6)))};
+  const auto onDeal = std::exchange(onDeal_, nullptr);  // only the first deal starts the battle
+  if (onDeal) onDeal(deal);
+}
+
 // Called when the opponent's game has put a card into its hand. The fields are the card's id, the amount by
 // which its corners are raised, whether it is skilled, and its index in the hand.
 void TCP::DebugCard(const std::vector<std::string>& fields) {
-  const CardInfo* info = game_.cards.find(fields.at(2));
-  if (!info || !game_.gui.enemyHub) throw std::runtime_error("unknown card");
+  const CardInfo* newCard = game_.cards.find(fields.at(2));
+  if (!newCard || !game_.gui.enemyHub) throw std::runtime_error("unknown card");
+  const int raise = number(fields.at(3));
+  const bool isSkilled = fields.at(4) != "0";
+  const int index = number(fields.at(5));
   UICardsHub& hand = *game_.gui.enemyHub;
-  CardObject* old = hand.list.at(static_cast<std::size_t>(number(fields.at(5))));
-  replaceCard(hand, *old, *info, number(fields.at(3)), fields.at(4) != "0");
+  replaceCard(hand, *hand.list.at(static_cast<std::size_t>(index)), *newCard, raise, isSkilled);
 }
 
-// Called when the opponent's game has placed cards on the board. Each entry has id, cell, side and corners,
-// from the opponent's point of view.
+// Called when the opponent's game has placed cards on the board. The entries are described from the
+// opponent's point of view, such as "c_red_pirate&4&0&3,5,2,4": id, cell, side and corners.
 void TCP::PredefineCards(const std::string& entries) {
   for (const std::string& entry : split(entries, "@")) {
     const auto parts = split(entry, "&");
-    const auto texts = split(parts.at(3), ",");
+    const auto values = split(parts.at(3), ",");
     Corners corners{};
-    for (std::size_t i = 0; i < corners.size(); ++i) corners[i] = number(texts.at(i));
-    PlacePredefined(game_, {parts[0], number(parts[1]), parts[2] == "0" ? 1 : 0, corners});
+    for (std::size_t i = 0; i < corners.size(); ++i) corners[i] = number(values.at(i));
+    const int team = parts[2] == "0" ? 1 : 0;  // the opponent's side 0 is side 1 here
+    PlacePredefined(game_, {.cardID = parts[0], .cell = number(parts[1]), .team = team, .corners = corners});
   }
 }
 

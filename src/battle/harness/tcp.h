@@ -25,9 +25,9 @@ struct Deal {
 // This game's connection to the relay. Each message is a string that ends with a line break.
 class TCP {
  public:
-  // `moved` is called with the fields of the opponent's moves.
-  TCP(Game& game, std::uint16_t port, std::function<void(const Deal&)> dealt,
-      std::function<void(const std::vector<std::string>&)> moved);
+  // `onDeal` is called once, `onMove` with the fields of each of the opponent's moves.
+  TCP(Game& game, std::uint16_t port, std::function<void(const Deal&)> onDeal,
+      std::function<void(const std::vector<std::string>&)> onMove);
 
   bool Connected() const { return client_.connected(); }
   // Sends a message, unless its first field (the event) is "null".
@@ -37,13 +37,14 @@ class TCP {
   void Arrived(const std::string& bytes);
   void Recive(const std::string& message);
   void Command(const std::vector<std::string>& fields);
+  void TakeDeal(const std::vector<std::string>& fields);
   void DebugCard(const std::vector<std::string>& fields);
   void PredefineCards(const std::string& entries);
 
   Game& game_;
   runtime::TcpClient client_;
-  std::function<void(const Deal&)> dealt_;
-  std::function<void(const std::vector<std::string>&)> moved_;
+  std::function<void(const Deal&)> onDeal_;
+  std::function<void(const std::vector<std::string>&)> onMove_;
   std::string partialMessage_;
   runtime::DelayedCall messageTimeout_;
 };
