@@ -93,6 +93,7 @@ void Dialog_Lottery::launchSelectionAnim(const std::string& prize_type, std::fun
   constexpr double duration = 10, mysterySoundStart = 9.5;
   const auto won = std::ranges::find(wg_slots_, prize_type, &Slot::prize_type);
   ASSERT(won != wg_slots_.end(), "the prize isn't on the wheel");
+  // Turns twice, then on to the prize.
   const auto slotsToPass = static_cast<double>(2 * wg_slots_.size() + (won - wg_slots_.begin()));
   const auto input_block = gui.application.stage.blockInput();
   gui.loop.task.event(mysterySoundStart, [this] { gui.sounds.Play("prize_mystery"); });

@@ -47,7 +47,7 @@ class Notification final : public LobbyNotification {
       icon_->setScale(height / 80.0);  // 80 is the icon's height without the timer below it
       icon_->setClickable(true);
       icon_->touchableChildren = false;
-      if (const auto session = session_.lock()) evaluate_(*session, icon_.get());
+      if (const auto session = session_.lock()) evaluate_(*session, icon_.get());  // fills the icon
     }
     return icon_;
   }

@@ -39,7 +39,7 @@ static bool updateIfChanged(std::optional<Value>& shown, const New& value) {
 
 void Panel_LobbyTop::fillup(GameSession& session) {
   User& user = session.user;
-  if (!hardcurrency_ctrl_) {
+  if (!hardcurrency_ctrl_) {  // the controllers let the shown amounts count up or down to new balances
     hardcurrency_ctrl_.emplace(gui.loop.clock, user.hardCurrency());
     softcurrency_ctrl_.emplace(gui.loop.clock, user.softCurrency());
   }

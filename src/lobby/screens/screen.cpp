@@ -25,7 +25,7 @@ static void fillRoom(Symbol& wg_room, double screenHeight) {
 
 Screen::Screen(Gui& gui, const std::string& layout)
     : Symbol(gui, layout),
-      center_(runtime::toNumber(std::string_view(gui.layouts.attribute(layout, "center")))) {
+      relative_center_(runtime::toNumber(std::string_view(gui.layouts.attribute(layout, "center")))) {
   for (const std::string& name : runtime::split(gui.layouts.attribute(layout, "bottom"), " ")) {
     if (!name.empty()) at_bottom_.push_back(&displayObject(name));
   }
@@ -35,21 +35,21 @@ Screen::Screen(Gui& gui, const std::string& layout)
     const bool isContent = !runtime::holds(at_bottom_, child.get()) && child->name != room;
     if (isContent) content = content.united(child->getBounds(this));
   }
-  middle_ = content.center().y;
+  layout_center_ = content.center().y;
 }
 
 void Screen::layoutControls(double height) {
-  const double shift = center_ > 0 ? center_ * height - middle_ : 0;
+  const double newShift = relative_center_ > 0 ? relative_center_ * height - layout_center_ : 0;
   for (const auto& child : children()) {
     if (child->name == room) {
       fillRoom(dynamic_cast<Symbol&>(*child), height);
     } else if (runtime::holds(at_bottom_, child.get())) {
       MoveByBottom(*child, height - bottomOffset);
     } else {
-      child->y += shift - shift_;
+      child->y += newShift - shift_;
     }
   }
-  shift_ = shift;
+  shift_ = newShift;
 }
 
 }  // namespace lobby

@@ -81,7 +81,9 @@ void Screen_Bank::showProduct(Slot& slot) {
   const platform::InappSKU& sku = active_sku_list_[slot.product];
   slot.btn_buy.setText(sku.display_price);
   slot.lbl_currency.setText(productLines(sku.title));
-  for (std::size_t gem = 0; gem < slot.heap.size(); ++gem) slot.heap[gem]->visible = gem < slot.product;
+  for (std::size_t i = 0; i < slot.heap.size(); ++i) {
+    slot.heap[i]->visible = i < slot.product;  // larger packages show more
+  }
 
   const int giftSize = giftOf(slot.product);
   slot.wg_gacha_block.visible = giftSize >= 0;

@@ -159,7 +159,7 @@ void Screen_Deck::addGroups() {
       addGroup(CardTierType::tierless_name, tier, cards);
     } else if (tier > 0) {
       if (!cards.empty()) addGroup(CardTierType::tier_names[tier], tier, sortElementalCards(cards));
-    } else {
+    } else {  // tierless units
       for (const std::uint32_t subtier : CardSubtierType::SUPERUNIT_SUBTIERS) {
         Cards family;
         std::ranges::copy_if(cards, std::back_inserter(family),
@@ -175,7 +175,7 @@ void Screen_Deck::replacePages() {
   if (active_cat_ == DeckCategory::SPECIAL) pages_.push_back(0.35);  // since it has only one group
 
   const auto scrollToPage = [this](double page, int) {
-    scroll_ctrl_.scrollTo({0, page * total_height_}, true);
+    scroll_ctrl_.scrollTo({0, page * total_height_}, /*animated=*/true);
   };
   wg_pages_ =
       std::make_shared<PageNavigationWidget>(gui, wg_navigation_bar_, "asset_btn_navigation_mark", pages_,
@@ -423,7 +423,9 @@ void Screen_Deck::fillupCardHolder(Holder& holder, const InventoryCardSKU& card,
 
   holder.wg_selection_frame.visible = look.count > 0;
   holder.btn_decrease.visible = is_usable && look.count > 0;
-  holder.btn_increase.visible = (is_usable && look.count < limit) || (is_special && !look.owned);
+  const bool can_add = is_usable && look.count < limit;
+  const bool opens_notice = is_special && !look.owned;  // about the missing card
+  holder.btn_increase.visible = can_add || opens_notice;
   holder.lbl_name.setText(card.name);
   holder.lbl_name.setColor(look.out_of_league ? 0xBDBDBD : HexColor::WHITE);
   holder.lbl_limit.visible = holder.wg_limit_pad.visible = true;
@@ -477,7 +479,7 @@ void Screen_Deck::tap(const DisplayObject& touched) {
 
 void Screen_Deck::increaseOrDecrease(Holder& holder, int delta) {
   const InventoryCardSKU& card = *holder.sku;
-  if (!holder.look.owned) {
+  if (!holder.look.owned) {  // a golden card; others have no buttons then
     display_special_card_notice_fn_(card);
     return;
   }

@@ -160,9 +160,10 @@ void Screen_Lobby::reconstructAppfriendsRibbon(const GameSession& session) {
     if (!hasFriend) continue;
 
     const platform::SocialNetworkUser& user = session.socialuser_map.at(session.appfriends[i]);
-    const auto avatar =
-        gui.images.GetAvatarInstance({user.pic_small_url, user.pic_normal_url, user.pic_big_url}, 68, 68, 32,
-                                     16, gui::ImageLoaderCache::AVATAR_NORMAL_SIZE);
+    constexpr double size = 68, wheelOuterDiameter = 32, wheelInnerDiameter = 16;
+    const auto avatar = gui.images.GetAvatarInstance(
+        {user.pic_small_url, user.pic_normal_url, user.pic_big_url}, size, size, wheelOuterDiameter,
+        wheelInnerDiameter, gui::ImageLoaderCache::AVATAR_NORMAL_SIZE);
     avatar->setPosition({4, 4});  // inside the slot's rim
     slot.addChildUnder(avatar, "avatar", slot.displayObject("wg_reflection"));
   }

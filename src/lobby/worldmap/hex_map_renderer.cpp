@@ -53,8 +53,8 @@ HexMapRenderer::HexMapRenderer(gui::Gui& gui, const WorldMap& map, const Viewpor
       map_(map),
       viewport_(viewport),
       context_(gui.application),
-      vertex_(asset("screenspace.vs"), gpu::PreShader3D::PROFILE_VP, mproj),
-      pixel_(asset("screenspace.ps"), gpu::PreShader3D::PROFILE_FP, tex1_sampler),
+      vertex_shader_(asset("screenspace.vs"), gpu::PreShader3D::PROFILE_VP, mproj),
+      pixel_shader_(asset("screenspace.ps"), gpu::PreShader3D::PROFILE_FP, tex1_sampler),
       atlas_(loadAtlas("atlas")) {
   last_frame_time_ = gui.loop.clock.now();
   animation_time_ = last_frame_time_;
@@ -88,7 +88,7 @@ void HexMapRenderer::appendGround(const core::Cell* cell, runtime::Point center,
   ground_.appendQuad(tile, center, tint);
 }
 
-void HexMapRenderer::render(bool moves) {
+void HexMapRenderer::render(bool animates) {
   if (is_first_frame_) {
     is_first_frame_ = false;
     return;  // textures load later, to keep the first frame short
@@ -98,7 +98,7 @@ void HexMapRenderer::render(bool moves) {
   const double now = gui_.loop.clock.now();
   const double secondsPassed = now - last_frame_time_;
   last_frame_time_ = now;
-  if (moves) animation_time_ += secondsPassed;
+  if (animates) animation_time_ += secondsPassed;
 
   // Both compare with the previous frame, so they are always called.
   const bool isResized = updateSize(), hasChanged = detectChanges();
@@ -106,8 +106,8 @@ void HexMapRenderer::render(bool moves) {
                           isEmpty(intersection(visibleBox(), shown_picture_.drawn));
   if (isOutdated) origin_ = viewport_.toWorld({0, 0});
   const Box visible = visibleBox();
-  const bool hasCloudsToMove = !next_picture_ && animation_time_ != shown_picture_.time;
-  if (isOutdated || hasCloudsToMove) {
+  const bool haveCloudsMoved = !next_picture_ && animation_time_ != shown_picture_.time;
+  if (isOutdated || haveCloudsMoved) {
     const Box nothingDrawn{visible.left, visible.top, visible.right, visible.top};
     next_picture_ = {animation_time_, nothingDrawn};
   }
@@ -123,7 +123,7 @@ void HexMapRenderer::render(bool moves) {
 
 // Loads a part of the textures, to keep frames short on phones. Returns true once all are loaded.
 bool HexMapRenderer::loadTextures() {
-  constexpr std::size_t bytesPerFrame = 3 << 19;
+  constexpr std::size_t bytesPerFrame = 3 << 19;  // 1.5 MB
   while (!loading_textures_.empty()) {
     const bool wasComplete = loading_textures_.back()->fillMore(bytesPerFrame);
     if (!wasComplete) return false;
@@ -218,8 +218,8 @@ void HexMapRenderer::drawOnPage(const Picture& picture, const Box& part, const B
                     shared.bottom - page.top};
   context_.ClearPart(isShown ? shown : next, inFrame, core::HexColor::GREEN);
 
-  context_.SetVertexShader(vertex_.source);
-  context_.SetPixelShader(pixel_.source);
+  context_.SetVertexShader(vertex_shader_.source);
+  context_.SetPixelShader(pixel_shader_.source);
   context_.state = ScreenspaceStateShader;
   fillFrameWith(areaOnMap(page));
   draw(ground_);
@@ -237,12 +237,13 @@ void HexMapRenderer::drawOnPage(const Picture& picture, const Box& part, const B
 void HexMapRenderer::fillFrameWith(const runtime::Rectangle& area) {
   const gpu::Register rows[]{{float(2 / area.width), 0, float(-2 * area.x / area.width - 1)},
                              {0, float(-2 / area.height), float(2 * area.y / area.height + 1)}};
-  if (vertex_.parameter.active)
-    context_.SetShaderConstants(gpu::vertex_shader, vertex_.parameter.index, rows);
+  const gpu::UniformBinding& projection = vertex_shader_.parameter;
+  if (projection.active) context_.SetShaderConstants(gpu::vertex_shader, projection.index, rows);
 }
 
 void HexMapRenderer::draw(gpu::DynamicQuadBatch& batch, const gpu::TexturePtr& texture) {
-  if (pixel_.parameter.active) context_.SetTextureAt(pixel_.parameter.index, texture);
+  const gpu::UniformBinding& sampler = pixel_shader_.parameter;
+  if (sampler.active) context_.SetTextureAt(sampler.index, texture);
   batch.drawTriangles();
 }
 

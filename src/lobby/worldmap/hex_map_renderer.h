@@ -23,7 +23,7 @@ class HexMapRenderer {
   HexMapRenderer(gui::Gui& gui, const WorldMap& map, const Viewport& viewport);
   virtual ~HexMapRenderer() = default;
 
-  void render(bool moves);                    // draws what has changed; `moves` animates clouds and lights
+  void render(bool animates);                 // draws what has changed; `animates`: clouds and lights move
   bool isShown() const { return is_shown_; }  // false while its textures are loading
 
  protected:
@@ -90,7 +90,7 @@ class HexMapRenderer {
   void drawOnPage(const Picture& picture, const Box& part, const Box& page);
   void fillFrameWith(const runtime::Rectangle& area);
 
-  Shader vertex_, pixel_;
+  Shader vertex_shader_, pixel_shader_;  // their parameters are the projection and the texture
   bool is_first_frame_ = true, is_shown_ = false;
   std::vector<gpu::TexturePtr> loading_textures_;  // nothing is drawn until all are loaded
   const gpu::TextureAtlas atlas_;

@@ -117,7 +117,8 @@ void HexMapWidget::onPointer(PointerEvent& event) {
 
   const Point point = event.position;
   const runtime::Rectangle window{0, 0, double(stage()->stageWidth()), double(stage()->stageHeight())};
-  if (!window.contains(point)) prev_panning_pt_.reset();  // ends the drag
+  const bool hasLeftWindow = !window.contains(point);
+  if (hasLeftWindow) prev_panning_pt_.reset();  // ends the drag
 
   if (event.kind == PointerEvent::press && event.target == this) {
     prev_panning_pt_ = point;
@@ -135,7 +136,8 @@ void HexMapWidget::onPointer(PointerEvent& event) {
 
 void HexMapWidget::onPointerMove(const PointerEvent& event) {
   if (!event.isDown) prev_panning_pt_.reset();
-  if (prev_panning_pt_) {
+  const bool isDragged = prev_panning_pt_.has_value();
+  if (isDragged) {
     dragTo(event.position);
   } else {
     handCursor = event.target == this && clickable(event.position);

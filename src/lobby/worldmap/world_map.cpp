@@ -52,7 +52,7 @@ void WorldMap::fillup(std::uint32_t tile_seed, const ExtraChances& extra_chances
   known_cells_num_ = 0;
   for (const std::uint32_t word : known_storage_cells) {
     const std::uint32_t slot = known_cells_num_++;
-    const std::size_t index = word & CellWord::COORD_BITS_MASK;
+    const std::size_t index = word & CellWord::COORD_BITS_MASK;  // the same as indexOf(x, y)
     slots_[index] = slot;
 
     const Cell cell = Cell::Decode(CellWord::cell(word));
@@ -272,7 +272,7 @@ std::uint32_t WorldMap::CountKnownCells(std::span<const std::uint32_t> words,
                                         std::vector<std::uint32_t>* cells) {
   std::bitset<MAX_SIZE * MAX_SIZE> isCounted;
   for (const std::uint32_t word : words) {
-    const std::size_t index = word & CellWord::COORD_BITS_MASK;
+    const std::size_t index = word & CellWord::COORD_BITS_MASK;  // the same as indexOf(x, y)
     if (cells && !isCounted[index]) cells->push_back(word);
     isCounted.set(index);
   }

@@ -91,7 +91,9 @@ void WorldMapRenderer::fill() {
     if (!isHidden(col, row)) appendGround(cell, center, cell ? tints[cell->state] : white);
     if (cell) fillCell(*cell, col, row, center);
   });
-  if (object_ && goblin_) objects_.appendQuad(goblin_->currentFrame(), centerOf(object_->cell));
+
+  const bool hasGoblin = object_ && goblin_;  // the caller can remove the object at any time
+  if (hasGoblin) objects_.appendQuad(goblin_->currentFrame(), centerOf(object_->cell));
 }
 
 bool WorldMapRenderer::detectChanges() {
