@@ -114,8 +114,9 @@ void Main::ReadCards() {
   for (const auto& [name, sound] : session.sounds) files_->addSound(name, sound);
   if (!session.cardDatabase) throw std::runtime_error("the session has no card database");
   game_->cards.FillCardsList(*session.cardDatabase, game_->language);
-  if (session.harnessPort != 0 && game_->traits().has(ONLINE)) {
-    Connect();
+  const bool isInHarness = session.harnessPort != 0 && game_->traits().has(ONLINE);
+  if (isInHarness) {
+    Connect();  // sets the decks when the cards have been dealt
   } else {
     SetDecks();
   }

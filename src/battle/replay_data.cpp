@@ -29,7 +29,8 @@ std::string textOf(const Record& record, const std::string& key) {
   return value.get<std::string>();
 }
 
-// Reads the upgrades of a player's cards. A unit has one for each corner, any other card has only one.
+// Reads the upgrades of a player's cards, such as {"units": {"c_red_pirate": [1, 0, 2, 0]}, "spells":
+// {"d_red_flame": 3}}. A unit has one for each corner, any other card has only one.
 bridge::Grinds grindsOf(const Record& record) {
   constexpr const char* sections[] = {"units", "spells", "special", "weapons"};
   bridge::Grinds grinds;

@@ -35,6 +35,7 @@ void Input::disable() { listeners_.clear(); }
 void Input::touched(const runtime::PointerEvent& event) {
   using runtime::PointerEvent;
   if (event.kind == PointerEvent::out) {
+    // A pressed pointer outside the stage counts as neither down nor up.
     if (mouseDown) mousePressed = mouseReleased = mouseDown = mouseUp = false;
     return;
   }

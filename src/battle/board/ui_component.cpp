@@ -11,7 +11,7 @@ UIComponent::UIComponent(Game& game, double x, double y) : Entity(game, x, y) { 
 
 UIComponent* UIComponent::Add(UIComponent* component, runtime::Container* container) {
   components_.push_back(component);
-  component->discardsParts |= discardsParts;
+  if (discardsParts) component->discardsParts = true;
   game.scene.Add(component, container ? container : this);
   return component;
 }

@@ -32,7 +32,7 @@ void CardObjectUnit::Removed() {
   toAssist_.clear();
   // Completes a pending Assist, because the removed chains no longer call back.
   if (assistCallback_) game.inNextFrame([this] { LinkNext(); });
-  armed_ = marker_ = markerGlow_ = nullptr;
+  armedPlate_ = marker_ = markerGlow_ = nullptr;
   UnitFigure::Removed();
   game.mode->UnitRemoved();
 }

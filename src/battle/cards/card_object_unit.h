@@ -125,6 +125,8 @@ class CardObjectUnit : public UnitFigure {
   void ApplyDebuff(int value);
 
   bool canLinkTo(const CardObjectUnit& neighbour) const;
+  struct Chain;
+  Chain* chainTo(const CardObjectUnit& partner);
   void LinkNext();
   void Link(CardObjectUnit& partner, Done onChainClosed = {});
   void Unlink(CardObjectUnit& partner);
@@ -154,7 +156,7 @@ class CardObjectUnit : public UnitFigure {
   Done assistCallback_;
 
   // Pictures in markersContainer
-  runtime::Image* armed_ = nullptr;  // the plate below the marker or weapon
+  runtime::Image* armedPlate_ = nullptr;  // the plate below the marker or weapon
   runtime::Image* marker_ = nullptr;
   runtime::Image* markerGlow_ = nullptr;
 };

@@ -118,9 +118,14 @@ void CardObjectUnit::Link(CardObjectUnit& partner, Done onChainClosed) {
   assistChains_.push_back({EffectAssistChain(*this, partner, std::move(onChainClosed))});
 }
 
-void CardObjectUnit::CompleteLink(const CardObjectUnit& partner, Done callback) {
+// Returns the chain that links the unit to this partner, or null if there is none.
+CardObjectUnit::Chain* CardObjectUnit::chainTo(const CardObjectUnit& partner) {
   const auto place = std::find(assisted.begin(), assisted.end(), &partner);
-  if (place != assisted.end()) assistChains_[place - assisted.begin()].hasRaisedCorners = true;
+  return place == assisted.end() ? nullptr : &assistChains_[place - assisted.begin()];
+}
+
+void CardObjectUnit::CompleteLink(const CardObjectUnit& partner, Done callback) {
+  if (Chain* chain = chainTo(partner)) chain->hasRaisedCorners = true;
   ChangeParams(1, std::move(callback));
 }
 
@@ -154,9 +159,9 @@ void CardObjectUnit::RemoveAllAssists() {
 }
 
 void CardObjectUnit::RemoveAssisted(CardObjectUnit& partner) {
-  const auto place = std::find(assisted.begin(), assisted.end(), &partner);
-  if (isDestroyed || place == assisted.end()) return;
-  if (assistChains_[place - assisted.begin()].hasRaisedCorners) ChangeParams(-1);
+  const Chain* chain = chainTo(partner);
+  if (isDestroyed || !chain) return;
+  if (chain->hasRaisedCorners) ChangeParams(-1);
   game.sounds.PlaySound("card_chain_crush");
   Unlink(partner);
 }
@@ -173,10 +178,10 @@ void CardObjectUnit::RemoveWeaponOrMarker(Done callback) {
 }
 
 void CardObjectUnit::ShowArmed() {
-  if (!armed_) {
-    armed_ = &markersContainer->make<runtime::Image>(texture("card_armed")).center();
+  if (!armedPlate_) {
+    armedPlate_ = &markersContainer->make<runtime::Image>(texture("card_armed")).center();
   }
-  armed_->visible = true;
+  armedPlate_->visible = true;
 }
 
 void CardObjectUnit::EquipWeapon(const CardInfo& weapon, int power) {
@@ -201,7 +206,7 @@ void CardObjectUnit::RemoveWeapon(Done callback) {
   ChangeParams(-weaponPower);
   weaponPower = 0;
   weaponName.clear();
-  if (armed_) armed_->visible = false;
+  if (armedPlate_) armedPlate_->visible = false;
   game.sounds.PlaySound("card_weapon_remove");
   EffectWeaponRemove(game, position(), std::move(callback));
 }
@@ -258,7 +263,7 @@ void CardObjectUnit::RemoveMarker(Done callback) {
   if (coercionValues_) RemoveCoercionValues();
   RemoveAction(specialName);
   specialName.clear();
-  if (armed_) armed_->visible = false;
+  if (armedPlate_) armedPlate_->visible = false;
   if (marker_) marker_->removeFromParent();
   if (markerGlow_) markerGlow_->removeFromParent();
   marker_ = markerGlow_ = nullptr;

@@ -42,7 +42,7 @@ void ServerEmulator::LoadingProcess_OnFinish(EventCallback events) {
 }
 
 void ServerEmulator::MultiplayerPvPSession_MyMove(const Move& move, AnswerCallback answer) {
-  answer(true);
+  answer(/*isAccepted=*/true);
   SendToPeer({.event = "enemy_turn",
               .turn = move.turn,
               .cardID = move.cardID,
@@ -53,7 +53,7 @@ void ServerEmulator::MultiplayerPvPSession_MyMove(const Move& move, AnswerCallba
 }
 
 void ServerEmulator::MultiplayerPvPSession_PassMyTurn(const PassedTurn& pass, AnswerCallback answer) {
-  answer(true);
+  answer(/*isAccepted=*/true);
   SendToPeer({.event = "enemy_turn",
               .turn = pass.turn,
               .turnIsOver = pass.turnIsOver,
@@ -65,7 +65,7 @@ void ServerEmulator::MultiplayerPvPSession_PassMyTurn(const PassedTurn& pass, An
 void ServerEmulator::MultiplayerPvPSession_SkipTurnOnTimeout(AnswerCallback answer) {
   // Calculated first, because the mode already starts the next turn when it gets the answer.
   const auto nextTurn = static_cast<unsigned>(game_.mode->turn + 1);
-  answer(true);
+  answer(/*isAccepted=*/true);
   SendToPeer({.event = "enemy_skip", .turn = nextTurn});
 }
 
@@ -78,7 +78,7 @@ void ServerEmulator::MultiplayerPvPSession_CheckEndgameState(unsigned myHealth, 
     myResult = hasWon ? bridge::result::VICTORY : bridge::result::DEFEAT;
     enemyResult = hasWon ? bridge::result::DEFEAT : bridge::result::VICTORY;
   }
-  answer(true);
+  answer(/*isAccepted=*/true);
   SendToPeer({.event = "endgame", .result = enemyResult});
   game_.inNextFrame([this, myResult] { events_(bridge::Endgame{myResult}); });
 }
