@@ -225,7 +225,7 @@ void Client::renew(const Record& data) {
 }
 
 void Client::stopPlaying() {
-  tutorial.EnableStage("");
+  tutorial.EnableStage("");  // ends the current lesson
   battles.stop();
 }
 

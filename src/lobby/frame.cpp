@@ -99,7 +99,8 @@ void Frame::refill() {
   runChanges();
 }
 
-// Whether a battle or a transition is running, or input is blocked, for instance by an animation
+// Whether a battle or a transition is running, or an animation blocks the input. Requests block it too, but
+// the views may be filled again while the player waits for one.
 bool Frame::defersRefill() const {
   return client_.battles.running() || !queued_changes_.empty() || dialogs_stack_->inTransition() ||
          screen_stack_->inTransition() || (client_.application.stage.isInputBlocked() && !player_waits);

@@ -192,7 +192,7 @@ bool Unanswered::needsRenewal() const { return is_session_stale_ && !unanswered_
 
 void Unanswered::renewSessionWhenFree(double within) {
   const double now = client_.application.clock->milliseconds();
-  const double delay = within * (0.05 + 0.95 * random_.next());
+  const double delay = within * (0.05 + 0.95 * random_.next());  // 5 to 100 % of the time
   renew_at_ = std::min(renew_at_, now + delay);
 }
 
