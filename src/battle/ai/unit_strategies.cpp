@@ -74,8 +74,8 @@ std::vector<DefendData> CollectDefendData(const Situation& situation, int allowa
   const int fewestSides = cells.front()->connectionsCount;
   std::vector<CardCell*> besideOwn, alone;
   for (CardCell* cell : cells) {
-    const int openSides = cell->connectionsCount - static_cast<int>(neighbours(*cell, ownSide).size());
-    if (openSides > fewestSides + allowableCellsNumber) continue;
+    const int freeSides = cell->connectionsCount - static_cast<int>(neighbours(*cell, ownSide).size());
+    if (freeSides > fewestSides + allowableCellsNumber) continue;
     (cell->influencedByEnemy ? besideOwn : alone).push_back(cell);
   }
   return GetDefendData(situation, besideOwn.empty() ? alone : besideOwn, altMethod);
@@ -125,6 +125,20 @@ CardCell* cellToAssist(const CardObjectUnit& threatened) {
     if (!isThreatened || !isSurrounded) target = cell;
   }
   return target;
+}
+
+// Returns a free cell next to the unit of the computer that has the most opponents around it, or null.
+CardCell* cellToAssistMostThreatened(const Situation& situation) {
+  const auto countOpponents = [](const CardObjectUnit* unit) {
+    return neighbours(*unit->parentCell, playersSide).size();
+  };
+  std::vector<CardObjectUnit*> threatened = situation.ownUnits;
+  std::erase_if(threatened, [&](const auto* unit) { return countOpponents(unit) == 0; });
+  std::ranges::stable_sort(threatened, std::greater{}, countOpponents);
+  for (const CardObjectUnit* unit : threatened) {
+    if (CardCell* cell = cellToAssist(*unit)) return cell;
+  }
+  return nullptr;
 }
 
 // A move, and how many of the player's units it beats.
@@ -183,20 +197,6 @@ Placement TryToDefend(const Situation& situation) {
   if (defenders.empty()) defenders = CollectDefendData(situation, 1, /*altMethod=*/false);
   if (defenders.empty()) defenders = CollectDefendData(situation, 0, /*altMethod=*/true);
   return leastExposed(defenders);
-}
-
-// Returns a free cell next to the unit of the computer that has the most opponents around it, or null.
-CardCell* cellToAssistMostThreatened(const Situation& situation) {
-  const auto countOpponents = [](const CardObjectUnit* unit) {
-    return neighbours(*unit->parentCell, playersSide).size();
-  };
-  std::vector<CardObjectUnit*> threatened = situation.ownUnits;
-  std::erase_if(threatened, [&](const auto* unit) { return countOpponents(unit) == 0; });
-  std::ranges::stable_sort(threatened, std::greater{}, countOpponents);
-  for (const CardObjectUnit* unit : threatened) {
-    if (CardCell* cell = cellToAssist(*unit)) return cell;
-  }
-  return nullptr;
 }
 
 Placement TryToAssist(const Situation& situation) {
