@@ -107,6 +107,7 @@ void User::init(std::string qvuid, const Record& data, Faults& faults) {
 
   reg_date_ms_ = numberIn(data, UserKey::REG_DATE);
   last_login_ms_ = reg_date_ms_;
+  // The record contains the time from the registration to the last login.
   if (last_login_ms_) *last_login_ms_ += numberIn(data, UserKey::LAST_LOGIN_MS).value_or(0);
   exploration_.regen_start_time = secondsIn(data, UserKey::EXPTS_REGEN_START_MS);
   ressurection_.regen_start_time = secondsIn(data, UserKey::RESPTS_REGEN_START_MS);
@@ -172,7 +173,7 @@ static std::unique_ptr<InventoryBuilding> readBuilding(const InventoryBuildingSK
                                                        const Record& entry,
                                                        const ServerVariables& variables) {
   std::unique_ptr<InventoryBuilding> building;
-  const bool isMine = !member(entry, ItemKey::TIMER_END).is_null();
+  const bool isMine = !member(entry, ItemKey::TIMER_END).is_null();  // other buildings have no such time
   if (isMine) {
     auto mine = std::make_unique<InventoryBuildingMine>(kind, level, variables.buildingRows(kind.id));
     mine->regen_end_time = pendingTimeIn(entry, ItemKey::TIMER_END);

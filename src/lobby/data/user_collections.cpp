@@ -242,7 +242,8 @@ void User::tutorialStageComplete(const std::string& id) {
 void User::switchCurrentDeck(std::uint32_t index) {
   ASSERT(index < numDecks, std::to_string(index).c_str());
   curr_deck_index_ = index;
-  if (!saved_deck_index_) saved_deck_index_ = index;
+  const bool isFromLogin = !saved_deck_index_;
+  if (isFromLogin) saved_deck_index_ = index;
 }
 
 static std::string deckKey(std::uint32_t index) { return "deck_preset" + std::to_string(index + 1); }
@@ -274,9 +275,9 @@ std::optional<User::FuseRecipe> User::fuseRecipe(const InventoryUnitCardSKU& sku
   const bool is_second_fusion = sku.subtier > CardSubtierType::SUBTIER_FUSE1;
   FuseRecipe recipe{.base = base_id,
                     .special = special_id,
-                    .base_level = sku.tier - std::min(sku.tier, 1u),
+                    .base_level = sku.tier - std::min(sku.tier, 1u),  // one below the tier, but at least 0
                     .special_amount = sku.tier * (is_second_fusion ? variables.FUSE2_RESOURCES_MOD : 1),
-                    .lab_level = 0,
+                    .lab_level = 0,  // increased below
                     .specials_owned = {}};
 
   const InventoryCard* base = inventoryCard(base_id);

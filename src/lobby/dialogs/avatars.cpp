@@ -19,6 +19,7 @@ static PicturePtr pictureOf(Gui& gui, const std::string& picture) {
   return texture ? texture->picture() : nullptr;
 }
 
+// Also true for the empty address, which stands for the default picture.
 static bool isPackaged(const std::string& url) { return url.empty() || url.starts_with(packagedPrefix); }
 
 // Null if the address is empty or there is no such file. The address may come from another player, so only

@@ -52,9 +52,10 @@ void Dialog_Achievements::showPage(std::uint32_t page) {
       const std::uint32_t bit = AchievementsSet::TIERS * category + tier;
       const bool isEarned = player_->achievementsMask() >> bit & 1;
       fillupSlot(*row.slots[column], category, tier, isEarned);
-      if (isEarned && isOwn && !player_->inventoryGenericItem(AchievementsSet::rewardID(row_index, column))) {
-        row.uncollected.push_back(column);
-      }
+
+      const std::string reward_id = AchievementsSet::rewardID(row_index, column);
+      const bool isCollected = player_->inventoryGenericItem(reward_id);
+      if (isEarned && isOwn && !isCollected) row.uncollected.push_back(column);
     }
 
     const std::uint32_t reward_of_each =

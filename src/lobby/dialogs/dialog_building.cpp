@@ -38,41 +38,46 @@ bool mayDecide(const GameSession& session, const Clan* clan) {
   return !clan || clan->leader_qvuid == session.user.qvuid();
 }
 
+// The reason why the clan's citadel can't be upgraded; not set if it can be.
 std::optional<std::string> obstacleForCitadel(const GameSession& session, const Clan& clan,
-                                              std::uint32_t level) {
+                                              std::uint32_t citadel_level) {
   const core::Language& language = session.language;
   const ItemIds& required = session.items.required_clan_buildings_for_citadel_upgrade;
   const auto isBuilt = [&](std::string_view id) { return clan.inventoryBuilding(id); };
   if (!std::ranges::all_of(required, isBuilt))
     return std::string(language.tr("Необходимо построить все здания", "All buildings are required."));
 
-  const auto isTooLow = [&](std::string_view id) { return clan.inventoryBuilding(id)->level() < level; };
-  if (std::ranges::any_of(required, isTooLow))
-    return language.tr("Необходим ур. %1 всех зданий", "All buildings must reach level %1.", {level + 1});
+  const auto isTooLow = [&](std::string_view id) {
+    return clan.inventoryBuilding(id)->level() < citadel_level;
+  };
+  if (std::ranges::any_of(required, isTooLow)) {
+    const std::uint32_t level_in_text = citadel_level + 1;  // texts count levels from 1
+    return language.tr("Необходим ур. %1 всех зданий", "All buildings must reach level %1.", {level_in_text});
+  }
   return {};
 }
 
-// The reason why a building can't be upgraded; not set if it can be. The text can be empty. Levels count from
-// 0, but from 1 in texts, so `level + 2` is the next level in a text.
+// The reason why a building can't be upgraded; not set if it can be. The text can be empty.
 std::optional<std::string> obstacle(const GameSession& session, const InventoryBuilding& building,
                                     const Clan* clan) {
   const core::Language& language = session.language;
   const std::string& kind = building.sku().id;
   const std::uint32_t level = building.level();
+  const std::uint32_t next_level_in_text = level + 2;  // texts count levels from 1
   if (clan && kind == ClanBuildingType::CITADEL) return obstacleForCitadel(session, *clan, level);
 
   if (clan) {
     const InventoryBuilding* citadel = clan->inventoryBuilding(ClanBuildingType::CITADEL);
     if (citadel && citadel->level() > level) return {};
-    return language.tr("Необходима Цитадель ур. %1", "Citadel level %1 required.", {level + 2});
+    return language.tr("Необходима Цитадель ур. %1", "Citadel level %1 required.", {next_level_in_text});
   }
 
   if (kind == BuildingType::CASTLE) return {};
   const std::uint32_t castle_level = session.user.inventoryBuilding(BuildingType::CASTLE)->level();
   if (castle_level > level) return {};
   const bool canCastleBeUpgraded = session.server_vars.buildingUpgrade(BuildingType::CASTLE, castle_level);
-  if (!canCastleBeUpgraded) return "";
-  return language.tr("Необходим Замок ур. %1", "Castle level %1 required.", {level + 2});
+  if (!canCastleBeUpgraded) return "";  // there is no higher castle to ask for
+  return language.tr("Необходим Замок ур. %1", "Castle level %1 required.", {next_level_in_text});
 }
 
 std::string describeMine(const GameSession& session, const InventoryBuildingMine& mine) {

@@ -60,8 +60,8 @@ void Dialog_CardInfo::hideOptionalParts() {
 // Resizes the description to the space that the other parts leave.
 void Dialog_CardInfo::fitDescription() {
   const bool isAlone = !upgraded_card_mode && !wg_skill_.visible && !wg_dissipation_.visible;
-  const double height = isAlone ? 304 : wg_skill_.visible ? 110 : 138;
-  constexpr double margins = 12;
+  constexpr double full_height = 304, height_above_skill = 110, height_above_others = 138, margins = 12;
+  const double height = isAlone ? full_height : wg_skill_.visible ? height_above_skill : height_above_others;
   wg_description_.resize({wg_description_.size().x, height});
   lbl_carddescription_.resize(lbl_carddescription_.style().boxWidth, height - margins);
 }
@@ -77,6 +77,7 @@ void Dialog_CardInfo::fillupLimit(const Shown& shown) {
   // The price is 0 for prizes that the player doesn't own yet: their limit can't be raised.
   const bool canBeRaised = !hasFixedLimit && shown.item && shown.raise_limit_price > 0 && bonus == 0;
   btn_increase_limit.visible = canBeRaised && !upgraded_card_mode;
+  // The text moves into the place of a hidden button.
   lbl_limit_.x = limit_left_ + (btn_increase_limit.visible ? 0 : btn_increase_limit.width());
   if (shown.raise_limit_price > 0) lbl_limit_price_.setText("x" + std::to_string(shown.raise_limit_price));
 }

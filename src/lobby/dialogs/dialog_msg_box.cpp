@@ -16,7 +16,8 @@ void MsgBox::fillup(std::string_view title, std::string_view message) {
   const double height = lbl_message_.textSize().y;
   fitBoxTo(height);
   lbl_message_.y = message_center_ - height / 2;
-  lbl_message_.resize(lbl_message_.style().boxWidth, height + 4);
+  constexpr double margin = 4;
+  lbl_message_.resize(lbl_message_.style().boxWidth, height + margin);
 }
 
 // Shrinks the box for a short message and enlarges it for a long one. Moves the children above and below the

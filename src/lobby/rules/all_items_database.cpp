@@ -151,7 +151,8 @@ Kind& AllItemsDatabase::add(std::string id, std::initializer_list<ItemIds*> list
   return added;
 }
 
-// Adds one card for each tier. Their ids consist of the prefix, the colour and the tier's word: "c_red_monk".
+// Adds one card for each tier, and appends their ids to the lists. The ids consist of the prefix, the colour
+// and the tier's word: "c_red_monk".
 template <class Kind>
 void AllItemsDatabase::addTiered(const char* id_prefix, std::string_view colour,
                                  const bridge::TierWords& words, ItemIds CategorizedCardSet::*category,
@@ -198,7 +199,8 @@ void AllItemsDatabase::addCards() {
 // Adds the unit and the shards from which players restore it.
 void AllItemsDatabase::addTierless(const std::string& id, std::uint32_t element, std::uint32_t subtier,
                                    ItemIds AllItemsDatabase::*event_prizes) {
-  auto& card = add<InventoryUnitCardSKU>(id, {&cards_by_tier[0].units, &unit_cards});
+  CategorizedCardSet& tierless_cards = cards_by_tier[0];
+  auto& card = add<InventoryUnitCardSKU>(id, {&tierless_cards.units, &unit_cards});
   card.subtier = subtier;
   card.fused = true;
   card.element_type = element;
@@ -207,7 +209,8 @@ void AllItemsDatabase::addTierless(const std::string& id, std::uint32_t element,
   if (event_prizes) (this->*event_prizes).push_back(id);
   if (event_prizes == &AllItemsDatabase::goblin_cards) goblin_cards_by_element[element].push_back(id);
 
-  if (subtier == CardSubtierType::SUBTIER_FACTION) {
+  const bool areShardsForSale = subtier == CardSubtierType::SUBTIER_FACTION;
+  if (areShardsForSale) {
     auto& shard = add<InventoryFactionCardShardSKU>(card.card_shard_id, {&factioncardshards});
     shard.unit_sku = &card;
   } else {
@@ -298,10 +301,12 @@ void AllItemsDatabase::addOthers() {
     item.icon_symbol = entry.symbol;
     item.purchase_metric = entry.metric;
   }
+  // Players own these after they have collected the rewards of achievements.
   for (std::uint32_t row = 0; row < AchievementsSet::row_titles.size(); ++row) {
     for (std::uint32_t column = 0; column < AchievementsSet::COLUMNS; ++column)
       add<InventorySKU>(AchievementsSet::rewardID(row, column));
   }
+  // The clan shop sells each rank as an item of its own. The player's rank is the amount of MILITARY_RANK_ID.
   for (std::uint32_t rank = 1; rank < MilitaryRankType::NUM_RANKS; ++rank) {
     const std::string id = StaticConfig::MILITARY_RANK_ID + std::string("_") + std::to_string(rank);
     auto& item = add<InventoryMilitaryRankSKU>(id, {&military_ranks});

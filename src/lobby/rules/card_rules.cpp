@@ -31,9 +31,10 @@ std::uint32_t altarMaxLevel(const ServerVariables& variables) {
 
 bool upgradeAvailable(const ServerVariables& variables, const InventoryCardSKU& kind, std::uint32_t level,
                       std::optional<std::uint32_t> workshop_level) {
-  const bool hasElement = dynamic_cast<const InventoryElementalAffectedCardSKU*>(&kind);
+  const bool hasLevels =
+      dynamic_cast<const InventoryElementalAffectedCardSKU*>(&kind);  // unlike golden cards
   const bool isWorkshopReady = workshop_level && *workshop_level + 1 >= kind.tier;
-  return hasElement && isWorkshopReady && level < cardMaxLevel(variables, kind);
+  return hasLevels && isWorkshopReady && level < cardMaxLevel(variables, kind);
 }
 
 CardUpgrade cardUpgrade(const ServerVariables& variables, const InventoryCardSKU& kind, std::uint32_t level,
@@ -47,7 +48,7 @@ CardUpgrade cardUpgrade(const ServerVariables& variables, const InventoryCardSKU
   upgrade.chance =
       isUnit ? variables.UnitCardUpgradeChance(level, kind.fused) : variables.SupportCardUpgradeChance(level);
   upgrade.downgrade_chance = variables.CardDowngradeChance(kind.tier, level);
-  if (isUnit && kind.tierless()) upgrade.catalysts += level;
+  if (isUnit && kind.tierless()) upgrade.catalysts = 1 + level;
   return upgrade;
 }
 

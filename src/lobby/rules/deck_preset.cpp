@@ -99,7 +99,7 @@ std::pair<bridge::CardCounts, bridge::Grinds> DeckPreset::extractGameplayForm(co
       // Upgrades don't change corners that are 0 by default.
       for (std::size_t i = 0; i < grind.size(); ++i) grind[i] = unit->default_corners[i] ? level : 0;
     } else {
-      grind[0] = level;
+      grind[0] = level;  // other cards only have one value
     }
   }
   return form;

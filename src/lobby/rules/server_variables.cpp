@@ -40,9 +40,9 @@ double upgradePrice(const ServerVariables::Numbers& coefficients, unsigned tier,
 
 // The chance falls with each level, but never below 1%.
 std::uint32_t upgradeChance(const ServerVariables::Numbers& coefficients, unsigned level, double reduction) {
-  const double lowest = ServerVariables::itemOrZero(coefficients, 0);
-  const double range = ServerVariables::itemOrZero(coefficients, 1);
-  const double percent = lowest + range * (1 - level / 5.0) - reduction;
+  const double percent_at_level_5 = ServerVariables::itemOrZero(coefficients, 0);
+  const double more_at_level_0 = ServerVariables::itemOrZero(coefficients, 1);
+  const double percent = percent_at_level_5 + more_at_level_0 * (1 - level / 5.0) - reduction;
   return std::max(1u, toWhole(std::ceil(percent)));
 }
 
@@ -132,6 +132,7 @@ class Reader {
   }
 
  private:
+  // Unlike runtime::split, returns no items for an empty text.
   static std::vector<std::string> split(std::string_view text, const char* separator) {
     return text.empty() ? std::vector<std::string>() : runtime::split(text, separator);
   }
@@ -237,8 +238,9 @@ void ServerVariables::readSession(const Record& session, Faults& faults) {
 }
 
 std::uint32_t ServerVariables::UnitCardUpgradePrice(unsigned tier, unsigned subtier, unsigned level) const {
+  constexpr unsigned price_tier_of_tierless = 7;
   const bool is_tierless = tier == 0;
-  double price = upgradePrice(FORMULA_UPGRADE_UNIT, is_tierless ? 7 : tier, level);
+  double price = upgradePrice(FORMULA_UPGRADE_UNIT, is_tierless ? price_tier_of_tierless : tier, level);
   if (!is_tierless) {
     const double increase_per_subtier = itemOrZero(FORMULA_UPGRADE_UNIT, 4);
     price *= 1 + subtier * increase_per_subtier;
@@ -305,7 +307,7 @@ std::uint32_t ServerVariables::earnedCoins(std::uint32_t reward, std::uint32_t r
   const double coins = std::floor(reward * (100.0 + rank_bonus) / 100);
   if (!vip) return toWhole(coins);
   if (in_duel) return toWhole(std::ceil(coins * (100 + vip_params.softcurrency_mod) / 100));
-  return toWhole(coins + std::floor(coins / 2));
+  return toWhole(coins + std::floor(coins / 2));  // 50% more
 }
 
 std::uint32_t ServerVariables::buildingUpgradeSpeedupPrice(const InventoryBuilding& building,
