@@ -88,7 +88,7 @@ void Controller::startTracking() {
 
 void Controller::renew(const Record& data) {
   const bool is_new_day = client_.session->renew(data);
-  store_purchases_.takeNext(data);
+  store_purchases_.receiveTransaction(data);
   world_map_visit_.deductUnsentPoints();
   client_.session->mailbox.needs_fetch = true;
   top_panel_.refill();

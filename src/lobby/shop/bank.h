@@ -15,8 +15,10 @@ class Bank {
   void showBank(const Navigator::Done& on_close, const BankEvents& events);
 
  private:
+  void explainEgg();
   void crackEgg();
-  void describeGift(std::uint32_t size);
+  void showCrackingEgg(std::uint32_t coins);
+  void describeGift(std::uint32_t gift_size);  // 0 small, 1 medium, 2 big
 
   Client& client_;
   StorePurchases& store_;

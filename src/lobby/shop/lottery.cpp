@@ -61,68 +61,79 @@ constexpr Prize prizes[] = {
 
 Lottery::Lottery(Client& client, StorePurchases& store) : client_(client), store_(store) {
   client.navigator.showLottery = [this] { showLottery(); };
-  renewed_ = client.session_renewed.add([this] {  // a spin whose answer got lost may have changed the prizes
+  renewal_listener_ = client.session_renewed.add([this] {
+    // A spin whose answer got lost may have changed the prizes.
     const Record& slots = member(*client_.session->login->SESSION_DATA_RAW, "lottery_slots");
-    if (!slots.is_null()) answer_ = runtime::share({{"slots", slots}});
+    if (!slots.is_null()) prizes_answer_ = runtime::share({{"slots", slots}});
   });
 }
 
-// Fused units that the player can still win; null if there are none
-static Record candidates(const GameSession& session, std::uint32_t firstTier, std::uint32_t lastTier) {
-  Record cards;
-  for (std::uint32_t tier = firstTier; tier <= lastTier; ++tier) {
+// Returns the ids of the fused units that the player lacks, except for second-order ones and units that are
+// made of shards. Null if there are none.
+static Record missingFusedUnits(const GameSession& session, std::uint32_t first_tier,
+                                std::uint32_t last_tier) {
+  Record missing;
+  for (std::uint32_t tier = first_tier; tier <= last_tier; ++tier) {
     for (const std::string& id : session.items.cards_by_tier.at(tier).units) {
       const auto* card = session.items.find<InventoryUnitCardSKU>(id);
-      const bool isSimple = card->subtier <= CardSubtierType::SUBTIER_FUSE1;
-      if (card->fused && isSimple && !session.user.inventoryCard(id)) cards.push_back(id);
+      const bool can_be_won = card->fused && card->subtier <= CardSubtierType::SUBTIER_FUSE1;
+      if (can_be_won && !session.user.inventoryCard(id)) missing.push_back(id);
     }
   }
-  return cards;
+  return missing;
 }
 
-// The card that was won; "" if the prize is something else
-static std::string cardIn(const Record& answer) {
-  const Record& value = member(answer, "prize_value");
-  return value.is_string() ? toText(value) : "";
+// The parameters of the lottery's requests. The server chooses the units on the wheel from these lists.
+static Record winnableUnits(const GameSession& session) {
+  const std::uint32_t next_league = session.user.league() + 1;
+  return {{"reachable_fused_units", missingFusedUnits(session, CardTierType::TIER1, next_league)},
+          {"top_fused_units", missingFusedUnits(session, CardTierType::TIER5, CardTierType::TIER5)}};
 }
 
-static Record wishes(const GameSession& session) {
-  return {{"reachable_fused_units", candidates(session, CardTierType::TIER1, session.user.league() + 1)},
-          {"top_fused_units", candidates(session, CardTierType::TIER5, CardTierType::TIER5)}};
+// Returns the id of the card that was won; "" if the prize is something else.
+static std::string wonCardId(const Record& answer) {
+  const Record& prize = member(answer, "prize_value");
+  return prize.is_string() ? toText(prize) : "";
 }
 
 void Lottery::showLottery() {
   client_.track.CustomEvent(Metric::VISIT_LOTTERY);
   client_.track.ScreenView("lottery");
-  client_.requests.modalCommand(
-      "misc", "generate_lottery_slots", wishes(*client_.session), [this](const RecordPtr& answer) {
-        if (!answer || !answer->contains("slots")) return;
-        Dialog_Lottery& screen = client_.screens.get<Dialog_Lottery>();
-        client_.frame.onClick(screen.btn_purchase, [this] { buyTickets([] {}); });
-        client_.frame.onClick(screen.btn_spin, [this] { spin(); });
-        answer_ = answer;
-        const auto tick = [this, &screen] {
-          const bool isTurning = client_.application.stage.isInputBlocked();
-          if (!isTurning) screen.showTickets(client_.session->user.lotteryTickets());
-        };
-        client_.frame.showScreen(screen, {.fill = [this] { fill(); }, .on_tick = tick});
-      });
+  const auto on_answer = [this](const RecordPtr& answer) {
+    if (!answer || !answer->contains("slots")) return;
+    prizes_answer_ = answer;
+    openWheel();
+  };
+  client_.requests.modalCommand("misc", "generate_lottery_slots", winnableUnits(*client_.session), on_answer);
 }
 
-void Lottery::fill() {
+void Lottery::openWheel() {
+  Dialog_Lottery& screen = client_.screens.get<Dialog_Lottery>();
+  client_.frame.onClick(screen.btn_purchase, [this] { buyTickets([] {}); });
+  client_.frame.onClick(screen.btn_spin, [this] { spin(); });
+  const auto updateTickets = [this, &screen] {
+    // While the wheel turns, the number stays as `spin` has set it. Won tickets would reveal the prize.
+    const bool is_turning = client_.application.stage.isInputBlocked();
+    if (!is_turning) screen.showTickets(client_.session->user.lotteryTickets());
+  };
+  client_.frame.showScreen(screen, {.fill = [this] { fillWheel(); }, .on_tick = updateTickets});
+}
+
+void Lottery::fillWheel() {
   std::vector<LotterySlot> wheel;
-  for (const auto& [prize, value] : (*answer_)["slots"].items()) {
+  // The value is an amount, as in {"coins_big": 500}, or the id of a card.
+  for (const auto& [prize, value] : (*prizes_answer_)["slots"].items()) {
     if (value.is_string()) {
       wheel.push_back({.prize_type = prize, .card = toText(value)});
     } else {
       wheel.push_back({.prize_type = prize, .amount = toUnsigned(value)});
     }
   }
-  const auto& tickets = client_.prices->category("lottery");
-  client_.screens.get<Dialog_Lottery>().fillup(client_.items, client_.icons,
-                                               client_.session->server_vars.LOTTERY_SPIN_PRICE, wheel,
-                                               tickets.empty() ? nullptr : &tickets.front(),
-                                               [this](const InventoryItem& card) { showCard(card, {}); });
+  const auto& ticket_packs = client_.prices->category("lottery");
+  const platform::InappSKU* tickets_for_sale = ticket_packs.empty() ? nullptr : &ticket_packs.front();
+  client_.screens.get<Dialog_Lottery>().fillup(
+      client_.items, client_.icons, client_.session->server_vars.LOTTERY_SPIN_PRICE, wheel, tickets_for_sale,
+      [this](const InventoryItem& card) { showCard(card, {}); });
 }
 
 void Lottery::showCard(const InventoryItem& card, std::function<void()> on_close) {
@@ -134,10 +145,11 @@ void Lottery::showCard(const InventoryItem& card, std::function<void()> on_close
        .disable_upgrade = true});
 }
 
+// Calls `on_end` even if nothing was bought.
 void Lottery::buyTickets(const std::function<void()>& on_end) {
-  const auto& tickets = client_.prices->category("lottery");
-  if (tickets.empty()) return on_end();
-  store_.inappPurchase(tickets.front(), [this, on_end](const RecordPtr& txn) {
+  const auto& ticket_packs = client_.prices->category("lottery");
+  if (ticket_packs.empty()) return on_end();
+  store_.inappPurchase(ticket_packs.front(), [this, on_end](const RecordPtr& txn) {
     if (!txn) return on_end();
     client_.track.CustomEvent(Metric::LOTTERY_TICKETS_PURCHASED);
     store_.applyAndShowInappTransactionResult(txn, on_end);
@@ -146,45 +158,50 @@ void Lottery::buyTickets(const std::function<void()>& on_end) {
 
 void Lottery::spin() {
   const std::uint32_t price = client_.session->server_vars.LOTTERY_SPIN_PRICE;
-  const auto canPay = [this, price] { return client_.session->user.lotteryTickets() >= price; };
-  if (!canPay()) {
-    return client_.requests.showConfirmationBox(
-        client_.language.tr("БИЛЕТЫ", "TICKETS"),
-        client_.language.tr("Недостаточно билетов для участия в лотерее. Хотите приобрести немного?",
-                            "Not enough tickets. Do you want to purchase some?"),
-        [this, canPay](bool yes) {
-          if (!yes) return;
-          buyTickets([this, canPay] {
-            if (canPay()) spin();
-          });
-        });
-  }
+  if (client_.session->user.lotteryTickets() < price) return offerTickets(price);
   client_.gui.sounds.Play("gui_purchase_complete");
   const auto on_answer = [this, price](const RecordPtr& answer) {
     if (!answer || !answer->contains("prize_type")) return;
     client_.track.CustomEvent(Metric::LOTTERY_SPIN);
     Dialog_Lottery& screen = client_.screens.get<Dialog_Lottery>();
     screen.showTickets(client_.session->user.lotteryTickets() - price);
-    take(*answer);
+    creditPrize(*answer);
     screen.launchSelectionAnim(toText((*answer)["prize_type"]),
                                client_.completion([this, answer] { showPrize(answer); }));
   };
-  client_.requests.modalCommand("misc", "spin_lottery", wishes(*client_.session),
+  client_.requests.modalCommand("misc", "spin_lottery", winnableUnits(*client_.session),
                                 {{ResourceType::LOTTERYTICKETS, price}}, on_answer);
 }
 
-// Credits the prize before the wheel stops at it.
-void Lottery::take(const Record& answer) {
+// If the player buys enough tickets, the wheel turns at once.
+void Lottery::offerTickets(std::uint32_t spin_price) {
+  const auto spinIfPossible = [this, spin_price] {
+    if (client_.session->user.lotteryTickets() >= spin_price) spin();
+  };
+  client_.requests.showConfirmationBox(
+      client_.language.tr("БИЛЕТЫ", "TICKETS"),
+      client_.language.tr("Недостаточно билетов для участия в лотерее. Хотите приобрести немного?",
+                          "Not enough tickets. Do you want to purchase some?"),
+      [this, spinIfPossible](bool yes) {
+        if (yes) buyTickets(spinIfPossible);
+      });
+}
+
+// Credits the prize at once, before the wheel stops at it.
+void Lottery::creditPrize(const Record& answer) {
   User& user = client_.session->user;
   user.adjustLotteryTickets(toUnsigned(member(answer, "tickets")));
   client_.requests.applyTotals(answer);
-  const std::string type = toText(member(answer, "prize_type")), id = cardIn(answer);
-  if (const auto* special = client_.items.find<InventorySpecialCardSKU>(id)) {
-    user.putInventorySpecialCard(*special, /*is_black=*/true);
-  } else if (const auto* unit = client_.items.find<InventoryUnitCardSKU>(id);
-             unit && !user.inventoryCard(id)) {
-    user.putInventoryConquestUnitCard(*unit);
-  } else if (type.starts_with("expts_")) {
+
+  const std::string card_id = wonCardId(answer);
+  const auto* special_card = client_.items.find<InventorySpecialCardSKU>(card_id);
+  const auto* unit_card = client_.items.find<InventoryUnitCardSKU>(card_id);
+  const bool is_exploration = toText(member(answer, "prize_type")).starts_with("expts_");
+  if (special_card) {
+    user.putInventorySpecialCard(*special_card, /*is_black=*/true);
+  } else if (unit_card && !user.inventoryCard(card_id)) {
+    user.putInventoryConquestUnitCard(*unit_card);
+  } else if (is_exploration) {
     user.increaseExtraExplorationPoints(toUnsigned(member(answer, "gain")));
   }
 }
@@ -192,18 +209,23 @@ void Lottery::take(const Record& answer) {
 void Lottery::showPrize(const RecordPtr& answer) {
   const std::string type = toText((*answer)["prize_type"]);
   if (type != "tickets_small") client_.gui.sounds.Play("win");
-  answer_ = answer;
-  const auto refill = [this] { fill(); };
-  const auto tellOfScrolls = [this, refill, scrolls = toUnsigned(member(*answer, "scrolls_gain"))] {
-    showScrollsForCopies(client_, scrolls, refill);
-  };
-  if (const std::string card = cardIn(*answer); !card.empty()) return showWonCard(card, tellOfScrolls);
+  prizes_answer_ = answer;  // also contains the prizes of the next spin
+  const auto refillWheel = [this] { fillWheel(); };
+
+  const std::string card_id = wonCardId(*answer);
+  if (!card_id.empty()) {
+    const std::uint32_t scrolls = toUnsigned(member(*answer, "scrolls_gain"));
+    return showWonCard(card_id, /*on_close=*/[this, refillWheel, scrolls] {
+      showScrollsForCopies(client_, scrolls, refillWheel);
+    });
+  }
+
   const auto prize = std::ranges::find(prizes, type, &Prize::type);
   if (prize == std::end(prizes)) return;
   client_.track.CustomEvent(prize->event);
   const core::Text& text = prize->text.en.empty() ? resourceOf(prize->resource).help : prize->text;
   showCollectedResources(client_, client_.language.tr(text), prize->resource,
-                         toUnsigned(member(*answer, "gain")), refill,
+                         toUnsigned(member(*answer, "gain")), refillWheel,
                          client_.language.tr("ВЫИГРЫШ", "PRIZE"));
 }
 

@@ -1,6 +1,7 @@
 // The lottery: tickets, and the prizes that they win.
 #pragma once
 
+#include <cstdint>
 #include <functional>
 #include <string>
 
@@ -24,18 +25,20 @@ class Lottery {
   void showLottery();
 
  private:
-  void fill();
+  void openWheel();
+  void fillWheel();
   void showCard(const InventoryItem& card, std::function<void()> on_close);
   void buyTickets(const std::function<void()>& on_end);
   void spin();
-  void take(const runtime::Record& answer);
+  void offerTickets(std::uint32_t spin_price);
+  void creditPrize(const runtime::Record& answer);
   void showPrize(const runtime::RecordPtr& answer);
   void showWonCard(const std::string& id, const std::function<void()>& on_close);
 
   Client& client_;
   StorePurchases& store_;
-  runtime::RecordPtr answer_;  // the last answer; the next ticket can win its "slots"
-  runtime::Listener renewed_;
+  runtime::RecordPtr prizes_answer_;  // the last answer with "slots", the prizes of the next spin
+  runtime::Listener renewal_listener_;
 };
 
 }  // namespace lobby

@@ -33,47 +33,58 @@ void Shop::showShop(ShopItemType category, const Navigator::Done& on_close) {
   client_.track.ScreenView("shop");
   sells_subscriptions_ =
       client_.device.inappCapabilities() & platform::InappPlatformCapabilities::HAS_SUBSCRIPTIONS;
-  Screen_Shop& screen = client_.screens.get<Screen_Shop>();
-  const auto shown = std::make_shared<ShopItemType>(category);  // category to show when the player returns
   subscriptions_.reset();
+  Screen_Shop& screen = client_.screens.get<Screen_Shop>();
+  // Shared by the handlers, so that the player returns from other screens to the category chosen last.
+  const auto last_category = std::make_shared<ShopItemType>(category);
   for (std::size_t i = 0; i < screen.buttons_by_category.size(); ++i) {
-    client_.frame.onClick(*screen.buttons_by_category[i], [this, i, shown] {
-      *shown = static_cast<ShopItemType>(i);
-      activateCategory(*shown);
+    client_.frame.onClick(*screen.buttons_by_category[i], [this, i, last_category] {
+      *last_category = static_cast<ShopItemType>(i);
+      activateCategory(*last_category);
     });
   }
-  const auto hasCard = [this] {
+
+  const auto ownsLessonCard = [this] {
     return client_.session->user.inventoryCard(AllItemsDatabase::SPECIAL_CARD_ID_FOR_TUTORIAL) != nullptr;
   };
-  const auto fill = [this, &screen, shown, hasCard, hadCard = hasCard()] {
+  const auto fill = [this, &screen, last_category, ownsLessonCard, owned_before = ownsLessonCard()] {
     // During the lesson, the shop closes as soon as the player gets the booster's card, because the lesson
     // continues in the deck editor. Players who had the card before have come for something else.
-    const bool hasLearnt = client_.frame.tutorial == cardLesson && !hadCard && hasCard();
-    if (hasLearnt) return client_.frame.closeScreen(screen);
-    screen.fillup(
-        *client_.session, client_.icons,
-        [this](const InventorySKU& sku, const ShopPricelistEntry& price) { purchase(sku, price); },
-        [this](const InventorySKU& sku) {
-          client_.requests.showNoticeBox(client_.language.tr("ОПИСАНИЕ", "DESCRIPTION"), sku.description);
-        });
-    if (*shown != ShopItemType::CATEGORY_VIP || !sells_subscriptions_) return activateCategory(*shown);
-    subscriptions_ ? fillSubscriptions() : activateCategory(ShopItemType::CATEGORY_BOOSTERS);
+    const bool has_bought_lesson_card =
+        client_.frame.tutorial == cardLesson && !owned_before && ownsLessonCard();
+    if (has_bought_lesson_card) return client_.frame.closeScreen(screen);
+    fillShop(*last_category);
   };
-  const auto opened = [this, &screen, category] {
+  const auto on_open = [this, &screen, category] {
     if (category == ShopItemType::CATEGORY_VIP && sells_subscriptions_) showSubscriptions();
     if (screen.booster_for_tutorial) client_.frame.announce("the shop is open", *screen.booster_for_tutorial);
   };
-  // The caller will check whether the player is VIP. So `on_close` is only called after a pending
-  // subscription has been completed.
-  const auto leave = [this, on_close] {
+  const auto returnToCaller = [this, on_close] {
     if (!subscribing_) return on_close();
+    // The caller will check whether the player is VIP, so it has to wait for the subscription.
     waiting_caller_.drop();  // from an earlier visit to the shop
     waiting_caller_ = on_close;
     caller_screen_ = client_.frame.screen();
   };
-  client_.frame.showScreen(screen, {.fill = fill,
-                                    .on_open = opened,
-                                    .waiting = {on_close ? client_.completion(leave) : Navigator::Done()}});
+  const Navigator::Done on_closed = on_close ? client_.completion(returnToCaller) : Navigator::Done();
+  client_.frame.showScreen(screen, {.fill = fill, .on_open = on_open, .waiting = {on_closed}});
+}
+
+void Shop::fillShop(ShopItemType category) {
+  const auto buy = [this](const InventorySKU& sku, const ShopPricelistEntry& price) { purchase(sku, price); };
+  const auto describe = [this](const InventorySKU& sku) {
+    client_.requests.showNoticeBox(client_.language.tr("ОПИСАНИЕ", "DESCRIPTION"), sku.description);
+  };
+  client_.screens.get<Screen_Shop>().fillup(*client_.session, client_.icons, buy, describe);
+
+  const bool needs_subscriptions = category == ShopItemType::CATEGORY_VIP && sells_subscriptions_;
+  if (!needs_subscriptions) {
+    activateCategory(category);
+  } else if (subscriptions_) {
+    fillSubscriptions();
+  } else {
+    activateCategory(ShopItemType::CATEGORY_BOOSTERS);  // until the server has answered
+  }
 }
 
 // Packages are only offered to players who lack something that they contain.
@@ -81,23 +92,27 @@ static std::vector<std::string> packagesFor(const GameSession& session) {
   std::vector<std::string> packages;
   const User& user = session.user;
   const auto lacks = [&](const std::string& card) { return !user.inventoryCard(card); };
-  const ServerVariables::Amounts& leagues = session.server_vars.league_thresholds;
-  if (!leagues.empty() && user.rating() < leagues.back()) packages.emplace_back(Config::RATINGPACK_ID);
+  const ServerVariables::Amounts& ratings_by_league = session.server_vars.league_thresholds;
+  const bool is_below_top_league = !ratings_by_league.empty() && user.rating() < ratings_by_league.back();
+  if (is_below_top_league) packages.emplace_back(Config::RATINGPACK_ID);
   if (std::ranges::any_of(session.items.fuse1_cards, lacks)) packages.emplace_back(Config::FUSE1PACK_ID);
   if (std::ranges::any_of(session.items.fuse2_cards, lacks)) packages.emplace_back(Config::FUSE2PACK_ID);
   return packages;
 }
 
 void Shop::activateCategory(ShopItemType category) {
-  if (category == ShopItemType::CATEGORY_VIP && sells_subscriptions_) return showSubscriptions();
+  const bool is_vip = category == ShopItemType::CATEGORY_VIP;
+  if (is_vip && sells_subscriptions_) return showSubscriptions();
   Screen_Shop& screen = client_.screens.get<Screen_Shop>();
   User& user = client_.session->user;
-  std::optional<double> vipEnds;  // Unix time
-  if (category == ShopItemType::CATEGORY_VIP) {
-    if (const auto end = user.vipEndsTime()) vipEnds = user.registrationDate().value_or(0) + *end * 1000;
+  std::optional<double> vip_ends;  // Unix time in milliseconds; not set if the player isn't VIP
+  if (is_vip) {
+    // The game clock counts the seconds since the player's registration.
+    const std::optional<double> end_on_game_clock = user.vipEndsTime();
+    if (end_on_game_clock) vip_ends = user.registrationDate().value_or(0) + *end_on_game_clock * 1000;
   }
   if (category == ShopItemType::CATEGORY_PACKS) screen.packs_category = packagesFor(*client_.session);
-  screen.activateCategory(category, vipEnds);
+  screen.activateCategory(category, vip_ends);
 }
 
 // Subscriptions. The server stores them, and only the first one counts.
@@ -105,69 +120,79 @@ void Shop::activateCategory(ShopItemType category) {
 void Shop::showSubscriptions() {
   client_.requests.modalServerRequest(fetchSubscriptions, Record::object(), [this](const RecordPtr& answer) {
     if (!answer) return activateCategory(ShopItemType::CATEGORY_BOOSTERS);
-    takeSubscriptions(answer);
+    storeSubscriptions(answer);
     fillSubscriptions();
   });
 }
 
-void Shop::takeSubscriptions(const RecordPtr& answer) {
-  const Record& ends = member(*answer, "vip_ends_ms");
-  client_.session->user.adjustVipStatus(ends.is_null() ? std::nullopt
-                                                       : std::optional(runtime::toNumber(ends) * 0.001));
+void Shop::storeSubscriptions(const RecordPtr& answer) {
+  const Record& vip_ends_ms = member(*answer, "vip_ends_ms");
+  std::optional<double> vip_ends;  // in seconds
+  if (!vip_ends_ms.is_null()) vip_ends = runtime::toNumber(vip_ends_ms) * 0.001;
+  client_.session->user.adjustVipStatus(vip_ends);
   subscriptions_ = answer;
 }
 
 void Shop::fillSubscriptions() {
+  const Record& subscriptions = member(*subscriptions_, "subscriptions");  // by their id in the store
   std::optional<platform::InappSubscription> active;
-  if (const Record& all = member(*subscriptions_, "subscriptions"); all.is_object() && !all.empty()) {
-    active.emplace(all.begin().key(), all.begin().value());
+  if (subscriptions.is_object() && !subscriptions.empty()) {
+    const auto first = subscriptions.begin();
+    active.emplace(/*platform_id=*/first.key(), /*data=*/first.value());
   }
   client_.screens.get<Screen_Shop>().showSubscriptions(
       client_.prices->category("vip"), active ? &*active : nullptr, client_.device.storeLogo,
       [this](auto action, const std::string& id) { subscribe(action, id); });
 }
 
+static Metric::Id metricOf(platform::InappSubscriptionAction action) {
+  using enum platform::InappSubscriptionAction;
+  if (action == CREATE) return Metric::VIPSUB_CREATED;
+  return action == CANCEL ? Metric::VIPSUB_CANCELLED : Metric::VIPSUB_RESUMED;
+}
+
 void Shop::subscribe(platform::InappSubscriptionAction action, const std::string& id) {
-  const auto answered = client_.completion([this] { resumeCaller(); });
+  const auto on_finished = client_.completion([this] { resumeCaller(); });
   subscribing_.drop();  // the store only answers the last request
-  subscribing_ = answered;
-  client_.device.subscriptionAction(action, id, [this, action, answered](const std::string* subscription) {
-    if (subscription && !subscription->empty()) {
-      using Action = platform::InappSubscriptionAction;
-      client_.track.CustomEvent(action == Action::CREATE   ? Metric::VIPSUB_CREATED
-                                : action == Action::CANCEL ? Metric::VIPSUB_CANCELLED
-                                                           : Metric::VIPSUB_RESUMED);
-    }
-    // The player may have left the shop by now. The server is asked even if the store reports no
-    // subscription, since a confirmation may have got lost.
-    requestUntilAnswered(client_, fetchSubscriptions, Record::object(),
-                         [this, answered](const RecordPtr& answer) {
-                           takeSubscriptions(answer);
-                           const Screen_Shop& screen = client_.screens.get<Screen_Shop>();
-                           const bool isShown = client_.frame.screen() == &screen;
-                           if (isShown && screen.activeCategory() == ShopItemType::CATEGORY_VIP)
-                             fillSubscriptions();
-                           answered();
-                         });
+  subscribing_ = on_finished;
+  const auto on_fetched = [this, on_finished](const RecordPtr& answer) {
+    storeSubscriptions(answer);
+    const Screen_Shop& screen = client_.screens.get<Screen_Shop>();
+    const bool is_shop_open = client_.frame.screen() == &screen;  // the player may have left it by now
+    if (is_shop_open && screen.activeCategory() == ShopItemType::CATEGORY_VIP) fillSubscriptions();
+    on_finished();
+  };
+  client_.device.subscriptionAction(action, id, [this, action, on_fetched](const std::string* subscription) {
+    const bool is_confirmed = subscription && !subscription->empty();
+    if (is_confirmed) client_.track.CustomEvent(metricOf(action));
+    // The server is asked even if the store reports no subscription, since a confirmation may have got lost.
+    requestUntilAnswered(client_, fetchSubscriptions, Record::object(), on_fetched);
   });
 }
 
 // Called when the store and the server have answered a request for a subscription. If the player has already
 // left the shop, its caller continues now, but only if its screen is still on top.
 void Shop::resumeCaller() {
-  client_.loop.task.thread([this, left = std::exchange(waiting_caller_, {}), place = caller_screen_] {
-    if (!left) return false;
-    const bool is_there = client_.frame.screen() == place;
-    if (is_there && !client_.frame.isIdle()) return true;
-    is_there ? left() : left.drop();
+  const runtime::Done resume = std::exchange(waiting_caller_, {});
+  // Called in each frame until it returns false
+  client_.loop.task.thread([this, resume, caller_screen = caller_screen_] {
+    if (!resume) return false;
+    const bool is_caller_on_top = client_.frame.screen() == caller_screen;
+    if (!is_caller_on_top) {
+      resume.drop();
+      return false;
+    }
+    if (!client_.frame.isIdle()) return true;
+    resume();
     return false;
   });
 }
 
-void Shop::takeOffShelf(const std::string& package) {
+// Called when the player has bought the package, which is only sold once.
+void Shop::removePackage(const std::string& package) {
   Screen_Shop& screen = client_.screens.get<Screen_Shop>();
   std::erase(screen.packs_category, package);
-  screen.resetCategory();
+  screen.resetCategory();  // so that the open category is redrawn
   screen.activateCategory(ShopItemType::CATEGORY_PACKS);
   client_.gui.sounds.Play("gong");
 }
@@ -175,73 +200,83 @@ void Shop::takeOffShelf(const std::string& package) {
 // Purchases
 
 void Shop::purchase(const InventorySKU& sku, const ShopPricelistEntry& price) {
-  const auto request = [this, &sku, price](const Requests::Price& agreed) {
-    Record params{{"sku_id", sku.id}};
-    if (client_.frame.tutorial == cardLesson) {
-      params["tutorial_mode"] = AllItemsDatabase::SPECIAL_CARD_ID_FOR_TUTORIAL;
-    } else if (sku.id == Config::FUSE1PACK_ID || sku.id == Config::FUSE2PACK_ID) {
-      params["cards"] = client_.items.GatherFusedCardIds(sku.id == Config::FUSE1PACK_ID ? 1 : 2);
-    }
-    client_.requests.modalServerRequest(
-        "shop.purchase", std::move(params), agreed, [this, &sku, price](const RecordPtr& answer) {
-          if (!answer) return;
-          if (!answer->contains("softcurrency") || !answer->contains("hardcurrency")) {
-            return client_.requests.showNoticeBox(
-                client_.language.tr("НЕУДАЧА", "FAILURE"),
-                client_.language.tr("Покупка не состоялась. Ваши монеты и изумруды остались при вас.",
-                                    "Nothing was bought. Your coins and emeralds are still yours."));
-          }
-          receive(sku, answer);
-          client_.gui.sounds.Play("gui_purchase_complete");
-          client_.session->user.adjustSoftCurrency(toUnsigned((*answer)["softcurrency"]));
-          client_.session->user.adjustHardCurrency(toUnsigned((*answer)["hardcurrency"]));
-          const bool isInCoins = price.currency == CurrencyType::CURRENCY_COINS;
-          client_.track.Purchase(sku.id, isInCoins ? "coins" : "emeralds", price.price);
-          if (client_.frame.tutorialRuns()) return;
-          if (sku.purchase_metric != InventorySKU::none) client_.track.CustomEvent(sku.purchase_metric);
-          client_.track.CustomEvent(Metric::SHOPPURCHASE);
-        });
-  };
-  client_.purchases.showPurchaseConfirmation(
-      price.price, price.currency,
-      [request](bool yes, const Requests::Price& agreed) {
-        if (yes) request(agreed);
-      },
-      {Metric::PURCHASEINTENT_EMERALDSREQUIRED_SUCCESS, Metric::PURCHASEINTENT_EMERALDSREQUIRED_FAILED});
+  client_.purchases.showPurchaseConfirmation(price.price, price.currency,
+                                             [this, &sku, price](bool yes, const Requests::Price& agreed) {
+                                               if (yes) requestPurchase(sku, price, agreed);
+                                             },
+                                             {.purchased = Metric::PURCHASEINTENT_EMERALDSREQUIRED_SUCCESS,
+                                              .skipped = Metric::PURCHASEINTENT_EMERALDSREQUIRED_FAILED});
 }
 
-void Shop::receive(const InventorySKU& sku, const RecordPtr& answer) {
-  using Receive = void (Shop::*)(const InventorySKU&, const RecordPtr&);
-  const std::pair<ItemIds, Receive> kinds[] = {
+void Shop::requestPurchase(const InventorySKU& sku, const ShopPricelistEntry& price,
+                           const Requests::Price& agreed) {
+  Record params{{"sku_id", sku.id}};
+  if (client_.frame.tutorial == cardLesson) {
+    // The lesson's booster must contain this card.
+    params["tutorial_mode"] = AllItemsDatabase::SPECIAL_CARD_ID_FOR_TUTORIAL;
+  } else if (sku.id == Config::FUSE1PACK_ID) {
+    params["cards"] = client_.items.GatherFusedCardIds(1);
+  } else if (sku.id == Config::FUSE2PACK_ID) {
+    params["cards"] = client_.items.GatherFusedCardIds(2);
+  }
+  const auto on_answer = [this, &sku, price](const RecordPtr& answer) {
+    if (!answer) return;
+    const bool is_bought = answer->contains("softcurrency") && answer->contains("hardcurrency");
+    if (is_bought) return onPurchased(sku, price, answer);
+    client_.requests.showNoticeBox(
+        client_.language.tr("НЕУДАЧА", "FAILURE"),
+        client_.language.tr("Покупка не состоялась. Ваши монеты и изумруды остались при вас.",
+                            "Nothing was bought. Your coins and emeralds are still yours."));
+  };
+  client_.requests.modalServerRequest("shop.purchase", std::move(params), agreed, on_answer);
+}
+
+void Shop::onPurchased(const InventorySKU& sku, const ShopPricelistEntry& price, const RecordPtr& answer) {
+  addAndShowPurchase(sku, answer);
+  client_.gui.sounds.Play("gui_purchase_complete");
+  client_.session->user.adjustSoftCurrency(toUnsigned((*answer)["softcurrency"]));
+  client_.session->user.adjustHardCurrency(toUnsigned((*answer)["hardcurrency"]));
+
+  const bool is_paid_in_coins = price.currency == CurrencyType::CURRENCY_COINS;
+  client_.track.Purchase(sku.id, is_paid_in_coins ? "coins" : "emeralds", price.price);
+  if (client_.frame.tutorialRuns()) return;  // the events below only count purchases outside of lessons
+  if (sku.purchase_metric != InventorySKU::none) client_.track.CustomEvent(sku.purchase_metric);
+  client_.track.CustomEvent(Metric::SHOPPURCHASE);
+}
+
+void Shop::addAndShowPurchase(const InventorySKU& sku, const RecordPtr& answer) {
+  using Handler = void (Shop::*)(const InventorySKU&, const RecordPtr&);
+  const std::pair<ItemIds, Handler> handlers[] = {
       {client_.items.boosters, &Shop::openBooster},
-      {client_.items.catalysts, &Shop::unpack},
+      {client_.items.catalysts, &Shop::addSupplies},
       {client_.items.chests, &Shop::openChest},
-      {client_.items.elixirs, &Shop::unpack},
+      {client_.items.elixirs, &Shop::addSupplies},
       {client_.items.vips, &Shop::becomeVip},
       {{Config::RATINGPACK_ID}, &Shop::raiseRating},
       {{Config::FUSE1PACK_ID, Config::FUSE2PACK_ID}, &Shop::addFusedCards}};
-  for (const auto& [items, receive] : kinds) {
-    if (runtime::holds(items, sku.id)) (this->*receive)(sku, answer);
+  for (const auto& [items, handler] : handlers) {
+    if (runtime::holds(items, sku.id)) (this->*handler)(sku, answer);
   }
 }
 
 void Shop::openBooster(const InventorySKU& sku, const RecordPtr& answer) {
   ++client_.session->user.stats.boosters_got;
   client_.requests.applyTotals(*answer);
-  addAndShowSpecialCards(client_, dynamic_cast<const InventoryBoosterSKU*>(&sku),
-                         runtime::split(toText(member(*answer, "resulting_cards")), ";"),
-                         [this, scrolls = toUnsigned(member(*answer, "scrolls_gain"))] {
-                           showScrollsForCopies(client_, scrolls);
-                         });
+  const auto* booster = dynamic_cast<const InventoryBoosterSKU*>(&sku);
+  const std::vector<std::string> cards =
+      runtime::split(toText(member(*answer, "resulting_cards")), /*separator=*/";");
+  const std::uint32_t scrolls = toUnsigned(member(*answer, "scrolls_gain"));
+  addAndShowSpecialCards(client_, booster, cards,
+                         [this, scrolls] { showScrollsForCopies(client_, scrolls); });
 }
 
 // Catalysts and elixirs: adds their amount to the player's balance
-void Shop::unpack(const InventorySKU& sku, const RecordPtr& answer) {
+void Shop::addSupplies(const InventorySKU& sku, const RecordPtr& answer) {
   static constexpr struct {
     const char* field;
     void (User::*add)(std::uint32_t amount);
     core::Text title, text;
-  } packs[] = {
+  } supplies[] = {
       {"resulting_catalysts",
        &User::increaseCatalysts,
        {"КАТАЛИЗАТОР", "CATALYST"},
@@ -252,12 +287,12 @@ void Shop::unpack(const InventorySKU& sku, const RecordPtr& answer) {
        {"ЭЛИКСИР", "ELIXIR"},
        {"Вы выпили бодрящий эликсир, силы вернулись к вам. Вы получили новые очки исследования:",
         "You've drunk an invigorating elixir, and your strength is back. Your new exploration points:"}}};
-  for (const auto& pack : packs) {
-    const std::uint32_t amount = toUnsigned(member(*answer, pack.field));
+  for (const auto& supply : supplies) {
+    const std::uint32_t amount = toUnsigned(member(*answer, supply.field));
     if (amount == 0) continue;
-    (client_.session->user.*pack.add)(amount);
-    showGainedItem(client_, sku, amount, client_.language.tr(pack.title), client_.language.tr(pack.text),
-                   [this, answer] { lookForChest(answer); });
+    (client_.session->user.*supply.add)(amount);
+    showGainedItem(client_, sku, amount, client_.language.tr(supply.title), client_.language.tr(supply.text),
+                   [this, answer] { showTrophyChest(answer); });
   }
 }
 
@@ -266,31 +301,32 @@ void Shop::openChest(const InventorySKU& sku, const RecordPtr& answer) {
   dialog.fillup(client_.icons, dynamic_cast<const InventoryChestSKU&>(sku),
                 toUnsigned(member(*answer, "softcurrency_gain")));
   client_.frame.onClick(dialog.btn_close, [this, &dialog, answer] {
-    client_.frame.closeModalDialog(dialog, [this, answer] { lookForChest(answer); });
+    client_.frame.closeModalDialog(dialog, [this, answer] { showTrophyChest(answer); });
   });
   client_.frame.showModalDialog(dialog);
 }
 
 void Shop::becomeVip(const InventorySKU& sku, const RecordPtr& answer) {
   User& user = client_.session->user;
-  const bool isFirst = !user.vipAccountActive();
+  const bool is_new_vip = !user.vipAccountActive();
   user.adjustVipStatus(runtime::toNumber(member(*answer, "vip_ends_sec")));
   Dialog_PurchasedVIP& dialog = client_.dialogs.get<Dialog_PurchasedVIP>();
-  dialog.fillup(client_.icons, dynamic_cast<const InventoryVIPSKU&>(sku), isFirst);
+  dialog.fillup(client_.icons, dynamic_cast<const InventoryVIPSKU&>(sku), is_new_vip);
   activateCategory(ShopItemType::CATEGORY_VIP);
   client_.frame.onClick(dialog.btn_close, [this, &dialog, answer] {
-    client_.frame.closeModalDialog(dialog, [this, answer] { lookForChest(answer); });
+    client_.frame.closeModalDialog(dialog, [this, answer] { showTrophyChest(answer); });
   });
   client_.frame.showModalDialog(dialog);
 }
 
-void Shop::lookForChest(const RecordPtr& answer) { checkAndShowNewTrophyChest(client_, *answer); }
+// Shows the trophy chest that the answer may contain.
+void Shop::showTrophyChest(const RecordPtr& answer) { checkAndShowNewTrophyChest(client_, *answer); }
 
 void Shop::raiseRating(const InventorySKU& sku, const RecordPtr& answer) {
   User& user = client_.session->user;
   user.adjustRating(toUnsigned(member(*answer, "rating")));
   user.adjustLeague(toUnsigned(member(*answer, "league")));
-  takeOffShelf(sku.id);
+  removePackage(sku.id);
   client_.requests.showNoticeBox(
       client_.language.tr("ВЫПОЛНЕНО", "DONE"),
       client_.language.tr("Вам начислен рейтинг %1 (лига «%2»)!",
@@ -299,18 +335,18 @@ void Shop::raiseRating(const InventorySKU& sku, const RecordPtr& answer) {
 }
 
 void Shop::addFusedCards(const InventorySKU& sku, const RecordPtr&) {
-  const bool isFirstOrder = sku.id == Config::FUSE1PACK_ID;
+  const bool is_first_order = sku.id == Config::FUSE1PACK_ID;
   User& user = client_.session->user;
-  for (const std::string& id : isFirstOrder ? client_.items.fuse1_cards : client_.items.fuse2_cards) {
-    if (auto* owned = dynamic_cast<InventoryUnitCard*>(user.inventoryCard(id))) {
-      owned->fused_skill_level = 1;
+  for (const std::string& id : is_first_order ? client_.items.fuse1_cards : client_.items.fuse2_cards) {
+    if (auto* owned_card = dynamic_cast<InventoryUnitCard*>(user.inventoryCard(id))) {
+      owned_card->fused_skill_level = 1;  // as in the package's new cards
     } else {
       user.putInventoryConquestUnitCard(*client_.items.find<InventoryUnitCardSKU>(id));
     }
   }
-  takeOffShelf(sku.id);
+  removePackage(sku.id);
   const core::Text text =
-      isFirstOrder
+      is_first_order
           ? core::Text(
                 "Вы получили полный набор из 20 Карт Слияния первого порядка! Хотите открыть редактор "
                 "колоды для их просмотра?",
@@ -321,16 +357,18 @@ void Shop::addFusedCards(const InventorySKU& sku, const RecordPtr&) {
                 "колоды для их просмотра?",
                 "You've received a full set of 20 Fusion Cards (second order)! Do you want to open the Deck "
                 "Editor?");
-  client_.requests.showConfirmationBox(
-      client_.language.tr("ПОЗДРАВЛЯЕМ!", "CONGRATULATIONS!"), client_.language.tr(text), [this](bool yes) {
-        if (!yes) return;
-        // Passes the shop's `waiting` callbacks on to the deck editor, so that the shop's caller continues
-        // when the deck editor is closed.
-        Screen_Shop& shop = client_.screens.get<Screen_Shop>();
-        client_.frame.closeScreen(shop, [this, on_close = client_.frame.takeCloseCallback(shop)] {
-          client_.navigator.showDeck(DeckCategory::UNIT, on_close);
-        });
-      });
+  client_.requests.showConfirmationBox(client_.language.tr("ПОЗДРАВЛЯЕМ!", "CONGRATULATIONS!"),
+                                       client_.language.tr(text), [this](bool yes) {
+                                         if (yes) leaveForDeck();
+                                       });
+}
+
+void Shop::leaveForDeck() {
+  Screen_Shop& shop = client_.screens.get<Screen_Shop>();
+  // The shop's caller continues when the deck editor is closed, instead of now.
+  const runtime::Done on_deck_closed = client_.frame.takeCloseCallback(shop);
+  client_.frame.closeScreen(
+      shop, [this, on_deck_closed] { client_.navigator.showDeck(DeckCategory::UNIT, on_deck_closed); });
 }
 
 }  // namespace lobby

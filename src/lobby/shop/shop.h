@@ -2,6 +2,7 @@
 #pragma once
 
 #include "lobby/navigator.h"
+#include "lobby/requests.h"
 #include "platform/inapp_purchase.h"
 #include "runtime/record.h"
 
@@ -18,25 +19,32 @@ class Shop {
   void showShop(ShopItemType category, const Navigator::Done& on_close);
 
  private:
+  void fillShop(ShopItemType category);
   void activateCategory(ShopItemType category);
   void showSubscriptions();
-  void takeSubscriptions(const runtime::RecordPtr& answer);
+  void storeSubscriptions(const runtime::RecordPtr& answer);
   void fillSubscriptions();
   void subscribe(platform::InappSubscriptionAction action, const std::string& id);
+  void resumeCaller();
+
   void purchase(const InventorySKU& sku, const ShopPricelistEntry& price);
+  void requestPurchase(const InventorySKU& sku, const ShopPricelistEntry& price,
+                       const Requests::Price& agreed);
+  void onPurchased(const InventorySKU& sku, const ShopPricelistEntry& price,
+                   const runtime::RecordPtr& answer);
+  void addAndShowPurchase(const InventorySKU& sku, const runtime::RecordPtr& answer);
 
   // Handle the answer to a purchase, by kind of item
-  void receive(const InventorySKU& sku, const runtime::RecordPtr& answer);
   void openBooster(const InventorySKU& sku, const runtime::RecordPtr& answer);
   void openChest(const InventorySKU& sku, const runtime::RecordPtr& answer);
-  void unpack(const InventorySKU& sku, const runtime::RecordPtr& answer);
+  void addSupplies(const InventorySKU& sku, const runtime::RecordPtr& answer);
   void becomeVip(const InventorySKU& sku, const runtime::RecordPtr& answer);
   void raiseRating(const InventorySKU& sku, const runtime::RecordPtr& answer);
   void addFusedCards(const InventorySKU& sku, const runtime::RecordPtr& answer);
 
-  void resumeCaller();
-  void takeOffShelf(const std::string& package);
-  void lookForChest(const runtime::RecordPtr& answer);
+  void removePackage(const std::string& package);
+  void showTrophyChest(const runtime::RecordPtr& answer);
+  void leaveForDeck();
 
   Client& client_;
   bool sells_subscriptions_ = false;       // whether VIP is sold as a subscription

@@ -26,13 +26,14 @@ void StarterPack::showStarterPack() {
   });
   dialog.fillup(static_cast<std::uint32_t>(variables.STARTERPACK_COINS),
                 static_cast<std::uint32_t>(variables.STARTERPACK_CATALYSTS), booster->name, products.front());
-  const auto isHis = [this] {
+  const auto isOwned = [this] {
     return client_.session->user.inventoryGenericItem(platform::StaticConfig::STARTER_PACK_SKU_ID) != nullptr;
   };
-  const auto fill = [this, &dialog, isHis, before = isHis()] {
-    if (isHis() != before) client_.frame.closeModalDialog(dialog);
+  const auto closeIfBought = [this, &dialog, isOwned, owned_before = isOwned()] {
+    const bool has_bought = isOwned() != owned_before;
+    if (has_bought) client_.frame.closeModalDialog(dialog);
   };
-  client_.frame.showModalDialog(dialog, {.fill = fill});
+  client_.frame.showModalDialog(dialog, {.fill = closeIfBought});
 }
 
 }  // namespace lobby

@@ -12,6 +12,7 @@
 #include "lobby/dialogs/dialog_msg_box.h"
 #include "lobby/rewards.h"
 #include "lobby/rules/enums.h"
+#include "runtime/lists.h"
 #include "runtime/shape.h"
 #include "runtime/text.h"
 
@@ -51,7 +52,8 @@ constexpr VideoReward videoRewards[] = {
 }  // namespace
 
 // Sends a request once. The callback gets null if the connection is broken.
-static void ask(Client& client, const std::string& cmd, Record params, const net::AnswerCallback& on_answer) {
+static void requestOnce(Client& client, const std::string& cmd, Record params,
+                        const net::AnswerCallback& on_answer) {
   net::SentRequest request = client.server.Request(cmd, std::move(params), on_answer);
   if (request.sent()) return;
   request.withdraw();
@@ -60,13 +62,14 @@ static void ask(Client& client, const std::string& cmd, Record params, const net
 
 void requestUntilAnswered(Client& client, const std::string& cmd, Record params,
                           net::AnswerCallback on_answer) {
-  static constexpr double pause = 2;
+  static constexpr double secondsBetweenAttempts = 2;
   const std::weak_ptr<GameSession> session = client.session;
-  ask(client, cmd, params, [=, &client, heard = std::move(on_answer)](const RecordPtr& answer) {
-    if (client.session != session.lock()) return;
-    if (answer) return heard(answer);
-    client.loop.task.event(pause, [=, &client] {
-      if (client.session == session.lock()) requestUntilAnswered(client, cmd, params, heard);
+  requestOnce(client, cmd, params, [=, &client](const RecordPtr& answer) {
+    const bool is_session_over = client.session != session.lock();
+    if (is_session_over) return;
+    if (answer) return on_answer(answer);
+    client.loop.task.event(secondsBetweenAttempts, [=, &client] {
+      if (client.session == session.lock()) requestUntilAnswered(client, cmd, params, on_answer);
     });
   });
 }
@@ -79,9 +82,10 @@ class StorePurchases::Purchase : public std::enable_shared_from_this<Purchase> {
         client_(owner.client_),
         session_(client_.session),
         on_result_(std::move(on_result)),
-        blocks_(client_.device.inappCapabilities() & InappPlatformCapabilities::HAS_CANCEL_NOTIFICATION) {
-    watch();
-    frames_ = client_.application.stage.frame.add([this](double) { watch(); });
+        reports_cancelling_(client_.device.inappCapabilities() &
+                            InappPlatformCapabilities::HAS_CANCEL_NOTIFICATION) {
+    onFrame();
+    frame_listener_ = client_.application.stage.frame.add([this](double) { onFrame(); });
   }
   ~Purchase() {
     for (const auto& widget : std::initializer_list<runtime::DisplayObject*>{tint_.get(), wheel_.get()}) {
@@ -89,79 +93,93 @@ class StorePurchases::Purchase : public std::enable_shared_from_this<Purchase> {
     }
   }
 
-  void paid(bool credited) {
+  // Called when the store has closed. If the server will credit the purchase, waits for its transaction.
+  void onStoreClosed(bool credited) {
     if (!credited) return end(nullptr);
-    if (blocks_) {
-      tint_ = std::make_shared<runtime::Shape>();
-      wheel_ = std::make_shared<gui::ProgressWheelWidget>(client_.application, 32, 16);
-      client_.gui.displayList.insert(*tint_, LAYER::GUI_OVERLAY + 1);
-      client_.gui.displayList.insert(*wheel_, LAYER::GUI_OVERLAY + 2);
-      layout();
-      resized_ = client_.application.stage.resized.add([this] { layout(); });
-    }
-    askServer(0);
+    if (reports_cancelling_) showWaiting();
+    pollTransaction(/*attempt=*/0);
   }
 
  private:
-  // Blocks all input, except for the store's own alert. If the session ends, the purchase ends too, and the
-  // items are credited at the next login.
-  void watch() {
+  // If the session ends, the purchase ends too, and the items are credited at the next login.
+  void onFrame() {
+    const bool is_session_over =
+        client_.session != session_.lock() || client_.frame.isOpen(client_.dialogs.get<Dialog_FatalMsgBox>());
+    if (!is_session_over) return updateInputBlock();
+    client_.application.release(std::exchange(owner_.purchase_, nullptr));
+    frame_listener_.remove();
+    input_block_.reset();
+  }
+
+  // Blocks all input, except for the store's own alert.
+  void updateInputBlock() {
     const runtime::Stage& stage = client_.application.stage;
-    if (client_.session != session_.lock() ||
-        client_.frame.isOpen(client_.dialogs.get<Dialog_FatalMsgBox>())) {
-      client_.application.release(std::exchange(owner_.purchase_, nullptr));
-      frames_.remove();
-      block_.reset();
-    } else if (!blocks_ || DeviceAlert::isOpen(stage)) {
-      block_.reset();
-    } else if (!block_) {
-      block_ = stage.blockInput();
+    const bool blocks_input = reports_cancelling_ && !DeviceAlert::isOpen(stage);
+    if (!blocks_input) {
+      input_block_.reset();
+    } else if (!input_block_) {
+      input_block_ = stage.blockInput();
     }
+  }
+
+  // Darkens the game and shows a turning wheel.
+  void showWaiting() {
+    tint_ = std::make_shared<runtime::Shape>();
+    wheel_ = std::make_shared<gui::ProgressWheelWidget>(client_.application, 32, 16);
+    client_.gui.displayList.insert(*tint_, LAYER::GUI_OVERLAY + 1);
+    client_.gui.displayList.insert(*wheel_, LAYER::GUI_OVERLAY + 2);
+    layout();
+    resize_listener_ = client_.application.stage.resized.add([this] { layout(); });
   }
 
   void layout() {
     const double width = client_.application.stage.stageWidth(),
                  height = client_.application.stage.stageHeight();
+    constexpr runtime::Rgb darkBlue = 0x000080;
     tint_->clear();
-    tint_->rectangle({0, 0, width, height}, 0x000080, 0.45);
+    tint_->rectangle({0, 0, width, height}, darkBlue, /*alpha=*/0.45);
     wheel_->setPosition({width / 2, height / 2});
   }
 
-  void askServer(int attempt) {
-    ask(client_, pollTransactions, Record::object(),
-        [self = weak_from_this(), attempt](const RecordPtr& answer) {
-          if (const auto purchase = self.lock()) purchase->hear(attempt, answer);
-        });
+  void pollTransaction(int attempt) {
+    requestOnce(client_, pollTransactions, Record::object(),
+                [self = weak_from_this(), attempt](const RecordPtr& answer) {
+                  if (const auto purchase = self.lock()) purchase->onPolled(attempt, answer);
+                });
   }
 
-  void hear(int attempt, const RecordPtr& answer) {
+  void onPolled(int attempt, const RecordPtr& answer) {
     static constexpr int lastAttempt = 5;
-    if (owner_.purchase_.get() != this) return;
+    const bool is_over = owner_.purchase_.get() != this;
+    if (is_over) return;
     if (answer && answer->contains("inapp_txn")) return end(runtime::share(Record((*answer)["inapp_txn"])));
-    if (attempt < lastAttempt) {
-      client_.loop.task.event(1 + 0.5 * attempt, [self = weak_from_this(), attempt] {
-        if (const auto purchase = self.lock()) purchase->askServer(attempt + 1);
-      });
-      return;
-    }
-    const core::Language& language = client_.language;
-    Client& client = client_;
+    if (attempt == lastAttempt) return endUnfinished();
+    const double delay = 1 + 0.5 * attempt;  // seconds
+    client_.loop.task.event(delay, [self = weak_from_this(), attempt] {
+      if (const auto purchase = self.lock()) purchase->pollTransaction(attempt + 1);
+    });
+  }
+
+  // Notifies the player that the items will come later.
+  void endUnfinished() {
+    Client& client = client_;  // `end` may destroy this purchase
     const ResultCallback on_result = std::exchange(on_result_, [](const RecordPtr&) {});
     end(nullptr);
     client.requests.showNoticeBox(
-        language.tr("ОБРАБОТКА...", "PROCESSING..."),
-        language.tr(
+        client.language.tr("ОБРАБОТКА...", "PROCESSING..."),
+        client.language.tr(
             "Чуточку терпения, ваша транзакция еще в обработке. Можно перезайти в приложение через "
             "некоторое время.",
             "Your purchase is still being processed. If nothing happens, restart the game in a minute."),
         [on_result] { on_result(nullptr); });
   }
 
+  // `txn` is null if nothing was bought, or if the items will come later.
   void end(const RecordPtr& txn) {
-    const std::shared_ptr<Purchase> held = std::exchange(owner_.purchase_, nullptr);
-    frames_.remove();
-    block_.reset();
-    client_.application.release(held);
+    const std::shared_ptr<Purchase> self = std::exchange(owner_.purchase_, nullptr);
+    frame_listener_.remove();
+    input_block_.reset();
+    client_.application.release(self);
     if (tint_) client_.gui.displayList.remove(*std::exchange(tint_, nullptr));
     if (wheel_) client_.gui.displayList.remove(*std::exchange(wheel_, nullptr));
     if (!txn) client_.requests.renewSession();  // fetches items that were credited during this purchase
@@ -172,33 +190,40 @@ class StorePurchases::Purchase : public std::enable_shared_from_this<Purchase> {
   Client& client_;
   const std::weak_ptr<GameSession> session_;
   ResultCallback on_result_;
-  const bool blocks_;
-  std::shared_ptr<void> block_;
+  const bool reports_cancelling_;  // otherwise input stays enabled, since the purchase may never end
+  std::shared_ptr<void> input_block_;
   std::shared_ptr<runtime::Shape> tint_;
   std::shared_ptr<gui::ProgressWheelWidget> wheel_;
-  runtime::Listener frames_, resized_;
+  runtime::Listener frame_listener_, resize_listener_;
 };
 
 StorePurchases::StorePurchases(Client& client) : client_(client) {}
 StorePurchases::~StorePurchases() = default;
 
 void StorePurchases::inappPurchase(const platform::InappSKU& sku, ResultCallback on_result) {
-  modalPollPendingTransactions(std::move(on_result), [this, sku](std::function<void(bool)> done) {
-    if (!(client_.device.inappCapabilities() & InappPlatformCapabilities::REQUIRES_BOOTSTRAP)) {
-      return buy(sku, Record::object(), std::move(done));
+  const bool needs_order = client_.device.inappCapabilities() & InappPlatformCapabilities::REQUIRES_BOOTSTRAP;
+  modalPollPendingTransactions(std::move(on_result), [this, sku, needs_order](StoreCallback on_closed) {
+    if (needs_order) {
+      orderAndOpenStore(sku, std::move(on_closed));
+    } else {
+      openStore(sku, /*order=*/Record::object(), std::move(on_closed));
     }
-    ask(client_, "payment.bootstrap", {{"sku_id", sku.id}, {"ui_lang", client_.language.code()}},
-        [this, sku, done = std::move(done)](const RecordPtr& answer) {
-          const bool isOpen = answer && !member(*answer, "txn_id").is_null();
-          if (!isOpen) return done(false);
-          buy(sku, *answer, done);
-        });
   });
 }
 
-void StorePurchases::buy(const platform::InappSKU& sku, const Record& order, std::function<void(bool)> done) {
-  const auto textOf = [&](const char* name) -> std::optional<std::string> {
-    const Record& value = member(order, name);
+// For stores whose purchases have to be prepared by the server
+void StorePurchases::orderAndOpenStore(const platform::InappSKU& sku, StoreCallback on_closed) {
+  requestOnce(client_, "payment.bootstrap", {{"sku_id", sku.id}, {"ui_lang", client_.language.code()}},
+              [this, sku, on_closed = std::move(on_closed)](const RecordPtr& answer) {
+                const bool is_prepared = answer && !member(*answer, "txn_id").is_null();
+                if (!is_prepared) return on_closed(/*credited=*/false);
+                openStore(sku, /*order=*/*answer, on_closed);
+              });
+}
+
+void StorePurchases::openStore(const platform::InappSKU& sku, const Record& order, StoreCallback on_closed) {
+  const auto textIfSet = [&](const char* field) -> std::optional<std::string> {
+    const Record& value = member(order, field);
     if (value.is_null()) return std::nullopt;
     return toText(value);
   };
@@ -208,78 +233,98 @@ void StorePurchases::buy(const platform::InappSKU& sku, const Record& order, std
       .encoded_payload = platform::InappPurchaseAttachment::MakePayload(
           client_.launcher.currentAccount()->login_api->loginPlatform(), client_.session->user_profile.uid,
           sku.currency_code, sku.price_x100()),
-      .order_id = textOf("order_id"),
-      .txn_id = textOf("txn_id")};
-  client_.device.purchaseItem(
-      [done = std::move(done)](const Record& receipt) { done(receipt != Record(false)); }, sku, attachment);
+      .order_id = textIfSet("order_id"),
+      .txn_id = textIfSet("txn_id")};
+  const auto on_receipt = [on_closed = std::move(on_closed)](const Record& receipt) {
+    const bool is_cancelled = receipt == Record(false);
+    on_closed(/*credited=*/!is_cancelled);
+  };
+  client_.device.purchaseItem(on_receipt, sku, attachment);
 }
 
 void StorePurchases::modalPollPendingTransactions(ResultCallback on_result, const Initiate& initiate_txn_fn) {
   if (purchase_) return on_result(nullptr);
   purchase_ = std::make_shared<Purchase>(*this, std::move(on_result));
-  initiate_txn_fn([this, purchase = std::weak_ptr(purchase_)](bool credited) {
-    if (const auto held = purchase.lock(); held && held == purchase_) held->paid(credited);
+  initiate_txn_fn([this, started_purchase = std::weak_ptr(purchase_)](bool credited) {
+    const auto purchase = started_purchase.lock();
+    const bool is_running = purchase && purchase == purchase_;
+    if (is_running) purchase->onStoreClosed(credited);
   });
 }
 
 // Transactions
 
 void StorePurchases::applyAndShowInappTransactionResult(const RecordPtr& txn, Callback on_close) {
-  if (!take(*txn)) return on_close();
+  const bool is_new = apply(*txn);
+  if (!is_new) return on_close();
   show(txn, on_close);
 }
 
-// Returns false if the transaction has been applied before.
-bool StorePurchases::take(const Record& txn) {
-  if (client_.session != session_.lock()) {
+// Adds the items to the player's data. Returns false if this has been done before, because the server repeats
+// transactions until it receives the confirmation.
+bool StorePurchases::apply(const Record& txn) {
+  const bool is_new_session = client_.session != session_.lock();
+  if (is_new_session) {
     session_ = client_.session;
-    applied_.clear();
-    waiting_.clear();
-    shows_ = false;
+    applied_ids_.clear();
+    not_shown_.clear();
+    is_showing_ = false;
   }
-  if (const std::string id = toText(member(txn, "id")); !id.empty()) {
+  const std::string id = toText(member(txn, "id"));
+  if (!id.empty()) {
     confirm(id);
-    if (!applied_.insert(id).second) return false;
+    const bool is_new = applied_ids_.insert(id).second;
+    if (!is_new) return false;
   }
   client_.session->login->last_donation_time = client_.loop.clock.now();
 
   User& user = client_.session->user;
-  const auto amount = [&](const char* field) { return toUnsigned(member(txn, field)); };
-  if (member(txn, "starterpack") == true) {
-    client_.track.CustomEvent(Metric::TOTAL_STARTERPACKS_PURCHASED);
-    user.increasePaidSoftCurrency(amount("starterpack_coins"));
-    user.increaseCatalysts(amount("starterpack_catalysts"));
-    const InventorySKU* pack = client_.items.find(platform::StaticConfig::STARTER_PACK_SKU_ID);
-    if (!user.inventoryGenericItem(pack->id)) user.putGenericItem(std::make_unique<InventoryItem>(*pack));
-    addSpecialCards(client_, runtime::split(toText(member(txn, "starterpack_special_cards")), ","));
-    user.increase(ResourceType::SCROLLS, amount("starterpack_scrolls"));
-  }
-  user.adjustLotteryTickets(user.lotteryTickets() + amount("lottery_tickets"));
-  if (const std::uint32_t emeralds = amount("pkg_emeralds")) {
+  if (member(txn, "starterpack") == true) addStarterPack(txn);
+  user.adjustLotteryTickets(user.lotteryTickets() + toUnsigned(member(txn, "lottery_tickets")));
+  const std::uint32_t emeralds = toUnsigned(member(txn, "pkg_emeralds"));
+  if (emeralds > 0) {
     client_.track.CustomEvent(Metric::TOTAL_HARDCURRENCY_PACKAGES_PURCHASED);
     client_.track.CustomEvent(Metric::TOTAL_HARDCURRENCY_PURCHASED, static_cast<std::int32_t>(emeralds));
     user.increasePaidHardCurrency(emeralds);
-    takeGift(txn);
+    addGift(txn);
   }
-  const auto countVideo = [this](Metric::Id reward, std::uint32_t gain) {
-    client_.track.CustomEvent(Metric::TOTAL_REWADS_WATCHED);
-    client_.track.CustomEvent(reward, static_cast<std::int32_t>(gain));
-  };
-  for (const VideoReward& reward : videoRewards) {
-    const std::uint32_t gain = amount(reward.field);
-    if (gain == 0) continue;
-    countVideo(reward.event, gain);
-    user.increase(reward.resource, gain);
-  }
-  if (amount("raid_trials") > 0) {
-    countVideo(Metric::TOTAL_REWARDS_RAIDS_RESETTED, 1);
-    user.renewRaidTrials();
-  }
+  addVideoRewards(txn);
   return true;
 }
 
-// Adds the gift to the player's record: a card, shards of one, or emeralds for players who have all cards.
-void StorePurchases::takeGift(const Record& txn) {
+void StorePurchases::addStarterPack(const Record& txn) {
+  User& user = client_.session->user;
+  client_.track.CustomEvent(Metric::TOTAL_STARTERPACKS_PURCHASED);
+  user.increasePaidSoftCurrency(toUnsigned(member(txn, "starterpack_coins")));
+  user.increaseCatalysts(toUnsigned(member(txn, "starterpack_catalysts")));
+  // This item marks players who have bought the pack.
+  const InventorySKU* pack = client_.items.find(platform::StaticConfig::STARTER_PACK_SKU_ID);
+  if (!user.inventoryGenericItem(pack->id)) user.putGenericItem(std::make_unique<InventoryItem>(*pack));
+  addSpecialCards(client_, runtime::split(toText(member(txn, "starterpack_special_cards")), ","));
+  user.increase(ResourceType::SCROLLS, toUnsigned(member(txn, "starterpack_scrolls")));
+}
+
+void StorePurchases::addVideoRewards(const Record& txn) {
+  User& user = client_.session->user;
+  const auto trackReward = [this](Metric::Id event, std::uint32_t gain) {
+    client_.track.CustomEvent(Metric::TOTAL_REWADS_WATCHED);
+    client_.track.CustomEvent(event, static_cast<std::int32_t>(gain));
+  };
+  for (const VideoReward& reward : videoRewards) {
+    const std::uint32_t gain = toUnsigned(member(txn, reward.field));
+    if (gain == 0) continue;
+    trackReward(reward.event, gain);
+    user.increase(reward.resource, gain);
+  }
+  const bool renews_raids = toUnsigned(member(txn, "raid_trials")) > 0;
+  if (renews_raids) {
+    trackReward(Metric::TOTAL_REWARDS_RAIDS_RESETTED, 1);
+    user.renewRaidTrials();
+  }
+}
+
+// Adds the gift of an emerald package: a card, shards of one, or emeralds for players who have all cards.
+void StorePurchases::addGift(const Record& txn) {
   User& user = client_.session->user;
   const std::string id = toText(member(txn, "lootbox_card_id"));
   const auto* card = client_.items.find<InventoryUnitCardSKU>(id);
@@ -295,73 +340,80 @@ void StorePurchases::takeGift(const Record& txn) {
   }
 }
 
+// Shows the parts of the transaction one after another, and skips those that it doesn't contain.
 void StorePurchases::show(const RecordPtr& txn, const Callback& on_close) {
-  shows_ = true;
+  is_showing_ = true;
   checkStarterpack(*txn, [=, this] {
     checkLotteryTickets(*txn, [=, this] {
-      checkEmeraldPackage(*txn, [=, this] { checkRewardedVideo(*txn, [=, this] { goOn(on_close); }); });
+      checkEmeraldPackage(*txn, [=, this] { checkRewardedVideo(*txn, [=, this] { showNext(on_close); }); });
     });
   });
 }
 
 // Shows the next transaction, if one has arrived in the meantime.
-void StorePurchases::goOn(const Callback& on_close) {
-  shows_ = false;
-  if (waiting_.empty()) return on_close();
-  const RecordPtr next = waiting_.front();
-  waiting_.pop_front();
-  show(next, on_close);
+void StorePurchases::showNext(const Callback& on_close) {
+  is_showing_ = false;
+  if (not_shown_.empty()) return on_close();
+  const RecordPtr txn = runtime::takeFirst(not_shown_);
+  show(txn, on_close);
 }
 
 // Confirms that the items have arrived. Only then does the server add them to the player's record.
 void StorePurchases::confirm(const std::string& id) {
   requestUntilAnswered(client_, pollTransactions, {{"received", id}}, [this](const RecordPtr& answer) {
     client_.requests.renewSession();  // the server's last data may not contain the items yet
-    takeNext(*answer);
+    receiveTransaction(*answer);
   });
 }
 
-void StorePurchases::takeNext(const Record& answer) {
+void StorePurchases::receiveTransaction(const Record& answer) {
   const Record& txn = member(answer, "inapp_txn");
-  if (!txn.is_object() || purchase_ || !take(txn)) return;
-  waiting_.push_back(runtime::share(Record(txn)));
+  if (!txn.is_object() || purchase_) return;
+  const bool is_new = apply(txn);
+  if (!is_new) return;
+  not_shown_.push_back(runtime::share(Record(txn)));
+  // Called in each frame until it returns false
   client_.loop.task.thread([this, session = session_] {
-    if (client_.session != session.lock() || shows_ || waiting_.empty()) return false;
+    const bool is_session_over = client_.session != session.lock();
+    if (is_session_over || is_showing_ || not_shown_.empty()) return false;
     // Waits for the end of a lesson, because it would keep the player from closing the dialog.
     if (!client_.frame.isIdle() || client_.frame.tutorialRuns()) return true;
-    goOn([] {});
+    showNext(/*on_close=*/[] {});
     return false;
   });
 }
 
 void StorePurchases::checkStarterpack(const Record& txn, const Callback& next) {
   if (member(txn, "starterpack") != true) return next();
-  const std::uint32_t coins = toUnsigned(member(txn, "starterpack_coins")),
-                      catalysts = toUnsigned(member(txn, "starterpack_catalysts"));
-  client_.gui.sounds.Play("income");
-  const auto tellOfScrolls = [this, next, scrolls = toUnsigned(member(txn, "starterpack_scrolls"))] {
-    showScrollsForCopies(client_, scrolls, next);
-  };
-  const auto openBooster = [this, tellOfScrolls, cards = toText(member(txn, "starterpack_special_cards"))] {
+  const std::vector<std::string> cards =
+      runtime::split(toText(member(txn, "starterpack_special_cards")), ",");
+  const std::uint32_t scrolls = toUnsigned(member(txn, "starterpack_scrolls"));
+  const auto showScrolls = [this, scrolls, next] { showScrollsForCopies(client_, scrolls, next); };
+  const auto openBooster = [this, cards, showScrolls] {
     const auto* booster =
         client_.items.find<InventoryBoosterSKU>(client_.session->server_vars.STARTERPACK_BOOSTER);
-    showSpecialCards(client_, booster, runtime::split(cards, ","), tellOfScrolls);
+    showSpecialCards(client_, booster, cards, showScrolls);
   };
+  const auto closeOfferAndOpenBooster = [this, openBooster] {
+    gui::Symbol* dialog = client_.frame.modalDialog();
+    const bool is_offer_open = dialog && dialog->name == "asset_dlg_starterpack";
+    if (!is_offer_open) return openBooster();
+    client_.frame.closeModalDialog(*dialog, openBooster, Frame::instantly);
+  };
+
+  client_.gui.sounds.Play("income");
+  const core::Language& language = client_.language;
+  const auto coins = static_cast<std::int32_t>(toUnsigned(member(txn, "starterpack_coins")));
+  const auto catalysts = static_cast<std::int32_t>(toUnsigned(member(txn, "starterpack_catalysts")));
   client_.requests.showNoticeBox(
-      client_.language.tr(captions::success),
-      client_.language.tr(
-          "Спасибо за покупку! Вы получили %1 и %2. Теперь откроем Бустер!",
-          "Thanks for your purchase! You've got %1 and %2. Now let's open the Booster!",
-          {core::FormatVerbalPrice(client_.language, CurrencyType::CURRENCY_COINS,
-                                   static_cast<std::int32_t>(coins), core::GrammaticalCase::accusative),
-           client_.language.trCount(static_cast<std::int32_t>(catalysts),
-                                    {"катализатор", "катализатора", "катализаторов"},
+      language.tr(captions::success),
+      language.tr("Спасибо за покупку! Вы получили %1 и %2. Теперь откроем Бустер!",
+                  "Thanks for your purchase! You've got %1 and %2. Now let's open the Booster!",
+                  {core::FormatVerbalPrice(language, CurrencyType::CURRENCY_COINS, coins,
+                                           core::GrammaticalCase::accusative),
+                   language.trCount(catalysts, {"катализатор", "катализатора", "катализаторов"},
                                     {"catalyst", "catalysts", "catalysts"})}),
-      [this, openBooster] {
-        gui::Symbol* offer = client_.frame.modalDialog();
-        if (!offer || offer->name != "asset_dlg_starterpack") return openBooster();
-        client_.frame.closeModalDialog(*offer, openBooster, Frame::instantly);
-      });
+      closeOfferAndOpenBooster);
 }
 
 void StorePurchases::checkLotteryTickets(const Record& txn, const Callback& next) {
@@ -385,55 +437,64 @@ void StorePurchases::checkEmeraldPackage(const Record& txn, const Callback& next
 }
 
 void StorePurchases::showGift(const Record& txn, const Callback& next) {
-  const std::string id = toText(member(txn, "lootbox_card_id"));
-  const auto* card = client_.items.find<InventoryUnitCardSKU>(id);
-  if (!card) {
-    const std::uint32_t emeralds = toUnsigned(member(txn, "lootbox_hardcurrency"));
-    if (emeralds == 0) return next();
-    return showPurchasedEmeralds(
-        client_, emeralds,
-        client_.language.tr("Подарок содержал горсть изумрудов!", "The gift contained a pile of emeralds!"),
-        next);
-  }
-  const InventoryItem* shards = shardsOf(client_, id);
-  Dialog_LootboxResult& dialog = client_.dialogs.get<Dialog_LootboxResult>();
-  dialog.fillup(
-      client_.icons, toUnsigned(member(txn, "lootbox_type")), card, shards,
-      client_.session->server_vars.CONQUEST_CARD_SHARDS_REQUIRED, [this, card] {
-        client_.navigator.showCardInfo(
-            {.sku = card, .item = client_.session->user.inventoryCard(card->id), .disable_upgrade = true});
-      });
-  client_.frame.closeOnClick(dialog.btn_close, dialog, next);
-  client_.frame.onClick(dialog.btn_info, [this, card] {
+  const std::string card_id = toText(member(txn, "lootbox_card_id"));
+  const auto* card = client_.items.find<InventoryUnitCardSKU>(card_id);
+  if (card) return showGiftCard(txn, *card, next);
+  const std::uint32_t emeralds = toUnsigned(member(txn, "lootbox_hardcurrency"));
+  if (emeralds == 0) return next();
+  showPurchasedEmeralds(
+      client_, emeralds,
+      client_.language.tr("Подарок содержал горсть изумрудов!", "The gift contained a pile of emeralds!"),
+      next);
+}
+
+// Shows the card, or its shards if the player doesn't have all of them yet.
+void StorePurchases::showGiftCard(const Record& txn, const InventoryUnitCardSKU& card, const Callback& next) {
+  const auto showDetails = [this, &card] {
+    client_.navigator.showCardInfo(
+        {.sku = &card, .item = client_.session->user.inventoryCard(card.id), .disable_upgrade = true});
+  };
+  const auto explainShards = [this, &card] {
     client_.requests.showNoticeBox(
         client_.language.tr(captions::help),
         client_.language.tr("Эти осколки необходимы для получения Карты Завоеваний «%1».",
                             "These shards are needed for the Conquest Card '%1'.",
-                            {runtime::capitalized(card->name)}));
-  });
+                            {runtime::capitalized(card.name)}));
+  };
+  Dialog_LootboxResult& dialog = client_.dialogs.get<Dialog_LootboxResult>();
+  dialog.fillup(client_.icons, toUnsigned(member(txn, "lootbox_type")), &card, shardsOf(client_, card.id),
+                client_.session->server_vars.CONQUEST_CARD_SHARDS_REQUIRED, showDetails);
+  client_.frame.closeOnClick(dialog.btn_close, dialog, next);
+  client_.frame.onClick(dialog.btn_info, explainShards);
   client_.gui.sounds.Play("win");
   client_.frame.showModalDialog(dialog);
 }
 
-// Shows the rewards one after another
-void StorePurchases::checkRewardedVideo(const Record& txn, const Callback& next, std::size_t reward) {
+// Shows the rewards one after another, from this index of `videoRewards`.
+void StorePurchases::checkRewardedVideo(const Record& txn, const Callback& next, std::size_t first_reward) {
+  if (first_reward == std::size(videoRewards)) return checkRaidTrials(txn, next);
+  const VideoReward& reward = videoRewards[first_reward];
+  const auto showOthers = [this, txn, next, first_reward] {
+    checkRewardedVideo(txn, next, first_reward + 1);
+  };
+  const std::uint32_t gain = toUnsigned(member(txn, reward.field));
+  if (gain == 0) return showOthers();
   const core::Language& language = client_.language;
-  if (reward == std::size(videoRewards)) {
-    if (toUnsigned(member(txn, "raid_trials")) == 0) return next();
-    return client_.requests.showNoticeBox(
-        language.tr(captions::reward),
-        language.tr("Спасибо за просмотр! Попытки рейдов восстановлены!",
-                    "Thanks for watching! Your raid attempts are restored."),
-        next);
+  if (reward.resource == std::string_view(ResourceType::EMERALDS)) {
+    showPurchasedEmeralds(client_, gain, language.tr(reward.text), showOthers);
+  } else {
+    showCollectedResources(client_, language.tr(reward.text), reward.resource, gain, showOthers,
+                           language.tr(captions::reward));
   }
-  const auto& [field, resource, _, text] = videoRewards[reward];
-  const auto goOn = [this, txn, next, reward] { checkRewardedVideo(txn, next, reward + 1); };
-  const std::uint32_t amount = toUnsigned(member(txn, field));
-  if (amount == 0) return goOn();
-  if (resource == std::string_view(ResourceType::EMERALDS)) {
-    return showPurchasedEmeralds(client_, amount, language.tr(text), goOn);
-  }
-  showCollectedResources(client_, language.tr(text), resource, amount, goOn, language.tr(captions::reward));
+}
+
+void StorePurchases::checkRaidTrials(const Record& txn, const Callback& next) {
+  const bool renews_raids = toUnsigned(member(txn, "raid_trials")) > 0;
+  if (!renews_raids) return next();
+  client_.requests.showNoticeBox(client_.language.tr(captions::reward),
+                                 client_.language.tr("Спасибо за просмотр! Попытки рейдов восстановлены!",
+                                                     "Thanks for watching! Your raid attempts are restored."),
+                                 next);
 }
 
 }  // namespace lobby

@@ -16,6 +16,7 @@ namespace lobby {
 
 class Client;
 class GameSession;
+struct InventoryUnitCardSKU;
 
 // For things that the player has already paid for: repeats the request every 2 s until there is an answer,
 // while the session lasts.
@@ -45,29 +46,37 @@ class StorePurchases {
   void applyAndShowInappTransactionResult(const runtime::RecordPtr& txn, Callback on_close);
   // Applies and shows the transaction that an answer of the server may contain. Does nothing during a
   // purchase, which asks for its transaction itself.
-  void takeNext(const runtime::Record& answer);
+  void receiveTransaction(const runtime::Record& answer);
 
  private:
   class Purchase;
-  void buy(const platform::InappSKU& sku, const runtime::Record& order, std::function<void(bool)> done);
+  // `credited` is false if nothing was bought.
+  using StoreCallback = std::function<void(bool credited)>;
+  void orderAndOpenStore(const platform::InappSKU& sku, StoreCallback on_closed);
+  void openStore(const platform::InappSKU& sku, const runtime::Record& order, StoreCallback on_closed);
 
-  bool take(const runtime::Record& txn);
-  void takeGift(const runtime::Record& txn);
+  bool apply(const runtime::Record& txn);
+  void addStarterPack(const runtime::Record& txn);
+  void addVideoRewards(const runtime::Record& txn);
+  void addGift(const runtime::Record& txn);
   void confirm(const std::string& id);
+
   void show(const runtime::RecordPtr& txn, const Callback& on_close);
-  void goOn(const Callback& on_close);
+  void showNext(const Callback& on_close);
   void checkStarterpack(const runtime::Record& txn, const Callback& next);
   void checkLotteryTickets(const runtime::Record& txn, const Callback& next);
   void checkEmeraldPackage(const runtime::Record& txn, const Callback& next);
   void showGift(const runtime::Record& txn, const Callback& next);
-  void checkRewardedVideo(const runtime::Record& txn, const Callback& next, std::size_t reward = 0);
+  void showGiftCard(const runtime::Record& txn, const InventoryUnitCardSKU& card, const Callback& next);
+  void checkRewardedVideo(const runtime::Record& txn, const Callback& next, std::size_t first_reward = 0);
+  void checkRaidTrials(const runtime::Record& txn, const Callback& next);
 
   Client& client_;
-  std::shared_ptr<Purchase> purchase_;  // null if there is no purchase
-  std::weak_ptr<GameSession> session_;  // the session of the three members below
-  std::set<std::string> applied_;
-  std::deque<runtime::RecordPtr> waiting_;
-  bool shows_ = false;
+  std::shared_ptr<Purchase> purchase_;        // null if there is no purchase
+  std::weak_ptr<GameSession> session_;        // the session of the three members below
+  std::set<std::string> applied_ids_;         // of transactions
+  std::deque<runtime::RecordPtr> not_shown_;  // transactions that were applied, but not shown yet
+  bool is_showing_ = false;
 };
 
 }  // namespace lobby
