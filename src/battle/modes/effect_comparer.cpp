@@ -12,7 +12,7 @@ namespace battle {
 
 namespace {
 
-constexpr double signGrowth = 10, breaking = 1, signFading = 10;  // per second
+constexpr double signGrowth = 10, brokenCornerFading = 1, signFading = 10;  // per second
 constexpr double startScale = 0.1;
 constexpr double valueDistance = 80;  // pixels from the point where the corners meet
 
@@ -20,13 +20,14 @@ constexpr double valueDistance = 80;  // pixels from the point where the corners
 
 EffectComparer::EffectComparer(Game& game) : IRecycle(game) {}
 
-// `side` is 1 for the winner's corner, which points up from below, and -1 for the loser's.
-void EffectComparer::Build(Corner& corner, int side) {
-  auto& half = pair_->make<runtime::Container>();
-  half.scaleY = side;
-  const auto add = [&](const char* picture, double y) {
-    auto& image = half.make<runtime::Image>(game.cardTexture(CardInfo::ID_FIGHTER, picture)).center();
-    image.pivotY = y;
+// The winner's corner points up from below, and the loser's down from above. Setup turns them as needed.
+void EffectComparer::Build(Corner& corner, Side side) {
+  const int direction = side == Side::below ? 1 : -1;
+  auto& pictures = corners_->make<runtime::Container>();
+  pictures.scaleY = direction;
+  const auto add = [&](const char* picture, double pivotY) {
+    auto& image = pictures.make<runtime::Image>(game.cardTexture(CardInfo::ID_FIGHTER, picture)).center();
+    image.pivotY = pivotY;
     return &image;
   };
   corner.glow = add("corner_best_glow", 20);
@@ -34,31 +35,24 @@ void EffectComparer::Build(Corner& corner, int side) {
   corner.whole = add("card_corner", 0);
   corner.broken = add("card_corner_broken", 0);
   corner.value =
-      &pair_->make<runtime::TextField>(game.font, "", runtime::TextField::Style::centered(50, 100, 60));
+      &corners_->make<runtime::TextField>(game.font, "", runtime::TextField::Style::centered(50, 100, 60));
   corner.value->pivotX = 50;
   corner.value->pivotY = 30;
-  corner.value->y = side * valueDistance;
+  corner.value->y = direction * valueDistance;
 }
 
 void EffectComparer::Setup() {
-  if (!pair_) {
-    pair_ = &make<runtime::Container>();
-    Build(mine_, 1);
-    Build(theirs_, -1);
+  if (!corners_) {
+    corners_ = &make<runtime::Container>();
+    Build(winnersCorner_, Side::below);
+    Build(losersCorner_, Side::above);
   }
-  const runtime::Point from = data.me->parentCell->position(), to = data.opposite->parentCell->position();
-  setPosition((from + to) * 0.5);
-  pair_->rotation = data.myIndex * FMath::RAD * 90;
-  mine_.value->setText(std::to_string(data.myParam));
-  theirs_.value->setText(std::to_string(data.enemyParam));
-  for (Corner* corner : {&mine_, &theirs_}) {
-    corner->value->rotation = -pair_->rotation;
-    corner->whole->visible = true;
-    corner->whole->alpha = corner->value->alpha = 1;
-    corner->broken->visible = corner->glow->visible = false;
-  }
+  setPosition((data.me->parentCell->position() + data.opposite->parentCell->position()) * 0.5);
+  corners_->rotation = data.myIndex * FMath::RAD * 90;
+  ShowWhole(winnersCorner_, data.myParam);
+  ShowWhole(losersCorner_, data.enemyParam);
   isHit_ = false;
-  winnersCell_ = data.me->parentCell->id;
+  winnersCellID_ = data.me->parentCell->id;
   alpha = 1;
   setScale(startScale);
   game.scene.Add(this, game.scene.CONTAINER_EFFECTS);
@@ -66,27 +60,40 @@ void EffectComparer::Setup() {
   game.sounds.PlaySound("card_comparing_start");
 }
 
+void EffectComparer::ShowWhole(Corner& corner, int value) {
+  corner.value->setText(std::to_string(value));
+  corner.value->rotation = -corners_->rotation;  // keeps the value upright
+  corner.value->alpha = 1;
+  corner.whole->alpha = 1;
+  corner.whole->visible = true;
+  corner.broken->visible = false;
+  corner.glow->visible = false;
+}
+
 void EffectComparer::Hit() {
   isHit_ = true;
   EffectCompareHit(game, position());
   game.sounds.PlaySound("card_comparing_hit");
-  theirs_.whole->visible = false;
-  theirs_.broken->visible = true;
-  theirs_.broken->alpha = 1;
+  losersCorner_.whole->visible = false;
+  losersCorner_.broken->visible = true;
+  losersCorner_.broken->alpha = 1;
 }
 
 // False if a skill has already taken the winner off the board.
-bool EffectComparer::winnerStands() const {
+bool EffectComparer::isWinnerOnBoard() const {
   const auto& cells = game.scene.unitCells;
-  return winnersCell_ < static_cast<int>(cells.size()) && cells[winnersCell_]->childCard == data.me;
+  return winnersCellID_ < static_cast<int>(cells.size()) && cells[winnersCellID_]->childCard == data.me;
 }
 
 void EffectComparer::Update(double seconds) {
+  const double brokenAlpha = losersCorner_.broken->alpha;
   if (!isHit_) {
     setScale(std::min(1.0, scaleX + signGrowth * seconds));
-    mine_.glow->visible = scaleX == 1;
-  } else if (theirs_.broken->alpha > 0 && winnerStands()) {
-    theirs_.broken->alpha = theirs_.value->alpha = std::max(0.0, theirs_.broken->alpha - breaking * seconds);
+    const bool hasFullSize = scaleX == 1;
+    winnersCorner_.glow->visible = hasFullSize;
+  } else if (brokenAlpha > 0 && isWinnerOnBoard()) {
+    const double faded = std::max(0.0, brokenAlpha - brokenCornerFading * seconds);
+    losersCorner_.broken->alpha = losersCorner_.value->alpha = faded;
   } else {
     alpha -= signFading * seconds;
     if (alpha <= 0) Recycle();

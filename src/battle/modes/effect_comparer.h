@@ -34,12 +34,14 @@ class EffectComparer : public IRecycle {
     runtime::TextField* value = nullptr;
     runtime::Image* glow = nullptr;
   };
-  void Build(Corner& corner, int side);
-  bool winnerStands() const;
+  enum class Side { below, above };
+  void Build(Corner& corner, Side side);
+  void ShowWhole(Corner& corner, int value);
+  bool isWinnerOnBoard() const;
 
-  runtime::Container* pair_ = nullptr;
-  Corner mine_, theirs_;
-  int winnersCell_ = 0;
+  runtime::Container* corners_ = nullptr;
+  Corner winnersCorner_, losersCorner_;
+  int winnersCellID_ = 0;
   bool isHit_ = false;
 };
 

@@ -29,6 +29,12 @@
 
 namespace battle {
 
+namespace {
+
+constexpr const char* waitingBox = "waiting";  // WindowPlask::Settings::titleType of the box
+
+}  // namespace
+
 ModeBase::ModeBase(Game& game) : game(game), resolution_(*this) {}
 ModeBase::~ModeBase() = default;
 
@@ -39,21 +45,27 @@ void ModeBase::CreateField() { LayCells(game); }
 void ModeBase::Open() {
   const bool isLiveDuel = game.traits().has(ONLINE) && !game.inConnectEmulationMode;
   if (!isLiveDuel) opponentReady = true;
-  if (!game.isDuel()) return Start();
-  if (!opponentReady) return WaitForOpponent();
-  TossCoin();
+
+  if (!game.isDuel()) {
+    Start();
+  } else if (opponentReady) {
+    TossCoinAndStart();
+  } else {
+    WaitForOpponent();
+  }
 }
 
-void ModeBase::TossCoin() {
+void ModeBase::TossCoinAndStart() {
   game.playerInput.isBlocked = true;
   game.gui.OpenWindow<WindowTurnSelection>(game.callback([this] {
     if (!isEnded) Start();
   }));
 }
 
+// Shows a box with a button to leave. OpponentIsReady closes it.
 void ModeBase::WaitForOpponent() {
   WindowPlask::Settings box;
-  box.titleType = "waiting";
+  box.titleType = waitingBox;
   box.noHeader = true;
   box.descriptionText = game.Text(TextBank::OPPONENT_WAITING);
   box.isInfoPlask = true;
@@ -68,7 +80,7 @@ void ModeBase::WaitForOpponent() {
 }
 
 void ModeBase::Start() {
-  nextTurnMssage_ = game.gui.Add(game.make<UINextTurnMessage>());
+  turnBanner_ = game.gui.Add(game.make<UINextTurnMessage>());
   isStarted = true;
   game.playerInput.isBlocked = false;
   if (tools()) tools()->UnblockButtons();
@@ -78,9 +90,9 @@ void ModeBase::Clear() {
   resolution_.Clear();
   EFFECTS_COUNTERS.clear();
   CARDS_TO_DESTROY.clear();
-  waiting_.clear();
-  arrivals_.remove();
-  left_.remove();
+  queue_.clear();
+  queueHandler_.remove();
+  completionOnLeaving_.remove();
 }
 
 bool ModeBase::isAtRest() const { return isEnded || (!isMoveInProgress_ && !resolution_.isRunning()); }
@@ -91,9 +103,11 @@ WindowTools* ModeBase::tools() const { return game.gui.GetWindow<WindowTools>();
 
 CardCell* ModeBase::CheckCellAccessibility(Entity* entity) const {
   const UICardsHub* hand = game.gui.myHub;
+  // The player's hand is blocked while the opponent plays.
   if (hand && hand->isBlocked) hand = game.gui.enemyHub;
-  const CardObject* card = hand ? hand->currentSelected : nullptr;
-  return card && card->canBePlaced ? battle::CheckCellAccessibility(*card, entity) : nullptr;
+  const CardObject* selected = hand ? hand->currentSelected : nullptr;
+  if (!selected || !selected->canBePlaced) return nullptr;
+  return battle::CheckCellAccessibility(*selected, entity);
 }
 
 void ModeBase::Place(CardObject& card, CardCell& cell, const CardPlay& play) {
@@ -119,20 +133,25 @@ const CardInfo* ModeBase::RandomUnit(int team) const {
 
 // Adds a card to its side's log, which only shows the cards of that side's latest turn.
 void ModeBase::AddCardToLog(CardObject& card) {
-  if (phase == 1) card.team == 0 ? game.gui.ClearPlayerLog() : game.gui.ClearEnemyLog();
+  const bool isFirstOfTurn = phase == 1;
+  if (isFirstOfTurn && card.isPlayers()) game.gui.ClearPlayerLog();
+  if (isFirstOfTurn && !card.isPlayers()) game.gui.ClearEnemyLog();
   game.gui.Log(card);
 }
 
-// Spells and specials are drawn over units and weapons.
+// Draws spells and specials over units and weapons.
 void ModeBase::RebuildHubs() {
+  const auto isDrawnAbove = [](const CardObject* card) {
+    return card->cardInfo->id == CardInfo::ID_DEBUFF || card->cardInfo->id == CardInfo::ID_SPECIAL;
+  };
   for (UICardsHub* hand : {game.gui.myHub, game.gui.enemyHub}) {
     if (!hand) continue;
     hand->PullOutCards();
-    for (const bool above : {false, true}) {
-      for (CardObject* card : hand->list) {
-        const int kind = card->cardInfo->id;
-        if ((kind == CardInfo::ID_DEBUFF || kind == CardInfo::ID_SPECIAL) == above) hand->PullInCard(card);
-      }
+    for (CardObject* card : hand->list) {
+      if (!isDrawnAbove(card)) hand->PullInCard(card);
+    }
+    for (CardObject* card : hand->list) {
+      if (isDrawnAbove(card)) hand->PullInCard(card);
     }
   }
 }
@@ -150,13 +169,14 @@ void ModeBase::ShowStage(DebugProcs::Stage stage) {
 void ModeBase::Announce(const std::string& text, runtime::Rgb color, const std::string& phaseText,
                         double milliseconds) {
   isMoveInProgress_ = true;
-  nextTurnMssage_->Show(text, phaseText, color, milliseconds, game.callback([this] {
+  const auto onBannerGone = [this] {
     if (!isEnded) ContinueBattle();
-  }));
+  };
+  turnBanner_->Show(text, phaseText, color, milliseconds, game.callback(onBannerGone));
 }
 
 void ModeBase::NextTurn() {
-  ShowStage(DebugProcs::numStages);
+  ShowStage(DebugProcs::numStages);  // none
   UpdateCells();
 }
 
@@ -199,9 +219,9 @@ void ModeBase::EndSkill(CardObject& card) {
 }
 
 void ModeBase::UseSpecial(CardObject& card, CardObject& target, const Done& done) {
-  ISpecial* special = specialOf(card.cardInfo->word());
-  if (!special) throw std::runtime_error("there is no rule " + card.cardInfo->word());
-  special(card, target, done);
+  ISpecial* rule = specialOf(card.cardInfo->word());
+  if (!rule) throw std::runtime_error("there is no rule " + card.cardInfo->word());
+  rule(card, target, done);
 }
 
 void ModeBase::KeepAlive(std::shared_ptr<Skill> skill) { formerSkills_.push_back(std::move(skill)); }
@@ -212,19 +232,25 @@ void ModeBase::ServerNotify(const bridge::Event& event) {
   const bool isMove =
       std::holds_alternative<bridge::EnemyTurn>(event) || std::holds_alternative<bridge::EnemySkip>(event);
   const bool isEnd = std::holds_alternative<bridge::Endgame>(event);
-  if ((isMove && !isAtRest()) || ((isMove || isEnd) && !waiting_.empty())) {
-    waiting_.push_back(event);
-    if (!arrivals_) arrivals_ = game.application.poll.add([this] { HandleWaiting(); });
+  const bool mustWaitForBoard = isMove && !isAtRest();
+  const bool mustWaitForMoves = (isMove || isEnd) && !queue_.empty();
+  if (mustWaitForBoard || mustWaitForMoves) {
+    Queue(event);
   } else {
     Handle(event);
   }
 }
 
-void ModeBase::HandleWaiting() {
+void ModeBase::Queue(const bridge::Event& event) {
+  queue_.push_back(event);
+  if (!queueHandler_) queueHandler_ = game.application.poll.add([this] { HandleNextInQueue(); });
+}
+
+void ModeBase::HandleNextInQueue() {
   if (!isAtRest()) return;
-  const bridge::Event event = waiting_.front();
-  waiting_.pop_front();
-  if (waiting_.empty()) arrivals_.remove();
+  const bridge::Event event = queue_.front();
+  queue_.pop_front();
+  if (queue_.empty()) queueHandler_.remove();
   Handle(event);
 }
 
@@ -236,25 +262,38 @@ void ModeBase::Handle(const bridge::Event& event) {
   } else if (const auto* end = std::get_if<bridge::Endgame>(&event)) {
     Endgame(end->type);
   } else if (const auto* chat = std::get_if<bridge::Chat>(&event)) {
-    if (game.gui.messages[1]) game.gui.messages[1]->Show(chat->smile_id);
+    UIMessage* enemysBubble = game.gui.messages[1];
+    if (enemysBubble) enemysBubble->Show(chat->smile_id);
   } else if (const auto* error = std::get_if<bridge::GameplayError>(&event)) {
     const std::string line = " -------- ServerNotify error_type=" + error->type;
     game.application.log.write(line);
     (void)game.lobby.Send(&Lobby::Commands::LogToConsole, line);
   } else {
-    opponentReady = true;
-    auto* box = game.gui.GetWindow<WindowPlask>();
-    if (!box || box->settings.titleType != "waiting") return;
-    game.gui.CloseWindow(box);
-    TossCoin();
+    OpponentIsReady();
   }
 }
 
+void ModeBase::OpponentIsReady() {
+  opponentReady = true;
+  auto* box = game.gui.GetWindow<WindowPlask>();
+  const bool isWaiting = box && box->settings.titleType == waitingBox;
+  if (!isWaiting) return;
+  game.gui.CloseWindow(box);
+  TossCoinAndStart();
+}
+
 CardObject* ModeBase::cardInHand(const UICardsHub& hand, const std::string& id, int index) const {
-  const auto card = std::find_if(hand.list.rbegin(), hand.list.rend(), [&](const CardObject* card) {
+  const auto isWanted = [&](const CardObject* card) {
     return card->cardInfo->name == id && card->inHubID == index;
-  });
-  return card == hand.list.rend() ? nullptr : *card;
+  };
+  const auto card = std::ranges::find_if(hand.list, isWanted);
+  return card == hand.list.end() ? nullptr : *card;
+}
+
+CardCell* ModeBase::cellByID(int id) const {
+  const auto& cells = game.scene.cells;
+  const bool exists = id >= 0 && id < static_cast<int>(cells.size());
+  return exists ? cells[id] : nullptr;
 }
 
 void ModeBase::DiscardCard(UICardsHub& hand, CardObject& card, const CardPlay& play) {
@@ -268,31 +307,34 @@ CardPlay ModeBase::playThatDraws(const CardInfo* card) {
 
 // The end of the battle
 
-ModeBase::Field ModeBase::CountField() const {
-  Field field;
+ModeBase::UnitCells ModeBase::CountUnitCells() const {
+  UnitCells count;
   for (const CardCell* cell : game.scene.unitCells) {
     const CardObject* card = cell->childCard;
-    if (card && card->visible && !card->isDestroyed) {
-      ++field.units[card->team];
+    const bool isTaken = card && card->visible && !card->isDestroyed;
+    if (isTaken) {
+      ++count.taken[card->team];
     } else {
-      ++field.free;
+      ++count.free;
     }
   }
-  return field;
+  return count;
 }
 
 int ModeBase::healthOf(int team) const { return game.side(team).health.value_or(0); }
 
-void ModeBase::EndByComparing(int mine, int theirs, runtime::RecordPtr extra, const std::string& text) {
-  const bool isTie = mine == theirs && text.empty();
-  Endgame(mine > theirs ? bridge::result::VICTORY : bridge::result::DEFEAT, std::move(extra),
-          isTie ? game.Text(TextBank::BATTLE_TIE_IS_LOST_TEXT) : text);
+void ModeBase::EndByComparing(int playersScore, int enemysScore, runtime::RecordPtr extra,
+                              const std::string& text) {
+  const char* result = playersScore > enemysScore ? bridge::result::VICTORY : bridge::result::DEFEAT;
+  const bool mustExplainTie = playersScore == enemysScore && text.empty();
+  Endgame(result, std::move(extra), mustExplainTie ? game.Text(TextBank::BATTLE_TIE_IS_LOST_TEXT) : text);
 }
 
 void ModeBase::CloseQuestions() {
   if (tools()) tools()->BlockAll();
   for (WindowPlask* box : game.gui.GetWindows<WindowPlask>()) {
-    if (!box->settings.isInfoPlask || box->settings.titleType == "waiting") game.gui.CloseWindow(box);
+    const bool isQuestion = !box->settings.isInfoPlask;
+    if (isQuestion || box->settings.titleType == waitingBox) game.gui.CloseWindow(box);
   }
 }
 
@@ -304,21 +346,26 @@ void ModeBase::Endgame(const std::string& type, runtime::RecordPtr extra, const 
   CloseQuestions();
   isEnded = true;
   battleResult = type;
-  const auto complete =
-      AlsoCallOnLeaving([this, victory = resultOf(type).victory, extra] { CompleteEndgame(victory, extra); });
-  const auto show = [this, type, complete, text] { ShowResult(type, complete, text); };
-  // Delays the result, so that the player sees the last hit and the health bar's reaction.
-  constexpr double answer = 700;  // milliseconds
-  isAnyoneBeaten() ? game.after(answer, show) : show();
+  const bool isVictory = resultOf(type).victory;
+  const auto complete = AlsoCallOnLeaving([this, isVictory, extra] { CompleteEndgame(isVictory, extra); });
+  const auto showResult = [this, type, complete, text] { ShowResult(type, complete, text); };
+  if (isAnyoneBeaten()) {
+    // Lets the player see the last hit and the health bar's reaction first.
+    constexpr double pauseAfterLastHit = 700;  // milliseconds
+    game.after(pauseAfterLastHit, showResult);
+  } else {
+    showResult();
+  }
 }
 
 void ModeBase::ShowResult(const std::string& type, std::function<void()> complete, const std::string& text) {
   const BattleResult& result = resultOf(type);
-  const bool isFull = result.fullFieldText && CountField().free == 0;
+  const bool usesFullFieldText = result.fullFieldText && CountUnitCells().areFull();
+  const char* defaultText = usesFullFieldText ? result.fullFieldText : result.text;
   WindowPlask::Settings box;
   box.titleType = type;
   box.titleText = game.Text(result.title);
-  box.descriptionText = text.empty() ? game.Text(isFull ? result.fullFieldText : result.text) : text;
+  box.descriptionText = text.empty() ? game.Text(defaultText) : text;
   box.isInfoPlask = true;
   box.useAutoclosing = true;
   box.cancelCallback = std::move(complete);
@@ -327,7 +374,7 @@ void ModeBase::ShowResult(const std::string& type, std::function<void()> complet
 }
 
 std::function<void()> ModeBase::AlsoCallOnLeaving(std::function<void()> complete) {
-  left_ = game.application.stage.deactivated.add(complete);
+  completionOnLeaving_ = game.application.stage.deactivated.add(complete);
   return complete;
 }
 

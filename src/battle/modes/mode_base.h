@@ -92,19 +92,23 @@ class ModeBase : public Mode {
   virtual void EnemyMove(const bridge::EnemyTurn& /*move*/) {}
   virtual void EnemySkip(const bridge::EnemySkip& /*skip*/) {}
   CardObject* cardInHand(const UICardsHub& hand, const std::string& id, int index) const;
+  CardCell* cellByID(int id) const;  // null if the map has no such cell
   void DiscardCard(UICardsHub& hand, CardObject& card, const CardPlay& play);
   static CardPlay playThatDraws(
       const CardInfo* card);  // makes the hand draw exactly this card; null: no card
 
-  struct Field {
+  struct UnitCells {
     int free = 0;
-    std::array<int, 2> units{};  // number of units of each side
+    std::array<int, 2> taken{};  // by the units of each side
+    bool areFull() const { return free == 0; }
   };
-  Field CountField() const;
+  UnitCells CountUnitCells() const;
   int healthOf(int team) const;
   bool isAnyoneBeaten() const { return healthOf(0) <= 0 || healthOf(1) <= 0; }
-  // Ends the battle by comparing health or units. The player only wins with more than the opponent.
-  void EndByComparing(int mine, int theirs, runtime::RecordPtr extra = {}, const std::string& text = "");
+  // Ends the battle by comparing the health or the units of both sides. The player only wins with more than
+  // the opponent.
+  void EndByComparing(int playersScore, int enemysScore, runtime::RecordPtr extra = {},
+                      const std::string& text = "");
 
   // Makes sure that `complete` is also called if the game goes to the background, because the player may
   // never return. Returns it, so that callers can pass it straight to the result box.
@@ -117,17 +121,19 @@ class ModeBase : public Mode {
  private:
   void WaitForOpponent();
   void ShowResult(const std::string& type, std::function<void()> complete, const std::string& text);
-  void TossCoin();
+  void TossCoinAndStart();
+  void Queue(const bridge::Event& event);
+  void HandleNextInQueue();
   void Handle(const bridge::Event& event);
-  void HandleWaiting();
+  void OpponentIsReady();
 
   Resolution resolution_;
   std::vector<std::shared_ptr<Skill>> formerSkills_;
-  std::deque<bridge::Event> waiting_;
-  runtime::Listener arrivals_;  // handles the events in `waiting_`; subscribed while there are any
+  std::deque<bridge::Event> queue_;  // events that are handled when the board is at rest
+  runtime::Listener queueHandler_;   // called in each turn of the main loop while there are queued events
   // Completes the battle if the game goes to the background. Subscribed when the battle has ended.
-  runtime::Listener left_;
-  UINextTurnMessage* nextTurnMssage_ = nullptr;
+  runtime::Listener completionOnLeaving_;
+  UINextTurnMessage* turnBanner_ = nullptr;
 };
 
 }  // namespace battle

@@ -16,57 +16,64 @@ void ModeDuel::Start() {
 }
 
 void ModeDuel::AnnounceTurn() {
-  Announce(game.Text(isPlayerTurn ? TextBank::BATTLE_TURN_SWITCH_MY : TextBank::BATTLE_TURN_SWITCH_ENEMY),
-           isPlayerTurn ? white : red, game.Text(TextBank::BATTLE_TURN_PHASE) + std::to_string(phase));
+  const char* title = isPlayerTurn ? TextBank::BATTLE_TURN_SWITCH_MY : TextBank::BATTLE_TURN_SWITCH_ENEMY;
+  const runtime::Rgb color = isPlayerTurn ? white : red;
+  Announce(game.Text(title), color, game.Text(TextBank::BATTLE_TURN_PHASE) + std::to_string(phase));
 }
 
 void ModeDuel::ContinueBattle() {
   ModeBase::ContinueBattle();
-  game.gui.hub(isPlayerTurn ? 0 : 1)->Unlock(isSupportUsed || phase > 2);
+  const bool unitsOnly = isSupportUsed || phase > 2;
+  game.gui.hub(isPlayerTurn ? 0 : 1)->Unlock(unitsOnly);
   isSupportUsed = false;
   if (tools()) {
     if (phase == 1) tools()->UnlockEmotions();  // one emote is allowed per turn
     if (isPlayerTurn && turnsForPass >= Game::MAX_TURNS_FOR_PASS) tools()->UnblockPass();
   }
-  game.gui.StartTurnTime(game.callback([this] {
+  const auto onTimeUp = [this] {
     if (isPlayerTurn && !isEnded) Skip();
-  }));
+  };
+  game.gui.StartTurnTime(game.callback(onTimeUp));
 }
 
-// After a support card, the same side continues, but may only play units. A unit ends the turn unless extra
-// phases are left.
 bridge::LobbyConnection::Move ModeDuel::PlaceFromHand(CardObject& card, CardCell& cell,
                                                       const CardPlay& play) {
   if (tools()) tools()->BlockPass();
   UICardsHub& hand = *game.gui.hub(card.team);
   bridge::LobbyConnection::Move report;
   report.cardID = card.cardInfo->name;
-  report.cardIndex = static_cast<unsigned>(card.inHubID);
+  report.cardIndex = static_cast<unsigned>(card.inHubID);  // changes when the card leaves the hand
   report.cellID = cell.id;
+
   Place(card, cell, play);
   hand.Block();
   RebuildHubs();
-  if (card.team != 0) card.Unblock();
+  if (!card.isPlayers()) card.Unblock();  // otherwise it could stay dark on the board
+  AdvancePhase(*card.cardInfo);
+  game.gui.StopTurnTime();
 
-  if (card.cardInfo->id != CardInfo::ID_FIGHTER) {
+  const bool hasSameSideTurn = isPlayerTurn == card.isPlayers();
+  report.turn = static_cast<unsigned>(turn);
+  report.myHealth = static_cast<unsigned>(healthOf(0));
+  report.enemyHealth = static_cast<unsigned>(healthOf(1));
+  report.turnIsOver = !hasSameSideTurn;
+  report.drawnCardID = hand.lastAdded;
+  return report;
+}
+
+// After a support card, the same side continues, but may only play units. A unit ends the turn unless extra
+// phases are left.
+void ModeDuel::AdvancePhase(const CardInfo& playedCard) {
+  const bool isUnit = playedCard.id == CardInfo::ID_FIGHTER;
+  if (!isUnit) {
     ++phase;
   } else if (extraPhases > 0) {
     --extraPhases;
     ++phase;
   } else {
     if (isPlayerTurn) ++turnsForPass;
-    phase = 1;
-    isPlayerTurn = !isPlayerTurn;
-    ++turn;
+    GiveTurnAway();
   }
-  game.gui.StopTurnTime();
-
-  report.turn = static_cast<unsigned>(turn);
-  report.myHealth = static_cast<unsigned>(healthOf(0));
-  report.enemyHealth = static_cast<unsigned>(healthOf(1));
-  report.turnIsOver = isPlayerTurn == (card.team != 0);
-  report.drawnCardID = hand.lastAdded;
-  return report;
 }
 
 bridge::LobbyConnection::PassedTurn ModeDuel::PassTurn(const CardPlay& play) {

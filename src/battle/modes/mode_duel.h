@@ -1,6 +1,7 @@
 // What all duels share: the order of turns and phases, the turn banner and the unlocking of the hands.
 #pragma once
 
+#include "battle/cards/card_object.h"
 #include "battle/modes/mode_base.h"
 
 namespace battle {
@@ -15,10 +16,14 @@ class ModeDuel : public ModeBase {
  protected:
   // Plays a card, lets its hand draw another one as `play` specifies, advances phase and turn, and returns
   // the report for the lobby.
-  bridge::LobbyConnection::Move PlaceFromHand(CardObject& card, CardCell& cell, const CardPlay& play);
-  bridge::LobbyConnection::PassedTurn PassTurn(const CardPlay& play);
-  void GiveTurnAway();  // called after a pass or a skipped turn
+  bridge::LobbyConnection::Move PlaceFromHand(CardObject& card, CardCell& cell, const CardPlay& play = {});
+  // Ends the player's turn. The selected card is discarded, and replaced as `play` specifies.
+  bridge::LobbyConnection::PassedTurn PassTurn(const CardPlay& play = {});
+  void GiveTurnAway();  // begins the other side's turn
   void AnnounceTurn();
+
+ private:
+  void AdvancePhase(const CardInfo& playedCard);
 };
 
 }  // namespace battle

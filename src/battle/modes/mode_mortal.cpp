@@ -13,6 +13,14 @@ namespace {
 
 constexpr int highestCorner = 5;
 
+// Makes the unit's corners equal to those of the enemies beside it, so that nobody wins.
+void tieWithNeighbours(CardObjectUnit& unit) {
+  const CardCell& cell = *unit.parentCell;
+  for (int direction = 0; direction < 4; ++direction) {
+    if (cell.connections[direction]) unit.params[direction] = cell.influenceEnemy[direction];
+  }
+}
+
 }  // namespace
 
 void ModeMortal::Start() {
@@ -22,8 +30,6 @@ void ModeMortal::Start() {
   game.after(openingPause, [this] { Announce(game.Text(TextBank::MODE_TITAN_BATTLE)); });
 }
 
-// Fills the board with units. The enemy's corners are random. Each corner of the player's units equals the
-// one that it faces.
 void ModeMortal::FillBoard() {
   for (CardCell* cell : game.scene.unitCells) {
     const CardInfo* info = RandomUnit(cell->team);
@@ -32,12 +38,9 @@ void ModeMortal::FillBoard() {
     cell->isCollidable = false;
     for (int& corner : unit.params) corner = game.random.RandomInt(highestCorner);
   }
-  UpdateCells();
+  UpdateCells();  // finds the enemies' corners, which tieWithNeighbours reads
   for (CardObjectUnit* unit : game.scene.units) {
-    const CardCell& cell = *unit->parentCell;
-    for (int direction = 0; direction < 4 && unit->team == 0; ++direction) {
-      if (cell.connections[direction]) unit->params[direction] = cell.influenceEnemy[direction];
-    }
+    if (unit->isPlayers()) tieWithNeighbours(*unit);
     unit->UpdateParamsTexts();
   }
 }
@@ -46,8 +49,9 @@ void ModeMortal::ContinueBattle() {
   isPlayerTurn = true;
   ModeBase::ContinueBattle();
   for (CardCell* cell : game.scene.unitCells) {
-    if (cell->team != 1 || cell->childCard) continue;
-    cell->isCollidable = false;
+    const bool isFreeAndEnemys = cell->team == 1 && !cell->childCard;
+    if (!isFreeAndEnemys) continue;
+    cell->isCollidable = false;  // the player can't place units there
     cell->Glow(false);
   }
   game.gui.myHub->Unlock();

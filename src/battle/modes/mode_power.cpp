@@ -19,8 +19,8 @@ namespace {
 constexpr int cardsInTrial = 20, cardsInStock = 14;
 constexpr double pauseAfterVictory = 1000;  // milliseconds
 constexpr double zoom = 0.75;
-constexpr double walkSpeed = 9;  // share of the remaining way per second
-constexpr int arrival = 10;      // pixels
+constexpr double viewSpeed = 9;      // share of the remaining way per second
+constexpr int arrivalDistance = 10;  // pixels
 
 }  // namespace
 
@@ -30,54 +30,70 @@ void ModePower::Start() {
   isPlayerTurn = false;
   ModeBase::Start();
   counter_ = game.gui.Add(game.make<UICounter>(game.screenWidth / 2.0, 0));
-
-  std::vector<CardCell*> cells[2];
-  for (CardCell* cell : game.scene.unitCells) {
-    cell->visible = cell->isCollidable = false;
-    cells[cell->team].push_back(cell);
-  }
-  const auto& enemies = game.session.enemy_hand;
-  for (std::size_t i = 0; i < std::min({cells[0].size(), cells[1].size(), enemies.size()}); ++i) {
-    pairs_.push_back({cells[0][i], cells[1][i]});
-    if (const CardInfo* info = game.cards.find(enemies[i])) PutOnBoard(*info, *cells[1][i]).visible = false;
-  }
+  LayPairs();
   OpenPair();
-  game.scene.canFitView = game.scene.autoFitView = game.scene.canPan = game.scene.canZoom = false;
-  StageResized();
+  FixView();
   game.after(openingPause, [this] { Announce(game.Text(TextBank::MODE_TITAN_BATTLE)); });
 }
 
+// Puts each enemy on a cell opposite one of the player's. OpenPair shows them one after another.
+void ModePower::LayPairs() {
+  std::vector<CardCell*> playersCells, enemysCells;
+  for (CardCell* cell : game.scene.unitCells) {
+    cell->visible = cell->isCollidable = false;
+    auto& cellsOfSide = cell->team == 0 ? playersCells : enemysCells;
+    cellsOfSide.push_back(cell);
+  }
+  const auto& enemies = game.session.enemy_hand;
+  const std::size_t count = std::min({playersCells.size(), enemysCells.size(), enemies.size()});
+  for (std::size_t i = 0; i < count; ++i) {
+    pairs_.push_back({playersCells[i], enemysCells[i]});
+    if (const CardInfo* info = game.cards.find(enemies[i]))
+      PutOnBoard(*info, *enemysCells[i]).visible = false;
+  }
+}
+
+// The view follows the pairs, so the player can't change it.
+void ModePower::FixView() {
+  game.scene.canFitView = game.scene.autoFitView = game.scene.canPan = game.scene.canZoom = false;
+  StageResized();
+}
+
 void ModePower::Clear() {
-  walk_.remove();
+  moveOfView_.remove();
   ModeBase::Clear();
 }
 
 void ModePower::StageResized() {
   game.scene.ZoomTo(zoom * game.screenScaleFactor, Pace::immediately);
-  if (current_ < pairs_.size()) LookAt(pairs_[current_].middle());
+  if (!areAllBeaten()) CentreView(pairs_[currentPair_].middle());
 }
 
 void ModePower::OpenPair() {
-  if (current_ >= pairs_.size()) return;
-  const Pair& pair = pairs_[current_];
-  pair.player->visible = pair.player->isCollidable = pair.enemy->visible = true;
+  if (areAllBeaten()) return;
+  const Pair& pair = pairs_[currentPair_];
+  pair.player->visible = pair.enemy->visible = true;
+  pair.player->isCollidable = true;
   if (pair.enemy->childCard) pair.enemy->childCard->visible = true;
 }
 
 // Turns
 
 void ModePower::ContinueBattle() {
-  if (cardsConsumed_ == cardsInTrial) {
-    const int beaten = static_cast<int>(current_);
+  const bool hasPlayedAllCards = cardsConsumed_ == cardsInTrial;
+  if (hasPlayedAllCards) {
+    const int beaten = static_cast<int>(currentPair_);
+    const int progress = beaten + 1;  // 1 to 21; the server reduces the reward in proportion to it
     const std::string text = game.Text(TextBank::BATTLE_VICTORY_POWER_TEXT) + std::to_string(beaten) + "/20" +
                              game.Text(TextBank::BATTLE_VICTORY_POWER_TEXT_END);
-    return Endgame(bridge::result::VICTORY, runtime::share({{"progress", beaten + 1}}), text);
+    return Endgame(bridge::result::VICTORY, runtime::share({{"progress", progress}}), text);
   }
   isPlayerTurn = true;
   ModeBase::ContinueBattle();
   game.gui.myHub->Unlock();
+  const CardCell* playableCell = areAllBeaten() ? nullptr : pairs_[currentPair_].player;
   for (CardCell* cell : game.scene.cells) {
-    cell->isCollidable = current_ < pairs_.size() && cell == pairs_[current_].player;
+    cell->isCollidable = cell == playableCell;
     cell->Glow(cell->isCollidable);
   }
 }
@@ -88,26 +104,27 @@ void ModePower::UseCard(Entity* entity, const Placement&) {
   UICardsHub& hand = *game.gui.myHub;
   auto* unit = dynamic_cast<CardObjectUnit*>(hand.currentSelected);
   if (!unit) return;  // developers can put other cards into the hand
-  lastCard_ = unit;
-  const CardInfo* drawn = cardsConsumed_ < cardsInStock ? RandomUnit(0) : nullptr;
+  placedUnit_ = unit;
+  const bool isStockLeft = cardsConsumed_ < cardsInStock;
+  const CardInfo* drawn = isStockLeft ? RandomUnit(0) : nullptr;
   ++cardsConsumed_;
-  Place(*lastCard_, *cell, playThatDraws(drawn));
+  Place(*unit, *cell, playThatDraws(drawn));
   hand.Block();
   cell->isCollidable = false;
 }
 
 void ModePower::NextTurn() {
   ModeBase::NextTurn();
-  if (!lastCard_ || !lastCard_->parentCell || lastCard_->isAttacked)
-    return ContinueBattle();  // the unit was beaten, so the next one faces the same enemy
+  const bool hasWon = placedUnit_ && placedUnit_->parentCell && !placedUnit_->isAttacked;
+  if (!hasWon) return ContinueBattle();  // the next unit faces the same enemy
 
-  Retire(*lastCard_);
-  ++current_;
+  Retire(*placedUnit_);
+  ++currentPair_;
   counter_->Increase();
-  if (current_ >= pairs_.size()) return ContinueBattle();
+  if (areAllBeaten()) return ContinueBattle();
   OpenPair();
   game.after(pauseAfterVictory, [this] {
-    walk_ = game.application.stage.frame.add([this](double seconds) { WalkOn(seconds); });
+    moveOfView_ = game.application.stage.frame.add([this](double seconds) { MoveViewToPair(seconds); });
   });
 }
 
@@ -122,18 +139,20 @@ void ModePower::Retire(CardObjectUnit& unit) {
 
 // Camera
 
-void ModePower::LookAt(runtime::Point point) {
-  focus_ = point;
+void ModePower::CentreView(runtime::Point point) {
+  viewCentre_ = point;
   game.scene.FocusTo(static_cast<int>(point.x), static_cast<int>(point.y));
 }
 
-void ModePower::WalkOn(double seconds) {
-  const runtime::Point goal = pairs_[current_].middle();
-  if (FMath::Dist(focus_.x, focus_.y, goal.x, goal.y) > arrival) {
-    return LookAt(focus_ + (goal - focus_) * std::min(1.0, walkSpeed * seconds));
+void ModePower::MoveViewToPair(double seconds) {
+  const runtime::Point goal = pairs_[currentPair_].middle();
+  const bool isThere = FMath::Dist(viewCentre_.x, viewCentre_.y, goal.x, goal.y) <= arrivalDistance;
+  if (!isThere) {
+    const double share = std::min(1.0, viewSpeed * seconds);
+    return CentreView(viewCentre_ + (goal - viewCentre_) * share);
   }
-  LookAt(goal);
-  walk_.remove();
+  CentreView(goal);
+  moveOfView_.remove();
   ContinueBattle();
 }
 

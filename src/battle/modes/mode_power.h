@@ -24,18 +24,21 @@ class ModePower : public ModeBase {
     CardCell* enemy = nullptr;
     runtime::Point middle() const;
   };
+  void LayPairs();
+  void FixView();
   void OpenPair();
   void Retire(CardObjectUnit& unit);
-  void LookAt(runtime::Point point);
-  void WalkOn(double seconds);
+  void CentreView(runtime::Point point);
+  void MoveViewToPair(double seconds);
 
   std::vector<Pair> pairs_;
-  std::size_t current_ = 0;  // index of the current pair, which is also the number of beaten enemies
+  std::size_t currentPair_ = 0;  // index of the current pair, which is also the number of beaten enemies
+  bool areAllBeaten() const { return currentPair_ >= pairs_.size(); }
   int cardsConsumed_ = 0;
-  CardObjectUnit* lastCard_ = nullptr;
+  CardObjectUnit* placedUnit_ = nullptr;  // the unit that the player has placed last
   UICounter* counter_ = nullptr;
-  runtime::Point focus_;
-  runtime::Listener walk_;
+  runtime::Point viewCentre_;
+  runtime::Listener moveOfView_;  // subscribed while the view moves to the next pair
 };
 
 }  // namespace battle

@@ -22,6 +22,13 @@ constexpr int skippedTurnsMax = 2;
 constexpr double timerControllerDelay = 3000;
 constexpr std::array loyaltyCards{"c_red_robo", "c_blue_miner", "c_green_hulk", "c_yellow_historian"};
 
+bool isPossibleMove(const Placement& move) {
+  const CardObject* card = move.enemyCard;
+  if (!card || !Fits(*card, move.targetCell)) return false;
+  const CardObject* target = move.targetCell->childCard;
+  return !target || !Repels(*target, *card);
+}
+
 }  // namespace
 
 ModePVE::ModePVE(Game& game, bool posesAsPlayer)
@@ -49,34 +56,37 @@ void ModePVE::Clear() {
 
 void ModePVE::UseCard(Entity* entity, const Placement& enemy) {
   if (isEnded) return;
-  CardObject* card = enemy.enemyCard;
-  CardCell* cell = enemy.targetCell;
-  if (!entity) {
-    if (!card || !Fits(*card, cell) || (cell->childCard && Repels(*cell->childCard, *card))) {
-      return game.ai.StupidMove();
-    }
-    aiTurnTimerController_.reset();
-  } else {
-    cell = CheckCellAccessibility(entity);
+  const bool isPlayersMove = entity != nullptr;
+  if (isPlayersMove) {
+    CardCell* cell = CheckCellAccessibility(entity);
     if (!cell) return;
-    card = game.gui.myHub->currentSelected;
-    const std::string& id = card->cardInfo->name;
-    if (card->cardInfo->id == CardInfo::ID_SPECIAL) special_cards.push_back(id);
-    if (runtime::holds(loyaltyCards, id)) {
-      loyalty_cards.push_back(id);
-    }
+    CardObject& card = *game.gui.myHub->currentSelected;
+    CountRewardedCard(*card.cardInfo);
+    PlaceAndReport(card, *cell);
+  } else if (isPossibleMove(enemy)) {
+    aiTurnTimerController_.reset();
+    PlaceAndReport(*enemy.enemyCard, *enemy.targetCell);
+  } else {
+    game.ai.StupidMove();
   }
+}
 
-  const auto move = PlaceFromHand(*card, *cell, {});
+void ModePVE::CountRewardedCard(const CardInfo& card) {
+  if (card.id == CardInfo::ID_SPECIAL) special_cards.push_back(card.name);
+  if (runtime::holds(loyaltyCards, card.name)) loyalty_cards.push_back(card.name);
+}
+
+void ModePVE::PlaceAndReport(CardObject& card, CardCell& cell) {
+  const auto move = PlaceFromHand(card, cell);
   if (posesAsPlayer_) (void)game.lobby.Send(&Lobby::Commands::MultiplayerPvPSession_MyMove, move, noAnswer);
 }
 
 void ModePVE::Pass() {
-  const auto pass = PassTurn({});
+  const auto pass = PassTurn();
   turnsForPass = 0;
   if (posesAsPlayer_ &&
       !game.lobby.Send(&Lobby::Commands::MultiplayerPvPSession_PassMyTurn, pass, noAnswer)) {
-    return;
+    return;  // the lobby has ended the battle
   }
   NextTurn();
 }
@@ -86,7 +96,7 @@ void ModePVE::Skip() {
   ModeDuel::Skip();
   if (posesAsPlayer_ &&
       !game.lobby.Send(&Lobby::Commands::MultiplayerPvPSession_SkipTurnOnTimeout, noAnswer)) {
-    return;
+    return;  // the lobby has ended the battle
   }
   ++skippedTurnsByPlayer_;
   game.gui.myHub->Block();
@@ -117,32 +127,41 @@ void ModePVE::EmoteSent(int emote) {
 // Ends the battle if its result is certain. A tie, with equal health or with equal numbers of units on a full
 // board, is a defeat for the player. Only the record for the lobby contains "draw" as its result.
 bool ModePVE::EndIfDecided() {
-  const Field field = CountField();
-  const bool isFull = field.free == 0;
-  const bool skippedTooOften = skippedTurnsByPlayer_ > skippedTurnsMax;
-  if (!isFull && !isAnyoneBeaten() && !skippedTooOften) return false;
+  const UnitCells cells = CountUnitCells();
+  const bool isFull = cells.areFull();
+  const bool hasSkippedTooOften = skippedTurnsByPlayer_ > skippedTurnsMax;
+  if (!isFull && !isAnyoneBeaten() && !hasSkippedTooOften) return false;
 
-  int mine = isFull ? field.units[0] : healthOf(0), theirs = isFull ? field.units[1] : healthOf(1);
-  std::string result = mine == theirs ? "draw" : mine > theirs ? "victory" : "defeat";
-  const char* reason = isFull && mine == theirs ? TextBank::BATTLE_EVEN_FULL_FIELD_TEXT : nullptr;
-  if (skippedTooOften) {
-    result = "skip_turn_limit";
-    if (posesAsPlayer_) mine = 0, theirs = 1;
-    reason = mine > theirs ? TextBank::BATTLE_TIMEOUTS_VICTORY_TEXT : TextBank::BATTLE_AUTO_DEFEAT;
+  const int playersScore = isFull ? cells.taken[0] : healthOf(0);
+  const int enemysScore = isFull ? cells.taken[1] : healthOf(1);
+  if (hasSkippedTooOften) {
+    EndForSkippedTurns(/*hasBetterScore=*/playersScore > enemysScore);
+    return true;
   }
-  EndByComparing(mine, theirs, ResultRecord(result), reason ? game.Text(reason) : "");
+  const bool isTie = playersScore == enemysScore;
+  const char* result = isTie ? "draw" : playersScore > enemysScore ? "victory" : "defeat";
+  const std::string text = isFull && isTie ? game.Text(TextBank::BATTLE_EVEN_FULL_FIELD_TEXT) : "";
+  EndByComparing(playersScore, enemysScore, ResultRecord(result), text);
   return true;
+}
+
+// Against a bot, this is always a defeat, as in a duel between players.
+void ModePVE::EndForSkippedTurns(bool hasBetterScore) {
+  const bool isVictory = hasBetterScore && !posesAsPlayer_;
+  const char* text = isVictory ? TextBank::BATTLE_TIMEOUTS_VICTORY_TEXT : TextBank::BATTLE_AUTO_DEFEAT;
+  Endgame(isVictory ? bridge::result::VICTORY : bridge::result::DEFEAT, ResultRecord("skip_turn_limit"),
+          game.Text(text));
 }
 
 void ModePVE::AiTimeOver() { Endgame(bridge::result::ENEMY_RETREAT, ResultRecord("boss_retreat")); }
 
-void ModePVE::GiveUp() { Endgame(bridge::result::VICTORY, Tally("skip_turn_limit")); }
+void ModePVE::GiveUp() { Endgame(bridge::result::VICTORY, DuelRecord("skip_turn_limit")); }
 
 runtime::RecordPtr ModePVE::ResultRecord(const std::string& result) const {
-  return posesAsPlayer_ ? Tally(result) : nullptr;
+  return posesAsPlayer_ ? DuelRecord(result) : nullptr;
 }
 
-runtime::RecordPtr ModePVE::Tally(const std::string& result) const {
+runtime::RecordPtr ModePVE::DuelRecord(const std::string& result) const {
   return runtime::share(
       {{"special_cards", special_cards}, {"loyalty_cards", loyalty_cards}, {"result", result}});
 }

@@ -26,8 +26,11 @@ class ModePVE : public ModeDuel {
   runtime::RecordPtr ResultRecord(const std::string& result) const override;
 
  private:
+  void CountRewardedCard(const CardInfo& card);
+  void PlaceAndReport(CardObject& card, CardCell& cell);
   bool EndIfDecided();
-  runtime::RecordPtr Tally(const std::string& result) const;
+  void EndForSkippedTurns(bool hasBetterScore);
+  runtime::RecordPtr DuelRecord(const std::string& result) const;
   void AiTimeOver();
 
   const bool posesAsPlayer_;

@@ -20,21 +20,25 @@ class ModePVP : public ModeDuel {
   void StartCalcs() override;  // waits until the server has acknowledged the player's move
 
  private:
-  virtual int mover() const { return 1; }  // the side whose moves the lobby sends
+  const CardInfo* RandomCardOfDeck() const;
+  virtual int remoteSide() const { return 1; }  // the side whose moves the lobby sends
   void EnemyMove(const bridge::EnemyTurn& move) override;
+  void EnemyPass(const bridge::EnemyTurn& move, CardObject* discarded, const CardInfo* drawn);
   bool CanPlay(const bridge::EnemyTurn& move, const CardObject& card, CardCell* cell) const;
+  void ReportImpossibleMove(const bridge::EnemyTurn& move);
   void EnemySkip(const bridge::EnemySkip& skip) override;
-  runtime::RecordPtr Diagnosis() const;
+  runtime::RecordPtr DebugRecord() const;
   bridge::LobbyConnection::AnswerCallback acknowledgementCallback();
   void WaitingTimerComplete();
+  void EndForLostConnection();
   bool IsBattleEnded();
-  void AskForVerdict(int mine, int theirs);
+  void AskForVerdict(int playersHealth, int enemysHealth);
   void CloseInLobby(bool victory, runtime::RecordPtr extra) override;
 
   bool isServerResponded_ = true;
   bool isPassedOrSkipped_ = false;  // the player has passed or skipped the turn that is ending
-  int dataSendTryes_ = 0;           // seconds spent waiting for the acknowledgement of this move
-  runtime::Timer waitingTimer_;
+  int secondsWaited_ = 0;           // for the acknowledgement of this move
+  runtime::Timer waitingTimer_;     // ticks after a second
 };
 
 }  // namespace battle

@@ -18,16 +18,17 @@ class ModeRaid : public ModeBase {
   void EndCalcs() override;
 
  private:
-  void BuildLanes(double Entity::*place);
+  void BuildLanes(double Entity::*coordinate);
   void AnnounceRound();
   void LayEnemyCards();
-  void Reveal();
+  void BlockTakenLanes();
+  void RevealEnemyCards();
   void BuildNextBoard();
 
   static constexpr std::size_t cardsInRound = 3;
   int round_ = 1;
-  int playerCardsCount_ = 0;                         // cards that the player has placed in this round
-  std::vector<std::vector<CardCell*>> playerCells_;  // two cells in each lane
+  int playerCardsCount_ = 0;                   // cards that the player has placed in this round
+  std::vector<std::vector<CardCell*>> lanes_;  // the player's cells, two in each lane
 };
 
 }  // namespace battle

@@ -21,14 +21,18 @@ namespace battle {
 void ModeReplay::Start() {
   ModeDuel::Start();
   const ReplayData& replay = game.replay;
-  const bool goesOn =
+  const bool isOpen =
       WriteLine("Replay started, total turns: " + std::to_string(replay.log.size()) +
                 ", first turn: " + std::to_string(replay.firstTurn) + ", battle result: " + replay.result);
-  if (!goesOn) return;
-  if (!replay.log.empty()) return AnnounceTurn();
-  isMoveInProgress_ = false;  // a player gave up before the first move
-  if (tools()) tools()->BlockPlay();
-  ShowResult();
+  if (!isOpen) return;
+  const bool hasMoves = !replay.log.empty();  // false if a player gave up before the first move
+  if (hasMoves) {
+    AnnounceTurn();
+  } else {
+    isMoveInProgress_ = false;
+    if (tools()) tools()->BlockPlay();
+    ShowResult();
+  }
 }
 
 void ModeReplay::ContinueBattle() {
@@ -38,16 +42,18 @@ void ModeReplay::ContinueBattle() {
     tools()->UnblockZoom();
     tools()->UnblockPlay();
   }
-  if (std::exchange(isAskedToPlay_, false)) NextStep();
+  const bool mustPlay = std::exchange(isAskedToPlay_, false);
+  if (mustPlay) NextStep();
 }
 
 void ModeReplay::NextTurn() {
   ModeDuel::NextTurn();
-  if (step_ < game.replay.log.size()) return AnnounceTurn();
+  const bool hasMoreMoves = step_ < game.replay.log.size();
+  if (hasMoreMoves) return AnnounceTurn();
   isMoveInProgress_ = false;
-  if (WriteLine("Replay ended on step " + std::to_string(step_) + " with result: " + game.replay.result)) {
-    ShowResult();
-  }
+  const bool isOpen =
+      WriteLine("Replay ended on step " + std::to_string(step_) + " with result: " + game.replay.result);
+  if (isOpen) ShowResult();
 }
 
 bool ModeReplay::WriteLine(const std::string& line) {
@@ -68,19 +74,32 @@ void ModeReplay::NextStep() {
     isAskedToPlay_ = true;
     return;
   }
-  if (step_ < game.replay.log.size()) Play(game.replay.log[step_++]);
+  if (step_ >= game.replay.log.size()) return;
+  const ReplayData::Move& move = game.replay.log[step_];
+  ++step_;
+  Play(move);
 }
 
 // Plays a logged move. If that is impossible, the replay stops there, and the Play button stays blocked.
 void ModeReplay::Play(const ReplayData::Move& move) {
-  UICardsHub& hand = *game.gui.hub(move.player);
-  CardObject* card = cardInHand(hand, move.cardID, move.cardIndex);
-  const bool isSkip = move.event == "skip";
-  const bool isEmptyPass = move.event == "pass" && move.cardID.empty();  // the hand was empty
-  if (!card && !isSkip && !isEmptyPass) return (void)LogStep(move, "can't find " + move.cardID + " in hand");
+  CardObject* card = cardInHand(*game.gui.hub(move.player), move.cardID, move.cardIndex);
+  const bool wasHandEmpty = move.event == "pass" && move.cardID.empty();
+  const bool needsCard = move.event != "skip" && !wasHandEmpty;
+  if (needsCard && !card) {
+    (void)LogStep(move, "can't find " + move.cardID + " in hand");
+    return;
+  }
   turnIndex_ = move.turn;
-  if (move.event == "turn") return PlayTurn(move, *card);
+  if (move.event == "turn") {
+    PlayTurn(move, *card);
+  } else {
+    PlayPassOrSkip(move, card);
+  }
+}
 
+// `discarded` is null if no card left the hand.
+void ModeReplay::PlayPassOrSkip(const ReplayData::Move& move, CardObject* discarded) {
+  const bool isSkip = move.event == "skip";
   if (!LogStep(move, isSkip ? "skiped" : "passed")) return;
   isMoveInProgress_ = true;
   extraPhases = 0;
@@ -96,47 +115,52 @@ void ModeReplay::Play(const ReplayData::Move& move) {
   isPlayerTurn = move.player != 0;
   if (!isSkip) {
     game.sounds.PlaySound("element_swing_2");
-    if (card) DiscardCard(hand, *card, playThatDraws(game.cards.find(move.fetchedCardID)));
+    const CardInfo* drawn = game.cards.find(move.fetchedCardID);
+    if (discarded) DiscardCard(*game.gui.hub(move.player), *discarded, playThatDraws(drawn));
     turnsForPass = 0;
   }
   NextTurn();
 }
 
 void ModeReplay::PlayTurn(const ReplayData::Move& move, CardObject& card) {
-  const auto& cells = game.scene.cells;
-  const bool exists = move.cellID >= 0 && move.cellID < static_cast<int>(cells.size());
-  CardCell* const named = exists ? cells[move.cellID] : nullptr;
+  CardCell* cell = cellByID(move.cellID);
   const std::string cellName = "CardCell_" + std::to_string(move.cellID);
-  CardCell* cell = ReplayCheckCellAccessibility(card, named);
-  if (!cell) {
-    const bool goesOn = LogStep(move, "can't set " + move.cardID + " to " + cellName);
-    if (goesOn && named && named->childCard) {
-      (void)LogStep(move, cellName + " has child " + named->childCard->cardInfo->name);
+  const bool isPossible = ReplayCheckCellAccessibility(card, cell) != nullptr;
+  if (!isPossible) {
+    const bool isOpen = LogStep(move, "can't set " + move.cardID + " to " + cellName);
+    if (isOpen && cell && cell->childCard) {
+      (void)LogStep(move, cellName + " has child " + cell->childCard->cardInfo->name);
     }
     return;
   }
   if (!LogStep(move, move.cardID + " to " + cellName)) return;
   card.Unblock();
   PlaceFromHand(card, *cell, playThatDraws(game.cards.find(move.fetchedCardID)));
-  if (phase == 1) turnIndex_ = move.turn + 1;
+  const bool hasTurnEnded = phase == 1;
+  if (hasTurnEnded) turnIndex_ = move.turn + 1;
 }
 
 // Less strict than the rule for players: ignores the elements of cells and the markers "frozen" and "ghost".
 CardCell* ModeReplay::ReplayCheckCellAccessibility(const CardObject& card, CardCell* cell) {
   if (!Fits(card, cell)) return nullptr;
   const CardInfo& info = *card.cardInfo;
-  if (info.id == CardInfo::ID_FIGHTER || info.id == CardInfo::ID_DEBUFF || info.name == "sp_red_smash") {
-    return cell;
-  }
+  const bool needsFreeCell = info.id == CardInfo::ID_FIGHTER || info.id == CardInfo::ID_DEBUFF;
+  const bool ignoresProtection = info.name == "sp_red_smash";
+  if (needsFreeCell || ignoresProtection) return cell;
+
   const CardObject& target = *cell->childCard;
   const auto* unit = dynamic_cast<const CardObjectUnit*>(&target);
-  if (target.HasAction(Action::ANTIMAGIC) || (unit && unit->isImmune)) return nullptr;
-  const bool admits = info.id == CardInfo::ID_SPECIAL
-                          ? info.targetID == target.cardInfo->id &&
-                                !Action::Equal(info.name, target.specialName) &&
-                                (card.team != 0 || info.allowedTeam < 0 || info.allowedTeam == target.team)
-                          : info.element == target.cardInfo->element && card.team == target.team;
-  return admits ? cell : nullptr;
+  const bool isProtected = target.HasAction(Action::ANTIMAGIC) || (unit && unit->isImmune);
+  if (isProtected) return nullptr;
+
+  if (info.id == CardInfo::ID_WEAPON) {
+    const bool canBeArmed = info.element == target.cardInfo->element && card.team == target.team;
+    return canBeArmed ? cell : nullptr;
+  }
+  const bool isRightKind = info.targetID == target.cardInfo->id;
+  const bool isRightSide = !card.isPlayers() || info.allowedTeam < 0 || info.allowedTeam == target.team;
+  const bool hasSameMarker = Action::Equal(info.name, target.specialName);
+  return isRightKind && isRightSide && !hasSameMarker ? cell : nullptr;
 }
 
 // The end of the replay
@@ -153,8 +177,8 @@ void ModeReplay::ShowResult() {
 std::string ModeReplay::resultText() const {
   struct Ending {
     const char* code;
-    const char* fate;  // the text that follows the name of the player in the result
-    const char* stop = "";
+    const char* text;  // follows the player's name
+    const char* punctuation = "";
   };
   static constexpr Ending endings[] = {
       {"VICTORY", TextBank::REPLAY_WINS},
@@ -162,16 +186,17 @@ std::string ModeReplay::resultText() const {
       {"AFK", TextBank::REPLAY_AUTO_DEFEAT, "."},
       {"GONE", TextBank::REPLAY_GONE},
   };
-  const std::string& result = game.replay.result;
+  const std::string& result = game.replay.result;  // such as "P1_VICTORY", "P2_RETREAT" or "DRAW"
   if (result == "NOT_STARTED") return game.Text(TextBank::REPLAY_NOT_STARTED);
-  const std::string question = game.Text(TextBank::REPLAY_EXIT);
+  const auto contains = [&](const char* part) { return result.find(part) != std::string::npos; };
+  const std::string exitQuestion = game.Text(TextBank::REPLAY_EXIT);
   for (const Ending& ending : endings) {
-    if (result.find(ending.code) == std::string::npos) continue;
-    const auto& player = game.replay.players[result.find("P1") == std::string::npos ? 1 : 0];
-    return game.Text(TextBank::REPLAY_PLAYER) + runtime::toUpper(player.name) + game.Text(ending.fate) +
-           ending.stop + question;
+    if (!contains(ending.code)) continue;
+    const auto& player = game.replay.players[contains("P1") ? 0 : 1];
+    return game.Text(TextBank::REPLAY_PLAYER) + runtime::toUpper(player.name) + game.Text(ending.text) +
+           ending.punctuation + exitQuestion;
   }
-  return game.Text(TextBank::BATTLE_RESULT_DRAW) + "." + question;
+  return game.Text(TextBank::BATTLE_RESULT_DRAW) + "." + exitQuestion;
 }
 
 void ModeReplay::Exit() {

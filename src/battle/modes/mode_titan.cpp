@@ -23,13 +23,28 @@ constexpr int minesCount = 5;
 void ModeTitan::Start() {
   isPlayerTurn = false;
   ModeBase::Start();
+  PlaceTitan();
+  std::vector<CardObjectUnit*> harmless = PlaceTargets();
+  for (int i = 0; i < minesCount && !harmless.empty(); ++i) {
+    const auto mine = harmless.begin() + game.random.RandomIndex(harmless.size());
+    TurnIntoMine(**mine);
+    harmless.erase(mine);
+  }
+  SetCanFire(false);
+  game.after(openingPause, [this] { Announce(game.Text(TextBank::MODE_TITAN_BATTLE)); });
+}
+
+void ModeTitan::PlaceTitan() {
   const CardInfo* titan = game.cards.find("c_blue_titan");
   if (!titan) throw std::runtime_error("the card database has no titan");
   titan_ = &PutOnBoard(*titan, *game.scene.unitCells.at(0));
-  titan_->name += "_moded";
+  titan_->name += "_moded";  // has another skill than an ordinary titan
   titan_->ShowParams(false);
   SkillsData::Get(*titan_);
+}
 
+// Covers the enemy's cells with random face-down units.
+std::vector<CardObjectUnit*> ModeTitan::PlaceTargets() {
   std::vector<CardObjectUnit*> targets;
   for (CardCell* cell : game.scene.unitCells) {
     const CardInfo* info = cell->team == 1 ? RandomUnit(1) : nullptr;
@@ -39,28 +54,22 @@ void ModeTitan::Start() {
     unit.ShowParams(false);
     unit.effectsContainer->visible = false;
     targets.push_back(&unit);
-    selections_.push_back(EffectTitanSelection(unit));
+    targetArrows_.push_back(EffectTitanSelection(unit));
   }
-  for (int i = 0; i < minesCount && !targets.empty(); ++i) {
-    const auto mine = targets.begin() + game.random.RandomIndex(targets.size());
-    LayMine(**mine);
-    targets.erase(mine);
-  }
-  SetCanFire(false);
-  game.after(openingPause, [this] { Announce(game.Text(TextBank::MODE_TITAN_BATTLE)); });
+  return targets;
 }
 
-void ModeTitan::LayMine(CardObjectUnit& unit) {
+void ModeTitan::TurnIntoMine(CardObjectUnit& unit) {
   unit.SetMarker({.action = Action::SUICIDE, .silent = true, .showAnim = false});
   unit.CompleteMarkerEquiping();
-  unit.markersContainer->visible = false;
+  unit.markersContainer->visible = false;  // until the card is turned over
   unit.specialToggleHandler = [this](CardObject*, CardObjectUnit& mine) { Toggle(mine); };
   unit.canHitOwner = false;
 }
 
 void ModeTitan::SetCanFire(bool canFire) {
   canFire_ = canFire;
-  for (const EffectHandle& selection : selections_) SetVisibility(selection, canFire);
+  for (const EffectHandle& arrows : targetArrows_) SetVisibility(arrows, canFire);
 }
 
 void ModeTitan::ContinueBattle() {
@@ -71,37 +80,39 @@ void ModeTitan::ContinueBattle() {
 
 void ModeTitan::UseCard(Entity* entity, const Placement&) {
   auto* target = dynamic_cast<CardObjectUnit*>(entity);
-  if (!canFire_ || !target || target->team != 1 || target->hitPoints <= 0) return;
+  const bool isTarget = target && !target->isPlayers() && target->hitPoints > 0;
+  if (!canFire_ || !isTarget) return;
   isMoveInProgress_ = true;
   SetCanFire(false);
   target->hitPoints = 0;  // so that it can't be chosen again
-  target->Flip(CardObjectUnit::FlipTo::face,
-               game.callback([this, target] { static_cast<Skill_Titan&>(*titan_->skill).Fire(*target); }),
-               [target] { target->markersContainer->visible = true; });
+
+  const auto showMine = [target] { target->markersContainer->visible = true; };
+  const auto fire = [this, target] { static_cast<Skill_Titan&>(*titan_->skill).Fire(*target); };
+  target->Flip(CardObjectUnit::FlipTo::face, game.callback(fire), /*midflip=*/showMine);
 }
 
-// The mine explodes and costs the player health.
+// Called when the titan hits a mine. The explosion sends a fireball to the player's health.
 void ModeTitan::Toggle(CardObjectUnit& mine) {
   EffectCardDestroy(game, Element::FIRE, mine.position());
   EffectMine(game, mine.position());
-  ++ballsFlying_;
+  ++fireballsInFlight_;
   EffectDungeonSpellAtttack(game, {.start = mine.position(),
                                    .end = game.scene.cornerOf(0),
                                    .element = Element::FIRE,
                                    .speedMult = 3,
-                                   .callback = game.callback([this] { BallHasHit(); })});
+                                   .callback = game.callback([this] { FireballHasHit(); })});
   game.sounds.PlaySound("mekka_explosion");
 }
 
-void ModeTitan::BallHasHit() {
-  --ballsFlying_;
+void ModeTitan::FireballHasHit() {
+  --fireballsInFlight_;
   game.user.ChangeHealth(-1);
-  if (std::exchange(isResolved_, false)) EndCalcs();
+  if (isWaitingForFireballs_) EndCalcs();
 }
 
 void ModeTitan::EndCalcs() {
-  isResolved_ = ballsFlying_ > 0;
-  if (isResolved_) return;
+  isWaitingForFireballs_ = fireballsInFlight_ > 0;
+  if (isWaitingForFireballs_) return;
   UpdateCells();
   if (isAnyoneBeaten()) return EndByComparing(healthOf(0), healthOf(1));
   isMoveInProgress_ = false;

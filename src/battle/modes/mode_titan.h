@@ -17,16 +17,18 @@ class ModeTitan : public ModeBase {
   void EndCalcs() override;
 
  private:
-  void LayMine(CardObjectUnit& unit);
+  void PlaceTitan();
+  std::vector<CardObjectUnit*> PlaceTargets();
+  void TurnIntoMine(CardObjectUnit& unit);
   void Toggle(CardObjectUnit& mine);
-  void BallHasHit();
+  void FireballHasHit();
   void SetCanFire(bool canFire);
 
   CardObjectUnit* titan_ = nullptr;
   bool canFire_ = false;
-  int ballsFlying_ = 0;      // fireballs from exploded mines that haven't hit the player's health yet
-  bool isResolved_ = false;  // the board is resolved, but fireballs are still flying
-  std::vector<EffectHandle> selections_;  // a marker for each target
+  int fireballsInFlight_ = 0;  // fireballs from exploded mines that haven't hit the player's health yet
+  bool isWaitingForFireballs_ = false;      // the board is resolved, but fireballs are still flying
+  std::vector<EffectHandle> targetArrows_;  // around each target
 };
 
 }  // namespace battle

@@ -19,6 +19,9 @@ namespace {
 
 constexpr double timeToLook = 1000;  // milliseconds between a placement and its report
 
+// Indexes of the unit cells. The second imp takes the pirate's cell when the pirate has fallen.
+constexpr int firstImpsCell = 0, piratesCell = 1, secondImpsCell = 1, duelistsCell = 2;
+
 }  // namespace
 
 void ModeTutorial::Start() {
@@ -29,31 +32,31 @@ void ModeTutorial::Start() {
   game.scene.FocusTo(0, 0);
   game.scene.canPan = game.scene.canZoom = false;
   game.gui.myHub->Block();
-  frames_ = game.application.stage.frame.add([this](double) { Update(); });
+  frameListener_ = game.application.stage.frame.add([this](double) { Update(); });
   (void)game.lobby.Send(
       &Lobby::Commands::Tutorial_RegisterNextStepHandler,
       game.lobby.MakeCallback<bridge::FirstDuelStep>([this](auto step) { NextStep(step); }));
 }
 
 void ModeTutorial::Clear() {
-  frames_.remove();
+  frameListener_.remove();
   ModeBase::Clear();
 }
 
 void ModeTutorial::StageResized() {
   game.scene.FitToView();
   game.scene.FocusTo(0, 0);
-  SendArrow(true);  // also updates the position of an arrow that isn't shown yet
+  SendArrow(/*onlyAfterResize=*/true);  // also updates the position of an arrow that isn't shown yet
 }
 
 // The player's moves
 
 void ModeTutorial::UseCard(Entity* entity, const Placement&) {
   auto* cell = dynamic_cast<CardCell*>(entity);
-  if (const auto* unit = dynamic_cast<CardObjectUnit*>(entity);
-      unit && unit->team == 0 && !unit->weaponPower) {
-    cell = unit->parentCell;
-  }
+  const auto* unit = dynamic_cast<CardObjectUnit*>(entity);
+  const bool canBeArmed = unit && unit->isPlayers() && unit->weaponPower == 0;
+  if (canBeArmed) cell = unit->parentCell;
+
   UICardsHub& hand = *game.gui.myHub;
   CardObject* card = hand.currentSelected;
   if (!card || !Fits(*card, cell)) return;
@@ -72,9 +75,10 @@ void ModeTutorial::NextTurn() {
 
 void ModeTutorial::NextStep(bridge::FirstDuelStep step) {
   tutorialStep = step;
-  isReported_ = false;
+  isActionReported_ = false;
   UICardsHub& hand = *game.gui.myHub;
-  for (CardObject* card : hand.list) card->canShowDescription = card->inHubID == 0 && step < placeImp;
+  const bool mayReadFirstCard = step < placeImp;
+  for (CardObject* card : hand.list) card->canShowDescription = card->inHubID == 0 && mayReadFirstCard;
 
   switch (step) {
     case over:
@@ -89,49 +93,49 @@ void ModeTutorial::NextStep(bridge::FirstDuelStep step) {
       PointAt(*hand.list.at(0));
       break;
     case readCard:
-      Unlock("c_yellow_imp");
+      SelectOnly("c_yellow_imp");
       break;
     case corners:
-      PointAt(unitCell(0));
+      PointAt(unitCell(firstImpsCell));
       break;
     case placeImp:
       if (auto* window = game.gui.GetWindow<WindowCardDescription>()) window->Close();
-      MakeTappable(unitCell(0));
-      Unlock("c_yellow_imp");
+      MakeTappable(unitCell(firstImpsCell));
+      SelectOnly("c_yellow_imp");
       break;
     case pirateComes:
-      pirate_ = EnemyPlays("c_red_pirate", unitCell(1));
+      pirate_ = EnemyPlays("c_red_pirate", unitCell(piratesCell));
       break;
     case spells:
-      Unlock("d_yellow_spark");
+      SelectOnly("d_yellow_spark");
       PointAt(*game.scene.supportCells.at(0));
       break;
     case castSpark:
       MakeTappable(*game.scene.supportCells.at(0));
-      Unlock("d_yellow_spark");
+      SelectOnly("d_yellow_spark");
       break;
     case pirateFalls:
-      PointAt(unitCell(1));
+      PointAt(unitCell(piratesCell));
       break;
     case placeSecondImp:
-      MakeTappable(unitCell(1));
-      Unlock("c_yellow_imp");
+      MakeTappable(unitCell(secondImpsCell));
+      SelectOnly("c_yellow_imp");
       break;
     case duelistComes:
-      EnemyPlays("c_red_duelist", unitCell(2));
-      PointAt(unitCell(1));
+      EnemyPlays("c_red_duelist", unitCell(duelistsCell));
+      PointAt(unitCell(secondImpsCell));
       break;
-    case armImp:  // marks the first unit as armed, so that the weapon only fits the second
-      if (auto* armed = dynamic_cast<CardObjectUnit*>(unitCell(0).childCard)) {
-        armed->weaponPower = 1;
-        armed->weaponName = "weapon";
-        armed->canShowHint = false;
+    case armImp:  // marks the first imp as armed, so that the weapon only fits the second
+      if (auto* firstImp = dynamic_cast<CardObjectUnit*>(unitCell(firstImpsCell).childCard)) {
+        firstImp->weaponPower = 1;
+        firstImp->weaponName = "weapon";
+        firstImp->canShowHint = false;
       }
-      MakeTappable(unitCell(1));
-      Unlock("w_yellow_catpaw");
+      MakeTappable(unitCell(secondImpsCell));
+      SelectOnly("w_yellow_catpaw");
       break;
     case deathcall:
-      EnemyPlays("sp_yellow_deathcall", unitCell(1));
+      EnemyPlays("sp_yellow_deathcall", unitCell(secondImpsCell));
       break;
     default:
       break;
@@ -142,11 +146,11 @@ CardCell& ModeTutorial::unitCell(int index) const { return *game.scene.unitCells
 
 void ModeTutorial::MakeTappable(CardCell& cell) { cell.isCollidable = true; }
 
-void ModeTutorial::Unlock(const std::string& cardID) {
+void ModeTutorial::SelectOnly(const std::string& cardID) {
   UICardsHub& hand = *game.gui.myHub;
   CardObject& card = cardNamed(hand, cardID);
   hand.Block();
-  hand.Unlock(false, card.inHubID);
+  hand.Unlock(/*unitsOnly=*/false, card.inHubID);
   hand.SelectCard(&card);
 }
 
@@ -158,25 +162,25 @@ CardObjectUnit* ModeTutorial::EnemyPlays(const std::string& cardID, CardCell& ce
 }
 
 CardObject& ModeTutorial::cardNamed(const UICardsHub& hand, const std::string& id) {
-  const auto card = std::find_if(hand.list.begin(), hand.list.end(),
-                                 [&](const CardObject* card) { return card->cardInfo->name == id; });
+  const auto isWanted = [&](const CardObject* card) { return card->cardInfo->name == id; };
+  const auto card = std::ranges::find_if(hand.list, isWanted);
   if (card == hand.list.end()) throw std::runtime_error("the tutorial lacks " + id);
   return **card;
 }
 
 void ModeTutorial::PointAt(Entity& object) {
-  object_ = &object;
-  SendArrow(false);
+  arrowTarget_ = &object;
+  SendArrow(/*onlyAfterResize=*/false);
 }
 
 void ModeTutorial::SendArrow(bool onlyAfterResize) {
-  if (!object_ || !object_->parent()) return;
-  runtime::Point place = object_->position();
-  if (const auto* card = dynamic_cast<CardObject*>(object_); card && card->parentHub) {
-    place = card->parentHub->slot(card->inHubID);  // the card may still be moving there
-  }
-  place = object_->parent()->localToGlobal(place);
-  (void)game.lobby.Send(&Lobby::Commands::Tutorial_SetArrow, place.x, place.y, onlyAfterResize);
+  if (!arrowTarget_ || !arrowTarget_->parent()) return;
+  const auto* card = dynamic_cast<CardObject*>(arrowTarget_);
+  const bool isInHand = card && card->parentHub;
+  // A card in the hand may still be moving to its slot.
+  const runtime::Point place = isInHand ? card->parentHub->slot(card->inHubID) : arrowTarget_->position();
+  const runtime::Point tip = arrowTarget_->parent()->localToGlobal(place);
+  (void)game.lobby.Send(&Lobby::Commands::Tutorial_SetArrow, tip.x, tip.y, onlyAfterResize);
 }
 
 // Moves the arrow out of view, since it must not cover the effect of the card.
@@ -188,15 +192,18 @@ void ModeTutorial::HideArrow() {
 // Reports
 
 void ModeTutorial::Update() {
-  const auto isOn = game.lobby.Ask(&Lobby::Commands::sound_on);
-  if (!isOn) return;
-  if (*isOn != game.isSoundsOn()) game.setSoundsOn(*isOn);
-  if (isReported_ || !IsActionDone()) return;
-  isReported_ = true;
-  const bool isPlacement = tutorialStep == placeImp || tutorialStep == placeSecondImp;
+  const std::optional<bool> isSoundOn = game.lobby.Ask(&Lobby::Commands::sound_on);
+  if (!isSoundOn) return;  // the battle has ended
+  if (*isSoundOn != game.isSoundsOn()) game.setSoundsOn(*isSoundOn);
+  if (!isActionReported_ && IsActionDone()) ReportAction();
+}
+
+void ModeTutorial::ReportAction() {
+  isActionReported_ = true;
   const auto report = [this] {
     (void)game.lobby.Send(&Lobby::Commands::Tutorial_NotifyLobbyThatActionIsComplete);
   };
+  const bool isPlacement = tutorialStep == placeImp || tutorialStep == placeSecondImp;
   if (isPlacement) {
     game.after(timeToLook, report);
   } else {
@@ -212,17 +219,17 @@ bool ModeTutorial::IsActionDone() const {
       return window && window->openingComplete;
     }
     case placeImp:
-      return unitCell(0).childCard != nullptr;
-    case castSpark:
+      return unitCell(firstImpsCell).childCard != nullptr;
+    case castSpark:  // the imp has beaten the weakened pirate
       return units.size() == 1 && isAtRest();
     case pirateFalls:
       return pirate_ && pirate_->isDestroyed;
     case placeSecondImp:
-      return unitCell(1).childCard != nullptr;
+      return unitCell(secondImpsCell).childCard != nullptr;
     case duelistComes:
-      return unitCell(2).childCard != nullptr && isAtRest();
-    case armImp:
-      return units.size() == 2 && !unitCell(2).childCard;
+      return unitCell(duelistsCell).childCard != nullptr && isAtRest();
+    case armImp:  // the armed imp has beaten the duelist
+      return units.size() == 2 && !unitCell(duelistsCell).childCard;
     default:
       return false;
   }

@@ -25,9 +25,10 @@ class ModeTutorial : public ModeBase {
 
   void Update();
   bool IsActionDone() const;
+  void ReportAction();
 
   void MakeTappable(CardCell& cell);
-  void Unlock(const std::string& cardID);  // selects this card and blocks all others
+  void SelectOnly(const std::string& cardID);  // selects this card and blocks all others
   void PointAt(Entity& object);
   void SendArrow(bool onlyAfterResize);
   void HideArrow();
@@ -35,10 +36,10 @@ class ModeTutorial : public ModeBase {
   static CardObject& cardNamed(const UICardsHub& hand, const std::string& id);
   CardCell& unitCell(int index) const;
 
-  bool isReported_ = false;   // the action of this step has been reported
-  Entity* object_ = nullptr;  // the hand card or cell that the arrow points at
+  bool isActionReported_ = false;  // the action of this step has been reported
+  Entity* arrowTarget_ = nullptr;  // the hand card or cell that the arrow points at
   CardObjectUnit* pirate_ = nullptr;
-  runtime::Listener frames_;
+  runtime::Listener frameListener_;
 };
 
 }  // namespace battle

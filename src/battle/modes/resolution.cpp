@@ -26,31 +26,45 @@ void endRaises(const Scene& scene, CardObjectUnit::Until until) {
   for (CardObjectUnit* unit : scene.units) unit->EndRaises(until);
 }
 
+bool canBeLinked(const CardObjectUnit& unit) {
+  return unit.visible && !unit.HasAction(Action::FROZEN) && !unit.isAttacked && !unit.isImmune &&
+         unit.canAssist;
+}
+
+bool canTakePartInFight(const CardObjectUnit& unit) {
+  return !unit.isImmune && !unit.isAttacked && !unit.isDestroyed && unit.visible &&
+         !unit.HasAction(Action::FROZEN);
+}
+
 }  // namespace
 
 Resolution::Resolution(ModeBase& mode)
     : mode_(mode), comparersStepTimer_(mode.game.timers, comparerStep, 0, [this] { CompareStep(); }) {}
 
 void Resolution::Start() {
-  if (running_) {
-    again_ = true;
+  if (isRunning_) {
+    isRepeatRequested_ = true;
     return;
   }
-  running_ = true;
-  std::erase_if(mode_.EFFECTS_COUNTERS,
-                [](TurnCounter& counter) { return !counter.NextTurn(--counter.left); });
+  isRunning_ = true;
+  std::erase_if(mode_.EFFECTS_COUNTERS, [](TurnCounter& counter) {
+    --counter.left;
+    const bool continues = counter.NextTurn(counter.left);
+    return !continues;
+  });
   PredebuffProcessSkills();
 }
 
 void Resolution::EndSteps() {
-  stepsDone_ = true;
+  areStepsDone_ = true;
   FinishIfDone();
 }
 
 void Resolution::FinishIfDone() {
-  if (!stepsDone_ || isAnyoneFalling()) return;
-  running_ = stepsDone_ = false;
-  if (std::exchange(again_, false)) {
+  if (!areStepsDone_ || isAnyoneFalling()) return;
+  isRunning_ = areStepsDone_ = false;
+  const bool mustRepeat = std::exchange(isRepeatRequested_, false);
+  if (mustRepeat) {
     Start();
   } else {
     mode_.EndCalcs();
@@ -63,48 +77,53 @@ bool Resolution::isAnyoneFalling() const {
 }
 
 void Resolution::Clear() {
-  running_ = stepsDone_ = again_ = false;
+  isRunning_ = areStepsDone_ = isRepeatRequested_ = false;
   comparersStepTimer_.reset();
-  skills_.clear(), saved_.clear(), spells_.clear(), assisting_.clear();
-  toShow_.clear(), toHit_.clear();
+  skillsToRun_.clear(), savedSkills_.clear(), spellsToApply_.clear(), unitsToLink_.clear();
+  comparisonsToShow_.clear(), comparisonsToApply_.clear();
 }
 
 // Skills: the unit that was placed last acts first
 
-void Resolution::CollectSkills(Collect which) {
+void Resolution::CollectSkills(ActingTime time) {
+  const auto actsNow = [time](const CardObjectUnit& unit, Skill::Condition condition) {
+    if (time == ActingTime::beforeSpells) {
+      return condition == Skill::U_DEBUFF && !unit.HasAction(Action::GHOST);
+    }
+    return condition != Skill::U_DEBUFF && condition != Skill::U_ASSIST;
+  };
   mode_.UpdateCells();
-  skills_.clear();
+  skillsToRun_.clear();
   for (const CardObjectUnit* unit : mode_.game.scene.units) {
     Skill* skill = unit->skill.get();
-    if (!skill || !skill->owner() || !unit->parentCell || unit->HasAction(Action::FROZEN)) continue;
-    const bool actsBefore = skill->useCondition == Skill::U_DEBUFF;
-    if (which == Collect::beforeSpells ? actsBefore && !unit->HasAction(Action::GHOST)
-                                       : !actsBefore && skill->useCondition != Skill::U_ASSIST) {
-      skills_.push_back(skill);
-    }
+    const bool canAct = skill && skill->owner() && unit->parentCell && !unit->HasAction(Action::FROZEN);
+    if (canAct && actsNow(*unit, skill->useCondition)) skillsToRun_.push_back(skill);
   }
 }
 
+// Returns null if no skill is left.
 Skill* Resolution::TakeSkill() {
-  while (!skills_.empty()) {
-    Skill* skill = skills_.back();
-    skills_.pop_back();
-    if (skill->owner()) return skill;
+  while (!skillsToRun_.empty()) {
+    Skill* skill = skillsToRun_.back();
+    skillsToRun_.pop_back();
+    const bool isRemoved = !skill->owner();  // by another skill
+    if (!isRemoved) return skill;
   }
   return nullptr;
 }
 
-// If a skill throws, it is removed from its card and the step continues.
-void Resolution::RunSkill(Skill& skill, void (Skill::*act)(PausedResolution), void (Resolution::*next)()) {
-  next_ = next;
-  const PausedResolution resolution(
-      mode_.game, [this] { (this->*next_)(); },
-      [this] {
-        again_ = true;
-        EndSteps();
-      });
+// Lets a skill act, and calls `nextStep` when it has finished. If the skill throws, it is removed from its
+// card and the pass continues.
+void Resolution::RunSkill(Skill& skill, SkillMethod method, Step nextStep) {
+  nextStep_ = nextStep;
+  const auto resume = [this] { (this->*nextStep_)(); };
+  const auto restart = [this] {
+    isRepeatRequested_ = true;
+    EndSteps();
+  };
+  const PausedResolution resolution(mode_.game, resume, restart);
   try {
-    (skill.*act)(resolution);
+    (skill.*method)(resolution);
   } catch (...) {
     mode_.game.application.errors.report(std::current_exception());
     skill.Clear();
@@ -113,7 +132,7 @@ void Resolution::RunSkill(Skill& skill, void (Skill::*act)(PausedResolution), vo
 }
 
 void Resolution::PredebuffProcessSkills() {
-  CollectSkills(Collect::beforeSpells);
+  CollectSkills(ActingTime::beforeSpells);
   PredebuffSkillsStep();
 }
 
@@ -124,7 +143,7 @@ void Resolution::PredebuffSkillsStep() {
 
 void Resolution::ProcessSkills() {
   mode_.ShowStage(DebugProcs::skills);
-  CollectSkills(Collect::later);
+  CollectSkills(ActingTime::afterSpells);
   SkillsStep();
 }
 
@@ -136,44 +155,51 @@ void Resolution::SkillsStep() {
 void Resolution::ProcessEndSkills() {
   mode_.ShowStage(DebugProcs::endSkills);
   endRaises(mode_.game.scene, CardObjectUnit::Until::endStep);
-  CollectSkills(Collect::later);
-  for (Skill* skill : saved_) {
-    if (skill->owner() && !runtime::holds(skills_, skill)) skills_.push_back(skill);
+  CollectSkills(ActingTime::afterSpells);
+  for (Skill* skill : savedSkills_) {
+    if (skill->owner()) runtime::addOnce(skillsToRun_, skill);
   }
   SkillsEndStep();
 }
 
 void Resolution::SkillsEndStep() {
   if (Skill* skill = TakeSkill()) return RunSkill(*skill, &Skill::Complete, &Resolution::SkillsEndStep);
-
-  for (Skill* skill : std::exchange(saved_, {})) {
-    if (skill->owner() && skill->isUsed) {
-      saved_.push_back(skill);
-    } else if (skill->owner() && skill->owner()->isDestroyed) {
-      skill->Clear();
-    }
-  }
-  if (saved_.empty()) {
+  KeepUnfinishedSkills();
+  if (savedSkills_.empty()) {
     EndSteps();
   } else {
     ProcessEndSkills();
   }
 }
 
-bool Resolution::isSaved(const Skill& skill) const { return runtime::holds(saved_, &skill); }
+// Forgets the saved skills that needn't act again. A skill that has finished is no longer on its card, and
+// one that isn't used had nothing to do.
+void Resolution::KeepUnfinishedSkills() {
+  for (Skill* skill : std::exchange(savedSkills_, {})) {
+    const CardObjectUnit* owner = skill->owner();
+    if (!owner) continue;
+    if (skill->isUsed) {
+      savedSkills_.push_back(skill);
+    } else if (owner->isDestroyed) {
+      skill->Clear();
+    }
+  }
+}
+
+bool Resolution::isSaved(const Skill& skill) const { return runtime::holds(savedSkills_, &skill); }
 
 // Spells
 
 void Resolution::ProcessDebuf() {
   mode_.ShowStage(DebugProcs::spells);
   mode_.UpdateCells();
-  spells_ = mode_.game.scene.spells;
+  spellsToApply_ = mode_.game.scene.spells;
   DebufStep();
 }
 
 void Resolution::DebufStep() {
-  if (spells_.empty()) return ProcessAssist();
-  runtime::takeFirst(spells_)->UpdateState(mode_.game.callback([this] { DebufStep(); }));
+  if (spellsToApply_.empty()) return ProcessAssist();
+  runtime::takeFirst(spellsToApply_)->UpdateState(mode_.game.callback([this] { DebufStep(); }));
 }
 
 // Links between neighbours
@@ -181,23 +207,21 @@ void Resolution::DebufStep() {
 void Resolution::ProcessAssist() {
   mode_.ShowStage(DebugProcs::assists);
   mode_.UpdateCells();
-  assisting_.clear();
+  unitsToLink_.clear();
   if (mode_.game.traits().has(ASSISTS)) {
     for (const CardCell* cell : mode_.game.scene.unitCells) {
       CardObjectUnit* unit = unitOn(cell);
-      if (!unit || !unit->visible || unit->HasAction(Action::FROZEN) || unit->isAttacked || unit->isImmune ||
-          !unit->canAssist) {
-        continue;
-      }
-      if (unit->team == 0 ? cell->influencedByPlayer : cell->influencedByEnemy) assisting_.push_back(unit);
+      if (!unit || !canBeLinked(*unit)) continue;
+      const bool hasFriendBesideIt = unit->isPlayers() ? cell->influencedByPlayer : cell->influencedByEnemy;
+      if (hasFriendBesideIt) unitsToLink_.push_back(unit);
     }
   }
   AssistingStep();
 }
 
 void Resolution::AssistingStep() {
-  while (!assisting_.empty()) {
-    CardObjectUnit* unit = runtime::takeFirst(assisting_);
+  while (!unitsToLink_.empty()) {
+    CardObjectUnit* unit = runtime::takeFirst(unitsToLink_);
     if (unit->isAttacked || unit->isDestroyed) continue;
     return unit->Assist(mode_.game.callback([this] { AssistingStep(); }));
   }
@@ -207,27 +231,32 @@ void Resolution::AssistingStep() {
 // Comparison of facing corners. First all pairs are shown, then all hits are applied, then the beaten units
 // leave the board. Each step of the timer handles one pair or unit.
 
+// Finds the units that are beaten by a neighbour. Each of them is only beaten once.
 std::vector<Comparison> Resolution::FindComparisons() const {
   const bool enemyWinsTies = mode_.game.traits().has(ENEMY_WINS_TIES);
-  const auto fights = [](const CardObjectUnit& unit) {
-    return !unit.isImmune && !unit.isAttacked && !unit.isDestroyed && unit.visible &&
-           !unit.HasAction(Action::FROZEN);
-  };
   std::vector<Comparison> comparisons;
-  std::vector<const CardObjectUnit*> taken;
+  std::vector<const CardObjectUnit*> losers;
   for (const CardCell* cell : mode_.game.scene.unitCells) {
-    CardObjectUnit* me = unitOn(cell);
-    if (!me || !fights(*me) || me->damage <= 0) continue;
+    CardObjectUnit* attacker = unitOn(cell);
+    if (!attacker || !canTakePartInFight(*attacker) || attacker->damage <= 0) continue;
+    const bool winsTies = enemyWinsTies && !attacker->isPlayers();
+
     for (int direction = 0; direction < 4; ++direction) {
-      CardObjectUnit* opposite = unitOn(cell->connections[direction]);
-      if (!opposite || opposite->team == me->team || !fights(*opposite)) continue;
-      if (opposite->isPreparedToRemove || opposite->hitPoints <= 0 || runtime::holds(taken, opposite))
-        continue;
-      const int facing = (direction + 2) % 4;
-      const int mine = me->params[direction], theirs = opposite->params[facing];
-      if (mine < theirs || (mine == theirs && !(enemyWinsTies && me->team == 1))) continue;
-      taken.push_back(opposite);
-      comparisons.push_back({me, opposite, mine, theirs, direction, facing});
+      CardObjectUnit* target = unitOn(cell->connections[direction]);
+      if (!target || target->team == attacker->team || !canTakePartInFight(*target)) continue;
+      if (target->isPreparedToRemove || target->hitPoints <= 0 || runtime::holds(losers, target)) continue;
+
+      const int attackersCorner = attacker->params[direction];
+      const int targetsCorner = target->params[facingCorner(direction)];
+      const bool wins = attackersCorner > targetsCorner || (attackersCorner == targetsCorner && winsTies);
+      if (!wins) continue;
+      losers.push_back(target);
+      comparisons.push_back({.me = attacker,
+                             .opposite = target,
+                             .myParam = attackersCorner,
+                             .enemyParam = targetsCorner,
+                             .myIndex = direction,
+                             .enemyIndex = facingCorner(direction)});
     }
   }
   return comparisons;
@@ -236,31 +265,34 @@ std::vector<Comparison> Resolution::FindComparisons() const {
 void Resolution::ProcessCompare() {
   mode_.ShowStage(DebugProcs::comparison);
   mode_.UpdateCells();
-  toHit_.clear();
-  toShow_ = FindComparisons();
+  comparisonsToApply_.clear();
+  comparisonsToShow_ = FindComparisons();
   endRaises(mode_.game.scene, CardObjectUnit::Until::comparison);
-  std::erase_if(mode_.CARDS_TO_DESTROY, [](const auto* unit) { return !unit->parentCell; });
-  beaten_ = toShow_.empty() ? mode_.CARDS_TO_DESTROY.size() : toShow_.size();
-  if (beaten_ == 0) return ProcessEndSkills();
+  const auto hasLeftBoard = [](const CardObjectUnit* unit) { return !unit->parentCell; };
+  std::erase_if(mode_.CARDS_TO_DESTROY, hasLeftBoard);
+  // Skills can beat units even if no corners are compared.
+  unitsToRemove_ = comparisonsToShow_.empty() ? mode_.CARDS_TO_DESTROY.size() : comparisonsToShow_.size();
+  if (unitsToRemove_ == 0) return ProcessEndSkills();
   comparersStepTimer_.start();
 }
 
 void Resolution::CompareStep() {
-  if (!toShow_.empty()) return Show(runtime::takeFirst(toShow_));
-  if (!toHit_.empty()) return Strike(runtime::takeFirst(toHit_));
+  if (!comparisonsToShow_.empty()) return Show(runtime::takeFirst(comparisonsToShow_));
+  if (!comparisonsToApply_.empty()) return Apply(runtime::takeFirst(comparisonsToApply_));
   if (CardObjectUnit* unit = TakeUnitToDestroy()) return Destroy(*unit);
   comparersStepTimer_.reset();
   ProcessEndSkills();
 }
 
 void Resolution::Show(const Comparison& comparison) {
-  Shown& shown = toHit_.emplace_back(Shown{comparison, {}});
-  if (!comparison.me->parentCell || !comparison.opposite->parentCell) return;
-  shown.effect = EffectHandle(*mode_.game.CreateObject<EffectComparer>(
-      "EffectComparer", [&](EffectComparer& effect) { effect.data = comparison; }));
+  ShownComparison& shown = comparisonsToApply_.emplace_back(ShownComparison{comparison, {}});
+  const bool areBothOnBoard = comparison.me->parentCell && comparison.opposite->parentCell;
+  if (!areBothOnBoard) return;
+  const auto setData = [&](EffectComparer& effect) { effect.data = comparison; };
+  shown.effect = EffectHandle(*mode_.game.CreateObject<EffectComparer>("EffectComparer", setData));
 }
 
-void Resolution::Strike(const Shown& shown) {
+void Resolution::Apply(const ShownComparison& shown) {
   if (auto* effect = static_cast<EffectComparer*>(shown.effect.get())) effect->Hit();
   Hit(shown.comparison);
 }
@@ -270,9 +302,10 @@ void Resolution::Strike(const Shown& shown) {
 // instead.
 void Resolution::Destroy(CardObjectUnit& unit) {
   unit.Defeat();
-  if (--beaten_ > 0) return;
+  --unitsToRemove_;
+  if (unitsToRemove_ > 0) return;
   comparersStepTimer_.reset();
-  again_ = again_ || !mode_.CARDS_TO_DESTROY.empty();
+  if (!mode_.CARDS_TO_DESTROY.empty()) isRepeatRequested_ = true;
   EndSteps();
 }
 
@@ -284,17 +317,21 @@ void Resolution::Hit(const Comparison& comparison) {
   if (!loserCell) return;  // the loser has left the board in the meantime
 
   loser.TakeHit(&winner);
-  if (mode_.game.traits().has(ENEMY_WINS_TIES) && winner.team == 1) {
-    winner.TakeHit(&loser,
-                   {.subtractedIndex = comparison.myIndex, .subtractableValue = comparison.enemyParam});
-    EffectCornerBuff(mode_.game, winner.position(), CornerChange::drop);
-    EffectDebuff(mode_.game, winner.position());
-    mode_.game.sounds.PlaySound("debuff_count_new");
-  }
+  if (mode_.game.traits().has(ENEMY_WINS_TIES) && !winner.isPlayers()) WeakenWinner(comparison);
   if (winner.skill && winner.skill->useCondition == Skill::U_HIT) winner.skill->OwnerHit(loser, loserCell);
   if (loser.skill && loser.skill->useCondition == Skill::U_TAKE_DAMAGE) {
     loser.skill->OwnerTakeDamage(winner, winnerCell);
   }
+}
+
+// Reduces the winning corner by the value of the beaten one.
+void Resolution::WeakenWinner(const Comparison& comparison) {
+  CardObjectUnit& winner = *comparison.me;
+  winner.TakeHit(comparison.opposite,
+                 {.subtractedIndex = comparison.myIndex, .subtractableValue = comparison.enemyParam});
+  EffectCornerBuff(mode_.game, winner.position(), CornerChange::drop);
+  EffectDebuff(mode_.game, winner.position());
+  mode_.game.sounds.PlaySound("debuff_count_new");
 }
 
 CardObjectUnit* Resolution::TakeUnitToDestroy() {

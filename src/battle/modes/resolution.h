@@ -24,11 +24,11 @@ class Resolution {
   explicit Resolution(ModeBase& mode);
 
   void Start();  // if a pass is running, requests another one after it
-  bool isRunning() const { return running_; }
+  bool isRunning() const { return isRunning_; }
   void UnitRemoved() { FinishIfDone(); }
   void Clear();
 
-  void AddSavedSkill(Skill& skill) { saved_.push_back(&skill); }
+  void AddSavedSkill(Skill& skill) { savedSkills_.push_back(&skill); }
   bool isSaved(const Skill& skill) const;
 
  private:
@@ -48,33 +48,39 @@ class Resolution {
   void EndSteps();
   void FinishIfDone();
 
-  enum class Collect { beforeSpells, later };
-  void CollectSkills(Collect which);
+  using Step = void (Resolution::*)();
+  using SkillMethod = void (Skill::*)(PausedResolution);
+  enum class ActingTime { beforeSpells, afterSpells };
+  void CollectSkills(ActingTime time);
   Skill* TakeSkill();
-  void RunSkill(Skill& skill, void (Skill::*act)(PausedResolution), void (Resolution::*next)());
+  void RunSkill(Skill& skill, SkillMethod method, Step nextStep);
+  void KeepUnfinishedSkills();
 
   std::vector<Comparison> FindComparisons() const;
-  struct Shown {
+  struct ShownComparison {
     Comparison comparison;
     EffectHandle effect;
   };
   void Show(const Comparison& comparison);
-  void Strike(const Shown& shown);
+  void Apply(const ShownComparison& shown);
   void Hit(const Comparison& comparison);
+  void WeakenWinner(const Comparison& comparison);
   void Destroy(CardObjectUnit& unit);
   CardObjectUnit* TakeUnitToDestroy();
   bool isAnyoneFalling() const;
 
   ModeBase& mode_;
-  bool running_ = false, stepsDone_ = false, again_ = false;
-  std::vector<Skill*> skills_;            // skills that still have to act in this step, starting from the end
-  void (Resolution::*next_)() = nullptr;  // the step to call when the running skill has finished
-  std::vector<Skill*> saved_;             // skills that act in the end step, even if their unit has fallen
-  std::vector<CardObjectSpell*> spells_;
-  std::vector<CardObjectUnit*> assisting_;
-  std::vector<Comparison> toShow_;
-  std::vector<Shown> toHit_;
-  std::size_t beaten_ = 0;  // units beaten in this pass and still on the board
+  bool isRunning_ = false;
+  bool areStepsDone_ = false;        // the pass ends when the beaten units have left the board
+  bool isRepeatRequested_ = false;   // another pass follows this one
+  std::vector<Skill*> skillsToRun_;  // skills that still have to act in this step, starting from the end
+  Step nextStep_ = nullptr;          // called when the running skill has finished
+  std::vector<Skill*> savedSkills_;  // skills that act in the end step, even if their unit has fallen
+  std::vector<CardObjectSpell*> spellsToApply_;
+  std::vector<CardObjectUnit*> unitsToLink_;
+  std::vector<Comparison> comparisonsToShow_;
+  std::vector<ShownComparison> comparisonsToApply_;
+  std::size_t unitsToRemove_ = 0;  // units beaten in this pass and still on the board
   runtime::Timer comparersStepTimer_;
 };
 
