@@ -50,10 +50,12 @@ std::string CellWord::pack(std::span<const std::uint32_t> words) {
 }
 
 std::vector<std::uint32_t> CellWord::unpack(std::string_view text) {
-  constexpr std::size_t limit = 4 << 20;
-  const std::string bytes = runtime::inflate(runtime::fromBase64(text), limit);
-  if (bytes.size() % 4 != 0) throw std::runtime_error("a stored world map ends within a cell");
-  std::vector<std::uint32_t> words(bytes.size() / 4);
+  constexpr std::size_t most_bytes = 4 << 20;  // far more than any map needs
+  const std::string bytes = runtime::inflate(runtime::fromBase64(text), most_bytes);
+  constexpr std::size_t word_size = sizeof(std::uint32_t);
+  if (bytes.size() % word_size != 0) throw std::runtime_error("a stored world map ends within a cell");
+
+  std::vector<std::uint32_t> words(bytes.size() / word_size);
   runtime::ByteReader reader(bytes);
   for (std::uint32_t& word : words) word = reader.read<std::uint32_t>();
   return words;

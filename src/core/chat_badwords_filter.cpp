@@ -18,10 +18,14 @@ static std::wstring wide(std::string_view text) {
 
 static std::vector<std::wstring> wordsOf(std::wstring_view text) {
   std::vector<std::wstring> words;
-  for (std::size_t end; (end = text.find(L' ')) != text.npos; text.remove_prefix(end + 1)) {
-    words.emplace_back(text.substr(0, end));
+  std::size_t start = 0;
+  std::size_t blank = text.find(L' ');
+  while (blank != text.npos) {
+    words.emplace_back(text.substr(start, blank - start));
+    start = blank + 1;
+    blank = text.find(L' ', start);
   }
-  words.emplace_back(text);
+  words.emplace_back(text.substr(start));
   return words;
 }
 
@@ -30,8 +34,8 @@ ChatBadwordsFilter::ChatBadwordsFilter(const runtime::Record& lists, runtime::Ra
   for (const auto& pattern : member(lists, "bad")) addBadPattern(runtime::toText(pattern));
   for (const auto& pattern : member(lists, "good")) addGoodPattern(runtime::toText(pattern));
   for (const auto& word : member(lists, "good_words")) addGoodWord(runtime::toText(word));
-  for (const auto& [from, to] : member(lists, "letters").items()) {
-    letters_[wide(from).at(0)] = wide(runtime::toText(to)).at(0);
+  for (const auto& [latin, cyrillic] : member(lists, "letters").items()) {
+    lookalikes_[wide(latin).at(0)] = wide(runtime::toText(cyrillic)).at(0);
   }
 }
 
@@ -39,20 +43,23 @@ void ChatBadwordsFilter::addBadPattern(std::string_view pattern) { bad_.emplace_
 void ChatBadwordsFilter::addGoodPattern(std::string_view pattern) { good_.emplace_back(wide(pattern)); }
 void ChatBadwordsFilter::addGoodWord(std::string_view word) { goodWords_.insert(wide(word)); }
 
-// Long words are searched in pieces, since std::regex recurses for each letter and could overflow the stack.
+// Long words are searched in overlapping pieces, since std::regex recurses for each letter and could overflow
+// the stack.
 bool ChatBadwordsFilter::matches(const std::wstring& word, const Patterns& patterns) {
-  constexpr std::size_t piece = 100, step = piece / 2;
+  constexpr std::size_t pieceLength = 100, step = pieceLength / 2;
   for (std::size_t start = 0;; start += step) {
-    const bool last = word.size() - start <= piece;
+    const bool isLastPiece = word.size() - start <= pieceLength;
+    // In patterns, ^ and $ only match the beginning and the end of the whole word.
     auto flags = std::regex_constants::match_default;
     if (start > 0) flags |= std::regex_constants::match_not_bol;
-    if (!last) flags |= std::regex_constants::match_not_eol;
+    if (!isLastPiece) flags |= std::regex_constants::match_not_eol;
+
     const auto begin = word.begin() + static_cast<std::ptrdiff_t>(start);
-    const auto end = last ? word.end() : begin + piece;
+    const auto end = isLastPiece ? word.end() : begin + pieceLength;
     for (const std::wregex& pattern : patterns) {
       if (std::regex_search(begin, end, pattern, flags)) return true;
     }
-    if (last) return false;
+    if (isLastPiece) return false;
   }
 }
 
@@ -60,41 +67,49 @@ bool ChatBadwordsFilter::isBad(const std::wstring& word) const {
   return matches(word, bad_) && !goodWords_.contains(word) && !matches(word, good_);
 }
 
+static bool isLetterDigitOrBlank(wchar_t c) {
+  const bool isLatin = c >= L'a' && c <= L'z', isDigit = c >= L'0' && c <= L'9';
+  const bool isCyrillic = (c >= L'а' && c <= L'я') || c == L'ё';
+  return isLatin || isCyrillic || isDigit || std::iswspace(static_cast<std::wint_t>(c));
+}
+
 bool ChatBadwordsFilter::containsSwearings(std::string_view text) const {
-  std::wstring letters = wide(runtime::toLower(text));
-  std::erase_if(letters, [](wchar_t c) {
-    return !((c >= L'a' && c <= L'z') || (c >= L'а' && c <= L'я') || c == L'ё' || (c >= L'0' && c <= L'9') ||
-             std::iswspace(static_cast<std::wint_t>(c)));
-  });
-  const std::vector<std::wstring> words = wordsOf(letters);
+  std::wstring plainText = wide(runtime::toLower(text));
+  std::erase_if(plainText, [](wchar_t c) { return !isLetterDigitOrBlank(c); });
+  const std::vector<std::wstring> words = wordsOf(plainText);
   for (const std::wstring& word : words) {
     if (isBad(word)) return true;
   }
+  return isSpelledOut(words);
+}
 
-  // Also finds words that are spelled out in short pieces: joins successive short words, replaces look-alikes
-  // from the other alphabet, and searches the result.
-  constexpr std::size_t shortest = 3;
-  const auto isHidden = [this](std::wstring run) {
-    for (wchar_t& letter : run) {
-      if (const auto folded = letters_.find(letter); folded != letters_.end()) letter = folded->second;
-    }
-    return matches(run, bad_);
-  };
-  std::wstring run;
+// Finds swear words that are written in short pieces, such as "f u ck", by joining successive short words.
+bool ChatBadwordsFilter::isSpelledOut(const std::vector<std::wstring>& words) const {
+  constexpr std::size_t longestPiece = 3, shortestSwearWord = 3;
+  std::wstring joined;
   for (const std::wstring& word : words) {
-    if (word.size() <= shortest) {
-      run += word;
-    } else if (run.size() >= shortest) {
-      if (isHidden(std::move(run))) return true;
-      run.clear();
-    }
+    if (word.size() <= longestPiece) {
+      joined += word;
+    } else if (joined.size() >= shortestSwearWord) {
+      if (matches(withoutLookalikes(joined), bad_)) return true;
+      joined.clear();
+    }  // one or two letters are kept, and joined with the next short words
   }
-  return run.size() >= shortest && isHidden(std::move(run));
+  return joined.size() >= shortestSwearWord && matches(withoutLookalikes(joined), bad_);
+}
+
+std::wstring ChatBadwordsFilter::withoutLookalikes(std::wstring word) const {
+  for (wchar_t& letter : word) {
+    const auto cyrillic = lookalikes_.find(letter);
+    if (cyrillic != lookalikes_.end()) letter = cyrillic->second;
+  }
+  return word;
 }
 
 std::string_view ChatBadwordsFilter::replaceWord() const {
   constexpr std::array masks{"%!<@$", "@#$!@", "&$@@$", "%@!@%"};
-  return masks[std::lround(random_.next() * 3)];
+  constexpr double lastIndex = masks.size() - 1;
+  return masks[std::lround(random_.next() * lastIndex)];
 }
 
 std::string ChatBadwordsFilter::replaceSwearings(std::string_view text) const {

@@ -33,12 +33,14 @@ class ChatBadwordsFilter {
   using Patterns = std::vector<std::wregex>;
 
   bool isBad(const std::wstring& word) const;
+  bool isSpelledOut(const std::vector<std::wstring>& words) const;
+  std::wstring withoutLookalikes(std::wstring word) const;
   static bool matches(const std::wstring& word, const Patterns& patterns);
 
   runtime::Random& random_;
   Patterns bad_, good_;
   std::set<std::wstring> goodWords_;
-  std::map<wchar_t, wchar_t> letters_;  // Latin letters and digits that look like Cyrillic ones
+  std::map<wchar_t, wchar_t> lookalikes_;  // Cyrillic letters, by the Latin letter or digit that looks alike
 };
 
 }  // namespace core

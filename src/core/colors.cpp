@@ -11,8 +11,8 @@ namespace core {
 static constexpr double LUMA_R = 0.212671, LUMA_G = 0.71516, LUMA_B = 0.072169;
 
 std::uint32_t HexColor::ToARGB8888(runtime::Rgb color, double alpha) {
-  return (color >> 16 & 255) | (color & 0xFF00) | (color & 255) << 16 |
-         static_cast<std::uint32_t>(alpha * 255) << 24;
+  const std::uint32_t red = color >> 16 & 255, green = color >> 8 & 255, blue = color & 255;
+  return red | green << 8 | blue << 16 | static_cast<std::uint32_t>(alpha * 255) << 24;
 }
 
 std::uint32_t HexColor::Pack(double r, double g, double b, double a) {
@@ -29,89 +29,84 @@ std::uint32_t HexColor::RandomColor(runtime::PRNG& rng, std::uint32_t minLum, st
   for (int channel = 0; channel < 3; ++channel) {
     color = color << 8 | static_cast<std::uint32_t>(rng.InclusiveRange(darkest, brightest));
   }
-  if (b32) color |= (randAlpha ? rng.Inclusive(255) : 255) << 24;
-  return color;
+  if (!b32) return color;
+  const std::uint32_t alpha = randAlpha ? rng.Inclusive(255) : 255;
+  return alpha << 24 | color;
 }
 
-ColorMatrix& ColorMatrix::concat(const Values& next) {
-  const Values before = values_;
-  for (std::size_t row = 0; row < 20; row += 5) {
-    for (std::size_t column = 0; column < 5; ++column) {
-      double sum = column == 4 ? next[row + 4] : 0;
-      for (std::size_t k = 0; k < 4; ++k) sum += next[row + k] * before[k * 5 + column];
-      values_[row + column] = sum;
+// Multiplies the matrices, so that the adjustment applies to the result of all earlier ones.
+ColorMatrix& ColorMatrix::concat(const Values& adjustment) {
+  constexpr std::size_t channels = 4, columns = 5, offsetColumn = 4;
+  const Values earlier = values_;
+  for (std::size_t row = 0; row < channels; ++row) {
+    const double* const factors = &adjustment[row * columns];
+    for (std::size_t column = 0; column < columns; ++column) {
+      double sum = column == offsetColumn ? factors[offsetColumn] : 0;
+      for (std::size_t channel = 0; channel < channels; ++channel) {
+        sum += factors[channel] * earlier[channel * columns + column];
+      }
+      values_[row * columns + column] = sum;
     }
   }
   return *this;
 }
 
+// How much of the old red, green and blue a new channel contains
+using Shares = std::array<double, 3>;
+
+static ColorMatrix::Values matrixOf(const Shares& red, const Shares& green, const Shares& blue) {
+  return {red[0],   red[1],   red[2],   0, 0,  //
+          green[0], green[1], green[2], 0, 0,  //
+          blue[0],  blue[1],  blue[2],  0, 0,  //
+          0,        0,        0,        1, 0};
+}
+
 ColorMatrix& ColorMatrix::adjustSaturation(double s) {
   const double r = (1 - s) * LUMA_R, g = (1 - s) * LUMA_G, b = (1 - s) * LUMA_B;
-  return concat({r + s, g, b, 0, 0, r, g + s, b, 0, 0, r, g, b + s, 0, 0, 0, 0, 0, 1, 0});
+  return concat(matrixOf({r + s, g, b}, {r, g + s, b}, {r, g, b + s}));
 }
 
 ColorMatrix& ColorMatrix::adjustContrast(double r, double g, double b) {
-  return concat(
-      {1 + r, 0, 0, 0, -128 * r, 0, 1 + g, 0, 0, -128 * g, 0, 0, 1 + b, 0, -128 * b, 0, 0, 0, 1, 0});
+  // Moves the channels away from this value, or towards it if the contrast is reduced.
+  constexpr double middle = 128;
+  return concat({1 + r, 0,     0,     0, -middle * r,  //
+                 0,     1 + g, 0,     0, -middle * g,  //
+                 0,     0,     1 + b, 0, -middle * b,  //
+                 0,     0,     0,     1, 0});
 }
 
 ColorMatrix& ColorMatrix::adjustBrightness(double r, double g, double b) {
-  return concat({1, 0, 0, 0, r, 0, 1, 0, 0, g, 0, 0, 1, 0, b, 0, 0, 0, 1, 0});
+  return concat({1, 0, 0, 0, r,  //
+                 0, 1, 0, 0, g,  //
+                 0, 0, 1, 0, b,  //
+                 0, 0, 0, 1, 0});
 }
 
+// Rotates colours about the axis of greys, which keeps their luminance. The factors are those of `hueRotate`
+// in SVG filters.
 ColorMatrix& ColorMatrix::adjustHue(double degrees) {
-  const double c = std::cos(radians(degrees)), s = std::sin(radians(degrees));
+  const double cos = std::cos(radians(degrees)), sin = std::sin(radians(degrees));
   const double R = LUMA_R, G = LUMA_G, B = LUMA_B;
-  return concat({R + c * (1 - R) - s * R,
-                 G - c * G - s * G,
-                 B - c * B + s * (1 - B),
-                 0,
-                 0,
-                 R - c * R + s * 0.143,
-                 G + c * (1 - G) + s * 0.14,
-                 B - c * B - s * 0.283,
-                 0,
-                 0,
-                 R - c * R - s * (1 - R),
-                 G - c * G + s * G,
-                 B + c * (1 - B) + s * B,
-                 0,
-                 0,
-                 0,
-                 0,
-                 0,
-                 1,
-                 0});
+  return concat(
+      matrixOf({R + cos * (1 - R) - sin * R, G - cos * G - sin * G, B - cos * B + sin * (1 - B)},
+               {R - cos * R + sin * 0.143, G + cos * (1 - G) + sin * 0.14, B - cos * B - sin * 0.283},
+               {R - cos * R - sin * (1 - R), G - cos * G + sin * G, B + cos * (1 - B) + sin * B}));
 }
 
 ColorMatrix& ColorMatrix::colorize(runtime::Rgb color, double amount) {
-  const double k = 1 - amount;
+  const double kept = 1 - amount;  // the share of the original colour
   const double r = (color >> 16 & 255) / 255. * amount, g = (color >> 8 & 255) / 255. * amount,
                b = (color & 255) / 255. * amount;
-  return concat({k + r * LUMA_R,
-                 r * LUMA_G,
-                 r * LUMA_B,
-                 0,
-                 0,
-                 g * LUMA_R,
-                 k + g * LUMA_G,
-                 g * LUMA_B,
-                 0,
-                 0,
-                 b * LUMA_R,
-                 b * LUMA_G,
-                 k + b * LUMA_B,
-                 0,
-                 0,
-                 0,
-                 0,
-                 0,
-                 1,
-                 0});
+  return concat(matrixOf({kept + r * LUMA_R, r * LUMA_G, r * LUMA_B},
+                         {g * LUMA_R, kept + g * LUMA_G, g * LUMA_B},
+                         {b * LUMA_R, b * LUMA_G, kept + b * LUMA_B}));
 }
 
 ColorMatrix& ColorMatrix::invert() {
-  return concat({-1, 0, 0, 0, 255, 0, -1, 0, 0, 255, 0, 0, -1, 0, 255, 0, 0, 0, 1, 0});
+  return concat({-1, 0,  0,  0, 255,  //
+                 0,  -1, 0,  0, 255,  //
+                 0,  0,  -1, 0, 255,  //
+                 0,  0,  0,  1, 0});
 }
 
 }  // namespace core

@@ -22,7 +22,7 @@ struct HexColor {
   static std::uint32_t Pack(double r, double g, double b, double a);
   // Alpha of a packed colour, 0 to 1
   static double AlphaNormalized(std::uint32_t color) { return (color >> 24) / 255.; }
-  // With b32 the colour has an alpha channel, which is opaque unless randAlpha is set.
+  // With `b32` the colour has an alpha channel, which is opaque unless `randAlpha` is set.
   static std::uint32_t RandomColor(runtime::PRNG& rng, std::uint32_t minLum = 0, std::uint32_t maxLum = 255,
                                    bool b32 = false, bool randAlpha = false);
 };
@@ -42,7 +42,7 @@ class ColorMatrix {
   // Rows for red, green, blue and alpha; each contains factors for the four channels and an offset (0 to
   // 255).
   using Values = std::array<double, 20>;
-  ColorMatrix& concat(const Values& next);
+  ColorMatrix& concat(const Values& adjustment);
   const Values& values() const { return values_; }
 
  private:

@@ -22,7 +22,7 @@ static constexpr std::array<Text, 12> months{{{"января", "January"},
                                               {"ноября", "November"},
                                               {"декабря", "December"}}};
 
-static std::chrono::year_month_day dayOf(double unixTime) {
+static std::chrono::year_month_day dateInUtc(double unixTime) {
   return std::chrono::sys_days(std::chrono::days(static_cast<int>(std::floor(unixTime / MS_IN_DAY))));
 }
 
@@ -39,10 +39,10 @@ std::string FormatMediumDate(const Language& language, double unixTime) {
                                                      {"окт.", "Oct"},
                                                      {"нояб.", "Nov"},
                                                      {"дек.", "Dec"}}};
-  const std::chrono::year_month_day date = dayOf(unixTime);
+  const std::chrono::year_month_day date = dateInUtc(unixTime);
+  const std::string_view month = language.tr(shortMonths[static_cast<unsigned>(date.month()) - 1]);
   return language.tr("%2 %1 %3 г.", "%1 %2, %3",
-                     {language.tr(shortMonths[static_cast<unsigned>(date.month()) - 1]),
-                      static_cast<unsigned>(date.day()), static_cast<int>(date.year())});
+                     {month, static_cast<unsigned>(date.day()), static_cast<int>(date.year())});
 }
 
 static std::tm localTime(double unixTime) {
@@ -54,26 +54,26 @@ static std::tm localTime(double unixTime) {
 
 std::string FormatShortDate(const Language& language, double unixTime) {
   const std::tm date = localTime(unixTime);
-  const int month = date.tm_mon + 1;
+  const auto day = static_cast<std::uint32_t>(date.tm_mday),
+             month = static_cast<std::uint32_t>(date.tm_mon) + 1;
   const std::string year = Zeropad(static_cast<std::uint32_t>(date.tm_year % 100), 2);
-  return language.code() == "ru" ? Zeropad(static_cast<std::uint32_t>(date.tm_mday), 2) + "." +
-                                       Zeropad(static_cast<std::uint32_t>(month), 2) + "." + year
-                                 : std::to_string(month) + "/" + std::to_string(date.tm_mday) + "/" + year;
+  if (language.code() == "ru") return Zeropad(day, 2) + "." + Zeropad(month, 2) + "." + year;
+  return std::to_string(month) + "/" + std::to_string(day) + "/" + year;
 }
 
 std::string FormatLongDate(const Language& language, double unixTime) {
   const std::tm date = localTime(unixTime);
   const std::string_view month = language.tr(months.at(date.tm_mon));
   const int year = date.tm_year + 1900;
-  return language.code() == "ru" ? language.tr("%1 %2 %3 г.", "", {date.tm_mday, month, year})
-                                 : language.tr("", "%1 %2, %3", {month, date.tm_mday, year});
+  return language.tr("%2 %1 %3 г.", "%1 %2, %3", {month, date.tm_mday, year});
 }
 
 std::string FormatShortTime(const Language& language, double unixTime) {
   const std::tm time = localTime(unixTime);
   const std::string minutes = ":" + Zeropad(static_cast<std::uint32_t>(time.tm_min), 2);
   if (language.code() == "ru") return std::to_string(time.tm_hour) + minutes;
-  return std::to_string((time.tm_hour + 11) % 12 + 1) + minutes + (time.tm_hour < 12 ? " AM" : " PM");
+  const int hourOfHalfDay = time.tm_hour % 12 == 0 ? 12 : time.tm_hour % 12;  // 1 to 12
+  return std::to_string(hourOfHalfDay) + minutes + (time.tm_hour < 12 ? " AM" : " PM");
 }
 
 }  // namespace core

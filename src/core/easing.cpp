@@ -59,43 +59,45 @@ double expo_inout(double t) {
 double back_in(double t, double overshoot) { return t * t * ((overshoot + 1) * t - overshoot); }
 double back_out(double t, double overshoot) { return 1 - back_in(1 - t, overshoot); }
 double back_inout(double t, double overshoot) {
-  const double further = overshoot * 1.525;
-  return t < 0.5 ? back_in(2 * t, further) / 2 : 1 - back_in(2 - 2 * t, further) / 2;
+  const double larger = overshoot * 1.525;  // makes up for the halving of both curves
+  return t < 0.5 ? back_in(2 * t, larger) / 2 : 1 - back_in(2 - 2 * t, larger) / 2;
 }
 constexpr double usualOvershoot = 1.70158;
 double back_in(double t) { return back_in(t, usualOvershoot); }
 double back_out(double t) { return back_out(t, usualOvershoot); }
 double back_inout(double t) { return back_inout(t, usualOvershoot); }
 
-// An oscillation around 0 that fades on both sides of t = 0
-static double swing(double t, double amplitude, double period) {
+// An oscillation around 0 that fades on both sides of t = 0, where its value is -1
+static double oscillation(double t, double amplitude, double period) {
   amplitude = std::max(1.0, amplitude);
-  return amplitude * std::exp2(-10 * std::abs(t)) * std::sin(t * 2 * pi / period - std::asin(1 / amplitude));
+  const double phase = std::asin(1 / amplitude);
+  return amplitude * std::exp2(-10 * std::abs(t)) * std::sin(t * 2 * pi / period - phase);
 }
 double elastic_in(double t, double amplitude, double period) {
-  return t == 0 || t == 1 ? t : -swing(t - 1, amplitude, period);
+  return t == 0 || t == 1 ? t : -oscillation(t - 1, amplitude, period);
 }
 double elastic_out(double t, double amplitude, double period) {
-  return t == 0 || t == 1 ? t : 1 + swing(t, amplitude, period);
+  return t == 0 || t == 1 ? t : 1 + oscillation(t, amplitude, period);
 }
 double elastic_inout(double t, double amplitude, double period) {
   if (t == 0 || t == 1) return t;
-  const double swung = swing(2 * t - 1, amplitude, period) / 2;
-  return t < 0.5 ? -swung : 1 + swung;
+  const double deviation = oscillation(2 * t - 1, amplitude, period) / 2;
+  return t < 0.5 ? -deviation : 1 + deviation;
 }
 double elastic_in(double t) { return elastic_in(t, 1, 0.3); }
 double elastic_out(double t) { return elastic_out(t, 1, 0.3); }
 double elastic_inout(double t) { return elastic_inout(t, 1, 0.45); }
 
+// Reaches 1 along a parabola, then bounces back from there three times, each time half as long as before.
 double bounce_out(double t) {
   constexpr double step = 1 / 2.75, steepness = 7.5625;
-  const auto arc = [t](double middle, double lowest) {
-    return steepness * (t - middle * step) * (t - middle * step) + lowest;
+  const auto parabola = [t](double middleStep, double lowest) {
+    return steepness * (t - middleStep * step) * (t - middleStep * step) + lowest;
   };
-  if (t < step) return arc(0, 0);
-  if (t < 2 * step) return arc(1.5, 0.75);
-  if (t < 2.5 * step) return arc(2.25, 0.9375);
-  return arc(2.625, 0.984375);
+  if (t < step) return parabola(0, 0);
+  if (t < 2 * step) return parabola(1.5, 0.75);
+  if (t < 2.5 * step) return parabola(2.25, 0.9375);
+  return parabola(2.625, 0.984375);
 }
 double bounce_in(double t) { return outOf<bounce_out>(t); }
 double bounce_inout(double t) { return inoutOf<bounce_in>(t); }
@@ -109,23 +111,25 @@ EaseNumber::EaseNumber(const GameClock& clock, double value, double unitsPerSeco
 
 double EaseNumber::value() {
   if (!startTime_) return value_;
-  const double passed = clock_->progress(*startTime_, duration_);
-  const double share = curve_(passed);
-  value_ = (1 - share) * start_ + share * target_;
-  if (passed == 1) startTime_.reset();
+  const double progress = clock_->progress(*startTime_, duration_);
+  const double eased = curve_(progress);
+  value_ = (1 - eased) * start_ + eased * target_;
+  if (progress == 1) startTime_.reset();
   return value_;
 }
 
 void EaseNumber::setTarget(double target) {
   if (target == target_) return;
-  const double passed = startTime_ ? (clock_->now() - *startTime_) / duration_ : 0;
+  const double progress = startTime_ ? (clock_->now() - *startTime_) / duration_ : 0;
   start_ = value();
   target_ = target;
   duration_ = std::abs(target - start_) / speed_;
-  if (duration_ < 1e-6) {
+
+  constexpr double shortestDuration = 1e-6;  // seconds
+  if (duration_ < shortestDuration) {
     setInstant(target);
   } else {
-    startTime_ = clock_->now() - passed * duration_;
+    startTime_ = clock_->now() - progress * duration_;  // continues at the same point of the curve
   }
 }
 
@@ -142,9 +146,8 @@ void EaseNumber::setInstant(double value) {
 
 std::string EaseNumber::toString() const {
   std::string text = "[EaseNumber ";
-  for (const double value : {startTime_.value_or(-1), start_, target_, duration_}) {
-    text += runtime::toText(value) + ", ";
-  }
+  const double startTime = startTime_.value_or(-1);
+  for (const double value : {startTime, start_, target_, duration_}) text += runtime::toText(value) + ", ";
   return text + runtime::toText(speed_) + "]";
 }
 

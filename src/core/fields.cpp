@@ -7,39 +7,39 @@ namespace core {
 
 using runtime::Record;
 
-static void mustBeSingle(const Record& value, std::string_view key) {
+static void requireSingleValue(const Record& value, std::string_view key) {
   if (value.is_structured()) throw std::runtime_error(std::string(key) + ": of the wrong type");
 }
-static void mustBeNumber(const Record& value, std::string_view key) {
-  mustBeSingle(value, key);
-  const std::string* text = value.get_ptr<const std::string*>();
-  if (text && text->find_first_of("0123456789") == std::string::npos) {
-    throw std::runtime_error(std::string(key) + ": no number");
-  }
+// Numbers may also be stored as text, such as "12".
+static void requireNumber(const Record& value, std::string_view key) {
+  requireSingleValue(value, key);
+  const std::string* text = value.get_ptr<const std::string*>();  // null if the value isn't a text
+  const bool isTextWithoutDigits = text && text->find_first_of("0123456789") == std::string::npos;
+  if (isTextWithoutDigits) throw std::runtime_error(std::string(key) + ": no number");
 }
 
 void read(const Record& value, std::string_view key, std::uint32_t& target) {
-  mustBeNumber(value, key);
+  requireNumber(value, key);
   target = runtime::toUnsigned(value);
 }
 void read(const Record& value, std::string_view key, std::int32_t& target) {
-  mustBeNumber(value, key);
+  requireNumber(value, key);
   target = runtime::toInteger(value);
 }
 void read(const Record& value, std::string_view key, double& target) {
-  mustBeNumber(value, key);
+  requireNumber(value, key);
   target = runtime::toNumber(value);
 }
 void read(const Record& value, std::string_view key, bool& target) {
-  mustBeSingle(value, key);
+  requireSingleValue(value, key);
   target = runtime::toBoolean(value);
 }
 void read(const Record& value, std::string_view key, std::string& target) {
-  mustBeSingle(value, key);
+  requireSingleValue(value, key);
   target = runtime::toText(value);
 }
 void read(const Record& value, std::string_view key, std::optional<std::string>& target) {
-  mustBeSingle(value, key);
+  requireSingleValue(value, key);
   target = value.is_null() ? std::nullopt : std::optional(runtime::toText(value));
 }
 

@@ -17,9 +17,9 @@ class FrameLayout {
   FrameLayout(std::string_view table, runtime::Point pictureSize, bool named = false);
 
   int numFrames() const { return static_cast<int>(frames_.size()); }
-  double duration() const { return duration_; }      // of all frames, in seconds
-  runtime::Point fullSize() const { return full_; }  // of a frame with its empty edges, in pixels
-  int element(const std::string& name) const;        // a frame's index; 0 for an unknown name
+  double duration() const { return duration_; }          // of all frames, in seconds
+  runtime::Point fullSize() const { return fullSize_; }  // of a frame with its empty edges, in pixels
+  int element(const std::string& name) const;            // a frame's index; 0 for an unknown name
 
   // The frame's part of the picture, as fractions of the picture's size
   const runtime::Rectangle& texture(int frame) const { return frames_.at(frame).texture; }
@@ -35,12 +35,12 @@ class FrameLayout {
     runtime::Point offset;
   };
 
-  runtime::Point picture_, full_;
+  runtime::Point pictureSize_, fullSize_;
   // Position and size of the first frame's visible part within the whole frame, in pixels
-  runtime::Rectangle first_;
+  runtime::Rectangle firstVisible_;
   double duration_ = 0;
   std::vector<Frame> frames_;
-  std::map<std::string, int> names_;
+  std::map<std::string, int> frameIndexes_;  // by the frame's name
 };
 
 }  // namespace core

@@ -7,60 +7,86 @@
 namespace core {
 
 FrameLoop::FrameLoop(const runtime::Clock& clock, runtime::Errors& errors)
-    : task(this->clock, errors), device_(clock), errors_(errors), lastReading_(clock.unixTime()) {}
+    : task(this->clock, errors), deviceClock_(clock), errors_(errors), lastFrameAt_(clock.unixTime()) {}
 
 void FrameLoop::registerUpdateable(std::function<bool()> update) {
   updateables_.push_back(std::move(update));
 }
 
-void FrameLoop::start() { lastReading_ = device_.unixTime(); }
+void FrameLoop::start() { lastFrameAt_ = deviceClock_.unixTime(); }
 
 void FrameLoop::frame() {
   if (tick) errors_.guard(tick);
   enterFrame.dispatch(errors_);
+  callUpdateables();
+
+  constexpr double shortest_pause = 5;  // seconds
+  // The first frame includes the login, which may take long but isn't a pause.
+  const bool is_first = frameTimes_.empty();
+  const double passed = measureFrame();
+  const bool was_paused = passed > shortest_pause && !is_first;
+  task.executeAll();
+  advanceClock();
+  if (was_paused) resumed.dispatch(errors_);
+}
+
+// Calls the newest function first. Functions that are registered by these calls wait for the next frame.
+void FrameLoop::callUpdateables() {
   for (std::size_t i = updateables_.size(); i-- > 0;) {
     auto update = std::move(updateables_[i]);  // taken out of the list, which the call may extend
-    bool again = true;                         // stays true if the call throws
-    errors_.guard([&] { again = update(); });
-    if (again) {
+    bool continues = true;                     // stays true if the call throws
+    errors_.guard([&] { continues = update(); });
+    if (continues) {
       updateables_[i] = std::move(update);
     } else {
       updateables_.erase(updateables_.begin() + static_cast<std::ptrdiff_t>(i));
     }
   }
-  const bool paused = measure();
-  task.executeAll();
-  // The clock advances by the smoothed frame time, but never gets ahead of the time that has really passed.
-  constexpr double caught_up = 0.1;  // how much of its remaining lag the clock makes up for in each frame
-  const double step = std::min(clockLag_, smoothed_ + (clockLag_ - smoothed_) * caught_up);
-  clock.advance(step);
-  clockLag_ -= step;
-  if (paused) resumed.dispatch(errors_);
 }
 
-bool FrameLoop::measure() {
-  constexpr double longest = 1, usual = 1 / 60., kept = 0.5, pause = 5;  // seconds
-  const double reading = device_.unixTime();
-  const double passed = (reading - std::exchange(lastReading_, reading)) / 1000;
-  const double measured = passed > 0 ? std::min(passed, longest) : usual;
-  // The first frame includes the login, which may take long but isn't a pause.
-  const bool is_first = frameTimes_.empty();
-  clockLag_ += measured;
+// Measures the time since the last frame, and returns it in seconds.
+double FrameLoop::measureFrame() {
+  const double now = deviceClock_.unixTime();
+  const double passed = (now - lastFrameAt_) / 1000;
+  lastFrameAt_ = now;
 
-  frameTimes_.insert(frameTimes_.begin(), measured);
+  constexpr double longest = 1, usual = 1 / 60.;  // seconds
+  // The device's clock may have been set back.
+  const double frame_time = passed > 0 ? std::min(passed, longest) : usual;
+  clockLag_ += frame_time;
+  addFrameTime(frame_time);
+  return passed;
+}
+
+// Smooths the frame time: computes the average of the last half second, in which newer frames weigh more.
+void FrameLoop::addFrameTime(double seconds) {
+  constexpr double remembered = 0.5;  // seconds
+  frameTimes_.insert(frameTimes_.begin(), seconds);
   double sum = 0;
   std::size_t count = 0;
-  while (count < frameTimes_.size() && sum <= kept) sum += frameTimes_[count++];
+  while (count < frameTimes_.size() && sum <= remembered) {
+    sum += frameTimes_[count];
+    ++count;
+  }
   frameTimes_.resize(count);
 
-  double weights = 0, weighted = 0;
+  double total_weight = 0, weighted_sum = 0;
   for (std::size_t i = 0; i < count; ++i) {
-    const double weight = std::exp(-2. * static_cast<double>(i) / static_cast<double>(count));
-    weights += weight;
-    weighted += weight * frameTimes_[i];
+    const double age = static_cast<double>(i) / static_cast<double>(count);  // 0 to 1
+    const double weight = std::exp(-2. * age);
+    total_weight += weight;
+    weighted_sum += weight * frameTimes_[i];
   }
-  smoothed_ = weighted / weights;
-  return passed > pause && !is_first;
+  smoothedFrameTime_ = weighted_sum / total_weight;
+}
+
+// Advances the clock by the smoothed frame time, but never beyond the time that has really passed.
+void FrameLoop::advanceClock() {
+  constexpr double caught_up = 0.1;  // how much of its remaining lag the clock makes up for in each frame
+  const double remaining_lag = clockLag_ - smoothedFrameTime_;
+  const double step = std::min(clockLag_, smoothedFrameTime_ + remaining_lag * caught_up);
+  clock.advance(step);
+  clockLag_ -= step;
 }
 
 }  // namespace core

@@ -30,18 +30,22 @@ class FrameLoop {
   runtime::Signal<> resumed;  // sent after a pause such as standby, when the game clock is behind
 
   // Seconds, smoothed over half a second; 1 before the first frame
-  double lastFrameTime() const { return smoothed_; }
+  double lastFrameTime() const { return smoothedFrameTime_; }
   // When the pointer was last used, on the game clock. Set by the owner.
   double lastUserInteractionTime = -std::numeric_limits<double>::infinity();
 
  private:
-  bool measure();  // measures the duration of this frame; returns whether there was a pause
+  void callUpdateables();
+  double measureFrame();
+  void addFrameTime(double seconds);
+  void advanceClock();
 
-  const runtime::Clock& device_;
+  const runtime::Clock& deviceClock_;
   runtime::Errors& errors_;
   std::vector<std::function<bool()>> updateables_;
-  std::vector<double> frameTimes_;  // the newest first
-  double lastReading_, smoothed_ = 1;
+  std::vector<double> frameTimes_;  // those of the last half second, the newest first
+  double lastFrameAt_;              // on the device's clock, in milliseconds
+  double smoothedFrameTime_ = 1;
   double clockLag_ = 0;  // seconds that the clock still has to make up for
 };
 

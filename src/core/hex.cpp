@@ -17,12 +17,13 @@ Hex Hex::diagonalNeighbor(int direction) const { return *this + diagonals[direct
 // Rounds each component with `snap`. The one with the largest rounding error is then computed from the
 // others, so that the sum stays 0.
 static Hex snapped(FractionalHex h, double (*snap)(double)) {
-  const double q = snap(h.q), r = snap(h.r), s = snap(h.s);
-  const double dq = std::abs(q - h.q), dr = std::abs(r - h.r), ds = std::abs(s - h.s);
-  const int iq = static_cast<int>(q), ir = static_cast<int>(r), is = static_cast<int>(s);
-  if (dq > dr && dq > ds) return {-ir - is, ir, is};
-  if (dr > ds) return {iq, -iq - is, is};
-  return {iq, ir, -iq - ir};
+  const double snappedQ = snap(h.q), snappedR = snap(h.r), snappedS = snap(h.s);
+  const double errorQ = std::abs(snappedQ - h.q), errorR = std::abs(snappedR - h.r),
+               errorS = std::abs(snappedS - h.s);
+  const int q = static_cast<int>(snappedQ), r = static_cast<int>(snappedR), s = static_cast<int>(snappedS);
+  if (errorQ > errorR && errorQ > errorS) return {-r - s, r, s};
+  if (errorR > errorS) return {q, -q - s, s};
+  return {q, r, -q - r};
 }
 Hex hexRound(FractionalHex h) {
   return snapped(h, [](double value) { return std::floor(value + 0.5); });
@@ -34,8 +35,11 @@ FractionalHex hexLerp(FractionalHex a, FractionalHex b, double t) {
   return {a.q * (1 - t) + b.q * t, a.r * (1 - t) + b.r * t, a.s * (1 - t) + b.s * t};
 }
 
-// By how many cells a column or row is shifted
-static int shift(OffsetCoord::Type type, int line) { return (line + type * (line & 1)) / 2; }
+// By how many cells a column or row is shifted against its cube coordinates
+static int shift(OffsetCoord::Type type, int line) {
+  const bool isOddLine = line & 1;
+  return (line + type * isOddLine) / 2;
+}
 
 OffsetCoord qoffsetFromCube(OffsetCoord::Type type, Hex h) { return {h.q, h.r + shift(type, h.q)}; }
 Hex qoffsetToCube(OffsetCoord::Type type, OffsetCoord o) {

@@ -19,7 +19,7 @@ class ObjectIds {
 
  private:
   std::map<std::weak_ptr<const void>, std::uint32_t, std::owner_less<>> ids_;
-  std::uint32_t next_ = 1;
+  std::uint32_t nextId_ = 1;
 };
 
 // Ids that are unique across all devices. They can be guessed; for secrets use runtime::randomHexDigits.
@@ -31,7 +31,7 @@ class Guids {
  private:
   runtime::Random& random_;
   const runtime::Clock& clock_;
-  std::uint32_t count_;
+  std::uint32_t counter_;  // begins at a value that depends on the time
 };
 
 }  // namespace core

@@ -36,21 +36,21 @@ class Argument {
   requires std::integral<Number> || std::floating_point<Number> Argument(Number number) {
     char* const end = digits_ + sizeof digits_;
     if constexpr (std::floating_point<Number>) {
-      // Writes 100000 instead of 1e+05.
-      const bool isUsual = number == 0 || (std::abs(number) >= 1e-6 && std::abs(number) < 1e21);
-      const auto format = isUsual ? std::chars_format::fixed : std::chars_format::general;
-      length_ = std::to_chars(digits_, end, number, format).ptr - digits_;
+      // Most numbers are written without an exponent: 100000 instead of 1e+05.
+      const bool fitsWithoutExponent = number == 0 || (std::abs(number) >= 1e-6 && std::abs(number) < 1e21);
+      const auto format = fitsWithoutExponent ? std::chars_format::fixed : std::chars_format::general;
+      numDigits_ = std::to_chars(digits_, end, number, format).ptr - digits_;
     } else {
-      length_ = std::to_chars(digits_, end, number).ptr - digits_;
+      numDigits_ = std::to_chars(digits_, end, number).ptr - digits_;
     }
   }
 
-  std::string_view text() const { return length_ ? std::string_view(digits_, length_) : text_; }
+  std::string_view text() const { return numDigits_ ? std::string_view(digits_, numDigits_) : text_; }
 
  private:
   std::string_view text_;
   char digits_[32];
-  std::size_t length_ = 0;
+  std::size_t numDigits_ = 0;  // 0 for a text
 };
 
 class Language {

@@ -17,8 +17,8 @@ double remap_to_unit(double value, double A, double B, bool clamp_source_value) 
 }
 
 double remap(double value, double A, double B, double C, double D, bool clamp_source_value) {
-  const double share = remap_to_unit(value, A, B, clamp_source_value);
-  return C == D ? C : C + (D - C) * share;
+  const double fraction = remap_to_unit(value, A, B, clamp_source_value);
+  return C == D ? C : C + (D - C) * fraction;
 }
 
 double discretize(double value, double fraction) { return value - std::fmod(value, fraction); }
@@ -27,6 +27,7 @@ double lerp(double a, double b, double t) { return a * (1 - t) + b * t; }
 
 double scurve(double t) { return t * t * (3 - 2 * t); }
 
+// Solves t = x * x * (3 - 2 * x), a cubic equation, by trigonometry.
 double scurve_inverse(double t) {
   const double angle = std::acos(1 - 2 * t) / 3;
   return (1 + std::numbers::sqrt3 * std::sin(angle) - std::cos(angle)) / 2;
@@ -46,15 +47,16 @@ double bell_curve(double t, double top) { return falloff_curve(t, top, top); }
 
 double falloff_curve(double t, double top1, double top2) {
   if (t < top1) return smooth_step(0, top1, t);
-  return t > top2 ? 1 - smooth_step(top2, 1, t) : 1;
+  if (t > top2) return 1 - smooth_step(top2, 1, t);
+  return 1;
 }
 
 bool is_power_of_2(std::uint32_t value) { return (value & (value - 1)) == 0; }
 
 std::uint32_t next_pow2(std::uint32_t number) {
   std::uint32_t power = 1;
-  while (power && power < number) power *= 2;
-  return power;
+  while (power != 0 && power < number) power *= 2;
+  return power;  // 0 if the power is too large for the type
 }
 
 std::int32_t snap_up(std::int32_t value, std::int32_t threshold) {
@@ -64,16 +66,19 @@ std::int32_t snap_up(std::int32_t value, std::int32_t threshold) {
 bool is_int(std::string_view text) {
   std::int32_t value = 0;
   const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
-  return error == std::errc() && std::to_string(value) == text;
+  const bool isParsed = error == std::errc();
+  return isParsed && std::to_string(value) == text;
 }
 
 double PixelsToCentimeters(double pixels, double dpi) { return pixels * 2.54 / dpi; }
 double CentimetersToPixels(double centimeters, double dpi) { return centimeters / (2.54 / dpi); }
 
 double EvalGlobalScaleFactor(double stage_height, double dpi) {
-  constexpr double designHeight = 720, reference = 2 * 19.05;  // in pixels and in centimetres
-  const double base = stage_height / designHeight;
-  return std::clamp(reference / PixelsToCentimeters(stage_height, dpi), base / 2, base);
+  constexpr double designHeight = 720;           // pixels
+  constexpr double referenceHeight = 2 * 19.05;  // centimetres; the scale is 1 on a screen of this height
+  const double fullScale = stage_height / designHeight;  // dialogs take up as much of the screen as designed
+  const double scale = referenceHeight / PixelsToCentimeters(stage_height, dpi);
+  return std::clamp(scale, fullScale / 2, fullScale);
 }
 
 }  // namespace core

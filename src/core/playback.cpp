@@ -21,14 +21,23 @@ void EndlessPlaybackState::stop() {
 }
 
 void EndlessPlaybackState::pause(bool paused) {
-  if (paused != (status_ == PlaybackStatus::PAUSED)) pause_time_ = clock_->now() - pause_time_;
+  const bool was_paused = status_ == PlaybackStatus::PAUSED;
+  if (paused && !was_paused) {
+    const double earlier_pauses = pause_time_;
+    pause_time_ = clock_->now() - earlier_pauses;
+  } else if (!paused && was_paused) {
+    const double pause_start = pause_time_;  // minus the length of earlier pauses
+    pause_time_ = clock_->now() - pause_start;
+  }
   status_ = paused ? PlaybackStatus::PAUSED : PlaybackStatus::PLAYING;
 }
 
 void EndlessPlaybackState::adjustSpeed(double speed, std::optional<double> now) {
   ASSERT(speed > 0 && status_ == PlaybackStatus::PLAYING);
-  const double passed = now.value_or(clock_->now()) - start_time_ - pause_time_;
-  pause_time_ += passed - passed * play_speed_ / speed;
+  const double elapsed = now.value_or(clock_->now()) - start_time_ - pause_time_;
+  // The time in which the new speed would have played as much. The difference counts as a pause.
+  const double elapsed_at_new_speed = elapsed * play_speed_ / speed;
+  pause_time_ += elapsed - elapsed_at_new_speed;
   play_speed_ = speed;
 }
 
@@ -59,13 +68,16 @@ void FrameBasedPlayback::start(double starttime, unsigned playtype, double plays
   curr_frame_ = 0;
 }
 
+// Returns the position within the pass that is played at this time, and its direction. A pass plays all
+// frames once.
 FrameBasedPlayback::Pass FrameBasedPlayback::passAt(double played, unsigned play_type) const {
   const double passes = duration_ > 0 ? std::max(0., played) / duration_ : 0;
-  const bool reverse = play_type & Playback::REVERSE;
-  const unsigned mode = play_type & ~Playback::REVERSE;
-  if (mode == Playback::NORMAL) return {std::min(passes, 1.0), reverse};
-  const bool returns = mode == Playback::PINGPONG && std::fmod(passes, 2) >= 1;
-  return {passes - std::floor(passes), returns != reverse};
+  const bool is_reverse = play_type & Playback::REVERSE;
+  const unsigned type = play_type & ~Playback::REVERSE;
+  if (type == Playback::NORMAL) return {std::min(passes, 1.0), is_reverse};
+
+  const bool is_way_back = type == Playback::PINGPONG && std::fmod(passes, 2) >= 1;
+  return {passes - std::floor(passes), is_way_back != is_reverse};
 }
 
 // Returns the frame to show now. With PINGPONG, neither end is shown twice in a row, since the last frame of
@@ -73,13 +85,14 @@ FrameBasedPlayback::Pass FrameBasedPlayback::passAt(double played, unsigned play
 int FrameBasedPlayback::currentFrame() {
   if (status() != PlaybackStatus::PLAYING) return curr_frame_;
   const auto [position, backward] = passAt(timeBeingPlayed(clock_->now()), play_type_);
-  const bool returns = (play_type_ & ~Playback::REVERSE) == Playback::PINGPONG;
-  const int shown = returns ? std::max(1, num_frames_ - 1) : num_frames_;
-  const int first = returns && backward && num_frames_ > 1 ? 1 : 0;
+  const bool is_pingpong = (play_type_ & ~Playback::REVERSE) == Playback::PINGPONG;
+  const bool omits_last_frame = is_pingpong && num_frames_ > 1;
+  const int num_shown = omits_last_frame ? num_frames_ - 1 : num_frames_;
   if (backward) {
-    curr_frame_ = position == 0 ? first : first + static_cast<int>(shown * (1 - position));
+    const int lowest = omits_last_frame ? 1 : 0;
+    curr_frame_ = position == 0 ? lowest : lowest + static_cast<int>(num_shown * (1 - position));
   } else {
-    curr_frame_ = std::min(static_cast<int>(shown * position), shown - 1);
+    curr_frame_ = std::min(static_cast<int>(num_shown * position), num_shown - 1);
   }
   return curr_frame_;
 }
@@ -87,11 +100,13 @@ int FrameBasedPlayback::currentFrame() {
 SampleLocationInfo FrameBasedPlayback::findSampleLocationRegardlessState(double played,
                                                                          unsigned play_type) const {
   const auto [position, backward] = passAt(played, play_type);
-  const double place = num_frames_ * position;
-  const int start = std::min(static_cast<int>(place), num_frames_ - 1);
+  const double exact_frame = num_frames_ * position;
+  const int start = std::min(static_cast<int>(exact_frame), num_frames_ - 1);
   const int end = (start + 1) % num_frames_;
-  const auto key = [&, backward = backward](int key) { return backward ? num_frames_ - 1 - key : key; };
-  return {key(start), key(end), place - start, backward};
+  const double factor = exact_frame - start;
+  const int last = num_frames_ - 1;
+  if (backward) return {last - start, last - end, factor, true};
+  return {start, end, factor, false};
 }
 
 }  // namespace core

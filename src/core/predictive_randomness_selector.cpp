@@ -12,13 +12,14 @@ PredictiveRandomnessSelector::PredictiveRandomnessSelector(Chances chance_base, 
     : chance_base_(std::move(chance_base)),
       chance_overload_(chance_overload),
       overload_increment_(overload_increment),
-      choice_tab_(chance_base_.size()),
-      full_chance_tab_(chance_base_.size()),
+      cumulative_weights_(chance_base_.size()),
+      certain_options_(chance_base_.size()),
       rng_(seed) {
   ASSERT(chance_overload_.empty() || chance_overload_.size() == chance_base_.size());
 }
 
-static void grow(std::span<std::uint32_t> chances, std::uint32_t increment, std::uint32_t chosen) {
+// Increases the additional weights of all options, and resets that of the chosen one.
+static void growExcept(std::uint32_t chosen, std::span<std::uint32_t> chances, std::uint32_t increment) {
   if (chances.empty()) return;
   for (std::uint32_t& chance : chances) chance += increment;
   chances[chosen] = 0;
@@ -31,30 +32,34 @@ std::uint32_t PredictiveRandomnessSelector::roll(runtime::PRNG& rng, std::span<s
     extra_chance = extra_chance.first(chance_base_.size());
   }
   const std::uint32_t choice = choose(rng, extra_chance);
-  grow(extra_chance, extra_chance_increment, choice);
-  grow(chance_overload_, overload_increment_, choice);
+  growExcept(choice, extra_chance, extra_chance_increment);
+  growExcept(choice, chance_overload_, overload_increment_);
   return choice;
 }
 
 std::uint32_t PredictiveRandomnessSelector::choose(runtime::PRNG& rng,
                                                    std::span<const std::uint32_t> extra_chance) {
-  std::uint32_t total = 0, certain = 0;
-  for (std::uint32_t i = 0; i < chance_base_.size(); ++i) {
-    std::uint64_t chance = chance_base_[i];
-    if (chance > 0) {
-      if (!chance_overload_.empty()) chance += chance_overload_[i];
-      if (!extra_chance.empty()) chance += extra_chance[i];
-      if (chance >= 100) {
-        full_chance_tab_[certain++] = i;
-      } else {
-        total += static_cast<std::uint32_t>(chance);
-      }
+  constexpr std::uint64_t certain_weight = 100;
+  std::uint32_t total_weight = 0, num_certain = 0;
+  for (std::uint32_t option = 0; option < chance_base_.size(); ++option) {
+    std::uint64_t weight = chance_base_[option];
+    if (weight > 0) {
+      if (!chance_overload_.empty()) weight += chance_overload_[option];
+      if (!extra_chance.empty()) weight += extra_chance[option];
     }
-    choice_tab_[i] = total;
+    if (weight >= certain_weight) {
+      certain_options_[num_certain] = option;
+      ++num_certain;
+    } else {
+      total_weight += static_cast<std::uint32_t>(weight);
+    }
+    cumulative_weights_[option] = total_weight;
   }
-  if (certain) return full_chance_tab_[rng.Exclusive(certain)];
-  const std::uint32_t drawn = rng.Exclusive(total);
-  return static_cast<std::uint32_t>(std::ranges::upper_bound(choice_tab_, drawn) - choice_tab_.begin());
+  if (num_certain > 0) return certain_options_[rng.Exclusive(num_certain)];
+
+  const std::uint32_t drawn = rng.Exclusive(total_weight);
+  const auto chosen = std::ranges::upper_bound(cumulative_weights_, drawn);
+  return static_cast<std::uint32_t>(chosen - cumulative_weights_.begin());
 }
 
 }  // namespace core

@@ -35,7 +35,7 @@ class PredictiveRandomnessSelector {
   const std::span<std::uint32_t> chance_overload_;
   const std::uint32_t overload_increment_;
   // Buffers for `choose`: cumulative weights, and the options whose sum has reached 100
-  Chances choice_tab_, full_chance_tab_;
+  Chances cumulative_weights_, certain_options_;
   runtime::PRNG rng_;
 };
 

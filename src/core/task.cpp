@@ -7,24 +7,26 @@ struct Task::Entry {
   Job job;
   double start;
   std::optional<double> duration;  // only set for a process
-  bool once;                       // true for an event, which is only called once
-  bool on = true, stopped = false;
+  Calls calls;                     // an event is only called once
+  bool enabled = true, stopped = false;
 };
 
-void Task::add(std::string name, Job job, double delay, std::optional<double> duration, bool once) {
+void Task::add(std::string name, Job job, double delay, std::optional<double> duration, Calls calls) {
   stop(name);
-  const auto entry =
-      std::make_shared<Entry>(Entry{std::move(name), std::move(job), clock_.now() + delay, duration, once});
+  const double start = clock_.now() + delay;
+  const auto entry = std::make_shared<Entry>(Entry{std::move(name), std::move(job), start, duration, calls});
   jobs_.push_back(entry);
-  if (!once || clock_.now() >= entry->start) run(*entry);
+  const bool is_due = clock_.now() >= start;
+  if (is_due || calls != Calls::once) run(*entry);
 }
 
 void Task::run(Entry& entry) {
-  if (entry.once) entry.stopped = true;  // set before the call, which may throw
+  if (entry.calls == Calls::once) entry.stopped = true;  // set before the call, which may throw
   const double progress = entry.duration ? clock_.progress(entry.start, *entry.duration) : 0;
-  const Answer answer = entry.job(progress);
-  const bool last = entry.duration && progress == 1;
-  if (last ? answer != true : answer == false) entry.stopped = true;
+  const Answer continues = entry.job(progress);  // not set if the job returns nothing
+
+  const bool is_complete = entry.duration && progress == 1;
+  if (continues == false || (is_complete && continues != true)) entry.stopped = true;
 }
 
 std::string Task::thread(Job job, double delay) {
@@ -33,7 +35,7 @@ std::string Task::thread(Job job, double delay) {
   return name;
 }
 void Task::namedThread(std::string name, Job job, double delay) {
-  add(std::move(name), std::move(job), delay, {}, false);
+  add(std::move(name), std::move(job), delay, {}, Calls::untilFinished);
 }
 
 std::string Task::process(Job job, double duration, double delay) {
@@ -42,7 +44,7 @@ std::string Task::process(Job job, double duration, double delay) {
   return name;
 }
 void Task::namedProcess(std::string name, Job job, double duration, double delay) {
-  add(std::move(name), std::move(job), delay, duration, false);
+  add(std::move(name), std::move(job), delay, duration, Calls::untilFinished);
 }
 
 std::string Task::event(double delay, Job job) {
@@ -51,7 +53,7 @@ std::string Task::event(double delay, Job job) {
   return name;
 }
 void Task::namedEvent(std::string name, double delay, Job job) {
-  add(std::move(name), std::move(job), delay, {}, true);
+  add(std::move(name), std::move(job), delay, {}, Calls::once);
 }
 
 Task::Entry* Task::find(std::string_view name) const {
@@ -66,25 +68,28 @@ bool Task::exists(std::string_view name) const { return find(name) != nullptr; }
 bool Task::schedule(std::string_view name, double time) {
   Entry* entry = find(name);
   if (!entry) return false;
-  ASSERT(!entry->duration && !entry->once);
+  const bool is_thread = !entry->duration && entry->calls == Calls::untilFinished;
+  ASSERT(is_thread);
   entry->start = time;
   return true;
 }
 
 bool Task::enable(std::string_view name) {
   Entry* entry = find(name);
-  return entry && (entry->on = true);
+  if (entry) entry->enabled = true;
+  return entry;
 }
 
 bool Task::disable(std::string_view name) {
   Entry* entry = find(name);
-  if (entry) entry->on = false;
+  if (entry) entry->enabled = false;
   return entry;
 }
 
 bool Task::stop(std::string_view name) {
   Entry* entry = find(name);
-  return entry && (entry->stopped = true);
+  if (entry) entry->stopped = true;
+  return entry;
 }
 
 void Task::executeAll() {
@@ -92,7 +97,7 @@ void Task::executeAll() {
   // Skips jobs that are added during the loop, since `add` has already called those that are due.
   for (std::size_t i = 0, count = jobs_.size(); i < count; ++i) {
     const std::shared_ptr<Entry> job = jobs_[i];
-    if (!job->stopped && job->on && now >= job->start) errors_.guard([&] { run(*job); });
+    if (!job->stopped && job->enabled && now >= job->start) errors_.guard([&] { run(*job); });
   }
   std::erase_if(jobs_, [](const auto& job) { return job->stopped; });
 }

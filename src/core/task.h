@@ -77,15 +77,16 @@ class Task {
 
  private:
   struct Entry;
-  void add(std::string name, Job job, double delay, std::optional<double> duration, bool once);
+  enum class Calls { untilFinished, once };
+  void add(std::string name, Job job, double delay, std::optional<double> duration, Calls calls);
   void run(Entry& entry);
-  std::string newName(const char* kind) { return std::to_string(++names_) + kind; }
+  std::string newName(const char* kind) { return std::to_string(++lastNumber_) + kind; }  // such as "5_event"
   Entry* find(std::string_view name) const;
 
   const GameClock& clock_;
   runtime::Errors& errors_;
   std::vector<std::shared_ptr<Entry>> jobs_;
-  std::uint32_t names_ = 1;
+  std::uint32_t lastNumber_ = 1;  // in the names of jobs that have no name of their own
 };
 
 }  // namespace core
