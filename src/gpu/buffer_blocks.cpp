@@ -7,24 +7,33 @@
 
 namespace gpu {
 
-std::optional<std::size_t> BufferBlock::BigBuffer::take(std::size_t count) {
-  std::size_t place = 0;
-  for (const auto& [first, length] : taken) {
-    if (first - place >= count) break;
-    place = first + length;
+// For buffers of indices
+static constexpr std::optional<VertexDeclaration> noVertexFormat;
+
+// Reserves elements in the first gap between the blocks that is large enough. Returns the position of the
+// first element; not set if there is no such gap.
+std::optional<std::size_t> BufferBlock::BigBuffer::reserveFirstGap(std::size_t count) {
+  std::size_t gapBegin = 0;
+  for (const auto& [blockBegin, blockLength] : usedRanges) {
+    const std::size_t gapLength = blockBegin - gapBegin;
+    if (gapLength >= count) break;
+    gapBegin = blockBegin + blockLength;
   }
-  if (buffer->elementsNumber() - place < count) return {};
-  taken.emplace(place, count);
-  return place;
+  const std::size_t elementsUpToEnd = buffer->elementsNumber() - gapBegin;
+  if (elementsUpToEnd < count) return {};
+  usedRanges.emplace(gapBegin, count);
+  return gapBegin;
 }
 
 BufferBlock::~BufferBlock() {
-  if (!big_.vertices && big_.dynamic) {  // clears the triangles, since callers may draw the whole buffer
+  const bool hasDynamicTriangles = !big_.vertexFormat && big_.dynamic;
+  if (hasDynamicTriangles) {  // clears the triangles, since callers may draw the whole buffer
     std::ranges::fill(lock(), std::byte());
     big_.buffer->upload();
   }
-  big_.taken.erase(big_.taken.find({first_, count_}));
-  if (big_.grouped && big_.taken.empty()) {
+  big_.usedRanges.erase(big_.usedRanges.find({first_, count_}));
+  const bool wasLastOfGroup = big_.grouped && big_.usedRanges.empty();
+  if (wasLastOfGroup) {
     manager_.buffers_.remove_if([this](const BigBuffer& other) { return &other == &big_; });
   }
 }
@@ -32,9 +41,9 @@ BufferBlock::~BufferBlock() {
 ManagedBuffer& BufferBlock::buffer() const { return *big_.buffer; }
 
 std::span<std::byte> BufferBlock::lock() {
-  position = 0;
-  const std::size_t size = buffer().elementSizeInBytes();
-  return buffer().lock(first_ * size, count_ * size);
+  position = 0;  // further triangles are written from the beginning
+  const std::size_t elementSize = buffer().elementSizeInBytes();
+  return buffer().lock(first_ * elementSize, count_ * elementSize);
 }
 
 void BufferBlock::writeTriangle(std::size_t base_vertex, std::uint16_t idx1, std::uint16_t idx2,
@@ -45,55 +54,66 @@ void BufferBlock::writeTriangle(std::size_t base_vertex, std::uint16_t idx1, std
 void BufferBlock::writeTriangles(std::size_t base_vertex, std::span<const std::uint16_t> indices,
                                  std::size_t first_triangle, std::optional<std::size_t> triangles) {
   indices = indices.subspan(3 * first_triangle);
-  indices = indices.first(3 * triangles.value_or(indices.size() / 3));
-  ASSERT(!big_.vertices && indices.size() <= count_ - position);
-  std::vector<std::uint16_t> moved(indices.begin(), indices.end());
-  for (std::uint16_t& index : moved) index = static_cast<std::uint16_t>(index + base_vertex);
-  buffer().fillup((first_ + position) * sizeof(std::uint16_t), std::as_bytes(std::span(moved)));
-  position += indices.size();
+  const std::size_t numTriangles = triangles.value_or(indices.size() / 3);
+  indices = indices.first(3 * numTriangles);
+  ASSERT(!big_.vertexFormat && indices.size() <= count_ - position);
+  std::vector<std::uint16_t> written(indices.begin(), indices.end());
+  for (std::uint16_t& index : written) index = static_cast<std::uint16_t>(index + base_vertex);
+  buffer().fillup((first_ + position) * sizeof(std::uint16_t), std::as_bytes(std::span(written)));
+  position += written.size();
 }
 
 BufferBlockPtr HardwareBufferBlockManager::AcquireVertexBufferBlock(const VertexDeclaration& vdecl,
                                                                     std::size_t num_verts, bool dynamic) {
-  return acquire(vdecl, dynamic, num_verts, std::max<std::size_t>(num_verts + num_verts / 4, 4096));
+  // A new buffer also has room for further blocks.
+  const std::size_t newBufferSize = std::max<std::size_t>(num_verts + num_verts / 4, 4096);
+  return acquire(vdecl, dynamic, num_verts, newBufferSize);
 }
 
 BufferBlockPtr HardwareBufferBlockManager::AcquireDynamicIndexBufferBlock(std::size_t num_triangles) {
-  return acquire({}, true, 3 * num_triangles, std::max<std::size_t>(3 * num_triangles, 12288));
+  const std::size_t numIndices = 3 * num_triangles;
+  const std::size_t newBufferSize = std::max<std::size_t>(numIndices, 12288);
+  return acquire(noVertexFormat, /*dynamic=*/true, numIndices, newBufferSize);
 }
 
 BufferBlockPtr HardwareBufferBlockManager::AllocateStaticIndexBufferBlock(std::size_t num_indices,
                                                                           const BufferBlock* group_with_block,
                                                                           std::size_t total_group_indices) {
-  BigBuffer& big = group_with_block ? group_with_block->big_ : make({}, false, total_group_indices);
-  big.grouped = true;
-  BufferBlockPtr block = take(big, num_indices);
+  BigBuffer& groupBuffer = group_with_block
+                               ? group_with_block->big_
+                               : createBuffer(noVertexFormat, /*dynamic=*/false, total_group_indices);
+  groupBuffer.grouped = true;
+  BufferBlockPtr block = createBlock(groupBuffer, num_indices);
   ASSERT(block, "a group of indices is larger than announced");
   return block;
 }
 
-BufferBlockPtr HardwareBufferBlockManager::acquire(const std::optional<VertexDeclaration>& vertices,
-                                                   bool dynamic, std::size_t count, std::size_t room) {
+// Creates a block in the first suitable buffer with enough room, or else in a new buffer of the given size.
+BufferBlockPtr HardwareBufferBlockManager::acquire(const std::optional<VertexDeclaration>& vertexFormat,
+                                                   bool dynamic, std::size_t count,
+                                                   std::size_t newBufferSize) {
   for (BigBuffer& big : buffers_) {
-    if (big.grouped || big.dynamic != dynamic || big.vertices != vertices) continue;
-    if (BufferBlockPtr block = take(big, count)) return block;
+    const bool isSuitable = !big.grouped && big.dynamic == dynamic && big.vertexFormat == vertexFormat;
+    if (!isSuitable) continue;
+    if (BufferBlockPtr block = createBlock(big, count)) return block;
   }
-  return take(make(vertices, dynamic, room), count);
+  return createBlock(createBuffer(vertexFormat, dynamic, newBufferSize), count);
 }
 
-HardwareBufferBlockManager::BigBuffer& HardwareBufferBlockManager::make(
-    const std::optional<VertexDeclaration>& vertices, bool dynamic, std::size_t room) {
+HardwareBufferBlockManager::BigBuffer& HardwareBufferBlockManager::createBuffer(
+    const std::optional<VertexDeclaration>& vertexFormat, bool dynamic, std::size_t size) {
   std::unique_ptr<ManagedBuffer> buffer;
-  if (vertices) {
-    buffer = std::make_unique<ManagedVertexBuffer>(context_, *vertices, room, dynamic);
+  if (vertexFormat) {
+    buffer = std::make_unique<ManagedVertexBuffer>(context_, *vertexFormat, size, dynamic);
   } else {
-    buffer = std::make_unique<ManagedIndexBuffer>(context_, room, dynamic);
+    buffer = std::make_unique<ManagedIndexBuffer>(context_, size, dynamic);
   }
-  return buffers_.emplace_back(BigBuffer{std::move(buffer), vertices, dynamic});
+  return buffers_.emplace_back(BigBuffer{std::move(buffer), vertexFormat, dynamic});
 }
 
-BufferBlockPtr HardwareBufferBlockManager::take(BigBuffer& big, std::size_t count) {
-  const auto first = big.take(count);
+// Returns null if the buffer has no gap that is large enough.
+BufferBlockPtr HardwareBufferBlockManager::createBlock(BigBuffer& big, std::size_t count) {
+  const std::optional<std::size_t> first = big.reserveFirstGap(count);
   return first ? BufferBlockPtr(new BufferBlock(*this, big, *first, count)) : nullptr;
 }
 

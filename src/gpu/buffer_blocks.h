@@ -35,12 +35,12 @@ class BufferBlock {
   friend class HardwareBufferBlockManager;
   struct BigBuffer {
     std::unique_ptr<ManagedBuffer> buffer;
-    std::optional<VertexDeclaration> vertices;  // not set for buffers of indices
-    bool dynamic = false, grouped = false;      // `grouped` buffers are reserved for one group of blocks
+    std::optional<VertexDeclaration> vertexFormat;  // not set for buffers of indices
+    bool dynamic = false, grouped = false;          // `grouped` buffers are reserved for one group of blocks
     // First element and number of elements of each block, which may be 0 for a chunk without triangles
-    std::multiset<std::pair<std::size_t, std::size_t>> taken = {};
+    std::multiset<std::pair<std::size_t, std::size_t>> usedRanges = {};
 
-    std::optional<std::size_t> take(std::size_t count);  // takes the first gap that is large enough
+    std::optional<std::size_t> reserveFirstGap(std::size_t count);
   };
   BufferBlock(HardwareBufferBlockManager& manager, BigBuffer& big, std::size_t first, std::size_t count)
       : manager_(manager), big_(big), first_(first), count_(count) {}
@@ -66,10 +66,11 @@ class HardwareBufferBlockManager {  // has to outlive its blocks
  private:
   friend class BufferBlock;
   using BigBuffer = BufferBlock::BigBuffer;
-  BufferBlockPtr acquire(const std::optional<VertexDeclaration>& vertices, bool dynamic, std::size_t count,
-                         std::size_t room);
-  BigBuffer& make(const std::optional<VertexDeclaration>& vertices, bool dynamic, std::size_t room);
-  BufferBlockPtr take(BigBuffer& big, std::size_t count);  // null if no gap is large enough
+  BufferBlockPtr acquire(const std::optional<VertexDeclaration>& vertexFormat, bool dynamic,
+                         std::size_t count, std::size_t newBufferSize);
+  BigBuffer& createBuffer(const std::optional<VertexDeclaration>& vertexFormat, bool dynamic,
+                          std::size_t size);
+  BufferBlockPtr createBlock(BigBuffer& big, std::size_t count);
 
   ManagedContext3D& context_;
   std::list<BigBuffer> buffers_;

@@ -24,7 +24,8 @@ class DynamicQuadBatch {
   void clear() { vertices_.clear(); }
   void appendQuad(const BakedAtlasElement& sprite, runtime::Point place, std::uint32_t diffuse = white,
                   std::uint32_t specular = white) {
-    appendTransformedQuad(sprite, {1, 0, 0, 1, place.x, place.y}, diffuse, specular);
+    const runtime::Matrix translation{.tx = place.x, .ty = place.y};
+    appendTransformedQuad(sprite, translation, diffuse, specular);
   }
   void appendTransformedQuad(const BakedAtlasElement& sprite, const runtime::Matrix& place,
                              std::uint32_t diffuse = white, std::uint32_t specular = white);

@@ -27,7 +27,7 @@ class ManagedBuffer : public Resource {
   unsigned upload();  // sends changes to the device; returns the buffer's OpenGL name
 
   using Range = std::pair<std::size_t, std::size_t>;  // first changed byte, and the one after the last
-  std::span<const Range> dirtyRanges() const { return dirty_; }
+  std::span<const Range> dirtyRanges() const { return dirtyRanges_; }
 
  protected:
   std::span<const std::byte> content() const { return content_; }
@@ -35,17 +35,18 @@ class ManagedBuffer : public Resource {
                 bool is_dynamic);
 
  private:
-  void recover() override { native_ = 0; }
+  void recover() override { glName_ = 0; }  // lets `upload` create the buffer again
 
   const std::size_t element_size_;
   const bool is_dynamic_;
   std::vector<std::byte> content_;
-  std::vector<Range> dirty_;
-  unsigned native_ = 0;
+  std::vector<Range> dirtyRanges_;
+  unsigned glName_ = 0;  // 0 until the first upload
 };
 
 class ManagedVertexBuffer : public ManagedBuffer {
  public:
+  static constexpr std::size_t maxVertices = 65535;  // since indices have 16 bits
   ManagedVertexBuffer(ManagedContext3D& context, const VertexDeclaration& declaration, std::size_t num_verts,
                       bool is_dynamic);
 
@@ -54,6 +55,7 @@ class ManagedVertexBuffer : public ManagedBuffer {
 
 class ManagedIndexBuffer : public ManagedBuffer {  // indices have 16 bits
  public:
+  static constexpr std::size_t maxIndices = 0xF0000 - 1;
   ManagedIndexBuffer(ManagedContext3D& context, std::size_t num_indices, bool is_dynamic);
 
   // Describes triangles for debugging, with one line for each.

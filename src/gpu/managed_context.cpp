@@ -13,7 +13,7 @@ namespace gpu {
 Resource::Resource(ManagedContext3D& context) : context_(context) {
   context_.resources_.push_back(this);
   // Forgets which textures are bound, because a new texture is bound while it is filled.
-  context_.bound_ = {};
+  context_.boundTextures_ = {};
 }
 
 Resource::~Resource() {
@@ -21,7 +21,7 @@ Resource::~Resource() {
   // Forgets which vertices and textures are bound, because a new resource may reuse this one's address or
   // OpenGL name.
   context_.boundVertices_ = {};
-  context_.bound_ = {};
+  context_.boundTextures_ = {};
 }
 
 bool Resource::makeCurrent() const { return context_.makeCurrent(); }
@@ -29,29 +29,31 @@ bool Resource::makeCurrent() const { return context_.makeCurrent(); }
 ManagedContext3D::ManagedContext3D(runtime::Application& application, Options options)
     : application_(application), options_(options) {
   if (!application_.window()) return;
-  device_ = application_.window()->deviceNumber();
+  deviceNumber_ = application_.window()->deviceNumber();
   makeCurrent();
   createObjects();
 }
 
 ManagedContext3D::~ManagedContext3D() {
-  white_.reset();
+  whiteTexture_.reset();
   textures_ = {};
   if (!application_.window()) return;
-  application_.window()->setBackdrop(0);
+  constexpr unsigned noTexture = 0;
+  application_.window()->setBackdrop(noTexture);
   if (!makeCurrent()) return;
-  freeTargets();
+  freeFrames();
   for (const Program& program : programs_) glDeleteProgram(program.name);
-  for (const Stage* stage : {&vertex_, &pixel_}) glDeleteBuffers(1, &stage->buffer);
+  for (const Shader* shader : {&vertexShader_, &pixelShader_}) glDeleteBuffers(1, &shader->constantsBuffer);
   glDeleteSamplers(static_cast<int>(samplers_.size()), samplers_.data());
   glDeleteVertexArrays(1, &vertexArray_);
 }
 
 // The device
 
+// Makes the window's OpenGL context current. Returns false if there is no device, or if it was lost.
 bool ManagedContext3D::makeCurrent() const {
   runtime::Window* window = application_.window();
-  if (!window || window->deviceNumber() != device_) return false;
+  if (!window || isLost()) return false;
   window->makeCurrent();
   return true;
 }
@@ -59,92 +61,115 @@ bool ManagedContext3D::makeCurrent() const {
 void ManagedContext3D::createObjects() {
   glGenVertexArrays(1, &vertexArray_);
   glGenSamplers(static_cast<int>(samplers_.size()), samplers_.data());
-  for (Stage* stage : {&vertex_, &pixel_}) {
-    glGenBuffers(1, &stage->buffer);
-    glBindBuffer(GL_UNIFORM_BUFFER, stage->buffer);
-    glBufferData(GL_UNIFORM_BUFFER, static_cast<GLsizeiptr>(stage->registers.size() * sizeof(Register)),
+  for (Shader* shader : {&vertexShader_, &pixelShader_}) {
+    glGenBuffers(1, &shader->constantsBuffer);
+    glBindBuffer(GL_UNIFORM_BUFFER, shader->constantsBuffer);
+    glBufferData(GL_UNIFORM_BUFFER, static_cast<GLsizeiptr>(shader->constants.size() * sizeof(Register)),
                  nullptr, GL_DYNAMIC_DRAW);
-    stage->changed = true;
+    shader->hasNewConstants = true;
   }
 }
 
 // Creates everything again after the device was lost. The previous OpenGL names are invalid, or belong to
 // other objects now.
 void ManagedContext3D::recover() {
-  device_ = application_.window()->deviceNumber();
+  deviceNumber_ = application_.window()->deviceNumber();
   makeCurrent();
-  width_ = height_ = 0;
-  drawn_ = shown_ = {};
-  samples_ = sampledColor_ = depth_ = 0;
+  width_ = height_ = 0;  // lets `fitFramesToStage` create the frames
+  nextFrame_ = shownFrame_ = {};
+  multisampledFrame_ = multisampledColors_ = depthAndStencil_ = 0;
   programs_.clear();
   createObjects();
   for (Resource* resource : resources_) resource->recover();
   if (onRecreated) onRecreated();
 }
 
-void ManagedContext3D::freeTargets() {
-  drawn_.free();
-  shown_.free();
-  glDeleteFramebuffers(1, &samples_);
-  glDeleteRenderbuffers(1, &sampledColor_);
-  glDeleteRenderbuffers(1, &depth_);
-}
-
-void ManagedContext3D::resize() {
+// Creates empty frames if the stage's size has changed.
+void ManagedContext3D::fitFramesToStage() {
   const int width = application_.stage.stageWidth(), height = application_.stage.stageHeight();
   if (width_ == width && height_ == height) return;
-  freeTargets();
+  freeFrames();
   width_ = width, height_ = height;
   // Multisampled colours can only be copied to the same format.
-  const int merged = options_.antialiasing ? GL_RGBA : runtime::blueFirst;
-  drawn_ = runtime::Layer::make(width, height, merged);
-  shown_ = runtime::Layer::make(width, height, merged);
-  glGenFramebuffers(1, &samples_);
-  const int samples = options_.antialiasing ? 4 : 0;
-  const auto makeBuffer = [&](unsigned& buffer, unsigned format) {
-    glGenRenderbuffers(1, &buffer);
-    glBindRenderbuffer(GL_RENDERBUFFER, buffer);
-    glRenderbufferStorageMultisample(GL_RENDERBUFFER, samples, format, width, height);
-  };
-  if (options_.antialiasing) makeBuffer(sampledColor_, GL_RGBA8);
-  if (options_.depthstencil) makeBuffer(depth_, GL_DEPTH24_STENCIL8);
+  const int format = options_.antialiasing ? GL_RGBA : runtime::blueFirst;
+  nextFrame_ = runtime::Layer::make(width, height, format);
+  shownFrame_ = runtime::Layer::make(width, height, format);
+  glGenFramebuffers(1, &multisampledFrame_);
+  if (options_.antialiasing) multisampledColors_ = createRenderBuffer(GL_RGBA8);
+  if (options_.depthstencil) depthAndStencil_ = createRenderBuffer(GL_DEPTH24_STENCIL8);
+}
+
+// Returns the OpenGL name of a buffer for a whole frame.
+unsigned ManagedContext3D::createRenderBuffer(unsigned format) const {
+  const int samplesPerPixel = options_.antialiasing ? 4 : 0;
+  unsigned buffer = 0;
+  glGenRenderbuffers(1, &buffer);
+  glBindRenderbuffer(GL_RENDERBUFFER, buffer);
+  glRenderbufferStorageMultisample(GL_RENDERBUFFER, samplesPerPixel, format, width_, height_);
+  return buffer;
+}
+
+void ManagedContext3D::freeFrames() {
+  nextFrame_.free();
+  shownFrame_.free();
+  glDeleteFramebuffers(1, &multisampledFrame_);
+  glDeleteRenderbuffers(1, &multisampledColors_);
+  glDeleteRenderbuffers(1, &depthAndStencil_);
 }
 
 // A frame
 
+// Returns false if there is no device. If it was lost, everything is created again.
+bool ManagedContext3D::prepareToDraw() {
+  if (!application_.window()) return false;
+  const bool isReady = makeCurrent();
+  if (!isReady) recover();
+  fitFramesToStage();
+  return true;
+}
+
 void ManagedContext3D::Clear(unsigned selector, runtime::Rgb color, float depth, int stencil) {
-  if (!application_.window()) return;
-  if (!makeCurrent()) recover();
-  resize();
-  unsigned target = drawn_.frameBuffer;
-  if (options_.antialiasing) {
-    target = samples_;
-    glBindFramebuffer(GL_FRAMEBUFFER, target);
-    glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_RENDERBUFFER, sampledColor_);
-  }
-  glBindFramebuffer(GL_FRAMEBUFFER, target);
-  glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_DEPTH_STENCIL_ATTACHMENT, GL_RENDERBUFFER, depth_);
+  if (!prepareToDraw()) return;
+  bindNextFrame();
   resetState();
+
+  // These settings also limit what is cleared.
   glDisable(GL_SCISSOR_TEST);
   glDepthMask(true);
   glStencilMask(255);
-  const runtime::Color channels(selector & COLOR ? color : 0);
+
+  const runtime::Color channels(color);
   glClearColor(channels.red, channels.green, channels.blue, 1);
   glClearDepthf(depth);
   glClearStencil(stencil);
-  glClear((selector & COLOR ? GL_COLOR_BUFFER_BIT : 0) | (selector & DEPTH ? GL_DEPTH_BUFFER_BIT : 0) |
-          (selector & STENCIL ? GL_STENCIL_BUFFER_BIT : 0));
+  unsigned cleared = 0;
+  if (selector & COLOR) cleared |= GL_COLOR_BUFFER_BIT;
+  if (selector & DEPTH) cleared |= GL_DEPTH_BUFFER_BIT;
+  if (selector & STENCIL) cleared |= GL_STENCIL_BUFFER_BIT;
+  glClear(cleared);
+}
+
+// Lets OpenGL draw to the next frame.
+void ManagedContext3D::bindNextFrame() {
+  if (options_.antialiasing) {
+    glBindFramebuffer(GL_FRAMEBUFFER, multisampledFrame_);
+    glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, GL_RENDERBUFFER, multisampledColors_);
+  } else {
+    glBindFramebuffer(GL_FRAMEBUFFER, nextFrame_.frameBuffer);
+  }
+  glFramebufferRenderbuffer(GL_FRAMEBUFFER, GL_DEPTH_STENCIL_ATTACHMENT, GL_RENDERBUFFER, depthAndStencil_);
 }
 
 // Resets OpenGL's state, since drawing the stage has changed it after the last frame.
 void ManagedContext3D::resetState() {
-  sent_.reset();
-  bound_ = {};
-  program_ = 0;
+  sentState_.reset();
+  boundTextures_ = {};
+  usedProgram_ = 0;
   boundVertices_ = {};
   glBindVertexArray(vertexArray_);
-  for (int stage = 0; stage < 2; ++stage)
-    glBindBufferBase(GL_UNIFORM_BUFFER, stage, (stage ? pixel_ : vertex_).buffer);
+  // `createProgram` lets the shaders read their constants from these binding points.
+  glBindBufferBase(GL_UNIFORM_BUFFER, vertex_shader, vertexShader_.constantsBuffer);
+  glBindBufferBase(GL_UNIFORM_BUFFER, pixel_shader, pixelShader_.constantsBuffer);
   glViewport(0, 0, width_, height_);
   glColorMask(true, true, true, true);
 }
@@ -152,21 +177,21 @@ void ManagedContext3D::resetState() {
 void ManagedContext3D::Present() {
   if (!makeCurrent()) return;
   if (options_.antialiasing) {
-    glBindFramebuffer(GL_DRAW_FRAMEBUFFER, drawn_.frameBuffer);
+    // `multisampledFrame_` is still bound for reading.
+    glBindFramebuffer(GL_DRAW_FRAMEBUFFER, nextFrame_.frameBuffer);
     glBlitFramebuffer(0, 0, width_, height_, 0, 0, width_, height_, GL_COLOR_BUFFER_BIT, GL_NEAREST);
   }
-  std::swap(drawn_, shown_);
-  Scroll(0, 0);
+  std::swap(nextFrame_, shownFrame_);
+  Scroll(0, 0);  // shows the frame
 }
 
 void ManagedContext3D::ClearPart(Target target, const runtime::Frame::Box& part, runtime::Rgb color) {
   ASSERT(!options_.antialiasing && !options_.depthstencil, "only flat pictures are drawn in parts");
-  if (!application_.window()) return;
-  if (!makeCurrent()) recover();
-  resize();
-  glBindFramebuffer(GL_FRAMEBUFFER, (target == Target::shown ? shown_ : drawn_).frameBuffer);
+  if (!prepareToDraw()) return;
+  const runtime::Layer& frame = target == Target::shown ? shownFrame_ : nextFrame_;
+  glBindFramebuffer(GL_FRAMEBUFFER, frame.frameBuffer);
   resetState();
-  glEnable(GL_SCISSOR_TEST);
+  glEnable(GL_SCISSOR_TEST);  // also limits the next draws to this part
   glScissor(part.left, part.top, part.right - part.left, part.bottom - part.top);
   const runtime::Color channels(color);
   glClearColor(channels.red, channels.green, channels.blue, 1);
@@ -174,154 +199,196 @@ void ManagedContext3D::ClearPart(Target target, const runtime::Frame::Box& part,
 }
 
 void ManagedContext3D::Scroll(int left, int top) {
-  if (makeCurrent()) application_.window()->setBackdrop(shown_.texture, left, top);
+  if (makeCurrent()) application_.window()->setBackdrop(shownFrame_.texture, left, top);
 }
 
 // Drawing
 
 void ManagedContext3D::SetShaderConstants(ShaderStage shader, std::size_t index,
                                           std::span<const Register> registers) {
-  Stage& stage = shader == vertex_shader ? vertex_ : pixel_;
-  ASSERT(index + registers.size() <= stage.registers.size());
-  std::ranges::copy(registers, stage.registers.begin() + static_cast<std::ptrdiff_t>(index));
-  stage.changed = true;
+  Shader& changed = shaderOf(shader);
+  ASSERT(index + registers.size() <= changed.constants.size());
+  std::ranges::copy(registers, changed.constants.begin() + static_cast<std::ptrdiff_t>(index));
+  changed.hasNewConstants = true;
 }
 
 void ManagedContext3D::SetShaderMatrixConstant(ShaderStage shader, std::size_t index,
                                                std::span<const double, 16> column_major, MatrixPart part) {
   std::array<Register, 4> columns;
   for (std::size_t i = 0; i < 16; ++i) columns[i / 4][i % 4] = static_cast<float>(column_major[i]);
-  SetShaderConstants(shader, index, std::span(columns).first(part == only_3_columns ? 3 : 4));
+  const std::size_t numColumns = part == only_3_columns ? 3 : 4;
+  SetShaderConstants(shader, index, std::span(columns).first(numColumns));
 }
 
-void ManagedContext3D::select(Stage& stage, ShaderSourcePtr source) {
-  if (stage.source == source) return;
-  stage.source = std::move(source);
-  if (!stage.source) return;
-  const ShaderStage shader = &stage == &vertex_ ? vertex_shader : pixel_shader;
-  for (const auto& [index, registers] : stage.source->constant_blocks) {
-    SetShaderConstants(shader, index, registers);
+// Lets the next draws use a shader, and sets the constants that are part of its source.
+void ManagedContext3D::select(ShaderStage stage, ShaderSourcePtr source) {
+  Shader& shader = shaderOf(stage);
+  if (shader.source == source) return;
+  shader.source = std::move(source);
+  if (!shader.source) return;
+  for (const auto& [index, registers] : shader.source->constant_blocks) {
+    SetShaderConstants(stage, index, registers);
   }
 }
 
 void ManagedContext3D::DrawTriangles(ManagedVertexBuffer& vertices, ManagedIndexBuffer& indices,
                                      std::size_t first_index, std::size_t num_tris) {
-  ASSERT(vertex_.source && pixel_.source);
+  ASSERT(vertexShader_.source && pixelShader_.source);
   ASSERT(num_tris > 0 && first_index + 3 * num_tris <= indices.elementsNumber());
-  for (const std::size_t stage : pixel_.source->stages) {
+  for (const std::size_t stage : pixelShader_.source->stages) {
     ASSERT(textures_[stage], ("sampler " + std::to_string(stage) + " texture not set").c_str());
   }
   bindVertices(vertices);
   if (!makeCurrent()) return;
 
-  vertices.upload();
-  for (Stage* stage : {&vertex_, &pixel_}) {
-    if (!std::exchange(stage->changed, false)) continue;
-    glBindBuffer(GL_UNIFORM_BUFFER, stage->buffer);
-    glBufferSubData(GL_UNIFORM_BUFFER, 0, static_cast<GLsizeiptr>(stage->registers.size() * sizeof(Register)),
-                    stage->registers.data());
+  vertices.upload();  // since vertices that stay bound may have changed
+  for (Shader* shader : {&vertexShader_, &pixelShader_}) {
+    if (!shader->hasNewConstants) continue;
+    shader->hasNewConstants = false;
+    glBindBuffer(GL_UNIFORM_BUFFER, shader->constantsBuffer);
+    glBufferSubData(GL_UNIFORM_BUFFER, 0,
+                    static_cast<GLsizeiptr>(shader->constants.size() * sizeof(Register)),
+                    shader->constants.data());
   }
-  if (const unsigned wanted = program(); wanted != program_) glUseProgram(program_ = wanted);
+  useProgram();
   releaseUnusedTextures();
   bindTextures();
-  apply(state, sent_ ? &*sent_ : nullptr, samplers_);
-  sent_ = state;
+  apply(state, sentState_ ? &*sentState_ : nullptr, samplers_);
+  sentState_ = state;
+
   glBindBuffer(GL_ELEMENT_ARRAY_BUFFER, indices.upload());
+  const std::size_t offsetInBytes = first_index * sizeof(std::uint16_t);
   glDrawElements(GL_TRIANGLES, static_cast<int>(3 * num_tris), GL_UNSIGNED_SHORT,
-                 reinterpret_cast<const void*>(first_index * sizeof(std::uint16_t)));
+                 reinterpret_cast<const void*>(offsetInBytes));
 }
 
+// Tells OpenGL where the bound vertices contain an attribute.
+static void bindAttribute(unsigned stream, const VertexDeclaration::Element& element,
+                          std::size_t vertexSize) {
+  const auto stride = static_cast<int>(vertexSize);
+  const auto* offset = reinterpret_cast<const void*>(sizeof(std::uint32_t) * element.offset);
+  glEnableVertexAttribArray(stream);
+  if (element.type == VertexAttributeType::BYTES4) {
+    constexpr bool isNormalized = true;  // the shader gets numbers from 0 to 1
+    glVertexAttribPointer(stream, 4, GL_UNSIGNED_BYTE, isNormalized, stride, offset);
+  } else {
+    const int numFloats = static_cast<int>(element.type);  // FLOAT1 is 1, and so on
+    glVertexAttribPointer(stream, numFloats, GL_FLOAT, false, stride, offset);
+  }
+}
+
+// Binds the vertices' attributes to the inputs of the vertex shader. Throws if the shader needs others.
 void ManagedContext3D::bindVertices(ManagedVertexBuffer& vertices) {
-  const std::pair<const ShaderSource*, const ManagedVertexBuffer*> pair(vertex_.source.get(), &vertices);
-  if (boundVertices_ == pair) return;
+  const ShaderSource& shader = *vertexShader_.source;
+  const std::pair<const ShaderSource*, const ManagedVertexBuffer*> shaderAndVertices(&shader, &vertices);
+  if (boundVertices_ == shaderAndVertices) return;
   const VertexDeclaration& declaration = vertices.vertexDeclaration;
-  for (const auto& [stream, semantic] : vertex_.source->attributes) {
+  for (const auto& [stream, semantic] : shader.attributes) {
     ASSERT(declaration.find(semantic),
            ("cannot find attribute with semantic " + std::string(nameOf(semantic)) +
             " in vertex declaration: " + declaration.toString())
                .c_str());
   }
   if (!makeCurrent()) return;
+
   glBindBuffer(GL_ARRAY_BUFFER, vertices.upload());
   for (unsigned stream = 0; stream < 8; ++stream) glDisableVertexAttribArray(stream);
-  for (const auto& [stream, semantic] : vertex_.source->attributes) {
-    const VertexDeclaration::Element& element = *declaration.find(semantic);
-    const bool bytes = element.type == VertexAttributeType::BYTES4;
-    glEnableVertexAttribArray(stream);
-    glVertexAttribPointer(stream, bytes ? 4 : static_cast<int>(element.type),
-                          bytes ? GL_UNSIGNED_BYTE : GL_FLOAT, bytes,
-                          static_cast<int>(declaration.vertexSizeInBytes()),
-                          reinterpret_cast<const void*>(4 * std::size_t{element.offset}));
+  for (const auto& [stream, semantic] : shader.attributes) {
+    bindAttribute(stream, *declaration.find(semantic), declaration.vertexSizeInBytes());
   }
-  boundVertices_ = pair;
+  boundVertices_ = shaderAndVertices;
 }
 
-void ManagedContext3D::releaseUnusedTextures() {
-  for (std::size_t stage = 0; stage < textures_.size(); ++stage) {
-    if (!runtime::holds(pixel_.source->stages, stage)) textures_[stage].reset();
-  }
+// Lets OpenGL draw with the selected shaders.
+void ManagedContext3D::useProgram() {
+  const unsigned program = findOrCreateProgram();
+  if (program == usedProgram_) return;
+  glUseProgram(program);
+  usedProgram_ = program;
 }
 
-void ManagedContext3D::bindTextures() {
-  for (const std::size_t stage : pixel_.source->stages) {
-    const ManagedTexture& texture = *textures_[stage];
-    if (bound_[stage] == texture.native()) continue;
-    bound_[stage] = texture.native();
-    glActiveTexture(GL_TEXTURE0 + static_cast<unsigned>(stage));
-    glBindTexture(texture.cube ? GL_TEXTURE_CUBE_MAP : GL_TEXTURE_2D, texture.native());
-    glBindSampler(static_cast<unsigned>(stage), samplers_[stage]);
-  }
-}
-
-unsigned ManagedContext3D::program() {
+unsigned ManagedContext3D::findOrCreateProgram() {
   for (const Program& known : programs_) {
-    if (known.vertex.lock() == vertex_.source && known.pixel.lock() == pixel_.source) return known.name;
+    const bool hasBothShaders =
+        known.vertex.lock() == vertexShader_.source && known.pixel.lock() == pixelShader_.source;
+    if (hasBothShaders) return known.name;
   }
   std::erase_if(programs_, [](const Program& old) {
-    const bool ended = old.vertex.expired() || old.pixel.expired();
-    if (ended) glDeleteProgram(old.name);
-    return ended;
+    const bool isUnused = old.vertex.expired() || old.pixel.expired();
+    if (isUnused) glDeleteProgram(old.name);
+    return isUnused;
   });
-  const unsigned program = runtime::makeProgram(vertex_.source->code, pixel_.source->code);
-  programs_.push_back({vertex_.source, pixel_.source, program});
-  constexpr const char* pools[]{"VertexConstants", "PixelConstants"};
-  for (unsigned i = 0; i < 2; ++i) {
-    const unsigned block = glGetUniformBlockIndex(program, pools[i]);
-    if (block != GL_INVALID_INDEX) glUniformBlockBinding(program, block, i);
+  const unsigned program = createProgram();
+  programs_.push_back({vertexShader_.source, pixelShader_.source, program});
+  return program;
+}
+
+// Links the selected shaders. Sets where they find their constants and textures.
+unsigned ManagedContext3D::createProgram() const {
+  const unsigned program = runtime::makeProgram(vertexShader_.source->code, pixelShader_.source->code);
+  constexpr std::pair<ShaderStage, const char*> constantBlocks[]{{vertex_shader, "VertexConstants"},
+                                                                 {pixel_shader, "PixelConstants"}};
+  for (const auto& [bindingPoint, name] : constantBlocks) {
+    const unsigned block = glGetUniformBlockIndex(program, name);
+    const bool isUsed = block != GL_INVALID_INDEX;
+    if (isUsed) glUniformBlockBinding(program, block, bindingPoint);
   }
-  glUseProgram(program_ = program);
-  for (const std::size_t stage : pixel_.source->stages) {
+  glUseProgram(program);  // since glUniform1i changes the program in use
+  for (const std::size_t stage : pixelShader_.source->stages) {
     const std::string name = "stage" + std::to_string(stage);
     glUniform1i(glGetUniformLocation(program, name.c_str()), static_cast<int>(stage));
   }
   return program;
 }
 
+void ManagedContext3D::releaseUnusedTextures() {
+  for (std::size_t stage = 0; stage < textures_.size(); ++stage) {
+    const bool isUsed = runtime::holds(pixelShader_.source->stages, stage);
+    if (!isUsed) textures_[stage].reset();
+  }
+}
+
+void ManagedContext3D::bindTextures() {
+  for (const std::size_t stage : pixelShader_.source->stages) {
+    const ManagedTexture& texture = *textures_[stage];
+    if (boundTextures_[stage] == texture.glName()) continue;
+    boundTextures_[stage] = texture.glName();
+    glActiveTexture(GL_TEXTURE0 + static_cast<unsigned>(stage));
+    glBindTexture(texture.cube ? GL_TEXTURE_CUBE_MAP : GL_TEXTURE_2D, texture.glName());
+    glBindSampler(static_cast<unsigned>(stage), samplers_[stage]);
+  }
+}
+
 // Textures
 
 template <class Source, class... More>
-TexturePtr ManagedContext3D::findOrCreate(const Source& source, More... more) {
-  std::erase_if(cache_, [](const auto& entry) { return entry.second.expired(); });
-  std::weak_ptr<ManagedTexture>& known = cache_[source.get()];
-  TexturePtr texture = known.lock();
-  if (!texture) known = texture = std::make_shared<ManagedTexture>(*this, source, more...);
+TexturePtr ManagedContext3D::findOrCreateTexture(const Source& source, More... more) {
+  std::erase_if(textureCache_, [](const auto& entry) { return entry.second.expired(); });
+  std::weak_ptr<ManagedTexture>& cached = textureCache_[source.get()];
+  TexturePtr texture = cached.lock();
+  if (!texture) {
+    texture = std::make_shared<ManagedTexture>(*this, source, more...);
+    cached = texture;
+  }
   return texture;
 }
 
 TexturePtr ManagedContext3D::TextureInstance(const std::shared_ptr<const std::string>& container) {
-  return findOrCreate(container);
+  return findOrCreateTexture(container);
 }
 
 TexturePtr ManagedContext3D::TextureInstanceFromBitmapData(const runtime::PicturePtr& picture, bool mipmaps,
                                                            TextureFormat format) {
-  return findOrCreate(picture, mipmaps, format);
+  return findOrCreateTexture(picture, mipmaps, format);
 }
 
 TexturePtr ManagedContext3D::defaultWhiteTexture() {
-  if (!white_) {
-    white_ = std::make_shared<ManagedTexture>(*this, std::make_shared<runtime::Picture>(1, 1, ~0u), false);
+  if (!whiteTexture_) {
+    constexpr std::uint32_t white = ~0u;
+    const auto pixel = std::make_shared<runtime::Picture>(1, 1, white);
+    whiteTexture_ = std::make_shared<ManagedTexture>(*this, pixel, /*mipmaps=*/false);
   }
-  return white_;
+  return whiteTexture_;
 }
 
 }  // namespace gpu

@@ -37,7 +37,9 @@ class ManagedContext3D {
 
   std::function<void()> onRecreated;  // called after the device was lost and everything has been restored
 
-  bool isLost() const { return application_.window() && application_.window()->deviceNumber() != device_; }
+  bool isLost() const {
+    return application_.window() && application_.window()->deviceNumber() != deviceNumber_;
+  }
 
   // A frame begins with Clear and ends with Present, which shows it beneath the stage until the next one. In
   // between, nothing else may draw in the window's context.
@@ -55,8 +57,8 @@ class ManagedContext3D {
   // Settings for the next draws. They stay until they are changed, except for textures: each draw releases
   // those that its pixel shader doesn't use.
   RenderState state;
-  void SetVertexShader(ShaderSourcePtr source) { select(vertex_, std::move(source)); }
-  void SetPixelShader(ShaderSourcePtr source) { select(pixel_, std::move(source)); }
+  void SetVertexShader(ShaderSourcePtr source) { select(vertex_shader, std::move(source)); }
+  void SetPixelShader(ShaderSourcePtr source) { select(pixel_shader, std::move(source)); }
   void SetShaderConstants(ShaderStage shader, std::size_t index, std::span<const Register> registers);
   // Sets a shader's constants to a matrix, column by column. Only projections need the fourth column.
   enum MatrixPart { all_columns, only_3_columns };
@@ -76,36 +78,43 @@ class ManagedContext3D {
 
  private:
   friend class Resource;
-  struct Stage {  // the vertex or the pixel shader
-    std::vector<Register> registers;
+  struct Shader {
+    std::vector<Register> constants;
     ShaderSourcePtr source = {};
-    bool changed = true;
-    unsigned buffer = 0;
+    bool hasNewConstants = true;   // whether the device doesn't have the current constants yet
+    unsigned constantsBuffer = 0;  // its OpenGL name
   };
 
-  bool makeCurrent() const;  // returns false if there is no device, or if it was lost
+  bool makeCurrent() const;
   void createObjects();
   void recover();
+  void fitFramesToStage();
+  unsigned createRenderBuffer(unsigned format) const;
+  void freeFrames();
+  bool prepareToDraw();
+  void bindNextFrame();
   void resetState();
-  void resize();
-  void freeTargets();
-  void select(Stage& stage, ShaderSourcePtr source);
+  Shader& shaderOf(ShaderStage stage) { return stage == vertex_shader ? vertexShader_ : pixelShader_; }
+  void select(ShaderStage stage, ShaderSourcePtr source);
   void bindVertices(ManagedVertexBuffer& vertices);
+  void useProgram();
+  unsigned findOrCreateProgram();
+  unsigned createProgram() const;
   void releaseUnusedTextures();
   void bindTextures();
-  unsigned program();
   template <class Source, class... More>
-  TexturePtr findOrCreate(const Source& source, More... more);
+  TexturePtr findOrCreateTexture(const Source& source, More... more);
 
   runtime::Application& application_;
   const Options options_;
-  int device_ = 0;
+  int deviceNumber_ = 0;  // the window gets another number if its device is lost
   std::vector<Resource*> resources_;
-  std::map<const void*, std::weak_ptr<ManagedTexture>> cache_;
-  TexturePtr white_;
+  // By the address of their source, which each texture keeps alive
+  std::map<const void*, std::weak_ptr<ManagedTexture>> textureCache_;
+  TexturePtr whiteTexture_;
 
-  Stage vertex_{std::vector<Register>(128)}, pixel_{std::vector<Register>(28)};
-  std::array<TexturePtr, 8> textures_;
+  Shader vertexShader_{std::vector<Register>(128)}, pixelShader_{std::vector<Register>(28)};
+  std::array<TexturePtr, 8> textures_;  // by texture stage
   struct Program {  // deleted after one of its shaders was destroyed, when the next program is created
     std::weak_ptr<const ShaderSource> vertex, pixel;
     unsigned name;
@@ -114,15 +123,18 @@ class ManagedContext3D {
 
   // OpenGL names of the objects on the device, and their size
   int width_ = 0, height_ = 0;
-  runtime::Layer drawn_, shown_;
-  unsigned samples_ = 0, sampledColor_ = 0, depth_ = 0;  // a frame buffer and its attachments
+  runtime::Layer nextFrame_, shownFrame_;
+  // With antialiasing, frames are drawn to this frame buffer, and then copied to `nextFrame_`.
+  unsigned multisampledFrame_ = 0, multisampledColors_ = 0;
+  unsigned depthAndStencil_ = 0;
   unsigned vertexArray_ = 0;
   std::array<unsigned, 8> samplers_{};
 
   // OpenGL's current state
-  std::optional<RenderState> sent_;
-  std::array<unsigned, 8> bound_{};
-  unsigned program_ = 0;
+  std::optional<RenderState> sentState_;
+  std::array<unsigned, 8> boundTextures_{};  // their OpenGL names, by texture stage
+  unsigned usedProgram_ = 0;
+  // The bound vertices, and the vertex shader that reads them
   std::pair<const ShaderSource*, const ManagedVertexBuffer*> boundVertices_;
 };
 

@@ -9,6 +9,7 @@
 
 #include "runtime/bytes.h"
 #include "runtime/graphics.h"
+#include "runtime/lists.h"
 #include "runtime/log.h"
 
 namespace gpu {
@@ -22,38 +23,51 @@ static constexpr std::size_t streamSize = 1 << 19;
 class PackedPixels {
  public:
   explicit PackedPixels(std::string_view container)
-      : packed_(container.substr(TextureHeader::size)), left_(TextureHeader(container).numBytes()) {}
+      : packed_(container.substr(TextureHeader::size)), bytesLeft_(TextureHeader(container).numBytes()) {}
 
-  std::size_t left() const { return left_; }
-  std::size_t next() const { return std::min(left_, streamSize); }  // bytes in the next stream
-  void unpack(char* to) {
-    packed_.remove_prefix(runtime::inflate(packed_, std::span(to, next())));
-    left_ -= next();
+  std::size_t bytesLeft() const { return bytesLeft_; }  // of all streams that haven't been unpacked yet
+  std::size_t nextStreamSize() const { return std::min(bytesLeft_, streamSize); }
+  void unpackNextStream(char* target) {
+    const std::size_t size = nextStreamSize();
+    const std::size_t packedSize = runtime::inflate(packed_, std::span(target, size));
+    packed_.remove_prefix(packedSize);
+    bytesLeft_ -= size;
   }
 
  private:
   std::string_view packed_;
-  std::size_t left_;
+  std::size_t bytesLeft_;
 };
 
 namespace {
 
 // Offsets in the header
 constexpr std::size_t version = 6, kind = 12, widthExponent = 13, heightExponent = 14;
+constexpr int cubeFlag = 128;  // added to the format's code in the byte `kind`
 constexpr int largestExponent = 13;
 
-unsigned char byteOf(std::string_view container, std::size_t place) {
+// Reads a byte of the header. Throws if the container is too short or has another version.
+unsigned char byteOf(std::string_view container, std::size_t offset) {
   if (container.size() <= TextureHeader::size || static_cast<unsigned char>(container[version]) != 255) {
     throw std::runtime_error("a texture of no known version");
   }
-  return static_cast<unsigned char>(container[place]);
+  return static_cast<unsigned char>(container[offset]);
 }
 
 TextureFormat formatOf(int code) {
-  if (code > 5) throw std::runtime_error("a texture of the unknown format " + std::to_string(code));
-  return code < 2   ? TextureFormat::BGRA8888
-         : code < 4 ? TextureFormat::COMPRESSED
-                    : TextureFormat::COMPRESSEDALPHA;
+  switch (code) {
+    case 0:
+    case 1:
+      return TextureFormat::BGRA8888;
+    case 2:
+    case 3:
+      return TextureFormat::COMPRESSED;
+    case 4:
+    case 5:
+      return TextureFormat::COMPRESSEDALPHA;
+    default:
+      throw std::runtime_error("a texture of the unknown format " + std::to_string(code));
+  }
 }
 
 int sizeOf(int exponent) {
@@ -61,22 +75,28 @@ int sizeOf(int exponent) {
   return 1 << exponent;
 }
 
-// Fills the texture that is bound.
+unsigned glFormatOf(TextureFormat format) {
+  constexpr unsigned glFormats[]{GL_RGBA8, GL_RGBA4, GL_RGB565, GL_COMPRESSED_RGB8_ETC2,
+                                 GL_COMPRESSED_RGBA8_ETC2_EAC};
+  static_assert(runtime::goesUpTo(glFormats, TextureFormat::COMPRESSEDALPHA));
+  return glFormats[static_cast<std::size_t>(format)];
+}
+
+// Fills the bound texture with the pixels of a container.
 void fill(const TextureHeader& header, std::string_view container) {
   const auto& [format, cube, width, height] = header;
   const std::string pixels = unpackTexture(container);
   const std::size_t sides = cube ? 6 : 1, sideSize = pixels.size() / sides;
-  const unsigned inside = format == TextureFormat::BGRA8888     ? GL_RGBA8
-                          : format == TextureFormat::COMPRESSED ? GL_COMPRESSED_RGB8_ETC2
-                                                                : GL_COMPRESSED_RGBA8_ETC2_EAC;
-  glTexStorage2D(cube ? GL_TEXTURE_CUBE_MAP : GL_TEXTURE_2D, 1, inside, width, height);
+  const unsigned glFormat = glFormatOf(format);
+  glTexStorage2D(cube ? GL_TEXTURE_CUBE_MAP : GL_TEXTURE_2D, 1, glFormat, width, height);
   for (std::size_t side = 0; side < sides; ++side) {
-    const unsigned place = cube ? GL_TEXTURE_CUBE_MAP_POSITIVE_X + side : GL_TEXTURE_2D;
-    const char* first = pixels.data() + side * sideSize;
+    const unsigned target = cube ? GL_TEXTURE_CUBE_MAP_POSITIVE_X + side : GL_TEXTURE_2D;
+    const char* sidePixels = pixels.data() + side * sideSize;
     if (format == TextureFormat::BGRA8888) {
-      glTexSubImage2D(place, 0, 0, 0, width, height, GL_RGBA, GL_UNSIGNED_BYTE, first);
+      glTexSubImage2D(target, 0, 0, 0, width, height, GL_RGBA, GL_UNSIGNED_BYTE, sidePixels);
     } else {
-      glCompressedTexSubImage2D(place, 0, 0, 0, width, height, inside, static_cast<int>(sideSize), first);
+      glCompressedTexSubImage2D(target, 0, 0, 0, width, height, glFormat, static_cast<int>(sideSize),
+                                sidePixels);
     }
   }
 }
@@ -88,23 +108,28 @@ std::vector<std::uint32_t> premultiplied(const runtime::Picture& picture) {
   return pixels;
 }
 
+// Reduces pixels, whose lowest byte is red, to 5 bits of red, 6 of green and 5 of blue.
+std::vector<std::uint16_t> toRgb565(const std::vector<std::uint32_t>& pixels) {
+  std::vector<std::uint16_t> reduced(pixels.size());
+  std::ranges::transform(pixels, reduced.begin(), [](std::uint32_t pixel) {
+    const std::uint32_t red = pixel >> 3 & 31, green = pixel >> 10 & 63, blue = pixel >> 19 & 31;
+    return static_cast<std::uint16_t>(red << 11 | green << 5 | blue);
+  });
+  return reduced;
+}
+
+// Fills the bound texture with a picture.
 void fill(const runtime::Picture& picture, bool mipmaps, TextureFormat format) {
   const int width = picture.width(), height = picture.height();
-  const auto largest = static_cast<unsigned>(std::max(width, height));
-  const unsigned inside = format == TextureFormat::BGRA4444 ? GL_RGBA4
-                          : format == TextureFormat::BGR565 ? GL_RGB565
-                                                            : GL_RGBA8;
-  glTexStorage2D(GL_TEXTURE_2D, mipmaps ? std::bit_width(largest) : 1, inside, width, height);
+  const auto largerSide = static_cast<unsigned>(std::max(width, height));
+  const int levels = mipmaps ? std::bit_width(largerSide) : 1;  // each has half the size of the previous one
+  glTexStorage2D(GL_TEXTURE_2D, levels, glFormatOf(format), width, height);
   const std::vector<std::uint32_t> pixels = premultiplied(picture);
   if (format == TextureFormat::BGR565) {
-    std::vector<std::uint16_t> packed(pixels.size());
-    // Red is the pixel's lowest byte.
-    std::ranges::transform(pixels, packed.begin(), [](std::uint32_t pixel) {
-      return static_cast<std::uint16_t>((pixel & 0xF8) << 8 | (pixel >> 5 & 0x7E0) | (pixel >> 19 & 0x1F));
-    });
-    glPixelStorei(GL_UNPACK_ALIGNMENT, 2);
-    glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, width, height, GL_RGB, GL_UNSIGNED_SHORT_5_6_5, packed.data());
-    glPixelStorei(GL_UNPACK_ALIGNMENT, 4);
+    const std::vector<std::uint16_t> reduced = toRgb565(pixels);
+    glPixelStorei(GL_UNPACK_ALIGNMENT, sizeof(std::uint16_t));
+    glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, width, height, GL_RGB, GL_UNSIGNED_SHORT_5_6_5, reduced.data());
+    glPixelStorei(GL_UNPACK_ALIGNMENT, 4);  // OpenGL's default
   } else {
     glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, width, height, GL_RGBA, GL_UNSIGNED_BYTE, pixels.data());
   }
@@ -114,32 +139,35 @@ void fill(const runtime::Picture& picture, bool mipmaps, TextureFormat format) {
 }  // namespace
 
 TextureHeader::TextureHeader(std::string_view container)
-    : format(formatOf(byteOf(container, kind) & 127)),
-      cube(byteOf(container, kind) & 128),
+    : format(formatOf(byteOf(container, kind) & ~cubeFlag)),
+      cube(byteOf(container, kind) & cubeFlag),
       width(sizeOf(byteOf(container, widthExponent))),
       height(cube ? width : sizeOf(byteOf(container, heightExponent))) {}
 
 std::size_t TextureHeader::numBytes() const {
-  const std::size_t blocks = std::size_t(width + 3) / 4 * (std::size_t(height + 3) / 4);
-  return (cube ? 6 : 1) * (format == TextureFormat::BGRA8888     ? std::size_t{4} * width * height
-                           : format == TextureFormat::COMPRESSED ? 8 * blocks
-                                                                 : 16 * blocks);
+  const std::size_t sides = cube ? 6 : 1;
+  if (format == TextureFormat::BGRA8888) return sides * 4 * width * height;
+  // Compressed textures consist of blocks of 4 x 4 pixels.
+  const std::size_t blocksPerSide = std::size_t(width + 3) / 4 * (std::size_t(height + 3) / 4);
+  const std::size_t blockSize = format == TextureFormat::COMPRESSED ? 8 : 16;
+  return sides * blocksPerSide * blockSize;
 }
 
 std::string packTexture(std::span<const std::uint32_t> pixels, int width, int height) {
-  const auto exponent = [](int size) {
-    if (!std::has_single_bit(static_cast<unsigned>(size))) {
+  const auto exponentOf = [](int size) {
+    const auto number = static_cast<unsigned>(size);
+    if (!std::has_single_bit(number)) {
       throw std::runtime_error("a texture's sides have to be powers of two");
     }
-    return static_cast<char>(std::countr_zero(static_cast<unsigned>(size)));
+    return static_cast<char>(std::countr_zero(number));
   };
   std::string container(TextureHeader::size, '\0');
   container[version] = '\xFF';
-  container[widthExponent] = exponent(width);
-  container[heightExponent] = exponent(height);
+  container[widthExponent] = exponentOf(width);
+  container[heightExponent] = exponentOf(height);
   const std::string_view bytes(reinterpret_cast<const char*>(pixels.data()), pixels.size_bytes());
-  for (std::size_t at = 0; at < bytes.size(); at += streamSize) {
-    container += runtime::deflate(bytes.substr(at, streamSize));
+  for (std::size_t offset = 0; offset < bytes.size(); offset += streamSize) {
+    container += runtime::deflate(bytes.substr(offset, streamSize));
   }
   return container;
 }
@@ -148,33 +176,35 @@ std::string unpackTexture(std::string_view container) {
   PackedPixels packed(container);
   // Grows step by step, since a broken header may claim far more pixels than the file contains.
   std::string pixels;
-  while (packed.left() > 0) {
-    const std::size_t size = pixels.size();
-    pixels.resize(size + packed.next());
-    packed.unpack(pixels.data() + size);
+  while (packed.bytesLeft() > 0) {
+    const std::size_t offset = pixels.size();
+    pixels.resize(offset + packed.nextStreamSize());
+    packed.unpackNextStream(pixels.data() + offset);
   }
   return pixels;
 }
 
-// Unpacks a container's pixels into a texture, in steps.
-class ManagedTexture::Rows {
+// Unpacks a container's pixels into the bound texture, in steps.
+class ManagedTexture::StepwiseFilling {
  public:
-  Rows(const TextureHeader& header, std::shared_ptr<const std::string> container)
+  StepwiseFilling(const TextureHeader& header, std::shared_ptr<const std::string> container)
       : header_(header), container_(std::move(container)), packed_(*container_) {
     glTexStorage2D(GL_TEXTURE_2D, 1, GL_RGBA8, header.width, header.height);
   }
 
-  bool areDone() const { return packed_.left() == 0; }
-  void fill(std::size_t bytes) {  // fills the bound texture
-    const auto pixels = std::make_unique_for_overwrite<char[]>(packed_.next());
-    for (std::size_t filled = 0; filled < bytes && !areDone();) {
-      const std::size_t size = packed_.next();
-      packed_.unpack(pixels.get());
-      const int rows = static_cast<int>(size / (std::size_t{4} * header_.width));
-      glTexSubImage2D(GL_TEXTURE_2D, 0, 0, row_, header_.width, rows, GL_RGBA, GL_UNSIGNED_BYTE,
+  bool isDone() const { return packed_.bytesLeft() == 0; }
+  void fill(std::size_t minBytes) {
+    const auto pixels = std::make_unique_for_overwrite<char[]>(packed_.nextStreamSize());
+    std::size_t filledBytes = 0;
+    while (filledBytes < minBytes && !isDone()) {
+      const std::size_t size = packed_.nextStreamSize();
+      packed_.unpackNextStream(pixels.get());
+      const std::size_t bytesPerRow = std::size_t{4} * header_.width;
+      const int rows = static_cast<int>(size / bytesPerRow);
+      glTexSubImage2D(GL_TEXTURE_2D, 0, 0, filledRows_, header_.width, rows, GL_RGBA, GL_UNSIGNED_BYTE,
                       pixels.get());
-      row_ += rows;
-      filled += size;
+      filledRows_ += rows;
+      filledBytes += size;
     }
   }
 
@@ -182,7 +212,7 @@ class ManagedTexture::Rows {
   const TextureHeader header_;
   const std::shared_ptr<const std::string> container_;
   PackedPixels packed_;
-  int row_ = 0;
+  int filledRows_ = 0;
 };
 
 ManagedTexture::ManagedTexture(ManagedContext3D& context, std::shared_ptr<const std::string> container,
@@ -196,12 +226,13 @@ ManagedTexture::ManagedTexture(ManagedContext3D& context, const TextureHeader& h
       cube(header.cube),
       width(header.width),
       height(header.height),
-      fill_([header, container] { fill(header, *container); }) {
-  if (filling == atOnce || format != TextureFormat::BGRA8888 || cube) {
-    recover();
+      fillBoundTexture_([header, container] { fill(header, *container); }) {
+  const bool canBeFilledBySteps = format == TextureFormat::BGRA8888 && !cube;
+  if (filling == atOnce || !canBeFilledBySteps) {
+    recover();  // creates and fills the texture
   } else if (makeCurrent()) {
-    makeNative();
-    rows_ = std::make_unique<Rows>(header, std::move(container));
+    createAndBind();
+    stepwiseFilling_ = std::make_unique<StepwiseFilling>(header, std::move(container));
   }
 }
 
@@ -212,36 +243,37 @@ ManagedTexture::ManagedTexture(ManagedContext3D& context, runtime::PicturePtr pi
       cube(false),
       width(picture->width()),
       height(picture->height()),
-      fill_([picture = std::move(picture), mipmaps, format] { fill(*picture, mipmaps, format); }) {
+      fillBoundTexture_(
+          [picture = std::move(picture), mipmaps, format] { fill(*picture, mipmaps, format); }) {
   ASSERT(format < TextureFormat::COMPRESSED, "a picture isn't compressed here");
-  recover();
+  recover();  // creates and fills the texture
 }
 
 ManagedTexture::~ManagedTexture() {
-  if (native_ && makeCurrent()) glDeleteTextures(1, &native_);
+  if (glName_ && makeCurrent()) glDeleteTextures(1, &glName_);
 }
 
 void ManagedTexture::recover() {
-  native_ = 0;
-  rows_.reset();
+  glName_ = 0;
+  stepwiseFilling_.reset();
   if (!makeCurrent()) return;
-  makeNative();
-  fill_();
+  createAndBind();
+  fillBoundTexture_();
 }
 
-void ManagedTexture::makeNative() {
-  glGenTextures(1, &native_);
+void ManagedTexture::createAndBind() {
+  glGenTextures(1, &glName_);
   glActiveTexture(GL_TEXTURE0);
-  glBindTexture(cube ? GL_TEXTURE_CUBE_MAP : GL_TEXTURE_2D, native_);
+  glBindTexture(cube ? GL_TEXTURE_CUBE_MAP : GL_TEXTURE_2D, glName_);
 }
 
 bool ManagedTexture::fillMore(std::size_t bytes) {
-  if (!rows_ || !makeCurrent()) return true;
+  if (!stepwiseFilling_ || !makeCurrent()) return true;
   glActiveTexture(GL_TEXTURE0);
-  glBindTexture(GL_TEXTURE_2D, native_);
-  rows_->fill(bytes);
-  if (rows_->areDone()) rows_.reset();
-  return false;
+  glBindTexture(GL_TEXTURE_2D, glName_);
+  stepwiseFilling_->fill(bytes);
+  if (stepwiseFilling_->isDone()) stepwiseFilling_.reset();
+  return false;  // even if it is complete now
 }
 
 }  // namespace gpu

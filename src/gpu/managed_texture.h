@@ -49,18 +49,18 @@ class ManagedTexture : public Resource {
   // was already complete.
   bool fillMore(std::size_t bytes);
 
-  unsigned native() const { return native_; }  // its OpenGL name; 0 without a device
+  unsigned glName() const { return glName_; }  // its OpenGL name; 0 without a device
 
  private:
   ManagedTexture(ManagedContext3D& context, const TextureHeader& header,
                  std::shared_ptr<const std::string> container, Filling filling);
   void recover() override;
-  void makeNative();
+  void createAndBind();
 
-  class Rows;
-  const std::function<void()> fill_;
-  std::unique_ptr<Rows> rows_;  // null once the texture is filled
-  unsigned native_ = 0;
+  class StepwiseFilling;
+  const std::function<void()> fillBoundTexture_;
+  std::unique_ptr<StepwiseFilling> stepwiseFilling_;  // null once the texture is filled
+  unsigned glName_ = 0;
 };
 using TexturePtr = std::shared_ptr<ManagedTexture>;
 

@@ -38,55 +38,64 @@ static_assert(runtime::goesUpTo(blendModes, BlendMode3D::ZERO) &&
               runtime::goesUpTo(mipFilters, SamplerMipFilter::NONE));
 
 template <class Value, std::size_t size>
-unsigned of(const unsigned (&table)[size], Value value) {
+unsigned glValue(const unsigned (&table)[size], Value value) {
   return table[static_cast<std::size_t>(value)];
 }
 
-void set(unsigned ability, bool on) { on ? glEnable(ability) : glDisable(ability); }
+void enable(unsigned ability, bool isEnabled) { isEnabled ? glEnable(ability) : glDisable(ability); }
+
+void applyCulling(CullMode3D mode) {
+  const bool culls = mode != CullMode3D::NONE;
+  enable(GL_CULL_FACE, culls);
+  if (culls) glCullFace(glValue(faces, mode));
+}
+
+void applyStencil(const RenderState::Stencil& stencil) {
+  const bool isUsed = stencil.faces != CullMode3D::NONE;
+  enable(GL_STENCIL_TEST, isUsed);
+  glStencilMask(stencil.writeMask);
+  if (!isUsed) return;
+  const unsigned side = glValue(faces, stencil.faces);
+  glStencilFuncSeparate(side, glValue(comparisons, stencil.func), stencil.reference, stencil.mask);
+  glStencilOpSeparate(side, glValue(actions, stencil.fail), glValue(actions, stencil.zFail),
+                      glValue(actions, stencil.pass));
+}
+
+// `sampler` is an OpenGL name.
+void applySampler(const RenderState::Sampler& settings, unsigned sampler) {
+  const unsigned wrap = glValue(wraps, settings.wrap), filter = glValue(filters, settings.filter);
+  const auto& filtersWithMipmaps = mipFilters[static_cast<std::size_t>(settings.mipFilter)];
+  const unsigned minFilter = glValue(filtersWithMipmaps, settings.filter);
+  glSamplerParameteri(sampler, GL_TEXTURE_WRAP_S, static_cast<int>(wrap));
+  glSamplerParameteri(sampler, GL_TEXTURE_WRAP_T, static_cast<int>(wrap));
+  glSamplerParameteri(sampler, GL_TEXTURE_MAG_FILTER, static_cast<int>(filter));
+  glSamplerParameteri(sampler, GL_TEXTURE_MIN_FILTER, static_cast<int>(minFilter));
+}
 
 }  // namespace
 
 void apply(const RenderState& state, const RenderState* last, const std::array<unsigned, 8>& samplers) {
-  const auto differs = [&](auto RenderState::*group) { return !last || last->*group != state.*group; };
-  if (differs(&RenderState::blend)) {
+  const auto hasChanged = [&](auto RenderState::*part) { return !last || last->*part != state.*part; };
+  if (hasChanged(&RenderState::blend)) {
     glEnable(GL_BLEND);
     glBlendEquation(GL_FUNC_ADD);
-    glBlendFunc(of(blendModes, state.blend.source), of(blendModes, state.blend.destination));
+    glBlendFunc(glValue(blendModes, state.blend.source), glValue(blendModes, state.blend.destination));
   }
-  if (differs(&RenderState::colorWriteMask)) {
+  if (hasChanged(&RenderState::colorWriteMask)) {
     const int mask = state.colorWriteMask;
-    glColorMask((mask & 1) != 0, (mask & 2) != 0, (mask & 4) != 0, (mask & 8) != 0);
+    const bool red = mask & 1, green = mask & 2, blue = mask & 4, alpha = mask & 8;
+    glColorMask(red, green, blue, alpha);
   }
-  if (differs(&RenderState::cullMode)) {
-    set(GL_CULL_FACE, state.cullMode != CullMode3D::NONE);
-    if (state.cullMode != CullMode3D::NONE) glCullFace(of(faces, state.cullMode));
-  }
-  if (differs(&RenderState::depth)) {
+  if (hasChanged(&RenderState::cullMode)) applyCulling(state.cullMode);
+  if (hasChanged(&RenderState::depth)) {
     glEnable(GL_DEPTH_TEST);
     glDepthMask(state.depth.write);
-    glDepthFunc(of(comparisons, state.depth.func));
+    glDepthFunc(glValue(comparisons, state.depth.func));
   }
-  if (differs(&RenderState::stencil)) {
-    const RenderState::Stencil& stencil = state.stencil;
-    set(GL_STENCIL_TEST, stencil.faces != CullMode3D::NONE);
-    glStencilMask(stencil.writeMask);
-    if (stencil.faces != CullMode3D::NONE) {
-      const unsigned side = of(faces, stencil.faces);
-      glStencilFuncSeparate(side, of(comparisons, stencil.func), stencil.reference, stencil.mask);
-      glStencilOpSeparate(side, of(actions, stencil.fail), of(actions, stencil.zFail),
-                          of(actions, stencil.pass));
-    }
-  }
+  if (hasChanged(&RenderState::stencil)) applyStencil(state.stencil);
   for (std::size_t stage = 0; stage < samplers.size(); ++stage) {
-    const auto& [wrap, filter, mipFilter] = state.samplers[stage];
-    if (last && last->samplers[stage] == state.samplers[stage]) continue;
-    const unsigned sampler = samplers[stage];
-    for (const unsigned axis : {GL_TEXTURE_WRAP_S, GL_TEXTURE_WRAP_T}) {
-      glSamplerParameteri(sampler, axis, static_cast<int>(of(wraps, wrap)));
-    }
-    glSamplerParameteri(sampler, GL_TEXTURE_MAG_FILTER, static_cast<int>(of(filters, filter)));
-    glSamplerParameteri(sampler, GL_TEXTURE_MIN_FILTER,
-                        static_cast<int>(of(mipFilters[static_cast<std::size_t>(mipFilter)], filter)));
+    const bool isSame = last && last->samplers[stage] == state.samplers[stage];
+    if (!isSame) applySampler(state.samplers[stage], samplers[stage]);
   }
 }
 

@@ -12,72 +12,99 @@ namespace {
 
 using runtime::ByteReader;
 
-constexpr std::int32_t formatMark = 100;
+// The numbers with which a package and each description of a parameter begin
+constexpr std::int32_t formatMark = 100, bindingMark = 1;
 
 void require(bool holds) {
   if (!holds) throw std::runtime_error("a shader package is broken");
 }
 
-std::string_view from(std::string_view bytes, std::uint32_t offset) {
-  require(offset <= bytes.size());
-  return bytes.substr(offset);
+// Reads a section, which begins with its length.
+std::string_view readSection(ByteReader& reader) {
+  const auto length = reader.read<std::uint32_t>();
+  return reader.take(length);
 }
 
-std::string_view section(ByteReader& reader) { return reader.take(reader.read<std::uint32_t>()); }
-
-// Looks up a number in a table of numbers and offsets, and returns the bytes from its offset on. Offsets
-// count from the table's end.
-std::optional<std::string_view> find(std::string_view bytes, std::uint32_t count, std::uint32_t number) {
-  require(count <= bytes.size() / 8);
-  ByteReader table(bytes);
+// Looks up a key in a table, which consists of `count` pairs of a key and an offset. Offsets count from the
+// table's end. Returns everything from the offset on; not set if the table doesn't contain the key.
+std::optional<std::string_view> findInTable(std::string_view table, std::uint32_t count,
+                                            std::uint32_t wantedKey) {
+  constexpr std::size_t pairSize = 8;
+  require(count <= table.size() / pairSize);
+  const std::string_view content = table.substr(pairSize * count);
+  ByteReader pairs(table);
   for (std::uint32_t i = 0; i < count; ++i) {
-    const auto key = table.read<std::uint32_t>(), offset = table.read<std::uint32_t>();
-    if (key == number) return from(bytes.substr(8 * std::size_t{count}), offset);
+    const auto key = pairs.read<std::uint32_t>(), offset = pairs.read<std::uint32_t>();
+    if (key != wantedKey) continue;
+    require(offset <= content.size());
+    return content.substr(offset);
   }
   return {};
 }
 
-std::optional<std::string_view> find(std::string_view bytes, std::uint32_t number) {
-  const auto count = ByteReader(bytes).read<std::uint32_t>();
-  return find(bytes.substr(4), count, number);
+// For a table that begins with its count
+std::optional<std::string_view> findInTable(std::string_view countAndTable, std::uint32_t wantedKey) {
+  const auto count = ByteReader(countAndTable).read<std::uint32_t>();
+  return findInTable(countAndTable.substr(sizeof count), count, wantedKey);
 }
 
-void bind(std::string_view bindings, std::uint32_t count, std::span<UniformBinding> bindtab) {
+// Sets where the shader variant has its parameters. `table` describes them by the hashes of their names.
+void updateBindings(std::span<UniformBinding> bindtab, std::string_view table, std::uint32_t count) {
   for (UniformBinding& binding : bindtab) {
-    const auto record = find(bindings, count, binding.hash);
+    const std::optional<std::string_view> record = findInTable(table, count, binding.hash);
     binding.active = record.has_value();
     if (!record) continue;
     ByteReader reader(*record);
-    ASSERT(reader.read<std::int32_t>() == 1);
+    ASSERT(reader.read<std::int32_t>() == bindingMark);
     ASSERT(reader.read<std::int32_t>() == static_cast<std::int32_t>(binding.type));
     binding.index = reader.read<std::uint32_t>();
     binding.count = reader.read<std::uint32_t>();
   }
 }
 
-ShaderSource extract(ByteReader& reader, std::size_t numRegisters) {
-  ShaderSource source{std::string(section(reader)), {}, {}, {}};
-  for (ByteReader blocks(section(reader)); blocks.left() > 0;) {
-    ShaderSource::ConstantBlock block{blocks.read<std::uint8_t>(), {}};
-    block.registers.resize(blocks.read<std::uint8_t>());
+// Reads the constants that are part of a shader. `numRegisters` is the number of registers that it has.
+std::vector<ShaderSource::ConstantBlock> readConstantBlocks(ByteReader reader, std::size_t numRegisters) {
+  std::vector<ShaderSource::ConstantBlock> blocks;
+  while (reader.left() > 0) {
+    ShaderSource::ConstantBlock block{reader.read<std::uint8_t>(), {}};
+    block.registers.resize(reader.read<std::uint8_t>());
     require(block.index + block.registers.size() <= numRegisters);
     for (Register& values : block.registers) {
-      for (float& value : values) value = blocks.read<float>();
+      for (float& value : values) value = reader.read<float>();
     }
-    source.constant_blocks.push_back(std::move(block));
+    blocks.push_back(std::move(block));
   }
-  for (ByteReader attributes(section(reader)); attributes.left() > 0;) {
-    const auto stream = attributes.read<std::uint8_t>(), semantic = attributes.read<std::uint8_t>();
-    attributes.read<std::uint8_t>();  // skips the type, which is also in the vertex declaration
+  return blocks;
+}
+
+std::vector<ShaderSource::Attribute> readAttributes(ByteReader reader) {
+  std::vector<ShaderSource::Attribute> attributes;
+  while (reader.left() > 0) {
+    const auto stream = reader.read<std::uint8_t>(), semantic = reader.read<std::uint8_t>();
+    reader.read<std::uint8_t>();  // skips the type, which is also in the vertex declaration
     require(stream < 8 && semantic <= static_cast<std::uint8_t>(VertexAttributeSemantic::XYZRHW));
-    source.attributes.push_back({stream, static_cast<VertexAttributeSemantic>(semantic)});
+    attributes.push_back({stream, static_cast<VertexAttributeSemantic>(semantic)});
   }
-  for (ByteReader patches(section(reader)); patches.left() > 0;) {
-    const auto stage = patches.read<std::uint32_t>();
-    patches.read<std::uint32_t>();  // skips an offset in the code, which only other devices need
+  return attributes;
+}
+
+std::vector<std::size_t> readTextureStages(ByteReader reader) {
+  std::vector<std::size_t> stages;
+  while (reader.left() > 0) {
+    const auto stage = reader.read<std::uint32_t>();
+    reader.read<std::uint32_t>();  // skips an offset in the code, which only other devices need
     require(stage < 8);
-    source.stages.push_back(stage);
+    stages.push_back(stage);
   }
+  return stages;
+}
+
+ShaderSource readShader(ByteReader& reader, std::size_t numRegisters) {
+  ShaderSource source;
+  source.code = readSection(reader);
+  source.constant_blocks = readConstantBlocks(ByteReader(readSection(reader)), numRegisters);
+  source.attributes = readAttributes(ByteReader(readSection(reader)));
+  source.stages = readTextureStages(ByteReader(readSection(reader)));
   return source;
 }
 
@@ -86,17 +113,21 @@ ShaderSource extract(ByteReader& reader, std::size_t numRegisters) {
 ShaderSourcePtr PreShader3D::queryShaderSource(std::uint32_t entry_hash, Profile profile, std::uint32_t hash,
                                                std::span<UniformBinding> bindtab) {
   ASSERT(ByteReader(package_).read<std::int32_t>() == formatMark);
-  const auto entry = find(from(package_, 4), entry_hash);
-  ASSERT(entry.has_value());
-  const auto variants = find(*entry, profile);
-  const auto variant = variants ? find(*variants, hash) : std::nullopt;
+  const std::string_view entries = std::string_view(package_).substr(sizeof formatMark);
+  const auto profiles = findInTable(entries, entry_hash);
+  ASSERT(profiles.has_value());
+  const auto variants = findInTable(*profiles, profile);
+  const auto variant = variants ? findInTable(*variants, hash) : std::nullopt;
   if (!variant) return nullptr;
 
   ByteReader reader(*variant);
   const auto numBindings = reader.read<std::uint32_t>();
-  bind(section(reader), numBindings, bindtab);
+  updateBindings(bindtab, readSection(reader), numBindings);
   ShaderSourcePtr& source = source_cache_[{entry_hash, hash}];
-  if (!source) source = std::make_shared<ShaderSource>(extract(reader, profile == PROFILE_VP ? 128 : 28));
+  if (!source) {
+    const std::size_t numRegisters = profile == PROFILE_VP ? 128 : 28;
+    source = std::make_shared<ShaderSource>(readShader(reader, numRegisters));
+  }
   return source;
 }
 

@@ -23,7 +23,7 @@ class TextureAtlas {
   // `config` is a table in the text format of core::FrameLayout.
   TextureAtlas(TexturePtr texture, std::string_view config)
       : texture(std::move(texture)),
-        layout_(config, {double(this->texture->width), double(this->texture->height)}, true) {}
+        layout_(config, {double(this->texture->width), double(this->texture->height)}, /*named=*/true) {}
 
   const TexturePtr texture;
   int elements_num() const { return layout_.numFrames(); }
@@ -38,8 +38,10 @@ class TextureAtlas {
   };
   TexRect extractCurrentFrameTexRect(int frame) const {
     const runtime::Rectangle& uv = layout_.texture(frame);
-    const double width = texture->width - 1, height = texture->height - 1;
-    return {{uv.x * width, uv.y * height, uv.width * width, uv.height * height}, layout_.offset(frame)};
+    const double lastColumn = texture->width - 1, lastRow = texture->height - 1;
+    const runtime::Rectangle pixels{uv.x * lastColumn, uv.y * lastRow, uv.width * lastColumn,
+                                    uv.height * lastRow};
+    return {pixels, layout_.offset(frame)};
   }
 
   // `rectangle` is where the whole picture is drawn, including empty edges that the atlas leaves out.
@@ -60,9 +62,8 @@ class AtlasBasedAnimation {
   AtlasBasedAnimation(const core::GameClock& clock, const TextureAtlas& atlas, double duration,
                       double frame_size)
       : texture(atlas.texture), playback(clock, atlas.elements_num(), duration) {
-    for (int i = 0; i < atlas.elements_num(); ++i) {
-      frames_.push_back(atlas.element(i, {-frame_size / 2, -frame_size / 2, frame_size, frame_size}));
-    }
+    const runtime::Rectangle aroundOrigin{-frame_size / 2, -frame_size / 2, frame_size, frame_size};
+    for (int i = 0; i < atlas.elements_num(); ++i) frames_.push_back(atlas.element(i, aroundOrigin));
   }
 
   const TexturePtr texture;

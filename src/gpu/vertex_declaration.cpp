@@ -20,7 +20,8 @@ std::string VertexDeclaration::toString() const {
   static_assert(runtime::goesUpTo(types, VertexAttributeType::FLOAT4));
   std::string text = "VertexDeclaration: ";
   for (const auto& [semantic, type, offset] : elements()) {
-    if (&elements().front().semantic != &semantic) text += "; ";
+    const bool isFirst = offset == 0;
+    if (!isFirst) text += "; ";
     text += types[static_cast<std::size_t>(type)];
     text += " " + std::string(nameOf(semantic)) + " (" + std::to_string(offset) + ")";
   }
