@@ -23,7 +23,7 @@ struct Family {
 };
 
 static std::optional<Family> familyOf(const InventoryCardSKU& sku, const InventoryCard* item) {
-  static const std::map<std::uint32_t, Family> fused = {
+  static const std::map<std::uint32_t, Family> fused_families_by_subtier = {
       {CardSubtierType::SUBTIER_BOSS,
        {{"КАРТА БОССА", "BOSS CARD"},
         {"Эту загадочную карту вы получите, собрав все ее осколки на Карте Мира в качестве трофеев за "
@@ -59,8 +59,8 @@ static std::optional<Family> familyOf(const InventoryCardSKU& sku, const Invento
          "A second-order Fusion Card can be produced from a recipe found in the Dungeon by killing its "
          "boss. Note that the Boss does not appear every time you enter."}}}};
   if (sku.fused) {
-    const auto family = fused.find(sku.subtier);
-    return family == fused.end() ? std::nullopt : std::optional(family->second);
+    const auto family = fused_families_by_subtier.find(sku.subtier);
+    return family == fused_families_by_subtier.end() ? std::nullopt : std::optional(family->second);
   }
   if (dynamic_cast<const InventoryUnitCardSKU*>(&sku)) {
     return Family{{"КАРТА БОЙЦА", "UNIT CARD"},
@@ -77,10 +77,10 @@ static std::optional<Family> familyOf(const InventoryCardSKU& sku, const Invento
                   {"Эта Карта Оружия станет доступной сразу же, когда вы перейдете в эту лигу!",
                    "This Weapon Card will become available immediately when you move to this league."}};
   }
-  const auto* special = dynamic_cast<const InventorySpecialCard*>(item);
+  const auto* special_card = dynamic_cast<const InventorySpecialCard*>(item);
+  const bool is_black = special_card && special_card->black;
   return Family{
-      special && special->black ? core::Text("ЧЕРНАЯ КАРТА", "BLACK CARD")
-                                : core::Text("ЗОЛОТАЯ КАРТА", "GOLDEN CARD"),
+      is_black ? core::Text("ЧЕРНАЯ КАРТА", "BLACK CARD") : core::Text("ЗОЛОТАЯ КАРТА", "GOLDEN CARD"),
       {"Самый простой способ получить подобную карту — открыть Бустер из магазина. Также эти карты выпадают "
        "на Карте Мира.",
        "The easiest way to get a card like this is to open a Booster. Also, these cards appear in the "
@@ -92,16 +92,33 @@ CardInfo::CardInfo(Client& client) : client_(client) {
 }
 
 void CardInfo::showCardInfo(const Navigator::CardInfo& card) {
-  const auto* found = dynamic_cast<const InventoryCardSKU*>(card.sku);
-  ASSERT(found, card.sku ? card.sku->id.c_str() : "no card");
-  const InventoryCardSKU& sku = *found;
+  const auto* sku = dynamic_cast<const InventoryCardSKU*>(card.sku);
+  ASSERT(sku, card.sku ? card.sku->id.c_str() : "no card");
   on_close_ = card.on_close;
   Dialog_CardInfo& dialog = client_.dialogs.get<Dialog_CardInfo>();
-  Frame& frame = client_.frame;
-  frame.onClick(dialog.btn_close, [this, &dialog, instantly = card.close_instantly] {
-    client_.frame.closeModalDialog(dialog, std::exchange(on_close_, {}),
-                                   instantly ? Frame::instantly : Frame::animated);
+  const Frame::Transition transition = card.close_instantly ? Frame::instantly : Frame::animated;
+  client_.frame.onClick(dialog.btn_close, [this, &dialog, transition] {
+    client_.frame.closeModalDialog(dialog, std::exchange(on_close_, {}), transition);
   });
+  handleClicks(*sku);
+
+  fillup(card);  // filled now, because the item may be destroyed before the dialog opens
+  // The player's own card may change while the dialog is open. Others needn't be filled again.
+  std::function<void()> fill;
+  const bool is_own_card = card.item && card.item == client_.session->user.inventoryCard(sku->id);
+  if (is_own_card) {
+    fill = [this, own_card = card]() mutable {
+      own_card.item = client_.session->user.inventoryCard(own_card.sku->id);
+      fillup(own_card);
+    };
+  }
+  const auto announce = [this, &dialog] { client_.frame.announce("a card is shown", dialog.btn_upgrade); };
+  client_.frame.showModalDialog(dialog, {.fill = fill, .on_open = announce});
+}
+
+void CardInfo::handleClicks(const InventoryCardSKU& sku) {
+  Dialog_CardInfo& dialog = client_.dialogs.get<Dialog_CardInfo>();
+  Frame& frame = client_.frame;
   frame.onClick(dialog.btn_obtain_info, [this, &sku] {
     client_.requests.showNoticeBox(client_.language.tr("КАК ПОЛУЧИТЬ?", "HOW TO OBTAIN?"),
                                    client_.language.tr(familyOf(sku, nullptr)->tip));
@@ -115,8 +132,8 @@ void CardInfo::showCardInfo(const Navigator::CardInfo& card) {
             "By disenchanting one golden card or the whole stack you receive ancient scrolls, which are "
             "used to upgrade weapon and spell cards in the Arsenal building."));
   });
-  frame.onClick(dialog.btn_dissipate, [this, &sku] { dissipate(sku, false); });
-  frame.onClick(dialog.btn_dissipate_all, [this, &sku] { dissipate(sku, true); });
+  frame.onClick(dialog.btn_dissipate, [this, &sku] { dissipate(sku, /*all=*/false); });
+  frame.onClick(dialog.btn_dissipate_all, [this, &sku] { dissipate(sku, /*all=*/true); });
   frame.onClick(dialog.btn_increase_limit, [this, &sku] { raiseLimit(sku); });
   closeOnClick(dialog.btn_upgrade,
                [this, &sku] { showCardUpgrade(client_, sku.id, std::exchange(on_close_, {})); });
@@ -127,23 +144,11 @@ void CardInfo::showCardInfo(const Navigator::CardInfo& card) {
     const auto* card = dynamic_cast<const InventoryUnitCard*>(client_.session->user.inventoryCard(sku.id));
     if (card) client_.navigator.showClanAltar(*card, {});
   });
-
-  fillup(card);  // filled now, because the item may be destroyed before the dialog opens
-  std::function<void()> fill;
-  if (card.item && card.item == client_.session->user.inventoryCard(sku.id)) {
-    fill = [this, his = card]() mutable {
-      his.item = client_.session->user.inventoryCard(his.sku->id);
-      fillup(his);
-    };
-  }
-  frame.showModalDialog(dialog, {.fill = fill, .on_open = [&frame, &dialog] {
-                                   frame.announce("a card is shown", dialog.btn_upgrade);
-                                 }});
 }
 
-void CardInfo::closeOnClick(runtime::DisplayObject& button, std::function<void()> next) {
-  client_.frame.onClick(button, [this, next = std::move(next)] {
-    client_.frame.closeModalDialog(client_.dialogs.get<Dialog_CardInfo>(), next);
+void CardInfo::closeOnClick(runtime::DisplayObject& button, std::function<void()> on_closed) {
+  client_.frame.onClick(button, [this, on_closed = std::move(on_closed)] {
+    client_.frame.closeModalDialog(client_.dialogs.get<Dialog_CardInfo>(), on_closed);
   });
 }
 
@@ -153,11 +158,12 @@ void CardInfo::fillup(const Navigator::CardInfo& card) {
   const std::optional<Family> family = familyOf(sku, item);
   Dialog_CardInfo& dialog = client_.dialogs.get<Dialog_CardInfo>();
   dialog.btn_obtain_info.visible = family && !item;
+  const bool is_owned = client_.session->user.inventoryCard(sku.id) != nullptr;
   dialog.fillup(client_.icons, *client_.session,
                 {.title = family ? std::optional(family->title) : std::nullopt,
                  .sku = sku,
                  .item = item,
-                 .raise_limit_price = client_.session->user.inventoryCard(sku.id) ? raiseLimitPrice(sku) : 0,
+                 .raise_limit_price = is_owned ? raiseLimitPrice(sku) : 0,
                  .disable_dissipation = card.disable_dissipation,
                  .disable_upgrade = card.disable_upgrade});
 }
@@ -168,33 +174,37 @@ void CardInfo::refill(const InventoryCardSKU& sku) {
 
 void CardInfo::dissipate(const InventoryCardSKU& sku, bool all) {
   client_.gui.sounds.Play("prize_mystery");
-  client_.requests.modalServerRequest(
-      "card.dissipate", {{"card_id", sku.id}, {"all", all}}, [this, &sku](const runtime::RecordPtr& answer) {
-        if (!succeeded(client_, "card.dissipate", answer, {"scrolls", "cards_dissipated", "scrolls_gain"}))
-          return;
-        User& user = client_.session->user;
-        client_.requests.applyTotals(*answer);
-        const std::uint32_t number = toUnsigned(member(*answer, "cards_dissipated"));
-        client_.track.CustomEvent(Metric::SPECIALCARDS_DISSIPATED, static_cast<std::int32_t>(number));
-        for (std::uint32_t i = 0; i < number && user.inventoryCard(sku.id); ++i) {
-          user.decreaseCardAmount(sku.id);
-        }
-        refill(sku);
-        const core::Language& language = client_.language;
-        showCollectedResources(
-            client_,
-            language.tr("Вы распылили %1 и получили свитки, которые можно использовать в Библиотеке:",
-                        "You've disenchanted %1 and received ancient scrolls, which can be used in the "
-                        "Library building.",
-                        {language.trCount(static_cast<std::int32_t>(number), {"карту", "карты", "карт"},
-                                          {"card", "cards", "cards"})}),
-            ResourceType::SCROLLS, toUnsigned(member(*answer, "scrolls_gain")));
-      });
+  const auto on_answer = [this, &sku](const runtime::RecordPtr& answer) {
+    const bool has_succeeded =
+        succeeded(client_, "card.dissipate", answer, {"scrolls", "cards_dissipated", "scrolls_gain"});
+    if (has_succeeded) onDissipated(sku, *answer);
+  };
+  client_.requests.modalServerRequest("card.dissipate", {{"card_id", sku.id}, {"all", all}}, on_answer);
+}
+
+void CardInfo::onDissipated(const InventoryCardSKU& sku, const Record& answer) {
+  User& user = client_.session->user;
+  client_.requests.applyTotals(answer);
+  const std::uint32_t copies = toUnsigned(member(answer, "cards_dissipated"));
+  client_.track.CustomEvent(Metric::SPECIALCARDS_DISSIPATED, static_cast<std::int32_t>(copies));
+  for (std::uint32_t i = 0; i < copies && user.inventoryCard(sku.id); ++i) {
+    user.decreaseCardAmount(sku.id);  // removes the card with its last copy
+  }
+  refill(sku);
+  const core::Language& language = client_.language;
+  showCollectedResources(
+      client_,
+      language.tr("Вы распылили %1 и получили свитки, которые можно использовать в Библиотеке:",
+                  "You've disenchanted %1 and received ancient scrolls, which can be used in the "
+                  "Library building.",
+                  {language.trCount(static_cast<std::int32_t>(copies), {"карту", "карты", "карт"},
+                                    {"card", "cards", "cards"})}),
+      ResourceType::SCROLLS, toUnsigned(member(answer, "scrolls_gain")));
 }
 
 void CardInfo::raiseLimit(const InventoryCardSKU& sku) {
-  const std::uint32_t price = raiseLimitPrice(sku), runes = client_.session->user.runes();
-  if (price > runes) return offerRunes(price - runes);
+  const std::uint32_t price = raiseLimitPrice(sku), owned_runes = client_.session->user.runes();
+  if (price > owned_runes) return offerRunes(/*missing=*/price - owned_runes);
   const auto on_answer = [this, &sku, price](const runtime::RecordPtr& answer) {
     if (!succeeded(client_, "card.increase_limit", answer, {"limit_bonus", "runes"})) return;
     client_.gui.sounds.Play("gui_purchase_complete");
@@ -212,21 +222,23 @@ void CardInfo::raiseLimit(const InventoryCardSKU& sku) {
 
 void CardInfo::offerRunes(std::uint32_t missing) {
   const core::Language& language = client_.language;
-  const std::string title(language.tr("РУНЫ", "RUNES")),
-      lack = resourceOf(ResourceType::RUNES).count(language, missing);
+  const std::string_view title = language.tr("РУНЫ", "RUNES");
+  const std::string missing_runes = resourceOf(ResourceType::RUNES).count(language, missing);  // "5 runes"
   const InventoryBuilding* library = client_.session->user.inventoryBuilding(BuildingType::LIBRARY);
-  if (!library || library->upgrading()) {
+  const bool is_library_open = library && !library->upgrading();
+  if (!is_library_open) {
     return client_.requests.showNoticeBox(
         title, language.tr("Вам не хватает %1 для поднятия лимита карты. Необходимо работающее здание "
                            "Библиотеки для обмена свитков на руны.",
-                           "You are %1 short. You need a working Library to get them for scrolls.", {lack}));
+                           "You are %1 short. You need a working Library to get them for scrolls.",
+                           {missing_runes}));
   }
   client_.requests.showConfirmationBox(
       title,
       language.tr("Вам не хватает %1 для поднятия лимита карты. Хотите перейти в Библиотеку, чтобы "
                   "получить руны?",
                   "You are %1 short. You can get them for scrolls in the Library.\nDo you want to go there?",
-                  {lack}),
+                  {missing_runes}),
       [this](bool yes) {
         if (!yes) return;
         client_.frame.closeModalDialog(client_.dialogs.get<Dialog_CardInfo>(), [this] {

@@ -18,12 +18,14 @@ class CardInfo {
   void showCardInfo(const Navigator::CardInfo& card);
 
  private:
+  void handleClicks(const InventoryCardSKU& sku);
   void fillup(const Navigator::CardInfo& card);
   void refill(const InventoryCardSKU& sku);  // updates the dialog after the player's card has changed
-  void dissipate(const InventoryCardSKU& sku, bool all);
+  void dissipate(const InventoryCardSKU& sku, bool all);  // `all`: all copies instead of one
+  void onDissipated(const InventoryCardSKU& sku, const runtime::Record& answer);
   void raiseLimit(const InventoryCardSKU& sku);
   void offerRunes(std::uint32_t missing);
-  void closeOnClick(runtime::DisplayObject& button, std::function<void()> next);
+  void closeOnClick(runtime::DisplayObject& button, std::function<void()> on_closed);
 
   Client& client_;
   Navigator::Done on_close_;  // callback for the card that is currently shown

@@ -16,17 +16,25 @@ using runtime::Record, runtime::toUnsigned;
 
 namespace {
 
-// Blocks input for this time and then calls `then`. If the session ends, input is released without the call.
-void pause(Client& client, double seconds, std::function<void()> then) {
-  client.loop.task.thread([&client, then = std::move(then), due = client.loop.clock.now() + seconds,
-                           session = std::weak_ptr(client.session),
-                           block = client.application.stage.blockInput()]() mutable {
+// Blocks input for this time and then calls `on_end`. If the session ends, input is released without the
+// call.
+void pause(Client& client, double seconds, std::function<void()> on_end) {
+  const double end = client.loop.clock.now() + seconds;
+  const std::weak_ptr<GameSession> session = client.session;
+  // Called in each frame until it returns false
+  client.loop.task.thread([&client, end, session, on_end = std::move(on_end),
+                           input_block = client.application.stage.blockInput()]() mutable {
     if (session.expired()) return false;
-    if (client.loop.clock.now() < due) return true;
-    block.reset();
-    then();
+    if (client.loop.clock.now() < end) return true;
+    input_block.reset();
+    on_end();
     return false;
   });
+}
+
+Metric::Id metricOfLevelChange(bool is_unit, bool is_downgrade) {
+  if (is_unit) return is_downgrade ? Metric::UNIT_DOWNGRADED : Metric::UNIT_UPGRADE_SUCCESS;
+  return is_downgrade ? Metric::SUPPORT_DOWNGRADED : Metric::SUPPORT_UPGRADE_SUCCESS;
 }
 
 // The screen's state from its opening until it closes. Owned by the screen's click handlers.
@@ -39,27 +47,21 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
     const bool is_unit = screen_.unit_mode;
     client_.track.CustomEvent(is_unit ? Metric::OPENED_UNIT_UPGRADE : Metric::OPENED_SUPPORT_UPGRADE);
     client_.track.ScreenView("card_upgrade");
-    wireHelp();
+    handleHelpClicks();
     Frame& frame = client_.frame;
+    frame.onClick(screen_.btn_purchase_catalysts, [this] { openCatalystShop(); });
     frame.onClick(screen_.btn_catalyst_slot, [self = shared_from_this()] { self->pressCatalystSlot(); });
     frame.onClick(screen_.btn_upgrade, [self = shared_from_this()] { self->pressUpgrade(); });
     const ServerVariables& variables = client_.session->server_vars;
     offerVideo(screen_.btn_catalysts_rewads, RewardedVideoType::CATALYSTS, variables.REWADS_CATALYSTS_REWARD);
     offerVideo(screen_.btn_scrolls_rewads, RewardedVideoType::SCROLLS, variables.REWADS_SCROLLS_REWARD);
-    frame.showScreen(
-        screen_,
-        {.fill = [this, self = shared_from_this()] { comeBack(); },
-         .on_open = [this] { client_.frame.announce("the forge is open", screen_.btn_catalyst_slot); },
-         .on_tick =
-             [this] {
-               showBalances();
-               screen_.update();
-               const bool isReady = client_.videos && client_.videos->ready();
-               screen_.btn_catalysts_rewads.visible = isReady;
-               screen_.btn_scrolls_rewads.visible = isReady && !screen_.unit_mode;
-             },
-         .on_end = [this] { screen_.cleanup(); },
-         .waiting = {on_close}});
+
+    const auto announce = [this] { client_.frame.announce("the forge is open", screen_.btn_catalyst_slot); };
+    frame.showScreen(screen_, {.fill = [self = shared_from_this()] { self->refillAfterReturn(); },
+                               .on_open = announce,
+                               .on_tick = [this] { update(); },
+                               .on_end = [this] { screen_.cleanup(); },
+                               .waiting = {on_close}});
   }
 
  private:
@@ -74,17 +76,26 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
         button, [this, reward, amount] { client_.videos->showRewardedVideo(reward, reward, amount); });
   }
 
+  // Called once a frame
+  void update() {
+    showBalances();
+    screen_.update();
+    const bool has_video = client_.videos && client_.videos->ready();
+    screen_.btn_catalysts_rewads.visible = has_video;
+    screen_.btn_scrolls_rewads.visible = has_video && !screen_.unit_mode;
+  }
+
   // Updates the screen when the player returns from another view. A catalyst that was in the slot is put
   // there again.
-  void comeBack() {
+  void refillAfterReturn() {
     if (!client_.session->user.inventoryCard(id_)) return client_.frame.closeScreen(screen_);
-    const bool catalysed = std::exchange(catalysed_, false);
+    const bool had_catalyst = has_catalyst_;
     refill();
-    if (catalysed && client_.session->user.catalysts() >= upgrade_.catalysts) putCatalyst();
+    if (had_catalyst && client_.session->user.catalysts() >= upgrade_.catalysts) putCatalyst();
   }
 
   void refill() {
-    catalysed_ = false;
+    has_catalyst_ = false;
     upgrade_ = cardUpgrade(*client_.session, card());
     screen_.fillup(client_.icons, client_.session->server_vars, card(), upgrade_);
     showBalances();
@@ -93,11 +104,10 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
     screen_.setBalances(client_.session->user.catalysts(), client_.session->user.scrolls());
   }
 
-  void wireHelp() {
-    const core::Language& language = client_.language;
-    const auto help = [this, &language](runtime::DisplayObject& button, core::Text title, core::Text text) {
-      client_.frame.onClick(button, [this, &language, title, text] {
-        client_.requests.showNoticeBox(language.tr(title), language.tr(text));
+  void handleHelpClicks() {
+    const auto help = [this](runtime::DisplayObject& button, core::Text title, core::Text text) {
+      client_.frame.onClick(button, [this, title, text] {
+        client_.requests.showNoticeBox(client_.language.tr(title), client_.language.tr(text));
       });
     };
     help(screen_.btn_info, {"СПРАВКА", "INFO"},
@@ -107,73 +117,84 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
     help(screen_.btn_add_scrolls, {"СВИТКИ", "SCROLLS"},
          {"Вы можете получить свитки, распыляя Золотые карты в колоде.",
           "You can obtain ancient scrolls by disenchanting spare Golden cards."});
-    client_.frame.onClick(screen_.btn_purchase_catalysts, [this] { buyCatalysts(); });
   }
-  void buyCatalysts() { client_.navigator.showShop(ShopItemType::CATEGORY_CATALYSTS, {}); }
+
+  void openCatalystShop() { client_.navigator.showShop(ShopItemType::CATEGORY_CATALYSTS, {}); }
 
   void pressCatalystSlot() {
     if (screen_.catalystUsed()) {
-      screen_.setCatalystUsed(catalysed_ = false);
-      screen_.setChances(upgrade_.chance, upgrade_.downgrade_chance);
+      removeCatalyst();
     } else if (client_.session->user.catalysts() < upgrade_.catalysts) {
-      client_.requests.showConfirmationBox(
-          client_.language.tr("КАТАЛИЗАТОР", "CATALYST"),
-          client_.language.tr(
-              "К сожалению, у вас недостаточно катализаторов. Хотите приобрести их в магазине?",
-              "Unfortunately, you don't have enough catalysts. Do you want to buy some in the Magic Shop?"),
-          [this, self = shared_from_this()](bool yes) {
-            if (yes) buyCatalysts();
-          });
+      offerCatalysts();
     } else {
       putCatalyst();
       client_.frame.announce("a catalyst is put down", screen_.btn_upgrade);
     }
   }
+  void removeCatalyst() {
+    has_catalyst_ = false;
+    screen_.setCatalystUsed(false);
+    screen_.setChances(upgrade_.chance, upgrade_.downgrade_chance);
+  }
   void putCatalyst() {
+    has_catalyst_ = true;
+    screen_.setCatalystUsed(true);
     const Clan* clan = client_.session->user_clan();
-    screen_.setCatalystUsed(catalysed_ = true);
-    screen_.setChances(catalysedChance(client_.session->server_vars, upgrade_.chance,
-                                       clan ? clan->catalystExtraPercents() : 0),
-                       0);
+    const std::uint32_t clan_bonus = clan ? clan->catalystExtraPercents() : 0;
+    screen_.setChances(catalysedChance(client_.session->server_vars, upgrade_.chance, clan_bonus),
+                       /*downgrade=*/0);
+  }
+  void offerCatalysts() {
+    client_.requests.showConfirmationBox(
+        client_.language.tr("КАТАЛИЗАТОР", "CATALYST"),
+        client_.language.tr(
+            "К сожалению, у вас недостаточно катализаторов. Хотите приобрести их в магазине?",
+            "Unfortunately, you don't have enough catalysts. Do you want to buy some in the Magic Shop?"),
+        [self = shared_from_this()](bool yes) {
+          if (yes) self->openCatalystShop();
+        });
   }
 
   void pressUpgrade() {
-    screen_.lbl_failure.visible = false;
+    screen_.lbl_failure.visible = false;  // from the last attempt
     client_.purchases.showPurchaseConfirmation(
         upgrade_.price, screen_.unit_mode ? CurrencyType::CURRENCY_COINS : CurrencyType::CURRENCY_SCROLLS,
         [self = shared_from_this()](bool yes, const Requests::Price& agreed) {
-          if (yes) self->attempt(agreed);
+          if (yes) self->requestUpgrade(agreed);
         },
         {.purchased = Metric::PURCHASEINTENT_UNITUPGRADE_SUCCESS,
          .skipped = Metric::PURCHASEINTENT_UNITUPGRADE_FAILED});
   }
 
-  void attempt(Requests::Price price) {
+  void requestUpgrade(Requests::Price price) {
     const char* request = screen_.unit_mode ? "unit_card.upgrade" : "support_card.upgrade";
     const InventoryCardSKU& sku = card().sku();
-    const bool catalysed = screen_.catalystUsed();
+    const bool uses_catalyst = screen_.catalystUsed();
+    if (uses_catalyst) price[ResourceType::CATALYSTS] = upgrade_.catalysts;
     screen_.btn_upgrade.visible = false;
     const Record params{{"id", id_},
-                        {"use_catalyst", catalysed},
+                        {"use_catalyst", uses_catalyst},
                         {"t", sku.tier},
                         {"st", sku.subtier},
                         {"tutorial", client_.frame.tutorial == TutorialStages::STAGE_COMPLEX},
                         {"f", screen_.unit_mode && sku.fused}};
-    const auto on_answer = [self = shared_from_this(), request, catalysed](const runtime::RecordPtr& answer) {
-      if (succeeded(self->client_, request, answer, {self->screen_.unit_mode ? "softcurrency" : "scrolls"})) {
-        self->conclude(*answer, catalysed);
+    const auto on_answer = [self = shared_from_this(), request,
+                            uses_catalyst](const runtime::RecordPtr& answer) {
+      const char* balance = self->screen_.unit_mode ? "softcurrency" : "scrolls";
+      if (succeeded(self->client_, request, answer, {balance})) {
+        self->onAttempted(*answer, uses_catalyst);
       } else {
         self->screen_.btn_upgrade.visible = true;
       }
     };
-    if (catalysed) price[ResourceType::CATALYSTS] = upgrade_.catalysts;
     client_.requests.modalServerRequest(request, params, price, on_answer);
   }
 
-  void conclude(const Record& answer, bool catalysed) {
+  // The server has made the attempt, but the card may have kept its level.
+  void onAttempted(const Record& answer, bool used_catalyst) {
     User& user = client_.session->user;
     client_.requests.applyTotals(answer);
-    if (catalysed) client_.track.Purchase("card_upgrade", "catalysts", upgrade_.catalysts);
+    if (used_catalyst) client_.track.Purchase("card_upgrade", "catalysts", upgrade_.catalysts);
     if (user.catalysts() == 0) screen_.setCatalystUsed(false);
     client_.gui.sounds.Play("gui_purchase_complete");
     client_.track.Purchase("card_upgrade", screen_.unit_mode ? "coins" : "scrolls", upgrade_.price);
@@ -183,48 +204,52 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
     if (answer.contains("new_level")) {
       changeLevel(answer, toUnsigned(answer["new_level"]));
     } else {
-      fail(answer);
+      showFailure(answer);
     }
   }
 
-  void changeLevel(const Record& answer, std::uint32_t level) {
-    const bool is_unit = screen_.unit_mode, downgraded = level < card().level;
-    card().setLevel(level);
-    client_.track.CustomEvent(downgraded ? is_unit ? Metric::UNIT_DOWNGRADED : Metric::SUPPORT_DOWNGRADED
-                              : is_unit  ? Metric::UNIT_UPGRADE_SUCCESS
-                                         : Metric::SUPPORT_UPGRADE_SUCCESS);
-    pause(client_, 2, [this, self = shared_from_this(), answer, downgraded] {
-      screen_.lbl_failure.setText(client_.language.tr("ОТКАТ", "DOWNGRADE..."));
-      screen_.lbl_failure.visible = downgraded;
-      screen_.lbl_success.visible = !downgraded;
-      client_.gui.sounds.Play(downgraded ? "gong" : "win");
-      screen_.setAnimationState(false);
-      showUnitCardUpgradeResult(client_, card().sku(), card(), downgraded,
-                                [this, self, answer] { settle(answer); });
-    });
+  void changeLevel(const Record& answer, std::uint32_t new_level) {
+    const bool is_downgrade = new_level < card().level;
+    card().setLevel(new_level);
+    client_.track.CustomEvent(metricOfLevelChange(/*is_unit=*/screen_.unit_mode, is_downgrade));
+    pause(client_, gearsTurn,
+          [self = shared_from_this(), answer, is_downgrade] { self->showNewLevel(answer, is_downgrade); });
   }
 
-  void fail(const Record& answer) {
+  void showNewLevel(const Record& answer, bool is_downgrade) {
+    screen_.lbl_failure.setText(client_.language.tr("ОТКАТ", "DOWNGRADE..."));
+    screen_.lbl_failure.visible = is_downgrade;
+    screen_.lbl_success.visible = !is_downgrade;
+    client_.gui.sounds.Play(is_downgrade ? "gong" : "win");
+    screen_.setAnimationState(false);
+    showUnitCardUpgradeResult(client_, card().sku(), card(), is_downgrade,
+                              [self = shared_from_this(), answer] { self->prepareNextAttempt(answer); });
+  }
+
+  void showFailure(const Record& answer) {
     client_.track.CustomEvent(screen_.unit_mode ? Metric::UNIT_UPGRADE_FAILURE
                                                 : Metric::SUPPORT_UPGRADE_FAILURE);
-    pause(client_, 2, [this, self = shared_from_this(), answer] {
+    pause(client_, gearsTurn, [this, self = shared_from_this(), answer] {
       screen_.lbl_failure.setText(client_.language.tr("НЕУДАЧА...", "FAILURE..."));
       screen_.lbl_failure.visible = true;
       screen_.setAnimationState(false);
-      pause(client_, 1, [this, self, answer] { settle(answer); });
+      constexpr double readingTime = 1;  // seconds
+      pause(client_, readingTime, [self, answer] { self->prepareNextAttempt(answer); });
     });
   }
 
-  void settle(const Record& answer) {
+  void prepareNextAttempt(const Record& answer) {
     refill();
-    checkAndShowNewTrophyChest(client_, answer);
+    checkAndShowNewTrophyChest(client_, answer);  // an attempt may bring a chest
   }
+
+  static constexpr double gearsTurn = 2;  // seconds until the player sees the result
 
   Client& client_;
   const std::string id_;
   Screen_CardUpgrade& screen_ = client_.screens.get<Screen_CardUpgrade>();
   CardUpgrade upgrade_;
-  bool catalysed_ = false;  // a catalyst is in the slot
+  bool has_catalyst_ = false;  // whether a catalyst is in the slot
 };
 
 }  // namespace

@@ -16,16 +16,16 @@ class DeckEditor {
   void showDeck(DeckCategory category, const Navigator::Done& on_close);
 
  private:
-  void onCard(const InventoryCardSKU& card, bool out_of_league);
-  void onMissingSpecialCard();
+  void onCardClick(const InventoryCardSKU& card, bool out_of_league);
+  void onMissingSpecialCardClick();
   void showLockedRecipe(const InventoryCardSKU& card);
   void openShop();
   void save(std::function<void()> on_saved);
-  void saveUnseen();
+  void saveInBackground();
   void leaveForBattles();
 
   Client& client_;
-  runtime::Listener deactivated_;
+  runtime::Listener deactivation_listener_;
 };
 
 }  // namespace lobby

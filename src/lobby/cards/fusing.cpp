@@ -23,10 +23,10 @@ static void offerPost(Client& client, const InventoryUnitCardSKU& card) {
   const auto poster = std::make_shared<gui::Symbol>(client.gui, "asset_mc_fused_card_post");
   poster->textField("lbl_title").setText(name);
   poster->textField("lbl_text").setText(card.description);
-  const runtime::Rectangle place = poster->displayObject("wg_frame").getBounds(poster.get());
+  const runtime::Rectangle frame = poster->displayObject("wg_frame").getBounds(poster.get());
   const InventoryCard* item = client.session->user.inventoryCard(card.id);
-  poster->addChild(client.icons.createIcon(card, place.width, place.height, item), "wg_icon",
-                   place.center().x, place.center().y);
+  poster->addChild(client.icons.createIcon(card, frame.width, frame.height, item), "wg_icon",
+                   frame.center().x, frame.center().y);
   const runtime::Rectangle& size = poster->bounds();
   network->showFeedPublishDialog(
       [&client](bool published) {
@@ -39,13 +39,15 @@ static void offerPost(Client& client, const InventoryUnitCardSKU& card) {
            client.application.draw(*poster, static_cast<int>(size.width), static_cast<int>(size.height))});
 }
 
-static void conclude(Client& client, const InventoryUnitCardSKU& card, const User::FuseRecipe& recipe,
-                     const runtime::Record& answer, std::uint32_t price) {
+// Replaces the fused cards by the new one, and shows it.
+static void onFused(Client& client, const InventoryUnitCardSKU& card, const User::FuseRecipe& recipe,
+                    const runtime::Record& answer, std::uint32_t price) {
   User& user = client.session->user;
   client.gui.sounds.Play("gui_purchase_complete");
   user.putInventoryUnitCard(card);
   const auto* special = dynamic_cast<const InventorySpecialCard*>(user.inventoryCard(recipe.special));
-  if (special && !special->black) {
+  const bool is_used_up = special && !special->black;
+  if (is_used_up) {
     for (std::uint32_t i = 0; i < recipe.special_amount; ++i) {
       if (!user.decreaseCardAmount(recipe.special)) break;
     }
@@ -61,19 +63,19 @@ static void conclude(Client& client, const InventoryUnitCardSKU& card, const Use
   client.track.CustomEvent(Metric::CARD_FUSED);
 }
 
+// Sets `is_fused` if the card has been made.
 static void fuse(Client& client, const InventoryUnitCardSKU& card, const User::FuseRecipe& recipe,
-                 const Requests::Price& price, const std::shared_ptr<bool>& fused) {
-  client.requests.modalServerRequest(
-      "fuse.card",
-      {{"recipe", recipe.base + "+" + recipe.special},
-       {"desired_sku", card.id},
-       {"tier", card.tier},
-       {"subtier", card.subtier}},
-      price, [&client, &card, recipe, price, fused](const runtime::RecordPtr& answer) {
-        if (!succeeded(client, "fuse.card", answer, {"coins"})) return;
-        *fused = true;
-        conclude(client, card, recipe, *answer, price.at(ResourceType::COINS));
-      });
+                 const Requests::Price& price, const std::shared_ptr<bool>& is_fused) {
+  const runtime::Record params{{"recipe", recipe.base + "+" + recipe.special},
+                               {"desired_sku", card.id},
+                               {"tier", card.tier},
+                               {"subtier", card.subtier}};
+  const auto on_answer = [&client, &card, recipe, price, is_fused](const runtime::RecordPtr& answer) {
+    if (!succeeded(client, "fuse.card", answer, {"coins"})) return;
+    *is_fused = true;
+    onFused(client, card, recipe, *answer, price.at(ResourceType::COINS));
+  };
+  client.requests.modalServerRequest("fuse.card", params, price, on_answer);
 }
 
 void showFusing(Client& client, const InventoryUnitCardSKU& card, const User::FuseRecipe& recipe,
@@ -81,35 +83,35 @@ void showFusing(Client& client, const InventoryUnitCardSKU& card, const User::Fu
   client.track.CustomEvent(Metric::VISIT_FUSING);
   client.track.ScreenView("card_fuse");
   const std::uint32_t price = fusingPrice(client.session->server_vars, card);
-  const auto fused = std::make_shared<bool>(false);
+  const auto is_fused = std::make_shared<bool>(false);  // whether the card has been made
   Screen_Fusing& screen = client.screens.get<Screen_Fusing>();
-  client.frame.onClick(screen.btn_fuse, [&client, &card, recipe, price, fused] {
+  client.frame.onClick(screen.btn_fuse, [&client, &card, recipe, price, is_fused] {
     client.purchases.showPurchaseConfirmation(
         price, CurrencyType::CURRENCY_COINS,
-        [&client, &card, recipe, fused](bool yes, const Requests::Price& agreed) {
-          if (yes) fuse(client, card, recipe, agreed, fused);
+        [&client, &card, recipe, is_fused](bool yes, const Requests::Price& agreed) {
+          if (yes) fuse(client, card, recipe, agreed, is_fused);
         },
         {.purchased = Metric::PURCHASEINTENT_FUSE_SUCCESS, .skipped = Metric::PURCHASEINTENT_FUSE_FAILED});
   });
 
-  const auto fill = [&client, &screen, &card, recipe, price, fused] {
+  const auto fill = [&client, &screen, &card, recipe, price, is_fused] {
     // If the answer to the fusion was lost, only the player's cards show that it has succeeded.
-    if (client.session->user.inventoryCard(card.id)) *fused = true;
+    if (client.session->user.inventoryCard(card.id)) *is_fused = true;
     InventoryUnitCard base(*client.items.find<InventoryUnitCardSKU>(recipe.base));
     base.setLevel(recipe.base_level);
     InventorySpecialCard special(*client.items.find<InventorySpecialCardSKU>(recipe.special));
     special.amount = recipe.special_amount;
     screen.fillup(client.icons, base, special, card, price, client.session->user.inventoryCard(card.id));
-    if (*fused) screen.onFusingComplete();
+    if (*is_fused) screen.onFusingComplete();
   };
-  const auto left = [fused, on_card_fused = std::move(on_card_fused)] {
-    if (*fused && on_card_fused) on_card_fused();
+  const auto on_closed = [is_fused, on_card_fused = std::move(on_card_fused)] {
+    if (*is_fused && on_card_fused) on_card_fused();
   };
   client.frame.showScreen(
       screen,
       {.fill = fill,
        .on_open = [&client, &screen] { client.frame.announce("the laboratory is open", screen.btn_fuse); },
-       .waiting = {client.completion(left)}});
+       .waiting = {client.completion(on_closed)}});
 }
 
 }  // namespace lobby
