@@ -7,7 +7,6 @@
 #include <optional>
 #include <string>
 #include <string_view>
-#include <utility>
 #include <vector>
 
 #include "net/long_polling_transport.h"
@@ -25,15 +24,15 @@ class BayeuxClient : public std::enable_shared_from_this<BayeuxClient> {
   // file.
   BayeuxClient(runtime::Application& application, runtime::HttpClient& client, std::string url);
 
-  // `replied` parameters are called with the server's reply to the message, and `props` are added to its
+  // `onReply` parameters are called with the server's reply to the message, and `props` are added to its
   // fields. Messages that are being sent when the session ends may get no reply.
   using Callback = std::function<void(const runtime::RecordPtr& message)>;
 
   // May be called again after a rejection. A successful reply has "reestablish" false for the first login,
   // and true when the session has logged in again by itself.
-  void handshake(runtime::Record props, Callback replied = {});
+  void handshake(runtime::Record props, Callback onReply = {});
   // Notifies the server and ends the session. With `sync` the request has no timeout.
-  void disconnect(Callback replied = {}, const runtime::RecordPtr& props = nullptr, bool sync = false);
+  void disconnect(Callback onReply = {}, const runtime::RecordPtr& props = nullptr, bool sync = false);
   // After standby the connection may be dead without an error: a poll would wait for half a minute, and new
   // requests would wait for the previous one. This fails the running requests and reconnects.
   void recoverFromStandby();
@@ -45,14 +44,14 @@ class BayeuxClient : public std::enable_shared_from_this<BayeuxClient> {
   const std::string& getClientId() const { return clientId_; }
 
   // These throw if the session is disconnected.
-  void publish(const std::string& channel, runtime::Record content, Callback replied = {},
+  void publish(const std::string& channel, runtime::Record content, Callback onReply = {},
                const runtime::RecordPtr& props = nullptr);
   // Calls back for each message on the channel. Also subscribes on the server, unless the channel has a
   // listener already.
-  [[nodiscard]] Subscription subscribe(const std::string& channel, Callback callback, Callback replied = {},
+  [[nodiscard]] Subscription subscribe(const std::string& channel, Callback callback, Callback onReply = {},
                                        const runtime::RecordPtr& props = nullptr);
   // Ends a subscription. Only needed to receive the reply; otherwise destroying the subscription is enough.
-  void unsubscribe(const Subscription& subscription, Callback replied,
+  void unsubscribe(const Subscription& subscription, Callback onReply,
                    const runtime::RecordPtr& props = nullptr);
 
   // Calls `sendMessages`, and sends all that it publishes or subscribes in one request, or in several if
@@ -89,21 +88,26 @@ class BayeuxClient : public std::enable_shared_from_this<BayeuxClient> {
   enum class Status { disconnected, handshaking, connecting, connected, disconnecting };
   struct Listener {
     std::string channel;
-    bool subscribed;
+    bool isSubscription;  // added by `subscribe`, so the server has to send the messages
     Callback callback;
+  };
+  struct NamedExtension {
+    std::string name;
+    std::shared_ptr<MessageExtension> extension;
   };
 
   // Sending
-  runtime::Record message(const std::string& channel, runtime::Record fields, Callback replied = {});
-  std::string address(const std::string& type) const;
+  runtime::Record createMessage(const std::string& channel, runtime::Record fields, Callback onReply = {});
+  std::string addressFor(const std::string& type) const;
   void send(runtime::Record messages, const std::string& type = "", bool sync = false);
   void sendOrHold(runtime::Record message);
-  void sendHeld();
+  void sendHeldMessages();
   void expectSession() const;
+  void endPendingLogin(const runtime::Record& messageId);
   void sendHandshake();
   void sendConnect();
-  double retryDelay(int delay);
-  void schedule(double delay);
+  double delayWithJitter(int delay);
+  void scheduleAttempt(double delay);
   void scheduleHandshake(int delay);
   void scheduleConnect(int delay);
 
@@ -111,48 +115,50 @@ class BayeuxClient : public std::enable_shared_from_this<BayeuxClient> {
   void handleAnswer(const LongPollingTransport::Envelope& sent, runtime::Record messages);
   void handleFailure(const LongPollingTransport::Envelope& sent, const runtime::Record& failure);
   void receive(runtime::Record message);
-  void handle(const runtime::RecordPtr& message, const std::string& advised);
+  void handle(const runtime::RecordPtr& message, const std::string& advisedAction);
   void handshakeSucceeded(runtime::Record reply);
-  void handshakeFailed(const runtime::RecordPtr& reply, const std::string& action);
+  void handshakeFailed(const runtime::RecordPtr& reply, const std::string& advisedAction);
   void connectSucceeded(const runtime::RecordPtr& reply);
-  void connectFailed(const runtime::RecordPtr& reply, const std::string& action);
+  void connectFailed(const runtime::RecordPtr& reply, const std::string& advisedAction);
   void pollOrEnd();
   void increaseBackoff();
+  void failHeldMessages();
   void end(runtime::RecordPtr reply = nullptr);
   void cancelAllAndEnd(runtime::RecordPtr reply = nullptr);  // also cancels messages that are being sent
 
   // Listeners
   Subscription add(Listener listener);
-  void remove(const std::shared_ptr<Listener>& listener, Callback replied = {},
+  void remove(const std::shared_ptr<Listener>& listener, Callback onReply = {},
               const runtime::RecordPtr& props = nullptr);
-  void forgetSubscriptions(const std::function<bool(const Listener&)>& chosen);
+  void clearSubscriptionsTo(const std::string& channel);
   bool hasListener(const std::string& channel) const;
   void callReplyCallback(const runtime::RecordPtr& reply);
   void notify(const std::string& channel, const runtime::RecordPtr& message, bool success = true);
+  void callListeners(const std::string& pattern, const runtime::RecordPtr& message);
 
   runtime::Application& application_;
   const std::string url_;
-  const bool typesInUrl_;
+  const bool appendsTypeToUrl_;
   LongPollingTransport transport_;
   const std::shared_ptr<AckExtension> acks_ = std::make_shared<AckExtension>();
-  std::vector<std::pair<std::string, std::shared_ptr<MessageExtension>>> extensions_;
+  std::vector<NamedExtension> extensions_;
 
   Status status_ = Status::disconnected;
   std::string clientId_;
-  bool connected_ = false;
-  int messageId_ = 0;
+  bool lastPollSucceeded_ = false;
+  int lastMessageId_ = 0;
   Advice advice_;
   int backoff_ = 0, backoffIncrement_ = 1000;
-  std::optional<double> failingSince_;  // when polls began to fail, in `Clock::milliseconds`
-  runtime::DelayedCall scheduled_;      // the next login or poll
+  std::optional<double> pollsFailSince_;  // when polls began to fail, in `Clock::milliseconds`
+  runtime::DelayedCall scheduledStep_;    // the next login or poll, or the session's end
   runtime::RecordPtr handshakeProps_;
-  Callback handshakeReplied_;
-  bool reestablish_ = false;
-  int awaitedMessages_ = 0;  // messages that still have to arrive before the first poll
+  Callback onHandshakeReply_;
+  bool wasEstablished_ = false;  // whether a login has succeeded since `handshake`
+  int awaitedMessages_ = 0;      // messages that still have to arrive before the first poll
   // Whether messages are held back: while a login is pending, and within `sendTogether`
-  bool holding_ = false;
-  std::vector<runtime::Record> held_;
-  std::map<std::string, Callback> callbacks_;  // the `replied` callbacks, by message id
+  bool holdsMessages_ = false;
+  std::vector<runtime::Record> heldMessages_;
+  std::map<std::string, Callback> replyCallbacks_;  // the `onReply` callbacks, by message id
   std::vector<std::shared_ptr<Listener>> listeners_;
 };
 

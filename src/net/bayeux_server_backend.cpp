@@ -10,16 +10,19 @@ using runtime::member, runtime::Record, runtime::RecordPtr, runtime::toText;
 
 namespace net {
 
-static constexpr char requests[] = "/do", pushes[] = "/notification";
-static constexpr double lookupPause = 2000;  // milliseconds
+static constexpr char requestChannel[] = "/do", pushChannel[] = "/notification";
+// For messages to other channels, whose answers are recognised by the channel
+static constexpr int noCallbackId = -1;
+// How long the balancer may take to name a server, and the delay before it is asked again, in milliseconds
+static constexpr double lookupTimeout = 2000, lookupPause = 2000;
 
 bool SentRequest::refused() const {
-  const auto waiting = waiting_.lock();
-  return waiting && waiting->refused;
+  const auto state = state_.lock();
+  return state && state->refused;
 }
 
 void SentRequest::withdraw() {
-  if (const auto waiting = waiting_.lock()) waiting->callback = nullptr;
+  if (const auto state = state_.lock()) state->callback = nullptr;
 }
 
 BayeuxServerBackend::BayeuxServerBackend(runtime::Application& application, runtime::HttpClient& client,
@@ -58,49 +61,52 @@ void BayeuxServerBackend::retryNow() {
 }
 
 void BayeuxServerBackend::stop() {
-  waiting_.clear();
+  pendingRequests_.clear();
   retry_.cancel();
-  block();
+  disconnectForGood();
 }
 
-void BayeuxServerBackend::block() {
-  blocked_ = true;
+void BayeuxServerBackend::disconnectForGood() {
+  isDisconnectedForGood_ = true;
   if (bayeux_) bayeux_->disconnect();
 }
 
 // Connecting
 
+// Asks the balancer for a server until it names one.
 void BayeuxServerBackend::tryRequestNodeURL() {
-  http_.RequestViaJSONP(
-      config.BALANCER_URL, lookupPause,
-      [this, alive = std::weak_ptr(alive_)](bool success, const Record& data) {
-        if (alive.expired() || blocked_) return;
-        const std::string node = toText(member(data, "node_url"));
-        if (success && HTTP::isEncryptedOrLocal(node)) return initBayeux(node);
-        application_.log.once(config.BALANCER_URL + (success && !node.empty()
-                                                         ? " names a server without https: " + node
-                                                         : " doesn't answer; the login waits for it"));
-        retry_ = runtime::DelayedCall(application_.timers, lookupPause, [this] { tryRequestNodeURL(); });
-      });
+  const auto connectOrRetry = [this, alive = std::weak_ptr(alive_)](bool success, const Record& answer) {
+    if (alive.expired() || isDisconnectedForGood_) return;
+    const std::string node = toText(member(answer, "node_url"));
+    if (success && HTTP::isEncryptedOrLocal(node)) return initBayeux(node);
+
+    const bool isUnencrypted = success && !node.empty();
+    application_.log.once(config.BALANCER_URL + (isUnencrypted ? " names a server without https: " + node
+                                                               : " doesn't answer; the login waits for it"));
+    retry_ = runtime::DelayedCall(application_.timers, lookupPause, [this] { tryRequestNodeURL(); });
+  };
+  http_.RequestViaJSONP(config.BALANCER_URL, lookupTimeout, connectOrRetry);
 }
 
+// Creates the session with the server at the address `node`, and logs in.
 void BayeuxServerBackend::initBayeux(const std::string& node) {
   bayeux_ =
       std::make_shared<BayeuxClient>(application_, client_, node + "/" + config.SERVER_PROTOCOL + "/bayeux");
   if (isFighting) bayeux_->registerExtension("fights", std::make_shared<FightsExtension>(isFighting));
+
   const auto listen = [this](const char* channel, BayeuxClient::Callback callback) {
-    listeners_.push_back(bayeux_->addListener(channel, std::move(callback)));
+    sessionListeners_.push_back(bayeux_->addListener(channel, std::move(callback)));
   };
   listen("/meta/handshake", [this](const RecordPtr& reply) { handleHandshakeReply(*reply); });
   listen("/meta/connect", [this](const RecordPtr& reply) {
     if (bayeux_->isDisconnected()) return;
     if (member(*reply, "successful") == true) {
       handleConnected();
-    } else if (connected_) {
-      handleBroken();
+    } else if (hasBeenConnected_) {
+      handleConnectionLoss();
     }
   });
-  listen("/meta/disconnect", [this](const RecordPtr&) { handleBroken(); });
+  listen("/meta/disconnect", [this](const RecordPtr&) { handleConnectionLoss(); });
   tryHandshake();
 }
 
@@ -120,84 +126,114 @@ void BayeuxServerBackend::tryHandshake() {
 }
 
 void BayeuxServerBackend::handleHandshakeReply(const Record& reply) {
-  handshaken_ = member(reply, "successful") == true;
-  if (handshaken_) return;
-  const Record& refusal = member(member(reply, "ext"), "com.acme.auth");
+  isLoggedIn_ = member(reply, "successful") == true;
+  if (isLoggedIn_) return;
   if (member(reply, "error") == "403::Handshake denied") return retryHandshake(5000);
-  if (!refusal.is_object()) return;
-  const std::string error = toText(member(refusal, "error_msg"));
-  // The player's previous session may not have ended yet.
-  if (error == "session_conflict") return retryHandshake(1000);
-  // The player is in a battle on a different device. A device that was connected before gives up, since
-  // retrying would take over the session after the battle.
-  if (error == "fights_elsewhere") {
-    return connected_ ? handlePush({{"__cmd", "session.conflict"}}) : retryHandshake(1000);
+  const Record& rejection = member(member(reply, "ext"), "com.acme.auth");
+  if (!rejection.is_object()) return;  // such as a lost connection, after which the session retries by itself
+
+  const std::string error = toText(member(rejection, "error_msg"));
+  if (error == "session_conflict") {
+    // The player's previous session may not have ended yet.
+    retryHandshake(1000);
+  } else if (error == "fights_elsewhere" && hasBeenConnected_) {
+    // The player is in a battle on a different device. This device gives up, since retrying would take over
+    // the session after the battle.
+    handlePush({{"__cmd", "session.conflict"}});
+  } else if (error == "fights_elsewhere") {
+    retryHandshake(1000);
+  } else {
+    const bool retriesAtOnce = on_handshake_error_ && on_handshake_error_(error);
+    if (retriesAtOnce) retryHandshake(0);
   }
-  if (on_handshake_error_ && on_handshake_error_(error)) retryHandshake(0);
 }
 
 // Logs in again after the delay, unless the session has logged in by itself before.
 void BayeuxServerBackend::retryHandshake(double delay) {
   retry_ = runtime::DelayedCall(application_.timers, delay, [this] {
-    if (!handshaken_ && !blocked_) tryHandshake();
+    if (!isLoggedIn_ && !isDisconnectedForGood_) tryHandshake();
   });
 }
 
+// Called after each successful poll.
 void BayeuxServerBackend::handleConnected() {
-  if (blocked_) return bayeux_->disconnect();
-  if (!connected_) {
-    connected_ = true;
-    waiting_.clear();
-    receiver_ = bayeux_->addListener("/**", [this](const RecordPtr& message) { handleMessage(message); });
-    if (const auto call = on_reconnected_) call(false);
-  } else if (broken_) {
-    broken_ = false;
-    const std::weak_ptr alive = alive_;
-    if (const auto call = on_reconnected_) call(true);
-    if (alive.expired()) return;
-    sendTogether([this] { reconnections.dispatch(application_.errors); });
+  if (isDisconnectedForGood_) return bayeux_->disconnect();
+  if (!hasBeenConnected_) {
+    handleFirstConnection();
+  } else if (isConnectionLost_) {
+    handleReconnection();
   }
 }
 
-void BayeuxServerBackend::handleBroken() {
-  broken_ = connected_;
+void BayeuxServerBackend::handleFirstConnection() {
+  hasBeenConnected_ = true;
+  pendingRequests_.clear();  // were never sent, and their callbacks aren't called
+  messageListener_ =
+      bayeux_->addListener("/**", [this](const RecordPtr& message) { handleMessage(message); });
+  const auto on_reconnected = on_reconnected_;  // a copy, since the call may destroy this object
+  if (on_reconnected) on_reconnected(/*again=*/false);
+}
+
+void BayeuxServerBackend::handleReconnection() {
+  isConnectionLost_ = false;
+  const std::weak_ptr alive = alive_;
+  const auto on_reconnected = on_reconnected_;  // a copy, since the call may destroy this object
+  if (on_reconnected) on_reconnected(/*again=*/true);
+  if (alive.expired()) return;
+  sendTogether([this] { reconnections.dispatch(application_.errors); });
+}
+
+void BayeuxServerBackend::handleConnectionLoss() {
+  isConnectionLost_ = hasBeenConnected_;
   answerAllWithNull();
 }
 
 // Requests and answers
 
-bool BayeuxServerBackend::canSend() const { return connected_ && !broken_ && !bayeux_->isDisconnected(); }
+bool BayeuxServerBackend::canSend() const {
+  return hasBeenConnected_ && !isConnectionLost_ && !bayeux_->isDisconnected();
+}
 
 SentRequest BayeuxServerBackend::enqueueRequest(const std::string& cmd, Record params,
                                                 AnswerCallback callback) {
   if (params.is_null()) params = Record::object();
   params["__cmd"] = cmd;
-  if (callback) params["__cbid"] = callback_id_++;
-  return publish(requests, std::move(params), callback_id_ - 1, std::move(callback));
+  if (!callback) return publish(requestChannel, std::move(params), noCallbackId, {});
+
+  const int callbackId = nextCallbackId_;
+  nextCallbackId_++;
+  params["__cbid"] = callbackId;
+  return publish(requestChannel, std::move(params), callbackId, std::move(callback));
 }
 
 SentRequest BayeuxServerBackend::serverPublish(const std::string& channel, Record data,
                                                AnswerCallback callback) {
   if (!canSend()) return {};
-  return publish(channel, std::move(data), -1, std::move(callback));
+  return publish(channel, std::move(data), noCallbackId, std::move(callback));
 }
 
+// Sends the data if there is a connection. Even without one, the callback is stored, and is called with null
+// when the connection ends.
 SentRequest BayeuxServerBackend::publish(const std::string& channel, Record data, int callbackId,
                                          AnswerCallback callback) {
-  const bool sent = canSend();
+  const bool isSent = canSend();
   if (!callback) {
-    if (sent) bayeux_->publish(channel, std::move(data));
-    return {sent, {}};
+    if (isSent) bayeux_->publish(channel, std::move(data));
+    return {isSent, /*state=*/{}};
   }
-  const auto sender = std::make_shared<SentRequest::Waiting>(std::move(callback));
-  waiting_.push_back({channel, callbackId, sender});
-  if (sent) {
-    bayeux_->publish(channel, std::move(data), [this, sender = std::weak_ptr(sender)](const auto& reply) {
-      if (member(*reply, "successful") == true) return;
-      answer([&](const Waiting& sent) { return sent.sender == sender.lock(); }, nullptr);
-    });
+
+  const auto state = std::make_shared<SentRequest::State>(std::move(callback));
+  pendingRequests_.push_back({channel, callbackId, state});
+  if (isSent) {
+    const auto handleReply = [this, weakState = std::weak_ptr(state)](const RecordPtr& reply) {
+      const bool isAccepted = member(*reply, "successful") == true;
+      if (isAccepted) return;  // the answer is a message of its own
+      const auto isThis = [&](const PendingRequest& request) { return request.state == weakState.lock(); };
+      answerFirst(isThis, nullptr);
+    };
+    bayeux_->publish(channel, std::move(data), handleReply);
   }
-  return {sent, sender};
+  return {isSent, state};
 }
 
 Subscription BayeuxServerBackend::subscribeChannel(const std::string& channel,
@@ -208,62 +244,79 @@ Subscription BayeuxServerBackend::subscribeChannel(const std::string& channel,
   });
 }
 
-void BayeuxServerBackend::sendTogether(const std::function<void()>& say) {
+void BayeuxServerBackend::sendTogether(const std::function<void()>& sendMessages) {
   const auto session = bayeux_;  // keeps the session alive, since a callback may replace the connection
-  session ? session->sendTogether(say) : application_.errors.guard(say);
+  if (session) {
+    session->sendTogether(sendMessages);
+  } else {
+    application_.errors.guard(sendMessages);
+  }
 }
 
 void BayeuxServerBackend::handleMessage(const RecordPtr& message) {
-  const RecordPtr data(message, &member(*message, "data"));
+  const RecordPtr data(message, &member(*message, "data"));  // keeps the whole message alive
   if (data->is_null()) return;
   const std::string channel = toText(member(*message, "channel"));
-  if (channel == requests) {
+  if (channel == requestChannel) {
     handleAnswer(data);
-  } else if (channel == pushes) {
+  } else if (channel == pushChannel) {
     handlePush(*data);
   } else {
-    answer([&](const Waiting& sent) { return sent.channel == channel; }, data);
+    answerFirst([&](const PendingRequest& request) { return request.channel == channel; }, data);
   }
 }
 
-void BayeuxServerBackend::handleAnswer(const RecordPtr& data) {
-  const Record& error = member(*data, "__error");
-  if (!error.is_null() && member(*data, "__noncritical") != true) {
-    Record push = *data;
-    push["__cmd"] = "server.error";
-    const std::weak_ptr alive = alive_;
-    notifications.dispatch(application_.errors, push);
-    if (!alive.expired()) block();
-    return;
-  }
-  const Record& id = member(*data, "__cbid");
-  if (!id.is_number()) return;
-  answer([&](const Waiting& sent) { return sent.channel == requests && id == sent.callbackId; },
-         error.is_null() ? data : nullptr, !error.is_null() && error != "busy");
+void BayeuxServerBackend::handleAnswer(const RecordPtr& answer) {
+  const Record& error = member(*answer, "__error");
+  const bool hasFailed = !error.is_null();
+  const bool endsSession = hasFailed && member(*answer, "__noncritical") != true;
+  if (endsSession) return handleFatalError(*answer);
+
+  const Record& callbackId = member(*answer, "__cbid");
+  if (!callbackId.is_number()) return;  // the request had no callback
+  const auto isAnswered = [&](const PendingRequest& request) {
+    return request.channel == requestChannel && callbackId == request.callbackId;
+  };
+  const bool isRefused = hasFailed && error != "busy";
+  answerFirst(isAnswered, hasFailed ? nullptr : answer, isRefused);
+}
+
+void BayeuxServerBackend::handleFatalError(const Record& answer) {
+  Record push = answer;
+  push["__cmd"] = "server.error";
+  const std::weak_ptr alive = alive_;
+  notifications.dispatch(application_.errors, push);
+  if (!alive.expired()) disconnectForGood();
 }
 
 void BayeuxServerBackend::handlePush(const Record& data) {
-  const bool conflict = member(data, "__cmd") == "session.conflict";
-  if (conflict && blocked_) return;
+  // The player has logged in on a different device.
+  const bool isConflict = member(data, "__cmd") == "session.conflict";
+  if (isConflict && isDisconnectedForGood_) return;
   const std::weak_ptr alive = alive_;
   notifications.dispatch(application_.errors, data);
-  if (conflict && !alive.expired()) block();
+  if (isConflict && !alive.expired()) disconnectForGood();
 }
 
-void BayeuxServerBackend::answer(const std::function<bool(const Waiting&)>& chosen, const RecordPtr& data,
-                                 bool refused) {
-  const auto found = std::ranges::find_if(waiting_, chosen);
-  if (found == waiting_.end()) return;
-  const auto sender = std::move(found->sender);
-  waiting_.erase(found);
-  sender->refused = refused;
-  if (const AnswerCallback call = sender->callback) call(data);
+// Calls the callback of the first pending request for which `isAnswered` returns true.
+void BayeuxServerBackend::answerFirst(const std::function<bool(const PendingRequest&)>& isAnswered,
+                                      const RecordPtr& answer, bool refused) {
+  const auto found = std::ranges::find_if(pendingRequests_, isAnswered);
+  if (found == pendingRequests_.end()) return;
+  const auto state = std::move(found->state);
+  pendingRequests_.erase(found);
+
+  state->refused = refused;
+  const AnswerCallback callback = state->callback;  // a copy, since the call may withdraw the request
+  if (callback) callback(answer);
 }
 
 void BayeuxServerBackend::answerAllWithNull() {
-  runtime::Errors& errors = application_.errors;
-  for (const Waiting& sent : std::exchange(waiting_, {})) {
-    if (const AnswerCallback call = sent.sender->callback) errors.guard([&] { call(nullptr); });
+  runtime::Errors& errors = application_.errors;  // callbacks may destroy this object
+  const std::vector<PendingRequest> requests = std::exchange(pendingRequests_, {});
+  for (const PendingRequest& request : requests) {
+    const AnswerCallback callback = request.state->callback;  // null if the request was withdrawn
+    if (callback) errors.guard([&] { callback(nullptr); });
   }
 }
 

@@ -37,12 +37,12 @@ using AnswerCallback = std::function<void(const runtime::RecordPtr& answer)>;
 // has no effect on the request.
 class SentRequest {
  public:
-  struct Waiting {
+  struct State {
     AnswerCallback callback;
     bool refused = false;
   };
   SentRequest() = default;  // a request that wasn't sent
-  SentRequest(bool sent, std::weak_ptr<Waiting> waiting) : sent_(sent), waiting_(std::move(waiting)) {}
+  SentRequest(bool sent, std::weak_ptr<State> state) : sent_(sent), state_(std::move(state)) {}
 
   // Whether the request was sent. Even if it wasn't, its callback may be called with null when the connection
   // ends, so call `withdraw` before you retry.
@@ -54,7 +54,7 @@ class SentRequest {
 
  private:
   bool sent_ = false;
-  std::weak_ptr<Waiting> waiting_;
+  std::weak_ptr<State> state_;  // freed after the callback
 };
 
 class BayeuxServerBackend {
@@ -93,10 +93,10 @@ class BayeuxServerBackend {
   std::function<bool()> isFighting;
 
  private:
-  struct Waiting {
+  struct PendingRequest {
     std::string channel;
-    int callbackId;
-    std::shared_ptr<SentRequest::Waiting> sender;
+    int callbackId;  // the answer contains the same number; not used for messages to other channels
+    std::shared_ptr<SentRequest::State> state;
   };
 
   // Connecting
@@ -106,19 +106,22 @@ class BayeuxServerBackend {
   void handleHandshakeReply(const runtime::Record& reply);
   void retryHandshake(double delay);
   void handleConnected();
-  void handleBroken();
+  void handleFirstConnection();
+  void handleReconnection();
+  void handleConnectionLoss();
 
   // Requests and answers
   bool canSend() const;
   SentRequest publish(const std::string& channel, runtime::Record data, int callbackId,
                       AnswerCallback callback);
   void handleMessage(const runtime::RecordPtr& message);
-  void handleAnswer(const runtime::RecordPtr& data);
+  void handleAnswer(const runtime::RecordPtr& answer);
   void handlePush(const runtime::Record& data);
-  void answer(const std::function<bool(const Waiting&)>& chosen, const runtime::RecordPtr& data,
-              bool refused = false);
+  void handleFatalError(const runtime::Record& answer);
+  void answerFirst(const std::function<bool(const PendingRequest&)>& isAnswered,
+                   const runtime::RecordPtr& answer, bool refused = false);
   void answerAllWithNull();
-  void block();
+  void disconnectForGood();
 
   runtime::Application& application_;
   runtime::HttpClient& client_;
@@ -126,13 +129,16 @@ class BayeuxServerBackend {
   std::function<void(bool)> on_reconnected_;
   std::function<bool(const std::string&)> on_handshake_error_;
   std::shared_ptr<BayeuxClient> bayeux_;  // null until a server is found
-  std::vector<Subscription> listeners_;
-  Subscription receiver_;
+  std::vector<Subscription> sessionListeners_;
+  Subscription messageListener_;
   runtime::DelayedCall retry_;
-  bool handshaken_ = false, connected_ = false, broken_ = false, blocked_ = false;
-  int callback_id_ = 0;
-  std::vector<Waiting> waiting_;
-  std::shared_ptr<void> alive_;  // lets late callbacks see that this object was destroyed
+  bool isLoggedIn_ = false;
+  bool hasBeenConnected_ = false;
+  bool isConnectionLost_ = false;  // only after the first connection
+  bool isDisconnectedForGood_ = false;
+  int nextCallbackId_ = 0;
+  std::vector<PendingRequest> pendingRequests_;
+  std::shared_ptr<void> alive_;  // expires with this object, which callbacks may destroy
 };
 
 }  // namespace net

@@ -40,7 +40,7 @@ class HTTP {
 
  private:
   using AnswerCallback = std::function<void(const runtime::HttpAnswer&)>;
-  void send(runtime::HttpRequest request, double timeout, AnswerCallback answered);
+  void send(runtime::HttpRequest request, double timeout, AnswerCallback callback);  // milliseconds
   void end(int id, const runtime::HttpAnswer& answer);
 
   struct Running {
@@ -51,8 +51,8 @@ class HTTP {
 
   runtime::Application& application_;
   runtime::HttpClient& client_;
-  std::map<int, Running> running_;
-  int requests_ = 0, jsonp_counter_ = 0;
+  std::map<int, Running> runningRequests_;
+  int lastRequestId_ = 0, jsonp_counter_ = 0;
 };
 
 }  // namespace net

@@ -15,18 +15,20 @@ static constexpr int largestShown = 512;
 static runtime::PicturePtr shrunk(const runtime::PicturePtr& picture) {
   const double factor = static_cast<double>(largestShown) / std::max(picture->width(), picture->height());
   if (factor >= 1) return picture;
-  const auto side = [&](int length) { return std::max(1, static_cast<int>(length * factor)); };
+  const auto scaled = [&](int length) { return std::max(1, static_cast<int>(length * factor)); };
   const auto paint = [picture](runtime::Picture& small) {
     small.copy(*picture->scaled(small.width(), small.height()), 0, 0);
     picture->freePixels();
   };
-  return std::make_shared<runtime::Picture>(side(picture->width()), side(picture->height()), paint, true);
+  return std::make_shared<runtime::Picture>(scaled(picture->width()), scaled(picture->height()), paint,
+                                            /*paintsAgain=*/true);
 }
 
 static runtime::PicturePtr decoded(const std::string& bytes, const std::string& name) {
   try {
     const runtime::PicturePtr picture = runtime::Picture::decode(bytes, name);
-    return std::max(picture->width(), picture->height()) > longestSide ? nullptr : shrunk(picture);
+    const bool isTooLarge = std::max(picture->width(), picture->height()) > longestSide;
+    return isTooLarge ? nullptr : shrunk(picture);
   } catch (const std::runtime_error&) {  // not a picture, but a server's error page, for example
     return nullptr;
   }
@@ -40,14 +42,16 @@ void LoaderWithTimeout::load(const std::string& url) {
   ASSERT(!loading(), "a picture is being loaded already");
   timeout_ = runtime::DelayedCall(application_.timers, timeout_ms_, [this] { end(nullptr); });
   call_ = client_.send({.url = url}, [this, url](const runtime::HttpAnswer& answer) {
-    end(answer.error.empty() ? decoded(answer.body, url) : nullptr);
+    const bool hasFailed = !answer.error.empty();
+    end(hasFailed ? nullptr : decoded(answer.body, url));
   });
 }
 
 void LoaderWithTimeout::loadBytes(std::string bytes) {
   ASSERT(!loading(), "a picture is being loaded already");
-  timeout_ = runtime::DelayedCall(application_.timers, 0,
-                                  [this, bytes = std::move(bytes)] { end(decoded(bytes, "a picture")); });
+  // Delayed, since `ended` is never sent before this function returns.
+  const auto decodeBytes = [this, bytes = std::move(bytes)] { end(decoded(bytes, "a picture")); };
+  timeout_ = runtime::DelayedCall(application_.timers, 0, decodeBytes);
 }
 
 void LoaderWithTimeout::close() {

@@ -10,114 +10,137 @@ using runtime::Record;
 
 namespace net {
 
-static constexpr double maxNetworkDelay = 10000;
+static constexpr double maxNetworkDelay = 10000;  // milliseconds
 
 void LongPollingTransport::send(Envelope envelope) {
   if (request_) {
-    waiting_.push_back(std::move(envelope));
+    waitingEnvelopes_.push_back(std::move(envelope));
   } else {
-    start(&LongPollingTransport::request_, std::move(envelope), maxNetworkDelay);
+    start(&request_, std::move(envelope), maxNetworkDelay);
   }
 }
 
 void LongPollingTransport::poll(Envelope envelope, double patience) {
   ASSERT(!poll_, "a poll is on its way already");
-  start(&LongPollingTransport::poll_, std::move(envelope), maxNetworkDelay + patience);
+  start(&poll_, std::move(envelope), maxNetworkDelay + patience);
 }
 
-void LongPollingTransport::sendLast(const Envelope& envelope) { client_.send(request(envelope)).detach(); }
+void LongPollingTransport::sendLast(const Envelope& envelope) {
+  client_.send(httpRequest(envelope)).detach();
+}
 
-runtime::HttpRequest LongPollingTransport::request(const Envelope& envelope) const {
+runtime::HttpRequest LongPollingTransport::httpRequest(const Envelope& envelope) const {
   runtime::HttpRequest request{.url = envelope.url,
                                .method = "POST",
                                .headers = {{"Content-Type", "application/json"}},
                                .body = envelope.messages->dump()};
-  if (!cookies_.empty()) request.headers.emplace("Cookie", cookies_);
+  if (!cookieHeader_.empty()) request.headers.emplace("Cookie", cookieHeader_);
   return request;
 }
 
-void LongPollingTransport::start(Place place, Envelope envelope, double timeout) {
-  const int id = ++requests_;
-  runtime::HttpRequest message = request(envelope);
-  this->*place = Request{
-      id, std::move(envelope),
-      client_.send(std::move(message),
-                   [this, place](const runtime::HttpAnswer& answer) { handleAnswer(place, answer); }),
-      runtime::DelayedCall(application_.timers, timeout, [this, place, id, timeout] {
-        fail(place, {{"reason", "Request " + std::to_string(id) + " of transport long-polling exceeded " +
-                                    std::to_string(static_cast<int>(timeout)) + " ms max network delay"}});
-      })};
-  if ((this->*place)->envelope.sync) (this->*place)->timeout.cancel();
+// Sends the envelope as the slot's request, which is `poll_` or `request_`.
+void LongPollingTransport::start(Slot* slot, Envelope envelope, double timeout) {
+  lastRequestId_++;
+  const int id = lastRequestId_;
+  const auto handleHttpAnswer = [this, slot](const runtime::HttpAnswer& answer) {
+    handleAnswer(slot, answer);
+  };
+  const auto failByTimeout = [this, slot, id, timeout] {
+    fail(slot, {{"reason", "Request " + std::to_string(id) + " of transport long-polling exceeded " +
+                               std::to_string(static_cast<int>(timeout)) + " ms max network delay"}});
+  };
+
+  const bool hasTimeout = !envelope.sync;
+  runtime::HttpCall call = client_.send(httpRequest(envelope), handleHttpAnswer);
+  *slot = Request{.id = id, .envelope = std::move(envelope), .call = std::move(call), .timeout = {}};
+  if (hasTimeout) (*slot)->timeout = runtime::DelayedCall(application_.timers, timeout, failByTimeout);
 }
 
-void LongPollingTransport::handleAnswer(Place place, const runtime::HttpAnswer& answer) {
-  if (!answer.error.empty()) return fail(place, {{"reason", "ioError"}, {"exception", answer.error}});
-  keepCookies(answer.headers);
+void LongPollingTransport::handleAnswer(Slot* slot, const runtime::HttpAnswer& answer) {
+  if (!answer.error.empty()) return fail(slot, {{"reason", "ioError"}, {"exception", answer.error}});
+  storeCookies(answer.headers);
   Record messages = runtime::parseOrNull(answer.body);
-  if (!messages.is_array() || messages.empty() ||
-      !std::ranges::all_of(messages, [](const Record& message) { return message.is_object(); })) {
-    return fail(place, {{"httpCode", 204}});
-  }
-  const Request ended = *std::exchange(this->*place, std::nullopt);
-  if (place == &LongPollingTransport::request_ && !waiting_.empty()) send(takeNext());
+  const auto isRecord = [](const Record& message) { return message.is_object(); };
+  const bool isValid = messages.is_array() && !messages.empty() && std::ranges::all_of(messages, isRecord);
+  if (!isValid) return fail(slot, {{"httpCode", 204}});
+
+  const Request ended = *std::exchange(*slot, std::nullopt);
+  const bool maySendNext = slot == &request_ && !waitingEnvelopes_.empty();
+  if (maySendNext) send(takeWaiting());
   onAnswer(ended.envelope, std::move(messages));
 }
 
-LongPollingTransport::Envelope LongPollingTransport::takeNext() {
-  Envelope next = runtime::takeFirst(waiting_);
-  if (!autoBatch) return next;
-  Record all = *next.messages;
-  while (!waiting_.empty() && waiting_.front().url == next.url && waiting_.front().sync == next.sync) {
-    const Envelope further = runtime::takeFirst(waiting_);
-    all.insert(all.end(), further.messages->begin(), further.messages->end());
+// Removes and returns the first waiting envelope. With `autoBatch`, it also contains the messages of those
+// that follow, as far as they can be sent in the same request.
+LongPollingTransport::Envelope LongPollingTransport::takeWaiting() {
+  Envelope first = runtime::takeFirst(waitingEnvelopes_);
+  if (!autoBatch) return first;
+
+  const auto fitsFirst = [&](const Envelope& other) {
+    return other.url == first.url && other.sync == first.sync;
+  };
+  Record messages = *first.messages;
+  while (!waitingEnvelopes_.empty() && fitsFirst(waitingEnvelopes_.front())) {
+    const Envelope other = runtime::takeFirst(waitingEnvelopes_);
+    messages.insert(messages.end(), other.messages->begin(), other.messages->end());
   }
-  next.messages = runtime::share(std::move(all));
-  return next;
+  first.messages = runtime::share(std::move(messages));
+  return first;
 }
 
-void LongPollingTransport::fail(Place place, const Record& failure) {
-  const Request ended = *std::exchange(this->*place, std::nullopt);
-  if (place == &LongPollingTransport::request_) failNext();
+void LongPollingTransport::fail(Slot* slot, const Record& failure) {
+  const Request ended = *std::exchange(*slot, std::nullopt);
+  if (slot == &request_) failWaiting();
   onFailure(ended.envelope, failure);
 }
 
 // Fails the waiting envelopes, one in each loop iteration.
-void LongPollingTransport::failNext() {
-  if (waiting_.empty()) return;
-  failing_ = runtime::DelayedCall(application_.timers, 0, [this] {
-    if (waiting_.empty()) return;
-    const Envelope next = runtime::takeFirst(waiting_);
-    failNext();
-    onFailure(next, {{"reason", "Previous request failed"}});
-  });
+void LongPollingTransport::failWaiting() {
+  if (waitingEnvelopes_.empty()) return;
+  const auto failFirst = [this] {
+    if (waitingEnvelopes_.empty()) return;
+    const Envelope first = runtime::takeFirst(waitingEnvelopes_);
+    failWaiting();
+    onFailure(first, {{"reason", "Previous request failed"}});
+  };
+  nextFailure_ = runtime::DelayedCall(application_.timers, 0, failFirst);
 }
 
 void LongPollingTransport::failAll() {
-  for (const Place place : {&LongPollingTransport::poll_, &LongPollingTransport::request_}) {
-    if (this->*place) fail(place, {{"reason", "The device has slept"}});
+  for (Slot* const slot : {&poll_, &request_}) {
+    const bool isRunning = slot->has_value();
+    if (isRunning) fail(slot, {{"reason", "The device has slept"}});
   }
 }
 
 void LongPollingTransport::abort() {
   poll_.reset();
   request_.reset();
-  waiting_.clear();
-  failing_.cancel();
+  waitingEnvelopes_.clear();
+  nextFailure_.cancel();
+}
+
+static std::string joinedCookies(const std::string& first, const std::string& last) {
+  return first.empty() ? last : first + ";" + last;
 }
 
 // Stores the two cookies that the servers need. In the header that sends them back, the cookie that was
 // received last is the last one.
-void LongPollingTransport::keepCookies(const runtime::HttpHeaders& headers) {
+void LongPollingTransport::storeCookies(const runtime::HttpHeaders& headers) {
   const auto [begin, end] = headers.equal_range("Set-Cookie");
   for (auto header = begin; header != end; ++header) {
-    const auto semicolon = header->second.find(';');
-    if (semicolon == std::string::npos) continue;
-    const std::string cookie = header->second.substr(0, semicolon);
-    const bool browser = cookie.starts_with("BAYEUX_BROWSER");
-    if (!browser && !cookie.starts_with("__cfduid")) continue;
-    (browser ? browser_ : guard_) = cookie;
-    const std::string& other = browser ? guard_ : browser_;
-    cookies_ = other.empty() ? cookie : other + ";" + cookie;
+    const std::string& value = header->second;  // such as "BAYEUX_BROWSER=1a2b; Path=/"
+    const auto semicolon = value.find(';');
+    if (semicolon == value.npos) continue;
+
+    const std::string cookie = value.substr(0, semicolon);
+    if (cookie.starts_with("BAYEUX_BROWSER")) {
+      browserCookie_ = cookie;
+      cookieHeader_ = joinedCookies(guardCookie_, browserCookie_);
+    } else if (cookie.starts_with("__cfduid")) {
+      guardCookie_ = cookie;
+      cookieHeader_ = joinedCookies(browserCookie_, guardCookie_);
+    }
   }
 }
 

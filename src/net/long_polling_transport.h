@@ -46,23 +46,23 @@ class LongPollingTransport {
     runtime::HttpCall call;
     runtime::DelayedCall timeout;
   };
-  using Place = std::optional<Request> LongPollingTransport::*;
+  using Slot = std::optional<Request>;  // not set: no request is running
 
-  runtime::HttpRequest request(const Envelope& envelope) const;
-  void start(Place place, Envelope envelope, double timeout);
-  void handleAnswer(Place place, const runtime::HttpAnswer& answer);
-  Envelope takeNext();
-  void fail(Place place, const runtime::Record& failure);
-  void failNext();
-  void keepCookies(const runtime::HttpHeaders& headers);
+  runtime::HttpRequest httpRequest(const Envelope& envelope) const;
+  void start(Slot* slot, Envelope envelope, double timeout);
+  void handleAnswer(Slot* slot, const runtime::HttpAnswer& answer);
+  Envelope takeWaiting();
+  void fail(Slot* slot, const runtime::Record& failure);
+  void failWaiting();
+  void storeCookies(const runtime::HttpHeaders& headers);
 
   runtime::Application& application_;
   runtime::HttpClient& client_;
-  int requests_ = 0;
-  std::optional<Request> poll_, request_;
-  std::deque<Envelope> waiting_;
-  runtime::DelayedCall failing_;
-  std::string browser_, guard_, cookies_;
+  int lastRequestId_ = 0;
+  Slot poll_, request_;
+  std::deque<Envelope> waitingEnvelopes_;
+  runtime::DelayedCall nextFailure_;  // of a waiting envelope
+  std::string browserCookie_, guardCookie_, cookieHeader_;
 };
 
 }  // namespace net

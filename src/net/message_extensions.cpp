@@ -23,12 +23,13 @@ void AckExtension::outgoing(Record& message) {
 }
 
 void AckExtension::incoming(Record& message) {
-  const Record &channel = member(message, "channel"), &ack = member(member(message, "ext"), "ack");
+  const Record& channel = member(message, "channel");
+  const Record& ack = member(member(message, "ext"), "ack");
   if (channel == "/meta/handshake") {
     serverSupportsAcks_ = runtime::toBoolean(ack);
-  } else if (channel == "/meta/connect" && serverSupportsAcks_ && member(message, "successful") == true &&
-             ack.is_number()) {
-    ackId_ = runtime::toInteger(ack);
+  } else if (channel == "/meta/connect" && serverSupportsAcks_) {
+    const bool isSuccessful = member(message, "successful") == true;
+    if (isSuccessful && ack.is_number()) ackId_ = runtime::toInteger(ack);
   }
 }
 
@@ -41,19 +42,22 @@ void SignatureExtension::outgoing(Record& message) {
 }
 
 std::string SignatureExtension::signRequest(const Record& data) {
-  std::map<std::u16string, std::u16string> fields;
+  std::map<std::u16string, std::u16string> sortedFields;
   for (const auto& [name, value] : data.items()) {
     if (value.is_string()) {
-      fields[toUtf16(name)] = toUtf16(value.get_ref<const std::string&>());
+      sortedFields[toUtf16(name)] = toUtf16(value.get_ref<const std::string&>());
     } else if (value.is_number()) {
       const double number = value.get<double>();
-      if (std::trunc(number) != number || number < -0x1p31 || number >= 0x1p32) continue;
-      fields[toUtf16(name)] = toUtf16(std::to_string(static_cast<std::int64_t>(number)));
+      const bool isWhole = std::trunc(number) == number;
+      const bool has32Bits = number >= -0x1p31 && number < 0x1p32;  // signed or unsigned
+      if (!isWhole || !has32Bits) continue;
+      sortedFields[toUtf16(name)] = toUtf16(std::to_string(static_cast<std::int64_t>(number)));
     }
   }
-  std::u16string all;
-  for (const auto& [name, value] : fields) all += name + value;
-  return std::to_string(runtime::fnv1a(all));
+
+  std::u16string text;
+  for (const auto& [name, value] : sortedFields) text += name + value;
+  return std::to_string(runtime::fnv1a(text));
 }
 
 void FightsExtension::outgoing(Record& message) {

@@ -13,7 +13,7 @@ namespace net {
 
 class BayeuxClient;
 
-inline constexpr std::size_t mostMessages = 20;  // number of messages that a server accepts in one request
+inline constexpr std::size_t maxMessagesPerRequest = 20;  // servers reject requests with more
 
 // Can read and change every message before it is sent or handled.
 class MessageExtension {

@@ -10,13 +10,13 @@ namespace net {
 
 SentRequest Server::Request(const std::string& cmd, Record params, AnswerCallback callback) {
   if (suspended_ || !transport) return {};
-  if (callback) {
-    callback = [this, callback = std::move(callback)](const runtime::RecordPtr& answer) {
-      if (answer) handleNews(*answer);
-      callback(answer);
-    };
-  }
-  return transport->enqueueRequest(cmd, std::move(params), std::move(callback));
+  if (!callback) return transport->enqueueRequest(cmd, std::move(params));
+
+  const auto handleAnswer = [this, callback = std::move(callback)](const runtime::RecordPtr& answer) {
+    if (answer) handleNews(*answer);
+    callback(answer);
+  };
+  return transport->enqueueRequest(cmd, std::move(params), handleAnswer);
 }
 
 SentRequest Server::Command(const std::string& category, const std::string& cmd, Record params,
@@ -26,9 +26,8 @@ SentRequest Server::Command(const std::string& category, const std::string& cmd,
 }
 
 void Server::handleNews(const Record& answer) {
-  if (const Record& time = runtime::member(answer, "__g_time"); time.is_number()) {
-    clock_.adjustGametime(runtime::toNumber(time) * 0.001);
-  }
+  const Record& gameTime = runtime::member(answer, "__g_time");  // milliseconds
+  if (gameTime.is_number()) clock_.adjustGametime(runtime::toNumber(gameTime) * 0.001);
   if (answer.contains("__m")) news_.onUnfetchedMail(runtime::toBoolean(answer["__m"]));
   if (answer.contains("__ph")) news_.onPendingHonor(runtime::toUnsigned(answer["__ph"]));
   if (answer.contains("__ct")) news_.onClanTreasury(runtime::toUnsigned(answer["__ct"]));

@@ -128,7 +128,7 @@ bool Sessions::handleNext(Request& request) {
 // Handles the first message, and leaves the others for later. Without a session, all are handled at once,
 // since they are only rejected.
 void Sessions::begin(Request& request, const Record& messages) {
-  if (messages.size() > net::mostMessages) {
+  if (messages.size() > net::maxMessagesPerRequest) {
     if (const SessionPtr session = find(messages[0], *request.exchange)) end(session);
     throw std::runtime_error("too many messages");
   }
