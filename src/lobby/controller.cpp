@@ -24,7 +24,7 @@ Controller::Controller(Client& client) : client_(client) {
   };
   world_map_visit_.guest = {
       [this](auto storage) { return goblins_.chooseGoblin(storage); },
-      [this](const CustomObject& goblin, auto leave) { goblins_.touched(goblin, std::move(leave)); }};
+      [this](const CustomObject& goblin, auto leave) { goblins_.requestRiddle(goblin, std::move(leave)); }};
 }
 
 void Controller::init(const platform::SocialNetworkUser& me, const runtime::RecordPtr& data, bool relog) {

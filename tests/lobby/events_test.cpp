@@ -85,7 +85,7 @@ TEST_F(EventsTest, aGoblinOnlyRewardsTheRightAnswer) {
   const auto touch = [&] {
     const auto goblin = goblins.chooseGoblin(smallWorld(25));
     ASSERT_TRUE(goblin);
-    goblins.touched(*goblin, [&] { ++left; });
+    goblins.requestRiddle(*goblin, [&] { ++left; });
     ASSERT_TRUE(until([&] { return client().frame.isOpen(riddle); }));
     pass(1);
   };
@@ -143,11 +143,11 @@ TEST_F(EventsTest, aGoblinDisappearsWhenTheEventEnds) {
   Goblins goblins(client());
   int left = 0;
   server.reset();
-  goblins.touched({}, [&] { ++left; });
+  goblins.requestRiddle({}, [&] { ++left; });
   closeFailure();
   EXPECT_EQ(left, 0) << "the goblin can be asked again";
   client().loop.clock.setGametime(client().session->active_weeklyevent()->finish_time);
-  goblins.touched({}, [&] { ++left; });
+  goblins.requestRiddle({}, [&] { ++left; });
   closeFailure();
   EXPECT_EQ(left, 1);
 }

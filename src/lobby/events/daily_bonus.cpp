@@ -10,29 +10,26 @@ namespace lobby {
 
 using runtime::member, runtime::toText, runtime::toUnsigned;
 
-static void take(Client& client, const runtime::Done& on_end) {
+static void collectBonus(Client& client, const runtime::Done& on_end) {
   Dialog_DailyBonus& dialog = client.dialogs.get<Dialog_DailyBonus>();
-  client.requests.modalCommand(
-      "misc", "collect_dailybonus", runtime::Record::object(),
-      [&client, &dialog, on_end](const runtime::RecordPtr& answer) {
-        client.session->dailybonus_unanswered = !answer;
-        std::string card;
-        if (answer) {
-          client.session->dailybonus_stage.reset();
-          client.gui.sounds.Play("income");
-          client.requests.applyTotals(*answer);
-          card = toText(member(*answer, "card_id"));
-        }
-        if (card.empty()) return client.frame.closeModalDialog(dialog, on_end);
-        client.session->user.appendConquestCardShards(card, toUnsigned(member(*answer, "shards_gain")));
-        client.frame.closeModalDialog(
-            dialog, [&client, card, on_end] { showShards(client, card, on_end); }, Frame::instantly);
-      });
+  const auto on_answer = [&client, &dialog, on_end](const runtime::RecordPtr& answer) {
+    client.session->dailybonus_unanswered = !answer;
+    if (!answer) return client.frame.closeModalDialog(dialog, on_end);
+    client.session->dailybonus_stage.reset();
+    client.gui.sounds.Play("income");
+    client.requests.applyTotals(*answer);
+    const std::string card_id = toText(member(*answer, "card_id"));
+    if (card_id.empty()) return client.frame.closeModalDialog(dialog, on_end);
+    client.session->user.appendConquestCardShards(card_id, toUnsigned(member(*answer, "shards_gain")));
+    client.frame.closeModalDialog(
+        dialog, [&client, card_id, on_end] { showShards(client, card_id, on_end); }, Frame::instantly);
+  };
+  client.requests.modalCommand("misc", "collect_dailybonus", runtime::Record::object(), on_answer);
 }
 
 void showDailyBonus(Client& client, runtime::Done on_end) {
   Dialog_DailyBonus& dialog = client.dialogs.get<Dialog_DailyBonus>();
-  client.frame.onClick(dialog.btn_take, [&client, on_end] { take(client, on_end); });
+  client.frame.onClick(dialog.btn_take, [&client, on_end] { collectBonus(client, on_end); });
   client.frame.onClick(dialog.btn_shards_info, [&client] {
     client.requests.showNoticeBox(
         client.language.tr(captions::help),
@@ -41,7 +38,7 @@ void showDailyBonus(Client& client, runtime::Done on_end) {
             "These shards make up a Loyalty Card (RARE UNITS in your deck)."));
   });
   const auto fill = [&client, &dialog, on_end] {
-    const auto& stage = client.session->dailybonus_stage;
+    const auto& stage = client.session->dailybonus_stage;  // not set if there is no bonus to collect
     if (!stage) return client.frame.closeModalDialog(dialog, on_end);
     dialog.fillup(client.session->server_vars.dailybonus_tab, *stage);
   };

@@ -16,37 +16,41 @@ DailyQuests::DailyQuests(Client& client) : client_(client) {
 }
 
 void DailyQuests::showQuestTracker(const std::string& type) {
-  const GameSession& session = *client_.session;
-  const auto found = session.login->daily_quests_tracker.find(type);
-  if (found == session.login->daily_quests_tracker.end()) return;
-  const QuestTracker& tracker = found->second;
-  if (tracker.consumed()) return;
-  if (tracker.complete()) return consume(type);
+  const auto& trackers = client_.session->login->daily_quests_tracker;
+  const auto tracker = trackers.find(type);
+  if (tracker == trackers.end() || tracker->second.consumed()) return;
+  if (tracker->second.complete()) return consume(type);
 
   Dialog_QuestTracker& dialog = client_.dialogs.get<Dialog_QuestTracker>();
   client_.frame.closeOnClick(dialog.btn_close, dialog);
-  const auto fill = [this, &dialog, type] {
-    const GameSession& session = *client_.session;
-    const auto found = session.login->daily_quests_tracker.find(type);
-    if (found == session.login->daily_quests_tracker.end() || found->second.complete())
-      return client_.frame.closeModalDialog(dialog);
-    const QuestTracker& tracker = found->second;
-    const bool can_rise = session.user.league() != LeagueType::TOP_LEAGUE;
-    const std::string resource = tracker.rewardResourceType();
-    dialog.fillup(QuestType::Description(type, tracker.threshold, client_.language),
-                  session.user.withBonuses(resource, tracker.rewardAmount()), resource,
-                  can_rise ? tracker.rating_reward : 0, type);
-  };
-  const auto update = [this, &dialog, asks_at = 0.]() mutable {
-    const double now = client_.loop.clock.now(), end = client_.session->login->next_day_time;
-    if (std::isinf(end) && now >= asks_at) {  // the next day is due, but the server may begin it later
+  const auto updateTimer = [this, &dialog, next_request_at = 0.]() mutable {
+    const double now = client_.loop.clock.now(), day_ends = client_.session->login->next_day_time;
+    // The next day is due, but the server may begin it later, so it is asked every 2 seconds.
+    const bool is_day_over = std::isinf(day_ends);
+    if (is_day_over && now >= next_request_at) {
       client_.requests.renewSessionWhenFree(1);
-      asks_at = now + 2;
+      next_request_at = now + 2;
     }
-    dialog.update(end - now);
+    dialog.update(/*seconds_left=*/day_ends - now);
   };
   client_.track.CustomEvent(platform::Metric::VISIT_QUEST_TRACKER);
-  client_.frame.showModalDialog(dialog, {.fill = fill, .on_tick = update});
+  client_.frame.showModalDialog(dialog,
+                                {.fill = [this, type] { fillQuestTracker(type); }, .on_tick = updateTimer});
+}
+
+// Closes the dialog if the quest has been completed or has ended in the meantime.
+void DailyQuests::fillQuestTracker(const std::string& type) {
+  Dialog_QuestTracker& dialog = client_.dialogs.get<Dialog_QuestTracker>();
+  const GameSession& session = *client_.session;
+  const auto found = session.login->daily_quests_tracker.find(type);
+  const bool is_running = found != session.login->daily_quests_tracker.end() && !found->second.complete();
+  if (!is_running) return client_.frame.closeModalDialog(dialog);
+  const QuestTracker& tracker = found->second;
+  const bool is_in_top_league = session.user.league() == LeagueType::TOP_LEAGUE;
+  const std::string resource = tracker.rewardResourceType();
+  dialog.fillup(QuestType::Description(type, tracker.threshold, client_.language),
+                session.user.withBonuses(resource, tracker.rewardAmount()), resource,
+                /*rating_reward=*/is_in_top_league ? 0 : tracker.rating_reward, type);
 }
 
 void DailyQuests::consume(const std::string& type) {

@@ -15,7 +15,9 @@ class DailyQuests {
   void showQuestTracker(const std::string& type);
 
  private:
-  void consume(const std::string& type);
+  void fillQuestTracker(const std::string& type);
+  void consume(const std::string& type);  // collects the reward
+
   Client& client_;
 };
 

@@ -16,7 +16,7 @@ using core::Cell, core::CellWord;
 using runtime::member, runtime::Record, runtime::RecordPtr, runtime::toNumber, runtime::toText,
     runtime::toUnsigned;
 
-static constexpr std::size_t leastKnownCells = 25;
+static constexpr std::size_t leastKnownCells = 25;  // of the map, before a goblin comes
 
 Goblins::Goblins(Client& client) : client_(client), rng_(runtime::PRNG::seededBy(*client.application.clock)) {
   client.navigator.showGoblins = [this] { showGoblins(); };
@@ -28,10 +28,12 @@ Goblins::Goblins(Client& client) : client_(client), rng_(runtime::PRNG::seededBy
 
 std::vector<Riddle> Goblins::readRiddles(const Record& list, runtime::Log& log) {
   std::vector<Riddle> riddles;
+  // Such as ["What has keys but opens no doors?", "A piano", "A thief", "A castle", "A goblin"];
+  // the first answer is correct.
   for (const Record& texts : list) {
-    const bool whole = texts.is_array() && texts.size() == 5 &&
-                       std::ranges::all_of(texts, [](const Record& text) { return text.is_string(); });
-    if (whole) {
+    const bool is_valid = texts.is_array() && texts.size() == 5 &&
+                          std::ranges::all_of(texts, [](const Record& text) { return text.is_string(); });
+    if (is_valid) {
       riddles.push_back({texts[0], {texts[1], texts[2], texts[3], texts[4]}});
     } else {
       log.write("riddles.json: a riddle needs a question and four answers: " + texts.dump());
@@ -59,57 +61,65 @@ std::optional<CustomObject> Goblins::chooseGoblin(std::span<const std::uint32_t>
   const GameSession& session = *client_.session;
   if (!areHere() || !session.user.weeklyEventAttemptAllowed() || riddles_.empty()) return {};
 
-  std::map<std::uint32_t, std::uint32_t> known;  // by cell; later words in the storage replace earlier ones
-  for (const std::uint32_t word : storage) known[word & CellWord::COORD_BITS_MASK] = word;
-  if (known.size() < leastKnownCells) return {};
-  std::vector<std::uint32_t> empty;
-  for (const auto& [place, word] : known) {
+  std::map<std::uint32_t, std::uint32_t> words_by_place;  // later words in the storage replace earlier ones
+  for (const std::uint32_t word : storage) words_by_place[word & CellWord::COORD_BITS_MASK] = word;
+  if (words_by_place.size() < leastKnownCells) return {};
+  std::vector<std::uint32_t> empty_cells;
+  for (const auto& [place, word] : words_by_place) {
     const Cell cell = Cell::Decode(CellWord::cell(word));
-    if (cell.state == Cell::STATE_DISCOVERED && cell.content == Cell::CONTENT_WILDERNESS)
-      empty.push_back(word);
+    const bool is_empty = cell.state == Cell::STATE_DISCOVERED && cell.content == Cell::CONTENT_WILDERNESS;
+    if (is_empty) empty_cells.push_back(word);
   }
 
-  std::vector<std::uint32_t> elements;
-  const auto& cards = session.items.goblin_cards_by_element;
-  for (std::uint32_t element = 0; element < cards.size(); ++element) {
-    if (!missingCards(session.user, cards[element]).empty()) elements.push_back(element);
+  std::vector<std::uint32_t> elements;  // those whose goblin has a card that the player lacks
+  const auto& cards_by_element = session.items.goblin_cards_by_element;
+  for (std::uint32_t element = 0; element < cards_by_element.size(); ++element) {
+    if (!missingCards(session.user, cards_by_element[element]).empty()) elements.push_back(element);
   }
-  if (empty.empty() || elements.empty()) return {};
-  const std::uint32_t word = empty[rng_.Exclusive(static_cast<std::uint32_t>(empty.size()))];
+  if (empty_cells.empty() || elements.empty()) return {};
+
+  const std::uint32_t word = empty_cells[rng_.Exclusive(static_cast<std::uint32_t>(empty_cells.size()))];
   return CustomObject{.cell = {static_cast<int>(CellWord::x(word)), static_cast<int>(CellWord::y(word))},
                       .element = elements[currentHour(session) % elements.size()]};
 }
 
-void Goblins::touched(const CustomObject& goblin, std::function<void()> leave) {
+void Goblins::requestRiddle(const CustomObject& goblin, std::function<void()> removeGoblin) {
   client_.gui.sounds.Play("gui_click_crisp");
-  client_.requests.modalCommand(
-      "misc", "start_weeklyevent_goblin_session", {{"nq", riddles_.size()}},
-      [this, element = goblin.element, leave = std::move(leave)](const RecordPtr& answer) {
-        if (!answer) return areHere() ? void() : leave();
-        leave();
-        client_.session->user.resetWeeklyEventCooldown(toNumber(member(*answer, "new_cd_ms")) * 0.001);
-        const std::uint32_t index = toUnsigned(member(*answer, "qidx"));
-        if (index >= riddles_.size()) {
-          return client_.requests.showNoticeBox(
-              client_.language.tr("ЗАГАДКА ГОБЛИНА", "GOBLIN'S RIDDLE"),
-              client_.language.tr("Гоблин забыл свою загадку и убежал. Поищите его позже!",
-                                  "The goblin forgot his riddle and ran away. Look for him later!"));
-        }
-        showGoblinRiddle(element, riddles_[index]);
-      });
+  const auto on_answer = [this, element = goblin.element,
+                          removeGoblin = std::move(removeGoblin)](const RecordPtr& answer) {
+    const bool can_try_again = !answer && areHere();
+    if (can_try_again) return;
+    removeGoblin();
+    if (!answer) return;
+    client_.session->user.resetWeeklyEventCooldown(toNumber(member(*answer, "new_cd_ms")) * 0.001);
+    const std::uint32_t riddle_index = toUnsigned(member(*answer, "qidx"));
+    if (riddle_index < riddles_.size()) return showGoblinRiddle(element, riddles_[riddle_index]);
+    client_.requests.showNoticeBox(
+        client_.language.tr("ЗАГАДКА ГОБЛИНА", "GOBLIN'S RIDDLE"),
+        client_.language.tr("Гоблин забыл свою загадку и убежал. Поищите его позже!",
+                            "The goblin forgot his riddle and ran away. Look for him later!"));
+  };
+  // The server draws one of this many riddles.
+  client_.requests.modalCommand("misc", "start_weeklyevent_goblin_session", {{"nq", riddles_.size()}},
+                                on_answer);
 }
 
 void Goblins::showGoblinRiddle(std::uint32_t element, const Riddle& riddle) {
   Dialog_Riddle& dialog = client_.dialogs.get<Dialog_Riddle>();
   client_.frame.closeOnClick(dialog.btn_close, dialog);
-  std::array<std::size_t, 4> permutations{0, 1, 2, 3};
+  std::array<std::size_t, 4> permutations{0, 1, 2, 3};  // the answer on each button; 0 is correct
   for (std::size_t i = 0; i < permutations.size(); ++i) {
-    const auto left = static_cast<std::uint32_t>(permutations.size() - i);
-    std::swap(permutations[i], permutations[i + rng_.Exclusive(left)]);
-    client_.frame.onClick(*dialog.btn_answers[i], [this, &dialog, element, correct = permutations[i] == 0] {
-      client_.gui.sounds.Play(correct ? "win" : "gong");
+    const auto answers_left = static_cast<std::uint32_t>(permutations.size() - i);
+    std::swap(permutations[i], permutations[i + rng_.Exclusive(answers_left)]);
+    const bool is_correct = permutations[i] == 0;
+    client_.frame.onClick(*dialog.btn_answers[i], [this, &dialog, element, is_correct] {
+      client_.gui.sounds.Play(is_correct ? "win" : "gong");
       dialog.stopTimer();
-      correct ? collectPrize(element) : showVerdict(false, {});
+      if (is_correct) {
+        collectPrize(element);
+      } else {
+        showVerdict(/*correct=*/false, /*on_closed=*/{});
+      }
     });
   }
   dialog.fillup(riddle, permutations, element);
@@ -117,10 +127,10 @@ void Goblins::showGoblinRiddle(std::uint32_t element, const Riddle& riddle) {
 }
 
 // Shows the verdict for a while, then closes the riddle.
-void Goblins::showVerdict(bool correct, std::function<void()> next) {
+void Goblins::showVerdict(bool correct, std::function<void()> on_closed) {
   Dialog_Riddle& dialog = client_.dialogs.get<Dialog_Riddle>();
-  dialog.onAnswer(correct, [this, &dialog, next = std::move(next)] {
-    client_.frame.closeModalDialog(dialog, next, Frame::instantly);
+  dialog.onAnswer(correct, [this, &dialog, on_closed = std::move(on_closed)] {
+    client_.frame.closeModalDialog(dialog, on_closed, Frame::instantly);
   });
 }
 
@@ -129,22 +139,26 @@ void Goblins::collectPrize(std::uint32_t element) {
   const GameSession& session = *client_.session;
   ItemIds cards = missingCards(session.user, session.items.goblin_cards_by_element[element]);
   if (cards.size() > 1) cards.resize(1);
-  client_.requests.modalReport(
-      "misc", "weeklyevent_goblin_commit_prize", {{"possible_cards", cards}},
-      [this, isJudged = std::make_shared<bool>()](const RecordPtr& answer) {
-        std::string card;
-        if (answer) {
-          card = toText(member(*answer, "card_id"));
-          client_.session->user.appendConquestCardShards(card, toUnsigned(member(*answer, "shards_gain")));
-        }
-        const auto show = [this, card] {
-          if (card.empty()) return;
-          client_.gui.sounds.Play("prize_mystery");
-          client_.gui.sounds.Play("victory");
-          showShards(client_, card);
-        };
-        std::exchange(*isJudged, true) ? show() : showVerdict(true, show);  // called again for a late answer
-      });
+  // If the answer is late, this is called twice: with null, and again with the answer.
+  const auto was_called = std::make_shared<bool>(false);
+  const auto on_answer = [this, was_called](const RecordPtr& answer) {
+    std::string card_id;  // "" if nothing was won, or not yet
+    if (answer) {
+      card_id = toText(member(*answer, "card_id"));
+      client_.session->user.appendConquestCardShards(card_id, toUnsigned(member(*answer, "shards_gain")));
+    }
+    const auto showPrize = [this, card_id] {
+      if (card_id.empty()) return;
+      client_.gui.sounds.Play("prize_mystery");
+      client_.gui.sounds.Play("victory");
+      showShards(client_, card_id);
+    };
+    if (*was_called) return showPrize();
+    *was_called = true;
+    showVerdict(/*correct=*/true, /*on_closed=*/showPrize);
+  };
+  client_.requests.modalReport("misc", "weeklyevent_goblin_commit_prize", {{"possible_cards", cards}},
+                               on_answer);
 }
 
 }  // namespace lobby

@@ -21,7 +21,8 @@ class Goblins {
   // The goblin for a new visit to the map. Not set if little of the map is known yet, or nothing is left to
   // win.
   std::optional<CustomObject> chooseGoblin(std::span<const std::uint32_t> storage);
-  void touched(const CustomObject& goblin, std::function<void()> leave);
+  // Called when the player clicks the goblin. `removeGoblin` removes him from the map.
+  void requestRiddle(const CustomObject& goblin, std::function<void()> removeGoblin);
 
   // Broken riddles are left out and logged.
   static std::vector<Riddle> readRiddles(const runtime::Record& list, runtime::Log& log);
@@ -29,7 +30,7 @@ class Goblins {
  private:
   void showGoblins();
   void showGoblinRiddle(std::uint32_t element, const Riddle& riddle);
-  void showVerdict(bool correct, std::function<void()> next);
+  void showVerdict(bool correct, std::function<void()> on_closed);
   void collectPrize(std::uint32_t element);
   bool areHere() const;
 

@@ -22,14 +22,16 @@ void SecretChest::showSecretChest() {
   client_.frame.closeOnClick(dialog.btn_close, dialog);
   client_.frame.onClick(dialog.btn_open, [this] { open(); });
   const auto update = [this, &dialog] {
-    const std::optional<double>& unlock = client_.session->login->secret_chest_unlock_time;
-    dialog.update(unlock ? std::optional(*unlock - client_.loop.clock.now()) : std::nullopt);
+    const std::optional<double>& unlock_time = client_.session->login->secret_chest_unlock_time;
+    std::optional<double> seconds_left;  // not set if there is no chest
+    if (unlock_time) seconds_left = *unlock_time - client_.loop.clock.now();
+    dialog.update(seconds_left);
   };
   update();
-  const auto fill = [this, &dialog] {
+  const auto closeWithoutChest = [this, &dialog] {
     if (!client_.session->login->secret_chest_unlock_time) client_.frame.closeModalDialog(dialog);
   };
-  client_.frame.showModalDialog(dialog, {.fill = fill, .on_tick = update});
+  client_.frame.showModalDialog(dialog, {.fill = closeWithoutChest, .on_tick = update});
 }
 
 void SecretChest::open() {
@@ -40,14 +42,15 @@ void SecretChest::open() {
         client_.session->login->secret_chest_unlock_time = secondsIn(*answer, LoginKey::SECRET_END_TIME_MS);
         client_.requests.applyTotals(*answer);
         client_.gui.sounds.Play("chest_opening");
-        const auto show = [this, answer] {
+        const auto showCoins = [this, answer] {
           client_.gui.sounds.Play("income");
           showCollectedResources(client_,
                                  client_.language.tr("В хрустальном сундуке лежала гора сверкающих монет!",
                                                      "The crystal chest held a pile of sparkling coins!"),
                                  ResourceType::COINS, toUnsigned(member(*answer, "softcurrency_gain")));
         };
-        client_.frame.closeModalDialog(client_.dialogs.get<Dialog_SecretChest>(), show, Frame::instantly);
+        client_.frame.closeModalDialog(client_.dialogs.get<Dialog_SecretChest>(), showCoins,
+                                       Frame::instantly);
       });
 }
 

@@ -1,7 +1,6 @@
 #include "lobby/events/warlock.h"
 
 #include <nlohmann/json.hpp>
-#include <utility>
 
 #include "lobby/client.h"
 #include "lobby/data/login_data.h"
@@ -24,27 +23,29 @@ std::uint32_t Warlock::price() const {
 std::string Warlock::findTarget() const {
   GameSession& session = *client_.session;
   const WeeklyEvent* event = session.active_weeklyevent();
+  const bool is_here = event && event->type == WeeklyEventType::WARLOCK;
   const ItemIds cards = missingCards(session.user, session.items.warlock_cards);
-  if (!event || event->type != WeeklyEventType::WARLOCK || cards.empty()) return "";
-  return cards[runtime::PRNG(currentHour(session)).nextUnsignedInt() % cards.size()];
+  if (!is_here || cards.empty()) return "";
+  runtime::PRNG random(/*seed=*/currentHour(session));  // draws the same card during the whole hour
+  return cards[random.nextUnsignedInt() % cards.size()];
 }
 
 void Warlock::refill_attempt() {
   target_ = findTarget();
-  if (!target_.empty() && client_.session->user.weeklyEventAttemptAllowed()) {
-    const auto* card = client_.items.find<InventoryUnitCardSKU>(target_);
-    client_.screens.get<Screen_WarlockEvent>().fillup({}, card, price());
-  } else {
-    showWaiting(false);
-  }
+  const bool can_bet = !target_.empty() && client_.session->user.weeklyEventAttemptAllowed();
+  if (!can_bet) return showWaiting(/*after_reveal=*/false);
+  const auto* card = client_.items.find<InventoryUnitCardSKU>(target_);
+  client_.screens.get<Screen_WarlockEvent>().fillup(/*next_trial_time=*/{}, card, price());
 }
 
 // Shows the time until the next attempt, or no time if there won't be one.
 void Warlock::showWaiting(bool after_reveal) {
   GameSession& session = *client_.session;
-  std::optional<double> next = session.user.nextWeeklyEventAttemptTime();
-  if (findTarget().empty() || next >= session.active_weeklyevent()->finish_time) next.reset();
-  client_.screens.get<Screen_WarlockEvent>().fillup(next, nullptr, price(), after_reveal);
+  std::optional<double> next_attempt = session.user.nextWeeklyEventAttemptTime();
+  const bool is_last_attempt =
+      findTarget().empty() || next_attempt >= session.active_weeklyevent()->finish_time;
+  if (is_last_attempt) next_attempt.reset();
+  client_.screens.get<Screen_WarlockEvent>().fillup(next_attempt, /*card=*/nullptr, price(), after_reveal);
 }
 
 void Warlock::showWarlock() {
@@ -56,44 +57,53 @@ void Warlock::showWarlock() {
   for (std::size_t cup = 0; cup < screen.reveal_buttons.size(); ++cup) {
     frame.onClick(*screen.reveal_buttons[cup], [this, cup] { on_reveal(cup); });
   }
+  const auto fill = [this] {
+    if (prize_) {
+      shuffle();
+    } else {
+      refill_attempt();
+    }
+  };
   const auto tick = [this, &screen] {
     const User& user = client_.session->user;
     screen.update(user.catalysts());
-    if (!screen.attemptBlocked() || !user.weeklyEventAttemptAllowed()) return;
+    const bool has_warlock_returned = screen.attemptBlocked() && user.weeklyEventAttemptAllowed();
+    if (!has_warlock_returned) return;
     refill_attempt();
     if (!target_.empty()) client_.gui.sounds.Play("restocking");
   };
-  frame.showScreen(screen, {.fill = [this] { prize_ ? shuffle() : refill_attempt(); },
-                            .on_tick = tick,
-                            .on_end = [this] { prize_.reset(); }});
+  frame.showScreen(screen, {.fill = fill, .on_tick = tick, .on_end = [this] { prize_.reset(); }});
 }
 
 void Warlock::bet() {
-  client_.purchases.showPurchaseConfirmation(
-      price(), CurrencyType::CURRENCY_CATALYSTS, [this](bool paid, const Requests::Price& agreed) {
-        if (!paid) return;
-        client_.gui.sounds.Play("gui_purchase_complete");
-        client_.screens.get<Screen_WarlockEvent>().btn_gamble.visible = false;
-        client_.requests.modalCommand(
-            "misc", "start_weeklyevent_warlock_session", {{"target_card_id", target_}}, agreed,
-            [this](const runtime::RecordPtr& answer) {
-              if (!answer) return refill_attempt();  // if the player bets again, the lost answer arrives
-              User& user = client_.session->user;
-              user.resetWeeklyEventCooldown(toNumber(member(*answer, "new_cd_ms")) * 0.001);
-              user.adjustCatalysts(toUnsigned(member(*answer, "catalysts")));
-              prize_ = toText(member(*answer, "card_id"));
-              if (!prize_->empty()) {
-                user.appendConquestCardShards(*prize_, toUnsigned(member(*answer, "shards_gain")));
-              }
-              shuffle();
-            });
-      });
+  client_.purchases.showPurchaseConfirmation(price(), CurrencyType::CURRENCY_CATALYSTS,
+                                             [this](bool yes, const Requests::Price& agreed) {
+                                               if (yes) requestPrize(agreed);
+                                             });
+}
+
+void Warlock::requestPrize(const Requests::Price& agreed) {
+  client_.gui.sounds.Play("gui_purchase_complete");
+  client_.screens.get<Screen_WarlockEvent>().btn_gamble.visible = false;
+  const auto on_answer = [this](const runtime::RecordPtr& answer) {
+    if (!answer) return refill_attempt();  // if the player bets again, the lost answer arrives
+    User& user = client_.session->user;
+    user.resetWeeklyEventCooldown(toNumber(member(*answer, "new_cd_ms")) * 0.001);
+    user.adjustCatalysts(toUnsigned(member(*answer, "catalysts")));
+    prize_ = toText(member(*answer, "card_id"));
+    if (!prize_->empty()) {
+      user.appendConquestCardShards(*prize_, toUnsigned(member(*answer, "shards_gain")));
+    }
+    shuffle();
+  };
+  client_.requests.modalCommand("misc", "start_weeklyevent_warlock_session", {{"target_card_id", target_}},
+                                agreed, on_answer);
 }
 
 // Shuffles the cups. Called again if the player opens another view before choosing one.
 void Warlock::shuffle() {
   Screen_WarlockEvent& screen = client_.screens.get<Screen_WarlockEvent>();
-  screen.fillup({}, client_.items.find<InventoryUnitCardSKU>(target_), price());
+  screen.fillup(/*next_trial_time=*/{}, client_.items.find<InventoryUnitCardSKU>(target_), price());
   screen.btn_gamble.visible = false;
   screen.btn_back.setEnabled(false);
   screen.animateGamble();
@@ -101,12 +111,13 @@ void Warlock::shuffle() {
 
 void Warlock::on_reveal(std::size_t cup) {
   client_.gui.sounds.Play("prize_mystery");
-  const std::string prize = std::exchange(prize_, std::nullopt).value_or("");
-  const bool won = !prize.empty();
-  client_.screens.get<Screen_WarlockEvent>().reveal(cup, won, [this, won, prize] {
-    client_.gui.sounds.Play(won ? "win" : "gong");
-    if (won) showShards(client_, prize);
-    showWaiting(true);
+  const std::string card_id = prize_.value_or("");
+  prize_.reset();
+  const bool has_won = !card_id.empty();
+  client_.screens.get<Screen_WarlockEvent>().reveal(cup, has_won, [this, has_won, card_id] {
+    client_.gui.sounds.Play(has_won ? "win" : "gong");
+    if (has_won) showShards(client_, card_id);
+    showWaiting(/*after_reveal=*/true);
   });
 }
 

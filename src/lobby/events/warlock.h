@@ -5,6 +5,8 @@
 #include <optional>
 #include <string>
 
+#include "lobby/requests.h"
+
 namespace lobby {
 
 class Client;
@@ -17,9 +19,10 @@ class Warlock {
 
  private:
   std::string findTarget() const;  // the card of this hour, or "" if there is none
-  void refill_attempt();
+  void refill_attempt();           // shows the offer, or the time until there is one
   void showWaiting(bool after_reveal);
   void bet();
+  void requestPrize(const Requests::Price& agreed);
   void shuffle();
   void on_reveal(std::size_t cup);
   std::uint32_t price() const;
