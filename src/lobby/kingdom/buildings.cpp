@@ -35,29 +35,36 @@ void Buildings::showMissingBuilding(const std::string& type, const Navigator::Do
   ASSERT(kind, type.c_str());
   Dialog_MissingBuildingInfo& dialog = client_.dialogs.get<Dialog_MissingBuildingInfo>();
   const auto fill = [this, &dialog, kind, on_close] {
-    if (client_.session->user.inventoryBuilding(kind->id))
-      return client_.frame.closeModalDialog(dialog, on_close);
+    const bool is_built = client_.session->user.inventoryBuilding(kind->id) != nullptr;
+    if (is_built) return client_.frame.closeModalDialog(dialog, on_close);
     const auto& prices = client_.session->server_vars.shop_pricelist;
     const auto entry = prices.find(kind->id);
-    dialog.fillup(client_.icons, *client_.session, *kind, entry == prices.end() ? 0 : entry->second.price);
-    if (entry == prices.end()) dialog.btn_buy.setEnabled(false);  // not for sale
+    const bool is_for_sale = entry != prices.end();
+    dialog.fillup(client_.icons, *client_.session, *kind, is_for_sale ? entry->second.price : 0);
+    if (!is_for_sale) dialog.btn_buy.setEnabled(false);
   };
   client_.frame.closeOnClick(dialog.btn_close, dialog, on_close);
   client_.frame.onClick(dialog.btn_buy, [this, &dialog, type, on_close] {
     const ShopPricelistEntry price = client_.session->server_vars.shop_pricelist.at(type);
-    const auto ask = [this, type, price, on_close] {
-      client_.purchases.showPurchaseConfirmation(
-          price.price, price.currency,
-          [this, type, on_close](bool yes, const Requests::Price& agreed) {
-            yes ? build(type, agreed, on_close) : on_close();
-          },
-          {Metric::PURCHASEINTENT_MISSINGBUILDING_SUCCESS, Metric::PURCHASEINTENT_MISSINGBUILDING_FAILED});
-    };
-    client_.frame.closeModalDialog(dialog, ask, Frame::instantly);
+    client_.frame.closeModalDialog(
+        dialog, [this, type, price, on_close] { confirmBuilding(type, price, on_close); }, Frame::instantly);
   });
-  client_.frame.showModalDialog(dialog, {.fill = fill, .on_open = [this, &dialog] {
-                                           client_.frame.announce("a site is open", dialog.btn_buy);
-                                         }});
+  const auto announce = [this, &dialog] { client_.frame.announce("a site is open", dialog.btn_buy); };
+  client_.frame.showModalDialog(dialog, {.fill = fill, .on_open = announce});
+}
+
+void Buildings::confirmBuilding(const std::string& type, const ShopPricelistEntry& price,
+                                const Navigator::Done& on_close) {
+  const auto on_confirmed = [this, type, on_close](bool yes, const Requests::Price& agreed) {
+    if (yes) {
+      build(type, agreed, on_close);
+    } else {
+      on_close();
+    }
+  };
+  client_.purchases.showPurchaseConfirmation(price.price, price.currency, on_confirmed,
+                                             {.purchased = Metric::PURCHASEINTENT_MISSINGBUILDING_SUCCESS,
+                                              .skipped = Metric::PURCHASEINTENT_MISSINGBUILDING_FAILED});
 }
 
 void Buildings::build(const std::string& type, const Requests::Price& price,
@@ -96,47 +103,56 @@ void Buildings::showBuilding(const std::string& type, const std::function<void()
   });
   client_.frame.onClick(dialog.btn_upgrade, [this, &dialog, type] {
     ASSERT(dialog.upgrade, "there is no upgrade");
-    const auto ask = [this, type, price = dialog.upgrade->price] {
-      client_.purchases.showPurchaseConfirmation(
-          price, CurrencyType::CURRENCY_COINS,
-          [this, type](bool yes, const Requests::Price& agreed) {
-            if (yes) upgrade(type, agreed);
-          },
-          {Metric::PURCHASEINTENT_BUILDINGUPGRADE_SUCCESS, Metric::PURCHASEINTENT_BUILDINGUPGRADE_FAILED});
-    };
-    client_.frame.closeModalDialog(dialog, ask, Frame::instantly);
+    const std::uint32_t price = dialog.upgrade->price;
+    client_.frame.closeModalDialog(
+        dialog, [this, type, price] { confirmUpgrade(type, price); }, Frame::instantly);
   });
   client_.frame.showModalDialog(dialog, {.fill = fill});
 }
 
+void Buildings::confirmUpgrade(const std::string& type, std::uint32_t price) {
+  client_.purchases.showPurchaseConfirmation(price, CurrencyType::CURRENCY_COINS,
+                                             [this, type](bool yes, const Requests::Price& agreed) {
+                                               if (yes) upgrade(type, agreed);
+                                             },
+                                             {.purchased = Metric::PURCHASEINTENT_BUILDINGUPGRADE_SUCCESS,
+                                              .skipped = Metric::PURCHASEINTENT_BUILDINGUPGRADE_FAILED});
+}
+
 void Buildings::upgrade(const std::string& type, const Requests::Price& price) {
-  client_.requests.modalServerRequest(
-      "building.upgrade", {{"sku_id", type}}, price, [this, type, price](const RecordPtr& answer) {
-        if (!answer || !answer->contains("upgrade_end_time")) return;
-        const core::Language& language = client_.language;
-        client_.gui.sounds.Play("gui_purchase_complete");
-        client_.gui.sounds.Play("construction");
-        const double end = toNumber((*answer)["upgrade_end_time"]);
-        InventoryBuilding& building = *client_.session->user.inventoryBuilding(type);
-        building.startUpgrade(end);
-        client_.requests.applyTotals(*answer);
-        client_.track.Purchase("upgrade_building", "coins", price.at(ResourceType::COINS));
-        home_.updateLobby();
-        // Rounds up to minutes, without the second by which the game's clock may be behind the server's.
-        const double minutes = std::ceil((end - client_.loop.clock.now() - 1) / 60);
-        client_.requests.showNoticeBox(
-            language.tr(captions::success),
-            language.tr(
-                "Вы успешно начали апгрейд здания «%1»! Всего через %2 он будет завершен, и здание улучшит "
-                "свои показатели.",
-                "You've started the upgrade of '%1'. It will be finished in %2, and the building will do "
-                "more.",
-                {building.sku().name,
-                 runtime::trimmed(core::FormatTimeInterval(language, minutes * 60'000))}),
-            [this, answer] { checkAndShowNewTrophyChest(client_, *answer); });
-        if (const auto event = BuildingKind::of(type).upgrade_metric) client_.track.CustomEvent(*event);
-        client_.track.CustomEvent(Metric::UPGRADING_BUILDING);
-      });
+  const auto on_answer = [this, type, price](const RecordPtr& answer) {
+    if (!answer || !answer->contains("upgrade_end_time")) return;
+    client_.gui.sounds.Play("gui_purchase_complete");
+    client_.gui.sounds.Play("construction");
+    const double end = toNumber((*answer)["upgrade_end_time"]);
+    InventoryBuilding& building = *client_.session->user.inventoryBuilding(type);
+    building.startUpgrade(end);
+    client_.requests.applyTotals(*answer);
+    client_.track.Purchase("upgrade_building", "coins", price.at(ResourceType::COINS));
+    home_.updateLobby();
+    showUpgradeStart(building, end,
+                     /*on_close=*/[this, answer] { checkAndShowNewTrophyChest(client_, *answer); });
+    if (const auto event = BuildingKind::of(type).upgrade_metric) client_.track.CustomEvent(*event);
+    client_.track.CustomEvent(Metric::UPGRADING_BUILDING);
+  };
+  client_.requests.modalServerRequest("building.upgrade", {{"sku_id", type}}, price, on_answer);
+}
+
+void Buildings::showUpgradeStart(const InventoryBuilding& building, double end,
+                                 const std::function<void()>& on_close) {
+  const core::Language& language = client_.language;
+  // Rounds up to minutes, without the second by which the game's clock may be behind the server's.
+  const double minutes = std::ceil((end - client_.loop.clock.now() - 1) / 60);
+  const std::string duration(
+      runtime::trimmed(core::FormatTimeInterval(language, /*milliseconds=*/minutes * 60'000)));
+  client_.requests.showNoticeBox(
+      language.tr(captions::success),
+      language.tr("Вы успешно начали апгрейд здания «%1»! Всего через %2 он будет завершен, и здание улучшит "
+                  "свои показатели.",
+                  "You've started the upgrade of '%1'. It will be finished in %2, and the building will do "
+                  "more.",
+                  {building.sku().name, duration}),
+      on_close);
 }
 
 void Buildings::speedUp(const std::string& type) {
@@ -144,29 +160,32 @@ void Buildings::speedUp(const std::string& type) {
   if (!building || !building->upgrading()) return;
   const std::uint32_t price =
       client_.session->server_vars.buildingUpgradeSpeedupPrice(*building, client_.loop.clock.now());
-  const auto request = [this, type, price](const Requests::Price& agreed) {
-    client_.requests.modalServerRequest(
-        "building.speedup_upgrade", {{"sku_id", type}}, agreed, [this, type, price](const RecordPtr& answer) {
-          if (!answer || !answer->contains("hardcurrency")) return;
-          client_.gui.sounds.Play("gui_purchase_complete");
-          InventoryBuilding& building = *client_.session->user.inventoryBuilding(type);
-          if (building.upgrading()) building.completeUpgrade();  // it may be complete already
-          client_.requests.applyTotals(*answer);
-          client_.track.Purchase("bld_upgrade_speedup", "emeralds", price);
-          client_.requests.showNoticeBox(
-              client_.language.tr(captions::success),
-              client_.language.tr("Вы успешно ускорили апгрейд здания «%1». Теперь оно в вашем распоряжении!",
-                                  "You've sped up the upgrade of '%1'. It's at your disposal now!",
-                                  {building.sku().name}));
-          client_.track.CustomEvent(Metric::BUILDING_UPGRADE_SPEEDUP);
-        });
+  client_.purchases.showPurchaseConfirmation(
+      price, CurrencyType::CURRENCY_EMERALDS,
+      [this, type, price](bool yes, const Requests::Price& agreed) {
+        if (yes) requestSpeedUp(type, price, agreed);
+      },
+      {.purchased = Metric::PURCHASEINTENT_BUILDINGUPGRADESPEEDUP_SUCCESS,
+       .skipped = Metric::PURCHASEINTENT_BUILDINGUPGRADESPEEDUP_FAILED});
+}
+
+void Buildings::requestSpeedUp(const std::string& type, std::uint32_t emeralds,
+                               const Requests::Price& agreed) {
+  const auto on_answer = [this, type, emeralds](const RecordPtr& answer) {
+    if (!answer || !answer->contains("hardcurrency")) return;
+    client_.gui.sounds.Play("gui_purchase_complete");
+    InventoryBuilding& building = *client_.session->user.inventoryBuilding(type);
+    if (building.upgrading()) building.completeUpgrade();  // it may be complete already
+    client_.requests.applyTotals(*answer);
+    client_.track.Purchase("bld_upgrade_speedup", "emeralds", emeralds);
+    client_.requests.showNoticeBox(
+        client_.language.tr(captions::success),
+        client_.language.tr("Вы успешно ускорили апгрейд здания «%1». Теперь оно в вашем распоряжении!",
+                            "You've sped up the upgrade of '%1'. It's at your disposal now!",
+                            {building.sku().name}));
+    client_.track.CustomEvent(Metric::BUILDING_UPGRADE_SPEEDUP);
   };
-  client_.purchases.showPurchaseConfirmation(price, CurrencyType::CURRENCY_EMERALDS,
-                                             [request](bool yes, const Requests::Price& agreed) {
-                                               if (yes) request(agreed);
-                                             },
-                                             {Metric::PURCHASEINTENT_BUILDINGUPGRADESPEEDUP_SUCCESS,
-                                              Metric::PURCHASEINTENT_BUILDINGUPGRADESPEEDUP_FAILED});
+  client_.requests.modalServerRequest("building.speedup_upgrade", {{"sku_id", type}}, agreed, on_answer);
 }
 
 }  // namespace lobby

@@ -12,6 +12,7 @@ namespace lobby {
 class Client;
 class Home;
 class InventoryBuilding;
+struct ShopPricelistEntry;
 
 class Buildings {
  public:
@@ -19,10 +20,16 @@ class Buildings {
 
  private:
   void showMissingBuilding(const std::string& type, const Navigator::Done& on_close);
+  void confirmBuilding(const std::string& type, const ShopPricelistEntry& price,
+                       const Navigator::Done& on_close);
   void build(const std::string& type, const Requests::Price& price, const Navigator::Done& on_close);
+
   void showBuilding(const std::string& type, const std::function<void()>& on_enter);
+  void confirmUpgrade(const std::string& type, std::uint32_t price);
   void upgrade(const std::string& type, const Requests::Price& price);
+  void showUpgradeStart(const InventoryBuilding& building, double end, const std::function<void()>& on_close);
   void speedUp(const std::string& type);
+  void requestSpeedUp(const std::string& type, std::uint32_t emeralds, const Requests::Price& agreed);
 
   Client& client_;
   Home& home_;

@@ -1,7 +1,5 @@
 #include "lobby/kingdom/home.h"
 
-#include <utility>
-
 #include "lobby/client.h"
 #include "lobby/rules/daily_quest.h"
 #include "lobby/rules/enums.h"
@@ -40,14 +38,18 @@ void Home::showLobbyScreen() {
   screen.notification_click_fn = [this](const LobbyNotification& item) { onLobbyNotificationClick(item); };
   screen.invite_fn = [&go] { go.onInviteFriendsClick(); };
 
-  constexpr double restingRate = 10;  // frames per second, enough for countdowns
-  const auto rest = std::make_shared<runtime::IdleFrameRate>(client_.application, restingRate);
-  const auto tick = [this, &screen, rest, drawn = 0, wasDrawn = false]() mutable {
+  constexpr double idleFrameRate = 10;  // frames per second, enough for countdowns
+  const auto idle_rate = std::make_shared<runtime::IdleFrameRate>(client_.application, idleFrameRate);
+  const auto tick = [this, &screen, idle_rate, last_frame = 0, was_drawn = false]() mutable {
     updateMarks();
     screen.update(*client_.session, client_.frame.tutorialRuns());
-    const int before = std::exchange(drawn, client_.application.framesDrawn());
-    const bool isDrawn = drawn != before, moves = std::exchange(wasDrawn, isDrawn) && isDrawn;
-    rest->turn(!moves && client_.gui.displayList.container().visible);
+    // Frames are only drawn if something has changed. Two in a row mean that something moves.
+    const int frame = client_.application.framesDrawn();
+    const bool is_drawn = frame != last_frame;
+    const bool is_moving = is_drawn && was_drawn;
+    last_frame = frame;
+    was_drawn = is_drawn;
+    idle_rate->turn(/*isCalm=*/!is_moving && client_.gui.displayList.container().visible);
   };
   frame.showScreen(screen, {.fill = [this] { updateLobby(); }, .on_tick = tick});
 }
@@ -64,10 +66,9 @@ void Home::updateMarks() {
   screen.wg_play_exclamation.visible =
       user.explorationPoints() > 0 || user.raidPossible() || user.firstDuelVictoryRewardAvailable();
   screen.wg_portal_exclamation.visible = user.whitePortalSealReady();
-  screen.wg_clanhall_exclamation.visible =
-      clan && clan->readyForClanWars() &&
-      (user.pendingHonor() >= platform::StaticConfig::PENDING_HONOR_EXCLAMATION_THRESHOLD ||
-       (!user.activeClanWar && !user.activeClanWarRegistration));
+  const bool has_honor = user.pendingHonor() >= platform::StaticConfig::PENDING_HONOR_EXCLAMATION_THRESHOLD;
+  const bool can_enter_war = !user.activeClanWar && !user.activeClanWarRegistration;
+  screen.wg_clanhall_exclamation.visible = clan && clan->readyForClanWars() && (has_honor || can_enter_war);
   screen.wg_deck_exclamation.visible = user.hasAnyFuseRecipesApplicable();
 }
 
@@ -104,7 +105,7 @@ void Home::onMissingBuildingClick(const std::string& type) {
   }));
 }
 
-// Notifications
+// Notifications of offers, events and lessons
 
 void Home::refillNotifications() {
   Screen_Lobby& screen = client_.screens.get<Screen_Lobby>();
@@ -118,7 +119,7 @@ void Home::refillNotifications() {
 
 void Home::onLobbyNotificationClick(const LobbyNotification& item) {
   Navigator& go = client_.navigator;
-  const std::string& id = item.id();
+  const std::string& id = item.id();  // of an offer, an event, a daily quest or a lesson
   const std::pair<std::string_view, std::function<void()>&> events[] = {
       {platform::StaticConfig::STARTER_PACK_SKU_ID, go.showStarterPack},
       {platform::StaticConfig::EVENT_LOTTERY, go.showLottery},

@@ -14,6 +14,7 @@ namespace lobby {
 using platform::Metric;
 using runtime::Record, runtime::RecordPtr;
 
+// What the library sells, by slot on the screen and by the index in requests
 enum Good : std::uint32_t { health, tome, rune, blackCard };
 
 Library::Library(Client& client) : client_(client) {
@@ -25,34 +26,34 @@ void Library::showLibrary() {
   client_.track.ScreenView("library");
   Screen_Library& screen = client_.screens.get<Screen_Library>();
   Frame& frame = client_.frame;
-  const auto help = [this, &screen, &frame](Good good, std::function<std::string()> text) {
+  const auto explain = [this, &screen, &frame](Good good, std::function<std::string()> text) {
     frame.onClick(screen.wg_slots[good].btn_info, [this, text = std::move(text)] {
       client_.requests.showNoticeBox(client_.language.tr(captions::help), text());
     });
   };
   const core::Language& language = client_.language;
   for (const auto& [good, name] : {std::pair(tome, ResourceType::TOMES), {rune, ResourceType::RUNES}}) {
-    help(good, [this, &language, &resource = resourceOf(name)] {
+    explain(good, [this, &language, &resource = resourceOf(name)] {
       return language.tr("%1\nУ вас сейчас: %2.", "%1\nYou have: %2.",
                          {language.tr(resource.help), client_.session->user.total(resource.name)});
     });
   }
-  help(health, [&language] {
+  explain(health, [&language] {
     return std::string(language.tr(
         "Добавляет 1 пункт здоровья вашему персонажу. Действует всего одну дуэль или битву с боссом.",
         "Adds 1 health for your next duel or boss battle."));
   });
-  help(blackCard, [&language] {
+  explain(blackCard, [&language] {
     return std::string(language.tr(
         "Произвольная золотая карта становится вашей навеки (не исчезает после использования в дуэли).",
         "A random Golden Card turns black and is never used up."));
   });
   frame.onClick(screen.btn_goto_deck, [this] { client_.navigator.showDeck(DeckCategory::SPECIAL, {}); });
-  explained_ = {};
   frame.onClick(screen.wg_slots[health].btn_buy, [this] { buyHealth(); });
-  frame.onClick(screen.wg_slots[tome].btn_buy, [this] { buy(tome); });
-  frame.onClick(screen.wg_slots[rune].btn_buy, [this] { buy(rune); });
+  frame.onClick(screen.wg_slots[tome].btn_buy, [this] { buyTomeOrRune(tome); });
+  frame.onClick(screen.wg_slots[rune].btn_buy, [this] { buyTomeOrRune(rune); });
   frame.onClick(screen.wg_slots[blackCard].btn_buy, [this] { buyBlackCard(); });
+  explained_ = {};
   frame.showScreen(screen, {.fill = [this, &screen] { screen.fillup(*client_.session); },
                             .on_tick = [this] { updateScrolls(); }});
 }
@@ -62,21 +63,21 @@ void Library::updateScrolls() {
       core::FormatPrice(client_.session->user.scrolls()));
 }
 
-void Library::callPurchase(std::uint32_t sku_idx, std::function<void(const Record&)> callback) {
+void Library::callPurchase(std::uint32_t sku_idx, std::function<void(const Record&)> on_bought) {
   const std::int32_t price = client_.session->server_vars.buildingValue(BuildingType::LIBRARY, sku_idx);
+  const auto on_answer = [this, on_bought = std::move(on_bought)](const RecordPtr& answer) {
+    if (!answer || !answer->contains("scrolls")) return;
+    client_.gui.pauseTaps();  // a second click would buy another
+    client_.gui.sounds.Play("gui_purchase_complete");
+    client_.requests.applyTotals(*answer);
+    updateScrolls();
+    on_bought(*answer);
+  };
   client_.purchases.showPurchaseConfirmation(
       static_cast<std::uint32_t>(price), CurrencyType::CURRENCY_SCROLLS,
-      [this, sku_idx, callback = std::move(callback)](bool yes, const Requests::Price& agreed) {
+      [this, sku_idx, on_answer](bool yes, const Requests::Price& agreed) {
         if (!yes) return;
-        client_.requests.modalServerRequest("library.use", {{"sku_idx", sku_idx}}, agreed,
-                                            [this, callback](const RecordPtr& answer) {
-                                              if (!answer || !answer->contains("scrolls")) return;
-                                              client_.gui.pauseTaps();  // a second click would buy another
-                                              client_.gui.sounds.Play("gui_purchase_complete");
-                                              client_.requests.applyTotals(*answer);
-                                              updateScrolls();
-                                              callback(*answer);
-                                            });
+        client_.requests.modalServerRequest("library.use", {{"sku_idx", sku_idx}}, agreed, on_answer);
       });
 }
 
@@ -99,33 +100,40 @@ void Library::buyHealth() {
   });
 }
 
-void Library::buy(std::uint32_t sku_idx) {
+void Library::buyTomeOrRune(std::uint32_t sku_idx) {
   callPurchase(sku_idx, [this, sku_idx](const Record&) {
-    const Resource& resource = resourceOf(sku_idx == tome ? ResourceType::TOMES : ResourceType::RUNES);
-    client_.track.CustomEvent(sku_idx == tome ? Metric::LIBRARYPURCHASE_TOME : Metric::LIBRARYPURCHASE_RUNES);
-    if (std::exchange(explained_[sku_idx], true)) return;
-    showCollectedResources(client_, client_.language.tr(resource.help), resource.name, 1);
+    const bool is_tome = sku_idx == tome;
+    const Resource& resource = resourceOf(is_tome ? ResourceType::TOMES : ResourceType::RUNES);
+    client_.track.CustomEvent(is_tome ? Metric::LIBRARYPURCHASE_TOME : Metric::LIBRARYPURCHASE_RUNES);
+    const bool was_explained = explained_[sku_idx];
+    explained_[sku_idx] = true;
+    if (!was_explained) {
+      showCollectedResources(client_, client_.language.tr(resource.help), resource.name, /*gain=*/1);
+    }
   });
 }
 
 void Library::buyBlackCard() {
   callPurchase(blackCard, [this](const Record& answer) {
     const std::string id = runtime::toText(runtime::member(answer, "card_id"));
-    const auto* kind = client_.items.find<InventorySpecialCardSKU>(id);
-    ASSERT(kind, id.c_str());
-    client_.session->user.putInventorySpecialCard(*kind, /*is_black=*/true);
+    const auto* card = client_.items.find<InventorySpecialCardSKU>(id);
+    ASSERT(card, id.c_str());
+    client_.session->user.putInventorySpecialCard(*card, /*is_black=*/true);
     client_.track.CustomEvent(Metric::LIBRARYPURCHASE_BLACKCARD);
+
+    const std::uint32_t scrolls = runtime::toUnsigned(runtime::member(answer, "scrolls_gain"));
+    const auto showScrolls = [this, scrolls] { showScrollsForCopies(client_, scrolls); };
+    const auto showCard = [this, card, showScrolls] {
+      client_.gui.sounds.Play("prize_mystery");
+      client_.navigator.showCardInfo({.sku = card,
+                                      .item = client_.session->user.inventoryCard(card->id),
+                                      .on_close = client_.completion(showScrolls)});
+    };
     client_.requests.showNoticeBox(
         client_.language.tr(captions::attention),
         client_.language.tr("Сейчас будет выбрана 1 случайная золотая карта, которая превратится в Черную!",
                             "Now 1 random golden card will be chosen and turn black!"),
-        [this, kind, scrolls = runtime::toUnsigned(runtime::member(answer, "scrolls_gain"))] {
-          client_.gui.sounds.Play("prize_mystery");
-          client_.navigator.showCardInfo(
-              {.sku = kind,
-               .item = client_.session->user.inventoryCard(kind->id),
-               .on_close = client_.completion([this, scrolls] { showScrollsForCopies(client_, scrolls); })});
-        });
+        showCard);
   });
 }
 

@@ -18,9 +18,9 @@ class Library {
  private:
   void showLibrary();
   void updateScrolls();
-  void callPurchase(std::uint32_t sku_idx, std::function<void(const runtime::Record& answer)> callback);
+  void callPurchase(std::uint32_t sku_idx, std::function<void(const runtime::Record& answer)> on_bought);
   void buyHealth();
-  void buy(std::uint32_t sku_idx);  // buys a tome or a rune
+  void buyTomeOrRune(std::uint32_t sku_idx);
   void buyBlackCard();
 
   Client& client_;

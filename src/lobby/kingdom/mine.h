@@ -22,7 +22,8 @@ class Mine {
   void showMine(const std::string& type);
   void collect(const std::string& type);
   void spawnAssignDialog(const std::string& type, std::size_t slot_idx);
-  void confirmFriend(const std::string& type, std::size_t slot_idx, const platform::SocialNetworkUser& who);
+  void confirmFriend(const std::string& type, std::size_t slot_idx,
+                     const platform::SocialNetworkUser& candidate);
   void assign(const std::string& type, std::size_t slot_idx, const std::string& friend_uid);
   InventoryBuildingMine& mineOf(const std::string& type) const;
 

@@ -43,17 +43,23 @@ constexpr Content contents[] = {
       "You've found some golden cards inside the chest. They will give you an advantage in future duels:"}},
 };
 
-std::uint32_t network(Client& client) { return client.launcher.currentAccount()->social_api->capabilities(); }
+// Flags of SocialNetworkCapabilities
+std::uint32_t networkCapabilities(Client& client) {
+  return client.launcher.currentAccount()->social_api->capabilities();
+}
 
 bool canAskForChestkeys(Client& client) {
-  return SocialNetworkCapabilities::canAskForChestkeys(network(client));
+  return SocialNetworkCapabilities::canAskForChestkeys(networkCapabilities(client));
 }
 
 // Adds a place for a chest. Returns how many places the player has bought so far.
 std::uint32_t addPlace(Client& client) {
   const char* id = platform::StaticConfig::WAREHOUSE_SLOT_ID;
   User& user = client.session->user;
-  if (InventoryItem* places = user.inventoryGenericItem(id)) return ++places->amount;
+  if (InventoryItem* bought_places = user.inventoryGenericItem(id)) {
+    ++bought_places->amount;
+    return bought_places->amount;
+  }
   user.putGenericItem(std::make_unique<InventoryItem>(*client.items.find(id)));
   return 1;
 }
@@ -95,28 +101,33 @@ void Trophies::open(const std::string& id) {
     user.removeTrophy(*chest);
     client_.screens.get<Screen_Trophies>().cleanupSlot(id);
     client_.gui.sounds.Play("prize_mystery");
-    showContent(type, amount, *answer);
+    addAndShowContent(type, amount, *answer);
     client_.track.CustomEvent(Metric::OPENED_TROPHY);
   });
 }
 
-void Trophies::showContent(const std::string& type, std::uint32_t amount, const Record& answer) {
-  const auto content = std::ranges::find(contents, type, &Content::type);
-  const bool isUsual = content != std::end(contents);
+// Adds what a chest of this `type` contained, and shows it.
+void Trophies::addAndShowContent(const std::string& type, std::uint32_t amount, const Record& answer) {
   std::function<void()> on_close;
-  if (type != InventoryTrophy::CONTENT_SPECIALCARD) {
-    client_.session->user.adjust(type, toUnsigned(member(answer, type)));
-  } else {
+  if (type == InventoryTrophy::CONTENT_SPECIALCARD) {
     const auto cards = runtime::split(toText(member(answer, "resulting_cards")), ";");
+    const std::uint32_t scrolls = toUnsigned(member(answer, "scrolls_gain"));
     addSpecialCards(client_, cards);
     client_.requests.applyTotals(answer);
-    on_close = [this, cards, scrolls = toUnsigned(member(answer, "scrolls_gain"))] {
-      showSpecialCards(client_, nullptr, cards, [this, scrolls] { showScrollsForCopies(client_, scrolls); });
+    on_close = [this, cards, scrolls] {
+      showSpecialCards(client_, /*booster=*/nullptr, cards,
+                       [this, scrolls] { showScrollsForCopies(client_, scrolls); });
     };
+  } else {
+    const std::uint32_t new_balance = toUnsigned(member(answer, type));
+    client_.session->user.adjust(type, new_balance);
   }
-  const core::Text& text = isUsual ? content->text : resourceOf(type).help;
+  // Resources that aren't in the table have no text and no event of their own.
+  const auto content = std::ranges::find(contents, type, &Content::type);
+  const bool has_own_text = content != std::end(contents);
+  const core::Text& text = has_own_text ? content->text : resourceOf(type).help;
   showCollectedResources(client_, client_.language.tr(text), type, amount, on_close);
-  if (isUsual) client_.track.CustomEvent(content->found);
+  if (has_own_text) client_.track.CustomEvent(content->found);
 }
 
 // Keys
@@ -126,7 +137,7 @@ void Trophies::offerKeys(const std::string& id) {
   Dialog_Chestkeys& dialog = client_.dialogs.get<Dialog_Chestkeys>();
   client_.frame.closeOnClick(dialog.btn_no, dialog);
   client_.frame.onClick(dialog.btn_yes, [this, &dialog, id] {
-    const InventoryTrophy* chest = client_.session->user.inventoryTrophy(id);
+    const InventoryTrophy* chest = client_.session->user.inventoryTrophy(id);  // null if it has been opened
     const std::uint32_t keys = chest ? Screen_Trophies::chestSpeedupPrice(*client_.session, *chest) : 0;
     client_.frame.closeModalDialog(dialog, [this, id, keys] { speedUp(id, keys); });
   });
@@ -141,10 +152,10 @@ void Trophies::offerKeys(const std::string& id) {
     dialog.fillup(client_.session->user.chestkeys(),
                   Screen_Trophies::chestSpeedupPrice(*client_.session, *chest), canAskForChestkeys(client_));
   };
-  const auto tick = [this, &dialog, isLocked] {
+  const auto closeIfUnlocked = [this, &dialog, isLocked] {
     if (!isLocked()) client_.frame.closeModalDialog(dialog);
   };
-  client_.frame.showModalDialog(dialog, {.fill = fill, .on_tick = tick});
+  client_.frame.showModalDialog(dialog, {.fill = fill, .on_tick = closeIfUnlocked});
 }
 
 void Trophies::speedUp(const std::string& id, std::uint32_t keys) {
@@ -164,7 +175,8 @@ void Trophies::speedUp(const std::string& id, std::uint32_t keys) {
 }
 
 void Trophies::askFriendsForChestkey() {
-  if (network(client_) & SocialNetworkCapabilities::USER_REQUEST_UI) return actuallyAsk({});
+  const bool has_network_dialog = networkCapabilities(client_) & SocialNetworkCapabilities::USER_REQUEST_UI;
+  if (has_network_dialog) return actuallyAsk(/*target_uid=*/{});
   client_.navigator.showUserSelector(FriendFilter::players,
                                      [this](const platform::SocialNetworkUser* chosen) {
                                        if (chosen) actuallyAsk(chosen->uid);
@@ -187,34 +199,34 @@ void Trophies::actuallyAsk(const std::optional<std::string>& target_uid) {
 // Places
 
 void Trophies::purchasePlace(std::uint32_t price) {
-  const auto request = [this](const Requests::Price& agreed) {
-    client_.gui.sounds.Play("gui_purchase_complete");
-    client_.requests.modalServerRequest(
-        "trophy.unlock_slot", Record::object(), agreed, [this](const RecordPtr& answer) {
-          if (!answer || !answer->contains("hardcurrency")) return;
-          client_.requests.applyTotals(*answer);
-          const std::uint32_t bought = addPlace(client_);
-          client_.screens.get<Screen_Trophies>().reconstruct(*client_.session);
-          client_.gui.sounds.Play("win");
-          client_.track.CustomEvent(Metric::TROPHY_SLOT_UNLOCKED);
-          static constexpr Metric::Id tiers[] = {
-              Metric::TROPHY_SLOT_T1_UNLOCKED, Metric::TROPHY_SLOT_T2_UNLOCKED,
-              Metric::TROPHY_SLOT_T3_UNLOCKED, Metric::TROPHY_SLOT_T4_UNLOCKED,
-              Metric::TROPHY_SLOT_T5_UNLOCKED};
-          if (const std::size_t tier = (bought - 1) / 2; tier < std::size(tiers))
-            client_.track.CustomEvent(tiers[tier]);
-          client_.requests.showNoticeBox(
-              client_.language.tr(captions::success),
-              client_.language.tr("Вы разблокировали новый слот для трофейных ларцов!",
-                                  "You've unlocked a new slot for trophy chests!"));
-        });
+  client_.purchases.showPurchaseConfirmation(price, CurrencyType::CURRENCY_EMERALDS,
+                                             [this](bool yes, const Requests::Price& agreed) {
+                                               if (yes) requestPlace(agreed);
+                                             },
+                                             {.purchased = Metric::PURCHASEINTENT_TROPHYSLOT_SUCCESS,
+                                              .skipped = Metric::PURCHASEINTENT_TROPHYSLOT_FAILED});
+}
+
+void Trophies::requestPlace(const Requests::Price& agreed) {
+  client_.gui.sounds.Play("gui_purchase_complete");
+  const auto on_answer = [this](const RecordPtr& answer) {
+    if (!answer || !answer->contains("hardcurrency")) return;
+    client_.requests.applyTotals(*answer);
+    const std::uint32_t bought_places = addPlace(client_);
+    client_.screens.get<Screen_Trophies>().reconstruct(*client_.session);
+    client_.gui.sounds.Play("win");
+    client_.track.CustomEvent(Metric::TROPHY_SLOT_UNLOCKED);
+    static constexpr Metric::Id events_by_tier[] = {
+        Metric::TROPHY_SLOT_T1_UNLOCKED, Metric::TROPHY_SLOT_T2_UNLOCKED, Metric::TROPHY_SLOT_T3_UNLOCKED,
+        Metric::TROPHY_SLOT_T4_UNLOCKED, Metric::TROPHY_SLOT_T5_UNLOCKED};
+    constexpr std::size_t placesPerTier = 2;
+    const std::size_t tier = (bought_places - 1) / placesPerTier;
+    if (tier < std::size(events_by_tier)) client_.track.CustomEvent(events_by_tier[tier]);
+    client_.requests.showNoticeBox(client_.language.tr(captions::success),
+                                   client_.language.tr("Вы разблокировали новый слот для трофейных ларцов!",
+                                                       "You've unlocked a new slot for trophy chests!"));
   };
-  client_.purchases.showPurchaseConfirmation(
-      price, CurrencyType::CURRENCY_EMERALDS,
-      [request](bool yes, const Requests::Price& agreed) {
-        if (yes) request(agreed);
-      },
-      {Metric::PURCHASEINTENT_TROPHYSLOT_SUCCESS, Metric::PURCHASEINTENT_TROPHYSLOT_FAILED});
+  client_.requests.modalServerRequest("trophy.unlock_slot", Record::object(), agreed, on_answer);
 }
 
 }  // namespace lobby

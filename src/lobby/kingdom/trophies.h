@@ -4,6 +4,7 @@
 #include <optional>
 #include <string>
 
+#include "lobby/requests.h"
 #include "runtime/done.h"
 #include "runtime/record.h"
 
@@ -18,10 +19,11 @@ class Trophies {
  private:
   void showTrophies(const runtime::Done& on_close);
   void open(const std::string& chest);
-  void showContent(const std::string& type, std::uint32_t amount, const runtime::Record& answer);
+  void addAndShowContent(const std::string& type, std::uint32_t amount, const runtime::Record& answer);
   void offerKeys(const std::string& chest);
   void speedUp(const std::string& chest, std::uint32_t keys);
   void purchasePlace(std::uint32_t price);
+  void requestPlace(const Requests::Price& agreed);
   void askFriendsForChestkey();
   // Without `target_uid`, the player chooses a friend in the social network's dialog.
   void actuallyAsk(const std::optional<std::string>& target_uid);
