@@ -23,7 +23,7 @@ namespace battle {
 
 namespace {
 
-constexpr double second = 1000;  // milliseconds
+constexpr double checkInterval = 1000;  // milliseconds
 // The server has about 90 s to acknowledge a move, since a connection may stall for half a minute more than
 // once. After 100 s, the server skips the turn.
 constexpr int maxSecondsToWait = 89;
@@ -32,7 +32,7 @@ constexpr int maxSecondsToWait = 89;
 
 ModePVP::ModePVP(Game& game)
     : ModeDuel(game),
-      waitingTimer_(game.timers, second, /*repeatCount=*/1, [this] { WaitingTimerComplete(); }) {}
+      waitingTimer_(game.timers, checkInterval, /*repeatCount=*/1, [this] { WaitingTimerComplete(); }) {}
 
 void ModePVP::Start() {
   ModeDuel::Start();
@@ -167,7 +167,7 @@ void ModePVP::EnemyMove(const bridge::EnemyTurn& move) {
     CardObject* card = cardInHand(hand, move.card_id, move.card_index);
     CardCell* cell = cellByID(move.cell_id);
     if (!card || !CanPlay(move, *card, cell) || !canDraw) return ReportImpossibleMove(move);
-    UseCard(nullptr, {cell, card, drawn});
+    UseCard(/*entity=*/nullptr, {cell, card, drawn});
   }
 }
 

@@ -31,7 +31,7 @@ class Arrival : public Skill {
   Act* const act_;
 };
 
-SkillPtr once(CardObjectUnit& owner, const SkillRow& row, Act* act) {
+SkillPtr actingOnce(CardObjectUnit& owner, const SkillRow& row, Act* act) {
   return std::make_unique<Arrival>(owner, row, act);
 }
 
@@ -42,44 +42,50 @@ std::vector<CardObjectSpell*> spellsAround(const CardObjectUnit& unit) {
   return spells;
 }
 
-template <std::vector<CardCell*> Scene::*cells, bool taken>
+enum class Counted { taken, free };
+
+// Raises all corners by the skill's amount for each cell that is counted.
+template <std::vector<CardCell*> Scene::*cells, Counted counted>
 void grow(CardObjectUnit& unit, const SkillRow& row) {
-  const int bonus =
-      row.amount * static_cast<int>(std::ranges::count_if(unit.game.scene.*cells, [](const CardCell* cell) {
-        return (cell->childCard != nullptr) == taken;
-      }));
+  const auto isCounted = [](const CardCell* cell) {
+    const bool isTaken = cell->childCard != nullptr;
+    return isTaken == (counted == Counted::taken);
+  };
+  const int count = static_cast<int>(std::ranges::count_if(unit.game.scene.*cells, isCounted));
+  const int bonus = row.amount * count;
   if (bonus == 0) return;
+  // If the card returns to the hand, its corners only contain the bonus.
   unit.CacheParams({bonus, bonus, bonus, bonus});
   unit.ChangeParams(bonus);
 }
 
-template <EffectHandle (*reward)(Game&, Point, int)>
+template <EffectHandle (*showReward)(Game&, Point, int)>
 void earn(CardObjectUnit& unit, const SkillRow&) {
-  reward(unit.game, unit.position(), unit.team);
+  showReward(unit.game, unit.position(), unit.team);
 }
 
 }  // namespace
 
 SkillPtr Idle(CardObjectUnit& owner, const SkillRow& row) {
-  return once(owner, row, [](CardObjectUnit&, const SkillRow&) {});
+  return actingOnce(owner, row, [](CardObjectUnit&, const SkillRow&) {});
 }
 
 // Skills that affect the spells within reach
 
 SkillPtr IgnoreSpells(CardObjectUnit& owner, const SkillRow& row) {
-  return once(owner, row, [](CardObjectUnit& unit, const SkillRow&) {
-    bool isAny = false;
+  return actingOnce(owner, row, [](CardObjectUnit& unit, const SkillRow&) {
+    bool ignoresAny = false;
     for (CardObjectSpell* spell : spellsAround(unit)) {
       if (spell->cardInfo->element == unit.cardInfo->element) continue;
       spell->immuneToDebuffUnits.push_back(&unit);
-      isAny = true;
+      ignoresAny = true;
     }
-    if (isAny) EffectAntimagicFlash(unit.game, unit.position());
+    if (ignoresAny) EffectAntimagicFlash(unit.game, unit.position());
   });
 }
 
 SkillPtr DispelSpells(CardObjectUnit& owner, const SkillRow& row) {
-  return once(owner, row, [](CardObjectUnit& unit, const SkillRow&) {
+  return actingOnce(owner, row, [](CardObjectUnit& unit, const SkillRow&) {
     for (CardObjectSpell* spell : spellsAround(unit)) {
       EffectSpellSetup(*spell, spell->position());
       unit.game.scene.Remove(spell);
@@ -88,21 +94,22 @@ SkillPtr DispelSpells(CardObjectUnit& owner, const SkillRow& row) {
 }
 
 SkillPtr DevourSpells(CardObjectUnit& owner, const SkillRow& row) {
-  return once(owner, row, [](CardObjectUnit& unit, const SkillRow&) {
-    int power = 0;
+  return actingOnce(owner, row, [](CardObjectUnit& unit, const SkillRow&) {
+    int powerOfOwnElement = 0;
     for (const CardObjectSpell* spell : spellsAround(unit)) {
-      if (spell->cardInfo->element == unit.cardInfo->element) power += spell->params[0];
+      if (spell->cardInfo->element == unit.cardInfo->element) powerOfOwnElement += spell->params[0];
     }
-    if (power > 0) unit.ChangeParams(power);
+    if (powerOfOwnElement > 0) unit.ChangeParams(powerOfOwnElement);
   });
 }
 
 SkillPtr RecastSpells(CardObjectUnit& owner, const SkillRow& row) {
-  return once(owner, row, [](CardObjectUnit& unit, const SkillRow&) {
+  return actingOnce(owner, row, [](CardObjectUnit& unit, const SkillRow&) {
     for (CardObjectSpell* spell : spellsAround(unit)) {
       CardCell& cell = *spell->parentCell;
+      const int power = spell->params[0];
       unit.game.scene.Remove(spell);
-      MakeSpell(unit.game, "d_yellow_tornado", cell, unit.team, spell->params[0]);
+      MakeSpell(unit.game, "d_yellow_tornado", cell, unit.team, power);
     }
   });
 }
@@ -110,44 +117,45 @@ SkillPtr RecastSpells(CardObjectUnit& owner, const SkillRow& row) {
 // Skills that depend on the whole board
 
 SkillPtr GrowByUnits(CardObjectUnit& owner, const SkillRow& row) {
-  return once(owner, row, grow<&Scene::unitCells, true>);
+  return actingOnce(owner, row, grow<&Scene::unitCells, Counted::taken>);
 }
 
 SkillPtr GrowByRoom(CardObjectUnit& owner, const SkillRow& row) {
-  return once(owner, row, grow<&Scene::unitCells, false>);
+  return actingOnce(owner, row, grow<&Scene::unitCells, Counted::free>);
 }
 
 SkillPtr GrowBySpells(CardObjectUnit& owner, const SkillRow& row) {
-  return once(owner, row, grow<&Scene::supportCells, true>);
+  return actingOnce(owner, row, grow<&Scene::supportCells, Counted::taken>);
 }
 
 SkillPtr GrowBySpellRoom(CardObjectUnit& owner, const SkillRow& row) {
-  return once(owner, row, grow<&Scene::supportCells, false>);
+  return actingOnce(owner, row, grow<&Scene::supportCells, Counted::free>);
 }
 
 // Rewards. They are only shown here; the server adds them after the battle.
 
 SkillPtr EarnCoins(CardObjectUnit& owner, const SkillRow& row) {
-  return once(owner, row, [](CardObjectUnit& unit, const SkillRow&) {
+  return actingOnce(owner, row, [](CardObjectUnit& unit, const SkillRow&) {
+    constexpr int coins = 10, spread = 36;
     FMath& random = unit.game.random;
-    for (int i = 0; i < 10; ++i) {
-      const auto offset = [&] { return random.RandomInt(36) * random.RandomSign(); };
-      const double dx = offset(), dy = offset();
-      EffectGoldCoin(unit.game, unit.position() + Point{dx, dy}, i, unit.team);
+    const auto randomOffset = [&] { return random.RandomInt(spread) * random.RandomSign(); };
+    for (int coin = 0; coin < coins; ++coin) {
+      const double dx = randomOffset(), dy = randomOffset();
+      EffectGoldCoin(unit.game, unit.position() + Point{dx, dy}, coin, unit.team);
     }
   });
 }
 
 SkillPtr EarnCatalyst(CardObjectUnit& owner, const SkillRow& row) {
-  return once(owner, row, earn<EffectCatalizator>);
+  return actingOnce(owner, row, earn<EffectCatalizator>);
 }
 
 SkillPtr EarnDiamond(CardObjectUnit& owner, const SkillRow& row) {
-  return once(owner, row, earn<EffectDiamond>);
+  return actingOnce(owner, row, earn<EffectDiamond>);
 }
 
 SkillPtr EarnScroll(CardObjectUnit& owner, const SkillRow& row) {
-  return once(owner, row, earn<EffectScroll>);
+  return actingOnce(owner, row, earn<EffectScroll>);
 }
 
 }  // namespace battle

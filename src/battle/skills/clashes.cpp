@@ -12,7 +12,7 @@ namespace battle {
 
 namespace {
 
-class Fury : public Skill {
+class RageSkill : public Skill {
  public:
   using Skill::Skill;
 
@@ -23,24 +23,28 @@ class Fury : public Skill {
 
  private:
   void Rage() {
-    int neighbours = 0, direction = 0;
-    for (int each = 0; each < 4; ++each) {
-      if (!unitOn(owner()->parentCell->connections[each])) continue;
+    int neighbours = 0, directionOfLast = 0;
+    for (int direction = 0; direction < 4; ++direction) {
+      if (!unitOn(owner()->parentCell->connections[direction])) continue;
       ++neighbours;
-      direction = each;
+      directionOfLast = direction;
     }
-    const CardObjectUnit* foe = neighbours == 1 ? Foe(direction) : nullptr;
-    const int mine = owner()->params[direction];
-    if (!foe || Ignores(*foe) || foe->params[(direction + 2) % 4] < mine) return;
-    Corners missing{};
-    missing[direction] = row.amount - mine;
-    owner()->Raise(missing, CardObjectUnit::Until::comparison);
+    if (neighbours != 1) return;
+    const CardObjectUnit* foe = Foe(directionOfLast);
+    if (!foe || Ignores(*foe)) return;
+    const int ownCorner = owner()->params[directionOfLast];
+    const bool winsAnyway = ownCorner > foe->params[facingCorner(directionOfLast)];
+    if (winsAnyway) return;
+
+    Corners raises{};
+    raises[directionOfLast] = row.amount - ownCorner;  // sets the corner to the skill's amount
+    owner()->Raise(raises, CardObjectUnit::Until::comparison);
     EffectOgreRage(*owner());
     MarkUsed();
   }
 };
 
-class Healer : public Skill {
+class HealingSkill : public Skill {
  public:
   using Skill::Skill;
 
@@ -60,21 +64,22 @@ class Healer : public Skill {
   bool isHurt() const {
     const int team = owner()->team;
     const User& side = game.side(team);
-    const auto falling = std::ranges::count_if(game.scene.units, [&](const auto* unit) {
+    const auto willCostHealth = [&](const CardObjectUnit* unit) {
       return unit->team == team && unit->isFalling() && unit->canHitOwner && !unit->isHealer;
-    });
-    return side.health && *side.health - falling < side.startHealth();
+    };
+    const auto lossesToCome = std::ranges::count_if(game.scene.units, willCostHealth);
+    return side.health && *side.health - lossesToCome < side.startHealth();
   }
 };
 
 }  // namespace
 
 std::unique_ptr<Skill> RageAtFoe(CardObjectUnit& owner, const SkillRow& row) {
-  return std::make_unique<Fury>(owner, row);
+  return std::make_unique<RageSkill>(owner, row);
 }
 
 std::unique_ptr<Skill> HealByBeating(CardObjectUnit& owner, const SkillRow& row) {
-  return std::make_unique<Healer>(owner, row);
+  return std::make_unique<HealingSkill>(owner, row);
 }
 
 }  // namespace battle

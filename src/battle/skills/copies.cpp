@@ -18,8 +18,8 @@ class CopyNearby : public Skill {
   void Use(PausedResolution resolution) override {
     const CardCell& home = *owner()->parentCell;
     const CardCell* centre = Centre(home);
-    CardCell* cell = nullptr;
-    if (centre) cell = PickRandom(game, FreeCells(game.scene.unitCells, *centre, row.element), &CardCell::id);
+    if (!centre) return resolution.resume();
+    CardCell* cell = PickRandom(game, FreeCells(game.scene.unitCells, *centre, row.element), &CardCell::id);
     if (!cell) return resolution.resume();
     MarkUsed();
     SendCopy(*owner(), home.position(), *cell,
@@ -27,7 +27,8 @@ class CopyNearby : public Skill {
   }
 
  private:
-  virtual const CardCell* Centre(const CardCell& home) = 0;  // the copy goes to a cell near this one
+  // Returns the cell next to which the copy is placed, or null if there will be no copy.
+  virtual const CardCell* Centre(const CardCell& home) = 0;
 };
 
 class SpellCopier : public CopyNearby {
@@ -37,7 +38,8 @@ class SpellCopier : public CopyNearby {
  private:
   const CardCell* Centre(const CardCell& home) override {
     std::vector<CardObjectSpell*> spells = home.debuffCards;
-    std::erase_if(spells, [&](const auto* spell) { return spell->cardInfo->element != row.element; });
+    const auto hasOtherElement = [&](const auto* spell) { return spell->cardInfo->element != row.element; };
+    std::erase_if(spells, hasOtherElement);
     const CardObjectSpell* spell = PickRandom(game, spells, &CardObject::parentCellID);
     return spell ? spell->parentCell : nullptr;
   }
@@ -49,52 +51,58 @@ class UnitCopier : public CopyNearby {
 
  private:
   const CardCell* Centre(const CardCell& home) override {
-    return home.influencedByPlayer || home.influencedByEnemy ? &home : nullptr;
+    const bool hasNeighbour = home.influencedByPlayer || home.influencedByEnemy;
+    return hasNeighbour ? &home : nullptr;
   }
 };
 
-class Splitter : public Skill {
+class SplittingSkill : public Skill {
  public:
   using Skill::Skill;
 
   void OwnerTakeDamage(CardObjectUnit&, CardCell*) override {
     home_ = owner()->parentCell;
-    cells_.clear();
-    for (int search = 0; search < 4; ++search) {
+    drawnCells_.clear();
+    for (int draw = 0; draw < 4; ++draw) {  // the same cell can be drawn twice
       CardCell* cell = PickRandom(game, FreeCells(game.scene.unitCells, *home_), &CardCell::id);
-      if (cell && cell->Admits(row.element) && !runtime::holds(cells_, cell)) {
-        cells_.push_back(cell);
-      }
+      if (cell && cell->Admits(row.element)) runtime::addOnce(drawnCells_, cell);
     }
-    if (!cells_.empty()) mode().AddSavedSkill(*this);
+    if (!drawnCells_.empty()) CompleteEvenIfBeaten();
   }
   bool OwnerStruck(CardObjectUnit& striker) override {
     OwnerTakeDamage(striker, striker.parentCell);
     return false;
   }
   void Complete(PausedResolution resolution) override {
-    if (cells_.empty()) return resolution.resume();
+    if (drawnCells_.empty()) return resolution.resume();
     MarkUsed();
-    std::erase_if(cells_,
-                  [&](const CardCell* cell) { return cell->childCard || !cell->Admits(row.element); });
-    if (cells_.empty()) return EndAndRestart(resolution);
-    std::ranges::sort(cells_, std::greater(), &CardCell::id);
-    cells_.resize(std::min<std::size_t>(cells_.size(), row.amount));
-    flying_ = cells_.size();
-    for (CardCell* cell : cells_) {
-      SendCopy(*owner(), home_->position(), *cell, game.callback([this, resolution] {
-        if (--flying_ == 0) EndAndRestart(resolution);
-      }));
+    // The board may have changed since the cells were drawn.
+    const auto isUnsuitable = [&](const CardCell* cell) {
+      return cell->childCard || !cell->Admits(row.element);
+    };
+    std::erase_if(drawnCells_, isUnsuitable);
+    if (drawnCells_.empty()) return EndAndRestart(resolution);
+
+    const std::size_t mostCopies = row.amount;
+    std::ranges::sort(drawnCells_, std::greater(), &CardCell::id);
+    drawnCells_.resize(std::min(drawnCells_.size(), mostCopies));
+    copiesInFlight_ = drawnCells_.size();
+    const auto onArrival = [this, resolution] {
+      --copiesInFlight_;
+      if (copiesInFlight_ == 0) EndAndRestart(resolution);
+    };
+    for (CardCell* cell : drawnCells_) {
+      SendCopy(*owner(), home_->position(), *cell, game.callback(onArrival));
     }
   }
 
  private:
   const CardCell* home_ = nullptr;
-  std::vector<CardCell*> cells_;
-  std::size_t flying_ = 0;
+  std::vector<CardCell*> drawnCells_;
+  std::size_t copiesInFlight_ = 0;
 };
 
-class Usurper : public Skill {
+class CopierOntoBeaten : public Skill {
  public:
   using Skill::Skill;
 
@@ -104,20 +112,21 @@ class Usurper : public Skill {
   }
   void OwnerHit(CardObjectUnit& target, CardCell* targetCell) override {
     if (Ignores(target) || !targetCell->Admits(row.element)) return;
-    cell_ = targetCell;
+    beatenUnitsCell_ = targetCell;
     MarkUsed();
-    mode().AddSavedSkill(*this);
+    CompleteEvenIfBeaten();
   }
   void Complete(PausedResolution resolution) override {
-    if (!cell_) return resolution.resume();
-    if (cell_->childCard || !cell_->Admits(row.element)) return EndAndRestart(resolution);
-    SendCopy(*owner(), home_->position(), *cell_,
+    if (!beatenUnitsCell_) return resolution.resume();
+    const bool isSuitable = !beatenUnitsCell_->childCard && beatenUnitsCell_->Admits(row.element);
+    if (!isSuitable) return EndAndRestart(resolution);
+    SendCopy(*owner(), home_->position(), *beatenUnitsCell_,
              game.callback([this, resolution] { EndAndRestart(resolution); }));
   }
 
  private:
   const CardCell* home_ = nullptr;
-  CardCell* cell_ = nullptr;
+  CardCell* beatenUnitsCell_ = nullptr;
 };
 
 }  // namespace
@@ -131,11 +140,11 @@ std::unique_ptr<Skill> CopyNextToUnit(CardObjectUnit& owner, const SkillRow& row
 }
 
 std::unique_ptr<Skill> SplitInTwo(CardObjectUnit& owner, const SkillRow& row) {
-  return std::make_unique<Splitter>(owner, row);
+  return std::make_unique<SplittingSkill>(owner, row);
 }
 
 std::unique_ptr<Skill> CopyOntoBeaten(CardObjectUnit& owner, const SkillRow& row) {
-  return std::make_unique<Usurper>(owner, row);
+  return std::make_unique<CopierOntoBeaten>(owner, row);
 }
 
 }  // namespace battle

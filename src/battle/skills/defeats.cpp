@@ -21,10 +21,11 @@ class Legacy : public Skill {
   }
   void OwnerTakeDamage(CardObjectUnit&, CardCell*) override {
     isBeaten_ = true;
-    mode().AddSavedSkill(*this);
+    CompleteEvenIfBeaten();
   }
   void Complete(PausedResolution resolution) override {
-    if (!isBeaten_ || !LeaveLegacy()) return resolution.resume();
+    const bool hasActed = isBeaten_ && ApplyEffect();
+    if (!hasActed) return resolution.resume();
     MarkUsed();
     EndAndRestart(resolution);
   }
@@ -32,7 +33,7 @@ class Legacy : public Skill {
  protected:
   // Applies the skill's effect. Returns false if no unit was affected. If the owner was saved by a shield,
   // its skill then tries again later.
-  virtual bool LeaveLegacy() = 0;
+  virtual bool ApplyEffect() = 0;
 
   CardCell* home_ = nullptr;  // the cell where the owner stood when its skill was first called
 
@@ -42,26 +43,29 @@ class Legacy : public Skill {
 
 class LegacyToNeighbours : public Legacy {
  public:
-  using Give = void(CardObjectUnit& unit);
-  LegacyToNeighbours(CardObjectUnit& owner, const SkillRow& row, bool toFriends, Give* give,
+  using UnitEffect = void(CardObjectUnit& unit);
+  enum class Affected { friends, foes };
+  LegacyToNeighbours(CardObjectUnit& owner, const SkillRow& row, Affected affected, UnitEffect* applyTo,
                      const char* sound)
-      : Legacy(owner, row), toFriends_(toFriends), give_(give), sound_(sound) {}
+      : Legacy(owner, row), affected_(affected), applyTo_(applyTo), sound_(sound) {}
 
  private:
-  bool LeaveLegacy() override {
-    bool isAny = false;
+  bool ApplyEffect() override {
+    bool hasAffectedAny = false;
     for (const CardCell* cell : home_->connections) {
       CardObjectUnit* unit = unitOn(cell);
-      if (!unit || (unit->team == owner()->team) != toFriends_ || Ignores(*unit)) continue;
-      give_(*unit);
-      isAny = true;
+      if (!unit || Ignores(*unit)) continue;
+      const Affected relation = unit->team == owner()->team ? Affected::friends : Affected::foes;
+      if (relation != affected_) continue;
+      applyTo_(*unit);
+      hasAffectedAny = true;
     }
-    if (isAny) game.sounds.PlaySound(sound_);
-    return isAny;
+    if (hasAffectedAny) game.sounds.PlaySound(sound_);
+    return hasAffectedAny;
   }
 
-  const bool toFriends_;
-  Give* const give_;
+  const Affected affected_;
+  UnitEffect* const applyTo_;
   const char* const sound_;
 };
 
@@ -70,7 +74,7 @@ class LegacyOfStench : public Legacy {
   using Legacy::Legacy;
 
   void OwnerTakeDamage(CardObjectUnit& instigator, CardCell* instigatorCell) override {
-    cells_ = FreeCells(game.scene.supportCells, *home_);
+    freeCells_ = FreeCells(game.scene.supportCells, *home_);
     Legacy::OwnerTakeDamage(instigator, instigatorCell);
   }
   bool OwnerStruck(CardObjectUnit& striker) override {
@@ -79,14 +83,14 @@ class LegacyOfStench : public Legacy {
   }
 
  private:
-  bool LeaveLegacy() override {
-    for (CardCell* cell : cells_) {
+  bool ApplyEffect() override {
+    for (CardCell* cell : freeCells_) {
       if (!cell->childCard) MakeSpell(game, "d_green_stench", *cell, owner()->team, row.amount);
     }
     return true;
   }
 
-  std::vector<CardCell*> cells_;
+  std::vector<CardCell*> freeCells_;
 };
 
 class Haunting : public Skill {
@@ -105,21 +109,27 @@ class Haunting : public Skill {
     EffectGhost(ghost);
     game.sounds.PlaySound("card_fly");
     MarkUsed();
-    mode().AddSavedSkill(*this);
+    CompleteEvenIfBeaten();
   }
   void Complete(PausedResolution resolution) override {
-    isUsed ? EndAndRestart(resolution) : resolution.resume();
+    if (isUsed) {
+      EndAndRestart(resolution);
+    } else {
+      resolution.resume();
+    }
   }
 };
 
 }  // namespace
 
 std::unique_ptr<Skill> ShieldFriends(CardObjectUnit& owner, const SkillRow& row) {
-  return std::make_unique<LegacyToNeighbours>(owner, row, true, Shield, "card_spell_air_fadeIn");
+  return std::make_unique<LegacyToNeighbours>(owner, row, LegacyToNeighbours::Affected::friends, Shield,
+                                              "card_spell_air_fadeIn");
 }
 
 std::unique_ptr<Skill> FreezeFoes(CardObjectUnit& owner, const SkillRow& row) {
-  return std::make_unique<LegacyToNeighbours>(owner, row, false, Freeze, "card_spell_ice_fadeIn");
+  return std::make_unique<LegacyToNeighbours>(owner, row, LegacyToNeighbours::Affected::foes, Freeze,
+                                              "card_spell_ice_fadeIn");
 }
 
 std::unique_ptr<Skill> LeaveStench(CardObjectUnit& owner, const SkillRow& row) {

@@ -18,23 +18,26 @@ class Doubling : public Skill {
  private:
   void Double() {
     if (!lastingEffect.running()) lastingEffect = EffectSoughtElement(*owner(), row.element);
-    Corners more{};
-    // True if at least one corner is raised. Checking `more` wouldn't be enough, since a corner of -1 becomes
-    // 0 by rounding alone.
-    bool doubles = false;
+    Corners raises{};
+    // True if at least one corner is raised. Checking `raises` wouldn't be enough, since a corner of -1
+    // becomes 0 by rounding alone.
+    bool raisesAny = false;
     for (int direction = 0; direction < 4; ++direction) {
       const CardObjectUnit* foe = Foe(direction);
-      int& mine = owner()->params[direction];
-      const int theirs = FacingCorner(direction);
+      if (!foe || foe->cardInfo->element != row.element) continue;
+      int& corner = owner()->params[direction];
+      const int foesCorner = FoesCorner(direction);
+      const bool winsAnyway = corner > foesCorner;
       // A negative corner is halved, since doubling would make it weaker.
-      const bool wins = mine > 0 ? 2 * mine > theirs : mine > 2 * theirs;
-      if (!foe || foe->cardInfo->element != row.element || mine > theirs || !wins) continue;
-      if (mine < 0) mine -= mine % 2;  // rounds up to an even number, which isn't undone afterwards
-      more[direction] = mine > 0 ? mine : -mine / 2;
-      doubles = true;
+      const bool winsByDoubling = corner > 0 ? 2 * corner > foesCorner : corner > 2 * foesCorner;
+      if (winsAnyway || !winsByDoubling) continue;
+
+      if (corner < 0) corner -= corner % 2;  // rounds up to an even number, which isn't undone afterwards
+      raises[direction] = corner > 0 ? corner : -corner / 2;
+      raisesAny = true;
     }
-    if (!doubles) return;
-    owner()->Raise(more, CardObjectUnit::Until::endStep);
+    if (!raisesAny) return;
+    owner()->Raise(raises, CardObjectUnit::Until::endStep);
     owner()->UpdateParamsTexts();
     lastingEffect.end();
     MarkUsed();

@@ -11,8 +11,9 @@ namespace {
 
 class ElementShift : public Skill {
  public:
-  ElementShift(CardObjectUnit& owner, const SkillRow& row, bool sparesElement)
-      : Skill(owner, row), sparesElement_(sparesElement) {}
+  enum class Shifted { element, others };
+  ElementShift(CardObjectUnit& owner, const SkillRow& row, Shifted shifted)
+      : Skill(owner, row), shifted_(shifted) {}
 
   void Use(PausedResolution resolution) override {
     if (!isUsed) Shift();
@@ -22,7 +23,8 @@ class ElementShift : public Skill {
  private:
   void Shift() {
     for (CardObjectUnit* unit : game.scene.units) {
-      if ((unit->cardInfo->element == row.element) == sparesElement_ || Ignores(*unit)) continue;
+      const Shifted kind = unit->cardInfo->element == row.element ? Shifted::element : Shifted::others;
+      if (kind != shifted_ || Ignores(*unit)) continue;
       for (int& corner : unit->params) corner += row.amount;
       unit->UpdateParamsTexts();
       unit->face->markValues(row.amount > 0 ? yellow : red);
@@ -30,17 +32,17 @@ class ElementShift : public Skill {
     MarkUsed();
   }
 
-  const bool sparesElement_;
+  const Shifted shifted_;
 };
 
 }  // namespace
 
 std::unique_ptr<Skill> ShiftElement(CardObjectUnit& owner, const SkillRow& row) {
-  return std::make_unique<ElementShift>(owner, row, false);
+  return std::make_unique<ElementShift>(owner, row, ElementShift::Shifted::element);
 }
 
 std::unique_ptr<Skill> ShiftOthers(CardObjectUnit& owner, const SkillRow& row) {
-  return std::make_unique<ElementShift>(owner, row, true);
+  return std::make_unique<ElementShift>(owner, row, ElementShift::Shifted::others);
 }
 
 }  // namespace battle

@@ -9,13 +9,17 @@ namespace {
 
 class Growth : public Skill {
  public:
-  Growth(CardObjectUnit& owner, const SkillRow& row, const char* event, bool keepsSide = false)
-      : Skill(owner, row), keepsSide_(keepsSide), team_(owner.team) {
-    listener_ = game.events.on(event, [this] { hasHappened_ |= !this->owner()->parentHub; });
+  Growth(CardObjectUnit& owner, const SkillRow& row, const char* event, bool pausesOnOtherSide = false)
+      : Skill(owner, row), pausesOnOtherSide_(pausesOnOtherSide), originalTeam_(owner.team) {
+    listener_ = game.events.on(event, [this] {
+      const bool isInHand = this->owner()->parentHub != nullptr;
+      if (!isInHand) hasHappened_ = true;
+    });
   }
 
   void Use(PausedResolution resolution) override {
-    if (!hasHappened_ || (keepsSide_ && owner()->team != team_)) return resolution.resume();
+    const bool isPaused = pausesOnOtherSide_ && owner()->team != originalTeam_;
+    if (!hasHappened_ || isPaused) return resolution.resume();
     MarkUsed();
     owner()->ChangeParams(row.amount);
     EndAndRestart(resolution);
@@ -26,13 +30,13 @@ class Growth : public Skill {
   }
 
  private:
-  const bool keepsSide_;  // if true, the skill does nothing while its unit has changed sides
-  const int team_;
-  bool hasHappened_ = false;
+  const bool pausesOnOtherSide_;  // if true, the skill does nothing while its unit has changed sides
+  const int originalTeam_;
+  bool hasHappened_ = false;  // the event has happened while the unit was on the board
   runtime::Listener listener_;
 };
 
-const char* fallOf(int team) {
+const char* defeatEventOf(int team) {
   return team == 0 ? Game::EVENT_CARD_TEAM_0_ATTACKED : Game::EVENT_CARD_TEAM_1_ATTACKED;
 }
 
@@ -47,11 +51,11 @@ std::unique_ptr<Skill> GrowBySpell(CardObjectUnit& owner, const SkillRow& row) {
 }
 
 std::unique_ptr<Skill> GrowByLoss(CardObjectUnit& owner, const SkillRow& row) {
-  return std::make_unique<Growth>(owner, row, fallOf(owner.team), true);
+  return std::make_unique<Growth>(owner, row, defeatEventOf(owner.team), /*pausesOnOtherSide=*/true);
 }
 
 std::unique_ptr<Skill> GrowByKill(CardObjectUnit& owner, const SkillRow& row) {
-  return std::make_unique<Growth>(owner, row, fallOf(1 - owner.team), true);
+  return std::make_unique<Growth>(owner, row, defeatEventOf(1 - owner.team), /*pausesOnOtherSide=*/true);
 }
 
 }  // namespace battle

@@ -14,14 +14,28 @@
 
 namespace battle {
 
+namespace {
+
+// Returns the position to which a card flies when it returns to this side's hand: the slot of the newest
+// card, which makes room for it.
+runtime::Point placeOfReturn(Game& game, int team) {
+  const UICardsHub* hand = game.gui.hub(team);
+  if (!hand) return {team == 0 ? 0.0 : game.screenWidth, 0};
+  const CardObject* newest = hand->lastAddedCard;
+  const bool isNewestInHand = newest && newest->parentHub == hand;
+  const int slot = isNewestInHand ? newest->inHubID : Game::MAX_CARDS_IN_HAND - 1;
+  return hand->localToGlobal(hand->slot(slot));
+}
+
+}  // namespace
+
 std::vector<CardCell*> FreeCells(const std::vector<CardCell*>& among, const CardCell& near,
                                  const std::string& element) {
   std::vector<CardCell*> cells;
   for (CardCell* cell : among) {
-    if (cell != &near && !cell->childCard && (element.empty() || cell->Admits(element)) &&
-        withinReach(*cell, near)) {
-      cells.push_back(cell);
-    }
+    if (cell == &near || cell->childCard) continue;
+    const bool isSuitable = element.empty() || cell->Admits(element);
+    if (isSuitable && withinReach(*cell, near)) cells.push_back(cell);
   }
   return cells;
 }
@@ -53,7 +67,7 @@ CardObjectUnit& SendCopy(const CardObjectUnit& original, runtime::Point from, Ca
 CardObjectSpell& MakeSpell(Game& game, const char* card, CardCell& cell, int team, int power) {
   auto& spell = *game.make<CardObjectSpell>(*game.cards.find(card), cell.x, cell.y, team);
   spell.customParameter = power;
-  spell.callSupportPhase = false;
+  spell.callSupportPhase = false;  // it doesn't count as a played card
   spell.TakeCell(cell);
   game.scene.Add(&spell, game.scene.unitsContainer);
   spell.SetupInCell({.calcImmidiatly = false});
@@ -67,7 +81,7 @@ CardObjectUnit& TakeShape(CardObjectUnit& unit, const CardObjectUnit& other) {
   copy.TakeCell(cell);
   game.scene.Add(&copy, game.scene.unitsContainer);
   if (copy.team != 0) copy.CreateEnemyGlow();
-  for (int i = 0; i < 4; ++i) copy.params[i] += other.grinds[i];
+  for (int corner = 0; corner < 4; ++corner) copy.params[corner] += other.grinds[corner];
   copy.UpdateParamsTexts();
   if (other.skill && !copy.skill) {
     copy.isSkilled = true;
@@ -80,15 +94,18 @@ CardObjectUnit& TakeShape(CardObjectUnit& unit, const CardObjectUnit& other) {
 
 void Freeze(CardObjectUnit& unit) {
   constexpr int passes = 4;  // the freeze ends when the last of these passes starts
-  unit.damage = 0;
+  unit.damage = 0;           // keeps the unit from attacking
   EffectHandle ice = EffectTemporaryFreezing(unit, passes);
-  unit.game.mode->EFFECTS_COUNTERS.push_back({passes, [&unit, ice](int left) mutable {
-                                                DecreaseCount(ice);
-                                                if (left > 0 && !unit.isDestroyed) return true;
-                                                unit.damage = 1;
-                                                ice.end();
-                                                return false;
-                                              }});
+  const auto onPass = [&unit, ice](int passesLeft) mutable {
+    DecreaseCount(ice);
+    const bool staysFrozen = passesLeft > 0 && !unit.isDestroyed;
+    if (!staysFrozen) {
+      unit.damage = 1;
+      ice.end();
+    }
+    return staysFrozen;
+  };
+  unit.game.mode->EFFECTS_COUNTERS.push_back({passes, onPass});
 }
 
 void Shield(CardObjectUnit& unit) {
@@ -112,13 +129,7 @@ void FlyToHand(CardObject& card, int team, Done arrived) {
     unit->EndRaises();
     unit->RemoveAllAssists();
   }
-  runtime::Point place{team == 0 ? 0.0 : game.screenWidth, 0};
-  if (const UICardsHub* hand = game.gui.hub(team)) {
-    const CardObject* newest = hand->lastAddedCard;  // may still be flying in
-    const int slot = newest && newest->parentHub == hand ? newest->inHubID : Game::MAX_CARDS_IN_HAND - 1;
-    place = hand->localToGlobal(hand->slot(slot));
-  }
-  place = game.scene.toWorld(place);
+  const runtime::Point place = game.scene.toWorld(placeOfReturn(game, team));
   card.StopMove();
   card.isPreparedToRemove = true;
   card.SetDestination(place.x, place.y, Movement::steady, [arrived] { arrived(); });
@@ -132,17 +143,17 @@ void PutIntoHand(CardObject& card, int team, const Remake& remake) {
   const auto* unit = dynamic_cast<const CardObjectUnit*>(&card);
   if (UICardsHub* hand = card.game.gui.hub(team)) {
     const Corners* cached = unit && unit->cachedParams() ? &*unit->cachedParams() : nullptr;
-    CardObject& made =
+    CardObject& newCard =
         *hand->AddCard(card.cardInfo, {.instantlyPosition = true, .isClone = true, .customParams = cached});
     if (remake.corners) {
-      made.params = *remake.corners;
-      made.grinds = card.grinds;
-      if (made.face) made.face->showValues(made.params);
+      newCard.params = *remake.corners;
+      newCard.grinds = card.grinds;
+      if (newCard.face) newCard.face->showValues(newCard.params);
     }
     if (remake.withSkill) {
-      made.isClone = false;
-      made.isSkilled = true;
-      made.CreateSkilledImages();
+      newCard.isClone = false;  // clones have no skill
+      newCard.isSkilled = true;
+      newCard.CreateSkilledImages();
     }
   }
   card.game.scene.Remove(&card);

@@ -16,24 +16,26 @@ class Move : public Skill {
 
  protected:
   // Moves a unit to a cell. The skill finishes when all units that it has moved have arrived.
-  void SetOff(CardObjectUnit& unit, CardCell& cell, const PausedResolution& resolution) {
+  void SendTo(CardObjectUnit& unit, CardCell& cell, const PausedResolution& resolution) {
     if (!isUsed) MarkUsed();
-    ++moving_;
+    ++unitsMoving_;
     unit.RemoveAllAssists();
     unit.RemoveAllDebuffs();
-    Glide(unit, cell, game.callback([this, resolution] {
-      if (--moving_ == 0) EndAndRestart(resolution);
-    }));
+    const auto onArrival = [this, resolution] {
+      --unitsMoving_;
+      if (unitsMoving_ == 0) EndAndRestart(resolution);
+    };
+    Glide(unit, cell, game.callback(onArrival));
   }
   // Returns the opponent's unit in this direction if it would win, otherwise null. A unit that is about to
   // leave the board ignores threats.
   CardObjectUnit* Threat(int direction) const {
-    const bool isWeaker = FacingCorner(direction) > owner()->params[direction];
+    const bool isWeaker = FoesCorner(direction) > owner()->params[direction];
     return isWeaker && !owner()->isPreparedToRemove ? Foe(direction) : nullptr;
   }
 
  private:
-  int moving_ = 0;
+  int unitsMoving_ = 0;
 };
 
 class Advance : public Move {
@@ -41,18 +43,18 @@ class Advance : public Move {
   using Move::Move;
 
   void OwnerHit(CardObjectUnit& target, CardCell* targetCell) override {
-    if (target.isAttacked) beaten_.push_back(targetCell);
+    if (target.isAttacked) cellsOfBeaten_.push_back(targetCell);
   }
   void Complete(PausedResolution resolution) override {
-    for (CardCell* cell : std::exchange(beaten_, {})) {
-      if (cell->childCard || !cell->Admits(row.element) || owner()->isPreparedToRemove) continue;
-      return SetOff(*owner(), *cell, resolution);
+    for (CardCell* cell : std::exchange(cellsOfBeaten_, {})) {
+      const bool canMoveThere = !cell->childCard && cell->Admits(row.element) && !owner()->isPreparedToRemove;
+      if (canMoveThere) return SendTo(*owner(), *cell, resolution);
     }
     resolution.resume();
   }
 
  private:
-  std::vector<CardCell*> beaten_;  // cells of the units that it has beaten; some may still be occupied
+  std::vector<CardCell*> cellsOfBeaten_;  // some may still be occupied
 };
 
 class Evasion : public Move {
@@ -67,7 +69,8 @@ class Evasion : public Move {
       cell =
           PickRandom(game, FreeCells(game.scene.unitCells, *owner()->parentCell, row.element), &CardCell::id);
     }
-    cell ? SetOff(*owner(), *cell, resolution) : resolution.resume();
+    if (!cell) return resolution.resume();
+    SendTo(*owner(), *cell, resolution);
   }
 };
 
@@ -82,11 +85,12 @@ class MoveOfFoe : public Move {
       if (foe && !Ignores(*foe)) foes.push_back(foe);
     }
     CardObjectUnit* foe = PickRandom(game, std::move(foes), &CardObject::parentCellID);
-    foe ? Act(*foe, resolution) : resolution.resume();
+    if (!foe) return resolution.resume();
+    MoveFoe(*foe, resolution);
   }
 
  private:
-  virtual void Act(CardObjectUnit& foe, const PausedResolution& resolution) = 0;
+  virtual void MoveFoe(CardObjectUnit& foe, const PausedResolution& resolution) = 0;
 };
 
 class Push : public MoveOfFoe {
@@ -94,10 +98,11 @@ class Push : public MoveOfFoe {
   using MoveOfFoe::MoveOfFoe;
 
  private:
-  void Act(CardObjectUnit& foe, const PausedResolution& resolution) override {
+  void MoveFoe(CardObjectUnit& foe, const PausedResolution& resolution) override {
     CardCell* cell =
         PickRandom(game, FreeCells(game.scene.unitCells, *foe.parentCell, row.element), &CardCell::id);
-    cell ? SetOff(foe, *cell, resolution) : resolution.resume();
+    if (!cell) return resolution.resume();
+    SendTo(foe, *cell, resolution);
   }
 };
 
@@ -106,10 +111,11 @@ class Swap : public MoveOfFoe {
   using MoveOfFoe::MoveOfFoe;
 
  private:
-  void Act(CardObjectUnit& foe, const PausedResolution& resolution) override {
-    CardCell &home = *owner()->parentCell, &cell = *foe.parentCell;
-    SetOff(foe, home, resolution);
-    SetOff(*owner(), cell, resolution);
+  void MoveFoe(CardObjectUnit& foe, const PausedResolution& resolution) override {
+    CardCell& ownCell = *owner()->parentCell;
+    CardCell& foesCell = *foe.parentCell;
+    SendTo(foe, ownCell, resolution);
+    SendTo(*owner(), foesCell, resolution);
   }
 };
 

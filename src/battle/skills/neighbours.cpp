@@ -10,7 +10,7 @@ namespace battle {
 namespace {
 
 // Base class of skills that act on one foe beside the unit. If several are suitable, one is drawn.
-class AnswerToOne : public Skill {
+class SkillOnOneFoe : public Skill {
  public:
   using Skill::Skill;
 
@@ -19,76 +19,85 @@ class AnswerToOne : public Skill {
     std::vector<CardCell*> cells;
     for (int direction = 0; direction < 4; ++direction) {
       const CardObjectUnit* foe = Foe(direction);
-      if (foe && !Ignores(*foe) && Fits(*foe, direction)) cells.push_back(foe->parentCell);
+      if (foe && !Ignores(*foe) && isSuitable(*foe, direction)) cells.push_back(foe->parentCell);
     }
-    const CardCell* cell = PickRandom(game, std::move(cells), &CardCell::id);
-    if (!cell) return resolution.resume();
-    const auto& connections = owner()->parentCell->connections;
-    Answer(static_cast<int>(std::ranges::find(connections, cell) - connections.begin()), resolution);
+    const CardCell* drawnCell = PickRandom(game, std::move(cells), &CardCell::id);
+    if (!drawnCell) return resolution.resume();
+    const auto& neighbours = owner()->parentCell->connections;  // by direction
+    const auto direction = std::ranges::find(neighbours, drawnCell) - neighbours.begin();
+    ActOnFoe(static_cast<int>(direction), resolution);
   }
 
  private:
-  virtual bool Fits(const CardObjectUnit& foe, int direction) const = 0;
+  virtual bool isSuitable(const CardObjectUnit& foe, int direction) const = 0;
   // Acts on the foe in this direction. Must call one of the functions of `resolution` when it has finished.
-  virtual void Answer(int direction, const PausedResolution& resolution) = 0;
+  virtual void ActOnFoe(int direction, const PausedResolution& resolution) = 0;
 };
 
-class Impudence : public AnswerToOne {
+class CornerSwap : public SkillOnOneFoe {
  public:
-  using AnswerToOne::AnswerToOne;
+  using SkillOnOneFoe::SkillOnOneFoe;
 
  private:
-  bool Fits(const CardObjectUnit& foe, int direction) const override {
-    const Corners& mine = owner()->params;
-    const int theirs = foe.params[(direction + 2) % 4];
-    return direction != row.amount && theirs > mine[direction] && theirs <= mine[row.amount];
+  bool isSuitable(const CardObjectUnit& foe, int direction) const override {
+    const Corners& corners = owner()->params;
+    const int strongest = row.amount;  // index of the strongest corner
+    const int foesCorner = foe.params[facingCorner(direction)];
+    return direction != strongest && foesCorner > corners[direction] && foesCorner <= corners[strongest];
   }
-  void Answer(int direction, const PausedResolution& resolution) override {
-    EffectSkillT1(*owner(), game.callback([this, direction, resolution] {
-      std::swap(owner()->params[row.amount], owner()->params[direction]);
+  void ActOnFoe(int direction, const PausedResolution& resolution) override {
+    const auto swapWithStrongest = [this, direction, resolution] {
+      const int strongest = row.amount;
+      std::swap(owner()->params[strongest], owner()->params[direction]);
       owner()->UpdateParamsTexts();
       MarkUsed();
       resolution.resume();
-    }));
+    };
+    EffectSkillT1(*owner(), game.callback(swapWithStrongest));
   }
 };
 
-class Hypnosis : public AnswerToOne {
+class Hypnosis : public SkillOnOneFoe {
  public:
-  using AnswerToOne::AnswerToOne;
+  using SkillOnOneFoe::SkillOnOneFoe;
 
  private:
-  bool Fits(const CardObjectUnit& foe, int) const override {
-    return foe.cardInfo->element == row.element && std::ranges::count(foe.params, 0) > 0;
+  bool isSuitable(const CardObjectUnit& foe, int) const override {
+    const bool hasEmptyCorner = std::ranges::count(foe.params, 0) > 0;
+    return hasEmptyCorner && foe.cardInfo->element == row.element;
   }
-  void Answer(int direction, const PausedResolution& resolution) override {
+  void ActOnFoe(int direction, const PausedResolution& resolution) override {
     MarkUsed();
     Foe(direction)->Flip(CardObjectUnit::FlipTo::otherSide,
                          game.callback([this, resolution] { EndAndRestart(resolution); }));
   }
 };
 
-class Guard : public AnswerToOne {
+class Guard : public SkillOnOneFoe {
  public:
-  using AnswerToOne::AnswerToOne;
+  using SkillOnOneFoe::SkillOnOneFoe;
 
  private:
-  bool Fits(const CardObjectUnit& foe, int) const override { return foe.cardInfo->element == row.element; }
+  bool isSuitable(const CardObjectUnit& foe, int) const override {
+    return foe.cardInfo->element == row.element;
+  }
   // The skill isn't used up if the drawn foe would lose anyway, or is an ogre that can still rage.
-  void Answer(int direction, const PausedResolution& resolution) override {
+  void ActOnFoe(int direction, const PausedResolution& resolution) override {
     const CardObjectUnit& foe = *Foe(direction);
-    const int mine = owner()->params[direction];
-    if (mine <= foe.params[(direction + 2) % 4] && !(foe.name == "c_yellow_ogre" && foe.skill)) {
-      Corners missing{};
-      missing[direction] = row.amount - mine;
-      owner()->Raise(missing, CardObjectUnit::Until::endStep);
+    const int ownCorner = owner()->params[direction];
+    const bool winsAnyway = ownCorner > foe.params[facingCorner(direction)];
+    const bool canFoeRage = foe.name == "c_yellow_ogre" && foe.skill;
+    if (!winsAnyway && !canFoeRage) {
+      Corners raises{};
+      raises[direction] = row.amount - ownCorner;  // sets the corner to the skill's amount
+      owner()->Raise(raises, CardObjectUnit::Until::endStep);
       MarkUsed();
     }
     resolution.resume();
   }
 };
 
-class Brawl : public Skill {
+class GrowthAmongFoes : public Skill {
  public:
   using Skill::Skill;
 
@@ -99,8 +108,8 @@ class Brawl : public Skill {
       if (foe && !Ignores(*foe)) ++foes;
     }
     if (!isUsed && foes >= 2) {
-      const int more = row.amount;
-      owner()->Raise({more, more, more, more}, CardObjectUnit::Until::endStep);
+      const int raise = row.amount;
+      owner()->Raise({raise, raise, raise, raise}, CardObjectUnit::Until::endStep);
       owner()->UpdateParamsTexts();
       ShowChange(CornerChange::rise);
       MarkUsed();
@@ -121,11 +130,11 @@ class Brawl : public Skill {
 }  // namespace
 
 std::unique_ptr<Skill> TurnCorner(CardObjectUnit& owner, const SkillRow& row) {
-  return std::make_unique<Impudence>(owner, row);
+  return std::make_unique<CornerSwap>(owner, row);
 }
 
 std::unique_ptr<Skill> GrowAmongFoes(CardObjectUnit& owner, const SkillRow& row) {
-  return std::make_unique<Brawl>(owner, row);
+  return std::make_unique<GrowthAmongFoes>(owner, row);
 }
 
 std::unique_ptr<Skill> TakeOverFoe(CardObjectUnit& owner, const SkillRow& row) {

@@ -13,7 +13,8 @@ struct PausedResolution::State {
   std::function<void()> restart;
 
   ~State() {
-    if (!resume) return;
+    const bool hasEnded = !resume;  // by `resume` or `restart`
+    if (hasEnded) return;
     game.application.errors.report(
         std::make_exception_ptr(std::logic_error("a skill has let go of its step without ending it")));
     game.inNextFrame([resume = resume] { resume(); });
@@ -27,7 +28,8 @@ PausedResolution::PausedResolution(Game& game, std::function<void()> resume, std
 void PausedResolution::resume() const { state_->resume(); }
 
 void PausedResolution::restart() const {
-  if (!state_->resume) return;
+  const bool hasEnded = !state_->resume;
+  if (hasEnded) return;
   state_->resume.drop();
   const auto restart = std::exchange(state_->restart, nullptr);
   restart();

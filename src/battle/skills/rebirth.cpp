@@ -22,21 +22,23 @@ class Rebirth : public Skill {
     newCell_ = cell;
     oldCell_ = owner()->parentCell;
     oldCell_->SetElement(row.element);
-    mode().AddSavedSkill(*this);
+    CompleteEvenIfBeaten();
   }
 
   void Complete(PausedResolution resolution) override {
     if (!newCell_) return resolution.resume();
     MarkUsed();
-    if (newCell_->childCard) newCell_ = DrawCell();
+    if (newCell_->childCard) newCell_ = DrawCell();  // another unit has taken the cell in the meantime
     if (!newCell_) return EndAndRestart(resolution);
+
+    // The copy flies as a ball of its element, and becomes visible when it arrives.
+    const auto onArrival = [this, resolution] {
+      newCell_->childCard->alpha = 1;
+      EffectCardDestroy(game, row.element, newCell_->position());
+      EndAndRestart(resolution);
+    };
     EffectCardDestroy(game, row.element, oldCell_->position());
-    CardObjectUnit& copy =
-        SendCopy(*owner(), oldCell_->position(), *newCell_, game.callback([this, resolution] {
-          newCell_->childCard->alpha = 1;
-          EffectCardDestroy(game, row.element, newCell_->position());
-          EndAndRestart(resolution);
-        }));
+    CardObjectUnit& copy = SendCopy(*owner(), oldCell_->position(), *newCell_, game.callback(onArrival));
     copy.alpha = 0;
     lastingEffect = EffectElementBall(row.element, copy);
   }
@@ -44,7 +46,10 @@ class Rebirth : public Skill {
  private:
   CardCell* DrawCell() {
     std::vector<CardCell*> cells = game.scene.unitCells;
-    std::erase_if(cells, [&](const CardCell* cell) { return cell->childCard || !cell->Admits(row.element); });
+    const auto isUnsuitable = [&](const CardCell* cell) {
+      return cell->childCard || !cell->Admits(row.element);
+    };
+    std::erase_if(cells, isUnsuitable);
     return PickRandom(game, std::move(cells), &CardCell::id);
   }
 

@@ -19,37 +19,38 @@ class Return : public Skill {
   void Complete(PausedResolution resolution) override {
     if (!isUsed) return resolution.resume();
     // Units that have fallen in the meantime can't return.
-    std::erase_if(leaving_, [](const CardObjectUnit* unit) { return !unit->parentCell; });
-    if (leaving_.empty()) return EndAndRestart(resolution);
-    flying_ = leaving_.size();
-    for (CardObjectUnit* unit : leaving_) {
-      FlyToHand(*unit, unit->team, game.callback([this, resolution] {
-        if (--flying_ == 0) Arrive(resolution);
-      }));
-    }
+    std::erase_if(returningUnits_, [](const CardObjectUnit* unit) { return !unit->parentCell; });
+    if (returningUnits_.empty()) return EndAndRestart(resolution);
+
+    unitsInFlight_ = returningUnits_.size();
+    const auto onArrival = [this, resolution] {
+      --unitsInFlight_;
+      if (unitsInFlight_ == 0) CreateCardsInHands(resolution);
+    };
+    for (CardObjectUnit* unit : returningUnits_) FlyToHand(*unit, unit->team, game.callback(onArrival));
   }
 
  protected:
-  void Leave(CardObjectUnit& unit) {
+  void BeginReturn(CardObjectUnit& unit) {  // the unit flies to its hand in the end step
     unit.isPreparedToRemove = true;
     EffectCardReturn(unit);
-    leaving_.push_back(&unit);
+    returningUnits_.push_back(&unit);
   }
   void ReturnOwner() {
-    Leave(*owner());
+    BeginReturn(*owner());
     MarkUsed();
   }
   // Returns the owner together with a unit or a spell. The other one leaves the board even if the owner falls
   // first.
-  void LeaveWithOther() {
+  void ReturnWithOther() {
     ReturnOwner();
-    mode().AddSavedSkill(*this);
+    CompleteEvenIfBeaten();
   }
 
  private:
   // Creates all new cards at once, since the games of both players must create them in the same order.
-  void Arrive(const PausedResolution& resolution) {
-    for (CardObjectUnit* unit : leaving_) {
+  void CreateCardsInHands(const PausedResolution& resolution) {
+    for (CardObjectUnit* unit : returningUnits_) {
       unit->RemoveAllDebuffs();
       MakeRoomInHand(game, unit->team);
       PutIntoHand(*unit, unit->team, {.corners = &unit->params});
@@ -57,8 +58,8 @@ class Return : public Skill {
     EndAndRestart(resolution);
   }
 
-  std::vector<CardObjectUnit*> leaving_;
-  std::size_t flying_ = 0;
+  std::vector<CardObjectUnit*> returningUnits_;
+  std::size_t unitsInFlight_ = 0;
 };
 
 class ReturnBesideFoe : public Return {
@@ -68,28 +69,28 @@ class ReturnBesideFoe : public Return {
   void Use(PausedResolution resolution) override {
     for (int direction = 0; direction < 4 && !owner()->isPreparedToRemove; ++direction) {
       CardObjectUnit* foe = Foe(direction);
-      if (foe && !Ignores(*foe)) Meet(*foe, direction);
+      if (foe && !Ignores(*foe)) ReactTo(*foe, direction);
     }
     resolution.resume();
   }
 
  private:
-  virtual void Meet(CardObjectUnit& foe, int direction) = 0;
+  virtual void ReactTo(CardObjectUnit& foe, int direction) = 0;
 };
 
-class Boarding : public ReturnBesideFoe {
+class ReturnTogether : public ReturnBesideFoe {
  public:
   using ReturnBesideFoe::ReturnBesideFoe;
 
  private:
-  void Meet(CardObjectUnit& foe, int) override {
+  void ReactTo(CardObjectUnit& foe, int) override {
     if (!foe.skill) return;
-    LeaveWithOther();
-    Leave(foe);
+    ReturnWithOther();
+    BeginReturn(foe);
     foe.SkillContainerVisibility(false);
-    const bool isReturning = foe.skill->isUsed && dynamic_cast<Return*>(foe.skill.get());
-    // A foe that is returning itself still needs its skill, to take others along.
-    if (!isReturning) foe.skill->Clear();
+    // A foe whose own skill makes it return still needs this skill, to take others along.
+    const bool returnsBySkill = foe.skill->isUsed && dynamic_cast<Return*>(foe.skill.get());
+    if (!returnsBySkill) foe.skill->Clear();
   }
 };
 
@@ -98,8 +99,9 @@ class Escape : public ReturnBesideFoe {
   using ReturnBesideFoe::ReturnBesideFoe;
 
  private:
-  void Meet(CardObjectUnit&, int direction) override {
-    if (FacingCorner(direction) > owner()->params[direction]) ReturnOwner();
+  void ReactTo(CardObjectUnit&, int direction) override {
+    const bool wouldLose = FoesCorner(direction) > owner()->params[direction];
+    if (wouldLose) ReturnOwner();
   }
 };
 
@@ -125,28 +127,29 @@ class SpellTaker : public Return {
   using Return::Return;
 
   void Use(PausedResolution resolution) override {
-    if (!isUsed) Bind();
+    if (!isUsed) TakeSpellAlong();
     resolution.resume();
   }
   void Complete(PausedResolution resolution) override {
-    if (CardObjectSpell* spell = std::exchange(spell_, nullptr)) {
-      EffectSpellSetup(*spell, spell->position());
-      game.scene.Remove(spell);
+    if (spell_) {
+      EffectSpellSetup(*spell_, spell_->position());
+      game.scene.Remove(spell_);
+      spell_ = nullptr;
     }
     Return::Complete(resolution);
   }
 
  private:
-  void Bind() {
+  void TakeSpellAlong() {
     std::vector<CardObjectSpell*> spells;
     for (CardObjectSpell* spell : owner()->parentCell->debuffCards) {
-      if (spell->parentCell && spell->cardInfo->element != owner()->cardInfo->element)
-        spells.push_back(spell);
+      const bool isOnBoard = spell->parentCell != nullptr;
+      if (isOnBoard && spell->cardInfo->element != owner()->cardInfo->element) spells.push_back(spell);
     }
     spell_ = PickRandom(game, std::move(spells), &CardObject::parentCellID);
     if (!spell_) return;
     spell_->LeaveCell();
-    LeaveWithOther();
+    ReturnWithOther();
   }
 
   // The spell that the owner takes along. It is already off its cell, and removed in the end step.
@@ -156,7 +159,7 @@ class SpellTaker : public Return {
 }  // namespace
 
 std::unique_ptr<Skill> ReturnWithFoe(CardObjectUnit& owner, const SkillRow& row) {
-  return std::make_unique<Boarding>(owner, row);
+  return std::make_unique<ReturnTogether>(owner, row);
 }
 
 std::unique_ptr<Skill> ReturnFromFoe(CardObjectUnit& owner, const SkillRow& row) {

@@ -14,7 +14,8 @@ class Ritual : public Skill {
   using Skill::Skill;
 
   void Use(PausedResolution resolution) override {
-    if (phasesLeft == 0) {
+    const bool hasBegun = phasesLeft > 0;
+    if (!hasBegun) {
       StartCountdown();
       lastingEffect = EffectCardRitual(*owner());
     } else if (CountPhase()) {
@@ -38,7 +39,7 @@ class FlameRitual : public Ritual {
 
  private:
   void Cast(const PausedResolution& resolution) override {
-    for (int flames = 0; flames < 4; ++flames) {
+    for (int flame = 0; flame < 4; ++flame) {
       CardCell* cell =
           PickRandom(game, FreeCells(game.scene.supportCells, *owner()->parentCell), &CardCell::id);
       if (cell) MakeSpell(game, "d_red_flame", *cell, owner()->team, row.amount);
@@ -54,7 +55,8 @@ class RitualOnFoe : public Ritual {
  private:
   void Cast(const PausedResolution& resolution) override {
     CardObjectUnit* target = PickRandom(game, Foes(), &CardObject::rank);
-    target ? CastOn(*target, resolution) : EndAndRestart(resolution);
+    if (!target) return EndAndRestart(resolution);
+    CastOn(*target, resolution);
   }
   virtual void CastOn(CardObjectUnit& target, const PausedResolution& resolution) = 0;
 };
@@ -65,8 +67,9 @@ class FreezeRitual : public RitualOnFoe {
 
  private:
   void CastOn(CardObjectUnit& target, const PausedResolution& resolution) override {
-    const auto freeze = [this, &target, resolution] {
-      Special_frozen(*owner(), target, game.callback([this, resolution] { EndAndRestart(resolution); }));
+    const auto onFrozen = [this, resolution] { EndAndRestart(resolution); };
+    const auto freeze = [this, &target, onFrozen] {
+      Special_frozen(*owner(), target, game.callback(onFrozen));
     };
     EffectDungeonSpellAtttack(game, {.start = owner()->position(),
                                      .end = target.position(),
@@ -82,13 +85,15 @@ class DrainRitual : public RitualOnFoe {
 
  private:
   void CastOn(CardObjectUnit& target, const PausedResolution& resolution) override {
-    EffectParamsVampiric(*owner(), target, game.callback([this, &target, resolution] {
+    const auto drain = [this, &target, resolution] {
       target.EndRaises();
       const Corners drained = target.params;
-      target.ChangeParams(-9999, {.canBeNegative = false});
+      constexpr int everything = 9999;
+      target.ChangeParams(-everything, {.canBeNegative = false});
       owner()->ChangeParams(+1, {.separated = &drained});  // the +1 only makes the animation show a rise
       EndAndRestart(resolution);
-    }));
+    };
+    EffectParamsVampiric(*owner(), target, game.callback(drain));
   }
 };
 
@@ -101,12 +106,15 @@ class LikenessRitual : public Ritual {
     CardObjectUnit& self = *owner();
     const auto foes = Foes();
     if (foes.empty()) return EndAndRestart(resolution);
+    const CardObjectUnit& newestFoe = *foes.back();
     self.RemoveAllAssists();
-    EffectFacelessCopying(TakeShape(self, *foes.back()), game.callback([this, &self, resolution] {
+    CardObjectUnit& copy = TakeShape(self, newestFoe);
+    const auto onCopyShown = [this, &self, resolution] {
       Clear();
       game.scene.Remove(&self);
       resolution.restart();
-    }));
+    };
+    EffectFacelessCopying(copy, game.callback(onCopyShown));
   }
 };
 

@@ -30,14 +30,18 @@ void Skill::OwnerTakeDamage(CardObjectUnit&, CardCell*) {}
 void Skill::Clear() {
   if (!owner_) return;
   lastingEffect.end();
-  CardObjectUnit& owner = *std::exchange(owner_, nullptr);
-  if (owner.skill.get() == this) mode().KeepAlive(std::move(owner.skill));
+  CardObjectUnit& owner = *owner_;
+  owner_ = nullptr;
+  const bool isOnCard = owner.skill.get() == this;
+  if (isOnCard) mode().KeepAlive(std::move(owner.skill));
 }
 
 void Skill::MarkUsed() {
   isUsed = true;
   owner_->SkillContainerVisibility(false);
 }
+
+void Skill::CompleteEvenIfBeaten() { mode().AddSavedSkill(*this); }
 
 void Skill::EndAndRestart(const PausedResolution& resolution) {
   Clear();
@@ -46,37 +50,44 @@ void Skill::EndAndRestart(const PausedResolution& resolution) {
 
 void Skill::StartCountdown(int phases) {
   phasesLeft = phases;
-  countedTurn_ = mode().turnsTotal;
+  lastCountedPhase_ = mode().turnsTotal;
 }
 
 bool Skill::CountPhase() {
-  if (phasesLeft == 0 || countedTurn_ == mode().turnsTotal) return false;
-  countedTurn_ = mode().turnsTotal;
+  const bool isNewPhase = mode().turnsTotal != lastCountedPhase_;
+  if (phasesLeft == 0 || !isNewPhase) return false;
+  lastCountedPhase_ = mode().turnsTotal;
   --phasesLeft;
   return true;
 }
 
 CardObjectUnit* Skill::Foe(int direction) const {
-  CardObjectUnit* unit = owner_->parentCell ? unitOn(owner_->parentCell->connections[direction]) : nullptr;
-  return unit && unit->team != owner_->team ? unit : nullptr;
+  const CardCell* cell = owner_->parentCell;
+  CardObjectUnit* neighbour = cell ? unitOn(cell->connections[direction]) : nullptr;
+  const bool isFoe = neighbour && neighbour->team != owner_->team;
+  return isFoe ? neighbour : nullptr;
 }
 
-int Skill::FacingCorner(int direction) const {
+int Skill::FoesCorner(int direction) const {
   const CardCell& cell = *owner_->parentCell;
-  return (owner_->team == 0 ? cell.influenceEnemy : cell.influencePlayer)[direction];
+  return owner_->isPlayers() ? cell.influenceEnemy[direction] : cell.influencePlayer[direction];
 }
 
 bool Skill::Ignores(const CardObjectUnit& unit) const {
-  const auto any = [&](IgnoredKind kind, bool isSuch) { return (row.ignored & kind) != 0 && isSuch; };
-  return any(IMMUNE, unit.isImmune) || any(FROZEN, unit.HasAction(Action::FROZEN)) ||
-         any(GHOST, unit.HasAction(Action::GHOST)) || any(ANTIMAGIC, unit.HasAction(Action::ANTIMAGIC)) ||
-         any(BEATEN, unit.isAttacked || unit.isDestroyed) || any(LEAVING, unit.isPreparedToRemove) ||
-         any(HARMLESS, unit.damage <= 0) || any(MEKKA, unit.name == "c_red_mekka") ||
-         any(MINOTAUR, unit.name == "c_green_minotaur") ||
-         any(RAGING, unit.skill && (unit.name == "c_yellow_ogre" || unit.name == "c_green_golem")) ||
-         any(HYPNOTIST, unit.name == "c_red_alchemist" || unit.name == "c_blue_wizard" ||
-                            unit.name == "c_green_druid" || unit.name == "c_yellow_lich") ||
-         any(RIVAL, unit.skill && !unit.skill->isUsed && unit.skill->row.rule == row.rule);
+  const auto ignoresAs = [&](IgnoredKind kind, bool isOfKind) {
+    return isOfKind && (row.ignored & kind) != 0;
+  };
+  return ignoresAs(IMMUNE, unit.isImmune) || ignoresAs(FROZEN, unit.HasAction(Action::FROZEN)) ||
+         ignoresAs(GHOST, unit.HasAction(Action::GHOST)) ||
+         ignoresAs(ANTIMAGIC, unit.HasAction(Action::ANTIMAGIC)) ||
+         ignoresAs(BEATEN, unit.isAttacked || unit.isDestroyed) ||
+         ignoresAs(LEAVING, unit.isPreparedToRemove) || ignoresAs(HARMLESS, unit.damage <= 0) ||
+         ignoresAs(MEKKA, unit.name == "c_red_mekka") ||
+         ignoresAs(MINOTAUR, unit.name == "c_green_minotaur") ||
+         ignoresAs(RAGING, unit.skill && (unit.name == "c_yellow_ogre" || unit.name == "c_green_golem")) ||
+         ignoresAs(HYPNOTIST, unit.name == "c_red_alchemist" || unit.name == "c_blue_wizard" ||
+                                  unit.name == "c_green_druid" || unit.name == "c_yellow_lich") ||
+         ignoresAs(RIVAL, unit.skill && !unit.skill->isUsed && unit.skill->row.rule == row.rule);
 }
 
 std::vector<CardObjectUnit*> Skill::Foes() const {

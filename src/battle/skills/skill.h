@@ -54,6 +54,8 @@ class Skill {
 
  protected:
   void MarkUsed();  // marks the skill as used, also on its card
+  // Makes sure that Complete is called, even if the owner falls before the end step.
+  void CompleteEvenIfBeaten();
   // Removes the skill from its card and resolves the board again.
   void EndAndRestart(const PausedResolution& resolution);
   // Starts a countdown of phases. Each phase in which the board is resolved counts once.
@@ -64,7 +66,7 @@ class Skill {
   CardObjectUnit* Foe(int direction) const;
   // Returns the value of the corner with which the opponent's unit in this direction touches the owner, as it
   // was when the step began.
-  int FacingCorner(int direction) const;
+  int FoesCorner(int direction) const;
   bool Ignores(const CardObjectUnit& unit) const;
   // Returns the opponent's units on the board, except those that the skill ignores.
   std::vector<CardObjectUnit*> Foes() const;
@@ -75,7 +77,7 @@ class Skill {
 
  private:
   CardObjectUnit* owner_;
-  int countedTurn_ = 0;
+  int lastCountedPhase_ = 0;  // compared with Mode::turnsTotal
 };
 
 namespace SkillsData {

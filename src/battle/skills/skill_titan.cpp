@@ -11,13 +11,17 @@ namespace battle {
 void Skill_Titan::Fire(CardObjectUnit& target) {
   Game& game = owner()->game;
   target.isPreparedToRemove = true;
-  EffectTitanBeam(*owner(), target, game.callback([this, &game, &target] {
-    if (!target.HasAction(Action::SUICIDE))
-      return target.TakeHit(owner(), {.autoDefeat = true, .alwaysCheckResults = true});
-    if (target.specialToggleHandler) target.specialToggleHandler(nullptr, target);
-    game.scene.Remove(&target);
-    game.mode->StartCalcs();
-  }));
+  const auto onHit = [this, &game, &target] {
+    const bool isMine = target.HasAction(Action::SUICIDE);
+    if (isMine) {
+      if (target.specialToggleHandler) target.specialToggleHandler(/*instigator=*/nullptr, target);
+      game.scene.Remove(&target);
+      game.mode->StartCalcs();
+    } else {
+      target.TakeHit(owner(), {.autoDefeat = true, .alwaysCheckResults = true});
+    }
+  };
+  EffectTitanBeam(*owner(), target, game.callback(onHit));
 }
 
 }  // namespace battle

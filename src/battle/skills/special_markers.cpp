@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "battle/cards/action.h"
+#include "battle/cards/card_cell.h"
 #include "battle/cards/card_object_unit.h"
 #include "battle/game.h"
 #include "battle/skills/special.h"
@@ -11,61 +12,67 @@ namespace battle {
 
 namespace {
 
-// Removes the unit's weapon or marker, shows the new marker, then calls `next`.
-void mark(CardObject& target, CardObjectUnit::Marker marker, std::function<void(CardObjectUnit& unit)> next) {
+// Removes the unit's weapon or marker, shows the new marker, then calls `onMarked`.
+void mark(CardObject& target, CardObjectUnit::Marker marker,
+          std::function<void(CardObjectUnit& unit)> onMarked) {
   auto& unit = static_cast<CardObjectUnit&>(target);
-  unit.SetMarker(std::move(marker), unit.game.callback([&unit, next = std::move(next)] {
+  const auto onShown = [&unit, onMarked = std::move(onMarked)] {
     unit.CompleteMarkerEquiping();
-    next(unit);
-  }));
+    onMarked(unit);
+  };
+  unit.SetMarker(std::move(marker), unit.game.callback(onShown));
 }
 
-void level(CardObjectUnit& unit, int height, Done done) {
-  Corners missing = unit.params;
-  for (int& corner : missing) corner = height - corner;
-  unit.SetCoercionValues(missing);
+// Sets all corners to this value until the marker is removed.
+void setAllCorners(CardObjectUnit& unit, int value, Done done) {
+  Corners changes{};
+  for (int corner = 0; corner < 4; ++corner) changes[corner] = value - unit.params[corner];
+  unit.SetCoercionValues(changes);
   unit.UpdateParamsTexts();
   const bool isRaised = unit.HasAction(Action::BERSERK);
   EffectParamsChange(unit, isRaised ? CornerChange::rise : CornerChange::drop, std::move(done));
 }
 
-void changeSide(CardObject& target, const char* word, Done done) {
+// Makes the unit change sides, then marks it. It changes back when the marker is removed.
+void changeSide(CardObject& target, const char* markerWord, Done done) {
   auto& unit = static_cast<CardObjectUnit&>(target);
-  const auto goBack = [](CardObjectUnit& unit, const Done& undone) {
+  const auto changeBack = [](CardObjectUnit& unit, const Done& undone) {
     unit.ChangeTeam();
     unit.Flip(CardObjectUnit::FlipTo::sameSide);
     undone();
   };
-  unit.Flip(CardObjectUnit::FlipTo::otherSide, unit.game.callback([&unit, word, goBack, done] {
-    mark(unit, {word, goBack}, [done](CardObjectUnit&) { done(); });
-  }));
+  const auto onChanged = [&unit, markerWord, changeBack, done] {
+    mark(unit, {markerWord, changeBack}, [done](CardObjectUnit&) { done(); });
+  };
+  unit.Flip(CardObjectUnit::FlipTo::otherSide, unit.game.callback(onChanged));
 }
 
-void swapCorners(CardObject& target, const char* word, int one, int other, Done done) {
+// Swapping the corners again undoes the change.
+void swapCorners(CardObject& target, const char* markerWord, int one, int other, Done done) {
   const auto swap = [one, other](CardObjectUnit& unit, Done swapped) {
     unit.SwapCorners(one, other, std::move(swapped));
   };
-  mark(target, {word, swap}, [swap, done](CardObjectUnit& unit) { swap(unit, done); });
+  mark(target, {markerWord, /*undo=*/swap}, [swap, done](CardObjectUnit& unit) { swap(unit, done); });
 }
 
 }  // namespace
 
 void Special_berserk(CardObject&, CardObject& target, Done done) {
   mark(target, {Action::BERSERK},
-       [done](CardObjectUnit& unit) { level(unit, *std::ranges::max_element(unit.params), done); });
+       [done](CardObjectUnit& unit) { setAllCorners(unit, std::ranges::max(unit.params), done); });
 }
 
 void Special_toxin(CardObject&, CardObject& target, Done done) {
   mark(target, {Action::TOXIN},
-       [done](CardObjectUnit& unit) { level(unit, *std::ranges::min_element(unit.params), done); });
+       [done](CardObjectUnit& unit) { setAllCorners(unit, std::ranges::min(unit.params), done); });
 }
 
 void Special_mirror(CardObject&, CardObject& target, Done done) {
-  swapCorners(target, Action::MIRROR, 1, 3, std::move(done));
+  swapCorners(target, Action::MIRROR, CardCell::right, CardCell::left, std::move(done));
 }
 
 void Special_horizon(CardObject&, CardObject& target, Done done) {
-  swapCorners(target, Action::HORIZON, 0, 2, std::move(done));
+  swapCorners(target, Action::HORIZON, CardCell::up, CardCell::down, std::move(done));
 }
 
 void Special_voodoo(CardObject&, CardObject& target, Done done) {
@@ -108,14 +115,16 @@ void Special_antimagic(CardObject&, CardObject& target, Done done) {
 }
 
 void Special_suicide(CardObject&, CardObject& target, Done done) {
-  mark(target, {Action::SUICIDE}, [done](CardObjectUnit& unit) {
-    unit.specialToggleHandler = [](CardObject* instigator, CardObjectUnit&) {
-      auto* enemy = dynamic_cast<CardObjectUnit*>(instigator);
-      if (!enemy || !enemy->parentCell) return;  // the attacker has left the board in the meantime
-      enemy->RemoveAllAssists();
-      enemy->instigatorElement = Element::FIRE;
-      enemy->Defeat();
-    };
+  const auto destroyAttacker = [](CardObject* instigator, CardObjectUnit&) {
+    auto* attacker = dynamic_cast<CardObjectUnit*>(instigator);
+    const bool isOnBoard = attacker && attacker->parentCell;  // it may have left in the meantime
+    if (!isOnBoard) return;
+    attacker->RemoveAllAssists();
+    attacker->instigatorElement = Element::FIRE;
+    attacker->Defeat();
+  };
+  mark(target, {Action::SUICIDE}, [destroyAttacker, done](CardObjectUnit& unit) {
+    unit.specialToggleHandler = destroyAttacker;
     done();
   });
 }

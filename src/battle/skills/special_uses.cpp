@@ -12,10 +12,11 @@
 namespace battle {
 
 void Special_smash(CardObject&, CardObject& target, Done done) {
-  FlyToHand(target, target.team, target.game.callback([&target, done] {
+  const auto onArrival = [&target, done] {
     PutIntoHand(target, target.team, {.withSkill = target.skill != nullptr});
     done();
-  }));
+  };
+  FlyToHand(target, target.team, target.game.callback(onArrival));
   MakeRoomInHand(target.game, target.team);
 }
 
@@ -29,10 +30,11 @@ void Special_evaporate(CardObject&, CardObject& target, Done done) {
   }
   game.sounds.PlaySound("card_fly");
   MakeRoomInHand(game, target.team);
-  EffectSpellSetup(target, target.position(), game.callback([&target, done] {
+  const auto onEvaporated = [&target, done] {
     PutIntoHand(target, target.team);
     done();
-  }));
+  };
+  EffectSpellSetup(target, target.position(), game.callback(onEvaporated));
 }
 
 // This is neither a hit nor a defeat, so no skill, bomb or shield reacts.
@@ -43,15 +45,17 @@ void Special_deathcall(CardObject&, CardObject& target, Done done) {
   unit.isShaking = false;
   unit.RemoveAllAssists();
   unit.visible = false;
-  EffectElementBall(unit.cardInfo->element, unit);
-  EffectCardDestroy(game, unit.cardInfo->element, unit.position(), game.callback([&unit, &game, done] {
+  EffectElementBall(unit.cardInfo->element, unit);  // follows the unit, which is invisible
+  const auto onArrival = [&unit, &game, done] {
+    game.side(unit.team).ChangeHealth(-1);
+    game.scene.Remove(&unit);
+    done();
+  };
+  const auto onBurst = [&unit, &game, onArrival] {
     const runtime::Point corner = game.scene.cornerOf(unit.team);
-    unit.SetDestination(corner.x, corner.y, Movement::steady, [&unit, &game, done] {
-      game.side(unit.team).ChangeHealth(-1);
-      game.scene.Remove(&unit);
-      done();
-    });
-  }));
+    unit.SetDestination(corner.x, corner.y, Movement::steady, onArrival);
+  };
+  EffectCardDestroy(game, unit.cardInfo->element, unit.position(), game.callback(onBurst));
 }
 
 void Special_sacrifice(CardObject&, CardObject& target, Done done) {

@@ -31,10 +31,12 @@ class Striker : public Skill {
   // because it has left the board.
   void Strike(const PausedResolution& resolution) {
     const bool canStrike = CanStrike();
-    CardObjectUnit& target = *std::exchange(target_, nullptr);
+    CardObjectUnit& target = *target_;
+    target_ = nullptr;
     if (!canStrike) return Miss(resolution);
-    if (!target.skill || !target.skill->OwnerStruck(*owner())) {
-      target.hitPoints = 1;
+    const bool staysOnBoard = target.skill && target.skill->OwnerStruck(*owner());
+    if (!staysOnBoard) {
+      target.hitPoints = 1;  // removes the lives that a shield has added
       target.RemoveAllAssists();
       target.Defeat();
     }
@@ -51,20 +53,24 @@ class Shooter : public Striker {
 
  protected:
   Done BeginShot() {  // returns the callback for the end of the shot's effect
-    isFlying_ = true;
+    isShotFlying_ = true;
     return game.callback([this] {
-      isFlying_ = false;
-      if (const auto resolution = std::exchange(waiting_, std::nullopt)) Strike(*resolution);
+      isShotFlying_ = false;
+      const auto resolution = std::exchange(pausedResolution_, std::nullopt);
+      if (resolution) Strike(*resolution);
     });
   }
   void StrikeAfterShot(const PausedResolution& resolution) {
-    if (!isFlying_) return Strike(resolution);
-    waiting_ = resolution;
+    if (isShotFlying_) {
+      pausedResolution_ = resolution;  // continues when the shot hits
+    } else {
+      Strike(resolution);
+    }
   }
 
  private:
-  bool isFlying_ = false;
-  std::optional<PausedResolution> waiting_;
+  bool isShotFlying_ = false;
+  std::optional<PausedResolution> pausedResolution_;
 };
 
 class LoneShooter : public Shooter {
@@ -74,30 +80,30 @@ class LoneShooter : public Shooter {
   void Use(PausedResolution resolution) override {
     if (target_) return StrikeAfterShot(resolution);
     const CardCell& home = *owner()->parentCell;
-    if (!home.influencedByPlayer && !home.influencedByEnemy) {
-      target_ = PickRandom(game, Foes(), &CardObject::parentCellID);
-    }
+    const bool hasNeighbour = home.influencedByPlayer || home.influencedByEnemy;
+    if (!hasNeighbour) target_ = PickRandom(game, Foes(), &CardObject::parentCellID);
     if (target_) {
       target_->isPreparedToRemove = true;  // so that no other skill chooses the same target
       MarkUsed();
-      mode().AddSavedSkill(*this);  // the beam strikes even if its titan falls first
+      CompleteEvenIfBeaten();
       EffectTitanBeam(*owner(), *target_, BeginShot());
     }
     resolution.resume();
   }
   void Complete(PausedResolution resolution) override {
-    target_ ? StrikeAfterShot(resolution) : resolution.resume();
+    if (!target_) return resolution.resume();
+    StrikeAfterShot(resolution);
   }
 
  private:
-  void Miss(const PausedResolution& resolution) override {
+  void Miss(const PausedResolution& resolution) override {  // the unit can shoot again
     isUsed = false;
     owner()->SkillContainerVisibility(true);
     resolution.restart();
   }
 };
 
-class Wreck : public Shooter {
+class WreckSkill : public Shooter {
  public:
   using Shooter::Shooter;
 
@@ -122,20 +128,18 @@ class Wreck : public Shooter {
   void Use(PausedResolution resolution) override {
     if (hasShot_) return StrikeAfterShot(resolution);
     if (target_ && !CanStrike()) {
-      target_ = nullptr;
+      target_ = nullptr;  // Complete chooses another one
       lastingEffect.end();
     } else if (target_ && CountPhase()) {
       DecreaseCount(lastingEffect);
-      if (phasesLeft == 0) {
-        hasShot_ = true;
-        EffectRocket(*owner(), *target_, BeginShot());
-      }
+      if (phasesLeft == 0) Shoot();
     }
     resolution.resume();
   }
   void Complete(PausedResolution resolution) override {
     if (hasShot_) return StrikeAfterShot(resolution);
-    if (isUsed && !target_) TakeAim();
+    const bool isWreck = isUsed;
+    if (isWreck && !target_) TakeAim();
     resolution.resume();
   }
 
@@ -148,6 +152,10 @@ class Wreck : public Shooter {
     target_->isTargeted = true;
     lastingEffect = EffectCardTargeted(*owner(), *target_);
     StartCountdown();
+  }
+  void Shoot() {
+    hasShot_ = true;
+    EffectRocket(*owner(), *target_, BeginShot());
   }
   void Miss(const PausedResolution& resolution) override {
     hasShot_ = false;
@@ -162,13 +170,17 @@ class Avenger : public Striker {
   using Striker::Striker;
 
   void OwnerTakeDamage(CardObjectUnit& instigator, CardCell* instigatorCell) override {
-    if (std::ranges::min(owner()->params) <= 0 || !instigatorCell || Ignores(instigator)) return;
+    const bool hasEmptyCorner = std::ranges::min(owner()->params) <= 0;
+    if (hasEmptyCorner || !instigatorCell || Ignores(instigator)) return;
     target_ = &instigator;
     lastingEffect = EffectMinotaurConterstrike(*owner(), instigator);
     MarkUsed();
-    mode().AddSavedSkill(*this);
+    CompleteEvenIfBeaten();
   }
-  void Complete(PausedResolution resolution) override { target_ ? Strike(resolution) : resolution.resume(); }
+  void Complete(PausedResolution resolution) override {
+    if (!target_) return resolution.resume();
+    Strike(resolution);
+  }
 };
 
 }  // namespace
@@ -178,7 +190,7 @@ std::unique_ptr<Skill> ShootWhenAlone(CardObjectUnit& owner, const SkillRow& row
 }
 
 std::unique_ptr<Skill> ShootAsWreck(CardObjectUnit& owner, const SkillRow& row) {
-  return std::make_unique<Wreck>(owner, row);
+  return std::make_unique<WreckSkill>(owner, row);
 }
 
 std::unique_ptr<Skill> StrikeBack(CardObjectUnit& owner, const SkillRow& row) {

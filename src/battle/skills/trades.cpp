@@ -18,35 +18,35 @@ class FairTrade : public Skill {
     victorHasSkill_ = victor.skill != nullptr;
     if (victor.skill) victor.skill->Clear();  // the victor's skill must not act any more
     KeepOnBoard(*owner());
-    Leave(*owner());
-    Leave(victor);
+    SendToOtherSide(*owner());
+    SendToOtherSide(victor);
     MarkUsed();
-    mode().AddSavedSkill(*this);
+    CompleteEvenIfBeaten();
   }
   void Complete(PausedResolution resolution) override {
     if (!victor_) return resolution.resume();
     owner()->RemoveWeapon();
-    flying_ = 2;
-    for (CardObjectUnit* unit : {owner(), victor_}) {
-      FlyToHand(*unit, unit->team, game.callback([this, resolution] {
-        if (--flying_ > 0) return;
-        Arrive(*victor_, victorHasSkill_);
-        Arrive(*owner(), false);
-        EndAndRestart(resolution);
-      }));
-    }
+    unitsInFlight_ = 2;
+    const auto onArrival = [this, resolution] {
+      --unitsInFlight_;
+      if (unitsInFlight_ > 0) return;
+      CreateCardInHand(*victor_, victorHasSkill_);
+      CreateCardInHand(*owner(), /*withSkill=*/false);
+      EndAndRestart(resolution);
+    };
+    for (CardObjectUnit* unit : {owner(), victor_}) FlyToHand(*unit, unit->team, game.callback(onArrival));
   }
 
  private:
   // Takes the unit off its cell. It stays visible until the end step, but no other rule can reach it.
-  static void Leave(CardObjectUnit& unit) {
+  static void SendToOtherSide(CardObjectUnit& unit) {
     unit.LeaveCell();
     unit.ChangeTeam();
     EffectCardReturn(unit);
   }
-  void Arrive(CardObjectUnit& unit, bool withSkill) {
+  void CreateCardInHand(CardObjectUnit& unit, bool withSkill) {
     Corners corners = unit.cardInfo->params;
-    for (int i = 0; i < 4; ++i) corners[i] += unit.grinds[i];
+    for (int corner = 0; corner < 4; ++corner) corners[corner] += unit.grinds[corner];
     if (unit.cachedParams()) corners = *unit.cachedParams();
     MakeRoomInHand(game, unit.team);
     PutIntoHand(unit, unit.team, {.withSkill = withSkill, .corners = &corners});
@@ -54,7 +54,7 @@ class FairTrade : public Skill {
 
   CardObjectUnit* victor_ = nullptr;
   bool victorHasSkill_ = false;
-  int flying_ = 0;
+  int unitsInFlight_ = 0;
 };
 
 }  // namespace
