@@ -19,6 +19,7 @@ constexpr double pageX = 122, pageWidth = 440;  // centre and width of all texts
 constexpr double classY = -138, figuresY = -84, pageLineHeight = 34, skillsY = 112;
 constexpr double skillScale = 0.75, skillStep = 108;
 
+// Writes a number without needless decimal places, such as "20" or "12.5".
 std::string numeral(double number) {
   std::ostringstream text;
   text.precision(10);
@@ -60,9 +61,10 @@ class SkillHint : public UIComponent {
   }
 
   void Update(double seconds) override {
-    constexpr double speed = 10;
+    constexpr double speed = 10;  // per second
     alpha = std::clamp(alpha + (isShown_ ? speed : -speed) * seconds, 0.0, 1.0);
-    if (alpha == (isShown_ ? 1 : 0)) setUpdatable(false);
+    const double finalAlpha = isShown_ ? 1 : 0;
+    if (alpha == finalAlpha) setUpdatable(false);
   }
 
  private:
@@ -83,9 +85,9 @@ void DungeonCard::Removed() {
 }
 
 void DungeonCard::Fill(const Shown& shown) {
-  if (UIComponent* old = std::exchange(page_, nullptr)) {
-    panel_->Remove(old);
-    game.discard(*old);
+  if (page_) {
+    panel_->Remove(page_);
+    game.discard(*page_);
   }
   page_ = panel_->Add(game.make<UIComponent>());
   AddTitle(shown.title, {.size = 36, .color = game.colorOfElement(shown.card.element)}, *page_);
@@ -94,7 +96,7 @@ void DungeonCard::Fill(const Shown& shown) {
   AddSkills(shown.skills);
   hint_ = game.make<SkillHint>();
   page_->Add(hint_);
-  hint_->name = shown.card.element;
+  hint_->name = shown.card.element;  // read by SkillClicked, which colours the hint
 }
 
 void DungeonCard::AddPicture(const Shown& shown) {
@@ -155,30 +157,34 @@ void DungeonCard::AddSkills(const std::vector<SkillText>& skills) {
   skills_ = skills;
   skillButtons_.clear();
   questionMarks_.clear();
-  selected_ = -1;
+  selectedSkill_ = -1;
   double x = pageX - skillStep * (static_cast<double>(skills.size()) - 1) / 2;
-  for (std::size_t i = 0; i < skills.size(); ++i, x += skillStep) {
+  for (std::size_t i = 0; i < skills.size(); ++i) {
     auto* button = game.make<UIButton>(x, skillsY, game.texture(skills[i].picture));
     button->setScale(skillScale);
     button->callback = [this, i] { SkillClicked(i); };
     page_->Add(button);
-    auto& mark = button->make<runtime::Image>(game.texture("q_icon")).center();
-    mark.setPosition({42, 42});
-    mark.setScale(0.5);
+    auto& questionMark = button->make<runtime::Image>(game.texture("q_icon")).center();
+    questionMark.setPosition({42, 42});
+    questionMark.setScale(0.5);
     skillButtons_.push_back(button);
-    questionMarks_.push_back(&mark);
+    questionMarks_.push_back(&questionMark);
+    x += skillStep;
   }
 }
 
-void DungeonCard::SkillClicked(std::size_t number) {
-  selected_ = selected_ == static_cast<int>(number) ? -1 : static_cast<int>(number);
+// A second click on the same skill hides its hint.
+void DungeonCard::SkillClicked(std::size_t index) {
+  const auto clicked = static_cast<int>(index);
+  selectedSkill_ = selectedSkill_ == clicked ? -1 : clicked;
   for (std::size_t i = 0; i < skillButtons_.size(); ++i) {
-    const bool isSelected = selected_ == static_cast<int>(i);
+    const bool isSelected = selectedSkill_ == static_cast<int>(i);
     skillButtons_[i]->isFreezeSize = isSelected;  // keeps the size that it had when it was clicked
     questionMarks_[i]->visible = !isSelected;
   }
-  if (selected_ < 0) return hint_->Hide();
-  hint_->Show(skills_[number].name, skills_[number].description, game.colorOfElement(hint_->name));
+  if (selectedSkill_ < 0) return hint_->Hide();
+  const std::string& element = hint_->name;
+  hint_->Show(skills_[index].name, skills_[index].description, game.colorOfElement(element));
 }
 
 }  // namespace battle

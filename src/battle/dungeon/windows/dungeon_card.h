@@ -42,13 +42,13 @@ class DungeonCard : public PanelWindow {
   void AddPicture(const Shown& shown);
   void AddFigures(const Shown& shown);
   void AddSkills(const std::vector<SkillText>& skills);
-  void SkillClicked(std::size_t number);
+  void SkillClicked(std::size_t index);
 
-  UIComponent* page_ = nullptr;
+  UIComponent* page_ = nullptr;  // everything that Fill replaces
   std::vector<UIButton*> skillButtons_;
   std::vector<runtime::Image*> questionMarks_;  // one on each skill's button
   std::vector<SkillText> skills_;
-  int selected_ = -1;  // the skill whose hint is shown; -1: none
+  int selectedSkill_ = -1;  // the skill whose hint is shown; -1 if none is
   SkillHint* hint_ = nullptr;
 };
 

@@ -22,15 +22,17 @@ void WindowDungeonBossCard::Added() {
   const DungeonStat& stat = boss_.stat;
   const int room = boss_.room.mode.roomIndex;
   const double difficulty = boss_.room.mode.dungeon.difficulty;
-  const std::string word = runtime::toUpper(card.name.substr(card.name.rfind('_') + 1));
-  Fill({card,
-        boss_.typeID,
-        stat,
-        std::max(1., std::floor(stat.hp * (stat.hp_mult + room * 0.5) * difficulty)),
-        static_cast<int>(stat.damage * (1 + room) * difficulty),
-        game.Text(TextBank::DUNGEON_BOSS) + runtime::toUpper(card.title),
-        {{skillPicture(card), game.Text(TextBank::DUNGEON_SKILL),
-          game.Text(TextBank::DUNGEON_BOSS_SKILL + word)}}});
+  const std::string bossName = runtime::toUpper(card.name.substr(card.name.rfind('_') + 1));  // "COBRA"
+  const SkillText skill{.picture = skillPicture(card),
+                        .name = game.Text(TextBank::DUNGEON_SKILL),
+                        .description = game.Text(TextBank::DUNGEON_BOSS_SKILL + bossName)};
+  Fill({.card = card,
+        .typeID = boss_.typeID,
+        .stat = stat,
+        .health = std::max(1., std::floor(stat.hp * (stat.hp_mult + room * 0.5) * difficulty)),
+        .damage = static_cast<int>(stat.damage * (1 + room) * difficulty),
+        .title = game.Text(TextBank::DUNGEON_BOSS) + runtime::toUpper(card.title),
+        .skills = {skill}});
   AddCloseButton([this] { FlyOut(); });
 }
 

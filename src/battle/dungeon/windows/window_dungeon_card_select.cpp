@@ -29,16 +29,17 @@ void WindowDungeonCardSelect::Added() {
     arrow->callback = [this, side] { Turn(side); };
     arrows_.push_back(AddButton(arrow));
   }
+
   constexpr double selectY = 222, hireY = 296, hireWidth = 620, hireHeight = 52;
-  shade_ = &AddImage("button_small_decorated_red1", 0, selectY, 0.7);
-  shade_->tint = 0;
-  hire_ = &panel_->make<runtime::Container>();
-  hire_->y = hireY;
-  auto& plate = hire_->make<runtime::Image>(game.texture("turnTextPlask")).center();
+  selectShade_ = &AddImage("button_small_decorated_red1", 0, selectY, 0.7);
+  selectShade_->tint = 0;
+  hireNote_ = &panel_->make<runtime::Container>();
+  hireNote_->y = hireY;
+  auto& plate = hireNote_->make<runtime::Image>(game.texture("turnTextPlask")).center();
   plate.setWidth(hireWidth);
   plate.setHeight(hireHeight);
   AddText(game.Text(TextBank::DUNGEON_HIRE),
-          runtime::TextField::Style::centered(24, hireWidth - 80, hireHeight, 0xF3D68A), hire_)
+          runtime::TextField::Style::centered(24, hireWidth - 80, hireHeight, 0xF3D68A), hireNote_)
       .setPosition({40 - hireWidth / 2, -hireHeight / 2});
   select_ = AddCloseButton([this] { Close(); }, selectY,
                            canAnyEnter() ? TextBank::DUNGEON_SELECT : TextBank::RETREAT_TITLE);
@@ -48,8 +49,8 @@ void WindowDungeonCardSelect::Added() {
 void WindowDungeonCardSelect::Removed() {
   arrows_.clear();
   select_ = nullptr;
-  shade_ = nullptr;
-  hire_ = nullptr;
+  selectShade_ = nullptr;
+  hireNote_ = nullptr;
   DungeonCard::Removed();
 }
 
@@ -65,14 +66,19 @@ void WindowDungeonCardSelect::ShowHero() {
   for (int slot = 0; slot < 4; ++slot) skills.push_back(skillText(game, type, slot));
   const std::string title =
       canAnyEnter() ? runtime::toUpper(card.title) : game.Text(TextBank::DUNGEON_NOBODY_ENTERS);
-  Fill({card, type, stat, stat.hp * stat.hp_mult, stat.damage, title, skills});
-  select_->isBlocked = canAnyEnter() && !canEnter(type);
-  select_->alpha = select_->isBlocked ? 0.5 : 1;
-  shade_->visible = hire_->visible = select_->isBlocked;
+  const double health = stat.hp * stat.hp_mult;
+  Fill({card, type, stat, health, stat.damage, title, skills});
+
+  // If no hero may enter, the button stays active, because it retreats.
+  const bool isDimmed = canAnyEnter() && !canEnter(type);
+  select_->isBlocked = isDimmed;
+  select_->alpha = isDimmed ? 0.5 : 1;
+  selectShade_->visible = isDimmed;
+  hireNote_->visible = isDimmed;
 }
 
 void WindowDungeonCardSelect::Close() {
-  if (isLeaving() || slide_ != 0) return;
+  if (isLeaving() || slideDirection_ != 0) return;
   if (!canAnyEnter()) return game.gui.GetWindow<WindowTools>()->Retreat();
   if (!canEnter(heroClass())) return;
   select_->isBlocked = true;
@@ -82,36 +88,44 @@ void WindowDungeonCardSelect::Close() {
 
 // Sliding to another hero
 
-void WindowDungeonCardSelect::Turn(int by) {
-  if (slide_ != 0 || isLeaving()) return;
-  slide_ = by;
-  isBack_ = false;
+void WindowDungeonCardSelect::Turn(int direction) {
+  if (slideDirection_ != 0 || isLeaving()) return;
+  slideDirection_ = direction;
+  isSlidingIn_ = false;
   for (UIButton* arrow : arrows_) arrow->visible = false;
   game.sounds.PlaySound("element_swing_2");
   setUpdatable(true);
 }
 
 void WindowDungeonCardSelect::Update(double seconds) {
-  if (slide_ == 0) return DungeonCard::Update(seconds);
-  constexpr double speed = 6000, easing = 20;  // pixels per second; share of the way per second
-  const double edge = game.screenWidth;
-  if (!isBack_) {
-    offset_ += slide_ * speed * seconds;
-    if (std::abs(offset_) > edge) {
-      place_ = (place_ + slide_ + 4) % 4;
-      ShowHero();
-      offset_ = -slide_ * edge;
-      isBack_ = true;
-    }
+  if (slideDirection_ == 0) return DungeonCard::Update(seconds);
+  if (isSlidingIn_) {
+    SlideIn(seconds);
   } else {
-    offset_ -= offset_ * std::min(1.0, easing * seconds);
-    if (std::abs(offset_) < 1) {
-      offset_ = 0;
-      slide_ = 0;
-      for (UIButton* arrow : arrows_) arrow->visible = true;
-    }
+    SlideOut(seconds);
   }
-  StageResized();
+  StageResized();  // places the card
+}
+
+void WindowDungeonCardSelect::SlideOut(double seconds) {
+  constexpr double speed = 6000;  // pixels per second
+  const double edge = game.screenWidth;
+  offset_ += slideDirection_ * speed * seconds;
+  if (std::abs(offset_) <= edge) return;
+  constexpr int heroes = 4;
+  shownIndex_ = (shownIndex_ + slideDirection_ + heroes) % heroes;
+  ShowHero();
+  offset_ = -slideDirection_ * edge;  // the new hero comes from the other side
+  isSlidingIn_ = true;
+}
+
+void WindowDungeonCardSelect::SlideIn(double seconds) {
+  constexpr double easing = 20;  // share of the remaining way per second
+  offset_ -= offset_ * std::min(1.0, easing * seconds);
+  if (std::abs(offset_) >= 1) return;
+  offset_ = 0;
+  slideDirection_ = 0;
+  for (UIButton* arrow : arrows_) arrow->visible = true;
 }
 
 void WindowDungeonCardSelect::StageResized() {

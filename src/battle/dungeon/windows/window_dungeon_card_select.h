@@ -19,13 +19,15 @@ class WindowDungeonCardSelect : public DungeonCard {
   void Update(double seconds) override;
   void StageResized() override;
 
-  int heroClass() const { return order_[place_]; }  // the class of the hero that is shown
+  int heroClass() const { return order_[shownIndex_]; }  // the class of the hero that is shown
   // Shows the next hero (1) or the previous one (-1). The card slides out, and comes back with the new hero.
-  void Turn(int by);
+  void Turn(int direction);
   void Close();  // enters the dungeon with the hero shown, if allowed; retreats if no hero is allowed
 
  private:
   void ShowHero();
+  void SlideOut(double seconds);
+  void SlideIn(double seconds);
   bool canEnter(int type) const;
   bool canAnyEnter() const {
     return std::ranges::any_of(order_, [&](int type) { return canEnter(type); });
@@ -33,15 +35,15 @@ class WindowDungeonCardSelect : public DungeonCard {
 
   ModeDungeon& mode_;
   std::array<int, 4> order_;  // hero classes; those that may enter come first
-  int place_ = 0;
+  int shownIndex_ = 0;        // in `order_`
   std::vector<UIButton*> arrows_;
   UIButton* select_ = nullptr;
   // Behind the SELECT button while that is dimmed, so that the window's frame doesn't shine through.
-  runtime::Image* shade_ = nullptr;
-  runtime::Container* hire_ = nullptr;  // explains why the SELECT button is dimmed
-  int slide_ = 0;      // the direction in which the card slides: 1 right, -1 left, 0 if it doesn't
-  double offset_ = 0;  // distance of the card from its place
-  bool isBack_ = false;
+  runtime::Image* selectShade_ = nullptr;
+  runtime::Container* hireNote_ = nullptr;  // explains why the SELECT button is dimmed
+  int slideDirection_ = 0;                  // of the card: 1 right, -1 left, 0 if it doesn't slide
+  double offset_ = 0;                       // distance of the card from its place
+  bool isSlidingIn_ = false;                // true when the card comes back with the new hero
 };
 
 }  // namespace battle

@@ -29,13 +29,16 @@ class WindowDungeonSkills : public Window {
     runtime::Image* highlight = nullptr;  // shown while the skill is armed
     runtime::TextField* charges = nullptr;
   };
-  void ShowHero();
+  void AddSkills();
+  void AddSlot(int index);
+  runtime::Image& AddGlow(double scale, double alpha);
+  void UpdateSlot(int index);
   void SkillDescription(int slot);
 
   ModeDungeon& mode_;
   std::array<Slot, 4> slots_;
-  runtime::Image* flash_ = nullptr;  // shown on the skill that has just received a charge
-  int heroClass_ = nobody;           // the class whose skills are shown
+  runtime::Image* chargeFlash_ = nullptr;  // shown on the skill that has just received a charge
+  int heroClass_ = nobody;                 // the class whose skills are shown
 };
 
 }  // namespace battle
