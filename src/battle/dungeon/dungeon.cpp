@@ -80,9 +80,21 @@ std::vector<std::string> Dungeon::enemies() {
 }
 
 static bool isBoss(const std::string& card) {
-  return std::ranges::any_of(Dungeon::bossesStats, [&](const auto& tier) {
-    return std::ranges::any_of(tier, [&](const DungeonStat& boss) { return boss.listIDs[0] == card; });
-  });
+  const auto hasThisCard = [&](const DungeonStat& boss) { return boss.listIDs[0] == card; };
+  return std::ranges::any_of(Dungeon::bossesStats,
+                             [&](const auto& tier) { return std::ranges::any_of(tier, hasThisCard); });
+}
+
+// Reads the classes of heroes from a list of their elements, such as ["fire", "air"]. Skips unknown elements.
+static std::vector<int> classesOfElements(const runtime::Record& elements) {
+  std::vector<int> classes;
+  for (const runtime::Record& element : elements) {
+    const auto found = std::ranges::find(classElements, runtime::toText(element));
+    if (found == classElements.end()) continue;
+    const auto heroClass = static_cast<int>(found - classElements.begin());
+    runtime::addOnce(classes, heroClass);
+  }
+  return classes;
 }
 
 Dungeon::Dungeon(const runtime::Record& configuration, const Cards& cards, runtime::Log& log) {
@@ -90,18 +102,21 @@ Dungeon::Dungeon(const runtime::Record& configuration, const Cards& cards, runti
   const auto value = [&](const char* key) -> const runtime::Record& {
     return runtime::member(configuration, key);
   };
-  const auto whole = [&](const char* key, int least, int most, int missing) {
-    return value(key).is_null() ? missing : reader.integer(key, value(key), least, most);
+  const auto integerOr = [&](int fallback, const char* key, int least, int most) {
+    return value(key).is_null() ? fallback : reader.integer(key, value(key), least, most);
   };
   constexpr int mostRooms = 1'000'000, mostHealth = 1'000'000, mostDifficulty = 1000;
+  constexpr int noRoom = -1;
 
-  playerStats = heroesStats(whole("hp", 0, mostHealth, usualHealth));
+  playerStats = heroesStats(integerOr(usualHealth, "hp", 0, mostHealth));
   isTest = runtime::toBoolean(value("test_mode"));
   firstRoom = reader.text("first_room", value("first_room"));
-  bossRoom = whole("boss_encounter_room", -1, mostRooms, -1);
-  treasureRoom = whole("chest_encounter_room", -1, mostRooms, -1);
-  if (const std::string boss = reader.text("boss", value("boss"));
-      !boss.empty() && (bossRoom >= 0 || isTest)) {
+  bossRoom = integerOr(noRoom, "boss_encounter_room", noRoom, mostRooms);
+  treasureRoom = integerOr(noRoom, "chest_encounter_room", noRoom, mostRooms);
+
+  const std::string boss = reader.text("boss", value("boss"));
+  const bool hasBossRoom = bossRoom != noRoom || isTest;
+  if (!boss.empty() && hasBossRoom) {
     if (isBoss(boss) && cards.find(boss)) {
       bossName = boss;
     } else {
@@ -109,34 +124,29 @@ Dungeon::Dungeon(const runtime::Record& configuration, const Cards& cards, runti
     }
   }
   bossReward = !bossName.empty() && reader.text("boss_reward", value("boss_reward")) == "recipe";
+
   if (!value("difficulty").is_null()) {
     difficulty = runtime::toNumber(value("difficulty"));
     if (!(difficulty > 0 && difficulty <= mostDifficulty)) reader.fail("difficulty", "out of range");
   }
-
-  if (!value("heroes").is_array()) return;
-  classesAvailable.clear();
-  for (const runtime::Record& hero : value("heroes")) {
-    const auto element = std::ranges::find(classElements, runtime::toText(hero));
-    if (element != classElements.end()) {
-      runtime::addOnce(classesAvailable, static_cast<int>(element - classElements.begin()));
-    }
-  }
+  if (value("heroes").is_array()) classesAvailable = classesOfElements(value("heroes"));
 }
 
 runtime::RecordPtr Dungeon::RandomConfiguration(FMath& random) {
-  const DungeonStat& boss = bossesStats[random.RandomInt(4)][random.RandomInt(3)];
-  constexpr int latestTreasure = 5;
-  return runtime::share(
-      {{"boss", boss.listIDs[0]},
-       {"boss_encounter_room", 1},
-       {"boss_reward", random.RandomInt(1) == 1 ? "recipe" : "chest"},
-       {"chest_encounter_room", random.RandomSign() > 0 ? random.RandomInt(latestTreasure) : -1}});
+  const int tier = random.RandomInt(4);
+  const int bossClass = random.RandomInt(3);
+  const bool isRecipe = random.RandomInt(1) == 1;
+  const bool hasTreasure = random.RandomSign() > 0;
+  constexpr int latestTreasureRoom = 5;
+  return runtime::share({{"boss", bossesStats[tier][bossClass].listIDs[0]},
+                         {"boss_encounter_room", 1},
+                         {"boss_reward", isRecipe ? "recipe" : "chest"},
+                         {"chest_encounter_room", hasTreasure ? random.RandomInt(latestTreasureRoom) : -1}});
 }
 
 double Dungeon::healthScale(int room) const {
-  const double n = 1 + room;
-  return difficulty * (0.5 * n + std::pow(0.2 * n, 2.55));
+  const double roomNumber = 1 + room;  // from 1
+  return difficulty * (0.5 * roomNumber + std::pow(0.2 * roomNumber, 2.55));
 }
 
 double Dungeon::powerScale(int room) const { return difficulty * (1 + room + std::pow(0.25 * room, 2.1)); }

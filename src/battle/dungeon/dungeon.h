@@ -57,6 +57,7 @@ class Dungeon {
   static const std::array<std::array<DungeonStat, 4>, 5> bossesStats;  // by tier and class
   static std::vector<std::string> heroes();                            // ids of the heroes' cards
   static std::vector<std::string> enemies();  // ids of the enemies' and bosses' cards
+  // Factors by which the health and the damage of enemies grow from room to room. Rooms count from 0.
   double healthScale(int room) const;
   double powerScale(int room) const;
 };

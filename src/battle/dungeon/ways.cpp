@@ -7,28 +7,30 @@
 namespace battle {
 
 Ways::Ways(CardCell& start, const IsWalkable& isWalkable, const CardCell* goalOnly) {
-  stops_.push_back({&start, -1, 0});
+  stops_.push_back({.cell = &start, .previous = -1, .steps = 0});
+  // The loop also visits the stops that it adds.
   for (int i = 0; i < static_cast<int>(stops_.size()); ++i) {
     const Stop stop = stops_[i];
     if (stop.cell == goalOnly) continue;
-    for (CardCell* next : stop.cell->connections) {
-      if (next && find(*next) < 0 && (next == goalOnly || isWalkable(*next))) {
-        stops_.push_back({next, i, stop.steps + 1});
-      }
+    for (CardCell* neighbour : stop.cell->connections) {
+      const bool isNew = neighbour && indexOf(*neighbour) < 0;
+      if (isNew && (neighbour == goalOnly || isWalkable(*neighbour)))
+        stops_.push_back({.cell = neighbour, .previous = i, .steps = stop.steps + 1});
     }
   }
 }
 
-int Ways::find(const CardCell& cell) const {
+int Ways::indexOf(const CardCell& cell) const {
   const auto stop = std::ranges::find(stops_, &cell, &Stop::cell);
   return stop == stops_.end() ? -1 : static_cast<int>(stop - stops_.begin());
 }
 
 std::vector<CardCell*> Ways::pathTo(const CardCell& goal) const {
-  std::vector<CardCell*> way;
-  for (int i = find(goal); i > 0; i = stops_[i].from) way.push_back(stops_[i].cell);
-  std::ranges::reverse(way);
-  return way;
+  std::vector<CardCell*> path;
+  // Follows the path backwards, from the goal to the start, whose index is 0.
+  for (int i = indexOf(goal); i > 0; i = stops_[i].previous) path.push_back(stops_[i].cell);
+  std::ranges::reverse(path);
+  return path;
 }
 
 std::vector<CardCell*> Ways::cellsWithin(int steps) const {

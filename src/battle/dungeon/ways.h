@@ -23,12 +23,12 @@ class Ways {
  private:
   struct Stop {
     CardCell* cell;
-    int from;  // index of the previous cell of the path in `stops_`
-    int steps;
+    int previous;  // index in `stops_` of the cell before this one on the path; -1 for the start
+    int steps;     // from the start
   };
-  int find(const CardCell& cell) const;  // index in `stops_`; -1: not reached
+  int indexOf(const CardCell& cell) const;  // index in `stops_`; -1 if the cell can't be reached
 
-  std::vector<Stop> stops_;  // the nearest first
+  std::vector<Stop> stops_;  // all cells that can be reached, nearest first; begins with the start
 };
 
 }  // namespace battle

@@ -17,8 +17,8 @@ namespace battle {
 namespace {
 
 // By element: fire, water, earth, air
-constexpr std::array hints{TextBank::DUNGEON_KEY_ELE_FIRE, TextBank::DUNGEON_KEY_ELE_WATER,
-                           TextBank::DUNGEON_KEY_ELE_EARTH, TextBank::DUNGEON_KEY_ELE_AIR};
+constexpr std::array elementHints{TextBank::DUNGEON_KEY_ELE_FIRE, TextBank::DUNGEON_KEY_ELE_WATER,
+                                  TextBank::DUNGEON_KEY_ELE_EARTH, TextBank::DUNGEON_KEY_ELE_AIR};
 
 }  // namespace
 
@@ -43,15 +43,16 @@ void DungeonKey::ShowPicture() {
 }
 
 void DungeonKey::Check() {
-  if (!isActived_ || !isVisible_ || !cell_ || cell_ != room_.playerUnit->parentCell) return;
-  std::vector<std::string> pieces;
-  for (const int element : room_.dungeonKey) pieces.push_back(room_.game.Text(hints[element]));
-  pieces.resize(std::min(pieces.size(), hints.size()));
-  if (pieces.empty()) return;
+  const bool isHeroHere = cell_ && cell_ == room_.playerUnit->parentCell;
+  if (!isActived_ || !isVisible_ || !isHeroHere) return;
+  std::vector<std::string> hints;  // in the order in which the hero must visit the elements
+  for (const int element : room_.dungeonKey) hints.push_back(room_.game.Text(elementHints[element]));
+  hints.resize(std::min(hints.size(), elementHints.size()));
+  if (hints.empty()) return;
   room_.mode.battleResult.clear();  // otherwise the box would have the laurels of a victory
   room_.game.gui.OpenWindow<WindowPlask>(
       WindowPlask::Settings{.titleText = room_.game.Text(TextBank::DUNGEON_KEY_TITLE),
-                            .descriptionText = runtime::join(pieces, " "),
+                            .descriptionText = runtime::join(hints, " "),
                             .isInfoPlask = true});
 }
 
@@ -63,8 +64,8 @@ void DungeonKey::Execute() {
 }
 
 void DungeonKey::Switch(bool activity, bool visibility) {
-  isActived_ ^= activity;
-  isVisible_ ^= visibility;
+  if (activity) isActived_ = !isActived_;
+  if (visibility) isVisible_ = !isVisible_;
   ShowPicture();
 }
 
@@ -82,31 +83,36 @@ void DungeonTrigger::Check() {
   const runtime::Point hero = room_.playerUnit->position();
   const bool isInside =
       hero.x > zone_.x && hero.x < zone_.right() && hero.y > zone_.y && hero.y < zone_.bottom();
-  if (!isInside || !isActived_ || firedTurn_ == room_.mode.turn) return;
-  firedTurn_ = room_.mode.turn;
+  const bool hasFired = lastFiredTurn_ == room_.mode.turn;  // in this turn
+  if (!isInside || !isActived_ || hasFired) return;
+  lastFiredTurn_ = room_.mode.turn;
   Fire();
 }
 
 void DungeonTrigger::Fire() {
-  for (const auto& other : room_.triggers) {  // a trigger can also switch itself off
-    if (properties_.actsOn(other->properties_)) other->isActived_ ^= properties_.trig_activity;
+  for (const auto& trigger : room_.triggers) {  // a trigger can also switch itself off
+    const bool isSwitched = properties_.trig_activity && properties_.actsOn(trigger->properties_);
+    if (isSwitched) trigger->isActived_ = !trigger->isActived_;
   }
-  for (DungeonTreasure* treasure : room_.treasures) {
-    if (!properties_.actsOn(treasure->properties)) continue;
-    treasure->visible ^= properties_.trig_visibility;
-    if (!treasure->visible) treasure->Hide();
-    for (const std::string& action : actions_) {
-      if (!treasure->visible) break;
-      const std::string name = action.substr(0, action.find(','));
-      if (name == "Open") treasure->Open();
-      if (name == "Hide") treasure->Hide();
-    }
-    if (properties_.trig_remove) treasure->removeFromParent();
+  for (DungeonTreasure* chest : room_.treasures) {
+    if (properties_.actsOn(chest->properties)) ChangeChest(*chest);
   }
-  for (const auto& key : room_.keys) {
-    if (properties_.actsOn(key->properties))
-      key->Switch(properties_.trig_activity, properties_.trig_visibility);
+  for (const auto& note : room_.keys) {
+    if (properties_.actsOn(note->properties))
+      note->Switch(properties_.trig_activity, properties_.trig_visibility);
   }
+}
+
+void DungeonTrigger::ChangeChest(DungeonTreasure& chest) {
+  if (properties_.trig_visibility) chest.visible = !chest.visible;
+  if (!chest.visible) chest.Hide();
+  for (const std::string& action : actions_) {
+    if (!chest.visible) break;
+    const std::string name = action.substr(0, action.find(','));  // parameters after a comma are ignored
+    if (name == "Open") chest.Open();
+    if (name == "Hide") chest.Hide();
+  }
+  if (properties_.trig_remove) chest.removeFromParent();
 }
 
 }  // namespace battle

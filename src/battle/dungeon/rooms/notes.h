@@ -14,6 +14,7 @@ class DisplayObject;
 namespace battle {
 
 class CardCell;
+class DungeonTreasure;
 class Room;
 
 class DungeonKey {
@@ -30,7 +31,7 @@ class DungeonKey {
   void ShowPicture();
 
   Room& room_;
-  CardCell* const cell_;
+  CardCell* const cell_;  // null if the note isn't on a cell
   bool isActived_, isVisible_;
   runtime::DisplayObject* picture_ = nullptr;
 };
@@ -44,13 +45,14 @@ class DungeonTrigger {
 
  private:
   void Fire();
+  void ChangeChest(DungeonTreasure& chest);
 
   Room& room_;
   const DungeonProperties properties_;
   const runtime::Rectangle zone_;
-  const std::vector<std::string> actions_;
+  const std::vector<std::string> actions_;  // what the trigger does to chests, such as "Open"
   bool isActived_;
-  int firedTurn_ = -1;
+  int lastFiredTurn_ = -1;  // -1: it hasn't fired yet
 };
 
 }  // namespace battle

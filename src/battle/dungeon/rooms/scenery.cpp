@@ -53,53 +53,66 @@ class CellVent : public Entity {
 
 class DungeonLight : public Entity {
  public:
+  // Reads the light of a tile, such as "360,-20,0.7,(0.3:0.7:1),1.2,true,true,true".
   DungeonLight(Game& game, const RoomObject& tile) : Entity(game) {
     enum { X, Y, INTENSITY, COLOR, RADIUS, FLICKER, FLARE, GLOW, FIELDS };
     const CheckedReader reader(tile.source);
     const auto fields = runtime::split(tile.light, ",");
     if (fields.size() != FIELDS) reader.fail("light", "has not 8 fields");
-    const auto number = [&](const std::string& text) { return reader.number("light", text); };
-    const auto share = [&](const std::string& text) { return std::clamp(number(text), 0.0, 1.0); };
-    setPosition({number(fields[X]), number(fields[Y])});
-    intensity_ = strength_ = number(fields[INTENSITY]);
-    bound_ = lowBound();
-    const double radius = number(fields[RADIUS]);
+    const auto number = [&](int field) { return reader.number("light", fields[field]); };
+    setPosition({number(X), number(Y)});
+    intensity_ = number(INTENSITY);
+    strength_ = intensity_;
+    bound_ = randomLowBound();
+    const double radius = number(RADIUS);
     setUpdatable(fields[FLICKER] == "true");
 
-    const std::string& color = fields[COLOR];
-    const auto parts = runtime::split(color.substr(1, std::max<std::size_t>(color.size(), 2) - 2), ":");
-    if (parts.size() != 3) reader.fail("light", "has no colour");
-    const double red = share(parts[0]), green = share(parts[1]), blue = share(parts[2]);
+    const auto [red, green, blue] = readColor(reader, fields[COLOR]);
     const runtime::Rgb tint = FMath::RGB2HEX(red * 255, green * 255, blue * 255);
-    const auto add = [&](const char* picture, double size) {
-      auto& image = make<runtime::Image>(game.texture(picture)).center();
-      image.setWidth(size * radius);
-      image.setHeight(size * radius);
-      image.tint = tint;
-      return &image;
-    };
-    if (fields[FLARE] == "true") flare_ = add("light_flare", Game::MORV_SIZE);
-    if (fields[GLOW] == "true") glow_ = add("light_glow", 2 * Game::MORV_SIZE);
+    if (fields[FLARE] == "true") flare_ = &AddPicture("light_flare", Game::MORV_SIZE * radius, tint);
+    if (fields[GLOW] == "true") glow_ = &AddPicture("light_glow", 2 * Game::MORV_SIZE * radius, tint);
     Shine();
 
-    if (tile.name == "tile_05_crytall" || tile.name == "tile_06_crytall") return;
+    const bool isCrystal = tile.name == "tile_05_crytall" || tile.name == "tile_06_crytall";
+    if (isCrystal) return;  // crystals don't emit sparks
     const bool isFire = red == 1 && green == 0.2 && blue == 0.2;
-    Emit(game, isFire ? "fireLightSparks" : "lightSparks", position(), isFire ? 0xFFFFFF : tint);
-    if (isFire) Emit(game, "fireLightFlames", position());
+    if (isFire) {
+      Emit(game, "fireLightSparks", position());
+      Emit(game, "fireLightFlames", position());
+    } else {
+      Emit(game, "lightSparks", position(), tint);
+    }
   }
 
   void Update(double seconds) override {
     constexpr double speed = 0.5;
-    strength_ += (rises_ ? speed : -speed) * seconds;
-    if (rises_ ? strength_ >= bound_ : strength_ <= bound_) {
-      rises_ = !rises_;
-      bound_ = rises_ ? game.random.RandomNumber(1, 0.15) * intensity_ : lowBound();
+    strength_ += (isBrightening_ ? speed : -speed) * seconds;
+    const bool isBoundReached = isBrightening_ ? strength_ >= bound_ : strength_ <= bound_;
+    if (isBoundReached) {
+      isBrightening_ = !isBrightening_;
+      bound_ = isBrightening_ ? randomHighBound() : randomLowBound();
     }
     Shine();
   }
 
  private:
-  double lowBound() { return game.random.RandomNumber(0.7, 0.5) * intensity_; }
+  // Reads red, green and blue, from 0 to 1, from a text such as "(0.3:0.7:1)".
+  static std::array<double, 3> readColor(const CheckedReader& reader, const std::string& text) {
+    const std::size_t innerLength = std::max<std::size_t>(text.size(), 2) - 2;  // without the parentheses
+    const auto parts = runtime::split(text.substr(1, innerLength), ":");
+    if (parts.size() != 3) reader.fail("light", "has no colour");
+    const auto share = [&](int part) { return std::clamp(reader.number("light", parts[part]), 0.0, 1.0); };
+    return {share(0), share(1), share(2)};
+  }
+  runtime::Image& AddPicture(const char* picture, double size, runtime::Rgb tint) {
+    auto& image = make<runtime::Image>(game.texture(picture)).center();
+    image.setWidth(size);
+    image.setHeight(size);
+    image.tint = tint;
+    return image;
+  }
+  double randomLowBound() { return game.random.RandomNumber(0.7, 0.5) * intensity_; }
+  double randomHighBound() { return game.random.RandomNumber(1, 0.15) * intensity_; }
   void Shine() {
     if (flare_) flare_->alpha = strength_;
     if (glow_) glow_->alpha = strength_ / 2;
@@ -107,20 +120,20 @@ class DungeonLight : public Entity {
 
   double intensity_ = 1, strength_ = 1;
   double bound_ = 0;  // the strength at which the light starts to fade or to brighten
-  bool rises_ = false;
+  bool isBrightening_ = false;
   runtime::Image *flare_ = nullptr, *glow_ = nullptr;
 };
 
 // The upper left corner of a tile's picture, relative to the tile's point
 runtime::Point cornerOf(int type, double width, double height) {
-  constexpr int standing = 0, toTheLeft = 1, exit = 97;
+  constexpr int standing = 0, toTheLeft = 1, toTheRight = 2, alsoToTheRight = 4, exit = 97;
   switch (type) {
     case standing:
       return {-width / 2, Game::MORV_SIZE / 2.0 - height};
     case toTheLeft:
       return {-width, -height};
-    case 2:
-    case 4:
+    case toTheRight:
+    case alsoToTheRight:
       return {0, -height};
     case exit:
       return {4 - width / 2, -height / 4 - 26};
@@ -136,17 +149,21 @@ void AddBorder(const runtime::TexturePtr& kerb, const std::vector<runtime::Point
   if (!kerb) return;
   constexpr double size = Game::MORV_SIZE;
   const double border = (kerb->width() - size) / 2;
-  const auto isFree = [&](double right, double below) {
-    return !runtime::holds(grounds, at + runtime::Point{right * size, below * size});
+  // Columns and rows are relative to the tile: -1, 0 or 1.
+  const auto isGround = [&](double column, double row) {
+    return runtime::holds(grounds, at + runtime::Point{column * size, row * size});
   };
-  const auto start = [&](int side) { return side < 0 ? 0 : side == 0 ? border : border + size; };
-  const auto length = [&](int side) { return side == 0 ? size : border; };
-  for (const int right : {-1, 0, 1}) {
-    for (const int below : {-1, 0, 1}) {
-      if (!isFree(right, below) || (right && !isFree(right, 0)) || (below && !isFree(0, below))) continue;
-      const runtime::Rectangle piece{start(right), start(below), length(right), length(below)};
+  // The kerb's picture has three columns and three rows. The middle ones are as wide as the tile.
+  const auto start = [&](int column) { return column < 0 ? 0 : column == 0 ? border : border + size; };
+  const auto length = [&](int column) { return column == 0 ? size : border; };
+  for (const int column : {-1, 0, 1}) {
+    for (const int row : {-1, 0, 1}) {
+      const bool isCorner = column != 0 && row != 0;
+      const bool hasGroundBeside = isCorner && (isGround(column, 0) || isGround(0, row));
+      if (isGround(column, row) || hasGroundBeside) continue;
+      const runtime::Rectangle piece{start(column), start(row), length(column), length(row)};
       lay(std::make_shared<runtime::Texture>(*kerb, piece),
-          at + runtime::Point{double(right), double(below)} * ((size + border) / 2));
+          at + runtime::Point{double(column), double(row)} * ((size + border) / 2));
     }
   }
 }
@@ -197,6 +214,7 @@ void AddRock(Game& game) {
     image.setPosition(at);
     return image;
   };
+  // The centre of the floor, aligned with the room's cells
   const CardCell& cell = *game.scene.unitCells.at(0);
   const runtime::Point middle{std::remainder(cell.x, size), std::remainder(cell.y, size)};
   for (int col = -across; col <= across; ++col) {
@@ -205,21 +223,21 @@ void AddRock(Game& game) {
   }
 
   // Rock under doors and other objects beside the room is covered by a stone tile.
-  std::vector<runtime::Point> grounds, stands;
+  std::vector<runtime::Point> grounds, coveredRocks;
   for (const RoomObject& tile : game.grid.roomObjects) {
     if (!tile.name.starts_with("floor_") || tile.name == "floor_wall") continue;
     const runtime::Point at{double(tile.x), double(tile.y)};
     const bool isRock = tile.name == rock;
-    const bool bears = std::ranges::any_of(game.grid.roomObjects, [&](const RoomObject& thing) {
-      return thing.x == tile.x && thing.y == tile.y && !thing.name.starts_with("floor_");
+    const bool hasObject = std::ranges::any_of(game.grid.roomObjects, [&](const RoomObject& object) {
+      return object.x == tile.x && object.y == tile.y && !object.name.starts_with("floor_");
     });
-    if (isRock && bears) stands.push_back(at);
-    if (!isRock || bears) grounds.push_back(at);
+    if (isRock && hasObject) coveredRocks.push_back(at);
+    if (!isRock || hasObject) grounds.push_back(at);
   }
   for (const char* picture : {"kerb_shadow", "kerb"}) {
     for (const runtime::Point at : grounds) AddBorder(game.texture(picture), grounds, at, lay);
   }
-  for (const runtime::Point at : stands) lay(game.texture("floor_stone"), at).tint = 0x8A8A96;
+  for (const runtime::Point at : coveredRocks) lay(game.texture("floor_stone"), at).tint = 0x8A8A96;
 }
 
 void AddGlow(Game& game, const runtime::Rectangle& room) {
