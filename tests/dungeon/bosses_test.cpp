@@ -28,7 +28,7 @@ struct BossesTest : DungeonTest {
       for (int type = 0; type < 4; ++type) {
         const std::string& card = tier[type].listIDs[0];
         if (!card.ends_with("_" + word)) continue;
-        auto& boss = mode().room->AddUnit(*game->cards.find(card), tier[type], type, 1, cell(3, 1));
+        auto& boss = mode().room->AddEnemy(*game->cards.find(card), tier[type], type, cell(3, 1));
         boss.health = boss.maxHealth = 1000;
         boss.power = 10;
         return boss;

@@ -80,10 +80,10 @@ TEST_F(RunTest, potionsHealAndWeaponsStrengthenTheHero) {
   draw({"@.."});
   enter();
   hero().health = 100;
-  AddPickUp(*mode().room, cell(1, 0).position(), true);
+  AddPotion(*mode().room, cell(1, 0).position());
   walk(1, 0);
   EXPECT_EQ(hero().health, 140) << "a potion should heal a fifth of 200";
-  AddPickUp(*mode().room, cell(2, 0).position(), false);
+  AddWeapon(*mode().room, cell(2, 0).position());
   walk(2, 0);
   EXPECT_EQ(hero().power, 15 + 15)
       << "a weapon should add half of the hero's power, doubled by the difficulty";

@@ -64,7 +64,7 @@ TEST_F(HeroSkillsTest, aChargingKnightPicksUpAPotionBeforePoisonHurtsHim) {
   hero().health = 5;
   StatusEffect& poison = mode().room->statuses.Begin(Status::poisoning, hero(), 3);
   poison.damage = 50;
-  AddPickUp(*mode().room, cell(3, 0).position(), true);
+  AddPotion(*mode().room, cell(3, 0).position());
   arm(fourth);
   tap(cell(1, 0));
   EXPECT_TRUE(hero().isAlive());
@@ -191,7 +191,7 @@ TEST_F(HeroSkillsTest, anAssassinsSkillsHealHimOrKillWithOneHit) {
   tap(*units[0]);
   EXPECT_EQ(hero().health, 510) << "a blocked hit shouldn't heal him";
   units[0]->block = 0;
-  auto& boss = mode().room->AddUnit(*game->cards.find("c_red_ifrit"), units[0]->stat, 3, 1, cell(0, 1));
+  auto& boss = mode().room->AddEnemy(*game->cards.find("c_red_ifrit"), units[0]->stat, 3, cell(0, 1));
   boss.health = 800;
   game->random.always = 0.3;  // so that a chance of one half succeeds
   arm(fourth);

@@ -20,6 +20,13 @@ int distance(const runtime::DisplayObject& one, const runtime::DisplayObject& ot
 
 bool isFree(const CardCell& cell) { return !cell.childCard; }
 
+// Returns null if the list is empty.
+CardCell* farthestFrom(const CardObjectUnitDungeon& hero, const std::vector<CardCell*>& cells) {
+  const auto farthest =
+      std::ranges::max_element(cells, {}, [&](const CardCell* cell) { return distance(*cell, hero); });
+  return farthest == cells.end() ? nullptr : *farthest;
+}
+
 }  // namespace
 
 // The traps
@@ -28,37 +35,37 @@ void Phases::DungeonPhase() {
   isPlayerPhase_ = false;
   room_.mode.ShowPrompt(false);
   isDungeonPhase_ = !room_.traps.empty();
-  NextTrap(0);
+  RunTrapsFrom(0);
 }
 
-void Phases::NextTrap(std::size_t index) {
+void Phases::RunTrapsFrom(std::size_t index) {
   if (room_.mode.isEnded) return;
   if (index >= room_.traps.size()) return EnemyPhase();
-  room_.traps[index]->UpdateState(room_.callback([this, index] { NextTrap(index + 1); }));
+  room_.traps[index]->UpdateState(room_.callback([this, index] { RunTrapsFrom(index + 1); }));
 }
 
-// The phase of one enemy. If it is disabled, no other enemy acts in its place.
+// The phase of one enemy
 
 void Phases::EnemyPhase(std::size_t passed) {
   if (room_.mode.isEnded) return;
   const auto& enemies = room_.enemyUnitsList;
   isDungeonPhase_ = false;
   if (passed >= enemies.size()) return PlayerPhase();  // no enemy is left, or none can act
-  if (eiterator_ >= enemies.size()) eiterator_ = 0;
-  CardObjectUnitDungeon &enemy = *enemies[eiterator_], &hero = *room_.playerUnit;
-  if (enemy.isDisabled()) return PlayerPhase();
+  if (nextEnemyIndex_ >= enemies.size()) nextEnemyIndex_ = 0;
+  CardObjectUnitDungeon& enemy = *enemies[nextEnemyIndex_];
+  const CardObjectUnitDungeon& hero = *room_.playerUnit;
+  if (enemy.isDisabled()) return PlayerPhase();  // no other enemy acts in its place
 
   enemy.Phase();
   if (enemy.escaping) {
-    const auto cells = room_.freeCellsWithin(enemy.stepsInPhase(), enemy.position());
-    const auto farthest =
-        std::ranges::max_element(cells, {}, [&](const CardCell* cell) { return distance(*cell, hero); });
-    if (farthest != cells.end()) return Approach(enemy, **farthest, passed);
+    const auto reachable = room_.freeCellsWithin(enemy.stepsInPhase(), enemy.position());
+    if (CardCell* refuge = farthestFrom(hero, reachable)) return Approach(enemy, *refuge, passed);
   }
   const bool isShooter = enemy.typeID == mage || enemy.typeID == ranger;
-  if (!isWithin(enemy.range, enemy.position(), hero.position())) {
+  const bool isTooNear = distance(enemy, hero) < enemy.range * Game::MORV_SIZE;  // for a shooter
+  if (!isWithinCells(enemy.range, enemy.position(), hero.position())) {
     Approach(enemy, *hero.parentCell, passed);
-  } else if (isShooter && enemy.stepsInPhase() > 0 && distance(enemy, hero) < enemy.range * Game::MORV_SIZE) {
+  } else if (isShooter && isTooNear && enemy.stepsInPhase() > 0) {
     StepBack(enemy);
   } else {
     EnemyAttack(enemy);
@@ -66,44 +73,59 @@ void Phases::EnemyPhase(std::size_t passed) {
 }
 
 void Phases::Approach(CardObjectUnitDungeon& enemy, CardCell& goal, std::size_t passed) {
-  auto way = Ways(*enemy.parentCell, isFree, room_.playerUnit->parentCell).pathTo(goal);
-  if (way.empty() && !enemy.escaping) {
-    if (CardCell* cell = nearerCell(enemy, 1)) way = {cell};
+  const Ways ways(*enemy.parentCell, isFree, /*goalOnly=*/room_.playerUnit->parentCell);
+  std::vector<CardCell*> path = ways.pathTo(goal);
+  if (path.empty() && !enemy.escaping) {  // the way is blocked, but the enemy may still come nearer
+    if (CardCell* cell = nearerCell(enemy, 1)) path = {cell};
   }
-  if (!way.empty()) return EnemyStep(enemy, std::move(way));
-  ++eiterator_;
+  if (!path.empty()) return EnemyStep(enemy, std::move(path));
+  ++nextEnemyIndex_;
   EnemyPhase(passed + 1);
 }
 
-void Phases::EnemyStep(CardObjectUnitDungeon& enemy, std::vector<CardCell*> way, int steps) {
+void Phases::EnemyStep(CardObjectUnitDungeon& enemy, std::vector<CardCell*> path, int stepNumber) {
   if (marker_) marker_->visible = false;
-  CardCell& next = *runtime::takeFirst(way);
-  enemy.TakeCell(next);
-  enemy.SetDestination(next.x, next.y, Movement::smooth, [this, &enemy, steps, rest = std::move(way)] {
-    if (room_.mode.isEnded) return;
-    const bool isNear = isWithin(enemy.range, enemy.position(), room_.playerUnit->position());
-    enemy.Moved();
-    if (!isNear && steps < enemy.stepsInPhase() && !rest.empty()) return EnemyStep(enemy, rest, steps + 1);
-    if (isNear) return EnemyAttack(enemy);
-    ++eiterator_;
-    PlayerPhase();
-  });
+  CardCell& nextCell = *runtime::takeFirst(path);
+  enemy.TakeCell(nextCell);
+  auto arrived = [this, &enemy, stepNumber, remainingPath = std::move(path)] {
+    EndEnemyStep(enemy, remainingPath, stepNumber);
+  };
+  enemy.SetDestination(nextCell.x, nextCell.y, Movement::smooth, std::move(arrived));
 }
 
+void Phases::EndEnemyStep(CardObjectUnitDungeon& enemy, const std::vector<CardCell*>& remainingPath,
+                          int stepNumber) {
+  if (room_.mode.isEnded) return;
+  enemy.Moved();
+  if (isWithinCells(enemy.range, enemy.position(), room_.playerUnit->position())) return EnemyAttack(enemy);
+  const bool canWalkOn = stepNumber < enemy.stepsInPhase() && !remainingPath.empty();
+  if (canWalkOn) return EnemyStep(enemy, remainingPath, stepNumber + 1);
+  ++nextEnemyIndex_;
+  PlayerPhase();
+}
+
+// Moves to a random neighbouring cell that isn't beside the hero, and then attacks. If there is none, the
+// enemy attacks at once.
 void Phases::StepBack(CardObjectUnitDungeon& enemy) {
+  const auto isBesideHero = [&](const CardCell& cell) {
+    return isWithinCells(1, cell.position(), room_.playerUnit->position());
+  };
   std::vector<CardCell*> cells;
   for (CardCell* cell : enemy.parentCell->connections) {
-    if (cell && isFree(*cell) && !isWithin(1, cell->position(), room_.playerUnit->position()))
-      cells.push_back(cell);
+    if (cell && isFree(*cell) && !isBesideHero(*cell)) cells.push_back(cell);
   }
   if (cells.empty()) return EnemyAttack(enemy);
   EnemyStep(enemy, {cells[room_.game.random.RandomIndex(cells.size())]});
 }
 
 void Phases::EnemyAttack(CardObjectUnitDungeon& enemy) {
-  ++eiterator_;
-  const Done done = room_.callback([this] { PlayerPhase(); });
-  enemy.isBoss ? BossAttack(enemy, done) : enemy.EnemyAttack(done);
+  ++nextEnemyIndex_;
+  const Done attacked = room_.callback([this] { PlayerPhase(); });
+  if (enemy.isBoss) {
+    BossAttack(enemy, attacked);
+  } else {
+    enemy.EnemyAttack(attacked);
+  }
 }
 
 CardCell* Phases::nearerCell(const CardObjectUnitDungeon& enemy, int reach) const {
@@ -111,22 +133,25 @@ CardCell* Phases::nearerCell(const CardObjectUnitDungeon& enemy, int reach) cons
   const auto cells = room_.freeCellsWithin(reach, enemy.position());
   const auto nearest =
       std::ranges::min_element(cells, {}, [&](const CardCell* cell) { return distance(*cell, hero); });
-  return nearest != cells.end() && distance(**nearest, hero) < distance(enemy, hero) ? *nearest : nullptr;
+  if (nearest == cells.end()) return nullptr;
+  return distance(**nearest, hero) < distance(enemy, hero) ? *nearest : nullptr;
 }
 
 // The marker is a forecast: it shows which enemy will probably act next.
 
 bool Phases::canAct(const CardObjectUnitDungeon& enemy) const {
   const CardObjectUnitDungeon& hero = *room_.playerUnit;
-  return isWithin(enemy.range, enemy.position(), hero.position()) ||
-         !Ways(*enemy.parentCell, isFree, hero.parentCell).pathTo(*hero.parentCell).empty() ||
-         nearerCell(enemy, enemy.stepsInPhase());
+  if (isWithinCells(enemy.range, enemy.position(), hero.position())) return true;
+  const Ways ways(*enemy.parentCell, isFree, /*goalOnly=*/hero.parentCell);
+  const bool canReachHero = !ways.pathTo(*hero.parentCell).empty();
+  return canReachHero || nearerCell(enemy, enemy.stepsInPhase());
 }
 
 void Phases::MarkNextEnemy() {
   const auto& enemies = room_.enemyUnitsList;
+  const std::size_t first = nextEnemyIndex_ < enemies.size() ? nextEnemyIndex_ : 0;
   for (std::size_t i = 0; i < enemies.size(); ++i) {
-    CardObjectUnitDungeon& enemy = *enemies[(std::min(eiterator_, enemies.size()) + i) % enemies.size()];
+    CardObjectUnitDungeon& enemy = *enemies[(first + i) % enemies.size()];
     if (canAct(enemy)) return Mark(enemy);
     enemy.ShowPassText();
   }
@@ -140,9 +165,12 @@ void Phases::Mark(const CardObjectUnitDungeon& enemy) {
 
 void Phases::MarkSummoned(CardObjectUnitDungeon& unit) {
   const auto& enemies = room_.enemyUnitsList;
-  int lowestFree = 1;
-  while (std::ranges::find(enemies, lowestFree, &CardObjectUnitDungeon::index) != enemies.end()) ++lowestFree;
-  unit.SetIndex(lowestFree);
+  const auto isTaken = [&](int number) {
+    return std::ranges::find(enemies, number, &CardObjectUnitDungeon::index) != enemies.end();
+  };
+  int number = 1;
+  while (isTaken(number)) ++number;
+  unit.SetIndex(number);
   Mark(unit);
 }
 
@@ -156,15 +184,17 @@ void Phases::KillEnemy(CardObjectUnitDungeon& unit) {
   mode.DropReward(unit);
   unit.LeaveCell();
   if (unit.cardInfo->name == "c_yellow_queen") {  // the queen's vampires die with her
-    const auto summoned = enemies;
-    for (CardObjectUnitDungeon* vampire : std::views::reverse(summoned)) vampire->DecreaseHP(vampire->health);
-    if (!summoned.empty() && enemies.empty()) return;  // the last vampire's death has opened the exits
+    const auto vampires = enemies;
+    for (CardObjectUnitDungeon* vampire : std::views::reverse(vampires)) vampire->DecreaseHP(vampire->health);
+    if (!vampires.empty() && enemies.empty()) return;  // the last vampire's death has ended the fight
   }
   if (mode.isEnded) return;  // the run is over, since the hero is dead, too
-  if (!enemies.empty()) {
-    for (std::size_t i = 0; i < enemies.size(); ++i) enemies[i]->SetIndex(static_cast<int>(i) + 1);
-    return MarkNextEnemy();
-  }
+  if (enemies.empty()) return EndFight();
+  for (std::size_t i = 0; i < enemies.size(); ++i) enemies[i]->SetIndex(static_cast<int>(i) + 1);
+  MarkNextEnemy();
+}
+
+void Phases::EndFight() {
   if (marker_) marker_->visible = false;
   OpenExits();
   isPlayerCanMove_ = true;
@@ -172,7 +202,7 @@ void Phases::KillEnemy(CardObjectUnitDungeon& unit) {
   // a second time.
   if (room_.statuses.isStepping()) return;
   room_.playerUnit->Phase();
-  mode.skills.PlayerPhase();
+  room_.mode.skills.PlayerPhase();
 }
 
 }  // namespace battle

@@ -34,7 +34,7 @@ constexpr int ordinaryRooms = 15;
 // Maps of the rooms with riddles. If one of them is drawn but can't be entered from the hero's side, the
 // other isn't tried either.
 const std::array<std::string, 2> puzzles{"dung_9", "dung_13"};
-constexpr const char* summoned = "c_yellow_vampire";
+constexpr const char* summonedCard = "c_yellow_vampire";  // summoned by a boss, so it drops nothing
 
 const runtime::Record& configurationOf(const Game& game) {
   if (!game.dungeonConfig) throw std::runtime_error("the dungeon has no configuration");
@@ -61,7 +61,7 @@ void ModeDungeon::Start() {
   tools()->BlockAll();
   curtain_ = game.gui.Add(game.make<DungeonCurtain>());
   curtain_->ShowRoom(1);
-  curtain_->Rise();
+  curtain_->Brighten();
   ShowRoom();
   game.gui.OpenWindow<WindowDungeonSkills>(*this);
   game.gui.OpenWindow<WindowDungeonCardSelect>(*this);
@@ -90,41 +90,51 @@ void ModeDungeon::UseCard(Entity* entity, const Placement&) {
 
 void ModeDungeon::LayRoom(Side enteredBy) {
   enteredBy_ = enteredBy;
-  weaponDroppedCount_ = 0;
+  weaponsDropped_ = 0;
   turn = 0;
 
-  Room::Kind kind = Room::ordinary;
-  std::vector<std::string> maps;
-  if (!dungeon.bossName.empty() && (roomIndex == dungeon.bossRoom || dungeon.isTest)) {
-    kind = Room::boss;
-    maps = {"dung_boss_" + game.cards.find(dungeon.bossName)->element};
-  } else if (roomIndex == dungeon.treasureRoom) {
-    kind = Room::treasure;
-    maps = {"dung_treasure"};
-  } else if (roomIndex == 0 && !dungeon.firstRoom.empty()) {
-    maps = {dungeon.firstRoom};
-  } else {
-    for (int i = 0; i < ordinaryRooms; ++i) maps.push_back("dung_" + std::to_string(i));
-  }
-
+  const Room::Kind kind = KindOfRoom();
+  std::vector<std::string> maps = MapsFor(kind);
   while (!maps.empty()) {
     const std::string map = maps[game.random.RandomIndex(maps.size())];
     const bool isPuzzle = runtime::holds(puzzles, map);
     std::erase_if(maps, [&](const auto& other) {
       return other == map || (isPuzzle && runtime::holds(puzzles, other));
     });
-    try {
-      auto drawn = std::make_unique<Room>(*this, kind, map);
-      if (drawn->entries(enteredBy).empty()) continue;
-      room = std::move(drawn);
+    if (auto newRoom = TryRoom(kind, map, enteredBy)) {
+      room = std::move(newRoom);
       return;
-    } catch (const std::runtime_error& error) {
-      game.application.log.once(error.what());
     }
   }
   constexpr const char* sides[] = {"any side", "the bottom", "the right", "the top", "the left"};
-  throw std::runtime_error(std::string("no room of the dungeon can be entered from ") +
-                           sides[int(enteredBy) + 1]);
+  const int sideIndex = int(enteredBy) + 1;  // `Side` begins with -1
+  throw std::runtime_error(std::string("no room of the dungeon can be entered from ") + sides[sideIndex]);
+}
+
+Room::Kind ModeDungeon::KindOfRoom() const {
+  const bool isBossRoom = roomIndex == dungeon.bossRoom || dungeon.isTest;
+  if (isBossRoom && !dungeon.bossName.empty()) return Room::boss;
+  return roomIndex == dungeon.treasureRoom ? Room::treasure : Room::ordinary;
+}
+
+std::vector<std::string> ModeDungeon::MapsFor(Room::Kind kind) const {
+  if (kind == Room::boss) return {"dung_boss_" + game.cards.find(dungeon.bossName)->element};
+  if (kind == Room::treasure) return {"dung_treasure"};
+  if (roomIndex == 0 && !dungeon.firstRoom.empty()) return {dungeon.firstRoom};
+  std::vector<std::string> maps;
+  for (int i = 0; i < ordinaryRooms; ++i) maps.push_back("dung_" + std::to_string(i));
+  return maps;
+}
+
+// Returns null if the map is invalid or the room can't be entered from this side.
+std::unique_ptr<Room> ModeDungeon::TryRoom(Room::Kind kind, const std::string& map, Side enteredBy) {
+  try {
+    auto newRoom = std::make_unique<Room>(*this, kind, map);
+    if (!newRoom->entries(enteredBy).empty()) return newRoom;
+  } catch (const std::runtime_error& error) {
+    game.application.log.once(error.what());
+  }
+  return nullptr;
 }
 
 void ModeDungeon::ChooseHero(int hero) {
@@ -137,8 +147,8 @@ void ModeDungeon::EnterRoom() {
   const DungeonStat& stat = dungeon.playerStats[heroClass];
   const auto entries = room->entries(enteredBy_);
   CardCell& entry = *entries[game.random.RandomIndex(entries.size())];
-  CardObjectUnitDungeon& hero = room->AddUnit(*game.cards.find(stat.listIDs[0]), stat, heroClass, 0, entry);
-  hero.health = hpStatsCached_.value_or(hero.health);
+  CardObjectUnitDungeon& hero = room->AddHero(*game.cards.find(stat.listIDs[0]), stat, heroClass, entry);
+  hero.health = savedHealth_.value_or(hero.health);
   SetPower(weaponBonus);
   room->CloseExitsAt(entry);
   ShowRoom();
@@ -158,13 +168,14 @@ void ModeDungeon::ShowRoom() {
 }
 
 void ModeDungeon::LeaveRoom(const RoomExit& exit) {
-  const Side side = opposite(sideOf(room->playerUnit->position(), exit.position()));
-  hpStatsCached_ = room->playerUnit->health;
+  const Side exitSide = sideOf(room->playerUnit->position(), exit.position());
+  savedHealth_ = room->playerUnit->health;
   skills.Reset();
   room->phases.End();
   game.playerInput.isBlocked = true;
   tools()->BlockAll();
-  curtain_->Fall([this, side] { OpenRoom(side); });
+  // The hero enters the next room from the opposite side.
+  curtain_->Darken([this, exitSide] { OpenRoom(opposite(exitSide)); });
 }
 
 void ModeDungeon::OpenRoom(Side enteredBy) {
@@ -185,16 +196,17 @@ void ModeDungeon::ShowPrompt(bool on) { curtain_->ShowPrompt(on); }
 
 // Items
 
-void ModeDungeon::SetPower(double bonus) {
+// `bonusPerWeapon` is a share of the hero's usual damage.
+void ModeDungeon::SetPower(double bonusPerWeapon) {
   CardObjectUnitDungeon& hero = *room->playerUnit;
-  hero.power = hero.stat.damage + static_cast<int>(cachedDamageEnchant_ * hero.stat.damage * bonus);
-  hero.SetWeaponEnchant(cachedDamageEnchant_);
+  hero.power = hero.stat.damage + static_cast<int>(weaponsTaken_ * hero.stat.damage * bonusPerWeapon);
+  hero.SetWeaponEnchant(weaponsTaken_);
 }
 
 // Picking up a weapon multiplies the bonus of all the hero's weapons by the difficulty, until he enters the
 // next room.
 void ModeDungeon::TakeWeapon() {
-  ++cachedDamageEnchant_;
+  ++weaponsTaken_;
   SetPower(weaponBonus * dungeon.difficulty);
 }
 
@@ -207,15 +219,21 @@ void ModeDungeon::DropReward(const CardObjectUnitDungeon& enemy) {
     EffectDungeonAngelFlash(game, enemy.parentCell->position());
     return;
   }
-  ++fragCount_;
-  if (enemy.cardInfo->name == summoned) return;
+  ++killedEnemies_;
+  if (enemy.cardInfo->name == summonedCard) return;
   skills.AwardCharge(enemy.position());
 
   const int draw = game.random.RandomInt(99);
-  constexpr int finds = 50, potions = 25;
-  if (draw >= finds) return;
-  const bool isWeapon = draw > potions && ++weaponDroppedCount_ <= weaponsInRoom;
-  AddPickUp(*room, enemy.parentCell->position(), !isWeapon);
+  constexpr int lastPotion = 25, lastWeapon = 49;  // nothing is dropped for higher draws
+  if (draw > lastWeapon) return;
+  if (draw > lastPotion) ++weaponsDropped_;
+  const bool isWeapon = draw > lastPotion && weaponsDropped_ <= weaponsInRoom;
+  const runtime::Point place = enemy.parentCell->position();
+  if (isWeapon) {
+    AddWeapon(*room, place);
+  } else {
+    AddPotion(*room, place);
+  }
 }
 
 // The end of the run
@@ -223,22 +241,26 @@ void ModeDungeon::DropReward(const CardObjectUnitDungeon& enemy) {
 void ModeDungeon::KillPlayer() {
   if (isEnded) return;
   EndRun();
-  if (const auto asked = std::exchange(skills.playerDeathHook, nullptr); asked && !asked()) return;
-  End(bridge::result::DEFEAT, TextBank::BATTLE_RESULT_DEFEAT, game.Text(TextBank::DUNGEON_END_DEFEAT));
+  const auto deathHook = std::exchange(skills.playerDeathHook, nullptr);
+  const bool isResultShown = !deathHook || deathHook();
+  if (!isResultShown) return;
+  EndWithResult(bridge::result::DEFEAT, TextBank::BATTLE_RESULT_DEFEAT,
+                game.Text(TextBank::DUNGEON_END_DEFEAT));
 }
 
 void ModeDungeon::TakePrize() {
   if (room->kind == Room::treasure) {
     chestFound_ = true;
-    return End(bridge::result::VICTORY, TextBank::DUNGEON_TREASURE_FOUNDED_TITLE,
-               game.Text(TextBank::DUNGEON_TREASURE_FOUNDED_TEXT));
+    return EndWithResult(bridge::result::VICTORY, TextBank::DUNGEON_TREASURE_FOUNDED_TITLE,
+                         game.Text(TextBank::DUNGEON_TREASURE_FOUNDED_TEXT));
   }
-  chestFound_ = !dungeon.bossReward;
+  const bool isRecipe = dungeon.bossReward;
+  chestFound_ = !isRecipe;
   const std::string boss = runtime::toUpper(game.cards.find(dungeon.bossName)->title);
-  const char* prize = dungeon.bossReward ? TextBank::DUNGEON_END_VICTORY_DROP_RECIPE
-                                         : TextBank::DUNGEON_END_VICTORY_DROP_CHEST;
-  End(bridge::result::VICTORY, TextBank::BATTLE_RESULT_VICTORY,
-      game.Text(TextBank::DUNGEON_END_VICTORY_BOSS) + boss + game.Text(prize));
+  const char* prize =
+      isRecipe ? TextBank::DUNGEON_END_VICTORY_DROP_RECIPE : TextBank::DUNGEON_END_VICTORY_DROP_CHEST;
+  EndWithResult(bridge::result::VICTORY, TextBank::BATTLE_RESULT_VICTORY,
+                game.Text(TextBank::DUNGEON_END_VICTORY_BOSS) + boss + game.Text(prize));
 }
 
 void ModeDungeon::EndRun() {
@@ -247,7 +269,7 @@ void ModeDungeon::EndRun() {
   room->phases.End();
 }
 
-void ModeDungeon::End(const char* result, const char* title, const std::string& text) {
+void ModeDungeon::EndWithResult(const char* result, const char* title, const std::string& text) {
   EndRun();
   CloseQuestions();  // otherwise the player could still retreat and lose the rewards
   battleResult = result;
@@ -255,14 +277,15 @@ void ModeDungeon::End(const char* result, const char* title, const std::string& 
   box.titleType = result;
   box.titleText = game.Text(title);
   box.descriptionText = text;
-  box.isInfoPlask = box.useAutoclosing = true;
+  box.isInfoPlask = true;
+  box.useAutoclosing = true;
   box.cancelCallback = AlsoCallOnLeaving([this] { CompleteEndgame(true, RunRecord()); });
   game.gui.OpenWindow<WindowPlask>(std::move(box));
 }
 
 runtime::RecordPtr ModeDungeon::RunRecord() const {
   return runtime::share({{"boss_defeated", bossKilled_},
-                         {"mobs_killed", fragCount_},
+                         {"mobs_killed", killedEnemies_},
                          {"chest_found", chestFound_},
                          {"rooms_opened", roomIndex}});
 }

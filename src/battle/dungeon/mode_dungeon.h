@@ -48,19 +48,22 @@ class ModeDungeon : public ModeBase {
  private:
   void OpenRoom(Side enteredBy);
   void LayRoom(Side enteredBy);  // throws if no room can be entered from this side
+  Room::Kind KindOfRoom() const;
+  std::vector<std::string> MapsFor(Room::Kind kind) const;
+  std::unique_ptr<Room> TryRoom(Room::Kind kind, const std::string& map, Side enteredBy);
   void EnterRoom();
   void ShowRoom();
-  void SetPower(double bonus);
+  void SetPower(double bonusPerWeapon);
   void EndRun();  // stops all actions of the player and the enemies
-  void End(const char* result, const char* title, const std::string& text);
+  void EndWithResult(const char* result, const char* title, const std::string& text);
   runtime::RecordPtr RunRecord() const;
 
   // Values that the hero keeps when he enters the next room
-  std::optional<int> hpStatsCached_;  // health; not set: full health
-  int cachedDamageEnchant_ = 0;       // weapons picked up so far, each of which increases the damage
+  std::optional<int> savedHealth_;  // not set: full health
+  int weaponsTaken_ = 0;            // weapons picked up so far, each of which increases the damage
 
-  int weaponDroppedCount_ = 0;  // weapons that enemies have dropped in this room
-  int fragCount_ = 0;           // enemies killed, without the boss
+  int weaponsDropped_ = 0;  // weapons that enemies have dropped in this room
+  int killedEnemies_ = 0;   // without the boss
   bool bossKilled_ = false, chestFound_ = false;
   Side enteredBy_ = Side::any;
   DungeonCurtain* curtain_ = nullptr;

@@ -31,7 +31,7 @@ class Phases {
   bool canLeaveBy(const RoomExit& exit) const;
   // The index in Room::enemyUnitsList of the enemy that acts next. If it is past the end, the first enemy
   // acts next.
-  std::size_t nextEnemy() const { return eiterator_; }
+  std::size_t nextEnemyIndex() const { return nextEnemyIndex_; }
   void GlowCells();  // highlights the cells that the hero can walk to
 
   bool isDungeonPhase() const { return isDungeonPhase_; }  // true while the traps act
@@ -44,45 +44,50 @@ class Phases {
   // The hero's phase
   void PlayerPhase();
   void Walk(CardCell& goal);
-  void Step(std::vector<CardCell*> way);
-  void Arrive(const std::vector<CardCell*>& rest);
+  void Step(std::vector<CardCell*> path);
+  void Arrive(const std::vector<CardCell*>& remainingPath);
   bool isAtPrize() const;
-  void PickUp(const CardCell* cell);
+  void PickUpItems(const CardCell* cell);
   void EndWalk();
   void StepOnElement(CardCell& cell);
+  void ResetElements();
   void Attack(CardObjectUnitDungeon& target);
+  void EndAttack(bool wasSkill);
   void CalcHittableEnemies();
   void OpenExits();
-  void CheckObjects();  // fires triggers and shows notes where the hero stands
-  void SetGlow(const std::vector<CardCell*>& cells);
+  void CheckObjects();                                 // fires triggers and shows notes where the hero stands
+  void GlowOnly(const std::vector<CardCell*>& cells);  // highlights these cells and no others
 
   // The traps' phase, one trap after another
   void DungeonPhase();
-  void NextTrap(std::size_t index);
+  void RunTrapsFrom(std::size_t index);
 
   // The phase of one enemy. If it can neither attack nor come nearer, it passes and the next one acts.
   // `passed` counts the enemies that have passed.
   void EnemyPhase(std::size_t passed = 0);
   void Approach(CardObjectUnitDungeon& enemy, CardCell& goal, std::size_t passed);
-  void EnemyStep(CardObjectUnitDungeon& enemy, std::vector<CardCell*> way, int steps = 1);
+  void EnemyStep(CardObjectUnitDungeon& enemy, std::vector<CardCell*> path, int stepNumber = 1);
+  void EndEnemyStep(CardObjectUnitDungeon& enemy, const std::vector<CardCell*>& remainingPath,
+                    int stepNumber);
   void StepBack(CardObjectUnitDungeon& enemy);
   void EnemyAttack(CardObjectUnitDungeon& enemy);
   void MarkNextEnemy();  // marks the next enemy that can act
   void Mark(const CardObjectUnitDungeon& enemy);
   bool canAct(const CardObjectUnitDungeon& enemy) const;
-  // Returns a free cell that is nearer to the hero, or null.
+  // Returns the free cell nearest to the hero among those at most `reach` cells from the enemy. It is null if
+  // none is nearer than the enemy's own cell.
   CardCell* nearerCell(const CardObjectUnitDungeon& enemy, int reach) const;
+  void EndFight();  // lets the hero walk on and leave, since the last enemy has died
 
   Room& room_;
   bool isPlayerPhase_ = false, isPlayerCanMove_ = false, isDungeonPhase_ = false;
   bool isFirstPhase_ = true;
   std::vector<CardObjectUnitDungeon*> hittableEnemies_;
-  // The index in Room::enemyUnitsList of the enemy that acts next.
-  std::size_t eiterator_ = 0;
+  std::size_t nextEnemyIndex_ = 0;
   // The index in Room::dungeonKey of the last element that the hero has visited in the right order; -1 if
   // there is none.
-  int element_ = -1;
-  EnemyMarker* marker_ = nullptr;
+  int lastElementIndex_ = -1;
+  EnemyMarker* marker_ = nullptr;  // null until an enemy has been marked
 };
 
 }  // namespace battle

@@ -26,7 +26,7 @@ void Phases::Begin() {
 
 void Phases::End() {
   isPlayerPhase_ = false;
-  SetGlow({});
+  GlowOnly({});
   room_.mode.ShowPrompt(false);
 }
 
@@ -35,14 +35,21 @@ void Phases::PlayerPhase() {
   CardObjectUnitDungeon& hero = *room_.playerUnit;
   if (mode.isEnded) return;
   isDungeonPhase_ = false;
-  if (!std::exchange(isFirstPhase_, false)) ++mode.turn;
+  if (!isFirstPhase_) ++mode.turn;
+  isFirstPhase_ = false;
+
   hero.Phase();
-  mode.skills.PlayerPhase();
-  if (mode.isEnded) return;  // poison has killed the hero
+  mode.skills.PlayerPhase();  // also advances status effects, such as poison
+  if (mode.isEnded) return;   // poison has killed the hero
   if (hero.isDisabled()) return room_.after(disabledPause, [this] { DungeonPhase(); });
 
-  isPlayerPhase_ = isPlayerCanMove_ = true;
-  room_.enemyUnitsList.empty() ? OpenExits() : MarkNextEnemy();
+  isPlayerPhase_ = true;
+  isPlayerCanMove_ = true;
+  if (room_.enemyUnitsList.empty()) {
+    OpenExits();
+  } else {
+    MarkNextEnemy();
+  }
   CalcHittableEnemies();
   GlowCells();
 }
@@ -59,12 +66,13 @@ void Phases::HandleTap(Entity& entity) {
   } else if (auto* unit = dynamic_cast<CardObjectUnitDungeon*>(&entity)) {
     if (unit->isAlive() && runtime::holds(hittableEnemies_, unit)) Attack(*unit);
   } else if (auto* chest = dynamic_cast<CardObjectChestDungeon*>(&entity)) {
-    if (isWithin(1, chest->position(), room_.playerUnit->position())) room_.game.scene.Remove(chest);
+    const bool isBesideHero = isWithinCells(1, chest->position(), room_.playerUnit->position());
+    if (isBesideHero) room_.game.scene.Remove(chest);
   }
 }
 
 bool Phases::canLeaveBy(const RoomExit& exit) const {
-  return isPlayerPhase_ && exit.isOpen() && isWithin(1, exit.position(), room_.playerUnit->position());
+  return isPlayerPhase_ && exit.isOpen() && isWithinCells(1, exit.position(), room_.playerUnit->position());
 }
 
 void Phases::OpenExits() {
@@ -75,47 +83,60 @@ void Phases::OpenExits() {
 // Walking
 
 static Ways waysOf(const CardObjectUnitDungeon& hero) {
-  return {*hero.parentCell, [&](const CardCell& cell) { return !cell.childCard || hero.isIgnoreCollision; }};
+  const auto isWalkable = [&](const CardCell& cell) { return !cell.childCard || hero.isIgnoreCollision; };
+  return {*hero.parentCell, isWalkable};
 }
 
 void Phases::GlowCells() {
   const CardObjectUnitDungeon* hero = room_.playerUnit;
-  if (isPlayerCanMove_ && hero && hero->parentCell) SetGlow(waysOf(*hero).cellsWithin(hero->speed));
+  if (isPlayerCanMove_ && hero && hero->parentCell) GlowOnly(waysOf(*hero).cellsWithin(hero->speed));
 }
 
-void Phases::SetGlow(const std::vector<CardCell*>& cells) {
+void Phases::GlowOnly(const std::vector<CardCell*>& cells) {
   for (CardCell* cell : room_.game.scene.unitCells) cell->Glow(runtime::holds(cells, cell));
 }
 
 void Phases::Walk(CardCell& goal) {
   CardObjectUnitDungeon& hero = *room_.playerUnit;
-  const std::vector<CardCell*> way = waysOf(hero).pathTo(goal);
-  if (way.empty()) return;
-  isPlayerPhase_ = isPlayerCanMove_ = false;
+  const std::vector<CardCell*> path = waysOf(hero).pathTo(goal);
+  if (path.empty()) return;
+  isPlayerPhase_ = false;
+  isPlayerCanMove_ = false;
   hero.TakeCell(goal);  // occupies the goal at once, so that no other unit takes it
-  SetGlow({});
+  GlowOnly({});
+
   const HeroSkill* skill = room_.mode.skills.armedSkill();
-  if (skill && skill->walk) return skill->walk(hero, way, room_.callback([this] { Arrive({}); }));
-  Step(way);
+  if (skill && skill->walk) {
+    const Done arrived = room_.callback([this] { Arrive(/*remainingPath=*/{}); });
+    skill->walk(hero, path, arrived);
+  } else {
+    Step(path);
+  }
 }
 
-void Phases::Step(std::vector<CardCell*> way) {
-  const CardCell& next = *runtime::takeFirst(way);
-  room_.playerUnit->SetDestination(next.x, next.y, Movement::smooth, [this, rest = std::move(way)] {
-    if (const auto hook = std::exchange(room_.mode.skills.stepHook, nullptr)) hook();
-    Arrive(rest);
-  });
+void Phases::Step(std::vector<CardCell*> path) {
+  const CardCell& nextCell = *runtime::takeFirst(path);
+  auto arrived = [this, remainingPath = std::move(path)] {
+    const auto hook = std::exchange(room_.mode.skills.stepHook, nullptr);
+    if (hook) hook();
+    Arrive(remainingPath);
+  };
+  room_.playerUnit->SetDestination(nextCell.x, nextCell.y, Movement::smooth, std::move(arrived));
 }
 
 // Items on the cell are only picked up after the next step or the next phase has begun.
-void Phases::Arrive(const std::vector<CardCell*>& rest) {
-  CardObjectUnitDungeon& hero = *room_.playerUnit;
+void Phases::Arrive(const std::vector<CardCell*>& remainingPath) {
   if (room_.mode.isEnded) return;
-  const CardCell* cell = room_.cellAt(hero.position());
   if (isAtPrize()) return room_.mode.TakePrize();
+  const CardCell* cell = room_.cellAt(room_.playerUnit->position());
   const int turn = room_.mode.turn;  // saved, because EndWalk may begin the next turn
-  rest.empty() ? EndWalk() : Step(rest);
-  PickUp(cell);
+  if (remainingPath.empty()) {
+    EndWalk();
+  } else {
+    Step(remainingPath);
+  }
+
+  PickUpItems(cell);
   const auto traps = room_.traps;
   for (DungeonTrap* trap : traps) {
     if (trap->isMelee) trap->Hit(trap->position(), turn);
@@ -128,16 +149,16 @@ bool Phases::isAtPrize() const {
   return cell && cell == room_.prizeCell && !isGuarded;
 }
 
-void Phases::PickUp(const CardCell* cell) {
-  const auto pickUps = room_.consumables;
-  for (EffectDungeonConsumable* pickUp : pickUps) {
-    if (room_.cellAt(pickUp->position()) == cell) pickUp->Take();
+void Phases::PickUpItems(const CardCell* cell) {
+  const auto items = room_.consumables;  // a copy, because `Take` changes the list
+  for (EffectDungeonConsumable* item : items) {
+    if (room_.cellAt(item->position()) == cell) item->Take();
   }
 }
 
 void Phases::TakeItems() {
   if (isAtPrize()) return room_.mode.TakePrize();
-  PickUp(room_.cellAt(room_.playerUnit->position()));
+  PickUpItems(room_.cellAt(room_.playerUnit->position()));
 }
 
 void Phases::EndWalk() {
@@ -161,19 +182,20 @@ void Phases::CheckObjects() {
 // The hero must end his walks on cells with elements, in the order that the notes show. A walk to any other
 // cell resets his progress.
 void Phases::StepOnElement(CardCell& cell) {
-  const auto startAnew = [&] {
-    for (CardCell* other : room_.game.scene.unitCells) other->GlowElement(false);
-    element_ = -1;
-  };
-  if (cell.element.empty()) return startAnew();
-  element_ = (element_ + 1) % static_cast<int>(cellElements.size());
-  const auto& order = room_.dungeonKey;
-  const bool isRight =
-      element_ < static_cast<int>(order.size()) && cell.element == cellElements[order[element_]];
-  room_.roomTreasureBlocked = !isRight;
-  if (isRight) return cell.GlowElement(true);
-  for (const auto& key : room_.keys) key->Execute();
-  startAnew();
+  if (cell.element.empty()) return ResetElements();
+  lastElementIndex_ = (lastElementIndex_ + 1) % static_cast<int>(cellElements.size());
+  const std::vector<int>& order = room_.dungeonKey;
+  const bool isRightElement = lastElementIndex_ < static_cast<int>(order.size()) &&
+                              cell.element == cellElements[order[lastElementIndex_]];
+  room_.roomTreasureBlocked = !isRightElement;
+  if (isRightElement) return cell.GlowElement(true);
+  for (const auto& note : room_.keys) note->Execute();  // activates the note's traps
+  ResetElements();
+}
+
+void Phases::ResetElements() {
+  for (CardCell* cell : room_.game.scene.unitCells) cell->GlowElement(false);
+  lastElementIndex_ = -1;
 }
 
 // Attacks
@@ -182,27 +204,37 @@ void Phases::CalcHittableEnemies() {
   const CardObjectUnitDungeon& hero = *room_.playerUnit;
   hittableEnemies_.clear();
   for (CardObjectUnitDungeon* enemy : room_.enemyUnitsList) {
-    const bool isNear = isWithin(hero.range, hero.position(), enemy->position());
-    if (isNear) hittableEnemies_.push_back(enemy);
-    enemy->SwitchEnemyGlow(isNear);
+    const bool isInRange = isWithinCells(hero.range, hero.position(), enemy->position());
+    if (isInRange) hittableEnemies_.push_back(enemy);
+    enemy->SwitchEnemyGlow(isInRange);
   }
 }
 
 void Phases::Attack(CardObjectUnitDungeon& target) {
   CardObjectUnitDungeon& hero = *room_.playerUnit;
   const HeroSkill* skill = room_.mode.skills.armedSkill();
-  const bool isSkilled = skill && skill->attack;
+  const bool isSkill = skill && skill->attack;
   isPlayerPhase_ = false;
-  const Done done = room_.callback([this, isSkilled] {
-    if (room_.mode.isEnded) return;
-    if (room_.enemyUnitsList.empty()) {
-      isPlayerPhase_ = true;
-      return GlowCells();
-    }
-    SetGlow({});
-    isSkilled ? EnemyPhase() : DungeonPhase();
-  });
-  isSkilled ? skill->attack(hero, target, done) : target.Damage(hero, done);
+  const Done attacked = room_.callback([this, isSkill] { EndAttack(isSkill); });
+  if (isSkill) {
+    skill->attack(hero, target, attacked);
+  } else {
+    target.Damage(hero, attacked);
+  }
+}
+
+void Phases::EndAttack(bool wasSkill) {
+  if (room_.mode.isEnded) return;
+  if (room_.enemyUnitsList.empty()) {  // the hero may walk on in the same phase
+    isPlayerPhase_ = true;
+    return GlowCells();
+  }
+  GlowOnly({});
+  if (wasSkill) {
+    EnemyPhase();  // traps don't act after a skill
+  } else {
+    DungeonPhase();
+  }
 }
 
 }  // namespace battle

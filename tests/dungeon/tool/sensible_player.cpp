@@ -44,7 +44,7 @@ void SensiblePlayer::survey() {
 
 bool SensiblePlayer::reaches(int range, int from, int to) const {
   const auto& cells = cellsOf(player_);
-  return isWithin(range, cells[from]->position(), cells[to]->position());
+  return isWithinCells(range, cells[from]->position(), cells[to]->position());
 }
 
 bool SensiblePlayer::isTrapped(int cell) const {
@@ -65,7 +65,7 @@ SensiblePlayer::Fight SensiblePlayer::look() const {
   const Room& room = player_.room();
   const CardObjectUnitDungeon& hero = player_.hero();
   StatusEffects& statuses = player_.mode().room->statuses;
-  Fight fight{hero.parentCellID(), room.phases.nextEnemy(), {}};
+  Fight fight{hero.parentCellID(), room.phases.nextEnemyIndex(), {}};
   for (const CardObjectUnitDungeon* enemy : room.enemyUnitsList) {
     int disabled = hero.isHidden;
     for (const Status status : {Status::freeze, Status::stun, Status::roots}) {

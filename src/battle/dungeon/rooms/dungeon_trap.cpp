@@ -16,8 +16,8 @@ namespace battle {
 namespace {
 
 constexpr double meleeDamage = 0.05, arrowDamage = 0.02;  // shares of the hero's health
-constexpr double poison = 0.1;                            // share of an arrow's damage
-constexpr int reach = 180;                                // pixels
+constexpr double poisonShare = 0.1;                       // share of an arrow's damage
+constexpr int trapReach = 180;                            // pixels
 constexpr const char *spikes = "trap_spike", *saw = "trap_saw", *launcher = "trap_arrows";
 
 }  // namespace
@@ -40,7 +40,16 @@ DungeonTrap::DungeonTrap(Game& game, Room& room, const RoomObject& object)
   if (kind != spikes && kind != saw && kind != launcher) reader.fail("name", "no trap is named " + kind);
 }
 
-void DungeonTrap::ActivateOnce() { isActived_ = activeOnce_ = true; }
+void DungeonTrap::ActivateOnce() {
+  isActived_ = true;
+  activeOnce_ = true;
+}
+
+// Deactivates the trap if it was only active for this cycle.
+void DungeonTrap::EndCycle() {
+  if (activeOnce_) isActived_ = false;
+  activeOnce_ = false;
+}
 
 // The dungeon phase
 
@@ -49,7 +58,7 @@ void DungeonTrap::UpdateState(Done done) {
   if (!isActived_) {
     changedTurn_ = turn;
     done();
-  } else if (path_.empty()) {
+  } else if (path_.empty()) {  // spikes, or a saw that doesn't move
     // `done` has to be called before the spikes move. In a room without enemies, it begins the next turn at
     // once.
     done();
@@ -62,10 +71,12 @@ void DungeonTrap::UpdateState(Done done) {
 }
 
 void DungeonTrap::UpdateSpikes(int turn) {
-  if (turn > changedTurn_ + (isOut_ ? properties.delay_opened : properties.delay_closed)) {
+  const int delay = isOut_ ? properties.delay_opened : properties.delay_closed;
+  if (turn > changedTurn_ + delay) {
     changedTurn_ = turn;
-    isOut_ = trapContainer_->visible = !isOut_;
-    if (!isOut_ && std::exchange(activeOnce_, false)) isActived_ = false;
+    isOut_ = !isOut_;
+    trapContainer_->visible = isOut_;
+    if (!isOut_) EndCycle();
   } else if (isOut_) {
     game.sounds.PlaySound("card_comparing_start", 0.6);
     HitIfInReach(position(), turn);
@@ -73,10 +84,11 @@ void DungeonTrap::UpdateSpikes(int turn) {
 }
 
 void DungeonTrap::Move(int turn, Done done) {
-  if (turn <= changedTurn_ + (isOpened_ ? properties.delay_opened : properties.delay_closed)) return done();
+  const int delay = usesOpenedDelay_ ? properties.delay_opened : properties.delay_closed;
+  if (turn <= changedTurn_ + delay) return done();
   changedTurn_ = turn;
-  isOpened_ = !isOpened_;
-  place_ = (place_ + 1) % path_.size();
+  usesOpenedDelay_ = !usesOpenedDelay_;
+  pathIndex_ = (pathIndex_ + 1) % path_.size();
   moved_ = std::move(done);
   game.sounds.PlaySound("saw");
   sparks_ = EmitParticles(game, "sawSparks", *this);
@@ -86,8 +98,10 @@ void DungeonTrap::Move(int turn, Done done) {
 
 void DungeonTrap::Update(double seconds) {
   constexpr double spin = 10, easing = 8;  // radians per second; share of the remaining way per second
-  const runtime::Point way = path_[place_]->position() - position();
-  if (way.length() >= 2) {
+  constexpr double nearEnough = 2;         // pixels
+  const runtime::Point goal = path_[pathIndex_]->position();
+  const runtime::Point way = goal - position();
+  if (way.length() >= nearEnough) {
     rotation += spin * seconds;
     const runtime::Point step = way * std::min(1.0, easing * seconds);
     RunOver(step);
@@ -96,24 +110,27 @@ void DungeonTrap::Update(double seconds) {
   }
   setUpdatable(false);
   sparks_.end();
-  if (std::exchange(activeOnce_, false)) isActived_ = false;
+  EndCycle();
   Hit(position(), changedTurn_);
-  setPosition(path_[place_]->position());
+  setPosition(goal);
 }
 
 // Hits the hero if the saw passes him in this step, however far it moves in one frame.
 void DungeonTrap::RunOver(runtime::Point step) {
-  const runtime::Point hero = room_.playerUnit->position() - position();
-  const double share = (hero.x * step.x + hero.y * step.y) / (step.x * step.x + step.y * step.y);
-  if (share > 0) HitIfInReach(position() + step * std::min(1.0, share), changedTurn_);
+  const runtime::Point toHero = room_.playerUnit->position() - position();
+  // The share of the step after which the saw is nearest to the hero (a projection)
+  const double share = (toHero.x * step.x + toHero.y * step.y) / (step.x * step.x + step.y * step.y);
+  const bool isApproaching = share > 0;
+  if (isApproaching) HitIfInReach(position() + step * std::min(1.0, share), changedTurn_);
 }
 
 void DungeonTrap::Shoot(int turn, const Done& done) {
-  if (std::exchange(activeOnce_, false)) isActived_ = false;
+  EndCycle();
   if (turn <= changedTurn_ + properties.delay_opened) return done();
   changedTurn_ = turn;
-  EffectDungeonTrapArrow(
-      game, position(), path_[0]->position(), [this, turn](Point at) { HitIfInReach(at, turn); }, done);
+  const runtime::Point target = path_[0]->position();
+  const auto onStep = [this, turn](Point arrow) { HitIfInReach(arrow, turn); };
+  EffectDungeonTrapArrow(game, position(), target, onStep, done);
 }
 
 // Hits
@@ -121,20 +138,27 @@ void DungeonTrap::Shoot(int turn, const Done& done) {
 void DungeonTrap::Hit(runtime::Point at, int turn) {
   HitIfInReach(at, turn);
   // Lets the next trap act if it has been waiting for this saw to move.
-  if (room_.phases.isDungeonPhase()) std::exchange(moved_, {})();
+  if (room_.phases.isDungeonPhase()) {
+    const Done moved = std::exchange(moved_, {});
+    moved();
+  }
 }
 
 void DungeonTrap::HitIfInReach(runtime::Point at, int turn) {
   CardObjectUnitDungeon& hero = *room_.playerUnit;
-  if (!isOut_ || hitTurnID_ == turn || FMath::Dist(at.x, at.y, hero.x, hero.y) > reach) return;
+  if (!isOut_ || hitTurnID_ == turn || FMath::Dist(at.x, at.y, hero.x, hero.y) > trapReach) return;
   hitTurnID_ = turn;
-  CardObjectUnitDungeon::Hit hit{
-      .damage = static_cast<int>(hero.maxHealth * (isMelee ? meleeDamage : arrowDamage))};
-  (isMelee ? hit.isBlocked : hit.isEvaded) =
-      game.random.RandomInt(99) < (isMelee ? hero.block : hero.evasion);
-  if (!hit.isSaved()) game.sounds.PlaySound("sword_hit");
+
+  // The hero can block blades and evade arrows.
+  const int saveChance = isMelee ? hero.block : hero.evasion;
+  const bool isSaved = game.random.RandomInt(99) < saveChance;
+  const double damageShare = isMelee ? meleeDamage : arrowDamage;
+  const CardObjectUnitDungeon::Hit hit{.damage = static_cast<int>(hero.maxHealth * damageShare),
+                                       .isBlocked = isSaved && isMelee,
+                                       .isEvaded = isSaved && !isMelee};
+  if (!isSaved) game.sounds.PlaySound("sword_hit");
   hero.Take(hit);
-  if (!isMelee && !hit.isSaved()) room_.statuses.Harm(Status::poisoning, hero, hit.damage * poison);
+  if (!isMelee && !isSaved) room_.statuses.Harm(Status::poisoning, hero, hit.damage * poisonShare);
 }
 
 // Appearance

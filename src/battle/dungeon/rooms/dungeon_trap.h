@@ -29,21 +29,24 @@ class DungeonTrap : public Entity {
 
  private:
   void HitIfInReach(runtime::Point at, int turn);
-  void Move(int turn, Done done);
+  void Move(int turn, Done done);  // starts a saw, which calls `done` at the next cell of its path
   void RunOver(runtime::Point step);
   void Shoot(int turn, const Done& done);
   void UpdateSpikes(int turn);  // extends or retracts the spikes after their delay
+  void EndCycle();
 
   Room& room_;
   const double angle_;
   std::vector<CardCell*> path_;  // the path of a saw, or the target of a launcher
-  bool isActived_, isOpened_ = true, activeOnce_ = false;
-  bool isOut_;            // true while the trap can hurt the hero
-  int changedTurn_ = -1;  // the last turn in which the trap moved, shot or was inactive
+  bool isActived_;
+  bool activeOnce_ = false;      // true if the trap is only active for one cycle
+  bool usesOpenedDelay_ = true;  // which of its two delays a saw waits for next; they alternate
+  bool isOut_;                   // true while the trap can hurt the hero
+  int changedTurn_ = -1;         // the last turn in which the trap moved, shot or was inactive
   int hitTurnID_ = 0;  // turn of the latest hit; starts at 0, so that the hero isn't hurt in his first turn
-  std::size_t place_ = 0;
-  Done moved_;
-  EffectHandle sparks_;                          // shown while a saw moves
+  std::size_t pathIndex_ = 0;  // the cell of the path where a saw is, or to which it is moving
+  Done moved_;                 // lets the next trap act; set while a saw moves
+  EffectHandle sparks_;        // shown while a saw moves
   runtime::Container* trapContainer_ = nullptr;  // the part that extends and retracts
 };
 

@@ -20,12 +20,15 @@ namespace {
 
 constexpr int exitTile = 97;
 constexpr std::array debuffTiles{"tile_02_pit", "tile_07_well", "tile_08_vent", "tile_09_kettle"};
+constexpr int heroTeam = 0, enemyTeam = 1;
 
-// Reads the order of elements from a note's text, such as "key_0312". "key_0000" keeps the order that another
+// Sets `order` to the elements in a note's text, such as "key_0312". "key_0000" keeps the order that another
 // note has set.
-void ReadOrder(const std::string& puzzle, std::vector<int>& order) {
-  const auto digits = puzzle.substr(std::min(puzzle.find('_'), puzzle.size() - 1) + 1);
-  if (digits.empty() || digits == "0000") return;
+void SetElementOrder(std::vector<int>& order, const std::string& puzzle) {
+  const std::size_t underscore = puzzle.find('_');
+  const std::string digits = underscore == std::string::npos ? "" : puzzle.substr(underscore + 1);
+  const bool keepsOrder = digits.empty() || digits == "0000";
+  if (keepsOrder) return;
   order.clear();
   for (const char digit : digits) {
     if (digit >= '0' && digit < '4') order.push_back(digit - '0');
@@ -34,14 +37,15 @@ void ReadOrder(const std::string& puzzle, std::vector<int>& order) {
 
 }  // namespace
 
-bool isWithin(int reach, runtime::Point one, runtime::Point other) {
+bool isWithinCells(int reach, runtime::Point one, runtime::Point other) {
   return FMath::Dist(one.x, one.y, other.x, other.y) <= reach * Game::MORV_SIZE;
 }
 
 Side sideOf(runtime::Point here, runtime::Point neighbour) {
-  const runtime::Point way = neighbour - here;
-  if (std::abs(way.x) > std::abs(way.y)) return way.x > 0 ? Side::right : Side::left;
-  return way.y > 0 ? Side::bottom : Side::top;
+  const runtime::Point direction = neighbour - here;
+  const bool isHorizontal = std::abs(direction.x) > std::abs(direction.y);
+  if (isHorizontal) return direction.x > 0 ? Side::right : Side::left;
+  return direction.y > 0 ? Side::bottom : Side::top;
 }
 
 Side opposite(Side side) { return side == Side::any ? side : Side((int(side) + 2) % 4); }
@@ -73,11 +77,11 @@ void Room::Lay() {
   for (const RoomObject& object : game.grid.roomObjects) AddObject(object);
   AddGlow(game, area());
   AddDust(game);
-  if (kind != boss) AddEnemies();
+  if (kind != boss) AddRandomEnemies();
 }
 
 void Room::Clear() {
-  guard_->alive = false;
+  guard_->alive = false;  // cancels the room's callbacks
   statuses.Clear();
   // Removes everything that isn't part of the interface. Effects are removed first, since they are attached
   // to units.
@@ -104,30 +108,16 @@ void Room::Clear() {
 // Reading the map
 
 void Room::AddObject(const RoomObject& object) {
-  const runtime::Point point{double(object.x), double(object.y)};
   Scene& scene = game.scene;
-  const auto cell = [&]() -> CardCell& {
-    if (CardCell* cell = cellAt(point)) return *cell;
-    CheckedReader(object.source).fail(object.name, "lies on no cell");
-  };
   switch (object.kind) {
     case RoomObject::tile:
-      if (object.type == exitTile) {
-        exits.push_back(scene.Add(game.make<RoomExit>(object), scene.cellsContainer));
-      } else {
-        AddTile(game, object);
-      }
-      if (runtime::holds(debuffTiles, object.name)) dungeonDebuffs.push_back(point);
+      AddTileOrExit(object);
       break;
     case RoomObject::chest:
-      if (kind == treasure) {
-        AddPrize(*this, cell(), "chest_gold");
-      } else {
-        treasures.push_back(scene.Add(game.make<DungeonTreasure>(*this, object), scene.cellsContainer));
-      }
+      AddChest(object);
       break;
     case RoomObject::key:
-      ReadOrder(object.puzzle, dungeonKey);
+      SetElementOrder(dungeonKey, object.puzzle);
       keys.push_back(std::make_unique<DungeonKey>(*this, object));
       break;
     case RoomObject::trigger:
@@ -137,31 +127,66 @@ void Room::AddObject(const RoomObject& object) {
       traps.insert(traps.begin(), scene.Add(game.make<DungeonTrap>(*this, object), scene.cellsContainer));
       break;
     case RoomObject::boss:
-      if (kind != boss) break;
-      const CardInfo& card = *game.cards.find(mode.dungeon.bossName);
-      for (const auto& tier : Dungeon::bossesStats) {
-        for (std::size_t type = 0; type < tier.size(); ++type) {
-          if (tier[type].listIDs[0] == card.name)
-            AddUnit(card, tier[type], static_cast<int>(type), 1, cell());
-        }
-      }
+      if (kind == boss) AddBoss(cellOf(object));
       break;
   }
 }
 
-void Room::AddEnemies() {
-  for (CardCell* cell : game.scene.unitCells) {
-    const std::string& encounters = game.grid.points[cell->id].encounters;
-    std::vector<int> allowed;
-    for (int type = 0; type < std::min<int>(encounters.size(), Dungeon::enemiesStats.size()); ++type) {
-      if (encounters[type] != '0') allowed.push_back(type);
+void Room::AddTileOrExit(const RoomObject& tile) {
+  if (tile.type == exitTile) {
+    exits.push_back(game.scene.Add(game.make<RoomExit>(tile), game.scene.cellsContainer));
+  } else {
+    AddTile(game, tile);
+  }
+  if (runtime::holds(debuffTiles, tile.name)) dungeonDebuffs.push_back({double(tile.x), double(tile.y)});
+}
+
+void Room::AddChest(const RoomObject& chest) {
+  if (kind == treasure) {
+    AddPrize(*this, cellOf(chest), "chest_gold");
+  } else {
+    treasures.push_back(game.scene.Add(game.make<DungeonTreasure>(*this, chest), game.scene.cellsContainer));
+  }
+}
+
+void Room::AddBoss(CardCell& cell) {
+  const CardInfo& card = *game.cards.find(mode.dungeon.bossName);
+  for (const auto& tier : Dungeon::bossesStats) {
+    for (std::size_t type = 0; type < tier.size(); ++type) {
+      if (tier[type].listIDs[0] == card.name) AddEnemy(card, tier[type], static_cast<int>(type), cell);
     }
-    if (allowed.empty()) continue;
-    const int type = allowed[game.random.RandomIndex(allowed.size())];
+  }
+}
+
+void Room::AddRandomEnemies() {
+  for (CardCell* cell : game.scene.unitCells) {
+    // One digit for each enemy class: "0100" only allows mages.
+    const std::string& encounters = game.grid.points[cell->id].encounters;
+    std::vector<int> allowedTypes;
+    for (int type = 0; type < std::min<int>(encounters.size(), Dungeon::enemiesStats.size()); ++type) {
+      if (encounters[type] != '0') allowedTypes.push_back(type);
+    }
+    if (allowedTypes.empty()) continue;
+
+    const int type = allowedTypes[game.random.RandomIndex(allowedTypes.size())];
     const DungeonStat& stat = Dungeon::enemiesStats[type];
     const std::string& card = stat.listIDs[game.random.RandomIndex(stat.listIDs.size())];
-    AddUnit(*game.cards.find(card), stat, type, 1, *cell).SetIndex(static_cast<int>(enemyUnitsList.size()));
+    CardObjectUnitDungeon& enemy = AddEnemy(*game.cards.find(card), stat, type, *cell);
+    enemy.SetIndex(static_cast<int>(enemyUnitsList.size()));
   }
+}
+
+CardObjectUnitDungeon& Room::AddHero(const CardInfo& card, const DungeonStat& stat, int typeID,
+                                     CardCell& cell) {
+  playerUnit = &AddUnit(card, stat, typeID, heroTeam, cell);
+  return *playerUnit;
+}
+
+CardObjectUnitDungeon& Room::AddEnemy(const CardInfo& card, const DungeonStat& stat, int typeID,
+                                      CardCell& cell) {
+  CardObjectUnitDungeon& enemy = AddUnit(card, stat, typeID, enemyTeam, cell);
+  enemyUnitsList.push_back(&enemy);
+  return enemy;
 }
 
 CardObjectUnitDungeon& Room::AddUnit(const CardInfo& card, const DungeonStat& stat, int typeID, int team,
@@ -169,27 +194,29 @@ CardObjectUnitDungeon& Room::AddUnit(const CardInfo& card, const DungeonStat& st
   auto* unit = game.make<CardObjectUnitDungeon>(*this, card, stat, typeID, team, cell);
   game.scene.Add(unit, game.scene.unitsContainer);
   unit->SetupInCell({.silent = true, .calcImmediately = false});
-  if (team == 0) {
-    playerUnit = unit;
-  } else {
-    enemyUnitsList.push_back(unit);
-  }
   return *unit;
 }
 
 void Room::CloseExitsAt(const CardCell& entry) {
-  for (std::size_t i = exits.size(); i-- > 0;) {
-    if (!isWithin(1, exits[i]->position(), entry.position())) continue;
-    game.scene.Remove(exits[i]);
-    game.discard(*exits[i]);
-    exits.erase(exits.begin() + static_cast<std::ptrdiff_t>(i));
+  const auto allExits = exits;
+  for (RoomExit* exit : allExits) {
+    if (!isWithinCells(1, exit->position(), entry.position())) continue;
+    std::erase(exits, exit);
+    game.scene.Remove(exit);
+    game.discard(*exit);
   }
 }
 
 // Cells
 
+CardCell& Room::cellOf(const RoomObject& object) const {
+  CardCell* cell = cellAt({double(object.x), double(object.y)});
+  if (!cell) CheckedReader(object.source).fail(object.name, "lies on no cell");
+  return *cell;
+}
+
 CardCell* Room::cellAt(runtime::Point point) const {
-  constexpr int reach = 30;
+  constexpr int reach = 30;  // pixels
   const auto& cells = game.scene.unitCells;
   const auto cell = std::ranges::find_if(
       cells, [&](const CardCell* cell) { return FMath::Dist(cell->x, cell->y, point.x, point.y) <= reach; });
@@ -199,7 +226,7 @@ CardCell* Room::cellAt(runtime::Point point) const {
 std::vector<CardCell*> Room::cellsWithin(int reach, runtime::Point point) const {
   std::vector<CardCell*> cells;
   for (CardCell* cell : game.scene.unitCells) {
-    if (isWithin(reach, cell->position(), point)) cells.push_back(cell);
+    if (isWithinCells(reach, cell->position(), point)) cells.push_back(cell);
   }
   return cells;
 }
@@ -220,9 +247,9 @@ std::vector<CardObjectUnitDungeon*> Room::unitsAround(runtime::Point point) cons
 
 std::vector<CardCell*> Room::entries(Side side) const {
   std::vector<CardCell*> cells;
-  for (int i = 0; i < 4; ++i) {
-    if (side != Side::any && int(side) != i) continue;
-    for (const int id : game.grid.startPoints[i]) cells.push_back(game.scene.unitCells[id]);
+  for (const Side entered : {Side::bottom, Side::right, Side::top, Side::left}) {
+    if (side != Side::any && side != entered) continue;
+    for (const int id : game.grid.startPoints[int(entered)]) cells.push_back(game.scene.unitCells[id]);
   }
   return cells;
 }
@@ -230,11 +257,14 @@ std::vector<CardCell*> Room::entries(Side side) const {
 runtime::Rectangle Room::area() const {
   constexpr double half = Game::MORV_SIZE / 2.0;
   runtime::Rectangle area;
-  const auto add = [&](double x, double y) { area = area.united({x - half, y - half, 2 * half, 2 * half}); };
-  for (const CardCell* cell : game.scene.cells) add(cell->x, cell->y);
+  const auto includeCellAt = [&](double x, double y) {
+    area = area.united({x - half, y - half, 2 * half, 2 * half});
+  };
+  for (const CardCell* cell : game.scene.cells) includeCellAt(cell->x, cell->y);
+  // The map also lists the exits that CloseExitsAt has removed.
   for (const RoomObject& object : game.grid.roomObjects) {
-    if (object.kind == RoomObject::tile && object.type == exitTile)
-      add(object.x, object.y);  // includes exits that CloseExitsAt has removed
+    const bool isExit = object.kind == RoomObject::tile && object.type == exitTile;
+    if (isExit) includeCellAt(object.x, object.y);
   }
   return area;
 }

@@ -26,7 +26,7 @@ struct RoomObject;
 
 // Sides of a room, with the numbers that the map reader uses
 enum class Side { any = -1, bottom, right, top, left };
-Side sideOf(runtime::Point here, runtime::Point neighbour);
+Side sideOf(runtime::Point here, runtime::Point neighbour);  // where the neighbour is, seen from here
 Side opposite(Side side);
 
 class Room {
@@ -52,8 +52,8 @@ class Room {
   // Units in the room. Dead enemies are removed from the list.
   CardObjectUnitDungeon* playerUnit = nullptr;         // the hero
   std::vector<CardObjectUnitDungeon*> enemyUnitsList;  // in turn order
-  CardObjectUnitDungeon& AddUnit(const CardInfo& card, const DungeonStat& stat, int typeID, int team,
-                                 CardCell& cell);
+  CardObjectUnitDungeon& AddHero(const CardInfo& card, const DungeonStat& stat, int typeID, CardCell& cell);
+  CardObjectUnitDungeon& AddEnemy(const CardInfo& card, const DungeonStat& stat, int typeID, CardCell& cell);
   StatusEffects statuses;
 
   // Objects in the room
@@ -85,12 +85,19 @@ class Room {
   void Lay();
   void Clear();
   void AddObject(const RoomObject& object);
-  void AddEnemies();
+  void AddTileOrExit(const RoomObject& tile);
+  void AddChest(const RoomObject& chest);
+  void AddBoss(CardCell& cell);
+  void AddRandomEnemies();
+  CardObjectUnitDungeon& AddUnit(const CardInfo& card, const DungeonStat& stat, int typeID, int team,
+                                 CardCell& cell);
+  CardCell& cellOf(const RoomObject& object) const;  // throws if the object isn't on a cell
 
-  std::shared_ptr<Done::Guard> guard_;
+  std::shared_ptr<Done::Guard> guard_;  // cancels the room's callbacks when the room is destroyed
   runtime::DelayedCalls calls_;
 };
 
-bool isWithin(int reach, runtime::Point one, runtime::Point other);
+// Whether the distance of two points, in a straight line, is at most `reach` cells
+bool isWithinCells(int reach, runtime::Point one, runtime::Point other);
 
 }  // namespace battle

@@ -35,7 +35,8 @@ void DungeonTreasure::Added() {
 
 void DungeonTreasure::Open() {
   if (!lid_ || !visible || room_.roomTreasureBlocked) return;
-  std::exchange(lid_, nullptr)->removeFromParent();
+  lid_->removeFromParent();
+  lid_ = nullptr;
   auto& glow = make<runtime::Image>(game.texture("treasury_glow")).center();
   glow.setPosition({-12, -36});
   glow.setScale(2);
@@ -45,17 +46,22 @@ void DungeonTreasure::Open() {
   EmitParticles(game, "treasureDust", *game.scene.CONTAINER_EFFECTS, position());
 
   constexpr double pause = 200;  // milliseconds
-  const int finds = game.random.RandomInt(5, 2);
-  Drop();
-  for (int i = 1; i < finds; ++i) room_.after(pause * i, [this] { Drop(); });
+  const int itemCount = game.random.RandomInt(/*max=*/5, /*min=*/2);
+  DropItem();
+  for (int i = 1; i < itemCount; ++i) room_.after(pause * i, [this] { DropItem(); });
 }
 
-void DungeonTreasure::Drop() {
-  enum { charge, potion, weapon };
-  const int find = game.random.RandomInt(weapon);
-  if (find == charge || dropCells_.empty()) return room_.mode.skills.AwardCharge(position());
-  AddPickUp(room_, dropCells_.back()->position(), find == potion);
+void DungeonTreasure::DropItem() {
+  enum { charge, potion, weapon, kinds };
+  const int kind = game.random.RandomInt(kinds - 1);
+  if (kind == charge || dropCells_.empty()) return room_.mode.skills.AwardCharge(position());
+  const Point place = dropCells_.back()->position();
   dropCells_.pop_back();
+  if (kind == potion) {
+    AddPotion(room_, place);
+  } else {
+    AddWeapon(room_, place);
+  }
 }
 
 void DungeonTreasure::Hide() {
@@ -79,22 +85,31 @@ void EffectDungeonConsumable::Build() {
 void EffectDungeonConsumable::Start() { game.sounds.PlaySound("diamond_drop"); }
 
 void EffectDungeonConsumable::Take() {
-  constexpr double heal = 0.2;  // share of the hero's health
+  constexpr double healedShare = 0.2;  // of the hero's health
   CardObjectUnitDungeon& hero = *room->playerUnit;
-  isHeal ? hero.IncreaseHP(static_cast<int>(hero.maxHealth * heal)) : room->mode.TakeWeapon();
+  if (isHeal) {
+    hero.IncreaseHP(static_cast<int>(hero.maxHealth * healedShare));
+  } else {
+    room->mode.TakeWeapon();
+  }
   std::erase(room->consumables, this);
   Recycle();
 }
 
-void AddPickUp(Room& room, Point at, bool isHeal) {
-  room.consumables.push_back(room.game.CreateObject<EffectDungeonConsumable>(
-      isHeal ? "potion" : "weapon", [&](EffectDungeonConsumable& pickUp) {
-        pickUp.layer = room.game.scene.cellsContainer;
-        pickUp.setPosition(at);
-        pickUp.room = &room;
-        pickUp.isHeal = isHeal;
-      }));
+static void AddItem(Room& room, Point at, bool isHeal) {
+  const auto setUp = [&](EffectDungeonConsumable& item) {
+    item.layer = room.game.scene.cellsContainer;
+    item.setPosition(at);
+    item.room = &room;
+    item.isHeal = isHeal;
+  };
+  const char* pool = isHeal ? "potion" : "weapon";
+  room.consumables.push_back(room.game.CreateObject<EffectDungeonConsumable>(pool, setUp));
 }
+
+void AddPotion(Room& room, Point at) { AddItem(room, at, /*isHeal=*/true); }
+
+void AddWeapon(Room& room, Point at) { AddItem(room, at, /*isHeal=*/false); }
 
 // Prizes
 

@@ -23,12 +23,12 @@ class DungeonTreasure : public Entity {
   void Added() override;
 
  private:
-  void Drop();
+  void DropItem();
 
   Room& room_;
   runtime::Container* lid_ = nullptr;  // null if the chest is open
   EffectHandle sparkle_;
-  std::vector<CardCell*> dropCells_;
+  std::vector<CardCell*> dropCells_;  // cells around the chest where no item has dropped yet
 };
 
 // A potion or a weapon, on the floor until the hero steps on it.
@@ -44,8 +44,9 @@ class EffectDungeonConsumable : public EffectBase {
   void Build() override;
   void Start() override;
 };
-// Puts a potion or a weapon on the floor, and adds it to Room::consumables.
-void AddPickUp(Room& room, Point at, bool isHeal);
+// These put an item on the floor, and add it to Room::consumables.
+void AddPotion(Room& room, Point at);
+void AddWeapon(Room& room, Point at);
 
 // A chest that disappears when the player taps it while the hero is beside it. No room has one yet.
 class CardObjectChestDungeon : public Entity {

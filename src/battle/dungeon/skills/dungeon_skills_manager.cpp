@@ -10,7 +10,7 @@ namespace battle {
 
 namespace {
 
-constexpr int firstOneShot = 2;
+constexpr int firstSingleUseSlot = 2;  // skills from this slot on are disarmed after one phase
 
 }  // namespace
 
@@ -23,27 +23,27 @@ void DungeonSkillsManager::AwardCharge(runtime::Point from) {
 }
 
 bool DungeonSkillsManager::canArm(int slot) const {
-  return mode_.room && mode_.room->phases.isPlayerPhase() && skillsCharges[slot] > 0 && slot != resting_;
+  return mode_.room && mode_.room->phases.isPlayerPhase() && skillsCharges[slot] > 0 && slot != spentSlot_;
 }
 
 const HeroSkill* DungeonSkillsManager::armedSkill() const {
-  if (armed_ < 0) return nullptr;
-  return other_ ? other_ : &heroSkills[mode_.heroClass][armed_];
+  if (armedSlot_ < 0) return nullptr;
+  return substitute_ ? substitute_ : &heroSkills[mode_.heroClass][armedSlot_];
 }
 
-void DungeonSkillsManager::PlayerActivateSkill(int slot, const HeroSkill* other) {
+void DungeonSkillsManager::PlayerActivateSkill(int slot, const HeroSkill* substitute) {
   if (!mode_.room || !mode_.room->phases.isPlayerPhase()) return;
   Disarm();
   if (slot >= 0 && canArm(slot)) {
-    armed_ = slot;
-    other_ = other;
-    Arm();
+    armedSlot_ = slot;
+    substitute_ = substitute;
+    ApplyArmedSkill();
     if (const char* sound = armedSkill()->sound) mode_.game.sounds.PlaySound(sound);
   }
   if (mode_.room->phases.canWalk()) mode_.room->phases.GlowCells();  // some skills change the hero's speed
 }
 
-void DungeonSkillsManager::Arm() {
+void DungeonSkillsManager::ApplyArmedSkill() {
   const HeroSkill& skill = *armedSkill();
   CardObjectUnitDungeon& hero = *mode_.room->playerUnit;
   if (skill.stat) hero.*skill.stat = skill.value;
@@ -54,8 +54,9 @@ void DungeonSkillsManager::Arm() {
 
 void DungeonSkillsManager::Disarm() {
   const HeroSkill* skill = armedSkill();
-  armed_ = -1;
-  std::exchange(aura_, {}).end();
+  armedSlot_ = -1;
+  aura_.end();
+  aura_ = {};
   if (!skill) return;
   CardObjectUnitDungeon& hero = *mode_.room->playerUnit;
   hero.block = hero.stat.block;
@@ -72,20 +73,25 @@ void DungeonSkillsManager::Reset() {
 }
 
 void DungeonSkillsManager::PlayerPhase() {
-  resting_ = -1;
+  spentSlot_ = -1;
   mode_.room->statuses.Step();
-  if (armed_ < 0 || mode_.isEnded) return;
-  const int slot = armed_;
-  Arm();
-  skillsCharges[slot] = std::max(0, skillsCharges[slot] - 1);
-  if (skillsCharges[slot] == 0 || slot >= firstOneShot) Disarm();
+  if (armedSlot_ < 0 || mode_.isEnded) return;
+  const int slot = armedSlot_;
+  ApplyArmedSkill();
+  TakeCharge(slot);
+  if (skillsCharges[slot] == 0 || slot >= firstSingleUseSlot) Disarm();
 }
 
 void DungeonSkillsManager::SpendCharge() {
-  if (armed_ < 0) return;
-  resting_ = armed_;
-  skillsCharges[armed_] = std::max(0, skillsCharges[armed_] - 1);
+  if (armedSlot_ < 0) return;
+  spentSlot_ = armedSlot_;
+  TakeCharge(armedSlot_);
   Disarm();
+}
+
+// A boss may have stolen the last charge of an armed skill.
+void DungeonSkillsManager::TakeCharge(int slot) {
+  skillsCharges[slot] = std::max(0, skillsCharges[slot] - 1);
 }
 
 }  // namespace battle

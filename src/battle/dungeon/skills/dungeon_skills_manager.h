@@ -21,12 +21,12 @@ class DungeonSkillsManager {
   int newlyChargedSkill = -1;
 
   // For the skills bar
-  int armedSlot() const { return armed_; }  // slot of the armed skill; -1 if no skill is armed
+  int armedSlot() const { return armedSlot_; }  // slot of the armed skill; -1 if no skill is armed
   bool canArm(int slot) const;
   // Disarms the current skill, then arms the one in `slot` unless that is -1. Does nothing outside the
-  // player's phase. If `other` is set, it is armed in place of the slot's skill, but uses up the slot's
+  // player's phase. If `substitute` is set, it is armed in place of the slot's skill, but uses up the slot's
   // charges.
-  void PlayerActivateSkill(int slot = -1, const HeroSkill* other = nullptr);
+  void PlayerActivateSkill(int slot = -1, const HeroSkill* substitute = nullptr);
 
   // The armed skill. If it is null, the hero walks and attacks as usual.
   const HeroSkill* armedSkill() const;
@@ -41,11 +41,13 @@ class DungeonSkillsManager {
   std::function<void()> stepHook;         // called when the hero has taken a step
 
  private:
-  void Arm();
+  void ApplyArmedSkill();
+  void TakeCharge(int slot);
 
   ModeDungeon& mode_;
-  int armed_ = -1, resting_ = -1;
-  const HeroSkill* other_ = nullptr;  // armed in place of the slot's own skill, or null
+  int armedSlot_ = -1;
+  int spentSlot_ = -1;                     // can't be armed again in this phase; -1 if there is none
+  const HeroSkill* substitute_ = nullptr;  // armed in place of the slot's own skill, or null
   EffectHandle aura_;
 };
 

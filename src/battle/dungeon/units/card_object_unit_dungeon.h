@@ -21,6 +21,7 @@ class CardObjectUnitDungeon : public UnitFigure {
   int typeID;               // a DungeonClass
   bool isMelee;
   const bool isBoss;
+  bool isHero() const { return team == 0; }
   bool isAlive() const { return health > 0; }
 
   // The unit's current values, which skills can change
@@ -56,7 +57,8 @@ class CardObjectUnitDungeon : public UnitFigure {
   // damage.
   Hit RollHit(const CardObjectUnitDungeon& attacker, double multiplier = 1) const;
   void Take(const Hit& hit);  // shows its result and subtracts the damage
-  void ShowAndTake(const Hit& hit, EffectHandle (*show)(Game& game, Blow blow), Blow blow, const Done& done);
+  // Plays the hit's animation, then takes the hit and calls `done`. Sets the end and the callbacks of `blow`.
+  void ShowAndTake(const Hit& hit, EffectHandle (*play)(Game& game, Blow blow), Blow blow, const Done& done);
   void Damage(CardObjectUnitDungeon& attacker, const Done& done);  // an ordinary attack on this unit
   void EnemyAttack(const Done& done);                              // an ordinary attack on the hero
   void IncreaseHP(int value);
@@ -87,19 +89,22 @@ class CardObjectUnitDungeon : public UnitFigure {
 
  private:
   void Die();
-  int blocks() const { return isGuarding_ ? 100 : block; }
-  void RaiseGuard(bool on);
+  int blockChance() const { return isGuarding_ ? 100 : block; }
+  void CountHitOnKnight();
+  void SetGuard(bool on);
+  void CauseBleeding();
+  void Regenerate();
   void ShowHealth();
 
   // Counters for the special behaviour of enemies. Knights block the third and fourth of five hits, rangers
   // can't walk in one of four phases, and every third hit of an assassin causes bleeding.
-  int hitsTaken_ = 0, phases_ = 0, hitsDealt_ = 0;
+  int hitsTaken_ = 0, rangerPhases_ = 0, hitsDealt_ = 0;
   bool isGuarding_ = false, isResting_ = false;
   int index_ = 0;
 
   struct Look;
-  std::shared_ptr<Look> look_;
-  EffectHandle ghost_;
+  std::shared_ptr<Look> look_;  // the unit's pictures; null while it isn't in the scene
+  EffectHandle stealthEffect_;  // shown while the hero is hidden
 };
 
 CardObjectUnitDungeon* dungeonUnitOn(const CardCell& cell);

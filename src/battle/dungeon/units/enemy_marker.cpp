@@ -30,13 +30,16 @@ void EnemyMarker::Build() {
 void EnemyMarker::Start() { Place(nearest); }
 
 void EnemyMarker::Update(double seconds) {
-  Place(std::clamp(arrows_[1]->x + (leaves_ ? markerSpeed : -markerSpeed) * seconds, nearest, farthest));
+  const double change = (isMovingAway_ ? markerSpeed : -markerSpeed) * seconds;
+  const double distance = arrows_[1]->x + change;
+  Place(std::clamp(distance, nearest, farthest));
 }
 
 void EnemyMarker::Place(double distance) {
   arrows_[0]->setPosition({-distance, -distance});
   arrows_[1]->setPosition({distance, -distance});
-  if (distance == nearest || distance == farthest) leaves_ = distance == nearest;
+  if (distance == nearest) isMovingAway_ = true;
+  if (distance == farthest) isMovingAway_ = false;
 }
 
 }  // namespace battle

@@ -20,7 +20,7 @@ class EnemyMarker : public EffectBase {
   void Place(double distance);
 
   std::array<runtime::Image*, 2> arrows_{};  // at the upper left and right of the enemy
-  bool leaves_ = true;                       // true while they move away from the enemy
+  bool isMovingAway_ = true;                 // from the enemy
 };
 
 EnemyMarker& AddMarker(Game& game);

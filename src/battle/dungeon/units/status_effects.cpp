@@ -10,30 +10,41 @@ namespace battle {
 
 namespace {
 
-struct Habit {
-  int life;
-  bool disables;
-  EffectHandle (*look)(UnitFigure& owner);
+struct StatusRule {
+  int life;  // number of steps
+  bool disablesOwner;
+  EffectHandle (*showEffect)(UnitFigure& owner);  // may be null
 };
-constexpr std::array habits{
-    // number of steps, whether the owner is disabled, effect that is shown
-    Habit{4, false, EffectDungeonBleeding},         // bleeding
-    Habit{4, false, EffectDungeonPoisoning},        // poisoning
-    Habit{4, false, EffectDungeonBurning},          // burning
-    Habit{4, true, EffectDungeonFreeze},            // freeze
-    Habit{4, true, EffectDungeonStun},              // stun
-    Habit{2, true, EffectDungeonRootsStun},         // roots
-    Habit{2, false, EffectDungeonDebuffFear},       // fear
-    Habit{StatusEffects::endless, false, nullptr},  // aura
+constexpr std::array statusRules{
+    StatusRule{4, false, EffectDungeonBleeding},         // bleeding
+    StatusRule{4, false, EffectDungeonPoisoning},        // poisoning
+    StatusRule{4, false, EffectDungeonBurning},          // burning
+    StatusRule{4, true, EffectDungeonFreeze},            // freeze
+    StatusRule{4, true, EffectDungeonStun},              // stun
+    StatusRule{2, true, EffectDungeonRootsStun},         // roots
+    StatusRule{2, false, EffectDungeonDebuffFear},       // fear
+    StatusRule{StatusEffects::endless, false, nullptr},  // aura
 };
-static_assert(habits.size() == static_cast<int>(Status::aura) + 1);
-const Habit& habitOf(Status kind) { return habits[static_cast<std::size_t>(kind)]; }
-
-constexpr int strengthenedLife = 3;
+static_assert(statusRules.size() == static_cast<int>(Status::aura) + 1);
+const StatusRule& ruleOf(Status kind) { return statusRules[static_cast<std::size_t>(kind)]; }
 
 // Makes the ice more transparent with each step of the freeze.
-void Thin(const StatusEffect& freeze) {
+void ThinIce(const StatusEffect& freeze) {
   if (IRecycle* ice = freeze.shownEffect.get()) ice->alpha = 0.2 * (freeze.life + 1);
+}
+
+void TakeStep(StatusEffect& effect) {
+  if (effect.onStep) effect.onStep();
+  const bool isFirstStep = effect.life >= ruleOf(effect.kind).life;
+  if (effect.damage > 0 && !isFirstStep) {
+    effect.owner.ShowHitText(effect.damage);
+    effect.owner.DecreaseHP(effect.damage);
+  }
+  --effect.life;
+  if (effect.kind == Status::freeze) {
+    ThinIce(effect);
+    EffectCardDestroy(effect.owner.game, Element::WATER, effect.owner.position());
+  }
 }
 
 }  // namespace
@@ -47,23 +58,24 @@ StatusEffect* StatusEffects::find(Status kind, const CardObjectUnitDungeon& owne
 
 bool StatusEffects::isDisabled(const CardObjectUnitDungeon& unit) const {
   return std::ranges::any_of(effects_, [&](const StatusEffect& effect) {
-    return habitOf(effect.kind).disables && &effect.owner == &unit && !effect.isOver;
+    return ruleOf(effect.kind).disablesOwner && &effect.owner == &unit && !effect.isOver;
   });
 }
 
 StatusEffect& StatusEffects::Begin(Status kind, CardObjectUnitDungeon& owner, int life) {
-  const Habit& habit = habitOf(kind);
-  StatusEffect& effect = effects_.emplace_back(kind, owner, life > 0 ? life : habit.life);
-  if (habit.look) effect.shownEffect = habit.look(owner);
-  if (kind == Status::freeze) Thin(effect);
+  const StatusRule& rule = ruleOf(kind);
+  StatusEffect& effect = effects_.emplace_back(kind, owner, life > 0 ? life : rule.life);
+  if (rule.showEffect) effect.shownEffect = rule.showEffect(owner);
+  if (kind == Status::freeze) ThinIce(effect);
   return effect;
 }
 
 void StatusEffects::Harm(Status kind, CardObjectUnitDungeon& owner, double damage) {
+  constexpr int longestProlonged = 3;  // steps
   StatusEffect* effect = find(kind, owner);
   if (!effect) {
     effect = &Begin(kind, owner);
-  } else if (effect->life < strengthenedLife) {
+  } else if (effect->life < longestProlonged) {
     ++effect->life;
   }
   effect->damage = static_cast<int>(effect->damage + damage);
@@ -71,11 +83,14 @@ void StatusEffects::Harm(Status kind, CardObjectUnitDungeon& owner, double damag
 
 void StatusEffects::Frighten(CardObjectUnitDungeon& hero) {
   auto& charges = hero.room.mode.skills.skillsCharges;
-  Begin(Status::fear, hero).onEnd = [&charges, had = std::exchange(charges, {})] { charges = had; };
+  const auto formerCharges = charges;
+  charges.fill(0);
+  Begin(Status::fear, hero).onEnd = [&charges, formerCharges] { charges = formerCharges; };
 }
 
 void StatusEffects::End(StatusEffect& effect) {
-  if (std::exchange(effect.isOver, true)) return;
+  if (effect.isOver) return;
+  effect.isOver = true;
   effect.shownEffect.end();
   if (effect.onEnd) effect.onEnd();
 }
@@ -88,18 +103,7 @@ void StatusEffects::Clear() {
 void StatusEffects::Step() {
   isStepping_ = true;
   for (StatusEffect& effect : effects_) {
-    if (!effect.isOver && effect.owner.isAlive()) {
-      if (effect.onStep) effect.onStep();
-      if (effect.damage > 0 && effect.life < habitOf(effect.kind).life) {
-        effect.owner.ShowHitText(effect.damage);
-        effect.owner.DecreaseHP(effect.damage);
-      }
-      --effect.life;
-      if (effect.kind == Status::freeze) {
-        Thin(effect);
-        EffectCardDestroy(effect.owner.game, Element::WATER, effect.owner.position());
-      }
-    }
+    if (!effect.isOver && effect.owner.isAlive()) TakeStep(effect);
     if (effect.life <= 0 || !effect.owner.isAlive()) End(effect);
   }
   isStepping_ = false;

@@ -11,7 +11,7 @@ namespace battle {
 
 namespace {
 
-constexpr double fallSpeed = 2;  // per second: darkening and brightening take half a second each
+constexpr double fadingSpeed = 2;  // per second: darkening and brightening take half a second each
 constexpr double lineWidth = 150, lineHeight = 35, lineMargin = 10;
 constexpr double plateWidth = 220, plateHeight = 52;
 
@@ -21,7 +21,7 @@ void DungeonCurtain::Added() {
   UIComponent::Added();
   darkness_ = &make<runtime::Shape>();
   plate_ = &make<runtime::Image>(game.texture("turnTextPlask"));
-  room_ = &AddText("", runtime::TextField::Style::centered(25, lineWidth, lineHeight));
+  roomNumber_ = &AddText("", runtime::TextField::Style::centered(25, lineWidth, lineHeight));
   prompt_ = &AddText(game.Text(TextBank::DUNGEON_PHASE),
                      runtime::TextField::Style::centered(25, lineWidth, lineHeight, 0xF46B42));
   prompt_->visible = false;
@@ -29,33 +29,40 @@ void DungeonCurtain::Added() {
   setUpdatable(true);
 }
 
-void DungeonCurtain::Fall(std::function<void()> fallen) { fallen_ = std::move(fallen); }
+void DungeonCurtain::Darken(std::function<void()> onDark) { onDark_ = std::move(onDark); }
 
-void DungeonCurtain::Rise() { darkness_->alpha = 1; }
+void DungeonCurtain::Brighten() { darkness_->alpha = 1; }
 
 void DungeonCurtain::ShowRoom(int number) {
-  room_->setText(game.Text(TextBank::DUNGEON_ROOM) + std::to_string(number));
+  roomNumber_->setText(game.Text(TextBank::DUNGEON_ROOM) + std::to_string(number));
 }
 
 void DungeonCurtain::ShowPrompt(bool on) { prompt_->visible = on; }
 
 void DungeonCurtain::Update(double seconds) {
-  darkness_->alpha = std::clamp(darkness_->alpha + (fallen_ ? fallSpeed : -fallSpeed) * seconds, 0.0, 1.0);
-  if (fallen_ && darkness_->alpha == 1) std::exchange(fallen_, nullptr)();
+  const bool isDarkening = onDark_ != nullptr;
+  const double change = (isDarkening ? fadingSpeed : -fadingSpeed) * seconds;
+  darkness_->alpha = std::clamp(darkness_->alpha + change, 0.0, 1.0);
+  if (isDarkening && darkness_->alpha == 1) {
+    const auto onDark = std::exchange(onDark_, nullptr);
+    onDark();
+  }
 }
 
 void DungeonCurtain::StageResized() {
   darkness_->clear();
   darkness_->rectangle({0, 0, double(game.screenWidth), double(game.screenHeight)}, 0);
   const double scale = game.screenScaleFactor;
-  const double right = game.screenWidth - double(game.session.safeAreaInsets[2]);
+  constexpr int rightInset = 2;  // index in the list of insets
+  const double right = game.screenWidth - double(game.session.safeAreaInsets[rightInset]);
   plate_->setWidth(plateWidth * scale);
   plate_->setHeight(plateHeight * scale);
   plate_->setPosition({right - (lineMargin + (lineWidth + plateWidth) / 2) * scale, 0});
-  int line = 0;
-  for (runtime::TextField* text : {room_, prompt_}) {
+  double lineY = lineMargin;
+  for (runtime::TextField* text : {roomNumber_, prompt_}) {
     text->setScale(scale);
-    text->setPosition({right - (lineWidth + lineMargin) * scale, (lineMargin + lineHeight * line++) * scale});
+    text->setPosition({right - (lineWidth + lineMargin) * scale, lineY * scale});
+    lineY += lineHeight;
   }
 }
 

@@ -16,8 +16,8 @@ class DungeonCurtain : public UIComponent {
  public:
   explicit DungeonCurtain(Game& game) : UIComponent(game) { touchable = false; }
 
-  void Fall(std::function<void()> fallen);
-  void Rise();
+  void Darken(std::function<void()> onDark);  // calls `onDark` when the screen is black, then brightens it
+  void Brighten();                            // brightens the screen, starting with black
   void ShowRoom(int number);
   void ShowPrompt(bool on);
 
@@ -28,8 +28,8 @@ class DungeonCurtain : public UIComponent {
  private:
   runtime::Shape* darkness_ = nullptr;
   runtime::Image* plate_ = nullptr;  // the picture behind the room's number
-  runtime::TextField *room_ = nullptr, *prompt_ = nullptr;
-  std::function<void()> fallen_;
+  runtime::TextField *roomNumber_ = nullptr, *prompt_ = nullptr;
+  std::function<void()> onDark_;  // set while the screen is darkening
 };
 
 }  // namespace battle
