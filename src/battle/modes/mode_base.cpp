@@ -71,7 +71,7 @@ void ModeBase::WaitForOpponent() {
   box.isInfoPlask = true;
   box.isExitButton = true;
   box.buttonsBlockDelay = 4000;
-  box.cancelCallback = [&game = game] {
+  box.cancelCallback = [&game = game] {  // the player leaves the duel
     game.ClearAll();
     game.lobby.SendAfterTeardown(&Lobby::Commands::MultiplayerPvPSession_Retreat);
     game.lobby.SendAfterTeardown(&Lobby::Commands::MultiplayerPvPSession_OnFinish);
@@ -379,7 +379,7 @@ std::function<void()> ModeBase::AlsoCallOnLeaving(std::function<void()> complete
 }
 
 void ModeBase::CompleteEndgame(bool victory, runtime::RecordPtr extra) {
-  if (game.isDestroyed()) return;
+  if (game.isDestroyed()) return;  // completed already
   game.ClearAll();
   CloseInLobby(victory, std::move(extra));
 }

@@ -22,6 +22,7 @@ constexpr double pause = 1000;  // milliseconds before a banner, and between rev
 }  // namespace
 
 void ModeRaid::CreateField() {
+  // Checks the second map now, so that the battle doesn't fail after the first round.
   if (!game.assetManager->xml(secondMap))
     throw std::runtime_error(std::string("there is no map ") + secondMap);
   LayCells(game, firstMap);

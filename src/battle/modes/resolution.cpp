@@ -228,8 +228,7 @@ void Resolution::AssistingStep() {
   ProcessSkills();
 }
 
-// Comparison of facing corners. First all pairs are shown, then all hits are applied, then the beaten units
-// leave the board. Each step of the timer handles one pair or unit.
+// Comparison of facing corners
 
 // Finds the units that are beaten by a neighbour. Each of them is only beaten once.
 std::vector<Comparison> Resolution::FindComparisons() const {
@@ -276,6 +275,8 @@ void Resolution::ProcessCompare() {
   comparersStepTimer_.start();
 }
 
+// Called by the timer, and handles one pair or unit each time. First all pairs are shown, then all hits are
+// applied, then the beaten units leave the board.
 void Resolution::CompareStep() {
   if (!comparisonsToShow_.empty()) return Show(runtime::takeFirst(comparisonsToShow_));
   if (!comparisonsToApply_.empty()) return Apply(runtime::takeFirst(comparisonsToApply_));
@@ -312,6 +313,7 @@ void Resolution::Destroy(CardObjectUnit& unit) {
 void Resolution::Hit(const Comparison& comparison) {
   CardObjectUnit& winner = *comparison.me;
   CardObjectUnit& loser = *comparison.opposite;
+  // A hit may take the units off their cells, but the skills still need these.
   CardCell* const winnerCell = winner.parentCell;
   CardCell* const loserCell = loser.parentCell;
   if (!loserCell) return;  // the loser has left the board in the meantime

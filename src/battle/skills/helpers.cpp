@@ -76,7 +76,8 @@ CardObjectSpell& MakeSpell(Game& game, const char* card, CardCell& cell, int tea
 
 CardObjectUnit& TakeShape(CardObjectUnit& unit, const CardObjectUnit& other) {
   Game& game = unit.game;
-  CardCell& cell = *std::exchange(unit.parentCell, nullptr);
+  CardCell& cell = *unit.parentCell;
+  unit.parentCell = nullptr;
   auto& copy = *game.make<CardObjectUnit>(*other.cardInfo, cell.x, cell.y, unit.team);
   copy.TakeCell(cell);
   game.scene.Add(&copy, game.scene.unitsContainer);

@@ -21,6 +21,7 @@ struct PausedResolution::State {
   }
 };
 
+// The allocator reuses memory, because each call of a skill creates a state.
 PausedResolution::PausedResolution(Game& game, std::function<void()> resume, std::function<void()> restart)
     : state_(std::allocate_shared<State>(Done::Allocator<State>(game.guard()), game,
                                          game.callback(std::move(resume)), std::move(restart))) {}
