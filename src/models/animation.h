@@ -8,6 +8,7 @@
 #pragma once
 
 #include <memory>
+#include <span>
 #include <string>
 #include <unordered_map>
 #include <vector>
@@ -69,14 +70,18 @@ class AnimTrack {
 
  private:
   friend class AnimationSet;
-  struct Channel {  // offsets in the file; 0 if the channel's value never changes
-    std::size_t remap = 0, pool = 0;
+  // Where the file contains the index of each key's value, and the values
+  struct Channel {
+    std::size_t remap = 0, pool = 0;  // 0 if the channel's value never changes
+    bool hasKeys() const { return pool != 0; }
   };
   void readChannels(runtime::ByteReader& reader);
-  std::string_view entry(const Channel& channel, int key, std::size_t size) const;
+  Channel readKeys(runtime::ByteReader& reader, std::size_t value_size) const;
+  runtime::ByteReader valueOf(int key, const Channel& channel, std::size_t value_size) const;
 
-  std::shared_ptr<const std::string> data;
+  std::shared_ptr<const std::string> data;  // the whole file
   Channel pos_chan, rot_chan, scale_chan;
+  // The values of channels without keys
   Vector3 alt_pos_chan;
   Quaternion3D alt_rot_chan;
   Matrix4 alt_scale_chan_mat = Matrix4().setIdentity();
@@ -96,6 +101,10 @@ class AnimationSet {
   AnimTrackPtr getTrack(std::uint32_t hash) const;  // null if the animation doesn't move the node
 
  private:
+  void readVertexAnimations(runtime::ByteReader& reader,
+                            std::span<const std::shared_ptr<AnimTrack>> loaded_tracks,
+                            gpu::ManagedContext3D& context, gpu::HardwareBufferBlockManager& blocks) const;
+
   std::unordered_map<std::uint32_t, std::size_t> track_by_namehash;
 };
 using AnimationSetPtr = std::shared_ptr<const AnimationSet>;

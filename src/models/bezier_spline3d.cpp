@@ -15,7 +15,7 @@ void BezierFunction3D::setFromControlPoints(Vector3 b0, Vector3 b1, Vector3 b2, 
 }
 
 Vector3 BezierFunction3D::getValue(double t) const {
-  const double s = 1 - t;
+  const double s = 1 - t;  // B0 has the whole weight at the beginning, B3 at the end
   return B0 * (s * s * s) + B1 * (3 * s * s * t) + B2 * (3 * s * t * t) + B3 * (t * t * t);
 }
 
@@ -29,31 +29,34 @@ Vector3 BezierFunction3D::get2ndDerivative(double t) const {
 }
 
 double BezierFunction3D::computePartialLength(double start, double end, double dt) const {
-  double length = 0, reached = start;
-  Vector3 previous = getValue(start);
-  const auto advance = [&](double t) {
-    const Vector3 next = getValue(reached = t);
-    length += Distance(previous, next);
-    previous = next;
+  double length = 0, measuredUpTo = start;
+  Vector3 lastPoint = getValue(start);
+  const auto addLengthUpTo = [&](double t) {
+    const Vector3 point = getValue(t);
+    length += Distance(lastPoint, point);
+    lastPoint = point;
+    measuredUpTo = t;
   };
-  for (double t = start + dt; t <= end; t += dt) advance(t);
-  if (reached < end) advance(end);
+  for (double t = start + dt; t <= end; t += dt) addLengthUpTo(t);
+  if (measuredUpTo < end) addLengthUpTo(end);
   return length;
 }
 
 void BezierSpline3D::setWithKnots(std::span<const Vector3> pKnots) {
   ASSERT(pKnots.size() > 1);
-  const auto knot = [&](std::size_t i) { return pKnots[std::min(i, pKnots.size() - 1)]; };
-  segments.assign(pKnots.size() - 1, {});
+  const std::size_t last = pKnots.size() - 1;
+  segments.assign(last, {});
   double length = 0;
   for (std::size_t i = 0; i < segments.size(); ++i) {
-    const Vector3 before = knot(i > 0 ? i - 1 : 0);
-    segments[i].setFromEnds(knot(i), (knot(i + 1) - before) * 0.5, knot(i + 1),
-                            (knot(i + 2) - knot(i)) * 0.5);
-    segments[i].accumLength = length += segments[i].computePartialLength(0, 1, 0.01);
+    const Vector3 start = pKnots[i], end = pKnots[i + 1];
+    // At each knot, the spline runs parallel to the line between the knots before and after it.
+    const Vector3 beforeStart = pKnots[i > 0 ? i - 1 : 0], afterEnd = pKnots[std::min(i + 2, last)];
+    segments[i].setFromEnds(start, (end - beforeStart) * 0.5, end, (afterEnd - start) * 0.5);
+    length += segments[i].computePartialLength(0, 1, /*dt=*/0.01);
+    segments[i].accumLength = length;
   }
   for (CurveSegment& segment : segments) segment.accumTime = segment.accumLength / length;
-  segments.back().accumTime = 1;
+  segments.back().accumTime = 1;  // even if the length is 0, since all knots are equal
 }
 
 // Finds the curve for a time, and the time within this curve. Where two curves meet, it is the first one.
@@ -67,18 +70,18 @@ BezierSpline3D::Place BezierSpline3D::find(double t) const {
 }
 
 Vector3 BezierSpline3D::evalPosition(double t) const {
-  const auto [segment, local] = find(t);
-  return segment.getValue(local);
+  const auto [segment, timeWithinSegment] = find(t);
+  return segment.getValue(timeWithinSegment);
 }
 
 Vector3 BezierSpline3D::evalTangent(double t) const {
-  const auto [segment, local] = find(t);
-  return segment.getDerivative(local).normalized();
+  const auto [segment, timeWithinSegment] = find(t);
+  return segment.getDerivative(timeWithinSegment).normalized();
 }
 
 Vector3 BezierSpline3D::evalNormal(double t) const {
-  const auto [segment, local] = find(t);
-  return segment.get2ndDerivative(local).normalized();
+  const auto [segment, timeWithinSegment] = find(t);
+  return segment.get2ndDerivative(timeWithinSegment).normalized();
 }
 
 double BezierSpline3D::length() const {

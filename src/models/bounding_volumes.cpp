@@ -6,23 +6,23 @@
 namespace models {
 
 std::array<Vector3, 8> OBB3D::extractCorners() const {
-  const Vector3 a = axes[0] * extents.x, b = axes[1] * extents.y, c = axes[2] * extents.z;
-  const Vector3 front = center + c, back = center - c;
-  return {front + a + b, front + a - b, front - a - b, front - a + b,
-          back + a + b,  back + a - b,  back - a - b,  back - a + b};
+  const Vector3 x = axes[0] * extents.x, y = axes[1] * extents.y, z = axes[2] * extents.z;
+  const Vector3 front = center + z, back = center - z;
+  return {front + x + y, front + x - y, front - x - y, front - x + y,
+          back + x + y,  back + x - y,  back - x - y,  back - x + y};
 }
 
 OBB3D OBB3D::Transform(const Matrix4& tm, const OBB3D& source) {
   OBB3D output;
   output.center = Matrix4::TransformPoint(tm, source.center);
-  constexpr std::array sizes{&Vector3::x, &Vector3::y, &Vector3::z};
+  constexpr std::array components{&Vector3::x, &Vector3::y, &Vector3::z};
   for (int i = 0; i < 3; ++i) {
-    const double extent = source.extents.*sizes[i];
-    output.axes[i] = Matrix4::TransformVector(tm, source.axes[i] * (extent > 0 ? extent : 1));
-    const double length = output.axes[i].length();
-    if (extent <= 0 || length == 0) continue;  // the box has no size along this axis
-    output.extents.*sizes[i] = length;
-    output.axes[i] = output.axes[i] * (1 / length);
+    const double extent = source.extents.*components[i];
+    const Vector3 axis = Matrix4::TransformVector(tm, source.axes[i] * (extent > 0 ? extent : 1));
+    const double length = axis.length();
+    const bool isFlat = extent <= 0 || length == 0;  // then the box has no size along this axis
+    output.axes[i] = isFlat ? axis : axis * (1 / length);
+    output.extents.*components[i] = isFlat ? 0 : length;
   }
   return output;
 }
@@ -38,9 +38,9 @@ void AABB3D::setFromOBB(const OBB3D& obb) {
 }
 
 BoundingSphere3D BoundingSphere3D::Transform(const Matrix4& tm, const BoundingSphere3D& source) {
-  const auto scale = [&tm](int axis) { return Matrix4::ExtractRow3(tm, axis).lengthSquared(); };
-  return {source.radius * std::sqrt(std::max({scale(0), scale(1), scale(2)})),
-          Matrix4::TransformPoint(tm, source.center)};
+  const auto squaredScale = [&tm](int axis) { return Matrix4::ExtractRow3(tm, axis).lengthSquared(); };
+  const double largestScale = std::sqrt(std::max({squaredScale(0), squaredScale(1), squaredScale(2)}));
+  return {source.radius * largestScale, Matrix4::TransformPoint(tm, source.center)};
 }
 
 }  // namespace models

@@ -13,35 +13,41 @@ namespace models {
 
 // External transforms
 
+// Returns null for a source of another type.
+template <class Kind>
+static const Kind* pointerTo(const ExternalSource& source) {
+  const Kind* const* pointer = std::get_if<const Kind*>(&source);
+  return pointer ? *pointer : nullptr;
+}
+
 void ExternalTransforms::bind(ExternalTransform type, const ExternalSource& source) {
-  // A source of the wrong type counts as null.
-  const auto take = [&]<class Kind>(const Kind*& place) {
-    const Kind* const* value = std::get_if<const Kind*>(&source);
-    place = value ? *value : nullptr;
-    return place != nullptr;
-  };
-  const auto instead = [&](auto& place, auto& other) {
-    if (take(place)) other = nullptr, tm_override = nullptr;
+  // Offsets and overrides of the same part exclude each other, and so does the whole transform.
+  const auto bindPart = [&]<class Kind>(const Kind*& bound, const Kind*& excluded) {
+    bound = pointerTo<Kind>(source);
+    if (!bound) return;
+    excluded = nullptr;
+    tm_override = nullptr;
   };
   switch (type) {
     case ExternalTransform::POSITION:
-      return instead(pos_override, pos_offset);
+      return bindPart(pos_override, pos_offset);
     case ExternalTransform::POSITION_OFFSET:
-      return instead(pos_offset, pos_override);
+      return bindPart(pos_offset, pos_override);
     case ExternalTransform::ROTATION:
-      return instead(rot_override, rot_offset);
+      return bindPart(rot_override, rot_offset);
     case ExternalTransform::ROTATION_OFFSET:
-      return instead(rot_offset, rot_override);
+      return bindPart(rot_offset, rot_override);
     case ExternalTransform::SCALE:
-      return instead(scale_override, scale_offset);
+      return bindPart(scale_override, scale_offset);
     case ExternalTransform::SCALE_OFFSET:
-      return instead(scale_offset, scale_override);
+      return bindPart(scale_offset, scale_override);
     case ExternalTransform::SCALE_DSIGN:
-      if (take(dsign_override)) tm_override = nullptr;
+      dsign_override = pointerTo<double>(source);
+      if (dsign_override) tm_override = nullptr;
       return;
     case ExternalTransform::WHOLE_TRANSFORM:
-      const Matrix4* whole = nullptr;
-      if (take(whole)) *this = {};
+      const Matrix4* whole = pointerTo<Matrix4>(source);
+      if (whole) *this = {};  // removes all other transforms
       tm_override = whole;
   }
 }
@@ -69,25 +75,28 @@ bool ExternalTransforms::apply(EvaluatedControllerData& data, bool rotates_posit
 
 // The controller that blends two channels and adds a third one
 
+// Returns for how many seconds the animation has been played.
 double BiChannelPRSController::Channel::played(double t) const {
-  return std::max(0., pause ? pause_time - start : (t - start - pause_time) * play_speed);
+  const double seconds = pause ? pause_time - start : (t - start - pause_time) * play_speed;
+  return std::max(0., seconds);
 }
 
 void BiChannelPRSController::bindExternalTransform(ExternalTransform type, ExternalSource source) {
   external_.bind(type, source);
 }
 
-bool BiChannelPRSController::isDisplaced(int channel) const {
+// Whether the channel's animation is crossfaded with the next one, instead of being removed at once.
+bool BiChannelPRSController::fadesOutWhenReplaced(int channel) const {
   const Channel& playing = channels.at(channel);
   return auto_crossfade && channel < 2 && playing.evaluator && !playing.crossfade_channel;
 }
 
 void BiChannelPRSController::setEvaluator(int channel, EvaluatorPtr evaluator) {
-  if (isDisplaced(channel)) {
-    Channel &here = channels[channel], &other = channels[channel ^ 1];
+  if (fadesOutWhenReplaced(channel)) {
+    Channel &current = channels[channel], &other = otherBlendedChannel(channel);
     other.evaluator.reset();
-    if (here.on) {
-      std::swap(here, other);
+    if (current.on) {  // the current animation continues in the other channel, until it has faded out
+      std::swap(current, other);
       other.crossfade_channel = true;
     }
   }
@@ -95,17 +104,19 @@ void BiChannelPRSController::setEvaluator(int channel, EvaluatorPtr evaluator) {
 }
 
 void BiChannelPRSController::resetEvaluator(int channel) {
-  if (!isDisplaced(channel)) channels[channel] = {};
+  if (!fadesOutWhenReplaced(channel)) channels[channel] = {};
 }
 
 void BiChannelPRSController::startChannelPlayback(int channel, double start_time, unsigned playback_type) {
   Channel& started = channels.at(channel);
   if (!started.evaluator || started.crossfade_channel) return;
-  started = {std::move(started.evaluator), true, false, start_time};
-  started.play_type = playback_type;
-  if (!auto_crossfade || channel > 1) return;
-  Channel& other = channels[channel ^ 1];
-  if (other.crossfade_channel && std::isinf(other.crossfade_start)) other.crossfade_start = start_time;
+  started = {
+      .evaluator = std::move(started.evaluator), .on = true, .start = start_time, .play_type = playback_type};
+  const bool canCrossfade = auto_crossfade && channel < 2;
+  if (!canCrossfade) return;
+  Channel& other = otherBlendedChannel(channel);
+  const bool waitsToFadeOut = other.crossfade_channel && std::isinf(other.crossfade_start);
+  if (waitsToFadeOut) other.crossfade_start = start_time;
 }
 
 void BiChannelPRSController::stopChannelPlayback(int channel) {
@@ -124,7 +135,9 @@ void BiChannelPRSController::adjustChannelPlaybackSpeed(int channel, double spee
 void BiChannelPRSController::pauseChannelPlayback(int channel, bool paused) {
   Channel& playing = channels.at(channel);
   if (!playing.evaluator || !playing.on || playing.crossfade_channel) return;
-  if (playing.pause != paused) playing.pause_time = clock_.now() - playing.pause_time;
+  if (playing.pause == paused) return;
+  // Converts between the two meanings of `pause_time`, see there.
+  playing.pause_time = clock_.now() - playing.pause_time;
   playing.pause = paused;
 }
 
@@ -133,53 +146,61 @@ bool BiChannelPRSController::contributes(int channel, double t) const {
   return playing.evaluator && playing.on && t <= playing.crossfade_start + crossfade_period;
 }
 
-double BiChannelPRSController::weight(double t) const {
-  const auto share = [t](double start, double duration) {
+// Returns the weight of channel 1 in its blend with channel 0, from 0 to 1.
+double BiChannelPRSController::weightOfSecondChannel(double t) const {
+  const auto progress = [t](double start, double duration) {
     return duration > 0 ? core::scurve(std::clamp((t - start) / duration, 0., 1.)) : 1;
   };
-  for (int channel = 0; channel < 2; ++channel) {
-    if (!channels[channel].crossfade_channel) continue;
-    const double arrived = share(channels[channel].crossfade_start, crossfade_period);
-    return channel == 0 ? arrived : 1 - arrived;
+  for (const int fading : {0, 1}) {
+    if (!channels[fading].crossfade_channel) continue;
+    const double weightOfNewAnimation = progress(channels[fading].crossfade_start, crossfade_period);
+    return fading == 0 ? weightOfNewAnimation : 1 - weightOfNewAnimation;
   }
-  const double blended = share(blend_start_time, blend_end_time - blend_start_time);
+  const double blended = progress(blend_start_time, blend_end_time - blend_start_time);
   return blend_reverse ? 1 - blended : blended;
 }
 
 bool BiChannelPRSController::sample(double t, EvaluatedControllerData& data) {
-  if ((data.out_override_tm = external_.whole())) return true;
+  data.out_override_tm = external_.whole();
+  if (data.out_override_tm) return true;
+
   struct Pose {
     Vector3 pos;
     Quaternion3D rot;
     Matrix4 scale;
     double dsign = 1;
-    bool sampled = false;
+    bool isSampled = false;
   };
-  std::array<Pose, 3> poses;
+  std::array<Pose, 3> poses;  // by channel
   for (int i = 0; i < 3; ++i) {
     if (!contributes(i, t)) continue;
     Pose& pose = poses[i];
-    EvaluatedControllerData request{data.in_pos ? &pose.pos : nullptr, data.in_rot ? &pose.rot : nullptr,
-                                    data.in_scale ? &pose.scale : nullptr,
-                                    data.in_scale ? &pose.dsign : nullptr};
-    pose.sampled = channels[i].evaluator->getValue(channels[i].played(t), channels[i].play_type, request);
+    EvaluatedControllerData request{.in_pos = data.in_pos ? &pose.pos : nullptr,
+                                    .in_rot = data.in_rot ? &pose.rot : nullptr,
+                                    .in_scale = data.in_scale ? &pose.scale : nullptr,
+                                    .in_scale_dsign = data.in_scale ? &pose.dsign : nullptr};
+    const Channel& channel = channels[i];
+    pose.isSampled = channel.evaluator->getValue(channel.played(t), channel.play_type, request);
   }
   const auto& [first, second, added] = poses;
-  if (!first.sampled && !second.sampled) return external_.apply(data, allow_COM_rotation);
+  if (!first.isSampled && !second.isSampled) return external_.apply(data, allow_COM_rotation);
 
-  const double share = first.sampled && second.sampled ? weight(t) : 0;
-  const auto blend = [&](auto* output, auto Pose::*part, auto mix, auto add) {
+  const bool areBlended = first.isSampled && second.isSampled;
+  const double weightOfSecond = areBlended ? weightOfSecondChannel(t) : 0;
+  const auto setPart = [&](auto* output, auto Pose::*part, auto blend, auto add) {
     if (!output) return;
-    *output = !second.sampled  ? first.*part
-              : !first.sampled ? second.*part
-                               : mix(first.*part, second.*part, share);
-    if (added.sampled) *output = add(*output, added.*part);
+    if (areBlended) {
+      *output = blend(first.*part, second.*part, weightOfSecond);
+    } else {
+      *output = first.isSampled ? first.*part : second.*part;
+    }
+    if (added.isSampled) *output = add(*output, added.*part);
   };
-  blend(data.in_pos, &Pose::pos, core::Lerp, std::plus());
-  blend(data.in_rot, &Pose::rot, Quaternion3D::Slerp, Quaternion3D::RotateBy);
-  blend(data.in_scale, &Pose::scale, Matrix4::Lerp3x3, Matrix4::Multiply);
-  blend(data.in_scale_dsign, &Pose::dsign, Matrix4::LerpScalingMatrixDeterminantSign,
-        [](double sign, double) { return sign; });
+  const auto keepSign = [](double sign, double /*added_sign*/) { return sign; };
+  setPart(data.in_pos, &Pose::pos, core::Lerp, std::plus());
+  setPart(data.in_rot, &Pose::rot, Quaternion3D::Slerp, Quaternion3D::RotateBy);
+  setPart(data.in_scale, &Pose::scale, Matrix4::Lerp3x3, Matrix4::Multiply);
+  setPart(data.in_scale_dsign, &Pose::dsign, Matrix4::LerpScalingMatrixDeterminantSign, keepSign);
   external_.apply(data, allow_COM_rotation);
   return true;
 }
@@ -195,10 +216,12 @@ void SingleChannelPRController::bindExternalTransform(ExternalTransform type, Ex
 }
 
 bool SingleChannelPRController::sample(double t, EvaluatedControllerData& data) {
-  if ((data.out_override_tm = external_.whole())) return true;
+  data.out_override_tm = external_.whole();
+  if (data.out_override_tm) return true;
   if (!evaluator_) return false;
-  const bool sampled = evaluator_->getValue(timeBeingPlayed(t), play_type_, data);
-  return external_.apply(data, false) || sampled;
+  const bool isAnimated = evaluator_->getValue(timeBeingPlayed(t), play_type_, data);
+  const bool isTransformed = external_.apply(data, /*rotates_position=*/false);
+  return isAnimated || isTransformed;
 }
 
 void SingleChannelPRController::setEvaluator(int channel, EvaluatorPtr evaluator) {
@@ -209,6 +232,7 @@ void SingleChannelPRController::setEvaluator(int channel, EvaluatorPtr evaluator
 void SingleChannelPRController::resetEvaluator(int channel) {
   ASSERT(channel == 0);
   evaluator_.reset();
+  // Removes all external transforms except the whole one.
   const Matrix4* whole = external_.whole();
   external_ = {};
   if (whole) external_.bind(ExternalTransform::WHOLE_TRANSFORM, whole);

@@ -125,10 +125,10 @@ class BiChannelPRSController : public IMultichannelPlaybackController {
 
     double played(double t) const;
   };
-  // Whether a new animation of this channel crossfades from the current one.
-  bool isDisplaced(int channel) const;
+  bool fadesOutWhenReplaced(int channel) const;
+  Channel& otherBlendedChannel(int channel) { return channels[channel == 0 ? 1 : 0]; }
   bool contributes(int channel, double t) const;
-  double weight(double t) const;  // weight of channel 1 in the blend, 0 to 1
+  double weightOfSecondChannel(double t) const;
 
   const core::GameClock& clock_;
   const bool auto_crossfade;

@@ -16,7 +16,10 @@ Matrix4 fromGlm(const glm::dmat4& matrix) { return {std::bit_cast<std::array<dou
 }  // namespace
 
 Matrix4& Matrix4::setIdentity() {
-  column_major = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1};
+  column_major = {1, 0, 0, 0,  //
+                  0, 1, 0, 0,  //
+                  0, 0, 1, 0,  //
+                  0, 0, 0, 1};
   return *this;
 }
 
@@ -26,25 +29,34 @@ Matrix4& Matrix4::setTranslation(double x, double y, double z) {
 }
 
 Matrix4& Matrix4::setRotateX(double radians) {
-  const double c = std::cos(radians), s = std::sin(radians);
-  column_major = {1, 0, 0, 0, 0, c, -s, 0, 0, s, c, 0, 0, 0, 0, 1};
+  const double cosine = std::cos(radians), sine = std::sin(radians);
+  column_major = {1, 0,      0,      0,  //
+                  0, cosine, -sine,  0,  //
+                  0, sine,   cosine, 0,  //
+                  0, 0,      0,      1};
   return *this;
 }
 
 Matrix4& Matrix4::setRotateY(double radians) {
-  const double c = std::cos(radians), s = std::sin(radians);
-  column_major = {c, 0, s, 0, 0, 1, 0, 0, -s, 0, c, 0, 0, 0, 0, 1};
+  const double cosine = std::cos(radians), sine = std::sin(radians);
+  column_major = {cosine, 0, sine,   0,  //
+                  0,      1, 0,      0,  //
+                  -sine,  0, cosine, 0,  //
+                  0,      0, 0,      1};
   return *this;
 }
 
 Matrix4& Matrix4::setRotateZ(double radians) {
-  const double c = std::cos(radians), s = std::sin(radians);
-  column_major = {c, -s, 0, 0, s, c, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1};
+  const double cosine = std::cos(radians), sine = std::sin(radians);
+  column_major = {cosine, -sine,  0, 0,  //
+                  sine,   cosine, 0, 0,  //
+                  0,      0,      1, 0,  //
+                  0,      0,      0, 1};
   return *this;
 }
 
 Matrix4& Matrix4::appendScale(double xscale, double yscale, double zscale) {
-  for (int row = 0; row < 4; ++row) {
+  for (int row = 0; row < 4; ++row) {  // each scale belongs to a column
     column_major[row] *= xscale;
     column_major[4 + row] *= yscale;
     column_major[8 + row] *= zscale;
@@ -114,21 +126,23 @@ Matrix4::Raw Matrix4::ExtractRawMatrix(const Matrix4& source, bool row_major) {
 Matrix4 Matrix4::MakeLookAtMatrix(Vector3 eye, Vector3 target, Vector3 world_up) {
   const Vector3 back = (eye - target).normalized(), right = CrossProduct(world_up, back).normalized(),
                 up = CrossProduct(back, right);
-  Matrix4 view;
+  Matrix4 view = Matrix4().setIdentity();
   SetColumn3(view, right, 0);
   SetColumn3(view, up, 1);
   SetColumn3(view, -back, 2);
+  // Moves the eye to the origin.
   view.setTranslation(-DotProduct(right, eye), -DotProduct(up, eye), DotProduct(back, eye));
-  view.column_major[15] = 1;
   return view;
 }
 
 Matrix4 Matrix4::MakePerspectiveProjection(double near_plane, double far_plane, double fov_vert,
                                            double fov_horiz) {
-  const double q = far_plane / (far_plane - near_plane);
-  return {{1 / std::tan(fov_horiz / 2), 0, 0, 0,  //
-           0, 1 / std::tan(fov_vert / 2), 0, 0,   //
-           0, 0, q, -q * near_plane,              //
+  // With this scale, depths become 0 at the near plane and 1 at the far one, after the division by the
+  // distance.
+  const double depthScale = far_plane / (far_plane - near_plane);
+  return {{1 / std::tan(fov_horiz / 2), 0, 0, 0,        //
+           0, 1 / std::tan(fov_vert / 2), 0, 0,         //
+           0, 0, depthScale, -depthScale * near_plane,  //
            0, 0, 1, 0}};
 }
 
@@ -147,13 +161,14 @@ Matrix4 Matrix4::RemoveScaling(const Matrix4& source) {
 }
 
 Matrix4& Matrix4::OrthogonalizeInplace(Matrix4& mat) {
-  const Vector3 a = ExtractColumn3(mat, 0).normalized();
-  const Vector3 b = core::ProjectToPlane(ExtractColumn3(mat, 1), a).normalized();
+  const Vector3 first = ExtractColumn3(mat, 0).normalized();
+  const Vector3 second = core::ProjectToPlane(ExtractColumn3(mat, 1), first).normalized();
   const Vector3 old = ExtractColumn3(mat, 2);
-  const Vector3 c = (old - core::ProjectToAxis(old, a) - core::ProjectToAxis(old, b)).normalized();
-  SetColumn3(mat, a, 0);
-  SetColumn3(mat, b, 1);
-  SetColumn3(mat, c, 2);
+  const Vector3 third =
+      (old - core::ProjectToAxis(old, first) - core::ProjectToAxis(old, second)).normalized();
+  SetColumn3(mat, first, 0);
+  SetColumn3(mat, second, 1);
+  SetColumn3(mat, third, 2);
   return mat;
 }
 
@@ -163,8 +178,11 @@ Matrix4 Matrix4::Lerp3x3(const Matrix4& a, const Matrix4& b, double t) {
 
 Matrix4 Matrix4::Lerp3x4(const Matrix4& a, const Matrix4& b, double t) {
   Matrix4 output;
-  for (int i = 0; i < 12; ++i) output.column_major[i] = a.column_major[i] * (1 - t) + b.column_major[i] * t;
-  output.column_major[15] = 1;
+  constexpr int endOfThirdColumn = 12;
+  for (int i = 0; i < endOfThirdColumn; ++i) {
+    output.column_major[i] = a.column_major[i] * (1 - t) + b.column_major[i] * t;
+  }
+  output.column_major[15] = 1;  // the fourth column is always (0, 0, 0, 1)
   return output;
 }
 

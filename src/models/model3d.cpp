@@ -9,9 +9,26 @@ namespace models {
 
 namespace {
 
+// Creates a controller, unless the node already has one of this kind.
 template <class Kind>
-void provide(std::unique_ptr<INode3DController>& ctrl, const core::GameClock& clock) {
-  if (!dynamic_cast<Kind*>(ctrl.get())) ctrl = std::make_unique<Kind>(clock);
+void provideController(Node3D& node, const core::GameClock& clock) {
+  const bool hasThisKind = dynamic_cast<Kind*>(node.ctrl.get());
+  if (!hasThisKind) node.ctrl = std::make_unique<Kind>(clock);
+}
+
+IMultichannelPlaybackController& provideController(Node3D& node, AnimationController kind,
+                                                   const core::GameClock& clock) {
+  switch (kind) {
+    case AnimationController::AUTOCROSSFADE:
+      provideController<BiChannelPRSAutocrossfadeController>(node, clock);
+      break;
+    case AnimationController::BICHANNEL:
+      provideController<BiChannelPRSController>(node, clock);
+      break;
+    case AnimationController::PR:
+      provideController<SingleChannelPRController>(node, clock);
+  }
+  return dynamic_cast<IMultichannelPlaybackController&>(*node.ctrl);
 }
 
 }  // namespace
@@ -36,43 +53,34 @@ void AnimatableNodeSet::pushSkinnedModel(const SkinnedModel3D& model, SkinnedMod
     pushRigidModel(model);
     return;
   }
-  std::size_t count = 0;
+  std::size_t numBones = 0;
   for (const auto& chunk : *model.mesh->chunks) {
-    for (const std::size_t bone : chunk->bonegroup) count = std::max(count, bone + 1);
+    for (const std::size_t bone : chunk->bonegroup) numBones = std::max(numBones, bone + 1);
   }
-  for (std::size_t i = 0; i < count; ++i) push(model.bones[i]);
+  for (std::size_t i = 0; i < numBones; ++i) push(model.bones[i]);
 }
 
 void AnimatableNodeSet::bindAnimation(const AnimationSet& anim, AnimationQuality quality,
                                       AnimationController controller_class, bool reset_unaffected,
                                       int channel_idx) {
-  constexpr std::array intervals{0., 1 / 12., 0.125, 0.25};
+  constexpr std::array secondsBetweenSamples{0., 1 / 12., 0.125, 0.25};  // by quality
   for (Node3D* node : nodes) {
     const AnimTrackPtr track = anim.getTrack(node->name_hash);
     auto* mesh = dynamic_cast<TriMesh3D*>(node);
     if (!track) {
-      if (!reset_unaffected || !node->ctrl) continue;
-      node->ctrl.reset();
-      if (mesh) mesh->setVertexAnim(nullptr);
+      const bool losesController = reset_unaffected && node->ctrl;
+      if (losesController) node->ctrl.reset();
+      if (losesController && mesh) mesh->setVertexAnim(nullptr);
       continue;
     }
-    switch (controller_class) {
-      case AnimationController::AUTOCROSSFADE:
-        provide<BiChannelPRSAutocrossfadeController>(node->ctrl, clock_);
-        break;
-      case AnimationController::BICHANNEL:
-        provide<BiChannelPRSController>(node->ctrl, clock_);
-        break;
-      case AnimationController::PR:
-        provide<SingleChannelPRController>(node->ctrl, clock_);
-    }
-    auto& controller = dynamic_cast<IMultichannelPlaybackController&>(*node->ctrl);
+    IMultichannelPlaybackController& controller = provideController(*node, controller_class, clock_);
     controller.resetEvaluator(channel_idx);
     controller.setEvaluator(channel_idx, std::make_unique<AnimTrackEvaluator>(clock_, track));
-    node->local_tm_interpolator_interval = intervals.at(static_cast<std::size_t>(quality));
-    if (!track->vanim) continue;
-    ASSERT(mesh);
-    mesh->setVertexAnim(track->vanim.get());
+    node->local_tm_interpolator_interval = secondsBetweenSamples.at(static_cast<std::size_t>(quality));
+    if (track->vanim) {
+      ASSERT(mesh);
+      mesh->setVertexAnim(track->vanim.get());
+    }
   }
 }
 
@@ -131,11 +139,14 @@ void SkinnedModel3D::update(double t) {
 }
 
 void SkinnedModel3D::extractBoneTransforms(std::span<float> storage, std::size_t start_offset) const {
-  ASSERT(start_offset <= storage.size() && storage.size() - start_offset >= 12 * bones.size());
-  auto place = storage.begin() + static_cast<std::ptrdiff_t>(start_offset);
+  constexpr std::size_t numbersPerBone = 12;
+  ASSERT(start_offset <= storage.size() && storage.size() - start_offset >= numbersPerBone * bones.size());
+  std::size_t offset = start_offset;
   for (const auto& bone : bones) {
-    place = std::transform(bone->skin_tm.column_major.begin(), bone->skin_tm.column_major.begin() + 12, place,
-                           [](double value) { return static_cast<float>(value); });
+    for (std::size_t i = 0; i < numbersPerBone; ++i) {
+      storage[offset + i] = static_cast<float>(bone->skin_tm.column_major[i]);
+    }
+    offset += numbersPerBone;
   }
 }
 

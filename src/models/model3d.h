@@ -52,24 +52,25 @@ class NodeList {
   Node& operator[](std::size_t i) const { return *nodes_[i]; }
 
   Node* find(const std::string& name) const {  // null for an unknown name
-    const auto place = places_->find(name);
-    return place == places_->end() ? nullptr : nodes_[place->second].get();
+    const auto entry = index_by_name_->find(name);
+    return entry == index_by_name_->end() ? nullptr : nodes_[entry->second].get();
   }
   bool add(std::unique_ptr<Node> node) {  // returns false if the name is already used
-    if (!places_->emplace(node->name, nodes_.size()).second) return false;
-    nodes_.push_back(std::move(node));
-    return true;
+    const bool isNew = index_by_name_->emplace(node->name, nodes_.size()).second;
+    if (isNew) nodes_.push_back(std::move(node));
+    return isNew;
   }
   template <class Copy>
-  void initUsing(const NodeList& source, const Copy& copy) {
-    places_ = source.places_;
+  void initUsing(const NodeList& source, const Copy& copyNode) {
+    index_by_name_ = source.index_by_name_;
     nodes_.reserve(source.size());
-    for (const auto& node : source) nodes_.push_back(copy(*node));
+    for (const auto& node : source) nodes_.push_back(copyNode(*node));
   }
 
  private:
   std::vector<std::unique_ptr<Node>> nodes_;
-  std::shared_ptr<std::unordered_map<std::string, std::size_t>> places_ =
+  // Shared with the lists that were copied from this one
+  std::shared_ptr<std::unordered_map<std::string, std::size_t>> index_by_name_ =
       std::make_shared<std::unordered_map<std::string, std::size_t>>();
 };
 
@@ -105,6 +106,7 @@ class Model3D {
   // Maps a model's nodes to their copies
   using NodeMap = std::unordered_map<const Node3D*, Node3D*>;
   void initUsing(const Model3D& source, NodeMap& related_nodes);
+  // Adds the copies to `related_nodes`, which has to contain their parents.
   template <class Node, class... More>
   static void copyNodes(NodeList<Node>& nodes, const NodeList<Node>& source, NodeMap& related_nodes,
                         const More&... more) {
@@ -114,7 +116,9 @@ class Model3D {
       return copy;
     });
     for (const auto& node : source) {
-      if (node->parent) related_nodes.at(node.get())->parent = related_nodes.at(node->parent);
+      if (!node->parent) continue;
+      Node3D* copy = related_nodes.at(node.get());
+      copy->parent = related_nodes.at(node->parent);
     }
   }
 

@@ -1,7 +1,6 @@
 #include "models/nodes.h"
 
 #include <cmath>
-#include <utility>
 
 #include "runtime/log.h"
 
@@ -25,7 +24,7 @@ void Node3D::initUsing(const Node3D& source) {
 void Node3D::update(double curr_t) {
   if (is_fixated) return;
   if (ctrl && local_tm_interpolator_interval > 0 && ctrl->canBeLinearInterpolated()) {
-    interpolate(curr_t);
+    interpolateSamples(curr_t);
   } else if (ctrl) {
     local_tm = sampleController(curr_t);
   }
@@ -33,7 +32,8 @@ void Node3D::update(double curr_t) {
   tm = parent ? Matrix4::Multiply(local, parent->tm) : local;
 }
 
-void Node3D::interpolate(double t) {
+// Interpolates between two samples of the controller, and takes new ones when the time has passed the second.
+void Node3D::interpolateSamples(double t) {
   const double interval = local_tm_interpolator_interval;
   if (!local_tm_interval_ready || t > local_tm_sample2_time + interval) {
     local_tm_sample1_time = t;
@@ -41,31 +41,40 @@ void Node3D::interpolate(double t) {
     local_tm_sample2_time = t + interval;
     local_tm_sample2 = sampleController(local_tm_sample2_time);
     local_tm_interval_ready = true;
-  } else if (t > local_tm_sample2_time) {
-    local_tm_sample1_time = std::exchange(local_tm_sample2_time, local_tm_sample2_time + interval);
-    local_tm_sample1 = std::exchange(local_tm_sample2, sampleController(local_tm_sample2_time));
+  } else if (t > local_tm_sample2_time) {  // the second sample becomes the first one
+    local_tm_sample1_time = local_tm_sample2_time;
+    local_tm_sample1 = local_tm_sample2;
+    local_tm_sample2_time += interval;
+    local_tm_sample2 = sampleController(local_tm_sample2_time);
   }
   const double factor = (t - local_tm_sample1_time) / (local_tm_sample2_time - local_tm_sample1_time);
   local_tm = Matrix4::Lerp3x4(local_tm_sample1, local_tm_sample2, factor);
 }
 
+// Returns the controller's pose at a time, relative to the parent.
 Matrix4 Node3D::sampleController(double t) {
+  // The controller changes the requested parts. All others keep the default pose.
   XForm3D pose = default_xform;
-  EvaluatedControllerData request{lock_pos_anim ? nullptr : &pose.pos, lock_rot_anim ? nullptr : &pose.rot,
-                                  lock_scale_anim ? nullptr : &pose.scale,
-                                  lock_scale_anim ? nullptr : &pose.dsign};
+  EvaluatedControllerData request;
+  if (!lock_pos_anim) request.in_pos = &pose.pos;
+  if (!lock_rot_anim) request.in_rot = &pose.rot;
+  if (!lock_scale_anim) {
+    request.in_scale = &pose.scale;
+    request.in_scale_dsign = &pose.dsign;
+  }
   if (!ctrl->sample(t, request)) return default_local_tm;
   if (request.out_override_tm) return *request.out_override_tm;
 
   Matrix4 local = Quaternion3D::MakeMatrix(pose.rot);
   if (pose.dsign < 0) local.appendScale(-1, -1, -1);
   local.setTranslation(pose.pos.x, pose.pos.y, pose.pos.z);
-  const auto scales = [&](int axis) { return std::abs(pose.scale.element(axis, axis) - 1) > 0.0001; };
-  if (scales(0) || scales(1) || scales(2)) local.premultiply(pose.scale);
+  const auto isScaled = [&](int axis) { return std::abs(pose.scale.element(axis, axis) - 1) > 0.0001; };
+  if (isScaled(0) || isScaled(1) || isScaled(2)) local.premultiply(pose.scale);
   if (pivot_pos || pivot_rot) {
     Matrix4 pivot = Quaternion3D::MakeMatrix(pivot_rot.value_or(Quaternion3D()));
     const auto [x, y, z] = pivot_pos.value_or(Vector3());
-    local.multiply(pivot.setTranslation(x, y, z).invert());
+    pivot.setTranslation(x, y, z);
+    local.multiply(pivot.invert());
   }
   return local;
 }
@@ -92,7 +101,10 @@ void TriMesh3D::setVertexAnim(const VertexAnimation3D* vanim) {
     return;
   }
   std::size_t numIndices = 0;
-  for (const auto& chunk : *chunks) numIndices += chunk->cache ? 0 : chunk->num_indices;
+  for (const auto& chunk : *chunks) {
+    const bool hasOwnIndices = !chunk->cache;
+    if (hasOwnIndices) numIndices += chunk->num_indices;
+  }
   ASSERT(vanim->node_name == name);
   ASSERT(vanim->num_indices_per_frame == numIndices);
   ASSERT(!has_cache && vbuff && vanim->num_verts_per_frame == vbuff->elementsNumber());
@@ -130,20 +142,21 @@ void Bone3D::update(double curr_t) {
 }
 
 Vector3 SplineCurve3D::evalPosition(double t, Space space) const {
-  const Vector3 own = curve_.evalPosition(t);
-  return space == world_space ? Matrix4::TransformPoint(tm, own) : own;
+  const Vector3 ownPosition = curve_.evalPosition(t);
+  return space == world_space ? Matrix4::TransformPoint(tm, ownPosition) : ownPosition;
 }
 
-Vector3 SplineCurve3D::direction(Vector3 own, Space space) const {
-  return space == world_space ? Matrix4::TransformVector(tm, own).normalized() : own;
+// Converts a direction from the curve's own space.
+Vector3 SplineCurve3D::directionIn(Space space, Vector3 ownDirection) const {
+  return space == world_space ? Matrix4::TransformVector(tm, ownDirection).normalized() : ownDirection;
 }
 
 Vector3 SplineCurve3D::evalTangent(double t, Space space) const {
-  return direction(curve_.evalTangent(t), space);
+  return directionIn(space, curve_.evalTangent(t));
 }
 
 Vector3 SplineCurve3D::evalNormal(double t, Space space) const {
-  return direction(curve_.evalNormal(t), space);
+  return directionIn(space, curve_.evalNormal(t));
 }
 
 }  // namespace models

@@ -32,6 +32,7 @@ class Node3D {
   bool lock_pos_anim = false, lock_rot_anim = false, lock_scale_anim = false;
   bool is_hidden = false;   // only used by the drawing code
   bool is_fixated = false;  // `update` doesn't move the node
+  // If one of these is set, the controller's poses are converted into the space of this pivot.
   std::optional<Vector3> pivot_pos;
   std::optional<Quaternion3D> pivot_rot;
   // Seconds between two samples of the controller. Between them, poses are interpolated. If this is 0, the
@@ -51,7 +52,7 @@ class Node3D {
 
  private:
   Matrix4 sampleController(double t);
-  void interpolate(double t);
+  void interpolateSamples(double t);
 
   bool local_tm_interval_ready = false;
   double local_tm_sample1_time = 0, local_tm_sample2_time = 0;
@@ -138,7 +139,7 @@ class SplineCurve3D final : public Node3D {
   Vector3 evalNormal(double t, Space space) const;
 
  private:
-  Vector3 direction(Vector3 own, Space space) const;
+  Vector3 directionIn(Space space, Vector3 ownDirection) const;
 
   BezierSpline3D curve_;
 };

@@ -16,10 +16,13 @@ constexpr double smallest = 1e-7;
 glm::dquat toGlm(const Quaternion3D& q) { return {q.w, q.x, q.y, q.z}; }
 Quaternion3D fromGlm(const glm::dquat& q) { return {q.x, q.y, q.z, q.w}; }
 
-Quaternion3D combine(const Quaternion3D& a, double weight, const Quaternion3D& b, double other) {
-  return {a.x * weight + b.x * other, a.y * weight + b.y * other, a.z * weight + b.z * other,
-          a.w * weight + b.w * other};
+Quaternion3D weightedSum(const Quaternion3D& a, double weightA, const Quaternion3D& b, double weightB) {
+  return {a.x * weightA + b.x * weightB, a.y * weightA + b.y * weightB, a.z * weightA + b.z * weightB,
+          a.w * weightA + b.w * weightB};
 }
+
+// For quaternions of length 1
+bool isIdentity(const Quaternion3D& q) { return q.w == 1; }
 
 }  // namespace
 
@@ -31,22 +34,23 @@ std::string Quaternion3D::toString() const {
 }
 
 Quaternion3D& Quaternion3D::setFromAxisAngle(double x, double y, double z, double angle) {
-  const double s = std::sin(angle / 2);
-  *this = {x * s, y * s, z * s, std::cos(angle / 2)};
+  const double sine = std::sin(angle / 2);
+  *this = {x * sine, y * sine, z * sine, std::cos(angle / 2)};
   return unify();
 }
 
 Quaternion3D& Quaternion3D::setFromEuler(double ax, double ay, double az) {
-  const auto turn = [](double x, double y, double z, double angle) {
-    return Quaternion3D().setFromAxisAngle(x, y, z, angle);
-  };
-  return *this = Multiply(turn(0, 0, 1, ay), Multiply(turn(0, 1, 0, ax), turn(1, 0, 0, az)));
+  const Quaternion3D aboutX = Quaternion3D().setFromAxisAngle(1, 0, 0, az),
+                     aboutY = Quaternion3D().setFromAxisAngle(0, 1, 0, ax),
+                     aboutZ = Quaternion3D().setFromAxisAngle(0, 0, 1, ay);
+  return *this = Multiply(aboutZ, Multiply(aboutY, aboutX));
 }
 
 Quaternion3D& Quaternion3D::setFromDeltaRotation(Vector3 vec1, Vector3 vec2) {
   const Vector3 normal = CrossProduct(vec1, vec2);
   const double sine = normal.length();
-  if (sine < 0.0001) return setIdentity();
+  const bool areParallel = sine < 0.0001;  // in the same direction or in opposite ones
+  if (areParallel) return setIdentity();
   const double angle = std::atan2(sine, DotProduct(vec1, vec2));
   const Vector3 axis = normal * (std::sin(angle / 2) / sine);
   return *this = {axis.x, axis.y, axis.z, std::cos(angle / 2)};
@@ -56,20 +60,21 @@ Quaternion3D& Quaternion3D::setFromMatrix(const Matrix4& mat) {
   const auto m = Matrix4::ExtractRawMatrix(mat, true);
   const double trace = m[0][0] + m[1][1] + m[2][2];
   if (trace >= 0) {
-    const double root = std::sqrt(trace + 1), k = 0.5 / root;
-    return *this = {(m[1][2] - m[2][1]) * k, (m[2][0] - m[0][2]) * k, (m[0][1] - m[1][0]) * k, root / 2};
+    const double twiceW = std::sqrt(trace + 1), factor = 0.5 / twiceW;
+    return *this = {(m[1][2] - m[2][1]) * factor, (m[2][0] - m[0][2]) * factor, (m[0][1] - m[1][0]) * factor,
+                    twiceW / 2};
   }
-  // Begins with the largest component, since the others can be computed from it most precisely.
-  int i = m[1][1] > m[0][0] ? 1 : 0;
-  if (m[2][2] > m[i][i]) i = 2;
-  const int j = (i + 1) % 3, k = (i + 2) % 3;
-  const double root = std::sqrt(m[i][i] - m[j][j] - m[k][k] + 1);
-  ASSERT(root != 0);
-  std::array<double, 3> axis{};
-  axis[i] = root / 2;
-  axis[j] = (m[i][j] + m[j][i]) * 0.5 / root;
-  axis[k] = (m[i][k] + m[k][i]) * 0.5 / root;
-  return *this = {axis[0], axis[1], axis[2], (m[j][k] - m[k][j]) * 0.5 / root};
+  // Begins with the largest of x, y and z, since the others can be computed from it most precisely.
+  int largest = m[1][1] > m[0][0] ? 1 : 0;
+  if (m[2][2] > m[largest][largest]) largest = 2;
+  const int i = largest, j = (i + 1) % 3, k = (i + 2) % 3;
+  const double twiceLargest = std::sqrt(m[i][i] - m[j][j] - m[k][k] + 1);
+  ASSERT(twiceLargest != 0);
+  std::array<double, 3> xyz{};
+  xyz[i] = twiceLargest / 2;
+  xyz[j] = (m[i][j] + m[j][i]) * 0.5 / twiceLargest;
+  xyz[k] = (m[i][k] + m[k][i]) * 0.5 / twiceLargest;
+  return *this = {xyz[0], xyz[1], xyz[2], (m[j][k] - m[k][j]) * 0.5 / twiceLargest};
 }
 
 Quaternion3D& Quaternion3D::setConjugate(const Quaternion3D& a) { return *this = {-a.x, -a.y, -a.z, a.w}; }
@@ -87,45 +92,49 @@ Quaternion3D Quaternion3D::Multiply(const Quaternion3D& a, const Quaternion3D& b
 }
 
 Quaternion3D Quaternion3D::RotateBy(const Quaternion3D& source, const Quaternion3D& rotation) {
-  if (rotation.w == 1) return source;
-  if (source.w == 1) return rotation;
+  if (isIdentity(rotation)) return source;
+  if (isIdentity(source)) return rotation;
   return Multiply(rotation, source).unify();
 }
 
 Quaternion3D Quaternion3D::Slerp(const Quaternion3D& qa, const Quaternion3D& qb, double t) {
-  if (qa.w == 1 && qb.w == 1) return qa;
+  if (isIdentity(qa) && isIdentity(qb)) return qa;
   const double dot = glm::dot(toGlm(qa), toGlm(qb)), cosine = std::abs(dot);
-  double weight = 1 - t, other = t;
-  if (1 - cosine >= smallest) {
+  double weightA = 1 - t, weightB = t;
+  const bool areAlmostEqual = 1 - cosine < smallest;  // then linear interpolation is precise enough
+  if (!areAlmostEqual) {
     const double angle = std::acos(cosine), sine = std::sin(angle);
-    weight = std::sin(weight * angle) / sine;
-    other = std::sin(other * angle) / sine;
+    weightA = std::sin(weightA * angle) / sine;
+    weightB = std::sin(weightB * angle) / sine;
   }
-  return combine(qa, dot < 0 ? -weight : weight, qb, other);
+  if (dot < 0) weightA = -weightA;  // -qa is the same rotation as qa, but nearer to qb
+  return weightedSum(qa, weightA, qb, weightB);
 }
 
 Vector3 Quaternion3D::RotatePoint(const Quaternion3D& quat, Vector3 v) {
-  const glm::dquat q = toGlm(quat), turned = q * glm::dquat(0, v.x, v.y, v.z) * glm::conjugate(q);
+  const glm::dquat q = toGlm(quat), point(0, v.x, v.y, v.z);
+  const glm::dquat turned = q * point * glm::conjugate(q);
   return {turned.x, turned.y, turned.z};
 }
 
 Matrix4 Quaternion3D::MakeMatrix(const Quaternion3D& unitquat) {
-  if (unitquat.w == 1) return Matrix4().setIdentity();
-  // For column vectors, so its columns become rows.
+  if (isIdentity(unitquat)) return Matrix4().setIdentity();
+  // This matrix is for column vectors, so its columns become rows.
   const glm::dmat3 rotation = glm::mat3_cast(toGlm(unitquat));
   Matrix4 output;
   for (int row = 0; row < 3; ++row) {
     const auto& axis = rotation[row];
     Matrix4::SetRow3(output, {axis.x, axis.y, axis.z}, row);
   }
-  output.column_major[15] = 1;
+  output.column_major[15] = 1;  // the last row and column are (0, 0, 0, 1)
   return output;
 }
 
 Matrix4 XForm3D::evalMatrix() const {
-  Matrix4 turned = Quaternion3D::MakeMatrix(rot);
-  if (dsign != 1) turned.appendScale(dsign, dsign, dsign);
-  return Matrix4::Multiply(scale, turned.appendTranslation(pos.x, pos.y, pos.z));
+  Matrix4 rotationAndPosition = Quaternion3D::MakeMatrix(rot);
+  if (dsign != 1) rotationAndPosition.appendScale(dsign, dsign, dsign);
+  rotationAndPosition.appendTranslation(pos.x, pos.y, pos.z);
+  return Matrix4::Multiply(scale, rotationAndPosition);
 }
 
 }  // namespace models
