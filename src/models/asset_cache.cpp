@@ -4,30 +4,36 @@ namespace models {
 
 namespace {
 
-// Returns what was loaded from a file, or null. Also removes the entries of freed objects.
-template <class Known>
-auto find(Known& known, const AssetCache::File& source) {
-  std::erase_if(known, [](const auto& entry) { return entry.second.expired(); });
-  const auto entry = known.find(source);
-  return entry == known.end() ? nullptr : entry->second.lock();
+template <class ObjectsByFile>
+void removeFreed(ObjectsByFile& objects) {
+  std::erase_if(objects, [](const auto& entry) { return entry.second.expired(); });
+}
+
+// Returns null if the file's object isn't in use.
+template <class ObjectsByFile>
+auto find(const ObjectsByFile& objects, const AssetCache::File& file) {
+  const auto entry = objects.find(file);
+  return entry == objects.end() ? nullptr : entry->second.lock();
 }
 
 }  // namespace
 
 Model3DPtr AssetCache::ModelInstance(const File& source, const std::vector<std::string>& texture_packages) {
+  removeFreed(models_);
   if (const auto first = find(models_, source)) {
-    const Model3DPtr model = first->instance();
-    model->instance_of = first;
-    return model;
+    const Model3DPtr copy = first->instance();
+    copy->instance_of = first;
+    return copy;
   }
-  const Model3DPtr first = ModelLoader({log_, clock_, context_, blocks_, packages_, techniques})
-                               .loadFromMemory(*source, texture_packages);
-  models_[source] = first;
-  return first;
+  ModelLoader loader({log_, clock_, context_, blocks_, packages_, techniques});
+  const Model3DPtr loaded = loader.loadFromMemory(*source, texture_packages);
+  models_[source] = loaded;
+  return loaded;
 }
 
 AnimationSetPtr AssetCache::AnimlInstance(const File& source) {
-  if (auto known = find(animations_, source)) return known;
+  removeFreed(animations_);
+  if (auto cached = find(animations_, source)) return cached;
   const AnimationSetPtr loaded = AnimationSet::loadFromMemory(source, context_, blocks_);
   animations_[source] = loaded;
   return loaded;

@@ -22,15 +22,15 @@ class AssetCache {  // has to outlive its models and animations
 
  private:
   template <class Object>
-  using Known = std::map<std::weak_ptr<const std::string>, std::weak_ptr<Object>, std::owner_less<>>;
+  using ObjectsByFile = std::map<std::weak_ptr<const std::string>, std::weak_ptr<Object>, std::owner_less<>>;
 
   const core::GameClock& clock_;
   gpu::ManagedContext3D& context_;
   const PackageManager& packages_;
   runtime::Log& log_;
   gpu::HardwareBufferBlockManager blocks_{context_};
-  Known<const Model3D> models_;
-  Known<const AnimationSet> animations_;
+  ObjectsByFile<const Model3D> models_;  // the first instance of each
+  ObjectsByFile<const AnimationSet> animations_;
 };
 
 }  // namespace models

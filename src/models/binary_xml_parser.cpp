@@ -26,17 +26,18 @@ std::array<double, count> BinaryXMLParser::readFloats() {
 void BinaryXMLParser::parse(std::string_view file) {
   stream_ = file;
   position_ = 0;
-  std::vector<Tag> open;
+  std::vector<Tag> open_elements;  // the innermost one last
   do {
-    const Tag tag{read<std::uint8_t>()}, enclosing = open.empty() ? TAG_INVALID : open.back();
+    const Tag tag{read<std::uint8_t>()};
+    const Tag innermost = open_elements.empty() ? TAG_INVALID : open_elements.back();
     if (tag == TAG_TERMINAL) {
-      if (!open.empty()) open.pop_back();
-      onScopeClosed(enclosing);
+      if (!open_elements.empty()) open_elements.pop_back();
+      onScopeClosed(innermost);
     } else {
-      open.push_back(tag);
-      onScopeOpened(tag, enclosing);
+      open_elements.push_back(tag);
+      onScopeOpened(tag, innermost);
     }
-  } while (!open.empty());
+  } while (!open_elements.empty());
 }
 
 void BinaryXMLParser::verifyAttributesNumber(int expected_num) {
@@ -49,7 +50,8 @@ int BinaryXMLParser::verifyAttributesNumberAtleast(int minimum) {
   return number;
 }
 
-void BinaryXMLParser::readAttribute(Attribute expected) {
+// Reads the code that precedes an attribute's value.
+void BinaryXMLParser::readCode(Attribute expected) {
   const int found = read<std::uint8_t>();
   ASSERT(found == expected,
          ("attribute " + std::to_string(found) + " stands where " + std::to_string(expected) + " is expected")
@@ -57,46 +59,46 @@ void BinaryXMLParser::readAttribute(Attribute expected) {
 }
 
 std::string BinaryXMLParser::readString(Attribute expected_attrib) {
-  readAttribute(expected_attrib);
-  return std::string(take(read<std::uint8_t>()));
+  readCode(expected_attrib);
+  const std::size_t length = read<std::uint8_t>();
+  return std::string(take(length));
 }
 
 std::int32_t BinaryXMLParser::readInteger(Attribute expected_attrib) {
-  readAttribute(expected_attrib);
+  readCode(expected_attrib);
   return read<std::int32_t>();
 }
 
 float BinaryXMLParser::readFloat(Attribute expected_attrib) {
-  readAttribute(expected_attrib);
+  readCode(expected_attrib);
   return read<float>();
 }
 
 Vector3 BinaryXMLParser::readVector3(Attribute expected_attrib) {
-  readAttribute(expected_attrib);
+  readCode(expected_attrib);
   const auto [x, y, z] = readFloats<3>();
   return {x, y, z};
 }
 
 XForm3D BinaryXMLParser::readXForm() {
-  read<std::uint8_t>();
+  read<std::uint8_t>();  // skips the attribute's code
   XForm3D xform;
   const auto [x, y, z] = readFloats<3>();
   xform.pos = {x, y, z};
-  const auto [i, j, k, w] = readFloats<4>();
-  xform.rot = {i, j, k, w};
+  const auto [rot_x, rot_y, rot_z, rot_w] = readFloats<4>();
+  xform.rot = {rot_x, rot_y, rot_z, rot_w};
   for (int column = 0; column < 3; ++column) {
-    const auto [a, b, c] = readFloats<3>();
-    Matrix4::SetColumn3(xform.scale, {a, b, c}, column);
+    const auto [row0, row1, row2] = readFloats<3>();
+    Matrix4::SetColumn3(xform.scale, {row0, row1, row2}, column);
   }
   xform.dsign = read<float>();
   return xform;
 }
 
 Matrix4 BinaryXMLParser::readRawMatrix() {
-  read<std::uint8_t>();
-  Matrix4 tm;
-  for (int i = 0; i < 12; ++i) tm.column_major[i] = read<float>();
-  tm.column_major[15] = 1;
+  read<std::uint8_t>();  // skips the attribute's code
+  Matrix4 tm = Matrix4().setIdentity();
+  for (int i = 0; i < 12; ++i) tm.column_major[i] = read<float>();  // without the last column
   return tm;
 }
 

@@ -165,6 +165,9 @@ class BinaryXMLParser {
   std::int32_t readInteger(Attribute expected_attrib);
   float readFloat(Attribute expected_attrib);
   Vector3 readVector3(Attribute expected_attrib);
+  // For attributes whose value isn't needed
+  void skipString(Attribute expected_attrib) { readString(expected_attrib); }
+  void skipInteger(Attribute expected_attrib) { readInteger(expected_attrib); }
   XForm3D readXForm();  // accepts any attribute code, and so does readRawMatrix
   Matrix4 readRawMatrix();
 
@@ -174,7 +177,7 @@ class BinaryXMLParser {
  private:
   template <class Number>
   Number read();
-  void readAttribute(Attribute expected);
+  void readCode(Attribute expected);
   template <std::size_t count>
   std::array<double, count> readFloats();
 

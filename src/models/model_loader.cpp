@@ -14,8 +14,9 @@ namespace {
 
 using runtime::ByteReader;
 
-constexpr int noCache = -1;
+constexpr int noCache = -1;  // instead of the index of an earlier mesh
 
+// Parses the indices of bones, after their number, such as "3: 0 4 7".
 std::vector<std::uint32_t> parseBoneGroup(const std::string& text) {
   if (text.empty()) return {};
   std::istringstream words(text);
@@ -40,12 +41,13 @@ const gpu::VertexDeclaration& findVertexFormat(const std::string& name) {
 Model3DPtr ModelLoader::loadFromMemory(std::string_view file,
                                        const std::vector<std::string>& texture_packages) {
   texture_packages_ = &texture_packages;
+  // The file ends with the raw vertices and indices, and then their offset.
   constexpr std::size_t offsetSize = 4;
   const std::size_t end = file.size() - std::min(file.size(), offsetSize);
   const std::size_t mesh_data_offset = ByteReader(file.substr(end)).read<std::uint32_t>();
   ASSERT(mesh_data_offset <= end, "a model's vertices lie outside its file");
-  raw_ = file.substr(mesh_data_offset, end - mesh_data_offset);
-  raw_left_ = raw_.size();
+  mesh_data_ = file.substr(mesh_data_offset, end - mesh_data_offset);
+  mesh_data_left_ = mesh_data_.size();
 
   parse(file.substr(0, mesh_data_offset));
   ASSERT(model_ && !curr_model, "a file holds no model");
@@ -57,8 +59,8 @@ void ModelLoader::onScopeOpened(Tag tag, Tag) {
   switch (tag) {
     case TAG_MODEL:
       verifyAttributesNumber(2);
-      readString(ATTRIB_DATE);
-      readString(ATTRIB_SCENEFILENAME);
+      skipString(ATTRIB_DATE);
+      skipString(ATTRIB_SCENEFILENAME);
       return;
     case TAG_RIGIDMODEL:
       return openRigidModel();
@@ -99,7 +101,7 @@ void ModelLoader::onScopeOpened(Tag tag, Tag) {
     case TAG_BONES:
     case TAG_MATERIALLIST:
       verifyAttributesNumber(1);
-      readInteger(ATTRIB_COUNT);
+      skipInteger(ATTRIB_COUNT);
       return;
     case TAG_DUMMY:
       return openDummy();
@@ -114,7 +116,7 @@ void ModelLoader::onScopeOpened(Tag tag, Tag) {
       return openSampler();
     case TAG_STATISTICS:
       verifyAttributesNumber(1);
-      readString(ATTRIB_UTF8VALUE);
+      skipString(ATTRIB_UTF8VALUE);
       return;
     default:
       ASSERT(false, ("unknown tag encountered: " + std::to_string(tag)).c_str());
@@ -157,7 +159,7 @@ Model3D& ModelLoader::model() const {
 void ModelLoader::openRigidModel() {
   ASSERT(!model_, "a file holds two models");
   verifyAttributesNumber(1);
-  readString(ATTRIB_FILENAME);
+  skipString(ATTRIB_FILENAME);
   model_ = std::make_shared<RigidModel3D>(services_.clock);
   curr_model = model_.get();
 }
@@ -165,47 +167,44 @@ void ModelLoader::openRigidModel() {
 void ModelLoader::openSkinnedModel() {
   ASSERT(!model_, "a file holds two models");
   verifyAttributesNumber(7);
-  readString(ATTRIB_NAME);
-  readString(ATTRIB_FILENAME);
+  skipString(ATTRIB_NAME);
+  skipString(ATTRIB_FILENAME);
   ASSERT(readString(ATTRIB_PARENT).empty());
   const auto numVertices = static_cast<std::uint32_t>(readInteger(ATTRIB_NUMVERTICES));
-  readInteger(ATTRIB_VERTEXSIZE);
+  skipInteger(ATTRIB_VERTEXSIZE);
   const std::string format = readString(ATTRIB_VERTEXFORMAT);
   const gpu::VertexDeclaration& declaration = findVertexFormat(format);
   ASSERT(readInteger(ATTRIB_CACHE) == noCache);
 
-  const std::string_view vertices = takeRaw(0, numVertices * std::uint64_t{declaration.vertexSizeInBytes()});
-  const auto made = std::make_shared<SkinnedModel3D>(services_.clock);
-  made->mesh = std::make_unique<TriMesh3D>(services_.clock);
-  made->mesh->vbuff =
-      std::make_shared<gpu::ManagedVertexBuffer>(services_.context, declaration, numVertices, false);
-  made->mesh->vbuff->fillup(0, std::as_bytes(std::span(vertices)));
-  curr_node = made->mesh.get();
-  model_ = made;
-  curr_model = made.get();
+  const std::string_view vertices =
+      takeMeshData(0, numVertices * std::uint64_t{declaration.vertexSizeInBytes()});
+  auto skin = std::make_unique<TriMesh3D>(services_.clock);
+  skin->vbuff = std::make_shared<gpu::ManagedVertexBuffer>(services_.context, declaration, numVertices,
+                                                           /*is_dynamic=*/false);
+  skin->vbuff->fillup(0, std::as_bytes(std::span(vertices)));
+  curr_node = skin.get();
+  const auto skinnedModel = std::make_shared<SkinnedModel3D>(services_.clock);
+  skinnedModel->mesh = std::move(skin);
+  model_ = skinnedModel;
+  curr_model = skinnedModel.get();
+}
+
+static void checkBoneGroups(const SkinnedModel3D& model) {
+  for (const auto& chunk : *model.mesh->chunks) {
+    for (const std::uint32_t bone : chunk->bonegroup) {
+      ASSERT(bone < model.bones.size(), "a bone group names a bone that isn't there");
+    }
+  }
 }
 
 void ModelLoader::closeModel() {
-  if (rigid_vblock_vdecl) {
-    const auto vbuff = std::make_shared<gpu::ManagedVertexBuffer>(services_.context, *rigid_vblock_vdecl,
-                                                                  rigid_vblock_verts, false);
-    std::size_t offset = 0;
-    for (const std::string_view range : rigid_vblock_ranges) {
-      vbuff->fillup(offset, std::as_bytes(std::span(range)));
-      offset += range.size();
-    }
-    for (const auto& mesh : model().meshes) mesh->vbuff = vbuff;
-  }
+  if (rigid_vblock_vdecl) createRigidVertexBuffer();
   finalizeCommonIndexBlock();
-  if (SkinnedModel3D* whole = skinned()) {
-    for (const auto& chunk : *whole->mesh->chunks) {
-      for (const std::uint32_t bone : chunk->bonegroup) {
-        ASSERT(bone < whole->bones.size(), "a bone group names a bone that isn't there");
-      }
-    }
-    whole->allNodes.pushSkinnedModel(*whole, AnimatableNodeSet::all_nodes);
-    whole->skinnedBones.pushSkinnedModel(*whole, AnimatableNodeSet::only_skin_bones);
-    whole->skinnedBones.seal();
+  if (SkinnedModel3D* skinnedModel = skinned()) {
+    checkBoneGroups(*skinnedModel);
+    skinnedModel->allNodes.pushSkinnedModel(*skinnedModel, AnimatableNodeSet::all_nodes);
+    skinnedModel->skinnedBones.pushSkinnedModel(*skinnedModel, AnimatableNodeSet::only_skin_bones);
+    skinnedModel->skinnedBones.seal();
   } else {
     model().allNodes.pushRigidModel(model());
   }
@@ -214,77 +213,93 @@ void ModelLoader::closeModel() {
   curr_node = nullptr;
 }
 
-// Returns raw vertices or indices from the file. All meshes together mustn't take more bytes than the file
-// contains, so that a small file can't produce a huge model. Meshes that share data have to use a cache.
-std::string_view ModelLoader::takeRaw(std::int64_t offset, std::uint64_t size) {
-  ASSERT(offset >= 0 && static_cast<std::uint64_t>(offset) <= raw_.size() &&
-             size <= raw_.size() - static_cast<std::uint64_t>(offset) && size <= raw_left_,
-         "a model's vertices or indices lie outside its file");
-  raw_left_ -= size;
-  return raw_.substr(static_cast<std::size_t>(offset), size);
+void ModelLoader::createRigidVertexBuffer() {
+  const auto vbuff = std::make_shared<gpu::ManagedVertexBuffer>(services_.context, *rigid_vblock_vdecl,
+                                                                rigid_vblock_verts, /*is_dynamic=*/false);
+  std::size_t offset = 0;
+  for (const std::string_view vertices : rigid_vblock_ranges) {
+    vbuff->fillup(offset, std::as_bytes(std::span(vertices)));
+    offset += vertices.size();
+  }
+  for (const auto& mesh : model().meshes) mesh->vbuff = vbuff;
 }
 
+// Returns raw vertices or indices from the file. All meshes together mustn't take more bytes than the file
+// contains, so that a small file can't produce a huge model. Meshes that share data have to use a cache.
+std::string_view ModelLoader::takeMeshData(std::int64_t offset, std::uint64_t size) {
+  ASSERT(offset >= 0 && static_cast<std::uint64_t>(offset) <= mesh_data_.size() &&
+             size <= mesh_data_.size() - static_cast<std::uint64_t>(offset) && size <= mesh_data_left_,
+         "a model's vertices or indices lie outside its file");
+  mesh_data_left_ -= size;
+  return mesh_data_.substr(static_cast<std::size_t>(offset), size);
+}
+
+// Puts the indices of all waiting chunks into one buffer.
 void ModelLoader::finalizeCommonIndexBlock() {
   std::size_t numIndices = 0;
   for (const WaitingChunk& waiting : common_iblock_chunks) numIndices += waiting.chunk->num_indices;
-  const gpu::BufferBlock* first = nullptr;
-  for (const auto& [chunk, indices, of_skin] : common_iblock_chunks) {
-    const std::uint64_t numVertices = of_skin ? skinned()->mesh->vbuff->elementsNumber() : rigid_vblock_verts;
+  const gpu::BufferBlock* firstBlock = nullptr;  // the other blocks are in the same buffer
+  for (const auto& [chunk, indices, belongs_to_skin] : common_iblock_chunks) {
+    const std::uint64_t numVertices =
+        belongs_to_skin ? skinned()->mesh->vbuff->elementsNumber() : rigid_vblock_verts;
     for (ByteReader reader(indices); reader.left() > 0;) {
       ASSERT(reader.read<std::uint16_t>() < numVertices, "an index has no vertex");
     }
     if (indices.empty()) continue;
     chunk->ibuffer_block =
-        services_.blocks.AllocateStaticIndexBufferBlock(chunk->num_indices, first, numIndices);
+        services_.blocks.AllocateStaticIndexBufferBlock(chunk->num_indices, firstBlock, numIndices);
     std::ranges::copy(std::as_bytes(std::span(indices)), chunk->ibuffer_block->lock().begin());
-    if (!first) first = chunk->ibuffer_block.get();
+    if (!firstBlock) firstBlock = chunk->ibuffer_block.get();
   }
   common_iblock_chunks.clear();
 }
 
 // Nodes
 
+// Begins to read a node. `more` is passed to its constructor.
 template <class Node, class... More>
 Node& ModelLoader::openNode(More&... more) {
-  model();
+  model();  // throws outside of a model
   auto node = std::make_unique<Node>(more...);
   Node& opened = *node;
   opened.name = readString(ATTRIB_NAME);
   opened.name_hash = static_cast<std::uint32_t>(readInteger(ATTRIB_HASH));
-  opened_ = std::move(node);
+  opened_node_ = std::move(node);
   curr_node = &opened;
   return opened;
 }
 
+// Moves the node that was read to the model's list.
 template <class Node>
 void ModelLoader::closeNode(NodeList<Node>& nodes, const char* kind) {
-  ASSERT(curr_node && curr_node == opened_.get() && dynamic_cast<Node*>(curr_node));
+  ASSERT(curr_node && curr_node == opened_node_.get() && dynamic_cast<Node*>(curr_node));
   curr_node->setDefault(curr_xform);
   curr_node = nullptr;
-  std::unique_ptr<Node> node(static_cast<Node*>(opened_.release()));
+  std::unique_ptr<Node> node(static_cast<Node*>(opened_node_.release()));
   const std::string name = node->name;
-  ASSERT(nodes.add(std::move(node)),
-         ("two " + std::string(kind) + " with the same name found: " + name).c_str());
+  const bool isNameNew = nodes.add(std::move(node));
+  ASSERT(isNameNew, ("two " + std::string(kind) + " with the same name found: " + name).c_str());
 }
 
-Node3D* ModelLoader::findParent(const std::string& parent) const {
-  Node3D* bone = skinned() ? skinned()->bones.find(parent) : nullptr;
-  return bone ? bone : model().meshes.find(parent);
+Node3D* ModelLoader::findBoneOrMesh(const std::string& name) const {
+  Node3D* bone = skinned() ? skinned()->bones.find(name) : nullptr;
+  return bone ? bone : model().meshes.find(name);
 }
 
-void ModelLoader::setParent(const std::string& parent, Node3D* found, const char* kind) {
-  if (parent.empty()) return;
-  ASSERT(found, ("cannot find parent node " + parent + " for " + kind + " " + curr_node->name).c_str());
-  curr_node->parent = found;
+// Sets the parent of the current node. An empty name means that it has none.
+void ModelLoader::setParent(const std::string& parent_name, Node3D* parent, const char* kind) {
+  if (parent_name.empty()) return;
+  ASSERT(parent, ("cannot find parent node " + parent_name + " for " + kind + " " + curr_node->name).c_str());
+  curr_node->parent = parent;
 }
 
 void ModelLoader::openMesh() {
   verifyAttributesNumber(9);
   auto& mesh = openNode<TriMesh3D>(services_.clock);
-  readInteger(ATTRIB_ID);
+  skipInteger(ATTRIB_ID);
   const std::int32_t offset = readInteger(ATTRIB_OFFSET);
   const std::string parent = readString(ATTRIB_PARENT);
-  setParent(parent, findParent(parent), "mesh");
+  setParent(parent, findBoneOrMesh(parent), "mesh");
   const auto numVertices = static_cast<std::uint32_t>(readInteger(ATTRIB_NUMVERTICES));
   const std::int32_t vertexSize = readInteger(ATTRIB_VERTEXSIZE);
   const std::string format = readString(ATTRIB_VERTEXFORMAT);
@@ -295,14 +310,16 @@ void ModelLoader::openMesh() {
     mesh.has_cache = true;
     return;
   }
+
   const gpu::VertexDeclaration& declaration = findVertexFormat(format);
   if (!rigid_vblock_vdecl) rigid_vblock_vdecl = &declaration;
   ASSERT(*rigid_vblock_vdecl == declaration, "two meshes differ in their vertex formats");
-  const std::size_t size = declaration.vertexSizeInBytes();
-  ASSERT(static_cast<std::size_t>(vertexSize) == size,
-         ("valid vertex size " + std::to_string(vertexSize) + " while should be " + std::to_string(size))
-             .c_str());
-  rigid_vblock_ranges.push_back(takeRaw(offset, numVertices * std::uint64_t{size}));
+  const std::size_t expectedSize = declaration.vertexSizeInBytes();
+  ASSERT(
+      static_cast<std::size_t>(vertexSize) == expectedSize,
+      ("valid vertex size " + std::to_string(vertexSize) + " while should be " + std::to_string(expectedSize))
+          .c_str());
+  rigid_vblock_ranges.push_back(takeMeshData(offset, numVertices * std::uint64_t{expectedSize}));
   rigid_vblock_verts += numVertices;
 }
 
@@ -320,32 +337,40 @@ void ModelLoader::openFaceChunk() {
   ASSERT(mesh);
   verifyAttributesNumber(9);
   const auto chunk = std::make_shared<TrianglesChunk>();
-  readInteger(ATTRIB_TYPE);
+  skipInteger(ATTRIB_TYPE);
   chunk->mtl_idx = readInteger(ATTRIB_MATERIALINDEX);
   chunk->num_indices = static_cast<std::uint32_t>(readInteger(ATTRIB_NUMINDICES));
   chunk->num_tris = chunk->num_indices / 3;
   const std::int32_t offset = readInteger(ATTRIB_OFFSET);
   chunk->bonegroup = parseBoneGroup(readString(ATTRIB_BONEGROUP));
-  readInteger(ATTRIB_FIRSTVERTEX);
-  readInteger(ATTRIB_NUMVERTICES);
+  skipInteger(ATTRIB_FIRSTVERTEX);
+  skipInteger(ATTRIB_NUMVERTICES);
   ASSERT(readInteger(ATTRIB_IS32BIT) == 0);
   const std::int32_t cache = readInteger(ATTRIB_CACHE);
 
-  TrianglesChunks& chunks = *mesh->chunks;
   if (cache == noCache) {
-    const std::string_view indices = takeRaw(offset, 2 * std::uint64_t{chunk->num_indices});
-    common_iblock_chunks.push_back({chunk, indices, mesh != opened_.get()});
+    const std::string_view indices =
+        takeMeshData(offset, sizeof(std::uint16_t) * std::uint64_t{chunk->num_indices});
+    const bool belongsToSkin = mesh != opened_node_.get();
+    common_iblock_chunks.push_back({chunk, indices, belongsToSkin});
   } else {
-    const auto& meshes = model().meshes;
-    ASSERT(cache >= 0 && static_cast<std::size_t>(cache) < meshes.size() &&
-               chunks.size() < meshes[cache].chunks->size(),
-           "a face chunk uses one that isn't there");
-    const auto& source = (*meshes[cache].chunks)[chunks.size()];
-    chunk->cache = source->cache ? source->cache : source;
+    const std::size_t chunkIndex = mesh->chunks->size();  // the same in both meshes
+    chunk->cache = findCachedChunk(cache, chunkIndex);
     ASSERT(chunk->num_indices <= chunk->cache->num_indices,
            "a face chunk is longer than the one that it uses");
   }
-  chunks.push_back(chunk);
+  mesh->chunks->push_back(chunk);
+}
+
+// Returns a chunk of an earlier mesh, or the chunk that it uses itself.
+std::shared_ptr<const TrianglesChunk> ModelLoader::findCachedChunk(std::int32_t meshIndex,
+                                                                   std::size_t chunkIndex) const {
+  const auto& meshes = model().meshes;
+  ASSERT(meshIndex >= 0 && static_cast<std::size_t>(meshIndex) < meshes.size() &&
+             chunkIndex < meshes[meshIndex].chunks->size(),
+         "a face chunk uses one that isn't there");
+  const std::shared_ptr<const TrianglesChunk>& found = (*meshes[meshIndex].chunks)[chunkIndex];
+  return found->cache ? found->cache : found;
 }
 
 void ModelLoader::openBone() {
@@ -366,24 +391,25 @@ void ModelLoader::closeBone() {
 void ModelLoader::openDummy() {
   verifyAttributesNumber(4);
   openNode<Dummy3D>();
-  readInteger(ATTRIB_ID);
+  skipInteger(ATTRIB_ID);
   const std::string parent = readString(ATTRIB_PARENT);
-  setParent(parent, findParent(parent), "dummy");
+  setParent(parent, findBoneOrMesh(parent), "dummy");
 }
 
 void ModelLoader::openSpline() {
   verifyAttributesNumber(7);
   auto& spline = openNode<SplineCurve3D>();
-  readInteger(ATTRIB_ID);
+  skipInteger(ATTRIB_ID);
   const std::string parent = readString(ATTRIB_PARENT);
-  Node3D* found = findParent(parent);
-  setParent(parent, found ? found : model().dummies.find(parent), "spline");
+  Node3D* boneOrMesh = findBoneOrMesh(parent);
+  setParent(parent, boneOrMesh ? boneOrMesh : model().dummies.find(parent), "spline");
   const auto numKnots = static_cast<std::uint32_t>(readInteger(ATTRIB_KNOTCOUNT));
-  readInteger(ATTRIB_MATERIALINDEX);
+  skipInteger(ATTRIB_MATERIALINDEX);
   const auto offset = static_cast<std::uint32_t>(readInteger(ATTRIB_OFFSET));
   ASSERT(offset == position(), "a spline's knots don't follow it");
+  constexpr std::size_t knotSize = 3 * sizeof(float);
   std::vector<Vector3> knots;
-  for (ByteReader reader(take(12 * std::size_t{numKnots})); reader.left() > 0;) {
+  for (ByteReader reader(take(knotSize * numKnots)); reader.left() > 0;) {
     const double x = reader.read<float>(), y = reader.read<float>(), z = reader.read<float>();
     knots.push_back({x, y, z});
   }
@@ -413,36 +439,38 @@ void ModelLoader::openCustomProperty() {
   if (!curr_node) return;
   auto& properties = curr_node->defined_props;
   if (!properties) properties = std::make_shared<std::map<std::string, std::string>>();
-  ASSERT(properties->emplace(name, value).second,
-         ("custom property " + name + " defined twice for node " + curr_node->name).c_str());
+  const bool isNew = properties->emplace(name, value).second;
+  ASSERT(isNew, ("custom property " + name + " defined twice for node " + curr_node->name).c_str());
+
   auto* mesh = dynamic_cast<TriMesh3D*>(curr_node);
-  if (mesh && name == "shader") mesh->custom_shader = services_.techniques.Find(value);
-  if (mesh && name == "shader_params" && mesh->custom_shader) mesh->custom_shader_params = {value};
+  if (!mesh) return;
+  if (name == "shader") mesh->custom_shader = services_.techniques.Find(value);
+  if (name == "shader_params" && mesh->custom_shader) mesh->custom_shader_params = {value};
 }
 
 // Materials
 
-void ModelLoader::openMaterial(bool isPart) {
+void ModelLoader::openMaterial(bool isSubmaterial) {
   verifyAttributesNumber(4);
-  readInteger(ATTRIB_INDEX);
+  skipInteger(ATTRIB_INDEX);
   const auto material = std::make_shared<StandartMaterial>();
   material->name = readString(ATTRIB_NAME);
   ASSERT(readString(ATTRIB_TYPE) == "Standart");
   material->twosided = readInteger(ATTRIB_TWOSIDED) != 0;
-  if (isPart) {
+  if (isSubmaterial) {
     ASSERT(curr_mtl);
     material->parent = curr_mtl;
-    material_->submaterials.push_back(material);
+    outermost_material_->submaterials.push_back(material);
   } else {
-    material_ = material;
+    outermost_material_ = material;
   }
   curr_mtl = material.get();
   curr_sampler = nullptr;
 }
 
 void ModelLoader::closeMaterial() {
-  ASSERT(material_);
-  materials_.push_back(std::move(material_));
+  ASSERT(outermost_material_);
+  materials_.push_back(std::move(outermost_material_));
   curr_mtl = nullptr;
   curr_sampler = nullptr;
 }
@@ -483,14 +511,15 @@ void ModelLoader::openSampler() {
   ASSERT(curr_mtl);
   verifyAttributesNumber(6);
   const auto code = static_cast<std::uint32_t>(readInteger(ATTRIB_TYPE));
-  const std::pair<std::uint32_t, Sampler*> slots[]{{SAMPLERTYPE_DIFFUSE, &curr_mtl->albedo},
+  const std::map<std::uint32_t, Sampler*> samplers{{SAMPLERTYPE_DIFFUSE, &curr_mtl->albedo},
                                                    {SAMPLERTYPE_NORMAL, &curr_mtl->bump},
                                                    {SAMPLERTYPE_SPECULAR, &curr_mtl->specular},
                                                    {SAMPLERTYPE_OPACITY, &curr_mtl->opacity},
                                                    {SAMPLERTYPE_REFLECTION, &curr_mtl->reflection}};
-  const auto slot = std::ranges::find(slots, code, &std::pair<std::uint32_t, Sampler*>::first);
-  ASSERT(slot != std::end(slots), ("unknown sampler type: " + std::to_string(code)).c_str());
-  curr_sampler = slot->second;
+  const auto sampler = samplers.find(code);
+  ASSERT(sampler != samplers.end(), ("unknown sampler type: " + std::to_string(code)).c_str());
+  curr_sampler = sampler->second;
+
   const std::string name = readString(ATTRIB_FILENAME);
   const auto file = resolveTextureFile(name);
   if (!file) services_.log.once("texture '" + name + "' not found");
@@ -503,9 +532,12 @@ void ModelLoader::openSampler() {
 
 void ModelLoader::closeSampler() {
   if (!curr_sampler) return;
-  const auto& m = curr_tm.column_major;
-  curr_sampler->uvtrans_col1 = {m[0], m[1], m[3]};
-  curr_sampler->uvtrans_col2 = {m[4], m[5], m[7]};
+  // Texture coordinates have no z, so the matrix's third row isn't needed.
+  const auto columnWithoutZ = [this](int column) {
+    return Vector3{curr_tm.element(0, column), curr_tm.element(1, column), curr_tm.element(3, column)};
+  };
+  curr_sampler->uvtrans_col1 = columnWithoutZ(0);
+  curr_sampler->uvtrans_col2 = columnWithoutZ(1);
   curr_sampler = nullptr;
 }
 

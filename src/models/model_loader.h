@@ -28,7 +28,7 @@ class ModelLoader final : BinaryXMLParser {
   struct WaitingChunk {  // a chunk that has no place in an index buffer yet
     std::shared_ptr<TrianglesChunk> chunk;
     std::string_view indices;
-    bool of_skin;
+    bool belongs_to_skin;
   };
 
   void onScopeOpened(Tag tag, Tag parent_tag) override;
@@ -42,7 +42,7 @@ class ModelLoader final : BinaryXMLParser {
   void openDummy();
   void openSpline();
   void openCustomProperty();
-  void openMaterial(bool isPart);
+  void openMaterial(bool isSubmaterial);
   void openMaterialProperty();
   void openSampler();
   void readBounds(Tag tag);
@@ -57,9 +57,11 @@ class ModelLoader final : BinaryXMLParser {
   Node& openNode(More&... more);
   template <class Node>
   void closeNode(NodeList<Node>& nodes, const char* kind);
-  Node3D* findParent(const std::string& parent) const;  // finds a bone or a mesh by its name
-  void setParent(const std::string& parent, Node3D* found, const char* kind);
-  std::string_view takeRaw(std::int64_t offset, std::uint64_t size);
+  Node3D* findBoneOrMesh(const std::string& name) const;
+  void setParent(const std::string& parent_name, Node3D* parent, const char* kind);
+  std::string_view takeMeshData(std::int64_t offset, std::uint64_t size);
+  void createRigidVertexBuffer();
+  std::shared_ptr<const TrianglesChunk> findCachedChunk(std::int32_t meshIndex, std::size_t chunkIndex) const;
   std::shared_ptr<const std::string> resolveTextureFile(const std::string& fname) const;
   void finalizeCommonIndexBlock();
   Model3D& model() const;
@@ -67,19 +69,20 @@ class ModelLoader final : BinaryXMLParser {
 
   const Services services_;
   const std::vector<std::string>* texture_packages_ = nullptr;
-  std::string_view raw_;
-  std::uint64_t raw_left_ = 0;  // bytes that the model may still take from `raw_`
+  std::string_view mesh_data_;        // the raw vertices and indices at the file's end
+  std::uint64_t mesh_data_left_ = 0;  // bytes that the model may still take from `mesh_data_`
 
   Model3DPtr model_;
-  Model3D* curr_model = nullptr;  // the model that is being read; null after its end
-  std::unique_ptr<Node3D> opened_;
-  // The node that receives triangles and properties: `opened_` or the skin
+  Model3D* curr_model = nullptr;         // the model that is being read; null after its end
+  std::unique_ptr<Node3D> opened_node_;  // the node that is being read; the model gets it at its end
+  // The node that receives triangles and properties: `opened_node_` or the skin
   Node3D* curr_node = nullptr;
   std::vector<std::shared_ptr<Material>> materials_;
-  std::shared_ptr<StandartMaterial> material_;
-  StandartMaterial* curr_mtl = nullptr;  // the current material: `material_` or a submaterial
+  std::shared_ptr<StandartMaterial> outermost_material_;
+  StandartMaterial* curr_mtl = nullptr;  // `outermost_material_` or a submaterial
   Sampler* curr_sampler = nullptr;
 
+  // The vertices of all meshes except the skin, which share one buffer
   const gpu::VertexDeclaration* rigid_vblock_vdecl = nullptr;
   std::vector<std::string_view> rigid_vblock_ranges;
   std::uint64_t rigid_vblock_verts = 0;

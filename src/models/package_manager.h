@@ -69,15 +69,17 @@ class PackageManager {
     std::map<std::string, Asset> assets = {};
   };
 
-  void collect(const std::string& pkg, std::vector<std::string>& packages) const;
-  void load(const std::string& pkg, const std::function<void(State&)>& bind);
-  void end(const std::string& pkg, bool success);
-  void download(Transfer& transfer);
-  void fetch(Transfer& transfer, std::size_t index);
-  void end(Transfer& transfer, bool success);
+  void addWithDependencies(const std::string& pkg, std::vector<std::string>& packages) const;
+  void loadLocal(const std::string& pkg);
+  void load(const std::string& pkg, const std::function<void(State&)>& fill);
+  void finishPackage(const std::string& pkg, bool success);
+  void startNextDownload(Transfer& transfer);
+  void download(Transfer& transfer, std::size_t index);
+  void receive(Transfer& transfer, std::size_t index, runtime::HttpAnswer answer);
+  void finishTransfer(Transfer& transfer, bool success);
   template <class Kind>
   Kind asset(const std::string& pkg, const std::string& name,
-             Kind (*decode)(std::string bytes, const std::string& name));  // null if archives contain none
+             Kind (*decode)(std::string bytes, const std::string& name));
 
   runtime::Application& application_;
   runtime::HttpClient http_;
