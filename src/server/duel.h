@@ -71,6 +71,7 @@ class Duel {
     bool operator==(const Health&) const = default;
   };
 
+  void restoreFromLog();
   void getReady(int side);
   bool finishLoading(int side);  // returns whether the opponent has finished, too
   void moveOnce(int side, const runtime::Record& request);
@@ -80,7 +81,7 @@ class Duel {
   void skip(int side);
   void skipOverdueTurn();
   void checkEnd(int side, const runtime::Record& request);
-  bool hasEndedFor(int side) const { return boards_[side].end && !boards_[side].goesOn; }
+  bool hasEndedFor(int side) const { return reports_[side].end && !reports_[side].goesOn; }
 
   bool playing() const { return setup.againstBot || (loaded_[0] && loaded_[1]); }
   void addToLog(int side, std::vector<std::string> event);
@@ -112,12 +113,12 @@ class Duel {
   std::array<std::size_t, 2> sentMoves_{};  // how many of the opponent's moves each client has received
   bool lacksMoves_ = false;                 // the server has lost moves; only the clients know the board
   std::array<int, 2> skippedTurns_{};
-  struct Board {  // what a client has reported since the last move
-    bool goesOn = false;
+  struct Report {               // what a client has sent since the last move
+    bool goesOn = false;        // its board hasn't ended
     std::optional<Health> end;  // the final health; not set if the board goes on
     int emotes = 0;
   };
-  std::array<Board, 2> boards_;
+  std::array<Report, 2> reports_;
   int mover_;  // the side whose move is next
   DuelCards cards_;
   // Signatures of each side's last move, to recognise repeated requests

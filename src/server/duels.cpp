@@ -53,7 +53,7 @@ Seeker Duels::seekerOf(const std::string& player, const Record& request) {
   demand(!seeker.maps.empty(), "no maps");
   seeker.league = game_.player(player).league();
   seeker.isBold = member(request, "agressive_mode") == true;
-  seeker.run = game_.runOf(player);
+  seeker.run = game_.runOf(player);  // changes when the client is restarted
   return seeker;
 }
 
@@ -71,11 +71,11 @@ Record Duels::enqueue(const std::string& player, const Record& request) {
 void Duels::meetBot(const Seeker& seeker) {
   Running* running = runningOf(seeker.player);
   if (!running) {
-    leave(seeker.player);
+    leave(seeker.player);  // the queue and the arena
     begin({seeker}, seeker.maps);
     return;
   }
-  // A duel has begun since the client decided to ask for a bot.
+  // A duel has begun since the client decided to ask for a bot. The bot comes if the opponent doesn't.
   std::ranges::find(running->seekers, seeker.player, &Seeker::player)->acceptsBot = true;
   const Duel::Setup& setup = running->duel->setup;
   // The client only asks again if the message that began this duel got lost.
@@ -140,8 +140,9 @@ void Duels::endAbandonedDuels() {
   for (const std::string& player : players) {
     // A running duel isn't abandoned, even if a change of the system clock makes it look old.
     if (duelIds_.contains(player)) continue;
-    const double saved = toNumber(game_.database.values(Table::runningDuels, player, timeOfSaving)[0]);
-    if (std::abs(game_.clock.unixTime() - saved) > core::MS_IN_DAY) leave(player);
+    const double savedAt = toNumber(game_.database.values(Table::runningDuels, player, timeOfSaving)[0]);
+    const double msSinceSaving = game_.clock.unixTime() - savedAt;
+    if (std::abs(msSinceSaving) > core::MS_IN_DAY) leave(player);
   }
 }
 
@@ -388,6 +389,7 @@ static lobby::DeckPreset drawDeck(Game& game, const Player& player, Record& leve
             : lobby::cardMaxLevel(variables, *items.find<lobby::InventoryCardSKU>(card));
     const std::uint32_t level = std::min(sums.levels / copies, highestLevel);
     if (level > 0) levels[card] = level;
+    // The chance is `skillPercent` of the share of replaced copies that had a skill.
     const bool hasSkill = game.pick(100 * copies) < sums.skills * skillPercent;
     if (hasSkill) skilled.push_back(card);
   }
@@ -494,9 +496,10 @@ Record Duels::command(const std::string& player, const Record& request) {
 
   const bool waitsForOpponent = fights(player) || game_.arena.betOf(player) > 0 ||
                                 runtime::holds(std::views::transform(queue_, &Seeker::player), player);
-  // The message may be about a previous duel, whose opponent didn't come.
-  const bool isOutdated = member(request, "command") == "able_to_bootstrap" && waitsForOpponent;
-  if (!isOutdated) sendEndOfUnknownDuel(player, uuid);
+  // If the opponent of a duel didn't come, the player waits for another one, but the client may still report
+  // that it is ready for the previous duel. It mustn't get that duel's end.
+  const bool isReadyTooLate = member(request, "command") == "able_to_bootstrap" && waitsForOpponent;
+  if (!isReadyTooLate) sendEndOfUnknownDuel(player, uuid);
   return Record::object();
 }
 
@@ -538,7 +541,7 @@ void Duels::leaveAfterRestart(const std::string& player, const Record& reports) 
 }
 
 void Duels::finishDuel(const std::string& uuid, const std::string& code) {
-  if (code == Duel::brokenOff) {
+  if (code == Duel::brokenOff) {  // the player has left a bot
     const bool isCalledOff = callOff(game_.player(duels_.at(uuid).seekers[0].player), uuid);
     return finishDuel(uuid, isCalledOff ? "NOT_STARTED" : "P1_GONE");
   }
@@ -547,7 +550,8 @@ void Duels::finishDuel(const std::string& uuid, const std::string& code) {
   const bool haveMet = !code.empty();
   if (!haveMet) return endWithoutMeeting(running);
   game_.onRollback([this, running] { addToMemory(running); });
-  if (code != "NOT_STARTED") rewardDuel(running, code);
+  const bool hasResult = code != "NOT_STARTED";
+  if (hasResult) rewardDuel(running, code);
 }
 
 void Duels::shunPlayersWhoLeft(const Duel& duel) {
@@ -588,7 +592,8 @@ void Duels::rewardDuel(const Running& running, const std::string& code) {
 
   const bool isNews = seeker.bet > 0 && code != "DRAW" && hasLasted;
   if (!isNews) return;
-  const int winningSide = code.starts_with("P1") == code.ends_with("VICTORY") ? 0 : 1;
+  const int namedSide = code.starts_with("P1") ? 0 : 1;  // such as "P1_VICTORY" or "P2_RETREAT"
+  const int winningSide = code.ends_with("VICTORY") ? namedSide : 1 - namedSide;
   const Player &winner = game_.player(duel.players[winningSide]),
                &loser = game_.player(duel.players[1 - winningSide]);
   game_.chat.publishNews(winner, lobby::ChatMessage::TYPE_ARENAVICTORY,
