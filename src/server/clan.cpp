@@ -89,8 +89,9 @@ std::uint32_t Clan::freePlaces() const {
 }
 
 void Clan::add(const std::string& player, std::uint32_t deposit) {
-  change()["members"][player] = {{"deposit", deposit}};
-  record_["requests"].erase(player);
+  Record& record = change();
+  record["members"][player] = {{"deposit", deposit}};
+  record["requests"].erase(player);
   increment("joins");
 }
 

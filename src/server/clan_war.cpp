@@ -142,8 +142,8 @@ ClanWar::Fighter& ClanWar::requireTarget(std::size_t who, std::size_t whom, Targ
 }
 
 void ClanWar::recordAction(Fighter& fighter, Action action) {
-  fighter.act |= 1u << action;
-  fighter.mrk = turn() - 1;
+  fighter.act |= 1u << action;  // the actions of this turn
+  fighter.mrk = turn() - 1;     // the turn of the last action, counted from 0
   ++fighter.actions;
 }
 
@@ -243,7 +243,7 @@ std::vector<ClanWar::Fall> ClanWar::endTurn() {
 
   for (Fighter& fighter : fighters_) fighter.hp += fighter.buff;
   std::vector<Fall> fallen = dealDamage(weakenings());
-  for (Fall& fall : fallen) fall.killer.reset();
+  for (Fall& fall : fallen) fall.killer.reset();  // only strikes count as kills
   std::ranges::copy(dealDamage(strikes()), std::back_inserter(fallen));
   moveFighters();
 

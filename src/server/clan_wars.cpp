@@ -303,9 +303,10 @@ void ClanWars::settle(ClanWar& war) {
 // restarted at the current time. If the clock was behind, the turn is restarted again once the clock is
 // right; otherwise the server would treat players as absent for the time in between.
 void ClanWars::correctTurnStart(ClanWar& war) {
-  const double now = game_.clock.unixTime(), began = war.turnBegan(), formerly = war.beganBeforeRestart();
-  const bool beginsInFuture = began > now + clockChangeTolerance;
-  const bool isClockRightAgain = began < formerly && formerly <= now;
+  const double now = game_.clock.unixTime(), start = war.turnBegan(), formerStart = war.beganBeforeRestart();
+  const bool beginsInFuture = start > now + clockChangeTolerance;
+  const bool wasMovedBack = start < formerStart;
+  const bool isClockRightAgain = wasMovedBack && now >= formerStart;
   if (!beginsInFuture && !isClockRightAgain) return;
   war.restartTurn(now);
   save(war);

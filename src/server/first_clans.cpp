@@ -19,9 +19,9 @@ using runtime::member, runtime::Record, runtime::toText, runtime::toUnsigned;
 
 namespace server {
 
-static constexpr std::string_view noLogin = "se@~";  // bots' ids begin like this, players' ids don't
+static constexpr std::string_view botPrefix = "se@~";  // bots' ids begin like this, players' ids don't
 
-bool isBot(const std::string& player) { return player.starts_with(noLogin); }
+bool isBot(const std::string& player) { return player.starts_with(botPrefix); }
 
 // The file names a clan's members, the leader first: {"Vera": {"rank": 4, "deposit": 45000, "rating": 1800}}
 
@@ -29,7 +29,7 @@ static Record clanOfFile(const Record& file, const std::string& tag) {
   const Record& clanInFile = member(member(file, "clans"), tag);
   Record clan = Clan::newRecord(tag, "", 0), members = Record::object();
   for (const auto& [name, memberInFile] : member(clanInFile, "members").items()) {
-    members[std::string(noLogin) + name] = {{"deposit", toUnsigned(member(memberInFile, "deposit"))}};
+    members[std::string(botPrefix) + name] = {{"deposit", toUnsigned(member(memberInFile, "deposit"))}};
   }
   for (const char* part : {"snapshot", "realtime"}) clan[part].merge_patch(member(clanInFile, part));
   clan["snapshot"]["leader_qvuid"] = members.empty() ? "" : members.begin().key();
@@ -48,9 +48,9 @@ static std::uint32_t leagueOf(std::uint32_t rating, const Record& file) {
 
 static Record memberOfFile(const Record& file, const std::string& tag, const std::string& id,
                            double unixTime) {
-  const std::string name = id.substr(noLogin.size());
+  const std::string name = id.substr(botPrefix.size());
   const Record& memberInFile = member(member(member(member(file, "clans"), tag), "members"), name);
-  Record player = modelWithoutClan(file, "member");
+  Record player = modelWithoutClan(file, "member");  // what all members have in common
   const double age = runtime::toNumber(member(player, "age_days")) * core::MS_IN_DAY;
   // These fields only matter at a login, and bots don't log in.
   for (const char* field : {"age_days", "mail"}) player.erase(field);
@@ -85,7 +85,7 @@ bool looksLike(const Player& player, const std::string& id) {
   using platform::StaticConfig::GenerateDefaultAvatarUrl;
   const std::string chosenPicture =
       toText(member(member(player.session(), UserKey::PERSONAL_DATA), "avatar_url"));
-  const bool hasChosenPicture = chosenPicture.size() > 1;
+  const bool hasChosenPicture = chosenPicture.size() > 1;  // otherwise it is "?" or ""
   const std::string picture = hasChosenPicture ? chosenPicture : GenerateDefaultAvatarUrl(player.id);
   return picture == GenerateDefaultAvatarUrl(id);
 }
@@ -98,7 +98,7 @@ std::string drawClanBot(Game& game, Player& player) {
     for (const auto& [name, bot] : member(clan, "members").items()) {
       const std::uint32_t botsRating = toUnsigned(member(bot, "rating"));
       const std::uint32_t difference = std::max(botsRating, rating) - std::min(botsRating, rating);
-      bots.emplace_back(difference, std::string(noLogin) + name);
+      bots.emplace_back(difference, std::string(botPrefix) + name);
     }
   }
   std::ranges::sort(bots);
@@ -130,6 +130,7 @@ Record clanOfModel(const Record& file, const Record& player, const std::string& 
     return profileOf(id == qvuid ? player : memberOfFile(file, tag, id, /*unixTime=*/0));
   };
   Record clanAtLogin = describeClan(clan, findProfile, ClanDetail::withMembers);
+  // The model player has never logged in. `setDates` replaces this by a time.
   clanAtLogin["realtime"]["last_leader_visit"] = {{"days_ago", 1}};
   return clanAtLogin;
 }

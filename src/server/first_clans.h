@@ -32,7 +32,7 @@ std::string drawClanBot(Game& game, Player& player);
 // Remembers the opponent, so that the player doesn't meet the same one again soon.
 void rememberOpponent(Player& player, const std::string& opponent);
 
-// Returns the clan of a model player, who leads it, in the format of login records.
+// Returns the clan of a model player of server.json, who leads it, in the format of login records.
 runtime::Record clanOfModel(const runtime::Record& file, const runtime::Record& player,
                             const std::string& qvuid);
 

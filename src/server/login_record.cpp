@@ -89,7 +89,8 @@ Record modelWithoutClan(const Record& file, const std::string& name) {
 
 Record modelPlayer(const Record& file, const std::string& name) {
   Record player = modelWithoutClan(file, name);
-  if (Record clan = clanOfModel(file, player, "se@" + name); !clan.is_null()) {
+  const std::string id = "se@" + name;  // as of a player without a network
+  if (Record clan = clanOfModel(file, player, id); !clan.is_null()) {
     player["session"]["clan"] = std::move(clan);
   }
   return player;
