@@ -6,9 +6,9 @@
 
 namespace server {
 
-ClientLog::ClientLog(runtime::Log& log, const runtime::Clock& clock)
-    : log_(log), clock_(clock), hourBegan_(clock.milliseconds()) {
-  this->log.sink = [this](const std::string& line) { write(line); };
+ClientLog::ClientLog(runtime::Log& serverLog, const runtime::Clock& clock)
+    : serverLog_(serverLog), clock_(clock), hourBegan_(clock.milliseconds()) {
+  log.sink = [this](const std::string& line) { write(line); };
 }
 
 void ClientLog::serve(const std::string& client, const std::function<void()>& request) {
@@ -19,14 +19,15 @@ void ClientLog::serve(const std::string& client, const std::function<void()>& re
 
 void ClientLog::write(const std::string& line) {
   static constexpr std::size_t mostBytes = 20000;  // for each client in an hour
-  if (servedClient_.empty()) return log_.write(line);
+  if (servedClient_.empty()) return serverLog_.write(line);
   Usage& usage = usage_[servedClient_];
   usage.bytes += line.size();
-  if (usage.bytes <= mostBytes) return log_.write(line);
+  if (usage.bytes <= mostBytes) return serverLog_.write(line);
 
   const bool isFirstOmittedLine = usage.omittedLines == 0;
   ++usage.omittedLines;
-  if (isFirstOmittedLine) log_.write("Log limit reached; no more lines this hour about " + servedClient_);
+  if (isFirstOmittedLine)
+    serverLog_.write("Log limit reached; no more lines this hour about " + servedClient_);
   usage.lastOmittedLine = line;
 }
 
@@ -35,8 +36,8 @@ void ClientLog::turn() {
   hourBegan_ = clock_.milliseconds();
   for (const auto& [client, usage] : std::exchange(usage_, {})) {
     if (usage.omittedLines == 0) continue;
-    log_.write(client + ": " + std::to_string(usage.omittedLines) +
-               " lines were omitted, the last one: " + usage.lastOmittedLine);
+    serverLog_.write(client + ": " + std::to_string(usage.omittedLines) +
+                     " lines were omitted, the last one: " + usage.lastOmittedLine);
   }
 }
 

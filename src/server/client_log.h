@@ -14,7 +14,7 @@ namespace server {
 
 class ClientLog {
  public:
-  ClientLog(runtime::Log& log, const runtime::Clock& clock);
+  ClientLog(runtime::Log& serverLog, const runtime::Clock& clock);
 
   runtime::Log log;  // lines written to it during `serve` count towards the client's limit
   void serve(const std::string& client, const std::function<void()>& request);
@@ -27,7 +27,7 @@ class ClientLog {
   };
   void write(const std::string& line);
 
-  runtime::Log& log_;
+  runtime::Log& serverLog_;
   const runtime::Clock& clock_;
   double hourBegan_;                    // milliseconds
   std::string servedClient_;            // whose request is being handled; "" if there is none

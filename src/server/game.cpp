@@ -114,7 +114,8 @@ void Game::publish(const std::string& channel, runtime::Record data) {
 void Game::onRollback(std::function<void()> call) { onRollback_.push_back(std::move(call)); }
 
 runtime::DelayedCall Game::after(double milliseconds, std::function<void()> changes) {
-  // The callback contains the retry, so that it is cancelled with this call.
+  // Only the callback owns the retry. So cancelling the returned call, which destroys the callback, also
+  // cancels the retry.
   const auto retry = std::make_shared<runtime::DelayedCall>();
   const auto makeChanges = [this, changes = std::move(changes), retry] {
     try {

@@ -28,21 +28,7 @@ namespace server {
 GameServer::GameServer(const Rules& rules, const runtime::Clock& clock, runtime::Log& log, Options options)
     : clientLog_(log, clock),
       timers_(clock, errors_),
-      sessions(timers_, log_,
-               {.login = [this](const Record& authentication,
-                                const HttpServer::Exchange& asker) { return login(authentication, asker); },
-                .onRequest = [this](const std::string& player,
-                                    const Record& data) { handleRequest(player, data); },
-                .onPublish = [this](const std::string& player, const std::string& channel,
-                                    const Record& data) { handlePublished(player, channel, data); },
-                .onLeave =
-                    [this](const std::string& player, bool isAnnounced) {
-                      game_.change([&] { game_.duels.suspendOrLeave(player, isAnnounced); });
-                    },
-                .fightsIn = [this](const std::string& player,
-                                   const std::string& run) { return game_.duels.fightsIn(player, run); },
-                .mayRead = [this](const std::string& player,
-                                  const std::string& channel) { return mayRead(player, channel); }}),
+      sessions(timers_, log_, sessionCallbacks()),
       database(options.database, [&log](const std::string& line) { log.write(line); }),
       options_(std::move(options)),
       rules_(rules),
@@ -65,6 +51,7 @@ GameServer::GameServer(const Rules& rules, const runtime::Clock& clock, runtime:
   };
 
   database.cacheSize = std::size_t{rules.number("rules.database.memory_mb")} << 20;
+  // Unlike `log_`, `log` has no limit for each client.
   game_.logAlways = [&log](const std::string& line) { log.write(line); };
   game_.pictures.server = address();
   game_.unsubscribe = [this](const std::string& player, const std::string& channel) {
@@ -76,6 +63,22 @@ GameServer::GameServer(const Rules& rules, const runtime::Clock& clock, runtime:
   game_.runOf = [this](const std::string& player) { return sessions.runOf(player); };
   game_.wars.resume();
   game_.duels.resume();
+}
+
+Sessions::Game GameServer::sessionCallbacks() {
+  return {.login = [this](const Record& authentication,
+                          const HttpServer::Exchange& asker) { return login(authentication, asker); },
+          .onRequest = [this](const std::string& player, const Record& data) { handleRequest(player, data); },
+          .onPublish = [this](const std::string& player, const std::string& channel,
+                              const Record& data) { handlePublished(player, channel, data); },
+          .onLeave =
+              [this](const std::string& player, bool isAnnounced) {
+                game_.change([&] { game_.duels.suspendOrLeave(player, isAnnounced); });
+              },
+          .fightsIn = [this](const std::string& player,
+                             const std::string& run) { return game_.duels.fightsIn(player, run); },
+          .mayRead = [this](const std::string& player,
+                            const std::string& channel) { return mayRead(player, channel); }};
 }
 
 std::string GameServer::address() const {
@@ -269,11 +272,12 @@ static void moveRegistrationToPresent(Record& player, double unixTime) {
   // The ends of VIP and of a subscription are stored relative to the registration. They are adjusted to stay
   // the same in Unix time. If the clock is behind now, they would otherwise be wrong once it is right again.
   const double shift = toNumber(player["user"][UserKey::REG_DATE]) - unixTime;
-  // Only adjusts the end of VIP if VIP hadn't expired at the last login. The time of that login is negative
-  // if a running client has fetched its data since the clock was set back.
+  // Expired VIP stays expired. The time of the last login is negative if a running client has fetched its
+  // data since the clock was set back.
   const double lastLogin = std::max(0.0, toNumber(member(player["user"], UserKey::LAST_LOGIN_MS)));
   const double vipEnds = toNumber(member(player["session"], UserKey::VIP_ENDS_MS));
-  if (vipEnds > lastLogin) player["session"][UserKey::VIP_ENDS_MS] = vipEnds + shift;
+  const bool hadVip = vipEnds > lastLogin;
+  if (hadVip) player["session"][UserKey::VIP_ENDS_MS] = vipEnds + shift;
   if (Record& subscription = player["subscription"]; subscription.is_object()) {
     subscription["ends_ms"] = toNumber(subscription["ends_ms"]) + shift;
   }
@@ -307,8 +311,8 @@ Sessions::Login GameServer::login(const Record& authentication, const HttpServer
 
   Sessions::Login login{.player = platform + "@" + uid, .refusal = ""};
   const Record& proof = member(authentication, "auth");
-  const bool isNetwork = isOfNetwork(platform);
-  if (isNetwork && !isSigned(login.player, proof)) {
+  const bool isIdentifiedByNetwork = isOfNetwork(platform);  // others are by a key of their device
+  if (isIdentifiedByNetwork && !isSigned(login.player, proof)) {
     log_.write(login.player + " can't log in: the id isn't signed by the player's network");
     return rejected("wrong_key");
   }
@@ -324,12 +328,13 @@ Sessions::Login GameServer::login(const Record& authentication, const HttpServer
       moveRegistrationToPresent(*saved, now);
       database.save(Database::Table::players, login.player, *saved);
     }
+    // Support may have reset or replaced the player's data since the last login.
     applyReplacement(game_, login.player, [this] { return recordOfNewPlayer(); });
 
     Player& player = game_.player(login.player);
     const Record& key = member(proof, "key");
     const Record keyDigest = key.is_null() ? Record() : Record(runtime::sha256(key.dump()));
-    if (!isNetwork && !isKeyAccepted(player, keyDigest, asker.isOfThisMachine())) {
+    if (!isIdentifiedByNetwork && !isKeyAccepted(player, keyDigest, asker.isOfThisMachine())) {
       login.refusal = "wrong_key";
       return;
     }
@@ -428,6 +433,7 @@ bool GameServer::mayRead(const std::string& player, const std::string& channel) 
   const bool isChat = channel.starts_with(Chat::channels);
   if (!isChat) return true;
   bool isAllowed = false;
+  // Players can only be loaded in a transaction.
   game_.change([&] { isAllowed = game_.chat.mayRead(game_.player(player), channel); });
   return isAllowed;
 }

@@ -56,7 +56,7 @@ void HttpServer::Exchange::answer(std::string body, int status) {
 // How many leading bytes of an IPv6 address identify a client. Some customers own all addresses that begin
 // with the same six bytes. In a phone network, different customers may share these six bytes, and only the
 // first eight identify each of them.
-static constexpr std::size_t ofCustomer = 6, ofLine = 8;
+static constexpr std::size_t customerPrefixBytes = 6, devicePrefixBytes = 8;
 
 // Returns the part of the address that identifies a client; "" for this machine.
 static std::string networkOf(const std::string& address, std::size_t bytes) {
@@ -109,10 +109,10 @@ static std::string peerOf(MHD_Connection* connection) {
   const auto* peer = reinterpret_cast<const sockaddr_in*>(
       MHD_get_connection_info(connection, MHD_CONNECTION_INFO_CLIENT_ADDRESS)->client_addr);
   char text[INET_ADDRSTRLEN];
-  return networkOf(inet_ntop(AF_INET, &peer->sin_addr, text, sizeof text), ofLine);
+  return networkOf(inet_ntop(AF_INET, &peer->sin_addr, text, sizeof text), devicePrefixBytes);
 }
 
-std::string HttpServer::Exchange::origin() const { return network(ofCustomer); }
+std::string HttpServer::Exchange::origin() const { return network(customerPrefixBytes); }
 
 bool HttpServer::Exchange::isOfThisMachine() const {
   // Proxies add this header to requests that they forward. Even an empty header counts: the client may have
@@ -180,6 +180,7 @@ HttpServer::HttpServer(const std::string& address, std::uint16_t port,
     if (!*slot) {
       auto* exchange = new ExchangePtr(server->createExchange(connection, method, url));
       *slot = exchange;
+      // `connected` has only counted the connection of the proxy that may have forwarded the request.
       return server->addConnection((*exchange)->countedOrigin_) ? MHD_YES : MHD_NO;
     }
     const ExchangePtr& exchange = *static_cast<ExchangePtr*>(*slot);
@@ -228,8 +229,9 @@ HttpServer::ExchangePtr HttpServer::createExchange(MHD_Connection* connection, c
   exchange->method = method;
   exchange->path = path;
   exchange->connection_ = connection;
+  // A proxy on this machine has the connections of many clients. They are counted by the clients' addresses.
   const bool mayBeForwarded = peerOf(connection).empty();
-  if (mayBeForwarded) exchange->countedOrigin_ = exchange->network(ofLine);
+  if (mayBeForwarded) exchange->countedOrigin_ = exchange->network(devicePrefixBytes);
   return exchange;
 }
 
@@ -313,7 +315,8 @@ void HttpServer::limitSentBytes() {
 }
 
 void HttpServer::receivePart(Exchange& exchange, const char* part, std::size_t size) {
-  const std::size_t longest = receivedBytes_ > mostReceivedBytes ? longestShortRequest : longestRequest;
+  const bool isMemoryScarce = receivedBytes_ > mostReceivedBytes;
+  const std::size_t longest = isMemoryScarce ? longestShortRequest : longestRequest;
   if (exchange.body.size() + size > longest) exchange.isTooLong = true;
   receivedBytes_ -= exchange.body.size();
   if (exchange.isTooLong) {
