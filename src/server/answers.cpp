@@ -102,6 +102,7 @@ Record answerOnce(const OperationRow& operation, const Request& request) {
   demand(!hasExpired(request.player(), number), "the request has expired");
   if (operation.onRepeat == OnRepeat::runAgain) {
     Record answer = operation.run(request);
+    // Otherwise the player would pay again for each repetition.
     ASSERT(request.player().paid.empty(), operation.name);
     return answer;
   }
@@ -116,7 +117,7 @@ Record answerOnce(const OperationRow& operation, const Request& request) {
   }
 
   Record answer = runWithQuestProgress(operation, request);
-  rejectOtherPrice(request);
+  rejectOtherPrice(request);  // known only now; the operation is undone then
   cacheAnswer(request.player(), {number, operation.name, answer});
   return answer;
 }

@@ -102,8 +102,9 @@ void Arena::leave(const std::string& player) {
   if (wasHidden) {
     places_.erase(place);
   } else if (hasHiddenOffers()) {
+    // Other visible offers must stay in place, so the first hidden one fills the gap.
     swapWithFirstHidden(*place);
-    places_.erase(places_.begin() + visiblePlaces);  // the empty place, which is hidden now
+    places_.erase(places_.begin() + visiblePlaces);  // the gap
   }
   handleChangedOffers();
 }

@@ -64,9 +64,11 @@ void Calendar::updateWeeklyEvent(Player& player, double unixTime) const {
   const Event event = at(unixTime);
   player.session().erase(LoginKey::WEEKLYEVENT);
   if (event.type.empty()) return;
+  const double endForClients = event.end - attemptTime;  // so that players can finish an attempt
   const double registered = toNumber(member(player.user(), UserKey::REG_DATE));
+  // Clients count the time from the registration.
   player.session()[LoginKey::WEEKLYEVENT] = {{"type", event.type},
-                                             {"finish_time_ms", event.end - attemptTime - registered}};
+                                             {"finish_time_ms", endForClients - registered}};
 }
 
 void Calendar::updateSecretChest(Player& player, double unixTime) const {

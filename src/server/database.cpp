@@ -341,6 +341,7 @@ std::vector<std::string> Database::playersRated(std::uint32_t least, std::uint32
   std::vector<std::string> found = list(
       "WITH RECURSIVE"
       " highest(last_row) AS MATERIALIZED (SELECT max(rowid) FROM ratings),"
+      // The recursion begins with 0, which is no row, and adds 79 random ones.
       " drawn(random_row) AS"
       "  (SELECT 0 UNION ALL SELECT 1 + abs(random() % last_row) FROM drawn, highest LIMIT 80) "
       "SELECT DISTINCT id FROM drawn JOIN ratings ON ratings.rowid = random_row "
