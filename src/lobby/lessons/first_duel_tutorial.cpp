@@ -8,7 +8,7 @@
 
 namespace lobby {
 
-static constexpr const char* id = Tutorial::STAGE_FIRST_DUEL;
+static constexpr const char* firstDuelStage = Tutorial::STAGE_FIRST_DUEL;
 
 namespace {
 
@@ -79,7 +79,7 @@ static_assert(std::size(ingame_steps) == static_cast<std::size_t>(bridge::FirstD
 
 constexpr unsigned steps_before_battle = 1;
 constexpr int first_duel_steps = steps_before_battle + std::size(ingame_steps);
-static_assert(first_duel_steps == Tutorial::find(id)->steps,
+static_assert(first_duel_steps == Tutorial::find(firstDuelStage)->steps,
               "say the new length in lobby/rules/tutorial_stages.h, too");
 static_assert(first_duel_steps == platform::MainFunnelStages::FIRST_DUEL_STAGES,
               "analytics counts this lesson's steps in platform/main_funnel.h");
@@ -89,32 +89,34 @@ static_assert(first_duel_steps == platform::MainFunnelStages::FIRST_DUEL_STAGES,
 FirstDuelTutorial::FirstDuelTutorial(Client& client) : client_(client) {}
 
 void FirstDuelTutorial::launch() {
-  const User& user = client_.session->user;
-  if (!user.tutorialStagePassed(id) && !client_.tutorial.StageEnabled(id)) {
-    client_.tutorial.EnableStage(id);
+  const bool is_passed = client_.session->user.tutorialStagePassed(firstDuelStage);
+  if (!is_passed && !client_.tutorial.StageEnabled(firstDuelStage)) {
+    client_.tutorial.EnableStage(firstDuelStage);
     client_.track.TutorialBegin();
   }
   pressPlayButton(client_.screens.get<Screen_Lobby>().btn_quick_match);
 }
 
-static void report(Client& client, unsigned step) {
+// Reports the player's progress to analytics.
+static void reportStep(Client& client, unsigned step) {
   client.funnel.NewStage(platform::MainFunnelStages::TUTORIAL_FIRSTDUEL_PREFIX + std::to_string(step));
 }
 
 void FirstDuelTutorial::pressPlayButton(runtime::DisplayObject& button) {
-  report(client_, 1);
-  client_.tutorial.ClickButtonTask(1, id, button, -45, {greeting});
+  static constexpr unsigned firstStep = 1;
+  reportStep(client_, firstStep);
+  client_.tutorial.ClickButtonTask(firstStep, firstDuelStage, button, /*arrow_angle=*/-45, {greeting});
 }
 
 void FirstDuelTutorial::finalize() {
-  if (!client_.tutorial.StageEnabled(id)) return;
+  if (!client_.tutorial.StageEnabled(firstDuelStage)) return;
   const int steps = static_cast<int>(client_.tutorial.steps_done());
   // If the game is closed while the reward is shown, the next start continues with the next lesson.
   client_.options.lesson_step = 0;
   client_.options.lesson = Tutorial::STAGE_COMPLEX;
   client_.tutorial.EnableStage("");
   client_.tutorial.finalizeTutorial(
-      id, steps, [this] { client_.navigator.tryToLaunchTutorial(Tutorial::STAGE_COMPLEX); });
+      firstDuelStage, steps, [this] { client_.navigator.tryToLaunchTutorial(Tutorial::STAGE_COMPLEX); });
 }
 
 // The battle
@@ -123,7 +125,7 @@ void FirstDuelTutorial::setup(bridge::Callback<bridge::FirstDuelStep> gameplay_c
   gameplay_callback_ = std::move(gameplay_callback);
   gameplay_step_ = 0;
   pending_arrow_.reset();
-  client_.tutorial.SetShadeAllowed(false);
+  client_.tutorial.SetShadeAllowed(false);  // the battle stays bright
   executeNextStep();
 }
 
@@ -132,25 +134,29 @@ void FirstDuelTutorial::executeNextStep() {
   const IngameStep& step = ingame_steps[gameplay_step_];
   const unsigned number = steps_before_battle + gameplay_step_ + 1;
   const Tutorial::Tip tip{step.text};
-  report(client_, number);
-  constexpr double areaSize = 70, arrowAngle = 45;
-  if (const auto arrow = std::exchange(pending_arrow_, {})) {
-    client_.tutorial.ClickGameplayAreaTask(number, id, *arrow, areaSize, arrowAngle, tip,
+  reportStep(client_, number);
+  const std::optional<runtime::Point> arrow = pending_arrow_;
+  pending_arrow_.reset();
+  if (arrow) {
+    constexpr double areaSize = 70, arrowAngle = 45;
+    client_.tutorial.ClickGameplayAreaTask(number, firstDuelStage, *arrow, areaSize, arrowAngle, tip,
                                            step.press_and_hold);
   } else if (step.waits) {
-    client_.tutorial.WaitTask(number, id, tip);
+    client_.tutorial.WaitTask(number, firstDuelStage, tip);
   } else {
-    client_.tutorial.ReadTextTask(number, id, tip, [this] {
+    client_.tutorial.ReadTextTask(number, firstDuelStage, tip, /*proceed=*/[this] {
       ++gameplay_step_;
       executeNextStep();
     });
   }
-  gameplay_callback_(step.name);
+  gameplay_callback_(step.name);  // the battle allows the moves that the tip asks for
 }
 
 void FirstDuelTutorial::gameplayArrow(runtime::Point on_stage, bool update_after_resize) {
-  if (on_stage.x < 0) return client_.tutorial.stepAside();
+  const bool hides_arrow = on_stage.x < 0;
+  if (hides_arrow) return client_.tutorial.stepAside();
   client_.tutorial.UpdateGameplayArrow(on_stage);
+  // The arrow of the next step. After a resize, only an arrow that is still pending moves.
   if (!update_after_resize || pending_arrow_) pending_arrow_ = on_stage;
 }
 

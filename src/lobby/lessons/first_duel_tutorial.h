@@ -26,6 +26,7 @@ class FirstDuelTutorial {
 
   // Called by the battle
   void setup(bridge::Callback<bridge::FirstDuelStep> gameplay_callback);
+  // Sets where the next step's arrow points, and moves the current one. A negative x hides it.
   void gameplayArrow(runtime::Point on_stage, bool update_after_resize);
   void gameplayActionComplete();
 
@@ -34,9 +35,9 @@ class FirstDuelTutorial {
   void executeNextStep();
 
   Client& client_;
-  std::size_t gameplay_step_ = 0;
+  std::size_t gameplay_step_ = 0;  // index of the battle's current step
   bridge::Callback<bridge::FirstDuelStep> gameplay_callback_;
-  std::optional<runtime::Point> pending_arrow_;
+  std::optional<runtime::Point> pending_arrow_;  // of the next step, in pixels of the stage
 };
 
 }  // namespace lobby

@@ -10,30 +10,31 @@ Lesson::Lesson(Client& client, const char* id, std::span<const Step> steps, cons
     : client_(client), id_(id), funnel_(funnel), steps_(steps) {
   listeners_.push_back(client.frame.moments.add(
       [this](std::string_view moment, DisplayObject& control) { onMoment(moment, control); }));
-  listeners_.push_back(client.loop.enterFrame.add([this] { goOn(); }));
-  listeners_.push_back(client.session_renewed.add([this] { catchUp(); }));
+  listeners_.push_back(client.loop.enterFrame.add([this] { update(); }));
+  listeners_.push_back(client.session_renewed.add([this] { skipDoneSteps(); }));
 }
 
 void Lesson::begin(unsigned passed) {
   client_.tutorial.EnableStage(id_);
-  heard_.clear();
-  way_.reset();
-  const auto behind = steps_.first(std::min<std::size_t>(passed, steps_.size()));
-  if (!behind.empty()) {
-    unsigned told = 0;
-    for (const Step& step : behind) told += callsOf(step, steps_);
-    counted_ = std::max(counted_, told);
-    client_.tutorial.setStepsDone(static_cast<unsigned>(behind.size()));
-    catchUp();
+  new_controls_.clear();
+  way_back_.reset();
+  const auto passed_steps = steps_.first(std::min<std::size_t>(passed, steps_.size()));
+  if (!passed_steps.empty()) {
+    unsigned counted = 0;
+    for (const Step& step : passed_steps) counted += countedSteps(step, steps_);
+    counted_ = std::max(counted_, counted);
+    client_.tutorial.setStepsDone(static_cast<unsigned>(passed_steps.size()));
+    skipDoneSteps();
   }
-  goOn();
+  update();
 }
 
 // Stores the player's progress. Called in every frame, since the game may be closed at any time.
-void Lesson::keepPlace() {
+void Lesson::storeProgress() {
   const Tutorial& tutorial = client_.tutorial;
-  unsigned passed = tutorial.steps_done();
-  if (tutorial.stepRuns() && !way_ && !steps_[passed - 1].leads_home) --passed;
+  unsigned passed = tutorial.steps_done();  // includes the step that is shown
+  const bool is_step_shown = tutorial.stepRuns() && !way_back_;
+  if (is_step_shown && !steps_[passed - 1].leads_home) --passed;
   platform::OptionsManager& options = client_.options;
   if (options.lesson_step != static_cast<int>(passed)) options.lesson_step = static_cast<int>(passed);
   if (options.lesson.get() != id_) options.lesson = id_;
@@ -42,89 +43,104 @@ void Lesson::keepPlace() {
 void Lesson::onMoment(std::string_view moment, DisplayObject& control) {
   const auto step = std::ranges::find(steps_, moment, &Step::moment);
   if (step == steps_.end()) return;
-  if (client_.tutorial.StageEnabled(id_))
-    heard_[step->moment] = known_[step->moment] = control.weak_from_this();
-  count(callsOf(*step, steps_));
+  if (client_.tutorial.StageEnabled(id_)) {
+    new_controls_[step->moment] = control.weak_from_this();
+    known_controls_[step->moment] = control.weak_from_this();
+  }
+  count(countedSteps(*step, steps_));
 }
 
-void Lesson::goOn() {
+// Called in every frame. Begins the next step as soon as that is possible.
+void Lesson::update() {
   Tutorial& tutorial = client_.tutorial;
   if (!tutorial.StageEnabled(id_)) return;
-  keepPlace();
+  storeProgress();
   if (client_.frame.player_waits) return;
   if (tutorial.stepRuns()) {
-    if (!way_) return;
-    const auto control = way_->lock();
-    if (control && canBePressed(*control)) return;
-    tutorial.completeAction();  // the control that leads back is gone or covered
+    if (!way_back_) return;
+    const auto control = way_back_->lock();
+    const bool is_way_open = control && canBeClicked(*control);
+    if (is_way_open) return;
+    tutorial.completeAction();  // so that another way can be shown
   }
-  way_.reset();
-  const unsigned done = tutorial.steps_done();
-  if (done == steps_.size()) {
+  way_back_.reset();
+
+  const unsigned steps_done = tutorial.steps_done();
+  if (steps_done == steps_.size()) {
     tutorial.EnableStage("");
-    tutorial.finalizeTutorial(id_, static_cast<int>(done));
-  } else if (!start(done) && is_renewed_) {
-    goBack();
+    tutorial.finalizeTutorial(id_, static_cast<int>(steps_done));
+    return;
   }
+  const bool has_begun = tryToBegin(/*step_index=*/steps_done);
+  if (!has_begun && is_renewed_) repeatLostClick();
 }
 
-void Lesson::catchUp() {
+// Called when the lesson is resumed, and when the session was updated, for instance after a lost answer. The
+// player may have done more than the lesson knows.
+void Lesson::skipDoneSteps() {
   Tutorial& tutorial = client_.tutorial;
-  const auto isDone = [&] {
-    const unsigned done = tutorial.steps_done();
-    return done < steps_.size() && steps_[done].done && steps_[done].done(client_);
-  };
   if (!tutorial.StageEnabled(id_)) return;
-  if (tutorial.stepRuns() && way_) tutorial.completeAction();  // the way back may lead to a step that is done
-  if (tutorial.stepRuns()) return;                             // the player is where the lesson continues
-  while (isDone()) tutorial.setStepsDone(tutorial.steps_done() + 1);
+  if (tutorial.stepRuns() && way_back_) tutorial.completeAction();  // it may lead to a step that is done
+  if (tutorial.stepRuns()) return;  // the player is where the lesson continues
+  const auto isNextStepDone = [&] {
+    const unsigned next = tutorial.steps_done();
+    return next < steps_.size() && steps_[next].done && steps_[next].done(client_);
+  };
+  while (isNextStepDone()) tutorial.setStepsDone(tutorial.steps_done() + 1);
   is_renewed_ = true;
 }
 
-void Lesson::goBack() {
-  const unsigned done = client_.tutorial.steps_done();
-  const Step& step = steps_[done];
-  if (!client_.frame.isIdle() || step.steps_back == 0 || (step.done && step.done(client_))) return showWay();
-  client_.tutorial.setStepsDone(done - step.steps_back);
-  const std::string_view moment = steps_[done - step.steps_back].moment;
-  heard_[moment] = known_[moment];
+// Called if the next step can't begin after a lost answer. Goes back to the click that has to be repeated. If
+// there is none, shows the way to the next step.
+void Lesson::repeatLostClick() {
+  const unsigned next = client_.tutorial.steps_done();
+  const Step& step = steps_[next];
+  if (!client_.frame.isIdle() || step.steps_back == 0 || (step.done && step.done(client_))) {
+    return showWayBack();
+  }
+  const unsigned repeated = next - step.steps_back;
+  client_.tutorial.setStepsDone(repeated);
+  // Its control isn't announced again.
+  const std::string_view moment = steps_[repeated].moment;
+  new_controls_[moment] = known_controls_[moment];
 }
 
 // Leads the player back to the place where the lesson continues. Points at the control of the nearest earlier
 // step that can be clicked, without counting that step again.
-void Lesson::showWay() {
-  const unsigned done = client_.tutorial.steps_done();
-  for (unsigned place = done; place-- > 0;) {
-    const Step& step = steps_[place];
+void Lesson::showWayBack() {
+  const unsigned steps_done = client_.tutorial.steps_done();
+  for (unsigned i = steps_done; i-- > 0;) {
+    const Step& step = steps_[i];
     if (step.kind != Step::press) continue;
-    DisplayObject* control = step.control ? step.control(client_) : known_[step.moment].lock().get();
-    if (!control || !canBePressed(*control)) continue;
-    client_.tutorial.setStepsDone(done - 1);
-    point(step, done, *control);
-    way_ = control->weak_from_this();
+    DisplayObject* control = step.control ? step.control(client_) : known_controls_[step.moment].lock().get();
+    if (!control || !canBeClicked(*control)) continue;
+    client_.tutorial.setStepsDone(steps_done - 1);  // `point` adds it again
+    point(step, steps_done, *control);
+    way_back_ = control->weak_from_this();
     return;
   }
 }
 
 // Returns false if the step can't begin yet.
-bool Lesson::start(unsigned place) {
-  const Step& step = steps_[place];
-  const auto heard = heard_.find(step.moment);
-  if (!step.moment.empty() && heard == heard_.end()) return false;
+bool Lesson::tryToBegin(unsigned step_index) {
+  const Step& step = steps_[step_index];
+  const auto announced = new_controls_.find(step.moment);
+  const bool waits_for_moment = !step.moment.empty() && announced == new_controls_.end();
+  if (waits_for_moment) return false;
   if (step.ready && !step.ready(client_)) return false;
   DisplayObject* control = nullptr;
   if (step.kind != Step::read) {
-    control = step.control ? step.control(client_) : heard->second.lock().get();
+    control = step.control ? step.control(client_) : announced->second.lock().get();
     if (!control || !control->stage()) return false;
-    if (step.kind == Step::press && !canBePressed(*control)) return false;
+    if (step.kind == Step::press && !canBeClicked(*control)) return false;
   }
-  show(step, place + 1, control);
+  show(step, /*number=*/step_index + 1, control);
   return true;
 }
 
 void Lesson::show(const Step& step, unsigned number, DisplayObject* control) {
   if (step.moment.empty()) count(1);
-  heard_.clear();
+  new_controls_.clear();
   if (step.before) step.before(client_);
   if (step.kind == Step::read) {
     client_.tutorial.ReadTextTask(number, id_, {step.tip, step.at_top});
@@ -135,11 +151,13 @@ void Lesson::show(const Step& step, unsigned number, DisplayObject* control) {
 }
 
 void Lesson::point(const Step& step, unsigned number, DisplayObject& control) {
-  const bool at_top =
-      step.at_top || control.globalBounds().center().y > client_.application.stage.stageHeight() / 2.0;
+  const double stage_center = client_.application.stage.stageHeight() / 2.0;
+  const bool is_in_lower_half = control.globalBounds().center().y > stage_center;
   // After an interruption, the player sees this text at steps without a text of their own.
-  static constexpr core::Text goesOn{"Ваш урок продолжается здесь.", "Your lesson goes on here."};
-  const Tutorial::Tip tip{is_renewed_ && step.tip.en.empty() ? goesOn : step.tip, at_top};
+  static constexpr core::Text lessonGoesOn{"Ваш урок продолжается здесь.", "Your lesson goes on here."};
+  const bool needs_text = is_renewed_ && step.tip.en.empty();
+  const Tutorial::Tip tip{.text = needs_text ? lessonGoesOn : step.tip,
+                          .stick_to_top = step.at_top || is_in_lower_half};
   if (step.kind == Step::press) {
     client_.tutorial.ClickButtonTask(number, id_, control, step.arrow, tip);
   } else {
@@ -147,17 +165,23 @@ void Lesson::point(const Step& step, unsigned number, DisplayObject& control) {
   }
 }
 
-// False during a transition, and if another view covers the control
-bool Lesson::canBePressed(DisplayObject& control) const {
+// Whether the control is what the player would click at its center. That is false during a transition, and if
+// another view covers the control.
+bool Lesson::canBeClicked(DisplayObject& control) const {
   runtime::Stage& stage = client_.application.stage;
-  const DisplayObject* met = stage.hit(control.globalBounds().center());
-  const auto* holder = dynamic_cast<const runtime::Container*>(&control);
-  return met && (met == &control || (holder && holder->contains(*met)));
+  const DisplayObject* clicked = stage.hit(control.globalBounds().center());
+  if (!clicked) return false;
+  const auto* container = dynamic_cast<const runtime::Container*>(&control);
+  return clicked == &control || (container && container->contains(*clicked));
 }
 
-void Lesson::count(unsigned calls) {
+// Reports to analytics that this many steps were reached.
+void Lesson::count(unsigned steps) {
   if (!funnel_) return;
-  for (; calls > 0; --calls) client_.funnel.NewStage(funnel_ + std::to_string(++counted_));
+  for (unsigned i = 0; i < steps; ++i) {
+    ++counted_;
+    client_.funnel.NewStage(funnel_ + std::to_string(counted_));
+  }
 }
 
 }  // namespace lobby

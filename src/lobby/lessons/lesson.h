@@ -60,39 +60,40 @@ class Lesson {
   void begin(unsigned passed = 0);  // `passed`: steps that were done before the game was closed
 
   // Returns how many steps analytics counts each time `step.moment` is announced with Frame::announce.
-  static constexpr unsigned callsOf(const Step& step, std::span<const Step> steps) {
+  static constexpr unsigned countedSteps(const Step& step, std::span<const Step> steps) {
     if (step.moment.empty() || step.counts_alone) return 1;
     return static_cast<unsigned>(std::ranges::count(steps, step.moment, &Step::moment));
   }
   // Returns how many steps analytics counts in the whole lesson.
-  static constexpr unsigned callsOf(std::span<const Step> steps) {
-    unsigned calls = 0;
-    for (const Step& step : steps) calls += callsOf(step, steps);
-    return calls;
+  static constexpr unsigned countedSteps(std::span<const Step> steps) {
+    unsigned total = 0;
+    for (const Step& step : steps) total += countedSteps(step, steps);
+    return total;
   }
 
  private:
   void onMoment(std::string_view moment, runtime::DisplayObject& control);
-  void keepPlace();
-  void goOn();
-  void catchUp();
-  void goBack();
-  void showWay();
-  bool start(unsigned place);
+  void update();
+  void storeProgress();
+  void skipDoneSteps();
+  void repeatLostClick();
+  void showWayBack();
+  bool tryToBegin(unsigned step_index);
   void show(const Step& step, unsigned number, runtime::DisplayObject* control);
   void point(const Step& step, unsigned number, runtime::DisplayObject& control);
-  bool canBePressed(runtime::DisplayObject& control) const;
-  void count(unsigned calls);
+  bool canBeClicked(runtime::DisplayObject& control) const;
+  void count(unsigned steps);
 
   Client& client_;
   const char *const id_, *const funnel_;
   const std::span<const Step> steps_;
-  unsigned counted_ = 0;
-  // Announced moments, each with its control
-  using Heard = std::map<std::string_view, std::weak_ptr<runtime::DisplayObject>>;
-  Heard heard_, known_;  // heard_: since the last step began; known_: since the start
+  unsigned counted_ = 0;  // steps that were reported to analytics
+  // Controls by the moment with which they were announced
+  using Controls = std::map<std::string_view, std::weak_ptr<runtime::DisplayObject>>;
+  Controls new_controls_;    // announced since the last step began
+  Controls known_controls_;  // announced since the start
   // The control that leads back to the lesson. Not set if the lesson's next step is shown.
-  std::optional<std::weak_ptr<runtime::DisplayObject>> way_;
+  std::optional<std::weak_ptr<runtime::DisplayObject>> way_back_;
   bool is_renewed_ = false;  // the session was updated, and may lack what previous steps brought
   std::vector<runtime::Listener> listeners_;
 };

@@ -78,27 +78,31 @@ Lessons::Lessons(Client& client)
 
 void Lessons::tryToLaunch(const std::string& stage) {
   if (client_.frame.tutorialRuns()) return;
-  if (stage == Tutorial::STAGE_FIRST_DUEL && !goOn()) client_.first_duel.launch();
-  if (stage == Tutorial::STAGE_BUILD_MINE && needsGoldMineLesson(*client_.session)) gold_mine_.begin();
-  if (stage == Tutorial::STAGE_COMPLEX) {
+  if (stage == Tutorial::STAGE_FIRST_DUEL) {
+    const bool is_resumed = resumeLesson();
+    if (!is_resumed) client_.first_duel.launch();
+  } else if (stage == Tutorial::STAGE_BUILD_MINE) {
+    if (needsGoldMineLesson(*client_.session)) gold_mine_.begin();
+  } else if (stage == Tutorial::STAGE_COMPLEX) {
     if (!longLessonIsAvailable(client_)) return client_.tutorial.forgetPlace(stage);
     client_.track.CustomEvent(platform::Metric::TUTORIAL_COMPLEX_STARTED);
     long_.begin();
   }
 }
 
-bool Lessons::goOn() {
+// Continues the lesson in which the game was closed. Returns false if there is none.
+bool Lessons::resumeLesson() {
   const std::string stage = client_.options.lesson;
-  const auto passed = static_cast<unsigned>(std::max(client_.options.lesson_step.get(), 0));
   if (stage.empty()) return false;
+  const auto passed_steps = static_cast<unsigned>(std::max(client_.options.lesson_step.get(), 0));
   if (client_.session->user.tutorialStagePassed(stage)) {  // the player has passed it on another device
     client_.tutorial.forgetPlace(stage);
   } else if (stage == Tutorial::STAGE_BUILD_MINE) {
-    if (ownsGoldMine(client_) || needsGoldMineLesson(*client_.session)) gold_mine_.begin(passed);
-  } else if (stage == Tutorial::STAGE_COMPLEX && passed == 0) {
+    if (ownsGoldMine(client_) || needsGoldMineLesson(*client_.session)) gold_mine_.begin(passed_steps);
+  } else if (stage == Tutorial::STAGE_COMPLEX && passed_steps == 0) {
     tryToLaunch(stage);  // the game may have been closed at the first duel's reward
   } else if (stage == Tutorial::STAGE_COMPLEX && canAffordLongLesson(client_)) {
-    long_.begin(passed);
+    long_.begin(passed_steps);
   }
   return client_.frame.tutorialRuns();
 }

@@ -13,7 +13,7 @@ class Lessons {
 
  private:
   void tryToLaunch(const std::string& stage);
-  bool goOn();  // continues the lesson in which the game was closed
+  bool resumeLesson();
 
   Client& client_;
   Lesson gold_mine_, long_;

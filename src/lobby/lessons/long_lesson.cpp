@@ -215,8 +215,8 @@ static constexpr Step steps[] = {
 };
 static_assert(std::ssize(steps) == Tutorial::find(Tutorial::STAGE_COMPLEX)->steps,
               "say the new length in lobby/rules/tutorial_stages.h, too");
-static_assert(Lesson::callsOf(steps) == platform::MainFunnelStages::COMPLEX_STAGES,
-              "analytics counts this lesson's calls in platform/main_funnel.h");
+static_assert(Lesson::countedSteps(steps) == platform::MainFunnelStages::COMPLEX_STAGES,
+              "analytics counts this lesson's steps in platform/main_funnel.h");
 static_assert(std::ranges::count(steps, "a mission is over", &Step::moment) == NUM_MISSIONS,
               "each mission has its row in lobby/battles/missions.cpp");
 const std::span<const Step> longLesson = steps;
@@ -229,31 +229,39 @@ unsigned missionsOver(unsigned steps) {
 bool canAffordLongLesson(Client& client) {
   const GameSession& session = *client.session;
   const ServerVariables& variables = session.server_vars;
-  std::uint64_t coins = 0;
+  std::uint64_t missing_coins = 0;  // price of what the player doesn't own yet
   const std::pair<const char*, bool> goods[] = {
       {AllItemsDatabase::BOOSTER_ID_FOR_TUTORIAL, hasGoldenCard(client)},
       {BuildingType::SMITH, owns<BuildingType::SMITH>(client)},
       {BuildingType::ALCHEMYLAB, owns<BuildingType::ALCHEMYLAB>(client)}};
-  for (const auto& [item, is_his] : goods) {
-    if (is_his) continue;
+  for (const auto& [item, is_owned] : goods) {
+    if (is_owned) continue;
     const auto price = variables.shop_pricelist.find(item);
-    if (price == variables.shop_pricelist.end() || price->second.currency != CurrencyType::CURRENCY_COINS)
-      return false;
-    coins += price->second.price;
+    const bool is_sold_for_coins =
+        price != variables.shop_pricelist.end() && price->second.currency == CurrencyType::CURRENCY_COINS;
+    if (!is_sold_for_coins) return false;
+    missing_coins += price->second.price;
   }
-  if (!session.user.hasAnyUpgradedUnits()) coins += variables.UnitCardUpgradePrice(1, 0, 0);
-  if (!session.user.hasAnyFusedUnits())
-    coins += static_cast<std::uint32_t>(variables.buildingValue(BuildingType::ALCHEMYLAB, 0, 1));
-  return session.user.softCurrency() >= coins;
+  if (!session.user.hasAnyUpgradedUnits()) {
+    missing_coins += variables.UnitCardUpgradePrice(/*tier=*/1, /*subtier=*/0, /*level=*/0);
+  }
+  if (!session.user.hasAnyFusedUnits()) {
+    missing_coins += static_cast<std::uint32_t>(
+        variables.buildingValue(BuildingType::ALCHEMYLAB, /*row=*/0, ServerVariables::FUSING_PRICE));
+  }
+  return session.user.softCurrency() >= missing_coins;
 }
 
 bool longLessonIsAvailable(Client& client) {
   User& user = client.session->user;
-  return canAffordLongLesson(client) && !user.tutorialStagePassed(Tutorial::STAGE_COMPLEX) &&
-         !hasGoldenCard(client) &&
-         user.currentDeck().getCardsNumber(AllItemsDatabase::SPECIAL_CARD_ID_FOR_TUTORIAL) == 0 &&
-         user.catalysts() > 0 && !owns<BuildingType::SMITH>(client) &&
-         !owns<BuildingType::ALCHEMYLAB>(client) && !user.hasAnyUpgradedUnits() && !user.hasAnyFusedUnits();
+  if (!canAffordLongLesson(client) || user.tutorialStagePassed(Tutorial::STAGE_COMPLEX)) return false;
+  const bool has_lesson_card =
+      hasGoldenCard(client) ||
+      user.currentDeck().getCardsNumber(AllItemsDatabase::SPECIAL_CARD_ID_FOR_TUTORIAL) > 0;
+  const bool has_building = owns<BuildingType::SMITH>(client) || owns<BuildingType::ALCHEMYLAB>(client);
+  const bool has_improved_units = user.hasAnyUpgradedUnits() || user.hasAnyFusedUnits();
+  const bool can_use_catalyst = user.catalysts() > 0;  // a step needs one
+  return can_use_catalyst && !has_lesson_card && !has_building && !has_improved_units;
 }
 
 }  // namespace lobby

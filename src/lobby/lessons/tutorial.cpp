@@ -32,15 +32,16 @@ class Tutorial::Overlay : public runtime::Container {
         hole_(veil_.make<gui::Panel>(client.gui.picture("tutorial_hole"), Point{holeBorder, holeBorder},
                                      Point{holePicture, holePicture})),
         dark_(veil_.make<runtime::Shape>()) {
-    for (runtime::Container* shown : {&veil_, static_cast<runtime::Container*>(&wg_arrow_),
-                                      static_cast<runtime::Container*>(&wg_control_notice_)}) {
-      shown->touchable = shown->touchableChildren = false;
+    for (runtime::Container* decoration : {&veil_, static_cast<runtime::Container*>(&wg_arrow_),
+                                           static_cast<runtime::Container*>(&wg_control_notice_)}) {
+      decoration->touchable = false;
+      decoration->touchableChildren = false;
     }
     const bool hasWindow = !client.device.mobile();
     btn_fullscreen_.visible = hasWindow;
     btn_fullscreen_.onClick([&client] {
-      bool& full = client.application.stage.fullScreen;
-      full = !full;
+      bool& isFullScreen = client.application.stage.fullScreen;
+      isFullScreen = !isFullScreen;
     });
     const auto switchSound = [this](bool on) {
       client_.setSoundOn(on);
@@ -55,8 +56,11 @@ class Tutorial::Overlay : public runtime::Container {
     counter_ = core::EaseNumber(client_.loop.clock, step_reward(), coinsPerSecond, core::easing::circ_in);
   }
   void IncreaseReward(int steps) {
+    constexpr runtime::Rgb pulseColor = 0x3B281D;
+    constexpr double pulseDuration = 0.6;  // seconds
     counter_.setTarget(counter_.target() + steps * step_reward());
-    gui::PulseTextColor(client_.gui, lbl_reward_, reward_color_, 0x3B281D, 0.6, "tutorial reward");
+    gui::PulseTextColor(client_.gui, lbl_reward_, reward_color_, pulseColor, pulseDuration,
+                        "tutorial reward");
   }
   void showSound() {
     btn_sound_turnoff_.visible = client_.options.sound_on;
@@ -79,34 +83,30 @@ class Tutorial::Overlay : public runtime::Container {
     scaled_.setScale(scale);
     const auto& [left, top, right, bottom] = client_.frame.safe_area_insets;
     const double height = (stage.stageHeight() - bottom) / scale;
-    const double free = 1 - double(left + right) / stage.stageWidth();
+    const double free_width = 1 - double(left + right) / stage.stageWidth();  // as a share of the stage
     constexpr double besideControls = 0.8;
     // On wide displays, the height limits the tip's size.
-    wg_tip_.setScale(free * std::min(stick_to_top_ ? besideControls : 1, height / 720));
+    const double size_limit = stick_to_top_ ? besideControls : 1;
+    wg_tip_.setScale(free_width * std::min(size_limit, height / 720));
     wg_tip_.x = left / scale;
-    wg_tip_.y = stick_to_top_ ? top / scale + wg_tip_.bounds().height * wg_tip_.scaleY : height;
+    // The tip's origin is its lower left corner.
+    const double tip_height = wg_tip_.bounds().height * wg_tip_.scaleY;
+    wg_tip_.y = stick_to_top_ ? top / scale + tip_height : height;
     wg_control_.setPosition({width - right / scale, top / scale});
   }
 
-  void show(const Step& step, double t) {
+  // Called once a frame. `time` is in seconds.
+  void show(const Step& step, double time) {
     veil_.visible = is_shade_allowed;
-    if (is_shade_allowed) light(step.spot);
+    if (is_shade_allowed) darkenAround(step.spot);
 
-    wg_arrow_.visible = step.spot && step.arrow_angle;
-    wg_control_notice_.visible = wg_arrow_.visible && step.press_and_hold;
-    if (wg_arrow_.visible) {
-      const Rectangle& spot = *step.spot;
-      const double angle = *step.arrow_angle * std::numbers::pi / 180, scale = scaled_.scaleX;
-      const Point from{std::cos(angle), -std::sin(angle)};  // direction from the spot to the arrow
-      const double way = std::min(spot.width, spot.height) / 2 / scale +
-                         arrowTravel * (1 - core::easing::cubic_out((std::sin(5 * t) + 1) / 2));
-      const Point middle{spot.center().x / scale, spot.center().y / scale};
-      wg_arrow_.setPosition({middle.x + from.x * way, middle.y + from.y * way});
-      wg_arrow_.rotation = std::atan2(-from.y, -from.x) - std::numbers::pi / 2;  // the picture points down
-      wg_control_notice_.setPosition({middle.x + 50, middle.y});
-    }
-    if (const auto target = step.target.lock()) glow(*target, t);
-    wg_tap_notification_.alpha = std::sin(6 * t) < 0 ? 0.4 : 1;
+    const bool has_arrow = step.spot && step.arrow_angle;
+    wg_arrow_.visible = has_arrow;
+    wg_control_notice_.visible = has_arrow && step.press_and_hold;
+    if (has_arrow) placeArrow(*step.spot, *step.arrow_angle, time);
+
+    if (const auto target = step.target.lock()) glow(*target, time);
+    wg_tap_notification_.alpha = std::sin(6 * time) < 0 ? 0.4 : 1;
     const auto coins = static_cast<std::uint32_t>(counter_.value());
     if (coins != shown_coins_) lbl_reward_.setText(core::FormatPrice(coins));
     shown_coins_ = coins;
@@ -128,42 +128,71 @@ class Tutorial::Overlay : public runtime::Container {
 
   double step_reward() const { return client_.session->server_vars.TUTORIAL_STEP_REWARD; }
 
-  // Darkens everything except a spot around the target, with corners that are as round as they can be without
-  // covering the target.
-  void light(const std::optional<Rectangle>& spot) {
-    if (spot == lit_ && stageSize() == lit_for_) return;
-    lit_ = spot;
-    lit_for_ = stageSize();
-    constexpr runtime::Rgb night = 0x0A0610;
-    const auto [wide, high] = lit_for_;
-    dark_.clear();
+  // Lets the arrow swing beside the spot. `side` is the arrow's side in degrees: 0 right, 90 above.
+  void placeArrow(const Rectangle& spot, double side, double time) {
+    const double angle = side * std::numbers::pi / 180, scale = scaled_.scaleX;
+    const Point direction{std::cos(angle), -std::sin(angle)};  // from the spot to the arrow
+    const double distance = std::min(spot.width, spot.height) / 2 / scale +
+                            arrowTravel * (1 - core::easing::cubic_out((std::sin(5 * time) + 1) / 2));
+    const Point center{spot.center().x / scale, spot.center().y / scale};
+    wg_arrow_.setPosition({center.x + direction.x * distance, center.y + direction.y * distance});
+    // The picture points down.
+    wg_arrow_.rotation = std::atan2(-direction.y, -direction.x) - std::numbers::pi / 2;
+    wg_control_notice_.setPosition({center.x + 50, center.y});
+  }
+
+  // Darkens everything except the spot, or the whole stage if there is none.
+  void darkenAround(const std::optional<Rectangle>& spot) {
+    const bool is_unchanged = spot == lit_spot_ && stageSize() == lit_stage_size_;
+    if (is_unchanged) return;
+    lit_spot_ = spot;
+    lit_stage_size_ = stageSize();
+    veil_.alpha = darkness();
     hole_.visible = spot.has_value();
-    // The background is darkest while a control is highlighted and explained. Without an explanation it is
-    // lighter, because the player may still be looking at the result of the previous step. It is also lighter
-    // if no control is highlighted, because something may be happening behind the text. An open dialog
-    // already darkens the rest of the screen.
-    const double spotted = wg_tip_.visible ? 0.62 : 0.35;
-    veil_.alpha = client_.frame.modalDialog() ? 0.12 : spot ? spotted : 0.45;
+
+    constexpr runtime::Rgb night = 0x0A0610;
+    const auto [stage_width, stage_height] = lit_stage_size_;
+    dark_.clear();
     if (!spot) {
-      dark_.rectangle({0, 0, wide, high}, night);
+      dark_.rectangle({0, 0, stage_width, stage_height}, night);
       return;
     }
-    // Aligned to whole pixels, so that no seam is visible
-    const double unit = scaled_.scaleX, narrow = std::min(spot->width, spot->height);
-    const double air = std::clamp(0.15 * narrow, 8 * unit, 24 * unit);
-    const double radius = std::min(narrow / 2 + air, 3.4 * air), scale = radius / holeRadius;
-    const double around = air + (holePicture / 2 - holeRadius) * scale;  // includes the picture's dark border
-    const double w = std::round(spot->width + 2 * around), h = std::round(spot->height + 2 * around);
-    const double x = std::round(spot->center().x - w / 2), y = std::round(spot->center().y - h / 2);
-    hole_.setPosition({x, y});
-    hole_.setScale(scale);
-    hole_.resize({w / scale, h / scale});
-    const Rectangle sides[] = {
-        {0, 0, wide, y}, {0, y + h, wide, high - y - h}, {0, y, x, h}, {x + w, y, wide - x - w, h}};
-    for (const Rectangle& side : sides) {
-      if (side.width > 0 && side.height > 0) dark_.rectangle(side, night);
+    const auto [x, y, width, height] = placeHole(*spot);
+    const Rectangle surroundings[] = {{0, 0, stage_width, y},
+                                      {0, y + height, stage_width, stage_height - y - height},
+                                      {0, y, x, height},
+                                      {x + width, y, stage_width - x - width, height}};
+    for (const Rectangle& part : surroundings) {
+      if (part.width > 0 && part.height > 0) dark_.rectangle(part, night);
     }
   }
+
+  // The background is darkest while a control is highlighted and explained. Without an explanation it is
+  // lighter, because the player may still be looking at the result of the previous step. It is also lighter
+  // if no control is highlighted, because something may be happening behind the text. An open dialog already
+  // darkens the rest of the screen.
+  double darkness() const {
+    if (client_.frame.modalDialog()) return 0.12;
+    if (!lit_spot_) return 0.45;
+    return wg_tip_.visible ? 0.62 : 0.35;
+  }
+
+  // Places the picture that leaves the spot bright. Its corners are as round as they can be without covering
+  // the spot. Returns the picture's bounds, aligned to whole pixels, so that no seam is visible.
+  Rectangle placeHole(const Rectangle& spot) {
+    const double unit = scaled_.scaleX, shorter_side = std::min(spot.width, spot.height);
+    const double margin = std::clamp(0.15 * shorter_side, 8 * unit, 24 * unit);
+    const double radius = std::min(shorter_side / 2 + margin, 3.4 * margin), scale = radius / holeRadius;
+    const double dark_border = (holePicture / 2 - holeRadius) * scale;  // is part of the picture
+    const double around = margin + dark_border;
+    const double width = std::round(spot.width + 2 * around), height = std::round(spot.height + 2 * around);
+    const double x = std::round(spot.center().x - width / 2), y = std::round(spot.center().y - height / 2);
+    hole_.setPosition({x, y});
+    hole_.setScale(scale);
+    hole_.resize({width / scale, height / scale});
+    return {x, y, width, height};
+  }
+
   Point stageSize() const {
     return {double(client_.application.stage.stageWidth()), double(client_.application.stage.stageHeight())};
   }
@@ -176,22 +205,23 @@ class Tutorial::Overlay : public runtime::Container {
   }
 
   // Buttons blink; anything else has a pulsing glow.
-  void glow(DisplayObject& target, double t) {
+  void glow(DisplayObject& target, double time) {
     const bool blinks = dynamic_cast<gui::Button*>(&target);
-    const bool on = !blinks || std::sin(5 * t) > 0;
-    const std::shared_ptr<runtime::Filter> light = blinks ? blink_ : halo_;
-    halo_->alpha = (std::sin(3 * t) + 1) / 2;
-    const bool wears = runtime::holds(target.filters, light);
-    if (on && !wears) target.filters.push_back(light);
-    if (!on && wears) stopGlow(target);
+    const std::shared_ptr<runtime::Filter> filter = blinks ? blink_ : halo_;
+    halo_->alpha = (std::sin(3 * time) + 1) / 2;
+    const bool is_lit = !blinks || std::sin(5 * time) > 0;
+    const bool has_filter = runtime::holds(target.filters, filter);
+    if (is_lit && !has_filter) target.filters.push_back(filter);
+    if (!is_lit && has_filter) stopGlow(target);
   }
 
   Client& client_;
   core::EaseNumber counter_;
   std::uint32_t shown_coins_ = ~0u;
   bool stick_to_top_ = false;
-  std::optional<Rectangle> lit_ = Rectangle{};
-  Point lit_for_;
+  // What `darkenAround` was last called for
+  std::optional<Rectangle> lit_spot_ = Rectangle{};
+  Point lit_stage_size_;
   const std::shared_ptr<runtime::Filter> blink_ = std::make_shared<runtime::ColorFilter>(
       runtime::ColorMatrix{1.25, 0, 0, 0, 40, 0, 1.25, 0, 0, 40, 0, 0, 1.25, 0, 30, 0, 0, 0, 1, 0});
   const std::shared_ptr<runtime::Glow> halo_ = whiteHalo();
@@ -217,12 +247,12 @@ class Tutorial::Overlay : public runtime::Container {
   gui::Button& btn_skip = wg_control_.child("btn_skip");
 };
 
-Tutorial::Tutorial(Client& client) : client_(client), calls_(client.application.timers) {
+Tutorial::Tutorial(Client& client) : client_(client), delayed_calls_(client.application.timers) {
   client.navigator.endTutorials = [this] {
     EnableStage("");
-    const std::string begun = client_.options.lesson;  // not skipped: the next start continues this lesson
+    const std::string current_lesson = client_.options.lesson;  // the next start continues it
     for (const Stage& stage : ALL_STAGES) {
-      if (stage.id != begun) finalizeTutorial(stage.id, -1);
+      if (stage.id != current_lesson) finalizeTutorial(stage.id, /*steps_done=*/-1);
     }
   };
 }
@@ -237,42 +267,46 @@ void Tutorial::EnableStage(const std::string& id) {
   client_.frame.tutorial = id;
   if (id.empty()) return CleanupStage();
 
-  step_ = 0;
+  last_step_ = 0;
   client_.setSoundOn(client_.options.sound_on);
-  if (!overlay_) {
-    overlay_ = std::make_shared<Overlay>(client_);
-    overlay_->btn_skip.onClick([this] {
-      last_tutorial_skipped = true;
-      if (StageEnabled(STAGE_FIRST_DUEL)) return skip();
-      PauseForExitConfirmation(true);
-      client_.requests.showConfirmationBox(
-          client_.language.tr("ОБУЧЕНИЕ", "TUTORIAL"),
-          client_.language.tr("Пропустить урок? Награды за него не будет.",
-                              "Do you really want to leave this tutorial? You will lose its reward."),
-          [this](bool yes) {
-            PauseForExitConfirmation(false);
-            if (yes) skip();
-          });
-    });
-    runtime::Stage& stage = client_.application.stage;
-    stage.addChild(overlay_);
-    showAbove(client_.gui.displayList.container());
-    listeners_.push_back(stage.pointerFilter.add([this](PointerEvent& event) { filterEvent(event); }));
-    listeners_.push_back(client_.loop.enterFrame.add([this] { update(); }));
-    listeners_.push_back(stage.resized.add([this] { overlay_->layout(); }));
-  }
+  if (!overlay_) createOverlay();
   overlay_->startReward();
   overlay_->showSound();
   overlay_->is_shade_allowed = true;
 }
 
-std::optional<Rectangle> Tutorial::spot() const { return running_ ? running_->spot : std::nullopt; }
+void Tutorial::createOverlay() {
+  overlay_ = std::make_shared<Overlay>(client_);
+  overlay_->btn_skip.onClick([this] { onSkipClick(); });
+  runtime::Stage& stage = client_.application.stage;
+  stage.addChild(overlay_);
+  showAbove(client_.gui.displayList.container());
+  listeners_.push_back(stage.pointerFilter.add([this](PointerEvent& event) { filterEvent(event); }));
+  listeners_.push_back(client_.loop.enterFrame.add([this] { update(); }));
+  listeners_.push_back(stage.resized.add([this] { overlay_->layout(); }));
+}
+
+void Tutorial::onSkipClick() {
+  last_tutorial_skipped = true;
+  if (StageEnabled(STAGE_FIRST_DUEL)) return skip();
+  PauseForExitConfirmation(true);
+  client_.requests.showConfirmationBox(
+      client_.language.tr("ОБУЧЕНИЕ", "TUTORIAL"),
+      client_.language.tr("Пропустить урок? Награды за него не будет.",
+                          "Do you really want to leave this tutorial? You will lose its reward."),
+      [this](bool yes) {
+        PauseForExitConfirmation(false);
+        if (yes) skip();
+      });
+}
+
+std::optional<Rectangle> Tutorial::spot() const { return running_step_ ? running_step_->spot : std::nullopt; }
 
 void Tutorial::skip() {
   const std::string id = client_.frame.tutorial;
   if (id.empty()) return;  // the lesson ended while the question was open
   if (id == STAGE_COMPLEX) client_.track.CustomEvent(platform::Metric::TUTORIAL_COMPLEX_SKIPPED);
-  finalizeTutorial(id, -1);
+  finalizeTutorial(id, /*steps_done=*/-1);
   EnableStage("");
   client_.track.CustomEvent(platform::Metric::TUTORIAL_SKIPPED);
 }
@@ -290,22 +324,29 @@ void Tutorial::finalizeTutorial(const std::string& id, int steps_done, Callback 
     client_.track.CustomEvent(platform::Metric::TUTORIAL_COMPLEX_FINISHED);
     client_.track.TutorialComplete();
   }
-  client_.requests.report(
-      "misc.commands", {{"command", "finalize_tutorial"}, {"sku_id", id}, {"steps_done", steps_done}},
-      [this, id,
-       next = std::make_shared<Callback>(std::move(on_rewarded))](const runtime::RecordPtr& answer) {
-        const std::uint32_t before = client_.session->user.softCurrency();
-        if (answer) client_.requests.applyTotals(*answer);
-        std::uint32_t gain = std::max(client_.session->user.softCurrency(), before) - before;
-        // The balance may also contain coins that the player has earned on another device.
-        if (answer && answer->contains("softcurrency_gain"))
-          gain = std::min(gain, runtime::toUnsigned((*answer)["softcurrency_gain"]));
-        const bool isBusy =
-            client_.frame.tutorialRuns() && !StageEnabled(id);  // the box would cover the next lesson
-        showReward(isBusy ? 0 : gain, std::exchange(*next, nullptr));
-      });
+  const auto on_close = std::make_shared<Callback>(std::move(on_rewarded));
+  client_.requests.report("misc.commands",
+                          {{"command", "finalize_tutorial"}, {"sku_id", id}, {"steps_done", steps_done}},
+                          [this, id, on_close](const runtime::RecordPtr& answer) {
+                            receiveReward(id, answer, std::exchange(*on_close, nullptr));
+                          });
 }
 
+void Tutorial::receiveReward(const std::string& id, const runtime::RecordPtr& answer, Callback on_close) {
+  const User& user = client_.session->user;
+  const std::uint32_t coins_before = user.softCurrency();
+  if (answer) client_.requests.applyTotals(*answer);
+  std::uint32_t gain = std::max(user.softCurrency(), coins_before) - coins_before;
+  // The balance may also contain coins that the player has earned on another device.
+  if (answer && answer->contains("softcurrency_gain")) {
+    gain = std::min(gain, runtime::toUnsigned((*answer)["softcurrency_gain"]));
+  }
+  const bool has_next_lesson_begun = client_.frame.tutorialRuns() && !StageEnabled(id);
+  if (has_next_lesson_begun) gain = 0;  // the reward's box would cover the lesson
+  showReward(gain, std::move(on_close));
+}
+
+// Without coins, only calls `on_close`.
 void Tutorial::showReward(std::uint32_t coins, Callback on_close) {
   if (coins == 0) return on_close ? on_close() : void();
   showCollectedResources(client_,
@@ -318,12 +359,12 @@ void Tutorial::showReward(std::uint32_t coins, Callback on_close) {
 // Steps
 
 void Tutorial::begin(unsigned step, const std::string& id, const Tip& tip, Step task) {
-  if (id.empty() || !StageEnabled(id) || step != step_ + 1) return;
+  if (id.empty() || !StageEnabled(id) || step != last_step_ + 1) return;
   CleanupStage();
-  step_ = step;
-  task.since = client_.application.clock->milliseconds();
-  running_ = std::move(task);
-  overlay_->fillupTip(tip, running_->ends_by == EndsBy::tap);
+  last_step_ = step;
+  task.began_at = client_.application.clock->milliseconds();
+  running_step_ = std::move(task);
+  overlay_->fillupTip(tip, running_step_->ends_by == EndsBy::tap);
   overlay_->visible = true;
   update();
 }
@@ -360,14 +401,14 @@ void Tutorial::ClickGameplayAreaTask(unsigned step, const std::string& id, Point
 }
 
 void Tutorial::UpdateGameplayArrow(Point on_stage) {
-  if (!waitsForBattle() || !running_->spot) return;
-  running_->spot->x = on_stage.x - running_->spot->width / 2;
-  running_->spot->y = on_stage.y - running_->spot->height / 2;
+  if (!waitsForBattle() || !running_step_->spot) return;
+  running_step_->spot->x = on_stage.x - running_step_->spot->width / 2;
+  running_step_->spot->y = on_stage.y - running_step_->spot->height / 2;
 }
 
 void Tutorial::stepAside() {
   if (!waitsForBattle()) return;
-  running_->spot.reset();
+  running_step_->spot.reset();
   overlay_->hideTip();
 }
 
@@ -375,70 +416,81 @@ bool Tutorial::speaksAbove() const { return overlay_ && overlay_->speaksAbove();
 void Tutorial::IncreaseReward(int steps) { overlay_->IncreaseReward(steps); }
 
 void Tutorial::completeAction() {
-  if (!running_) return;
+  if (!running_step_) return;
   IncreaseReward();
   CleanupStage();
 }
 
 void Tutorial::setStepsDone(unsigned step) {
-  IncreaseReward(static_cast<int>(step) - static_cast<int>(step_));
-  step_ = step;
+  IncreaseReward(static_cast<int>(step) - static_cast<int>(last_step_));
+  last_step_ = step;
 }
 
-void Tutorial::pass() {
+// Called when the player has done what the step asks for.
+void Tutorial::finishStep() {
   IncreaseReward();
-  if (running_->proceed) calls_.inNextTurn(std::move(running_->proceed));
+  if (running_step_->proceed) delayed_calls_.inNextTurn(std::move(running_step_->proceed));
   CleanupStage();
 }
 
 void Tutorial::CleanupStage() {
   if (!overlay_) return;
-  if (running_) {
-    if (const auto target = running_->target.lock()) overlay_->stopGlow(*target);
+  if (running_step_) {
+    if (const auto target = running_step_->target.lock()) overlay_->stopGlow(*target);
   }
-  running_.reset();
+  running_step_.reset();
   overlay_->visible = false;
 }
 
-// Blocks clicks only in the lobby. Battles themselves restrict what the player can do, and a system alert
-// must be answered.
+// Lets only those events pass that the running step asks for. Blocks clicks only in the lobby: battles
+// themselves restrict what the player can do, and a system alert must be answered.
 void Tutorial::filterEvent(PointerEvent& event) {
-  if (!running_ || !overlay_->visible || !event.target) return;
+  if (!running_step_ || !overlay_->visible || !event.target) return;
+  const DisplayObject& touched = *event.target;
+  const runtime::Container& lobby = client_.gui.displayList.container();
   // Blocks swipes, because they would move the control away from the arrow.
-  const bool swipes = event.kind == PointerEvent::move && client_.gui.mobile;
-  if (swipes && client_.gui.displayList.container().contains(*event.target)) event.stop();
-  const bool counts = event.kind == client_.gui.click;
-  if (event.kind != PointerEvent::press && !counts) return;
+  const bool is_swipe = event.kind == PointerEvent::move && client_.gui.mobile;
+  if (is_swipe && lobby.contains(touched)) event.stop();
+  const bool is_click = event.kind == client_.gui.click;
+  if (event.kind != PointerEvent::press && !is_click) return;
   if (client_.frame.player_waits) return;  // the notice that there is no answer must remain usable
-  const DisplayObject& met = *event.target;
-  if (overlay_->isControl(met)) return;
-  const auto target = running_->target.lock();
-  const auto* holder = dynamic_cast<const runtime::Container*>(target.get());
+  if (overlay_->isControl(touched)) return;
+
+  const bool is_on_target = isOnTarget(touched), is_on_tip = overlay_->isTip(touched);
+  if (!is_on_target && !is_on_tip && !lobby.contains(touched)) return;
+  if (running_step_->ends_by == EndsBy::click && is_on_target) {
+    if (is_click) finishStep();
+    return;  // the control handles the click itself
+  }
+  event.stop();
+  if (!is_click || running_step_->ends_by != EndsBy::tap) return;
+  // Targets that can't be clicked themselves are recognized by the position of the click.
+  const bool is_in_spot = running_step_->spot && running_step_->spot->contains(event.position);
+  if (!is_on_target && !is_on_tip && !is_in_spot) return;
+  static constexpr double readingTime = 500;  // milliseconds; nobody reads a tip faster
+  if (client_.application.clock->milliseconds() - running_step_->began_at < readingTime) return;
+  client_.gui.sounds.Play("gui_click");
+  finishStep();
+}
+
+// Whether this is the control or object of the running step, or a part of it
+bool Tutorial::isOnTarget(const DisplayObject& touched) const {
+  const auto target = running_step_->target.lock();
+  if (!target) return false;
+  if (target.get() == &touched) return true;
   // A unit's card contains buttons that change the number of copies in the deck. They don't count as clicks
   // on the card.
-  const bool countsCards = target.get() != &met && (met.name == "btn_decrease" || met.name == "btn_increase");
-  const bool ofTarget = target && !countsCards && (target.get() == &met || (holder && holder->contains(met)));
-  const bool ofTip = overlay_->isTip(met);
-  if (!ofTarget && !ofTip && !client_.gui.displayList.container().contains(met)) return;
-  if (running_->ends_by == EndsBy::click && ofTarget)
-    return counts ? pass() : void();  // the control handles the click itself
-  event.stop();
-  if (!counts) return;
-  // Targets that can't be clicked themselves are recognized by the position of the click.
-  const bool inSpot = running_->spot && running_->spot->contains(event.position);
-  if (running_->ends_by != EndsBy::tap || !(ofTarget || ofTip || inSpot)) return;
-  static constexpr double readingTime = 500;  // milliseconds; nobody reads a tip faster
-  if (client_.application.clock->milliseconds() - running_->since < readingTime) return;
-  client_.gui.sounds.Play("gui_click");
-  pass();
+  if (touched.name == "btn_decrease" || touched.name == "btn_increase") return false;
+  const auto* container = dynamic_cast<const runtime::Container*>(target.get());
+  return container && container->contains(touched);
 }
 
 // The display
 
 void Tutorial::update() {
-  if (!running_ || !overlay_->visible) return;
-  if (const auto target = running_->target.lock()) running_->spot = target->globalBounds();
-  overlay_->show(*running_, client_.loop.clock.now());
+  if (!running_step_ || !overlay_->visible) return;
+  if (const auto target = running_step_->target.lock()) running_step_->spot = target->globalBounds();
+  overlay_->show(*running_step_, client_.loop.clock.now());
 }
 
 void Tutorial::SetShadeAllowed(bool allowed) { overlay_->is_shade_allowed = allowed; }
@@ -446,12 +498,13 @@ void Tutorial::SetShadeAllowed(bool allowed) { overlay_->is_shade_allowed = allo
 void Tutorial::showAbove(const DisplayObject& view) {
   if (!overlay_) return;
   runtime::Stage& stage = client_.application.stage;
-  const int own = stage.childIndex(*overlay_), below = stage.childIndex(view);
-  stage.setChildIndex(*overlay_, own < below ? below : below + 1);
+  const int overlay_index = stage.childIndex(*overlay_), view_index = stage.childIndex(view);
+  // If the overlay is below the view, the view moves down by one when the overlay is taken out.
+  stage.setChildIndex(*overlay_, overlay_index < view_index ? view_index : view_index + 1);
 }
 
 void Tutorial::PauseForExitConfirmation(bool paused) {
-  if (overlay_) overlay_->visible = running_ && !paused;
+  if (overlay_) overlay_->visible = running_step_ && !paused;
 }
 
 }  // namespace lobby

@@ -11,6 +11,7 @@
 #include "lobby/rules/tutorial_stages.h"
 #include "runtime/display_object.h"
 #include "runtime/geometry.h"
+#include "runtime/record.h"
 #include "runtime/timer.h"
 
 namespace lobby {
@@ -29,9 +30,9 @@ class Tutorial : public TutorialStages {
   // Stages
   void EnableStage(const std::string& id);  // begins a stage; "" only ends the current one
   bool StageEnabled(const std::string& id) const;
-  unsigned steps_done() const { return step_; }
-  bool stepRuns() const { return running_.has_value(); }  // true until the current step is done
-  std::optional<runtime::Rectangle> spot() const;         // where the arrow points, in pixels of the stage
+  unsigned steps_done() const { return last_step_; }  // includes the step that runs
+  bool stepRuns() const { return running_step_.has_value(); }
+  std::optional<runtime::Rectangle> spot() const;  // where the arrow points, in pixels of the stage
   void skip();
   // Marks a stage as passed and shows its reward. `steps_done` is -1 if the player has skipped the stage. A
   // stage that was passed before brings no second reward.
@@ -59,7 +60,7 @@ class Tutorial : public TutorialStages {
                              double arrow_angle, Tip tip, bool press_and_hold = false);
   void UpdateGameplayArrow(runtime::Point on_stage);
   void stepAside();  // hides arrow and tip while the player watches the result
-  bool waitsForBattle() const { return running_ && running_->ends_by == EndsBy::battle; }
+  bool waitsForBattle() const { return running_step_ && running_step_->ends_by == EndsBy::battle; }
   void completeAction();
   void setStepsDone(unsigned step);
 
@@ -72,6 +73,7 @@ class Tutorial : public TutorialStages {
 
  private:
   class Overlay;
+  // What ends a step: a click on its control, a click anywhere on tip or object, or a report of the battle
   enum class EndsBy { click, tap, battle };
   struct Step {
     EndsBy ends_by = EndsBy::tap;
@@ -80,20 +82,24 @@ class Tutorial : public TutorialStages {
     std::optional<runtime::Rectangle> spot = {};  // in pixels of the stage
     std::optional<double> arrow_angle = {};
     bool press_and_hold = false;
-    double since = 0;  // when the step began, in milliseconds of the program's clock
+    double began_at = 0;  // when the step began, in milliseconds of the program's clock
   };
   void begin(unsigned step, const std::string& id, const Tip& tip, Step task);
-  void pass();
+  void finishStep();
+  void createOverlay();
+  void onSkipClick();
+  void receiveReward(const std::string& id, const runtime::RecordPtr& answer, Callback on_close);
   void showReward(std::uint32_t coins, Callback on_close);
   void filterEvent(runtime::PointerEvent& event);
+  bool isOnTarget(const runtime::DisplayObject& touched) const;
   void update();
   void IncreaseReward(int steps = 1);
 
   Client& client_;
   std::shared_ptr<Overlay> overlay_;  // null before the first stage
-  unsigned step_ = 0;
-  std::optional<Step> running_;
-  runtime::DelayedCalls calls_;
+  unsigned last_step_ = 0;            // number of the last step that has begun; 0 before the first
+  std::optional<Step> running_step_;
+  runtime::DelayedCalls delayed_calls_;
   std::vector<runtime::Listener> listeners_;
 };
 
