@@ -16,10 +16,11 @@ void AutoLoginPlatformAPI::login(LoginCallback answer) { answer(true, *authData_
 
 SocialNetworkUser deviceUser(const std::string& uidSource, const std::string& player) {
   SocialNetworkUser user;
-  user.uid = runtime::toUpper(runtime::md5(uidSource).substr(0, 10));
-  runtime::PRNG chance(static_cast<std::uint32_t>(std::stoul(user.uid.substr(0, 5), nullptr, 16)));
+  user.uid = runtime::toUpper(runtime::md5(uidSource).substr(0, 10));  // hexadecimal digits
+  const auto seed = static_cast<std::uint32_t>(std::stoul(user.uid.substr(0, 5), nullptr, 16));
+  runtime::PRNG random(seed);
   user.first_name = player;
-  user.last_name = std::to_string(chance.ExclusiveRange(10000, 500000));
+  user.last_name = std::to_string(random.ExclusiveRange(10000, 500000));
   user.age = 25;
   return user;
 }

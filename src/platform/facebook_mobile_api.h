@@ -37,7 +37,8 @@ class FacebookMobileAPI : public ILoginPlatformAPI, public ISocialNetworkAPI {
   using ResultCallback = std::function<void(const runtime::Record&)>;  // null after a failure
   void graph(const std::string& path, const std::vector<std::pair<std::string, std::string>>& parameters,
              ResultCallback result, const std::string& method = "GET");
-  void logIn(LoginCallback answer);
+  void requestLogin(LoginCallback answer);
+  void storeStartupArguments(const runtime::Record& requests);
   SocialNetworkUser parseUserData(const runtime::Record& data) const;
   std::optional<Users> parseUsers(const runtime::Record& answer) const;
 

@@ -22,19 +22,22 @@ namespace platform {
 
 using runtime::Record;
 
-static Record ownAnswers(const runtime::Device& device) {
-  const bool android = device.operatingSystem == "Android", apple = device.operatingSystem == "iOS";
+static const char* storeCode(const std::string& operatingSystem) {
+  if (operatingSystem == "Android") return "gp";
+  if (operatingSystem == "iOS") return "io";
+  return "se";
+}
+
+static Record defaultAnswers(const runtime::Device& device) {
   return {{"Initialize", true},
-          {"GetPlatformID", android ? "gp"
-                            : apple ? "io"
-                                    : "se"},
+          {"GetPlatformID", storeCode(device.operatingSystem)},
           {"GetVersion", "1.1.0"},
           {"iOS_GetSafeAreaInsets", Record(device.safeAreaInsets).dump()}};
 }
 
 LocalExtension::LocalExtension(runtime::Application& application, const Record& answers)
     : application_(application), events_(application.timers) {
-  Record all = ownAnswers(application.device);
+  Record all = defaultAnswers(application.device);
   all.update(answers);
   answers_ = runtime::share(std::move(all));
 }
@@ -47,37 +50,48 @@ static std::string fault(const std::filesystem::path& file, const char* what) {
   return file.string() + ": " + what + ": " + std::strerror(errno);
 }
 
-static std::string readIdentity(const std::filesystem::path& file) {
-  std::string identity;
-  if (std::ifstream stream(file); stream) {
-    if (!std::getline(stream, identity) || identity.empty()) {
-      throw std::runtime_error(file.string() + ": contains no id of the device");
-    }
-    return identity;
-  }
-  if (errno != ENOENT) throw std::runtime_error(fault(file, "can't be read"));
+static std::string createIdentity(const std::filesystem::path& file) {
   std::filesystem::create_directories(file.parent_path());
   // Locks the folder. If two instances of the game are started for the first time at once, the second one
   // reads the identity that the first one has written.
   const std::unique_ptr<DIR, int (*)(DIR*)> folder(opendir(file.parent_path().c_str()), closedir);
   if (folder) flock(dirfd(folder.get()), LOCK_EX);
+  std::string identity;
   if (std::ifstream stream(file); std::getline(stream, identity)) return identity;
+
   identity = runtime::randomHexDigits();
   runtime::writeDurably(file, identity + "\n");
   return identity;
 }
 
+static std::string readIdentity(const std::filesystem::path& file) {
+  std::ifstream stream(file);
+  if (!stream) {
+    const bool isFirstStart = errno == ENOENT;
+    if (isFirstStart) return createIdentity(file);
+    throw std::runtime_error(fault(file, "can't be read"));
+  }
+  std::string identity;
+  if (!std::getline(stream, identity) || identity.empty()) {
+    throw std::runtime_error(file.string() + ": contains no id of the device");
+  }
+  return identity;
+}
+
+static Record readAnswers(const std::filesystem::path& file) {
+  std::ifstream stream(file);
+  const Record answers = Record::parse(stream, nullptr, /*allow_exceptions=*/false);
+  if (!answers.is_object()) throw std::runtime_error(file.string() + ": not a JSON object");
+  for (const auto& [name, answer] : answers.items()) {
+    if (!NativeCall::find(name)) throw std::runtime_error(file.string() + ": \"" + name + "\" is unknown");
+  }
+  return answers;
+}
+
 std::unique_ptr<LocalExtension> LocalExtension::open(runtime::Application& application,
                                                      const std::filesystem::path& folder) {
-  Record answers = Record::object();
-  if (const auto file = folder / "device.json"; std::filesystem::exists(file)) {
-    std::ifstream stream(file);
-    answers = Record::parse(stream, nullptr, false);
-    if (!answers.is_object()) throw std::runtime_error(file.string() + ": not a JSON object");
-    for (const auto& [name, value] : answers.items()) {
-      if (!NativeCall::find(name)) throw std::runtime_error(file.string() + ": \"" + name + "\" is unknown");
-    }
-  }
+  const std::filesystem::path file = folder / "device.json";
+  Record answers = std::filesystem::exists(file) ? readAnswers(file) : Record::object();
   if (!answers.contains("GetUIDSource")) answers["GetUIDSource"] = readIdentity(folder / "identity");
   return std::make_unique<LocalExtension>(application, answers);
 }
@@ -89,13 +103,14 @@ static std::string textOf(const Record& value) {
 }
 
 // Finds the answer to a request by its method's name. Lists of friends may have a separate answer for each
-// type.
+// type. `parameters` contains keys and values in turn, such as ["type", "invite"].
 static const Record& answerOfVkontakte(const Record& answers, const std::string& method,
                                        const Record& parameters) {
   for (std::size_t i = 0; i + 1 < parameters.size(); i += 2) {
-    if (parameters[i] != "type") continue;
-    const Record& own = runtime::member(answers, method + " " + textOf(parameters[i + 1]));
-    if (!own.is_null()) return own;
+    const Record &key = parameters[i], &value = parameters[i + 1];
+    if (key != "type") continue;
+    const Record& answerForType = runtime::member(answers, method + " " + textOf(value));
+    if (!answerForType.is_null()) return answerForType;
   }
   return runtime::member(answers, method);
 }
@@ -126,28 +141,46 @@ Record LocalExtension::call(const std::string& name, const Arguments& arguments)
     const Record& file = runtime::member(answer, textOf(arguments.at(0)));
     return file.is_string() ? steamAvatar(application_.file(textOf(file))) : Record();
   }
-  if (name == "VK_request") {
+  if (name == "FB_api" || name == "OK_request") {
+    return answerLater(runtime::member(answer, textOf(arguments.at(1))));
+  }
+
+  const bool isAnsweredByEvent = call->success != nullptr;
+  if (isAnsweredByEvent) {
+    answerByEvent(call, arguments);
+    return Record();
+  }
+  const bool isProfile = answer.is_structured();
+  return isProfile ? Record(answer.dump()) : answer;
+}
+
+// Returns the id of the event that will contain the result; null if there is no result.
+Record LocalExtension::answerLater(const Record& result) {
+  if (result.is_null()) return nullptr;
+  lastResultId_++;
+  const std::string id = "result" + std::to_string(lastResultId_);
+  events_.inNextTurn([this, id, result] { status.dispatch(application_.errors, id, result.dump()); });
+  return id;
+}
+
+void LocalExtension::answerByEvent(const NativeCall* call, const Arguments& arguments) {
+  const Record& answer = runtime::member(*answers_, call->name);
+  if (std::string_view(call->name) == "VK_request") {
     const std::string method = textOf(arguments.at(0));
     const Record& response = answerOfVkontakte(answer, method, arguments.at(1));
-    sendEvent(response.is_null() ? call->failure : call->success,
-              Record{{"listenerID", arguments.at(2)}, {"response", response}}.dump());
-  } else if (name == "FB_api" || name == "OK_request") {
-    const Record& result = runtime::member(answer, textOf(arguments.at(1)));
-    if (result.is_null()) return nullptr;
-    const std::string id = "result" + std::to_string(++results_);
-    events_.inNextTurn([this, id, result] { status.dispatch(application_.errors, id, result.dump()); });
-    return id;
-  } else if (call->success && !answers_->contains(name) && answerStoreCall &&
-             answerStoreCall(name, arguments, [this, call](const std::string* eventData) {
-               sendEvent(eventData ? call->success : call->failure, eventData ? *eventData : "");
-             })) {
-    return Record();
-  } else if (call->success) {
-    sendEvent(answer.is_null() ? call->failure : call->success, answer.is_null() ? "" : textOf(answer));
-  } else if (answer.is_structured()) {
-    return answer.dump();  // profiles are returned as a JSON string
+    const Record eventData{{"listenerID", arguments.at(2)}, {"response", response}};
+    return sendEvent(response.is_null() ? call->failure : call->success, eventData.dump());
   }
-  return call->success ? Record() : answer;
+
+  const bool isInTable = answers_->contains(call->name);
+  if (!isInTable && answerStoreCall) {
+    const auto sendAnswer = [this, call](const std::string* eventData) {
+      sendEvent(eventData ? call->success : call->failure, eventData ? *eventData : "");
+    };
+    const bool isStoreCall = answerStoreCall(call->name, arguments, sendAnswer);
+    if (isStoreCall) return;
+  }
+  sendEvent(answer.is_null() ? call->failure : call->success, answer.is_null() ? "" : textOf(answer));
 }
 
 void LocalExtension::sendEvent(const char* code, std::string eventData) {
@@ -156,11 +189,13 @@ void LocalExtension::sendEvent(const char* code, std::string eventData) {
   });
 }
 
+// The arguments are the title, the text and the captions of two buttons. The second caption may be null.
 Record LocalExtension::showAlert(const Arguments& arguments) {
   if (!alert) return false;
-  Alert question{textOf(arguments.at(0)), textOf(arguments.at(1)), {}, {}};
-  for (const std::size_t caption : {2, 3}) {
-    if (!arguments.at(caption).is_null()) question.buttons.push_back(textOf(arguments[caption]));
+  Alert question{
+      .title = textOf(arguments.at(0)), .text = textOf(arguments.at(1)), .buttons = {}, .onButton = {}};
+  for (const Record& caption : {arguments.at(2), arguments.at(3)}) {
+    if (!caption.is_null()) question.buttons.push_back(textOf(caption));
   }
   question.onButton = [this](int button) { sendEvent("alertDialogResponse", std::to_string(button)); };
   alert(question);
@@ -173,7 +208,7 @@ bool openInBrowser(const std::string& address) {
   std::string words[] = {"setsid", "--fork", "xdg-open", address};
   char* arguments[] = {words[0].data(), words[1].data(), words[2].data(), words[3].data(), nullptr};
   // The game has inherited locks from `./run` that mark it as running. The browser mustn't inherit them.
-  constexpr int firstInherited = 3;
+  constexpr int firstInherited = 3;  // after the three standard streams
   posix_spawn_file_actions_t files;
   posix_spawn_file_actions_init(&files);
   posix_spawn_file_actions_addclosefrom_np(&files, firstInherited);
@@ -181,7 +216,8 @@ bool openInBrowser(const std::string& address) {
   int status = 0;
   const bool isStarted = posix_spawnp(&child, arguments[0], &files, nullptr, arguments, environ) == 0;
   posix_spawn_file_actions_destroy(&files);
-  return isStarted && waitpid(child, &status, 0) == child && status == 0;
+  const bool hasEnded = isStarted && waitpid(child, &status, 0) == child;
+  return hasEnded && status == 0;
 }
 
 }  // namespace platform

@@ -45,12 +45,14 @@ class LocalExtension : public NativeExtension {
 
  private:
   void sendEvent(const char* code, std::string eventData);  // sends the event in the next loop iteration
+  void answerByEvent(const NativeCall* call, const Arguments& arguments);
+  runtime::Record answerLater(const runtime::Record& result);
   runtime::Record showAlert(const Arguments& arguments);
 
   runtime::Application& application_;
   runtime::RecordPtr answers_;
   runtime::DelayedCalls events_;
-  int results_ = 0;
+  int lastResultId_ = 0;
 };
 
 // Opens an address in the system's browser. Only http and https are allowed.

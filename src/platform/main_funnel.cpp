@@ -15,20 +15,27 @@ std::string MainFunnelStages::name(int position) {
                                  {TUTORIAL_FIRSTDUEL_PREFIX, FIRST_DUEL_STAGES},
                                  {TUTORIAL_COMPLEX_PREFIX, COMPLEX_STAGES},
                                  {LEAGUE_PREFIX, LEAGUES}};
+  int positionInRun = position;
   for (const Run& run : runs) {
-    if (position < std::max(run.count, 1))
-      return run.prefix + (run.count ? std::to_string(position + 1) : "");
-    position -= std::max(run.count, 1);
+    const int length = std::max(run.count, 1);
+    if (positionInRun < length) {
+      const bool isNumbered = run.count > 0;
+      return run.prefix + (isNumbered ? std::to_string(positionInRun + 1) : "");
+    }
+    positionInRun -= length;
   }
   return "";
 }
 
 void MainFunnel::NewStage(const std::string& id) {
   const double now = clock_.milliseconds();
-  if (lastReportTime_ < 0) lastReportTime_ = now;
-  const int next = options_.main_funnel_stage + 1;
-  if (next < 0 || next >= MainFunnelStages::count || id != MainFunnelStages::name(next)) return;
-  options_.main_funnel_stage = next;
+  const bool isFirstCall = lastReportTime_ < 0;
+  if (isFirstCall) lastReportTime_ = now;
+
+  const int nextStage = options_.main_funnel_stage + 1;
+  const bool exists = nextStage >= 0 && nextStage < MainFunnelStages::count;
+  if (!exists || id != MainFunnelStages::name(nextStage)) return;
+  options_.main_funnel_stage = nextStage;
   track_.FunnelEvent(id, static_cast<std::int32_t>(now - lastReportTime_));
   lastReportTime_ = now;
 }

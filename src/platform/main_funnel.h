@@ -34,7 +34,7 @@ class MainFunnel {
   Track& track_;
   OptionsManager& options_;
   const runtime::Clock& clock_;
-  double lastReportTime_ = -1;  // in milliseconds; -1 before the first stage
+  double lastReportTime_ = -1;  // in milliseconds; -1 before the first call of `NewStage`
 };
 
 }  // namespace platform

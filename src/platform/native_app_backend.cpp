@@ -22,7 +22,8 @@ NativeAppBackend::NativeAppBackend(runtime::Application& application, NativeExte
       extension_(extension),
       http_(http),
       requests_(extension),
-      steamPolling_(application.timers, 250, 0, [&extension] { extension.call("Steam_RunCallbacks"); }) {}
+      steamPolling_(application.timers, /*delay=*/250, /*repeatCount=*/0,
+                    [&extension] { extension.call("Steam_RunCallbacks"); }) {}
 
 bool NativeAppBackend::init(const NativeAppConfig& config) {
   paymentGateway_ = config.PAYMENT_GATEWAY;
@@ -41,6 +42,16 @@ bool NativeAppBackend::init(const NativeAppConfig& config) {
 
 // About the device
 
+static OS systemOf(const runtime::Device& device) {
+  const std::string& name = device.operatingSystem;
+  if (name.starts_with("Windows")) return OS::WINDOWS;
+  if (name.starts_with("Mac")) return OS::MACOSX;
+  if (name.starts_with("iOS")) return OS::IOS;
+  if (name.starts_with("Android")) return OS::ANDROID;
+  if (name == "Linux") return OS::LINUX;
+  return OS::UNKNOWN;
+}
+
 void NativeAppBackend::detectPlatformAndOS() {
   const std::string code = runtime::toText(extension_.call("GetPlatformID"));
   const auto& codes = ApplicationPlatform::shortcodes;
@@ -58,24 +69,17 @@ void NativeAppBackend::detectPlatformAndOS() {
     default:
       ASSERT(false, ("unknown platform: " + code).c_str());
   }
-  const runtime::Device& device = application_.device;
-  const std::string& system = device.operatingSystem;
-  os_ = system.starts_with("Windows")   ? OS::WINDOWS
-        : system.starts_with("Mac")     ? OS::MACOSX
-        : system.starts_with("iOS")     ? OS::IOS
-        : system.starts_with("Android") ? OS::ANDROID
-        : system == "Linux"             ? OS::LINUX
-                                        : OS::UNKNOWN;
+  os_ = systemOf(application_.device);
 }
 
 std::string NativeAppBackend::UIDSource() const { return runtime::toText(extension_.call("GetUIDSource")); }
 
 std::string NativeAppBackend::language() const {
   if (appPlatform_ == ApplicationPlatform::STEAM) {
-    return runtime::toLower(runtime::toText(extension_.call("Steam_GetGameLanguage"))) == "russian" ? "ru"
-                                                                                                    : "en";
+    const std::string name = runtime::toLower(runtime::toText(extension_.call("Steam_GetGameLanguage")));
+    return name == "russian" ? "ru" : "en";
   }
-  return runtime::split(application_.device.language, "-")[0];
+  return runtime::split(application_.device.language, "-")[0];  // "en" of "en-US"
 }
 
 std::optional<std::string> NativeAppBackend::appVersion() const {
@@ -91,10 +95,10 @@ std::optional<std::string> NativeAppBackend::pushNotificationID() const {
 std::optional<std::array<unsigned, 4>> NativeAppBackend::safeAreaInsets() const {
   const Record answer = runtime::parseOrNull(runtime::toText(extension_.call("iOS_GetSafeAreaInsets")));
   std::array<unsigned, 4> insets{};
-  if (!answer.is_array() || answer.size() != insets.size()) return {};
-  std::transform(answer.begin(), answer.end(), insets.begin(),
-                 [](const Record& inset) { return runtime::toUnsigned(inset); });
-  return insets == std::array<unsigned, 4>{} ? std::nullopt : std::optional(insets);
+  if (!answer.is_array() || answer.size() != insets.size()) return std::nullopt;
+  for (std::size_t i = 0; i < insets.size(); ++i) insets[i] = runtime::toUnsigned(answer[i]);
+  const bool hasInsets = insets != std::array<unsigned, 4>{};
+  return hasInsets ? std::optional(insets) : std::nullopt;
 }
 
 // Dialogs and links
@@ -102,9 +106,9 @@ std::optional<std::array<unsigned, 4>> NativeAppBackend::safeAreaInsets() const 
 void NativeAppBackend::alertDialog(AlertCallback answer, std::string_view title, std::string_view text,
                                    std::string_view button1_caption,
                                    std::optional<std::string_view> button2_caption) {
-  const Record shown =
+  const Record isShown =
       extension_.call("AlertDialog", {title, text, button1_caption, orNull(button2_caption)});
-  if (!runtime::toBoolean(shown)) return answer(-1);
+  if (!runtime::toBoolean(isShown)) return answer(/*button=*/-1);
   requests_.await("AlertDialog", [answer = std::move(answer)](const std::string* button) {
     answer(runtime::toInteger(std::string_view(*button)));
   });
@@ -145,13 +149,15 @@ void NativeAppBackend::OdnoklassnikiLogin(std::function<void(bool)> answer) {
 
 bool NativeAppBackend::OdnoklassnikiApiCall(std::function<void(const Record&)> answer,
                                             const std::string& method, const Record& params) {
-  NativeExtension::Arguments arguments{"method", method};
-  for (const auto& [name, value] : params.items())
-    arguments.insert(arguments.end(), {name, runtime::toText(value)});
-  return requests_.askForResult("OK_request", arguments,
-                                [answer = std::move(answer)](const std::string* eventData) {
-                                  answer(runtime::parseOrNull(*eventData));
-                                });
+  NativeExtension::Arguments namesAndValues{"method", method};
+  for (const auto& [name, value] : params.items()) {
+    namesAndValues.push_back(name);
+    namesAndValues.push_back(runtime::toText(value));
+  }
+  const auto parseResult = [answer = std::move(answer)](const std::string* eventData) {
+    answer(runtime::parseOrNull(*eventData));
+  };
+  return requests_.askForResult("OK_request", namesAndValues, parseResult);
 }
 
 // Purchases
@@ -172,11 +178,13 @@ void NativeAppBackend::purchaseItem(std::function<void(const Record&)> answer, c
     steamPolling_.start();
     answer = withPaymentCheck(std::move(answer), attachment);
   }
-  requests_.ask("PurchaseItem", {sku.id, attachment.encoded_payload},
-                [answer = std::move(answer)](const std::string* eventData) {
-                  const Record receipt = eventData ? runtime::parseOrNull(*eventData) : Record(false);
-                  answer(receipt.is_null() ? Record(true) : receipt);
-                });
+  const auto answerWithReceipt = [answer = std::move(answer)](const std::string* eventData) {
+    const bool isBought = eventData != nullptr;
+    if (!isBought) return answer(false);
+    const Record receipt = runtime::parseOrNull(*eventData);
+    answer(receipt.is_null() ? Record(true) : receipt);
+  };
+  requests_.ask("PurchaseItem", {sku.id, attachment.encoded_payload}, answerWithReceipt);
 }
 
 // A purchase on Steam only counts once the payment gateway has confirmed it.
@@ -186,18 +194,22 @@ NativeAppBackend::PurchaseCallback NativeAppBackend::withPaymentCheck(
       {"transid", orNull(attachment.txn_id)}, {"orderid", orNull(attachment.order_id)}, {"sandbox", false}};
   return [this, order, answer = std::move(answer)](const Record& receipt) {
     steamPolling_.stop();
-    if (receipt == Record(false) || !net::HTTP::isEncryptedOrLocal(paymentGateway_)) return answer(false);
-    http_.GET_JSON(paymentGateway_, order,
-                   [answer](const runtime::RecordPtr& paid) { answer(paid && *paid == Record(true)); });
+    const bool isBought = receipt != Record(false);
+    if (!isBought || !net::HTTP::isEncryptedOrLocal(paymentGateway_)) return answer(false);
+    const auto answerIfPaid = [answer](const runtime::RecordPtr& isPaid) {
+      answer(isPaid && *isPaid == Record(true));
+    };
+    http_.GET_JSON(paymentGateway_, order, answerIfPaid);
   };
 }
 
 std::uint32_t NativeAppBackend::inappCapabilities() const {
   using Can = InappPlatformCapabilities;
-  const std::uint32_t subscriptions = subscriptionAction ? std::uint32_t{Can::HAS_SUBSCRIPTIONS} : 0;
-  return subscriptions |
-         (appPlatform_ == ApplicationPlatform::STEAM ? Can::PRICE_TIERS_SUPPORTED | Can::REQUIRES_BOOTSTRAP
-                                                     : Can::HAS_CANCEL_NOTIFICATION);
+  const bool isSteam = appPlatform_ == ApplicationPlatform::STEAM;
+  std::uint32_t capabilities =
+      isSteam ? Can::PRICE_TIERS_SUPPORTED | Can::REQUIRES_BOOTSTRAP : Can::HAS_CANCEL_NOTIFICATION;
+  if (subscriptionAction) capabilities |= Can::HAS_SUBSCRIPTIONS;
+  return capabilities;
 }
 
 // Analytics

@@ -18,7 +18,7 @@ struct Field {
   std::variant<bool Config::*, std::uint32_t Config::*, std::string Config::*,
                std::vector<std::string> Config::*>
       member;
-  bool ours = false;  // whether the setting isn't passed to the native extension
+  bool isPassedToExtension = true;
 };
 
 #define FIELD(name) \
@@ -52,11 +52,11 @@ const Field fields[] = {
     FIELD(FCM_DB_URL),
     FIELD(FCM_STORAGE_BUCKET),
     FIELD(APPMETRICA_API_KEY),
-    {"BALANCER_BASE", &Config::BALANCER_BASE, true},
-    {"IMAGE_CACHE_BASE", &Config::IMAGE_CACHE_BASE, true},
-    {"CDN_BASE", &Config::CDN_BASE, true},
-    {"FB_GRAPH_HOST", &Config::FB_GRAPH_HOST, true},
-    {"VK_WEB_HOST", &Config::VK_WEB_HOST, true},
+    {"BALANCER_BASE", &Config::BALANCER_BASE, false},
+    {"IMAGE_CACHE_BASE", &Config::IMAGE_CACHE_BASE, false},
+    {"CDN_BASE", &Config::CDN_BASE, false},
+    {"FB_GRAPH_HOST", &Config::FB_GRAPH_HOST, false},
+    {"VK_WEB_HOST", &Config::VK_WEB_HOST, false},
 };
 #undef FIELD
 
@@ -68,16 +68,18 @@ const std::pair<std::string Config::*, const char*> fixedPaths[] = {
     {&Config::FB_BASE_IMAGE_PATH, "/pavlyte/fb/images/"},
 };
 
-void addPath(std::string& url, const char* path) {
-  const std::size_t host = url.find("://");
-  if (host != std::string::npos && url.find('/', host + 3) == std::string::npos) url += path;
+void addPathToHost(std::string& url, const char* path) {
+  const std::size_t protocolEnd = url.find("://");
+  if (protocolEnd == url.npos) return;
+  const bool hasPath = url.find('/', protocolEnd + 3) != url.npos;
+  if (!hasPath) url += path;
 }
 
 }  // namespace
 
 NativeAppConfig NativeAppConfig::read(const std::filesystem::path& json) {
   std::ifstream stream(json);
-  const Record record = Record::parse(stream, nullptr, false);
+  const Record record = Record::parse(stream, nullptr, /*allow_exceptions=*/false);
   if (!record.is_object()) throw std::runtime_error(json.string() + ": not a JSON object");
   NativeAppConfig config;
   for (const auto& [key, value] : record.items()) {
@@ -90,24 +92,23 @@ NativeAppConfig NativeAppConfig::read(const std::filesystem::path& json) {
       throw std::runtime_error(json.string() + ": \"" + key + "\" has a wrong type");
     }
   }
-  for (const auto& [address, path] : fixedPaths) addPath(config.*address, path);
+  for (const auto& [url, path] : fixedPaths) addPathToHost(config.*url, path);
   return config;
 }
 
 Record NativeAppConfig::record() const {
   Record record = Record::object();
   for (const Field& field : fields) {
-    if (field.ours) continue;
-    std::visit(
-        [&](auto member) {
-          const auto& value = this->*member;
-          Record& into = record[field.key];
-          if constexpr (requires { value.empty(); }) {
-            if (value.empty()) return;  // an empty setting stays null
-          }
-          into = value;
-        },
-        field.member);
+    if (!field.isPassedToExtension) continue;
+    Record& setting = record[field.key];  // null at first
+    const auto copyValue = [&](auto member) {
+      const auto& value = this->*member;
+      if constexpr (requires { value.empty(); }) {
+        if (value.empty()) return;  // an empty text or list stays null
+      }
+      setting = value;
+    };
+    std::visit(copyValue, field.member);
   }
   return record;
 }

@@ -23,15 +23,28 @@ bool NativeRequests::askForResult(const std::string& call, const NativeExtension
   return true;
 }
 
+// `request` is the name of a call, or the id of a result, which is also the code of the event that brings it.
+static bool isSuccessOf(const std::string& request, const std::string& code) {
+  const NativeCall* call = NativeCall::find(request);
+  const bool hasSuccessEvent = call && call->success;
+  return code == (hasSuccessEvent ? call->success : request);
+}
+
+static bool isFailureOf(const std::string& request, const std::string& code) {
+  const NativeCall* call = NativeCall::find(request);
+  if (!call) return false;
+  const auto isCode = [&](const char* event) { return event && code == event; };
+  return isCode(call->failure) || isCode(call->cancel);
+}
+
+// Calls the callback of the request that the event answers. Other events are ignored.
 void NativeRequests::handleEvent(const std::string& code, const std::string& eventData) {
-  for (auto request = waiting_.begin(); request != waiting_.end(); ++request) {
-    const NativeCall* call = NativeCall::find(request->first);
-    const bool succeeded = code == (call && call->success ? call->success : request->first);
-    const auto is = [&](const char* event) { return event && code == event; };
-    if (!succeeded && !(call && (is(call->failure) || is(call->cancel)))) continue;
-    const AnswerCallback answer = std::move(request->second);
-    waiting_.erase(request);  // erased before the callback, which may make the same request again
-    answer(succeeded ? &eventData : nullptr);
+  for (auto entry = callbacks_.begin(); entry != callbacks_.end(); ++entry) {
+    const bool succeeded = isSuccessOf(entry->first, code);
+    if (!succeeded && !isFailureOf(entry->first, code)) continue;
+    const AnswerCallback callback = std::move(entry->second);
+    callbacks_.erase(entry);  // erased before the callback, which may make the same request again
+    callback(succeeded ? &eventData : nullptr);
     return;
   }
 }

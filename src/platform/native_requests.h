@@ -18,8 +18,8 @@ class NativeRequests {
   // Only one request of each kind can be pending; a new one replaces it.
   void ask(const std::string& call, const NativeExtension::Arguments& arguments, AnswerCallback answer);
   // Waits for the answer to a call that was already made.
-  void await(const std::string& call, AnswerCallback answer) { waiting_[call] = std::move(answer); }
-  bool isPending(const std::string& call) const { return waiting_.contains(call); }
+  void await(const std::string& call, AnswerCallback answer) { callbacks_[call] = std::move(answer); }
+  bool isPending(const std::string& call) const { return callbacks_.contains(call); }
 
   // For calls that return the id of a later result. If the device returns none, this returns false and never
   // calls back.
@@ -30,7 +30,7 @@ class NativeRequests {
   void handleEvent(const std::string& code, const std::string& eventData);
 
   NativeExtension& extension_;
-  std::map<std::string, AnswerCallback> waiting_;  // the callbacks, by call or result id
+  std::map<std::string, AnswerCallback> callbacks_;  // by call or result id
   runtime::Listener status_;
 };
 

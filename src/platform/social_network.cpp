@@ -11,13 +11,13 @@ runtime::Record loginProof(const std::string* eventData) {
   return eventData->empty() ? runtime::Record::object() : runtime::Record(*eventData);
 }
 
-void ISocialNetworkAPI::requestFriendList(UsersCallback answer, int) { answer({}); }
+void ISocialNetworkAPI::requestFriendList(UsersCallback answer, int) { answer(std::nullopt); }
 void ISocialNetworkAPI::requestAppFriendList(UsersCallback answer, int) { answer(Users{}); }
-void ISocialNetworkAPI::requestUsers(UsersCallback answer, const Uids&) { answer({}); }
+void ISocialNetworkAPI::requestUsers(UsersCallback answer, const Uids&) { answer(std::nullopt); }
 
 void ISocialNetworkAPI::showInvitationDialog(std::function<void(const std::optional<Uids>&)> answer,
                                              const std::string&, const Uids&, const std::string&) {
-  answer({});
+  answer(std::nullopt);
 }
 void ISocialNetworkAPI::showFeedPublishDialog(std::function<void(bool)> answer, const std::string&,
                                               const std::string&, const FeedPostAttachment&) {
@@ -29,23 +29,23 @@ void ISocialNetworkAPI::showRequestDialog(std::function<void(bool)> answer, cons
 }
 std::string ISocialNetworkAPI::formatFeedPostResource(const std::string&) const { return {}; }
 
-// The server answers with indices in the list of uids.
 void findPlayers(net::BayeuxServerBackend& server, const ISocialNetworkAPI::Users& users,
                  ISocialNetworkAPI::UsersCallback answer) {
   if (users.empty()) return answer(users);
   runtime::Record uids = runtime::Record::array();
   for (const SocialNetworkUser& user : users) uids.push_back(user.uid);
-  server.enqueueRequest("users.commands", {{"command", "detect_appfriends"}, {"uids", uids}},
-                        [users, answer = std::move(answer)](const runtime::RecordPtr& found) {
-                          if (!found) return answer({});
-                          ISocialNetworkAPI::Users playing;
-                          for (const runtime::Record& place : runtime::member(*found, "result")) {
-                            if (const unsigned i = runtime::toUnsigned(place); i < users.size()) {
-                              playing.push_back(users[i]);
-                            }
-                          }
-                          answer(playing);
-                        });
+
+  const auto answerPlayers = [users, answer = std::move(answer)](const runtime::RecordPtr& response) {
+    if (!response) return answer(std::nullopt);
+    ISocialNetworkAPI::Users players;
+    // The server returns positions in the list of uids.
+    for (const runtime::Record& position : runtime::member(*response, "result")) {
+      const unsigned i = runtime::toUnsigned(position);
+      if (i < users.size()) players.push_back(users[i]);
+    }
+    answer(players);
+  };
+  server.enqueueRequest("users.commands", {{"command", "detect_appfriends"}, {"uids", uids}}, answerPlayers);
 }
 
 }  // namespace platform

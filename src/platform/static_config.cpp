@@ -12,12 +12,13 @@ std::span<const std::string_view> battlefieldsByLeague(unsigned league) {
       "l1_one_three_one", "l1_morv_4x4",   "l1_morv_5x5", "l2_b52",       "l2_crossroad",
       "l2_spidy",         "l3_boobs",      "l3_lizard",   "l3_snowflake", "l4_flower",
       "l4_hashtag",       "l4_square_4x4", "l5_swiss"};
-  struct Stretch {
+  struct Range {
     std::size_t first, count;
   };
-  static constexpr Stretch leagues[] = {{0, 3}, {0, 6}, {0, 9}, {2, 10}, {3, 10}};
-  if (league >= std::size(leagues)) return {};
-  return std::span(boards).subspan(leagues[league].first, leagues[league].count);
+  static constexpr Range rangesByLeague[] = {{0, 3}, {0, 6}, {0, 9}, {2, 10}, {3, 10}};
+  if (league >= std::size(rangesByLeague)) return {};
+  const auto [first, count] = rangesByLeague[league];
+  return std::span(boards).subspan(first, count);
 }
 
 std::string_view loginplatformIcon(std::uint32_t loginPlatform) {
@@ -33,10 +34,13 @@ std::string_view loginplatformIcon(std::uint32_t loginPlatform) {
 }
 
 std::string avatarFile(unsigned position) {
+  // Each group has three pictures of women, then three of men.
   static constexpr const char* groups[] = {"alchemists", "elves", "mystics", "wizards"};
-  position %= 24;
-  return std::string("avatar_") + groups[position / 6] + (position % 6 < 3 ? "_female_0" : "_male_0") +
-         std::to_string(position % 3 + 1) + ".png";
+  const unsigned group = position % 24 / 6, positionInGroup = position % 6;
+  const bool isFemale = positionInGroup < 3;
+  const unsigned number = positionInGroup % 3 + 1;
+  return std::string("avatar_") + groups[group] + (isFemale ? "_female_0" : "_male_0") +
+         std::to_string(number) + ".png";
 }
 
 // The last four hexadecimal digits of the text's digest, as a number

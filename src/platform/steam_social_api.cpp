@@ -26,24 +26,26 @@ struct Avatar {
 };
 
 static Avatar readAvatar(const Record& block) {
-  constexpr std::size_t head = 24;
-  if (!block.is_binary() || block.get_binary().size() < head) return {};
+  constexpr std::size_t headerSize = 24, nameSize = 16;
+  if (!block.is_binary() || block.get_binary().size() < headerSize) return {};
   const auto& bytes = block.get_binary();
   runtime::ByteReader reader({reinterpret_cast<const char*>(bytes.data()), bytes.size()});
   const auto width = reader.read<std::int32_t>(), height = reader.read<std::int32_t>();
-  const std::string_view name = reader.take(16);
+  const std::string_view name = reader.take(nameSize);
   if (width < 1 || height < 1 || width > 1024 || height > 1024) return {};
-  if (reader.left() < sizeof(std::uint32_t) * width * height) return {};
+  const bool isTruncated = reader.left() < sizeof(std::uint32_t) * width * height;
+  if (isTruncated) return {};
   // Names of less than 16 bytes are padded with zeros.
   Avatar avatar{std::string(name.substr(0, name.find('\0'))),
                 std::make_shared<runtime::Picture>(width, height)};
   for (int i = 0; i < width * height; ++i) {
-    avatar.picture->pixels()[i] = reader.read<std::uint32_t>() | 0xFF000000;
+    constexpr std::uint32_t opaque = 0xFF000000;  // replaces the unused byte
+    avatar.picture->pixels()[i] = reader.read<std::uint32_t>() | opaque;
   }
   return avatar;
 }
 
-SocialNetworkUser SteamSocialAPI::parseUserData(const Record& data, bool viewer) {
+SocialNetworkUser SteamSocialAPI::parseUserData(const Record& data, bool uploadsAvatar) {
   SocialNetworkUser user;
   user.uid = toText(member(data, "id"));
   const std::vector<std::string> names = runtime::split(toText(member(data, "name")), " ");
@@ -54,23 +56,27 @@ SocialNetworkUser SteamSocialAPI::parseUserData(const Record& data, bool viewer)
   if (!avatar.picture) return user;
   user.setPicture(services_.imageCache + avatar.name + ".jpg");
   services_.precache(user.pic_normal_url, avatar.picture);
-  if (viewer) {
+  if (uploadsAvatar) {
     services_.http.POSTBinaryData(
         services_.imageCache + "upload.php?filename=" + runtime::encodeUriComponent(avatar.name),
-        avatar.picture->encodeJpeg(51));
+        avatar.picture->encodeJpeg(/*quality=*/51));
   }
   return user;
 }
 
+// Returns the profile of the player who is logged in. After each login, it is read again with the friends.
 const std::optional<SocialNetworkUser>& SteamSocialAPI::viewer() {
   const Record profile = services_.backend.loggedIn();
   const std::string uid = toText(member(profile, "id"));
+  const bool isCached = viewer_ && viewer_->uid == uid;
   if (uid.empty()) {
     viewer_.reset();
-  } else if (!viewer_ || viewer_->uid != uid) {
-    viewer_ = parseUserData(profile, true);
+  } else if (!isCached) {
+    viewer_ = parseUserData(profile, /*uploadsAvatar=*/true);
     friends_.clear();
-    for (const Record& data : member(profile, "friends")) friends_.push_back(parseUserData(data, false));
+    for (const Record& data : member(profile, "friends")) {
+      friends_.push_back(parseUserData(data, /*uploadsAvatar=*/false));
+    }
   }
   return viewer_;
 }
@@ -91,9 +97,10 @@ void SteamSocialAPI::requestAppFriendList(UsersCallback answer, int) {
 
 void SteamSocialAPI::showInvitationDialog(std::function<void(const std::optional<Uids>&)> answer,
                                           const std::string&, const Uids& selected_uids, const std::string&) {
-  const bool invited = !selected_uids.empty() && runtime::toBoolean(services_.extension.call(
-                                                     "Steam_InviteUser", {selected_uids[0], "!!!"}));
-  answer(invited ? std::optional(Uids{selected_uids[0]}) : std::nullopt);
+  if (selected_uids.empty()) return answer(std::nullopt);
+  const std::string& uid = selected_uids[0];
+  const Record isInvited = services_.extension.call("Steam_InviteUser", {uid, "!!!"});
+  answer(runtime::toBoolean(isInvited) ? std::optional(Uids{uid}) : std::nullopt);
 }
 
 void SteamSocialAPI::setAchievement(const std::string& id) {

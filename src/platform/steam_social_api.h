@@ -37,7 +37,7 @@ class SteamSocialAPI : public ISocialNetworkAPI {
   void showLoginDialog(const std::function<void(bool logged_in)>& answer) { answer(true); }
 
  private:
-  SocialNetworkUser parseUserData(const runtime::Record& data, bool viewer);
+  SocialNetworkUser parseUserData(const runtime::Record& data, bool uploadsAvatar);
   const std::optional<SocialNetworkUser>& viewer();
 
   Services services_;

@@ -29,16 +29,21 @@ class TestStore {
  private:
   struct Booking {
     runtime::HttpCall call;
-    runtime::DelayedCall again;
+    runtime::DelayedCall nextAttempt;
     double retryDelay = 1000;
   };
 
   void open(const AnswerCallback& answer);
-  void fetchPrices(std::function<void()> then);
+  void fetchPrices(std::function<void()> onFetched);
   void purchase(const std::string& product, const std::string& payload, const AnswerCallback& answer);
-  void book(const std::filesystem::path& receipt, std::function<void()> tried);
+  void book(const std::filesystem::path& receipt, std::function<void()> onTried);
+  void handleBookingAnswer(const std::filesystem::path& receipt, const runtime::HttpAnswer& answer);
+  void setAside(const std::filesystem::path& receipt, const std::string& fault);
   void confirmPurchase(const std::string& product, const AnswerCallback& answer,
                        const std::function<void()>& buy);
+  void askForConfirmation(const runtime::Record& product, const AnswerCallback& answer,
+                          const std::function<void()>& buy);
+  void reportClosedStore(const AnswerCallback& answer);
   std::string nameOf(const runtime::Record& product) const;
 
   runtime::Application& application_;

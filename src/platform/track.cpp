@@ -8,34 +8,42 @@ namespace platform {
 void Track::OnUserDataObtained(unsigned cohort, std::function<unsigned()> level) {
   if (disabled_) return;
   level_ = std::move(level);
-  cohort_ = cohort == 0 ? std::optional("A") : cohort == 1 ? std::optional("B") : std::nullopt;
-  for (const Event& event : std::exchange(events_, {})) send(event);
-  for (const std::string& id : std::exchange(screenViews_, {})) backend_.trackAnalyticsScreenView(id);
+  cohort_.reset();
+  if (cohort == 0) cohort_ = "A";
+  if (cohort == 1) cohort_ = "B";
+
+  const std::vector<Event> events = std::exchange(waitingEvents_, {});
+  for (const Event& event : events) send(event);
+  const std::vector<std::string> screenViews = std::exchange(waitingScreenViews_, {});
+  for (const std::string& id : screenViews) backend_.trackAnalyticsScreenView(id);
 }
 
 void Track::CustomEvent(std::uint32_t metric, std::optional<std::int32_t> value) {
-  report({Metric::name(metric), true, value});
+  report({.name = Metric::name(metric), .containsLevel = true, .value = value});
 }
 
 void Track::FunnelEvent(const std::string& stage, std::int32_t duration_ms) {
-  report({"Funnel_" + stage, false, duration_ms});
+  report({.name = "Funnel_" + stage, .containsLevel = false, .value = duration_ms});
 }
 
-void Track::NewLevelEvent(unsigned level) { FunnelEvent("Level_" + std::to_string(level), 0); }
+void Track::NewLevelEvent(unsigned level) {
+  FunnelEvent("Level_" + std::to_string(level), /*duration_ms=*/0);
+}
 
 void Track::report(Event event) {
   if (disabled_) return;
   if (level_) {
     send(event);
   } else {
-    events_.push_back(std::move(event));
+    waitingEvents_.push_back(std::move(event));
   }
 }
 
 void Track::send(const Event& event) {
-  const std::string level = std::to_string(event.leveled ? level_() : 0);
+  const std::string level = std::to_string(event.containsLevel ? level_() : 0);
   const auto value = event.value ? std::optional(std::to_string(*event.value)) : std::nullopt;
-  backend_.trackAnalyticsEvent({}, event.name, level, value);
+  backend_.trackAnalyticsEvent(/*category=*/{}, event.name, level, value);
+  // Once more with the cohort as the category
   if (cohort_) backend_.trackAnalyticsEvent(cohort_, event.name, level, value);
 }
 
@@ -44,7 +52,7 @@ void Track::ScreenView(const std::string& id) {
   if (level_) {
     backend_.trackAnalyticsScreenView(id);
   } else {
-    screenViews_.push_back(id);
+    waitingScreenViews_.push_back(id);
   }
 }
 

@@ -39,7 +39,7 @@ class Track {
  private:
   struct Event {
     std::string name;
-    bool leveled;  // whether the event contains the player's level; otherwise it contains 0
+    bool containsLevel;  // the player's level; otherwise the event contains 0
     std::optional<std::int32_t> value;
   };
   void report(Event event);
@@ -51,8 +51,8 @@ class Track {
   bool disabled_ = false;
   std::function<unsigned()> level_;  // empty until the player is known
   std::optional<std::string> cohort_;
-  std::vector<Event> events_;
-  std::vector<std::string> screenViews_;
+  std::vector<Event> waitingEvents_;
+  std::vector<std::string> waitingScreenViews_;
 };
 
 }  // namespace platform

@@ -15,6 +15,7 @@ using runtime::member;
 using runtime::Record;
 using runtime::toText;
 
+static constexpr int mostFriends = 5000;  // in an answer of VKontakte
 static constexpr char vkontakteFields[] =
     "id,first_name,last_name,sex,bdate,photo,photo_medium,photo_big,city,country";
 
@@ -22,14 +23,15 @@ static constexpr char vkontakteFields[] =
 static std::int32_t ageSince(const std::string& date) {
   const std::vector<std::string> parts = runtime::split(date, ".");
   if (parts.size() != 3) return 0;
-  const auto number = [&](int part) { return runtime::toInteger(std::string_view(parts[part])); };
+  const auto number = [&](int i) { return runtime::toInteger(std::string_view(parts[i])); };
   std::tm birth{};
   birth.tm_mday = number(0);
   birth.tm_mon = number(1) - 1;
   birth.tm_year = number(2) - 1900;
   birth.tm_isdst = -1;
   const double seconds = std::difftime(std::time(nullptr), std::mktime(&birth));
-  return seconds > 0 ? static_cast<std::int32_t>(seconds / (365 * 86400.)) : 0;
+  constexpr double secondsPerYear = 365 * 86400.;
+  return seconds > 0 ? static_cast<std::int32_t>(seconds / secondsPerYear) : 0;
 }
 
 static SocialNetworkUser parseUserData(const Record& data, const std::string& webHost) {
@@ -38,18 +40,17 @@ static SocialNetworkUser parseUserData(const Record& data, const std::string& we
   user.first_name = toText(member(data, "first_name"));
   user.last_name = toText(member(data, "last_name"));
   user.page_url = webHost + "/id" + user.uid;
-  user.is_man = runtime::toInteger(member(data, "sex")) != 1;
+  constexpr int female = 1;
+  user.is_man = runtime::toInteger(member(data, "sex")) != female;
   user.pic_small_url = toText(member(data, "photo"));
   user.pic_normal_url = toText(member(data, "photo_medium"));
   user.pic_big_url = toText(member(data, "photo_big"));
   if (user.pic_big_url.empty()) user.pic_big_url = user.pic_normal_url;
   user.age = ageSince(toText(member(data, "bdate")));
-  for (const char* place : {"city", "country"}) {
-    if (const Record& title = member(member(data, place), "title"); !title.is_null()) {
-      user.location = toText(title);
-      break;
-    }
-  }
+  const Record& city = member(member(data, "city"), "title");
+  const Record& country = member(member(data, "country"), "title");
+  const Record& location = city.is_null() ? country : city;
+  if (!location.is_null()) user.location = toText(location);
   return user;
 }
 
@@ -72,21 +73,23 @@ std::uint32_t VkontakteMobileAPI::capabilities() const {
 
 void VkontakteMobileAPI::api(const std::string& method, const NativeExtension::Arguments& parameters,
                              ResultCallback result) {
-  const int id = nextResult_++;
-  results_[id] = std::move(result);
-  extension_.call("VK_request", {method, parameters.empty() ? Record() : Record(parameters), id});
+  const int listenerId = nextListenerId_;
+  nextListenerId_++;
+  resultCallbacks_[listenerId] = std::move(result);
+  extension_.call("VK_request", {method, parameters.empty() ? Record() : Record(parameters), listenerId});
 }
 
 void VkontakteMobileAPI::handleEvent(const std::string& code, const std::string& eventData) {
   const NativeCall& call = *NativeCall::find("VK_request");
   if (code != call.success && code != call.failure) return;
   const Record answer = runtime::parseOrNull(eventData);
-  const auto waiting = results_.find(
-      member(answer, "listenerID").is_number() ? runtime::toInteger(member(answer, "listenerID")) : -1);
-  ASSERT(waiting != results_.end(), "VKontakte answered a request that wasn't sent");
-  const ResultCallback result = std::move(waiting->second);
-  results_.erase(waiting);
-  result(code == call.success ? member(answer, "response") : Record());
+  const Record& listenerId = member(answer, "listenerID");
+  const auto entry = resultCallbacks_.find(listenerId.is_number() ? runtime::toInteger(listenerId) : -1);
+  ASSERT(entry != resultCallbacks_.end(), "VKontakte answered a request that wasn't sent");
+
+  const ResultCallback callback = std::move(entry->second);
+  resultCallbacks_.erase(entry);
+  callback(code == call.success ? member(answer, "response") : Record());
 }
 
 // Login
@@ -96,19 +99,24 @@ std::vector<std::string> VkontakteMobileAPI::loginLines() {
   return answer.is_string() ? runtime::split(answer.get<std::string>(), "\n") : std::vector<std::string>();
 }
 
+// The first line is the player's uid, the second one the login proof.
 static void answerLogin(const ILoginPlatformAPI::LoginCallback& answer,
                         const std::vector<std::string>& lines) {
-  if (lines.empty() || lines[0].empty()) return answer(false, Record());
-  answer(true, lines.size() > 1 ? Record(lines[1]) : Record());
+  const bool isLoggedIn = !lines.empty() && !lines[0].empty(), hasProof = lines.size() > 1;
+  if (!isLoggedIn) return answer(false, Record());
+  answer(true, hasProof ? Record(lines[1]) : Record());
 }
 
 void VkontakteMobileAPI::login(LoginCallback answer) {
   ASSERT(!requests_.isPending("VK_login"), "a login is already pending");
-  if (const auto lines = loginLines(); !lines.empty()) return answerLogin(answer, lines);
-  requests_.ask(
-      "VK_login", {config_.VK_APP_PERMISSIONS}, [answer = std::move(answer)](const std::string* eventData) {
-        answerLogin(answer, eventData ? runtime::split(*eventData, "\n") : std::vector<std::string>());
-      });
+  const std::vector<std::string> lines = loginLines();
+  const bool isLoggedIn = !lines.empty();
+  if (isLoggedIn) return answerLogin(answer, lines);
+
+  const auto answerWithLines = [answer = std::move(answer)](const std::string* eventData) {
+    answerLogin(answer, eventData ? runtime::split(*eventData, "\n") : std::vector<std::string>());
+  };
+  requests_.ask("VK_login", {config_.VK_APP_PERMISSIONS}, answerWithLines);
 }
 
 void VkontakteMobileAPI::logout() {
@@ -123,12 +131,12 @@ std::optional<std::string> VkontakteMobileAPI::userLoggedIn() {
 
 void VkontakteMobileAPI::requestUserLoggedIn(UserCallback answer) {
   const std::optional<std::string> uid = userLoggedIn();
-  if (!uid) return answer({});
-  requestUsers(
-      [answer = std::move(answer)](const std::optional<Users>& users) {
-        answer(users && !users->empty() ? std::optional(users->front()) : std::nullopt);
-      },
-      {*uid});
+  if (!uid) return answer(std::nullopt);
+  const auto answerFirst = [answer = std::move(answer)](const std::optional<Users>& users) {
+    const bool isFound = users && !users->empty();
+    answer(isFound ? std::optional(users->front()) : std::nullopt);
+  };
+  requestUsers(answerFirst, {*uid});
 }
 
 // Other players
@@ -136,46 +144,51 @@ void VkontakteMobileAPI::requestUserLoggedIn(UserCallback answer) {
 struct VkontakteMobileAPI::Lookup {
   Uids uids;
   UsersCallback answer;
-  std::size_t asked = 0;
-  std::map<std::string, SocialNetworkUser> found;
+  std::size_t requested = 0;  // number of uids
+  std::map<std::string, SocialNetworkUser> usersByUid;
 };
 
 void VkontakteMobileAPI::requestUsers(UsersCallback answer, const Uids& uids) {
-  lookUp(std::make_shared<Lookup>(Lookup{uids, std::move(answer), 0, {}}));
+  lookUp(std::make_shared<Lookup>(Lookup{.uids = uids, .answer = std::move(answer), .usersByUid = {}}));
 }
 
 void VkontakteMobileAPI::lookUp(std::shared_ptr<Lookup> lookup) {
-  const auto first = lookup->uids.begin() + lookup->asked;
-  const Uids slice(first, first + std::min<std::size_t>(100, lookup->uids.end() - first));
-  if (slice.empty()) {
-    Users users;
-    for (const std::string& uid : lookup->uids) {
-      const auto found = lookup->found.find(uid);
-      if (found == lookup->found.end()) {
-        users.emplace_back().uid = uid;
-      } else {
-        users.push_back(found->second);
-      }
+  const auto next = lookup->uids.begin() + lookup->requested;
+  const auto count = std::min<std::size_t>(100, lookup->uids.end() - next);
+  if (count == 0) return answerLookup(*lookup);
+
+  const Uids uids(next, next + count);
+  lookup->requested += count;
+  const auto storeUsersAndContinue = [this, lookup](const Record& users) {
+    if (!users.is_array()) return lookup->answer(std::nullopt);
+    for (const Record& data : users) {
+      const SocialNetworkUser user = parseUserData(data, config_.VK_WEB_HOST);
+      lookup->usersByUid[user.uid] = user;
     }
-    return lookup->answer(users);
+    lookUp(lookup);
+  };
+  api("users.get", {"user_ids", runtime::join(uids, ","), "fields", vkontakteFields}, storeUsersAndContinue);
+}
+
+void VkontakteMobileAPI::answerLookup(const Lookup& lookup) {
+  Users users;
+  for (const std::string& uid : lookup.uids) {
+    const auto found = lookup.usersByUid.find(uid);
+    if (found == lookup.usersByUid.end()) {
+      users.emplace_back().uid = uid;
+    } else {
+      users.push_back(found->second);
+    }
   }
-  lookup->asked += slice.size();
-  api("users.get", {"user_ids", runtime::join(slice, ","), "fields", vkontakteFields},
-      [this, lookup](const Record& users) {
-        if (!users.is_array()) return lookup->answer({});
-        for (const Record& data : users) {
-          const SocialNetworkUser user = parseUserData(data, config_.VK_WEB_HOST);
-          lookup->found[user.uid] = user;
-        }
-        lookUp(lookup);
-      });
+  lookup.answer(users);
 }
 
 // Returns the friend lists of the current player. If a different player has logged in, the previous lists are
 // discarded. Callbacks that wait for those are still called.
 VkontakteMobileAPI::FriendLists& VkontakteMobileAPI::friends() {
   const std::string uid = userLoggedIn().value_or("");
-  if (!friends_ || friends_->uid != uid) {
+  const bool isCached = friends_ && friends_->uid == uid;
+  if (!isCached) {
     friends_ = std::make_shared<FriendLists>();
     friends_->uid = uid;
   }
@@ -183,20 +196,25 @@ VkontakteMobileAPI::FriendLists& VkontakteMobileAPI::friends() {
 }
 
 void VkontakteMobileAPI::fetchFriends(int max_count) {
-  const auto fetch = [&](const char* type, std::optional<Users> FriendLists::*list) {
-    api("apps.getFriendsList",
-        {"extended", 1, "fields", vkontakteFields, "type", type, "count", std::min(max_count, 5000)},
-        [this, list, lists = friends_](const Record& answer) {
-          Users& users = (*lists.*list).emplace();
-          for (const Record& data : member(answer, "items")) {
-            users.push_back(parseUserData(data, config_.VK_WEB_HOST));
-          }
-          if (!lists->playing || !lists->invitable) return;
-          for (const auto& answerOne : std::exchange(lists->waiting, {})) answerOne();
-        });
+  fetchFriendList("request", &friends_->playing, max_count);
+  fetchFriendList("invite", &friends_->invitable, max_count);
+}
+
+// Fetches one of the lists of `friends_`. Once both are complete, the waiting requests are answered.
+void VkontakteMobileAPI::fetchFriendList(const char* type, std::optional<Users>* list, int max_count) {
+  const auto storeFriends = [this, list, lists = friends_](const Record& answer) {  // `lists` contains `list`
+    list->emplace();
+    for (const Record& data : member(answer, "items")) {
+      (*list)->push_back(parseUserData(data, config_.VK_WEB_HOST));
+    }
+    const bool isComplete = lists->playing && lists->invitable;
+    if (!isComplete) return;
+    const std::vector<std::function<void()>> waiting = std::exchange(lists->waiting, {});
+    for (const auto& answerRequest : waiting) answerRequest();
   };
-  fetch("request", &FriendLists::playing);
-  fetch("invite", &FriendLists::invitable);
+  api("apps.getFriendsList",
+      {"extended", 1, "fields", vkontakteFields, "type", type, "count", std::min(max_count, mostFriends)},
+      storeFriends);
 }
 
 static void limit(ISocialNetworkAPI::Users& users, int max_count) {
@@ -204,8 +222,8 @@ static void limit(ISocialNetworkAPI::Users& users, int max_count) {
 }
 
 void VkontakteMobileAPI::requestFriendList(UsersCallback answer, int max_count) {
-  ASSERT(max_count == noLimit || max_count < 5000);
-  FriendLists& lists = friends();
+  ASSERT(max_count == noLimit || max_count < mostFriends);
+  FriendLists& lists = friends();  // kept alive by the fetch while callbacks are waiting
   const auto answerNow = [&lists, answer = std::move(answer), max_count] {
     Users all = *lists.playing;
     all.insert(all.end(), lists.invitable->begin(), lists.invitable->end());
@@ -214,11 +232,12 @@ void VkontakteMobileAPI::requestFriendList(UsersCallback answer, int max_count) 
   };
   if (lists.playing && lists.invitable) return answerNow();
   lists.waiting.push_back(answerNow);
-  if (lists.waiting.size() == 1) fetchFriends(max_count);
+  const bool isFirst = lists.waiting.size() == 1;  // others wait for the same answer
+  if (isFirst) fetchFriends(max_count);
 }
 
 void VkontakteMobileAPI::requestAppFriendList(UsersCallback answer, int max_count) {
-  FriendLists& lists = friends();
+  FriendLists& lists = friends();  // kept alive by the fetch while callbacks are waiting
   const auto answerNow = [&lists, answer = std::move(answer), max_count] {
     Users playing = *lists.playing;
     limit(playing, max_count);
@@ -226,7 +245,8 @@ void VkontakteMobileAPI::requestAppFriendList(UsersCallback answer, int max_coun
   };
   if (lists.playing) return answerNow();
   lists.waiting.push_back(answerNow);
-  if (lists.waiting.size() == 1) fetchFriends(max_count);
+  const bool isFirst = lists.waiting.size() == 1;  // others wait for the same answer
+  if (isFirst) fetchFriends(max_count);
 }
 
 // Dialogs
@@ -254,15 +274,16 @@ void VkontakteMobileAPI::showFeedPublishDialog(std::function<void(bool)> answer,
                                                const std::string& text,
                                                const FeedPostAttachment& attachment) {
   ASSERT(!requests_.isPending("VK_share"), "a post is being shared");
-  const bool attached = !attachment.img_url.empty() || attachment.bd_image;
+  const bool hasAddress = !attachment.img_url.empty();
+  const bool hasPicture = hasAddress || attachment.bd_image;
   Record pictures;
   if (attachment.bd_image) {
-    const std::string jpeg = attachment.bd_image->encodeJpeg(90);
+    const std::string jpeg = attachment.bd_image->encodeJpeg(/*quality=*/90);
     pictures = Record::array({Record::binary({jpeg.begin(), jpeg.end()})});
   }
-  requests_.ask("VK_share",
-                {text, attached ? Record(title) : Record(),
-                 attachment.img_url.empty() ? Record() : Record(attachment.img_url), Record(), pictures},
+  const Record pictureTitle = hasPicture ? Record(title) : Record();
+  const Record address = hasAddress ? Record(attachment.img_url) : Record();
+  requests_.ask("VK_share", {text, pictureTitle, address, Record(), pictures},
                 [answer = std::move(answer)](const std::string* eventData) { answer(eventData); });
 }
 

@@ -42,6 +42,7 @@ class VkontakteMobileAPI : public ILoginPlatformAPI, public ISocialNetworkAPI {
 
   struct Lookup;
   void lookUp(std::shared_ptr<Lookup> lookup);  // looks up the next hundred users
+  static void answerLookup(const Lookup& lookup);
 
   // Both friend lists are fetched together. Requests that are made during the fetch wait for its result.
   struct FriendLists {
@@ -51,13 +52,14 @@ class VkontakteMobileAPI : public ILoginPlatformAPI, public ISocialNetworkAPI {
   };
   FriendLists& friends();
   void fetchFriends(int max_count);
+  void fetchFriendList(const char* type, std::optional<Users>* list, int max_count);
 
   NativeExtension& extension_;
   NativeRequests requests_;
   const NativeAppConfig& config_;
   std::shared_ptr<FriendLists> friends_;
-  std::map<int, ResultCallback> results_;  // callbacks for results, by listener id
-  int nextResult_ = 0;
+  std::map<int, ResultCallback> resultCallbacks_;  // by listener id
+  int nextListenerId_ = 0;
   runtime::Listener status_;
 };
 
