@@ -137,9 +137,9 @@ std::unique_ptr<Room> ModeDungeon::TryRoom(Room::Kind kind, const std::string& m
   return nullptr;
 }
 
-void ModeDungeon::ChooseHero(int hero) {
+void ModeDungeon::ChooseHero(int chosenClass) {
   if (heroClass != nobody) return;  // a hero has entered already
-  heroClass = hero;
+  heroClass = chosenClass;
   EnterRoom();
 }
 

@@ -33,10 +33,10 @@ class ModeDungeon : public ModeBase {
   DungeonSkillsManager skills;
   std::unique_ptr<Room> room;
   int roomIndex = 0;
-  int heroClass = nobody;          // `nobody` until the player has chosen a hero
-  bool hasRisen = false;           // the phoenix, a boss, has come back to life; it does so only once
-  void ChooseHero(int heroClass);  // enters the first room with a hero of this class
-  void TakeWeapon();               // called when the hero picks up a weapon
+  int heroClass = nobody;            // `nobody` until the player has chosen a hero
+  bool hasRisen = false;             // the phoenix, a boss, has come back to life; it does so only once
+  void ChooseHero(int chosenClass);  // enters the first room with a hero of this class
+  void TakeWeapon();                 // called when the hero picks up a weapon
   void LeaveRoom(const RoomExit& exit);
   void ShowPrompt(bool on);  // reminds the player that the hero may still attack
 

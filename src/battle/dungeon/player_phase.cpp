@@ -137,8 +137,7 @@ void Phases::Arrive(const std::vector<CardCell*>& remainingPath) {
   }
 
   PickUpItems(cell);
-  const auto traps = room_.traps;
-  for (DungeonTrap* trap : traps) {
+  for (DungeonTrap* trap : room_.traps) {
     if (trap->isMelee) trap->Hit(trap->position(), turn);
   }
 }

@@ -10,7 +10,7 @@ namespace battle {
 
 RoomExit::RoomExit(Game& game, const RoomObject& tile) : Entity(game, tile.x, tile.y) {
   addChild(DrawTile(game, tile));
-  childAt(0).setPosition({});
+  childAt(0).setPosition({});  // the exit itself is at the tile's position
   visible = false;
 }
 

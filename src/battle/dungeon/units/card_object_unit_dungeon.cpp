@@ -161,9 +161,9 @@ CardObjectUnitDungeon::Hit CardObjectUnitDungeon::RollHit(const CardObjectUnitDu
   Hit hit;
   hit.isCrit = game.random.RandomInt(99) < attacker.crit;
   hit.damage = static_cast<int>(attacker.power * (hit.isCrit ? 2 : 1) * multiplier);
-  const int defence = game.random.RandomInt(99);
-  hit.isEvaded = defence < evasion && !attacker.isMelee;
-  hit.isBlocked = defence < blockChance() && attacker.isMelee;
+  const int defenceDraw = game.random.RandomInt(99);
+  hit.isEvaded = defenceDraw < evasion && !attacker.isMelee;
+  hit.isBlocked = defenceDraw < blockChance() && attacker.isMelee;
   return hit;
 }
 
@@ -193,13 +193,13 @@ void CardObjectUnitDungeon::Damage(CardObjectUnitDungeon& attacker, const Done& 
   if (!isAlive()) return done();
   if (!isHero() && typeID == knight) CountHitOnKnight();
 
-  const int defence = game.random.RandomInt(99);
+  const int defenceDraw = game.random.RandomInt(99);
   Hit hit;
   hit.isCrit = game.random.RandomInt(99) < attacker.crit;
   hit.damage =
       static_cast<int>(attacker.power * (hit.isCrit ? 2 : 1) * damageTakenReduce * damageTakenMultiplier);
-  hit.isEvaded = (defence < evasion && !attacker.isMelee) || defence < uevasion;
-  hit.isBlocked = defence < blockChance() && attacker.isMelee;
+  hit.isEvaded = (defenceDraw < evasion && !attacker.isMelee) || defenceDraw < uevasion;
+  hit.isBlocked = defenceDraw < blockChance() && attacker.isMelee;
   static constexpr std::array effectsByClass{EffectDungeonMeleeHit, EffectDungeonSpellAtttack,
                                              EffectDungeonBowAtttack, EffectDungeonMeleeHit};
   ShowAndTake(hit, effectsByClass[attacker.typeID],

@@ -71,11 +71,11 @@ StatusEffect& StatusEffects::Begin(Status kind, CardObjectUnitDungeon& owner, in
 }
 
 void StatusEffects::Harm(Status kind, CardObjectUnitDungeon& owner, double damage) {
-  constexpr int longestProlonged = 3;  // steps
+  constexpr int mostSteps = 3;  // after the owner has been harmed again
   StatusEffect* effect = find(kind, owner);
   if (!effect) {
     effect = &Begin(kind, owner);
-  } else if (effect->life < longestProlonged) {
+  } else if (effect->life < mostSteps) {
     ++effect->life;
   }
   effect->damage = static_cast<int>(effect->damage + damage);

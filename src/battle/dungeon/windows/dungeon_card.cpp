@@ -183,8 +183,7 @@ void DungeonCard::SkillClicked(std::size_t index) {
     questionMarks_[i]->visible = !isSelected;
   }
   if (selectedSkill_ < 0) return hint_->Hide();
-  const std::string& element = hint_->name;
-  hint_->Show(skills_[index].name, skills_[index].description, game.colorOfElement(element));
+  hint_->Show(skills_[index].name, skills_[index].description, game.colorOfElement(hint_->name));
 }
 
 }  // namespace battle
