@@ -13,20 +13,20 @@ StageResizeListener::StageResizeListener(runtime::DisplayObject& object, Layout 
   if (object.stage()) {
     start();
   } else {
-    reached_ = object.reachedStage().add([this] { start(); });
+    reachedStage_ = object.reachedStage().add([this] { start(); });
   }
 }
 
 void StageResizeListener::start() {
-  reached_.remove();
+  reachedStage_.remove();
   runtime::Stage& stage = *object_.stage();
-  const auto layout = [this, &stage] { layout_(object_, stage.stageWidth(), stage.stageHeight()); };
-  left_ = object_.leftStage().add([this] {
+  const auto callLayout = [this, &stage] { layout_(object_, stage.stageWidth(), stage.stageHeight()); };
+  resized_ = stage.resized.add(callLayout);
+  leftStage_ = object_.leftStage().add([this] {
     resized_.remove();
-    left_.remove();
+    leftStage_.remove();
   });
-  resized_ = stage.resized.add(layout);
-  if (layoutAtStart_) layout();
+  if (layoutAtStart_) callLayout();
 }
 
 }  // namespace gui

@@ -44,7 +44,7 @@ class StageResizeListener {
   runtime::DisplayObject& object_;
   const Layout layout_;
   const bool layoutAtStart_;
-  runtime::Listener reached_, left_, resized_;
+  runtime::Listener reachedStage_, leftStage_, resized_;
 };
 
 }  // namespace gui

@@ -17,14 +17,14 @@ class BackedObjectsCache {
   void purge();  // empties the cache; pictures in use stay valid
 
  private:
-  struct Baked {
+  struct CachedPicture {
     std::weak_ptr<runtime::DisplayObject> object;
     int width, height;
     runtime::TexturePtr texture;
   };
 
   runtime::Application& application_;
-  std::vector<Baked> baked_;
+  std::vector<CachedPicture> pictures_;
   std::size_t total_bytes_ = 0;
 };
 

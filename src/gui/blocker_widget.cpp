@@ -4,25 +4,28 @@
 
 namespace gui {
 
-static constexpr int first = std::numeric_limits<int>::max();
+static constexpr int beforeAllOthers = std::numeric_limits<int>::max();  // priority of a listener
 
 runtime::Listener InjectMouseEventsBlocking(runtime::DisplayObject& object) {
-  return object.pointer().add([](runtime::PointerEvent& event) { event.stop(); }, first);
+  return object.pointer().add([](runtime::PointerEvent& event) { event.stop(); }, beforeAllOthers);
 }
 
 BlockerWidget::BlockerWidget()
-    : own_(InjectMouseEventsBlocking(*this)),
-      reached_(reachedStage().add([this] { blockSiblings(); })),
-      left_(leftStage().add([this] { siblings_.remove(); })) {}
+    : ownEvents_(InjectMouseEventsBlocking(*this)),
+      reachedStage_(reachedStage().add([this] { blockSiblings(); })),
+      leftStage_(leftStage().add([this] { siblingsEvents_.remove(); })) {}
 
+// Keeps the events of siblings above this widget, such as a dialog, from the parent's other listeners.
 void BlockerWidget::blockSiblings() {
-  siblings_ = parent()->pointer().add(
+  siblingsEvents_ = parent()->pointer().add(
       [this](runtime::PointerEvent& event) {
-        const DisplayObject* sibling = event.target;
+        const DisplayObject* sibling = event.target;  // or the sibling that contains the target
         while (sibling && sibling->parent() != parent()) sibling = sibling->parent();
-        if (sibling && parent()->childIndex(*sibling) >= parent()->childIndex(*this)) event.stop();
+        if (!sibling) return;
+        const bool isBelow = parent()->childIndex(*sibling) < parent()->childIndex(*this);
+        if (!isBelow) event.stop();
       },
-      first);
+      beforeAllOthers);
 }
 
 runtime::DisplayObject* BlockerWidget::hit(runtime::Point point) {

@@ -21,7 +21,7 @@ class BlockerWidget : public runtime::Container {
  private:
   void blockSiblings();
 
-  runtime::Listener own_, siblings_, reached_, left_;
+  runtime::Listener ownEvents_, siblingsEvents_, reachedStage_, leftStage_;
 };
 
 }  // namespace gui

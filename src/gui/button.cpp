@@ -41,9 +41,14 @@ void Button::setEnabled(bool enabled) {
 }
 
 void Button::setLit(bool isLit) {
-  isLit = isLit && enabled();
-  face_.x = face_.y = !isLit ? 0 : gui.mobile ? 1 : -1;
-  face_.shine = isLit ? livelyShine : runtime::Color(0, 0, 0);
+  if (isLit && enabled()) {
+    const double offset = gui.mobile ? 1 : -1;  // pressed down by a finger, raised towards a mouse pointer
+    face_.setPosition({offset, offset});
+    face_.shine = livelyShine;
+  } else {
+    face_.setPosition({0, 0});
+    face_.shine = runtime::Color(0, 0, 0);
+  }
 }
 
 // The button's whole box reacts to the pointer, even where its picture is transparent.
@@ -52,8 +57,9 @@ runtime::DisplayObject* Button::hit(runtime::Point point) {
   if (hitByContent) return Container::hit(point) ? this : nullptr;
   const double reach = gui.mobile ? fingerReach : 0;
   const runtime::Rectangle& box = bounds();
-  const runtime::Rectangle met{box.x - reach, box.y - reach, box.width + 2 * reach, box.height + 2 * reach};
-  return met.contains(point) ? this : nullptr;
+  const runtime::Rectangle touchArea{box.x - reach, box.y - reach, box.width + 2 * reach,
+                                     box.height + 2 * reach};
+  return touchArea.contains(point) ? this : nullptr;
 }
 
 void Button::draw(runtime::Canvas& canvas) const { canvas.draw(face_); }

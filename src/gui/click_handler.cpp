@@ -6,11 +6,12 @@ namespace gui {
 
 runtime::Listener addClickListener(const Gui& gui, runtime::DisplayObject& control,
                                    std::function<void(const runtime::PointerEvent&)> click) {
-  return control.pointer().add([kind = gui.click, click = std::move(click)](runtime::PointerEvent& event) {
-    if (event.kind != runtime::PointerEvent::press && event.kind != kind) return;
-    event.stop();
-    if (event.kind == kind) click(event);
-  });
+  return control.pointer().add(
+      [clickKind = gui.click, click = std::move(click)](runtime::PointerEvent& event) {
+        const bool isClick = event.kind == clickKind;
+        if (isClick || event.kind == runtime::PointerEvent::press) event.stop();
+        if (isClick) click(event);
+      });
 }
 
 ClickHandler::ClickHandler(Gui& gui, runtime::DisplayObject& control, std::function<void()> handler)

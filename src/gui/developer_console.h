@@ -70,7 +70,11 @@ class DeveloperConsole : public runtime::Container {
   }
   void write(const std::string& text, runtime::Rgb color);
   void scroll(int lines);  // a positive number scrolls up, to older lines
+  void showLines();
+  void recordGraphs();
   void drawGraphs();
+  void drawGraph(const std::string& name, const Graph& graph, double top);
+  void handleKey(int code);
   void open();
   void close();
   void execute(const std::string& input);
@@ -81,7 +85,7 @@ class DeveloperConsole : public runtime::Container {
   std::map<std::string, runtime::Record> records_;
   std::map<std::string, Graph> graphs_;
   std::deque<Line> lines_;
-  int scrolled_ = 0;
+  int newerLines_ = 0;  // how many lines were added after the lowest visible one
   std::string lastCommand_;
 
   std::vector<runtime::TextField*> rows_;  // the visible lines, from top to bottom

@@ -108,11 +108,12 @@ class DisplayObjectStackController {
 
   MovingElement makeMovingElement(Element& element, Motion motion) const;
   void startMotion(Element& element, Motion motion);
-  void pose(const MovingElement& moving, double t) const;
-  void enter(State state);
-  void fill(const Entry& entry);
+  void pose(const MovingElement& moving, double progress) const;
+  void enterState(State state);
+  void callFill(const Entry& entry);
   void enableClicks(StackElement& element);
-  void end(const Entry& entry);
+  void endShowing(const Entry& entry);
+  void callOnTick();
   void finishShow();
   void finishHide();
   void raiseTint();
@@ -127,16 +128,17 @@ class DisplayObjectStackController {
 
   std::vector<Entry> stack_;
   State state_ = State::off;
-  double changedAt_ = 0, timescale_ = 1, globalScale_ = 1;
+  double stateChangedAt_ = 0;  // on the game clock
+  double timescale_ = 1, globalScale_ = 1;
   // Whether the background stays dark instead of fading in. This is so if the last element was hidden in the
   // same frame, without a transition.
-  bool keepsShade_ = false;
+  bool staysDark_ = false;
   // In milliseconds of real time, since the game clock runs fast after standby.
-  double transitionBeganAt_ = 0;
+  double transitionStart_ = 0;
   std::optional<MovingElement> zooming_, sliding_;
-  Entry coming_, leaving_;  // the elements that appear and disappear in the running transition
+  Entry appearing_, disappearing_;  // in the running transition
   std::shared_ptr<Element> covered_, returning_;
-  Entry filled_;  // the showing whose `fill` is running
+  Entry filling_;  // the showing whose `fill` is running
   Callback onClose_, onReady_;
 };
 

@@ -13,9 +13,9 @@ void DisplayPriorityList::insert(Object& object, int zorder, double x, double y)
   ASSERT(!has(object), "it is listed already");
   if (!std::isnan(x)) object.x = x;
   if (!std::isnan(y)) object.y = y;
-  const int place = placeFor(zorder);
-  list_.insert(list_.begin() + place, {zorder, &object});
-  container_->addChildAt(object, place);
+  const int index = indexForNew(zorder);
+  list_.insert(list_.begin() + index, {zorder, &object});
+  container_->addChildAt(object, index);
 }
 
 void DisplayPriorityList::insertCentered(Object& object, int zorder) {
@@ -34,13 +34,14 @@ void DisplayPriorityList::insertOrReorder(Object& object, int zorder) {
 }
 
 void DisplayPriorityList::changeOrder(Object& object, int zorder) {
-  const int old = indexOf(object);
-  ASSERT(old >= 0, "it isn't listed");
-  if (list_[old].zorder == zorder) return;
-  list_.erase(list_.begin() + old);
-  const int place = placeFor(zorder);
-  container_->setChildIndex(object, place);
-  list_.insert(list_.begin() + place, {zorder, &object});
+  const int oldIndex = indexOf(object);
+  ASSERT(oldIndex >= 0, "it isn't listed");
+  if (list_[oldIndex].zorder == zorder) return;
+
+  list_.erase(list_.begin() + oldIndex);
+  const int newIndex = indexForNew(zorder);
+  container_->setChildIndex(object, newIndex);
+  list_.insert(list_.begin() + newIndex, {zorder, &object});
 }
 
 void DisplayPriorityList::remove(Object& object) {
@@ -75,10 +76,10 @@ DisplayPriorityList::Object* DisplayPriorityList::getAtZOrder(int zorder) const 
   return found == list_.end() ? nullptr : &container_->childAt(static_cast<int>(found - list_.begin()));
 }
 
-DisplayPriorityList::Object* DisplayPriorityList::hitTest(runtime::Point onStage) const {
+DisplayPriorityList::Object* DisplayPriorityList::hitTest(runtime::Point stagePoint) const {
   for (int i = static_cast<int>(list_.size()) - 1; i >= 0; --i) {
     Object& object = container_->childAt(i);
-    if (object.visible && object.covers(object.globalToLocal(onStage))) return &object;
+    if (object.visible && object.covers(object.globalToLocal(stagePoint))) return &object;
   }
   return nullptr;
 }
@@ -101,17 +102,16 @@ void DisplayPriorityList::checkIntegrity() const {
 
 // Returns the index for a new object, by binary search. If the search finds an object of the same z-order,
 // the new one is placed directly below it.
-int DisplayPriorityList::placeFor(int zorder) const {
-  int count = static_cast<int>(list_.size()), low = 0, carry = 0;
-  for (int step = count; step > 0;) {
-    step = count / 2;
-    const int there = list_[low + step].zorder;
-    if (there == zorder) return low + step;
-    carry = zorder > there;
-    if (carry) low += step;
-    count -= step;
+int DisplayPriorityList::indexForNew(int zorder) const {
+  if (list_.empty()) return 0;
+  int first = 0, count = static_cast<int>(list_.size());  // the part of the list that is still searched
+  while (count > 1) {
+    const int half = count / 2, middle = first + half;
+    if (list_[middle].zorder == zorder) return middle;
+    if (list_[middle].zorder < zorder) first = middle;
+    count -= half;
   }
-  return low + carry;
+  return list_[first].zorder < zorder ? first + 1 : first;
 }
 
 }  // namespace gui

@@ -44,11 +44,11 @@ class DisplayPriorityList {
   void clear();
 
   bool has(const Object& object) const { return getZOrder(object) >= 0; }
-  int getZOrder(const Object& object) const;      // -1 if it isn't listed
-  Object* getAtZOrder(int zorder) const;          // the lowest object with this z-order, or null
-  Object* hitTest(runtime::Point onStage) const;  // the topmost visible object at this point
-  std::vector<Object*> getForeigns() const;       // children of the container that aren't in this list
-  void checkIntegrity() const;                    // throws if the container's children differ from this list
+  int getZOrder(const Object& object) const;         // -1 if it isn't listed
+  Object* getAtZOrder(int zorder) const;             // the lowest object with this z-order, or null
+  Object* hitTest(runtime::Point stagePoint) const;  // the topmost visible object at this point
+  std::vector<Object*> getForeigns() const;          // children of the container that aren't in this list
+  void checkIntegrity() const;  // throws if the container's children differ from this list
   runtime::Container& container() const { return *container_; }
 
  private:
@@ -56,7 +56,7 @@ class DisplayPriorityList {
     int zorder;
     const Object* object;
   };
-  int placeFor(int zorder) const;
+  int indexForNew(int zorder) const;
   int indexOf(const Object& object) const;  // -1 if it isn't listed
 
   std::shared_ptr<runtime::Container> container_;

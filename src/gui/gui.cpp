@@ -30,7 +30,7 @@ Gui::Gui(runtime::Application& application, runtime::HttpClient& http, core::Fra
   taps_ = application.stage.pointerFilter.add([this](runtime::PointerEvent& event) { filterPointer(event); },
                                               beforeLessons);
   constexpr int last = std::numeric_limits<int>::min();
-  frames_ = application.stage.frame.add([this](double) { beginPauses(); }, last);
+  frames_ = application.stage.frame.add([this](double) { measurePauses(); }, last);
 }
 
 Gui::~Gui() { displayList.container().removeFromParent(); }
@@ -54,17 +54,20 @@ void Gui::pauseRepeatedTaps() {
   framesUntilVisible_ = 2;
 }
 
-void Gui::beginPauses() {
-  if (framesUntilVisible_ == 0 || --framesUntilVisible_ > 0) return;
+// Sets the end of pauses as soon as the change that began them is visible. Until then, they are endless.
+void Gui::measurePauses() {
+  if (framesUntilVisible_ == 0) return;
+  --framesUntilVisible_;
+  if (framesUntilVisible_ > 0) return;
   const double end = application.clock->milliseconds() + reactionTime;
   tapsIgnoredUntil_ = std::min(tapsIgnoredUntil_, end);
   repeatedTapsIgnoredUntil_ = std::min(repeatedTapsIgnoredUntil_, end);
 }
 
 bool Gui::isRepeated(runtime::Point place) const {
-  const double finger = application.stage.stageHeight() / 9.0;
+  const double fingerWidth = application.stage.stageHeight() / 9.0;
   return repeatedTap_ && application.clock->milliseconds() < repeatedTapsIgnoredUntil_ &&
-         (place - *repeatedTap_).length() < finger;
+         (place - *repeatedTap_).length() < fingerWidth;
 }
 
 bool Gui::ignoresTap(runtime::Point place) const {
@@ -73,41 +76,64 @@ bool Gui::ignoresTap(runtime::Point place) const {
 
 void Gui::filterPointer(runtime::PointerEvent& event) {
   const bool isPress = event.kind == runtime::PointerEvent::press;
-  if (!isPress && event.kind != runtime::PointerEvent::tap) return;
-  ignoresClick_ = ignoresTap(event.position) || (ignoresClick_ && !isPress);
+  const bool isTap = event.kind == runtime::PointerEvent::tap;
+  if (!isPress && !isTap) return;
+
+  const bool isPressIgnored = isTap && ignoresClick_;  // whether the press before this tap was ignored
+  ignoresClick_ = ignoresTap(event.position) || isPressIgnored;
   if (ignoresClick_ && displayList.container().contains(*event.target)) event.stop();
   if (!isPress) return;
+
   lastTap_ = event.position;
   const std::string& name = event.target->name;
-  if (isRepeated(event.position) && name != "btn_close" && name != "btn_back") pauseRepeatedTaps();
+  const bool closesView = name == "btn_close" || name == "btn_back";
+  if (isRepeated(event.position) && !closesView) pauseRepeatedTaps();
+}
+
+static std::string clickSoundOf(const runtime::DisplayObject* clicked) {
+  const auto* symbol = dynamic_cast<const Symbol*>(clicked);
+  if (!symbol) return "gui_click_hard";
+  if (!symbol->clickSound.empty()) return symbol->clickSound;
+  const bool isButton = dynamic_cast<const Button*>(clicked) != nullptr;
+  return isButton ? "gui_click" : "gui_click_crisp";
 }
 
 void Gui::ClickHandlerShim(const runtime::DisplayObject* clicked, const std::function<void()>& handler) {
   const auto* symbol = dynamic_cast<const Symbol*>(clicked);
-  const bool isButton = dynamic_cast<const Button*>(clicked) != nullptr;
-  if (symbol && !symbol->isClickable()) {
+  const bool isRejected = symbol && !symbol->isClickable();
+  if (isRejected) {
     sounds.Play("gui_cancel");
-    return;
+  } else {
+    sounds.Play(clickSoundOf(clicked));
+    handler();
   }
-  const std::string own = symbol ? symbol->clickSound : "gui_click_hard";
-  sounds.Play(!own.empty() ? own : isButton ? "gui_click" : "gui_click_crisp");
-  handler();
 }
 
 runtime::TexturePtr Gui::picture(const std::string& name) {
-  const auto known = pictures_.find(name);
-  if (known != pictures_.end()) return known->second;
+  const auto cached = pictures_.find(name);
+  if (cached != pictures_.end()) return cached->second;
+
+  const runtime::TexturePtr texture = loadPicture(name);
+  if (texture) pictures_[name] = texture;
+  return texture;
+}
+
+runtime::TexturePtr Gui::loadPicture(const std::string& name) const {
   if (name.empty()) return nullptr;
-  const std::string places[] = {"assets/gui/" + name + ".png", "assets/gui/" + name + ".jpg",
-                                "assets/cards/" + name + ".png", "assets/ui/" + name + ".png"};
-  const auto place =
-      std::ranges::find_if(places, [&](const auto& file) { return exists(application.file(file)); });
-  if (place == std::end(places)) return nullptr;
+  for (const std::string& path : {"assets/gui/" + name + ".png", "assets/gui/" + name + ".jpg"}) {
+    if (!exists(application.file(path))) continue;
+    const auto picture = runtime::Picture::load(application.file(path));
+    constexpr double pixelsPerUnit = 2;
+    const bool hasMipmaps = picture->width() <= 512;
+    return std::make_shared<runtime::Texture>(picture, pixelsPerUnit, hasMipmaps);
+  }
   // Pictures of cards, icons and avatars get mipmaps, since they are often shown much smaller than they are.
-  const bool isOfCard = place >= places + 2;
-  const auto picture = runtime::Picture::load(application.file(*place));
-  return pictures_[name] = std::make_shared<runtime::Texture>(picture, isOfCard ? 1 : 2,
-                                                              isOfCard || picture->width() <= 512);
+  for (const std::string& path : {"assets/cards/" + name + ".png", "assets/ui/" + name + ".png"}) {
+    if (!exists(application.file(path))) continue;
+    return std::make_shared<runtime::Texture>(runtime::Picture::load(application.file(path)),
+                                              /*scale=*/1, /*mipmaps=*/true);
+  }
+  return nullptr;
 }
 
 std::vector<runtime::TexturePtr> Gui::pictures(const std::string& prefix) {

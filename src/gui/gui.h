@@ -69,8 +69,9 @@ class Gui {
 
  private:
   std::map<std::string, runtime::TexturePtr> pictures_;
+  runtime::TexturePtr loadPicture(const std::string& name) const;
   void filterPointer(runtime::PointerEvent& event);
-  void beginPauses();
+  void measurePauses();
   bool isRepeated(runtime::Point place) const;
 
   double tapsIgnoredUntil_ = 0, repeatedTapsIgnoredUntil_ = 0;  // milliseconds

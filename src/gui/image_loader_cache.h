@@ -33,7 +33,8 @@ class ImageLoaderCache {
     std::string url;
     std::shared_ptr<RemotePicture> picture;
   };
-  std::shared_ptr<RemotePicture> find(const std::string& url);
+  std::shared_ptr<RemotePicture> findOrLoad(const std::string& url);
+  const std::string& avatarAddress(const AvatarAddresses& addresses, AvatarSize size) const;
 
   runtime::Application& application_;
   runtime::HttpClient& client_;

@@ -11,19 +11,19 @@ constexpr double timeout = 5500;  // milliseconds until a load counts as failed
 RemotePicture::RemotePicture(runtime::Application& application, runtime::HttpClient& client,
                              const std::string& url)
     : loader(application, client, timeout),
-      listener_(loader.ended.add([this](const runtime::PicturePtr& picture) { end(picture); })) {
+      listener_(loader.ended.add([this](const runtime::PicturePtr& picture) { setResult(picture); })) {
   loader.load(url);
 }
 
 RemotePicture::RemotePicture(runtime::Application& application, runtime::HttpClient& client,
                              runtime::PicturePtr picture)
     : loader(application, client, timeout) {
-  end(picture);
+  setResult(picture);
 }
 
-void RemotePicture::end(const runtime::PicturePtr& picture) {
+void RemotePicture::setResult(const runtime::PicturePtr& picture) {
   ended_ = true;
-  if (picture) texture_ = std::make_shared<runtime::Texture>(picture, 1, true);
+  if (picture) texture_ = std::make_shared<runtime::Texture>(picture, /*scale=*/1, /*mipmaps=*/true);
 }
 
 ImageLoaderWidget::ImageLoaderWidget(runtime::Application& application,
@@ -35,11 +35,13 @@ ImageLoaderWidget::ImageLoaderWidget(runtime::Application& application,
 
 void ImageLoaderWidget::load(std::shared_ptr<RemotePicture> picture) {
   listener_.remove();
-  if (wheel_) removeChild(*std::exchange(wheel_, nullptr));
-  if (image_) removeChild(*std::exchange(image_, nullptr));
+  removeWheel();
+  removeImage();
   picture_ = std::move(picture);
-  if (ended()) end();
-  if (!picture_ || ended()) return;
+  if (ended()) showResult();  // its callbacks may load a different picture
+  const bool isLoading = picture_ && !ended();
+  if (!isLoading) return;
+
   if (outerDiameter_ > 0) {
     wheel_ = &make<ProgressWheelWidget>(application_, outerDiameter_ / 2, innerDiameter_ / 2);
     wheel_->alpha = 0.75;
@@ -48,28 +50,38 @@ void ImageLoaderWidget::load(std::shared_ptr<RemotePicture> picture) {
   listener_ = picture_->loader.ended.add([this](const runtime::PicturePtr&) {
     // Keeps this widget alive, since a callback may remove it from its parent.
     const auto kept = shared_from_this();
-    end();
+    showResult();
   });
+}
+
+void ImageLoaderWidget::removeWheel() {
+  if (wheel_) removeChild(*std::exchange(wheel_, nullptr));
+}
+
+void ImageLoaderWidget::removeImage() {
+  if (image_) removeChild(*std::exchange(image_, nullptr));
 }
 
 void ImageLoaderWidget::stop() {
   if (!ended()) load(nullptr);
 }
 
-void ImageLoaderWidget::end() {
-  if (wheel_) removeChild(*std::exchange(wheel_, nullptr));
+// Shows the picture, unless it couldn't be loaded, and calls the waiting callbacks.
+void ImageLoaderWidget::showResult() {
+  removeWheel();
   if (picture_->texture()) {
     image_ = &make<runtime::Image>(picture_->texture());
     image_->smoothing = smoothing;
     fit();
   }
   // A callback may call `onLoad` again. The load has ended, so `onLoad` then calls back immediately.
-  for (const LoadCallback& callback : std::exchange(waiting_, {})) onLoad(callback);
+  const std::vector<LoadCallback> callbacks = std::exchange(waitingCallbacks_, {});
+  for (const LoadCallback& callback : callbacks) onLoad(callback);
 }
 
 bool ImageLoaderWidget::onLoad(LoadCallback callback) {
   if (!ended()) {
-    waiting_.push_back(std::move(callback));
+    waitingCallbacks_.push_back(std::move(callback));
     return false;
   }
   callback(picture_->texture() ? picture_->texture()->picture() : nullptr);
@@ -83,11 +95,14 @@ void ImageLoaderWidget::setTargetSize(double width, double height) {
 
 void ImageLoaderWidget::fit() {
   const double width = image_->texture->width(), height = image_->texture->height();
-  const bool isWide = size_.x < size_.y ? width >= height : width > height;
-  image_->setScale(isWide ? size_.x / width : size_.y / height);
-  if (isWide) {
+  // A square picture gets the area's shorter dimension.
+  const bool isTallArea = size_.x < size_.y;
+  const bool getsWidth = width > height || (width == height && isTallArea);
+  if (getsWidth) {
+    image_->setScale(size_.x / width);
     image_->setPosition({0, (size_.y - image_->height()) / 2});
   } else {
+    image_->setScale(size_.y / height);
     image_->setPosition({(size_.x - image_->width()) / 2, 0});
   }
 }

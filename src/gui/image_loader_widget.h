@@ -22,7 +22,7 @@ class RemotePicture {
   net::LoaderWithTimeout loader;
 
  private:
-  void end(const runtime::PicturePtr& picture);
+  void setResult(const runtime::PicturePtr& picture);
   bool ended_ = false;
   runtime::TexturePtr texture_;
   runtime::Listener listener_;
@@ -56,8 +56,10 @@ class ImageLoaderWidget : public runtime::Container {
   std::optional<runtime::Rectangle> contentBounds(const runtime::Matrix& toSpace) const override;
 
  private:
-  void end();
+  void showResult();
   void fit();
+  void removeWheel();
+  void removeImage();
 
   runtime::Application& application_;
   std::shared_ptr<RemotePicture> picture_;  // null after `stop`
@@ -65,7 +67,7 @@ class ImageLoaderWidget : public runtime::Container {
   const double outerDiameter_, innerDiameter_;
   runtime::DisplayObject* wheel_ = nullptr;
   runtime::Image* image_ = nullptr;
-  std::vector<LoadCallback> waiting_;
+  std::vector<LoadCallback> waitingCallbacks_;
   runtime::Listener listener_;
 };
 

@@ -8,10 +8,14 @@ namespace gui {
 
 void IntegerCounterController::setTarget(std::int64_t target) {
   if (target == curr_target_) return;
-  const auto old = static_cast<double>(curr_target_), change = std::abs(static_cast<double>(target) - old);
-  shake_factor_ = core::remap_to_unit(change, 0, 3000);
-  counter_.emplace(clock_, old, change, core::easing::circ_inout);
-  counter_->setTarget(static_cast<double>(target));
+  const auto from = static_cast<double>(curr_target_), to = static_cast<double>(target);
+  const double change = std::abs(to - from);
+  constexpr double largestShake = 3000;
+  shake_factor_ = core::remap_to_unit(change, 0, largestShake);
+
+  const double unitsPerSecond = change;  // so that it arrives after one second
+  counter_.emplace(clock_, from, unitsPerSecond, core::easing::circ_inout);
+  counter_->setTarget(to);
   curr_target_ = target;
 }
 

@@ -29,8 +29,9 @@ struct Layouts::File {
   pugi::xml_document document;
 
   pugi::xml_node root() const { return document.document_element(); }
-  [[noreturn]] void fail(std::ptrdiff_t place, const std::string& message) const {
-    const auto line = 1 + std::count(text.begin(), text.begin() + std::max<std::ptrdiff_t>(0, place), '\n');
+  [[noreturn]] void fail(std::ptrdiff_t offset, const std::string& message) const {
+    const auto place = text.begin() + std::max<std::ptrdiff_t>(0, offset);
+    const auto line = 1 + std::count(text.begin(), place, '\n');
     throw std::runtime_error(path + ":" + std::to_string(line) + ": " + message);
   }
 };
@@ -48,13 +49,17 @@ class Element {
   Element(Layouts& layouts, const Layouts::File& file, pugi::xml_node node, const Parameters& parameters)
       : parameters_(parameters), sources_{{&file, node}} {
     const Layouts::File& theme = layouts.file("theme");
-    for (auto style = find("style"); style;) {
-      const pugi::xml_node found = theme.root().find_child_by_attribute(node.name(), "name", style->c_str());
-      if (!found) fail("there is no style '" + *style + "' for a " + node.name());
-      sources_.push_back({&theme, found});
-      const pugi::xml_attribute next = found.attribute("style");
-      style = next ? std::optional<std::string>(next.value()) : std::nullopt;
-      if (sources_.size() > 10) fail("its styles go round in a circle");
+    constexpr std::size_t mostSources = 10;
+    std::optional<std::string> style = find("style");
+    while (style) {
+      const pugi::xml_node styleNode =
+          theme.root().find_child_by_attribute(node.name(), "name", style->c_str());
+      if (!styleNode) fail("there is no style '" + *style + "' for a " + node.name());
+      sources_.push_back({&theme, styleNode});
+      if (sources_.size() > mostSources) fail("its styles go round in a circle");
+
+      const pugi::xml_attribute baseStyle = styleNode.attribute("style");
+      style = baseStyle ? std::optional<std::string>(baseStyle.value()) : std::nullopt;
     }
   }
 
@@ -64,9 +69,9 @@ class Element {
   const Parameters& parameters() const { return parameters_; }
 
   std::optional<std::string> find(const char* name) const {
-    runtime::addOnce(read_, std::string_view(name));
+    runtime::addOnce(readAttributes_, std::string_view(name));
     for (const Source& source : sources_) {
-      if (&source != &sources_[0] && (std::string_view(name) == "name")) break;
+      if (isNameOfStyle(source, name)) continue;
       if (const pugi::xml_attribute found = source.node.attribute(name)) return filledIn(found.value());
     }
     return std::nullopt;
@@ -79,17 +84,16 @@ class Element {
   Point point(const char* name, Point otherwise) const {  // a single number sets both coordinates
     const auto value = find(name);
     if (!value) return otherwise;
-    const auto both = numbers(name, *value, 2);
-    return {both.front(), both.back()};
+    const auto coordinates = numbers(name, *value, 2);
+    return {coordinates.front(), coordinates.back()};
   }
   runtime::Rgb color(const char* name, runtime::Rgb otherwise) const {
     const auto value = find(name);
     if (!value) return otherwise;
     runtime::Rgb color = 0;
-    const auto end = value->data() + value->size();
-    if (value->size() != 6 || std::from_chars(value->data(), end, color, 16).ptr != end) {
-      fail(std::string(name) + " isn't a colour like FFCC00");
-    }
+    const char* const end = value->data() + value->size();
+    const bool isHexadecimal = std::from_chars(value->data(), end, color, 16).ptr == end;
+    if (value->size() != 6 || !isHexadecimal) fail(std::string(name) + " isn't a colour like FFCC00");
     return color;
   }
   template <class Value>
@@ -107,19 +111,20 @@ class Element {
   }
 
   // Returns the attributes that weren't read yet, and marks them as read.
-  std::map<std::string, std::string> takeRest() const {
-    std::map<std::string, std::string> rest;
+  std::map<std::string, std::string> takeUnreadAttributes() const {
+    std::map<std::string, std::string> unread;
     for (const pugi::xml_attribute attribute : node().attributes()) {
-      if (runtime::holds(read_, std::string_view(attribute.name()))) continue;
-      if (const auto value = find(attribute.name())) rest[attribute.name()] = *value;
+      if (runtime::holds(readAttributes_, std::string_view(attribute.name()))) continue;
+      if (const auto value = find(attribute.name())) unread[attribute.name()] = *value;
     }
-    return rest;
+    return unread;
   }
-  void refuseRest() const {
+  // Fails if the element or its styles have an attribute that nothing has read, such as a misspelled one.
+  void checkAllWereRead() const {
     for (const Source& source : sources_) {
       for (const pugi::xml_attribute attribute : source.node.attributes()) {
         const std::string_view name = attribute.name();
-        if (runtime::holds(read_, name) || (&source != &sources_[0] && name == "name")) continue;
+        if (runtime::holds(readAttributes_, name) || isNameOfStyle(source, name)) continue;
         source.file->fail(source.node.offset_debug(),
                           "a " + std::string(kind()) + " has no '" + attribute.name() + "'");
       }
@@ -135,38 +140,48 @@ class Element {
   };
   pugi::xml_node node() const { return sources_[0].node; }
 
+  // The name of a style identifies it in the theme; elements of this style don't get that name.
+  bool isNameOfStyle(const Source& source, std::string_view attribute) const {
+    return &source != &sources_[0] && attribute == "name";
+  }
+
   // Replaces $names by their values. If the whole value is one $name that wasn't passed, the attribute counts
   // as not set.
   std::optional<std::string> filledIn(std::string value) const {
-    for (std::size_t at = 0; (at = value.find('$', at)) != std::string::npos;) {
-      std::size_t end = at + 1;
-      while (end < value.size() &&
-             (std::islower(static_cast<unsigned char>(value[end])) || value[end] == '_'))
-        ++end;
-      if (end == at + 1) {
-        ++at;
+    std::size_t dollar = value.find('$');
+    while (dollar != std::string::npos) {
+      const std::size_t start = dollar + 1;
+      const std::size_t end =
+          std::min(value.find_first_not_of("abcdefghijklmnopqrstuvwxyz_", start), value.size());
+      const std::string name = value.substr(start, end - start);
+      if (name.empty()) {  // a plain dollar sign
+        dollar = value.find('$', start);
         continue;
       }
-      const std::string name = value.substr(at + 1, end - at - 1);
       parameters_.used.insert(name);
-      const auto given = parameters_.values.find(name);
-      if (given == parameters_.values.end() && at == 0 && end == value.size()) return std::nullopt;
-      const std::string instead = given == parameters_.values.end() ? "" : given->second;
-      value.replace(at, end - at, instead);
-      at += instead.size();
+      const auto parameter = parameters_.values.find(name);
+      const bool isPassed = parameter != parameters_.values.end();
+      const bool isWholeValue = dollar == 0 && end == value.size();
+      if (!isPassed && isWholeValue) return std::nullopt;
+
+      const std::string replacement = isPassed ? parameter->second : "";
+      value.replace(dollar, end - dollar, replacement);
+      dollar = value.find('$', dollar + replacement.size());
     }
     return value;
   }
 
+  // Parses numbers that are separated by single blanks, such as "12 -0.5".
   std::vector<double> numbers(const char* name, const std::string& value, std::size_t most) const {
     std::vector<double> result;
-    for (const char *at = value.data(), *end = at + value.size(); at < end;) {
-      const auto [next, error] = std::from_chars(at, end, result.emplace_back());
-      if (error != std::errc() || (next < end && *next != ' ')) result.clear();
-      if (result.empty()) break;
-      at = next + 1;
+    bool isValid = !value.empty();
+    const char* const end = value.data() + value.size();
+    for (const char* start = value.data(); isValid && start < end;) {
+      const auto [numberEnd, error] = std::from_chars(start, end, result.emplace_back());
+      isValid = error == std::errc() && (numberEnd == end || *numberEnd == ' ');
+      start = numberEnd + 1;
     }
-    if (result.empty() || result.size() > most) {
+    if (!isValid || result.size() > most) {
       fail(std::string(name) + " '" + value + "' isn't " + (most == 1 ? "a number" : "one or two numbers"));
     }
     return result;
@@ -174,7 +189,7 @@ class Element {
 
   const Parameters& parameters_;
   std::vector<Source> sources_;  // the element, its style, the style of that style, and so on
-  mutable std::vector<std::string_view> read_{"style"};
+  mutable std::vector<std::string_view> readAttributes_{"style"};
 };
 
 class Builder {
@@ -195,7 +210,7 @@ class Builder {
     // Only screens use `center` and `bottom`. Reading these attributes here marks them as allowed.
     root.number("center", 0);
     root.find("bottom");
-    root.refuseRest();
+    root.checkAllWereRead();
     addChildren(symbol, root);
     symbol.bounds_ = {-origin.x, -origin.y, size.x, size.y};
   }
@@ -206,31 +221,47 @@ class Builder {
       if (node.type() != pugi::node_element) continue;
       const Element element(layouts_, parent.file(), node, parent.parameters());
       const std::string name = element.text("name");
-      const std::size_t dots = name.find(".."), digits = name.find_last_not_of("0123456789", dots - 1) + 1;
-      if (dots == std::string::npos) {
+      const bool isNumbered = name.find("..") != std::string::npos;
+      if (isNumbered) {
+        addNumberedChildren(symbol, parent, node, element);
+      } else {
         addChild(symbol, element, name, {});
-        continue;
       }
-      // The name "wg_slot1..8" creates eight children.
-      const int first = std::atoi(name.c_str() + digits), last = std::atoi(name.c_str() + dots + 2);
-      const int columns = static_cast<int>(element.number("columns", 0));
-      const Point step = element.point("step", {});
-      if (digits == dots || last < first) element.fail("name '" + name + "' isn't like 'wg_row1..7'");
-      for (int i = 0; i <= last - first; ++i) {
-        Element::Parameters numbered = parent.parameters();
-        numbered.values["n"] = std::to_string(first + i);
-        const Element copy(layouts_, parent.file(), node, numbered);
-        for (const char* asked : {"columns", "step"}) copy.find(asked);
-        const int column = columns > 0 ? i % columns : i, row = columns > 0 ? i / columns : i;
-        addChild(symbol, copy, name.substr(0, digits) + std::to_string(first + i),
-                 {step.x * column, step.y * row});
-        parent.parameters().used.merge(numbered.used);
-      }
+    }
+  }
+
+  // Adds a copy of the element for each number in its name: "wg_slot1..8" creates eight children.
+  void addNumberedChildren(Symbol& symbol, const Element& parent, pugi::xml_node node,
+                           const Element& element) {
+    const std::string name = element.text("name");
+    const std::size_t dots = name.find("..");
+    const std::size_t digits = name.find_last_not_of("0123456789", dots - 1) + 1;
+    const std::string prefix = name.substr(0, digits);
+    const int first = std::atoi(name.c_str() + digits), last = std::atoi(name.c_str() + dots + 2);
+    const int columns = static_cast<int>(element.number("columns", 0));
+    const Point step = element.point("step", {});
+    const bool hasFirstNumber = digits != dots;
+    if (!hasFirstNumber || last < first) element.fail("name '" + name + "' isn't like 'wg_row1..7'");
+
+    for (int i = 0; i <= last - first; ++i) {
+      const std::string number = std::to_string(first + i);
+      Element::Parameters parameters = parent.parameters();
+      parameters.values["n"] = number;
+      const Element copy(layouts_, parent.file(), node, parameters);
+      // Marks the attributes as read that are handled here.
+      copy.find("columns");
+      copy.find("step");
+
+      // Without columns, the step moves each copy in both directions.
+      const int column = columns > 0 ? i % columns : i, row = columns > 0 ? i / columns : i;
+      addChild(symbol, copy, prefix + number, {step.x * column, step.y * row});
+      parent.parameters().used.merge(parameters.used);
     }
   }
 
   void addChild(Symbol& symbol, const Element& element, const std::string& name, Point shift) {
     if (!name.empty() && symbol.childByName(name)) element.fail("there is a second child '" + name + "'");
+    // These attributes are read before `make`, which may pass all unread ones on to another symbol.
     element.find("name");
     const Point place = element.point("at", {}) + shift, scale = element.point("scale", {1, 1});
     const double rotation = element.number("rotation", 0) * std::numbers::pi / 180;
@@ -240,7 +271,7 @@ class Builder {
     const std::string clickSound = element.text("click");
 
     const ObjectPtr child = make(element);
-    element.refuseRest();
+    element.checkAllWereRead();
     child->name = name;
     child->setPosition(place);
     child->scaleX *= scale.x;
@@ -259,14 +290,14 @@ class Builder {
   }
 
   ObjectPtr make(const Element& element) {
-    static const std::map<std::string_view, ObjectPtr (Builder::*)(const Element&)> kinds = {
+    static const std::map<std::string_view, ObjectPtr (Builder::*)(const Element&)> makers = {
         {"panel", &Builder::makePanel}, {"picture", &Builder::makePicture}, {"clip", &Builder::makeClip},
         {"text", &Builder::makeText},   {"button", &Builder::makeButton},   {"use", &Builder::makeUse},
         {"group", &Builder::makeGroup}, {"shape", &Builder::makeShape},     {"input", &Builder::makeInput},
         {"box", &Builder::makeBox}};
-    const auto kind = kinds.find(element.kind());
-    if (kind == kinds.end()) element.fail("there is no <" + std::string(element.kind()) + ">");
-    return (this->*kind->second)(element);
+    const auto maker = makers.find(element.kind());
+    if (maker == makers.end()) element.fail("there is no <" + std::string(element.kind()) + ">");
+    return (this->*maker->second)(element);
   }
 
   ObjectPtr makePanel(const Element& element) {
@@ -325,27 +356,34 @@ class Builder {
       if (size == Point{}) size = {texture->width(), texture->height()};
       border = button->make<Panel>(texture, element.point("border", {}), size).border().x;
     }
-    const int ownChildren = button->numChildren();
+
+    const int childrenBefore = button->numChildren();
     if (const auto symbol = element.find("symbol")) {
       use(*button, element, *symbol);
     } else {
       addChildren(*button, element);
-      button->bounds_ = contentOf(*button);
+      button->bounds_ = boundsOfChildren(*button);
     }
+    const bool hasContent = button->numChildren() > childrenBefore;
     if (size != Point{}) button->bounds_ = {0, 0, size.x, size.y};
-    if (!captionStyle.empty() && (!words.empty() || button->numChildren() == ownChildren)) {
-      // Creates the caption as if the layout contained <text style="..."/>.
-      pugi::xml_document written;
-      pugi::xml_node node = written.append_child("text");
-      node.append_attribute("style") = captionStyle.c_str();
-      const Element style(layouts_, element.file(), node, element.parameters());
-      const auto field = text(style, words, {button->bounds_.width - 2 * border, button->bounds_.height});
-      field->x = border;
-      button->Container::addChild(field);
-    } else if (!words.empty()) {
-      element.fail("its style has no caption");
-    }
+
+    if (captionStyle.empty() && !words.empty()) element.fail("its style has no caption");
+    // A button without content gets an empty caption, whose text can be set later.
+    const bool needsCaption = !words.empty() || !hasContent;
+    if (!captionStyle.empty() && needsCaption) addCaption(*button, element, captionStyle, words, border);
     return button;
+  }
+
+  // Adds the caption as if the layout contained <text style="..."/>.
+  void addCaption(Button& button, const Element& element, const std::string& style, const std::string& words,
+                  double border) {
+    pugi::xml_document document;
+    pugi::xml_node node = document.append_child("text");
+    node.append_attribute("style") = style.c_str();
+    const Element textElement(layouts_, element.file(), node, element.parameters());
+    const auto field = text(textElement, words, {button.bounds_.width - 2 * border, button.bounds_.height});
+    field->x = border;
+    button.Container::addChild(field);
   }
 
   ObjectPtr makeUse(const Element& element) {
@@ -358,7 +396,7 @@ class Builder {
     const auto group = std::make_shared<Symbol>(gui_);
     const Point size = element.point("size", {});
     addChildren(*group, element);
-    group->bounds_ = size == Point{} ? contentOf(*group) : Rectangle{0, 0, size.x, size.y};
+    group->bounds_ = size == Point{} ? boundsOfChildren(*group) : Rectangle{0, 0, size.x, size.y};
     return group;
   }
 
@@ -370,10 +408,13 @@ class Builder {
   }
 
   void use(Symbol& symbol, const Element& element, const std::string& layout) {
-    const Element::Parameters parameters{element.takeRest(), {}};
-    if (++depth_ > 20) element.fail("its symbols hold each other");
+    const Element::Parameters parameters{element.takeUnreadAttributes(), {}};
+    constexpr int deepest = 20;
+    ++depth_;
+    if (depth_ > deepest) element.fail("its symbols hold each other");
     build(symbol, layout, parameters);
     --depth_;
+
     for (const auto& [name, value] : parameters.values) {
       if (!parameters.used.contains(name)) element.fail("symbol '" + layout + "' has no $" + name);
     }
@@ -387,11 +428,13 @@ class Builder {
   }
 
   std::string caption(const Element& element) {
-    const auto both = element.find("text"), russian = element.find("ru"), english = element.find("en");
-    if (both ? russian || english : !russian != !english)
-      element.fail("a caption is 'text', or 'ru' and 'en'");
-    const std::string words(both ? *both : gui_.language.tr(russian.value_or(""), english.value_or("")));
-    return runtime::join(runtime::split(words, "\\n"), "\n");
+    const auto common = element.find("text"), russian = element.find("ru"), english = element.find("en");
+    const bool isAmbiguous = common && (russian || english);
+    const bool lacksLanguage = russian.has_value() != english.has_value();
+    if (isAmbiguous || lacksLanguage) element.fail("a caption is 'text', or 'ru' and 'en'");
+
+    const std::string words(common ? *common : gui_.language.tr(russian.value_or(""), english.value_or("")));
+    return runtime::join(runtime::split(words, "\\n"), "\n");  // lines are separated by \n in the file
   }
 
   std::shared_ptr<TextField> text(const Element& element, const std::string& words, Point size) {
@@ -423,13 +466,13 @@ class Builder {
   }
 
   // Returns the bounds of all children, including hidden ones, so that a size never depends on what is shown.
-  static Rectangle contentOf(const Symbol& symbol) {
-    std::optional<Rectangle> all;
+  static Rectangle boundsOfChildren(const Symbol& symbol) {
+    std::optional<Rectangle> united;  // not set until the first child
     for (const ObjectPtr& child : symbol.children()) {
       const Rectangle bounds = child->getBounds(&symbol);
-      all = all ? all->united(bounds) : bounds;
+      united = united ? united->united(bounds) : bounds;
     }
-    return all.value_or(Rectangle{});
+    return united.value_or(Rectangle{});
   }
 
   Gui& gui_;
@@ -447,20 +490,22 @@ std::string Layouts::attribute(const std::string& layout, const char* name) {
 }
 
 TexturePtr Layouts::pictureInstead(const std::string& name) const {
-  const bool exists = files_.contains(name) ||
-                      std::filesystem::exists(gui_.application.file("assets/layouts/" + name + ".xml"));
-  return exists ? nullptr : gui_.picture(name);
+  const bool hasLayout = files_.contains(name) ||
+                         std::filesystem::exists(gui_.application.file("assets/layouts/" + name + ".xml"));
+  return hasLayout ? nullptr : gui_.picture(name);
 }
 
 const Layouts::File& Layouts::file(const std::string& name) {
-  std::unique_ptr<File>& file = files_[name];
-  if (file) return *file;
-  auto read = std::make_unique<File>();
-  read->path = "assets/layouts/" + name + ".xml";
-  read->text = gui_.application.readText(read->path);
-  const auto result = read->document.load_buffer(read->text.data(), read->text.size());
-  if (!result) read->fail(result.offset, result.description());
-  return *(file = std::move(read));
+  std::unique_ptr<File>& cached = files_[name];
+  if (cached) return *cached;
+
+  auto file = std::make_unique<File>();
+  file->path = "assets/layouts/" + name + ".xml";
+  file->text = gui_.application.readText(file->path);
+  const auto result = file->document.load_buffer(file->text.data(), file->text.size());
+  if (!result) file->fail(result.offset, result.description());
+  cached = std::move(file);
+  return *cached;
 }
 
 }  // namespace gui

@@ -28,10 +28,12 @@ void SetDialogAvailabilityDisplayState(const Looks& looks, runtime::DisplayObjec
 
 void PulseTextColor(Gui& gui, TextField& text, runtime::Rgb start, runtime::Rgb target, double seconds,
                     const std::string& id) {
-  const auto pulse = [text = text.weak_from_this(), start, target](double progress) {
-    const auto held = std::static_pointer_cast<TextField>(text.lock());
-    if (held) held->setColor(runtime::mix(start, target, core::bell_curve(progress, 0.4)));
-    return held != nullptr && progress < 1;
+  const auto pulse = [weakText = text.weak_from_this(), start, target](double progress) {
+    const auto text = std::static_pointer_cast<TextField>(weakText.lock());
+    if (!text) return false;
+    constexpr double peak = 0.4;  // the progress at which the text has the target colour
+    text->setColor(runtime::mix(start, target, core::bell_curve(progress, peak)));
+    return progress < 1;
   };
   if (id.empty()) {
     gui.loop.task.process(pulse, seconds);

@@ -27,9 +27,13 @@ PageNavigationWidget::PageNavigationWidget(Gui& gui, const DisplayObject& barLin
   setPosition(barLine.position());
   const int count = static_cast<int>(pages_.size());
   for (int i = 0; i < count; ++i) {
-    const double share = count == 1 ? 0.5 : margin + i * (1 - 2 * margin) / (count - 1);
+    const double position = length_ * (count == 1 ? 0.5 : margin + i * (1 - 2 * margin) / (count - 1));
     Button& button = make<Button>(gui, mark);
-    (horizontal_ ? button.x : button.y) = share * length_;
+    if (horizontal_) {
+      button.x = position;
+    } else {
+      button.y = position;
+    }
     button.onClick([this, i] { open(i); });
     marks_.push_back(&button);
   }
@@ -58,13 +62,17 @@ void PageNavigationWidget::replaceIn(Symbol& view, std::size_t perPage, std::siz
 }
 
 runtime::DisplayObject* PageNavigationWidget::hit(runtime::Point point) {
-  double& along = horizontal_ ? point.x : point.y;
-  if (forFingers_ && along >= 0 && along <= length_) {
-    const auto placeOf = [this](const Button* mark) { return horizontal_ ? mark->x : mark->y; };
-    along = placeOf(*std::ranges::min_element(
-        marks_, {}, [&](const Button* mark) { return std::abs(placeOf(mark) - along); }));
-  }
-  return Container::hit(point);
+  const double position = horizontal_ ? point.x : point.y;
+  const bool isBesideLine = position >= 0 && position <= length_;
+  if (!forFingers_ || !isBesideLine) return Container::hit(point);
+
+  const Button& mark = nearestMark(position);
+  return Container::hit(horizontal_ ? runtime::Point{mark.x, point.y} : runtime::Point{point.x, mark.y});
+}
+
+const Button& PageNavigationWidget::nearestMark(double position) const {
+  return **std::ranges::min_element(
+      marks_, {}, [&](const Button* mark) { return std::abs((horizontal_ ? mark->x : mark->y) - position); });
 }
 
 void PageNavigationWidget::open(int index) {
@@ -73,7 +81,9 @@ void PageNavigationWidget::open(int index) {
 }
 
 void PageNavigationWidget::showSamePageAs(const PageNavigationWidget* former) {
-  open(former && former->stage() ? std::min(former->active_, static_cast<int>(pages_.size()) - 1) : 0);
+  const int lastPage = static_cast<int>(pages_.size()) - 1;
+  const bool wasShown = former && former->stage();
+  open(wasShown ? std::min(former->active_, lastPage) : 0);
 }
 
 void PageNavigationWidget::hilightActiveButton(int index) {

@@ -38,9 +38,10 @@ class PageNavigationWidget : public runtime::Container {
 
  private:
   void open(int index);
+  const Button& nearestMark(double position) const;
 
   const bool horizontal_, forFingers_;
-  const double length_;
+  const double length_;  // of the line
   const std::vector<double> pages_;
   const PageCallback activated_;
   std::vector<Button*> marks_;

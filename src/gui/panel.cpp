@@ -9,16 +9,27 @@ namespace gui {
 using runtime::Point;
 using runtime::Rectangle;
 
+// The parts into which a border divides a box: corners, edges and the middle, numbered row by row
+struct NineParts {
+  NineParts(Point size, Point border)
+      : columns{0, border.x, size.x - border.x, size.x}, rows{0, border.y, size.y - border.y, size.y} {}
+
+  Rectangle part(int index) const {
+    const int column = index % 3, row = index / 3;
+    return {columns[column], rows[row], columns[column + 1] - columns[column], rows[row + 1] - rows[row]};
+  }
+
+  const double columns[4], rows[4];  // where each column and row begins, and where the last one ends
+};
+
 Panel::Panel(const runtime::TexturePtr& picture, Point border, Point size)
-    : picture_{picture->width(), picture->height()}, border_(border), size_(size) {
+    : pictureSize_{picture->width(), picture->height()}, border_(border), size_(size) {
+  const NineParts parts(pictureSize_, border);
   const double scale = picture->scale();
-  const double columns[] = {0, border.x, picture_.x - border.x, picture_.x};
-  const double rows[] = {0, border.y, picture_.y - border.y, picture_.y};
   for (int i = 0; i < 9; ++i) {
-    const double *column = columns + i % 3, *row = rows + i / 3;
-    const Rectangle part{column[0] * scale, row[0] * scale, (column[1] - column[0]) * scale,
-                         (row[1] - row[0]) * scale};
-    if (!part.empty()) pieces_[i] = std::make_shared<runtime::Texture>(*picture, part);
+    const Rectangle part = parts.part(i);
+    const Rectangle pixels{part.x * scale, part.y * scale, part.width * scale, part.height * scale};
+    if (!pixels.empty()) pieces_[i] = std::make_shared<runtime::Texture>(*picture, pixels);
   }
 }
 
@@ -28,21 +39,20 @@ std::optional<Rectangle> Panel::contentBounds(const runtime::Matrix& toSpace) co
 
 // Returns the size of the drawn corners, which shrink if the panel is too small for them.
 Point Panel::border() const {
-  double scale = border_.y > 0 ? 1 : size_.y / picture_.y;
+  const bool isScaledToHeight = border_.y <= 0;
+  double scale = isScaledToHeight ? size_.y / pictureSize_.y : 1;
   if (border_.x > 0) scale = std::min(scale, size_.x / 2 / border_.x);
   if (border_.y > 0) scale = std::min(scale, size_.y / 2 / border_.y);
   return border_ * scale;
 }
 
 void Panel::draw(runtime::Canvas& canvas) const {
-  const Point border = this->border();
-  const double columns[] = {0, border.x, size_.x - border.x, size_.x};
-  const double rows[] = {0, border.y, size_.y - border.y, size_.y};
+  const NineParts parts(size_, border());
   for (int i = 0; i < 9; ++i) {
     if (!pieces_[i]) continue;
-    const double *column = columns + i % 3, *row = rows + i / 3;
-    canvas.draw(*pieces_[i], {(column[1] - column[0]) / pieces_[i]->width(), 0, 0,
-                              (row[1] - row[0]) / pieces_[i]->height(), column[0], row[0]});
+    const Rectangle place = parts.part(i);
+    const double scaleX = place.width / pieces_[i]->width(), scaleY = place.height / pieces_[i]->height();
+    canvas.draw(*pieces_[i], {scaleX, 0, 0, scaleY, place.x, place.y});
   }
 }
 

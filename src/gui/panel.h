@@ -23,7 +23,7 @@ class Panel : public runtime::DisplayObject {
 
  private:
   std::array<runtime::TexturePtr, 9> pieces_;  // the parts of the picture, row by row; null if empty
-  runtime::Point picture_, border_, size_;
+  runtime::Point pictureSize_, border_, size_;
 };
 
 }  // namespace gui

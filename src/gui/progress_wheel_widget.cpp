@@ -10,20 +10,27 @@ using std::numbers::pi;
 
 static constexpr double thickness = 4, softEdge = 1;
 
-// Draws one streak of the wheel: a white line with round ends and soft edges.
-static runtime::TexturePtr streakOf(double length) {
+// Returns the opacity of a streak at a point: 1 inside, falling to 0 at its soft edge. The streak begins at
+// the origin and extends to the right; its ends are round.
+static double opacityOfStreak(double length, double x, double y) {
+  constexpr double radius = thickness / 2;
+  const double beyondLeftEnd = radius - x, beyondRightEnd = x - (length - radius);
+  const double distance = std::hypot(std::max({beyondLeftEnd, beyondRightEnd, 0.0}), y);
+  return std::clamp(radius + softEdge / 2 - distance, 0.0, 1.0);
+}
+
+// Draws one streak of the wheel in white.
+static runtime::TexturePtr drawStreak(double length) {
   constexpr int density = 2;  // pixels per unit
   const auto picture =
       std::make_shared<runtime::Picture>(static_cast<int>(std::ceil(density * (length + 2 * softEdge))),
                                          static_cast<int>(density * (thickness + 2 * softEdge)));
-  constexpr double radius = thickness / 2;
   for (int y = 0; y < picture->height(); ++y) {
     for (int x = 0; x < picture->width(); ++x) {
-      const double along = (x + 0.5) / density - softEdge, aside = (y + 0.5) / density - softEdge - radius;
-      const double beyond = std::max({radius - along, along - (length - radius), 0.0});
-      const double cover = std::clamp(radius + softEdge / 2 - std::hypot(beyond, aside), 0.0, 1.0);
-      picture->pixels()[y * picture->width() + x] =
-          static_cast<runtime::Picture::Pixel>(std::lround(255 * cover)) << 24 | 0xFFFFFF;
+      const double opacity = opacityOfStreak(length, (x + 0.5) / density - softEdge,
+                                             (y + 0.5) / density - softEdge - thickness / 2);
+      const auto alpha = static_cast<runtime::Picture::Pixel>(std::lround(255 * opacity));
+      picture->pixels()[y * picture->width() + x] = alpha << 24 | 0xFFFFFF;
     }
   }
   return std::make_shared<runtime::Texture>(picture, density);
@@ -36,7 +43,7 @@ ProgressWheelWidget::ProgressWheelWidget(const runtime::Application& application
       inner_radius(inner_radius),
       streaks_num(std::max(8, static_cast<int>(std::pow(2 * pi * inner_radius / 5, 0.4)))),
       speed(std::clamp(50 / radius, 1.5, 2.5)),
-      streak_(streakOf(radius - inner_radius)) {
+      streak_(drawStreak(radius - inner_radius)) {
   touchable = false;
 }
 
@@ -47,12 +54,14 @@ std::optional<runtime::Rectangle> ProgressWheelWidget::contentBounds(const runti
 void ProgressWheelWidget::draw(runtime::Canvas& canvas) const {
   const double turned = speed * clock_.milliseconds() / 1000;
   for (int i = 0; i < streaks_num; ++i) {
-    const double share = static_cast<double>(i) / streaks_num, angle = 2 * pi * share + turned;
+    const double turn = static_cast<double>(i) / streaks_num;  // 0 to 1, around the wheel
+    const double angle = 2 * pi * turn + turned;
     const double cos = std::cos(angle), sin = std::sin(angle);
-    const runtime::Matrix outwards{cos, sin, -sin, cos, 0, 0};
-    const runtime::Point corner = outwards * runtime::Point{inner_radius - softEdge, -streak_->height() / 2};
-    canvas.draw(*streak_, {cos, sin, -sin, cos, corner.x, corner.y},
-                runtime::Color(runtime::mix(0xCBD8FF, 0x000C30, std::fmod(share + turned, 1))));
+    const runtime::Matrix rotation{cos, sin, -sin, cos, 0, 0};
+    const runtime::Point corner = rotation * runtime::Point{inner_radius - softEdge, -streak_->height() / 2};
+    const double darkness = std::fmod(turn + turned, 1);  // also moves around the wheel
+    const runtime::Color color(runtime::mix(0xCBD8FF, 0x000C30, darkness));
+    canvas.draw(*streak_, {cos, sin, -sin, cos, corner.x, corner.y}, color);
   }
 }
 

@@ -25,6 +25,7 @@ runtime::Rectangle truncated(const runtime::Rectangle& box) {
   return {std::trunc(box.x), std::trunc(box.y), std::trunc(box.width), std::trunc(box.height)};
 }
 
+// Makes the box at least as large as the viewport.
 void widen(runtime::Rectangle& box, const runtime::Rectangle& viewport, double ratio = 1) {
   box.width = std::max(box.width, std::trunc(viewport.width / ratio));
   box.height = std::max(box.height, std::trunc(viewport.height / ratio));
@@ -34,7 +35,7 @@ void widen(runtime::Rectangle& box, const runtime::Rectangle& viewport, double r
 
 // Accesses the members of one direction, so that both directions can share their code.
 struct ScrollController::Axis {
-  double Point::*at;
+  double Point::*coordinate;
   double Rectangle::*start;
   double Rectangle::*size;
   double runtime::DisplayObject::*scale;
@@ -105,8 +106,8 @@ ScrollController::Rectangle ScrollController::contentBounds() const {
 }
 
 std::optional<ScrollController::Rectangle> ScrollController::contentRect() const {
-  if (!content_ || contentRect_) return contentRect_;
-  return contentBounds();
+  if (contentRect_) return contentRect_;
+  return content_ ? std::optional(contentBounds()) : std::nullopt;
 }
 
 ScrollController::Rectangle ScrollController::containerViewport() const {
@@ -124,7 +125,8 @@ void ScrollController::setContentRect(const std::optional<Rectangle>& rect, bool
     widen(*contentRect_, containerViewport(), scaleRatio_);
   }
   if (animated) {
-    lastFrame_ = gui_.application.clock->milliseconds();
+    // Content that is beyond an end now springs back.
+    lastFrameTime_ = gui_.application.clock->milliseconds();
     listenToFrames();
   } else if (!contentRect()->contains(scrollPosition())) {
     scrollToOrigin();
@@ -133,17 +135,20 @@ void ScrollController::setContentRect(const std::optional<Rectangle>& rect, bool
 
 void ScrollController::setContainerViewport(const std::optional<Rectangle>& viewport) {
   if (!content_) return;
-  const std::optional<Rectangle> last = std::exchange(viewport_, viewport);
-  const Rectangle shown = containerViewport();
-  if (contentRect_) widen(*contentRect_, shown);
-  if (!window().empty() && last == shown) return;
+  const std::optional<Rectangle> oldViewport = std::exchange(viewport_, viewport);
+  const Rectangle newViewport = containerViewport();
+  if (contentRect_) widen(*contentRect_, newViewport);
+  if (!window().empty() && oldViewport == newViewport) return;
+
   const auto toContent = [this](Point point) {
     return content_->globalToLocal(container_->localToGlobal(point));
   };
-  const Point size = toContent({shown.right(), shown.bottom()}) - toContent({shown.x, shown.y});
+  const Point size =
+      toContent({newViewport.right(), newViewport.bottom()}) - toContent({newViewport.x, newViewport.y});
   const Rectangle range = *contentRect();
   setWindow({range.x, range.y, std::trunc(size.x), std::trunc(size.y)});
-  position_ = before_ = scrollPosition();
+  previousPosition_ = scrollPosition();
+  position_ = previousPosition_;
 }
 
 bool ScrollController::contentHeightFitsViewport() const {
@@ -158,9 +163,13 @@ ScrollController::Point ScrollController::scrollPosition() const {
 
 double ScrollController::relativePosition(const Axis& axis) const {
   const Rectangle range = *contentRect(), window = this->window();
-  const double passed = window.*axis.start - range.*axis.start, way = range.*axis.size - window.*axis.size;
-  if (way > 0) return passed / way;
-  return passed == 0 ? 0 : passed < 0 ? -1 : 2;
+  const double scrolled = window.*axis.start - range.*axis.start;
+  const double longestWay = range.*axis.size - window.*axis.size;
+  if (longestWay > 0) return scrolled / longestWay;
+
+  // Content that fits into the window has only one valid position. Any other one is beyond an end.
+  if (scrolled == 0) return 0;
+  return scrolled < 0 ? -1 : 2;
 }
 
 bool ScrollController::scrollingWithinContentArea() const {
@@ -183,18 +192,23 @@ void ScrollController::setWindow(const Rectangle& window) {
 void ScrollController::scrollTo(Point position, bool animated) {
   if (!content_ || !content_->scrollRectangle) return;
   if (animated) {
-    if (!animationTarget_) position_ = scrollPosition();
-    const Point way = position - position_;
-    animationTarget_ = position;
-    animationSpeed_ = {std::min(highestSpeed, std::abs(way.x) / animationTime),
-                       std::min(highestSpeed, std::abs(way.y) / animationTime)};
-    lastFrame_ = gui_.application.clock->milliseconds();
-    listenToFrames();
+    startAnimation(position);
   } else {
     setWindow({position.x, position.y, window().width, window().height});
-    position_ = before_ = scrollPosition();
+    previousPosition_ = scrollPosition();
+    position_ = previousPosition_;
     updateScrollBars();
   }
+}
+
+void ScrollController::startAnimation(Point target) {
+  if (!animationTarget_) position_ = scrollPosition();
+  animationTarget_ = target;
+  const Point way = target - position_;
+  animationSpeed_ = {std::min(highestSpeed, std::abs(way.x) / animationTime),
+                     std::min(highestSpeed, std::abs(way.y) / animationTime)};
+  lastFrameTime_ = gui_.application.clock->milliseconds();
+  listenToFrames();
 }
 
 void ScrollController::scrollToOrigin(bool animated) {
@@ -221,10 +235,14 @@ void ScrollController::scrollToBottom(bool animated) {
 }
 
 void ScrollController::scrollToPage(int page, bool animated) {
-  const double index = page;
   if (horizontalScrollingEnabled == verticalScrollingEnabled) return;
-  setCurrentPage(horizontalScrollingEnabled ? Point{index, currentPage_.y} : Point{currentPage_.x, index},
-                 animated);
+  Point pages = currentPage_;
+  if (horizontalScrollingEnabled) {
+    pages.x = page;
+  } else {
+    pages.y = page;
+  }
+  setCurrentPage(pages, animated);
 }
 
 void ScrollController::setCurrentPage(Point page, bool animated) {
@@ -240,15 +258,18 @@ void ScrollController::setCurrentPage(Point page, bool animated) {
 void ScrollController::snapToPage() {
   if (lockedForPaging_ || !scrollingWithinContentArea()) return;
   lockedForPaging_ = true;
-  Point page;
-  for (const Axis* axis : {&horizontal, &vertical}) {
-    const double size = window().*axis->size, passed = window().*axis->start - (*contentRect()).*axis->start;
-    double& index = page.*axis->at;
-    index = size > 0 ? std::floor(passed / size + 0.5) : 0;
-    const double speed = speed_.*axis->at;
-    if (speed != 0 && index == currentPage_.*axis->at) index += speed > 0 ? 1 : -1;
-  }
-  setCurrentPage(page);
+  setCurrentPage({nearestPage(horizontal), nearestPage(vertical)});
+}
+
+// Returns the page to show when the content is released. If it is still moving, this is at least the next
+// page.
+double ScrollController::nearestPage(const Axis& axis) const {
+  const double pageSize = window().*axis.size;
+  const double scrolled = window().*axis.start - (*contentRect()).*axis.start;
+  const double page = pageSize > 0 ? std::floor(scrolled / pageSize + 0.5) : 0;
+  const double speed = speed_.*axis.coordinate;
+  if (speed == 0 || page != currentPage_.*axis.coordinate) return page;
+  return speed > 0 ? page + 1 : page - 1;
 }
 
 // The pointer
@@ -277,19 +298,20 @@ void ScrollController::press(Point position) {
   if (lockedForPaging_) return;
   touching_ = true;
   mayTap_ = gui_.mobile;
-  lastPress_ = gui_.application.clock->milliseconds();
-  lastFinger_ = finger_ = position;
+  lastPressTime_ = gui_.application.clock->milliseconds();
+  finger_ = position;
+  lastFinger_ = position;
   listenToFrames();
 }
 
 void ScrollController::move(Point position) {
   if (mayTap_) {
     const Point way = position - finger_;
-    const double rest = gui_.application.stage.tapTolerance();
-    if (way.length() <= rest) return;
+    const double tolerance = gui_.application.stage.tapTolerance();
+    if (way.length() <= tolerance) return;
     mayTap_ = false;
     // Subtracts the tolerance, so that the content doesn't jump when it begins to follow the finger.
-    lastFinger_ = finger_ + way * (rest / way.length());
+    lastFinger_ = finger_ + way * (tolerance / way.length());
   }
   pendingTouch_ = true;
   finger_ = position;
@@ -297,11 +319,13 @@ void ScrollController::move(Point position) {
 
 void ScrollController::release(Point position) {
   touching_ = false;
-  if (lastPress_ > lastFrame_) {  // there was no frame since the press
-    if (mayTap_ || position == finger_) {
-      stopMovement();
-    } else {
+  const bool hadNoFrame = lastPressTime_ > lastFrameTime_;  // since the press
+  const bool hasMoved = !mayTap_ && position != finger_;
+  if (hadNoFrame) {
+    if (hasMoved) {
       frameStep();
+    } else {
+      stopMovement();
     }
   }
   if (pagingEnabled) {
@@ -312,7 +336,10 @@ void ScrollController::release(Point position) {
 
 void ScrollController::turnWheel(double delta) {
   if (!verticalScrollingEnabled || !inFreeScrollingState() || contentHeightFitsViewport()) return;
-  moveBy({0, delta > 0 ? -wheelScrollingMagnitude : wheelScrollingMagnitude}, 30, {highestSpeed, 800});
+  const double step = delta > 0 ? -wheelScrollingMagnitude : wheelScrollingMagnitude;
+  constexpr double milliseconds = 30,
+                   highestWheelSpeed = 800;  // the content coasts as after a drag of this time
+  moveBy({0, step}, milliseconds, {highestSpeed, highestWheelSpeed});
   listenToFrames();
 }
 
@@ -324,12 +351,12 @@ void ScrollController::listenToFrames() {
 
 void ScrollController::frameStep() {
   if (!content_ || !content_->scrollRectangle) return;
-  const double now = gui_.application.clock->milliseconds(), passed = now - lastFrame_;
+  const double now = gui_.application.clock->milliseconds(), passed = now - lastFrameTime_;
   if (passed == 0) return;
-  lastFrame_ = now;
+  lastFrameTime_ = now;
   if (animationTarget_) {
     animatedStep(passed);
-  } else if (touching_ || pendingTouch_) {
+  } else if (held()) {
     fingerStep(passed);
   } else {
     freeStep(passed);
@@ -346,20 +373,21 @@ void ScrollController::frameStep() {
 
 void ScrollController::animatedStep(double milliseconds) {
   const Rectangle range = *contentRect(), window = this->window();
-  Point place, step;
+  Point target, step;
   for (const Axis* axis : {&horizontal, &vertical}) {
-    const double start = range.*axis->start, end = axis->end(range, window), at = position_.*axis->at;
-    // The animation's target, limited to the ends. If the content is already beyond an end, that end doesn't
-    // limit it.
-    double& to = place.*axis->at;
-    to = (*animationTarget_).*axis->at;
-    if (at >= start) to = std::max(to, start);
-    if (at <= end) to = std::min(to, end);
-    step.*axis->at = to - at;
+    const double start = range.*axis->start, end = axis->end(range, window);
+    const double current = position_.*axis->coordinate;
+    // The target is limited to the ends. If the content is already beyond an end, that end doesn't limit it.
+    double limited = (*animationTarget_).*axis->coordinate;
+    if (current >= start) limited = std::max(limited, start);
+    if (current <= end) limited = std::min(limited, end);
+    target.*axis->coordinate = limited;
+    step.*axis->coordinate = limited - current;
   }
-  if (std::abs(step.x) < smallestStep && std::abs(step.y) < smallestStep) {
+  const bool hasArrived = std::abs(step.x) < smallestStep && std::abs(step.y) < smallestStep;
+  if (hasArrived) {
     animationTarget_.reset();
-    scrollTo(place);
+    scrollTo(target);
     stopMovement();
   } else {
     moveBy(step, milliseconds, animationSpeed_);
@@ -370,7 +398,8 @@ void ScrollController::fingerStep(double milliseconds) {
   Point step = content_->globalToLocal(lastFinger_) - content_->globalToLocal(finger_);
   for (const Axis* axis : {&horizontal, &vertical}) {
     const double relative = relativePosition(*axis);
-    if (relative < 0 || relative > 1) step.*axis->at *= fingerBeyondEnd;
+    const bool isBeyondEnd = relative < 0 || relative > 1;
+    if (isBeyondEnd) step.*axis->coordinate *= fingerBeyondEnd;
   }
   lastFinger_ = finger_;
   moveBy(step, milliseconds, {highestSpeed, highestSpeed});
@@ -382,65 +411,72 @@ void ScrollController::freeStep(double milliseconds) {
   const Rectangle range = *contentRect(), window = this->window();
   const double rate = 1 / milliseconds;
   Point step;
-  bool stops = false;
+  Then then = Then::coast;
   for (const Axis* axis : {&horizontal, &vertical}) {
     const double start = range.*axis->start, end = axis->end(range, window);
     const double relative = relativePosition(*axis);
-    const bool beyond = relative < 0 || relative > 1;
-    const double friction = beyond ? endFriction : freeFriction, spring = beyond ? endSpring : 0;
+    const bool isBeyondEnd = relative < 0 || relative > 1;
+    const double friction = isBeyondEnd ? endFriction : freeFriction, spring = isBeyondEnd ? endSpring : 0;
     const double target = relative < 0 ? start + endDepth : end - endDepth;
-    const double last = position_.*axis->at, before = before_.*axis->at;
-    double next = (last * (friction * rate + 2 * rate * rate) - before * rate * rate + spring * target) /
+    const double current = position_.*axis->coordinate, previous = previousPosition_.*axis->coordinate;
+    double next = (current * (friction * rate + 2 * rate * rate) - previous * rate * rate + spring * target) /
                   (rate * rate + friction * rate + spring);
-    if (last < start && next > start) {
-      next = start;
-      stops = true;
-    }
-    if (last > end && next < end) {
-      next = end;
-      stops = true;
-    }
-    step.*axis->at = next - window.*axis->start;
+
+    // Content that springs back stops at the end.
+    const bool returnsToStart = current < start && next > start, returnsToEnd = current > end && next < end;
+    if (returnsToStart) next = start;
+    if (returnsToEnd) next = end;
+    if (returnsToStart || returnsToEnd) then = Then::stop;
+    step.*axis->coordinate = next - window.*axis->start;
   }
-  moveBy(step, milliseconds, {highestSpeed, highestSpeed}, stops);
+  moveBy(step, milliseconds, {highestSpeed, highestSpeed}, then);
 }
 
-void ScrollController::moveBy(Point step, double milliseconds, Point limit, bool stopsThen) {
+// Scrolls by this step, which took the given time. Directions that are disabled don't move.
+void ScrollController::moveBy(Point step, double milliseconds, Point highestSpeeds, Then then) {
   const Rectangle range = *contentRect();
   Rectangle window = this->window();
   // While the content follows a finger or an animation, steps of less than a unit add up. Otherwise it would
   // lag behind.
   const bool addsUp = animationTarget_ || held();
   for (const Axis* axis : {&horizontal, &vertical}) {
-    double& by = step.*axis->at;
-    if (!isEnabled(*axis)) by = 0;
-    const double to = window.*axis->start + by;
-    const bool meetsEnd = to == range.*axis->start || to == axis->end(range, window);
-    if (!addsUp && std::abs(by) < smallestStep && !meetsEnd) by = 0;
-    const double longest = limit.*axis->at * milliseconds;
-    by = std::clamp(by, -longest, longest);
-    if (addsUp) window.*axis->start = position_.*axis->at;
-    window.*axis->start += by;
+    double distance = isEnabled(*axis) ? step.*axis->coordinate : 0;
+    const double destination = window.*axis->start + distance;
+    const bool reachesEnd = destination == range.*axis->start || destination == axis->end(range, window);
+    const bool isTooSmall = !addsUp && std::abs(distance) < smallestStep && !reachesEnd;
+    if (isTooSmall) distance = 0;
+    const double longest = highestSpeeds.*axis->coordinate * milliseconds;
+    distance = std::clamp(distance, -longest, longest);
+
+    const double from = addsUp ? position_.*axis->coordinate : window.*axis->start;
+    window.*axis->start = from + distance;
+    step.*axis->coordinate = distance;
   }
   const bool moves = step != Point{};
   if (moves && touching_) showScrollBars();
   if (moves) setWindow(window);
-  if (stopsThen) {
+  if (then == Then::stop) {
     stopMovement();
   } else {
-    for (double Point::*at : {&Point::x, &Point::y}) {
-      double& speed = speed_.*at;
-      speed = 0.5 * (step.*at / milliseconds + speed);
-      if (std::abs(speed) < smallestSpeed) speed = 0;
-    }
-    before_ = std::exchange(position_, {window.x, window.y});
+    updateSpeed(step, milliseconds);
+    previousPosition_ = position_;
+    position_ = {window.x, window.y};
   }
   updateScrollBars();
   if (moves) scrollPositionChange.dispatch(gui_.application.errors);
 }
 
+void ScrollController::updateSpeed(Point step, double milliseconds) {
+  for (const Axis* axis : {&horizontal, &vertical}) {
+    double& speed = speed_.*axis->coordinate;
+    speed = 0.5 * (step.*axis->coordinate / milliseconds + speed);
+    if (std::abs(speed) < smallestSpeed) speed = 0;
+  }
+}
+
 void ScrollController::stopMovement() {
-  position_ = before_ = scrollPosition();
+  previousPosition_ = scrollPosition();
+  position_ = previousPosition_;
   speed_ = {};
 }
 
@@ -461,11 +497,14 @@ void ScrollController::updateScrollBars() {
 }
 
 void ScrollController::drawScrollBar(runtime::Shape& bar, const Axis& along, const Axis& across) {
-  const double size = window().*along.size, relative = relativePosition(along);
-  const double inside = std::clamp(relative, 0.0, 1.0);
-  double length = std::max(shortestBar, size * size / ((*contentRect()).*along.size));
-  if (relative != inside)
-    length = std::max(shortestBarBeyondEnd, length - size * std::abs(relative - inside));
+  const double windowSize = window().*along.size, contentSize = (*contentRect()).*along.size;
+  const double relative = relativePosition(along), inside = std::clamp(relative, 0.0, 1.0);
+  double length = std::max(shortestBar, windowSize * windowSize / contentSize);
+  const bool isBeyondEnd = relative != inside;
+  if (isBeyondEnd) {
+    const double overshoot = windowSize * std::abs(relative - inside);
+    length = std::max(shortestBarBeyondEnd, length - overshoot);
+  }
 
   Rectangle box;
   box.*along.size = length;
@@ -475,12 +514,14 @@ void ScrollController::drawScrollBar(runtime::Shape& bar, const Axis& along, con
   bar.scaleX = content_->scaleX;
   bar.scaleY = content_->scaleY;
   bar.color = content_->color;
+
   const Rectangle viewport = containerViewport();
-  Point place;
-  place.*along.at = viewport.*along.start + (viewport.*along.size - length * bar.*along.scale) * inside;
-  place.*across.at =
-      viewport.*across.start + viewport.*across.size - barThickness * bar.*across.scale - barMargin;
-  bar.setPosition(place);
+  const double freeLength = viewport.*along.size - length * bar.*along.scale;
+  const double farEdge = viewport.*across.start + viewport.*across.size;
+  Point position;
+  position.*along.coordinate = viewport.*along.start + freeLength * inside;
+  position.*across.coordinate = farEdge - barThickness * bar.*across.scale - barMargin;
+  bar.setPosition(position);
 }
 
 void ScrollController::showScrollBars() {
@@ -491,10 +532,12 @@ void ScrollController::showScrollBars() {
 
 void ScrollController::hideScrollBars() {
   fadeDelay_ = runtime::DelayedCall(gui_.application.timers, fadeDelay, [this] {
-    fading_ = gui_.application.stage.frame.add([this, frames = 5](double) mutable {
-      --frames;
-      for (const auto& bar : {verticalBar_, horizontalBar_}) bar->alpha = std::min(bar->alpha, frames * 0.2);
-      if (frames == 0) fading_.remove();
+    constexpr int fadeFrames = 5;
+    fading_ = gui_.application.stage.frame.add([this, framesLeft = fadeFrames](double) mutable {
+      --framesLeft;
+      const double alpha = framesLeft * (1.0 / fadeFrames);
+      for (const auto& bar : {verticalBar_, horizontalBar_}) bar->alpha = std::min(bar->alpha, alpha);
+      if (framesLeft == 0) fading_.remove();
     });
   });
 }

@@ -81,6 +81,8 @@ class ScrollController {
   double relativePosition(const Axis& axis) const;  // 0 at the start, 1 at the end
   Rectangle window() const { return content_->scrollRectangle.value_or(Rectangle{}); }
   void setWindow(const Rectangle& window);
+  void startAnimation(Point target);
+  double nearestPage(const Axis& axis) const;
 
   void handlePointer(runtime::PointerEvent& event);
   void press(Point position);
@@ -93,7 +95,9 @@ class ScrollController {
   void animatedStep(double milliseconds);
   void fingerStep(double milliseconds);
   void freeStep(double milliseconds);
-  void moveBy(Point step, double milliseconds, Point limit, bool stopsThen = false);
+  enum class Then { coast, stop };
+  void moveBy(Point step, double milliseconds, Point highestSpeeds, Then then = Then::coast);
+  void updateSpeed(Point step, double milliseconds);
   void stopMovement();
   void snapToPage();
 
@@ -110,16 +114,16 @@ class ScrollController {
 
   // The pointer, in stage pixels
   bool touching_ = false, pendingTouch_ = false, paused_ = false;
-  bool mayTap_ = false;  // whether the touch may still be a tap: the finger has hardly moved
-  Point lastFinger_, finger_;
-  double lastPress_ = 0, lastFrame_ = 0;  // milliseconds
+  bool mayTap_ = false;        // whether the touch may still be a tap: the finger has hardly moved
+  Point lastFinger_, finger_;  // in the last frame and now
+  double lastPressTime_ = 0, lastFrameTime_ = 0;  // milliseconds
 
   // The motion. `speed_` is smoothed, in units per millisecond. It is only used to determine the motion's
   // direction and end.
   Point speed_;
   // The scroll position after the last step, and after the step before that. Unlike the drawn position, they
   // aren't rounded.
-  Point position_, before_;
+  Point position_, previousPosition_;
   std::optional<Point> animationTarget_;
   Point animationSpeed_, currentPage_;
   bool lockedForPaging_ = false;

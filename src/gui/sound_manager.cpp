@@ -11,61 +11,68 @@ namespace gui {
 SoundManager::SoundManager(runtime::Application& application) : application_(application) { UnmuteAll(); }
 
 runtime::SoundPtr SoundManager::find(const std::string& name) {
-  const auto [known, isNew] = sounds_.try_emplace(name);
-  auto& [takes, next] = known->second;
+  const auto [entry, isNew] = versions_.try_emplace(name);
+  Versions& versions = entry->second;
   if (isNew) {
-    application_.errors.guard([&, &takes = takes] {
+    application_.errors.guard([&] {
       std::filesystem::path file = application_.file("assets/gui/sounds/" + name + ".wav");
       do {
-        takes.push_back(runtime::Sound::load(file));
-        file.replace_filename(name + "." + std::to_string(takes.size()) + ".wav");
+        versions.sounds.push_back(runtime::Sound::load(file));
+        file.replace_filename(name + "." + std::to_string(versions.sounds.size()) + ".wav");
       } while (exists(file));
     });
   }
-  return takes.empty() ? nullptr : takes[next++ % takes.size()];
+  if (versions.sounds.empty()) return nullptr;
+
+  const std::size_t index = versions.timesPlayed % versions.sounds.size();
+  ++versions.timesPlayed;
+  return versions.sounds[index];
 }
 
 SoundManager::Channel SoundManager::Play(const runtime::SoundPtr& sound, const SoundOptions& options) {
   const auto playing =
       std::ranges::count(active_, sound, [](const Channel& active) { return active->sound; });
   if (playing >= options.max_concurrent) return nullptr;
-  return start(sound, options.volume, options.enforce_volume ? 1 : masters_[0], false,
-               options.loop ? endless : 0, options.delay, options.finish_callback);
+  return start(sound, ActiveSound::effect, options, options.loop ? endless : 0);
 }
 
 SoundManager::Channel SoundManager::PlayMusic(const runtime::SoundPtr& sound, double volume, int repeat_count,
                                               std::function<void()> finish_callback) {
-  return start(sound, volume, masters_[1], true, repeat_count, 0, std::move(finish_callback));
+  const SoundOptions options{.volume = volume, .finish_callback = std::move(finish_callback)};
+  return start(sound, ActiveSound::music, options, repeat_count);
 }
 
-SoundManager::Channel SoundManager::start(const runtime::SoundPtr& sound, double volume, double master,
-                                          bool isMusic, int repeats, double delay,
-                                          std::function<void()> finish_callback) {
+SoundManager::Channel SoundManager::start(const runtime::SoundPtr& sound, ActiveSound::Kind kind,
+                                          const SoundOptions& options, int repeats) {
   if (!sound) return nullptr;
   ASSERT(std::ranges::none_of(
-      active_, [&](const Channel& active) { return active->sound == sound && active->isMusic != isMusic; }));
-  const auto channel = application_.mixer.play(sound, volume * master, repeats, delay);
+      active_, [&](const Channel& active) { return active->sound == sound && active->kind != kind; }));
+  const double masterVolume = options.enforce_volume ? 1 : masterVolumes_[kind];
+  const auto channel = application_.mixer.play(sound, options.volume * masterVolume, repeats, options.delay);
   if (!channel) return nullptr;
-  active_.push_back(std::make_shared<ActiveSound>(
-      ActiveSound{sound, channel, isMusic, volume, std::move(finish_callback)}));
-  channel->completion = [this, active = active_.back().get()] { handleEnd(*active); };
-  return active_.back();
+
+  const auto active = std::make_shared<ActiveSound>(
+      ActiveSound{sound, channel, kind, options.volume, options.finish_callback});
+  active_.push_back(active);
+  // A plain pointer, since the channel would otherwise keep the object alive that owns it.
+  channel->completion = [this, ended = active.get()] { handleEnd(*ended); };
+  return active;
 }
 
 void SoundManager::handleEnd(const ActiveSound& active) {
-  const auto place = std::ranges::find(active_, &active, &Channel::get);
-  const Channel kept = *place;
-  active_.erase(place);
-  if (kept->finish_callback) kept->finish_callback();
+  const auto entry = std::ranges::find(active_, &active, &Channel::get);
+  const Channel ended = *entry;  // keeps the sound alive during its callback
+  active_.erase(entry);
+  if (ended->finish_callback) ended->finish_callback();
 }
 
 bool SoundManager::isActive(const Channel& channel) const { return runtime::holds(active_, channel); }
 
-void SoundManager::setMaster(bool isMusic, double volume) {
-  if (masters_[isMusic] == volume) return;
-  masters_[isMusic] = volume;
+void SoundManager::setMasterVolume(ActiveSound::Kind kind, double volume) {
+  if (masterVolumes_[kind] == volume) return;
+  masterVolumes_[kind] = volume;
   for (const Channel& active : active_) {
-    if (active->isMusic == isMusic) active->channel->setVolume(active->volume * volume);
+    if (active->kind == kind) active->channel->setVolume(active->volume * volume);
   }
 }
 
@@ -74,7 +81,7 @@ void SoundManager::SetChannelVolume(const Channel& channel, double volume) {
   ASSERT(isActive(channel), "the sound has ended");
   if (volume == channel->volume) return;
   channel->volume = volume;
-  channel->channel->setVolume(volume * masters_[channel->isMusic]);
+  channel->channel->setVolume(volume * masterVolumes_[channel->kind]);
 }
 
 void SoundManager::SetChannelPanning(const Channel& channel, double panning) {
@@ -86,21 +93,23 @@ void SoundManager::SetChannelPanning(const Channel& channel, double panning) {
 void SoundManager::TerminateChannel(const Channel& channel) {
   ASSERT(channel != nullptr);
   if (isActive(channel)) channel->channel->stop();
-  std::erase(active_, Channel(channel));
+  const Channel copy = channel;  // since `channel` may be an element of the list
+  std::erase(active_, copy);
 }
 
 void SoundManager::CloseChannel(const Channel& channel) {
   if (!channel || !isActive(channel)) return;
-  const Channel kept = channel;
-  TerminateChannel(kept);
-  if (const auto finish = std::exchange(kept->finish_callback, {})) finish();
+  const Channel closed = channel;  // keeps the sound alive
+  TerminateChannel(closed);
+  const auto finish_callback = std::exchange(closed->finish_callback, {});
+  if (finish_callback) finish_callback();
 }
 
 void SoundManager::Reset(bool sound, bool music) {
   std::erase_if(active_, [&](const Channel& active) {
-    if (!(active->isMusic ? music : sound)) return false;
-    active->channel->stop();
-    return true;
+    const bool stops = active->kind == ActiveSound::music ? music : sound;
+    if (stops) active->channel->stop();
+    return stops;
   });
 }
 

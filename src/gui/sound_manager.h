@@ -23,9 +23,10 @@ struct SoundOptions {
 
 // A sound that is being played. Callers pass it to SoundManager to change or stop the sound.
 struct ActiveSound {
+  enum Kind { effect, music };
   const runtime::SoundPtr sound;
   const runtime::SoundChannelPtr channel;
-  const bool isMusic;
+  const Kind kind;
   double volume;  // not yet multiplied by the master volume
   std::function<void()> finish_callback;
 };
@@ -33,7 +34,7 @@ struct ActiveSound {
 class SoundManager {
  public:
   explicit SoundManager(runtime::Application& application);
-  ~SoundManager() { Reset(true, true); }
+  ~SoundManager() { Reset(/*sound=*/true, /*music=*/true); }
 
   using Channel = std::shared_ptr<ActiveSound>;
   static constexpr int endless = std::numeric_limits<int>::max();
@@ -54,10 +55,10 @@ class SoundManager {
   void CloseChannel(const Channel& channel);      // stops the sound and calls finish_callback
   void Reset(bool sound, bool music);             // stops all effects, all music, or both
 
-  double master_sound_volume() const { return masters_[0]; }
-  double master_music_volume() const { return masters_[1]; }
-  void set_master_sound_volume(double volume) { setMaster(false, volume); }
-  void set_master_music_volume(double volume) { setMaster(true, volume); }
+  double master_sound_volume() const { return masterVolumes_[ActiveSound::effect]; }
+  double master_music_volume() const { return masterVolumes_[ActiveSound::music]; }
+  void set_master_sound_volume(double volume) { setMasterVolume(ActiveSound::effect, volume); }
+  void set_master_music_volume(double volume) { setMasterVolume(ActiveSound::music, volume); }
 
   // These apply to everything that the program plays, including the battle.
   void MuteAll() { application_.mixer.setLevel(0); }
@@ -67,20 +68,20 @@ class SoundManager {
   // Sounds are in assets/gui/sounds/. Frequent ones have several versions, such as "gui_click" and
   // "gui_click.1", which are played in turn.
   runtime::SoundPtr find(const std::string& name);
-  Channel start(const runtime::SoundPtr& sound, double volume, double master, bool isMusic, int repeats,
-                double delay, std::function<void()> finish_callback);
+  Channel start(const runtime::SoundPtr& sound, ActiveSound::Kind kind, const SoundOptions& options,
+                int repeats);
   bool isActive(const Channel& channel) const;
   void handleEnd(const ActiveSound& active);
-  void setMaster(bool isMusic, double volume);
+  void setMasterVolume(ActiveSound::Kind kind, double volume);
 
   runtime::Application& application_;
-  double masters_[2] = {1, 1};  // master volumes of effects and of music
+  double masterVolumes_[2] = {1, 1};  // by ActiveSound::Kind
   std::vector<Channel> active_;
-  struct Takes {
+  struct Versions {
     std::vector<runtime::SoundPtr> sounds;
-    std::size_t next = 0;
+    std::size_t timesPlayed = 0;
   };
-  std::map<std::string, Takes> sounds_;
+  std::map<std::string, Versions> versions_;  // by the sound's name
 };
 
 }  // namespace gui

@@ -31,33 +31,39 @@ std::shared_ptr<SpriteAnimation> SpriteAnimation::makeInstance() const {
 }
 
 bool SpriteAnimation::hitTest(runtime::Point inParent) const {
-  const runtime::Rectangle& part = texture->region();
+  const runtime::Rectangle& frame = texture->region();  // in pixels of the picture
   const runtime::Point pixel =
-      matrix().inverted() * inParent * texture->scale() + runtime::Point{part.x, part.y};
-  return part.contains(pixel) &&
-         texture->picture()->pixel(static_cast<int>(pixel.x), static_cast<int>(pixel.y)) >> 24 > 0;
+      matrix().inverted() * inParent * texture->scale() + runtime::Point{frame.x, frame.y};
+  if (!frame.contains(pixel)) return false;
+  const auto color = texture->picture()->pixel(static_cast<int>(pixel.x), static_cast<int>(pixel.y));
+  const auto alpha = color >> 24;
+  return alpha > 0;
 }
 
 void SpriteAnimation::update(double center_x, double center_y,
                              const std::optional<runtime::Point>& frame_size) {
   const int frame = playback.currentFrame();
-  const runtime::Point full = frame_size.value_or(layout_.fullSize());
-  const runtime::Rectangle place =
-      layout_.place(frame, {center_x - full.x / 2, center_y - full.y / 2, full.x, full.y});
-  if (position() != runtime::Point{place.x, place.y}) {
-    setPosition({place.x, place.y});
+  const runtime::Point size = frame_size.value_or(layout_.fullSize());
+  const runtime::Rectangle whole_frame{center_x - size.x / 2, center_y - size.y / 2, size.x, size.y};
+  const runtime::Rectangle visible_part = layout_.place(frame, whole_frame);
+  const runtime::Point corner{visible_part.x, visible_part.y};
+  if (position() != corner) {
+    setPosition(corner);
     setScale(1);
     rotation = 0;
   }
-  if (frame == rendered_frame_) return;
+  if (frame != rendered_frame_) showFrame(frame);
+}
+
+void SpriteAnimation::showFrame(int frame) {
   rendered_frame_ = frame;
-  const runtime::Texture& source = *pictures_[pictures_.size() > 1 ? frame : 0];
-  const runtime::Rectangle& share = layout_.texture(frame);
-  const runtime::Rectangle& whole = source.region();
-  texture = std::make_shared<runtime::Texture>(
-      source,
-      runtime::Rectangle{std::round(share.x * whole.width), std::round(share.y * whole.height),
-                         std::round(share.width * whole.width), std::round(share.height * whole.height)});
+  const bool has_picture_for_each_frame = pictures_.size() > 1;
+  const runtime::Texture& picture = *pictures_[has_picture_for_each_frame ? frame : 0];
+  const double width = picture.region().width, height = picture.region().height;  // pixels
+  const runtime::Rectangle& part = layout_.texture(frame);  // fractions of the picture's size
+  const runtime::Rectangle pixels{std::round(part.x * width), std::round(part.y * height),
+                                  std::round(part.width * width), std::round(part.height * height)};
+  texture = std::make_shared<runtime::Texture>(picture, pixels);
 }
 
 }  // namespace gui

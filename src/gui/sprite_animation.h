@@ -44,6 +44,7 @@ class SpriteAnimation : public runtime::Image {
  private:
   SpriteAnimation(const core::GameClock& clock, std::vector<runtime::TexturePtr> pictures,
                   core::FrameLayout layout);
+  void showFrame(int frame);
 
   const core::GameClock& clock_;
   const core::FrameLayout layout_;

@@ -22,22 +22,21 @@ Button& Symbol::button(std::string_view path) const { return child(path); }
 Symbol& Symbol::symbol(std::string_view path) const { return child(path); }
 runtime::DisplayObject& Symbol::displayObject(std::string_view path) const { return child(path); }
 
-runtime::DisplayObject* Symbol::lookUp(std::string_view path) const {
-  const Container* parent = this;
-  while (parent) {
-    const std::size_t dot = path.find('.');
-    const std::string_view name = path.substr(0, dot);
-    DisplayObject* found = nullptr;
-    for (const auto& child : parent->children()) {
-      if (child->name == name) found = child.get();
-      if (found) break;
-    }
-    if (dot == std::string_view::npos) return found;
-    path.remove_prefix(dot + 1);
-    parent = dynamic_cast<Container*>(found);
+// Returns the child at a path such as "wg_title_bar.lbl_title", or null.
+static runtime::DisplayObject* findAt(std::string_view path, const runtime::Container& parent) {
+  const std::size_t dot = path.find('.');
+  const std::string_view name = path.substr(0, dot);
+  for (const auto& child : parent.children()) {
+    if (child->name != name) continue;
+    const bool isLastName = dot == std::string_view::npos;
+    if (isLastName) return child.get();
+    const auto* container = dynamic_cast<const runtime::Container*>(child.get());
+    return container ? findAt(path.substr(dot + 1), *container) : nullptr;
   }
   return nullptr;
 }
+
+runtime::DisplayObject* Symbol::lookUp(std::string_view path) const { return findAt(path, *this); }
 
 void Symbol::addChild(std::shared_ptr<DisplayObject> child, const std::string& name, double x, double y,
                       int index) {
@@ -58,9 +57,10 @@ void Symbol::addChildUnder(std::shared_ptr<DisplayObject> child, const std::stri
 
 void Symbol::replaceChild(std::shared_ptr<DisplayObject> child, const std::string& name, double x, double y,
                           int index) {
-  if (DisplayObject* old = lookUp(name)) {
-    if (index != onTop && childIndex(*old) <= index) --index;
-    removeChild(*old);
+  if (DisplayObject* replaced = lookUp(name)) {
+    const bool movesIndex = index != onTop && childIndex(*replaced) <= index;
+    if (movesIndex) --index;
+    removeChild(*replaced);
   }
   addChild(std::move(child), name, x, y, index);
 }
@@ -81,17 +81,23 @@ void Symbol::onClick(std::function<void()> handler) {
 
 void Symbol::setClickable(bool isClickable) {
   handCursor = isClickable;
-  if (!isClickable) setLit(false);
-  if (!isClickable || pointer_) return;
-  constexpr int beforeClicks = 1;  // runs before the click handlers, because they stop the event
-  pointer_ = pointer().add(
-      [this](const runtime::PointerEvent& event) {
-        using enum runtime::PointerEvent::Kind;
-        if (event.kind == (gui.mobile ? press : over)) setLit(true);
-        const bool slides = event.kind == move && !gui.application.stage.mayTap();
-        if (event.kind == out || (gui.mobile && (event.kind == release || slides))) setLit(false);
-      },
-      beforeClicks);
+  if (!isClickable) {
+    setLit(false);
+  } else if (!pointer_) {
+    constexpr int beforeClicks = 1;  // runs before the click handlers, because they stop the event
+    pointer_ =
+        pointer().add([this](const runtime::PointerEvent& event) { updateLight(event); }, beforeClicks);
+  }
+}
+
+void Symbol::updateLight(const runtime::PointerEvent& event) {
+  using enum runtime::PointerEvent::Kind;
+  const bool mayClick = event.kind == (gui.mobile ? press : over);
+  if (mayClick) setLit(true);
+
+  const bool fingerSlides = event.kind == move && !gui.application.stage.mayTap();
+  const bool fingerCantClick = gui.mobile && (event.kind == release || fingerSlides);
+  if (event.kind == out || fingerCantClick) setLit(false);
 }
 
 void Symbol::setLit(bool isLit) {

@@ -83,6 +83,7 @@ class Symbol : public runtime::Container {
  private:
   friend class Builder;
   DisplayObject* lookUp(std::string_view path) const;
+  void updateLight(const runtime::PointerEvent& event);
 
   runtime::Rectangle bounds_;
   std::optional<ClickHandler> click_;

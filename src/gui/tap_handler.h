@@ -26,7 +26,7 @@ class TapHandler {
  private:
   // The button that was pressed last, or null if something other than a button was pressed. Not set before
   // the first press or after a tap.
-  std::optional<const Button*> pressed_;
+  std::optional<const Button*> pressedButton_;
   runtime::Listener pointer_;
 };
 

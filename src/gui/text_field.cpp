@@ -14,19 +14,21 @@ void TextField::setText(std::string_view text) {
 void TextField::setOverflow(Overflow overflow) {
   if (overflow_ == Overflow::none) {
     fullText_ = text();
-    size_ = style().size;
+    fullSize_ = style().size;
   }
   overflow_ = overflow;
   fit();
 }
 
 void TextField::fit() {
+  const bool shrinks = overflow_ == Overflow::smaller;
   Style style = this->style();
-  style.size = size_;
-  if (overflow_ == Overflow::smaller) style.wrap = false;
+  style.size = fullSize_;
+  if (shrinks) style.wrap = false;
   setStyle(style);
   runtime::TextField::setText(fullText_);
-  if (overflow_ == Overflow::smaller) shrinkToFit(style.boxWidth, style.boxHeight);
+  if (shrinks) shrinkToFit(style.boxWidth, style.boxHeight);
+  // Cuts off what still doesn't fit. Letters only shrink down to a smallest size.
   for (std::size_t length = runtime::length(fullText_); length > 1 && !fits(); --length) {
     runtime::TextField::setText(runtime::substring(fullText_, 0, length - 1) + "...");
   }

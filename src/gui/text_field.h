@@ -29,7 +29,7 @@ class TextField : public runtime::TextField {
 
   Overflow overflow_ = Overflow::none;
   std::string fullText_;  // the text before it was shortened
-  double size_ = 0;       // height of the letters before they were reduced
+  double fullSize_ = 0;   // height of the letters before they were reduced
   // The y of the text's centre in the parent; only set while `alignVertically` is in effect
   std::optional<double> centerLine_;
 };

@@ -91,16 +91,20 @@ void SetAlpha(DisplayObject& object, double alpha, double threshold) {
 }
 
 bool SetTransformMatrix(DisplayObject& object, const Matrix& matrix, double threshold) {
-  const Matrix now = object.matrix();
-  const double changes[] = {now.a - matrix.a, now.b - matrix.b,   now.c - matrix.c,
-                            now.d - matrix.d, now.tx - matrix.tx, now.ty - matrix.ty};
-  if (std::ranges::all_of(changes, [&](double change) { return std::abs(change) <= threshold; }))
-    return false;
-  object.pivotX = object.pivotY = 0;
+  const Matrix old = object.matrix();
+  const double changes[] = {old.a - matrix.a, old.b - matrix.b,   old.c - matrix.c,
+                            old.d - matrix.d, old.tx - matrix.tx, old.ty - matrix.ty};
+  const bool isAlmostEqual =
+      std::ranges::all_of(changes, [&](double change) { return std::abs(change) <= threshold; });
+  if (isAlmostEqual) return false;
+
+  object.pivotX = 0;
+  object.pivotY = 0;
   object.setPosition({matrix.tx, matrix.ty});
   object.rotation = std::atan2(matrix.b, matrix.a);
   object.scaleX = std::hypot(matrix.a, matrix.b);
-  object.scaleY = (matrix.a * matrix.d - matrix.b * matrix.c) / object.scaleX;
+  const double areaFactor = matrix.a * matrix.d - matrix.b * matrix.c;  // negative if the matrix mirrors
+  object.scaleY = areaFactor / object.scaleX;
   return true;
 }
 
@@ -118,14 +122,15 @@ void ResetButtonsState(runtime::Application& application, runtime::Container& ro
 bool FitTextIntoWidth(runtime::TextField& text, const std::vector<double>& heights) {
   runtime::TextField::Style style = text.style();
   ASSERT(!style.wrap, "the text has more than one line");
+  if (text.text().empty()) return true;
+  const double mostWidth = 0.98 * style.boxWidth;  // leaves a small margin
   for (const double height : heights) {
-    if (text.text().empty()) break;
     if (height > style.boxHeight) continue;
     style.size = height;
     text.setStyle(style);
-    if (text.textSize().y <= style.boxHeight && text.textSize().x < 0.98 * style.boxWidth) return true;
+    if (text.textSize().y <= style.boxHeight && text.textSize().x < mostWidth) return true;
   }
-  return text.text().empty();
+  return false;
 }
 
 DisplayObject* DeepScanForParentsChild(DisplayObject& object, const runtime::Container& container) {
@@ -137,14 +142,24 @@ DisplayObject* DeepScanForParentsChild(DisplayObject& object, const runtime::Con
 runtime::PicturePtr Bake(runtime::Application& application, const DisplayObject& object, int width,
                          int height) {
   const Rectangle bounds = boundsOf(object);
-  const double x = width / bounds.width, y = height / bounds.height;
-  return application.draw(object, width, height, {x, 0, 0, y, -bounds.x * x, -bounds.y * y});
+  const double scaleX = width / bounds.width, scaleY = height / bounds.height;
+  return application.draw(object, width, height,
+                          {.a = scaleX, .d = scaleY, .tx = -bounds.x * scaleX, .ty = -bounds.y * scaleY});
 }
 
 runtime::PicturePtr BakeUnscaled(runtime::Application& application, const DisplayObject& object) {
   const Rectangle bounds = boundsOf(object);
   return application.draw(object, static_cast<int>(std::ceil(bounds.width)),
-                          static_cast<int>(std::ceil(bounds.height)), {1, 0, 0, 1, -bounds.x, -bounds.y});
+                          static_cast<int>(std::ceil(bounds.height)), {.tx = -bounds.x, .ty = -bounds.y});
+}
+
+// Returns the area that a filtered picture covers, which a glow extends.
+static Rectangle filteredArea(const runtime::Image& image, const runtime::Filter& filter) {
+  const Rectangle area{0, 0, image.width(), image.height()};
+  const auto* glow = dynamic_cast<const runtime::Glow*>(&filter);
+  if (!glow) return area;
+  return area.united({glow->offset.x - glow->blurX / 2, glow->offset.y - glow->blurY / 2,
+                      area.width + glow->blurX, area.height + glow->blurY});
 }
 
 ImagePtr GenerateFilteredBitmap(runtime::Application& application, runtime::PicturePtr picture,
@@ -152,16 +167,14 @@ ImagePtr GenerateFilteredBitmap(runtime::Application& application, runtime::Pict
   runtime::Container holder;
   auto& image = holder.make<runtime::Image>(std::make_shared<runtime::Texture>(std::move(picture)));
   image.filters.push_back(filter);
-  Rectangle box{0, 0, image.width(), image.height()};
-  if (const auto* glow = dynamic_cast<const runtime::Glow*>(filter.get())) {
-    box = box.united({glow->offset.x - glow->blurX / 2, glow->offset.y - glow->blurY / 2,
-                      box.width + glow->blurX, box.height + glow->blurY});
-  }
-  const Point corner{std::floor(box.x), std::floor(box.y)};
-  const auto width = static_cast<int>(std::ceil(box.right() - corner.x)),
-             height = static_cast<int>(std::ceil(box.bottom() - corner.y));
-  const auto result = std::make_shared<runtime::Image>(std::make_shared<runtime::Texture>(
-      application.draw(holder, width, height, {1, 0, 0, 1, -corner.x, -corner.y})));
+
+  const Rectangle area = filteredArea(image, *filter);
+  const Point corner{std::floor(area.x), std::floor(area.y)};
+  const auto width = static_cast<int>(std::ceil(area.right() - corner.x)),
+             height = static_cast<int>(std::ceil(area.bottom() - corner.y));
+  const runtime::PicturePtr filtered =
+      application.draw(holder, width, height, {.tx = -corner.x, .ty = -corner.y});
+  const auto result = std::make_shared<runtime::Image>(std::make_shared<runtime::Texture>(filtered));
   result->setPosition(corner);
   return result;
 }
@@ -181,13 +194,13 @@ bool ApplyFilterToBackground(runtime::Application& application, runtime::Contain
   const auto shape = std::ranges::find_if(
       children, [](const auto& child) { return dynamic_cast<const runtime::Shape*>(child.get()); });
   if (shape == children.end()) return false;
-  const Rectangle place = (*shape)->getBounds(&container);
+
+  const Rectangle bounds = (*shape)->getBounds(&container);
+  const auto width = static_cast<int>(std::ceil(bounds.width)),
+             height = static_cast<int>(std::ceil(bounds.height));
   const ImagePtr image =
-      GenerateFilteredBitmap(application,
-                             Bake(application, **shape, static_cast<int>(std::ceil(place.width)),
-                                  static_cast<int>(std::ceil(place.height))),
-                             filter);
-  image->setPosition(image->position() + Point{place.x, place.y});
+      GenerateFilteredBitmap(application, Bake(application, **shape, width, height), filter);
+  image->setPosition(image->position() + Point{bounds.x, bounds.y});
   container.replaceChild(**shape, image);
   return true;
 }

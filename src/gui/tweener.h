@@ -26,7 +26,7 @@ class Tweener {
 
    private:
     friend class Tweener;
-    void towards(const Property& property, double target) const;
+    void animate(const Property& property, double target) const;
     Tweener& tweener;
     runtime::DisplayObject& object;
     double unitsPerSecond;
@@ -40,15 +40,15 @@ class Tweener {
   }
 
  private:
-  struct Running {
+  struct Tween {
     std::weak_ptr<runtime::DisplayObject> object;
     const Property* property;
-    core::EaseNumber value;
+    core::EaseNumber number;  // the property's value
   };
-  void process();
+  void updateProperties();
 
   const core::GameClock& clock_;
-  std::vector<Running> running_;
+  std::vector<Tween> tweens_;
   runtime::Listener frames_;
 };
 
