@@ -139,11 +139,11 @@ bool Lesson::tryToBegin(unsigned step_index) {
 }
 
 void Lesson::show(const Step& step, unsigned number, DisplayObject* control) {
-  if (step.moment.empty()) count(1);
+  if (step.moment.empty()) count(1);  // other steps are counted when their moment is announced
   new_controls_.clear();
   if (step.before) step.before(client_);
   if (step.kind == Step::read) {
-    client_.tutorial.ReadTextTask(number, id_, {step.tip, step.at_top});
+    client_.tutorial.ReadTextTask(number, id_, {.text = step.tip, .stick_to_top = step.at_top});
   } else {
     point(step, number, *control);
   }

@@ -233,19 +233,21 @@ void Lottery::showWonCard(const std::string& id, const std::function<void()>& on
   const core::Language& language = client_.language;
   const InventoryCard* card = client_.session->user.inventoryCard(id);
   if (!card) return on_close();
-  const bool isBlack = dynamic_cast<const InventorySpecialCard*>(card);
-  client_.track.CustomEvent(isBlack ? Metric::LOTTERY_PRIZE_BLACKCARD : Metric::LOTTERY_PRIZE_UNIT);
-  client_.requests.showNoticeBox(
-      isBlack ? language.tr("ЧЕРНАЯ КАРТА", "BLACK CARD") : language.tr("УДАЧА!", "FORTUNE!"),
-      isBlack ? language.tr(
-                    "Невероятно! Черная карта «%1» теперь в вашем распоряжении! В отличие от золотой, она не "
-                    "расходуется в дуэлях.",
-                    "Unbelievable! The black card '%1' is now at your disposal. It isn't used up in duels.",
-                    {runtime::capitalized(card->sku().name)})
-              : language.tr("Невероятно! Боец «%1» теперь в вашем распоряжении!",
-                            "Outstanding! The unit '%1' is now at your disposal.",
-                            {runtime::capitalized(card->sku().name)}),
-      [this, card, on_close] { showCard(*card, on_close); });
+  const bool is_black = dynamic_cast<const InventorySpecialCard*>(card);
+  client_.track.CustomEvent(is_black ? Metric::LOTTERY_PRIZE_BLACKCARD : Metric::LOTTERY_PRIZE_UNIT);
+  const core::Text title =
+      is_black ? core::Text("ЧЕРНАЯ КАРТА", "BLACK CARD") : core::Text("УДАЧА!", "FORTUNE!");
+  const core::Text text =
+      is_black
+          ? core::Text(
+                "Невероятно! Черная карта «%1» теперь в вашем распоряжении! В отличие от золотой, она не "
+                "расходуется в дуэлях.",
+                "Unbelievable! The black card '%1' is now at your disposal. It isn't used up in duels.")
+          : core::Text("Невероятно! Боец «%1» теперь в вашем распоряжении!",
+                       "Outstanding! The unit '%1' is now at your disposal.");
+  client_.requests.showNoticeBox(language.tr(title),
+                                 language.tr(text, {runtime::capitalized(card->sku().name)}),
+                                 [this, card, on_close] { showCard(*card, on_close); });
 }
 
 }  // namespace lobby

@@ -292,7 +292,7 @@ void Shop::addSupplies(const InventorySKU& sku, const RecordPtr& answer) {
     if (amount == 0) continue;
     (client_.session->user.*supply.add)(amount);
     showGainedItem(client_, sku, amount, client_.language.tr(supply.title), client_.language.tr(supply.text),
-                   [this, answer] { showTrophyChest(answer); });
+                   [this, answer] { checkAndShowNewTrophyChest(client_, *answer); });
   }
 }
 
@@ -301,7 +301,7 @@ void Shop::openChest(const InventorySKU& sku, const RecordPtr& answer) {
   dialog.fillup(client_.icons, dynamic_cast<const InventoryChestSKU&>(sku),
                 toUnsigned(member(*answer, "softcurrency_gain")));
   client_.frame.onClick(dialog.btn_close, [this, &dialog, answer] {
-    client_.frame.closeModalDialog(dialog, [this, answer] { showTrophyChest(answer); });
+    client_.frame.closeModalDialog(dialog, [this, answer] { checkAndShowNewTrophyChest(client_, *answer); });
   });
   client_.frame.showModalDialog(dialog);
 }
@@ -314,13 +314,10 @@ void Shop::becomeVip(const InventorySKU& sku, const RecordPtr& answer) {
   dialog.fillup(client_.icons, dynamic_cast<const InventoryVIPSKU&>(sku), is_new_vip);
   activateCategory(ShopItemType::CATEGORY_VIP);
   client_.frame.onClick(dialog.btn_close, [this, &dialog, answer] {
-    client_.frame.closeModalDialog(dialog, [this, answer] { showTrophyChest(answer); });
+    client_.frame.closeModalDialog(dialog, [this, answer] { checkAndShowNewTrophyChest(client_, *answer); });
   });
   client_.frame.showModalDialog(dialog);
 }
-
-// Shows the trophy chest that the answer may contain.
-void Shop::showTrophyChest(const RecordPtr& answer) { checkAndShowNewTrophyChest(client_, *answer); }
 
 void Shop::raiseRating(const InventorySKU& sku, const RecordPtr& answer) {
   User& user = client_.session->user;

@@ -43,7 +43,6 @@ class Shop {
   void addFusedCards(const InventorySKU& sku, const runtime::RecordPtr& answer);
 
   void removePackage(const std::string& package);
-  void showTrophyChest(const runtime::RecordPtr& answer);
   void leaveForDeck();
 
   Client& client_;

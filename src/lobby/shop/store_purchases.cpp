@@ -162,12 +162,12 @@ class StorePurchases::Purchase : public std::enable_shared_from_this<Purchase> {
 
   // Notifies the player that the items will come later.
   void endUnfinished() {
-    Client& client = client_;  // `end` may destroy this purchase
+    // Called when the notice has closed, instead of by `end`.
     const ResultCallback on_result = std::exchange(on_result_, [](const RecordPtr&) {});
     end(nullptr);
-    client.requests.showNoticeBox(
-        client.language.tr("ОБРАБОТКА...", "PROCESSING..."),
-        client.language.tr(
+    client_.requests.showNoticeBox(
+        client_.language.tr("ОБРАБОТКА...", "PROCESSING..."),
+        client_.language.tr(
             "Чуточку терпения, ваша транзакция еще в обработке. Можно перезайти в приложение через "
             "некоторое время.",
             "Your purchase is still being processed. If nothing happens, restart the game in a minute."),
