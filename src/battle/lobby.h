@@ -37,7 +37,7 @@ class Lobby {
   // Wraps a function for the lobby, which may call it at any time. After the teardown the call does nothing.
   template <class Argument, class Function>
   bridge::Callback<Argument> MakeCallback(Function function) {
-    return callbacks_.give<Argument>(std::move(function));
+    return callbacks_.create<Argument>(std::move(function));
   }
 
   bool isEmulation() const { return commands_->isEmulation(); }

@@ -4,35 +4,39 @@
 
 namespace bridge {
 
-struct Given {
+struct SharedFunction {
   runtime::Errors& errors;
   std::function<void(void*)> function;  // freed when it is revoked, but never while it is running
-  int calls = 0;
-  bool revoked = false;
+  int numRunningCalls = 0;              // more than one if the function calls itself
+  bool isRevoked = false;
 };
 
-std::shared_ptr<Given> Callbacks::add(std::function<void(void*)> function) {
-  std::erase_if(given_, [](const auto& given) { return given.expired(); });
-  auto given = std::make_shared<Given>(errors_, std::move(function));
-  given_.push_back(given);
-  return given;
+std::shared_ptr<SharedFunction> Callbacks::add(std::function<void(void*)> function) {
+  std::erase_if(functions_, [](const auto& known) { return known.expired(); });
+  auto shared = std::make_shared<SharedFunction>(errors_, std::move(function));
+  functions_.push_back(shared);
+  return shared;
 }
 
 void Callbacks::revoke() {
-  for (const auto& known : std::exchange(given_, {})) {
-    const auto given = known.lock();
-    if (!given) continue;
-    given->revoked = true;
-    if (given->calls == 0) given->function = nullptr;
+  const std::vector<std::weak_ptr<SharedFunction>> functions = std::exchange(functions_, {});
+  for (const auto& weakFunction : functions) {
+    const auto shared = weakFunction.lock();
+    if (!shared) continue;
+    shared->isRevoked = true;
+    const bool isRunning = shared->numRunningCalls > 0;
+    if (!isRunning) shared->function = nullptr;
   }
 }
 
-void call(const std::shared_ptr<Given>& kept, void* arguments) {
-  const auto given = kept;  // a copy, because the callback may be destroyed during the call
-  if (!given || given->revoked) return;
-  ++given->calls;
-  given->errors.guard([&] { given->function(arguments); });
-  if (--given->calls == 0 && given->revoked) given->function = nullptr;
+void call(const std::shared_ptr<SharedFunction>& function, void* arguments) {
+  const auto shared = function;  // a copy, because the callback may be destroyed during the call
+  if (!shared || shared->isRevoked) return;
+  shared->numRunningCalls++;
+  shared->errors.guard([&] { shared->function(arguments); });
+  shared->numRunningCalls--;
+  const bool isRunning = shared->numRunningCalls > 0;
+  if (shared->isRevoked && !isRunning) shared->function = nullptr;
 }
 
 }  // namespace bridge

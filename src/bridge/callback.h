@@ -10,7 +10,7 @@
 
 namespace bridge {
 
-struct Given;
+struct SharedFunction;
 
 // A function that another module may store and call at any time. Once its owner has been destroyed, calling
 // it does nothing. Its errors are logged and never reach the caller.
@@ -18,12 +18,12 @@ template <class... Arguments>
 class Callback {
  public:
   Callback() = default;  // an empty callback does nothing
-  explicit Callback(std::shared_ptr<Given> given) : given_(std::move(given)) {}
+  explicit Callback(std::shared_ptr<SharedFunction> function) : function_(std::move(function)) {}
 
   void operator()(Arguments... arguments) const;
 
  private:
-  std::shared_ptr<Given> given_;
+  std::shared_ptr<SharedFunction> function_;
 };
 
 // Creates callbacks, and revokes them when it is destroyed. Others may still hold revoked callbacks after the
@@ -36,7 +36,7 @@ class Callbacks {
   ~Callbacks() { revoke(); }
 
   template <class... Arguments, class Function>
-  Callback<Arguments...> give(Function function) {
+  Callback<Arguments...> create(Function function) {
     return Callback<Arguments...>(add([function = std::move(function)](void* arguments) {
       std::apply(function, *static_cast<std::tuple<Arguments&...>*>(arguments));
     }));
@@ -44,18 +44,18 @@ class Callbacks {
   void revoke();  // revokes all callbacks at once; may be called by one of them
 
  private:
-  std::shared_ptr<Given> add(std::function<void(void* arguments)> function);
+  std::shared_ptr<SharedFunction> add(std::function<void(void* arguments)> function);
 
   runtime::Errors& errors_;
-  std::vector<std::weak_ptr<Given>> given_;
+  std::vector<std::weak_ptr<SharedFunction>> functions_;
 };
 
-void call(const std::shared_ptr<Given>& given, void* arguments);
+void call(const std::shared_ptr<SharedFunction>& function, void* arguments);
 
 template <class... Arguments>
 void Callback<Arguments...>::operator()(Arguments... arguments) const {
   std::tuple<Arguments&...> all(arguments...);
-  call(given_, &all);
+  call(function_, &all);
 }
 
 }  // namespace bridge

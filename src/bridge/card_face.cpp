@@ -53,7 +53,7 @@ CardFace::CardFace(CardLook look, FindPicture find)
       find_(std::move(find)) {
   auto& shadow = frame.make<runtime::Image>(find_("card_shadow")).center();
   shadow.setScale(4.2);
-  edges_ = &addFourQuadrants(frame, find_(frames[this->look.kind]), this->look.frame);
+  edges_ = &addFourQuadrants(frame, find_(frames[this->look.kind]), this->look.frameColor);
   portrait.texture = find_(this->look.picture);
   portrait.center();
 }
@@ -65,7 +65,7 @@ void CardFace::tintFrame(runtime::Rgb color) {
 void CardFace::showSkilled() {
   skillMarks.removeChildren();
   if (look.kind == CardLook::unit) {
-    addFourQuadrants(skillMarks, find_("card_skill_spikes"), look.spikes);
+    addFourQuadrants(skillMarks, find_("card_skill_spikes"), look.spikeColor);
   } else if (look.kind == CardLook::special) {
     for (const auto& quadrant : edges_->children()) {
       static_cast<runtime::Image&>(*quadrant).texture = find_("corner_special_black");
@@ -120,7 +120,7 @@ void CardFace::showValues(const Corners& numbers) {
           group->y = directions[direction][1] * valueDistance;
         }
         group->removeChildren();
-        drawNumber(*group, std::to_string(numbers[direction]), look.numbers);
+        drawNumber(*group, std::to_string(numbers[direction]), look.numberColor);
         centre(*group);
       }
       break;
@@ -144,7 +144,7 @@ void CardFace::showValues(const Corners& numbers) {
 
 void CardFace::showAmount(int amount) {
   values.removeChildren();
-  addPlaque("field_spell", valueDistance, std::to_string(amount), look.numbers);
+  addPlaque("field_spell", valueDistance, std::to_string(amount), look.numberColor);
 }
 
 }  // namespace bridge

@@ -20,11 +20,11 @@ runtime::Container& addFourQuadrants(runtime::Container& parent, const runtime::
                                      runtime::Rgb tint = 0xFFFFFF);
 
 struct CardLook {
-  enum Kind { unit, spell, special, weapon } kind = unit;  // in the order in which decks are stored
-  std::string picture = {};                                // name of the portrait, mostly the card's id
-  std::string element = {};                                // the element whose symbol a spell shows
-  runtime::Rgb frame = 0xFFFFFF, spikes = 0xFFFFFF;        // colours; units with a skill have spikes
-  runtime::Rgb numbers = 0xFFFFFF;  // colour of a unit's values or of a special's amount
+  enum Kind { unit, spell, special, weapon } kind = unit;     // in the order in which decks are stored
+  std::string picture = {};                                   // name of the portrait, mostly the card's id
+  std::string element = {};                                   // the element whose symbol a spell shows
+  runtime::Rgb frameColor = 0xFFFFFF, spikeColor = 0xFFFFFF;  // units with a skill have spikes
+  runtime::Rgb numberColor = 0xFFFFFF;                        // of a unit's values or of a special's amount
 };
 
 class CardFace : public runtime::Container {

@@ -60,8 +60,8 @@ TEST_F(Icons, iconsOfOwnedCardsShowTheirUpgrades) {
 
   InventorySpecialCardSKU smash{"sp_red_smash"};
   InventorySpecialCard owned(smash);
-  EXPECT_EQ(card(smash)->look.numbers, 0xFF0000u);
-  EXPECT_EQ(card(smash, &owned)->look.numbers, 0xFFFFFFu);
+  EXPECT_EQ(card(smash)->look.numberColor, 0xFF0000u);
+  EXPECT_EQ(card(smash, &owned)->look.numberColor, 0xFFFFFFu);
   EXPECT_EQ(card(smash, &owned)->values.numChildren(), 1);
   owned.black = true;
   EXPECT_EQ(card(smash, &owned)->values.numChildren(), 0);
@@ -71,7 +71,7 @@ TEST_F(Icons, iconsOfOwnedCardsShowTheirUpgrades) {
   InventoryWeaponCardSKU weapon{"w_blue_wand"};
   weapon.element_type = 1;
   EXPECT_EQ(card(spell)->look.element, "fire");
-  EXPECT_EQ(card(weapon)->look.frame, bridge::colorOfElement("water"));
+  EXPECT_EQ(card(weapon)->look.frameColor, bridge::colorOfElement("water"));
 }
 
 TEST_F(Icons, iconsOfItemsOtherThanCardsAreTheirSymbols) {

@@ -12,11 +12,11 @@ bridge::CardLook lookOf(const Game& game, const CardInfo& info, int team) {
   bridge::CardLook look{
       .kind = static_cast<bridge::CardLook::Kind>(info.id), .picture = info.name, .element = info.element};
   if (info.id == CardInfo::ID_FIGHTER) {
-    look.frame = game.traits().has(FRAMES_BY_ELEMENT) ? elementColor : sideColor;
-    look.spikes = game.traits().has(SPIKES_BY_ELEMENT) ? elementColor : sideColor;
-    look.numbers = isPlayers ? 0xFFFFFF : 0xFF0000;
+    look.frameColor = game.traits().has(FRAMES_BY_ELEMENT) ? elementColor : sideColor;
+    look.spikeColor = game.traits().has(SPIKES_BY_ELEMENT) ? elementColor : sideColor;
+    look.numberColor = isPlayers ? 0xFFFFFF : 0xFF0000;
   } else if (info.id != CardInfo::ID_SPECIAL) {
-    look.frame = elementColor;
+    look.frameColor = elementColor;
   }
   return look;
 }

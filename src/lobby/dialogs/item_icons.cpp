@@ -79,7 +79,7 @@ ItemIcons::Icon ItemIcons::createShardIcon(const InventoryFactionCardShardSKU& k
 
 ItemIcons::Icon ItemIcons::createSpecialCardIcon(const std::string& id, const InventorySpecialCard* owned) {
   bridge::CardLook look{.kind = bridge::CardLook::special, .picture = id};
-  if (!owned) look.numbers = 0xFF0000;  // the amount 0 is red
+  if (!owned) look.numberColor = 0xFF0000;  // the amount 0 is red
   const auto icon = std::make_shared<CardIcon>(gui_, look);
   if (owned && owned->black) {
     icon->showSkilled();
@@ -96,7 +96,7 @@ ItemIcons::Icon ItemIcons::createCardIcon(const InventoryCardSKU& kind, const In
   const auto& elemental = dynamic_cast<const InventoryElementalAffectedCardSKU&>(kind);
   bridge::CardLook look{.picture = kind.id};
   look.element = CardElementType::names.at(elemental.element_type).en;
-  look.frame = look.spikes = bridge::colorOfElement(look.element);
+  look.frameColor = look.spikeColor = bridge::colorOfElement(look.element);
   bridge::Corners values{};  // units have four, other cards only the first
   bool isSkilled = false;
   if (const auto* unit = dynamic_cast<const InventoryUnitCardSKU*>(&kind)) {
