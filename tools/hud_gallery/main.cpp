@@ -176,10 +176,10 @@ void showFullDuel(Stage& stage) {
   for (int i = 0; i < 6; ++i) {
     const int cell = i + 1;
     CardObjectUnit& unit = stage.PlaceUnit(cards[i], cell, i % 2 ? Stage::ENEMY : Stage::PLAYER);
-    game.gui.Log(&unit);
+    game.gui.Log(unit);
     units.push_back(&unit);
   }
-  game.gui.Log(game.gui.myHub->list[3]);
+  game.gui.Log(*game.gui.myHub->list[3]);
   game.user.ChangeHealth(-1);
   game.mode->turnsForPass = 2;
   game.gui.GetWindow<WindowTools>()->UnblockPass();
@@ -321,7 +321,7 @@ const Exhibit exhibits[] = {
      [](Stage& stage) {
        stage.RunUntilFirstTurn();
        Game& game = stage.game();
-       game.gui.Log(game.gui.myHub->list[5]);
+       game.gui.Log(*game.gui.myHub->list[5]);
        stage.Run(0.1);
        stage.Tap(
            {278 * game.screenScaleFactor + game.session.safeAreaInsets[0], 50 * game.screenScaleFactor});
@@ -342,7 +342,7 @@ const Exhibit exhibits[] = {
      [](Stage& stage) {
        stage.RunUntilFirstTurn();
        Game& game = stage.game();
-       game.gui.Log(nullptr, 1);
+       game.gui.LogPass(1);
        stage.Run(0.1);
        stage.Tap({game.screenWidth - 278 * game.screenScaleFactor - game.session.safeAreaInsets[2],
                   50 * game.screenScaleFactor});
