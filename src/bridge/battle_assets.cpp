@@ -3,7 +3,7 @@
 namespace bridge {
 
 std::shared_ptr<runtime::Assets> makeAssets(runtime::Application& application, bool mipmaps) {
-  const auto assets = std::make_shared<runtime::Assets>(application, 1, mipmaps);
+  const auto assets = std::make_shared<runtime::Assets>(application, /*scale=*/1, mipmaps);
   assets->decodesAtFirstUse = true;
   return assets;
 }

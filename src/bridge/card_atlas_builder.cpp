@@ -25,16 +25,17 @@ std::vector<runtime::Rectangle> placed(const std::vector<AtlasPicture>& pictures
     const runtime::Picture& picture = *pictures[i].graphic;
     packer.insert(scaled(picture.width(), scale), scaled(picture.height(), scale), static_cast<int>(i));
   }
-  if (!packer.pack().empty()) return {};
+  const bool allFit = packer.pack().empty();
+  if (!allFit) return {};
   std::vector<runtime::Rectangle> places;
   for (std::size_t i = 0; i < pictures.size(); ++i) places.push_back(packer.get(static_cast<int>(i)));
   return places;
 }
 
 // Draws a child with its own transformation, alpha and colour, which Application::draw leaves out.
-class Shown : public runtime::DisplayObject {
+class TransformedChild : public runtime::DisplayObject {
  public:
-  explicit Shown(const DisplayObject& child) : child_(child) {}
+  explicit TransformedChild(const DisplayObject& child) : child_(child) {}
   std::optional<runtime::Rectangle> contentBounds(const runtime::Matrix& toSpace) const override {
     return child_.contentBounds(toSpace * child_.matrix());
   }
@@ -55,24 +56,30 @@ std::shared_ptr<const runtime::TextureAtlas> CardAtlasBuilder::fromPictureEntrie
   }
 
   double scale = 1;
-  std::vector<runtime::Rectangle> places;
-  while ((places = placed(pictures, scale)).empty() && !pictures.empty()) scale /= 2;
+  std::vector<runtime::Rectangle> places = placed(pictures, scale);
+  while (places.empty() && !pictures.empty()) {
+    scale /= 2;
+    places = placed(pictures, scale);
+  }
 
   unsigned width = 1, height = 1;
   for (const runtime::Rectangle& place : places) {
     width = std::max(width, static_cast<unsigned>(place.right()));
     height = std::max(height, static_cast<unsigned>(place.bottom()));
   }
-  if (mipmaps) width = std::bit_ceil(width), height = std::bit_ceil(height);
+  if (mipmaps) {  // which need sides that are powers of two
+    width = std::bit_ceil(width);
+    height = std::bit_ceil(height);
+  }
 
   const auto paint = [pictures, places](runtime::Picture& canvas) {
     for (std::size_t i = 0; i < pictures.size(); ++i) {
       const runtime::Rectangle& place = places[i];
-      const int w = static_cast<int>(place.width), h = static_cast<int>(place.height);
+      const int x = static_cast<int>(place.x), y = static_cast<int>(place.y);
+      const int width = static_cast<int>(place.width), height = static_cast<int>(place.height);
       const runtime::Picture& picture = *pictures[i].graphic;
-      const bool full = w == picture.width() && h == picture.height();
-      canvas.copy(full ? picture : *picture.scaled(w, h), static_cast<int>(place.x),
-                  static_cast<int>(place.y));
+      const bool hasFullSize = width == picture.width() && height == picture.height();
+      canvas.copy(hasFullSize ? picture : *picture.scaled(width, height), x, y);
     }
   };
   const auto canvas =
@@ -86,14 +93,14 @@ std::shared_ptr<const runtime::TextureAtlas> CardAtlasBuilder::fromContainer(
     runtime::Application& application, const runtime::Container& container, bool mipmaps) {
   std::vector<AtlasPicture> pictures;
   for (const auto& child : container.children()) {
-    const Shown shown(*child);
-    const runtime::Rectangle bounds = shown.contentBounds({}).value_or(runtime::Rectangle());
-    runtime::Matrix place;
-    place.tx = -std::floor(bounds.x), place.ty = -std::floor(bounds.y);
-    const int width = int(std::ceil(bounds.right() + place.tx)),
-              height = int(std::ceil(bounds.bottom() + place.ty));
-    pictures.push_back(
-        {child->name, application.draw(shown, std::max(1, width), std::max(1, height), place)});
+    const TransformedChild transformed(*child);
+    const runtime::Rectangle bounds = transformed.contentBounds({}).value_or(runtime::Rectangle());
+    runtime::Matrix toPicture;  // moves the child's upper left corner to the picture's
+    toPicture.tx = -std::floor(bounds.x);
+    toPicture.ty = -std::floor(bounds.y);
+    const int width = std::max(1, int(std::ceil(bounds.right() + toPicture.tx)));
+    const int height = std::max(1, int(std::ceil(bounds.bottom() + toPicture.ty)));
+    pictures.push_back({child->name, application.draw(transformed, width, height, toPicture)});
   }
   return fromPictureEntries(pictures, mipmaps);
 }
@@ -101,22 +108,26 @@ std::shared_ptr<const runtime::TextureAtlas> CardAtlasBuilder::fromContainer(
 runtime::FontPtr CardAtlasBuilder::fontFromText(runtime::Application& application,
                                                 const runtime::TextField& text) {
   const runtime::Point size = text.textSize();
-  const runtime::PicturePtr picture =
-      application.draw(text, std::max(1, int(std::ceil(size.x))), std::max(1, int(std::ceil(size.y))));
-  pugi::xml_document description;
+  const int width = std::max(1, int(std::ceil(size.x))), height = std::max(1, int(std::ceil(size.y)));
+  const runtime::PicturePtr picture = application.draw(text, width, height);
+
+  pugi::xml_document description;  // in the format of bitmap fonts
   pugi::xml_node font = description.append_child("font");
   font.append_child("info").append_attribute("size") = text.style().size;
   font.append_child("common").append_attribute("lineHeight") = size.y / text.numLines();
   pugi::xml_node characters = font.append_child("chars");
   std::size_t index = 0;
   for (const char32_t code : runtime::decode(text.text())) {
-    const runtime::Rectangle box = text.characterBox(index++);
+    const runtime::Rectangle box = text.characterBox(index);
+    index++;
     if (box.empty()) continue;
     pugi::xml_node character = characters.append_child("char");
     character.append_attribute("id") = static_cast<unsigned>(code);
-    const std::pair<const char*, double> values[] = {
-        {"x", box.x}, {"y", box.y}, {"width", box.width}, {"height", box.height}, {"xadvance", box.width}};
-    for (const auto& [name, value] : values) character.append_attribute(name) = value;
+    character.append_attribute("x") = box.x;
+    character.append_attribute("y") = box.y;
+    character.append_attribute("width") = box.width;
+    character.append_attribute("height") = box.height;
+    character.append_attribute("xadvance") = box.width;
   }
   return std::make_shared<runtime::BitmapFont>(std::make_shared<runtime::Texture>(picture), description);
 }

@@ -42,16 +42,24 @@ class CardReader {
  private:
   // The JSON library drops duplicate keys, so they are detected during parsing.
   Json parse(std::string_view text) {
-    std::set<std::string> keys;
-    const auto noticeDoubles = [&](int depth, Json::parse_event_t event, const Json& key) {
-      if (event != Json::parse_event_t::key || depth > 2) return true;
-      (depth == 1 ? section_ : card_) = key.get<std::string>();
-      if (!keys.insert(key).second) fault("there twice");
+    std::set<std::string> knownKeys;
+    const auto reportDuplicates = [&](int depth, Json::parse_event_t event, const Json& value) {
+      constexpr bool keepsValue = true;
+      const bool isSectionOrCard = event == Json::parse_event_t::key && depth <= 2;
+      if (!isSectionOrCard) return keepsValue;
+      const std::string key = value.get<std::string>();
+      if (depth == 1) {
+        section_ = key;
+      } else {
+        card_ = key;
+      }
+      const bool isNew = knownKeys.insert(key).second;
+      if (!isNew) fault("there twice");
       card_.clear();
-      return true;
+      return keepsValue;
     };
     try {
-      return Json::parse(text, noticeDoubles);
+      return Json::parse(text, reportDuplicates);
     } catch (const Json::exception& error) {
       // The library's messages begin with an error code in brackets, which is left out.
       const std::string_view what = error.what();
@@ -59,12 +67,14 @@ class CardReader {
     }
   }
 
+  // `prefix` is the first part of the section's card ids, such as "c" in "c_blue_sprite". `lengths` are the
+  // allowed numbers of values in an entry.
   template <class Entry>
-  void readSection(const Json& entries, const std::string& kind, const std::set<std::size_t>& lengths,
+  void readSection(const Json& entries, const std::string& prefix, const std::set<std::size_t>& lengths,
                    std::vector<Entry>& cards) {
     if (!entries.is_object()) return fault("not an object");
-    const std::regex grammar(kind + "_(red|blue|green|yellow)_[a-z]+" +
-                             (kind == "c" ? "(_hero)?|empty" : ""));
+    const bool areUnits = prefix == "c";
+    const std::regex grammar(prefix + "_(red|blue|green|yellow)_[a-z]+" + (areUnits ? "(_hero)?|empty" : ""));
     for (const auto& [id, entry] : entries.items()) {
       card_ = id;
       if (!std::regex_match(id, grammar)) fault("not an id of this section");
@@ -79,18 +89,18 @@ class CardReader {
   }
 
   void readEntry(const Json& entry, UnitEntry& unit) {
-    const bool skilled = entry.size() > 4;
+    const bool hasSkill = entry.size() > 4;
     if (entry[0].is_array() && entry[0].size() == 4) {
       for (std::size_t i = 0; i < 4; ++i) {
-        unit.corners[i] = number(entry[0][i], "corner " + std::to_string(i + 1), 0, 10);
+        unit.corners[i] = numberBetween(0, 10, entry[0][i], "corner " + std::to_string(i + 1));
       }
     } else {
       fault("not four values", "corners");
     }
-    unit.limit = number(entry[1], "limit", 0, 5);
-    unit.name = text(entry[2], "name", unit.id == "empty");
-    unit.description = text(entry[3], "description", !skilled);
-    if (!skilled) return;
+    unit.limit = numberBetween(0, 5, entry[1], "limit");
+    unit.name = text(entry[2], "name", /*mayBeEmpty=*/unit.id == "empty");
+    unit.description = text(entry[3], "description", /*mayBeEmpty=*/!hasSkill);
+    if (!hasSkill) return;
     if (entry[6].is_array() && entry[6].size() == 2) {
       unit.skillName = text(entry[6][0], "skill name");
       unit.skillText = text(entry[6][1], "skill text");
@@ -100,21 +110,21 @@ class CardReader {
   }
 
   void readEntry(const Json& entry, SupportEntry& card) {
-    card.power = number(entry[0], "power", 1, 6);
-    card.limit = number(entry[1], "limit", 0, 5);
+    card.power = numberBetween(1, 6, entry[0], "power");
+    card.limit = numberBetween(0, 5, entry[1], "limit");
     card.name = text(entry[2], "name");
     card.description = text(entry[3], "description");
   }
 
   void readEntry(const Json& entry, SpecialEntry& card) {
-    card.limit = number(entry[0], "limit", 0, 5);
+    card.limit = numberBetween(0, 5, entry[0], "limit");
     card.name = text(entry[1], "name");
     card.description = text(entry[2], "description");
-    card.targetKind = number(entry[3], "target kind", 0, 1);
-    card.allowedSide = number(entry[4], "allowed side", -1, 1);
+    card.targetKind = numberBetween(0, 1, entry[3], "target kind");
+    card.allowedSide = numberBetween(-1, 1, entry[4], "allowed side");
   }
 
-  int number(const Json& value, const std::string& field, int least, int most) {
+  int numberBetween(int least, int most, const Json& value, const std::string& field) {
     if (value.is_number_integer() && value >= least && value <= most) return value.get<int>();
     fault("not a whole number from " + std::to_string(least) + " to " + std::to_string(most), field);
     return 0;
@@ -128,20 +138,22 @@ class CardReader {
       fault("not a Russian and an English text", field);
       return pair;
     }
-    const bool none = mayBeEmpty && value == Json::array({"", ""});
+    const bool isLeftOut = mayBeEmpty && value == Json::array({"", ""});
     for (std::size_t i = 0; i < 2; ++i) {
-      const std::string half = field + (i == 0 ? ", Russian" : ", English");
-      if (i >= value.size() || value[i] == "") {
-        if (!none) fault("missing", half);
+      const std::string fieldAndLanguage = field + (i == 0 ? ", Russian" : ", English");
+      const bool isMissing = i >= value.size() || value[i] == "";
+      if (isMissing) {
+        if (!isLeftOut) fault("missing", fieldAndLanguage);
       } else if (value[i].is_string()) {
         pair[i] = value[i];
       } else {
-        fault("not a text", half);
+        fault("not a text", fieldAndLanguage);
       }
     }
     return pair;
   }
 
+  // Adds a line such as "cards.json: units, c_blue_sprite, limit: not a whole number from 0 to 5".
   void fault(const std::string& what, const std::string& field = "") {
     if (!faults_.empty()) faults_ += '\n';
     faults_ += source_;
@@ -155,9 +167,9 @@ class CardReader {
   }
 
   std::string source_;
-  std::string section_;
+  std::string section_;  // the section and the card that are being read, for messages
   std::string card_;
-  std::string faults_;
+  std::string faults_;  // a line for each
 };
 
 }  // namespace

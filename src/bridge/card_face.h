@@ -50,11 +50,13 @@ class CardFace : public runtime::Container {
   std::array<runtime::Container*, 4> corners{};  // the values of a unit; each rotates around its own centre
 
  private:
-  void addPlaque(const char* picture, double y, const std::string& power, runtime::Rgb color = 0xFFFFFF);
+  void addPlaque(const char* picture, double y, const std::string& number, runtime::Rgb color = 0xFFFFFF);
   void drawNumber(runtime::Container& group, const std::string& number, runtime::Rgb tint);
+  void showCorners(const Corners& numbers);
+  void addElementSymbol();
 
-  FindPicture find_;
-  runtime::Container* edges_ = nullptr;
+  FindPicture findPicture_;
+  runtime::Container* frameQuadrants_ = nullptr;
 };
 
 }  // namespace bridge

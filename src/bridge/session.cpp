@@ -6,20 +6,22 @@
 namespace bridge {
 
 int kindOf(const std::string& cardID) {
-  constexpr const char* words[] = {"c_", "d_", "sp_", "w_"};
-  const auto word = std::ranges::find_if(words, [&](const char* word) { return cardID.starts_with(word); });
-  return word == std::end(words) ? -1 : static_cast<int>(word - words);
+  constexpr const char* prefixes[] = {"c_", "d_", "sp_", "w_"};  // by kind
+  for (std::size_t kind = 0; kind < std::size(prefixes); ++kind) {
+    if (cardID.starts_with(prefixes[kind])) return static_cast<int>(kind);
+  }
+  return -1;
 }
 
 void add(CardCounts& deck, const std::string& cardID, int copies) {
   const int kind = kindOf(cardID);
   if (kind < 0) return;
-  auto& cards = deck[kind];
-  const auto known = std::ranges::find(cards, cardID, &CardCount::id);
-  if (known == cards.end()) {
+  std::vector<CardCount>& cards = deck[kind];
+  const auto found = std::ranges::find(cards, cardID, &CardCount::id);
+  if (found == cards.end()) {
     cards.push_back({cardID, copies});
   } else {
-    known->count += copies;
+    found->count += copies;
   }
 }
 
@@ -46,11 +48,12 @@ Session Session::standAlone() {
   session.my_rating = session.enemy_rating = 100;
   session.my_avatar = std::make_shared<runtime::Picture>(200, 200);
   session.enemy_avatar = std::make_shared<runtime::Picture>(200, 200);
-  session.my_cards[0] = {
+  constexpr int units = 0, weapons = 3;
+  session.my_cards[units] = {
       {"c_blue_sprite", 5}, {"c_green_driad", 5}, {"c_red_musketer", 5}, {"c_yellow_imp", 5}};
-  session.my_cards[3] = {{"w_green_needler", 2}, {"w_blue_wand", 5}, {"w_red_hatchet", 5}};
+  session.my_cards[weapons] = {{"w_green_needler", 2}, {"w_blue_wand", 5}, {"w_red_hatchet", 5}};
   session.enemy_cards = session.my_cards;
-  session.my_grinds[0] = {{"c_green_driad", {3, 0, 0, 4}}, {"c_red_musketer", {5, 5, 5, 5}}};
+  session.my_grinds[units] = {{"c_green_driad", {3, 0, 0, 4}}, {"c_red_musketer", {5, 5, 5, 5}}};
   session.my_skilled_units = session.enemy_skilled_units = {"c_red_pirate"};
 
   session.language = "ru";
