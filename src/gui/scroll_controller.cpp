@@ -40,8 +40,8 @@ struct ScrollController::Axis {
   double Rectangle::*size;
   double runtime::DisplayObject::*scale;
 
-  double end(const Rectangle& range, const Rectangle& window) const {  // the highest scroll position
-    return range.*start + range.*size - window.*size;
+  double end(const Rectangle& content, const Rectangle& visible) const {  // the highest scroll position
+    return content.*start + content.*size - visible.*size;
   }
 };
 const ScrollController::Axis ScrollController::horizontal{&Point::x, &Rectangle::x, &Rectangle::width,
@@ -138,33 +138,32 @@ void ScrollController::setContainerViewport(const std::optional<Rectangle>& view
   const std::optional<Rectangle> oldViewport = std::exchange(viewport_, viewport);
   const Rectangle newViewport = containerViewport();
   if (contentRect_) widen(*contentRect_, newViewport);
-  if (!window().empty() && oldViewport == newViewport) return;
+  if (!visiblePart().empty() && oldViewport == newViewport) return;
 
   const auto toContent = [this](Point point) {
     return content_->globalToLocal(container_->localToGlobal(point));
   };
   const Point size =
       toContent({newViewport.right(), newViewport.bottom()}) - toContent({newViewport.x, newViewport.y});
-  const Rectangle range = *contentRect();
-  setWindow({range.x, range.y, std::trunc(size.x), std::trunc(size.y)});
-  previousPosition_ = scrollPosition();
-  position_ = previousPosition_;
+  const Rectangle content = *contentRect();
+  setVisiblePart({content.x, content.y, std::trunc(size.x), std::trunc(size.y)});
+  adoptDrawnPosition();
 }
 
 bool ScrollController::contentHeightFitsViewport() const {
-  return content_ && contentBounds().height <= window().height;
+  return content_ && contentBounds().height <= visiblePart().height;
 }
 
 // Current state
 
 ScrollController::Point ScrollController::scrollPosition() const {
-  return content_ ? Point{window().x, window().y} : Point{};
+  return content_ ? Point{visiblePart().x, visiblePart().y} : Point{};
 }
 
 double ScrollController::relativePosition(const Axis& axis) const {
-  const Rectangle range = *contentRect(), window = this->window();
-  const double scrolled = window.*axis.start - range.*axis.start;
-  const double longestWay = range.*axis.size - window.*axis.size;
+  const Rectangle content = *contentRect(), visible = visiblePart();
+  const double scrolled = visible.*axis.start - content.*axis.start;
+  const double longestWay = content.*axis.size - visible.*axis.size;
   if (longestWay > 0) return scrolled / longestWay;
 
   // Content that fits into the window has only one valid position. Any other one is beyond an end.
@@ -182,9 +181,9 @@ bool ScrollController::isEnabled(const Axis& axis) const {
   return &axis == &vertical ? verticalScrollingEnabled : horizontalScrollingEnabled;
 }
 
-void ScrollController::setWindow(const Rectangle& window) {
-  content_->scrollRectangle = Rectangle{std::floor(window.x), std::floor(window.y), std::floor(window.width),
-                                        std::floor(window.height)};
+void ScrollController::setVisiblePart(const Rectangle& part) {
+  content_->scrollRectangle =
+      Rectangle{std::floor(part.x), std::floor(part.y), std::floor(part.width), std::floor(part.height)};
 }
 
 // Scrolling
@@ -194,9 +193,8 @@ void ScrollController::scrollTo(Point position, bool animated) {
   if (animated) {
     startAnimation(position);
   } else {
-    setWindow({position.x, position.y, window().width, window().height});
-    previousPosition_ = scrollPosition();
-    position_ = previousPosition_;
+    setVisiblePart({position.x, position.y, visiblePart().width, visiblePart().height});
+    adoptDrawnPosition();
     updateScrollBars();
   }
 }
@@ -224,13 +222,13 @@ void ScrollController::scrollToLeft(bool animated) {
 }
 
 void ScrollController::scrollToRight(bool animated) {
-  if (content_) scrollTo({horizontal.end(*contentRect(), window()), scrollPosition().y}, animated);
+  if (content_) scrollTo({horizontal.end(*contentRect(), visiblePart()), scrollPosition().y}, animated);
 }
 
 void ScrollController::scrollToBottom(bool animated) {
   if (!content_) return;
   contentHasChanged();
-  const double y = vertical.end(*contentRect(), window());
+  const double y = vertical.end(*contentRect(), visiblePart());
   if (y >= 0) scrollTo({scrollPosition().x, y}, animated);
 }
 
@@ -251,8 +249,8 @@ void ScrollController::setCurrentPage(Point page, bool animated) {
     currentPage_ = page;
     pageChange.dispatch(gui_.application.errors);
   }
-  const Rectangle range = *contentRect();
-  scrollTo({range.x + page.x * window().width, range.y + page.y * window().height}, animated);
+  const Rectangle content = *contentRect();
+  scrollTo({content.x + page.x * visiblePart().width, content.y + page.y * visiblePart().height}, animated);
 }
 
 void ScrollController::snapToPage() {
@@ -264,8 +262,8 @@ void ScrollController::snapToPage() {
 // Returns the page to show when the content is released. If it is still moving, this is at least the next
 // page.
 double ScrollController::nearestPage(const Axis& axis) const {
-  const double pageSize = window().*axis.size;
-  const double scrolled = window().*axis.start - (*contentRect()).*axis.start;
+  const double pageSize = visiblePart().*axis.size;
+  const double scrolled = visiblePart().*axis.start - (*contentRect()).*axis.start;
   const double page = pageSize > 0 ? std::floor(scrolled / pageSize + 0.5) : 0;
   const double speed = speed_.*axis.coordinate;
   if (speed == 0 || page != currentPage_.*axis.coordinate) return page;
@@ -313,15 +311,15 @@ void ScrollController::move(Point position) {
     // Subtracts the tolerance, so that the content doesn't jump when it begins to follow the finger.
     lastFinger_ = finger_ + way * (tolerance / way.length());
   }
-  pendingTouch_ = true;
+  hasPendingMove_ = true;
   finger_ = position;
 }
 
 void ScrollController::release(Point position) {
   touching_ = false;
   const bool hadNoFrame = lastPressTime_ > lastFrameTime_;  // since the press
-  const bool hasMoved = !mayTap_ && position != finger_;
   if (hadNoFrame) {
+    const bool hasMoved = !mayTap_ && position != finger_;
     if (hasMoved) {
       frameStep();
     } else {
@@ -329,7 +327,7 @@ void ScrollController::release(Point position) {
     }
   }
   if (pagingEnabled) {
-    pendingTouch_ = false;
+    hasPendingMove_ = false;
     snapToPage();
   }
 }
@@ -337,8 +335,8 @@ void ScrollController::release(Point position) {
 void ScrollController::turnWheel(double delta) {
   if (!verticalScrollingEnabled || !inFreeScrollingState() || contentHeightFitsViewport()) return;
   const double step = delta > 0 ? -wheelScrollingMagnitude : wheelScrollingMagnitude;
-  constexpr double milliseconds = 30,
-                   highestWheelSpeed = 800;  // the content coasts as after a drag of this time
+  // The content then coasts as if a finger had moved it by this step in this time.
+  constexpr double milliseconds = 30, highestWheelSpeed = 800;
   moveBy({0, step}, milliseconds, {highestSpeed, highestWheelSpeed});
   listenToFrames();
 }
@@ -362,20 +360,21 @@ void ScrollController::frameStep() {
     freeStep(passed);
   }
   if (!content_) return;  // a listener of `scrollPositionChange` has removed the content
-  if (!animationTarget_ && !touching_ && speed_ == Point{} && scrollingWithinContentArea()) {
+  const bool isAtRest = speed_ == Point{};
+  const bool hasFinished = isAtRest && !animationTarget_ && !touching_ && scrollingWithinContentArea();
+  if (hasFinished) {
     lockedForPaging_ = false;
     frames_.remove();
     hideScrollBars();
   }
-  // Children can only be touched while the content is at rest, so that a drag doesn't click them.
-  container_->touchableChildren = speed_ == Point{};
+  container_->touchableChildren = isAtRest;  // so that a drag doesn't click them
 }
 
 void ScrollController::animatedStep(double milliseconds) {
-  const Rectangle range = *contentRect(), window = this->window();
+  const Rectangle content = *contentRect(), visible = visiblePart();
   Point target, step;
   for (const Axis* axis : {&horizontal, &vertical}) {
-    const double start = range.*axis->start, end = axis->end(range, window);
+    const double start = content.*axis->start, end = axis->end(content, visible);
     const double current = position_.*axis->coordinate;
     // The target is limited to the ends. If the content is already beyond an end, that end doesn't limit it.
     double limited = (*animationTarget_).*axis->coordinate;
@@ -403,17 +402,17 @@ void ScrollController::fingerStep(double milliseconds) {
   }
   lastFinger_ = finger_;
   moveBy(step, milliseconds, {highestSpeed, highestSpeed});
-  pendingTouch_ = false;  // reset last, because `moveBy` calls `held`
+  hasPendingMove_ = false;  // reset last, because `moveBy` calls `held`
 }
 
 // Moves released content by one implicit step of x'' = -friction * x' - spring * (x - target).
 void ScrollController::freeStep(double milliseconds) {
-  const Rectangle range = *contentRect(), window = this->window();
+  const Rectangle content = *contentRect(), visible = visiblePart();
   const double rate = 1 / milliseconds;
   Point step;
   Then then = Then::coast;
   for (const Axis* axis : {&horizontal, &vertical}) {
-    const double start = range.*axis->start, end = axis->end(range, window);
+    const double start = content.*axis->start, end = axis->end(content, visible);
     const double relative = relativePosition(*axis);
     const bool isBeyondEnd = relative < 0 || relative > 1;
     const double friction = isBeyondEnd ? endFriction : freeFriction, spring = isBeyondEnd ? endSpring : 0;
@@ -427,40 +426,40 @@ void ScrollController::freeStep(double milliseconds) {
     if (returnsToStart) next = start;
     if (returnsToEnd) next = end;
     if (returnsToStart || returnsToEnd) then = Then::stop;
-    step.*axis->coordinate = next - window.*axis->start;
+    step.*axis->coordinate = next - visible.*axis->start;
   }
   moveBy(step, milliseconds, {highestSpeed, highestSpeed}, then);
 }
 
 // Scrolls by this step, which took the given time. Directions that are disabled don't move.
 void ScrollController::moveBy(Point step, double milliseconds, Point highestSpeeds, Then then) {
-  const Rectangle range = *contentRect();
-  Rectangle window = this->window();
+  const Rectangle content = *contentRect();
+  Rectangle visible = visiblePart();
   // While the content follows a finger or an animation, steps of less than a unit add up. Otherwise it would
   // lag behind.
   const bool addsUp = animationTarget_ || held();
   for (const Axis* axis : {&horizontal, &vertical}) {
     double distance = isEnabled(*axis) ? step.*axis->coordinate : 0;
-    const double destination = window.*axis->start + distance;
-    const bool reachesEnd = destination == range.*axis->start || destination == axis->end(range, window);
+    const double destination = visible.*axis->start + distance;
+    const bool reachesEnd = destination == content.*axis->start || destination == axis->end(content, visible);
     const bool isTooSmall = !addsUp && std::abs(distance) < smallestStep && !reachesEnd;
     if (isTooSmall) distance = 0;
     const double longest = highestSpeeds.*axis->coordinate * milliseconds;
     distance = std::clamp(distance, -longest, longest);
 
-    const double from = addsUp ? position_.*axis->coordinate : window.*axis->start;
-    window.*axis->start = from + distance;
+    const double from = addsUp ? position_.*axis->coordinate : visible.*axis->start;
+    visible.*axis->start = from + distance;
     step.*axis->coordinate = distance;
   }
   const bool moves = step != Point{};
   if (moves && touching_) showScrollBars();
-  if (moves) setWindow(window);
+  if (moves) setVisiblePart(visible);
   if (then == Then::stop) {
     stopMovement();
   } else {
     updateSpeed(step, milliseconds);
     previousPosition_ = position_;
-    position_ = {window.x, window.y};
+    position_ = {visible.x, visible.y};
   }
   updateScrollBars();
   if (moves) scrollPositionChange.dispatch(gui_.application.errors);
@@ -475,9 +474,13 @@ void ScrollController::updateSpeed(Point step, double milliseconds) {
 }
 
 void ScrollController::stopMovement() {
+  adoptDrawnPosition();
+  speed_ = {};
+}
+
+void ScrollController::adoptDrawnPosition() {
   previousPosition_ = scrollPosition();
   position_ = previousPosition_;
-  speed_ = {};
 }
 
 // The bars
@@ -487,22 +490,22 @@ void ScrollController::updateScrollBars() {
   for (const auto& bar : {verticalBar_, horizontalBar_}) {
     if (bar->parent() != container_.get()) container_->addChild(bar);
   }
-  const Rectangle range = *contentRect();
+  const Rectangle content = *contentRect();
   verticalBar_->visible =
-      verticalScrollingEnabled && displayVerticalScrollbar && range.height > window().height;
+      verticalScrollingEnabled && displayVerticalScrollbar && content.height > visiblePart().height;
   horizontalBar_->visible =
-      horizontalScrollingEnabled && displayHorizontalScrollbar && range.width > window().width;
+      horizontalScrollingEnabled && displayHorizontalScrollbar && content.width > visiblePart().width;
   if (verticalBar_->visible) drawScrollBar(*verticalBar_, vertical, horizontal);
   if (horizontalBar_->visible) drawScrollBar(*horizontalBar_, horizontal, vertical);
 }
 
 void ScrollController::drawScrollBar(runtime::Shape& bar, const Axis& along, const Axis& across) {
-  const double windowSize = window().*along.size, contentSize = (*contentRect()).*along.size;
+  const double visibleSize = visiblePart().*along.size, contentSize = (*contentRect()).*along.size;
   const double relative = relativePosition(along), inside = std::clamp(relative, 0.0, 1.0);
-  double length = std::max(shortestBar, windowSize * windowSize / contentSize);
+  double length = std::max(shortestBar, visibleSize * visibleSize / contentSize);
   const bool isBeyondEnd = relative != inside;
   if (isBeyondEnd) {
-    const double overshoot = windowSize * std::abs(relative - inside);
+    const double overshoot = visibleSize * std::abs(relative - inside);
     length = std::max(shortestBarBeyondEnd, length - overshoot);
   }
 

@@ -58,7 +58,7 @@ class ScrollController {
   Point currentPage() const { return currentPage_; }
   bool touchingScreen() const { return touching_; }
   bool scrollingWithinContentArea() const;
-  bool held() const { return touching_ || pendingTouch_; }  // whether the player is pressing the content
+  bool held() const { return touching_ || hasPendingMove_; }  // whether the player is pressing the content
   bool inFreeScrollingState() const { return !animationTarget_ && !held(); }
 
   // Settings. A change takes effect immediately.
@@ -79,8 +79,9 @@ class ScrollController {
 
   bool isEnabled(const Axis& axis) const;
   double relativePosition(const Axis& axis) const;  // 0 at the start, 1 at the end
-  Rectangle window() const { return content_->scrollRectangle.value_or(Rectangle{}); }
-  void setWindow(const Rectangle& window);
+  Rectangle visiblePart() const { return content_->scrollRectangle.value_or(Rectangle{}); }  // of the content
+  void setVisiblePart(const Rectangle& part);
+  void adoptDrawnPosition();
   void startAnimation(Point target);
   double nearestPage(const Axis& axis) const;
 
@@ -110,12 +111,13 @@ class ScrollController {
   std::shared_ptr<runtime::Container> content_, container_;  // both null while there is nothing to scroll
   std::optional<Rectangle> contentRect_;
   mutable std::optional<Rectangle> cachedBounds_, viewport_;  // not set until first needed
-  double scaleRatio_ = 1;
+  double scaleRatio_ = 1;  // of the content's units to those of the container
 
   // The pointer, in stage pixels
-  bool touching_ = false, pendingTouch_ = false, paused_ = false;
-  bool mayTap_ = false;        // whether the touch may still be a tap: the finger has hardly moved
-  Point lastFinger_, finger_;  // in the last frame and now
+  bool touching_ = false, paused_ = false;
+  bool hasPendingMove_ = false;  // whether the finger has moved since the last frame
+  bool mayTap_ = false;          // whether the touch may still be a tap: the finger has hardly moved
+  Point lastFinger_, finger_;    // in the last frame and now
   double lastPressTime_ = 0, lastFrameTime_ = 0;  // milliseconds
 
   // The motion. `speed_` is smoothed, in units per millisecond. It is only used to determine the motion's
@@ -126,7 +128,7 @@ class ScrollController {
   Point position_, previousPosition_;
   std::optional<Point> animationTarget_;
   Point animationSpeed_, currentPage_;
-  bool lockedForPaging_ = false;
+  bool lockedForPaging_ = false;  // whether released content is still moving to its page
 
   std::shared_ptr<runtime::Shape> verticalBar_, horizontalBar_;
   runtime::DelayedCall fadeDelay_;
