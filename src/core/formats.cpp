@@ -144,8 +144,7 @@ std::string FormatTimeIntervalInLongForm(const Language& language, double ms) {
   for (const auto& [length, name] : units) {
     const double count = std::floor(ms / length);
     if (!(count > 0) || parts.size() == mostParts) continue;
-    const auto number =
-        static_cast<std::int64_t>(std::min(count, 1e15));  // limited, since it may be infinite
+    const auto number = static_cast<std::int64_t>(std::min(count, 1e15));  // it may be infinite
     parts.push_back(std::to_string(number).append(language.tr(name)));
     ms -= count * length;
   }

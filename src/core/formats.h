@@ -34,10 +34,10 @@ std::string FormatVerbalPrice(const Language& language, std::uint32_t currency, 
 
 // Times are in milliseconds; negative ones count as 0.
 std::string FormatRemainingTimeInShortForm(const Language& language, double ms,
-                                           bool variant2 = false);                    // "3D"
+                                           bool variant2 = false);                    // "3D" or "3 d."
 std::string FormatRemainingTimeInShortFormCeil(const Language& language, double ms);  // days, rounded up
-std::string FormatTimeInterval(const Language& language, double ms);                  // "2D 3H 5M"
-std::string FormatTimeIntervalInLongForm(const Language& language, double ms);        // "2d. 3h."
+std::string FormatTimeInterval(const Language& language, double ms);            // "2D 3H 5M" or " 3H 5M"
+std::string FormatTimeIntervalInLongForm(const Language& language, double ms);  // "2d. 3h."
 std::string FormatClockTimeInterval(double ms, bool no_seconds = false);  // "01:02:05"; infinity is "--:--"
 std::string FormatClockTimerShort(double seconds);                        // "02:05", without hours
 

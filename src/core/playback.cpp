@@ -90,6 +90,7 @@ int FrameBasedPlayback::currentFrame() {
   const int num_shown = omits_last_frame ? num_frames_ - 1 : num_frames_;
   if (backward) {
     const int lowest = omits_last_frame ? 1 : 0;
+    // For a moment, the beginning of a pass backward shows the frame at which it will end.
     curr_frame_ = position == 0 ? lowest : lowest + static_cast<int>(num_shown * (1 - position));
   } else {
     curr_frame_ = std::min(static_cast<int>(num_shown * position), num_shown - 1);

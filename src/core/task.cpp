@@ -23,10 +23,12 @@ void Task::add(std::string name, Job job, double delay, std::optional<double> du
 void Task::run(Entry& entry) {
   if (entry.calls == Calls::once) entry.stopped = true;  // set before the call, which may throw
   const double progress = entry.duration ? clock_.progress(entry.start, *entry.duration) : 0;
-  const Answer continues = entry.job(progress);  // not set if the job returns nothing
+  const Answer answer = entry.job(progress);
 
+  // A job that returns nothing continues until its duration is over.
   const bool is_complete = entry.duration && progress == 1;
-  if (continues == false || (is_complete && continues != true)) entry.stopped = true;
+  const bool continues = answer.value_or(!is_complete);
+  if (!continues) entry.stopped = true;
 }
 
 std::string Task::thread(Job job, double delay) {

@@ -13,7 +13,7 @@ namespace {
 
 constexpr std::size_t mostLines = 3000;
 constexpr int consoleKey = '`';
-constexpr double lineHeight = 22;
+constexpr double lineHeight = 22, consoleMargin = 6;
 // In pixels; a chart shows one frame per pixel of its width
 constexpr double chartWidth = 240, chartHeight = 60;
 
@@ -47,24 +47,25 @@ void DeveloperConsole::open() {
   removeChildren();
   rows_.clear();
 
+  const double inputTop = height - lineHeight - consoleMargin;
   make<runtime::Shape>()
       .rectangle({0, 0, width, height}, 0xFFFFFF, 0.95)
-      .line({0, height - lineHeight - 6}, {width, height - lineHeight - 6}, 1, 0x808080);
+      .line({0, inputTop}, {width, inputTop}, 1, 0x808080);
   runtime::TextField::Style style{.size = 16, .wrap = false};
-  for (double y = height - 2 * lineHeight - 8; y >= 0; y -= lineHeight) {
+  for (double y = height - 2 * lineHeight - 8; y >= 0; y -= lineHeight) {  // from the lowest row up
     rows_.insert(rows_.begin(), &make<runtime::TextField>(gui_.font, "", style));
-    rows_.front()->setPosition({6, y});
+    rows_.front()->setPosition({consoleMargin, y});
   }
 
   style.color = 0x202020;
-  style.boxWidth = width - 12;
+  style.boxWidth = width - 2 * consoleMargin;
   input_ = &make<runtime::InputField>(gui_.font, "", style);
-  input_->setPosition({6, height - lineHeight - 2});
+  input_->setPosition({consoleMargin, height - lineHeight - 2});
   input_->accepts = [](const std::string& text) { return text.find(consoleKey) == text.npos; };
   input_->keyPressed = [this](int code) { handleKey(code); };
 
   charts_ = &make<runtime::Container>();
-  charts_->x = width - chartWidth - 6;
+  charts_->x = width - chartWidth - consoleMargin;
   visible = true;
   showLines();
   input_->takeFocus();
@@ -139,12 +140,11 @@ void DeveloperConsole::recordGraphs() {
 
 void DeveloperConsole::drawGraphs() {
   charts_->removeChildren();
-  constexpr double gap = 6;
-  double top = gap;
+  double top = consoleMargin;
   for (const auto& [name, graph] : graphs_) {
     if (graph.values.empty()) continue;
     drawGraph(name, graph, top);
-    top += chartHeight + gap;
+    top += chartHeight + consoleMargin;
   }
 }
 

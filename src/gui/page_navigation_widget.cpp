@@ -27,7 +27,8 @@ PageNavigationWidget::PageNavigationWidget(Gui& gui, const DisplayObject& barLin
   setPosition(barLine.position());
   const int count = static_cast<int>(pages_.size());
   for (int i = 0; i < count; ++i) {
-    const double position = length_ * (count == 1 ? 0.5 : margin + i * (1 - 2 * margin) / (count - 1));
+    const double share = count == 1 ? 0.5 : margin + i * (1 - 2 * margin) / (count - 1);
+    const double position = share * length_;
     Button& button = make<Button>(gui, mark);
     if (horizontal_) {
       button.x = position;
@@ -47,7 +48,8 @@ std::vector<double> PageNavigationWidget::GenerateUniformPages(int numPages) {
 }
 
 std::vector<double> PageNavigationWidget::GenerateUniformUnknownPages(int pageSize, int numItems) {
-  return GenerateUniformPages(pageSize > 0 ? (numItems + pageSize - 1) / pageSize : 0);
+  const int numPages = pageSize > 0 ? (numItems + pageSize - 1) / pageSize : 0;  // rounded up
+  return GenerateUniformPages(numPages);
 }
 
 void PageNavigationWidget::replaceIn(Symbol& view, std::size_t perPage, std::size_t items,

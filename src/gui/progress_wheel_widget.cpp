@@ -36,6 +36,7 @@ static runtime::TexturePtr drawStreak(double length) {
   return std::make_shared<runtime::Texture>(picture, density);
 }
 
+// Larger wheels have more streaks and turn more slowly.
 ProgressWheelWidget::ProgressWheelWidget(const runtime::Application& application, double radius,
                                          double inner_radius)
     : clock_(*application.clock),
