@@ -8,19 +8,22 @@
 namespace host {
 
 runtime::PicturePtr drawNamePlate(const runtime::Typeface& typeface, const std::string& name, Side side) {
-  const bool mirrored = side == Side::opponent;
-  constexpr int width = 538, height = 70, textWidth = 430, textHeight = 50;
-  constexpr int straight = 470;  // width without the slanted end
+  const bool isMirrored = side == Side::opponent;
+  constexpr int width = 538, height = 70, maxTextWidth = 430, maxTextHeight = 50;
+  constexpr double straightWidth = 470;  // without the slanted end
+
+  // The typeface has its own units, which `scale` converts to pixels.
   const auto line = typeface.layOut(runtime::decode(runtime::toUpper(name)));
-  double length = 1;
-  for (const auto& cluster : line.clusters) length += cluster.advance;
-  const double scale = std::min(textWidth / length, textHeight / typeface.lineHeight());
+  double textWidth = 1;
+  for (const auto& cluster : line.clusters) textWidth += cluster.advance;
+  const double scale = std::min(maxTextWidth / textWidth, maxTextHeight / typeface.lineHeight());
   const auto pixels = [scale](double units) { return static_cast<int>(std::lround(units * scale)); };
 
   auto plate = std::make_shared<runtime::Picture>(width, height);
   // The battle shows the opponent's plate mirrored. To keep the name readable, it is drawn at its mirrored
   // position, and the finished plate is mirrored.
-  double x = ((mirrored ? 2 * width - straight : straight) / scale - length) / 2;
+  const double centerX = isMirrored ? width - straightWidth / 2 : straightWidth / 2;  // in pixels
+  double x = centerX / scale - textWidth / 2;
   const double y = (height / scale - typeface.lineHeight()) / 2;
   for (const auto& cluster : line.clusters) {
     for (std::size_t i = 0; i < cluster.numGlyphs; ++i) {
@@ -32,21 +35,22 @@ runtime::PicturePtr drawNamePlate(const runtime::Typeface& typeface, const std::
     }
     x += cluster.advance;
   }
-  return mirrored ? plate->mirrored() : plate;
+  return isMirrored ? plate->mirrored() : plate;
 }
 
 // Draws the portrait as a triangle with a gold edge on its diagonal side, for the corner of the screen beside
 // the player's hand.
 runtime::PicturePtr drawAvatar(const runtime::Picture& portrait, Side side) {
-  constexpr int size = 200, portraitSize = 172, edge = 4, shift = -14;
+  constexpr int size = 200, portraitSize = 172, edgeWidth = 4, shift = -14;
+  constexpr runtime::Picture::Pixel background = 0xFF1B1012, gold = 0xFFD8A640, transparent = 0;
   const auto scaled = portrait.scaled(portraitSize, portraitSize);
   const auto face = side == Side::opponent ? scaled->mirrored() : scaled;
-  auto avatar = std::make_shared<runtime::Picture>(size, size, 0xFF1B1012);
+  auto avatar = std::make_shared<runtime::Picture>(size, size, background);
   avatar->draw(*face, shift, shift);
   for (int y = 0; y < size; ++y) {
-    const int border = size - y;  // the picture is transparent from here on
-    avatar->fill(border, y, size - border, 1, 0);
-    avatar->fill(std::max(0, border - edge), y, std::min(edge, border), 1, 0xFFD8A640);
+    const int rowEnd = size - y;  // the rest of the row is transparent
+    avatar->fill(rowEnd, y, size - rowEnd, /*height=*/1, transparent);
+    avatar->fill(std::max(0, rowEnd - edgeWidth), y, std::min(edgeWidth, rowEnd), /*height=*/1, gold);
   }
   return avatar;
 }

@@ -1,5 +1,6 @@
 #include "host/session_file.h"
 
+#include <algorithm>
 #include <fstream>
 #include <functional>
 #include <limits>
@@ -34,9 +35,9 @@ void read(const Record& value, double& into) {
 }
 
 void read(const Record& value, unsigned& into) {
-  if (!value.is_number_unsigned() || value.get<std::uint64_t>() > std::numeric_limits<unsigned>::max()) {
-    wrong("a whole number from 0");
-  }
+  const bool isValid =
+      value.is_number_unsigned() && value.get<std::uint64_t>() <= std::numeric_limits<unsigned>::max();
+  if (!isValid) wrong("a whole number from 0");
   into = value.get<unsigned>();
 }
 
@@ -65,84 +66,85 @@ void read(const Record& value, std::array<Item, 4>& into) {
   for (std::size_t i = 0; i < into.size(); ++i) read(value[i], into[i]);
 }
 
-// Calls `take` for each card in a record that lists the cards of each kind separately.
+// Calls `readCard` for each card of a record such as {"units": {"c_blue_sprite": 5}, "weapons": {}}. `kind`
+// is its position in decks.
 void readKinds(const Record& value,
-               const std::function<void(int kind, const std::string& id, const Record&)>& take) {
+               const std::function<void(int kind, const std::string& id, const Record&)>& readCard) {
   if (!value.is_object()) wrong("a record");
+  constexpr std::string_view sections[] = {"units", "spells", "special", "weapons"};  // by kind
   for (const auto& [section, cards] : value.items()) {
-    const int kind = section == "units"     ? 0
-                     : section == "spells"  ? 1
-                     : section == "special" ? 2
-                     : section == "weapons" ? 3
-                                            : -1;
-    if (kind < 0 || !cards.is_object())
+    const auto found = std::ranges::find(sections, section);
+    if (found == std::end(sections) || !cards.is_object())
       wrong("a record of \"units\", \"spells\", \"special\" and \"weapons\"");
-    for (const auto& [id, card] : cards.items()) take(kind, id, card);
+    const int kind = static_cast<int>(found - std::begin(sections));
+    for (const auto& [id, card] : cards.items()) readCard(kind, id, card);
   }
 }
 
 void read(const Record& value, bridge::CardCounts& into) {
   into = {};
   readKinds(value, [&](int kind, const std::string& id, const Record& card) {
-    into[kind].push_back({id, 0});
-    read(card, into[kind].back().count);
+    bridge::CardCount& entry = into[kind].emplace_back(bridge::CardCount{id});
+    read(card, entry.count);
   });
 }
 
 void read(const Record& value, bridge::Grinds& into) {
   into = {};
   readKinds(value, [&](int kind, const std::string& id, const Record& card) {
-    bridge::Corners& corners = into[kind][id];
-    if (card.is_array()) {
-      read(card, corners);
+    bridge::Corners& values = into[kind][id];
+    const bool hasFourValues = card.is_array();
+    if (hasFourValues) {
+      read(card, values);
     } else {
-      read(card, corners[0]);
+      read(card, values[0]);
     }
   });
 }
 
+// Reads a value of the file into the session.
 using Reader = std::function<void(const Record&, Session&)>;
 
 template <class Value>
-Reader into(Value Session::*member) {
+Reader readsInto(Value Session::*member) {
   return [member](const Record& value, Session& session) { read(value, session.*member); };
 }
 
 // Sets the member to true if the file contains the key, whatever its value is.
-Reader present(bool Session::*member) {
+Reader setsIfPresent(bool Session::*member) {
   return [member](const Record&, Session& session) { session.*member = true; };
 }
 
 const std::map<std::string, Reader> readers = {
-    {"game_mode", into(&Session::gameMode)},
-    {"duel_bot_mode", into(&Session::duelBotMode)},
-    {"map", into(&Session::map_filename)},
-    {"setting", into(&Session::map_setting)},
-    {"seed", into(&Session::initial_seed)},
-    {"turn_timeout", into(&Session::turn_timeout)},
-    {"first_turn_is_mine", into(&Session::first_turn_is_mine)},
-    {"stupid_move_chance", into(&Session::stupidMoveChance)},
-    {"replay_content", into(&Session::replayContent)},
-    {"dungeon_config", into(&Session::dungeonConfig)},
-    {"my_name", into(&Session::my_name)},
-    {"enemy_name", into(&Session::enemy_name)},
-    {"my_hp", into(&Session::my_hp)},
-    {"enemy_hp", into(&Session::enemy_hp)},
-    {"my_rating", into(&Session::my_rating)},
-    {"enemy_rating", into(&Session::enemy_rating)},
-    {"my_cards", into(&Session::my_cards)},
-    {"enemy_cards", into(&Session::enemy_cards)},
-    {"my_grinds", into(&Session::my_grinds)},
-    {"enemy_grinds", into(&Session::enemy_grinds)},
-    {"my_skilled_units", into(&Session::my_skilled_units)},
-    {"enemy_skilled_units", into(&Session::enemy_skilled_units)},
-    {"my_hand", into(&Session::my_hand)},
-    {"enemy_hand", into(&Session::enemy_hand)},
-    {"language", into(&Session::language)},
-    {"safearea_insets", into(&Session::safeAreaInsets)},
-    {"mipmapping", into(&Session::useMipmapping)},
-    {"touch_screen", present(&Session::touchScreenMode)},
-    {"low_end", present(&Session::lowEndDevice)},
+    {"game_mode", readsInto(&Session::gameMode)},
+    {"duel_bot_mode", readsInto(&Session::duelBotMode)},
+    {"map", readsInto(&Session::map_filename)},
+    {"setting", readsInto(&Session::map_setting)},
+    {"seed", readsInto(&Session::initial_seed)},
+    {"turn_timeout", readsInto(&Session::turn_timeout)},
+    {"first_turn_is_mine", readsInto(&Session::first_turn_is_mine)},
+    {"stupid_move_chance", readsInto(&Session::stupidMoveChance)},
+    {"replay_content", readsInto(&Session::replayContent)},
+    {"dungeon_config", readsInto(&Session::dungeonConfig)},
+    {"my_name", readsInto(&Session::my_name)},
+    {"enemy_name", readsInto(&Session::enemy_name)},
+    {"my_hp", readsInto(&Session::my_hp)},
+    {"enemy_hp", readsInto(&Session::enemy_hp)},
+    {"my_rating", readsInto(&Session::my_rating)},
+    {"enemy_rating", readsInto(&Session::enemy_rating)},
+    {"my_cards", readsInto(&Session::my_cards)},
+    {"enemy_cards", readsInto(&Session::enemy_cards)},
+    {"my_grinds", readsInto(&Session::my_grinds)},
+    {"enemy_grinds", readsInto(&Session::enemy_grinds)},
+    {"my_skilled_units", readsInto(&Session::my_skilled_units)},
+    {"enemy_skilled_units", readsInto(&Session::enemy_skilled_units)},
+    {"my_hand", readsInto(&Session::my_hand)},
+    {"enemy_hand", readsInto(&Session::enemy_hand)},
+    {"language", readsInto(&Session::language)},
+    {"safearea_insets", readsInto(&Session::safeAreaInsets)},
+    {"mipmapping", readsInto(&Session::useMipmapping)},
+    {"touch_screen", setsIfPresent(&Session::touchScreenMode)},
+    {"low_end", setsIfPresent(&Session::lowEndDevice)},
 };
 
 }  // namespace
@@ -155,7 +157,8 @@ void readSessionFile(const std::filesystem::path& file, Session& session) {
     if (depth > deepest) throw std::runtime_error(file.string() + ": nested too deeply");
     return true;
   };
-  readSession(Record::parse(stream, checkDepth, false), file.string(), session);
+  const Record record = Record::parse(stream, checkDepth, /*allow_exceptions=*/false);
+  readSession(record, file.string(), session);
 }
 
 void readSession(const Record& record, const std::string& source, Session& session) {

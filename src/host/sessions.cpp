@@ -17,6 +17,7 @@ namespace {
 using Cards = std::vector<std::string>;
 
 constexpr const char* anyMap = "l1_morv_5x5";
+constexpr int handSize = 6;
 
 // A complete deck with cards of every kind and element
 const Cards deckUnits = {"c_red_duelist",   "c_blue_archer",   "c_green_woodelf",  "c_yellow_posessed",
@@ -49,9 +50,10 @@ void addAll(bridge::CardCounts& deck, const Cards& cards, int copies = 1) {
   for (const std::string& id : cards) bridge::add(deck, id, copies);
 }
 
-using Family = bridge::TierWords bridge::TieredCards::*;
+using Family = bridge::TierWords bridge::TieredCards::*;  // such as `TieredCards::units`
 constexpr int numTiers = std::tuple_size_v<bridge::TierWords>;
 
+// Returns the units of this tier, counted from 0, in every colour.
 Cards unitsOf(int tier, std::initializer_list<Family> families) {
   Cards units;
   for (const Family family : families) {
@@ -70,6 +72,36 @@ Cards baseUnits() {
   return units;
 }
 
+void loadPictures(runtime::Application& application, bridge::Session& session) {
+  for (const auto& entry : std::filesystem::directory_iterator(application.file("assets/cards"))) {
+    const std::string name = entry.path().stem();
+    const bool isCard = bridge::kindOf(name) >= 0;
+    auto& pictures = isCard ? session.cardImages : session.gameplayImages;
+    try {
+      pictures[name] = runtime::Picture::load(entry.path());
+    } catch (const std::runtime_error& error) {
+      application.log.write(error.what());
+    }
+  }
+}
+
+// Cards without a picture get a grey one.
+void addMissingPictures(runtime::Application& application, bridge::Session& session) {
+  const auto placeholder = std::make_shared<runtime::Picture>(224, 224, 0xFF606060);
+  const auto addMissing = [&](const auto& cards) {
+    for (const bridge::CardEntry& card : cards) {
+      const bool needsPicture = bridge::kindOf(card.id) >= 0;  // false for the entry "empty"
+      if (!needsPicture || session.cardImages.contains(card.id)) continue;
+      session.cardImages[card.id] = placeholder;
+      application.log.write("there is no picture assets/cards/" + card.id + ".png");
+    }
+  };
+  addMissing(session.cardDatabase->units);
+  addMissing(session.cardDatabase->spells);
+  addMissing(session.cardDatabase->weapons);
+  addMissing(session.cardDatabase->specials);
+}
+
 }  // namespace
 
 bridge::Session loadFiles(runtime::Application& application,
@@ -77,32 +109,10 @@ bridge::Session loadFiles(runtime::Application& application,
   bridge::Session session;
   session.cardDatabase =
       cards ? std::move(cards) : bridge::loadCardDatabase(application.file("assets/data/cards.json"));
-  const auto files = [&](const char* folder) {
-    return std::filesystem::directory_iterator(application.file(folder));
-  };
-  for (const auto& entry : files("assets/cards")) {
-    const std::string name = entry.path().stem();
-    try {
-      (bridge::kindOf(name) >= 0 ? session.cardImages : session.gameplayImages)[name] =
-          runtime::Picture::load(entry.path());
-    } catch (const std::runtime_error& error) {
-      application.log.write(error.what());
-    }
-  }
-  const auto placeholder = std::make_shared<runtime::Picture>(224, 224, 0xFF606060);
-  const auto complete = [&](const auto& cards) {
-    for (const bridge::CardEntry& card : cards) {
-      const bool hasPicture = bridge::kindOf(card.id) >= 0;
-      if (hasPicture && session.cardImages.try_emplace(card.id, placeholder).second)
-        application.log.write("there is no picture assets/cards/" + card.id + ".png");
-    }
-  };
-  complete(session.cardDatabase->units);
-  complete(session.cardDatabase->spells);
-  complete(session.cardDatabase->weapons);
-  complete(session.cardDatabase->specials);
+  loadPictures(application, session);
+  addMissingPictures(application, session);
   session.gameplayImages["c_red_mekka_hulk"] = session.cardImages["c_red_mekka_hulk"];
-  for (const auto& entry : files("assets/sounds")) {
+  for (const auto& entry : std::filesystem::directory_iterator(application.file("assets/sounds"))) {
     session.sounds[entry.path().stem()] = runtime::Sound::load(entry.path());
   }
   return session;
@@ -119,27 +129,35 @@ Sessions::Sessions(runtime::Application& application)
 bridge::Session Sessions::make(const std::string& name) {
   const bridge::BattleRow* kind = bridge::battleNamed(name);
   if (!kind) throw std::runtime_error("unknown kind of battle: \"" + name + "\"");
-  constexpr const char* elements[] = {"air", "earth", "fire", "water"};
 
   bridge::Session session = base_;
-  const bool russian = session.language == "ru";
   session.gameMode = kind->mode;
   session.duelBotMode = kind->duelBotMode;
+  // Values that the kind of battle leaves open are "" or 0.
+  constexpr const char* elements[] = {"air", "earth", "fire", "water"};
   session.map_filename = *kind->map ? kind->map : anyMap;
   session.map_setting = *kind->setting ? kind->setting : elements[between(0, 3)];
   session.my_hp = session.enemy_hp = kind->health ? kind->health : 4;
   session.turn_timeout = kind->turnTimeout ? kind->turnTimeout : 120;
   session.initial_seed = between(0, 9999999);
   session.first_turn_is_mine = true;
-  session.my_name = russian ? "Я" : "Me";
-  session.enemy_name = russian ? "Противник" : "Rival";
+
+  const bool isRussian = session.language == "ru";
+  session.my_name = isRussian ? "Я" : "Me";
+  session.enemy_name = isRussian ? "Противник" : "Rival";
   session.my_rating = session.enemy_rating = 100;
-  if (*kind->computer.en) {
-    session.enemy_name = russian ? kind->computer.ru : kind->computer.en;
+  const bool hasNamedOpponent = *kind->computer.en != '\0';
+  if (hasNamedOpponent) {
+    session.enemy_name = isRussian ? kind->computer.ru : kind->computer.en;
     session.enemy_rating = kind->computer.rating;
   }
+  dealCards(session);
+  return session;
+}
 
-  switch (bridge::battleWithMode(kind->mode)->kind) {  // chooses cards that suit the mode's rules
+// Chooses cards that suit the rules of the session's mode.
+void Sessions::dealCards(bridge::Session& session) {
+  switch (bridge::battleWithMode(session.gameMode)->kind) {
     using enum bridge::BattleKind;
     case MULTIPLAYERPVP:
       duel(session);
@@ -167,11 +185,10 @@ bridge::Session Sessions::make(const std::string& name) {
     default:
       practice(session);
   }
-  return session;
 }
 
 void Sessions::drawPlayers(bridge::Session& session) {
-  if (session.replayContent) {
+  if (session.replayContent) {  // shows the players of the recorded battle
     const runtime::Record& names =
         runtime::member(runtime::member(*session.replayContent, "gamestart"), "nm");
     if (names.is_array() && names.size() == 2) {
@@ -199,24 +216,29 @@ void Sessions::practice(bridge::Session& session) {
 
 // Gives both sides the same deck, which is random and new for each duel.
 void Sessions::duel(bridge::Session& session) {
-  const auto deal = [&](const auto& kinds, int least, int fewest, int most) {
-    Cards cards, left;
-    for (const auto& kind : kinds) left.push_back(kind.id);
-    while (static_cast<int>(cards.size()) < least && !left.empty()) {
-      const std::string id = draw(left);
-      const int limit = std::ranges::find(kinds, id, [](const auto& kind) { return kind.id; })->limit;
-      cards.insert(cards.end(), between(fewest, most > 0 ? most : limit), id);
+  // Adds random cards until there are at least `numCards`, with some copies of each.
+  const auto deal = [&](const auto& kinds, int numCards, const auto& drawNumCopies) {
+    Cards cards, remainingIds;
+    for (const auto& kind : kinds) remainingIds.push_back(kind.id);
+    while (static_cast<int>(cards.size()) < numCards && !remainingIds.empty()) {
+      const std::string id = draw(remainingIds);
+      const auto kind = std::ranges::find(kinds, id, [](const auto& other) { return other.id; });
+      cards.insert(cards.end(), drawNumCopies(*kind), id);
     }
     addAll(session.my_cards, cards);
     return cards;
   };
+  const auto upToLimit = [&](const bridge::CardEntry& kind) { return between(0, kind.limit); };
+  const auto oneToThree = [&](const bridge::CardEntry&) { return between(1, 3); };
+
   const bridge::CardDatabase& all = *session.cardDatabase;
-  const int spells = 12 - between(0, 6);
-  const Cards units = deal(all.units, 20, 0, 0);
-  Cards supports = deal(all.spells, spells, 0, 0);
-  const int weapons = spells - between(0, spells - 1);
-  std::ranges::copy(deal(all.weapons, weapons, 0, 0), std::back_inserter(supports));
-  deal(all.specials, weapons, 1, 3);
+  const int numSpells = 12 - between(0, 6);
+  const Cards units = deal(all.units, 20, upToLimit);
+  Cards supports = deal(all.spells, numSpells, upToLimit);
+  const int numWeapons = numSpells - between(0, numSpells - 1);
+  std::ranges::copy(deal(all.weapons, numWeapons, upToLimit), std::back_inserter(supports));
+  deal(all.specials, /*numCards=*/numWeapons, oneToThree);
+
   session.enemy_cards = session.my_cards;
   session.my_hand = openingHand(units, supports);
   session.enemy_hand = openingHand(units, supports);
@@ -230,43 +252,58 @@ void Sessions::raid(bridge::Session& session) {
 }
 
 void Sessions::titan(bridge::Session& session) {
-  bridge::add(session.my_cards, "c_blue_titan", 20);
-  session.my_hand.assign(6, "c_blue_titan");
+  bridge::add(session.my_cards, "c_blue_titan", /*copies=*/20);
+  session.my_hand.assign(handSize, "c_blue_titan");
   session.my_skilled_units = {"c_blue_titan"};
   const Cards units = baseUnits();
-  addAll(session.enemy_cards, units, 2);
-  for (int i = 0; i < 6; ++i) session.enemy_hand.push_back(units[between(0, 19)]);
+  addAll(session.enemy_cards, units, /*copies=*/2);
+  const int last = static_cast<int>(units.size()) - 1;
+  for (int i = 0; i < handSize; ++i) session.enemy_hand.push_back(units[between(0, last)]);
 }
 
 void Sessions::mortal(bridge::Session& session) {
-  Cards spells;
+  Cards spells;  // two copies of each
   for (const auto& spell : session.cardDatabase->spells) spells.insert(spells.end(), 2, spell.id);
   addAll(session.my_cards, spells);
   addAll(session.my_cards, baseUnits());
-  for (int i = 0; i < 6; ++i) session.my_hand.push_back(draw(spells));
+  for (int i = 0; i < handSize; ++i) session.my_hand.push_back(draw(spells));
   addAll(session.enemy_cards, baseUnits());
-  session.enemy_hand.assign(6, "c_red_musketer");
+  session.enemy_hand.assign(handSize, "c_red_musketer");
 }
 
+// Adds the unit to the opponent's hand and deck, and `extraValue` to each of its values that isn't 0.
+static void addEnemyUnit(bridge::Session& session, const std::string& id, int extraValue) {
+  session.enemy_hand.push_back(id);
+  bridge::add(session.enemy_cards, id);
+  for (const bridge::UnitEntry& unit : session.cardDatabase->units) {
+    if (unit.id != id) continue;
+    constexpr int units = 0;
+    bridge::Corners& extraValues = session.enemy_grinds[units][id];
+    for (int corner = 0; corner < 4; ++corner) {
+      extraValues[corner] = unit.corners[corner] != 0 ? extraValue : 0;
+    }
+  }
+}
+
+// The player has the usual deck. The opponent has five upgraded units of each tier from the second.
 void Sessions::power(bridge::Session& session) {
   addAll(session.my_cards, deckUnits);
   addAll(session.my_cards, deckSpecials);
-  for (Cards left = deckUnits; session.my_hand.size() < 6;) session.my_hand.push_back(draw(left));
+  Cards remainingUnits = deckUnits;
+  while (session.my_hand.size() < handSize) session.my_hand.push_back(draw(remainingUnits));
 
-  constexpr std::array levels{std::array{0, 2}, std::array{2, 4}, std::array{4, 7}, std::array{8, 8}};
-  for (int i = 0; i < static_cast<int>(levels.size()); ++i) {
+  struct Upgrade {
+    int tier;         // from 0
+    int least, most;  // added to each value of a unit
+  };
+  constexpr Upgrade upgrades[] = {{1, 0, 2}, {2, 2, 4}, {3, 4, 7}, {4, 8, 8}};
+  for (const auto& [tier, least, most] : upgrades) {
     using All = bridge::TieredCards;
-    Cards left = unitsOf(i + 1, {&All::units, &All::fused1, &All::fused2});
-    for (int n = 0; n < 5; ++n) {
-      const std::string id = draw(left);
-      const int level = between(levels[i][0], levels[i][1]);
-      session.enemy_hand.push_back(id);
-      bridge::add(session.enemy_cards, id);
-      for (const auto& unit : session.cardDatabase->units) {
-        if (unit.id != id) continue;
-        bridge::Corners& grind = session.enemy_grinds[0][id];
-        for (int corner = 0; corner < 4; ++corner) grind[corner] = unit.corners[corner] != 0 ? level : 0;
-      }
+    Cards units = unitsOf(tier, {&All::units, &All::fused1, &All::fused2});
+    for (int i = 0; i < 5; ++i) {
+      const std::string id = draw(units);
+      const int extraValue = between(least, most);
+      addEnemyUnit(session, id, extraValue);
     }
   }
 }
@@ -292,32 +329,36 @@ Sessions::Cards Sessions::openingHand(Cards units, Cards supports) {
   Cards hand;
   const std::size_t numUnits = between(3, 4);
   while (hand.size() < numUnits) hand.push_back(draw(units));
-  while (hand.size() < 6) hand.push_back(draw(supports));
+  while (hand.size() < handSize) hand.push_back(draw(supports));
   return hand;
 }
 
 // Three units with the best left or right corners, and three with the best top or bottom corners.
 Sessions::Cards Sessions::raidHand() {
-  std::vector<bridge::UnitEntry> left;
+  enum Corner { top, right, bottom, left };
+  std::vector<bridge::UnitEntry> remainingUnits;
   for (const auto& unit : base_.cardDatabase->units) {
-    if (runtime::holds(deckUnits, unit.id)) left.push_back(unit);
+    if (runtime::holds(deckUnits, unit.id)) remainingUnits.push_back(unit);
   }
-  const auto best = [&](int corner) {
-    const auto unit = std::max_element(left.begin(), left.end(), [&](const auto& one, const auto& other) {
+  const auto takeBest = [&](Corner corner) {
+    const auto isWorse = [&](const auto& one, const auto& other) {
       return one.corners[corner] < other.corners[corner];
-    });
-    std::string id = unit->id;
-    left.erase(unit);
+    };
+    const auto best = std::max_element(remainingUnits.begin(), remainingUnits.end(), isWorse);
+    const std::string id = best->id;
+    remainingUnits.erase(best);
     return id;
   };
-  const auto trio = [&](int first, int last) {
-    Cards cards{best(first)};
-    cards.push_back(best(between(0, 1) == 0 ? first : last));
-    cards.push_back(best(last));
+  const auto takeThree = [&](Corner corner, Corner oppositeCorner) {
+    Cards cards{takeBest(corner)};
+    const bool isCornerAgain = between(0, 1) == 0;
+    cards.push_back(takeBest(isCornerAgain ? corner : oppositeCorner));
+    cards.push_back(takeBest(oppositeCorner));
     return cards;
   };
-  const Cards vertical = trio(0, 2);
-  Cards hand = trio(3, 1);
+
+  const Cards vertical = takeThree(top, bottom);
+  Cards hand = takeThree(left, right);
   hand.insert(hand.end(), vertical.begin(), vertical.end());
   return hand;
 }

@@ -25,6 +25,7 @@ class Sessions {
 
  private:
   using Cards = std::vector<std::string>;
+  void dealCards(bridge::Session& session);
   void practice(bridge::Session& session);
   void duel(bridge::Session& session);
   void raid(bridge::Session& session);
@@ -35,8 +36,8 @@ class Sessions {
 
   Cards openingHand(Cards units, Cards supports);
   Cards raidHand();
-  std::string draw(Cards& from);  // removes a random card and returns it
-  int between(int least, int most);
+  std::string draw(Cards& from);     // removes a random card and returns it
+  int between(int least, int most);  // a random number
 
   runtime::Application& application_;
   bridge::Session base_;

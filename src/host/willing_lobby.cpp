@@ -6,10 +6,10 @@
 
 namespace host {
 
-WillingLobby::WillingLobby(runtime::Application& application) : calls_(application.timers) {
+WillingLobby::WillingLobby(runtime::Application& application) : delayedCalls_(application.timers) {
   commandReceived = [](const std::string& command, const runtime::Record& arguments) {
     if (command == "loading.resource_loaded") return;  // not reported, since it is sent for each of 400 files
-    std::string line = command;
+    std::string line = command;                        // such as "multiplayerpvp.chat 3"
     for (const auto& argument : arguments) {
       const std::string text = argument.is_string() ? argument.get<std::string>() : argument.dump();
       line += " " + (text.empty() ? "-" : text);
@@ -22,80 +22,86 @@ WillingLobby::WillingLobby(runtime::Application& application) : calls_(applicati
 static runtime::Record contentOf(const runtime::RecordPtr& record) { return record ? *record : nullptr; }
 
 template <class... Values>
-void WillingLobby::say(const char* command, const Values&... values) {
+void WillingLobby::report(const char* command, const Values&... values) {
   runtime::Record arguments = runtime::Record::array();
   (arguments.push_back(values), ...);
   commandReceived(command, arguments);
 }
 
 void WillingLobby::agree(AnswerCallback answer) {
-  calls_.inNextTurn([answer = std::move(answer)] { answer(true); });
+  delayedCalls_.inNextTurn([answer = std::move(answer)] { answer(true); });
 }
 
 void WillingLobby::push(const bridge::Event& event) { events_(event); }
 
 void WillingLobby::close() {
-  calls_.clear();
+  delayedCalls_.clear();
   if (closed) closed();
 }
 
 // Loading
 
 void WillingLobby::LoadingProcess_OnStart(unsigned resources) {
-  calls_.clear();  // cancels delayed calls of the previous battle
-  say("loading.start", resources);
+  delayedCalls_.clear();  // cancels delayed calls of the previous battle
+  report("loading.start", resources);
 }
-void WillingLobby::LoadingProcess_OnResourceLoaded() { say("loading.resource_loaded"); }
+void WillingLobby::LoadingProcess_OnResourceLoaded() { report("loading.resource_loaded"); }
 void WillingLobby::LoadingProcess_OnFinish(EventCallback events) {
   events_ = std::move(events);
-  say("loading.finish");
+  report("loading.finish");
 }
 bool WillingLobby::enemyBootstrapAlreadyFinished() {
-  say("check.enemy_bootstrap");
+  report("check.enemy_bootstrap");
   return true;
 }
-void WillingLobby::MultiplayerPvPSession_BootstrapFinished() { say("bootstrap.finished"); }
+void WillingLobby::MultiplayerPvPSession_BootstrapFinished() { report("bootstrap.finished"); }
 
 // A duel against a player
 
 void WillingLobby::MultiplayerPvPSession_MyMove(const Move& move, AnswerCallback answer) {
-  say("multiplayerpvp.turn", move.turn, move.cardID, move.cardIndex, move.cellID, move.myHealth,
-      move.enemyHealth, move.turnIsOver, move.drawnCardID, contentOf(move.extra));
+  report("multiplayerpvp.turn", move.turn, move.cardID, move.cardIndex, move.cellID, move.myHealth,
+         move.enemyHealth, move.turnIsOver, move.drawnCardID, contentOf(move.extra));
   agree(std::move(answer));
 }
 void WillingLobby::MultiplayerPvPSession_PassMyTurn(const PassedTurn& pass, AnswerCallback answer) {
-  say("multiplayerpvp.pass", pass.turn, pass.turnIsOver, pass.cardID, pass.cardIndex, pass.drawnCardID);
+  report("multiplayerpvp.pass", pass.turn, pass.turnIsOver, pass.cardID, pass.cardIndex, pass.drawnCardID);
   agree(std::move(answer));
 }
 void WillingLobby::MultiplayerPvPSession_SkipTurnOnTimeout(AnswerCallback answer) {
-  say("multiplayerpvp.skip_turn");
+  report("multiplayerpvp.skip_turn");
   agree(std::move(answer));
+}
+
+static const char* resultOf(unsigned myHealth, unsigned enemyHealth) {
+  if (myHealth == enemyHealth) return bridge::result::DRAW;
+  return myHealth > enemyHealth ? bridge::result::VICTORY : bridge::result::DEFEAT;
 }
 void WillingLobby::MultiplayerPvPSession_CheckEndgameState(unsigned myHealth, unsigned enemyHealth,
                                                            AnswerCallback answer) {
-  say("multiplayerpvp.endgame_check", myHealth, enemyHealth);
+  report("multiplayerpvp.endgame_check", myHealth, enemyHealth);
   agree(std::move(answer));
-  const char* type = myHealth == enemyHealth  ? bridge::result::DRAW
-                     : myHealth > enemyHealth ? bridge::result::VICTORY
-                                              : bridge::result::DEFEAT;
-  calls_.inNextTurn([this, type] { push(bridge::Endgame{type}); });  // simulates the server's verdict
+  const char* result = resultOf(myHealth, enemyHealth);
+  delayedCalls_.inNextTurn(
+      [this, result] { push(bridge::Endgame{result}); });  // otherwise sent by the server
 }
-void WillingLobby::MultiplayerPvPSession_AnimationDoneAtEnemyTurnEvent() { say("multiplayerpvp.anim_done"); }
-void WillingLobby::MultiplayerPvPSession_Chat(int emote) { say("multiplayerpvp.chat", emote); }
-void WillingLobby::MultiplayerPvPSession_Retreat() { say("multiplayerpvp.retreat"); }
+void WillingLobby::MultiplayerPvPSession_AnimationDoneAtEnemyTurnEvent() {
+  report("multiplayerpvp.anim_done");
+}
+void WillingLobby::MultiplayerPvPSession_Chat(int emote) { report("multiplayerpvp.chat", emote); }
+void WillingLobby::MultiplayerPvPSession_Retreat() { report("multiplayerpvp.retreat"); }
 void WillingLobby::MultiplayerPvPSession_OnFinish() {
-  say("multiplayerpvp.finish");
+  report("multiplayerpvp.finish");
   close();
 }
 
 // Every other battle
 
 void WillingLobby::LocalSession_Finish(bool won, runtime::RecordPtr extra) {
-  say("localsession.finish", won, contentOf(extra));
+  report("localsession.finish", won, contentOf(extra));
   close();
 }
 void WillingLobby::LocalSession_Retreat(runtime::RecordPtr extra) {
-  say("localsession.retreat", contentOf(extra));
+  report("localsession.retreat", contentOf(extra));
   close();
 }
 
@@ -109,26 +115,28 @@ static bridge::FirstDuelStep stepAfter(bridge::FirstDuelStep step) {
 }
 
 void WillingLobby::Tutorial_RegisterNextStepHandler(bridge::Callback<bridge::FirstDuelStep> nextStep) {
-  say("tutorial.setup");
+  report("tutorial.setup");
   nextStep_ = std::move(nextStep);
   runStep(bridge::FirstDuelStep::sides);
 }
 void WillingLobby::Tutorial_SetArrow(double x, double y, bool onlyAfterResize) {
-  say("tutorial.setarrow", x, y, onlyAfterResize);
+  report("tutorial.setarrow", x, y, onlyAfterResize);
   if (!onlyAfterResize) hasArrow_ = true;
 }
 void WillingLobby::Tutorial_NotifyLobbyThatActionIsComplete() {
-  say("tutorial.stepactioncomplete");
-  if (waits_) runStep(stepAfter(step_));
+  report("tutorial.stepactioncomplete");
+  if (waitsForAction_) runStep(stepAfter(step_));
 }
 
 void WillingLobby::runStep(bridge::FirstDuelStep step) {
   using enum bridge::FirstDuelStep;
-  constexpr double readingTime = 3000;
+  constexpr double readingTime = 3000;  // milliseconds
   step_ = step;
-  waits_ = std::exchange(hasArrow_, false) || step == pirateFalls;
-  if (step != over && !waits_) {
-    calls_.after(readingTime, [this, step] { runStep(stepAfter(step)); });
+  const bool hadArrow = hasArrow_;  // in the previous step
+  hasArrow_ = false;
+  waitsForAction_ = hadArrow || step == pirateFalls;
+  if (step != over && !waitsForAction_) {
+    delayedCalls_.after(readingTime, [this, step] { runStep(stepAfter(step)); });
   }
   nextStep_(step);
 }
@@ -138,12 +146,12 @@ void WillingLobby::runStep(bridge::FirstDuelStep step) {
 bool WillingLobby::sound_on() { return soundOn_; }  // not reported, because the tutorial asks in every frame
 void WillingLobby::set_sound_on(bool on) {
   soundOn_ = on;
-  say("set.sound_on", on);
+  report("set.sound_on", on);
 }
 void WillingLobby::RegisterConsoleCommand(const std::string& word,
                                           bridge::Callback<const std::vector<std::string>&>) {
-  say("console.register_callback", word);
+  report("console.register_callback", word);
 }
-void WillingLobby::LogToConsole(const std::string& text) { say("console.log", text); }
+void WillingLobby::LogToConsole(const std::string& text) { report("console.log", text); }
 
 }  // namespace host

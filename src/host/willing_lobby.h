@@ -52,17 +52,17 @@ class WillingLobby : public bridge::LobbyConnection {
 
  private:
   template <class... Values>
-  void say(const char* command, const Values&... values);
+  void report(const char* command, const Values&... values);
   void close();
   void runStep(bridge::FirstDuelStep step);
 
-  runtime::DelayedCalls calls_;
+  runtime::DelayedCalls delayedCalls_;
   EventCallback events_;
   bool soundOn_ = true;
   bridge::Callback<bridge::FirstDuelStep> nextStep_;
   bridge::FirstDuelStep step_ = bridge::FirstDuelStep::over;
-  bool hasArrow_ = false;  // whether the current step has shown an arrow
-  bool waits_ = false;     // whether the step only ends when the battle reports the player's action
+  bool hasArrow_ = false;        // whether the current step has shown an arrow
+  bool waitsForAction_ = false;  // whether the step only ends when the battle reports the player's action
 };
 
 }  // namespace host
