@@ -10,17 +10,15 @@ namespace gpu {
 // For buffers of indices
 static constexpr std::optional<VertexDeclaration> noVertexFormat;
 
-// Reserves elements in the first gap between the blocks that is large enough. Returns the position of the
-// first element; not set if there is no such gap.
+// Reserves elements in the first gap that is large enough. Returns the position of the first element; not set
+// if there is no such gap.
 std::optional<std::size_t> BufferBlock::BigBuffer::reserveFirstGap(std::size_t count) {
   std::size_t gapBegin = 0;
   for (const auto& [blockBegin, blockLength] : usedRanges) {
-    const std::size_t gapLength = blockBegin - gapBegin;
-    if (gapLength >= count) break;
+    if (blockBegin - gapBegin >= count) break;
     gapBegin = blockBegin + blockLength;
   }
-  const std::size_t elementsUpToEnd = buffer->elementsNumber() - gapBegin;
-  if (elementsUpToEnd < count) return {};
+  if (buffer->elementsNumber() - gapBegin < count) return {};  // the last gap
   usedRanges.emplace(gapBegin, count);
   return gapBegin;
 }
@@ -31,7 +29,7 @@ BufferBlock::~BufferBlock() {
     std::ranges::fill(lock(), std::byte());
     big_.buffer->upload();
   }
-  big_.usedRanges.erase(big_.usedRanges.find({first_, count_}));
+  big_.usedRanges.erase(big_.usedRanges.find({first_, count_}));  // leaves other empty blocks at this place
   const bool wasLastOfGroup = big_.grouped && big_.usedRanges.empty();
   if (wasLastOfGroup) {
     manager_.buffers_.remove_if([this](const BigBuffer& other) { return &other == &big_; });
@@ -88,13 +86,12 @@ BufferBlockPtr HardwareBufferBlockManager::AllocateStaticIndexBufferBlock(std::s
   return block;
 }
 
-// Creates a block in the first suitable buffer with enough room, or else in a new buffer of the given size.
+// Creates a block in the first buffer of this kind with enough room, or else in a new one.
 BufferBlockPtr HardwareBufferBlockManager::acquire(const std::optional<VertexDeclaration>& vertexFormat,
                                                    bool dynamic, std::size_t count,
                                                    std::size_t newBufferSize) {
   for (BigBuffer& big : buffers_) {
-    const bool isSuitable = !big.grouped && big.dynamic == dynamic && big.vertexFormat == vertexFormat;
-    if (!isSuitable) continue;
+    if (big.grouped || big.dynamic != dynamic || big.vertexFormat != vertexFormat) continue;
     if (BufferBlockPtr block = createBlock(big, count)) return block;
   }
   return createBlock(createBuffer(vertexFormat, dynamic, newBufferSize), count);

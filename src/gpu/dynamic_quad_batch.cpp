@@ -30,9 +30,9 @@ void DynamicQuadBatch::appendTransformedQuad(const BakedAtlasElement& sprite, co
 
 runtime::Rectangle DynamicQuadBatch::bounds() const {
   if (vertices_.empty()) return {};
-  const auto [left, right] = std::ranges::minmax(vertices_, {}, &Vertex::x);
-  const auto [top, bottom] = std::ranges::minmax(vertices_, {}, &Vertex::y);
-  return {left.x, top.y, right.x - left.x, bottom.y - top.y};
+  const auto [leftmost, rightmost] = std::ranges::minmax(vertices_, {}, &Vertex::x);
+  const auto [highest, lowest] = std::ranges::minmax(vertices_, {}, &Vertex::y);
+  return {leftmost.x, highest.y, rightmost.x - leftmost.x, lowest.y - highest.y};
 }
 
 // Creates larger buffers if the current ones are too small for this number of quads.
@@ -51,7 +51,7 @@ void DynamicQuadBatch::reserve(std::size_t quads) {
       indices.push_back(static_cast<std::uint16_t>(4 * quad + corner));
     }
   }
-  indexBuffer_ = std::make_unique<ManagedIndexBuffer>(context_, indices.size(), /*is_dynamic=*/false);
+  indexBuffer_ = std::make_unique<ManagedIndexBuffer>(context_, indices.size());
   indexBuffer_->fillup(0, std::as_bytes(std::span(indices)));
 }
 

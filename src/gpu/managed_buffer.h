@@ -48,7 +48,7 @@ class ManagedVertexBuffer : public ManagedBuffer {
  public:
   static constexpr std::size_t maxVertices = 65535;  // since indices have 16 bits
   ManagedVertexBuffer(ManagedContext3D& context, const VertexDeclaration& declaration, std::size_t num_verts,
-                      bool is_dynamic);
+                      bool is_dynamic = false);
 
   const VertexDeclaration vertexDeclaration;
 };
@@ -56,7 +56,7 @@ class ManagedVertexBuffer : public ManagedBuffer {
 class ManagedIndexBuffer : public ManagedBuffer {  // indices have 16 bits
  public:
   static constexpr std::size_t maxIndices = 0xF0000 - 1;
-  ManagedIndexBuffer(ManagedContext3D& context, std::size_t num_indices, bool is_dynamic);
+  ManagedIndexBuffer(ManagedContext3D& context, std::size_t num_indices, bool is_dynamic = false);
 
   // Describes triangles for debugging, with one line for each.
   std::string traceBackingContent(std::size_t first_index, std::size_t num_tris) const;

@@ -38,8 +38,7 @@ ManagedContext3D::~ManagedContext3D() {
   whiteTexture_.reset();
   textures_ = {};
   if (!application_.window()) return;
-  constexpr unsigned noTexture = 0;
-  application_.window()->setBackdrop(noTexture);
+  application_.window()->setBackdrop(/*texture=*/0);
   if (!makeCurrent()) return;
   freeFrames();
   for (const Program& program : programs_) glDeleteProgram(program.name);
@@ -99,7 +98,6 @@ void ManagedContext3D::fitFramesToStage() {
   if (options_.depthstencil) depthAndStencil_ = createRenderBuffer(GL_DEPTH24_STENCIL8);
 }
 
-// Returns the OpenGL name of a buffer for a whole frame.
 unsigned ManagedContext3D::createRenderBuffer(unsigned format) const {
   const int samplesPerPixel = options_.antialiasing ? 4 : 0;
   unsigned buffer = 0;
@@ -122,8 +120,7 @@ void ManagedContext3D::freeFrames() {
 // Returns false if there is no device. If it was lost, everything is created again.
 bool ManagedContext3D::prepareToDraw() {
   if (!application_.window()) return false;
-  const bool isReady = makeCurrent();
-  if (!isReady) recover();
+  if (!makeCurrent()) recover();
   fitFramesToStage();
   return true;
 }
@@ -137,7 +134,6 @@ void ManagedContext3D::Clear(unsigned selector, runtime::Rgb color, float depth,
   glDisable(GL_SCISSOR_TEST);
   glDepthMask(true);
   glStencilMask(255);
-
   const runtime::Color channels(color);
   glClearColor(channels.red, channels.green, channels.blue, 1);
   glClearDepthf(depth);
@@ -149,7 +145,6 @@ void ManagedContext3D::Clear(unsigned selector, runtime::Rgb color, float depth,
   glClear(cleared);
 }
 
-// Lets OpenGL draw to the next frame.
 void ManagedContext3D::bindNextFrame() {
   if (options_.antialiasing) {
     glBindFramebuffer(GL_FRAMEBUFFER, multisampledFrame_);
@@ -238,7 +233,7 @@ void ManagedContext3D::DrawTriangles(ManagedVertexBuffer& vertices, ManagedIndex
   for (const std::size_t stage : pixelShader_.source->stages) {
     ASSERT(textures_[stage], ("sampler " + std::to_string(stage) + " texture not set").c_str());
   }
-  bindVertices(vertices);
+  bindVertices(vertices);  // checks them even if there is no device
   if (!makeCurrent()) return;
 
   vertices.upload();  // since vertices that stay bound may have changed
@@ -299,7 +294,6 @@ void ManagedContext3D::bindVertices(ManagedVertexBuffer& vertices) {
   boundVertices_ = shaderAndVertices;
 }
 
-// Lets OpenGL draw with the selected shaders.
 void ManagedContext3D::useProgram() {
   const unsigned program = findOrCreateProgram();
   if (program == usedProgram_) return;
@@ -309,9 +303,9 @@ void ManagedContext3D::useProgram() {
 
 unsigned ManagedContext3D::findOrCreateProgram() {
   for (const Program& known : programs_) {
-    const bool hasBothShaders =
-        known.vertex.lock() == vertexShader_.source && known.pixel.lock() == pixelShader_.source;
-    if (hasBothShaders) return known.name;
+    if (known.vertex.lock() == vertexShader_.source && known.pixel.lock() == pixelShader_.source) {
+      return known.name;
+    }
   }
   std::erase_if(programs_, [](const Program& old) {
     const bool isUnused = old.vertex.expired() || old.pixel.expired();
@@ -330,8 +324,7 @@ unsigned ManagedContext3D::createProgram() const {
                                                                  {pixel_shader, "PixelConstants"}};
   for (const auto& [bindingPoint, name] : constantBlocks) {
     const unsigned block = glGetUniformBlockIndex(program, name);
-    const bool isUsed = block != GL_INVALID_INDEX;
-    if (isUsed) glUniformBlockBinding(program, block, bindingPoint);
+    if (block != GL_INVALID_INDEX) glUniformBlockBinding(program, block, bindingPoint);
   }
   glUseProgram(program);  // since glUniform1i changes the program in use
   for (const std::size_t stage : pixelShader_.source->stages) {
@@ -343,8 +336,7 @@ unsigned ManagedContext3D::createProgram() const {
 
 void ManagedContext3D::releaseUnusedTextures() {
   for (std::size_t stage = 0; stage < textures_.size(); ++stage) {
-    const bool isUsed = runtime::holds(pixelShader_.source->stages, stage);
-    if (!isUsed) textures_[stage].reset();
+    if (!runtime::holds(pixelShader_.source->stages, stage)) textures_[stage].reset();
   }
 }
 

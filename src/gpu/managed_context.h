@@ -81,7 +81,7 @@ class ManagedContext3D {
   struct Shader {
     std::vector<Register> constants;
     ShaderSourcePtr source = {};
-    bool hasNewConstants = true;   // whether the device doesn't have the current constants yet
+    bool hasNewConstants = true;   // not sent to the device yet
     unsigned constantsBuffer = 0;  // its OpenGL name
   };
 
@@ -113,7 +113,8 @@ class ManagedContext3D {
   std::map<const void*, std::weak_ptr<ManagedTexture>> textureCache_;
   TexturePtr whiteTexture_;
 
-  Shader vertexShader_{std::vector<Register>(128)}, pixelShader_{std::vector<Register>(28)};
+  Shader vertexShader_{std::vector<Register>(vertexRegisters)},
+      pixelShader_{std::vector<Register>(pixelRegisters)};
   std::array<TexturePtr, 8> textures_;  // by texture stage
   struct Program {  // deleted after one of its shaders was destroyed, when the next program is created
     std::weak_ptr<const ShaderSource> vertex, pixel;

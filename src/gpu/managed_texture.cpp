@@ -25,7 +25,7 @@ class PackedPixels {
   explicit PackedPixels(std::string_view container)
       : packed_(container.substr(TextureHeader::size)), bytesLeft_(TextureHeader(container).numBytes()) {}
 
-  std::size_t bytesLeft() const { return bytesLeft_; }  // of all streams that haven't been unpacked yet
+  std::size_t bytesLeft() const { return bytesLeft_; }
   std::size_t nextStreamSize() const { return std::min(bytesLeft_, streamSize); }
   void unpackNextStream(char* target) {
     const std::size_t size = nextStreamSize();
@@ -54,20 +54,12 @@ unsigned char byteOf(std::string_view container, std::size_t offset) {
   return static_cast<unsigned char>(container[offset]);
 }
 
+// There are two codes for each format.
 TextureFormat formatOf(int code) {
-  switch (code) {
-    case 0:
-    case 1:
-      return TextureFormat::BGRA8888;
-    case 2:
-    case 3:
-      return TextureFormat::COMPRESSED;
-    case 4:
-    case 5:
-      return TextureFormat::COMPRESSEDALPHA;
-    default:
-      throw std::runtime_error("a texture of the unknown format " + std::to_string(code));
-  }
+  if (code > 5) throw std::runtime_error("a texture of the unknown format " + std::to_string(code));
+  constexpr TextureFormat formats[]{TextureFormat::BGRA8888, TextureFormat::COMPRESSED,
+                                    TextureFormat::COMPRESSEDALPHA};
+  return formats[code / 2];
 }
 
 int sizeOf(int exponent) {
@@ -148,9 +140,9 @@ std::size_t TextureHeader::numBytes() const {
   const std::size_t sides = cube ? 6 : 1;
   if (format == TextureFormat::BGRA8888) return sides * 4 * width * height;
   // Compressed textures consist of blocks of 4 x 4 pixels.
-  const std::size_t blocksPerSide = std::size_t(width + 3) / 4 * (std::size_t(height + 3) / 4);
+  const std::size_t blocks = std::size_t(width + 3) / 4 * (std::size_t(height + 3) / 4);
   const std::size_t blockSize = format == TextureFormat::COMPRESSED ? 8 : 16;
-  return sides * blocksPerSide * blockSize;
+  return sides * blocks * blockSize;
 }
 
 std::string packTexture(std::span<const std::uint32_t> pixels, int width, int height) {
@@ -194,13 +186,13 @@ class ManagedTexture::StepwiseFilling {
 
   bool isDone() const { return packed_.bytesLeft() == 0; }
   void fill(std::size_t minBytes) {
+    // The streams after the next one aren't longer.
     const auto pixels = std::make_unique_for_overwrite<char[]>(packed_.nextStreamSize());
     std::size_t filledBytes = 0;
     while (filledBytes < minBytes && !isDone()) {
       const std::size_t size = packed_.nextStreamSize();
       packed_.unpackNextStream(pixels.get());
-      const std::size_t bytesPerRow = std::size_t{4} * header_.width;
-      const int rows = static_cast<int>(size / bytesPerRow);
+      const int rows = static_cast<int>(size / (std::size_t{4} * header_.width));
       glTexSubImage2D(GL_TEXTURE_2D, 0, 0, filledRows_, header_.width, rows, GL_RGBA, GL_UNSIGNED_BYTE,
                       pixels.get());
       filledRows_ += rows;

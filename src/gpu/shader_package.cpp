@@ -19,11 +19,7 @@ void require(bool holds) {
   if (!holds) throw std::runtime_error("a shader package is broken");
 }
 
-// Reads a section, which begins with its length.
-std::string_view readSection(ByteReader& reader) {
-  const auto length = reader.read<std::uint32_t>();
-  return reader.take(length);
-}
+std::string_view readSection(ByteReader& reader) { return reader.take(reader.read<std::uint32_t>()); }
 
 // Looks up a key in a table, which consists of `count` pairs of a key and an offset. Offsets count from the
 // table's end. Returns everything from the offset on; not set if the table doesn't contain the key.
@@ -62,7 +58,6 @@ void updateBindings(std::span<UniformBinding> bindtab, std::string_view table, s
   }
 }
 
-// Reads the constants that are part of a shader. `numRegisters` is the number of registers that it has.
 std::vector<ShaderSource::ConstantBlock> readConstantBlocks(ByteReader reader, std::size_t numRegisters) {
   std::vector<ShaderSource::ConstantBlock> blocks;
   while (reader.left() > 0) {
@@ -125,7 +120,7 @@ ShaderSourcePtr PreShader3D::queryShaderSource(std::uint32_t entry_hash, Profile
   updateBindings(bindtab, readSection(reader), numBindings);
   ShaderSourcePtr& source = source_cache_[{entry_hash, hash}];
   if (!source) {
-    const std::size_t numRegisters = profile == PROFILE_VP ? 128 : 28;
+    const std::size_t numRegisters = profile == PROFILE_VP ? vertexRegisters : pixelRegisters;
     source = std::make_shared<ShaderSource>(readShader(reader, numRegisters));
   }
   return source;

@@ -15,6 +15,8 @@
 namespace gpu {
 
 using Register = std::array<float, 4>;  // a shader's constants are stored in registers of four numbers
+inline constexpr std::size_t vertexRegisters = 128,
+                             pixelRegisters = 28;  // number of registers in each shader
 
 enum class UniformBindingType : std::int32_t {
   FLOAT,

@@ -67,7 +67,7 @@ VertexAnimation3D::VertexAnimation3D(ByteReader& file, gpu::ManagedContext3D& co
   }
 
   vbuff = std::make_shared<gpu::ManagedVertexBuffer>(
-      context, gpu::KnownVertexDeclarations::XYZ_NORMALQ_XYZ2_NORMALQ2_TEXCOORD0, numVertices, false);
+      context, gpu::KnownVertexDeclarations::XYZ_NORMALQ_XYZ2_NORMALQ2_TEXCOORD0, numVertices);
   vbuff->fillup(0, std::as_bytes(std::span(vertices)));
   if (numIndices == 0) return;
   iblock = blocks.AllocateStaticIndexBufferBlock(numIndices, /*group_with_block=*/nullptr, numIndices);
@@ -190,6 +190,20 @@ static std::shared_ptr<AnimTrack> readTrackHeader(ByteReader& reader) {
   return track;
 }
 
+// Adds each vertex animation to the track of its mesh.
+static void readVertexAnimations(ByteReader& reader, const std::vector<std::shared_ptr<AnimTrack>>& tracks,
+                                 gpu::ManagedContext3D& context, gpu::HardwareBufferBlockManager& blocks) {
+  ASSERT(reader.read<std::uint32_t>() == animation_format::verticesMark);
+  const auto numAnimations = reader.read<std::uint32_t>();
+  reader.read<std::uint32_t>();  // reserved
+  for (std::uint32_t i = 0; i < numAnimations; ++i) {
+    const auto vanim = std::make_shared<const VertexAnimation3D>(reader, context, blocks);
+    const auto track = std::ranges::find(tracks, vanim->node_name_hash, &AnimTrack::name_hash);
+    ASSERT(track != tracks.end(), ("cannot find node " + vanim->node_name).c_str());
+    (*track)->vanim = vanim;
+  }
+}
+
 AnimationSetPtr AnimationSet::loadFromMemory(std::shared_ptr<const std::string> file,
                                              gpu::ManagedContext3D& context,
                                              gpu::HardwareBufferBlockManager& blocks) {
@@ -221,26 +235,10 @@ AnimationSetPtr AnimationSet::loadFromMemory(std::shared_ptr<const std::string> 
   }
   for (const auto& track : tracks) track->readChannels(reader);
   if (mark == animation_format::markWithVertices) {
-    set->readVertexAnimations(reader, tracks, context, blocks);
+    readVertexAnimations(reader, tracks, context, blocks);
   }
   set->tracks.assign(tracks.begin(), tracks.end());
   return set;
-}
-
-// Adds each vertex animation to the track of its mesh.
-void AnimationSet::readVertexAnimations(ByteReader& reader,
-                                        std::span<const std::shared_ptr<AnimTrack>> loaded_tracks,
-                                        gpu::ManagedContext3D& context,
-                                        gpu::HardwareBufferBlockManager& blocks) const {
-  ASSERT(reader.read<std::uint32_t>() == animation_format::verticesMark);
-  const auto numAnimations = reader.read<std::uint32_t>();
-  reader.read<std::uint32_t>();  // reserved
-  for (std::uint32_t i = 0; i < numAnimations; ++i) {
-    const auto vanim = std::make_shared<const VertexAnimation3D>(reader, context, blocks);
-    const auto track = track_by_namehash.find(vanim->node_name_hash);
-    ASSERT(track != track_by_namehash.end(), ("cannot find node " + vanim->node_name).c_str());
-    loaded_tracks[track->second]->vanim = vanim;
-  }
 }
 
 AnimTrackPtr AnimationSet::getTrack(std::uint32_t hash) const {

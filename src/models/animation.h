@@ -8,7 +8,6 @@
 #pragma once
 
 #include <memory>
-#include <span>
 #include <string>
 #include <unordered_map>
 #include <vector>
@@ -101,10 +100,6 @@ class AnimationSet {
   AnimTrackPtr getTrack(std::uint32_t hash) const;  // null if the animation doesn't move the node
 
  private:
-  void readVertexAnimations(runtime::ByteReader& reader,
-                            std::span<const std::shared_ptr<AnimTrack>> loaded_tracks,
-                            gpu::ManagedContext3D& context, gpu::HardwareBufferBlockManager& blocks) const;
-
   std::unordered_map<std::uint32_t, std::size_t> track_by_namehash;
 };
 using AnimationSetPtr = std::shared_ptr<const AnimationSet>;

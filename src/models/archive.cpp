@@ -36,7 +36,6 @@ ArchivePtr openArchive(std::string_view bytes) {
   return {archive, zip_discard};
 }
 
-// Throws if the unpacked file has more than `maxBytes`.
 std::string unpackFile(zip_t* archive, zip_uint64_t index, std::size_t maxBytes) {
   const std::unique_ptr<zip_file_t, int (*)(zip_file_t*)> file(zip_fopen_index(archive, index, 0),
                                                                zip_fclose);

@@ -70,18 +70,18 @@ BezierSpline3D::Place BezierSpline3D::find(double t) const {
 }
 
 Vector3 BezierSpline3D::evalPosition(double t) const {
-  const auto [segment, timeWithinSegment] = find(t);
-  return segment.getValue(timeWithinSegment);
+  const auto [segment, localTime] = find(t);
+  return segment.getValue(localTime);
 }
 
 Vector3 BezierSpline3D::evalTangent(double t) const {
-  const auto [segment, timeWithinSegment] = find(t);
-  return segment.getDerivative(timeWithinSegment).normalized();
+  const auto [segment, localTime] = find(t);
+  return segment.getDerivative(localTime).normalized();
 }
 
 Vector3 BezierSpline3D::evalNormal(double t) const {
-  const auto [segment, timeWithinSegment] = find(t);
-  return segment.get2ndDerivative(timeWithinSegment).normalized();
+  const auto [segment, localTime] = find(t);
+  return segment.get2ndDerivative(localTime).normalized();
 }
 
 double BezierSpline3D::length() const {

@@ -18,9 +18,10 @@ OBB3D OBB3D::Transform(const Matrix4& tm, const OBB3D& source) {
   constexpr std::array components{&Vector3::x, &Vector3::y, &Vector3::z};
   for (int i = 0; i < 3; ++i) {
     const double extent = source.extents.*components[i];
+    // An axis without a size keeps a direction.
     const Vector3 axis = Matrix4::TransformVector(tm, source.axes[i] * (extent > 0 ? extent : 1));
     const double length = axis.length();
-    const bool isFlat = extent <= 0 || length == 0;  // then the box has no size along this axis
+    const bool isFlat = extent <= 0 || length == 0;
     output.axes[i] = isFlat ? axis : axis * (1 / length);
     output.extents.*components[i] = isFlat ? 0 : length;
   }

@@ -112,8 +112,7 @@ void BiChannelPRSController::startChannelPlayback(int channel, double start_time
   if (!started.evaluator || started.crossfade_channel) return;
   started = {
       .evaluator = std::move(started.evaluator), .on = true, .start = start_time, .play_type = playback_type};
-  const bool canCrossfade = auto_crossfade && channel < 2;
-  if (!canCrossfade) return;
+  if (!auto_crossfade || channel > 1) return;
   Channel& other = otherBlendedChannel(channel);
   const bool waitsToFadeOut = other.crossfade_channel && std::isinf(other.crossfade_start);
   if (waitsToFadeOut) other.crossfade_start = start_time;

@@ -73,7 +73,7 @@ class ExternalTransforms {
   void bind(ExternalTransform type, const ExternalSource& source);
   bool any() const;
   const Matrix4* whole() const { return tm_override; }
-  // Returns false if it changed nothing.
+  // Returns false if it changed nothing. `rotates_position`: see BiChannelPRSController::allow_COM_rotation.
   bool apply(EvaluatedControllerData& data, bool rotates_position) const;
 
  private:

@@ -16,10 +16,7 @@ Matrix4 fromGlm(const glm::dmat4& matrix) { return {std::bit_cast<std::array<dou
 }  // namespace
 
 Matrix4& Matrix4::setIdentity() {
-  column_major = {1, 0, 0, 0,  //
-                  0, 1, 0, 0,  //
-                  0, 0, 1, 0,  //
-                  0, 0, 0, 1};
+  column_major = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1};
   return *this;
 }
 
@@ -56,7 +53,7 @@ Matrix4& Matrix4::setRotateZ(double radians) {
 }
 
 Matrix4& Matrix4::appendScale(double xscale, double yscale, double zscale) {
-  for (int row = 0; row < 4; ++row) {  // each scale belongs to a column
+  for (int row = 0; row < 4; ++row) {
     column_major[row] *= xscale;
     column_major[4 + row] *= yscale;
     column_major[8 + row] *= zscale;
@@ -178,10 +175,7 @@ Matrix4 Matrix4::Lerp3x3(const Matrix4& a, const Matrix4& b, double t) {
 
 Matrix4 Matrix4::Lerp3x4(const Matrix4& a, const Matrix4& b, double t) {
   Matrix4 output;
-  constexpr int endOfThirdColumn = 12;
-  for (int i = 0; i < endOfThirdColumn; ++i) {
-    output.column_major[i] = a.column_major[i] * (1 - t) + b.column_major[i] * t;
-  }
+  for (int i = 0; i < 12; ++i) output.column_major[i] = a.column_major[i] * (1 - t) + b.column_major[i] * t;
   output.column_major[15] = 1;  // the fourth column is always (0, 0, 0, 1)
   return output;
 }

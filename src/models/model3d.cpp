@@ -12,8 +12,7 @@ namespace {
 // Creates a controller, unless the node already has one of this kind.
 template <class Kind>
 void provideController(Node3D& node, const core::GameClock& clock) {
-  const bool hasThisKind = dynamic_cast<Kind*>(node.ctrl.get());
-  if (!hasThisKind) node.ctrl = std::make_unique<Kind>(clock);
+  if (!dynamic_cast<Kind*>(node.ctrl.get())) node.ctrl = std::make_unique<Kind>(clock);
 }
 
 IMultichannelPlaybackController& provideController(Node3D& node, AnimationController kind,

@@ -179,8 +179,7 @@ void ModelLoader::openSkinnedModel() {
   const std::string_view vertices =
       takeMeshData(0, numVertices * std::uint64_t{declaration.vertexSizeInBytes()});
   auto skin = std::make_unique<TriMesh3D>(services_.clock);
-  skin->vbuff = std::make_shared<gpu::ManagedVertexBuffer>(services_.context, declaration, numVertices,
-                                                           /*is_dynamic=*/false);
+  skin->vbuff = std::make_shared<gpu::ManagedVertexBuffer>(services_.context, declaration, numVertices);
   skin->vbuff->fillup(0, std::as_bytes(std::span(vertices)));
   curr_node = skin.get();
   const auto skinnedModel = std::make_shared<SkinnedModel3D>(services_.clock);
@@ -214,8 +213,8 @@ void ModelLoader::closeModel() {
 }
 
 void ModelLoader::createRigidVertexBuffer() {
-  const auto vbuff = std::make_shared<gpu::ManagedVertexBuffer>(services_.context, *rigid_vblock_vdecl,
-                                                                rigid_vblock_verts, /*is_dynamic=*/false);
+  const auto vbuff =
+      std::make_shared<gpu::ManagedVertexBuffer>(services_.context, *rigid_vblock_vdecl, rigid_vblock_verts);
   std::size_t offset = 0;
   for (const std::string_view vertices : rigid_vblock_ranges) {
     vbuff->fillup(offset, std::as_bytes(std::span(vertices)));

@@ -32,7 +32,7 @@ void Node3D::update(double curr_t) {
   tm = parent ? Matrix4::Multiply(local, parent->tm) : local;
 }
 
-// Interpolates between two samples of the controller, and takes new ones when the time has passed the second.
+// Interpolates between two samples of the controller, and replaces them when they have passed.
 void Node3D::interpolateSamples(double t) {
   const double interval = local_tm_interpolator_interval;
   if (!local_tm_interval_ready || t > local_tm_sample2_time + interval) {
@@ -66,7 +66,7 @@ Matrix4 Node3D::sampleController(double t) {
   if (request.out_override_tm) return *request.out_override_tm;
 
   Matrix4 local = Quaternion3D::MakeMatrix(pose.rot);
-  if (pose.dsign < 0) local.appendScale(-1, -1, -1);
+  if (pose.dsign < 0) local.appendScale(-1, -1, -1);  // a reflection
   local.setTranslation(pose.pos.x, pose.pos.y, pose.pos.z);
   const auto isScaled = [&](int axis) { return std::abs(pose.scale.element(axis, axis) - 1) > 0.0001; };
   if (isScaled(0) || isScaled(1) || isScaled(2)) local.premultiply(pose.scale);
@@ -102,8 +102,7 @@ void TriMesh3D::setVertexAnim(const VertexAnimation3D* vanim) {
   }
   std::size_t numIndices = 0;
   for (const auto& chunk : *chunks) {
-    const bool hasOwnIndices = !chunk->cache;
-    if (hasOwnIndices) numIndices += chunk->num_indices;
+    if (!chunk->cache) numIndices += chunk->num_indices;
   }
   ASSERT(vanim->node_name == name);
   ASSERT(vanim->num_indices_per_frame == numIndices);

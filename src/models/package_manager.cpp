@@ -27,14 +27,6 @@ struct Request {
   }
 };
 
-PackageManager::Asset makeAsset(const std::string& name,
-                                const std::function<PackageManager::Asset()>& maker) {
-  PackageManager::Asset asset = maker();
-  const bool isNull = std::visit([](const auto& pointer) { return pointer == nullptr; }, asset);
-  ASSERT(!isNull, name.c_str());
-  return asset;
-}
-
 }  // namespace
 
 // The downloads of one request. If one of them fails, none of the packages is loaded.
@@ -115,7 +107,12 @@ void PackageManager::loadLocal(const std::string& pkg) {
   const auto& source = registry_.at(pkg).source;
   load(pkg, [&](State& state) {
     if (const auto* makers = std::get_if<Makers>(&source)) {
-      for (const auto& [name, maker] : *makers) state.assets[name] = makeAsset(name, maker);
+      for (const auto& [name, make] : *makers) {
+        const Asset asset = make();
+        const bool isNull = std::visit([](const auto& pointer) { return !pointer; }, asset);
+        ASSERT(!isNull, name.c_str());
+        state.assets[name] = asset;
+      }
     } else if (const auto* file = std::get_if<File>(&source)) {
       state.files = unpackArchive(runtime::readFile(application_.file(file->path)));
     } else {
