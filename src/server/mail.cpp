@@ -33,9 +33,10 @@ static Record newMailRecord(const Game& game, const Mail& mail) {
           {"time", game.clock.unixTime()},
           {"kind", mail.kind},
           {"sender", {mail.sender.id, mail.sender.name, mail.sender.picture}},
+          // What the client's text mentions. Mail about a clan mentions nothing else.
           {"attachment", mail.clan.empty() ? mail.attachment : Record{{"clan", mail.clan}}},
           {"resource", mail.resource},
-          {"clan", mail.clan}};
+          {"clan", mail.clan}};  // only for the server
 }
 
 Mail::Sender senderIn(const Record& mail) {

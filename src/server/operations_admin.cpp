@@ -133,7 +133,7 @@ static Record resetUser(const Request&, Player& player) {
 static Record copyUser(const Request& request, Player& model) {
   Player& superuser = request.player();
   Record belongings = model.record;
-  belongings.erase("next");
+  belongings.erase("next");  // the record that may replace the player's own at the next login
   belongings["registered"] = superuser.registered();
   // Whether the player is a superuser doesn't change, whatever the copied record says.
   belongings["session"][LoginKey::SUPERUSER] = member(superuser.session(), LoginKey::SUPERUSER);

@@ -34,11 +34,11 @@ static Record rewardPractice(const Request& request) {
   Player& player = request.player();
   Record& lastVictory = player.record["practice_won"];
   const bool isInPast = lastVictory.is_number() && toNumber(lastVictory) <= player.now;
-  const double earliest = player.now - longestAbsence;
-  const double battleBegan = isInPast ? std::max(toNumber(lastVictory), earliest) : earliest;
-  const double battleWon = battleBegan + shortestBattle * 1000;
-  demand(battleWon <= player.now, "nobody can win this fast");
-  lastVictory = battleWon;
+  const double countedSince = player.now - longestAbsence;
+  const double earliestStart = isInPast ? std::max(toNumber(lastVictory), countedSince) : countedSince;
+  const double earliestVictory = earliestStart + shortestBattle * 1000;
+  demand(earliestVictory <= player.now, "nobody can win this fast");
+  lastVictory = earliestVictory;  // the time from then until now remains for further reports
   return rewardCoins(player, request.game.rules.number("rules.practice.coins"));
 }
 
@@ -117,10 +117,12 @@ static DungeonRooms drawDungeonRooms(Game& game, bool canHaveBoss) {
 static Record enterDungeon(const Request& request) {
   Player& player = request.player();
   Game& game = request.game;
+  const Record& requestNumber = request["__once"];  // identifies the run if the answer gets lost
   demand(player.clan(), "only for members of a clan");
-  const bool isFree = player.session().erase(LoginKey::DUNGEON_IS_PAID) > 0;
-  if (isFree && player.record.contains("dungeon")) {
-    player.record["dungeon"]["number"] = request["__once"];
+  // The player may have paid already, but not got the answer. This is valid for one entry.
+  const bool wasPaidBefore = player.session().erase(LoginKey::DUNGEON_IS_PAID) > 0;
+  if (wasPaidBefore && player.record.contains("dungeon")) {
+    player.record["dungeon"]["number"] = requestNumber;
     Record answer = player.record["dungeon"];
     answer["hardcurrency"] = player.total("hardcurrency");
     return answer;
@@ -137,7 +139,7 @@ static Record enterDungeon(const Request& request) {
   Record& run = player.record["dungeon"];
   run = answer;
   run["since"] = player.now;
-  run["number"] = request["__once"];  // identifies the run if the answer gets lost
+  run["number"] = requestNumber;
   answer["hardcurrency"] = emeralds;
   return answer;
 }

@@ -40,8 +40,9 @@ static Record saveDecks(const Request& request) {
     const std::string text = toText(sent);
     lobby::DeckPreset deck(player.rules.items);
     deck.deserialize(text);
-    // The cards may be in a different order, but none may be listed twice.
-    expect(deck.serialize().size() == text.size(), "card_twice");
+    // The deck has one entry for each card, so its text is shorter if the client has listed one twice.
+    const bool isAnyListedTwice = deck.serialize().size() != text.size();
+    expect(!isAnyListedTwice, "card_twice");
     expectAllowed(deck, player);
     player.user()["deck" + number] = deck.serialize();
   }

@@ -291,7 +291,8 @@ static Record sacrifice(const Request& request) {
                       victimLevel = player.itemNumber(victimId, ItemKey::LEVEL),
                       highest = lobby::altarMaxLevel(rules.variables);
   expect(level > 0 && level < highest && victimLevel == level, "wrong_level");
-  expect(card->element_type != CardElementType::CounterElement(clan.faction()), "excluded");
+  const bool isOpposedToFaction = card->element_type == CardElementType::CounterElement(clan.faction());
+  expect(!isOpposedToFaction, "excluded");  // such as a water card in a clan of fire
 
   const std::uint32_t price = lobby::ServerVariables::itemOrZero(rules.variables.ALTAR_PRICELIST,
                                                                  static_cast<std::size_t>(level - 1));

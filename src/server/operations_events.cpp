@@ -49,7 +49,9 @@ static Record collectDailyBonus(const Request& request) {
 static Record collectQuest(const Request& request) {
   const std::string quest = toText(request["id"]);
   // If the quest isn't due, the client still shows yesterday's, which was paid when the new day began.
-  if (!request["__price"].is_null()) expect(request.player().isDue(quest), "other_price");
+  // It names a price if its data may be outdated, and updates them after the error "other_price".
+  const bool mayBeOutdated = !request["__price"].is_null();
+  if (mayBeOutdated) expect(request.player().isDue(quest), "other_price");
   return request.player().collect(quest);
 }
 
@@ -59,9 +61,10 @@ static Record collectQuest(const Request& request) {
 // the end of the new waiting time to the answer.
 static Record beginAttempt(const Request& request, std::string_view type, Record answer) {
   Player& player = request.player();
-  const double now = request.game.clock.unixTime();
-  const Calendar::Event event = request.game.calendar.at(now);
-  demand(event.type == type && now < event.end - Calendar::attemptTime, "no such event now");
+  // Events have Unix times, and waiting times are on the player's game clock. Both are in milliseconds.
+  const double unixTime = request.game.clock.unixTime();
+  const Calendar::Event event = request.game.calendar.at(unixTime);
+  demand(event.type == type && unixTime < event.end - Calendar::attemptTime, "no such event now");
   demand(player.now + clockTolerance > toNumber(member(player.user(), UserKey::WEEKLYEVENT_CD_END_MS)),
          "too early");
   const double waitEnd = player.now + toNumber(request.game.rules.value("rules.events.wait")) * 1000;
@@ -124,6 +127,7 @@ static Record playWarlock(const Request& request) {
     answer["shards_gain"] = game.rules.number("rules.events.warlock.shards");
     giveShards(game, player, card, toUnsigned(answer["shards_gain"]));
   }
+  // Throws if there is no such event now, which also undoes the payment.
   return beginAttempt(request, WeeklyEventType::WARLOCK, std::move(answer));
 }
 

@@ -27,13 +27,22 @@ static constexpr double secondsInDay = 86400;
 // Returns the time that is `minutes` from now, in seconds of the player's game clock.
 static double endOf(const Player& player, double minutes) { return player.now * 0.001 + minutes * 60; }
 
-static Record& itemOf(Player& player, const std::string& id) {
+static void demandOwned(const Player& player, const std::string& id) {
   demand(player.itemNumber(id) > 0, "the player doesn't own this item");
+}
+
+static Record& itemOf(Player& player, const std::string& id) {
+  demandOwned(player, id);
   return player.user()[UserKey::INV_ITEMS]["items"][id];
 }
 
-static Record& idleBuilding(Player& player, const std::string& id) {
+static void demandIdleBuilding(const Player& player, const std::string& id) {
   demand(player.itemNumber(id, ItemKey::UPGRADE_END) == 0, "the building is being upgraded");
+  demandOwned(player, id);
+}
+
+static Record& idleBuilding(Player& player, const std::string& id) {
+  demandIdleBuilding(player, id);
   return itemOf(player, id);
 }
 
@@ -125,7 +134,7 @@ static Record assignMiner(const Request& request) {
   Player& player = request.player();
   const std::string id = toText(request["building_id"]);
   InventoryBuildingMine mine = mineOf(player, id);
-  idleBuilding(player, id);
+  demandIdleBuilding(player, id);
 
   // Slots are opened in whole rows.
   constexpr std::uint32_t rowLength = platform::StaticConfig::MINERS_PER_TIER;
@@ -159,7 +168,7 @@ static Record openChest(const Request& request) {
   Player& player = request.player();
   const std::string id = toText(request["sku_id"]);
   demand(runtime::holds(player.rules.items.trophies, id), "not a chest");
-  idleBuilding(player, BuildingType::WAREHOUSE);
+  demandIdleBuilding(player, BuildingType::WAREHOUSE);
   const Record chest = itemOf(player, id);
   demand(toUnsigned(member(chest, ItemKey::TIMER_END)) == 0, "the chest is still locked");
   player.user()[UserKey::INV_ITEMS]["items"].erase(id);
@@ -187,7 +196,7 @@ static Record speedUpChest(const Request& request) {
   Player& player = request.player();
   const std::string id = toText(request["sku_id"]);
   demand(runtime::holds(player.rules.items.trophies, id), "not a chest");
-  idleBuilding(player, BuildingType::WAREHOUSE);
+  demandIdleBuilding(player, BuildingType::WAREHOUSE);
   const Record& chest = itemOf(player, id);
   const double end = runtime::toNumber(member(chest, ItemKey::TIMER_END));  // 0 if it is unlocked
   if (end > 0) {
@@ -205,9 +214,10 @@ static Record speedUpChest(const Request& request) {
 static Record unlockPlace(const Request& request) {
   using namespace platform::StaticConfig;
   Player& player = request.player();
-  idleBuilding(player, BuildingType::WAREHOUSE);
-  const std::uint32_t bought = player.itemNumber(WAREHOUSE_SLOT_ID), priceRow = bought / 2;
+  demandIdleBuilding(player, BuildingType::WAREHOUSE);
+  // Most columns of the warehouse's table have a row for each level, but this one for every two slots.
   constexpr unsigned priceColumn = 2;
+  const std::uint32_t bought = player.itemNumber(WAREHOUSE_SLOT_ID), priceRow = bought / 2;
   const std::int32_t price =
       player.rules.variables.buildingValue(BuildingType::WAREHOUSE, priceRow, priceColumn);
   demand(bought < MAX_TROPHY_CHEST_SLOTS - FREE_TROPHY_CHEST_SLOTS && price > 0,
@@ -264,7 +274,8 @@ static Record useLibrary(const Request& request) {
   Player& player = request.player();
   const std::uint32_t level = toUnsigned(member(idleBuilding(player, BuildingType::LIBRARY), ItemKey::LEVEL)),
                       good = toUnsigned(request["sku_idx"]);
-  const std::int32_t price = player.rules.variables.buildingValue(BuildingType::LIBRARY, good);
+  const std::uint32_t priceRow = good;  // the library's table has a row for each of its goods
+  const std::int32_t price = player.rules.variables.buildingValue(BuildingType::LIBRARY, priceRow);
   const bool exists = request["sku_idx"].is_number_unsigned() && good < numGoods;
   demand(exists && good <= level && price > 0, "not for sale");
   player.pay("scrolls", static_cast<std::uint32_t>(price));

@@ -16,6 +16,7 @@ namespace server {
 // messages still exist. The mail then isn't marked as read, so that the client is still notified of new
 // messages.
 static Record fetchMail(const Request& request) {
+  static constexpr char formatVersion[] = "1";
   const bool onlyCompares = request["compares"] == true;
   if (!onlyCompares) markMailFetched(request.game, request.player());
   Record texts = Record::array();
@@ -25,8 +26,8 @@ static Record fetchMail(const Request& request) {
     const bool isFromClan = sender.id.empty();  // then the picture is the number of its insignia
     const std::string picture = isFromClan ? sender.picture : request.game.pictures.shown(sender.picture);
     texts.push_back(
-        runtime::join({toText(mail["id"]), mail["time"].dump(), "1", toText(mail["kind"]), sender.id,
-                       sender.name, picture, jsonOrDash("attachment"), jsonOrDash("resource")},
+        runtime::join({toText(mail["id"]), mail["time"].dump(), formatVersion, toText(mail["kind"]),
+                       sender.id, sender.name, picture, jsonOrDash("attachment"), jsonOrDash("resource")},
                       "\n"));
   }
   return {{"mailbox", runtime::toBase64(runtime::deflate(texts.dump()))}};
@@ -53,7 +54,7 @@ static void decideJoinRequest(const Request& request, const Record& mail, bool a
              .clan = tag});
 }
 
-// Accepts or declines a mail.
+// Accepts or declines a mail, which removes it. If this throws, the mail stays, like everything else.
 static Record act(const Request& request) {
   Player& player = request.player();
   const bool accepts = request["accept"] == true;

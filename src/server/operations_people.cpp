@@ -23,7 +23,8 @@ static Record nothing(const Request&) { return Record::object(); }
 
 // Returns the player's login record. Clients request it at a login, and whenever an answer got lost.
 static Record fetchOwnData(const Request& request) {
-  const bool isLogin = request["given_up"].is_null();  // requests whose answers the client has given up
+  // After a lost answer, the client names the requests that it has given up.
+  const bool isLogin = request["given_up"].is_null();
   if (isLogin) request.game.duels.leaveAfterRestart(request.sender, request["duel_reports"]);
   Player& player = request.player();
   // Counts as a login, since players may keep the game open for weeks.
@@ -237,12 +238,16 @@ static Record collectAchievements(const Request& request) {
   const std::uint32_t row = toUnsigned(request["row_index"]);
   const Record& columns = request["reward_slots"];
   demand(row < emeraldsByRow.size() && !columns.empty(), "nothing to collect");
-  const std::uint32_t earned = toUnsigned(member(player.user(), UserKey::ACHIEVEMENTS));
+  const std::uint32_t earned = toUnsigned(member(player.user(), UserKey::ACHIEVEMENTS));  // a bit for each
   for (const Record& column : columns) {
     const std::string reward = AchievementsSet::rewardID(row, toUnsigned(column));
-    std::uint32_t bit = 0;  // of the achievement with this reward
-    while (bit < AchievementsSet::ACHIEVEMENTS_NUM && AchievementsSet::rewardOf(bit) != reward) ++bit;
-    demand(bit < AchievementsSet::ACHIEVEMENTS_NUM && earned >> bit & 1, "not earned");
+    std::uint32_t achievement = 0;  // the one with this reward
+    while (achievement < AchievementsSet::ACHIEVEMENTS_NUM &&
+           AchievementsSet::rewardOf(achievement) != reward) {
+      ++achievement;
+    }
+    const bool exists = achievement < AchievementsSet::ACHIEVEMENTS_NUM;
+    demand(exists && (earned & 1u << achievement) != 0, "not earned");
     demand(player.itemNumber(reward) == 0, "already rewarded");
     player.give(reward);
   }
@@ -255,8 +260,8 @@ static Record detectFriends(const Request& request) {
   std::vector<std::string> ids;
   for (const Record& uid : request["uids"]) ids.push_back(request.idOf(uid));
   Record indexes = Record::array();
-  for (const std::string& index : request.game.database.indexesOfExisting(Database::Table::players, ids)) {
-    indexes.push_back(toUnsigned(Record(index)));
+  for (const std::string& digits : request.game.database.indexesOfExisting(Database::Table::players, ids)) {
+    indexes.push_back(toUnsigned(Record(digits)));  // converts "12" to 12
   }
   return {{"result", std::move(indexes)}};
 }

@@ -27,12 +27,13 @@ static std::uint32_t mostAttempts(const Player& player) {
   return static_cast<std::uint32_t>(variables.RAID_MAX_TRIALS * factor);
 }
 
-// How many attempts were given back after lost answers, since all attempts were restored
-static constexpr char givenBack[] = "raids_given_back";
-static constexpr std::uint32_t mostGivenBack = 2;
+// How often the player has claimed since the last refill that an answer got lost. Only the first claims are
+// refunded.
+static constexpr char refundClaims[] = "raids_given_back";
+static constexpr std::uint32_t mostRefunds = 2;
 
 void refillRaids(Player& player) {
-  player.record.erase(givenBack);
+  player.record.erase(refundClaims);  // lost answers are refunded again
   player.user()[UserKey::RAID_TRIALS] = mostAttempts(player);
   player.user().erase(UserKey::RAID_TRIALS_RESET_MS);
 }
@@ -59,7 +60,7 @@ static void giveAttemptBack(Player& player, const std::string&) {
   Record& raid = player.record["raid"];
   if (!raid.contains("salt")) return;  // no raid is running
   raid.erase("salt");
-  if (increase(player.record[givenBack], 1) > mostGivenBack) return;
+  if (increase(player.record[refundClaims], 1) > mostRefunds) return;
   const std::uint32_t left = toUnsigned(player.user()[UserKey::RAID_TRIALS]);
   player.user()[UserKey::RAID_TRIALS] = std::min(left + 1, mostAttempts(player));
   if (left == 0) player.user().erase(UserKey::RAID_TRIALS_RESET_MS);  // no need to wait any more
@@ -117,16 +118,17 @@ static Player loadVictim(Game& game, const std::string& id) {
   return {game.rules, id, std::move(record), game.clock.unixTime()};
 }
 
-// Percentage points that are added to the share of better cards of the next victims. They grow with victories
-// and fall with defeats, so that everybody wins about two of three raids.
-static constexpr char edge[] = "raid_edge";
+// Percentage points that are added to the share of better cards of the next victims
+static constexpr char raidDifficulty[] = "raid_edge";
 
-static void updateEdge(Player& player, bool victory) {
+// Victories make the next raids harder, and defeats make them easier, so that everybody wins about two of
+// three.
+static void updateRaidDifficulty(Player& player, bool victory) {
   const Record& rule = player.rules.value("rules.raid_edge");
   const int lowest = runtime::toInteger(rule["limits"][0]), highest = runtime::toInteger(rule["limits"][1]);
-  const int before = runtime::toInteger(member(player.record, edge)),
+  const int before = runtime::toInteger(member(player.record, raidDifficulty)),
             change = runtime::toInteger(rule[victory ? "victory" : "defeat"]);
-  player.record[edge] = std::clamp(before + change, lowest, highest);
+  player.record[raidDifficulty] = std::clamp(before + change, lowest, highest);
 }
 
 // Gives a bot the player's own cards. `percent` of them are a level higher; if it is negative, they are a
@@ -148,7 +150,7 @@ static void giveCardsOf(const Record& player, Record& bot, Game& game, int perce
   }
 }
 
-static constexpr char markOfBots[] = "@~";  // in the ids of all bots, but of no player
+static constexpr char markOfStandIns[] = "@~";  // in their ids, such as "fb@~Anna"; no player's id has it
 
 // Fills the remaining slots with bots that have no record. Each has a different name.
 static void addStandIns(Game& game, const Player& player, const Record& self, std::uint32_t lowestRating,
@@ -157,10 +159,11 @@ static void addStandIns(Game& game, const Player& player, const Record& self, st
   const std::string platform = player.id.substr(0, player.id.find('@'));
   while (victims.size() < numSlots) {
     const std::size_t drawn = game.pick(names.size());
-    const std::string name = toText(names[drawn]), id = platform + markOfBots + name;
+    const std::string name = toText(names[drawn]), id = platform + markOfStandIns + name;
     names.erase(drawn);
-    const bool areOthersEnough = victims.size() + names.size() >= numSlots;
-    if (looksLike(player, id) && areOthersEnough) continue;
+    // Skips bots with the player's picture, as long as the other names are enough for the free slots.
+    const std::size_t freeSlots = numSlots - victims.size();
+    if (looksLike(player, id) && names.size() >= freeSlots) continue;
     Record standIn = self;
     standIn["name"] = name;
     standIn["qvuid"] = id;
@@ -179,22 +182,22 @@ static Record searchRaid(const Request& request) {
   const std::uint32_t rating = toUnsigned(self["rating"]), lowest = rating - std::min(rating, reach);
   std::vector<Record> victims;
   for (const std::string& id : game.database.playersRated(lowest, rating + reach, 2 * numSlots)) {
-    const bool isDouble = isBot(id) && looksLike(player, id);
-    if (id == player.id || isDouble || victims.size() == numSlots) continue;
+    const bool isBotWithSamePicture = isBot(id) && looksLike(player, id);
+    if (id == player.id || isBotWithSamePicture || victims.size() == numSlots) continue;
     victims.push_back(describe(game, loadVictim(game, id)));
   }
   addStandIns(game, player, self, lowest, 2 * reach, victims);
 
   // Better victims are in later slots, where there is more to take.
   std::ranges::sort(victims, {}, [](const Record& victim) { return toUnsigned(victim["rating"]); });
-  const int edgeOfPlayer = runtime::toInteger(member(player.record, edge));
+  const int addedPercent = runtime::toInteger(member(player.record, raidDifficulty));
   Record ids = Record::array();
   for (std::size_t slot = 0; slot < victims.size(); ++slot) {
     const std::string id = toText(victims[slot]["qvuid"]);
-    const bool hasOwnCards = id.find(markOfBots) == std::string::npos;
-    if (!hasOwnCards) {
+    const bool isStandIn = id.find(markOfStandIns) != std::string::npos;
+    if (isStandIn) {  // gets the player's cards, some of them better or worse
       const int percentOfSlot = runtime::toInteger(game.rules.value("rules.raid_stand_ins").at(slot));
-      giveCardsOf(self, victims[slot], game, percentOfSlot + edgeOfPlayer);
+      giveCardsOf(self, victims[slot], game, percentOfSlot + addedPercent);
     }
     ids.push_back(id);
   }
@@ -211,9 +214,10 @@ static Record beginRaid(const Request& request) {
   const Record& victims = member(raid, "victims");
   demand(slot < victims.size() && victims[slot] == request["qvuid"],
          "the player wasn't offered this opponent");
-  const bool wasRefundDenied = toUnsigned(member(player.record, givenBack)) == mostGivenBack + 1;
-  if (wasRefundDenied) {
-    increase(player.record[givenBack], 1);  // so that the message is logged only once
+  const std::uint32_t claims = toUnsigned(member(player.record, refundClaims));
+  const bool wasFirstRefundDenied = claims == mostRefunds + 1;
+  if (wasFirstRefundDenied) {
+    increase(player.record[refundClaims], 1);  // so that the message is logged only once
     request.game.log.write(
         player.id +
         " has interrupted more raids than a bad connection explains; the attempts aren't refunded");
@@ -244,7 +248,7 @@ static Record endRaid(const Request& request) {
       lobby::ServerVariables::itemOrZero(player.rules.variables.REWARD_RAID, toUnsigned(raid["slot"]));
   const std::uint32_t coins = victory ? player.earn("softcurrency", loot) : 0;
   Record answer = {{"softcurrency_gain", coins}, {"softcurrency", player.total("softcurrency")}};
-  updateEdge(player, victory);
+  updateRaidDifficulty(player, victory);
   player.increment(StatisticKey::RAIDS_MADE);
   if (victory) maybeFindTrophyChest(request.game, player, "raid", answer);
   return answer;

@@ -49,12 +49,12 @@ static std::uint32_t amountIn(const Request& request, const std::string& pack) {
 static Record sellCatalysts(const Request& request, const std::string& item) {
   const std::uint32_t amount = amountIn(request, item);
   request.player().gain("catalysts", amount);
-  return {{"resulting_catalysts", amount}};
+  return {{"resulting_catalysts", amount}};  // in spite of its name, clients add it to the total
 }
 
 static Record sellCoins(const Request& request, const std::string& item) {
   const std::uint32_t amount = amountIn(request, item);
-  request.player().receive("softcurrency", amount);
+  request.player().receive("softcurrency", amount);  // without a share for the clan
   return {{"softcurrency_gain", amount}};
 }
 

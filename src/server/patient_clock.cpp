@@ -20,14 +20,16 @@ double PatientClock::uptime() const {
   return system_.milliseconds() + read(CLOCK_BOOTTIME) - read(CLOCK_MONOTONIC);
 }
 
+// Moves the game's clock by a jump of the system clock. Reading the time may do this, so it is const.
 void PatientClock::follow(double jump) const {
   offset_ += jump;
   pendingJump_ = 0;
 }
 
+// Follows slight changes of the system clock at once, and other jumps if they have lasted for ten minutes.
 double PatientClock::unixTime() const {
   static constexpr double slight = 1000, lasting = 10 * 60e3;  // milliseconds
-  const double now = uptime(), jump = system_.unixTime() - (now + offset_);
+  const double now = uptime(), gameTime = now + offset_, jump = system_.unixTime() - gameTime;
   if (std::abs(jump) <= slight) {
     follow(jump);
     return now + offset_;

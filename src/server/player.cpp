@@ -26,7 +26,7 @@ namespace server {
 
 Player::Player(const Rules& rules, std::string id, Record saved, double unixTime)
     : id(std::move(id)),
-      now(unixTime - toNumber(member(member(saved, "user"), UserKey::REG_DATE))),
+      now(unixTime - toNumber(member(member(saved, "user"), UserKey::REG_DATE))),  // since the registration
       formerClan(toText(member(member(saved, "user"), UserKey::CLAN_TAG))),
       formerCoinsEarned(
           toUnsigned(member(member(member(saved, "user"), UserKey::STATS), "softcurrency_earned"))),
@@ -53,10 +53,14 @@ double Player::registered() const {
   return toNumber(actualTime.is_null() ? member(user(), UserKey::REG_DATE) : actualTime);
 }
 
+static std::uint32_t sumWithoutOverflow(std::uint32_t one, std::uint32_t other) {
+  return one + std::min(other, std::numeric_limits<std::uint32_t>::max() - one);
+}
+
 std::uint32_t increase(Record& counter, std::uint32_t amount) {
-  const std::uint32_t before = toUnsigned(counter), room = std::numeric_limits<std::uint32_t>::max() - before;
-  counter = before + std::min(amount, room);
-  return counter;
+  const std::uint32_t sum = sumWithoutOverflow(toUnsigned(counter), amount);
+  counter = sum;
+  return sum;
 }
 
 std::uint32_t countEvent(Record& period, double now, double length) {
@@ -73,7 +77,9 @@ static constexpr std::size_t partStart = 0, partSum = 1;
 
 static bool isOver(const Record& part, double now, double length) {
   const double age = now - toNumber(part[partStart]), partLength = length / partsOfAPeriod;
-  return age >= length + partLength || age < -length;
+  const bool hasLeftWindow = age >= length + partLength;  // the age is that of its start
+  const bool isInFuture = age < -length;                  // saved while the system clock was ahead
+  return hasLeftWindow || isInFuture;
 }
 
 double recentSum(const Record& recent, double now, double length) {
@@ -101,9 +107,9 @@ void addRecent(Record& recent, double amount, double now, double length) {
 
 std::uint32_t Player::total(std::string_view name) const {
   const Resource& resource = resourceOf(name);
-  Record total = member(user(), resource.free_key);
-  const std::uint32_t bought = resource.paid_key ? toUnsigned(member(user(), resource.paid_key)) : 0;
-  return increase(total, bought);
+  const std::uint32_t free = toUnsigned(member(user(), resource.free_key)),
+                      bought = resource.paid_key ? toUnsigned(member(user(), resource.paid_key)) : 0;
+  return sumWithoutOverflow(free, bought);
 }
 
 std::uint32_t Player::gain(std::string_view name, std::uint32_t amount) {
@@ -118,10 +124,10 @@ std::uint32_t Player::receive(std::string_view name, std::uint32_t amount) {
   return total(name);
 }
 
-// Resources that weren't bought are spent first.
+// Resources that weren't bought with money are spent first.
 std::uint32_t Player::pay(std::string_view name, std::uint32_t amount) {
   const Resource& resource = resourceOf(name);
-  const std::uint32_t reserved = resource.name == ResourceType::COINS ? pledged : 0;
+  const std::uint32_t reserved = resource.name == ResourceType::COINS ? pledged : 0;  // for a bet
   demand(total(name) >= amount + reserved, "not enough");
 
   const std::uint32_t free = toUnsigned(member(user(), resource.free_key)), fromFree = std::min(free, amount),
@@ -187,12 +193,12 @@ void Player::increment(const char* statistic, bool earns) {
   // Revived bosses count towards the same quests and achievements as other bosses.
   const std::string_view name = statistic;
   const bool isBoss = name == StatisticKey::BOSS_KILLS || name == StatisticKey::RESBOSS_KILLS;
-  const std::string_view goal = isBoss ? StatisticKey::BOSS_KILLS : name;
-  const std::uint32_t reached =
+  const std::string_view countsAs = isBoss ? StatisticKey::BOSS_KILLS : name;
+  const std::uint32_t total =
       isBoss ? counted(StatisticKey::BOSS_KILLS) + counted(StatisticKey::RESBOSS_KILLS) : counted(statistic);
 
   for (const lobby::QuestType& quest : lobby::QuestType::all_known) {
-    if (earns && quest.statistic == goal) advanceQuest(quest.id);
+    if (earns && quest.statistic == countsAs) advanceQuest(quest.id);
   }
   static constexpr std::pair<std::string_view, std::uint32_t> achievements[] = {
       {StatisticKey::TROPHIES_GOT, lobby::AchievementsSet::GATHERER},
@@ -203,7 +209,7 @@ void Player::increment(const char* statistic, bool earns) {
       {StatisticKey::BOSS_KILLS, lobby::AchievementsSet::HUNTER},
       {StatisticKey::PORTALS_COMPLETED, lobby::AchievementsSet::WALKER}};
   for (const auto& [statisticOfCategory, category] : achievements) {
-    if (statisticOfCategory == goal) updateAchievements(category, reached);
+    if (statisticOfCategory == countsAs) updateAchievements(category, total);
   }
 }
 
@@ -235,18 +241,18 @@ bool Player::hasBlack(const std::string& card) const { return itemNumber(card, I
 void Player::giveGolden(const std::vector<std::string>& cards, Record& answer) {
   for (const std::string& card : cards) {
     give(card);
-    dissolveCopies(card, answer);
+    turnCopiesIntoScrolls(card, answer);
   }
 }
 
 void Player::blacken(const std::string& card, Record& answer) {
   if (itemNumber(card) == 0) give(card);
-  user()[UserKey::INV_ITEMS]["items"][card][ItemKey::LEVEL] = 1;
-  dissolveCopies(card, answer);
+  user()[UserKey::INV_ITEMS]["items"][card][ItemKey::LEVEL] = 1;  // black cards aren't used up when played
+  turnCopiesIntoScrolls(card, answer);
 }
 
 // Turns all copies of a black card but one into scrolls. Other cards don't change.
-void Player::dissolveCopies(const std::string& card, Record& answer) {
+void Player::turnCopiesIntoScrolls(const std::string& card, Record& answer) {
   const std::uint32_t copies = itemNumber(card);
   if (!hasBlack(card) || copies < 2) return;
   user()[UserKey::INV_ITEMS]["items"][card][ItemKey::AMOUNT] = 1;
@@ -324,14 +330,15 @@ void Player::renewSubscription() {
   const double period = std::max(1.0, toNumber(subscription["period_days"])) * core::MS_IN_DAY;
   const double begunPeriods = std::floor((now - formerEnd) / period) + 1, added = period * begunPeriods;
   subscription["ends_ms"] = formerEnd + added;
-  // Days that were bought separately are moved behind the subscription's new period.
+  // VIP may end later than the subscription, by the days that were bought separately. These are moved behind
+  // the new period.
   const double vipEnd = toNumber(member(session(), UserKey::VIP_ENDS_MS));
   session()[UserKey::VIP_ENDS_MS] = std::max(formerEnd, vipEnd) + added;
 }
 
 double Player::prolongVip(std::uint32_t days) {
   double ends = toNumber(member(session(), UserKey::VIP_ENDS_MS));
-  if (ends < now) {  // converts the remaining bonus days to regular ones
+  if (ends < now) {  // since then, bonus days are running; converts the remaining ones to regular days
     ends = std::max(now, ends + toNumber(member(user(), UserKey::VIP_BONUS_DAYS)) * core::MS_IN_DAY);
     user()[UserKey::VIP_BONUS_DAYS] = 0;
   }
@@ -370,7 +377,8 @@ void Player::applyPassedTime() {
 
   const auto isOver = [this](const Record& endInSeconds) {  // 0 if nothing is waiting
     const double end = toNumber(endInSeconds) * 1000;
-    return end != 0 && (now + clockTolerance >= end || end > now + mostAhead);
+    const bool isImpossible = end > now + mostAhead;  // saved while the system clock was ahead
+    return end != 0 && (now + clockTolerance >= end || isImpossible);
   };
   std::vector<std::string> upgraded;
   for (auto& [id, item] : user()[UserKey::INV_ITEMS]["items"].items()) {
@@ -380,6 +388,7 @@ void Player::applyPassedTime() {
   for (const std::string& building : upgraded) completeUpgrade(building);
 }
 
+// Resets the starts and ends of waiting times that were saved while the system clock was ahead.
 void Player::resetImpossibleWaits() {
   for (const char* wait :
        {LoginKey::DRAGONEGG_REGEN_TIME_MS, LoginKey::SECRET_END_TIME_MS, UserKey::WEEKLYEVENT_CD_END_MS,
@@ -426,10 +435,10 @@ void Player::spend(const std::string& name, std::uint32_t amount, lobby::Regener
   pool.consume(spentAtStart, start, rate);
 
   const std::uint32_t spentLater = amount - spentAtStart;
-  const bool isClientAhead = spentLater > pool.points(now * 0.001, rate);
-  const double end = (isClientAhead ? now + clockTolerance : now) * 0.001;
-  demand(spentLater <= pool.points(end, rate), "not enough points");
-  pool.consume(spentLater, end, rate);
+  const bool isClientAhead = spentLater > pool.points(now * 0.001, rate);  // has a point that is due soon
+  const double reported = (isClientAhead ? now + clockTolerance : now) * 0.001;
+  demand(spentLater <= pool.points(reported, rate), "not enough points");
+  pool.consume(spentLater, reported, rate);
 
   user()[name + "_extra"] = pool.extra;
   if (pool.regen_start_time) user()[name + "_regen_start_ms"] = *pool.regen_start_time * 1000;
@@ -440,11 +449,12 @@ void Player::spend(const std::string& name, std::uint32_t amount, lobby::Regener
 // Days end at the same hour of the night for all players. If that hour was changed in the settings, the saved
 // end of the current day may be later, and is ignored.
 Record Player::beginDayIfDue() {
-  // The same hour on the game clock, which starts at the registration. Rounded so that no day ends early
-  const double beginning = rules.number("rules.day_begins_at") * core::MS_IN_HOUR -
-                           std::ceil(toNumber(member(user(), UserKey::REG_DATE)));
+  // A time at which a day began, in milliseconds of the game clock, which starts at the registration. Rounded
+  // so that no day ends early
+  const double startOfSomeDay = rules.number("rules.day_begins_at") * core::MS_IN_HOUR -
+                                std::ceil(toNumber(member(user(), UserKey::REG_DATE)));
   const auto startOfDay = [&](double time) {
-    return std::floor((time - beginning) / core::MS_IN_DAY) * core::MS_IN_DAY + beginning;
+    return std::floor((time - startOfSomeDay) / core::MS_IN_DAY) * core::MS_IN_DAY + startOfSomeDay;
   };
   Record& dayEnd = session()[LoginKey::NEXT_DAY_TIME_MS];
   const bool isOver = now >= startOfDay(toNumber(dayEnd));

@@ -81,7 +81,7 @@ class Player {
   // return the new total.
   std::uint32_t total(std::string_view resource) const;
   std::uint32_t gain(std::string_view resource, std::uint32_t amount);     // the clan gets a share
-  std::uint32_t receive(std::string_view resource, std::uint32_t amount);  // bought, so no share for the clan
+  std::uint32_t receive(std::string_view resource, std::uint32_t amount);  // without a share for the clan
   std::uint32_t pay(std::string_view resource, std::uint32_t amount);  // throws a Refusal if it isn't enough
   // Only for what players earn by playing: increases coins by the bonuses for rank and VIP, as the lobby
   // does, and `earn` adds them to the player's resources. Both return the increased amount.
@@ -143,7 +143,7 @@ class Player {
   lobby::RegeneratingPool pool(const std::string& name) const;
   void applyPassedTime();
   void resetImpossibleWaits();
-  void dissolveCopies(const std::string& card, runtime::Record& answer);
+  void turnCopiesIntoScrolls(const std::string& card, runtime::Record& answer);
   void removeFromDecks(const std::string& card);
   void updateAchievements(std::uint32_t category, std::uint32_t reached);
   void advanceQuest(std::string_view quest);

@@ -62,11 +62,10 @@ static std::string keyOf(const std::string& table, int number) {
   return table + "/" + std::to_string(number);
 }
 
-// The system clock may be wrong for some hours. If it was ahead, seasons that ended too early are resumed,
-// and end again later. While it is behind, no season ends. Once it is right, everything continues as before.
 void Ranking::endSeasons() {
   const double now = game_.clock.unixTime();
-  if (unchanged_.start <= now && now < unchanged_.end) return;
+  const bool areAllUnchanged = unchanged_.start <= now && now < unchanged_.end;
+  if (areAllUnchanged) return;
 
   static constexpr double never = std::numeric_limits<double>::infinity();
   Season unchanged{.start = -never, .end = never};  // the time that the current seasons of all tables share
@@ -94,10 +93,14 @@ int Ranking::endSeasonsOf(const std::string& table, Record& state, double now) {
   int number = toInteger(member(state["current"], table));
   Record& interrupted = state["left"][table];  // the season from which the clock was set back; 0 if it wasn't
 
-  const int latest = toInteger(interrupted);
-  if (latest > number && hasBegun(latest)) number = latest;
-  if (number > 0 && !hasBegun(number)) interrupted = number;
-  while (number > 0 && !hasBegun(number)) --number;
+  const bool canContinue = toInteger(interrupted) > number && hasBegun(toInteger(interrupted));
+  if (canContinue) number = toInteger(interrupted);
+
+  const bool wasClockSetBack = number > 0 && !hasBegun(number);
+  if (wasClockSetBack) {
+    interrupted = number;
+    while (number > 0 && !hasBegun(number)) --number;
+  }
 
   while (now >= season(state, table, number).end) {
     interrupted = 0;
@@ -150,7 +153,8 @@ void Ranking::update(const Clan& clan) {
   const Record saved = game_.database.values(Database::Table::clans, Clan::keyOf(tag), pathOfPoints);
   const std::uint32_t points = toUnsigned(member(member(clan.record(), "snapshot"), "points")),
                       before = toUnsigned(saved[0]);
-  if (points > before) game_.database.addScore(ScoreTableType::CLAN, {tag, tag, points - before});
+  if (points <= before) return;
+  game_.database.addScore(ScoreTableType::CLAN, {.id = tag, .name = tag, .value = points - before});
 }
 
 void Ranking::leaveOut(Player& player) {
@@ -183,7 +187,7 @@ Record Ranking::fetch(const std::string& table, std::int32_t seasonForClients) {
   const int first = firstSeasonForClients(game_, table);
   demand(seasonForClients >= first && seasonForClients <= first + current, "no such season");
 
-  const int number = seasonForClients - first;
+  const int number = seasonForClients - first;  // on the server, the first season is 0
   const auto savedList = [&] {
     return toText(game_.database.find(Database::Table::state, keyOf(table, number)).value_or(""));
   };

@@ -69,9 +69,10 @@ class ReplayingLobby : public bridge::DetachedLobby {
 
   bool isEmulation() const override { return false; }
   void LoadingProcess_OnFinish(EventCallback sendEvent) override { sendEvent_ = std::move(sendEvent); }
+  // The board has shown a move, and waits for the next one.
   void MultiplayerPvPSession_AnimationDoneAtEnemyTurnEvent() override {
     if (played == moves_.size()) {
-      ruling = {.reason = "the board goes on", .goesOn = true};
+      ruling = {.reason = "the board goes on", .goesOn = true};  // the battle hasn't ended
     } else {
       const bridge::Event& next = moves_[played].event;
       ++played;
@@ -81,7 +82,7 @@ class ReplayingLobby : public bridge::DetachedLobby {
   // The board reports the health of both sides, because it has ended or a move couldn't be played.
   void MultiplayerPvPSession_CheckEndgameState(unsigned firstHealth, unsigned secondHealth,
                                                AnswerCallback) override {
-    // A board that has ended never has more than 1 health on both sides.
+    // A side that is beaten has no health. If the board is full, it reports 1 or 0 instead of the health.
     const bool hasEnded = std::min(firstHealth, secondHealth) <= 1;
     if (!hasEnded) {
       const int cheat = moves_[played - 1].side;
@@ -138,8 +139,9 @@ static Ruling playAgain(const Rules& rules, const Record& battle, const std::str
   application.log.sink = [](const std::string&) {};
   application.errors.handler = [&](const std::string& message) { error = message; };
 
-  // The board isn't shown, so it only needs the map.
-  bridge::BattleAssets assets{std::make_shared<runtime::Assets>(application), {}, {}};
+  // The board isn't shown, so it only needs the map, and no pictures.
+  bridge::BattleAssets assets{
+      .files = std::make_shared<runtime::Assets>(application), .atlasCardsUW = {}, .atlasCardsDC = {}};
   const auto map = std::make_shared<pugi::xml_document>();
   map->load_file((rules.assets / "maps" / (session.map_filename + ".xml")).c_str());
   assets.files->addXml(session.map_filename, map);

@@ -45,7 +45,8 @@ static void keepValues(Record& replacement, const Record& old, std::initializer_
 void applyReplacement(Game& game, const std::string& player, const std::function<Record()>& beginner) {
   const Record old = game.database.find(Database::Table::players, player).value();
   if (!old.contains("next")) return;
-  Record replacement = old["next"].is_null() ? beginner() : old["next"];
+  const bool startsAgain = old["next"].is_null();
+  Record replacement = startsAgain ? beginner() : old["next"];
   game.database.forgetScoresOf(player);
   keepValues(replacement, old, {"key", "logins", "ban", "mute"});
   // The player stays in the clan.

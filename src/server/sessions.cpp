@@ -108,7 +108,7 @@ std::shared_ptr<Sessions::Request> Sessions::makeRequest(const HttpServer::Excha
 
 bool Sessions::handleNext(Request& request) {
   try {
-    const bool hasBegun = !request.messages.empty();
+    const bool hasBegun = !request.messages.empty();  // `begin` has left these for later
     if (hasBegun) {
       handleMessage(request, runtime::parse(runtime::takeFirst(request.messages)), /*isAlone=*/false);
     } else {
@@ -223,7 +223,7 @@ void Sessions::replace(SessionPtr former, Session& newer) {
   const SessionPtr oldest = former->former.lock();
   if (!oldest || !sessions_.contains(oldest->id)) return;
   if (oldest->poll) {
-    answerPoll(oldest);
+    answerPoll(oldest);  // also ends it, since it was replaced
   } else {
     end(oldest);
   }
@@ -259,6 +259,7 @@ void Sessions::subscribe(Session& session, const std::string& channel) {
 void Sessions::receive(Session& session, const std::string& channel, const Record& message) {
   const Record& data = member(message, "data");
   if (!data.is_object()) throw std::runtime_error("a request has to be a JSON object");
+  // The signature is a hash without a secret. So it proves nothing, but a wrong one reveals a faulty client.
   const bool isSigned = member(member(message, "ext"), "sig") == net::SignatureExtension::signRequest(data);
   if (!isSigned) log_.write(session.player + ": wrong signature for " + quote(member(data, "__cmd")));
   if (session.isReplaced) return;
@@ -304,7 +305,8 @@ void Sessions::holdPoll(const SessionPtr& session, const Record& message,
   const bool wantsAnswerAtOnce = member(member(message, "advice"), "timeout") == 0;
   const bool hasUrgentMessages = !session->waiting.empty() && session->isUrgent;
   if (wantsAnswerAtOnce || hasUrgentMessages) return answerPoll(session);
-  // This client's group of players may already have got its news, so all groups are notified once more.
+  // Only news is waiting, which isn't sent before the turn of the client's group. That turn may be over, so
+  // all groups get another one.
   if (!session->waiting.empty()) groupsToNotify_ = newsGroups;
   restartTimeout(session);
 }
@@ -396,7 +398,7 @@ void Sessions::publish(const std::string& channel, const Record& data) {
     const bool keepsUp = session->pendingBytes < mostNews;
     if (keepsUp && session->subscriptions.contains(channel)) enqueue(session, message);
   }
-  groupsToNotify_ = newsGroups;
+  groupsToNotify_ = newsGroups;  // all; `flush` sends the news to one group of players after the other
 }
 
 void Sessions::unsubscribe(const std::string& player, const std::string& channel) {
@@ -412,7 +414,8 @@ void Sessions::flush(bool isBusy) {
   freeMemory();
 }
 
-// Addresses the groups of players whose turn it is to get news. Each group has one turn in the interval.
+// Lets the next flush send news to the groups of players whose turn it is. Each group has one turn in the
+// interval, since clients that get news poll again at once.
 void Sessions::addressNextNews(double interval) {
   nextNewsTime_ = std::max(nextNewsTime_, timers_.now() - interval);
   while (groupsToNotify_ > 0 && nextNewsTime_ <= timers_.now()) {

@@ -42,6 +42,8 @@ static std::size_t placeInId(const std::string& id) {
   return point == std::string::npos ? 0 : toUnsigned(Record(id.substr(point + 1)));
 }
 
+// The product with an id such as "emeralds.2". Subscriptions aren't products, but begun by
+// `changeSubscription`.
 static Product productOf(const Rules& rules, const std::string& id) {
   static const Record notSold;
   const std::string category = id.substr(0, id.find('.'));
@@ -336,7 +338,8 @@ void endTransaction(Game& game, Player& player, const std::string& id) {
   if (member(player.record, "payments").empty()) return;
   Record& payments = player.record["payments"];
   const auto found = std::ranges::find_if(payments, [&](const Record& payment) {
-    return payment["id"] == id && payment.contains("goods");  // only what was delivered can be confirmed
+    const bool wasSent = payment.contains("goods");  // `nextTransaction` adds them
+    return payment["id"] == id && wasSent;
   });
   if (found == payments.end()) return;
   const Record payment = std::move(*found);

@@ -7,7 +7,7 @@
 namespace server {
 
 void WaitingLine::add(const Asker& asker, Request request) {
-  if (costs_.size() > mostCosts_) forgetCheap();
+  if (costs_.size() > entryLimit_) forgetCheap();
   const std::string& name = asker.account.empty() ? asker.address : asker.account;
   auto& requests = waiting_[name];
   requests.emplace_back(asker, std::move(request));
@@ -51,7 +51,8 @@ void WaitingLine::enqueue(const std::string& name) {
 void WaitingLine::forgetCheap() {
   const double now = seconds(), little = 1e-4;
   std::erase_if(costs_, [&](const auto& entry) { return entry.second.decayedUntil(now) < little; });
-  mostCosts_ = std::max(fewCosts, 2 * costs_.size());  // keeps this search rare if most entries remain
+  // Keeps this search rare if most entries remain.
+  entryLimit_ = std::max(lowestEntryLimit, 2 * costs_.size());
 }
 
 // Costs are measured in processor time, so that they don't grow if other programs keep the machine busy.

@@ -52,8 +52,8 @@ class WaitingLine {
   std::set<std::tuple<double, std::uint64_t, std::string>> queue_;
   std::uint64_t lastArrival_ = 0;
   std::map<std::string, Cost> costs_;  // of accounts and addresses
-  static constexpr std::size_t fewCosts = 1000;
-  std::size_t mostCosts_ = fewCosts;  // above that, entries that hardly count are removed
+  static constexpr std::size_t lowestEntryLimit = 1000;
+  std::size_t entryLimit_ = lowestEntryLimit;  // if `costs_` has more, entries that hardly count are removed
 };
 
 }  // namespace server

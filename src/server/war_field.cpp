@@ -94,10 +94,11 @@ static Record drawTiles(std::uint32_t land, const std::vector<bool>& free,
     } while (lobby::tilesOf(land)[tile].passable != isFree);
     return tile;
   };
-  // The files of wars don't have the tile for the area beyond the map, which is the first one of sand.
-  const std::uint32_t skipped = land == core::Cell::SETTING_SAND ? lobby::endOfMapTile + 1 : 0;
+  // Tiles of worlds are numbered from 0, those of a war's file from `firstTile`. Of sand, the file doesn't
+  // have the first tile, which is for the area beyond the map.
+  const std::uint32_t firstInFile = land == core::Cell::SETTING_SAND ? lobby::endOfMapTile + 1 : 0;
   Record tiles = Record::array();
-  for (const bool isFree : free) tiles.push_back(drawTile(isFree) - skipped + firstTile);
+  for (const bool isFree : free) tiles.push_back(drawTile(isFree) - firstInFile + firstTile);
   return tiles;
 }
 
@@ -126,8 +127,11 @@ static std::string packField(int size, const std::string& land, const Record& te
   return runtime::toBase64(runtime::deflate(file.dump()));
 }
 
-// The teams start in a column each. Every other fighter starts a step ahead, so that they don't hide each
-// other. Clients show the middle first, so both teams are placed around it.
+// Every other fighter starts a step ahead, so that they don't hide each other. Clients show the middle first,
+// so both teams are placed around it. Two teams of three start like this:
+//   b . . . . . r
+//   . b . . . r .
+//   b . . . . . r
 DrawnField::DrawnField(std::size_t team_size, const std::function<std::uint32_t(std::size_t)>& pick) {
   const int team = static_cast<int>(team_size), stepAhead = team > 1 ? 1 : 0,
             distance = wayToEnemy + stepAhead;
