@@ -313,9 +313,9 @@ void BayeuxClient::handle(const RecordPtr& message, const std::string& advisedAc
     notify(channel, message, success);
   } else if (hasData) {
     notify(channel, message);
-    if (awaitedMessages_ > 0) {
-      awaitedMessages_--;
-      if (awaitedMessages_ == 0) scheduleConnect(0);
+    if (messagesBeforeFirstPoll_ > 0) {
+      messagesBeforeFirstPoll_--;
+      if (messagesBeforeFirstPoll_ == 0) scheduleConnect(0);
     }
   } else if (isReply) {  // to a published message
     callReplyCallback(message);
@@ -339,10 +339,10 @@ void BayeuxClient::handshakeSucceeded(Record reply) {
   callReplyCallback(sharedReply);
   notify("/meta/handshake", sharedReply);
 
-  awaitedMessages_ = runtime::toInteger(member(*sharedReply, "x-messages"));
+  messagesBeforeFirstPoll_ = runtime::toInteger(member(*sharedReply, "x-messages"));
   const bool isUnwanted = !isDisconnected() && advice_.reconnect == "none";
   if (isUnwanted) {
-    cancelAllAndEnd();
+    cancelAllAndEnd();  // also cancels the messages that were held back until now
   } else {
     pollOrEnd();
   }
@@ -361,7 +361,7 @@ void BayeuxClient::pollOrEnd() {
   // The server's advice to log in again ("handshake") has been followed and no longer applies.
   advice_.reconnect = "retry";
   backoff_ = 0;
-  if (awaitedMessages_ <= 0) scheduleConnect(0);
+  if (messagesBeforeFirstPoll_ <= 0) scheduleConnect(0);
 }
 
 void BayeuxClient::handshakeFailed(const RecordPtr& reply, const std::string& advisedAction) {

@@ -153,8 +153,8 @@ class BayeuxClient : public std::enable_shared_from_this<BayeuxClient> {
   runtime::DelayedCall scheduledStep_;    // the next login or poll, or the session's end
   runtime::RecordPtr handshakeProps_;
   Callback onHandshakeReply_;
-  bool wasEstablished_ = false;  // whether a login has succeeded since `handshake`
-  int awaitedMessages_ = 0;      // messages that still have to arrive before the first poll
+  bool wasEstablished_ = false;      // whether a login has succeeded since `handshake`
+  int messagesBeforeFirstPoll_ = 0;  // which still have to arrive
   // Whether messages are held back: while a login is pending, and within `sendTogether`
   bool holdsMessages_ = false;
   std::vector<runtime::Record> heldMessages_;

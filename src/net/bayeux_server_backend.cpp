@@ -126,22 +126,23 @@ void BayeuxServerBackend::tryHandshake() {
 }
 
 void BayeuxServerBackend::handleHandshakeReply(const Record& reply) {
+  constexpr double second = 1000;
   isLoggedIn_ = member(reply, "successful") == true;
   if (isLoggedIn_) return;
-  if (member(reply, "error") == "403::Handshake denied") return retryHandshake(5000);
+  if (member(reply, "error") == "403::Handshake denied") return retryHandshake(5 * second);
   const Record& rejection = member(member(reply, "ext"), "com.acme.auth");
   if (!rejection.is_object()) return;  // such as a lost connection, after which the session retries by itself
 
   const std::string error = toText(member(rejection, "error_msg"));
   if (error == "session_conflict") {
     // The player's previous session may not have ended yet.
-    retryHandshake(1000);
+    retryHandshake(second);
   } else if (error == "fights_elsewhere" && hasBeenConnected_) {
     // The player is in a battle on a different device. This device gives up, since retrying would take over
     // the session after the battle.
     handlePush({{"__cmd", "session.conflict"}});
   } else if (error == "fights_elsewhere") {
-    retryHandshake(1000);
+    retryHandshake(second);
   } else {
     const bool retriesAtOnce = on_handshake_error_ && on_handshake_error_(error);
     if (retriesAtOnce) retryHandshake(0);

@@ -13,16 +13,16 @@ namespace net {
 static constexpr double maxNetworkDelay = 10000;  // milliseconds
 
 void LongPollingTransport::send(Envelope envelope) {
-  if (request_) {
+  if (runningRequest_) {
     waitingEnvelopes_.push_back(std::move(envelope));
   } else {
-    start(&request_, std::move(envelope), maxNetworkDelay);
+    start(&runningRequest_, std::move(envelope), maxNetworkDelay);
   }
 }
 
 void LongPollingTransport::poll(Envelope envelope, double patience) {
-  ASSERT(!poll_, "a poll is on its way already");
-  start(&poll_, std::move(envelope), maxNetworkDelay + patience);
+  ASSERT(!runningPoll_, "a poll is on its way already");
+  start(&runningPoll_, std::move(envelope), maxNetworkDelay + patience);
 }
 
 void LongPollingTransport::sendLast(const Envelope& envelope) {
@@ -38,7 +38,7 @@ runtime::HttpRequest LongPollingTransport::httpRequest(const Envelope& envelope)
   return request;
 }
 
-// Sends the envelope as the slot's request, which is `poll_` or `request_`.
+// Sends the envelope as the slot's request, which is `runningPoll_` or `runningRequest_`.
 void LongPollingTransport::start(Slot* slot, Envelope envelope, double timeout) {
   lastRequestId_++;
   const int id = lastRequestId_;
@@ -65,7 +65,7 @@ void LongPollingTransport::handleAnswer(Slot* slot, const runtime::HttpAnswer& a
   if (!isValid) return fail(slot, {{"httpCode", 204}});
 
   const Request ended = *std::exchange(*slot, std::nullopt);
-  const bool maySendNext = slot == &request_ && !waitingEnvelopes_.empty();
+  const bool maySendNext = slot == &runningRequest_ && !waitingEnvelopes_.empty();
   if (maySendNext) send(takeWaiting());
   onAnswer(ended.envelope, std::move(messages));
 }
@@ -90,7 +90,7 @@ LongPollingTransport::Envelope LongPollingTransport::takeWaiting() {
 
 void LongPollingTransport::fail(Slot* slot, const Record& failure) {
   const Request ended = *std::exchange(*slot, std::nullopt);
-  if (slot == &request_) failWaiting();
+  if (slot == &runningRequest_) failWaiting();
   onFailure(ended.envelope, failure);
 }
 
@@ -107,15 +107,15 @@ void LongPollingTransport::failWaiting() {
 }
 
 void LongPollingTransport::failAll() {
-  for (Slot* const slot : {&poll_, &request_}) {
+  for (Slot* const slot : {&runningPoll_, &runningRequest_}) {
     const bool isRunning = slot->has_value();
     if (isRunning) fail(slot, {{"reason", "The device has slept"}});
   }
 }
 
 void LongPollingTransport::abort() {
-  poll_.reset();
-  request_.reset();
+  runningPoll_.reset();
+  runningRequest_.reset();
   waitingEnvelopes_.clear();
   nextFailure_.cancel();
 }

@@ -59,7 +59,7 @@ class LongPollingTransport {
   runtime::Application& application_;
   runtime::HttpClient& client_;
   int lastRequestId_ = 0;
-  Slot poll_, request_;
+  Slot runningPoll_, runningRequest_;
   std::deque<Envelope> waitingEnvelopes_;
   runtime::DelayedCall nextFailure_;  // of a waiting envelope
   std::string browserCookie_, guardCookie_, cookieHeader_;

@@ -26,8 +26,8 @@ struct InappSKU {
 };
 
 struct InappPurchaseAttachment {
-  // Returns a text that the store receives with the purchase. It contains login platform, player, currency
-  // and price.
+  // Returns a text that the store receives with the purchase, such as "gp;0A1B2C3D4E;RUB;9900": login
+  // platform, player, currency and price.
   static std::string MakePayload(std::uint32_t login_pid, const std::string& uid,
                                  const std::string& currency_code = "RUB", std::uint32_t price_x100 = 0);
 

@@ -130,7 +130,7 @@ void NativeAppBackend::tryRateApp(std::string_view title, std::string_view text,
 void NativeAppBackend::login(ILoginPlatformAPI::LoginCallback answer) {
   ASSERT(!requests_.isPending("Login"), "a login is already pending");
   requests_.ask("Login", {}, [answer = std::move(answer)](const std::string* eventData) {
-    answer(eventData, loginProof(eventData));
+    answer(eventData != nullptr, loginProof(eventData));
   });
 }
 
@@ -144,7 +144,7 @@ Record NativeAppBackend::loggedIn() const {
 void NativeAppBackend::OdnoklassnikiLogin(std::function<void(bool)> answer) {
   if (requests_.isPending("OK_login")) return answer(false);
   requests_.ask("OK_login", {},
-                [answer = std::move(answer)](const std::string* eventData) { answer(eventData); });
+                [answer = std::move(answer)](const std::string* eventData) { answer(eventData != nullptr); });
 }
 
 bool NativeAppBackend::OdnoklassnikiApiCall(std::function<void(const Record&)> answer,

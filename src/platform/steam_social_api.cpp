@@ -82,7 +82,8 @@ const std::optional<SocialNetworkUser>& SteamSocialAPI::viewer() {
 }
 
 std::optional<std::string> SteamSocialAPI::userLoggedIn() {
-  return viewer() ? std::optional(viewer_->uid) : std::nullopt;
+  const std::optional<SocialNetworkUser>& user = viewer();
+  return user ? std::optional(user->uid) : std::nullopt;
 }
 
 void SteamSocialAPI::requestUserLoggedIn(UserCallback answer) { answer(viewer()); }

@@ -84,7 +84,9 @@ void VkontakteMobileAPI::handleEvent(const std::string& code, const std::string&
   if (code != call.success && code != call.failure) return;
   const Record answer = runtime::parseOrNull(eventData);
   const Record& listenerId = member(answer, "listenerID");
-  const auto entry = resultCallbacks_.find(listenerId.is_number() ? runtime::toInteger(listenerId) : -1);
+  constexpr int unknownId = -1;
+  const auto entry =
+      resultCallbacks_.find(listenerId.is_number() ? runtime::toInteger(listenerId) : unknownId);
   ASSERT(entry != resultCallbacks_.end(), "VKontakte answered a request that wasn't sent");
 
   const ResultCallback callback = std::move(entry->second);
@@ -256,8 +258,9 @@ void VkontakteMobileAPI::showInvitationDialog(std::function<void(const std::opti
                                               const std::string&) {
   ASSERT(selected_uids.size() == 1, "one friend at a time");
   api("apps.sendRequest", {"user_id", selected_uids[0], "text", text, "type", "invite"},
-      [answer = std::move(answer), selected_uids](const Record& sent) {
-        answer(sent.is_null() ? std::nullopt : std::optional(selected_uids));
+      [answer = std::move(answer), selected_uids](const Record& result) {
+        const bool isSent = !result.is_null();
+        answer(isSent ? std::optional(selected_uids) : std::nullopt);
       });
 }
 
@@ -267,7 +270,7 @@ void VkontakteMobileAPI::showRequestDialog(std::function<void(bool)> answer, con
   ASSERT(target_uids.size() == 1, "one friend at a time");
   const std::string key = id.empty() || value.empty() ? "none" : id + "__" + value;
   api("apps.sendRequest", {"user_id", target_uids[0], "text", text, "type", "request", "key", key},
-      [answer = std::move(answer)](const Record& sent) { answer(!sent.is_null()); });
+      [answer = std::move(answer)](const Record& result) { answer(/*sent=*/!result.is_null()); });
 }
 
 void VkontakteMobileAPI::showFeedPublishDialog(std::function<void(bool)> answer, const std::string& title,
@@ -284,7 +287,7 @@ void VkontakteMobileAPI::showFeedPublishDialog(std::function<void(bool)> answer,
   const Record pictureTitle = hasPicture ? Record(title) : Record();
   const Record address = hasAddress ? Record(attachment.img_url) : Record();
   requests_.ask("VK_share", {text, pictureTitle, address, Record(), pictures},
-                [answer = std::move(answer)](const std::string* eventData) { answer(eventData); });
+                [answer = std::move(answer)](const std::string* eventData) { answer(eventData != nullptr); });
 }
 
 }  // namespace platform
