@@ -57,7 +57,7 @@ std::shared_ptr<const runtime::TextureAtlas> CardAtlasBuilder::fromPictureEntrie
 
   double scale = 1;
   std::vector<runtime::Rectangle> places = placed(pictures, scale);
-  while (places.empty() && !pictures.empty()) {
+  while (places.empty() && !pictures.empty()) {  // they don't fit
     scale /= 2;
     places = placed(pictures, scale);
   }

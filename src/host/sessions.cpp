@@ -111,6 +111,7 @@ bridge::Session loadFiles(runtime::Application& application,
       cards ? std::move(cards) : bridge::loadCardDatabase(application.file("assets/data/cards.json"));
   loadPictures(application, session);
   addMissingPictures(application, session);
+  // The wreck of the unit "c_red_mekka" isn't a card, although its picture is named like one.
   session.gameplayImages["c_red_mekka_hulk"] = session.cardImages["c_red_mekka_hulk"];
   for (const auto& entry : std::filesystem::directory_iterator(application.file("assets/sounds"))) {
     session.sounds[entry.path().stem()] = runtime::Sound::load(entry.path());

@@ -54,7 +54,7 @@ static OS systemOf(const runtime::Device& device) {
 
 void NativeAppBackend::detectPlatformAndOS() {
   const std::string code = runtime::toText(extension_.call("GetPlatformID"));
-  const auto& codes = ApplicationPlatform::shortcodes;
+  const auto& codes = ApplicationPlatform::shortcodes;  // in the order of the platforms' numbers
   appPlatform_ = static_cast<std::uint32_t>(std::find(codes.begin(), codes.end(), code) - codes.begin());
   switch (appPlatform_) {
     case ApplicationPlatform::GOOGLEPLAY:
