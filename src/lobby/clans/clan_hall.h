@@ -31,6 +31,7 @@ class ClanHall {
   void refreshTreasury();
   void offerToBuild(const std::string& sku);
   void showMissingClanBuilding(const std::string& sku, Callback on_close);
+  void buyIfAffordable(const std::string& sku, std::uint32_t price, const Callback& on_close);
   void purchase(const std::string& sku, const Requests::Price& price, const Callback& on_close);
   void showClanBuilding(const InventoryBuilding& building, const Callback& on_enter);
   void upgrade(const std::string& sku, std::uint32_t price);

@@ -26,6 +26,9 @@ static constexpr char turnAnimation[] = "animate_turn";
 static ClanWar::State stateFor(std::uint32_t action) {
   return static_cast<ClanWar::State>(ClanWar::CLANWAR_STATE_MOVE + action);
 }
+static ClanWar::Action actionFor(ClanWar::State state) {
+  return static_cast<ClanWar::Action>(state - ClanWar::CLANWAR_STATE_MOVE);
+}
 
 ClanWarVisit::ClanWarVisit(Client& client) : client_(client) {
   client.navigator.showClanWar = [this](const std::string& war_id) { showClanWar(war_id); };
@@ -42,7 +45,7 @@ Screen_WorldMap_ClanWar& ClanWarVisit::screen() const {
 // Entering
 
 void ClanWarVisit::showClanWar(const std::string& war_id) {
-  if (!continues_) {
+  if (!is_reopening_) {
     client_.track.CustomEvent(Metric::VISIT_CLANWAR);
     client_.track.GameplayModeChosen("clanwar");
   }
@@ -58,8 +61,8 @@ void ClanWarVisit::showClanWar(const std::string& war_id) {
 
 void ClanWarVisit::loadingFailed() {
   watched_turns_ = 0;
-  if (continues_) endMusic();
-  continues_ = false;
+  if (is_reopening_) endMusic();  // still plays for the turn before
+  is_reopening_ = false;
   closeMapLoading(client_);
 }
 
@@ -108,14 +111,17 @@ void ClanWarVisit::openMap() {
   next_request_time_ = 0;
   const bool isOver = clanwar_->final_results.has_value();
   self_ = isOver ? nullptr : clanwar_->findPlayer(client_.session->user.qvuid());
+  const bool onlyWatches = !self_;
   std::optional<Screen_WorldMap_ClanWar::Actions> available;
-  if (self_) available = availableActions();
-  if (!self_ && !continues_) client_.track.CustomEvent(Metric::CLANWAR_SPECTATING);
-  if (!continues_) startMusic();
-  continues_ = false;
+  if (!onlyWatches) available = availableActions();
+  if (!is_reopening_) {
+    if (onlyWatches) client_.track.CustomEvent(Metric::CLANWAR_SPECTATING);
+    startMusic();
+  }
+  is_reopening_ = false;
 
   wg_map_->marks.self = self_;
-  if (self_) showOwnCell();
+  if (!onlyWatches) showOwnCell();
   wg_map_->tile_clicked = [this](int x, int y, const Cell&) { order(x, y); };
   Screen_WorldMap_ClanWar& screen = this->screen();
   for (std::uint32_t action = 0; action < screen.action_buttons.size(); ++action) {
@@ -124,7 +130,7 @@ void ClanWarVisit::openMap() {
   screen.fillup(*wg_map_, *clanwar_, client_.session->server_vars.CLANWAR_ACTION_REWARD, available);
 
   const bool hasHistory = clanwar_->turns_data_available > 0;
-  if (hasHistory || !self_) {
+  if (hasHistory || onlyWatches) {
     beginHistory();
   } else {
     enterPresent();
@@ -143,12 +149,14 @@ void ClanWarVisit::startMusic() {
   if (!music_) client_.application.log.write("cannot load music");
 }
 
-// Scrolls the map until the player's cell is visible below the banners.
+// Scrolls the map until the player's cell is visible below the clans' banners.
 void ClanWarVisit::showOwnCell() {
   const runtime::Stage& stage = client_.application.stage;
-  const bool bannersHideCorners = stage.stageWidth() < 1.5 * stage.stageHeight();
-  const double highest = bannersHideCorners ? 0.08 : 0.32;  // above the middle, as a fraction of the height
-  wg_map_->reveal({static_cast<int>(self_->state().x), static_cast<int>(self_->state().y)}, highest);
+  // On a narrow stage, the banners leave no room between them. The cell then has to be further down.
+  const bool isNarrow = stage.stageWidth() < 1.5 * stage.stageHeight();
+  const double most_above_middle = isNarrow ? 0.08 : 0.32;  // as a fraction of the height
+  wg_map_->reveal({static_cast<int>(self_->state().x), static_cast<int>(self_->state().y)},
+                  most_above_middle);
 }
 
 void ClanWarVisit::update() {
@@ -160,14 +168,15 @@ void ClanWarVisit::update() {
   const std::optional<double> ms_until_next_turn = clanwar_->nextTurnIsMs(now);
   screen().update(team_damage[0], team_damage[1], ms_until_next_turn);
 
-  const bool showsPresent = wg_map_->marks.edit_mode || shown_turn_ == clanwar_->turns_data_available;
+  const bool showsHistory = !wg_map_->marks.edit_mode && shown_turn_ != clanwar_->turns_data_available;
   const double turn_end = clanwar_->reg_date + double(clanwar_->turn) * clanwar_->turn_duration_ms;
-  if (clanwar_->final_results || !showsPresent || now < turn_end) return;
+  const bool isTurnOver = now >= turn_end;
+  if (clanwar_->final_results || showsHistory || !isTurnOver) return;
   const core::Language& language = client_.language;
-  screen().lbl_hint.setText(ms_until_next_turn
-                                ? language.tr("Этот ход завершен. Сейчас начнется следующий.",
-                                              "This turn is over. The next one is about to begin.")
-                                : language.tr("Война завершена.", "The war is over."));
+  const bool hasNextTurn = ms_until_next_turn.has_value();
+  screen().lbl_hint.setText(hasNextTurn ? language.tr("Этот ход завершен. Сейчас начнется следующий.",
+                                                      "This turn is over. The next one is about to begin.")
+                                        : language.tr("Война завершена.", "The war is over."));
   awaitNextTurn(now);
 }
 
@@ -185,8 +194,9 @@ void ClanWarVisit::awaitNextTurn(double now) {
       next_request_time_ = std::numeric_limits<double>::infinity();  // sends no more requests
       showRejection("war_is_over");
     } else if (updated_war.turn > clanwar_->turn) {
+      // The map closes and opens again. It then plays back only what has happened since.
       watched_turns_ = clanwar_->turns_data_available;
-      continues_ = true;
+      is_reopening_ = true;
       client_.frame.leaveScreen([this, id = updated_war.id] { showClanWar(id); });
     }
   };
@@ -203,7 +213,7 @@ void ClanWarVisit::closeMap() {
   clanwar_.reset();
   map_.reset();
   self_ = nullptr;
-  if (!continues_) endMusic();
+  if (!is_reopening_) endMusic();
 }
 
 void ClanWarVisit::endMusic() {
@@ -220,11 +230,11 @@ void ClanWarVisit::beginHistory() {
   screen.btn_latest.setText(self_ && !self_->dead() ? client_.language.tr("ВАШ ХОД", "YOUR TURN")
                                                     : client_.language.tr("В КОНЕЦ", "LATEST"));
   client_.frame.onClick(screen.btn_prev, [this] {
-    showTurn(shown_turn_ - 1);
+    selectTurn(shown_turn_ - 1);
     animate_turn(shown_turn_ + 1, shown_turn_);
   });
   client_.frame.onClick(screen.btn_next, [this, latest_turn, &screen] {
-    showTurn(shown_turn_ + 1);
+    selectTurn(shown_turn_ + 1);
     const bool entersPresent = self_ && shown_turn_ >= latest_turn;
     if (!entersPresent) return animate_turn(shown_turn_ - 1, shown_turn_);
     screen.hideHistory();
@@ -232,20 +242,21 @@ void ClanWarVisit::beginHistory() {
   });
   client_.frame.onClick(screen.btn_latest, [this, latest_turn] {
     client_.loop.task.stop(turnAnimation);
-    showTurn(latest_turn);
+    selectTurn(latest_turn);
     set_turn_time(latest_turn);
     if (self_) enterPresent();
   });
 
   // Begins where the player has stopped watching. At least the latest turn is left to watch.
-  const std::uint32_t last_watched = std::max(watched_turns_, self_ ? self_->history_turn_mark : 0);
+  const std::uint32_t turn_of_last_action = self_ ? self_->history_turn_mark : 0;
+  const std::uint32_t last_watched = std::max(watched_turns_, turn_of_last_action);
   const std::uint32_t before_latest = latest_turn > 0 ? latest_turn - 1 : 0;
   watched_turns_ = 0;
-  showTurn(std::min(last_watched, before_latest));
+  selectTurn(std::min(last_watched, before_latest));
   set_turn_time(shown_turn_);
 }
 
-void ClanWarVisit::showTurn(std::uint32_t turn) {
+void ClanWarVisit::selectTurn(std::uint32_t turn) {
   shown_turn_ = turn;
   screen().showTurn(turn, clanwar_->turns_data_available);
 }
@@ -277,18 +288,20 @@ void ClanWarVisit::enterPresent() {
 Screen_WorldMap_ClanWar::Actions ClanWarVisit::availableActions() {
   set_turn_time(clanwar_->turns_data_available);  // uses the positions of the current turn
   Screen_WorldMap_ClanWar::Actions available{};
+  const std::uint32_t done_actions = self_->act;  // one bit for each
   for (std::uint32_t action = 0; action < available.size(); ++action) {
-    const bool isDone = self_->act & 1u << action;
-    available[action] = !isDone && highlightTargets(stateFor(action));
-    clearHighlights();  // only needed to find the targets
+    const bool isDone = done_actions >> action & 1;
+    const bool hasTarget = !isDone && highlightTargets(stateFor(action));
+    clearHighlights();  // the player hasn't chosen this action yet
+    available[action] = hasTarget;
   }
   return available;
 }
 
 void ClanWarVisit::choose(ClanWar::State action) {
   clearHighlights();
-  screen().setState(action);
-  const bool isCancelled = screen().state() == ClanWar::CLANWAR_STATE_NONE;  // by choosing it again
+  screen().setState(action);  // cancels the action if it was chosen already
+  const bool isCancelled = screen().state() == ClanWar::CLANWAR_STATE_NONE;
   wg_map_->marks.choosing_target = !isCancelled;
   if (isCancelled) return;
   wg_map_->marks.offered = Screen_WorldMap_ClanWar::colorOf(action);
@@ -303,9 +316,10 @@ bool ClanWarVisit::highlightTargets(ClanWar::State action) {
 static constexpr std::uint32_t highlightBit = 1;
 static_assert((Cell::STATE_CLANWAR_PASSABLE | highlightBit) == Cell::STATE_CLANWAR_PASSABLE_SHOWN);
 
-void ClanWarVisit::highlight(int x, int y) {
+void ClanWarVisit::setHighlighted(int x, int y, bool isHighlighted) {
   const std::uint32_t cell = map_->storageCell(x, y);
-  const std::uint32_t state = Cell::DecodeState(cell) | highlightBit;
+  const std::uint32_t plain_state = Cell::DecodeState(cell) & ~highlightBit;
+  const std::uint32_t state = isHighlighted ? plain_state | highlightBit : plain_state;
   map_->putStorageCellUnsafe(x, y, Cell::EncodeState(cell, state));
 }
 
@@ -315,12 +329,13 @@ bool ClanWarVisit::highlightNeighbors() {
     const ClanWarPlayer* occupant = clanwar_->findPlayerAt(x, y);
     const bool isTakenByTeammate = occupant && occupant->team == self_->team;
     if (isTakenByTeammate) return;
-    highlight(x, y);
+    setHighlighted(x, y, true);  // impassable cells turn red
     if (cell.state == Cell::STATE_CLANWAR_PASSABLE) canMove = true;
   });
   return canMove;
 }
 
+// Weapons strengthen a friend. Spells weaken an enemy, unless a single hit point is left.
 bool ClanWarVisit::highlightPlayers(ClanWar::State action) {
   bool hasTarget = false;
   for (const ClanWarPlayer& player : clanwar_->players) {
@@ -329,7 +344,7 @@ bool ClanWarVisit::highlightPlayers(ClanWar::State action) {
                               ? isTeammate && &player != self_ && !player.dead()
                               : !isTeammate && player.hp() > 1;
     if (!isTarget) continue;
-    highlight(player.state().x, player.state().y);
+    setHighlighted(player.state().x, player.state().y, true);
     hasTarget = true;
   }
   return hasTarget;
@@ -338,16 +353,12 @@ bool ClanWarVisit::highlightPlayers(ClanWar::State action) {
 void ClanWarVisit::clearHighlights() {
   wg_map_->marks.choosing_target = false;
   for (int y = 0; y < map_->size(); ++y) {
-    for (int x = 0; x < map_->size(); ++x) {
-      const std::uint32_t cell = map_->storageCell(x, y);
-      const std::uint32_t state = Cell::DecodeState(cell) & ~highlightBit;
-      map_->putStorageCellUnsafe(x, y, Cell::EncodeState(cell, state));
-    }
+    for (int x = 0; x < map_->size(); ++x) setHighlighted(x, y, false);
   }
 }
 
 void ClanWarVisit::order(int x, int y) {
-  const auto action = static_cast<ClanWar::Action>(screen().state() - ClanWar::CLANWAR_STATE_MOVE);
+  const ClanWar::Action action = actionFor(screen().state());
   Record order = {{"war_id", clanwar_->id}, {"turn", clanwar_->turn}};
   ClanWarPlayer* target = self_;
   if (action == ClanWar::CLANWAR_ACTION_MOVE) {
@@ -391,7 +402,8 @@ void ClanWarVisit::reward(const Record& answer) {
           "Клан наградил вас за отвагу в бою. Очки чести принимает Военторг клана:",
           "Your clan rewards your courage in battle with honor points, to be spent in the Clan Shop:"),
       ResourceType::HONOR, toUnsigned(member(answer, "honor_reward")));
-  client_.session->user.adjustHonor(toUnsigned(member(answer, "honor")));
+  const std::uint32_t total_honor = toUnsigned(member(answer, "honor"));  // including the reward
+  client_.session->user.adjustHonor(total_honor);
 }
 
 void ClanWarVisit::showRejection(const std::string& error) {

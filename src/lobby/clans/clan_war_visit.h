@@ -37,9 +37,9 @@ class ClanWarVisit {
 
   // Past turns
   void beginHistory();
-  void showTurn(std::uint32_t turn);
+  void selectTurn(std::uint32_t turn);  // updates the controls, but not the map
   void animate_turn(double from, double to, std::function<void()> on_finish = {});
-  void set_turn_time(double t);
+  void set_turn_time(double t);  // shows the players as they were at this time, in turns
   void enterPresent();
 
   // The player's orders
@@ -49,7 +49,7 @@ class ClanWarVisit {
   bool highlightTargets(ClanWar::State action);
   bool highlightNeighbors();
   bool highlightPlayers(ClanWar::State action);
-  void highlight(int x, int y);
+  void setHighlighted(int x, int y, bool isHighlighted);
   void clearHighlights();
   void order(int x, int y);  // sends the chosen action with this cell as its target
   void showOrder(ClanWar::Action action, ClanWarPlayer& target, int x, int y);
@@ -61,7 +61,7 @@ class ClanWarVisit {
 
   Client& client_;
   std::unique_ptr<Jukebox> music_;  // fades out after the visit
-  bool continues_ = false;          // the map opens again for the next turn, and the music plays on
+  bool is_reopening_ = false;       // for the next turn; the music plays on
 
   struct Avatars {
     // Blocks input, since the player could open something over the loading screen.

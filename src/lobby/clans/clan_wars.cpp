@@ -34,7 +34,8 @@ void ClanWars::showClanWarsList() {
   client_.frame.showScreen(screen, {.fill = [this] { fillList(); }});
 }
 
-// The player's own war comes first; if there is none, the slot for joining the next one.
+// The player's own war comes first; if there is none, the slot for joining the next one. Slots contain the id
+// of a war, or the number of registered players while they wait for the next one, such as "3".
 void ClanWars::fillList() {
   const GameSession& session = *client_.session;
   const User& user = session.user;
@@ -57,12 +58,13 @@ void ClanWars::fillList() {
 }
 
 void ClanWars::onActionClick(const Slot& slot) {
+  const bool isRegistered = Screen_ClanWarList::isWarOngoingRegistrationsSlot(slot);  // for the next war
   if (Screen_ClanWarList::isActiveWarSlot(slot)) {
     client_.frame.closeScreen(client_.screens.get<Screen_ClanWarList>(),
                               [this, id = *slot] { client_.navigator.showClanWar(id); });
   } else if (client_.session->user.activeClanWar) {  // the war has begun since the list was filled
     fillList();
-  } else if (Screen_ClanWarList::isWarOngoingRegistrationsSlot(slot)) {
+  } else if (isRegistered) {
     updateRegisteredPlayers();
   } else {
     offerRegistration();
@@ -121,6 +123,7 @@ void ClanWars::onInfoClick(const Slot& slot) {
   if (Screen_ClanWarList::isActiveWarSlot(slot)) return fetchAndShowClanWarInfo(*slot, EnterButton::hidden);
   const core::Language& language = client_.language;
   const std::uint32_t team_size = client_.session->server_vars.CLANWAR_TEAM_SIZE;
+  const std::uint32_t registered_players = slot ? runtime::toUnsigned(Record(*slot)) : 0;
   std::string text;
   if (Screen_ClanWarList::isWarRegistrationSlot(slot)) {
     text = language.tr(
@@ -130,7 +133,7 @@ void ClanWars::onInfoClick(const Slot& slot) {
         "await you when the war is over. Register now!",
         {language.trCount(static_cast<std::int32_t>(team_size), {"игрока", "игроков", "игроков"},
                           {"player", "players", "players"})});
-  } else if (const std::uint32_t registered = runtime::toUnsigned(Record(*slot)); registered >= team_size) {
+  } else if (registered_players >= team_size) {
     text = language.tr("Пока не удалось найти свободную команду противника. Попробуйте зайти позже.",
                        "No enemy clan has been found yet. Please try again later.");
   } else {

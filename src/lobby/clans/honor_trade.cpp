@@ -230,7 +230,8 @@ void HonorTrade::raiseRank(const InventoryMilitaryRankSKU& new_rank) {
 void HonorTrade::showClanAltar(const std::string& id, const Done& on_close) {
   const GameSession& session = *client_.session;
   const auto* card = dynamic_cast<const InventoryUnitCard*>(session.user.inventoryCard(id));
-  if (!card || !session.user_clan() || card->sku().tierless()) {
+  const bool canRise = card && !card->sku().tierless();  // by sacrificing a card of the same tier
+  if (!canRise || !session.user_clan()) {
     client_.gui.sounds.Play("gui_cancel");
     return on_close();
   }
@@ -242,6 +243,16 @@ void HonorTrade::showClanAltar(const std::string& id, const Done& on_close) {
   };
   client_.frame.showScreen(
       screen, {.fill = [this, id] { fillAltar(id); }, .on_tick = updateHonor, .waiting = {on_close}});
+}
+
+// Units of the same tier and subtier
+std::vector<const InventoryUnitCardSKU*> HonorTrade::victimsFor(const InventoryUnitCardSKU& sku) const {
+  std::vector<const InventoryUnitCardSKU*> victims;
+  for (const std::string& id : client_.items.cards_by_tier.at(sku.tier).units) {
+    const auto* victim = client_.items.find<InventoryUnitCardSKU>(id);
+    if (id != sku.id && victim->subtier == sku.subtier) victims.push_back(victim);
+  }
+  return victims;
 }
 
 // The card can rise one level by sacrificing a different unit of the same tier, subtier and level, which
@@ -256,23 +267,20 @@ void HonorTrade::fillAltar(const std::string& id) {
   for (std::uint32_t& price : prices_by_level) price = discounted(price, clan->clanaltarDiscountPercents());
   const std::uint32_t price = ServerVariables::itemOrZero(prices_by_level, card->level - 1);
 
+  const std::vector<const InventoryUnitCardSKU*> victim_skus = victimsFor(card->sku());
   Screen_ClanAltar::Victims victims{};
-  std::size_t count = 0;
-  for (const std::string& victim_id : client_.items.cards_by_tier.at(card->sku().tier).units) {
-    const auto* victim_sku = client_.items.find<InventoryUnitCardSKU>(victim_id);
-    const bool isVictim = victim_id != id && victim_sku->subtier == card->sku().subtier;
-    if (!isVictim || count == victims.size()) continue;
-    victims[count] = dynamic_cast<const InventoryUnitCard*>(session.user.inventoryCard(victim_id));
-    if (!victims[count]) {
-      unowned_victims_[count] = std::make_unique<InventoryUnitCard>(*victim_sku);
-      victims[count] = unowned_victims_[count].get();
+  ASSERT(victim_skus.size() >= victims.size(), id.c_str());
+  for (std::size_t i = 0; i < victims.size(); ++i) {
+    const std::string& victim_id = victim_skus[i]->id;
+    victims[i] = dynamic_cast<const InventoryUnitCard*>(session.user.inventoryCard(victim_id));
+    if (!victims[i]) {
+      unowned_victims_[i] = std::make_unique<InventoryUnitCard>(*victim_skus[i]);
+      victims[i] = unowned_victims_[i].get();
     }
-    client_.frame.onClick(screen.wg_slots[count].btn_sacrifice, [this, id, victim_id, price] {
+    client_.frame.onClick(screen.wg_slots[i].btn_sacrifice, [this, id, victim_id, price] {
       confirmSacrifice({.card = id, .victim = victim_id, .price = price});
     });
-    ++count;
   }
-  ASSERT(count == victims.size(), id.c_str());
   screen.fillup(client_.icons, *card, victims, prices_by_level, altarMaxLevel(session.server_vars));
 }
 

@@ -4,6 +4,7 @@
 #include <array>
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "lobby/requests.h"
 #include "lobby/rules/all_items_database.h"
@@ -43,6 +44,7 @@ class HonorTrade {
   };
   void showClanAltar(const std::string& id, const runtime::Done& on_close);
   void fillAltar(const std::string& id);
+  std::vector<const InventoryUnitCardSKU*> victimsFor(const InventoryUnitCardSKU& sku) const;
   void confirmSacrifice(const Sacrifice& sacrifice);
   void requestSacrifice(const Sacrifice& sacrifice, const Requests::Price& agreed);
   void onSacrificed(const Sacrifice& sacrifice, const runtime::Record& answer);

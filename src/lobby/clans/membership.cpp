@@ -46,8 +46,8 @@ void ClanMembership::showClanSearch() {
   Frame& frame = client_.frame;
   frame.onClick(screen.btn_create_clan,
                 [this, &frame, &screen] { frame.closeScreen(screen, [this] { showClanCreate(); }); });
-  // Each of the two options has a "yes" and a "no" button. One of them is visible, and shows the current
-  // choice.
+  // The visible buttons show the current choice, and a click on one changes it. For example, the "yes" for a
+  // search by tag turns into a "no", which means a search for any clan.
   for (Button* button : {&screen.btn_anyclan_no, &screen.btn_tagclan_yes}) {
     frame.onClick(*button, [&screen] { screen.searchOptionAnyClan(); });
   }
@@ -77,8 +77,7 @@ void ClanMembership::paySearch() {
 void ClanMembership::search(const Requests::Price& price) {
   const Screen_ClanSearch& screen = client_.screens.get<Screen_ClanSearch>();
   Record tag;  // null to search for any clan
-  const bool searchesByTag = screen.btn_tagclan_yes.visible;
-  if (searchesByTag) {
+  if (screen.searchesByTag()) {
     tag = std::string(runtime::trimmed(screen.lbl_tag.text()));
     if (tag == "") {
       client_.gui.sounds.Play("gui_cancel");
@@ -105,10 +104,12 @@ static std::optional<Screen_ClanSearch::Clans> readFoundClans(Client& client, co
 }
 
 void ClanMembership::showSearchResult(const Record& answer) {
-  if (answer.contains("softcurrency")) {
+  const bool hasPaid = answer.contains("softcurrency");
+  if (hasPaid) {
     client_.gui.sounds.Play("gui_purchase_complete");
     client_.gui.pauseTaps();  // a second click would pay again
-    client_.session->user.adjustSoftCurrency(runtime::toUnsigned(answer["softcurrency"]));
+    const std::uint32_t coins_left = runtime::toUnsigned(answer["softcurrency"]);
+    client_.session->user.adjustSoftCurrency(coins_left);
   }
   std::optional<Screen_ClanSearch::Clans> clans = readFoundClans(client_, answer);
   const bool isSuccess = clans.has_value();
@@ -119,7 +120,7 @@ void ClanMembership::showSearchResult(const Record& answer) {
 
 void ClanMembership::explainFailedSearch(const Record& answer) {
   const core::Language& language = client_.language;
-  const bool searchedByTag = client_.screens.get<Screen_ClanSearch>().btn_tagclan_yes.visible;
+  const bool searchedByTag = client_.screens.get<Screen_ClanSearch>().searchesByTag();
   const bool hasApplied = searchedByTag && toText(member(answer, "error")) == "antispam_triggered";
   std::string text(hasApplied
                        ? language.tr(appliedAlready)

@@ -21,6 +21,7 @@ class Screen_ClanSearch : public Screen {
   void fillup(std::uint32_t search_price, Choose on_slot_chosen);
   void searchOptionAnyClan();
   void searchOptionByTag();
+  bool searchesByTag() const { return btn_tagclan_yes.visible; }
   // Offers the first three clans. If `clan_variants` isn't set, offers to create a clan instead.
   void setVariants(std::optional<Clans> clan_variants);
   std::optional<std::string_view> title() const override;
