@@ -38,7 +38,8 @@ void Account::showSettings() {
   frame.showModalDialog(dialog, {.on_tick = [&dialog] { dialog.update(); }});
 }
 
-// Only the buttons that show the current state are visible. A click switches to the other one.
+// Of each pair, one button is visible. Those for sound and music show the current state, and a click changes
+// it. Those for the full screen say what a click does.
 void Account::handleSwitches() {
   Dialog_Settings& dialog = client_.dialogs.get<Dialog_Settings>();
   Frame& frame = client_.frame;
@@ -105,6 +106,7 @@ void Account::sendTicket() {
   constexpr std::size_t minLength = 15;  // characters; shorter texts can't explain anything
   Dialog_Support& dialog = client_.dialogs.get<Dialog_Support>();
   const std::string text = dialog.lbl_text.text();
+  // Malformed tickets are sent, too. They are only marked for the support.
   const bool isMalformed = runtime::length(text) < minLength || containsSwearings(client_, text);
   client_.requests.modalCommand(
       "misc", "support_ticket", {{"text", text}, {"malformed", isMalformed}},

@@ -28,17 +28,21 @@ struct Chat::Line {
 };
 
 Chat::Chat(Client& client, PersonalData& people)
-    : client_(client), people_(people), numbers_(client.application.random, *client.application.clock) {
+    : client_(client), people_(people), line_ids_(client.application.random, *client.application.clock) {
   client.navigator.showChat = [this] { subscribeAndAhowChat(show_chat); };
 }
 Chat::~Chat() = default;
 
 void Chat::subscribeAndAhowChat(Purpose purpose) {
-  if (purpose == show_chat) {
-    client_.track.CustomEvent(Metric::VISIT_CHAT);
-    updateSubscriptions();
-    return show();
-  }
+  if (purpose == only_subscribe) return subscribeAfterLogin();
+  client_.track.CustomEvent(Metric::VISIT_CHAT);
+  updateSubscriptions();
+  show();
+}
+
+// Receiving
+
+void Chat::subscribeAfterLogin() {
   if (dlg_chat_exposed_) client_.dialogs.get<Dialog_Chat>().clear();
   dlg_chat_exposed_ = false;
   const std::string global_channel = "global_" + std::string(client_.language.code());
@@ -50,8 +54,6 @@ void Chat::subscribeAndAhowChat(Purpose purpose) {
   });
   updateSubscriptions();
 }
-
-// Receiving
 
 // Subscribes to all channels whose subscription is missing. The clan's channel changes with the clan.
 void Chat::updateSubscriptions() {
@@ -91,18 +93,20 @@ void Chat::fetchHistory(Tab tab) {
                                           on_answer);
 }
 
-// Lines after `last_received` were missed, and are treated like new ones. If none was missed, the dialog
-// doesn't change. If `last_received` is null, all lines are old.
+// Returns how many of the history's lines aren't new. That's all of them if `last_received` is null.
+static std::size_t countOldLines(std::span<const Record> lines, const RecordPtr& last_received) {
+  if (!last_received) return lines.size();
+  const auto last = std::ranges::find(lines, *last_received);
+  return last == lines.end() ? 0 : last - lines.begin() + 1;
+}
+
+// Lines that the player has missed are treated like new ones. If there are none, the dialog doesn't change.
 void Chat::updateHistory(Tab tab, std::span<const Record> lines, const RecordPtr& last_received) {
   const RecordPtr newest = runtime::share(lines.empty() ? Record() : lines.back());
   channels_[tab].newest = newest;
   if (last_received && *last_received == *newest) return;
 
-  std::size_t old_count = lines.size();
-  if (last_received) {
-    const auto last = std::ranges::find(lines, *last_received);
-    old_count = last == lines.end() ? 0 : last - lines.begin() + 1;
-  }
+  const std::size_t old_count = countOldLines(lines, last_received);
   replaceHistory(tab, lines.first(old_count));
   for (const Record& line : lines.subspan(old_count)) addNewLine(tab, line);
 }
@@ -130,8 +134,9 @@ std::optional<ChatMessage> Chat::readVisible(const Record& line) const {
 }
 
 void Chat::addNewLine(Tab tab, const Record& line) {
-  const bool isHistoryKnown = channels_[tab].newest != nullptr;
-  if (isHistoryKnown) channels_[tab].newest = runtime::share(Record(line));
+  // Until then, `newest` stays null, so that the history's lines don't count as new ones.
+  const bool hasHistoryArrived = channels_[tab].newest != nullptr;
+  if (hasHistoryArrived) channels_[tab].newest = runtime::share(Record(line));
   const std::optional<ChatMessage> message = readVisible(line);
   if (!message) return;
   if (dlg_chat_exposed_) {
@@ -166,7 +171,8 @@ void Chat::show() {
                 {.on_ban_player_click_fn = [this](const ChatMessage& message) { banSender(message); },
                  .on_user_click_fn =
                      [this](const std::string& qvuid) {
-                       client_.navigator.fetchAndShowPlayerLookup(qvuid, client_.completion([] {}));
+                       client_.navigator.fetchAndShowPlayerLookup(qvuid,
+                                                                  /*on_close=*/client_.completion([] {}));
                      },
                  .on_unban_player_click_fn = [this](const std::string& qvuid) { unban(qvuid); },
                  .on_keydown_fn =
@@ -175,7 +181,8 @@ void Chat::show() {
                      },
                  .on_action_fn = [this](const ChatMessage& message) { watchDuel(message); }});
   dialog.btn_tabs[CHAT_CLAN]->setEnabled(client_.session->user_clan() != nullptr);
-  if (!dlg_chat_exposed_) {  // from now on, the dialog itself stores the lines
+  const bool isFirstTime = !dlg_chat_exposed_;
+  if (isFirstTime) {  // from now on, the dialog itself stores the lines
     for (const Tab tab : {CHAT_GLOBAL, CHAT_CLAN, CHAT_EVENTS}) {
       dialog.fillupHistory(tab, channels_[tab].history);
       channels_[tab].history = {};
@@ -202,43 +209,43 @@ void Chat::post() {
     return;
   }
   const std::optional<std::string> reply = dialog.replyingTo();
-  const auto line = std::make_shared<const Line>(Line{static_cast<Tab>(tab),
-                                                      channelPrefix + channels_[tab].name + "/say",
-                                                      typed,
-                                                      {{"text", filter_->replaceSwearings(typed)},
-                                                       {"reply", reply ? Record(*reply) : Record()},
-                                                       {"number", numbers_.generateGUID()}}});
-  // If the player sends a text again after an error, it keeps its number, because it may already have been
-  // posted.
-  const bool is_again = unanswered_line_ && unanswered_line_->hasSameText(*line);
-  if (!is_again) unanswered_line_ = line;
+  const auto new_line = std::make_shared<const Line>(Line{static_cast<Tab>(tab),
+                                                          channelPrefix + channels_[tab].name + "/say",
+                                                          typed,
+                                                          {{"text", filter_->replaceSwearings(typed)},
+                                                           {"reply", reply ? Record(*reply) : Record()},
+                                                           {"number", line_ids_.generateGUID()}}});
+  // If the player sends a text again after an error, it keeps its number, so that it isn't posted twice.
+  const bool is_retry = unanswered_line_ && unanswered_line_->hasSameText(*new_line);
+  const std::shared_ptr<const Line> line = is_retry ? unanswered_line_ : new_line;
+  unanswered_line_ = line;
   dialog.lbl_text.setText("");
   dialog.btn_post.setEnabled(false);
   constexpr double secondsBetweenLines = 1;
-  client_.loop.task.event(secondsBetweenLines, [this, &dialog, line = unanswered_line_, is_again] {
+  client_.loop.task.event(secondsBetweenLines, [this, &dialog, line, is_retry] {
     dialog.btn_post.setEnabled(true);
     client_.gui.sounds.Play("gui_click_hard");
-    send(line, is_again);
+    send(line, is_retry);
   });
 }
 
 // A line without an answer is sent once more. If that fails, too, the text returns to the input field, unless
 // the player is writing something else.
-void Chat::send(const std::shared_ptr<const Line>& line, bool is_again) {
+void Chat::send(const std::shared_ptr<const Line>& line, bool is_retry) {
   static constexpr double secondsBeforeRetry = 1;
   const auto returnText = [this, line] {
     runtime::InputField& lbl_text = client_.dialogs.get<Dialog_Chat>().lbl_text;
     if (lbl_text.text().empty()) lbl_text.setText(line->typed);
   };
-  const auto on_answer = [this, line, is_again, returnText](const RecordPtr& answer) {
+  const auto on_answer = [this, line, is_retry, returnText](const RecordPtr& answer) {
     if (answer) {
       client_.track.CustomEvent(Metric::CHAT_MSG_PUBLISHED);
       if (unanswered_line_ == line) unanswered_line_.reset();
-      if (is_again) fetchHistory(line->tab);  // shows the line if the first attempt has already posted it
-    } else if (is_again) {
+      if (is_retry) fetchHistory(line->tab);  // shows the line if the first attempt has already posted it
+    } else if (is_retry) {
       returnText();
     } else {
-      client_.loop.task.event(secondsBeforeRetry, [this, line] { send(line, /*is_again=*/true); });
+      client_.loop.task.event(secondsBeforeRetry, [this, line] { send(line, /*is_retry=*/true); });
     }
   };
   const net::SentRequest request =

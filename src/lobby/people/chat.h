@@ -42,6 +42,7 @@ class Chat {
   };
 
   // Receiving
+  void subscribeAfterLogin();
   void updateSubscriptions();
   void subscribe(Tab tab);
   void fetchHistory(Tab tab);
@@ -56,7 +57,7 @@ class Chat {
   void open(Tab tab);
   void post();
   struct Line;
-  void send(const std::shared_ptr<const Line>& line, bool is_again);
+  void send(const std::shared_ptr<const Line>& line, bool is_retry);
 
   // Other players
   void banSender(const ChatMessage& message);
@@ -70,7 +71,7 @@ class Chat {
   std::unique_ptr<core::ChatBadwordsFilter> filter_;
   std::array<Channel, 3> channels_;
   Dialog_Chat::History banlist_;
-  core::Guids numbers_;
+  core::Guids line_ids_;
   std::shared_ptr<const Line> unanswered_line_;  // the player's last line, until there is an answer
   bool dlg_chat_exposed_ = false;
   runtime::Listener reconnections_;

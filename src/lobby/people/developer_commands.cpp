@@ -8,6 +8,7 @@
 #include "gui/tools.h"
 #include "lobby/client.h"
 #include "lobby/replays.h"
+#include "lobby/rules/card_rules.h"
 #include "runtime/text.h"
 
 namespace lobby {
@@ -26,8 +27,8 @@ void DeveloperCommands::bindConsoleCommands() {
   bindClans();
 }
 
-void DeveloperCommands::add(const std::string& name, std::size_t argument_count, const std::string& syntax,
-                            std::function<void(const Words&)> run) {
+void DeveloperCommands::addWithSyntax(const std::string& name, std::size_t argument_count,
+                                      const std::string& syntax, std::function<void(const Words&)> run) {
   const auto checkAndRun = [this, argument_count, syntax, run = std::move(run)](const std::string& text) {
     const Words arguments = wordsOf(text);
     if (arguments.size() != argument_count) return console_->info("syntax: /" + syntax);
@@ -124,26 +125,26 @@ void DeveloperCommands::bindChanges() {
   console_->addCommand("add", [this](const std::string& arguments) { add_resource_cmd(arguments); });
   console_->addCommand(
       "addme", [this](const std::string& arguments) { add_resource_cmd(idOf("me") + " " + arguments); });
-  add("addcard", 2, "addcard uid card_id", [this, done](const Words& words) {
+  addWithSyntax("addcard", 2, "addcard uid card_id", [this, done](const Words& words) {
     const std::string& player = words[0];
     const std::string& card_id = words[1];
     const auto* card = client_.items.find<InventoryCardSKU>(card_id);
     if (!card) return console_->error("card " + card_id + " is not found in database");
     const auto* unit = dynamic_cast<const InventoryUnitCardSKU*>(card);
-    const bool isSkilled = unit && unit->tierless();
+    const bool isSkilled = unit && unit->tierless();  // other units unlock their skill later
     ask("add_card", {{"uid", idOf(player)}, {"card_id", card_id}, {"skilled", isSkilled}}, done);
   });
   console_->addCommand("reset_tops", [this, done](const std::string& id) {
     ask("reset_tops", {{"uid", idOf(id)}}, done);
   });
-  add("reset", 1, "reset uid", [this, done](const Words& words) {
+  addWithSyntax("reset", 1, "reset uid", [this, done](const Words& words) {
     const std::string id = idOf(words[0]);
     ask("reset_user", {{"uid", id}}, [this, id, done](const Record& answer) {
       if (id == idOf("me")) client_.options.clear();
       done(answer);
     });
   });
-  add("copy", 1, "copy uid", [this, done](const Words& words) {
+  addWithSyntax("copy", 1, "copy uid", [this, done](const Words& words) {
     ask("copy_user", {{"uid", idOf(words[0])}}, done);
   });
   console_->addCommand("broadcast", [this](const std::string& pincode) { broadcast(pincode); });
@@ -158,11 +159,11 @@ void DeveloperCommands::add_resource_cmd(const std::string& args_str) {
     console_->info("syntax: /add uid " + resources);
     return console_->info("syntax: /addme " + resources);
   }
-  Record highest_levels = Record::object();  // of all spells and weapons, by id
+  Record highest_levels = Record::object();  // of all support cards (spells and weapons), by id
   for (std::uint32_t tier = 1; tier <= 5; ++tier) {
     const auto& set = client_.items.cards_by_tier[tier];
     for (const auto* ids : {&set.spells, &set.weapons}) {
-      for (const std::string& id : *ids) highest_levels[id] = tier;
+      for (const std::string& id : *ids) highest_levels[id] = supportCardMaxLevel(tier);
     }
   }
   ask(
@@ -196,7 +197,7 @@ void DeveloperCommands::broadcast(const std::string& pincode) {
     } else if (const Record& error = member(*answer, "error_msg"); !error.is_null()) {
       console_->error("error occurred: " + toText(error));
     }
-    console_->info("done.");
+    console_->info("done.");  // printed after errors, too
   });
 }
 
@@ -209,13 +210,13 @@ void DeveloperCommands::bindRestrictions() {
           "restrict_user", std::move(data), [this](const Record&) { console_->info("done"); },
           OnTimeout::printError);
     };
-    add(type, 3, type + " uid minutes reason", [=, this](const Words& words) {
+    addWithSyntax(type, 3, type + " uid minutes reason", [=, this](const Words& words) {
       restrict_user({{"type", type},
                      {"uid", idOf(words[0])},
                      {"period", runtime::toInteger(std::string_view(words[1]))},
                      {"reason", words[2]}});
     });
-    add("un" + type, 1, "un" + type + " uid", [=, this](const Words& words) {
+    addWithSyntax("un" + type, 1, "un" + type + " uid", [=, this](const Words& words) {
       restrict_user({{"type", "un" + type}, {"uid", idOf(words[0])}});
     });
   }

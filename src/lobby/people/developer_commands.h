@@ -33,8 +33,8 @@ class DeveloperCommands {
 
   // Adds a command that takes this number of arguments. If it is called with a different number, it prints
   // its syntax.
-  void add(const std::string& name, std::size_t argument_count, const std::string& syntax,
-           std::function<void(const Words& arguments)> run);
+  void addWithSyntax(const std::string& name, std::size_t argument_count, const std::string& syntax,
+                     std::function<void(const Words& arguments)> run);
   // Sends a command to the server and prints errors. `on_success` is called if there is none.
   enum class OnTimeout { ignore, printError };
   void ask(const std::string& command, runtime::Record data, AnswerCallback on_success,

@@ -29,6 +29,7 @@ bool Friends::invitesViaDialog() const {
 
 void Friends::onInviteFriendsClick() {
   if (invitesViaDialog()) return showInviteDialog(/*selected_uids=*/{});
+  // This network's dialog doesn't let the player choose friends, so one is chosen before it opens.
   const auto thankIfInvited = [this](const auto& invited_uids) {
     if (!invited_uids) return;
     client_.requests.showNoticeBox(

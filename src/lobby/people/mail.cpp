@@ -92,6 +92,7 @@ void Mail::markDeleted(const std::string& id) {
 }
 
 void Mail::emailDelete(const std::string& id, std::function<void(bool)> callback) {
+  // An attempt to accept the message may have failed. Its row then shows "Deleted" instead of "Accepted".
   if (ReceivedMail* entry = find(id)) entry->accepted = false;
   client_.requests.modalCommand(
       "mail", "delete", {{"id", id}}, [this, id, callback = std::move(callback)](const RecordPtr& answer) {

@@ -66,10 +66,12 @@ void Ranking::changeSeason(int step) {
 // If the current season ends while it is shown, asks the server for the next one and shows that.
 void Ranking::showNewSeasonWhenItBegins() {
   static constexpr double msUntilNextIsKnown = 2000, msBetweenRequests = 10000;
-  if (shown_season_ != current_season_) return;
+  const bool showsEarlierSeason = shown_season_ != latest_season_;
+  if (showsEarlierSeason) return;
   const double now = client_.session->serverTime();
-  const bool hasNewSeason = seasons().current_season_id != current_season_;
+  const bool hasNewSeason = seasons().current_season_id != latest_season_;
   if (hasNewSeason) {
+    // Selecting a category, even the same one, shows its current season.
     if (client_.frame.isIdle()) selectCategory(client_.screens.get<Screen_Ranking>().activeCategory());
   } else if (shown_period_ && now >= std::max(shown_period_->end + msUntilNextIsKnown,
                                               last_request_time_ + msBetweenRequests)) {
@@ -79,7 +81,7 @@ void Ranking::showNewSeasonWhenItBegins() {
 }
 
 void Ranking::loadTable() {
-  current_season_ = seasons().current_season_id;
+  latest_season_ = seasons().current_season_id;
   Screen_Ranking& screen = client_.screens.get<Screen_Ranking>();
   screen.setLoadingState(true);
   client_.requests.modalServerRequest("ranktable.fetch",

@@ -31,7 +31,7 @@ class Ranking {
     double start, end;  // in Unix milliseconds
   };
   std::int32_t shown_season_ = 0;
-  std::int32_t current_season_ = 0;     // when the table was loaded
+  std::int32_t latest_season_ = 0;      // the current one when the table was loaded
   std::optional<Period> shown_period_;  // of the shown season
   double last_request_time_ = 0;        // when the next season was last requested, in Unix milliseconds
 };
