@@ -100,7 +100,7 @@ void Dialog_Lottery::launchSelectionAnim(const std::string& prize_type, std::fun
 
   const std::size_t noSlot = wg_slots_.size();
   auto turnWheel = [=, this, previous = noSlot, on_finish = std::move(on_finish)](double progress) mutable {
-    if (progress >= 1) return blink(*won, std::move(input_block), std::move(on_finish));
+    if (progress >= 1) return blink(*won, input_block, std::move(on_finish));
     const double position = core::easing::Eval(core::easing::cubic_out, progress, 0, slotsToPass);
     const std::size_t current = static_cast<std::size_t>(position) % wg_slots_.size();
     if (current == previous) return;

@@ -168,8 +168,8 @@ std::vector<std::shared_ptr<LobbyNotification>> lobbyNotifications(
   add(TutorialStages::STAGE_FIRST_DUEL, "asset_mc_notification_tutor_duel", firstDuel);
   add(TutorialStages::STAGE_BUILD_MINE, "asset_mc_notification_tutor_build",
       [&lesson](GameSession& session, Symbol*) {
-        const bool wouldEndAnother = !lesson.empty() && lesson != TutorialStages::STAGE_BUILD_MINE;
-        if (wouldEndAnother) return State::hidden;
+        const bool isOtherLessonRunning = !lesson.empty() && lesson != TutorialStages::STAGE_BUILD_MINE;
+        if (isOtherLessonRunning) return State::hidden;  // only one can run at a time
         return needsGoldMineLesson(session) ? State::shown : State::finished;
       });
   add("secretchest", "asset_mc_notification_secretchest", secretChest);

@@ -103,7 +103,7 @@ void Panel_LobbyTop::fillupClanBlock(const Clan& clan) {
     lbl_faction_.setText(gui.language.tr("Фракция: %1", "Faction: %1",
                                          {gui.language.tr(ClanFactionType::names.at(clan.faction))}));
     lbl_tag_.setText(clan.tag);
-    fillupRankIcon(wg_element_icon_, clan.faction);
+    fillupRankIcon(wg_element_icon_, clan.faction);  // also selects one of the factions' icons
     wg_clan.replaceChildUnder(ClanInsigniaGenerator::CreateLogoUsingCode(gui, clan.insignia, 160, 160),
                               "insignia", lbl_tag_);
   }

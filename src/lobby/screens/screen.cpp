@@ -8,7 +8,7 @@
 
 namespace lobby {
 
-static constexpr char room[] = "wg_room";
+static constexpr char roomName[] = "wg_room";  // the child that shows a room in the background
 
 // Resizes the picture of a room behind the controls. It extends from the top panel to the lowest row of
 // buttons.
@@ -29,10 +29,11 @@ Screen::Screen(Gui& gui, const std::string& layout)
   for (const std::string& name : runtime::split(gui.layouts.attribute(layout, "bottom"), " ")) {
     if (!name.empty()) at_bottom_.push_back(&displayObject(name));
   }
-  // The middle is calculated only once, so that hiding or adding children later doesn't move the others.
+  // layoutControls moves the middle of the content to `relative_center_`. The middle is calculated only once,
+  // so that hiding or adding children later doesn't move the others.
   runtime::Rectangle content;
   for (const auto& child : children()) {
-    const bool isContent = !runtime::holds(at_bottom_, child.get()) && child->name != room;
+    const bool isContent = !runtime::holds(at_bottom_, child.get()) && child->name != roomName;
     if (isContent) content = content.united(child->getBounds(this));
   }
   layout_center_ = content.center().y;
@@ -41,7 +42,7 @@ Screen::Screen(Gui& gui, const std::string& layout)
 void Screen::layoutControls(double height) {
   const double newShift = relative_center_ > 0 ? relative_center_ * height - layout_center_ : 0;
   for (const auto& child : children()) {
-    if (child->name == room) {
+    if (child->name == roomName) {
       fillRoom(dynamic_cast<Symbol&>(*child), height);
     } else if (runtime::holds(at_bottom_, child.get())) {
       MoveByBottom(*child, height - bottomOffset);

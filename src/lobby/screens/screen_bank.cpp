@@ -35,11 +35,14 @@ std::optional<std::string_view> Screen_Bank::title() const { return gui.language
 static std::string productLines(const std::string& title) {
   std::string lines;
   for (const std::string& word : runtime::split(title, " ")) {
-    const bool isFirst = lines.empty();
     const bool isNumber = !word.empty() && word[0] >= '0' && word[0] <= '9';
-    if (!isFirst) lines += isNumber ? " " : "\n";
-    lines += word;
-    if (!isFirst && !isNumber) break;
+    if (lines.empty()) {
+      lines = word;
+    } else if (isNumber) {
+      lines += " " + word;  // the next digits of the same number
+    } else {
+      return lines + "\n" + word;
+    }
   }
   return lines;
 }
@@ -50,7 +53,7 @@ void Screen_Bank::fillup(const GameSession& session, const Products& sku_list, A
   gifts_ = session.server_vars.lootbox_mapping;
   on_purchase_attempt_ = std::move(on_purchase_attempt);
   on_gamblechest_info_ = std::move(on_gamblechest_info);
-  btn_rewads.visible = false;
+  btn_rewads.visible = false;  // the buttons for rewarded ads; the caller shows them if there is an ad
   btn_rewads_x2.visible = false;
   btn_rewads_x2.setText(gui.language.tr("+%1", "+%1 FREE!", {session.server_vars.REWADS_EMERALDS_REWARD}));
 
@@ -62,7 +65,7 @@ void Screen_Bank::fillup(const GameSession& session, const Products& sku_list, A
   const bool hasSeveralPages = sku_list.size() > perPage;
   wg_pages_.visible = hasSeveralPages;
   displayObject("wg_navigation_bar").visible = hasSeveralPages;
-  wg_pages_.showSamePageAs(&wg_pages_);  // fills the current page
+  wg_pages_.showSamePageAs(&wg_pages_);  // stays on the current page, but fills it again
 }
 
 int Screen_Bank::giftOf(std::size_t product) const { return product < gifts_.size() ? gifts_[product] : -1; }

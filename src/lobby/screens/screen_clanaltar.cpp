@@ -28,8 +28,9 @@ void Screen_ClanAltar::fillup(ItemIcons& icons, const InventoryUnitCard& card, c
     const bool hasPrice = victim.level > 0 && victim.level >= card.level;
     slot.lbl_price.setText(
         hasPrice ? std::to_string(ServerVariables::itemOrZero(honor_pricelist, victim.level - 1)) : "-");
-    const bool canRaiseCard = victim.level == card.level && card.level < max_level;
-    slot.btn_sacrifice.setEnabled(hasPrice && canRaiseCard);
+    // Cards of higher levels have a price, too, but only one of the same level can be sacrificed.
+    const bool canRaiseCard = hasPrice && victim.level == card.level && card.level < max_level;
+    slot.btn_sacrifice.setEnabled(canRaiseCard);
 
     for (std::uint32_t element = 0; element < std::size(pads); ++element) {
       slot.symbol.displayObject(pads[element]).visible = element == victim.sku().element_type;

@@ -60,7 +60,9 @@ void Screen_ClanCreate::setInviteOnly(bool on) {
 }
 
 void Screen_ClanCreate::scroll(std::size_t part, int step) {
-  insignia_indices_[part] += static_cast<std::uint32_t>(step);
+  // Stays in range, since updateInsignia disables the button that would leave it.
+  const int index = static_cast<int>(insignia_indices_[part]) + step;
+  insignia_indices_[part] = static_cast<std::uint32_t>(index);
   updateInsignia();
 }
 

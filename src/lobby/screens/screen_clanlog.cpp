@@ -68,8 +68,11 @@ void Screen_ClanLog::showPage(std::size_t page) {
 
 void Screen_ClanLog::showEntry(Symbol& row, const Record& entry) {
   const core::Language& language = gui.language;
+  // A row contains a group of controls for each kind of entry. Only one of them is visible.
   const std::string group = groupOf(entry);
-  for (const auto& [type, other] : known_entry_types) row.displayObject(other).visible = group == other;
+  for (const auto& [type, anyGroup] : known_entry_types) {
+    row.displayObject(anyGroup).visible = anyGroup == group;
+  }
 
   const double age = session_->serverTime() - runtime::toNumber(member(entry, "unixtime_ms"));
   row.textField("lbl_date").setText(core::FormatRemainingTimeInShortForm(language, std::max(age, 0.0), true));

@@ -49,12 +49,13 @@ void Screen_ClanWarList::showPage(std::size_t page) {
   }
 }
 
-void Screen_ClanWarList::showSlot(const Place& place, const Slot& id) {
+void Screen_ClanWarList::showSlot(const Place& place, const Slot& content) {
   const core::Language& language = gui.language;
-  place.wg_register_exclamation.visible = isWarRegistrationSlot(id);
-  if (isActiveWarSlot(id)) {
-    fillupClanWarSlot(*id, place.slot);
-    const bool takesPart = id == own_war_;
+  place.wg_register_exclamation.visible = isWarRegistrationSlot(content);
+  if (isActiveWarSlot(content)) {
+    const std::string& warId = *content;
+    fillupClanWarSlot(warId, place.slot);
+    const bool takesPart = warId == own_war_;
     place.btn_action.setText(takesPart ? language.tr("ИГРАТЬ...", "PLAY...")
                                        : language.tr("СМОТРЕТЬ...", "WATCH..."));
     return;
@@ -62,11 +63,11 @@ void Screen_ClanWarList::showSlot(const Place& place, const Slot& id) {
 
   replaceClanWarPicture(place.slot, "asset_btn_clanwar_default");
   place.wg_clan1.visible = place.wg_clan2.visible = false;
-  if (isWarRegistrationSlot(id)) {
+  if (isWarRegistrationSlot(content)) {
     place.lbl_name.setText(language.tr("СРАЖЕНИЕ %1x%1", "WAR %1x%1", {team_size_}));
     place.btn_action.setText(language.tr("ЗАЯВКА", "REQUEST"));
   } else {
-    const std::string& registeredMembers = *id;
+    const std::string& registeredMembers = *content;  // a number
     place.lbl_name.setText(registeredMembers == "0" ? std::string(language.tr("ЖДЕМ ЗАЯВКИ", "WAITING..."))
                                                     : language.tr("ЗАЯВКИ %1/%2", "REQUESTS %1/%2",
                                                                   {registeredMembers, team_size_}));

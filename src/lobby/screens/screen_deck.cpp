@@ -171,8 +171,11 @@ void Screen_Deck::addGroups() {
 }
 
 void Screen_Deck::replacePages() {
-  for (double& page : pages_) page /= total_height_;
-  if (active_cat_ == DeckCategory::SPECIAL) pages_.push_back(0.35);  // since it has only one group
+  for (double& page : pages_) page /= total_height_;  // until now, they were in pixels
+
+  // Special cards are a single group, so a second mark leads to a place further down.
+  constexpr double furtherDown = 0.35;
+  if (active_cat_ == DeckCategory::SPECIAL) pages_.push_back(furtherDown);
 
   const auto scrollToPage = [this](double page, int) {
     scroll_ctrl_.scrollTo({0, page * total_height_}, /*animated=*/true);
@@ -203,14 +206,17 @@ void Screen_Deck::addGroup(const core::Text& note, std::uint32_t tier, const Car
 
 // Shows the ratings at which the cards of a tier can be used
 void Screen_Deck::setRatings(TextField& lbl_rating, std::uint32_t tier) {
-  const auto& thresholds = session_().server_vars.league_thresholds;  // the end of each tier but the last
-  const std::uint32_t lowest = tier > 1 ? ServerVariables::itemOrZero(thresholds, tier - 2) : 0;
+  const auto& thresholds = session_().server_vars.league_thresholds;  // where tiers 2, 3 and so on begin
+  const auto startOf = [&](std::uint32_t any_tier) {
+    return core::FormatPrice(any_tier > 1 ? ServerVariables::itemOrZero(thresholds, any_tier - 2) : 0);
+  };
+  const bool is_last = tier > thresholds.size();
   if (tier == 0) {
     lbl_rating.setText(gui.language.tr("любой", "any"));
-  } else if (tier <= thresholds.size()) {
-    lbl_rating.setText(core::FormatPrice(lowest) + "–" + core::FormatPrice(thresholds[tier - 1]));
+  } else if (is_last) {
+    lbl_rating.setText(gui.language.tr("%1 и выше", "%1 and above", {startOf(tier)}));
   } else {
-    lbl_rating.setText(gui.language.tr("%1 и выше", "%1 and above", {core::FormatPrice(lowest)}));
+    lbl_rating.setText(startOf(tier) + "–" + startOf(tier + 1));
   }
 }
 
@@ -249,7 +255,7 @@ void Screen_Deck::findAnchors() {
       }
     }
   }
-  placeRows();
+  placeRows();  // gives the anchors their holders
 
   Holder* first_holder = holderOf(rows_.empty() ? nullptr : rows_.front().cards[0]);
   Holder* fused_holder = holderOf(missing_fused_card);
@@ -271,10 +277,15 @@ void Screen_Deck::rebindScroller() {
   const double height = std::max(screen_height_ - list_area.y, 1.0);
   const double most_scrolled = std::max(total_height_ - height, 0.0);
   const double scrolled = std::min(scroll_ctrl_.scrollPosition().y, most_scrolled);
+
+  // The grounds can't be seen. They let the player drag the list between its cards, too.
+  constexpr double transparent = 0;
   pad_ground_.clear();
-  pad_ground_.rectangle({0, 0, list_area.width, height}, 0, 0);
+  pad_ground_.rectangle({0, 0, list_area.width, height}, HexColor::BLACK, transparent);
   list_ground_.clear();
-  list_ground_.rectangle({0, 0, list_area.width, std::max(total_height_, height)}, 0, 0);
+  list_ground_.rectangle({0, 0, list_area.width, std::max(total_height_, height)}, HexColor::BLACK,
+                         transparent);
+
   scroll_ctrl_.setContainerViewport(Rectangle{0, 0, list_area.width, height});
   scroll_ctrl_.setContentRect(Rectangle{0, 0, list_area.width, total_height_});
   scroll_ctrl_.scrollTo({0, scrolled});
@@ -342,7 +353,8 @@ bool Screen_Deck::readPortraits(double milliseconds) {
         const bool is_new = portraits_.insert(card->id).second;
         if (!is_new) continue;
         const auto portrait = gui.picture(card->id);
-        if (portrait && gui.application.draws()) std::as_const(*portrait->picture()).pixels();  // decodes it
+        const bool is_needed = portrait && gui.application.draws();
+        if (is_needed) std::as_const(*portrait->picture()).pixels();  // the first call decodes the picture
         if (clock.milliseconds() - start > milliseconds) return false;
       }
     }
@@ -395,17 +407,22 @@ Screen_Deck::Look Screen_Deck::lookAt(const InventoryCardSKU& card) const {
     look.black = special && special->black;
     look.improvable = !look.out_of_league && upgradeAvailable(session, *item);
   } else if (card.fused) {
-    const auto& unit = dynamic_cast<const InventoryUnitCardSKU&>(card);
-    // Cards of the second fusion can only be made after their recipe has been found.
-    const bool needs_recipe = card.subtier == CardSubtierType::SUBTIER_FUSE2;
-    const auto& recipes = user.knownFuse2Recipes();
-    look.recipe_known = needs_recipe && std::ranges::find(recipes, card.id) != recipes.end();
-    look.fusible =
-        !look.out_of_league && (!needs_recipe || look.recipe_known) && user.fuseRecipeApplicable(unit);
-    const InventoryItem* shards = card.tierless() ? user.inventoryGenericItem(unit.card_shard_id) : nullptr;
-    look.shards = shards ? shards->amount : 0;
+    lookAtMissingFused(look, dynamic_cast<const InventoryUnitCardSKU&>(card));
   }
   return look;
+}
+
+// For a fused card that the player lacks: adds whether it can be made now, and from how many shards.
+void Screen_Deck::lookAtMissingFused(Look& look, const InventoryUnitCardSKU& card) const {
+  User& user = session_().user;
+  // Cards of the second fusion can only be made after their recipe has been found.
+  const bool needs_recipe = card.subtier == CardSubtierType::SUBTIER_FUSE2;
+  const auto& recipes = user.knownFuse2Recipes();
+  look.recipe_known = needs_recipe && std::ranges::find(recipes, card.id) != recipes.end();
+  look.fusible =
+      !look.out_of_league && (!needs_recipe || look.recipe_known) && user.fuseRecipeApplicable(card);
+  const InventoryItem* shards = card.tierless() ? user.inventoryGenericItem(card.card_shard_id) : nullptr;
+  look.shards = shards ? shards->amount : 0;
 }
 
 void Screen_Deck::fillupCardHolder(Holder& holder, const InventoryCardSKU& card, const Look& look) {
@@ -416,10 +433,11 @@ void Screen_Deck::fillupCardHolder(Holder& holder, const InventoryCardSKU& card,
   const std::uint32_t limit = card.limit + look.limit_bonus;
   replaceIcon(holder, card, look);
 
-  const bool is_missing = !look.owned && !card.fused && !is_special;
+  // Of the cards that the player lacks, only fused and special ones can be tapped.
+  const bool is_disabled = !look.owned && !card.fused && !is_special;
   holder.card->filters.clear();
-  if (is_missing) holder.card->filters.push_back(filter_desat_);
-  holder.card->setUnaffectedByInteractions(is_missing);
+  if (is_disabled) holder.card->filters.push_back(filter_desat_);
+  holder.card->setUnaffectedByInteractions(is_disabled);
 
   holder.wg_selection_frame.visible = look.count > 0;
   holder.btn_decrease.visible = is_usable && look.count > 0;

@@ -105,6 +105,7 @@ class Screen_Deck : public Screen {
 
   // Single cards
   Look lookAt(const InventoryCardSKU& card) const;
+  void lookAtMissingFused(Look& look, const InventoryUnitCardSKU& card) const;
   void fillupCardHolder(Holder& holder, const InventoryCardSKU& card, const Look& look);
   void fillupMissingFused(Holder& holder, const Look& look);
   void replaceIcon(Holder& holder, const InventoryCardSKU& card, const Look& look);

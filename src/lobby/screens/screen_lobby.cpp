@@ -50,7 +50,7 @@ Screen_Lobby::Screen_Lobby(Gui& gui) : Screen(gui, "asset_dlg_lobby"), filter_sh
 
   const auto onClick = [&](runtime::DisplayObject& object, std::function<void(const PointerEvent&)> handler) {
     const auto withSound = [&gui, handler = std::move(handler)](const PointerEvent& event) {
-      gui.ClickHandlerShim(nullptr, [&] { handler(event); });
+      gui.ClickHandlerShim(nullptr, [&] { handler(event); });  // null: plays the usual sound
     };
     listeners_.push_back(gui::addClickListener(gui, object, withSound));
   };
@@ -120,7 +120,8 @@ void Screen_Lobby::update(GameSession& session, bool tutorialRuns) {
 void Screen_Lobby::updateSite(Site& site, GameSession& session) {
   const InventoryBuilding* building = session.user.inventoryBuilding(site.building);
   const bool isUpgrading = building && building->upgrading();
-  const bool isUpToDate = site.speedup.visible == isUpgrading && site.cell.touchable != isUpgrading;
+  const bool isTouchable = !isUpgrading;
+  const bool isUpToDate = site.speedup.visible == isUpgrading && site.cell.touchable == isTouchable;
   if (!isUpToDate) {
     site.speedup.visible = isUpgrading;
     site.cell.setUnaffectedByInteractions(isUpgrading);

@@ -21,7 +21,7 @@ void Screen_MatchMaking::fillup(const Modes& modes) {
   btn_dungeon.setEnabled(modes.has_clan);
   lbl_price_.setText(std::to_string(modes.dungeon_price));
 
-  const bool isArenaLocked = modes.arena_rating >= 0;
+  const bool isArenaLocked = modes.arena_rating >= 0;  // -1 if the player's rating is high enough
   wg_arena_disable_.visible = isArenaLocked;
   btn_arena.setEnabled(!isArenaLocked);
   lbl_rating_required_.setText(core::FormatPrice(modes.arena_rating) + "+");
@@ -30,7 +30,7 @@ void Screen_MatchMaking::fillup(const Modes& modes) {
 }
 
 void Screen_MatchMaking::fillupTutorialCampaignStage(int stage) {
-  const bool is_mission = stage >= 0 && stage <= 2;
+  const bool is_mission = stage >= 0 && stage <= 2;  // also the number of missions that are over
   btn_practice.setText(is_mission ? gui.language.tr("МИССИЯ %1/3", "MISSION %1/3", {stage})
                                   : std::string(gui.language.tr("ПРАКТИКА", "PRACTICE")));
 }

@@ -42,20 +42,20 @@ void Screen_Mine::fillup(const GameSession& session, const std::string& sku_id,
   wg_rows_.removeChildren();
   slots_.clear();
   first_miner_row_for_tutorial = nullptr;
-  constexpr unsigned slotsColumn = 2;  // of the table of the mine's levels
   const ServerVariables& variables = session.server_vars;
-  const std::int32_t openSlots = variables.buildingValue(sku_id, mine(session).level(), slotsColumn);
+  const std::int32_t openSlots =
+      variables.buildingValue(sku_id, mine(session).level(), ServerVariables::MINE_SLOTS);
   const std::size_t openRows = static_cast<std::size_t>(std::max(openSlots, 0)) / slotsPerRow;
-  std::vector<double> offsets;
+  std::vector<double> rowOffsets;
   double y = 0;
   for (std::size_t i = 0; i < variables.buildingRows(sku_id); ++i) {
     Symbol& row = addRow(session, i, i < openRows);
     row.setPosition({4, y});
     if (i == 0) first_miner_row_for_tutorial = &row;
-    offsets.push_back(y);
+    rowOffsets.push_back(y);
     y += row.bounds().height + 4;
   }
-  replacePages(std::move(offsets));
+  replacePages(std::move(rowOffsets));  // marks with which the player scrolls to a row
 
   updateEstimatedMinings(session);
   shown_seconds_.reset();
@@ -63,10 +63,10 @@ void Screen_Mine::fillup(const GameSession& session, const std::string& sku_id,
 }
 
 // Lets the player scroll to each of these offsets in the list of rows.
-void Screen_Mine::replacePages(std::vector<double> offsets) {
+void Screen_Mine::replacePages(std::vector<double> row_offsets) {
   const auto former = wg_pages_;
   wg_pages_ = std::make_shared<PageNavigationWidget>(
-      gui, wg_navigation_bar_, "asset_btn_navigation_mark", std::move(offsets),
+      gui, wg_navigation_bar_, "asset_btn_navigation_mark", std::move(row_offsets),
       PageNavigationWidget::Direction::vertical, [this](double offset, int) { wg_rows_.y = -offset; });
   wg_pages_->showSamePageAs(former.get());
   if (former) removeChild(*former);

@@ -32,7 +32,7 @@ class Screen_Mine : public Screen {
  private:
   const InventoryBuildingMine& mine(const GameSession& session) const;
   Symbol& addRow(const GameSession& session, std::size_t index, bool isOpen);
-  void replacePages(std::vector<double> offsets);
+  void replacePages(std::vector<double> row_offsets);
   void showWorker(Symbol& slot, const GameSession& session, const std::string& worker);
   void showFriend(Symbol& wg_socialuser, const GameSession& session, const std::string& id);
 

@@ -18,10 +18,10 @@ void Screen_WorldMap::fillup(DisplayObject& wg_map, bool enable_respts) {
 
 void Screen_WorldMap::update(std::uint32_t expts, std::optional<double> expts_timer, std::uint32_t respts,
                              std::optional<double> respts_timer) {
-  lbl_expts_value_.setText(std::to_string(expts));
+  lbl_expts_value_.setText(std::to_string(expts));  // exploration points
   showTimer(lbl_regen_, expts_timer);
   if (wg_respts_.visible) {
-    lbl_respts_value_.setText(std::to_string(respts));
+    lbl_respts_value_.setText(std::to_string(respts));  // revival points
     showTimer(lbl_respts_regen_, respts_timer);
   }
 

@@ -12,6 +12,9 @@ namespace lobby {
 // The state of an action is its number plus this value.
 static constexpr std::uint32_t firstActionState = ClanWar::CLANWAR_STATE_MOVE;
 
+// Returns true while the player chooses the target of an action.
+static bool isActionState(ClanWar::State state) { return state >= firstActionState; }
+
 static constexpr core::Text clanWarHints[] = {
     {"Ваш ход! За ход каждое действие доступно один раз.",
      "Your turn! You can take each action once in a turn."},
@@ -47,7 +50,7 @@ void Screen_WorldMap_ClanWar::fillup(DisplayObject& wg_map, const ClanWar& clanw
 }
 
 void Screen_WorldMap_ClanWar::setState(ClanWar::State state) {
-  const bool isEndOfAction = state >= firstActionState && state == curr_state_;
+  const bool isEndOfAction = isActionState(state) && state == curr_state_;
   curr_state_ = isEndOfAction ? ClanWar::CLANWAR_STATE_NONE : state;
 
   const bool showsHistory = !actions_available_ || curr_state_ == ClanWar::CLANWAR_STATE_HISTORY;
@@ -67,11 +70,12 @@ void Screen_WorldMap_ClanWar::setState(ClanWar::State state) {
 void Screen_WorldMap_ClanWar::updateActionButton(std::size_t action) {
   Button& button = *action_buttons[action];
   const bool isAvailable = (*actions_available_)[action];
-  const bool isChoosingTarget = curr_state_ >= firstActionState;
-  const bool isActive = isChoosingTarget && action == curr_state_ - firstActionState;
+  const bool isActive = isActionState(curr_state_) && action == curr_state_ - firstActionState;
+  const bool isOtherActive = isActionState(curr_state_) && !isActive;
+  const bool isBlocked = isAvailable && isOtherActive;  // until that action is done or ended
   button.setEnabled(isAvailable);
-  button.setUnaffectedByInteractions(isChoosingTarget && isAvailable && !isActive);
-  button.alpha = button.touchable ? 1 : 0.35;
+  button.setUnaffectedByInteractions(isBlocked);
+  button.alpha = isBlocked ? 0.35 : 1;
   button.textField("lbl_reward").setText(isAvailable ? action_reward_ : "0");
 
   std::erase(button.filters, filter_button_glow_);
@@ -89,7 +93,8 @@ void Screen_WorldMap_ClanWar::markDone(ClanWar::Action action) {
 void Screen_WorldMap_ClanWar::showTurn(std::uint32_t turn, std::uint32_t last) {
   btn_prev.setEnabled(turn > 0);
   btn_next.setEnabled(turn < last);
-  btn_latest.setEnabled(actions_available_ || turn < last);
+  const bool leadsToActions = actions_available_.has_value();  // btn_latest then also ends the history
+  btn_latest.setEnabled(leadsToActions || turn < last);
   lbl_turn_.setText(std::to_string(turn) + "/" + std::to_string(last));
 }
 

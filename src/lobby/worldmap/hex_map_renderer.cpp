@@ -13,8 +13,8 @@ namespace {
 
 using Box = runtime::Frame::Box;
 
-// The ids of the shaders' entry point and parameters
-constexpr std::uint32_t entry = 3584231070, useDiffuse = 1;
+// The ids of the shaders' entry point, of their variant with coloured corners, and of their parameters
+constexpr std::uint32_t shaderEntryPoint = 3584231070, coloredVariant = 1;
 constexpr gpu::UniformBinding mproj{3697949316, gpu::UniformBindingType::MAT2X3},
     tex1_sampler{3940032341, gpu::UniformBindingType::SAMPLER2D};
 
@@ -46,7 +46,7 @@ Box boxAround(const Box& one, const Box& other) {
 HexMapRenderer::Shader::Shader(std::string package, Profile profile, gpu::UniformBinding parameterId)
     : PreShader3D(std::move(package)),
       parameter(parameterId),
-      source(queryShaderSource(entry, profile, useDiffuse, {&parameter, 1})) {}
+      source(queryShaderSource(shaderEntryPoint, profile, coloredVariant, {&parameter, 1})) {}
 
 HexMapRenderer::HexMapRenderer(gui::Gui& gui, const WorldMap& map, const Viewport& viewport)
     : gui_(gui),
@@ -88,6 +88,8 @@ void HexMapRenderer::appendGround(const core::Cell* cell, runtime::Point center,
   ground_.appendQuad(tile, center, tint);
 }
 
+// The shown picture scrolls with the map; only areas that come into view are added to it. Meanwhile, the next
+// picture, in which the clouds have moved on, is drawn in several steps. Once it is complete, it is shown.
 void HexMapRenderer::render(bool animates) {
   if (is_first_frame_) {
     is_first_frame_ = false;
@@ -168,7 +170,8 @@ bool HexMapRenderer::drawMoreOfNextPicture(double share) {
   return true;
 }
 
-// Scrolls the shown picture, and draws the areas that have come into view.
+// Scrolls the shown picture, and draws the areas that have come into view. All boxes are in the picture's
+// pixels, relative to `origin_`.
 void HexMapRenderer::scrollTo(const Box& visible, bool isNewPicture) {
   const Box before = shown_picture_.drawn;
   shown_picture_.drawn = visible;
@@ -177,20 +180,22 @@ void HexMapRenderer::scrollTo(const Box& visible, bool isNewPicture) {
   overlay_ = {visible.left + int(std::floor(onStage.x)), visible.top + int(std::floor(onStage.y)),
               visible.left + int(std::ceil(onStage.right())), visible.top + int(std::ceil(onStage.bottom()))};
 
-  // Left and right of the part that stays visible, then above and below. Most of these areas are empty.
+  // The new areas around the part that stays visible. Most of them are empty.
   const Box stays = intersection(visible, before);
-  drawPart(shown_picture_, {visible.left, visible.top, std::min(visible.right, before.left), visible.bottom});
-  drawPart(shown_picture_,
-           {std::max(visible.left, before.right), visible.top, visible.right, visible.bottom});
-  drawPart(shown_picture_, {stays.left, visible.top, stays.right, std::min(visible.bottom, before.top)});
-  drawPart(shown_picture_, {stays.left, std::max(visible.top, before.bottom), stays.right, visible.bottom});
+  const Box left{visible.left, visible.top, std::min(visible.right, before.left), visible.bottom};
+  const Box right{std::max(visible.left, before.right), visible.top, visible.right, visible.bottom};
+  const Box above{stays.left, visible.top, stays.right, std::min(visible.bottom, before.top)};
+  const Box below{stays.left, std::max(visible.top, before.bottom), stays.right, visible.bottom};
+  for (const Box& area : {left, right, above, below}) drawPart(shown_picture_, area);
 
   // The overlay stays in its place on the stage, so it is erased from its old place in the picture.
   const Box changedByOverlay = isNewPicture ? overlay_ : boxAround(oldOverlay, overlay_);
   drawPart(shown_picture_, intersection(visible, changedByOverlay));
 
-  context_.Scroll(visible.left - roundedDown(visible.left, size_.width),
-                  visible.top - roundedDown(visible.top, size_.height));
+  // The frame is a ring buffer, so the visible part can begin anywhere in it.
+  const int leftInFrame = visible.left - roundedDown(visible.left, size_.width);
+  const int topInFrame = visible.top - roundedDown(visible.top, size_.height);
+  context_.Scroll(leftInFrame, topInFrame);
 }
 
 // The frame is a ring buffer, so a picture is divided into pages of the frame's size. Where the part extends
@@ -201,7 +206,7 @@ void HexMapRenderer::drawPart(const Picture& picture, const Box& part) {
   clock_.setGametime(picture.time);
   drawn_area_ = areaOnMap(part);
   ground_.clear();
-  fill();
+  fill();  // with the cells in `drawn_area_`
 
   for (int top = roundedDown(part.top, size_.height); top < part.bottom; top += size_.height) {
     for (int left = roundedDown(part.left, size_.width); left < part.right; left += size_.width) {
@@ -211,12 +216,13 @@ void HexMapRenderer::drawPart(const Picture& picture, const Box& part) {
 }
 
 void HexMapRenderer::drawOnPage(const Picture& picture, const Box& part, const Box& page) {
-  using enum gpu::ManagedContext3D::Target;
   const bool isShown = &picture == &shown_picture_;
+  using Target = gpu::ManagedContext3D::Target;
+  const Target frame = isShown ? Target::shown : Target::next;
   const Box shared = intersection(part, page);
   const Box inFrame{shared.left - page.left, shared.top - page.top, shared.right - page.left,
                     shared.bottom - page.top};
-  context_.ClearPart(isShown ? shown : next, inFrame, core::HexColor::GREEN);
+  context_.ClearPart(frame, inFrame, core::HexColor::GREEN);
 
   context_.SetVertexShader(vertex_shader_.source);
   context_.SetPixelShader(pixel_shader_.source);
@@ -226,6 +232,7 @@ void HexMapRenderer::drawOnPage(const Picture& picture, const Box& part, const B
   drawLayers();
 
   if (isShown) {  // otherwise, the overlay is drawn once the picture is complete
+    // Its coordinates are those of the stage, which shows the part of the picture that has been drawn.
     const double leftOnStage = page.left - picture.drawn.left, topOnStage = page.top - picture.drawn.top;
     fillFrameWith({leftOnStage, topOnStage, double(size_.width), double(size_.height)});
     drawOverlay();
@@ -233,7 +240,7 @@ void HexMapRenderer::drawOnPage(const Picture& picture, const Box& part, const B
 }
 
 // Sets the matrix of the vertex shader. It maps this area to the coordinates of OpenGL, which are -1 to 1
-// from left to right and from bottom to top.
+// from left to right and from bottom to top: x becomes 2 * (x - area.x) / area.width - 1.
 void HexMapRenderer::fillFrameWith(const runtime::Rectangle& area) {
   const gpu::Register rows[]{{float(2 / area.width), 0, float(-2 * area.x / area.width - 1)},
                              {0, float(-2 / area.height), float(2 * area.y / area.height + 1)}};

@@ -14,6 +14,7 @@ runtime::Point FractionalHexToWorldspacePixel(core::FractionalHex h) {
   return {1.5 * h.q * radiusX, (sqrt3 / 2 * h.q + sqrt3 * h.r) * radiusY};
 }
 
+// The inverse of FractionalHexToWorldspacePixel
 core::FractionalHex WorldspacePixelToHex(runtime::Point place) {
   const double q = 2. / 3 * place.x / radiusX, r = place.y / radiusY / sqrt3 - place.x / radiusX / 3;
   return {q, r, -q - r};

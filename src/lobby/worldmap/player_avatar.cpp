@@ -41,8 +41,10 @@ void PlayerAvatar::update(gpu::ManagedContext3D& context) {
   isChanged |= updateBadge(sign_->lbl_power, sign_->lbl_power, true, std::to_string(player.hp()));
 
   const double now = sign_->gui.loop.clock.now();
-  if (isChanged && redraw_time_ == never) redraw_time_ = now + 0.1;
-  if (texture_ && now < redraw_time_) return;
+  const bool isRedrawPlanned = redraw_time_ != never;
+  if (isChanged && !isRedrawPlanned) redraw_time_ = now + 0.1;  // further changes until then are included
+  const bool isDue = !texture_ || now >= redraw_time_;
+  if (!isDue) return;
   redraw_time_ = never;
   drawIntoTexture(context);
 }
@@ -58,8 +60,10 @@ void PlayerAvatar::drawIntoTexture(gpu::ManagedContext3D& context) {
 
   const double widthOnMap = picture->width() / pixelsPerUnit;
   constexpr double anchorX = 0.55, anchorY = 0.77;  // the part of the sign that is at the player's position
-  quad_ = {{-anchorX * widthOnMap, -anchorY * heightOnMap, widthOnMap, picture->height() / pixelsPerUnit},
-           {0, 0, 1, 1}};
+  const runtime::Rectangle place{-anchorX * widthOnMap, -anchorY * heightOnMap, widthOnMap,
+                                 picture->height() / pixelsPerUnit};
+  constexpr runtime::Rectangle wholeTexture{0, 0, 1, 1};
+  quad_ = {place, wholeTexture};
 }
 
 }  // namespace lobby

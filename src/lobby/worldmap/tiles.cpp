@@ -53,6 +53,7 @@ constexpr Tile snow[] = {
 constexpr std::array<std::span<const Tile>, core::Cell::SETTING_NUM> settings{sand, grass, lava, snow};
 static_assert(!settings.back().empty());
 
+// Returns false if a stored cell has too few bits for the id of the last tile.
 constexpr bool fitIntoCells(std::span<const Tile> tiles) {
   const core::Cell cellWithLastTile{.tile_id = static_cast<std::uint32_t>(tiles.size() - 1)};
   return core::Cell::Decode(cellWithLastTile.storageValue()) == cellWithLastTile;

@@ -189,13 +189,14 @@ void WorldMap::rollEncounter(Cell& cell) {
   const Cell::Encounter encounter = result == RESOURCE ? Cell::ENCOUNTER_RESOURCE
                                     : result == BOSS   ? Cell::ENCOUNTER_BOSS
                                                        : Cell::ENCOUNTER_CHEST;
-  const bool isLair = tile.filename == "sand_08.png";
+  const bool isLair = tile.filename == "sand_08.png";  // the tile with the most bosses
   const auto weight = isLair ? &Discovery::weight_in_lair : &Discovery::weight;
   cell.content = Cell::CONTENT_ENCOUNTER;
   cell.encounter = encounter;
   cell.encounter_value = drawDiscovery(encounter, weight, *encounter_rng_);
-  if (encounter == Cell::ENCOUNTER_BOSS) {  // the value also contains which boss it is
-    cell.encounter_value |= boss_rng_.Exclusive(Cell::bosses.size()) << Cell::ENCOUNTERVALUE_BOSS_BITS;
+  if (encounter == Cell::ENCOUNTER_BOSS) {  // the value is the reward, and in higher bits the boss's index
+    const std::uint32_t bossIndex = boss_rng_.Exclusive(Cell::bosses.size());
+    cell.encounter_value |= bossIndex << Cell::ENCOUNTERVALUE_BOSS_BITS;
   }
 }
 
@@ -224,6 +225,7 @@ void WorldMap::unlockBossNeighbors(int x, int y) {
   });
 }
 
+// Removes a dead boss from the map, so that he can't be resurrected twice. The caller starts the fight.
 void WorldMap::ressurectBoss(Cell& cell, int x, int y) {
   ASSERT(!ressurection_point_used_);
   cell.content = Cell::CONTENT_WILDERNESS;
@@ -239,13 +241,13 @@ void WorldMap::upsertStorageCell(int x, int y, std::uint32_t cell) {
   const std::size_t index = indexOf(x, y);
   cells_[index] = cell;
 
-  std::uint32_t& slot = slots_[index];
+  std::uint32_t& slot = slots_[index];  // where the server stores the cell
   if (slot == NO_SLOT) slot = known_cells_num_++;
 
   const std::uint32_t content = Cell::DecodeContent(cell);
   if (content == Cell::CONTENT_ENCOUNTER) untouched_encounters_[index] = slot;
   if (content == Cell::CONTENT_CONSUMED_ENCOUNTER) untouched_encounters_[index] = NO_SLOT;
-  queue_.insert(queue_.end(), {slot, CellWord::PackCellWithCoords(cell, x, y)});
+  queue_.insert(queue_.end(), {slot, CellWord::PackCellWithCoords(cell, x, y)});  // one change: two numbers
 }
 
 std::string WorldMap::storageQueueText() const {
@@ -259,7 +261,8 @@ std::string WorldMap::storageQueueText() const {
 
 void WorldMap::flushStorageQueue() {
   queue_.clear();
-  slots_.fill(NO_SLOT);  // later changes get new slots, which replace the old ones
+  // If a cell changes again, it gets another slot. The server uses the last slot of each cell.
+  slots_.fill(NO_SLOT);
   exploration_points_used_ = 0;
   ressurection_point_used_ = false;
 }
@@ -324,7 +327,7 @@ void WorldMap::fillupUsingMapFile(const Record& raw) {
   // in a layer is the tile's position in its set, plus the number of the set's first tile.
   const Record &tilesets = member(raw, "tilesets"), &layers = member(raw, "layers");
   const std::uint32_t setting = settingOf(toText(member(entry(tilesets, 0), "source")));
-  const std::int64_t firstTile = tileNumber(member(entry(tilesets, 0), "firstgid"));
+  const std::int64_t firstNumber = tileNumber(member(entry(tilesets, 0), "firstgid"));
   const std::int64_t firstMark = tileNumber(member(entry(tilesets, 1), "firstgid"));
   const Record &terrain = member(entry(layers, 0), "data"), &marks = member(entry(layers, 1), "data");
   for (const Record* data : {&terrain, &marks}) {
@@ -333,14 +336,14 @@ void WorldMap::fillupUsingMapFile(const Record& raw) {
 
   const std::span<const Tile> tiles = tilesOf(setting);
   // The editor's sand tiles don't include endOfMapTile, so their numbers are shifted.
-  const std::int64_t skipped = setting == Cell::SETTING_SAND ? endOfMapTile + 1 : 0;
+  const std::int64_t firstTileId = setting == Cell::SETTING_SAND ? endOfMapTile + 1 : 0;
   constexpr std::int64_t shieldMark = 2;
   Cells cells = cells_;  // a copy, since a broken file must change nothing
   for (std::int64_t i = 0; i < size * size; ++i) {
-    const std::int64_t tile = tileNumber(terrain[i]) - firstTile + skipped;
-    require(tile >= skipped && tile < std::ssize(tiles), "a tile is unknown");
-    Cell cell{setting, static_cast<std::uint32_t>(tile)};
-    cell.state = tiles[tile].passable ? Cell::STATE_CLANWAR_PASSABLE : Cell::STATE_CLANWAR_UNPASSABLE;
+    const std::int64_t tileId = tileNumber(terrain[i]) - firstNumber + firstTileId;
+    require(tileId >= firstTileId && tileId < std::ssize(tiles), "a tile is unknown");
+    Cell cell{setting, static_cast<std::uint32_t>(tileId)};
+    cell.state = tiles[tileId].passable ? Cell::STATE_CLANWAR_PASSABLE : Cell::STATE_CLANWAR_UNPASSABLE;
     const bool hasShield = tileNumber(marks[i]) - firstMark == shieldMark;
     if (hasShield) cell.encounter = Cell::ENCOUNTER_CHEST;  // drawn as a shield in clan wars
     const std::int64_t x = i % size, y = i / size;

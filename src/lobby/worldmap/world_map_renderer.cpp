@@ -98,7 +98,7 @@ void WorldMapRenderer::fill() {
 
 bool WorldMapRenderer::detectChanges() {
   const bool hasObject = object_.has_value();
-  const bool isSameObject = hasObject == had_object_;
+  const bool isSameObject = hasObject == had_object_;  // it can be removed, but not moved or replaced
   had_object_ = hasObject;
 
   const auto cells = map_.full_storage();
@@ -158,13 +158,15 @@ void WorldMapRenderer::fillCloud(const Cell& cell, int col, int row, Point cente
   if (!isCellHidden) shadows_.appendQuad(cloud_shadow_, center);
 
   const CloudLook look = lookOfCloud(col, row, isCellHidden);
-  // Next to visible cells, all clouds have the same height.
-  const double scale = cell.state == Cell::STATE_MISTYFOG ? 1 / look.height : 1;
+  const bool isBesideVisibleCells = cell.state == Cell::STATE_MISTYFOG;
+  const double scale = isBesideVisibleCells ? 1 / look.height : 1;  // there, all have the same height
+
   const double floating = 5 * std::sin(0.1 * (col + row) + clock_.now());  // up and down
-  cloud_tiles_.appendTransformedQuad(
-      clouds_[look.shape],
-      {scale * look.width, 0, 0, scale * look.height, center.x + look.shift, center.y + floating - 40},
-      look.tint);
+  constexpr double aboveGround = 40;
+  cloud_tiles_.appendTransformedQuad(clouds_[look.shape],
+                                     {scale * look.width, 0, 0, scale * look.height, center.x + look.shift,
+                                      center.y + floating - aboveGround},
+                                     look.tint);
 }
 
 // Places the compass beside the area that a phone's notch covers.
@@ -184,9 +186,9 @@ runtime::Rectangle WorldMapRenderer::fillOverlay() {
   const Point toCastle = centerOf({map_.size() / 2, map_.size() / 2}) - viewport_.target;
   const double distance = toCastle.length();
   const Point direction = distance < 0.001 ? Point{0, 1} : toCastle * (1 / distance);
+  const Point arrow = direction * size;  // the direction of the picture's x axis
   const double arrowX = middle.x + 0.02 * size;
-  compass_.appendTransformedQuad(compass_arrow_, {size * direction.x, size * direction.y, size * direction.y,
-                                                  -size * direction.x, arrowX, middle.y});
+  compass_.appendTransformedQuad(compass_arrow_, {arrow.x, arrow.y, arrow.y, -arrow.x, arrowX, middle.y});
   return compass_.bounds();
 }
 

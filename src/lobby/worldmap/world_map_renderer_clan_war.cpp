@@ -59,14 +59,15 @@ void WorldMapRendererClanWar::fill() {
   const Color white = gpu::DynamicQuadBatch::white, red = HexColor::ToARGB8888(0xFF6666);
   // By the cell's state: passable, the same but marked, unpassable, the same but marked
   const Color tints[]{white, offered, white, red};
-  constexpr double opacity = 0.62;
+  constexpr double opacity = 0.62;  // the colour of the clouds is white, premultiplied by it
   const Color cloudColor = HexColor::ToARGB8888(runtime::mix(0, HexColor::WHITE, opacity), opacity);
   forEachCell([&](int col, int row, const Cell* cell, Point center) {
     appendGround(cell, center, cell ? tints[cell->state] : white);
     const bool isOutsideLand =
         !cell || (cell->setting_id == Cell::SETTING_SAND && cell->tile_id == endOfMapTile);
     if (isOutsideLand) {
-      clouds_.appendTransformedQuad(cloud_, {1.12, 0, 0, 1.05, center.x, center.y - 26}, cloudColor);
+      const runtime::Matrix overlapping{1.12, 0, 0, 1.05, center.x, center.y - 26};
+      clouds_.appendTransformedQuad(cloud_, overlapping, cloudColor);
     }
     if (cell && cell->state == Cell::STATE_CLANWAR_PASSABLE_SHOWN) {
       ground_marks_.appendQuad(mark_, center, offered);
@@ -89,7 +90,8 @@ void WorldMapRendererClanWar::fillMarkers() {
                      isDimmed(avatar->player) ? dimmed : gpu::DynamicQuadBatch::white);
   }
 
-  // Those that are further to the lower right are drawn later, so that they cover the others.
+  // Those that are further to the lower right are drawn later, so that they cover the others. The product
+  // grows in both directions.
   std::ranges::stable_sort(markers_, {}, [](const Marker& marker) {
     const Point place = marker.avatar->position();
     return place.x * place.y;
