@@ -83,6 +83,7 @@ struct ClanBuildingRecord {
   std::uint32_t level, amount;
 };
 
+// Adds a fault for each broken building. The list may only be used if there are no faults.
 std::vector<ClanBuildingRecord> readClanBuildings(const Record& items, const GameSession& session,
                                                   Faults& faults) {
   std::vector<ClanBuildingRecord> buildings;

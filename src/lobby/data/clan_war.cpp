@@ -62,9 +62,10 @@ void ClanWarPlayer::setTime(double t) {
   progress_ = t - std::floor(t);
 }
 
+// The value of a member, such as &ClanWarPlayerState::hp, at the selected time between two states
 template <class Number>
-std::uint32_t ClanWarPlayer::interpolated(Number ClanWarPlayerState::*value) const {
-  const double start = state().*value, end = nextState().*value;
+std::uint32_t ClanWarPlayer::interpolated(Number ClanWarPlayerState::*member) const {
+  const double start = state().*member, end = nextState().*member;
   return static_cast<std::uint32_t>(std::max(0., std::floor(start + (end - start) * progress_)));
 }
 std::uint32_t ClanWarPlayer::hp() const { return interpolated(&ClanWarPlayerState::hp); }
@@ -103,12 +104,13 @@ static const ClanWarPlayerState& checked(const ClanWarPlayerState& state, const 
   return state;
 }
 
+// The record is a list of values in the order of `stateFields`.
 static ClanWarPlayerState readPastState(const Record& values) {
   check(values.is_array() && values.size() >= std::size(stateFields), "history: a state is too short");
   ClanWarPlayerState state;
   for (std::size_t i = 0; i < std::size(stateFields); ++i) {
     const auto readInto = [&](auto member) { core::read(values[i], "history", state.*member); };
-    std::visit(readInto, stateFields[i].member);
+    std::visit(readInto, stateFields[i].member);  // the members have different types
   }
   return checked(state, "history");
 }

@@ -64,7 +64,7 @@ class ClanWarPlayer : public ClanWarPlayerRecord {
     return states_[std::min(state_index_ + 1, states_.size() - 1)];
   }
   template <class Number>
-  std::uint32_t interpolated(Number ClanWarPlayerState::*value) const;
+  std::uint32_t interpolated(Number ClanWarPlayerState::*member) const;
 
   std::vector<ClanWarPlayerState> states_;  // the history, followed by the present
   std::size_t state_index_;

@@ -40,7 +40,7 @@ bool GameSession::renew(const Record& bootstrap) {
   GameSession newer(clock, language, items, news, log, device);
   newer.init(bootstrap);
 
-  // The comparison of `server_vars` below only compares the addresses of these prices.
+  // Comparing `server_vars` below only compares the addresses of these prices, so equal ones are shared.
   RecordPtr& new_prices = newer.server_vars.inapp_pricelist;
   if (*new_prices == *server_vars.inapp_pricelist) new_prices = server_vars.inapp_pricelist;
 
@@ -50,11 +50,11 @@ bool GameSession::renew(const Record& bootstrap) {
 
   const bool is_new_day = newer.login->next_day_time > day_end_;
   day_end_ = newer.login->next_day_time;
-  const bool is_bonus_taken = !newer.dailybonus_stage;
+  const bool is_bonus_taken = !newer.dailybonus_stage;  // otherwise, the stage stays the same all day
   if (is_new_day || is_bonus_taken) dailybonus_stage = newer.dailybonus_stage;
 
   if (newer.server_vars != server_vars) {
-    former_vars_.push_back(std::move(server_vars));
+    former_vars_.push_back(std::move(server_vars));  // views may still point to their contents
     server_vars = std::move(newer.server_vars);
   }
   *login = std::move(*newer.login);
@@ -201,7 +201,8 @@ void GameSession::setFriends(const std::vector<platform::SocialNetworkUser>& pla
   }
   for (const auto& profile : all) {
     socialuser_map[profile.uid] = profile;
-    if (!runtime::holds(appfriends, profile.uid)) appfoes.push_back(profile.uid);
+    const bool is_playing = runtime::holds(appfriends, profile.uid);
+    if (!is_playing) appfoes.push_back(profile.uid);  // friends, too, despite the name
   }
 }
 

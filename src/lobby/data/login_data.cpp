@@ -1,6 +1,7 @@
 #include "lobby/data/login_data.h"
 
 #include <algorithm>
+#include <functional>
 #include <nlohmann/json.hpp>
 
 #include "core/fields.h"
@@ -15,9 +16,9 @@ using runtime::member;
 using runtime::Record;
 
 void LoginData::readSession(const Record& session, Faults& faults) {
-  const auto required = [&](const char* key, bool (Record::*isOfType)() const noexcept) -> const Record& {
+  const auto required = [&](const char* key, auto isOfType) -> const Record& {
     const Record& value = member(session, key);
-    if (!(value.*isOfType)())
+    if (!std::invoke(isOfType, value))
       faults.add(std::string("session, ") + key, value.is_null() ? "missing" : "of the wrong type");
     return value;
   };

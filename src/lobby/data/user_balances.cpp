@@ -37,7 +37,8 @@ void User::increase(std::string_view resource, std::uint32_t amount) {
   Balance& owned = balance(resource);
   owned.free = saturatingSum(owned.free, amount);
   if (row.earned) {
-    std::uint32_t& total_earned = stats.*row.earned->value;
+    const auto statistic = row.earned->value;  // such as &PlayerStats::runes_earned
+    std::uint32_t& total_earned = stats.*statistic;
     total_earned = saturatingSum(total_earned, amount);
   }
   if (row.in_analytics) session_->news.onEarned(std::string(row.name), amount);

@@ -58,10 +58,12 @@ static void keepOldItems(User::ById<Item>& old_items, User::ById<Item>& new_item
   }
 }
 
-// Moves what has to stay into the newer player, who then replaces this one.
+// Moves what has to stay from this player into the newer one, who then replaces this one.
 void User::renew(User&& newer) {
   newer.session_ = session_;
   newer.achmask_ = achmask_;
+
+  // Views may point to any item that the player has owned since the login.
   newer.removed_items_ = std::move(removed_items_);
   keepOldItems(cards_, newer.cards_, newer.removed_items_);
   keepOldItems(inventory_, newer.inventory_, newer.removed_items_);
@@ -242,8 +244,9 @@ void User::tutorialStageComplete(const std::string& id) {
 void User::switchCurrentDeck(std::uint32_t index) {
   ASSERT(index < numDecks, std::to_string(index).c_str());
   curr_deck_index_ = index;
-  const bool isFromLogin = !saved_deck_index_;
-  if (isFromLogin) saved_deck_index_ = index;
+  // The first call comes from `init`, with the index that the server has saved.
+  const bool isSavedIndex = !saved_deck_index_;
+  if (isSavedIndex) saved_deck_index_ = index;
 }
 
 static std::string deckKey(std::uint32_t index) { return "deck_preset" + std::to_string(index + 1); }
@@ -267,6 +270,21 @@ void User::markDecksSaved(const runtime::Record& sent) {
 }
 
 // Fusing
+static bool canLabFuse(const ServerVariables& variables, std::uint32_t lab_level, std::uint32_t tier) {
+  const std::int32_t highest_tier = variables.buildingValue(BuildingType::ALCHEMYLAB, lab_level);
+  return static_cast<std::int32_t>(tier) <= highest_tier;
+}
+
+// The lowest sufficient level. If even the highest one isn't enough, returns the laboratory's current level.
+static std::uint32_t requiredLabLevel(const ServerVariables& variables, const InventoryBuilding* lab,
+                                      std::uint32_t tier) {
+  const std::uint32_t num_levels = variables.buildingRows(BuildingType::ALCHEMYLAB);
+  for (std::uint32_t level = 0; level < num_levels; ++level) {
+    if (canLabFuse(variables, level, tier)) return level;
+  }
+  return lab ? lab->level() : num_levels;
+}
+
 std::optional<User::FuseRecipe> User::fuseRecipe(const InventoryUnitCardSKU& sku) const {
   const ServerVariables& variables = session_->server_vars;
   const auto found = variables.fusing_recipes.find(sku.id);
@@ -277,8 +295,8 @@ std::optional<User::FuseRecipe> User::fuseRecipe(const InventoryUnitCardSKU& sku
                     .special = special_id,
                     .base_level = sku.tier - std::min(sku.tier, 1u),  // one below the tier, but at least 0
                     .special_amount = sku.tier * (is_second_fusion ? variables.FUSE2_RESOURCES_MOD : 1),
-                    .lab_level = 0,  // increased below
-                    .specials_owned = {}};
+                    .lab_level = 0,         // set below
+                    .specials_owned = {}};  // not set for a black card, which isn't used up
 
   const InventoryCard* base = inventoryCard(base_id);
   recipe.has_base = base && base->level >= recipe.base_level;
@@ -288,16 +306,9 @@ std::optional<User::FuseRecipe> User::fuseRecipe(const InventoryUnitCardSKU& sku
   if (!is_black) recipe.specials_owned = special ? special->amount : 0;
   recipe.has_special = is_black || *recipe.specials_owned >= recipe.special_amount;
 
-  const auto isLabLevelEnough = [&](std::uint32_t level) {
-    const std::int32_t highest_tier = variables.buildingValue(BuildingType::ALCHEMYLAB, level);
-    return static_cast<std::int32_t>(sku.tier) <= highest_tier;
-  };
   const InventoryBuilding* lab = inventoryBuilding(BuildingType::ALCHEMYLAB);
-  recipe.has_lab = lab && isLabLevelEnough(lab->level());
-  const std::uint32_t num_levels = variables.buildingRows(BuildingType::ALCHEMYLAB);
-  while (recipe.lab_level < num_levels && !isLabLevelEnough(recipe.lab_level)) ++recipe.lab_level;
-  // If even the laboratory's highest level isn't enough, returns its current level.
-  if (recipe.lab_level == num_levels && lab) recipe.lab_level = lab->level();
+  recipe.has_lab = lab && canLabFuse(variables, lab->level(), sku.tier);
+  recipe.lab_level = requiredLabLevel(variables, lab, sku.tier);
   return recipe;
 }
 

@@ -125,7 +125,7 @@ std::shared_ptr<runtime::DisplayObject> createTriangleAvatarWidget(Gui& gui, con
     const PicturePtr avatar =
         photo ? triangleAvatarFrom(gui, *photo, loginplatform, mirror) : defaultTriangleAvatar(gui);
     if (const auto shown = weak_widget.lock()) {
-      // The loader is calling this function, so it mustn't be destroyed yet.
+      // The child is the loader, which is calling this function: it has to live until the end of this frame.
       gui.application.release(shown->numChildren() > 0 ? shown->childAt(0).shared_from_this() : nullptr);
       shown->removeChildren();
       shown->addChild(createAvatarImage(avatar, avatarSize, avatarSize));

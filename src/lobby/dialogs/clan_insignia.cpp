@@ -31,7 +31,8 @@ std::shared_ptr<runtime::Container> ClanInsigniaGenerator::CreateLogoUsingCode(G
 
 std::uint32_t ClanInsigniaGenerator::CreateLogoCode(std::uint32_t stripe, std::uint32_t shield,
                                                     std::uint32_t symbol) {
-  return stripe % STRIPES_NUM | shield % SHIELDS_NUM << bitsOfPart | symbol % SYMBOLS_NUM << 2 * bitsOfPart;
+  return (stripe % STRIPES_NUM) | ((shield % SHIELDS_NUM) << bitsOfPart) |
+         ((symbol % SYMBOLS_NUM) << (2 * bitsOfPart));
 }
 
 }  // namespace lobby

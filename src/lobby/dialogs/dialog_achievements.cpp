@@ -30,7 +30,7 @@ void Dialog_Achievements::fillup(const User& player, const GameSession& session,
   player_ = &player;
   session_ = &session;
   on_collect_click_fn_ = std::move(on_collect_click_fn);
-  pages_.showSamePageAs(&pages_);  // calls showPage
+  pages_.showSamePageAs(&pages_);  // calls showPage again for the current page
 }
 
 void Dialog_Achievements::disableRewardButton(std::size_t button_idx) {
@@ -38,7 +38,7 @@ void Dialog_Achievements::disableRewardButton(std::size_t button_idx) {
   rows_[button_idx].btn_collect.setEnabled(false);
 }
 
-// Each page shows the three tiers of four categories.
+// Each page shows four categories side by side, with one row for each of their three tiers.
 void Dialog_Achievements::showPage(std::uint32_t page) {
   page_ = page;
   const bool isOwn = player_->qvuid() == session_->user.qvuid();
@@ -53,8 +53,7 @@ void Dialog_Achievements::showPage(std::uint32_t page) {
       const bool isEarned = player_->achievementsMask() >> bit & 1;
       fillupSlot(*row.slots[column], category, tier, isEarned);
 
-      const std::string reward_id = AchievementsSet::rewardID(row_index, column);
-      const bool isCollected = player_->inventoryGenericItem(reward_id);
+      const bool isCollected = player_->inventoryGenericItem(AchievementsSet::rewardOf(bit));
       if (isEarned && isOwn && !isCollected) row.uncollected.push_back(column);
     }
 

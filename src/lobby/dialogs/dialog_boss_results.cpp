@@ -22,9 +22,13 @@ void Dialog_BossResults::fillup(ItemIcons& icons, const Result& result,
   lbl_bonus_.visible = hasBonus;
   showResource(wg_bonus_frame_, result.bonus_type);
   btn_info.visible = result.enable_info_btn;
-  // The same label shows the number of shards or the amount of another bonus.
-  lbl_shards_.visible = card ? shards != nullptr : result.bonus_amount > 1;
-  if (!card) lbl_shards_.setText("x" + std::to_string(result.bonus_amount));
+  // Shows the number of the card's shards, or the amount of another bonus.
+  lbl_amount_.visible = card ? shards != nullptr : result.bonus_amount > 1;
+  if (!card) {
+    lbl_amount_.setText("x" + std::to_string(result.bonus_amount));
+  } else if (shards) {
+    lbl_amount_.setText(std::to_string(shards->amount) + "/" + std::to_string(result.shards_required));
+  }
 
   for (Button* button : {&btn_rewads, &btn_rewads_x2}) {
     button->visible = false;
@@ -32,10 +36,7 @@ void Dialog_BossResults::fillup(ItemIcons& icons, const Result& result,
   }
 
   wg_bonus_frame_.removeChild("card_icon");
-  if (!card) return;
-  showCardPrize(wg_bonus_frame_, icons, *card, shards, std::move(on_card_click_fn));
-  if (shards)
-    lbl_shards_.setText(std::to_string(shards->amount) + "/" + std::to_string(result.shards_required));
+  if (card) showCardPrize(wg_bonus_frame_, icons, *card, shards, std::move(on_card_click_fn));
 }
 
 }  // namespace lobby

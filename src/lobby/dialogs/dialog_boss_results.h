@@ -32,7 +32,7 @@ class Dialog_BossResults : public Symbol {
   DisplayObject &wg_victory_ = child("wg_victory"), &wg_defeat_ = child("wg_defeat"),
                 &wg_win_ = child("wg_win"), &wg_lost_ = child("wg_lost"), &wg_advice_ = child("wg_advice");
   TextField &lbl_reason_ = child("lbl_reason"), &lbl_coins_ = child("wg_win.lbl_coins_value"),
-            &lbl_bonus_ = child("wg_win.lbl_bonus"), &lbl_shards_ = child("wg_win.lbl_shards");
+            &lbl_bonus_ = child("wg_win.lbl_bonus"), &lbl_amount_ = child("wg_win.lbl_shards");
   Symbol& wg_bonus_frame_ = child("wg_win.wg_bonus_frame");
 };
 

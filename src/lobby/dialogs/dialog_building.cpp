@@ -18,10 +18,10 @@ void showPicture(Symbol& dialog, ItemIcons& icons, const InventoryBuildingSKU& k
   const ItemIcons::Icon picture = icons.createIcon(kind, 0, 0);  // icons of buildings ignore the size
   picture->setScale(clan ? 0.65 : 1.3);
   const runtime::Point pad_center = dialog.displayObject("wg_pad").getBounds(&dialog).center();
-  // The picture isn't in the dialog yet, so getBounds can't measure it there.
+  // The size after scaling. getBounds can't measure it, since the picture isn't in the dialog yet.
   const runtime::Rectangle bounds = *picture->contentBounds(picture->matrix());
   const double x = pad_center.x - bounds.center().x;
-  const double y = pad_center.y + 0.35 * bounds.height;  // where the building stands
+  const double y = pad_center.y + 0.35 * bounds.height;  // the origin is at the foot, below the centre
   dialog.removeChild("wg_picture");
   const int above_frame = dialog.childIndex(dialog.displayObject("wg_pad_frame")) + 1;
   dialog.addChild(picture, "wg_picture", x, y, above_frame);

@@ -174,11 +174,11 @@ Dialog_UpgradedUnitCardInfo::Dialog_UpgradedUnitCardInfo(Gui& gui) : Dialog_Card
 
 void Dialog_UpgradedUnitCardInfo::fillup2(ItemIcons& icons, GameSession& session, const InventoryCardSKU& sku,
                                           const InventoryCard& item, bool downgraded) {
-  std::array<bool, 4> changed{};
+  std::array<bool, 4> changed{};  // top, right, bottom, left
   if (const auto* unit = dynamic_cast<const InventoryUnitCard*>(&item)) {
     for (std::size_t i = 0; i < changed.size(); ++i) changed[i] = unit->corners_grind[i] != 0;
   } else {
-    // Their power is a single number, which weapons show at the bottom and spells at the top.
+    // Weapons only have a value at the bottom, spells only one at the top.
     constexpr std::size_t top = 0, bottom = 2;
     const bool isWeapon = dynamic_cast<const InventoryWeaponCard*>(&item);
     ASSERT(isWeapon || dynamic_cast<const InventorySpellCard*>(&item), sku.id.c_str());

@@ -62,10 +62,11 @@ class Dialog_CardInfo : public Symbol {
   const std::shared_ptr<runtime::Filter> filter_locked_;
 };
 
-// The same card after an attempt to upgrade it: arrows mark the values that have changed.
+// The same card after an attempt to upgrade it
 class Dialog_UpgradedUnitCardInfo : public Dialog_CardInfo {
  public:
   explicit Dialog_UpgradedUnitCardInfo(Gui& gui);
+  // Shows the card, with arrows beside the values that have changed.
   void fillup2(ItemIcons& icons, GameSession& session, const InventoryCardSKU& sku, const InventoryCard& item,
                bool downgraded);
 };

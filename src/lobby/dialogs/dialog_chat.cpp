@@ -76,9 +76,11 @@ void Dialog_Chat::setActiveTab(std::size_t tab) {
 void Dialog_Chat::orderTabs() {
   std::vector<std::size_t> from_bottom_to_top;
   for (std::size_t i = 0; i < *active_tab_; ++i) from_bottom_to_top.push_back(i);
+  // From the last tab back to the active one, which is on top
   for (std::size_t i = btn_tabs.size(); i-- > *active_tab_;) from_bottom_to_top.push_back(i);
   for (const std::size_t i : from_bottom_to_top) {
-    setChildIndex(*btn_tabs[i], childIndex(wg_exclamations_) - 1);
+    const int directly_below_marks = childIndex(wg_exclamations_) - 1;
+    setChildIndex(*btn_tabs[i], directly_below_marks);
     SetDisplayObjectSelectionState(*btn_tabs[i], i == active_tab_);
   }
 }
@@ -155,6 +157,7 @@ std::string Dialog_Chat::textOf(const ChatMessage& message) const {
     return language.tr("%1 побеждает на арене %2!", "%1 beats %2 in the arena!",
                        {message.name, message.opponent_name});
   }
+  // In the order of the message types from TYPE_CARDUPGRADE to TYPE_LOTTERYBIGWIN
   static constexpr core::Text texts_about_cards[] = {
       {"%1 %2 получает карту «%3» ур. %4", "%1 %2 now has card '%3' at level %4"},
       {"%1 %2 собирает из осколков карту «%3»", "%1 %2 collects card '%3' from the shards"},
@@ -180,9 +183,7 @@ void Dialog_Chat::insert(Channel& channel, const ChatMessage& message) {
     return;
   }
 
-  const bool isAboutCard =
-      message.type >= ChatMessage::TYPE_CARDUPGRADE && message.type <= ChatMessage::TYPE_LOTTERYBIGWIN;
-  if (isAboutCard && !items_->find(message.card_id)) return;
+  if (message.isAboutCard() && !items_->find(message.card_id)) return;
 
   const bool isBannedPlayer = message.type == ChatMessage::TYPE_BANLIST;
   while (!isBannedPlayer && channel.blocks.size() > mostBlocks) dropOldest(channel);
@@ -244,9 +245,11 @@ void Dialog_Chat::showText(Block& block, const std::string& text) {
   const double button_height = btn_watch.visible ? btn_watch.bounds().height + buttonMargins : 0;
   const double height = std::max(std::ceil(lbl_text.textSize().y) + textMargins, button_height);
 
-  const bool isNews = block.message.type != ChatMessage::TYPE_TALK;
-  content.displayObject(isNews ? "wg_talk" : "wg_ground").visible = false;
-  gui::Panel& box = content.child(isNews ? "wg_ground" : "wg_talk");
+  // The layout contains a box for talk and one for news.
+  const bool isTalk = block.message.type == ChatMessage::TYPE_TALK;
+  const char *used_box = isTalk ? "wg_talk" : "wg_ground", *other_box = isTalk ? "wg_ground" : "wg_talk";
+  content.displayObject(other_box).visible = false;
+  gui::Panel& box = content.child(used_box);
   box.resize({box.size().x, height});
   box.color = runtime::Color(colors[block.message.type]);
 
@@ -283,9 +286,10 @@ void Dialog_Chat::setUpButtons(Channel& channel, Block& block) {
 }
 
 void Dialog_Chat::onTap(Block& block, Button& button, std::function<void()> handler) {
-  block.taps.push_back(std::make_unique<gui::TapHandler>(
-      button,
-      [this, handler = std::move(handler)](DisplayObject& met) { gui.ClickHandlerShim(&met, handler); }));
+  const auto playSoundAndHandle = [this, handler = std::move(handler)](DisplayObject& tapped) {
+    gui.ClickHandlerShim(&tapped, handler);
+  };
+  block.taps.push_back(std::make_unique<gui::TapHandler>(button, playSoundAndHandle));
 }
 
 // Removes the oldest block and moves the others up. The list scrolls by the same distance, so that the

@@ -35,9 +35,8 @@ class Dialog_Chat : public Symbol {
   using History = std::vector<ChatMessage>;  // the oldest first
   // Tabs: all players, the clan, events, blocked players
   void setActiveTab(std::size_t tab);
-  std::optional<std::size_t> activeTab() const {
-    return active_tab_;
-  }  // not set before the first one is opened
+  // Not set before the first one is opened
+  std::optional<std::size_t> activeTab() const { return active_tab_; }
   void fillupHistory(std::size_t chan_idx, const History& history);
   void onNewMessage(std::size_t chan_idx, const ChatMessage& message);
   void affectBannedUserMessage(std::size_t chan_idx, const std::string& qvuid);

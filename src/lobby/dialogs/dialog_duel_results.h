@@ -11,7 +11,7 @@ struct VipParams;
 class Dialog_DuelResults : public Symbol {
  public:
   explicit Dialog_DuelResults(Gui& gui);
-  void fillup(const DuelResults& result, const VipParams& vip);
+  void fillup(const DuelResults& results, const VipParams& vip);
 
   bool share_allowed() const { return false; }  // the dialog has no button for sharing results yet
 
@@ -19,8 +19,8 @@ class Dialog_DuelResults : public Symbol {
          &btn_mmr_info = child("btn_mmr_info");
 
  private:
-  void showVipNote(const DuelResults& result);
-  void showGainsWithVip(const DuelResults& result, const VipParams& vip);
+  void showVipNote(const DuelResults& results);
+  void showGainsWithVip(const DuelResults& results, const VipParams& vip);
 
   const double close_x_ = btn_close.x;
   DisplayObject &wg_victory_ = child("wg_victory"), &wg_defeat_ = child("wg_defeat"),

@@ -24,15 +24,15 @@ void MsgBox::fillup(std::string_view title, std::string_view message) {
 // message accordingly.
 void MsgBox::fitBoxTo(double text_height) {
   constexpr double shortest = 100, margins = 30, most_growth = 150;
-  const bool needsGrowth = text_height > message_height_;
+  const bool needsGrowth = text_height > message_height_;  // the margins alone don't enlarge the box
   const double tallest = needsGrowth ? message_height_ + most_growth : message_height_;
   const double new_height = std::clamp(text_height + margins, shortest, tallest);
-  const double shift = (message_height_ - new_height) / 2;  // towards the centre; negative if the box grows
+  const double inward_shift = (message_height_ - new_height) / 2;  // of both edges; negative if the box grows
   for (std::size_t i = 0; i < y_of_children_.size(); ++i) {
     const bool isAboveCenter = y_of_children_[i] < message_center_;
-    childAt(static_cast<int>(i)).y = y_of_children_[i] + (isAboveCenter ? shift : -shift);
+    childAt(static_cast<int>(i)).y = y_of_children_[i] + (isAboveCenter ? inward_shift : -inward_shift);
   }
-  wg_pad_.resize({wg_pad_.size().x, pad_height_ - 2 * shift});
+  wg_pad_.resize({wg_pad_.size().x, pad_height_ - 2 * inward_shift});
 }
 
 void Dialog_ConfirmationMsgBox::fillup(std::optional<std::string_view> title, std::string_view message) {

@@ -81,7 +81,7 @@ std::string AchievementsSet::rewardID(std::uint32_t row, std::uint32_t column) {
 }
 std::string AchievementsSet::rewardOf(std::uint32_t bit_index) {
   const std::uint32_t category = bit_index / TIERS;
-  const std::uint32_t first_row_of_category = TIERS * (category / COLUMNS);
+  const std::uint32_t first_row_of_category = TIERS * (category / COLUMNS);  // 0 or 3: see AchievementsSet
   return rewardID(first_row_of_category + GetTier(bit_index), category % COLUMNS);
 }
 

@@ -152,7 +152,7 @@ Kind& AllItemsDatabase::add(std::string id, std::initializer_list<ItemIds*> list
 }
 
 // Adds one card for each tier, and appends their ids to the lists. The ids consist of the prefix, the colour
-// and the tier's word: "c_red_monk".
+// and the tier's word: "c_red_monk". `category` is a list of each tier, such as &CategorizedCardSet::units.
 template <class Kind>
 void AllItemsDatabase::addTiered(const char* id_prefix, std::string_view colour,
                                  const bridge::TierWords& words, ItemIds CategorizedCardSet::*category,
@@ -169,7 +169,7 @@ void AllItemsDatabase::addTiered(const char* id_prefix, std::string_view colour,
 }
 
 // Each kind of card has a loop of its own, so that `default_cards` contains units, spells and weapons in this
-// order.
+// order. The last arguments of addTiered are the lists to which the cards' ids are appended.
 void AllItemsDatabase::addCards() {
   using Set = CategorizedCardSet;
   for (const bridge::TieredCards& cards : bridge::tieredCards) {
@@ -196,7 +196,8 @@ void AllItemsDatabase::addCards() {
   }
 }
 
-// Adds the unit and the shards from which players restore it.
+// Adds the unit and the shards from which players restore it. `event_prizes` is null, or the list of an event
+// in which it can be won, such as &AllItemsDatabase::goblin_cards.
 void AllItemsDatabase::addTierless(const std::string& id, std::uint32_t element, std::uint32_t subtier,
                                    ItemIds AllItemsDatabase::*event_prizes) {
   CategorizedCardSet& tierless_cards = cards_by_tier[0];

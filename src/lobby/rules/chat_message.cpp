@@ -49,7 +49,8 @@ ChatMessage::ChatMessage(const runtime::Record& raw, const runtime::Clock& clock
       break;
     case TYPE_CARDUPGRADE:
       read(6, card_level);
-      [[fallthrough]];  // it also names a card
+      read(5, card_id);
+      break;
     case TYPE_SHARDCARD:
     case TYPE_LOTTERYBIGWIN:
       read(5, card_id);

@@ -24,6 +24,7 @@ struct ChatMessage {
   // Throws if a value is missing that the type needs. If the type is unknown, only `type` is set.
   ChatMessage(const runtime::Record& raw, const runtime::Clock& clock);
   bool ofKnownType() const { return type < NUM_TYPES; }
+  bool isAboutCard() const { return type >= TYPE_CARDUPGRADE && type <= TYPE_LOTTERYBIGWIN; }
 
   std::uint32_t type = 0;
   std::string qvuid, name;  // of the sender

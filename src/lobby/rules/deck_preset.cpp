@@ -78,24 +78,27 @@ void DeckPreset::reinit(std::string_view source) {
   *this = std::move(new_deck);
 }
 
+// The index of a card's section in bridge::CardCounts and bridge::Grinds
+static std::size_t sectionOf(const InventorySKU* kind) {
+  enum : std::size_t { units, spells, specials, weapons };
+  if (dynamic_cast<const InventoryUnitCardSKU*>(kind)) return units;
+  if (dynamic_cast<const InventorySpellCardSKU*>(kind)) return spells;
+  return dynamic_cast<const InventoryWeaponCardSKU*>(kind) ? weapons : specials;
+}
+
 std::pair<bridge::CardCounts, bridge::Grinds> DeckPreset::extractGameplayForm(const Cards& levels) const {
-  enum { units, spells, specials, weapons };  // the sections of both results
   std::pair<bridge::CardCounts, bridge::Grinds> form;
   auto& [card_counts, grinds] = form;
   for (const auto& [id, amount] : cards_) {
     const InventorySKU* kind = items_->find(id);
-    const auto* unit = dynamic_cast<const InventoryUnitCardSKU*>(kind);
-    const auto section = unit                                                ? units
-                         : dynamic_cast<const InventorySpellCardSKU*>(kind)  ? spells
-                         : dynamic_cast<const InventoryWeaponCardSKU*>(kind) ? weapons
-                                                                             : specials;
+    const std::size_t section = sectionOf(kind);
     card_counts[section].push_back({id, static_cast<int>(amount)});
 
     const auto found = levels.find(id);
     const std::uint32_t level = found == levels.end() ? 0 : found->second;
     if (level == 0) continue;
     bridge::Corners& grind = grinds[section][id];
-    if (unit) {
+    if (const auto* unit = dynamic_cast<const InventoryUnitCardSKU*>(kind)) {
       // Upgrades don't change corners that are 0 by default.
       for (std::size_t i = 0; i < grind.size(); ++i) grind[i] = unit->default_corners[i] ? level : 0;
     } else {

@@ -33,8 +33,9 @@ void RegeneratingPool::consume(std::uint32_t amount, double now, Rate rate) {
 
   const bool was_full = available >= rate.cap;
   if (was_full) {
-    // The next point takes a full period from now on, while the remaining points still count as regenerated.
-    regen_start_time = now - (available - taken) * rate.period;
+    // The next point takes a full period from now on. Setting the start back keeps the points that are left.
+    const std::uint32_t left = available - taken;
+    regen_start_time = now - left * rate.period;
   } else {
     // Keeps the time that has already passed towards the next point.
     *regen_start_time += taken * rate.period;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <nlohmann/json.hpp>
 
 #include "core/numbers.h"
@@ -33,9 +34,9 @@ double upgradePrice(const ServerVariables::Numbers& coefficients, unsigned tier,
   const auto coefficient = [&](std::size_t index) {
     return ServerVariables::itemOrZero(coefficients, index);
   };
-  const double base = coefficient(0) + tier * coefficient(1);
-  const double exponent = coefficient(2) + level / 9.0 * coefficient(3);
-  return std::pow(base, exponent);
+  const double base_at_tier_0 = coefficient(0), base_per_tier = coefficient(1);
+  const double exponent_at_level_0 = coefficient(2), more_at_level_9 = coefficient(3);
+  return std::pow(base_at_tier_0 + tier * base_per_tier, exponent_at_level_0 + level / 9.0 * more_at_level_9);
 }
 
 // The chance falls with each level, but never below 1%.
@@ -64,10 +65,11 @@ class Reader {
   }
 
   // All other values are required. If one is missing, this adds a fault and returns an empty record.
-  const Record& required(const std::string& key, bool (Record::*isOfType)() const noexcept) {
+  using TypeCheck = bool (Record::*)() const noexcept;  // such as &Record::is_string
+  const Record& required(const std::string& key, TypeCheck isOfType) {
     static const Record empty = Record::object();
     const Record& value = member(data_, key);
-    if ((value.*isOfType)()) return value;
+    if (std::invoke(isOfType, value)) return value;
     addFault(key, value.is_null() ? "missing" : "of the wrong type");
     return empty;
   }
@@ -242,7 +244,7 @@ std::uint32_t ServerVariables::UnitCardUpgradePrice(unsigned tier, unsigned subt
   const bool is_tierless = tier == 0;
   double price = upgradePrice(FORMULA_UPGRADE_UNIT, is_tierless ? price_tier_of_tierless : tier, level);
   if (!is_tierless) {
-    const double increase_per_subtier = itemOrZero(FORMULA_UPGRADE_UNIT, 4);
+    const double increase_per_subtier = itemOrZero(FORMULA_UPGRADE_UNIT, 4);  // upgradePrice uses 0 to 3
     price *= 1 + subtier * increase_per_subtier;
   }
   return core::snap_up(toWhole(price), 5);
