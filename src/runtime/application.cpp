@@ -90,6 +90,7 @@ Application::Application(Options options)
 
 Application::~Application() {
   stage.removeChildren();
+  // Some objects may just have been passed to `release`. They still use this application's members.
   destroyReleased();
 }
 
@@ -130,13 +131,11 @@ void Application::destroyReleased() {
   for (const auto& call : calls) errors.guard(call);
 }
 
+static constexpr std::chrono::milliseconds longestInputDelay(16);  // even at a lower frame rate
+
 int Application::run() {
   using namespace std::chrono;
-  constexpr milliseconds longestInputDelay(16);  // even at a lower frame rate
   auto nextTurn = steady_clock::now();
-  const auto millisecondsLeft = [&] {
-    return duration<double, std::milli>(nextTurn - steady_clock::now()).count();
-  };
   while (!quitting_) {
     const auto inputDeadline = steady_clock::now() + longestInputDelay;
     turn();
@@ -144,18 +143,27 @@ int Application::run() {
     const duration<double> turnLength(1 / std::clamp(frameRate, 1.0, 1000.0));
     nextTurn += duration_cast<steady_clock::duration>(turnLength);
     nextTurn = std::max(nextTurn, steady_clock::now());  // a late turn isn't made up for by faster ones
-
-    // Receives data until the next turn. If input has waited too long, the next turn begins at once.
-    while (!quitting_ && millisecondsLeft() >= 1) {
-      network.wait(std::min<double>(millisecondsLeft(), longestInputDelay.count()));
-      if (millisecondsLeft() > 0) receiveData();
-      const bool isInputLate = window_ && steady_clock::now() >= inputDeadline && window_->hasEvents();
-      if (isInputLate) nextTurn = steady_clock::now();
-    }
-    if (!quitting_) std::this_thread::sleep_until(nextTurn);
+    nextTurn = receiveDataUntil(nextTurn, inputDeadline);
   }
   quitting_ = false;  // so that `run` can be called again
   return exitCode_;
+}
+
+// Receives data until the next turn, and returns its time: now if input is waiting at its deadline.
+Application::Time Application::receiveDataUntil(Time nextTurn, Time inputDeadline) {
+  using namespace std::chrono;
+  const auto millisecondsLeft = [&] {
+    return duration<double, std::milli>(nextTurn - steady_clock::now()).count();
+  };
+  while (!quitting_ && millisecondsLeft() >= 1) {
+    network.wait(std::min<double>(millisecondsLeft(), longestInputDelay.count()));
+    if (millisecondsLeft() > 0) receiveData();
+    const bool isInputLate = window_ && steady_clock::now() >= inputDeadline && window_->hasEvents();
+    if (isInputLate) return steady_clock::now();
+  }
+  // `Network::wait` only waits for whole milliseconds.
+  if (!quitting_) std::this_thread::sleep_until(nextTurn);
+  return nextTurn;
 }
 
 void Application::quit(int exitCode) {

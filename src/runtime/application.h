@@ -2,6 +2,7 @@
 #pragma once
 
 #include <array>
+#include <chrono>
 #include <filesystem>
 #include <memory>
 #include <string>
@@ -108,7 +109,9 @@ class Application {
   int framesDrawn() const { return framesDrawn_; }  // frames without a visible change aren't drawn or counted
 
  private:
+  using Time = std::chrono::steady_clock::time_point;
   void receiveData();
+  Time receiveDataUntil(Time nextTurn, Time inputDeadline);
   void destroyReleased();
 
   std::filesystem::path folder_, userFolder_;

@@ -34,6 +34,7 @@ BitmapFont::BitmapFont(const TexturePtr& texture, const pugi::xml_document& desc
 }
 
 FontPtr BitmapFont::placeholder() {
+  // The font only has a blank (32) and a question mark (63), which is shown for all other characters.
   pugi::xml_document description;
   description.load_string(R"(
       <font><info size="16"/><common lineHeight="20"/><chars>

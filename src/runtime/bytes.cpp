@@ -154,22 +154,23 @@ std::string toBase91(std::string_view bytes) {
   for (const char byte : bytes) {
     bits |= std::uint32_t{static_cast<unsigned char>(byte)} << numBits;
     numBits += 8;
-    if (numBits <= 13) continue;
+    if (numBits < 14) continue;  // a pair may need 14 bits
     const int numTaken = numBitsInPair(bits);
     const std::uint32_t pair = bits & ((1u << numTaken) - 1);
     bits >>= numTaken;
     numBits -= numTaken;
     text += {alphabet91[pair % 91], alphabet91[pair / 91]};
   }
-  // The last bits take one or two characters.
+  // One character is enough for the last bits if there are at most 7 with a value below 91.
+  const bool needsTwoCharacters = numBits > 7 || bits >= 91;
   if (numBits > 0) text += alphabet91[bits % 91];
-  if (numBits > 7 || bits > 90) text += alphabet91[bits / 91];
+  if (needsTwoCharacters) text += alphabet91[bits / 91];
   return text;
 }
 
 std::string fromBase91(std::string_view text) {
   std::string bytes;
-  std::uint32_t bits = 0;
+  std::uint32_t bits = 0;  // decoded, but not in `bytes` yet; the lowest bit comes first
   int numBits = 0;
   std::optional<std::uint32_t> firstOfPair;  // not set: the next character begins a pair
   for (const char character : text) {
@@ -189,6 +190,7 @@ std::string fromBase91(std::string_view text) {
       numBits -= 8;
     }
   }
+  // A single character at the end contains the rest of the last byte.
   if (firstOfPair) bytes += static_cast<char>(bits | *firstOfPair << numBits);
   return bytes;
 }

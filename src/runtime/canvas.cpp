@@ -72,6 +72,9 @@ Frame::Recoloring recoloringOf(const ColorMatrix& matrix) {
   return recoloring;
 }
 
+// A quad for a filter's effect, which reads a layer instead of a page.
+Frame::Quad effectQuad(const Rectangle& stageBox) { return makeQuad({}, stageBox, {}); }
+
 // Multiplies each pixel by the first colour and adds the second one.
 Frame::Recoloring recoloringOf(Color factor, Color added) {
   return {
@@ -104,10 +107,10 @@ bool Canvas::collect(const DisplayObject& root, const Matrix& place, int width, 
 }
 
 void Canvas::fill(const Background& background, int width, int height) {
-  const TexturePages::Place& white = pages_.findOrUpload(*white_);
+  const TexturePages::Place& whitePixel = pages_.findOrUpload(*white_);
   constexpr std::array<float, 4> wholeTexture{0, 0, 1, 1};
-  const auto part = background.texture ? wholeTexture : white.part(middleOfPixel);
-  const unsigned page = background.texture ? background.texture : white.page;
+  const auto part = background.texture ? wholeTexture : whitePixel.part(middleOfPixel);
+  const unsigned page = background.texture ? background.texture : whitePixel.page;
   frame_.open({.blend = Batch::opaque, .page = {page, Page::sharp}});
   // Since the texture wraps around, up to four copies of it are needed to fill the target.
   for (const int x : {-background.left, width - background.left}) {
@@ -133,7 +136,7 @@ void Canvas::draw(const DisplayObject& child) {
   if (child.blendMode != BlendMode::inherit) state_.blendMode = child.blendMode;
   const bool hasShine = child.shine != Color{0, 0, 0};
   if (hasShine) {
-    recolor(recoloringOf(child.color, child.shine));
+    recolor(recoloringOf(child.color, child.shine));  // combines them with the outer colour
   } else {
     state_.color = outer.color * child.color;
   }
@@ -142,17 +145,17 @@ void Canvas::draw(const DisplayObject& child) {
 }
 
 void Canvas::fill(const std::array<Point, 4>& corners, Color color, float alpha) {
-  const TexturePages::Place& white = pages_.findOrUpload(*white_);
-  const auto part = white.part(middleOfPixel);
+  const TexturePages::Place& whitePixel = pages_.findOrUpload(*white_);
+  const auto part = whitePixel.part(middleOfPixel);
   Quad quad;
   for (int i = 0; i < 4; ++i) {
     const Point corner = state_.toStage * corners[i];
     quad[i] = {float(corner.x), float(corner.y), part[0], part[1]};
   }
   // A single pixel looks the same with any sampling. That of the last batch allows the quad to join it.
-  const bool isOnLastPage = !frame_.batches.empty() && frame_.batches.back().page.name == white.page;
+  const bool isOnLastPage = !frame_.batches.empty() && frame_.batches.back().page.name == whitePixel.page;
   const Page::Sampling sampling = isOnLastPage ? frame_.batches.back().page.sampling : Page::smooth;
-  add(quad, {.color = color, .alpha = alpha, .page = {white.page, sampling}});
+  add(quad, {.color = color, .alpha = alpha, .page = {whitePixel.page, sampling}});
 }
 
 void Canvas::draw(const Texture& texture, const Matrix& place, Color color, bool smoothing, float alpha) {
@@ -179,7 +182,7 @@ void Canvas::draw(const Texture& texture, const Matrix& place, Color color, bool
   }
   const Page::Sampling sampling = smoothing ? Page::smooth : Page::sharp;
   add(quad, {.color = color, .alpha = alpha, .page = {picture.page, sampling}});
-  if (hidesAll) frame_.batches.back().blend = Batch::opaque;
+  if (hidesAll) frame_.batches.back().blend = Batch::opaque;  // the only batch, which `add` has opened
 }
 
 bool Canvas::isPlain() const {
@@ -208,7 +211,7 @@ void Canvas::setClip(const Rectangle& box, int outerClip) {
 
 // Filters
 
-// Handles the last of these filters. Recursive calls handle the others, which are applied before it.
+// Applies the last of these filters to what a recursive call draws with the others.
 void Canvas::drawFiltered(const DisplayObject& child, std::size_t numFilters) {
   if (numFilters == 0) {
     child.draw(*this);
@@ -218,6 +221,7 @@ void Canvas::drawFiltered(const DisplayObject& child, std::size_t numFilters) {
   const Filter& filter = *child.filters[numOthers];
   if (const auto* color = dynamic_cast<const ColorFilter*>(&filter)) {
     constexpr int alphaFactor = 18;  // its index in the matrix
+    // What the recursive call draws is recoloured by its own filters first, and then by this one.
     recolor(recoloringOf(color->matrix));
     state_.alpha *= static_cast<float>(color->matrix[alphaFactor]);
     drawFiltered(child, numOthers);
@@ -238,7 +242,7 @@ void Canvas::recolor(const Frame::Recoloring& inner) {
   const Frame::Recoloring outer = state_.recoloring < 0 ? unchanged : frame_.recolorings[state_.recoloring];
   const float factors[] = {state_.color.red, state_.color.green, state_.color.blue};
   constexpr int alphaColumn = 3;
-  Frame::Recoloring combined;
+  Frame::Recoloring combined;  // a matrix product, in which the right factor is applied first
   for (int row = 0; row < 3; ++row) {
     for (int column = 0; column < 4; ++column) {
       float& sum = combined[row][column];
@@ -246,7 +250,7 @@ void Canvas::recolor(const Frame::Recoloring& inner) {
       for (int i = 0; i < 3; ++i) sum += outer[row][i] * factors[i] * inner[i][column];
     }
   }
-  state_.color = {};
+  state_.color = {};  // white, since the recolouring contains its factors now
   state_.recoloring = findOrAdd(frame_.recolorings, combined);
 }
 
@@ -288,7 +292,8 @@ void Canvas::drawDisplaced(const DisplayObject& child, const Displacement& filte
   const Rectangle boxToRead = state_.toStage.boundsOf(grown(box, reachX, reachY));
   if (!drawIntoLayer(child, numFilters, grown(boxToRead, 1, 1))) return;
 
-  // Aligns the map's top left corner with the object's, moved by `mapOffset`.
+  // The map's top left corner is at the object's, moved by `mapOffset`. The box begins further left and
+  // above, because pixels may move out of the object.
   const Texture& map = *filter.map;
   const TexturePages::Place& picture = pages_.findOrUpload(map);
   const Rectangle region = map.region();
@@ -296,6 +301,7 @@ void Canvas::drawDisplaced(const DisplayObject& child, const Displacement& filte
                            region.y - (reachY + filter.mapOffset.y) * map.scale(), box.width * map.scale(),
                            box.height * map.scale()};
   const Matrix& toStage = state_.toStage;
+  // `amount`: the shift on the stage for full red (x, y) and for full green (x, y)
   const Effect effect{.kind = Effect::displacement,
                       .source = layer_ + 1,
                       .map = picture.part(region),
@@ -320,8 +326,9 @@ void Canvas::drawGlowing(const DisplayObject& child, const Glow& glow, std::size
   const State outerState = state_;
   const int outerLayer = layer_, childLayer = outerLayer + 1, blurredLayer = outerLayer + 2;
   openLayer(blurredLayer, boxToRead);
-  add(makeQuad({}, box, {}),
-      {.effect = {.kind = Effect::blur, .source = childLayer, .amount = {blurX, 0, /*strength*/ 1}}});
+  const Effect horizontalBlur{
+      .kind = Effect::blur, .source = childLayer, .amount = {blurX, /*blurY*/ 0, /*strength*/ 1}};
+  add(effectQuad(box), {.effect = horizontalBlur});
   layer_ = outerLayer;
   state_ = outerState;
 
@@ -329,52 +336,55 @@ void Canvas::drawGlowing(const DisplayObject& child, const Glow& glow, std::size
   const Rectangle glowBox{box.x + offset.x, box.y + offset.y, box.width, box.height};
   const Effect verticalBlur{.kind = Effect::blur,
                             .source = blurredLayer,
-                            .map = {float(offset.x), float(offset.y)},
-                            .amount = {0, blurY, float(glow.strength)}};
-  add(makeQuad({}, glowBox, {}),
-      {.color = Color(glow.color), .alpha = float(glow.alpha), .effect = verticalBlur});
+                            .map = {float(offset.x), float(offset.y)},  // moves the blurred layer
+                            .amount = {/*blurX*/ 0, blurY, float(glow.strength)}};
+  add(effectQuad(glowBox), {.color = Color(glow.color), .alpha = float(glow.alpha), .effect = verticalBlur});
 
   // Draws the child itself. A displacement by 0 only copies its layer.
-  add(makeQuad({}, box, {}), {.effect = {.kind = Effect::displacement, .source = childLayer}});
+  add(effectQuad(box), {.effect = {.kind = Effect::displacement, .source = childLayer}});
 }
 
 // Returns whether the quad can be added to the last batch. Plain quads are drawn more slowly in a recoloured
-// batch, but a separate batch for them takes time, too. So a recoloured batch accepts them until their total
-// area is too large.
+// batch, but a separate batch for them takes time, too. So a recoloured batch accepts several in a row until
+// their total area is too large.
 bool Canvas::joinsLastBatch(const Batch& batch, const Quad& quad) {
   constexpr double largestArea = 200 * 200;
   if (frame_.batches.empty() || !frame_.batches.back().acceptsQuadsOf(batch)) return false;
-  if (frame_.batches.back().recoloringBlock == batch.recoloringBlock) {
-    plainPixels_ = 0;
+  const bool isPlainInRecoloredBatch = frame_.batches.back().recoloringBlock != batch.recoloringBlock;
+  if (!isPlainInRecoloredBatch) {
+    plainAreaSinceRecolored_ = 0;
     return true;
   }
   const Frame::Corner &corner = quad[0], &right = quad[1], &down = quad[2];
-  plainPixels_ +=
+  plainAreaSinceRecolored_ +=
       std::abs((right.x - corner.x) * (down.y - corner.y) - (right.y - corner.y) * (down.x - corner.x));
-  return plainPixels_ < largestArea;
+  return plainAreaSinceRecolored_ < largestArea;
 }
 
 void Canvas::add(Quad quad, const Paint& paint) {
   const bool isFinite = std::isfinite(quad[0].x + quad[0].y + quad[3].x + quad[3].y);
   if (!isFinite || isOutside(quad, frame_.clips[state_.clip])) return;
   setColors(quad, paint.color, paint.alpha * state_.alpha);
+  // A batch only uses the recolourings of one block.
   const bool isRecolored = state_.recoloring >= 0;
+  const int recoloringBlock = isRecolored ? state_.recoloring / Frame::recoloringsPerBlock : -1;
   const Batch batch{.layer = layer_,
                     .blend = state_.blendMode == BlendMode::screen     ? Batch::screen
                              : state_.blendMode == BlendMode::multiply ? Batch::multiply
                                                                        : Batch::normal,
                     .page = paint.page,
-                    .recoloringBlock = isRecolored ? state_.recoloring / Frame::recoloringsPerBlock : -1,
+                    .recoloringBlock = recoloringBlock,
                     .clip = state_.clip,
                     .effect = paint.effect};
   if (!joinsLastBatch(batch, quad)) {
     frame_.open(batch);
-    plainPixels_ = 0;
+    plainAreaSinceRecolored_ = 0;  // of plain quads in a recoloured batch
   }
   frame_.add(quad);
 }
 
-// Sets the quad's colours and recolouring, see Frame::Corner.
+// Sets the quad's colours and the number of its recolouring, which is counted from 1 in its block (0: none).
+// A negative number means that the result is added to the background.
 void Canvas::setColors(Quad& quad, Color color, float alpha) const {
   const bool isAdded = state_.blendMode == BlendMode::add, isRecolored = state_.recoloring >= 0;
   const int recoloring = isRecolored ? state_.recoloring % Frame::recoloringsPerBlock + 1 : 0;

@@ -44,8 +44,7 @@ class Canvas {
   explicit Canvas(TexturePages& pages);
 
   // Collects the root's content, without the root's own transformation, alpha and colour. `place` maps the
-  // root's space to the target. Returns whether anything differs from the
-  // previous frame.
+  // root's space to the target. Returns whether anything differs from the previous frame.
   bool collect(const DisplayObject& root, const Matrix& place, int width, int height,
                const Background* background = nullptr);
   const Frame& frame() const { return frame_; }
@@ -91,7 +90,7 @@ class Canvas {
   const TexturePtr white_;
   State state_;
   int layer_ = 0;
-  double plainPixels_ = 0;  // area of plain quads in a recoloured batch, since its last recoloured quad
+  double plainAreaSinceRecolored_ = 0;  // of plain quads in a recoloured batch, since its last recoloured one
   Frame frame_, previousFrame_;
 };
 

@@ -36,11 +36,12 @@ void Clip::reverseFrames() {
 }
 
 bool Clip::advance(double seconds) {
-  if (frames_.empty()) return !loop;
+  if (frames_.empty()) return !loop;  // without frames, the end is reached at once
   if (!(frameRate > 0)) return false;
   constexpr double rounding = 1e-6;  // otherwise two turns of 1/60 s might be less than a frame of 1/30 s
   frameProgress_ += seconds * frameRate;
-  const int numPassed = static_cast<int>(std::min(frameProgress_ + rounding, 1e9));
+  constexpr double most = 1e9;  // fits into an int, even after a very long pause
+  const int numPassed = static_cast<int>(std::min(frameProgress_ + rounding, most));
   if (numPassed == 0) return false;
   frameProgress_ = std::max(frameProgress_ - numPassed, 0.0);
 
@@ -48,7 +49,7 @@ bool Clip::advance(double seconds) {
   if (hasEnded) {
     frame_ = numFrames() - 1;
   } else {
-    frame_ = static_cast<int>((0L + frame_ + numPassed) % numFrames());
+    frame_ = (frame_ + numPassed) % numFrames();
   }
   texture = frames_[frame_];
   return hasEnded;
@@ -64,7 +65,7 @@ void Clips::advance(double seconds) {
   // Clips that a callback starts in this loop only advance from the next turn on.
   const std::size_t count = clips_.size();
   for (std::size_t i = 0; i < count; ++i) {
-    Clip* clip = clips_[i];
+    Clip* clip = clips_[i];  // null if it was stopped
     const bool hasEnded = clip && clip->advance(seconds);
     if (!hasEnded) continue;
     clip->stop();

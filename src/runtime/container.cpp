@@ -109,8 +109,8 @@ std::optional<Rectangle> Container::contentBounds(const Matrix& toSpace) const {
   return all;
 }
 
-// False for scale 0. Such a matrix can't be inverted.
-static bool keepsArea(const Matrix& matrix) { return matrix.a * matrix.d != matrix.b * matrix.c; }
+// False for scale 0
+static bool isInvertible(const Matrix& matrix) { return matrix.a * matrix.d != matrix.b * matrix.c; }
 
 DisplayObject* Container::hit(Point point) {
   if (!touchable && !touchableChildren) return nullptr;
@@ -118,9 +118,10 @@ DisplayObject* Container::hit(Point point) {
   for (const auto& child : std::views::reverse(children_)) {  // from the topmost to the lowest
     if (!child->visible) continue;
     const Matrix matrix = child->matrix();
-    if (!keepsArea(matrix)) continue;
+    if (!isInvertible(matrix)) continue;
     DisplayObject* const target = child->hit(matrix.inverted() * point);
-    if (target) return touchableChildren ? target : this;
+    if (!target) continue;
+    return touchableChildren ? target : this;  // the container itself is only hit in place of its children
   }
   return nullptr;
 }
@@ -129,7 +130,7 @@ bool Container::covers(Point point) const {
   if (scrollRectangle && !scrollRectangle->contains(point)) return false;
   return std::ranges::any_of(children_, [&](const auto& child) {
     const Matrix matrix = child->matrix();
-    return child->visible && keepsArea(matrix) && child->covers(matrix.inverted() * point);
+    return child->visible && isInvertible(matrix) && child->covers(matrix.inverted() * point);
   });
 }
 

@@ -5,6 +5,8 @@
 
 namespace runtime {
 
+// Shared by all copies of a `Done`. The guard, which belongs to the battle or lobby, counts the callbacks
+// that are still to be called.
 struct Done::State {
   State(std::shared_ptr<Guard> guard, std::function<void()> call)
       : guard(std::move(guard)), call(std::move(call)) {
@@ -41,9 +43,8 @@ void Done::operator()() const {
 void Done::drop() const {
   if (!state_ || !state_->isWaiting) return;
   state_->stopWaiting();
-  // Destroying the callback also destroys other `Done` objects that it has captured. Their calls are
-  // cancelled on purpose, too. So the guard is switched off for this moment, otherwise it would report them
-  // as errors.
+  // Destroying the callback also destroys other `Done` objects that it has captured, which cancels their
+  // calls. They report this as an error, but only while the guard is alive.
   bool& alive = state_->guard->alive;
   const bool wasAlive = alive;
   alive = false;

@@ -6,7 +6,7 @@
 namespace runtime {
 
 Frame::Quad makeQuad(const Matrix& place, const Rectangle& box, const std::array<float, 4>& part,
-                     int upload) {
+                     int version) {
   const Point topLeft = place * Point{box.x, box.y};
   const auto x = static_cast<float>(topLeft.x), y = static_cast<float>(topLeft.y);
   // The steps on the stage from the left to the right corners, and from the upper to the lower ones
@@ -22,7 +22,7 @@ Frame::Quad makeQuad(const Matrix& place, const Rectangle& box, const std::array
                .y = y + isRight * rightY + isLower * downY,
                .u = isRight ? partRight : partLeft,
                .v = isLower ? partBottom : partTop,
-               .upload = upload};
+               .version = version};  // of the page's content, for comparing frames
   }
   return quad;
 }
@@ -52,14 +52,17 @@ void Frame::begin(const Frame& like) {
 }
 
 void Frame::add(const Quad& quad, const Batch& like) {
-  if (batches.empty() || batches.back().clearsLayer() || !batches.back().acceptsQuadsOf(like)) open(like);
+  // A batch that clears its layer must stay without quads.
+  const bool fitsLastBatch =
+      !batches.empty() && !batches.back().clearsLayer() && batches.back().acceptsQuadsOf(like);
+  if (!fitsLastBatch) open(like);
   add(quad);
 }
 
 void Frame::append(const Frame& other, int first, int end) {
   for (const Batch& batch : other.batches) {
     const bool isInRange = first <= batch.firstQuad && batch.firstQuad < end;
-    if (batch.clearsLayer() && isInRange) open(batch);
+    if (batch.clearsLayer() && isInRange) open(batch);  // has no quads, so the loop below adds nothing
     const int firstCopied = std::max(first, batch.firstQuad);
     const int endCopied = std::min(end, batch.firstQuad + batch.numQuads);
     for (int i = firstCopied; i < endCopied; ++i) add(other.quads[i], batch);

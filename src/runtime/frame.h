@@ -15,7 +15,7 @@ struct Frame {
     float u, v;                                     // texture coordinates on the page
     float red = 1, green = 1, blue = 1, alpha = 1;  // factors for the premultiplied colours of the page
     int recoloring = 0;  // number of the Recoloring that is applied after these factors; 0: none
-    int upload = 0;      // number of the picture's upload; changes if another picture takes its place
+    int version = 0;     // isn't drawn; changes with the page's content, so that the frames differ
   };
   using Quad = std::array<Corner, 4>;  // top left, top right, bottom left, bottom right
 
@@ -89,8 +89,8 @@ struct Frame {
 };
 
 // Makes a quad from a box that `place` maps to the stage. `part` contains the texture coordinates on the
-// page: left, top, right, bottom.
+// page: left, top, right, bottom. `version` is a number that changes with the page's content there.
 Frame::Quad makeQuad(const Matrix& place, const Rectangle& box, const std::array<float, 4>& part,
-                     int upload = 0);
+                     int version = 0);
 
 }  // namespace runtime

@@ -18,13 +18,14 @@ static int distanceToMatch(int farthest, Matches matches) {
 void FrameChanges::find(const Frame& oldFrame, const Frame& newFrame) {
   this->oldFrame = &oldFrame;
   this->newFrame = &newFrame;
-  newIndices.assign(oldFrame.quads.size(), -1);
-  isNew.assign(newFrame.quads.size(), true);
+  newIndices.assign(oldFrame.quads.size(), -1);  // -1: removed
+  isNew.assign(newFrame.quads.size(), true);     // until the loop below finds the quad in the old frame
 
   const bool hasSameRecolorings = newFrame.recolorings == oldFrame.recolorings;
   const auto isSame = [&](int newIndex, int oldIndex) {
     if (newIndex >= newFrame.numQuads || oldIndex >= oldFrame.numQuads) return false;
     const Frame::Quad &newQuad = newFrame.quads[newIndex], &oldQuad = oldFrame.quads[oldIndex];
+    // The first comparison is only there because it is faster, and mostly enough.
     if (newQuad[0].x != oldQuad[0].x || std::memcmp(&newQuad, &oldQuad, sizeof newQuad) != 0) return false;
     const Frame::Batch &newBatch = newFrame.batchOf(newIndex), &oldBatch = oldFrame.batchOf(oldIndex);
     return newBatch.drawsLike(oldBatch) && newFrame.clips[newBatch.clip] == oldFrame.clips[oldBatch.clip] &&
@@ -45,7 +46,8 @@ void FrameChanges::find(const Frame& oldFrame, const Frame& newFrame) {
         distanceToMatch(farthest, [&](int distance) { return isSame(newIndex + distance, oldIndex); });
     const int numRemoved =
         distanceToMatch(farthest, [&](int distance) { return isSame(newIndex, oldIndex + distance); });
-    if (numAdded > farthest && numRemoved > farthest) {  // the quad was replaced by another one
+    const bool hasNoMatch = numAdded > farthest && numRemoved > farthest;
+    if (hasNoMatch) {  // the quad was replaced by another one
       ++newIndex;
       ++oldIndex;
     } else if (numAdded <= numRemoved) {

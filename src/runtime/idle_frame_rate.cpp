@@ -30,11 +30,12 @@ void IdleFrameRate::turn(bool isCalm) {
   application_.frameRate = std::min(idleRate_, usualRate_);
 }
 
+// Restores the usual frame rate, unless other code has changed it in the meantime.
 void IdleFrameRate::end() {
   const double usualRate = std::exchange(usualRate_, 0);
   const bool wasLowered = usualRate > 0;
-  if (wasLowered && application_.frameRate == std::min(idleRate_, usualRate))
-    application_.frameRate = usualRate;
+  const bool isStillLowered = wasLowered && application_.frameRate == std::min(idleRate_, usualRate);
+  if (isStillLowered) application_.frameRate = usualRate;
 }
 
 }  // namespace runtime

@@ -21,7 +21,8 @@ bool Image::covers(Point point) const {
   if (!DisplayObject::covers(point)) return false;
   if (!hitByPixels) return true;
   const Rectangle &region = texture->region(), &frame = texture->frame();
-  const Point pixel = point * texture->scale() + Point{region.x + frame.x, region.y + frame.y};
+  const Point cornerOnPicture{region.x + frame.x, region.y + frame.y};  // the image's top left corner
+  const Point pixel = cornerOnPicture + point * texture->scale();
   if (!region.contains(pixel)) return false;
   const Picture::Pixel color = texture->picture()->pixel(int(pixel.x), int(pixel.y)), alpha = color >> 24;
   return alpha > 0;

@@ -248,9 +248,10 @@ void InputField::insert(const std::string& text) {
   const std::u32string pattern = decode(allowed);
   std::erase_if(characters, [&](char32_t code) { return code != '\n' && !allows(pattern, code); });
 
+  // The callback gets the whole text, since it may react to characters that aren't allowed.
   const auto accepts = this->accepts;  // a copy, because the callback may replace it
-  const bool isChecked = accepts && !text.empty() && text != "\n";
-  if (isChecked && !accepts(text)) return;
+  const bool isEnterKey = text == "\n";
+  if (accepts && !text.empty() && !isEnterKey && !accepts(text)) return;
   if (!characters.empty()) replaceSelection(characters);
 }
 
