@@ -108,7 +108,7 @@ auto battleIn(const char* land) {
     runtime::PRNG chance(1);
     lobby::BattleData data = lobby::mortalTrial(*client.session, chance);
     data.kind = lobby::BattleKind::BOSSDUEL;
-    data.snapshot_id = "l1_morv_4x4";
+    data.board = "l1_morv_4x4";
     data.setting = land;
     client.battles.bootstrapGameplayModule(std::move(data), {});
   };

@@ -354,22 +354,22 @@ TEST_F(WorldMapTest, bossesGrowStrongerWithTheDistance) {
   EXPECT_EQ(weakest.players[1].hp, 2u);
   EXPECT_THAT(weakest.players[1].deck,
               testing::StartsWith("c_blue_sprite:5;c_green_driad:5;c_red_musketer:5;"));
-  EXPECT_THAT(weakest.players[1].grinds, testing::IsEmpty());
-  EXPECT_EQ(weakest.snapshot_id, "mode_boss1");
+  EXPECT_THAT(weakest.players[1].card_levels, testing::IsEmpty());
+  EXPECT_EQ(weakest.board, "mode_boss1");
   EXPECT_DOUBLE_EQ(weakest.stupid_move_chance, 0.3);
   EXPECT_EQ(strongest.players[1].hp, 8u);
   EXPECT_EQ(strongest.stupid_move_chance, 0);
   EXPECT_EQ(risen.players[1].hp, 6u);
-  for (const auto& [id, level] : risen.players[1].grinds) EXPECT_EQ(level, 4u) << id;
+  for (const auto& [id, level] : risen.players[1].card_levels) EXPECT_EQ(level, 4u) << id;
   const BattleData again = bossAt(1, false, 2);
-  EXPECT_EQ(again.players[1].grinds, strongest.players[1].grinds);
+  EXPECT_EQ(again.players[1].card_levels, strongest.players[1].card_levels);
   EXPECT_EQ(again.players[1].rating, strongest.players[1].rating);
   EXPECT_EQ(again.players[0].hand.size(), 6u);
 
   const std::string id = user().currentDeck().allUnitCardIds().front();
   InventoryCard& unit = *user().inventoryCard(id);
   unit.setLevel(2);
-  EXPECT_EQ(bossAt(1).players[0].grinds, (DeckPreset::Cards{{id, 2}})) << "the player's upgrades count";
+  EXPECT_EQ(bossAt(1).players[0].card_levels, (DeckPreset::Cards{{id, 2}})) << "the player's upgrades count";
   unit.setLevel(0);  // the server doesn't know of the upgrade
 
   const std::uint32_t health = strongest.players[0].hp;

@@ -29,14 +29,16 @@ bridge::Session BattleData::session(const GameSession& account, runtime::PRNG& c
   bridge::Session session;
   session.gameMode = row.mode;
   session.duelBotMode = row.duelBotMode;
-  session.map_filename = *row.map ? row.map : snapshot_id;
-  session.map_setting = *row.setting ? row.setting : setting;
+  const bool hasFixedBoard = *row.map != '\0', hasFixedSetting = *row.setting != '\0';  // for its kind
+  session.map_filename = hasFixedBoard ? row.map : board;
+  session.map_setting = hasFixedSetting ? row.setting : setting;
   static const std::array<std::string, 4> elements{"air", "earth", "fire", "water"};
   if (kind == BattleKind::RAID) session.map_setting = elements[chance.Exclusive(elements.size())];
   ASSERT(session.map_setting == "dungeon" ||
              std::find(elements.begin(), elements.end(), session.map_setting) != elements.end(),
          "these surroundings are unknown");
   session.initial_seed = seed ? *seed : chance.Inclusive(9999999);
+  // The first timeout that is set: this battle's, that of its kind, or the login data's
   session.turn_timeout = turn_timeout;
   if (session.turn_timeout == 0) session.turn_timeout = row.turnTimeout;
   if (session.turn_timeout == 0) session.turn_timeout = account.login->turn_timeout;
@@ -53,7 +55,7 @@ bridge::Session BattleData::session(const GameSession& account, runtime::PRNG& c
   const auto cardsAndLevelsOf = [&](const Player& player) {
     DeckPreset deck(account.items);
     deck.deserialize(player.deck);
-    return deck.extractGameplayForm(player.grinds);
+    return deck.extractGameplayForm(player.card_levels);
   };
   const Player& me = players[my_index];
   session.my_name = nameOf(me, {"Я", "Me"});
@@ -99,7 +101,7 @@ static BattleData::Player readDuelist(const std::string& id, const runtime::Reco
   requireInDuel(player.hp > 0 && player.hp < 100, "hp");
   requireInDuel(player.hand.size() == handSize, "hand");
   if (const runtime::Record& grinds = member(record, "grinds"); grinds.is_object()) {
-    for (const auto& [card_id, level] : grinds.items()) player.grinds[card_id] = toUnsigned(level);
+    for (const auto& [card_id, level] : grinds.items()) player.card_levels[card_id] = toUnsigned(level);
   }
   return player;
 }
@@ -109,13 +111,13 @@ BattleData readDuel(const runtime::Record& push) {
   data.kind = member(push, "bot_match") == true ? BattleKind::BOTPVP : BattleKind::MULTIPLAYERPVP;
   data.session_uuid = toText(member(push, "session_uuid"));
   data.salt = toText(member(push, "salt"));
-  data.snapshot_id = toText(member(push, "snapshot_id"));
+  data.board = toText(member(push, "snapshot_id"));
   data.setting = toText(member(push, "snapshot_setting"));
   data.turn_timeout = toUnsigned(member(push, "turn_timeout"));
   data.first_turn_player_index = toUnsigned(member(push, "first_turn_player_index"));
   if (push.contains("seed")) data.seed = toUnsigned(push["seed"]);
   requireInDuel(!data.session_uuid.empty(), "session_uuid");
-  requireInDuel(!data.snapshot_id.empty(), "snapshot_id");
+  requireInDuel(!data.board.empty(), "snapshot_id");
 
   // "players" contains the two ids. The record of each player is a member of the message, with the id as key.
   const runtime::Record& ids = member(push, "players");
@@ -172,7 +174,7 @@ static std::vector<std::string> extract_skilled_units(const GameSession& session
   return units;
 }
 
-std::string drawCard(std::vector<std::string>& from, runtime::PRNG& chance) {
+std::string takeRandomCard(std::vector<std::string>& from, runtime::PRNG& chance) {
   const auto card = from.begin() + chance.Exclusive(static_cast<std::uint32_t>(from.size()));
   std::string id = std::move(*card);
   from.erase(card);
@@ -195,8 +197,8 @@ std::vector<std::string> form_hand(const DeckPreset& deck, runtime::PRNG& chance
 
   const auto numUnits = static_cast<std::size_t>(chance.InclusiveRange(3, 4));
   std::vector<std::string> hand;
-  while (hand.size() < numUnits && !units.empty()) hand.push_back(drawCard(units, chance));
-  while (hand.size() < handSize && !supports.empty()) hand.push_back(drawCard(supports, chance));
+  while (hand.size() < numUnits && !units.empty()) hand.push_back(takeRandomCard(units, chance));
+  while (hand.size() < handSize && !supports.empty()) hand.push_back(takeRandomCard(supports, chance));
   // A deck without units or without other cards isn't enough for a hand, so the drawn cards are repeated.
   for (std::size_t i = 0; hand.size() < handSize && !hand.empty(); ++i) hand.push_back(hand[i]);
   return hand;
@@ -206,7 +208,7 @@ void addOwnDeck(BattleData& data, GameSession& session, runtime::PRNG& chance) {
   const DeckPreset& deck = session.user.currentDeck();
   BattleData::Player& player = data.players[0];
   player.deck = deck.serialize();
-  player.grinds = extract_server_grinds(session, deck);
+  player.card_levels = extract_server_grinds(session, deck);
   player.skilled_units = extract_skilled_units(session, deck);
   player.hand = form_hand(deck, chance);
 }

@@ -26,16 +26,16 @@ struct BattleData {
     std::string id;  // player id, unique across platforms; for the computer a word such as "ai"
     std::string name, avatar;
     std::uint32_t rating = 0, hp = 0;
-    std::string deck = {};          // how many of each card: "c_red_monk:2;d_red_arrow:1"
-    DeckPreset::Cards grinds = {};  // card levels; 0 for cards that aren't listed
+    std::string deck = {};               // how many of each card: "c_red_monk:2;d_red_arrow:1"
+    DeckPreset::Cards card_levels = {};  // 0 for cards that aren't listed
     std::vector<std::string> hand = {}, skilled_units = {};
   };
 
   BattleKind kind{};
   std::array<Player, 2> players;  // in battles against the computer, the first one is the player
   unsigned first_turn_player_index = 0;
-  std::string snapshot_id, setting;  // board and setting, if the kind of battle doesn't determine them
-  std::uint32_t turn_timeout = 0;    // seconds; 0 for the default of the battle's kind or of the login data
+  std::string board, setting;  // such as "l1_morv_4x4" and "fire", if the kind of battle has no fixed ones
+  std::uint32_t turn_timeout = 0;  // seconds; 0 for the default of the battle's kind or of the login data
   double stupid_move_chance = 0;
   std::optional<std::uint32_t> seed;
   std::string session_uuid, salt;  // `salt` is only set for duels that the server referees
@@ -62,7 +62,7 @@ void addOwnDeck(BattleData& data, GameSession& session, runtime::PRNG& chance);
 // Returns the levels of the deck's cards.
 DeckPreset::Cards extract_server_grinds(const GameSession& session, const DeckPreset& deck);
 // Removes a random card from `from` and returns it.
-std::string drawCard(std::vector<std::string>& from, runtime::PRNG& chance);
+std::string takeRandomCard(std::vector<std::string>& from, runtime::PRNG& chance);
 constexpr std::size_t handSize = 6;
 // Draws a hand of three or four units; the other cards are spells and weapons. No card is drawn twice while
 // the deck has others.

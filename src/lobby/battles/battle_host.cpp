@@ -96,13 +96,13 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
     if (hasEnded) return;
     const std::shared_ptr<Battle> self = std::move(host_.battle_);
     result.was_seen |= was_seen_;
-    const bool isSessionOver = !on_close_;  // see `dropCallback`; a duel always has a callback
-    if (relay_ && !isSessionOver) relay_->reportPending();
+    if (relay_ && !is_session_over_) relay_->reportPending();
     delayed_calls_.clear();
     avatar_wait_.remove();
     module_.reset();
     returnToLobby();
-    // The battle is destroyed after this loop iteration, since the module still needs its session.
+    // The module's code may have called this function, and uses this object's session and the assets. So both
+    // stay alive until the end of this loop iteration.
     client_.application.release(self);
     client_.application.release(host_.assets_);
     const auto reportEnd = [on_close = std::move(on_close_), result] {
@@ -110,7 +110,10 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
     };
     client_.frame.closeModalDialog(dialog_, reportEnd, Frame::instantly);
   }
-  void dropCallback() { on_close_ = {}; }  // called at the end of the session
+  void markSessionAsOver() {
+    is_session_over_ = true;
+    on_close_ = {};
+  }
 
   // Loading
   void LoadingProcess_OnStart(unsigned resources) override {
@@ -120,6 +123,7 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
   }
   void LoadingProcess_OnResourceLoaded() override {
     ++resources_loaded_;
+    // The total is one more than the module loads. So the dialog shows one more, too, and ends at the total.
     dialog_.setProgress(resources_loaded_ + 1, resources_total_);
   }
   void LoadingProcess_OnFinish(EventCallback events) override {
@@ -227,7 +231,10 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
     const bool isComputer = player.id.find('@') == std::string::npos;
     const std::string& platform_owner = isComputer ? client_.session->user.qvuid() : player.id;
     const auto store = [battle = weak_from_this(), avatar](const runtime::PicturePtr& picture) {
-      if (const auto self = battle.lock()) (*self).session_.*avatar = picture;
+      const std::shared_ptr<Battle> self = battle.lock();
+      if (!self) return;
+      bridge::Session& session = self->session_;
+      session.*avatar = picture;
     };
     avatars_.push_back(createTriangleAvatarWidget(
         client_.gui, player.avatar, User::LoginPlatformFromQVUID(platform_owner), mirrored, store));
@@ -282,7 +289,7 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
   runtime::Listener avatar_wait_;
   runtime::Listener lesson_watch_;
   unsigned resources_total_ = 0, resources_loaded_ = 0;
-  bool was_seen_ = false;
+  bool was_seen_ = false, is_session_over_ = false;
   runtime::DelayedCalls delayed_calls_;
 };
 
@@ -301,7 +308,7 @@ void BattleHost::end(const BattleEnd& how) {
 
 void BattleHost::stop() {
   if (!battle_) return;
-  battle_->dropCallback();
+  battle_->markSessionAsOver();
   end({.retreat = true});
 }
 

@@ -62,25 +62,21 @@ class BossDeck {
         max_level_(ressurected ? tier.ressurected_level : tier.max_level),
         levels_(levels) {}
 
-  // Adds the strongest cards of a category, such as &CategorizedCardSet::spells.
-  template <class Card, class Kind>
-  void takeBest(ItemIds CategorizedCardSet::*category, std::size_t amount) {
-    std::vector<Candidate> candidates = candidatesOf<Card, Kind>(category);
-    std::ranges::stable_sort(candidates, std::greater(), &Candidate::strength);
-    candidates.resize(std::min(candidates.size(), amount));
-    for (const Candidate& card : candidates) {
-      deck.appendCard(*card.id, 1);
-      if (card.level > 0) grinds[*card.id] = card.level;
-    }
+  // Adds the strongest units, weapons and spells of this tier.
+  void takeBestCards() {
+    constexpr std::size_t num_weapons = 6, num_spells = DeckPreset::MAX_SUPPORT_CARDS - num_weapons;
+    takeBest<InventoryUnitCard, InventoryUnitCardSKU>(&CategorizedCardSet::units, DeckPreset::MAX_UNIT_CARDS);
+    takeBest<InventoryWeaponCard, InventoryWeaponCardSKU>(&CategorizedCardSet::weapons, num_weapons);
+    takeBest<InventorySpellCard, InventorySpellCardSKU>(&CategorizedCardSet::spells, num_spells);
   }
 
   void takeSpecials(runtime::PRNG& chance) {
     std::vector<std::string> variants = runtime::split(tier_.special_variants, " ");
-    for (int i = 0; i < tier_.specials; ++i) deck.appendCard("sp_" + drawCard(variants, chance), 1);
+    for (int i = 0; i < tier_.specials; ++i) deck.appendCard("sp_" + takeRandomCard(variants, chance), 1);
   }
 
   DeckPreset deck;
-  DeckPreset::Cards grinds;
+  DeckPreset::Cards card_levels;
 
  private:
   struct Candidate {
@@ -89,11 +85,23 @@ class BossDeck {
     double strength;
   };
 
-  // Returns each card of the category as often as a deck may contain it.
+  template <class Card, class Kind>
+  void takeBest(ItemIds CategorizedCardSet::*category, std::size_t amount) {
+    std::vector<Candidate> candidates = candidatesOf<Card, Kind>(category);
+    std::ranges::stable_sort(candidates, std::greater(), &Candidate::strength);
+    candidates.resize(std::min(candidates.size(), amount));
+    for (const Candidate& card : candidates) {
+      deck.appendCard(*card.id, 1);
+      if (card.level > 0) card_levels[*card.id] = card.level;
+    }
+  }
+
+  // Returns each card of a category, such as &CategorizedCardSet::spells, as often as a deck may contain it.
   template <class Card, class Kind>
   std::vector<Candidate> candidatesOf(ItemIds CategorizedCardSet::*category) {
     std::vector<Candidate> candidates;
-    for (std::uint32_t tier = tier_.cards_league + 1; tier >= 1; --tier) {
+    const std::uint32_t best_tier = tier_.cards_league + 1;  // league 0 can use the cards of tier 1
+    for (std::uint32_t tier = best_tier; tier >= 1; --tier) {
       for (const std::string& id : items_.cards_by_tier[tier].*category) {
         // Drawn for skipped cards too, otherwise the cards after them would get other levels.
         const auto level = static_cast<std::uint32_t>(levels_.InclusiveRange(min_level_, max_level_));
@@ -101,7 +109,8 @@ class BossDeck {
         if (kind->fused && !tier_.fused_units) continue;
         Card card(*kind);
         card.setLevel(level);
-        candidates.insert(candidates.end(), kind->limit, {&id, level, card.rankValue()});
+        const std::uint32_t copies = kind->limit;
+        candidates.insert(candidates.end(), copies, {&id, level, card.rankValue()});
       }
     }
     return candidates;
@@ -118,21 +127,16 @@ class BossDeck {
 BattleData bossFight(GameSession& session, const Boss& boss, runtime::PRNG& chance) {
   const auto strongest_tier = boss_tiers.size() - 1;
   const Tier& tier = boss_tiers.at(static_cast<std::size_t>(boss.power * strongest_tier));
-  runtime::PRNG constant_chance(1);  // gives a boss the same card levels and rating in each fight
+  runtime::PRNG same_draws(1);  // the same in each fight, for the levels of the boss's cards and his rating
 
   BattleData data = battleAgainstComputer(BattleKind::BOSSDUEL, session);
   data.first_turn_player_index = chance.Inclusive(1);
-  data.snapshot_id = tier.maps[chance.Exclusive(static_cast<std::uint32_t>(tier.maps.size()))];
+  data.board = tier.maps[chance.Exclusive(static_cast<std::uint32_t>(tier.maps.size()))];
   data.setting = boss.map_setting;
   data.stupid_move_chance = 0.3 * (1 - boss.power);
 
-  constexpr std::size_t num_weapons = 6;
-  BossDeck cards(session.items, tier, boss.ressurected, constant_chance);
-  cards.takeBest<InventoryUnitCard, InventoryUnitCardSKU>(&CategorizedCardSet::units,
-                                                          DeckPreset::MAX_UNIT_CARDS);
-  cards.takeBest<InventoryWeaponCard, InventoryWeaponCardSKU>(&CategorizedCardSet::weapons, num_weapons);
-  cards.takeBest<InventorySpellCard, InventorySpellCardSKU>(&CategorizedCardSet::spells,
-                                                            DeckPreset::MAX_SUPPORT_CARDS - num_weapons);
+  BossDeck cards(session.items, tier, boss.ressurected, same_draws);
+  cards.takeBestCards();
   cards.takeSpecials(chance);
 
   addOwnDeck(data, session, chance);
@@ -145,10 +149,10 @@ BattleData bossFight(GameSession& session, const Boss& boss, runtime::PRNG& chan
   enemy.avatar = platform::StaticConfig::GenerateBossAvatarUrl(boss.id);
   const auto min_rating = static_cast<std::int32_t>(1000 * boss.power);
   const auto max_rating = static_cast<std::int32_t>(1000 + 5000 * boss.power);
-  enemy.rating = static_cast<std::uint32_t>(constant_chance.InclusiveRange(min_rating, max_rating));
+  enemy.rating = static_cast<std::uint32_t>(same_draws.InclusiveRange(min_rating, max_rating));
   enemy.hp = boss.ressurected ? std::min(2 * tier.health, 8u) : tier.health;
   enemy.deck = cards.deck.serialize();
-  enemy.grinds = std::move(cards.grinds);
+  enemy.card_levels = std::move(cards.card_levels);
   enemy.hand = form_hand(cards.deck, chance);
   return data;
 }

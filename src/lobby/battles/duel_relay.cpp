@@ -27,9 +27,10 @@ DuelRelay::DuelRelay(Client& client, const BattleData& data, std::function<void(
       against_bot_(data.kind == BattleKind::BOTPVP),
       on_not_started_(std::move(on_not_started)) {}
 
-Record DuelRelay::command(const char* name, const Fields& fields, const Fields& unsignedFields) const {
+Record DuelRelay::command(const char* name, const Fields& fields,
+                          const Fields& fieldsWithoutSignature) const {
   Record command{{"command", name}, {"uuid", uuid_}};
-  for (const auto& [field, value] : unsignedFields) command[field] = value;
+  for (const auto& [field, value] : fieldsWithoutSignature) command[field] = value;
   std::vector<Record> signed_values{uuid_};
   for (const auto& [field, value] : fields) {
     command[field] = value;
@@ -55,17 +56,18 @@ void DuelRelay::sendFirstPending() {
   };
   const auto handleAnswer = [this, retryLater,
                              alive = std::weak_ptr(alive_)](const runtime::RecordPtr& answer) {
-    if (alive.expired()) return;
-    const bool isLost = !answer && !sent_request_.refused();
-    if (isLost) return retryLater();
+    const bool isRelayDestroyed = alive.expired();
+    if (isRelayDestroyed) return;
+    const bool isRejected = !answer && sent_request_.refused();
+    if (!answer && !isRejected) return retryLater();
     const AnswerCallback on_answer = std::move(pending_.front().on_answer);
     pending_.pop_front();
-    if (!pending_.empty()) sendFirstPending();
-    if (on_answer) on_answer(answer);  // may destroy the relay
+    if (!pending_.empty()) sendFirstPending();  // the next command
+    if (on_answer) on_answer(answer);           // last, because it may destroy the relay
   };
   sent_request_ = client_.server.Request("duel.commands", pending_.front().command, handleAnswer);
   if (!sent_request_.sent()) {
-    sent_request_.withdraw();
+    sent_request_.withdraw();  // otherwise `handleAnswer` could be called too when the connection ends
     retryLater();
   }
 }
@@ -85,10 +87,10 @@ void DuelRelay::listen() {
   push_listener_ = client_.server.transport->notifications.add([this](const Record& push) {
     if (toText(member(push, "__cmd")) == "gameplay") handlePush(push);
   });
-  // A restarted server may not have sent all moves, or may not know the duel any more. This command makes it
-  // send the missing moves or the duel's end.
+  // A restarted server may not have sent all moves, or may not know the duel any more. After a reconnection,
+  // any command makes it send the moves after the first "heard" ones, or the duel's end.
   reconnection_listener_ = client_.server.transport->reconnections.add([this] {
-    send(command("anim_done", /*fields=*/{}, /*unsignedFields=*/{{"heard", received_moves_}}));
+    send(command("anim_done", /*fields=*/{}, /*fieldsWithoutSignature=*/{{"heard", received_moves_}}));
   });
 }
 
@@ -139,12 +141,15 @@ void DuelRelay::handlePush(const Record& push) {
   } else if (event == "chat") {
     sendToBattle(bridge::Chat{toInteger(member(push, "smile_id"))});
   } else if (event == "enemy_skip") {
-    // This also reports that the player's own turn has timed out. Then it contains the number of skips so
-    // far.
+    // In spite of its name, this event also reports that the server has skipped the player's own turn. Only
+    // then does it contain "skips", the number of the player's skips so far.
     const bool isOwnSkip = push.contains("skips");
-    if (!isOwnSkip) ++received_moves_;
-    skips_ = std::max(skips_, runtime::toUnsigned(member(push, "skips")));
-    sendToBattle(bridge::EnemySkip{toInteger(member(push, "turn"))});
+    if (isOwnSkip) {
+      skips_ = std::max(skips_, runtime::toUnsigned(push["skips"]));
+    } else {
+      ++received_moves_;
+    }
+    sendToBattle(bridge::EnemySkip{toInteger(member(push, "turn"))});  // the battle knows whose turn it is
   }
 }
 
@@ -156,6 +161,7 @@ void DuelRelay::handleEnemyTurn(const Record& push) {
   turn.enemy_turn_is_over = runtime::toBoolean(member(push, "turn_is_over"));
   turn.fetched_card_id = toText(member(push, "fetched_card_id"));
   turn.pass_card_id = toText(member(push, "pass_card_id"));
+  // The opponent has either played a card or passed, which replaces one. This is its place in the hand.
   turn.card_index = toInteger(member(push, "card_index"));
   turn.pass_card_index = turn.card_index;
   const std::weak_ptr alive = alive_;
@@ -187,13 +193,13 @@ void DuelRelay::move(const Move& move, SuccessCallback on_answer) {
                       {"enemy_hp", move.enemyHealth},
                       {"my_turn_is_over", move.turnIsOver},
                       {"fetched_card_id", orNull(move.drawnCardID)}};
-  Record turn = command("turn", fields, /*unsignedFields=*/{{"debug_data", nullptr}});
+  Record turn = command("turn", fields, /*fieldsWithoutSignature=*/{{"debug_data", nullptr}});
   if (against_bot_) return sendUntilAnswered(std::move(turn));
   sendUntilAnswered(std::move(turn), [this, on_answer](const runtime::RecordPtr& answer) {
     const std::weak_ptr alive = alive_;
     if (!answer) return on_answer(false);
     // After an error, the module gets no answer.
-    if (!answer->contains("__gameplay_error")) on_answer(true);
+    if (!answer->contains("__gameplay_error")) on_answer(true);  // may destroy the relay
     if (!alive.expired() && answer->contains("result")) handleEnd(toText(member(*answer, "result")));
   });
 }
@@ -212,8 +218,8 @@ void DuelRelay::pass(const PassedTurn& pass, SuccessCallback on_answer) {
 
 void DuelRelay::skipTurn(SuccessCallback on_answer) {
   client_.gui.sounds.Play("bell", {.enforce_volume = true});
-  ++skips_;
-  Record skip = command("skip_turn", /*fields=*/{}, /*unsignedFields=*/{{"skips", skips_}});
+  ++skips_;  // the server recognizes a repeated command by this number, which it doesn't expect to be signed
+  Record skip = command("skip_turn", /*fields=*/{}, /*fieldsWithoutSignature=*/{{"skips", skips_}});
   if (against_bot_) return sendUntilAnswered(std::move(skip));
   sendUntilAnswered(std::move(skip),
                     [on_answer](const runtime::RecordPtr& answer) { on_answer(answer != nullptr); });

@@ -49,7 +49,7 @@ class DuelRelay {
   // Fields of a command, in the order in which they are signed
   using Fields = std::vector<std::pair<const char*, runtime::Record>>;
   runtime::Record command(const char* name, const Fields& fields = {},
-                          const Fields& unsignedFields = {}) const;
+                          const Fields& fieldsWithoutSignature = {}) const;
   void send(runtime::Record command);  // sends the command once, without retrying
   using AnswerCallback = std::function<void(const runtime::RecordPtr& answer)>;
   // Repeats the command until the server answers, while the relay exists. The callback gets null if the

@@ -28,11 +28,11 @@ struct Duels::FinishedDuel {
 
 void Duels::queryAndShowDuelResults(const std::string& uuid, std::function<void()> on_close,
                                     const runtime::RecordPtr& extra) {
-  fetch({.uuid = uuid, .extra = extra, .is_recorded = false}, std::move(on_close));
+  fetch({.uuid = uuid, .extra = extra, .is_in_login_record = false}, std::move(on_close));
 }
 
 void Duels::showLastDuel(const std::string& uuid, std::function<void()> on_close) {
-  fetch({.uuid = uuid, .extra = {}, .is_recorded = true}, std::move(on_close));
+  fetch({.uuid = uuid, .extra = {}, .is_in_login_record = true}, std::move(on_close));
 }
 
 static core::Text whyNobodyHasWon(const Record& answer) {
@@ -76,9 +76,9 @@ void Duels::handleResults(const Fetch& duel, const runtime::RecordPtr& answer,
                           const std::function<void()>& on_close) {
   const bool isShown = last_shown_duel_ == duel.uuid;
   last_shown_duel_ = duel.uuid;
-  if (duel.is_recorded && isShown) return on_close();  // already shown during the startup checks
+  if (duel.is_in_login_record && isShown) return on_close();  // already shown during the startup checks
   const DuelResults results(*answer);
-  if (!duel.is_recorded) applyChanges(results);
+  if (!duel.is_in_login_record) applyChanges(results);  // that record already includes them
   setTotals(*answer, results);
   show({.answer = answer, .results = results, .on_close = on_close});
 }

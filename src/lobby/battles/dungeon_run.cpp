@@ -20,10 +20,10 @@ using runtime::member, runtime::Record, runtime::toInteger, runtime::toNumber, r
 
 // The run
 
-static constexpr char heroes[] =
+static constexpr char hero_deck[] =
     "c_red_knight_hero:1;c_blue_mage_hero:1;c_green_ranger_hero:1;c_yellow_assassin_hero:1";
 // Monsters and bosses have the pictures of these units.
-static constexpr char monsters[] =
+static constexpr char monster_deck[] =
     "c_red_dwarf:1;c_blue_naga:1;c_green_golem:1;c_yellow_revenant:1;c_red_goblin:1;c_blue_sprite:1;"
     "c_green_druid:1;c_yellow_posessed:1;c_red_pirate:1;c_blue_titan:1;c_green_kentaur:1;c_yellow_lich:1;"
     "c_red_duelist:1;c_blue_valkyrie:1;c_green_lizard:1;c_yellow_mummy:1;c_red_cerberus:1;c_blue_unicorn:1;"
@@ -74,22 +74,23 @@ BattleData dungeonRun(const GameSession& session, const DungeonEntry& entry) {
   for (std::size_t i = 0; i < power.size(); ++i) {
     configuration[std::string(CardElementType::names[i].en) + "_power"] = power[i];
   }
-  if (entry.boss_encounter_room >= 0) configuration["boss"] = entry.target_recipe;
+  const std::string& boss_card = entry.target_recipe;  // he guards the recipe of his own card
+  if (entry.boss_encounter_room >= 0) configuration["boss"] = boss_card;
 
   BattleData data = battleAgainstComputer(BattleKind::DUNGEON, session);
   data.dungeon_config = runtime::share(std::move(configuration));
   auto& [player, enemy] = data.players;
-  player.deck = heroes;
+  player.deck = hero_deck;
   enemy.id = "enemy";
-  enemy.deck = monsters;
+  enemy.deck = monster_deck;
   return data;
 }
 
 // Entering
 
 // State of the last run, stored on the device. If the game is closed during a run, the player may enter once
-// more for free.
-enum LastRun { hasEnded, isRunning, wasLost };  // wasLost: interrupted; the player knows about the free entry
+// more for free. RUN_LOSS_SHOWN: it was interrupted, and the player knows about the free entry.
+enum LastRun { RUN_FINISHED, RUN_UNFINISHED, RUN_LOSS_SHOWN };
 
 DungeonRuns::DungeonRuns(Client& client)
     : client_(client), frames_(client.loop.enterFrame.add([this] { tellOfLostRun(); })) {
@@ -99,9 +100,10 @@ DungeonRuns::DungeonRuns(Client& client)
 // After an interrupted run, notifies the player of the free entry as soon as the server grants it.
 void DungeonRuns::tellOfLostRun() {
   if (client_.preloader || !client_.session->login->dungeon_is_paid) return;
-  if (client_.options.dungeon_run != isRunning || !client_.frame.isIdle() || client_.frame.tutorialRuns())
+  if (client_.options.dungeon_run != RUN_UNFINISHED || !client_.frame.isIdle() ||
+      client_.frame.tutorialRuns())
     return;
-  client_.options.dungeon_run = wasLost;
+  client_.options.dungeon_run = RUN_LOSS_SHOWN;
   const core::Language& language = client_.language;
   client_.requests.showNoticeBox(
       language.tr("КАЗЕМАТ", "DUNGEON"),
@@ -139,16 +141,16 @@ void DungeonRuns::buyEntry(const Requests::Price& price) {
 
 void DungeonRuns::handleEntry(const Record& answer) {
   client_.requests.applyTotals(answer);
-  bool& is_paid = client_.session->login->dungeon_is_paid;
-  const bool isSecondTry = is_paid && client_.options.dungeon_run != hasEnded;
-  is_paid = false;
+  bool& has_free_entry = client_.session->login->dungeon_is_paid;
+  const bool isSecondTry = has_free_entry && client_.options.dungeon_run != RUN_FINISHED;
+  has_free_entry = false;
   client_.frame.refill();  // shows the price again, since the next entry isn't free
   if (isSecondTry) {
-    client_.options.dungeon_run = hasEnded;  // if this run is interrupted too, there is no other free entry
+    client_.options.dungeon_run = RUN_FINISHED;  // already now, because there is no third try
   } else {
     client_.requests.markBattleStarted();
     client_.track.Purchase("dungeon_pass", "emeralds", client_.session->server_vars.DUNGEON_PRICE);
-    client_.options.dungeon_run = isRunning;
+    client_.options.dungeon_run = RUN_UNFINISHED;
   }
   const DungeonEntry entry(answer);
   if (entry.boss_encounter_room >= 0) client_.track.CustomEvent(Metric::DUNGEON_BOSS_ENCOUNTER);
@@ -164,7 +166,7 @@ void DungeonRuns::launchDungeon(const DungeonEntry& entry) {
     } else {
       report(entry, end);
     }
-    client_.options.dungeon_run = hasEnded;
+    client_.options.dungeon_run = RUN_FINISHED;
     client_.requests.markBattleEnded();
   };
   client_.battles.bootstrapGameplayModule(dungeonRun(*client_.session, entry), handleEnd);
@@ -243,10 +245,15 @@ void DungeonRuns::showResults(const DungeonEntry& entry, BossFight boss_fight, c
   const bool hasChest = !loot.chest.empty(), hasRecipe = !loot.recipe.empty();
 
   Dialog_DungeonResult& dialog = client_.dialogs.get<Dialog_DungeonResult>();
-  dialog.fillup(hasChest, hasRecipe, toUnsigned(member(answer, "mobs_reward")),
-                describeRun(client_.language, boss, isBossDefeated, hasChest),
-                entry.boss_encounter_room >= 0);
+  const std::uint32_t coins_for_monsters = toUnsigned(member(answer, "mobs_reward"));
+  const std::string text = describeRun(client_.language, boss, isBossDefeated, hasChest);
+  const bool isLootFromBoss = entry.boss_encounter_room >= 0;
+  dialog.fillup(hasChest, hasRecipe, coins_for_monsters, text, isLootFromBoss);
   client_.gui.sounds.Play("prize_mystery");
+  openResults(dialog, loot);
+}
+
+void DungeonRuns::openResults(Dialog_DungeonResult& dialog, const Loot& loot) {
   // Early taps were meant for the battle's last box, and would close this one unread.
   const auto ignoringEarlyTaps = [this](const std::function<void()>& handler) {
     constexpr double delay = 500;  // milliseconds

@@ -12,6 +12,7 @@
 namespace lobby {
 
 class Client;
+class Dialog_DungeonResult;
 struct BattleEnd;
 struct InventorySpecialCardSKU;
 
@@ -46,6 +47,7 @@ class DungeonRuns {
     SpecialCards special_cards;      // if these are in the chest
   };
   Loot takeLoot(const runtime::Record& answer);  // adds the loot to the player's record
+  void openResults(Dialog_DungeonResult& dialog, const Loot& loot);
   void openLoot(const Loot& loot);
   void openChest(const Loot& loot);
   void offerRecipe(const std::string& id);

@@ -42,7 +42,7 @@ void LocalBattles::launchPractice() {
   addOwnDeck(data, *client_.session, chance);
   auto& [player, computer] = data.players;
   computer.deck = player.deck;
-  computer.grinds = player.grinds;
+  computer.card_levels = player.card_levels;
   computer.hand = form_hand(client_.session->user.currentDeck(), chance);
   client_.battles.bootstrapGameplayModule(std::move(data), [this](const BattleEnd& end) {
     if (end.victory) fetchPracticeReward();
@@ -86,6 +86,7 @@ void LocalBattles::launchMission() {
   client_.track.CustomEvent(platform::Metric::VISIT_MISSION);
   const auto mission_idx = static_cast<unsigned>(campaign_stage());
   client_.battles.bootstrapGameplayModule(mission(*client_.session, mission_idx), [this](const BattleEnd&) {
+    // The long lesson waits for this, and then points to the button.
     client_.frame.announce("a mission is over", client_.screens.get<Screen_MatchMaking>().btn_back);
   });
 }

@@ -53,7 +53,7 @@ Matchmaking::GoldenCards Matchmaking::chooseGoldenCards() const {
   }
   runtime::PRNG chance = runtime::PRNG::seededBy(*client_.application.clock);
   while (cards.offered.size() < DeckPreset::MAX_EXTRA_SPECIAL_CARDS && !owned.empty()) {
-    const std::string id = drawCard(owned, chance);
+    const std::string id = takeRandomCard(owned, chance);
     const bool isInDeck = deck.getCardsNumber(id) > 0;
     if (isInDeck) continue;
     cards.offered.push_back(id);

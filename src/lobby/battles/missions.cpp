@@ -14,7 +14,7 @@ static const struct {
   const char* boss_deck;
   std::vector<std::string> boss_hand;
   std::uint32_t boss_hp, boss_rating;
-  const char *snapshot_id, *map_setting;
+  const char *board, *map_setting;
   double stupid_move_chance;
 } missions[] = {
     {"c_blue_sprite:8;c_yellow_imp:8;c_red_musketer:8;c_green_driad:8",
@@ -57,7 +57,7 @@ BattleData mission(const GameSession& session, unsigned mission_idx) {
   const auto& row = missions[mission_idx];
   BattleData data = battleAgainstComputer(BattleKind::BOSSDUEL, session);
   data.turn_timeout = 1800;  // seconds
-  data.snapshot_id = row.snapshot_id;
+  data.board = row.board;
   data.setting = row.map_setting;
   data.stupid_move_chance = row.stupid_move_chance;
 
@@ -67,7 +67,7 @@ BattleData mission(const GameSession& session, unsigned mission_idx) {
   player.hand = row.hand;
   DeckPreset deck(session.items);
   deck.deserialize(row.deck);
-  player.grinds = extract_server_grinds(session, deck);
+  player.card_levels = extract_server_grinds(session, deck);
   boss.id = "mission";
   boss.avatar = platform::StaticConfig::GenerateDefaultAvatarUrl(player.id + "Mission");
   boss.rating = row.boss_rating;

@@ -111,14 +111,14 @@ void OpponentWait::sendReady() {
     constexpr double delay = 500;  // milliseconds
     ready_retry_ = runtime::DelayedCall(client_.application.timers, delay, [this] { sendReady(); });
   };
-  ready_request_.withdraw();  // may be for an earlier opponent, who didn't join
+  ready_request_.withdraw();  // ignores the answer to an earlier one, perhaps for an opponent who didn't join
   ready_request_ = client_.server.Command("duel", "able_to_bootstrap", {{"uuid", found_duel_->session_uuid}},
                                           [this, retryLater](const runtime::RecordPtr& answer) {
-                                            const bool isLost = !answer && !ready_request_.refused();
-                                            if (found_duel_ && isLost) retryLater();
+                                            const bool isRejected = !answer && ready_request_.refused();
+                                            if (found_duel_ && !answer && !isRejected) retryLater();
                                           });
   if (!ready_request_.sent()) {
-    ready_request_.withdraw();
+    ready_request_.withdraw();  // otherwise its callback could be called too when the connection ends
     retryLater();
   }
 }

@@ -132,7 +132,8 @@ void Raid::choose(const RaidCandidate& candidate, std::size_t slot) {
       });
 }
 
-// Returns false if the server's answer is broken.
+// Returns false if the server's answer is broken. The attempt is used up even then, but since the battle
+// never ends, the server returns it after the next start of the game.
 bool Raid::begin(const RaidCandidate& candidate, const Record& answer) {
   try {
     client_.session->user.consumeRaidTrial();
@@ -150,16 +151,16 @@ BattleData raidBattle(const GameSession& session, const RaidForces& forces, cons
                       runtime::PRNG& chance) {
   BattleData data = battleAgainstComputer(BattleKind::RAID, session);
   auto& [player, victim] = data.players;
-  player.grinds = forces.grinds;
+  player.card_levels = forces.grinds;
   player.hand =
       extract_best_units(session.items, session.user.league(), forces, chance, /*toss_whole_hand=*/true);
   victim = {.id = candidate.qvuid,
             .name = candidate.name.value_or(""),
             .avatar = platform::StaticConfig::GetAvatarUrl(candidate.qvuid, candidate.avatar),
             .rating = candidate.rating,
-            .hp = victim.hp,
-            .grinds = candidate.grinds,
-            .hand = extract_best_units(session.items, candidate.league, candidate, chance)};
+            .hp = victim.hp,  // the default of raids
+            .card_levels = candidate.grinds,
+            .hand = extract_best_units(session.items, candidate.league, /*forces=*/candidate, chance)};
   for (BattleData::Player& side : data.players) {
     DeckPreset deck(session.items);
     for (const std::string& id : side.hand) deck.setCardsNumber(id, 1);

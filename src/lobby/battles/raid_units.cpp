@@ -40,7 +40,7 @@ static DeckPreset make_custom_deck_preset(const AllItemsDatabase& items, std::ui
 // Returns the cards in random order.
 static std::vector<std::string> toss(std::vector<std::string> cards, runtime::PRNG& chance) {
   std::vector<std::string> tossed;
-  while (!cards.empty()) tossed.push_back(drawCard(cards, chance));
+  while (!cards.empty()) tossed.push_back(takeRandomCard(cards, chance));
   return tossed;
 }
 

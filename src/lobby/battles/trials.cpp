@@ -47,7 +47,7 @@ BattleData mortalTrial(GameSession& session, runtime::PRNG& chance) {
   const Ids units = baseUnits(session.items);
   Ids pile = spells;  // with two copies of each
   pile.insert(pile.end(), spells.begin(), spells.end());
-  while (player.hand.size() < handSize) player.hand.push_back(drawCard(pile, chance));
+  while (player.hand.size() < handSize) player.hand.push_back(takeRandomCard(pile, chance));
   player.deck = deckOf(session, spells, 2) + ";" + deckOf(session, units, 1);
 
   spirit.deck = deckOf(session, units, 1);
@@ -64,11 +64,11 @@ BattleData powerTrial(GameSession& session, runtime::PRNG& chance) {
   Ids units = deck.allUnitCardIds();
   while (player.hand.size() < handSize) {
     // The last unit stays, because a deck may have fewer different units than a hand.
-    player.hand.push_back(units.size() > 1 ? drawCard(units, chance) : units.front());
+    player.hand.push_back(units.size() > 1 ? takeRandomCard(units, chance) : units.front());
   }
-  player.grinds = extract_server_grinds(session, deck);
-  std::erase_if(player.grinds, [&](const auto& grind) {
-    const auto& [id, level] = grind;
+  player.card_levels = extract_server_grinds(session, deck);
+  std::erase_if(player.card_levels, [&](const auto& entry) {
+    const auto& [id, level] = entry;
     const bool isUnit = session.items.find<InventoryUnitCardSKU>(id) != nullptr;
     return !isUnit;
   });
@@ -86,8 +86,8 @@ BattleData powerTrial(GameSession& session, runtime::PRNG& chance) {
   for (const auto& [tier, min_level, max_level] : rows) {
     Ids units_of_tier = session.items.cards_by_tier[tier].units;
     for (int i = 0; i < 5; ++i) {
-      const std::string id = drawCard(units_of_tier, chance);
-      spirit.grinds[id] = static_cast<std::uint32_t>(chance.InclusiveRange(min_level, max_level));
+      const std::string id = takeRandomCard(units_of_tier, chance);
+      spirit.card_levels[id] = static_cast<std::uint32_t>(chance.InclusiveRange(min_level, max_level));
       spirit.hand.push_back(id);
     }
   }

@@ -277,7 +277,7 @@ void WorldMapEncounters::takeReward(const Reward& reward, const Record& answer) 
   user.consumeBonusHP();
   ++user.stats.boss_kills;
   client_.requests.applyTotals(answer);
-  const InventoryItem* shards = nullptr;
+  const InventoryItem* shards = nullptr;  // stays null if the new shard completes the card
   if (reward.card) shards = user.appendConquestCardShards(reward.card->id, 1);
   client_.track.CustomEvent(Metric::WORLDMAP_BOSS_CONSUMED);
   if (reward.bonus) client_.track.CustomEvent(reward.bonus->metric);

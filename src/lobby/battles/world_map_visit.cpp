@@ -20,9 +20,11 @@ WorldMapVisit::WorldMapVisit(Client& client)
       deactivation_listener_(client.application.stage.deactivated.add([this] {
         if (worldmap_) report_queue(*worldmap_);
       })),
-      resume_listener_(client.loop.resumed.add([this] { may_be_old_ = true; })),
+      // If the player has used another device during standby, the session has to be renewed, and so has the
+      // map.
+      resume_listener_(client.loop.resumed.add([this] { may_be_outdated_ = true; })),
       renewal_listener_(client.session_renewed.add([this] {
-        if (worldmap_ && may_be_old_) is_old_ = true;
+        if (worldmap_ && may_be_outdated_) needs_reload_ = true;
       })) {
   client.navigator.showWorldMap = [this] { showWorldMap(); };
   client.navigator.reenterWorldMap = [this] { reenterWorldMap(); };
@@ -126,11 +128,11 @@ void WorldMapVisit::actually_launch_map(std::span<const std::uint32_t> storage, 
     exit_worldmap([this] { client_.navigator.showClanShop(ClanShopItemType::CATEGORY_RESPOTIONS, {}); });
   });
 
-  const bool isUpdate = is_old_;
-  const bool isBackFromOtherView = reenter && !isUpdate;
-  is_old_ = false;
-  may_be_old_ = false;
-  createMap(storage, /*shows_guest=*/!isBackFromOtherView);
+  // The guest has left when the player returns from another view, but stays if the map is only updated.
+  const bool can_have_guest = !reenter || needs_reload_;
+  needs_reload_ = false;
+  may_be_outdated_ = false;
+  createMap(storage, can_have_guest);
   screen.fillup(*wg_map_, client_.session->user.ressurectionPointsCap() > 0);
   const auto saveAndLeave = [this](const Callback& leave) {
     commit_queue(*worldmap_, [this, leave](bool) {
@@ -145,21 +147,21 @@ void WorldMapVisit::actually_launch_map(std::span<const std::uint32_t> storage, 
   client_.screens.get<Screen_WorldMapLoading>().wg_panel.visible = false;
 }
 
-void WorldMapVisit::createMap(std::span<const std::uint32_t> storage, bool shows_guest) {
+void WorldMapVisit::createMap(std::span<const std::uint32_t> storage, bool can_have_guest) {
   GameSession& session = *client_.session;
   wg_map_ = std::make_shared<WorldMapWidget>(client_.gui, client_.options, session.encounter_roll_rng,
                                              session.last_worldmap_viewport_target_ws);
   const std::uint32_t seed = platform::StaticConfig::GenerateWorldMapSeed(session.user.qvuid());
   const bool canRessurect = session.user.ressurectionPointsCap() > 0;
-  std::optional<CustomObject> figure;
-  if (shows_guest && guest.find) figure = guest.find(storage);
-  worldmap_ = wg_map_->fillupBossWorldmap(seed, storage, canRessurect, figure);
+  std::optional<CustomObject> goblin;  // not set if there is no guest
+  if (can_have_guest && guest.find) goblin = guest.find(storage);
+  worldmap_ = wg_map_->fillupBossWorldmap(seed, storage, canRessurect, goblin);
 
-  const auto removeGuest = [this] {
+  const auto removeGoblin = [this] {
     if (wg_map_) wg_map_->removeCustomObject();
   };
-  wg_map_->object_picked = [this, removeGuest](const CustomObject& object) {
-    guest.touched(object, removeGuest);
+  wg_map_->object_picked = [this, removeGoblin](const CustomObject& object) {
+    guest.touched(object, removeGoblin);
   };
   wg_map_->discoverable_clicked = [this](int x, int y, const Cell&) { discover(x, y); };
   wg_map_->encounter_touched = [this](const Cell& cell, int x, int y, std::uint32_t slot, bool ressurecting) {
@@ -187,7 +189,7 @@ void WorldMapVisit::update(Screen_WorldMap& screen) {
   if (client_.application.clock->milliseconds() > explored_at_ + pause) report_queue(*worldmap_);
   screen.update(user.explorationPoints(), user.nextExplorationPointRegenTime(), user.ressurectionPoints(),
                 user.nextRessurectionPointRegenTime());
-  if (is_old_) renewMap();
+  if (needs_reload_) renewMap();
 }
 
 // Exploring
@@ -210,7 +212,7 @@ void WorldMapVisit::discover(int x, int y) {
 void WorldMapVisit::renewMap() {
   const bool isFree =
       client_.frame.isIdle() && !client_.frame.tutorialRuns() && client_.application.stage.touches().empty();
-  if (isFree) exit_worldmap({});
+  if (isFree) exit_worldmap({});  // the loading screen below then loads the map
 }
 
 void WorldMapVisit::enableMouseEvents(bool enable) {
@@ -244,20 +246,21 @@ void WorldMapVisit::commit_queue(WorldMap& map, std::function<void(bool)> callba
 void WorldMapVisit::report_queue(WorldMap& map) {
   if (map.storageQueue().empty()) return;
   client_.requests.report("worldmap.commands", takeChanges(map), [this](const RecordPtr& answer) {
-    if (!answer) may_be_old_ = true;
+    if (!answer) may_be_outdated_ = true;
   });
 }
 
 void WorldMapVisit::catchUp(const std::shared_ptr<WorldMap>& map, const Callback& on_synced) {
-  if (map != worldmap_ || is_old_) return;
-  const auto tryAgain = [this, map, on_synced] {
-    // No renewal is scheduled if the session has survived standby. Then no other device was used, and the map
-    // is up to date.
-    if (!client_.requests.isRenewalScheduled()) may_be_old_ = false;
-    if (may_be_old_) client_.requests.renewSession();
-    catchUp(map, on_synced);
+  const bool isOutdated = map != worldmap_ || needs_reload_;
+  if (isOutdated) return;
+  const auto continueAfterAnswer = [this, map, on_synced] {
+    // The answer shows whether the session has survived standby. If not, another device may have changed the
+    // map, and a renewal is scheduled. That is done now, and sets `needs_reload_`.
+    if (!client_.requests.isRenewalScheduled()) may_be_outdated_ = false;
+    if (may_be_outdated_) client_.requests.renewSession();
+    catchUp(map, on_synced);  // waits for the renewal, or calls `on_synced` if nothing is left to wait for
   };
-  const bool isWaiting = client_.requests.waitForSync(tryAgain, /*anyway=*/may_be_old_);
+  const bool isWaiting = client_.requests.waitForSync(continueAfterAnswer, /*anyway=*/may_be_outdated_);
   if (!isWaiting) on_synced();
 }
 

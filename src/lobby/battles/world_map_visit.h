@@ -39,7 +39,7 @@ class WorldMapVisit {
   // update of the player's record from the server.
   void deductUnsentPoints();
 
-  // A figure that may be on the map when a visit begins, until the player touches it.
+  // A figure, such as a goblin, that may be on the map when a visit begins, until the player touches it.
   struct Guest {
     std::function<std::optional<CustomObject>(std::span<const std::uint32_t> storage)> find;
     std::function<void(const CustomObject& guest, Callback leave)> touched;
@@ -51,7 +51,7 @@ class WorldMapVisit {
   void readRevivedBosses(const runtime::Record& answer);
   void offerReset(std::vector<std::uint32_t> storage);
   void actually_launch_map(std::span<const std::uint32_t> storage, bool reenter = false);
-  void createMap(std::span<const std::uint32_t> storage, bool shows_guest);
+  void createMap(std::span<const std::uint32_t> storage, bool can_have_guest);
   void update(Screen_WorldMap& screen);  // once a frame, while the map is shown
   void discover(int x, int y);
   void renewMap();
@@ -64,9 +64,10 @@ class WorldMapVisit {
   std::shared_ptr<WorldMapWidget> wg_map_;  // null while the map is closed
   std::shared_ptr<WorldMap> worldmap_;
   double explored_at_ = 0;  // when the player last explored a cell, in ms
-  // `may_be_old_`: the server may have a different map, because it has rejected changes or because the player
-  // has used another device while this one was in standby. `is_old_`: the map has to be loaded again.
-  bool may_be_old_ = false, is_old_ = false;
+  // The server may have a different map, because it has rejected changes or because the player has used
+  // another device while this one was in standby.
+  bool may_be_outdated_ = false;
+  bool needs_reload_ = false;
   WorldMapEncounters encounters_{client_, *this};
 };
 
