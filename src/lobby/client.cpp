@@ -98,7 +98,7 @@ Client::Client(runtime::Application& application, Options options)
       web(application, http),
       config(readConfig(application, options)),
       device(application, *extension_, web),
-      started(startDevice(device, config, *extension_, options.analytics)),
+      started(startDevice(device, config, *extension_, options.analytics)),  // before others use the device
       language(languageOf(device)),
       options(application),
       track(device),

@@ -22,9 +22,10 @@ Controller::Controller(Client& client) : client_(client) {
   client.navigator.showRecipe = [&client](const InventorySKU& card, std::function<void()> on_card_fused) {
     showRecipe(client, card, std::move(on_card_fused));
   };
-  world_map_visit_.guest = {
-      [this](auto storage) { return goblins_.chooseGoblin(storage); },
-      [this](const CustomObject& goblin, auto leave) { goblins_.requestRiddle(goblin, std::move(leave)); }};
+  world_map_visit_.guest.find = [this](auto map_storage) { return goblins_.chooseGoblin(map_storage); };
+  world_map_visit_.guest.touched = [this](const CustomObject& goblin, std::function<void()> removeGoblin) {
+    goblins_.requestRiddle(goblin, std::move(removeGoblin));
+  };
 }
 
 void Controller::init(const platform::SocialNetworkUser& me, const runtime::RecordPtr& data, bool relog) {
@@ -53,7 +54,7 @@ void Controller::init(const platform::SocialNetworkUser& me, const runtime::Reco
     if (user.league() == LeagueType::VETERANS) arena_.subscribeToArenaOffers();
     chat_.subscribeAndAhowChat(Chat::only_subscribe);
   });
-  had_vip_at_.reset();
+  had_vip_at_.reset();  // may be about the previous account
   tick();
   if (!relog) {
     client_.track.CustomEvent(platform::Metric::UNIQUE_VISIT);

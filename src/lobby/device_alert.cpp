@@ -35,8 +35,9 @@ bool DeviceAlert::isOpen(const runtime::Stage& stage) {
 void DeviceAlert::wireButton(gui::Button& button, int number) {
   button.setText(alert_.buttons.at(number));
   listeners_.push_back(gui::addClickListener(gui_, button, [this, &button, number](const auto&) {
-    if (gui_.ignoresClick()) return;  // after `pauseTaps`, which only blocks the lobby's own views
-    gui_.ClickHandlerShim(&button, [this, number] { closeAndAnswer(number); });
+    if (gui_.ignoresClick()) return;  // too soon after `pauseTaps`, which only blocks the lobby's own views
+    const auto answer = [this, number] { closeAndAnswer(number); };
+    gui_.ClickHandlerShim(&button, answer);  // plays the sound of a click first
   }));
 }
 

@@ -120,11 +120,11 @@ void Frame::unmuteLobbyJukebox() {
 // Clicks
 
 void Frame::onClick(runtime::DisplayObject& control, Callback handler) {
-  // While changes of dialogs are queued, the handler is for the control's next showing.
-  const bool isForTopDialog = queued_changes_.empty() || fills_dialog_;
-  if (isForTopDialog && dialogs_stack_->addClickHandler(control, handler)) return;
+  // While changes are queued, the handler is for a dialog that opens later, unless one is being filled now.
+  const bool isForLaterDialog = !queued_changes_.empty() && !fills_dialog_;
+  if (!isForLaterDialog && dialogs_stack_->addClickHandler(control, handler)) return;
   if (screen_stack_->addClickHandler(control, handler)) return;
-  early_clicks_.insert_or_assign(&control, std::move(handler));
+  early_clicks_.insert_or_assign(&control, std::move(handler));  // until the control's view is shown
 }
 
 void Frame::closeOnClick(runtime::DisplayObject& control, Symbol& dialog, Callback on_close) {
@@ -132,7 +132,7 @@ void Frame::closeOnClick(runtime::DisplayObject& control, Symbol& dialog, Callba
 }
 
 // Removes the handlers of this view's controls from `early_clicks_` and returns them.
-Frame::Stack::Clicks Frame::takeClicks(const Symbol& view) {
+Frame::Stack::Clicks Frame::takeEarlyClicks(const Symbol& view) {
   Stack::Clicks clicks;
   for (auto next = early_clicks_.begin(); next != early_clicks_.end();) {
     const auto click = next++;  // advances first, because `extract` invalidates the iterator
@@ -217,8 +217,8 @@ bool Frame::runQueuedChange() {
   return true;
 }
 
-// Looks for a dialog that has been closed, and shows the first message that has waited for it. The others
-// continue to wait. Returns false if there is no such dialog.
+// Looks for a dialog that has been closed, and shows the first message that has waited for it. Returns false
+// if there is no such dialog.
 bool Frame::showWaitingMessages() {
   const auto closed = std::ranges::find_if(
       waiting_messages_, [&](const auto& entry) { return !dialogs_stack_->hasObject(*entry.first); });
@@ -226,6 +226,7 @@ bool Frame::showWaitingMessages() {
   Symbol& dialog = *closed->first;
   std::deque<Callback> messages = std::move(closed->second);
   waiting_messages_.erase(closed);
+  // The first one uses the dialog again, so the others continue to wait.
   for (Callback& show : messages) showInTurn(dialog, std::move(show));
   return true;
 }
@@ -233,7 +234,7 @@ bool Frame::showWaitingMessages() {
 static double timescaleOf(Frame::Transition transition) { return transition == Frame::instantly ? 0 : 1; }
 
 void Frame::showModalDialog(Symbol& dialog, Showing showing, Transition transition) {
-  showing.clicks.merge(takeClicks(dialog));
+  showing.clicks.merge(takeEarlyClicks(dialog));
   showing.fill = [this, fill = std::move(showing.fill)] {
     if (!fill) return;
     fills_dialog_ = true;
@@ -251,13 +252,16 @@ void Frame::showModalDialog(Symbol& dialog, Showing showing, Transition transiti
 }
 
 void Frame::showInTurn(Symbol& dialog, Callback show) {
-  const bool isUnused = waiting_messages_.try_emplace(&dialog).second;  // marks it as used
+  const bool isMarkedAsUsed = waiting_messages_.contains(&dialog);
+  std::deque<Callback>& messages = waiting_messages_[&dialog];  // the entry marks the dialog as used
+  // Entries of closed dialogs may not have been removed yet.
   const bool isClosed =
       queued_changes_.empty() && !dialogs_stack_->inTransition() && !dialogs_stack_->hasObject(dialog);
-  if (isUnused || isClosed) {
-    show();
+  const bool mustWait = isMarkedAsUsed && !isClosed;
+  if (mustWait) {
+    messages.push_back(std::move(show));
   } else {
-    waiting_messages_[&dialog].push_back(std::move(show));
+    show();
   }
 }
 
@@ -311,7 +315,7 @@ void Frame::showScreen(Screen& screen, Showing showing) {
     if (fill) fill();
     layoutScreen(screen);
   };
-  showing.clicks.merge(takeClicks(screen));
+  showing.clicks.merge(takeEarlyClicks(screen));
   if (auto* back = screen.find("btn_back")) showing.clicks.try_emplace(back, [this] { leaveScreen(); });
   if (this->screen() == &screen) {
     screen_stack_->replace(std::move(showing));
@@ -319,7 +323,7 @@ void Frame::showScreen(Screen& screen, Showing showing) {
     client_.gui.pauseRepeatedTaps();
     screen_stack_->show(screen, std::move(showing));
   }
-  showSurroundings();
+  updatePanelAndBackground();
 }
 
 void Frame::leaveScreen(Callback on_closed) {
@@ -340,7 +344,7 @@ void Frame::closeScreen(Screen& screen, Callback on_closed) {
     screen_stack_->endCovered(screen);
     if (on_closed) on_closed();
   }
-  showSurroundings();
+  updatePanelAndBackground();
 }
 
 void Frame::closeScreensAbove(Screen& screen, Callback on_closed) {
@@ -361,7 +365,7 @@ void Frame::forceCloseScreens() {
 }
 
 runtime::Done Frame::takeCloseCallback(const Screen& screen) {
-  // Drops the callbacks that haven't been called when it is destroyed.
+  // A callback that is destroyed without being called or dropped is reported as an error.
   struct CloseCallbacks {
     std::vector<runtime::Done> all;
     ~CloseCallbacks() {
@@ -379,7 +383,7 @@ runtime::Done Frame::takeCloseCallback(const Screen& screen) {
   });
 }
 
-void Frame::showSurroundings() {
+void Frame::updatePanelAndBackground() {
   Panel_LobbyTop& panel = client_.screens.get<Panel_LobbyTop>();
   panel.setScreenName(screen()->title());
   const bool fillsDisplay = screen()->isMap();
@@ -428,7 +432,8 @@ void Frame::layoutTopPanel() {
                                        : safe_area_.height / platform::StaticConfig::DESIGNTIME_HEIGHT;
   const double width = isDisplayNarrow ? designWidth : safe_area_.width / scale;
   const double leftMargin = safe_area_.x / scale;
-  panel.stretch(width, leftMargin, client_.application.stage.stageWidth() / scale);
+  const double displayWidth = client_.application.stage.stageWidth() / scale;
+  panel.stretch(width, leftMargin, displayWidth);  // in units of the panel, which is scaled afterwards
   panel.setScale(scale);
   panel.setPosition({safe_area_.x, safe_area_.y});
 }

@@ -123,8 +123,8 @@ class Frame {
   bool showWaitingMessages();
   bool defersRefill() const;
   void closeOrPostpone(Closing closing);
-  Stack::Clicks takeClicks(const gui::Symbol& view);
-  void showSurroundings();  // shows or hides the top panel and the background, as the top screen needs them
+  Stack::Clicks takeEarlyClicks(const gui::Symbol& view);
+  void updatePanelAndBackground();  // shows or hides them, as the top screen needs it
   void recomputeVirtualViewport(int width, int height);
   void layoutScreen(Screen& screen);
   void layoutTopPanel();

@@ -170,14 +170,15 @@ void Launcher::requestProfile(const UserAccountBundle& account, runtime::RecordP
 
 // Replaces the current login, if there is one.
 void Launcher::connect(const Login& newLogin, const LoginCallback& answer) {
-  const Login former = std::exchange(login_, newLogin);
+  const Login former = login_;
+  login_ = newLogin;
   replaceConnection();
   unreachable_notice_ = {client_.application.timers, untilDelayIsExplained, [this] {
                            explainDelay({"Сервер недоступен. Игра продолжает попытки.",
                                          "The server can't be reached. The game keeps trying."});
                          }};
 
-  const auto isLoggedIn = std::make_shared<bool>(false);  // shared by the two callbacks
+  const auto isLoggedIn = std::make_shared<bool>(false);  // set by the first callback, read by the second
   const auto handleConnection = [=, this](bool isReconnection) {
     if (isReconnection) return;
     hideDelay();

@@ -66,10 +66,10 @@ void PreloaderScreen::layout() {
   x = (stage.stageWidth() - bounds().width * scale) / 2;
 
   // The logo stays near the stage's lower right corner, at its original size. Its pivot is half that size.
-  const double logo_x = stage.stageWidth() * 0.97 - logo_.pivotX;
-  const double logo_y = stage.stageHeight() * 0.97 - logo_.pivotY;
+  const double stage_x = stage.stageWidth() * 0.97 - logo_.pivotX;
+  const double stage_y = stage.stageHeight() * 0.97 - logo_.pivotY;
   logo_.setScale(1 / scale);
-  logo_.setPosition({(logo_x - x) / scale, logo_y / scale});
+  logo_.setPosition({(stage_x - x) / scale, stage_y / scale});  // relative to this screen, which is scaled
 }
 
 }  // namespace lobby

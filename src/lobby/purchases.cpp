@@ -108,8 +108,8 @@ void Purchases::offerCoins(std::uint32_t price, std::uint32_t missing,
         const auto continue_purchase = [this, price, callback] {
           callback(/*may_go_on=*/client_.session->user.softCurrency() >= price);
         };
-        client_.navigator.showShop(ShopItemType::CATEGORY_CHESTS,
-                                   client_.completion(onceIdle(client_, continue_purchase)));
+        const runtime::Done on_shop_closed = client_.completion(onceIdle(client_, continue_purchase));
+        client_.navigator.showShop(ShopItemType::CATEGORY_CHESTS, on_shop_closed);
       });
 }
 
@@ -132,7 +132,8 @@ void Purchases::offerEmeralds(std::uint32_t price, std::uint32_t missing,
         const auto continue_purchase = [this, price, callback] {
           callback(/*may_go_on=*/client_.session->user.hardCurrency() >= price);
         };
-        client_.navigator.showBank(client_.completion(onceIdle(client_, continue_purchase)), events);
+        const runtime::Done on_bank_closed = client_.completion(onceIdle(client_, continue_purchase));
+        client_.navigator.showBank(on_bank_closed, events);
       });
 }
 

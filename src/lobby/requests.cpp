@@ -43,20 +43,20 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
           next_attempt_ = 0;
           sendDecision();
         },
-        Unanswered::afterResentMessages);
+        /*priority=*/Unanswered::afterResentMessages);
     sendDecision();
     waitForAnswer();
   }
 
   void startReport(const std::string& cmd, runtime::Record params) {
-    const auto handleReportAnswer = [self = weak_from_this(), callback = callback_](
+    const auto handleReportAnswer = [self = weak_from_this(), late_callback = callback_](
                                         const runtime::RecordPtr& answer, bool refused) {
       const std::shared_ptr<Running> running = self.lock();
-      const bool is_waiting = running && running->callback_;
-      if (is_waiting) {
+      const bool is_player_waiting = running && running->callback_;
+      if (is_player_waiting) {
         running->handleAnswer(answer, refused);
       } else if (answer) {
-        callback(answer);  // the player has already closed the notice of the failure
+        late_callback(answer);  // the player has already closed the notice of the failure
       }
     };
     unanswered_.report(cmd, std::move(params), handleReportAnswer);
@@ -134,6 +134,7 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
     if (waited_ > untilWaitingIsShown && !isBoxShown()) {
       showBox();
       box_.onShow();
+      // Reports are also sent later, so the player needn't wait for a connection.
       const bool is_report_unsent = !decision_ && !unanswered_.isSending();
       if (is_report_unsent && !unanswered_.wasJustResumed()) return fail(/*refused=*/false);
     } else if (waited_ > untilFailure) {
@@ -146,9 +147,7 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
   void fail(bool refused) {
     failed_ = true;
     request_.withdraw();
-    frame_listener_.remove();
-    reconnection_listener_.remove();
-    input_block_.reset();
+    stopWaiting();
     if (dialog_) dialog_->touchableChildren = false;  // set again, since a transition may have changed it
     box_.onFailure(refused);
     darkenViews();
@@ -172,10 +171,12 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
       const auto isTargetIn = [&](const runtime::Container* view) {
         return view && event.target && view->contains(*event.target);
       };
-      if (!isTargetIn(&client_.gui.displayList.container()) || isTargetIn(&box_)) return;
+      const bool is_in_lobby = isTargetIn(&client_.gui.displayList.container());
+      if (!is_in_lobby || isTargetIn(&box_)) return;  // alerts of the device aren't in the lobby
       const Symbol* top_dialog = client_.frame.modalDialog();
-      const bool is_in_later_dialog = top_dialog != dialog_ && isTargetIn(top_dialog);
-      if (!is_in_later_dialog) event.stop();
+      const bool was_opened_later = top_dialog != dialog_;
+      if (was_opened_later && isTargetIn(top_dialog)) return;
+      event.stop();
     });
   }
 
@@ -188,11 +189,16 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
     end(nullptr);
   }
 
-  void end(const runtime::RecordPtr& answer) {
+  // Sends nothing more, and lets the player click again.
+  void stopWaiting() {
     frame_listener_.remove();
     reconnection_listener_.remove();
-    close_listener_.remove();
     input_block_.reset();
+  }
+
+  void end(const runtime::RecordPtr& answer) {
+    close_listener_.remove();
+    stopWaiting();
     setDialogAvailable(true);
     if (dialog_) dialog_->touchableChildren = true;
     if (isBoxShown()) {
@@ -210,7 +216,7 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
       unanswered_.markSessionStale();
     }
     callback(answer);
-    if (late_answer_) callback(late_answer_);
+    if (late_answer_) callback(late_answer_);  // reports are called back twice if they have failed at first
   }
 
   // Covers everything below the notice.
@@ -322,11 +328,11 @@ bool Requests::trySync() {
 
 bool Requests::isRenewalScheduled() const { return unanswered_->isRenewalScheduled(); }
 
-bool Requests::waitForSync(Callback next, bool anyway) {
-  if (!anyway && unanswered_->isSettled()) return false;
+bool Requests::waitForSync(Callback next, bool even_if_synced) {
+  if (!even_if_synced && unanswered_->isSettled()) return false;
   // The smallest request. Like every request, it is only sent once everything else is up to date.
   modalServerRequest("time.sync", runtime::Record::object(), [next = std::move(next)](const auto& answer) {
-    if (answer && next) next();
+    if (answer && next) next();  // without `next`, the player has to click again
   });
   return true;
 }

@@ -62,8 +62,8 @@ class Requests {
   runtime::Record storedReports(const std::string& cmd) const;  // parameters of the unanswered reports
   // Makes the player wait until all reports have been answered and the session is up to date, and then calls
   // `next`. Without `next`, the player has to click again. Returns false, without calling `next`, if there is
-  // nothing to wait for. `anyway` sends a request even then, which also renews an expired session.
-  bool waitForSync(Callback next = {}, bool anyway = false);
+  // nothing to wait for. `even_if_synced` sends a request even then, which also renews an expired session.
+  bool waitForSync(Callback next = {}, bool even_if_synced = false);
   bool trySync();  // sends what is pending; true if all is answered and the session up to date
   bool isRenewalScheduled() const;  // whether `renewSessionWhenFree` has scheduled one
   void cancelUnanswered();  // drops the unanswered decision; if the player repeats it, it is a new request

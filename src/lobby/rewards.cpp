@@ -98,7 +98,7 @@ bool checkAndShowNewTrophyChest(Client& client, const Record& answer, Callback o
   if (!error_code.is_null()) error = toText(error_code);
   Dialog_NewTrophy& dialog = client.dialogs.get<Dialog_NewTrophy>();
   showRewardDialog(client, dialog, std::move(on_close), [&client, &dialog, answer, error] {
-    storeNewTrophyChest(client, answer);
+    storeNewTrophyChest(client, answer);  // does nothing if there was no room
     const Record& chest = member(answer, "trophy_chest");
     const double seconds_left = toNumber(member(chest, "timer_end_time")) - client.loop.clock.now();
     const bool is_from_worldmap = member(answer, "worldmap_chest") == true;
@@ -150,7 +150,7 @@ using SpecialCards = std::vector<const InventorySpecialCardSKU*>;
 // Shows the cards, beginning with the last
 static void showOneByOne(Client& client, SpecialCards cards, Callback on_close) {
   if (cards.empty()) return callIfSet(on_close);
-  const InventorySpecialCard card(*cards.back());
+  const InventorySpecialCard card(*cards.back());  // only needed until `showCardInfo` returns
   cards.pop_back();
   const auto showRemaining = [&client, cards, on_close] { showOneByOne(client, cards, on_close); };
   client.navigator.showCardInfo({.sku = &card.sku(),
@@ -188,7 +188,7 @@ void showSpecialCards(Client& client, const InventoryBoosterSKU* booster, const 
 
   Screen_Booster& screen = client.screens.get<Screen_Booster>();
   const auto showDetails = [&client, cards](std::size_t index) {
-    const InventorySpecialCard card(*cards.at(index));
+    const InventorySpecialCard card(*cards.at(index));  // only needed until `showCardInfo` returns
     client.navigator.showCardInfo({.sku = &card.sku(), .item = &card, .disable_dissipation = true});
   };
   const auto announceOpenCards = [&client, &screen] {
@@ -223,12 +223,13 @@ void showScrollsForCopies(Client& client, std::uint32_t scrolls, Callback on_clo
 void showUnitCardUpgradeResult(Client& client, const InventoryCardSKU& sku, const InventoryCard& card,
                                bool downgraded, Callback on_close) {
   Dialog_UpgradedUnitCardInfo& dialog = client.dialogs.get<Dialog_UpgradedUnitCardInfo>();
-  showRewardDialog(
-      client, dialog, std::move(on_close),
-      [&client, &dialog, &sku, &card, downgraded] {
-        dialog.fillup2(client.icons, *client.session, sku, card, downgraded);
-      },
-      [&client, &dialog] { client.frame.announce("a card has changed its level", dialog.wg_card); });
+  const auto fill = [&client, &dialog, &sku, &card, downgraded] {
+    dialog.fillup2(client.icons, *client.session, sku, card, downgraded);
+  };
+  const auto announce = [&client, &dialog] {
+    client.frame.announce("a card has changed its level", dialog.wg_card);
+  };
+  showRewardDialog(client, dialog, std::move(on_close), fill, /*on_open=*/announce);
 }
 
 // Sets the rating and the league if the answer contains them. Returns the name of the league if it is new.
@@ -282,7 +283,7 @@ static void showDialogs(RewardDialogs dialogs) {
   showFirst([remaining = std::move(dialogs)] { showDialogs(remaining); });
 }
 
-static void addUnseenResources(Client& client, const Record& report, const Record& answer,
+static void addResourceDialogs(Client& client, const Record& report, const Record& answer,
                                RewardDialogs& dialogs) {
   // The report names the resource of a mine on the map, or the one that a boss gives.
   const std::string mine_resource = toText(member(report, "resource_type"));
@@ -306,10 +307,11 @@ static void addUnseenResources(Client& client, const Record& report, const Recor
   }
 }
 
-static void addUnseenCard(Client& client, const Record& report, const Record& answer,
+static void addCardDialog(Client& client, const Record& report, const Record& answer,
                           RewardDialogs& dialogs) {
   const Record ids[] = {member(answer, "card_id"), member(answer, "reward_card_id"),
-                        // The answer to a boss fight only contains the card's id if the card is complete.
+                        // The answer to a boss fight only contains the card's id if the card is complete. The
+                        // report names the boss's reward, which is a card or a resource.
                         member(report, "reward")};
   const auto card_id = std::ranges::find_if(
       ids, [&](const Record& id) { return client.items.find<InventoryUnitCardSKU>(toText(id)); });
@@ -318,7 +320,7 @@ static void addUnseenCard(Client& client, const Record& report, const Record& an
       [&client, id = toText(*card_id)](Callback on_close) { showShards(client, id, std::move(on_close)); });
 }
 
-static void addUnseenRecipe(Client& client, const Record& answer, RewardDialogs& dialogs) {
+static void addRecipeDialog(Client& client, const Record& answer, RewardDialogs& dialogs) {
   const InventorySKU* recipe = client.items.find(toText(member(answer, "recipe_reward")));
   if (!recipe) return;
   dialogs.push_back([&client, recipe](Callback on_close) {
@@ -339,9 +341,9 @@ void showUnseenRewards(Client& client, const Record& report, const Record& answe
     return client.duels.showUnseenResults(toText(member(report, "uuid")), runtime::share(std::move(results)));
   }
   RewardDialogs dialogs;
-  addUnseenResources(client, report, answer, dialogs);
-  addUnseenCard(client, report, answer, dialogs);
-  addUnseenRecipe(client, answer, dialogs);
+  addResourceDialogs(client, report, answer, dialogs);
+  addCardDialog(client, report, answer, dialogs);
+  addRecipeDialog(client, answer, dialogs);
   if (has_chest) {
     dialogs.push_back([&client, answer](Callback on_close) {
       checkAndShowNewTrophyChest(client, answer, std::move(on_close));

@@ -175,7 +175,7 @@ StartupChecklist::Senders StartupChecklist::knownSenders() const {
     list_length += runtime::length(name);
     if (list_length > max_list_length) {
       senders.names += client_.language.tr(" и др.", ", and others");
-      ++senders.count;
+      ++senders.count;  // for the others
       break;
     }
   }
@@ -211,19 +211,19 @@ void StartupChecklist::checkStoreTransaction() {
 // Lessons don't begin before the reports of the program's last run have been answered. These may contain the
 // end of a lesson or a purchase for it.
 void StartupChecklist::checkTutorial() {
-  const auto beginLesson = [this] {
-    client_.navigator.tryToLaunchTutorial(TutorialStages::STAGE_FIRST_DUEL);
+  const auto beginLessonOrGoOn = [this] {
+    client_.navigator.tryToLaunchTutorial(TutorialStages::STAGE_FIRST_DUEL);  // unless it is passed
     if (!client_.frame.tutorialRuns()) next();
   };
   const bool is_past_lessons = client_.session->user.tutorialStagePassed(TutorialStages::STAGE_FIRST_DUEL) &&
                                client_.options.lesson.get().empty();
-  if (is_past_lessons || client_.requests.trySync()) return beginLesson();
-  client_.loop.task.thread([this, beginLesson, session = std::weak_ptr(client_.session)] {
+  if (is_past_lessons || client_.requests.trySync()) return beginLessonOrGoOn();
+  client_.loop.task.thread([this, beginLessonOrGoOn, session = std::weak_ptr(client_.session)] {
     constexpr bool call_again = true, done = false;
     if (session.lock() != client_.session) return done;
     const bool is_home = client_.frame.screen() == &client_.screens.get<Screen_Lobby>();
     if (!client_.requests.trySync() || !client_.frame.isIdle() || !is_home) return call_again;
-    beginLesson();
+    beginLessonOrGoOn();
     return done;
   });
 }

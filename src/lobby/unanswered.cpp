@@ -44,13 +44,13 @@ Unanswered::Request Unanswered::makeRequest(const std::string& cmd, Record param
 void Unanswered::enterSession() {
   if (session_.lock() == client_.session) return;
   session_ = client_.session;
-  transport_ = client_.server.transport;
+  session_transport_ = client_.server.transport;
   reconnection_listener_ = client_.server.transport->reconnections.add(
       [this] {
         next_attempt_at_ = 0;
         sendPending();
       },
-      afterResentMessages);
+      /*priority=*/afterResentMessages);
   forgetRequests();
   readStoredRequests();
 }
@@ -88,8 +88,9 @@ void Unanswered::readStoredRequests() {
   if (!given_up_numbers_.empty()) markSessionStale();
 }
 
-// Stores reports completely, because the next run of the program repeats them. It gives up decisions, so only
-// their numbers are stored.
+// The next run of the program repeats reports, also to show rewards that weren't seen, so these are stored
+// completely. It gives up decisions, and what was paid for an unfinished battle: only their numbers are
+// stored.
 void Unanswered::save() {
   Record stored = given_up_numbers_;
   if (unanswered_decision_) stored.push_back(unanswered_decision_->number);
@@ -148,7 +149,7 @@ void Unanswered::markSent(Request decision) {
   if (is_sent_again) return;
   unanswered_decision_ = std::move(decision);
   decided_at_ = client_.application.clock->unixTime();
-  renewals_at_sending_ = renewals_;
+  renewals_at_sending_ = renewals_;  // compared by `markAnswered`
   save();
 }
 
@@ -175,9 +176,9 @@ void Unanswered::markBattleEnded() {
 
 void Unanswered::giveUp() {
   if (!unanswered_decision_) return;
-  given_up_numbers_.push_back(unanswered_decision_->number);
+  given_up_numbers_.push_back(unanswered_decision_->number);  // keeps the server from executing it later
   unanswered_decision_.reset();
-  markSessionStale();
+  markSessionStale();  // since it may have been executed already
 }
 
 bool Unanswered::wasJustResumed() const {
@@ -246,8 +247,9 @@ void Unanswered::notifyOfFailure() {
 // kingdom, where the dialogs cover nothing.
 void Unanswered::showUnseenReward() {
   if (unseen_rewards_.empty() || !client_.isInForeground()) return;
-  const auto shown_by_sender = [](const UnseenReward& reward) { return !reward.answer; };
-  if (std::erase_if(unseen_rewards_, shown_by_sender) > 0) save();
+  // These have been shown by now, because the game is in the foreground.
+  const auto is_seen = [](const UnseenReward& reward) { return reward.isShownBySender(); };
+  if (std::erase_if(unseen_rewards_, is_seen) > 0) save();
   if (unseen_rewards_.empty()) return;
 
   const bool is_home = client_.frame.screen() == &client_.screens.get<Screen_Lobby>();
@@ -264,7 +266,7 @@ void Unanswered::sendPending() {
   enterSession();
   const double now = client_.application.clock->milliseconds();
   if (isSending() || now < next_attempt_at_) return;
-  const bool is_switching_account = transport_.lock() != client_.server.transport;
+  const bool is_switching_account = session_transport_.lock() != client_.server.transport;
   if (is_switching_account) return;
 
   if (!reports_.empty()) {
@@ -333,9 +335,10 @@ static bool hasContent(const Record& answer) {
 void Unanswered::finishFirstReport(const RecordPtr& answer, bool refused) {
   const Report report = std::move(reports_.front());
   reports_.pop_front();
-  const bool is_seen = report.on_answer && client_.isInForeground();
+  const bool is_shown_by_sender = report.on_answer != nullptr;
+  const bool is_seen = is_shown_by_sender && client_.isInForeground();
   if (answer && hasContent(*answer) && !is_seen) {
-    unseen_rewards_.push_back({report.request, report.on_answer ? nullptr : answer});
+    unseen_rewards_.push_back({report.request, is_shown_by_sender ? nullptr : answer});
   }
   save();
   if (refused || !report.on_answer) markSessionStale();
@@ -354,8 +357,8 @@ void Unanswered::fetchOwnData() {
     const bool is_lost = !answer && !refused;
     const bool is_outdated = !reports_.empty();  // the answer doesn't include new reports yet
     if (is_lost || is_outdated) return retry();
-    const bool must_wait = !was_stale && !isFree();
-    if (must_wait) {
+    const bool would_disturb = !was_stale && !isFree();  // a stale session is updated at any time
+    if (would_disturb) {
       renew_at_ = client_.application.clock->milliseconds() + reportRetryDelay;
       return;
     }

@@ -92,7 +92,7 @@ class Unanswered {
   Client& client_;
   runtime::Random random_;
   std::weak_ptr<GameSession> session_;
-  std::weak_ptr<net::BayeuxServerBackend> transport_;  // the connection of `session_`
+  std::weak_ptr<net::BayeuxServerBackend> session_transport_;  // the connection of `session_`
   std::optional<Request> unanswered_decision_;
   // Numbers of the last answered decision and of the one that paid for the current battle, or ""
   std::string answered_number_, battle_payment_;
@@ -109,6 +109,7 @@ class Unanswered {
     Request request;
     // Null if this run of the program has sent the request, since its sender shows the reward.
     runtime::RecordPtr answer;
+    bool isShownBySender() const { return !answer; }
   };
   std::deque<UnseenReward> unseen_rewards_;
   net::SentRequest sent_request_;  // the running request of a report or a renewal

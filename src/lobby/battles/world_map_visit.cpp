@@ -260,7 +260,8 @@ void WorldMapVisit::catchUp(const std::shared_ptr<WorldMap>& map, const Callback
     if (may_be_outdated_) client_.requests.renewSession();
     catchUp(map, on_synced);  // waits for the renewal, or calls `on_synced` if nothing is left to wait for
   };
-  const bool isWaiting = client_.requests.waitForSync(continueAfterAnswer, /*anyway=*/may_be_outdated_);
+  const bool isWaiting =
+      client_.requests.waitForSync(continueAfterAnswer, /*even_if_synced=*/may_be_outdated_);
   if (!isWaiting) on_synced();
 }
 
