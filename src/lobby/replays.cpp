@@ -106,6 +106,14 @@ static std::set<std::string> cardsInLog(const AllItemsDatabase& items, const Rec
   return cards;
 }
 
+// Returns a deck that only lists all cards that occur in the replay. The battle module reads the real decks
+// from the record.
+static std::string deckOfReplay(const AllItemsDatabase& items, const std::set<std::string>& cards) {
+  DeckPreset deck(items);
+  for (const std::string& card : cards) deck.setCardsNumber(card, 1);
+  return deck.serialize();
+}
+
 BattleData replayOf(const AllItemsDatabase& items, const RecordPtr& replay_content) {
   const Record& record = *replay_content;
   const std::set<std::string> logged_cards = cardsInLog(items, record);
@@ -133,13 +141,9 @@ BattleData replayOf(const AllItemsDatabase& items, const RecordPtr& replay_conte
     player.hp = toUnsigned(atStart("hp"));
     player.hand = split(toText(member(record, hand_key)), ",");
 
-    // This deck only lists all cards that occur in the replay. The battle module reads the real decks from
-    // the record.
     std::set<std::string> cards = logged_cards;
     for (const std::string& card : player.hand) addReplayCard(items, card, hand_key, cards);
-    DeckPreset deck(items);
-    for (const std::string& card : cards) deck.setCardsNumber(card, 1);
-    player.deck = deck.serialize();
+    player.deck = deckOfReplay(items, cards);
   }
   return data;
 }

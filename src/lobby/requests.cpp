@@ -77,7 +77,7 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
     if (!decision_ || request_.sent() || waited_ < next_attempt_) return;
     next_attempt_ = waited_ + betweenDecisions;
     unanswered_.sendPending();
-    if (!unanswered_.isSettled()) return client_.server.transport->retryNow();
+    if (!unanswered_.isSettled()) return client_.server.transport->retryNow();  // the next frame tries again
 
     const bool was_session_renewed = renewals_at_start_ != unanswered_.renewals();
     // If the session was updated during a lesson, the request isn't sent, because the update may show that it
