@@ -98,8 +98,8 @@ class DungeonLight : public Entity {
  private:
   // Reads red, green and blue, from 0 to 1, from a text such as "(0.3:0.7:1)".
   static std::array<double, 3> readColor(const CheckedReader& reader, const std::string& text) {
-    const std::size_t innerLength = std::max<std::size_t>(text.size(), 2) - 2;  // without the parentheses
-    const auto parts = runtime::split(text.substr(1, innerLength), ":");
+    const std::string inner = text.size() > 2 ? text.substr(1, text.size() - 2) : "";  // "0.3:0.7:1"
+    const auto parts = runtime::split(inner, ":");
     if (parts.size() != 3) reader.fail("light", "has no colour");
     const auto share = [&](int part) { return std::clamp(reader.number("light", parts[part]), 0.0, 1.0); };
     return {share(0), share(1), share(2)};
