@@ -20,6 +20,11 @@ int distance(const runtime::DisplayObject& one, const runtime::DisplayObject& ot
 
 bool isFree(const CardCell& cell) { return !cell.childCard; }
 
+// The enemy's paths across free cells, which may also end on the hero's cell
+Ways enemyWays(const CardObjectUnitDungeon& enemy, const CardObjectUnitDungeon& hero) {
+  return {*enemy.parentCell, isFree, /*goalOnly=*/hero.parentCell};
+}
+
 // Returns null if the list is empty.
 CardCell* farthestFrom(const CardObjectUnitDungeon& hero, const std::vector<CardCell*>& cells) {
   const auto farthest =
@@ -46,11 +51,12 @@ void Phases::RunTrapsFrom(std::size_t index) {
 
 // The phase of one enemy
 
-void Phases::EnemyPhase(std::size_t passed) {
+void Phases::EnemyPhase(std::size_t passedEnemies) {
   if (room_.mode.isEnded) return;
   const auto& enemies = room_.enemyUnitsList;
   isDungeonPhase_ = false;
-  if (passed >= enemies.size()) return PlayerPhase();  // no enemy is left, or none can act
+  const bool haveAllPassed = passedEnemies >= enemies.size();  // also true if no enemy is left
+  if (haveAllPassed) return PlayerPhase();
   if (nextEnemyIndex_ >= enemies.size()) nextEnemyIndex_ = 0;
   CardObjectUnitDungeon& enemy = *enemies[nextEnemyIndex_];
   const CardObjectUnitDungeon& hero = *room_.playerUnit;
@@ -59,12 +65,12 @@ void Phases::EnemyPhase(std::size_t passed) {
   enemy.Phase();
   if (enemy.escaping) {
     const auto reachable = room_.freeCellsWithin(enemy.stepsInPhase(), enemy.position());
-    if (CardCell* refuge = farthestFrom(hero, reachable)) return Approach(enemy, *refuge, passed);
+    if (CardCell* refuge = farthestFrom(hero, reachable)) return Approach(enemy, *refuge, passedEnemies);
   }
   const bool isShooter = enemy.typeID == mage || enemy.typeID == ranger;
   const bool isTooNear = distance(enemy, hero) < enemy.range * Game::MORV_SIZE;  // for a shooter
   if (!isWithinCells(enemy.range, enemy.position(), hero.position())) {
-    Approach(enemy, *hero.parentCell, passed);
+    Approach(enemy, *hero.parentCell, passedEnemies);
   } else if (isShooter && isTooNear && enemy.stepsInPhase() > 0) {
     StepBack(enemy);
   } else {
@@ -72,15 +78,14 @@ void Phases::EnemyPhase(std::size_t passed) {
   }
 }
 
-void Phases::Approach(CardObjectUnitDungeon& enemy, CardCell& goal, std::size_t passed) {
-  const Ways ways(*enemy.parentCell, isFree, /*goalOnly=*/room_.playerUnit->parentCell);
-  std::vector<CardCell*> path = ways.pathTo(goal);
+void Phases::Approach(CardObjectUnitDungeon& enemy, CardCell& goal, std::size_t passedEnemies) {
+  std::vector<CardCell*> path = enemyWays(enemy, *room_.playerUnit).pathTo(goal);
   if (path.empty() && !enemy.escaping) {  // the way is blocked, but the enemy may still come nearer
     if (CardCell* cell = nearerCell(enemy, 1)) path = {cell};
   }
   if (!path.empty()) return EnemyStep(enemy, std::move(path));
   ++nextEnemyIndex_;
-  EnemyPhase(passed + 1);
+  EnemyPhase(passedEnemies + 1);
 }
 
 void Phases::EnemyStep(CardObjectUnitDungeon& enemy, std::vector<CardCell*> path, int stepNumber) {
@@ -142,9 +147,10 @@ CardCell* Phases::nearerCell(const CardObjectUnitDungeon& enemy, int reach) cons
 bool Phases::canAct(const CardObjectUnitDungeon& enemy) const {
   const CardObjectUnitDungeon& hero = *room_.playerUnit;
   if (isWithinCells(enemy.range, enemy.position(), hero.position())) return true;
-  const Ways ways(*enemy.parentCell, isFree, /*goalOnly=*/hero.parentCell);
-  const bool canReachHero = !ways.pathTo(*hero.parentCell).empty();
-  return canReachHero || nearerCell(enemy, enemy.stepsInPhase());
+  const bool canReachHero = !enemyWays(enemy, hero).pathTo(*hero.parentCell).empty();
+  if (canReachHero) return true;
+  const bool canComeNearer = nearerCell(enemy, enemy.stepsInPhase()) != nullptr;
+  return canComeNearer;
 }
 
 void Phases::MarkNextEnemy() {

@@ -227,6 +227,7 @@ void ModeDungeon::DropReward(const CardObjectUnitDungeon& enemy) {
   constexpr int lastPotion = 25, lastWeapon = 49;  // nothing is dropped for higher draws
   if (draw > lastWeapon) return;
   if (draw > lastPotion) ++weaponsDropped_;
+  // After the room's last weapon, enemies drop potions instead.
   const bool isWeapon = draw > lastPotion && weaponsDropped_ <= weaponsInRoom;
   const runtime::Point place = enemy.parentCell->position();
   if (isWeapon) {

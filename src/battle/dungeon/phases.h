@@ -63,9 +63,8 @@ class Phases {
   void RunTrapsFrom(std::size_t index);
 
   // The phase of one enemy. If it can neither attack nor come nearer, it passes and the next one acts.
-  // `passed` counts the enemies that have passed.
-  void EnemyPhase(std::size_t passed = 0);
-  void Approach(CardObjectUnitDungeon& enemy, CardCell& goal, std::size_t passed);
+  void EnemyPhase(std::size_t passedEnemies = 0);
+  void Approach(CardObjectUnitDungeon& enemy, CardCell& goal, std::size_t passedEnemies);
   void EnemyStep(CardObjectUnitDungeon& enemy, std::vector<CardCell*> path, int stepNumber = 1);
   void EndEnemyStep(CardObjectUnitDungeon& enemy, const std::vector<CardCell*>& remainingPath,
                     int stepNumber);

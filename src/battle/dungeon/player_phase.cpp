@@ -137,6 +137,7 @@ void Phases::Arrive(const std::vector<CardCell*>& remainingPath) {
   }
 
   PickUpItems(cell);
+  // Spikes and saws also hit a hero who has stepped near them, but only once a turn.
   for (DungeonTrap* trap : room_.traps) {
     if (trap->isMelee) trap->Hit(trap->position(), turn);
   }

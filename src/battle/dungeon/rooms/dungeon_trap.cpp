@@ -84,12 +84,13 @@ void DungeonTrap::UpdateSpikes(int turn) {
 }
 
 void DungeonTrap::Move(int turn, Done done) {
+  // Saws don't open or close: they wait for the map's two delays in turn.
   const int delay = usesOpenedDelay_ ? properties.delay_opened : properties.delay_closed;
   if (turn <= changedTurn_ + delay) return done();
   changedTurn_ = turn;
   usesOpenedDelay_ = !usesOpenedDelay_;
   pathIndex_ = (pathIndex_ + 1) % path_.size();
-  moved_ = std::move(done);
+  letNextTrapAct_ = std::move(done);
   game.sounds.PlaySound("saw");
   sparks_ = EmitParticles(game, "sawSparks", *this);
   if (sparks_.running()) sparks_.get()->color = runtime::Color(0xFFA800);
@@ -137,10 +138,10 @@ void DungeonTrap::Shoot(int turn, const Done& done) {
 
 void DungeonTrap::Hit(runtime::Point at, int turn) {
   HitIfInReach(at, turn);
-  // Lets the next trap act if it has been waiting for this saw to move.
+  // The next trap waits for a moving saw until this is called: when the saw arrives, or after a hero's step.
   if (room_.phases.isDungeonPhase()) {
-    const Done moved = std::exchange(moved_, {});
-    moved();
+    const Done letNextTrapAct = std::exchange(letNextTrapAct_, {});
+    letNextTrapAct();
   }
 }
 

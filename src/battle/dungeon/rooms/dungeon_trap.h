@@ -45,7 +45,7 @@ class DungeonTrap : public Entity {
   int changedTurn_ = -1;         // the last turn in which the trap moved, shot or was inactive
   int hitTurnID_ = 0;  // turn of the latest hit; starts at 0, so that the hero isn't hurt in his first turn
   std::size_t pathIndex_ = 0;  // the cell of the path where a saw is, or to which it is moving
-  Done moved_;                 // lets the next trap act; set while a saw moves
+  Done letNextTrapAct_;        // set while a saw moves, otherwise empty
   EffectHandle sparks_;        // shown while a saw moves
   runtime::Container* trapContainer_ = nullptr;  // the part that extends and retracts
 };

@@ -74,8 +74,8 @@ class DungeonLight : public Entity {
     Shine();
 
     const bool isCrystal = tile.name == "tile_05_crytall" || tile.name == "tile_06_crytall";
-    if (isCrystal) return;  // crystals don't emit sparks
-    const bool isFire = red == 1 && green == 0.2 && blue == 0.2;
+    if (isCrystal) return;                                        // crystals don't emit sparks
+    const bool isFire = red == 1 && green == 0.2 && blue == 0.2;  // braziers have this colour
     if (isFire) {
       Emit(game, "fireLightSparks", position());
       Emit(game, "fireLightFlames", position());
@@ -142,30 +142,53 @@ runtime::Point cornerOf(int type, double width, double height) {
   }
 }
 
+runtime::Image& AddFloor(Game& game, const runtime::TexturePtr& picture, runtime::Point at) {
+  auto& image = game.scene.groundContainer->make<runtime::Image>(picture).center();
+  image.setPosition(at);
+  return image;
+}
+
 // Draws the kerb around a ground tile, except on the sides and corners where another ground tile adjoins.
-template <class Lay>
-void AddBorder(const runtime::TexturePtr& kerb, const std::vector<runtime::Point>& grounds, runtime::Point at,
-               const Lay& lay) {
+void AddBorder(Game& game, const runtime::TexturePtr& kerb, const std::vector<runtime::Point>& grounds,
+               runtime::Point at) {
   if (!kerb) return;
   constexpr double size = Game::MORV_SIZE;
-  const double border = (kerb->width() - size) / 2;
   // Columns and rows are relative to the tile: -1, 0 or 1.
   const auto isGround = [&](double column, double row) {
     return runtime::holds(grounds, at + runtime::Point{column * size, row * size});
   };
-  // The kerb's picture has three columns and three rows. The middle ones are as wide as the tile.
-  const auto start = [&](int column) { return column < 0 ? 0 : column == 0 ? border : border + size; };
-  const auto length = [&](int column) { return column == 0 ? size : border; };
+  // The kerb's picture is cut into three columns and three rows. The middle ones are as wide as the tile.
+  const double border = (kerb->width() - size) / 2;
+  const double starts[] = {0, border, border + size}, lengths[] = {border, size, border};
   for (const int column : {-1, 0, 1}) {
     for (const int row : {-1, 0, 1}) {
       const bool isCorner = column != 0 && row != 0;
-      const bool hasGroundBeside = isCorner && (isGround(column, 0) || isGround(0, row));
-      if (isGround(column, row) || hasGroundBeside) continue;
-      const runtime::Rectangle piece{start(column), start(row), length(column), length(row)};
-      lay(std::make_shared<runtime::Texture>(*kerb, piece),
-          at + runtime::Point{double(column), double(row)} * ((size + border) / 2));
+      const bool lacksEdge = isCorner && (isGround(column, 0) || isGround(0, row));  // beside the corner
+      if (isGround(column, row) || lacksEdge) continue;
+      const runtime::Rectangle piece{starts[column + 1], starts[row + 1], lengths[column + 1],
+                                     lengths[row + 1]};
+      const runtime::Point offset = runtime::Point{double(column), double(row)} * ((size + border) / 2);
+      AddFloor(game, std::make_shared<runtime::Texture>(*kerb, piece), at + offset);
     }
   }
+}
+
+void AddBareRock(Game& game) {
+  constexpr int across = 15, down = 6, size = Game::MORV_SIZE;
+  // The centre of the floor, aligned with the room's cells
+  const CardCell& cell = *game.scene.unitCells.at(0);
+  const runtime::Point middle{std::remainder(cell.x, size), std::remainder(cell.y, size)};
+  for (int col = -across; col <= across; ++col) {
+    for (int row = -down; row <= down; ++row)
+      AddFloor(game, game.texture(rock), middle + runtime::Point{double(col * size), double(row * size)});
+  }
+}
+
+// Whether a door or another object is on this floor tile
+bool hasObject(const Game& game, const RoomObject& floor) {
+  return std::ranges::any_of(game.grid.roomObjects, [&](const RoomObject& object) {
+    return object.x == floor.x && object.y == floor.y && !object.name.starts_with("floor_");
+  });
 }
 
 }  // namespace
@@ -208,36 +231,23 @@ void AddTile(Game& game, const RoomObject& tile) {
 }
 
 void AddRock(Game& game) {
-  constexpr int across = 15, down = 6, size = Game::MORV_SIZE;
-  const auto lay = [&](const runtime::TexturePtr& picture, runtime::Point at) -> runtime::Image& {
-    auto& image = game.scene.groundContainer->make<runtime::Image>(picture).center();
-    image.setPosition(at);
-    return image;
-  };
-  // The centre of the floor, aligned with the room's cells
-  const CardCell& cell = *game.scene.unitCells.at(0);
-  const runtime::Point middle{std::remainder(cell.x, size), std::remainder(cell.y, size)};
-  for (int col = -across; col <= across; ++col) {
-    for (int row = -down; row <= down; ++row)
-      lay(game.texture(rock), middle + runtime::Point{double(col * size), double(row * size)});
-  }
+  AddBareRock(game);
 
   // Rock under doors and other objects beside the room is covered by a stone tile.
   std::vector<runtime::Point> grounds, coveredRocks;
   for (const RoomObject& tile : game.grid.roomObjects) {
     if (!tile.name.starts_with("floor_") || tile.name == "floor_wall") continue;
-    const runtime::Point at{double(tile.x), double(tile.y)};
     const bool isRock = tile.name == rock;
-    const bool hasObject = std::ranges::any_of(game.grid.roomObjects, [&](const RoomObject& object) {
-      return object.x == tile.x && object.y == tile.y && !object.name.starts_with("floor_");
-    });
-    if (isRock && hasObject) coveredRocks.push_back(at);
-    if (!isRock || hasObject) grounds.push_back(at);
+    if (isRock && !hasObject(game, tile)) continue;  // stays bare
+    const runtime::Point at{double(tile.x), double(tile.y)};
+    grounds.push_back(at);
+    if (isRock) coveredRocks.push_back(at);
   }
   for (const char* picture : {"kerb_shadow", "kerb"}) {
-    for (const runtime::Point at : grounds) AddBorder(game.texture(picture), grounds, at, lay);
+    for (const runtime::Point at : grounds) AddBorder(game, game.texture(picture), grounds, at);
   }
-  for (const runtime::Point at : coveredRocks) lay(game.texture("floor_stone"), at).tint = 0x8A8A96;
+  for (const runtime::Point at : coveredRocks)
+    AddFloor(game, game.texture("floor_stone"), at).tint = 0x8A8A96;
 }
 
 void AddGlow(Game& game, const runtime::Rectangle& room) {
@@ -254,11 +264,11 @@ void AddGlow(Game& game, const runtime::Rectangle& room) {
 void AddDust(Game& game) {
   constexpr int count = 100, reach = 2500;
   FMath& random = game.random;
+  const auto randomOffset = [&] { return double(random.RandomInt(/*max=*/reach, /*min=*/-reach)); };
   for (int i = 0; i < count; ++i) {
     auto dust = std::make_shared<runtime::Image>(game.texture("dung_dust"));
-    const double size = random.RandomInt(5, 3.5);
-    dust->center().setPosition(
-        {double(random.RandomInt(reach, -reach)), double(random.RandomInt(reach, -reach))});
+    const double size = random.RandomInt(/*max=*/5, /*min=*/3.5);  // 4, or half as often 5
+    dust->center().setPosition({randomOffset(), randomOffset()});
     dust->scaleX = size * random.RandomSign();
     dust->scaleY = size * random.RandomSign();
     dust->alpha = random.RandomNumber(0.2, 0.1);

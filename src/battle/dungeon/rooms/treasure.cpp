@@ -115,7 +115,8 @@ void AddWeapon(Room& room, Point at) { AddItem(room, at, /*isHeal=*/false); }
 
 CardObjectChestDungeon::CardObjectChestDungeon(Game& game, const CardCell& cell)
     : Entity(game, cell.x, cell.y) {
-  isCollidable = isMorvShape = true;
+  isCollidable = true;
+  isMorvShape = true;  // taps count within the cell's diamond
 }
 
 void CardObjectChestDungeon::Added() {

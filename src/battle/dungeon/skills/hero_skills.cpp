@@ -225,7 +225,7 @@ void Pierce(Unit& hero, Unit& target) {
 
 void BowPierceAttack(Unit& hero, Unit& target, const Done& done) {
   const auto onStep = [&hero](runtime::Point arrow) {
-    constexpr int arrowReach = 50;  // pixels
+    constexpr int arrowReach = 50;  // pixels, as long as a step, so that an enemy can be hit twice
     const DungeonUnits enemies = hero.room.enemyUnitsList;
     for (Unit* enemy : enemies) {
       if (FMath::Dist(enemy->x, enemy->y, arrow.x, arrow.y) < arrowReach) Pierce(hero, *enemy);

@@ -35,6 +35,7 @@ void ThinIce(const StatusEffect& freeze) {
 
 void TakeStep(StatusEffect& effect) {
   if (effect.onStep) effect.onStep();
+  // Effects that take health always begin with the rule's life.
   const bool isFirstStep = effect.life >= ruleOf(effect.kind).life;
   if (effect.damage > 0 && !isFirstStep) {
     effect.owner.ShowHitText(effect.damage);
@@ -102,7 +103,7 @@ void StatusEffects::Clear() {
 
 void StatusEffects::Step() {
   isStepping_ = true;
-  for (StatusEffect& effect : effects_) {
+  for (StatusEffect& effect : effects_) {  // a std::list, to which steps may add further effects
     if (!effect.isOver && effect.owner.isAlive()) TakeStep(effect);
     if (effect.life <= 0 || !effect.owner.isAlive()) End(effect);
   }

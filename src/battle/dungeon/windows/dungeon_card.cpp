@@ -38,16 +38,16 @@ SkillText skillText(const Game& game, int heroClass, int slot) {
 // Explains a skill. The text fades in and out in front of the unit's values.
 class SkillHint : public UIComponent {
  public:
-  explicit SkillHint(Game& game) : UIComponent(game, pageX, -22) {
+  SkillHint(Game& game, runtime::Rgb titleColor) : UIComponent(game, pageX, -22), titleColor_(titleColor) {
     touchable = false;
     alpha = 0;
   }
 
-  void Show(const std::string& title, const std::string& text, runtime::Rgb color) {
+  void Show(const std::string& title, const std::string& text) {
     constexpr double width = pageWidth, height = 152, titleHeight = 40, inset = 14;
     removeChildren();
     make<runtime::Shape>().rectangle({-width / 2, -height / 2, width, height}, 0x0C080C);
-    AddText(title, runtime::TextField::Style::centered(26, width - 2 * inset, titleHeight, color))
+    AddText(title, runtime::TextField::Style::centered(26, width - 2 * inset, titleHeight, titleColor_))
         .setPosition({inset - width / 2, -height / 2});
     AddText(text, runtime::TextField::Style::centered(22, width - 2 * inset, height - titleHeight - inset,
                                                       0xDDDDDD))
@@ -68,6 +68,7 @@ class SkillHint : public UIComponent {
   }
 
  private:
+  const runtime::Rgb titleColor_;
   bool isShown_ = false;
 };
 
@@ -90,13 +91,13 @@ void DungeonCard::Fill(const Shown& shown) {
     game.discard(*page_);
   }
   page_ = panel_->Add(game.make<UIComponent>());
-  AddTitle(shown.title, {.size = 36, .color = game.colorOfElement(shown.card.element)}, *page_);
+  const runtime::Rgb elementColor = game.colorOfElement(shown.card.element);
+  AddTitle(shown.title, {.size = 36, .color = elementColor}, *page_);
   AddPicture(shown);
   AddFigures(shown);
   AddSkills(shown.skills);
-  hint_ = game.make<SkillHint>();
+  hint_ = game.make<SkillHint>(elementColor);
   page_->Add(hint_);
-  hint_->name = shown.card.element;  // read by SkillClicked, which colours the hint
 }
 
 void DungeonCard::AddPicture(const Shown& shown) {
@@ -115,23 +116,28 @@ void DungeonCard::AddPicture(const Shown& shown) {
 }
 
 void DungeonCard::AddFigures(const Shown& shown) {
+  constexpr double textSize = 22, alarmSize = 26;
+  constexpr double classNameY = classY - 14, classHealthY = classY + 12;
+  constexpr runtime::Rgb gold = 0xF3D68A;
   const auto addLine = [&](const std::string& text, double x, double y, double width, double size,
                            runtime::Rgb color = white) {
     AddText(text, runtime::TextField::Style::centered(size, width, pageLineHeight, color), page_)
         .setPosition({x - width / 2, y - pageLineHeight / 2});
   };
   const DungeonStat& stat = shown.stat;
-  addLine(game.Text(TextBank::DUNGEON_CLASS + std::to_string(shown.typeID)), pageX, classY - 14, pageWidth,
-          22, 0xF3D68A);
-  addLine(numeral(stat.hp_mult * 100) + "% " + game.Text(TextBank::DUNGEON_CLASS_HP), pageX, classY + 12,
-          pageWidth, 22, 0xF3D68A);
+  addLine(game.Text(TextBank::DUNGEON_CLASS + std::to_string(shown.typeID)), pageX, classNameY, pageWidth,
+          textSize, gold);
+  addLine(numeral(stat.hp_mult * 100) + "% " + game.Text(TextBank::DUNGEON_CLASS_HP), pageX, classHealthY,
+          pageWidth, textSize, gold);
 
   struct Line {
     const char* label;
     std::string value;
+    bool isAlarming = false;
   };
+  const bool isDead = shown.health <= 0;
   const auto percent = [](int chance) { return std::to_string(chance) + "%"; };
-  const std::vector<Line> columns[] = {{{TextBank::DUNGEON_STAT_HEALTH, numeral(shown.health)},
+  const std::vector<Line> columns[] = {{{TextBank::DUNGEON_STAT_HEALTH, numeral(shown.health), isDead},
                                         {TextBank::DUNGEON_STAT_DAMAGE, std::to_string(shown.damage)},
                                         {TextBank::DUNGEON_STAT_RANGE, std::to_string(stat.range)},
                                         {TextBank::DUNGEON_STAT_SPEED, std::to_string(stat.speed)}},
@@ -142,9 +148,8 @@ void DungeonCard::AddFigures(const Shown& shown) {
   for (const auto& column : columns) {
     double y = figuresY;
     for (const Line& line : column) {
-      const bool isDead = line.label == TextBank::DUNGEON_STAT_HEALTH && shown.health <= 0;
-      addLine(game.Text(line.label) + ": " + line.value, x, y, pageWidth / 2 - 8, isDead ? 26 : 22,
-              isDead ? red : white);
+      addLine(game.Text(line.label) + ": " + line.value, x, y, pageWidth / 2 - 8,
+              line.isAlarming ? alarmSize : textSize, line.isAlarming ? red : white);
       y += pageLineHeight;
     }
     x += pageWidth / 2;
@@ -183,7 +188,7 @@ void DungeonCard::SkillClicked(std::size_t index) {
     questionMarks_[i]->visible = !isSelected;
   }
   if (selectedSkill_ < 0) return hint_->Hide();
-  hint_->Show(skills_[index].name, skills_[index].description, game.colorOfElement(hint_->name));
+  hint_->Show(skills_[index].name, skills_[index].description);
 }
 
 }  // namespace battle

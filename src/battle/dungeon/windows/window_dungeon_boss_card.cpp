@@ -15,7 +15,8 @@ static std::string skillPicture(const CardInfo& card) {
   return card.name == "c_green_cobra" ? "poison_skill" : card.name + "_skill";
 }
 
-// The health and damage on this card differ from the boss's actual values in the room.
+// The health and damage on this card are estimates that grow evenly from room to room. The boss's actual
+// values grow faster: see Dungeon::healthScale and powerScale.
 void WindowDungeonBossCard::Added() {
   DungeonCard::Added();
   const CardInfo& card = *boss_.cardInfo;
@@ -26,11 +27,13 @@ void WindowDungeonBossCard::Added() {
   const SkillText skill{.picture = skillPicture(card),
                         .name = game.Text(TextBank::DUNGEON_SKILL),
                         .description = game.Text(TextBank::DUNGEON_BOSS_SKILL + bossName)};
+  const double estimatedHealth = std::floor(stat.hp * (stat.hp_mult + room * 0.5) * difficulty);
+  const double estimatedDamage = stat.damage * (1 + room) * difficulty;
   Fill({.card = card,
         .typeID = boss_.typeID,
         .stat = stat,
-        .health = std::max(1., std::floor(stat.hp * (stat.hp_mult + room * 0.5) * difficulty)),
-        .damage = static_cast<int>(stat.damage * (1 + room) * difficulty),
+        .health = std::max(1., estimatedHealth),
+        .damage = static_cast<int>(estimatedDamage),
         .title = game.Text(TextBank::DUNGEON_BOSS) + runtime::toUpper(card.title),
         .skills = {skill}});
   AddCloseButton([this] { FlyOut(); });
