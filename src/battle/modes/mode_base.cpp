@@ -176,7 +176,8 @@ void ModeBase::Announce(const std::string& text, runtime::Rgb color, const std::
 }
 
 void ModeBase::NextTurn() {
-  ShowStage(DebugProcs::numStages);  // none
+  constexpr auto noStage = DebugProcs::numStages;
+  ShowStage(noStage);
   UpdateCells();
 }
 
@@ -333,20 +334,22 @@ void ModeBase::EndByComparing(int playersScore, int enemysScore, runtime::Record
 void ModeBase::CloseQuestions() {
   if (tools()) tools()->BlockAll();
   for (WindowPlask* box : game.gui.GetWindows<WindowPlask>()) {
-    const bool isQuestion = !box->settings.isInfoPlask;
-    if (isQuestion || box->settings.titleType == waitingBox) game.gui.CloseWindow(box);
+    const bool isQuestion = !box->settings.isInfoPlask;  // has buttons for "yes" and "no"
+    const bool offersToLeave = box->settings.titleType == waitingBox;
+    if (isQuestion || offersToLeave) game.gui.CloseWindow(box);
   }
 }
 
 void ModeBase::Endgame(const std::string& type, runtime::RecordPtr extra, const std::string& text) {
   if (isEnded) return;
-  ShowStage(DebugProcs::resolved);
+  ShowStage(DebugProcs::resolved);  // only seen by developers
   game.gui.CloseWindow<WindowCardDescription>();
   game.gui.CloseWindow<WindowCardLogDescription>();
   CloseQuestions();
   isEnded = true;
   battleResult = type;
   const bool isVictory = resultOf(type).victory;
+  // Called when the result box closes, or when the game goes to the background before that.
   const auto complete = AlsoCallOnLeaving([this, isVictory, extra] { CompleteEndgame(isVictory, extra); });
   const auto showResult = [this, type, complete, text] { ShowResult(type, complete, text); };
   if (isAnyoneBeaten()) {

@@ -23,7 +23,8 @@ void ModeDuel::AnnounceTurn() {
 
 void ModeDuel::ContinueBattle() {
   ModeBase::ContinueBattle();
-  const bool unitsOnly = isSupportUsed || phase > 2;
+  const bool isExtraPhase = phase > 2;  // added by the golden card "offering"
+  const bool unitsOnly = isSupportUsed || isExtraPhase;
   game.gui.hub(isPlayerTurn ? 0 : 1)->Unlock(unitsOnly);
   isSupportUsed = false;
   if (tools()) {

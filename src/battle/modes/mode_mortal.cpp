@@ -17,7 +17,8 @@ constexpr int highestCorner = 5;
 void tieWithNeighbours(CardObjectUnit& unit) {
   const CardCell& cell = *unit.parentCell;
   for (int direction = 0; direction < 4; ++direction) {
-    if (cell.connections[direction]) unit.params[direction] = cell.influenceEnemy[direction];
+    const int enemysCorner = cell.influenceEnemy[direction];  // 0 if the neighbour is no enemy
+    if (cell.connections[direction]) unit.params[direction] = enemysCorner;
   }
 }
 

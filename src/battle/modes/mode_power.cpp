@@ -105,12 +105,12 @@ void ModePower::UseCard(Entity* entity, const Placement&) {
   auto* unit = dynamic_cast<CardObjectUnit*>(hand.currentSelected);
   if (!unit) return;  // developers can put other cards into the hand
   placedUnit_ = unit;
-  const bool isStockLeft = cardsConsumed_ < cardsInStock;
+  const bool isStockLeft = cardsConsumed_ < cardsInStock;  // each card is replaced until the stock is empty
   const CardInfo* drawn = isStockLeft ? RandomUnit(0) : nullptr;
   ++cardsConsumed_;
   Place(*unit, *cell, playThatDraws(drawn));
   hand.Block();
-  cell->isCollidable = false;
+  cell->isCollidable = false;  // until the next turn
 }
 
 void ModePower::NextTurn() {

@@ -107,7 +107,7 @@ void ModePVE::Skip() {
 void ModePVE::NextTurn() {
   ModeDuel::NextTurn();
   if (EndIfDecided()) return;
-  game.ai.canSandEmote = true;
+  game.ai.canSandEmote = true;  // lets a bot answer the next emote
   AnnounceTurn();
 }
 

@@ -47,7 +47,8 @@ void ModePVP::Clear() {
 // Turns
 
 void ModePVP::UseCard(Entity* entity, const Placement& enemy) {
-  if (enemy.enemyCard) {
+  const bool isOpponentsMove = enemy.enemyCard != nullptr;
+  if (isOpponentsMove) {
     PlaceFromHand(*enemy.enemyCard, *enemy.targetCell, playThatDraws(enemy.addedCard));
     return;
   }
@@ -144,8 +145,8 @@ bool ModePVP::CanPlay(const bridge::EnemyTurn& move, const CardObject& card, Car
 
   CardObject* target = cell->childCard;
   if (!target) return battle::CheckCellAccessibility(card, cell);
-  const bool mustBeOwnCard = info.allowedTeam == 0;
-  const bool isRightSide = info.allowedTeam < 0 || mustBeOwnCard == (target->team == card.team);
+  const bool allowsBothSides = info.allowedTeam < 0, mustBeOwnCard = info.allowedTeam == 0;
+  const bool isRightSide = allowsBothSides || mustBeOwnCard == (target->team == card.team);
   return isRightSide && battle::CheckCellAccessibility(card, target);
 }
 

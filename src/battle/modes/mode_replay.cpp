@@ -102,7 +102,6 @@ void ModeReplay::PlayPassOrSkip(const ReplayData::Move& move, CardObject* discar
   const bool isSkip = move.event == "skip";
   if (!LogStep(move, isSkip ? "skiped" : "passed")) return;
   isMoveInProgress_ = true;
-  extraPhases = 0;
   if (isSkip) {
     game.gui.LogSkippedTurn(move.player);
   } else {
@@ -110,14 +109,17 @@ void ModeReplay::PlayPassOrSkip(const ReplayData::Move& move, CardObject* discar
   }
   game.taps.TurnOffCellsGlow();
   game.gui.myHub->Block();
+
+  // The other side's turn begins.
+  isPlayerTurn = move.player != 0;
   ++turn;
   phase = 1;
-  isPlayerTurn = move.player != 0;
+  extraPhases = 0;
   if (!isSkip) {
     game.sounds.PlaySound("element_swing_2");
     const CardInfo* drawn = game.cards.find(move.fetchedCardID);
     if (discarded) DiscardCard(*game.gui.hub(move.player), *discarded, playThatDraws(drawn));
-    turnsForPass = 0;
+    turnsForPass = 0;  // counts the turns since the last pass
   }
   NextTurn();
 }
@@ -158,6 +160,7 @@ CardCell* ModeReplay::ReplayCheckCellAccessibility(const CardObject& card, CardC
     return canBeArmed ? cell : nullptr;
   }
   const bool isRightKind = info.targetID == target.cardInfo->id;
+  // The restriction to one side only applies to the player's cards.
   const bool isRightSide = !card.isPlayers() || info.allowedTeam < 0 || info.allowedTeam == target.team;
   const bool hasSameMarker = Action::Equal(info.name, target.specialName);
   return isRightKind && isRightSide && !hasSameMarker ? cell : nullptr;
@@ -201,7 +204,7 @@ std::string ModeReplay::resultText() const {
 
 void ModeReplay::Exit() {
   game.ClearAll();
-  game.lobby.SendAfterTeardown(&Lobby::Commands::LocalSession_Finish, true, nullptr);
+  game.lobby.SendAfterTeardown(&Lobby::Commands::LocalSession_Finish, /*victory=*/true, /*extra=*/nullptr);
 }
 
 }  // namespace battle

@@ -64,7 +64,7 @@ void ModeTitan::TurnIntoMine(CardObjectUnit& unit) {
   unit.CompleteMarkerEquiping();
   unit.markersContainer->visible = false;  // until the card is turned over
   unit.specialToggleHandler = [this](CardObject*, CardObjectUnit& mine) { Toggle(mine); };
-  unit.canHitOwner = false;
+  unit.canHitOwner = false;  // costs the enemy no health, unlike other units
 }
 
 void ModeTitan::SetCanFire(bool canFire) {
@@ -91,7 +91,7 @@ void ModeTitan::UseCard(Entity* entity, const Placement&) {
   target->Flip(CardObjectUnit::FlipTo::face, game.callback(fire), /*midflip=*/showMine);
 }
 
-// Called when the titan hits a mine. The explosion sends a fireball to the player's health.
+// A mine is toggled when the titan hits it: it explodes and sends a fireball to the player's health.
 void ModeTitan::Toggle(CardObjectUnit& mine) {
   EffectCardDestroy(game, Element::FIRE, mine.position());
   EffectMine(game, mine.position());

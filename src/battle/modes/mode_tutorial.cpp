@@ -186,7 +186,7 @@ void ModeTutorial::SendArrow(bool onlyAfterResize) {
 // Moves the arrow out of view, since it must not cover the effect of the card.
 void ModeTutorial::HideArrow() {
   constexpr double leftOfStage = -1000;
-  (void)game.lobby.Send(&Lobby::Commands::Tutorial_SetArrow, leftOfStage, 0, true);
+  (void)game.lobby.Send(&Lobby::Commands::Tutorial_SetArrow, leftOfStage, 0, /*onlyAfterResize=*/true);
 }
 
 // Reports

@@ -55,7 +55,7 @@ void Resolution::Start() {
   PredebuffProcessSkills();
 }
 
-void Resolution::EndSteps() {
+void Resolution::EndPass() {
   areStepsDone_ = true;
   FinishIfDone();
 }
@@ -86,6 +86,7 @@ void Resolution::Clear() {
 // Skills: the unit that was placed last acts first
 
 void Resolution::CollectSkills(ActingTime time) {
+  // Skills with U_DEBUFF act before the spells, those with U_ASSIST never, and all others after the spells.
   const auto actsNow = [time](const CardObjectUnit& unit, Skill::Condition condition) {
     if (time == ActingTime::beforeSpells) {
       return condition == Skill::U_DEBUFF && !unit.HasAction(Action::GHOST);
@@ -119,7 +120,7 @@ void Resolution::RunSkill(Skill& skill, SkillMethod method, Step nextStep) {
   const auto resume = [this] { (this->*nextStep_)(); };
   const auto restart = [this] {
     isRepeatRequested_ = true;
-    EndSteps();
+    EndPass();
   };
   const PausedResolution resolution(mode_.game, resume, restart);
   try {
@@ -156,7 +157,7 @@ void Resolution::ProcessEndSkills() {
   mode_.ShowStage(DebugProcs::endSkills);
   endRaises(mode_.game.scene, CardObjectUnit::Until::endStep);
   CollectSkills(ActingTime::afterSpells);
-  for (Skill* skill : savedSkills_) {
+  for (Skill* skill : savedSkills_) {  // also act if their unit has left the board
     if (skill->owner()) runtime::addOnce(skillsToRun_, skill);
   }
   SkillsEndStep();
@@ -166,19 +167,20 @@ void Resolution::SkillsEndStep() {
   if (Skill* skill = TakeSkill()) return RunSkill(*skill, &Skill::Complete, &Resolution::SkillsEndStep);
   KeepUnfinishedSkills();
   if (savedSkills_.empty()) {
-    EndSteps();
+    EndPass();
   } else {
-    ProcessEndSkills();
+    ProcessEndSkills();  // repeats the end step until all saved skills have finished
   }
 }
 
-// Forgets the saved skills that needn't act again. A skill that has finished is no longer on its card, and
-// one that isn't used had nothing to do.
+// Forgets the saved skills that needn't act again.
 void Resolution::KeepUnfinishedSkills() {
   for (Skill* skill : std::exchange(savedSkills_, {})) {
     const CardObjectUnit* owner = skill->owner();
-    if (!owner) continue;
-    if (skill->isUsed) {
+    const bool hasFinished = !owner;  // and was removed from its card
+    if (hasFinished) continue;
+    const bool hasBegun = skill->isUsed;  // otherwise it had nothing to do
+    if (hasBegun) {
       savedSkills_.push_back(skill);
     } else if (owner->isDestroyed) {
       skill->Clear();
@@ -269,8 +271,10 @@ void Resolution::ProcessCompare() {
   endRaises(mode_.game.scene, CardObjectUnit::Until::comparison);
   const auto hasLeftBoard = [](const CardObjectUnit* unit) { return !unit->parentCell; };
   std::erase_if(mode_.CARDS_TO_DESTROY, hasLeftBoard);
-  // Skills can beat units even if no corners are compared.
-  unitsToRemove_ = comparisonsToShow_.empty() ? mode_.CARDS_TO_DESTROY.size() : comparisonsToShow_.size();
+  // Each comparison beats a different unit. If skills have beaten others, some are left for the next pass.
+  const std::size_t beatenByCorners = comparisonsToShow_.size();
+  const std::size_t beatenBySkills = mode_.CARDS_TO_DESTROY.size();
+  unitsToRemove_ = beatenByCorners > 0 ? beatenByCorners : beatenBySkills;
   if (unitsToRemove_ == 0) return ProcessEndSkills();
   comparersStepTimer_.start();
 }
@@ -306,8 +310,9 @@ void Resolution::Destroy(CardObjectUnit& unit) {
   --unitsToRemove_;
   if (unitsToRemove_ > 0) return;
   comparersStepTimer_.reset();
-  if (!mode_.CARDS_TO_DESTROY.empty()) isRepeatRequested_ = true;
-  EndSteps();
+  const bool areMoreBeaten = !mode_.CARDS_TO_DESTROY.empty();
+  if (areMoreBeaten) isRepeatRequested_ = true;  // they leave the board in the next pass
+  EndPass();
 }
 
 void Resolution::Hit(const Comparison& comparison) {
@@ -326,7 +331,7 @@ void Resolution::Hit(const Comparison& comparison) {
   }
 }
 
-// Reduces the winning corner by the value of the beaten one.
+// Reduces the winning corner by the value of the beaten one. With these options, the hit does nothing else.
 void Resolution::WeakenWinner(const Comparison& comparison) {
   CardObjectUnit& winner = *comparison.me;
   winner.TakeHit(comparison.opposite,

@@ -45,7 +45,7 @@ class Resolution {
   void CompareStep();
   void ProcessEndSkills();
   void SkillsEndStep();
-  void EndSteps();
+  void EndPass();
   void FinishIfDone();
 
   using Step = void (Resolution::*)();

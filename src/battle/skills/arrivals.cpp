@@ -44,7 +44,8 @@ std::vector<CardObjectSpell*> spellsAround(const CardObjectUnit& unit) {
 
 enum class Counted { taken, free };
 
-// Raises all corners by the skill's amount for each cell that is counted.
+// Raises all corners by the skill's amount for each taken or free cell in a list of the scene, such as
+// `unitCells`.
 template <std::vector<CardCell*> Scene::*cells, Counted counted>
 void grow(CardObjectUnit& unit, const SkillRow& row) {
   const auto isCounted = [](const CardCell* cell) {
@@ -54,7 +55,7 @@ void grow(CardObjectUnit& unit, const SkillRow& row) {
   const int count = static_cast<int>(std::ranges::count_if(unit.game.scene.*cells, isCounted));
   const int bonus = row.amount * count;
   if (bonus == 0) return;
-  // If the card returns to the hand, its corners only contain the bonus.
+  // If the unit returns to its hand, the bonus replaces the corners of its card.
   unit.CacheParams({bonus, bonus, bonus, bonus});
   unit.ChangeParams(bonus);
 }
@@ -93,6 +94,7 @@ SkillPtr DispelSpells(CardObjectUnit& owner, const SkillRow& row) {
   });
 }
 
+// Adds the power of these spells to the unit's corners. The spells stay on the board.
 SkillPtr DevourSpells(CardObjectUnit& owner, const SkillRow& row) {
   return actingOnce(owner, row, [](CardObjectUnit& unit, const SkillRow&) {
     int powerOfOwnElement = 0;
@@ -132,8 +134,7 @@ SkillPtr GrowBySpellRoom(CardObjectUnit& owner, const SkillRow& row) {
   return actingOnce(owner, row, grow<&Scene::supportCells, Counted::free>);
 }
 
-// Rewards. They are only shown here; the server adds them after the battle.
-
+// Rewards are only shown here; the server adds them after the battle.
 SkillPtr EarnCoins(CardObjectUnit& owner, const SkillRow& row) {
   return actingOnce(owner, row, [](CardObjectUnit& unit, const SkillRow&) {
     constexpr int coins = 10, spread = 36;

@@ -48,6 +48,7 @@ class HealingSkill : public Skill {
  public:
   using Skill::Skill;
 
+  // Shows which element the unit has to beat, until it has healed its side.
   void Use(PausedResolution resolution) override {
     if (!isUsed && !lastingEffect.running()) lastingEffect = EffectSoughtElement(*owner(), row.element);
     resolution.resume();
@@ -65,7 +66,8 @@ class HealingSkill : public Skill {
     const int team = owner()->team;
     const User& side = game.side(team);
     const auto willCostHealth = [&](const CardObjectUnit* unit) {
-      return unit->team == team && unit->isFalling() && unit->canHitOwner && !unit->isHealer;
+      const bool isHarmless = !unit->canHitOwner || unit->isHealer;  // a few defeats cost nothing, or heal
+      return unit->team == team && unit->isFalling() && !isHarmless;
     };
     const auto lossesToCome = std::ranges::count_if(game.scene.units, willCostHealth);
     return side.health && *side.health - lossesToCome < side.startHealth();

@@ -17,9 +17,9 @@ class CopyNearby : public Skill {
 
   void Use(PausedResolution resolution) override {
     const CardCell& home = *owner()->parentCell;
-    const CardCell* centre = Centre(home);
-    if (!centre) return resolution.resume();
-    CardCell* cell = PickRandom(game, FreeCells(game.scene.unitCells, *centre, row.element), &CardCell::id);
+    const CardCell* cellBesideCopy = CellBesideCopy(home);
+    if (!cellBesideCopy) return resolution.resume();
+    CardCell* cell = PickRandomCell(game, FreeCells(game.scene.unitCells, *cellBesideCopy, row.element));
     if (!cell) return resolution.resume();
     MarkUsed();
     SendCopy(*owner(), home.position(), *cell,
@@ -28,15 +28,15 @@ class CopyNearby : public Skill {
 
  private:
   // Returns the cell next to which the copy is placed, or null if there will be no copy.
-  virtual const CardCell* Centre(const CardCell& home) = 0;
+  virtual const CardCell* CellBesideCopy(const CardCell& home) = 0;
 };
 
-class SpellCopier : public CopyNearby {
+class CopyNextToSpellSkill : public CopyNearby {
  public:
   using CopyNearby::CopyNearby;
 
  private:
-  const CardCell* Centre(const CardCell& home) override {
+  const CardCell* CellBesideCopy(const CardCell& home) override {
     std::vector<CardObjectSpell*> spells = home.debuffCards;
     const auto hasOtherElement = [&](const auto* spell) { return spell->cardInfo->element != row.element; };
     std::erase_if(spells, hasOtherElement);
@@ -45,14 +45,14 @@ class SpellCopier : public CopyNearby {
   }
 };
 
-class UnitCopier : public CopyNearby {
+class CopyNextToUnitSkill : public CopyNearby {
  public:
   using CopyNearby::CopyNearby;
 
  private:
-  const CardCell* Centre(const CardCell& home) override {
+  const CardCell* CellBesideCopy(const CardCell& home) override {
     const bool hasNeighbour = home.influencedByPlayer || home.influencedByEnemy;
-    return hasNeighbour ? &home : nullptr;
+    return hasNeighbour ? &home : nullptr;  // a unit without neighbours isn't copied
   }
 };
 
@@ -64,14 +64,14 @@ class SplittingSkill : public Skill {
     home_ = owner()->parentCell;
     drawnCells_.clear();
     for (int draw = 0; draw < 4; ++draw) {  // the same cell can be drawn twice
-      CardCell* cell = PickRandom(game, FreeCells(game.scene.unitCells, *home_), &CardCell::id);
+      CardCell* cell = PickRandomCell(game, FreeCells(game.scene.unitCells, *home_));
       if (cell && cell->Admits(row.element)) runtime::addOnce(drawnCells_, cell);
     }
     if (!drawnCells_.empty()) CompleteEvenIfBeaten();
   }
-  bool OwnerStruck(CardObjectUnit& striker) override {
+  Fate OwnerStruck(CardObjectUnit& striker) override {
     OwnerTakeDamage(striker, striker.parentCell);
-    return false;
+    return Fate::falls;
   }
   void Complete(PausedResolution resolution) override {
     if (drawnCells_.empty()) return resolution.resume();
@@ -83,6 +83,7 @@ class SplittingSkill : public Skill {
     std::erase_if(drawnCells_, isUnsuitable);
     if (drawnCells_.empty()) return EndAndRestart(resolution);
 
+    // If there are too many cells, those with the highest ids are used.
     const std::size_t mostCopies = row.amount;
     std::ranges::sort(drawnCells_, std::greater(), &CardCell::id);
     drawnCells_.resize(std::min(drawnCells_.size(), mostCopies));
@@ -132,11 +133,11 @@ class CopierOntoBeaten : public Skill {
 }  // namespace
 
 std::unique_ptr<Skill> CopyNextToSpell(CardObjectUnit& owner, const SkillRow& row) {
-  return std::make_unique<SpellCopier>(owner, row);
+  return std::make_unique<CopyNextToSpellSkill>(owner, row);
 }
 
 std::unique_ptr<Skill> CopyNextToUnit(CardObjectUnit& owner, const SkillRow& row) {
-  return std::make_unique<UnitCopier>(owner, row);
+  return std::make_unique<CopyNextToUnitSkill>(owner, row);
 }
 
 std::unique_ptr<Skill> SplitInTwo(CardObjectUnit& owner, const SkillRow& row) {

@@ -77,9 +77,9 @@ class LegacyOfStench : public Legacy {
     freeCells_ = FreeCells(game.scene.supportCells, *home_);
     Legacy::OwnerTakeDamage(instigator, instigatorCell);
   }
-  bool OwnerStruck(CardObjectUnit& striker) override {
+  Fate OwnerStruck(CardObjectUnit& striker) override {
     OwnerTakeDamage(striker, striker.parentCell);
-    return false;
+    return Fate::falls;
   }
 
  private:

@@ -29,8 +29,8 @@ class Doubling : public Skill {
       const int foesCorner = FoesCorner(direction);
       const bool winsAnyway = corner > foesCorner;
       // A negative corner is halved, since doubling would make it weaker.
-      const bool winsByDoubling = corner > 0 ? 2 * corner > foesCorner : corner > 2 * foesCorner;
-      if (winsAnyway || !winsByDoubling) continue;
+      const double doubledCorner = corner > 0 ? 2 * corner : corner / 2.0;
+      if (winsAnyway || doubledCorner <= foesCorner) continue;
 
       if (corner < 0) corner -= corner % 2;  // rounds up to an even number, which isn't undone afterwards
       raises[direction] = corner > 0 ? corner : -corner / 2;

@@ -11,9 +11,9 @@ namespace {
 
 class ElementShift : public Skill {
  public:
-  enum class Shifted { element, others };
-  ElementShift(CardObjectUnit& owner, const SkillRow& row, Shifted shifted)
-      : Skill(owner, row), shifted_(shifted) {}
+  enum class Targets { unitsOfElement, otherUnits };
+  ElementShift(CardObjectUnit& owner, const SkillRow& row, Targets targets)
+      : Skill(owner, row), targets_(targets) {}
 
   void Use(PausedResolution resolution) override {
     if (!isUsed) Shift();
@@ -23,8 +23,9 @@ class ElementShift : public Skill {
  private:
   void Shift() {
     for (CardObjectUnit* unit : game.scene.units) {
-      const Shifted kind = unit->cardInfo->element == row.element ? Shifted::element : Shifted::others;
-      if (kind != shifted_ || Ignores(*unit)) continue;
+      const bool hasElement = unit->cardInfo->element == row.element;
+      const bool isTarget = targets_ == Targets::unitsOfElement ? hasElement : !hasElement;
+      if (!isTarget || Ignores(*unit)) continue;
       for (int& corner : unit->params) corner += row.amount;
       unit->UpdateParamsTexts();
       unit->face->markValues(row.amount > 0 ? yellow : red);
@@ -32,17 +33,17 @@ class ElementShift : public Skill {
     MarkUsed();
   }
 
-  const Shifted shifted_;
+  const Targets targets_;
 };
 
 }  // namespace
 
 std::unique_ptr<Skill> ShiftElement(CardObjectUnit& owner, const SkillRow& row) {
-  return std::make_unique<ElementShift>(owner, row, ElementShift::Shifted::element);
+  return std::make_unique<ElementShift>(owner, row, ElementShift::Targets::unitsOfElement);
 }
 
 std::unique_ptr<Skill> ShiftOthers(CardObjectUnit& owner, const SkillRow& row) {
-  return std::make_unique<ElementShift>(owner, row, ElementShift::Shifted::others);
+  return std::make_unique<ElementShift>(owner, row, ElementShift::Targets::otherUnits);
 }
 
 }  // namespace battle

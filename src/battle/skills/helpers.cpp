@@ -143,16 +143,17 @@ void MakeRoomInHand(Game& game, int team) {
 void PutIntoHand(CardObject& card, int team, const Remake& remake) {
   const auto* unit = dynamic_cast<const CardObjectUnit*>(&card);
   if (UICardsHub* hand = card.game.gui.hub(team)) {
-    const Corners* cached = unit && unit->cachedParams() ? &*unit->cachedParams() : nullptr;
-    CardObject& newCard =
-        *hand->AddCard(card.cardInfo, {.instantlyPosition = true, .isClone = true, .customParams = cached});
+    // Set if a skill has fixed the corners that the card has in a hand
+    const Corners* fixedCorners = unit && unit->cachedParams() ? &*unit->cachedParams() : nullptr;
+    CardObject& newCard = *hand->AddCard(
+        card.cardInfo, {.instantlyPosition = true, .isClone = true, .customParams = fixedCorners});
     if (remake.corners) {
       newCard.params = *remake.corners;
-      newCard.grinds = card.grinds;
+      newCard.grinds = card.grinds;  // the upgrades, which these corners contain
       if (newCard.face) newCard.face->showValues(newCard.params);
     }
     if (remake.withSkill) {
-      newCard.isClone = false;  // clones have no skill
+      newCard.isClone = false;  // it was created as a clone, which has no skill
       newCard.isSkilled = true;
       newCard.CreateSkilledImages();
     }

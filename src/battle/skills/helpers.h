@@ -26,6 +26,10 @@ T* PickRandom(Game& game, std::vector<T*> candidates, Order order) {
   return candidates[game.prng->Inclusive(static_cast<std::uint32_t>(candidates.size() - 1))];
 }
 
+inline CardCell* PickRandomCell(Game& game, std::vector<CardCell*> cells) {
+  return PickRandom(game, std::move(cells), &CardCell::id);
+}
+
 // The free cells of `among` within reach of `near`; if an element is given, only those that admit it.
 std::vector<CardCell*> FreeCells(const std::vector<CardCell*>& among, const CardCell& near,
                                  const std::string& element = "");

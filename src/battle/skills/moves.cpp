@@ -61,13 +61,13 @@ class Evasion : public Move {
  public:
   using Move::Move;
 
-  // Draws a free cell for each threat, and moves to the last one drawn.
+  // Draws a free cell for each threat, and moves to the last one drawn. Replays of earlier duels need the
+  // same number of draws.
   void Use(PausedResolution resolution) override {
     CardCell* cell = nullptr;
     for (int direction = 0; direction < 4; ++direction) {
       if (!Threat(direction)) continue;
-      cell =
-          PickRandom(game, FreeCells(game.scene.unitCells, *owner()->parentCell, row.element), &CardCell::id);
+      cell = PickRandomCell(game, FreeCells(game.scene.unitCells, *owner()->parentCell, row.element));
     }
     if (!cell) return resolution.resume();
     SendTo(*owner(), *cell, resolution);
@@ -99,8 +99,7 @@ class Push : public MoveOfFoe {
 
  private:
   void MoveFoe(CardObjectUnit& foe, const PausedResolution& resolution) override {
-    CardCell* cell =
-        PickRandom(game, FreeCells(game.scene.unitCells, *foe.parentCell, row.element), &CardCell::id);
+    CardCell* cell = PickRandomCell(game, FreeCells(game.scene.unitCells, *foe.parentCell, row.element));
     if (!cell) return resolution.resume();
     SendTo(foe, *cell, resolution);
   }
@@ -114,6 +113,7 @@ class Swap : public MoveOfFoe {
   void MoveFoe(CardObjectUnit& foe, const PausedResolution& resolution) override {
     CardCell& ownCell = *owner()->parentCell;
     CardCell& foesCell = *foe.parentCell;
+    // Both units change cells at once. The resolution continues when both have arrived.
     SendTo(foe, ownCell, resolution);
     SendTo(*owner(), foesCell, resolution);
   }

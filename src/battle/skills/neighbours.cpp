@@ -21,7 +21,7 @@ class SkillOnOneFoe : public Skill {
       const CardObjectUnit* foe = Foe(direction);
       if (foe && !Ignores(*foe) && isSuitable(*foe, direction)) cells.push_back(foe->parentCell);
     }
-    const CardCell* drawnCell = PickRandom(game, std::move(cells), &CardCell::id);
+    const CardCell* drawnCell = PickRandomCell(game, std::move(cells));
     if (!drawnCell) return resolution.resume();
     const auto& neighbours = owner()->parentCell->connections;  // by direction
     const auto direction = std::ranges::find(neighbours, drawnCell) - neighbours.begin();
@@ -41,20 +41,20 @@ class CornerSwap : public SkillOnOneFoe {
  private:
   bool isSuitable(const CardObjectUnit& foe, int direction) const override {
     const Corners& corners = owner()->params;
-    const int strongest = row.amount;  // index of the strongest corner
+    const int strongest = indexOfStrongest();
     const int foesCorner = foe.params[facingCorner(direction)];
     return direction != strongest && foesCorner > corners[direction] && foesCorner <= corners[strongest];
   }
   void ActOnFoe(int direction, const PausedResolution& resolution) override {
     const auto swapWithStrongest = [this, direction, resolution] {
-      const int strongest = row.amount;
-      std::swap(owner()->params[strongest], owner()->params[direction]);
+      std::swap(owner()->params[indexOfStrongest()], owner()->params[direction]);
       owner()->UpdateParamsTexts();
       MarkUsed();
       resolution.resume();
     };
-    EffectSkillT1(*owner(), game.callback(swapWithStrongest));
+    EffectSkillT1(*owner(), game.callback(swapWithStrongest));  // shows sparks first
   }
+  int indexOfStrongest() const { return row.amount; }  // of the owner's corners
 };
 
 class Hypnosis : public SkillOnOneFoe {

@@ -13,15 +13,15 @@ class Rebirth : public Skill {
  public:
   using Skill::Skill;
 
-  // The owner's side loses no health, since the owner comes back. If a shield prevents the defeat, the next
-  // one costs health as usual.
+  // If a shield prevents the defeat, the next one costs health as usual.
   void OwnerTakeDamage(CardObjectUnit&, CardCell*) override {
-    if (owner()->isAttacked) owner()->canHitOwner = false;
+    const bool isBeaten = owner()->isAttacked;
+    if (isBeaten) owner()->canHitOwner = false;  // its side loses no health, since the owner comes back
     CardCell* cell = DrawCell();
     if (!cell) return;
     newCell_ = cell;
     oldCell_ = owner()->parentCell;
-    oldCell_->SetElement(row.element);
+    oldCell_->SetElement(row.element);  // what the owner leaves behind
     CompleteEvenIfBeaten();
   }
 
@@ -33,7 +33,8 @@ class Rebirth : public Skill {
 
     // The copy flies as a ball of its element, and becomes visible when it arrives.
     const auto onArrival = [this, resolution] {
-      newCell_->childCard->alpha = 1;
+      CardObject* copy = newCell_->childCard;
+      copy->alpha = 1;
       EffectCardDestroy(game, row.element, newCell_->position());
       EndAndRestart(resolution);
     };
@@ -50,7 +51,7 @@ class Rebirth : public Skill {
       return cell->childCard || !cell->Admits(row.element);
     };
     std::erase_if(cells, isUnsuitable);
-    return PickRandom(game, std::move(cells), &CardCell::id);
+    return PickRandomCell(game, std::move(cells));
   }
 
   CardCell* oldCell_ = nullptr;

@@ -40,12 +40,6 @@ class Return : public Skill {
     BeginReturn(*owner());
     MarkUsed();
   }
-  // Returns the owner together with a unit or a spell. The other one leaves the board even if the owner falls
-  // first.
-  void ReturnWithOther() {
-    ReturnOwner();
-    CompleteEvenIfBeaten();
-  }
 
  private:
   // Creates all new cards at once, since the games of both players must create them in the same order.
@@ -85,7 +79,8 @@ class ReturnTogether : public ReturnBesideFoe {
  private:
   void ReactTo(CardObjectUnit& foe, int) override {
     if (!foe.skill) return;
-    ReturnWithOther();
+    ReturnOwner();
+    CompleteEvenIfBeaten();  // the foe returns even if the owner falls first
     BeginReturn(foe);
     foe.SkillContainerVisibility(false);
     // A foe whose own skill makes it return still needs this skill, to take others along.
@@ -109,11 +104,10 @@ class HitAndRun : public Return {
  public:
   using Return::Return;
 
-  // If the unit beats another one, a hit that it has taken at the same time is undone. A later hit destroys
-  // the unit, but costs its side no health.
+  // If the unit beats another one, a hit that it has taken at the same time is undone.
   void OwnerHit(CardObjectUnit&, CardCell*) override {
     CardObjectUnit& self = *owner();
-    self.canHitOwner = false;
+    self.canHitOwner = false;      // a later hit destroys the unit, but costs its side no health
     if (!self.parentCell) return;  // the unit was destroyed by a bomb on the one that it has beaten
     self.isShaking = self.isAttacked = false;
     self.hitPoints = 1;
@@ -149,7 +143,8 @@ class SpellTaker : public Return {
     spell_ = PickRandom(game, std::move(spells), &CardObject::parentCellID);
     if (!spell_) return;
     spell_->LeaveCell();
-    ReturnWithOther();
+    ReturnOwner();
+    CompleteEvenIfBeaten();  // the spell is removed even if the owner falls first
   }
 
   // The spell that the owner takes along. It is already off its cell, and removed in the end step.

@@ -19,7 +19,7 @@ class Ritual : public Skill {
       StartCountdown();
       lastingEffect = EffectCardRitual(*owner());
     } else if (CountPhase()) {
-      DecreaseCount(lastingEffect);
+      DecreaseCount(lastingEffect);  // on the screen
       if (phasesLeft == 0) {
         MarkUsed();
         return Cast(resolution);
@@ -40,8 +40,7 @@ class FlameRitual : public Ritual {
  private:
   void Cast(const PausedResolution& resolution) override {
     for (int flame = 0; flame < 4; ++flame) {
-      CardCell* cell =
-          PickRandom(game, FreeCells(game.scene.supportCells, *owner()->parentCell), &CardCell::id);
+      CardCell* cell = PickRandomCell(game, FreeCells(game.scene.supportCells, *owner()->parentCell));
       if (cell) MakeSpell(game, "d_red_flame", *cell, owner()->team, row.amount);
     }
     EndAndRestart(resolution);
@@ -86,11 +85,12 @@ class DrainRitual : public RitualOnFoe {
  private:
   void CastOn(CardObjectUnit& target, const PausedResolution& resolution) override {
     const auto drain = [this, &target, resolution] {
-      target.EndRaises();
+      target.EndRaises();  // temporary raises can't be drained
       const Corners drained = target.params;
       constexpr int everything = 9999;
       target.ChangeParams(-everything, {.canBeNegative = false});
-      owner()->ChangeParams(+1, {.separated = &drained});  // the +1 only makes the animation show a rise
+      // Adds the drained values. The +1 only makes the animation show a rise.
+      owner()->ChangeParams(+1, {.separated = &drained});
       EndAndRestart(resolution);
     };
     EffectParamsVampiric(*owner(), target, game.callback(drain));

@@ -1,5 +1,6 @@
 #include "battle/skills/skill.h"
 
+#include <array>
 #include <utility>
 
 #include "battle/board/scene.h"
@@ -9,8 +10,18 @@
 #include "battle/game.h"
 #include "battle/mode.h"
 #include "battle/skills/rules.h"
+#include "runtime/lists.h"
 
 namespace battle {
+
+namespace {
+
+// Units that would answer an ogre's rage with a raise of their own: golems guard against its element.
+constexpr std::array ragingUnits{"c_yellow_ogre", "c_green_golem"};
+// Units that make foes change sides, but not each other
+constexpr std::array hypnotists{"c_red_alchemist", "c_blue_wizard", "c_green_druid", "c_yellow_lich"};
+
+}  // namespace
 
 Skill::Skill(CardObjectUnit& owner, const SkillRow& row)
     : row(row), useCondition(row.condition), game(owner.game), owner_(&owner) {}
@@ -84,9 +95,8 @@ bool Skill::Ignores(const CardObjectUnit& unit) const {
          ignoresAs(LEAVING, unit.isPreparedToRemove) || ignoresAs(HARMLESS, unit.damage <= 0) ||
          ignoresAs(MEKKA, unit.name == "c_red_mekka") ||
          ignoresAs(MINOTAUR, unit.name == "c_green_minotaur") ||
-         ignoresAs(RAGING, unit.skill && (unit.name == "c_yellow_ogre" || unit.name == "c_green_golem")) ||
-         ignoresAs(HYPNOTIST, unit.name == "c_red_alchemist" || unit.name == "c_blue_wizard" ||
-                                  unit.name == "c_green_druid" || unit.name == "c_yellow_lich") ||
+         ignoresAs(RAGING, unit.skill && runtime::holds(ragingUnits, unit.name)) ||
+         ignoresAs(HYPNOTIST, runtime::holds(hypnotists, unit.name)) ||
          ignoresAs(RIVAL, unit.skill && !unit.skill->isUsed && unit.skill->row.rule == row.rule);
 }
 

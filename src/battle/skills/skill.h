@@ -45,9 +45,9 @@ class Skill {
   // the rest in Complete.
   virtual void OwnerHit(CardObjectUnit& target, CardCell* targetCell);
   virtual void OwnerTakeDamage(CardObjectUnit& instigator, CardCell* instigatorCell);
-  // Called before a beam, a rocket or a counterstrike destroys the owner. Returns true if the owner stays on
-  // the board.
-  virtual bool OwnerStruck(CardObjectUnit& /*striker*/) { return false; }
+  enum class Fate { falls, staysOnBoard };
+  // Called before a beam, a rocket or a counterstrike destroys the owner. Returns what happens to the owner.
+  virtual Fate OwnerStruck(CardObjectUnit& /*striker*/) { return Fate::falls; }
   // Removes the skill from its card. The object exists until the battle ends, since callbacks may still use
   // it.
   virtual void Clear();

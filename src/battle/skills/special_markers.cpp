@@ -13,8 +13,8 @@ namespace battle {
 namespace {
 
 // Removes the unit's weapon or marker, shows the new marker, then calls `onMarked`.
-void mark(CardObject& target, CardObjectUnit::Marker marker,
-          std::function<void(CardObjectUnit& unit)> onMarked) {
+void markThen(CardObject& target, CardObjectUnit::Marker marker,
+              std::function<void(CardObjectUnit& unit)> onMarked) {
   auto& unit = static_cast<CardObjectUnit&>(target);
   const auto onShown = [&unit, onMarked = std::move(onMarked)] {
     unit.CompleteMarkerEquiping();
@@ -42,7 +42,7 @@ void changeSide(CardObject& target, const char* markerWord, Done done) {
     undone();
   };
   const auto onChanged = [&unit, markerWord, changeBack, done] {
-    mark(unit, {markerWord, changeBack}, [done](CardObjectUnit&) { done(); });
+    markThen(unit, {markerWord, /*undo=*/changeBack}, [done](CardObjectUnit&) { done(); });
   };
   unit.Flip(CardObjectUnit::FlipTo::otherSide, unit.game.callback(onChanged));
 }
@@ -52,19 +52,19 @@ void swapCorners(CardObject& target, const char* markerWord, int one, int other,
   const auto swap = [one, other](CardObjectUnit& unit, Done swapped) {
     unit.SwapCorners(one, other, std::move(swapped));
   };
-  mark(target, {markerWord, /*undo=*/swap}, [swap, done](CardObjectUnit& unit) { swap(unit, done); });
+  markThen(target, {markerWord, /*undo=*/swap}, [swap, done](CardObjectUnit& unit) { swap(unit, done); });
 }
 
 }  // namespace
 
 void Special_berserk(CardObject&, CardObject& target, Done done) {
-  mark(target, {Action::BERSERK},
-       [done](CardObjectUnit& unit) { setAllCorners(unit, std::ranges::max(unit.params), done); });
+  markThen(target, {Action::BERSERK},
+           [done](CardObjectUnit& unit) { setAllCorners(unit, std::ranges::max(unit.params), done); });
 }
 
 void Special_toxin(CardObject&, CardObject& target, Done done) {
-  mark(target, {Action::TOXIN},
-       [done](CardObjectUnit& unit) { setAllCorners(unit, std::ranges::min(unit.params), done); });
+  markThen(target, {Action::TOXIN},
+           [done](CardObjectUnit& unit) { setAllCorners(unit, std::ranges::min(unit.params), done); });
 }
 
 void Special_mirror(CardObject&, CardObject& target, Done done) {
@@ -88,7 +88,7 @@ void Special_cloack(CardObject&, CardObject& target, Done done) {
     unit.ShowParams(true);
     undone();
   };
-  mark(target, {Action::CLOACK, show}, [done](CardObjectUnit& unit) {
+  markThen(target, {Action::CLOACK, /*undo=*/show}, [done](CardObjectUnit& unit) {
     unit.ShowParams(unit.team == 0);
     EffectParamsChange(unit, CornerChange::rise, done);
   });
@@ -99,7 +99,7 @@ void Special_frozen(CardObject&, CardObject& target, Done done) {
     unit.frozenFx.end();
     undone();
   };
-  mark(target, {Action::FROZEN, thaw}, [done](CardObjectUnit& unit) {
+  markThen(target, {Action::FROZEN, /*undo=*/thaw}, [done](CardObjectUnit& unit) {
     unit.game.sounds.PlaySound("card_spell_ice_fadeIn");
     unit.frozenFx = EffectFrozen(unit, done);
     unit.RemoveAllAssists();
@@ -108,7 +108,7 @@ void Special_frozen(CardObject&, CardObject& target, Done done) {
 }
 
 void Special_antimagic(CardObject&, CardObject& target, Done done) {
-  mark(target, {Action::ANTIMAGIC}, [done](CardObjectUnit& unit) {
+  markThen(target, {Action::ANTIMAGIC}, [done](CardObjectUnit& unit) {
     unit.RemoveAllDebuffs();
     done();
   });
@@ -123,8 +123,8 @@ void Special_suicide(CardObject&, CardObject& target, Done done) {
     attacker->instigatorElement = Element::FIRE;
     attacker->Defeat();
   };
-  mark(target, {Action::SUICIDE}, [destroyAttacker, done](CardObjectUnit& unit) {
-    unit.specialToggleHandler = destroyAttacker;
+  markThen(target, {Action::SUICIDE}, [destroyAttacker, done](CardObjectUnit& unit) {
+    unit.specialToggleHandler = destroyAttacker;  // called when the unit is hit
     done();
   });
 }

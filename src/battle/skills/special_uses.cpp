@@ -61,8 +61,8 @@ void Special_deathcall(CardObject&, CardObject& target, Done done) {
 void Special_sacrifice(CardObject&, CardObject& target, Done done) {
   auto& unit = static_cast<CardObjectUnit&>(target);
   unit.game.sounds.PlaySound("card_fly");
-  unit.isHealer = true;
-  unit.hitPoints = 1;  // removes the lives that a shield has added
+  unit.isHealer = true;  // its destruction adds health
+  unit.hitPoints = 1;    // removes the lives that a shield has added
   unit.RemoveAllAssists();
   done.drop();  // never called, since the unit's destruction starts the resolution
   unit.Defeat({.restartCalcs = true});
@@ -70,7 +70,7 @@ void Special_sacrifice(CardObject&, CardObject& target, Done done) {
 
 void Special_clone(CardObject&, CardObject& target, Done done) {
   Game& game = target.game;
-  CardCell* cell = PickRandom(game, FreeCells(game.scene.unitCells, *target.parentCell), &CardCell::id);
+  CardCell* cell = PickRandomCell(game, FreeCells(game.scene.unitCells, *target.parentCell));
   if (!cell) return done();
   SendCopy(static_cast<CardObjectUnit&>(target), target.position(), *cell, std::move(done));
 }

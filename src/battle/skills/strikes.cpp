@@ -34,7 +34,7 @@ class Striker : public Skill {
     CardObjectUnit& target = *target_;
     target_ = nullptr;
     if (!canStrike) return Miss(resolution);
-    const bool staysOnBoard = target.skill && target.skill->OwnerStruck(*owner());
+    const bool staysOnBoard = target.skill && target.skill->OwnerStruck(*owner()) == Fate::staysOnBoard;
     if (!staysOnBoard) {
       target.hitPoints = 1;  // removes the lives that a shield has added
       target.RemoveAllAssists();
@@ -57,7 +57,7 @@ class Shooter : public Striker {
     return game.callback([this] {
       isShotFlying_ = false;
       const auto resolution = std::exchange(pausedResolution_, std::nullopt);
-      if (resolution) Strike(*resolution);
+      if (resolution) Strike(*resolution);  // otherwise StrikeAfterShot strikes when the skill is called
     });
   }
   void StrikeAfterShot(const PausedResolution& resolution) {
@@ -77,8 +77,10 @@ class LoneShooter : public Shooter {
  public:
   using Shooter::Shooter;
 
+  // Shoots if the unit has no neighbours. The next call of Use or Complete then strikes the target.
   void Use(PausedResolution resolution) override {
-    if (target_) return StrikeAfterShot(resolution);
+    const bool hasShot = target_ != nullptr;
+    if (hasShot) return StrikeAfterShot(resolution);
     const CardCell& home = *owner()->parentCell;
     const bool hasNeighbour = home.influencedByPlayer || home.influencedByEnemy;
     if (!hasNeighbour) target_ = PickRandom(game, Foes(), &CardObject::parentCellID);
@@ -120,9 +122,9 @@ class WreckSkill : public Shooter {
     game.sounds.PlaySound("mekka_explosion");
     MarkUsed();
   }
-  bool OwnerStruck(CardObjectUnit& striker) override {
+  Fate OwnerStruck(CardObjectUnit& striker) override {
     OwnerTakeDamage(striker, striker.parentCell);
-    return true;
+    return Fate::staysOnBoard;
   }
 
   void Use(PausedResolution resolution) override {
@@ -130,15 +132,15 @@ class WreckSkill : public Shooter {
     if (target_ && !CanStrike()) {
       target_ = nullptr;  // Complete chooses another one
       lastingEffect.end();
-    } else if (target_ && CountPhase()) {
-      DecreaseCount(lastingEffect);
+    } else if (target_ && CountPhase()) {  // has reduced phasesLeft
+      DecreaseCount(lastingEffect);        // on the screen
       if (phasesLeft == 0) Shoot();
     }
     resolution.resume();
   }
   void Complete(PausedResolution resolution) override {
     if (hasShot_) return StrikeAfterShot(resolution);
-    const bool isWreck = isUsed;
+    const bool isWreck = isUsed;  // set when the unit was beaten
     if (isWreck && !target_) TakeAim();
     resolution.resume();
   }

@@ -15,9 +15,9 @@ class FairTrade : public Skill {
   void OwnerTakeDamage(CardObjectUnit& victor, CardCell*) override {
     if (!victor.parentCell || Ignores(victor)) return;
     victor_ = &victor;
-    victorHasSkill_ = victor.skill != nullptr;
-    if (victor.skill) victor.skill->Clear();  // the victor's skill must not act any more
-    KeepOnBoard(*owner());
+    victorHasSkill_ = victor.skill != nullptr;  // its new card gets the skill again
+    if (victor.skill) victor.skill->Clear();    // the victor's skill must not act any more
+    KeepOnBoard(*owner());                      // undoes the defeat
     SendToOtherSide(*owner());
     SendToOtherSide(victor);
     MarkUsed();
@@ -47,7 +47,8 @@ class FairTrade : public Skill {
   void CreateCardInHand(CardObjectUnit& unit, bool withSkill) {
     Corners corners = unit.cardInfo->params;
     for (int corner = 0; corner < 4; ++corner) corners[corner] += unit.grinds[corner];
-    if (unit.cachedParams()) corners = *unit.cachedParams();
+    const auto& fixedCorners = unit.cachedParams();  // set if a skill has fixed the corners for the hand
+    if (fixedCorners) corners = *fixedCorners;
     MakeRoomInHand(game, unit.team);
     PutIntoHand(unit, unit.team, {.withSkill = withSkill, .corners = &corners});
   }
