@@ -64,6 +64,7 @@ struct Blow {
   // later, when the blade has been drawn back.
   Done saveCallback{};  // for a blocked or evaded hit, which is shown without a burst
   Done callback{};
+  bool isAvoided() const { return bool{saveCallback}; }
 };
 EffectHandle EffectDungeonSpellAtttack(Game& game, Blow blow);
 EffectHandle EffectDungeonBowAtttack(Game& game, Blow blow);

@@ -29,9 +29,10 @@ class FlyingArrow : public EffectBase {
   double speed = 0;
   runtime::Rgb glow = 0;                 // 0 for no glow
   std::function<void(Point at)> onStep;  // only set for the poisoned arrow of a trap
+  bool isFromTrap() const { return bool{onStep}; }
 
   void Update(double seconds) override {
-    if (onStep) {
+    if (isFromTrap()) {
       FlyInSteps(seconds);
     } else {
       Fly(speed * seconds);
@@ -55,11 +56,10 @@ class FlyingArrow : public EffectBase {
       setPosition(position() + direction_ * distance);
       return;
     }
-    const bool isFromTrap{onStep};
-    onStep = nullptr;
-    if (isFromTrap) {
+    if (isFromTrap()) {
       EffectCompareHit(game, position());
       game.sounds.PlaySound("card_comparing_hit", 0.5);
+      onStep = nullptr;
     } else if (!isAvoided) {
       ShowImpact(game, position(), isCrit);
     }
@@ -82,11 +82,10 @@ class FlyingArrow : public EffectBase {
     unusedSeconds_ = 0;
     glow_->visible = glow != 0;
     glow_->tint = glow;
-    const bool isFromTrap{onStep};
-    star_->visible = isFromTrap;
+    star_->visible = isFromTrap();
     direction_ = unitVector(end - position());
     rotation = angleOf(end - position());
-    game.sounds.PlaySound("element_swing", isFromTrap ? 0.6 : 1);
+    game.sounds.PlaySound("element_swing", isFromTrap() ? 0.6 : 1);
   }
 
  private:
@@ -215,10 +214,12 @@ class RisingWords : public EffectBase {
     const auto style = runtime::TextField::Style::centered(30, 600, 120);
     text_->setStyle(style);
     text_->setText(text);
-    // The width is limited so that the text hardly covers neighbouring cells.
+    // The width is limited so that the text hardly covers neighbouring cells. The text is enlarged by
+    // `textScale`, and together with the whole effect by `look->scale`.
     constexpr double maximumWidth = 1.6 * Game::MORV_SIZE;
     const double textScale = look->text ? 3 : 4;
-    text_->shrinkToFit(maximumWidth / textScale / look->scale, style.boxHeight);
+    const double widthBeforeScaling = maximumWidth / textScale / look->scale;
+    text_->shrinkToFit(widthBeforeScaling, style.boxHeight);
     text_->setScale(textScale);
     text_->setPosition({-style.boxWidth / 2 * textScale, -style.boxHeight / 2 * textScale});
     text_->setColor(look->color);
@@ -248,12 +249,11 @@ class Healing : public EffectBase {
 }  // namespace
 
 EffectHandle EffectDungeonBowAtttack(Game& game, Blow blow) {
-  const bool isAvoided{blow.saveCallback};
-  const Done& onImpact = isAvoided ? blow.saveCallback : blow.callback;
+  const Done& onImpact = blow.isAvoided() ? blow.saveCallback : blow.callback;
   return Play<FlyingArrow>(game, "arrow", blow.start, onImpact, [&](FlyingArrow& arrow) {
     arrow.end = blow.end;
     arrow.isCrit = blow.isCrit;
-    arrow.isAvoided = isAvoided;
+    arrow.isAvoided = blow.isAvoided();
     arrow.speed = arrowSpeed * blow.speedMult;
     arrow.glow = blow.glow;
     arrow.onStep = nullptr;
@@ -275,7 +275,7 @@ EffectHandle EffectDungeonMeleeHit(Game& game, Blow blow) {
   return Play<MeleeStrike>(game, "meleeStrike", blow.start, blow.callback, [&](MeleeStrike& strike) {
     strike.end = blow.end;
     strike.isCrit = blow.isCrit;
-    strike.isAvoided = bool{blow.saveCallback};
+    strike.isAvoided = blow.isAvoided();
     strike.avoided = blow.saveCallback;
   });
 }

@@ -137,14 +137,13 @@ EffectHandle EffectElementBall(const std::string& element, CardObject& card) {
 }
 
 EffectHandle EffectDungeonSpellAtttack(Game& game, Blow blow) {
-  const bool isAvoided{blow.saveCallback};
-  const Done& onImpact = isAvoided ? blow.saveCallback : blow.callback;
+  const Done& onImpact = blow.isAvoided() ? blow.saveCallback : blow.callback;
   return Play<Projectile>(game, "projectile_" + blow.element, blow.start, onImpact,
                           [&](Projectile& projectile) {
                             projectile.element = blow.element;
                             projectile.end = blow.end;
                             projectile.isCrit = blow.isCrit;
-                            projectile.isAvoided = isAvoided;
+                            projectile.isAvoided = blow.isAvoided();
                             projectile.speed = 1500 * blow.speedMult;
                           });
 }

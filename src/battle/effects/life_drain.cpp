@@ -36,16 +36,17 @@ void paintDisplacementMap(runtime::Picture& picture) {
   const auto clouds = [](int x, int y, unsigned seed) {
     constexpr double cloudSize = 50, largestSum = 1 + 1 / 2.0 + 1 / 4.0;
     double sum = 0;
-    for (const int octave : {1, 2, 4}) {
+    for (const int octave : {1, 2, 4}) {  // adds finer and fainter clouds to the large ones
       sum += valueNoise(x * octave / cloudSize, y * octave / cloudSize, seed + octave) / octave;
     }
     return static_cast<runtime::Picture::Pixel>(255 * sum / largestSum);
   };
+  constexpr runtime::Picture::Pixel opaque = 0xFF000000, unusedBlue = 0x80;
   runtime::Picture::Pixel* pixel = picture.pixels();
   for (int y = 0; y < picture.height(); ++y) {
     for (int x = 0; x < picture.width(); ++x) {
       const runtime::Picture::Pixel red = clouds(x, y, 5), green = clouds(x, y, 50);
-      *pixel = 0xFF000080 | red << 16 | green << 8;
+      *pixel = opaque | red << 16 | green << 8 | unusedBlue;
       ++pixel;
     }
   }
@@ -70,7 +71,8 @@ class LifeDrain : public EffectBase {
     MoveWaves();
 
     if (isFading_) {
-      const Done done = std::exchange(callback, {});  // empty after the first of these updates
+      // Only the first of these updates calls it. Afterwards it is empty, and the call does nothing.
+      const Done done = std::exchange(callback, {});
       FadeOut(seconds);
       done();
     } else if (alpha < 1) {

@@ -71,21 +71,23 @@ constexpr SpellLook spellLooks[] = {
     {Element::AIR, "setup_air", nullptr, "card_spell_air_fadeIn"},
 };
 
-// A bolt that flashes at random angles for 40 updates.
+// A bolt that flashes at random angles.
 class Thunderbolts : public EffectBase {
  public:
   using EffectBase::EffectBase;
 
   void Update(double seconds) override {
+    constexpr double numUpdates = 40;     // after which the effect ends
+    constexpr double fastestFading = 20;  // opacity per second
     if (bolt_->alpha > 0) {
-      bolt_->alpha -= fading_ * seconds * 20;
+      bolt_->alpha -= fadingShare_ * seconds * fastestFading;
     } else if (game.random.RandomSign() > 0) {  // flashes again
       bolt_->alpha = 1;
       setScale(game.random.RandomNumber(2, 1));
       rotation = RandomRotation();
-      fading_ = game.random.RandomNumber(1, 0.1);
+      fadingShare_ = game.random.RandomNumber(1, 0.1);
     }
-    FadeOut(1 / 40.0);
+    FadeOut(1 / numUpdates);
   }
 
  protected:
@@ -97,7 +99,7 @@ class Thunderbolts : public EffectBase {
 
  private:
   runtime::Image* bolt_ = nullptr;
-  double fading_ = 0;
+  double fadingShare_ = 0;  // of the fastest fading
 };
 
 class SpellBurst : public EffectBase {

@@ -26,13 +26,15 @@ class View {
                                                            height * (1 - viewMargin) / 2, width * viewMargin,
                                                            height * viewMargin});
 
-    // Particles near their emitter stay alive even if it is slightly outside the view.
+    // Particles near their emitter, which is at (0, 0), stay alive even if it is slightly outside the view.
+    // This box has the size of the view, and is shifted when the world is moved. An approximate shift is
+    // sufficient, because particles in the real view stay alive anyway.
     const Scene& scene = game.scene;
     const auto whole = [](double value) { return std::trunc(value); };
     const double halfWidth = whole(width / 2 / scene.zoom), halfHeight = whole(height / 2 / scene.zoom);
-    const double centreX = whole((scene.worldX() - width / 2) * scene.zoom);
-    const double centreY = whole((scene.worldY() - height / 2) * scene.zoom);
-    nearEmitter_ = {centreX - viewMargin * halfWidth, centreY - viewMargin * halfHeight,
+    const double shiftX = whole((scene.worldX() - width / 2) * scene.zoom);
+    const double shiftY = whole((scene.worldY() - height / 2) * scene.zoom);
+    nearEmitter_ = {shiftX - viewMargin * halfWidth, shiftY - viewMargin * halfHeight,
                     2 * viewMargin * halfWidth, 2 * viewMargin * halfHeight};
   }
   bool shows(Point point) const { return isInside(nearEmitter_, point) || isInside(visible_, point); }
@@ -74,7 +76,7 @@ void ParticleEmitter::InitParticle(Particle& particle) {
   Spawn(particle);
   particle.startDirection = particle.direction;
   particle.baseLife = static_cast<int>(particle.life);
-  particle.burst = -1;
+  particle.burst = -1;  // its first life isn't cut short
   particle.maxAlpha = RandomIn(preset->alpha);
   particle.scaleX = particle.scaleY = RandomIn(preset->scale);
   if (preset->randomScale) {
@@ -82,7 +84,7 @@ void ParticleEmitter::InitParticle(Particle& particle) {
     particle.scaleY *= game.random.RandomSign();
   }
   if (!preset->rotateToDirection) particle.rotation = RandomIn(preset->initialRotation) * FMath::RAD;
-  particle.spin = static_cast<int>(RandomIn(preset->rotation));
+  particle.rotationPerFrame = static_cast<int>(RandomIn(preset->rotation));
   particle.speedFade = RandomIn(preset->speedFade);
   particle.turbulence = RandomIn(preset->turbulence);
   particle.turbulenceFade = RandomIn(preset->turbulenceFade);
@@ -111,6 +113,7 @@ Point ParticleEmitter::OnRing(Point place) {
     place = {std::cos(angle), std::sin(angle)};
     distance = 1;
   }
+  // Each axis gets a radius and a sign of its own, so the ring is irregular.
   place.x *= RandomIntIn(preset->radialPosition) * game.random.RandomSign() / distance;
   place.y *= RandomIntIn(preset->radialPosition) * game.random.RandomSign() / distance;
   return place;
@@ -158,6 +161,7 @@ void ParticleEmitter::BlowHaze(double seconds) {
   ++hazeUpdates_;
   const bool isHaze = preset->scale.max > scaleOfHaze;
   if (isHaze && hazeSeconds_ < pause) return;
+  // One long step would move the particles farther than several short ones (see Move).
   const int numSteps = hazeUpdates_;
   const double step = windySeconds_ / numSteps;
   hazeSeconds_ = 0;
@@ -170,6 +174,7 @@ void ParticleEmitter::BlowHaze(double seconds) {
 void ParticleEmitter::Advance(double seconds) {
   if (flowTime_ > 0) flowTime_ -= seconds * framesPerSecond;
   const View view(*this);
+  const bool isFlowing = !preset->autoDestroy || flowTime_ > 0;  // ended particles restart
   const Point emitterMovement{x - previousX_, y - previousY_};
   std::size_t numEnded = 0;
   for (Particle& particle : particles_) {
@@ -180,17 +185,17 @@ void ParticleEmitter::Advance(double seconds) {
       continue;
     }
     ++numEnded;
-    const bool restarts = !preset->autoDestroy || flowTime_ > 0 || particle.isBurstCompleted;
-    if (restarts && spawnInstant) Spawn(particle);
+    const bool restarts = spawnInstant && (isFlowing || particle.isBurstCompleted);
+    if (restarts) Spawn(particle);
   }
   previousX_ = static_cast<int>(x);
   previousY_ = static_cast<int>(y);
-  if (numEnded == particles_.size() && preset->autoDestroy && flowTime_ <= 0) Recycle();
+  if (numEnded == particles_.size() && !isFlowing) Recycle();
 }
 
 void ParticleEmitter::AdvanceParticle(Particle& particle, double seconds, Point emitterMovement) {
   const double frames = seconds * framesPerSecond;
-  if (particle.burst > 0) {
+  if (particle.burst > 0) {  // the number of updates until the particle restarts
     --particle.burst;
     if (particle.burst == 0) particle.isBurstCompleted = true;
   }
@@ -207,9 +212,10 @@ void ParticleEmitter::AdvanceParticle(Particle& particle, double seconds, Point 
 // Changes the direction by turbulence, up to the particle's limit, and by gravity.
 void ParticleEmitter::Turn(Particle& p, double frames) {
   const double turn = p.turbulence * p.turbulenceSign;
-  const int limit = p.startDirection + p.turbulenceSign * p.directionLimit;
-  const bool mayTurn = p.turbulenceSign > 0 ? p.direction + turn < limit : p.direction + turn > limit;
+  const int farthest = p.startDirection + p.turbulenceSign * p.directionLimit;
+  const bool mayTurn = p.turbulenceSign > 0 ? p.direction + turn < farthest : p.direction + turn > farthest;
   if (mayTurn) p.direction = static_cast<int>(p.direction + turn * frames);
+  // Each update halves the angle to the direction of gravity, however long the frame was.
   if (p.gravityPower != 0) p.direction = static_cast<int>((p.direction + p.gravityDirection) / 2);
   if (p.direction > 360) p.direction -= 360;
   if (p.direction < 0) p.direction += 360;
@@ -218,13 +224,14 @@ void ParticleEmitter::Turn(Particle& p, double frames) {
 void ParticleEmitter::Move(Particle& p, double frames, Point emitterMovement) const {
   const double angle = p.direction * FMath::RAD;
   if (p.speed != 0) {
-    // Particles stay in place when their emitter moves, so its movement is subtracted.
+    // Particles stay in place when their emitter moves, so its movement is subtracted. The speeds are chosen
+    // for 60 frames per second, where `frames` is 1. Since it counts twice, longer frames speed particles up.
     const double pull = p.gravityPower * frames;
     p.x += (p.speed * COSINUS_LUT.at(angle) * frames + pull - emitterMovement.x) * frames;
     p.y += (p.speed * SINUS_LUT.at(angle) * frames + pull - emitterMovement.y) * frames;
   }
-  if (p.spin != 0) {
-    p.rotation += p.spin * frames;
+  if (p.rotationPerFrame != 0) {
+    p.rotation += p.rotationPerFrame * frames;
   } else if (preset->rotateToDirection) {
     p.rotation = angle;
   }
@@ -248,7 +255,7 @@ void ParticleEmitter::Fade(Particle& p, double frames) const {
   }
 }
 
-// Reduces the particle's speed, turbulence and size.
+// Reduces the particle's speed, turbulence and size. The turbulence decreases per update, not per frame.
 void ParticleEmitter::SlowDown(Particle& p, double frames) {
   if (p.speedFade > 0) p.speed = std::max(0.0, p.speed - p.speedFade * frames);
   if (p.turbulenceFade > 0) p.turbulence = std::max(0.0, p.turbulence - p.turbulenceFade);

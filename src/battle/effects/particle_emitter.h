@@ -93,7 +93,7 @@ class ParticleEmitter : public EffectBase {
     double speed, speedFade, turbulence, turbulenceFade, gravityPower, gravityDirection, scaleFade;
     double life, frame;
     // These values are truncated to integers, which is visible in the movement
-    int direction, startDirection, directionLimit, spin, baseLife;
+    int direction, startDirection, directionLimit, rotationPerFrame, baseLife;
     int picture, turbulenceSign, burst;
     bool visible, isFadedIn, isCompleted, isBurstCompleted;
   };
@@ -103,7 +103,7 @@ class ParticleEmitter : public EffectBase {
   void InitParticle(Particle& particle);  // sets the values that a particle keeps while the emitter runs
   void Spawn(Particle& particle);         // starts a new life of the particle, with new random values
   Point SpawnPoint();                     // random, in the emitter's coordinates
-  Point OnRing(Point place);              // moves a point to the ring of `radialPosition`
+  Point OnRing(Point place);              // moves a point to the irregular ring of `radialPosition`
   void BlowHaze(double seconds);
   void Advance(double seconds);
 

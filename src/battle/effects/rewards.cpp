@@ -81,7 +81,8 @@ class Reward : public EffectBase {
   }
 
   void Start() override {
-    if (num == 0 && !hero) Sparkle();
+    const bool isFirstForSide = num == 0 && !hero;
+    if (isFirstForSide) Sparkle();
     const auto randomWithSign = [&](Range range) {
       return game.random.RandomNumber(range.max, range.min) * game.random.RandomSign();
     };
@@ -90,7 +91,7 @@ class Reward : public EffectBase {
     velocity_ = {randomWithSign(look->velocity), randomWithSign(look->velocity)};
     firstDropSpeed_ = game.random.RandomInt(3, 1);
     dropSpeed_ = firstDropSpeed_;
-    scaleSpeed_ = firstDropSpeed_;
+    scaleSpeed_ = firstDropSpeed_;  // rewards that drop faster also swell more
     framesUntilFlight_ = framesAtRest;
     isFlying_ = false;
   }
@@ -175,7 +176,7 @@ class Star {
     const Point way{random.RandomNumber(1, -1), random.RandomNumber(1, -1)};
     velocity_ = way * (random.RandomInt(30, 25) / std::max(way.length(), 0.001));
     image_->setPosition(from);
-    image_->rotation = random.RandomNumber(359);
+    image_->rotation = random.RandomNumber(359);  // radians: many full turns, and so any angle
     for (std::size_t i = 0; i < trail_.size(); ++i) {
       // The lives are spread evenly, so that the segments return to the star one after another.
       trail_[i].life = segmentLife_ * static_cast<double>(i) / static_cast<double>(trail_.size());
@@ -199,7 +200,9 @@ class Star {
     double life;  // while it lasts, the segment stays in place, shrinks and fades
   };
 
+  // `steps` is the time in 25ths of a second.
   void UpdateSegment(Segment& segment, double steps) {
+    constexpr double fullLength = 150, fullHeight = 30;
     runtime::Image& image = *segment.image;
     if (segment.life > 0) {
       segment.life -= steps;
@@ -212,8 +215,8 @@ class Star {
     image.alpha = remainingShare;
     image.setScale(1);
     if (!image.texture) return;
-    image.scaleX = 150 * remainingShare / image.texture->width();
-    image.scaleY = 30 * remainingShare / image.texture->height();
+    image.scaleX = fullLength * remainingShare / image.texture->width();
+    image.scaleY = fullHeight * remainingShare / image.texture->height();
   }
 
   runtime::Image* image_;

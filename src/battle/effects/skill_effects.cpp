@@ -102,6 +102,7 @@ class Beam : public EffectBase {
 
   void Update(double seconds) override {
     if (life_ <= 0) return Recycle();
+    // Because of the truncation, it decreases by 1 per frame, or faster if frames take longer than 1/30 s.
     life_ = static_cast<int>(life_ - 30 * seconds);
   }
 
@@ -111,7 +112,7 @@ class Beam : public EffectBase {
     beam_->pivotX = 0;
   }
   void Start() override {
-    life_ = 60;  // decreases by 1 per frame, or faster if frames take longer than 1/30 s
+    life_ = 60;
     rotation = angleOf(end - position());
     beam_->scaleX = 1;
     const double pictureLength = beam_->width();
@@ -135,7 +136,7 @@ class Rocket : public EffectBase {
 
   void Update(double seconds) override {
     if (!isTargetValid()) return Recycle();
-    exhaust_->alpha = game.random.RandomInt(1, 0.25);
+    exhaust_->alpha = game.random.RandomInt(1, 0.25);  // flickers: 1 in two of three frames, otherwise 0
     const double distance = 2000 * seconds;
     if (!isFalling_) {
       Rise(distance);
