@@ -8,6 +8,7 @@ namespace battle {
 
 void DebugProcs::Added() {
   UIComponent::Added();
+  // By stage: spells, assists, skills that begin, comparison, skills that end, resolved
   constexpr std::array icons{"dproc_dbff", "dproc_ass", "dproc_son", "dproc_comp", "dproc_soff", "dproc_end"};
   static_assert(icons.size() == numStages);
   constexpr double pitch = 53, middleStage = (numStages - 1) / 2.0;

@@ -58,7 +58,13 @@ void DebugButton::SetLabel(const std::string& label) {
 
 void DebugTools::Added() {
   UIComponent::Added();
-  GUI& gui = game.gui;
+  AddEdgeButtons();
+  AddHudButtons();
+}
+
+// Adds the triangles at the edges of the screen: one shows the outlines of all objects, two open the card
+// setter.
+void DebugTools::AddEdgeButtons() {
   const auto addTriangle = [&](runtime::Point place, const char* label, std::function<void()> press) {
     Add(game.make<DebugButton>(place, triangleToTheRight(), label, 40, std::move(press)));
   };
@@ -67,8 +73,11 @@ void DebugTools::Added() {
   addTriangle({edge, 440}, "+", [openCardSetter] { openCardSetter(0); });
   Add(game.make<DebugButton>(runtime::Point{-edge, 440}, triangleToTheRight()->mirrored(), "+", 40,
                              [openCardSetter] { openCardSetter(1); }),
-      gui.enemyLayer);
+      game.gui.enemyLayer);
+}
 
+void DebugTools::AddHudButtons() {
+  GUI& gui = game.gui;
   // Adds a square button to a part of the HUD. If this mode doesn't have the part, the button is placed at
   // the left edge, below the others.
   double freeY = 500;

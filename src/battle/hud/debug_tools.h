@@ -28,6 +28,8 @@ class DebugTools : public UIComponent {
   void Removed() override;
 
  private:
+  void AddEdgeButtons();
+  void AddHudButtons();  // for the clock, the health of both sides, and passing
   void ToggleClock();
   void ForceTurn();
 

@@ -214,7 +214,7 @@ runtime::Container& GUI::Darken(bool on) {
   } else {
     CloseWindow<WindowDarkScreen>();
   }
-  return *this;
+  return *this;  // the layer above all windows, in which the special card is shown
 }
 
 void GUI::HealthChanged(int team, int by) {

@@ -138,7 +138,7 @@ void UITooltip::Show(CardObject& card) {
   if (!card.canShowHint || !card.cardInfo || card.cardInfo->element.empty()) return;
   target = &card;
   place_ = Place::aboveCard;
-  ShowTexts(card, widestHint);
+  ShowTexts(card, widestHint);  // also places the tooltip
   const bool fitsAbove = y >= height() / 2;
   if (fitsAbove) return;
 
@@ -177,7 +177,8 @@ void UITooltip::AddSkill(const CardObjectUnit& unit) {
   AddParagraph(texts.rule, hasActiveSkill ? ruleSize : smallSize, texts.ruleColor);
 }
 
-// Names the weapon or the special card that the unit is under, if any.
+// Names the weapon or the special card that the unit is under, if any. Its `specialName` is the word of a
+// special card, such as "mirror", or empty.
 void UITooltip::AddCurse(const CardObjectUnit& unit) {
   const auto add = [this](const CardInfo& cause, runtime::Rgb color) -> runtime::Container& {
     auto& line = AddLine(10);
@@ -198,7 +199,7 @@ void UITooltip::AddCurse(const CardObjectUnit& unit) {
 }
 
 void UITooltip::AddDebuffs(const CardObjectUnit& unit) {
-  const auto& reductions = unit.debuffValues();  // by corner
+  const auto& reductions = unit.debuffValues();  // by corner, but spells reduce all corners alike
   const bool isWeakened = reductions && std::accumulate(reductions->begin(), reductions->end(), 0) > 0;
   if (!isWeakened) return;
   auto& line = AddLine(5);

@@ -123,7 +123,8 @@ void PanelWindow::MoveToCorner(double seconds) {
   const double remainingShare = panel_->position().length() / screenMiddle().length();
   panel_->setScale(remainingShare * game.screenScaleFactor);
   alpha = remainingShare;
-  if (remainingShare < stepShare) game.gui.CloseWindow(this);
+  const bool hasArrived = remainingShare < stepShare;  // the steps get smaller, and never reach the corner
+  if (hasArrived) game.gui.CloseWindow(this);
 }
 
 }  // namespace battle

@@ -216,7 +216,7 @@ void UIPlayerName::StageResized() {
   const double width = (team_ == 0 ? leftInset : rightInset) / game.screenScaleFactor;
   extension_->visible = width > 0;
   extension_->setWidth(std::max(1.0, width));
-  extension_->x = -width;
+  extension_->x = -width;  // outwards on both sides, because the opponent's name is mirrored
 }
 
 // Counter of the power trial

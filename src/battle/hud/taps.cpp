@@ -55,7 +55,7 @@ void Taps::Press(Entity* hit) {
 
 void Taps::Release(Entity* hit, runtime::Point place) {
   PlayerInput& input = game_.playerInput;
-  const bool wasDrag = input.isDrag;  // EndPress resets it
+  const bool wasDrag = input.isDrag;
   game_.gui.HideTooltip();
   game_.gui.HideGlobalEffectHint();
   // A tap applies to the entity on which the press began, even if the finger is lifted beside it.
@@ -81,6 +81,7 @@ void Taps::StageTouched(Entity* tapped) {
   const UICardsHub* hand = game_.gui.myHub;
   const bool isHandBlocked = hand && hand->isBlocked;
   if (game_.playerInput.isTouched || isHandBlocked || !game_.mode->isPlayerTurn) return;
+  // Cards can be played on other cards, unless one of the two is blocked.
   if (const auto* card = dynamic_cast<CardObject*>(tapped)) {
     const bool isSelectedPlayable = !hand || (hand->currentSelected && hand->currentSelected->canBePlaced);
     if (!card->canBePlaced || !isSelectedPlayable) return;
@@ -88,6 +89,8 @@ void Taps::StageTouched(Entity* tapped) {
   game_.mode->UseCard(tapped);
 }
 
+// Lights the cells of `listToGlow`, or without a list those that admit the selected card. `alloff` turns all
+// lights off.
 void Taps::ToggleCellsGlow(bool alloff, const std::vector<CardCell*>* listToGlow) {
   // Selecting a card also makes it the last clicked entity.
   const auto* selected = dynamic_cast<CardObject*>(game_.scene.lastClickedEntity);

@@ -129,8 +129,8 @@ void UICardsHub::SelectCard(CardObject* card) {
   }
   if (!card->isCollidable) card = FirstTappableCard();
   currentSelected = card;
-  Update(0);  // moves the frame to the card
-  game.scene.lastClickedEntity = card;
+  Update(0);                            // moves the frame to the card
+  game.scene.lastClickedEntity = card;  // ToggleCellsGlow lights the cells for this card
   game.taps.ToggleCellsGlow();
   game.events.dispatch(Game::EVENT_SELECTION_CHANGED);
 }
@@ -160,7 +160,8 @@ CardObject* UICardsHub::AddCard(const CardInfo* cardInfo, const Adding& adding) 
   if (adding.removeCurrentSelected && currentSelected) RemoveCard(currentSelected, /*addNew=*/false);
 
   const int index = std::min(static_cast<int>(list.size()), lastSlot);
-  CardObject* card = makeCard(game, *cardInfo, {slot(lastSlot).x, 0}, team);
+  const runtime::Point start{slot(lastSlot).x, 0};  // moves in from the upper edge of the screen
+  CardObject* card = makeCard(game, *cardInfo, start, team);
   card->isClone = adding.isClone;
   auto* unit = dynamic_cast<CardObjectUnit*>(card);
   if (unit && adding.customParams) unit->CacheParams(*adding.customParams);
@@ -191,7 +192,7 @@ void UICardsHub::RemoveCard(CardObject* card, bool addNew, const std::string& ad
   const bool wasInHand = card && TakeOut(*card);
   if (!wasInHand) return;
   lastAdded.clear();
-  if (list.empty()) return;
+  if (list.empty()) return;  // an empty hand doesn't draw new cards
   if (addNew && game.traits().has(NEW_CARDS)) AddCard(game.cards.find(addedCardID));
   UpdateCardsPositions();
 }
@@ -246,9 +247,10 @@ void UICardsHub::Block(bool supportsOnly) {
 void UICardsHub::Unlock(bool unitsOnly, int singleID) {
   for (CardObject* card : list) {
     const bool isUnit = card->cardInfo->id == CardInfo::ID_FIGHTER;
-    const bool isIncluded = singleID >= 0 ? card->inHubID == singleID : !unitsOnly || isUnit;
-    const bool isFree = unitsOnly && isUnit;  // playable even without health
-    if (isIncluded && (isFree || CanBePaid(*card))) card->Unblock();
+    bool isIncluded = !unitsOnly || isUnit;
+    if (singleID >= 0) isIncluded = card->inHubID == singleID;
+    const bool skipsHealthCheck = unitsOnly && isUnit;
+    if (isIncluded && (skipsHealthCheck || CanBePaid(*card))) card->Unblock();
   }
   SelectionFrameVisibility(true);
   isBlocked = false;

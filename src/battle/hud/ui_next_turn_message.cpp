@@ -51,7 +51,7 @@ void UINextTurnMessage::Added() {
 void UINextTurnMessage::AddEdges(const runtime::TexturePtr& ornament, double bandWidth) {
   constexpr double roundedEnd = 20;
   const double first = roundedEnd, last = ornament->width() - roundedEnd - 1;  // columns
-  const double halfMiddle = last + 1 - ornament->width() / 2;
+  const double halfMiddle = last + 1 - ornament->width() / 2;  // half the width of the remaining columns
   for (const int side : {-1, 1}) {
     auto& edge = make<runtime::Container>();
     edge.y = bandY + side * bandHeight / 2;
@@ -64,6 +64,7 @@ void UINextTurnMessage::AddEdges(const runtime::TexturePtr& ornament, double ban
     for (const int direction : {-1, 1}) {
       const double column = direction < 0 ? first : last;
       auto& extension = addColumns(column, column);
+      // It reaches from halfMiddle to the end of the band, and is positioned by its centre.
       extension.setWidth(bandWidth / 2 - halfMiddle);
       extension.x = direction * (bandWidth / 2 + halfMiddle) / 2;
     }
@@ -88,9 +89,9 @@ void UINextTurnMessage::Show(const std::string& turnText, const std::string& pha
   turnText_->setPosition({-messageWidth / 2, phaseText.empty() ? onlyLineY : turnY});
   phaseText_->setText(phaseText);
   isShowing_ = true;
-  stay_ = runtime::DelayedCall(game.timers, milliseconds, [] {});
+  stay_ = runtime::DelayedCall(game.timers, milliseconds, [] {});  // Update checks whether it is pending
   StageResized();
-  scaleX = widestStretch * game.screenScaleFactor;
+  scaleX = widestStretch * game.screenScaleFactor;  // Update shrinks it to the normal width
   alpha = 0;
   visible = true;
   setUpdatable(true);
@@ -114,8 +115,9 @@ void UINextTurnMessage::SweepIn(double share) {
 }
 
 void UINextTurnMessage::SweepOut(double share) {
+  // The message would never quite reach a target of widestStretch, so the target is beyond it.
   scaleX += (widestStretch + 1 - scaleX) * share;
-  alpha = std::max(0.0, 1 - 0.1 * scaleX);
+  alpha = std::max(0.0, 1 - 0.1 * scaleX);  // 0 at the widest stretch, 10
   if (scaleX < widestStretch) return;
   isShowing_ = false;
   visible = false;

@@ -11,9 +11,9 @@ namespace battle {
 
 namespace {
 
-constexpr double barRest = 0.13;  // share of a bar that remains when the time is up
-constexpr int blinkFrom = 10;     // seconds left when the clock begins to blink
-constexpr double lighting = 2;    // how fast a lamp lights up, per second
+constexpr double shortestBar = 0.13;  // share of a bar that remains when the time is up
+constexpr int blinkFrom = 10;         // seconds left when the clock begins to blink
+constexpr double lighting = 2;        // how fast a lamp lights up, per second
 constexpr runtime::Rgb sideColours[] = {0x00FF00, 0xFF0000};
 
 // Positions, from the middle of the screen's upper edge
@@ -177,9 +177,10 @@ void UITurnTime::BlinkTime(double seconds) {
 void UITurnTime::ShrinkBar(double seconds) {
   const int team = movingTeam();
   const Side& side = sides_[team];
-  const double shareLeft = secondsAtStart_ > 0 ? double(secondsLeft_) / secondsAtStart_ : 0;
-  const double shrinkingPart = shareLeft * (1 - barRest);
-  const double targetLength = shrinkingPart + barRest;
+  // The bar's length is 1 at the start of the turn, and approaches shortestBar.
+  const double shareOfTimeLeft = secondsAtStart_ > 0 ? double(secondsLeft_) / secondsAtStart_ : 0;
+  const double shrinkingPart = shareOfTimeLeft * (1 - shortestBar);
+  const double targetLength = shrinkingPart + shortestBar;
   const double oldLength = std::abs(side.bar->scaleX);
   const double length = oldLength + (targetLength - oldLength) * std::min(1.0, seconds);
   side.bar->scaleX = team == 0 ? -length : length;

@@ -33,9 +33,9 @@ Corners raisedCorners(const CardInfo& info, int level) {
 }  // namespace
 
 CardObject* replaceCard(UICardsHub& hand, CardObject& old, const CardInfo& info, int level, bool isSkilled) {
-  hand.currentSelected = &old;  // which AddCard removes
+  hand.currentSelected = &old;  // AddCard takes it out of the hand
   CardObject* card = hand.AddCard(&info, {.removeCurrentSelected = true});
-  old.isReplacing = false;
+  old.isReplacing = false;  // otherwise Remove wouldn't reset it
   hand.game.scene.Remove(&old);
   if (auto* unit = dynamic_cast<CardObjectUnit*>(card)) {
     unit->params = raisedCorners(info, level);
@@ -179,7 +179,8 @@ void WindowDebugCardSetter::Pick(const Tile& tile) {
   const int handIndex = hand->currentSelected->inHubID;
   replaceCard(*hand, *hand->currentSelected, *tile.info, tile.level, tile.isSkilled);
   if (!game.sendToPeer) return;
-  // The other battle of the harness has to replace the same card.
+  // The other battle of the harness has to replace the same card. The message is such as
+  // "COMMAND*DEBUGCARD*c_red_pirate*0*2*1*3". The relay doesn't pass on the side, here 0.
   game.sendToPeer(
       runtime::join({"COMMAND", "DEBUGCARD", tile.info->name, std::to_string(team_),
                      std::to_string(tile.level), tile.isSkilled ? "1" : "0", std::to_string(handIndex)},

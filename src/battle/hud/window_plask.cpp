@@ -26,7 +26,7 @@ bool isDefeat(const Game& game) {
   const std::string& result = game.mode->battleResult;
   if (!game.versusAI()) return result == DEFEAT || result == AFK;
   if (game.mode->posesAsPlayer()) return result == DEFEAT;
-  return result == DRAW;  // set when the player is about to surrender
+  return result == DRAW;  // WindowTools sets it before it asks whether the player surrenders
 }
 
 Header headerOf(const Game& game, const std::string& titleType) {

@@ -91,7 +91,8 @@ void WindowTurnSelection::Spin(double seconds) {
 
   // A face that was skipped since the last update counts as reached.
   const int numFaces = std::max(1, coin_->numFrames());
-  // The number of faces between the previous one and `other`, in the order in which they are shown
+  // The number of faces between the previous one and `other`, in the order in which they are shown. The faces
+  // repeat, and adding 2 * numFaces prevents a negative remainder.
   const auto facesPassedBefore = [&](int other) {
     return (other - previousFace - 1 + 2 * numFaces) % numFaces;
   };
