@@ -54,11 +54,13 @@ static void checkCards(const CheckedReader& reader, const std::string& key, cons
   constexpr int mostCopies = 1000;
   for (const auto& cardsOfKind : cards) {
     for (const auto& card : cardsOfKind) {
+      // A negative count is accepted, and means that there are no copies.
       reader.inRange(key + ", " + card.id, card.count, -mostCopies, mostCopies);
     }
   }
 }
 
+// Grinds are upgrades of a card's corners.
 static void checkGrinds(const CheckedReader& reader, const std::string& key, const bridge::Grinds& grinds) {
   for (const auto& grindsOfKind : grinds) {
     for (const auto& [id, corners] : grindsOfKind) {

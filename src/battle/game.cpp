@@ -77,7 +77,7 @@ Game::Game(runtime::Application& application, bridge::LobbyConnection& lobby, co
       grid(parts_->grid),
       scene(*parts_->scene),
       gui(*parts_->gui),
-      hud(*parts_->gui),
+      hud(*parts_->gui),  // the same object, as the cards see it
       user(parts_->user),
       enemy(parts_->enemy),
       replay(parts_->replay),
@@ -97,7 +97,7 @@ Game::Game(runtime::Application& application, bridge::LobbyConnection& lobby, co
 Game::~Game() {
   ClearAll();
   removeChildren();
-  mode.reset();
+  mode.reset();  // before the entities, to which it refers
   entities_.clear();
 }
 
@@ -166,7 +166,7 @@ void Game::LoadFont() {
 // Tells the opponent that this game has loaded. Returns false if the battle has ended.
 bool Game::AnnounceReadiness() {
   const auto isOpponentReady = lobby.Ask(&Lobby::Commands::enemyBootstrapAlreadyFinished);
-  if (!isOpponentReady) return false;
+  if (!isOpponentReady.has_value()) return false;
   mode->opponentReady = *isOpponentReady;
   return lobby.Send(&Lobby::Commands::MultiplayerPvPSession_BootstrapFinished);
 }
@@ -186,7 +186,7 @@ void Game::Listen() {
 }
 
 void Game::ClearAll(bool restarting) {
-  if (destroying_) return;
+  if (destroying_) return;  // already running or done
   destroying_ = true;
   isRestarted = restarting;
   restartFunction = nullptr;
@@ -263,7 +263,7 @@ void Game::Update() {
     if (!playerInput.isBlocked) playerInput.Update(seconds);
   }
   input.update();
-  if (mode) parts_->idleFrameRate.turn(mode->isAtRest());
+  if (mode) parts_->idleFrameRate.turn(/*isCalm=*/mode->isAtRest());
 }
 
 void Game::StageTouched(const runtime::PointerEvent& event) {
@@ -281,7 +281,7 @@ void Game::StageResized() {
   screenHeight = application.stage.stageHeight();
   stageScaleX = double(screenWidth) / screenBaseWidth;
   stageScaleY = double(screenHeight) / screenBaseHeight;
-  stageScale = stageScaleX * stageScaleY;
+  stageScale = stageScaleX * stageScaleY;  // the ratio of the areas
   screenScaleFactor = std::min(stageScaleX, stageScaleY);
   gui.StageResized();
   scene.StageResized();

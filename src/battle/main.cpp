@@ -84,7 +84,7 @@ void Main::Init() {
 }
 
 void Main::LoadAssets() {
-  files_ = assets_.files;  // from an earlier battle
+  files_ = assets_.files;  // cached by an earlier battle
   if (!files_) {
     files_ = bridge::makeAssets(game_->application, game_->session.useMipmapping);
     for (const char* folder : assetFolders) files_->enqueue(folder);
@@ -100,7 +100,7 @@ void Main::LoadAssets() {
 
   const auto onProgress = [this](double progress) {
     if (progress != 1) return;
-    assets_.files = files_;
+    assets_.files = files_;  // complete, so later battles can use them
     Step(&Main::ReadCards);
   };
   const auto onLoaded = [this](const std::string&) {
@@ -135,8 +135,9 @@ void Main::SetDecks() {
     }
   }
 
-  const bool isDrawn = game_->current != bridge::mode::REFEREE;
-  if (isDrawn) {
+  const bool needsPictures = game_->current != bridge::mode::REFEREE;  // which has no screen
+  if (needsPictures) {
+    // UW is the atlas of units and weapons, DC that of spells and special cards.
     assets_.atlasCardsUW = PackAtlas(pictures.ATLAS_CLASSES_CARDS_UW, assets_.atlasCardsUW);
     assets_.atlasCardsDC = PackAtlas(pictures.ATLAS_CLASSES_CARDS_DC, assets_.atlasCardsDC);
     game_->CACHE.atlasCardsUW = assets_.atlasCardsUW;

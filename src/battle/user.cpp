@@ -45,6 +45,7 @@ void User::FillHand() {
   }
 }
 
+// The tutorial addresses the cards by their places in the hand, so the order matters.
 void User::MoveDeckToHand() {
   hand.emplace();
   for (Category& category : DECK) {
@@ -89,7 +90,9 @@ void User::DrawHand() {
   };
   int cardsToDraw = Game::MAX_CARDS_IN_HAND - unitCount;
   while (cardsToDraw > 0 && hasOtherCards()) {
-    Category& category = DECK[game_.random.RandomInt(CardInfo::ID_WEAPON, CardInfo::ID_DEBUFF)];
+    // ID_DEBUFF, ID_SPECIAL or ID_WEAPON
+    Category& category =
+        DECK[game_.random.RandomInt(/*max=*/CardInfo::ID_WEAPON, /*min=*/CardInfo::ID_DEBUFF)];
     if (category.empty()) continue;
     DrawFrom(category);
     --cardsToDraw;
@@ -110,7 +113,7 @@ const CardInfo* User::GetCardFromDeck() {
   const auto isEmpty = [](const Category& category) { return category.empty(); };
   if (std::ranges::all_of(DECK, isEmpty)) return nullptr;
   for (;;) {
-    Category& category = DECK[game_.random.RandomInt(CardInfo::ID_WEAPON)];  // of any kind
+    Category& category = DECK[game_.random.RandomInt(/*max=*/CardInfo::ID_WEAPON)];  // the last of all kinds
     if (!category.empty()) return DrawFrom(category);
   }
 }

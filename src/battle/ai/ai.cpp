@@ -66,13 +66,15 @@ int AI::thinkingTime(bool hasIdea) const {
   const int shortest = 2000;
   const int medium = static_cast<int>(game_.session.turn_timeout * 58.333);   // 6% of the time limit
   const int longest = static_cast<int>(game_.session.turn_timeout * 333.33);  // a third of it
-  if (!hasIdea) return random.RandomInt(longest, longest / 2);
+  if (!hasIdea) return random.RandomInt(/*max=*/longest, /*min=*/longest / 2);
 
   const bool isFast = random.RandomNumber(1) < 0.8;
   const int least = isFast ? shortest : medium;
   const int most = isFast ? medium : longest;
+  // A bot decides faster for its first move, and in the later phases of each turn.
   const bool isQuickPhase = isFirstTurn_ || game_.mode->phase > 1;
-  return isQuickPhase ? random.RandomInt(least, least / 2) : random.RandomInt(most, least);
+  return isQuickPhase ? random.RandomInt(/*max=*/least, /*min=*/least / 2)
+                      : random.RandomInt(/*max=*/most, /*min=*/least);
 }
 
 // Plays the move if it is still possible, otherwise any unit. During a bot's pause, the card may have left
@@ -85,14 +87,14 @@ void AI::SafeUseCard(Placement move, const CardObject* expectedTarget) {
   if (!isStillPossible) {
     auto* unit = isInHand ? dynamic_cast<CardObjectUnit*>(move.enemyCard) : nullptr;
     const bool isSupportCard = isInHand && !unit;
-    if (isSupportCard) return StupidMove();
+    if (isSupportCard) return StupidMove();              // chooses a unit instead
     if (game_.user.health <= 0) return mode.NextTurn();  // ends the battle, since the player has lost
 
     move = placeAnyUnit(unit);
-    if (!move.isFound() || game_.enemy.health <= 0) return mode.GiveUp();
+    if (!move.isFound() || game_.enemy.health <= 0) return mode.GiveUp();  // ends the battle
   }
   isFirstTurn_ = false;
-  mode.UseCard(nullptr, move);
+  mode.UseCard(/*entity=*/nullptr, move);  // the player has tapped nothing
 }
 
 // Places the preferred unit, or another one if it is null or doesn't fit anywhere.

@@ -122,6 +122,7 @@ Cells forClone(const Situation& situation) {
     });
     if (isCopySafe) highestPower = std::max(highestPower, unit->GetPower());
   }
+  // Other units of the same power are accepted too, even if their copies wouldn't be safe.
   return cellsOf(targetsAmong(situation.ownUnits, [&](const CardObjectUnit& unit) {
     return emptySidesOf(unit) > 0 && unit.GetPower() == highestPower;
   }));
@@ -154,8 +155,9 @@ Cells forEvaporate(const Situation& situation) {
   return cells;
 }
 
-// Among the units that tie with an opponent, chooses the one with the most open sides. The first unit with an
-// open side is considered too, unless a unit that ties comes before it.
+// Berserk raises all corners to the highest one, so a tie can become a victory. Among the units that tie with
+// an opponent, chooses the one with the most open sides. The first unit with an open side is considered too,
+// unless a unit that ties comes before it.
 Cells forBerserk(const Situation& situation) {
   Units candidates;
   for (CardObjectUnit* unit : targetsAmong(situation.ownUnits)) {
@@ -182,8 +184,8 @@ Cells forSwap(const Situation& situation, Axis axis) {
       const bool isHorizontal = opponent.direction == CardCell::left || opponent.direction == CardCell::right;
       if (isHorizontal != (axis == Axis::horizontal) || !IsAcceptableForGold(opponent.unit)) continue;
       const int corner = unit->params[opponent.direction];
-      const int cornerAfterSwap = opponent.unit->params[opponent.direction];
-      const bool helps = opponent.facingCorner >= corner && cornerAfterSwap < corner;
+      const int oppositeCorner = opponent.unit->params[opponent.direction];  // faces the unit after the swap
+      const bool helps = opponent.facingCorner >= corner && oppositeCorner < corner;
       if (helps) cells.push_back(opponent.unit->parentCell);
     }
   }
@@ -246,20 +248,21 @@ Cells forCloack(const Situation& situation) {
 // Weakened units that would beat all their opponents without the spells. If there are none, looks at the
 // units with the most empty cells around them, and chooses those that are weakened and have no opponents.
 Cells forAntimagic(const Situation& situation) {
-  // Antimagic gives back what the spells have taken from each corner.
-  const auto gain = [](const CardObjectUnit& unit) { return spellTotal(unit, *unit.parentCell); };
+  // What antimagic gives back to each corner
+  const auto gainPerCorner = [](const CardObjectUnit& unit) { return spellTotal(unit, *unit.parentCell); };
   const auto wouldStillLoseOrTie = [&](const CardObjectUnit& unit) {
     return anyBeside(unit, playersSide, [&](const Neighbour& opponent, int corner) {
-      return opponent.facingCorner >= corner + gain(unit);
+      return opponent.facingCorner >= corner + gainPerCorner(unit);
     });
   };
   const Units winners = targetsAmong(situation.ownUnits, [&](const CardObjectUnit& unit) {
-    return gain(unit) > 0 && touches(unit, playersSide) && !wouldStillLoseOrTie(unit);
+    return gainPerCorner(unit) > 0 && touches(unit, playersSide) && !wouldStillLoseOrTie(unit);
   });
   if (!winners.empty()) return cellsOf(winners);
 
   Units roomiest = greatest(targetsAmong(situation.ownUnits), emptySidesOf);
-  std::erase_if(roomiest, [&](const auto* unit) { return gain(*unit) <= 0 || touches(*unit, playersSide); });
+  std::erase_if(roomiest,
+                [&](const auto* unit) { return gainPerCorner(*unit) <= 0 || touches(*unit, playersSide); });
   return cellsOf(roomiest);
 }
 

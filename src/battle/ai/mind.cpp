@@ -34,7 +34,7 @@ const Mind::Step Mind::steps[] = {
 Mind::Mind(Game& game) : game_(game), startHealth_(game.enemy.health.value_or(0)) {}
 
 Placement Mind::Solve() {
-  tried_.clear();
+  tried_.clear();  // in this phase, no strategy has been tried yet
   return Escalate();
 }
 

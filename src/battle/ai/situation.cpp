@@ -25,6 +25,7 @@ constexpr std::array dangerousCards{"c_green_minotaur", "c_red_spidy", "c_blue_m
 
 Situation::Situation(Game& game, int startHealth) : game(game), startHealth(startHealth) {
   game.mode->UpdateCells();
+  // Many strategies choose the first of equal moves: the highest cell id, then the newest card.
   for (CardCell* cell : std::views::reverse(game.scene.cells)) addCell(cell);
   for (CardObject* card : std::views::reverse(game.gui.enemyHub->list)) addCardOfHand(card);
 }
@@ -70,7 +71,7 @@ Placement Situation::placeAnywhere(CardObjectUnit* unit) const {
 }
 
 bool Situation::CellProtectedByMyCards(const CardCell* cell) const {
-  const auto& corners = cell->influenceEnemy;
+  const Corners& corners = cell->influenceEnemy;  // the computer is the player's enemy
   return std::accumulate(corners.begin(), corners.end(), 0) >= startHealth;
 }
 

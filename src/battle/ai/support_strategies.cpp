@@ -51,7 +51,7 @@ CardObject* strongestWeaponFor(const CardObjectUnit& unit, const Situation& situ
   CardObject* strongest = nullptr;
   int highestPower = 0;
   for (CardObject* weapon : situation.handWeapons) {
-    const int power = weapon->params[0];
+    const int power = weapon->params[0];  // a weapon has only one value
     if (weapon->cardInfo->element != unit.cardInfo->element || power <= highestPower) continue;
     highestPower = power;
     strongest = weapon;
@@ -71,13 +71,15 @@ int sumOfCornersToEmptyCells(const CardObjectUnit& unit) {
 // The strongest weapon for an unarmed unit that has weak corners towards many empty cells
 Placement GetWeaponForDefend(const Situation& situation) {
   Placement best;
-  int mostEmptySides = -1, weakestCorners = 9999;
+  int mostEmptySides = -1;
+  int weakestCorners = 9999;  // above any sum of corners
   for (const CardObjectUnit* unit : unitsToArm(situation)) {
     if (unit->weaponPower > 0) continue;
     CardObject* weapon = strongestWeaponFor(*unit, situation);
     const int sides = emptySides(*unit->parentCell);
     const int corners = sumOfCornersToEmptyCells(*unit);
-    if (!weapon || sides <= mostEmptySides || corners >= weakestCorners) continue;
+    const bool isMoreExposed = sides > mostEmptySides && corners < weakestCorners;
+    if (!weapon || !isMoreExposed) continue;
     mostEmptySides = sides;
     weakestCorners = corners;
     best = {unit->parentCell, weapon};

@@ -55,30 +55,35 @@ std::vector<DefendData> GetDefendData(const Situation& situation, const std::vec
 std::vector<DefendData> GetDangerousDefendData(const Situation& situation,
                                                const std::vector<CardCell*>& cells) {
   return defendersOf(situation, cells, [](const CardCell& cell, int direction, int corner) {
-    const CardObjectUnit* opponent = neighbours(cell, playersSide).back().unit;
+    const CardObjectUnit* lastOpponent = neighbours(cell, playersSide).back().unit;
     const int opposingCorner = cell.influencePlayer[direction];
-    const bool isOgre = opponent->cardInfo->name == "c_yellow_ogre";
+    const bool isOgre = lastOpponent->cardInfo->name == "c_yellow_ogre";
     if (isOgre) return corner > opposingCorner;
     if (corner == opposingCorner) return true;
-    return corner > opposingCorner ? !IsDangerousCard(opponent) : IsSafeCard(opponent);
+    const bool isWon = corner > opposingCorner;
+    return isWon ? !IsDangerousCard(lastOpponent) : IsSafeCard(lastOpponent);
   });
 }
 
+// What is accepted if no unit can defend a cell otherwise
+struct Concessions {
+  int allowableCellsNumber = 0;  // this many more open sides
+  bool altMethod = false;        // corners of 0 or less
+};
+
 // Finds units that can defend one of the safe cells. Prefers the corners and edges of the board, and cells
-// next to the computer's units. `allowableCellsNumber` permits that many more open sides, `altMethod` permits
-// corners of 0 or less.
-std::vector<DefendData> CollectDefendData(const Situation& situation, int allowableCellsNumber,
-                                          bool altMethod) {
+// next to the computer's units.
+std::vector<DefendData> CollectDefendData(const Situation& situation, const Concessions& accepted) {
   std::vector<CardCell*> cells = situation.safeCells;
   std::ranges::stable_sort(cells, {}, &CardCell::connectionsCount);
   const int fewestSides = cells.front()->connectionsCount;
   std::vector<CardCell*> besideOwn, alone;
   for (CardCell* cell : cells) {
     const int freeSides = cell->connectionsCount - static_cast<int>(neighbours(*cell, ownSide).size());
-    if (freeSides > fewestSides + allowableCellsNumber) continue;
+    if (freeSides > fewestSides + accepted.allowableCellsNumber) continue;
     (cell->influencedByEnemy ? besideOwn : alone).push_back(cell);
   }
-  return GetDefendData(situation, besideOwn.empty() ? alone : besideOwn, altMethod);
+  return GetDefendData(situation, besideOwn.empty() ? alone : besideOwn, accepted.altMethod);
 }
 
 // Chooses the move that exposes its unit least. Prefers cells with few neighbouring cells, then the unit with
@@ -92,7 +97,7 @@ Placement leastExposed(const std::vector<DefendData>& defenders) {
     const int support = cell.influencedByPlayer ? sum(cell.influenceEnemy) : 0;
     if (cell.connectionsCount > fewestConnections || support > leastSupport) continue;
     fewestConnections = cell.connectionsCount;
-    leastSupport = support;
+    leastSupport = support;  // these limits apply even if the unit below isn't chosen
     if (best.isFound() && defender.bestCorner <= bestCorner) continue;
     bestCorner = defender.bestCorner;
     best = {defender.cell, defender.unit};
@@ -112,7 +117,8 @@ std::vector<CardCell*> leastDangerous(const Situation& situation) {
   return besideOwn.empty() ? alone : besideOwn;
 }
 
-// An empty cell next to the threatened unit that isn't itself surrounded by dangerous units
+// An empty cell next to the threatened unit, or null. A cell that opponents also threaten is only chosen if
+// not all of its neighbours are dangerous.
 CardCell* cellToAssist(const CardObjectUnit& threatened) {
   CardCell* target = nullptr;
   for (CardCell* cell : threatened.parentCell->connections) {
@@ -121,7 +127,7 @@ CardCell* cellToAssist(const CardObjectUnit& threatened) {
       const CardObjectUnit* unit = unitOn(neighbour);
       return IsDangerousCard(unit) && !IsSafeCard(unit);
     });
-    const bool isThreatened = cell->influencedByPlayer && sum(cell->influencePlayer) > 1;
+    const bool isThreatened = cell->influencedByPlayer && sum(cell->influencePlayer) > 1;  // 1 is harmless
     if (!isThreatened || !isSurrounded) target = cell;
   }
   return target;
@@ -147,7 +153,8 @@ struct Attack {
   Placement move;
 };
 
-// The attack that beats the most units. On a tie, prefers the cell with the highest id, then the newest unit.
+// The attack that beats the most units. On a tie, the first one is chosen. The lists begin with the highest
+// cell id and the newest unit.
 template <class FindAttack>
 Placement strongestAttack(const Situation& situation, FindAttack findAttack) {
   Attack best;
@@ -177,12 +184,12 @@ Attack attackAll(const Situation& situation, CardCell& cell, CardObjectUnit& uni
     const bool needsSpell = corner <= opponent.facingCorner;
     if (needsSpell) {
       const bool canRemoveSpell = target.cardInfo->name == "c_yellow_posessed" && target.skill;
-      const bool isSpellAllowed = situation.game.mode->phase <= 1;
+      const bool isSpellAllowed = situation.game.mode->phase <= 1;  // later phases are only for units
       if (!isSpellAllowed || canRemoveSpell) return {};
       move = GetDebuffForAttack(situation, cell, unit.cardInfo->element, corner, opponent);
       if (!move.isFound()) return {};
     }
-    if (!firstMove.isFound()) firstMove = move;
+    if (!firstMove.isFound()) firstMove = move;  // the rest is decided in later phases
   }
   return {opponents.size(), firstMove};
 }
@@ -193,9 +200,9 @@ Placement TryToDefend(const Situation& situation) {
   if (situation.safeCells.empty()) {
     return leastExposed(GetDangerousDefendData(situation, leastDangerous(situation)));
   }
-  std::vector<DefendData> defenders = CollectDefendData(situation, 0, /*altMethod=*/false);
-  if (defenders.empty()) defenders = CollectDefendData(situation, 1, /*altMethod=*/false);
-  if (defenders.empty()) defenders = CollectDefendData(situation, 0, /*altMethod=*/true);
+  std::vector<DefendData> defenders = CollectDefendData(situation, {});
+  if (defenders.empty()) defenders = CollectDefendData(situation, {.allowableCellsNumber = 1});
+  if (defenders.empty()) defenders = CollectDefendData(situation, {.altMethod = true});
   return leastExposed(defenders);
 }
 

@@ -27,7 +27,7 @@ std::int64_t triangleArea(std::int64_t a, std::int64_t b, std::int64_t c) {
 bool isInDiamond(runtime::Point point) {
   constexpr int half = Game::MORV_SIZE / 2;
   constexpr runtime::Point corners[] = {{0, -half}, {half, 0}, {0, half}, {-half, 0}};
-  constexpr std::int64_t side = 254;
+  constexpr std::int64_t side = 254;  // the distance between neighbouring corners, truncated
   constexpr std::int64_t area = 2 * half * half;
   std::int64_t coveredArea = 0;
   for (int i = 0; i < 4; ++i) {
@@ -58,6 +58,7 @@ void Entity::Added() { bRecycled = isRemoved = false; }
 void Entity::Removed() {
   const bool returnsToPool = bRecycled;
   if (!returnsToPool) {
+    // Others may still point to the children, so they aren't destroyed yet.
     formerChildren_.insert(formerChildren_.end(), children().begin(), children().end());
     removeChildren();
   }

@@ -34,6 +34,7 @@ void Input::disable() { listeners_.clear(); }
 
 void Input::touched(const runtime::PointerEvent& event) {
   using runtime::PointerEvent;
+  // mousePressed and mouseReleased are reset at the end of the frame, mouseDown and mouseUp aren't.
   if (event.kind == PointerEvent::out) {
     // A pressed pointer outside the stage counts as neither down nor up.
     if (mouseDown) mousePressed = mouseReleased = mouseDown = mouseUp = false;
@@ -140,10 +141,11 @@ bool PlayerInput::isPinch() const {
 void PlayerInput::Update(double seconds) {
   constexpr double longestTap = 0.5;  // seconds; a longer press isn't a tap
   const runtime::Point position{double(game_.input.mouseX), double(game_.input.mouseY)};
-  MOUSE_DELTA = previousPosition_ - position;
+  MOUSE_DELTA = previousPosition_ - position;  // SceneMoved negates it
   previousPosition_ = position;
 
-  const bool canDrag = !isBlocked && !isTouched && game_.input.mouseDown;
+  const bool isTouchingHud = isTouched;
+  const bool canDrag = !isBlocked && !isTouchingHud && game_.input.mouseDown;
   isDrag = canDrag && (isDrag || hasMoved(position));
   heldSeconds_ += seconds;
   if (isDrag || heldSeconds_ >= longestTap || isPinch()) isTap = false;

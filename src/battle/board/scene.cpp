@@ -17,7 +17,8 @@ constexpr int framesBetweenFits = 30;
 constexpr int framesBetweenGlows = 300;
 constexpr double easing = 5;  // easing rate of zoom and pan, per second
 
-// The board can be panned over the whole screen.
+// The board can be panned over the whole screen. A step that would reach the end is ignored; a step past the
+// start ends there, unless it is longer than the screen.
 int panWithinScreen(int position, int velocity, int screenSize) {
   const int next = position + velocity;
   if (next > -screenSize && next < screenSize) position = next;
@@ -31,6 +32,7 @@ struct Span {
 // Pans along one axis. If the area is smaller than the free part of the screen, it is centred; otherwise it
 // always fills this part.
 int panWithinArea(int position, int velocity, Span area, Span freeScreen) {
+  // The positions at which the area touches the start and the end of the free part
   const double areaAtStart = freeScreen.start - area.start;
   const double areaAtEnd = areaAtStart + freeScreen.size - area.size;
   const bool isSmaller = areaAtEnd > areaAtStart;
@@ -208,6 +210,7 @@ void Scene::UpdatePan(double seconds) {
 }
 
 void Scene::SceneMoved(double dx, double dy) {
+  // The distance is measured from the pointer's new position to the previous one. Pans by whole pixels.
   view_->velocityX = static_cast<int>(-dx);
   view_->velocityY = static_cast<int>(-dy);
 }
@@ -248,6 +251,7 @@ void Scene::StageResized() {
     FitToView();
     FocusTo(0, 0);
   }
+  // Fits again in the next frame, when the entities have been resized, too.
   if (view_->framesUntilNextFit <= 0) view_->framesUntilNextFit = framesBetweenFits;
   const auto entities = _ENTITY_LIST;  // copied, because StageResized can change the list
   for (auto entity = entities.rbegin(); entity != entities.rend(); ++entity) (*entity)->StageResized();

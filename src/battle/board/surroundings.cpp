@@ -63,7 +63,7 @@ void Surroundings::Pan(int panX, int panY, int width, int height) {
   // How far the board is from the centre of the screen
   const double x = panX - width / 2.0, y = panY - height / 2.0;
   background->setPosition({x * 0.25, y * 0.25});
-  // These two move with the board, so that -1 keeps a layer in place on the screen.
+  // These two move with the board: -1 keeps a layer in place on the screen, -1.5 moves it against the board.
   ambient1->setPosition({-x, -y});
   ambient2->setPosition({-1.5 * x, -1.5 * y});
 }

@@ -57,7 +57,7 @@ void UIButton::Released(bool callCallback, bool calledByOther) {
   const bool isTap = !wasLongPress_ && !wasHeldTooLong;
   wasLongPress_ = false;
   isPressed = false;
-  const bool staysOn = isSwitchable && isTriggered && !calledByOther;
+  const bool staysOn = isSwitchable && isTriggered && !calledByOther;  // taps can't switch it off
   if (isBlocked || !isTap || staysOn) return;
 
   if (isTrigger) isTriggered = !isTriggered;
@@ -69,9 +69,10 @@ void UIButton::Released(bool callCallback, bool calledByOther) {
 void UIButton::Update(double seconds) {
   const bool hasPointerMoved = game.playerInput.MOUSE_DELTA != runtime::Point{};
   const bool isHeldStill = isPressed && !hasPointerMoved;
-  if (!isHeldStill && scaleX > baseScale_ && !isFreezeSize) {
+  const bool isEnlarged = scaleX > baseScale_;  // since the press
+  if (!isHeldStill && isEnlarged && !isFreezeSize) {
     setScale(std::max(baseScale_, scaleX - seconds));
-    restedSeconds_ = 0;
+    restedSeconds_ = 0;  // a long press begins again when the finger has moved
   }
   if (!isPressed) return;
   if (isNewPress_) {

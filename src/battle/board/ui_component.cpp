@@ -41,6 +41,7 @@ void UIComponent::SetText(runtime::TextField& field, const std::string& text, do
 }
 
 runtime::Point UIComponent::screenCentre() const {
+  // The top inset is deliberately ignored.
   const auto& [left, top, right, bottom] = game.session.safeAreaInsets;
   return {(game.screenWidth + double(left) - right) / 2, (game.screenHeight - double(bottom)) / 2};
 }

@@ -32,7 +32,7 @@ static_assert(std::size(usedEvents) == CardInfo::NUM_KINDS);
 CardObject::CardObject(Game& game, const CardInfo& cardInfo, double x, double y, int team)
     : UIButton(game, x, y), cardInfo(&cardInfo), team(team), rank(game.TakeRank(team)) {
   isCollidable = true;
-  isMorvShape = true;
+  isMorvShape = true;  // a diamond, like the cells
   name = cardInfo.name;
   setUpdatable(true);
 }
@@ -62,6 +62,7 @@ void CardObject::Added() {
     return;
   }
   UIButton::Added();
+  // Cards on the board and in replays are face up.
   isShowing = isShowing || parentCell || game.traits().has(REPLAYED);
   TakeUpgrades();
 
@@ -160,7 +161,7 @@ void CardObject::SetDestination(double x, double y, Movement movement, std::func
   onArrival_ = std::move(onArrival);
 
   if (!parentHub) game.sounds.PlaySound("card_fly");
-  if (isPreparedToRemove) LeaveCell();
+  if (isPreparedToRemove) LeaveCell();  // the card is flying off the board
 }
 
 void CardObject::AimAt(runtime::Point destination) {
@@ -282,13 +283,13 @@ void CardObject::UpdateFlash(double seconds) {
 void CardObject::Block() {
   color = {0.5, 0.5, 0.5};
   canBePlaced = false;
-  if (game.isTutorial()) isCollidable = false;
+  if (game.isTutorial()) isCollidable = false;  // elsewhere, blocked cards can still be held
 }
 
 void CardObject::Unblock() {
   color = {};
   canBePlaced = true;
-  if (game.isTutorial()) isCollidable = true;
+  if (game.isTutorial()) isCollidable = true;  // Block only changes this in the tutorial
   Glow();
 }
 

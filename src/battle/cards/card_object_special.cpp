@@ -58,7 +58,7 @@ void CardObjectSpecial::MoveToTarget() {
 }
 
 void CardObjectSpecial::ActivateEffect() {
-  // The card itself may have been removed when this is called.
+  // Called when the special card has taken effect. The card itself may have been removed by then.
   const Done resolveBoard = game.callback([&game = game] { game.mode->StartCalcs(); });
   try {
     game.mode->UseSpecial(*this, *targetCard_, resolveBoard);
@@ -66,7 +66,7 @@ void CardObjectSpecial::ActivateEffect() {
     game.application.log.write(toString() + ".ActivateEffect() " + error.what());
     resolveBoard();
   }
-  game.scene.Remove(this);
+  game.scene.Remove(this);  // the object isn't destroyed before the battle ends
 }
 
 void CardObjectSpecial::StageResized() {

@@ -50,7 +50,7 @@ void CardObjectSpell::SetupInCell(const CardPlay& play) {
   constexpr double rim = 114;
   for (const auto& badge : face->values.children()) badge->y = std::copysign(rim, badge->y);
 
-  EffectSpellSetup(*this, position());
+  EffectSpellSetup(*this, position());  // starts an animation
   if (play.calcImmidiatly) game.mode->StartCalcs();
   if (play.useCallback) play.useCallback();
 }

@@ -30,7 +30,7 @@ void CardObjectUnit::Removed() {
   assistChains_.clear();
   assisted.clear();
   toAssist_.clear();
-  // Completes a pending Assist, because the removed chains no longer call back.
+  // The removed chains no longer call back, so LinkNext calls assistCallback_ instead.
   if (assistCallback_) game.inNextFrame([this] { LinkNext(); });
   armedPlate_ = marker_ = markerGlow_ = nullptr;
   UnitFigure::Removed();
@@ -40,7 +40,7 @@ void CardObjectUnit::Removed() {
 void CardObjectUnit::CreateSkilledImages() {
   if (!isSkilled) return;
   CardObject::CreateSkilledImages();
-  if (!skill) game.mode->GiveSkill(*this);
+  if (!skill) game.mode->GiveSkill(*this);  // a unit that shows a skill must also have it
   if (isCovered()) SkillContainerVisibility(false);
 }
 
@@ -70,6 +70,7 @@ void CardObjectUnit::UpdateParamsTexts() {
   if (areParamsShown()) face->showValues(params);
 }
 
+// With `separated`, `value` only decides whether the animation shows a rise.
 void CardObjectUnit::ChangeParams(int value, const ParamsChange& change) {
   if (isDestroyed) {
     change.callback.drop();
@@ -126,7 +127,7 @@ void CardObjectUnit::TakeHit(CardObject* instigator, const HitOptions& options) 
   if (specialToggleHandler) specialToggleHandler(instigator, *this);
   if (canLooseAssistsOnTakingHit) RemoveAllAssists();
   WaitForDefeat(instigator);
-  if (options.autoDefeat) {
+  if (options.autoDefeat) {  // doesn't wait for the mode
     isAutodefeated_ = true;
     Defeat();
   }
@@ -150,7 +151,7 @@ void CardObjectUnit::Defeat(const DefeatOptions& options) {
   if (survives) {
     if (!options.forced) return;
     isAttacked = false;
-    game.mode->CheckComparingResults(this);
+    game.mode->CheckComparingResults(this);  // the resolution continues as after a defeat
     return;
   }
 
@@ -162,9 +163,11 @@ void CardObjectUnit::Destroy() {
   if (isDestroyed) return;
   const int healthChange = isHealer ? 1 : -1;
   if (canHitOwner) game.side(team).ChangeHealth(healthChange);
+  // Automatic defeats are only reported to the mode if the hit has asked for it.
+  const bool isReported = !isAutodefeated_ || alwaysCheckResults_;
   if (restartCalcs_) {
     game.mode->StartCalcs();
-  } else if (!isAutodefeated_ || alwaysCheckResults_) {
+  } else if (isReported) {
     game.mode->CheckComparingResults(this);
   }
   game.scene.Remove(this);  // this also lets a waiting resolution finish

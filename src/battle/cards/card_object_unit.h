@@ -150,9 +150,9 @@ class CardObjectUnit : public UnitFigure {
     EffectHandle effect;
     bool hasRaisedCorners = false;
   };
-  std::vector<Chain> assistChains_;          // one for each partner in `assisted`
-  std::vector<CardObjectUnit*> toAssist_;    // neighbours that are still to be linked
-  CardObjectUnit* partnerToCome_ = nullptr;  // the partner whose chain is still closing
+  std::vector<Chain> assistChains_;               // one for each partner in `assisted`
+  std::vector<CardObjectUnit*> toAssist_;         // neighbours that are still to be linked
+  CardObjectUnit* partnerBeingLinked_ = nullptr;  // the partner whose chain is still closing
   Done assistCallback_;
 
   // Pictures in markersContainer

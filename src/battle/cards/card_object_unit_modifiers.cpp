@@ -59,6 +59,7 @@ void CardObjectUnit::ApplyDebuff(int value) {
 void CardObjectUnit::RemoveDebuff(int value, const std::string& element) {
   if (isDestroyed) return;
   inflictedDebuffs[element] = false;
+  // If the spell is removed before its delayed effect, the values are negative until then.
   if (!debuffValues_) debuffValues_.emplace();
   AddCorners(params, inAllCorners(value));
   SubtractCorners(*debuffValues_, inAllCorners(value));
@@ -96,13 +97,14 @@ bool CardObjectUnit::canLinkTo(const CardObjectUnit& neighbour) const {
   return !isDefeated && !neighbour.isImmune && !neighbour.HasAction(Action::FROZEN) && neighbour.canAssist;
 }
 
-// Links the next neighbour that is still able to assist. Calls the callback of Assist when none is left.
+// Links the next neighbour that is still able to assist, and is called again when the chain has closed. Calls
+// the callback of Assist when none is left.
 void CardObjectUnit::LinkNext() {
-  partnerToCome_ = nullptr;
+  partnerBeingLinked_ = nullptr;
   while (!toAssist_.empty() && canAssist && !isDestroyed) {
     CardObjectUnit* neighbour = runtime::takeFirst(toAssist_);
     if (!neighbour->canAssist || neighbour->isDestroyed || runtime::holds(assisted, neighbour)) continue;
-    partnerToCome_ = neighbour;
+    partnerBeingLinked_ = neighbour;
     game.sounds.PlaySound("card_chaining");
     Link(*neighbour, game.callback([this] { LinkNext(); }));
     neighbour->Link(*this);
@@ -136,12 +138,12 @@ void CardObjectUnit::Unlink(CardObjectUnit& partner) {
   EffectHandle chainEffect = chain->effect;
   assistChains_.erase(chain);
   assisted.erase(place);
-  const bool wasClosing = partnerToCome_ == &partner;
-  chainEffect.end();
+  const bool wasClosing = partnerBeingLinked_ == &partner;
+  chainEffect.end();  // removes the picture
 
   // A chain that is removed while it is closing doesn't call back, so the next link is started here.
   if (wasClosing) {
-    partnerToCome_ = nullptr;
+    partnerBeingLinked_ = nullptr;
     game.inNextFrame([this] { LinkNext(); });
   }
 }
@@ -149,6 +151,7 @@ void CardObjectUnit::Unlink(CardObjectUnit& partner) {
 void CardObjectUnit::RemoveAllAssists() {
   if (assisted.empty()) return;
   const auto raisesByChains = std::ranges::count(assistChains_, true, &Chain::hasRaisedCorners);
+  // Each closed chain has raised all corners by 1.
   if (raisesByChains > 0) ChangeParams(-static_cast<int>(raisesByChains));
   game.sounds.PlaySound("card_chain_crush");
   while (!assisted.empty()) {
@@ -251,7 +254,7 @@ void CardObjectUnit::SetCoercionValues(const Corners& values) {
 }
 
 void CardObjectUnit::RemoveMarker(Done callback) {
-  if (specialName.empty()) return callback.drop();
+  if (specialName.empty()) return callback.drop();  // it is only called after a removal
   specialToggleHandler = nullptr;
   if (undoMarker_) {
     // Removes the marker when the special card's changes have been undone.
@@ -275,8 +278,8 @@ void CardObjectUnit::RemoveCoercionValues() {
   SubtractCorners(params, *coercionValues_);
   coercionValues_.reset();
   UpdateParamsTexts();
-  // Removing toxin raises the corners, and removing berserk lowers them. The values don't show this if all
-  // corners were equal, because they are all 0 then.
+  // Removing toxin raises the corners, and removing berserk lowers them. The signs of the coercion values
+  // can't be used for this, since the values are 0 for a unit whose corners were equal.
   const CornerChange change = specialName == Action::TOXIN ? CornerChange::rise : CornerChange::drop;
   if (areParamsShown()) EffectParamsChange(*this, change);
 }
@@ -351,6 +354,7 @@ void CardObjectUnit::PlacedOnBoard() { SetGlobalEffect(game.scene.currentGlobalE
 
 void CardObjectUnit::SetGlobalEffect(GlobalEffect* effect) {
   if (!effect || effect == globalEffect_ || isImmune || isAttacked || isDestroyed) return;
+  // The effect changes either the units of its own element, or all others.
   const bool hasElementOfEffect = cardInfo->element == effect->element;
   const bool isAffected = hasElementOfEffect == effect->idSelfElementAffected;
   if (!isAffected) return;

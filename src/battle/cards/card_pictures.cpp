@@ -73,6 +73,7 @@ void append(Names& names, const char* const (&added)[count]) {
 }  // namespace
 
 CardPictures::CardPictures(const Game& game) : game_(game) {
+  // UW is the atlas of units and weapons, DC that of spells and special cards.
   for (Names* atlas : {&ATLAS_CLASSES_CARDS_UW, &ATLAS_CLASSES_CARDS_DC}) {
     append(*atlas, values);
     append(*atlas, bothAtlases);

@@ -125,11 +125,12 @@ void UnitFigure::CreateEnemyGlow() {
   enemyGlow_->alpha = 0.5;
   const auto half = texture("corner_compare_marker_1");  // null in battles without card pictures
   const double width = half ? half->width() : 0, height = half ? half->height() : 0;
+  const double distanceFromCentre = Game::MORV_SIZE / 2 - 1.8 * width;
   constexpr int rightSide = 1, leftSide = -1;  // the left half is mirrored
   for (const int side : {rightSide, leftSide}) {
     auto& image = enemyGlow_->make<runtime::Image>(half);
     image.scaleX = side;
-    image.x = side * (Game::MORV_SIZE / 2 - 1.8 * width);
+    image.x = side * distanceFromCentre;
     image.y = -height / 2;
   }
   setUpdatable(true);

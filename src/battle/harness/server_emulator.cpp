@@ -89,14 +89,11 @@ void ServerEmulator::MultiplayerPvPSession_Retreat() {
   SendToPeer({.event = "endgame", .result = bridge::result::VICTORY});
 }
 
-// Messages from the opponent's game. The number of an emote is read from one field later than SendToPeer
-// writes it.
-
 // Messages from the opponent's game
 
 void ServerEmulator::Send(const std::vector<std::string>& fields) {
   enum { EVENT, TURN, CARD, CARD_INDEX, CELL, IS_OVER, DRAWN_CARD, PASSED_CARD, PASSED_INDEX, RESULT };
-  constexpr std::size_t EMOTE = 11;  // one field later than SendToPeer writes it
+  constexpr std::size_t EMOTE = 11;  // in the relay's messages; SendToPeer writes it into field 10
   const std::string& event = fields.at(EVENT);
   const auto text = [&](std::size_t field) { return fields.at(field) == "null" ? "" : fields[field]; };
   const auto number = [&](std::size_t field) {
