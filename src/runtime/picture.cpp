@@ -150,7 +150,8 @@ std::string rowsOfPlainPng(const std::string& bytes) {
     position += chunkHeaderSize + length + checksumSize;
   }
   const bool hasOtherChunks = position + endChunkSize != bytes.size();
-  return hasOtherChunks ? "" : rows;
+  if (hasOtherChunks) return "";
+  return rows;
 }
 
 // Reverses the filter of a PNG row, which has stored each pixel as its difference to another one. Returns
