@@ -31,7 +31,7 @@ void DisplayObject::removeFromParent() {
 
 void DisplayObject::notifyStageChange(Stage& stage, StageChange change) {
   if (change == StageChange::left) {
-    stage.forget(*this);
+    stage.movePointerOutOf(*this);
     if (stage.focus.lock().get() == this) stage.focus.reset();
   }
   if (!signals_) return;

@@ -45,6 +45,7 @@ static SDL_RWops* streamOf(const std::string& bytes) {
 // SDL_mixer has one device for the whole process. This is locked while the device is opened or closed.
 static std::mutex deviceChanges;
 
+// Locks the device, because SDL_mixer also removes the chunk from the device's channels.
 static void freeChunk(Mix_Chunk* chunk) {
   const std::scoped_lock lock(deviceChanges);
   Mix_FreeChunk(chunk);
@@ -136,22 +137,25 @@ Mixer::~Mixer() {
     channel->stop();
   }
   if (openAttempt_.valid()) openAttempt_.wait();
-  if (mustCloseDevice_) Mix_CloseAudio();
-  if (isAudioStarted_) SDL_QuitSubSystem(SDL_INIT_AUDIO);
+  stopAudio();
 }
 
 // The device
 
 static int numListedDevices() { return SDL_GetNumAudioDevices(/*iscapture=*/0); }
 
+void Mixer::stopAudio() {
+  if (mustCloseDevice_) Mix_CloseAudio();
+  if (isAudioStarted_) SDL_QuitSubSystem(SDL_INIT_AUDIO);
+  mustCloseDevice_ = false;
+  isAudioStarted_ = false;
+}
+
 bool Mixer::openDevice() {
   const std::scoped_lock lock(deviceChanges);
-  if (mustCloseDevice_) Mix_CloseAudio();
-  mustCloseDevice_ = false;
-
-  // Restarts SDL's audio. It then chooses its driver again, since another one may have a device now.
+  // After a restart, SDL chooses its driver again, since another one may have a device now.
   const bool isRestart = isAudioStarted_;
-  if (isRestart) SDL_QuitSubSystem(SDL_INIT_AUDIO);
+  stopAudio();
   // Stays initialised even without a device, because shutting down takes 0.1 s.
   isAudioStarted_ = SDL_InitSubSystem(SDL_INIT_AUDIO) == 0;
   if (!isAudioStarted_) return false;
@@ -248,9 +252,10 @@ void Mixer::playOnDevice(SoundChannel& channel) {
   }
   const int number = freeDeviceChannel();
   channel.deviceChannel_ = number;
-  channel.applyVolume();
+  channel.applyVolume();  // sets `gains_[number]`
   Mix_RegisterEffect(number, amplify, nullptr, &gains_[number]);
-  channel.deviceChannel_ = Mix_PlayChannel(number, samples, channel.repeats_);  // -1 after an error
+  const bool isPlaying = Mix_PlayChannel(number, samples, channel.repeats_) >= 0;
+  if (!isPlaying) channel.deviceChannel_ = -1;
 }
 
 // The channel of a finished sound isn't free before the sound's completion is called.

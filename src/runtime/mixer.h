@@ -94,6 +94,7 @@ class Mixer {
   bool isFinished(const SoundChannel& channel) const;
   void replaceLostDevice();
   bool openDevice();
+  void stopAudio();
   bool isDeviceLost() const;
 
   const Clock& clock_;

@@ -37,14 +37,15 @@ Frame::Quad partOf(const Frame::Quad& quad, const Frame::Box& box) {
   return part;
 }
 
-bool belongsToFilter(const Frame::Batch& batch) {
-  return batch.layer > 0 || batch.effect.kind != Frame::Effect::none;
+// Whether the batch draws a filter's result into the target.
+bool showsFilter(const Frame::Batch& batch) {
+  return batch.layer == 0 && batch.effect.kind != Frame::Effect::none;
 }
 
 }  // namespace
 
-const Frame& Patches::changedParts(const FrameChanges& changes, const Frame& shown) {
-  const Frame::Box& target = shown.clips.front();
+const Frame& Patches::changedParts(const FrameChanges& changes, const Frame& wholeFrame) {
+  const Frame::Box& target = wholeFrame.clips.front();  // the first clip is always the whole target
   columns_ = (target.right + cellSize - 1) / cellSize;
   rows_ = (target.bottom + cellSize - 1) / cellSize;
   cells_.assign(static_cast<std::size_t>(columns_) * rows_, false);
@@ -53,15 +54,15 @@ const Frame& Patches::changedParts(const FrameChanges& changes, const Frame& sho
   coverMarkedCells();
   const int numCells = static_cast<int>(cells_.size());
   const bool isMostlyMarked = numMarked_ > numCells * 3 / 4;
-  if (isMostlyMarked) return shown;
+  if (isMostlyMarked) return wholeFrame;
 
-  collectParts(shown);
+  collectParts(wholeFrame);  // into `parts_`
   // Redrawing only some boxes takes more batches, because a rotated quad needs one for each box. Starting a
   // batch takes a driver as long as drawing this many cells.
   constexpr int cellsPerBatch = 40;
-  const auto numExtraBatches = std::ssize(parts_.batches) - std::ssize(shown.batches);
+  const auto numExtraBatches = std::ssize(parts_.batches) - std::ssize(wholeFrame.batches);
   const bool areTooManyBatches = numExtraBatches > numCells / cellsPerBatch;
-  return areTooManyBatches ? shown : parts_;
+  return areTooManyBatches ? wholeFrame : parts_;
 }
 
 // Marks the cells of all quads that differ. Quads in a filter's layer are only seen through the filter: if
@@ -113,14 +114,15 @@ void Patches::cover(const Frame::Box& run) {
   }
 }
 
-void Patches::collectParts(const Frame& shown) {
-  parts_.begin(shown);
+void Patches::collectParts(const Frame& wholeFrame) {
+  parts_.begin(wholeFrame);
   std::size_t batch = 0;
-  while (batch < shown.batches.size()) {
-    if (belongsToFilter(shown.batches[batch])) {
-      batch = addFilter(shown, batch);
+  while (batch < wholeFrame.batches.size()) {
+    const bool beginsFilter = wholeFrame.batches[batch].layer > 0 || showsFilter(wholeFrame.batches[batch]);
+    if (beginsFilter) {
+      batch = addFilter(wholeFrame, batch);
     } else {
-      addParts(shown, shown.batches[batch]);
+      addParts(wholeFrame, wholeFrame.batches[batch]);
       ++batch;
     }
   }
@@ -129,18 +131,15 @@ void Patches::collectParts(const Frame& shown) {
 // Adds the batches of one filter: first those that draw its layers, then those that show its result. A filter
 // reads everything in its layers, so these are drawn whole. But if its result is outside of the boxes that
 // are redrawn, all of its batches are left out. Returns the index of the batch after the filter.
-std::size_t Patches::addFilter(const Frame& shown, std::size_t firstBatch) {
+std::size_t Patches::addFilter(const Frame& wholeFrame, std::size_t firstBatch) {
   const int numQuadsBefore = parts_.numQuads;
   const std::size_t numBatchesBefore = parts_.batches.size();
-  bool isAtResult = false, isResultRedrawn = false;
+  const std::vector<Frame::Batch>& batches = wholeFrame.batches;
   std::size_t i = firstBatch;
-  for (; i < shown.batches.size() && belongsToFilter(shown.batches[i]); ++i) {
-    const Frame::Batch& batch = shown.batches[i];
-    const bool isNextFilter = isAtResult && batch.layer > 0;
-    if (isNextFilter) break;
-    isAtResult = batch.layer == 0;
-    const bool isRedrawn = addParts(shown, batch);
-    if (isAtResult && isRedrawn) isResultRedrawn = true;
+  for (; i < batches.size() && batches[i].layer > 0; ++i) addParts(wholeFrame, batches[i]);
+  bool isResultRedrawn = false;
+  for (; i < batches.size() && showsFilter(batches[i]); ++i) {
+    if (addParts(wholeFrame, batches[i])) isResultRedrawn = true;
   }
   if (!isResultRedrawn) {
     parts_.numQuads = numQuadsBefore;
@@ -150,23 +149,23 @@ std::size_t Patches::addFilter(const Frame& shown, std::size_t firstBatch) {
 }
 
 // Adds the parts of the batch that must be redrawn. Returns whether there are any.
-bool Patches::addParts(const Frame& shown, const Frame::Batch& batch) {
+bool Patches::addParts(const Frame& wholeFrame, const Frame::Batch& batch) {
   if (batch.clearsLayer()) parts_.open(batch);
   const int numQuadsBefore = parts_.numQuads;
   for (int i = batch.firstQuad; i < batch.firstQuad + batch.numQuads; ++i) {
-    const bool isRedrawnWhole = batch.layer > 0 || isMarked(areaOf(shown, i));
+    const bool isRedrawnWhole = batch.layer > 0 || isMarked(areaOf(wholeFrame, i));
     if (isRedrawnWhole) {
-      parts_.add(shown.quads[i], batch);
+      parts_.add(wholeFrame.quads[i], batch);
     } else {
-      addPartsInBoxes(shown, i, batch);
+      addPartsInBoxes(wholeFrame, i, batch);
     }
   }
   return parts_.numQuads > numQuadsBefore;
 }
 
-void Patches::addPartsInBoxes(const Frame& shown, int quadIndex, const Frame::Batch& batch) {
-  const Frame::Quad& quad = shown.quads[quadIndex];
-  const Frame::Box bounds = shown.boundsOf(quadIndex);
+void Patches::addPartsInBoxes(const Frame& wholeFrame, int quadIndex, const Frame::Batch& batch) {
+  const Frame::Quad& quad = wholeFrame.quads[quadIndex];
+  const Frame::Box bounds = wholeFrame.boundsOf(quadIndex);
   for (const Frame::Box& box : boxes_) {
     if (!overlap(bounds, box)) continue;
     if (isAxisAligned(quad)) {
@@ -174,7 +173,7 @@ void Patches::addPartsInBoxes(const Frame& shown, int quadIndex, const Frame::Ba
     } else {  // a rotated quad can't be cut, but it can be clipped
       Frame::Batch clippedBatch = batch;
       clippedBatch.clip = static_cast<int>(parts_.clips.size());
-      parts_.clips.push_back(intersection(box, shown.clips[batch.clip]));
+      parts_.clips.push_back(intersection(box, wholeFrame.clips[batch.clip]));
       parts_.add(quad, clippedBatch);
     }
   }

@@ -9,9 +9,9 @@ namespace runtime {
 
 class Patches {
  public:
-  // Returns what must be drawn to turn the last frame into the new one, or all of `shown` if that is as fast.
-  // `shown` looks like the new frame, but may have fewer quads, see StillPictures.
-  const Frame& changedParts(const FrameChanges& changes, const Frame& shown);
+  // Returns what must be drawn to turn the last frame into the new one, or all of `wholeFrame` if that is as
+  // fast. `wholeFrame` looks like the new frame, but may have fewer quads, see StillPictures.
+  const Frame& changedParts(const FrameChanges& changes, const Frame& wholeFrame);
 
  private:
   struct Area {  // in cells
@@ -22,10 +22,10 @@ class Patches {
   void markQuads(const Frame& frame, Differs differs);
   void coverMarkedCells();
   void cover(const Frame::Box& run);
-  void collectParts(const Frame& shown);
-  std::size_t addFilter(const Frame& shown, std::size_t firstBatch);
-  bool addParts(const Frame& shown, const Frame::Batch& batch);
-  void addPartsInBoxes(const Frame& shown, int quad, const Frame::Batch& batch);
+  void collectParts(const Frame& wholeFrame);
+  std::size_t addFilter(const Frame& wholeFrame, std::size_t firstBatch);
+  bool addParts(const Frame& wholeFrame, const Frame::Batch& batch);
+  void addPartsInBoxes(const Frame& wholeFrame, int quad, const Frame::Batch& batch);
 
   static Area areaOf(const Frame& frame, int quad);
   bool isMarked(const Area& area) const;  // whether all cells of the area are marked

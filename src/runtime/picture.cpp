@@ -110,8 +110,10 @@ Size sizeOf(const std::string& bytes, const std::string& name) {
 
 // Adds each byte of a pixel separately.
 Picture::Pixel addBytes(Picture::Pixel one, Picture::Pixel other) {
-  constexpr Picture::Pixel lowBits = 0x7F7F7F7F;  // their sum doesn't overflow into the next byte
-  return ((one & lowBits) + (other & lowBits)) ^ ((one ^ other) & ~lowBits);
+  constexpr Picture::Pixel lowBits = 0x7F7F7F7F;
+  const Picture::Pixel sumOfLowBits = (one & lowBits) + (other & lowBits);  // stays within each byte
+  const Picture::Pixel highestBits = (one ^ other) & ~lowBits;              // added without a carry
+  return sumOfLowBits ^ highestBits;
 }
 
 // Prefix sum: adds to each pixel all those before it.
@@ -121,33 +123,35 @@ void toPrefixSum(Picture::Pixel* line, std::size_t width) {
   std::size_t x = 0;
   for (; x + 4 <= width; x += 4) {
     Pixels pixels = pixelsAt(line + x);
-    const Pixels movedByOne = __builtin_shufflevector(zeros, pixels, 3, 4, 5, 6);
+    const Pixels movedByOne = __builtin_shufflevector(zeros, pixels, 3, 4, 5, 6);  // 0, p0, p1, p2
     pixels = sumOfBytes(pixels, movedByOne);
-    const Pixels movedByTwo = __builtin_shufflevector(zeros, pixels, 2, 3, 4, 5);
+    const Pixels movedByTwo = __builtin_shufflevector(zeros, pixels, 2, 3, 4, 5);  // 0, 0, p0, p1
     pixels = sumOfBytes(pixels, movedByTwo);
     pixels = sumOfBytes(pixels, sumBefore);
     std::memcpy(line + x, &pixels, sizeof pixels);
     sumBefore = __builtin_shufflevector(pixels, pixels, 3, 3, 3, 3);
   }
-  // The remaining pixels continue from the last sum.
-  Picture::Pixel* const start = x > 0 ? line + x - 1 : line;
-  std::partial_sum(start, line + width, start, addBytes);
+  // The remaining pixels are added to the last sum, which is in the pixel before them.
+  Picture::Pixel* const lastSum = x > 0 ? line + x - 1 : line;
+  std::partial_sum(lastSum, line + width, lastSum, addBytes);
 }
 
 // Returns the compressed rows of a file in the form that `save` writes, or "" for other forms.
 std::string rowsOfPlainPng(const std::string& bytes) {
-  constexpr std::size_t firstData = 33;  // after the signature and the header
+  constexpr std::size_t firstData = 33;  // after the signature and the chunk IHDR
   constexpr std::size_t endChunkSize = chunkHeaderSize + checksumSize;
-  constexpr std::string_view plainForm("\x08\x06\0\0\0", 5);  // 8 bits per channel, alpha, not interlaced
-  const std::size_t formPosition = firstData - checksumSize - plainForm.size();
+  // The end of IHDR, before its checksum: 8 bits per channel, with alpha, not interlaced.
+  constexpr std::string_view plainForm("\x08\x06\0\0\0", 5);
+  constexpr std::size_t formPosition = firstData - checksumSize - plainForm.size();
   if (bytes.compare(formPosition, plainForm.size(), plainForm) != 0) return "";
 
   std::string rows;
   std::size_t position = firstData;
   while (bytes.compare(position + chunkLengthSize, chunkTypeSize, "IDAT") == 0) {
     const std::size_t length = bigEndian(bytesOf(bytes) + position);
-    rows.append(bytes, position + chunkHeaderSize, length);
-    position += chunkHeaderSize + length + checksumSize;
+    const std::size_t content = position + chunkHeaderSize;
+    rows.append(bytes, content, length);
+    position = content + length + checksumSize;
   }
   const bool hasOtherChunks = position + endChunkSize != bytes.size();
   if (hasOtherChunks) return "";
@@ -281,9 +285,12 @@ struct ColorSum {
     blue += other.blue * share;
   }
   void add(Picture::Pixel pixel, float share) {
-    const float pixelAlpha = pixel >> 24;
     const auto channel = [pixel](int shift) { return static_cast<float>(pixel >> shift & 255); };
-    add(ColorSum{1, channel(16), channel(8), channel(0)}, pixelAlpha * share);
+    const float weight = channel(24) * share;  // alpha times share
+    alpha += weight;
+    red += channel(16) * weight;
+    green += channel(8) * weight;
+    blue += channel(0) * weight;
   }
   Picture::Pixel toPixel() const {
     const auto roundedAlpha = static_cast<Picture::Pixel>(alpha + 0.5f);
@@ -328,13 +335,13 @@ Picture::Picture(int width, int height, Paint paint, bool paintsAgain)
 PicturePtr Picture::load(const std::filesystem::path& file) {
   const Size size = sizeOf(readFile(file), file);
   const auto paint = [file](Picture& picture) { unpackFile(file, picture); };
-  return std::make_shared<Picture>(size.width, size.height, paint, true);
+  return std::make_shared<Picture>(size.width, size.height, paint, /*paintsAgain=*/true);
 }
 
 PicturePtr Picture::decode(std::string bytes, const std::string& name) {
   const Size size = sizeOf(bytes, name);
   const auto paint = [bytes = std::move(bytes)](Picture& picture) { unpack(bytes, picture); };
-  return std::make_shared<Picture>(size.width, size.height, paint, true);
+  return std::make_shared<Picture>(size.width, size.height, paint, /*paintsAgain=*/true);
 }
 
 // Only uses the PNG filters that store each pixel's difference to the one beside or above it. They are the
@@ -447,14 +454,14 @@ PicturePtr Picture::scaled(int width, int height) const {
   auto result = std::make_shared<Picture>(width, height);
   if (width_ == 0 || height_ == 0) return result;
 
-  const std::vector<ColorSum> scaledRows = withWidth(*this, width);
-  const std::vector<Mix> rows = mixesFor(height_, height);
+  const std::vector<ColorSum> oldRows = withWidth(*this, width);  // have the new width already
+  const std::vector<Mix> newRows = mixesFor(height_, height);     // how each one is mixed from the old rows
   Pixel* target = result->pixels();
-  for (const Mix& row : rows) {
+  for (const Mix& row : newRows) {
     for (int x = 0; x < width; ++x) {
       ColorSum sum;
       for (std::size_t i = 0; i < row.shares.size(); ++i) {
-        sum.add(scaledRows[(row.firstSource + i) * width + x], row.shares[i]);
+        sum.add(oldRows[(row.firstSource + i) * width + x], row.shares[i]);
       }
       *target = sum.toPixel();
       ++target;

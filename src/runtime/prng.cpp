@@ -11,6 +11,7 @@ static std::uint32_t scrambled(std::uint32_t v) {
   return v;
 }
 
+// The algorithm xorshift128. `x` is the oldest of the last four numbers, `w` the latest.
 static std::uint32_t nextNumber(std::uint32_t x, std::uint32_t w) {
   const std::uint32_t t = x ^ (x << 11);
   return w ^ (w >> 19) ^ t ^ (t >> 8);

@@ -101,7 +101,7 @@ int drawPicture(StartOptions options, const SceneFactory& createScene) {
   options.application.clock = clock;
   Application application(options.application);
   auto scene = createScene(application, options.others);
-  // Programs that wait for servers run in real time; others run as fast as they can.
+  // A program that isn't ready yet waits for a server, in real time. Others run as fast as they can.
   const bool isRealTime = !application.isReady;
   double millisecondsReady = 0;
   while (millisecondsReady <= options.seconds * 1000) {
@@ -120,7 +120,7 @@ int drawPicture(StartOptions options, const SceneFactory& createScene) {
 
 // Makes the game quit when its terminal is closed, unless it was started with `nohup`. SIGHUP is turned into
 // SIGTERM, which SDL reports as an event.
-void endWithTheTerminal() {
+void quitWhenTerminalCloses() {
   const auto previousHandler = std::signal(SIGHUP, [](int) { std::raise(SIGTERM); });
   const bool hasNohup = previousHandler == SIG_IGN;
   if (hasNohup) std::signal(SIGHUP, SIG_IGN);
@@ -145,7 +145,7 @@ int runInWindow(StartOptions options, const SceneFactory& createScene) {
   options.application.display = Application::Display::window;
   options.application.sound = true;
   Application application(options.application);
-  endWithTheTerminal();
+  quitWhenTerminalCloses();
   auto scene = createScene(application, options.others);
   const int exitCode = application.run();
   endProgram(application, std::move(scene));

@@ -167,26 +167,26 @@ bool Renderer::draw(const Stage& stage, double now, std::size_t pictureMemory) {
     freeLayers();
     width_ = stage.stageWidth();
     height_ = stage.stageHeight();
-    hasLastFrame_ = false;
+    isLastFrameKept_ = false;
   }
   pages_.beginFrame(pictureMemory);
   const Canvas::Background background = backgroundOf(stage);
-  const bool hadLastFrame = hasLastFrame_;
-  hasLastFrame_ = false;  // stays false if an object throws while it is drawn
-  const bool hasChanged = canvas_.collect(stage, {}, width_, height_, &background);
-  const bool mustDraw = hasChanged || !hadLastFrame || isContentLost_;
+  const bool canReuseLastFrame = isLastFrameKept_;
+  isLastFrameKept_ = false;  // stays false if an object throws while it is drawn
+  const bool hasChanged = canvas_.collect(stage, /*place=*/{}, width_, height_, &background);
+  const bool mustDraw = hasChanged || !canReuseLastFrame || isWindowLost_;
   if (mustDraw) {
     resetDrawingState();
-    if (hadLastFrame) {
+    if (canReuseLastFrame) {
       paintChanges(now);
     } else {
       stills_.forget();
       paint(canvas_.frame(), layer(0));
     }
     if (target_ == Target::window) copyToWindow();
-    isContentLost_ = false;
+    isWindowLost_ = false;
   }
-  hasLastFrame_ = true;
+  isLastFrameKept_ = true;
   return mustDraw;
 }
 
@@ -271,10 +271,11 @@ void Renderer::paintChanges(double now) {
   paint(changedParts, layer(0));
 
   const bool isDrawnWhole = &changedParts == &wholeFrame;
-  if (isDrawnWhole && changes_.isMostlyNew()) {
-    constexpr double pause = 333;
+  const bool wasComparisonUseless = isDrawnWhole && changes_.isMostlyNew();
+  if (wasComparisonUseless) {
+    constexpr double pause = 333;  // milliseconds
     compareAgainAt_ = now + pause;
-    stills_.forget();
+    stills_.forget();  // they are only valid if each frame is compared
   }
 }
 
@@ -359,7 +360,7 @@ void Renderer::paint(const Frame::Batch& batch, std::span<const Frame::Recolorin
 }
 
 // Binds the layer that the filter reads, and sets the uniforms of its shader. The shader measures lengths in
-// shares of the layer's size.
+// shares of the layer's size. The content of `map` and `amount` depends on the kind, see Frame::Effect.
 void Renderer::setEffect(const Frame::Effect& effect, const Program& program) {
   glActiveTexture(GL_TEXTURE1);
   glBindTexture(GL_TEXTURE_2D, layer(effect.source).texture);

@@ -29,7 +29,7 @@ class Renderer {
   // Draws an object's content into a picture, see Application::draw.
   PicturePtr draw(const DisplayObject& object, int width, int height, const Matrix& place);
   // Draws the next frame even if nothing has changed, because the window has lost its content.
-  void requestRedraw() { isContentLost_ = true; }
+  void requestRedraw() { isWindowLost_ = true; }
   void setBackdrop(unsigned texture, int left, int top);  // see Window::setBackdrop
 
  private:
@@ -61,8 +61,8 @@ class Renderer {
   FrameChanges changes_;
   StillPictures stills_;
   Patches patches_;
-  bool hasLastFrame_ = false;   // whether the first layer still shows the stage's last frame, for reuse
-  bool isContentLost_ = false;  // whether the window has lost its content
+  bool isLastFrameKept_ = false;  // whether the first layer still shows the stage's last frame, for reuse
+  bool isWindowLost_ = false;     // whether the window has lost its content
   // Until this time, frames are drawn whole without comparing them to the last one, because most of their
   // quads were changing.
   double compareAgainAt_ = 0;

@@ -50,7 +50,7 @@ void Listeners::dispatch(Errors& errors, void* arguments, const bool* stopped) {
     errors.guard([&] { registration->function(arguments); });
     --registration->numRunningCalls;
     const bool wasRemovedByCall = registration->isRemoved && registration->numRunningCalls == 0;
-    if (wasRemovedByCall) registration->function = nullptr;
+    if (wasRemovedByCall) registration->function = nullptr;  // `remove` couldn't free it while it was running
   }
 }
 

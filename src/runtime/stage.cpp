@@ -48,7 +48,8 @@ bool Stage::deliverInput() {
   while (!waitingInput_.empty()) {
     const Input::Kind kind = waitingInput_.front().kind;
     const bool isPressOrRelease = kind == Input::press || kind == Input::release;
-    if (isPressOrRelease && hadPressOrRelease) break;  // waits for the next turn
+    // Waits for the next turn, since code that checks the pointer once per turn would miss a quick tap.
+    if (isPressOrRelease && hadPressOrRelease) break;
     if (isPressOrRelease) hadPressOrRelease = true;
 
     Input input = takeFirst(waitingInput_);
@@ -74,20 +75,20 @@ void Stage::deliverPointer(const Input& input) {
   if (isInputBlocked()) {
     enter(nullptr);
     pressedTouch_.reset();
-    pressed_.clear();
+    tapCandidates_.clear();
     return;
   }
   constexpr int mouse = 0;
-  const int pointer = pressedTouch_.value_or(mouse);
+  const bool isPointer = input.id == pressedTouch_.value_or(mouse);  // the mouse, unless a finger is pressed
   switch (input.kind) {
     case Input::press:
-      if (pressedTouch_) cutOff();
+      if (pressedTouch_) endPreviousPress();
       pressedTouch_ = input.id;
       pressedAt_ = input.position;
       dispatchPointer(PointerEvent::press, movePointer(input.position));
       break;
     case Input::move:
-      if (input.id == pointer) dispatchPointer(PointerEvent::move, movePointer(input.position));
+      if (isPointer) dispatchPointer(PointerEvent::move, movePointer(input.position));
       break;
     case Input::release:
       if (input.id != pressedTouch_) return;  // isn't the pointer, or was pressed outside the window
@@ -95,7 +96,7 @@ void Stage::deliverPointer(const Input& input) {
       if (DisplayObject* object = tappedObject(); object && !isInputBlocked()) {
         dispatchPointer(PointerEvent::tap, *object);
       }
-      pressed_.clear();
+      tapCandidates_.clear();
       pressedTouch_.reset();
       if (input.id != mouse) enter(nullptr);  // a lifted finger is nowhere
       break;
@@ -103,7 +104,7 @@ void Stage::deliverPointer(const Input& input) {
       dispatchPointer(PointerEvent::wheel, movePointer(pointerPosition_), input.delta);
       break;
     default:  // the mouse has left the window
-      if (pointer == mouse) enter(nullptr);
+      if (isPointer) enter(nullptr);
   }
 }
 
@@ -116,22 +117,24 @@ void Stage::updateTouches(const Input& input) {
 DisplayObject& Stage::movePointer(Point position) {
   pointerPosition_ = position;
   const bool isDragged = (position - pressedAt_).length() > tapTolerance();
-  if (isDragged) pressed_.clear();
+  if (isDragged) tapCandidates_.clear();
   enter(hit(position));
   return objectUnderPointer();
 }
 
-void Stage::cutOff() {
-  pressed_.clear();
+// Called when another finger becomes the pointer. Objects that follow the previous one get its release now.
+void Stage::endPreviousPress() {
+  tapCandidates_.clear();
   dispatchPointer(PointerEvent::release, objectUnderPointer(), /*delta=*/0, /*isCutOff=*/true);
 }
 
 // The innermost object that was pressed and is still under the pointer; null if there is none.
 DisplayObject* Stage::tappedObject() const {
-  const auto isPressed = [this](const DisplayObject* object) {
-    return std::ranges::any_of(pressed_, [&](const auto& other) { return other.lock().get() == object; });
+  const auto isCandidate = [this](const DisplayObject* object) {
+    return std::ranges::any_of(tapCandidates_,
+                               [&](const auto& other) { return other.lock().get() == object; });
   };
-  const auto found = std::ranges::find_if(hovered_, isPressed);
+  const auto found = std::ranges::find_if(hovered_, isCandidate);
   return found == hovered_.end() ? nullptr : *found;
 }
 
@@ -148,7 +151,7 @@ void Stage::enter(DisplayObject* target) {
   // Listeners may remove objects from the stage. So each one is checked again before its event.
   for (DisplayObject* object : std::vector(hovered_)) {
     const bool isInPath = std::ranges::any_of(path, [&](const auto& other) { return other.get() == object; });
-    if (!isInPath && holds(hovered_, object)) forget(*object);
+    if (!isInPath && holds(hovered_, object)) movePointerOutOf(*object);
   }
   for (const auto& object : std::views::reverse(path)) {
     const bool isEntered = !holds(hovered_, object.get()) && object->stage() == this;
@@ -158,10 +161,10 @@ void Stage::enter(DisplayObject* target) {
   }
 }
 
-void Stage::forget(DisplayObject& object) {
+void Stage::movePointerOutOf(DisplayObject& object) {
   // Removes the weak pointer to an object that has left the stage. It mustn't outlive the module that created
-  // the object, because it uses the module's code.
-  if (!object.stage()) eraseFrom(pressed_, object);
+  // the object, because destroying it runs code of the module.
+  if (!object.stage()) eraseFrom(tapCandidates_, object);
   const bool wasHovered = std::erase(hovered_, &object) > 0;
   if (wasHovered) dispatchPointer(PointerEvent::out, object);
 }
@@ -175,7 +178,7 @@ void Stage::dispatchPointer(PointerEvent::Kind kind, DisplayObject& target, doub
     receivers.push_back(object->shared_from_this());
     if (isOnlyForTarget) break;
   }
-  if (kind == PointerEvent::press) pressed_.assign(receivers.begin(), receivers.end());
+  if (kind == PointerEvent::press) tapCandidates_.assign(receivers.begin(), receivers.end());
 
   pointerFilter.dispatch(errors_, event);
   for (std::size_t i = 0; i < receivers.size() && !event.stopped; ++i) {
@@ -186,7 +189,7 @@ void Stage::dispatchPointer(PointerEvent::Kind kind, DisplayObject& target, doub
     const bool isPressStopped = kind == PointerEvent::press && event.stopped;
     if (!isPressStopped) continue;
     for (std::size_t ancestor = i + 1; ancestor < receivers.size(); ++ancestor) {
-      eraseFrom(pressed_, *receivers[ancestor]);
+      eraseFrom(tapCandidates_, *receivers[ancestor]);
     }
   }
   if (!isOnlyForTarget && !event.stopped) pointer().dispatch(errors_, event);

@@ -27,8 +27,8 @@ class Stage : public Container {
   Signal<PointerEvent&> pointerFilter;  // gets each event before its target does, and may stop it
   // Positions of all fingers on the screen, and of the mouse while its button is pressed, by id.
   const std::map<int, Point>& touches() const { return touches_; }
-  double tapTolerance() const { return height_ / 50.0; }  // pixels that the pointer may move during a tap
-  bool mayTap() const { return !pressed_.empty(); }       // whether releasing the pointer now is a tap
+  double tapTolerance() const { return height_ / 50.0; }   // pixels that the pointer may move during a tap
+  bool mayTap() const { return !tapCandidates_.empty(); }  // whether releasing the pointer now is a tap
   DisplayObject* mouseactiveObject() const { return hovered_.empty() ? nullptr : hovered_.front(); }
   bool showsHand() const;
   // No pointer events are sent while the caller holds the returned object. Keys still work.
@@ -74,13 +74,12 @@ class Stage : public Container {
   void updateTouches(const Input& input);
   DisplayObject& movePointer(Point position);  // returns the object that the pointer hits now
   DisplayObject& objectUnderPointer() { return hovered_.empty() ? *this : *hovered_.front(); }
-  void cutOff();  // called when another finger becomes the pointer
+  void endPreviousPress();
   DisplayObject* tappedObject() const;
   void enter(DisplayObject* target);
   void dispatchPointer(PointerEvent::Kind kind, DisplayObject& target, double delta = 0,
                        bool isCutOff = false);
-  // Called when the object leaves the stage, or the pointer leaves the object.
-  void forget(DisplayObject& object);
+  void movePointerOutOf(DisplayObject& object);  // also called when the object leaves the stage
 
   Errors& errors_;
   int width_, height_;
@@ -89,9 +88,9 @@ class Stage : public Container {
   std::map<int, Point> touches_;
   std::optional<int> pressedTouch_;  // id of the finger or mouse that is the pointer while it is pressed
   Point pressedAt_;
-  // The object that was pressed and its ancestors. Empty once the pointer has moved, because releasing it
-  // isn't a tap then.
-  std::vector<std::weak_ptr<DisplayObject>> pressed_;
+  // Objects that are tapped if the pointer is released: the one that was pressed, and its ancestors. Empty
+  // once the pointer has moved.
+  std::vector<std::weak_ptr<DisplayObject>> tapCandidates_;
   std::vector<DisplayObject*> hovered_;  // objects under the pointer, from the innermost to the stage's child
   std::shared_ptr<void> block_;
   bool isActive_ = true;

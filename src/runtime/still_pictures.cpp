@@ -72,7 +72,9 @@ bool StillPictures::isStill(const Frame& frame, int quad) const {
 
 static bool isAdditive(const Frame& frame, int quad) {
   const Frame::Corner& corner = frame.quads[quad].front();
-  return corner.recoloring < 0 || std::max({corner.red, corner.green, corner.blue}) > corner.alpha;
+  const bool isRecoloredAdditive = corner.recoloring < 0;  // see Frame::Recoloring
+  // Others are drawn with alpha 0, while premultiplied colours normally aren't larger than alpha.
+  return isRecoloredAdditive || std::max({corner.red, corner.green, corner.blue}) > corner.alpha;
 }
 
 // Looks for groups of still quads from `first` up to `end`, and adds those that are worth a picture.
@@ -97,13 +99,13 @@ double StillPictures::extend(Still& still, const Frame& frame, int end) const {
   const bool isOpaque = frame.batchOf(still.first).blend == Frame::Batch::opaque;
   double areaOfQuads = areaOf(still.box);
   for (; still.end < end && isStill(frame, still.end); ++still.end) {
-    // Ends the picture before a quad that covers additive ones. On the stage, an additive quad and its
-    // background are limited to white before the next quad covers them. A picture without that background
+    // Ends the picture before a quad that covers additive ones. On the stage, the sum of an additive quad and
+    // its background is clamped to white before the next quad covers it. A picture without that background
     // can't reproduce this.
     if (!isOpaque && isAdditive(frame, still.end - 1) && !isAdditive(frame, still.end)) break;
     const Frame::Box quadBox = frame.boundsOf(still.end), commonBox = unionOf(still.box, quadBox);
-    const bool isFar = areaOf(commonBox) > areaOfQuads + areaOf(quadBox);
-    if (isFar) break;
+    const bool isMostlyEmpty = areaOf(commonBox) > areaOfQuads + areaOf(quadBox);  // the quad is far away
+    if (isMostlyEmpty) break;
     still.box = commonBox;
     areaOfQuads += areaOf(quadBox);
   }

@@ -46,7 +46,7 @@ void TcpClient::advance() {
   const bool isReady = poll(&ready, 1, 0) > 0;
   const int events = isReady ? ready.revents : 0;
 
-  const bool hasFailed = !error_.empty();
+  const bool hasFailed = !error_.empty();  // when connecting or sending
   // The server may have sent data before it closed the connection. That is read first.
   const bool hasData = state_ == State::open && (events & POLLIN);
   if (hasFailed && !hasData) {

@@ -144,10 +144,9 @@ std::string toUpper(std::string_view text) { return changeCase(text, toUpper); }
 std::string toLower(std::string_view text) { return changeCase(text, toLower); }
 
 std::string truncated(std::string_view text, std::size_t count, std::string_view ending) {
-  const std::size_t textLength = length(text), endingLength = length(ending);
-  const bool isEndingTooLong = endingLength > count || endingLength >= textLength;
-  if (isEndingTooLong) return substring(text, 0, count);
-  if (textLength <= count) return std::string(text);
+  if (length(text) <= count) return std::string(text);
+  const std::size_t endingLength = length(ending);
+  if (endingLength > count) return substring(text, 0, count);
   return substring(text, 0, count - endingLength).append(ending);
 }
 

@@ -13,6 +13,7 @@ namespace runtime {
 struct TextField::Layout {
   struct Cluster : Font::Cluster {
     double x = 0;  // of its left end, relative to its line
+    bool isRightToLeft() const { return level % 2 == 1; }
   };
   struct Line {
     std::size_t firstCluster, firstCharacter;
@@ -131,10 +132,13 @@ static char32_t breakingCode(std::u32string_view text, std::size_t index) {
 void TextField::Layout::addParagraph(const Font::Line& shapes, std::u32string_view text, std::size_t start,
                                      double longestLine) {
   std::size_t lineStart = clusters.size();
-  // The last complete word of the line ends at `completeEnd`, and the current word begins at `wordStart`.
-  // Blanks are between them.
-  std::size_t completeEnd = lineStart, wordStart = lineStart;
-  double x = 0, completeWidth = 0, wordX = 0;
+  // The last place where the line can be broken: between the last complete word and the current one.
+  struct Break {
+    std::size_t wordEnd, nextWord;  // clusters; blanks are between them
+    double width, nextWordX;        // `width` is that of the line up to `wordEnd`
+  };
+  Break lastBreak{lineStart, lineStart, 0, 0};
+  double x = 0;
 
   const auto endLine = [&](std::size_t end, std::size_t nextLineStart, double width) {
     arrange(lineStart, end);
@@ -154,16 +158,13 @@ void TextField::Layout::addParagraph(const Font::Line& shapes, std::u32string_vi
     const std::size_t index = clusters.size();
     const char32_t code = breakingCode(text, cluster.character);
     const bool endsWord = previousCode != ' ' && (code == ' ' || mayBreakBetween(previousCode, code));
-    if (endsWord) {
-      completeEnd = wordStart = index;
-      completeWidth = wordX = x;
-    }
+    if (endsWord) lastBreak = {.wordEnd = index, .nextWord = index, .width = x, .nextWordX = x};
     const bool isLineFull = code != ' ' && x + cluster.advance > longestLine;
     if (isLineFull) {
-      const bool hasCompleteWord = wordX > 0;
-      if (hasCompleteWord) {  // moves the current word to the next line
-        endLine(completeEnd, wordStart, completeWidth);
-        x -= wordX;
+      const bool canBreakBetweenWords = lastBreak.nextWordX > 0;
+      if (canBreakBetweenWords) {  // moves the current word to the next line
+        endLine(lastBreak.wordEnd, lastBreak.nextWord, lastBreak.width);
+        x -= lastBreak.nextWordX;
       }
       const bool isWordTooLong = x + cluster.advance > longestLine && x > 0;
       if (isWordTooLong) {
@@ -171,13 +172,13 @@ void TextField::Layout::addParagraph(const Font::Line& shapes, std::u32string_vi
         x = 0;
         wordBroken = true;
       }
-      wordX = 0;
+      lastBreak.nextWordX = 0;  // the new line has no complete word yet
     }
     clusters.push_back({cluster});
     x += cluster.advance;
-    if (code == ' ') {
-      wordStart = index + 1;
-      wordX = x;
+    if (code == ' ') {  // the next word begins after it
+      lastBreak.nextWord = index + 1;
+      lastBreak.nextWordX = x;
     }
     previousCode = code;
   }
@@ -197,6 +198,24 @@ static std::vector<std::pair<std::size_t, Font::Line>> paragraphsOf(std::u32stri
     start = end + (hasTwoCharacters ? 2 : 1);
   }
   return paragraphs;
+}
+
+// Looks for the narrowest lines that don't need more of them, between half and all of the width. `layout` is
+// the one for the whole width.
+static auto withEvenLines(auto layout, double width, const auto& breakLines) {
+  double tooNarrow = width / 2, sufficient = width;
+  for (int step = 0; step < 6; ++step) {
+    const double middle = (tooNarrow + sufficient) / 2;
+    auto narrower = breakLines(middle);
+    const bool isAsGood = narrower->lines.size() == layout->lines.size() && !narrower->wordBroken;
+    if (isAsGood) {
+      sufficient = middle;
+      layout = std::move(narrower);
+    } else {
+      tooNarrow = middle;
+    }
+  }
+  return layout;
 }
 
 const TextField::Layout& TextField::layout() const {
@@ -219,22 +238,10 @@ const TextField::Layout& TextField::layout() const {
   }
 
   // A box that was made as wide as a measured text must fit that text, despite rounding.
-  double sufficient = style_.boxWidth / scale + 1e-6, tooNarrow = sufficient / 2;
-  auto layout = breakLines(sufficient);
-  const bool mustBeEven = style_.even && layout->lines.size() > paragraphs.size();
-  // Looks for the narrowest line width that doesn't need more lines.
-  for (int step = 0; mustBeEven && step < 6; ++step) {
-    const double middle = (tooNarrow + sufficient) / 2;
-    auto narrower = breakLines(middle);
-    const bool isAsGood = narrower->lines.size() == layout->lines.size() && !narrower->wordBroken;
-    if (isAsGood) {
-      sufficient = middle;
-      layout = std::move(narrower);
-    } else {
-      tooNarrow = middle;
-    }
-  }
-  layout_ = std::move(layout);
+  const double width = style_.boxWidth / scale + 1e-6;
+  const auto layout = breakLines(width);
+  const bool hasBrokenLines = layout->lines.size() > paragraphs.size();
+  layout_ = style_.even && hasBrokenLines ? withEvenLines(layout, width, breakLines) : layout;
   return *layout_;
 }
 
@@ -301,9 +308,9 @@ Rectangle TextField::caretBefore(std::size_t character) const {
   for (std::size_t i = layout.lines[line].firstCluster; i < layout.endOf(line); ++i) {
     const Layout::Cluster& cluster = layout.clusters[i];
     if (cluster.character > character) break;
-    const bool isRightToLeft = cluster.level % 2 == 1;
     const double left = cluster.x, right = cluster.x + cluster.advance;
-    const double start = isRightToLeft ? right : left, end = isRightToLeft ? left : right;
+    const double start = cluster.isRightToLeft() ? right : left, end = cluster.isRightToLeft() ? left : right;
+    // At the end of the line, the caret is behind its last cluster.
     x = cluster.character == character ? start : end;
   }
   const double height = font_->lineHeight() * layout.scale;
@@ -312,14 +319,14 @@ Rectangle TextField::caretBefore(std::size_t character) const {
 
 Rectangle TextField::characterBox(std::size_t character) const {
   const Layout& layout = this->layout();
+  // The first cluster behind the character. The one before it is the character's own, except for line breaks.
   const auto next = std::ranges::upper_bound(layout.clusters, character, {}, &Layout::Cluster::character);
   if (next == layout.clusters.begin()) return {};
   const Layout::Cluster& cluster = *(next - 1);
   if (cluster.character != character) return {};
   const Rectangle caret = caretBefore(character);
   const double width = cluster.advance * layout.scale;
-  const bool isRightToLeft = cluster.level % 2 == 1;
-  return {isRightToLeft ? caret.x - width : caret.x, caret.y, width, caret.height};
+  return {cluster.isRightToLeft() ? caret.x - width : caret.x, caret.y, width, caret.height};
 }
 
 std::size_t TextField::caretNear(Point point) const {

@@ -49,7 +49,7 @@ void RectanglePacker::insert(int width, int height, int id) { boxes_.push_back({
 // of an area downwards.
 struct Skyline {
   struct Step {
-    int x, y;  // from x to the next step, everything above y is occupied
+    int x, freeY;  // from x to the next step, the area is occupied above `freeY` and free below
   };
   struct Place {
     std::size_t step;  // index of the step on which the box begins
@@ -59,32 +59,35 @@ struct Skyline {
   std::vector<Step> steps{{0, 0}};
 
   // The highest y at which a box may be placed that begins at this step.
-  int freeY(std::size_t firstStep, int width) const {
+  int highestY(std::size_t firstStep, int width) const {
     const int end = steps[firstStep].x + width;
     int y = 0;
-    for (std::size_t i = firstStep; i < steps.size() && steps[i].x < end; ++i) y = std::max(y, steps[i].y);
+    for (std::size_t i = firstStep; i < steps.size() && steps[i].x < end; ++i) {
+      y = std::max(y, steps[i].freeY);
+    }
     return y;
   }
   // Finds the place where the top edge of the box is highest.
   std::optional<Place> find(int width, int height) const {
     std::optional<Place> best;
     for (std::size_t i = 0; i < steps.size() && steps[i].x + width <= right; ++i) {
-      const int y = freeY(i, width);
+      const int y = highestY(i, width);
       const bool fits = y + height <= bottom;
       if (fits && (!best || y < best->y)) best = {i, steps[i].x, y};
     }
     return best;
   }
+  // Replaces the steps that the box covers by one at its lower edge.
   void occupy(const Place& place, int width, int height) {
     const int end = place.x + width;
     const auto firstCovered = steps.begin() + static_cast<std::ptrdiff_t>(place.step);
     auto next = firstCovered;
-    int lastY = 0;
-    for (; next != steps.end() && next->x < end; ++next) lastY = next->y;
-    // The last step below the box may continue on its right side.
+    int lastFreeY = 0;
+    for (; next != steps.end() && next->x < end; ++next) lastFreeY = next->freeY;
+    // The last covered step may continue on the right side of the box.
     const bool continues = end < right && (next == steps.end() || next->x > end);
     next = steps.erase(firstCovered, next);
-    if (continues) next = steps.insert(next, {end, lastY});
+    if (continues) next = steps.insert(next, {end, lastFreeY});
     steps.insert(next, {place.x, place.y + height});
   }
 };

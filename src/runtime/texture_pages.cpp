@@ -121,6 +121,8 @@ TexturePages::Entry TexturePages::upload(const Texture& texture) {
     makeRoom(entry.copies[i], width, height, isAlone);
     auto& [place, spot] = entry.copies[i];
     glTexSubImage2D(GL_TEXTURE_2D, 0, spot.x, spot.y, width, height, format_, GL_UNSIGNED_BYTE, pixels.get());
+    // `makeRoom` has set `place` for the whole spot, in texture coordinates. The picture begins after the
+    // border, and its unit is a pixel of the full size.
     place.x += edge * scale * place.unitX;
     place.y += edge * scale * place.unitY;
     place.unitX *= scale;
@@ -167,7 +169,8 @@ bool TexturePages::writePixels(const Picture& picture, std::uint32_t* target, in
     const int y = std::clamp(row - border, 0, height - 1);
     const Picture::Pixel* line = pixels + static_cast<std::size_t>(y) * width;
     std::uint32_t *const start = target + border, *const end = start + width;
-    const bool isOpaqueLine = std::accumulate(line, line + width, ~0u, std::bit_and()) >> 24 == 255;
+    const Picture::Pixel commonBits = std::accumulate(line, line + width, ~0u, std::bit_and());
+    const bool isOpaqueLine = commonBits >> 24 == 255;
     if (isOpaqueLine) {
       std::copy_n(line, width, start);
     } else {
@@ -176,8 +179,8 @@ bool TexturePages::writePixels(const Picture& picture, std::uint32_t* target, in
     }
     if (format_ != blueFirst) std::transform(start, end, start, redFirst);
     std::uint32_t* const nextRow = target + fullWidth;
-    std::fill(target, start, start[0]);
-    std::fill(end, nextRow, end[-1]);
+    std::fill(target, start, start[0]);  // the border on the left
+    std::fill(end, nextRow, end[-1]);    // and on the right
     target = nextRow;
   }
   picture.freePixels();
@@ -237,7 +240,7 @@ TexturePages::Spot TexturePages::reserve(int width, int height) {
       const Shelf& shelf = page.shelves[i];
       const bool isUsed = !isEmpty(shelf);
       const bool fits = shelf.height >= height && !(isUsed && shelf.height > height * 3 / 2);
-      const int cost = isUsed ? shelf.height : pageHeight_ + shelf.height;
+      const int cost = isUsed ? shelf.height : pageHeight_ + shelf.height;  // empty: more than any used one
       const bool isBetter = !bestPage || cost < leastCost;
       if (!fits || !isBetter || !hasRoom(shelf)) continue;
       bestPage = &page;
@@ -246,10 +249,12 @@ TexturePages::Spot TexturePages::reserve(int width, int height) {
     }
   }
   if (bestPage) return take(*bestPage, bestShelf, width, height);
-  pages_.push_back({makePage(pageWidth_, pageHeight_), {{0, pageHeight_, {{0, pageWidth_}}}}});
+  const Shelf wholePage{.y = 0, .height = pageHeight_, .gaps = {{0, pageWidth_}}};
+  pages_.push_back({.name = makePage(pageWidth_, pageHeight_), .shelves = {wholePage}});
   return take(pages_.back(), 0, width, height);
 }
 
+// Takes a part of a shelf that has a sufficient gap.
 TexturePages::Spot TexturePages::take(Page& page, std::size_t index, int width, int height) {
   std::vector<Shelf>& shelves = page.shelves;
   const int unusedHeight = shelves[index].height - height;
@@ -260,7 +265,7 @@ TexturePages::Spot TexturePages::take(Page& page, std::size_t index, int width, 
   }
   Shelf& shelf = shelves[index];
   const auto gap = std::ranges::find_if(shelf.gaps, [&](const Gap& one) { return one.width >= width; });
-  const Spot spot{page.name, gap->x, shelf.y, width};
+  const Spot spot{.page = page.name, .x = gap->x, .y = shelf.y, .width = width};
   gap->x += width;
   gap->width -= width;
   if (gap->width == 0) shelf.gaps.erase(gap);

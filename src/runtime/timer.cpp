@@ -31,15 +31,17 @@ void Timers::turn() {
   const double clockTime = clock_.milliseconds();
   const double turnEnd = now_ + std::min(clockTime - lastClockTime_, longestStep);
   lastClockTime_ = clockTime;
+  // Timers that were started since `beginTurn`, or are started by a tick, wait for the next turn.
   const std::uint64_t firstWaiting = std::min(firstWaiting_, numStarts_);
-  isTicking_ = true;
+  isTicking_ = true;  // meanwhile `now` returns the time of the tick
   while (const std::shared_ptr<Entry> entry = nextDue(turnEnd, firstWaiting)) tick(*entry);
   isTicking_ = false;
   now_ = turnEnd;
   firstWaiting_ = noneWaits;
 }
 
-// Returns null if no timer is due in this turn.
+// Returns null if no timer is due in this turn. `firstWaiting` is the lowest start number that must wait for
+// the next turn.
 std::shared_ptr<Timers::Entry> Timers::nextDue(double turnEnd, std::uint64_t firstWaiting) const {
   std::shared_ptr<Entry> next;
   for (const auto& entry : running_) {
@@ -66,6 +68,7 @@ void Timers::tick(Entry& entry) {
 
   const auto onTick = timer.tick;  // copied like the completion, because the call may destroy the timer
   if (onTick) errors_.guard(onTick);
+  // The call may have changed the entry, which exists longer than the timer.
   const bool isDestroyed = entry.timer == nullptr, wasStartedAgain = entry.startNumber != startNumber;
   if (!isLastTick || isDestroyed || wasStartedAgain) return;
   const auto onCompletion = timer.completion;

@@ -27,7 +27,7 @@ static constexpr double boldNarrowing = 0.88;  // as `narrowing`, for its bold w
 // Pixels per em at which glyphs are drawn. They are shown at 0.65 to 0.92 times that size, which keeps them
 // sharp even at positions between two pixels of the screen.
 static constexpr std::array drawnSizes{23, 32, 45, 64, 91, 128, 181, 256};
-static constexpr double largestShare = 0.92;
+static constexpr double largestShownShare = 0.92;
 
 struct Typeface::Shape {
   Shape(const Face& face, unsigned index) : face(face), index(index) {}
@@ -44,13 +44,15 @@ struct Typeface::Face {
       : file(file), index(index), isOwn(isOwn) {
     if (FT_New_Face(library, file.c_str(), index, &face)) throw std::runtime_error(file + ": not a font");
     const auto blob = hb_blob_create_from_file(file.c_str());
-    const auto shapes = hb_face_create(blob, static_cast<unsigned>(index & 0xFFFF));
+    const int indexInFile = index & 0xFFFF;  // the other bits select a variant of a variable font
+    const auto shapes = hb_face_create(blob, static_cast<unsigned>(indexInFile));
     font = hb_font_create(shapes);
     hb_face_destroy(shapes);
     hb_blob_destroy(blob);
     const bool isBold = face->style_flags & FT_STYLE_FLAG_BOLD;
     const double widthFactor = !isOwn ? 1 : isBold ? boldNarrowing : narrowing;
-    hb_font_set_scale(font, static_cast<int>(unitsPerEm * precision * widthFactor), unitsPerEm * precision);
+    constexpr int scale = unitsPerEm * precision;  // HarfBuzz returns integers, in fractions of a unit
+    hb_font_set_scale(font, static_cast<int>(scale * widthFactor), scale);
     constexpr FT_Fixed one = 0x10000;
     FT_Matrix matrix{static_cast<FT_Fixed>(widthFactor * one), 0, 0, one};
     FT_Set_Transform(face, &matrix, nullptr);
@@ -113,6 +115,9 @@ struct Typeface::Faces {
   void listSystemFonts();
   const Face* open(FcPattern* font);  // null if that fails
   const Face* replaceMissing(char32_t& code, bool isInEmoji);
+  std::vector<const Face*> chooseFaces(std::u32string_view text, std::u32string& shown);
+  void shapeText(std::u32string_view text, std::size_t start, std::size_t end, const Face& face,
+                 bool isRightToLeft);
   void layOut(std::u32string_view text, std::size_t start, std::size_t end, const Face& face, int level,
               Line& line);
 
@@ -175,9 +180,9 @@ const Typeface::Face* Typeface::Faces::open(FcPattern* font) {
   }
 }
 
-// Shapes characters of the same font, script and direction.
-void Typeface::Faces::layOut(std::u32string_view text, std::size_t start, std::size_t end, const Face& face,
-                             int level, Line& line) {
+// Lets HarfBuzz arrange characters of the same font, script and direction. The result is in `buffer`.
+void Typeface::Faces::shapeText(std::u32string_view text, std::size_t start, std::size_t end,
+                                const Face& face, bool isRightToLeft) {
   static const hb_feature_t features[] = {
       {HB_TAG('l', 'n', 'u', 'm'), 1, 0, ~0u},  // digits as high as capitals
       {HB_TAG('t', 'n', 'u', 'm'), 1, 0, ~0u},  // digits of equal width
@@ -187,10 +192,17 @@ void Typeface::Faces::layOut(std::u32string_view text, std::size_t start, std::s
   hb_buffer_add_utf32(buffer, reinterpret_cast<const std::uint32_t*>(text.data()),
                       static_cast<int>(text.size()), static_cast<unsigned>(start),
                       static_cast<int>(end - start));
-  const bool isRightToLeft = level % 2 == 1;
   hb_buffer_set_direction(buffer, isRightToLeft ? HB_DIRECTION_RTL : HB_DIRECTION_LTR);
   hb_buffer_guess_segment_properties(buffer);
   hb_shape(face.font, buffer, features, face.isOwn ? std::size(features) : 0);
+}
+
+// Adds characters of the same font, script and direction to the line.
+void Typeface::Faces::layOut(std::u32string_view text, std::size_t start, std::size_t end, const Face& face,
+                             int level, Line& line) {
+  const bool isRightToLeft = level % 2 == 1;
+  shapeText(text, start, end, face, isRightToLeft);
+  const auto inUnits = [](hb_position_t length) { return length / double{precision}; };
 
   unsigned count = 0;
   const hb_glyph_info_t* infos = hb_buffer_get_glyph_infos(buffer, &count);
@@ -204,9 +216,9 @@ void Typeface::Faces::layOut(std::u32string_view text, std::size_t start, std::s
     Cluster& cluster = line.clusters.back();
     const unsigned index = infos[i].codepoint;
     const Shape& shape = face.shapes.try_emplace(index, face, index).first->second;
-    line.glyphs.push_back({&shape, cluster.advance + positions[i].x_offset / double{precision},
-                           lineTop - positions[i].y_offset / double{precision}});
-    cluster.advance += positions[i].x_advance / double{precision};
+    line.glyphs.push_back(
+        {&shape, cluster.advance + inUnits(positions[i].x_offset), lineTop - inUnits(positions[i].y_offset)});
+    cluster.advance += inUnits(positions[i].x_advance);
     ++cluster.numGlyphs;
   }
   // HarfBuzz returns them from left to right.
@@ -271,42 +283,55 @@ const Typeface::Face* Typeface::Faces::replaceMissing(char32_t& code, bool isInE
   return smileyFace;
 }
 
-Font::Line Typeface::layOut(std::u32string_view text) const {
-  Line line;
-  std::u32string shown(text);
-  const std::vector<FriBidiLevel> levels = levelsOf(text);
-  hb_unicode_funcs_t* const unicode = hb_unicode_funcs_get_default();
-  // The current run: successive characters with the same font, script and direction.
-  std::size_t runStart = 0;
-  const Face* runFace = nullptr;
-  hb_script_t runScript = HB_SCRIPT_COMMON;
+static hb_script_t scriptOf(char32_t code) { return hb_unicode_script(hb_unicode_funcs_get_default(), code); }
+
+// Returns the font of each character. `shown` is a copy of the text, in which characters that no font has are
+// replaced.
+std::vector<const Typeface::Face*> Typeface::Faces::chooseFaces(std::u32string_view text,
+                                                                std::u32string& shown) {
+  std::vector<const Face*> result;
   bool isEmojiReplaced = false;  // whether the latest emoji was replaced by a smiley
-  for (std::size_t i = 0; i < shown.size(); ++i) {
-    if (shown[i] == '\t') shown[i] = ' ';
-    hb_script_t script = hb_unicode_script(unicode, shown[i]);
+  for (std::size_t i = 0; i < text.size(); ++i) {
     // Accents and similar marks stay with their letter.
-    const bool isMark = runFace && script == HB_SCRIPT_INHERITED;
-    const Face* face = isMark ? runFace : faces_->find(shown[i]);
+    const bool isMark = i > 0 && scriptOf(text[i]) == HB_SCRIPT_INHERITED;
+    const Face* face = isMark ? result.back() : find(shown[i]);
     const bool isInEmoji = isEmoji(text[i]) && continuesEmoji(text, i);
-    if (!face || (isInEmoji && isEmojiReplaced)) {
-      face = faces_->replaceMissing(shown[i], isInEmoji);
+    const bool mustReplace = !face || (isInEmoji && isEmojiReplaced);
+    if (mustReplace) {
+      face = replaceMissing(shown[i], isInEmoji);
       isEmojiReplaced = shown[i] != U'?';
-    } else if (!isMark) {
+    } else if (!isMark) {  // marks belong to the emoji before them
       isEmojiReplaced = false;
     }
+    result.push_back(face);
+  }
+  return result;
+}
 
+Font::Line Typeface::layOut(std::u32string_view text) const {
+  if (text.empty()) return {};
+  std::u32string shown(text);
+  std::ranges::replace(shown, U'\t', U' ');
+  const std::vector<const Face*> faces = faces_->chooseFaces(text, shown);
+  const std::vector<FriBidiLevel> levels = levelsOf(text);
+
+  // Divides the text into runs: successive characters with the same font, script and direction.
+  Line line;
+  std::size_t runStart = 0;
+  hb_script_t runScript = HB_SCRIPT_COMMON;
+  for (std::size_t i = 0; i < text.size(); ++i) {
+    hb_script_t script = scriptOf(text[i]);
     const bool hasOwnScript = script != HB_SCRIPT_COMMON && script != HB_SCRIPT_INHERITED;
-    if (!hasOwnScript) script = runScript;
+    if (!hasOwnScript) script = runScript;  // for example a blank or an accent
     const bool isScriptNew = script != runScript && runScript != HB_SCRIPT_COMMON;
-    const bool endsRun = face != runFace || levels[i] != levels[runStart] || isScriptNew;
-    if (i > runStart && endsRun) {
-      faces_->layOut(shown, runStart, i, *runFace, levels[runStart], line);
+    const bool endsRun = faces[i] != faces[runStart] || levels[i] != levels[runStart] || isScriptNew;
+    if (endsRun) {
+      faces_->layOut(shown, runStart, i, *faces[runStart], levels[runStart], line);
       runStart = i;
     }
-    runFace = face;
     runScript = script;
   }
-  if (runFace) faces_->layOut(shown, runStart, shown.size(), *runFace, levels[runStart], line);
+  faces_->layOut(shown, runStart, shown.size(), *faces[runStart], levels[runStart], line);
   return line;
 }
 
@@ -318,11 +343,11 @@ Rectangle Typeface::bounds(const Glyph& glyph) const {
           box.width / double{precision}, -box.height / double{precision}};
 }
 
-const Font::Image& Typeface::image(const Glyph& glyph, double pixels) const {
+const Font::Image& Typeface::image(const Glyph& glyph, double pixelsPerUnit) const {
   const auto& shape = *static_cast<const Shape*>(glyph.shape);
-  const double pixelsPerEm = pixels * unitsPerEm;
+  const double pixelsPerEm = pixelsPerUnit * unitsPerEm;
   std::size_t i = 0;  // the smallest sufficient size, or the largest one
-  while (i + 1 < drawnSizes.size() && pixelsPerEm > largestShare * drawnSizes[i]) ++i;
+  while (i + 1 < drawnSizes.size() && pixelsPerEm > largestShownShare * drawnSizes[i]) ++i;
   if (!shape.isDrawn[i]) {
     shape.isDrawn[i] = true;
     shape.images[i] = shape.face.draw(shape.index, drawnSizes[i]);

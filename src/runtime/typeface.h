@@ -16,7 +16,7 @@ class Typeface : public Font {
 
   Line layOut(std::u32string_view text) const override;
   Rectangle bounds(const Glyph& glyph) const override;
-  const Image& image(const Glyph& glyph, double pixels) const override;
+  const Image& image(const Glyph& glyph, double pixelsPerUnit) const override;
 
  private:
   struct Face;

@@ -243,8 +243,9 @@ struct Window::Screen : Window::Surface {
     if (isClosedByUser) stage.focus.reset();
     const auto field = stage.focus.lock();
     if (field.get() == editedField) return;
-    if (!field && stage.mayTap()) return;  // waits for the end of a tap, because closing moves the view
-    editedField = field.get();
+    const bool mustWaitForTap = !field && stage.mayTap();  // because closing the keyboard moves the view
+    if (mustWaitForTap) return;
+    editedField = field.get();  // only compared, since the field may be destroyed
     if (!field) {
       SDL_StopTextInput();
       return;
