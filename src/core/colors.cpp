@@ -11,6 +11,7 @@ namespace core {
 static constexpr double LUMA_R = 0.212671, LUMA_G = 0.71516, LUMA_B = 0.072169;
 
 std::uint32_t HexColor::ToARGB8888(runtime::Rgb color, double alpha) {
+  // Red is in the lowest byte, so that it comes first in memory.
   const std::uint32_t red = color >> 16 & 255, green = color >> 8 & 255, blue = color & 255;
   return red | green << 8 | blue << 16 | static_cast<std::uint32_t>(alpha * 255) << 24;
 }

@@ -81,6 +81,7 @@ double elastic_out(double t, double amplitude, double period) {
 }
 double elastic_inout(double t, double amplitude, double period) {
   if (t == 0 || t == 1) return t;
+  // The deviation from 0 in the first half, and from 1 in the second one. Both halves meet at 0.5.
   const double deviation = oscillation(2 * t - 1, amplitude, period) / 2;
   return t < 0.5 ? -deviation : 1 + deviation;
 }
@@ -120,8 +121,9 @@ double EaseNumber::value() {
 
 void EaseNumber::setTarget(double target) {
   if (target == target_) return;
+  // More than 1 if the old motion has ended since the last call of `value`. The new one then ends at once.
   const double progress = startTime_ ? (clock_->now() - *startTime_) / duration_ : 0;
-  start_ = value();
+  start_ = value();  // where the old motion is now
   target_ = target;
   duration_ = std::abs(target - start_) / speed_;
 

@@ -174,7 +174,7 @@ std::string TruncateNamePart(std::string_view name, std::size_t max_len) {
 std::string TruncateName(std::string_view first_name, std::string_view last_name, std::size_t max_len) {
   ASSERT(max_len >= 3);
   std::string full = std::string(first_name).append(" ").append(last_name);
-  if (runtime::length(full) < max_len) return full;
+  if (runtime::length(full) < max_len) return full;  // one of exactly `max_len` letters is shortened, too
 
   // A single letter doesn't count as a name.
   const bool hasFirst = runtime::length(first_name) >= 2, hasLast = runtime::length(last_name) >= 2;

@@ -61,6 +61,7 @@ int FrameLayout::element(const std::string& name) const {
 runtime::Rectangle FrameLayout::place(int frame, const runtime::Rectangle& box) const {
   const auto& [texture, offset] = frames_.at(frame);
   const double scaleX = std::abs(box.width) / fullSize_.x, scaleY = std::abs(box.height) / fullSize_.y;
+  // In pixels. `offset` and `texture` are fractions of the sizes with which they are multiplied.
   const double left = firstVisible_.x + offset.x * firstVisible_.width,
                top = firstVisible_.y + offset.y * firstVisible_.height;
   // Computed as if the picture were one pixel smaller, so that the next frame's edge isn't drawn.

@@ -82,9 +82,9 @@ void FrameLoop::addFrameTime(double seconds) {
 
 // Advances the clock by the smoothed frame time, but never beyond the time that has really passed.
 void FrameLoop::advanceClock() {
-  constexpr double caught_up = 0.1;  // how much of its remaining lag the clock makes up for in each frame
-  const double remaining_lag = clockLag_ - smoothedFrameTime_;
-  const double step = std::min(clockLag_, smoothedFrameTime_ + remaining_lag * caught_up);
+  constexpr double caught_up = 0.1;  // how much of its older lag the clock makes up for in each frame
+  const double older_lag = clockLag_ - smoothedFrameTime_;  // without that of a usual frame
+  const double step = std::min(clockLag_, smoothedFrameTime_ + older_lag * caught_up);
   clock.advance(step);
   clockLag_ -= step;
 }

@@ -36,19 +36,24 @@ FractionalHex hexLerp(FractionalHex a, FractionalHex b, double t) {
 }
 
 // By how many cells a column or row is shifted against its cube coordinates
-static int shift(OffsetCoord::Type type, int line) {
+static int shiftAgainstCube(OffsetCoord::Type type, int line) {
   const bool isOddLine = line & 1;
-  return (line + type * isOddLine) / 2;
+  const int rounding = type == OffsetCoord::EVEN ? 1 : -1;  // half cells are rounded up or down
+  return (line + rounding * isOddLine) / 2;
 }
 
-OffsetCoord qoffsetFromCube(OffsetCoord::Type type, Hex h) { return {h.q, h.r + shift(type, h.q)}; }
+OffsetCoord qoffsetFromCube(OffsetCoord::Type type, Hex h) {
+  return {h.q, h.r + shiftAgainstCube(type, h.q)};
+}
 Hex qoffsetToCube(OffsetCoord::Type type, OffsetCoord o) {
-  const int r = o.row - shift(type, o.col);
+  const int r = o.row - shiftAgainstCube(type, o.col);
   return {o.col, r, -o.col - r};
 }
-OffsetCoord roffsetFromCube(OffsetCoord::Type type, Hex h) { return {h.q + shift(type, h.r), h.r}; }
+OffsetCoord roffsetFromCube(OffsetCoord::Type type, Hex h) {
+  return {h.q + shiftAgainstCube(type, h.r), h.r};
+}
 Hex roffsetToCube(OffsetCoord::Type type, OffsetCoord o) {
-  const int q = o.col - shift(type, o.row);
+  const int q = o.col - shiftAgainstCube(type, o.row);
   return {q, o.row, -q - o.row};
 }
 

@@ -74,11 +74,12 @@ double PixelsToCentimeters(double pixels, double dpi) { return pixels * 2.54 / d
 double CentimetersToPixels(double centimeters, double dpi) { return centimeters / (2.54 / dpi); }
 
 double EvalGlobalScaleFactor(double stage_height, double dpi) {
-  constexpr double designHeight = 720;           // pixels
-  constexpr double referenceHeight = 2 * 19.05;  // centimetres; the scale is 1 on a screen of this height
-  const double fullScale = stage_height / designHeight;  // dialogs take up as much of the screen as designed
+  // Dialogs are designed for 720 pixels, which are 19.05 cm at 96 dpi.
+  constexpr double designHeight = 720, referenceHeight = 2 * 19.05;  // the scale is 1 on a screen of 38.1 cm
   const double scale = referenceHeight / PixelsToCentimeters(stage_height, dpi);
-  return std::clamp(scale, fullScale / 2, fullScale);
+  const double largest = stage_height / designHeight;  // takes up as much of the screen as designed
+  const double smallest = largest / 2;
+  return std::clamp(scale, smallest, largest);
 }
 
 }  // namespace core

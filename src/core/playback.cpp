@@ -20,6 +20,7 @@ void EndlessPlaybackState::stop() {
   status_ = PlaybackStatus::STOPPED;
 }
 
+// Turns `pause_time_` from the length of all pauses into the time at which this pause began, or back.
 void EndlessPlaybackState::pause(bool paused) {
   const bool was_paused = status_ == PlaybackStatus::PAUSED;
   if (paused && !was_paused) {
@@ -51,9 +52,10 @@ double EndlessPlaybackState::timeBeingPlayed(double now) const {
     case PlaybackStatus::STOPPED:
       return 0;
     case PlaybackStatus::PAUSED:
+      // Here, `pause_time_` is when the pause began, minus the length of earlier pauses.
       return std::max(0.0, pause_time_ - start_time_);
     case PlaybackStatus::PLAYING:
-      break;
+      break;  // here, `pause_time_` is the length of all pauses
   }
   return std::max(0.0, (now - start_time_ - pause_time_) * play_speed_);
 }
@@ -90,7 +92,7 @@ int FrameBasedPlayback::currentFrame() {
   const int num_shown = omits_last_frame ? num_frames_ - 1 : num_frames_;
   if (backward) {
     const int lowest = omits_last_frame ? 1 : 0;
-    // For a moment, the beginning of a pass backward shows the frame at which it will end.
+    // At position 0 the formula would give a frame that doesn't exist. The lowest one is shown instead.
     curr_frame_ = position == 0 ? lowest : lowest + static_cast<int>(num_shown * (1 - position));
   } else {
     curr_frame_ = std::min(static_cast<int>(num_shown * position), num_shown - 1);

@@ -19,7 +19,8 @@ PredictiveRandomnessSelector::PredictiveRandomnessSelector(Chances chance_base, 
 }
 
 // Increases the additional weights of all options, and resets that of the chosen one.
-static void growExcept(std::uint32_t chosen, std::span<std::uint32_t> chances, std::uint32_t increment) {
+static void increaseAllExcept(std::uint32_t chosen, std::span<std::uint32_t> chances,
+                              std::uint32_t increment) {
   if (chances.empty()) return;
   for (std::uint32_t& chance : chances) chance += increment;
   chances[chosen] = 0;
@@ -32,8 +33,9 @@ std::uint32_t PredictiveRandomnessSelector::roll(runtime::PRNG& rng, std::span<s
     extra_chance = extra_chance.first(chance_base_.size());
   }
   const std::uint32_t choice = choose(rng, extra_chance);
-  growExcept(choice, extra_chance, extra_chance_increment);
-  growExcept(choice, chance_overload_, overload_increment_);
+  // The longer an option isn't chosen, the likelier it becomes.
+  increaseAllExcept(choice, extra_chance, extra_chance_increment);
+  increaseAllExcept(choice, chance_overload_, overload_increment_);
   return choice;
 }
 

@@ -17,6 +17,7 @@ void Task::add(std::string name, Job job, double delay, std::optional<double> du
   const auto entry = std::make_shared<Entry>(Entry{std::move(name), std::move(job), start, duration, calls});
   jobs_.push_back(entry);
   const bool is_due = clock_.now() >= start;
+  // Threads and processes are also called before their delay, which sets the beginning of an animation.
   if (is_due || calls != Calls::once) run(*entry);
 }
 

@@ -4,8 +4,8 @@ namespace gui {
 
 AppActivateListener::AppActivateListener(runtime::Signal<>& signal, std::function<void()> callback)
     : listener_(signal.add([this, callback = std::move(callback)] {
-        listener_.remove();
-        callback();  // may destroy this object
+        listener_.remove();  // this function is only freed after its call
+        callback();          // may destroy this object
       })) {}
 
 StageResizeListener::StageResizeListener(runtime::DisplayObject& object, Layout layout, bool layoutAtStart)

@@ -15,7 +15,9 @@ runtime::Listener addClickListener(const Gui& gui, runtime::DisplayObject& contr
 }
 
 ClickHandler::ClickHandler(Gui& gui, runtime::DisplayObject& control, std::function<void()> handler)
+    // `ClickHandlerShim` also plays the sound of a click.
     : click_([&gui, &control, handler = std::move(handler)] { gui.ClickHandlerShim(&control, handler); }),
+      // The listener has a copy of `click_`, since a click may destroy this object.
       listener_(addClickListener(gui, control, [click = click_](const runtime::PointerEvent&) { click(); })) {
 }
 

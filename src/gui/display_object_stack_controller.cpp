@@ -53,6 +53,7 @@ void DisplayObjectStackController::show(Element& element, Showing showing, doubl
   const auto appearing = std::make_shared<StackElement>(hold(element), std::move(showing));
   callFill(appearing);
 
+  // If the last element was hidden just now without a transition, the background doesn't fade in again.
   const bool hadNoTransition = duration_ * timescale_ == 0;
   staysDark_ = hadNoTransition && stateChangedAt_ == gui_.loop.clock.now();
   timescale_ = timescale;
@@ -134,8 +135,9 @@ void DisplayObjectStackController::callFill(const Entry& entry) {
   if (!entry->fill) return;
   // The `fill` of one showing may cause that of another one.
   const Entry outer = std::exchange(filling_, entry);
+  // Its deleter runs at the end of this function, even if `fill` throws.
   const std::shared_ptr<void> restoreAtEnd(nullptr, [&](void*) { filling_ = outer; });
-  entry->fill();  // may throw
+  entry->fill();
 }
 
 void DisplayObjectStackController::enableClicks(StackElement& element) {
@@ -200,8 +202,7 @@ void DisplayObjectStackController::callOnTick() {
   if (ticking && ticking->on_tick) ticking->on_tick();
 }
 
-// Each callback may begin the next transition. `appearing_` is reset only after the covered object was
-// removed, since listeners of that object may call `objectOnTop`.
+// The transition is complete before the callbacks are called, since each of them may begin the next one.
 void DisplayObjectStackController::finishShow() {
   const Entry shown = appearing_;
   gui_.displayList.changeOrder(*shown->content, layer_);
@@ -212,18 +213,19 @@ void DisplayObjectStackController::finishShow() {
     const auto covered = std::exchange(covered_, nullptr);
     gui_.displayList.remove(*covered);
   }
-  appearing_ = nullptr;
+  appearing_ = nullptr;  // not earlier, since listeners of the covered object may call `objectOnTop`
   enterState(State::on);
   callOnce(shown->on_open);
   callOnce(onReady_);
 }
 
+// Moves everything into local variables first, since each callback may begin the next transition.
 void DisplayObjectStackController::finishHide() {
   const Entry hidden = std::exchange(disappearing_, nullptr);
   const Callback onClose = std::exchange(onClose_, nullptr);
   const auto returning = returning_;
-  const bool returnsItself = hidden->content == returning;  // an element may be on the stack twice
-  if (!returnsItself) gui_.displayList.remove(*hidden->content);
+  const bool staysVisible = hidden->content == returning;  // if the element was on the stack twice
+  if (!staysVisible) gui_.displayList.remove(*hidden->content);
   if (returning) {
     gui_.displayList.changeOrder(*returning, layer_);
     returning->touchableChildren = true;
@@ -302,8 +304,8 @@ DisplayObjectStackController::MovingElement DisplayObjectStackController::makeMo
     Element& element, Motion motion) const {
   const runtime::Rectangle bounds = element.contentBounds({}).value_or(runtime::Rectangle{});
   // Bounds that begin right of or below the origin are centred as if they began at the origin.
-  const Point center{bounds.width / 2 - std::max(0.0, -bounds.x),
-                     bounds.height / 2 - std::max(0.0, -bounds.y)};
+  const double left = std::min(0.0, bounds.x), top = std::min(0.0, bounds.y);
+  const Point center{bounds.width / 2 + left, bounds.height / 2 + top};
   return {hold(element), motion, {bounds.width, bounds.height}, center};
 }
 
@@ -315,16 +317,17 @@ void DisplayObjectStackController::pose(const MovingElement& moving, double prog
     using namespace core::easing;
     const bool appears = moving.motion == Motion::zoomIn || moving.motion == Motion::slideIn;
     const bool slides = moving.motion == Motion::slideIn || moving.motion == Motion::slideOut;
-    const double hiddenScale = slides ? 0.2 : 1.35;  // where the element is invisible
-    const double zoom = std::min(1.0, back_out(progress));
+    const double hiddenScale = slides ? 0.2 : 1.35;            // while the element is invisible
+    const double scaling = std::min(1.0, back_out(progress));  // 0 to 1, without the curve's overshoot
     if (appears) {
-      scale = hiddenScale + (1 - hiddenScale) * zoom;
+      scale = hiddenScale + (1 - hiddenScale) * scaling;
       moving.element->alpha = circ_out(progress);
     } else {
-      scale = 1 + (hiddenScale - 1) * zoom;
+      scale = 1 + (hiddenScale - 1) * scaling;
       moving.element->alpha = 1 - circ_out(progress);
     }
-    if (slides) distance = 1 - (appears ? expo_in(1 - progress) : expo_out(progress));
+    if (slides && appears) distance = 1 - expo_in(1 - progress);  // from the corner to the middle
+    if (slides && !appears) distance = 1 - expo_out(progress);    // from the middle to the corner
   }
 
   const Point stage{double(gui_.application.stage.stageWidth()),
@@ -368,17 +371,18 @@ void DisplayObjectStackController::raiseTint() {
 void DisplayObjectStackController::updateTint(double strength) {
   if (!tint_) return;
   runtime::DisplayObject& darkColor = tint_->childAt(tint_->numChildren() - 1);
+  double darkness = strength;
   const bool hasSnapshot = tint_->numChildren() > 1;
   if (hasSnapshot) {
     constexpr double fadeStart = 0.15, fadeEnd = 0.85;
-    const double snapshotAlpha =
-        std::min(core::remap_to_unit(strength, 0, fadeStart), core::remap_to_unit(strength, 1, fadeEnd));
-    tint_->childAt(0).alpha = core::discretize(snapshotAlpha, 1. / 64);
+    const double fadeIn = core::remap_to_unit(strength, 0, fadeStart);
+    const double fadeOut = core::remap_to_unit(strength, 1, fadeEnd);  // 1 up to `fadeEnd`, then falls to 0
+    tint_->childAt(0).alpha = core::discretize(std::min(fadeIn, fadeOut), 1. / 64);
     const bool isContentVisible = strength <= fadeStart || strength >= fadeEnd;
     gui_.displayList.getAtZOrder(contentLayer_)->visible = isContentVisible;
-    strength = core::remap_to_unit(strength, fadeStart, fadeEnd);
+    darkness = core::remap_to_unit(strength, fadeStart, fadeEnd);
   }
-  darkColor.alpha = core::discretize(strength, 1. / 32);
+  darkColor.alpha = core::discretize(darkness, 1. / 32);
 }
 
 void DisplayObjectStackController::lowerTint() {

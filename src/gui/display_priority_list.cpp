@@ -109,7 +109,7 @@ int DisplayPriorityList::indexForNew(int zorder) const {
     const int half = count / 2, middle = first + half;
     if (list_[middle].zorder == zorder) return middle;
     if (list_[middle].zorder < zorder) first = middle;
-    count -= half;
+    count -= half;  // may leave `middle` in the lower part, which does no harm
   }
   return list_[first].zorder < zorder ? first + 1 : first;
 }

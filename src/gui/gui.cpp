@@ -79,8 +79,9 @@ void Gui::filterPointer(runtime::PointerEvent& event) {
   const bool isTap = event.kind == runtime::PointerEvent::tap;
   if (!isPress && !isTap) return;
 
-  const bool isPressIgnored = isTap && ignoresClick_;  // whether the press before this tap was ignored
-  ignoresClick_ = ignoresTap(event.position) || isPressIgnored;
+  // A tap comes after its press, for which `ignoresClick_` was set. It is ignored if its press was.
+  const bool wasPressIgnored = isTap && ignoresClick_;
+  ignoresClick_ = ignoresTap(event.position) || wasPressIgnored;
   if (ignoresClick_ && displayList.container().contains(*event.target)) event.stop();
   if (!isPress) return;
 

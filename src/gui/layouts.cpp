@@ -69,10 +69,10 @@ class Element {
   const Parameters& parameters() const { return parameters_; }
 
   std::optional<std::string> find(const char* name) const {
-    runtime::addOnce(readAttributes_, std::string_view(name));
+    runtime::addOnce(readAttributes_, std::string_view(name));  // for `checkAllWereRead`
     for (const Source& source : sources_) {
-      if (isNameOfStyle(source, name)) continue;
-      if (const pugi::xml_attribute found = source.node.attribute(name)) return filledIn(found.value());
+      if (isNameOfStyle(source, name)) continue;  // isn't the element's name
+      if (const pugi::xml_attribute found = source.node.attribute(name)) return withParameters(found.value());
     }
     return std::nullopt;
   }
@@ -115,7 +115,8 @@ class Element {
     std::map<std::string, std::string> unread;
     for (const pugi::xml_attribute attribute : node().attributes()) {
       if (runtime::holds(readAttributes_, std::string_view(attribute.name()))) continue;
-      if (const auto value = find(attribute.name())) unread[attribute.name()] = *value;
+      const auto value = find(attribute.name());  // also marks it as read
+      if (value) unread[attribute.name()] = *value;
     }
     return unread;
   }
@@ -147,7 +148,7 @@ class Element {
 
   // Replaces $names by their values. If the whole value is one $name that wasn't passed, the attribute counts
   // as not set.
-  std::optional<std::string> filledIn(std::string value) const {
+  std::optional<std::string> withParameters(std::string value) const {
     std::size_t dollar = value.find('$');
     while (dollar != std::string::npos) {
       const std::size_t start = dollar + 1;
@@ -235,12 +236,12 @@ class Builder {
                            const Element& element) {
     const std::string name = element.text("name");
     const std::size_t dots = name.find("..");
-    const std::size_t digits = name.find_last_not_of("0123456789", dots - 1) + 1;
-    const std::string prefix = name.substr(0, digits);
-    const int first = std::atoi(name.c_str() + digits), last = std::atoi(name.c_str() + dots + 2);
+    const std::size_t firstDigit = name.find_last_not_of("0123456789", dots - 1) + 1;
+    const std::string prefix = name.substr(0, firstDigit);
+    const int first = std::atoi(name.c_str() + firstDigit), last = std::atoi(name.c_str() + dots + 2);
     const int columns = static_cast<int>(element.number("columns", 0));
     const Point step = element.point("step", {});
-    const bool hasFirstNumber = digits != dots;
+    const bool hasFirstNumber = firstDigit != dots;
     if (!hasFirstNumber || last < first) element.fail("name '" + name + "' isn't like 'wg_row1..7'");
 
     for (int i = 0; i <= last - first; ++i) {
@@ -255,7 +256,7 @@ class Builder {
       // Without columns, the step moves each copy in both directions.
       const int column = columns > 0 ? i % columns : i, row = columns > 0 ? i / columns : i;
       addChild(symbol, copy, prefix + number, {step.x * column, step.y * row});
-      parent.parameters().used.merge(parameters.used);
+      parent.parameters().used.merge(parameters.used);  // `use` reports unused ones
     }
   }
 
@@ -350,21 +351,21 @@ class Builder {
     button->fingerReach = element.number("reach", 0);
     Point size = element.point("size", {});
     const std::string captionStyle = element.text("caption"), words = caption(element);
-    double border = 0;
+    double border = 0;  // of the background, left and right of the caption
     if (element.find("picture")) {
       const TexturePtr texture = picture(element);
       if (size == Point{}) size = {texture->width(), texture->height()};
       border = button->make<Panel>(texture, element.point("border", {}), size).border().x;
     }
 
-    const int childrenBefore = button->numChildren();
+    const int numBackgrounds = button->numChildren();  // 0 or 1
     if (const auto symbol = element.find("symbol")) {
       use(*button, element, *symbol);
     } else {
       addChildren(*button, element);
       button->bounds_ = boundsOfChildren(*button);
     }
-    const bool hasContent = button->numChildren() > childrenBefore;
+    const bool hasContent = button->numChildren() > numBackgrounds;
     if (size != Point{}) button->bounds_ = {0, 0, size.x, size.y};
 
     if (captionStyle.empty() && !words.empty()) element.fail("its style has no caption");

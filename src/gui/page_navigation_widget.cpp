@@ -48,6 +48,7 @@ std::vector<double> PageNavigationWidget::GenerateUniformPages(int numPages) {
 }
 
 std::vector<double> PageNavigationWidget::GenerateUniformUnknownPages(int pageSize, int numItems) {
+  // The caller doesn't know the number of pages, only that of the items.
   const int numPages = pageSize > 0 ? (numItems + pageSize - 1) / pageSize : 0;  // rounded up
   return GenerateUniformPages(numPages);
 }

@@ -36,14 +36,19 @@ static runtime::TexturePtr drawStreak(double length) {
   return std::make_shared<runtime::Texture>(picture, density);
 }
 
-// Larger wheels have more streaks and turn more slowly.
+// Returns how many streaks a wheel has. Their number grows more slowly than the wheel.
+static int numStreaks(double inner_radius) {
+  const double circumference = 2 * pi * inner_radius;
+  return std::max(8, static_cast<int>(std::pow(circumference / 5, 0.4)));
+}
+
 ProgressWheelWidget::ProgressWheelWidget(const runtime::Application& application, double radius,
                                          double inner_radius)
     : clock_(*application.clock),
       radius(radius),
       inner_radius(inner_radius),
-      streaks_num(std::max(8, static_cast<int>(std::pow(2 * pi * inner_radius / 5, 0.4)))),
-      speed(std::clamp(50 / radius, 1.5, 2.5)),
+      streaks_num(numStreaks(inner_radius)),
+      speed(std::clamp(50 / radius, 1.5, 2.5)),  // larger wheels turn more slowly
       streak_(drawStreak(radius - inner_radius)) {
   touchable = false;
 }
@@ -53,14 +58,15 @@ std::optional<runtime::Rectangle> ProgressWheelWidget::contentBounds(const runti
 }
 
 void ProgressWheelWidget::draw(runtime::Canvas& canvas) const {
-  const double turned = speed * clock_.milliseconds() / 1000;
+  const double turned = speed * clock_.milliseconds() / 1000;  // radians
+  const double colorTurns = turned;  // whole turns: the colours run faster than the wheel, and backwards
   for (int i = 0; i < streaks_num; ++i) {
     const double turn = static_cast<double>(i) / streaks_num;  // 0 to 1, around the wheel
     const double angle = 2 * pi * turn + turned;
     const double cos = std::cos(angle), sin = std::sin(angle);
     const runtime::Matrix rotation{cos, sin, -sin, cos, 0, 0};
     const runtime::Point corner = rotation * runtime::Point{inner_radius - softEdge, -streak_->height() / 2};
-    const double darkness = std::fmod(turn + turned, 1);  // also moves around the wheel
+    const double darkness = std::fmod(turn + colorTurns, 1);
     const runtime::Color color(runtime::mix(0xCBD8FF, 0x000C30, darkness));
     canvas.draw(*streak_, {cos, sin, -sin, cos, corner.x, corner.y}, color);
   }

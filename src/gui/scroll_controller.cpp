@@ -21,12 +21,12 @@ constexpr double animationTime = 150;  // milliseconds
 constexpr double barThickness = 4, barMargin = 2, shortestBar = 100, shortestBarBeyondEnd = 10;
 constexpr double fadeDelay = 250;  // milliseconds
 
-runtime::Rectangle truncated(const runtime::Rectangle& box) {
+runtime::Rectangle toWholeUnits(const runtime::Rectangle& box) {
   return {std::trunc(box.x), std::trunc(box.y), std::trunc(box.width), std::trunc(box.height)};
 }
 
-// Makes the box at least as large as the viewport.
-void widen(runtime::Rectangle& box, const runtime::Rectangle& viewport, double ratio = 1) {
+// Makes the box at least as large as the viewport. One unit of the box has `ratio` units of the viewport.
+void enlargeToCover(runtime::Rectangle& box, const runtime::Rectangle& viewport, double ratio = 1) {
   box.width = std::max(box.width, std::trunc(viewport.width / ratio));
   box.height = std::max(box.height, std::trunc(viewport.height / ratio));
 }
@@ -35,13 +35,20 @@ void widen(runtime::Rectangle& box, const runtime::Rectangle& viewport, double r
 
 // Accesses the members of one direction, so that both directions can share their code.
 struct ScrollController::Axis {
-  double Point::*coordinate;
-  double Rectangle::*start;
-  double Rectangle::*size;
-  double runtime::DisplayObject::*scale;
+  double Point::*xOrY;
+  double Rectangle::*leftOrTop;
+  double Rectangle::*widthOrHeight;
+  double runtime::DisplayObject::*scaleXOrY;
 
+  double coordinate(const Point& point) const { return point.*xOrY; }
+  double& coordinate(Point& point) const { return point.*xOrY; }
+  double start(const Rectangle& box) const { return box.*leftOrTop; }
+  double& start(Rectangle& box) const { return box.*leftOrTop; }
+  double size(const Rectangle& box) const { return box.*widthOrHeight; }
+  double& size(Rectangle& box) const { return box.*widthOrHeight; }
+  double scale(const runtime::DisplayObject& object) const { return object.*scaleXOrY; }
   double end(const Rectangle& content, const Rectangle& visible) const {  // the highest scroll position
-    return content.*start + content.*size - visible.*size;
+    return start(content) + size(content) - size(visible);
   }
 };
 const ScrollController::Axis ScrollController::horizontal{&Point::x, &Rectangle::x, &Rectangle::width,
@@ -112,7 +119,7 @@ std::optional<ScrollController::Rectangle> ScrollController::contentRect() const
 
 ScrollController::Rectangle ScrollController::containerViewport() const {
   if (!container_) return {};
-  if (!viewport_) viewport_ = truncated(container_->getBounds(container_.get()));
+  if (!viewport_) viewport_ = toWholeUnits(container_->getBounds(container_.get()));
   return *viewport_;
 }
 
@@ -121,8 +128,8 @@ void ScrollController::setContentRect(const std::optional<Rectangle>& rect, bool
   contentRect_ = rect;
   cachedBounds_.reset();
   if (contentRect_) {
-    contentRect_ = truncated(*rect);
-    widen(*contentRect_, containerViewport(), scaleRatio_);
+    contentRect_ = toWholeUnits(*rect);
+    enlargeToCover(*contentRect_, containerViewport(), scaleRatio_);
   }
   if (animated) {
     // Content that is beyond an end now springs back.
@@ -137,12 +144,13 @@ void ScrollController::setContainerViewport(const std::optional<Rectangle>& view
   if (!content_) return;
   const std::optional<Rectangle> oldViewport = std::exchange(viewport_, viewport);
   const Rectangle newViewport = containerViewport();
-  if (contentRect_) widen(*contentRect_, newViewport);
+  if (contentRect_) enlargeToCover(*contentRect_, newViewport);  // here the scale ratio doesn't count
   if (!visiblePart().empty() && oldViewport == newViewport) return;
 
   const auto toContent = [this](Point point) {
     return content_->globalToLocal(container_->localToGlobal(point));
   };
+  // The viewport's size in the content's units
   const Point size =
       toContent({newViewport.right(), newViewport.bottom()}) - toContent({newViewport.x, newViewport.y});
   const Rectangle content = *contentRect();
@@ -162,8 +170,8 @@ ScrollController::Point ScrollController::scrollPosition() const {
 
 double ScrollController::relativePosition(const Axis& axis) const {
   const Rectangle content = *contentRect(), visible = visiblePart();
-  const double scrolled = visible.*axis.start - content.*axis.start;
-  const double longestWay = content.*axis.size - visible.*axis.size;
+  const double scrolled = axis.start(visible) - axis.start(content);
+  const double longestWay = axis.size(content) - axis.size(visible);
   if (longestWay > 0) return scrolled / longestWay;
 
   // Content that fits into the window has only one valid position. Any other one is beyond an end.
@@ -229,7 +237,7 @@ void ScrollController::scrollToBottom(bool animated) {
   if (!content_) return;
   contentHasChanged();
   const double y = vertical.end(*contentRect(), visiblePart());
-  if (y >= 0) scrollTo({scrollPosition().x, y}, animated);
+  if (y >= 0) scrollTo({scrollPosition().x, y}, animated);  // otherwise the content is too short to scroll
 }
 
 void ScrollController::scrollToPage(int page, bool animated) {
@@ -262,11 +270,11 @@ void ScrollController::snapToPage() {
 // Returns the page to show when the content is released. If it is still moving, this is at least the next
 // page.
 double ScrollController::nearestPage(const Axis& axis) const {
-  const double pageSize = visiblePart().*axis.size;
-  const double scrolled = visiblePart().*axis.start - (*contentRect()).*axis.start;
+  const double pageSize = axis.size(visiblePart());
+  const double scrolled = axis.start(visiblePart()) - axis.start(*contentRect());
   const double page = pageSize > 0 ? std::floor(scrolled / pageSize + 0.5) : 0;
-  const double speed = speed_.*axis.coordinate;
-  if (speed == 0 || page != currentPage_.*axis.coordinate) return page;
+  const double speed = axis.coordinate(speed_);
+  if (speed == 0 || page != axis.coordinate(currentPage_)) return page;
   return speed > 0 ? page + 1 : page - 1;
 }
 
@@ -318,7 +326,7 @@ void ScrollController::move(Point position) {
 void ScrollController::release(Point position) {
   touching_ = false;
   const bool hadNoFrame = lastPressTime_ > lastFrameTime_;  // since the press
-  if (hadNoFrame) {
+  if (hadNoFrame) {  // the movement of this short touch hasn't been applied yet
     const bool hasMoved = !mayTap_ && position != finger_;
     if (hasMoved) {
       frameStep();
@@ -354,7 +362,7 @@ void ScrollController::frameStep() {
   lastFrameTime_ = now;
   if (animationTarget_) {
     animatedStep(passed);
-  } else if (held()) {
+  } else if (held()) {  // or released since the last frame, with a move that is still pending
     fingerStep(passed);
   } else {
     freeStep(passed);
@@ -363,7 +371,7 @@ void ScrollController::frameStep() {
   const bool isAtRest = speed_ == Point{};
   const bool hasFinished = isAtRest && !animationTarget_ && !touching_ && scrollingWithinContentArea();
   if (hasFinished) {
-    lockedForPaging_ = false;
+    lockedForPaging_ = false;  // the page has been reached
     frames_.remove();
     hideScrollBars();
   }
@@ -374,14 +382,14 @@ void ScrollController::animatedStep(double milliseconds) {
   const Rectangle content = *contentRect(), visible = visiblePart();
   Point target, step;
   for (const Axis* axis : {&horizontal, &vertical}) {
-    const double start = content.*axis->start, end = axis->end(content, visible);
-    const double current = position_.*axis->coordinate;
+    const double start = axis->start(content), end = axis->end(content, visible);
+    const double current = axis->coordinate(position_);
     // The target is limited to the ends. If the content is already beyond an end, that end doesn't limit it.
-    double limited = (*animationTarget_).*axis->coordinate;
+    double limited = axis->coordinate(*animationTarget_);
     if (current >= start) limited = std::max(limited, start);
     if (current <= end) limited = std::min(limited, end);
-    target.*axis->coordinate = limited;
-    step.*axis->coordinate = limited - current;
+    axis->coordinate(target) = limited;
+    axis->coordinate(step) = limited - current;
   }
   const bool hasArrived = std::abs(step.x) < smallestStep && std::abs(step.y) < smallestStep;
   if (hasArrived) {
@@ -398,7 +406,7 @@ void ScrollController::fingerStep(double milliseconds) {
   for (const Axis* axis : {&horizontal, &vertical}) {
     const double relative = relativePosition(*axis);
     const bool isBeyondEnd = relative < 0 || relative > 1;
-    if (isBeyondEnd) step.*axis->coordinate *= fingerBeyondEnd;
+    if (isBeyondEnd) axis->coordinate(step) *= fingerBeyondEnd;
   }
   lastFinger_ = finger_;
   moveBy(step, milliseconds, {highestSpeed, highestSpeed});
@@ -412,12 +420,13 @@ void ScrollController::freeStep(double milliseconds) {
   Point step;
   Then then = Then::coast;
   for (const Axis* axis : {&horizontal, &vertical}) {
-    const double start = content.*axis->start, end = axis->end(content, visible);
+    const double start = axis->start(content), end = axis->end(content, visible);
     const double relative = relativePosition(*axis);
     const bool isBeyondEnd = relative < 0 || relative > 1;
     const double friction = isBeyondEnd ? endFriction : freeFriction, spring = isBeyondEnd ? endSpring : 0;
+    // The spring's target is inside the end, so that the content really returns.
     const double target = relative < 0 ? start + endDepth : end - endDepth;
-    const double current = position_.*axis->coordinate, previous = previousPosition_.*axis->coordinate;
+    const double current = axis->coordinate(position_), previous = axis->coordinate(previousPosition_);
     double next = (current * (friction * rate + 2 * rate * rate) - previous * rate * rate + spring * target) /
                   (rate * rate + friction * rate + spring);
 
@@ -426,7 +435,7 @@ void ScrollController::freeStep(double milliseconds) {
     if (returnsToStart) next = start;
     if (returnsToEnd) next = end;
     if (returnsToStart || returnsToEnd) then = Then::stop;
-    step.*axis->coordinate = next - visible.*axis->start;
+    axis->coordinate(step) = next - axis->start(visible);
   }
   moveBy(step, milliseconds, {highestSpeed, highestSpeed}, then);
 }
@@ -439,17 +448,17 @@ void ScrollController::moveBy(Point step, double milliseconds, Point highestSpee
   // lag behind.
   const bool addsUp = animationTarget_ || held();
   for (const Axis* axis : {&horizontal, &vertical}) {
-    double distance = isEnabled(*axis) ? step.*axis->coordinate : 0;
-    const double destination = visible.*axis->start + distance;
-    const bool reachesEnd = destination == content.*axis->start || destination == axis->end(content, visible);
+    double distance = isEnabled(*axis) ? axis->coordinate(step) : 0;
+    const double destination = axis->start(visible) + distance;
+    const bool reachesEnd = destination == axis->start(content) || destination == axis->end(content, visible);
     const bool isTooSmall = !addsUp && std::abs(distance) < smallestStep && !reachesEnd;
     if (isTooSmall) distance = 0;
-    const double longest = highestSpeeds.*axis->coordinate * milliseconds;
+    const double longest = axis->coordinate(highestSpeeds) * milliseconds;
     distance = std::clamp(distance, -longest, longest);
 
-    const double from = addsUp ? position_.*axis->coordinate : visible.*axis->start;
-    visible.*axis->start = from + distance;
-    step.*axis->coordinate = distance;
+    const double from = addsUp ? axis->coordinate(position_) : axis->start(visible);
+    axis->start(visible) = from + distance;
+    axis->coordinate(step) = distance;
   }
   const bool moves = step != Point{};
   if (moves && touching_) showScrollBars();
@@ -467,8 +476,8 @@ void ScrollController::moveBy(Point step, double milliseconds, Point highestSpee
 
 void ScrollController::updateSpeed(Point step, double milliseconds) {
   for (const Axis* axis : {&horizontal, &vertical}) {
-    double& speed = speed_.*axis->coordinate;
-    speed = 0.5 * (step.*axis->coordinate / milliseconds + speed);
+    double& speed = axis->coordinate(speed_);
+    speed = 0.5 * (axis->coordinate(step) / milliseconds + speed);
     if (std::abs(speed) < smallestSpeed) speed = 0;
   }
 }
@@ -478,8 +487,9 @@ void ScrollController::stopMovement() {
   speed_ = {};
 }
 
+// Continues from where the content is drawn, as if it had rested there.
 void ScrollController::adoptDrawnPosition() {
-  previousPosition_ = scrollPosition();
+  previousPosition_ = scrollPosition();  // in whole units, without the fractions of `position_`
   position_ = previousPosition_;
 }
 
@@ -500,7 +510,7 @@ void ScrollController::updateScrollBars() {
 }
 
 void ScrollController::drawScrollBar(runtime::Shape& bar, const Axis& along, const Axis& across) {
-  const double visibleSize = visiblePart().*along.size, contentSize = (*contentRect()).*along.size;
+  const double visibleSize = along.size(visiblePart()), contentSize = along.size(*contentRect());
   const double relative = relativePosition(along), inside = std::clamp(relative, 0.0, 1.0);
   double length = std::max(shortestBar, visibleSize * visibleSize / contentSize);
   const bool isBeyondEnd = relative != inside;
@@ -510,8 +520,8 @@ void ScrollController::drawScrollBar(runtime::Shape& bar, const Axis& along, con
   }
 
   Rectangle box;
-  box.*along.size = length;
-  box.*across.size = barThickness;
+  along.size(box) = length;
+  across.size(box) = barThickness;
   bar.clear();
   bar.rectangle(box, 0xCCCCCC, 0.5, 1);
   bar.scaleX = content_->scaleX;
@@ -519,11 +529,11 @@ void ScrollController::drawScrollBar(runtime::Shape& bar, const Axis& along, con
   bar.color = content_->color;
 
   const Rectangle viewport = containerViewport();
-  const double freeLength = viewport.*along.size - length * bar.*along.scale;
-  const double farEdge = viewport.*across.start + viewport.*across.size;
+  const double freeLength = along.size(viewport) - length * along.scale(bar);
+  const double farEdge = across.start(viewport) + across.size(viewport);
   Point position;
-  position.*along.coordinate = viewport.*along.start + freeLength * inside;
-  position.*across.coordinate = farEdge - barThickness * bar.*across.scale - barMargin;
+  along.coordinate(position) = along.start(viewport) + freeLength * inside;
+  across.coordinate(position) = farEdge - barThickness * across.scale(bar) - barMargin;
   bar.setPosition(position);
 }
 

@@ -2,7 +2,6 @@
 #pragma once
 
 #include <functional>
-#include <optional>
 
 #include "runtime/signal.h"
 
@@ -24,9 +23,8 @@ class TapHandler {
   TapHandler(runtime::Container& list, std::function<void(runtime::DisplayObject& met)> handler);
 
  private:
-  // The button that was pressed last, or null if something other than a button was pressed. Not set before
-  // the first press or after a tap.
-  std::optional<const Button*> pressedButton_;
+  bool wasPressed_ = false;                // since the last tap
+  const Button* pressedButton_ = nullptr;  // null if something other than a button was pressed
   runtime::Listener pointer_;
 };
 

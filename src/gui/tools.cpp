@@ -200,6 +200,7 @@ bool ApplyFilterToBackground(runtime::Application& application, runtime::Contain
              height = static_cast<int>(std::ceil(bounds.height));
   const ImagePtr image =
       GenerateFilteredBitmap(application, Bake(application, **shape, width, height), filter);
+  // The picture's own position is that of its corner relative to the shape: a glow begins outside.
   image->setPosition(image->position() + Point{bounds.x, bounds.y});
   container.replaceChild(**shape, image);
   return true;
