@@ -29,6 +29,7 @@ void Callbacks::revoke() {
   }
 }
 
+// `arguments` points to a tuple of references, whose types only the stored function knows.
 void call(const std::shared_ptr<SharedFunction>& function, void* arguments) {
   const auto shared = function;  // a copy, because the callback may be destroyed during the call
   if (!shared || shared->isRevoked) return;
@@ -36,7 +37,7 @@ void call(const std::shared_ptr<SharedFunction>& function, void* arguments) {
   shared->errors.guard([&] { shared->function(arguments); });
   shared->numRunningCalls--;
   const bool isRunning = shared->numRunningCalls > 0;
-  if (shared->isRevoked && !isRunning) shared->function = nullptr;
+  if (shared->isRevoked && !isRunning) shared->function = nullptr;  // `revoke` doesn't free running functions
 }
 
 }  // namespace bridge

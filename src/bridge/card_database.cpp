@@ -42,13 +42,13 @@ class CardReader {
  private:
   // The JSON library drops duplicate keys, so they are detected during parsing.
   Json parse(std::string_view text) {
-    std::set<std::string> knownKeys;
+    std::set<std::string> knownKeys;  // sections and cards, which never have the same name
     const auto reportDuplicates = [&](int depth, Json::parse_event_t event, const Json& value) {
       constexpr bool keepsValue = true;
-      const bool isSectionOrCard = event == Json::parse_event_t::key && depth <= 2;
-      if (!isSectionOrCard) return keepsValue;
+      const bool isSection = depth == 1, isCard = depth == 2;
+      if (event != Json::parse_event_t::key || !(isSection || isCard)) return keepsValue;
       const std::string key = value.get<std::string>();
-      if (depth == 1) {
+      if (isSection) {
         section_ = key;
       } else {
         card_ = key;
@@ -88,6 +88,8 @@ class CardReader {
     card_.clear();
   }
 
+  // Units are stored as [corners, limit, name, description], or with a skill as [corners, limit, name,
+  // description, 0, 0, [skill name, skill text]].
   void readEntry(const Json& entry, UnitEntry& unit) {
     const bool hasSkill = entry.size() > 4;
     if (entry[0].is_array() && entry[0].size() == 4) {

@@ -17,21 +17,22 @@ runtime::PicturePtr drawNamePlate(const runtime::Typeface& typeface, const std::
   double textWidth = 1;
   for (const auto& cluster : line.clusters) textWidth += cluster.advance;
   const double scale = std::min(maxTextWidth / textWidth, maxTextHeight / typeface.lineHeight());
-  const auto pixels = [scale](double units) { return static_cast<int>(std::lround(units * scale)); };
+  const auto toPixels = [scale](double units) { return static_cast<int>(std::lround(units * scale)); };
+  const auto toUnits = [scale](double pixels) { return pixels / scale; };
 
   auto plate = std::make_shared<runtime::Picture>(width, height);
   // The battle shows the opponent's plate mirrored. To keep the name readable, it is drawn at its mirrored
   // position, and the finished plate is mirrored.
-  const double centerX = isMirrored ? width - straightWidth / 2 : straightWidth / 2;  // in pixels
-  double x = centerX / scale - textWidth / 2;
-  const double y = (height / scale - typeface.lineHeight()) / 2;
+  const double centerX = isMirrored ? width - straightWidth / 2 : straightWidth / 2;
+  double x = toUnits(centerX) - textWidth / 2;
+  const double y = (toUnits(height) - typeface.lineHeight()) / 2;
   for (const auto& cluster : line.clusters) {
     for (std::size_t i = 0; i < cluster.numGlyphs; ++i) {
       const auto& glyph = line.glyphs[cluster.firstGlyph + i];
       const auto& [texture, left, top] = typeface.image(glyph, scale);
       if (!texture) continue;
-      const auto letter = texture->picture()->scaled(pixels(texture->width()), pixels(texture->height()));
-      plate->draw(*letter, pixels(x + glyph.x + left), pixels(y + glyph.y + top));
+      const auto letter = texture->picture()->scaled(toPixels(texture->width()), toPixels(texture->height()));
+      plate->draw(*letter, toPixels(x + glyph.x + left), toPixels(y + glyph.y + top));
     }
     x += cluster.advance;
   }

@@ -89,6 +89,8 @@ void read(const Record& value, bridge::CardCounts& into) {
   });
 }
 
+// Reads upgrades, which are added to the values of cards: four for a unit, such as [3, 0, 0, 4], or one for
+// another card.
 void read(const Record& value, bridge::Grinds& into) {
   into = {};
   readKinds(value, [&](int kind, const std::string& id, const Record& card) {

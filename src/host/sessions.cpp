@@ -30,7 +30,7 @@ const Cards deckSupports = {"d_red_flame",      "d_blue_icespear", "d_green_spik
                             "w_green_arbalest", "w_yellow_claws",  "w_red_hatchet",  "w_blue_unicorn"};
 const Cards deckSpecials = {"sp_red_smash", "sp_green_toxin", "sp_blue_clone"};
 
-// A replay of three moves
+// A replay of three moves. Their fields are: turn, player, event, card, its place in the hand, cell.
 runtime::RecordPtr shortReplay() {
   return runtime::share(
       {{"gamestart", {{"nm", {"Ann", "Bob"}}, {"hp", {3, 3}}, {"r", {100, 100}}}},
@@ -58,7 +58,8 @@ Cards unitsOf(int tier, std::initializer_list<Family> families) {
   Cards units;
   for (const Family family : families) {
     for (const bridge::TieredCards& cards : bridge::tieredCards) {
-      units.push_back(std::string("c_") + cards.colour + "_" + (cards.*family)[tier]);
+      const bridge::TierWords& wordsByTier = cards.*family;
+      units.push_back(std::string("c_") + cards.colour + "_" + wordsByTier[tier]);
     }
   }
   return units;
@@ -217,8 +218,8 @@ void Sessions::practice(bridge::Session& session) {
 
 // Gives both sides the same deck, which is random and new for each duel.
 void Sessions::duel(bridge::Session& session) {
-  // Adds random cards until there are at least `numCards`, with some copies of each.
-  const auto deal = [&](const auto& kinds, int numCards, const auto& drawNumCopies) {
+  // Adds random cards to the deck until there are at least `numCards`, and returns them.
+  const auto addToDeck = [&](const auto& kinds, int numCards, const auto& drawNumCopies) {
     Cards cards, remainingIds;
     for (const auto& kind : kinds) remainingIds.push_back(kind.id);
     while (static_cast<int>(cards.size()) < numCards && !remainingIds.empty()) {
@@ -233,12 +234,12 @@ void Sessions::duel(bridge::Session& session) {
   const auto oneToThree = [&](const bridge::CardEntry&) { return between(1, 3); };
 
   const bridge::CardDatabase& all = *session.cardDatabase;
-  const int numSpells = 12 - between(0, 6);
-  const Cards units = deal(all.units, 20, upToLimit);
-  Cards supports = deal(all.spells, numSpells, upToLimit);
-  const int numWeapons = numSpells - between(0, numSpells - 1);
-  std::ranges::copy(deal(all.weapons, numWeapons, upToLimit), std::back_inserter(supports));
-  deal(all.specials, /*numCards=*/numWeapons, oneToThree);
+  const int numSpells = 12 - between(0, 6);  // 6 to 12
+  const Cards units = addToDeck(all.units, 20, upToLimit);
+  Cards supports = addToDeck(all.spells, numSpells, upToLimit);
+  const int numWeapons = numSpells - between(0, numSpells - 1);  // 1 to `numSpells`
+  std::ranges::copy(addToDeck(all.weapons, numWeapons, upToLimit), std::back_inserter(supports));
+  addToDeck(all.specials, /*numCards=*/numWeapons, oneToThree);
 
   session.enemy_cards = session.my_cards;
   session.my_hand = openingHand(units, supports);
@@ -262,6 +263,7 @@ void Sessions::titan(bridge::Session& session) {
   for (int i = 0; i < handSize; ++i) session.enemy_hand.push_back(units[between(0, last)]);
 }
 
+// In this mode the board is full of ties, which the player can only break with spells.
 void Sessions::mortal(bridge::Session& session) {
   Cards spells;  // two copies of each
   for (const auto& spell : session.cardDatabase->spells) spells.insert(spells.end(), 2, spell.id);

@@ -105,12 +105,11 @@ void WillingLobby::LocalSession_Retreat(runtime::RecordPtr extra) {
   close();
 }
 
-// The tutorial. If a step has shown an arrow, the next step lasts until the battle reports the player's
-// action. `pirateFalls` lasts until the battle reports the pirate's fall. The other steps end after some
-// seconds.
+// The tutorial
 
 static bridge::FirstDuelStep stepAfter(bridge::FirstDuelStep step) {
   using enum bridge::FirstDuelStep;
+  // `over` follows the last step, although it has the lowest number.
   return step == victory ? over : bridge::FirstDuelStep{static_cast<int>(step) + 1};
 }
 
@@ -128,13 +127,15 @@ void WillingLobby::Tutorial_NotifyLobbyThatActionIsComplete() {
   if (waitsForAction_) runStep(stepAfter(step_));
 }
 
+// If the previous step has shown an arrow, this step lasts until the battle reports the player's action.
+// `pirateFalls` lasts until the battle reports the pirate's fall. The other steps end after some seconds.
 void WillingLobby::runStep(bridge::FirstDuelStep step) {
   using enum bridge::FirstDuelStep;
   constexpr double readingTime = 3000;  // milliseconds
   step_ = step;
-  const bool hadArrow = hasArrow_;  // in the previous step
+  const bool previousStepHadArrow = hasArrow_;
   hasArrow_ = false;
-  waitsForAction_ = hadArrow || step == pirateFalls;
+  waitsForAction_ = previousStepHadArrow || step == pirateFalls;
   if (step != over && !waitsForAction_) {
     delayedCalls_.after(readingTime, [this, step] { runStep(stepAfter(step)); });
   }
