@@ -147,7 +147,7 @@ void BayeuxClient::sendConnect() {
   Record connect = createMessage("/meta/connect", {{"connectionType", "long-polling"}});
   // After a login or a failure, the server answers immediately, which shows that the connection works.
   if (!lastPollSucceeded_) connect["advice"] = {{"timeout", 0}};
-  status_ = Status::connected;
+  status_ = Status::connected;  // before the reply, which the server may delay by a minute
   send(Record::array({std::move(connect)}), "connect");
 }
 
@@ -313,7 +313,8 @@ void BayeuxClient::handle(const RecordPtr& message, const std::string& advisedAc
     notify(channel, message, success);
   } else if (hasData) {
     notify(channel, message);
-    if (messagesBeforeFirstPoll_ > 0) {
+    const bool followsLogin = messagesBeforeFirstPoll_ > 0;  // polling begins after the last of these
+    if (followsLogin) {
       messagesBeforeFirstPoll_--;
       if (messagesBeforeFirstPoll_ == 0) scheduleConnect(0);
     }
@@ -339,6 +340,7 @@ void BayeuxClient::handshakeSucceeded(Record reply) {
   callReplyCallback(sharedReply);
   notify("/meta/handshake", sharedReply);
 
+  // The number of messages that follow this reply. Polling begins after them.
   messagesBeforeFirstPoll_ = runtime::toInteger(member(*sharedReply, "x-messages"));
   const bool isUnwanted = !isDisconnected() && advice_.reconnect == "none";
   if (isUnwanted) {
@@ -361,7 +363,8 @@ void BayeuxClient::pollOrEnd() {
   // The server's advice to log in again ("handshake") has been followed and no longer applies.
   advice_.reconnect = "retry";
   backoff_ = 0;
-  if (messagesBeforeFirstPoll_ <= 0) scheduleConnect(0);
+  const bool mayPoll = messagesBeforeFirstPoll_ <= 0;  // otherwise `handle` polls after the last of them
+  if (mayPoll) scheduleConnect(0);
 }
 
 void BayeuxClient::handshakeFailed(const RecordPtr& reply, const std::string& advisedAction) {
@@ -371,7 +374,8 @@ void BayeuxClient::handshakeFailed(const RecordPtr& reply, const std::string& ad
 
   const int delay = backoff_;  // 0 after the first failure
   increaseBackoff();
-  if (advisedAction == "retry") {
+  const bool isToldToPoll = advisedAction == "retry";  // means to poll, even after a failed login
+  if (isToldToPoll) {
     scheduleConnect(delay);
   } else {
     scheduleHandshake(delay);

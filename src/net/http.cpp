@@ -122,8 +122,8 @@ void HTTP::send(runtime::HttpRequest request, double timeout, AnswerCallback cal
                           .timeout = runtime::DelayedCall(application_.timers, timeout, onTimeout)};
 }
 
-// Also cancels the timeout, or the request if it has timed out.
 void HTTP::end(int id, const HttpAnswer& answer) {
+  // At the end, the entry is destroyed. This cancels the timeout, or the request if it has timed out.
   const auto entry = runningRequests_.extract(id);
   if (entry.empty()) return;
   const AnswerCallback& callback = entry.mapped().callback;

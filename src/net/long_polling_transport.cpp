@@ -62,7 +62,8 @@ void LongPollingTransport::handleAnswer(Slot* slot, const runtime::HttpAnswer& a
   Record messages = runtime::parseOrNull(answer.body);
   const auto isRecord = [](const Record& message) { return message.is_object(); };
   const bool isValid = messages.is_array() && !messages.empty() && std::ranges::all_of(messages, isRecord);
-  if (!isValid) return fail(slot, {{"httpCode", 204}});
+  constexpr int noContent = 204;  // an invalid answer is reported like an empty one
+  if (!isValid) return fail(slot, {{"httpCode", noContent}});
 
   const Request ended = *std::exchange(*slot, std::nullopt);
   const bool maySendNext = slot == &runningRequest_ && !waitingEnvelopes_.empty();
@@ -100,7 +101,7 @@ void LongPollingTransport::failWaiting() {
   const auto failFirst = [this] {
     if (waitingEnvelopes_.empty()) return;
     const Envelope first = runtime::takeFirst(waitingEnvelopes_);
-    failWaiting();
+    failWaiting();  // before `onFailure`, which may call `abort` to cancel the next failure
     onFailure(first, {{"reason", "Previous request failed"}});
   };
   nextFailure_ = runtime::DelayedCall(application_.timers, 0, failFirst);

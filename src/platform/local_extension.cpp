@@ -23,9 +23,9 @@ namespace platform {
 using runtime::Record;
 
 static const char* storeCode(const std::string& operatingSystem) {
-  if (operatingSystem == "Android") return "gp";
-  if (operatingSystem == "iOS") return "io";
-  return "se";
+  if (operatingSystem == "Android") return "gp";  // Google Play
+  if (operatingSystem == "iOS") return "io";      // Apple's App Store
+  return "se";                                    // without a store
 }
 
 static Record defaultAnswers(const runtime::Device& device) {
@@ -138,11 +138,13 @@ Record LocalExtension::call(const std::string& name, const Arguments& arguments)
   if (name == "RedirectUserToStore") application_.log.write("simulated: the game's page in the store opens");
   if (name == "TryRateApp") application_.log.write("simulated: the store asks for a rating");
   if (name == "Steam_GetUserAvatarByteArray" && answer.is_object()) {
-    const Record& file = runtime::member(answer, textOf(arguments.at(0)));
+    const std::string playerId = textOf(arguments.at(0));
+    const Record& file = runtime::member(answer, playerId);
     return file.is_string() ? steamAvatar(application_.file(textOf(file))) : Record();
   }
   if (name == "FB_api" || name == "OK_request") {
-    return answerLater(runtime::member(answer, textOf(arguments.at(1))));
+    const std::string pathOrMethod = textOf(arguments.at(1));
+    return answerLater(runtime::member(answer, pathOrMethod));
   }
 
   const bool isAnsweredByEvent = call->success != nullptr;
@@ -163,6 +165,8 @@ Record LocalExtension::answerLater(const Record& result) {
   return id;
 }
 
+// Sends an entry of the table as the success event. If there is none, the store may answer, otherwise the
+// call fails. For "VK_request", the table has an entry for each method.
 void LocalExtension::answerByEvent(const NativeCall* call, const Arguments& arguments) {
   const Record& answer = runtime::member(*answers_, call->name);
   if (std::string_view(call->name) == "VK_request") {

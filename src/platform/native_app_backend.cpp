@@ -110,6 +110,7 @@ void NativeAppBackend::alertDialog(AlertCallback answer, std::string_view title,
       extension_.call("AlertDialog", {title, text, button1_caption, orNull(button2_caption)});
   if (!runtime::toBoolean(isShown)) return answer(/*button=*/-1);
   requests_.await("AlertDialog", [answer = std::move(answer)](const std::string* button) {
+    // `button` isn't null, since dialogs have no failure event.
     answer(runtime::toInteger(std::string_view(*button)));
   });
 }
@@ -155,6 +156,7 @@ bool NativeAppBackend::OdnoklassnikiApiCall(std::function<void(const Record&)> a
     namesAndValues.push_back(runtime::toText(value));
   }
   const auto parseResult = [answer = std::move(answer)](const std::string* eventData) {
+    // `eventData` isn't null, since results have no failure event.
     answer(runtime::parseOrNull(*eventData));
   };
   return requests_.askForResult("OK_request", namesAndValues, parseResult);

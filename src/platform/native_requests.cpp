@@ -23,11 +23,13 @@ bool NativeRequests::askForResult(const std::string& call, const NativeExtension
   return true;
 }
 
-// `request` is the name of a call, or the id of a result, which is also the code of the event that brings it.
+// `request` is the name of a call, such as "Login", or the id of a result, such as "result1", which is also
+// the code of the result's event.
 static bool isSuccessOf(const std::string& request, const std::string& code) {
   const NativeCall* call = NativeCall::find(request);
   const bool hasSuccessEvent = call && call->success;
-  return code == (hasSuccessEvent ? call->success : request);
+  const std::string successCode = hasSuccessEvent ? call->success : request;
+  return code == successCode;
 }
 
 static bool isFailureOf(const std::string& request, const std::string& code) {

@@ -100,7 +100,8 @@ void SteamSocialAPI::showInvitationDialog(std::function<void(const std::optional
                                           const std::string&, const Uids& selected_uids, const std::string&) {
   if (selected_uids.empty()) return answer(std::nullopt);
   const std::string& uid = selected_uids[0];
-  const Record isInvited = services_.extension.call("Steam_InviteUser", {uid, "!!!"});
+  constexpr char parameter[] = "!!!";  // any text, since the game doesn't read it
+  const Record isInvited = services_.extension.call("Steam_InviteUser", {uid, parameter});
   answer(runtime::toBoolean(isInvited) ? std::optional(Uids{uid}) : std::nullopt);
 }
 

@@ -198,25 +198,37 @@ VkontakteMobileAPI::FriendLists& VkontakteMobileAPI::friends() {
 }
 
 void VkontakteMobileAPI::fetchFriends(int max_count) {
-  fetchFriendList("request", &friends_->playing, max_count);
-  fetchFriendList("invite", &friends_->invitable, max_count);
+  const std::shared_ptr<FriendLists> lists = friends_;  // which a different player may replace meanwhile
+  fetchFriendList("request", max_count, [lists](const Users& playing) {
+    lists->playing = playing;
+    answerWaiting(*lists);
+  });
+  fetchFriendList("invite", max_count, [lists](const Users& invitable) {
+    lists->invitable = invitable;
+    answerWaiting(*lists);
+  });
 }
 
-// Fetches one of the lists of `friends_`. Once both are complete, the waiting requests are answered.
-void VkontakteMobileAPI::fetchFriendList(const char* type, std::optional<Users>* list, int max_count) {
-  const auto storeFriends = [this, list, lists = friends_](const Record& answer) {  // `lists` contains `list`
-    list->emplace();
+void VkontakteMobileAPI::fetchFriendList(const char* type, int max_count,
+                                         std::function<void(const Users&)> store) {
+  const auto parseAnswer = [this, store = std::move(store)](const Record& answer) {
+    Users users;
     for (const Record& data : member(answer, "items")) {
-      (*list)->push_back(parseUserData(data, config_.VK_WEB_HOST));
+      users.push_back(parseUserData(data, config_.VK_WEB_HOST));
     }
-    const bool isComplete = lists->playing && lists->invitable;
-    if (!isComplete) return;
-    const std::vector<std::function<void()>> waiting = std::exchange(lists->waiting, {});
-    for (const auto& answerRequest : waiting) answerRequest();
+    store(users);
   };
   api("apps.getFriendsList",
       {"extended", 1, "fields", vkontakteFields, "type", type, "count", std::min(max_count, mostFriends)},
-      storeFriends);
+      parseAnswer);
+}
+
+// Answers the waiting requests once both lists are complete.
+void VkontakteMobileAPI::answerWaiting(FriendLists& lists) {
+  const bool isComplete = lists.playing && lists.invitable;
+  if (!isComplete) return;
+  const auto waiting = std::exchange(lists.waiting, {});
+  for (const auto& answerRequest : waiting) answerRequest(lists);
 }
 
 static void limit(ISocialNetworkAPI::Users& users, int max_count) {
@@ -225,28 +237,28 @@ static void limit(ISocialNetworkAPI::Users& users, int max_count) {
 
 void VkontakteMobileAPI::requestFriendList(UsersCallback answer, int max_count) {
   ASSERT(max_count == noLimit || max_count < mostFriends);
-  FriendLists& lists = friends();  // kept alive by the fetch while callbacks are waiting
-  const auto answerNow = [&lists, answer = std::move(answer), max_count] {
-    Users all = *lists.playing;
-    all.insert(all.end(), lists.invitable->begin(), lists.invitable->end());
+  FriendLists& lists = friends();
+  const auto answerFrom = [answer = std::move(answer), max_count](const FriendLists& fetched) {
+    Users all = *fetched.playing;
+    all.insert(all.end(), fetched.invitable->begin(), fetched.invitable->end());
     limit(all, max_count);
     answer(all);
   };
-  if (lists.playing && lists.invitable) return answerNow();
-  lists.waiting.push_back(answerNow);
+  if (lists.playing && lists.invitable) return answerFrom(lists);
+  lists.waiting.push_back(answerFrom);
   const bool isFirst = lists.waiting.size() == 1;  // others wait for the same answer
   if (isFirst) fetchFriends(max_count);
 }
 
 void VkontakteMobileAPI::requestAppFriendList(UsersCallback answer, int max_count) {
-  FriendLists& lists = friends();  // kept alive by the fetch while callbacks are waiting
-  const auto answerNow = [&lists, answer = std::move(answer), max_count] {
-    Users playing = *lists.playing;
+  FriendLists& lists = friends();
+  const auto answerFrom = [answer = std::move(answer), max_count](const FriendLists& fetched) {
+    Users playing = *fetched.playing;
     limit(playing, max_count);
     answer(playing);
   };
-  if (lists.playing) return answerNow();
-  lists.waiting.push_back(answerNow);
+  if (lists.playing) return answerFrom(lists);
+  lists.waiting.push_back(answerFrom);
   const bool isFirst = lists.waiting.size() == 1;  // others wait for the same answer
   if (isFirst) fetchFriends(max_count);
 }
@@ -286,7 +298,7 @@ void VkontakteMobileAPI::showFeedPublishDialog(std::function<void(bool)> answer,
   }
   const Record pictureTitle = hasPicture ? Record(title) : Record();
   const Record address = hasAddress ? Record(attachment.img_url) : Record();
-  requests_.ask("VK_share", {text, pictureTitle, address, Record(), pictures},
+  requests_.ask("VK_share", {text, pictureTitle, address, /*unused=*/Record(), pictures},
                 [answer = std::move(answer)](const std::string* eventData) { answer(eventData != nullptr); });
 }
 

@@ -48,11 +48,12 @@ class VkontakteMobileAPI : public ILoginPlatformAPI, public ISocialNetworkAPI {
   struct FriendLists {
     std::string uid;  // the player whose friends these are
     std::optional<Users> playing, invitable;
-    std::vector<std::function<void()>> waiting;
+    std::vector<std::function<void(const FriendLists&)>> waiting;
   };
   FriendLists& friends();
   void fetchFriends(int max_count);
-  void fetchFriendList(const char* type, std::optional<Users>* list, int max_count);
+  void fetchFriendList(const char* type, int max_count, std::function<void(const Users&)> store);
+  static void answerWaiting(FriendLists& lists);
 
   NativeExtension& extension_;
   NativeRequests requests_;
