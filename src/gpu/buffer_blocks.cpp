@@ -25,12 +25,13 @@ std::optional<std::size_t> BufferBlock::BigBuffer::reserveFirstGap(std::size_t c
 
 BufferBlock::~BufferBlock() {
   const bool hasDynamicTriangles = !big_.vertexFormat && big_.dynamic;
-  if (hasDynamicTriangles) {  // clears the triangles, since callers may draw the whole buffer
+  if (hasDynamicTriangles) {  // callers may draw the whole buffer, and zeros make triangles invisible
     std::ranges::fill(lock(), std::byte());
     big_.buffer->upload();
   }
-  big_.usedRanges.erase(big_.usedRanges.find({first_, count_}));  // leaves other empty blocks at this place
-  const bool wasLastOfGroup = big_.grouped && big_.usedRanges.empty();
+  // Erases a single entry, since several empty blocks may have the same range.
+  big_.usedRanges.erase(big_.usedRanges.find({first_, count_}));
+  const bool wasLastOfGroup = big_.reservedForGroup && big_.usedRanges.empty();
   if (wasLastOfGroup) {
     manager_.buffers_.remove_if([this](const BigBuffer& other) { return &other == &big_; });
   }
@@ -80,7 +81,7 @@ BufferBlockPtr HardwareBufferBlockManager::AllocateStaticIndexBufferBlock(std::s
   BigBuffer& groupBuffer = group_with_block
                                ? group_with_block->big_
                                : createBuffer(noVertexFormat, /*dynamic=*/false, total_group_indices);
-  groupBuffer.grouped = true;
+  groupBuffer.reservedForGroup = true;
   BufferBlockPtr block = createBlock(groupBuffer, num_indices);
   ASSERT(block, "a group of indices is larger than announced");
   return block;
@@ -91,7 +92,7 @@ BufferBlockPtr HardwareBufferBlockManager::acquire(const std::optional<VertexDec
                                                    bool dynamic, std::size_t count,
                                                    std::size_t newBufferSize) {
   for (BigBuffer& big : buffers_) {
-    if (big.grouped || big.dynamic != dynamic || big.vertexFormat != vertexFormat) continue;
+    if (big.reservedForGroup || big.dynamic != dynamic || big.vertexFormat != vertexFormat) continue;
     if (BufferBlockPtr block = createBlock(big, count)) return block;
   }
   return createBlock(createBuffer(vertexFormat, dynamic, newBufferSize), count);

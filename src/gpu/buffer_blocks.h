@@ -36,7 +36,8 @@ class BufferBlock {
   struct BigBuffer {
     std::unique_ptr<ManagedBuffer> buffer;
     std::optional<VertexDeclaration> vertexFormat;  // not set for buffers of indices
-    bool dynamic = false, grouped = false;          // `grouped` buffers are reserved for one group of blocks
+    bool dynamic = false;
+    bool reservedForGroup = false;  // only contains blocks of one group
     // First element and number of elements of each block, which may be 0 for a chunk without triangles
     std::multiset<std::pair<std::size_t, std::size_t>> usedRanges = {};
 

@@ -26,10 +26,15 @@ Quaternion3D readRot(ByteReader reader) {
   return {x, y, z, w};
 }
 
-// Reads the scale into the upper 3x3 part of `matrix`. Returns the sign of its determinant.
-double readScale(ByteReader reader, Matrix4& matrix) {
+struct ScaleValue {
+  Matrix4 matrix;
+  double dsign;  // -1 if the matrix contains a reflection, otherwise 1
+};
+
+ScaleValue readScale(ByteReader reader) {
+  Matrix4 matrix = Matrix4().setIdentity();
   for (const int i : {0, 1, 2, 4, 5, 6, 8, 9, 10}) matrix.column_major[i] = reader.read<float>();
-  return reader.read<float>();
+  return {matrix, reader.read<float>()};
 }
 
 std::string readName(ByteReader& reader) { return std::string(reader.take(reader.read<std::uint8_t>())); }
@@ -79,7 +84,8 @@ void VertexAnimation3D::update(const core::SampleLocationInfo& loc) {
   // only its vertices contain both positions.
   const int drawnFrame = loc.reverse ? loc.end_key : loc.start_key;
   frame_offset_index = std::size_t{num_indices_per_frame} * drawnFrame;
-  src_factor = loc.reverse ? loc.factor : 1 - loc.factor;
+  const double weightOfStartKey = 1 - loc.factor, weightOfEndKey = loc.factor;
+  src_factor = loc.reverse ? weightOfEndKey : weightOfStartKey;  // the drawn frame's weight
   dest_factor = 1 - src_factor;
 }
 
@@ -102,7 +108,9 @@ void AnimTrack::readChannels(ByteReader& reader) {
     } else {
       scale_chan = hasKeys ? readKeys(reader, scaleSize) : Channel();
       if (!hasKeys) {
-        alt_scale_chan_dsign = readScale(ByteReader(reader.take(scaleSize)), alt_scale_chan_mat);
+        const ScaleValue scale = readScale(ByteReader(reader.take(scaleSize)));
+        alt_scale_chan_mat = scale.matrix;
+        alt_scale_chan_dsign = scale.dsign;
       }
     }
   }
@@ -133,42 +141,40 @@ ByteReader AnimTrack::valueOf(int key, const Channel& channel, std::size_t value
 
 void AnimTrack::getKey(int key, EvaluatedControllerData& output) const {
   ASSERT(key >= 0 && key < num_keys);
-  if (output.in_pos) {
-    *output.in_pos = pos_chan.hasKeys() ? readPos(valueOf(key, pos_chan, posSize)) : alt_pos_chan;
-  }
-  if (output.in_rot) {
-    *output.in_rot = rot_chan.hasKeys() ? readRot(valueOf(key, rot_chan, rotSize)) : alt_rot_chan;
-  }
-  if (output.in_scale) {
-    *output.in_scale = alt_scale_chan_mat;
-    double dsign = alt_scale_chan_dsign;
-    if (scale_chan.hasKeys()) dsign = readScale(valueOf(key, scale_chan, scaleSize), *output.in_scale);
-    if (output.in_scale_dsign) *output.in_scale_dsign = dsign;
-  }
+  // Where the caller wants the results; null for parts that it doesn't need
+  const auto [pos, rot, scale, scaleSign, whole] = output;
+  // Channels without keys have the same value all the time.
+  if (pos) *pos = pos_chan.hasKeys() ? readPos(valueOf(key, pos_chan, posSize)) : alt_pos_chan;
+  if (rot) *rot = rot_chan.hasKeys() ? readRot(valueOf(key, rot_chan, rotSize)) : alt_rot_chan;
+  if (!scale) return;
+  const ScaleValue value = scale_chan.hasKeys() ? readScale(valueOf(key, scale_chan, scaleSize))
+                                                : ScaleValue{alt_scale_chan_mat, alt_scale_chan_dsign};
+  *scale = value.matrix;
+  if (scaleSign) *scaleSign = value.dsign;
 }
 
 void AnimTrack::blend(int start_key, int end_key, double factor, EvaluatedControllerData& output) const {
   getKey(start_key, output);
 
+  // The results of `getKey`; null for parts that the caller doesn't need
+  const auto [pos, rot, scale, scaleSign, whole] = output;
   // Few tracks contain more than one scale. For all others, the scale isn't interpolated, which saves time.
-  const bool blendsScale = output.in_scale && scale_chan.hasKeys();
+  const bool blendsScale = scale && scale_chan.hasKeys();
   Vector3 endPos;
   Quaternion3D endRot;
   Matrix4 endScale;
-  double endDsign = 1;
-  EvaluatedControllerData end{.in_pos = output.in_pos ? &endPos : nullptr,
-                              .in_rot = output.in_rot ? &endRot : nullptr,
+  double endScaleSign = 1;  // -1 if the scale contains a reflection
+  EvaluatedControllerData end{.in_pos = pos ? &endPos : nullptr,
+                              .in_rot = rot ? &endRot : nullptr,
                               .in_scale = blendsScale ? &endScale : nullptr,
-                              .in_scale_dsign = &endDsign};
+                              .in_scale_dsign = &endScaleSign};
   getKey(end_key, end);
 
-  if (output.in_pos) *output.in_pos = Lerp(*output.in_pos, endPos, factor);
-  if (output.in_rot) *output.in_rot = Quaternion3D::Slerp(*output.in_rot, endRot, factor);
+  if (pos) *pos = Lerp(*pos, endPos, factor);
+  if (rot) *rot = Quaternion3D::Slerp(*rot, endRot, factor);
   if (!blendsScale) return;
-  *output.in_scale = Matrix4::Lerp3x3(*output.in_scale, endScale, factor);
-  if (!output.in_scale_dsign) return;
-  *output.in_scale_dsign =
-      Matrix4::LerpScalingMatrixDeterminantSign(*output.in_scale_dsign, endDsign, factor);
+  *scale = Matrix4::Lerp3x3(*scale, endScale, factor);
+  if (scaleSign) *scaleSign = Matrix4::LerpScalingMatrixDeterminantSign(*scaleSign, endScaleSign, factor);
 }
 
 void AnimTrack::eval(double t, EvaluatedControllerData& output) const {

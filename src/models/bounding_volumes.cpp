@@ -15,16 +15,18 @@ std::array<Vector3, 8> OBB3D::extractCorners() const {
 OBB3D OBB3D::Transform(const Matrix4& tm, const OBB3D& source) {
   OBB3D output;
   output.center = Matrix4::TransformPoint(tm, source.center);
-  constexpr std::array components{&Vector3::x, &Vector3::y, &Vector3::z};
+  const std::array extents{source.extents.x, source.extents.y, source.extents.z};
+  std::array<double, 3> newExtents{};
   for (int i = 0; i < 3; ++i) {
-    const double extent = source.extents.*components[i];
-    // An axis without a size keeps a direction.
-    const Vector3 axis = Matrix4::TransformVector(tm, source.axes[i] * (extent > 0 ? extent : 1));
-    const double length = axis.length();
-    const bool isFlat = extent <= 0 || length == 0;
-    output.axes[i] = isFlat ? axis : axis * (1 / length);
-    output.extents.*components[i] = isFlat ? 0 : length;
+    // From the centre to a side of the box. If the box is flat, only the direction matters.
+    const Vector3 toSide = source.axes[i] * (extents[i] > 0 ? extents[i] : 1);
+    const Vector3 newToSide = Matrix4::TransformVector(tm, toSide);
+    const double length = newToSide.length();
+    const bool isFlat = extents[i] <= 0 || length == 0;
+    output.axes[i] = isFlat ? newToSide : newToSide * (1 / length);
+    newExtents[i] = isFlat ? 0 : length;
   }
+  output.extents = {newExtents[0], newExtents[1], newExtents[2]};
   return output;
 }
 

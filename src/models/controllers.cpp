@@ -21,7 +21,7 @@ static const Kind* pointerTo(const ExternalSource& source) {
 }
 
 void ExternalTransforms::bind(ExternalTransform type, const ExternalSource& source) {
-  // Offsets and overrides of the same part exclude each other, and so does the whole transform.
+  // Sets a member such as `pos_override`, and removes what it excludes: `pos_offset` and the whole transform.
   const auto bindPart = [&]<class Kind>(const Kind*& bound, const Kind*& excluded) {
     bound = pointerTo<Kind>(source);
     if (!bound) return;
@@ -42,7 +42,7 @@ void ExternalTransforms::bind(ExternalTransform type, const ExternalSource& sour
     case ExternalTransform::SCALE_OFFSET:
       return bindPart(scale_offset, scale_override);
     case ExternalTransform::SCALE_DSIGN:
-      dsign_override = pointerTo<double>(source);
+      dsign_override = pointerTo<double>(source);  // -1 if the scale contains a reflection, otherwise 1
       if (dsign_override) tm_override = nullptr;
       return;
     case ExternalTransform::WHOLE_TRANSFORM:
@@ -57,8 +57,11 @@ bool ExternalTransforms::any() const {
          dsign_override || tm_override;
 }
 
+// If both rotation and position have an offset, `rotates_position` lets the former also rotate the position,
+// before the latter is added.
 bool ExternalTransforms::apply(EvaluatedControllerData& data, bool rotates_position) const {
-  const auto [pos, rot, scale, dsign, whole] = data;
+  // The animation's pose; null for parts that the caller doesn't need
+  const auto [pos, rot, scale, scaleSign, whole] = data;
   if (pos && pos_override) *pos = *pos_override;
   if (pos && pos_offset) {
     if (rot_offset && rotates_position) *pos = Quaternion3D::RotatePoint(*rot_offset, *pos);
@@ -68,7 +71,7 @@ bool ExternalTransforms::apply(EvaluatedControllerData& data, bool rotates_posit
   if (rot && rot_offset) *rot = Quaternion3D::RotateBy(*rot, *rot_offset);
   if (scale && scale_override) *scale = *scale_override;
   if (scale && scale_offset) scale->multiply(*scale_offset);
-  if (dsign && dsign_override) *dsign = *dsign_override;
+  if (scaleSign && dsign_override) *scaleSign = *dsign_override;
   return (pos && (pos_override || pos_offset)) || (rot && (rot_override || rot_offset)) ||
          (scale && (scale_override || scale_offset || dsign_override));
 }
@@ -77,8 +80,12 @@ bool ExternalTransforms::apply(EvaluatedControllerData& data, bool rotates_posit
 
 // Returns for how many seconds the animation has been played.
 double BiChannelPRSController::Channel::played(double t) const {
-  const double seconds = pause ? pause_time - start : (t - start - pause_time) * play_speed;
-  return std::max(0., seconds);
+  if (pause) {
+    const double pausedSince = pause_time;  // minus the length of earlier pauses
+    return std::max(0., pausedSince - start);
+  }
+  const double lengthOfPauses = pause_time;
+  return std::max(0., (t - start - lengthOfPauses) * play_speed);
 }
 
 void BiChannelPRSController::bindExternalTransform(ExternalTransform type, ExternalSource source) {
@@ -88,16 +95,17 @@ void BiChannelPRSController::bindExternalTransform(ExternalTransform type, Exter
 // Whether the channel's animation is crossfaded with the next one, instead of being removed at once.
 bool BiChannelPRSController::fadesOutWhenReplaced(int channel) const {
   const Channel& playing = channels.at(channel);
-  return auto_crossfade && channel < 2 && playing.evaluator && !playing.crossfade_channel;
+  return auto_crossfade && isBlended(channel) && playing.evaluator && !playing.crossfade_channel;
 }
 
 void BiChannelPRSController::setEvaluator(int channel, EvaluatorPtr evaluator) {
   if (fadesOutWhenReplaced(channel)) {
-    Channel &current = channels[channel], &other = otherBlendedChannel(channel);
-    other.evaluator.reset();
-    if (current.on) {  // the current animation continues in the other channel, until it has faded out
-      std::swap(current, other);
-      other.crossfade_channel = true;
+    Channel& fading = otherBlendedChannel(channel);
+    fading.evaluator.reset();  // removes an older animation, even if it hasn't faded out yet
+    if (channels[channel].on) {
+      // Moves the current animation to the other channel. It fades out there once the new one has started.
+      fading = std::move(channels[channel]);
+      fading.crossfade_channel = true;
     }
   }
   channels.at(channel) = {std::move(evaluator)};
@@ -112,10 +120,11 @@ void BiChannelPRSController::startChannelPlayback(int channel, double start_time
   if (!started.evaluator || started.crossfade_channel) return;
   started = {
       .evaluator = std::move(started.evaluator), .on = true, .start = start_time, .play_type = playback_type};
-  if (!auto_crossfade || channel > 1) return;
-  Channel& other = otherBlendedChannel(channel);
-  const bool waitsToFadeOut = other.crossfade_channel && std::isinf(other.crossfade_start);
-  if (waitsToFadeOut) other.crossfade_start = start_time;
+  if (!auto_crossfade || !isBlended(channel)) return;
+  // `setEvaluator` has moved the previous animation, if any, to the other channel. It fades out from now on.
+  Channel& previous = otherBlendedChannel(channel);
+  const bool hasBegunToFade = !std::isinf(previous.crossfade_start);
+  if (previous.crossfade_channel && !hasBegunToFade) previous.crossfade_start = start_time;
 }
 
 void BiChannelPRSController::stopChannelPlayback(int channel) {
@@ -135,7 +144,8 @@ void BiChannelPRSController::pauseChannelPlayback(int channel, bool paused) {
   Channel& playing = channels.at(channel);
   if (!playing.evaluator || !playing.on || playing.crossfade_channel) return;
   if (playing.pause == paused) return;
-  // Converts between the two meanings of `pause_time`, see there.
+  // While the animation is played, `pause_time` is the length of all pauses. While it is paused, it is the
+  // time at which the pause began, minus the length of earlier ones. This converts one into the other.
   playing.pause_time = clock_.now() - playing.pause_time;
   playing.pause = paused;
 }
@@ -150,11 +160,10 @@ double BiChannelPRSController::weightOfSecondChannel(double t) const {
   const auto progress = [t](double start, double duration) {
     return duration > 0 ? core::scurve(std::clamp((t - start) / duration, 0., 1.)) : 1;
   };
-  for (const int fading : {0, 1}) {
-    if (!channels[fading].crossfade_channel) continue;
-    const double weightOfNewAnimation = progress(channels[fading].crossfade_start, crossfade_period);
-    return fading == 0 ? weightOfNewAnimation : 1 - weightOfNewAnimation;
-  }
+  const Channel &first = channels[0], &second = channels[1];
+  const bool firstFadesOut = first.crossfade_channel, secondFadesOut = second.crossfade_channel;
+  if (firstFadesOut) return progress(first.crossfade_start, crossfade_period);
+  if (secondFadesOut) return 1 - progress(second.crossfade_start, crossfade_period);
   const double blended = progress(blend_start_time, blend_end_time - blend_start_time);
   return blend_reverse ? 1 - blended : blended;
 }
@@ -167,17 +176,19 @@ bool BiChannelPRSController::sample(double t, EvaluatedControllerData& data) {
     Vector3 pos;
     Quaternion3D rot;
     Matrix4 scale;
-    double dsign = 1;
+    double scaleSign = 1;  // -1 if the scale contains a reflection
     bool isSampled = false;
   };
   std::array<Pose, 3> poses;  // by channel
+  // Where the caller wants the results; null for parts that it doesn't need
+  const auto [pos, rot, scale, scaleSign, whole] = data;
   for (int i = 0; i < 3; ++i) {
     if (!contributes(i, t)) continue;
     Pose& pose = poses[i];
-    EvaluatedControllerData request{.in_pos = data.in_pos ? &pose.pos : nullptr,
-                                    .in_rot = data.in_rot ? &pose.rot : nullptr,
-                                    .in_scale = data.in_scale ? &pose.scale : nullptr,
-                                    .in_scale_dsign = data.in_scale ? &pose.dsign : nullptr};
+    EvaluatedControllerData request{.in_pos = pos ? &pose.pos : nullptr,
+                                    .in_rot = rot ? &pose.rot : nullptr,
+                                    .in_scale = scale ? &pose.scale : nullptr,
+                                    .in_scale_dsign = scale ? &pose.scaleSign : nullptr};
     const Channel& channel = channels[i];
     pose.isSampled = channel.evaluator->getValue(channel.played(t), channel.play_type, request);
   }
@@ -186,6 +197,7 @@ bool BiChannelPRSController::sample(double t, EvaluatedControllerData& data) {
 
   const bool areBlended = first.isSampled && second.isSampled;
   const double weightOfSecond = areBlended ? weightOfSecondChannel(t) : 0;
+  // Sets one part of the result, such as `pos`, with functions that blend two values of it and add a third.
   const auto setPart = [&](auto* output, auto Pose::*part, auto blend, auto add) {
     if (!output) return;
     if (areBlended) {
@@ -196,10 +208,10 @@ bool BiChannelPRSController::sample(double t, EvaluatedControllerData& data) {
     if (added.isSampled) *output = add(*output, added.*part);
   };
   const auto keepSign = [](double sign, double /*added_sign*/) { return sign; };
-  setPart(data.in_pos, &Pose::pos, core::Lerp, std::plus());
-  setPart(data.in_rot, &Pose::rot, Quaternion3D::Slerp, Quaternion3D::RotateBy);
-  setPart(data.in_scale, &Pose::scale, Matrix4::Lerp3x3, Matrix4::Multiply);
-  setPart(data.in_scale_dsign, &Pose::dsign, Matrix4::LerpScalingMatrixDeterminantSign, keepSign);
+  setPart(pos, &Pose::pos, core::Lerp, std::plus());
+  setPart(rot, &Pose::rot, Quaternion3D::Slerp, Quaternion3D::RotateBy);
+  setPart(scale, &Pose::scale, Matrix4::Lerp3x3, Matrix4::Multiply);
+  setPart(scaleSign, &Pose::scaleSign, Matrix4::LerpScalingMatrixDeterminantSign, keepSign);
   external_.apply(data, allow_COM_rotation);
   return true;
 }

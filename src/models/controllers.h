@@ -73,7 +73,7 @@ class ExternalTransforms {
   void bind(ExternalTransform type, const ExternalSource& source);
   bool any() const;
   const Matrix4* whole() const { return tm_override; }
-  // Returns false if it changed nothing. `rotates_position`: see BiChannelPRSController::allow_COM_rotation.
+  // Returns false if it changed nothing.
   bool apply(EvaluatedControllerData& data, bool rotates_position) const;
 
  private:
@@ -125,6 +125,7 @@ class BiChannelPRSController : public IMultichannelPlaybackController {
 
     double played(double t) const;
   };
+  static bool isBlended(int channel) { return channel < 2; }  // channel 2 is added
   bool fadesOutWhenReplaced(int channel) const;
   Channel& otherBlendedChannel(int channel) { return channels[channel == 0 ? 1 : 0]; }
   bool contributes(int channel, double t) const;

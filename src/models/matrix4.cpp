@@ -26,6 +26,7 @@ Matrix4& Matrix4::setTranslation(double x, double y, double z) {
 }
 
 Matrix4& Matrix4::setRotateX(double radians) {
+  // Each column (a line here) yields a coordinate of the rotated point, such as y' = y * cosine - z * sine.
   const double cosine = std::cos(radians), sine = std::sin(radians);
   column_major = {1, 0,      0,      0,  //
                   0, cosine, -sine,  0,  //
@@ -35,6 +36,7 @@ Matrix4& Matrix4::setRotateX(double radians) {
 }
 
 Matrix4& Matrix4::setRotateY(double radians) {
+  // Each column (a line here) yields a coordinate of the rotated point, such as x' = x * cosine + z * sine.
   const double cosine = std::cos(radians), sine = std::sin(radians);
   column_major = {cosine, 0, sine,   0,  //
                   0,      1, 0,      0,  //
@@ -44,6 +46,7 @@ Matrix4& Matrix4::setRotateY(double radians) {
 }
 
 Matrix4& Matrix4::setRotateZ(double radians) {
+  // Each column (a line here) yields a coordinate of the rotated point, such as x' = x * cosine - y * sine.
   const double cosine = std::cos(radians), sine = std::sin(radians);
   column_major = {cosine, -sine,  0, 0,  //
                   sine,   cosine, 0, 0,  //
@@ -53,10 +56,9 @@ Matrix4& Matrix4::setRotateZ(double radians) {
 }
 
 Matrix4& Matrix4::appendScale(double xscale, double yscale, double zscale) {
-  for (int row = 0; row < 4; ++row) {
-    column_major[row] *= xscale;
-    column_major[4 + row] *= yscale;
-    column_major[8 + row] *= zscale;
+  for (int row = 0; row < 4; ++row) {  // the axes and the translation
+    const auto [x, y, z] = ExtractRow3(*this, row);
+    SetRow3(*this, {x * xscale, y * yscale, z * zscale}, row);
   }
   return *this;
 }
@@ -121,14 +123,14 @@ Matrix4::Raw Matrix4::ExtractRawMatrix(const Matrix4& source, bool row_major) {
 }
 
 Matrix4 Matrix4::MakeLookAtMatrix(Vector3 eye, Vector3 target, Vector3 world_up) {
-  const Vector3 back = (eye - target).normalized(), right = CrossProduct(world_up, back).normalized(),
-                up = CrossProduct(back, right);
+  const Vector3 forward = (target - eye).normalized(), right = CrossProduct(forward, world_up).normalized(),
+                up = CrossProduct(right, forward);
   Matrix4 view = Matrix4().setIdentity();
   SetColumn3(view, right, 0);
   SetColumn3(view, up, 1);
-  SetColumn3(view, -back, 2);
+  SetColumn3(view, forward, 2);
   // Moves the eye to the origin.
-  view.setTranslation(-DotProduct(right, eye), -DotProduct(up, eye), DotProduct(back, eye));
+  view.setTranslation(-DotProduct(right, eye), -DotProduct(up, eye), -DotProduct(forward, eye));
   return view;
 }
 

@@ -325,6 +325,7 @@ void ModelLoader::openMesh() {
 void ModelLoader::closeMesh() {
   auto* mesh = dynamic_cast<TriMesh3D*>(curr_node);
   ASSERT(mesh);
+  // The bounding sphere and boxes, in the mesh's own space ("os")
   mesh->bs_os = curr_bs;
   mesh->aabb_os = curr_aabb;
   mesh->obb_os = curr_obb;
@@ -350,7 +351,7 @@ void ModelLoader::openFaceChunk() {
   if (cache == noCache) {
     const std::string_view indices =
         takeMeshData(offset, sizeof(std::uint16_t) * std::uint64_t{chunk->num_indices});
-    const bool belongsToSkin = mesh != opened_node_.get();
+    const bool belongsToSkin = skinned() && mesh == skinned()->mesh.get();
     common_iblock_chunks.push_back({chunk, indices, belongsToSkin});
   } else {
     const std::size_t chunkIndex = mesh->chunks->size();  // the same in both meshes

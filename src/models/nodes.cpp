@@ -65,6 +65,7 @@ Matrix4 Node3D::sampleController(double t) {
   if (!ctrl->sample(t, request)) return default_local_tm;
   if (request.out_override_tm) return *request.out_override_tm;
 
+  // The result applies the scale first, then the rotation, the reflection, the position and the pivot.
   Matrix4 local = Quaternion3D::MakeMatrix(pose.rot);
   if (pose.dsign < 0) local.appendScale(-1, -1, -1);  // a reflection
   local.setTranslation(pose.pos.x, pose.pos.y, pose.pos.z);
@@ -74,7 +75,7 @@ Matrix4 Node3D::sampleController(double t) {
     Matrix4 pivot = Quaternion3D::MakeMatrix(pivot_rot.value_or(Quaternion3D()));
     const auto [x, y, z] = pivot_pos.value_or(Vector3());
     pivot.setTranslation(x, y, z);
-    local.multiply(pivot.invert());
+    local.multiply(pivot.invert());  // converts the pose into the pivot's space
   }
   return local;
 }

@@ -86,6 +86,7 @@ void PackageManager::Require(const std::vector<std::string>& pkgs, ResultCallbac
     transfer.downloads.push_back({pkg, isAbsolute ? address->url : base_url_ + "/" + address->url});
   }
   if (transfer.downloads.empty()) return;
+  // No download ends before this function returns, so `started` stays valid.
   Transfer& started = transfers_.emplace_back(std::move(transfer));
   for (int i = 0; i < maxConnections; ++i) startNextDownload(started);
 }

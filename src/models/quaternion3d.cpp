@@ -40,9 +40,11 @@ Quaternion3D& Quaternion3D::setFromAxisAngle(double x, double y, double z, doubl
 }
 
 Quaternion3D& Quaternion3D::setFromEuler(double ax, double ay, double az) {
-  const Quaternion3D aboutX = Quaternion3D().setFromAxisAngle(1, 0, 0, az),
-                     aboutY = Quaternion3D().setFromAxisAngle(0, 1, 0, ax),
-                     aboutZ = Quaternion3D().setFromAxisAngle(0, 0, 1, ay);
+  // Callers pass the angles in this order, whatever the parameters are called.
+  const double angleAboutY = ax, angleAboutZ = ay, angleAboutX = az;
+  const Quaternion3D aboutX = Quaternion3D().setFromAxisAngle(1, 0, 0, angleAboutX),
+                     aboutY = Quaternion3D().setFromAxisAngle(0, 1, 0, angleAboutY),
+                     aboutZ = Quaternion3D().setFromAxisAngle(0, 0, 1, angleAboutZ);
   return *this = Multiply(aboutZ, Multiply(aboutY, aboutX));
 }
 
@@ -56,6 +58,8 @@ Quaternion3D& Quaternion3D::setFromDeltaRotation(Vector3 vec1, Vector3 vec2) {
   return *this = {axis.x, axis.y, axis.z, std::cos(angle / 2)};
 }
 
+// Uses Shepperd's method. Its differences, such as m[1][2] - m[2][1], have the opposite sign for matrices
+// that are multiplied by column vectors.
 Quaternion3D& Quaternion3D::setFromMatrix(const Matrix4& mat) {
   const auto m = Matrix4::ExtractRawMatrix(mat, true);
   const double trace = m[0][0] + m[1][1] + m[2][2];
@@ -67,7 +71,7 @@ Quaternion3D& Quaternion3D::setFromMatrix(const Matrix4& mat) {
   // Begins with the largest of x, y and z, since the others can be computed from it most precisely.
   int largest = m[1][1] > m[0][0] ? 1 : 0;
   if (m[2][2] > m[largest][largest]) largest = 2;
-  const int i = largest, j = (i + 1) % 3, k = (i + 2) % 3;
+  const int i = largest, j = (i + 1) % 3, k = (i + 2) % 3;  // such as y, z and x
   const double twiceLargest = std::sqrt(m[i][i] - m[j][j] - m[k][k] + 1);
   ASSERT(twiceLargest != 0);
   std::array<double, 3> xyz{};
@@ -119,12 +123,12 @@ Vector3 Quaternion3D::RotatePoint(const Quaternion3D& quat, Vector3 v) {
 
 Matrix4 Quaternion3D::MakeMatrix(const Quaternion3D& unitquat) {
   if (isIdentity(unitquat)) return Matrix4().setIdentity();
-  // This matrix is for column vectors, so its columns become rows.
+  // GLM's rotation is for column vectors, and Matrix4 for row vectors. So each column becomes a row.
   const glm::dmat3 rotation = glm::mat3_cast(toGlm(unitquat));
   Matrix4 output;
-  for (int row = 0; row < 3; ++row) {
-    const auto& axis = rotation[row];
-    Matrix4::SetRow3(output, {axis.x, axis.y, axis.z}, row);
+  for (int i = 0; i < 3; ++i) {
+    const glm::dvec3& column = rotation[i];
+    Matrix4::SetRow3(output, {column.x, column.y, column.z}, i);
   }
   output.column_major[15] = 1;  // the last row and column are (0, 0, 0, 1)
   return output;
@@ -132,9 +136,9 @@ Matrix4 Quaternion3D::MakeMatrix(const Quaternion3D& unitquat) {
 
 Matrix4 XForm3D::evalMatrix() const {
   Matrix4 rotationAndPosition = Quaternion3D::MakeMatrix(rot);
-  if (dsign != 1) rotationAndPosition.appendScale(dsign, dsign, dsign);
+  if (dsign != 1) rotationAndPosition.appendScale(dsign, dsign, dsign);  // -1: a reflection
   rotationAndPosition.appendTranslation(pos.x, pos.y, pos.z);
-  return Matrix4::Multiply(scale, rotationAndPosition);
+  return Matrix4::Multiply(scale, rotationAndPosition);  // applies the scale first
 }
 
 }  // namespace models
