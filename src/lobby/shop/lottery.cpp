@@ -85,9 +85,10 @@ static Record missingFusedUnits(const GameSession& session, std::uint32_t first_
 
 // The parameters of the lottery's requests. The server chooses the units on the wheel from these lists.
 static Record winnableUnits(const GameSession& session) {
-  const std::uint32_t next_league = session.user.league() + 1;
-  return {{"reachable_fused_units", missingFusedUnits(session, CardTierType::TIER1, next_league)},
-          {"top_fused_units", missingFusedUnits(session, CardTierType::TIER5, CardTierType::TIER5)}};
+  const std::uint32_t highest_tier = session.user.league() + 1;  // league 0 can use the cards of tier 1
+  return {{"reachable_fused_units", missingFusedUnits(session, CardTierType::TIER1, highest_tier)},
+          {"top_fused_units", missingFusedUnits(session, /*first_tier=*/CardTierType::TIER5,
+                                                /*last_tier=*/CardTierType::TIER5)}};
 }
 
 // Returns the id of the card that was won; "" if the prize is something else.

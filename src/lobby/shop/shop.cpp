@@ -59,15 +59,17 @@ void Shop::showShop(ShopItemType category, const Navigator::Done& on_close) {
     if (category == ShopItemType::CATEGORY_VIP && sells_subscriptions_) showSubscriptions();
     if (screen.booster_for_tutorial) client_.frame.announce("the shop is open", *screen.booster_for_tutorial);
   };
-  const auto returnToCaller = [this, on_close] {
-    if (!subscribing_) return on_close();
-    // The caller will check whether the player is VIP, so it has to wait for the subscription.
-    waiting_caller_.drop();  // from an earlier visit to the shop
-    waiting_caller_ = on_close;
-    caller_screen_ = client_.frame.screen();
-  };
-  const Navigator::Done on_closed = on_close ? client_.completion(returnToCaller) : Navigator::Done();
+  Navigator::Done on_closed;
+  if (on_close) on_closed = client_.completion([this, on_close] { returnToCaller(on_close); });
   client_.frame.showScreen(screen, {.fill = fill, .on_open = on_open, .waiting = {on_closed}});
+}
+
+// The caller will check whether the player is VIP, so it has to wait for a pending subscription.
+void Shop::returnToCaller(const Navigator::Done& on_close) {
+  if (!pending_subscription_) return on_close();
+  waiting_caller_.drop();  // from an earlier visit to the shop
+  waiting_caller_ = on_close;
+  caller_screen_ = client_.frame.screen();
 }
 
 void Shop::fillShop(ShopItemType category) {
@@ -153,8 +155,8 @@ static Metric::Id metricOf(platform::InappSubscriptionAction action) {
 
 void Shop::subscribe(platform::InappSubscriptionAction action, const std::string& id) {
   const auto on_finished = client_.completion([this] { resumeCaller(); });
-  subscribing_.drop();  // the store only answers the last request
-  subscribing_ = on_finished;
+  pending_subscription_.drop();         // the store only answers the last request
+  pending_subscription_ = on_finished;  // counts as pending until `on_finished` is called
   const auto on_fetched = [this, on_finished](const RecordPtr& answer) {
     storeSubscriptions(answer);
     const Screen_Shop& screen = client_.screens.get<Screen_Shop>();
@@ -176,10 +178,10 @@ void Shop::resumeCaller() {
   const runtime::Done resume = std::exchange(waiting_caller_, {});
   // Called in each frame until it returns false
   client_.loop.task.thread([this, resume, caller_screen = caller_screen_] {
-    if (!resume) return false;
+    if (!resume) return false;  // no caller waits, or the login has ended
     const bool is_caller_on_top = client_.frame.screen() == caller_screen;
     if (!is_caller_on_top) {
-      resume.drop();
+      resume.drop();  // the player is elsewhere, so the caller doesn't continue
       return false;
     }
     if (!client_.frame.isIdle()) return true;

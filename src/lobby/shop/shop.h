@@ -20,6 +20,7 @@ class Shop {
 
  private:
   void fillShop(ShopItemType category);
+  void returnToCaller(const Navigator::Done& on_close);
   void activateCategory(ShopItemType category);
   void showSubscriptions();
   void storeSubscriptions(const runtime::RecordPtr& answer);
@@ -48,7 +49,7 @@ class Shop {
   Client& client_;
   bool sells_subscriptions_ = false;       // whether VIP is sold as a subscription
   runtime::RecordPtr subscriptions_;       // the player's subscriptions; null until the server has answered
-  runtime::Done subscribing_,              // set while a request for a subscription is pending
+  runtime::Done pending_subscription_,     // set while a request for a subscription is pending
       waiting_caller_;                     // `on_close`, delayed by a pending subscription
   const Screen* caller_screen_ = nullptr;  // screen to which the player has returned from the shop
 };

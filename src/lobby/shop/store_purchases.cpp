@@ -82,8 +82,9 @@ class StorePurchases::Purchase : public std::enable_shared_from_this<Purchase> {
         client_(owner.client_),
         session_(client_.session),
         on_result_(std::move(on_result)),
-        reports_cancelling_(client_.device.inappCapabilities() &
-                            InappPlatformCapabilities::HAS_CANCEL_NOTIFICATION) {
+        // If the store doesn't report that the player has cancelled, the purchase may never end.
+        blocks_game_(client_.device.inappCapabilities() &
+                     InappPlatformCapabilities::HAS_CANCEL_NOTIFICATION) {
     onFrame();
     frame_listener_ = client_.application.stage.frame.add([this](double) { onFrame(); });
   }
@@ -96,7 +97,7 @@ class StorePurchases::Purchase : public std::enable_shared_from_this<Purchase> {
   // Called when the store has closed. If the server will credit the purchase, waits for its transaction.
   void onStoreClosed(bool credited) {
     if (!credited) return end(nullptr);
-    if (reports_cancelling_) showWaiting();
+    if (blocks_game_) showWaiting();
     pollTransaction(/*attempt=*/0);
   }
 
@@ -114,7 +115,7 @@ class StorePurchases::Purchase : public std::enable_shared_from_this<Purchase> {
   // Blocks all input, except for the store's own alert.
   void updateInputBlock() {
     const runtime::Stage& stage = client_.application.stage;
-    const bool blocks_input = reports_cancelling_ && !DeviceAlert::isOpen(stage);
+    const bool blocks_input = blocks_game_ && !DeviceAlert::isOpen(stage);
     if (!blocks_input) {
       input_block_.reset();
     } else if (!input_block_) {
@@ -162,35 +163,38 @@ class StorePurchases::Purchase : public std::enable_shared_from_this<Purchase> {
 
   // Notifies the player that the items will come later.
   void endUnfinished() {
-    // Called when the notice has closed, instead of by `end`.
-    const ResultCallback on_result = std::exchange(on_result_, [](const RecordPtr&) {});
-    end(nullptr);
+    close();
+    client_.requests.renewSession();  // the items may have been credited just now
     client_.requests.showNoticeBox(
         client_.language.tr("ОБРАБОТКА...", "PROCESSING..."),
         client_.language.tr(
             "Чуточку терпения, ваша транзакция еще в обработке. Можно перезайти в приложение через "
             "некоторое время.",
             "Your purchase is still being processed. If nothing happens, restart the game in a minute."),
-        [on_result] { on_result(nullptr); });
+        [on_result = on_result_] { on_result(nullptr); });
   }
 
-  // `txn` is null if nothing was bought, or if the items will come later.
+  // `txn` is null if nothing was bought.
   void end(const RecordPtr& txn) {
-    const std::shared_ptr<Purchase> self = std::exchange(owner_.purchase_, nullptr);
-    frame_listener_.remove();
-    input_block_.reset();
-    client_.application.release(self);
-    if (tint_) client_.gui.displayList.remove(*std::exchange(tint_, nullptr));
-    if (wheel_) client_.gui.displayList.remove(*std::exchange(wheel_, nullptr));
+    close();
     if (!txn) client_.requests.renewSession();  // fetches items that were credited during this purchase
     on_result_(txn);
+  }
+
+  // Allows the next purchase to begin. This object is only destroyed at the end of the current turn.
+  void close() {
+    client_.application.release(std::exchange(owner_.purchase_, nullptr));
+    frame_listener_.remove();
+    input_block_.reset();
+    if (tint_) client_.gui.displayList.remove(*std::exchange(tint_, nullptr));
+    if (wheel_) client_.gui.displayList.remove(*std::exchange(wheel_, nullptr));
   }
 
   StorePurchases& owner_;
   Client& client_;
   const std::weak_ptr<GameSession> session_;
   ResultCallback on_result_;
-  const bool reports_cancelling_;  // otherwise input stays enabled, since the purchase may never end
+  const bool blocks_game_;  // whether the player has to wait for the end of the purchase
   std::shared_ptr<void> input_block_;
   std::shared_ptr<runtime::Shape> tint_;
   std::shared_ptr<gui::ProgressWheelWidget> wheel_;
