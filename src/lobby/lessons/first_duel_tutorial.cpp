@@ -155,9 +155,10 @@ void FirstDuelTutorial::executeNextStep() {
 void FirstDuelTutorial::gameplayArrow(runtime::Point on_stage, bool update_after_resize) {
   const bool hides_arrow = on_stage.x < 0;
   if (hides_arrow) return client_.tutorial.stepAside();
-  client_.tutorial.UpdateGameplayArrow(on_stage);
-  // The arrow of the next step. After a resize, only an arrow that is still pending moves.
-  if (!update_after_resize || pending_arrow_) pending_arrow_ = on_stage;
+  client_.tutorial.UpdateGameplayArrow(on_stage);  // moves the current step's arrow, if it has one
+  // The battle sends a new arrow before its step begins. After a resize, that arrow may still be pending.
+  const bool is_for_next_step = !update_after_resize || pending_arrow_;
+  if (is_for_next_step) pending_arrow_ = on_stage;
 }
 
 void FirstDuelTutorial::gameplayActionComplete() {

@@ -16,13 +16,13 @@ Lesson::Lesson(Client& client, const char* id, std::span<const Step> steps, cons
 
 void Lesson::begin(unsigned passed) {
   client_.tutorial.EnableStage(id_);
-  new_controls_.clear();
-  way_back_.reset();
+  controls_since_last_step_.clear();
+  way_back_control_.reset();
   const auto passed_steps = steps_.first(std::min<std::size_t>(passed, steps_.size()));
   if (!passed_steps.empty()) {
-    unsigned counted = 0;
-    for (const Step& step : passed_steps) counted += countedSteps(step, steps_);
-    counted_ = std::max(counted_, counted);
+    unsigned reported = 0;  // before the game was closed
+    for (const Step& step : passed_steps) reported += stepsForAnalytics(step, steps_);
+    reported_steps_ = std::max(reported_steps_, reported);
     client_.tutorial.setStepsDone(static_cast<unsigned>(passed_steps.size()));
     skipDoneSteps();
   }
@@ -33,7 +33,8 @@ void Lesson::begin(unsigned passed) {
 void Lesson::storeProgress() {
   const Tutorial& tutorial = client_.tutorial;
   unsigned passed = tutorial.steps_done();  // includes the step that is shown
-  const bool is_step_shown = tutorial.stepRuns() && !way_back_;
+  const bool is_step_shown = tutorial.stepRuns() && !way_back_control_;
+  // The next start repeats the step that is shown, unless it only leaves a screen.
   if (is_step_shown && !steps_[passed - 1].leads_home) --passed;
   platform::OptionsManager& options = client_.options;
   if (options.lesson_step != static_cast<int>(passed)) options.lesson_step = static_cast<int>(passed);
@@ -44,10 +45,10 @@ void Lesson::onMoment(std::string_view moment, DisplayObject& control) {
   const auto step = std::ranges::find(steps_, moment, &Step::moment);
   if (step == steps_.end()) return;
   if (client_.tutorial.StageEnabled(id_)) {
-    new_controls_[step->moment] = control.weak_from_this();
-    known_controls_[step->moment] = control.weak_from_this();
+    controls_since_last_step_[step->moment] = control.weak_from_this();
+    controls_since_start_[step->moment] = control.weak_from_this();
   }
-  count(countedSteps(*step, steps_));
+  reportSteps(stepsForAnalytics(*step, steps_));
 }
 
 // Called in every frame. Begins the next step as soon as that is possible.
@@ -57,13 +58,13 @@ void Lesson::update() {
   storeProgress();
   if (client_.frame.player_waits) return;
   if (tutorial.stepRuns()) {
-    if (!way_back_) return;
-    const auto control = way_back_->lock();
+    if (!way_back_control_) return;  // the player hasn't finished the step yet
+    const auto control = way_back_control_->lock();
     const bool is_way_open = control && canBeClicked(*control);
     if (is_way_open) return;
     tutorial.completeAction();  // so that another way can be shown
   }
-  way_back_.reset();
+  way_back_control_.reset();
 
   const unsigned steps_done = tutorial.steps_done();
   if (steps_done == steps_.size()) {
@@ -72,7 +73,7 @@ void Lesson::update() {
     return;
   }
   const bool has_begun = tryToBegin(/*step_index=*/steps_done);
-  if (!has_begun && is_renewed_) repeatLostClick();
+  if (!has_begun && was_interrupted_) repeatLostClick();  // the step may need the result of that click
 }
 
 // Called when the lesson is resumed, and when the session was updated, for instance after a lost answer. The
@@ -80,14 +81,16 @@ void Lesson::update() {
 void Lesson::skipDoneSteps() {
   Tutorial& tutorial = client_.tutorial;
   if (!tutorial.StageEnabled(id_)) return;
-  if (tutorial.stepRuns() && way_back_) tutorial.completeAction();  // it may lead to a step that is done
+  if (tutorial.stepRuns() && way_back_control_) {
+    tutorial.completeAction();  // the way back may lead to a step that is done
+  }
   if (tutorial.stepRuns()) return;  // the player is where the lesson continues
   const auto isNextStepDone = [&] {
     const unsigned next = tutorial.steps_done();
     return next < steps_.size() && steps_[next].done && steps_[next].done(client_);
   };
   while (isNextStepDone()) tutorial.setStepsDone(tutorial.steps_done() + 1);
-  is_renewed_ = true;
+  was_interrupted_ = true;
 }
 
 // Called if the next step can't begin after a lost answer. Goes back to the click that has to be repeated. If
@@ -95,14 +98,14 @@ void Lesson::skipDoneSteps() {
 void Lesson::repeatLostClick() {
   const unsigned next = client_.tutorial.steps_done();
   const Step& step = steps_[next];
-  if (!client_.frame.isIdle() || step.steps_back == 0 || (step.done && step.done(client_))) {
-    return showWayBack();
-  }
+  const bool has_lost_click =
+      client_.frame.isIdle() && step.steps_back > 0 && !(step.done && step.done(client_));
+  if (!has_lost_click) return showWayBack();
   const unsigned repeated = next - step.steps_back;
   client_.tutorial.setStepsDone(repeated);
-  // Its control isn't announced again.
+  // The repeated step waits for its control, which isn't announced again.
   const std::string_view moment = steps_[repeated].moment;
-  new_controls_[moment] = known_controls_[moment];
+  controls_since_last_step_[moment] = controls_since_start_[moment];
 }
 
 // Leads the player back to the place where the lesson continues. Points at the control of the nearest earlier
@@ -112,11 +115,12 @@ void Lesson::showWayBack() {
   for (unsigned i = steps_done; i-- > 0;) {
     const Step& step = steps_[i];
     if (step.kind != Step::press) continue;
-    DisplayObject* control = step.control ? step.control(client_) : known_controls_[step.moment].lock().get();
+    DisplayObject* control =
+        step.control ? step.control(client_) : controls_since_start_[step.moment].lock().get();
     if (!control || !canBeClicked(*control)) continue;
-    client_.tutorial.setStepsDone(steps_done - 1);  // `point` adds it again
-    point(step, steps_done, *control);
-    way_back_ = control->weak_from_this();
+    client_.tutorial.setStepsDone(steps_done - 1);  // `point` begins one more, so the number stays the same
+    point(step, /*number=*/steps_done, *control);
+    way_back_control_ = control->weak_from_this();
     return;
   }
 }
@@ -124,12 +128,13 @@ void Lesson::showWayBack() {
 // Returns false if the step can't begin yet.
 bool Lesson::tryToBegin(unsigned step_index) {
   const Step& step = steps_[step_index];
-  const auto announced = new_controls_.find(step.moment);
-  const bool waits_for_moment = !step.moment.empty() && announced == new_controls_.end();
+  const auto announced = controls_since_last_step_.find(step.moment);
+  const bool waits_for_moment = !step.moment.empty() && announced == controls_since_last_step_.end();
   if (waits_for_moment) return false;
   if (step.ready && !step.ready(client_)) return false;
   DisplayObject* control = nullptr;
   if (step.kind != Step::read) {
+    // Steps that don't wait for a moment have a `control` function.
     control = step.control ? step.control(client_) : announced->second.lock().get();
     if (!control || !control->stage()) return false;
     if (step.kind == Step::press && !canBeClicked(*control)) return false;
@@ -139,15 +144,15 @@ bool Lesson::tryToBegin(unsigned step_index) {
 }
 
 void Lesson::show(const Step& step, unsigned number, DisplayObject* control) {
-  if (step.moment.empty()) count(1);  // other steps are counted when their moment is announced
-  new_controls_.clear();
+  if (step.moment.empty()) reportSteps(1);  // other steps are counted when their moment is announced
+  controls_since_last_step_.clear();
   if (step.before) step.before(client_);
   if (step.kind == Step::read) {
     client_.tutorial.ReadTextTask(number, id_, {.text = step.tip, .stick_to_top = step.at_top});
   } else {
     point(step, number, *control);
   }
-  is_renewed_ = false;
+  was_interrupted_ = false;
 }
 
 void Lesson::point(const Step& step, unsigned number, DisplayObject& control) {
@@ -155,7 +160,7 @@ void Lesson::point(const Step& step, unsigned number, DisplayObject& control) {
   const bool is_in_lower_half = control.globalBounds().center().y > stage_center;
   // After an interruption, the player sees this text at steps without a text of their own.
   static constexpr core::Text lessonGoesOn{"Ваш урок продолжается здесь.", "Your lesson goes on here."};
-  const bool needs_text = is_renewed_ && step.tip.en.empty();
+  const bool needs_text = was_interrupted_ && step.tip.en.empty();
   const Tutorial::Tip tip{.text = needs_text ? lessonGoesOn : step.tip,
                           .stick_to_top = step.at_top || is_in_lower_half};
   if (step.kind == Step::press) {
@@ -176,11 +181,11 @@ bool Lesson::canBeClicked(DisplayObject& control) const {
 }
 
 // Reports to analytics that this many steps were reached.
-void Lesson::count(unsigned steps) {
+void Lesson::reportSteps(unsigned steps) {
   if (!funnel_) return;
   for (unsigned i = 0; i < steps; ++i) {
-    ++counted_;
-    client_.funnel.NewStage(funnel_ + std::to_string(counted_));
+    ++reported_steps_;
+    client_.funnel.NewStage(funnel_ + std::to_string(reported_steps_));
   }
 }
 

@@ -60,14 +60,14 @@ class Lesson {
   void begin(unsigned passed = 0);  // `passed`: steps that were done before the game was closed
 
   // Returns how many steps analytics counts each time `step.moment` is announced with Frame::announce.
-  static constexpr unsigned countedSteps(const Step& step, std::span<const Step> steps) {
+  static constexpr unsigned stepsForAnalytics(const Step& step, std::span<const Step> steps) {
     if (step.moment.empty() || step.counts_alone) return 1;
     return static_cast<unsigned>(std::ranges::count(steps, step.moment, &Step::moment));
   }
   // Returns how many steps analytics counts in the whole lesson.
-  static constexpr unsigned countedSteps(std::span<const Step> steps) {
+  static constexpr unsigned stepsForAnalytics(std::span<const Step> steps) {
     unsigned total = 0;
-    for (const Step& step : steps) total += countedSteps(step, steps);
+    for (const Step& step : steps) total += stepsForAnalytics(step, steps);
     return total;
   }
 
@@ -82,19 +82,18 @@ class Lesson {
   void show(const Step& step, unsigned number, runtime::DisplayObject* control);
   void point(const Step& step, unsigned number, runtime::DisplayObject& control);
   bool canBeClicked(runtime::DisplayObject& control) const;
-  void count(unsigned steps);
+  void reportSteps(unsigned steps);
 
   Client& client_;
   const char *const id_, *const funnel_;
   const std::span<const Step> steps_;
-  unsigned counted_ = 0;  // steps that were reported to analytics
+  unsigned reported_steps_ = 0;  // to analytics
   // Controls by the moment with which they were announced
   using Controls = std::map<std::string_view, std::weak_ptr<runtime::DisplayObject>>;
-  Controls new_controls_;    // announced since the last step began
-  Controls known_controls_;  // announced since the start
+  Controls controls_since_last_step_, controls_since_start_;
   // The control that leads back to the lesson. Not set if the lesson's next step is shown.
-  std::optional<std::weak_ptr<runtime::DisplayObject>> way_back_;
-  bool is_renewed_ = false;  // the session was updated, and may lack what previous steps brought
+  std::optional<std::weak_ptr<runtime::DisplayObject>> way_back_control_;
+  bool was_interrupted_ = false;  // the session was updated, and may lack what previous steps brought
   std::vector<runtime::Listener> listeners_;
 };
 

@@ -98,11 +98,15 @@ bool Lessons::resumeLesson() {
   if (client_.session->user.tutorialStagePassed(stage)) {  // the player has passed it on another device
     client_.tutorial.forgetPlace(stage);
   } else if (stage == Tutorial::STAGE_BUILD_MINE) {
-    if (ownsGoldMine(client_) || needsGoldMineLesson(*client_.session)) gold_mine_.begin(passed_steps);
-  } else if (stage == Tutorial::STAGE_COMPLEX && passed_steps == 0) {
-    tryToLaunch(stage);  // the game may have been closed at the first duel's reward
-  } else if (stage == Tutorial::STAGE_COMPLEX && canAffordLongLesson(client_)) {
-    long_.begin(passed_steps);
+    const bool can_get_mine = ownsGoldMine(client_) || needsGoldMineLesson(*client_.session);
+    if (can_get_mine) gold_mine_.begin(passed_steps);
+  } else if (stage == Tutorial::STAGE_COMPLEX) {
+    const bool has_begun = passed_steps > 0;  // false if the game was closed at the first duel's reward
+    if (!has_begun) {
+      tryToLaunch(stage);
+    } else if (canAffordLongLesson(client_)) {
+      long_.begin(passed_steps);
+    }
   }
   return client_.frame.tutorialRuns();
 }

@@ -25,9 +25,10 @@ static DisplayObject* catalystSlot(Client& client) {
   return &client.screens.get<Screen_CardUpgrade>().btn_catalyst_slot;
 }
 
+// These are templates because the table of steps needs functions without further parameters.
 template <const auto& building>
 static DisplayObject* siteOf(Client& client) {
-  const auto& sites = client.screens.get<Screen_Lobby>().sites();
+  const auto& sites = client.screens.get<Screen_Lobby>().sites();  // one for each building
   return std::ranges::find(sites, std::string_view(building), &Screen_Lobby::Site::building)->build;
 }
 template <const auto& building>
@@ -215,7 +216,7 @@ static constexpr Step steps[] = {
 };
 static_assert(std::ssize(steps) == Tutorial::find(Tutorial::STAGE_COMPLEX)->steps,
               "say the new length in lobby/rules/tutorial_stages.h, too");
-static_assert(Lesson::countedSteps(steps) == platform::MainFunnelStages::COMPLEX_STAGES,
+static_assert(Lesson::stepsForAnalytics(steps) == platform::MainFunnelStages::COMPLEX_STAGES,
               "analytics counts this lesson's steps in platform/main_funnel.h");
 static_assert(std::ranges::count(steps, "a mission is over", &Step::moment) == NUM_MISSIONS,
               "each mission has its row in lobby/battles/missions.cpp");

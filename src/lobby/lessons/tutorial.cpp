@@ -28,9 +28,10 @@ class Tutorial::Overlay : public runtime::Container {
 
   explicit Overlay(Client& client)
       : client_(client),
-        counter_(client.loop.clock, step_reward(), coinsPerSecond, core::easing::circ_in),
-        hole_(veil_.make<gui::Panel>(client.gui.picture("tutorial_hole"), Point{holeBorder, holeBorder},
-                                     Point{holePicture, holePicture})),
+        reward_counter_(client.loop.clock, step_reward(), coinsPerSecond, core::easing::circ_in),
+        hole_(veil_.make<gui::Panel>(client.gui.picture("tutorial_hole"),
+                                     /*border=*/Point{holeBorder, holeBorder},
+                                     /*size=*/Point{holePicture, holePicture})),
         dark_(veil_.make<runtime::Shape>()) {
     for (runtime::Container* decoration : {&veil_, static_cast<runtime::Container*>(&wg_arrow_),
                                            static_cast<runtime::Container*>(&wg_control_notice_)}) {
@@ -53,12 +54,13 @@ class Tutorial::Overlay : public runtime::Container {
   }
 
   void startReward() {
-    counter_ = core::EaseNumber(client_.loop.clock, step_reward(), coinsPerSecond, core::easing::circ_in);
+    reward_counter_ =
+        core::EaseNumber(client_.loop.clock, step_reward(), coinsPerSecond, core::easing::circ_in);
   }
   void IncreaseReward(int steps) {
     constexpr runtime::Rgb pulseColor = 0x3B281D;
     constexpr double pulseDuration = 0.6;  // seconds
-    counter_.setTarget(counter_.target() + steps * step_reward());
+    reward_counter_.setTarget(reward_counter_.target() + steps * step_reward());
     gui::PulseTextColor(client_.gui, lbl_reward_, reward_color_, pulseColor, pulseDuration,
                         "tutorial reward");
   }
@@ -79,20 +81,21 @@ class Tutorial::Overlay : public runtime::Container {
   bool speaksAbove() const { return visible && wg_tip_.visible && stick_to_top_; }
   void layout() {
     const runtime::Stage& stage = client_.application.stage;
-    const double scale = stage.stageWidth() / width;
-    scaled_.setScale(scale);
-    const auto& [left, top, right, bottom] = client_.frame.safe_area_insets;
-    const double height = (stage.stageHeight() - bottom) / scale;
+    // Texts and controls are placed in units: the stage is always `width` units wide.
+    const double unit = stage.stageWidth() / width;  // in pixels of the stage
+    scaled_.setScale(unit);
+    const auto& [left, top, right, bottom] = client_.frame.safe_area_insets;  // in pixels
+    const double height = (stage.stageHeight() - bottom) / unit;
     const double free_width = 1 - double(left + right) / stage.stageWidth();  // as a share of the stage
-    constexpr double besideControls = 0.8;
+    constexpr double besideControls = 0.8, usualHeight = 720;
     // On wide displays, the height limits the tip's size.
     const double size_limit = stick_to_top_ ? besideControls : 1;
-    wg_tip_.setScale(free_width * std::min(size_limit, height / 720));
-    wg_tip_.x = left / scale;
+    wg_tip_.setScale(free_width * std::min(size_limit, height / usualHeight));
+    wg_tip_.x = left / unit;
     // The tip's origin is its lower left corner.
     const double tip_height = wg_tip_.bounds().height * wg_tip_.scaleY;
-    wg_tip_.y = stick_to_top_ ? top / scale + tip_height : height;
-    wg_control_.setPosition({width - right / scale, top / scale});
+    wg_tip_.y = stick_to_top_ ? top / unit + tip_height : height;
+    wg_control_.setPosition({width - right / unit, top / unit});
   }
 
   // Called once a frame. `time` is in seconds.
@@ -107,7 +110,7 @@ class Tutorial::Overlay : public runtime::Container {
 
     if (const auto target = step.target.lock()) glow(*target, time);
     wg_tap_notification_.alpha = std::sin(6 * time) < 0 ? 0.4 : 1;
-    const auto coins = static_cast<std::uint32_t>(counter_.value());
+    const auto coins = static_cast<std::uint32_t>(reward_counter_.value());
     if (coins != shown_coins_) lbl_reward_.setText(core::FormatPrice(coins));
     shown_coins_ = coins;
   }
@@ -130,15 +133,17 @@ class Tutorial::Overlay : public runtime::Container {
 
   // Lets the arrow swing beside the spot. `side` is the arrow's side in degrees: 0 right, 90 above.
   void placeArrow(const Rectangle& spot, double side, double time) {
-    const double angle = side * std::numbers::pi / 180, scale = scaled_.scaleX;
+    const double angle = side * std::numbers::pi / 180, unit = scaled_.scaleX;
     const Point direction{std::cos(angle), -std::sin(angle)};  // from the spot to the arrow
-    const double distance = std::min(spot.width, spot.height) / 2 / scale +
-                            arrowTravel * (1 - core::easing::cubic_out((std::sin(5 * time) + 1) / 2));
-    const Point center{spot.center().x / scale, spot.center().y / scale};
+    const double spot_radius = std::min(spot.width, spot.height) / 2 / unit;
+    const double swing = (std::sin(5 * time) + 1) / 2;  // 0 to 1 and back; at 1 the arrow touches the spot
+    const double distance = spot_radius + arrowTravel * (1 - core::easing::cubic_out(swing));
+    const Point center{spot.center().x / unit, spot.center().y / unit};
     wg_arrow_.setPosition({center.x + direction.x * distance, center.y + direction.y * distance});
     // The picture points down.
     wg_arrow_.rotation = std::atan2(-direction.y, -direction.x) - std::numbers::pi / 2;
-    wg_control_notice_.setPosition({center.x + 50, center.y});
+    constexpr double besideSpot = 50;
+    wg_control_notice_.setPosition({center.x + besideSpot, center.y});
   }
 
   // Darkens everything except the spot, or the whole stage if there is none.
@@ -181,9 +186,11 @@ class Tutorial::Overlay : public runtime::Container {
   // the spot. Returns the picture's bounds, aligned to whole pixels, so that no seam is visible.
   Rectangle placeHole(const Rectangle& spot) {
     const double unit = scaled_.scaleX, shorter_side = std::min(spot.width, spot.height);
-    const double margin = std::clamp(0.15 * shorter_side, 8 * unit, 24 * unit);
-    const double radius = std::min(shorter_side / 2 + margin, 3.4 * margin), scale = radius / holeRadius;
-    const double dark_border = (holePicture / 2 - holeRadius) * scale;  // is part of the picture
+    const double margin = std::clamp(0.15 * shorter_side, 8 * unit, 24 * unit);  // bright, around the spot
+    // Above margin * √2 / (√2 - 1), the round corners would cover those of the spot.
+    const double largest_radius = 3.4 * margin;
+    const double radius = std::min(shorter_side / 2 + margin, largest_radius), scale = radius / holeRadius;
+    const double dark_border = (holePicture / 2 - holeRadius) * scale;  // from the hole to the picture's edge
     const double around = margin + dark_border;
     const double width = std::round(spot.width + 2 * around), height = std::round(spot.height + 2 * around);
     const double x = std::round(spot.center().x - width / 2), y = std::round(spot.center().y - height / 2);
@@ -216,7 +223,7 @@ class Tutorial::Overlay : public runtime::Container {
   }
 
   Client& client_;
-  core::EaseNumber counter_;
+  core::EaseNumber reward_counter_;
   std::uint32_t shown_coins_ = ~0u;
   bool stick_to_top_ = false;
   // What `darkenAround` was last called for
@@ -252,7 +259,7 @@ Tutorial::Tutorial(Client& client) : client_(client), delayed_calls_(client.appl
     EnableStage("");
     const std::string current_lesson = client_.options.lesson;  // the next start continues it
     for (const Stage& stage : ALL_STAGES) {
-      if (stage.id != current_lesson) finalizeTutorial(stage.id, /*steps_done=*/-1);
+      if (stage.id != current_lesson) finalizeTutorial(stage.id, skipped);
     }
   };
 }
@@ -268,7 +275,7 @@ void Tutorial::EnableStage(const std::string& id) {
   if (id.empty()) return CleanupStage();
 
   last_step_ = 0;
-  client_.setSoundOn(client_.options.sound_on);
+  client_.setSoundOn(client_.options.sound_on);  // also for music, since the lesson has one button for both
   if (!overlay_) createOverlay();
   overlay_->startReward();
   overlay_->showSound();
@@ -306,7 +313,7 @@ void Tutorial::skip() {
   const std::string id = client_.frame.tutorial;
   if (id.empty()) return;  // the lesson ended while the question was open
   if (id == STAGE_COMPLEX) client_.track.CustomEvent(platform::Metric::TUTORIAL_COMPLEX_SKIPPED);
-  finalizeTutorial(id, /*steps_done=*/-1);
+  finalizeTutorial(id, skipped);
   EnableStage("");
   client_.track.CustomEvent(platform::Metric::TUTORIAL_SKIPPED);
 }
@@ -318,12 +325,16 @@ void Tutorial::forgetPlace(const std::string& id) {
 void Tutorial::finalizeTutorial(const std::string& id, int steps_done, Callback on_rewarded) {
   forgetPlace(id);
   User& user = client_.session->user;
-  if (user.tutorialStagePassed(id)) return on_rewarded ? on_rewarded() : void();
+  if (user.tutorialStagePassed(id)) {
+    if (on_rewarded) on_rewarded();
+    return;
+  }
   user.tutorialStageComplete(id);
   if (id == STAGE_COMPLEX) {
     client_.track.CustomEvent(platform::Metric::TUTORIAL_COMPLEX_FINISHED);
     client_.track.TutorialComplete();
   }
+  // If the first attempt fails, the report's callback is called twice, but `on_close` only once.
   const auto on_close = std::make_shared<Callback>(std::move(on_rewarded));
   client_.requests.report("misc.commands",
                           {{"command", "finalize_tutorial"}, {"sku_id", id}, {"steps_done", steps_done}},
@@ -457,7 +468,8 @@ void Tutorial::filterEvent(PointerEvent& event) {
   if (overlay_->isControl(touched)) return;
 
   const bool is_on_target = isOnTarget(touched), is_on_tip = overlay_->isTip(touched);
-  if (!is_on_target && !is_on_tip && !lobby.contains(touched)) return;
+  const bool is_elsewhere = !is_on_target && !is_on_tip && !lobby.contains(touched);
+  if (is_elsewhere) return;  // in a battle or a system alert
   if (running_step_->ends_by == EndsBy::click && is_on_target) {
     if (is_click) finishStep();
     return;  // the control handles the click itself
@@ -466,7 +478,10 @@ void Tutorial::filterEvent(PointerEvent& event) {
   if (!is_click || running_step_->ends_by != EndsBy::tap) return;
   // Targets that can't be clicked themselves are recognized by the position of the click.
   const bool is_in_spot = running_step_->spot && running_step_->spot->contains(event.position);
-  if (!is_on_target && !is_on_tip && !is_in_spot) return;
+  if (is_on_target || is_on_tip || is_in_spot) finishReading();
+}
+
+void Tutorial::finishReading() {
   static constexpr double readingTime = 500;  // milliseconds; nobody reads a tip faster
   if (client_.application.clock->milliseconds() - running_step_->began_at < readingTime) return;
   client_.gui.sounds.Play("gui_click");

@@ -34,8 +34,8 @@ class Tutorial : public TutorialStages {
   bool stepRuns() const { return running_step_.has_value(); }
   std::optional<runtime::Rectangle> spot() const;  // where the arrow points, in pixels of the stage
   void skip();
-  // Marks a stage as passed and shows its reward. `steps_done` is -1 if the player has skipped the stage. A
-  // stage that was passed before brings no second reward.
+  static constexpr int skipped = -1;  // `steps_done` of a stage that the player has skipped
+  // Marks a stage as passed and shows its reward. A stage that was passed before brings no second reward.
   void finalizeTutorial(const std::string& id, int steps_done, Callback on_rewarded = {});
   void forgetPlace(const std::string& id);  // prevents the next start from continuing this lesson
   bool last_tutorial_skipped = false;
@@ -86,6 +86,7 @@ class Tutorial : public TutorialStages {
   };
   void begin(unsigned step, const std::string& id, const Tip& tip, Step task);
   void finishStep();
+  void finishReading();
   void createOverlay();
   void onSkipClick();
   void receiveReward(const std::string& id, const runtime::RecordPtr& answer, Callback on_close);
