@@ -135,12 +135,13 @@ void CardInfo::handleClicks(const InventoryCardSKU& sku) {
   frame.onClick(dialog.btn_dissipate, [this, &sku] { dissipate(sku, /*all=*/false); });
   frame.onClick(dialog.btn_dissipate_all, [this, &sku] { dissipate(sku, /*all=*/true); });
   frame.onClick(dialog.btn_increase_limit, [this, &sku] { raiseLimit(sku); });
+  // The caller continues when the next view closes.
   closeOnClick(dialog.btn_upgrade,
                [this, &sku] { showCardUpgrade(client_, sku.id, std::exchange(on_close_, {})); });
   closeOnClick(dialog.btn_unlock_skill,
                [this, &sku] { showUnitSkillUpgrade(client_, sku.id, std::exchange(on_close_, {})); });
   closeOnClick(dialog.btn_altar, [this, &sku] {
-    on_close_.drop();
+    on_close_.drop();  // the caller doesn't continue, since the player goes elsewhere
     const auto* card = dynamic_cast<const InventoryUnitCard*>(client_.session->user.inventoryCard(sku.id));
     if (card) client_.navigator.showClanAltar(*card, {});
   });

@@ -49,6 +49,7 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
     client_.track.ScreenView("card_upgrade");
     handleHelpClicks();
     Frame& frame = client_.frame;
+    // Handlers with `self` keep this object alive until the screen closes. So the others only need `this`.
     frame.onClick(screen_.btn_purchase_catalysts, [this] { openCatalystShop(); });
     frame.onClick(screen_.btn_catalyst_slot, [self = shared_from_this()] { self->pressCatalystSlot(); });
     frame.onClick(screen_.btn_upgrade, [self = shared_from_this()] { self->pressUpgrade(); });
@@ -169,6 +170,7 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
   void requestUpgrade(Requests::Price price) {
     const char* request = screen_.unit_mode ? "unit_card.upgrade" : "support_card.upgrade";
     const InventoryCardSKU& sku = card().sku();
+    const bool is_fused_unit = screen_.unit_mode && sku.fused;
     const bool uses_catalyst = screen_.catalystUsed();
     if (uses_catalyst) price[ResourceType::CATALYSTS] = upgrade_.catalysts;
     screen_.btn_upgrade.visible = false;
@@ -177,7 +179,7 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
                         {"t", sku.tier},
                         {"st", sku.subtier},
                         {"tutorial", client_.frame.tutorial == TutorialStages::STAGE_COMPLEX},
-                        {"f", screen_.unit_mode && sku.fused}};
+                        {"f", is_fused_unit}};
     const auto on_answer = [self = shared_from_this(), request,
                             uses_catalyst](const runtime::RecordPtr& answer) {
       const char* balance = self->screen_.unit_mode ? "softcurrency" : "scrolls";

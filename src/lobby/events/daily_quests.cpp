@@ -25,9 +25,10 @@ void DailyQuests::showQuestTracker(const std::string& type) {
   client_.frame.closeOnClick(dialog.btn_close, dialog);
   const auto updateTimer = [this, &dialog, next_request_at = 0.]() mutable {
     const double now = client_.loop.clock.now(), day_ends = client_.session->login->next_day_time;
-    // The next day is due, but the server may begin it later, so it is asked every 2 seconds.
-    const bool is_day_over = std::isinf(day_ends);
-    if (is_day_over && now >= next_request_at) {
+    // When the day has ended, its end is set to infinity until the server sends the next one. The server may
+    // begin the next day later, so it is asked every 2 seconds.
+    const bool waits_for_next_day = std::isinf(day_ends);
+    if (waits_for_next_day && now >= next_request_at) {
       client_.requests.renewSessionWhenFree(1);
       next_request_at = now + 2;
     }

@@ -61,11 +61,12 @@ std::optional<CustomObject> Goblins::chooseGoblin(std::span<const std::uint32_t>
   const GameSession& session = *client_.session;
   if (!areHere() || !session.user.weeklyEventAttemptAllowed() || riddles_.empty()) return {};
 
-  std::map<std::uint32_t, std::uint32_t> words_by_place;  // later words in the storage replace earlier ones
-  for (const std::uint32_t word : storage) words_by_place[word & CellWord::COORD_BITS_MASK] = word;
-  if (words_by_place.size() < leastKnownCells) return {};
+  // Each word of the storage contains a cell and its coordinates. Later words replace earlier ones.
+  std::map<std::uint32_t, std::uint32_t> words_by_coordinates;
+  for (const std::uint32_t word : storage) words_by_coordinates[word & CellWord::COORD_BITS_MASK] = word;
+  if (words_by_coordinates.size() < leastKnownCells) return {};
   std::vector<std::uint32_t> empty_cells;
-  for (const auto& [place, word] : words_by_place) {
+  for (const auto& [coordinates, word] : words_by_coordinates) {
     const Cell cell = Cell::Decode(CellWord::cell(word));
     const bool is_empty = cell.state == Cell::STATE_DISCOVERED && cell.content == Cell::CONTENT_WILDERNESS;
     if (is_empty) empty_cells.push_back(word);

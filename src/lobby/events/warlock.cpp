@@ -42,9 +42,8 @@ void Warlock::refill_attempt() {
 void Warlock::showWaiting(bool after_reveal) {
   GameSession& session = *client_.session;
   std::optional<double> next_attempt = session.user.nextWeeklyEventAttemptTime();
-  const bool is_last_attempt =
-      findTarget().empty() || next_attempt >= session.active_weeklyevent()->finish_time;
-  if (is_last_attempt) next_attempt.reset();
+  const bool is_over = findTarget().empty();  // the event has ended, or no card is left to win
+  if (is_over || next_attempt >= session.active_weeklyevent()->finish_time) next_attempt.reset();
   client_.screens.get<Screen_WarlockEvent>().fillup(next_attempt, /*card=*/nullptr, price(), after_reveal);
 }
 

@@ -40,16 +40,20 @@ void Home::showLobbyScreen() {
 
   constexpr double idleFrameRate = 10;  // frames per second, enough for countdowns
   const auto idle_rate = std::make_shared<runtime::IdleFrameRate>(client_.application, idleFrameRate);
-  const auto tick = [this, &screen, idle_rate, last_frame = 0, was_drawn = false]() mutable {
-    updateMarks();
-    screen.update(*client_.session, client_.frame.tutorialRuns());
-    // Frames are only drawn if something has changed. Two in a row mean that something moves.
+  // Frames are only drawn if something has changed. Two in a row mean that something moves.
+  auto isMoving = [this, last_frame = 0, was_drawn = false]() mutable {
     const int frame = client_.application.framesDrawn();
     const bool is_drawn = frame != last_frame;
     const bool is_moving = is_drawn && was_drawn;
     last_frame = frame;
     was_drawn = is_drawn;
-    idle_rate->turn(/*isCalm=*/!is_moving && client_.gui.displayList.container().visible);
+    return is_moving;
+  };
+  const auto tick = [this, &screen, idle_rate, isMoving]() mutable {
+    updateMarks();
+    screen.update(*client_.session, client_.frame.tutorialRuns());
+    const bool is_calm = !isMoving() && client_.gui.displayList.container().visible;
+    idle_rate->turn(is_calm);  // lowers the frame rate if the screen stays calm
   };
   frame.showScreen(screen, {.fill = [this] { updateLobby(); }, .on_tick = tick});
 }
