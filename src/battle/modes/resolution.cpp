@@ -177,10 +177,10 @@ void Resolution::SkillsEndStep() {
 void Resolution::KeepUnfinishedSkills() {
   for (Skill* skill : std::exchange(savedSkills_, {})) {
     const CardObjectUnit* owner = skill->owner();
-    const bool hasFinished = !owner;  // and was removed from its card
-    if (hasFinished) continue;
-    const bool hasBegun = skill->isUsed;  // otherwise it had nothing to do
-    if (hasBegun) {
+    const bool isRemoved = !owner;  // from its card
+    if (isRemoved) continue;
+    const bool mustCompleteAgain = skill->isUsed;  // a used skill stays until Complete removes it
+    if (mustCompleteAgain) {
       savedSkills_.push_back(skill);
     } else if (owner->isDestroyed) {
       skill->Clear();
@@ -271,11 +271,12 @@ void Resolution::ProcessCompare() {
   endRaises(mode_.game.scene, CardObjectUnit::Until::comparison);
   const auto hasLeftBoard = [](const CardObjectUnit* unit) { return !unit->parentCell; };
   std::erase_if(mode_.CARDS_TO_DESTROY, hasLeftBoard);
-  // Each comparison beats a different unit. If skills have beaten others, some are left for the next pass.
+  // The number of comparisons limits how many units leave the board in this pass. If skills have beaten
+  // others, some wait for the next pass.
   const std::size_t beatenByCorners = comparisonsToShow_.size();
   const std::size_t beatenBySkills = mode_.CARDS_TO_DESTROY.size();
-  unitsToRemove_ = beatenByCorners > 0 ? beatenByCorners : beatenBySkills;
-  if (unitsToRemove_ == 0) return ProcessEndSkills();
+  removalsLeft_ = beatenByCorners > 0 ? beatenByCorners : beatenBySkills;
+  if (removalsLeft_ == 0) return ProcessEndSkills();
   comparersStepTimer_.start();
 }
 
@@ -302,13 +303,13 @@ void Resolution::Apply(const ShownComparison& shown) {
   Hit(shown.comparison);
 }
 
-// Removes a beaten unit from the board. After the last one, the pass ends without the end step, because the
-// changed board is resolved again. If any beaten unit survives, CompareStep continues with the end step
-// instead.
+// Removes a beaten unit from the board. After the last one, the pass ends without the end step, because in
+// most modes the destroyed units request another pass (see CheckComparingResults). If any beaten unit
+// survives, CompareStep continues with the end step instead.
 void Resolution::Destroy(CardObjectUnit& unit) {
   unit.Defeat();
-  --unitsToRemove_;
-  if (unitsToRemove_ > 0) return;
+  --removalsLeft_;
+  if (removalsLeft_ > 0) return;
   comparersStepTimer_.reset();
   const bool areMoreBeaten = !mode_.CARDS_TO_DESTROY.empty();
   if (areMoreBeaten) isRepeatRequested_ = true;  // they leave the board in the next pass
@@ -324,6 +325,7 @@ void Resolution::Hit(const Comparison& comparison) {
   if (!loserCell) return;  // the loser has left the board in the meantime
 
   loser.TakeHit(&winner);
+  // In modes in which the enemy wins ties, each of its victories costs it strength.
   if (mode_.game.traits().has(ENEMY_WINS_TIES) && !winner.isPlayers()) WeakenWinner(comparison);
   if (winner.skill && winner.skill->useCondition == Skill::U_HIT) winner.skill->OwnerHit(loser, loserCell);
   if (loser.skill && loser.skill->useCondition == Skill::U_TAKE_DAMAGE) {

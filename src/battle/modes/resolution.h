@@ -80,7 +80,7 @@ class Resolution {
   std::vector<CardObjectUnit*> unitsToLink_;
   std::vector<Comparison> comparisonsToShow_;
   std::vector<ShownComparison> comparisonsToApply_;
-  std::size_t unitsToRemove_ = 0;  // units beaten in this pass and still on the board
+  std::size_t removalsLeft_ = 0;  // number of beaten units that may still leave the board in this pass
   runtime::Timer comparersStepTimer_;
 };
 
