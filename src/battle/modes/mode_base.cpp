@@ -269,7 +269,7 @@ void ModeBase::Handle(const bridge::Event& event) {
     const std::string line = " -------- ServerNotify error_type=" + error->type;
     game.application.log.write(line);
     (void)game.lobby.Send(&Lobby::Commands::LogToConsole, line);
-  } else {
+  } else if (std::holds_alternative<bridge::OpponentBootstrapped>(event)) {
     OpponentIsReady();
   }
 }

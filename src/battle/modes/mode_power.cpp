@@ -27,13 +27,13 @@ constexpr int arrivalDistance = 10;  // pixels
 runtime::Point ModePower::Pair::middle() const { return (player->position() + enemy->position()) * 0.5; }
 
 void ModePower::Start() {
-  isPlayerTurn = false;
+  isPlayerTurn = false;  // until the opening banner has gone
   ModeBase::Start();
   counter_ = game.gui.Add(game.make<UICounter>(game.screenWidth / 2.0, 0));
   LayPairs();
   OpenPair();
   FixView();
-  game.after(openingPause, [this] { Announce(game.Text(TextBank::MODE_TITAN_BATTLE)); });
+  game.after(openingPause, [this] { Announce(game.Text(TextBank::MODE_TITAN_BATTLE)); });  // "attack!"
 }
 
 // Puts each enemy on a cell opposite one of the player's. OpenPair shows them one after another.

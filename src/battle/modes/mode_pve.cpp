@@ -33,7 +33,7 @@ bool isPossibleMove(const Placement& move) {
 
 ModePVE::ModePVE(Game& game, bool posesAsPlayer)
     : ModeDuel(game),
-      posesAsPlayer_(posesAsPlayer),
+      imitatesPvp_(posesAsPlayer),
       aiTurnTimerController_(game.timers, game.session.turn_timeout * 1000.0 + timerControllerDelay, 1,
                              [this] { AiTimeOver(); }) {
   game.ai.isFakePlayer = posesAsPlayer;
@@ -78,14 +78,14 @@ void ModePVE::CountRewardedCard(const CardInfo& card) {
 
 void ModePVE::PlaceAndReport(CardObject& card, CardCell& cell) {
   const auto move = PlaceFromHand(card, cell);
-  if (posesAsPlayer_) (void)game.lobby.Send(&Lobby::Commands::MultiplayerPvPSession_MyMove, move, noAnswer);
+  if (imitatesPvp_) (void)game.lobby.Send(&Lobby::Commands::MultiplayerPvPSession_MyMove, move, noAnswer);
 }
 
 void ModePVE::Pass() {
-  const auto pass = PassTurn();
+  const auto report = PassTurn();  // for the lobby
   turnsForPass = 0;
-  if (posesAsPlayer_ &&
-      !game.lobby.Send(&Lobby::Commands::MultiplayerPvPSession_PassMyTurn, pass, noAnswer)) {
+  if (imitatesPvp_ &&
+      !game.lobby.Send(&Lobby::Commands::MultiplayerPvPSession_PassMyTurn, report, noAnswer)) {
     return;  // the lobby has ended the battle
   }
   NextTurn();
@@ -94,8 +94,7 @@ void ModePVE::Pass() {
 void ModePVE::Skip() {
   if (isEnded) return;
   ModeDuel::Skip();
-  if (posesAsPlayer_ &&
-      !game.lobby.Send(&Lobby::Commands::MultiplayerPvPSession_SkipTurnOnTimeout, noAnswer)) {
+  if (imitatesPvp_ && !game.lobby.Send(&Lobby::Commands::MultiplayerPvPSession_SkipTurnOnTimeout, noAnswer)) {
     return;  // the lobby has ended the battle
   }
   ++skippedTurnsByPlayer_;
@@ -114,12 +113,12 @@ void ModePVE::NextTurn() {
 void ModePVE::ContinueBattle() {
   ModeDuel::ContinueBattle();
   if (isPlayerTurn) return;
-  if (posesAsPlayer_) aiTurnTimerController_.start();
+  if (imitatesPvp_) aiTurnTimerController_.start();
   game.ai.StartSolve();
 }
 
 void ModePVE::EmoteSent(int emote) {
-  if (posesAsPlayer_) game.ai.AnswerToEmote(emote);
+  if (imitatesPvp_) game.ai.AnswerToEmote(emote);
 }
 
 // The end of the battle
@@ -147,7 +146,7 @@ bool ModePVE::EndIfDecided() {
 
 // Against a bot, this is always a defeat, as in a duel between players.
 void ModePVE::EndForSkippedTurns(bool hasBetterScore) {
-  const bool isVictory = hasBetterScore && !posesAsPlayer_;
+  const bool isVictory = hasBetterScore && !imitatesPvp_;
   const char* text = isVictory ? TextBank::BATTLE_TIMEOUTS_VICTORY_TEXT : TextBank::BATTLE_AUTO_DEFEAT;
   Endgame(isVictory ? bridge::result::VICTORY : bridge::result::DEFEAT, ResultRecord("skip_turn_limit"),
           game.Text(text));
@@ -158,7 +157,7 @@ void ModePVE::AiTimeOver() { Endgame(bridge::result::ENEMY_RETREAT, ResultRecord
 void ModePVE::GiveUp() { Endgame(bridge::result::VICTORY, DuelRecord("skip_turn_limit")); }
 
 runtime::RecordPtr ModePVE::ResultRecord(const std::string& result) const {
-  return posesAsPlayer_ ? DuelRecord(result) : nullptr;
+  return imitatesPvp_ ? DuelRecord(result) : nullptr;
 }
 
 runtime::RecordPtr ModePVE::DuelRecord(const std::string& result) const {

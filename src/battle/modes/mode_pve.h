@@ -21,7 +21,7 @@ class ModePVE : public ModeDuel {
 
   void EmoteSent(int emote) override;
   void GiveUp() override;
-  bool posesAsPlayer() const override { return posesAsPlayer_; }
+  bool posesAsPlayer() const override { return imitatesPvp_; }
   // Returns a summary of the duel for the lobby, or null if the opponent isn't a bot.
   runtime::RecordPtr ResultRecord(const std::string& result) const override;
 
@@ -33,7 +33,7 @@ class ModePVE : public ModeDuel {
   runtime::RecordPtr DuelRecord(const std::string& result) const;
   void AiTimeOver();
 
-  const bool posesAsPlayer_;
+  const bool imitatesPvp_;  // the opponent is a bot, and the lobby gets the same reports as in PvP
   // Ids of the special and loyalty cards that the player has played, in order.
   std::vector<std::string> special_cards, loyalty_cards;
   int skippedTurnsByPlayer_ = 0;

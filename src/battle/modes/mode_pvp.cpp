@@ -145,8 +145,9 @@ bool ModePVP::CanPlay(const bridge::EnemyTurn& move, const CardObject& card, Car
 
   CardObject* target = cell->childCard;
   if (!target) return battle::CheckCellAccessibility(card, cell);
-  const bool allowsBothSides = info.allowedTeam < 0, mustBeOwnCard = info.allowedTeam == 0;
-  const bool isRightSide = allowsBothSides || mustBeOwnCard == (target->team == card.team);
+  // `allowedTeam` is 0 for own cards, 1 for those of the other side, and -1 for both.
+  const bool isOwnCard = target->team == card.team;
+  const bool isRightSide = isOwnCard ? info.allowedTeam <= 0 : info.allowedTeam != 0;
   return isRightSide && battle::CheckCellAccessibility(card, target);
 }
 
@@ -180,9 +181,12 @@ void ModePVP::EnemyPass(const bridge::EnemyTurn& move, CardObject* discarded, co
   game.gui.LogPass(side);
   game.gui.StopTurnTime();
   hand.Block();
+
+  // The other side's turn begins.
+  const bool hasPlayerPassed = side == 0;
+  isPlayerTurn = !hasPlayerPassed;
   turn = move.turn_index;
   phase = 1;
-  isPlayerTurn = side != 0;
   extraPhases = 0;
   if (discarded) DiscardCard(hand, *discarded, playThatDraws(drawn));
   NextTurn();

@@ -21,10 +21,11 @@ namespace battle {
 void ModeReplay::Start() {
   ModeDuel::Start();
   const ReplayData& replay = game.replay;
-  const bool isOpen =
-      WriteLine("Replay started, total turns: " + std::to_string(replay.log.size()) +
-                ", first turn: " + std::to_string(replay.firstTurn) + ", battle result: " + replay.result);
-  if (!isOpen) return;
+  const bool isReplayOpen =
+      ReportLine("Replay started, total turns: " + std::to_string(replay.log.size()) +
+                 ", first turn: " + std::to_string(replay.firstTurn) + ", battle result: " + replay.result);
+  if (!isReplayOpen) return;  // the lobby has closed it
+
   const bool hasMoves = !replay.log.empty();  // false if a player gave up before the first move
   if (hasMoves) {
     AnnounceTurn();
@@ -51,19 +52,20 @@ void ModeReplay::NextTurn() {
   const bool hasMoreMoves = step_ < game.replay.log.size();
   if (hasMoreMoves) return AnnounceTurn();
   isMoveInProgress_ = false;
-  const bool isOpen =
-      WriteLine("Replay ended on step " + std::to_string(step_) + " with result: " + game.replay.result);
-  if (isOpen) ShowResult();
+  const bool isReplayOpen =
+      ReportLine("Replay ended on step " + std::to_string(step_) + " with result: " + game.replay.result);
+  if (isReplayOpen) ShowResult();  // otherwise the lobby has closed it
 }
 
-bool ModeReplay::WriteLine(const std::string& line) {
+// Logs a line, also in the lobby. Returns false if the lobby has closed the replay.
+bool ModeReplay::ReportLine(const std::string& line) {
   game.application.log.write(line);
   return game.lobby.Send(&Lobby::Commands::LogToConsole, line);
 }
 
-bool ModeReplay::LogStep(const ReplayData::Move& move, const std::string& detail) {
-  return WriteLine("Replay step " + std::to_string(step_) + " by player_" + std::to_string(move.player) +
-                   " at turn " + std::to_string(turnIndex_) + ": " + detail);
+bool ModeReplay::ReportStep(const ReplayData::Move& move, const std::string& detail) {
+  return ReportLine("Replay step " + std::to_string(step_) + " by player_" + std::to_string(move.player) +
+                    " at turn " + std::to_string(turnIndex_) + ": " + detail);
 }
 
 // Moves
@@ -86,7 +88,7 @@ void ModeReplay::Play(const ReplayData::Move& move) {
   const bool wasHandEmpty = move.event == "pass" && move.cardID.empty();
   const bool needsCard = move.event != "skip" && !wasHandEmpty;
   if (needsCard && !card) {
-    (void)LogStep(move, "can't find " + move.cardID + " in hand");
+    (void)ReportStep(move, "can't find " + move.cardID + " in hand");
     return;
   }
   turnIndex_ = move.turn;
@@ -100,7 +102,7 @@ void ModeReplay::Play(const ReplayData::Move& move) {
 // `discarded` is null if no card left the hand.
 void ModeReplay::PlayPassOrSkip(const ReplayData::Move& move, CardObject* discarded) {
   const bool isSkip = move.event == "skip";
-  if (!LogStep(move, isSkip ? "skiped" : "passed")) return;
+  if (!ReportStep(move, isSkip ? "skiped" : "passed")) return;  // the lobby has closed the replay
   isMoveInProgress_ = true;
   if (isSkip) {
     game.gui.LogSkippedTurn(move.player);
@@ -129,16 +131,17 @@ void ModeReplay::PlayTurn(const ReplayData::Move& move, CardObject& card) {
   const std::string cellName = "CardCell_" + std::to_string(move.cellID);
   const bool isPossible = ReplayCheckCellAccessibility(card, cell) != nullptr;
   if (!isPossible) {
-    const bool isOpen = LogStep(move, "can't set " + move.cardID + " to " + cellName);
-    if (isOpen && cell && cell->childCard) {
-      (void)LogStep(move, cellName + " has child " + cell->childCard->cardInfo->name);
+    const bool isReplayOpen = ReportStep(move, "can't set " + move.cardID + " to " + cellName);
+    if (isReplayOpen && cell && cell->childCard) {
+      (void)ReportStep(move, cellName + " has child " + cell->childCard->cardInfo->name);
     }
     return;
   }
-  if (!LogStep(move, move.cardID + " to " + cellName)) return;
+  const bool isReplayOpen = ReportStep(move, move.cardID + " to " + cellName);
+  if (!isReplayOpen) return;  // the lobby has closed it
   card.Unblock();
   PlaceFromHand(card, *cell, playThatDraws(game.cards.find(move.fetchedCardID)));
-  const bool hasTurnEnded = phase == 1;
+  const bool hasTurnEnded = phase == 1;  // the next turn has begun with its first phase
   if (hasTurnEnded) turnIndex_ = move.turn + 1;
 }
 
@@ -147,10 +150,10 @@ CardCell* ModeReplay::ReplayCheckCellAccessibility(const CardObject& card, CardC
   if (!Fits(card, cell)) return nullptr;
   const CardInfo& info = *card.cardInfo;
   const bool needsFreeCell = info.id == CardInfo::ID_FIGHTER || info.id == CardInfo::ID_DEBUFF;
-  const bool ignoresProtection = info.name == "sp_red_smash";
-  if (needsFreeCell || ignoresProtection) return cell;
+  const bool canTargetAnyCard = info.name == "sp_red_smash";
+  if (needsFreeCell || canTargetAnyCard) return cell;
 
-  const CardObject& target = *cell->childCard;
+  const CardObject& target = *cell->childCard;  // not null, since the card fits an occupied cell
   const auto* unit = dynamic_cast<const CardObjectUnit*>(&target);
   const bool isProtected = target.HasAction(Action::ANTIMAGIC) || (unit && unit->isImmune);
   if (isProtected) return nullptr;

@@ -24,9 +24,8 @@ class ModeReplay : public ModeDuel {
   void PlayTurn(const ReplayData::Move& move, CardObject& card);
   void PlayPassOrSkip(const ReplayData::Move& move, CardObject* discarded);
   static CardCell* ReplayCheckCellAccessibility(const CardObject& card, CardCell* cell);
-  // LogStep and WriteLine return false if the lobby has closed the replay.
-  [[nodiscard]] bool LogStep(const ReplayData::Move& move, const std::string& detail);
-  [[nodiscard]] bool WriteLine(const std::string& line);
+  [[nodiscard]] bool ReportStep(const ReplayData::Move& move, const std::string& detail);
+  [[nodiscard]] bool ReportLine(const std::string& line);
   void ShowResult();
   std::string resultText() const;
 
