@@ -55,7 +55,7 @@ void grow(CardObjectUnit& unit, const SkillRow& row) {
   const int count = static_cast<int>(std::ranges::count_if(unit.game.scene.*cells, isCounted));
   const int bonus = row.amount * count;
   if (bonus == 0) return;
-  // If the unit returns to its hand, the bonus replaces the corners of its card.
+  // A rule of these skills: if the unit returns to its hand, its new card has only the bonus as its corners.
   unit.CacheParams({bonus, bonus, bonus, bonus});
   unit.ChangeParams(bonus);
 }

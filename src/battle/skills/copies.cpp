@@ -17,9 +17,9 @@ class CopyNearby : public Skill {
 
   void Use(PausedResolution resolution) override {
     const CardCell& home = *owner()->parentCell;
-    const CardCell* cellBesideCopy = CellBesideCopy(home);
-    if (!cellBesideCopy) return resolution.resume();
-    CardCell* cell = PickRandomCell(game, FreeCells(game.scene.unitCells, *cellBesideCopy, row.element));
+    const CardCell* centre = ChooseCentre(home);  // the copy goes to a free cell around this one
+    if (!centre) return resolution.resume();
+    CardCell* cell = PickRandomCell(game, FreeCells(game.scene.unitCells, *centre, row.element));
     if (!cell) return resolution.resume();
     MarkUsed();
     SendCopy(*owner(), home.position(), *cell,
@@ -27,8 +27,8 @@ class CopyNearby : public Skill {
   }
 
  private:
-  // Returns the cell next to which the copy is placed, or null if there will be no copy.
-  virtual const CardCell* CellBesideCopy(const CardCell& home) = 0;
+  // Returns the owner's own cell or that of a spell, or null if there will be no copy.
+  virtual const CardCell* ChooseCentre(const CardCell& home) = 0;
 };
 
 class CopyNextToSpellSkill : public CopyNearby {
@@ -36,7 +36,7 @@ class CopyNextToSpellSkill : public CopyNearby {
   using CopyNearby::CopyNearby;
 
  private:
-  const CardCell* CellBesideCopy(const CardCell& home) override {
+  const CardCell* ChooseCentre(const CardCell& home) override {
     std::vector<CardObjectSpell*> spells = home.debuffCards;
     const auto hasOtherElement = [&](const auto* spell) { return spell->cardInfo->element != row.element; };
     std::erase_if(spells, hasOtherElement);
@@ -50,7 +50,7 @@ class CopyNextToUnitSkill : public CopyNearby {
   using CopyNearby::CopyNearby;
 
  private:
-  const CardCell* CellBesideCopy(const CardCell& home) override {
+  const CardCell* ChooseCentre(const CardCell& home) override {
     const bool hasNeighbour = home.influencedByPlayer || home.influencedByEnemy;
     return hasNeighbour ? &home : nullptr;  // a unit without neighbours isn't copied
   }
@@ -63,11 +63,12 @@ class SplittingSkill : public Skill {
   void OwnerTakeDamage(CardObjectUnit&, CardCell*) override {
     home_ = owner()->parentCell;
     drawnCells_.clear();
-    for (int draw = 0; draw < 4; ++draw) {  // the same cell can be drawn twice
+    // Draws of a repeated cell, or of one with another element, are lost.
+    for (int draw = 0; draw < 4; ++draw) {
       CardCell* cell = PickRandomCell(game, FreeCells(game.scene.unitCells, *home_));
       if (cell && cell->Admits(row.element)) runtime::addOnce(drawnCells_, cell);
     }
-    if (!drawnCells_.empty()) CompleteEvenIfBeaten();
+    if (!drawnCells_.empty()) ScheduleCompletion();
   }
   Fate OwnerStruck(CardObjectUnit& striker) override {
     OwnerTakeDamage(striker, striker.parentCell);
@@ -115,7 +116,7 @@ class CopierOntoBeaten : public Skill {
     if (Ignores(target) || !targetCell->Admits(row.element)) return;
     beatenUnitsCell_ = targetCell;
     MarkUsed();
-    CompleteEvenIfBeaten();
+    ScheduleCompletion();
   }
   void Complete(PausedResolution resolution) override {
     if (!beatenUnitsCell_) return resolution.resume();

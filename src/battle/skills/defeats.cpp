@@ -21,7 +21,7 @@ class Legacy : public Skill {
   }
   void OwnerTakeDamage(CardObjectUnit&, CardCell*) override {
     isBeaten_ = true;
-    CompleteEvenIfBeaten();
+    ScheduleCompletion();
   }
   void Complete(PausedResolution resolution) override {
     const bool hasActed = isBeaten_ && ApplyEffect();
@@ -104,12 +104,12 @@ class Haunting : public Skill {
   void OwnerTakeDamage(CardObjectUnit&, CardCell*) override {
     CardObjectUnit& ghost = *owner();
     KeepOnBoard(ghost);
-    ghost.hitPoints = 0;  // so that the ghost can't be beaten again
+    ghost.hitPoints = 0;  // units without hit points are never attacked
     ghost.SetAction(Action::GHOST);
     EffectGhost(ghost);
     game.sounds.PlaySound("card_fly");
     MarkUsed();
-    CompleteEvenIfBeaten();
+    ScheduleCompletion();
   }
   void Complete(PausedResolution resolution) override {
     if (isUsed) {

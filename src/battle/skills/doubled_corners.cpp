@@ -32,8 +32,13 @@ class Doubling : public Skill {
       const double doubledCorner = corner > 0 ? 2 * corner : corner / 2.0;
       if (winsAnyway || doubledCorner <= foesCorner) continue;
 
-      if (corner < 0) corner -= corner % 2;  // rounds up to an even number, which isn't undone afterwards
-      raises[direction] = corner > 0 ? corner : -corner / 2;
+      if (corner > 0) {
+        raises[direction] = corner;
+      } else {
+        const bool isOdd = corner % 2 != 0;
+        if (isOdd) ++corner;  // this rounding isn't undone afterwards
+        raises[direction] = -corner / 2;
+      }
       raisesAny = true;
     }
     if (!raisesAny) return;

@@ -86,7 +86,7 @@ CardObjectUnit& TakeShape(CardObjectUnit& unit, const CardObjectUnit& other) {
   copy.UpdateParamsTexts();
   if (other.skill && !copy.skill) {
     copy.isSkilled = true;
-    copy.CreateSkilledImages();
+    copy.CreateSkilledImages();  // also creates the skill
   }
   return copy;
 }
@@ -132,7 +132,7 @@ void FlyToHand(CardObject& card, int team, Done arrived) {
   }
   const runtime::Point place = game.scene.toWorld(placeOfReturn(game, team));
   card.StopMove();
-  card.isPreparedToRemove = true;
+  card.isPreparedToRemove = true;  // makes SetDestination take the card off its cell
   card.SetDestination(place.x, place.y, Movement::steady, [arrived] { arrived(); });
 }
 
@@ -145,17 +145,18 @@ void PutIntoHand(CardObject& card, int team, const Remake& remake) {
   if (UICardsHub* hand = card.game.gui.hub(team)) {
     // Set if a skill has fixed the corners that the card has in a hand
     const Corners* fixedCorners = unit && unit->cachedParams() ? &*unit->cachedParams() : nullptr;
+    // As a clone, the new card doesn't get the skill that its side may have for it.
     CardObject& newCard = *hand->AddCard(
         card.cardInfo, {.instantlyPosition = true, .isClone = true, .customParams = fixedCorners});
-    if (remake.corners) {
+    if (remake.corners) {  // they have priority over fixedCorners
       newCard.params = *remake.corners;
       newCard.grinds = card.grinds;  // the upgrades, which these corners contain
       if (newCard.face) newCard.face->showValues(newCard.params);
     }
     if (remake.withSkill) {
-      newCard.isClone = false;  // it was created as a clone, which has no skill
+      newCard.isClone = false;
       newCard.isSkilled = true;
-      newCard.CreateSkilledImages();
+      newCard.CreateSkilledImages();  // also creates a unit's skill
     }
   }
   card.game.scene.Remove(&card);

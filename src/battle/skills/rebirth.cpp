@@ -13,16 +13,16 @@ class Rebirth : public Skill {
  public:
   using Skill::Skill;
 
-  // If a shield prevents the defeat, the next one costs health as usual.
   void OwnerTakeDamage(CardObjectUnit&, CardCell*) override {
-    const bool isBeaten = owner()->isAttacked;
-    if (isBeaten) owner()->canHitOwner = false;  // its side loses no health, since the owner comes back
+    const bool isBeaten = owner()->isAttacked;  // false if a shield has prevented the defeat
+    // The owner comes back, so its destruction costs its side no health.
+    if (isBeaten) owner()->canHitOwner = false;
     CardCell* cell = DrawCell();
     if (!cell) return;
     newCell_ = cell;
     oldCell_ = owner()->parentCell;
     oldCell_->SetElement(row.element);  // what the owner leaves behind
-    CompleteEvenIfBeaten();
+    ScheduleCompletion();
   }
 
   void Complete(PausedResolution resolution) override {

@@ -80,12 +80,13 @@ class ReturnTogether : public ReturnBesideFoe {
   void ReactTo(CardObjectUnit& foe, int) override {
     if (!foe.skill) return;
     ReturnOwner();
-    CompleteEvenIfBeaten();  // the foe returns even if the owner falls first
+    ScheduleCompletion();  // the foe returns even if the owner falls first
     BeginReturn(foe);
     foe.SkillContainerVisibility(false);
-    // A foe whose own skill makes it return still needs this skill, to take others along.
-    const bool returnsBySkill = foe.skill->isUsed && dynamic_cast<Return*>(foe.skill.get());
-    if (!returnsBySkill) foe.skill->Clear();
+    // If the foe is already returning by its own skill, it still needs this skill, to take others along.
+    const bool hasReturnSkill = dynamic_cast<Return*>(foe.skill.get()) != nullptr;
+    const bool isAlreadyReturning = hasReturnSkill && foe.skill->isUsed;
+    if (!isAlreadyReturning) foe.skill->Clear();
   }
 };
 
@@ -144,7 +145,7 @@ class SpellTaker : public Return {
     if (!spell_) return;
     spell_->LeaveCell();
     ReturnOwner();
-    CompleteEvenIfBeaten();  // the spell is removed even if the owner falls first
+    ScheduleCompletion();  // the spell is removed even if the owner falls first
   }
 
   // The spell that the owner takes along. It is already off its cell, and removed in the end step.

@@ -18,7 +18,7 @@ class Ritual : public Skill {
     if (!hasBegun) {
       StartCountdown();
       lastingEffect = EffectCardRitual(*owner());
-    } else if (CountPhase()) {
+    } else if (CountDownIfNewPhase()) {
       DecreaseCount(lastingEffect);  // on the screen
       if (phasesLeft == 0) {
         MarkUsed();
@@ -89,8 +89,8 @@ class DrainRitual : public RitualOnFoe {
       const Corners drained = target.params;
       constexpr int everything = 9999;
       target.ChangeParams(-everything, {.canBeNegative = false});
-      // Adds the drained values. The +1 only makes the animation show a rise.
-      owner()->ChangeParams(+1, {.separated = &drained});
+      constexpr int showsRise = 1;  // only chooses the animation, since each corner has its own change
+      owner()->ChangeParams(showsRise, {.separated = &drained});
       EndAndRestart(resolution);
     };
     EffectParamsVampiric(*owner(), target, game.callback(drain));
@@ -110,7 +110,7 @@ class LikenessRitual : public Ritual {
     self.RemoveAllAssists();
     CardObjectUnit& copy = TakeShape(self, newestFoe);
     const auto onCopyShown = [this, &self, resolution] {
-      Clear();
+      Clear();  // takes this skill off its card, but doesn't destroy it
       game.scene.Remove(&self);
       resolution.restart();
     };

@@ -52,7 +52,7 @@ void Skill::MarkUsed() {
   owner_->SkillContainerVisibility(false);
 }
 
-void Skill::CompleteEvenIfBeaten() { mode().AddSavedSkill(*this); }
+void Skill::ScheduleCompletion() { mode().AddSavedSkill(*this); }
 
 void Skill::EndAndRestart(const PausedResolution& resolution) {
   Clear();
@@ -64,7 +64,7 @@ void Skill::StartCountdown(int phases) {
   lastCountedPhase_ = mode().turnsTotal;
 }
 
-bool Skill::CountPhase() {
+bool Skill::CountDownIfNewPhase() {
   const bool isNewPhase = mode().turnsTotal != lastCountedPhase_;
   if (phasesLeft == 0 || !isNewPhase) return false;
   lastCountedPhase_ = mode().turnsTotal;

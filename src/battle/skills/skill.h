@@ -55,13 +55,13 @@ class Skill {
  protected:
   void MarkUsed();  // marks the skill as used, also on its card
   // Makes sure that Complete is called, even if the owner falls before the end step.
-  void CompleteEvenIfBeaten();
+  void ScheduleCompletion();
   // Removes the skill from its card and resolves the board again.
   void EndAndRestart(const PausedResolution& resolution);
   // Starts a countdown of phases. Each phase in which the board is resolved counts once.
   void StartCountdown(int phases = 3);
   // To be called each time that the board is resolved. Returns true if a phase of the countdown has passed.
-  bool CountPhase();
+  bool CountDownIfNewPhase();
   // The opponent's unit in the next cell of that direction, or null.
   CardObjectUnit* Foe(int direction) const;
   // Returns the value of the corner with which the opponent's unit in this direction touches the owner, as it

@@ -87,8 +87,9 @@ class LoneShooter : public Shooter {
     if (target_) {
       target_->isPreparedToRemove = true;  // so that no other skill chooses the same target
       MarkUsed();
-      CompleteEvenIfBeaten();
-      EffectTitanBeam(*owner(), *target_, BeginShot());
+      ScheduleCompletion();
+      Done onShotEnd = BeginShot();
+      EffectTitanBeam(*owner(), *target_, std::move(onShotEnd));
     }
     resolution.resume();
   }
@@ -132,9 +133,9 @@ class WreckSkill : public Shooter {
     if (target_ && !CanStrike()) {
       target_ = nullptr;  // Complete chooses another one
       lastingEffect.end();
-    } else if (target_ && CountPhase()) {  // has reduced phasesLeft
-      DecreaseCount(lastingEffect);        // on the screen
-      if (phasesLeft == 0) Shoot();
+    } else if (target_ && CountDownIfNewPhase()) {
+      DecreaseCount(lastingEffect);  // on the screen
+      if (phasesLeft == 0) Shoot();  // the target is hit at the next call
     }
     resolution.resume();
   }
@@ -177,7 +178,7 @@ class Avenger : public Striker {
     target_ = &instigator;
     lastingEffect = EffectMinotaurConterstrike(*owner(), instigator);
     MarkUsed();
-    CompleteEvenIfBeaten();
+    ScheduleCompletion();
   }
   void Complete(PausedResolution resolution) override {
     if (!target_) return resolution.resume();

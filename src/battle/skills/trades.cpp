@@ -21,7 +21,7 @@ class FairTrade : public Skill {
     SendToOtherSide(*owner());
     SendToOtherSide(victor);
     MarkUsed();
-    CompleteEvenIfBeaten();
+    ScheduleCompletion();  // then both fly to their new hands
   }
   void Complete(PausedResolution resolution) override {
     if (!victor_) return resolution.resume();
