@@ -103,16 +103,19 @@ std::string layoutOf(const std::vector<AtlasFrame>& frames, const Arrangement& a
                      double height, double duration) {
   std::string table;
   const auto write = [&table](auto... numbers) { (runtime::put(table, numbers), ...); };
+  const auto writeEdges = [&](const Rectangle& area) {
+    write(float(area.x / width), float(area.y / height), float(area.right() / width),
+          float(area.bottom() / height));
+  };
   const Rectangle& first = arrangement.visibleParts[0];
+  const double frameWidth = cairo_image_surface_get_width(frames[0].picture.get()) * arrangement.scale;
+  const double frameHeight = cairo_image_surface_get_height(frames[0].picture.get()) * arrangement.scale;
   write(static_cast<std::int16_t>(frames.size()), static_cast<float>(duration));
-  write(float(first.x / width), float(first.y / height), float(first.right() / width),
-        float(first.bottom() / height));
-  write(float(cairo_image_surface_get_width(frames[0].picture.get()) * arrangement.scale / width),
-        float(cairo_image_surface_get_height(frames[0].picture.get()) * arrangement.scale / height));
+  writeEdges(first);
+  write(float(frameWidth / width), float(frameHeight / height));
   for (std::size_t i = 0; i < frames.size(); ++i) {
-    const Rectangle &part = arrangement.visibleParts[i], &place = arrangement.places[i];
-    write(float(place.x / width), float(place.y / height), float(place.right() / width),
-          float(place.bottom() / height));
+    const Rectangle& part = arrangement.visibleParts[i];
+    writeEdges(arrangement.places[i]);
     write(float((part.x - first.x) / first.width), float((part.y - first.y) / first.height));
   }
   for (const AtlasFrame& frame : frames) {

@@ -70,9 +70,9 @@ Surface cutFace(const Picture& picture, const Drawing& portrait) {
     cairo_line_to(canvas, side, 0);
     cairo_line_to(canvas, 0, side);
     cairo_clip(canvas);
-    drawAroundFace(canvas, portrait, side * .3, side * .3, side * .0048);
+    drawAroundFace(canvas, portrait, side * .3, side * .3, side * .0048);  // 208 units of it are visible
   } else {
-    drawAroundFace(canvas, portrait, side * .5, side * .5, side * .0062);
+    drawAroundFace(canvas, portrait, side * .5, side * .5, side * .0062);  // 161 units
   }
   cairo_destroy(canvas);
   return surface;
@@ -121,6 +121,7 @@ Surface cutRoom(const Picture& picture, const Drawing& setting) {
   cairo_t* canvas = cairo_create(surface.get());
 
   // Zooming in keeps the middle of the lower edge in its place. The upper 13% of the setting is cut off.
+  // Close rooms show 940 of 1120 units.
   const double zoom = picture.close ? 1120. / 940 : 1, scale = zoom * width / setting.width();
   const double left = width * (1 - zoom) / 2, top = height * (1 - zoom) - .13 * setting.height() * scale;
   setting.draw(canvas, left, top, scale);

@@ -152,6 +152,7 @@ Surface Drawing::render(int width, int height) const {
 
 void Drawing::draw(cairo_t* canvas, double x, double y, double scale) const {
   GError* error = nullptr;
+  // References are relative to the folder of this file, which needn't exist.
   const Object<GFile> base(g_file_new_for_path((baseOf(file_) / "drawing.svg").c_str()));
   const std::string text = readText(file_);
   const Object<GInputStream> stream(g_memory_input_stream_new_from_data(text.data(), text.size(), nullptr));

@@ -57,8 +57,8 @@ void readSize(const std::string& size, int& width, int& height) {
     throw std::runtime_error("'" + size + "' is not a valid size");
 }
 
-// Reads what follows a sheet's name, such as "1024x1024 1.5 texture". Also skips the word after it, "from".
-Sheet readSheet(const std::string& file, const std::string& size, std::istringstream& words) {
+// Reads what follows a sheet's name, such as "1024x1024 1.5 texture from". The last word is optional.
+Sheet readSheetUntilFrom(const std::string& file, const std::string& size, std::istringstream& words) {
   Sheet sheet;
   sheet.file = file;
   readSize(size, sheet.width, sheet.height);
@@ -84,9 +84,10 @@ Picture readSection(const std::string& line) {
   if (isPacked) {
     const std::string file = settings.folder;
     settings.folder.resize(file.rfind('/'));
-    settings.sheet = std::make_shared<Sheet>(readSheet(file, word, words));
+    settings.sheet = std::make_shared<Sheet>(readSheetUntilFrom(file, word, words));
   }
-  if (!(words >> settings.source)) settings.source = settings.folder;
+  const bool hasSource = bool(words >> settings.source);  // the word after "from", which was read above
+  if (!hasSource) settings.source = settings.folder;
   return settings;
 }
 

@@ -135,7 +135,8 @@ class Player {
     const Score::Instrument& instrument = score_.instruments[note.instrument];
     const double noteSeconds = note.length * secondsPerBeat();
     const double holdSeconds = instrument.holds ? std::max(0.0, noteSeconds - instrument.attack) : 0;
-    const double pitch = note.pitch * std::exp2(instrument.octave + 0.002 * deviation());
+    const double detuning = 0.002 * deviation();  // in octaves
+    const double pitch = note.pitch * std::exp2(instrument.octave + detuning);
     const double force = accentOf(note) * (1 + 0.1 * deviation());
     attackEnd_ = samplesOf(instrument.attack);
     holdEnd_ = attackEnd_ + samplesOf(holdSeconds);
@@ -150,6 +151,7 @@ class Player {
 
     // The force of held notes, as of wind instruments, changes their loudness less than that of struck ones.
     const double level = instrument.level * (instrument.holds ? std::pow(force, 0.3) : force);
+    // Up to 20 ms late, since nobody plays exactly on the beat
     const double start = note.at * secondsPerBeat() + 0.012 + 0.008 * deviation();
     mixIn(static_cast<size_t>(start / STEP), level, instrument.pan);
   }
@@ -178,7 +180,7 @@ class Player {
 
   // Adds a sine wave by rotating a complex number, which shrinks when the note fades. The number is rotated
   // by LANES samples at once, each lane starting a sample later, because the processor can then compute all
-  // lanes at the same time (SIMD).
+  // lanes at the same time (SIMD). `end`, `holdEnd_` and BLOCK are multiples of LANES, see samplesOf.
   void addPartial(const Score::Instrument& instrument, const SoundRecipe::Partial& partial, double notePitch,
                   double force) {
     constexpr size_t BLOCK = 64;  // vibrato changes the pitch after this many samples
@@ -304,14 +306,15 @@ class Reverb {
   double process(double sample) {
     // Frequencies below 200 Hz get no echo, because they would only drone.
     lowFrequencies_ += 0.028 * (sample - lowFrequencies_);
+    constexpr double feedback = 0.86;  // loudness of an echo compared to the one before
     double echoes = 0;
     for (Comb& comb : combs_) {
       const double echo = comb.delay.oldest();
       echoes += echo;
       comb.dulled += 0.65 * (echo - comb.dulled);
-      comb.delay.replaceOldest(sample - lowFrequencies_ + 0.86 * comb.dulled);
+      comb.delay.replaceOldest(sample - lowFrequencies_ + feedback * comb.dulled);
     }
-    for (Delay& delay : allPasses_) {
+    for (Delay& delay : allPasses_) {  // the usual formula of an all-pass filter
       const double delayed = delay.oldest();
       delay.replaceOldest(echoes + 0.5 * delayed);
       echoes = delayed - echoes;
@@ -337,7 +340,8 @@ void addRoom(std::array<std::vector<double>, 2>& sides, double amount) {
   const size_t length = dry[0].size(), warmUp = std::min(length, LONGEST_ECHO);
   for (size_t side = 0; side < 2; ++side) {
     Reverb reverb(SPREAD * side);
-    size_t position = (2 * length - warmUp - FIRST_ECHO) % length;
+    const size_t lead = warmUp + FIRST_ECHO;         // the filters begin so long before the music
+    size_t position = (2 * length - lead) % length;  // in the previous repetition
     for (size_t i = 0; i < warmUp + length; ++i) {
       const double echoes = reverb.process(0.7 * dry[side][position] + 0.3 * dry[1 - side][position]);
       if (i >= warmUp) sides[side][i - warmUp] += amount * 0.06 * echoes;

@@ -68,6 +68,7 @@ class BandPass {
     const double gain = 1 / (1 + tangent * (tangent + damping));
     const double band = gain * (bandState_ + tangent * (input - lowState_));  // frequencies around the pitch
     const double low = lowState_ + tangent * band;                            // those below it
+    // Both are integrals, computed by the trapezoidal rule.
     bandState_ = 2 * band - bandState_;
     lowState_ = 2 * low - lowState_;
     return damping * band;

@@ -38,7 +38,8 @@ void setupIce(cairo_t* canvas, double width, double height, int frame, int count
   const auto drawWreath = [&](int crystals, double shortest, double longest, double halfWidth, double delay) {
     for (int i = 0; i < crystals; ++i) {
       const double angle = (i * 5 % crystals + random.between(0.15, 0.85)) * kTurn / crystals;
-      const double growth = easeOut((progress - delay - random.between(0, 0.1) + 0.14) * 3);
+      // The first crystals are visible from the beginning. Each grows for a third of the clip.
+      const double age = progress - delay - random.between(0, 0.1) + 0.14, growth = easeOut(age * 3);
       const double size = random.between(shortest, longest) * growth * (1 - 0.4 * melt);
       const Point root = polar(angle, 0.05 + melt * random.between(0.15, 0.35));
       if (growth > 0)
@@ -58,8 +59,10 @@ void icePiece(cairo_t* canvas, double width, double height, int index, int) {
   const Point ridge = {random.between(-0.12, 0.12), random.between(-0.3, 0.3)};
   for (int i = 0; i < 5; ++i) {
     const Point a = corners[i], b = corners[(i + 1) % 5], outwards = (a + b) * 0.5 - ridge;
-    const double brightness =
-        0.5 - 0.5 * (outwards.x + outwards.y * 1.2) / std::max(length(outwards) * 1.56, 0.01);
+    // The light comes from the upper left, the direction (-1, -1.2), which is 1.56 long.
+    const double awayFromLight =
+        (outwards.x + outwards.y * 1.2) / std::max(length(outwards) * 1.56, 0.01);  // -1 to 1
+    const double brightness = 0.5 - 0.5 * awayFromLight;
     fillPolygon(canvas, {ridge, a, b}, light(kFrost, mix(0.48, 0.95, brightness)) * 0.92);
   }
   // Two bright edges

@@ -39,8 +39,8 @@ void hit(cairo_t* canvas, double width, double height, int, int) {
     const double position = (std::atan2(p.y, p.x) / kTurn + 0.5) * lengths.size();  // among the spikes
     const double spikeLength = lengths[static_cast<std::size_t>(position) % lengths.size()];
     const double aside = std::abs(position - std::floor(position) - 0.5) * 2;  // 0 on the middle of a spike
-    const double spike =
-        smoothstep(1, 0, aside * (0.3 + 1.6 * radius / spikeLength)) * smoothstep(spikeLength, 0.05, radius);
+    const double thinning = 0.3 + 1.6 * radius / spikeLength;                  // towards the tip
+    const double spike = smoothstep(1, 0, aside * thinning) * smoothstep(spikeLength, 0.05, radius);
     const double ring = 0.3 * smoothstep(0.1, 0, std::abs(radius - 0.56)), core = smoothstep(0.42, 0, radius);
     const double strength = std::clamp(spike * 0.8 + ring + 1.2 * core, 0.0, 1.0);
     return solid(0xFFFFFF) * (strength * smoothstep(1, 0.85, radius));

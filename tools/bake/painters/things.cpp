@@ -9,10 +9,11 @@ namespace {
 void strap(cairo_t* canvas, double side, double tail, double head) {
   const auto draw = [&](double thickness, std::uint32_t colour) {
     cairo_new_path(canvas);
-    for (int step = 0; step <= 12; ++step) {  // along a Bézier curve
+    constexpr Point start = {0.68, 0.25}, control = {0.45, 0.35}, end = {0.17, 0.32};  // of a Bézier curve
+    for (int step = 0; step <= 12; ++step) {
       const double part = mix(tail, head, step / 12.0), rest = 1 - part;
-      const double x = 0.68 * rest * rest + 0.9 * rest * part + 0.17 * part * part;
-      const double y = 0.25 * rest * rest + 0.7 * rest * part + 0.32 * part * part;
+      const double x = start.x * rest * rest + 2 * control.x * rest * part + end.x * part * part;
+      const double y = start.y * rest * rest + 2 * control.y * rest * part + end.y * part * part;
       cairo_line_to(canvas, side * x, y);
     }
     setInk(canvas, colour);
@@ -34,12 +35,12 @@ void frameWeapon(cairo_t* canvas, double width, double height, int frame, int co
   cairo_save(canvas);
   useCentredUnits(canvas, width, height);
 
-  // Each strap shoots in from the edge, and is then pulled tight.
+  // Each strap shoots in from the edge until 45% of the clip, and is pulled tight from 30% to 75%.
   const double tail = 0.36 * smoothstep(0.3, 0.75, progress);
   const double head = 0.12 + 0.88 * std::pow(std::min(progress / 0.45, 1.0), 1.4);
   for (double side : {-1.0, 1.0}) strap(canvas, side, tail, head);
 
-  // The clasp falls from above into its place.
+  // Meanwhile the clasp falls from above into its place.
   const double arrival = smoothstep(0.3, 0.6, progress);
   for (const auto& [radius, colour] : {std::pair{0.27, 0x1C1013U},
                                        {0.25, 0x6E4A1CU},
@@ -67,13 +68,14 @@ void goldCoin(cairo_t* canvas, double width, double height, int frame, int count
   const double squeeze = std::abs(std::cos(angle));  // 0 if seen from the side, 1 from the front
   const double edge = 0.13 * std::sin(angle);        // half the visible width of the rim
   const int facing = std::cos(angle) < 0 ? -1 : 1;
+  const double rimSqueeze = squeeze * 0.96 + 0.02;  // never 0, so that the rim stays visible
 
   // The rim, between two circles: first its dark outline, then its gold
   for (const auto& [inset, colour] : {std::pair{0.0, 0x1C1013U}, {0.07, 0x8A5A14U}}) {
     const double radius = 0.94 - inset;
     cairo_new_path(canvas);
     for (double x : {-edge, edge}) {
-      circlePath(canvas, {x * facing, 0}, radius, squeeze * 0.96 + 0.02);
+      circlePath(canvas, {x * facing, 0}, radius, rimSqueeze);
       setInk(canvas, colour);
       cairo_fill(canvas);
     }
@@ -113,7 +115,8 @@ void goldCoin(cairo_t* canvas, double width, double height, int frame, int count
 
 void gem(cairo_t* canvas, double width, double height, int frame, int count) {
   constexpr int kSides = 8;
-  constexpr double kTable = 0.49, kGirdle = 0.84;  // radius of the flat top, and of the widest part
+  constexpr double kTable = 0.49, kGirdle = 0.84;     // radius of the flat top, and of the widest part
+  constexpr double kTableY = -0.5, kGirdleY = -0.18;  // their heights; the tip is at 0.86
   // The gem only turns by one of its sides, because it then looks the same again.
   const double sidesTurned = loopProgress(frame, count);
   const auto angle = [&](double side) { return (side + sidesTurned) * kTurn / kSides; };
@@ -122,21 +125,23 @@ void gem(cairo_t* canvas, double width, double height, int frame, int count) {
     return Point{flat.x, y + flat.y * 0.3};
   };
   const auto brightness = [&](double side) {  // of a face
-    const double towardsLight = std::max(0.0, std::cos(angle(side) - kTurn * 0.36));
-    return std::pow(towardsLight, 3) * 0.9 + 0.12 * std::cos(angle(side) * 5);
+    constexpr double lightAngle = kTurn * 0.36;
+    const double towardsLight = std::max(0.0, std::cos(angle(side) - lightAngle));
+    const double sparkle = 0.12 * std::cos(angle(side) * 5);  // makes neighbouring faces differ
+    return std::pow(towardsLight, 3) * 0.9 + sparkle;
   };
   const auto draw = [&](double size, auto inkOf) {  // `inkOf` returns the ink for a brightness
     cairo_save(canvas);
     cairo_scale(canvas, size, size);
     std::array<Point, kSides> table;
     for (int i = 0; i < kSides; ++i) {
-      const Point a = corner(i, kGirdle, -0.18), b = corner(i + 1, kGirdle, -0.18);
+      const Point a = corner(i, kGirdle, kGirdleY), b = corner(i + 1, kGirdle, kGirdleY);
       const bool isInFront = a.x > b.x;
       if (isInFront) fillPolygon(canvas, {a, b, {0, 0.86}}, inkOf(0.18 + 0.8 * brightness(i + 0.5)));
-      table[i] = corner(i + 0.5, kTable, -0.5);
+      table[i] = corner(i + 0.5, kTable, kTableY);
     }
     for (int i = 0; i < kSides; ++i) {
-      const Point a = corner(i, kGirdle, -0.18), b = corner(i + 1, kGirdle, -0.18);
+      const Point a = corner(i, kGirdle, kGirdleY), b = corner(i + 1, kGirdle, kGirdleY);
       fillPolygon(canvas, {a, b, table[i]}, inkOf(0.37 + brightness(i + 0.5)));
       fillPolygon(canvas, {a, table[i], table[(i + kSides - 1) % kSides]}, inkOf(0.52 + brightness(i)));
     }
