@@ -128,12 +128,12 @@ std::string packTrack(const Motion& motion, int keys, const pugi::xml_node& plac
   std::vector<std::string> positions, rotations, scales;
   for (int key = 0; key < keys; ++key) {
     const auto [at, pos, angles, scale] = motion.interpolated(double(key) / keys);
-    const Quaternion3D turn = Quaternion3D().setFromEuler(core::radians(angles.y), core::radians(angles.z),
-                                                          core::radians(angles.x));
+    const Quaternion3D turn = rotationFrom(angles);
     const auto [x, y, z, w] = Quaternion3D::Multiply(initialRotation, turn);
     positions.push_back(
         floats({initialPosition.x + pos.x, initialPosition.y + pos.y, initialPosition.z + pos.z}));
     rotations.push_back(floats({x, y, z, w}));
+    // A 3x3 matrix and the sign of its determinant
     scales.push_back(floats({scale.x, 0, 0, 0, scale.y, 0, 0, 0, scale.z, 1}));
   }
   std::string track = packChannel(animation_format::POS_CHANNEL_TAG, positions) +
@@ -169,6 +169,7 @@ struct Waves {
     const double slope = (shift(distance + step, time) - offset) / step;
     Vertex result = vertex;
     result.pos = vertex.pos + push * offset;
+    // The normal leans back where the wave rises.
     result.normal = (vertex.normal - along * (slope * DotProduct(vertex.normal, push))).normalized();
     return result;
   }
@@ -245,6 +246,7 @@ std::string packAnimation(const pugi::xml_document& source, const pugi::xml_docu
   const auto numWaves = static_cast<std::uint32_t>(std::distance(waves.begin(), waves.end()));
 
   constexpr std::uint32_t reserved = 0;
+  // The file consists of a table of hashes, the headers of all tracks, and the tracks.
   std::string file, headers, tracks;
   put(file, numWaves ? animation_format::markWithVertices : animation_format::mark);
   put(file, reserved);

@@ -158,6 +158,7 @@ class Geometry {
   // Vertices of a skin follow bones and are numbered from 0. Those of all rigid meshes are numbered together.
   enum class Kind { skin, rigid };
 
+  // A mesh with a CACHE shows the triangles of another one.
   void addMesh(pugi::xml_node mesh, Kind kind) {
     const int cache = mesh.attribute("CACHE").as_int(-1);
     if (cache != -1) {
@@ -200,7 +201,8 @@ class Geometry {
   }
 
  private:
-  // A mesh without chunks of its own shares those of the mesh with the number `cache`.
+  // The mesh shares the triangles of the mesh with the number `cache`. If the source doesn't list which
+  // chunks it has, it gets a reference to each chunk of that mesh.
   void reuseChunks(pugi::xml_node mesh, int cache) {
     meshes_.push_back(mesh);
     for (const pugi::xml_node chunk : mesh.children("FACECHUNK")) setIfMissing(chunk, "CACHE", cache);
@@ -388,7 +390,7 @@ void writeElement(std::string& file, const pugi::xml_node& node) {
       // The knots follow right after this number, which is the spline's last field.
       file += static_cast<char>(ATTRIB_OFFSET);
       put(file, static_cast<std::uint32_t>(file.size() + sizeof(std::uint32_t)));
-    } else if (hasFloat && field.code == ATTRIB_VEC3VALUE) {
+    } else if (hasFloat && field.code == ATTRIB_VEC3VALUE) {  // a number in place of a colour
       writeField(file, node, FLOATVALUE);
     } else {
       writeField(file, node, field);

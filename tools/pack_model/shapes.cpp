@@ -140,7 +140,7 @@ class Box {
   // Returns a horizontal layer at the height `y`, smaller than the box by `inset` on each side. Its corners
   // are counter-clockwise as seen from above.
   Polygon layer(double y, double inset) const {
-    const double x = half_.x - inset, z = half_.z - inset, cut = bevel_;
+    const double x = half_.x - inset, z = half_.z - inset, cut = bevel_;  // off each corner
     if (bevel_ <= 0) return {{x, y, z}, {x, y, -z}, {-x, y, -z}, {-x, y, z}};
     return {{x, y, z - cut},  {x, y, cut - z},  {x - cut, y, -z}, {cut - x, y, -z},
             {-x, y, cut - z}, {-x, y, z - cut}, {cut - x, y, z},  {x - cut, y, z}};
@@ -166,7 +166,8 @@ class Box {
     } else {
       uv = region_.at(normal.z > 0 ? x : 1 - x, y);
     }
-    return {Quaternion3D::RotatePoint(rotation_, point) + center_, uv, {bone_, bone_}};
+    const std::array bones{bone_, bone_};  // vertices have two, but a box only follows one
+    return {Quaternion3D::RotatePoint(rotation_, point) + center_, uv, bones};
   }
 
   const Vector3 center_, half_;  // half the size
@@ -251,7 +252,7 @@ class Tube {
     const Vector3 defaultFront = std::abs(along.z) > 0.9 ? Vector3{0, 1, 0} : Vector3{0, 0, 1};
     const Vector3 front = core::ProjectToPlane(vectorOf(shape_, "front", defaultFront), along).normalized();
     const Vector3 side = CrossProduct(along, front);
-    const double angle = arc_ * (double(step % corners_) / sides_ - 0.5);
+    const double angle = arc_ * (double(step % corners_) / sides_ - 0.5);  // 0 in front
     const Vector3 offset =
         side * (sideRadius * squared(std::sin(angle))) + front * (frontRadius * squared(std::cos(angle)));
 
@@ -291,7 +292,8 @@ class Tube {
     const int last = static_cast<int>(bones_.size()) - 1;
     const int joint = std::clamp(static_cast<int>(std::lround(place)), 0, last);
     corner.bones = {bones_[joint], bones_[std::max(0, joint - 1)]};
-    corner.weight = core::scurve(std::clamp(0.5 + (place - joint) / softness_ / 2, 0., 1.));
+    const double distance = (place - joint) / softness_;  // -1 to 1 where both bones have an influence
+    corner.weight = core::scurve(std::clamp(0.5 + distance / 2, 0., 1.));
   }
 
   // Calls `addTriangle` for triangles between the middle of a ring and its corners.
@@ -377,9 +379,13 @@ Vector3 vectorOf(const pugi::xml_node& node, const char* attribute, Vector3 othe
 }
 
 Quaternion3D rotationOf(const pugi::xml_node& node) {
-  const Vector3 angles = vectorOf(node, node.attribute("ANGLES") ? "ANGLES" : "angles");
-  return Quaternion3D().setFromEuler(core::radians(angles.y), core::radians(angles.z),
-                                     core::radians(angles.x));
+  return rotationFrom(vectorOf(node, node.attribute("ANGLES") ? "ANGLES" : "angles"));
+}
+
+Quaternion3D rotationFrom(Vector3 degrees) {
+  const double aboutX = core::radians(degrees.x), aboutY = core::radians(degrees.y),
+               aboutZ = core::radians(degrees.z);
+  return Quaternion3D().setFromEuler(aboutY, aboutZ, aboutX);  // its last argument is applied first
 }
 
 }  // namespace packing

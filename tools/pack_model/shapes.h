@@ -50,6 +50,7 @@ Triangles buildShapes(const pugi::xml_node& chunk, const Skeleton& skeleton);
 
 std::vector<double> numbers(const std::string& text);  // separated by blanks, commas or anything else
 Vector3 vectorOf(const pugi::xml_node& node, const char* attribute, Vector3 otherwise = {});
-Quaternion3D rotationOf(const pugi::xml_node& node);  // from ANGLES or angles in degrees: X first, then Y, Z
+Quaternion3D rotationOf(const pugi::xml_node& node);  // from ANGLES or angles
+Quaternion3D rotationFrom(Vector3 degrees);           // about X first, then Y, then Z
 
 }  // namespace packing

@@ -115,6 +115,7 @@ std::string codeWith(const std::set<std::string>& switches, const Source& source
 }
 
 std::string packVariant(const Source& source, std::uint32_t variant) {
+  constexpr std::uint32_t bindingMark = 1, unusedOffset = 0;
   const std::set<std::string> switches = switchesOf(source, variant);
   Entries uniforms;
   std::string attributes, stages;
@@ -126,20 +127,21 @@ std::string packVariant(const Source& source, std::uint32_t variant) {
     if (kind == "uniform") {
       std::uint32_t firstRegister = 0, registers = 0;
       words >> name >> firstRegister >> registers;
-      uniforms.emplace_back(key,
-                            number(1) + number(typeNumber(name)) + number(firstRegister) + number(registers));
+      uniforms.emplace_back(
+          key, number(bindingMark) + number(typeNumber(name)) + number(firstRegister) + number(registers));
     } else if (kind == "attribute") {
       words >> name >> condition;
       if (isMet(condition, switches)) attributes += {static_cast<char>(key), semanticNumber(name), 0};
     } else if (kind == "stage") {
       words >> condition;
-      if (isMet(condition, switches)) stages += number(key) + number(0);
+      if (isMet(condition, switches)) stages += number(key) + number(unusedOffset);
     } else {
       throw std::runtime_error("unknown note: " + binding);
     }
   }
+  const std::string constants;  // none, because the code contains its own
   return number(static_cast<std::uint32_t>(uniforms.size())) + section(table(uniforms)) +
-         section(codeWith(switches, source)) + section("") + section(attributes) + section(stages);
+         section(codeWith(switches, source)) + section(constants) + section(attributes) + section(stages);
 }
 
 }  // namespace
@@ -155,6 +157,8 @@ int main(int count, char** arguments) {
     Entries variants;
     for (std::uint32_t variant = 0; variant < 1u << source.switches.size(); ++variant)
       variants.emplace_back(variant, packVariant(source, variant));
+
+    // Nested tables lead from an entry to a profile, and from there to a variant.
     using gpu::PreShader3D;
     const std::uint32_t profile = file.ends_with(".vert") ? PreShader3D::PROFILE_VP : PreShader3D::PROFILE_FP;
     const std::string profiles = tableWithCount({{profile, tableWithCount(variants)}});

@@ -66,7 +66,8 @@ void Figure::playInAddition(const AnimationSet& animation, AnimationQuality qual
   model->allNodes.startPlayback(core::Playback::NORMAL, start, additiveChannel);
 }
 
-// Called after each new animation, which removes the controllers of all nodes that it doesn't move.
+// Lets `headRotation_` turn the head in addition to its animation, and `position` place each follower. Called
+// after each new animation, which removes the controllers of all nodes that it doesn't move.
 void Figure::bindHeadAndFollowers() {
   const auto bind = [this](Node3D& node, ExternalTransform type, ExternalSource source) {
     if (!node.ctrl) node.ctrl = std::make_unique<BiChannelPRSAutocrossfadeController>(clock_);

@@ -35,7 +35,7 @@ Shows an animated model.
 
 struct Options {
   std::string model, animation = {}, added = {}, textures = {};
-  std::optional<double> at = {};
+  std::optional<double> stillTime = {};  // set if only this moment is shown, in seconds
   int figures = 1;
   double yaw = 25, pitch = 10;
   bool marks = false;
@@ -47,7 +47,7 @@ bool setOption(Options& options, const std::string& name, const std::string& val
   const auto scan = [&value](const char* format, auto*... targets) {
     return std::sscanf(value.c_str(), format, targets...) == sizeof...(targets);
   };
-  if (name == "--at") return scan("%lf", &options.at.emplace());
+  if (name == "--at") return scan("%lf", &options.stillTime.emplace());
   if (name == "--figures") return scan("%3d", &options.figures) && options.figures > 0;
   if (name == "--view") return scan("%lf,%lf", &options.yaw, &options.pitch);
   if (name == "--animation") {
@@ -103,7 +103,7 @@ class Viewer {
         files_(options.model.ends_with(".model") ? fs::path(options.model)
                                                  : application.file("models/" + options.model + ".model")),
         packages_(application, packagesFor(files_.name, options.textures)) {
-    clock_.setGametime(options.at.value_or(0));
+    clock_.setGametime(options.stillTime.value_or(0));
     renderer_.registerAt(cache_.techniques);
     loadTextures();
     for (int i = 0; i < options.figures; ++i) addFigure();
@@ -114,7 +114,7 @@ class Viewer {
     pointer_ =
         application.stage.pointerFilter.add([this](runtime::PointerEvent& event) { handlePointer(event); });
     frame_ = application.stage.frame.add([this](double seconds) {
-      const bool isStill = isPaused_ || options_.at;
+      const bool isStill = isPaused_ || options_.stillTime;
       if (!isStill) clock_.advance(seconds * speed_);
       draw();
     });
@@ -124,7 +124,7 @@ class Viewer {
   void loadTextures() {
     textures_ = {files_.name};
     if (files_.name == "knight" && options_.textures.empty()) textures_.push_back("armoury");
-    bool isLoaded = false;
+    bool isLoaded = false;  // set before `Require` returns, because the files are on this device
     packages_.Require({files_.name}, [&](bool success) { isLoaded = success; });
     if (!isLoaded) throw std::runtime_error("the textures can't be loaded");
   }
@@ -174,14 +174,14 @@ class Viewer {
   void play(Figure& figure, std::size_t number) {
     const double delay = 0.3 * number;
     // A still picture shows later figures further in their animation.
-    figure.play(*animation_, options_.quality, options_.at ? -delay : clock_.now() + delay);
+    figure.play(*animation_, options_.quality, options_.stillTime ? -delay : clock_.now() + delay);
   }
   void playInAddition(const std::string& name) {
     const auto file = files_.additions.find(name);
     if (file == files_.additions.end()) throw std::runtime_error("there is no addition " + name);
     addition_ = cache_.AnimlInstance(file->second);
-    for (const auto& figure : figures_)
-      figure->playInAddition(*addition_, options_.quality, options_.at ? 0 : clock_.now());
+    const double start = options_.stillTime ? 0 : clock_.now();  // the still moment is counted from 0
+    for (const auto& figure : figures_) figure->playInAddition(*addition_, options_.quality, start);
   }
 
   void handleKey(int code) {

@@ -16,7 +16,7 @@ using gpu::Register;
 
 // The direction from which the light comes, in world space
 const Vector3 sun = Vector3{0.45, 0.8, 0.55}.normalized();
-constexpr Vector3 groundColor{0.47, 0.54, 0.42}, distance{0.2, 0.27, 0.36}, shadowColor{0.28, 0.35, 0.33};
+constexpr Vector3 groundColor{0.47, 0.54, 0.42}, horizonColor{0.2, 0.27, 0.36}, shadowColor{0.28, 0.35, 0.33};
 
 // The first constant of each value in model.vert
 enum VertexConstant : std::size_t {
@@ -28,6 +28,7 @@ enum VertexConstant : std::size_t {
   BONES = 14
 };
 constexpr std::size_t numVertexConstants = 128;
+constexpr std::uint32_t shaderEntry = 1;  // the number that both shaders have in their sources
 
 Register registerOf(Vector3 v, double w = 0) {
   return {static_cast<float>(v.x), static_cast<float>(v.y), static_cast<float>(v.z), static_cast<float>(w)};
@@ -51,8 +52,10 @@ std::uint32_t packed(Vector3 color) {
 
 // Returns the matrix that projects a model onto the ground, as its shadow.
 Matrix4 shadowMatrix() {
+  const Vector3 shiftByHeight{-sun.x / sun.y, 0, -sun.z / sun.y};  // along the light, down to the height 0
+  constexpr int heightRow = 1;
   Matrix4 flat = Matrix4().setIdentity();
-  Matrix4::SetRow3(flat, {-sun.x / sun.y, 0, -sun.z / sun.y}, 1);
+  Matrix4::SetRow3(flat, shiftByHeight, heightRow);
   return flat;
 }
 
@@ -65,12 +68,12 @@ Shaders::Shaders(const std::filesystem::path& folder)
 
 gpu::ShaderSourcePtr Shaders::vertex(bool skinned, bool morphed) {
   const std::uint32_t variant = skinned | morphed << 1;  // a bit for each switch of model.vert
-  return vertex_.queryShaderSource(1, gpu::PreShader3D::PROFILE_VP, variant, {});
+  return vertex_.queryShaderSource(shaderEntry, gpu::PreShader3D::PROFILE_VP, variant, /*bindtab=*/{});
 }
 
 gpu::ShaderSourcePtr Shaders::pixel(bool textured, bool ground) {
   const std::uint32_t variant = textured | ground << 1;  // a bit for each switch of model.frag
-  return pixel_.queryShaderSource(1, gpu::PreShader3D::PROFILE_FP, variant, {});
+  return pixel_.queryShaderSource(shaderEntry, gpu::PreShader3D::PROFILE_FP, variant, /*bindtab=*/{});
 }
 
 const StandartMaterial& LitEffect::material() const {
@@ -119,7 +122,7 @@ int LitEffect::setupPixelShader(const RenderContext& context) {
 
   Vector3 edgeColor{0.06, 0.08, 0.12};
   if (glows_) edgeColor = {1, 0.8, 0.3};
-  if (glows_ && context.render_params)
+  if (glows_ && context.render_params)  // a colour that the model chooses, such as "1 0.8 0.3"
     std::istringstream(context.render_params->raw) >> edgeColor.x >> edgeColor.y >> edgeColor.z;
   constexpr Vector3 sunlight{0.78, 0.72, 0.62}, lightFromAbove{0.5, 0.56, 0.68},
       lightFromBelow{0.26, 0.25, 0.26};
@@ -141,6 +144,7 @@ ModelRenderer::ModelRenderer(gpu::ManagedContext3D& context, const std::filesyst
       shape_(context, gpu::KnownVertexDeclarations::XYZ_NORMAL_TEX1, 10, false),
       triangles_(context, 30, false) {
   white_.params.diffuse = {0.8, 0.8, 0.8};
+  // The first 4 corners and 6 indices are a square, the others an octahedron.
   constexpr float corners[10][3]{{-1, 0, -1}, {1, 0, -1}, {1, 0, 1},  {-1, 0, 1}, {1, 0, 0},
                                  {-1, 0, 0},  {0, 1, 0},  {0, -1, 0}, {0, 0, 1},  {0, 0, -1}};
   std::vector<float> vertices;
@@ -153,7 +157,7 @@ ModelRenderer::ModelRenderer(gpu::ManagedContext3D& context, const std::filesyst
 }
 
 void ModelRenderer::draw(const Camera& camera, std::span<const Placed> models, bool showsMarks) {
-  context_.Clear(gpu::ManagedContext3D::ALL, packed(distance));
+  context_.Clear(gpu::ManagedContext3D::ALL, packed(horizonColor));
   constexpr double tangent = 0.36;  // of half the vertical angle of view
   const double away = Distance(camera.eye, camera.target);
   frame_.setViewProj(Matrix4::MakeLookAtMatrix(camera.eye, camera.target, {0, 1, 0}),
@@ -175,10 +179,10 @@ void ModelRenderer::setUpEffect(IRenderEffect& effect) {
 
 // Also sets the colour of the shadows, which are drawn next.
 void ModelRenderer::drawGround(double size) {
-  sendToPixelShader(context_, {registerOf(groundColor), registerOf(distance, 3 * size)});
+  sendToPixelShader(context_, {registerOf(groundColor), registerOf(horizonColor, 3 * size)});
   frame_.mesh = nullptr;
   frame_.skinned = false;
-  frame_.shader_query = true;
+  frame_.shader_query = true;  // selects the shader without light
   frame_.local_bone_group.clear();
   frame_.setWorld(Matrix4().setIdentity().appendScale(20 * size, 1, 20 * size));
   setUpEffect(plain_->select(white_));
@@ -193,6 +197,7 @@ void ModelRenderer::drawModel(const Placed& placed, Pass pass) {
       pass == Pass::shadows ? Matrix4::Multiply(placed.world, shadowMatrix()) : placed.world;
   if (const auto* skinned = dynamic_cast<const SkinnedModel3D*>(&placed.model)) {
     std::vector<Register> bones(3 * skinned->bones.size());
+    // Each bone has three registers with four numbers.
     skinned->extractBoneTransforms({bones.data()->data(), 4 * bones.size()});
     frame_.user_data = std::move(bones);  // for selectBones
     frame_.skinned = true;
@@ -204,6 +209,7 @@ void ModelRenderer::drawModel(const Placed& placed, Pass pass) {
 }
 
 void ModelRenderer::drawMesh(const TriMesh3D& mesh, const Matrix4& world, Pass pass) {
+  // The effects read from `frame_` what they draw.
   const auto& materials = *frame_.model->materials;
   const VertexAnimation3D* animation = mesh.applied_vanim ? &*mesh.applied_vanim : nullptr;
   frame_.mesh = &mesh;
@@ -238,7 +244,7 @@ void ModelRenderer::selectBones(const TrianglesChunk& chunk) {
   selected.clear();
   if (!frame_.skinned) return;
   const auto& bones = std::any_cast<const std::vector<Register>&>(frame_.user_data);
-  for (const std::uint32_t bone : chunk.bonegroup)
+  for (const std::uint32_t bone : chunk.bonegroup)  // three registers for each
     selected.insert(selected.end(), &bones[3 * bone], &bones[3 * bone] + 3);
   constexpr std::size_t most = numVertexConstants - BONES;
   if (selected.size() > most) selected.resize(most);
@@ -270,7 +276,7 @@ void ModelRenderer::drawMark(Vector3 place, double size, Vector3 color) {
   context_.state.depth.func = gpu::CompFunc::ALWAYS;  // so that models don't hide marks
   effect.setupVertexShader(frame_);
   effect.setupPixelShader(frame_);
-  context_.DrawTriangles(shape_, triangles_, /*first_index=*/6, /*num_tris=*/8);
+  context_.DrawTriangles(shape_, triangles_, /*first_index=*/6, /*num_tris=*/8);  // the octahedron
 }
 
 }  // namespace viewer
