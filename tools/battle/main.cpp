@@ -34,12 +34,12 @@ lobby::BattleData anyBoss(lobby::GameSession& login, runtime::PRNG& chance) {
 
 // Returns a raid on an opponent with the player's own rating, league and cards.
 lobby::BattleData anyVictim(lobby::GameSession& login, runtime::PRNG& chance) {
-  runtime::Record record = {{"qvuid", "se@rival"},
+  runtime::Record record = {{"qvuid", "se@rival"},  // the player id
                             {"name", login.language.tr("Противник", "Rival")},
                             {"rating", login.user.rating()},
                             {"league", login.user.league()},
                             {"units", runtime::Record::array()},
-                            {"grinds", runtime::Record::object()}};
+                            {"grinds", runtime::Record::object()}};  // levels by card
   for (const auto& [id, card] : login.user.cards()) {
     if (!login.items.find<lobby::InventoryUnitCardSKU>(id)) continue;
     record["units"].push_back(id);
@@ -77,7 +77,7 @@ void useLobbySession(runtime::Application& application, const std::string& name,
 
   runtime::PRNG chance = runtime::PRNG::seededBy(*application.clock);
   const lobby::BattleData battle = launcher->launch(login, chance);
-  bridge::Session launched = battle.session(login, chance, false);
+  bridge::Session launched = battle.session(login, chance, /*onSteam=*/false);
   // The lobby's session has no files yet, and doesn't know the device.
   launched.cardDatabase = session.cardDatabase;
   launched.cardImages = session.cardImages;

@@ -219,6 +219,7 @@ class Exploration {
       map_.unlockBossNeighbors(place.col, place.row);
       sendChanges();
     }
+    // The server and the map store each cell as a number, which contains its content.
     const std::uint32_t consumedCell =
         Cell::EncodeContent(cell.storageValue(), Cell::CONTENT_CONSUMED_ENCOUNTER);
     Record request = descriptionOf(cell, place);

@@ -21,7 +21,7 @@ struct Wish {
   const char* purpose;
 };
 
-constexpr double inverseBenefit = 0.5;  // of buildings and fusions
+constexpr double usualBenefit = 2;  // of a building or a fusion; 0.25 is a corner of one unit that rises by 1
 
 class Shopping {
  public:
@@ -77,7 +77,7 @@ class Shopping {
   std::vector<Wish> buildings() {
     std::vector<Wish> wishes;
     const auto wish = [&](const char* operation, const std::string& building, std::uint32_t price) {
-      wishes.push_back({price * inverseBenefit, price, operation, {{"sku_id", building}}, "buildings"});
+      wishes.push_back({price / usualBenefit, price, operation, {{"sku_id", building}}, "buildings"});
     };
     for (const std::string& id : items_.buildings) {
       const std::uint32_t level = bot_.level(id);
@@ -137,7 +137,7 @@ class Shopping {
         if (!knowsRecipe(player, kind) || !hasIngredients(player, kind, recipe)) continue;
         const std::uint32_t price = lobby::fusingPrice(variables_, kind);
         const auto& [baseUnit, goldenCard] = recipe;
-        wishes.push_back({price * inverseBenefit,
+        wishes.push_back({price / usualBenefit,
                           price,
                           "fuse.card",
                           {{"desired_sku", id}, {"recipe", baseUnit + "+" + goldenCard}},
@@ -228,7 +228,9 @@ class Shopping {
   // the clan's altar rejects the element.
   bool raiseAtAltar(const std::string& id) {
     const auto& kind = *items_.find<lobby::InventoryUnitCardSKU>(id);
-    if (kind.tierless() || bot_.level(id) <= lobby::cardMaxLevel(variables_, kind)) return false;
+    if (kind.tierless()) return false;
+    const bool canRiseInForge = bot_.level(id) <= lobby::cardMaxLevel(variables_, kind);
+    if (canRiseInForge) return false;
     for (const std::string& other : items_.cards_by_tier[kind.tier].units) {
       if (other == id || bot_.level(other) != bot_.level(id)) continue;
       if (bot_.perform("card: sacrifice", {{"id", id}, {"victim_id", other}}, "altar")) return true;

@@ -58,7 +58,8 @@ static void showRiddle(SampleLobby& lobby, double secondsToThink, std::optional<
     lobby.loop.clock.advance(seconds);
     dialog.update();
   };
-  const std::uint32_t element = isRight ? *isRight : 3;  // so that all pictures show different goblins
+  std::uint32_t element = 3;  // of the goblin, which differs in each picture
+  if (isRight) element = *isRight ? 1 : 0;
   dialog.fillup(longestRiddle(lobby), /*permutations=*/{2, 0, 3, 1}, element);
   passTime(secondsToThink);
   if (isRight) dialog.onAnswer(*isRight, [] {});
@@ -87,6 +88,7 @@ static std::vector<lobby::ReceivedMail> sampleMail(SampleLobby& lobby) {
       lobby.language.code() == "ru"
           ? "Королевству исполнился год! Спасибо, что вы с нами. Примите небольшой подарок."
           : "The kingdom is a year old! Thank you for being with us. Please accept a little gift.";
+  // Each has an id, its type and time, the sender's id, name and picture, values for its text, and a reward.
   std::vector<lobby::ReceivedMail> mail{
       {"1", "BROADCAST", now - 4e4, "", "", "", fact({{"text", gift}}), {{"emeralds", 50}}},
       {"2", "CLAN_JOIN_REQUEST", now - 5e6, "se@oleg", SampleLobby::longName, "?", nullptr, {}},

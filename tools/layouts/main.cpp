@@ -166,7 +166,7 @@ class Sheet {
   }
 
   // Saves the rows, and begins a new sheet.
-  void save(const std::string& file) {
+  void saveAndClear(const std::string& file) {
     runtime::Picture sheet(rows_[0]->width(), int(rows_.size()) * rowHeight);
     for (int y = 0; const auto& row : rows_) {
       sheet.copy(*row, 0, y);
@@ -189,7 +189,7 @@ void drawAllViews(Painter& russian, Painter& english) {
   int sheets = 0;
   const auto save = [&] {
     ++sheets;
-    sheet.save("layouts_" + std::to_string(sheets) + ".png");
+    sheet.saveAndClear("layouts_" + std::to_string(sheets) + ".png");
   };
   for (const std::string& name : russian.names()) {
     const long pixelsBefore = russian.pixels();
@@ -219,7 +219,7 @@ void drawSheets() {
   kingdoms.add(rich, "screen_lobby");
   rich.setTimeSinceLogin(3600);  // the upgrade is finished by then
   kingdoms.add(rich, "screen_lobby");
-  kingdoms.save("kingdoms.png");
+  kingdoms.saveAndClear("kingdoms.png");
 }
 
 // Opens views as the lobby does.
@@ -231,9 +231,9 @@ class Window {
         dialogs_(lobby_.gui,
                  lobby_.gui.mobile ? gui::InterstitialEffect::instantSwapWithCentering
                                    : gui::InterstitialEffect::fade,
-                 lobby_.gui.mobile ? 0 : 0.7, gui::LAYER::GUI_MODAL_DIALOG,
+                 /*duration=*/lobby_.gui.mobile ? 0 : 0.7, gui::LAYER::GUI_MODAL_DIALOG,
                  gui::LAYER::GUI_MODAL_DIALOG_TINT),
-        screens_(lobby_.gui, gui::InterstitialEffect::instantSwap, 0, gui::LAYER::GUI),
+        screens_(lobby_.gui, gui::InterstitialEffect::instantSwap, /*duration=*/0, gui::LAYER::GUI),
         keys_(application.stage.keyDown.add([this](runtime::KeyEvent& event) {
           if (event.code == ' ') openNext();
         })) {

@@ -95,11 +95,12 @@ static ClanWar clanWar(WarStage stage) {
 static void showField(SampleLobby& lobby, std::optional<Screen_WorldMap_ClanWar::Actions> actions,
                       ClanWar::State state) {
   Screen_WorldMap_ClanWar& screen = lobby.screens.get<Screen_WorldMap_ClanWar>();
-  screen.fillup(*std::make_shared<runtime::Container>(), clanWar(WarStage::running), 5, actions);
+  screen.fillup(*std::make_shared<runtime::Container>(), clanWar(WarStage::running), /*action_reward=*/5,
+                actions);
   screen.btn_latest.setText(lobby.language.tr("ВАШ ХОД", "YOUR TURN"));
-  screen.showTurn(11, 12);
+  screen.showTurn(/*turn=*/11, /*last=*/12);
   screen.setState(state);
-  screen.update(12500, 43750, 3725000);
+  screen.update(/*team1_damage=*/12500, /*team2_damage=*/43750, /*next_turn_ms=*/3725000);
 }
 
 const Samples screenSamples = {

@@ -107,8 +107,9 @@ class Sheet {
     const int x = 20 + column_ * 590;
     elements_ += "<shape at=\"" + std::to_string(x) + " " + std::to_string(y_) +
                  "\" size=\"570 86\" color=\"" + backgroundText + "\"/>";
-    const bool isInput = style.name() == std::string("input");
-    add("text", isInput ? "hint" : name, x + 10, y_ + 2, 550, 54, "text=\"Битва Morvane 0123\"");
+    // Styles of input fields can't be used for texts.
+    const bool isForInput = style.name() == std::string("input");
+    add("text", isForInput ? "hint" : name, x + 10, y_ + 2, 550, 54, "text=\"Битва Morvane 0123\"");
     add("text", isDark ? "hint" : "label", x + 10, y_ + 54, 550, 30,
         "height=\"18\" align=\"center\" text=\"" + std::string(label) + "\"");
     ++column_;

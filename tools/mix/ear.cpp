@@ -8,7 +8,7 @@ namespace {
 
 using Samples = Mix::Samples;
 
-// A second-order (biquad) filter for both channels
+// A second-order (biquad) filter for both channels, with the usual names of its coefficients
 class Filter {
  public:
   Filter(double b0, double b1, double b2, double a0, double a1, double a2)
@@ -36,12 +36,13 @@ class Filter {
 // Returns the parameter from which the coefficients of a filter with this frequency are computed.
 double warped(double frequency) { return std::tan(std::numbers::pi * frequency / SAMPLE_RATE); }
 
+// A textbook filter, as a bilinear transform of its analogue form
 Filter highPass(double frequency, double quality) {
   const double k = warped(frequency);
   return {1, -2, 1, 1 + k / quality + k * k, 2 * (k * k - 1), 1 - k / quality + k * k};
 }
 
-// Raises frequencies above 1.5 kHz by 4 dB, as a listener's head does.
+// A high shelf: raises frequencies above 1.5 kHz by 4 dB, as a listener's head does.
 Filter headShelf() {
   const double k = warped(1682), quality = 0.707, high = std::pow(10, 4 / 20.), band = std::sqrt(high);
   return {high + band * k / quality + k * k, 2 * (k * k - high), high - band * k / quality + k * k,

@@ -113,6 +113,7 @@ void Relay::handle(int sender, const std::string& message) {
     send(sender, message);
     send(receiver, senderBegins ? "COMMAND*T*1" : "COMMAND*T*0");
   } else if (message.starts_with("COMMAND*DEBUGCARD*")) {
+    // Such as COMMAND*DEBUGCARD*c_red_pirate*0*2*1*3. The receiver expects it without the side, here 0.
     std::vector<std::string> fields = split(message, "*");
     constexpr std::size_t side = 3;
     const bool changesOwnHand = fields.size() == 7 && fields[side] == "0";
@@ -123,6 +124,7 @@ void Relay::handle(int sender, const std::string& message) {
     send(receiver, message);
   } else {
     std::vector<std::string> fields = split(message, "|");
+    // Such as enemy_turn|3|c_red_pirate|2|14|1|null|null|0|null|0, with an emote at the end
     const bool isMove = fields.size() == 11;
     if (!isMove) return;
     fields.insert(fields.end() - 1, "0");  // the receiving module expects the emote one field later

@@ -18,8 +18,8 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr int pitch = 360;                           // distance between neighbouring cells, in map units
-constexpr int column = pitch / 4, line = pitch / 2;  // map units for each column and line of a drawing
+constexpr int pitch = 360;  // distance between neighbouring cells, in map units
+constexpr int columnWidth = pitch / 4, lineHeight = pitch / 2;  // of a drawing, in map units
 
 struct Point {
   int x = 0, y = 0;
@@ -56,7 +56,7 @@ void read(const fs::path& file, Legend& legend, std::vector<Mark>& drawing) {
     if (isComment) continue;
     if (isDrawing) {
       for (int i = 0; i < static_cast<int>(text.size()); ++i)
-        if (text[i] != ' ') drawing.push_back({text[i], {i * column, row * line}});
+        if (text[i] != ' ') drawing.push_back({text[i], {i * columnWidth, row * lineHeight}});
     } else {
       std::istringstream words(text);
       std::string symbols;  // all with the same meaning
@@ -129,7 +129,7 @@ class Room {
     cells_.push_back(mark.at);
     pugi::xml_node cell = Put(board_, mark.at);
     cell.append_attribute("type") = 0;
-    std::string picture = wordAfter(legend_['.'].at(0), "floor");
+    std::string picture = wordAfter(legend_['.'].at(0), "floor");  // that of a plain cell
     for (const Words& meaning : legend_[mark.symbol]) {
       const std::string &ownPicture = wordAfter(meaning, "floor"), &element = wordAfter(meaning, "element"),
                         &classes = wordAfter(meaning, "enemy");
@@ -147,7 +147,8 @@ class Room {
     return flags;
   }
 
-  pugi::xml_node AddTile(pugi::xml_node layer, Point at, const std::string& name, int type = 5) {
+  static constexpr int CENTRED = 5;  // a type of tile whose picture is centred
+  pugi::xml_node AddTile(pugi::xml_node layer, Point at, const std::string& name, int type = CENTRED) {
     pugi::xml_node tile = Put(layer, at, name);
     tile.append_attribute("type") = type;
     tile.append_attribute("chest") = "0";
@@ -160,6 +161,7 @@ class Room {
     const std::string &strength = wordAfter(words, "light", 1), &color = wordAfter(words, "light", 2),
                       &radius = wordAfter(words, "light", 3);
     const int height = std::stoi(wordAfter(words, "light", 4));
+    // The last three fields turn on its flickering, flare and glow.
     const std::string light = std::to_string(at.x) + "," + std::to_string(at.y - height) + "," + strength +
                               ",(" + color + ")," + radius + ",true,true,true";
     tile.append_attribute("light") = light.c_str();

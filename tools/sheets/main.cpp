@@ -63,7 +63,8 @@ class Sheets {
     pugi::xml_document map;
     map.load_file((assets_ / "maps/l1_morv_5x5.xml").c_str());
     Canvas sheet(gallery_, 1280, 720, 0);
-    sheet.centred("env_" + setting, 640, 360, {.scale = 1.25 * 720 / 960});
+    constexpr double reserve = 1.25;  // the background is larger than the screen, as in the battle
+    sheet.centred("env_" + setting, 640, 360, {.scale = reserve * 720 / 960});
     sheet.enter(640, 360, 720 / (5 * 360.0));
     std::vector<std::string> units, spells;
     for (const std::string& id : ids) {
@@ -172,7 +173,7 @@ class Sheets {
       double left, top, width, height, scale;
     };
     constexpr double SHEET_WIDTH = 1800, GAP = 16, LABEL_HEIGHT = 18;
-    const double largest = pictures.size() > 70 ? 200 : 800;
+    const double largest = pictures.size() > 70 ? 200 : 800;  // width of a picture on the sheet
     std::vector<Place> places;
     double x = GAP, y = GAP, rowHeight = 0;
     for (const Picture& picture : pictures) {
@@ -180,9 +181,11 @@ class Sheets {
       const double largestFrame = picture.frames > 1 ? 180.0 / picture.width : 1.0;
       const double scale = std::min({1.0, largest / (picture.width * parts), largestFrame});
       const double width = picture.width * parts * scale, height = picture.height * parts * scale;
-      const double labelWidth = picture.frame == 0 ? 7.5 * picture.clip.size() : 0;
+      constexpr double LETTER_WIDTH = 7.5;
+      const double labelWidth = picture.frame == 0 ? LETTER_WIDTH * picture.clip.size() : 0;
       const double widthWithLabel = std::max(width, labelWidth);
-      const bool startsClip = picture.frames > 4 && picture.frame == 0;
+      const bool isLongClip = picture.frames > 4;  // shorter ones need no row of their own
+      const bool startsClip = isLongClip && picture.frame == 0;
       if (x + widthWithLabel > SHEET_WIDTH || startsClip) {
         x = GAP;
         y += rowHeight + GAP + LABEL_HEIGHT;
@@ -226,6 +229,7 @@ bool isPortrait(const Picture& picture) {
 // Returns the name of the sheet on which a picture is drawn.
 std::string sheetOf(const Picture& picture) {
   if (picture.folder == "ui" && picture.name.ends_with("_skill")) return "skills";
+  // The two shapes of an avatar have the same source, but different folders.
   const fs::path folder = picture.folder.starts_with("..") ? picture.folder : picture.source;
   return folder.filename().string();
 }

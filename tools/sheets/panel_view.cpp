@@ -46,7 +46,7 @@ void drawDescription(Canvas& canvas, const std::string& id, double x, double y) 
       canvas.centred("msgbox_decor_corner1", isRight ? 355 : -355, isLow ? 165 : -165,
                      {.turn = isLow ? HALF_TURN : 0, .mirrored = isRight != isLow});
   canvas.centred("msgbox_header_pad3", 0, -210);
-  canvas.text("PHOENIX", 0, -210, 40);
+  canvas.text("PHOENIX", 0, -210, 40);  // sample texts, whatever the card is
   drawCard(canvas, id, -205, 0, 1);
   const char* lines[] = {"IT BURNS ITS NEST", "EVERY EVENING AND", "FORGETS WHERE IT WAS."};
   for (int i = 0; i < 3; ++i) canvas.text(lines[i], 180, -90 + 30 * i, 25);

@@ -83,12 +83,13 @@ class Storage {
   // Marks an encounter as used up, on the map and in the file.
   void consumeEncounter(lobby::WorldMap& map, Cell cell, int x, int y, std::uint32_t slot) {
     cell.content = Cell::CONTENT_CONSUMED_ENCOUNTER;
+    // The file has a list of cells, in which `slot` is this cell's place; the map has a table of them.
     put(slot, CellWord::PackCellWithCoords(cell.storageValue(), x, y));
     map.putStorageCellUnsafe(x, y, cell.storageValue());
     save();
   }
 
-  std::vector<std::uint32_t> words;  // by slot
+  std::vector<std::uint32_t> words;  // known cells with their coordinates, in the order of their discovery
 
  private:
   void put(std::uint32_t slot, std::uint32_t word) {
@@ -134,7 +135,8 @@ struct Exploration : Program {
     settings.setAccountId("explorer");
     std::optional<lobby::CustomObject> goblin;
     if (options.goblin) goblin = {.cell = {33, 30}, .element = *options.goblin};
-    world = widget->fillupBossWorldmap(options.seed, storage.words, true, goblin);
+    world =
+        widget->fillupBossWorldmap(options.seed, storage.words, /*boss_ressurection_allowed=*/true, goblin);
     widget->discoverable_clicked = [this](int x, int y, const Cell&) {
       world->discoverTile(x, y);
       storage.storeChanges(*world);
