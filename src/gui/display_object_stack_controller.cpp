@@ -76,8 +76,8 @@ void DisplayObjectStackController::replace(Showing showing) {
   const Entry old = stack_.back();
   const auto replacement = std::make_shared<StackElement>(old->content, std::move(showing));
   endShowing(old);
-  replacement->waiting.insert(replacement->waiting.end(), old->waiting.begin(), old->waiting.end());
-  old->waiting.clear();
+  replacement->on_closed.insert(replacement->on_closed.end(), old->on_closed.begin(), old->on_closed.end());
+  old->on_closed.clear();
   replacement->clicks.merge(old->clicks);
   stack_.back() = replacement;
 
@@ -123,7 +123,7 @@ void DisplayObjectStackController::endCovered(const Element& element) {
     if (covered->content.get() != &element) continue;
     stack_.erase(stack_.begin() + i);
     endShowing(covered);
-    const std::vector<runtime::Done> callbacks = std::exchange(covered->waiting, {});
+    const std::vector<runtime::Done> callbacks = std::exchange(covered->on_closed, {});
     for (const runtime::Done& done : callbacks) done();
     return;
   }
@@ -237,7 +237,7 @@ void DisplayObjectStackController::finishHide() {
     enterState(State::off);
   }
   if (onClose) onClose();
-  for (const runtime::Done& done : hidden->waiting) done();
+  for (const runtime::Done& done : hidden->on_closed) done();
   callOnce(onReady_);
 }
 

@@ -41,9 +41,9 @@ class DisplayObjectStackController {
     Callback on_tick = {};  // called in every frame while the element is on top
     // Called before the element closes, for example to save something. It has to call `go` to continue.
     std::function<void(Callback go)> leave = {};
-    Callback on_end = {};                     // called when the showing ends, for whatever reason
-    std::vector<runtime::Done> waiting = {};  // called after `on_end`, when the element has disappeared
-    Clicks clicks = {};                       // click handlers of the element's controls
+    Callback on_end = {};                       // called when the showing ends, for whatever reason
+    std::vector<runtime::Done> on_closed = {};  // called after `on_end`, when the element has disappeared
+    Clicks clicks = {};                         // click handlers of the element's controls
   };
 
   // Elements are displayed at the z-order `layer`; one that is appearing is at `layer` + 1. If there is a
@@ -57,8 +57,8 @@ class DisplayObjectStackController {
   // Puts an element on top of the stack. Mustn't be called during a transition. If `fill` throws, the element
   // isn't shown.
   void show(Element& element, Showing showing, double timescale = 1);
-  // Ends the top showing, and replaces it by a new one of the same element. The `waiting` callbacks are kept,
-  // and so are the click handlers that the new showing doesn't replace.
+  // Ends the top showing, and replaces it by a new one of the same element. The `on_closed` callbacks are
+  // kept, and so are the click handlers that the new showing doesn't replace.
   void replace(Showing showing);
   void hide(Callback onFinish = {}, double timescale = 1);
   void refill();  // calls the top element's `fill` again, as if the element had just returned to the top

@@ -374,7 +374,7 @@ runtime::Done Frame::takeCloseCallback(const Screen& screen) {
   };
   if (this->screen() != &screen) return {};
   const auto callbacks = std::make_shared<CloseCallbacks>();
-  callbacks->all = std::exchange(screen_stack_->top().waiting, {});
+  callbacks->all = std::exchange(screen_stack_->top().on_closed, {});
   const bool haveEffect =
       std::ranges::any_of(callbacks->all, [](const runtime::Done& callback) { return bool(callback); });
   if (!haveEffect) return {};

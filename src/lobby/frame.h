@@ -38,7 +38,7 @@ class Frame {
   void update();   // called once a frame
 
   // Callbacks for a screen or a dialog, used from its opening until it closes:
-  //   frame.showScreen(screen, {.fill = [this] { fillup(); }, .waiting = {on_close}});
+  //   frame.showScreen(screen, {.fill = [this] { fillup(); }, .on_closed = {on_close}});
   // `fill` is called each time the view becomes the top one, and after the player's data have been updated
   // from the server. So it must not send requests, must keep what the player has typed or chosen, and has to
   // close the view if there is nothing left to offer.
@@ -67,13 +67,13 @@ class Frame {
   void showScreen(Screen& screen, Showing showing);
   void leaveScreen(Callback on_closed = {});  // closes the top screen after its `leave` step, such as saving
   void closeScreen(Screen& screen, Callback on_closed = {});  // at once, even if other screens cover it
-  // Closes all screens above this one, from the top, each as its BACK button does. Their `waiting` callbacks
-  // are dropped. A screen that can't be saved stays open, and so do those below it.
+  // Closes all screens above this one, from the top, each as its BACK button does. Their `on_closed`
+  // callbacks are dropped. A screen that can't be saved stays open, and so do those below it.
   void closeScreensAbove(Screen& screen, Callback on_closed = {});
   // Closes all but the lowest screen, without their `leave` steps, when the session ends.
   void forceCloseScreens();
-  // Returns one callback that calls all `waiting` callbacks of this screen. It is for a screen that replaces
-  // this one; closing this one no longer calls them.
+  // Returns one callback that calls all `on_closed` callbacks of this screen. It is for a screen that
+  // replaces this one; closing this one no longer calls them.
   runtime::Done takeCloseCallback(const Screen& screen);
   Screen* screen() const;  // the top screen, or null
 

@@ -207,7 +207,7 @@ void showSpecialCards(Client& client, const InventoryBoosterSKU* booster, const 
       client.completion([on_close = std::move(on_close)] { callIfSet(on_close); });
   client.frame.showScreen(
       screen,
-      {.fill = fill, .on_tick = tick, .on_end = [&screen] { screen.cleanup(); }, .waiting = {on_closed}});
+      {.fill = fill, .on_tick = tick, .on_end = [&screen] { screen.cleanup(); }, .on_closed = {on_closed}});
   client.frame.announce("a booster is opened", screen.wg_cloth);
 }
 

@@ -19,8 +19,8 @@ static constexpr std::size_t cachedNumber = 0, cachedOperation = 1, cachedAnswer
 
 static std::string requireRequestNumber(const Record& value) {
   const std::string number = toText(value);
-  demand(value.is_string() && number.size() <= longestNumber && number.find(separator) == number.npos,
-         "invalid request number");
+  rejectUnless(value.is_string() && number.size() <= longestNumber && number.find(separator) == number.npos,
+               "invalid request number");
   return number;
 }
 
@@ -64,7 +64,7 @@ static void cacheAnswer(Player& player, Record answer) {
 // Called with the numbers of requests that the client has given up. If one has run nevertheless, the player
 // may be compensated.
 static void giveUpRequests(Player& player, const Record& numbers) {
-  demand(numbers.is_array() && numbers.size() <= mostAnswers, "invalid list of request numbers");
+  rejectUnless(numbers.is_array() && numbers.size() <= mostAnswers, "invalid list of request numbers");
   for (const Record& value : numbers) {
     const std::string number = requireRequestNumber(value);
     Record& answers = cachedAnswersOf(player);
@@ -88,7 +88,7 @@ static void rejectOtherPrice(const Request& request) {
   const Record& expectedPrice = request["__price"];
   if (!expectedPrice.is_object()) return;
   for (const auto& [resource, paid] : request.player().paid) {
-    expect(paid == toUnsigned(member(expectedPrice, resource)), "other_price");
+    answerErrorUnless(paid == toUnsigned(member(expectedPrice, resource)), "other_price");
   }
 }
 
@@ -99,7 +99,7 @@ Record answerOnce(const OperationRow& operation, const Request& request) {
   if (request["__once"].is_null()) return runWithQuestProgress(operation, request);
 
   const std::string number = requireRequestNumber(request["__once"]);
-  demand(!hasExpired(request.player(), number), "the request has expired");
+  rejectUnless(!hasExpired(request.player(), number), "the request has expired");
   if (operation.onRepeat == OnRepeat::runAgain) {
     Record answer = operation.run(request);
     // Otherwise the player would pay again for each repetition.
@@ -111,7 +111,7 @@ Record answerOnce(const OperationRow& operation, const Request& request) {
   if (const auto cached = findAnswer(answers, number); cached != answers.end()) {
     Record answer = cached->at(cachedAnswer);
     // In older records, the answer is null if the client has given up the request.
-    demand(!answer.is_null(), "the client has given up this request");
+    rejectUnless(!answer.is_null(), "the client has given up this request");
     request.player().updateTotals(answer);
     return answer;
   }

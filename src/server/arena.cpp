@@ -37,15 +37,15 @@ Record Arena::refuse(const std::string& player, const std::string& fault) {
 }
 
 void Arena::demandCoins(const std::string& player, std::uint32_t bet) {
-  demand(game_.duels.betOf(player) == 0, "the player is already in a duel for another bet");
-  demand(game_.player(player).total("softcurrency") >= bet, "not enough");
+  rejectUnless(game_.duels.betOf(player) == 0, "the player is already in a duel for another bet");
+  rejectUnless(game_.player(player).total("softcurrency") >= bet, "not enough");
 }
 
 Record Arena::create(const std::string& player, const Record& request) {
   Seeker seeker = game_.duels.seekerOf(player, request);
   seeker.bet = toUnsigned(member(request, "bet"));
   if (const std::string fault = faultOf(seeker); !fault.empty()) return refuse(player, fault);
-  demand(runtime::holds(platform::StaticConfig::ARENA_BETS, seeker.bet), "no such bet");
+  rejectUnless(runtime::holds(platform::StaticConfig::ARENA_BETS, seeker.bet), "no such bet");
   demandCoins(player, seeker.bet);
   game_.duels.leave(player);
   offer(std::move(seeker));
@@ -62,7 +62,7 @@ Record Arena::accept(const std::string& player, const Record& request) {
   const Seeker opponent = (*place)->seeker;
   accepting.bet = opponent.bet;
   if (const std::string fault = faultOf(accepting); !fault.empty()) return refuse(player, fault);
-  demand(opponent.player != player, "the player's own bet");
+  rejectUnless(opponent.player != player, "the player's own bet");
   demandCoins(player, opponent.bet);
 
   leave(opponent.player);

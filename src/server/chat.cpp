@@ -55,21 +55,21 @@ Record Chat::handleMessage(Player& player, std::string_view channel, const Recor
   const std::size_t lastSlash = channel.rfind('/');
   const std::string_view action = channel.substr(lastSlash);
   channel = channel.substr(0, lastSlash);
-  demand(mayRead(player, channel), "the player isn't in this channel");
+  rejectUnless(mayRead(player, channel), "the player isn't in this channel");
   const std::string name(channel.substr(channels.size()));
   if (action == "/say") return say(player, name, data);
-  demand(action == "/fetch", "unknown channel");
+  rejectUnless(action == "/fetch", "unknown channel");
   return game_.database.find(Database::Table::chats, name).value_or(Record::array()).dump();
 }
 
 Record Chat::say(Player& player, const std::string& name, const Record& data) {
-  demand(name != events, "only the server writes to this channel");
+  rejectUnless(name != events, "only the server writes to this channel");
   const std::string text = cleaned(toText(member(data, "text")), longestText);
-  demand(runtime::length(text) >= shortestText, "too short");
+  rejectUnless(runtime::length(text) >= shortestText, "too short");
 
   const std::string lineNumber = cleaned(toText(member(data, "number")), longestLineNumber);
   if (!lineNumber.empty() && hasSaid(name, player.id, lineNumber)) return Record::object();
-  demand(spendAllowance(player.id), "too many messages at once");
+  rejectUnless(spendAllowance(player.id), "too many messages at once");
   if (isMuted(player)) return Record::object();
 
   const std::string repliesTo = cleaned(toText(member(data, "reply")), longestName);  // name of a player

@@ -141,7 +141,7 @@ void Clan::gain(std::uint32_t coins) {
 }
 
 void Clan::pay(std::uint32_t coins) {
-  expect(treasury() >= coins, "not_enough");
+  answerErrorUnless(treasury() >= coins, "not_enough");
   change()["realtime"]["softcurrency"] = treasury() - coins;
   increase(record_["snapshot"]["stats"]["treasury_expenses"], coins);
 }
@@ -242,9 +242,9 @@ Record Clan::describe(Game& game, ClanDetail detail) const {
 // Membership
 
 static void expectCanJoin(const Player& player, const Clan& clan) {
-  expect(player.itemNumber(lobby::BuildingType::CLANHALL) > 0, "no_clanhall");
-  expect(!player.clan(), "has_clan");
-  expect(clan.freePlaces() > 0, "no_room");
+  answerErrorUnless(player.itemNumber(lobby::BuildingType::CLANHALL) > 0, "no_clanhall");
+  answerErrorUnless(!player.clan(), "has_clan");
+  answerErrorUnless(clan.freePlaces() > 0, "no_room");
 }
 
 static void addRequestToJoin(Clan& clan, const std::string& player, double unixTime, double expires) {
@@ -259,7 +259,7 @@ static void addRequestToJoin(Clan& clan, const std::string& player, double unixT
 void askToJoin(Game& game, Player& player, Clan& clan) {
   const double now = game.clock.unixTime();
   expectCanJoin(player, clan);
-  expect(!clan.hasPendingRequest(player.id, now), "antispam_triggered");
+  answerErrorUnless(!clan.hasPendingRequest(player.id, now), "antispam_triggered");
   addRequestToJoin(clan, player.id, now,
                    now + game.rules.variables.CLAN_JOINREQUEST_EXPIRATION * core::MS_IN_HOUR);
 

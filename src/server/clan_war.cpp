@@ -129,15 +129,15 @@ std::optional<std::size_t> ClanWar::livingAt(WarField::Cell cell) const {
 ClanWar::Fighter& ClanWar::requireAble(std::size_t who, Action action) {
   Fighter& fighter = fighters_.at(who);
   const bool hasDoneThis = fighter.act & 1u << action;
-  expect(fighter.lives(), "dead");
-  expect(!hasDoneThis, "repeat_action");
+  answerErrorUnless(fighter.lives(), "dead");
+  answerErrorUnless(!hasDoneThis, "repeat_action");
   return fighter;
 }
 
 ClanWar::Fighter& ClanWar::requireTarget(std::size_t who, std::size_t whom, Target kind) {
-  expect(whom < fighters_.size() && whom != who && fighters_[whom].lives(), "no_target");
+  answerErrorUnless(whom < fighters_.size() && whom != who && fighters_[whom].lives(), "no_target");
   const Target actualKind = fighters_[whom].team == fighters_[who].team ? Target::ally : Target::enemy;
-  expect(actualKind == kind, "no_target");
+  answerErrorUnless(actualKind == kind, "no_target");
   return fighters_[whom];
 }
 
@@ -149,10 +149,10 @@ void ClanWar::recordAction(Fighter& fighter, Action action) {
 
 void ClanWar::move(std::size_t who, WarField::Cell to) {
   Fighter& fighter = requireAble(who, MOVE);
-  expect(runtime::holds(field_.around(fighter.cell()), to), "no_way");
+  answerErrorUnless(runtime::holds(field_.around(fighter.cell()), to), "no_way");
   const std::optional<std::size_t> occupant = livingAt(to);
   const bool isTakenByAlly = occupant && fighters_[*occupant].team == fighter.team;
-  expect(!isTakenByAlly, "no_room");
+  answerErrorUnless(!isTakenByAlly, "no_room");
   fighter.nx = static_cast<std::uint32_t>(to.col);
   fighter.ny = static_cast<std::uint32_t>(to.row);
   recordAction(fighter, MOVE);

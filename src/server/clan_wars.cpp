@@ -45,18 +45,18 @@ static ClanWars::Powers powersOf(const Player& player) {
 }
 
 void ClanWars::enlist(Player& player, Clan& clan) {
-  expect(clan.building(ClanBuildingType::GATES).has_value(), "no_gates");
-  expect(member(player.user(), UserKey::CLANWAR_ID).is_null(), "in_war");
-  expect(member(player.user(), UserKey::CLANWAR_REG).is_null(), "registered_already");
+  answerErrorUnless(clan.building(ClanBuildingType::GATES).has_value(), "no_gates");
+  answerErrorUnless(member(player.user(), UserKey::CLANWAR_ID).is_null(), "in_war");
+  answerErrorUnless(member(player.user(), UserKey::CLANWAR_REG).is_null(), "registered_already");
   const Powers powers = powersOf(player);
-  expect(powers[ARMY] > 0, "no_army");
+  answerErrorUnless(powers[ARMY] > 0, "no_army");
   clan.change()["registrations"].push_back({{"qvuid", player.id}, {"powers", powers}});
   player.user()[UserKey::CLANWAR_REG] = clan.tag();
   seekEnemy(clan);
 }
 
 void ClanWars::cancelRegistration(Player& player, Clan& clan) {
-  expect(member(player.user(), UserKey::CLANWAR_ID).is_null(), "in_war");
+  answerErrorUnless(member(player.user(), UserKey::CLANWAR_ID).is_null(), "in_war");
   if (member(player.user(), UserKey::CLANWAR_REG).is_null()) return;
   player.user().erase(UserKey::CLANWAR_REG);
   removeRegistration(clan, player.id);
@@ -314,7 +314,7 @@ void ClanWars::correctTurnStart(ClanWar& war) {
 
 ClanWar ClanWars::loadAndSettle(const std::string& id) {
   std::optional<Record> record = game_.database.find(Table::wars, id);
-  expect(record.has_value(), "no_war");
+  answerErrorUnless(record.has_value(), "no_war");
   ClanWar war(game_.rules, std::move(*record));
   settle(war);
   return war;

@@ -134,7 +134,7 @@ static void checkSignature(const std::string& command, const Record& request, co
   std::vector<Record> values{uuid};
   for (const char* name : fields->second) values.push_back(member(request, name));
   values.push_back(salt);
-  demand(member(request, "signature") == core::calcSignature(values), "wrong signature");
+  rejectUnless(member(request, "signature") == core::calcSignature(values), "wrong signature");
 }
 
 Record Duel::command(int side, const Record& request) {
@@ -170,7 +170,7 @@ Record Duel::command(int side, const Record& request) {
   } else if (fetchesResults) {
     leave(side);
   } else {
-    demand(command == "anim_done", "no such command");
+    rejectUnless(command == "anim_done", "no such command");
     // The client has shown the last move. Its board goes on, unless it has reported the end.
     if (!reports_[side].end) reports_[side].goesOn = true;
   }
@@ -265,7 +265,7 @@ void Duel::moveOnce(int side, const Record& request) {
 // Returns the id of the card in this field of a request; "" if there is none.
 std::string Duel::requireCard(const Record& request, const char* field) const {
   std::string id = toText(member(request, field));
-  demand(id.empty() || game_.rules.items.find(id), "no such card");
+  rejectUnless(id.empty() || game_.rules.items.find(id), "no such card");
   return id;
 }
 
@@ -281,17 +281,17 @@ void Duel::move(int side, const Record& request) {
     side = mover_;
     turn = turnAfterMove - finishedTurns;
   }
-  demand(playing() && side == mover_, "it's not your turn");
-  demand(turnAfterMove == turn + finishedTurns, "not a move for the current turn");
+  rejectUnless(playing() && side == mover_, "it's not your turn");
+  rejectUnless(turnAfterMove == turn + finishedTurns, "not a move for the current turn");
   if (hasEndedFor(1 - side)) return letRefereeDecide();
 
   if (passes) {
-    demand(endsTurn, "a player who passes ends the turn");
+    rejectUnless(endsTurn, "a player who passes ends the turn");
     if (!setup.againstBot) cards_.pass(side, card, drawn);
     addToLog(side, {"pass", card, std::to_string(indexInHand), drawn});
   } else {
     const int cellCount = game_.rules.maps.at(toText(member(*setup.battle, "snapshot_id")));
-    demand(cell >= 0 && cell < cellCount, "no such cell");
+    rejectUnless(cell >= 0 && cell < cellCount, "no such cell");
     if (!setup.againstBot) cards_.play(side, card, drawn);
     addToLog(side, {"turn", card, std::to_string(indexInHand), std::to_string(cell), drawn});
     cards[side].push_back(card);
@@ -343,7 +343,7 @@ void Duel::sendMove(int side, const bridge::EnemyTurn& move, int finishedTurns) 
 void Duel::skip(int side) {
   if (lacksMoves_) return callOff();
   if (setup.againstBot) mover_ = side;  // clients only report skips of the player's own turn
-  demand(playing() && side == mover_, "it's not your turn");
+  rejectUnless(playing() && side == mover_, "it's not your turn");
   if (hasEndedFor(1 - side)) return letRefereeDecide();
   addToLog(side, {"skip"});
   mover_ = 1 - mover_;
@@ -367,14 +367,14 @@ void Duel::skipOverdueTurn() {
 }
 
 void Duel::addToLog(int side, std::vector<std::string> event) {
-  demand(log_.size() < longestLog, "the duel has too many moves");
+  rejectUnless(log_.size() < longestLog, "the duel has too many moves");
   log_ += std::to_string(turn) + "," + std::to_string(side) + "," + runtime::join(event, ",") + ";";
 }
 
 // The end
 
 void Duel::checkEnd(int side, const Record& request) {
-  demand(playing(), "the duel hasn't begun");
+  rejectUnless(playing(), "the duel hasn't begun");
   // Clients report the end of duels against bots by `fetch_results`.
   if (setup.againstBot) return;
   const Health health{toUnsigned(member(request, "my_hp")), toUnsigned(member(request, "enemy_hp"))};

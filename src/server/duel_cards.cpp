@@ -44,17 +44,18 @@ bool DuelCards::canComeBack(const std::string& card) const {
 
 void DuelCards::pass(int side, const std::string& card, const std::string& drawn) {
   auto& [hand, deck] = sides_[side];
-  demand(card.empty() || hand.contains(card) || canComeBack(card), "the card isn't in the player's hand");
+  rejectUnless(card.empty() || hand.contains(card) || canComeBack(card),
+               "the card isn't in the player's hand");
   // Cards may have gone back to the deck, from the hand or the board, without a message to the server.
-  demand(drawn.empty() || deck.contains(drawn) || hand.contains(drawn) || canComeBack(drawn),
-         "the card isn't in the player's deck");
+  rejectUnless(drawn.empty() || deck.contains(drawn) || hand.contains(drawn) || canComeBack(drawn),
+               "the card isn't in the player's deck");
   removeOne(hand, card);
   const bool wasInDeck = removeOne(deck, drawn);  // otherwise it has come back
   if (wasInDeck) hand.insert(drawn);
 }
 
 void DuelCards::play(int side, const std::string& card, const std::string& drawn) {
-  demand(!card.empty(), "no card");
+  rejectUnless(!card.empty(), "no card");
   pass(side, card, drawn);  // replaces it in the hand
   played_.insert(card);
 }

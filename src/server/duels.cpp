@@ -45,12 +45,12 @@ std::vector<std::string> Seeker::commonMaps(const Seeker& other) const {
 }
 
 Seeker Duels::seekerOf(const std::string& player, const Record& request) {
-  demand(game_.player(player).deck().complete(), "the deck isn't complete");
+  rejectUnless(game_.player(player).deck().complete(), "the deck isn't complete");
   Seeker seeker{.player = player, .version = runtime::toInteger(member(request, "v")), .maps = {}};
   for (const Record& map : member(request, "maps_list")) {
     if (game_.rules.maps.contains(toText(map))) runtime::addOnce(seeker.maps, toText(map));
   }
-  demand(!seeker.maps.empty(), "no maps");
+  rejectUnless(!seeker.maps.empty(), "no maps");
   seeker.league = game_.player(player).league();
   seeker.isBold = member(request, "agressive_mode") == true;
   seeker.run = game_.runOf(player);  // changes when the client is restarted
@@ -477,7 +477,7 @@ Record Duels::command(const std::string& player, const Record& request) {
   loadSuspended(player);
   const auto running = duels_.find(uuid);
   const std::shared_ptr<Duel> duel = running == duels_.end() ? nullptr : running->second.duel;
-  if (duel) demand(runtime::holds(duel->players, player), "the player doesn't take part in this duel");
+  if (duel) rejectUnless(runtime::holds(duel->players, player), "the player doesn't take part in this duel");
 
   if (member(request, "command") == "fetch_results") {
     if (duel) duel->command(duel->sideOf(player), request);  // ends the duel
@@ -519,8 +519,8 @@ void Duels::sendEndOfUnknownDuel(const std::string& player, const std::string& u
   if (member(playersLastDuel, "uuid") == uuid) {
     result = member(member(playersLastDuel, "answer"), "result");
   } else if (!savedDuel.is_null()) {
-    demand(member(savedDuel, "player1") == player || member(savedDuel, "player2") == player,
-           "the player doesn't take part in this duel");
+    rejectUnless(member(savedDuel, "player1") == player || member(savedDuel, "player2") == player,
+                 "the player doesn't take part in this duel");
     result = member(savedDuel, "result");
   }
   game_.push(player, {{"__cmd", "gameplay"}, {"event", "endgame"}, {"uuid", uuid}, {"type", result}});

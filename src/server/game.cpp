@@ -73,7 +73,7 @@ void Game::save() {
 Player& Game::player(const std::string& id) {
   if (const auto loaded = players_.find(id); loaded != players_.end()) return loaded->second;
   std::optional<runtime::Record> record = database.find(Database::Table::players, id);
-  demand(record.has_value(), "no such player");
+  rejectUnless(record.has_value(), "no such player");
   Player& player = players_.try_emplace(id, rules, id, std::move(*record), clock.unixTime()).first->second;
   player.pledged = std::max(arena.betOf(id), duels.betOf(id));
   player.clan = [this, &player]() -> Clan* {

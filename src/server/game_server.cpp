@@ -173,7 +173,7 @@ static Record jsonObjectOf(const HttpServer::Exchange& exchange) {
   } catch (const std::exception& error) {
     throw Refusal(faultOf(error));
   }
-  demand(json.is_object(), "a payment has to be a JSON object");
+  rejectUnless(json.is_object(), "a payment has to be a JSON object");
   return json;
 }
 
@@ -237,7 +237,7 @@ static bool isOfNetwork(const std::string& platform) {
 // The network signs the player's id, with a secret that it shares with this server.
 bool GameServer::isSigned(const std::string& player, const Record& proof) {
   const std::string secret = toText(member(member(*rules_.file, "rules"), "network_secret"));
-  demand(!secret.empty(), "players of networks can't log in: rules.network_secret is missing");
+  rejectUnless(!secret.empty(), "players of networks can't log in: rules.network_secret is missing");
   // Comparing digests prevents timing attacks.
   return runtime::sha256(toText(proof)) == runtime::sha256(runtime::signature(player, secret));
 }
@@ -413,7 +413,7 @@ void GameServer::handleRequest(const std::string& player, const Record& data) {
   Record answer;
   const auto runOperation = [&] {
     // Banned players can still fetch their data, which contains the ban.
-    demand(name == "users.fetch_own_data" || banOf(game_.player(player)).is_null(), "banned");
+    rejectUnless(name == "users.fetch_own_data" || banOf(game_.player(player)).is_null(), "banned");
     answer = answerOnce(*operation, {game_, player, data});
     const Player& asker = game_.player(player);
     knownPlayers_[player].isRegular = isRegularPlayer(asker);
@@ -442,10 +442,10 @@ bool GameServer::mayRead(const std::string& player, const std::string& channel) 
 void GameServer::handlePublished(const std::string& player, const std::string& channel, const Record& data) {
   const bool isChat = channel.starts_with(Chat::channels);
   const OperationRow* operation = channel.starts_with("/") ? findOperation(channel) : nullptr;
-  demand(isChat || operation, "unknown channel");
+  rejectUnless(isChat || operation, "unknown channel");
   Record answer;
   const auto handle = [&] {
-    demand(banOf(game_.player(player)).is_null(), "banned");
+    rejectUnless(banOf(game_.player(player)).is_null(), "banned");
     answer = isChat ? game_.chat.handleMessage(game_.player(player), channel, data)
                     : operation->run({game_, player, data});
   };

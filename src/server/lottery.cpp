@@ -150,9 +150,9 @@ static std::string drawPrize(Game& game, const Record& slots) {
 Record spinLottery(Game& game, Player& player) {
   const std::uint32_t price = game.rules.variables.LOTTERY_SPIN_PRICE;
   const Record slots = member(player.record, "lottery_slots");
-  demand(slots.size() == lotterySlotCount, "the player hasn't seen the prizes yet");
+  rejectUnless(slots.size() == lotterySlotCount, "the player hasn't seen the prizes yet");
   Record& tickets = player.user()[UserKey::LOTTERY_TICKETS];
-  demand(toUnsigned(tickets) >= price, "not enough tickets");
+  rejectUnless(toUnsigned(tickets) >= price, "not enough tickets");
   tickets = toUnsigned(tickets) - price;
   player.paid[lobby::ResourceType::LOTTERYTICKETS] += price;
 

@@ -27,7 +27,7 @@ static Record errorMessage(const char* text) { return {{"error_msg", text}}; }
 // Wraps an operation on the player whom the request names.
 template <Record (*run)(const Request& request, Player& player)>
 static Record onPlayer(const Request& request) {
-  demand(!member(request.player().session(), LoginKey::SUPERUSER).is_null(), "only for superusers");
+  rejectUnless(!member(request.player().session(), LoginKey::SUPERUSER).is_null(), "only for superusers");
   const std::string id = request.idOf(request["uid"]);
   if (!request.game.database.find(Database::Table::players, id)) return errorMessage("unknown player");
   return run(request, request.game.player(id));
@@ -35,7 +35,7 @@ static Record onPlayer(const Request& request) {
 
 template <Record (*run)(const Request& request)>
 static Record forSuperusers(const Request& request) {
-  demand(!member(request.player().session(), LoginKey::SUPERUSER).is_null(), "only for superusers");
+  rejectUnless(!member(request.player().session(), LoginKey::SUPERUSER).is_null(), "only for superusers");
   return run(request);
 }
 

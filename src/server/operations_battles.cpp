@@ -37,7 +37,7 @@ static Record rewardPractice(const Request& request) {
   const double countedSince = player.now - longestAbsence;
   const double earliestStart = isInPast ? std::max(toNumber(lastVictory), countedSince) : countedSince;
   const double earliestVictory = earliestStart + shortestBattle * 1000;
-  demand(earliestVictory <= player.now, "nobody can win this fast");
+  rejectUnless(earliestVictory <= player.now, "nobody can win this fast");
   lastVictory = earliestVictory;  // the time from then until now remains for further reports
   return rewardCoins(player, request.game.rules.number("rules.practice.coins"));
 }
@@ -118,7 +118,7 @@ static Record enterDungeon(const Request& request) {
   Player& player = request.player();
   Game& game = request.game;
   const Record& requestNumber = request["__once"];  // identifies the run if the answer gets lost
-  demand(player.clan(), "only for members of a clan");
+  rejectUnless(player.clan(), "only for members of a clan");
   // The player may have paid already, but not got the answer. This is valid for one entry.
   const bool wasPaidBefore = player.session().erase(LoginKey::DUNGEON_IS_PAID) > 0;
   if (wasPaidBefore && player.record.contains("dungeon")) {
@@ -148,7 +148,7 @@ static Record exitDungeon(const Request& request) {
   Player& player = request.player();
   const Rules& rules = request.game.rules;
   const Record run = member(player.record, "dungeon");
-  demand(run.is_object(), "not in the dungeon");
+  rejectUnless(run.is_object(), "not in the dungeon");
   player.record.erase("dungeon");
   player.session().erase(LoginKey::DUNGEON_IS_PAID);
 
@@ -240,8 +240,8 @@ static Record rewardTrial(const Request& request, std::uint32_t trial) {
 static Record endTrial(const Request& request) {
   Player& player = request.player();
   const std::uint32_t trial = toUnsigned(request["challenge_idx"]);
-  demand(trial < std::size(seals), "no such trial");
-  demand(isSealComplete(player, trial), "the seal isn't complete");
+  rejectUnless(trial < std::size(seals), "no such trial");
+  rejectUnless(isSealComplete(player, trial), "the seal isn't complete");
   if (trial == 0) {
     player.user()[UserKey::PORTAL_SHARD_REGEN_START_MS] = player.now;
   } else {
@@ -286,7 +286,7 @@ static Record fetchRoom(const Request& request) { return request.game.arena.room
 // Replays. Everybody who knows a duel's id may watch it.
 static Record fetchDuel(const Request& request) {
   auto duel = request.game.database.find(Database::Table::duels, toText(request["uuid"]));
-  demand(duel.has_value(), "no such duel");
+  rejectUnless(duel.has_value(), "no such duel");
   for (Record& avatar : (*duel)["gamestart"]["av"]) avatar = request.game.pictures.shown(toText(avatar));
   return {{"duel", duel->dump()}};
 }

@@ -21,14 +21,14 @@ namespace server {
 static void expectAllowed(const lobby::DeckPreset& deck, const Player& player) {
   for (const auto& [id, copies] : deck.allIds()) {
     const auto* card = player.rules.items.find<lobby::InventoryCardSKU>(id);
-    expect(card && player.ownsCard(id), "card_not_owned");
-    expect(card->tier <= player.league() + 1, "card_of_higher_league");
-    expect(copies <= card->limit + player.itemNumber(id, ItemKey::LIMIT_BONUS), "too_many_copies");
+    answerErrorUnless(card && player.ownsCard(id), "card_not_owned");
+    answerErrorUnless(card->tier <= player.league() + 1, "card_of_higher_league");
+    answerErrorUnless(copies <= card->limit + player.itemNumber(id, ItemKey::LIMIT_BONUS), "too_many_copies");
   }
-  expect(deck.unit_cards_num() <= lobby::DeckPreset::MAX_UNIT_CARDS &&
-             deck.total_base_cards_num() <= lobby::DeckPreset::MAX_BASE_CARDS &&
-             deck.special_cards_num() <= lobby::DeckPreset::MAX_EXTRA_SPECIAL_CARDS,
-         "too_many_cards");
+  answerErrorUnless(deck.unit_cards_num() <= lobby::DeckPreset::MAX_UNIT_CARDS &&
+                        deck.total_base_cards_num() <= lobby::DeckPreset::MAX_BASE_CARDS &&
+                        deck.special_cards_num() <= lobby::DeckPreset::MAX_EXTRA_SPECIAL_CARDS,
+                    "too_many_cards");
 }
 
 // Saves the player's decks. The client shows the same message for all errors.
@@ -42,12 +42,12 @@ static Record saveDecks(const Request& request) {
     deck.deserialize(text);
     // The deck has one entry for each card, so its text is shorter if the client has listed one twice.
     const bool isAnyListedTwice = deck.serialize().size() != text.size();
-    expect(!isAnyListedTwice, "card_twice");
+    answerErrorUnless(!isAnyListedTwice, "card_twice");
     expectAllowed(deck, player);
     player.user()["deck" + number] = deck.serialize();
   }
   if (const Record& current = request["curr_deck_preset"]; !current.is_null()) {
-    demand(toUnsigned(current) < 3, "no such deck");
+    rejectUnless(toUnsigned(current) < 3, "no such deck");
     player.user()[UserKey::CURR_DECK_PRESET] = toUnsigned(current);
   }
   return Record::object();
@@ -59,7 +59,7 @@ template <class Kind>
 static const Kind& ownCard(const Request& request, const char* field) {
   const std::string id = toText(request[field]);
   const Kind* card = request.game.rules.items.find<Kind>(id);
-  demand(card && request.player().ownsCard(id), "no such card");
+  rejectUnless(card && request.player().ownsCard(id), "no such card");
   return *card;
 }
 
@@ -105,7 +105,7 @@ static Record upgrade(const Request& request, const lobby::InventoryCardSKU& car
   const std::uint32_t level = player.itemNumber(card.id, ItemKey::LEVEL);
   const lobby::CardUpgrade attempt =
       lobby::cardUpgrade(variables, card, level, buildingLevel(player, lobby::workshopOf(card)));
-  demand(attempt.price > 0, "no upgrade is possible");
+  rejectUnless(attempt.price > 0, "no upgrade is possible");
 
   Record answer{{currency, player.pay(currency, attempt.price)}};
   const bool isCatalysed = request["use_catalyst"] == true;
@@ -140,7 +140,8 @@ static Record upgradeUnit(const Request& request) {
 
 static Record upgradeSupport(const Request& request) {
   const auto& card = ownCard<lobby::InventoryElementalAffectedCardSKU>(request, "id");
-  demand(!dynamic_cast<const lobby::InventoryUnitCardSKU*>(&card), "units are upgraded by unit_card.upgrade");
+  rejectUnless(!dynamic_cast<const lobby::InventoryUnitCardSKU*>(&card),
+               "units are upgraded by unit_card.upgrade");
   return upgrade(request, card, "scrolls");
 }
 
@@ -148,8 +149,8 @@ static Record unlockSkill(const Request& request) {
   Player& player = request.player();
   const auto& card = ownCard<lobby::InventoryUnitCardSKU>(request, "id");
   const std::uint32_t tomes = toUnsigned(request["tomes"]);
-  demand(player.itemNumber(card.id, ItemKey::SKILL) == 0, "the card's skill is already unlocked");
-  demand(tomes <= card.tier, "too many tomes");
+  rejectUnless(player.itemNumber(card.id, ItemKey::SKILL) == 0, "the card's skill is already unlocked");
+  rejectUnless(tomes <= card.tier, "too many tomes");
   const std::uint32_t price = request.game.rules.variables.UnitCardSkillUnlockEmeraldsPrice(card.tier, tomes);
   Record answer{{"tomes", player.pay("tomes", tomes)}, {"hardcurrency", player.pay("hardcurrency", price)}};
   entryOf(player, card.id)[ItemKey::SKILL] = 1;
@@ -164,8 +165,8 @@ static Record increaseLimit(const Request& request) {
   Player& player = request.player();
   const auto& card = ownCard<lobby::InventoryElementalAffectedCardSKU>(request, "card_id");
   const bool isUnit = dynamic_cast<const lobby::InventoryUnitCardSKU*>(&card) != nullptr;
-  demand(!isUnit || !card.tierless(), "the player can have only one of this card");
-  demand(player.itemNumber(card.id, ItemKey::LIMIT_BONUS) == 0, "the card's limit was already raised");
+  rejectUnless(!isUnit || !card.tierless(), "the player can have only one of this card");
+  rejectUnless(player.itemNumber(card.id, ItemKey::LIMIT_BONUS) == 0, "the card's limit was already raised");
   const std::uint32_t runes = player.pay("runes", lobby::raiseLimitPrice(card));
   entryOf(player, card.id)[ItemKey::LIMIT_BONUS] = 1;
   return {{"limit_bonus", 1}, {"runes", runes}};
@@ -174,7 +175,7 @@ static Record increaseLimit(const Request& request) {
 // Throws a Refusal if the player is in a duel. Golden cards in a duel are used up afterwards, so they can't
 // be used for anything else meanwhile.
 static void demandIdleCards(const Request& request) {
-  demand(!request.game.duels.fights(request.sender), "the player is in a duel");
+  rejectUnless(!request.game.duels.fights(request.sender), "the player is in a duel");
 }
 
 // Turns one or all copies of a golden card into scrolls.
@@ -182,7 +183,7 @@ static Record dissipate(const Request& request) {
   Player& player = request.player();
   demandIdleCards(request);
   const auto& card = ownCard<lobby::InventorySpecialCardSKU>(request, "card_id");
-  demand(!player.hasBlack(card.id), "black cards can't be turned into scrolls");
+  rejectUnless(!player.hasBlack(card.id), "black cards can't be turned into scrolls");
   const std::uint32_t copies = request["all"] == true ? player.itemNumber(card.id) : 1;
   for (std::uint32_t i = 0; i < copies; ++i) player.take(card.id);
   const std::uint32_t scrolls = copies * request.game.rules.number("rules.scrolls_per_card");
@@ -199,26 +200,26 @@ static Record fuse(const Request& request) {
   const std::string id = toText(request["desired_sku"]);
   const auto* card = rules.items.find<lobby::InventoryUnitCardSKU>(id);
   const auto recipe = rules.variables.fusing_recipes.find(id);
-  demand(card && recipe != rules.variables.fusing_recipes.end(), "no such recipe");
+  rejectUnless(card && recipe != rules.variables.fusing_recipes.end(), "no such recipe");
   const auto& [baseCard, goldenCard] = recipe->second;
-  demand(toText(request["recipe"]) == baseCard + "+" + goldenCard, "the recipe doesn't match the card");
-  demand(!player.ownsCard(id), "the player already has this card");
+  rejectUnless(toText(request["recipe"]) == baseCard + "+" + goldenCard, "the recipe doesn't match the card");
+  rejectUnless(!player.ownsCard(id), "the player already has this card");
 
   // The recipes of such cards have to be found in the dungeon.
   const bool isAdvanced = card->subtier > lobby::CardSubtierType::SUBTIER_FUSE1;
   const auto knownRecipes = runtime::split(toText(member(player.user(), UserKey::FUSE2_RECIPES)), ";");
-  demand(!isAdvanced || runtime::holds(knownRecipes, id), "the player doesn't know this recipe yet");
+  rejectUnless(!isAdvanced || runtime::holds(knownRecipes, id), "the player doesn't know this recipe yet");
 
   const char* lab = lobby::BuildingType::ALCHEMYLAB;
   const auto labLevel = buildingLevel(player, lab);
   const auto tier = static_cast<std::int32_t>(card->tier);
-  demand(labLevel && rules.variables.buildingValue(lab, *labLevel) >= tier,
-         "the laboratory's level is too low");
-  demand(player.ownsCard(baseCard) && player.itemNumber(baseCard, ItemKey::LEVEL) + 1 >= card->tier,
-         "the base card is too weak");
+  rejectUnless(labLevel && rules.variables.buildingValue(lab, *labLevel) >= tier,
+               "the laboratory's level is too low");
+  rejectUnless(player.ownsCard(baseCard) && player.itemNumber(baseCard, ItemKey::LEVEL) + 1 >= card->tier,
+               "the base card is too weak");
   const std::uint32_t needed = card->tier * (isAdvanced ? rules.variables.FUSE2_RESOURCES_MOD : 1);
   const bool isBlack = player.hasBlack(goldenCard);  // black cards are never used up, so one is enough
-  demand(isBlack || player.itemNumber(goldenCard) >= needed, "too few golden cards");
+  rejectUnless(isBlack || player.itemNumber(goldenCard) >= needed, "too few golden cards");
 
   demandIdleCards(request);
   const std::uint32_t coins = player.pay("softcurrency", lobby::fusingPrice(rules.variables, *card));

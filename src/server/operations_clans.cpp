@@ -28,15 +28,15 @@ static Record answerWith(const Request& request, const Clan& clan) {
 
 static Clan& clanOf(const Player& player) {
   Clan* clan = player.clan();
-  expect(clan, "no_clan");
+  answerErrorUnless(clan, "no_clan");
   return *clan;
 }
 
 // The clan that the player leads and may manage
 static Clan& clanLedBy(const Player& player) {
   Clan& clan = clanOf(player);
-  expect(clan.leader() == player.id, "not_leader");
-  expect(player.vip(), "no_vip");
+  answerErrorUnless(clan.leader() == player.id, "not_leader");
+  answerErrorUnless(player.vip(), "no_vip");
   return clan;
 }
 
@@ -68,7 +68,7 @@ static Record join(const Request& request) {
   Player& player = request.player();
   Game& game = request.game;
   Clan* clan = game.clan(toText(request["tag"]));
-  expect(clan, "no_clan");
+  answerErrorUnless(clan, "no_clan");
   if (clan->inviteOnly()) {
     askToJoin(game, player, *clan);
     return Record::object();
@@ -84,10 +84,10 @@ static Record create(const Request& request) {
   const std::uint32_t faction = toUnsigned(request["faction"]);
   const char* tagFault = Clan::faultOf(tag);
   if (*tagFault) throw CodedRefusal(tagFault);
-  expect(!game.clan(tag), "tag_exists");
+  answerErrorUnless(!game.clan(tag), "tag_exists");
   const bool mayCreate =
       player.vip() && !player.clan() && player.itemNumber(lobby::BuildingType::CLANHALL) > 0;
-  expect(mayCreate && faction < lobby::ClanFactionType::FACTIONS_NUM, "unknown");
+  answerErrorUnless(mayCreate && faction < lobby::ClanFactionType::FACTIONS_NUM, "unknown");
 
   Clan& clan = game.addClan(Clan::newRecord(tag, player.id, game.clock.unixTime()));
   Record& snapshot = clan.change()["snapshot"];
@@ -100,7 +100,7 @@ static Record create(const Request& request) {
 
 static Record fetchClan(const Request& request) {
   const Clan* clan = request.game.clan(toText(request["tag"]));
-  expect(clan, "no_clan");
+  answerErrorUnless(clan, "no_clan");
   const ClanDetail detail = request["full"] == true ? ClanDetail::withMembers : ClanDetail::summary;
   return {{"clan", clan->describe(request.game, detail).dump()}};
 }
@@ -113,7 +113,7 @@ static Record fetchLog(const Request& request) {
 
 static Record leave(const Request& request) {
   Player& player = request.player();
-  expect(clanOf(player).leader() != player.id, "leader");
+  answerErrorUnless(clanOf(player).leader() != player.id, "leader");
   leaveClan(request.game, player, "MEMBER_LEFT");
   return Record::object();
 }
@@ -124,9 +124,10 @@ static Record takeLead(const Request& request) {
   Game& game = request.game;
   Clan& clan = clanOf(player);
   const double absence = game.clock.unixTime() - profileOf(game, clan.leader()).visit;
-  expect(player.vip(), "no_vip");
-  expect(clan.leader() != player.id, "leader");
-  expect(absence >= game.rules.variables.CLAN_LEADER_MAX_ABSENSE_DAYS * core::MS_IN_DAY, "leader_present");
+  answerErrorUnless(player.vip(), "no_vip");
+  answerErrorUnless(clan.leader() != player.id, "leader");
+  answerErrorUnless(absence >= game.rules.variables.CLAN_LEADER_MAX_ABSENSE_DAYS * core::MS_IN_DAY,
+                    "leader_present");
   clan.change()["snapshot"]["leader_qvuid"] = player.id;
   return answerWith(request, clan);
 }
@@ -134,8 +135,8 @@ static Record takeLead(const Request& request) {
 static Record kick(const Request& request) {
   Clan& clan = clanLedBy(request.player());
   const std::string id = toText(request["qvuid"]);
-  expect(clan.has(id) && id != clan.leader(), "no_member");
-  expect(!request.game.online(id), "user_online");
+  answerErrorUnless(clan.has(id) && id != clan.leader(), "no_member");
+  answerErrorUnless(!request.game.online(id), "user_online");
   leaveClan(request.game, request.game.player(id), "MEMBER_KICK");
   writeMail(request.game, id, {.kind = "CLAN_EXPELLED", .sender = senderOf(clan), .clan = clan.tag()});
   return answerWith(request, clan);
@@ -155,8 +156,9 @@ static Record purchaseBuilding(const Request& request) {
   Clan& clan = clanLedBy(player);
   const std::string id = toText(request["sku_id"]);
   const auto& prices = game.rules.variables.shop_pricelist;
-  expect(runtime::holds(game.rules.items.allowed_clan_buildings, id) && prices.contains(id), "no_building");
-  expect(!clan.building(id), "built_already");
+  answerErrorUnless(runtime::holds(game.rules.items.allowed_clan_buildings, id) && prices.contains(id),
+                    "no_building");
+  answerErrorUnless(!clan.building(id), "built_already");
   const std::uint32_t price = prices.find(id)->second.price;
   payFor(player, clan, price);
   clan.build(id, /*level=*/0);
@@ -180,9 +182,9 @@ static Record upgradeClanBuilding(const Request& request) {
   Clan& clan = clanLedBy(player);
   const std::string id = toText(request["sku_id"]);
   const std::optional<std::uint32_t> level = clan.building(id);
-  expect(level.has_value(), "no_building");
+  answerErrorUnless(level.has_value(), "no_building");
   const lobby::BuildingUpgradeInfo* upgrade = game.rules.variables.buildingUpgrade(id, *level);
-  expect(upgrade && canBeUpgraded(game.rules, clan, id, *level), "no_upgrade");
+  answerErrorUnless(upgrade && canBeUpgraded(game.rules, clan, id, *level), "no_upgrade");
   payFor(player, clan, upgrade->price);
   clan.build(id, *level + 1);
   clan.addToLog("UPGRADE_COMPLETE", player, game.clock.unixTime(),
@@ -202,7 +204,7 @@ static Record deposit(const Request& request) {
   Clan& clan = clanOf(player);
   const auto& amounts = game.rules.variables.honor_pricelist;
   const Record& index = request["idx"];
-  expect(index.is_number() && toUnsigned(index) < amounts.size(), "no_pack");
+  answerErrorUnless(index.is_number() && toUnsigned(index) < amounts.size(), "no_pack");
   const std::uint32_t amount = amounts[toUnsigned(index)], honor = amount / coinsPerHonor,
                       bonusPercent = clan.valueOf(ClanBuildingType::TREASURY),
                       bonus = amount * bonusPercent / 100, coinsLeft = player.pay("softcurrency", amount);
@@ -228,21 +230,21 @@ static Record collectHonor(const Request& request) {
 
 // Ranks can only be bought one after the other.
 static void giveRank(Player& player, const std::string& id) {
-  expect(id == "mrank_" + std::to_string(player.itemNumber(MILITARY_RANK_ID) + 1), "no_such_rank");
+  answerErrorUnless(id == "mrank_" + std::to_string(player.itemNumber(MILITARY_RANK_ID) + 1), "no_such_rank");
   player.give(MILITARY_RANK_ID);
 }
 
 static void giveShard(Game& game, Player& player, const Clan& clan, const std::string& id) {
   const auto* card = player.rules.items.find<lobby::InventoryFactionCardShardSKU>(id)->unit_sku;
-  expect(card->element_type != CardElementType::CounterElement(clan.faction()), "excluded");
-  expect(!player.ownsCard(card->id), "owned_already");
+  answerErrorUnless(card->element_type != CardElementType::CounterElement(clan.faction()), "excluded");
+  answerErrorUnless(!player.ownsCard(card->id), "owned_already");
   giveShards(game, player, card->id, 1);
 }
 
 // Members already have the hero of their clan's faction.
 static void giveHero(Player& player, const Clan& clan, const std::string& id) {
-  expect(id != "dhero_" + std::string(CardElementType::names[clan.faction()].en), "excluded");
-  expect(player.itemNumber(id) == 0, "owned_already");
+  answerErrorUnless(id != "dhero_" + std::string(CardElementType::names[clan.faction()].en), "excluded");
+  answerErrorUnless(player.itemNumber(id) == 0, "owned_already");
   player.give(id);
 }
 
@@ -253,7 +255,7 @@ static Record payWithHonor(const Request& request) {
   const std::string id = toText(request["sku_id"]);
   const auto& prices = game.rules.variables.clanshop_pricelist;
   const auto goods = prices.find(id);
-  expect(goods != prices.end(), "no_such_goods");
+  answerErrorUnless(goods != prices.end(), "no_such_goods");
   Record answer;
   if (id.starts_with("mrank_")) {
     giveRank(player, id);
@@ -266,7 +268,8 @@ static Record payWithHonor(const Request& request) {
   } else {
     const auto& amounts = game.rules.variables.pack_amounts;
     const auto potion = amounts.find(id);
-    expect(runtime::holds(game.rules.items.respotions, id) && potion != amounts.end(), "no_such_goods");
+    answerErrorUnless(runtime::holds(game.rules.items.respotions, id) && potion != amounts.end(),
+                      "no_such_goods");
     increase(player.user()[UserKey::RESPTS_EXTRA], potion->second);
     answer["ressurection_points_gain"] = potion->second;
   }
@@ -282,17 +285,17 @@ static Record sacrifice(const Request& request) {
   const std::string id = toText(request["id"]), victimId = toText(request["victim_id"]);
   const auto *card = rules.items.find<lobby::InventoryUnitCardSKU>(id),
              *victim = rules.items.find<lobby::InventoryUnitCardSKU>(victimId);
-  expect(clan.building(ClanBuildingType::ALTAR).has_value(), "no_altar");
-  expect(card && victim && card != victim, "no_such_cards");
-  expect(!card->tierless() && card->tier == victim->tier && card->subtier == victim->subtier,
-         "no_such_cards");
+  answerErrorUnless(clan.building(ClanBuildingType::ALTAR).has_value(), "no_altar");
+  answerErrorUnless(card && victim && card != victim, "no_such_cards");
+  answerErrorUnless(!card->tierless() && card->tier == victim->tier && card->subtier == victim->subtier,
+                    "no_such_cards");
 
   const std::uint32_t level = player.itemNumber(id, ItemKey::LEVEL),
                       victimLevel = player.itemNumber(victimId, ItemKey::LEVEL),
                       highest = lobby::altarMaxLevel(rules.variables);
-  expect(level > 0 && level < highest && victimLevel == level, "wrong_level");
+  answerErrorUnless(level > 0 && level < highest && victimLevel == level, "wrong_level");
   const bool isOpposedToFaction = card->element_type == CardElementType::CounterElement(clan.faction());
-  expect(!isOpposedToFaction, "excluded");  // such as a water card in a clan of fire
+  answerErrorUnless(!isOpposedToFaction, "excluded");  // such as a water card in a clan of fire
 
   const std::uint32_t price = lobby::ServerVariables::itemOrZero(rules.variables.ALTAR_PRICELIST,
                                                                  static_cast<std::size_t>(level - 1));
@@ -336,15 +339,15 @@ static Record actInWar(const Request& request) {
   ClanWar war = request.game.wars.loadAndSettle(toText(request["war_id"]));
   const std::optional<std::size_t> fighter = war.find(player.id);
   const std::string action = toText(request["action"]);
-  expect(fighter.has_value(), "no_fighter");
-  expect(!war.over(), "war_is_over");
-  expect(request["turn"] == war.turn(), "invalid_turn");
+  answerErrorUnless(fighter.has_value(), "no_fighter");
+  answerErrorUnless(!war.over(), "war_is_over");
+  answerErrorUnless(request["turn"] == war.turn(), "invalid_turn");
   if (action == "move") {
     war.move(*fighter, {runtime::toInteger(request["x"]), runtime::toInteger(request["y"])});
   } else if (action == "debuff") {
     war.weaken(*fighter, toUnsigned(request["target"]));
   } else {
-    expect(action == "buff", "no_action");
+    answerErrorUnless(action == "buff", "no_action");
     war.strengthen(*fighter, toUnsigned(request["target"]));
   }
   request.game.wars.save(war);

@@ -32,7 +32,7 @@ static Record collectDailyBonus(const Request& request) {
   Player& player = request.player();
   Game& game = request.game;
   const Record slot = member(player.session(), LoginKey::DAILYBONUS_SLOT);
-  demand(!slot.is_null(), "no bonus today");
+  rejectUnless(!slot.is_null(), "no bonus today");
   player.session().erase(LoginKey::DAILYBONUS_SLOT);
   player.record["bonuses"] = toUnsigned(slot) + 1;
   const auto& [kind, amount] = game.rules.variables.dailybonus_tab.at(toUnsigned(slot));
@@ -51,7 +51,7 @@ static Record collectQuest(const Request& request) {
   // If the quest isn't due, the client still shows yesterday's, which was paid when the new day began.
   // It names a price if its data may be outdated, and updates them after the error "other_price".
   const bool mayBeOutdated = !request["__price"].is_null();
-  if (mayBeOutdated) expect(request.player().isDue(quest), "other_price");
+  if (mayBeOutdated) answerErrorUnless(request.player().isDue(quest), "other_price");
   return request.player().collect(quest);
 }
 
@@ -64,9 +64,9 @@ static Record beginAttempt(const Request& request, std::string_view type, Record
   // Events have Unix times, and waiting times are on the player's game clock. Both are in milliseconds.
   const double unixTime = request.game.clock.unixTime();
   const Calendar::Event event = request.game.calendar.at(unixTime);
-  demand(event.type == type && unixTime < event.end - Calendar::attemptTime, "no such event now");
-  demand(player.now + clockTolerance > toNumber(member(player.user(), UserKey::WEEKLYEVENT_CD_END_MS)),
-         "too early");
+  rejectUnless(event.type == type && unixTime < event.end - Calendar::attemptTime, "no such event now");
+  rejectUnless(player.now + clockTolerance > toNumber(member(player.user(), UserKey::WEEKLYEVENT_CD_END_MS)),
+               "too early");
   const double waitEnd = player.now + toNumber(request.game.rules.value("rules.events.wait")) * 1000;
   player.user()[UserKey::WEEKLYEVENT_CD_END_MS] = waitEnd;
   answer["new_cd_ms"] = waitEnd;
@@ -82,10 +82,11 @@ static bool canWin(const Player& player, const lobby::ItemIds& cards, const std:
 static Record askRiddle(const Request& request) {
   Player& player = request.player();
   const lobby::ItemIds& cards = request.game.rules.items.goblin_cards;
-  demand(std::ranges::any_of(cards, [&](const std::string& card) { return canWin(player, cards, card); }),
-         "nothing left to win");
+  rejectUnless(
+      std::ranges::any_of(cards, [&](const std::string& card) { return canWin(player, cards, card); }),
+      "nothing left to win");
   const std::uint32_t riddleCount = toUnsigned(request["nq"]);
-  demand(riddleCount > 0, "no riddles");
+  rejectUnless(riddleCount > 0, "no riddles");
   Record answer = beginAttempt(request, WeeklyEventType::GOBLINS, {{"qidx", request.game.pick(riddleCount)}});
   player.record["event_attempt"] = {{"prize", true}};  // until it is taken
   return answer;
@@ -102,11 +103,11 @@ static void giveRiddleBack(Player& player, const std::string&) {
 static Record rewardRiddle(const Request& request) {
   Player& player = request.player();
   Game& game = request.game;
-  demand(member(player.record, "event_attempt").contains("prize"), "no prize is waiting");
+  rejectUnless(member(player.record, "event_attempt").contains("prize"), "no prize is waiting");
   const Record& cards = request["possible_cards"];
-  demand(cards.is_array() && cards.size() == 1, "exactly one card is needed");
+  rejectUnless(cards.is_array() && cards.size() == 1, "exactly one card is needed");
   const std::string card = toText(cards[0]);
-  demand(canWin(player, game.rules.items.goblin_cards, card), "no such prize");
+  rejectUnless(canWin(player, game.rules.items.goblin_cards, card), "no such prize");
   const std::uint32_t shards = game.rules.number("rules.events.goblins.shards");
   player.record.erase("event_attempt");
   giveShards(game, player, card, shards);
@@ -119,7 +120,7 @@ static Record playWarlock(const Request& request) {
   Player& player = request.player();
   Game& game = request.game;
   const std::string card = toText(request["target_card_id"]);
-  demand(canWin(player, game.rules.items.warlock_cards, card), "no such prize");
+  rejectUnless(canWin(player, game.rules.items.warlock_cards, card), "no such prize");
   Record answer = {
       {"catalysts", player.pay("catalysts", game.rules.variables.WEEKLYEVENT_WARLOCK_CATALYSTS_PRICE)}};
   if (game.pick(cups) == 0) {
@@ -134,8 +135,8 @@ static Record playWarlock(const Request& request) {
 static Record openSecretChest(const Request& request) {
   Player& player = request.player();
   const Record& waitEnd = member(player.user(), LoginKey::SECRET_END_TIME_MS);
-  demand(waitEnd.is_number(), "there is no chest to open");
-  demand(player.now + clockTolerance >= toNumber(waitEnd), "too early");
+  rejectUnless(waitEnd.is_number(), "there is no chest to open");
+  rejectUnless(player.now + clockTolerance >= toNumber(waitEnd), "too early");
   player.user().erase(LoginKey::SECRET_END_TIME_MS);
   const std::uint32_t coins =
       player.earn("softcurrency", request.game.rules.number("rules.events.secret_chest.coins"));

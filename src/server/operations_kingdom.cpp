@@ -28,7 +28,7 @@ static constexpr double secondsInDay = 86400;
 static double endOf(const Player& player, double minutes) { return player.now * 0.001 + minutes * 60; }
 
 static void demandOwned(const Player& player, const std::string& id) {
-  demand(player.itemNumber(id) > 0, "the player doesn't own this item");
+  rejectUnless(player.itemNumber(id) > 0, "the player doesn't own this item");
 }
 
 static Record& itemOf(Player& player, const std::string& id) {
@@ -37,7 +37,7 @@ static Record& itemOf(Player& player, const std::string& id) {
 }
 
 static void demandIdleBuilding(const Player& player, const std::string& id) {
-  demand(player.itemNumber(id, ItemKey::UPGRADE_END) == 0, "the building is being upgraded");
+  rejectUnless(player.itemNumber(id, ItemKey::UPGRADE_END) == 0, "the building is being upgraded");
   demandOwned(player, id);
 }
 
@@ -53,9 +53,9 @@ static Record upgradeBuilding(const Request& request) {
   const std::string id = toText(request["sku_id"]);
   const std::uint32_t level = toUnsigned(member(idleBuilding(player, id), ItemKey::LEVEL));
   const lobby::BuildingUpgradeInfo* upgrade = player.rules.variables.buildingUpgrade(id, level);
-  demand(upgrade && upgrade->time_minutes > 0, "there is no higher level");
-  demand(id == BuildingType::CASTLE || player.itemNumber(BuildingType::CASTLE, ItemKey::LEVEL) > level,
-         "the castle's level is too low");
+  rejectUnless(upgrade && upgrade->time_minutes > 0, "there is no higher level");
+  rejectUnless(id == BuildingType::CASTLE || player.itemNumber(BuildingType::CASTLE, ItemKey::LEVEL) > level,
+               "the castle's level is too low");
   const std::uint32_t coins = player.pay("softcurrency", upgrade->price);
   const double end = endOf(player, upgrade->time_minutes);
   itemOf(player, id)[ItemKey::UPGRADE_END] = end;
@@ -73,7 +73,7 @@ static Record speedUpUpgrade(const Request& request) {
   if (end > 0) {
     const ServerVariables& variables = player.rules.variables;
     const auto* upgrade = variables.buildingUpgrade(id, toUnsigned(member(building, ItemKey::LEVEL)));
-    demand(upgrade, "there is no such level");
+    rejectUnless(upgrade, "there is no such level");
     const double secondsLeft = end - player.now * 0.001;
     player.pay("hardcurrency",
                ServerVariables::speedupPrice(upgrade->speedup_price, upgrade->time_minutes, secondsLeft));
@@ -86,7 +86,7 @@ static Record speedUpUpgrade(const Request& request) {
 static constexpr unsigned minutesColumn = 1, openSlotsColumn = 2;
 
 static InventoryBuildingMine mineOf(const Player& player, const std::string& id) {
-  demand(runtime::holds(player.rules.items.mines, id), "not a mine");
+  rejectUnless(runtime::holds(player.rules.items.mines, id), "not a mine");
   InventoryBuildingMine mine(*player.rules.items.find<lobby::InventoryBuildingSKU>(id),
                              player.itemNumber(id, ItemKey::LEVEL), player.rules.variables.buildingRows(id));
   mine.deserialize(toText(member(player.session(), id.c_str())));
@@ -99,9 +99,9 @@ static Record collectFromMine(const Request& request) {
   const std::string id = toText(request["building_id"]);
   const InventoryBuildingMine mine = mineOf(player, id);
   Record& building = idleBuilding(player, id);
-  demand(toUnsigned(member(building, ItemKey::TIMER_END)) == 0, "the mine is still working");
-  demand(variables.buildingValue(id, mine.level(), minutesColumn) > 0,
-         "the mine produces nothing at this level");
+  rejectUnless(toUnsigned(member(building, ItemKey::TIMER_END)) == 0, "the mine is still working");
+  rejectUnless(variables.buildingValue(id, mine.level(), minutesColumn) > 0,
+               "the mine produces nothing at this level");
   building[ItemKey::TIMER_END] =
       endOf(player, variables.mineMinutes(id, mine.level(), player.clanBuilding(ClanBuildingType::MASONRY)));
   const char* resource = lobby::BuildingKind::of(id).mine.resource;
@@ -115,11 +115,11 @@ static Record collectFromMine(const Request& request) {
 // networks; a mine's slots are saved as one string, in which some characters have a meaning.
 static void demandFriend(const Player& player, const std::string& uid) {
   static constexpr std::size_t longest = 64;
-  demand(!uid.empty() && uid != "-" && uid != InventoryBuildingMine::MINER && uid.size() <= longest &&
-             uid.find(';') == std::string::npos,
-         "not a player's id");
+  rejectUnless(!uid.empty() && uid != "-" && uid != InventoryBuildingMine::MINER && uid.size() <= longest &&
+                   uid.find(';') == std::string::npos,
+               "not a player's id");
   for (const std::string& id : player.rules.items.mines) {
-    demand(!runtime::holds(mineOf(player, id).slots, uid), "this friend is already working here");
+    rejectUnless(!runtime::holds(mineOf(player, id).slots, uid), "this friend is already working here");
   }
 }
 
@@ -142,17 +142,17 @@ static Record assignMiner(const Request& request) {
   auto openSlots =
       static_cast<std::uint32_t>(player.rules.variables.buildingValue(id, mine.level(), openSlotsColumn));
   openSlots -= openSlots % rowLength;
-  demand(slot < openSlots && slot < mine.slots.size(), "the slot isn't open");
-  demand(mine.slots[slot] == InventoryBuildingMine::EMPTY, "the slot is already taken");
+  rejectUnless(slot < openSlots && slot < mine.slots.size(), "the slot isn't open");
+  rejectUnless(mine.slots[slot] == InventoryBuildingMine::EMPTY, "the slot is already taken");
 
   std::string worker(InventoryBuildingMine::MINER);
   if (const Record& uid = request["uid"]; !uid.is_null()) {
     worker = toText(uid);
     demandFriend(player, worker);
-    demand(request.game.database.find(Database::Table::players, request.idOf(uid)).has_value(),
-           "this friend doesn't play the game");
+    rejectUnless(request.game.database.find(Database::Table::players, request.idOf(uid)).has_value(),
+                 "this friend doesn't play the game");
   } else {
-    demand(workingRobots(player) < player.total("miners"), "all robots are already working");
+    rejectUnless(workingRobots(player) < player.total("miners"), "all robots are already working");
   }
   mine.assignSlot(slot, worker);
 
@@ -167,10 +167,10 @@ static Record assignMiner(const Request& request) {
 static Record openChest(const Request& request) {
   Player& player = request.player();
   const std::string id = toText(request["sku_id"]);
-  demand(runtime::holds(player.rules.items.trophies, id), "not a chest");
+  rejectUnless(runtime::holds(player.rules.items.trophies, id), "not a chest");
   demandIdleBuilding(player, BuildingType::WAREHOUSE);
   const Record chest = itemOf(player, id);
-  demand(toUnsigned(member(chest, ItemKey::TIMER_END)) == 0, "the chest is still locked");
+  rejectUnless(toUnsigned(member(chest, ItemKey::TIMER_END)) == 0, "the chest is still locked");
   player.user()[UserKey::INV_ITEMS]["items"].erase(id);
 
   const std::string content = toText(member(chest, ItemKey::CONTENT));
@@ -183,7 +183,7 @@ static Record openChest(const Request& request) {
     player.giveGolden(drawn, answer);
     answer["resulting_cards"] = runtime::join(drawn, ";");
   } else {
-    demand(lobby::findResource(content), "the chest's content is an unknown resource");
+    rejectUnless(lobby::findResource(content), "the chest's content is an unknown resource");
     player.earn(content, amount);
     answer[content] = player.total(content);
   }
@@ -195,14 +195,14 @@ static Record openChest(const Request& request) {
 static Record speedUpChest(const Request& request) {
   Player& player = request.player();
   const std::string id = toText(request["sku_id"]);
-  demand(runtime::holds(player.rules.items.trophies, id), "not a chest");
+  rejectUnless(runtime::holds(player.rules.items.trophies, id), "not a chest");
   demandIdleBuilding(player, BuildingType::WAREHOUSE);
   const Record& chest = itemOf(player, id);
   const double end = runtime::toNumber(member(chest, ItemKey::TIMER_END));  // 0 if it is unlocked
   if (end > 0) {
     const auto& kinds = player.rules.variables.trophy_chests_info;
     const auto kind = kinds.find(toText(member(chest, ItemKey::CHEST)));
-    demand(kind != kinds.end(), "there is no such size");
+    rejectUnless(kind != kinds.end(), "there is no such size");
     const auto& [minutes, price] = kind->second;
     const double secondsLeft = end - player.now * 0.001;
     player.pay("chestkeys", ServerVariables::speedupPrice(price, minutes, secondsLeft));
@@ -220,8 +220,8 @@ static Record unlockPlace(const Request& request) {
   const std::uint32_t bought = player.itemNumber(WAREHOUSE_SLOT_ID), priceRow = bought / 2;
   const std::int32_t price =
       player.rules.variables.buildingValue(BuildingType::WAREHOUSE, priceRow, priceColumn);
-  demand(bought < MAX_TROPHY_CHEST_SLOTS - FREE_TROPHY_CHEST_SLOTS && price > 0,
-         "no more slots can be bought");
+  rejectUnless(bought < MAX_TROPHY_CHEST_SLOTS - FREE_TROPHY_CHEST_SLOTS && price > 0,
+               "no more slots can be bought");
   const std::uint32_t emeralds = player.pay("hardcurrency", static_cast<std::uint32_t>(price));
   player.give(WAREHOUSE_SLOT_ID);
   return {{"hardcurrency", emeralds}};
@@ -232,16 +232,16 @@ static Record sendKey(const Request& request) {
   const std::size_t platformLength = request.sender.find('@') + 1;  // ids are such as "fb@12345"
   const std::string platform = request.sender.substr(0, platformLength),
                     sender = request.sender.substr(platformLength), target = toText(request["target_uid"]);
-  demand(target != sender, "players can't send keys to themselves");
+  rejectUnless(target != sender, "players can't send keys to themselves");
   Player& receiver = request.game.player(platform + target);
   const double now = receiver.now * 0.001;
   Record keysOfLastDay = Record::object();  // when they were received, by sender
   for (const auto& [formerSender, time] : member(receiver.record, "keys_from").items()) {
     if (now - runtime::toNumber(time) < secondsInDay) keysOfLastDay[formerSender] = time;
   }
-  demand(!keysOfLastDay.contains(sender), "only one key a day for each friend");
-  demand(keysOfLastDay.size() < request.game.rules.number("rules.friends_keys_a_day"),
-         "this friend has already received enough keys today");
+  rejectUnless(!keysOfLastDay.contains(sender), "only one key a day for each friend");
+  rejectUnless(keysOfLastDay.size() < request.game.rules.number("rules.friends_keys_a_day"),
+               "this friend has already received enough keys today");
   keysOfLastDay[sender] = now;
   receiver.record["keys_from"] = std::move(keysOfLastDay);
 
@@ -261,7 +261,7 @@ static Record blackenCard(const Request& request) {
   for (const std::string& card : player.rules.items.special_cards) {
     if (!player.hasBlack(card)) candidates.push_back(card);
   }
-  demand(!candidates.empty(), "all golden cards are already black");
+  rejectUnless(!candidates.empty(), "all golden cards are already black");
   const std::string& card = candidates[request.game.pick(candidates.size())];
   Record answer{{"card_id", card}};
   player.blacken(card, answer);
@@ -277,12 +277,12 @@ static Record useLibrary(const Request& request) {
   const std::uint32_t priceRow = good;  // the library's table has a row for each of its goods
   const std::int32_t price = player.rules.variables.buildingValue(BuildingType::LIBRARY, priceRow);
   const bool exists = request["sku_idx"].is_number_unsigned() && good < numGoods;
-  demand(exists && good <= level && price > 0, "not for sale");
+  rejectUnless(exists && good <= level && price > 0, "not for sale");
   player.pay("scrolls", static_cast<std::uint32_t>(price));
 
   Record answer = Record::object();
   if (good == health) {
-    demand(toUnsigned(member(player.user(), UserKey::BONUS_HP)) == 0, "the player already has one");
+    rejectUnless(toUnsigned(member(player.user(), UserKey::BONUS_HP)) == 0, "the player already has one");
     player.user()[UserKey::BONUS_HP] = 1;
   } else if (good == blackCard) {
     answer = blackenCard(request);

@@ -13,7 +13,7 @@ namespace server {
 static Record finalizeTutorial(const Request& request) {
   Player& player = request.player();
   const auto* stage = lobby::TutorialStages::find(toText(request["sku_id"]));
-  demand(stage, "no such stage");
+  rejectUnless(stage, "no such stage");
   const bool isPaid = player.itemNumber(stage->id) > 0;
   if (isPaid) return {{"softcurrency", player.total("softcurrency")}, {"softcurrency_gain", 0}};
   player.give(stage->id);

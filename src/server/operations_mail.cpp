@@ -47,7 +47,7 @@ static void decideJoinRequest(const Request& request, const Record& mail, bool a
   const Player& player = request.player();
   const std::string tag = toText(mail["clan"]);
   const Clan* clan = request.game.clan(tag);
-  expect(clan && clan->leader() == player.id, "not_leader");
+  answerErrorUnless(clan && clan->leader() == player.id, "not_leader");
   writeMail(request.game, senderIn(mail).id,
             {.kind = accepts ? "CLAN_JOIN_ALLOWED" : "CLAN_JOIN_FORBIDDEN",
              .sender = senderOf(player),
@@ -64,7 +64,7 @@ static Record act(const Request& request) {
   lobby::ReceivedMail received;  // knows which actions its type allows
   received.type = toText(mail["kind"]);
   const auto neededFlag = accepts ? Mailbox::FLAG_ACCEPT_ALLOWED : Mailbox::FLAG_DECLINE_ALLOWED;
-  demand(received.flags() & neededFlag, "this mail can't be accepted or declined");
+  rejectUnless(received.flags() & neededFlag, "this mail can't be accepted or declined");
 
   Record answer = Record::object();
   const lobby::Resource* gift = lobby::findResource(toText(member(mail["resource"], "type")));
@@ -74,8 +74,8 @@ static Record act(const Request& request) {
   if (received.type == "CLAN_JOIN_REQUEST") decideJoinRequest(request, mail, accepts);
   if (received.type == "CLAN_JOIN_ALLOWED" && accepts) {
     Clan* clan = request.game.clan(toText(mail["clan"]));
-    expect(!player.clan(), "already_in_clan");
-    expect(clan && clan->freePlaces() > 0, "cannot_join");
+    answerErrorUnless(!player.clan(), "already_in_clan");
+    answerErrorUnless(clan && clan->freePlaces() > 0, "cannot_join");
     joinClan(request.game, player, *clan);
     answer["clan"] = clan->describe(request.game, ClanDetail::withMembers).dump();
   }

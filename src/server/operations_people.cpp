@@ -121,7 +121,7 @@ static Record fetchPersonalData(const Request& request) {
   static constexpr std::size_t most = 200;
   static constexpr const char* path[] = {"session.personal_data"};
   const Record& ids = request["qvuids"];
-  demand(ids.is_array() && ids.size() <= most, "not a list of ids, or too long");
+  rejectUnless(ids.is_array() && ids.size() <= most, "not a list of ids, or too long");
   const bool onlyNames = request["only_names"] == true;
   Record list = Record::array();
   for (const Record& id : ids) {
@@ -153,9 +153,9 @@ static Record banInChat(const Request& request) {
   const std::string id = toText(request["qvuid"]);
   Record& user = request.player().user();
   std::vector<std::string> banned = listIn(user, UserKey::CHAT_BANLIST);
-  demand(id != request.sender && request.game.database.find(Database::Table::players, id),
-         "no other player has this id");
-  demand(banned.size() < most, "the list is full");
+  rejectUnless(id != request.sender && request.game.database.find(Database::Table::players, id),
+               "no other player has this id");
+  rejectUnless(banned.size() < most, "the list is full");
   runtime::addOnce(banned, id);
   user[UserKey::CHAT_BANLIST] = runtime::join(banned, ";");
   return Record::object();
@@ -174,8 +174,8 @@ static Record unbanInChat(const Request& request) {
 
 static Record nameReferrer(const Request& request) {
   Player &player = request.player(), &referrer = request.game.player(request.idOf(request["uid"]));
-  demand(member(player.user(), UserKey::REFERRER).is_null(), "the player has already named a referrer");
-  expect(referrer.registered() < player.registered(), "came_later");
+  rejectUnless(member(player.user(), UserKey::REFERRER).is_null(), "the player has already named a referrer");
+  answerErrorUnless(referrer.registered() < player.registered(), "came_later");
   player.user()[UserKey::REFERRER] = request["uid"];
   std::vector<std::string> referrals = listIn(referrer.user(), UserKey::REFERRALS);
   runtime::addOnce(referrals, player.id);
@@ -188,10 +188,10 @@ static Record takeReferralPrize(const Request& request) {
   using platform::StaticConfig::REFPROG_PRIZE_ID;
   static constexpr std::size_t neededReferrals = 2;
   Player& player = request.player();
-  demand(player.itemNumber(REFPROG_PRIZE_ID) == 0, "already collected");
-  demand(!member(player.user(), UserKey::REFERRER).is_null() &&
-             listIn(player.user(), UserKey::REFERRALS).size() >= neededReferrals,
-         "not all conditions are met");
+  rejectUnless(player.itemNumber(REFPROG_PRIZE_ID) == 0, "already collected");
+  rejectUnless(!member(player.user(), UserKey::REFERRER).is_null() &&
+                   listIn(player.user(), UserKey::REFERRALS).size() >= neededReferrals,
+               "not all conditions are met");
   player.give(REFPROG_PRIZE_ID);  // marks the prize as collected
 
   const lobby::AllItemsDatabase& items = request.game.rules.items;
@@ -217,8 +217,8 @@ static Record takeTicket(const Request& request) {
   static constexpr double pause = 20 * 3600e3;  // milliseconds, as in lobbies
   Player& player = request.player();
   Record& lastTicket = player.user()[LoginKey::LAST_TICKET_SENT_MS];
-  demand(!lastTicket.is_number() || player.now + clockTolerance >= toNumber(lastTicket) + pause,
-         "too early for another one");
+  rejectUnless(!lastTicket.is_number() || player.now + clockTolerance >= toNumber(lastTicket) + pause,
+               "too early for another one");
   lastTicket = player.now;
   request.game.logAlways(player.id + " asks for support: " + quote(request["text"], longest));
   return Record::object();
@@ -237,7 +237,7 @@ static Record collectAchievements(const Request& request) {
   const auto& emeraldsByRow = request.game.rules.variables.ACHIEVEMENT_REWARDS;
   const std::uint32_t row = toUnsigned(request["row_index"]);
   const Record& columns = request["reward_slots"];
-  demand(row < emeraldsByRow.size() && !columns.empty(), "nothing to collect");
+  rejectUnless(row < emeraldsByRow.size() && !columns.empty(), "nothing to collect");
   const std::uint32_t earned = toUnsigned(member(player.user(), UserKey::ACHIEVEMENTS));  // a bit for each
   for (const Record& column : columns) {
     const std::string reward = AchievementsSet::rewardID(row, toUnsigned(column));
@@ -247,8 +247,8 @@ static Record collectAchievements(const Request& request) {
       ++achievement;
     }
     const bool exists = achievement < AchievementsSet::ACHIEVEMENTS_NUM;
-    demand(exists && (earned & 1u << achievement) != 0, "not earned");
-    demand(player.itemNumber(reward) == 0, "already rewarded");
+    rejectUnless(exists && (earned & 1u << achievement) != 0, "not earned");
+    rejectUnless(player.itemNumber(reward) == 0, "already rewarded");
     player.give(reward);
   }
   const std::uint32_t emeralds = emeraldsByRow[row] * static_cast<std::uint32_t>(columns.size());

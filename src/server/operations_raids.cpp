@@ -47,7 +47,7 @@ static void takeAttempt(Player& player) {
   refillIfDue(player);
   Record& user = player.user();
   const std::uint32_t before = toUnsigned(user[UserKey::RAID_TRIALS]), left = before - 1;
-  demand(before > 0, "no attempts left");
+  rejectUnless(before > 0, "no attempts left");
   user[UserKey::RAID_TRIALS] = left;
   if (left == 0) {
     user[UserKey::RAID_TRIALS_RESET_MS] = player.now + player.rules.variables.RAID_RENEWAL_PERIOD * 60e3;
@@ -212,8 +212,8 @@ static Record beginRaid(const Request& request) {
   Record& raid = player.record["raid"];
   const std::uint32_t slot = toUnsigned(request["index"]);
   const Record& victims = member(raid, "victims");
-  demand(slot < victims.size() && victims[slot] == request["qvuid"],
-         "the player wasn't offered this opponent");
+  rejectUnless(slot < victims.size() && victims[slot] == request["qvuid"],
+               "the player wasn't offered this opponent");
   const std::uint32_t claims = toUnsigned(member(player.record, refundClaims));
   const bool wasFirstRefundDenied = claims == mostRefunds + 1;
   if (wasFirstRefundDenied) {
@@ -235,13 +235,14 @@ static Record beginRaid(const Request& request) {
 static Record endRaid(const Request& request) {
   Player& player = request.player();
   Record& raid = player.record["raid"];
-  demand(raid.contains("salt"), "there is no raid");
+  rejectUnless(raid.contains("salt"), "there is no raid");
   const bool victory = request["victory"] == true, isDraw = false;  // raids have no draws
-  demand(request["signature"] == core::calcSignature({victory, isDraw, raid["salt"]}), "wrong signature");
+  rejectUnless(request["signature"] == core::calcSignature({victory, isDraw, raid["salt"]}),
+               "wrong signature");
   // Milliseconds. A raid has two rounds, but the first one may already decide it.
   constexpr double shortestRaid = 8000;
-  demand(!victory || player.now >= toNumber(member(raid, "since")) + shortestRaid,
-         "nobody can win this fast");
+  rejectUnless(!victory || player.now >= toNumber(member(raid, "since")) + shortestRaid,
+               "nobody can win this fast");
   raid.erase("salt");
 
   const std::uint32_t loot =

@@ -70,7 +70,7 @@ static Record sellVip(const Request& request, const std::string& item) {
 
 static Record sellBuilding(const Request& request, const std::string& item) {
   Player& player = request.player();
-  demand(player.itemNumber(item) == 0, "the building already exists");
+  rejectUnless(player.itemNumber(item) == 0, "the building already exists");
   Record& building = player.user()[UserKey::INV_ITEMS]["items"][item];
   building = {{ItemKey::AMOUNT, 1}, {ItemKey::LEVEL, 0}, {ItemKey::UPGRADE_END, 0}};
   if (runtime::holds(request.game.rules.items.mines, item))
@@ -85,7 +85,7 @@ static Record sellRating(const Request& request, const std::string&) {
   Player& player = request.player();
   const auto top = static_cast<std::int32_t>(request.game.rules.variables.league_thresholds.back());
   const std::int32_t rating = runtime::toInteger(member(player.user(), UserKey::RATING));
-  demand(rating < top, "the player's rating is already as high");
+  rejectUnless(rating < top, "the player's rating is already as high");
   player.changeRating(top - rating);
   return {{"rating", top}, {"league", player.league()}};
 }
@@ -103,7 +103,7 @@ static Record sellFusedCards(const Request& request, const std::string& item) {
     }
     player.user()[UserKey::INV_ITEMS]["items"][card][ItemKey::SKILL] = 1;
   }
-  demand(wasAnyMissing, "the player already has all of these cards");
+  rejectUnless(wasAnyMissing, "the player already has all of these cards");
   return Record::object();
 }
 
@@ -128,7 +128,7 @@ static Record purchase(const Request& request) {
   const auto price = prices.find(item);
   const auto goods =
       std::ranges::find_if(all, [&](const Goods& goods) { return runtime::holds(goods.ids, item); });
-  demand(price != prices.end() && goods != std::end(all), "not for sale");
+  rejectUnless(price != prices.end() && goods != std::end(all), "not for sale");
 
   Player& player = request.player();
   const bool isInCoins = price->second.currency == lobby::CurrencyType::CURRENCY_COINS;

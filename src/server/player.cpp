@@ -128,7 +128,7 @@ std::uint32_t Player::receive(std::string_view name, std::uint32_t amount) {
 std::uint32_t Player::pay(std::string_view name, std::uint32_t amount) {
   const Resource& resource = resourceOf(name);
   const std::uint32_t reserved = resource.name == ResourceType::COINS ? pledged : 0;  // for a bet
-  demand(total(name) >= amount + reserved, "not enough");
+  rejectUnless(total(name) >= amount + reserved, "not enough");
 
   const std::uint32_t free = toUnsigned(member(user(), resource.free_key)), fromFree = std::min(free, amount),
                       fromBought = amount - fromFree;
@@ -263,7 +263,7 @@ void Player::turnCopiesIntoScrolls(const std::string& card, Record& answer) {
 
 void Player::take(const std::string& item) {
   const std::uint32_t owned = itemNumber(item);
-  demand(owned > 0, "no such item");
+  rejectUnless(owned > 0, "no such item");
   Record& items = user()[UserKey::INV_ITEMS]["items"];
   if (owned > 1) {
     items[item][ItemKey::AMOUNT] = owned - 1;
@@ -437,7 +437,7 @@ void Player::spend(const std::string& name, std::uint32_t amount, lobby::Regener
   const std::uint32_t spentLater = amount - spentAtStart;
   const bool isClientAhead = spentLater > pool.points(now * 0.001, rate);  // has a point that is due soon
   const double reported = (isClientAhead ? now + clockTolerance : now) * 0.001;
-  demand(spentLater <= pool.points(reported, rate), "not enough points");
+  rejectUnless(spentLater <= pool.points(reported, rate), "not enough points");
   pool.consume(spentLater, reported, rate);
 
   user()[name + "_extra"] = pool.extra;
@@ -526,7 +526,7 @@ bool Player::isDue(const std::string& name) const {
 
 Record Player::collect(const std::string& name) {
   Record& quests = session()[LoginKey::DAILY_QUESTS];
-  demand(isDue(name), "not all conditions are met");
+  rejectUnless(isDue(name), "not all conditions are met");
   Record& quest = quests[name];
   quest[DailyQuest::PROGRESS] = DailyQuest::CONSUMED;
   increment(StatisticKey::QUESTS_DONE);

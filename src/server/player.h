@@ -40,7 +40,7 @@ constexpr double clockTolerance = 1500;
 struct Refusal : std::runtime_error {
   using std::runtime_error::runtime_error;
 };
-inline void demand(bool condition, const char* refusal) {
+inline void rejectUnless(bool condition, const char* refusal) {
   if (!condition) throw Refusal(refusal);
 }
 
@@ -49,7 +49,7 @@ inline void demand(bool condition, const char* refusal) {
 struct CodedRefusal : Refusal {
   using Refusal::Refusal;
 };
-inline void expect(bool condition, const char* error) {
+inline void answerErrorUnless(bool condition, const char* error) {
   if (!condition) throw CodedRefusal(error);
 }
 

@@ -181,11 +181,11 @@ std::string Ranking::listBest(const std::string& table) {
 Record Ranking::fetch(const std::string& table, std::int32_t seasonForClients) {
   const bool exists =
       std::ranges::find(ScoreTableType::all, table, &ScoreTableType::Table::id) != ScoreTableType::all.end();
-  demand(exists, "no such table");
+  rejectUnless(exists, "no such table");
   const Record state = savedState();
   const int current = toInteger(member(state["current"], table));
   const int first = firstSeasonForClients(game_, table);
-  demand(seasonForClients >= first && seasonForClients <= first + current, "no such season");
+  rejectUnless(seasonForClients >= first && seasonForClients <= first + current, "no such season");
 
   const int number = seasonForClients - first;  // on the server, the first season is 0
   const auto savedList = [&] {

@@ -80,7 +80,7 @@ std::vector<std::string> drawBooster(Game& game, const std::string& booster) {
 // Returns the player who has paid. The payload begins with the two parts of the player's id.
 static Player& payerOf(Game& game, const Record& purchase) {
   const std::vector<std::string> payload = runtime::split(toText(member(purchase, "payload")), ";");
-  demand(payload.size() == 4, "the payment names no player");
+  rejectUnless(payload.size() == 4, "the payment names no player");
   return game.player(payload[0] + "@" + payload[1]);
 }
 
@@ -92,7 +92,7 @@ static void beginSubscription(Player& player, const std::string& item) {
   const std::size_t place = placeInId(item);
   const bool exists =
       place < items.size() && item == std::string(subscriptions) + "." + std::to_string(place);
-  demand(subscription.is_null() && exists, "no such subscription");
+  rejectUnless(subscription.is_null() && exists, "no such subscription");
 
   const std::uint32_t days = toUnsigned(member(items[place], "amount"));
   subscription = {{"id", "sub" + std::to_string(static_cast<std::int64_t>(player.now))},
@@ -112,7 +112,7 @@ std::string changeSubscription(Game& game, const Record& change) {
     beginSubscription(player, id);
   } else {
     Record& subscription = player.record["subscription"];
-    demand(subscription.is_object() && subscription["id"] == id, "no such subscription");
+    rejectUnless(subscription.is_object() && subscription["id"] == id, "no such subscription");
     subscription["pending_cancel"] = action == Action::CANCEL;
   }
   return toText(member(member(player.record, "subscription"), "id"));
@@ -141,11 +141,11 @@ static constexpr char watchedVideo[] = "video";
 
 void startVideo(Player& player, const std::string& type) {
   static constexpr std::string_view types[] = {"emeralds", "catalysts", "scrolls", "bosscoins", "raids"};
-  demand(runtime::holds(types, type), "no such reward");
+  rejectUnless(runtime::holds(types, type), "no such reward");
   const lobby::ServerVariables& variables = player.rules.variables;
   const lobby::RegeneratingPool::Rate rate{static_cast<std::uint32_t>(variables.REWADS_BASE_CAP),
                                            static_cast<double>(variables.REWADS_REGEN_SEC)};
-  expect(player.points("rewads", rate) > 0, "no_points");
+  answerErrorUnless(player.points("rewads", rate) > 0, "no_points");
   player.spend("rewads", 1, rate, player.now);
   player.record["video"] = {{"type", type}, {"time", player.now}};
 }
@@ -156,7 +156,7 @@ static Record takeVideoReward(Player& player, const std::string& paymentId) {
   // meanwhile.
   static constexpr double longest = 24 * 3600e3;
   const Record video = member(player.record, "video");
-  demand(video.is_object() && player.now <= toNumber(video["time"]) + longest, "no video was started");
+  rejectUnless(video.is_object() && player.now <= toNumber(video["time"]) + longest, "no video was started");
   player.record.erase("video");
 
   const lobby::ServerVariables& variables = player.rules.variables;
@@ -178,7 +178,7 @@ static std::string keyOfOrder(const std::string& txn) { return "order " + txn; }
 
 Record openOrder(Game& game, Player& player, const std::string& product) {
   static constexpr std::size_t mostOpen = 10;
-  demand(!productOf(game.rules, product).entry.is_null(), "no such product");
+  rejectUnless(!productOf(game.rules, product).entry.is_null(), "no such product");
   const std::string txn = runtime::randomHexDigits(), order = runtime::randomHexDigits();
   Record& openOrders = player.record["orders"];  // oldest first
   openOrders.push_back({{"txn", txn}, {"product", product}});
@@ -214,11 +214,11 @@ static void closeOrder(Game& game, Player& player, const std::string& product) {
 void bookPayment(Game& game, const Record& payment) {
   static constexpr std::size_t longestId = 64;
   const std::string id = toText(member(payment, "id")), product = toText(member(payment, "product"));
-  demand(!id.empty() && id.size() <= longestId, "a payment without an id");
+  rejectUnless(!id.empty() && id.size() <= longestId, "a payment without an id");
   if (game.database.find(Database::Table::payments, id)) return;  // the store repeats it
 
   const bool isVideo = product == watchedVideo;
-  demand(isVideo || !productOf(game.rules, product).entry.is_null(), "no such product");
+  rejectUnless(isVideo || !productOf(game.rules, product).entry.is_null(), "no such product");
   Player& player = payerOf(game, payment);
   Record transaction{{"id", id}, {"product", product}, {"time", player.now}};
   if (isVideo) transaction["goods"] = takeVideoReward(player, id);

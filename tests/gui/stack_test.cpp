@@ -275,7 +275,7 @@ TEST_F(Stack, DialogShownTwiceHasSeparateCallbacks) {
   const auto showing = [&](const std::string& name) {
     return DisplayObjectStackController::Showing{.fill = note("fill-" + name),
                                                  .on_end = note("end-" + name),
-                                                 .waiting = {{guard, note("told-" + name)}},
+                                                 .on_closed = {{guard, note("told-" + name)}},
                                                  .clicks = {{button.get(), note("click-" + name)}}};
   };
   const auto expect = [&](const std::string& expected) {
@@ -287,7 +287,7 @@ TEST_F(Stack, DialogShownTwiceHasSeparateCallbacks) {
   stack.show(*two, {});
   stack.show(*one, showing("second"));
   expect("fill-first fill-second click-second ");
-  stack.replace(showing("third"));  // `waiting` callbacks of the second one are kept
+  stack.replace(showing("third"));  // `on_closed` callbacks of the second one are kept
   expect("end-second fill-third click-third ");
   stack.endCovered(*two);
   stack.hide(note("hidden"));

@@ -62,7 +62,7 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
                                .on_open = announce,
                                .on_tick = [this] { update(); },
                                .on_end = [this] { screen_.cleanup(); },
-                               .waiting = {on_close}});
+                               .on_closed = {on_close}});
   }
 
  private:

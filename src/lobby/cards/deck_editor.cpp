@@ -56,7 +56,7 @@ void DeckEditor::showDeck(DeckCategory category, const Navigator::Done& on_close
                     .on_open = [&frame, &screen] { frame.announce("the deck is open", screen.wg_pad); },
                     .on_tick = [&screen] { screen.update(); },
                     .leave = [this](Frame::Callback close) { save(/*on_saved=*/std::move(close)); },
-                    .waiting = {on_close}});
+                    .on_closed = {on_close}});
 }
 
 void DeckEditor::onCardClick(const InventoryCardSKU& card, bool out_of_league) {

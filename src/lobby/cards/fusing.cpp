@@ -111,7 +111,7 @@ void showFusing(Client& client, const InventoryUnitCardSKU& card, const User::Fu
       screen,
       {.fill = fill,
        .on_open = [&client, &screen] { client.frame.announce("the laboratory is open", screen.btn_fuse); },
-       .waiting = {client.completion(on_closed)}});
+       .on_closed = {client.completion(on_closed)}});
 }
 
 }  // namespace lobby

@@ -97,7 +97,7 @@ void showUnitSkillUpgrade(Client& client, const std::string& id, runtime::Done o
                   sku.tier);
     if (*tomes_in_slot > 0) screen.setTomesPutDown(*tomes_in_slot);
   };
-  client.frame.showScreen(screen, {.fill = fill, .waiting = {std::move(on_close)}});
+  client.frame.showScreen(screen, {.fill = fill, .on_closed = {std::move(on_close)}});
 }
 
 }  // namespace lobby

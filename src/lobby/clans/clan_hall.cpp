@@ -272,7 +272,7 @@ void ClanHall::openTreasury(const Done& on_close) {
     screen.lbl_deposit.setText(core::FormatPrice(player ? player->deposit : 0));
     screen.lbl_honor.setText(core::FormatPrice(user.honor()));
   };
-  client_.frame.showScreen(screen, {.fill = fill, .on_tick = updateBalances, .waiting = {on_close}});
+  client_.frame.showScreen(screen, {.fill = fill, .on_tick = updateBalances, .on_closed = {on_close}});
 }
 
 void ClanHall::donate(std::uint32_t pack, std::uint32_t price) {

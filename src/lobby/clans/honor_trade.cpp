@@ -71,7 +71,7 @@ void HonorTrade::openShop(ClanShopItemType category, const Done& on_close) {
   const auto updateHonor = [this, &screen] {
     screen.lbl_honor.setText(core::FormatPrice(client_.session->user.honor()));
   };
-  client_.frame.showScreen(screen, {.fill = fill, .on_tick = updateHonor, .waiting = {on_close}});
+  client_.frame.showScreen(screen, {.fill = fill, .on_tick = updateHonor, .on_closed = {on_close}});
 }
 
 void HonorTrade::activateCategory(ClanShopItemType category) {
@@ -242,7 +242,7 @@ void HonorTrade::showClanAltar(const std::string& id, const Done& on_close) {
     screen.lbl_honor.setText(core::FormatPrice(client_.session->user.honor()));
   };
   client_.frame.showScreen(
-      screen, {.fill = [this, id] { fillAltar(id); }, .on_tick = updateHonor, .waiting = {on_close}});
+      screen, {.fill = [this, id] { fillAltar(id); }, .on_tick = updateHonor, .on_closed = {on_close}});
 }
 
 // Units of the same tier and subtier

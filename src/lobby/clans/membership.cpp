@@ -404,7 +404,7 @@ void ClanMembership::showClanLog(const Record& entries, const Done& on_close) {
     client_.navigator.fetchAndShowClanWarInfo(toText(member(war_entry, "id")), EnterButton::shown);
   };
   const auto fill = [this, &screen, entries, showWar] { screen.fillup(*client_.session, entries, showWar); };
-  client_.frame.showScreen(screen, {.fill = fill, .waiting = {on_close}});
+  client_.frame.showScreen(screen, {.fill = fill, .on_closed = {on_close}});
 }
 
 void ClanMembership::showClanInfo(const Clan& clan) {

@@ -85,9 +85,9 @@ void Trophies::showTrophies(const runtime::Done& on_close) {
                                      .speedup = [this](const std::string& chest) { offerKeys(chest); },
                                      .purchase = [this](std::uint32_t price) { purchasePlace(price); }});
   };
-  client_.frame.showScreen(
-      screen,
-      {.fill = fill, .on_tick = [this, &screen] { screen.update(*client_.session); }, .waiting = {on_close}});
+  client_.frame.showScreen(screen, {.fill = fill,
+                                    .on_tick = [this, &screen] { screen.update(*client_.session); },
+                                    .on_closed = {on_close}});
 }
 
 void Trophies::open(const std::string& id) {

@@ -57,7 +57,7 @@ void Bank::showBank(const Navigator::Done& on_close, const BankEvents& events) {
     if (event) client_.track.CustomEvent(*event);
   };
   client_.frame.showScreen(
-      screen, {.fill = fill, .on_tick = showVideoButtons, .on_end = reportOutcome, .waiting = {on_close}});
+      screen, {.fill = fill, .on_tick = showVideoButtons, .on_end = reportOutcome, .on_closed = {on_close}});
 }
 
 void Bank::explainEgg() {

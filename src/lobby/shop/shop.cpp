@@ -61,7 +61,7 @@ void Shop::showShop(ShopItemType category, const Navigator::Done& on_close) {
   };
   Navigator::Done on_closed;
   if (on_close) on_closed = client_.completion([this, on_close] { returnToCaller(on_close); });
-  client_.frame.showScreen(screen, {.fill = fill, .on_open = on_open, .waiting = {on_closed}});
+  client_.frame.showScreen(screen, {.fill = fill, .on_open = on_open, .on_closed = {on_closed}});
 }
 
 // The caller will check whether the player is VIP, so it has to wait for a pending subscription.
