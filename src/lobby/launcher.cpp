@@ -378,7 +378,7 @@ void Launcher::fetchOwnData(const User& user, bool relog, std::function<void()> 
       "users.fetch_own_data", {{"duel_reports", client_.requests.storedReports("duel.commands")}},
       handleAnswer);
   if (!request.sent()) {
-    request.withdraw();
+    request.ignoreAnswer();
     retryLater();
   }
 }

@@ -91,13 +91,13 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
     if (request_.sent()) {
       unanswered_.markSent(*decision_);  // already now, since the game may be closed before the answer
     } else {
-      request_.withdraw();  // the next frame sends it again
+      request_.ignoreAnswer();  // the next frame sends it again
       client_.server.transport->retryNow();
     }
   }
 
   void handleDecisionAnswer(const runtime::RecordPtr& answer) {
-    const bool refused = request_.refused();
+    const bool refused = request_.wasRejected();
     const bool is_lost = !answer && !refused;
     if (is_lost) {
       request_ = {};  // resets sent(), so that `updateWaiting` sends the request again
@@ -146,7 +146,7 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
   // Shows a notice of the failure. The callback is called when the player closes it.
   void fail(bool refused) {
     failed_ = true;
-    request_.withdraw();
+    request_.ignoreAnswer();
     stopWaiting();
     if (dialog_) dialog_->touchableChildren = false;  // set again, since a transition may have changed it
     box_.onFailure(refused);

@@ -63,7 +63,7 @@ void Unanswered::forgetRequests() {
   given_up_numbers_.clear();
   is_session_stale_ = false;
   renew_at_ = never;
-  sent_request_.withdraw();
+  sent_request_.ignoreAnswer();
   sent_request_ = {};
   reports_.clear();
   unseen_rewards_.clear();
@@ -294,7 +294,7 @@ void Unanswered::send(const std::string& cmd, Record params, AnswerCallback on_a
     next_attempt_at_ = client_.application.clock->milliseconds() + delay;
   };
   const auto handleAnswer = [=, this, on_answer = std::move(on_answer)](const RecordPtr& answer) {
-    const bool refused = sent_request_.refused();
+    const bool refused = sent_request_.wasRejected();
     sent_request_ = {};
     if (answer && sent_numbers > 0) {
       given_up_numbers_.erase(given_up_numbers_.begin(), given_up_numbers_.begin() + sent_numbers);
@@ -306,7 +306,7 @@ void Unanswered::send(const std::string& cmd, Record params, AnswerCallback on_a
   };
   sent_request_ = client_.server.Request(cmd, std::move(params), handleAnswer);
   if (!sent_request_.sent()) {
-    sent_request_.withdraw();
+    sent_request_.ignoreAnswer();
     delayNextAttempt();
   }
 }

@@ -16,12 +16,12 @@ static constexpr int noCallbackId = -1;
 // How long the balancer may take to name a server, and the delay before it is asked again, in milliseconds
 static constexpr double lookupTimeout = 2000, lookupPause = 2000;
 
-bool SentRequest::refused() const {
+bool SentRequest::wasRejected() const {
   const auto state = state_.lock();
   return state && state->refused;
 }
 
-void SentRequest::withdraw() {
+void SentRequest::ignoreAnswer() {
   if (const auto state = state_.lock()) state->callback = nullptr;
 }
 

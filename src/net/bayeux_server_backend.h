@@ -33,8 +33,8 @@ struct BayeuxServerConfig {
 // request or was busy, or the connection was lost.
 using AnswerCallback = std::function<void(const runtime::RecordPtr& answer)>;
 
-// A handle to a request, for senders that want to withdraw it or to know why it failed. Destroying the handle
-// has no effect on the request.
+// A handle to a request, for senders that want to ignore its answer or to know why it failed. Destroying the
+// handle has no effect on the request.
 class SentRequest {
  public:
   struct State {
@@ -45,12 +45,12 @@ class SentRequest {
   SentRequest(bool sent, std::weak_ptr<State> state) : sent_(sent), state_(std::move(state)) {}
 
   // Whether the request was sent. Even if it wasn't, its callback may be called with null when the connection
-  // ends, so call `withdraw` before you retry.
+  // ends, so call `ignoreAnswer` before you retry.
   bool sent() const { return sent_; }
   // For callbacks that are called with null: returns true if the server has rejected the request, and false
   // if it was busy or the connection was lost.
-  bool refused() const;
-  void withdraw();  // makes sure that the callback is never called
+  bool wasRejected() const;
+  void ignoreAnswer();  // makes sure that the callback is never called
 
  private:
   bool sent_ = false;

@@ -335,7 +335,7 @@ TEST_F(SessionTest, ConnectionDestroyedInACallbackIsDisconnected) {
   const Exchange poll = current;
   bool withdrawn = true;
   link->enqueueRequest("a", {}, [this](const runtime::RecordPtr&) { link.reset(); });
-  link->enqueueRequest("b", {}, [&](const runtime::RecordPtr&) { withdrawn = false; }).withdraw();
+  link->enqueueRequest("b", {}, [&](const runtime::RecordPtr&) { withdrawn = false; }).ignoreAnswer();
   receive("");
   answer(Record::array({published()}));
   receive("");
@@ -373,7 +373,7 @@ TEST_F(SessionTest, NewsInAnAnswerIsReportedBeforeItsCallbackIsCalled) {
   EXPECT_EQ(receive("")[0]["data"],
             Record({{"a", 1}, {"command", "leave"}, {"__cmd", "clan.commands"}, {"__cbid", 0}}));
   server.Request("silent", {});
-  server.Request("withdrawn", {}, say).withdraw();
+  server.Request("withdrawn", {}, say).ignoreAnswer();
   const Record answers[] = {
       {{"__cbid", 0}, {"__g_time", 90000}, {"__a", 5}, {"__ct", 7}, {"__ph", nullptr}, {"__m", ""}},
       {{"__cbid", 1}, {"__g_time", 500000}, {"__m", 1}},

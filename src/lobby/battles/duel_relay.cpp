@@ -58,8 +58,9 @@ void DuelRelay::sendFirstPending() {
                              alive = std::weak_ptr(alive_)](const runtime::RecordPtr& answer) {
     const bool isRelayDestroyed = alive.expired();
     if (isRelayDestroyed) return;
-    const bool isRejected = !answer && sent_request_.refused();
-    if (!answer && !isRejected) return retryLater();
+    const bool isRejected = !answer && sent_request_.wasRejected();
+    const bool isLost = !answer && !isRejected;  // the server was busy, or the connection failed
+    if (isLost) return retryLater();
     const AnswerCallback on_answer = std::move(pending_.front().on_answer);
     pending_.pop_front();
     if (!pending_.empty()) sendFirstPending();  // the next command
@@ -67,7 +68,7 @@ void DuelRelay::sendFirstPending() {
   };
   sent_request_ = client_.server.Request("duel.commands", pending_.front().command, handleAnswer);
   if (!sent_request_.sent()) {
-    sent_request_.withdraw();  // otherwise `handleAnswer` could be called too when the connection ends
+    sent_request_.ignoreAnswer();  // otherwise `handleAnswer` could also retry when the connection ends
     retryLater();
   }
 }
@@ -75,7 +76,7 @@ void DuelRelay::sendFirstPending() {
 void DuelRelay::reportPending() {
   if (!against_bot_) return;
   retry_.cancel();
-  sent_request_.withdraw();
+  sent_request_.ignoreAnswer();
   for (PendingCommand& pending : std::exchange(pending_, {})) {
     client_.requests.report("duel.commands", std::move(pending.command));
   }
@@ -194,13 +195,14 @@ void DuelRelay::move(const Move& move, SuccessCallback on_answer) {
                       {"my_turn_is_over", move.turnIsOver},
                       {"fetched_card_id", orNull(move.drawnCardID)}};
   Record turn = command("turn", fields, /*fieldsWithoutSignature=*/{{"debug_data", nullptr}});
-  if (against_bot_) return sendUntilAnswered(std::move(turn));
+  if (against_bot_) return sendUntilAnswered(std::move(turn));  // the battle needs no answer
   sendUntilAnswered(std::move(turn), [this, on_answer](const runtime::RecordPtr& answer) {
-    const std::weak_ptr alive = alive_;
-    if (!answer) return on_answer(false);
-    // After an error, the module gets no answer.
-    if (!answer->contains("__gameplay_error")) on_answer(true);  // may destroy the relay
-    if (!alive.expired() && answer->contains("result")) handleEnd(toText(member(*answer, "result")));
+    if (!answer) return on_answer(false);  // the server has rejected the command
+    const std::weak_ptr relay = alive_;    // expires if `on_answer` destroys the relay
+    // After an error, the battle gets no answer. It waits for some time, and then ends.
+    const bool isError = answer->contains("__gameplay_error");
+    if (!isError) on_answer(true);
+    if (!relay.expired() && answer->contains("result")) handleEnd(toText(member(*answer, "result")));
   });
 }
 
@@ -210,7 +212,7 @@ void DuelRelay::pass(const PassedTurn& pass, SuccessCallback on_answer) {
                       {"pass_card_id", orNull(pass.cardID)},
                       {"card_index", pass.cardIndex},
                       {"fetched_card_id", orNull(pass.drawnCardID)}};
-  if (against_bot_) return sendUntilAnswered(command("turn", fields));
+  if (against_bot_) return sendUntilAnswered(command("turn", fields));  // the battle needs no answer
   sendUntilAnswered(command("turn", fields), [on_answer](const runtime::RecordPtr& answer) {
     on_answer(answer && !answer->contains("__gameplay_error"));
   });
@@ -220,7 +222,7 @@ void DuelRelay::skipTurn(SuccessCallback on_answer) {
   client_.gui.sounds.Play("bell", {.enforce_volume = true});
   ++skips_;  // the server recognizes a repeated command by this number, which it doesn't expect to be signed
   Record skip = command("skip_turn", /*fields=*/{}, /*fieldsWithoutSignature=*/{{"skips", skips_}});
-  if (against_bot_) return sendUntilAnswered(std::move(skip));
+  if (against_bot_) return sendUntilAnswered(std::move(skip));  // the battle needs no answer
   sendUntilAnswered(std::move(skip),
                     [on_answer](const runtime::RecordPtr& answer) { on_answer(answer != nullptr); });
 }
@@ -233,7 +235,8 @@ void DuelRelay::checkEndgame(unsigned myHealth, unsigned enemyHealth, SuccessCal
     if (answer && answer->contains("quest_update")) {
       client_.session->updateQuest((*answer)["quest_update"]);
     }
-    on_answer(answer != nullptr);
+    const bool hasArrived = answer != nullptr;  // the duel's result follows as an event of its own
+    on_answer(hasArrived);
   });
 }
 

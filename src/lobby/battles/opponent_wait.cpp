@@ -33,8 +33,8 @@ void OpponentWait::begin(Search search) {
   client_.frame.onClick(dialog.btn_cancel, [this] { cancel(); });
   const auto tick = [this, &dialog] {
     dialog.update();
-    const std::shared_ptr<const Search> search = search_;  // null while the dialog closes after the wait
-    if (search && search->on_tick) search->on_tick();
+    const std::shared_ptr<const Search> running_search = search_;  // null once the dialog is closing
+    if (running_search && running_search->on_tick) running_search->on_tick();
   };
   client_.frame.showModalDialog(dialog, {.on_tick = tick}, search_->transition);
 }
@@ -84,7 +84,8 @@ void OpponentWait::handleFoundDuel(const Record& push) {
     found_duel_ = readDuel(push);
   } catch (const std::exception& error) {
     client_.application.log.write(error.what());
-    client_.frame.closeModalDialog(end()->dialog);
+    const std::shared_ptr<const Search> search = end();
+    client_.frame.closeModalDialog(search->dialog);
     // Asking for the results ends the duel for both players.
     return client_.duels.queryAndShowDuelResults(toText(member(push, "session_uuid")), {});
   }
@@ -111,14 +112,15 @@ void OpponentWait::sendReady() {
     constexpr double delay = 500;  // milliseconds
     ready_retry_ = runtime::DelayedCall(client_.application.timers, delay, [this] { sendReady(); });
   };
-  ready_request_.withdraw();  // ignores the answer to an earlier one, perhaps for an opponent who didn't join
+  ready_request_.ignoreAnswer();  // to an earlier request, perhaps for an opponent who didn't join
   ready_request_ = client_.server.Command("duel", "able_to_bootstrap", {{"uuid", found_duel_->session_uuid}},
                                           [this, retryLater](const runtime::RecordPtr& answer) {
-                                            const bool isRejected = !answer && ready_request_.refused();
-                                            if (found_duel_ && !answer && !isRejected) retryLater();
+                                            // Otherwise the server was busy, or the connection failed.
+                                            const bool isAnswered = answer || ready_request_.wasRejected();
+                                            if (found_duel_ && !isAnswered) retryLater();
                                           });
   if (!ready_request_.sent()) {
-    ready_request_.withdraw();  // otherwise its callback could be called too when the connection ends
+    ready_request_.ignoreAnswer();  // otherwise its callback could also retry when the connection ends
     retryLater();
   }
 }

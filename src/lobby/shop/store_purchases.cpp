@@ -56,7 +56,7 @@ static void requestOnce(Client& client, const std::string& cmd, Record params,
                         const net::AnswerCallback& on_answer) {
   net::SentRequest request = client.server.Request(cmd, std::move(params), on_answer);
   if (request.sent()) return;
-  request.withdraw();
+  request.ignoreAnswer();
   on_answer(nullptr);
 }
 
