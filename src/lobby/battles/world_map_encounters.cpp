@@ -213,9 +213,10 @@ static void explainDeniedReward(Client& client) {
 
 void WorldMapEncounters::handleVictoryOverRessurectedBoss(const Encounter& encounter) {
   client_.session->user.consumeBonusHP();
+  // In spite of its name, "boss_power" is the distance from the castle here, which determines the honor.
+  const double distance = bossDistance({encounter.x, encounter.y});
   client_.requests.modalReport(
-      "worldmap", "consume_ressurected_boss",
-      {{"boss_power", bossDistance({encounter.x, encounter.y})}, {"cell", packedCell(encounter)}},
+      "worldmap", "consume_ressurected_boss", {{"boss_power", distance}, {"cell", packedCell(encounter)}},
       [this](const RecordPtr& answer) {
         if (!answer) return;
         if (answer->contains("error")) return explainDeniedReward(client_);
@@ -343,6 +344,7 @@ void WorldMapEncounters::showWithVideoOffer(Dialog_BossResults& dialog) {
     dialog.btn_rewads.setEnabled(false);
     dialog.btn_rewads_x2.setEnabled(false);
   };
+  // Side by side, an icon and the number of coins; both start the video.
   for (gui::Button* button : {&dialog.btn_rewads, &dialog.btn_rewads_x2}) {
     client_.frame.onClick(*button, [this, coins, allowOnlyOneVideo] {
       client_.videos->showRewardedVideo(RewardedVideoType::BOSSCOINS, ResourceType::COINS, coins,

@@ -20,11 +20,11 @@ WorldMapVisit::WorldMapVisit(Client& client)
       deactivation_listener_(client.application.stage.deactivated.add([this] {
         if (worldmap_) report_queue(*worldmap_);
       })),
-      // If the player has used another device during standby, the session has to be renewed, and so has the
-      // map.
+      // After standby, the map may be outdated, because the player may have used another device. If so, the
+      // session is renewed next, and then the map is loaded again too.
       resume_listener_(client.loop.resumed.add([this] { may_be_outdated_ = true; })),
       renewal_listener_(client.session_renewed.add([this] {
-        if (worldmap_ && may_be_outdated_) needs_reload_ = true;
+        if (worldmap_ && may_be_outdated_) is_outdated_ = true;
       })) {
   client.navigator.showWorldMap = [this] { showWorldMap(); };
   client.navigator.reenterWorldMap = [this] { reenterWorldMap(); };
@@ -42,15 +42,16 @@ void WorldMapVisit::showWorldMap() {
   if (client_.frame.isOpen(map)) return client_.frame.closeScreensAbove(map);
   client_.track.CustomEvent(platform::Metric::VISIT_WORLDMAP);
   client_.track.ScreenView("worldmap");
-  // The callback loads the map now, and again each time the player returns from another view. It waits until
-  // no dialog is open and no answer is awaited.
-  showMapLoading(client_, [this, was_loaded = false]() mutable {
+  // Called in each frame in which no map covers the loading screen. Loads the map now, and again each time
+  // the player returns from another view.
+  const auto loadWhenIdle = [this, was_loaded = false]() mutable {
     const bool isOnTop = client_.frame.screen() == &client_.screens.get<Screen_WorldMapLoading>();
-    if (!isOnTop || !client_.frame.isIdle()) return;
+    if (!isOnTop || !client_.frame.isIdle()) return;  // another view is open, or an answer is awaited
     const bool reenter = was_loaded;
     was_loaded = true;
     load(reenter);
-  });
+  };
+  showMapLoading(client_, loadWhenIdle);
 }
 
 void WorldMapVisit::reenterWorldMap() {
@@ -79,12 +80,14 @@ void WorldMapVisit::readRevivedBosses(const Record& answer) {
 void WorldMapVisit::load(bool reenter) {
   client_.screens.get<Screen_WorldMapLoading>().wg_panel.visible = true;
   Record params = Record::object();
-  const std::optional<double> lost_to = client_.options.lost_to;  // a defeat that isn't reported yet
-  if (lost_to) params["lost_to"] = static_cast<std::uint32_t>(*lost_to);
+  // The cell of a revived boss who has won, until the server knows it. Only options of type double can be
+  // unset.
+  const std::optional<double> winners_cell = client_.options.lost_to;
+  if (winners_cell) params["lost_to"] = static_cast<std::uint32_t>(*winners_cell);
   client_.requests.modalCommand(
-      "worldmap", "load", std::move(params), [this, reenter, lost_to](const RecordPtr& answer) {
+      "worldmap", "load", std::move(params), [this, reenter, winners_cell](const RecordPtr& answer) {
         if (!answer) return closeMapLoading(client_);
-        if (lost_to) client_.options.lost_to = std::nullopt;
+        if (winners_cell) client_.options.lost_to = std::nullopt;
         std::vector<std::uint32_t> storage;
         try {
           storage = storageIn(*answer);
@@ -121,16 +124,18 @@ void WorldMapVisit::actually_launch_map(std::span<const std::uint32_t> storage, 
   Screen_WorldMap& screen = client_.screens.get<Screen_WorldMap>();
   Frame& frame = client_.frame;
   frame.onClick(screen.btn_go_home, [this] { wg_map_->gotoCenter(); });
-  frame.onClick(screen.btn_add_expts, [this] {
+  frame.onClick(screen.btn_add_expts, [this] {  // exploration points
     exit_worldmap([this] { client_.navigator.showShop(ShopItemType::CATEGORY_ELIXIRS, {}); });
   });
-  frame.onClick(screen.btn_add_respts, [this] {
+  frame.onClick(screen.btn_add_respts, [this] {  // resurrection points
     exit_worldmap([this] { client_.navigator.showClanShop(ClanShopItemType::CATEGORY_RESPOTIONS, {}); });
   });
 
-  // The guest has left when the player returns from another view, but stays if the map is only updated.
-  const bool can_have_guest = !reenter || needs_reload_;
-  needs_reload_ = false;
+  // A guest, such as a goblin, has left when the player returns from another view, but stays if the map is
+  // only updated.
+  const bool isOnlyUpdated = is_outdated_;
+  const bool can_have_guest = !reenter || isOnlyUpdated;
+  is_outdated_ = false;
   may_be_outdated_ = false;
   createMap(storage, can_have_guest);
   screen.fillup(*wg_map_, client_.session->user.ressurectionPointsCap() > 0);
@@ -149,19 +154,20 @@ void WorldMapVisit::actually_launch_map(std::span<const std::uint32_t> storage, 
 
 void WorldMapVisit::createMap(std::span<const std::uint32_t> storage, bool can_have_guest) {
   GameSession& session = *client_.session;
+  // Begins at the place where the last visit ended.
   wg_map_ = std::make_shared<WorldMapWidget>(client_.gui, client_.options, session.encounter_roll_rng,
                                              session.last_worldmap_viewport_target_ws);
   const std::uint32_t seed = platform::StaticConfig::GenerateWorldMapSeed(session.user.qvuid());
   const bool canRessurect = session.user.ressurectionPointsCap() > 0;
-  std::optional<CustomObject> goblin;  // not set if there is no guest
-  if (can_have_guest && guest.find) goblin = guest.find(storage);
-  worldmap_ = wg_map_->fillupBossWorldmap(seed, storage, canRessurect, goblin);
+  std::optional<CustomObject> guest_on_map;  // such as a goblin
+  if (can_have_guest && guest.find) guest_on_map = guest.find(storage);
+  worldmap_ = wg_map_->fillupBossWorldmap(seed, storage, canRessurect, guest_on_map);
 
-  const auto removeGoblin = [this] {
+  const auto removeGuest = [this] {
     if (wg_map_) wg_map_->removeCustomObject();
   };
-  wg_map_->object_picked = [this, removeGoblin](const CustomObject& object) {
-    guest.touched(object, removeGoblin);
+  wg_map_->object_picked = [this, removeGuest](const CustomObject& touched_guest) {
+    guest.touched(touched_guest, removeGuest);
   };
   wg_map_->discoverable_clicked = [this](int x, int y, const Cell&) { discover(x, y); };
   wg_map_->encounter_touched = [this](const Cell& cell, int x, int y, std::uint32_t slot, bool ressurecting) {
@@ -189,7 +195,7 @@ void WorldMapVisit::update(Screen_WorldMap& screen) {
   if (client_.application.clock->milliseconds() > explored_at_ + pause) report_queue(*worldmap_);
   screen.update(user.explorationPoints(), user.nextExplorationPointRegenTime(), user.ressurectionPoints(),
                 user.nextRessurectionPointRegenTime());
-  if (needs_reload_) renewMap();
+  if (is_outdated_) renewMap();
 }
 
 // Exploring
@@ -251,14 +257,14 @@ void WorldMapVisit::report_queue(WorldMap& map) {
 }
 
 void WorldMapVisit::catchUp(const std::shared_ptr<WorldMap>& map, const Callback& on_synced) {
-  const bool isOutdated = map != worldmap_ || needs_reload_;
+  const bool isOutdated = map != worldmap_ || is_outdated_;
   if (isOutdated) return;
   const auto continueAfterAnswer = [this, map, on_synced] {
-    // The answer shows whether the session has survived standby. If not, another device may have changed the
-    // map, and a renewal is scheduled. That is done now, and sets `needs_reload_`.
-    if (!client_.requests.isRenewalScheduled()) may_be_outdated_ = false;
-    if (may_be_outdated_) client_.requests.renewSession();
-    catchUp(map, on_synced);  // waits for the renewal, or calls `on_synced` if nothing is left to wait for
+    // If the player has used another device, the answer has scheduled a renewal of the session.
+    const bool isSessionValid = !client_.requests.isRenewalScheduled();
+    if (isSessionValid) may_be_outdated_ = false;
+    if (may_be_outdated_) client_.requests.renewSession();  // done now; sets `is_outdated_`
+    catchUp(map, on_synced);  // checks again, and calls `on_synced` if nothing is left to wait for
   };
   const bool isWaiting =
       client_.requests.waitForSync(continueAfterAnswer, /*even_if_synced=*/may_be_outdated_);

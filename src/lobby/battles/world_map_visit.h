@@ -67,7 +67,7 @@ class WorldMapVisit {
   // The server may have a different map, because it has rejected changes or because the player has used
   // another device while this one was in standby.
   bool may_be_outdated_ = false;
-  bool needs_reload_ = false;
+  bool is_outdated_ = false;  // the map is loaded again as soon as the player is idle
   WorldMapEncounters encounters_{client_, *this};
 };
 
