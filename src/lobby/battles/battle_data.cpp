@@ -29,11 +29,12 @@ bridge::Session BattleData::session(const GameSession& account, runtime::PRNG& c
   bridge::Session session;
   session.gameMode = row.mode;
   session.duelBotMode = row.duelBotMode;
-  const bool hasFixedBoard = *row.map != '\0', hasFixedSetting = *row.setting != '\0';  // for its kind
-  session.map_filename = hasFixedBoard ? row.map : board;
-  session.map_setting = hasFixedSetting ? row.setting : setting;
+  const std::string fixed_board = row.map, fixed_setting = row.setting;  // "" if this kind of battle has none
+  session.map_filename = fixed_board.empty() ? board : fixed_board;
+  session.map_setting = fixed_setting.empty() ? setting : fixed_setting;
   static const std::array<std::string, 4> elements{"air", "earth", "fire", "water"};
-  if (kind == BattleKind::RAID) session.map_setting = elements[chance.Exclusive(elements.size())];
+  const bool hasRandomSetting = kind == BattleKind::RAID;
+  if (hasRandomSetting) session.map_setting = elements[chance.Exclusive(elements.size())];
   ASSERT(session.map_setting == "dungeon" ||
              std::find(elements.begin(), elements.end(), session.map_setting) != elements.end(),
          "these surroundings are unknown");
@@ -154,14 +155,13 @@ BattleData battleAgainstComputer(BattleKind kind, const GameSession& session) {
   return data;
 }
 
-DeckPreset::Cards extract_server_grinds(const GameSession& session, const DeckPreset& deck) {
-  DeckPreset::Cards grinds;
+CardLevels extract_server_grinds(const GameSession& session, const DeckPreset& deck) {
+  CardLevels levels;
   for (const auto& [id, copies] : deck.allIds()) {
-    if (const InventoryCard* card = session.user.inventoryCard(id); card && card->level > 0) {
-      grinds[id] = card->level;
-    }
+    const InventoryCard* card = session.user.inventoryCard(id);
+    if (card && card->level > 0) levels[id] = card->level;
   }
-  return grinds;
+  return levels;
 }
 
 static std::vector<std::string> extract_skilled_units(const GameSession& session, const DeckPreset& deck) {

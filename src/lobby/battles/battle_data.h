@@ -20,14 +20,15 @@ namespace lobby {
 
 class GameSession;
 using bridge::BattleKind;
+using CardLevels = DeckPreset::Cards;  // by card id; 0 for cards that aren't listed
 
 struct BattleData {
   struct Player {
     std::string id;  // player id, unique across platforms; for the computer a word such as "ai"
     std::string name, avatar;
     std::uint32_t rating = 0, hp = 0;
-    std::string deck = {};               // how many of each card: "c_red_monk:2;d_red_arrow:1"
-    DeckPreset::Cards card_levels = {};  // 0 for cards that aren't listed
+    std::string deck = {};  // how many of each card: "c_red_monk:2;d_red_arrow:1"
+    CardLevels card_levels = {};
     std::vector<std::string> hand = {}, skilled_units = {};
   };
 
@@ -59,8 +60,8 @@ BattleData readDuel(const runtime::Record& push);
 BattleData battleAgainstComputer(BattleKind kind, const GameSession& session);
 // Adds the player's deck with the levels and skills of its cards, and draws a hand.
 void addOwnDeck(BattleData& data, GameSession& session, runtime::PRNG& chance);
-// Returns the levels of the deck's cards.
-DeckPreset::Cards extract_server_grinds(const GameSession& session, const DeckPreset& deck);
+// Returns the levels of the deck's cards, which the server calls "grinds".
+CardLevels extract_server_grinds(const GameSession& session, const DeckPreset& deck);
 // Removes a random card from `from` and returns it.
 std::string takeRandomCard(std::vector<std::string>& from, runtime::PRNG& chance);
 constexpr std::size_t handSize = 6;

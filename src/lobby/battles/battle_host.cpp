@@ -94,7 +94,7 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
   void end(BattleEnd result) {
     const bool hasEnded = host_.battle_.get() != this;
     if (hasEnded) return;
-    const std::shared_ptr<Battle> self = std::move(host_.battle_);
+    const std::shared_ptr<Battle> self = std::move(host_.battle_);  // from here on, the battle has ended
     result.was_seen |= was_seen_;
     if (relay_ && !is_session_over_) relay_->reportPending();
     delayed_calls_.clear();
@@ -128,10 +128,10 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
   }
   void LoadingProcess_OnFinish(EventCallback events) override {
     was_seen_ = true;
-    client_.gui.displayList.container().visible = false;
+    client_.gui.displayList.container().visible = false;  // hides the lobby
     display_->visible = true;
     client_.application.frameRate = GAMEPLAY_FRAMERATE;
-    if (console_) {
+    if (console_) {  // moved out of the hidden lobby, to the top of the stage
       client_.gui.displayList.remove(*console_);
       client_.application.stage.addChild(console_);
     }
@@ -210,8 +210,8 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
   // it starts with default pictures instead.
   void startWithAvatars() {
     const unsigned me = data_.myIndex(client_.session->user.qvuid());
-    loadAvatar(data_.players[me], &bridge::Session::my_avatar, /*mirrored=*/false);
-    loadAvatar(data_.players[1 - me], &bridge::Session::enemy_avatar, /*mirrored=*/true);
+    loadAvatar(data_.players[me], session_.my_avatar, /*mirrored=*/false);
+    loadAvatar(data_.players[1 - me], session_.enemy_avatar, /*mirrored=*/true);
     constexpr double patience = 4000;  // milliseconds
     delayed_calls_.after(patience, [this] { avatars_timed_out_ = true; });
     avatar_wait_ = client_.loop.enterFrame.add([this] {
@@ -224,17 +224,15 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
     });
   }
 
-  // `avatar` is the member of the session that gets the picture.
-  void loadAvatar(const BattleData::Player& player, runtime::PicturePtr bridge::Session::*avatar,
-                  bool mirrored) {
-    // The computer has no platform of its own, because its id is a word such as "ai". It gets the player's.
-    const bool isComputer = player.id.find('@') == std::string::npos;
+  // Sets `avatar`, a member of `session_`, as soon as the picture is loaded.
+  void loadAvatar(const BattleData::Player& player, runtime::PicturePtr& avatar, bool mirrored) {
+    // The picture has the icon of the platform that the player's id begins with. The computer's id, such as
+    // "ai", contains no platform, so it gets the same icon as the player.
+    const bool isComputer = !User::ValidQVUID(player.id);
     const std::string& platform_owner = isComputer ? client_.session->user.qvuid() : player.id;
-    const auto store = [battle = weak_from_this(), avatar](const runtime::PicturePtr& picture) {
-      const std::shared_ptr<Battle> self = battle.lock();
-      if (!self) return;
-      bridge::Session& session = self->session_;
-      session.*avatar = picture;
+    const auto store = [battle = weak_from_this(), &avatar](const runtime::PicturePtr& picture) {
+      const bool isBattleDestroyed = battle.expired();
+      if (!isBattleDestroyed) avatar = picture;
     };
     avatars_.push_back(createTriangleAvatarWidget(
         client_.gui, player.avatar, User::LoginPlatformFromQVUID(platform_owner), mirrored, store));

@@ -65,9 +65,9 @@ class BossDeck {
   // Adds the strongest units, weapons and spells of this tier.
   void takeBestCards() {
     constexpr std::size_t num_weapons = 6, num_spells = DeckPreset::MAX_SUPPORT_CARDS - num_weapons;
-    takeBest<InventoryUnitCard, InventoryUnitCardSKU>(&CategorizedCardSet::units, DeckPreset::MAX_UNIT_CARDS);
-    takeBest<InventoryWeaponCard, InventoryWeaponCardSKU>(&CategorizedCardSet::weapons, num_weapons);
-    takeBest<InventorySpellCard, InventorySpellCardSKU>(&CategorizedCardSet::spells, num_spells);
+    takeBest<InventoryUnitCard, InventoryUnitCardSKU>(CardCategoryType::UNIT, DeckPreset::MAX_UNIT_CARDS);
+    takeBest<InventoryWeaponCard, InventoryWeaponCardSKU>(CardCategoryType::WEAPON, num_weapons);
+    takeBest<InventorySpellCard, InventorySpellCardSKU>(CardCategoryType::SPELL, num_spells);
   }
 
   void takeSpecials(runtime::PRNG& chance) {
@@ -85,9 +85,10 @@ class BossDeck {
     double strength;
   };
 
-  template <class Card, class Kind>
-  void takeBest(ItemIds CategorizedCardSet::*category, std::size_t amount) {
-    std::vector<Candidate> candidates = candidatesOf<Card, Kind>(category);
+  // Adds the strongest cards of a category to the deck. For the type arguments, see `candidatesOf`.
+  template <class LeveledCard, class CardKind>
+  void takeBest(std::uint32_t category, std::size_t amount) {
+    std::vector<Candidate> candidates = candidatesOf<LeveledCard, CardKind>(category);
     std::ranges::stable_sort(candidates, std::greater(), &Candidate::strength);
     candidates.resize(std::min(candidates.size(), amount));
     for (const Candidate& card : candidates) {
@@ -96,18 +97,20 @@ class BossDeck {
     }
   }
 
-  // Returns each card of a category, such as &CategorizedCardSet::spells, as often as a deck may contain it.
-  template <class Card, class Kind>
-  std::vector<Candidate> candidatesOf(ItemIds CategorizedCardSet::*category) {
+  // Returns each card of a category as often as a deck may contain it. For CardCategoryType::SPELL, the type
+  // arguments are InventorySpellCard, a card with a level, and InventorySpellCardSKU, its catalogue entry.
+  template <class LeveledCard, class CardKind>
+  std::vector<Candidate> candidatesOf(std::uint32_t category) {
     std::vector<Candidate> candidates;
     const std::uint32_t best_tier = tier_.cards_league + 1;  // league 0 can use the cards of tier 1
     for (std::uint32_t tier = best_tier; tier >= 1; --tier) {
-      for (const std::string& id : items_.cards_by_tier[tier].*category) {
-        // Drawn for skipped cards too, otherwise the cards after them would get other levels.
+      for (const std::string& id : items_.cards_by_tier[tier].retrieve(category)) {
+        // `levels_` repeats the same numbers in each fight, so each card always has the same level. Skipped
+        // cards use up a number too, otherwise the levels of the cards after them would change.
         const auto level = static_cast<std::uint32_t>(levels_.InclusiveRange(min_level_, max_level_));
-        const auto* kind = items_.find<Kind>(id);
+        const auto* kind = items_.find<CardKind>(id);
         if (kind->fused && !tier_.fused_units) continue;
-        Card card(*kind);
+        LeveledCard card(*kind);
         card.setLevel(level);
         const std::uint32_t copies = kind->limit;
         candidates.insert(candidates.end(), copies, {&id, level, card.rankValue()});
@@ -127,15 +130,15 @@ class BossDeck {
 BattleData bossFight(GameSession& session, const Boss& boss, runtime::PRNG& chance) {
   const auto strongest_tier = boss_tiers.size() - 1;
   const Tier& tier = boss_tiers.at(static_cast<std::size_t>(boss.power * strongest_tier));
-  runtime::PRNG same_draws(1);  // the same in each fight, for the levels of the boss's cards and his rating
+  runtime::PRNG constant_chance(/*seed=*/1);  // gives a boss the same card levels and rating in each fight
 
   BattleData data = battleAgainstComputer(BattleKind::BOSSDUEL, session);
   data.first_turn_player_index = chance.Inclusive(1);
   data.board = tier.maps[chance.Exclusive(static_cast<std::uint32_t>(tier.maps.size()))];
   data.setting = boss.map_setting;
-  data.stupid_move_chance = 0.3 * (1 - boss.power);
+  data.stupid_move_chance = 0.3 * (1 - boss.power);  // the strongest boss, with power 1, makes no mistakes
 
-  BossDeck cards(session.items, tier, boss.ressurected, same_draws);
+  BossDeck cards(session.items, tier, boss.ressurected, constant_chance);
   cards.takeBestCards();
   cards.takeSpecials(chance);
 
@@ -149,8 +152,9 @@ BattleData bossFight(GameSession& session, const Boss& boss, runtime::PRNG& chan
   enemy.avatar = platform::StaticConfig::GenerateBossAvatarUrl(boss.id);
   const auto min_rating = static_cast<std::int32_t>(1000 * boss.power);
   const auto max_rating = static_cast<std::int32_t>(1000 + 5000 * boss.power);
-  enemy.rating = static_cast<std::uint32_t>(same_draws.InclusiveRange(min_rating, max_rating));
-  enemy.hp = boss.ressurected ? std::min(2 * tier.health, 8u) : tier.health;
+  enemy.rating = static_cast<std::uint32_t>(constant_chance.InclusiveRange(min_rating, max_rating));
+  constexpr std::uint32_t max_hp = 8;
+  enemy.hp = boss.ressurected ? std::min(2 * tier.health, max_hp) : tier.health;
   enemy.deck = cards.deck.serialize();
   enemy.card_levels = std::move(cards.card_levels);
   enemy.hand = form_hand(cards.deck, chance);

@@ -18,7 +18,8 @@ bool checkMyDeckCompletenessAndShowWarning(Client& client, std::function<void()>
       [&client, open_editor = std::move(open_editor)](bool yes) {
         if (!yes) return;
         if (open_editor) return open_editor();
-        client.navigator.showDeck(DeckCategory::UNIT, client.completion([] {}));
+        const auto doNothing = [] {};
+        client.navigator.showDeck(DeckCategory::UNIT, /*on_close=*/client.completion(doNothing));
       });
   return false;
 }

@@ -28,11 +28,11 @@ struct Duels::FinishedDuel {
 
 void Duels::queryAndShowDuelResults(const std::string& uuid, std::function<void()> on_close,
                                     const runtime::RecordPtr& extra) {
-  fetch({.uuid = uuid, .extra = extra, .is_in_login_record = false}, std::move(on_close));
+  fetch({.uuid = uuid, .extra = extra, .ended_before_login = false}, std::move(on_close));
 }
 
 void Duels::showLastDuel(const std::string& uuid, std::function<void()> on_close) {
-  fetch({.uuid = uuid, .extra = {}, .is_in_login_record = true}, std::move(on_close));
+  fetch({.uuid = uuid, .extra = {}, .ended_before_login = true}, std::move(on_close));
 }
 
 static core::Text whyNobodyHasWon(const Record& answer) {
@@ -56,9 +56,10 @@ void Duels::showUnseenResults(const std::string& uuid, const runtime::RecordPtr&
 }
 
 void Duels::fetch(const Fetch& duel, std::function<void()> on_close) {
-  // If the first attempts fail, `modalReport` calls back with null, and later again with the results.
+  // If the first attempts fail, `modalReport` calls back with null, and later again with the results. All
+  // copies of `closeOnce` share `on_close`, so that only the first call has an effect.
   const auto closeOnce = [on_close = std::make_shared<std::function<void()>>(std::move(on_close))] {
-    const std::function<void()> callback = std::exchange(*on_close, nullptr);
+    const std::function<void()> callback = std::exchange(*on_close, nullptr);  // null in all later calls
     if (callback) callback();
   };
   client_.requests.modalReport(
@@ -74,11 +75,11 @@ void Duels::fetch(const Fetch& duel, std::function<void()> on_close) {
 
 void Duels::handleResults(const Fetch& duel, const runtime::RecordPtr& answer,
                           const std::function<void()>& on_close) {
-  const bool isShown = last_shown_duel_ == duel.uuid;
+  const bool wasShownAtStartup = duel.ended_before_login && last_shown_duel_ == duel.uuid;
   last_shown_duel_ = duel.uuid;
-  if (duel.is_in_login_record && isShown) return on_close();  // already shown during the startup checks
+  if (wasShownAtStartup) return on_close();
   const DuelResults results(*answer);
-  if (!duel.is_in_login_record) applyChanges(results);  // that record already includes them
+  if (!duel.ended_before_login) applyChanges(results);  // otherwise the login record already includes them
   setTotals(*answer, results);
   show({.answer = answer, .results = results, .on_close = on_close});
 }

@@ -29,7 +29,7 @@ class Duels {
   struct Fetch {
     std::string uuid;
     runtime::RecordPtr extra;
-    bool is_in_login_record;  // true if the duel ended before the login
+    bool ended_before_login;  // true: the player's record already contains its gains
   };
   void fetch(const Fetch& duel, std::function<void()> on_close);
   void handleResults(const Fetch& duel, const runtime::RecordPtr& answer,

@@ -75,7 +75,7 @@ BattleData dungeonRun(const GameSession& session, const DungeonEntry& entry) {
     configuration[std::string(CardElementType::names[i].en) + "_power"] = power[i];
   }
   const std::string& boss_card = entry.target_recipe;  // he guards the recipe of his own card
-  if (entry.boss_encounter_room >= 0) configuration["boss"] = boss_card;
+  if (entry.hasBoss()) configuration["boss"] = boss_card;
 
   BattleData data = battleAgainstComputer(BattleKind::DUNGEON, session);
   data.dungeon_config = runtime::share(std::move(configuration));
@@ -141,19 +141,19 @@ void DungeonRuns::buyEntry(const Requests::Price& price) {
 
 void DungeonRuns::handleEntry(const Record& answer) {
   client_.requests.applyTotals(answer);
-  bool& has_free_entry = client_.session->login->dungeon_is_paid;
-  const bool isSecondTry = has_free_entry && client_.options.dungeon_run != RUN_FINISHED;
-  has_free_entry = false;
+  const bool wasEntryFree = client_.session->login->dungeon_is_paid;
+  const bool repeatsInterruptedRun = wasEntryFree && client_.options.dungeon_run != RUN_FINISHED;
+  client_.session->login->dungeon_is_paid = false;
   client_.frame.refill();  // shows the price again, since the next entry isn't free
-  if (isSecondTry) {
-    client_.options.dungeon_run = RUN_FINISHED;  // already now, because there is no third try
+  if (repeatsInterruptedRun) {
+    client_.options.dungeon_run = RUN_FINISHED;  // already now, because a run can only be repeated once
   } else {
     client_.requests.markBattleStarted();
     client_.track.Purchase("dungeon_pass", "emeralds", client_.session->server_vars.DUNGEON_PRICE);
     client_.options.dungeon_run = RUN_UNFINISHED;
   }
   const DungeonEntry entry(answer);
-  if (entry.boss_encounter_room >= 0) client_.track.CustomEvent(Metric::DUNGEON_BOSS_ENCOUNTER);
+  if (entry.hasBoss()) client_.track.CustomEvent(Metric::DUNGEON_BOSS_ENCOUNTER);
   if (entry.chest_encounter_room >= 0) client_.track.CustomEvent(Metric::DUNGEON_CHEST_ENCOUNTER);
   launchDungeon(entry);
   client_.track.CustomEvent(Metric::DUNGEON_LAUNCHED);
@@ -178,7 +178,7 @@ void DungeonRuns::report(const DungeonEntry& entry, const BattleEnd& end) {
   const Record& run = end.extra ? *end.extra : Record::object();
   const bool isBossDefeated = member(run, "boss_defeated") == true;
   const bool isBossMet =
-      entry.boss_encounter_room >= 0 && toInteger(member(run, "rooms_opened")) >= entry.boss_encounter_room;
+      entry.hasBoss() && toInteger(member(run, "rooms_opened")) >= entry.boss_encounter_room;
   BossFight boss_fight = BossFight::none;
   if (isBossMet) boss_fight = BossFight::lost;
   if (isBossDefeated) boss_fight = BossFight::won;
@@ -234,9 +234,9 @@ static std::string describeRun(const core::Language& language, const std::string
 
 void DungeonRuns::showResults(const DungeonEntry& entry, BossFight boss_fight, const Record& answer) {
   client_.requests.applyTotals(answer);
-  std::string boss;
+  std::string boss;  // stays empty if the player hasn't met one
   const bool isBossDefeated = boss_fight == BossFight::won;
-  const InventorySKU* boss_card = client_.items.find(entry.target_recipe);
+  const InventorySKU* boss_card = client_.items.find(entry.target_recipe);  // bosses guard their own recipes
   if (boss_card && boss_fight != BossFight::none) {
     if (isBossDefeated) client_.track.CustomEvent(Metric::DUNGEON_BOSS_KILLED);
     boss = runtime::capitalized(boss_card->name);
@@ -247,8 +247,7 @@ void DungeonRuns::showResults(const DungeonEntry& entry, BossFight boss_fight, c
   Dialog_DungeonResult& dialog = client_.dialogs.get<Dialog_DungeonResult>();
   const std::uint32_t coins_for_monsters = toUnsigned(member(answer, "mobs_reward"));
   const std::string text = describeRun(client_.language, boss, isBossDefeated, hasChest);
-  const bool isLootFromBoss = entry.boss_encounter_room >= 0;
-  dialog.fillup(hasChest, hasRecipe, coins_for_monsters, text, isLootFromBoss);
+  dialog.fillup(hasChest, hasRecipe, coins_for_monsters, text, /*chest_from_boss=*/entry.hasBoss());
   client_.gui.sounds.Play("prize_mystery");
   openResults(dialog, loot);
 }

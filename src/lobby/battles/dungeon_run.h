@@ -19,6 +19,7 @@ struct InventorySpecialCardSKU;
 // What the server has decided about a run before it begins
 struct DungeonEntry {
   explicit DungeonEntry(const runtime::Record& answer);
+  bool hasBoss() const { return boss_encounter_room >= 0; }
 
   int boss_encounter_room = -1, chest_encounter_room = -1;  // -1 if there is none
   std::string boss_reward, target_recipe;  // target_recipe: the boss's card, whose recipe can be won

@@ -189,7 +189,8 @@ bool Matchmaking::showBanner() {
   constexpr double day = 24 * 3600;
   const GameSession& session = *client_.session;
   const bool hasPaid = session.login->last_donation_time.has_value();
-  const bool isNew = client_.loop.clock.now() < session.server_vars.REWADS_INACTIVE_DAYS_FOR_BANNER * day;
+  const double age = client_.loop.clock.now();  // the game clock counts from the player's registration
+  const bool isNew = age < session.server_vars.REWADS_INACTIVE_DAYS_FOR_BANNER * day;
   if (hasPaid || isNew) return false;
   client_.adverts->mediaBanner(true);
   return true;

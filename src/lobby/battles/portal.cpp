@@ -191,7 +191,7 @@ void Portal::showCardReward(std::uint32_t trial, const CardReward& reward) {
   Dialog_BossResults& dialog = client_.dialogs.get<Dialog_BossResults>();
   client_.frame.showInTurn(dialog, [this, &dialog, trial, reward] {
     const core::Language& language = client_.language;
-    const InventoryUnitCardSKU& card = reward.card;
+    const InventoryUnitCardSKU& card = reward.card;  // in the catalogue, which exists as long as the client
     const bool isCardComplete = !reward.shards;
     dialog.fillup(
         client_.icons,

@@ -152,15 +152,16 @@ BattleData raidBattle(const GameSession& session, const RaidForces& forces, cons
   BattleData data = battleAgainstComputer(BattleKind::RAID, session);
   auto& [player, victim] = data.players;
   player.card_levels = forces.grinds;
+  // The player's cards are shuffled, the victim's aren't.
   player.hand =
       extract_best_units(session.items, session.user.league(), forces, chance, /*toss_whole_hand=*/true);
-  victim = {.id = candidate.qvuid,
-            .name = candidate.name.value_or(""),
-            .avatar = platform::StaticConfig::GetAvatarUrl(candidate.qvuid, candidate.avatar),
-            .rating = candidate.rating,
-            .hp = victim.hp,  // the default of raids
-            .card_levels = candidate.grinds,
-            .hand = extract_best_units(session.items, candidate.league, /*forces=*/candidate, chance)};
+  victim.id = candidate.qvuid;
+  victim.name = candidate.name.value_or("");
+  victim.avatar = platform::StaticConfig::GetAvatarUrl(candidate.qvuid, candidate.avatar);
+  victim.rating = candidate.rating;
+  victim.card_levels = candidate.grinds;
+  const RaidForces& victims_forces = candidate;
+  victim.hand = extract_best_units(session.items, candidate.league, victims_forces, chance);
   for (BattleData::Player& side : data.players) {
     DeckPreset deck(session.items);
     for (const std::string& id : side.hand) deck.setCardsNumber(id, 1);

@@ -71,7 +71,7 @@ void tryProposeToRateApp(Client& client, std::function<void()> on_close) {
   client.frame.onClick(dialog.btn_close, closeWithoutRating);
   // Only players who choose the last star, the best rating, are sent to the store.
   for (gui::Button* star : dialog.wg_stars) client.frame.onClick(*star, closeWithoutRating);
-  client.frame.onClick(*dialog.wg_stars.back(), closeAndRate);
+  client.frame.onClick(*dialog.wg_stars.back(), closeAndRate);  // replaces the star's first handler
   client.frame.showModalDialog(dialog);
 }
 

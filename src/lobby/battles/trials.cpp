@@ -67,7 +67,7 @@ BattleData powerTrial(GameSession& session, runtime::PRNG& chance) {
     player.hand.push_back(units.size() > 1 ? takeRandomCard(units, chance) : units.front());
   }
   player.card_levels = extract_server_grinds(session, deck);
-  std::erase_if(player.card_levels, [&](const auto& entry) {
+  std::erase_if(player.card_levels, [&](const auto& entry) {  // the deck may still contain special cards
     const auto& [id, level] = entry;
     const bool isUnit = session.items.find<InventoryUnitCardSKU>(id) != nullptr;
     return !isUnit;
