@@ -33,9 +33,10 @@ class Duel {
     bool againstBot;            // the second side is a bot
     int version;                // of the gameplay rules of both clients
   };
-  // Called with the result, as a code that clients know; "" if the players never met. If the result can't be
-  // saved, it is called again later.
+  // Called with the result, as a code that clients know, or with `neverMet`. If the result can't be saved, it
+  // is called again later.
   using EndCallback = std::function<void(const std::string& code)>;
+  static constexpr char neverMet[] = "";
   // Additional code for duels against bots: the player left before the board had ended
   static constexpr char brokenOff[] = "BROKEN_OFF";
 
@@ -56,10 +57,11 @@ class Duel {
   int sideOf(const std::string& player) const { return player == players[0] ? 0 : 1; }
 
   // The course of the duel
-  std::array<bool, 2> ready{};                    // which players are ready to load the battle
-  std::array<bool, 2> wasMissed{}, hasLeft{};     // players who didn't respond or left before the duel began
-  std::array<std::vector<std::string>, 2> cards;  // cards that each side has placed, in order
-  int turn = 0;                                   // counts finished turns
+  std::array<bool, 2> ready{};            // which players are ready to load the battle
+  std::array<bool, 2> failedToRespond{};  // to the server, before the duel began
+  std::array<bool, 2> leftBeforeStart{};
+  std::array<std::vector<std::string>, 2> playedCards;  // that each side has placed, in order
+  int turn = 0;                                         // counts finished turns
   double seconds() const;
   // Whether the player has placed a card and fought for long enough to earn something
   bool fought(int side) const;
@@ -81,7 +83,7 @@ class Duel {
   void skip(int side);
   void skipOverdueTurn();
   void checkEnd(int side, const runtime::Record& request);
-  bool hasEndedFor(int side) const { return reports_[side].end && !reports_[side].goesOn; }
+  bool hasEndedFor(int side) const { return reports_[side].finalHealth && !reports_[side].boardGoesOn; }
 
   bool playing() const { return setup.againstBot || (loaded_[0] && loaded_[1]); }
   void addToLog(int side, std::vector<std::string> event);
@@ -97,7 +99,7 @@ class Duel {
   void letRefereeDecide();
   bool endByBoard();
   void giveUp(int side, const char* reason);
-  void callOff();
+  void endByBoardOrCallOff();
   void sendEvent(int side, const char* event, runtime::Record data);
   void end(const std::string& code);
   void endAgainstBot(const std::string& result);  // `result` comes from the battle module
@@ -109,18 +111,18 @@ class Duel {
   runtime::DelayedCall timeout_;
   double beganAt_;  // milliseconds
   std::array<bool, 2> loaded_{};
-  std::array<bool, 2> isAway_{};            // players who haven't reconnected since the server's restart
+  std::array<bool, 2> mustReconnect_{};     // players who haven't reconnected since the server's restart
   std::array<std::size_t, 2> sentMoves_{};  // how many of the opponent's moves each client has received
-  bool lacksMoves_ = false;                 // the server has lost moves; only the clients know the board
+  bool hasLostMoves_ = false;               // the server has lost moves; only the clients know the board
   std::array<int, 2> skippedTurns_{};
-  struct Report {               // what a client has sent since the last move
-    bool goesOn = false;        // its board hasn't ended
-    std::optional<Health> end;  // the final health; not set if the board goes on
+  struct Report {  // what a client has sent since the last move
+    bool boardGoesOn = false;
+    std::optional<Health> finalHealth;  // only set if its board has ended
     int emotes = 0;
   };
   std::array<Report, 2> reports_;
   int mover_;  // the side whose move is next
-  DuelCards cards_;
+  DuelCards handsAndDecks_;
   // Signatures of each side's last move, to recognise repeated requests
   std::array<std::string, 2> lastMoveSignatures_;
   std::string log_;

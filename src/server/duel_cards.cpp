@@ -50,7 +50,8 @@ void DuelCards::pass(int side, const std::string& card, const std::string& drawn
   rejectUnless(drawn.empty() || deck.contains(drawn) || hand.contains(drawn) || canComeBack(drawn),
                "the card isn't in the player's deck");
   removeOne(hand, card);
-  const bool wasInDeck = removeOne(deck, drawn);  // otherwise it has come back
+  // A card that has come back isn't added: it is still in `hand`, or `canComeBack` lets it be played anyway.
+  const bool wasInDeck = removeOne(deck, drawn);
   if (wasInDeck) hand.insert(drawn);
 }
 

@@ -59,10 +59,11 @@ static void rankPlayer(Player& player, const Record& duel, bool isRewarded, Reco
   answer["rating_elo_gain"] = elo - formerElo;
   player.user()[UserKey::RATING_ELO] = elo;
 
-  const bool hasLeft = score == 0 && !toText(answer["result"]).ends_with("VICTORY");
+  // Beaten players get the opponent's "P1_VICTORY" as their result; "P2_RETREAT" means that they gave up.
+  const bool hasGivenUp = score == 0 && !toText(answer["result"]).ends_with("VICTORY");
   const std::uint32_t coins = toUnsigned(rules.value("rules.duel.coins." + outcome).at(formerLeague));
   answer["softcurrency_gain"] =
-      player.earn("softcurrency", hasLeft || !isRewarded ? 0 : coins, /*inDuel=*/true);
+      player.earn("softcurrency", hasGivenUp || !isRewarded ? 0 : coins, /*inDuel=*/true);
 }
 
 // Some played cards bring a bonus, once for each copy in the deck with which the duel began.
@@ -185,7 +186,7 @@ void payForDuel(Game& game, const Duel& duel, const std::string& code, std::uint
     player.record["duel"] = {{"uuid", duel.uuid},
                              {"score", score},
                              {"elo", eloChange(score, lead)},
-                             {"cards", duel.cards[side]},
+                             {"cards", duel.playedCards[side]},
                              {"answer",
                               {{"result", code},
                                {"my_index", side},

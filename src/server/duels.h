@@ -76,8 +76,8 @@ class Duels {
   void addToMemory(const Running& running);
   Running removeFromMemory(const std::string& uuid);
   Running removeFromMemoryAndDatabase(const std::string& uuid);
-  Running* runningOf(const std::string& player);  // null without a duel; loads a suspended one
-  void loadSuspended(const std::string& player);  // the player's duel, if there is one
+  Running* runningOf(const std::string& player);    // null without a duel; loads a suspended one
+  void loadIfSuspended(const std::string& player);  // the player's duel
   void save(const Running& running);
   void loadSaved(const std::string& player);
   Duel::EndCallback endCallback(const Duel::Setup& setup);
@@ -87,7 +87,7 @@ class Duels {
   runtime::Record drawBot(Player& player);  // the opponent if no player was found
   runtime::Record drawHand(const lobby::DeckPreset& deck);
   runtime::Record fetchResults(const std::string& player, const std::string& uuid);
-  void sendEndOfUnknownDuel(const std::string& player, const std::string& uuid);
+  void sendResultOfPastDuel(const std::string& player, const std::string& uuid);
   void finishDuel(const std::string& uuid, const std::string& code);
   void endWithoutMeeting(const Running& running);
   void rewardDuel(const Running& running, const std::string& code);
