@@ -124,8 +124,8 @@ static Record broadcastsTo(Game& game, const Player& player, double time) {
   return found;
 }
 
-// Broadcasts that the player has seen can be accepted until the mail is fetched again.
-static Record broadcastsSeenBy(Game& game, const Player& player) {
+// As of the last time when the mail was fetched. The player can accept these until it is fetched again.
+static Record broadcastsInMailbox(Game& game, const Player& player) {
   return broadcastsTo(game, player, toNumber(member(player.record, "mail_fetched")));
 }
 
@@ -138,7 +138,7 @@ bool hasNewMail(Game& game, const Player& player) {
 
 Record mailOf(Game& game, const Player& player) {
   Record mails = mailboxOf(game, player.id);
-  for (Record& broadcast : broadcastsSeenBy(game, player)) mails.push_back(std::move(broadcast));
+  for (Record& broadcast : broadcastsInMailbox(game, player)) mails.push_back(std::move(broadcast));
   std::stable_sort(mails.begin(), mails.end(), [](const Record& one, const Record& other) {
     return toNumber(one["time"]) > toNumber(other["time"]);  // newest first
   });
@@ -163,9 +163,9 @@ static Record takeFromMailbox(Game& game, const Player& player, const Record& id
 // Broadcasts are saved once for all players, so each player's record lists those that were accepted or
 // deleted.
 static Record takeBroadcast(Game& game, Player& player, const Record& id) {
-  const Record seen = broadcastsSeenBy(game, player);
-  const auto taken = std::ranges::find_if(seen, [&](const Record& mail) { return mail["id"] == id; });
-  if (taken == seen.end()) return nullptr;
+  const Record shown = broadcastsInMailbox(game, player);
+  const auto taken = std::ranges::find_if(shown, [&](const Record& mail) { return mail["id"] == id; });
+  if (taken == shown.end()) return nullptr;
 
   const Record& formerlyDone = member(player.record, "broadcasts_done");
   Record done = Record::object();  // without broadcasts that don't exist any more

@@ -26,19 +26,19 @@ static Record rewardCoins(Player& player, std::uint32_t coins) {
   return {{"softcurrency_gain", earned}, {"softcurrency", player.total("softcurrency")}};
 }
 
-// Rewards a victory against the computer, unless there wasn't enough time for it. Up to `longestAbsence`
-// without a victory counts as such time, since a client may report several victories at once after the server
-// was down. If the last victory is in the future, it was saved while the system clock was ahead.
+// Rewards a victory against the computer if there was enough time for it since the victories before. Clients
+// may report several at once after the server was down, so the last `longestAbsence` counts as such time. A
+// record in the future was saved while the system clock was ahead.
 static Record rewardPractice(const Request& request) {
   constexpr double longestAbsence = 5 * 60e3;  // milliseconds
   Player& player = request.player();
-  Record& lastVictory = player.record["practice_won"];
-  const bool isInPast = lastVictory.is_number() && toNumber(lastVictory) <= player.now;
+  Record& usedUntil = player.record["practice_won"];  // the time before it was needed for former victories
+  const bool isInPast = usedUntil.is_number() && toNumber(usedUntil) <= player.now;
   const double countedSince = player.now - longestAbsence;
-  const double earliestStart = isInPast ? std::max(toNumber(lastVictory), countedSince) : countedSince;
-  const double earliestVictory = earliestStart + shortestBattle * 1000;
-  rejectUnless(earliestVictory <= player.now, "nobody can win this fast");
-  lastVictory = earliestVictory;  // the time from then until now remains for further reports
+  const double battleStart = isInPast ? std::max(toNumber(usedUntil), countedSince) : countedSince;
+  const double battleEnd = battleStart + shortestBattle * 1000;
+  rejectUnless(battleEnd <= player.now, "nobody can win this fast");
+  usedUntil = battleEnd;  // the time from then until now remains for further reports
   return rewardCoins(player, request.game.rules.number("rules.practice.coins"));
 }
 
@@ -78,7 +78,7 @@ static double dungeonDifficulty(const Player& player) {
   double strongestHero = 0;
   for (std::size_t element = 0; element < lobby::CardElementType::MAX_ELEMENTS; ++element) {
     const std::string name(lobby::CardElementType::names[element].en);
-    // Members of a clan have the hero of its faction, and can buy the others.
+    // Only members of a clan can enter. They have the hero of its faction, and can buy the others.
     const bool hasHero = player.clan()->faction() == element || player.itemNumber("dhero_" + name) > 0;
     if (hasHero) strongestHero = std::max(strongestHero, rule("difficulty." + name));
   }
@@ -119,7 +119,7 @@ static Record enterDungeon(const Request& request) {
   Game& game = request.game;
   const Record& requestNumber = request["__once"];  // identifies the run if the answer gets lost
   rejectUnless(player.clan(), "only for members of a clan");
-  // The player may have paid already, but not got the answer. This is valid for one entry.
+  // `allowFreeEntry` has set this if the player has paid, but not got the answer. It allows one entry.
   const bool wasPaidBefore = player.session().erase(LoginKey::DUNGEON_IS_PAID) > 0;
   if (wasPaidBefore && player.record.contains("dungeon")) {
     player.record["dungeon"]["number"] = requestNumber;
@@ -153,7 +153,7 @@ static Record exitDungeon(const Request& request) {
   player.session().erase(LoginKey::DUNGEON_IS_PAID);
 
   const double seconds = (player.now - toNumber(member(run, "since"))) * 0.001;
-  const auto mostMobs =
+  const auto mostMobs =  // one a second
       static_cast<std::uint32_t>(std::clamp<double>(seconds, 0, rules.number("rules.dungeon.most_mobs")));
   const bool hadTimeForTreasure = seconds >= shortestBattle;
   const bool claimsRecipe = request["boss_defeated"] == true, claimsChest = request["chest_received"] == true;
@@ -210,7 +210,8 @@ static void addShardsOfTrial(Game& game, Player& player, std::uint32_t shards, R
   if (missing.empty()) return;
   const std::string card = missing[game.pick(missing.size())];
   answer["reward_card_id"] = card;
-  if (!giveShards(game, player, card, shards)) {
+  const bool isCardComplete = giveShards(game, player, card, shards);
+  if (!isCardComplete) {
     answer["reward_shard_id"] = lobby::AllItemsDatabase::ExtractShardId(card);
     answer["reward_shards"] = shards;
   }
@@ -229,7 +230,7 @@ static Record rewardTrial(const Request& request, std::uint32_t trial) {
 
   // The reward of the last trial depends on how far the player got.
   constexpr std::uint32_t wholeWay = 21;  // past twenty enemies
-  const std::uint32_t way = std::max(request.amount("extra", wholeWay), 1u);
+  const std::uint32_t way = std::max(request.amount("extra", /*most=*/wholeWay), 1u);
   const auto partOf = [&](std::uint32_t reward) { return std::max(reward * way / wholeWay, 1u); };
   Record answer = rewardCoins(player, partOf(coins));
   player.increment(StatisticKey::PORTALS_COMPLETED);
@@ -242,7 +243,7 @@ static Record endTrial(const Request& request) {
   const std::uint32_t trial = toUnsigned(request["challenge_idx"]);
   rejectUnless(trial < std::size(seals), "no such trial");
   rejectUnless(isSealComplete(player, trial), "the seal isn't complete");
-  if (trial == 0) {
+  if (trial == 0) {  // the first seal regenerates from now on; others are used up
     player.user()[UserKey::PORTAL_SHARD_REGEN_START_MS] = player.now;
   } else {
     player.user()[UserKey::INV_ITEMS]["items"].erase(seals[trial]);

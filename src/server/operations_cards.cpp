@@ -40,11 +40,11 @@ static Record saveDecks(const Request& request) {
     const std::string text = toText(sent);
     lobby::DeckPreset deck(player.rules.items);
     deck.deserialize(text);
-    // The deck has one entry for each card, so its text is shorter if the client has listed one twice.
-    const bool isAnyListedTwice = deck.serialize().size() != text.size();
+    const std::string textWithoutRepeats = deck.serialize();  // the deck has one entry for each card
+    const bool isAnyListedTwice = textWithoutRepeats.size() != text.size();
     answerErrorUnless(!isAnyListedTwice, "card_twice");
     expectAllowed(deck, player);
-    player.user()["deck" + number] = deck.serialize();
+    player.user()["deck" + number] = textWithoutRepeats;
   }
   if (const Record& current = request["curr_deck_preset"]; !current.is_null()) {
     rejectUnless(toUnsigned(current) < 3, "no such deck");

@@ -88,7 +88,7 @@ static Record askRiddle(const Request& request) {
   const std::uint32_t riddleCount = toUnsigned(request["nq"]);
   rejectUnless(riddleCount > 0, "no riddles");
   Record answer = beginAttempt(request, WeeklyEventType::GOBLINS, {{"qidx", request.game.pick(riddleCount)}});
-  player.record["event_attempt"] = {{"prize", true}};  // until it is taken
+  player.record["event_attempt"] = {{"prize", true}};  // lets `rewardRiddle` give one prize
   return answer;
 }
 

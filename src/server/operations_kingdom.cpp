@@ -245,7 +245,8 @@ static Record sendKey(const Request& request) {
   keysOfLastDay[sender] = now;
   receiver.record["keys_from"] = std::move(keysOfLastDay);
 
-  const std::uint32_t total = receiver.gain("chestkeys", 1);
+  const std::uint32_t total =
+      receiver.gain("chestkeys", 1);  // the new balance, which clients read as "amount"
   request.game.push(receiver.id,
                     {{"__cmd", "resource.add"}, {"resource", ResourceType::CHESTKEYS}, {"amount", total}});
   receiver.session()[LoginKey::CHESTKEY_SENDERS].push_back(sender);
@@ -274,10 +275,11 @@ static Record useLibrary(const Request& request) {
   Player& player = request.player();
   const std::uint32_t level = toUnsigned(member(idleBuilding(player, BuildingType::LIBRARY), ItemKey::LEVEL)),
                       good = toUnsigned(request["sku_idx"]);
+  const bool exists = request["sku_idx"].is_number_unsigned() && good < numGoods;
+  rejectUnless(exists && good <= level, "not for sale");
   const std::uint32_t priceRow = good;  // the library's table has a row for each of its goods
   const std::int32_t price = player.rules.variables.buildingValue(BuildingType::LIBRARY, priceRow);
-  const bool exists = request["sku_idx"].is_number_unsigned() && good < numGoods;
-  rejectUnless(exists && good <= level && price > 0, "not for sale");
+  rejectUnless(price > 0, "not for sale");
   player.pay("scrolls", static_cast<std::uint32_t>(price));
 
   Record answer = Record::object();

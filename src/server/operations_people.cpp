@@ -27,7 +27,7 @@ static Record fetchOwnData(const Request& request) {
   const bool isLogin = request["given_up"].is_null();
   if (isLogin) request.game.duels.leaveAfterRestart(request.sender, request["duel_reports"]);
   Player& player = request.player();
-  // Counts as a login, since players may keep the game open for weeks.
+  // Updated after lost answers, too, since players may keep the game open for weeks.
   player.user()[UserKey::LAST_LOGIN_MS] = player.now;
   request.game.calendar.updateEvents(player);  // a new week may have begun since the login
 
@@ -50,7 +50,7 @@ static Record fetchOwnData(const Request& request) {
 
 // Returns the address of a player's own web page, or a placeholder if it isn't valid. Unlike pictures, others
 // only open it if they want to, so any host is allowed.
-static std::string page(const std::string& url) {
+static std::string validPageUrl(const std::string& url) {
   static constexpr std::size_t longest = 300;
   const bool isFromWeb = url.starts_with("https://") || url.starts_with("http://");
   return url.size() <= longest && isFromWeb ? cleaned(url, longest) : lobby::UserPersonalData::EMPTY;
@@ -62,13 +62,13 @@ static Record shownData(const Game& game, Record data) {
   return data;
 }
 
-// Other names than the player's own choice are only accepted until the player has chosen one.
+// Clients send the name from the social network until the player chooses one, which is sent with "fixate".
 static void updateName(const Request& request, Record& data) {
   static constexpr std::size_t longest = 40;
   const Record& name = request["name"];
-  const bool isChosenNow = request["fixate"] == true;
-  const bool wasChosen = request.player().session().contains(LoginKey::LAST_PDATA_SET_MS);
-  if (!name.is_string() || (wasChosen && !isChosenNow)) return;
+  const bool isPlayersChoice = request["fixate"] == true;
+  const bool hasChosenBefore = request.player().session().contains(LoginKey::LAST_PDATA_SET_MS);
+  if (!name.is_string() || (hasChosenBefore && !isPlayersChoice)) return;
   const std::string visible = cleaned(toText(name), longest);
   if (!visible.empty() || !data.contains("name")) data["name"] = visible;
   if (visible.empty()) request.game.log.write(request.sender + " wants an invisible name: " + quote(name));
@@ -82,11 +82,13 @@ static Record updatePersonalData(const Request& request) {
   if (request["age"].is_number()) data["age"] = toUnsigned(request["age"]);
   if (!request["gender_woman"].is_null()) data["gender_woman"] = runtime::toBoolean(request["gender_woman"]);
   if (request["lang"].is_string()) data["lang"] = cleaned(toText(request["lang"]), longestCode);
-  if (const Record& url = request["profile_url"]; url.is_string()) data["profile_url"] = page(toText(url));
+  if (const Record& url = request["profile_url"]; url.is_string())
+    data["profile_url"] = validPageUrl(toText(url));
   if (const Record& url = request["avatar_url"]; url.is_string()) {
     data["avatar_url"] = request.game.pictures.shown(cleaned(toText(url), longestUrl));
   }
-  if (request["fixate"] == true) player.session()[LoginKey::LAST_PDATA_SET_MS] = player.now;
+  const bool hasChosenName = request["fixate"] == true;
+  if (hasChosenName) player.session()[LoginKey::LAST_PDATA_SET_MS] = player.now;
   // Updates the name in the ranking by coins; other rankings are updated whenever the player is saved.
   request.game.database.addScore(lobby::ScoreTableType::COINS, {player.id, player.name(), /*value=*/0});
   return Record::object();

@@ -29,11 +29,11 @@ static std::uint32_t mostAttempts(const Player& player) {
 
 // How often the player has claimed since the last refill that an answer got lost. Only the first claims are
 // refunded.
-static constexpr char refundClaims[] = "raids_given_back";
+static constexpr char refundClaimsKey[] = "raids_given_back";
 static constexpr std::uint32_t mostRefunds = 2;
 
 void refillRaids(Player& player) {
-  player.record.erase(refundClaims);  // lost answers are refunded again
+  player.record.erase(refundClaimsKey);  // lost answers are refunded again
   player.user()[UserKey::RAID_TRIALS] = mostAttempts(player);
   player.user().erase(UserKey::RAID_TRIALS_RESET_MS);
 }
@@ -46,8 +46,9 @@ static void refillIfDue(Player& player) {
 static void takeAttempt(Player& player) {
   refillIfDue(player);
   Record& user = player.user();
-  const std::uint32_t before = toUnsigned(user[UserKey::RAID_TRIALS]), left = before - 1;
+  const std::uint32_t before = toUnsigned(user[UserKey::RAID_TRIALS]);
   rejectUnless(before > 0, "no attempts left");
+  const std::uint32_t left = before - 1;
   user[UserKey::RAID_TRIALS] = left;
   if (left == 0) {
     user[UserKey::RAID_TRIALS_RESET_MS] = player.now + player.rules.variables.RAID_RENEWAL_PERIOD * 60e3;
@@ -60,7 +61,7 @@ static void giveAttemptBack(Player& player, const std::string&) {
   Record& raid = player.record["raid"];
   if (!raid.contains("salt")) return;  // no raid is running
   raid.erase("salt");
-  if (increase(player.record[refundClaims], 1) > mostRefunds) return;
+  if (increase(player.record[refundClaimsKey], 1) > mostRefunds) return;
   const std::uint32_t left = toUnsigned(player.user()[UserKey::RAID_TRIALS]);
   player.user()[UserKey::RAID_TRIALS] = std::min(left + 1, mostAttempts(player));
   if (left == 0) player.user().erase(UserKey::RAID_TRIALS_RESET_MS);  // no need to wait any more
@@ -119,16 +120,16 @@ static Player loadVictim(Game& game, const std::string& id) {
 }
 
 // Percentage points that are added to the share of better cards of the next victims
-static constexpr char raidDifficulty[] = "raid_edge";
+static constexpr char raidDifficultyKey[] = "raid_edge";
 
 // Victories make the next raids harder, and defeats make them easier, so that everybody wins about two of
 // three.
 static void updateRaidDifficulty(Player& player, bool victory) {
   const Record& rule = player.rules.value("rules.raid_edge");
   const int lowest = runtime::toInteger(rule["limits"][0]), highest = runtime::toInteger(rule["limits"][1]);
-  const int before = runtime::toInteger(member(player.record, raidDifficulty)),
+  const int before = runtime::toInteger(member(player.record, raidDifficultyKey)),
             change = runtime::toInteger(rule[victory ? "victory" : "defeat"]);
-  player.record[raidDifficulty] = std::clamp(before + change, lowest, highest);
+  player.record[raidDifficultyKey] = std::clamp(before + change, lowest, highest);
 }
 
 // Gives a bot the player's own cards. `percent` of them are a level higher; if it is negative, they are a
@@ -164,7 +165,7 @@ static void addStandIns(Game& game, const Player& player, const Record& self, st
     // Skips bots with the player's picture, as long as the other names are enough for the free slots.
     const std::size_t freeSlots = numSlots - victims.size();
     if (looksLike(player, id) && names.size() >= freeSlots) continue;
-    Record standIn = self;
+    Record standIn = self;  // with the player's cards, whose levels `searchRaid` changes
     standIn["name"] = name;
     standIn["qvuid"] = id;
     standIn["avatar"] = lobby::UserPersonalData::EMPTY;
@@ -181,16 +182,17 @@ static Record searchRaid(const Request& request) {
   const Record self = describe(game, player);
   const std::uint32_t rating = toUnsigned(self["rating"]), lowest = rating - std::min(rating, reach);
   std::vector<Record> victims;
-  for (const std::string& id : game.database.playersRated(lowest, rating + reach, 2 * numSlots)) {
+  constexpr std::size_t mostCandidates = 2 * numSlots;  // more than needed, since some are skipped
+  for (const std::string& id : game.database.playersRated(lowest, rating + reach, mostCandidates)) {
     const bool isBotWithSamePicture = isBot(id) && looksLike(player, id);
     if (id == player.id || isBotWithSamePicture || victims.size() == numSlots) continue;
     victims.push_back(describe(game, loadVictim(game, id)));
   }
-  addStandIns(game, player, self, lowest, 2 * reach, victims);
+  addStandIns(game, player, self, lowest, /*ratingRange=*/2 * reach, victims);
 
   // Better victims are in later slots, where there is more to take.
   std::ranges::sort(victims, {}, [](const Record& victim) { return toUnsigned(victim["rating"]); });
-  const int addedPercent = runtime::toInteger(member(player.record, raidDifficulty));
+  const int addedPercent = runtime::toInteger(member(player.record, raidDifficultyKey));
   Record ids = Record::array();
   for (std::size_t slot = 0; slot < victims.size(); ++slot) {
     const std::string id = toText(victims[slot]["qvuid"]);
@@ -214,10 +216,10 @@ static Record beginRaid(const Request& request) {
   const Record& victims = member(raid, "victims");
   rejectUnless(slot < victims.size() && victims[slot] == request["qvuid"],
                "the player wasn't offered this opponent");
-  const std::uint32_t claims = toUnsigned(member(player.record, refundClaims));
+  const std::uint32_t claims = toUnsigned(member(player.record, refundClaimsKey));
   const bool wasFirstRefundDenied = claims == mostRefunds + 1;
   if (wasFirstRefundDenied) {
-    increase(player.record[refundClaims], 1);  // so that the message is logged only once
+    increase(player.record[refundClaimsKey], 1);  // marks it as logged
     request.game.log.write(
         player.id +
         " has interrupted more raids than a bad connection explains; the attempts aren't refunded");

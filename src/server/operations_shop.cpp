@@ -32,7 +32,7 @@ static bool needsTutorialCard(const Request& request) {
   return request["tutorial_mode"] == card && !hasCard && !hasFinishedLesson;
 }
 
-static Record sellBooster(const Request& request, const std::string& item) {
+static Record giveBooster(const Request& request, const std::string& item) {
   Player& player = request.player();
   std::vector<std::string> cards = drawBooster(request.game, item);
   if (needsTutorialCard(request)) cards.at(0) = lobby::AllItemsDatabase::SPECIAL_CARD_ID_FOR_TUTORIAL;
@@ -46,29 +46,29 @@ static std::uint32_t amountIn(const Request& request, const std::string& pack) {
   return request.game.rules.variables.pack_amounts.at(pack);
 }
 
-static Record sellCatalysts(const Request& request, const std::string& item) {
+static Record giveCatalysts(const Request& request, const std::string& item) {
   const std::uint32_t amount = amountIn(request, item);
   request.player().gain("catalysts", amount);
   return {{"resulting_catalysts", amount}};  // in spite of its name, clients add it to the total
 }
 
-static Record sellCoins(const Request& request, const std::string& item) {
+static Record giveCoins(const Request& request, const std::string& item) {
   const std::uint32_t amount = amountIn(request, item);
   request.player().receive("softcurrency", amount);  // without a share for the clan
   return {{"softcurrency_gain", amount}};
 }
 
-static Record sellElixir(const Request& request, const std::string& item) {
+static Record giveElixir(const Request& request, const std::string& item) {
   const std::uint32_t amount = amountIn(request, item);
   increase(request.player().user()[UserKey::EXPTS_EXTRA], amount);
   return {{"exploration_points_gain", amount}};
 }
 
-static Record sellVip(const Request& request, const std::string& item) {
+static Record giveVip(const Request& request, const std::string& item) {
   return {{"vip_ends_sec", request.player().prolongVip(amountIn(request, item)) / 1000}};
 }
 
-static Record sellBuilding(const Request& request, const std::string& item) {
+static Record giveBuilding(const Request& request, const std::string& item) {
   Player& player = request.player();
   rejectUnless(player.itemNumber(item) == 0, "the building already exists");
   Record& building = player.user()[UserKey::INV_ITEMS]["items"][item];
@@ -81,7 +81,7 @@ static Record sellBuilding(const Request& request, const std::string& item) {
 // Packages, which are only sold to players who lack their contents
 
 // Raises the player's rating to the threshold of the highest league.
-static Record sellRating(const Request& request, const std::string&) {
+static Record giveTopRating(const Request& request, const std::string&) {
   Player& player = request.player();
   const auto top = static_cast<std::int32_t>(request.game.rules.variables.league_thresholds.back());
   const std::int32_t rating = runtime::toInteger(member(player.user(), UserKey::RATING));
@@ -91,7 +91,7 @@ static Record sellRating(const Request& request, const std::string&) {
 }
 
 // Gives the player all fused cards of a kind, and unlocks their skills.
-static Record sellFusedCards(const Request& request, const std::string& item) {
+static Record giveFusedCards(const Request& request, const std::string& item) {
   Player& player = request.player();
   const lobby::AllItemsDatabase& items = request.game.rules.items;
   const auto& cards = item == platform::StaticConfig::FUSE1PACK_ID ? items.fuse1_cards : items.fuse2_cards;
@@ -103,6 +103,7 @@ static Record sellFusedCards(const Request& request, const std::string& item) {
     }
     player.user()[UserKey::INV_ITEMS]["items"][card][ItemKey::SKILL] = 1;
   }
+  // A refusal also undoes the changes above.
   rejectUnless(wasAnyMissing, "the player already has all of these cards");
   return Record::object();
 }
@@ -112,17 +113,17 @@ static Record purchase(const Request& request) {
   const lobby::AllItemsDatabase& items = request.game.rules.items;
   struct Goods {
     lobby::ItemIds ids;
-    Record (*sell)(const Request& request, const std::string& item);
+    Record (*give)(const Request& request, const std::string& item);
     bool bringsChest = false;  // the player may also find a trophy chest, as the client expects
   };
-  const Goods all[] = {{items.boosters, sellBooster},
-                       {items.catalysts, sellCatalysts, /*bringsChest=*/true},
-                       {items.chests, sellCoins, /*bringsChest=*/true},
-                       {items.elixirs, sellElixir, /*bringsChest=*/true},
-                       {items.vips, sellVip, /*bringsChest=*/true},
-                       {{RATINGPACK_ID}, sellRating},
-                       {{FUSE1PACK_ID, FUSE2PACK_ID}, sellFusedCards},
-                       {items.allowed_buildings, sellBuilding}};
+  const Goods all[] = {{items.boosters, giveBooster},
+                       {items.catalysts, giveCatalysts, /*bringsChest=*/true},
+                       {items.chests, giveCoins, /*bringsChest=*/true},
+                       {items.elixirs, giveElixir, /*bringsChest=*/true},
+                       {items.vips, giveVip, /*bringsChest=*/true},
+                       {{RATINGPACK_ID}, giveTopRating},
+                       {{FUSE1PACK_ID, FUSE2PACK_ID}, giveFusedCards},
+                       {items.allowed_buildings, giveBuilding}};
   const std::string item = toText(request["sku_id"]);
   const auto& prices = request.game.rules.variables.shop_pricelist;
   const auto price = prices.find(item);
@@ -133,7 +134,7 @@ static Record purchase(const Request& request) {
   Player& player = request.player();
   const bool isInCoins = price->second.currency == lobby::CurrencyType::CURRENCY_COINS;
   player.pay(isInCoins ? "softcurrency" : "hardcurrency", price->second.price);
-  Record answer = goods->sell(request, item);
+  Record answer = goods->give(request, item);
   if (goods->bringsChest) maybeFindTrophyChest(request.game, player, "purchase", answer);
   answer["softcurrency"] = player.total("softcurrency");
   answer["hardcurrency"] = player.total("hardcurrency");
