@@ -29,6 +29,7 @@ class PageNavigationWidget : public runtime::Container {
                         const std::function<void(std::size_t page)>& show);
   // Shows the page that `former` showed, or the first page if `former` is null or not on the stage.
   void showSamePageAs(const PageNavigationWidget* former);
+  void showPageAgain() { showSamePageAs(this); }  // after its content has changed
 
   // These highlight a mark without calling `activated`.
   void hilightActiveButton(int index);

@@ -30,7 +30,7 @@ void Dialog_Achievements::fillup(const User& player, const GameSession& session,
   player_ = &player;
   session_ = &session;
   on_collect_click_fn_ = std::move(on_collect_click_fn);
-  pages_.showSamePageAs(&pages_);  // calls showPage again for the current page
+  pages_.showPageAgain();
 }
 
 void Dialog_Achievements::disableRewardButton(std::size_t button_idx) {

@@ -41,10 +41,11 @@ void fillupClanWarBanners(const ClanWarId& war, Symbol& wg_clan1, Symbol& wg_cla
 
 void fillupClanWarSlot(std::string_view id, Symbol& wg_slot) {
   const std::optional<ClanWarId> war = ClanWarId::parse(id);
-  const auto land = std::ranges::find(clanWarLands, war ? war->setting : "", &ClanWarLand::setting);
-  const bool isReadable = land != std::end(clanWarLands);
-  wg_slot.visible = isReadable;
-  if (!isReadable) return;
+  wg_slot.visible = false;  // stays hidden if the war or its land is unknown
+  if (!war) return;
+  const auto land = std::ranges::find(clanWarLands, war->setting, &ClanWarLand::setting);
+  if (land == std::end(clanWarLands)) return;
+  wg_slot.visible = true;
 
   Symbol &wg_clan1 = wg_slot.symbol("wg_clan1"), &wg_clan2 = wg_slot.symbol("wg_clan2");
   fillupClanWarBanners(*war, wg_clan1, wg_clan2);

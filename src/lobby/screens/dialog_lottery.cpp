@@ -40,7 +40,7 @@ void Dialog_Lottery::fillup(const AllItemsDatabase& items, ItemIcons& icons, std
   for (std::size_t i = 0; i < prizes.size(); ++i) showPrize(wg_slots_[i], prizes[i], items, icons);
 }
 
-// Returns null if the prize isn't a card.
+// Returns null if the prize is an amount. Cards are units, or special cards in their black version.
 static std::unique_ptr<InventoryItem> lotteryCard(const LotterySlot& prize, const AllItemsDatabase& items) {
   const auto* special = items.find<InventorySpecialCardSKU>(prize.card);
   if (special && prize.prize_type == "black_card") {
@@ -95,16 +95,17 @@ void Dialog_Lottery::launchSelectionAnim(const std::string& prize_type, std::fun
   ASSERT(won != wg_slots_.end(), "the prize isn't on the wheel");
   // Turns twice, then on to the prize.
   const auto slotsToPass = static_cast<double>(2 * wg_slots_.size() + (won - wg_slots_.begin()));
-  const auto input_block = gui.application.stage.blockInput();
+  const auto input_block = gui.application.stage.blockInput();  // until `blink` releases it
   gui.loop.task.event(mysterySoundStart, [this] { gui.sounds.Play("prize_mystery"); });
 
   const std::size_t noSlot = wg_slots_.size();
-  auto turnWheel = [=, this, previous = noSlot, on_finish = std::move(on_finish)](double progress) mutable {
+  auto turnWheel = [this, won, slotsToPass, input_block, lastFlashed = noSlot,
+                    on_finish = std::move(on_finish)](double progress) mutable {
     if (progress >= 1) return blink(*won, input_block, std::move(on_finish));
     const double position = core::easing::Eval(core::easing::cubic_out, progress, 0, slotsToPass);
     const std::size_t current = static_cast<std::size_t>(position) % wg_slots_.size();
-    if (current == previous) return;
-    previous = current;
+    if (current == lastFlashed) return;
+    lastFlashed = current;
     flash(wg_slots_[current], 0.2 + 0.15 * progress);
   };
   gui.loop.task.process(std::move(turnWheel), duration);

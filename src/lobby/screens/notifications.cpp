@@ -65,7 +65,7 @@ void showTimer(const GameSession& session, Symbol* icon, double end) {
     icon->textField("lbl_timer").setText(core::FormatClockTimeInterval((end - session.clock.now()) * 1000));
 }
 
-State lottery(GameSession& session, Symbol* icon) {
+State evaluateLottery(GameSession& session, Symbol* icon) {
   const auto& end = session.login->lottery_end_time;
   const bool isOpen = end && session.clock.now() <= *end;
   if (!isOpen) return State::hidden;
@@ -73,7 +73,7 @@ State lottery(GameSession& session, Symbol* icon) {
   return State::shown;
 }
 
-State starterPack(GameSession& session, Symbol*) {
+State evaluateStarterPack(GameSession& session, Symbol*) {
   const User& user = session.user;
   const Record& products =
       runtime::member(*session.server_vars.inapp_pricelist, StaticConfig::STARTER_PACK_SKU_ID);
@@ -82,11 +82,11 @@ State starterPack(GameSession& session, Symbol*) {
   return isOffered ? State::shown : State::finished;
 }
 
-State firstDuel(GameSession& session, Symbol*) {
+State evaluateFirstDuel(GameSession& session, Symbol*) {
   return session.user.tutorialStagePassed(TutorialStages::STAGE_FIRST_DUEL) ? State::finished : State::shown;
 }
 
-State secretChest(GameSession& session, Symbol* icon) {
+State evaluateSecretChest(GameSession& session, Symbol* icon) {
   const auto& unlockTime = session.login->secret_chest_unlock_time;
   if (!unlockTime) return State::finished;
   const bool isLocked = session.clock.now() <= *unlockTime;
@@ -94,8 +94,8 @@ State secretChest(GameSession& session, Symbol* icon) {
     icon->displayObject("wg_timer").visible = isLocked;
     icon->textField("lbl_timer").visible = isLocked;
     icon->displayObject("wg_exclamation").visible = !isLocked;
+    if (isLocked) showTimer(session, icon, *unlockTime);
   }
-  if (isLocked) showTimer(session, icon, *unlockTime);
   return isLocked ? State::shown : State::urgent;
 }
 
@@ -163,16 +163,16 @@ std::vector<std::shared_ptr<LobbyNotification>> lobbyNotifications(
   const auto add = [&](const std::string& id, const char* symbol, Evaluate evaluate) {
     list.push_back(std::make_shared<Notification>(gui, session, id, symbol, std::move(evaluate)));
   };
-  if (with_lottery) add("lottery", "asset_mc_notification_lottery", lottery);
-  add(StaticConfig::STARTER_PACK_SKU_ID, "asset_mc_notification_starterpack", starterPack);
-  add(TutorialStages::STAGE_FIRST_DUEL, "asset_mc_notification_tutor_duel", firstDuel);
+  if (with_lottery) add("lottery", "asset_mc_notification_lottery", evaluateLottery);
+  add(StaticConfig::STARTER_PACK_SKU_ID, "asset_mc_notification_starterpack", evaluateStarterPack);
+  add(TutorialStages::STAGE_FIRST_DUEL, "asset_mc_notification_tutor_duel", evaluateFirstDuel);
   add(TutorialStages::STAGE_BUILD_MINE, "asset_mc_notification_tutor_build",
       [&lesson](GameSession& session, Symbol*) {
         const bool isOtherLessonRunning = !lesson.empty() && lesson != TutorialStages::STAGE_BUILD_MINE;
         if (isOtherLessonRunning) return State::hidden;  // only one can run at a time
         return needsGoldMineLesson(session) ? State::shown : State::finished;
       });
-  add("secretchest", "asset_mc_notification_secretchest", secretChest);
+  add("secretchest", "asset_mc_notification_secretchest", evaluateSecretChest);
   for (const auto& [id, quest] : session->login->daily_quests_tracker) {
     add(id, "asset_mc_notification_quest", dailyQuest(id));
   }

@@ -78,7 +78,8 @@ void Panel_LobbyTop::fillupPlayerBlock(User& user) {
   if (vipEnd) {
     constexpr double secondsPerDay = 86400;
     const double secondsLeft = std::max(0.0, *vipEnd - gui.loop.clock.now());
-    if (updateIfChanged(vip_days_, static_cast<int>(std::ceil(secondsLeft / secondsPerDay)))) {
+    const int daysLeft = static_cast<int>(std::ceil(secondsLeft / secondsPerDay));
+    if (updateIfChanged(vip_days_, daysLeft)) {  // the text only contains the days, such as "3D"
       lbl_vip_timer_.setText(core::FormatRemainingTimeInShortFormCeil(gui.language, secondsLeft * 1000));
     }
   }

@@ -36,21 +36,23 @@ Screen::Screen(Gui& gui, const std::string& layout)
     const bool isContent = !runtime::holds(at_bottom_, child.get()) && child->name != roomName;
     if (isContent) content = content.united(child->getBounds(this));
   }
-  layout_center_ = content.center().y;
+  center_in_layout_ = content.center().y;
 }
 
 void Screen::layoutControls(double height) {
-  const double newShift = relative_center_ > 0 ? relative_center_ * height - layout_center_ : 0;
+  // How far the content is moved from its place in the layout, to put its middle at this part of the height
+  const bool isCentered = relative_center_ > 0;
+  const double newShift = isCentered ? relative_center_ * height - center_in_layout_ : 0;
   for (const auto& child : children()) {
     if (child->name == roomName) {
       fillRoom(dynamic_cast<Symbol&>(*child), height);
     } else if (runtime::holds(at_bottom_, child.get())) {
       MoveByBottom(*child, height - bottomOffset);
     } else {
-      child->y += newShift - shift_;
+      child->y += newShift - current_shift_;
     }
   }
-  shift_ = newShift;
+  current_shift_ = newShift;
 }
 
 }  // namespace lobby

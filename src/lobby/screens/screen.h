@@ -29,9 +29,9 @@ class Screen : public Symbol {
 
  private:
   std::vector<DisplayObject*> at_bottom_;
-  double relative_center_;  // `center` in the layout, such as 0.57; 0 if nothing is centred
-  double layout_center_;    // vertical centre of the content in the layout
-  double shift_ = 0;        // how far the content has been moved from there
+  double relative_center_;    // `center` in the layout, such as 0.57; 0 if nothing is centred
+  double center_in_layout_;   // vertical centre of the content in the layout
+  double current_shift_ = 0;  // how far the content has been moved from there
 };
 
 }  // namespace lobby

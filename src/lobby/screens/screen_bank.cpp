@@ -13,9 +13,10 @@ static constexpr std::size_t perPage = 3;
 Screen_Bank::Screen_Bank(Gui& gui)
     : Screen(gui, "asset_dlg_bank"),
       wg_pages_(make<PageNavigationWidget>(
-          gui, displayObject("wg_navigation_bar"), "asset_btn_navigation_mark", std::vector<double>{0, 1},
+          gui, displayObject("wg_navigation_bar"), "asset_btn_navigation_mark",
+          PageNavigationWidget::GenerateUniformPages(/*numPages=*/2),
           PageNavigationWidget::Direction::horizontal,
-          [this](double page, int) { showPage(static_cast<std::size_t>(page)); })) {
+          [this](double /*position*/, int page) { showPage(static_cast<std::size_t>(page)); })) {
   int startFrame = 0;
   for (Slot& slot : wg_slots_) {
     startFrame += 3;  // different for each, so that the emeralds don't turn in step
@@ -65,7 +66,7 @@ void Screen_Bank::fillup(const GameSession& session, const Products& sku_list, A
   const bool hasSeveralPages = sku_list.size() > perPage;
   wg_pages_.visible = hasSeveralPages;
   displayObject("wg_navigation_bar").visible = hasSeveralPages;
-  wg_pages_.showSamePageAs(&wg_pages_);  // stays on the current page, but fills it again
+  wg_pages_.showPageAgain();
 }
 
 int Screen_Bank::giftOf(std::size_t product) const { return product < gifts_.size() ? gifts_[product] : -1; }

@@ -56,7 +56,8 @@ void Screen_Booster::fillSlot(Slot& slot, ItemIcons& icons, const InventorySpeci
   const InventorySpecialCard card(*sku);
   slot.face = icons.createIcon(*sku, place.width, place.height, &card);
   slot.face->visible = false;
-  slot.symbol.addChild(slot.face, "frontside", place.center().x, place.center().y, 0);
+  constexpr int behindOthers = 0;
+  slot.symbol.addChild(slot.face, "frontside", place.center().x, place.center().y, behindOthers);
   slot.lbl_name.setText(sku->name);
 }
 
@@ -70,6 +71,7 @@ void Screen_Booster::startAnimation() {
   btn_back.setEnabled(false);
   start_ = gui.loop.clock.now();
   booster_anim_->playback.start(start_);
+  // Calls `update` once a frame, until it returns false.
   gui.loop.task.namedThread(animationTask, [this] { return update(); });
 }
 

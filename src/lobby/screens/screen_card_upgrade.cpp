@@ -70,11 +70,12 @@ void Screen_CardUpgrade::update() {
   wg_gears_anim_.visible = wg_gears_anim_.alpha > 0;
   if (!wg_gears_anim_.visible) return;
 
-  // Adjacent gears turn in opposite directions, at speeds that depend on their numbers of teeth.
-  static constexpr std::array<double, 3> teeth{-12, 16, -9}, startAngles{0, 0, 0.35};
-  const double passedTeeth = 16 * gui.loop.clock.now();
+  // Adjacent gears turn in opposite directions, hence the signs. The more teeth, the slower a gear turns.
+  static constexpr std::array<double, 3> teeth{-12, 16, -9}, startAngles{0, 0, 0.35};  // in radians
+  constexpr double speed = 16;  // a gear with one tooth would turn by 16 radians a second
+  const double seconds = gui.loop.clock.now();
   for (std::size_t i = 0; i < wg_gears_.size(); ++i) {
-    wg_gears_[i]->rotation = startAngles[i] + passedTeeth / teeth[i];
+    wg_gears_[i]->rotation = startAngles[i] + speed * seconds / teeth[i];
   }
 }
 

@@ -25,10 +25,11 @@ void Screen_ClanAltar::fillup(ItemIcons& icons, const InventoryUnitCard& card, c
     const InventoryUnitCard& victim = *victims[i];
     fillupCardPlaceholder(slot.wg_card, icons, victim);
 
+    // Only a card of the same level can be sacrificed. A stronger one shows the price that will apply once
+    // `card` has reached its level.
     const bool hasPrice = victim.level > 0 && victim.level >= card.level;
     slot.lbl_price.setText(
         hasPrice ? std::to_string(ServerVariables::itemOrZero(honor_pricelist, victim.level - 1)) : "-");
-    // Cards of higher levels have a price, too, but only one of the same level can be sacrificed.
     const bool canRaiseCard = hasPrice && victim.level == card.level && card.level < max_level;
     slot.btn_sacrifice.setEnabled(canRaiseCard);
 

@@ -49,7 +49,8 @@ void Screen_ClanLog::fillup(const GameSession& session, const Record& raw_entrie
   session_ = &session;
   on_entry_button_click_fn_ = std::move(on_entry_button_click_fn);
   Record entries = Record::array();
-  std::ranges::copy_if(raw_entries, std::back_inserter(entries), groupOf);
+  const auto isKnown = [](const Record& entry) { return groupOf(entry) != nullptr; };
+  std::ranges::copy_if(raw_entries, std::back_inserter(entries), isKnown);
   entries_ = runtime::share(std::move(entries));
   PageNavigationWidget::replaceIn(*this, wg_rows_.size(), entries_->size(),
                                   PageNavigationWidget::Direction::vertical,

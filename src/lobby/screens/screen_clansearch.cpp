@@ -27,8 +27,8 @@ void Screen_ClanSearch::fillup(std::uint32_t search_price, Choose on_slot_chosen
   displayObject("lbl_searching").visible = false;
   lbl_tag.setText("");
   for (Button* button : btn_slots_) button->setText(gui.language.tr("ВСТУПИТЬ", "JOIN"));
-  searchOptionAnyClan();
-  setVariants({});
+  searchOptionAnyClan();  // preselects this option
+  setVariants({});        // offers to create a clan, until some have been found
 }
 
 void Screen_ClanSearch::searchOptionAnyClan() { selectSearchOption(/*any=*/true); }

@@ -53,6 +53,7 @@ void Screen_ClanWarInfo::showResults(const ClanWar& clanwar, const ClanWarResult
 
   const std::string turns = language.trCount(static_cast<std::int32_t>(results.turns),
                                              {"ход", "хода", "ходов"}, {"turn", "turns", "turns"});
+  // Ends with a full stop, such as "2d. 3h.", so the text below has none after it.
   const std::string duration =
       core::FormatTimeIntervalInLongForm(language, double(results.turns) * clanwar.turn_duration_ms);
   const auto damageOf = [&](std::size_t team) {

@@ -49,6 +49,8 @@ void Screen_ClanWarList::showPage(std::size_t page) {
   }
 }
 
+// `content` is a war's id, the number of members who have registered for the next war, or not set if the
+// player can register.
 void Screen_ClanWarList::showSlot(const Place& place, const Slot& content) {
   const core::Language& language = gui.language;
   place.wg_register_exclamation.visible = isWarRegistrationSlot(content);
@@ -67,7 +69,7 @@ void Screen_ClanWarList::showSlot(const Place& place, const Slot& content) {
     place.lbl_name.setText(language.tr("СРАЖЕНИЕ %1x%1", "WAR %1x%1", {team_size_}));
     place.btn_action.setText(language.tr("ЗАЯВКА", "REQUEST"));
   } else {
-    const std::string& registeredMembers = *content;  // a number
+    const std::string& registeredMembers = *content;
     place.lbl_name.setText(registeredMembers == "0" ? std::string(language.tr("ЖДЕМ ЗАЯВКИ", "WAITING..."))
                                                     : language.tr("ЗАЯВКИ %1/%2", "REQUESTS %1/%2",
                                                                   {registeredMembers, team_size_}));

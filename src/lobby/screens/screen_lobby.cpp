@@ -31,6 +31,25 @@ static std::shared_ptr<runtime::Filter> shadowBelow() {
 }
 
 Screen_Lobby::Screen_Lobby(Gui& gui) : Screen(gui, "asset_dlg_lobby"), filter_shadow_(shadowBelow()) {
+  addSites();
+  wg_portal.setClickable(true);
+  for (DisplayObject* mark : {&wg_play_exclamation, &wg_deck_exclamation, &wg_portal_exclamation}) {
+    mark->touchable = false;
+  }
+  const bool russian = gui.language.index() == core::Language::russian;
+  wg_title_ru_.visible = russian;
+  wg_title_en_.visible = !russian;
+
+  wg_notifications_.setPosition({0.95 * bounds().width, 170});
+  for (int i = 1; i <= ribbonSlots; ++i) {
+    listenToClicks(displayObject("wg_appfriends.wg_slot" + std::to_string(i)), [this](const PointerEvent&) {
+      if (invite_fn) invite_fn();
+    });
+  }
+  listenToClicks(wg_notifications_, [this](const PointerEvent& event) { openNotification(*event.target); });
+}
+
+void Screen_Lobby::addSites() {
   for (const BuildingKind& kind : BuildingKind::all) {
     if (kind.is(BuildingKind::CLAN)) continue;
     const std::string place(kind.place);
@@ -40,27 +59,15 @@ Screen_Lobby::Screen_Lobby(Gui& gui) : Screen(gui, "asset_dlg_lobby"), filter_sh
     site.cell.setClickable(true);
     site.speedup.displayObject("wg_icon_chestkey").visible = false;
   }
-  wg_portal.setClickable(true);
-  for (DisplayObject* mark : {&wg_play_exclamation, &wg_deck_exclamation, &wg_portal_exclamation}) {
-    mark->touchable = false;
-  }
-  const bool russian = gui.language.index() == core::Language::russian;
-  wg_title_ru_.visible = russian;
-  wg_title_en_.visible = !russian;
+}
 
-  const auto onClick = [&](runtime::DisplayObject& object, std::function<void(const PointerEvent&)> handler) {
-    const auto withSound = [&gui, handler = std::move(handler)](const PointerEvent& event) {
-      gui.ClickHandlerShim(nullptr, [&] { handler(event); });  // null: plays the usual sound
-    };
-    listeners_.push_back(gui::addClickListener(gui, object, withSound));
+// Plays the usual sound of a click, and calls the handler.
+void Screen_Lobby::listenToClicks(DisplayObject& object, std::function<void(const PointerEvent&)> handler) {
+  const auto withSound = [this, handler = std::move(handler)](const PointerEvent& event) {
+    constexpr std::nullptr_t usualSound = nullptr;
+    gui.ClickHandlerShim(usualSound, [&] { handler(event); });
   };
-  for (int i = 1; i <= ribbonSlots; ++i) {
-    onClick(displayObject("wg_appfriends.wg_slot" + std::to_string(i)), [this](const PointerEvent&) {
-      if (invite_fn) invite_fn();
-    });
-  }
-  wg_notifications_.setPosition({0.95 * bounds().width, 170});
-  onClick(wg_notifications_, [this](const PointerEvent& event) { openNotification(*event.target); });
+  listeners_.push_back(gui::addClickListener(gui, object, withSound));
 }
 
 std::optional<std::string_view> Screen_Lobby::title() const {
@@ -124,13 +131,13 @@ void Screen_Lobby::updateSite(Site& site, GameSession& session) {
   const bool isUpToDate = site.speedup.visible == isUpgrading && site.cell.touchable == isTouchable;
   if (!isUpToDate) {
     site.speedup.visible = isUpgrading;
-    site.cell.setUnaffectedByInteractions(isUpgrading);
+    site.cell.setUnaffectedByInteractions(isUpgrading);  // also changes `touchable`
     site.wg_image.filters.clear();
     if (isUpgrading) site.wg_image.filters.push_back(gui.looks.filter_desat100);
     site.shown_seconds.reset();
   }
 
-  if (site.wg_exclamation) {
+  if (site.wg_exclamation) {  // only mines and the warehouse have one
     const auto* mine = dynamic_cast<const InventoryBuildingMine*>(building);
     site.wg_exclamation->visible = mine ? mine->canCollectResources() : session.user.hasTrophiesReadyToOpen();
   }
@@ -186,7 +193,9 @@ void Screen_Lobby::openNotification(DisplayObject& touched) {
   const DisplayObject* icon = DeepScanForParentsChild(touched, wg_notifications_);
   if (!icon) return;
   for (const Notice& notice : notifications_) {
-    const bool isTouched = notice.notification->getIcon(iconSize, iconSize).get() == icon;
+    // Returns the icon that is in the bar, since each notification has only one.
+    const auto ownIcon = notice.notification->getIcon(iconSize, iconSize);
+    const bool isTouched = ownIcon.get() == icon;
     if (!isTouched) continue;
     const auto clicked = notice.notification;  // keeps it, even if the callback clears the list
     if (notification_click_fn) notification_click_fn(*clicked);

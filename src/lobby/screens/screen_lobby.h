@@ -65,6 +65,8 @@ class Screen_Lobby : public Screen {
     std::shared_ptr<LobbyNotification> notification;
     std::optional<LobbyNotification::State> state;  // not set before the first frame
   };
+  void addSites();
+  void listenToClicks(DisplayObject& object, std::function<void(const runtime::PointerEvent&)> handler);
   void openNotification(DisplayObject& touched);
   void updateSite(Site& site, GameSession& session);
   void showUpgrade(Site& site, const GameSession& session, const InventoryBuilding& building);

@@ -21,10 +21,11 @@ void Screen_MatchMaking::fillup(const Modes& modes) {
   btn_dungeon.setEnabled(modes.has_clan);
   lbl_price_.setText(std::to_string(modes.dungeon_price));
 
-  const bool isArenaLocked = modes.arena_rating >= 0;  // -1 if the player's rating is high enough
+  const int requiredRating = modes.arena_rating;  // -1 if the player has reached it
+  const bool isArenaLocked = requiredRating >= 0;
   wg_arena_disable_.visible = isArenaLocked;
   btn_arena.setEnabled(!isArenaLocked);
-  lbl_rating_required_.setText(core::FormatPrice(modes.arena_rating) + "+");
+  lbl_rating_required_.setText(core::FormatPrice(requiredRating) + "+");
 
   fillupTutorialCampaignStage(modes.campaign_stage);
 }

@@ -105,20 +105,21 @@ void Screen_Ranking::readTable(const std::string& table) {
   std::ranges::stable_sort(bound_table_data_, std::greater(), &ScoreTableEntry::value);
 }
 
-// `row` is "id\nname\bvalue"; the name can be missing. Ignores rows without a value.
+// `row` is "id\nname\bscore", of a player or a clan; the name can be missing. Ignores rows without a score.
 void Screen_Ranking::addEntry(const std::string& row) {
   const std::size_t separator = row.find('\b');
   if (separator == std::string::npos) return;
   const std::vector<std::string> idAndName = runtime::split(row.substr(0, separator), "\n");
-  const std::string value = row.substr(separator + 1);
+  const std::string score = row.substr(separator + 1);
 
-  constexpr std::size_t longestName = 14, longestPrice = 6, longestShortForm = 5;
+  constexpr std::size_t longestName = 14;
+  constexpr std::size_t longestScore = 6, longestShortScore = 5;  // such as "12 345" and "12.3K"
   ScoreTableEntry entry;
   entry.qvuid = idAndName[0];
-  entry.value = runtime::toUnsigned(runtime::Record(value));
+  entry.value = runtime::toUnsigned(runtime::Record(score));  // parses the text
   entry.display_value = core::FormatPrice(entry.value);
-  if (entry.display_value.size() > longestPrice)
-    entry.display_value = core::FormatAndFitValue(entry.value, longestShortForm);
+  if (entry.display_value.size() > longestScore)
+    entry.display_value = core::FormatAndFitValue(entry.value, longestShortScore);
   entry.display_name = idAndName.size() > 1 ? idAndName[1] : gui.language.tr("Аноним", "Anonymous");
   const bool isPlayer = active_category_ != ScoreTableType::CLAN;
   if (isPlayer) {

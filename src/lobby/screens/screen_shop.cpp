@@ -50,11 +50,13 @@ void Screen_Shop::resetCategory() {
 }
 
 void Screen_Shop::activateCategory(ShopItemType category, std::optional<double> generic_vip_ends) {
-  if (category == active_cat_ && !generic_vip_ends) return;
+  // Only set for the VIP category, if the player is VIP already: shows until when, instead of items for sale.
+  const bool isVip = generic_vip_ends.has_value();
+  if (category == active_cat_ && !isVip) return;
   resetCategory();
   active_cat_ = category;
   SetDisplayObjectSelectionState(*buttons_by_category.at(static_cast<std::size_t>(category)), true);
-  if (generic_vip_ends) {
+  if (isVip) {
     showVip(*generic_vip_ends);
   } else {
     showGoods(idsOf(category));

@@ -34,7 +34,9 @@ void Screen_WarlockEvent::setCupsClickable(bool on) {
   for (Button* button : reveal_buttons) button->visible = on;
 }
 
-// Shows the statuette under this cup. If `cup` isn't set, hides all.
+static constexpr std::nullopt_t underNoCup = std::nullopt;
+
+// Shows the statuette under this cup, and hides the others.
 void Screen_WarlockEvent::showStatuette(std::optional<std::size_t> cup) {
   for (std::size_t i = 0; i < wg_statuettes_.size(); ++i) wg_statuettes_[i]->visible = cup == i;
 }
@@ -42,11 +44,11 @@ void Screen_WarlockEvent::showStatuette(std::optional<std::size_t> cup) {
 void Screen_WarlockEvent::fillup(std::optional<double> next_trial_time, const InventoryUnitCardSKU* card,
                                  std::uint32_t price, bool after_reveal) {
   next_trial_time_ = next_trial_time;
-  next_step_.reset();
-  block_.reset();
+  next_step_.reset();  // ends the animation of the previous game
+  input_block_.reset();
   wg_anim_->visible = wg_tooltip_.visible = false;
   setCupsClickable(false);
-  if (!after_reveal) showStatuette({});
+  if (!after_reveal) showStatuette(underNoCup);
   btn_back.setEnabled(true);
   lbl_price_value_.setText(core::FormatPrice(price));
 
@@ -101,7 +103,7 @@ void Screen_WarlockEvent::update(std::uint32_t catalysts) {
 void Screen_WarlockEvent::animateGamble() {
   fading_since_.reset();
   wg_anim_->visible = true;
-  showStatuette({});
+  showStatuette(underNoCup);
 
   // Plays the animation one to three times, alternately forwards and backwards.
   core::FrameBasedPlayback& playback = wg_anim_->playback;
@@ -130,12 +132,12 @@ void Screen_WarlockEvent::reveal(std::size_t cup, bool win, std::function<void()
   wg_tooltip_.visible = true;
   fading_since_ = gui.loop.clock.now();
 
-  // The timer unblocks the input even if the screen is closed before the animation ends.
-  block_ = gui.application.stage.blockInput();
-  unblock_ = {gui.application.timers, fadeDuration * 1000, [this] { block_.reset(); }};
+  // Usually, the next step unblocks the input. If the screen is closed before, only the timer does.
+  input_block_ = gui.application.stage.blockInput();
+  unblock_timer_ = {gui.application.timers, fadeDuration * 1000, [this] { input_block_.reset(); }};
   callAfter(fadeDuration, [this, on_close = std::move(on_close)] {
     wg_tooltip_.visible = wg_anim_->visible = false;
-    block_.reset();
+    input_block_.reset();
     on_close();
   });
 }

@@ -63,9 +63,9 @@ class Screen_WarlockEvent : public Screen {
     double time;
     std::function<void()> call;
   };
-  std::optional<Step> next_step_;  // of the animation
-  std::shared_ptr<void> block_;    // blocks all input while it exists
-  runtime::DelayedCall unblock_;
+  std::optional<Step> next_step_;      // of the animation
+  std::shared_ptr<void> input_block_;  // blocks all input while it exists
+  runtime::DelayedCall unblock_timer_;
   runtime::PRNG rng_;
 };
 
