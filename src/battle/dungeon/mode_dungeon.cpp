@@ -31,10 +31,8 @@ constexpr double nearestZoom = 0.5;
 constexpr double weaponBonus = 0.5;  // each weapon adds this share of the hero's basic power
 constexpr int weaponsInRoom = 3;
 constexpr int ordinaryRooms = 15;
-// Maps of the rooms with riddles. If one of them is drawn but can't be entered from the hero's side, the
-// other isn't tried either.
-const std::array<std::string, 2> puzzles{"dung_9", "dung_13"};
-constexpr const char* summonedCard = "c_yellow_vampire";  // summoned by a boss, so it drops nothing
+const std::array<std::string, 2> puzzles{"dung_9", "dung_13"};  // maps of the rooms with riddles
+constexpr const char* summonedCard = "c_yellow_vampire";        // summoned by a boss, so it drops nothing
 
 const runtime::Record& configurationOf(const Game& game) {
   if (!game.dungeonConfig) throw std::runtime_error("the dungeon has no configuration");
@@ -97,6 +95,7 @@ void ModeDungeon::LayRoom(Side enteredBy) {
   std::vector<std::string> maps = MapsFor(kind);
   while (!maps.empty()) {
     const std::string map = maps[game.random.RandomIndex(maps.size())];
+    // If the hero can't enter this room, another map is drawn. The puzzles count as one map.
     const bool isPuzzle = runtime::holds(puzzles, map);
     std::erase_if(maps, [&](const auto& other) {
       return other == map || (isPuzzle && runtime::holds(puzzles, other));
@@ -149,7 +148,7 @@ void ModeDungeon::EnterRoom() {
   CardCell& entry = *entries[game.random.RandomIndex(entries.size())];
   CardObjectUnitDungeon& hero = room->AddHero(*game.cards.find(stat.listIDs[0]), stat, heroClass, entry);
   hero.health = savedHealth_.value_or(hero.health);
-  SetPower(weaponBonus);
+  ApplyWeapons(weaponBonus);
   room->CloseExitsAt(entry);
   ShowRoom();
   game.playerInput.isBlocked = false;
@@ -187,7 +186,7 @@ void ModeDungeon::OpenRoom(Side enteredBy) {
   } catch (const std::runtime_error& error) {
     game.application.log.write(error.what());
     isEnded = true;
-    return CompleteEndgame(true, RunRecord());
+    return CompleteRun();
   }
   EnterRoom();
 }
@@ -196,8 +195,8 @@ void ModeDungeon::ShowPrompt(bool on) { curtain_->ShowPrompt(on); }
 
 // Items
 
-// `bonusPerWeapon` is a share of the hero's usual damage.
-void ModeDungeon::SetPower(double bonusPerWeapon) {
+// Sets the hero's power to his usual damage, plus a share of it for each weapon.
+void ModeDungeon::ApplyWeapons(double bonusPerWeapon) {
   CardObjectUnitDungeon& hero = *room->playerUnit;
   hero.power = hero.stat.damage + static_cast<int>(weaponsTaken_ * hero.stat.damage * bonusPerWeapon);
   hero.SetWeaponEnchant(weaponsTaken_);
@@ -207,7 +206,7 @@ void ModeDungeon::SetPower(double bonusPerWeapon) {
 // next room.
 void ModeDungeon::TakeWeapon() {
   ++weaponsTaken_;
-  SetPower(weaponBonus * dungeon.difficulty);
+  ApplyWeapons(weaponBonus * dungeon.difficulty);
 }
 
 void ModeDungeon::DropReward(const CardObjectUnitDungeon& enemy) {
@@ -243,8 +242,8 @@ void ModeDungeon::KillPlayer() {
   if (isEnded) return;
   EndRun();
   const auto deathHook = std::exchange(skills.playerDeathHook, nullptr);
-  const bool isResultShown = !deathHook || deathHook();
-  if (!isResultShown) return;
+  const bool isResultHidden = deathHook && !deathHook();  // the run is over in any case
+  if (isResultHidden) return;
   EndWithResult(bridge::result::DEFEAT, TextBank::BATTLE_RESULT_DEFEAT,
                 game.Text(TextBank::DUNGEON_END_DEFEAT));
 }
@@ -255,7 +254,7 @@ void ModeDungeon::TakePrize() {
     return EndWithResult(bridge::result::VICTORY, TextBank::DUNGEON_TREASURE_FOUNDED_TITLE,
                          game.Text(TextBank::DUNGEON_TREASURE_FOUNDED_TEXT));
   }
-  const bool isRecipe = dungeon.bossReward;
+  const bool isRecipe = dungeon.bossReward;  // false: the boss has dropped a chest
   chestFound_ = !isRecipe;
   const std::string boss = runtime::toUpper(game.cards.find(dungeon.bossName)->title);
   const char* prize =
@@ -280,9 +279,13 @@ void ModeDungeon::EndWithResult(const char* result, const char* title, const std
   box.descriptionText = text;
   box.isInfoPlask = true;
   box.useAutoclosing = true;
-  box.cancelCallback = AlsoCallOnLeaving([this] { CompleteEndgame(true, RunRecord()); });
+  // Called when the box closes, or when the game goes to the background before that
+  box.cancelCallback = AlsoCallOnLeaving([this] { CompleteRun(); });
   game.gui.OpenWindow<WindowPlask>(std::move(box));
 }
+
+// Returns to the lobby, which only uses the run's record and ignores `victory`.
+void ModeDungeon::CompleteRun() { CompleteEndgame(/*victory=*/true, RunRecord()); }
 
 runtime::RecordPtr ModeDungeon::RunRecord() const {
   return runtime::share({{"boss_defeated", bossKilled_},

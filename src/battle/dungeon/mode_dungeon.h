@@ -34,7 +34,7 @@ class ModeDungeon : public ModeBase {
   std::unique_ptr<Room> room;
   int roomIndex = 0;
   int heroClass = nobody;            // `nobody` until the player has chosen a hero
-  bool hasRisen = false;             // the phoenix, a boss, has come back to life; it does so only once
+  bool hasPhoenixDied = false;       // this boss comes back to life after its first death
   void ChooseHero(int chosenClass);  // enters the first room with a hero of this class
   void TakeWeapon();                 // called when the hero picks up a weapon
   void LeaveRoom(const RoomExit& exit);
@@ -53,9 +53,10 @@ class ModeDungeon : public ModeBase {
   std::unique_ptr<Room> TryRoom(Room::Kind kind, const std::string& map, Side enteredBy);
   void EnterRoom();
   void ShowRoom();
-  void SetPower(double bonusPerWeapon);
+  void ApplyWeapons(double bonusPerWeapon);
   void EndRun();  // stops all actions of the player and the enemies
   void EndWithResult(const char* result, const char* title, const std::string& text);
+  void CompleteRun();
   runtime::RecordPtr RunRecord() const;
 
   // Values that the hero keeps when he enters the next room
