@@ -60,10 +60,10 @@ void Phases::EnemyPhase(std::size_t passedEnemies) {
   if (nextEnemyIndex_ >= enemies.size()) nextEnemyIndex_ = 0;
   CardObjectUnitDungeon& enemy = *enemies[nextEnemyIndex_];
   const CardObjectUnitDungeon& hero = *room_.playerUnit;
-  if (enemy.isDisabled()) return PlayerPhase();  // no other enemy acts in its place
+  if (enemy.isDisabled()) return PlayerPhase();  // it keeps its turn, so no other enemy acts until it can
 
   enemy.Phase();
-  if (enemy.escaping) {
+  if (enemy.escaping) {  // an assassin, while the hero is bleeding
     const auto reachable = room_.freeCellsWithin(enemy.stepsInPhase(), enemy.position());
     if (CardCell* refuge = farthestFrom(hero, reachable)) return Approach(enemy, *refuge, passedEnemies);
   }
@@ -81,7 +81,7 @@ void Phases::EnemyPhase(std::size_t passedEnemies) {
 void Phases::Approach(CardObjectUnitDungeon& enemy, CardCell& goal, std::size_t passedEnemies) {
   std::vector<CardCell*> path = enemyWays(enemy, *room_.playerUnit).pathTo(goal);
   if (path.empty() && !enemy.escaping) {  // the way is blocked, but the enemy may still come nearer
-    if (CardCell* cell = nearerCell(enemy, 1)) path = {cell};
+    if (CardCell* cell = nearerCell(enemy, /*reach=*/1)) path = {cell};
   }
   if (!path.empty()) return EnemyStep(enemy, std::move(path));
   ++nextEnemyIndex_;
@@ -189,10 +189,12 @@ void Phases::KillEnemy(CardObjectUnitDungeon& unit) {
   std::erase(hittableEnemies_, &unit);
   mode.DropReward(unit);
   unit.LeaveCell();
-  if (unit.cardInfo->name == "c_yellow_queen") {  // the queen's vampires die with her
+  if (unit.cardInfo->name == "c_yellow_queen") {
+    // The queen's vampires die with her. Each death calls this function again, and the last ends the fight.
     const auto vampires = enemies;
     for (CardObjectUnitDungeon* vampire : std::views::reverse(vampires)) vampire->DecreaseHP(vampire->health);
-    if (!vampires.empty() && enemies.empty()) return;  // the last vampire's death has ended the fight
+    const bool hasFightEnded = !vampires.empty() && enemies.empty();
+    if (hasFightEnded) return;
   }
   if (mode.isEnded) return;  // the run is over, since the hero is dead, too
   if (enemies.empty()) return EndFight();
@@ -204,8 +206,7 @@ void Phases::EndFight() {
   if (marker_) marker_->visible = false;
   OpenExits();
   isPlayerCanMove_ = true;
-  // If a status effect has killed the enemy, StatusEffects::Step is still running. PlayerPhase would call it
-  // a second time.
+  // If a status effect such as poison has killed the enemy, `skills.PlayerPhase` is already running.
   if (room_.statuses.isStepping()) return;
   room_.playerUnit->Phase();
   room_.mode.skills.PlayerPhase();

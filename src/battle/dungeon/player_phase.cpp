@@ -67,7 +67,7 @@ void Phases::HandleTap(Entity& entity) {
     if (unit->isAlive() && runtime::holds(hittableEnemies_, unit)) Attack(*unit);
   } else if (auto* chest = dynamic_cast<CardObjectChestDungeon*>(&entity)) {
     const bool isBesideHero = isWithinCells(1, chest->position(), room_.playerUnit->position());
-    if (isBesideHero) room_.game.scene.Remove(chest);
+    if (isBesideHero) room_.game.scene.Remove(chest);  // such a chest is empty and just disappears
   }
 }
 
@@ -124,22 +124,22 @@ void Phases::Step(std::vector<CardCell*> path) {
   room_.playerUnit->SetDestination(nextCell.x, nextCell.y, Movement::smooth, std::move(arrived));
 }
 
-// Items on the cell are only picked up after the next step or the next phase has begun.
 void Phases::Arrive(const std::vector<CardCell*>& remainingPath) {
   if (room_.mode.isEnded) return;
   if (isAtPrize()) return room_.mode.TakePrize();
-  const CardCell* cell = room_.cellAt(room_.playerUnit->position());
-  const int turn = room_.mode.turn;  // saved, because EndWalk may begin the next turn
+  const CardCell* arrivalCell = room_.cellAt(room_.playerUnit->position());
+  const int arrivalTurn = room_.mode.turn;
   if (remainingPath.empty()) {
     EndWalk();
   } else {
     Step(remainingPath);
   }
 
-  PickUpItems(cell);
+  // The next step, phase or even turn has begun by now, but the rest still belongs to the arrival.
+  PickUpItems(arrivalCell);
   // Spikes and saws also hit a hero who has stepped near them, but only once a turn.
   for (DungeonTrap* trap : room_.traps) {
-    if (trap->isMelee) trap->Hit(trap->position(), turn);
+    if (trap->isMelee) trap->Hit(trap->position(), arrivalTurn);
   }
 }
 
@@ -170,7 +170,7 @@ void Phases::EndWalk() {
     isPlayerPhase_ = true;
     room_.mode.ShowPrompt(true);
   }
-  CheckObjects();
+  CheckObjects();  // triggers and notes don't affect the traps, which may be acting already
 }
 
 void Phases::CheckObjects() {
@@ -183,7 +183,8 @@ void Phases::CheckObjects() {
 // cell resets his progress.
 void Phases::StepOnElement(CardCell& cell) {
   if (cell.element.empty()) return ResetElements();
-  lastElementIndex_ = (lastElementIndex_ + 1) % static_cast<int>(cellElements.size());
+  constexpr int longestOrder = cellElements.size();  // after it, the hero begins again
+  lastElementIndex_ = (lastElementIndex_ + 1) % longestOrder;
   const std::vector<int>& order = room_.dungeonKey;
   const bool isRightElement = lastElementIndex_ < static_cast<int>(order.size()) &&
                               cell.element == cellElements[order[lastElementIndex_]];
