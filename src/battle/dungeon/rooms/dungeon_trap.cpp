@@ -45,8 +45,7 @@ void DungeonTrap::ActivateOnce() {
   activeOnce_ = true;
 }
 
-// Deactivates the trap if it was only active for this cycle.
-void DungeonTrap::EndCycle() {
+void DungeonTrap::DeactivateIfActiveOnce() {
   if (activeOnce_) isActived_ = false;
   activeOnce_ = false;
 }
@@ -60,7 +59,7 @@ void DungeonTrap::UpdateState(Done done) {
     done();
   } else if (path_.empty()) {  // spikes, or a saw that doesn't move
     // `done` has to be called before the spikes move. In a room without enemies, it begins the next turn at
-    // once.
+    // once, but the spikes still act in the old one.
     done();
     UpdateSpikes(turn);
   } else if (isMelee) {
@@ -72,11 +71,11 @@ void DungeonTrap::UpdateState(Done done) {
 
 void DungeonTrap::UpdateSpikes(int turn) {
   const int delay = isOut_ ? properties.delay_opened : properties.delay_closed;
-  if (turn > changedTurn_ + delay) {
+  if (turn > changedTurn_ + delay) {  // the spikes move instead of hitting
     changedTurn_ = turn;
     isOut_ = !isOut_;
     trapContainer_->visible = isOut_;
-    if (!isOut_) EndCycle();
+    if (!isOut_) DeactivateIfActiveOnce();
   } else if (isOut_) {
     game.sounds.PlaySound("card_comparing_start", 0.6);
     HitIfInReach(position(), turn);
@@ -105,19 +104,19 @@ void DungeonTrap::Update(double seconds) {
   if (way.length() >= nearEnough) {
     rotation += spin * seconds;
     const runtime::Point step = way * std::min(1.0, easing * seconds);
-    RunOver(step);
+    HitInPassing(step);
     setPosition(position() + step);
     return;
   }
   setUpdatable(false);
   sparks_.end();
-  EndCycle();
-  Hit(position(), changedTurn_);
+  DeactivateIfActiveOnce();
+  Hit(position(), changedTurn_);  // also lets the next trap act
   setPosition(goal);
 }
 
 // Hits the hero if the saw passes him in this step, however far it moves in one frame.
-void DungeonTrap::RunOver(runtime::Point step) {
+void DungeonTrap::HitInPassing(runtime::Point step) {
   const runtime::Point toHero = room_.playerUnit->position() - position();
   // The share of the step after which the saw is nearest to the hero (a projection)
   const double share = (toHero.x * step.x + toHero.y * step.y) / (step.x * step.x + step.y * step.y);
@@ -126,7 +125,7 @@ void DungeonTrap::RunOver(runtime::Point step) {
 }
 
 void DungeonTrap::Shoot(int turn, const Done& done) {
-  EndCycle();
+  DeactivateIfActiveOnce();
   if (turn <= changedTurn_ + properties.delay_opened) return done();
   changedTurn_ = turn;
   const runtime::Point target = path_[0]->position();

@@ -30,10 +30,10 @@ class DungeonTrap : public Entity {
  private:
   void HitIfInReach(runtime::Point at, int turn);
   void Move(int turn, Done done);  // starts a saw, which calls `done` at the next cell of its path
-  void RunOver(runtime::Point step);
+  void HitInPassing(runtime::Point step);
   void Shoot(int turn, const Done& done);
-  void UpdateSpikes(int turn);  // extends or retracts the spikes after their delay
-  void EndCycle();
+  void UpdateSpikes(int turn);    // extends or retracts the spikes after their delay
+  void DeactivateIfActiveOnce();  // ends what ActivateOnce has begun
 
   Room& room_;
   const double angle_;

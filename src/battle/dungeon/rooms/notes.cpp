@@ -47,7 +47,8 @@ void DungeonKey::Check() {
   if (!isActived_ || !isVisible_ || !isHeroHere) return;
   std::vector<std::string> hints;  // in the order in which the hero must visit the elements
   for (const int element : room_.dungeonKey) hints.push_back(room_.game.Text(elementHints[element]));
-  hints.resize(std::min(hints.size(), elementHints.size()));
+  constexpr std::size_t longestOrder = elementHints.size();  // further elements of the map are ignored
+  hints.resize(std::min(hints.size(), longestOrder));
   if (hints.empty()) return;
   room_.mode.battleResult.clear();  // otherwise the box would have the laurels of a victory
   room_.game.gui.OpenWindow<WindowPlask>(
@@ -105,7 +106,7 @@ void DungeonTrigger::Fire() {
 
 void DungeonTrigger::ChangeChest(DungeonTreasure& chest) {
   if (properties_.trig_visibility) chest.visible = !chest.visible;
-  if (!chest.visible) chest.Hide();
+  if (!chest.visible) chest.Hide();  // also ends its sparkle
   for (const std::string& action : actions_) {
     if (!chest.visible) break;
     const std::string name = action.substr(0, action.find(','));  // parameters after a comma are ignored

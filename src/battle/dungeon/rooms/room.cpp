@@ -89,8 +89,8 @@ void Room::Clear() {
   std::vector<Entity*> others;
   for (Entity* entity : listed) {
     if (entity->isOfInterface()) continue;
-    if (auto* pooled = dynamic_cast<IRecycle*>(entity)) {
-      pooled->Recycle();
+    if (auto* effect = dynamic_cast<IRecycle*>(entity)) {
+      effect->Recycle();  // returns it to its pool
     } else {
       others.push_back(entity);
     }
@@ -124,6 +124,7 @@ void Room::AddObject(const RoomObject& object) {
       triggers.push_back(std::make_unique<DungeonTrigger>(*this, object));
       break;
     case RoomObject::trap:
+      // Maps list the traps in reverse turn order.
       traps.insert(traps.begin(), scene.Add(game.make<DungeonTrap>(*this, object), scene.cellsContainer));
       break;
     case RoomObject::boss:

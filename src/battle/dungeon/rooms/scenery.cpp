@@ -126,7 +126,8 @@ class DungeonLight : public Entity {
 
 // The upper left corner of a tile's picture, relative to the tile's point
 runtime::Point cornerOf(int type, double width, double height) {
-  constexpr int standing = 0, toTheLeft = 1, toTheRight = 2, alsoToTheRight = 4, exit = 97;
+  constexpr int standing = 0, toTheLeft = 1, toTheRight = 2, exit = 97;
+  constexpr int alsoToTheRight = 4;  // maps may use either number
   switch (type) {
     case standing:
       return {-width / 2, Game::MORV_SIZE / 2.0 - height};
@@ -136,7 +137,7 @@ runtime::Point cornerOf(int type, double width, double height) {
     case alsoToTheRight:
       return {0, -height};
     case exit:
-      return {4 - width / 2, -height / 4 - 26};
+      return {4 - width / 2, -height / 4 - 26};  // pixels, tuned to the pictures of exits
     default:
       return {-width / 2, -height / 2};
   }
@@ -163,11 +164,13 @@ void AddBorder(Game& game, const runtime::TexturePtr& kerb, const std::vector<ru
   for (const int column : {-1, 0, 1}) {
     for (const int row : {-1, 0, 1}) {
       const bool isCorner = column != 0 && row != 0;
-      const bool lacksEdge = isCorner && (isGround(column, 0) || isGround(0, row));  // beside the corner
-      if (isGround(column, row) || lacksEdge) continue;
+      // A corner is only drawn between two sides that are drawn, too.
+      const bool lacksSide = isCorner && (isGround(column, 0) || isGround(0, row));
+      if (isGround(column, row) || lacksSide) continue;
       const runtime::Rectangle piece{starts[column + 1], starts[row + 1], lengths[column + 1],
                                      lengths[row + 1]};
-      const runtime::Point offset = runtime::Point{double(column), double(row)} * ((size + border) / 2);
+      const double distance = (size + border) / 2;  // from the tile's centre to the piece's centre
+      const runtime::Point offset = runtime::Point{double(column), double(row)} * distance;
       AddFloor(game, std::make_shared<runtime::Texture>(*kerb, piece), at + offset);
     }
   }
@@ -233,21 +236,21 @@ void AddTile(Game& game, const RoomObject& tile) {
 void AddRock(Game& game) {
   AddBareRock(game);
 
-  // Rock under doors and other objects beside the room is covered by a stone tile.
-  std::vector<runtime::Point> grounds, coveredRocks;
+  // Kerbs surround the room's floor, and also rock under doors and other objects, which gets a stone tile.
+  std::vector<runtime::Point> tilesWithKerb, stoneTiles;
   for (const RoomObject& tile : game.grid.roomObjects) {
     if (!tile.name.starts_with("floor_") || tile.name == "floor_wall") continue;
     const bool isRock = tile.name == rock;
-    if (isRock && !hasObject(game, tile)) continue;  // stays bare
+    const bool staysBare = isRock && !hasObject(game, tile);
+    if (staysBare) continue;
     const runtime::Point at{double(tile.x), double(tile.y)};
-    grounds.push_back(at);
-    if (isRock) coveredRocks.push_back(at);
+    tilesWithKerb.push_back(at);
+    if (isRock) stoneTiles.push_back(at);
   }
   for (const char* picture : {"kerb_shadow", "kerb"}) {
-    for (const runtime::Point at : grounds) AddBorder(game, game.texture(picture), grounds, at);
+    for (const runtime::Point at : tilesWithKerb) AddBorder(game, game.texture(picture), tilesWithKerb, at);
   }
-  for (const runtime::Point at : coveredRocks)
-    AddFloor(game, game.texture("floor_stone"), at).tint = 0x8A8A96;
+  for (const runtime::Point at : stoneTiles) AddFloor(game, game.texture("floor_stone"), at).tint = 0x8A8A96;
 }
 
 void AddGlow(Game& game, const runtime::Rectangle& room) {
@@ -267,7 +270,7 @@ void AddDust(Game& game) {
   const auto randomOffset = [&] { return double(random.RandomInt(/*max=*/reach, /*min=*/-reach)); };
   for (int i = 0; i < count; ++i) {
     auto dust = std::make_shared<runtime::Image>(game.texture("dung_dust"));
-    const double size = random.RandomInt(/*max=*/5, /*min=*/3.5);  // 4, or half as often 5
+    const double size = random.RandomInt(/*max=*/5, /*min=*/3.5);  // rounded: 4, or half as often 5
     dust->center().setPosition({randomOffset(), randomOffset()});
     dust->scaleX = size * random.RandomSign();
     dust->scaleY = size * random.RandomSign();
