@@ -23,7 +23,7 @@ void DungeonSkillsManager::AwardCharge(runtime::Point from) {
 }
 
 bool DungeonSkillsManager::canArm(int slot) const {
-  return mode_.room && mode_.room->phases.isPlayerPhase() && skillsCharges[slot] > 0 && slot != spentSlot_;
+  return mode_.room && mode_.room->phases.isPlayerPhase() && skillsCharges[slot] > 0 && slot != lockedSlot_;
 }
 
 const HeroSkill* DungeonSkillsManager::armedSkill() const {
@@ -73,18 +73,18 @@ void DungeonSkillsManager::Reset() {
 }
 
 void DungeonSkillsManager::PlayerPhase() {
-  spentSlot_ = -1;
-  mode_.room->statuses.Step();
+  lockedSlot_ = -1;             // the skill that was spent in the last phase can be armed again
+  mode_.room->statuses.Step();  // may kill the hero, which disarms his skill
   if (armedSlot_ < 0 || mode_.isEnded) return;
   const int slot = armedSlot_;
-  ApplyArmedSkill();
+  ApplyArmedSkill();  // again, for this phase
   TakeCharge(slot);
   if (skillsCharges[slot] == 0 || slot >= firstSingleUseSlot) Disarm();
 }
 
 void DungeonSkillsManager::SpendCharge() {
   if (armedSlot_ < 0) return;
-  spentSlot_ = armedSlot_;
+  lockedSlot_ = armedSlot_;
   TakeCharge(armedSlot_);
   Disarm();
 }

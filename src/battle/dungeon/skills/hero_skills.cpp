@@ -238,7 +238,7 @@ void BowPierceAttack(Unit& hero, Unit& target, const Done& done) {
 
 void VampiricMeleeAttack(Unit& hero, Unit& target, const Done& done) {
   const Hit hit = target.RollHit(hero);
-  EffectParamsVampiric(hero, target);
+  EffectParamsVampiric(hero, target);  // only an animation
   const Done heal = hero.room.callback([&hero, hit, done] {
     if (!hit.isSaved()) hero.IncreaseHP(hit.damage);
     done();

@@ -35,7 +35,7 @@ void ThinIce(const StatusEffect& freeze) {
 
 void TakeStep(StatusEffect& effect) {
   if (effect.onStep) effect.onStep();
-  // Effects that take health always begin with the rule's life.
+  // Effects that take health begin with the rule's life, and never reach it again when Harm prolongs them.
   const bool isFirstStep = effect.life >= ruleOf(effect.kind).life;
   if (effect.damage > 0 && !isFirstStep) {
     effect.owner.ShowHitText(effect.damage);
@@ -72,11 +72,11 @@ StatusEffect& StatusEffects::Begin(Status kind, CardObjectUnitDungeon& owner, in
 }
 
 void StatusEffects::Harm(Status kind, CardObjectUnitDungeon& owner, double damage) {
-  constexpr int mostSteps = 3;  // after the owner has been harmed again
+  constexpr int harmfulSteps = 3;  // a new effect has one more, its first step, which takes no health
   StatusEffect* effect = find(kind, owner);
   if (!effect) {
     effect = &Begin(kind, owner);
-  } else if (effect->life < mostSteps) {
+  } else if (effect->life < harmfulSteps) {
     ++effect->life;
   }
   effect->damage = static_cast<int>(effect->damage + damage);

@@ -57,7 +57,8 @@ void DungeonCurtain::StageResized() {
   const double right = game.screenWidth - double(game.session.safeAreaInsets[rightInset]);
   plate_->setWidth(plateWidth * scale);
   plate_->setHeight(plateHeight * scale);
-  plate_->setPosition({right - (lineMargin + (lineWidth + plateWidth) / 2) * scale, 0});
+  constexpr double textCentre = lineMargin + lineWidth / 2;                 // distance from the right edge
+  plate_->setPosition({right - (textCentre + plateWidth / 2) * scale, 0});  // centred behind the text
   double lineY = lineMargin;
   for (runtime::TextField* text : {roomNumber_, prompt_}) {
     text->setScale(scale);
