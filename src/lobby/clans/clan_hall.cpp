@@ -221,12 +221,13 @@ void ClanHall::onUpgradeAnswer(const std::string& sku, const Record& answer) {
   }
   client_.gui.sounds.Play("gui_purchase_complete");
   ++building->next_upgrade_tier;
+  const std::uint32_t shown_level = building->level() + 1;  // players count levels from 1
   client_.session->user_clan()->adjustSoftCurrency(toUnsigned(member(answer, "treasury")));
   client_.screens.get<Screen_Clanhall>().fillup(*client_.session);
-  client_.requests.showNoticeBox(language.tr(captions::success),
-                                 language.tr("Вы успешно улучшили здание «%1» до ур. %2.",
-                                             "You've successfully upgraded '%1' to level %2.",
-                                             {building->sku().name, building->level() + 1}));
+  client_.requests.showNoticeBox(
+      language.tr(captions::success),
+      language.tr("Вы успешно улучшили здание «%1» до ур. %2.",
+                  "You've successfully upgraded '%1' to level %2.", {building->sku().name, shown_level}));
   client_.track.CustomEvent(Metric::CLAN_BUILDING_UPGRADE);
 }
 
@@ -234,7 +235,8 @@ void ClanHall::showClanPurchaseConfirmation(std::uint32_t price, Purchases::Call
   const core::Language& language = client_.language;
   const Clan* clan = client_.session->user_clan();
   const std::uint32_t balance = clan ? clan->softcurrency : 0;
-  const Requests::Price coins_of_treasury{{ClanBuildingType::TREASURY, price}};  // not the player's own
+  // In prices, the treasury's id stands for the clan's coins, which aren't the player's own.
+  const Requests::Price coins_of_treasury{{ClanBuildingType::TREASURY, price}};
   if (balance >= price) return callback(/*may_go_on=*/true, coins_of_treasury);
   const auto missing = static_cast<std::int32_t>(price - balance);
   client_.requests.showNoticeBox(

@@ -45,7 +45,7 @@ Screen_WorldMap_ClanWar& ClanWarVisit::screen() const {
 // Entering
 
 void ClanWarVisit::showClanWar(const std::string& war_id) {
-  if (!is_reopening_) {
+  if (!reopens_for_next_turn_) {
     client_.track.CustomEvent(Metric::VISIT_CLANWAR);
     client_.track.GameplayModeChosen("clanwar");
   }
@@ -60,9 +60,9 @@ void ClanWarVisit::showClanWar(const std::string& war_id) {
 }
 
 void ClanWarVisit::loadingFailed() {
-  watched_turns_ = 0;
-  if (is_reopening_) endMusic();  // still plays for the turn before
-  is_reopening_ = false;
+  turns_watched_before_ = 0;
+  if (reopens_for_next_turn_) endMusic();  // still plays from the previous turn
+  reopens_for_next_turn_ = false;
   closeMapLoading(client_);
 }
 
@@ -90,16 +90,16 @@ void ClanWarVisit::avatarArrived() {
   if (avatars_.missing > 0) return;
 
   const auto avatars = std::make_shared<Avatars>(std::move(avatars_));
-  // The loaders are destroyed later, because a callback of the last one is running.
+  // Keeps the loaders until the end of this frame, because a callback of the last one is running.
   client_.application.release(avatars);
   client_.application.errors.guard([&] { createMap(avatars->pictures); });
-  const bool isCreated = wg_map_ != nullptr;
+  const bool isCreated = wg_map_ != nullptr;  // still null if createMap has thrown
   if (isCreated) return openMap();
   loadingFailed();
   showClanWarLoadingError(client_);
 }
 
-// Throws if the war's map is missing or broken. Then `wg_map_` stays null.
+// Throws if the war's map is missing or broken.
 void ClanWarVisit::createMap(const std::vector<runtime::TexturePtr>& pictures) {
   if (!clanwar_->map_raw) throw std::runtime_error("the war has no map");
   const auto widget = std::make_shared<WorldMapWidgetClanWar>(client_.gui, *clanwar_, pictures);
@@ -114,11 +114,11 @@ void ClanWarVisit::openMap() {
   const bool onlyWatches = !self_;
   std::optional<Screen_WorldMap_ClanWar::Actions> available;
   if (!onlyWatches) available = availableActions();
-  if (!is_reopening_) {
+  if (!reopens_for_next_turn_) {  // otherwise the music still plays
     if (onlyWatches) client_.track.CustomEvent(Metric::CLANWAR_SPECTATING);
     startMusic();
   }
-  is_reopening_ = false;
+  reopens_for_next_turn_ = false;
 
   wg_map_->marks.self = self_;
   if (!onlyWatches) showOwnCell();
@@ -129,18 +129,19 @@ void ClanWarVisit::openMap() {
   }
   screen.fillup(*wg_map_, *clanwar_, client_.session->server_vars.CLANWAR_ACTION_REWARD, available);
 
-  const bool hasHistory = clanwar_->turns_data_available > 0;
-  if (hasHistory || onlyWatches) {
-    beginHistory();
+  const bool hasPastTurns = clanwar_->turns_data_available > 0;
+  if (hasPastTurns || onlyWatches) {
+    showPastTurns();  // its buttons lead participants to the current turn
   } else {
-    enterPresent();
+    enterCurrentTurn();
   }
-  const auto leave = [this](const std::function<void()>& go) {
-    closeMapLoading(client_);
-    go();
+  const auto closeLoadingScreenAndLeave = [this](const std::function<void()>& leave) {
+    closeMapLoading(client_);  // it is still open below the map
+    leave();
   };
-  client_.frame.showScreen(
-      screen, {.on_tick = [this] { update(); }, .leave = leave, .on_end = [this] { closeMap(); }});
+  client_.frame.showScreen(screen, {.on_tick = [this] { update(); },
+                                    .leave = closeLoadingScreenAndLeave,
+                                    .on_end = [this] { closeMap(); }});
 }
 
 void ClanWarVisit::startMusic() {
@@ -168,10 +169,13 @@ void ClanWarVisit::update() {
   const std::optional<double> ms_until_next_turn = clanwar_->nextTurnIsMs(now);
   screen().update(team_damage[0], team_damage[1], ms_until_next_turn);
 
-  const bool showsHistory = !wg_map_->marks.edit_mode && shown_turn_ != clanwar_->turns_data_available;
+  const bool canGiveOrders = wg_map_->marks.edit_mode;
+  const bool showsLatestTurn = shown_turn_ == clanwar_->turns_data_available;
+  const bool watchesPast = !canGiveOrders && !showsLatestTurn;
   const double turn_end = clanwar_->reg_date + double(clanwar_->turn) * clanwar_->turn_duration_ms;
   const bool isTurnOver = now >= turn_end;
-  if (clanwar_->final_results || showsHistory || !isTurnOver) return;
+  const bool wasOverAtOpening = clanwar_->final_results.has_value();
+  if (wasOverAtOpening || watchesPast || !isTurnOver) return;
   const core::Language& language = client_.language;
   const bool hasNextTurn = ms_until_next_turn.has_value();
   screen().lbl_hint.setText(hasNextTurn ? language.tr("Этот ход завершен. Сейчас начнется следующий.",
@@ -194,9 +198,9 @@ void ClanWarVisit::awaitNextTurn(double now) {
       next_request_time_ = std::numeric_limits<double>::infinity();  // sends no more requests
       showRejection("war_is_over");
     } else if (updated_war.turn > clanwar_->turn) {
-      // The map closes and opens again. It then plays back only what has happened since.
-      watched_turns_ = clanwar_->turns_data_available;
-      is_reopening_ = true;
+      // The map closes and opens again. showPastTurns() then begins after the turns that were watched here.
+      turns_watched_before_ = clanwar_->turns_data_available;
+      reopens_for_next_turn_ = true;  // lets the music play on
       client_.frame.leaveScreen([this, id = updated_war.id] { showClanWar(id); });
     }
   };
@@ -213,7 +217,7 @@ void ClanWarVisit::closeMap() {
   clanwar_.reset();
   map_.reset();
   self_ = nullptr;
-  if (!is_reopening_) endMusic();
+  if (!reopens_for_next_turn_) endMusic();
 }
 
 void ClanWarVisit::endMusic() {
@@ -223,40 +227,46 @@ void ClanWarVisit::endMusic() {
 
 // Past turns
 
-void ClanWarVisit::beginHistory() {
+void ClanWarVisit::showPastTurns() {
   const std::uint32_t latest_turn = clanwar_->turns_data_available;
   Screen_WorldMap_ClanWar& screen = this->screen();
   screen.setState(ClanWar::CLANWAR_STATE_HISTORY);
   screen.btn_latest.setText(self_ && !self_->dead() ? client_.language.tr("ВАШ ХОД", "YOUR TURN")
                                                     : client_.language.tr("В КОНЕЦ", "LATEST"));
-  client_.frame.onClick(screen.btn_prev, [this] {
-    selectTurn(shown_turn_ - 1);
-    animate_turn(shown_turn_ + 1, shown_turn_);
-  });
-  client_.frame.onClick(screen.btn_next, [this, latest_turn, &screen] {
-    selectTurn(shown_turn_ + 1);
-    const bool entersPresent = self_ && shown_turn_ >= latest_turn;
-    if (!entersPresent) return animate_turn(shown_turn_ - 1, shown_turn_);
-    screen.hideHistory();
-    animate_turn(shown_turn_ - 1, shown_turn_, [this] { enterPresent(); });
-  });
-  client_.frame.onClick(screen.btn_latest, [this, latest_turn] {
-    client_.loop.task.stop(turnAnimation);
-    selectTurn(latest_turn);
-    set_turn_time(latest_turn);
-    if (self_) enterPresent();
-  });
+  handleHistoryClicks(latest_turn);
 
   // Begins where the player has stopped watching. At least the latest turn is left to watch.
   const std::uint32_t turn_of_last_action = self_ ? self_->history_turn_mark : 0;
-  const std::uint32_t last_watched = std::max(watched_turns_, turn_of_last_action);
+  const std::uint32_t last_watched = std::max(turns_watched_before_, turn_of_last_action);
   const std::uint32_t before_latest = latest_turn > 0 ? latest_turn - 1 : 0;
-  watched_turns_ = 0;
-  selectTurn(std::min(last_watched, before_latest));
+  turns_watched_before_ = 0;  // only applies to this opening
+  selectTurnInControls(std::min(last_watched, before_latest));
   set_turn_time(shown_turn_);
 }
 
-void ClanWarVisit::selectTurn(std::uint32_t turn) {
+// Each click first updates the controls, and then moves the players on the map to their places in that turn.
+void ClanWarVisit::handleHistoryClicks(std::uint32_t latest_turn) {
+  Screen_WorldMap_ClanWar& screen = this->screen();
+  client_.frame.onClick(screen.btn_prev, [this] {
+    selectTurnInControls(shown_turn_ - 1);
+    animate_turn(shown_turn_ + 1, shown_turn_);
+  });
+  client_.frame.onClick(screen.btn_next, [this, latest_turn, &screen] {
+    selectTurnInControls(shown_turn_ + 1);
+    const bool entersCurrentTurn = self_ && shown_turn_ >= latest_turn;
+    if (!entersCurrentTurn) return animate_turn(shown_turn_ - 1, shown_turn_);
+    screen.hideHistory();
+    animate_turn(shown_turn_ - 1, shown_turn_, [this] { enterCurrentTurn(); });
+  });
+  client_.frame.onClick(screen.btn_latest, [this, latest_turn] {
+    client_.loop.task.stop(turnAnimation);
+    selectTurnInControls(latest_turn);
+    set_turn_time(latest_turn);
+    if (self_) enterCurrentTurn();
+  });
+}
+
+void ClanWarVisit::selectTurnInControls(std::uint32_t turn) {
   shown_turn_ = turn;
   screen().showTurn(turn, clanwar_->turns_data_available);
 }
@@ -275,7 +285,7 @@ void ClanWarVisit::set_turn_time(double t) {
   for (ClanWarPlayer& player : clanwar_->players) player.setTime(t);
 }
 
-void ClanWarVisit::enterPresent() {
+void ClanWarVisit::enterCurrentTurn() {
   if (self_->dead()) return screen().showFallen();
   wg_map_->marks.edit_mode = true;
   screen().setState(ClanWar::CLANWAR_STATE_NONE);
@@ -291,19 +301,20 @@ Screen_WorldMap_ClanWar::Actions ClanWarVisit::availableActions() {
   const std::uint32_t done_actions = self_->act;  // one bit for each
   for (std::uint32_t action = 0; action < available.size(); ++action) {
     const bool isDone = done_actions >> action & 1;
-    const bool hasTarget = !isDone && highlightTargets(stateFor(action));
-    clearHighlights();  // the player hasn't chosen this action yet
-    available[action] = hasTarget;
+    // Highlighting is how targets are found. It isn't shown, because the player hasn't chosen an action yet.
+    available[action] = !isDone && highlightTargets(stateFor(action));
+    clearHighlights();
   }
   return available;
 }
 
+// Called when the player clicks an action's button. A second click cancels the action.
 void ClanWarVisit::choose(ClanWar::State action) {
+  const bool isCancelled = screen().state() == action;
   clearHighlights();
-  screen().setState(action);  // cancels the action if it was chosen already
-  const bool isCancelled = screen().state() == ClanWar::CLANWAR_STATE_NONE;
-  wg_map_->marks.choosing_target = !isCancelled;
+  screen().setState(action);  // also ends the action if it is the current one
   if (isCancelled) return;
+  wg_map_->marks.choosing_target = true;
   wg_map_->marks.offered = Screen_WorldMap_ClanWar::colorOf(action);
   highlightTargets(action);
 }
@@ -369,6 +380,7 @@ void ClanWarVisit::order(int x, int y) {
     order.update(
         {{"action", action == ClanWar::CLANWAR_ACTION_BUFF ? "buff" : "debuff"}, {"target", target->index}});
   }
+  // `target` still exists when the answer arrives, because the player can't leave the map before.
   const auto on_answer = [=, this](const RecordPtr& answer) {
     if (!answer) return;
     if (answer->contains("error")) return showRejection(runtime::toText((*answer)["error"]));
@@ -409,12 +421,10 @@ void ClanWarVisit::reward(const Record& answer) {
 void ClanWarVisit::showRejection(const std::string& error) {
   const core::Language& language = client_.language;
   if (error == "war_is_over") return offerResults();
-  std::string_view reason = language.tr("Неизвестная ошибка", "Unknown error");
-  if (error == "invalid_turn") reason = language.tr("Текущий ход уже завершен.", "This turn is over.");
-  if (error == "repeat_action") {
-    reason = language.tr("Повторное действие недопустимо.", "You have done that this turn.");
-  }
-  client_.requests.showNoticeBox(language.tr(captions::attention), reason);
+  core::Text reason{"Неизвестная ошибка", "Unknown error"};
+  if (error == "invalid_turn") reason = {"Текущий ход уже завершен.", "This turn is over."};
+  if (error == "repeat_action") reason = {"Повторное действие недопустимо.", "You have done that this turn."};
+  client_.requests.showNoticeBox(language.tr(captions::attention), language.tr(reason));
 }
 
 void ClanWarVisit::offerResults() {

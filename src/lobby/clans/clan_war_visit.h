@@ -36,11 +36,12 @@ class ClanWarVisit {
   void endMusic();
 
   // Past turns
-  void beginHistory();
-  void selectTurn(std::uint32_t turn);  // updates the controls, but not the map
+  void showPastTurns();
+  void handleHistoryClicks(std::uint32_t latest_turn);
+  void selectTurnInControls(std::uint32_t turn);  // doesn't change the map
   void animate_turn(double from, double to, std::function<void()> on_finish = {});
   void set_turn_time(double t);  // shows the players as they were at this time, in turns
-  void enterPresent();
+  void enterCurrentTurn();       // lets the player give orders
 
   // The player's orders
   Screen_WorldMap_ClanWar::Actions availableActions();
@@ -61,7 +62,8 @@ class ClanWarVisit {
 
   Client& client_;
   std::unique_ptr<Jukebox> music_;  // fades out after the visit
-  bool is_reopening_ = false;       // for the next turn; the music plays on
+  // True while the map closes and opens again, because the next turn has begun. The music plays on.
+  bool reopens_for_next_turn_ = false;
 
   struct Avatars {
     // Blocks input, since the player could open something over the loading screen.
@@ -77,8 +79,8 @@ class ClanWarVisit {
   std::shared_ptr<WorldMapWidgetClanWar> wg_map_;
   std::shared_ptr<WorldMap> map_;
   std::uint32_t shown_turn_ = 0;
-  std::uint32_t watched_turns_ = 0;
-  double next_request_time_ = 0;  // when to ask for the next turn, in server time
+  std::uint32_t turns_watched_before_ = 0;  // before the map was reopened; otherwise 0
+  double next_request_time_ = 0;            // when to ask for the next turn, in server time
 };
 
 }  // namespace lobby

@@ -34,8 +34,9 @@ void ClanWars::showClanWarsList() {
   client_.frame.showScreen(screen, {.fill = [this] { fillList(); }});
 }
 
-// The player's own war comes first; if there is none, the slot for joining the next one. Slots contain the id
-// of a war, or the number of registered players while they wait for the next one, such as "3".
+// The player's own war comes first; if there is none, the slot for joining the next one. A war's slot
+// contains its id. The slot for joining isn't set until the player has registered. It then contains the
+// number of registered players, such as "3".
 void ClanWars::fillList() {
   const GameSession& session = *client_.session;
   const User& user = session.user;
@@ -48,7 +49,7 @@ void ClanWars::fillList() {
   const auto isOwnWar = [&](const Slot& id) { return id == user.activeClanWar; };
   std::ranges::stable_partition(slots, isOwnWar);
   if (!user.activeClanWar) {
-    Slot next_war;  // not set: the player can register
+    Slot next_war;
     if (user.activeClanWarRegistration) next_war = std::to_string(registered_players_);
     slots.insert(slots.begin(), next_war);
   }
@@ -58,13 +59,14 @@ void ClanWars::fillList() {
 }
 
 void ClanWars::onActionClick(const Slot& slot) {
-  const bool isRegistered = Screen_ClanWarList::isWarOngoingRegistrationsSlot(slot);  // for the next war
-  if (Screen_ClanWarList::isActiveWarSlot(slot)) {
+  const bool isWar = Screen_ClanWarList::isActiveWarSlot(slot);  // otherwise it is for joining the next one
+  const bool isRegisteredForNext = Screen_ClanWarList::isWarOngoingRegistrationsSlot(slot);
+  if (isWar) {
     client_.frame.closeScreen(client_.screens.get<Screen_ClanWarList>(),
                               [this, id = *slot] { client_.navigator.showClanWar(id); });
   } else if (client_.session->user.activeClanWar) {  // the war has begun since the list was filled
     fillList();
-  } else if (isRegistered) {
+  } else if (isRegisteredForNext) {
     updateRegisteredPlayers();
   } else {
     offerRegistration();
@@ -120,12 +122,17 @@ void ClanWars::registerForWar(const Record& powers) {
 }
 
 void ClanWars::onInfoClick(const Slot& slot) {
-  if (Screen_ClanWarList::isActiveWarSlot(slot)) return fetchAndShowClanWarInfo(*slot, EnterButton::hidden);
+  const bool isWar = Screen_ClanWarList::isActiveWarSlot(slot);
+  if (isWar) return fetchAndShowClanWarInfo(/*war_id=*/*slot, EnterButton::hidden);
+
+  // The slot is for joining the next war. It contains the number of registered players, such as "3", or is
+  // not set if the player can register.
+  const bool canRegister = Screen_ClanWarList::isWarRegistrationSlot(slot);
+  const std::uint32_t registered_players = canRegister ? 0 : runtime::toUnsigned(Record(*slot));
   const core::Language& language = client_.language;
   const std::uint32_t team_size = client_.session->server_vars.CLANWAR_TEAM_SIZE;
-  const std::uint32_t registered_players = slot ? runtime::toUnsigned(Record(*slot)) : 0;
   std::string text;
-  if (Screen_ClanWarList::isWarRegistrationSlot(slot)) {
+  if (canRegister) {
     text = language.tr(
         "Каждый клан выставляет на войну %1. За каждое действие в бою вы получаете очки "
         "чести, а когда война закончится, участников ждут награды. Регистрируйтесь!",

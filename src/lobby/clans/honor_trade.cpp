@@ -47,7 +47,7 @@ void HonorTrade::openShop(ClanShopItemType category, const Done& on_close) {
   client_.track.CustomEvent(Metric::VISIT_CLAN_SHOP);
   Screen_Clanshop& screen = client_.screens.get<Screen_Clanshop>();
   client_.frame.onClick(screen.btn_add_honor, [this] { client_.navigator.showClanTreasury({}); });
-  // Shared by the handlers, so that the player returns from other screens to the category chosen last.
+  // Set by clicks, and read by `fill`, which also runs when the player returns from another screen.
   const auto last_category = std::make_shared<ClanShopItemType>(category);
   for (std::size_t i = 0; i < screen.buttons_by_category.size(); ++i) {
     client_.frame.onClick(*screen.buttons_by_category[i], [this, i, last_category] {
@@ -157,13 +157,14 @@ void HonorTrade::purchase(const InventorySKU& sku, const ShopPricelistEntry& ent
   client_.purchases.showPurchaseConfirmation(price, CurrencyType::CURRENCY_HONOR, on_confirmed);
 }
 
-void HonorTrade::requestPurchase(const InventorySKU& sku, std::uint32_t honor,
+// `agreed` is sent, so that the server can check the price; `tracked_price` is for the statistics.
+void HonorTrade::requestPurchase(const InventorySKU& sku, std::uint32_t tracked_price,
                                  const Requests::Price& agreed) {
   Record params{{"sku_id", sku.id}};
   if (const auto* shard = dynamic_cast<const InventoryFactionCardShardSKU*>(&sku)) {
     params["faction_card_id"] = shard->unit_sku->id;
   }
-  const auto on_answer = [this, &sku, honor](const RecordPtr& answer) {
+  const auto on_answer = [this, &sku, tracked_price](const RecordPtr& answer) {
     if (!answer) return;
     if (answer->contains("error")) {
       return showClanError(
@@ -173,7 +174,7 @@ void HonorTrade::requestPurchase(const InventorySKU& sku, std::uint32_t honor,
     addAndShowPurchase(sku, *answer);
     client_.gui.sounds.Play("gui_purchase_complete");
     client_.session->user.adjustHonor(toUnsigned(member(*answer, "honor")));
-    client_.track.Purchase(sku.id, "honor", honor);
+    client_.track.Purchase(sku.id, "honor", tracked_price);
   };
   client_.requests.modalCommand("clan", "shop_purchase", std::move(params), agreed, on_answer);
 }
@@ -265,6 +266,7 @@ void HonorTrade::fillAltar(const std::string& id) {
   if (!clan || !card) return client_.frame.closeScreen(screen);
   ServerVariables::Amounts prices_by_level = session.server_vars.ALTAR_PRICELIST;
   for (std::uint32_t& price : prices_by_level) price = discounted(price, clan->clanaltarDiscountPercents());
+  // The list begins with level 1, because cards of level 0 can't rise here.
   const std::uint32_t price = ServerVariables::itemOrZero(prices_by_level, card->level - 1);
 
   const std::vector<const InventoryUnitCardSKU*> victim_skus = victimsFor(card->sku());
@@ -273,7 +275,7 @@ void HonorTrade::fillAltar(const std::string& id) {
   for (std::size_t i = 0; i < victims.size(); ++i) {
     const std::string& victim_id = victim_skus[i]->id;
     victims[i] = dynamic_cast<const InventoryUnitCard*>(session.user.inventoryCard(victim_id));
-    if (!victims[i]) {
+    if (!victims[i]) {  // the player doesn't own this card; it is shown, but can't be sacrificed
       unowned_victims_[i] = std::make_unique<InventoryUnitCard>(*victim_skus[i]);
       victims[i] = unowned_victims_[i].get();
     }
@@ -317,7 +319,7 @@ void HonorTrade::onSacrificed(const Sacrifice& sacrifice, const Record& answer) 
   InventoryCard& risen_card = *user.inventoryCard(sacrifice.card);
   client_.gui.sounds.Play("win");
   risen_card.setLevel(toUnsigned(answer["new_level"]));
-  user.inventoryCard(sacrifice.victim)->setLevel(0);  // shown as level 1
+  user.inventoryCard(sacrifice.victim)->setLevel(0);  // the first level, which players see as 1
   user.adjustHonor(toUnsigned(member(answer, "honor")));
   client_.track.Purchase("unit_sacrifice", "honor", sacrifice.price);
   client_.track.CustomEvent(Metric::CARD_SACRIFICED);

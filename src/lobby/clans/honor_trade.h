@@ -33,7 +33,7 @@ class HonorTrade {
   ItemIds missingCardShards() const;
   ItemIds missingHeroes() const;
   void purchase(const InventorySKU& sku, const ShopPricelistEntry& entry, std::size_t slot);
-  void requestPurchase(const InventorySKU& sku, std::uint32_t honor, const Requests::Price& agreed);
+  void requestPurchase(const InventorySKU& sku, std::uint32_t tracked_price, const Requests::Price& agreed);
   void addAndShowPurchase(const InventorySKU& sku, const runtime::Record& answer);
   void raiseRank(const InventoryMilitaryRankSKU& new_rank);
 
@@ -50,7 +50,7 @@ class HonorTrade {
   void onSacrificed(const Sacrifice& sacrifice, const runtime::Record& answer);
 
   Client& client_;
-  // The altar also shows victims that the player doesn't own.
+  // Cards that the altar shows in place of victims that the player doesn't own
   std::array<std::unique_ptr<InventoryUnitCard>, 3> unowned_victims_;
 };
 

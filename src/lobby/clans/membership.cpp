@@ -46,12 +46,12 @@ void ClanMembership::showClanSearch() {
   Frame& frame = client_.frame;
   frame.onClick(screen.btn_create_clan,
                 [this, &frame, &screen] { frame.closeScreen(screen, [this] { showClanCreate(); }); });
-  // The visible buttons show the current choice, and a click on one changes it. For example, the "yes" for a
-  // search by tag turns into a "no", which means a search for any clan.
-  for (Button* button : {&screen.btn_anyclan_no, &screen.btn_tagclan_yes}) {
+  // There are two check boxes, "any clan" and "by tag", of which exactly one is ticked. Each consists of a
+  // ticked button ("yes") and an empty one ("no"). A click on either box ticks the other choice.
+  for (Button* button : {&screen.btn_anyclan_no, &screen.btn_tagclan_yes}) {  // visible in a search by tag
     frame.onClick(*button, [&screen] { screen.searchOptionAnyClan(); });
   }
-  for (Button* button : {&screen.btn_anyclan_yes, &screen.btn_tagclan_no}) {
+  for (Button* button : {&screen.btn_anyclan_yes, &screen.btn_tagclan_no}) {  // visible otherwise
     frame.onClick(*button, [&screen] { screen.searchOptionByTag(); });
   }
   frame.onClick(screen.btn_search, [this] { paySearch(); });
@@ -121,6 +121,7 @@ void ClanMembership::showSearchResult(const Record& answer) {
 void ClanMembership::explainFailedSearch(const Record& answer) {
   const core::Language& language = client_.language;
   const bool searchedByTag = client_.screens.get<Screen_ClanSearch>().searchesByTag();
+  // The server rejects a search by tag while the clan still has an application from the player.
   const bool hasApplied = searchedByTag && toText(member(answer, "error")) == "antispam_triggered";
   std::string text(hasApplied
                        ? language.tr(appliedAlready)
@@ -224,7 +225,7 @@ void ClanMembership::createClan() {
   static const std::regex repeatedBlanks("\\s{2,}");
   const core::Language& language = client_.language;
   const Screen_ClanCreate& screen = client_.screens.get<Screen_ClanCreate>();
-  const std::string typed_name = screen.lbl_tag.text();
+  const std::string typed_name = screen.lbl_tag.text();  // also shown in the notice of success
   const std::string tag = std::regex_replace(std::string(runtime::trimmed(typed_name)), repeatedBlanks, " ");
   if (runtime::length(tag) < minLength) {
     return showClanError(client_, language.tr("Слишком короткое имя клана. Минимальная длина: %1.",
@@ -240,7 +241,7 @@ void ClanMembership::createClan() {
                                 });
 }
 
-void ClanMembership::onClanCreated(const std::string& name, const Record& answer) {
+void ClanMembership::onClanCreated(const std::string& typed_name, const Record& answer) {
   const core::Language& language = client_.language;
   if (answer.contains("error")) {
     client_.track.CustomEvent(Metric::CLAN_CREATION_ERROR);
@@ -256,7 +257,7 @@ void ClanMembership::onClanCreated(const std::string& name, const Record& answer
       language.tr("Поздравляем! Теперь вы — глава клана «%1». Другие игроки смогут к нему присоединиться.",
                   "Congratulations! You've successfully created a new clan '%1'. Invite other players to "
                   "join.",
-                  {name}),
+                  {typed_name}),
       [this] { client_.frame.closeScreen(client_.screens.get<Screen_ClanCreate>()); });
   client_.track.CustomEvent(Metric::CLAN_CREATED);
 }

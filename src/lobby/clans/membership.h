@@ -32,7 +32,7 @@ class ClanMembership {
   void enterJoinedClan(const runtime::Record& answer);
   void showClanCreate();
   void createClan();
-  void onClanCreated(const std::string& name, const runtime::Record& answer);
+  void onClanCreated(const std::string& typed_name, const runtime::Record& answer);
   void actuallyJoinClan(const std::string& tag);
 
   // The player's own clan
