@@ -73,6 +73,9 @@ void Account::sync_active_account() {
   const auto current_index = &current - accounts.data();
   client_.dialogs.get<Dialog_SwitchAccount>().setActiveAccount(current_index);
 
+  // Such as "v1.1.0en (de)", if the game is in English and the device in German
+  const std::string version = "v" + client_.device.appVersion().value_or("") +
+                              std::string(client_.language.code()) + " (" + client_.device.language() + ")";
   const GameSession& session = *client_.session;
   constexpr double secondsBetweenTickets = 20 * 3600;
   const auto& last_ticket = session.login->last_support_ticket_sent;
@@ -82,8 +85,7 @@ void Account::sync_active_account() {
        .has_community = !current.community_uri.empty(),
        .can_switch = accounts.size() > 1,
        .can_ask_support = !last_ticket || client_.loop.clock.now() - *last_ticket > secondsBetweenTickets,
-       .version = "v" + client_.device.appVersion().value_or("") + std::string(client_.language.code()) +
-                  " (" + client_.device.language() + ")"},
+       .version = version},
       client_.options.sound_on, client_.options.music_on);
 }
 

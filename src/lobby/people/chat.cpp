@@ -43,8 +43,8 @@ void Chat::subscribeAndAhowChat(Purpose purpose) {
 // Receiving
 
 void Chat::subscribeAfterLogin() {
-  if (dlg_chat_exposed_) client_.dialogs.get<Dialog_Chat>().clear();
-  dlg_chat_exposed_ = false;
+  if (dialog_stores_lines_) client_.dialogs.get<Dialog_Chat>().clear();
+  dialog_stores_lines_ = false;
   const std::string global_channel = "global_" + std::string(client_.language.code());
   channels_ = {Channel{global_channel}, Channel{}, Channel{"events"}};  // in the order of Tab
   reconnections_ = client_.server.transport->reconnections.add([this] {
@@ -60,7 +60,7 @@ void Chat::updateSubscriptions() {
   const std::string clan = client_.session->user.clanTag.value_or("");
   if (channels_[CHAT_CLAN].name != clan) {
     channels_[CHAT_CLAN] = {clan};
-    if (dlg_chat_exposed_) client_.dialogs.get<Dialog_Chat>().fillupHistory(CHAT_CLAN, {});
+    if (dialog_stores_lines_) client_.dialogs.get<Dialog_Chat>().fillupHistory(CHAT_CLAN, {});
   }
   for (const Tab tab : {CHAT_CLAN, CHAT_GLOBAL, CHAT_EVENTS}) {
     const bool isMissing = !channels_[tab].name.empty() && !channels_[tab].subscription;
@@ -80,14 +80,14 @@ void Chat::subscribe(Tab tab) {
 void Chat::fetchHistory(Tab tab) {
   const Channel& channel = channels_[tab];
   const auto on_answer = [this, tab, name = channel.name,
-                          last_received = channel.newest](const RecordPtr& answer) {
+                          newest_before_fetch = channel.newest](const RecordPtr& answer) {
     const bool hasChannelChanged = channels_[tab].name != name;  // the player is in another clan now
     if (!answer || !answer->is_string() || hasChannelChanged) return;
     const Record lines = runtime::parseOrNull(toText(*answer));
     if (!lines.is_array()) {
       return client_.application.log.once("chat, " + name + ": its history can't be read");
     }
-    updateHistory(tab, lines.get_ref<const Record::array_t&>(), last_received);
+    updateHistory(tab, lines.get_ref<const Record::array_t&>(), newest_before_fetch);
   };
   client_.server.transport->serverPublish(channelPrefix + channel.name + "/fetch", Record::object(),
                                           on_answer);
@@ -100,13 +100,16 @@ static std::size_t countOldLines(std::span<const Record> lines, const RecordPtr&
   return last == lines.end() ? 0 : last - lines.begin() + 1;
 }
 
-// Lines that the player has missed are treated like new ones. If there are none, the dialog doesn't change.
-void Chat::updateHistory(Tab tab, std::span<const Record> lines, const RecordPtr& last_received) {
+// `newest_before_fetch` is the last line that had arrived when the history was requested. Lines after it were
+// missed, and are treated like new ones; if there are none, the dialog doesn't change. If it is null, the
+// whole history is shown, without new lines.
+void Chat::updateHistory(Tab tab, std::span<const Record> lines, const RecordPtr& newest_before_fetch) {
   const RecordPtr newest = runtime::share(lines.empty() ? Record() : lines.back());
   channels_[tab].newest = newest;
-  if (last_received && *last_received == *newest) return;
+  const bool isUnchanged = newest_before_fetch && *newest_before_fetch == *newest;
+  if (isUnchanged) return;
 
-  const std::size_t old_count = countOldLines(lines, last_received);
+  const std::size_t old_count = countOldLines(lines, newest_before_fetch);
   replaceHistory(tab, lines.first(old_count));
   for (const Record& line : lines.subspan(old_count)) addNewLine(tab, line);
 }
@@ -116,7 +119,7 @@ void Chat::replaceHistory(Tab tab, std::span<const Record> lines) {
   for (const Record& line : lines) {
     if (auto message = readVisible(line)) history.push_back(std::move(*message));
   }
-  if (dlg_chat_exposed_) return client_.dialogs.get<Dialog_Chat>().fillupHistory(tab, history);
+  if (dialog_stores_lines_) return client_.dialogs.get<Dialog_Chat>().fillupHistory(tab, history);
   if (history.size() > keptLines) history.erase(history.begin(), history.end() - keptLines);
   channels_[tab].history = std::move(history);
 }
@@ -134,19 +137,19 @@ std::optional<ChatMessage> Chat::readVisible(const Record& line) const {
 }
 
 void Chat::addNewLine(Tab tab, const Record& line) {
-  // Until then, `newest` stays null, so that the history's lines don't count as new ones.
+  // `newest` stays null until the history has arrived, so that the history's lines don't count as new ones.
   const bool hasHistoryArrived = channels_[tab].newest != nullptr;
   if (hasHistoryArrived) channels_[tab].newest = runtime::share(Record(line));
   const std::optional<ChatMessage> message = readVisible(line);
   if (!message) return;
-  if (dlg_chat_exposed_) {
+  if (dialog_stores_lines_) {
     client_.dialogs.get<Dialog_Chat>().onNewMessage(tab, *message);
   } else {
     Dialog_Chat::History& history = channels_[tab].history;
     history.push_back(*message);
     if (history.size() > keptLines) history.erase(history.begin());
   }
-  const bool isOpen = dlg_chat_exposed_ && client_.frame.isOpen(client_.dialogs.get<Dialog_Chat>());
+  const bool isOpen = dialog_stores_lines_ && client_.frame.isOpen(client_.dialogs.get<Dialog_Chat>());
   const bool isOwn = message->qvuid == client_.session->user.qvuid();
   if (!isOpen && !isOwn && tab != CHAT_EVENTS) client_.session->unread_chat_message = true;
 }
@@ -171,8 +174,7 @@ void Chat::show() {
                 {.on_ban_player_click_fn = [this](const ChatMessage& message) { banSender(message); },
                  .on_user_click_fn =
                      [this](const std::string& qvuid) {
-                       client_.navigator.fetchAndShowPlayerLookup(qvuid,
-                                                                  /*on_close=*/client_.completion([] {}));
+                       client_.navigator.fetchAndShowPlayerLookup(qvuid, /*on_close=*/{});
                      },
                  .on_unban_player_click_fn = [this](const std::string& qvuid) { unban(qvuid); },
                  .on_keydown_fn =
@@ -181,13 +183,13 @@ void Chat::show() {
                      },
                  .on_action_fn = [this](const ChatMessage& message) { watchDuel(message); }});
   dialog.btn_tabs[CHAT_CLAN]->setEnabled(client_.session->user_clan() != nullptr);
-  const bool isFirstTime = !dlg_chat_exposed_;
-  if (isFirstTime) {  // from now on, the dialog itself stores the lines
+  const bool isFirstTime = !dialog_stores_lines_;
+  if (isFirstTime) {  // moves the lines to the dialog, which stores them from now on
     for (const Tab tab : {CHAT_GLOBAL, CHAT_CLAN, CHAT_EVENTS}) {
       dialog.fillupHistory(tab, channels_[tab].history);
       channels_[tab].history = {};
     }
-    dlg_chat_exposed_ = true;
+    dialog_stores_lines_ = true;
   }
   open(CHAT_GLOBAL);
   frame.showModalDialog(dialog, {.on_open = [this] { client_.session->unread_chat_message = false; }});
@@ -202,20 +204,22 @@ void Chat::open(Tab tab) {
 void Chat::post() {
   Dialog_Chat& dialog = client_.dialogs.get<Dialog_Chat>();
   const std::string typed(runtime::trimmed(dialog.lbl_text.text()));
-  const std::size_t tab = dialog.activeTab().value_or(CHAT_BANLIST);
-  const bool hasInput = tab == CHAT_GLOBAL || tab == CHAT_CLAN;
+  const std::optional<std::size_t> active_tab = dialog.activeTab();
+  const bool hasInput = active_tab == CHAT_GLOBAL || active_tab == CHAT_CLAN;
   if (runtime::length(typed) < 2 || !dialog.btn_post.enabled() || !hasInput) {
     client_.gui.sounds.Play("gui_cancel");
     return;
   }
+  const Tab tab = static_cast<Tab>(*active_tab);
   const std::optional<std::string> reply = dialog.replyingTo();
-  const auto new_line = std::make_shared<const Line>(Line{static_cast<Tab>(tab),
+  const auto new_line = std::make_shared<const Line>(Line{tab,
                                                           channelPrefix + channels_[tab].name + "/say",
                                                           typed,
                                                           {{"text", filter_->replaceSwearings(typed)},
                                                            {"reply", reply ? Record(*reply) : Record()},
                                                            {"number", line_ids_.generateGUID()}}});
-  // If the player sends a text again after an error, it keeps its number, so that it isn't posted twice.
+  // If the last line got no answer and the player sends the same text again, it keeps its number. The server
+  // then doesn't post it twice.
   const bool is_retry = unanswered_line_ && unanswered_line_->hasSameText(*new_line);
   const std::shared_ptr<const Line> line = is_retry ? unanswered_line_ : new_line;
   unanswered_line_ = line;

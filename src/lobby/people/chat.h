@@ -47,7 +47,7 @@ class Chat {
   void subscribe(Tab tab);
   void fetchHistory(Tab tab);
   void updateHistory(Tab tab, std::span<const runtime::Record> lines,
-                     const runtime::RecordPtr& last_received);
+                     const runtime::RecordPtr& newest_before_fetch);
   void replaceHistory(Tab tab, std::span<const runtime::Record> lines);
   void addNewLine(Tab tab, const runtime::Record& line);
   std::optional<ChatMessage> readVisible(const runtime::Record& line) const;  // not set if the line is hidden
@@ -73,7 +73,7 @@ class Chat {
   Dialog_Chat::History banlist_;
   core::Guids line_ids_;
   std::shared_ptr<const Line> unanswered_line_;  // the player's last line, until there is an answer
-  bool dlg_chat_exposed_ = false;
+  bool dialog_stores_lines_ = false;             // true once the player has opened the chat
   runtime::Listener reconnections_;
 };
 

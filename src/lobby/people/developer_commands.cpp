@@ -96,6 +96,8 @@ void DeveloperCommands::bindInspection() {
       }
     });
   });
+  // The example's id contains the tag, power and insignia of both clans, the setting, the map's size and the
+  // start in Unix seconds.
   console_->addCommand("watch_clanwar", [this](const std::string& id) {
     if (!id.empty()) return client_.navigator.showClanWar(id);
     console_->info("syntax: /watch_clanwar WOLVES@4100@2@BEARS@4000@1@grass@6@1700000000");
@@ -159,7 +161,8 @@ void DeveloperCommands::add_resource_cmd(const std::string& args_str) {
     console_->info("syntax: /add uid " + resources);
     return console_->info("syntax: /addme " + resources);
   }
-  Record highest_levels = Record::object();  // of all support cards (spells and weapons), by id
+  // Support cards (spells and weapons) by id. The server adds them if the resource is "base" or "all".
+  Record highest_levels = Record::object();
   for (std::uint32_t tier = 1; tier <= 5; ++tier) {
     const auto& set = client_.items.cards_by_tier[tier];
     for (const auto* ids : {&set.spells, &set.weapons}) {
@@ -197,7 +200,7 @@ void DeveloperCommands::broadcast(const std::string& pincode) {
     } else if (const Record& error = member(*answer, "error_msg"); !error.is_null()) {
       console_->error("error occurred: " + toText(error));
     }
-    console_->info("done.");  // printed after errors, too
+    console_->info("done.");  // marks the end of the command, even if it has failed
   });
 }
 
@@ -225,6 +228,7 @@ void DeveloperCommands::bindRestrictions() {
 // Clans
 
 void DeveloperCommands::bindClans() {
+  // Short for "delete clan war"
   console_->addCommand("dcw", [this](const std::string& id) {
     ask("delete_clan_war", {{"id", id}}, [this](const Record&) { console_->info("done"); });
   });
@@ -232,7 +236,7 @@ void DeveloperCommands::bindClans() {
     const Words words = wordsOf(arguments);
     if (words.size() != 1) return console_->error("syntax: /clan_info tag");
     const std::string tag = tagOf(words[0]);
-    if (tag.empty()) return;
+    if (tag.empty()) return;  // tagOf has printed the error
     ask("clan_info", {{"tag", tag}},
         [this](const Record& answer) { showRecord(answer, "clan", "clan_info", "clan:"); });
   });
@@ -240,7 +244,7 @@ void DeveloperCommands::bindClans() {
     const Words words = wordsOf(arguments);
     if (words.size() != 2) return console_->error("syntax: /clan_add_funds amount tag");
     const std::string tag = tagOf(words[1]);
-    if (tag.empty()) return;
+    if (tag.empty()) return;  // tagOf has printed the error
     const std::uint32_t amount = runtime::toUnsigned(Record(words[0]));
     ask("clan_add_funds", {{"tag", tag}, {"amount", amount}}, [this](const Record& answer) {
       if (member(answer, "clan").is_string()) console_->info("done");

@@ -63,8 +63,10 @@ void Friends::showUserSelector(FriendFilter filter, std::function<void(const Pro
   const auto addProfiles = [&](const std::vector<std::string>& uids) {
     for (const std::string& uid : uids) profiles.push_back(session.socialuser_map.at(uid));
   };
-  if (filter != FriendFilter::nonPlayers) addProfiles(session.appfriends);
-  if (filter != FriendFilter::players) addProfiles(session.appfoes);  // friends who don't play
+  const bool listsAll = filter == FriendFilter::all;
+  if (listsAll || filter == FriendFilter::players) addProfiles(session.appfriends);
+  // Despite their name, these are friends, too. They don't play the game.
+  if (listsAll || filter == FriendFilter::nonPlayers) addProfiles(session.appfoes);
 
   Dialog_UserSelector& dialog = client_.dialogs.get<Dialog_UserSelector>();
   const auto select_and_close = [this, &dialog,

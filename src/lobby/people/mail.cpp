@@ -113,7 +113,7 @@ void Mail::showEMail(const ReceivedMail& email) {
   const auto close = [&frame, &dialog] { frame.closeModalDialog(dialog); };
   frame.onClick(dialog.btn_close, close);
   frame.onClick(dialog.btn_lookup_sender, [this, sender = email.sender_qvuid] {
-    client_.navigator.fetchAndShowPlayerLookup(sender, client_.completion([] {}));
+    client_.navigator.fetchAndShowPlayerLookup(sender, /*on_close=*/{});
   });
   frame.onClick(dialog.btn_delete,
                 [this, close, id = email.id] { emailDelete(id, [close](bool) { close(); }); });
@@ -149,22 +149,23 @@ void Mail::emailAction(const ReceivedMail& email, bool accept) {
 
 void Mail::showActionError(const std::string& error) {
   const core::Language& language = client_.language;
-  std::string_view reason = language.tr("неизвестная ошибка", "unknown error");
+  core::Text reason{"неизвестная ошибка", "unknown error"};
   if (error == "already_in_clan") {
-    reason = language.tr("вы уже состоите в клане", "you are already a clan member");
+    reason = {"вы уже состоите в клане", "you are already a clan member"};
   } else if (error == "cannot_join") {
-    reason = language.tr("в клане нет места", "the clan is full");
+    reason = {"в клане нет места", "the clan is full"};
   } else if (error == "not_leader") {
-    reason = language.tr("теперь этим кланом руководит другой игрок", "somebody else leads this clan now");
+    reason = {"теперь этим кланом руководит другой игрок", "somebody else leads this clan now"};
   }
-  client_.requests.showNoticeBox(language.tr(captions::error),
-                                 language.tr("Это невозможно: %1", "This is not possible: %1", {reason}));
+  client_.requests.showNoticeBox(
+      language.tr(captions::error),
+      language.tr("Это невозможно: %1", "This is not possible: %1", {language.tr(reason)}));
 }
 
 void Mail::onAccepted(const ReceivedMail& email, const Record& answer) {
   if (email.type == "CLAN_JOIN_ALLOWED") {
     const Clan& clan = client_.session->parseAndCacheClan(toText(member(answer, "clan")));
-    client_.navigator.actuallyJoinClan(clan.tag);
+    client_.navigator.actuallyJoinClan(clan.tag);  // sets the player's clan, and shows a notice
     client_.track.CustomEvent(Metric::EMAIL_ACTION_CLANJOIN);
     client_.navigator.showClanManagement();
   } else if (email.type == "CLANWAR_FINISHED") {

@@ -66,10 +66,10 @@ void Ranking::changeSeason(int step) {
 // If the current season ends while it is shown, asks the server for the next one and shows that.
 void Ranking::showNewSeasonWhenItBegins() {
   static constexpr double msUntilNextIsKnown = 2000, msBetweenRequests = 10000;
-  const bool showsEarlierSeason = shown_season_ != latest_season_;
-  if (showsEarlierSeason) return;
+  const bool choseEarlierSeason = shown_season_ != current_season_at_loading_;
+  if (choseEarlierSeason) return;
   const double now = client_.session->serverTime();
-  const bool hasNewSeason = seasons().current_season_id != latest_season_;
+  const bool hasNewSeason = seasons().current_season_id != current_season_at_loading_;
   if (hasNewSeason) {
     // Selecting a category, even the same one, shows its current season.
     if (client_.frame.isIdle()) selectCategory(client_.screens.get<Screen_Ranking>().activeCategory());
@@ -81,7 +81,7 @@ void Ranking::showNewSeasonWhenItBegins() {
 }
 
 void Ranking::loadTable() {
-  latest_season_ = seasons().current_season_id;
+  current_season_at_loading_ = seasons().current_season_id;
   Screen_Ranking& screen = client_.screens.get<Screen_Ranking>();
   screen.setLoadingState(true);
   client_.requests.modalServerRequest("ranktable.fetch",
@@ -103,7 +103,7 @@ void Ranking::showTable(const RecordPtr& answer) {
   const bool listsClans = screen.activeCategory() == ScoreTableType::CLAN;
   screen.fillup(table, client_.session->user.qvuid(), [this, listsClans](const std::string& id) {
     if (listsClans) return client_.navigator.fetchAndShowClanInfo(id);
-    client_.navigator.fetchAndShowPlayerLookup(id, client_.completion([] {}));
+    client_.navigator.fetchAndShowPlayerLookup(id, /*on_close=*/{});
   });
   shown_period_.reset();
   if (answer) {
