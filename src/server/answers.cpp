@@ -13,6 +13,7 @@ namespace server {
 // string, since a long list would slow down every access to the record.
 static constexpr std::size_t mostAnswers = 20, mostNumbers = 300, longestNumber = 40;
 static constexpr char separator = ';';
+static constexpr char expiredRequests[] = "over";  // the record's field with these numbers
 
 // Positions in the record of an answer
 static constexpr std::size_t cachedNumber = 0, cachedOperation = 1, cachedAnswer = 2;
@@ -26,19 +27,19 @@ static std::string requireRequestNumber(const Record& value) {
 
 // Whether the request with this number must not run any more
 static bool hasExpired(const Player& player, const std::string& number) {
-  const std::string expired = separator + toText(member(player.record, "over")) + separator;
+  const std::string expired = separator + toText(member(player.record, expiredRequests)) + separator;
   return expired.find(separator + number + separator) != expired.npos;
 }
 
-static void expire(Player& player, const std::string& number) {
+static void expireRequest(Player& player, const std::string& number) {
   if (hasExpired(player, number)) return;
-  std::string expired = toText(member(player.record, "over"));
+  std::string expired = toText(member(player.record, expiredRequests));
   if (!expired.empty()) expired += separator;
   expired += number;
 
   const auto count = static_cast<std::size_t>(std::ranges::count(expired, separator)) + 1;
   if (count > mostNumbers) expired.erase(0, expired.find(separator) + 1);  // the oldest number
-  player.record["over"] = std::move(expired);
+  player.record[expiredRequests] = std::move(expired);
 }
 
 static Record& cachedAnswersOf(Player& player) {
@@ -58,7 +59,7 @@ static void cacheAnswer(Player& player, Record answer) {
   if (answers.size() <= mostAnswers) return;
   const std::string oldestNumber = toText(answers[0][cachedNumber]);
   answers.erase(answers.begin());
-  expire(player, oldestNumber);
+  expireRequest(player, oldestNumber);
 }
 
 // Called with the numbers of requests that the client has given up. If one has run nevertheless, the player
@@ -73,7 +74,7 @@ static void giveUpRequests(Player& player, const Record& numbers) {
       completedOperation = findOperation(toText(answer->at(cachedOperation)));
       answers.erase(answer);
     }
-    expire(player, number);
+    expireRequest(player, number);
     if (completedOperation && completedOperation->compensate) completedOperation->compensate(player, number);
   }
 }
@@ -92,6 +93,13 @@ static void rejectOtherPrice(const Request& request) {
   }
 }
 
+// Runs an operation that is safe to repeat. It must be free, since the player would pay for each repetition.
+static Record runRepeatable(const OperationRow& operation, const Request& request) {
+  Record answer = operation.run(request);
+  ASSERT(request.player().paid.empty(), operation.name);
+  return answer;
+}
+
 Record answerOnce(const OperationRow& operation, const Request& request) {
   if (const Record& numbers = request["given_up"]; !numbers.is_null()) {
     giveUpRequests(request.player(), numbers);
@@ -100,12 +108,7 @@ Record answerOnce(const OperationRow& operation, const Request& request) {
 
   const std::string number = requireRequestNumber(request["__once"]);
   rejectUnless(!hasExpired(request.player(), number), "the request has expired");
-  if (operation.onRepeat == OnRepeat::runAgain) {
-    Record answer = operation.run(request);
-    // Otherwise the player would pay again for each repetition.
-    ASSERT(request.player().paid.empty(), operation.name);
-    return answer;
-  }
+  if (operation.onRepeat == OnRepeat::runAgain) return runRepeatable(operation, request);
 
   Record& answers = cachedAnswersOf(request.player());
   if (const auto cached = findAnswer(answers, number); cached != answers.end()) {
@@ -117,7 +120,7 @@ Record answerOnce(const OperationRow& operation, const Request& request) {
   }
 
   Record answer = runWithQuestProgress(operation, request);
-  rejectOtherPrice(request);  // known only now; the operation is undone then
+  rejectOtherPrice(request);  // The price is known only now. A rejection undoes the operation.
   cacheAnswer(request.player(), {number, operation.name, answer});
   return answer;
 }

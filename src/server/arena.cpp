@@ -117,6 +117,7 @@ void Arena::swapWithFirstHidden(Place& place) {
 // Hides the offer that has been visible longest, and shows the first hidden one in its place. The newly
 // hidden offer becomes the last of the hidden ones.
 void Arena::rotateOffers() {
+  // While there are hidden offers, no visible place is empty.
   const auto firstHidden = places_.begin() + visiblePlaces;
   const auto visibleLongest = std::min_element(
       places_.begin(), firstHidden,

@@ -82,7 +82,7 @@ void Calendar::updateSecretChest(Player& player, double unixTime) const {
 }
 
 void Calendar::updateLottery(Player& player, double unixTime) const {
-  static constexpr int lastOpenDate = 3;
+  static constexpr int lastOpenDate = 3;                                             // of each month
   const double dayBegins = rules_.number("rules.day_begins_at") * core::MS_IN_HOUR;  // after midnight
   const std::chrono::sys_days today{
       std::chrono::days(static_cast<int>(std::floor((unixTime - dayBegins) / core::MS_IN_DAY)))};
@@ -90,11 +90,12 @@ void Calendar::updateLottery(Player& player, double unixTime) const {
   if (date > lastOpenDate) return;
 
   const std::chrono::sys_days firstClosedDay = today + std::chrono::days(lastOpenDate + 1 - date);
-  const double closes = firstClosedDay.time_since_epoch().count() * core::MS_IN_DAY + dayBegins;
-  const double registered = toNumber(member(player.user(), UserKey::REG_DATE));
-  // The lottery may already be open for longer, because the player is new.
+  const double closesAt = firstClosedDay.time_since_epoch().count() * core::MS_IN_DAY + dayBegins;
+  const double registeredAt = toNumber(member(player.user(), UserKey::REG_DATE));
+  // Clients count the time from the registration. The lottery may already be open for longer, because the
+  // player is new.
   Record& end = player.user()[LoginKey::LOTTERY_END_TIME_MS];
-  end = std::max(closes - registered, toNumber(end));
+  end = std::max(closesAt - registeredAt, toNumber(end));
 }
 
 }  // namespace server

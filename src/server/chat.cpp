@@ -28,7 +28,7 @@ static Record lineOf(const Player& player, ChatMessage::Type type, double unixTi
 
 void Chat::publishNews(const Player& player, ChatMessage::Type type, std::initializer_list<Record> facts) {
   if (type == ChatMessage::TYPE_CARDUPGRADE) {
-    const Record& level = facts.begin()[1];  // after the card
+    const Record& level = facts.begin()[1];  // the facts are the card and its new level
     if (runtime::toUnsigned(level) < game_.rules.number("rules.chat.upgrade_news_from")) return;
   }
   Record line = lineOf(player, type, game_.clock.unixTime());
@@ -45,18 +45,17 @@ bool giveShards(Game& game, Player& player, const std::string& card, std::uint32
 // Messages between players
 
 bool Chat::mayRead(const Player& player, std::string_view channel) const {
-  if (!channel.starts_with(channels)) return false;
-  const std::string_view name = channel.substr(channels.size());
+  if (!channel.starts_with(channelPrefix)) return false;
+  const std::string_view name = channel.substr(channelPrefix.size());
   const Clan* clan = player.clan();
   return name == "global_ru" || name == "global_en" || name == events || (clan && name == clan->tag());
 }
 
-Record Chat::handleMessage(Player& player, std::string_view channel, const Record& data) {
-  const std::size_t lastSlash = channel.rfind('/');
-  const std::string_view action = channel.substr(lastSlash);
-  channel = channel.substr(0, lastSlash);
+Record Chat::handleMessage(Player& player, std::string_view path, const Record& data) {
+  const std::size_t lastSlash = path.rfind('/');  // such as in "/chat/global_en/say"
+  const std::string_view channel = path.substr(0, lastSlash), action = path.substr(lastSlash);
   rejectUnless(mayRead(player, channel), "the player isn't in this channel");
-  const std::string name(channel.substr(channels.size()));
+  const std::string name(channel.substr(channelPrefix.size()));
   if (action == "/say") return say(player, name, data);
   rejectUnless(action == "/fetch", "unknown channel");
   return game_.database.find(Database::Table::chats, name).value_or(Record::array()).dump();
@@ -106,7 +105,7 @@ bool Chat::spendAllowance(const std::string& player) {
 }
 
 void Chat::add(const std::string& name, Record line) {
-  game_.publish(std::string(channels) + name, {{"msg", line.dump()}});
+  game_.publish(std::string(channelPrefix) + name, {{"msg", line.dump()}});
   Record lines = game_.database.find(Database::Table::chats, name).value_or(Record::array());
   if (lines.size() >= keptLines) lines.erase(0);
   lines.push_back(std::move(line));

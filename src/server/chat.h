@@ -27,12 +27,12 @@ class Chat {
 
   // Chat between players. A channel's name is "/chat/" followed by "global_ru", "global_en", `events` or the
   // tag of a clan.
-  static constexpr std::string_view channels = "/chat/";
+  static constexpr std::string_view channelPrefix = "/chat/";
   static constexpr char events[] = "events";
   bool mayRead(const Player& player, std::string_view channel) const;
   // Handles a message from a player. On "CHANNEL/say" it is a new line for the channel; on "CHANNEL/fetch"
   // the answer contains the channel's latest lines.
-  runtime::Record handleMessage(Player& player, std::string_view channel, const runtime::Record& data);
+  runtime::Record handleMessage(Player& player, std::string_view path, const runtime::Record& data);
 
  private:
   struct Allowance {

@@ -76,12 +76,12 @@ Record ClanWar::describe(std::optional<std::uint32_t> team) const {
   std::vector<Fighter> visibleFighters = fighters_;
   for (Fighter& fighter : visibleFighters) {
     const bool isFriend = fighter.team == team;
-    if (!isFriend) {
-      fighter.nx = fighter.x;
-      fighter.ny = fighter.y;
+    if (!isFriend) {  // hides the plans for this turn
+      fighter.planToStay();
       fighter.buff = fighter.act = fighter.mrk = 0;
     }
-    // The debuff of a friend is an enemy's plan. Spectators see no plans.
+    // Enemies plan to take this health from a friend, which the team mustn't know yet. Spectators see no
+    // plans.
     if (isFriend || !team) fighter.debuff = 0;
   }
   Record snapshot = this->snapshot();
@@ -241,15 +241,14 @@ std::vector<ClanWar::Fall> ClanWar::endTurn() {
   const std::string history = toText(member(snapshot, "history"));
   snapshot["history"] = history + (history.empty() ? "" : ";") + historyOf(fighters_);
 
-  for (Fighter& fighter : fighters_) fighter.hp += fighter.buff;
+  for (Fighter& fighter : fighters_) fighter.hp += fighter.buff;  // health that allies have added
   std::vector<Fall> fallen = dealDamage(weakenings());
   for (Fall& fall : fallen) fall.killer.reset();  // only strikes count as kills
   std::ranges::copy(dealDamage(strikes()), std::back_inserter(fallen));
   moveFighters();
 
-  for (Fighter& fighter : fighters_) {
-    fighter.nx = fighter.x;
-    fighter.ny = fighter.y;
+  for (Fighter& fighter : fighters_) {  // the next turn begins without plans
+    fighter.planToStay();
     fighter.buff = fighter.debuff = fighter.act = 0;
   }
   const bool isLastTurn = turn() == toUnsigned(snapshot["total_turns"]);

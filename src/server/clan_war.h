@@ -37,6 +37,10 @@ class ClanWar {
     bool lives() const { return hp > 0; }
     WarField::Cell cell() const { return {static_cast<int>(x), static_cast<int>(y)}; }
     WarField::Cell goal() const { return {static_cast<int>(nx), static_cast<int>(ny)}; }
+    void planToStay() {
+      nx = x;
+      ny = y;
+    }
   };
   enum Action : std::uint32_t { MOVE, WEAKEN, STRENGTHEN };
 

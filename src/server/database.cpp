@@ -202,7 +202,7 @@ std::vector<std::string> Database::list(const std::string& command, const std::v
 // Makes `target` equal to `source` by copying only the values that differ. Returns false if there are none.
 static bool copyDifferences(const Record& source, Record& target) {
   using Object = Record::object_t;
-  const auto name = &Object::value_type::first;
+  const auto name = &Object::value_type::first;  // so that only the names are compared, not the values
   const bool haveSameNames =
       source.is_object() && target.is_object() &&
       std::ranges::equal(source.get_ref<const Object&>(), target.get_ref<const Object&>(), {}, name, name);
@@ -341,7 +341,7 @@ std::vector<std::string> Database::playersRated(std::uint32_t least, std::uint32
   std::vector<std::string> found = list(
       "WITH RECURSIVE"
       " highest(last_row) AS MATERIALIZED (SELECT max(rowid) FROM ratings),"
-      // The recursion begins with 0, which is no row, and adds 79 random ones.
+      // The recursion begins with 0, which is no row, and adds 79 random row numbers up to `last_row`.
       " drawn(random_row) AS"
       "  (SELECT 0 UNION ALL SELECT 1 + abs(random() % last_row) FROM drawn, highest LIMIT 80) "
       "SELECT DISTINCT id FROM drawn JOIN ratings ON ratings.rowid = random_row "

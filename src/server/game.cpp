@@ -53,7 +53,7 @@ void Game::unsubscribeFromFormerClans() {
   for (const auto& [id, player] : players_) {
     const Record& clan = runtime::member(player.user(), UserKey::CLAN_TAG);
     const bool hasLeftClan = !player.formerClan.empty() && clan != player.formerClan;
-    if (hasLeftClan) unsubscribe(id, std::string(Chat::channels) + player.formerClan);
+    if (hasLeftClan) unsubscribe(id, std::string(Chat::channelPrefix) + player.formerClan);
   }
 }
 
@@ -75,8 +75,8 @@ Player& Game::player(const std::string& id) {
   std::optional<runtime::Record> record = database.find(Database::Table::players, id);
   rejectUnless(record.has_value(), "no such player");
   Player& player = players_.try_emplace(id, rules, id, std::move(*record), clock.unixTime()).first->second;
-  player.pledged = std::max(arena.betOf(id), duels.betOf(id));
-  player.clan = [this, &player]() -> Clan* {
+  player.pledged = std::max(arena.betOf(id), duels.betOf(id));  // at most one of them isn't 0
+  player.clan = [this, &player]() -> Clan* {                    // loads the clan only if it is needed
     const std::string tag = runtime::toText(runtime::member(player.user(), UserKey::CLAN_TAG));
     Clan* clan = tag.empty() ? nullptr : this->clan(tag);
     return clan && clan->has(player.id) ? clan : nullptr;
@@ -114,8 +114,8 @@ void Game::publish(const std::string& channel, runtime::Record data) {
 void Game::onRollback(std::function<void()> call) { onRollback_.push_back(std::move(call)); }
 
 runtime::DelayedCall Game::after(double milliseconds, std::function<void()> changes) {
-  // Only the callback owns the retry. So cancelling the returned call, which destroys the callback, also
-  // cancels the retry.
+  // Only the callback owns the retry, so cancelling the returned call also cancels the retry. The pointer is
+  // shared only because std::function has to be copyable.
   const auto retry = std::make_shared<runtime::DelayedCall>();
   const auto makeChanges = [this, changes = std::move(changes), retry] {
     try {

@@ -430,7 +430,7 @@ void GameServer::handleRequest(const std::string& player, const Record& data) {
 }
 
 bool GameServer::mayRead(const std::string& player, const std::string& channel) {
-  const bool isChat = channel.starts_with(Chat::channels);
+  const bool isChat = channel.starts_with(Chat::channelPrefix);
   if (!isChat) return true;
   bool isAllowed = false;
   // Players can only be loaded in a transaction.
@@ -440,7 +440,7 @@ bool GameServer::mayRead(const std::string& player, const std::string& channel) 
 
 // Messages on a channel of the game are answered on the same channel.
 void GameServer::handlePublished(const std::string& player, const std::string& channel, const Record& data) {
-  const bool isChat = channel.starts_with(Chat::channels);
+  const bool isChat = channel.starts_with(Chat::channelPrefix);
   const OperationRow* operation = channel.starts_with("/") ? findOperation(channel) : nullptr;
   rejectUnless(isChat || operation, "unknown channel");
   Record answer;

@@ -121,15 +121,15 @@ bool HttpServer::Exchange::isOfThisMachine() const {
          !MHD_lookup_connection_value(connection_, MHD_HEADER_KIND, "X-Forwarded-For");
 }
 
-std::string HttpServer::Exchange::network(std::size_t bytes) const {
+std::string HttpServer::Exchange::network(std::size_t ipv6Bytes) const {
   if (!connection_) return "";
   const std::string peer = peerOf(connection_);
-  if (!peer.empty()) return peer;
+  if (!peer.empty()) return peer;  // an IPv4 address, which is never shortened
   // A proxy on this machine has added the header's last address. Those before it may be made up by the
   // client.
   const std::string addresses = header("X-Forwarded-For");
   const std::string lastAddress = addresses.substr(addresses.rfind(',') + 1);
-  return networkOf(std::string(runtime::trimmed(lastAddress)), bytes);
+  return networkOf(std::string(runtime::trimmed(lastAddress)), ipv6Bytes);
 }
 
 static void close(MHD_Connection* connection) {
@@ -230,8 +230,8 @@ HttpServer::ExchangePtr HttpServer::createExchange(MHD_Connection* connection, c
   exchange->path = path;
   exchange->connection_ = connection;
   // A proxy on this machine has the connections of many clients. They are counted by the clients' addresses.
-  const bool mayBeForwarded = peerOf(connection).empty();
-  if (mayBeForwarded) exchange->countedOrigin_ = exchange->network(devicePrefixBytes);
+  const bool isFromThisMachine = peerOf(connection).empty();
+  if (isFromThisMachine) exchange->countedOrigin_ = exchange->network(devicePrefixBytes);
   return exchange;
 }
 

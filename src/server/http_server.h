@@ -40,7 +40,7 @@ class HttpServer {
    private:
     friend class HttpServer;
     void respond();
-    std::string network(std::size_t bytes) const;
+    std::string network(std::size_t ipv6Bytes) const;
 
     MHD_Connection* connection_;  // null once it has ended
     // If a proxy has forwarded the request, it counts as a connection of this origin.

@@ -19,12 +19,14 @@ static std::vector<std::string> cardsFor(const Player& player, const std::string
   const auto addFusedUnits = [&](std::uint32_t tier) {
     for (const std::string& card : items.cards_by_tier.at(tier).units) {
       const auto* kind = items.find<lobby::InventoryUnitCardSKU>(card);
+      // Higher subtiers are made by a second fusion.
       const bool isFusedOnce = kind->fused && kind->subtier <= lobby::CardSubtierType::SUBTIER_FUSE1;
       if (isFusedOnce && !player.ownsCard(card)) cards.push_back(card);
     }
   };
   if (prize == "fused_unit_reachable") {
-    for (std::uint32_t tier = 1; tier <= player.league() + 1; ++tier) addFusedUnits(tier);
+    const std::uint32_t highestTier = player.league() + 1;  // leagues count from 0, tiers from 1
+    for (std::uint32_t tier = 1; tier <= highestTier; ++tier) addFusedUnits(tier);
   }
   if (prize == "fused_unit_top") addFusedUnits(lobby::CardTierType::TIER5);
   if (prize == "conquest_card") {
