@@ -35,12 +35,12 @@ static std::shared_ptr<runtime::Filter> filter(const ColorMatrix& matrix) {
 
 Screen_Deck::Screen_Deck(Gui& gui)
     : Screen(gui, "asset_dlg_deck"),
-      pad_ground_(wg_scrollpad_->make<runtime::Shape>()),
-      list_ground_(wg_list_->make<runtime::Shape>()),
+      view_drag_area_(wg_scrollpad_->make<runtime::Shape>()),
+      list_drag_area_(wg_list_->make<runtime::Shape>()),
       scroll_ctrl_(gui),
       taps_(*wg_list_, [this](DisplayObject& touched) { tap(touched); }),
       filter_desat_(filter(ColorMatrix().adjustSaturation(0.1))),
-      filter_unknown_fuse_(filter(ColorMatrix().adjustSaturation(0.1).adjustBrightness(1.45))),
+      filter_missing_fused_(filter(ColorMatrix().adjustSaturation(0.1).adjustBrightness(1.45))),
       filter_known_recipe_(filter(ColorMatrix().adjustSaturation(0.5).adjustBrightness(5))) {
   for (std::size_t i = 0; i < most_groups; ++i) {
     const auto header = std::make_shared<Symbol>(gui, "asset_mc_deck_tier_header");
@@ -52,7 +52,8 @@ Screen_Deck::Screen_Deck(Gui& gui)
 
   wg_scrollpad_->addChild(wg_list_);
   addChildUnder(wg_scrollpad_, "wg_scrollpad", wg_title_, list_area.x, list_area.y);
-  scroll_ctrl_.addScrollControl(*wg_list_, *wg_scrollpad_, Rectangle{0, 0, list_area.width, 1});
+  constexpr double unknown_height = 1;  // until rebindScroller is called
+  scroll_ctrl_.addScrollControl(*wg_list_, *wg_scrollpad_, Rectangle{0, 0, list_area.width, unknown_height});
   scroll_ctrl_.wheelScrollingMagnitude = 60;
 
   for (std::uint32_t i = 0; i < btn_presets.size(); ++i) {
@@ -103,7 +104,8 @@ void Screen_Deck::update() {
   highlightPage();
 }
 
-// Highlights the last page that begins above the scroll position, with some tolerance.
+// Highlights the last page that begins above the scroll position, with some tolerance. At position 0 there is
+// none, so the highlighted page stays.
 void Screen_Deck::highlightPage() {
   const double scrolled = scroll_ctrl_.scrollPosition().y / total_height_;
   for (int page = static_cast<int>(pages_.size()) - 1; page >= 0; --page) {
@@ -131,18 +133,18 @@ void Screen_Deck::reconstruct() {
     btn_presets[i]->displayObject("wg_chosen").visible = i == user.currentDeckIndex();
   }
 
-  for (Shelf& shelf : shelves_) shelf.row = nullptr;
+  for (RowWidget& widget : row_widgets_) widget.row = nullptr;  // they are reused for the new rows
   rows_.clear();
   pages_.clear();
-  groups_ = 0;
+  group_count_ = 0;
   total_height_ = 0;
   addGroups();
-  for (std::size_t i = 0; i < headers_.size(); ++i) headers_[i]->visible = i < groups_;
+  for (std::size_t i = 0; i < headers_.size(); ++i) headers_[i]->visible = i < group_count_;
   total_height_ += 0.7 * (screen_height_ - list_area.y);  // so that the last group can be scrolled further up
 
   replacePages();
   rebindScroller();
-  findAnchors();
+  findLessonTargets();
   updateDeckInfo();
 }
 
@@ -171,7 +173,8 @@ void Screen_Deck::addGroups() {
 }
 
 void Screen_Deck::replacePages() {
-  for (double& page : pages_) page /= total_height_;  // until now, they were in pixels
+  // addGroup has just added the pages in pixels. From here on, they are fractions of the height.
+  for (double& page : pages_) page /= total_height_;
 
   // Special cards are a single group, so a second mark leads to a place further down.
   constexpr double furtherDown = 0.35;
@@ -187,8 +190,8 @@ void Screen_Deck::replacePages() {
 }
 
 void Screen_Deck::addGroup(const core::Text& note, std::uint32_t tier, const Cards& cards) {
-  Symbol& header = *headers_.at(groups_);
-  ++groups_;
+  Symbol& header = *headers_.at(group_count_);
+  ++group_count_;
   header.y = total_height_;
   header.textField("lbl_note").setText(gui.language.tr(note));
   setRatings(header.textField("lbl_rating"), tier);
@@ -206,14 +209,15 @@ void Screen_Deck::addGroup(const core::Text& note, std::uint32_t tier, const Car
 
 // Shows the ratings at which the cards of a tier can be used
 void Screen_Deck::setRatings(TextField& lbl_rating, std::uint32_t tier) {
-  const auto& thresholds = session_().server_vars.league_thresholds;  // where tiers 2, 3 and so on begin
+  // Tier 1 begins at rating 0, tier 2 at thresholds[0], tier 3 at thresholds[1], and so on.
+  const auto& thresholds = session_().server_vars.league_thresholds;
   const auto startOf = [&](std::uint32_t any_tier) {
     return core::FormatPrice(any_tier > 1 ? ServerVariables::itemOrZero(thresholds, any_tier - 2) : 0);
   };
-  const bool is_last = tier > thresholds.size();
+  const std::size_t last_tier = thresholds.size() + 1;
   if (tier == 0) {
     lbl_rating.setText(gui.language.tr("любой", "any"));
-  } else if (is_last) {
+  } else if (tier >= last_tier) {
     lbl_rating.setText(gui.language.tr("%1 и выше", "%1 and above", {startOf(tier)}));
   } else {
     lbl_rating.setText(startOf(tier) + "–" + startOf(tier + 1));
@@ -236,26 +240,27 @@ Screen_Deck::Cards Screen_Deck::sortElementalCards(const Cards& cards) const {
   return sorted;
 }
 
-// Finds the cards that lessons point at. Their rows become anchors, which always have holders.
-void Screen_Deck::findAnchors() {
+// Finds the controls that lessons point at: in the first row, and of two cards. The rows get card holders
+// even outside the view, so that the pointers stay valid during scrolling.
+void Screen_Deck::findLessonTargets() {
   const User& user = session_().user;
   const InventoryCardSKU *missing_fused_card = nullptr, *tutorial_card = nullptr;
-  if (!rows_.empty()) rows_.front().is_anchor = true;
+  if (!rows_.empty()) rows_.front().is_for_lesson = true;
   for (Row& row : rows_) {
     for (const InventoryCardSKU* card : row.cards) {
       if (!card) continue;
       const bool is_first_missing = !missing_fused_card && card->fused && !user.inventoryCard(card->id);
       if (is_first_missing) {
         missing_fused_card = card;
-        row.is_anchor = true;
+        row.is_for_lesson = true;
       }
       if (card->id == AllItemsDatabase::SPECIAL_CARD_ID_FOR_TUTORIAL) {
         tutorial_card = card;
-        row.is_anchor = true;
+        row.is_for_lesson = true;
       }
     }
   }
-  placeRows();  // gives the anchors their holders
+  placeRows();  // fills the holders that are looked up below
 
   Holder* first_holder = holderOf(rows_.empty() ? nullptr : rows_.front().cards[0]);
   Holder* fused_holder = holderOf(missing_fused_card);
@@ -278,31 +283,34 @@ void Screen_Deck::rebindScroller() {
   const double most_scrolled = std::max(total_height_ - height, 0.0);
   const double scrolled = std::min(scroll_ctrl_.scrollPosition().y, most_scrolled);
 
-  // The grounds can't be seen. They let the player drag the list between its cards, too.
+  // Invisible rectangles let the player drag the list between its cards, too: one fills the view, the other
+  // scrolls with the list.
   constexpr double transparent = 0;
-  pad_ground_.clear();
-  pad_ground_.rectangle({0, 0, list_area.width, height}, HexColor::BLACK, transparent);
-  list_ground_.clear();
-  list_ground_.rectangle({0, 0, list_area.width, std::max(total_height_, height)}, HexColor::BLACK,
-                         transparent);
+  view_drag_area_.clear();
+  view_drag_area_.rectangle({0, 0, list_area.width, height}, HexColor::BLACK, transparent);
+  list_drag_area_.clear();
+  list_drag_area_.rectangle({0, 0, list_area.width, std::max(total_height_, height)}, HexColor::BLACK,
+                            transparent);
 
   scroll_ctrl_.setContainerViewport(Rectangle{0, 0, list_area.width, height});
   scroll_ctrl_.setContentRect(Rectangle{0, 0, list_area.width, total_height_});
   scroll_ctrl_.scrollTo({0, scrolled});
-  createShelves(height);
+  createRowWidgets(height);  // a higher view shows more rows
 }
 
-void Screen_Deck::createShelves(double list_height) {
-  const std::size_t in_view = static_cast<std::size_t>(list_height / row_height);
-  constexpr std::size_t around_view = 5, anchors = 3;
-  while (shelves_.size() < in_view + around_view + anchors) {
-    Shelf& shelf = shelves_.emplace_back();
+// Creates as many widgets as can be needed at the same time. They are reused during scrolling.
+void Screen_Deck::createRowWidgets(double view_height) {
+  const std::size_t in_view = static_cast<std::size_t>(view_height / row_height);
+  constexpr std::size_t partly_in_or_near_view = 5;
+  constexpr std::size_t for_lessons = 3;  // see findLessonTargets
+  while (row_widgets_.size() < in_view + partly_in_or_near_view + for_lessons) {
+    RowWidget& widget = row_widgets_.emplace_back();
     for (std::size_t i = 0; i < columns; ++i) {
       const auto card = std::make_shared<Symbol>(gui, "asset_mc_deck_card");
       card->x = first_column + column_step * static_cast<double>(i);
       card->visible = false;
       wg_list_->addChild(card);
-      shelf.holders.emplace_back(card);
+      widget.holders.emplace_back(card);
     }
   }
 }
@@ -311,29 +319,29 @@ bool Screen_Deck::isNeeded(const Row& row) const {
   const double view_top = scroll_ctrl_.scrollPosition().y;
   const double view_bottom = view_top + screen_height_ - list_area.y;
   // Includes one row above the view and one below it.
-  return row.is_anchor || (row.y + 2 * row_height > view_top && row.y - row_height < view_bottom);
+  return row.is_for_lesson || (row.y + 2 * row_height > view_top && row.y - row_height < view_bottom);
 }
 
 void Screen_Deck::placeRows() {
   if (!session_) return;
-  for (Shelf& shelf : shelves_) {
-    if (shelf.row && !isNeeded(*shelf.row)) shelf.row = nullptr;
-    if (shelf.row) showRow(shelf, *shelf.row);
+  for (RowWidget& widget : row_widgets_) {
+    if (widget.row && !isNeeded(*widget.row)) widget.row = nullptr;
+    if (widget.row) showRow(widget, *widget.row);
   }
 
-  // Shows the rows that have been scrolled into view on free shelves.
+  // Shows the rows that have been scrolled into view.
   for (const Row& row : rows_) {
     if (!isNeeded(row)) continue;
-    const bool is_shown = std::ranges::find(shelves_, &row, &Shelf::row) != shelves_.end();
+    const bool is_shown = std::ranges::find(row_widgets_, &row, &RowWidget::row) != row_widgets_.end();
     if (is_shown) continue;
-    const auto free_shelf = std::ranges::find(shelves_, nullptr, &Shelf::row);
-    ASSERT(free_shelf != shelves_.end(), "there are too few holders");
-    showRow(*free_shelf, row);
+    const auto free_widget = std::ranges::find(row_widgets_, nullptr, &RowWidget::row);
+    ASSERT(free_widget != row_widgets_.end(), "there are too few holders");
+    showRow(*free_widget, row);
   }
 
-  for (Shelf& shelf : shelves_) {
-    if (shelf.row) continue;
-    for (Holder& holder : shelf.holders) holder.card->visible = false;
+  for (RowWidget& widget : row_widgets_) {
+    if (widget.row) continue;
+    for (Holder& holder : widget.holders) holder.card->visible = false;
   }
 }
 
@@ -354,7 +362,8 @@ bool Screen_Deck::readPortraits(double milliseconds) {
         if (!is_new) continue;
         const auto portrait = gui.picture(card->id);
         const bool is_needed = portrait && gui.application.draws();
-        if (is_needed) std::as_const(*portrait->picture()).pixels();  // the first call decodes the picture
+        // Asking for the pixels decodes the picture. As it is const, its memory can be freed again later.
+        if (is_needed) std::as_const(*portrait->picture()).pixels();
         if (clock.milliseconds() - start > milliseconds) return false;
       }
     }
@@ -362,10 +371,10 @@ bool Screen_Deck::readPortraits(double milliseconds) {
   return true;
 }
 
-void Screen_Deck::showRow(Shelf& shelf, const Row& row) {
-  shelf.row = &row;
+void Screen_Deck::showRow(RowWidget& widget, const Row& row) {
+  widget.row = &row;
   for (std::size_t i = 0; i < columns; ++i) {
-    Holder& holder = shelf.holders[i];
+    Holder& holder = widget.holders[i];
     const InventoryCardSKU* card = row.cards[i];
     holder.card->visible = card != nullptr;
     holder.card->y = row.y;
@@ -379,9 +388,9 @@ void Screen_Deck::showRow(Shelf& shelf, const Row& row) {
 // Returns null if no holder shows the card, or if `card` is null.
 Screen_Deck::Holder* Screen_Deck::holderOf(const InventoryCardSKU* card) {
   if (!card) return nullptr;
-  for (Shelf& shelf : shelves_) {
-    for (Holder& holder : shelf.holders) {
-      if (shelf.row && holder.card->visible && holder.sku == card) return &holder;
+  for (RowWidget& widget : row_widgets_) {
+    for (Holder& holder : widget.holders) {
+      if (widget.row && holder.card->visible && holder.sku == card) return &holder;
     }
   }
   return nullptr;
@@ -393,7 +402,8 @@ Screen_Deck::Look Screen_Deck::lookAt(const InventoryCardSKU& card) const {
   GameSession& session = session_();
   User& user = session.user;
   const InventoryCard* item = user.inventoryCard(card.id);
-  Look look{.loaded = !gui.application.draws() || portraits_.contains(card.id),
+  const bool needs_portrait = gui.application.draws();  // false if the game runs without a display
+  Look look{.loaded = !needs_portrait || portraits_.contains(card.id),
             .owned = item != nullptr,
             .out_of_league = card.tier > user.league() + 1};
   if (item) {
@@ -421,6 +431,7 @@ void Screen_Deck::lookAtMissingFused(Look& look, const InventoryUnitCardSKU& car
   look.recipe_known = needs_recipe && std::ranges::find(recipes, card.id) != recipes.end();
   look.fusible =
       !look.out_of_league && (!needs_recipe || look.recipe_known) && user.fuseRecipeApplicable(card);
+  // Only tierless cards have shards.
   const InventoryItem* shards = card.tierless() ? user.inventoryGenericItem(card.card_shard_id) : nullptr;
   look.shards = shards ? shards->amount : 0;
 }
@@ -439,11 +450,13 @@ void Screen_Deck::fillupCardHolder(Holder& holder, const InventoryCardSKU& card,
   if (is_disabled) holder.card->filters.push_back(filter_desat_);
   holder.card->setUnaffectedByInteractions(is_disabled);
 
-  holder.wg_selection_frame.visible = look.count > 0;
-  holder.btn_decrease.visible = is_usable && look.count > 0;
+  const bool is_in_deck = look.count > 0;
+  holder.wg_selection_frame.visible = is_in_deck;
+  holder.btn_decrease.visible = is_usable && is_in_deck;
   const bool can_add = is_usable && look.count < limit;
   const bool opens_notice = is_special && !look.owned;  // about the missing card
   holder.btn_increase.visible = can_add || opens_notice;
+
   holder.lbl_name.setText(card.name);
   holder.lbl_name.setColor(look.out_of_league ? 0xBDBDBD : HexColor::WHITE);
   holder.lbl_limit.visible = holder.wg_limit_pad.visible = true;
@@ -451,6 +464,7 @@ void Screen_Deck::fillupCardHolder(Holder& holder, const InventoryCardSKU& card,
   holder.lbl_limit.setColor(look.limit_bonus > 0 ? HexColor::YELLOW : HexColor::WHITE);
   holder.lbl_level.visible = holder.wg_level_pad.visible = is_usable && !is_special;
   holder.lbl_level.setText(CardLevelCaption(gui.language, static_cast<int>(look.level)));
+
   holder.wg_upgrade_icon.visible = look.improvable;
   holder.wg_exclamation.visible = look.fusible;
   if (card.fused && !look.owned) fillupMissingFused(holder, look);
@@ -469,7 +483,7 @@ void Screen_Deck::replaceIcon(Holder& holder, const InventoryCardSKU& card, cons
 // known.
 void Screen_Deck::fillupMissingFused(Holder& holder, const Look& look) {
   DisplayObject& icon = holder.card->displayObject("wg_icon");
-  if (!look.out_of_league) icon.filters = {look.recipe_known ? filter_known_recipe_ : filter_unknown_fuse_};
+  if (!look.out_of_league) icon.filters = {look.recipe_known ? filter_known_recipe_ : filter_missing_fused_};
   holder.wg_upgrade_icon.visible = look.recipe_known;
   holder.lbl_limit.visible = holder.wg_limit_pad.visible = holder.sku->tierless();
   holder.lbl_limit.setText(std::to_string(look.shards) + "/" +
@@ -478,9 +492,9 @@ void Screen_Deck::fillupMissingFused(Holder& holder, const Look& look) {
 }
 
 void Screen_Deck::tap(const DisplayObject& touched) {
-  for (Shelf& shelf : shelves_) {
-    for (Holder& holder : shelf.holders) {
-      const bool is_touched = shelf.row && holder.card->contains(touched);
+  for (RowWidget& widget : row_widgets_) {
+    for (Holder& holder : widget.holders) {
+      const bool is_touched = widget.row && holder.card->contains(touched);
       if (!is_touched) continue;
       if (&touched == &holder.btn_increase) {
         increaseOrDecrease(holder, 1);
@@ -497,7 +511,8 @@ void Screen_Deck::tap(const DisplayObject& touched) {
 
 void Screen_Deck::increaseOrDecrease(Holder& holder, int delta) {
   const InventoryCardSKU& card = *holder.sku;
-  if (!holder.look.owned) {  // a golden card; others have no buttons then
+  const bool is_missing_golden_card = !holder.look.owned;  // other missing cards have no buttons
+  if (is_missing_golden_card) {
     display_special_card_notice_fn_(card);
     return;
   }

@@ -58,7 +58,7 @@ class Screen_Deck : public Screen {
   struct Row {
     double y;
     std::array<const InventoryCardSKU*, columns> cards;
-    bool is_anchor = false;
+    bool is_for_lesson = false;  // then it has holders even outside the view
   };
   // All that a holder shows of its card. `loaded` is true once the portrait can be shown.
   struct Look {
@@ -81,8 +81,8 @@ class Screen_Deck : public Screen {
     const InventoryCardSKU* sku = nullptr;
     Look look = {};
   };
-  struct Shelf {
-    const Row* row = nullptr;  // null if the shelf is free
+  struct RowWidget {
+    const Row* row = nullptr;  // the row that it shows; null if the widget is free
     std::vector<Holder> holders;
   };
 
@@ -93,14 +93,14 @@ class Screen_Deck : public Screen {
   void setRatings(TextField& lbl_rating, std::uint32_t tier);
   Cards sortElementalCards(const Cards& cards) const;
   void replacePages();
-  void findAnchors();
+  void findLessonTargets();
 
   // The rows in view
   void rebindScroller();
-  void createShelves(double list_height);
+  void createRowWidgets(double view_height);
   bool isNeeded(const Row& row) const;
   void placeRows();
-  void showRow(Shelf& shelf, const Row& row);
+  void showRow(RowWidget& widget, const Row& row);
   Holder* holderOf(const InventoryCardSKU* card);
 
   // Single cards
@@ -127,7 +127,7 @@ class Screen_Deck : public Screen {
   std::vector<Row> rows_;
   std::vector<double> pages_;  // start of each group, as a fraction of total_height_
   double total_height_ = 0, screen_height_ = bounds().height;
-  std::size_t groups_ = 0;
+  std::size_t group_count_ = 0;
 
   gui::Panel& wg_strips_ = child("wg_strips");
   Symbol& wg_title_ = child("wg_title");
@@ -142,13 +142,13 @@ class Screen_Deck : public Screen {
 
   const std::shared_ptr<runtime::Container> wg_scrollpad_ = std::make_shared<runtime::Container>(),
                                             wg_list_ = std::make_shared<runtime::Container>();
-  runtime::Shape &pad_ground_, &list_ground_;
+  runtime::Shape &view_drag_area_, &list_drag_area_;
   std::vector<std::shared_ptr<Symbol>> headers_;
-  std::vector<Shelf> shelves_;
+  std::vector<RowWidget> row_widgets_;
   ScrollController scroll_ctrl_;
   TapHandler taps_;
   std::shared_ptr<PageNavigationWidget> wg_pages_;
-  const std::shared_ptr<runtime::Filter> filter_desat_, filter_unknown_fuse_, filter_known_recipe_;
+  const std::shared_ptr<runtime::Filter> filter_desat_, filter_missing_fused_, filter_known_recipe_;
 };
 
 }  // namespace lobby
