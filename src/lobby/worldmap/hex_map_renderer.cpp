@@ -53,6 +53,7 @@ HexMapRenderer::HexMapRenderer(gui::Gui& gui, const WorldMap& map, const Viewpor
       map_(map),
       viewport_(viewport),
       context_(gui.application),
+      // `mproj` is the parameter for the projection, `tex1_sampler` the one for the texture.
       vertex_shader_(asset("screenspace.vs"), gpu::PreShader3D::PROFILE_VP, mproj),
       pixel_shader_(asset("screenspace.ps"), gpu::PreShader3D::PROFILE_FP, tex1_sampler),
       atlas_(loadAtlas("atlas")) {
@@ -110,16 +111,17 @@ void HexMapRenderer::render(bool animates) {
   const Box visible = visibleBox();
   const bool haveCloudsMoved = !next_picture_ && animation_time_ != shown_picture_.time;
   if (isOutdated || haveCloudsMoved) {
-    const Box nothingDrawn{visible.left, visible.top, visible.right, visible.top};
-    next_picture_ = {animation_time_, nothingDrawn};
+    const Box emptyAtTop{visible.left, visible.top, visible.right, visible.top};  // grows with each row
+    next_picture_ = {animation_time_, emptyAtTop};
   }
 
   // At rest, this is a little less than the time between two frames, so that each frame completes a picture.
   // During a drag, it takes longer, since nobody notices that the clouds move less often.
-  const double secondsPerPicture = visible == shown_picture_.drawn ? 0.09 : 0.15;
-  const double share = isOutdated ? 1 : std::min(1.0, secondsPassed / secondsPerPicture);
-  const bool isNewPicture = next_picture_ && drawMoreOfNextPicture(share);
-  if (isNewPicture || visible != shown_picture_.drawn) scrollTo(visible, isNewPicture);
+  const bool isScrolled = visible != shown_picture_.drawn;
+  const double secondsPerPicture = isScrolled ? 0.15 : 0.09;
+  const double shareToDraw = isOutdated ? 1 : std::min(1.0, secondsPassed / secondsPerPicture);
+  const bool isNewPicture = next_picture_ && drawMoreOfNextPicture(shareToDraw);
+  if (isNewPicture || isScrolled) scrollTo(visible, isNewPicture);
   is_shown_ = true;
 }
 
@@ -176,19 +178,11 @@ void HexMapRenderer::scrollTo(const Box& visible, bool isNewPicture) {
   const Box before = shown_picture_.drawn;
   shown_picture_.drawn = visible;
   const Box oldOverlay = overlay_;
-  const runtime::Rectangle onStage = fillOverlay();
-  overlay_ = {visible.left + int(std::floor(onStage.x)), visible.top + int(std::floor(onStage.y)),
-              visible.left + int(std::ceil(onStage.right())), visible.top + int(std::ceil(onStage.bottom()))};
+  overlay_ = overlayIn(visible);
+  drawRevealedAreas(visible, before);
 
-  // The new areas around the part that stays visible. Most of them are empty.
-  const Box stays = intersection(visible, before);
-  const Box left{visible.left, visible.top, std::min(visible.right, before.left), visible.bottom};
-  const Box right{std::max(visible.left, before.right), visible.top, visible.right, visible.bottom};
-  const Box above{stays.left, visible.top, stays.right, std::min(visible.bottom, before.top)};
-  const Box below{stays.left, std::max(visible.top, before.bottom), stays.right, visible.bottom};
-  for (const Box& area : {left, right, above, below}) drawPart(shown_picture_, area);
-
-  // The overlay stays in its place on the stage, so it is erased from its old place in the picture.
+  // The overlay keeps its place on the stage, so it moves within the picture. Redraws the map at its old
+  // place, unless the picture is new and doesn't contain it yet.
   const Box changedByOverlay = isNewPicture ? overlay_ : boxAround(oldOverlay, overlay_);
   drawPart(shown_picture_, intersection(visible, changedByOverlay));
 
@@ -198,15 +192,32 @@ void HexMapRenderer::scrollTo(const Box& visible, bool isNewPicture) {
   context_.Scroll(leftInFrame, topInFrame);
 }
 
-// The frame is a ring buffer, so a picture is divided into pages of the frame's size. Where the part extends
-// over several pages, it is drawn once on each.
+// Fills the overlay, and returns its place in the picture.
+HexMapRenderer::Box HexMapRenderer::overlayIn(const Box& visible) {
+  const runtime::Rectangle onStage = fillOverlay();
+  return {visible.left + int(std::floor(onStage.x)), visible.top + int(std::floor(onStage.y)),
+          visible.left + int(std::ceil(onStage.right())), visible.top + int(std::ceil(onStage.bottom()))};
+}
+
+// Draws what is visible now, but wasn't before: up to four areas around the part that stays visible.
+void HexMapRenderer::drawRevealedAreas(const Box& visible, const Box& before) {
+  const Box stays = intersection(visible, before);
+  const Box left{visible.left, visible.top, std::min(visible.right, before.left), visible.bottom};
+  const Box right{std::max(visible.left, before.right), visible.top, visible.right, visible.bottom};
+  const Box above{stays.left, visible.top, stays.right, std::min(visible.bottom, before.top)};
+  const Box below{stays.left, std::max(visible.top, before.bottom), stays.right, visible.bottom};
+  for (const Box& area : {left, right, above, below}) drawPart(shown_picture_, area);  // ignores empty ones
+}
+
+// Draws this part of a picture. The frame is a ring buffer, so the picture is divided into pages of the
+// frame's size. Where the part extends over several pages, it is drawn once on each.
 void HexMapRenderer::drawPart(const Picture& picture, const Box& part) {
   if (isEmpty(part)) return;
 
-  clock_.setGametime(picture.time);
-  drawn_area_ = areaOnMap(part);
+  clock_.setGametime(picture.time);  // determines where `fill` puts the clouds
+  drawn_area_ = areaOnMap(part);     // determines which cells `fill` adds
   ground_.clear();
-  fill();  // with the cells in `drawn_area_`
+  fill();
 
   for (int top = roundedDown(part.top, size_.height); top < part.bottom; top += size_.height) {
     for (int left = roundedDown(part.left, size_.width); left < part.right; left += size_.width) {
@@ -215,14 +226,16 @@ void HexMapRenderer::drawPart(const Picture& picture, const Box& part) {
   }
 }
 
+// Draws the piece of the part that is on this page. All boxes are in the picture's pixels; the page's upper
+// left corner is pixel (0, 0) of the frame.
 void HexMapRenderer::drawOnPage(const Picture& picture, const Box& part, const Box& page) {
   const bool isShown = &picture == &shown_picture_;
   using Target = gpu::ManagedContext3D::Target;
   const Target frame = isShown ? Target::shown : Target::next;
-  const Box shared = intersection(part, page);
-  const Box inFrame{shared.left - page.left, shared.top - page.top, shared.right - page.left,
-                    shared.bottom - page.top};
-  context_.ClearPart(frame, inFrame, core::HexColor::GREEN);
+  const Box piece = intersection(part, page);
+  const Box pieceInFrame{piece.left - page.left, piece.top - page.top, piece.right - page.left,
+                         piece.bottom - page.top};
+  context_.ClearPart(frame, pieceInFrame, core::HexColor::GREEN);
 
   context_.SetVertexShader(vertex_shader_.source);
   context_.SetPixelShader(pixel_shader_.source);
@@ -232,7 +245,7 @@ void HexMapRenderer::drawOnPage(const Picture& picture, const Box& part, const B
   drawLayers();
 
   if (isShown) {  // otherwise, the overlay is drawn once the picture is complete
-    // Its coordinates are those of the stage, which shows the part of the picture that has been drawn.
+    // The overlay has stage coordinates. The stage's corner is at the corner of `picture.drawn`.
     const double leftOnStage = page.left - picture.drawn.left, topOnStage = page.top - picture.drawn.top;
     fillFrameWith({leftOnStage, topOnStage, double(size_.width), double(size_.height)});
     drawOverlay();

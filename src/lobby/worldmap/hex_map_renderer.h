@@ -86,6 +86,8 @@ class HexMapRenderer {
   runtime::Rectangle areaOnMap(const Box& box) const;
   bool drawMoreOfNextPicture(double share);
   void scrollTo(const Box& visible, bool isNewPicture);
+  Box overlayIn(const Box& visible);
+  void drawRevealedAreas(const Box& visible, const Box& before);
   void drawPart(const Picture& picture, const Box& part);
   void drawOnPage(const Picture& picture, const Box& part, const Box& page);
   void fillFrameWith(const runtime::Rectangle& area);

@@ -39,6 +39,7 @@ void HexMapWidget::update() {
   if (!renderer_) return;
 
   const bool isCalm = gui_.displayList.container().visible;  // false during battles
+  // Lowers the frame rate if the map stays calm.
   idleFrameRate_->turn(isCalm);
   constexpr double cloudsStopAfter = 30000;  // milliseconds without input
   const bool cloudsMove = idleFrameRate_->idleMilliseconds() < cloudsStopAfter;
@@ -123,13 +124,14 @@ void HexMapWidget::onPointer(PointerEvent& event) {
   if (event.kind == PointerEvent::press && event.target == this) {
     prev_panning_pt_ = point;
     orig_tap_pt_ = point;
-    handCursor = false;
+    handCursor = false;  // it only marks cells that can be clicked, so not during a drag
   } else if (event.kind == PointerEvent::move) {
     onPointerMove(event);
   } else if (event.kind == PointerEvent::release && prev_panning_pt_) {
     prev_panning_pt_.reset();
     event.stop();
-    const bool isTap = !event.isCutOff && orig_tap_pt_ && dragDistance(*orig_tap_pt_, point) < 10;
+    const bool hasOtherFingerTakenOver = event.isCutOff;
+    const bool isTap = !hasOtherFingerTakenOver && orig_tap_pt_ && dragDistance(*orig_tap_pt_, point) < 10;
     if (isTap) tap(point);
   }
 }

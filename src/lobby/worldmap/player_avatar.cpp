@@ -38,7 +38,8 @@ void PlayerAvatar::update(gpu::ManagedContext3D& context) {
                                "-" + std::to_string(player.debuff()));
   isChanged |=
       updateBadge(sign_->wg_buff, sign_->lbl_buff, player.buff() > 0, "+" + std::to_string(player.buff()));
-  isChanged |= updateBadge(sign_->lbl_power, sign_->lbl_power, true, std::to_string(player.hp()));
+  gui::TextField& lbl_power = sign_->lbl_power;  // a badge that only consists of its label
+  isChanged |= updateBadge(lbl_power, lbl_power, /*isVisible=*/true, std::to_string(player.hp()));
 
   const double now = sign_->gui.loop.clock.now();
   const bool isRedrawPlanned = redraw_time_ != never;

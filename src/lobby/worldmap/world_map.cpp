@@ -17,8 +17,8 @@ using core::Cell, core::CellWord, runtime::member, runtime::Record, runtime::toT
 
 WorldMap::WorldMap(const core::GameClock& clock, runtime::PRNG* encounter_rng, runtime::PRNG boss_rng)
     : clock_(clock), encounter_rng_(encounter_rng), boss_rng_(boss_rng) {
-  slots_.fill(NO_SLOT);
-  untouched_encounters_.fill(NO_SLOT);
+  server_slots_.fill(NO_SLOT);
+  encounter_slots_.fill(NO_SLOT);
 }
 
 WorldMap::WorldMap(const core::GameClock& clock, runtime::PRNG& encounter_rng, runtime::PRNG boss_rng)
@@ -45,20 +45,21 @@ void WorldMap::fillup(std::uint32_t tile_seed, const ExtraChances& extra_chances
                       std::span<const std::uint32_t> known_storage_cells) {
   extra_chances_ = extra_chances;
   flushStorageQueue();
-  untouched_encounters_.fill(NO_SLOT);
+  encounter_slots_.fill(NO_SLOT);
   generateLand(tile_seed);
   placeCastle();
 
-  known_cells_num_ = 0;
+  // The server stores one word in each slot: a cell and its coordinates.
+  next_free_slot_ = 0;
   for (const std::uint32_t word : known_storage_cells) {
-    const std::uint32_t slot = known_cells_num_++;
+    const std::uint32_t slot = next_free_slot_++;
     const std::size_t index = word & CellWord::COORD_BITS_MASK;  // the same as indexOf(x, y)
-    slots_[index] = slot;
+    server_slots_[index] = slot;  // even if the cell is ignored below, so that a change can replace it
 
     const Cell cell = Cell::Decode(CellWord::cell(word));
     if (!isKnownCell(cell)) continue;
     cells_[index] = CellWord::cell(word);
-    if (cell.content == Cell::CONTENT_ENCOUNTER) untouched_encounters_[index] = slot;
+    if (cell.content == Cell::CONTENT_ENCOUNTER) encounter_slots_[index] = slot;
   }
 }
 
@@ -148,10 +149,13 @@ bool WorldMap::discoverTile(int x, int y) {
 // Gives the state to the unexplored neighbours of a discovered cell, and thins the fog behind them.
 void WorldMap::openNeighbors(int x, int y, Cell::State state) {
   scanTileNeighbors(x, y, [&](int neighborX, int neighborY, Cell neighbor) {
-    if (neighbor.state > Cell::STATE_DISCOVERABLE) return;
+    const bool keepsState =
+        neighbor.state > Cell::STATE_DISCOVERABLE;  // discovered, or blocked by another boss
+    if (keepsState) return;
     neighbor.state = state;
     upsertStorageCell(neighborX, neighborY, neighbor.storageValue());
-    if (std::isnan(discovering_start_time_)) discovering_start_time_ = clock_.now();
+    const bool isAnimationRunning = !std::isnan(discovering_start_time_);
+    if (!isAnimationRunning) discovering_start_time_ = clock_.now();
 
     scanTileNeighbors(neighborX, neighborY, [&](int fogX, int fogY, Cell fog) {
       if (fog.state != Cell::STATE_FOGOFWAR) return;
@@ -182,6 +186,7 @@ void WorldMap::rollEncounter(Cell& cell) {
   enum Result : std::uint32_t { NOTHING, RESOURCE, BOSS, CHEST };  // the order of Tile::chances
   constexpr std::uint32_t extraChanceIncrement = 15;
   const Tile& tile = tilesOf(cell.setting_id)[cell.tile_id];
+  // The longer a result hasn't occurred, the likelier it becomes. `extra_chances_` keeps count of that.
   core::PredictiveRandomnessSelector selector({tile.chances.begin(), tile.chances.end()});
   const std::uint32_t result = selector.roll(*encounter_rng_, extra_chances_, extraChanceIncrement);
   if (result == NOTHING) return;
@@ -241,12 +246,12 @@ void WorldMap::upsertStorageCell(int x, int y, std::uint32_t cell) {
   const std::size_t index = indexOf(x, y);
   cells_[index] = cell;
 
-  std::uint32_t& slot = slots_[index];  // where the server stores the cell
-  if (slot == NO_SLOT) slot = known_cells_num_++;
+  std::uint32_t& slot = server_slots_[index];  // where the server stores the cell
+  if (slot == NO_SLOT) slot = next_free_slot_++;
 
   const std::uint32_t content = Cell::DecodeContent(cell);
-  if (content == Cell::CONTENT_ENCOUNTER) untouched_encounters_[index] = slot;
-  if (content == Cell::CONTENT_CONSUMED_ENCOUNTER) untouched_encounters_[index] = NO_SLOT;
+  if (content == Cell::CONTENT_ENCOUNTER) encounter_slots_[index] = slot;
+  if (content == Cell::CONTENT_CONSUMED_ENCOUNTER) encounter_slots_[index] = NO_SLOT;
   queue_.insert(queue_.end(), {slot, CellWord::PackCellWithCoords(cell, x, y)});  // one change: two numbers
 }
 
@@ -262,13 +267,13 @@ std::string WorldMap::storageQueueText() const {
 void WorldMap::flushStorageQueue() {
   queue_.clear();
   // If a cell changes again, it gets another slot. The server uses the last slot of each cell.
-  slots_.fill(NO_SLOT);
+  server_slots_.fill(NO_SLOT);
   exploration_points_used_ = 0;
   ressurection_point_used_ = false;
 }
 
 std::uint32_t WorldMap::findEncounterCellIndex(int x, int y) const {
-  return contains(x, y) ? untouched_encounters_[indexOf(x, y)] : NO_SLOT;
+  return contains(x, y) ? encounter_slots_[indexOf(x, y)] : NO_SLOT;
 }
 
 std::uint32_t WorldMap::CountKnownCells(std::span<const std::uint32_t> words,
@@ -335,12 +340,13 @@ void WorldMap::fillupUsingMapFile(const Record& raw) {
   }
 
   const std::span<const Tile> tiles = tilesOf(setting);
-  // The editor's sand tiles don't include endOfMapTile, so their numbers are shifted.
+  // The editor's set of sand tiles lacks our first one, endOfMapTile. So it begins with our second one.
   const std::int64_t firstTileId = setting == Cell::SETTING_SAND ? endOfMapTile + 1 : 0;
   constexpr std::int64_t shieldMark = 2;
   Cells cells = cells_;  // a copy, since a broken file must change nothing
   for (std::int64_t i = 0; i < size * size; ++i) {
-    const std::int64_t tileId = tileNumber(terrain[i]) - firstNumber + firstTileId;
+    const std::int64_t positionInSet = tileNumber(terrain[i]) - firstNumber;
+    const std::int64_t tileId = firstTileId + positionInSet;
     require(tileId >= firstTileId && tileId < std::ssize(tiles), "a tile is unknown");
     Cell cell{setting, static_cast<std::uint32_t>(tileId)};
     cell.state = tiles[tileId].passable ? Cell::STATE_CLANWAR_PASSABLE : Cell::STATE_CLANWAR_UNPASSABLE;

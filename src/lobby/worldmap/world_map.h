@@ -70,7 +70,7 @@ class WorldMap {
   std::uint32_t explorationPointsUsed() const { return exploration_points_used_; }
   bool ressurectionPointUsed() const { return ressurection_point_used_; }
   void flushStorageQueue();  // call this once a request contains all changes, without waiting for the answer
-  std::uint32_t knownCellsNumber() const { return known_cells_num_; }
+  std::uint32_t knownCellsNumber() const { return next_free_slot_; }
   std::uint32_t findEncounterCellIndex(int x, int y) const;  // the cell's slot, or NO_SLOT
   // Returns how many different cells the words describe. The first word of each cell is added to `cells`.
   static std::uint32_t CountKnownCells(std::span<const std::uint32_t> words,
@@ -96,15 +96,15 @@ class WorldMap {
   Cells cells_{};
   double discovering_start_time_ = std::numeric_limits<double>::quiet_NaN();
 
-  std::uint32_t known_cells_num_ = 0;  // number of slots in use, and so the next free one
+  std::uint32_t next_free_slot_ = 0;  // also the number of slots in use
   std::uint32_t exploration_points_used_ = 0;
   bool ressurection_point_used_ = false;
   std::vector<std::uint32_t> queue_;
   // For each cell, its slot on the server. NO_SLOT unless the cell was loaded or changed since the last
   // flush.
-  Cells slots_;
+  Cells server_slots_;
   // For each cell, the slot of its encounter. NO_SLOT if there is none, or if it has been used up.
-  Cells untouched_encounters_;
+  Cells encounter_slots_;
 };
 
 template <class Call>

@@ -23,7 +23,7 @@ struct CloudLook {
 // Mixes high, bright clouds with flat, dark ones, so that no pattern is visible. `mayTower` allows a cloud
 // that covers neighbouring cells: these must be under clouds, too.
 CloudLook lookOfCloud(int col, int row, bool mayTower) {
-  // A hash of the cell: each cell always has the same cloud. Its bits are used as random numbers.
+  // A hash of the cell, so that each cell always has the same cloud. Each random value uses other bits of it.
   std::uint32_t hash =
       73856093u * static_cast<std::uint32_t>(col) ^ 19349663u * static_cast<std::uint32_t>(row);
   hash = (hash ^ hash >> 13) * 1540483477u;
@@ -34,8 +34,10 @@ CloudLook lookOfCloud(int col, int row, bool mayTower) {
 
   // Wide waves over the map, 0 to 1. Clouds are high and bright at their crests.
   const double wave = (2 + std::sin(0.5 * col + 0.3 * row) + std::sin(0.6 * row - 0.35 * col)) / 4;
-  const double tower = mayTower && randomSize > 0.45 ? 1.1 * wave * wave : 0;
-  const double width = 1.05 + 0.35 * randomSize + 1.2 * tower, height = 0.95 + 0.3 * randomSize + tower;
+  const bool isTower = mayTower && randomSize > 0.45;
+  const double extraHeight = isTower ? 1.1 * wave * wave : 0;
+  const double width = 1.05 + 0.35 * randomSize + 1.2 * extraHeight;
+  const double height = 0.95 + 0.3 * randomSize + extraHeight;
   return {.width = isMirrored ? -width : width,
           .height = height,
           .shift = mayTower ? randomShift * 60 - 30 : 0,
@@ -49,6 +51,8 @@ WorldMapRenderer::WorldMapRenderer(gui::Gui& gui, const WorldMap& map, const Vie
                                    const std::optional<CustomObject>& object)
     : HexMapRenderer(gui, map, viewport),
       object_(object),
+      // The second argument is the width and height of a sprite on the map. The size of the compass depends
+      // on the stage: here it reaches from -1 to 1, and fillOverlay scales it.
       castle_(prebakedFrame("tile_wasteland_castle_01.png", 210 * propScale)),
       cloud_shadow_(prebakedFrame("cloud_shadow.png", 150 * propScale)),
       compass_base_(prebakedFrame("compass_base.png", 2)),
@@ -158,15 +162,15 @@ void WorldMapRenderer::fillCloud(const Cell& cell, int col, int row, Point cente
   if (!isCellHidden) shadows_.appendQuad(cloud_shadow_, center);
 
   const CloudLook look = lookOfCloud(col, row, isCellHidden);
+  // Beside visible cells, clouds are scaled to the same height, 1.
   const bool isBesideVisibleCells = cell.state == Cell::STATE_MISTYFOG;
-  const double scale = isBesideVisibleCells ? 1 / look.height : 1;  // there, all have the same height
+  const double scale = isBesideVisibleCells ? 1 / look.height : 1;
+  const double width = scale * look.width, height = scale * look.height;
 
   const double floating = 5 * std::sin(0.1 * (col + row) + clock_.now());  // up and down
   constexpr double aboveGround = 40;
-  cloud_tiles_.appendTransformedQuad(clouds_[look.shape],
-                                     {scale * look.width, 0, 0, scale * look.height, center.x + look.shift,
-                                      center.y + floating - aboveGround},
-                                     look.tint);
+  const double x = center.x + look.shift, y = center.y + floating - aboveGround;
+  cloud_tiles_.appendTransformedQuad(clouds_[look.shape], {width, 0, 0, height, x, y}, look.tint);
 }
 
 // Places the compass beside the area that a phone's notch covers.
@@ -186,7 +190,8 @@ runtime::Rectangle WorldMapRenderer::fillOverlay() {
   const Point toCastle = centerOf({map_.size() / 2, map_.size() / 2}) - viewport_.target;
   const double distance = toCastle.length();
   const Point direction = distance < 0.001 ? Point{0, 1} : toCastle * (1 / distance);
-  const Point arrow = direction * size;  // the direction of the picture's x axis
+  // The picture's x axis points along `arrow`, and its y axis to the side.
+  const Point arrow = direction * size;
   const double arrowX = middle.x + 0.02 * size;
   compass_.appendTransformedQuad(compass_arrow_, {arrow.x, arrow.y, arrow.y, -arrow.x, arrowX, middle.y});
   return compass_.bounds();

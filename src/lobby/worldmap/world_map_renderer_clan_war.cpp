@@ -59,13 +59,15 @@ void WorldMapRendererClanWar::fill() {
   const Color white = gpu::DynamicQuadBatch::white, red = HexColor::ToARGB8888(0xFF6666);
   // By the cell's state: passable, the same but marked, unpassable, the same but marked
   const Color tints[]{white, offered, white, red};
-  constexpr double opacity = 0.62;  // the colour of the clouds is white, premultiplied by it
-  const Color cloudColor = HexColor::ToARGB8888(runtime::mix(0, HexColor::WHITE, opacity), opacity);
+  constexpr double opacity = 0.62;
+  const runtime::Rgb premultipliedWhite = runtime::mix(HexColor::BLACK, HexColor::WHITE, opacity);
+  const Color cloudColor = HexColor::ToARGB8888(premultipliedWhite, opacity);
   forEachCell([&](int col, int row, const Cell* cell, Point center) {
     appendGround(cell, center, cell ? tints[cell->state] : white);
     const bool isOutsideLand =
         !cell || (cell->setting_id == Cell::SETTING_SAND && cell->tile_id == endOfMapTile);
     if (isOutsideLand) {
+      // A little larger than the picture, so that adjacent clouds overlap
       const runtime::Matrix overlapping{1.12, 0, 0, 1.05, center.x, center.y - 26};
       clouds_.appendTransformedQuad(cloud_, overlapping, cloudColor);
     }
@@ -90,8 +92,8 @@ void WorldMapRendererClanWar::fillMarkers() {
                      isDimmed(avatar->player) ? dimmed : gpu::DynamicQuadBatch::white);
   }
 
-  // Those that are further to the lower right are drawn later, so that they cover the others. The product
-  // grows in both directions.
+  // drawLayers draws the markers in this order. Those that are further to the lower right come last, so that
+  // they cover the others. The product grows in both directions.
   std::ranges::stable_sort(markers_, {}, [](const Marker& marker) {
     const Point place = marker.avatar->position();
     return place.x * place.y;
@@ -112,13 +114,14 @@ void WorldMapRendererClanWar::fillCell(const Cell& cell, int col, int row, Point
     items_.appendTransformedQuad(boss_frame_, smaller);
     items_.appendTransformedQuad(defeat_, smaller);
   } else if (player && player->hasMovementIntent()) {
-    const ClanWarPlayerState& state = player->state();
-    const int direction = getOffsetDirection_oddq(col, state.nx - col, state.ny - row);
+    const int targetCol = player->state().nx, targetRow = player->state().ny;
+    const int direction = getOffsetDirection_oddq(col, targetCol - col, targetRow - row);
     items_.appendQuad(arrows_.at(player->team)[direction], center);
   }
 
   if (cell.encounter == Cell::ENCOUNTER_CHEST) {
-    const double floating = gui_.loop.clock.periodic(3, -5, 4);  // up and down
+    constexpr double radiansPerSecond = 3, top = -5, bottom = 4;
+    const double floating = gui_.loop.clock.periodic(radiansPerSecond, top, bottom);
     appendOnGround(shield_, center + Point{0, floating});
   }
 }

@@ -18,24 +18,25 @@ static const char* soundOf(Cell::Encounter encounter) {
   return "mine_encounter";
 }
 
-std::shared_ptr<WorldMap> WorldMapWidget::fillupBossWorldmap(std::uint32_t seed,
+std::shared_ptr<WorldMap> WorldMapWidget::fillupBossWorldmap(std::uint32_t tile_seed,
                                                              std::span<const std::uint32_t> storage,
                                                              bool boss_ressurection_allowed,
                                                              std::optional<CustomObject> object) {
   boss_ressurection_allowed_ = boss_ressurection_allowed;
   object_ = object;
 
+  // What players haven't found for long becomes likelier. onLeftStage saves these chances.
   WorldMap::ExtraChances extraChances{};
   const std::vector<std::uint32_t> saved = options_.worldmap_encounter_generators;
   if (saved.size() == extraChances.size()) std::ranges::copy(saved, extraChances.begin());
 
-  map_ = std::make_shared<WorldMap>(gui_.loop.clock, encounter_rng_,
-                                    runtime::PRNG::seededBy(*gui_.application.clock));
+  const auto bossPictureRng = runtime::PRNG::seededBy(*gui_.application.clock);
+  map_ = std::make_shared<WorldMap>(gui_.loop.clock, encounter_rng_, bossPictureRng);
   map_->on_encounter_found = [&gui = gui_](Cell::Encounter encounter) {
     gui.pauseRepeatedTaps();  // otherwise, another quick tap would start a fight
     gui.sounds.Play(soundOf(encounter));
   };
-  map_->fillup(seed, extraChances, storage);
+  map_->fillup(tile_seed, extraChances, storage);
 
   if (last_target_) {
     viewport_.target = *last_target_;

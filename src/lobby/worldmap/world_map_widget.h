@@ -20,7 +20,8 @@ class WorldMapWidget : public HexMapWidget {
 
   // Call this before the widget gets onto the stage. `storage` contains the cells that the server has stored,
   // see WorldMap::fillup. The map exists longer than the widget.
-  std::shared_ptr<WorldMap> fillupBossWorldmap(std::uint32_t seed, std::span<const std::uint32_t> storage,
+  std::shared_ptr<WorldMap> fillupBossWorldmap(std::uint32_t tile_seed,
+                                               std::span<const std::uint32_t> storage,
                                                bool boss_ressurection_allowed,
                                                std::optional<CustomObject> object = {});
   void removeCustomObject() { object_.reset(); }
