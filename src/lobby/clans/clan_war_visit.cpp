@@ -172,7 +172,8 @@ void ClanWarVisit::update() {
   const bool canGiveOrders = wg_map_->marks.edit_mode;
   const bool showsLatestTurn = shown_turn_ == clanwar_->turns_data_available;
   const bool watchesPast = !canGiveOrders && !showsLatestTurn;
-  const double turn_end = clanwar_->reg_date + double(clanwar_->turn) * clanwar_->turn_duration_ms;
+  const double war_start = clanwar_->reg_date;
+  const double turn_end = war_start + double(clanwar_->turn) * clanwar_->turn_duration_ms;
   const bool isTurnOver = now >= turn_end;
   const bool wasOverAtOpening = clanwar_->final_results.has_value();
   if (wasOverAtOpening || watchesPast || !isTurnOver) return;
@@ -196,7 +197,7 @@ void ClanWarVisit::awaitNextTurn(double now) {
     const ClanWar updated_war(runtime::parse(runtime::toText(member(*answer, "clanwar"))));
     if (updated_war.final_results) {
       next_request_time_ = std::numeric_limits<double>::infinity();  // sends no more requests
-      showRejection("war_is_over");
+      offerResults();
     } else if (updated_war.turn > clanwar_->turn) {
       // The map closes and opens again. showPastTurns() then begins after the turns that were watched here.
       turns_watched_before_ = clanwar_->turns_data_available;
@@ -371,7 +372,7 @@ void ClanWarVisit::clearHighlights() {
 void ClanWarVisit::order(int x, int y) {
   const ClanWar::Action action = actionFor(screen().state());
   Record order = {{"war_id", clanwar_->id}, {"turn", clanwar_->turn}};
-  ClanWarPlayer* target = self_;
+  ClanWarPlayer* target = self_;  // a move only concerns the player
   if (action == ClanWar::CLANWAR_ACTION_MOVE) {
     order.update({{"action", "move"}, {"x", x}, {"y", y}});
   } else {

@@ -49,7 +49,7 @@ void Chat::subscribeAfterLogin() {
   channels_ = {Channel{global_channel}, Channel{}, Channel{"events"}};  // in the order of Tab
   reconnections_ = client_.server.transport->reconnections.add([this] {
     client_.track.CustomEvent(Metric::CHAT_AUTO_RECONNECTION);
-    for (Channel& channel : channels_) channel.subscription = {};
+    for (Channel& channel : channels_) channel.subscription = {};  // lost by the new login
     updateSubscriptions();
   });
   updateSubscriptions();
@@ -225,7 +225,7 @@ void Chat::post() {
   unanswered_line_ = line;
   dialog.lbl_text.setText("");
   dialog.btn_post.setEnabled(false);
-  constexpr double secondsBetweenLines = 1;
+  constexpr double secondsBetweenLines = 1;  // each line is only sent after this time
   client_.loop.task.event(secondsBetweenLines, [this, &dialog, line, is_retry] {
     dialog.btn_post.setEnabled(true);
     client_.gui.sounds.Play("gui_click_hard");

@@ -103,7 +103,8 @@ void DeveloperCommands::bindInspection() {
     console_->info("syntax: /watch_clanwar WOLVES@4100@2@BEARS@4000@1@grass@6@1700000000");
   });
   console_->addCommand("duel_log", [this](const std::string& uuid) {
-    uuid.empty() ? console_->info("syntax: /duel_log uuid") : saveDuelLog(uuid);
+    if (uuid.empty()) return console_->info("syntax: /duel_log uuid");
+    saveDuelLog(uuid);
   });
 }
 
