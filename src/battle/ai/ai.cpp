@@ -69,32 +69,45 @@ int AI::thinkingTime(bool hasIdea) const {
   if (!hasIdea) return random.RandomInt(/*max=*/longest, /*min=*/longest / 2);
 
   const bool isFast = random.RandomNumber(1) < 0.8;
-  const int least = isFast ? shortest : medium;
-  const int most = isFast ? medium : longest;
-  // A bot decides faster for its first move, and in the later phases of each turn.
+  const int usualMinimum = isFast ? shortest : medium;
+  const int usualMaximum = isFast ? medium : longest;
+  // For its first move, and in the later phases of each turn, a bot takes less than the usual time.
   const bool isQuickPhase = isFirstTurn_ || game_.mode->phase > 1;
-  return isQuickPhase ? random.RandomInt(/*max=*/least, /*min=*/least / 2)
-                      : random.RandomInt(/*max=*/most, /*min=*/least);
+  return isQuickPhase ? random.RandomInt(/*max=*/usualMinimum, /*min=*/usualMinimum / 2)
+                      : random.RandomInt(/*max=*/usualMaximum, /*min=*/usualMinimum);
 }
 
 // Plays the move if it is still possible, otherwise any unit. During a bot's pause, the card may have left
 // the hand, and the card in the target cell may have changed.
 void AI::SafeUseCard(Placement move, const CardObject* expectedTarget) {
-  Mode& mode = *game_.mode;
-  if (mode.isEnded) return;
+  if (game_.mode->isEnded) return;
   const bool isInHand = move.enemyCard && move.enemyCard->parentHub;
   const bool isStillPossible = isInHand && move.targetCell->childCard == expectedTarget;
-  if (!isStillPossible) {
-    auto* unit = isInHand ? dynamic_cast<CardObjectUnit*>(move.enemyCard) : nullptr;
-    const bool isSupportCard = isInHand && !unit;
-    if (isSupportCard) return StupidMove();              // chooses a unit instead
-    if (game_.user.health <= 0) return mode.NextTurn();  // ends the battle, since the player has lost
-
-    move = placeAnyUnit(unit);
-    if (!move.isFound() || game_.enemy.health <= 0) return mode.GiveUp();  // ends the battle
+  if (isStillPossible) {
+    UseCard(move);
+  } else {
+    UseAnyUnit(/*preferredCard=*/isInHand ? move.enemyCard : nullptr);
   }
+}
+
+// Plays the preferred card if it is a unit that fits somewhere, otherwise any unit. Ends the battle if one
+// side has no health left, or if no unit can be placed.
+void AI::UseAnyUnit(CardObject* preferredCard) {
+  auto* preferredUnit = dynamic_cast<CardObjectUnit*>(preferredCard);
+  const bool isSupportCard = preferredCard && !preferredUnit;
+  if (isSupportCard) return StupidMove();  // chooses a unit instead
+  const bool hasPlayerLost = game_.user.health <= 0;
+  if (hasPlayerLost) return game_.mode->NextTurn();  // ends the battle
+
+  const Placement move = placeAnyUnit(preferredUnit);
+  const bool hasComputerLost = !move.isFound() || game_.enemy.health <= 0;
+  if (hasComputerLost) return game_.mode->GiveUp();
+  UseCard(move);
+}
+
+void AI::UseCard(const Placement& move) {
   isFirstTurn_ = false;
-  mode.UseCard(/*entity=*/nullptr, move);  // the player has tapped nothing
+  game_.mode->UseCard(/*entity=*/nullptr, move);  // null, because the player has tapped nothing
 }
 
 // Places the preferred unit, or another one if it is null or doesn't fit anywhere.

@@ -34,6 +34,8 @@ class AI {
   void Solve();
   void Move(const Placement& move);
   void SafeUseCard(Placement move, const CardObject* expectedTarget);
+  void UseAnyUnit(CardObject* preferredCard);
+  void UseCard(const Placement& move);
   Placement placeAnyUnit(CardObjectUnit* preferredUnit) const;
   int thinkingTime(bool hasIdea) const;
 

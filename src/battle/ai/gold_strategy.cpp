@@ -155,9 +155,8 @@ Cells forEvaporate(const Situation& situation) {
   return cells;
 }
 
-// Berserk raises all corners to the highest one, so a tie can become a victory. Among the units that tie with
-// an opponent, chooses the one with the most open sides. The first unit with an open side is considered too,
-// unless a unit that ties comes before it.
+// Berserk raises all corners to the highest one, so a tie can become a victory. Chooses the candidate with
+// the most open sides.
 Cells forBerserk(const Situation& situation) {
   Units candidates;
   for (CardObjectUnit* unit : targetsAmong(situation.ownUnits)) {
@@ -166,7 +165,9 @@ Cells forBerserk(const Situation& situation) {
       const bool hasHigherCorner = std::ranges::max(unit->params) > corner;
       return opponent.facingCorner == corner && hasHigherCorner;
     });
-    if (ties || (candidates.empty() && openSides(*unit) > 0)) candidates.push_back(unit);
+    // A unit with an open side is taken first, in case that none ties. It then competes with those that do.
+    const bool isFallback = candidates.empty() && openSides(*unit) > 0;
+    if (ties || isFallback) candidates.push_back(unit);
   }
   if (candidates.empty()) return {};
   const CardObjectUnit* mostOpen =
@@ -183,10 +184,11 @@ Cells forSwap(const Situation& situation, Axis axis) {
     for (const Neighbour& opponent : neighbours(*unit->parentCell, playersSide)) {
       const bool isHorizontal = opponent.direction == CardCell::left || opponent.direction == CardCell::right;
       if (isHorizontal != (axis == Axis::horizontal) || !IsAcceptableForGold(opponent.unit)) continue;
-      const int corner = unit->params[opponent.direction];
-      const int oppositeCorner = opponent.unit->params[opponent.direction];  // faces the unit after the swap
-      const bool helps = opponent.facingCorner >= corner && oppositeCorner < corner;
-      if (helps) cells.push_back(opponent.unit->parentCell);
+      const int ownCorner = unit->params[opponent.direction];
+      // The opponent's far corner, which faces the unit after the swap
+      const int facingAfterSwap = opponent.unit->params[opponent.direction];
+      const bool onlyWinsAfterSwap = opponent.facingCorner >= ownCorner && facingAfterSwap < ownCorner;
+      if (onlyWinsAfterSwap) cells.push_back(opponent.unit->parentCell);
     }
   }
   return cells;

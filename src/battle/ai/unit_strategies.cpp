@@ -11,6 +11,11 @@ namespace {
 
 int sum(const Corners& corners) { return std::accumulate(corners.begin(), corners.end(), 0); }
 
+// Such a unit takes no part in fights.
+bool isImmuneOrFrozen(const CardObjectUnit& unit) { return IsSafeCard(&unit); }
+// Returns whether the unit has a skill or mark that acts when it is hit.
+bool reactsToHits(const CardObjectUnit& unit) { return IsDangerousCard(&unit); }
+
 // A unit in the hand that can defend a cell, and its best corner there.
 struct DefendData {
   CardCell* cell;
@@ -55,13 +60,13 @@ std::vector<DefendData> GetDefendData(const Situation& situation, const std::vec
 std::vector<DefendData> GetDangerousDefendData(const Situation& situation,
                                                const std::vector<CardCell*>& cells) {
   return defendersOf(situation, cells, [](const CardCell& cell, int direction, int corner) {
-    const CardObjectUnit* lastOpponent = neighbours(cell, playersSide).back().unit;
+    const CardObjectUnit& lastOpponent = *neighbours(cell, playersSide).back().unit;
     const int opposingCorner = cell.influencePlayer[direction];
-    const bool isOgre = lastOpponent->cardInfo->name == "c_yellow_ogre";
-    if (isOgre) return corner > opposingCorner;
-    if (corner == opposingCorner) return true;
-    const bool isWon = corner > opposingCorner;
-    return isWon ? !IsDangerousCard(lastOpponent) : IsSafeCard(lastOpponent);
+    const bool wins = corner > opposingCorner, ties = corner == opposingCorner;
+    const bool isOgre = lastOpponent.cardInfo->name == "c_yellow_ogre";
+    if (isOgre) return wins;  // a tie isn't enough
+    if (ties) return true;
+    return wins ? !reactsToHits(lastOpponent) : isImmuneOrFrozen(lastOpponent);
   });
 }
 
@@ -76,14 +81,16 @@ struct Concessions {
 std::vector<DefendData> CollectDefendData(const Situation& situation, const Concessions& accepted) {
   std::vector<CardCell*> cells = situation.safeCells;
   std::ranges::stable_sort(cells, {}, &CardCell::connectionsCount);
-  const int fewestSides = cells.front()->connectionsCount;
+  const int mostFreeSides = cells.front()->connectionsCount + accepted.allowableCellsNumber;
   std::vector<CardCell*> besideOwn, alone;
   for (CardCell* cell : cells) {
     const int freeSides = cell->connectionsCount - static_cast<int>(neighbours(*cell, ownSide).size());
-    if (freeSides > fewestSides + accepted.allowableCellsNumber) continue;
-    (cell->influencedByEnemy ? besideOwn : alone).push_back(cell);
+    if (freeSides > mostFreeSides) continue;
+    const bool isBesideOwn = cell->influencedByEnemy;  // the computer is the player's enemy
+    (isBesideOwn ? besideOwn : alone).push_back(cell);
   }
-  return GetDefendData(situation, besideOwn.empty() ? alone : besideOwn, accepted.altMethod);
+  const bool acceptsAnyCorner = accepted.altMethod;
+  return GetDefendData(situation, besideOwn.empty() ? alone : besideOwn, acceptsAnyCorner);
 }
 
 // Chooses the move that exposes its unit least. Prefers cells with few neighbouring cells, then the unit with
@@ -91,13 +98,14 @@ std::vector<DefendData> CollectDefendData(const Situation& situation, const Conc
 // least.
 Placement leastExposed(const std::vector<DefendData>& defenders) {
   Placement best;
-  int fewestConnections = 4, leastSupport = std::numeric_limits<int>::max(), bestCorner = 0;
+  int mostConnections = 4, mostSupport = std::numeric_limits<int>::max(), bestCorner = 0;
   for (const DefendData& defender : defenders) {
     const CardCell& cell = *defender.cell;
     const int support = cell.influencedByPlayer ? sum(cell.influenceEnemy) : 0;
-    if (cell.connectionsCount > fewestConnections || support > leastSupport) continue;
-    fewestConnections = cell.connectionsCount;
-    leastSupport = support;  // these limits apply even if the unit below isn't chosen
+    if (cell.connectionsCount > mostConnections || support > mostSupport) continue;
+    // Later cells mustn't exceed these values, even if this one isn't chosen.
+    mostConnections = cell.connectionsCount;
+    mostSupport = support;
     if (best.isFound() && defender.bestCorner <= bestCorner) continue;
     bestCorner = defender.bestCorner;
     best = {defender.cell, defender.unit};
@@ -117,18 +125,19 @@ std::vector<CardCell*> leastDangerous(const Situation& situation) {
   return besideOwn.empty() ? alone : besideOwn;
 }
 
-// An empty cell next to the threatened unit, or null. A cell that opponents also threaten is only chosen if
-// not all of its neighbours are dangerous.
+// The last empty cell next to the threatened unit that is suitable, or null. A cell is unsuitable if
+// opponents threaten it and each of its neighbours reacts to hits.
 CardCell* cellToAssist(const CardObjectUnit& threatened) {
   CardCell* target = nullptr;
   for (CardCell* cell : threatened.parentCell->connections) {
     if (!cell || cell->childCard) continue;
     const bool isSurrounded = std::ranges::all_of(cell->connections, [](const CardCell* neighbour) {
       const CardObjectUnit* unit = unitOn(neighbour);
-      return IsDangerousCard(unit) && !IsSafeCard(unit);
+      return unit && reactsToHits(*unit) && !isImmuneOrFrozen(*unit);
     });
     const bool isThreatened = cell->influencedByPlayer && sum(cell->influencePlayer) > 1;  // 1 is harmless
-    if (!isThreatened || !isSurrounded) target = cell;
+    const bool isUnsuitable = isThreatened && isSurrounded;
+    if (!isUnsuitable) target = cell;
   }
   return target;
 }
@@ -153,10 +162,10 @@ struct Attack {
   Placement move;
 };
 
-// The attack that beats the most units. On a tie, the first one is chosen. The lists begin with the highest
-// cell id and the newest unit.
+// Returns the first move of the attack that beats the most units. On a tie, the first one is chosen. The
+// lists begin with the highest cell id and the newest unit.
 template <class FindAttack>
-Placement strongestAttack(const Situation& situation, FindAttack findAttack) {
+Placement attackThatBeatsMost(const Situation& situation, FindAttack findAttack) {
   Attack best;
   for (CardCell* cell : situation.dangerCells) {
     const auto opponents = neighbours(*cell, playersSide);
@@ -178,14 +187,15 @@ Attack attackAll(const Situation& situation, CardCell& cell, CardObjectUnit& uni
   Placement firstMove;
   for (const Neighbour& opponent : opponents) {
     const CardObjectUnit& target = *opponent.unit;
-    if (IsSafeCard(&target) || IsDangerousCard(&target)) return {};
+    if (isImmuneOrFrozen(target) || reactsToHits(target)) return {};
     Placement move{&cell, &unit};
     const int corner = corners[opponent.direction];
     const bool needsSpell = corner <= opponent.facingCorner;
     if (needsSpell) {
-      const bool canRemoveSpell = target.cardInfo->name == "c_yellow_posessed" && target.skill;
+      // The skill of this unit removes a spell and returns the unit to the hand.
+      const bool canEscapeWithSpell = target.cardInfo->name == "c_yellow_posessed" && target.skill;
       const bool isSpellAllowed = situation.game.mode->phase <= 1;  // later phases are only for units
-      if (!isSpellAllowed || canRemoveSpell) return {};
+      if (!isSpellAllowed || canEscapeWithSpell) return {};
       move = GetDebuffForAttack(situation, cell, unit.cardInfo->element, corner, opponent);
       if (!move.isFound()) return {};
     }
@@ -202,7 +212,7 @@ Placement TryToDefend(const Situation& situation) {
   }
   std::vector<DefendData> defenders = CollectDefendData(situation, {});
   if (defenders.empty()) defenders = CollectDefendData(situation, {.allowableCellsNumber = 1});
-  if (defenders.empty()) defenders = CollectDefendData(situation, {.altMethod = true});
+  if (defenders.empty()) defenders = CollectDefendData(situation, {.altMethod = true});  // any corners
   return leastExposed(defenders);
 }
 
@@ -217,7 +227,7 @@ Placement TryToAssist(const Situation& situation) {
     const Corners corners = projectedCorners(*unit, *target);
     const bool isThreatened = std::ranges::any_of(opponents, [&](const Neighbour& opponent) {
       const bool isStronger = opponent.facingCorner > corners[opponent.direction];
-      return !IsSafeCard(opponent.unit) && (isStronger || IsDangerousCard(opponent.unit));
+      return !isImmuneOrFrozen(*opponent.unit) && (isStronger || reactsToHits(*opponent.unit));
     });
     if (isThreatened || sum(corners) <= highestSum || !CheckCellAccessibility(*unit, target)) continue;
     highestSum = sum(corners);
@@ -227,17 +237,19 @@ Placement TryToAssist(const Situation& situation) {
 }
 
 Placement TryToAttack(const Situation& situation) {
-  return strongestAttack(situation, [&](CardCell& cell, CardObjectUnit& unit, const auto& opponents) {
+  return attackThatBeatsMost(situation, [&](CardCell& cell, CardObjectUnit& unit, const auto& opponents) {
     return attackAll(situation, cell, unit, opponents);
   });
 }
 
+// The unit may be beaten in exchange for the opponents that it beats.
 Placement TryToExchange(const Situation& situation) {
-  return strongestAttack(situation, [](CardCell& cell, CardObjectUnit& unit, const auto& opponents) {
+  return attackThatBeatsMost(situation, [](CardCell& cell, CardObjectUnit& unit, const auto& opponents) {
     const Corners corners = projectedCorners(unit, cell);
     const auto beaten = std::ranges::count_if(opponents, [&](const Neighbour& opponent) {
       const bool isWeaker = opponent.facingCorner < corners[opponent.direction];
-      return IsSafeCard(opponent.unit) || (isWeaker && !IsDangerousCard(opponent.unit));
+      // Immune and frozen opponents count as beaten, too.
+      return isImmuneOrFrozen(*opponent.unit) || (isWeaker && !reactsToHits(*opponent.unit));
     });
     return Attack{static_cast<std::size_t>(beaten), {&cell, &unit}};
   });
