@@ -105,9 +105,9 @@ void HexMapRenderer::render(bool animates) {
 
   // Both compare with the previous frame, so they are always called.
   const bool isResized = updateSize(), hasChanged = detectChanges();
-  const bool isOutdated = isResized || hasChanged || !is_shown_ || context_.isLost() ||
-                          isEmpty(intersection(visibleBox(), shown_picture_.drawn));
-  if (isOutdated) origin_ = viewport_.toWorld({0, 0});
+  const bool hasLeftPicture = isEmpty(intersection(visibleBox(), shown_picture_.drawn));
+  const bool isOutdated = isResized || hasChanged || !is_shown_ || context_.isLost() || hasLeftPicture;
+  if (isOutdated) origin_ = viewport_.toWorld({0, 0});  // the new picture begins at pixel (0, 0)
   const Box visible = visibleBox();
   const bool haveCloudsMoved = !next_picture_ && animation_time_ != shown_picture_.time;
   if (isOutdated || haveCloudsMoved) {

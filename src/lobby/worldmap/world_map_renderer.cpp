@@ -190,7 +190,7 @@ runtime::Rectangle WorldMapRenderer::fillOverlay() {
   const Point toCastle = centerOf({map_.size() / 2, map_.size() / 2}) - viewport_.target;
   const double distance = toCastle.length();
   const Point direction = distance < 0.001 ? Point{0, 1} : toCastle * (1 / distance);
-  // The picture's x axis points along `arrow`, and its y axis to the side.
+  // In its picture, the arrow points to the right. It is symmetric, so the matrix may mirror it.
   const Point arrow = direction * size;
   const double arrowX = middle.x + 0.02 * size;
   compass_.appendTransformedQuad(compass_arrow_, {arrow.x, arrow.y, arrow.y, -arrow.x, arrowX, middle.y});
