@@ -21,18 +21,18 @@ using gui::LAYER, gui::Symbol;
 static constexpr double untilWaitingIsShown = 1.5, untilFailure = 7, betweenDecisions = 0.2;
 
 // A request that the player waits for, until its callback has been called.
-class Requests::Running : public std::enable_shared_from_this<Running> {
+class Requests::AwaitedRequest : public std::enable_shared_from_this<AwaitedRequest> {
  public:
-  Running(Requests& requests, AnswerCallback callback)
+  AwaitedRequest(Requests& requests, AnswerCallback callback)
       : unanswered_(*requests.unanswered_),
         requests_(requests),
         client_(requests.client_),
         callback_(std::move(callback)),
-        dialog_(client_.frame.modalDialog()),
-        box_(client_.dialogs.get<Dialog_Process>()),
+        requesting_dialog_(client_.frame.modalDialog()),
+        status_box_(client_.dialogs.get<Dialog_Process>()),
         input_block_(client_.application.stage.blockInput()) {
     client_.frame.player_waits = true;
-    if (dialog_) dialog_->touchableChildren = false;
+    if (requesting_dialog_) requesting_dialog_->touchableChildren = false;
   }
 
   void startDecision(const std::string& cmd, runtime::Record params, const Price& price) {
@@ -40,7 +40,7 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
     price_ = price;
     reconnection_listener_ = client_.server.transport->reconnections.add(
         [this] {
-          next_attempt_ = 0;
+          next_attempt_at_ = 0;
           sendDecision();
         },
         /*priority=*/Unanswered::afterResentMessages);
@@ -51,10 +51,10 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
   void startReport(const std::string& cmd, runtime::Record params) {
     const auto handleReportAnswer = [self = weak_from_this(), late_callback = callback_](
                                         const runtime::RecordPtr& answer, bool refused) {
-      const std::shared_ptr<Running> running = self.lock();
-      const bool is_player_waiting = running && running->callback_;
+      const std::shared_ptr<AwaitedRequest> request = self.lock();
+      const bool is_player_waiting = request && request->callback_;
       if (is_player_waiting) {
-        running->handleAnswer(answer, refused);
+        request->handleAnswer(answer, refused);
       } else if (answer) {
         late_callback(answer);  // the player has already closed the notice of the failure
       }
@@ -66,7 +66,7 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
  private:
   // Does nothing if the request has ended or failed already.
   void waitForAnswer() {
-    if (failed_ || !callback_) return;
+    if (has_failed_ || !callback_) return;
     setDialogAvailable(false);
     frame_listener_ = client_.loop.enterFrame.add([this] { updateWaiting(); });
   }
@@ -74,16 +74,18 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
   // Sends the decision as soon as all reports are answered and the session is up to date. It is sent again
   // after connection errors and new logins; because of its number, the server executes it only once.
   void sendDecision() {
-    if (!decision_ || request_.sent() || waited_ < next_attempt_) return;
-    next_attempt_ = waited_ + betweenDecisions;
+    if (!decision_ || request_.sent() || seconds_waited_ < next_attempt_at_) return;
+    next_attempt_at_ = seconds_waited_ + betweenDecisions;
     unanswered_.sendPending();
-    if (!unanswered_.isSettled()) return client_.server.transport->retryNow();  // the next frame tries again
+    const bool must_wait_for_sync = !unanswered_.isSynced();
+    if (must_wait_for_sync) return client_.server.transport->retryNow();  // the next frame tries again
 
-    const bool was_session_renewed = renewals_at_start_ != unanswered_.renewals();
+    const bool was_session_renewed = renewal_count_at_start_ != unanswered_.renewalCount();
     // If the session was updated during a lesson, the request isn't sent, because the update may show that it
     // was executed already. If not, the lesson asks for the click again.
     if (was_session_renewed && client_.frame.tutorialRuns()) return end(nullptr);
     runtime::Record params = decision_->numberedParams();
+    // A renewal is scheduled after changes that come with time, such as a new day.
     const bool may_price_have_changed = was_session_renewed || unanswered_.isRenewalScheduled();
     if (may_price_have_changed) params["__price"] = price_;  // lets the server compare it
     request_ = client_.server.Request(decision_->cmd, std::move(params),
@@ -115,7 +117,7 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
   }
 
   void handleAnswer(const runtime::RecordPtr& answer, bool refused) {
-    if (failed_) {
+    if (has_failed_) {
       late_answer_ = answer;
     } else if (answer) {
       end(answer);
@@ -128,16 +130,18 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
   void updateWaiting() {
     constexpr double longest_frame = 1000;  // milliseconds; the rest is standby, which doesn't count
     const double now = client_.application.clock->milliseconds();
-    waited_ += std::min(now - last_update_, longest_frame) / 1000;
+    seconds_waited_ += std::min(now - last_update_, longest_frame) / 1000;
     last_update_ = now;
 
-    if (waited_ > untilWaitingIsShown && !isBoxShown()) {
+    if (seconds_waited_ > untilWaitingIsShown && !isBoxShown()) {
       showBox();
-      box_.onShow();
-      // Reports are also sent later, so the player needn't wait for a connection.
-      const bool is_report_unsent = !decision_ && !unanswered_.isSending();
-      if (is_report_unsent && !unanswered_.wasJustResumed()) return fail(/*refused=*/false);
-    } else if (waited_ > untilFailure) {
+      status_box_.onShow();
+      // Reports are repeated in the background, so the player needn't wait for a connection, unless it is
+      // just being restored after standby.
+      const bool is_report = !decision_;
+      const bool is_offline = !unanswered_.isSending() && !unanswered_.wasJustResumed();
+      if (is_report && is_offline) return fail(/*refused=*/false);
+    } else if (seconds_waited_ > untilFailure) {
       return fail(/*refused=*/false);
     }
     sendDecision();
@@ -145,13 +149,14 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
 
   // Shows a notice of the failure. The callback is called when the player closes it.
   void fail(bool refused) {
-    failed_ = true;
+    has_failed_ = true;
     request_.ignoreAnswer();
     stopWaiting();
-    if (dialog_) dialog_->touchableChildren = false;  // set again, since a transition may have changed it
-    box_.onFailure(refused);
+    // Set again, since a transition may have changed it.
+    if (requesting_dialog_) requesting_dialog_->touchableChildren = false;
+    status_box_.onFailure(refused);
     darkenViews();
-    showBox();
+    showBox();  // in a layer above the shade
     blockOtherViews();
     resize_listener_ = client_.application.stage.resized.add([this] {
       client_.gui.displayList.remove(*shade_);
@@ -160,7 +165,7 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
     });
     client_.gui.sounds.Play("window_flyout");
     client_.gui.pauseTaps();
-    close_listener_ = box_.btn_close.pointer().add([this](const runtime::PointerEvent& event) {
+    close_listener_ = status_box_.btn_close.pointer().add([this](const runtime::PointerEvent& event) {
       if (event.kind == runtime::PointerEvent::tap) closeNotice();
     });
   }
@@ -172,9 +177,9 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
         return view && event.target && view->contains(*event.target);
       };
       const bool is_in_lobby = isTargetIn(&client_.gui.displayList.container());
-      if (!is_in_lobby || isTargetIn(&box_)) return;  // alerts of the device aren't in the lobby
+      if (!is_in_lobby || isTargetIn(&status_box_)) return;  // alerts of the device aren't in the lobby
       const Symbol* top_dialog = client_.frame.modalDialog();
-      const bool was_opened_later = top_dialog != dialog_;
+      const bool was_opened_later = top_dialog != requesting_dialog_;
       if (was_opened_later && isTargetIn(top_dialog)) return;
       event.stop();
     });
@@ -200,23 +205,25 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
     close_listener_.remove();
     stopWaiting();
     setDialogAvailable(true);
-    if (dialog_) dialog_->touchableChildren = true;
+    if (requesting_dialog_) requesting_dialog_->touchableChildren = true;
     if (isBoxShown()) {
-      client_.gui.displayList.remove(box_);
+      client_.gui.displayList.remove(status_box_);
       client_.gui.pauseTaps();
     }
     client_.frame.player_waits = false;
 
-    // The callback may start the next request, so this one is removed before the call.
+    // The callback may start the next request, so this one is removed before the call. `release` keeps it
+    // alive until the end of this turn.
     const AnswerCallback callback = std::exchange(callback_, nullptr);
-    client_.application.release(std::exchange(requests_.running_, nullptr));
+    client_.application.release(std::exchange(requests_.awaited_request_, nullptr));
     // After a failure in a lesson, the session is updated, because it shows whether the request was executed.
-    if (failed_ && client_.frame.tutorialRuns()) {
+    if (has_failed_ && client_.frame.tutorialRuns()) {
       unanswered_.giveUp();
       unanswered_.markSessionStale();
     }
     callback(answer);
-    if (late_answer_) callback(late_answer_);  // reports are called back twice if they have failed at first
+    // The answer to a report may have arrived while the player was reading the notice of its failure.
+    if (late_answer_) callback(late_answer_);
   }
 
   // Covers everything below the notice.
@@ -227,36 +234,35 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
     shade_->blendMode = runtime::BlendMode::multiply;
     client_.gui.displayList.insert(*shade_, LAYER::GUI_MODAL_DIALOG - 1);
   }
-  bool isBoxShown() const { return client_.gui.displayList.has(box_); }
+  bool isBoxShown() const { return client_.gui.displayList.has(status_box_); }
   void showBox() {  // also called after the window was resized
-    if (isBoxShown()) client_.gui.displayList.remove(box_);
-    box_.rescale(client_.frame.dialogScale());
-    client_.gui.displayList.insertCentered(box_, LAYER::GUI_MODAL_DIALOG + 1);
+    if (isBoxShown()) client_.gui.displayList.remove(status_box_);
+    status_box_.rescale(client_.frame.dialogScale());
+    client_.gui.displayList.insertCentered(status_box_, LAYER::GUI_MODAL_DIALOG + 1);
   }
   // Makes the dialog that has sent the request grey, or normal again.
   void setDialogAvailable(bool available) {
     const bool is_available = !is_dialog_grey_;
-    if (!dialog_ || available == is_available) return;
+    if (!requesting_dialog_ || available == is_available) return;
     is_dialog_grey_ = !available;
-    gui::SetDialogAvailabilityDisplayState(client_.gui.looks, *dialog_, available);
+    gui::SetDialogAvailabilityDisplayState(client_.gui.looks, *requesting_dialog_, available);
   }
 
   Unanswered& unanswered_;
   Requests& requests_;
   Client& client_;
-  AnswerCallback callback_;  // null after the call
-  Symbol* const dialog_;     // null if a screen has sent the request
-  Dialog_Process& box_;      // shows that the player has to wait, and after that the failure
+  AnswerCallback callback_;          // null after the call
+  Symbol* const requesting_dialog_;  // null if a screen has sent it
+  Dialog_Process& status_box_;       // shows that the player has to wait, and after that the failure
   std::shared_ptr<void> input_block_;
   std::optional<Unanswered::Request> decision_;  // not set for reports
   Price price_;                                  // what the player has agreed to pay
-  const int renewals_at_start_ = unanswered_.renewals();
+  const int renewal_count_at_start_ = unanswered_.renewalCount();
   net::SentRequest request_;
-  // The answer, if it arrived after the player was notified that there is none
-  runtime::RecordPtr late_answer_;
-  bool failed_ = false, is_dialog_grey_ = false;
+  runtime::RecordPtr late_answer_;  // arrived after the notice of the failure was shown
+  bool has_failed_ = false, is_dialog_grey_ = false;
   double last_update_ = client_.application.clock->milliseconds();
-  double waited_ = 0, next_attempt_ = 0;  // seconds
+  double seconds_waited_ = 0, next_attempt_at_ = 0;  // the latter in `seconds_waited_`
   runtime::Listener frame_listener_, reconnection_listener_, close_listener_, pointer_filter_,
       resize_listener_;
   std::shared_ptr<runtime::Shape> shade_;  // darkens the views below the notice of a failure
@@ -265,8 +271,8 @@ class Requests::Running : public std::enable_shared_from_this<Running> {
 Requests::Requests(Client& client) : client_(client), unanswered_(std::make_unique<Unanswered>(client)) {}
 Requests::~Requests() = default;
 
-std::shared_ptr<Requests::Running> Requests::startRequest(AnswerCallback callback) {
-  ASSERT(!running_, "a request is waited for already");
+std::shared_ptr<Requests::AwaitedRequest> Requests::startRequest(AnswerCallback callback) {
+  ASSERT(!awaited_request_, "a request is waited for already");
   const auto applyAndCallBack = [this, callback = std::move(callback)](const runtime::RecordPtr& answer) {
     if (answer) {
       client_.application.errors.guard([&] { storeNewTrophyChest(client_, *answer); });
@@ -274,8 +280,8 @@ std::shared_ptr<Requests::Running> Requests::startRequest(AnswerCallback callbac
     }
     callback(answer);
   };
-  running_ = std::make_shared<Running>(*this, applyAndCallBack);
-  return running_;
+  awaited_request_ = std::make_shared<AwaitedRequest>(*this, applyAndCallBack);
+  return awaited_request_;
 }
 
 void Requests::modalServerRequest(const std::string& cmd, runtime::Record params, AnswerCallback callback) {
@@ -323,13 +329,13 @@ runtime::Record Requests::storedReports(const std::string& cmd) const {
 
 bool Requests::trySync() {
   unanswered_->sendPending();
-  return unanswered_->isSettled();
+  return unanswered_->isSynced();
 }
 
 bool Requests::isRenewalScheduled() const { return unanswered_->isRenewalScheduled(); }
 
 bool Requests::waitForSync(Callback next, bool even_if_synced) {
-  if (!even_if_synced && unanswered_->isSettled()) return false;
+  if (!even_if_synced && unanswered_->isSynced()) return false;
   // The smallest request. Like every request, it is only sent once everything else is up to date.
   modalServerRequest("time.sync", runtime::Record::object(), [next = std::move(next)](const auto& answer) {
     if (answer && next) next();  // without `next`, the player has to click again

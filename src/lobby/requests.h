@@ -90,12 +90,12 @@ class Requests {
   void showFatalNotice(std::string_view title, std::string_view msg, Callback on_close);
 
  private:
-  class Running;
-  std::shared_ptr<Running> startRequest(AnswerCallback callback);
+  class AwaitedRequest;
+  std::shared_ptr<AwaitedRequest> startRequest(AnswerCallback callback);
 
   Client& client_;
   const std::unique_ptr<Unanswered> unanswered_;
-  std::shared_ptr<Running> running_;
+  std::shared_ptr<AwaitedRequest> awaited_request_;
 };
 
 }  // namespace lobby

@@ -54,19 +54,19 @@ class Unanswered {
   runtime::Record storedReports(const std::string& cmd) const;
 
   // Whether all reports are answered and the session is up to date. If not, `sendPending` sends requests.
-  bool isSettled() const;
+  bool isSynced() const;
   bool isSending() const { return sent_request_.sent(); }  // whether one of these requests is running
   bool wasJustResumed() const;  // true shortly after standby, while the connection is restored
   void markSessionStale() { is_session_stale_ = true; }  // to be called if the session is out of date
   // For changes that come with time, such as a new day: updates the session after a random part of `within`
   // milliseconds, once no request, battle or lesson is running. Requests of the player don't wait for it.
   void renewSessionWhenFree(double within);
-  bool isRenewalScheduled() const { return renew_at_ < never; }
+  bool isRenewalScheduled() const { return scheduled_renewal_at_ < never; }
   void sendPending();  // called in every frame, and while the player waits
   // Priority for listeners to `reconnections` that send requests: they are called after all others, and the
   // transport sends everything together.
   static constexpr int afterResentMessages = -1;
-  int renewals() const { return renewals_; }  // how often the session has been updated
+  int renewalCount() const { return renewal_count_; }  // how often the session has been updated
 
  private:
   struct Report {
@@ -83,8 +83,8 @@ class Unanswered {
   void sendFirstReport();
   void finishFirstReport(const runtime::RecordPtr& answer, bool refused);
   void fetchOwnData();
-  bool needsRenewal() const;
-  bool isFree() const;
+  bool mustRenewNow() const;
+  bool isPlayerIdle() const;
   void notifyOfFailure();
   void showUnseenReward();
   void save();
@@ -95,21 +95,20 @@ class Unanswered {
   std::weak_ptr<net::BayeuxServerBackend> session_transport_;  // the connection of `session_`
   std::optional<Request> unanswered_decision_;
   // Numbers of the last answered decision and of the one that paid for the current battle, or ""
-  std::string answered_number_, battle_payment_;
-  double decided_at_ = 0;                      // when the player last made the unanswered decision; Unix time
-  int renewals_at_sending_ = 0;                // `renewals_` when the unanswered decision was sent
+  std::string last_answered_number_, battle_payment_number_;
+  double last_decided_at_ = 0;                 // when the player last made the unanswered decision; Unix time
+  int renewal_count_at_sending_ = 0;           // `renewal_count_` when the unanswered decision was sent
   std::vector<std::string> given_up_numbers_;  // of given-up requests, sent with the next request
   static constexpr double never = std::numeric_limits<double>::infinity();
   bool is_session_stale_ = false;
-  double renew_at_ = never;  // when to update the session, in milliseconds
-  int renewals_ = 0;
+  double scheduled_renewal_at_ = never;  // set by `renewSessionWhenFree`; in milliseconds
+  int renewal_count_ = 0;
   std::deque<Report> reports_;  // in chronological order
   // Rewards that the player hasn't seen yet. If the game is closed now, the next run asks for them again.
   struct UnseenReward {
     Request request;
-    // Null if this run of the program has sent the request, since its sender shows the reward.
     runtime::RecordPtr answer;
-    bool isShownBySender() const { return !answer; }
+    bool is_shown_by_callback;  // of the report; the player sees it once the game is in the foreground
   };
   std::deque<UnseenReward> unseen_rewards_;
   net::SentRequest sent_request_;  // the running request of a report or a renewal
