@@ -90,19 +90,20 @@ struct Client::Parts {
   platform::TestStore store;
 };
 
-Client::Client(runtime::Application& application, Options options)
+// The order is that of the declarations: each member may use those above it.
+Client::Client(runtime::Application& application, Options startup)
     : extension_(platform::LocalExtension::open(application, application.userFile(""))),
       application(application),
-      replay(options.replay),
+      replay(startup.replay),
       http(application),
       web(application, http),
-      config(readConfig(application, options)),
+      config(readConfig(application, startup)),
       device(application, *extension_, web),
-      started(startDevice(device, config, *extension_, options.analytics)),  // before others use the device
+      started(startDevice(device, config, *extension_, startup.analytics)),  // before others use the device
       language(languageOf(device)),
       options(application),
       track(device),
-      funnel(track, this->options, *application.clock),
+      funnel(track, options, *application.clock),
       loop(*application.clock, application.errors),
       server(loop.clock, *this),
       gui(application, http, loop, language),
@@ -119,8 +120,8 @@ Client::Client(runtime::Application& application, Options options)
       first_duel(parts_->first_duel),
       completions_(std::make_shared<runtime::Done::Guard>(application.errors)) {
   if (!started) return;
-  if (options.test_subscriptions) simulateSubscriptions();
-  if (options.test_adverts) adverts = std::make_unique<TestAdverts>(*this, parts_->store);
+  if (startup.test_subscriptions) simulateSubscriptions();
+  if (startup.test_adverts) adverts = std::make_unique<TestAdverts>(*this, parts_->store);
   extension_->alert = [this](const platform::LocalExtension::Alert& alert) {
     this->application.stage.addChild(std::make_shared<DeviceAlert>(gui, alert));
   };

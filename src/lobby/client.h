@@ -57,7 +57,7 @@ class Client : public PlayerNews, public net::AnswerNews {
     std::filesystem::path replay = {};     // file of a recorded duel that developers can watch; "" for none
     bool test_adverts = false, test_subscriptions = false;  // to simulate advertisements and subscriptions
   };
-  Client(runtime::Application& application, Options options);
+  Client(runtime::Application& application, Options startup);
   ~Client();
 
   runtime::Application& application;

@@ -28,10 +28,12 @@ Controller::Controller(Client& client) : client_(client) {
   };
 }
 
-void Controller::init(const platform::SocialNetworkUser& me, const runtime::RecordPtr& data, bool relog) {
+void Controller::init(const platform::SocialNetworkUser& me, const runtime::RecordPtr& data,
+                      bool is_account_switch) {
   beginSession(me, *data);
-  if (!relog) client_.funnel.NewStage(MainFunnelStages::INIT);
+  if (!is_account_switch) client_.funnel.NewStage(MainFunnelStages::INIT);
   offerUpdate();
+
   const User& user = client_.session->user;
   client_.device.trackAnalyticsAction("QVUID_UPDATE", {user.qvuid()});
   client_.options.setAccountId(User::UIDFromQVUID(user.qvuid()));
@@ -46,9 +48,12 @@ void Controller::init(const platform::SocialNetworkUser& me, const runtime::Reco
   news_.initServerCallbacks();
   news_.loadSocialUsermaps();
   if (client_.adverts) client_.videos = std::make_unique<RewardedVideos>(client_, store_purchases_);
+
+  // The views may still show the previous account.
   top_panel_.refill();
   home_.refillNotifications();
   home_.updateLobby();
+
   // Sends both subscriptions in one request, because the player's first request has to wait for them.
   client_.server.transport->sendTogether([&] {
     if (user.league() == LeagueType::VETERANS) arena_.subscribeToArenaOffers();
@@ -56,10 +61,10 @@ void Controller::init(const platform::SocialNetworkUser& me, const runtime::Reco
   });
   had_vip_at_.reset();  // may be about the previous account
   tick();
-  if (!relog) {
+  if (!is_account_switch) {
     client_.track.CustomEvent(platform::Metric::UNIQUE_VISIT);
     client_.funnel.NewStage(MainFunnelStages::INIT_DONE);
-    checklist_.dealWithStartupParams();  // if the player switches accounts, `account_` calls this
+    checklist_.dealWithStartupParams();  // `account_` does this after switching accounts
   }
 }
 

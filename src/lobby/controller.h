@@ -53,9 +53,9 @@ class Controller {
  public:
   explicit Controller(Client& client);
 
-  // Begins a session. If the player has switched to another account (`relog`), the startup checks are begun
-  // later, by `account_`. Throws if the record can't be used; then nothing has changed.
-  void init(const platform::SocialNetworkUser& me, const runtime::RecordPtr& data, bool relog);
+  // Begins a session. If the player has switched to another account (`is_account_switch`), the startup checks
+  // are begun later, by `account_`. Throws if the record can't be used; then nothing has changed.
+  void init(const platform::SocialNetworkUser& me, const runtime::RecordPtr& data, bool is_account_switch);
   void renew(const runtime::Record& data);  // updates the current session from the server's data
   void tick();
   void quit();  // when the player closes the game: saves everything that isn't saved yet

@@ -121,23 +121,23 @@ void Frame::unmuteLobbyJukebox() {
 
 void Frame::onClick(runtime::DisplayObject& control, Callback handler) {
   // While changes are queued, the handler is for a dialog that opens later, unless one is being filled now.
-  const bool isForLaterDialog = !queued_changes_.empty() && !fills_dialog_;
+  const bool isForLaterDialog = !queued_changes_.empty() && !is_filling_dialog_;
   if (!isForLaterDialog && dialogs_stack_->addClickHandler(control, handler)) return;
   if (screen_stack_->addClickHandler(control, handler)) return;
-  early_clicks_.insert_or_assign(&control, std::move(handler));  // until the control's view is shown
+  waiting_clicks_.insert_or_assign(&control, std::move(handler));  // until the control's view is shown
 }
 
 void Frame::closeOnClick(runtime::DisplayObject& control, Symbol& dialog, Callback on_close) {
   onClick(control, [this, &dialog, on_close = std::move(on_close)] { closeModalDialog(dialog, on_close); });
 }
 
-// Removes the handlers of this view's controls from `early_clicks_` and returns them.
-Frame::Stack::Clicks Frame::takeEarlyClicks(const Symbol& view) {
+// Removes the handlers of this view's controls from `waiting_clicks_` and returns them.
+Frame::Stack::Clicks Frame::takeWaitingClicks(const Symbol& view) {
   Stack::Clicks clicks;
-  for (auto next = early_clicks_.begin(); next != early_clicks_.end();) {
+  for (auto next = waiting_clicks_.begin(); next != waiting_clicks_.end();) {
     const auto click = next++;  // advances first, because `extract` invalidates the iterator
     const runtime::DisplayObject& control = *click->first;
-    if (view.contains(control)) clicks.insert(early_clicks_.extract(click));
+    if (view.contains(control)) clicks.insert(waiting_clicks_.extract(click));
   }
   return clicks;
 }
@@ -191,7 +191,7 @@ void Frame::enqueueChange(Callback change) {
 
 // Runs what is waiting, until a transition begins or nothing is left.
 void Frame::runChanges() {
-  while (!dialogs_stack_->inTransition() && !fills_dialog_) {
+  while (!dialogs_stack_->inTransition() && !is_filling_dialog_) {
     const bool hasChanged = closeUncoveredDialog() || runQueuedChange() || showWaitingMessages();
     if (!hasChanged) return;
   }
@@ -234,12 +234,12 @@ bool Frame::showWaitingMessages() {
 static double timescaleOf(Frame::Transition transition) { return transition == Frame::instantly ? 0 : 1; }
 
 void Frame::showModalDialog(Symbol& dialog, Showing showing, Transition transition) {
-  showing.clicks.merge(takeEarlyClicks(dialog));
+  showing.clicks.merge(takeWaitingClicks(dialog));  // set by `onClick` before this call
   showing.fill = [this, fill = std::move(showing.fill)] {
     if (!fill) return;
-    fills_dialog_ = true;
-    // Its deleter is called at the end of this function, even if `fill` throws.
-    const std::shared_ptr<void> resetter(nullptr, [this](void*) { fills_dialog_ = false; });
+    is_filling_dialog_ = true;  // `runChanges` waits for the end of `fill`
+    // The deleter is called at the end of this function, even if `fill` throws.
+    const std::shared_ptr<void> resetAtEnd(nullptr, [this](void*) { is_filling_dialog_ = false; });
     fill();
   };
   enqueueChange([this, &dialog, showing = std::move(showing), transition] {
@@ -252,15 +252,15 @@ void Frame::showModalDialog(Symbol& dialog, Showing showing, Transition transiti
 }
 
 void Frame::showInTurn(Symbol& dialog, Callback show) {
-  const bool isMarkedAsUsed = waiting_messages_.contains(&dialog);
-  std::deque<Callback>& messages = waiting_messages_[&dialog];  // the entry marks the dialog as used
-  // Entries of closed dialogs may not have been removed yet.
+  // A dialog in use has an entry, which `runChanges` removes some time after the dialog has closed.
+  const bool hasEntry = waiting_messages_.contains(&dialog);
   const bool isClosed =
       queued_changes_.empty() && !dialogs_stack_->inTransition() && !dialogs_stack_->hasObject(dialog);
-  const bool mustWait = isMarkedAsUsed && !isClosed;
-  if (mustWait) {
-    messages.push_back(std::move(show));
+  const bool isInUse = hasEntry && !isClosed;
+  if (isInUse) {
+    waiting_messages_[&dialog].push_back(std::move(show));
   } else {
+    waiting_messages_.try_emplace(&dialog);  // without messages; marks the dialog as used
     show();
   }
 }
@@ -315,7 +315,7 @@ void Frame::showScreen(Screen& screen, Showing showing) {
     if (fill) fill();
     layoutScreen(screen);
   };
-  showing.clicks.merge(takeEarlyClicks(screen));
+  showing.clicks.merge(takeWaitingClicks(screen));
   if (auto* back = screen.find("btn_back")) showing.clicks.try_emplace(back, [this] { leaveScreen(); });
   if (this->screen() == &screen) {
     screen_stack_->replace(std::move(showing));
@@ -353,7 +353,7 @@ void Frame::closeScreensAbove(Screen& screen, Callback on_closed) {
     if (on_closed) on_closed();
     return;
   }
-  takeCloseCallback(*this->screen()).drop();
+  takeCloseCallback(*this->screen()).drop();  // so that closing the screen doesn't call it
   leaveScreen([this, &screen, on_closed = std::move(on_closed)] { closeScreensAbove(screen, on_closed); });
 }
 
@@ -365,7 +365,8 @@ void Frame::forceCloseScreens() {
 }
 
 runtime::Done Frame::takeCloseCallback(const Screen& screen) {
-  // A callback that is destroyed without being called or dropped is reported as an error.
+  // A `Done` that is destroyed without being called or dropped reports an error. So these are dropped at the
+  // end, which has no effect on those that were called.
   struct CloseCallbacks {
     std::vector<runtime::Done> all;
     ~CloseCallbacks() {
@@ -375,9 +376,9 @@ runtime::Done Frame::takeCloseCallback(const Screen& screen) {
   if (this->screen() != &screen) return {};
   const auto callbacks = std::make_shared<CloseCallbacks>();
   callbacks->all = std::exchange(screen_stack_->top().on_closed, {});
-  const bool haveEffect =
+  const bool isAnyPending =
       std::ranges::any_of(callbacks->all, [](const runtime::Done& callback) { return bool(callback); });
-  if (!haveEffect) return {};
+  if (!isAnyPending) return {};
   return client_.completion([callbacks] {
     for (const runtime::Done& callback : callbacks->all) callback();
   });

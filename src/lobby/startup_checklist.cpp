@@ -175,7 +175,7 @@ StartupChecklist::Senders StartupChecklist::knownSenders() const {
     list_length += runtime::length(name);
     if (list_length > max_list_length) {
       senders.names += client_.language.tr(" и др.", ", and others");
-      ++senders.count;  // for the others
+      ++senders.count;  // "and others" counts as one, even if this was the last name
       break;
     }
   }
