@@ -170,7 +170,7 @@ void Launcher::requestProfile(const UserAccountBundle& account, runtime::RecordP
 
 // Replaces the current login, if there is one.
 void Launcher::connect(const Login& newLogin, const LoginCallback& answer) {
-  const Login former = login_;
+  const Login former = login_;  // without an account at the first login
   login_ = newLogin;
   replaceConnection();
   unreachable_notice_ = {client_.application.timers, untilDelayIsExplained, [this] {
@@ -190,6 +190,8 @@ void Launcher::connect(const Login& newLogin, const LoginCallback& answer) {
   const auto handleLoginError = [=, this](const std::string& error) {
     hideDelay();
     client_.application.log.once("The server refuses the login: " + error);
+    // Later, the login is repeated whenever the connection was lost. If that fails, so do the player's
+    // requests, which show it.
     if (error == "update_required") {
       askForUpdate();
     } else if (!*isLoggedIn) {

@@ -248,7 +248,7 @@ void Unanswered::notifyOfFailure() {
 // kingdom, where the dialogs cover nothing.
 void Unanswered::showUnseenReward() {
   if (unseen_rewards_.empty() || !client_.isInForeground()) return;
-  // The callbacks of reports opened their dialogs in the background. Now the player sees these.
+  // The callbacks of these reports opened dialogs in the background. Now the player sees them.
   if (std::erase_if(unseen_rewards_, std::mem_fn(&UnseenReward::is_shown_by_callback)) > 0) save();
   if (unseen_rewards_.empty()) return;
 
@@ -346,7 +346,7 @@ void Unanswered::finishFirstReport(const RecordPtr& answer, bool refused) {
     unseen_rewards_.push_back({report.request, answer, /*is_shown_by_callback=*/has_callback});
   }
   save();
-  if (refused || !has_callback) markSessionStale();
+  if (refused || !has_callback) markSessionStale();  // what the report has changed may be missing
   if (has_callback) report.on_answer(answer, refused);
   sendPending();
 }
