@@ -15,7 +15,7 @@ const std::map<std::string, const char*, std::less<>> elementOfColour{
 // colour of its element, such as "c_red_pirate".
 CardInfo readCard(const bridge::CardEntry& entry, std::size_t textIndex) {
   CardInfo card;
-  card.name = entry.id;
+  card.name = entry.id;  // `card.id` is the card's kind, and `card.type` the name of this kind
   card.limit = entry.limit;
   card.title = entry.name[textIndex];
   card.description = entry.description[textIndex];

@@ -212,7 +212,7 @@ void Game::ClearAll(bool restarting) {
   calls_.clear();
   if (restarting) {  // keeps the place on the stage, and what was created only once
     lobby.Detach();
-    destroying_ = false;
+    destroying_ = false;  // Init also resets destroyed_
     return;
   }
 

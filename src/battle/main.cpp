@@ -45,7 +45,7 @@ bridge::CardCounts countCards(const std::vector<std::string>& deck,
 
 Main::Main(runtime::Application& application, runtime::Container& display, bridge::LobbyConnection& lobby,
            const bridge::Session& session, bridge::BattleAssets& assets)
-    : game_(std::make_shared<Game>(application, lobby, session)), lobby_(lobby), assets_(assets) {
+    : game_(std::make_shared<Game>(application, lobby, session)), lobby_(lobby), cachedAssets_(assets) {
   display.addChild(game_);
   WatchBackKey();
   game_->inNextFrame([this] { Step(&Main::Init); });
@@ -84,7 +84,7 @@ void Main::Init() {
 }
 
 void Main::LoadAssets() {
-  files_ = assets_.files;  // cached by an earlier battle
+  files_ = cachedAssets_.files;  // from an earlier battle; null if there was none
   if (!files_) {
     files_ = bridge::makeAssets(game_->application, game_->session.useMipmapping);
     for (const char* folder : assetFolders) files_->enqueue(folder);
@@ -93,14 +93,15 @@ void Main::LoadAssets() {
       game_->current == bridge::mode::DUNGEON && !files_->texture("dung_dust");  // one of them
   if (needsDungeonFiles) {
     files_->enqueue(dungeonFolder);
-    assets_.files = nullptr;  // incomplete files aren't cached if the battle ends while it loads
+    cachedAssets_.files = nullptr;  // incomplete files aren't cached if the battle ends while it loads
   }
-  if (!game_->lobby.Send(&Lobby::Commands::LoadingProcess_OnStart, files_->queued() + 1)) return;
+  const int progressSteps = files_->queued() + 1;  // the lobby's progress bar counts one more
+  if (!game_->lobby.Send(&Lobby::Commands::LoadingProcess_OnStart, progressSteps)) return;
   if (files_->queued() == 0) return ReadCards();
 
   const auto onProgress = [this](double progress) {
     if (progress != 1) return;
-    assets_.files = files_;  // complete, so later battles can use them
+    cachedAssets_.files = files_;  // complete, so later battles can use them
     Step(&Main::ReadCards);
   };
   const auto onLoaded = [this](const std::string&) {
@@ -138,10 +139,10 @@ void Main::SetDecks() {
   const bool needsPictures = game_->current != bridge::mode::REFEREE;  // which has no screen
   if (needsPictures) {
     // UW is the atlas of units and weapons, DC that of spells and special cards.
-    assets_.atlasCardsUW = PackAtlas(pictures.ATLAS_CLASSES_CARDS_UW, assets_.atlasCardsUW);
-    assets_.atlasCardsDC = PackAtlas(pictures.ATLAS_CLASSES_CARDS_DC, assets_.atlasCardsDC);
-    game_->CACHE.atlasCardsUW = assets_.atlasCardsUW;
-    game_->CACHE.atlasCardsDC = assets_.atlasCardsDC;
+    cachedAssets_.atlasCardsUW = PackAtlas(pictures.ATLAS_CLASSES_CARDS_UW, cachedAssets_.atlasCardsUW);
+    cachedAssets_.atlasCardsDC = PackAtlas(pictures.ATLAS_CLASSES_CARDS_DC, cachedAssets_.atlasCardsDC);
+    game_->CACHE.atlasCardsUW = cachedAssets_.atlasCardsUW;
+    game_->CACHE.atlasCardsDC = cachedAssets_.atlasCardsDC;
   }
   Start();
 }
@@ -217,6 +218,8 @@ void Main::Start() {
 
 // The developers' harness
 
+// Connects this game to the opponent's game over a relay. The emulator takes the place of the lobby: it sends
+// this game's moves to the relay, and passes on the moves that arrive from there.
 void Main::Connect() {
   emulator_ = std::make_unique<ServerEmulator>(*game_, lobby_);
   const auto onDeal = [this](const Deal& deal) {

@@ -52,7 +52,7 @@ class Main {
 
   const std::shared_ptr<Game> game_;
   bridge::LobbyConnection& lobby_;
-  bridge::BattleAssets& assets_;
+  bridge::BattleAssets& cachedAssets_;
   std::shared_ptr<runtime::Assets> files_;  // only set while the battle loads
   std::unique_ptr<Deal> deal_;              // the cards that the developers' harness has dealt
   std::unique_ptr<ServerEmulator> emulator_;

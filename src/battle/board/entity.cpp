@@ -20,22 +20,22 @@ std::int64_t triangleArea(std::int64_t a, std::int64_t b, std::int64_t c) {
   return squaredArea > 0 ? static_cast<std::int64_t>(std::sqrt(static_cast<double>(squaredArea))) : 0;
 }
 
-// Returns whether the point is inside the diamond of a cell, whose centre is at (0, 0). This is true if the
-// four triangles that the point forms with the diamond's sides don't cover more than the diamond's area.
-// Truncating the distances makes the edge slightly ragged; this is intended, because it decides which taps
-// hit.
+// Returns whether the point is inside the diamond of a cell, whose centre is at (0, 0). Together with the
+// diamond's sides, the point forms four triangles. If it is inside, they cover exactly the diamond; if it is
+// outside, their total area is larger. All lengths are truncated, which makes the edge slightly ragged. This
+// is intended, because it decides which taps hit.
 bool isInDiamond(runtime::Point point) {
   constexpr int half = Game::MORV_SIZE / 2;
   constexpr runtime::Point corners[] = {{0, -half}, {half, 0}, {0, half}, {-half, 0}};
-  constexpr std::int64_t side = 254;  // the distance between neighbouring corners, truncated
-  constexpr std::int64_t area = 2 * half * half;
-  std::int64_t coveredArea = 0;
+  constexpr std::int64_t side = 254;  // the distance between neighbouring corners
+  constexpr std::int64_t diamondArea = 2 * half * half;
+  std::int64_t areaOfTriangles = 0;
   for (int i = 0; i < 4; ++i) {
     const runtime::Point corner = corners[i], nextCorner = corners[(i + 1) % 4];
-    coveredArea += triangleArea(FMath::Dist(point.x, point.y, corner.x, corner.y),
-                                FMath::Dist(point.x, point.y, nextCorner.x, nextCorner.y), side);
+    areaOfTriangles += triangleArea(FMath::Dist(point.x, point.y, corner.x, corner.y),
+                                    FMath::Dist(point.x, point.y, nextCorner.x, nextCorner.y), side);
   }
-  return coveredArea <= area;
+  return areaOfTriangles <= diamondArea;
 }
 
 }  // namespace

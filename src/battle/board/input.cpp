@@ -34,7 +34,6 @@ void Input::disable() { listeners_.clear(); }
 
 void Input::touched(const runtime::PointerEvent& event) {
   using runtime::PointerEvent;
-  // mousePressed and mouseReleased are reset at the end of the frame, mouseDown and mouseUp aren't.
   if (event.kind == PointerEvent::out) {
     // A pressed pointer outside the stage counts as neither down nor up.
     if (mouseDown) mousePressed = mouseReleased = mouseDown = mouseUp = false;
@@ -47,16 +46,25 @@ void Input::touched(const runtime::PointerEvent& event) {
     game_.playerInput.BeginPress(event.position);
   } else if (event.kind == PointerEvent::release) {
     hasPressBegunHere_ = false;
-    mouseDown = false;
-    mouseUp = mouseReleased = true;
+    setMouseUp();
   }
 
   if (!event.isDown) hasPressBegunHere_ = false;
   // Also true when a pressed pointer returns to the stage
   const bool isNewlyDown = hasPressBegunHere_ && !mouseDown;
-  if (!isNewlyDown) return;
-  mouseDown = mousePressed = true;
+  if (isNewlyDown) setMouseDown();
+}
+
+void Input::setMouseDown() {
+  mouseDown = true;
   mouseUp = false;
+  mousePressed = true;  // until the end of the frame
+}
+
+void Input::setMouseUp() {
+  mouseDown = false;
+  mouseUp = true;
+  mouseReleased = true;  // until the end of the frame
 }
 
 const std::map<int, runtime::Point>& Input::touches() const { return game_.application.stage.touches(); }
@@ -121,14 +129,14 @@ void PlayerInput::BeginPress(runtime::Point place) {
 bool PlayerInput::EndPress(runtime::Point place) {
   const bool couldBeTap = isTap;
   isTap = false;
-  return couldBeTap && !hasMoved(place) && !isPinch();
+  return couldBeTap && !hasMoved(place) && !hasAnyFingerMoved();
 }
 
 bool PlayerInput::hasMoved(runtime::Point place) const {
   return (place - pressStart_).length() > game_.application.stage.tapTolerance();
 }
 
-bool PlayerInput::isPinch() const {
+bool PlayerInput::hasAnyFingerMoved() const {
   const auto& currentTouches = game_.input.touches();
   return std::ranges::any_of(touchesAtPressStart_, [&](const auto& touch) {
     const auto& [finger, start] = touch;
@@ -141,14 +149,14 @@ bool PlayerInput::isPinch() const {
 void PlayerInput::Update(double seconds) {
   constexpr double longestTap = 0.5;  // seconds; a longer press isn't a tap
   const runtime::Point position{double(game_.input.mouseX), double(game_.input.mouseY)};
-  MOUSE_DELTA = previousPosition_ - position;  // SceneMoved negates it
+  MOUSE_DELTA = previousPosition_ - position;  // back to the previous position, as SceneMoved expects it
   previousPosition_ = position;
 
   const bool isTouchingHud = isTouched;
   const bool canDrag = !isBlocked && !isTouchingHud && game_.input.mouseDown;
   isDrag = canDrag && (isDrag || hasMoved(position));
   heldSeconds_ += seconds;
-  if (isDrag || heldSeconds_ >= longestTap || isPinch()) isTap = false;
+  if (isDrag || heldSeconds_ >= longestTap || hasAnyFingerMoved()) isTap = false;
   if (isDrag) game_.scene.SceneMoved(MOUSE_DELTA.x, MOUSE_DELTA.y);
 }
 

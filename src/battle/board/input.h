@@ -57,6 +57,8 @@ class Input {
 
  private:
   void touched(const runtime::PointerEvent& event);
+  void setMouseDown();
+  void setMouseUp();
   void setKeyDown(int code, bool isDown);
   // Whether `check`, `pressed` or `released` is true for any key of the group
   bool any(const std::string& group, bool (Input::*query)(int code) const) const;
@@ -87,7 +89,7 @@ class PlayerInput {
  private:
   Game& game_;
   bool hasMoved(runtime::Point place) const;
-  bool isPinch() const;  // true if any finger has moved since the press began
+  bool hasAnyFingerMoved() const;  // since the press began
 
   runtime::Point pressStart_;
   runtime::Point previousPosition_;                    // in the previous frame

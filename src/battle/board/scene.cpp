@@ -17,9 +17,9 @@ constexpr int framesBetweenFits = 30;
 constexpr int framesBetweenGlows = 300;
 constexpr double easing = 5;  // easing rate of zoom and pan, per second
 
-// The board can be panned over the whole screen. A step that would reach the end is ignored; a step past the
-// start ends there, unless it is longer than the screen.
-int panWithinScreen(int position, int velocity, int screenSize) {
+// Returns the next position. The board can be panned over the whole screen. A step that would reach the end
+// is ignored; a step past the start ends there, unless it is longer than the screen.
+int nextPositionOnScreen(int position, int velocity, int screenSize) {
   const int next = position + velocity;
   if (next > -screenSize && next < screenSize) position = next;
   return std::clamp(position, 0, screenSize);
@@ -29,9 +29,9 @@ struct Span {
   double start, size;
 };
 
-// Pans along one axis. If the area is smaller than the free part of the screen, it is centred; otherwise it
-// always fills this part.
-int panWithinArea(int position, int velocity, Span area, Span freeScreen) {
+// Returns the next position on one axis. If the area is smaller than the free part of the screen, it is
+// centred; otherwise it always fills this part.
+int nextPositionOfArea(int position, int velocity, Span area, Span freeScreen) {
   // The positions at which the area touches the start and the end of the free part
   const double areaAtStart = freeScreen.start - area.start;
   const double areaAtEnd = areaAtStart + freeScreen.size - area.size;
@@ -194,14 +194,15 @@ void Scene::UpdatePan(double seconds) {
   View& view = *view_;
   const int width = game_.screenWidth, height = game_.screenHeight;
   if (area) {
-    view.panX = panWithinArea(view.panX, view.velocityX, {area->x * zoom, area->width * zoom},
-                              {freeScreen.x, freeScreen.width});
-    view.panY = panWithinArea(view.panY, view.velocityY, {area->y * zoom, area->height * zoom},
-                              {freeScreen.y, freeScreen.height});
+    view.panX = nextPositionOfArea(view.panX, view.velocityX, {area->x * zoom, area->width * zoom},
+                                   {freeScreen.x, freeScreen.width});
+    view.panY = nextPositionOfArea(view.panY, view.velocityY, {area->y * zoom, area->height * zoom},
+                                   {freeScreen.y, freeScreen.height});
   } else {
-    view.panX = panWithinScreen(view.panX, view.velocityX, width);
-    view.panY = panWithinScreen(view.panY, view.velocityY, height);
+    view.panX = nextPositionOnScreen(view.panX, view.velocityX, width);
+    view.panY = nextPositionOnScreen(view.panY, view.velocityY, height);
   }
+  // The movement slows down until the board is dragged again.
   for (int* velocity : {&view.velocityX, &view.velocityY}) {
     *velocity = static_cast<int>(*velocity - *velocity * std::min(1.0, seconds * easing));
   }

@@ -53,11 +53,14 @@ void UIButton::LetGo(bool overIt) {
 }
 
 void UIButton::Released(bool callCallback, bool calledByOther) {
-  const bool wasHeldTooLong = isPressed && delayedCallback && pressedSeconds_ > longestTap;
+  const bool hasLongPress = delayedCallback != nullptr;
+  const bool wasHeldTooLong = isPressed && hasLongPress && pressedSeconds_ > longestTap;
   const bool isTap = !wasLongPress_ && !wasHeldTooLong;
   wasLongPress_ = false;
   isPressed = false;
-  const bool staysOn = isSwitchable && isTriggered && !calledByOther;  // taps can't switch it off
+  // A trigger is a button that is switched on and off; isTriggered means that it is on. If it is switchable,
+  // it can't be switched off by a tap, but only by another button.
+  const bool staysOn = isSwitchable && isTriggered && !calledByOther;
   if (isBlocked || !isTap || staysOn) return;
 
   if (isTrigger) isTriggered = !isTriggered;
@@ -72,7 +75,7 @@ void UIButton::Update(double seconds) {
   const bool isEnlarged = scaleX > baseScale_;  // since the press
   if (!isHeldStill && isEnlarged && !isFreezeSize) {
     setScale(std::max(baseScale_, scaleX - seconds));
-    restedSeconds_ = 0;  // a long press begins again when the finger has moved
+    restedSeconds_ = 0;  // moving the finger restarts a long press, but only until the button has shrunk
   }
   if (!isPressed) return;
   if (isNewPress_) {

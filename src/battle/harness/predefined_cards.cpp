@@ -55,10 +55,11 @@ void PlacePredefined(Game& game, const PredefinedCard& predefined) {
   card->TakeCell(cell);
   game.scene.Add(card, isUnit ? game.scene.unitsContainer : game.scene.spellsContainer);
   if (predefined.corners) card->params = *predefined.corners;
-  if (predefined.team == 1) card->HideCover();
+  const bool isOpponents = predefined.team == 1;
+  if (isOpponents) card->HideCover();  // the card lies face up
   if (auto* unit = dynamic_cast<CardObjectUnit*>(card)) {
     unit->UpdateParamsTexts();
-    if (predefined.team == 1) unit->CreateEnemyGlow();
+    if (isOpponents) unit->CreateEnemyGlow();
   }
 }
 

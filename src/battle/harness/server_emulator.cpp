@@ -93,7 +93,7 @@ void ServerEmulator::MultiplayerPvPSession_Retreat() {
 
 void ServerEmulator::Send(const std::vector<std::string>& fields) {
   enum { EVENT, TURN, CARD, CARD_INDEX, CELL, IS_OVER, DRAWN_CARD, PASSED_CARD, PASSED_INDEX, RESULT };
-  constexpr std::size_t EMOTE = 11;  // in the relay's messages; SendToPeer writes it into field 10
+  constexpr std::size_t EMOTE = 11;  // SendToPeer writes it into field 10, and the relay moves it to this one
   const std::string& event = fields.at(EVENT);
   const auto text = [&](std::size_t field) { return fields.at(field) == "null" ? "" : fields[field]; };
   const auto number = [&](std::size_t field) {
