@@ -76,7 +76,8 @@ void CardObject::Added() {
   }
 }
 
-// Adds the card to the scene's lists of the cards on the board.
+// Adds the card to the scene's lists of the cards on the board. A spell also counts as a support card that
+// was played in this phase.
 void CardObject::Register() {
   Scene& scene = game.scene;
   runtime::addOnce(scene.cards, this);
@@ -84,13 +85,14 @@ void CardObject::Register() {
     runtime::addOnce(scene.units, unit);
     runtime::addOnce(isPlayers() ? scene.myUnits : scene.enemyUnits, unit);
   } else if (auto* spell = dynamic_cast<CardObjectSpell*>(this)) {
-    if (callSupportPhase) game.mode->isSupportUsed = true;
+    if (callSupportPhase) game.mode->isSupportUsed = true;  // only units can be played in the next phase
     runtime::addOnce(scene.spells, spell);
   }
 }
 
 void CardObject::TakeUpgrades() {
   const User& owner = game.side(team);
+  // "Grinds" are what upgrades have added to the card's values.
   const auto& upgrades = owner.GRINDS[cardInfo->id];
   const auto upgrade = upgrades.find(cardInfo->name);
   params = cardInfo->params;

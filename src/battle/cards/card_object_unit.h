@@ -153,7 +153,7 @@ class CardObjectUnit : public UnitFigure {
   std::vector<Chain> assistChains_;               // one for each partner in `assisted`
   std::vector<CardObjectUnit*> toAssist_;         // neighbours that are still to be linked
   CardObjectUnit* partnerBeingLinked_ = nullptr;  // the partner whose chain is still closing
-  Done assistCallback_;
+  Done onAllLinked_;
 
   // Pictures in markersContainer
   runtime::Image* armedPlate_ = nullptr;  // the plate below the marker or weapon

@@ -59,7 +59,8 @@ void CardObjectUnit::ApplyDebuff(int value) {
 void CardObjectUnit::RemoveDebuff(int value, const std::string& element) {
   if (isDestroyed) return;
   inflictedDebuffs[element] = false;
-  // If the spell is removed before its delayed effect, the values are negative until then.
+  // debuffValues_ is what spells have subtracted from the corners. If the spell is removed before its delayed
+  // effect, the values are negative until then.
   if (!debuffValues_) debuffValues_.emplace();
   AddCorners(params, inAllCorners(value));
   SubtractCorners(*debuffValues_, inAllCorners(value));
@@ -80,7 +81,7 @@ void CardObjectUnit::RemoveAllDebuffs() {
 // Links
 
 void CardObjectUnit::Assist(Done callback) {
-  assistCallback_ = std::move(callback);
+  onAllLinked_ = std::move(callback);
   toAssist_.clear();
   if (!HasAction(Action::FROZEN) && parentCell && canAssist) {
     for (CardCell* cell : parentCell->connections) {
@@ -111,7 +112,7 @@ void CardObjectUnit::LinkNext() {
     return;
   }
   toAssist_.clear();
-  const Done callback = std::exchange(assistCallback_, {});
+  const Done callback = std::exchange(onAllLinked_, {});
   callback();
 }
 
@@ -138,11 +139,11 @@ void CardObjectUnit::Unlink(CardObjectUnit& partner) {
   EffectHandle chainEffect = chain->effect;
   assistChains_.erase(chain);
   assisted.erase(place);
-  const bool wasClosing = partnerBeingLinked_ == &partner;
+  const bool wasStillClosing = partnerBeingLinked_ == &partner;
   chainEffect.end();  // removes the picture
 
-  // A chain that is removed while it is closing doesn't call back, so the next link is started here.
-  if (wasClosing) {
+  // A chain calls LinkNext when it has closed. This one no longer can, so LinkNext is called here.
+  if (wasStillClosing) {
     partnerBeingLinked_ = nullptr;
     game.inNextFrame([this] { LinkNext(); });
   }
@@ -156,8 +157,8 @@ void CardObjectUnit::RemoveAllAssists() {
   game.sounds.PlaySound("card_chain_crush");
   while (!assisted.empty()) {
     CardObjectUnit& partner = *assisted.back();
-    partner.RemoveAssisted(*this);
-    Unlink(partner);  // removes the partner from `assisted`
+    partner.RemoveAssisted(*this);  // removes the partner's chain to this unit, and its raise
+    Unlink(partner);                // removes this unit's chain, and the partner from `assisted`
   }
 }
 
@@ -189,6 +190,7 @@ void CardObjectUnit::ShowArmed() {
 
 void CardObjectUnit::EquipWeapon(const CardInfo& weapon, int power) {
   if (hasWeaponOrMarker()) {
+    // The reference stays valid, because `weapon` is in the game's list of all cards.
     RemoveWeaponOrMarker(game.callback([this, &weapon, power] { EquipWeapon(weapon, power); }));
     return;
   }
@@ -196,16 +198,17 @@ void CardObjectUnit::EquipWeapon(const CardInfo& weapon, int power) {
   weaponName = weapon.name;
   weaponPower = power;
   game.sounds.PlaySound("card_weapon_set");
-  const auto raiseCorners = [this] {
-    if (isDestroyed) return game.mode->StartCalcs();
+  const auto resolveBoard = [this] { game.mode->StartCalcs(); };
+  const auto raiseCorners = [this, resolveBoard] {
+    if (isDestroyed) return resolveBoard();
     ShowArmed();
-    ChangeParams(weaponPower, game.callback([this] { game.mode->StartCalcs(); }));
+    ChangeParams(weaponPower, game.callback(resolveBoard));
   };
   EffectWeaponEquip(game, position(), game.callback(raiseCorners));
 }
 
 void CardObjectUnit::RemoveWeapon(Done callback) {
-  if (weaponPower == 0) return callback.drop();
+  if (weaponPower == 0) return callback.drop();  // it is only called after a removal
   ChangeParams(-weaponPower);
   weaponPower = 0;
   weaponName.clear();
@@ -255,15 +258,16 @@ void CardObjectUnit::SetCoercionValues(const Corners& values) {
 
 void CardObjectUnit::RemoveMarker(Done callback) {
   if (specialName.empty()) return callback.drop();  // it is only called after a removal
-  specialToggleHandler = nullptr;
+
+  specialToggleHandler = nullptr;  // the marker no longer reacts to hits
   if (undoMarker_) {
-    // Removes the marker when the special card's changes have been undone.
+    // First undoes the special card's changes, then calls this function again to remove the marker itself.
     const auto undo = std::exchange(undoMarker_, nullptr);
     undo(*this, game.callback([this, callback] { RemoveMarker(callback); }));
     return;
   }
 
-  if (coercionValues_) RemoveCoercionValues();
+  if (coercionValues_) RemoveCoercionValues();  // what the marker has added to the corners
   RemoveAction(specialName);
   specialName.clear();
   if (armedPlate_) armedPlate_->visible = false;

@@ -125,6 +125,7 @@ void UnitFigure::CreateEnemyGlow() {
   enemyGlow_->alpha = 0.5;
   const auto half = texture("corner_compare_marker_1");  // null in battles without card pictures
   const double width = half ? half->width() : 0, height = half ? half->height() : 0;
+  // The picture is 100 pixels wide, so this is 0, and the two halves meet in the centre.
   const double distanceFromCentre = Game::MORV_SIZE / 2 - 1.8 * width;
   constexpr int rightSide = 1, leftSide = -1;  // the left half is mirrored
   for (const int side : {rightSide, leftSide}) {
