@@ -77,7 +77,7 @@ struct Game {
   const server::Rules rules{applicationFolder() / "assets"};
   runtime::SystemClock systemClock;
   runtime::Log log;
-  server::GameServer server{rules, systemClock, log, {.port = 0, .like = "rich"}};
+  server::GameServer server{rules, systemClock, log, {.port = 0, .newPlayersModel = "rich"}};
   std::shared_ptr<runtime::ManualClock> clock = std::make_shared<runtime::ManualClock>();
   runtime::Application application{{.display = runtime::Application::Display::offscreen,
                                     .clock = clock,

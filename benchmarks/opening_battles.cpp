@@ -18,7 +18,7 @@ static void openBattles(benchmark::State& state) {
   const server::Rules rules(applicationFolder() / "assets");
   runtime::SystemClock clock;
   runtime::Log log;
-  server::GameServer server(rules, clock, log, {.port = 0, .like = "rich"});
+  server::GameServer server(rules, clock, log, {.port = 0, .newPlayersModel = "rich"});
   runtime::Application application({.display = runtime::Application::Display::offscreen,
                                     .folder = applicationFolder(),
                                     .userFolder = folder});

@@ -50,7 +50,7 @@ static Record memberOfFile(const Record& file, const std::string& tag, const std
                            double unixTime) {
   const std::string name = id.substr(botPrefix.size());
   const Record& memberInFile = member(member(member(member(file, "clans"), tag), "members"), name);
-  Record player = modelWithoutClan(file, "member");  // what all members have in common
+  Record player = modelWithoutClanRecord(file, "member");  // what all members have in common
   const double age = runtime::toNumber(member(player, "age_days")) * core::MS_IN_DAY;
   // These fields only matter at a login, and bots don't log in.
   for (const char* field : {"age_days", "mail"}) player.erase(field);
@@ -58,7 +58,7 @@ static Record memberOfFile(const Record& file, const std::string& tag, const std
   Record& user = player["user"];
   const std::uint32_t rating = toUnsigned(member(memberInFile, "rating"));
   user[UserKey::REG_DATE] = unixTime - age;
-  user[UserKey::LAST_LOGIN_MS] = age;
+  user[UserKey::LAST_LOGIN_MS] = age;  // the time from the registration until now
   user[UserKey::CLAN_TAG] = tag;
   user[UserKey::RATING] = rating;
   user[UserKey::RATING_ELO] = toUnsigned(member(memberInFile, "rating_elo"));
@@ -130,7 +130,7 @@ Record clanOfModel(const Record& file, const Record& player, const std::string& 
     return profileOf(id == qvuid ? player : memberOfFile(file, tag, id, /*unixTime=*/0));
   };
   Record clanAtLogin = describeClan(clan, findProfile, ClanDetail::withMembers);
-  // The model player has never logged in. `setDates` replaces this by a time.
+  // The model player has never logged in. At the login, this is replaced by the Unix time one day ago.
   clanAtLogin["realtime"]["last_leader_visit"] = {{"days_ago", 1}};
   return clanAtLogin;
 }
@@ -153,7 +153,7 @@ void joinClanOfModel(Game& game, Player& player) {
 // dropped, since it was never correct in these copies.
 static void copyOldClan(Record oldClan, Record& clan, const std::string& firstMember,
                         const std::vector<std::string>& players, double unixTime) {
-  setDates(oldClan, unixTime);
+  replaceRelativeDates(oldClan, unixTime);
   for (const char* part : {"snapshot", "realtime"}) clan[part].merge_patch(member(oldClan, part));
   for (const char* field : {"leader_name", "members_count", "member_qvuids", "member_names", "member_avatars",
                             "member_flags", "member_deposits"}) {
@@ -163,9 +163,10 @@ static void copyOldClan(Record oldClan, Record& clan, const std::string& firstMe
   clan["snapshot"]["leader_qvuid"] = runtime::holds(players, leader) ? leader : firstMember;
 }
 
-// Converts old databases, in which each player's record has its own copy of the clan. The first member's copy
-// is used.
-static void shareOldClans(Database& database, std::map<std::string, Record>& clans, double unixTime) {
+// Converts old databases, in which each player's record has its own copy of the clan: removes the copies and
+// returns the clans, by their keys. The first member's copy is used.
+static std::map<std::string, Record> clansOfOldPlayers(Database& database, double unixTime) {
+  std::map<std::string, Record> clans;
   const std::vector<std::string> players = database.idsWithValue(Database::Table::players, "user.clan_tag");
   for (const std::string& id : players) {
     Record player = database.find(Database::Table::players, id).value();
@@ -179,6 +180,7 @@ static void shareOldClans(Database& database, std::map<std::string, Record>& cla
     clan["members"][id] = {{"deposit", 0}};
     database.save(Database::Table::players, id, player);
   }
+  return clans;
 }
 
 void beginClans(const Rules& rules, Database& database, double unixTime) {
@@ -187,7 +189,7 @@ void beginClans(const Rules& rules, Database& database, double unixTime) {
   std::map<std::string, Record> clans;
   const auto addClanOfFile = [&](const std::string& tag) {
     Record clan = clanOfFile(file, tag);
-    setDates(clan, unixTime);
+    replaceRelativeDates(clan, unixTime);
     for (const auto& [id, entry] : clan["members"].items()) {
       const Record player = memberOfFile(file, tag, id, unixTime);
       database.save(Database::Table::players, id, player);
@@ -196,8 +198,8 @@ void beginClans(const Rules& rules, Database& database, double unixTime) {
     clans[Clan::keyOf(tag)] = std::move(clan);
   };
   database.change([&] {
-    shareOldClans(database, clans, unixTime);
-    for (const auto& [tag, given] : member(file, "clans").items()) {
+    clans = clansOfOldPlayers(database, unixTime);
+    for (const auto& [tag, ignored] : member(file, "clans").items()) {
       if (!clans.contains(Clan::keyOf(tag))) addClanOfFile(tag);
     }
     for (auto& [key, clan] : clans) {

@@ -39,7 +39,7 @@ GameServer::GameServer(const Rules& rules, const runtime::Clock& clock, runtime:
           [this](const std::string& channel, const Record& data) { sessions.publish(channel, data); }),
       waitingLine_(clock),
       http_(options_.address, options_.port, [this](const auto& exchange) { enqueue(exchange); }) {
-  (void)rules.value("players." + options_.like);  // throws if there is no such model player
+  (void)rules.value("players." + options_.newPlayersModel);  // throws if there is no such model player
   if (!options_.publicAddress.empty() && !net::HTTP::isEncryptedOrLocal(options_.publicAddress)) {
     throw std::runtime_error(options_.publicAddress +
                              ": games only connect to a public address that begins with https://");
@@ -57,10 +57,10 @@ GameServer::GameServer(const Rules& rules, const runtime::Clock& clock, runtime:
   game_.unsubscribe = [this](const std::string& player, const std::string& channel) {
     sessions.unsubscribe(player, channel);
   };
-  beginClans(rules, database, clock.unixTime());
-
   game_.online = [this](const std::string& player) { return sessions.online(player); };
   game_.runOf = [this](const std::string& player) { return sessions.runOf(player); };
+
+  beginClans(rules, database, clock.unixTime());
   game_.wars.resume();
   game_.duels.resume();
 }
@@ -105,11 +105,11 @@ void GameServer::enqueue(const HttpServer::ExchangePtr& exchange) {
   // Long requests without a session have a queue of their own, so that they can't delay logins.
   if (!isLoggedIn && exchange->body.size() > longestLogin)
     asker.account = "strangers from " + request->origin;
-  // Regular players don't pay for others at the same address.
+  // An empty address isn't charged, so regular players don't wait because of others at the same address.
   if (isLoggedIn && knownPlayers_[request->player].isRegular) asker.address = "";
 
   waitingLine_.add(asker, [this, request] {
-    bool isUnfinished = false;
+    bool isUnfinished = false;  // also if `serve` throws, which `guard` logs
     clientLog_.serve(request->asker, [&] { errors_.guard([&] { isUnfinished = serve(*request); }); });
     return isUnfinished;
   });
@@ -218,10 +218,10 @@ static std::array<int, 3> versionNumbers(const std::string& version) {
 
 Record GameServer::recordOfNewPlayer() const {
   const double now = clock_.unixTime();
-  Record player = modelPlayer(*rules_.file, options_.like);
+  Record player = modelPlayer(*rules_.file, options_.newPlayersModel);
   player["user"][UserKey::REG_DATE] = now - toNumber(member(player, "age_days")) * core::MS_IN_DAY;
   player.erase("age_days");
-  player["registered"] = now;
+  player["registered"] = now;       // the actual time, which may be later than the model's REG_DATE
   player["session"].erase("clan");  // clans have records of their own
   return player;
 }
@@ -272,16 +272,29 @@ static void moveRegistrationToPresent(Record& player, double unixTime) {
   // The ends of VIP and of a subscription are stored relative to the registration. They are adjusted to stay
   // the same in Unix time. If the clock is behind now, they would otherwise be wrong once it is right again.
   const double shift = toNumber(player["user"][UserKey::REG_DATE]) - unixTime;
-  // Expired VIP stays expired. The time of the last login is negative if a running client has fetched its
-  // data since the clock was set back.
+  // VIP that had ended before the last login stays as it is. That login's time is negative if a running
+  // client has fetched its data since the clock was set back.
   const double lastLogin = std::max(0.0, toNumber(member(player["user"], UserKey::LAST_LOGIN_MS)));
   const double vipEnds = toNumber(member(player["session"], UserKey::VIP_ENDS_MS));
-  const bool hadVip = vipEnds > lastLogin;
-  if (hadVip) player["session"][UserKey::VIP_ENDS_MS] = vipEnds + shift;
+  const bool hadVipAtLastLogin = vipEnds > lastLogin;
+  if (hadVipAtLastLogin) player["session"][UserKey::VIP_ENDS_MS] = vipEnds + shift;
   if (Record& subscription = player["subscription"]; subscription.is_object()) {
     subscription["ends_ms"] = toNumber(subscription["ends_ms"]) + shift;
   }
   player["user"][UserKey::REG_DATE] = unixTime;
+}
+
+// Prepares the player's record for a login: creates a missing one, and corrects a registration in the future.
+void GameServer::createOrCorrectPlayer(const std::string& player, const HttpServer::Exchange& asker) {
+  // If the system clock shows an earlier Unix time than this, it hasn't been set yet.
+  static constexpr double earliest = 1.7e12;
+  const double now = clock_.unixTime();
+  std::optional<Record> saved = database.find(Database::Table::players, player);
+  if (!saved) return createPlayer(player, asker.origin());
+  const bool isRegisteredInFuture = toNumber(member(member(*saved, "user"), UserKey::REG_DATE)) > now;
+  if (!isRegisteredInFuture || now < earliest) return;
+  moveRegistrationToPresent(*saved, now);
+  database.save(Database::Table::players, player, *saved);
 }
 
 // The first key that a client sends for a player is required from then on. A superuser's first key must come
@@ -317,17 +330,8 @@ Sessions::Login GameServer::login(const Record& authentication, const HttpServer
     return rejected("wrong_key");
   }
 
-  // If the system clock shows an earlier Unix time than this, it hasn't been set yet.
-  static constexpr double earliest = 1.7e12;
   game_.change([&] {
-    const double now = clock_.unixTime();
-    std::optional<Record> saved = database.find(Database::Table::players, login.player);
-    if (!saved) {
-      createPlayer(login.player, asker.origin());
-    } else if (toNumber(member(member(*saved, "user"), UserKey::REG_DATE)) > now && now >= earliest) {
-      moveRegistrationToPresent(*saved, now);
-      database.save(Database::Table::players, login.player, *saved);
-    }
+    createOrCorrectPlayer(login.player, asker);
     // Support may have reset or replaced the player's data since the last login.
     applyReplacement(game_, login.player, [this] { return recordOfNewPlayer(); });
 
@@ -361,6 +365,7 @@ void GameServer::prepareSession(Player& player, const Record& authentication) {
   player.user()[UserKey::LAST_LOGIN_MS] = player.now;
   game_.calendar.updateEvents(player);
   game_.wars.notifyAfterLogin(player);
+  // `player.now` is the time since the registration.
   knownPlayers_[player.id] = {.registered = clock_.unixTime() - player.now,
                               .isRegular = isRegularPlayer(player)};
 }

@@ -27,7 +27,7 @@ class GameServer {
     std::string database = ":memory:";  // path; ":memory:" lasts as long as the server
     // Purchases are free, and this server replaces the payment gateway and the image server.
     bool testStore = false;
-    std::string like = "new";  // name of the model for new players in server.json
+    std::string newPlayersModel = "new";  // its name in server.json
   };
   GameServer(const Rules& rules, const runtime::Clock& clock, runtime::Log& log, Options options);
 
@@ -50,6 +50,7 @@ class GameServer {
   Sessions::Login login(const runtime::Record& authentication, const HttpServer::Exchange& asker);
   bool isSigned(const std::string& player, const runtime::Record& proof);
   void createPlayer(const std::string& player, const std::string& origin);
+  void createOrCorrectPlayer(const std::string& player, const HttpServer::Exchange& asker);
   runtime::Record recordOfNewPlayer() const;
   void limitNewcomers(const std::string& origin);
   void prepareSession(Player& player, const runtime::Record& authentication);

@@ -5,6 +5,7 @@
 
 #include "core/formats.h"
 #include "lobby/rules/building_kinds.h"
+#include "lobby/rules/enums.h"
 #include "lobby/rules/login_keys.h"
 #include "lobby/rules/user_keys.h"
 #include "runtime/bytes.h"
@@ -18,13 +19,13 @@ namespace server {
 using runtime::member;
 using runtime::Record;
 
-void setDates(Record& record, double unixTime) {
+void replaceRelativeDates(Record& record, double unixTime) {
   if (!record.is_structured()) return;
   if (record.is_object() && record.size() == 1 && record.contains("days_ago")) {
     record = unixTime - runtime::toNumber(record["days_ago"]) * core::MS_IN_DAY;
     return;
   }
-  for (Record& value : record) setDates(value, unixTime);
+  for (Record& value : record) replaceRelativeDates(value, unixTime);
 }
 
 // In the file, each building has its own prices and effects; the clients' configuration has separate tables
@@ -32,8 +33,10 @@ void setDates(Record& record, double unixTime) {
 static void addBuildings(Record& config, const Record& buildings) {
   for (const auto& [id, building] : buildings.items()) {
     const std::string key = lobby::BuildingKind::of(id).key();
-    if (building.contains("price"))
-      config["SHOP_PRICELIST"].push_back(id + ",0," + runtime::toText(building["price"]));
+    if (building.contains("price")) {
+      const std::string coins = std::to_string(lobby::CurrencyType::CURRENCY_COINS);
+      config["SHOP_PRICELIST"].push_back(id + "," + coins + "," + runtime::toText(building["price"]));
+    }
     if (building.contains("upgrades")) config["BUILDINGS_UPGRADE_" + key] = building["upgrades"];
     if (building.contains("levels")) config["BUILDINGS_CONFIG_" + key] = building["levels"];
   }
@@ -66,7 +69,7 @@ Record loginRecord(const Record& file, const Record& player, const std::string& 
   // The game clock counts from the registration.
   const double gameTime = unixTime - runtime::toNumber(user[UserKey::REG_DATE]);
   session[LoginKey::G_TIME_MS] = gameTime;
-  setDates(session, unixTime);
+  replaceRelativeDates(session, unixTime);
 
   const bool isPacked = !packedConfig.empty();
   const auto text = [&](const Record& record) { return isPacked ? pack(record) : record.dump(); };
@@ -77,18 +80,18 @@ Record loginRecord(const Record& file, const Record& player, const std::string& 
           {"qvuid", qvuid}};
 }
 
-Record modelWithoutClan(const Record& file, const std::string& name) {
+Record modelWithoutClanRecord(const Record& file, const std::string& name) {
   const Record& player = member(member(file, "players"), name);
   const Record& baseModel = member(player, "like");
   if (baseModel.is_null()) return player;
-  Record model = modelWithoutClan(file, runtime::toText(baseModel));
+  Record model = modelWithoutClanRecord(file, runtime::toText(baseModel));
   model.merge_patch(player);
   model.erase("like");
   return model;
 }
 
 Record modelPlayer(const Record& file, const std::string& name) {
-  Record player = modelWithoutClan(file, name);
+  Record player = modelWithoutClanRecord(file, name);
   const std::string id = "se@" + name;  // as of a player without a network
   if (Record clan = clanOfModel(file, player, id); !clan.is_null()) {
     player["session"]["clan"] = std::move(clan);

@@ -19,10 +19,10 @@ std::string packedConfig(const runtime::Record& file);
 // Returns one of the file's model players. Values that it lacks are taken from the model player that its
 // field "like" names.
 runtime::Record modelPlayer(const runtime::Record& file, const std::string& name);
-runtime::Record modelWithoutClan(const runtime::Record& file, const std::string& name);
+runtime::Record modelWithoutClanRecord(const runtime::Record& file, const std::string& name);
 
 // Replaces relative dates such as {"days_ago": 30} by Unix times. With relative dates the file never gets
 // old.
-void setDates(runtime::Record& record, double unixTime);
+void replaceRelativeDates(runtime::Record& record, double unixTime);
 
 }  // namespace server

@@ -95,7 +95,7 @@ static void chooseText(Record& attachment, const std::string& language) {
 
 void fillMailbox(Game& game, const std::string& player, Record letters) {
   const std::string language = toText(member(game.player(player).record, "language"));
-  setDates(letters, game.clock.unixTime());
+  replaceRelativeDates(letters, game.clock.unixTime());
   for (Record& mail : letters) {
     for (const char* optional : {"attachment", "resource"}) mail.emplace(optional, nullptr);
     mail["id"] = secretText();

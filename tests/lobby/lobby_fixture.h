@@ -106,7 +106,7 @@ struct LobbyFixture : testing::Test {
                                     .port = port.number,
                                     .database = (folder / "server.db").string(),
                                     .testStore = hasStore,
-                                    .like = newPlayersAre});
+                                    .newPlayersModel = newPlayersAre});
   }
 
   // Returns the signature with which a social network confirms a player's login.

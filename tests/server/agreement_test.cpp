@@ -39,7 +39,7 @@ struct AgreementTest : GameFixture, testing::WithParamInterface<const char*> {
 
 TEST_P(AgreementTest, ValuesComputedByTheLobbyMatchTheNextLogin) {
   server.reset();
-  start({.port = 0, .like = GetParam()});
+  start({.port = 0, .newPlayersModel = GetParam()});
   Client& anna = logIn("anna");
   lobby::User& user = read(anna);
   lobby::GameSession& before = *session;

@@ -4,7 +4,7 @@
 struct CardsTest : GameFixture {
   Client& rich() {
     server.reset();
-    start({.port = 0, .like = "rich"});
+    start({.port = 0, .newPlayersModel = "rich"});
     return logIn("anna");
   }
   ~CardsTest() override {

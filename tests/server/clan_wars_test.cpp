@@ -181,7 +181,8 @@ struct ClanWarsTest : GameFixture {
                                      projectFolder() / "tests/server/short_war.json");
     server.reset();
     server = std::make_unique<server::GameServer>(
-        rules, *clock, log, server::GameServer::Options{.port = 0, .database = database, .like = like});
+        rules, *clock, log,
+        server::GameServer::Options{.port = 0, .database = database, .newPlayersModel = like});
   }
 
   // A player who has founded a clan with gates
@@ -467,7 +468,7 @@ TEST_F(ClanWarsTest, WarsContinueAfterTheSystemClockWasBehind) {
 // A war of five against five that takes six hours
 TEST_F(ClanWarsTest, BotsFillTheTeamsOfAWar) {
   server.reset();
-  start({.port = 0, .like = "rich"});
+  start({.port = 0, .newPlayersModel = "rich"});
   EXPECT_EQ(enlist(logIn("ruth"))["regqueue_size"], 5);
   clients.clear();
   clock->advance(60e3);
@@ -485,7 +486,7 @@ TEST_F(ClanWarsTest, BotsFillTheTeamsOfAWar) {
 // Six volunteer for five places.
 TEST_F(ClanWarsTest, StrongestVolunteersFightTheClanWar) {
   server.reset();
-  start({.port = 0, .like = "founder"});
+  start({.port = 0, .newPlayersModel = "founder"});
   Client& anna = leader("anna", "Night Owls");
   const auto army = [](int points) { return Record{points, 1, 1}; };
   Record clan = savedClan("Night Owls");

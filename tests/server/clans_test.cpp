@@ -11,7 +11,7 @@ struct ClansTest : GameFixture {
   ClansTest() { restart(); }
   void restart(const std::string& like = "founder") {
     server.reset();
-    start({.port = 0, .like = like});
+    start({.port = 0, .newPlayersModel = like});
   }
 
   Record clan(Client& client, const char* name, Record data = Record::object()) {

@@ -542,7 +542,7 @@ TEST_F(RandomRequests, OddRequestsNeitherStopTheServerNorMakeAnybodyRich) {
   server.reset();
   const char* given = std::getenv("LIKE");
   const std::string like = given ? given : "rich";
-  start({.port = 0, .like = like});
+  start({.port = 0, .newPlayersModel = like});
   const lobby::AllItemsDatabase& items = rules().items;
   for (const lobby::ItemIds* ids :
        {&items.unit_cards, &items.special_cards, &items.fuse2_cards, &items.boosters, &items.catalysts,

@@ -111,7 +111,7 @@ TEST_F(ServerTest, LoginNeedsThePlayersKey) {
 // after one that the client has sent.
 TEST_F(ServerTest, SuperuserWithoutAKeyCanLogInOnlyFromThisMachine) {
   server.reset();
-  start({.port = 0, .like = "keeper"});
+  start({.port = 0, .newPlayersModel = "keeper"});
   const auto logIn = [&](const char* key, const std::vector<std::string>& origins) {
     const Record who = {{"pid", "se"}, {"uid", "anna"}, {"auth", {{"key", key}}}};
     const std::string answer =

@@ -138,7 +138,7 @@ static Settings parse(const std::vector<std::string>& words, const std::string& 
          settings.hasPort = true;
        }},
       {"--database", [&](const std::string& value) { server.database = value; }},
-      {"--like", [&](const std::string& value) { server.like = value; }},
+      {"--like", [&](const std::string& value) { server.newPlayersModel = value; }},
       {"--rules", [&](const std::string& value) { settings.rulesFile = value; }},
       {"--store", [&](const std::string& value) { server.testStore = value == "test"; }},
       {"--while", [&](const std::string& value) { settings.lockFile = value; }},
