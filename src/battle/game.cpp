@@ -187,7 +187,7 @@ void Game::Listen() {
 
 void Game::ClearAll(bool restarting) {
   if (destroying_) return;  // already running or done
-  destroying_ = true;
+  destroying_ = true;       // stays true, unless the battle restarts
   isRestarted = restarting;
   restartFunction = nullptr;
   // This must come first, otherwise an error is reported for each pending Done that is destroyed below.

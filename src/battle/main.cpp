@@ -89,8 +89,8 @@ void Main::LoadAssets() {
     files_ = bridge::makeAssets(game_->application, game_->session.useMipmapping);
     for (const char* folder : assetFolders) files_->enqueue(folder);
   }
-  const bool needsDungeonFiles =
-      game_->current == bridge::mode::DUNGEON && !files_->texture("dung_dust");  // one of them
+  const bool needsDungeonFiles = game_->current == bridge::mode::DUNGEON &&
+                                 !files_->texture("dung_dust");  // one of the dungeon's pictures
   if (needsDungeonFiles) {
     files_->enqueue(dungeonFolder);
     cachedAssets_.files = nullptr;  // incomplete files aren't cached if the battle ends while it loads

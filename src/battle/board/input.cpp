@@ -49,7 +49,7 @@ void Input::touched(const runtime::PointerEvent& event) {
     setMouseUp();
   }
 
-  if (!event.isDown) hasPressBegunHere_ = false;
+  if (!event.isDown) hasPressBegunHere_ = false;  // it may have been released outside the battle
   // Also true when a pressed pointer returns to the stage
   const bool isNewlyDown = hasPressBegunHere_ && !mouseDown;
   if (isNewlyDown) setMouseDown();
