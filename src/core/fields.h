@@ -2,7 +2,7 @@
 // names in the record in one table:
 //
 //   static constexpr core::Field<Clan> fields[] = {{"tag", &Clan::tag}, {"points", &Clan::points}};
-//   core::inject(clan, record, fields);
+//   core::readFields(clan, record, fields);
 #pragma once
 
 #include <cstdint>
@@ -38,8 +38,8 @@ const runtime::Record* find(const runtime::Record& record, std::string_view key)
 
 // Sets the members that are in both the table and the record; all others stay unchanged.
 template <class Target>
-void inject(Target& target, const runtime::Record& source,
-            std::type_identity_t<std::span<const Field<Target>>> fields) {
+void readFields(Target& target, const runtime::Record& source,
+                std::type_identity_t<std::span<const Field<Target>>> fields) {
   for (const Field<Target>& field : fields) {
     if (const runtime::Record* value = find(source, field.name)) {
       std::visit([&](auto member) { read(*value, field.name, target.*member); }, field.member);

@@ -151,7 +151,7 @@ BattleData raidBattle(const GameSession& session, const RaidForces& forces, cons
                       runtime::PRNG& chance) {
   BattleData data = battleAgainstComputer(BattleKind::RAID, session);
   auto& [player, victim] = data.players;
-  player.card_levels = forces.grinds;
+  player.card_levels = forces.card_levels;
   // The player's cards are shuffled, the victim's aren't.
   player.hand =
       extract_best_units(session.items, session.user.league(), forces, chance, /*toss_whole_hand=*/true);
@@ -159,7 +159,7 @@ BattleData raidBattle(const GameSession& session, const RaidForces& forces, cons
   victim.name = candidate.name.value_or("");
   victim.avatar = platform::StaticConfig::GetAvatarUrl(candidate.qvuid, candidate.avatar);
   victim.rating = candidate.rating;
-  victim.card_levels = candidate.grinds;
+  victim.card_levels = candidate.card_levels;
   const RaidForces& victims_forces = candidate;
   victim.hand = extract_best_units(session.items, candidate.league, victims_forces, chance);
   for (BattleData::Player& side : data.players) {

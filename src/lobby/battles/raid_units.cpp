@@ -81,7 +81,7 @@ std::vector<std::string> extract_best_units(const AllItemsDatabase& items, std::
                                             const RaidForces& forces, runtime::PRNG& chance,
                                             bool toss_whole_hand) {
   const DeckPreset deck = make_custom_deck_preset(items, league, forces, chance);
-  std::vector<Unit> units = unitsOf(deck, items, forces.grinds);
+  std::vector<Unit> units = unitsOf(deck, items, forces.card_levels);
   const std::vector<std::string> vertical = takeTrio(units, top, bottom, chance);
   std::vector<std::string> hand = takeTrio(units, left, right, chance);
   hand.insert(hand.end(), vertical.begin(), vertical.end());

@@ -83,29 +83,42 @@ struct ClanBuildingRecord {
   std::uint32_t level, amount;
 };
 
-// Adds a fault for each broken building. The list may only be used if there are no faults.
+// Adds a fault for each broken building, and leaves it out.
 std::vector<ClanBuildingRecord> readClanBuildings(const Record& items, const GameSession& session,
                                                   Faults& faults) {
   std::vector<ClanBuildingRecord> buildings;
   for (const auto& [id, entry] : items.items()) {
-    const InventorySKU* sku = session.items.find(id);
-    if (!sku) {
+    const InventorySKU* item = session.items.find(id);
+    if (!item) {
       session.log.once("loadInventory: unknown item '" + id + "' found");
       continue;
     }
-    ClanBuildingRecord building{dynamic_cast<const InventoryBuildingSKU*>(sku), 0, 0};
-    faults.guard("clan, inv_items, " + id, [&, &entry = entry] {
-      if (!building.sku) throw std::runtime_error("no building");
+    faults.addIfThrows("clan, inv_items, " + id, [&, &entry = entry] {
+      const auto* sku = dynamic_cast<const InventoryBuildingSKU*>(item);
+      if (!sku) throw std::runtime_error("no building");
+      ClanBuildingRecord building{sku, 0, 0};
       core::read(member(entry, ItemKey::LEVEL), ItemKey::LEVEL, building.level);
       core::read(member(entry, ItemKey::AMOUNT), ItemKey::AMOUNT, building.amount);
-      if (building.amount == 0) throw std::runtime_error("N isn't above 0");
+      if (building.amount == 0) throw std::runtime_error("the amount isn't above 0");
+      buildings.push_back(building);
     });
-    buildings.push_back(building);
   }
   return buildings;
 }
 
 }  // namespace
+
+// Keeps the values that neither record contains.
+static void updateRecord(ClanRecord& clan, const Record& snapshot, const Record& realtime) {
+  core::readFields<ClanRecord>(clan, snapshot, clanFields);
+  core::readFields<ClanRecord>(clan, realtime, clanFields);
+  if (clan.faction >= ClanFactionType::FACTIONS_NUM) throw std::runtime_error("faction: no such one");
+  const bool hasMembersAndStats = core::find(snapshot, "member_qvuids");  // only in detailed records
+  if (hasMembersAndStats) {
+    clan.members = readMembers(snapshot, clan.members_count);
+    core::readFields<ClanStats>(clan.clan_stats.emplace(), member(snapshot, "stats"), clanStatsFields);
+  }
+}
 
 // Reads everything into copies first, so that a broken record changes nothing.
 void Clan::init(const Record& raw) {
@@ -118,17 +131,8 @@ void Clan::init(const Record& raw) {
   faults.throwIfAny();
 
   ClanRecord record = *this;
-  faults.guard("clan", [&] {
-    record.tag = runtime::toText(tag);
-    core::inject<ClanRecord>(record, snapshot, clanFields);
-    core::inject<ClanRecord>(record, realtime, clanFields);
-    if (record.faction >= ClanFactionType::FACTIONS_NUM) throw std::runtime_error("faction: no such one");
-    const bool hasMembersAndStats = core::find(snapshot, "member_qvuids");
-    if (hasMembersAndStats) {
-      record.members = readMembers(snapshot, record.members_count);
-      core::inject<ClanStats>(record.clan_stats.emplace(), member(snapshot, "stats"), clanStatsFields);
-    }
-  });
+  record.tag = runtime::toText(tag);
+  faults.addIfThrows("clan", [&] { updateRecord(record, snapshot, realtime); });
   const Record& items = member(member(snapshot, UserKey::INV_ITEMS), "items");
   if (!items.is_null() && !items.is_object()) faults.add("clan, inv_items", "of the wrong type");
   faults.throwIfAny();

@@ -109,8 +109,9 @@ static ClanWarPlayerState readPastState(const Record& values) {
   check(values.is_array() && values.size() >= std::size(stateFields), "history: a state is too short");
   ClanWarPlayerState state;
   for (std::size_t i = 0; i < std::size(stateFields); ++i) {
+    // `member` is a pointer such as &ClanWarPlayerState::hp, in a variant because the types differ.
     const auto readInto = [&](auto member) { core::read(values[i], "history", state.*member); };
-    std::visit(readInto, stateFields[i].member);  // the members have different types
+    std::visit(readInto, stateFields[i].member);
   }
   return checked(state, "history");
 }
@@ -141,7 +142,7 @@ ClanWar::ClanWar(const Record& raw) {
   check(member(raw, "id").is_string(), "id: missing");
   check(snapshot.is_object(), "snapshot: missing");
   id = runtime::toText(member(raw, "id"));
-  core::inject<ClanWarRecord>(*this, snapshot, warFields);
+  core::readFields<ClanWarRecord>(*this, snapshot, warFields);
 
   const Record& results = member(snapshot, "results");
   if (!results.is_null()) final_results = readResults(runtime::parse(runtime::toText(results)));
@@ -168,12 +169,12 @@ void ClanWar::readPlayers(const Record& snapshot, const Record& infos) {
   for (std::size_t i = 0; i < count; ++i) {
     // Both records contain fields of the player.
     ClanWarPlayerRecord player;
-    core::inject<ClanWarPlayerRecord>(player, infos[i], playerFields);
-    core::inject<ClanWarPlayerRecord>(player, states[i], playerFields);
+    core::readFields<ClanWarPlayerRecord>(player, infos[i], playerFields);
+    core::readFields<ClanWarPlayerRecord>(player, states[i], playerFields);
     check(player.team < 2, "players_info: no such team");
 
     ClanWarPlayerState latest;
-    core::inject<ClanWarPlayerState>(latest, states[i], stateFields);
+    core::readFields<ClanWarPlayerState>(latest, states[i], stateFields);
     players.emplace_back(static_cast<std::uint32_t>(i), std::move(player), std::move(histories[i]),
                          checked(latest, "players_state"));
   }

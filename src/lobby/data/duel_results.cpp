@@ -27,7 +27,7 @@ static constexpr core::Field<DuelResults> resultFields[] = {
 };
 
 DuelResults::DuelResults(const runtime::Record& answer) {
-  core::inject<DuelResults>(*this, answer, resultFields);
+  core::readFields<DuelResults>(*this, answer, resultFields);
   arena = member(answer, "arena") == true;
   result = DuelResultType::fromServer(runtime::toText(member(answer, "result")),
                                       runtime::toUnsigned(member(answer, "my_index")));

@@ -40,7 +40,7 @@ bool GameSession::renew(const Record& bootstrap) {
   GameSession newer(clock, language, items, news, log, device);
   newer.init(bootstrap);
 
-  // Comparing `server_vars` below only compares the addresses of these prices, so equal ones are shared.
+  // The comparison of `server_vars` below compares these prices by address, so equal ones are shared first.
   RecordPtr& new_prices = newer.server_vars.inapp_pricelist;
   if (*new_prices == *server_vars.inapp_pricelist) new_prices = server_vars.inapp_pricelist;
 
@@ -50,7 +50,8 @@ bool GameSession::renew(const Record& bootstrap) {
 
   const bool is_new_day = newer.login->next_day_time > day_end_;
   day_end_ = newer.login->next_day_time;
-  const bool is_bonus_taken = !newer.dailybonus_stage;  // otherwise, the stage stays the same all day
+  // Only a login and a new day offer a bonus. In between, it can only be taken, and then isn't set any more.
+  const bool is_bonus_taken = !newer.dailybonus_stage;
   if (is_new_day || is_bonus_taken) dailybonus_stage = newer.dailybonus_stage;
 
   if (newer.server_vars != server_vars) {
@@ -65,7 +66,7 @@ void GameSession::init(const Record& bootstrap) {
   Faults faults;
   const auto unpack = [&](const char* key) {
     Record record;
-    faults.guard(key, [&] {
+    faults.addIfThrows(key, [&] {
       const Record& packed = member(bootstrap, key);
       if (!packed.is_string()) throw std::runtime_error("missing");
       record = core::DecompressJSON(packed.get_ref<const std::string&>());
@@ -80,14 +81,14 @@ void GameSession::init(const Record& bootstrap) {
   login->is_first = member(bootstrap, "first_session") == true;
   server_vars = ServerVariables(config, faults);
   server_vars.readSession(session, faults);
-  faults.guard("session", [&] { login->readSession(session, faults); });
-  faults.guard("session", [&] { readPlayer(session, faults); });
-  faults.guard("user", [&] {
+  faults.addIfThrows("session", [&] { login->readSession(session, faults); });
+  faults.addIfThrows("session", [&] { readPlayer(session, faults); });
+  faults.addIfThrows("user", [&] {
     user.extractFlags(userRecord);
     user.init(runtime::toText(member(bootstrap, "qvuid")), userRecord, faults);
     login->readUser(userRecord);
   });
-  faults.guard("session", [&] { readMines(session); });
+  faults.addIfThrows("session", [&] { readMines(session); });
   faults.throwIfAny();
 
   day_end_ = login->next_day_time;
@@ -103,7 +104,7 @@ void GameSession::readPlayer(const Record& session, Faults& faults) {
   user.initPersonalData(personal);
   user.adjustVipStatus(secondsIn(session, UserKey::VIP_ENDS_MS));
   if (const Record& clan = member(session, "clan"); !clan.is_null()) {
-    faults.guard("session", [&] { precacheClan(clan); });
+    faults.addIfThrows("session", [&] { precacheClan(clan); });
   }
   mailbox.has_unfetched_mail = runtime::toBoolean(member(session, LoginKey::HAS_MAIL_TO_FETCH));
   if (const Record& value = member(session, LoginKey::BAN); value.is_object()) {
@@ -194,7 +195,7 @@ Clan& GameSession::parseAndCacheClan(std::string_view json) { return precacheCla
 void GameSession::setFriends(const std::vector<platform::SocialNetworkUser>& playing,
                              const std::vector<platform::SocialNetworkUser>& all) {
   appfriends.clear();
-  appfoes.clear();
+  appfoes.clear();  // despite the name, these are the friends who don't play
   for (const auto& profile : playing) {
     socialuser_map[profile.uid] = profile;
     appfriends.push_back(profile.uid);
@@ -202,7 +203,7 @@ void GameSession::setFriends(const std::vector<platform::SocialNetworkUser>& pla
   for (const auto& profile : all) {
     socialuser_map[profile.uid] = profile;
     const bool is_playing = runtime::holds(appfriends, profile.uid);
-    if (!is_playing) appfoes.push_back(profile.uid);  // friends, too, despite the name
+    if (!is_playing) appfoes.push_back(profile.uid);
   }
 }
 

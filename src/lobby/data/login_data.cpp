@@ -30,8 +30,8 @@ void LoginData::readSession(const Record& session, Faults& faults) {
   for (const QuestType& quest : QuestType::all_known) {
     if (const Record* entry = core::find(quests, quest.id)) {
       const std::string id(quest.id);
-      faults.guard("session, daily_quests, " + id,
-                   [&] { daily_quests_tracker.emplace(id, QuestTracker(id, *entry)); });
+      faults.addIfThrows("session, daily_quests, " + id,
+                         [&] { daily_quests_tracker.emplace(id, QuestTracker(id, *entry)); });
     }
   }
 

@@ -24,7 +24,7 @@ RaidForces::RaidForces(const runtime::Record& record, const AllItemsDatabase& it
   demandValid(member(record, "grinds").is_object(), "grinds");
   for (const auto& [card, level] : member(record, "grinds").items()) {
     demandValid(items.find(card) && level.is_number(), "grinds");
-    grinds[card] = runtime::toUnsigned(level);
+    card_levels[card] = runtime::toUnsigned(level);
   }
 }
 

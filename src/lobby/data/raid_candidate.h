@@ -17,7 +17,7 @@ struct RaidForces {
   RaidForces(const runtime::Record& record, const AllItemsDatabase& items);
 
   std::vector<std::string> units;  // ids
-  DeckPreset::Cards grinds;        // levels by card id; cards that aren't listed have level 0
+  DeckPreset::Cards card_levels;   // by card id; cards that aren't listed have level 0
 };
 
 struct RaidCandidate : RaidForces {

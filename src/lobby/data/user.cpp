@@ -90,18 +90,18 @@ void User::init(std::string qvuid, const Record& data, Faults& faults) {
       {UserKey::RAID_TRIALS, raid_trials_},
   };
   for (const auto& number : numbers) {
-    faults.guard("user", [&] { number.value = countIn(data, number.key); });
+    faults.addIfThrows("user", [&] { number.value = countIn(data, number.key); });
   }
 
   const Record& statistics = member(data, UserKey::STATS);
   for (const Resource& resource : resources) {
-    faults.guard("user", [&] {
+    faults.addIfThrows("user", [&] {
       balance(resource.name) = {.free = countIn(data, resource.free_key),
                                 .paid = resource.paid_key ? countIn(data, resource.paid_key) : 0};
     });
     if (!resource.earned) continue;
-    faults.guard("user, stats",
-                 [&] { stats.*resource.earned->value = countIn(statistics, resource.earned->name); });
+    faults.addIfThrows("user, stats",
+                       [&] { stats.*resource.earned->value = countIn(statistics, resource.earned->name); });
   }
   bonus_hp_ = countIn(data, UserKey::BONUS_HP) != 0;
 
@@ -123,7 +123,7 @@ void User::init(std::string qvuid, const Record& data, Faults& faults) {
   chat_banlist_ = listIn(data, UserKey::CHAT_BANLIST);
   fuse2_recipes_ = listIn(data, UserKey::FUSE2_RECIPES);
 
-  faults.guard("user, stats", [&] { core::inject(stats, statistics, playerStatsFields); });
+  faults.addIfThrows("user, stats", [&] { core::readFields(stats, statistics, playerStatsFields); });
   if (league_ > LeagueType::TOP_LEAGUE) faults.add("user, league", "there is none of that number");
   loadInventory(member(data, UserKey::INV_ITEMS), faults);
 
@@ -131,11 +131,11 @@ void User::init(std::string qvuid, const Record& data, Faults& faults) {
     const std::string key = "deck" + std::to_string(i + 1);
     const Record& deck = member(data, key);
     if (!deck.is_string()) continue;
-    faults.guard("user, " + key,
-                 [&] { deck_presets_[i].deserialize(knownCards(*session_, runtime::toText(deck))); });
+    faults.addIfThrows("user, " + key,
+                       [&] { deck_presets_[i].deserialize(knownCards(*session_, runtime::toText(deck))); });
   }
-  faults.guard("user, curr_deck_preset",
-               [&] { switchCurrentDeck(countIn(data, UserKey::CURR_DECK_PRESET)); });
+  faults.addIfThrows("user, curr_deck_preset",
+                     [&] { switchCurrentDeck(countIn(data, UserKey::CURR_DECK_PRESET)); });
 }
 
 void User::loadInventory(const Record& inv_items, Faults& faults) {
@@ -146,7 +146,7 @@ void User::loadInventory(const Record& inv_items, Faults& faults) {
   } else if (!items.is_null()) {
     for (const auto& [id, entry] : items.items()) {
       if (const InventorySKU* kind = session_->items.find(id)) {
-        faults.guard("user, inv_items, " + id, [&] { loadItem(*kind, entry); });
+        faults.addIfThrows("user, inv_items, " + id, [&] { loadItem(*kind, entry); });
       } else {
         session_->log.once("loadInventory: unknown item '" + id + "' found");
       }
@@ -206,14 +206,14 @@ InventoryCard& User::putNewCardOfAnyKind(const InventoryCardSKU& kind) {
 
 void User::loadItem(const InventorySKU& kind, const Record& entry) {
   const std::uint32_t amount = countIn(entry, ItemKey::AMOUNT), level = countIn(entry, ItemKey::LEVEL);
-  ASSERT(amount > 0, "N isn't above 0");
+  ASSERT(amount > 0, "the amount isn't above 0");
 
   if (const auto* card_kind = dynamic_cast<const InventoryCardSKU*>(&kind)) {
     InventoryCard& card = putNewCardOfAnyKind(*card_kind);
     if (auto* unit = dynamic_cast<InventoryUnitCard*>(&card))
       unit->fused_skill_level = countIn(entry, ItemKey::SKILL);
     if (auto* special = dynamic_cast<InventorySpecialCard*>(&card)) {
-      special->black = level > 0;  // special cards have no levels
+      special->black = level > 0;  // special cards have no levels, so the field marks black ones
     } else {
       card.setLevel(level);
     }

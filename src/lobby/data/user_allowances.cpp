@@ -87,9 +87,9 @@ double User::whitePortalShardRegenTimer() const {
 std::uint32_t User::getPortalSealProgress(std::uint32_t idx) const {
   switch (idx) {
     case 0:
-      return regeneratedPortalShards();
+      return regeneratedPortalShards();  // the white seal's shards regenerate with time
     case 1:
-      return amountOf(PORTAL_SEAL2_ID);
+      return amountOf(PORTAL_SEAL2_ID);  // those of the other seals are items
     case 2:
       return amountOf(PORTAL_SEAL3_ID);
   }

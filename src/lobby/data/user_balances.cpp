@@ -37,8 +37,7 @@ void User::increase(std::string_view resource, std::uint32_t amount) {
   Balance& owned = balance(resource);
   owned.free = saturatingSum(owned.free, amount);
   if (row.earned) {
-    const auto statistic = row.earned->value;  // such as &PlayerStats::runes_earned
-    std::uint32_t& total_earned = stats.*statistic;
+    std::uint32_t& total_earned = stats.*(row.earned->value);  // such as stats.runes_earned
     total_earned = saturatingSum(total_earned, amount);
   }
   if (row.in_analytics) session_->news.onEarned(std::string(row.name), amount);

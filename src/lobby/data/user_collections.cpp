@@ -23,9 +23,9 @@ static Item* itemIn(const User::ById<Item>& items, std::string_view id) {
 
 // Renewing the player's items
 
-// Copies all members if the target's class is exactly `Kind`.
+// Copies all members if the target's class is exactly `Kind`, not one derived from it.
 template <class Kind>
-static bool copyIfOfKind(InventoryItem& target, const InventoryItem& source) {
+static bool copyIfExact(InventoryItem& target, const InventoryItem& source) {
   if (typeid(target) != typeid(Kind)) return false;
   static_cast<Kind&>(target) = static_cast<const Kind&>(source);
   return true;
@@ -34,15 +34,14 @@ static bool copyIfOfKind(InventoryItem& target, const InventoryItem& source) {
 // Copies all members between two items of the same class.
 static void copyItem(InventoryItem& target, const InventoryItem& source) {
   const bool isCopied =
-      copyIfOfKind<InventoryUnitCard>(target, source) || copyIfOfKind<InventorySpellCard>(target, source) ||
-      copyIfOfKind<InventoryWeaponCard>(target, source) ||
-      copyIfOfKind<InventorySpecialCard>(target, source) || copyIfOfKind<InventoryBuilding>(target, source) ||
-      copyIfOfKind<InventoryBuildingMine>(target, source) || copyIfOfKind<InventoryTrophy>(target, source) ||
-      copyIfOfKind<InventoryItem>(target, source);
+      copyIfExact<InventoryUnitCard>(target, source) || copyIfExact<InventorySpellCard>(target, source) ||
+      copyIfExact<InventoryWeaponCard>(target, source) || copyIfExact<InventorySpecialCard>(target, source) ||
+      copyIfExact<InventoryBuilding>(target, source) || copyIfExact<InventoryBuildingMine>(target, source) ||
+      copyIfExact<InventoryTrophy>(target, source) || copyIfExact<InventoryItem>(target, source);
   ASSERT(isCopied, "an item of another kind");
 }
 
-// Views point to the old items. So these get the new values and take the places of the new items, and those
+// Views point to the old items. So these get the new values and replace the new items in `new_items`. Those
 // that the player no longer owns move to `removed_items`.
 template <class Item>
 static void keepOldItems(User::ById<Item>& old_items, User::ById<Item>& new_items,
@@ -53,8 +52,9 @@ static void keepOldItems(User::ById<Item>& old_items, User::ById<Item>& new_item
       removed_items.push_back(std::move(old_item));
       continue;
     }
-    copyItem(*old_item, *found->second);
-    found->second = std::move(old_item);
+    std::unique_ptr<Item>& new_item = found->second;
+    copyItem(/*target=*/*old_item, /*source=*/*new_item);
+    new_item = std::move(old_item);
   }
 }
 
@@ -63,7 +63,7 @@ void User::renew(User&& newer) {
   newer.session_ = session_;
   newer.achmask_ = achmask_;
 
-  // Views may point to any item that the player has owned since the login.
+  // Views may point to any item that the player has owned since the login, so none is destroyed.
   newer.removed_items_ = std::move(removed_items_);
   keepOldItems(cards_, newer.cards_, newer.removed_items_);
   keepOldItems(inventory_, newer.inventory_, newer.removed_items_);
@@ -113,7 +113,8 @@ bool User::decreaseCardAmount(const std::string& id) {
   --card->amount;
   if (card->amount > 0) return true;
 
-  if (dynamic_cast<InventorySpecialCard*>(card)) {
+  const bool is_special = dynamic_cast<InventorySpecialCard*>(card);  // others are never used up
+  if (is_special) {
     for (DeckPreset& deck : deck_presets_) deck.setCardsNumber(id, 0);
   }
   cards_.erase(id);
@@ -127,7 +128,7 @@ InventoryItem* User::appendConquestCardShards(const std::string& card_id, std::u
 
   const auto* card = session_->items.find<InventoryUnitCardSKU>(card_id);
   ASSERT(card, card_id.c_str());
-  putInventoryConquestUnitCard(*card);
+  putInventoryConquestUnitCard(*card);  // doesn't use up the shards
   return nullptr;
 }
 
@@ -293,7 +294,7 @@ std::optional<User::FuseRecipe> User::fuseRecipe(const InventoryUnitCardSKU& sku
   const bool is_second_fusion = sku.subtier > CardSubtierType::SUBTIER_FUSE1;
   FuseRecipe recipe{.base = base_id,
                     .special = special_id,
-                    .base_level = sku.tier - std::min(sku.tier, 1u),  // one below the tier, but at least 0
+                    .base_level = sku.tier > 0 ? sku.tier - 1 : 0,
                     .special_amount = sku.tier * (is_second_fusion ? variables.FUSE2_RESOURCES_MOD : 1),
                     .lab_level = 0,         // set below
                     .specials_owned = {}};  // not set for a black card, which isn't used up
@@ -303,8 +304,9 @@ std::optional<User::FuseRecipe> User::fuseRecipe(const InventoryUnitCardSKU& sku
 
   const auto* special = dynamic_cast<const InventorySpecialCard*>(inventoryCard(special_id));
   const bool is_black = special && special->black;
-  if (!is_black) recipe.specials_owned = special ? special->amount : 0;
-  recipe.has_special = is_black || *recipe.specials_owned >= recipe.special_amount;
+  const std::uint32_t specials_owned = special ? special->amount : 0;
+  if (!is_black) recipe.specials_owned = specials_owned;
+  recipe.has_special = is_black || specials_owned >= recipe.special_amount;
 
   const InventoryBuilding* lab = inventoryBuilding(BuildingType::ALCHEMYLAB);
   recipe.has_lab = lab && canLabFuse(variables, lab->level(), sku.tier);

@@ -14,9 +14,9 @@ class Faults {
     if (!text_.empty()) text_ += '\n';
     text_.append(place).append(": ").append(what);
   }
-  // Runs `call`. If it throws, the reason is added as a fault.
+  // Runs `call`. If it throws, adds the reason as a fault.
   template <class Call>
-  void guard(std::string_view place, Call&& call) {
+  void addIfThrows(std::string_view place, Call&& call) {
     try {
       call();
     } catch (const std::exception& error) {
