@@ -152,15 +152,15 @@ Kind& AllItemsDatabase::add(std::string id, std::initializer_list<ItemIds*> list
 }
 
 // Adds one card for each tier, and appends their ids to the lists. The ids consist of the prefix, the colour
-// and the tier's word: "c_red_monk". `category` is a list of each tier, such as &CategorizedCardSet::units.
+// and the tier's word: "c_red_monk".
 template <class Kind>
 void AllItemsDatabase::addTiered(const char* id_prefix, std::string_view colour,
-                                 const bridge::TierWords& words, ItemIds CategorizedCardSet::*category,
-                                 ItemIds& cards_of_kind, ItemIds& family, std::uint32_t subtier) {
+                                 const bridge::TierWords& words, const ListsOfCards& lists,
+                                 std::uint32_t subtier) {
   for (std::uint32_t tier = 1; tier <= words.size(); ++tier) {
     const std::string id = std::string(id_prefix) + "_" + std::string(colour) + "_" + words[tier - 1];
-    ItemIds& cards_of_tier = cards_by_tier[tier].*category;
-    auto& card = add<Kind>(id, {&cards_of_tier, &cards_of_kind, &family});
+    ItemIds& cards_of_tier = cards_by_tier[tier].*lists.in_tier;
+    auto& card = add<Kind>(id, {&cards_of_tier, &lists.all_tiers, &lists.family});
     card.tier = tier;
     card.subtier = subtier;
     card.fused = subtier != CardSubtierType::NO_SUBTIER;
@@ -169,12 +169,13 @@ void AllItemsDatabase::addTiered(const char* id_prefix, std::string_view colour,
 }
 
 // Each kind of card has a loop of its own, so that `default_cards` contains units, spells and weapons in this
-// order. The last arguments of addTiered are the lists to which the cards' ids are appended.
+// order.
 void AllItemsDatabase::addCards() {
   using Set = CategorizedCardSet;
   for (const bridge::TieredCards& cards : bridge::tieredCards) {
     const auto addUnits = [&](const bridge::TierWords& words, ItemIds& family, std::uint32_t subtier) {
-      addTiered<InventoryUnitCardSKU>("c", cards.colour, words, &Set::units, unit_cards, family, subtier);
+      const ListsOfCards lists{.in_tier = &Set::units, .all_tiers = unit_cards, .family = family};
+      addTiered<InventoryUnitCardSKU>(/*id_prefix=*/"c", cards.colour, words, lists, subtier);
     };
     addUnits(cards.units, default_cards, CardSubtierType::NO_SUBTIER);
     addUnits(cards.fused1, fuse1_cards, CardSubtierType::SUBTIER_FUSE1);
@@ -183,13 +184,13 @@ void AllItemsDatabase::addCards() {
   for (const auto& [id, subtier, event_prizes] : tierlessUnits) {
     addTierless(id, elementOf(id), subtier, event_prizes);
   }
+  const ListsOfCards spells{.in_tier = &Set::spells, .all_tiers = spell_cards, .family = default_cards};
   for (const bridge::TieredCards& cards : bridge::tieredCards) {
-    addTiered<InventorySpellCardSKU>("d", cards.colour, cards.spells, &Set::spells, spell_cards,
-                                     default_cards);
+    addTiered<InventorySpellCardSKU>(/*id_prefix=*/"d", cards.colour, cards.spells, spells);
   }
+  const ListsOfCards weapons{.in_tier = &Set::weapons, .all_tiers = weapon_cards, .family = default_cards};
   for (const bridge::TieredCards& cards : bridge::tieredCards) {
-    addTiered<InventoryWeaponCardSKU>("w", cards.colour, cards.weapons, &Set::weapons, weapon_cards,
-                                      default_cards);
+    addTiered<InventoryWeaponCardSKU>(/*id_prefix=*/"w", cards.colour, cards.weapons, weapons);
   }
   for (const char* id : specialCards) {
     add<InventorySpecialCardSKU>(id, {&cards_by_tier[0].specials, &special_cards});
@@ -208,6 +209,7 @@ void AllItemsDatabase::addTierless(const std::string& id, std::uint32_t element,
   card.card_shard_id = ExtractShardId(id);
 
   if (event_prizes) (this->*event_prizes).push_back(id);
+  // Each goblin only gives cards of its own element.
   if (event_prizes == &AllItemsDatabase::goblin_cards) goblin_cards_by_element[element].push_back(id);
 
   const bool areShardsForSale = subtier == CardSubtierType::SUBTIER_FACTION;

@@ -79,10 +79,13 @@ class AllItemsDatabase {
 
   template <class Kind>
   Kind& add(std::string id, std::initializer_list<ItemIds*> lists = {});
+  struct ListsOfCards {
+    ItemIds CategorizedCardSet::*in_tier;  // a list of each tier, such as &CategorizedCardSet::units
+    ItemIds &all_tiers, &family;
+  };
   template <class Kind>
   void addTiered(const char* id_prefix, std::string_view colour, const std::array<const char*, 5>& words,
-                 ItemIds CategorizedCardSet::*category, ItemIds& cards_of_kind, ItemIds& family,
-                 std::uint32_t subtier = 0);
+                 const ListsOfCards& lists, std::uint32_t subtier = 0);
   template <class Kind>
   void addPacks(const std::string& id_prefix, int count, ItemIds& list, std::uint32_t first_metric,
                 const std::string& symbol_prefix);

@@ -78,7 +78,7 @@ std::array<std::uint32_t, 3> clanWarPowers(const InventoryCardSKU& kind, std::ui
     InventoryUnitCard card(*sku);
     card.setLevel(level);
     const std::uint32_t copies = sku->limit + limit_bonus;
-    return {card.cornersPower() * copies, 0, 0};
+    return {card.cornersPower() * copies, 0, 0};  // the sum of its four values, for each copy
   }
   if (const auto* spell = dynamic_cast<const InventorySpellCardSKU*>(&kind)) {
     return {0, spell->spell_power + level, 0};

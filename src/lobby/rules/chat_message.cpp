@@ -11,9 +11,10 @@
 namespace lobby {
 
 // The local time as "09:05". Returns "" if the time isn't a finite number.
-static std::string timeOfDay(double unixTime, const runtime::Clock& clock) {
+static std::string timeOfDay(double unixMs, const runtime::Clock& clock) {
   constexpr double minutesOfDay = 24 * 60;
-  const double localMinutes = std::floor(unixTime / core::MS_IN_MINUTE + clock.utcOffset(unixTime));
+  const double utcOffsetMinutes = clock.utcOffset(unixMs);
+  const double localMinutes = std::floor(unixMs / core::MS_IN_MINUTE + utcOffsetMinutes);
   const double sinceMidnight = localMinutes - std::floor(localMinutes / minutesOfDay) * minutesOfDay;
   const bool isValid = sinceMidnight >= 0 && sinceMidnight < minutesOfDay;  // false for NaN
   if (!isValid) return "";
@@ -38,9 +39,9 @@ ChatMessage::ChatMessage(const runtime::Record& raw, const runtime::Clock& clock
 
   read(3, military_rank);
   if (military_rank >= MilitaryRankType::NUM_RANKS) throw std::runtime_error("chat message: no such rank");
-  double time = 0;
-  read(4, time);
-  date = timeOfDay(time, clock);
+  double unixMs = 0;
+  read(4, unixMs);
+  date = timeOfDay(unixMs, clock);
 
   switch (type) {
     case TYPE_TALK:
@@ -48,8 +49,8 @@ ChatMessage::ChatMessage(const runtime::Record& raw, const runtime::Clock& clock
       if (raw.size() > 6) read(6, replied_to);
       break;
     case TYPE_CARDUPGRADE:
-      read(6, card_level);
       read(5, card_id);
+      read(6, card_level);
       break;
     case TYPE_SHARDCARD:
     case TYPE_LOTTERYBIGWIN:

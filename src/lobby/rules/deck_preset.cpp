@@ -86,23 +86,24 @@ static std::size_t sectionOf(const InventorySKU* kind) {
   return dynamic_cast<const InventoryWeaponCardSKU*>(kind) ? weapons : specials;
 }
 
-std::pair<bridge::CardCounts, bridge::Grinds> DeckPreset::extractGameplayForm(const Cards& levels) const {
+std::pair<bridge::CardCounts, bridge::Grinds> DeckPreset::extractGameplayForm(
+    const Cards& card_levels) const {
   std::pair<bridge::CardCounts, bridge::Grinds> form;
-  auto& [card_counts, grinds] = form;
+  auto& [card_counts, upgrades] = form;
   for (const auto& [id, amount] : cards_) {
     const InventorySKU* kind = items_->find(id);
-    const std::size_t section = sectionOf(kind);
+    const std::size_t section = sectionOf(kind);  // units, spells, specials or weapons
     card_counts[section].push_back({id, static_cast<int>(amount)});
 
-    const auto found = levels.find(id);
-    const std::uint32_t level = found == levels.end() ? 0 : found->second;
+    const auto found = card_levels.find(id);
+    const std::uint32_t level = found == card_levels.end() ? 0 : found->second;
     if (level == 0) continue;
-    bridge::Corners& grind = grinds[section][id];
+    bridge::Corners& upgrade = upgrades[section][id];  // what the level adds to each value of the card
     if (const auto* unit = dynamic_cast<const InventoryUnitCardSKU*>(kind)) {
       // Upgrades don't change corners that are 0 by default.
-      for (std::size_t i = 0; i < grind.size(); ++i) grind[i] = unit->default_corners[i] ? level : 0;
+      for (std::size_t i = 0; i < upgrade.size(); ++i) upgrade[i] = unit->default_corners[i] ? level : 0;
     } else {
-      grind[0] = level;  // other cards only have one value
+      upgrade[0] = level;  // other cards only have one value
     }
   }
   return form;

@@ -52,7 +52,7 @@ class DeckPreset {
   void markSaved() { has_unsaved_changes_ = false; }
 
   // The format that battles use: the cards with their numbers of copies, and the upgrades by card id
-  std::pair<bridge::CardCounts, bridge::Grinds> extractGameplayForm(const Cards& levels) const;
+  std::pair<bridge::CardCounts, bridge::Grinds> extractGameplayForm(const Cards& card_levels) const;
 
  private:
   enum class Kind { unit, support, special };

@@ -23,7 +23,8 @@ std::uint32_t InventoryUnitCard::cornersPower() const {
 double InventoryUnitCard::rankValue() const {
   double value = 0;
   for (std::size_t i = 0; i < corners_grind.size(); ++i) {
-    const double corner = static_cast<double>(sku().default_corners[i]) + corners_grind[i];
+    const std::uint32_t added_by_level = corners_grind[i];
+    const double corner = static_cast<double>(sku().default_corners[i]) + added_by_level;
     value += corner * corner;
   }
   const double skill_factor = 1.0 + fused_skill_level;

@@ -37,7 +37,7 @@ void RegeneratingPool::consume(std::uint32_t amount, double now, Rate rate) {
     const std::uint32_t left = available - taken;
     regen_start_time = now - left * rate.period;
   } else {
-    // Keeps the time that has already passed towards the next point.
+    // Keeps the time that has passed towards the next point. The start is set, since the pool isn't full.
     *regen_start_time += taken * rate.period;
   }
 }

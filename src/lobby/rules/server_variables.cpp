@@ -89,8 +89,8 @@ class Reader {
       for (std::size_t i = 0; i < length; ++i) values[i] = toInteger(std::string_view(numbers[i]));
       return true;
     }
-    const bool isText = member(data_, key).is_string();  // otherwise `requiredItems` has added a fault
-    if (isText) addFault(key, "not " + std::to_string(length) + " values");
+    const bool hasFault = !member(data_, key).is_string();  // added by `requiredItems`
+    if (!hasFault) addFault(key, "not " + std::to_string(length) + " values");
     return false;
   }
 
