@@ -89,6 +89,7 @@ static PicturePtr withIcon(Gui& gui, const PicturePtr& avatar, std::uint32_t log
   if (!icon) return avatar;
   const auto marked = std::make_shared<Picture>(*avatar);
   const PicturePtr fitted = icon->scaled(iconSize, iconSize);
+  // Battles mirror the opponent's whole picture, so the icon is mirrored in advance.
   marked->draw(mirrored ? *fitted->mirrored() : *fitted, iconMargin, iconMargin);
   return marked;
 }
@@ -125,8 +126,8 @@ std::shared_ptr<runtime::DisplayObject> createTriangleAvatarWidget(Gui& gui, con
     const PicturePtr avatar =
         photo ? triangleAvatarFrom(gui, *photo, loginplatform, mirror) : defaultTriangleAvatar(gui);
     if (const auto shown = weak_widget.lock()) {
-      // The child is the loader, which is calling this function: it has to live until the end of this frame.
-      gui.application.release(shown->numChildren() > 0 ? shown->childAt(0).shared_from_this() : nullptr);
+      // The child is the loader, which is calling this function: `release` destroys it after this frame.
+      if (shown->numChildren() > 0) gui.application.release(shown->childAt(0).shared_from_this());
       shown->removeChildren();
       shown->addChild(createAvatarImage(avatar, avatarSize, avatarSize));
     }

@@ -6,12 +6,13 @@ namespace lobby {
 
 void showCardPrize(Symbol& frame, ItemIcons& icons, const InventoryUnitCardSKU& card,
                    const InventoryItem* shards, std::function<void()> on_card_click_fn) {
-  ASSERT(card.tierless(), card.id.c_str());
+  ASSERT(card.tierless(), card.id.c_str());  // other cards have no shards
   const bool isComplete = !shards;
   frame.clickSound = "gui_click_hard";
   const double size = frame.bounds().width;
   if (isComplete) {
-    frame.replaceChild(icons.createIcon(card, size, size), "card_icon", size / 2, size / 2);
+    const double middle = size / 2;  // icons of cards are placed by their centre, pictures by their corner
+    frame.replaceChild(icons.createIcon(card, size, size), "card_icon", middle, middle);
     frame.onClick(std::move(on_card_click_fn));
   } else {
     const auto picture = std::make_shared<runtime::Image>(frame.gui.picture(card.card_shard_id));

@@ -45,7 +45,9 @@ void Dialog_Achievements::showPage(std::uint32_t page) {
   for (std::uint32_t tier = 0; tier < rows_.size(); ++tier) {
     Row& row = rows_[tier];
     const std::uint32_t row_index = page * static_cast<std::uint32_t>(rows_.size()) + tier;
-    row.lbl_category.setText(runtime::capitalized(gui.language.tr(AchievementsSet::row_titles[row_index])));
+    const std::string row_title =
+        runtime::capitalized(gui.language.tr(AchievementsSet::row_titles[row_index]));
+    row.lbl_category.setText(row_title);  // such as "Pennants"
     row.uncollected.clear();
     for (std::uint32_t column = 0; column < AchievementsSet::COLUMNS; ++column) {
       const std::uint32_t category = page * AchievementsSet::COLUMNS + column;

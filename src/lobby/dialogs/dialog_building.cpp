@@ -18,10 +18,11 @@ void showPicture(Symbol& dialog, ItemIcons& icons, const InventoryBuildingSKU& k
   const ItemIcons::Icon picture = icons.createIcon(kind, 0, 0);  // icons of buildings ignore the size
   picture->setScale(clan ? 0.65 : 1.3);
   const runtime::Point pad_center = dialog.displayObject("wg_pad").getBounds(&dialog).center();
-  // The size after scaling. getBounds can't measure it, since the picture isn't in the dialog yet.
-  const runtime::Rectangle bounds = *picture->contentBounds(picture->matrix());
-  const double x = pad_center.x - bounds.center().x;
-  const double y = pad_center.y + 0.35 * bounds.height;  // the origin is at the foot, below the centre
+  // Measured after scaling. getBounds can't be used, since the picture isn't in the dialog yet.
+  const runtime::Rectangle scaled_bounds = *picture->contentBounds(picture->matrix());
+  const double x = pad_center.x - scaled_bounds.center().x;
+  const double foot_below_center = 0.35 * scaled_bounds.height;
+  const double y = pad_center.y + foot_below_center;  // a building's origin is at its foot
   dialog.removeChild("wg_picture");
   const int above_frame = dialog.childIndex(dialog.displayObject("wg_pad_frame")) + 1;
   dialog.addChild(picture, "wg_picture", x, y, above_frame);
@@ -104,17 +105,18 @@ std::string describe(const GameSession& session, const InventoryBuilding& buildi
     return describeMine(session, *mine);
   const core::Language& language = session.language;
   const std::string& kind = building.sku().id;
-  const BuildingKind& description = BuildingKind::of(kind);
-  const std::int32_t value = session.server_vars.buildingValue(kind, building.level());
-  std::string value_text = std::to_string(value);
-  if (description.value == BuildingKind::LEVEL) value_text = std::to_string(building.level() + 1);
-  if (description.value == BuildingKind::POINTS)
-    value_text = language.trCount(value, {"очко", "очка", "очков"}, {"point", "points", "points"});
-  if (description.value == BuildingKind::TIER) {
-    const auto tier = std::clamp<std::int32_t>(value, 0, CardTierType::NUM_TIERS - 1);
-    value_text = language.tr(CardTierType::tier_names[static_cast<std::size_t>(tier)]);
+  const BuildingKind& building_kind = BuildingKind::of(kind);
+  const BuildingKind::Value meaning = building_kind.value;  // of the number that the text shows
+  const std::int32_t number = session.server_vars.buildingValue(kind, building.level());
+  std::string number_text = std::to_string(number);
+  if (meaning == BuildingKind::LEVEL) number_text = std::to_string(building.level() + 1);
+  if (meaning == BuildingKind::POINTS)
+    number_text = language.trCount(number, {"очко", "очка", "очков"}, {"point", "points", "points"});
+  if (meaning == BuildingKind::TIER) {
+    const auto tier = std::clamp<std::int32_t>(number, 0, CardTierType::NUM_TIERS - 1);
+    number_text = language.tr(CardTierType::tier_names[static_cast<std::size_t>(tier)]);
   }
-  std::string text = language.tr(description.effect, {value_text});
+  std::string text = language.tr(building_kind.effect, {number_text});
 
   if (kind != BuildingType::WAREHOUSE) return text;
   const std::int32_t time_saved =
@@ -147,10 +149,11 @@ void Dialog_BuildingInfo::fillup(ItemIcons& icons, const GameSession& session,
   lbl_desc_.setText(describe(session, building));
   btn_enter.visible = kind.can_enter_into_it;
 
-  const std::optional<std::string> reason = obstacle(session, building, clan);
-  lbl_error_.visible = reason && !reason->empty();
-  if (lbl_error_.visible) lbl_error_.setText(*reason);
-  upgrade = reason ? nullptr : session.server_vars.buildingUpgrade(kind.id, building.level());
+  const std::optional<std::string> obstacle_text = obstacle(session, building, clan);
+  lbl_error_.visible = obstacle_text && !obstacle_text->empty();  // "" if no text explains it
+  if (lbl_error_.visible) lbl_error_.setText(*obstacle_text);
+  // A member, which btn_upgrade's click handler reads
+  upgrade = obstacle_text ? nullptr : session.server_vars.buildingUpgrade(kind.id, building.level());
   lbl_upgrade_coins_.setText(upgrade ? priceText(upgrade->price) : "---");
   btn_upgrade.setEnabled(upgrade && mayDecide(session, clan));
 }

@@ -88,7 +88,8 @@ void Dialog_CardInfo::fillupSpecial(const InventorySpecialCard* item, const Show
   lbl_carddetail_.setText(isBlack ? language.tr("ЧЕРНАЯ КАРТА", "BLACK CARD")
                                   : language.tr("ЗОЛОТАЯ КАРТА", "GOLDEN CARD"));
   wg_special_card_icon_.visible = true;
-  wg_dissipation_.visible = !shown.disable_dissipation && item && !isBlack;
+  const bool canBeTurnedIntoScrolls = item && !isBlack;
+  wg_dissipation_.visible = canBeTurnedIntoScrolls && !shown.disable_dissipation;
   if (isBlack) {
     lbl_carddescription_.setText(
         shown.sku.description + " " +
@@ -174,8 +175,9 @@ Dialog_UpgradedUnitCardInfo::Dialog_UpgradedUnitCardInfo(Gui& gui) : Dialog_Card
 
 void Dialog_UpgradedUnitCardInfo::fillup2(ItemIcons& icons, GameSession& session, const InventoryCardSKU& sku,
                                           const InventoryCard& item, bool downgraded) {
-  std::array<bool, 4> changed{};  // top, right, bottom, left
+  std::array<bool, 4> changed{};  // the values at the card's top, right, bottom and left
   if (const auto* unit = dynamic_cast<const InventoryUnitCard*>(&item)) {
+    // `corners_grind` is what the level adds to each value: 0 for those that levels don't change.
     for (std::size_t i = 0; i < changed.size(); ++i) changed[i] = unit->corners_grind[i] != 0;
   } else {
     // Weapons only have a value at the bottom, spells only one at the top.

@@ -8,7 +8,6 @@
 #include "lobby/rules/all_items_database.h"
 #include "lobby/rules/enums.h"
 #include "platform/static_config.h"
-#include "runtime/lists.h"
 #include "runtime/shape.h"
 #include "runtime/text.h"
 
@@ -76,8 +75,9 @@ void Dialog_Chat::setActiveTab(std::size_t tab) {
 void Dialog_Chat::orderTabs() {
   std::vector<std::size_t> from_bottom_to_top;
   for (std::size_t i = 0; i < *active_tab_; ++i) from_bottom_to_top.push_back(i);
-  // From the last tab back to the active one, which is on top
-  for (std::size_t i = btn_tabs.size(); i-- > *active_tab_;) from_bottom_to_top.push_back(i);
+  for (std::size_t i = btn_tabs.size() - 1; i > *active_tab_; --i) from_bottom_to_top.push_back(i);
+  from_bottom_to_top.push_back(*active_tab_);
+  // Each tab is moved above those before it, but stays below the exclamation marks.
   for (const std::size_t i : from_bottom_to_top) {
     const int directly_below_marks = childIndex(wg_exclamations_) - 1;
     setChildIndex(*btn_tabs[i], directly_below_marks);
@@ -157,17 +157,15 @@ std::string Dialog_Chat::textOf(const ChatMessage& message) const {
     return language.tr("%1 побеждает на арене %2!", "%1 beats %2 in the arena!",
                        {message.name, message.opponent_name});
   }
-  // In the order of the message types from TYPE_CARDUPGRADE to TYPE_LOTTERYBIGWIN
-  static constexpr core::Text texts_about_cards[] = {
-      {"%1 %2 получает карту «%3» ур. %4", "%1 %2 now has card '%3' at level %4"},
-      {"%1 %2 собирает из осколков карту «%3»", "%1 %2 collects card '%3' from the shards"},
-      {"%1 %2 выигрывает в лотерею карту «%3»", "%1 %2 wins card '%3' in the lottery"}};
-  static_assert(
-      runtime::goesUpTo(texts_about_cards, ChatMessage::TYPE_LOTTERYBIGWIN - ChatMessage::TYPE_CARDUPGRADE));
+  const core::Text text_about_card =
+      message.type == ChatMessage::TYPE_CARDUPGRADE
+          ? core::Text("%1 %2 получает карту «%3» ур. %4", "%1 %2 now has card '%3' at level %4")
+      : message.type == ChatMessage::TYPE_SHARDCARD
+          ? core::Text("%1 %2 собирает из осколков карту «%3»", "%1 %2 collects card '%3' from the shards")
+          : core::Text("%1 %2 выигрывает в лотерею карту «%3»", "%1 %2 wins card '%3' in the lottery");
   const std::string rank = runtime::capitalized(language.tr(MilitaryRankType::names[message.military_rank]));
   const std::string card = runtime::toUpper(items_->find(message.card_id)->name);
-  return language.tr(texts_about_cards[message.type - ChatMessage::TYPE_CARDUPGRADE],
-                     {rank, message.name, card, message.card_level + 1});
+  return language.tr(text_about_card, {rank, message.name, card, message.card_level + 1});
 }
 
 void Dialog_Chat::insert(Channel& channel, const ChatMessage& message) {

@@ -80,9 +80,9 @@ void Dialog_DuelResults::showVipNote(const DuelResults& results) {
 // Shows what the player would have received with a VIP account.
 void Dialog_DuelResults::showGainsWithVip(const DuelResults& results, const VipParams& vip) {
   const auto changedBy = [](int percent, int gain) {
-    return std::lround(std::ceil(gain * (100 + percent) / 100.));
+    return static_cast<long>(std::ceil(gain * (100 + percent) / 100.));
   };
-  // A defeat's gain is negative, and VIP brings it closer to 0.
+  // A defeat's gain is negative. VIP brings it closer to 0, by `defeat_rating_mod` percent.
   const int rating_percent = results.rating_gain > 0 ? vip.victory_rating_mod : -vip.defeat_rating_mod;
   lbl_vip_rating_.setText(withSign(changedBy(rating_percent, results.rating_gain)));
   const long coins = changedBy(vip.softcurrency_mod, results.softcurrency_gain);

@@ -31,8 +31,8 @@ void Dialog_WeeklyEventGoblin::update(double seconds_left) {
 
 // Riddles
 
-// Seconds
-static constexpr double timeToAnswer = 30, answersFade = 1.2, verdictFadesIn = 1, verdictStays = 2.1;
+// Durations in seconds
+static constexpr double timeToAnswer = 30, answersFadeOut = 1.2, verdictFadeIn = 1, verdictStay = 2.1;
 
 void Dialog_Riddle::fillup(const Riddle& riddle, const std::array<std::size_t, 4>& permutations,
                            std::uint32_t element) {
@@ -42,7 +42,7 @@ void Dialog_Riddle::fillup(const Riddle& riddle, const std::array<std::size_t, 4
     button.setText(std::to_string(i + 1) + ". " + runtime::toUpper(riddle.answers[permutations[i]]));
     button.setEnabled(true);
     button.alpha = 1;
-    goblins_[i]->visible = i == element;
+    goblins_[i]->visible = i == element;  // there is a goblin for each element
   }
   wg_tooltip_.visible = false;
   btn_close.setEnabled(true);
@@ -67,15 +67,15 @@ void Dialog_Riddle::update() {
       lbl_timer_.setText(core::FormatClockTimeInterval((timeToAnswer - passed) * 1000));
       if (passed >= timeToAnswer) endTime();
       break;
-    case State::answered:
+    case State::answered:  // in time; onAnswer will show the verdict
       break;
-    case State::over:
-      fadeAnswers(answersFade);
+    case State::timeIsUp:
+      fadeAnswers(answersFadeOut);
       break;
-    case State::judged:
-      fadeAnswers(verdictFadesIn);
-      wg_tooltip_.alpha = std::min(passed / verdictFadesIn, 1.);
-      if (passed >= verdictFadesIn + verdictStays && on_verdict_shown_) {
+    case State::verdict:
+      fadeAnswers(verdictFadeIn);
+      wg_tooltip_.alpha = std::min(passed / verdictFadeIn, 1.);
+      if (passed >= verdictFadeIn + verdictStay && on_verdict_shown_) {
         const auto on_verdict_shown = std::exchange(on_verdict_shown_, nullptr);  // called only once
         on_verdict_shown();
       }
@@ -88,11 +88,11 @@ void Dialog_Riddle::endTime() {
     button->setText(gui.language.tr("время вышло...", "time is up..."));
     button->setEnabled(false);
   }
-  enter(State::over);
+  enter(State::timeIsUp);
 }
 
 void Dialog_Riddle::onAnswer(bool correct, std::function<void()> on_verdict_shown) {
-  enter(State::judged);
+  enter(State::verdict);
   on_verdict_shown_ = std::move(on_verdict_shown);
   btn_close.setEnabled(false);
   for (Button* button : btn_answers) button->setClickable(false);

@@ -54,12 +54,12 @@ class Dialog_Riddle : public Symbol {
   Button& btn_close = child("btn_close");
 
  private:
-  enum class State { asking, answered, over, judged };  // over: the time was up before the player answered
+  enum class State { asking, answered, timeIsUp, verdict };
   void enter(State state);
   void endTime();
   void fadeAnswers(double seconds);
 
-  State state_ = State::over;
+  State state_ = State::timeIsUp;
   double state_began_at_ = 0;  // on the game clock
   std::function<void()> on_verdict_shown_;
   TextField& lbl_riddle_ = child("lbl_riddle");

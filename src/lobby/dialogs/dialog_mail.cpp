@@ -21,23 +21,23 @@ Dialog_Mailbox::Dialog_Mailbox(Gui& gui) : Symbol(gui, "asset_dlg_msgbox_mailbox
   }
 }
 
-void Dialog_Mailbox::fillup(std::vector<ReceivedMail>& entries, double now, ClickCallback on_email_click) {
+void Dialog_Mailbox::fillup(std::vector<ReceivedMail>& entries, double now_ms, ClickCallback on_email_click) {
   entries_ = &entries;
-  now_ = now;
+  now_ms_ = now_ms;
   on_email_click_ = std::move(on_email_click);
   if (pages_) removeChild(*pages_);
   const int page_size = static_cast<int>(rows_.size()), num_entries = static_cast<int>(entries.size());
   pages_ = std::make_shared<PageNavigationWidget>(
       gui, displayObject("wg_navigation_bar"), "asset_btn_navigation_mark",
-      PageNavigationWidget::GenerateUniformUnknownPages(page_size, num_entries),
+      PageNavigationWidget::GenerateUniformUnknownPages(page_size, num_entries),  // as many as needed
       PageNavigationWidget::Direction::vertical,
       [this](double, int page) { showRowsFrom(static_cast<std::size_t>(page) * rows_.size()); });
   addChild(pages_);
   showRowsFrom(0);
 }
 
-void Dialog_Mailbox::setTime(double now) {
-  now_ = now;
+void Dialog_Mailbox::setTime(double now_ms) {
+  now_ms_ = now_ms;
   showRowsFrom(first_shown_);
 }
 
@@ -53,7 +53,8 @@ void Dialog_Mailbox::showRowsFrom(std::size_t first) {
 void Dialog_Mailbox::fillRow(Row& row, const ReceivedMail& mail) {
   row.wg_star_icon.visible = mail.flags() & Mailbox::FLAG_IMPORTANT;
   row.wg_gift.visible = mail.resource && !mail.deleted;
-  row.lbl_date.setText(core::FormatRemainingTimeInShortForm(gui.language, now_ - mail.time_sent_ms));
+  const double age_ms = now_ms_ - mail.time_sent_ms;
+  row.lbl_date.setText(core::FormatRemainingTimeInShortForm(gui.language, age_ms));  // such as "3D"
   row.lbl_subject.setText(!mail.deleted   ? mail.subject(gui.language)
                           : mail.accepted ? gui.language.tr("[Принято]", "[Accepted]")
                                           : gui.language.tr("[Удалено]", "[Deleted]"));
@@ -101,6 +102,7 @@ std::shared_ptr<runtime::DisplayObject> Dialog_EMail::createIcon(const ReceivedM
                               /*enable_frame=*/false);
   }
   if (mail.flags() & Mailbox::FLAG_FROM_CLAN) {
+    // Clans have no picture. Their mails contain the code of the clan's logo instead.
     const auto logo_code =
         static_cast<std::uint32_t>(runtime::toNumber(std::string_view(mail.sender_avatar_url)));
     return ClanInsigniaGenerator::CreateLogoUsingCode(gui, logo_code, width, height);

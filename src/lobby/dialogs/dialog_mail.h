@@ -18,10 +18,10 @@ class Dialog_Mailbox : public Symbol {
   explicit Dialog_Mailbox(Gui& gui);
 
   using ClickCallback = std::function<void(std::size_t index, bool open /*otherwise delete*/)>;
-  // Lists `entries` in their order, with their ages at the Unix time `now`. The entries must exist as long as
-  // the dialog is open.
-  void fillup(std::vector<ReceivedMail>& entries, double now, ClickCallback on_email_click);
-  void setTime(double now);              // updates the ages of the entries
+  // Lists `entries` in their order, with their ages at the Unix time `now_ms`. The entries must exist as long
+  // as the dialog is open.
+  void fillup(std::vector<ReceivedMail>& entries, double now_ms, ClickCallback on_email_click);
+  void setTime(double now_ms);           // updates the ages of the entries
   void deleteEmail(ReceivedMail& mail);  // marks the mail as deleted, even if it is on another page
 
   Button& btn_close = child("btn_close");
@@ -39,7 +39,7 @@ class Dialog_Mailbox : public Symbol {
   std::array<Row, 8> rows_ = children("wg_entry");
   std::shared_ptr<PageNavigationWidget> pages_;
   std::vector<ReceivedMail>* entries_ = nullptr;
-  double now_ = 0;
+  double now_ms_ = 0;
   std::size_t first_shown_ = 0;  // index of the mail in the first row
   ClickCallback on_email_click_;
 };

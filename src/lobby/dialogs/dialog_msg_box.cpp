@@ -23,16 +23,16 @@ void MsgBox::fillup(std::string_view title, std::string_view message) {
 // Shrinks the box for a short message and enlarges it for a long one. Moves the children above and below the
 // message accordingly.
 void MsgBox::fitBoxTo(double text_height) {
-  constexpr double shortest = 100, margins = 30, most_growth = 150;
-  const bool needsGrowth = text_height > message_height_;  // the margins alone don't enlarge the box
-  const double tallest = needsGrowth ? message_height_ + most_growth : message_height_;
-  const double new_height = std::clamp(text_height + margins, shortest, tallest);
-  const double inward_shift = (message_height_ - new_height) / 2;  // of both edges; negative if the box grows
+  constexpr double lowest = 100, margins = 30, most_growth = 150;
+  const bool canGrow = text_height > message_height_;  // the margins alone don't enlarge the box
+  const double highest = canGrow ? message_height_ + most_growth : message_height_;
+  const double new_height = std::clamp(text_height + margins, lowest, highest);
+  const double growth = new_height - message_height_;  // negative if the box shrinks
   for (std::size_t i = 0; i < y_of_children_.size(); ++i) {
     const bool isAboveCenter = y_of_children_[i] < message_center_;
-    childAt(static_cast<int>(i)).y = y_of_children_[i] + (isAboveCenter ? inward_shift : -inward_shift);
+    childAt(static_cast<int>(i)).y = y_of_children_[i] + (isAboveCenter ? -growth / 2 : growth / 2);
   }
-  wg_pad_.resize({wg_pad_.size().x, pad_height_ - 2 * inward_shift});
+  wg_pad_.resize({wg_pad_.size().x, pad_height_ + growth});
 }
 
 void Dialog_ConfirmationMsgBox::fillup(std::optional<std::string_view> title, std::string_view message) {

@@ -17,8 +17,10 @@ void Dialog_PlayerLookup::fillup(User& player, const Clan* clan, const GameSessi
   const UserPersonalData& personal = player.personalData();
   wg_admin_.visible = session.login->superuser_level && !gui.mobile;
   lbl_admin_id_.setText(player.qvuid());
-  constexpr std::size_t longest_placeholder = 5;  // such as "?" for players without a page
-  btn_admin_goto.setEnabled(personal.profile_url.size() > longest_placeholder);
+  // Players without a page have a short placeholder such as "?" instead of an address.
+  constexpr std::size_t longest_placeholder = 5;
+  const bool hasPage = personal.profile_url.size() > longest_placeholder;
+  btn_admin_goto.setEnabled(hasPage);
 
   fillupStatsPage(user_stats_pages_, player, session);
   const std::uint32_t rank = player.militaryRank();

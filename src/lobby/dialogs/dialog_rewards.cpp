@@ -12,7 +12,7 @@ namespace lobby {
 
 void Dialog_CollectedResources::fillup(std::optional<std::string_view> title, std::string_view text,
                                        std::string_view type, std::uint32_t gain) {
-  showResource(*this, type);
+  showResource(*this, type);  // hides wg_icon_ if it doesn't know the type
   ASSERT(wg_icon_.visible, "no icon shows this resource");
 
   // Cards have a larger picture of their own.

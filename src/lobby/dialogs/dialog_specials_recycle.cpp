@@ -9,8 +9,9 @@ void Dialog_SpecialsRecycle::fillup(ItemIcons& icons, const User& owner,
                                     const std::vector<std::string>& offer) {
   for (std::size_t i = 0; i < wg_slots.size(); ++i) {
     Symbol& slot = *wg_slots[i];
-    std::optional<InventorySpecialCard> card;  // new item with amount 1: only one copy would go into the deck
     const InventoryCard* owned = i < offer.size() ? owner.inventoryCard(offer[i]) : nullptr;
+    // Only one copy would go into the deck. So this shows a new item, whose amount is 1, not the owned one.
+    std::optional<InventorySpecialCard> card;
     if (owned) card.emplace(dynamic_cast<const InventorySpecialCardSKU&>(owned->sku()));
     fillupCardFrame(slot, icons, card ? &*card : nullptr, card.has_value());
     slot.setClickable(card.has_value());

@@ -14,16 +14,18 @@ using runtime::DisplayObject;
 
 ItemIcons::Icon ItemIcons::getIcon(const InventorySKU& kind, double width, double height,
                                    const InventoryItem* real_item) {
-  const auto found = cached_.find(kind.id);
-  if (!real_item && found != cached_.end()) {
-    const Cached& cached = found->second;
-    if (!cached.is_for_real_item && cached.width == width && cached.height == height) return cached.icon;
-  }
+  const auto cached = cached_.find(kind.id);
+  const bool isReusable = !real_item && cached != cached_.end() && cached->second.width == width &&
+                          cached->second.height == height;
+  if (isReusable) return cached->second.icon;
+
   const Icon icon = createIcon(kind, width, height, real_item);
-  cached_.insert_or_assign(kind.id, Cached{.icon = icon,
-                                           .is_for_real_item = real_item != nullptr,
-                                           .width = std::trunc(width),
-                                           .height = std::trunc(height)});
+  purgeIcon(kind);  // only the last icon of each kind can be reused
+  const bool canChange = real_item != nullptr;
+  if (!canChange) {
+    // Truncated, so that requests for a fractional size never match
+    cached_[kind.id] = {.icon = icon, .width = std::trunc(width), .height = std::trunc(height)};
+  }
   return icon;
 }
 
@@ -82,7 +84,7 @@ ItemIcons::Icon ItemIcons::createSpecialCardIcon(const std::string& id, const In
   if (!owned) look.numberColor = 0xFF0000;  // the amount 0 is red
   const auto icon = std::make_shared<CardIcon>(gui_, look);
   if (owned && owned->black) {
-    icon->showSkilled();
+    icon->showSkilled();  // marks it as black; it has no amount, since it isn't used up
   } else {
     icon->showAmount(owned ? static_cast<int>(owned->amount) : 0);
   }
@@ -96,13 +98,13 @@ ItemIcons::Icon ItemIcons::createCardIcon(const InventoryCardSKU& kind, const In
   const auto& elemental = dynamic_cast<const InventoryElementalAffectedCardSKU&>(kind);
   bridge::CardLook look{.picture = kind.id};
   look.element = CardElementType::names.at(elemental.element_type).en;
-  look.frameColor = look.spikeColor = bridge::colorOfElement(look.element);
+  look.frameColor = look.spikeColor = bridge::colorOfElement(look.element);  // spikes mark skilled units
   bridge::Corners values{};  // units have four, other cards only the first
   bool isSkilled = false;
   if (const auto* unit = dynamic_cast<const InventoryUnitCardSKU*>(&kind)) {
     const auto* owned = dynamic_cast<const InventoryUnitCard*>(real_item);
     for (std::size_t i = 0; i < values.size(); ++i) {
-      const std::uint32_t upgrade = owned ? owned->corners_grind[i] : 0;
+      const std::uint32_t upgrade = owned ? owned->corners_grind[i] : 0;  // what the level adds
       values[i] = static_cast<int>(unit->default_corners[i] + upgrade);
     }
     isSkilled = owned && owned->fused_skill_level > 0;

@@ -33,7 +33,6 @@ class ItemIcons {
 
   struct Cached {
     Icon icon;
-    bool is_for_real_item;
     double width, height;
   };
   gui::Gui& gui_;
