@@ -103,17 +103,17 @@ void CardInfo::showCardInfo(const Navigator::CardInfo& card) {
   handleClicks(*sku);
 
   fillup(card);  // filled now, because the item may be destroyed before the dialog opens
-  // The player's own card may change while the dialog is open. Others needn't be filled again.
-  std::function<void()> fill;
+  // The player's own card may change while the dialog is open, so it is looked up again each time.
+  std::function<void()> refillOwnCard;  // empty for other cards, which don't change
   const bool is_own_card = card.item && card.item == client_.session->user.inventoryCard(sku->id);
   if (is_own_card) {
-    fill = [this, own_card = card]() mutable {
-      own_card.item = client_.session->user.inventoryCard(own_card.sku->id);
-      fillup(own_card);
+    refillOwnCard = [this, shown = card]() mutable {
+      shown.item = client_.session->user.inventoryCard(shown.sku->id);
+      fillup(shown);
     };
   }
   const auto announce = [this, &dialog] { client_.frame.announce("a card is shown", dialog.btn_upgrade); };
-  client_.frame.showModalDialog(dialog, {.fill = fill, .on_open = announce});
+  client_.frame.showModalDialog(dialog, {.fill = refillOwnCard, .on_open = announce});
 }
 
 void CardInfo::handleClicks(const InventoryCardSKU& sku) {
@@ -135,13 +135,13 @@ void CardInfo::handleClicks(const InventoryCardSKU& sku) {
   frame.onClick(dialog.btn_dissipate, [this, &sku] { dissipate(sku, /*all=*/false); });
   frame.onClick(dialog.btn_dissipate_all, [this, &sku] { dissipate(sku, /*all=*/true); });
   frame.onClick(dialog.btn_increase_limit, [this, &sku] { raiseLimit(sku); });
-  // The caller continues when the next view closes.
+  // The next view takes over the callback, so that the caller continues when that view closes.
   closeOnClick(dialog.btn_upgrade,
                [this, &sku] { showCardUpgrade(client_, sku.id, std::exchange(on_close_, {})); });
   closeOnClick(dialog.btn_unlock_skill,
                [this, &sku] { showUnitSkillUpgrade(client_, sku.id, std::exchange(on_close_, {})); });
   closeOnClick(dialog.btn_altar, [this, &sku] {
-    on_close_.drop();  // the caller doesn't continue, since the player goes elsewhere
+    on_close_.drop();  // cancels the callback, since the player goes elsewhere
     const auto* card = dynamic_cast<const InventoryUnitCard*>(client_.session->user.inventoryCard(sku.id));
     if (card) client_.navigator.showClanAltar(*card, {});
   });
@@ -155,16 +155,17 @@ void CardInfo::closeOnClick(runtime::DisplayObject& button, std::function<void()
 
 void CardInfo::fillup(const Navigator::CardInfo& card) {
   const auto& sku = dynamic_cast<const InventoryCardSKU&>(*card.sku);
+  // Null if a kind of card is shown. Otherwise one card: the player's own or, for instance, a prize.
   const auto* item = dynamic_cast<const InventoryCard*>(card.item);
   const std::optional<Family> family = familyOf(sku, item);
   Dialog_CardInfo& dialog = client_.dialogs.get<Dialog_CardInfo>();
   dialog.btn_obtain_info.visible = family && !item;
-  const bool is_owned = client_.session->user.inventoryCard(sku.id) != nullptr;
+  const bool owns_such_card = client_.session->user.inventoryCard(sku.id) != nullptr;
   dialog.fillup(client_.icons, *client_.session,
                 {.title = family ? std::optional(family->title) : std::nullopt,
                  .sku = sku,
                  .item = item,
-                 .raise_limit_price = is_owned ? raiseLimitPrice(sku) : 0,
+                 .raise_limit_price = owns_such_card ? raiseLimitPrice(sku) : 0,
                  .disable_dissipation = card.disable_dissipation,
                  .disable_upgrade = card.disable_upgrade});
 }

@@ -49,7 +49,8 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
     client_.track.ScreenView("card_upgrade");
     handleHelpClicks();
     Frame& frame = client_.frame;
-    // Handlers with `self` keep this object alive until the screen closes. So the others only need `this`.
+    // The screen drops all handlers together when it closes. Those with `self` keep this object alive until
+    // then, so the others only need `this`.
     frame.onClick(screen_.btn_purchase_catalysts, [this] { openCatalystShop(); });
     frame.onClick(screen_.btn_catalyst_slot, [self = shared_from_this()] { self->pressCatalystSlot(); });
     frame.onClick(screen_.btn_upgrade, [self = shared_from_this()] { self->pressUpgrade(); });

@@ -25,7 +25,7 @@ void DeckEditor::showDeck(DeckCategory category, const Navigator::Done& on_close
   Screen_Deck& screen = client_.screens.get<Screen_Deck>();
   Frame& frame = client_.frame;
   if (frame.isOpen(screen)) {
-    on_close.drop();  // the open editor keeps its own callback
+    on_close.drop();  // cancels it: the open editor keeps the callback of its first caller
     return frame.closeScreensAbove(screen, [&screen, category] { screen.setActiveCategory(category); });
   }
 
@@ -53,8 +53,10 @@ void DeckEditor::showDeck(DeckCategory category, const Navigator::Done& on_close
   screen.setActiveCategory(category);
   frame.showScreen(screen,
                    {.fill = [&screen] { screen.refreshActiveCategory(); },
+                    // Lessons wait for this announcement.
                     .on_open = [&frame, &screen] { frame.announce("the deck is open", screen.wg_pad); },
                     .on_tick = [&screen] { screen.update(); },
+                    // The screen only closes if the deck could be saved.
                     .leave = [this](Frame::Callback close) { save(/*on_saved=*/std::move(close)); },
                     .on_closed = {on_close}});
 }
@@ -63,8 +65,9 @@ void DeckEditor::onCardClick(const InventoryCardSKU& card, bool out_of_league) {
   const User& user = client_.session->user;
   const InventoryCard* item = user.inventoryCard(card.id);  // null if the player lacks the card
   const bool is_missing_fused_card = card.fused && !item;
-  // Cards without a tier are made of shards, so they have no recipe.
-  if (out_of_league || (is_missing_fused_card && card.tierless())) {
+  // Cards without a tier are made of shards, so there is no recipe to show.
+  const bool is_made_of_shards = is_missing_fused_card && card.tierless();
+  if (out_of_league || is_made_of_shards) {
     return client_.navigator.showCardInfo(
         {.sku = &card, .disable_dissipation = true, .disable_upgrade = true});
   }
@@ -120,7 +123,8 @@ void DeckEditor::save(std::function<void()> on_saved) {
 
 // Saves in the background. If that fails, leaving the editor saves again.
 void DeckEditor::saveInBackground() {
-  if (client_.preloader || !client_.frame.isOpen(client_.screens.get<Screen_Deck>())) return;
+  const bool is_loading = client_.preloader != nullptr;  // the lobby hasn't been shown yet
+  if (is_loading || !client_.frame.isOpen(client_.screens.get<Screen_Deck>())) return;
   const runtime::Record delta = client_.session->user.serializeDeckPresetsDelta();
   if (delta.is_null()) return;
   const auto on_answer = [saved_session = std::weak_ptr(client_.session),

@@ -46,7 +46,7 @@ static void onFused(Client& client, const InventoryUnitCardSKU& card, const User
   client.gui.sounds.Play("gui_purchase_complete");
   user.putInventoryUnitCard(card);
   const auto* special = dynamic_cast<const InventorySpecialCard*>(user.inventoryCard(recipe.special));
-  const bool is_used_up = special && !special->black;
+  const bool is_used_up = special && !special->black;  // black cards can be used any number of times
   if (is_used_up) {
     for (std::uint32_t i = 0; i < recipe.special_amount; ++i) {
       if (!user.decreaseCardAmount(recipe.special)) break;

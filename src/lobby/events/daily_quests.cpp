@@ -25,11 +25,11 @@ void DailyQuests::showQuestTracker(const std::string& type) {
   client_.frame.closeOnClick(dialog.btn_close, dialog);
   const auto updateTimer = [this, &dialog, next_request_at = 0.]() mutable {
     const double now = client_.loop.clock.now(), day_ends = client_.session->login->next_day_time;
-    // When the day has ended, its end is set to infinity until the server sends the next one. The server may
-    // begin the next day later, so it is asked every 2 seconds.
+    // After the day's end, this is infinite until the server sends the next day. The server may begin it
+    // later, so it is asked every 2 seconds.
     const bool waits_for_next_day = std::isinf(day_ends);
     if (waits_for_next_day && now >= next_request_at) {
-      client_.requests.renewSessionWhenFree(1);
+      client_.requests.renewSessionWhenFree(/*seconds=*/1);  // at a random moment within a second
       next_request_at = now + 2;
     }
     dialog.update(/*seconds_left=*/day_ends - now);

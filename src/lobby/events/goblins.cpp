@@ -63,8 +63,12 @@ std::optional<CustomObject> Goblins::chooseGoblin(std::span<const std::uint32_t>
 
   // Each word of the storage contains a cell and its coordinates. Later words replace earlier ones.
   std::map<std::uint32_t, std::uint32_t> words_by_coordinates;
-  for (const std::uint32_t word : storage) words_by_coordinates[word & CellWord::COORD_BITS_MASK] = word;
-  if (words_by_coordinates.size() < leastKnownCells) return {};
+  for (const std::uint32_t word : storage) {
+    const std::uint32_t coordinates = word & CellWord::COORD_BITS_MASK;
+    words_by_coordinates[coordinates] = word;
+  }
+  const bool is_map_hardly_known = words_by_coordinates.size() < leastKnownCells;
+  if (is_map_hardly_known) return {};
   std::vector<std::uint32_t> empty_cells;
   for (const auto& [coordinates, word] : words_by_coordinates) {
     const Cell cell = Cell::Decode(CellWord::cell(word));
@@ -140,9 +144,10 @@ void Goblins::collectPrize(std::uint32_t element) {
   const GameSession& session = *client_.session;
   ItemIds cards = missingCards(session.user, session.items.goblin_cards_by_element[element]);
   if (cards.size() > 1) cards.resize(1);
-  // If the answer is late, this is called twice: with null, and again with the answer.
-  const auto was_called = std::make_shared<bool>(false);
-  const auto on_answer = [this, was_called](const RecordPtr& answer) {
+  // If the answer is late, `on_answer` is called twice: with null, which shows only the verdict, and again
+  // with the answer, which shows the prize.
+  const auto is_verdict_shown = std::make_shared<bool>(false);
+  const auto on_answer = [this, is_verdict_shown](const RecordPtr& answer) {
     std::string card_id;  // "" if nothing was won, or not yet
     if (answer) {
       card_id = toText(member(*answer, "card_id"));
@@ -154,8 +159,8 @@ void Goblins::collectPrize(std::uint32_t element) {
       client_.gui.sounds.Play("victory");
       showShards(client_, card_id);
     };
-    if (*was_called) return showPrize();
-    *was_called = true;
+    if (*is_verdict_shown) return showPrize();
+    *is_verdict_shown = true;
     showVerdict(/*correct=*/true, /*on_closed=*/showPrize);
   };
   client_.requests.modalReport("misc", "weeklyevent_goblin_commit_prize", {{"possible_cards", cards}},

@@ -56,11 +56,13 @@ void Warlock::showWarlock() {
   for (std::size_t cup = 0; cup < screen.reveal_buttons.size(); ++cup) {
     frame.onClick(*screen.reveal_buttons[cup], [this, cup] { on_reveal(cup); });
   }
+  // Called when the screen opens, and when the player returns to it from another view
   const auto fill = [this] {
-    if (prize_) {
+    const bool has_to_choose_cup = hidden_prize_.has_value();  // the player has already paid
+    if (has_to_choose_cup) {
       shuffle();
     } else {
-      refill_attempt();
+      refill_attempt();  // offers this hour's card
     }
   };
   const auto tick = [this, &screen] {
@@ -71,7 +73,7 @@ void Warlock::showWarlock() {
     refill_attempt();
     if (!target_.empty()) client_.gui.sounds.Play("restocking");
   };
-  frame.showScreen(screen, {.fill = fill, .on_tick = tick, .on_end = [this] { prize_.reset(); }});
+  frame.showScreen(screen, {.fill = fill, .on_tick = tick, .on_end = [this] { hidden_prize_.reset(); }});
 }
 
 void Warlock::bet() {
@@ -85,13 +87,14 @@ void Warlock::requestPrize(const Requests::Price& agreed) {
   client_.gui.sounds.Play("gui_purchase_complete");
   client_.screens.get<Screen_WarlockEvent>().btn_gamble.visible = false;
   const auto on_answer = [this](const runtime::RecordPtr& answer) {
-    if (!answer) return refill_attempt();  // if the player bets again, the lost answer arrives
+    if (!answer) return refill_attempt();  // betting again repeats this request, and isn't paid twice
     User& user = client_.session->user;
     user.resetWeeklyEventCooldown(toNumber(member(*answer, "new_cd_ms")) * 0.001);
     user.adjustCatalysts(toUnsigned(member(*answer, "catalysts")));
-    prize_ = toText(member(*answer, "card_id"));
-    if (!prize_->empty()) {
-      user.appendConquestCardShards(*prize_, toUnsigned(member(*answer, "shards_gain")));
+    hidden_prize_ = toText(member(*answer, "card_id"));
+    const bool has_won = !hidden_prize_->empty();
+    if (has_won) {
+      user.appendConquestCardShards(*hidden_prize_, toUnsigned(member(*answer, "shards_gain")));
     }
     shuffle();
   };
@@ -110,8 +113,8 @@ void Warlock::shuffle() {
 
 void Warlock::on_reveal(std::size_t cup) {
   client_.gui.sounds.Play("prize_mystery");
-  const std::string card_id = prize_.value_or("");
-  prize_.reset();
+  const std::string card_id = hidden_prize_.value_or("");
+  hidden_prize_.reset();
   const bool has_won = !card_id.empty();
   client_.screens.get<Screen_WarlockEvent>().reveal(cup, has_won, [this, has_won, card_id] {
     client_.gui.sounds.Play(has_won ? "win" : "gong");

@@ -30,7 +30,7 @@ class Warlock {
   Client& client_;
   std::string target_;
   // The card that the player has won, or "" for nothing. Only set between the bet and the choice of a cup.
-  std::optional<std::string> prize_;
+  std::optional<std::string> hidden_prize_;
 };
 
 }  // namespace lobby

@@ -40,13 +40,14 @@ void Home::showLobbyScreen() {
 
   constexpr double idleFrameRate = 10;  // frames per second, enough for countdowns
   const auto idle_rate = std::make_shared<runtime::IdleFrameRate>(client_.application, idleFrameRate);
-  // Frames are only drawn if something has changed. Two in a row mean that something moves.
-  auto isMoving = [this, last_frame = 0, was_drawn = false]() mutable {
-    const int frame = client_.application.framesDrawn();
-    const bool is_drawn = frame != last_frame;
-    const bool is_moving = is_drawn && was_drawn;
-    last_frame = frame;
-    was_drawn = is_drawn;
+  // Called once a frame. Frames are only drawn if something has changed, so two in a row mean that something
+  // moves.
+  auto isMoving = [this, previous_count = 0, was_previous_drawn = false]() mutable {
+    const int drawn_count = client_.application.framesDrawn();
+    const bool is_drawn = drawn_count != previous_count;
+    const bool is_moving = is_drawn && was_previous_drawn;
+    previous_count = drawn_count;
+    was_previous_drawn = is_drawn;
     return is_moving;
   };
   const auto tick = [this, &screen, idle_rate, isMoving]() mutable {

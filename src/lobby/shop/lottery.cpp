@@ -165,6 +165,7 @@ void Lottery::spin() {
     if (!answer || !answer->contains("prize_type")) return;
     client_.track.CustomEvent(Metric::LOTTERY_SPIN);
     Dialog_Lottery& screen = client_.screens.get<Dialog_Lottery>();
+    // Shows the balance without tickets that were won, which would reveal the prize before the wheel stops.
     screen.showTickets(client_.session->user.lotteryTickets() - price);
     creditPrize(*answer);
     screen.launchSelectionAnim(toText((*answer)["prize_type"]),
