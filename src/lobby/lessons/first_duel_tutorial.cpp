@@ -114,7 +114,7 @@ void FirstDuelTutorial::finalize() {
   // If the game is closed while the reward is shown, the next start continues with the next lesson.
   client_.options.lesson_step = 0;
   client_.options.lesson = Tutorial::STAGE_COMPLEX;
-  client_.tutorial.EnableStage("");
+  client_.tutorial.EnableStage("");  // otherwise the next lesson couldn't begin
   client_.tutorial.finalizeTutorial(
       firstDuelStage, steps, [this] { client_.navigator.tryToLaunchTutorial(Tutorial::STAGE_COMPLEX); });
 }
@@ -124,19 +124,21 @@ void FirstDuelTutorial::finalize() {
 void FirstDuelTutorial::setup(bridge::Callback<bridge::FirstDuelStep> gameplay_callback) {
   gameplay_callback_ = std::move(gameplay_callback);
   gameplay_step_ = 0;
-  pending_arrow_.reset();
+  next_arrow_.reset();
   client_.tutorial.SetShadeAllowed(false);  // the battle stays bright
   executeNextStep();
 }
 
+// Steps with an arrow, and those that wait, end when the battle calls `gameplayActionComplete`. All others
+// end when the player has read the tip.
 void FirstDuelTutorial::executeNextStep() {
   if (gameplay_step_ == std::size(ingame_steps)) return gameplay_callback_(bridge::FirstDuelStep::over);
   const IngameStep& step = ingame_steps[gameplay_step_];
   const unsigned number = steps_before_battle + gameplay_step_ + 1;
   const Tutorial::Tip tip{step.text};
   reportStep(client_, number);
-  const std::optional<runtime::Point> arrow = pending_arrow_;
-  pending_arrow_.reset();
+  const std::optional<runtime::Point> arrow = next_arrow_;  // the battle has sent it for this step
+  next_arrow_.reset();
   if (arrow) {
     constexpr double areaSize = 70, arrowAngle = 45;
     client_.tutorial.ClickGameplayAreaTask(number, firstDuelStage, *arrow, areaSize, arrowAngle, tip,
@@ -157,8 +159,8 @@ void FirstDuelTutorial::gameplayArrow(runtime::Point on_stage, bool update_after
   if (hides_arrow) return client_.tutorial.stepAside();
   client_.tutorial.UpdateGameplayArrow(on_stage);  // moves the current step's arrow, if it has one
   // The battle sends a new arrow before its step begins. After a resize, that arrow may still be pending.
-  const bool is_for_next_step = !update_after_resize || pending_arrow_;
-  if (is_for_next_step) pending_arrow_ = on_stage;
+  const bool is_for_next_step = !update_after_resize || next_arrow_;
+  if (is_for_next_step) next_arrow_ = on_stage;
 }
 
 void FirstDuelTutorial::gameplayActionComplete() {

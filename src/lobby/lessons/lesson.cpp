@@ -16,13 +16,14 @@ Lesson::Lesson(Client& client, const char* id, std::span<const Step> steps, cons
 
 void Lesson::begin(unsigned passed) {
   client_.tutorial.EnableStage(id_);
-  controls_since_last_step_.clear();
+  announced_since_last_step_.clear();
   way_back_control_.reset();
   const auto passed_steps = steps_.first(std::min<std::size_t>(passed, steps_.size()));
   if (!passed_steps.empty()) {
-    unsigned reported = 0;  // before the game was closed
-    for (const Step& step : passed_steps) reported += stepsForAnalytics(step, steps_);
-    reported_steps_ = std::max(reported_steps_, reported);
+    // Analytics counts some steps more than once. Counting continues where it was when the game was closed.
+    unsigned reported_before = 0;
+    for (const Step& step : passed_steps) reported_before += stepsForAnalytics(step, steps_);
+    reported_steps_ = std::max(reported_steps_, reported_before);
     client_.tutorial.setStepsDone(static_cast<unsigned>(passed_steps.size()));
     skipDoneSteps();
   }
@@ -32,12 +33,13 @@ void Lesson::begin(unsigned passed) {
 // Stores the player's progress. Called in every frame, since the game may be closed at any time.
 void Lesson::storeProgress() {
   const Tutorial& tutorial = client_.tutorial;
-  unsigned passed = tutorial.steps_done();  // includes the step that is shown
-  const bool is_step_shown = tutorial.stepRuns() && !way_back_control_;
+  const unsigned begun = tutorial.steps_done();                          // includes the step that is shown
+  const bool is_step_shown = tutorial.stepRuns() && !way_back_control_;  // the way back is no step of its own
   // The next start repeats the step that is shown, unless it only leaves a screen.
-  if (is_step_shown && !steps_[passed - 1].leads_home) --passed;
+  const bool is_repeated = is_step_shown && !steps_[begun - 1].leads_home;
+  const int passed = static_cast<int>(is_repeated ? begun - 1 : begun);
   platform::OptionsManager& options = client_.options;
-  if (options.lesson_step != static_cast<int>(passed)) options.lesson_step = static_cast<int>(passed);
+  if (options.lesson_step != passed) options.lesson_step = passed;
   if (options.lesson.get() != id_) options.lesson = id_;
 }
 
@@ -45,10 +47,10 @@ void Lesson::onMoment(std::string_view moment, DisplayObject& control) {
   const auto step = std::ranges::find(steps_, moment, &Step::moment);
   if (step == steps_.end()) return;
   if (client_.tutorial.StageEnabled(id_)) {
-    controls_since_last_step_[step->moment] = control.weak_from_this();
-    controls_since_start_[step->moment] = control.weak_from_this();
+    announced_since_last_step_[step->moment] = control.weak_from_this();
+    announced_since_start_[step->moment] = control.weak_from_this();
   }
-  reportSteps(stepsForAnalytics(*step, steps_));
+  reportSteps(stepsForAnalytics(*step, steps_));  // even after the lesson was skipped
 }
 
 // Called in every frame. Begins the next step as soon as that is possible.
@@ -58,11 +60,12 @@ void Lesson::update() {
   storeProgress();
   if (client_.frame.player_waits) return;
   if (tutorial.stepRuns()) {
-    if (!way_back_control_) return;  // the player hasn't finished the step yet
+    const bool is_way_back_shown = way_back_control_.has_value();
+    if (!is_way_back_shown) return;  // the player hasn't finished the step yet
     const auto control = way_back_control_->lock();
     const bool is_way_open = control && canBeClicked(*control);
     if (is_way_open) return;
-    tutorial.completeAction();  // so that another way can be shown
+    tutorial.completeAction();  // hides the way back, so that the next step or another way can be shown
   }
   way_back_control_.reset();
 
@@ -73,7 +76,8 @@ void Lesson::update() {
     return;
   }
   const bool has_begun = tryToBegin(/*step_index=*/steps_done);
-  if (!has_begun && was_interrupted_) repeatLostClick();  // the step may need the result of that click
+  // After an interruption, the step may lack the result of an earlier click.
+  if (!has_begun && was_interrupted_) repeatLostClick();
 }
 
 // Called when the lesson is resumed, and when the session was updated, for instance after a lost answer. The
@@ -81,16 +85,15 @@ void Lesson::update() {
 void Lesson::skipDoneSteps() {
   Tutorial& tutorial = client_.tutorial;
   if (!tutorial.StageEnabled(id_)) return;
-  if (tutorial.stepRuns() && way_back_control_) {
-    tutorial.completeAction();  // the way back may lead to a step that is done
-  }
-  if (tutorial.stepRuns()) return;  // the player is where the lesson continues
+  const bool is_way_back_shown = tutorial.stepRuns() && way_back_control_;
+  if (is_way_back_shown) tutorial.completeAction();  // hides it, since it may lead to a step that is done
+  if (tutorial.stepRuns()) return;                   // the player is where the lesson continues
   const auto isNextStepDone = [&] {
     const unsigned next = tutorial.steps_done();
     return next < steps_.size() && steps_[next].done && steps_[next].done(client_);
   };
   while (isNextStepDone()) tutorial.setStepsDone(tutorial.steps_done() + 1);
-  was_interrupted_ = true;
+  was_interrupted_ = true;  // until the next step is shown
 }
 
 // Called if the next step can't begin after a lost answer. Goes back to the click that has to be repeated. If
@@ -98,14 +101,16 @@ void Lesson::skipDoneSteps() {
 void Lesson::repeatLostClick() {
   const unsigned next = client_.tutorial.steps_done();
   const Step& step = steps_[next];
+  const bool needs_earlier_click = step.steps_back > 0;  // the click is that many steps before this one
   const bool has_lost_click =
-      client_.frame.isIdle() && step.steps_back > 0 && !(step.done && step.done(client_));
+      client_.frame.isIdle() && needs_earlier_click && !(step.done && step.done(client_));
   if (!has_lost_click) return showWayBack();
   const unsigned repeated = next - step.steps_back;
-  client_.tutorial.setStepsDone(repeated);
-  // The repeated step waits for its control, which isn't announced again.
+  client_.tutorial.setStepsDone(repeated);  // `update` begins the repeated step in the next frame
+  // That step waits until its control is announced. This has happened before and won't happen again, so the
+  // earlier announcement counts once more.
   const std::string_view moment = steps_[repeated].moment;
-  controls_since_last_step_[moment] = controls_since_start_[moment];
+  announced_since_last_step_[moment] = announced_since_start_[moment];
 }
 
 // Leads the player back to the place where the lesson continues. Points at the control of the nearest earlier
@@ -116,25 +121,27 @@ void Lesson::showWayBack() {
     const Step& step = steps_[i];
     if (step.kind != Step::press) continue;
     DisplayObject* control =
-        step.control ? step.control(client_) : controls_since_start_[step.moment].lock().get();
+        step.control ? step.control(client_) : announced_since_start_[step.moment].lock().get();
     if (!control || !canBeClicked(*control)) continue;
-    client_.tutorial.setStepsDone(steps_done - 1);  // `point` begins one more, so the number stays the same
+    // Pointing at a control counts as a step. So one is subtracted first, and the number stays the same.
+    client_.tutorial.setStepsDone(steps_done - 1);
     point(step, /*number=*/steps_done, *control);
     way_back_control_ = control->weak_from_this();
     return;
   }
 }
 
-// Returns false if the step can't begin yet.
+// Returns false if the step can't begin yet. Most steps wait for a moment, such as the opening of a dialog,
+// and point at the control that is announced with it.
 bool Lesson::tryToBegin(unsigned step_index) {
   const Step& step = steps_[step_index];
-  const auto announced = controls_since_last_step_.find(step.moment);
-  const bool waits_for_moment = !step.moment.empty() && announced == controls_since_last_step_.end();
+  const auto announced = announced_since_last_step_.find(step.moment);
+  const bool waits_for_moment = !step.moment.empty() && announced == announced_since_last_step_.end();
   if (waits_for_moment) return false;
   if (step.ready && !step.ready(client_)) return false;
   DisplayObject* control = nullptr;
   if (step.kind != Step::read) {
-    // Steps that don't wait for a moment have a `control` function.
+    // Steps without a moment always have a `control` function.
     control = step.control ? step.control(client_) : announced->second.lock().get();
     if (!control || !control->stage()) return false;
     if (step.kind == Step::press && !canBeClicked(*control)) return false;
@@ -145,14 +152,14 @@ bool Lesson::tryToBegin(unsigned step_index) {
 
 void Lesson::show(const Step& step, unsigned number, DisplayObject* control) {
   if (step.moment.empty()) reportSteps(1);  // other steps are counted when their moment is announced
-  controls_since_last_step_.clear();
+  announced_since_last_step_.clear();       // the next step waits for a new announcement
   if (step.before) step.before(client_);
   if (step.kind == Step::read) {
     client_.tutorial.ReadTextTask(number, id_, {.text = step.tip, .stick_to_top = step.at_top});
   } else {
     point(step, number, *control);
   }
-  was_interrupted_ = false;
+  was_interrupted_ = false;  // the player is back in the lesson
 }
 
 void Lesson::point(const Step& step, unsigned number, DisplayObject& control) {

@@ -90,7 +90,7 @@ class Lesson {
   unsigned reported_steps_ = 0;  // to analytics
   // Controls by the moment with which they were announced
   using Controls = std::map<std::string_view, std::weak_ptr<runtime::DisplayObject>>;
-  Controls controls_since_last_step_, controls_since_start_;
+  Controls announced_since_last_step_, announced_since_start_;
   // The control that leads back to the lesson. Not set if the lesson's next step is shown.
   std::optional<std::weak_ptr<runtime::DisplayObject>> way_back_control_;
   bool was_interrupted_ = false;  // the session was updated, and may lack what previous steps brought

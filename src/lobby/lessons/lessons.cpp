@@ -103,7 +103,7 @@ bool Lessons::resumeLesson() {
   } else if (stage == Tutorial::STAGE_COMPLEX) {
     const bool has_begun = passed_steps > 0;  // false if the game was closed at the first duel's reward
     if (!has_begun) {
-      tryToLaunch(stage);
+      tryToLaunch(stage);  // begins this lesson; only the first duel's stage would lead back to here
     } else if (canAffordLongLesson(client_)) {
       long_.begin(passed_steps);
     }

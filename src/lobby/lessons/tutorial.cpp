@@ -82,20 +82,21 @@ class Tutorial::Overlay : public runtime::Container {
   void layout() {
     const runtime::Stage& stage = client_.application.stage;
     // Texts and controls are placed in units: the stage is always `width` units wide.
-    const double unit = stage.stageWidth() / width;  // in pixels of the stage
-    scaled_.setScale(unit);
-    const auto& [left, top, right, bottom] = client_.frame.safe_area_insets;  // in pixels
-    const double height = (stage.stageHeight() - bottom) / unit;
-    const double free_width = 1 - double(left + right) / stage.stageWidth();  // as a share of the stage
+    const double pixels_per_unit = stage.stageWidth() / width;
+    scaled_.setScale(pixels_per_unit);
+    const auto& [left_pixels, top_pixels, right_pixels, bottom_pixels] = client_.frame.safe_area_insets;
+    const double height = (stage.stageHeight() - bottom_pixels) / pixels_per_unit;
+    const double free_share = 1 - double(left_pixels + right_pixels) / stage.stageWidth();  // of the width
     constexpr double besideControls = 0.8, usualHeight = 720;
     // On wide displays, the height limits the tip's size.
-    const double size_limit = stick_to_top_ ? besideControls : 1;
-    wg_tip_.setScale(free_width * std::min(size_limit, height / usualHeight));
-    wg_tip_.x = left / unit;
+    const double largest_scale = stick_to_top_ ? besideControls : 1;
+    wg_tip_.setScale(free_share * std::min(largest_scale, height / usualHeight));
+    wg_tip_.x = left_pixels / pixels_per_unit;
     // The tip's origin is its lower left corner.
     const double tip_height = wg_tip_.bounds().height * wg_tip_.scaleY;
-    wg_tip_.y = stick_to_top_ ? top / unit + tip_height : height;
-    wg_control_.setPosition({width - right / unit, top / unit});
+    const double top = top_pixels / pixels_per_unit;
+    wg_tip_.y = stick_to_top_ ? top + tip_height : height;
+    wg_control_.setPosition({width - right_pixels / pixels_per_unit, top});
   }
 
   // Called once a frame. `time` is in seconds.
@@ -133,15 +134,16 @@ class Tutorial::Overlay : public runtime::Container {
 
   // Lets the arrow swing beside the spot. `side` is the arrow's side in degrees: 0 right, 90 above.
   void placeArrow(const Rectangle& spot, double side, double time) {
-    const double angle = side * std::numbers::pi / 180, unit = scaled_.scaleX;
+    const double angle = side * std::numbers::pi / 180, pixels_per_unit = scaled_.scaleX;
     const Point direction{std::cos(angle), -std::sin(angle)};  // from the spot to the arrow
-    const double spot_radius = std::min(spot.width, spot.height) / 2 / unit;
+    const double spot_radius = std::min(spot.width, spot.height) / 2 / pixels_per_unit;
     const double swing = (std::sin(5 * time) + 1) / 2;  // 0 to 1 and back; at 1 the arrow touches the spot
     const double distance = spot_radius + arrowTravel * (1 - core::easing::cubic_out(swing));
-    const Point center{spot.center().x / unit, spot.center().y / unit};
+    const Point center{spot.center().x / pixels_per_unit, spot.center().y / pixels_per_unit};
     wg_arrow_.setPosition({center.x + direction.x * distance, center.y + direction.y * distance});
-    // The picture points down.
-    wg_arrow_.rotation = std::atan2(-direction.y, -direction.x) - std::numbers::pi / 2;
+    const double angle_to_spot = std::atan2(-direction.y, -direction.x);
+    constexpr double pictureAngle = std::numbers::pi / 2;  // the picture points down
+    wg_arrow_.rotation = angle_to_spot - pictureAngle;
     constexpr double besideSpot = 50;
     wg_control_notice_.setPosition({center.x + besideSpot, center.y});
   }
@@ -185,11 +187,13 @@ class Tutorial::Overlay : public runtime::Container {
   // Places the picture that leaves the spot bright. Its corners are as round as they can be without covering
   // the spot. Returns the picture's bounds, aligned to whole pixels, so that no seam is visible.
   Rectangle placeHole(const Rectangle& spot) {
-    const double unit = scaled_.scaleX, shorter_side = std::min(spot.width, spot.height);
-    const double margin = std::clamp(0.15 * shorter_side, 8 * unit, 24 * unit);  // bright, around the spot
-    // Above margin * √2 / (√2 - 1), the round corners would cover those of the spot.
-    const double largest_radius = 3.4 * margin;
-    const double radius = std::min(shorter_side / 2 + margin, largest_radius), scale = radius / holeRadius;
+    const double pixels_per_unit = scaled_.scaleX, shorter_side = std::min(spot.width, spot.height);
+    // Bright, around the spot
+    const double margin = std::clamp(0.15 * shorter_side, 8 * pixels_per_unit, 24 * pixels_per_unit);
+    // √2 / (√2 - 1): above, the round corners would cover those of the spot.
+    constexpr double largestRadiusPerMargin = 3.4;
+    const double radius = std::min(shorter_side / 2 + margin, largestRadiusPerMargin * margin);
+    const double scale = radius / holeRadius;
     const double dark_border = (holePicture / 2 - holeRadius) * scale;  // from the hole to the picture's edge
     const double around = margin + dark_border;
     const double width = std::round(spot.width + 2 * around), height = std::round(spot.height + 2 * around);
@@ -255,6 +259,7 @@ class Tutorial::Overlay : public runtime::Container {
 };
 
 Tutorial::Tutorial(Client& client) : client_(client), delayed_calls_(client.application.timers) {
+  // Called when the player has switched to another account, whose lessons then count as skipped
   client.navigator.endTutorials = [this] {
     EnableStage("");
     const std::string current_lesson = client_.options.lesson;  // the next start continues it
@@ -294,6 +299,7 @@ void Tutorial::createOverlay() {
 }
 
 void Tutorial::onSkipClick() {
+  // Only read after the first duel, whose lesson is skipped without a question
   last_tutorial_skipped = true;
   if (StageEnabled(STAGE_FIRST_DUEL)) return skip();
   PauseForExitConfirmation(true);
@@ -334,12 +340,14 @@ void Tutorial::finalizeTutorial(const std::string& id, int steps_done, Callback 
     client_.track.CustomEvent(platform::Metric::TUTORIAL_COMPLEX_FINISHED);
     client_.track.TutorialComplete();
   }
-  // If the first attempt fails, the report's callback is called twice, but `on_close` only once.
-  const auto on_close = std::make_shared<Callback>(std::move(on_rewarded));
+  // If the first attempt fails, the report's callback is called twice: with null, and again with the answer.
+  // The first call takes `on_rewarded`, so that it is called only once.
+  const auto untaken_callback = std::make_shared<Callback>(std::move(on_rewarded));
   client_.requests.report("misc.commands",
                           {{"command", "finalize_tutorial"}, {"sku_id", id}, {"steps_done", steps_done}},
-                          [this, id, on_close](const runtime::RecordPtr& answer) {
-                            receiveReward(id, answer, std::exchange(*on_close, nullptr));
+                          [this, id, untaken_callback](const runtime::RecordPtr& answer) {
+                            Callback on_close = std::exchange(*untaken_callback, nullptr);
+                            receiveReward(id, answer, std::move(on_close));
                           });
 }
 
@@ -462,20 +470,24 @@ void Tutorial::filterEvent(PointerEvent& event) {
   // Blocks swipes, because they would move the control away from the arrow.
   const bool is_swipe = event.kind == PointerEvent::move && client_.gui.mobile;
   if (is_swipe && lobby.contains(touched)) event.stop();
+
   const bool is_click = event.kind == client_.gui.click;
   if (event.kind != PointerEvent::press && !is_click) return;
-  if (client_.frame.player_waits) return;  // the notice that there is no answer must remain usable
-  if (overlay_->isControl(touched)) return;
+  if (client_.frame.player_waits) return;    // the notice that there is no answer must remain usable
+  if (overlay_->isControl(touched)) return;  // the buttons for skipping and sound always work
 
   const bool is_on_target = isOnTarget(touched), is_on_tip = overlay_->isTip(touched);
   const bool is_elsewhere = !is_on_target && !is_on_tip && !lobby.contains(touched);
   if (is_elsewhere) return;  // in a battle or a system alert
-  if (running_step_->ends_by == EndsBy::click && is_on_target) {
+  const bool is_requested = running_step_->ends_by == EndsBy::click && is_on_target;
+  if (is_requested) {
     if (is_click) finishStep();
-    return;  // the control handles the click itself
+    return;  // the control receives the event, too
   }
+
   event.stop();
-  if (!is_click || running_step_->ends_by != EndsBy::tap) return;
+  const bool can_end_step = is_click && running_step_->ends_by == EndsBy::tap;  // by a tap on tip or object
+  if (!can_end_step) return;
   // Targets that can't be clicked themselves are recognized by the position of the click.
   const bool is_in_spot = running_step_->spot && running_step_->spot->contains(event.position);
   if (is_on_target || is_on_tip || is_in_spot) finishReading();
