@@ -47,11 +47,12 @@ void Shop::showShop(ShopItemType category, const Navigator::Done& on_close) {
   const auto ownsLessonCard = [this] {
     return client_.session->user.inventoryCard(AllItemsDatabase::SPECIAL_CARD_ID_FOR_TUTORIAL) != nullptr;
   };
-  const auto fill = [this, &screen, last_category, ownsLessonCard, owned_before = ownsLessonCard()] {
+  // Called when the shop opens, and when the player returns to it from another view
+  const auto fill = [this, &screen, last_category, ownsLessonCard, had_lesson_card = ownsLessonCard()] {
     // During the lesson, the shop closes as soon as the player gets the booster's card, because the lesson
     // continues in the deck editor. Players who had the card before have come for something else.
     const bool has_bought_lesson_card =
-        client_.frame.tutorial == cardLesson && !owned_before && ownsLessonCard();
+        client_.frame.tutorial == cardLesson && !had_lesson_card && ownsLessonCard();
     if (has_bought_lesson_card) return client_.frame.closeScreen(screen);
     fillShop(*last_category);
   };
@@ -59,7 +60,7 @@ void Shop::showShop(ShopItemType category, const Navigator::Done& on_close) {
     if (category == ShopItemType::CATEGORY_VIP && sells_subscriptions_) showSubscriptions();
     if (screen.booster_for_tutorial) client_.frame.announce("the shop is open", *screen.booster_for_tutorial);
   };
-  Navigator::Done on_closed;
+  Navigator::Done on_closed;  // stays empty if no caller waits for the shop to close
   if (on_close) on_closed = client_.completion([this, on_close] { returnToCaller(on_close); });
   client_.frame.showScreen(screen, {.fill = fill, .on_open = on_open, .on_closed = {on_closed}});
 }
@@ -154,9 +155,11 @@ static Metric::Id metricOf(platform::InappSubscriptionAction action) {
 }
 
 void Shop::subscribe(platform::InappSubscriptionAction action, const std::string& id) {
+  // Called when the store and then the server have answered. Until then, the subscription is pending, and a
+  // caller that is waiting for the shop doesn't continue.
   const auto on_finished = client_.completion([this] { resumeCaller(); });
-  pending_subscription_.drop();         // the store only answers the last request
-  pending_subscription_ = on_finished;  // counts as pending until `on_finished` is called
+  pending_subscription_.drop();  // cancels an earlier request's callback: the store only answers the last one
+  pending_subscription_ = on_finished;
   const auto on_fetched = [this, on_finished](const RecordPtr& answer) {
     storeSubscriptions(answer);
     const Screen_Shop& screen = client_.screens.get<Screen_Shop>();
@@ -178,13 +181,14 @@ void Shop::resumeCaller() {
   const runtime::Done resume = std::exchange(waiting_caller_, {});
   // Called in each frame until it returns false
   client_.loop.task.thread([this, resume, caller_screen = caller_screen_] {
-    if (!resume) return false;  // no caller waits, or the login has ended
+    const bool has_caller = static_cast<bool>(resume);  // false after the end of the login, too
+    if (!has_caller) return false;
     const bool is_caller_on_top = client_.frame.screen() == caller_screen;
     if (!is_caller_on_top) {
-      resume.drop();  // the player is elsewhere, so the caller doesn't continue
+      resume.drop();  // cancels the callback, since the player is elsewhere
       return false;
     }
-    if (!client_.frame.isIdle()) return true;
+    if (!client_.frame.isIdle()) return true;  // tries again in the next frame
     resume();
     return false;
   });

@@ -206,13 +206,15 @@ StorePurchases::~StorePurchases() = default;
 
 void StorePurchases::inappPurchase(const platform::InappSKU& sku, ResultCallback on_result) {
   const bool needs_order = client_.device.inappCapabilities() & InappPlatformCapabilities::REQUIRES_BOOTSTRAP;
-  modalPollPendingTransactions(std::move(on_result), [this, sku, needs_order](StoreCallback on_closed) {
+  const auto beginPurchase = [this, sku, needs_order](StoreCallback on_closed) {
     if (needs_order) {
       orderAndOpenStore(sku, std::move(on_closed));
     } else {
       openStore(sku, /*order=*/Record::object(), std::move(on_closed));
     }
-  });
+  };
+  // Calls `beginPurchase`. When the store has closed, asks the server for what was bought.
+  modalPollPendingTransactions(std::move(on_result), beginPurchase);
 }
 
 // For stores whose purchases have to be prepared by the server
@@ -247,13 +249,14 @@ void StorePurchases::openStore(const platform::InappSKU& sku, const Record& orde
 }
 
 void StorePurchases::modalPollPendingTransactions(ResultCallback on_result, const Initiate& initiate_txn_fn) {
-  if (purchase_) return on_result(nullptr);
+  if (purchase_) return on_result(nullptr);  // only one can run at a time
   purchase_ = std::make_shared<Purchase>(*this, std::move(on_result));
-  initiate_txn_fn([this, started_purchase = std::weak_ptr(purchase_)](bool credited) {
+  const auto on_store_closed = [this, started_purchase = std::weak_ptr(purchase_)](bool credited) {
     const auto purchase = started_purchase.lock();
     const bool is_running = purchase && purchase == purchase_;
-    if (is_running) purchase->onStoreClosed(credited);
-  });
+    if (is_running) purchase->onStoreClosed(credited);  // polls the server if something was credited
+  };
+  initiate_txn_fn(on_store_closed);  // opens the store, or shows a video
 }
 
 // Transactions
@@ -372,13 +375,15 @@ void StorePurchases::confirm(const std::string& id) {
 
 void StorePurchases::receiveTransaction(const Record& answer) {
   const Record& txn = member(answer, "inapp_txn");
-  if (!txn.is_object() || purchase_) return;
+  const bool is_purchase_running = purchase_ != nullptr;  // it asks for its transaction itself
+  if (!txn.is_object() || is_purchase_running) return;
   const bool is_new = apply(txn);
   if (!is_new) return;
   not_shown_.push_back(runtime::share(Record(txn)));
-  // Called in each frame until it returns false
+  // Shows it as soon as the player is free. Called in each frame until it returns false.
   client_.loop.task.thread([this, session = session_] {
     const bool is_session_over = client_.session != session.lock();
+    // While another transaction is shown, this one follows it without this task.
     if (is_session_over || is_showing_ || not_shown_.empty()) return false;
     // Waits for the end of a lesson, because it would keep the player from closing the dialog.
     if (!client_.frame.isIdle() || client_.frame.tutorialRuns()) return true;
@@ -392,6 +397,8 @@ void StorePurchases::checkStarterpack(const Record& txn, const Callback& next) {
   const std::vector<std::string> cards =
       runtime::split(toText(member(txn, "starterpack_special_cards")), ",");
   const std::uint32_t scrolls = toUnsigned(member(txn, "starterpack_scrolls"));
+  // After the notice below, these run in reverse order: the offer closes, the booster opens, and the scrolls
+  // are shown.
   const auto showScrolls = [this, scrolls, next] { showScrollsForCopies(client_, scrolls, next); };
   const auto openBooster = [this, cards, showScrolls] {
     const auto* booster =
