@@ -21,7 +21,7 @@ static Record newPlayer(const server::Rules& rules, double unixTime) {
   player.erase("mail");  // the bot reads no mail
   player.erase("age_days");
   player["user"]["reg_date"] = unixTime;
-  server::setDates(player, unixTime);
+  server::replaceRelativeDates(player, unixTime);
   return player;
 }
 
