@@ -193,7 +193,7 @@ void Game::ClearAll(bool restarting) {
   // This must come first, otherwise an error is reported for each pending Done that is destroyed below.
   guard_->alive = false;
   lobby.Close();
-  parts_->idleFrameRate.end();
+  parts_->idleFrameRate.restoreUsualRate();
 
   if (mode) mode->Clear();
   scene.Destroy();

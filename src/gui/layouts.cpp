@@ -341,7 +341,7 @@ class Builder {
     style.wrap = element.flag("wrap", false);
     const auto input = std::make_shared<runtime::InputField>(gui_.font, "", style);
     input->maxLength = static_cast<std::size_t>(element.number("limit", 0));
-    input->allowed = element.text("allowed");
+    input->allowedCharacters = element.text("allowed");
     input->readOnly = element.flag("readonly", false);
     return input;
   }

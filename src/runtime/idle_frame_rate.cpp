@@ -10,7 +10,7 @@ IdleFrameRate::IdleFrameRate(Application& application, double frameRate)
     : application_(application), idleRate_(frameRate), lastActivity_(application.clock->milliseconds()) {
   const auto onInput = [this](auto&) {
     lastActivity_ = application_.clock->milliseconds();
-    end();
+    restoreUsualRate();
   };
   // Called before listeners that might stop the event.
   constexpr int highestPriority = std::numeric_limits<int>::max();
@@ -22,7 +22,7 @@ void IdleFrameRate::turn(bool isCalm) {
   constexpr double calmTime = 2000;  // milliseconds before the frame rate is lowered
   if (!isCalm) lastActivity_ = application_.clock->milliseconds();
   if (idleMilliseconds() < calmTime) {
-    end();
+    restoreUsualRate();
     return;
   }
   if (usualRate_ > 0) return;  // it is already lowered
@@ -30,8 +30,8 @@ void IdleFrameRate::turn(bool isCalm) {
   application_.frameRate = std::min(idleRate_, usualRate_);
 }
 
-// Restores the usual frame rate, unless other code has changed it in the meantime.
-void IdleFrameRate::end() {
+// Does nothing if other code has changed the frame rate in the meantime.
+void IdleFrameRate::restoreUsualRate() {
   const double usualRate = std::exchange(usualRate_, 0);
   const bool wasLowered = usualRate > 0;
   const bool isStillLowered = wasLowered && application_.frameRate == std::min(idleRate_, usualRate);

@@ -13,11 +13,11 @@ namespace runtime {
 class IdleFrameRate {
  public:
   IdleFrameRate(Application& application, double frameRate);
-  ~IdleFrameRate() { end(); }
+  ~IdleFrameRate() { restoreUsualRate(); }
   IdleFrameRate(const IdleFrameRate&) = delete;
 
   void turn(bool isCalm);  // to be called in each turn; `isCalm` is true if only the background moves
-  void end();              // returns to the usual rate
+  void restoreUsualRate();
   double idleMilliseconds() const { return application_.clock->milliseconds() - lastActivity_; }
 
  private:

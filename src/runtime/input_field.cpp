@@ -86,16 +86,13 @@ void InputField::focusNext(bool backwards) {
 
 // Selection
 
-// Scrolls a text along one axis, so that its part from `start` to `end` becomes visible. Both are relative to
-// the box.
-static void scrollTo(double start, double end, double textSize, double boxSize, double& scroll) {
+// Returns how far a text must be scrolled along one axis, so that its part from `start` to `end` becomes
+// visible. Both are relative to the box, while the text is scrolled by `oldScroll`.
+static double scrollToShow(double start, double end, double textSize, double boxSize, double oldScroll) {
   const bool showsAll = textSize <= boxSize || boxSize <= 0;  // a box without a size adapts to the text
-  if (showsAll) {
-    scroll = 0;
-    return;
-  }
+  if (showsAll) return 0;
   const double hiddenBefore = std::min(start, 0.), hiddenAfter = std::max(end - boxSize, 0.);
-  scroll += hiddenBefore + hiddenAfter;
+  return oldScroll + (hiddenBefore + hiddenAfter);
 }
 
 void InputField::select(std::size_t first, std::size_t last) {
@@ -105,8 +102,9 @@ void InputField::select(std::size_t first, std::size_t last) {
   secondsSinceMove_ = 0;
 
   const Rectangle caret = caretBefore(caret_);
-  scrollTo(caret.x, caret.x + caretWidth(), textSize().x, style().boxWidth, scroll_.x);
-  scrollTo(caret.y, caret.bottom(), textSize().y, style().boxHeight, scroll_.y);
+  const Point size = textSize();
+  scroll_.x = scrollToShow(caret.x, caret.x + caretWidth(), size.x, style().boxWidth, scroll_.x);
+  scroll_.y = scrollToShow(caret.y, caret.bottom(), size.y, style().boxHeight, scroll_.y);
 }
 
 std::string InputField::selectedText() const {
@@ -223,8 +221,8 @@ void InputField::handleShortcut(int letter) {
   if (letter == 'V') insert(std::string(clipboard));  // a copy, because callbacks may change the clipboard
 }
 
-// "A-Z0" allows "A" to "Z" and "0". An empty pattern allows everything.
-static bool allows(std::u32string_view pattern, char32_t code) {
+// "A-Z0" matches "A" to "Z" and "0". An empty pattern matches everything.
+static bool matches(std::u32string_view pattern, char32_t code) {
   for (std::size_t i = 0; i < pattern.size(); ++i) {
     const bool isRange = i + 2 < pattern.size() && pattern[i + 1] == '-';
     const char32_t last = isRange ? pattern[i + 2] : pattern[i];
@@ -245,10 +243,10 @@ void InputField::insert(const std::string& text) {
     while (characters.ends_with(U'\n')) characters.pop_back();
     std::ranges::replace(characters, U'\n', U' ');
   }
-  const std::u32string pattern = decode(allowed);
-  std::erase_if(characters, [&](char32_t code) { return code != '\n' && !allows(pattern, code); });
+  const std::u32string pattern = decode(allowedCharacters);
+  std::erase_if(characters, [&](char32_t code) { return code != '\n' && !matches(pattern, code); });
 
-  // The callback gets the whole text, since it may react to characters that aren't allowed.
+  // `accepts` gets the whole text, because it may react to characters that have been removed here.
   const auto accepts = this->accepts;  // a copy, because the callback may replace it
   const bool isEnterKey = text == "\n";
   if (accepts && !text.empty() && !isEnterKey && !accepts(text)) return;

@@ -20,8 +20,8 @@ class InputField : public TextField {
   void setText(std::string_view text) override;
 
   // Limits
-  std::size_t maxLength = 0;  // in characters; 0: no limit
-  std::string allowed;        // allowed characters and ranges, such as "A-Za-z0-9 "; empty: all
+  std::size_t maxLength = 0;      // in characters; 0: no limit
+  std::string allowedCharacters;  // characters and ranges, such as "A-Za-z0-9 "; empty: all
   bool readOnly = false;
 
   // Callbacks for the user's input

@@ -104,7 +104,7 @@ TEST_F(ApplicationTest, FrameRateIsReducedWhileNothingHappens) {
   EXPECT_EQ(play(3), 30);
   EXPECT_EQ(play(0.01, false), 60) << "a scene that isn't calm restores the frame rate";
   EXPECT_EQ(play(3), 30);
-  rest.end();
+  rest.restoreUsualRate();
   EXPECT_EQ(application.frameRate, 60);
 }
 

@@ -77,7 +77,7 @@ TEST_F(InputFieldTest, KeysEditTheTextAtTheCaret) {
 TEST_F(InputFieldTest, InputRespectsMaximumLengthAllowedCharactersAndReadOnly) {
   InputField& field = make("ab");
   int refusals = 0;
-  field.allowed = "A-Za-z0-9 ";
+  field.allowedCharacters = "A-Za-z0-9 ";
   field.maxLength = 6;
   field.accepts = [&](const std::string& text) { return text != "x" || ++refusals == 0; };
   field.takeFocus();
