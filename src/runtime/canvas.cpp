@@ -62,6 +62,8 @@ Rectangle grown(const Rectangle& box, double marginX, double marginY) {
   return {box.x - marginX, box.y - marginY, box.width + 2 * marginX, box.height + 2 * marginY};
 }
 
+// Contains the matrix's rows for red, green and blue, without their factors for alpha. `drawFiltered` applies
+// the row for alpha.
 Frame::Recoloring recoloringOf(const ColorMatrix& matrix) {
   Frame::Recoloring recoloring;
   for (int row = 0; row < 3; ++row) {
@@ -98,7 +100,7 @@ bool Canvas::collect(const DisplayObject& root, const Matrix& place, int width, 
   state_.toStage = place;
   layer_ = 0;
   if (background) fill(*background, width, height);
-  drawFiltered(root, root.filters.size());
+  drawFiltered(root, /*numFilters=*/root.filters.size());
 
   return frame_.numQuads != previousFrame_.numQuads || frame_.batches != previousFrame_.batches ||
          frame_.clips != previousFrame_.clips || frame_.recolorings != previousFrame_.recolorings ||
@@ -109,7 +111,7 @@ bool Canvas::collect(const DisplayObject& root, const Matrix& place, int width, 
 void Canvas::fill(const Background& background, int width, int height) {
   const TexturePages::Place& whitePixel = pages_.findOrUpload(*white_);
   constexpr std::array<float, 4> wholeTexture{0, 0, 1, 1};
-  const auto part = background.texture ? wholeTexture : whitePixel.part(middleOfPixel);
+  const auto coordinates = background.texture ? wholeTexture : whitePixel.coordinatesOf(middleOfPixel);
   const unsigned page = background.texture ? background.texture : whitePixel.page;
   frame_.open({.blend = Batch::opaque, .page = {page, Page::sharp}});
   // Since the texture wraps around, up to four copies of it are needed to fill the target.
@@ -117,7 +119,8 @@ void Canvas::fill(const Background& background, int width, int height) {
     for (const int y : {-background.top, height - background.top}) {
       if (x >= width || y >= height) continue;  // outside the target
       const Rectangle box{double(x), double(y), double(width), double(height)};
-      Quad quad = makeQuad({}, box, part, background.version);
+      // With another version, the quad differs from the previous frame's, and is drawn again.
+      Quad quad = makeQuad({}, box, coordinates, background.contentVersion);
       for (Frame::Corner& corner : quad) {
         corner.red = background.color.red;
         corner.green = background.color.green;
@@ -140,17 +143,17 @@ void Canvas::draw(const DisplayObject& child) {
   } else {
     state_.color = outer.color * child.color;
   }
-  drawFiltered(child, child.filters.size());
+  drawFiltered(child, /*numFilters=*/child.filters.size());
   state_ = outer;
 }
 
 void Canvas::fill(const std::array<Point, 4>& corners, Color color, float alpha) {
   const TexturePages::Place& whitePixel = pages_.findOrUpload(*white_);
-  const auto part = whitePixel.part(middleOfPixel);
+  const auto [u, v, right, bottom] = whitePixel.coordinatesOf(middleOfPixel);  // a point
   Quad quad;
   for (int i = 0; i < 4; ++i) {
     const Point corner = state_.toStage * corners[i];
-    quad[i] = {float(corner.x), float(corner.y), part[0], part[1]};
+    quad[i] = {float(corner.x), float(corner.y), u, v};
   }
   // A single pixel looks the same with any sampling. That of the last batch allows the quad to join it.
   const bool isOnLastPage = !frame_.batches.empty() && frame_.batches.back().page.name == whitePixel.page;
@@ -162,6 +165,7 @@ void Canvas::draw(const Texture& texture, const Matrix& place, Color color, bool
   const Rectangle region = texture.region();
   if (region.empty()) return;
   const double pixelSize = 1 / texture.scale();
+  // The object's origin is the corner of the texture's frame, whose position is relative to the region.
   const Rectangle box{-texture.frame().x * pixelSize, -texture.frame().y * pixelSize,
                       region.width * pixelSize, region.height * pixelSize};
   const Matrix toStage = state_.toStage * place;
@@ -171,21 +175,21 @@ void Canvas::draw(const Texture& texture, const Matrix& place, Color color, bool
   // shift makes the choice between them definite. Otherwise rounding errors could change it in parts of a
   // frame that are redrawn separately.
   const double shift = smoothing ? 0 : 0.01;
-  const auto part = picture.part({region.x + shift, region.y + shift, region.width, region.height});
-  const Quad quad = makeQuad(toStage, box, part, picture.upload);
+  const auto part = picture.coordinatesOf({region.x + shift, region.y + shift, region.width, region.height});
+  const Quad quad = makeQuad(toStage, box, part, picture.uploadNumber);
 
-  const bool hidesAll =
-      picture.isOpaque && alpha == 1 && isPlain() && covers(quad, frame_.clips[state_.clip]);
-  if (hidesAll) {  // what was drawn before isn't needed
+  const bool hidesAllBefore =
+      picture.isOpaque && alpha == 1 && isDrawnUnchanged() && covers(quad, frame_.clips[state_.clip]);
+  if (hidesAllBefore) {  // so it isn't needed
     frame_.numQuads = 0;
     frame_.batches.clear();
   }
   const Page::Sampling sampling = smoothing ? Page::smooth : Page::sharp;
   add(quad, {.color = color, .alpha = alpha, .page = {picture.page, sampling}});
-  if (hidesAll) frame_.batches.back().blend = Batch::opaque;  // the only batch, which `add` has opened
+  if (hidesAllBefore) frame_.batches.back().blend = Batch::opaque;  // the only batch, which `add` has opened
 }
 
-bool Canvas::isPlain() const {
+bool Canvas::isDrawnUnchanged() const {
   return layer_ == 0 && state_.clip == 0 && state_.alpha == 1 && state_.recoloring < 0 &&
          (state_.blendMode == BlendMode::inherit || state_.blendMode == BlendMode::normal);
 }
@@ -286,14 +290,14 @@ bool Canvas::drawIntoLayer(const DisplayObject& child, std::size_t numFilters, c
 void Canvas::drawDisplaced(const DisplayObject& child, const Displacement& filter, std::size_t numFilters) {
   const auto bounds = child.contentBounds({});
   if (!bounds) return;
-  // Pixels move by up to this distance.
+  // Pixels move by up to this distance. So the result is larger than the object, and reads pixels that are up
+  // to this distance outside of the result.
   const double reachX = std::abs(filter.scaleX) / 2, reachY = std::abs(filter.scaleY) / 2;
   const Rectangle box = grown(*bounds, reachX, reachY);
-  const Rectangle boxToRead = state_.toStage.boundsOf(grown(box, reachX, reachY));
-  if (!drawIntoLayer(child, numFilters, grown(boxToRead, 1, 1))) return;
+  const Rectangle stageBoxToRead = state_.toStage.boundsOf(grown(box, reachX, reachY));
+  if (!drawIntoLayer(child, numFilters, grown(stageBoxToRead, 1, 1))) return;
 
-  // The map's top left corner is at the object's, moved by `mapOffset`. The box begins further left and
-  // above, because pixels may move out of the object.
+  // The same box in pixels of the map, whose top left corner is at the object's, moved by `mapOffset`.
   const Texture& map = *filter.map;
   const TexturePages::Place& picture = pages_.findOrUpload(map);
   const Rectangle region = map.region();
@@ -301,13 +305,13 @@ void Canvas::drawDisplaced(const DisplayObject& child, const Displacement& filte
                            region.y - (reachY + filter.mapOffset.y) * map.scale(), box.width * map.scale(),
                            box.height * map.scale()};
   const Matrix& toStage = state_.toStage;
-  // `amount`: the shift on the stage for full red (x, y) and for full green (x, y)
+  // The shift on the stage is given for full red (x, y) and for full green (x, y).
   const Effect effect{.kind = Effect::displacement,
                       .source = layer_ + 1,
-                      .map = picture.part(region),
-                      .amount = {float(toStage.a * filter.scaleX), float(toStage.b * filter.scaleX),
-                                 float(toStage.c * filter.scaleY), float(toStage.d * filter.scaleY)}};
-  add(makeQuad(toStage, box, picture.part(boxOnMap), picture.upload),
+                      .mapOrOffset = picture.coordinatesOf(region),
+                      .shiftOrReach = {float(toStage.a * filter.scaleX), float(toStage.b * filter.scaleX),
+                                       float(toStage.c * filter.scaleY), float(toStage.d * filter.scaleY)}};
+  add(makeQuad(toStage, box, picture.coordinatesOf(boxOnMap), picture.uploadNumber),
       {.page = {picture.page, Page::smooth}, .effect = effect});
 }
 
@@ -327,20 +331,20 @@ void Canvas::drawGlowing(const DisplayObject& child, const Glow& glow, std::size
   const int outerLayer = layer_, childLayer = outerLayer + 1, blurredLayer = outerLayer + 2;
   openLayer(blurredLayer, boxToRead);
   const Effect horizontalBlur{
-      .kind = Effect::blur, .source = childLayer, .amount = {blurX, /*blurY*/ 0, /*strength*/ 1}};
+      .kind = Effect::blur, .source = childLayer, .shiftOrReach = {blurX, /*blurY*/ 0, /*strength*/ 1}};
   add(effectQuad(box), {.effect = horizontalBlur});
   layer_ = outerLayer;
   state_ = outerState;
 
-  const Point offset = toStage * glow.offset - toStage * Point{};
+  const Point offset = toStage * glow.offset - toStage * Point{};  // as a distance on the stage
   const Rectangle glowBox{box.x + offset.x, box.y + offset.y, box.width, box.height};
   const Effect verticalBlur{.kind = Effect::blur,
                             .source = blurredLayer,
-                            .map = {float(offset.x), float(offset.y)},  // moves the blurred layer
-                            .amount = {/*blurX*/ 0, blurY, float(glow.strength)}};
+                            .mapOrOffset = {float(offset.x), float(offset.y)},
+                            .shiftOrReach = {/*blurX*/ 0, blurY, float(glow.strength)}};
   add(effectQuad(glowBox), {.color = Color(glow.color), .alpha = float(glow.alpha), .effect = verticalBlur});
 
-  // Draws the child itself. A displacement by 0 only copies its layer.
+  // Draws the child itself in front of its glow. A displacement by 0 only copies its layer.
   add(effectQuad(box), {.effect = {.kind = Effect::displacement, .source = childLayer}});
 }
 
@@ -350,7 +354,8 @@ void Canvas::drawGlowing(const DisplayObject& child, const Glow& glow, std::size
 bool Canvas::joinsLastBatch(const Batch& batch, const Quad& quad) {
   constexpr double largestArea = 200 * 200;
   if (frame_.batches.empty() || !frame_.batches.back().acceptsQuadsOf(batch)) return false;
-  const bool isPlainInRecoloredBatch = frame_.batches.back().recoloringBlock != batch.recoloringBlock;
+  const bool isPlainInRecoloredBatch =
+      batch.recoloringBlock < 0 && frame_.batches.back().recoloringBlock >= 0;
   if (!isPlainInRecoloredBatch) {
     plainAreaSinceRecolored_ = 0;
     return true;
@@ -378,25 +383,28 @@ void Canvas::add(Quad quad, const Paint& paint) {
                     .effect = paint.effect};
   if (!joinsLastBatch(batch, quad)) {
     frame_.open(batch);
-    plainAreaSinceRecolored_ = 0;  // of plain quads in a recoloured batch
+    plainAreaSinceRecolored_ = 0;  // for `joinsLastBatch`
   }
   frame_.add(quad);
 }
 
 // Sets the quad's colours and the number of its recolouring, which is counted from 1 in its block (0: none).
-// A negative number means that the result is added to the background.
 void Canvas::setColors(Quad& quad, Color color, float alpha) const {
   const bool isAdded = state_.blendMode == BlendMode::add, isRecolored = state_.recoloring >= 0;
-  const int recoloring = isRecolored ? state_.recoloring % Frame::recoloringsPerBlock + 1 : 0;
+  int recoloring = isRecolored ? state_.recoloring % Frame::recoloringsPerBlock + 1 : 0;
+  float quadAlpha = alpha;
+  if (isAdded && isRecolored) {
+    // The shader computes the new colours from alpha. Then the negative number makes it set alpha to 0.
+    recoloring = -recoloring;
+  } else if (isAdded) {
+    quadAlpha = 0;  // adds the colours to the background without covering it
+  }
   for (Frame::Corner& corner : quad) {
     corner.red = state_.color.red * color.red * alpha;
     corner.green = state_.color.green * color.green * alpha;
     corner.blue = state_.color.blue * color.blue * alpha;
-    // Alpha 0 makes blending additive: the quad's colours are added to the background without covering it.
-    // Recoloured quads keep their alpha, because the shader computes the new colours from it. Then the shader
-    // sets alpha to 0.
-    corner.alpha = isAdded && !isRecolored ? 0 : alpha;
-    corner.recoloring = isAdded ? -recoloring : recoloring;
+    corner.alpha = quadAlpha;
+    corner.recoloring = recoloring;
   }
 }
 

@@ -35,8 +35,8 @@ class Canvas {
   // Fills the whole target: a colour, or a texture as large as the target.
   struct Background {
     Color color;
-    unsigned texture = 0;  // OpenGL name; 0: only the colour is shown
-    int version = 0;       // changes with the texture's content
+    unsigned texture = 0;    // OpenGL name; 0: only the colour is shown
+    int contentVersion = 0;  // changes with the texture's content
     // The point of the texture that is shown in the target's top left corner. The texture wraps around.
     int left = 0, top = 0;
   };
@@ -73,7 +73,7 @@ class Canvas {
   };
 
   void fill(const Background& background, int width, int height);
-  bool isPlain() const;  // whether the current object is drawn without alpha, clip or effects
+  bool isDrawnUnchanged() const;  // whether the current object is drawn without alpha, clip or effects
   void setClip(const Rectangle& box, int outerClip);  // clips to a box of the stage, within the other clip
   // Draws the child with the first `numFilters` of its filters.
   void drawFiltered(const DisplayObject& child, std::size_t numFilters);

@@ -41,10 +41,10 @@ struct Frame {
     enum Kind { none, displacement, blur } kind = none;
     int source = 0;  // the layer that it reads
     // Displacement: texture coordinates of its map (left, top, right, bottom). Blur: its offset (x, y).
-    std::array<float, 4> map{};
+    std::array<float, 4> mapOrOffset{};
     // Displacement: the shift for full red (x, y) and for full green (x, y). Blur: its reach (x, y) and
     // strength. In pixels of the stage.
-    std::array<float, 4> amount{};
+    std::array<float, 4> shiftOrReach{};
     bool operator==(const Effect&) const = default;
   };
   struct Batch {

@@ -20,6 +20,7 @@ std::optional<Rectangle> Image::contentBounds(const Matrix& toSpace) const {
 bool Image::covers(Point point) const {
   if (!DisplayObject::covers(point)) return false;
   if (!hitByPixels) return true;
+  // The frame is the image's whole box, relative to the region that contains its pixels.
   const Rectangle &region = texture->region(), &frame = texture->frame();
   const Point cornerOnPicture{region.x + frame.x, region.y + frame.y};  // the image's top left corner
   const Point pixel = cornerOnPicture + point * texture->scale();

@@ -49,9 +49,11 @@ const Frame& Patches::changedParts(const FrameChanges& changes, const Frame& who
   columns_ = (target.right + cellSize - 1) / cellSize;
   rows_ = (target.bottom + cellSize - 1) / cellSize;
   cells_.assign(static_cast<std::size_t>(columns_) * rows_, false);
-  markQuads(*changes.oldFrame, [&](int quad) { return changes.newIndices[quad] < 0; });
-  markQuads(*changes.newFrame, [&](int quad) { return changes.isNew[quad]; });
-  coverMarkedCells();
+  const auto wasRemoved = [&](int oldQuad) { return changes.newIndices[oldQuad] < 0; };
+  const auto isNew = [&](int newQuad) { return changes.isNew[newQuad]; };
+  markQuads(*changes.oldFrame, wasRemoved);
+  markQuads(*changes.newFrame, isNew);
+  coverMarkedCells();  // with `boxes_`
   const int numCells = static_cast<int>(cells_.size());
   const bool isMostlyMarked = numMarked_ > numCells * 3 / 4;
   if (isMostlyMarked) return wholeFrame;
@@ -61,26 +63,26 @@ const Frame& Patches::changedParts(const FrameChanges& changes, const Frame& who
   // batch takes a driver as long as drawing this many cells.
   constexpr int cellsPerBatch = 40;
   const auto numExtraBatches = std::ssize(parts_.batches) - std::ssize(wholeFrame.batches);
-  const bool areTooManyBatches = numExtraBatches > numCells / cellsPerBatch;
-  return areTooManyBatches ? wholeFrame : parts_;
+  const int mostExtraBatches = numCells / cellsPerBatch;
+  return numExtraBatches > mostExtraBatches ? wholeFrame : parts_;
 }
 
-// Marks the cells of all quads that differ. Quads in a filter's layer are only seen through the filter: if
-// one of them differs, the filter's result is marked instead.
+// Marks the cells of all quads that differ. Quads in a filter's layers are only seen through the filter,
+// whose result follows them in the frame: if one of them differs, the result is marked instead.
 template <class Differs>
 void Patches::markQuads(const Frame& frame, Differs differs) {
-  bool isInLayer = false, layerDiffers = false;
+  bool isInLayer = false, filterInputDiffers = false;
   for (int i = 0; i < frame.numQuads; ++i) {
     const Frame::Batch& batch = frame.batchOf(i);
     const bool wasInLayer = isInLayer;
     isInLayer = batch.layer > 0;
     if (isInLayer) {
       const bool beginsFilter = !wasInLayer;
-      if (beginsFilter) layerDiffers = false;
-      layerDiffers = layerDiffers || differs(i);
+      if (beginsFilter) filterInputDiffers = false;
+      filterInputDiffers = filterInputDiffers || differs(i);
     } else {
-      const bool showsChangedLayer = layerDiffers && batch.effect.kind != Frame::Effect::none;
-      if (showsChangedLayer || differs(i)) mark(areaOf(frame, i));
+      const bool showsChangedInput = filterInputDiffers && batch.effect.kind != Frame::Effect::none;
+      if (showsChangedInput || differs(i)) mark(areaOf(frame, i));
     }
   }
 }
@@ -129,8 +131,8 @@ void Patches::collectParts(const Frame& wholeFrame) {
 }
 
 // Adds the batches of one filter: first those that draw its layers, then those that show its result. A filter
-// reads everything in its layers, so these are drawn whole. But if its result is outside of the boxes that
-// are redrawn, all of its batches are left out. Returns the index of the batch after the filter.
+// reads everything in its layers, so `addParts` adds all of their quads. But if its result is outside of the
+// boxes that are redrawn, all of its batches are left out. Returns the index of the batch after the filter.
 std::size_t Patches::addFilter(const Frame& wholeFrame, std::size_t firstBatch) {
   const int numQuadsBefore = parts_.numQuads;
   const std::size_t numBatchesBefore = parts_.batches.size();

@@ -213,7 +213,7 @@ PicturePtr Renderer::draw(const DisplayObject& object, int width, int height, co
 }
 
 void Renderer::setBackdrop(unsigned texture, int left, int top) {
-  backdrop_ = {{}, texture, backdrop_.version + 1, left, top};
+  backdrop_ = {{}, texture, backdrop_.contentVersion + 1, left, top};
 }
 
 Canvas::Background Renderer::backgroundOf(const Stage& stage) const {
@@ -360,20 +360,20 @@ void Renderer::paint(const Frame::Batch& batch, std::span<const Frame::Recolorin
 }
 
 // Binds the layer that the filter reads, and sets the uniforms of its shader. The shader measures lengths in
-// shares of the layer's size. The content of `map` and `amount` depends on the kind, see Frame::Effect.
+// shares of the layer's size.
 void Renderer::setEffect(const Frame::Effect& effect, const Program& program) {
   glActiveTexture(GL_TEXTURE1);
   glBindTexture(GL_TEXTURE_2D, layer(effect.source).texture);
   glBindSampler(1, samplers_[Frame::Page::smooth]);
   const auto width = static_cast<float>(width_), height = static_cast<float>(height_);
   if (effect.kind == Frame::Effect::blur) {
-    const float offsetX = effect.map[0], offsetY = effect.map[1];
-    const float reachX = effect.amount[0], reachY = effect.amount[1], strength = effect.amount[2];
+    const float offsetX = effect.mapOrOffset[0], offsetY = effect.mapOrOffset[1];
+    const auto& [reachX, reachY, strength, unused] = effect.shiftOrReach;
     glUniform4f(program.map, offsetX / width, offsetY / height, 0, 0);
     glUniform4f(program.amount, reachX / width, reachY / height, strength, 0);
   } else {
-    const auto& [redX, redY, greenX, greenY] = effect.amount;
-    glUniform4fv(program.map, 1, effect.map.data());
+    const auto& [redX, redY, greenX, greenY] = effect.shiftOrReach;
+    glUniform4fv(program.map, 1, effect.mapOrOffset.data());
     glUniform4f(program.amount, redX / width, redY / height, greenX / width, greenY / height);
   }
 }

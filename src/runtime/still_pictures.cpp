@@ -13,9 +13,9 @@ static Frame::Box unionOf(const Frame::Box& one, const Frame::Box& other) {
 
 void StillPictures::update(const FrameChanges& changes) {
   updateAges(changes);
-  keepUnchanged(changes);
+  keepUnchanged(changes);  // removes all others from `stills_`
 
-  // Looks for new ones before, between and after those that were kept.
+  // Looks for new groups of unchanging quads before, between and after those that were kept.
   const Frame& frame = *changes.newFrame;
   newStills_.clear();
   int searchStart = 0;
@@ -96,13 +96,15 @@ void StillPictures::addStills(const Frame& frame, int first, int end) {
 // Adds the following quads to a picture of one quad, as long as they are still and near. Returns the sum of
 // the areas of all its quads.
 double StillPictures::extend(Still& still, const Frame& frame, int end) const {
-  const bool isOpaque = frame.batchOf(still.first).blend == Frame::Batch::opaque;
+  const bool containsBackground = frame.batchOf(still.first).blend == Frame::Batch::opaque;
   double areaOfQuads = areaOf(still.box);
   for (; still.end < end && isStill(frame, still.end); ++still.end) {
     // Ends the picture before a quad that covers additive ones. On the stage, the sum of an additive quad and
     // its background is clamped to white before the next quad covers it. A picture without that background
     // can't reproduce this.
-    if (!isOpaque && isAdditive(frame, still.end - 1) && !isAdditive(frame, still.end)) break;
+    const bool lacksBackground =
+        !containsBackground && isAdditive(frame, still.end - 1) && !isAdditive(frame, still.end);
+    if (lacksBackground) break;
     const Frame::Box quadBox = frame.boundsOf(still.end), commonBox = unionOf(still.box, quadBox);
     const bool isMostlyEmpty = areaOf(commonBox) > areaOfQuads + areaOf(quadBox);  // the quad is far away
     if (isMostlyEmpty) break;
@@ -131,7 +133,7 @@ const Frame& StillPictures::withPictures(const Frame& frame, TexturePages& pages
     const Rectangle box{double(left), double(top), double(right - left), double(bottom - top)};
     const TexturePages::Place& place = pages.findOrUpload(*still.picture);
     result.open({.blend = frame.batchOf(still.first).blend, .page = {place.page, Frame::Page::sharp}});
-    result.add(makeQuad({}, box, place.part({0, 0, box.width, box.height}), place.upload));
+    result.add(makeQuad({}, box, place.coordinatesOf({0, 0, box.width, box.height}), place.uploadNumber));
   }
   result.append(frame, nextQuad, frame.numQuads);
   return result;

@@ -10,7 +10,8 @@ namespace runtime {
 Texture::Texture(PicturePtr picture, double scale, bool mipmaps)
     : picture_(std::move(picture)), scale_(scale), mipmaps_(mipmaps) {
   ASSERT(picture_ != nullptr, "a texture needs a picture");
-  region_ = frame_ = {0, 0, double(picture_->width()), double(picture_->height())};
+  region_ = {0, 0, double(picture_->width()), double(picture_->height())};
+  frame_ = region_;  // the texture is shown without an empty margin
 }
 
 Texture::Texture(const Texture& whole, Rectangle region, Rectangle frame)
@@ -21,6 +22,7 @@ Texture::Texture(const Texture& whole, Rectangle region, Rectangle frame)
   region_.y = area.y + std::clamp(region.y, 0.0, area.height);
   region_.width = std::clamp(region.width, 0.0, area.right() - region_.x);
   region_.height = std::clamp(region.height, 0.0, area.bottom() - region_.y);
+  // The frame is the box in which the region is shown, relative to the region.
   if (frame_.empty()) frame_ = {0, 0, region_.width, region_.height};
 }
 
@@ -58,8 +60,8 @@ struct Skyline {
   const int right, bottom;
   std::vector<Step> steps{{0, 0}};
 
-  // The highest y at which a box may be placed that begins at this step.
-  int highestY(std::size_t firstStep, int width) const {
+  // The least y at which a box may be placed that begins at this step.
+  int leastY(std::size_t firstStep, int width) const {
     const int end = steps[firstStep].x + width;
     int y = 0;
     for (std::size_t i = firstStep; i < steps.size() && steps[i].x < end; ++i) {
@@ -67,11 +69,11 @@ struct Skyline {
     }
     return y;
   }
-  // Finds the place where the top edge of the box is highest.
+  // Finds the place with the least y. Returns nothing if the box doesn't fit anywhere.
   std::optional<Place> find(int width, int height) const {
     std::optional<Place> best;
     for (std::size_t i = 0; i < steps.size() && steps[i].x + width <= right; ++i) {
-      const int y = highestY(i, width);
+      const int y = leastY(i, width);
       const bool fits = y + height <= bottom;
       if (fits && (!best || y < best->y)) best = {i, steps[i].x, y};
     }
@@ -82,12 +84,13 @@ struct Skyline {
     const int end = place.x + width;
     const auto firstCovered = steps.begin() + static_cast<std::ptrdiff_t>(place.step);
     auto next = firstCovered;
-    int lastFreeY = 0;
-    for (; next != steps.end() && next->x < end; ++next) lastFreeY = next->freeY;
-    // The last covered step may continue on the right side of the box.
-    const bool continues = end < right && (next == steps.end() || next->x > end);
+    int lastCoveredY = 0;
+    for (; next != steps.end() && next->x < end; ++next) lastCoveredY = next->freeY;
+    // The last covered step may be wider than the box. Then its rest, on the right, stays.
+    const bool isNextAdjacent = next != steps.end() && next->x == end;
+    const bool hasRest = end < right && !isNextAdjacent;
     next = steps.erase(firstCovered, next);
-    if (continues) next = steps.insert(next, {end, lastFreeY});
+    if (hasRest) next = steps.insert(next, {end, lastCoveredY});
     steps.insert(next, {place.x, place.y + height});
   }
 };

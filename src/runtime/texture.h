@@ -18,8 +18,8 @@ class Texture {
  public:
   // A scale of 0.5 means that the picture has half the size at which it is shown.
   explicit Texture(PicturePtr picture, double scale = 1, bool mipmaps = false);
-  // A part of another texture, in pixels of the picture. With `frame` the part is placed in a larger,
-  // otherwise empty box.
+  // A part of another texture, in pixels of the picture. With `frame` the part is placed in this larger,
+  // otherwise empty box. Its position is relative to the region, so x and y are usually negative.
   Texture(const Texture& whole, Rectangle region, Rectangle frame = {});
 
   double width() const { return frame_.width / scale_; }

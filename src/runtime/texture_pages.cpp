@@ -54,7 +54,7 @@ void halve(std::uint32_t* pixels, int width, int height) {
 
 }  // namespace
 
-std::array<float, 4> TexturePages::Place::part(const Rectangle& pixels) const {
+std::array<float, 4> TexturePages::Place::coordinatesOf(const Rectangle& pixels) const {
   return {x + static_cast<float>(pixels.x) * unitX, y + static_cast<float>(pixels.y) * unitY,
           x + static_cast<float>(pixels.right()) * unitX, y + static_cast<float>(pixels.bottom()) * unitY};
 }
@@ -121,10 +121,11 @@ TexturePages::Entry TexturePages::upload(const Texture& texture) {
     makeRoom(entry.copies[i], width, height, isAlone);
     auto& [place, spot] = entry.copies[i];
     glTexSubImage2D(GL_TEXTURE_2D, 0, spot.x, spot.y, width, height, format_, GL_UNSIGNED_BYTE, pixels.get());
-    // `makeRoom` has set `place` for the whole spot, in texture coordinates. The picture begins after the
-    // border, and its unit is a pixel of the full size.
-    place.x += edge * scale * place.unitX;
-    place.y += edge * scale * place.unitY;
+    // `makeRoom` has set `place` to the corner of the spot and the size of a pixel, in texture coordinates.
+    // The picture begins after the border, and its unit is a pixel of the full size.
+    const float borderWidth = edge * scale;  // in pixels of this copy
+    place.x += borderWidth * place.unitX;
+    place.y += borderWidth * place.unitY;
     place.unitX *= scale;
     place.unitY *= scale;
     place.isOpaque = isOpaque;
@@ -135,8 +136,9 @@ TexturePages::Entry TexturePages::upload(const Texture& texture) {
 }
 
 TexturePtr TexturePages::copyDrawn(int left, int top, int width, int height) {
-  // The pixels are only in the graphics memory.
-  const auto picture = std::make_shared<Picture>(width, height, [](Picture&) {});
+  // The pixels are only in the graphics memory, so they are lost if they are removed from there.
+  const auto paintNothing = [](Picture&) {};
+  const auto picture = std::make_shared<Picture>(width, height, paintNothing);
   Entry entry{.picture = picture, .copies = {}, .numCopies = 1, .canBeCopiedAgain = false};
   ++numUploads_;
   makeRoom(entry.copies[0], width, height, !fitsWithOthers(width, height));
@@ -156,7 +158,8 @@ void TexturePages::makeRoom(Copy& copy, int width, int height, bool isAlone) {
   }
   glBindTexture(GL_TEXTURE_2D, spot.page);
   const float unitX = 1.f / (isAlone ? width : pageWidth_), unitY = 1.f / (isAlone ? height : pageHeight_);
-  copy.place = {spot.page, spot.x * unitX, spot.y * unitY, unitX, unitY, numUploads_, /*isOpaque=*/false};
+  const float x = spot.x * unitX, y = spot.y * unitY;
+  copy.place = {spot.page, x, y, unitX, unitY, /*uploadNumber=*/numUploads_, /*isOpaque=*/false};
 }
 
 // Repeats the outermost pixels on the border, which keeps the edges clean when the picture is scaled.
@@ -169,6 +172,7 @@ bool TexturePages::writePixels(const Picture& picture, std::uint32_t* target, in
     const int y = std::clamp(row - border, 0, height - 1);
     const Picture::Pixel* line = pixels + static_cast<std::size_t>(y) * width;
     std::uint32_t *const start = target + border, *const end = start + width;
+    // The bits that are set in all pixels. If they include all 8 bits of alpha, each alpha is 255.
     const Picture::Pixel commonBits = std::accumulate(line, line + width, ~0u, std::bit_and());
     const bool isOpaqueLine = commonBits >> 24 == 255;
     if (isOpaqueLine) {
@@ -183,7 +187,7 @@ bool TexturePages::writePixels(const Picture& picture, std::uint32_t* target, in
     std::fill(end, nextRow, end[-1]);    // and on the right
     target = nextRow;
   }
-  picture.freePixels();
+  picture.freePixels();  // until they are needed again
   return isOpaque;
 }
 
@@ -275,12 +279,12 @@ TexturePages::Spot TexturePages::take(Page& page, std::size_t index, int width, 
 void TexturePages::release(const Spot& spot) {
   const auto page = std::ranges::find(pages_, spot.page, &Page::name);
   const auto shelf = std::ranges::find(page->shelves, spot.y, &Shelf::y);
-  const bool isShared = shelf != page->shelves.end();
+  const bool isShared = shelf != page->shelves.end();  // a page of a single picture has no shelves
   if (isShared) {
     addGap(shelf->gaps, {spot.x, spot.width});
     if (!isEmpty(*shelf)) return;
     mergeEmptyShelves(page->shelves);
-    const bool isPageUsed = page->shelves.size() > 1;
+    const bool isPageUsed = page->shelves.size() > 1;  // otherwise a single empty shelf is left
     if (isPageUsed) return;
   }
   glDeleteTextures(1, &page->name);

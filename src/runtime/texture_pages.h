@@ -19,11 +19,11 @@ class TexturePages {
   struct Place {
     unsigned page;             // OpenGL name of the texture
     float x, y, unitX, unitY;  // texture coordinates of the picture's corner, and of one pixel
-    int upload;     // number of the upload, to distinguish it from earlier pictures in the same place
-    bool isOpaque;  // it has no transparent pixels
+    int uploadNumber;          // distinguishes it from earlier pictures in the same place
+    bool isOpaque;             // it has no transparent pixels
 
     // Texture coordinates of a part of the picture: left, top, right, bottom.
-    std::array<float, 4> part(const Rectangle& pixels) const;
+    std::array<float, 4> coordinatesOf(const Rectangle& pixels) const;
   };
 
   TexturePages();
