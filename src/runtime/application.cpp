@@ -149,14 +149,15 @@ int Application::run() {
   return exitCode_;
 }
 
-// Receives data until the next turn, and returns its time: now if input is waiting at its deadline.
+// Receives data until the next turn begins, and returns the time at which it does: `nextTurn`, or earlier if
+// input is waiting when `inputDeadline` has passed.
 Application::Time Application::receiveDataUntil(Time nextTurn, Time inputDeadline) {
   using namespace std::chrono;
   const auto millisecondsLeft = [&] {
     return duration<double, std::milli>(nextTurn - steady_clock::now()).count();
   };
   while (!quitting_ && millisecondsLeft() >= 1) {
-    network.wait(std::min<double>(millisecondsLeft(), longestInputDelay.count()));
+    network.wait(std::min<double>(millisecondsLeft(), longestInputDelay.count()));  // then looks for input
     if (millisecondsLeft() > 0) receiveData();
     const bool isInputLate = window_ && steady_clock::now() >= inputDeadline && window_->hasEvents();
     if (isInputLate) return steady_clock::now();

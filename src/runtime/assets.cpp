@@ -43,7 +43,8 @@ void Assets::loadSome() {
       application_.network.wake();  // otherwise loading would pause until the next turn
       return;
     }
-    if (!loadNext()) return;
+    const bool isStillLoading = loadNext();
+    if (!isStillLoading) return;  // a callback has destroyed this object or called `load` again
   }
   loading_.reset();
   onLoaded_ = nullptr;

@@ -140,8 +140,8 @@ std::string fromBase64(std::string_view text) {
 static constexpr std::string_view alphabet91 =
     "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789!#$%&()*+,./:;<=>?@[]^_`{|}~\"";
 
-// Returns how many of the next bits two characters encode. Two characters have 91 * 91 = 8192 + 89 values.
-// This is enough for 13 bits, and for a 14th one if the lower 13 bits are at most 88.
+// Returns how many of these bits a pair of characters encodes: 13 or 14. A pair has 91 * 91 = 8192 + 89
+// values. This is enough for 13 bits, and for a 14th one if the lower 13 bits are at most 88.
 static int numBitsInPair(std::uint32_t bits) {
   const std::uint32_t lower13 = bits & 8191;
   return lower13 > 88 ? 13 : 14;
@@ -154,14 +154,14 @@ std::string toBase91(std::string_view bytes) {
   for (const char byte : bytes) {
     bits |= std::uint32_t{static_cast<unsigned char>(byte)} << numBits;
     numBits += 8;
-    if (numBits < 14) continue;  // a pair may need 14 bits
-    const int numTaken = numBitsInPair(bits);
+    if (numBits < 14) continue;
+    const int numTaken = numBitsInPair(bits);  // 13 or 14, depending on their value
     const std::uint32_t pair = bits & ((1u << numTaken) - 1);
     bits >>= numTaken;
     numBits -= numTaken;
     text += {alphabet91[pair % 91], alphabet91[pair / 91]};
   }
-  // One character is enough for the last bits if there are at most 7 with a value below 91.
+  // One character has only 91 values, and is decoded as the rest of a single byte: at most 7 bits.
   const bool needsTwoCharacters = numBits > 7 || bits >= 91;
   if (numBits > 0) text += alphabet91[bits % 91];
   if (needsTwoCharacters) text += alphabet91[bits / 91];
@@ -183,7 +183,7 @@ std::string fromBase91(std::string_view text) {
     const std::uint32_t pair = *firstOfPair + static_cast<std::uint32_t>(value) * 91;
     firstOfPair.reset();
     bits |= pair << numBits;
-    numBits += numBitsInPair(pair);
+    numBits += numBitsInPair(pair);  // 13 or 14, depending on their value
     while (numBits > 7) {
       bytes += static_cast<char>(bits);
       bits >>= 8;

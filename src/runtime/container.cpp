@@ -153,8 +153,9 @@ void Container::notifyStageChange(Stage& stage, StageChange change) {
   const auto children = children_;
   for (const auto& child : children) {
     if (child->parent_ != this) continue;
-    const StageChange lastChange = this->stage() ? StageChange::reached : StageChange::left;
-    if (lastChange == change) child->notifyStageChange(stage, change);
+    // If a listener has reversed the change, the children have already been notified of that.
+    const StageChange latestChange = this->stage() ? StageChange::reached : StageChange::left;
+    if (latestChange == change) child->notifyStageChange(stage, change);
   }
 }
 

@@ -43,12 +43,12 @@ void Done::operator()() const {
 void Done::drop() const {
   if (!state_ || !state_->isWaiting) return;
   state_->stopWaiting();
-  // Destroying the callback also destroys other `Done` objects that it has captured, which cancels their
-  // calls. They report this as an error, but only while the guard is alive.
+  // Destroying the callback also destroys other `Done` objects that it has captured. They would report that
+  // they were never called, but not while `alive` is false.
   bool& alive = state_->guard->alive;
   const bool wasAlive = alive;
   alive = false;
-  state_->call = nullptr;
+  state_->call = nullptr;  // destroys the callback
   alive = wasAlive;
 }
 

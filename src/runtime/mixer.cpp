@@ -54,7 +54,7 @@ static void freeChunk(Mix_Chunk* chunk) {
 static void openSilentDevice() {
   SDL_SetHintWithPriority(SDL_HINT_AUDIODRIVER, "dummy", SDL_HINT_OVERRIDE);
   SDL_InitSubSystem(SDL_INIT_AUDIO);
-  // A mixer without a device may have initialised SDL with another driver, which this replaces.
+  // Replaces the driver of a mixer that has found no device, because the call above keeps such a driver.
   SDL_AudioInit("dummy");
   SDL_ResetHint(SDL_HINT_AUDIODRIVER);
   constexpr int samplesPerBuffer = 64;  // few, because closing the device waits for them
@@ -163,11 +163,12 @@ bool Mixer::openDevice() {
   // After the first attempt, only opens a device if there is one, because failures make drivers log a lot.
   if (isRestart && numListedDevices() == 0) return false;
   constexpr int samplesPerBuffer = 1024;
-  mustCloseDevice_ =
+  const bool isOpened =
       Mix_OpenAudioDevice(samplesPerSecond, AUDIO_S16SYS, numSpeakers, samplesPerBuffer, nullptr, 0) == 0;
-  if (!mustCloseDevice_) return false;
+  mustCloseDevice_ = isOpened;  // in `stopAudio`
+  if (!isOpened) return false;
   Mix_AllocateChannels(maxChannels);
-  isListed_ = numListedDevices() > 0;
+  wasDeviceListed_ = numListedDevices() > 0;  // if so, it is lost once the list is empty
   return true;
 }
 
@@ -176,7 +177,7 @@ bool Mixer::openDevice() {
 bool Mixer::isDeviceLost() const {
   static constexpr SDL_AudioDeviceID firstDevice = 2;  // SDL reserves 1 for an older interface
   const bool isStopped = SDL_GetAudioDeviceStatus(firstDevice) == SDL_AUDIO_STOPPED;
-  return isStopped || (isListed_ && numListedDevices() == 0);
+  return isStopped || (wasDeviceListed_ && numListedDevices() == 0);
 }
 
 // Opens a device if it was lost or missing, for example because headphones were unplugged or the sound server

@@ -104,7 +104,7 @@ class Mixer {
   // A lost device is only closed when the next attempt to open one begins.
   bool isAudioStarted_ = false, mustCloseDevice_ = false, isOpen_ = false;
   // Whether SDL listed the device when it was opened. With some drivers the list is always empty.
-  bool isListed_ = false;
+  bool wasDeviceListed_ = false;
   // The attempt to open a device, in a separate thread because it may take half a second.
   std::future<bool> openAttempt_;
   double lastAttemptAt_ = 0;  // milliseconds of the clock

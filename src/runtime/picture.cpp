@@ -118,6 +118,8 @@ Picture::Pixel addBytes(Picture::Pixel one, Picture::Pixel other) {
 
 // Prefix sum: adds to each pixel all those before it.
 void toPrefixSum(Picture::Pixel* line, std::size_t width) {
+  // Four pixels at a time are summed up in two steps: each with the one before it, then with the sum that is
+  // two places before it. `__builtin_shufflevector` numbers the pixels of both arguments from 0 to 7.
   constexpr Pixels zeros{};
   Pixels sumBefore = zeros;  // each element is the sum of all pixels before these four
   std::size_t x = 0;
@@ -131,12 +133,13 @@ void toPrefixSum(Picture::Pixel* line, std::size_t width) {
     std::memcpy(line + x, &pixels, sizeof pixels);
     sumBefore = __builtin_shufflevector(pixels, pixels, 3, 3, 3, 3);
   }
-  // The remaining pixels are added to the last sum, which is in the pixel before them.
-  Picture::Pixel* const lastSum = x > 0 ? line + x - 1 : line;
-  std::partial_sum(lastSum, line + width, lastSum, addBytes);
+  // For the remaining pixels, begins at the last sum, which is in the pixel before them and doesn't change.
+  Picture::Pixel* const start = x > 0 ? line + x - 1 : line;
+  std::partial_sum(start, line + width, start, addBytes);
 }
 
-// Returns the compressed rows of a file in the form that `save` writes, or "" for other forms.
+// Returns the compressed rows of a file in the form that `save` writes, or "" for other forms. `sizeOfPng`
+// has already checked that all chunks are intact.
 std::string rowsOfPlainPng(const std::string& bytes) {
   constexpr std::size_t firstData = 33;  // after the signature and the chunk IHDR
   constexpr std::size_t endChunkSize = chunkHeaderSize + checksumSize;
@@ -394,7 +397,7 @@ Picture::Pixel Picture::pixel(int x, int y) const {
 }
 
 // Computes the pixels if that hasn't been done yet. If it fails, for example because memory is short, the
-// next call tries again.
+// next call tries again. A const picture may be painted, too, since its pixels are only a cache.
 const Picture::Pixel* Picture::pixels() const {
   const bool mustPaint = paint_ && pixels_.empty();
   if (!mustPaint) return pixels_.data();
@@ -408,7 +411,7 @@ const Picture::Pixel* Picture::pixels() const {
     freePixels();
     throw;
   }
-  if (paintsAgain_) paint_ = std::move(paint);
+  if (paintsAgain_) paint_ = std::move(paint);  // for the time after `freePixels`
   return pixels_.data();
 }
 

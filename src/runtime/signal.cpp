@@ -27,6 +27,7 @@ void Listener::remove() {
 }
 
 Listener Listeners::add(Function function, int priority) {
+  // The old list isn't changed, because a running `dispatch` may be using it.
   auto newList = std::make_shared<List>();
   if (list_) {
     std::ranges::copy_if(*list_, std::back_inserter(*newList),
@@ -41,7 +42,8 @@ Listener Listeners::add(Function function, int priority) {
 }
 
 void Listeners::dispatch(Errors& errors, void* arguments, const bool* stopped) {
-  const auto list = list_;  // a copy, because this signal may be destroyed during the dispatch
+  // Keeps the list, because a listener may destroy this signal, or replace `list_` by adding another one.
+  const std::shared_ptr<const List> list = list_;
   if (!list) return;
   for (const auto& registration : *list) {
     if (stopped && *stopped) break;

@@ -73,13 +73,14 @@ bool Stage::deliverInput() {
 void Stage::deliverPointer(const Input& input) {
   updateTouches(input);
   if (isInputBlocked()) {
-    enter(nullptr);
+    setHovered(nullptr);
     pressedTouch_.reset();
     tapCandidates_.clear();
     return;
   }
   constexpr int mouse = 0;
   const bool isPointer = input.id == pressedTouch_.value_or(mouse);  // the mouse, unless a finger is pressed
+  // `movePointer` sends `over` and `out`, and returns the object that is under the pointer now.
   switch (input.kind) {
     case Input::press:
       if (pressedTouch_) endPreviousPress();
@@ -98,13 +99,13 @@ void Stage::deliverPointer(const Input& input) {
       }
       tapCandidates_.clear();
       pressedTouch_.reset();
-      if (input.id != mouse) enter(nullptr);  // a lifted finger is nowhere
+      if (input.id != mouse) setHovered(nullptr);  // a lifted finger is nowhere
       break;
     case Input::wheel:
       dispatchPointer(PointerEvent::wheel, movePointer(pointerPosition_), input.delta);
       break;
     default:  // the mouse has left the window
-      if (isPointer) enter(nullptr);
+      if (isPointer) setHovered(nullptr);
   }
 }
 
@@ -118,7 +119,7 @@ DisplayObject& Stage::movePointer(Point position) {
   pointerPosition_ = position;
   const bool isDragged = (position - pressedAt_).length() > tapTolerance();
   if (isDragged) tapCandidates_.clear();
-  enter(hit(position));
+  setHovered(hit(position));
   return objectUnderPointer();
 }
 
@@ -143,7 +144,7 @@ static void eraseFrom(std::vector<std::weak_ptr<DisplayObject>>& objects, const 
 }
 
 // Moves the pointer into the target and its ancestors, and out of all other objects.
-void Stage::enter(DisplayObject* target) {
+void Stage::setHovered(DisplayObject* target) {
   std::vector<std::shared_ptr<DisplayObject>> path;  // from the target to the stage's child
   for (DisplayObject* object = target; object && object != this; object = object->parent()) {
     path.push_back(object->shared_from_this());
@@ -169,6 +170,8 @@ void Stage::movePointerOutOf(DisplayObject& object) {
   if (wasHovered) dispatchPointer(PointerEvent::out, object);
 }
 
+// Sends the event to `pointerFilter`, the target, its ancestors and the stage, until a listener stops it.
+// `isCutOff`: see PointerEvent.
 void Stage::dispatchPointer(PointerEvent::Kind kind, DisplayObject& target, double delta, bool isCutOff) {
   PointerEvent event{kind, pointerPosition_, delta, pressedTouch_.has_value(), &target, isCutOff};
   const bool isOnlyForTarget = kind == PointerEvent::over || kind == PointerEvent::out;
@@ -178,6 +181,7 @@ void Stage::dispatchPointer(PointerEvent::Kind kind, DisplayObject& target, doub
     receivers.push_back(object->shared_from_this());
     if (isOnlyForTarget) break;
   }
+  // Releasing the pointer may tap one of the objects that get the press.
   if (kind == PointerEvent::press) tapCandidates_.assign(receivers.begin(), receivers.end());
 
   pointerFilter.dispatch(errors_, event);
@@ -185,7 +189,7 @@ void Stage::dispatchPointer(PointerEvent::Kind kind, DisplayObject& target, doub
     const bool hasSignals = receivers[i]->signals_ != nullptr;  // otherwise `pointer` would create them
     if (hasSignals) receivers[i]->pointer().dispatch(errors_, event);
 
-    // Ancestors that didn't get the press can't be tapped.
+    // The remaining ancestors don't get the press, so they can't be tapped.
     const bool isPressStopped = kind == PointerEvent::press && event.stopped;
     if (!isPressStopped) continue;
     for (std::size_t ancestor = i + 1; ancestor < receivers.size(); ++ancestor) {

@@ -76,7 +76,7 @@ class Stage : public Container {
   DisplayObject& objectUnderPointer() { return hovered_.empty() ? *this : *hovered_.front(); }
   void endPreviousPress();
   DisplayObject* tappedObject() const;
-  void enter(DisplayObject* target);
+  void setHovered(DisplayObject* target);
   void dispatchPointer(PointerEvent::Kind kind, DisplayObject& target, double delta = 0,
                        bool isCutOff = false);
   void movePointerOutOf(DisplayObject& object);  // also called when the object leaves the stage

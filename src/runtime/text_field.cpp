@@ -137,7 +137,7 @@ void TextField::Layout::addParagraph(const Font::Line& shapes, std::u32string_vi
     std::size_t wordEnd, nextWord;  // clusters; blanks are between them
     double width, nextWordX;        // `width` is that of the line up to `wordEnd`
   };
-  Break lastBreak{lineStart, lineStart, 0, 0};
+  Break lastBreak{lineStart, lineStart, 0, 0};  // `nextWordX` is 0 while the line has no such place
   double x = 0;
 
   const auto endLine = [&](std::size_t end, std::size_t nextLineStart, double width) {
@@ -281,7 +281,7 @@ void TextField::forEachGlyph(Call call) const {
 }
 
 Rectangle TextField::drawnBounds() const {
-  Rectangle bounds;
+  Rectangle bounds;  // empty, which `united` ignores
   const double scale = layout().scale;
   forEachGlyph([&](const Font::Glyph& glyph, Point position) {
     const Matrix toField{scale, 0, 0, scale, position.x, position.y};

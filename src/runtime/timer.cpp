@@ -25,27 +25,27 @@ double Timers::now() const {
   return now_ + std::min(clock_.milliseconds() - lastClockTime_, longestStep);
 }
 
-void Timers::beginTurn() { firstWaiting_ = numStarts_; }
+void Timers::beginTurn() { firstWaitingStart_ = nextStartNumber_; }
 
 void Timers::turn() {
   const double clockTime = clock_.milliseconds();
   const double turnEnd = now_ + std::min(clockTime - lastClockTime_, longestStep);
   lastClockTime_ = clockTime;
   // Timers that were started since `beginTurn`, or are started by a tick, wait for the next turn.
-  const std::uint64_t firstWaiting = std::min(firstWaiting_, numStarts_);
+  const std::uint64_t firstWaitingStart = std::min(firstWaitingStart_, nextStartNumber_);
   isTicking_ = true;  // meanwhile `now` returns the time of the tick
-  while (const std::shared_ptr<Entry> entry = nextDue(turnEnd, firstWaiting)) tick(*entry);
+  while (const std::shared_ptr<Entry> entry = nextDue(turnEnd, firstWaitingStart)) tick(*entry);
   isTicking_ = false;
   now_ = turnEnd;
-  firstWaiting_ = noneWaits;
+  firstWaitingStart_ = noneWaits;  // until `beginTurn` is called again
 }
 
-// Returns null if no timer is due in this turn. `firstWaiting` is the lowest start number that must wait for
-// the next turn.
-std::shared_ptr<Timers::Entry> Timers::nextDue(double turnEnd, std::uint64_t firstWaiting) const {
+// Returns null if no timer is due in this turn. `firstWaitingStart` is the lowest start number that must wait
+// for the next turn.
+std::shared_ptr<Timers::Entry> Timers::nextDue(double turnEnd, std::uint64_t firstWaitingStart) const {
   std::shared_ptr<Entry> next;
   for (const auto& entry : running_) {
-    const bool isDue = entry->startNumber < firstWaiting && entry->dueAt <= turnEnd;
+    const bool isDue = entry->startNumber < firstWaitingStart && entry->dueAt <= turnEnd;
     if (!isDue) continue;
     const bool isEarlier =
         !next || std::tie(entry->dueAt, entry->startNumber) < std::tie(next->dueAt, next->startNumber);
@@ -91,8 +91,8 @@ Timer::~Timer() {
 void Timer::start() {
   if (entry_->isRunning) return;
   const double dueAt = timers_.now() + (delay > 0 ? delay : 0);
-  *entry_ = {.timer = this, .isRunning = true, .dueAt = dueAt, .startNumber = timers_.numStarts_};
-  ++timers_.numStarts_;
+  *entry_ = {.timer = this, .isRunning = true, .dueAt = dueAt, .startNumber = timers_.nextStartNumber_};
+  ++timers_.nextStartNumber_;
   timers_.running_.push_back(entry_);
 }
 

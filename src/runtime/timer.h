@@ -29,7 +29,7 @@ class Timers {
  private:
   friend class Timer;
   struct Entry;
-  std::shared_ptr<Entry> nextDue(double turnEnd, std::uint64_t firstWaiting) const;
+  std::shared_ptr<Entry> nextDue(double turnEnd, std::uint64_t firstWaitingStart) const;
   void tick(Entry& entry);
 
   const Clock& clock_;
@@ -37,9 +37,9 @@ class Timers {
   std::vector<std::shared_ptr<Entry>> running_;
   double now_ = 0, lastClockTime_;
   bool isTicking_ = false;
-  std::uint64_t numStarts_ = 0;
+  std::uint64_t nextStartNumber_ = 0;
   // Timers with this start number or a higher one were started in this turn, and wait for the next.
-  std::uint64_t firstWaiting_ = noneWaits;
+  std::uint64_t firstWaitingStart_ = noneWaits;
   static constexpr std::uint64_t noneWaits = ~std::uint64_t{0};
 };
 

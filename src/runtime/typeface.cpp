@@ -19,15 +19,15 @@
 namespace runtime {
 
 static constexpr int unitsPerEm = 1000, precision = 64;
-static constexpr double lineTop = 937.5,
-                        lineBottom = 265.5;  // distances from the baseline; they centre capitals in the line
-static constexpr double narrowing = 0.95;    // makes this typeface narrower, but not the system's fonts
+static constexpr double heightAboveBaseline = 937.5,
+                        heightBelowBaseline = 265.5;  // of a line; they centre capitals in it
+static constexpr double narrowing = 0.95;      // makes this typeface narrower, but not the system's fonts
 static constexpr double boldNarrowing = 0.88;  // as `narrowing`, for its bold weight, which is wider
 
 // Pixels per em at which glyphs are drawn. They are shown at 0.65 to 0.92 times that size, which keeps them
 // sharp even at positions between two pixels of the screen.
 static constexpr std::array drawnSizes{23, 32, 45, 64, 91, 128, 181, 256};
-static constexpr double largestShownShare = 0.92;
+static constexpr double largestShownScale = 0.92;
 
 struct Typeface::Shape {
   Shape(const Face& face, unsigned index) : face(face), index(index) {}
@@ -68,7 +68,7 @@ struct Typeface::Face {
 
   const std::string file;
   const int index;
-  const bool isOwn;  // false for the system's fonts
+  const bool isOwn;  // true for the game's typeface, false for the system's fonts
   FT_Face face = nullptr;
   hb_font_t* font = nullptr;
   mutable std::unordered_map<unsigned, Shape> shapes;
@@ -114,7 +114,7 @@ struct Typeface::Faces {
   const Face* findInSystem(char32_t code);
   void listSystemFonts();
   const Face* open(FcPattern* font);  // null if that fails
-  const Face* replaceMissing(char32_t& code, bool isInEmoji);
+  const Face* replaceMissing(char32_t& code, bool isLaterPart);
   std::vector<const Face*> chooseFaces(std::u32string_view text, std::u32string& shown);
   void shapeText(std::u32string_view text, std::size_t start, std::size_t end, const Face& face,
                  bool isRightToLeft);
@@ -184,23 +184,24 @@ const Typeface::Face* Typeface::Faces::open(FcPattern* font) {
 void Typeface::Faces::shapeText(std::u32string_view text, std::size_t start, std::size_t end,
                                 const Face& face, bool isRightToLeft) {
   static const hb_feature_t features[] = {
-      {HB_TAG('l', 'n', 'u', 'm'), 1, 0, ~0u},  // digits as high as capitals
-      {HB_TAG('t', 'n', 'u', 'm'), 1, 0, ~0u},  // digits of equal width
-      {HB_TAG('l', 'i', 'g', 'a'), 0, 0, ~0u},
-      {HB_TAG('c', 'a', 'l', 't'), 0, 0, ~0u}};
+      {HB_TAG('l', 'n', 'u', 'm'), 1, 0, ~0u},   // digits as high as capitals
+      {HB_TAG('t', 'n', 'u', 'm'), 1, 0, ~0u},   // digits of equal width
+      {HB_TAG('l', 'i', 'g', 'a'), 0, 0, ~0u},   // no ligatures
+      {HB_TAG('c', 'a', 'l', 't'), 0, 0, ~0u}};  // no shapes that depend on the neighbours
   hb_buffer_clear_contents(buffer);
   hb_buffer_add_utf32(buffer, reinterpret_cast<const std::uint32_t*>(text.data()),
                       static_cast<int>(text.size()), static_cast<unsigned>(start),
                       static_cast<int>(end - start));
   hb_buffer_set_direction(buffer, isRightToLeft ? HB_DIRECTION_RTL : HB_DIRECTION_LTR);
   hb_buffer_guess_segment_properties(buffer);
-  hb_shape(face.font, buffer, features, face.isOwn ? std::size(features) : 0);
+  const std::size_t numFeatures = face.isOwn ? std::size(features) : 0;  // the system's fonts keep theirs
+  hb_shape(face.font, buffer, features, numFeatures);
 }
 
 // Adds characters of the same font, script and direction to the line.
 void Typeface::Faces::layOut(std::u32string_view text, std::size_t start, std::size_t end, const Face& face,
                              int level, Line& line) {
-  const bool isRightToLeft = level % 2 == 1;
+  const bool isRightToLeft = level % 2 == 1;  // of embedding, see `levelsOf`
   shapeText(text, start, end, face, isRightToLeft);
   const auto inUnits = [](hb_position_t length) { return length / double{precision}; };
 
@@ -215,9 +216,10 @@ void Typeface::Faces::layOut(std::u32string_view text, std::size_t start, std::s
     }
     Cluster& cluster = line.clusters.back();
     const unsigned index = infos[i].codepoint;
-    const Shape& shape = face.shapes.try_emplace(index, face, index).first->second;
-    line.glyphs.push_back(
-        {&shape, cluster.advance + inUnits(positions[i].x_offset), lineTop - inUnits(positions[i].y_offset)});
+    const auto [entry, isNew] = face.shapes.try_emplace(index, face, index);  // keeps an existing shape
+    const Shape& shape = entry->second;
+    line.glyphs.push_back({&shape, cluster.advance + inUnits(positions[i].x_offset),
+                           heightAboveBaseline - inUnits(positions[i].y_offset)});
     cluster.advance += inUnits(positions[i].x_advance);
     ++cluster.numGlyphs;
   }
@@ -227,7 +229,7 @@ void Typeface::Faces::layOut(std::u32string_view text, std::size_t start, std::s
 
 Typeface::Typeface(const std::filesystem::path& file) : faces_(std::make_unique<Faces>(file)) {
   size_ = unitsPerEm;
-  lineHeight_ = lineTop + lineBottom;
+  lineHeight_ = heightAboveBaseline + heightBelowBaseline;
 }
 
 Typeface::~Typeface() = default;
@@ -272,21 +274,21 @@ static bool continuesEmoji(std::u32string_view text, std::size_t index) {
 
 // Replaces a character that no font has: emojis by a smiley, others by a question mark. Of an emoji that
 // consists of several characters, only the first becomes a smiley. Returns the font of the new character.
-const Typeface::Face* Typeface::Faces::replaceMissing(char32_t& code, bool isInEmoji) {
+const Typeface::Face* Typeface::Faces::replaceMissing(char32_t& code, bool isLaterPart) {
   constexpr char32_t smiley = 0x263A, nothing = 0x200B;
   const Face* smileyFace = isEmoji(code) ? find(smiley) : nullptr;
   if (!smileyFace) {
     code = U'?';
     return faces.front().get();
   }
-  code = isInEmoji ? nothing : smiley;
+  code = isLaterPart ? nothing : smiley;
   return smileyFace;
 }
 
 static hb_script_t scriptOf(char32_t code) { return hb_unicode_script(hb_unicode_funcs_get_default(), code); }
 
-// Returns the font of each character. `shown` is a copy of the text, in which characters that no font has are
-// replaced.
+// Returns the font of each character. `shown` is a copy of the text, in which this replaces characters that
+// no font has.
 std::vector<const Typeface::Face*> Typeface::Faces::chooseFaces(std::u32string_view text,
                                                                 std::u32string& shown) {
   std::vector<const Face*> result;
@@ -295,11 +297,12 @@ std::vector<const Typeface::Face*> Typeface::Faces::chooseFaces(std::u32string_v
     // Accents and similar marks stay with their letter.
     const bool isMark = i > 0 && scriptOf(text[i]) == HB_SCRIPT_INHERITED;
     const Face* face = isMark ? result.back() : find(shown[i]);
-    const bool isInEmoji = isEmoji(text[i]) && continuesEmoji(text, i);
-    const bool mustReplace = !face || (isInEmoji && isEmojiReplaced);
+    const bool isLaterPart = isEmoji(text[i]) && continuesEmoji(text, i);  // of an emoji
+    const bool mustReplace = !face || (isLaterPart && isEmojiReplaced);
     if (mustReplace) {
-      face = replaceMissing(shown[i], isInEmoji);
-      isEmojiReplaced = shown[i] != U'?';
+      face = replaceMissing(shown[i], isLaterPart);
+      const bool isQuestionMark = shown[i] == U'?';  // instead of a smiley
+      isEmojiReplaced = !isQuestionMark;
     } else if (!isMark) {  // marks belong to the emoji before them
       isEmojiReplaced = false;
     }
@@ -312,6 +315,7 @@ Font::Line Typeface::layOut(std::u32string_view text) const {
   if (text.empty()) return {};
   std::u32string shown(text);
   std::ranges::replace(shown, U'\t', U' ');
+  // Also replaces characters in `shown` that no font has.
   const std::vector<const Face*> faces = faces_->chooseFaces(text, shown);
   const std::vector<FriBidiLevel> levels = levelsOf(text);
 
@@ -347,7 +351,7 @@ const Font::Image& Typeface::image(const Glyph& glyph, double pixelsPerUnit) con
   const auto& shape = *static_cast<const Shape*>(glyph.shape);
   const double pixelsPerEm = pixelsPerUnit * unitsPerEm;
   std::size_t i = 0;  // the smallest sufficient size, or the largest one
-  while (i + 1 < drawnSizes.size() && pixelsPerEm > largestShownShare * drawnSizes[i]) ++i;
+  while (i + 1 < drawnSizes.size() && pixelsPerEm > largestShownScale * drawnSizes[i]) ++i;
   if (!shape.isDrawn[i]) {
     shape.isDrawn[i] = true;
     shape.images[i] = shape.face.draw(shape.index, drawnSizes[i]);
