@@ -107,6 +107,7 @@ TexturePages::Entry TexturePages::upload(const Texture& texture) {
   const auto pixels =
       std::make_unique_for_overwrite<std::uint32_t[]>(static_cast<std::size_t>(width) * height);
   const bool isOpaque = writePixels(picture, pixels.get(), edge, width, height);
+  picture.freePixels();  // until they are needed again
 
   Entry entry{.picture = texture.picture(), .copies = {}, .numCopies = numCopies};
   ++numUploads_;
@@ -141,7 +142,8 @@ TexturePtr TexturePages::copyDrawn(int left, int top, int width, int height) {
   const auto picture = std::make_shared<Picture>(width, height, paintNothing);
   Entry entry{.picture = picture, .copies = {}, .numCopies = 1, .canBeCopiedAgain = false};
   ++numUploads_;
-  makeRoom(entry.copies[0], width, height, !fitsWithOthers(width, height));
+  const bool isAlone = !fitsWithOthers(width, height);
+  makeRoom(entry.copies[0], width, height, isAlone);
   const Spot& spot = entry.copies[0].spot;
   glCopyTexSubImage2D(GL_TEXTURE_2D, 0, spot.x, spot.y, left, top, width, height);
   entries_.emplace(picture.get(), std::move(entry));
@@ -187,7 +189,6 @@ bool TexturePages::writePixels(const Picture& picture, std::uint32_t* target, in
     std::fill(end, nextRow, end[-1]);    // and on the right
     target = nextRow;
   }
-  picture.freePixels();  // until they are needed again
   return isOpaque;
 }
 
