@@ -121,7 +121,8 @@ double EaseNumber::value() {
 
 void EaseNumber::setTarget(double target) {
   if (target == target_) return;
-  // More than 1 if the old motion has ended since the last call of `value`. The new one then ends at once.
+  // The new motion begins with the progress of the old one, not with 0. If that is more than 1, the
+  // old one has ended since the last call of `value`, and the new one ends at once.
   const double progress = startTime_ ? (clock_->now() - *startTime_) / duration_ : 0;
   start_ = value();  // where the old motion is now
   target_ = target;
@@ -131,7 +132,7 @@ void EaseNumber::setTarget(double target) {
   if (duration_ < shortestDuration) {
     setInstant(target);
   } else {
-    startTime_ = clock_->now() - progress * duration_;  // continues at the same point of the curve
+    startTime_ = clock_->now() - progress * duration_;  // as if it had come this far already
   }
 }
 

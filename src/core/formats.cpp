@@ -40,8 +40,8 @@ std::string FormatAndFitValue(std::uint32_t value, std::size_t max_chars, ValueK
         std::to_string(rounded_tenths / 10) + '.' + std::to_string(rounded_tenths % 10) + letter;
     if (with_decimal.size() <= max_chars) return with_decimal;
 
-    std::string without_decimal = std::to_string(value / unit) + letter;
-    if (without_decimal.size() <= max_chars) return without_decimal;
+    std::string whole_units = std::to_string(value / unit) + letter;  // always rounded down
+    if (whole_units.size() <= max_chars) return whole_units;
     unit *= 1000;
   }
   return digits;  // nothing fits

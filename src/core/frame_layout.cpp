@@ -30,11 +30,11 @@ FrameLayout::FrameLayout(std::string_view table, runtime::Point pictureSize, boo
   if (count < 0) throw std::runtime_error("a frame layout with " + std::to_string(count) + " frames");
   duration_ = reader.read<float>();
 
-  const runtime::Rectangle firstVisible = readRectangle(reader);
-  firstVisible_.x = rounded(firstVisible.x * pictureSize.x);
-  firstVisible_.y = rounded(firstVisible.y * pictureSize.y);
-  firstVisible_.width = rounded(firstVisible.right() * pictureSize.x) - firstVisible_.x;
-  firstVisible_.height = rounded(firstVisible.bottom() * pictureSize.y) - firstVisible_.y;
+  // Converts the first frame's visible part to whole pixels.
+  const runtime::Rectangle visible = readRectangle(reader);
+  const double left = rounded(visible.x * pictureSize.x), right = rounded(visible.right() * pictureSize.x);
+  const double top = rounded(visible.y * pictureSize.y), bottom = rounded(visible.bottom() * pictureSize.y);
+  firstVisible_ = {left, top, right - left, bottom - top};
 
   const runtime::Point fullSize = readPoint(reader);
   fullSize_ = {rounded(fullSize.x * pictureSize.x), rounded(fullSize.y * pictureSize.y)};
@@ -59,13 +59,16 @@ int FrameLayout::element(const std::string& name) const {
 }
 
 runtime::Rectangle FrameLayout::place(int frame, const runtime::Rectangle& box) const {
-  const auto& [texture, offset] = frames_.at(frame);
-  const double scaleX = std::abs(box.width) / fullSize_.x, scaleY = std::abs(box.height) / fullSize_.y;
-  // In pixels. `offset` and `texture` are fractions of the sizes with which they are multiplied.
+  const auto& [partOfPicture, offset] = frames_.at(frame);
+  // The visible part within the whole frame, in pixels. Its offset from the first frame's visible part is a
+  // fraction of the latter's size.
   const double left = firstVisible_.x + offset.x * firstVisible_.width,
                top = firstVisible_.y + offset.y * firstVisible_.height;
   // Computed as if the picture were one pixel smaller, so that the next frame's edge isn't drawn.
-  const double width = (pictureSize_.x - 1) * texture.width, height = (pictureSize_.y - 1) * texture.height;
+  const double width = (pictureSize_.x - 1) * partOfPicture.width,
+               height = (pictureSize_.y - 1) * partOfPicture.height;
+
+  const double scaleX = std::abs(box.width) / fullSize_.x, scaleY = std::abs(box.height) / fullSize_.y;
   return {box.x + left * scaleX, box.y + top * scaleY, width * scaleX, height * scaleY};
 }
 

@@ -20,6 +20,8 @@ Guids::Guids(runtime::Random& random, const runtime::Clock& clock)
       clock_(clock),
       counter_(static_cast<std::uint32_t>(std::fmod(clock.unixTime(), 1'000'000))) {}
 
+// The id contains two bytes of the counter, two random ones, the milliseconds of the current second, and
+// eight more random bytes.
 std::string Guids::generateGUID() {
   std::string id;
   const auto append = [&id](const char* format, std::uint32_t value) {
@@ -40,7 +42,8 @@ std::string Guids::generateGUID() {
   appendCounter();
   appendCounter();
   appendRandomBytes(2);
-  append("-%04x-", static_cast<std::uint32_t>(std::fmod(clock_.unixTime(), 1000)));
+  const double milliseconds = std::fmod(clock_.unixTime(), 1000);  // without the whole seconds
+  append("-%04x-", static_cast<std::uint32_t>(milliseconds));
   appendRandomBytes(2);
   id += '-';
   appendRandomBytes(6);

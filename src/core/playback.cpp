@@ -11,34 +11,31 @@ void EndlessPlaybackState::start(double starttime, unsigned playtype, double pla
   start_time_ = starttime;
   play_type_ = playtype;
   play_speed_ = playspeed;
-  pause_time_ = 0;
+  total_pause_ = 0;
   status_ = PlaybackStatus::PLAYING;
 }
 
 void EndlessPlaybackState::stop() {
-  pause_time_ = 0;
+  total_pause_ = 0;
   status_ = PlaybackStatus::STOPPED;
 }
 
-// Turns `pause_time_` from the length of all pauses into the time at which this pause began, or back.
 void EndlessPlaybackState::pause(bool paused) {
   const bool was_paused = status_ == PlaybackStatus::PAUSED;
   if (paused && !was_paused) {
-    const double earlier_pauses = pause_time_;
-    pause_time_ = clock_->now() - earlier_pauses;
+    paused_at_ = clock_->now() - total_pause_;  // as if there had been no earlier pause
   } else if (!paused && was_paused) {
-    const double pause_start = pause_time_;  // minus the length of earlier pauses
-    pause_time_ = clock_->now() - pause_start;
+    total_pause_ = clock_->now() - paused_at_;  // includes the earlier pauses, see above
   }
   status_ = paused ? PlaybackStatus::PAUSED : PlaybackStatus::PLAYING;
 }
 
 void EndlessPlaybackState::adjustSpeed(double speed, std::optional<double> now) {
   ASSERT(speed > 0 && status_ == PlaybackStatus::PLAYING);
-  const double elapsed = now.value_or(clock_->now()) - start_time_ - pause_time_;
+  const double elapsed = now.value_or(clock_->now()) - start_time_ - total_pause_;
   // The time in which the new speed would have played as much. The difference counts as a pause.
   const double elapsed_at_new_speed = elapsed * play_speed_ / speed;
-  pause_time_ += elapsed - elapsed_at_new_speed;
+  total_pause_ += elapsed - elapsed_at_new_speed;
   play_speed_ = speed;
 }
 
@@ -52,12 +49,11 @@ double EndlessPlaybackState::timeBeingPlayed(double now) const {
     case PlaybackStatus::STOPPED:
       return 0;
     case PlaybackStatus::PAUSED:
-      // Here, `pause_time_` is when the pause began, minus the length of earlier pauses.
-      return std::max(0.0, pause_time_ - start_time_);
+      return std::max(0.0, paused_at_ - start_time_);  // unlike below, without the speed
     case PlaybackStatus::PLAYING:
-      break;  // here, `pause_time_` is the length of all pauses
+      break;
   }
-  return std::max(0.0, (now - start_time_ - pause_time_) * play_speed_);
+  return std::max(0.0, (now - start_time_ - total_pause_) * play_speed_);
 }
 
 FrameBasedPlayback::FrameBasedPlayback(const GameClock& clock, int num_frames, double duration)
@@ -70,7 +66,7 @@ void FrameBasedPlayback::start(double starttime, unsigned playtype, double plays
   curr_frame_ = 0;
 }
 
-// Returns the position within the pass that is played at this time, and its direction. A pass plays all
+// Returns the progress of the pass that is played at this time, and its direction. A pass plays all
 // frames once.
 FrameBasedPlayback::Pass FrameBasedPlayback::passAt(double played, unsigned play_type) const {
   const double passes = duration_ > 0 ? std::max(0., played) / duration_ : 0;
@@ -82,28 +78,29 @@ FrameBasedPlayback::Pass FrameBasedPlayback::passAt(double played, unsigned play
   return {passes - std::floor(passes), is_way_back != is_reverse};
 }
 
-// Returns the frame to show now. With PINGPONG, neither end is shown twice in a row, since the last frame of
-// each direction is left out.
+// Returns the frame to show now. With PINGPONG, each direction omits its last frame, so that neither end is
+// shown twice in a row: four frames are shown as 0 1 2, 3 2 1, 0 1 2 and so on.
 int FrameBasedPlayback::currentFrame() {
   if (status() != PlaybackStatus::PLAYING) return curr_frame_;
-  const auto [position, backward] = passAt(timeBeingPlayed(clock_->now()), play_type_);
+  const auto [progress, backward] = passAt(timeBeingPlayed(clock_->now()), play_type_);
   const bool is_pingpong = (play_type_ & ~Playback::REVERSE) == Playback::PINGPONG;
   const bool omits_last_frame = is_pingpong && num_frames_ > 1;
   const int num_shown = omits_last_frame ? num_frames_ - 1 : num_frames_;
   if (backward) {
     const int lowest = omits_last_frame ? 1 : 0;
-    // At position 0 the formula would give a frame that doesn't exist. The lowest one is shown instead.
-    curr_frame_ = position == 0 ? lowest : lowest + static_cast<int>(num_shown * (1 - position));
+    // At progress 0 the formula would give a frame that doesn't exist. The lowest one is shown instead.
+    curr_frame_ = progress == 0 ? lowest : lowest + static_cast<int>(num_shown * (1 - progress));
   } else {
-    curr_frame_ = std::min(static_cast<int>(num_shown * position), num_shown - 1);
+    curr_frame_ = std::min(static_cast<int>(num_shown * progress), num_shown - 1);
   }
   return curr_frame_;
 }
 
+// Returns the two frames between which the animation is after `played` seconds, even if it isn't playing now.
 SampleLocationInfo FrameBasedPlayback::findSampleLocationRegardlessState(double played,
                                                                          unsigned play_type) const {
-  const auto [position, backward] = passAt(played, play_type);
-  const double exact_frame = num_frames_ * position;
+  const auto [progress, backward] = passAt(played, play_type);  // one pass plays all frames
+  const double exact_frame = num_frames_ * progress;
   const int start = std::min(static_cast<int>(exact_frame), num_frames_ - 1);
   const int end = (start + 1) % num_frames_;
   const double factor = exact_frame - start;

@@ -40,9 +40,8 @@ class EndlessPlaybackState {
 
  private:
   double start_time_ = 0, play_speed_ = 1;
-  // While paused, this is the time at which the pause began, minus the length of earlier pauses. Otherwise it
-  // is the length of all pauses.
-  double pause_time_ = 0;
+  double total_pause_ = 0;  // the length of all pauses that have ended
+  double paused_at_ = 0;    // when the current pause began, minus the length of earlier ones
   PlaybackStatus status_ = PlaybackStatus::STOPPED;
 };
 
@@ -76,7 +75,7 @@ class FrameBasedPlayback : public EndlessPlaybackState {
 
  private:
   struct Pass {
-    double position;  // 0 to 1
+    double progress;  // 0 to 1
     bool backward;
   };
   Pass passAt(double played, unsigned play_type) const;

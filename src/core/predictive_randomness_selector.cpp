@@ -39,6 +39,7 @@ std::uint32_t PredictiveRandomnessSelector::roll(runtime::PRNG& rng, std::span<s
   return choice;
 }
 
+// Draws an option by weight: its base weight, plus two additional ones that grow until it is chosen.
 std::uint32_t PredictiveRandomnessSelector::choose(runtime::PRNG& rng,
                                                    std::span<const std::uint32_t> extra_chance) {
   constexpr std::uint64_t certain_weight = 100;

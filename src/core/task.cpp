@@ -17,8 +17,9 @@ void Task::add(std::string name, Job job, double delay, std::optional<double> du
   const auto entry = std::make_shared<Entry>(Entry{std::move(name), std::move(job), start, duration, calls});
   jobs_.push_back(entry);
   const bool is_due = clock_.now() >= start;
-  // Threads and processes are also called before their delay, which sets the beginning of an animation.
-  if (is_due || calls != Calls::once) run(*entry);
+  // Jobs that run in each frame are also called before their delay, which sets the beginning of an animation.
+  const bool runs_in_each_frame = calls != Calls::once;
+  if (is_due || runs_in_each_frame) run(*entry);
 }
 
 void Task::run(Entry& entry) {
