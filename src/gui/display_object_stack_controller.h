@@ -95,7 +95,8 @@ class DisplayObjectStackController {
   struct StackElement : Showing {
     StackElement(std::shared_ptr<Element> content, Showing showing);
     const std::shared_ptr<Element> content;
-    std::map<const runtime::DisplayObject*, ClickHandler> handlers;  // empty while the element is covered
+    // Empty while the element is covered
+    std::map<const runtime::DisplayObject*, ClickHandler> activeHandlers;
   };
   using Entry = std::shared_ptr<StackElement>;
   // In a transition, the upper element zooms and the lower one slides.
@@ -133,12 +134,11 @@ class DisplayObjectStackController {
   // Whether the background stays dark instead of fading in. This is so if the last element was hidden in the
   // same frame, without a transition.
   bool staysDark_ = false;
-  // In milliseconds of real time, since the game clock runs fast after standby.
-  double transitionStart_ = 0;
+  double transitionStartRealTime_ = 0;  // milliseconds
   std::optional<MovingElement> zooming_, sliding_;
   Entry appearing_, disappearing_;  // in the running transition
   std::shared_ptr<Element> covered_, returning_;
-  Entry filling_;  // the showing whose `fill` is running
+  Entry beingFilled_;  // the showing whose `fill` is running
   Callback onClose_, onReady_;
 };
 

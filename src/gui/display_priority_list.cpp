@@ -104,12 +104,13 @@ void DisplayPriorityList::checkIntegrity() const {
 // the new one is placed directly below it.
 int DisplayPriorityList::indexForNew(int zorder) const {
   if (list_.empty()) return 0;
-  int first = 0, count = static_cast<int>(list_.size());  // the part of the list that is still searched
+  // The new index is always between `first` and `first + count`.
+  int first = 0, count = static_cast<int>(list_.size());
   while (count > 1) {
     const int half = count / 2, middle = first + half;
     if (list_[middle].zorder == zorder) return middle;
     if (list_[middle].zorder < zorder) first = middle;
-    count -= half;  // may leave `middle` in the lower part, which does no harm
+    count -= half;  // rounded up, so the lower part of an odd count still contains `middle`
   }
   return list_[first].zorder < zorder ? first + 1 : first;
 }

@@ -79,7 +79,7 @@ void Gui::filterPointer(runtime::PointerEvent& event) {
   const bool isTap = event.kind == runtime::PointerEvent::tap;
   if (!isPress && !isTap) return;
 
-  // A tap comes after its press, for which `ignoresClick_` was set. It is ignored if its press was.
+  // A tap is ignored if its press was, for which `ignoresClick_` was set before.
   const bool wasPressIgnored = isTap && ignoresClick_;
   ignoresClick_ = ignoresTap(event.position) || wasPressIgnored;
   if (ignoresClick_ && displayList.container().contains(*event.target)) event.stop();
@@ -88,6 +88,7 @@ void Gui::filterPointer(runtime::PointerEvent& event) {
   lastTap_ = event.position;
   const std::string& name = event.target->name;
   const bool closesView = name == "btn_close" || name == "btn_back";
+  // Tapping the same place again restarts the time in which such taps are ignored.
   if (isRepeated(event.position) && !closesView) pauseRepeatedTaps();
 }
 

@@ -95,7 +95,8 @@ void ImageLoaderWidget::setTargetSize(double width, double height) {
 
 void ImageLoaderWidget::fit() {
   const double width = image_->texture->width(), height = image_->texture->height();
-  // A square picture gets the area's shorter dimension.
+  // The picture's longer side gets the size of the area; the other one may be larger than the area. A square
+  // picture gets the area's shorter dimension.
   const bool isTallArea = size_.x < size_.y;
   const bool getsWidth = width > height || (width == height && isTallArea);
   if (getsWidth) {

@@ -178,9 +178,11 @@ class Element {
     bool isValid = !value.empty();
     const char* const end = value.data() + value.size();
     for (const char* start = value.data(); isValid && start < end;) {
-      const auto [numberEnd, error] = std::from_chars(start, end, result.emplace_back());
+      double number = 0;
+      const auto [numberEnd, error] = std::from_chars(start, end, number);
+      result.push_back(number);
       isValid = error == std::errc() && (numberEnd == end || *numberEnd == ' ');
-      start = numberEnd + 1;
+      start = numberEnd + 1;  // after the blank
     }
     if (!isValid || result.size() > most) {
       fail(std::string(name) + " '" + value + "' isn't " + (most == 1 ? "a number" : "one or two numbers"));
@@ -235,6 +237,7 @@ class Builder {
   void addNumberedChildren(Symbol& symbol, const Element& parent, pugi::xml_node node,
                            const Element& element) {
     const std::string name = element.text("name");
+    // Splits the name into "wg_slot", 1 and 8.
     const std::size_t dots = name.find("..");
     const std::size_t firstDigit = name.find_last_not_of("0123456789", dots - 1) + 1;
     const std::string prefix = name.substr(0, firstDigit);
@@ -256,7 +259,8 @@ class Builder {
       // Without columns, the step moves each copy in both directions.
       const int column = columns > 0 ? i % columns : i, row = columns > 0 ? i / columns : i;
       addChild(symbol, copy, prefix + number, {step.x * column, step.y * row});
-      parent.parameters().used.merge(parameters.used);  // `use` reports unused ones
+      // Parameters that the copy has used count as used by the parent. `use` reports the others as errors.
+      parent.parameters().used.merge(parameters.used);
     }
   }
 
@@ -366,6 +370,7 @@ class Builder {
       button->bounds_ = boundsOfChildren(*button);
     }
     const bool hasContent = button->numChildren() > numBackgrounds;
+    // A size of its own, or that of the background, replaces the bounds of the content.
     if (size != Point{}) button->bounds_ = {0, 0, size.x, size.y};
 
     if (captionStyle.empty() && !words.empty()) element.fail("its style has no caption");

@@ -59,7 +59,8 @@ std::optional<runtime::Rectangle> ProgressWheelWidget::contentBounds(const runti
 
 void ProgressWheelWidget::draw(runtime::Canvas& canvas) const {
   const double turned = speed * clock_.milliseconds() / 1000;  // radians
-  const double colorTurns = turned;  // whole turns: the colours run faster than the wheel, and backwards
+  // The colours go round the wheel in the other direction, once for each radian that it turns.
+  const double colorTurns = turned;
   for (int i = 0; i < streaks_num; ++i) {
     const double turn = static_cast<double>(i) / streaks_num;  // 0 to 1, around the wheel
     const double angle = 2 * pi * turn + turned;

@@ -63,7 +63,7 @@ ScrollController::~ScrollController() { removeScrollControll(); }
 void ScrollController::addScrollControl(runtime::Container& content, runtime::Container& container,
                                         const std::optional<Rectangle>& viewport,
                                         const std::optional<Rectangle>& contentRect, double scaleRatio) {
-  if (scaleRatio > 0) scaleRatio_ = scaleRatio;
+  if (scaleRatio > 0) contentScale_ = scaleRatio;
   if (content_) {
     gui_.application.log.write("ScrollController Error - This controller is already in use.");
     return;
@@ -94,9 +94,9 @@ void ScrollController::removeScrollControll() {
   for (const auto& bar : {verticalBar_, horizontalBar_}) container_->removeChild(*bar);
   content_ = container_ = nullptr;
   verticalBar_ = horizontalBar_ = nullptr;
-  viewport_ = contentRect_ = cachedBounds_ = std::nullopt;
+  viewport_ = givenContentRect_ = cachedBounds_ = std::nullopt;
   animationTarget_.reset();
-  lockedForPaging_ = false;
+  isMovingToPage_ = false;
 }
 
 // Content and viewport
@@ -113,7 +113,7 @@ ScrollController::Rectangle ScrollController::contentBounds() const {
 }
 
 std::optional<ScrollController::Rectangle> ScrollController::contentRect() const {
-  if (contentRect_) return contentRect_;
+  if (givenContentRect_) return givenContentRect_;
   return content_ ? std::optional(contentBounds()) : std::nullopt;
 }
 
@@ -125,11 +125,11 @@ ScrollController::Rectangle ScrollController::containerViewport() const {
 
 void ScrollController::setContentRect(const std::optional<Rectangle>& rect, bool animated) {
   if (!content_) return;
-  contentRect_ = rect;
+  givenContentRect_ = rect;
   cachedBounds_.reset();
-  if (contentRect_) {
-    contentRect_ = toWholeUnits(*rect);
-    enlargeToCover(*contentRect_, containerViewport(), scaleRatio_);
+  if (givenContentRect_) {
+    givenContentRect_ = toWholeUnits(*rect);
+    enlargeToCover(*givenContentRect_, containerViewport(), contentScale_);
   }
   if (animated) {
     // Content that is beyond an end now springs back.
@@ -144,8 +144,10 @@ void ScrollController::setContainerViewport(const std::optional<Rectangle>& view
   if (!content_) return;
   const std::optional<Rectangle> oldViewport = std::exchange(viewport_, viewport);
   const Rectangle newViewport = containerViewport();
-  if (contentRect_) enlargeToCover(*contentRect_, newViewport);  // here the scale ratio doesn't count
-  if (!visiblePart().empty() && oldViewport == newViewport) return;
+  // Unlike in `setContentRect`, the content's scale doesn't count here.
+  if (givenContentRect_) enlargeToCover(*givenContentRect_, newViewport);
+  const bool hasVisiblePart = !visiblePart().empty();  // false while the content is being attached
+  if (hasVisiblePart && oldViewport == newViewport) return;
 
   const auto toContent = [this](Point point) {
     return content_->globalToLocal(container_->localToGlobal(point));
@@ -155,7 +157,7 @@ void ScrollController::setContainerViewport(const std::optional<Rectangle>& view
       toContent({newViewport.right(), newViewport.bottom()}) - toContent({newViewport.x, newViewport.y});
   const Rectangle content = *contentRect();
   setVisiblePart({content.x, content.y, std::trunc(size.x), std::trunc(size.y)});
-  adoptDrawnPosition();
+  restAtDrawnPosition();
 }
 
 bool ScrollController::contentHeightFitsViewport() const {
@@ -202,15 +204,15 @@ void ScrollController::scrollTo(Point position, bool animated) {
     startAnimation(position);
   } else {
     setVisiblePart({position.x, position.y, visiblePart().width, visiblePart().height});
-    adoptDrawnPosition();
+    restAtDrawnPosition();
     updateScrollBars();
   }
 }
 
 void ScrollController::startAnimation(Point target) {
-  if (!animationTarget_) position_ = scrollPosition();
+  if (!animationTarget_) exactPosition_ = scrollPosition();
   animationTarget_ = target;
-  const Point way = target - position_;
+  const Point way = target - exactPosition_;
   animationSpeed_ = {std::min(highestSpeed, std::abs(way.x) / animationTime),
                      std::min(highestSpeed, std::abs(way.y) / animationTime)};
   lastFrameTime_ = gui_.application.clock->milliseconds();
@@ -262,8 +264,8 @@ void ScrollController::setCurrentPage(Point page, bool animated) {
 }
 
 void ScrollController::snapToPage() {
-  if (lockedForPaging_ || !scrollingWithinContentArea()) return;
-  lockedForPaging_ = true;
+  if (isMovingToPage_ || !scrollingWithinContentArea()) return;
+  isMovingToPage_ = true;
   setCurrentPage({nearestPage(horizontal), nearestPage(vertical)});
 }
 
@@ -301,23 +303,23 @@ void ScrollController::handlePointer(runtime::PointerEvent& event) {
 }
 
 void ScrollController::press(Point position) {
-  if (lockedForPaging_) return;
+  if (isMovingToPage_) return;
   touching_ = true;
-  mayTap_ = gui_.mobile;
+  mayStillBeTap_ = gui_.mobile;
   lastPressTime_ = gui_.application.clock->milliseconds();
   finger_ = position;
-  lastFinger_ = position;
+  appliedFinger_ = position;
   listenToFrames();
 }
 
 void ScrollController::move(Point position) {
-  if (mayTap_) {
+  if (mayStillBeTap_) {
     const Point way = position - finger_;
     const double tolerance = gui_.application.stage.tapTolerance();
     if (way.length() <= tolerance) return;
-    mayTap_ = false;
+    mayStillBeTap_ = false;
     // Subtracts the tolerance, so that the content doesn't jump when it begins to follow the finger.
-    lastFinger_ = finger_ + way * (tolerance / way.length());
+    appliedFinger_ = finger_ + way * (tolerance / way.length());
   }
   hasPendingMove_ = true;
   finger_ = position;
@@ -326,16 +328,16 @@ void ScrollController::move(Point position) {
 void ScrollController::release(Point position) {
   touching_ = false;
   const bool hadNoFrame = lastPressTime_ > lastFrameTime_;  // since the press
-  if (hadNoFrame) {  // the movement of this short touch hasn't been applied yet
-    const bool hasMoved = !mayTap_ && position != finger_;
+  if (hadNoFrame) {
+    const bool hasMoved = !mayStillBeTap_ && position != finger_;
     if (hasMoved) {
-      frameStep();
+      frameStep();  // applies the movement of this short touch
     } else {
       stopMovement();
     }
   }
   if (pagingEnabled) {
-    hasPendingMove_ = false;
+    hasPendingMove_ = false;  // the content moves to a page instead
     snapToPage();
   }
 }
@@ -369,9 +371,10 @@ void ScrollController::frameStep() {
   }
   if (!content_) return;  // a listener of `scrollPositionChange` has removed the content
   const bool isAtRest = speed_ == Point{};
+  // Content that is touched or beyond an end may move again, even if it rests in this frame.
   const bool hasFinished = isAtRest && !animationTarget_ && !touching_ && scrollingWithinContentArea();
   if (hasFinished) {
-    lockedForPaging_ = false;  // the page has been reached
+    isMovingToPage_ = false;  // the page has been reached
     frames_.remove();
     hideScrollBars();
   }
@@ -383,7 +386,7 @@ void ScrollController::animatedStep(double milliseconds) {
   Point target, step;
   for (const Axis* axis : {&horizontal, &vertical}) {
     const double start = axis->start(content), end = axis->end(content, visible);
-    const double current = axis->coordinate(position_);
+    const double current = axis->coordinate(exactPosition_);
     // The target is limited to the ends. If the content is already beyond an end, that end doesn't limit it.
     double limited = axis->coordinate(*animationTarget_);
     if (current >= start) limited = std::max(limited, start);
@@ -402,13 +405,13 @@ void ScrollController::animatedStep(double milliseconds) {
 }
 
 void ScrollController::fingerStep(double milliseconds) {
-  Point step = content_->globalToLocal(lastFinger_) - content_->globalToLocal(finger_);
+  Point step = content_->globalToLocal(appliedFinger_) - content_->globalToLocal(finger_);
   for (const Axis* axis : {&horizontal, &vertical}) {
     const double relative = relativePosition(*axis);
     const bool isBeyondEnd = relative < 0 || relative > 1;
     if (isBeyondEnd) axis->coordinate(step) *= fingerBeyondEnd;
   }
-  lastFinger_ = finger_;
+  appliedFinger_ = finger_;
   moveBy(step, milliseconds, {highestSpeed, highestSpeed});
   hasPendingMove_ = false;  // reset last, because `moveBy` calls `held`
 }
@@ -426,7 +429,10 @@ void ScrollController::freeStep(double milliseconds) {
     const double friction = isBeyondEnd ? endFriction : freeFriction, spring = isBeyondEnd ? endSpring : 0;
     // The spring's target is inside the end, so that the content really returns.
     const double target = relative < 0 ? start + endDepth : end - endDepth;
-    const double current = axis->coordinate(position_), previous = axis->coordinate(previousPosition_);
+    const double current = axis->coordinate(exactPosition_),
+                 previous = axis->coordinate(previousExactPosition_);
+    // The equation above, solved for x = next, with x' = (next - current) * rate and
+    // x'' = (next - 2 * current + previous) * rate * rate
     double next = (current * (friction * rate + 2 * rate * rate) - previous * rate * rate + spring * target) /
                   (rate * rate + friction * rate + spring);
 
@@ -440,35 +446,37 @@ void ScrollController::freeStep(double milliseconds) {
   moveBy(step, milliseconds, {highestSpeed, highestSpeed}, then);
 }
 
-// Scrolls by this step, which took the given time. Directions that are disabled don't move.
+// Scrolls by this step, which took the given time. Directions that are disabled don't move. The content is
+// drawn at whole units, `exactPosition_` also has the fractions.
 void ScrollController::moveBy(Point step, double milliseconds, Point highestSpeeds, Then then) {
   const Rectangle content = *contentRect();
   Rectangle visible = visiblePart();
-  // While the content follows a finger or an animation, steps of less than a unit add up. Otherwise it would
-  // lag behind.
-  const bool addsUp = animationTarget_ || held();
+  // While the content follows a finger or an animation, steps of less than a unit add up, otherwise it would
+  // lag behind. Coasting content ignores them, which brings it to rest.
+  const bool addsSmallSteps = animationTarget_ || held();
+  Point moved;
   for (const Axis* axis : {&horizontal, &vertical}) {
     double distance = isEnabled(*axis) ? axis->coordinate(step) : 0;
     const double destination = axis->start(visible) + distance;
     const bool reachesEnd = destination == axis->start(content) || destination == axis->end(content, visible);
-    const bool isTooSmall = !addsUp && std::abs(distance) < smallestStep && !reachesEnd;
-    if (isTooSmall) distance = 0;
+    const bool isIgnored = !addsSmallSteps && std::abs(distance) < smallestStep && !reachesEnd;
+    if (isIgnored) distance = 0;
     const double longest = axis->coordinate(highestSpeeds) * milliseconds;
     distance = std::clamp(distance, -longest, longest);
 
-    const double from = addsUp ? axis->coordinate(position_) : axis->start(visible);
+    const double from = addsSmallSteps ? axis->coordinate(exactPosition_) : axis->start(visible);
     axis->start(visible) = from + distance;
-    axis->coordinate(step) = distance;
+    axis->coordinate(moved) = distance;
   }
-  const bool moves = step != Point{};
+  const bool moves = moved != Point{};
   if (moves && touching_) showScrollBars();
   if (moves) setVisiblePart(visible);
   if (then == Then::stop) {
     stopMovement();
   } else {
-    updateSpeed(step, milliseconds);
-    previousPosition_ = position_;
-    position_ = {visible.x, visible.y};
+    updateSpeed(moved, milliseconds);
+    previousExactPosition_ = exactPosition_;
+    exactPosition_ = {visible.x, visible.y};  // not rounded, unlike `visiblePart`
   }
   updateScrollBars();
   if (moves) scrollPositionChange.dispatch(gui_.application.errors);
@@ -483,14 +491,14 @@ void ScrollController::updateSpeed(Point step, double milliseconds) {
 }
 
 void ScrollController::stopMovement() {
-  adoptDrawnPosition();
+  restAtDrawnPosition();
   speed_ = {};
 }
 
 // Continues from where the content is drawn, as if it had rested there.
-void ScrollController::adoptDrawnPosition() {
-  previousPosition_ = scrollPosition();  // in whole units, without the fractions of `position_`
-  position_ = previousPosition_;
+void ScrollController::restAtDrawnPosition() {
+  previousExactPosition_ = scrollPosition();  // in whole units, without the fractions of `exactPosition_`
+  exactPosition_ = previousExactPosition_;
 }
 
 // The bars
@@ -509,6 +517,8 @@ void ScrollController::updateScrollBars() {
   if (horizontalBar_->visible) drawScrollBar(*horizontalBar_, horizontal, vertical);
 }
 
+// `along` is the direction in which the bar scrolls. Its shape is in units of the content, and scaled like
+// it; its position is in units of the container.
 void ScrollController::drawScrollBar(runtime::Shape& bar, const Axis& along, const Axis& across) {
   const double visibleSize = along.size(visiblePart()), contentSize = along.size(*contentRect());
   const double relative = relativePosition(along), inside = std::clamp(relative, 0.0, 1.0);

@@ -81,7 +81,7 @@ class ScrollController {
   double relativePosition(const Axis& axis) const;  // 0 at the start, 1 at the end
   Rectangle visiblePart() const { return content_->scrollRectangle.value_or(Rectangle{}); }  // of the content
   void setVisiblePart(const Rectangle& part);
-  void adoptDrawnPosition();
+  void restAtDrawnPosition();
   void startAnimation(Point target);
   double nearestPage(const Axis& axis) const;
 
@@ -109,15 +109,15 @@ class ScrollController {
 
   Gui& gui_;
   std::shared_ptr<runtime::Container> content_, container_;  // both null while there is nothing to scroll
-  std::optional<Rectangle> contentRect_;
+  std::optional<Rectangle> givenContentRect_;  // if not set, `contentRect` returns the children's bounds
   mutable std::optional<Rectangle> cachedBounds_, viewport_;  // not set until first needed
-  double scaleRatio_ = 1;  // of the content's units to those of the container
+  double contentScale_ = 1;                                   // container units in one unit of the content
 
   // The pointer, in stage pixels
   bool touching_ = false, paused_ = false;
-  bool hasPendingMove_ = false;  // whether the finger has moved since the last frame
-  bool mayTap_ = false;          // whether the touch may still be a tap: the finger has hardly moved
-  Point lastFinger_, finger_;    // in the last frame and now
+  bool hasPendingMove_ = false;   // whether the finger has moved since the last frame
+  bool mayStillBeTap_ = false;    // whether the touch may still be a tap: the finger has hardly moved
+  Point appliedFinger_, finger_;  // in the last frame, which has moved the content, and now
   double lastPressTime_ = 0, lastFrameTime_ = 0;  // milliseconds
 
   // The motion. `speed_` is smoothed, in units per millisecond. It is only used to determine the motion's
@@ -125,10 +125,10 @@ class ScrollController {
   Point speed_;
   // The scroll position after the last step, and after the step before that. Unlike the drawn position, they
   // aren't rounded.
-  Point position_, previousPosition_;
+  Point exactPosition_, previousExactPosition_;
   std::optional<Point> animationTarget_;
   Point animationSpeed_, currentPage_;
-  bool lockedForPaging_ = false;  // whether released content is still moving to its page
+  bool isMovingToPage_ = false;  // whether released content is still moving to its page
 
   std::shared_ptr<runtime::Shape> verticalBar_, horizontalBar_;
   runtime::DelayedCall fadeDelay_;

@@ -47,7 +47,7 @@ void SpriteAnimation::update(double center_x, double center_y,
   const runtime::Rectangle whole_frame{center_x - size.x / 2, center_y - size.y / 2, size.x, size.y};
   const runtime::Rectangle visible_part = layout_.place(frame, whole_frame);
   const runtime::Point corner{visible_part.x, visible_part.y};
-  if (position() != corner) {
+  if (position() != corner) {  // a move also undoes changes that the owner has made to scale and rotation
     setPosition(corner);
     setScale(1);
     rotation = 0;

@@ -58,6 +58,8 @@ void Symbol::addChildUnder(std::shared_ptr<DisplayObject> child, const std::stri
 void Symbol::replaceChild(std::shared_ptr<DisplayObject> child, const std::string& name, double x, double y,
                           int index) {
   if (DisplayObject* replaced = lookUp(name)) {
+    // `index` counts the replaced child, whose removal moves the children above it down by one. An equal
+    // index is lowered as well.
     const bool movesIndex = index != onTop && childIndex(*replaced) <= index;
     if (movesIndex) --index;
     removeChild(*replaced);

@@ -39,7 +39,7 @@ void Tweener::Start::animate(const Property& property, double target) const {
     return tween.property == &property && tween.object.lock().get() == &object;
   });
   const double current = property.read(object);
-  if (running != tweens.end()) {
+  if (running != tweens.end()) {  // it keeps its speed and curve
     running->number.setInstant(current);
     running->number.setTarget(target);
   } else {
