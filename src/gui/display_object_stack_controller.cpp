@@ -327,12 +327,12 @@ void DisplayObjectStackController::pose(const MovingElement& moving, double prog
     if (appears) {
       scale = hiddenScale + (1 - hiddenScale) * scaling;
       moving.element->alpha = circ_out(progress);
+      if (slides) distance = 1 - expo_in(1 - progress);  // from the corner to the middle
     } else {
       scale = 1 + (hiddenScale - 1) * scaling;
       moving.element->alpha = 1 - circ_out(progress);
+      if (slides) distance = 1 - expo_out(progress);  // from the middle to the corner
     }
-    if (slides && appears) distance = 1 - expo_in(1 - progress);  // from the corner to the middle
-    if (slides && !appears) distance = 1 - expo_out(progress);    // from the middle to the corner
   }
 
   const Point stage{double(gui_.application.stage.stageWidth()),

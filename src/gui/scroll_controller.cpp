@@ -446,25 +446,16 @@ void ScrollController::freeStep(double milliseconds) {
   moveBy(step, milliseconds, {highestSpeed, highestSpeed}, then);
 }
 
-// Scrolls by this step, which took the given time. Directions that are disabled don't move. The content is
-// drawn at whole units, `exactPosition_` also has the fractions.
+// Scrolls by this step, which took the given time. The content is drawn at whole units; `exactPosition_` also
+// has the fractions.
 void ScrollController::moveBy(Point step, double milliseconds, Point highestSpeeds, Then then) {
-  const Rectangle content = *contentRect();
   Rectangle visible = visiblePart();
-  // While the content follows a finger or an animation, steps of less than a unit add up, otherwise it would
-  // lag behind. Coasting content ignores them, which brings it to rest.
-  const bool addsSmallSteps = animationTarget_ || held();
   Point moved;
   for (const Axis* axis : {&horizontal, &vertical}) {
-    double distance = isEnabled(*axis) ? axis->coordinate(step) : 0;
-    const double destination = axis->start(visible) + distance;
-    const bool reachesEnd = destination == axis->start(content) || destination == axis->end(content, visible);
-    const bool isIgnored = !addsSmallSteps && std::abs(distance) < smallestStep && !reachesEnd;
-    if (isIgnored) distance = 0;
     const double longest = axis->coordinate(highestSpeeds) * milliseconds;
-    distance = std::clamp(distance, -longest, longest);
-
-    const double from = addsSmallSteps ? axis->coordinate(exactPosition_) : axis->start(visible);
+    const double distance = allowedDistance(*axis, axis->coordinate(step), longest);
+    // While the content follows a finger or an animation, fractions add up. Otherwise it would lag behind.
+    const double from = inFreeScrollingState() ? axis->start(visible) : axis->coordinate(exactPosition_);
     axis->start(visible) = from + distance;
     axis->coordinate(moved) = distance;
   }
@@ -480,6 +471,17 @@ void ScrollController::moveBy(Point step, double milliseconds, Point highestSpee
   }
   updateScrollBars();
   if (moves) scrollPositionChange.dispatch(gui_.application.errors);
+}
+
+// Returns how far the content moves in this direction if a step asks for `distance`.
+double ScrollController::allowedDistance(const Axis& axis, double distance, double longest) const {
+  if (!isEnabled(axis)) return 0;
+  const Rectangle content = *contentRect(), visible = visiblePart();
+  const double destination = axis.start(visible) + distance;
+  const bool reachesEnd = destination == axis.start(content) || destination == axis.end(content, visible);
+  // Coasting content ignores small steps, which brings it to rest.
+  const bool isIgnored = inFreeScrollingState() && std::abs(distance) < smallestStep && !reachesEnd;
+  return isIgnored ? 0 : std::clamp(distance, -longest, longest);
 }
 
 void ScrollController::updateSpeed(Point step, double milliseconds) {

@@ -98,6 +98,7 @@ class ScrollController {
   void freeStep(double milliseconds);
   enum class Then { coast, stop };
   void moveBy(Point step, double milliseconds, Point highestSpeeds, Then then = Then::coast);
+  double allowedDistance(const Axis& axis, double distance, double longest) const;
   void updateSpeed(Point step, double milliseconds);
   void stopMovement();
   void snapToPage();
