@@ -93,8 +93,10 @@ void ManagedContext3D::fitFramesToStage() {
   const int format = options_.antialiasing ? GL_RGBA : runtime::blueFirst;
   nextFrame_ = runtime::Layer::make(width, height, format);
   shownFrame_ = runtime::Layer::make(width, height, format);
-  glGenFramebuffers(1, &multisampledFrame_);
-  if (options_.antialiasing) multisampledColors_ = createRenderBuffer(GL_RGBA8);
+  if (options_.antialiasing) {
+    glGenFramebuffers(1, &multisampledFrame_);
+    multisampledColors_ = createRenderBuffer(GL_RGBA8);
+  }
   if (options_.depthstencil) depthAndStencil_ = createRenderBuffer(GL_DEPTH24_STENCIL8);
 }
 
@@ -172,12 +174,12 @@ void ManagedContext3D::resetState() {
 void ManagedContext3D::Present() {
   if (!makeCurrent()) return;
   if (options_.antialiasing) {
-    // `multisampledFrame_` is still bound for reading.
+    // Copies from `multisampledFrame_`, which `Clear` has bound for drawing and for reading.
     glBindFramebuffer(GL_DRAW_FRAMEBUFFER, nextFrame_.frameBuffer);
     glBlitFramebuffer(0, 0, width_, height_, 0, 0, width_, height_, GL_COLOR_BUFFER_BIT, GL_NEAREST);
   }
   std::swap(nextFrame_, shownFrame_);
-  Scroll(0, 0);  // shows the frame
+  application_.window()->setBackdrop(shownFrame_.texture);
 }
 
 void ManagedContext3D::ClearPart(Target target, const runtime::Frame::Box& part, runtime::Rgb color) {
@@ -353,13 +355,15 @@ void ManagedContext3D::bindTextures() {
 
 // Textures
 
-template <class Source, class... More>
-TexturePtr ManagedContext3D::findOrCreateTexture(const Source& source, More... more) {
+// The options are for a new texture. One that exists is returned as it is.
+template <class Source, class... TextureOptions>
+TexturePtr ManagedContext3D::findOrCreateTexture(const Source& source, TextureOptions... options) {
   std::erase_if(textureCache_, [](const auto& entry) { return entry.second.expired(); });
+  // A texture keeps its source alive, so no other source can have the same address.
   std::weak_ptr<ManagedTexture>& cached = textureCache_[source.get()];
   TexturePtr texture = cached.lock();
   if (!texture) {
-    texture = std::make_shared<ManagedTexture>(*this, source, more...);
+    texture = std::make_shared<ManagedTexture>(*this, source, options...);
     cached = texture;
   }
   return texture;

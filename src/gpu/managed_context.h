@@ -102,14 +102,14 @@ class ManagedContext3D {
   unsigned createProgram() const;
   void releaseUnusedTextures();
   void bindTextures();
-  template <class Source, class... More>
-  TexturePtr findOrCreateTexture(const Source& source, More... more);
+  template <class Source, class... TextureOptions>
+  TexturePtr findOrCreateTexture(const Source& source, TextureOptions... options);
 
   runtime::Application& application_;
   const Options options_;
   int deviceNumber_ = 0;  // the window gets another number if its device is lost
   std::vector<Resource*> resources_;
-  // By the address of their source, which each texture keeps alive
+  // By the address of their source
   std::map<const void*, std::weak_ptr<ManagedTexture>> textureCache_;
   TexturePtr whiteTexture_;
 

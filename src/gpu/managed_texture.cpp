@@ -41,14 +41,14 @@ class PackedPixels {
 
 namespace {
 
-// Offsets in the header
-constexpr std::size_t version = 6, kind = 12, widthExponent = 13, heightExponent = 14;
-constexpr int cubeFlag = 128;  // added to the format's code in the byte `kind`
+constexpr std::size_t versionOffset = 6, kindOffset = 12, widthOffset = 13, heightOffset = 14;
+constexpr char knownVersion = '\xFF';
+constexpr int cubeFlag = 128;  // added to the format's code in the byte at `kindOffset`
 constexpr int largestExponent = 13;
 
 // Reads a byte of the header. Throws if the container is too short or has another version.
 unsigned char byteOf(std::string_view container, std::size_t offset) {
-  if (container.size() <= TextureHeader::size || static_cast<unsigned char>(container[version]) != 255) {
+  if (container.size() <= TextureHeader::size || container[versionOffset] != knownVersion) {
     throw std::runtime_error("a texture of no known version");
   }
   return static_cast<unsigned char>(container[offset]);
@@ -84,7 +84,7 @@ void fill(const TextureHeader& header, std::string_view container) {
   for (std::size_t side = 0; side < sides; ++side) {
     const unsigned target = cube ? GL_TEXTURE_CUBE_MAP_POSITIVE_X + side : GL_TEXTURE_2D;
     const char* sidePixels = pixels.data() + side * sideSize;
-    if (format == TextureFormat::BGRA8888) {
+    if (format == TextureFormat::BGRA8888) {  // in spite of this name, containers store red first
       glTexSubImage2D(target, 0, 0, 0, width, height, GL_RGBA, GL_UNSIGNED_BYTE, sidePixels);
     } else {
       glCompressedTexSubImage2D(target, 0, 0, 0, width, height, glFormat, static_cast<int>(sideSize),
@@ -93,7 +93,7 @@ void fill(const TextureHeader& header, std::string_view container) {
   }
 }
 
-std::vector<std::uint32_t> premultiplied(const runtime::Picture& picture) {
+std::vector<std::uint32_t> premultipliedRgba(const runtime::Picture& picture) {
   std::vector<std::uint32_t> pixels(static_cast<std::size_t>(picture.width()) * picture.height());
   std::transform(picture.pixels(), picture.pixels() + pixels.size(), pixels.begin(),
                  [](auto pixel) { return runtime::redFirst(runtime::premultiplied(pixel)); });
@@ -116,7 +116,7 @@ void fill(const runtime::Picture& picture, bool mipmaps, TextureFormat format) {
   const auto largerSide = static_cast<unsigned>(std::max(width, height));
   const int levels = mipmaps ? std::bit_width(largerSide) : 1;  // each has half the size of the previous one
   glTexStorage2D(GL_TEXTURE_2D, levels, glFormatOf(format), width, height);
-  const std::vector<std::uint32_t> pixels = premultiplied(picture);
+  const std::vector<std::uint32_t> pixels = premultipliedRgba(picture);
   if (format == TextureFormat::BGR565) {
     const std::vector<std::uint16_t> reduced = toRgb565(pixels);
     glPixelStorei(GL_UNPACK_ALIGNMENT, sizeof(std::uint16_t));
@@ -131,10 +131,10 @@ void fill(const runtime::Picture& picture, bool mipmaps, TextureFormat format) {
 }  // namespace
 
 TextureHeader::TextureHeader(std::string_view container)
-    : format(formatOf(byteOf(container, kind) & ~cubeFlag)),
-      cube(byteOf(container, kind) & cubeFlag),
-      width(sizeOf(byteOf(container, widthExponent))),
-      height(cube ? width : sizeOf(byteOf(container, heightExponent))) {}
+    : format(formatOf(byteOf(container, kindOffset) & ~cubeFlag)),
+      cube(byteOf(container, kindOffset) & cubeFlag),
+      width(sizeOf(byteOf(container, widthOffset))),
+      height(cube ? width : sizeOf(byteOf(container, heightOffset))) {}
 
 std::size_t TextureHeader::numBytes() const {
   const std::size_t sides = cube ? 6 : 1;
@@ -154,9 +154,9 @@ std::string packTexture(std::span<const std::uint32_t> pixels, int width, int he
     return static_cast<char>(std::countr_zero(number));
   };
   std::string container(TextureHeader::size, '\0');
-  container[version] = '\xFF';
-  container[widthExponent] = exponentOf(width);
-  container[heightExponent] = exponentOf(height);
+  container[versionOffset] = knownVersion;
+  container[widthOffset] = exponentOf(width);
+  container[heightOffset] = exponentOf(height);
   const std::string_view bytes(reinterpret_cast<const char*>(pixels.data()), pixels.size_bytes());
   for (std::size_t offset = 0; offset < bytes.size(); offset += streamSize) {
     container += runtime::deflate(bytes.substr(offset, streamSize));
@@ -192,7 +192,8 @@ class ManagedTexture::StepwiseFilling {
     while (filledBytes < minBytes && !isDone()) {
       const std::size_t size = packed_.nextStreamSize();
       packed_.unpackNextStream(pixels.get());
-      const int rows = static_cast<int>(size / (std::size_t{4} * header_.width));
+      const std::size_t rowSize = std::size_t{4} * header_.width;
+      const int rows = static_cast<int>(size / rowSize);  // without remainder, see `streamSize`
       glTexSubImage2D(GL_TEXTURE_2D, 0, 0, filledRows_, header_.width, rows, GL_RGBA, GL_UNSIGNED_BYTE,
                       pixels.get());
       filledRows_ += rows;

@@ -51,10 +51,11 @@ void applyCulling(CullMode3D mode) {
 }
 
 void applyStencil(const RenderState::Stencil& stencil) {
-  const bool isUsed = stencil.faces != CullMode3D::NONE;
+  const bool isUsed = stencil.faces != CullMode3D::NONE;  // the sides that the settings are for
   enable(GL_STENCIL_TEST, isUsed);
   glStencilMask(stencil.writeMask);
   if (!isUsed) return;
+  // If this is only one side of the triangles, the other one keeps its previous settings.
   const unsigned side = glValue(faces, stencil.faces);
   glStencilFuncSeparate(side, glValue(comparisons, stencil.func), stencil.reference, stencil.mask);
   glStencilOpSeparate(side, glValue(actions, stencil.fail), glValue(actions, stencil.zFail),

@@ -118,6 +118,7 @@ ShaderSourcePtr PreShader3D::queryShaderSource(std::uint32_t entry_hash, Profile
   ByteReader reader(*variant);
   const auto numBindings = reader.read<std::uint32_t>();
   updateBindings(bindtab, readSection(reader), numBindings);
+  // The key needs no profile, since a package contains either vertex shaders or pixel shaders.
   ShaderSourcePtr& source = source_cache_[{entry_hash, hash}];
   if (!source) {
     const std::size_t numRegisters = profile == PROFILE_VP ? vertexRegisters : pixelRegisters;
