@@ -68,7 +68,8 @@ VertexAnimation3D::VertexAnimation3D(ByteReader& file, gpu::ManagedContext3D& co
          "a vertex animation has too many vertices or no frames");
   const std::string_view vertices = file.take(VERTEX_SIZE * numVertices), indices = file.take(2 * numIndices);
   for (ByteReader reader(indices); reader.left() > 0;) {
-    ASSERT(reader.read<std::uint16_t>() < numVertices, "an index has no vertex");
+    const auto index = reader.read<std::uint16_t>();
+    ASSERT(index < numVertices, "an index has no vertex");
   }
 
   vbuff = std::make_shared<gpu::ManagedVertexBuffer>(
@@ -80,12 +81,11 @@ VertexAnimation3D::VertexAnimation3D(ByteReader& file, gpu::ManagedContext3D& co
 }
 
 void VertexAnimation3D::update(const core::SampleLocationInfo& loc) {
-  // Backward, the animation moves from a frame to the previous one. Then the previous one is drawn, since
-  // only its vertices contain both positions.
-  const int drawnFrame = loc.reverse ? loc.end_key : loc.start_key;
-  frame_offset_index = std::size_t{num_indices_per_frame} * drawnFrame;
-  const double weightOfStartKey = 1 - loc.factor, weightOfEndKey = loc.factor;
-  src_factor = loc.reverse ? weightOfEndKey : weightOfStartKey;  // the drawn frame's weight
+  // The vertices of a frame also contain their positions in the next frame. So the first of the
+  // two frames is drawn. When the animation is played backward, this is the frame to which it moves.
+  const int firstFrame = loc.reverse ? loc.end_key : loc.start_key;
+  frame_offset_index = std::size_t{num_indices_per_frame} * firstFrame;
+  src_factor = loc.reverse ? loc.factor : 1 - loc.factor;  // the first frame's weight
   dest_factor = 1 - src_factor;
 }
 
@@ -127,7 +127,8 @@ AnimTrack::Channel AnimTrack::readKeys(ByteReader& reader, std::size_t value_siz
   reader.take(poolSize);
   const std::size_t numValues = poolSize / value_size;
   while (indices.left() > 0) {
-    ASSERT(indices.read<std::uint16_t>() < numValues, "a key lies beyond its track's values");
+    const auto index = indices.read<std::uint16_t>();
+    ASSERT(index < numValues, "a key lies beyond its track's values");
   }
   return channel;
 }
@@ -142,7 +143,7 @@ ByteReader AnimTrack::valueOf(int key, const Channel& channel, std::size_t value
 void AnimTrack::getKey(int key, EvaluatedControllerData& output) const {
   ASSERT(key >= 0 && key < num_keys);
   // Where the caller wants the results; null for parts that it doesn't need
-  const auto [pos, rot, scale, scaleSign, whole] = output;
+  const auto [pos, rot, scale, scaleSign, ignored] = output;
   // Channels without keys have the same value all the time.
   if (pos) *pos = pos_chan.hasKeys() ? readPos(valueOf(key, pos_chan, posSize)) : alt_pos_chan;
   if (rot) *rot = rot_chan.hasKeys() ? readRot(valueOf(key, rot_chan, rotSize)) : alt_rot_chan;
@@ -157,7 +158,7 @@ void AnimTrack::blend(int start_key, int end_key, double factor, EvaluatedContro
   getKey(start_key, output);
 
   // The results of `getKey`; null for parts that the caller doesn't need
-  const auto [pos, rot, scale, scaleSign, whole] = output;
+  const auto [pos, rot, scale, scaleSign, ignored] = output;
   // Few tracks contain more than one scale. For all others, the scale isn't interpolated, which saves time.
   const bool blendsScale = scale && scale_chan.hasKeys();
   Vector3 endPos;

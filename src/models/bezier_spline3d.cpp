@@ -55,8 +55,10 @@ void BezierSpline3D::setWithKnots(std::span<const Vector3> pKnots) {
     length += segments[i].computePartialLength(0, 1, /*dt=*/0.01);
     segments[i].accumLength = length;
   }
-  for (CurveSegment& segment : segments) segment.accumTime = segment.accumLength / length;
-  segments.back().accumTime = 1;  // even if the length is 0, since all knots are equal
+  const bool areAllKnotsEqual = length == 0;  // then the first curve takes up the whole time
+  for (CurveSegment& segment : segments) {
+    segment.accumTime = areAllKnotsEqual ? 1 : segment.accumLength / length;
+  }
 }
 
 // Finds the curve for a time, and the time within this curve. Where two curves meet, it is the first one.

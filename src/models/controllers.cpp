@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <functional>
 #include <string>
 #include <utility>
 
@@ -61,7 +60,7 @@ bool ExternalTransforms::any() const {
 // before the latter is added.
 bool ExternalTransforms::apply(EvaluatedControllerData& data, bool rotates_position) const {
   // The animation's pose; null for parts that the caller doesn't need
-  const auto [pos, rot, scale, scaleSign, whole] = data;
+  const auto [pos, rot, scale, scaleSign, ignored] = data;
   if (pos && pos_override) *pos = *pos_override;
   if (pos && pos_offset) {
     if (rot_offset && rotates_position) *pos = Quaternion3D::RotatePoint(*rot_offset, *pos);
@@ -89,7 +88,7 @@ double BiChannelPRSController::Channel::played(double t) const {
 }
 
 void BiChannelPRSController::bindExternalTransform(ExternalTransform type, ExternalSource source) {
-  external_.bind(type, source);
+  externalTransforms_.bind(type, source);
 }
 
 // Whether the channel's animation is crossfaded with the next one, instead of being removed at once.
@@ -117,14 +116,15 @@ void BiChannelPRSController::resetEvaluator(int channel) {
 
 void BiChannelPRSController::startChannelPlayback(int channel, double start_time, unsigned playback_type) {
   Channel& started = channels.at(channel);
-  if (!started.evaluator || started.crossfade_channel) return;
+  if (!started.evaluator || started.crossfade_channel) return;  // nothing to play, or only fading out
   started = {
       .evaluator = std::move(started.evaluator), .on = true, .start = start_time, .play_type = playback_type};
   if (!auto_crossfade || !isBlended(channel)) return;
-  // `setEvaluator` has moved the previous animation, if any, to the other channel. It fades out from now on.
-  Channel& previous = otherBlendedChannel(channel);
-  const bool hasBegunToFade = !std::isinf(previous.crossfade_start);
-  if (previous.crossfade_channel && !hasBegunToFade) previous.crossfade_start = start_time;
+  // `setEvaluator` has moved the replaced animation, if any, to the other channel. It fades out from now on.
+  Channel& other = otherBlendedChannel(channel);
+  const bool isReplaced = other.crossfade_channel;
+  const bool hasBegunToFade = !std::isinf(other.crossfade_start);  // the start is infinite until then
+  if (isReplaced && !hasBegunToFade) other.crossfade_start = start_time;
 }
 
 void BiChannelPRSController::stopChannelPlayback(int channel) {
@@ -169,7 +169,7 @@ double BiChannelPRSController::weightOfSecondChannel(double t) const {
 }
 
 bool BiChannelPRSController::sample(double t, EvaluatedControllerData& data) {
-  data.out_override_tm = external_.whole();
+  data.out_override_tm = externalTransforms_.wholeMatrix();
   if (data.out_override_tm) return true;
 
   struct Pose {
@@ -181,7 +181,7 @@ bool BiChannelPRSController::sample(double t, EvaluatedControllerData& data) {
   };
   std::array<Pose, 3> poses;  // by channel
   // Where the caller wants the results; null for parts that it doesn't need
-  const auto [pos, rot, scale, scaleSign, whole] = data;
+  const auto [pos, rot, scale, scaleSign, ignored] = data;
   for (int i = 0; i < 3; ++i) {
     if (!contributes(i, t)) continue;
     Pose& pose = poses[i];
@@ -193,26 +193,26 @@ bool BiChannelPRSController::sample(double t, EvaluatedControllerData& data) {
     pose.isSampled = channel.evaluator->getValue(channel.played(t), channel.play_type, request);
   }
   const auto& [first, second, added] = poses;
-  if (!first.isSampled && !second.isSampled) return external_.apply(data, allow_COM_rotation);
+  if (!first.isSampled && !second.isSampled) return externalTransforms_.apply(data, allow_COM_rotation);
 
   const bool areBlended = first.isSampled && second.isSampled;
   const double weightOfSecond = areBlended ? weightOfSecondChannel(t) : 0;
-  // Sets one part of the result, such as `pos`, with functions that blend two values of it and add a third.
-  const auto setPart = [&](auto* output, auto Pose::*part, auto blend, auto add) {
-    if (!output) return;
-    if (areBlended) {
-      *output = blend(first.*part, second.*part, weightOfSecond);
-    } else {
-      *output = first.isSampled ? first.*part : second.*part;
-    }
-    if (added.isSampled) *output = add(*output, added.*part);
+  const auto blended = [&](const auto& ofFirst, const auto& ofSecond, auto interpolate) {
+    if (areBlended) return interpolate(ofFirst, ofSecond, weightOfSecond);
+    return first.isSampled ? ofFirst : ofSecond;
   };
-  const auto keepSign = [](double sign, double /*added_sign*/) { return sign; };
-  setPart(pos, &Pose::pos, core::Lerp, std::plus());
-  setPart(rot, &Pose::rot, Quaternion3D::Slerp, Quaternion3D::RotateBy);
-  setPart(scale, &Pose::scale, Matrix4::Lerp3x3, Matrix4::Multiply);
-  setPart(scaleSign, &Pose::scaleSign, Matrix4::LerpScalingMatrixDeterminantSign, keepSign);
-  external_.apply(data, allow_COM_rotation);
+  if (pos) *pos = blended(first.pos, second.pos, core::Lerp);
+  if (rot) *rot = blended(first.rot, second.rot, Quaternion3D::Slerp);
+  if (scale) *scale = blended(first.scale, second.scale, Matrix4::Lerp3x3);
+  if (scaleSign) {
+    *scaleSign = blended(first.scaleSign, second.scaleSign, Matrix4::LerpScalingMatrixDeterminantSign);
+  }
+  if (added.isSampled) {
+    if (pos) *pos = *pos + added.pos;
+    if (rot) *rot = Quaternion3D::RotateBy(*rot, added.rot);
+    if (scale) scale->multiply(added.scale);
+  }
+  externalTransforms_.apply(data, allow_COM_rotation);
   return true;
 }
 
@@ -222,16 +222,16 @@ void SingleChannelPRController::bindExternalTransform(ExternalTransform type, Ex
   const bool isScale = type == ExternalTransform::SCALE || type == ExternalTransform::SCALE_OFFSET ||
                        type == ExternalTransform::SCALE_DSIGN;
   ASSERT(!isScale, ("unsupported transform: " + std::to_string(static_cast<int>(type))).c_str());
-  external_.bind(type, source);
-  can_be_lerp = !evaluator_ || !external_.any();
+  externalTransforms_.bind(type, source);
+  can_be_lerp = !evaluator_ || !externalTransforms_.any();
 }
 
 bool SingleChannelPRController::sample(double t, EvaluatedControllerData& data) {
-  data.out_override_tm = external_.whole();
+  data.out_override_tm = externalTransforms_.wholeMatrix();
   if (data.out_override_tm) return true;
   if (!evaluator_) return false;
   const bool isAnimated = evaluator_->getValue(timeBeingPlayed(t), play_type_, data);
-  const bool isTransformed = external_.apply(data, /*rotates_position=*/false);
+  const bool isTransformed = externalTransforms_.apply(data, /*rotates_position=*/false);
   return isAnimated || isTransformed;
 }
 
@@ -243,11 +243,11 @@ void SingleChannelPRController::setEvaluator(int channel, EvaluatorPtr evaluator
 void SingleChannelPRController::resetEvaluator(int channel) {
   ASSERT(channel == 0);
   evaluator_.reset();
-  // Removes all external transforms except the whole one.
-  const Matrix4* whole = external_.whole();
-  external_ = {};
-  if (whole) external_.bind(ExternalTransform::WHOLE_TRANSFORM, whole);
-  can_be_lerp = true;
+  // Removes all external transforms except one that replaces the whole matrix.
+  const Matrix4* whole = externalTransforms_.wholeMatrix();
+  externalTransforms_ = {};
+  if (whole) externalTransforms_.bind(ExternalTransform::WHOLE_TRANSFORM, whole);
+  can_be_lerp = true;  // without an animation, poses between two samples can be interpolated
 }
 
 void SingleChannelPRController::startChannelPlayback(int channel, double start_time, unsigned playback_type) {

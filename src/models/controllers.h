@@ -72,7 +72,7 @@ class ExternalTransforms {
  public:
   void bind(ExternalTransform type, const ExternalSource& source);
   bool any() const;
-  const Matrix4* whole() const { return tm_override; }
+  const Matrix4* wholeMatrix() const { return tm_override; }  // null unless one is bound
   // Returns false if it changed nothing.
   bool apply(EvaluatedControllerData& data, bool rotates_position) const;
 
@@ -94,7 +94,7 @@ class BiChannelPRSController : public IMultichannelPlaybackController {
   // POSITION_OFFSET, which is added after that.
   bool allow_COM_rotation = true;
 
-  bool canBeLinearInterpolated() const override { return !external_.any(); }
+  bool canBeLinearInterpolated() const override { return !externalTransforms_.any(); }
   void bindExternalTransform(ExternalTransform type, ExternalSource source) override;
   bool sample(double t, EvaluatedControllerData& data) override;
 
@@ -135,7 +135,7 @@ class BiChannelPRSController : public IMultichannelPlaybackController {
   const bool auto_crossfade;
   const double crossfade_period;
   std::array<Channel, 3> channels;
-  ExternalTransforms external_;
+  ExternalTransforms externalTransforms_;
 };
 
 // Crossfades from the current animation of channel 0 or 1 to a new one.
@@ -164,7 +164,7 @@ class SingleChannelPRController final : public core::EndlessPlaybackState,
 
  private:
   EvaluatorPtr evaluator_;
-  ExternalTransforms external_;
+  ExternalTransforms externalTransforms_;
   bool can_be_lerp = true;
 };
 

@@ -128,7 +128,7 @@ Model3DPtr SkinnedModel3D::instance() const {
   model->initUsing(*this, related_nodes);
   model->allNodes.pushSkinnedModel(*model, AnimatableNodeSet::all_nodes);
   model->skinnedBones.pushSkinnedModel(*model, AnimatableNodeSet::only_skin_bones);
-  model->skinnedBones.seal();
+  model->skinnedBones.seal();  // takes no more nodes, while the program may add some to `allNodes`
   return model;
 }
 

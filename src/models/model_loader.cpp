@@ -14,7 +14,7 @@ namespace {
 
 using runtime::ByteReader;
 
-constexpr int noCache = -1;  // instead of the index of an earlier mesh
+constexpr int noEarlierMesh = -1;  // the mesh or chunk has its own data, instead of sharing a mesh's
 
 // Parses the indices of bones, after their number, such as "3: 0 4 7".
 std::vector<std::uint32_t> parseBoneGroup(const std::string& text) {
@@ -174,7 +174,7 @@ void ModelLoader::openSkinnedModel() {
   skipInteger(ATTRIB_VERTEXSIZE);
   const std::string format = readString(ATTRIB_VERTEXFORMAT);
   const gpu::VertexDeclaration& declaration = findVertexFormat(format);
-  ASSERT(readInteger(ATTRIB_CACHE) == noCache);
+  ASSERT(readInteger(ATTRIB_CACHE) == noEarlierMesh);
 
   const std::string_view vertices =
       takeMeshData(0, numVertices * std::uint64_t{declaration.vertexSizeInBytes()});
@@ -302,11 +302,11 @@ void ModelLoader::openMesh() {
   const auto numVertices = static_cast<std::uint32_t>(readInteger(ATTRIB_NUMVERTICES));
   const std::int32_t vertexSize = readInteger(ATTRIB_VERTEXSIZE);
   const std::string format = readString(ATTRIB_VERTEXFORMAT);
-  const std::int32_t cache = readInteger(ATTRIB_CACHE);
-  if (cache != noCache) {
-    ASSERT(cache >= 0 && static_cast<std::size_t>(cache) < model().meshes.size(),
+  const std::int32_t earlierMesh = readInteger(ATTRIB_CACHE);
+  if (earlierMesh != noEarlierMesh) {
+    ASSERT(earlierMesh >= 0 && static_cast<std::size_t>(earlierMesh) < model().meshes.size(),
            "a mesh uses one that isn't there");
-    mesh.has_cache = true;
+    mesh.shares_earlier_mesh = true;  // its face chunks also name the earlier mesh, and use its indices
     return;
   }
 
@@ -345,17 +345,19 @@ void ModelLoader::openFaceChunk() {
   chunk->bonegroup = parseBoneGroup(readString(ATTRIB_BONEGROUP));
   skipInteger(ATTRIB_FIRSTVERTEX);
   skipInteger(ATTRIB_NUMVERTICES);
-  ASSERT(readInteger(ATTRIB_IS32BIT) == 0);
-  const std::int32_t cache = readInteger(ATTRIB_CACHE);
+  const bool has32BitIndices = readInteger(ATTRIB_IS32BIT) != 0;
+  ASSERT(!has32BitIndices);
+  const std::int32_t earlierMesh = readInteger(ATTRIB_CACHE);
 
-  if (cache == noCache) {
+  if (earlierMesh == noEarlierMesh) {
     const std::string_view indices =
         takeMeshData(offset, sizeof(std::uint16_t) * std::uint64_t{chunk->num_indices});
     const bool belongsToSkin = skinned() && mesh == skinned()->mesh.get();
     common_iblock_chunks.push_back({chunk, indices, belongsToSkin});
   } else {
-    const std::size_t chunkIndex = mesh->chunks->size();  // the same in both meshes
-    chunk->cache = findCachedChunk(cache, chunkIndex);
+    // Uses the indices of the earlier mesh's chunk at the same position.
+    const std::size_t chunkIndex = mesh->chunks->size();
+    chunk->cache = findCachedChunk(earlierMesh, chunkIndex);
     ASSERT(chunk->num_indices <= chunk->cache->num_indices,
            "a face chunk is longer than the one that it uses");
   }
@@ -445,6 +447,7 @@ void ModelLoader::openCustomProperty() {
   auto* mesh = dynamic_cast<TriMesh3D*>(curr_node);
   if (!mesh) return;
   if (name == "shader") mesh->custom_shader = services_.techniques.Find(value);
+  // Parameters only count after a known shader.
   if (name == "shader_params" && mesh->custom_shader) mesh->custom_shader_params = {value};
 }
 
@@ -459,7 +462,7 @@ void ModelLoader::openMaterial(bool isSubmaterial) {
   material->twosided = readInteger(ATTRIB_TWOSIDED) != 0;
   if (isSubmaterial) {
     ASSERT(curr_mtl);
-    material->parent = curr_mtl;
+    material->parent = curr_mtl;  // may be a submaterial itself; the outermost material lists them all
     outermost_material_->submaterials.push_back(material);
   } else {
     outermost_material_ = material;

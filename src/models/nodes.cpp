@@ -65,7 +65,8 @@ Matrix4 Node3D::sampleController(double t) {
   if (!ctrl->sample(t, request)) return default_local_tm;
   if (request.out_override_tm) return *request.out_override_tm;
 
-  // The result applies the scale first, then the rotation, the reflection, the position and the pivot.
+  // The result applies the scale first, then the rotation, the reflection, the position and the pivot:
+  // `premultiply` adds a first step, `multiply` a last one.
   Matrix4 local = Quaternion3D::MakeMatrix(pose.rot);
   if (pose.dsign < 0) local.appendScale(-1, -1, -1);  // a reflection
   local.setTranslation(pose.pos.x, pose.pos.y, pose.pos.z);
@@ -85,14 +86,14 @@ Matrix4 Node3D::sampleController(double t) {
 TriMesh3D::TriMesh3D(const core::GameClock& clock, const TriMesh3D& source)
     : vbuff(source.vbuff),
       chunks(source.chunks),
-      has_cache(source.has_cache),
+      shares_earlier_mesh(source.shares_earlier_mesh),
       custom_shader(source.custom_shader),
       custom_shader_params(source.custom_shader_params),
       bs_os(source.bs_os),
       obb_os(source.obb_os),
       aabb_os(source.aabb_os),
       clock_(clock) {
-  initUsing(source);
+  initUsing(source);  // copies what all nodes have, such as the name and the default pose
 }
 
 void TriMesh3D::setVertexAnim(const VertexAnimation3D* vanim) {
@@ -101,13 +102,16 @@ void TriMesh3D::setVertexAnim(const VertexAnimation3D* vanim) {
     applied_vanim_ctrl.reset();
     return;
   }
+  // Each frame replaces all vertices and indices of the mesh. So it needs the same number of them, and the
+  // mesh mustn't share those of an earlier one.
   std::size_t numIndices = 0;
   for (const auto& chunk : *chunks) {
-    if (!chunk->cache) numIndices += chunk->num_indices;
+    const bool hasOwnIndices = !chunk->cache;
+    if (hasOwnIndices) numIndices += chunk->num_indices;
   }
   ASSERT(vanim->node_name == name);
   ASSERT(vanim->num_indices_per_frame == numIndices);
-  ASSERT(!has_cache && vbuff && vanim->num_verts_per_frame == vbuff->elementsNumber());
+  ASSERT(!shares_earlier_mesh && vbuff && vanim->num_verts_per_frame == vbuff->elementsNumber());
   applied_vanim = *vanim;
   applied_vanim_ctrl.emplace(clock_, static_cast<int>(vanim->num_frames), vanim->duration);
 }

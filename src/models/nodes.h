@@ -84,7 +84,7 @@ class TriMesh3D final : public Node3D {
 
   std::shared_ptr<gpu::ManagedVertexBuffer> vbuff;  // may be shared by all meshes of a file
   std::shared_ptr<TrianglesChunks> chunks = std::make_shared<TrianglesChunks>();
-  bool has_cache = false;  // uses the vertices and indices of an earlier mesh
+  bool shares_earlier_mesh = false;  // uses the vertices and indices of an earlier mesh
 
   std::shared_ptr<IRenderEffectSelector> custom_shader;  // the rendering technique that the file names
   std::optional<ShaderParams> custom_shader_params;

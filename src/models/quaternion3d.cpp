@@ -51,17 +51,18 @@ Quaternion3D& Quaternion3D::setFromEuler(double ax, double ay, double az) {
 Quaternion3D& Quaternion3D::setFromDeltaRotation(Vector3 vec1, Vector3 vec2) {
   const Vector3 normal = CrossProduct(vec1, vec2);
   const double sine = normal.length();
-  const bool areParallel = sine < 0.0001;  // in the same direction or in opposite ones
-  if (areParallel) return setIdentity();
+  // Between opposite directions, any axis would do, so none is chosen.
+  const bool haveNoAxis = sine < 0.0001;
+  if (haveNoAxis) return setIdentity();
   const double angle = std::atan2(sine, DotProduct(vec1, vec2));
   const Vector3 axis = normal * (std::sin(angle / 2) / sine);
   return *this = {axis.x, axis.y, axis.z, std::cos(angle / 2)};
 }
 
-// Uses Shepperd's method. Its differences, such as m[1][2] - m[2][1], have the opposite sign for matrices
-// that are multiplied by column vectors.
+// Uses Shepperd's method. Textbooks write it for column vectors. Matrix4 is for row vectors, so differences
+// such as m[1][2] - m[2][1] have the opposite sign here.
 Quaternion3D& Quaternion3D::setFromMatrix(const Matrix4& mat) {
-  const auto m = Matrix4::ExtractRawMatrix(mat, true);
+  const auto m = Matrix4::ExtractRawMatrix(mat, /*row_major=*/true);
   const double trace = m[0][0] + m[1][1] + m[2][2];
   if (trace >= 0) {
     const double twiceW = std::sqrt(trace + 1), factor = 0.5 / twiceW;

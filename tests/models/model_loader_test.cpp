@@ -84,7 +84,7 @@ TEST_F(ModelLoaderTest, meshesOfAModelShareTheirBuffers) {
   const auto &a = *model->mesh("a"), &b = *model->mesh("b"), &again = *model->mesh("again");
   EXPECT_EQ(a.vbuff, b.vbuff);
   EXPECT_EQ(a.vbuff->elementsNumber(), 72u);
-  EXPECT_TRUE(again.has_cache);
+  EXPECT_TRUE(again.shares_earlier_mesh);
   EXPECT_EQ((*again.chunks)[1]->indices(), (*b.chunks)[1]->indices());
   EXPECT_EQ((*b.chunks)[1]->indices()->first(), 72u);
   EXPECT_EQ(&(*b.chunks)[1]->indices()->buffer(), &a.chunks->front()->indices()->buffer());
