@@ -88,7 +88,7 @@ static Record runWithQuestProgress(const OperationRow& operation, const Request&
 static void rejectOtherPrice(const Request& request) {
   const Record& expectedPrice = request["__price"];
   if (!expectedPrice.is_object()) return;
-  for (const auto& [resource, paid] : request.player().paid) {
+  for (const auto& [resource, paid] : request.player().spent) {
     answerErrorUnless(paid == toUnsigned(member(expectedPrice, resource)), "other_price");
   }
 }
@@ -96,7 +96,7 @@ static void rejectOtherPrice(const Request& request) {
 // Runs an operation that is safe to repeat. It must be free, since the player would pay for each repetition.
 static Record runRepeatable(const OperationRow& operation, const Request& request) {
   Record answer = operation.run(request);
-  ASSERT(request.player().paid.empty(), operation.name);
+  ASSERT(request.player().spent.empty(), operation.name);
   return answer;
 }
 

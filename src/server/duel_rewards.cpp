@@ -160,7 +160,7 @@ static long eloChange(double score, double lead) {
 
 // Returns how many coins the player has won, which is negative after a defeat.
 static double settleBet(Player& player, double score, std::uint32_t bet) {
-  player.pledged = 0;  // the bet can be spent now
+  player.coinsInBet = 0;  // the bet can be spent now
   // A bet that was won isn't counted as income, since two friends could pass the same coins back and forth.
   if (score == 1) player.receive("softcurrency", bet);
   if (score == 0) player.pay("softcurrency", bet);

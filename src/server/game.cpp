@@ -75,8 +75,8 @@ Player& Game::player(const std::string& id) {
   std::optional<runtime::Record> record = database.find(Database::Table::players, id);
   rejectUnless(record.has_value(), "no such player");
   Player& player = players_.try_emplace(id, rules, id, std::move(*record), clock.unixTime()).first->second;
-  player.pledged = std::max(arena.betOf(id), duels.betOf(id));  // at most one of them isn't 0
-  player.clan = [this, &player]() -> Clan* {                    // loads the clan only if it is needed
+  player.coinsInBet = std::max(arena.betOf(id), duels.betOf(id));  // at most one of them isn't 0
+  player.clan = [this, &player]() -> Clan* {                       // loads the clan only if it is needed
     const std::string tag = runtime::toText(runtime::member(player.user(), UserKey::CLAN_TAG));
     Clan* clan = tag.empty() ? nullptr : this->clan(tag);
     return clan && clan->has(player.id) ? clan : nullptr;

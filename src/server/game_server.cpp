@@ -309,7 +309,7 @@ static bool isKeyAccepted(Player& player, const Record& keyDigest, bool isOfThis
 // Distinguishes regular players from accounts that were just created.
 static bool isRegularPlayer(const Player& player) {
   static constexpr std::uint32_t enoughDuels = 10;
-  return player.counted(StatisticKey::DUELS_PLAYED) >= enoughDuels;
+  return player.countedForAchievements(StatisticKey::DUELS_PLAYED) >= enoughDuels;
 }
 
 Sessions::Login GameServer::login(const Record& authentication, const HttpServer::Exchange& asker) {

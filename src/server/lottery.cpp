@@ -156,7 +156,7 @@ Record spinLottery(Game& game, Player& player) {
   Record& tickets = player.user()[UserKey::LOTTERY_TICKETS];
   rejectUnless(toUnsigned(tickets) >= price, "not enough tickets");
   tickets = toUnsigned(tickets) - price;
-  player.paid[lobby::ResourceType::LOTTERYTICKETS] += price;
+  player.spent[lobby::ResourceType::LOTTERYTICKETS] += price;
 
   const std::string prize = drawPrize(game, slots);
   const Record& value = slots[prize];

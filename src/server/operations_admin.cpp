@@ -57,8 +57,8 @@ static std::uint32_t add(const Request& request, Player& player, const lobby::Re
     player.gain(resource.name, static_cast<std::uint32_t>(amount));
   } else {
     const std::uint32_t owned = player.total(resource.name),
-                        reserved = resource.name == ResourceType::COINS ? player.pledged : 0,  // for a bet
-        available = owned - std::min(owned, reserved);
+                        reserved = resource.name == ResourceType::COINS ? player.coinsInBet : 0,
+                        available = owned - std::min(owned, reserved);
     const auto wanted = static_cast<std::uint32_t>(-static_cast<std::int64_t>(amount));
     player.pay(resource.name, std::min(available, wanted));
   }

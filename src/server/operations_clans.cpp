@@ -147,7 +147,7 @@ static Record kick(const Request& request) {
 // Also notes the payment for the player, so that it is compared with the price that the client has shown.
 static void payFor(Player& player, Clan& clan, std::uint32_t coins) {
   clan.pay(coins);
-  player.paid[ClanBuildingType::TREASURY] += coins;
+  player.spent[ClanBuildingType::TREASURY] += coins;
 }
 
 static Record purchaseBuilding(const Request& request) {

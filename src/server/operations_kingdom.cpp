@@ -245,8 +245,7 @@ static Record sendKey(const Request& request) {
   keysOfLastDay[sender] = now;
   receiver.record["keys_from"] = std::move(keysOfLastDay);
 
-  const std::uint32_t total =
-      receiver.gain("chestkeys", 1);  // the new balance, which clients read as "amount"
+  const std::uint32_t total = receiver.gain("chestkeys", 1);  // clients set their balance to it
   request.game.push(receiver.id,
                     {{"__cmd", "resource.add"}, {"resource", ResourceType::CHESTKEYS}, {"amount", total}});
   receiver.session()[LoginKey::CHESTKEY_SENDERS].push_back(sender);

@@ -21,17 +21,18 @@ double PatientClock::uptime() const {
 }
 
 // Moves the game's clock by a jump of the system clock. Reading the time may do this, so it is const.
-void PatientClock::follow(double jump) const {
+void PatientClock::adoptJump(double jump) const {
   offset_ += jump;
-  pendingJump_ = 0;
+  unconfirmedJump_ = 0;
 }
 
-// Follows slight changes of the system clock at once, and other jumps if they have lasted for ten minutes.
+// Each reading also compares the clocks: the game's adopts slight changes of the system clock at once, and
+// other jumps if they have lasted for ten minutes.
 double PatientClock::unixTime() const {
   static constexpr double slight = 1000, lasting = 10 * 60e3;  // milliseconds
   const double now = uptime(), gameTime = now + offset_, jump = system_.unixTime() - gameTime;
   if (std::abs(jump) <= slight) {
-    follow(jump);
+    adoptJump(jump);
     return now + offset_;
   }
 
@@ -39,15 +40,15 @@ double PatientClock::unixTime() const {
     log_.write("The system's clock has jumped by " + std::to_string(std::lround(jump / 1000)) + " s" +
                consequence);
   };
-  const bool isNew = std::abs(jump - pendingJump_) > slight;
+  const bool isNew = std::abs(jump - unconfirmedJump_) > slight;
   if (isNew) {
-    pendingJump_ = jump;
+    unconfirmedJump_ = jump;
     jumpedAt_ = now;
     logJump("; the game's will follow if that lasts ten minutes");
   }
   if (now >= jumpedAt_ + lasting) {
     logJump(" for good, and the game's follows");
-    follow(jump);
+    adoptJump(jump);
   }
   return now + offset_;
 }

@@ -17,14 +17,14 @@ class PatientClock : public runtime::Clock {
 
  private:
   double uptime() const;
-  void follow(double jump) const;
+  void adoptJump(double jump) const;
 
   const runtime::Clock& system_;
   runtime::Log& log_;
   // All in milliseconds. The game's Unix time is `uptime()` plus this offset.
   mutable double offset_;
-  mutable double pendingJump_ = 0;  // a jump of the system clock that isn't followed yet; 0 if there is none
-  mutable double jumpedAt_ = 0;     // the `uptime()` at which it was noticed
+  mutable double unconfirmedJump_ = 0;  // a jump of the system clock that isn't adopted yet; 0: there is none
+  mutable double jumpedAt_ = 0;         // the `uptime()` at which it was noticed
 };
 
 }  // namespace server

@@ -31,7 +31,7 @@ Player::Player(const Rules& rules, std::string id, Record saved, double unixTime
       formerCoinsEarned(
           toUnsigned(member(member(member(saved, "user"), UserKey::STATS), "softcurrency_earned"))),
       rules(rules),
-      record(std::move(saved)) {
+      record(std::move(saved)) {  // after the members that read `saved`
   applyPassedTime();
 }
 
@@ -90,6 +90,7 @@ double recentSum(const Record& recent, double now, double length) {
   return sum;
 }
 
+// Adds to the newest part, or begins a new one. `recent` has a [start, sum] for each part, oldest first.
 void addRecent(Record& recent, double amount, double now, double length) {
   if (!recent.is_array()) recent = Record::array();
   std::erase_if(recent.get_ref<Record::array_t&>(),
@@ -108,7 +109,7 @@ void addRecent(Record& recent, double amount, double now, double length) {
 std::uint32_t Player::total(std::string_view name) const {
   const Resource& resource = resourceOf(name);
   const std::uint32_t free = toUnsigned(member(user(), resource.free_key)),
-                      bought = resource.paid_key ? toUnsigned(member(user(), resource.paid_key)) : 0;
+                      bought = resource.bought_key ? toUnsigned(member(user(), resource.bought_key)) : 0;
   return sumWithoutOverflow(free, bought);
 }
 
@@ -127,14 +128,14 @@ std::uint32_t Player::receive(std::string_view name, std::uint32_t amount) {
 // Resources that weren't bought with money are spent first.
 std::uint32_t Player::pay(std::string_view name, std::uint32_t amount) {
   const Resource& resource = resourceOf(name);
-  const std::uint32_t reserved = resource.name == ResourceType::COINS ? pledged : 0;  // for a bet
+  const std::uint32_t reserved = resource.name == ResourceType::COINS ? coinsInBet : 0;
   rejectUnless(total(name) >= amount + reserved, "not enough");
 
   const std::uint32_t free = toUnsigned(member(user(), resource.free_key)), fromFree = std::min(free, amount),
                       fromBought = amount - fromFree;
   user()[resource.free_key] = free - fromFree;
-  if (fromBought > 0) user()[resource.paid_key] = toUnsigned(user()[resource.paid_key]) - fromBought;
-  paid[resource.name] += amount;
+  if (fromBought > 0) user()[resource.bought_key] = toUnsigned(user()[resource.bought_key]) - fromBought;
+  spent[resource.name] += amount;
   return total(name);
 }
 
@@ -181,21 +182,22 @@ void Player::shareWithClan(std::uint32_t coins) {
   increase(user()[UserKey::PENDING_HONOR_X100], addition);  // a hundredth of a point for each coin
 }
 
-std::uint32_t Player::counted(const char* statistic) const {
+std::uint32_t Player::countedForAchievements(const char* statistic) const {
   return toUnsigned(member(member(user(), UserKey::STATS), statistic)) -
          toUnsigned(member(member(record, "unearned"), statistic));
 }
 
 void Player::increment(const char* statistic, bool earns) {
   increase(user()[UserKey::STATS][statistic], 1);
-  if (!earns) increase(record["unearned"][statistic], 1);
+  if (!earns) increase(record["unearned"][statistic], 1);  // `countedForAchievements` subtracts these
 
   // Revived bosses count towards the same quests and achievements as other bosses.
   const std::string_view name = statistic;
   const bool isBoss = name == StatisticKey::BOSS_KILLS || name == StatisticKey::RESBOSS_KILLS;
   const std::string_view countsAs = isBoss ? StatisticKey::BOSS_KILLS : name;
-  const std::uint32_t total =
-      isBoss ? counted(StatisticKey::BOSS_KILLS) + counted(StatisticKey::RESBOSS_KILLS) : counted(statistic);
+  const std::uint32_t total = isBoss ? countedForAchievements(StatisticKey::BOSS_KILLS) +
+                                           countedForAchievements(StatisticKey::RESBOSS_KILLS)
+                                     : countedForAchievements(statistic);
 
   for (const lobby::QuestType& quest : lobby::QuestType::all_known) {
     if (earns && quest.statistic == countsAs) advanceQuest(quest.id);
@@ -338,7 +340,8 @@ void Player::renewSubscription() {
 
 double Player::prolongVip(std::uint32_t days) {
   double ends = toNumber(member(session(), UserKey::VIP_ENDS_MS));
-  if (ends < now) {  // since then, bonus days are running; converts the remaining ones to regular days
+  if (ends < now) {
+    // Bonus days run after the regular ones. Those that remain become regular days.
     ends = std::max(now, ends + toNumber(member(user(), UserKey::VIP_BONUS_DAYS)) * core::MS_IN_DAY);
     user()[UserKey::VIP_BONUS_DAYS] = 0;
   }
@@ -434,11 +437,12 @@ void Player::spend(const std::string& name, std::uint32_t amount, lobby::Regener
   const std::uint32_t spentAtStart = std::min(amount, pool.points(start, rate));
   pool.consume(spentAtStart, start, rate);
 
+  // The rest must have regenerated since. If the client's clock is ahead, it has a point that is due soon.
   const std::uint32_t spentLater = amount - spentAtStart;
-  const bool isClientAhead = spentLater > pool.points(now * 0.001, rate);  // has a point that is due soon
-  const double reported = (isClientAhead ? now + clockTolerance : now) * 0.001;
-  rejectUnless(spentLater <= pool.points(reported, rate), "not enough points");
-  pool.consume(spentLater, reported, rate);
+  const bool isClientAhead = spentLater > pool.points(now * 0.001, rate);
+  const double clientTime = (isClientAhead ? now + clockTolerance : now) * 0.001;
+  rejectUnless(spentLater <= pool.points(clientTime, rate), "not enough points");
+  pool.consume(spentLater, clientTime, rate);
 
   user()[name + "_extra"] = pool.extra;
   if (pool.regen_start_time) user()[name + "_regen_start_ms"] = *pool.regen_start_time * 1000;
@@ -446,17 +450,17 @@ void Player::spend(const std::string& name, std::uint32_t amount, lobby::Regener
 
 // Daily quests
 
-// Days end at the same hour of the night for all players. If that hour was changed in the settings, the saved
-// end of the current day may be later, and is ignored.
+// Days end at the same hour of the night for all players.
 Record Player::beginDayIfDue() {
-  // A time at which a day began, in milliseconds of the game clock, which starts at the registration. Rounded
-  // so that no day ends early
-  const double startOfSomeDay = rules.number("rules.day_begins_at") * core::MS_IN_HOUR -
-                                std::ceil(toNumber(member(user(), UserKey::REG_DATE)));
+  // When the first day of 1970 began, in milliseconds of the game clock, which is 0 at the registration.
+  // Rounded so that no day ends early.
+  const double startOfFirstDay = rules.number("rules.day_begins_at") * core::MS_IN_HOUR -
+                                 std::ceil(toNumber(member(user(), UserKey::REG_DATE)));
   const auto startOfDay = [&](double time) {
-    return std::floor((time - startOfSomeDay) / core::MS_IN_DAY) * core::MS_IN_DAY + startOfSomeDay;
+    return std::floor((time - startOfFirstDay) / core::MS_IN_DAY) * core::MS_IN_DAY + startOfFirstDay;
   };
   Record& dayEnd = session()[LoginKey::NEXT_DAY_TIME_MS];
+  // If the hour was changed in the settings, the saved end may be too late; the new hour before it counts.
   const bool isOver = now >= startOfDay(toNumber(dayEnd));
   dayEnd = startOfDay(now) + core::MS_IN_DAY;
   if (!isOver) return nullptr;

@@ -65,10 +65,10 @@ class Player {
   const std::uint32_t formerCoinsEarned;
   double registered() const;  // Unix time in milliseconds
   const Rules& rules;
-  std::uint32_t pledged = 0;  // coins in a bet, which can't be spent
+  std::uint32_t coinsInBet = 0;  // coins in a bet, which can't be spent
   // What was spent in this transaction, by resource. Payments from the clan's treasury have a key of their
   // own.
-  std::map<std::string_view, std::uint32_t> paid;
+  std::map<std::string_view, std::uint32_t> spent;
 
   // "user" and "session" are as clients read them; everything else is only for the server.
   runtime::Record record;
@@ -89,7 +89,7 @@ class Player {
   std::uint32_t earn(std::string_view resource, std::uint32_t amount, bool inDuel = false);
   // Counts an event in the statistics and, if `earns` is true, for achievements and daily quests
   void increment(const char* statistic, bool earns = true);
-  std::uint32_t counted(const char* statistic) const;  // only what counts for achievements
+  std::uint32_t countedForAchievements(const char* statistic) const;  // only what counts for achievements
   // Updates a cached answer that is sent again: the totals of resources, and the progress of quests.
   void updateTotals(runtime::Record& answer) const;
 

@@ -64,11 +64,11 @@ static std::string keyOf(const std::string& table, int number) {
 
 void Ranking::endSeasons() {
   const double now = game_.clock.unixTime();
-  const bool areAllUnchanged = unchanged_.start <= now && now < unchanged_.end;
+  const bool areAllUnchanged = spanWithoutSeasonEnd_.start <= now && now < spanWithoutSeasonEnd_.end;
   if (areAllUnchanged) return;
 
   static constexpr double never = std::numeric_limits<double>::infinity();
-  Season unchanged{.start = -never, .end = never};  // the time that the current seasons of all tables share
+  Season sharedSpan{.start = -never, .end = never};  // by the current seasons of all tables
   game_.database.change([&] {
     Record state = savedState();
     for (const auto& type : ScoreTableType::all) {
@@ -76,23 +76,27 @@ void Ranking::endSeasons() {
       const int number = endSeasonsOf(table, state, now);
       state["current"][table] = number;
       const auto [start, end] = season(state, table, number);
-      if (number > 0) unchanged.start = std::max(unchanged.start, start);  // the first includes earlier times
-      unchanged.end = std::min(unchanged.end, end);
+      const bool isFirst = number == 0;  // includes earlier times
+      if (!isFirst) sharedSpan.start = std::max(sharedSpan.start, start);
+      sharedSpan.end = std::min(sharedSpan.end, end);
     }
     game_.database.save(Database::Table::state, seasonsKey, state);
   });
-  unchanged_ = unchanged;
+  spanWithoutSeasonEnd_ = sharedSpan;
 }
 
 // Saves the tables of all seasons that are over, and returns the number of the current one.
 //
-// The system clock may be wrong for some hours. If it was ahead, seasons that ended too early are resumed,
-// and end again later. While it is behind, no season ends. Once it is right, everything continues as before.
+// The system clock may be wrong for some hours. While it is behind, an earlier season is current; afterwards
+// the interrupted one continues. If the clock was ahead, the right season is resumed, and ends again later.
+// Only if the clock was in the next season, that one continues, since the clock could also have been behind
+// since.
 int Ranking::endSeasonsOf(const std::string& table, Record& state, double now) {
   const auto hasBegun = [&](int number) { return now >= season(state, table, number).start; };
   int number = toInteger(member(state["current"], table));
   Record& interrupted = state["left"][table];  // the season from which the clock was set back; 0 if it wasn't
 
+  // Skips the seasons before the interrupted one, whose tables are saved already.
   const bool canContinue = toInteger(interrupted) > number && hasBegun(toInteger(interrupted));
   if (canContinue) number = toInteger(interrupted);
 
@@ -117,9 +121,10 @@ Record Ranking::seasons() {
   Record seasons = Record::object();
   for (const auto& type : ScoreTableType::all) {
     const std::string table(type.id);
-    const int first = firstSeasonForClients(game_, table);
-    const int current = first + toInteger(member(state["current"], table));
-    seasons[table] = {monthsInSeason(game_, table), first, season(state, table, 0).start, current};
+    const int firstForClients = firstSeasonForClients(game_, table);
+    const int current = firstForClients + toInteger(member(state["current"], table));
+    const double startOfFirst = season(state, table, /*number=*/0).start;
+    seasons[table] = {monthsInSeason(game_, table), firstForClients, startOfFirst, current};
   }
   return seasons;
 }
@@ -184,17 +189,20 @@ Record Ranking::fetch(const std::string& table, std::int32_t seasonForClients) {
   rejectUnless(exists, "no such table");
   const Record state = savedState();
   const int current = toInteger(member(state["current"], table));
-  const int first = firstSeasonForClients(game_, table);
-  rejectUnless(seasonForClients >= first && seasonForClients <= first + current, "no such season");
+  const int firstForClients = firstSeasonForClients(game_, table);
+  rejectUnless(seasonForClients >= firstForClients && seasonForClients <= firstForClients + current,
+               "no such season");
 
-  const int number = seasonForClients - first;  // on the server, the first season is 0
+  const int number = seasonForClients - firstForClients;  // on the server, the first season is 0
   const auto savedList = [&] {
     return toText(game_.database.find(Database::Table::state, keyOf(table, number)).value_or(""));
   };
   const std::string rows = number == current ? listBest(table) : savedList();
   const auto [start, end] = season(state, table, number);
-  return {
-      {"table", runtime::toBase64(runtime::deflate(rows))}, {"period_start", start}, {"period_end", end - 1}};
+  const double lastMillisecond = end - 1;
+  return {{"table", runtime::toBase64(runtime::deflate(rows))},
+          {"period_start", start},
+          {"period_end", lastMillisecond}};
 }
 
 }  // namespace server

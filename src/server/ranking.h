@@ -41,7 +41,7 @@ class Ranking {
   std::string listBest(const std::string& table);
 
   Game& game_;
-  Season unchanged_{};  // a time in which no season begins or ends; empty until it is computed
+  Season spanWithoutSeasonEnd_{};  // a time in which no season begins or ends; empty until it is computed
 };
 
 }  // namespace server

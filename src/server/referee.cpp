@@ -39,10 +39,10 @@ static bridge::Event readEvent(const std::vector<std::string>& fields, bool ends
 
 // Reads from the last move to the first: the log doesn't say which moves have ended a turn, only who moved
 // next.
-std::vector<LoggedMove> readMoves(const std::string& log, int mover) {
+std::vector<LoggedMove> readMoves(const std::string& log, int nextMover) {
   static constexpr std::size_t mostFields = 7;
   std::vector<LoggedMove> moves;
-  int nextSide = mover;
+  int nextSide = nextMover;
   const std::vector<std::string> entries = runtime::split(log, ";");
   for (const std::string& entry : entries | std::views::reverse) {
     if (entry.empty()) continue;
@@ -82,7 +82,8 @@ class ReplayingLobby : public bridge::DetachedLobby {
   // The board reports the health of both sides, because it has ended or a move couldn't be played.
   void MultiplayerPvPSession_CheckEndgameState(unsigned firstHealth, unsigned secondHealth,
                                                AnswerCallback) override {
-    // A side that is beaten has no health. If the board is full, it reports 1 or 0 instead of the health.
+    // The battle ends when a side has no health, or when the board is full. A full board reports 1 for the
+    // side with more units and 0 for the other, or 1 for both.
     const bool hasEnded = std::min(firstHealth, secondHealth) <= 1;
     if (!hasEnded) {
       const int cheat = moves_[played - 1].side;
@@ -131,7 +132,7 @@ bridge::Session sessionOf(const Rules& rules, const Record& battle) {
   return session;
 }
 
-static Ruling playAgain(const Rules& rules, const Record& battle, const std::string& log, int mover) {
+static Ruling playAgain(const Rules& rules, const Record& battle, const std::string& log, int nextMover) {
   const auto clock = std::make_shared<runtime::ManualClock>();
   const bridge::Session session = sessionOf(rules, battle);
   runtime::Application application({.clock = clock, .device = {}, .folder = rules.assets.parent_path()});
@@ -146,8 +147,8 @@ static Ruling playAgain(const Rules& rules, const Record& battle, const std::str
   map->load_file((rules.assets / "maps" / (session.map_filename + ".xml")).c_str());
   assets.files->addXml(session.map_filename, map);
 
-  ReplayingLobby lobby(readMoves(log, mover));
-  {
+  ReplayingLobby lobby(readMoves(log, nextMover));
+  {  // the board receives the moves from `lobby`, and is destroyed at the end of this block
     const host::HostedBattle board(application, lobby, session, assets);
     constexpr double step = 250;         // milliseconds; timers advance no further in one turn
     constexpr double patience = 300000;  // milliseconds without a move after which the referee gives up
@@ -168,9 +169,9 @@ static Ruling playAgain(const Rules& rules, const Record& battle, const std::str
   return lobby.ruling.value_or(Ruling{.reason = "the referee's board doesn't come to rest"});
 }
 
-Ruling settle(const Rules& rules, const Record& battle, const std::string& log, int mover) {
+Ruling settle(const Rules& rules, const Record& battle, const std::string& log, int nextMover) {
   try {
-    return playAgain(rules, battle, log, mover);
+    return playAgain(rules, battle, log, nextMover);
   } catch (const std::exception& error) {
     return {.reason = std::string("there is no referee: ") + error.what()};
   }

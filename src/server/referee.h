@@ -23,15 +23,15 @@ struct Ruling {
   bool hasEnded = false;           // the board has ended; otherwise the winner's opponent has cheated
 };
 
-// `battle` is the record that both clients got, `log` has the moves as in replays, and `mover` is the side
-// whose move is next.
-Ruling settle(const Rules& rules, const runtime::Record& battle, const std::string& log, int mover);
+// `battle` is the record that both clients got, `log` has the moves as in replays, and `nextMover` is the
+// side whose move is next.
+Ruling settle(const Rules& rules, const runtime::Record& battle, const std::string& log, int nextMover);
 
 struct LoggedMove {
   int side;
   bridge::Event event;  // as sent to the opponent, but without an EnemyTurn's number
 };
-std::vector<LoggedMove> readMoves(const std::string& log, int mover);
+std::vector<LoggedMove> readMoves(const std::string& log, int nextMover);
 
 // The battle from the first player's side
 bridge::Session sessionOf(const Rules& rules, const runtime::Record& battle);

@@ -45,6 +45,7 @@ static void keepValues(Record& replacement, const Record& old, std::initializer_
 void applyReplacement(Game& game, const std::string& player, const std::function<Record()>& beginner) {
   const Record old = game.database.find(Database::Table::players, player).value();
   if (!old.contains("next")) return;
+  // `replaceAtLogin` has saved the new record; null stands for that of a beginner.
   const bool startsAgain = old["next"].is_null();
   Record replacement = startsAgain ? beginner() : old["next"];
   game.database.forgetScoresOf(player);

@@ -35,7 +35,7 @@ struct Sessions::Session {
   Record pollReply = {};
   bool fights = false;                        // whether the player is in a duel, as the last poll reported
   bool isReplaced = false;                    // by a newer login; ends once the client was notified
-  std::weak_ptr<Session> former = {};         // the session that this login has replaced
+  std::weak_ptr<Session> predecessor = {};    // the session that this login has replaced
   std::weak_ptr<Request> latestRequest = {};  // until it is handled
   runtime::DelayedCall timeout = {};
 };
@@ -178,12 +178,12 @@ Record Sessions::reply(const Record& message, HttpServer::Exchange& exchange) {
 // A login
 Record Sessions::handshake(const Record& message, HttpServer::Exchange& exchange) {
   Login login = game_.login(member(member(message, "ext"), "authentication"), exchange);
+  // Identifies the client from its start until it is closed, over all its logins.
   std::string run = runIn(cookieOf(exchange));
   if (run.empty()) {
-    // A client that was just started has no id for its run. With a new id, its login replaces the player's
-    // other clients.
+    // The client was just started. Its login replaces the player's other clients, even during a duel.
     run = secretText();
-  } else if (login.refusal.empty() && fightsElsewhere(login.player, run)) {
+  } else if (login.refusal.empty() && fightsOnOtherDevice(login.player, run)) {
     login.refusal = "fights_elsewhere";
   }
   if (!login.refusal.empty()) {
@@ -197,7 +197,7 @@ Record Sessions::handshake(const Record& message, HttpServer::Exchange& exchange
   if (former != players_.end()) replace(former->second, *session);
   sessions_[session->id] = session;
   players_[session->player] = session;
-  session->newsGroup = ++logins_ % newsGroups;
+  session->newsGroup = ++logins_ % numNewsGroups;
   restartTimeout(session);
   exchange.headers["Set-Cookie"] = cookieName + session->cookie() + "; Path=/; HttpOnly";
 
@@ -214,13 +214,13 @@ Record Sessions::handshake(const Record& message, HttpServer::Exchange& exchange
 void Sessions::replace(SessionPtr former, Session& newer) {
   push(former->player, {{"__cmd", "session.conflict"}});
   former->isReplaced = true;
-  newer.former = former;
+  newer.predecessor = former;
   players_.erase(former->player);
   game_.onLeave(former->player, /*isAnnounced=*/false);
 
   // At most one replaced session of a player waits to be notified, so that a thousand logins a second don't
   // leave more behind.
-  const SessionPtr oldest = former->former.lock();
+  const SessionPtr oldest = former->predecessor.lock();
   if (!oldest || !sessions_.contains(oldest->id)) return;
   if (oldest->poll) {
     answerPoll(oldest);  // also ends it, since it was replaced
@@ -236,7 +236,7 @@ std::string Sessions::runOf(const std::string& player) const {
 
 // True if the player fights on another device that is online. While a duel is suspended, any device may be
 // used.
-bool Sessions::fightsElsewhere(const std::string& player, const std::string& run) const {
+bool Sessions::fightsOnOtherDevice(const std::string& player, const std::string& run) const {
   const auto found = players_.find(player);
   if (found == players_.end() || found->second->run == run) return false;
   const Session& latest = *found->second;
@@ -295,7 +295,7 @@ void Sessions::holdPoll(const SessionPtr& session, const Record& message,
     std::size_t receivedBytes = 0;
     for (const std::string& received : session->unacknowledged) receivedBytes += received.size();
     session->pendingBytes -= receivedBytes;
-    pendingBytes_ -= receivedBytes;
+    pendingBytesOfAll_ -= receivedBytes;
   }
   session->unacknowledged.clear();
 
@@ -307,7 +307,7 @@ void Sessions::holdPoll(const SessionPtr& session, const Record& message,
   if (wantsAnswerAtOnce || hasUrgentMessages) return answerPoll(session);
   // Only news is waiting, which isn't sent before the turn of the client's group. That turn may be over, so
   // all groups get another one.
-  if (!session->waiting.empty()) groupsToNotify_ = newsGroups;
+  if (!session->waiting.empty()) newsTurnsLeft_ = numNewsGroups;
   restartTimeout(session);
 }
 
@@ -352,7 +352,7 @@ void Sessions::end(const SessionPtr& session, bool isAnnounced) {
     const HttpServer::ExchangePtr poll = std::exchange(session->poll, nullptr);
     sendAnswer(poll, Record::array({session->pollReply}).dump());
   }
-  pendingBytes_ -= session->pendingBytes;
+  pendingBytesOfAll_ -= session->pendingBytes;
   session->pendingBytes = 0;
   sessions_.erase(session->id);
   if (session->isReplaced) return;  // the player has a newer session
@@ -387,7 +387,7 @@ void Sessions::enqueue(const SessionPtr& session, const std::string& message) {
   if (session->pendingBytes > mostPending) return;
   session->waiting.push_back(message);
   session->pendingBytes += message.size();
-  pendingBytes_ += message.size();
+  pendingBytesOfAll_ += message.size();
 }
 
 // Clients with too many pending messages miss the news. Otherwise any player could cause so much news that
@@ -398,7 +398,7 @@ void Sessions::publish(const std::string& channel, const Record& data) {
     const bool keepsUp = session->pendingBytes < mostNews;
     if (keepsUp && session->subscriptions.contains(channel)) enqueue(session, message);
   }
-  groupsToNotify_ = newsGroups;  // all; `flush` sends the news to one group of players after the other
+  newsTurnsLeft_ = numNewsGroups;  // all; `flush` sends the news to one group of players after the other
 }
 
 void Sessions::unsubscribe(const std::string& player, const std::string& channel) {
@@ -415,16 +415,17 @@ void Sessions::flush(bool isBusy) {
 }
 
 // Lets the next flush send news to the groups of players whose turn it is. Each group has one turn in the
-// interval, since clients that get news poll again at once.
+// interval, since clients that get news poll again at once. `publish` and `holdPoll` request a turn for each.
 void Sessions::addressNextNews(double interval) {
+  // After a pause, each group has a turn at once.
   nextNewsTime_ = std::max(nextNewsTime_, timers_.now() - interval);
-  while (groupsToNotify_ > 0 && nextNewsTime_ <= timers_.now()) {
-    --groupsToNotify_;
-    lastNewsGroup_ = (lastNewsGroup_ + 1) % newsGroups;
+  while (newsTurnsLeft_ > 0 && nextNewsTime_ <= timers_.now()) {
+    --newsTurnsLeft_;
+    lastNewsGroup_ = (lastNewsGroup_ + 1) % numNewsGroups;
     for (const auto& [player, session] : players_) {
       if (session->newsGroup == lastNewsGroup_ && !session->waiting.empty()) addressed_.push_back(session);
     }
-    nextNewsTime_ += interval / newsGroups;
+    nextNewsTime_ += interval / numNewsGroups;
   }
 }
 
@@ -441,7 +442,7 @@ void Sessions::sendToAddressed() {
 }
 
 void Sessions::freeMemory() {
-  while (pendingBytes_ > mostPendingInAll) {
+  while (pendingBytesOfAll_ > mostPendingInAll) {
     const auto pendingBytesOf = [](const auto& entry) { return entry.second->pendingBytes; };
     const SessionPtr fullest = std::ranges::max_element(sessions_, {}, pendingBytesOf)->second;
     log_.write(fullest->player + " is disconnected to free memory: the most data waits for this player");

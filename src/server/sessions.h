@@ -80,7 +80,7 @@ class Sessions {
   runtime::Record reply(const runtime::Record& message, HttpServer::Exchange& exchange);
   runtime::Record handshake(const runtime::Record& message, HttpServer::Exchange& exchange);
   void replace(SessionPtr former, Session& newer);
-  bool fightsElsewhere(const std::string& player, const std::string& run) const;
+  bool fightsOnOtherDevice(const std::string& player, const std::string& run) const;
   void receive(Session& session, const std::string& channel, const runtime::Record& message);
   void subscribe(Session& session, const std::string& channel);
   bool tryPoll(const runtime::Record& message, const HttpServer::ExchangePtr& exchange);
@@ -103,12 +103,12 @@ class Sessions {
   std::map<std::string, SessionPtr> sessions_;  // by client id
   std::map<std::string, SessionPtr> players_;   // the latest session of each player
   std::vector<SessionPtr> addressed_;           // sessions whose messages the next flush sends
-  std::size_t pendingBytes_ = 0;                // size of all messages that players haven't acknowledged
+  std::size_t pendingBytesOfAll_ = 0;           // size of all messages that players haven't acknowledged
   // Clients that get news poll again at once. So players are divided into groups that get news one after the
   // other; otherwise other requests would have to wait for all these polls.
-  static constexpr unsigned newsGroups = 10;
+  static constexpr unsigned numNewsGroups = 10;
   unsigned lastNewsGroup_ = 0;   // the last group that got news
-  unsigned groupsToNotify_ = 0;  // how many groups lack the latest news
+  unsigned newsTurnsLeft_ = 0;   // how many groups will get their turn
   double nextNewsTime_ = -1000;  // when the next group gets news, in milliseconds
   unsigned logins_ = 0;
 };

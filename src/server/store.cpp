@@ -143,6 +143,7 @@ void startVideo(Player& player, const std::string& type) {
   static constexpr std::string_view types[] = {"emeralds", "catalysts", "scrolls", "bosscoins", "raids"};
   rejectUnless(runtime::holds(types, type), "no such reward");
   const lobby::ServerVariables& variables = player.rules.variables;
+  // Each video costs a point, which regenerates. In records, these points are called "rewads".
   const lobby::RegeneratingPool::Rate rate{static_cast<std::uint32_t>(variables.REWADS_BASE_CAP),
                                            static_cast<double>(variables.REWADS_REGEN_SEC)};
   answerErrorUnless(player.points("rewads", rate) > 0, "no_points");
@@ -316,6 +317,7 @@ static void giveGoods(Game& game, Player& player, const Record& goods) {
   for (const auto& [field, resource] : gains) player.gain(resource, amount(field));
   if (member(goods, "raid_trials") == 1) refillRaids(player);
 
+  // Bought coins and emeralds are saved apart: they don't count as earned, and are spent last.
   Record& user = player.user();
   increase(user["paid_soft_currency"], amount("starterpack_coins"));
   increase(user["paid_hard_currency"], amount("pkg_emeralds"));
@@ -338,7 +340,7 @@ void endTransaction(Game& game, Player& player, const std::string& id) {
   if (member(player.record, "payments").empty()) return;
   Record& payments = player.record["payments"];
   const auto found = std::ranges::find_if(payments, [&](const Record& payment) {
-    const bool wasSent = payment.contains("goods");  // `nextTransaction` adds them
+    const bool wasSent = payment.contains("goods");  // `nextTransaction` adds them when it sends them
     return payment["id"] == id && wasSent;
   });
   if (found == payments.end()) return;

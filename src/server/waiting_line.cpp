@@ -15,15 +15,15 @@ void WaitingLine::add(const Asker& asker, Request request) {
 }
 
 double WaitingLine::Cost::decayedUntil(double time) const {
-  return seconds * std::exp((updatedAt - time) / decayTime);
+  return seconds * std::exp((updatedAt - time) / decaySeconds);
 }
 
-// The entries that are charged for a request. Without an account, there are two for the address, so that such
-// requests aren't preferred to those of players with accounts. Costs of an address decay quickly, since
-// thousands may share it.
+// The entries that are charged for a request, and delay it. Players have one for their account and one for
+// their address. Without an account, there are two for the address, so that such requests don't overtake
+// players. Costs of an address decay quickly, since thousands may share it.
 std::vector<WaitingLine::Cost*> WaitingLine::costsOf(const Asker& asker) {
-  static constexpr Cost newForAccount{.decayTime = 300, .delayFactor = 30},
-      newForAddress{.decayTime = 10, .delayFactor = 3};
+  static constexpr Cost newForAccount{.decaySeconds = 300, .delayPerSecond = 30},
+      newForAddress{.decaySeconds = 10, .delayPerSecond = 3};
   const auto findOrAdd = [this](const std::string& name, const Cost& newCost) {
     return &costs_.try_emplace(name, newCost).first->second;
   };
@@ -36,14 +36,14 @@ std::vector<WaitingLine::Cost*> WaitingLine::costsOf(const Asker& asker) {
 }
 
 // Queues the next request of an account or address: the more it has cost lately, the later its place. The
-// delay is limited, so later requests overtake it only for a while. Each part of a request gets a new place;
+// delay is limited, so later requests overtake it only for a while. `serve` calls this again after each part;
 // otherwise players who send a thousand requests at once would soon have waited longest.
 void WaitingLine::enqueue(const std::string& name) {
   static constexpr double longestDelay = 60;  // seconds
   const Asker& asker = waiting_[name].front().first;
-  double place = seconds();
+  double place = seconds();  // the lowest is served first
   for (const Cost* cost : costsOf(asker)) {
-    place += std::min(longestDelay, cost->delayFactor * cost->decayedUntil(seconds()));
+    place += std::min(longestDelay, cost->delayPerSecond * cost->decayedUntil(seconds()));
   }
   queue_.emplace(place, ++lastArrival_, name);
 }
@@ -61,7 +61,7 @@ void WaitingLine::serve() {
   const auto processorTime = [] { return static_cast<double>(std::clock()) / CLOCKS_PER_SEC; };
   const double end = processorTime() + moment;
   while (!queue_.empty() && processorTime() < end) {
-    const std::string name = std::get<std::string>(queue_.extract(queue_.begin()).value());
+    const auto [place, arrival, name] = queue_.extract(queue_.begin()).value();
     auto& requests = waiting_[name];
     const auto& [asker, doNextPart] = requests.front();
     const double before = processorTime();

@@ -36,8 +36,8 @@ class WaitingLine {
 
  private:
   struct Cost {
-    double decayTime, delayFactor;      // decayTime is in seconds; delayFactor is the delay per used second
-    double seconds = 0, updatedAt = 0;  // used time, which decays, and when it was last updated
+    double decaySeconds, delayPerSecond;  // the delay for each second of used time
+    double seconds = 0, updatedAt = 0;    // used time, which decays, and when it was last updated
     double decayedUntil(double time) const;
   };
   std::vector<Cost*> costsOf(const Asker& asker);

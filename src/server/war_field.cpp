@@ -94,11 +94,11 @@ static Record drawTiles(std::uint32_t land, const std::vector<bool>& free,
     } while (lobby::tilesOf(land)[tile].passable != isFree);
     return tile;
   };
-  // Tiles of worlds are numbered from 0, those of a war's file from `firstTile`. Of sand, the file doesn't
-  // have the first tile, which is for the area beyond the map.
-  const std::uint32_t firstInFile = land == core::Cell::SETTING_SAND ? lobby::endOfMapTile + 1 : 0;
+  // Worlds number their tiles from 0, a war's file from `firstTile`. The file omits the first tile of sand,
+  // which is for the area beyond the map.
+  const std::uint32_t omitted = land == core::Cell::SETTING_SAND ? lobby::endOfMapTile + 1 : 0;
   Record tiles = Record::array();
-  for (const bool isFree : free) tiles.push_back(drawTile(isFree) - firstInFile + firstTile);
+  for (const bool isFree : free) tiles.push_back(drawTile(isFree) - omitted + firstTile);
   return tiles;
 }
 
@@ -136,14 +136,14 @@ DrawnField::DrawnField(std::size_t team_size, const std::function<std::uint32_t(
   const int team = static_cast<int>(team_size), stepAhead = team > 1 ? 1 : 0,
             distance = wayToEnemy + stepAhead;
   size = std::max(distance + 1, team);
-  const int left = (size - distance) / 2, right = left + distance, top = size / 2 - team / 2;
+  const int left = (size - distance) / 2, right = left + distance, top = size / 2 - team / 2;  // centred
   for (int i = 0; i < team; ++i) starts.push_back({left + i % 2, top + i});
   for (int i = 0; i < team; ++i) starts.push_back({right - i % 2, top + i});
 
   const std::vector<bool> free = drawFreeCells(size, starts, pick);
-  const std::uint32_t setting = pick(lobby::setting_lands.size());
-  land = lobby::setting_lands[setting];
-  packed = packField(size, land, drawTiles(setting, free, pick));
+  const std::uint32_t landIndex = pick(lobby::setting_lands.size());
+  land = lobby::setting_lands[landIndex];
+  packed = packField(size, land, drawTiles(landIndex, free, pick));
 }
 
 }  // namespace server

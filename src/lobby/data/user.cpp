@@ -97,7 +97,7 @@ void User::init(std::string qvuid, const Record& data, Faults& faults) {
   for (const Resource& resource : resources) {
     faults.addIfThrows("user", [&] {
       balance(resource.name) = {.free = countIn(data, resource.free_key),
-                                .paid = resource.paid_key ? countIn(data, resource.paid_key) : 0};
+                                .paid = resource.bought_key ? countIn(data, resource.bought_key) : 0};
     });
     if (!resource.earned) continue;
     faults.addIfThrows("user, stats",

@@ -20,7 +20,7 @@ struct Resource {
   // Keys of the player's balance
   const char* total_key;             // for the total, in the server's answers: "hardcurrency"
   const char* free_key = total_key;  // for the part that wasn't bought, in the player's record
-  const char* paid_key = nullptr;    // the same for the part bought with money; null if there is none
+  const char* bought_key = nullptr;  // the same for the part bought with money; null if there is none
   struct Statistic {
     const char* name;
     std::uint32_t PlayerStats::*value;
