@@ -105,21 +105,22 @@ ShaderSource readShader(ByteReader& reader, std::size_t numRegisters) {
 
 }  // namespace
 
-ShaderSourcePtr PreShader3D::queryShaderSource(std::uint32_t entry_hash, Profile profile, std::uint32_t hash,
+ShaderSourcePtr PreShader3D::queryShaderSource(std::uint32_t entry_hash, Profile profile,
+                                               std::uint32_t variant_hash,
                                                std::span<UniformBinding> bindtab) {
   ASSERT(ByteReader(package_).read<std::int32_t>() == formatMark);
   const std::string_view entries = std::string_view(package_).substr(sizeof formatMark);
   const auto profiles = findInTable(entries, entry_hash);
   ASSERT(profiles.has_value());
   const auto variants = findInTable(*profiles, profile);
-  const auto variant = variants ? findInTable(*variants, hash) : std::nullopt;
+  const auto variant = variants ? findInTable(*variants, variant_hash) : std::nullopt;
   if (!variant) return nullptr;
 
   ByteReader reader(*variant);
   const auto numBindings = reader.read<std::uint32_t>();
   updateBindings(bindtab, readSection(reader), numBindings);
   // The key needs no profile, since a package contains either vertex shaders or pixel shaders.
-  ShaderSourcePtr& source = source_cache_[{entry_hash, hash}];
+  ShaderSourcePtr& source = source_cache_[{entry_hash, variant_hash}];
   if (!source) {
     const std::size_t numRegisters = profile == PROFILE_VP ? vertexRegisters : pixelRegisters;
     source = std::make_shared<ShaderSource>(readShader(reader, numRegisters));

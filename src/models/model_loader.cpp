@@ -311,6 +311,7 @@ void ModelLoader::openMesh() {
   }
 
   const gpu::VertexDeclaration& declaration = findVertexFormat(format);
+  // The meshes share one vertex buffer, so they need the same format.
   if (!rigid_vblock_vdecl) rigid_vblock_vdecl = &declaration;
   ASSERT(*rigid_vblock_vdecl == declaration, "two meshes differ in their vertex formats");
   const std::size_t expectedSize = declaration.vertexSizeInBytes();
@@ -353,7 +354,7 @@ void ModelLoader::openFaceChunk() {
     const std::string_view indices =
         takeMeshData(offset, sizeof(std::uint16_t) * std::uint64_t{chunk->num_indices});
     const bool belongsToSkin = skinned() && mesh == skinned()->mesh.get();
-    common_iblock_chunks.push_back({chunk, indices, belongsToSkin});
+    common_iblock_chunks.push_back({chunk, indices, belongsToSkin});  // gets its buffer later
   } else {
     // Uses the indices of the earlier mesh's chunk at the same position.
     const std::size_t chunkIndex = mesh->chunks->size();
