@@ -78,7 +78,7 @@ class Requests::AwaitedRequest : public std::enable_shared_from_this<AwaitedRequ
     next_attempt_at_ = seconds_waited_ + betweenDecisions;
     unanswered_.sendPending();
     const bool must_wait_for_sync = !unanswered_.isSynced();
-    if (must_wait_for_sync) return client_.server.transport->retryNow();  // the next frame tries again
+    if (must_wait_for_sync) return client_.server.transport->retryNow();  // a later frame tries again
 
     const bool was_session_renewed = renewal_count_at_start_ != unanswered_.renewalCount();
     // If the session was updated during a lesson, the request isn't sent, because the update may show that it
@@ -93,7 +93,7 @@ class Requests::AwaitedRequest : public std::enable_shared_from_this<AwaitedRequ
     if (request_.sent()) {
       unanswered_.markSent(*decision_);  // already now, since the game may be closed before the answer
     } else {
-      request_.ignoreAnswer();  // the next frame sends it again
+      request_.ignoreAnswer();  // a later frame sends it again
       client_.server.transport->retryNow();
     }
   }

@@ -31,7 +31,7 @@ void Screen_MatchMaking::fillup(const Modes& modes) {
 }
 
 void Screen_MatchMaking::fillupTutorialCampaignStage(int stage) {
-  const bool is_mission = stage >= 0 && stage <= 2;  // also the number of missions that are over
+  const bool is_mission = stage >= 0 && stage <= 2;  // `stage` counts those that are over
   btn_practice.setText(is_mission ? gui.language.tr("МИССИЯ %1/3", "MISSION %1/3", {stage})
                                   : std::string(gui.language.tr("ПРАКТИКА", "PRACTICE")));
 }
