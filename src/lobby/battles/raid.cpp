@@ -132,8 +132,8 @@ void Raid::choose(const RaidCandidate& candidate, std::size_t slot) {
       });
 }
 
-// Returns false if the server's answer is broken. The attempt is used up even then, but since the battle
-// never ends, the server returns it after the next start of the game.
+// Returns false if the server's answer is broken. The attempt is used up even then. The server only returns
+// it if the game is started again before the next battle.
 bool Raid::begin(const RaidCandidate& candidate, const Record& answer) {
   try {
     client_.session->user.consumeRaidTrial();

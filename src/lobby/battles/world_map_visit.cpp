@@ -263,7 +263,7 @@ void WorldMapVisit::catchUp(const std::shared_ptr<WorldMap>& map, const Callback
     // If the player has used another device, the answer has scheduled a renewal of the session.
     const bool isSessionValid = !client_.requests.isRenewalScheduled();
     if (isSessionValid) may_be_outdated_ = false;
-    if (may_be_outdated_) client_.requests.renewSession();  // done now; sets `is_outdated_`
+    if (may_be_outdated_) client_.requests.renewSession();  // sets `is_outdated_` when done
     catchUp(map, on_synced);  // checks again, and calls `on_synced` if nothing is left to wait for
   };
   const bool isWaiting =
