@@ -16,7 +16,7 @@ namespace battle {
 
 namespace {
 
-// Units that would answer an ogre's rage with a raise of their own: golems guard against its element.
+// Ogres and golems can raise a corner to the same value. An ogre ignores them while they have their skill.
 constexpr std::array ragingUnits{"c_yellow_ogre", "c_green_golem"};
 // Units that make foes change sides, but not each other
 constexpr std::array hypnotists{"c_red_alchemist", "c_blue_wizard", "c_green_druid", "c_yellow_lich"};
