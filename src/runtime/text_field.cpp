@@ -319,7 +319,8 @@ Rectangle TextField::caretBefore(std::size_t character) const {
 
 Rectangle TextField::characterBox(std::size_t character) const {
   const Layout& layout = this->layout();
-  // The first cluster behind the character. The one before it is the character's own, except for line breaks.
+  // The first cluster behind the character. The one before it is the character's own, unless it has none:
+  // line breaks aren't shown, and accents belong to the cluster of their letter.
   const auto next = std::ranges::upper_bound(layout.clusters, character, {}, &Layout::Cluster::character);
   if (next == layout.clusters.begin()) return {};
   const Layout::Cluster& cluster = *(next - 1);
