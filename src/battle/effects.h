@@ -65,6 +65,7 @@ struct Blow {
   Done saveCallback{};  // for a blocked or evaded hit, which is shown without a burst
   Done callback{};
   bool isAvoided() const { return bool{saveCallback}; }
+  const Done& impactCallback() const { return isAvoided() ? saveCallback : callback; }
 };
 EffectHandle EffectDungeonSpellAtttack(Game& game, Blow blow);
 EffectHandle EffectDungeonBowAtttack(Game& game, Blow blow);

@@ -21,6 +21,9 @@ class FMath {
   // Returns a random integer from `min` to `max`. Both limits are half as likely as the values between them.
   int RandomInt(double max, double min = 0);
   double RandomNumber(double max, double min = 0);
+  // The same with the limits in their natural order
+  int wholeBetween(double min, double max) { return RandomInt(max, min); }
+  double between(double min, double max) { return RandomNumber(max, min); }
   int RandomSign();
 
   // A random index into a list of this size, weighted like RandomInt; -1 if the list is empty.

@@ -46,7 +46,7 @@ class AirBurst : public EffectBase {
 
   void Update(double seconds) override {
     flash_->rotation = RandomRotation();
-    flash_->alpha = game.random.RandomNumber(1, 0.25);
+    flash_->alpha = game.random.between(0.25, 1);
     if (flash_->scaleX > 3) flash_->setScale(flash_->scaleX - 10 * seconds);
     for (runtime::Image* bolt : bolts_) {
       if (bolt->alpha > 0) {
@@ -80,7 +80,7 @@ class AirBurst : public EffectBase {
   void Strike(runtime::Image& bolt) {
     bolt.alpha = 1;
     bolt.rotation = RandomRotation();
-    bolt.setScale(game.random.RandomInt(2, 1));
+    bolt.setScale(game.random.wholeBetween(1, 2));
     bolt.scaleY *= game.random.RandomSign();
   }
 

@@ -32,7 +32,7 @@ class CornerSigns : public EffectBase {
       for (runtime::Image* sign : signs_) sign->setScale(std::min(fullSize, size + 2 * seconds));
     } else if (!hasGrown_) {
       hasGrown_ = true;
-      CallBackLater();
+      CallBackInASecond();
     } else {
       alpha -= seconds;
     }
@@ -58,7 +58,7 @@ class CornerSigns : public EffectBase {
   }
 
  private:
-  void CallBackLater() {
+  void CallBackInASecond() {
     game.after(1000, [this, thisUse = EffectHandle(*this)] {
       if (!thisUse.running()) return;  // the effect has ended, and may already be in use for another card
       blendMode = runtime::BlendMode::add;
@@ -148,7 +148,8 @@ class GlobalGlow : public EffectBase {
 
 EffectHandle EffectParamsChange(CardObject& cardOwner, CornerChange change, Done done) {
   const bool isPositive = change == CornerChange::rise;
-  return Play<CornerSigns>(cardOwner.game, isPositive ? "cornersUp" : "cornersDown", {}, std::move(done),
+  constexpr Point centre{};  // in the coordinates of the card, which is the effect's layer
+  return Play<CornerSigns>(cardOwner.game, isPositive ? "cornersUp" : "cornersDown", centre, std::move(done),
                            [&](CornerSigns& signs) {
                              signs.cardOwner = &cardOwner;
                              signs.isPositive = isPositive;

@@ -55,7 +55,7 @@ class Aura : public HeldEffect {
     const bool isOwnerGone = !owner->visible || !owner->parentCell;
     if (isOwnerGone) return Finish();
     rotation += look->spin * seconds;
-    if (look->pulses) alpha = game.scene.tick;
+    if (look->pulses) alpha = Pulse();
   }
 
  protected:
@@ -67,7 +67,7 @@ class Aura : public HeldEffect {
     image.tint = look->tint;
   }
   void Start() override {
-    if (look->pulses) alpha = game.scene.tick;
+    if (look->pulses) alpha = Pulse();
     if (look->sound) game.sounds.PlaySound(look->sound);
     if (!look->emitter) return;
     emitter_ = AddPart(EmitParticles(game, look->emitter, *this, look->emitterAt));
@@ -108,8 +108,8 @@ class FaintCopies : public Aura {
 
  private:
   void ShowCopy(std::size_t index) {
-    const int offsetX = game.random.RandomInt(10, -10);
-    const int offsetY = game.random.RandomInt(10, -10);
+    const int offsetX = game.random.wholeBetween(-10, 10);
+    const int offsetY = game.random.wholeBetween(-10, 10);
     copies_[index]->visible = true;
     copies_[index]->setPosition({copyX_[index] + offsetX, double(offsetY)});
   }
@@ -157,7 +157,7 @@ class Thunderball : public Aura {
 
  protected:
   void Build() override {
-    const runtime::Clip& ball = AddLoopingClip("airball", 13, 20);
+    const runtime::Clip& ball = AddLoopingClip("airball", 20);
     for (auto& bolt : bolts_) {
       bolt = &AddImage("thunderbolt");
       bolt->pivotX = -0.4 * ball.width();
@@ -174,12 +174,12 @@ class Thunderball : public Aura {
   void Flicker(runtime::Image& bolt) {
     FMath& random = game.random;
     // Negative sizes mirror the bolt.
-    const auto randomSize = [&] { return random.RandomNumber(0.5, 0.1) * (random.RandomInt(1) ? 1 : -1); };
+    const auto randomSize = [&] { return random.between(0.1, 0.5) * (random.RandomInt(1) ? 1 : -1); };
     bolt.visible = random.RandomInt(10) == 0;
     bolt.rotation = RandomRotation();
     bolt.scaleX = randomSize();
     bolt.scaleY = randomSize();
-    bolt.alpha = random.RandomNumber(1, 0.25);
+    bolt.alpha = random.between(0.25, 1);
   }
 
   std::array<runtime::Image*, 3> bolts_{};

@@ -59,10 +59,10 @@ class FlyingArrow : public EffectBase {
     if (isFromTrap()) {
       EffectCompareHit(game, position());
       game.sounds.PlaySound("card_comparing_hit", 0.5);
-      onStep = nullptr;
     } else if (!isAvoided) {
       ShowImpact(game, position(), isCrit);
     }
+    onStep = nullptr;  // frees what it has captured, since the pool keeps the arrow
     Recycle();
   }
 
@@ -103,7 +103,7 @@ class MeleeStrike : public EffectBase {
   Point end;
   bool isCrit = false;
   bool isAvoided = false;  // the target blocks or evades the hit
-  Done avoided;            // called at the impact if `isAvoided`
+  Done onAvoided;          // called at the impact if `isAvoided`; otherwise only `callback` is called
 
   void Update(double seconds) override {
     if (isStabbing_) {
@@ -147,10 +147,10 @@ class MeleeStrike : public EffectBase {
     if (!hasHit) return;
     isStabbing_ = false;
     if (isAvoided) {
-      const Done done = std::exchange(avoided, {});
+      const Done done = std::exchange(onAvoided, {});
       done();
     } else {
-      ShowImpact(game, end, isCrit);
+      ShowImpact(game, end, isCrit);  // `callback` is called when the blade has been drawn back
     }
   }
 
@@ -214,13 +214,12 @@ class RisingWords : public EffectBase {
     const auto style = runtime::TextField::Style::centered(30, 600, 120);
     text_->setStyle(style);
     text_->setText(text);
-    // The width is limited so that the text hardly covers neighbouring cells. The text is enlarged by
-    // `textScale`, and together with the whole effect by `look->scale`.
-    constexpr double maximumWidth = 1.6 * Game::MORV_SIZE;
+    constexpr double maximumWidth = 1.6 * Game::MORV_SIZE;  // hardly covers the neighbouring cells
     const double textScale = look->text ? 3 : 4;
-    const double widthBeforeScaling = maximumWidth / textScale / look->scale;
-    text_->shrinkToFit(widthBeforeScaling, style.boxHeight);
+    const double totalScale = textScale * look->scale;  // the effect as a whole is scaled, too
+    text_->shrinkToFit(maximumWidth / totalScale, style.boxHeight);
     text_->setScale(textScale);
+    // Centres the text's box.
     text_->setPosition({-style.boxWidth / 2 * textScale, -style.boxHeight / 2 * textScale});
     text_->setColor(look->color);
   }
@@ -249,8 +248,7 @@ class Healing : public EffectBase {
 }  // namespace
 
 EffectHandle EffectDungeonBowAtttack(Game& game, Blow blow) {
-  const Done& onImpact = blow.isAvoided() ? blow.saveCallback : blow.callback;
-  return Play<FlyingArrow>(game, "arrow", blow.start, onImpact, [&](FlyingArrow& arrow) {
+  return Play<FlyingArrow>(game, "arrow", blow.start, blow.impactCallback(), [&](FlyingArrow& arrow) {
     arrow.end = blow.end;
     arrow.isCrit = blow.isCrit;
     arrow.isAvoided = blow.isAvoided();
@@ -276,7 +274,7 @@ EffectHandle EffectDungeonMeleeHit(Game& game, Blow blow) {
     strike.end = blow.end;
     strike.isCrit = blow.isCrit;
     strike.isAvoided = blow.isAvoided();
-    strike.avoided = blow.saveCallback;
+    strike.onAvoided = blow.saveCallback;
   });
 }
 

@@ -89,7 +89,7 @@ class PiercingArrow : public EffectBase {
     while (unusedSeconds_ >= step && stepsLeft_ > 0) {
       --stepsLeft_;
       setPosition(position() + direction * distancePerStep);
-      onStep(position());
+      onStep(position());  // may end this effect
       if (isRecycled()) return;
       unusedSeconds_ -= step;
     }

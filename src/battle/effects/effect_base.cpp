@@ -106,8 +106,8 @@ runtime::Clip& EffectBase::AddClip(const std::string& prefix, int frames, double
   return clip;
 }
 
-runtime::Clip& EffectBase::AddLoopingClip(const std::string& prefix, int frames, double frameRate) {
-  auto& clip = AddClip(prefix, frames, frameRate);
+runtime::Clip& EffectBase::AddLoopingClip(const std::string& prefix, double frameRate) {
+  auto& clip = AddClip(prefix, /*frames=*/1, frameRate);
   clip.loop = true;
   return clip;
 }

@@ -36,6 +36,7 @@ class EffectBase : public IRecycle {
   virtual void Start() {}     // called for each use
   void FadeOut(double step);  // reduces the opacity; ends the effect if it is already 0
   void Finish();              // like Recycle, but also calls the `callback` of a HeldEffect
+  double Pulse() const { return game.scene.tick; }  // rises from 0 to 1 in a second, then falls back
   double RandomRotation() { return game.random.RandomNumber(4); }  // radians
 
   // If a picture is missing, this is logged, and nothing is drawn in its place.
@@ -49,7 +50,7 @@ class EffectBase : public IRecycle {
   // Adds a clip, which is played from its start at each use of the effect. If its pictures are missing, it
   // lasts as long as a clip of `frames` frames.
   runtime::Clip& AddClip(const std::string& prefix, int frames, double frameRate = 30);
-  runtime::Clip& AddLoopingClip(const std::string& prefix, int frames, double frameRate = 30);
+  runtime::Clip& AddLoopingClip(const std::string& prefix, double frameRate = 30);
 
   // Registers an emitter or another effect that ends together with this one
   EffectHandle AddPart(EffectHandle part) { return parts_.emplace_back(part); }

@@ -28,20 +28,20 @@ class ElementBall : public EffectBase {
       AddImage("iceball");
     } else if (element == Element::AIR) {
       blendMode = runtime::BlendMode::add;
-      const double width = AddLoopingClip("airball", 1).width();
+      const double width = AddLoopingClip("airball").width();
       for (runtime::Image*& bolt : bolts_) {
         bolt = &AddImage("thunderbolt");
         bolt->pivotX = -0.4 * width;  // the bolts start near the ball's edge
       }
     } else {
-      AddLoopingClip("fireball", 1);
+      AddLoopingClip("fireball");
     }
   }
 
   void Start() override {
     const bool isLargePicture = element == Element::WATER || element == Element::EARTH;
     if (!isLargePicture) setScale(2);
-    spin_ = element == Element::EARTH ? game.random.RandomSign() * game.random.RandomNumber(0.2, 0.1) : 0;
+    spin_ = element == Element::EARTH ? game.random.RandomSign() * game.random.between(0.1, 0.2) : 0;
     if (element == Element::AIR) Crackle();
   }
 
@@ -49,10 +49,10 @@ class ElementBall : public EffectBase {
   void Crackle() {
     for (runtime::Image* bolt : bolts_) {
       bolt->rotation = RandomRotation();
-      bolt->setScale(game.random.RandomNumber(0.5, 0.1));
+      bolt->setScale(game.random.between(0.1, 0.5));
       bolt->scaleX *= game.random.RandomSign();
       bolt->scaleY *= game.random.RandomSign();
-      bolt->alpha = game.random.RandomNumber(1, 0.25);
+      bolt->alpha = game.random.between(0.25, 1);
     }
   }
 
@@ -137,8 +137,7 @@ EffectHandle EffectElementBall(const std::string& element, CardObject& card) {
 }
 
 EffectHandle EffectDungeonSpellAtttack(Game& game, Blow blow) {
-  const Done& onImpact = blow.isAvoided() ? blow.saveCallback : blow.callback;
-  return Play<Projectile>(game, "projectile_" + blow.element, blow.start, onImpact,
+  return Play<Projectile>(game, "projectile_" + blow.element, blow.start, blow.impactCallback(),
                           [&](Projectile& projectile) {
                             projectile.element = blow.element;
                             projectile.end = blow.end;

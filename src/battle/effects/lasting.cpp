@@ -61,7 +61,7 @@ class RitualSign : public Counter {
 
   void Update(double seconds) override {
     Counter::Update(seconds);
-    alpha = game.scene.tick;
+    alpha = Pulse();
   }
   void CountDown() override {
     Counter::CountDown();
@@ -84,7 +84,7 @@ class RitualSign : public Counter {
                   : element == Element::AIR   ? 0xFFE57C
                                               : 0x7FFF7C;
     Counter::Start();
-    alpha = game.scene.tick;
+    alpha = Pulse();
   }
 
  private:
@@ -169,13 +169,13 @@ class EnergyShield : public Counter {
   void Update(double seconds) override {
     Counter::Update(seconds);
     if (owner->hitPoints <= 0) return Recycle();
-    const bool isUsedUp = owner->hitPoints == 1;
+    const bool isUsedUp = owner->hitPoints == 1;  // the shield had added a hit point
     if (!isUsedUp) return;
     if (remainCount > 0) {
       ShowCount(0);
       EffectCardDestroy(game, Element::AIR, position());
     }
-    edges_->alpha = 0.4 * game.scene.tick;
+    edges_->alpha = 0.4 * Pulse();
   }
 
  protected:
@@ -205,7 +205,7 @@ class SoughtElement : public EffectBase {
     if (owner->isDestroyed) return Recycle();
     setPosition(owner->position() + Point{0, 45});
     visible = owner->visible;
-    alpha = game.scene.tick;
+    alpha = Pulse();
   }
 
  protected:

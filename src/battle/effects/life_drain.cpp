@@ -64,7 +64,7 @@ class LifeDrain : public EffectBase {
     const bool isCardGone = owner->isDestroyed || target->isDestroyed;
     if (!isFading_ && isCardGone) return Recycle();
     for (Streak& streak : streaks_) {
-      streak.image->setPosition(streak.image->position() + direction_ * streak.speed);
+      streak.image->setPosition(streak.image->position() + direction_ * streak.distancePerUpdate);
       --streak.updatesLeft;
       if (streak.updatesLeft <= 0) Restart(streak);
     }
@@ -89,9 +89,10 @@ class LifeDrain : public EffectBase {
     for (Streak& streak : streaks_) {
       streak.image = &make<runtime::Image>(picture);
       streak.image->tint = 0xFF0000;
-      streak.image->setWidth(game.random.RandomInt(200, 100));
-      streak.image->setHeight(game.random.RandomInt(20, 5));
+      streak.image->setWidth(game.random.wholeBetween(100, 200));
+      streak.image->setHeight(game.random.wholeBetween(5, 20));
     }
+    // Displaces the pixels of the blood, which covers a card, so that it ripples.
     waves_->map = std::make_shared<runtime::Texture>(
         std::make_shared<runtime::Picture>(Game::MORV_SIZE, Game::MORV_SIZE, paintDisplacementMap));
     waves_->scaleX = waves_->scaleY = 25;
@@ -102,7 +103,7 @@ class LifeDrain : public EffectBase {
     alpha = 0;
     isFading_ = false;
     for (Streak& streak : streaks_) {
-      streak.image->alpha = game.random.RandomNumber(0.5, 0.1);
+      streak.image->alpha = game.random.between(0.1, 0.5);
       Restart(streak);
     }
     game.sounds.PlaySound("vampiric");
@@ -112,18 +113,18 @@ class LifeDrain : public EffectBase {
   struct Streak {
     runtime::Image* image;
     int updatesLeft;
-    int speed;  // distance per update
+    int distancePerUpdate;
   };
 
   // Places the streak somewhere on the target, and points it at the owner.
   void Restart(Streak& streak) {
     const Point way = owner->position() - target->position();
-    direction_ = unitVector(way);
+    direction_ = unitVector(way);  // of all streaks, because the cards may have moved
     streak.image->setPosition(
-        {double(game.random.RandomInt(90, -90)), double(game.random.RandomInt(90, -90))});
+        {double(game.random.wholeBetween(-90, 90)), double(game.random.wholeBetween(-90, 90))});
     streak.image->rotation = angleOf(way);
-    streak.updatesLeft = game.random.RandomInt(5, 1);
-    streak.speed = game.random.RandomInt(100, 50);
+    streak.updatesLeft = game.random.wholeBetween(1, 5);
+    streak.distancePerUpdate = game.random.wholeBetween(50, 100);
   }
   // Moves the displacement map to and fro, which makes the blood ripple.
   void MoveWaves() {

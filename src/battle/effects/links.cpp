@@ -25,7 +25,7 @@ class AssistChain : public HeldEffect {
     chain_->rotation = 0;
     setUpdatable(false);
     Done done = std::exchange(callback, {});
-    cardOwner->CompleteLink(*cardAssissted, std::move(done));
+    cardOwner->RaiseCornersByLink(*cardAssissted, std::move(done));
   }
 
  protected:
@@ -77,17 +77,17 @@ class Thunderbolts : public EffectBase {
   using EffectBase::EffectBase;
 
   void Update(double seconds) override {
-    constexpr double numUpdates = 40;     // after which the effect ends
-    constexpr double fastestFading = 20;  // opacity per second
+    constexpr double fadingPerUpdate = 1 / 40.0;  // ends the effect after 40 updates, however long they are
+    constexpr double fastestFading = 20;          // opacity per second
     if (bolt_->alpha > 0) {
       bolt_->alpha -= fadingShare_ * seconds * fastestFading;
     } else if (game.random.RandomSign() > 0) {  // flashes again
       bolt_->alpha = 1;
-      setScale(game.random.RandomNumber(2, 1));
+      setScale(game.random.between(1, 2));
       rotation = RandomRotation();
-      fadingShare_ = game.random.RandomNumber(1, 0.1);
+      fadingShare_ = game.random.between(0.1, 1);
     }
-    FadeOut(1 / numUpdates);
+    FadeOut(fadingPerUpdate);
   }
 
  protected:

@@ -46,7 +46,7 @@ class IceCover : public HeldEffect {
       alpha += seconds;
     } else {
       alpha = finalOpacity;
-      const Done done = std::exchange(callback, {});  // empty after the first of these updates
+      const Done done = std::exchange(callback, {});  // later it is empty, and does nothing
       done();
     }
   }
@@ -140,7 +140,7 @@ class Ghost : public EffectBase {
 
   void Update(double) override {
     if (!owner->parentCell || !owner->visible) return Recycle();
-    owner->alpha = 0.5 * game.scene.tick;
+    owner->alpha = 0.5 * Pulse();
   }
 
  protected:

@@ -27,14 +27,14 @@ class View {
                                                            height * viewMargin});
 
     // Particles near their emitter, which is at (0, 0), stay alive even if it is slightly outside the view.
-    // This box has the size of the view, and is shifted when the world is moved. An approximate shift is
-    // sufficient, because particles in the real view stay alive anyway.
+    // This box has the size of the view, and is shifted when the world is moved. The shift is only a rough
+    // estimate, which is sufficient, because particles in the real view stay alive anyway.
     const Scene& scene = game.scene;
     const auto whole = [](double value) { return std::trunc(value); };
     const double halfWidth = whole(width / 2 / scene.zoom), halfHeight = whole(height / 2 / scene.zoom);
-    const double shiftX = whole((scene.worldX() - width / 2) * scene.zoom);
-    const double shiftY = whole((scene.worldY() - height / 2) * scene.zoom);
-    nearEmitter_ = {shiftX - viewMargin * halfWidth, shiftY - viewMargin * halfHeight,
+    const double roughShiftX = whole((scene.worldX() - width / 2) * scene.zoom);
+    const double roughShiftY = whole((scene.worldY() - height / 2) * scene.zoom);
+    nearEmitter_ = {roughShiftX - viewMargin * halfWidth, roughShiftY - viewMargin * halfHeight,
                     2 * viewMargin * halfWidth, 2 * viewMargin * halfHeight};
   }
   bool shows(Point point) const { return isInside(nearEmitter_, point) || isInside(visible_, point); }
@@ -76,7 +76,7 @@ void ParticleEmitter::InitParticle(Particle& particle) {
   Spawn(particle);
   particle.startDirection = particle.direction;
   particle.baseLife = static_cast<int>(particle.life);
-  particle.burst = -1;  // its first life isn't cut short
+  particle.updatesUntilRestart = -1;  // its first life isn't cut short
   particle.maxAlpha = RandomIn(preset->alpha);
   particle.scaleX = particle.scaleY = RandomIn(preset->scale);
   if (preset->randomScale) {
@@ -136,10 +136,10 @@ void ParticleEmitter::Spawn(Particle& particle) {
   particle.life = RandomIn(preset->life);
   particle.isFadedIn = preset->fadeInSpeed <= 0;
   particle.alpha = particle.isFadedIn ? 1 : 0;
-  particle.burst = preset->burst;
+  particle.updatesUntilRestart = preset->burst;
   particle.frame = 0;
   particle.visible = true;
-  particle.isCompleted = particle.isBurstCompleted = false;
+  particle.isLifeOver = particle.isBurstCompleted = false;
 }
 
 void ParticleEmitter::Update(double seconds) {
@@ -161,7 +161,7 @@ void ParticleEmitter::BlowHaze(double seconds) {
   ++hazeUpdates_;
   const bool isHaze = preset->scale.max > scaleOfHaze;
   if (isHaze && hazeSeconds_ < pause) return;
-  // One long step would move the particles farther than several short ones (see Move).
+  // Takes a step for each skipped update, because one long step would move the particles farther.
   const int numSteps = hazeUpdates_;
   const double step = windySeconds_ / numSteps;
   hazeSeconds_ = 0;
@@ -179,13 +179,14 @@ void ParticleEmitter::Advance(double seconds) {
   std::size_t numEnded = 0;
   for (Particle& particle : particles_) {
     const bool isAlive =
-        !particle.isCompleted && !particle.isBurstCompleted && view.shows({particle.x, particle.y});
+        !particle.isLifeOver && !particle.isBurstCompleted && view.shows({particle.x, particle.y});
     if (isAlive) {
       AdvanceParticle(particle, seconds, emitterMovement);
       continue;
     }
     ++numEnded;
-    const bool restarts = spawnInstant && (isFlowing || particle.isBurstCompleted);
+    const bool mayRestart = spawnInstant;
+    const bool restarts = mayRestart && (isFlowing || particle.isBurstCompleted);
     if (restarts) Spawn(particle);
   }
   previousX_ = static_cast<int>(x);
@@ -195,13 +196,14 @@ void ParticleEmitter::Advance(double seconds) {
 
 void ParticleEmitter::AdvanceParticle(Particle& particle, double seconds, Point emitterMovement) {
   const double frames = seconds * framesPerSecond;
-  if (particle.burst > 0) {  // the number of updates until the particle restarts
-    --particle.burst;
-    if (particle.burst == 0) particle.isBurstCompleted = true;
+  if (particle.updatesUntilRestart > 0) {
+    --particle.updatesUntilRestart;
+    if (particle.updatesUntilRestart == 0) particle.isBurstCompleted = true;
   }
-  if (preset->clipFrames > 0) {  // the clip's speed doesn't depend on the game's speed
-    particle.frame += seconds / game.gamespeed * preset->animationSpeed;
-    if (particle.frame >= static_cast<double>(pictures_.size())) particle.isCompleted = true;
+  if (preset->clipFrames > 0) {
+    const double realSeconds = seconds / game.gamespeed;  // a faster game doesn't play clips faster
+    particle.frame += realSeconds * preset->animationSpeed;
+    if (particle.frame >= static_cast<double>(pictures_.size())) particle.isLifeOver = true;
   }
   Turn(particle, frames);
   Move(particle, frames, emitterMovement);
@@ -211,10 +213,11 @@ void ParticleEmitter::AdvanceParticle(Particle& particle, double seconds, Point 
 
 // Changes the direction by turbulence, up to the particle's limit, and by gravity.
 void ParticleEmitter::Turn(Particle& p, double frames) {
-  const double turn = p.turbulence * p.turbulenceSign;
+  const double turnPerFrame = p.turbulence * p.turbulenceSign;
   const int farthest = p.startDirection + p.turbulenceSign * p.directionLimit;
-  const bool mayTurn = p.turbulenceSign > 0 ? p.direction + turn < farthest : p.direction + turn > farthest;
-  if (mayTurn) p.direction = static_cast<int>(p.direction + turn * frames);
+  const double next = p.direction + turnPerFrame;  // after a frame of normal length
+  const bool mayTurn = p.turbulenceSign > 0 ? next < farthest : next > farthest;
+  if (mayTurn) p.direction = static_cast<int>(p.direction + turnPerFrame * frames);
   // Each update halves the angle to the direction of gravity, however long the frame was.
   if (p.gravityPower != 0) p.direction = static_cast<int>((p.direction + p.gravityDirection) / 2);
   if (p.direction > 360) p.direction -= 360;
@@ -226,7 +229,7 @@ void ParticleEmitter::Move(Particle& p, double frames, Point emitterMovement) co
   if (p.speed != 0) {
     // Particles stay in place when their emitter moves, so its movement is subtracted. The speeds are chosen
     // for 60 frames per second, where `frames` is 1. Since it counts twice, longer frames speed particles up.
-    const double pull = p.gravityPower * frames;
+    const double pull = p.gravityPower * frames;  // always to the lower right; Turn applies the direction
     p.x += (p.speed * COSINUS_LUT.at(angle) * frames + pull - emitterMovement.x) * frames;
     p.y += (p.speed * SINUS_LUT.at(angle) * frames + pull - emitterMovement.y) * frames;
   }
@@ -250,7 +253,7 @@ void ParticleEmitter::Fade(Particle& p, double frames) const {
   if (p.life > 0) {
     p.life -= frames;
   } else {
-    p.isCompleted = true;
+    p.isLifeOver = true;
     p.visible = false;
   }
 }

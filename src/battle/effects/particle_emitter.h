@@ -94,8 +94,9 @@ class ParticleEmitter : public EffectBase {
     double life, frame;
     // These values are truncated to integers, which is visible in the movement
     int direction, startDirection, directionLimit, rotationPerFrame, baseLife;
-    int picture, turbulenceSign, burst;
-    bool visible, isFadedIn, isCompleted, isBurstCompleted;
+    int picture, turbulenceSign;
+    int updatesUntilRestart;  // -1 if the particle only restarts after its life
+    bool visible, isFadedIn, isLifeOver, isBurstCompleted;
   };
 
   double RandomIn(Range range) { return game.random.RandomNumber(range.max, range.min); }

@@ -40,20 +40,20 @@ class Reward : public EffectBase {
   using EffectBase::EffectBase;
 
   const RewardLook* look = nullptr;  // never changes, since each look has its own effect pool
-  int num = 0;  // index among the rewards that drop together; only the first (0) sparkles
+  int indexInDrop = 0;               // among the rewards that drop together; only the first (0) sparkles
   int team = 0;
-  const CardObject* hero = nullptr;  // the reward flies to this hero, or to the corner of `team` if null
+  const CardObject* receivingHero = nullptr;  // if null, the reward flies to the corner of `team`
 
   // The reward drops out of the card, stays there for a second, and flies away.
   void Update(double seconds) override {
     const double frames = 60 * seconds;
-    if (star_ && !hero) star_->setScale(3 * (1 + game.scene.tick));
+    if (star_ && !receivingHero) star_->setScale(3 * (1 + Pulse()));
     if (dropSpeed_ > 0) {
       Drop(seconds);
     } else if (framesUntilFlight_ > 0) {
       // Rewards for a side play this sound earlier, when they sparkle.
       const bool hasJustLanded = framesUntilFlight_ == framesAtRest;
-      if (hero && hasJustLanded) game.sounds.PlaySound(look->dropSound, look->volume);
+      if (receivingHero && hasJustLanded) game.sounds.PlaySound(look->dropSound, look->volume);
       StandStill();
       framesUntilFlight_ -= frames;
     } else {
@@ -63,33 +63,34 @@ class Reward : public EffectBase {
 
  protected:
   void Build() override {
-    if (const char* star = hero ? starOf(hero->cardInfo->element) : look->star) {
+    if (const char* star = receivingHero ? starOf(receivingHero->cardInfo->element) : look->star) {
       star_ = &AddImage(star);
       star_->setScale(2);
       star_->blendMode = runtime::BlendMode::add;
     }
     const std::string picture = look->picture;
-    if (picture.ends_with('_')) {
-      clip_ = &AddLoopingClip(picture, 1, /*frameRate=*/game.random.RandomInt(20, 10));
+    const bool isClip = picture.ends_with('_');  // such as "diamond_", which begins the names of its frames
+    if (isClip) {
+      clip_ = &AddLoopingClip(picture, /*frameRate=*/game.random.wholeBetween(10, 20));
       item_ = clip_;
     } else {
       auto& image = AddImage(picture);
-      if (hero) image.tint = game.colorOfElement(hero->cardInfo->element);
+      if (receivingHero) image.tint = game.colorOfElement(receivingHero->cardInfo->element);
       item_ = &image;
     }
     item_->setScale(look->size);
   }
 
   void Start() override {
-    const bool isFirstForSide = num == 0 && !hero;
+    const bool isFirstForSide = indexInDrop == 0 && !receivingHero;
     if (isFirstForSide) Sparkle();
     const auto randomWithSign = [&](Range range) {
-      return game.random.RandomNumber(range.max, range.min) * game.random.RandomSign();
+      return game.random.between(range.min, range.max) * game.random.RandomSign();
     };
     item_->rotation = 0;
     rotationRate_ = randomWithSign({0.1, look->rotation});
     velocity_ = {randomWithSign(look->velocity), randomWithSign(look->velocity)};
-    firstDropSpeed_ = game.random.RandomInt(3, 1);
+    firstDropSpeed_ = game.random.wholeBetween(1, 3);
     dropSpeed_ = firstDropSpeed_;
     scaleSpeed_ = firstDropSpeed_;  // rewards that drop faster also swell more
     framesUntilFlight_ = framesAtRest;
@@ -123,7 +124,7 @@ class Reward : public EffectBase {
     const bool isFirstHalf = dropSpeed_ > firstDropSpeed_ / 2;
     const int direction = isFirstHalf ? 1 : -1;
     setScale(scaleX + direction * scaleSpeed_ * look->swelling * seconds);
-    scaleSpeed_ -= direction * 3 * seconds;
+    scaleSpeed_ -= direction * 3 * seconds;  // the swelling slows down, then the shrinking speeds up
   }
 
   void StandStill() {
@@ -140,8 +141,8 @@ class Reward : public EffectBase {
       isFlying_ = true;
       game.sounds.PlaySound(look->getSound, look->volume);
     }
-    const double speed = hero ? 50 : 100;  // per frame
-    const Point destination = hero ? hero->position() : game.scene.cornerOf(team);
+    const double speed = receivingHero ? 50 : 100;  // per frame
+    const Point destination = receivingHero ? receivingHero->position() : game.scene.cornerOf(team);
     const Point way = destination - position();
     const bool hasArrived = way.length() <= 1.5 * speed * frames;
     if (hasArrived) return Recycle();
@@ -158,12 +159,14 @@ class Reward : public EffectBase {
   bool isFlying_ = false;
 };
 
+constexpr double fireworkStepsPerSecond = 25;  // the unit in which fireworks measure time
+
 // A star that shoots through the sky with a trail behind it.
 class Star {
  public:
   Star(runtime::Container& sky, const runtime::TexturePtr& star, const runtime::TexturePtr& trail)
-      : image_(&sky.make<runtime::Image>(star)) {
-    image_->center();
+      : head_(&sky.make<runtime::Image>(star)) {
+    head_->center();
     for (Segment& segment : trail_) {
       segment.image = &sky.make<runtime::Image>(trail).center();
       segment.image->pivotX *= 1.5;  // most of the segment is behind the star
@@ -171,12 +174,12 @@ class Star {
   }
 
   void Launch(Point from, FMath& random) {
-    life_ = random.RandomInt(40, 30);
+    life_ = random.wholeBetween(30, 40);
     segmentLife_ = std::floor(life_ / 2);
-    const Point way{random.RandomNumber(1, -1), random.RandomNumber(1, -1)};
-    velocity_ = way * (random.RandomInt(30, 25) / std::max(way.length(), 0.001));
-    image_->setPosition(from);
-    image_->rotation = random.RandomNumber(359);  // radians: many full turns, and so any angle
+    const Point way{random.between(-1, 1), random.between(-1, 1)};
+    velocity_ = way * (random.wholeBetween(25, 30) / std::max(way.length(), 0.001));
+    head_->setPosition(from);
+    head_->rotation = random.RandomNumber(359);  // radians: many full turns, and so any angle
     for (std::size_t i = 0; i < trail_.size(); ++i) {
       // The lives are spread evenly, so that the segments return to the star one after another.
       trail_[i].life = segmentLife_ * static_cast<double>(i) / static_cast<double>(trail_.size());
@@ -186,11 +189,11 @@ class Star {
   }
 
   void Update(double seconds, FMath& random) {
-    const double steps = 25 * seconds;
+    const double steps = fireworkStepsPerSecond * seconds;
     life_ -= steps;
-    image_->visible = life_ > 0;
-    image_->setPosition(image_->position() + velocity_ * steps);
-    image_->setScale(random.RandomInt(5, 2));
+    head_->visible = life_ > 0;
+    head_->setPosition(head_->position() + velocity_ * steps);
+    head_->setScale(random.wholeBetween(2, 5));
     for (Segment& segment : trail_) UpdateSegment(segment, steps);
   }
 
@@ -200,18 +203,17 @@ class Star {
     double life;  // while it lasts, the segment stays in place, shrinks and fades
   };
 
-  // `steps` is the time in 25ths of a second.
   void UpdateSegment(Segment& segment, double steps) {
     constexpr double fullLength = 150, fullHeight = 30;
     runtime::Image& image = *segment.image;
     if (segment.life > 0) {
       segment.life -= steps;
     } else {
-      image.setPosition(image_->position());
+      image.setPosition(head_->position());
       segment.life = segmentLife_;
     }
     const double remainingShare = std::max(0.0, segment.life / segmentLife_);
-    image.visible = image_->visible;
+    image.visible = head_->visible;
     image.alpha = remainingShare;
     image.setScale(1);
     if (!image.texture) return;
@@ -219,10 +221,10 @@ class Star {
     image.scaleY = fullHeight * remainingShare / image.texture->height();
   }
 
-  runtime::Image* image_;
+  runtime::Image* head_;
   std::array<Segment, 10> trail_{};
-  Point velocity_;                     // distance per 25th of a second
-  double life_ = 0, segmentLife_ = 0;  // in 25ths of a second
+  Point velocity_;                     // distance per step
+  double life_ = 0, segmentLife_ = 0;  // in steps
 };
 
 // Fireworks that continue until the battle is closed.
@@ -231,10 +233,10 @@ class Fireworks : public EffectBase {
   using EffectBase::EffectBase;
 
   void Update(double seconds) override {
-    if (pause_ <= 0) {
-      Explode();
+    if (stepsUntilBurst_ <= 0) {
+      Explode();  // also starts the next pause
     } else {
-      pause_ -= 25 * seconds;
+      stepsUntilBurst_ -= fireworkStepsPerSecond * seconds;
     }
     if (flash_->alpha > 0) flash_->alpha -= 10 * seconds;
     for (Star& star : stars_) star.Update(seconds, game.random);
@@ -246,34 +248,34 @@ class Fireworks : public EffectBase {
     flash_->blendMode = runtime::BlendMode::add;
     constexpr const char* pictures[] = {"star_yellow", "star_red", "star_blue", "star_purple", "star_ocean"};
     const runtime::TexturePtr trail = Picture("trail");
-    const int numStars = game.random.RandomInt(15, 10);
+    const int numStars = game.random.wholeBetween(10, 15);
     for (int i = 0; i < numStars; ++i) {
-      stars_.emplace_back(*this, Picture(pictures[game.random.RandomInt(4)]), trail);
+      stars_.emplace_back(*this, Picture(pictures[game.random.RandomIndex(std::size(pictures))]), trail);
     }
   }
   void Start() override {
     flash_->setScale(30);
     visible = false;
-    pause_ = 0;
+    stepsUntilBurst_ = 0;
   }
 
  private:
   void Explode() {
     const double reach = game.screenHeight / 2.0;
-    const Point place{double(game.random.RandomInt(reach, -reach)),
-                      double(game.random.RandomInt(reach, -reach))};
+    const Point place{double(game.random.wholeBetween(-reach, reach)),
+                      double(game.random.wholeBetween(-reach, reach))};
     flash_->setPosition(place);
     flash_->alpha = 1;
     visible = true;
     for (Star& star : stars_) star.Launch(place, game.random);
     constexpr const char* sounds[] = {"fireworks_0", "fireworks_1", "fireworks_2"};
-    game.sounds.PlaySound(sounds[game.random.RandomInt(2)]);
-    pause_ = game.random.RandomInt(40, 10);
+    game.sounds.PlaySound(sounds[game.random.RandomIndex(std::size(sounds))]);
+    stepsUntilBurst_ = game.random.wholeBetween(10, 40);
   }
 
   runtime::Image* flash_ = nullptr;
   std::vector<Star> stars_;
-  double pause_ = 0;  // 25ths of a second until the next burst
+  double stepsUntilBurst_ = 0;
 };
 
 // Two crossed rays over a treasure, which swell and fade.
@@ -300,13 +302,13 @@ class Glint : public HeldEffect {
   }
 
  private:
-  void Shine() { alpha = 0.2 + 0.4 * game.scene.tick; }
+  void Shine() { alpha = 0.2 + 0.4 * Pulse(); }
 };
 
 EffectHandle PlayReward(Game& game, const RewardLook& look, Point at, int num, int team) {
   return Play<Reward>(game, look.picture, at, {}, [&](Reward& reward) {
     reward.look = &look;
-    reward.num = num;
+    reward.indexInDrop = num;
     reward.team = team;
   });
 }
@@ -328,7 +330,7 @@ EffectHandle EffectScroll(Game& game, Point at, int team) {
 EffectHandle EffectDungeonSkillCharge(const CardObject& hero, Point at) {
   return Play<Reward>(hero.game, "charge" + hero.cardInfo->element, at, {}, [&](Reward& reward) {
     reward.look = &charge;
-    reward.hero = &hero;
+    reward.receivingHero = &hero;
   });
 }
 

@@ -108,7 +108,7 @@ class Beam : public EffectBase {
 
  protected:
   void Build() override {
-    beam_ = &AddLoopingClip("titan_beam_", 1, 20);
+    beam_ = &AddLoopingClip("titan_beam_", 20);
     beam_->pivotX = 0;
   }
   void Start() override {
@@ -136,7 +136,8 @@ class Rocket : public EffectBase {
 
   void Update(double seconds) override {
     if (!isTargetValid()) return Recycle();
-    exhaust_->alpha = game.random.RandomInt(1, 0.25);  // flickers: 1 in two of three frames, otherwise 0
+    const bool isExhaustLit = game.random.wholeBetween(0.25, 1) == 1;  // in two of three frames
+    exhaust_->alpha = isExhaustLit ? 1 : 0;
     const double distance = 2000 * seconds;
     if (!isFalling_) {
       Rise(distance);
