@@ -24,7 +24,7 @@ void DebugProcs::Added() {
     lamps_[i].flash->blendMode = runtime::BlendMode::add;
     lamps_[i].flash->alpha = 0;
   }
-  Switch();
+  Switch();  // dims all icons
   StageResized();
   setUpdatable(true);
 }

@@ -71,6 +71,7 @@ void DebugTools::AddEdgeButtons() {
   const auto openCardSetter = [&game = game](int team) { game.gui.OpenWindow<WindowDebugCardSetter>(team); };
   addTriangle({edge, 330}, "[]", [&game = game] { game.DebugRender(); });
   addTriangle({edge, 440}, "+", [openCardSetter] { openCardSetter(0); });
+  // The origin of enemyLayer is the right edge of the screen.
   Add(game.make<DebugButton>(runtime::Point{-edge, 440}, triangleToTheRight()->mirrored(), "+", 40,
                              [openCardSetter] { openCardSetter(1); }),
       game.gui.enemyLayer);

@@ -132,7 +132,7 @@ void GUI::StageResized() {
   playerLayer->setScale(game_.screenScaleFactor);
   enemyLayer->setScale(game_.screenScaleFactor);
   enemyLayer->x = right;
-  if (enemyHub) enemyHub->x = right;
+  if (enemyHub) enemyHub->x = right;  // hands scale themselves, and the player's also places itself
   if (turnTime) {
     turnTime->setScale(game_.screenScaleFactor);
     turnTime->x = middle;
@@ -262,7 +262,7 @@ void GUI::ClearLog(int team) {
     auto* plaque = GetWindow<WindowCardLogDescription>();
     if (plaque && plaque->currentSelected == entry) plaque->Close();
     Remove(entry);
-    game_.discard(*entry);
+    game_.discard(*entry);  // frees it at the end of the loop iteration
   }
 }
 

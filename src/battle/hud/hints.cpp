@@ -116,20 +116,20 @@ void UIHint::Show() {
   ArrangeLines();
   alpha = 0;
   visible = true;
-  isHidden_ = false;
+  isFadingOut_ = false;
   setUpdatable(true);
   FollowTarget();
 }
 
 void UIHint::Update(double seconds) {
   if (!FollowTarget()) Hide();
-  const double change = isHidden_ ? -hintFading : hintFading;
+  const double change = isFadingOut_ ? -hintFading : hintFading;
   alpha = std::clamp(alpha + change * seconds, 0.0, 1.0);
-  const bool hasFadedOut = isHidden_ && alpha == 0;
+  const bool hasFadedOut = isFadingOut_ && alpha == 0;
   if (!hasFadedOut) return;
   visible = false;
   setUpdatable(false);
-  Hidden();
+  OnFadedOut();
 }
 
 // Tooltip for a card on the board
@@ -138,7 +138,7 @@ void UITooltip::Show(CardObject& card) {
   if (!card.canShowHint || !card.cardInfo || card.cardInfo->element.empty()) return;
   target = &card;
   place_ = Place::aboveCard;
-  ShowTexts(card, widestHint);  // also places the tooltip
+  ShowAndPlace(card, widestHint);
   const bool fitsAbove = y >= height() / 2;
   if (fitsAbove) return;
 
@@ -150,11 +150,11 @@ void UITooltip::Show(CardObject& card) {
   const double cardX = game.scene.toStage(card.position()).x;
   const double roomLeft = cardX - halfCard() - leftLimit, roomRight = rightLimit - cardX - halfCard();
   place_ = roomRight > roomLeft ? Place::rightOfCard : Place::leftOfCard;
-  const double room = std::max(roomLeft, roomRight) / scaleX - 2 * hintMarginX;
-  ShowTexts(card, std::max(room, narrowest));
+  const double room = std::max(roomLeft, roomRight) / scaleX;  // in the tooltip's coordinates
+  ShowAndPlace(card, std::max(room - 2 * hintMarginX, narrowest));
 }
 
-void UITooltip::ShowTexts(const CardObject& card, double maximumWidth) {
+void UITooltip::ShowAndPlace(const CardObject& card, double maximumWidth) {
   Clear(maximumWidth);
   auto& title = AddLine();
   AddWords(title, runtime::toUpper(card.cardInfo->title), titleSize,
@@ -185,11 +185,12 @@ void UITooltip::AddCurse(const CardObjectUnit& unit) {
     AddWords(line, game.Text(TextBank::UNDER_CURSE_TEXT) + runtime::toUpper(cause.title), smallSize, color);
     return line;
   };
+  const bool isUnarmed = unit.weaponPower == 0;
   if (unit.weaponPower > 0) {
     if (const CardInfo* weapon = game.cards.find(unit.weaponName)) {
       add(*weapon, game.colorOfElement(weapon->element));
     }
-  } else if (unit.weaponPower == 0) {
+  } else if (isUnarmed) {
     // If several special cards have this word, the last one counts.
     const auto& specials = game.cards.CARDS_SPECIALS;
     const auto special = std::find_if(specials.rbegin(), specials.rend(),
@@ -219,7 +220,7 @@ bool UITooltip::FollowTarget() {
   if (!isTargetVisible) return false;
   const runtime::Point card = game.scene.toStage(target->position());
   const double halfWidth = width() / 2, halfHeight = height() / 2;
-  const int direction = static_cast<int>(place_);  // -1, 0 or 1
+  const int direction = static_cast<int>(place_);  // -1: left of the card, 0: above it, 1: right of it
   x = std::clamp(card.x + direction * (halfCard() + halfWidth), halfWidth,
                  std::max(halfWidth, game.screenWidth - halfWidth));
   if (place_ == Place::aboveCard) {

@@ -11,7 +11,7 @@ class CardObjectUnit;
 
 class UIHint : public UIComponent {
  public:
-  void Hide() { isHidden_ = true; }
+  void Hide() { isFadingOut_ = true; }
 
   void Added() override;
   void Removed() override;
@@ -32,7 +32,7 @@ class UIHint : public UIComponent {
 
   // Moves the hint to its target. Returns false if the target is no longer visible.
   virtual bool FollowTarget() = 0;
-  virtual void Hidden() = 0;
+  virtual void OnFadedOut() = 0;
 
  private:
   void ArrangeLines();
@@ -40,7 +40,7 @@ class UIHint : public UIComponent {
   runtime::Container* lines_ = nullptr;
   runtime::Image* background_ = nullptr;
   double paragraphWidth_ = 0;
-  bool isHidden_ = true;
+  bool isFadingOut_ = true;  // or has faded out
 };
 
 // Describes a card on the board while it is held
@@ -51,13 +51,13 @@ class UITooltip : public UIHint {
   CardObject* target = nullptr;  // null once the tooltip has faded out
 
  private:
-  void ShowTexts(const CardObject& card, double maximumWidth);
+  void ShowAndPlace(const CardObject& card, double maximumWidth);
   void AddSkill(const CardObjectUnit& unit);
   void AddCurse(const CardObjectUnit& unit);
   void AddDebuffs(const CardObjectUnit& unit);
   double halfCard() const;  // distance from a card's centre to its edge, in stage pixels
   bool FollowTarget() override;
-  void Hidden() override { target = nullptr; }
+  void OnFadedOut() override { target = nullptr; }
   enum class Place { leftOfCard = -1, aboveCard = 0, rightOfCard = 1 };
   Place place_ = Place::aboveCard;
 };
@@ -82,7 +82,7 @@ class UIGlobalEffectHint : public UIHint {
 
  private:
   bool FollowTarget() override;
-  void Hidden() override { target = nullptr; }
+  void OnFadedOut() override { target = nullptr; }
 };
 
 }  // namespace battle

@@ -64,14 +64,15 @@ void PanelWindow::AddBody() {
 void PanelWindow::AddFrame(double height) {
   constexpr double width = 800, halfCorner = 45;  // half the size of a corner's picture
   AddImage("msbox_back_800x420", 0, 0).setHeight(height);
-  for (const int side : {-1, 1}) {
+  constexpr int leftOrUp = -1, rightOrDown = 1;
+  for (const int side : {leftOrUp, rightOrDown}) {
     // An ornament on the upper or lower edge, and the two corners on the left or right
     AddImage("msgbox_decor_bottom1", 0, side * height / 2).scaleY = -side;
-    for (const int down : {-1, 1}) {
-      const double x = side * (width / 2 - halfCorner), y = down * (height / 2 - halfCorner);
+    for (const int edge : {leftOrUp, rightOrDown}) {
+      const double x = side * (width / 2 - halfCorner), y = edge * (height / 2 - halfCorner);
       auto& corner = AddImage("msgbox_decor_corner1", x, y);
       corner.scaleX = -side;
-      corner.scaleY = -down;
+      corner.scaleY = -edge;
     }
   }
 }
@@ -104,7 +105,7 @@ void PanelWindow::Update(double seconds) {
   zoom_ += (1 - zoom_) * std::min(1.0, shrinkingRate * seconds);
   const bool isSettled = std::abs(zoom_ - 1) <= 0.1 * seconds;
   if (isSettled) zoom_ = 1;
-  StageResized();
+  StageResized();  // applies the zoom
   if (!isSettled) return;
   setUpdatable(false);
   Settled();

@@ -40,7 +40,7 @@ void Taps::HandlePointer(const runtime::PointerEvent& event) {
     hasPressBegunInBattle_ = false;
     Release(event.isCutOff ? nullptr : hit, event.position);
   } else if (event.kind == runtime::PointerEvent::out && pressed_) {
-    game_.playerInput.isTouched = false;
+    game_.playerInput.isTouched = false;  // the pointer has left the HUD
     Entity* pressed = std::exchange(pressed_, nullptr);
     pressed->LetGo(/*overIt=*/false);
   }
@@ -58,7 +58,8 @@ void Taps::Release(Entity* hit, runtime::Point place) {
   const bool wasDrag = input.isDrag;
   game_.gui.HideTooltip();
   game_.gui.HideGlobalEffectHint();
-  // A tap applies to the entity on which the press began, even if the finger is lifted beside it.
+  // A tap applies to the entity on which the press began, even if the finger is lifted beside it. `pressed_`
+  // is already null then.
   const bool isTap = input.EndPress(place);
   if (isTap) StageTouched(game_.scene.lastClickedEntity);
   input.isTouched = false;
@@ -84,7 +85,8 @@ void Taps::StageTouched(Entity* tapped) {
   // Cards can be played on other cards, unless one of the two is blocked.
   if (const auto* card = dynamic_cast<CardObject*>(tapped)) {
     const bool isSelectedPlayable = !hand || (hand->currentSelected && hand->currentSelected->canBePlaced);
-    if (!card->canBePlaced || !isSelectedPlayable) return;
+    const bool isTappedBlocked = !card->canBePlaced;
+    if (isTappedBlocked || !isSelectedPlayable) return;
   }
   game_.mode->UseCard(tapped);
 }
@@ -96,7 +98,8 @@ void Taps::ToggleCellsGlow(bool alloff, const std::vector<CardCell*>* listToGlow
   const auto* selected = dynamic_cast<CardObject*>(game_.scene.lastClickedEntity);
   if (selected && !selected->cardInfo) selected = nullptr;
   const bool isStarted = game_.mode && game_.mode->isStarted;
-  if (!selected && !alloff && !isStarted) return;
+  const bool isWaitingForStart = !selected && !isStarted;  // keeps the cells as they are
+  if (isWaitingForStart && !alloff) return;
   const bool isSelectedBlocked = selected && !selected->canBePlaced;
   if (isSelectedBlocked) {
     for (CardCell* cell : game_.scene.cells) cell->Glow(false);
@@ -119,6 +122,7 @@ void Taps::ToggleCellsGlow(bool alloff, const std::vector<CardCell*>* listToGlow
 }
 
 // Marks the cards on which the selected special card or weapon can be used, and unmarks all others.
+// `mayTarget` is false if no card is selected.
 void Taps::MarkTargets(const CardObject* selected, bool mayTarget) {
   const bool isSpecial = selected && selected->cardInfo->id == CardInfo::ID_SPECIAL;
   const bool isWeapon = selected && selected->cardInfo->id == CardInfo::ID_WEAPON;

@@ -14,7 +14,7 @@ CardFace& addFace(Game& game, runtime::Container& parent, const CardInfo& info, 
   if (isSkilled) face.showSkilled();
 
   Corners values = info.params;
-  const auto& upgradesByCard = game.side(team).GRINDS[info.id];
+  const auto& upgradesByCard = game.side(team).GRINDS[info.id];  // of this kind of card
   const auto upgrade = upgradesByCard.find(info.name);
   if (upgrade != upgradesByCard.end()) {
     const Corners& increases = upgrade->second;
@@ -37,7 +37,7 @@ void UICardLoged::Added() {
   if (cardInfo) {
     addFace(game, *this, *cardInfo, team, isSkilled);
   } else {
-    // The symbol of a pass or a skipped turn has the frame of a spell.
+    // The symbol of a pass or a skipped turn has the frame of a spell (debuff).
     const bridge::CardLook look{.kind = bridge::CardLook::spell,
                                 .picture = isSkipped ? "log_skip_icon" : "log_pass_icon"};
     make<CardFace>(look, picturesOf(game, CardInfo::ID_DEBUFF)).portrait.setScale(2);

@@ -53,7 +53,7 @@ void UICardsHub::Added() {
 
   owner->FillHand();
   CreateCardsOfOwner();
-  SelectCard();
+  SelectCard();  // the first one
   Block();
 }
 
@@ -62,7 +62,8 @@ void UICardsHub::AddSelectionFrame() {
   const auto texture = game.texture("selection_frame");
   for (int side = 0; side < 4; ++side) {
     auto& bracket = selectionFrame_->make<runtime::Image>(texture).center();
-    bracket.pivotY += Game::MORV_SIZE / 2;
+    constexpr int halfCard = Game::MORV_SIZE / 2;
+    bracket.pivotY += halfCard;
     bracket.rotation = side * FMath::RAD * 90;
   }
 }
@@ -169,7 +170,7 @@ CardObject* UICardsHub::AddCard(const CardInfo* cardInfo, const Adding& adding) 
   if (adding.instantlyPosition) card->StopMove();
   if (isBlocked) card->Block();
   Renumber();
-  lastAdded = card->name;
+  lastAdded = card->name;  // reported with the player's move
   lastAddedCard = card;
   return card;
 }
@@ -201,7 +202,7 @@ void UICardsHub::ReturnCardToDeck(CardObject* card, std::function<void()> return
   if (card && TakeOut(*card)) {
     owner->ReturnCardToDeck(*card->cardInfo);
     UpdateCardsPositions();
-    card->isReplacing = false;
+    card->isReplacing = false;  // otherwise Remove wouldn't reset the card
     game.scene.Remove(card);
   }
   if (returned) returned();
@@ -249,7 +250,7 @@ void UICardsHub::Unlock(bool unitsOnly, int singleID) {
     const bool isUnit = card->cardInfo->id == CardInfo::ID_FIGHTER;
     bool isIncluded = !unitsOnly || isUnit;
     if (singleID >= 0) isIncluded = card->inHubID == singleID;
-    const bool skipsHealthCheck = unitsOnly && isUnit;
+    const bool skipsHealthCheck = unitsOnly && isUnit;  // units cost no health
     if (isIncluded && (skipsHealthCheck || CanBePaid(*card))) card->Unblock();
   }
   SelectionFrameVisibility(true);

@@ -51,7 +51,7 @@ void UINextTurnMessage::Added() {
 void UINextTurnMessage::AddEdges(const runtime::TexturePtr& ornament, double bandWidth) {
   constexpr double roundedEnd = 20;
   const double first = roundedEnd, last = ornament->width() - roundedEnd - 1;  // columns
-  const double halfMiddle = last + 1 - ornament->width() / 2;  // half the width of the remaining columns
+  const double halfRemaining = last + 1 - ornament->width() / 2;  // half the width of the remaining columns
   for (const int side : {-1, 1}) {
     auto& edge = make<runtime::Container>();
     edge.y = bandY + side * bandHeight / 2;
@@ -64,15 +64,15 @@ void UINextTurnMessage::AddEdges(const runtime::TexturePtr& ornament, double ban
     for (const int direction : {-1, 1}) {
       const double column = direction < 0 ? first : last;
       auto& extension = addColumns(column, column);
-      // It reaches from halfMiddle to the end of the band, and is positioned by its centre.
-      extension.setWidth(bandWidth / 2 - halfMiddle);
-      extension.x = direction * (bandWidth / 2 + halfMiddle) / 2;
+      // It reaches from halfRemaining to the end of the band, and is positioned by its centre.
+      extension.setWidth(bandWidth / 2 - halfRemaining);
+      extension.x = direction * (bandWidth / 2 + halfRemaining) / 2;
     }
   }
 }
 
 void UINextTurnMessage::Removed() {
-  stay_.cancel();
+  timeUntilSweepOut_.cancel();
   shown_.drop();
   turnText_ = phaseText_ = nullptr;
   UIComponent::Removed();
@@ -81,15 +81,16 @@ void UINextTurnMessage::Removed() {
 void UINextTurnMessage::Show(const std::string& turnText, const std::string& phaseText, runtime::Rgb color,
                              double milliseconds, Done shown) {
   const bool isAdded = turnText_ != nullptr;
-  if (!isAdded) return shown.drop();
-  shown_.drop();  // of the message that this one replaces
+  if (!isAdded) return shown.drop();  // it will never be called
+  shown_.drop();                      // of the message that this one replaces
   shown_ = std::move(shown);
   turnText_->setText(turnText);
   turnText_->setColor(color);
   turnText_->setPosition({-messageWidth / 2, phaseText.empty() ? onlyLineY : turnY});
   phaseText_->setText(phaseText);
   isShowing_ = true;
-  stay_ = runtime::DelayedCall(game.timers, milliseconds, [] {});  // Update checks whether it is pending
+  // Calls nothing, because Update checks whether it is still pending.
+  timeUntilSweepOut_ = runtime::DelayedCall(game.timers, milliseconds, [] {});
   StageResized();
   scaleX = widestStretch * game.screenScaleFactor;  // Update shrinks it to the normal width
   alpha = 0;
@@ -100,7 +101,7 @@ void UINextTurnMessage::Show(const std::string& turnText, const std::string& pha
 void UINextTurnMessage::Update(double seconds) {
   if (!game.mode->isStarted || !isShowing_) return;
   const double share = std::min(1.0, sweepRate * seconds);
-  if (stay_.pending()) {
+  if (timeUntilSweepOut_.pending()) {
     SweepIn(share);
   } else {
     SweepOut(share);

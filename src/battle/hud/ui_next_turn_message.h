@@ -30,7 +30,7 @@ class UINextTurnMessage : public UIComponent {
 
   runtime::TextField* turnText_ = nullptr;
   runtime::TextField* phaseText_ = nullptr;
-  runtime::DelayedCall stay_;  // pending until the message has to disappear; calls nothing
+  runtime::DelayedCall timeUntilSweepOut_;  // only its state is used; it calls nothing
   Done shown_;
   bool isShowing_ = false;
 };

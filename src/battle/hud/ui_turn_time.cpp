@@ -85,8 +85,8 @@ void UITurnTime::Removed() {
 
 void UITurnTime::Start(Done timeIsUp) {
   const bool isAdded = timeText_ != nullptr;
-  if (!isAdded) return timeIsUp.drop();
-  timeIsUp_.drop();
+  if (!isAdded) return timeIsUp.drop();  // it will never be called
+  timeIsUp_.drop();                      // of the previous turn
   timeIsUp_ = std::move(timeIsUp);
   secondsAtStart_ = static_cast<int>(game.session.turn_timeout);
   secondsLeft_ = secondsAtStart_;
@@ -188,8 +188,8 @@ void UITurnTime::ShrinkBar(double seconds) {
   // The glow at the bar's end flickers, and gets brighter as the time runs out.
   const double barWidth = side.bar->texture ? side.bar->texture->width() : 0;
   side.glow->x = side.bar->x + side.bar->scaleX * barWidth;
-  const double brightest = 1 - shrinkingPart, darkest = 0.75 - 0.75 * shrinkingPart;
-  side.glow->alpha = game.random.RandomNumber(brightest, darkest);
+  const double brightest = 1 - shrinkingPart, darkest = 0.75 * brightest;
+  side.glow->alpha = game.random.between(darkest, brightest);
 }
 
 }  // namespace battle

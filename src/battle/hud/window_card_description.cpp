@@ -74,7 +74,7 @@ void CardPlaque::Fill(const CardInfo& info, int team, bool isSkilled) {
 // Adds the card's title, and below it the card's type and element.
 void CardPlaque::AddHeading(const CardInfo& info, bool isSkilled) {
   const bool isSpecial = info.id == CardInfo::ID_SPECIAL;
-  const bool isBlack = isSpecial && isSkilled;
+  const bool isBlack = isSpecial && isSkilled;  // skilled special cards are black
   runtime::Rgb color = isBlack ? blackCardGrey : yellow;
   if (!isSpecial) color = game.colorOfElement(info.element);
   AddTitle(runtime::toUpper(info.title), {.color = color}, *texts_);

@@ -35,12 +35,12 @@ Corners raisedCorners(const CardInfo& info, int level) {
 CardObject* replaceCard(UICardsHub& hand, CardObject& old, const CardInfo& info, int level, bool isSkilled) {
   hand.currentSelected = &old;  // AddCard takes it out of the hand
   CardObject* card = hand.AddCard(&info, {.removeCurrentSelected = true});
-  old.isReplacing = false;  // otherwise Remove wouldn't reset it
+  old.isReplacing = false;  // otherwise Remove wouldn't reset the card
   hand.game.scene.Remove(&old);
   if (auto* unit = dynamic_cast<CardObjectUnit*>(card)) {
     unit->params = raisedCorners(info, level);
-    unit->grinds.fill(level);
-    unit->level = level + 1;
+    unit->grinds.fill(level);  // the upgrades that `params` contains
+    unit->level = level + 1;   // cards without upgrades have level 1
     unit->UpdateParamsTexts();
   }
   const bool canBeSkilled = info.id == CardInfo::ID_FIGHTER || info.id == CardInfo::ID_SPECIAL;
@@ -118,7 +118,7 @@ void WindowDebugCardSetter::AddTile(const CardInfo& info, runtime::Point place) 
   tile.info = &info;
   tile.values = info.params;
   tile.button = game.make<UIButton>(place.x, place.y);
-  tile.button->isMorvShape = true;
+  tile.button->isMorvShape = true;  // only reacts within the card's diamond
   tile.button->setScale(0.5);
   tile.button->callback = [this, &tile] { Pick(tile); };
   tileLayer_->Add(tile.button);
@@ -180,7 +180,7 @@ void WindowDebugCardSetter::Pick(const Tile& tile) {
   replaceCard(*hand, *hand->currentSelected, *tile.info, tile.level, tile.isSkilled);
   if (!game.sendToPeer) return;
   // The other battle of the harness has to replace the same card. The message is such as
-  // "COMMAND*DEBUGCARD*c_red_pirate*0*2*1*3". The relay doesn't pass on the side, here 0.
+  // "COMMAND*DEBUGCARD*c_red_pirate*0*2*1*3". The relay removes the side, here 0, from the message.
   game.sendToPeer(
       runtime::join({"COMMAND", "DEBUGCARD", tile.info->name, std::to_string(team_),
                      std::to_string(tile.level), tile.isSkilled ? "1" : "0", std::to_string(handIndex)},

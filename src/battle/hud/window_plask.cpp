@@ -96,13 +96,14 @@ void WindowPlask::AddGlow() {
 }
 
 void WindowPlask::AddButtons() {
-  if (settings.isInfoPlask) {
+  const bool isQuestion = !settings.isInfoPlask;
+  if (isQuestion) {
+    AddAnswer(-130, 0x00FF00, TextBank::YES, [this] { Confirm(); });
+    AddAnswer(130, 0xFF0000, TextBank::NO, [this] { Close(); });
+  } else {
     const double y = settings.titleType == "waiting" ? buttonY + 30 : buttonY;
     const char* word = settings.isExitButton ? TextBank::EXIT_TITLE : TextBank::CLOSE;
     buttons_ = {AddCloseButton([this] { Close(); }, y, word)};
-  } else {
-    AddAnswer(-130, 0x00FF00, TextBank::YES, [this] { Confirm(); });
-    AddAnswer(130, 0xFF0000, TextBank::NO, [this] { Close(); });
   }
 }
 

@@ -227,7 +227,7 @@ void WindowTools::Surrender() {
   if (isReplay) return AskToExit();
   const UIButton* surrender = button("Surrender");
   if (!surrender || surrender->isBlocked) return;
-  // The header of the question depends on the result, which is a victory until the battle has ended.
+  // Otherwise the question would have the header of a victory, which is the initial result.
   game.mode->battleResult = bridge::result::DRAW;
   const char* text = game.traits().has(LOOT) ? TextBank::DUNGEON_RETREAT_CONFIRM : TextBank::RETREAT_CONFIRM;
   Ask("Surrender", {"draw", TextBank::RETREAT_TITLE, text}, [this] { Retreat(); });
@@ -241,7 +241,7 @@ void WindowTools::RestartReplay() {
 
 void WindowTools::Retreat() {
   const runtime::RecordPtr record = game.mode->ResultRecord(bridge::result::RETREAT);
-  game.ClearAll();
+  game.ClearAll();  // keeps the traits
   if (game.traits().has(ONLINE)) {
     game.lobby.SendAfterTeardown(&Lobby::Commands::MultiplayerPvPSession_Retreat);
     game.lobby.SendAfterTeardown(&Lobby::Commands::MultiplayerPvPSession_OnFinish);

@@ -47,7 +47,7 @@ void WindowTurnSelection::Added() {
   coin_->play(game.application.clips);
   StageResized();
 
-  // In the harness, the developer chooses the side.
+  // In the harness, the developer chooses the side. Restarted replays also have its mode, but know the side.
   isSideChosen_ = !game.inConnectEmulationMode || game.traits().has(REPLAYED);
   const bool playerBegins = tossForPlayer();
   finalFace_ = playerBegins ? playersFace : enemysFace;
@@ -117,8 +117,8 @@ void WindowTurnSelection::Update(double seconds) {
 
 void WindowTurnSelection::Tremble() {
   const double reach = secondsSinceLanding_ < trembleSeconds ? trembleDistance : 0;
-  coin_->x = game.random.RandomNumber(reach, -reach);
-  coin_->y = game.random.RandomNumber(reach, -reach);
+  coin_->x = game.random.between(-reach, reach);
+  coin_->y = game.random.between(-reach, reach);
 }
 
 void WindowTurnSelection::StageResized() {
