@@ -160,7 +160,7 @@ void BayeuxClient::disconnect(Callback onReply, const RecordPtr& props, bool syn
   if (isLoggedIn) {
     send(Record::array({std::move(disconnect)}), "disconnect", sync);
   } else {
-    endPendingLogin(disconnect["id"]);
+    endPendingLogin(disconnect["id"]);  // calls `onReply` in the next loop iteration
   }
 }
 
@@ -251,9 +251,10 @@ void BayeuxClient::handleAnswer(const LongPollingTransport::Envelope& sent, Reco
   const auto isReply = [&](const Record& message) { return member(message, "channel") == sentChannel; };
   const bool isReplyMissing = needsReply && std::ranges::none_of(messages, isReply);
 
-  // Without its reply, a poll isn't acknowledged, so the server sends the other messages again.
-  const bool areResent = isReplyMissing && acks_->serverResends();
-  if (!areResent) {
+  // Without the reply to a poll, the other messages can't be acknowledged. The server sends them again, so
+  // they are skipped now.
+  const bool willBeResent = isReplyMissing && acks_->serverResends();
+  if (!willBeResent) {
     for (Record& message : messages) receive(std::move(message));
   }
   // The login or poll has to fail, since nothing else would start the next one.
@@ -313,15 +314,18 @@ void BayeuxClient::handle(const RecordPtr& message, const std::string& advisedAc
     notify(channel, message, success);
   } else if (hasData) {
     notify(channel, message);
-    const bool followsLogin = messagesBeforeFirstPoll_ > 0;  // polling begins after the last of these
-    if (followsLogin) {
-      messagesBeforeFirstPoll_--;
-      if (messagesBeforeFirstPoll_ == 0) scheduleConnect(0);
-    }
+    countMessageAfterLogin();
   } else if (isReply) {  // to a published message
     callReplyCallback(message);
     notify("/meta/publish", message, success);
   }
+}
+
+// The reply to a login says how many messages follow it. Polling begins after the last of them.
+void BayeuxClient::countMessageAfterLogin() {
+  if (messagesBeforeFirstPoll_ <= 0) return;
+  messagesBeforeFirstPoll_--;
+  if (messagesBeforeFirstPoll_ == 0) scheduleConnect(0);
 }
 
 void BayeuxClient::handshakeSucceeded(Record reply) {
@@ -332,7 +336,7 @@ void BayeuxClient::handshakeSucceeded(Record reply) {
     return handshakeFailed(runtime::share(std::move(reply)), /*advisedAction=*/"none");
   }
   clientId_ = toText(member(reply, "clientId"));
-  sendHeldMessages();
+  sendHeldMessages();  // which were published during the login
 
   reply["reestablish"] = wasEstablished_;
   wasEstablished_ = true;
@@ -342,9 +346,10 @@ void BayeuxClient::handshakeSucceeded(Record reply) {
 
   // The number of messages that follow this reply. Polling begins after them.
   messagesBeforeFirstPoll_ = runtime::toInteger(member(*sharedReply, "x-messages"));
-  const bool isUnwanted = !isDisconnected() && advice_.reconnect == "none";
-  if (isUnwanted) {
-    cancelAllAndEnd();  // also cancels the messages that were held back until now
+  const bool wasEndedByCallback = isDisconnected();
+  const bool serverWantsNoSession = advice_.reconnect == "none";
+  if (serverWantsNoSession && !wasEndedByCallback) {
+    cancelAllAndEnd();  // also cancels the messages that were sent above
   } else {
     pollOrEnd();
   }
@@ -393,8 +398,8 @@ void BayeuxClient::connectFailed(const RecordPtr& reply, const std::string& advi
     increaseBackoff();
     // The server ends a session that hasn't polled for this long, unless `maxInterval` is 0.
     const double sessionLifetime = advice_.timeout + advice_.interval + advice_.maxInterval;
-    const double nextPoll = now - *pollsFailSince_ + backoff_;  // milliseconds since the first failure
-    const bool mayStillExist = advice_.maxInterval <= 0 || nextPoll <= sessionLifetime;
+    const double silenceUntilNextPoll = now - *pollsFailSince_ + backoff_;
+    const bool mayStillExist = advice_.maxInterval <= 0 || silenceUntilNextPoll <= sessionLifetime;
     if (mayStillExist) return scheduleConnect(backoff_);
   }
 
@@ -423,8 +428,10 @@ void BayeuxClient::end(RecordPtr reply) {
   failHeldMessages();
   if (reply) callReplyCallback(reply);
   if (!hadSession) return;
-  if (!reply) reply = runtime::share({{"channel", "/meta/disconnect"}, {"successful", true}});
-  notify("/meta/disconnect", reply, member(*reply, "successful") == true);
+  // Listeners are notified of every end, so without a reply they get a message that looks like one.
+  const RecordPtr message =
+      reply ? reply : runtime::share({{"channel", "/meta/disconnect"}, {"successful", true}});
+  notify("/meta/disconnect", message, member(*message, "successful") == true);
 }
 
 void BayeuxClient::failHeldMessages() {

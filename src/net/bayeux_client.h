@@ -116,6 +116,7 @@ class BayeuxClient : public std::enable_shared_from_this<BayeuxClient> {
   void handleFailure(const LongPollingTransport::Envelope& sent, const runtime::Record& failure);
   void receive(runtime::Record message);
   void handle(const runtime::RecordPtr& message, const std::string& advisedAction);
+  void countMessageAfterLogin();
   void handshakeSucceeded(runtime::Record reply);
   void handshakeFailed(const runtime::RecordPtr& reply, const std::string& advisedAction);
   void connectSucceeded(const runtime::RecordPtr& reply);

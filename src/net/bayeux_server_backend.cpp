@@ -226,11 +226,14 @@ SentRequest BayeuxServerBackend::publish(const std::string& channel, Record data
   const auto state = std::make_shared<SentRequest::State>(std::move(callback));
   pendingRequests_.push_back({channel, callbackId, state});
   if (isSent) {
+    // The reply only says whether the server has accepted the data. The answer follows as a separate message.
     const auto handleReply = [this, weakState = std::weak_ptr(state)](const RecordPtr& reply) {
-      const bool isAccepted = member(*reply, "successful") == true;
-      if (isAccepted) return;  // the answer is a message of its own
-      const auto isThis = [&](const PendingRequest& request) { return request.state == weakState.lock(); };
-      answerFirst(isThis, nullptr);
+      const bool willBeAnswered = member(*reply, "successful") == true;
+      if (willBeAnswered) return;
+      const auto isThisRequest = [&](const PendingRequest& request) {
+        return request.state == weakState.lock();
+      };
+      answerFirst(isThisRequest, /*answer=*/nullptr);
     };
     bayeux_->publish(channel, std::move(data), handleReply);
   }
@@ -278,7 +281,7 @@ void BayeuxServerBackend::handleAnswer(const RecordPtr& answer) {
   const auto isAnswered = [&](const PendingRequest& request) {
     return request.channel == requestChannel && callbackId == request.callbackId;
   };
-  const bool isRefused = hasFailed && error != "busy";
+  const bool isRefused = hasFailed && error != "busy";  // a busy server may accept the request later
   answerFirst(isAnswered, hasFailed ? nullptr : answer, isRefused);
 }
 

@@ -18,8 +18,9 @@ static runtime::PicturePtr shrunk(const runtime::PicturePtr& picture) {
   const auto scaled = [&](int length) { return std::max(1, static_cast<int>(length * factor)); };
   const auto paint = [picture](runtime::Picture& small) {
     small.copy(*picture->scaled(small.width(), small.height()), 0, 0);
-    picture->freePixels();  // decoded again if the small picture is painted again
+    picture->freePixels();  // of the large picture; they are decoded again if `paint` is called again
   };
+  // `paintsAgain`: the small picture's pixels may be freed too, and painted again when they are needed.
   return std::make_shared<runtime::Picture>(scaled(picture->width()), scaled(picture->height()), paint,
                                             /*paintsAgain=*/true);
 }

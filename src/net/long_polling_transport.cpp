@@ -65,9 +65,9 @@ void LongPollingTransport::handleAnswer(Slot* slot, const runtime::HttpAnswer& a
   constexpr int noContent = 204;  // an invalid answer is reported like an empty one
   if (!isValid) return fail(slot, {{"httpCode", noContent}});
 
-  const Request ended = *std::exchange(*slot, std::nullopt);
+  const Request ended = *std::exchange(*slot, std::nullopt);  // empties the slot for the next request
   const bool maySendNext = slot == &runningRequest_ && !waitingEnvelopes_.empty();
-  if (maySendNext) send(takeWaiting());
+  if (maySendNext) send(takeWaiting());  // first, since `onAnswer` may send new messages
   onAnswer(ended.envelope, std::move(messages));
 }
 
@@ -91,17 +91,17 @@ LongPollingTransport::Envelope LongPollingTransport::takeWaiting() {
 
 void LongPollingTransport::fail(Slot* slot, const Record& failure) {
   const Request ended = *std::exchange(*slot, std::nullopt);
-  if (slot == &runningRequest_) failWaiting();
+  if (slot == &runningRequest_) scheduleNextFailure();  // of the envelopes that waited for this request
   onFailure(ended.envelope, failure);
 }
 
-// Fails the waiting envelopes, one in each loop iteration.
-void LongPollingTransport::failWaiting() {
+// Fails the first waiting envelope in the next loop iteration, and the others one by one after it.
+void LongPollingTransport::scheduleNextFailure() {
   if (waitingEnvelopes_.empty()) return;
   const auto failFirst = [this] {
     if (waitingEnvelopes_.empty()) return;
     const Envelope first = runtime::takeFirst(waitingEnvelopes_);
-    failWaiting();  // before `onFailure`, which may call `abort` to cancel the next failure
+    scheduleNextFailure();  // before `onFailure`, which may call `abort` to cancel it
     onFailure(first, {{"reason", "Previous request failed"}});
   };
   nextFailure_ = runtime::DelayedCall(application_.timers, 0, failFirst);

@@ -53,7 +53,7 @@ class LongPollingTransport {
   void handleAnswer(Slot* slot, const runtime::HttpAnswer& answer);
   Envelope takeWaiting();
   void fail(Slot* slot, const runtime::Record& failure);
-  void failWaiting();
+  void scheduleNextFailure();
   void storeCookies(const runtime::HttpHeaders& headers);
 
   runtime::Application& application_;
