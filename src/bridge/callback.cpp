@@ -29,15 +29,16 @@ void Callbacks::revoke() {
   }
 }
 
-// `arguments` points to a tuple of references, whose types only the stored function knows.
+// `arguments` points to a tuple of references. The stored function casts it back to the tuple's type.
 void call(const std::shared_ptr<SharedFunction>& function, void* arguments) {
   const auto shared = function;  // a copy, because the callback may be destroyed during the call
   if (!shared || shared->isRevoked) return;
   shared->numRunningCalls++;
   shared->errors.guard([&] { shared->function(arguments); });
   shared->numRunningCalls--;
-  const bool isRunning = shared->numRunningCalls > 0;
-  if (shared->isRevoked && !isRunning) shared->function = nullptr;  // `revoke` doesn't free running functions
+  // If the function was revoked while it was running, it is freed after the outermost of its nested calls.
+  const bool wasOutermostCall = shared->numRunningCalls == 0;
+  if (shared->isRevoked && wasOutermostCall) shared->function = nullptr;
 }
 
 }  // namespace bridge

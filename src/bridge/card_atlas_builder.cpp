@@ -93,14 +93,15 @@ std::shared_ptr<const runtime::TextureAtlas> CardAtlasBuilder::fromContainer(
     runtime::Application& application, const runtime::Container& container, bool mipmaps) {
   std::vector<AtlasPicture> pictures;
   for (const auto& child : container.children()) {
-    const TransformedChild transformed(*child);
-    const runtime::Rectangle bounds = transformed.contentBounds({}).value_or(runtime::Rectangle());
-    runtime::Matrix toPicture;  // moves the child's upper left corner to the picture's
-    toPicture.tx = -std::floor(bounds.x);
-    toPicture.ty = -std::floor(bounds.y);
-    const int width = std::max(1, int(std::ceil(bounds.right() + toPicture.tx)));
-    const int height = std::max(1, int(std::ceil(bounds.bottom() + toPicture.ty)));
-    pictures.push_back({child->name, application.draw(transformed, width, height, toPicture)});
+    const TransformedChild transformed(*child);  // as it appears in the container
+    const runtime::Matrix toContainer;           // the identity, since `transformed` is in this space already
+    const runtime::Rectangle bounds = transformed.contentBounds(toContainer).value_or(runtime::Rectangle());
+    runtime::Matrix containerToPicture;  // moves the child's upper left corner to the picture's
+    containerToPicture.tx = -std::floor(bounds.x);
+    containerToPicture.ty = -std::floor(bounds.y);
+    const int width = std::max(1, int(std::ceil(bounds.right() + containerToPicture.tx)));
+    const int height = std::max(1, int(std::ceil(bounds.bottom() + containerToPicture.ty)));
+    pictures.push_back({child->name, application.draw(transformed, width, height, containerToPicture)});
   }
   return fromPictureEntries(pictures, mipmaps);
 }

@@ -140,12 +140,13 @@ class CardReader {
       fault("not a Russian and an English text", field);
       return pair;
     }
-    const bool isLeftOut = mayBeEmpty && value == Json::array({"", ""});
+    const bool isLeftOut = value == Json::array({"", ""});
+    if (isLeftOut && mayBeEmpty) return pair;
     for (std::size_t i = 0; i < 2; ++i) {
       const std::string fieldAndLanguage = field + (i == 0 ? ", Russian" : ", English");
       const bool isMissing = i >= value.size() || value[i] == "";
       if (isMissing) {
-        if (!isLeftOut) fault("missing", fieldAndLanguage);
+        fault("missing", fieldAndLanguage);
       } else if (value[i].is_string()) {
         pair[i] = value[i];
       } else {
