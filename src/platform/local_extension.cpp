@@ -135,6 +135,7 @@ Record LocalExtension::call(const std::string& name, const Arguments& arguments)
 
   if (name == "AlertDialog") return showAlert(arguments);
   if (name == "OpenURL") return openInBrowser(arguments.at(0));
+  // These two are only logged, and then answered from the table.
   if (name == "RedirectUserToStore") application_.log.write("simulated: the game's page in the store opens");
   if (name == "TryRateApp") application_.log.write("simulated: the store asks for a rating");
   if (name == "Steam_GetUserAvatarByteArray" && answer.is_object()) {
@@ -152,8 +153,8 @@ Record LocalExtension::call(const std::string& name, const Arguments& arguments)
     answerByEvent(call, arguments);
     return Record();
   }
-  const bool isProfile = answer.is_structured();
-  return isProfile ? Record(answer.dump()) : answer;
+  const bool isObjectOrList = answer.is_structured();  // which devices return as JSON text
+  return isObjectOrList ? Record(answer.dump()) : answer;
 }
 
 // Returns the id of the event that will contain the result; null if there is no result.
@@ -176,7 +177,7 @@ void LocalExtension::answerByEvent(const NativeCall* call, const Arguments& argu
     return sendEvent(response.is_null() ? call->failure : call->success, eventData.dump());
   }
 
-  const bool isInTable = answers_->contains(call->name);
+  const bool isInTable = answers_->contains(call->name);  // also with the value null, which is a failure
   if (!isInTable && answerStoreCall) {
     const auto sendAnswer = [this, call](const std::string* eventData) {
       sendEvent(eventData ? call->success : call->failure, eventData ? *eventData : "");
@@ -184,7 +185,8 @@ void LocalExtension::answerByEvent(const NativeCall* call, const Arguments& argu
     const bool isStoreCall = answerStoreCall(call->name, arguments, sendAnswer);
     if (isStoreCall) return;
   }
-  sendEvent(answer.is_null() ? call->failure : call->success, answer.is_null() ? "" : textOf(answer));
+  const bool hasFailed = answer.is_null();
+  sendEvent(hasFailed ? call->failure : call->success, hasFailed ? "" : textOf(answer));
 }
 
 void LocalExtension::sendEvent(const char* code, std::string eventData) {

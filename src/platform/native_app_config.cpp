@@ -87,12 +87,14 @@ NativeAppConfig NativeAppConfig::read(const std::filesystem::path& json) {
         std::find_if(std::begin(fields), std::end(fields), [&](const Field& f) { return key == f.key; });
     if (field == std::end(fields)) throw std::runtime_error(json.string() + ": \"" + key + "\" is unknown");
     try {
+      // Converts the value to the type of the setting, which is a member of `config`.
       std::visit([&](auto member) { value.get_to(config.*member); }, field->member);
     } catch (const Record::exception&) {
       throw std::runtime_error(json.string() + ": \"" + key + "\" has a wrong type");
     }
   }
-  for (const auto& [url, path] : fixedPaths) addPathToHost(config.*url, path);
+  // For example, adds "/payments/gp.php" to `config.PAYMENT_GATEWAY`.
+  for (const auto& [urlMember, path] : fixedPaths) addPathToHost(config.*urlMember, path);
   return config;
 }
 
@@ -100,10 +102,11 @@ Record NativeAppConfig::record() const {
   Record record = Record::object();
   for (const Field& field : fields) {
     if (!field.isPassedToExtension) continue;
-    Record& setting = record[field.key];  // null at first
-    const auto copyValue = [&](auto member) {
+    Record& setting = record[field.key];       // null at first
+    const auto copyValue = [&](auto member) {  // a pointer to a member of any of the settings' types
       const auto& value = this->*member;
-      if constexpr (requires { value.empty(); }) {
+      constexpr bool isTextOrList = requires { value.empty(); };
+      if constexpr (isTextOrList) {
         if (value.empty()) return;  // an empty text or list stays null
       }
       setting = value;

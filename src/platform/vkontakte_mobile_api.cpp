@@ -197,15 +197,22 @@ VkontakteMobileAPI::FriendLists& VkontakteMobileAPI::friends() {
   return *friends_;
 }
 
+// Only the first waiting request fetches the lists. Its limit also applies to those that join it.
+void VkontakteMobileAPI::waitForFriends(std::function<void(const FriendLists&)> answer, int max_count) {
+  friends_->waiting.push_back(std::move(answer));
+  const bool isFirst = friends_->waiting.size() == 1;
+  if (isFirst) fetchFriends(max_count);
+}
+
 void VkontakteMobileAPI::fetchFriends(int max_count) {
   const std::shared_ptr<FriendLists> lists = friends_;  // which a different player may replace meanwhile
   fetchFriendList("request", max_count, [lists](const Users& playing) {
     lists->playing = playing;
-    answerWaiting(*lists);
+    answerIfComplete(*lists);
   });
   fetchFriendList("invite", max_count, [lists](const Users& invitable) {
     lists->invitable = invitable;
-    answerWaiting(*lists);
+    answerIfComplete(*lists);
   });
 }
 
@@ -223,8 +230,8 @@ void VkontakteMobileAPI::fetchFriendList(const char* type, int max_count,
       parseAnswer);
 }
 
-// Answers the waiting requests once both lists are complete.
-void VkontakteMobileAPI::answerWaiting(FriendLists& lists) {
+// Answers the waiting requests if both lists have arrived.
+void VkontakteMobileAPI::answerIfComplete(FriendLists& lists) {
   const bool isComplete = lists.playing && lists.invitable;
   if (!isComplete) return;
   const auto waiting = std::exchange(lists.waiting, {});
@@ -236,7 +243,7 @@ static void limit(ISocialNetworkAPI::Users& users, int max_count) {
 }
 
 void VkontakteMobileAPI::requestFriendList(UsersCallback answer, int max_count) {
-  ASSERT(max_count == noLimit || max_count < mostFriends);
+  ASSERT(max_count == noLimit || max_count < mostFriends);  // VKontakte never sends more than `mostFriends`
   FriendLists& lists = friends();
   const auto answerFrom = [answer = std::move(answer), max_count](const FriendLists& fetched) {
     Users all = *fetched.playing;
@@ -244,10 +251,9 @@ void VkontakteMobileAPI::requestFriendList(UsersCallback answer, int max_count) 
     limit(all, max_count);
     answer(all);
   };
-  if (lists.playing && lists.invitable) return answerFrom(lists);
-  lists.waiting.push_back(answerFrom);
-  const bool isFirst = lists.waiting.size() == 1;  // others wait for the same answer
-  if (isFirst) fetchFriends(max_count);
+  const bool areCached = lists.playing && lists.invitable;
+  if (areCached) return answerFrom(lists);
+  waitForFriends(answerFrom, max_count);
 }
 
 void VkontakteMobileAPI::requestAppFriendList(UsersCallback answer, int max_count) {
@@ -257,10 +263,9 @@ void VkontakteMobileAPI::requestAppFriendList(UsersCallback answer, int max_coun
     limit(playing, max_count);
     answer(playing);
   };
-  if (lists.playing) return answerFrom(lists);
-  lists.waiting.push_back(answerFrom);
-  const bool isFirst = lists.waiting.size() == 1;  // others wait for the same answer
-  if (isFirst) fetchFriends(max_count);
+  const bool isCached = lists.playing.has_value();
+  if (isCached) return answerFrom(lists);
+  waitForFriends(answerFrom, max_count);
 }
 
 // Dialogs

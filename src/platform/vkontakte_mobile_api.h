@@ -51,9 +51,10 @@ class VkontakteMobileAPI : public ILoginPlatformAPI, public ISocialNetworkAPI {
     std::vector<std::function<void(const FriendLists&)>> waiting;
   };
   FriendLists& friends();
+  void waitForFriends(std::function<void(const FriendLists&)> answer, int max_count);
   void fetchFriends(int max_count);
   void fetchFriendList(const char* type, int max_count, std::function<void(const Users&)> store);
-  static void answerWaiting(FriendLists& lists);
+  static void answerIfComplete(FriendLists& lists);
 
   NativeExtension& extension_;
   NativeRequests requests_;
