@@ -8,22 +8,22 @@
 namespace host {
 
 runtime::PicturePtr drawNamePlate(const runtime::Typeface& typeface, const std::string& name, Side side) {
-  const bool isMirrored = side == Side::opponent;
+  const bool isMirrored = side == Side::opponent;  // by the battle, when it shows the plate
   constexpr int width = 538, height = 70, maxTextWidth = 430, maxTextHeight = 50;
   constexpr double straightWidth = 470;  // without the slanted end
 
-  // The typeface has its own units, which `scale` converts to pixels.
+  // Text is measured and arranged in the typeface's own units, which `scale` converts to pixels.
   const auto line = typeface.layOut(runtime::decode(runtime::toUpper(name)));
-  double textWidth = 1;
+  double textWidth = 1;  // not 0 for an empty name, since it is a divisor
   for (const auto& cluster : line.clusters) textWidth += cluster.advance;
   const double scale = std::min(maxTextWidth / textWidth, maxTextHeight / typeface.lineHeight());
   const auto toPixels = [scale](double units) { return static_cast<int>(std::lround(units * scale)); };
   const auto toUnits = [scale](double pixels) { return pixels / scale; };
 
   auto plate = std::make_shared<runtime::Picture>(width, height);
-  // The battle shows the opponent's plate mirrored. To keep the name readable, it is drawn at its mirrored
-  // position, and the finished plate is mirrored.
-  const double centerX = isMirrored ? width - straightWidth / 2 : straightWidth / 2;
+  // The name is drawn where the battle shows it. A plate that the battle mirrors is also mirrored here, at
+  // the end, which keeps the name readable.
+  const double centerX = isMirrored ? width - straightWidth / 2 : straightWidth / 2;  // in pixels
   double x = toUnits(centerX) - textWidth / 2;
   const double y = (toUnits(height) - typeface.lineHeight()) / 2;
   for (const auto& cluster : line.clusters) {

@@ -58,8 +58,8 @@ Cards unitsOf(int tier, std::initializer_list<Family> families) {
   Cards units;
   for (const Family family : families) {
     for (const bridge::TieredCards& cards : bridge::tieredCards) {
-      const bridge::TierWords& wordsByTier = cards.*family;
-      units.push_back(std::string("c_") + cards.colour + "_" + wordsByTier[tier]);
+      const auto& lastWords = cards.*family;  // of the family's card ids, by tier; such as `cards.units`
+      units.push_back(std::string("c_") + cards.colour + "_" + lastWords[tier]);  // such as "c_red_knight"
     }
   }
   return units;
@@ -218,14 +218,16 @@ void Sessions::practice(bridge::Session& session) {
 
 // Gives both sides the same deck, which is random and new for each duel.
 void Sessions::duel(bridge::Session& session) {
-  // Adds random cards to the deck until there are at least `numCards`, and returns them.
-  const auto addToDeck = [&](const auto& kinds, int numCards, const auto& drawNumCopies) {
+  // Adds a random number of copies of random cards to the deck, until there are at least `minCards`. Returns
+  // the added cards.
+  const auto addToDeck = [&](const auto& kinds, int minCards, const auto& drawNumCopies) {
     Cards cards, remainingIds;
     for (const auto& kind : kinds) remainingIds.push_back(kind.id);
-    while (static_cast<int>(cards.size()) < numCards && !remainingIds.empty()) {
+    while (static_cast<int>(cards.size()) < minCards && !remainingIds.empty()) {
       const std::string id = draw(remainingIds);
       const auto kind = std::ranges::find(kinds, id, [](const auto& other) { return other.id; });
-      cards.insert(cards.end(), drawNumCopies(*kind), id);
+      const int numCopies = drawNumCopies(*kind);
+      cards.insert(cards.end(), numCopies, id);
     }
     addAll(session.my_cards, cards);
     return cards;
@@ -234,12 +236,14 @@ void Sessions::duel(bridge::Session& session) {
   const auto oneToThree = [&](const bridge::CardEntry&) { return between(1, 3); };
 
   const bridge::CardDatabase& all = *session.cardDatabase;
-  const int numSpells = 12 - between(0, 6);  // 6 to 12
+  const int minSpells = 12 - between(0, 6);  // 6 to 12
   const Cards units = addToDeck(all.units, 20, upToLimit);
-  Cards supports = addToDeck(all.spells, numSpells, upToLimit);
-  const int numWeapons = numSpells - between(0, numSpells - 1);  // 1 to `numSpells`
-  std::ranges::copy(addToDeck(all.weapons, numWeapons, upToLimit), std::back_inserter(supports));
-  addToDeck(all.specials, /*numCards=*/numWeapons, oneToThree);
+  Cards supports = addToDeck(all.spells, minSpells, upToLimit);
+  // Weapons and special cards are usually rarer than spells.
+  const int minWeapons = minSpells - between(0, minSpells - 1);  // 1 to `minSpells`
+  const int minSpecials = minWeapons;
+  std::ranges::copy(addToDeck(all.weapons, minWeapons, upToLimit), std::back_inserter(supports));
+  addToDeck(all.specials, minSpecials, oneToThree);
 
   session.enemy_cards = session.my_cards;
   session.my_hand = openingHand(units, supports);

@@ -115,7 +115,7 @@ static bridge::FirstDuelStep stepAfter(bridge::FirstDuelStep step) {
 
 void WillingLobby::Tutorial_RegisterNextStepHandler(bridge::Callback<bridge::FirstDuelStep> nextStep) {
   report("tutorial.setup");
-  nextStep_ = std::move(nextStep);
+  showStep_ = std::move(nextStep);
   runStep(bridge::FirstDuelStep::sides);
 }
 void WillingLobby::Tutorial_SetArrow(double x, double y, bool onlyAfterResize) {
@@ -127,19 +127,19 @@ void WillingLobby::Tutorial_NotifyLobbyThatActionIsComplete() {
   if (waitsForAction_) runStep(stepAfter(step_));
 }
 
-// If the previous step has shown an arrow, this step lasts until the battle reports the player's action.
-// `pirateFalls` lasts until the battle reports the pirate's fall. The other steps end after some seconds.
+// An arrow announces that the player has to act in the next step, which then lasts until the battle reports
+// the action. `pirateFalls` lasts until the battle reports the pirate's fall. Other steps end after seconds.
 void WillingLobby::runStep(bridge::FirstDuelStep step) {
   using enum bridge::FirstDuelStep;
   constexpr double readingTime = 3000;  // milliseconds
   step_ = step;
   const bool previousStepHadArrow = hasArrow_;
-  hasArrow_ = false;
+  hasArrow_ = false;  // set by `Tutorial_SetArrow`, which `showStep_` may call below
   waitsForAction_ = previousStepHadArrow || step == pirateFalls;
   if (step != over && !waitsForAction_) {
     delayedCalls_.after(readingTime, [this, step] { runStep(stepAfter(step)); });
   }
-  nextStep_(step);
+  showStep_(step);
 }
 
 // Sound switch and console

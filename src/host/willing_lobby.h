@@ -59,7 +59,7 @@ class WillingLobby : public bridge::LobbyConnection {
   runtime::DelayedCalls delayedCalls_;
   EventCallback events_;
   bool soundOn_ = true;
-  bridge::Callback<bridge::FirstDuelStep> nextStep_;
+  bridge::Callback<bridge::FirstDuelStep> showStep_;  // in the battle
   bridge::FirstDuelStep step_ = bridge::FirstDuelStep::over;
   bool hasArrow_ = false;        // whether the current step has shown an arrow
   bool waitsForAction_ = false;  // whether the step only ends when the battle reports the player's action
