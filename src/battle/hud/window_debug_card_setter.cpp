@@ -199,9 +199,9 @@ void WindowDebugCardSetter::Update(double) {
   if (!game.input.mouseDown || movement == 0 || tiles_.empty()) return;
   scrolledDistance_ += std::abs(movement);
 
-  // At least one row of tiles stays on the screen.
   const double tilesBottom = tileLayer_->getBounds(tileLayer_).bottom();
-  const double highest = std::min(0.0, tilePitch - tilesBottom);
+  const double highest = std::min(0.0, tilePitch - tilesBottom);  // only the last row is still visible
+  // Only the first row is still visible.
   const double lowest = std::max(0.0, game.screenHeight / scaleY - 2 * tilePitch);
   tileLayer_->y = std::clamp(tileLayer_->y + movement, highest, lowest);
 }

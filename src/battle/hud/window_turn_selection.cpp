@@ -93,11 +93,9 @@ void WindowTurnSelection::Spin(double seconds) {
   const int numFaces = std::max(1, coin_->numFrames());
   // The number of faces between the previous one and `other`, in the order in which they are shown. The faces
   // repeat, and adding 2 * numFaces prevents a negative remainder.
-  const auto facesPassedBefore = [&](int other) {
-    return (other - previousFace - 1 + 2 * numFaces) % numFaces;
-  };
+  const auto facesUntil = [&](int other) { return (other - previousFace - 1 + 2 * numFaces) % numFaces; };
   const bool hasFinalFace = numFaces > finalFace_;  // false if the coin's pictures are missing
-  const bool isReached = !hasFinalFace || facesPassedBefore(finalFace_) <= facesPassedBefore(face);
+  const bool isReached = !hasFinalFace || facesUntil(finalFace_) <= facesUntil(face);
   if (!isReached) return;
   coin_->setCurrentFrame(finalFace_);
   coin_->stop();
