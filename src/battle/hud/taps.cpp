@@ -40,7 +40,7 @@ void Taps::HandlePointer(const runtime::PointerEvent& event) {
     hasPressBegunInBattle_ = false;
     Release(event.isCutOff ? nullptr : hit, event.position);
   } else if (event.kind == runtime::PointerEvent::out && pressed_) {
-    game_.playerInput.isTouched = false;  // the pointer has left the HUD
+    game_.playerInput.isTouched = false;  // the pointer has left the battle
     Entity* pressed = std::exchange(pressed_, nullptr);
     pressed->LetGo(/*overIt=*/false);
   }
@@ -58,8 +58,7 @@ void Taps::Release(Entity* hit, runtime::Point place) {
   const bool wasDrag = input.isDrag;
   game_.gui.HideTooltip();
   game_.gui.HideGlobalEffectHint();
-  // A tap applies to the entity on which the press began, even if the finger is lifted beside it. `pressed_`
-  // is already null then.
+  // A tap applies to the entity on which the press began, even if the finger is lifted beside it.
   const bool isTap = input.EndPress(place);
   if (isTap) StageTouched(game_.scene.lastClickedEntity);
   input.isTouched = false;
