@@ -36,7 +36,7 @@ void duel(Bot& bot) {
   const double chance = bot.days() == 1 ? chanceOnTheFirstDay : laterChance;
   const bool isWon = bot.succeeds(chance + bot.habits.skill);
   const std::shared_ptr<server::Duel> duel = beginDuel(bot);
-  duel->cards[0] = {"c_red_musketer"};  // players who place no card earn nothing
+  duel->playedCards[0] = {"c_red_musketer"};  // players who place no card earn nothing
   bot.passTime(minutes);
   bot.changePlayer(isWon ? "duels won" : "duels lost", [&](Player&) {
     server::payForDuel(bot.game, *duel, isWon ? "P1_VICTORY" : "P2_VICTORY", /*bet=*/0);
