@@ -94,7 +94,7 @@ class Client : public PlayerNews, public net::AnswerNews {
   // Operations that the parts of the lobby offer each other
   Navigator navigator;
   // Wraps `call` so that it runs at most once, and never after this login has ended. The result must be
-  // called, or dropped with `drop()`. If it is destroyed without either, an error is reported.
+  // called, or cancelled with `cancel()`. If it is destroyed without either, an error is reported.
   runtime::Done completion(std::function<void()> call) { return {completions_, std::move(call)}; }
 
   // Logins. Each one replaces the session, so code that waits for something holds only a weak_ptr to it.

@@ -353,13 +353,13 @@ void Frame::closeScreensAbove(Screen& screen, Callback on_closed) {
     if (on_closed) on_closed();
     return;
   }
-  takeCloseCallback(*this->screen()).drop();  // so that closing the screen doesn't call it
+  takeCloseCallback(*this->screen()).cancel();  // so that closing the screen doesn't call it
   leaveScreen([this, &screen, on_closed = std::move(on_closed)] { closeScreensAbove(screen, on_closed); });
 }
 
 void Frame::forceCloseScreens() {
   while (screen_stack_->objectsStack().size() > 1) {
-    takeCloseCallback(*this->screen()).drop();
+    takeCloseCallback(*this->screen()).cancel();
     closeScreen(*screen());
   }
 }
@@ -370,7 +370,7 @@ runtime::Done Frame::takeCloseCallback(const Screen& screen) {
   struct CloseCallbacks {
     std::vector<runtime::Done> all;
     ~CloseCallbacks() {
-      for (const runtime::Done& callback : all) callback.drop();
+      for (const runtime::Done& callback : all) callback.cancel();
     }
   };
   if (this->screen() != &screen) return {};

@@ -40,7 +40,7 @@ void Done::operator()() const {
   call();
 }
 
-void Done::drop() const {
+void Done::cancel() const {
   if (!state_ || !state_->isWaiting) return;
   state_->stopWaiting();
   // Destroying the callback also destroys other `Done` objects that it has captured. They would report that

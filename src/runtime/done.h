@@ -44,7 +44,7 @@ class Done {
   Done(std::shared_ptr<Guard> guard, std::function<void()> call);
 
   void operator()() const;
-  void drop() const;               // cancels the call, so that its absence isn't reported as an error
+  void cancel() const;             // it is no longer called, which isn't reported as an error
   explicit operator bool() const;  // whether calling it would still have an effect
 
  private:

@@ -146,7 +146,9 @@ class SkillStep : public Resolution {
 
 TEST_F(SkillStep, skillCanRestartTheResolution) {
   TestSkill& skill = give([this](TestSkill& self, PausedResolution resolution) {
-    game_.after(700, [&self, resolution] { self.used++ == 0 ? resolution.restart() : resolution.resume(); });
+    game_.after(700, [&self, resolution] {
+      self.used++ == 0 ? resolution.resolveFromStart() : resolution.continueWithNextSkill();
+    });
   });
   EXPECT_EQ(player_.place(0, "c_yellow_imp", 4), "");
   expectOneHandOver();
@@ -175,7 +177,8 @@ TEST_F(SkillStep, resolutionContinuesIfASkillNeverFinishes) {
 }
 
 TEST_F(SkillStep, usedSkillCompletesEvenIfItsUnitHasFallen) {
-  TestSkill& skill = give([](TestSkill&, PausedResolution resolution) { resolution.resume(); });
+  TestSkill& skill =
+      give([](TestSkill&, PausedResolution resolution) { resolution.continueWithNextSkill(); });
   unitOn(0).hitPoints = 1;
   skill.isUsed = true;
   game_.mode->AddSavedSkill(skill);

@@ -134,7 +134,7 @@ TEST_F(GameTest, callbackRunsOnceAndIsReportedIfItIsNeverCalled) {
     done();
     EXPECT_FALSE(done);
   }
-  game->callback([&] { ++calls; }).drop();
+  game->callback([&] { ++calls; }).cancel();
   Done{}();
   EXPECT_EQ(calls, 1);
   EXPECT_THAT(errors, testing::IsEmpty());

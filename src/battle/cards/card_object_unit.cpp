@@ -74,7 +74,7 @@ void CardObjectUnit::UpdateParamsTexts() {
 // With `separated`, `value` only decides whether the animation shows a rise.
 void CardObjectUnit::ChangeParams(int value, const ParamsChange& change) {
   if (isDestroyed) {
-    change.callback.drop();
+    change.callback.cancel();
     return;
   }
   for (int corner = 0; corner < 4; ++corner) {

@@ -208,7 +208,7 @@ void CardObjectUnit::EquipWeapon(const CardInfo& weapon, int power) {
 }
 
 void CardObjectUnit::RemoveWeapon(Done callback) {
-  if (weaponPower == 0) return callback.drop();  // it is only called after a removal
+  if (weaponPower == 0) return callback.cancel();  // it is only called after a removal
   ChangeParams(-weaponPower);
   weaponPower = 0;
   weaponName.clear();
@@ -257,7 +257,7 @@ void CardObjectUnit::SetCoercionValues(const Corners& values) {
 }
 
 void CardObjectUnit::RemoveMarker(Done callback) {
-  if (specialName.empty()) return callback.drop();  // it is only called after a removal
+  if (specialName.empty()) return callback.cancel();  // it is only called after a removal
 
   specialToggleHandler = nullptr;  // the marker no longer reacts to hits
   if (undoMarker_) {

@@ -269,7 +269,7 @@ void GUI::ClearLog(int team) {
 // Clock and hints
 
 void GUI::StartTurnTime(Done timeIsUp) {
-  if (!turnTime) return timeIsUp.drop();
+  if (!turnTime) return timeIsUp.cancel();
   turnTime->Start(std::move(timeIsUp));
 }
 void GUI::StopTurnTime() {

@@ -73,7 +73,7 @@ void UINextTurnMessage::AddEdges(const runtime::TexturePtr& ornament, double ban
 
 void UINextTurnMessage::Removed() {
   timeUntilSweepOut_.cancel();
-  shown_.drop();
+  shown_.cancel();
   turnText_ = phaseText_ = nullptr;
   UIComponent::Removed();
 }
@@ -81,8 +81,8 @@ void UINextTurnMessage::Removed() {
 void UINextTurnMessage::Show(const std::string& turnText, const std::string& phaseText, runtime::Rgb color,
                              double milliseconds, Done shown) {
   const bool isAdded = turnText_ != nullptr;
-  if (!isAdded) return shown.drop();  // it will never be called
-  shown_.drop();                      // of the message that this one replaces
+  if (!isAdded) return shown.cancel();  // it will never be called
+  shown_.cancel();                      // of the message that this one replaces
   shown_ = std::move(shown);
   turnText_->setText(turnText);
   turnText_->setColor(color);

@@ -76,7 +76,7 @@ void UITurnTime::AddTime() {
 
 void UITurnTime::Removed() {
   turnTimer.stop();
-  timeIsUp_.drop();
+  timeIsUp_.cancel();
   sides_ = {};
   timeText_ = nullptr;
   circle_ = nullptr;
@@ -85,8 +85,8 @@ void UITurnTime::Removed() {
 
 void UITurnTime::Start(Done timeIsUp) {
   const bool isAdded = timeText_ != nullptr;
-  if (!isAdded) return timeIsUp.drop();  // it will never be called
-  timeIsUp_.drop();                      // of the previous turn
+  if (!isAdded) return timeIsUp.cancel();  // it will never be called
+  timeIsUp_.cancel();                      // of the previous turn
   timeIsUp_ = std::move(timeIsUp);
   secondsAtStart_ = static_cast<int>(game.session.turn_timeout);
   secondsLeft_ = secondsAtStart_;
@@ -123,7 +123,7 @@ void UITurnTime::ShowWhoseTurnItIs() {
 
 void UITurnTime::Stop() {
   turnTimer.stop();
-  timeIsUp_.drop();
+  timeIsUp_.cancel();
   if (!timeText_) return;
   timeText_->setText("");
   circle_->visible = !game.mode->isEnded;

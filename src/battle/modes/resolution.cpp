@@ -128,7 +128,7 @@ void Resolution::RunSkill(Skill& skill, SkillMethod method, Step nextStep) {
   } catch (...) {
     mode_.game.application.errors.report(std::current_exception());
     skill.Clear();
-    resolution.resume();
+    resolution.continueWithNextSkill();
   }
 }
 

@@ -24,7 +24,7 @@ class Arrival : public Skill {
       MarkUsed();
       act_(*owner(), row);
     }
-    resolution.resume();
+    resolution.continueWithNextSkill();
   }
 
  private:

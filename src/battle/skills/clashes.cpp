@@ -18,7 +18,7 @@ class RageSkill : public Skill {
 
   void Use(PausedResolution resolution) override {
     if (!isUsed) Rage();
-    resolution.resume();
+    resolution.continueWithNextSkill();
   }
 
  private:
@@ -51,7 +51,7 @@ class HealingSkill : public Skill {
   // Shows which element the unit has to beat, until it has healed its side.
   void Use(PausedResolution resolution) override {
     if (!isUsed && !lastingEffect.running()) lastingEffect = EffectSoughtElement(*owner(), row.element);
-    resolution.resume();
+    resolution.continueWithNextSkill();
   }
   void OwnerHit(CardObjectUnit& target, CardCell*) override {
     if (target.cardInfo->element != row.element || !isHurt()) return;

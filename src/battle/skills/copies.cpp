@@ -18,12 +18,12 @@ class CopyNearby : public Skill {
   void Use(PausedResolution resolution) override {
     const CardCell& home = *owner()->parentCell;
     const CardCell* centre = ChooseCentre(home);  // the copy goes to a free cell around this one
-    if (!centre) return resolution.resume();
+    if (!centre) return resolution.continueWithNextSkill();
     CardCell* cell = PickRandomCell(game, FreeCells(game.scene.unitCells, *centre, row.element));
-    if (!cell) return resolution.resume();
+    if (!cell) return resolution.continueWithNextSkill();
     MarkUsed();
     SendCopy(*owner(), home.position(), *cell,
-             game.callback([this, resolution] { EndAndRestart(resolution); }));
+             game.callback([this, resolution] { EndAndResolveFromStart(resolution); }));
   }
 
  private:
@@ -75,14 +75,14 @@ class SplittingSkill : public Skill {
     return Fate::falls;
   }
   void Complete(PausedResolution resolution) override {
-    if (drawnCells_.empty()) return resolution.resume();
+    if (drawnCells_.empty()) return resolution.continueWithNextSkill();
     MarkUsed();
     // The board may have changed since the cells were drawn.
     const auto isUnsuitable = [&](const CardCell* cell) {
       return cell->childCard || !cell->Admits(row.element);
     };
     std::erase_if(drawnCells_, isUnsuitable);
-    if (drawnCells_.empty()) return EndAndRestart(resolution);
+    if (drawnCells_.empty()) return EndAndResolveFromStart(resolution);
 
     // If there are too many cells, those with the highest ids are used.
     const std::size_t mostCopies = row.amount;
@@ -91,7 +91,7 @@ class SplittingSkill : public Skill {
     copiesInFlight_ = drawnCells_.size();
     const auto onArrival = [this, resolution] {
       --copiesInFlight_;
-      if (copiesInFlight_ == 0) EndAndRestart(resolution);
+      if (copiesInFlight_ == 0) EndAndResolveFromStart(resolution);
     };
     for (CardCell* cell : drawnCells_) {
       SendCopy(*owner(), home_->position(), *cell, game.callback(onArrival));
@@ -110,7 +110,7 @@ class CopierOntoBeaten : public Skill {
 
   void Use(PausedResolution resolution) override {
     home_ = owner()->parentCell;
-    resolution.resume();
+    resolution.continueWithNextSkill();
   }
   void OwnerHit(CardObjectUnit& target, CardCell* targetCell) override {
     if (Ignores(target) || !targetCell->Admits(row.element)) return;
@@ -119,11 +119,11 @@ class CopierOntoBeaten : public Skill {
     ScheduleCompletion();
   }
   void Complete(PausedResolution resolution) override {
-    if (!beatenUnitsCell_) return resolution.resume();
+    if (!beatenUnitsCell_) return resolution.continueWithNextSkill();
     const bool isSuitable = !beatenUnitsCell_->childCard && beatenUnitsCell_->Admits(row.element);
-    if (!isSuitable) return EndAndRestart(resolution);
+    if (!isSuitable) return EndAndResolveFromStart(resolution);
     SendCopy(*owner(), home_->position(), *beatenUnitsCell_,
-             game.callback([this, resolution] { EndAndRestart(resolution); }));
+             game.callback([this, resolution] { EndAndResolveFromStart(resolution); }));
   }
 
  private:

@@ -17,7 +17,7 @@ class Legacy : public Skill {
 
   void Use(PausedResolution resolution) override {
     if (!home_) home_ = owner()->parentCell;
-    resolution.resume();
+    resolution.continueWithNextSkill();
   }
   void OwnerTakeDamage(CardObjectUnit&, CardCell*) override {
     isBeaten_ = true;
@@ -25,9 +25,9 @@ class Legacy : public Skill {
   }
   void Complete(PausedResolution resolution) override {
     const bool hasActed = isBeaten_ && ApplyEffect();
-    if (!hasActed) return resolution.resume();
+    if (!hasActed) return resolution.continueWithNextSkill();
     MarkUsed();
-    EndAndRestart(resolution);
+    EndAndResolveFromStart(resolution);
   }
 
  protected:
@@ -99,7 +99,7 @@ class Haunting : public Skill {
 
   void Use(PausedResolution resolution) override {
     owner()->canLooseAssistsOnTakingHit = false;
-    resolution.resume();
+    resolution.continueWithNextSkill();
   }
   void OwnerTakeDamage(CardObjectUnit&, CardCell*) override {
     CardObjectUnit& ghost = *owner();
@@ -113,9 +113,9 @@ class Haunting : public Skill {
   }
   void Complete(PausedResolution resolution) override {
     if (isUsed) {
-      EndAndRestart(resolution);
+      EndAndResolveFromStart(resolution);
     } else {
-      resolution.resume();
+      resolution.continueWithNextSkill();
     }
   }
 };

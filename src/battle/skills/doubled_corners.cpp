@@ -12,7 +12,7 @@ class Doubling : public Skill {
 
   void Use(PausedResolution resolution) override {
     if (!isUsed) Double();
-    resolution.resume();
+    resolution.continueWithNextSkill();
   }
 
  private:

@@ -17,7 +17,7 @@ class ElementShift : public Skill {
 
   void Use(PausedResolution resolution) override {
     if (!isUsed) Shift();
-    resolution.resume();
+    resolution.continueWithNextSkill();
   }
 
  private:

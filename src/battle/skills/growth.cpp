@@ -19,10 +19,10 @@ class Growth : public Skill {
 
   void Use(PausedResolution resolution) override {
     const bool isPaused = pausesOnOtherSide_ && owner()->team != originalTeam_;
-    if (!hasHappened_ || isPaused) return resolution.resume();
+    if (!hasHappened_ || isPaused) return resolution.continueWithNextSkill();
     MarkUsed();
     owner()->ChangeParams(row.amount);
-    EndAndRestart(resolution);
+    EndAndResolveFromStart(resolution);
   }
   void Clear() override {
     listener_.remove();

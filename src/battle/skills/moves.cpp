@@ -23,7 +23,7 @@ class Move : public Skill {
     unit.RemoveAllDebuffs();
     const auto onArrival = [this, resolution] {
       --unitsMoving_;
-      if (unitsMoving_ == 0) EndAndRestart(resolution);
+      if (unitsMoving_ == 0) EndAndResolveFromStart(resolution);
     };
     Glide(unit, cell, game.callback(onArrival));
   }
@@ -50,7 +50,7 @@ class Advance : public Move {
       const bool canMoveThere = !cell->childCard && cell->Admits(row.element) && !owner()->isPreparedToRemove;
       if (canMoveThere) return SendTo(*owner(), *cell, resolution);
     }
-    resolution.resume();
+    resolution.continueWithNextSkill();
   }
 
  private:
@@ -69,7 +69,7 @@ class Evasion : public Move {
       if (!Threat(direction)) continue;
       cell = PickRandomCell(game, FreeCells(game.scene.unitCells, *owner()->parentCell, row.element));
     }
-    if (!cell) return resolution.resume();
+    if (!cell) return resolution.continueWithNextSkill();
     SendTo(*owner(), *cell, resolution);
   }
 };
@@ -85,7 +85,7 @@ class MoveOfFoe : public Move {
       if (foe && !Ignores(*foe)) foes.push_back(foe);
     }
     CardObjectUnit* foe = PickRandom(game, std::move(foes), &CardObject::parentCellID);
-    if (!foe) return resolution.resume();
+    if (!foe) return resolution.continueWithNextSkill();
     MoveFoe(*foe, resolution);
   }
 
@@ -100,7 +100,7 @@ class Push : public MoveOfFoe {
  private:
   void MoveFoe(CardObjectUnit& foe, const PausedResolution& resolution) override {
     CardCell* cell = PickRandomCell(game, FreeCells(game.scene.unitCells, *foe.parentCell, row.element));
-    if (!cell) return resolution.resume();
+    if (!cell) return resolution.continueWithNextSkill();
     SendTo(foe, *cell, resolution);
   }
 };

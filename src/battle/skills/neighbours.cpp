@@ -15,14 +15,14 @@ class SkillOnOneFoe : public Skill {
   using Skill::Skill;
 
   void Use(PausedResolution resolution) override {
-    if (isUsed) return resolution.resume();
+    if (isUsed) return resolution.continueWithNextSkill();
     std::vector<CardCell*> cells;
     for (int direction = 0; direction < 4; ++direction) {
       const CardObjectUnit* foe = Foe(direction);
       if (foe && !Ignores(*foe) && isSuitable(*foe, direction)) cells.push_back(foe->parentCell);
     }
     const CardCell* drawnCell = PickRandomCell(game, std::move(cells));
-    if (!drawnCell) return resolution.resume();
+    if (!drawnCell) return resolution.continueWithNextSkill();
     const auto& neighbours = owner()->parentCell->connections;  // by direction
     const auto direction = std::ranges::find(neighbours, drawnCell) - neighbours.begin();
     ActOnFoe(static_cast<int>(direction), resolution);
@@ -50,7 +50,7 @@ class CornerSwap : public SkillOnOneFoe {
       std::swap(owner()->params[indexOfStrongest()], owner()->params[direction]);
       owner()->UpdateParamsTexts();
       MarkUsed();
-      resolution.resume();
+      resolution.continueWithNextSkill();
     };
     EffectSkillT1(*owner(), game.callback(swapWithStrongest));  // shows sparks first
   }
@@ -69,7 +69,7 @@ class Hypnosis : public SkillOnOneFoe {
   void ActOnFoe(int direction, const PausedResolution& resolution) override {
     MarkUsed();
     Foe(direction)->Flip(CardObjectUnit::FlipTo::otherSide,
-                         game.callback([this, resolution] { EndAndRestart(resolution); }));
+                         game.callback([this, resolution] { EndAndResolveFromStart(resolution); }));
   }
 };
 
@@ -93,7 +93,7 @@ class Guard : public SkillOnOneFoe {
       owner()->Raise(raises, CardObjectUnit::Until::endStep);
       MarkUsed();
     }
-    resolution.resume();
+    resolution.continueWithNextSkill();
   }
 };
 
@@ -114,7 +114,7 @@ class GrowthAmongFoes : public Skill {
       ShowChange(CornerChange::rise);
       MarkUsed();
     }
-    resolution.resume();
+    resolution.continueWithNextSkill();
   }
   void Complete(PausedResolution resolution) override {
     if (isUsed) ShowChange(CornerChange::drop);

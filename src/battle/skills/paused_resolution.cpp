@@ -26,12 +26,12 @@ PausedResolution::PausedResolution(Game& game, std::function<void()> resume, std
     : state_(std::allocate_shared<State>(Done::Allocator<State>(game.guard()), game,
                                          game.callback(std::move(resume)), std::move(restart))) {}
 
-void PausedResolution::resume() const { state_->resume(); }
+void PausedResolution::continueWithNextSkill() const { state_->resume(); }
 
-void PausedResolution::restart() const {
+void PausedResolution::resolveFromStart() const {
   const bool hasEnded = !state_->resume;
   if (hasEnded) return;
-  state_->resume.drop();
+  state_->resume.cancel();
   const auto restart = std::exchange(state_->restart, nullptr);
   restart();
 }

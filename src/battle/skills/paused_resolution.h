@@ -10,15 +10,15 @@ namespace battle {
 
 class Game;
 
-// Each skill gets a PausedResolution when it is called. When it has finished, it must call either resume or
-// restart, once. If it destroys all copies of the PausedResolution without calling either, an error is logged
-// and the resolution continues.
+// Each skill gets a PausedResolution when it is called. When it has finished, it must call one of the two
+// functions, once. If it destroys all copies of the PausedResolution without a call, an error is logged and
+// the resolution continues.
 class PausedResolution {
  public:
   PausedResolution(Game& game, std::function<void()> resume, std::function<void()> restart);
 
-  void resume() const;   // continues with the next skill
-  void restart() const;  // skips everything else and resolves the board from the start
+  void continueWithNextSkill() const;
+  void resolveFromStart() const;  // skips everything else, and begins again with the first skill
 
  private:
   struct State;

@@ -26,17 +26,17 @@ class Rebirth : public Skill {
   }
 
   void Complete(PausedResolution resolution) override {
-    if (!newCell_) return resolution.resume();
+    if (!newCell_) return resolution.continueWithNextSkill();
     MarkUsed();
     if (newCell_->childCard) newCell_ = DrawCell();  // another unit has taken the cell in the meantime
-    if (!newCell_) return EndAndRestart(resolution);
+    if (!newCell_) return EndAndResolveFromStart(resolution);
 
     // The copy flies as a ball of its element, and becomes visible when it arrives.
     const auto onArrival = [this, resolution] {
       CardObject* copy = newCell_->childCard;
       copy->alpha = 1;
       EffectCardDestroy(game, row.element, newCell_->position());
-      EndAndRestart(resolution);
+      EndAndResolveFromStart(resolution);
     };
     EffectCardDestroy(game, row.element, oldCell_->position());
     CardObjectUnit& copy = SendCopy(*owner(), oldCell_->position(), *newCell_, game.callback(onArrival));

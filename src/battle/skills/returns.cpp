@@ -17,10 +17,10 @@ class Return : public Skill {
   using Skill::Skill;
 
   void Complete(PausedResolution resolution) override {
-    if (!isUsed) return resolution.resume();
+    if (!isUsed) return resolution.continueWithNextSkill();
     // Units that have fallen in the meantime can't return.
     std::erase_if(returningUnits_, [](const CardObjectUnit* unit) { return !unit->parentCell; });
-    if (returningUnits_.empty()) return EndAndRestart(resolution);
+    if (returningUnits_.empty()) return EndAndResolveFromStart(resolution);
 
     unitsInFlight_ = returningUnits_.size();
     const auto onArrival = [this, resolution] {
@@ -49,7 +49,7 @@ class Return : public Skill {
       MakeRoomInHand(game, unit->team);
       PutIntoHand(*unit, unit->team, {.corners = &unit->params});
     }
-    EndAndRestart(resolution);
+    EndAndResolveFromStart(resolution);
   }
 
   std::vector<CardObjectUnit*> returningUnits_;
@@ -65,7 +65,7 @@ class ReturnBesideFoe : public Return {
       CardObjectUnit* foe = Foe(direction);
       if (foe && !Ignores(*foe)) ReactTo(*foe, direction);
     }
-    resolution.resume();
+    resolution.continueWithNextSkill();
   }
 
  private:
@@ -123,7 +123,7 @@ class SpellTaker : public Return {
 
   void Use(PausedResolution resolution) override {
     if (!isUsed) TakeSpellAlong();
-    resolution.resume();
+    resolution.continueWithNextSkill();
   }
   void Complete(PausedResolution resolution) override {
     if (spell_) {

@@ -25,7 +25,7 @@ class Ritual : public Skill {
         return Cast(resolution);
       }
     }
-    resolution.resume();
+    resolution.continueWithNextSkill();
   }
 
  protected:
@@ -43,7 +43,7 @@ class FlameRitual : public Ritual {
       CardCell* cell = PickRandomCell(game, FreeCells(game.scene.supportCells, *owner()->parentCell));
       if (cell) MakeSpell(game, "d_red_flame", *cell, owner()->team, row.amount);
     }
-    EndAndRestart(resolution);
+    EndAndResolveFromStart(resolution);
   }
 };
 
@@ -54,7 +54,7 @@ class RitualOnFoe : public Ritual {
  private:
   void Cast(const PausedResolution& resolution) override {
     CardObjectUnit* target = PickRandom(game, Foes(), &CardObject::rank);
-    if (!target) return EndAndRestart(resolution);
+    if (!target) return EndAndResolveFromStart(resolution);
     CastOn(*target, resolution);
   }
   virtual void CastOn(CardObjectUnit& target, const PausedResolution& resolution) = 0;
@@ -66,7 +66,7 @@ class FreezeRitual : public RitualOnFoe {
 
  private:
   void CastOn(CardObjectUnit& target, const PausedResolution& resolution) override {
-    const auto onFrozen = [this, resolution] { EndAndRestart(resolution); };
+    const auto onFrozen = [this, resolution] { EndAndResolveFromStart(resolution); };
     const auto freeze = [this, &target, onFrozen] {
       Special_frozen(*owner(), target, game.callback(onFrozen));
     };
@@ -91,7 +91,7 @@ class DrainRitual : public RitualOnFoe {
       target.ChangeParams(-everything, {.canBeNegative = false});
       constexpr int showsRise = 1;  // only chooses the animation, since each corner has its own change
       owner()->ChangeParams(showsRise, {.separated = &drained});
-      EndAndRestart(resolution);
+      EndAndResolveFromStart(resolution);
     };
     EffectParamsVampiric(*owner(), target, game.callback(drain));
   }
@@ -105,14 +105,14 @@ class LikenessRitual : public Ritual {
   void Cast(const PausedResolution& resolution) override {
     CardObjectUnit& self = *owner();
     const auto foes = Foes();
-    if (foes.empty()) return EndAndRestart(resolution);
+    if (foes.empty()) return EndAndResolveFromStart(resolution);
     const CardObjectUnit& newestFoe = *foes.back();
     self.RemoveAllAssists();
     CardObjectUnit& copy = TakeShape(self, newestFoe);
     const auto onCopyShown = [this, &self, resolution] {
       Clear();  // takes this skill off its card, but doesn't destroy it
       game.scene.Remove(&self);
-      resolution.restart();
+      resolution.resolveFromStart();
     };
     EffectFacelessCopying(copy, game.callback(onCopyShown));
   }

@@ -28,11 +28,11 @@ Skill::Skill(CardObjectUnit& owner, const SkillRow& row)
 
 Mode& Skill::mode() const { return *game.mode; }
 
-void Skill::Use(PausedResolution resolution) { resolution.resume(); }
+void Skill::Use(PausedResolution resolution) { resolution.continueWithNextSkill(); }
 
 void Skill::Complete(PausedResolution resolution) {
   if (isUsed) Clear();
-  resolution.resume();
+  resolution.continueWithNextSkill();
 }
 
 void Skill::OwnerHit(CardObjectUnit&, CardCell*) {}
@@ -54,9 +54,9 @@ void Skill::MarkUsed() {
 
 void Skill::ScheduleCompletion() { mode().AddSavedSkill(*this); }
 
-void Skill::EndAndRestart(const PausedResolution& resolution) {
+void Skill::EndAndResolveFromStart(const PausedResolution& resolution) {
   Clear();
-  resolution.restart();
+  resolution.resolveFromStart();
 }
 
 void Skill::StartCountdown(int phases) {

@@ -57,7 +57,7 @@ class Skill {
   // Makes sure that Complete is called, even if the owner falls before the end step.
   void ScheduleCompletion();
   // Removes the skill from its card and resolves the board again.
-  void EndAndRestart(const PausedResolution& resolution);
+  void EndAndResolveFromStart(const PausedResolution& resolution);
   // Starts a countdown of phases. Each phase in which the board is resolved counts once.
   void StartCountdown(int phases = 3);
   // To be called each time that the board is resolved. Returns true if a phase of the countdown has passed.

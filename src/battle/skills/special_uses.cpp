@@ -64,7 +64,7 @@ void Special_sacrifice(CardObject&, CardObject& target, Done done) {
   unit.isHealer = true;  // its destruction adds health
   unit.hitPoints = 1;    // removes the lives that a shield has added
   unit.RemoveAllAssists();
-  done.drop();  // never called, since the unit's destruction starts the resolution
+  done.cancel();  // never called, since the unit's destruction starts the resolution
   unit.Defeat({.restartCalcs = true});
 }
 

@@ -40,9 +40,9 @@ class Striker : public Skill {
       target.RemoveAllAssists();
       target.Defeat();
     }
-    EndAndRestart(resolution);
+    EndAndResolveFromStart(resolution);
   }
-  virtual void Miss(const PausedResolution& resolution) { EndAndRestart(resolution); }
+  virtual void Miss(const PausedResolution& resolution) { EndAndResolveFromStart(resolution); }
 };
 
 // Base class of skills that shoot. The resolution of the board continues while the shot is flying. The target
@@ -91,10 +91,10 @@ class LoneShooter : public Shooter {
       Done onShotEnd = BeginShot();
       EffectTitanBeam(*owner(), *target_, std::move(onShotEnd));
     }
-    resolution.resume();
+    resolution.continueWithNextSkill();
   }
   void Complete(PausedResolution resolution) override {
-    if (!target_) return resolution.resume();
+    if (!target_) return resolution.continueWithNextSkill();
     StrikeAfterShot(resolution);
   }
 
@@ -102,7 +102,7 @@ class LoneShooter : public Shooter {
   void Miss(const PausedResolution& resolution) override {  // the unit can shoot again
     isUsed = false;
     owner()->SkillContainerVisibility(true);
-    resolution.restart();
+    resolution.resolveFromStart();
   }
 };
 
@@ -137,13 +137,13 @@ class WreckSkill : public Shooter {
       DecreaseCount(lastingEffect);  // on the screen
       if (phasesLeft == 0) Shoot();  // the target is hit at the next call
     }
-    resolution.resume();
+    resolution.continueWithNextSkill();
   }
   void Complete(PausedResolution resolution) override {
     if (hasShot_) return StrikeAfterShot(resolution);
     const bool isWreck = isUsed;  // set when the unit was beaten
     if (isWreck && !target_) TakeAim();
-    resolution.resume();
+    resolution.continueWithNextSkill();
   }
 
  private:
@@ -162,7 +162,7 @@ class WreckSkill : public Shooter {
   }
   void Miss(const PausedResolution& resolution) override {
     hasShot_ = false;
-    resolution.restart();
+    resolution.resolveFromStart();
   }
 
   bool hasShot_ = false;
@@ -181,7 +181,7 @@ class Avenger : public Striker {
     ScheduleCompletion();
   }
   void Complete(PausedResolution resolution) override {
-    if (!target_) return resolution.resume();
+    if (!target_) return resolution.continueWithNextSkill();
     Strike(resolution);
   }
 };

@@ -24,7 +24,7 @@ class FairTrade : public Skill {
     ScheduleCompletion();  // then both fly to their new hands
   }
   void Complete(PausedResolution resolution) override {
-    if (!victor_) return resolution.resume();
+    if (!victor_) return resolution.continueWithNextSkill();
     owner()->RemoveWeapon();
     unitsInFlight_ = 2;
     const auto onArrival = [this, resolution] {
@@ -32,7 +32,7 @@ class FairTrade : public Skill {
       if (unitsInFlight_ > 0) return;
       CreateCardInHand(*victor_, victorHasSkill_);
       CreateCardInHand(*owner(), /*withSkill=*/false);
-      EndAndRestart(resolution);
+      EndAndResolveFromStart(resolution);
     };
     for (CardObjectUnit* unit : {owner(), victor_}) FlyToHand(*unit, unit->team, game.callback(onArrival));
   }

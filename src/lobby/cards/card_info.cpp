@@ -141,7 +141,7 @@ void CardInfo::handleClicks(const InventoryCardSKU& sku) {
   closeOnClick(dialog.btn_unlock_skill,
                [this, &sku] { showUnitSkillUpgrade(client_, sku.id, std::exchange(on_close_, {})); });
   closeOnClick(dialog.btn_altar, [this, &sku] {
-    on_close_.drop();  // cancels the callback, since the player goes elsewhere
+    on_close_.cancel();  // cancels the callback, since the player goes elsewhere
     const auto* card = dynamic_cast<const InventoryUnitCard*>(client_.session->user.inventoryCard(sku.id));
     if (card) client_.navigator.showClanAltar(*card, {});
   });
@@ -244,7 +244,7 @@ void CardInfo::offerRunes(std::uint32_t missing) {
       [this](bool yes) {
         if (!yes) return;
         client_.frame.closeModalDialog(client_.dialogs.get<Dialog_CardInfo>(), [this] {
-          on_close_.drop();
+          on_close_.cancel();
           client_.navigator.showLibrary();
         });
       });

@@ -25,7 +25,7 @@ void DeckEditor::showDeck(DeckCategory category, const Navigator::Done& on_close
   Screen_Deck& screen = client_.screens.get<Screen_Deck>();
   Frame& frame = client_.frame;
   if (frame.isOpen(screen)) {
-    on_close.drop();  // cancels it: the open editor keeps the callback of its first caller
+    on_close.cancel();  // cancels it: the open editor keeps the callback of its first caller
     return frame.closeScreensAbove(screen, [&screen, category] { screen.setActiveCategory(category); });
   }
 
@@ -142,7 +142,7 @@ void DeckEditor::leaveForBattles() {
     // If the player came from the screen for choosing a battle, goes back to it.
     if (client_.frame.isOpen(battles)) return client_.frame.closeScreensAbove(battles);
     Screen_Deck& deck = client_.screens.get<Screen_Deck>();
-    client_.frame.takeCloseCallback(deck).drop();  // the deck's caller doesn't continue, since battles open
+    client_.frame.takeCloseCallback(deck).cancel();  // the deck's caller doesn't continue, since battles open
     client_.frame.closeScreen(deck, [this] { client_.navigator.showGameModeSelection(); });
   });
 }

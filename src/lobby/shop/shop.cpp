@@ -68,7 +68,7 @@ void Shop::showShop(ShopItemType category, const Navigator::Done& on_close) {
 // The caller will check whether the player is VIP, so it has to wait for a pending subscription.
 void Shop::returnToCaller(const Navigator::Done& on_close) {
   if (!pending_subscription_) return on_close();
-  waiting_caller_.drop();  // from an earlier visit to the shop
+  waiting_caller_.cancel();  // from an earlier visit to the shop
   waiting_caller_ = on_close;
   caller_screen_ = client_.frame.screen();
 }
@@ -158,7 +158,8 @@ void Shop::subscribe(platform::InappSubscriptionAction action, const std::string
   // Called when the store and then the server have answered. Until then, the subscription is pending, and a
   // caller that is waiting for the shop doesn't continue.
   const auto on_finished = client_.completion([this] { resumeCaller(); });
-  pending_subscription_.drop();  // cancels an earlier request's callback: the store only answers the last one
+  pending_subscription_
+      .cancel();  // cancels an earlier request's callback: the store only answers the last one
   pending_subscription_ = on_finished;
   const auto on_fetched = [this, on_finished](const RecordPtr& answer) {
     storeSubscriptions(answer);
@@ -185,7 +186,7 @@ void Shop::resumeCaller() {
     if (!has_caller) return false;
     const bool is_caller_on_top = client_.frame.screen() == caller_screen;
     if (!is_caller_on_top) {
-      resume.drop();  // cancels the callback, since the player is elsewhere
+      resume.cancel();  // cancels the callback, since the player is elsewhere
       return false;
     }
     if (!client_.frame.isIdle()) return true;  // tries again in the next frame
