@@ -365,8 +365,8 @@ void Frame::forceCloseScreens() {
 }
 
 runtime::Done Frame::takeCloseCallback(const Screen& screen) {
-  // A `Done` that is destroyed without being called or dropped reports an error. So these are dropped at the
-  // end, which has no effect on those that were called.
+  // A `Done` that is destroyed without being called or cancelled reports an error. So these are cancelled at
+  // the end, which has no effect on those that were called.
   struct CloseCallbacks {
     std::vector<runtime::Done> all;
     ~CloseCallbacks() {

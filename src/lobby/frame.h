@@ -68,7 +68,7 @@ class Frame {
   void leaveScreen(Callback on_closed = {});  // closes the top screen after its `leave` step, such as saving
   void closeScreen(Screen& screen, Callback on_closed = {});  // at once, even if other screens cover it
   // Closes all screens above this one, from the top, each as its BACK button does. Their `on_closed`
-  // callbacks are dropped. A screen that can't be saved stays open, and so do those below it.
+  // callbacks are cancelled. A screen that can't be saved stays open, and so do those below it.
   void closeScreensAbove(Screen& screen, Callback on_closed = {});
   // Closes all but the lowest screen, without their `leave` steps, when the session ends.
   void forceCloseScreens();

@@ -47,7 +47,7 @@ void EffectBase::Recycle() {
 }
 
 void EffectBase::Finish() {
-  const Done done = std::exchange(callback, {});  // taken first, because a HeldEffect's Recycle drops it
+  const Done done = std::exchange(callback, {});  // taken first, because a HeldEffect's Recycle cancels it
   Recycle();
   done();
 }

@@ -149,7 +149,7 @@ void UITurnTime::Tick() {
   const bool isLimited = secondsAtStart_ != 0;
   const bool isOver = secondsLeft_ == 0 || game.mode->isEnded;
   if (!isLimited || !isOver) return;
-  const Done timeIsUp = std::exchange(timeIsUp_, {});  // taken first, because Stop drops it
+  const Done timeIsUp = std::exchange(timeIsUp_, {});  // taken first, because Stop cancels it
   Stop();
   timeIsUp();
 }
