@@ -102,10 +102,11 @@ double ClanWar::turnBegan() const {
 }
 
 void ClanWar::restartTurn(double unixTime) {
-  const double formerlyBegan = turnBegan();
+  const double startBeforeRestart = turnBegan();
   // The turn's start is computed from the start of the war, so that is moved.
-  record_["snapshot"]["reg_date"] = toNumber(record_["snapshot"]["reg_date"]) + unixTime - formerlyBegan;
-  record_["formerly_began"] = formerlyBegan;
+  record_["snapshot"]["reg_date"] = toNumber(record_["snapshot"]["reg_date"]) + unixTime - startBeforeRestart;
+  // If the system clock is only behind for now, the turn is restarted again later.
+  record_["formerly_began"] = startBeforeRestart;
 }
 
 double ClanWar::beganBeforeRestart() const { return toNumber(member(record_, "formerly_began")); }
@@ -126,19 +127,19 @@ std::optional<std::size_t> ClanWar::livingAt(WarField::Cell cell) const {
 // Plans
 
 // Returns the fighter if it can still do this in the current turn.
-ClanWar::Fighter& ClanWar::requireAble(std::size_t who, Action action) {
-  Fighter& fighter = fighters_.at(who);
+ClanWar::Fighter& ClanWar::requireAble(std::size_t actor, Action action) {
+  Fighter& fighter = fighters_.at(actor);
   const bool hasDoneThis = fighter.act & 1u << action;
   answerErrorUnless(fighter.lives(), "dead");
   answerErrorUnless(!hasDoneThis, "repeat_action");
   return fighter;
 }
 
-ClanWar::Fighter& ClanWar::requireTarget(std::size_t who, std::size_t whom, Target kind) {
-  answerErrorUnless(whom < fighters_.size() && whom != who && fighters_[whom].lives(), "no_target");
-  const Target actualKind = fighters_[whom].team == fighters_[who].team ? Target::ally : Target::enemy;
+ClanWar::Fighter& ClanWar::requireTarget(std::size_t actor, std::size_t target, Target kind) {
+  answerErrorUnless(target < fighters_.size() && target != actor && fighters_[target].lives(), "no_target");
+  const Target actualKind = fighters_[target].team == fighters_[actor].team ? Target::ally : Target::enemy;
   answerErrorUnless(actualKind == kind, "no_target");
-  return fighters_[whom];
+  return fighters_[target];
 }
 
 void ClanWar::recordAction(Fighter& fighter, Action action) {
@@ -147,8 +148,8 @@ void ClanWar::recordAction(Fighter& fighter, Action action) {
   ++fighter.actions;
 }
 
-void ClanWar::move(std::size_t who, WarField::Cell to) {
-  Fighter& fighter = requireAble(who, MOVE);
+void ClanWar::move(std::size_t actor, WarField::Cell to) {
+  Fighter& fighter = requireAble(actor, MOVE);
   answerErrorUnless(runtime::holds(field_.around(fighter.cell()), to), "no_way");
   const std::optional<std::size_t> occupant = livingAt(to);
   const bool isTakenByAlly = occupant && fighters_[*occupant].team == fighter.team;
@@ -158,41 +159,41 @@ void ClanWar::move(std::size_t who, WarField::Cell to) {
   recordAction(fighter, MOVE);
 }
 
-void ClanWar::weaken(std::size_t who, std::size_t whom) {
-  Fighter& fighter = requireAble(who, WEAKEN);
-  requireTarget(who, whom, Target::enemy).debuff += fighter.spells;
-  fighter.victim = static_cast<std::uint32_t>(whom);
+void ClanWar::weaken(std::size_t actor, std::size_t target) {
+  Fighter& fighter = requireAble(actor, WEAKEN);
+  requireTarget(actor, target, Target::enemy).debuff += fighter.spells;
+  fighter.victim = static_cast<std::uint32_t>(target);
   recordAction(fighter, WEAKEN);
 }
 
-void ClanWar::strengthen(std::size_t who, std::size_t whom) {
-  Fighter& fighter = requireAble(who, STRENGTHEN);
-  requireTarget(who, whom, Target::ally).buff += fighter.weapons;
+void ClanWar::strengthen(std::size_t actor, std::size_t target) {
+  Fighter& fighter = requireAble(actor, STRENGTHEN);
+  requireTarget(actor, target, Target::ally).buff += fighter.weapons;
   recordAction(fighter, STRENGTHEN);
 }
 
-void ClanWar::playFor(std::size_t who) {
-  Fighter& fighter = fighters_[who];
+void ClanWar::playFor(std::size_t actor) {
+  Fighter& fighter = fighters_[actor];
   if (!fighter.lives()) return;
   const std::uint32_t ownActions = fighter.actions, turnOfLastOwnAction = fighter.mrk;
-  planTurn(who);
+  planTurn(actor);
   fighter.actions = ownActions;
   // The client plays back all turns since the player's last own action.
   fighter.mrk = turnOfLastOwnAction;
 }
 
-void ClanWar::planTurn(std::size_t who) {
-  const std::optional<std::size_t> ally = weakestAllyOf(who), enemy = nearestEnemyOf(who);
-  if (ally) strengthen(who, *ally);
+void ClanWar::planTurn(std::size_t actor) {
+  const std::optional<std::size_t> ally = weakestAllyOf(actor), enemy = nearestEnemyOf(actor);
+  if (ally) strengthen(actor, *ally);
   if (!enemy) return;
-  weaken(who, *enemy);
-  approach(who, fighters_[*enemy]);
+  weaken(actor, *enemy);
+  approach(actor, fighters_[*enemy]);
 }
 
-std::optional<std::size_t> ClanWar::weakestAllyOf(std::size_t who) const {
+std::optional<std::size_t> ClanWar::weakestAllyOf(std::size_t actor) const {
   std::optional<std::size_t> weakest;
   for (std::size_t i = 0; i < fighters_.size(); ++i) {
-    const bool isAlly = i != who && fighters_[i].lives() && fighters_[i].team == fighters_[who].team;
+    const bool isAlly = i != actor && fighters_[i].lives() && fighters_[i].team == fighters_[actor].team;
     if (!isAlly) continue;
     if (!weakest || fighters_[i].hp < fighters_[*weakest].hp) weakest = i;
   }
@@ -200,14 +201,14 @@ std::optional<std::size_t> ClanWar::weakestAllyOf(std::size_t who) const {
 }
 
 // Of equally near enemies, the weakest is chosen.
-std::optional<std::size_t> ClanWar::nearestEnemyOf(std::size_t who) const {
-  const std::vector<int> steps = field_.stepsFrom(fighters_[who].cell());
+std::optional<std::size_t> ClanWar::nearestEnemyOf(std::size_t actor) const {
+  const std::vector<int> steps = field_.stepsFrom(fighters_[actor].cell());
   const auto stepsAndHealth = [&](std::size_t enemy) {
     return std::pair(steps[field_.indexOf(fighters_[enemy].cell())], fighters_[enemy].hp);
   };
   std::optional<std::size_t> nearest;
   for (std::size_t i = 0; i < fighters_.size(); ++i) {
-    const bool isEnemy = fighters_[i].lives() && fighters_[i].team != fighters_[who].team;
+    const bool isEnemy = fighters_[i].lives() && fighters_[i].team != fighters_[actor].team;
     if (!isEnemy) continue;
     if (!nearest || stepsAndHealth(i) < stepsAndHealth(*nearest)) nearest = i;
   }
@@ -216,8 +217,8 @@ std::optional<std::size_t> ClanWar::nearestEnemyOf(std::size_t who) const {
 
 // Moves the fighter towards the enemy, but not to a cell that a friend is on or moves to. Only the enemy's
 // own cell can be the goal of several friends, who then all strike.
-void ClanWar::approach(std::size_t who, const Fighter& enemy) {
-  const Fighter& fighter = fighters_[who];
+void ClanWar::approach(std::size_t actor, const Fighter& enemy) {
+  const Fighter& fighter = fighters_[actor];
   const std::vector<int> steps = field_.stepsFrom(enemy.cell());
   const auto stepsToEnemy = [&](WarField::Cell cell) { return steps[field_.indexOf(cell)]; };
   const auto isTakenByFriend = [&](WarField::Cell cell) {
@@ -231,7 +232,7 @@ void ClanWar::approach(std::size_t who, const Fighter& enemy) {
     const bool leadsAway = stepsToEnemy(cell) > stepsToEnemy(fighter.cell());
     return leadsAway || (cell != enemy.cell() && isTakenByFriend(cell));
   });
-  if (!cells.empty()) move(who, *std::ranges::min_element(cells, {}, stepsToEnemy));
+  if (!cells.empty()) move(actor, *std::ranges::min_element(cells, {}, stepsToEnemy));
 }
 
 // The end of a turn

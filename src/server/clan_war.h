@@ -62,12 +62,12 @@ class ClanWar {
   std::optional<std::size_t> find(const std::string& player) const;
 
   // Plans for this turn. Throws a CodedRefusal, with an error code for clients, if an action isn't possible.
-  void move(std::size_t who, WarField::Cell to);
-  void weaken(std::size_t who, std::size_t whom);
-  void strengthen(std::size_t who, std::size_t whom);
+  void move(std::size_t actor, WarField::Cell to);
+  void weaken(std::size_t actor, std::size_t target);
+  void strengthen(std::size_t actor, std::size_t target);
   // Plans the turn of a bot or an absent player: strengthens the weakest ally, weakens the nearest enemy and
   // moves towards it. These don't count as the player's own actions.
-  void playFor(std::size_t who);
+  void playFor(std::size_t actor);
 
   // Ending a turn. Each step, such as weakening or moving, is computed for all fighters at once, so that
   // their order gives no advantage.
@@ -86,13 +86,13 @@ class ClanWar {
     std::uint32_t strength;
   };
   enum class Target { enemy, ally };
-  Fighter& requireAble(std::size_t who, Action action);
-  Fighter& requireTarget(std::size_t who, std::size_t whom, Target kind);
+  Fighter& requireAble(std::size_t actor, Action action);
+  Fighter& requireTarget(std::size_t actor, std::size_t target, Target kind);
   void recordAction(Fighter& fighter, Action action);
-  void planTurn(std::size_t who);
-  std::optional<std::size_t> weakestAllyOf(std::size_t who) const;
-  std::optional<std::size_t> nearestEnemyOf(std::size_t who) const;
-  void approach(std::size_t who, const Fighter& enemy);
+  void planTurn(std::size_t actor);
+  std::optional<std::size_t> weakestAllyOf(std::size_t actor) const;
+  std::optional<std::size_t> nearestEnemyOf(std::size_t actor) const;
+  void approach(std::size_t actor, const Fighter& enemy);
   std::optional<std::size_t> livingAt(WarField::Cell cell) const;
   std::vector<Blow> weakenings() const;
   std::vector<Blow> strikes() const;

@@ -180,7 +180,8 @@ void ClanWars::armBots(std::array<Side, 2>& sides) {
 
 static void playForAbsent(ClanWar& war) {
   for (std::size_t i = 0; i < war.fighters().size(); ++i) {
-    if (war.fighters()[i].act == 0) war.playFor(i);
+    const bool hasActed = war.fighters()[i].act != 0;
+    if (!hasActed) war.playFor(i);
   }
 }
 
@@ -294,7 +295,7 @@ void ClanWars::settle(ClanWar& war) {
   if (war.over()) {
     rewardClans(war);
     mailResults(war);
-    release(war);
+    releaseParticipants(war);
     game_.replays.forgetOldWars();
   }
   save(war);
@@ -324,13 +325,14 @@ ClanWar ClanWars::loadAndSettle(const std::string& id) {
 
 void ClanWars::save(const ClanWar& war) {
   Record record = war.record();
+  // After a restart of the server, wars that have this value are resumed.
   record["lasts"] = war.over() ? Record() : Record(true);
   game_.database.save(Table::wars, war.id(), record);
 }
 
 void ClanWars::cancel(const std::string& id) {
   const ClanWar war = loadAndSettle(id);
-  if (!war.over()) release(war);
+  if (!war.over()) releaseParticipants(war);
   game_.database.remove(Table::wars, id);
 }
 
@@ -403,7 +405,7 @@ void ClanWars::mailResults(const ClanWar& war) {
 static constexpr char warEndedField[] = "war_ended";  // a war has ended since the player's last login
 
 // Lets clans and fighters take part in the next war.
-void ClanWars::release(const ClanWar& war) {
+void ClanWars::releaseParticipants(const ClanWar& war) {
   std::array<std::string, 2> clanRecords;  // as sent to the members
   for (std::uint32_t team = 0; team < clanRecords.size(); ++team) {
     Clan& clan = *game_.clan(war.tag(team));
@@ -422,6 +424,7 @@ void ClanWars::release(const ClanWar& war) {
 // Scheduling. Wars need no processor time between their turns.
 
 void ClanWars::resume() {
+  // Time 0 means as soon as possible. Each war then continues in a transaction of its own.
   for (const std::string& id : game_.database.idsWithValue(Table::wars, "lasts")) {
     schedule(/*unixTime=*/0, [this, id] { scheduleTurn(loadAndSettle(id)); });
   }

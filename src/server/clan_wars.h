@@ -65,7 +65,7 @@ class ClanWars {
   void reportDeath(const ClanWar& war, const ClanWar::Fall& fall, std::uint32_t turn);
   void rewardClans(const ClanWar& war);
   void mailResults(const ClanWar& war);
-  void release(const ClanWar& war);
+  void releaseParticipants(const ClanWar& war);
 
   void schedule(double unixTime, std::function<void()> changes);
   void scheduleTurn(const ClanWar& war);
