@@ -25,7 +25,7 @@ struct War : QuietGame {
     database.save(Database::Table::players, "se@anna", player);
     game.change([&] {
       server::Player& anna = game.player("se@anna");
-      joinClanOfModel(game, anna);
+      joinInitialClan(game, anna);
       game.wars.enlist(anna, *anna.clan());
     });
     pass(rules().number("rules.clanwar.enemy_after"));

@@ -97,7 +97,7 @@ class Duel {
   void settleUnconfirmedEnd();
   Ruling askReferee() const;
   void letRefereeDecide();
-  bool endByBoard();
+  bool endIfBoardIsDecided();
   void giveUp(int side, const char* reason);
   void endByBoardOrCallOff();
   void sendEvent(int side, const char* event, runtime::Record data);

@@ -159,7 +159,7 @@ bool Duels::isShunned(const Player& player) const {
 
 // Counts a duel that the player has left before it began. Returns true if there were too many within an hour;
 // a few are fine.
-static bool countLeavingTooOften(Player& player) {
+static bool countLeavingAndCheckLimit(Player& player) {
   static constexpr std::uint32_t mostAnHour = 5;
   return countEvent(player.record["left_opponents"], player.now, core::MS_IN_HOUR) > mostAnHour;
 }
@@ -198,6 +198,7 @@ Duels::Running Duels::removeFromMemory(const std::string& uuid) {
 
 Duels::Running Duels::removeFromMemoryAndDatabase(const std::string& uuid) {
   Running running = removeFromMemory(uuid);
+  // Saved duels have the id of their first player.
   game_.database.remove(Table::runningDuels, running.duel->players[0]);
   return running;
 }
@@ -266,6 +267,7 @@ void Duels::loadSaved(const std::string& player) {
 }
 
 void Duels::resume() {
+  // Only duels between players have a rival. Those against bots are loaded when they are needed.
   for (const std::string& player : game_.database.idsWithValue(Table::runningDuels, "rival"))
     loadSaved(player);
 }
@@ -556,7 +558,7 @@ void Duels::finishDuel(const std::string& uuid, const std::string& code) {
 void Duels::shunPlayersWhoLeft(const Duel& duel) {
   for (const int side : {0, 1}) {
     const bool hasLeftTooOften = !duel.failedToRespond[side] && duel.leftBeforeStart[side] &&
-                                 countLeavingTooOften(game_.player(duel.players[side]));
+                                 countLeavingAndCheckLimit(game_.player(duel.players[side]));
     if (duel.failedToRespond[side] || hasLeftTooOften) shun(game_.player(duel.players[side]));
   }
 }

@@ -135,7 +135,7 @@ Record clanOfModel(const Record& file, const Record& player, const std::string& 
   return clanAtLogin;
 }
 
-void joinClanOfModel(Game& game, Player& player) {
+void joinInitialClan(Game& game, Player& player) {
   const std::string tag = toText(member(player.user(), UserKey::CLAN_TAG));
   const std::uint32_t deposit = toUnsigned(member(player.record, "deposit"));
   player.record.erase("deposit");  // the clan's record will contain it

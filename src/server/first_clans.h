@@ -19,7 +19,7 @@ void beginClans(const Rules& rules, Database& database, double unixTime);
 
 // Adds a new player to the clan of the model player, if there is one. The first player to join becomes its
 // leader.
-void joinClanOfModel(Game& game, Player& player);
+void joinInitialClan(Game& game, Player& player);
 
 // Whether this is the id of a bot: a member of server.json's clans, who never logs in
 bool isBot(const std::string& player);

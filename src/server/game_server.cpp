@@ -262,7 +262,7 @@ void GameServer::limitNewcomers(const std::string& origin) {
 void GameServer::createPlayer(const std::string& player, const std::string& origin) {
   limitNewcomers(origin);
   database.save(Database::Table::players, player, recordOfNewPlayer());
-  joinClanOfModel(game_, game_.player(player));
+  joinInitialClan(game_, game_.player(player));
 }
 
 // A registration in the future means that the system clock was ahead when the player registered, or is behind

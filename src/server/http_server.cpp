@@ -59,13 +59,13 @@ void HttpServer::Exchange::answer(std::string body, int status) {
 static constexpr std::size_t customerPrefixBytes = 6, devicePrefixBytes = 8;
 
 // Returns the part of the address that identifies a client; "" for this machine.
-static std::string networkOf(const std::string& address, std::size_t bytes) {
+static std::string networkOf(const std::string& address, std::size_t ipv6Bytes) {
   static constexpr std::string_view mappedIPv4 = "::ffff:";
-  if (address.starts_with(mappedIPv4)) return networkOf(address.substr(mappedIPv4.size()), bytes);
+  if (address.starts_with(mappedIPv4)) return networkOf(address.substr(mappedIPv4.size()), ipv6Bytes);
 
   in6_addr ipv6{};
   if (inet_pton(AF_INET6, address.c_str(), &ipv6) == 1 && !IN6_IS_ADDR_LOOPBACK(&ipv6)) {
-    std::fill(ipv6.s6_addr + bytes, std::end(ipv6.s6_addr), std::uint8_t{0});
+    std::fill(ipv6.s6_addr + ipv6Bytes, std::end(ipv6.s6_addr), std::uint8_t{0});
     char text[INET6_ADDRSTRLEN];
     return inet_ntop(AF_INET6, &ipv6, text, sizeof text);
   }
@@ -77,7 +77,7 @@ static std::string networkOf(const std::string& address, std::size_t bytes) {
 
 // Limits nesting, values and keys before anything is parsed, because nesting needs stack memory, and the
 // parser compares each key with all previous ones.
-static void demandSimple(std::string_view json) {
+static void rejectExpensiveJson(std::string_view json) {
   int depth = 0;
   std::size_t values = 1, keys = 0;
   bool isInText = false;
@@ -99,7 +99,7 @@ static void demandSimple(std::string_view json) {
 }
 
 runtime::Record HttpServer::Exchange::json() const {
-  demandSimple(body);
+  rejectExpensiveJson(body);
   return runtime::parse(body);
 }
 
@@ -109,7 +109,7 @@ static std::string peerOf(MHD_Connection* connection) {
   const auto* peer = reinterpret_cast<const sockaddr_in*>(
       MHD_get_connection_info(connection, MHD_CONNECTION_INFO_CLIENT_ADDRESS)->client_addr);
   char text[INET_ADDRSTRLEN];
-  return networkOf(inet_ntop(AF_INET, &peer->sin_addr, text, sizeof text), devicePrefixBytes);
+  return networkOf(inet_ntop(AF_INET, &peer->sin_addr, text, sizeof text), /*ipv6Bytes=*/devicePrefixBytes);
 }
 
 std::string HttpServer::Exchange::origin() const { return network(customerPrefixBytes); }
@@ -243,6 +243,7 @@ void HttpServer::endExchange(const ExchangePtr& exchange) {
 }
 
 HttpServer::~HttpServer() {
+  // Also rejects requests that arrive during the last turn.
   onRequest_ = [](const ExchangePtr& exchange) { exchange->answer("", MHD_HTTP_SERVICE_UNAVAILABLE); };
   for (const ExchangePtr& exchange : suspended_) onRequest_(exchange);
   turn(0);  // sends the last answers
