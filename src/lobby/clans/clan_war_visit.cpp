@@ -60,7 +60,7 @@ void ClanWarVisit::showClanWar(const std::string& war_id) {
 }
 
 void ClanWarVisit::loadingFailed() {
-  turns_watched_before_ = 0;
+  turns_watched_before_reopening_ = 0;
   if (reopens_for_next_turn_) endMusic();  // still plays from the previous turn
   reopens_for_next_turn_ = false;
   closeMapLoading(client_);
@@ -200,7 +200,7 @@ void ClanWarVisit::awaitNextTurn(double now) {
       offerResults();
     } else if (updated_war.turn > clanwar_->turn) {
       // The map closes and opens again. showPastTurns() then begins after the turns that were watched here.
-      turns_watched_before_ = clanwar_->turns_data_available;
+      turns_watched_before_reopening_ = clanwar_->turns_data_available;
       reopens_for_next_turn_ = true;  // lets the music play on
       client_.frame.leaveScreen([this, id = updated_war.id] { showClanWar(id); });
     }
@@ -238,9 +238,9 @@ void ClanWarVisit::showPastTurns() {
 
   // Begins where the player has stopped watching. At least the latest turn is left to watch.
   const std::uint32_t turn_of_last_action = self_ ? self_->history_turn_mark : 0;
-  const std::uint32_t last_watched = std::max(turns_watched_before_, turn_of_last_action);
+  const std::uint32_t last_watched = std::max(turns_watched_before_reopening_, turn_of_last_action);
   const std::uint32_t before_latest = latest_turn > 0 ? latest_turn - 1 : 0;
-  turns_watched_before_ = 0;  // only applies to this opening
+  turns_watched_before_reopening_ = 0;  // only applies to this opening
   selectTurnInControls(std::min(last_watched, before_latest));
   set_turn_time(shown_turn_);
 }

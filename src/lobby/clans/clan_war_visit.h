@@ -79,8 +79,8 @@ class ClanWarVisit {
   std::shared_ptr<WorldMapWidgetClanWar> wg_map_;
   std::shared_ptr<WorldMap> map_;
   std::uint32_t shown_turn_ = 0;
-  std::uint32_t turns_watched_before_ = 0;  // before the map was reopened; otherwise 0
-  double next_request_time_ = 0;            // when to ask for the next turn, in server time
+  std::uint32_t turns_watched_before_reopening_ = 0;  // 0 if the map wasn't reopened
+  double next_request_time_ = 0;                      // when to ask for the next turn, in server time
 };
 
 }  // namespace lobby

@@ -30,7 +30,7 @@ void ClanWars::showClanWarsList() {
   client_.track.CustomEvent(Metric::VISIT_CLANWAR_LIST);
   client_.track.ScreenView("clanwars_list");
   Screen_ClanWarList& screen = client_.screens.get<Screen_ClanWarList>();
-  registered_players_ = 0;
+  registered_players_ = 0;  // not known until the player taps the next war's slot
   client_.frame.showScreen(screen, {.fill = [this] { fillList(); }});
 }
 

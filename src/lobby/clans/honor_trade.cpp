@@ -76,7 +76,7 @@ void HonorTrade::openShop(ClanShopItemType category, const Done& on_close) {
 
 void HonorTrade::activateCategory(ClanShopItemType category) {
   if (!client_.session->user_clan()) return client_.frame.leaveScreen();
-  stock(category);
+  stock(category);  // sets what the player can buy
   client_.screens.get<Screen_Clanshop>().activateCategory(category);
 }
 
@@ -246,7 +246,7 @@ void HonorTrade::showClanAltar(const std::string& id, const Done& on_close) {
       screen, {.fill = [this, id] { fillAltar(id); }, .on_tick = updateHonor, .on_closed = {on_close}});
 }
 
-// Units of the same tier and subtier
+// The cards that can be sacrificed for this one: units of the same tier and subtier
 std::vector<const InventoryUnitCardSKU*> HonorTrade::victimsFor(const InventoryUnitCardSKU& sku) const {
   std::vector<const InventoryUnitCardSKU*> victims;
   for (const std::string& id : client_.items.cards_by_tier.at(sku.tier).units) {

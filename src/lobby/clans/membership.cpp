@@ -191,6 +191,7 @@ void ClanMembership::enterJoinedClan(const Record& answer) {
                             [this] { client_.navigator.showClanHall(); });
 }
 
+// Called after the server has accepted the player.
 void ClanMembership::actuallyJoinClan(const std::string& tag) {
   client_.session->user.clanTag = tag;
   client_.requests.showNoticeBox(client_.language.tr("УРА!", "GREAT!"),

@@ -11,7 +11,7 @@ namespace lobby {
 using platform::Metric, runtime::member, runtime::Record, runtime::RecordPtr, runtime::toText;
 
 Mail::Mail(Client& client)
-    : client_(client), renewals_(client.session_renewed.add([this] { syncDeleted(); })) {
+    : client_(client), renewals_(client.session_renewed.add([this] { markMissingAsDeleted(); })) {
   client.navigator.showMailbox = [this] { showMailbox(); };
 }
 
@@ -62,7 +62,7 @@ void Mail::showEntries() {
 
 // After a lost answer, some messages may no longer exist on the server. Their rows turn grey, and if one of
 // them is open, it is closed. Nothing else changes; new messages appear at the next opening.
-void Mail::syncDeleted() {
+void Mail::markMissingAsDeleted() {
   const auto& entries = client_.session->mailbox.entries;
   if (!entries || !client_.frame.isOpen(client_.dialogs.get<Dialog_Mailbox>())) return;
   // "compares" keeps the server from marking the mail as read.

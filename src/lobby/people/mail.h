@@ -21,7 +21,7 @@ class Mail {
 
  private:
   void showEntries();
-  void syncDeleted();
+  void markMissingAsDeleted();
   ReceivedMail* find(const std::string& id) const;  // null if there is no such message
   void emailAction(const ReceivedMail& email, bool accept);
   void showActionError(const std::string& error);
