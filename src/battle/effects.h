@@ -105,7 +105,7 @@ EffectHandle EffectDungeonBowPierce(Game& game, Point start, Point target,
 EffectHandle EffectDungeonStealth(UnitFigure& owner);
 EffectHandle EffectDungeonHypothermia(UnitFigure& owner);
 EffectHandle EffectDungeonAngelHypothermia(UnitFigure& owner);
-EffectHandle EffectDungeonUltimateEvasion(UnitFigure& owner, Done fallen = {});
+EffectHandle EffectDungeonUltimateEvasion(UnitFigure& owner, Done onOwnerGone = {});
 EffectHandle EffectDungeonPierceAura(UnitFigure& owner);
 EffectHandle EffectDungeonInstantKillAura(UnitFigure& owner);
 EffectHandle EffectDungeonBleeding(UnitFigure& owner);

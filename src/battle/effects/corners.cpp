@@ -44,7 +44,7 @@ class CornerSigns : public EffectBase {
   void Build() override {
     for (int i = 0; i < 4; ++i) {
       signs_[i] = &AddCardImage(isPositive ? "card_corner_powerup" : "card_corner_powerdown");
-      signs_[i]->pivotY = 84;
+      signs_[i]->pivotY = 84;  // the point from which it grows
       signs_[i]->rotation = i * quarterTurn;
       signs_[i]->setPosition(directions[i] * cornerDistance);
     }
@@ -61,7 +61,7 @@ class CornerSigns : public EffectBase {
   void CallBackInASecond() {
     game.after(1000, [this, thisUse = EffectHandle(*this)] {
       if (!thisUse.running()) return;  // the effect has ended, and may already be in use for another card
-      blendMode = runtime::BlendMode::add;
+      blendMode = runtime::BlendMode::add;  // the signs glow in their last frames
       const Done done = std::exchange(callback, {});
       done();
     });
@@ -115,7 +115,7 @@ class DriftingMinuses : public EffectBase {
   }
   void Start() override {
     secondsLeft_ = 1;
-    distance_ = cornerDistance - 36;
+    distance_ = cornerDistance - 36;  // inside the corners
     speed_ = 200;
     PlaceMinuses();
   }

@@ -147,10 +147,10 @@ class Thunderball : public Aura {
   using Aura::Aura;
 
   void Update(double seconds) override {
-    constexpr double flicker = 1 / 60.0;
+    constexpr double secondsPerFlicker = 1 / 60.0;
     Aura::Update(seconds);
     secondsSinceFlicker_ += seconds;
-    if (secondsSinceFlicker_ < flicker || isRecycled()) return;
+    if (secondsSinceFlicker_ < secondsPerFlicker || isRecycled()) return;
     secondsSinceFlicker_ = 0;
     for (runtime::Image* bolt : bolts_) Flicker(*bolt);
   }
@@ -160,7 +160,7 @@ class Thunderball : public Aura {
     const runtime::Clip& ball = AddLoopingClip("airball", 20);
     for (auto& bolt : bolts_) {
       bolt = &AddImage("thunderbolt");
-      bolt->pivotX = -0.4 * ball.width();
+      bolt->pivotX = -0.4 * ball.width();  // the bolts start near the ball's edge
     }
   }
   void Start() override {
@@ -188,8 +188,8 @@ class Thunderball : public Aura {
 constexpr AuraLook thunderball{.sound = "card_spell_air_fadeIn"};
 
 template <class Kind = Aura>
-EffectHandle Show(UnitFigure& owner, const char* pool, const AuraLook& look, Done fallen = {}) {
-  return PlayOn<Kind>(owner, pool, std::move(fallen), [&](Kind& aura) {
+EffectHandle Show(UnitFigure& owner, const char* pool, const AuraLook& look, Done onOwnerGone = {}) {
+  return PlayOn<Kind>(owner, pool, std::move(onOwnerGone), [&](Kind& aura) {
     aura.owner = &owner;
     aura.look = &look;
   });
@@ -202,8 +202,8 @@ EffectHandle EffectDungeonHypothermia(UnitFigure& owner) { return Show(owner, "h
 EffectHandle EffectDungeonAngelHypothermia(UnitFigure& owner) {
   return Show(owner, "angelCold", angelHypothermia);
 }
-EffectHandle EffectDungeonUltimateEvasion(UnitFigure& owner, Done fallen) {
-  return Show<FaintCopies>(owner, "evasiveImages", evasiveImages, std::move(fallen));
+EffectHandle EffectDungeonUltimateEvasion(UnitFigure& owner, Done onOwnerGone) {
+  return Show<FaintCopies>(owner, "evasiveImages", evasiveImages, std::move(onOwnerGone));
 }
 EffectHandle EffectDungeonPierceAura(UnitFigure& owner) {
   return Show<CirclingArrow>(owner, "circlingArrow", circlingArrow);

@@ -33,7 +33,7 @@ class FlyingArrow : public EffectBase {
 
   void Update(double seconds) override {
     if (isFromTrap()) {
-      FlyInSteps(seconds);
+      FlyInSteps(seconds);  // because it hits the units on its way
     } else {
       Fly(speed * seconds);
     }
@@ -43,11 +43,11 @@ class FlyingArrow : public EffectBase {
   // The time of a step is fixed, so that the frame rate doesn't affect which units are hit.
   void FlyInSteps(double seconds) {
     constexpr double step = 1 / 60.0;
-    unusedSeconds_ += seconds;
-    while (unusedSeconds_ >= step && !isRecycled()) {
+    secondsSinceStep_ += seconds;
+    while (secondsSinceStep_ >= step && !isRecycled()) {
       if (onStep) onStep(position());
       if (!isRecycled()) Fly(speed * step);
-      unusedSeconds_ -= step;
+      secondsSinceStep_ -= step;
     }
   }
   void Fly(double distance) {
@@ -79,7 +79,7 @@ class FlyingArrow : public EffectBase {
     star_->blendMode = runtime::BlendMode::add;
   }
   void Start() override {
-    unusedSeconds_ = 0;
+    secondsSinceStep_ = 0;
     glow_->visible = glow != 0;
     glow_->tint = glow;
     star_->visible = isFromTrap();
@@ -91,7 +91,7 @@ class FlyingArrow : public EffectBase {
  private:
   runtime::Image *glow_ = nullptr, *star_ = nullptr;
   Point direction_;
-  double unusedSeconds_ = 0;  // less than a step, left over from the last update
+  double secondsSinceStep_ = 0;  // less than a step, left over from the last update
 };
 constexpr double arrowSpeed = 3000;
 

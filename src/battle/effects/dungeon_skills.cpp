@@ -51,8 +51,8 @@ class Flash : public EffectBase {
 };
 
 EffectHandle PlayFlash(Game& game, const FlashLook& look, Point at, Done done = {}) {
-  const std::string pool = std::string("flash_") + look.picture + std::to_string(look.tint);
-  return Play<Flash>(game, pool, at, std::move(done), [&](Flash& flash) { flash.look = &look; });
+  const std::string poolOfLook = std::string("flash_") + look.picture + std::to_string(look.tint);
+  return Play<Flash>(game, poolOfLook, at, std::move(done), [&](Flash& flash) { flash.look = &look; });
 }
 
 // Lightning above a unit that a single blow has killed
@@ -66,7 +66,7 @@ class DeadlyBlow : public EffectBase {
     blendMode = BlendMode::add;
     AddImage("air_flash").setScale(2);
     runtime::Image& bolt = AddImage("light_bolts_3");
-    bolt.pivotX = 0;
+    bolt.pivotX = 0;  // it begins at the effect's position
     bolt.rotation = -90 * FMath::RAD;
   }
   void Start() override {
@@ -85,13 +85,13 @@ class PiercingArrow : public EffectBase {
 
   void Update(double seconds) override {
     constexpr double step = 1 / 60.0, distancePerStep = 50;
-    unusedSeconds_ += seconds;
-    while (unusedSeconds_ >= step && stepsLeft_ > 0) {
+    secondsSinceStep_ += seconds;
+    while (secondsSinceStep_ >= step && stepsLeft_ > 0) {
       --stepsLeft_;
       setPosition(position() + direction * distancePerStep);
       onStep(position());  // may end this effect
       if (isRecycled()) return;
-      unusedSeconds_ -= step;
+      secondsSinceStep_ -= step;
     }
     if (stepsLeft_ > 0) return;
     onStep = nullptr;
@@ -108,14 +108,14 @@ class PiercingArrow : public EffectBase {
     star.blendMode = BlendMode::add;
   }
   void Start() override {
-    unusedSeconds_ = 0;
+    secondsSinceStep_ = 0;
     stepsLeft_ = 60;
     rotation = angleOf(direction);
     game.sounds.PlaySound("element_swing");
   }
 
  private:
-  double unusedSeconds_ = 0;  // less than a step, left over from the last update
+  double secondsSinceStep_ = 0;  // less than a step, left over from the last update
   int stepsLeft_ = 0;
 };
 
@@ -132,7 +132,7 @@ class Gathering : public EffectBase {
 
  protected:
   void Start() override {
-    secondsLeft_ = 50 / 60.0;
+    secondsLeft_ = 50 / 60.0;  // 50 frames
     AddPart(EmitParticles(game, "fireDrawnIn", *this));
     game.sounds.PlaySound("titan_beam");
   }
@@ -387,7 +387,7 @@ class StolenCharge : public EffectBase {
   void Appear() {
     visible = true;
     EffectDungeonRedFlash(game, position());
-    game.sounds.PlaySound("catal_get", 2);
+    game.sounds.PlaySound("catal_get", /*volume=*/2);
   }
 };
 
@@ -421,7 +421,7 @@ EffectHandle EffectDungeonIceBlast(Game& game, Point at, Done blast, Done done) 
 }
 
 EffectHandle EffectDungeonIceNova(Game& game, Point at) {
-  EffectCardDestroy(game, Element::WATER, at);
+  EffectCardDestroy(game, Element::WATER, at);  // a burst of ice
   return Play<IceNova>(game, "iceNova", at);
 }
 

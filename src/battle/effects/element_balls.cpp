@@ -67,7 +67,8 @@ class CarryingBall : public ElementBall {
   CardObject* card = nullptr;
 
   void Update(double seconds) override {
-    if (!card->stage()) return Recycle();
+    const bool isCardRemoved = !card->stage();
+    if (isCardRemoved) return Recycle();
     ElementBall::Update(seconds);
     setPosition(card->position());
     MoveParts(position());

@@ -144,7 +144,7 @@ class ThawingIce : public Counter {
   void CountDown() override {
     Counter::CountDown();
     flake_->alpha -= 0.2;
-    EffectCardDestroy(game, Element::WATER, position());
+    EffectCardDestroy(game, Element::WATER, position());  // a burst of ice
   }
 
  protected:
@@ -228,7 +228,7 @@ class TakingShape : public EffectBase {
  protected:
   void Start() override {
     copy->alpha = 0;
-    EffectCardDestroy(game, Element::AIR, position());
+    EffectCardDestroy(game, Element::AIR, position());  // a burst of lightning
   }
 };
 

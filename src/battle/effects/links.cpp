@@ -31,9 +31,10 @@ class AssistChain : public HeldEffect {
  protected:
   void Build() override {
     chain_ = &AddCardImage("card_chain");
-    chain_->pivotY = 115;
+    constexpr double hingeY = 115;  // the chain rotates around this point of its picture
+    chain_->pivotY = hingeY;
     const double height = chain_->height();
-    chain_->setPosition({33, 115 - height / 2});  // the two chains of a pair lie side by side
+    chain_->setPosition({33, hingeY - height / 2});  // the two chains of a pair lie side by side
   }
   void Start() override {
     chain_->rotation = 90 * FMath::RAD;
@@ -93,7 +94,7 @@ class Thunderbolts : public EffectBase {
  protected:
   void Build() override {
     bolt_ = &AddImage("thunderbolt");
-    bolt_->pivotX = 0;
+    bolt_->pivotX = 0;  // it begins at the effect's position
   }
   void Start() override { bolt_->alpha = 0; }
 
@@ -134,7 +135,7 @@ EffectHandle EffectAssistChain(CardObjectUnit& cardOwner, CardObjectUnit& cardAs
   return Play<AssistChain>(cardOwner.game, "chain", {}, std::move(done), [&](AssistChain& chain) {
     chain.cardOwner = &cardOwner;
     chain.cardAssissted = &cardAssissted;
-    chain.layer = nullptr;
+    chain.layer = nullptr;  // in front of all layers
   });
 }
 
@@ -143,7 +144,7 @@ EffectHandle EffectSpellSetup(CardObject& card, Point at, Done done) {
   for (const SpellLook& candidate : spellLooks) {
     if (candidate.element == card.cardInfo->element) look = &candidate;
   }
-  return Play<SpellBurst>(card.game, look->clip, at, std::move(done),
+  return Play<SpellBurst>(card.game, /*pool=*/look->clip, at, std::move(done),
                           [&](SpellBurst& burst) { burst.look = look; });
 }
 

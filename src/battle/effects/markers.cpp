@@ -93,7 +93,7 @@ class SelectionArrows : public EffectBase {
     }
   }
   void Start() override {
-    distance_ = 126;
+    distance_ = 126;  // the arrows come from farther out than they move later
     movesInwards_ = true;
     PlaceArrows();
   }
@@ -139,7 +139,8 @@ class Ghost : public EffectBase {
   CardObjectUnit* owner = nullptr;
 
   void Update(double) override {
-    if (!owner->parentCell || !owner->visible) return Recycle();
+    const bool isOwnerGone = !owner->parentCell || !owner->visible;
+    if (isOwnerGone) return Recycle();
     owner->alpha = 0.5 * Pulse();
   }
 
@@ -272,6 +273,7 @@ EffectHandle EffectGhost(CardObjectUnit& owner) {
 }
 
 EffectHandle EffectSpecialActivated(CardObject& target, Done done) {
+  // Without a layer, it is drawn in front of all layers.
   return Play<SpecialFlash>(target.game, "specialFlash", target.position(), std::move(done),
                             [](SpecialFlash& flash) { flash.layer = nullptr; });
 }

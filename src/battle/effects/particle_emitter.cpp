@@ -65,7 +65,7 @@ void ParticleEmitter::Build() {
 
 void ParticleEmitter::Start() {
   alpha = preset->opacity;
-  spawnInstant = true;
+  spawnInstant = true;  // particles may restart
   flowTime_ = preset->flowTime;
   previousX_ = static_cast<int>(x);
   previousY_ = static_cast<int>(y);

@@ -306,7 +306,7 @@ class Glint : public HeldEffect {
 };
 
 EffectHandle PlayReward(Game& game, const RewardLook& look, Point at, int num, int team) {
-  return Play<Reward>(game, look.picture, at, {}, [&](Reward& reward) {
+  return Play<Reward>(game, /*pool=*/look.picture, at, {}, [&](Reward& reward) {
     reward.look = &look;
     reward.indexInDrop = num;
     reward.team = team;

@@ -56,7 +56,11 @@ class GrowingFlash : public EffectBase {
  protected:
   void Build() override {
     blendMode = runtime::BlendMode::add;
-    isRage ? AddImage("ogre_skill") : AddCardImage("card_marker_antimagic");
+    if (isRage) {
+      AddImage("ogre_skill");
+    } else {
+      AddCardImage("card_marker_antimagic");
+    }
   }
 };
 
@@ -70,8 +74,9 @@ class StreamingArrows : public EffectBase {
   void Update(double) override {
     if (target->isDestroyed) return Recycle();
     for (std::size_t i = 0; i < arrows_.size(); ++i) {
-      arrows_[i]->x += 5;
-      if (arrows_[i]->x >= 180) arrows_[i]->x = startX(i);
+      constexpr double step = 5, farthestX = 180;
+      arrows_[i]->x += step;
+      if (arrows_[i]->x >= farthestX) arrows_[i]->x = startX(i);
     }
   }
 
@@ -109,7 +114,7 @@ class Beam : public EffectBase {
  protected:
   void Build() override {
     beam_ = &AddLoopingClip("titan_beam_", 20);
-    beam_->pivotX = 0;
+    beam_->pivotX = 0;  // it begins at the effect's position
   }
   void Start() override {
     life_ = 60;
@@ -210,7 +215,8 @@ class ReturnArrows : public EffectBase {
 
   void Update(double seconds) override {
     rotation += 10 * seconds;
-    if (!owner->parentCell) FadeOut(seconds);
+    const bool hasLeftCell = !owner->parentCell;
+    if (hasLeftCell) FadeOut(seconds);
   }
 
  protected:
