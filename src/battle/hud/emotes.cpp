@@ -32,7 +32,7 @@ constexpr double emoteTextX = 165, emoteTextWidth = 275, emoteTextHeight = 122, 
 // Bubble
 
 UIMessage::UIMessage(Game& game, double x, double y, int team) : UIComponent(game, x, y), team_(team) {
-  notForDebugRender = true;
+  notForDebugRender = true;  // developers don't see its outline
   visible = false;
 }
 

@@ -157,7 +157,8 @@ runtime::Rectangle GUI::freeRectangle() const {
 // Components and windows
 
 void GUI::add(UIComponent* component, runtime::Container* container) {
-  if (!component || !componentsLayer_) return;
+  const bool isCreated = componentsLayer_ != nullptr;
+  if (!component || !isCreated) return;
   components_.push_back(component);
   game_.scene.Add(component, container ? container : componentsLayer_);
 }
@@ -247,9 +248,9 @@ void GUI::AddLogEntry(int team, const CardInfo* card, bool isSkilled, bool isSki
 }
 
 void GUI::ClearFullLogs() {
-  constexpr std::size_t full = 2;
+  constexpr std::size_t maxEntries = 2;
   for (int team : {0, 1}) {
-    if (logs_[team].size() == full) ClearLog(team);
+    if (logs_[team].size() == maxEntries) ClearLog(team);
   }
 }
 

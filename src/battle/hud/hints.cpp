@@ -247,7 +247,7 @@ void UIGlobalIcon::Added() {
 }
 
 void UIGlobalIcon::Update(double) {
-  if (image) image->alpha = game.scene.tick;
+  if (image) image->alpha = game.scene.tick;     // pulses
   setScale(iconScale * game.screenScaleFactor);  // set in every frame, because a press makes the button grow
 }
 

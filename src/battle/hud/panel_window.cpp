@@ -16,7 +16,7 @@ constexpr double shrinkingRate = 5, flyOutRate = 10;  // easing rates, per secon
 }  // namespace
 
 PanelWindow::PanelWindow(Game& game, double initialZoom) : Window(game), zoom_(initialZoom) {
-  isCollidable = true;
+  isCollidable = true;  // taps don't reach what is behind it
   setUpdatable(true);
 }
 
@@ -57,7 +57,7 @@ runtime::Image& PanelWindow::AddImage(const char* picture, double x, double y, d
 }
 
 void PanelWindow::AddBody() {
-  AddFrame(420);
+  AddFrame(/*height=*/420);
   AddImage("msgbox_header_pad3", 0, -210);
 }
 

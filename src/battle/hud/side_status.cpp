@@ -200,23 +200,23 @@ void UIPlayerName::AddStrip() {
   if (strip) {
     // The extension is the first column of the strip. StageResized stretches it.
     const runtime::Rectangle firstColumn{0, 0, 1, strip->height()};
-    extension_ = &make<runtime::Image>(std::make_shared<runtime::Texture>(*strip, firstColumn));
+    stripExtension_ = &make<runtime::Image>(std::make_shared<runtime::Texture>(*strip, firstColumn));
   }
   make<runtime::Image>(strip);
 }
 
 void UIPlayerName::Removed() {
-  extension_ = nullptr;
+  stripExtension_ = nullptr;
   UIComponent::Removed();
 }
 
 void UIPlayerName::StageResized() {
-  if (!extension_) return;
+  if (!stripExtension_) return;
   const auto& [leftInset, topInset, rightInset, bottomInset] = game.session.safeAreaInsets;
   const double width = (team_ == 0 ? leftInset : rightInset) / game.screenScaleFactor;
-  extension_->visible = width > 0;
-  extension_->setWidth(std::max(1.0, width));
-  extension_->x = -width;  // outwards on both sides, because the opponent's name is mirrored
+  stripExtension_->visible = width > 0;
+  stripExtension_->setWidth(std::max(1.0, width));
+  stripExtension_->x = -width;  // outwards on both sides, because the opponent's name is mirrored
 }
 
 // Counter of the power trial

@@ -58,7 +58,7 @@ class UIPlayerName : public UIComponent {
   void AddStrip();
 
   const int team_;
-  runtime::Image* extension_ = nullptr;  // continues the strip to the edge of the screen, beside a notch
+  runtime::Image* stripExtension_ = nullptr;  // continues the strip to the edge of the screen, beside a notch
 };
 
 class UICounter : public UIComponent {

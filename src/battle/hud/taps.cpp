@@ -49,7 +49,7 @@ void Taps::HandlePointer(const runtime::PointerEvent& event) {
 void Taps::Press(Entity* hit) {
   game_.scene.lastClickedEntity = hit;
   pressed_ = hit;
-  game_.playerInput.isTouched = hit && hit->isOfInterface();
+  game_.playerInput.isTouched = hit && hit->isOfInterface();  // keeps the board from being panned
   if (hit) hit->Pressed();
 }
 

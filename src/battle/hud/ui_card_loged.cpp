@@ -27,7 +27,7 @@ CardFace& addFace(Game& game, runtime::Container& parent, const CardInfo& info, 
 UICardLoged::UICardLoged(Game& game, const CardInfo* cardInfo, double x, double y, int team, bool isSkilled,
                          bool isSkipped)
     : UIButton(game, x, y), cardInfo(cardInfo), team(team), isSkilled(isSkilled), isSkipped(isSkipped) {
-  isMorvShape = true;
+  isMorvShape = true;  // only reacts within the card's diamond
   setUpdatable(false);
 }
 

@@ -225,7 +225,7 @@ void UICardsHub::UpdateCardsPositions() {
 
 void UICardsHub::PullOutCards() {
   for (CardObject* card : list) {
-    card->isReplacing = true;
+    card->isReplacing = true;  // otherwise its removal would reset it
     card->removeFromParent();
   }
 }

@@ -112,7 +112,7 @@ void UINextTurnMessage::SweepIn(double share) {
   const double finalScale = game.screenScaleFactor;
   scaleX += (finalScale - scaleX) * share;
   if (scaleX <= finalScale + 0.01) scaleX = finalScale;
-  alpha = scaleX == finalScale ? 1 : std::max(0.0, 1 - 0.1 * scaleX);
+  alpha = scaleX == finalScale ? 1 : std::max(0.0, 1 - 0.1 * scaleX);  // 0 at the widest stretch, 10
 }
 
 void UINextTurnMessage::SweepOut(double share) {

@@ -69,9 +69,9 @@ void UITurnTime::AddTime() {
   timeText_ = &AddText("", runtime::TextField::Style::centered(25, timeWidth, timeHeight));
   timeText_->x = -timeWidth / 2;
   timeText_->setText("00:00");
-  circle_ = &make<runtime::Image>(game.texture("timer_circle")).center();
-  circle_->y = middleY;
-  circle_->visible = false;
+  waitingCircle_ = &make<runtime::Image>(game.texture("timer_circle")).center();
+  waitingCircle_->y = middleY;
+  waitingCircle_->visible = false;
 }
 
 void UITurnTime::Removed() {
@@ -79,7 +79,7 @@ void UITurnTime::Removed() {
   timeIsUp_.cancel();
   sides_ = {};
   timeText_ = nullptr;
-  circle_ = nullptr;
+  waitingCircle_ = nullptr;
   UIComponent::Removed();
 }
 
@@ -98,7 +98,7 @@ void UITurnTime::Start(Done timeIsUp) {
   ShowWhoseTurnItIs();
   timeText_->alpha = 1;
   isTimeFading_ = true;
-  circle_->visible = false;
+  waitingCircle_->visible = false;
   Tick();
 }
 
@@ -126,7 +126,7 @@ void UITurnTime::Stop() {
   timeIsUp_.cancel();
   if (!timeText_) return;
   timeText_->setText("");
-  circle_->visible = !game.mode->isEnded;
+  waitingCircle_->visible = !game.mode->isEnded;
   for (Side& side : sides_) side.glow->alpha = 0;
 }
 
@@ -156,7 +156,7 @@ void UITurnTime::Tick() {
 
 void UITurnTime::Update(double seconds) {
   if (!timeText_) return;
-  if (circle_->visible) circle_->rotation += 5 * seconds;
+  if (waitingCircle_->visible) waitingCircle_->rotation += 5 * seconds;
   for (Side& side : sides_) {
     for (int i = 0; i < side.litLamps; ++i) {
       side.lamps[i]->alpha = std::min(1.0, side.lamps[i]->alpha + lighting * seconds);

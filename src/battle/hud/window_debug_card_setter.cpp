@@ -25,7 +25,7 @@ constexpr double tapTolerance = 10;  // pixels that a finger may move during a t
 Corners raisedCorners(const CardInfo& info, int level) {
   Corners corners = info.params;
   for (int& corner : corners) {
-    if (corner != 0) corner = std::max(0, corner + level);
+    if (corner != 0) corner = std::max(0, corner + level);  // upgrades leave out corners without a value
   }
   return corners;
 }
@@ -52,7 +52,7 @@ CardObject* replaceCard(UICardsHub& hand, CardObject& old, const CardInfo& info,
 }
 
 WindowDebugCardSetter::WindowDebugCardSetter(Game& game, int team) : Window(game), team_(team) {
-  isCollidable = true;
+  isCollidable = true;  // taps don't reach what is behind it
   setUpdatable(true);
 }
 

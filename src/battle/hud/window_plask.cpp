@@ -160,7 +160,7 @@ void WindowPlask::Removed() {
   autoclosing_.cancel();
   buttons_.clear();
   PanelWindow::Removed();
-  ShowNewestOnly();
+  ShowNewestOnly();  // a message box behind this one appears again
 }
 
 // The dark screen
@@ -172,7 +172,7 @@ constexpr double darkening = 5, brightening = 10;  // per second
 }  // namespace
 
 WindowDarkScreen::WindowDarkScreen(Game& game) : Window(game) {
-  isCollidable = true;
+  isCollidable = true;  // taps don't reach what is behind it
   setUpdatable(true);
 }
 

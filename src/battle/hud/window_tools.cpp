@@ -67,7 +67,7 @@ void WindowTools::AddReplayTools() {
 void WindowTools::AddTool(const char* name, const char* picture, std::function<void()> press) {
   auto* tool = game.make<UIButton>(toolPitch * buttons_.size(), -100, game.texture(picture));
   tool->callback = std::move(press);
-  tool->isBlocked = true;
+  tool->isBlocked = true;  // until the battle starts
   Add(tool);
   buttons_[name] = tool;
 }
@@ -85,7 +85,7 @@ void WindowTools::StageResized() {
   const auto& [leftInset, topInset, rightInset, bottomInset] = game.session.safeAreaInsets;
   setPosition({screenCentre().x, double(game.screenHeight) - bottomInset});
   zoomStep_ = 0;
-  zoomBase_ = game.scene.zoom;
+  zoomBase_ = game.scene.zoom;  // the zoom buttons count their steps from here
 }
 
 // Blocking

@@ -27,7 +27,7 @@ constexpr double coinFading = 2;          // opacity per second
 }  // namespace
 
 WindowTurnSelection::WindowTurnSelection(Game& game, Done ended) : Window(game), ended_(std::move(ended)) {
-  isCollidable = true;
+  isCollidable = true;  // taps don't reach what is behind it
   setUpdatable(true);
 }
 
@@ -58,7 +58,7 @@ void WindowTurnSelection::Added() {
 // Returns whether the player begins.
 bool WindowTurnSelection::tossForPlayer() const {
   if (game.traits().has(REPLAYED)) return game.replay.firstTurn == 0;
-  if (game.lobby.isEmulation()) return game.random.RandomSign() > 0;
+  if (game.lobby.isEmulation()) return game.random.RandomSign() > 0;  // no server decides
   return game.session.first_turn_is_mine;
 }
 
