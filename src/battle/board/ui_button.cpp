@@ -40,7 +40,7 @@ void UIButton::Pressed() {
   isPressed = true;
   wasLongPress_ = false;
   isNewPress_ = true;
-  pressedSeconds_ = restedSeconds_ = 0;
+  pressedSeconds_ = heldStillSeconds_ = 0;
   if (scaleX <= baseScale_) setScale(scaleX + growthWhenPressed);
 }
 
@@ -75,7 +75,7 @@ void UIButton::Update(double seconds) {
   const bool isEnlarged = scaleX > baseScale_;  // since the press
   if (!isHeldStill && isEnlarged && !isFreezeSize) {
     setScale(std::max(baseScale_, scaleX - seconds));
-    restedSeconds_ = 0;  // moving the finger restarts a long press, but only until the button has shrunk
+    heldStillSeconds_ = 0;  // moving the finger restarts a long press, but only until the button has shrunk
   }
   if (!isPressed) return;
   if (isNewPress_) {
@@ -88,9 +88,9 @@ void UIButton::Update(double seconds) {
 // Calls delayedCallback when the button has been held for a second without moving the finger.
 void UIButton::CountHeldTime(double seconds) {
   pressedSeconds_ += seconds;
-  restedSeconds_ += seconds;
-  if (restedSeconds_ < longPress) return;
-  restedSeconds_ = 0;
+  heldStillSeconds_ += seconds;
+  if (heldStillSeconds_ < longPress) return;
+  heldStillSeconds_ = 0;
   if (!delayedCallback) return;  // the button stays pressed until it is released
   isPressed = false;
   wasLongPress_ = true;
@@ -102,12 +102,13 @@ void UIButton::CountHeldTime(double seconds) {
 
 void UIButtonVariantA::Added() {
   UIButton::Added();
-  AddSkin(buttonColor == 0xFF0000 ? "button_small_decorated_red1" : "button_small_decorated_green1", 70);
+  AddSkin(buttonColor == 0xFF0000 ? "button_small_decorated_red1" : "button_small_decorated_green1",
+          /*textSize=*/70);
 }
 
 void UIButtonVariantB::Added() {
   UIButton::Added();
-  AddSkin("button_small_decorated_red1", 50);
+  AddSkin("button_small_decorated_red1", /*textSize=*/50);
 }
 
 void UIButtonVariantA::AddSkin(const char* picture, double textSize) {

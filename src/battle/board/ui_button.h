@@ -38,7 +38,7 @@ class UIButton : public UIComponent {
   double baseScale_ = 1;     // the scale while the button isn't pressed
   bool isNewPress_ = false;  // the press began after the last frame
   // Time since the press began, and since the finger last moved
-  double pressedSeconds_ = 0, restedSeconds_ = 0;
+  double pressedSeconds_ = 0, heldStillSeconds_ = 0;
   bool wasLongPress_ = false;  // a long press was handled, so the release does nothing
 };
 

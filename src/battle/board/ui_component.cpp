@@ -11,7 +11,7 @@ UIComponent::UIComponent(Game& game, double x, double y) : Entity(game, x, y) { 
 
 UIComponent* UIComponent::Add(UIComponent* component, runtime::Container* container) {
   components_.push_back(component);
-  if (discardsParts) component->discardsParts = true;
+  if (freesPartsWhenRemoved) component->freesPartsWhenRemoved = true;
   game.scene.Add(component, container ? container : this);
   return component;
 }
@@ -50,7 +50,8 @@ void UIComponent::Removed() {
   const auto components = std::exchange(components_, {});
   for (UIComponent* component : components) {
     game.scene.Remove(component);
-    if (discardsParts && !game.isDestroying()) game.discard(*component);
+    // At the end of the battle, the game frees all entities itself.
+    if (freesPartsWhenRemoved && !game.isDestroying()) game.discard(*component);
   }
   Entity::Removed();
 }

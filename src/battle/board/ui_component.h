@@ -24,7 +24,7 @@ class UIComponent : public Entity {
  protected:
   void Disown(UIComponent* component);  // makes the part stay in the scene when this component is removed
   // Removing this component also frees its parts. Only set this if nothing else refers to them.
-  bool discardsParts = false;
+  bool freesPartsWhenRemoved = false;
 
   // Adds a text in the battle's font to `container`, or directly to this component if it is null. If the
   // style has a box of fixed size, the text is shrunk to fit into it.
@@ -41,7 +41,7 @@ class UIComponent : public Entity {
 // behave while others are open.
 class Window : public UIComponent {
  public:
-  explicit Window(Game& game) : UIComponent(game) { discardsParts = true; }
+  explicit Window(Game& game) : UIComponent(game) { freesPartsWhenRemoved = true; }
 
   virtual bool staysUnderMessageBox() const { return false; }
   // If true, cards don't show their description while this window is open.
