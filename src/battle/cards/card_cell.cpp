@@ -142,7 +142,7 @@ void CardCell::AddLight() {
   const char* picture = isForUnits() ? "cell_units_glow" : "cell_spells_glow";
   light_ = std::make_shared<runtime::Image>(game.texture(picture));
   light_->center().setPosition(position());
-  light_->setScale(2 * game.assetsScaleFactor);
+  light_->setScale(2 * game.assetsScaleFactor);  // the picture has half the size of a cell
   light_->visible = false;
   game.scene.cellsContainer->addChild(light_);
 }

@@ -23,9 +23,9 @@ namespace {
 constexpr double smoothing = 8;    // easing rate of smooth movements, per second
 constexpr double longPress = 0.5;  // seconds
 // By CardInfo::Kind
-constexpr const char* usedEvents[] = {Game::EVENT_FIGHTER_USED, Game::EVENT_DEBUFF_USED,
-                                      Game::EVENT_SPECIAL_USED, Game::EVENT_WEAPON_USED};
-static_assert(std::size(usedEvents) == CardInfo::NUM_KINDS);
+constexpr const char* usedEventsByKind[] = {Game::EVENT_FIGHTER_USED, Game::EVENT_DEBUFF_USED,
+                                            Game::EVENT_SPECIAL_USED, Game::EVENT_WEAPON_USED};
+static_assert(std::size(usedEventsByKind) == CardInfo::NUM_KINDS);
 
 }  // namespace
 
@@ -135,7 +135,7 @@ void CardObject::Removed() {
 // Playing
 
 void CardObject::Use(CardCell*, const CardPlay&) {
-  game.events.dispatch(usedEvents[cardInfo->id]);
+  game.events.dispatch(usedEventsByKind[cardInfo->id]);
   if (isPlayers() || !cover_) return;
   // Turns the opponent's card face up.
   HideCover();

@@ -80,13 +80,15 @@ void CardObjectSpell::DebuffNext(std::vector<CardObjectUnit*> units, Done debuff
   debuffedUnits.push_back(unit);
   const Done debuffOthers = game.callback(
       [this, others = std::move(units), debuffCallback] { DebuffNext(others, debuffCallback); });
-  unit->Debuff(params[0], cardInfo->element, debuffOthers);
+  const int power = params[0];
+  unit->Debuff(power, cardInfo->element, debuffOthers);
 }
 
 void CardObjectSpell::Removed() {
-  if (isReplacing) return;
+  if (isReplacing) return;  // the card is only changing layers
   const auto weakenedUnits = std::exchange(debuffedUnits, {});
-  for (CardObjectUnit* unit : weakenedUnits) unit->RemoveDebuff(params[0], cardInfo->element);
+  const int power = params[0];
+  for (CardObjectUnit* unit : weakenedUnits) unit->RemoveDebuff(power, cardInfo->element);
   immuneToDebuffUnits.clear();
   targetMark_ = nullptr;
   CardObject::Removed();

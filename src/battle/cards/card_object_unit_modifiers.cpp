@@ -73,7 +73,7 @@ void CardObjectUnit::RemoveAllDebuffs() {
   for (CardObjectSpell* spell : game.scene.spells) std::erase(spell->debuffedUnits, this);
   for (auto& [element, isInflicted] : inflictedDebuffs) isInflicted = false;
   if (!debuffValues_) return;
-  AddCorners(params, *debuffValues_);
+  AddCorners(params, *debuffValues_);  // what spells have subtracted
   debuffValues_->fill(0);
   UpdateParamsTexts();
 }
@@ -174,7 +174,8 @@ void CardObjectUnit::RemoveAssisted(CardObjectUnit& partner) {
 
 // A unit can have either a weapon or a marker, so the old one is removed before a new one is added.
 void CardObjectUnit::RemoveWeaponOrMarker(Done callback) {
-  if (!specialName.empty()) {
+  const bool hasMarker = !specialName.empty();
+  if (hasMarker) {
     RemoveMarker(std::move(callback));
   } else {
     RemoveWeapon(std::move(callback));

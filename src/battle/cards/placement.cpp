@@ -48,7 +48,8 @@ bool Repels(const CardObject& target, const CardObject& card) {
 CardCell* CheckCellAccessibility(const CardObject& card, Entity* entity) {
   const CardInfo& info = *card.cardInfo;
   if (auto* cell = dynamic_cast<CardCell*>(entity)) {
-    return info.id == cell->type && Fits(card, cell) && cell->Admits(info.element) ? cell : nullptr;
+    const bool isForThisKind = cell->type == info.id;
+    return isForThisKind && Fits(card, cell) && cell->Admits(info.element) ? cell : nullptr;
   }
   const auto* target = dynamic_cast<const CardObject*>(entity);
   return target && canTarget(card, *target) ? target->parentCell : nullptr;

@@ -37,7 +37,7 @@ void UnitFigure::Added() {
 }
 
 void UnitFigure::Removed() {
-  if (isReplacing) return;
+  if (isReplacing) return;  // the card is only changing layers
   effectsContainer = markersContainer = enemyGlow_ = weaponTarget_ = nullptr;
   specialTarget_ = nullptr;
   CardObject::Removed();
