@@ -68,7 +68,7 @@ static void addCards(std::vector<std::string>& cards, const std::array<DungeonSt
 
 std::vector<std::string> Dungeon::heroes() {
   std::vector<std::string> cards;
-  addCards(cards, heroesStats(usualHealth));
+  addCards(cards, heroesStats(usualHealth));  // the health doesn't affect the ids
   return cards;
 }
 
@@ -80,6 +80,7 @@ std::vector<std::string> Dungeon::enemies() {
 }
 
 static bool isBoss(const std::string& card) {
+  // Each boss has only one card.
   const auto hasThisCard = [&](const DungeonStat& boss) { return boss.listIDs[0] == card; };
   return std::ranges::any_of(Dungeon::bossesStats,
                              [&](const auto& tier) { return std::ranges::any_of(tier, hasThisCard); });
@@ -154,7 +155,7 @@ double Dungeon::powerScale(int room) const { return difficulty * (1 + room + std
 int DrawCharge(FMath& random) {
   const int draw = random.RandomInt(99);
   for (int skill = 3; skill > 0; --skill) {
-    if (draw < chargesProbabilities[skill]) return skill;
+    if (draw < chargesProbabilities[skill]) return skill;  // the limits are 10, 20 and 30
   }
   return 0;
 }

@@ -49,7 +49,7 @@ ModeDungeon::~ModeDungeon() = default;
 
 void ModeDungeon::CreateField() {
   game.application.stage.clearColor = 0x181B20;
-  LayRoom(Side::any);
+  LayRoom(/*enteredBy=*/Side::any);
 }
 
 void ModeDungeon::Start() {
@@ -111,7 +111,7 @@ void ModeDungeon::LayRoom(Side enteredBy) {
 }
 
 Room::Kind ModeDungeon::KindOfRoom() const {
-  const bool isBossRoom = roomIndex == dungeon.bossRoom || dungeon.isTest;
+  const bool isBossRoom = roomIndex == dungeon.bossRoom || dungeon.isTest;  // in test runs, every room is
   if (isBossRoom && !dungeon.bossName.empty()) return Room::boss;
   return roomIndex == dungeon.treasureRoom ? Room::treasure : Room::ordinary;
 }

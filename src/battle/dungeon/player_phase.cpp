@@ -76,7 +76,7 @@ bool Phases::canLeaveBy(const RoomExit& exit) const {
 }
 
 void Phases::OpenExits() {
-  if (room_.kind != Room::ordinary) return;
+  if (room_.kind != Room::ordinary) return;  // in the other rooms, the run ends at the prize
   for (RoomExit* exit : room_.exits) exit->Open();
 }
 
@@ -196,7 +196,7 @@ void Phases::StepOnElement(CardCell& cell) {
 
 void Phases::ResetElements() {
   for (CardCell* cell : room_.game.scene.unitCells) cell->GlowElement(false);
-  lastElementIndex_ = -1;
+  lastElementIndex_ = -1;  // the hero must begin again with the first element
 }
 
 // Attacks

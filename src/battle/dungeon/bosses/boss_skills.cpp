@@ -115,7 +115,7 @@ bool Fetish(Unit& boss, Unit& hero, const Done& done) {
 
 void Berserk(Unit& boss, Unit&) {
   if (!isBelowHalfHealth(boss)) return;
-  boss.crit = 100;
+  boss.crit = 100;  // percent
   ShowSkill(boss, EffectDungeonBerserking);
 }
 
@@ -137,7 +137,8 @@ struct FireWeakness {
 
   void Update(bool isBesideFire) {
     constexpr double moreDamage = 0.25;
-    if (isBesideFire == isActive || hero.typeID == knight) return;
+    const bool isHeroImmune = hero.typeID == knight;
+    if (isBesideFire == isActive || isHeroImmune) return;
     isActive = isBesideFire;
     hero.damageTakenMultiplier += isBesideFire ? moreDamage : -moreDamage;
   }
@@ -216,6 +217,7 @@ void StealCharges(Unit& boss, const Unit& hero, int skill, int count, runtime::P
   EffectDungeonStealedSkillCharge(boss, start, hero.typeID, delay);
 }
 
+// Steals a charge. The skill is drawn as in DrawCharge, but skills without charges are skipped.
 void Succubus(Unit& boss, Unit& hero) {
   const int draw = boss.game.random.RandomInt(99);
   const auto& charges = hero.room.mode.skills.skillsCharges;
@@ -261,7 +263,8 @@ void Sentinel(Unit& boss, Unit& hero) {
 }
 
 void Blacksmith(Unit& boss, Unit& hero) {
-  if (hero.typeID != knight && SucceedsInPercent(boss, 30)) boss.IncreaseHP(boss.maxHealth / 20);
+  const bool isHeroImmune = hero.typeID == knight;  // to the skill, which is shown anyway
+  if (!isHeroImmune && SucceedsInPercent(boss, 30)) boss.IncreaseHP(boss.maxHealth / 20);
   ShowSkill(boss);
 }
 

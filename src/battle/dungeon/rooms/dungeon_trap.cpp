@@ -55,7 +55,7 @@ void DungeonTrap::DeactivateIfActiveOnce() {
 void DungeonTrap::UpdateState(Done done) {
   const int turn = room_.mode.turn;
   if (!isActived_) {
-    changedTurn_ = turn;
+    lastActionTurn_ = turn;
     done();
   } else if (path_.empty()) {  // spikes, or a saw that doesn't move
     // `done` has to be called before the spikes move. In a room without enemies, it begins the next turn at
@@ -71,8 +71,8 @@ void DungeonTrap::UpdateState(Done done) {
 
 void DungeonTrap::UpdateSpikes(int turn) {
   const int delay = isOut_ ? properties.delay_opened : properties.delay_closed;
-  if (turn > changedTurn_ + delay) {  // the spikes move instead of hitting
-    changedTurn_ = turn;
+  if (turn > lastActionTurn_ + delay) {  // the spikes move instead of hitting
+    lastActionTurn_ = turn;
     isOut_ = !isOut_;
     trapContainer_->visible = isOut_;
     if (!isOut_) DeactivateIfActiveOnce();
@@ -85,8 +85,8 @@ void DungeonTrap::UpdateSpikes(int turn) {
 void DungeonTrap::Move(int turn, Done done) {
   // Saws don't open or close: they wait for the map's two delays in turn.
   const int delay = usesOpenedDelay_ ? properties.delay_opened : properties.delay_closed;
-  if (turn <= changedTurn_ + delay) return done();
-  changedTurn_ = turn;
+  if (turn <= lastActionTurn_ + delay) return done();
+  lastActionTurn_ = turn;
   usesOpenedDelay_ = !usesOpenedDelay_;
   pathIndex_ = (pathIndex_ + 1) % path_.size();
   letNextTrapAct_ = std::move(done);
@@ -111,7 +111,7 @@ void DungeonTrap::Update(double seconds) {
   setUpdatable(false);
   sparks_.end();
   DeactivateIfActiveOnce();
-  Hit(position(), changedTurn_);  // also lets the next trap act
+  Hit(position(), lastActionTurn_);  // also lets the next trap act
   setPosition(goal);
 }
 
@@ -121,13 +121,14 @@ void DungeonTrap::HitInPassing(runtime::Point step) {
   // The share of the step after which the saw is nearest to the hero (a projection)
   const double share = (toHero.x * step.x + toHero.y * step.y) / (step.x * step.x + step.y * step.y);
   const bool isApproaching = share > 0;
-  if (isApproaching) HitIfInReach(position() + step * std::min(1.0, share), changedTurn_);
+  if (isApproaching) HitIfInReach(position() + step * std::min(1.0, share), lastActionTurn_);
 }
 
 void DungeonTrap::Shoot(int turn, const Done& done) {
   DeactivateIfActiveOnce();
-  if (turn <= changedTurn_ + properties.delay_opened) return done();
-  changedTurn_ = turn;
+  const bool isWaiting = turn <= lastActionTurn_ + properties.delay_opened;
+  if (isWaiting) return done();
+  lastActionTurn_ = turn;
   const runtime::Point target = path_[0]->position();
   const auto onStep = [this, turn](Point arrow) { HitIfInReach(arrow, turn); };
   EffectDungeonTrapArrow(game, position(), target, onStep, done);

@@ -42,7 +42,7 @@ class DungeonTrap : public Entity {
   bool activeOnce_ = false;      // true if the trap is only active for one cycle
   bool usesOpenedDelay_ = true;  // which of its two delays a saw waits for next; they alternate
   bool isOut_;                   // true while the trap can hurt the hero
-  int changedTurn_ = -1;         // the last turn in which the trap moved, shot or was inactive
+  int lastActionTurn_ = -1;      // the last turn in which the trap moved, shot or was inactive
   int hitTurnID_ = 0;  // turn of the latest hit; starts at 0, so that the hero isn't hurt in his first turn
   std::size_t pathIndex_ = 0;  // the cell of the path where a saw is, or to which it is moving
   Done letNextTrapAct_;        // set while a saw moves, otherwise empty

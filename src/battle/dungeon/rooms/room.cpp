@@ -154,7 +154,8 @@ void Room::AddBoss(CardCell& cell) {
   const CardInfo& card = *game.cards.find(mode.dungeon.bossName);
   for (const auto& tier : Dungeon::bossesStats) {
     for (std::size_t type = 0; type < tier.size(); ++type) {
-      if (tier[type].listIDs[0] == card.name) AddEnemy(card, tier[type], static_cast<int>(type), cell);
+      const std::string& bossCard = tier[type].listIDs[0];  // a boss has only one
+      if (bossCard == card.name) AddEnemy(card, tier[type], static_cast<int>(type), cell);
     }
   }
 }

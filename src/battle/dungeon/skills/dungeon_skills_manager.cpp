@@ -28,7 +28,7 @@ bool DungeonSkillsManager::canArm(int slot) const {
 
 const HeroSkill* DungeonSkillsManager::armedSkill() const {
   if (armedSlot_ < 0) return nullptr;
-  return substitute_ ? substitute_ : &heroSkills[mode_.heroClass][armedSlot_];
+  return substituteSkill_ ? substituteSkill_ : &heroSkills[mode_.heroClass][armedSlot_];
 }
 
 void DungeonSkillsManager::PlayerActivateSkill(int slot, const HeroSkill* substitute) {
@@ -36,7 +36,7 @@ void DungeonSkillsManager::PlayerActivateSkill(int slot, const HeroSkill* substi
   Disarm();
   if (slot >= 0 && canArm(slot)) {
     armedSlot_ = slot;
-    substitute_ = substitute;
+    substituteSkill_ = substitute;
     ApplyArmedSkill();
     if (const char* sound = armedSkill()->sound) mode_.game.sounds.PlaySound(sound);
   }

@@ -46,8 +46,8 @@ class DungeonSkillsManager {
 
   ModeDungeon& mode_;
   int armedSlot_ = -1;
-  int lockedSlot_ = -1;                    // can't be armed again in this phase; -1 if there is none
-  const HeroSkill* substitute_ = nullptr;  // armed in place of the slot's own skill, or null
+  int lockedSlot_ = -1;                         // can't be armed again in this phase; -1 if there is none
+  const HeroSkill* substituteSkill_ = nullptr;  // armed in place of the slot's own skill, or null
   EffectHandle aura_;
 };
 

@@ -136,7 +136,7 @@ void CardObjectUnitDungeon::Added() {
 }
 
 void CardObjectUnitDungeon::Removed() {
-  if (!isReplacing) look_.reset();
+  if (!isReplacing) look_.reset();  // kept if the unit is only changing layers
   UnitFigure::Removed();
 }
 
@@ -175,7 +175,7 @@ CardObjectUnitDungeon::Hit CardObjectUnitDungeon::RollHit(const CardObjectUnitDu
 }
 
 void CardObjectUnitDungeon::Take(const Hit& hit) {
-  if (hit.isSaved()) return ShowSaveText(hit.isBlocked);
+  if (hit.isAvoided()) return ShowSaveText(hit.isBlocked);
   ShowHitText(hit.damage, hit.isCrit, hit.isKilling);
   DecreaseHP(hit.damage);
 }
@@ -188,7 +188,7 @@ void CardObjectUnitDungeon::ShowAndTake(const Hit& hit, EffectHandle (*play)(Gam
   });
   blow.end = position();
   blow.isCrit = hit.isCrit;
-  if (hit.isSaved()) {
+  if (hit.isAvoided()) {
     blow.saveCallback = std::move(shown);
   } else {
     blow.callback = std::move(shown);

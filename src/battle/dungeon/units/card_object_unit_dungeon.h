@@ -51,7 +51,7 @@ class CardObjectUnitDungeon : public UnitFigure {
     int damage = 0;
     bool isCrit = false, isBlocked = false, isEvaded = false;
     bool isKilling = false;  // shown as a deadly hit
-    bool isSaved() const { return isBlocked || isEvaded; }
+    bool isAvoided() const { return isBlocked || isEvaded; }
   };
   // Draws at random whether a skill's hit on this unit is critical, blocked or evaded, and computes the
   // damage.

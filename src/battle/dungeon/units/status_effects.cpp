@@ -29,7 +29,7 @@ static_assert(statusRules.size() == static_cast<int>(Status::aura) + 1);
 const StatusRule& ruleOf(Status kind) { return statusRules[static_cast<std::size_t>(kind)]; }
 
 // Makes the ice more transparent with each step of the freeze.
-void ThinIce(const StatusEffect& freeze) {
+void UpdateIceAlpha(const StatusEffect& freeze) {
   if (IRecycle* ice = freeze.shownEffect.get()) ice->alpha = 0.2 * (freeze.life + 1);
 }
 
@@ -43,7 +43,7 @@ void TakeStep(StatusEffect& effect) {
   }
   --effect.life;
   if (effect.kind == Status::freeze) {
-    ThinIce(effect);
+    UpdateIceAlpha(effect);
     EffectCardDestroy(effect.owner.game, Element::WATER, effect.owner.position());
   }
 }
@@ -67,7 +67,7 @@ StatusEffect& StatusEffects::Begin(Status kind, CardObjectUnitDungeon& owner, in
   const StatusRule& rule = ruleOf(kind);
   StatusEffect& effect = effects_.emplace_back(kind, owner, life > 0 ? life : rule.life);
   if (rule.showEffect) effect.shownEffect = rule.showEffect(owner);
-  if (kind == Status::freeze) ThinIce(effect);
+  if (kind == Status::freeze) UpdateIceAlpha(effect);
   return effect;
 }
 
@@ -98,7 +98,7 @@ void StatusEffects::End(StatusEffect& effect) {
 
 void StatusEffects::Clear() {
   for (StatusEffect& effect : effects_) End(effect);
-  if (!isStepping_) effects_.clear();
+  if (!isStepping_) effects_.clear();  // otherwise Step is iterating over them, and removes them later
 }
 
 void StatusEffects::Step() {

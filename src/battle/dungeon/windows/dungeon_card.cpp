@@ -57,7 +57,7 @@ class SkillHint : public UIComponent {
   }
   void Hide() {
     isShown_ = false;
-    setUpdatable(true);
+    setUpdatable(true);  // Update fades the text out
   }
 
   void Update(double seconds) override {

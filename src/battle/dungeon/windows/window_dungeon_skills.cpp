@@ -27,7 +27,7 @@ WindowDungeonSkills::WindowDungeonSkills(Game& game, ModeDungeon& mode) : Window
 
 void WindowDungeonSkills::Added() {
   Window::Added();
-  StageResized();
+  StageResized();  // places the row of skills
 }
 
 void WindowDungeonSkills::Removed() {
