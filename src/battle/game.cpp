@@ -267,7 +267,8 @@ void Game::Update() {
 }
 
 void Game::StageTouched(const runtime::PointerEvent& event) {
-  if (gui.myAvatar && gui.myAvatar->isUpdatable()) gui.myAvatar->DeactivateGlow();
+  const bool isAvatarGlowing = gui.myAvatar && gui.myAvatar->isUpdatable();
+  if (isAvatarGlowing) gui.myAvatar->DeactivateGlow();
   taps.HandlePointer(event);
 }
 
@@ -384,7 +385,7 @@ runtime::TexturePtr Game::cardTexture(int kind, const std::string& name) const {
   const bool isUnitOrWeapon = kind == CardInfo::ID_FIGHTER || kind == CardInfo::ID_WEAPON;
   const auto& atlas = isUnitOrWeapon ? CACHE.atlasCardsUW : CACHE.atlasCardsDC;
   const auto partOfAtlas = atlas ? atlas->get(name) : nullptr;
-  if (!partOfAtlas || partOfAtlas->mipmaps()) return partOfAtlas;
+  if (!partOfAtlas || partOfAtlas->mipmaps()) return partOfAtlas;  // single pictures have no mipmaps
   // Prefers the single picture, which is only decoded when it is shown. An atlas is decoded as a whole.
   return pictureOf(session, name) ? GetBitmapData(name) : partOfAtlas;
 }

@@ -162,7 +162,7 @@ std::array<bridge::CardCounts, 2> Main::TakeCards() {
     return {countCards(player.deck, player.hand), countCards(opponent.deck, opponent.hand)};
   }
   if (game_->traits().has(REPLAYED)) {
-    TakeReplay();
+    TakeReplayedPlayers();
     const auto& [player, opponent] = game_->replay.players;
     user.GRINDS = player.grinds;
     enemy.GRINDS = opponent.grinds;
@@ -247,14 +247,14 @@ void Main::TakeDeal(const Deal& deal) {
 
 void Main::Restart() {
   game_->Init();
-  game_->replay.Init(game_->replay.content);
+  game_->replay.Init(game_->replay.content);  // reads it again, since ClearAll has cleared its data
   game_->inConnectEmulationMode = true;
-  TakeReplay();
+  TakeReplayedPlayers();
   files_ = game_->assetManager;
   Start();
 }
 
-void Main::TakeReplay() {
+void Main::TakeReplayedPlayers() {
   for (int team : {0, 1}) {
     const ReplayData::Player& player = game_->replay.players[team];
     User& side = game_->side(team);

@@ -43,7 +43,7 @@ class Main {
   void Connect();
   std::array<bridge::CardCounts, 2> TakeCards();
   void TakeDeal(const Deal& deal);
-  void TakeReplay();
+  void TakeReplayedPlayers();
   void FillDeck(User& player, const bridge::CardCounts& counts, const char* source, CardPictures& pictures);
   std::shared_ptr<const runtime::TextureAtlas> PackAtlas(
       const std::vector<std::string>& names,

@@ -36,7 +36,7 @@ void AI::AnswerToEmote(int emote) {
 void AI::StartSolve() {
   if (isDisabled || !mind_) return;
   isMoveDue_ = true;
-  if (talk_->isEmoting()) return;
+  if (talk_->isEmoting()) return;  // Solve is called after the emote
   talk_->MaybeCommentOnHealth();
   Solve();
 }

@@ -55,9 +55,10 @@ void SmallTalk::AnswerToEmote(int emote) {
 void SmallTalk::Schedule(runtime::DelayedCall& call, Delay delay, void (SmallTalk::*say)()) {
   isEmoting_ = true;
   if (call.pending()) return;
-  call = runtime::DelayedCall(game_.timers, game_.random.RandomInt(delay.latest, delay.soonest), [this, say] {
-    if (!game_.mode->isEnded) (this->*say)();
-  });
+  call = runtime::DelayedCall(
+      game_.timers, game_.random.RandomInt(/*max=*/delay.latest, /*min=*/delay.soonest), [this, say] {
+        if (!game_.mode->isEnded) (this->*say)();
+      });
 }
 
 void SmallTalk::SayHello() {
@@ -75,7 +76,7 @@ void SmallTalk::SayEmote() {
 
 void SmallTalk::Show(int emote) {
   isEmoting_ = false;
-  game_.ai.canSandEmote = false;
+  game_.ai.canSandEmote = false;  // true again from the next turn on
   constexpr int botSide = 1;
   if (UIMessage* bubble = game_.gui.messages[botSide]) bubble->Show(emote);
   onEmoteShown_();
