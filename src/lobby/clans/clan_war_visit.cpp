@@ -146,7 +146,7 @@ void ClanWarVisit::openMap() {
 
 void ClanWarVisit::startMusic() {
   client_.frame.muteLobbyJukebox();
-  music_ = Jukebox::play(client_.gui, "clanwar.mp3", 0.4);
+  music_ = Jukebox::play(client_.gui, "clanwar.mp3", /*desired_volume=*/0.4);
   if (!music_) client_.application.log.write("cannot load music");
 }
 
