@@ -12,7 +12,7 @@ ClientLog::ClientLog(runtime::Log& serverLog, const runtime::Clock& clock)
 }
 
 void ClientLog::serve(const std::string& client, const std::function<void()>& request) {
-  servedClient_ = client;
+  servedClient_ = client;  // whose limit applies to log lines about this request
   request();
   servedClient_.clear();
 }

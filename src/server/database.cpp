@@ -394,7 +394,7 @@ void Database::remove(Table table, const std::string& id) {
 
 // Scores
 
-// `newValue` is an SQL expression for the new value of a score that exists already.
+// `newValue` is an SQL expression for the new value of an existing score. Unchanged scores aren't written.
 void Database::saveScore(const std::string& list, const Score& score, const std::string& newValue) {
   run("INSERT INTO scores (list, id, name, value) VALUES (?, ?, ?, CAST(? AS INTEGER)) "
       "ON CONFLICT DO UPDATE SET name = excluded.name, value = " +

@@ -49,7 +49,7 @@ Duel::Duel(Game& game, Setup given, EndCallback ended)
       game_(game),
       endCallback_(std::move(ended)),
       beganAt_(game.clock.milliseconds()),
-      mover_(toInteger(member(*setup.battle, "first_turn_player_index"))),
+      sideToMove_(toInteger(member(*setup.battle, "first_turn_player_index"))),
       handsAndDecks_(game.rules.items, *setup.battle) {
   if (setup.againstBot) return;
   timeout_ = game_.after(readyTimeout, [this] {
@@ -66,7 +66,7 @@ Record Duel::state() const {
     const std::optional<Health>& health = report.finalHealth;
     ends.push_back(health ? Record{health->own, health->opponents} : Record());
   }
-  return {{"seconds", seconds()},         {"turn", turn},           {"mover", mover_}, {"log", log_},
+  return {{"seconds", seconds()},         {"turn", turn},           {"mover", sideToMove_}, {"log", log_},
           {"moves", lastMoveSignatures_}, {"ends", std::move(ends)}};
 }
 
@@ -74,7 +74,7 @@ Duel::Duel(Game& game, Setup given, EndCallback ended, const Record& state)
     : Duel(game, std::move(given), std::move(ended)) {
   beganAt_ -= toNumber(state.at("seconds")) * 1000;
   turn = toInteger(state.at("turn"));
-  mover_ = toInteger(state.at("mover"));
+  sideToMove_ = toInteger(state.at("mover"));
   log_ = toText(state.at("log"));
   restoreFromLog();
   for (const std::size_t side : {0, 1}) {
@@ -99,7 +99,7 @@ Duel::Duel(Game& game, Setup given, EndCallback ended, const Record& state)
 }
 
 void Duel::restoreFromLog() {
-  for (const auto& [side, event] : readMoves(log_, mover_)) {
+  for (const auto& [side, event] : readMoves(log_, sideToMove_)) {
     ++sentMoves_[1 - side];
     const auto* move = std::get_if<bridge::EnemyTurn>(&event);  // null if the turn was skipped
     if (!move) {
@@ -280,10 +280,10 @@ void Duel::move(int side, const Record& request) {
             cell = toInteger(member(request, "cell_id"));
   const int turnAfterMove = toInteger(member(request, "turn")), finishedTurns = endsTurn ? 1 : 0;
   if (setup.againstBot) {  // the client sends both sides' moves and counts the turns
-    side = mover_;
+    side = sideToMove_;
     turn = turnAfterMove - finishedTurns;
   }
-  rejectUnless(playing() && side == mover_, "it's not your turn");
+  rejectUnless(playing() && side == sideToMove_, "it's not your turn");
   rejectUnless(turnAfterMove == turn + finishedTurns, "not a move for the current turn");
   const bool doBoardsDiffer = hasEndedFor(1 - side);  // since this client's board goes on
   if (doBoardsDiffer) return letRefereeDecide();
@@ -301,7 +301,7 @@ void Duel::move(int side, const Record& request) {
   }
   if (endsTurn) {
     ++turn;
-    mover_ = 1 - mover_;
+    sideToMove_ = 1 - sideToMove_;
   }
   reports_ = {};  // both clients report again after this move
   // Clients report that the board goes on only after a card was played, so it is set here after a pass.
@@ -316,8 +316,8 @@ void Duel::sendMoves(int side) {
   if (setup.againstBot || mustReconnect_[side]) return;
   int finishedTurns = 0;
   std::size_t opponentsMoves = 0;
-  // The log only shows who moved. Whether the last move has ended the turn follows from `mover_`.
-  for (const auto& [mover, event] : readMoves(log_, mover_)) {
+  // The log only shows who moved. Whether the last move has ended the turn follows from `sideToMove_`.
+  for (const auto& [mover, event] : readMoves(log_, sideToMove_)) {
     const auto* move = std::get_if<bridge::EnemyTurn>(&event);  // null if the turn was skipped
     if (!move || move->enemy_turn_is_over) ++finishedTurns;
     if (mover == side) continue;
@@ -346,12 +346,12 @@ void Duel::sendMove(int side, const bridge::EnemyTurn& move, int finishedTurns) 
 
 void Duel::skip(int side) {
   if (hasLostMoves_) return endByBoardOrCallOff();
-  if (setup.againstBot) mover_ = side;  // clients only report skips of the player's own turn
-  rejectUnless(playing() && side == mover_, "it's not your turn");
+  if (setup.againstBot) sideToMove_ = side;  // clients only report skips of the player's own turn
+  rejectUnless(playing() && side == sideToMove_, "it's not your turn");
   const bool doBoardsDiffer = hasEndedFor(1 - side);  // since this client's board goes on
   if (doBoardsDiffer) return letRefereeDecide();
   addToLog(side, {"skip"});
-  mover_ = 1 - mover_;
+  sideToMove_ = 1 - sideToMove_;
   ++turn;
   reports_ = {};                      // both clients report again after this turn
   reports_[side].boardGoesOn = true;  // since skipping can't end the board
@@ -364,7 +364,7 @@ void Duel::skip(int side) {
 // Skips an overdue turn if the player's client hasn't done so. That client is notified, too, so that it shows
 // the skipped turn if it is reachable again.
 void Duel::skipOverdueTurn() {
-  const int side = mover_;
+  const int side = sideToMove_;
   if (endIfBoardIsDecided()) return;
   game_.log.write("Duel " + uuid + ": the turn of " + players[side] + " took too long and was skipped");
   skip(side);
@@ -408,7 +408,7 @@ Ruling Duel::askReferee() const {
     return {.reason = "the referee doesn't know their rules"};
   }
   if (hasLostMoves_) return {.reason = "the referee doesn't know all moves"};
-  return settle(game_.rules, *setup.battle, log_, mover_);
+  return settle(game_.rules, *setup.battle, log_, sideToMove_);
 }
 
 // Called if the clients' boards differ; the referee's board decides. If the duel isn't over on the referee's

@@ -121,7 +121,7 @@ class Duel {
     int emotes = 0;
   };
   std::array<Report, 2> reports_;
-  int mover_;  // the side whose move is next
+  int sideToMove_;
   DuelCards handsAndDecks_;
   // Signatures of each side's last move, to recognise repeated requests
   std::array<std::string, 2> lastMoveSignatures_;

@@ -153,8 +153,8 @@ bool mayWin(const Player& player, std::uint32_t bet) {
   return wonToday + bet <= player.rules.number("rules.arena.won_a_day");
 }
 
-static long eloChange(double score, double lead) {
-  const double expectedScore = 1 / (1 + std::pow(10, -lead / eloScale));
+static long eloChange(double score, double eloLead) {
+  const double expectedScore = 1 / (1 + std::pow(10, -eloLead / eloScale));
   return std::lround(eloStep * (score - expectedScore));
 }
 

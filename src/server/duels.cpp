@@ -34,7 +34,7 @@ bool Seeker::isMatchFor(const Seeker& other) const {
   if (league == other.league) return true;
   const Seeker &lower = league < other.league ? *this : other,
                &higher = league < other.league ? other : *this;
-  return lower.isBold && lower.league + 1 == higher.league;
+  return lower.acceptsNextLeague && lower.league + 1 == higher.league;
 }
 
 std::vector<std::string> Seeker::commonMaps(const Seeker& other) const {
@@ -52,7 +52,7 @@ Seeker Duels::seekerOf(const std::string& player, const Record& request) {
   }
   rejectUnless(!seeker.maps.empty(), "no maps");
   seeker.league = game_.player(player).league();
-  seeker.isBold = member(request, "agressive_mode") == true;
+  seeker.acceptsNextLeague = member(request, "agressive_mode") == true;
   seeker.run = game_.runOf(player);  // changes when the client is restarted
   return seeker;
 }

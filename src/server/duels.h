@@ -26,8 +26,8 @@ struct Seeker {
   std::uint32_t bet = 0;    // coins, in the arena
   bool acceptsBot = false;  // gets a bot if the opponent doesn't come
   std::uint32_t league = 0;
-  bool isBold = false;   // also meets players of the next league
-  std::string run = {};  // id of the program's run on the player's device
+  bool acceptsNextLeague = false;  // also meets its players
+  std::string run = {};            // id of the program's run on the player's device
 
   bool isMatchFor(const Seeker& other) const;
   std::vector<std::string> commonMaps(const Seeker& other) const;

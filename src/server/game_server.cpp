@@ -92,7 +92,7 @@ void GameServer::turn(int milliseconds) {
   waitingLine_.serve();
   timers_.turn();
   game_.wars.turn();
-  sessions.flush(!waitingLine_.isEmpty());
+  sessions.flush(/*isBusy=*/!waitingLine_.isEmpty());
   clientLog_.turn();
 }
 
