@@ -85,7 +85,7 @@ EffectHandle EffectDungeonHeal(Game& game, Point at);
 EffectHandle EffectDungeonCleave(Game& game, Point at, Done done = {});
 EffectHandle EffectDungeonInstantKillHit(Game& game, Point at, Done done = {});
 EffectHandle EffectDungeoStunshotCharge(Game& game, Point at, Done done);
-EffectHandle EffectDungeonIceBlast(Game& game, Point at, Done blast, Done done);
+EffectHandle EffectDungeonIceBlast(Game& game, Point at, Done onBurst, Done done);
 EffectHandle EffectDungeonFrostRain(Game& game, Point at, Point cell);  // lasts until `EffectHandle::end`
 EffectHandle EffectDungeonTeleport(CardObject& owner, Done move);
 EffectHandle EffectDungeonTransformation(Game& game, Point at, Done change);

@@ -119,7 +119,7 @@ class MeleeStrike : public EffectBase {
  protected:
   void Build() override {
     blade_ = &AddImage("blade");
-    blade_->pivotY = blade_->height();
+    blade_->pivotY = blade_->height();  // it grows from its lower end
     blade_->y = -0.45 * Game::MORV_SIZE;
     sweep_ = &AddImage("slash");
     sweep_->center();

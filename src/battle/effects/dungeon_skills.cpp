@@ -109,7 +109,7 @@ class PiercingArrow : public EffectBase {
   }
   void Start() override {
     secondsSinceStep_ = 0;
-    stepsLeft_ = 60;
+    stepsLeft_ = 60;  // a second
     rotation = angleOf(direction);
     game.sounds.PlaySound("element_swing");
   }
@@ -146,7 +146,7 @@ class IceBlast : public EffectBase {
  public:
   using EffectBase::EffectBase;
 
-  Done blast;  // called when the ball bursts
+  Done onBurst;
 
   void Update(double seconds) override {
     if (hasBurst_) {
@@ -194,7 +194,7 @@ class IceBlast : public EffectBase {
     snow_.end();
     for (const char* pieces : {"iceBurst", "iceBurstDust"}) EmitParticles(game, pieces, *layer, position());
     game.sounds.PlaySound("explosion_big");
-    const Done done = std::exchange(blast, {});
+    const Done done = std::exchange(onBurst, {});
     done();
   }
 
@@ -415,9 +415,9 @@ EffectHandle EffectDungeoStunshotCharge(Game& game, Point at, Done done) {
   return Play<Gathering>(game, "gathering", at, std::move(done));
 }
 
-EffectHandle EffectDungeonIceBlast(Game& game, Point at, Done blast, Done done) {
+EffectHandle EffectDungeonIceBlast(Game& game, Point at, Done onBurst, Done done) {
   return Play<IceBlast>(game, "iceBlast", at, std::move(done),
-                        [&](IceBlast& effect) { effect.blast = std::move(blast); });
+                        [&](IceBlast& effect) { effect.onBurst = std::move(onBurst); });
 }
 
 EffectHandle EffectDungeonIceNova(Game& game, Point at) {
