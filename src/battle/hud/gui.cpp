@@ -269,9 +269,9 @@ void GUI::ClearLog(int team) {
 
 // Clock and hints
 
-void GUI::StartTurnTime(Done timeIsUp) {
-  if (!turnTime) return timeIsUp.cancel();
-  turnTime->Start(std::move(timeIsUp));
+void GUI::StartTurnTime(Done onTimeUp) {
+  if (!turnTime) return onTimeUp.cancel();  // it will never be called
+  turnTime->Start(std::move(onTimeUp));
 }
 void GUI::StopTurnTime() {
   if (turnTime) turnTime->Stop();

@@ -106,7 +106,7 @@ class GUI : public runtime::Container, public Hud {
   void ClearEnemyLog();
 
   // Turn clock, tooltips, and the icon for an effect on the whole board
-  void StartTurnTime(Done timeIsUp);
+  void StartTurnTime(Done onTimeUp);
   void StopTurnTime();
   UITurnTime* turnTime = nullptr;
   void ShowTooltip(CardObject* card);

@@ -192,7 +192,7 @@ bool UICardsHub::TakeOut(CardObject& card) {
 void UICardsHub::RemoveCard(CardObject* card, bool addNew, const std::string& addedCardID) {
   const bool wasInHand = card && TakeOut(*card);
   if (!wasInHand) return;
-  lastAdded.clear();
+  lastAdded.clear();         // id of the card that is drawn with this move
   if (list.empty()) return;  // an empty hand doesn't draw new cards
   if (addNew && game.traits().has(NEW_CARDS)) AddCard(game.cards.find(addedCardID));
   UpdateCardsPositions();

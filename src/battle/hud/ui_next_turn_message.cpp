@@ -73,17 +73,17 @@ void UINextTurnMessage::AddEdges(const runtime::TexturePtr& ornament, double ban
 
 void UINextTurnMessage::Removed() {
   timeUntilSweepOut_.cancel();
-  shown_.cancel();
+  onHidden_.cancel();
   turnText_ = phaseText_ = nullptr;
   UIComponent::Removed();
 }
 
 void UINextTurnMessage::Show(const std::string& turnText, const std::string& phaseText, runtime::Rgb color,
-                             double milliseconds, Done shown) {
+                             double milliseconds, Done onHidden) {
   const bool isAdded = turnText_ != nullptr;
-  if (!isAdded) return shown.cancel();  // it will never be called
-  shown_.cancel();                      // of the message that this one replaces
-  shown_ = std::move(shown);
+  if (!isAdded) return onHidden.cancel();  // it will never be called
+  onHidden_.cancel();                      // of the message that this one replaces
+  onHidden_ = std::move(onHidden);
   turnText_->setText(turnText);
   turnText_->setColor(color);
   turnText_->setPosition({-messageWidth / 2, phaseText.empty() ? onlyLineY : turnY});
@@ -123,8 +123,8 @@ void UINextTurnMessage::SweepOut(double share) {
   isShowing_ = false;
   visible = false;
   setUpdatable(false);
-  const Done shown = std::exchange(shown_, {});
-  shown();
+  const Done onHidden = std::exchange(onHidden_, {});
+  onHidden();
 }
 
 void UINextTurnMessage::StageResized() {

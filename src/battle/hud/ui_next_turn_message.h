@@ -13,9 +13,9 @@ class UINextTurnMessage : public UIComponent {
  public:
   explicit UINextTurnMessage(Game& game, double x = 0, double y = 0);
 
-  // Calls `shown` when the message has disappeared, unless another message replaces it before.
+  // Calls `onHidden` when the message has disappeared, unless another message replaces it before.
   void Show(const std::string& turnText, const std::string& phaseText, runtime::Rgb color,
-            double milliseconds, Done shown);
+            double milliseconds, Done onHidden);
   bool isShowing() const { return isShowing_; }
 
   void Added() override;
@@ -31,7 +31,7 @@ class UINextTurnMessage : public UIComponent {
   runtime::TextField* turnText_ = nullptr;
   runtime::TextField* phaseText_ = nullptr;
   runtime::DelayedCall timeUntilSweepOut_;  // only its state is used; it calls nothing
-  Done shown_;
+  Done onHidden_;
   bool isShowing_ = false;
 };
 

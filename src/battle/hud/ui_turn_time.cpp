@@ -76,18 +76,18 @@ void UITurnTime::AddTime() {
 
 void UITurnTime::Removed() {
   turnTimer.stop();
-  timeIsUp_.cancel();
+  onTimeUp_.cancel();
   sides_ = {};
   timeText_ = nullptr;
   waitingCircle_ = nullptr;
   UIComponent::Removed();
 }
 
-void UITurnTime::Start(Done timeIsUp) {
+void UITurnTime::Start(Done onTimeUp) {
   const bool isAdded = timeText_ != nullptr;
-  if (!isAdded) return timeIsUp.cancel();  // it will never be called
-  timeIsUp_.cancel();                      // of the previous turn
-  timeIsUp_ = std::move(timeIsUp);
+  if (!isAdded) return onTimeUp.cancel();  // it will never be called
+  onTimeUp_.cancel();                      // of the previous turn
+  onTimeUp_ = std::move(onTimeUp);
   secondsAtStart_ = static_cast<int>(game.session.turn_timeout);
   secondsLeft_ = secondsAtStart_;
   startedAt_ = game.application.clock->milliseconds();
@@ -123,7 +123,7 @@ void UITurnTime::ShowWhoseTurnItIs() {
 
 void UITurnTime::Stop() {
   turnTimer.stop();
-  timeIsUp_.cancel();
+  onTimeUp_.cancel();
   if (!timeText_) return;
   timeText_->setText("");
   waitingCircle_->visible = !game.mode->isEnded;
@@ -149,9 +149,9 @@ void UITurnTime::Tick() {
   const bool isLimited = secondsAtStart_ != 0;
   const bool isOver = secondsLeft_ == 0 || game.mode->isEnded;
   if (!isLimited || !isOver) return;
-  const Done timeIsUp = std::exchange(timeIsUp_, {});  // taken first, because Stop cancels it
+  const Done onTimeUp = std::exchange(onTimeUp_, {});  // taken first, because Stop cancels it
   Stop();
-  timeIsUp();
+  onTimeUp();
 }
 
 void UITurnTime::Update(double seconds) {

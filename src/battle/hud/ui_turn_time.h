@@ -12,7 +12,7 @@ class UITurnTime : public UIComponent {
  public:
   explicit UITurnTime(Game& game, double x = 0, double y = 0);
 
-  void Start(Done timeIsUp);  // calls `timeIsUp` when no time is left, unless the clock is stopped first
+  void Start(Done onTimeUp);  // calls `onTimeUp` when no time is left, unless the clock is stopped first
   void Stop();
   void Pause();
   void Resume();
@@ -44,7 +44,7 @@ class UITurnTime : public UIComponent {
   int secondsAtStart_ = 0;                   // seconds left at that time; 0 if the turn isn't limited
   int secondsLeft_ = 0;
   bool isTimeFading_ = true;  // false while the blinking time gets brighter
-  Done timeIsUp_;
+  Done onTimeUp_;
 };
 
 }  // namespace battle

@@ -26,7 +26,8 @@ constexpr double coinFading = 2;          // opacity per second
 
 }  // namespace
 
-WindowTurnSelection::WindowTurnSelection(Game& game, Done ended) : Window(game), ended_(std::move(ended)) {
+WindowTurnSelection::WindowTurnSelection(Game& game, Done onClosed)
+    : Window(game), onClosed_(std::move(onClosed)) {
   isCollidable = true;  // taps don't reach what is behind it
   setUpdatable(true);
 }
@@ -131,8 +132,8 @@ void WindowTurnSelection::Removed() {
   coin_ = nullptr;
   darkness_ = nullptr;
   Window::Removed();
-  const Done ended = std::exchange(ended_, {});
-  ended();
+  const Done onClosed = std::exchange(onClosed_, {});
+  onClosed();
 }
 
 }  // namespace battle

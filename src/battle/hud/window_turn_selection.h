@@ -8,7 +8,7 @@ namespace battle {
 
 class WindowTurnSelection : public Window {
  public:
-  WindowTurnSelection(Game& game, Done ended);  // `ended` is called whenever the window closes
+  WindowTurnSelection(Game& game, Done onClosed);  // `onClosed` is called whenever the window closes
 
   void SetTurnSide(int side);  // decides which side begins
 
@@ -25,7 +25,7 @@ class WindowTurnSelection : public Window {
   void Tremble();
   void ChooseByKey();  // lets developers choose the side with the keys 1 and 2
 
-  Done ended_;
+  Done onClosed_;
   runtime::Image* darkness_ = nullptr;
   runtime::Clip* coin_ = nullptr;  // each frame shows another face of the spinning coin
   int finalFace_ = 0;              // the frame at which the coin stops
