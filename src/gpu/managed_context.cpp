@@ -232,7 +232,7 @@ void ManagedContext3D::DrawTriangles(ManagedVertexBuffer& vertices, ManagedIndex
                                      std::size_t first_index, std::size_t num_tris) {
   ASSERT(vertexShader_.source && pixelShader_.source);
   ASSERT(num_tris > 0 && first_index + 3 * num_tris <= indices.elementsNumber());
-  for (const std::size_t stage : pixelShader_.source->stages) {
+  for (const std::size_t stage : pixelShader_.source->textureStages) {
     ASSERT(textures_[stage], ("sampler " + std::to_string(stage) + " texture not set").c_str());
   }
   bindVertices(vertices);  // checks them even if there is no device
@@ -329,7 +329,7 @@ unsigned ManagedContext3D::createProgram() const {
     if (block != GL_INVALID_INDEX) glUniformBlockBinding(program, block, bindingPoint);
   }
   glUseProgram(program);  // since glUniform1i changes the program in use
-  for (const std::size_t stage : pixelShader_.source->stages) {
+  for (const std::size_t stage : pixelShader_.source->textureStages) {
     const std::string name = "stage" + std::to_string(stage);
     glUniform1i(glGetUniformLocation(program, name.c_str()), static_cast<int>(stage));
   }
@@ -338,12 +338,12 @@ unsigned ManagedContext3D::createProgram() const {
 
 void ManagedContext3D::releaseUnusedTextures() {
   for (std::size_t stage = 0; stage < textures_.size(); ++stage) {
-    if (!runtime::holds(pixelShader_.source->stages, stage)) textures_[stage].reset();
+    if (!runtime::holds(pixelShader_.source->textureStages, stage)) textures_[stage].reset();
   }
 }
 
 void ManagedContext3D::bindTextures() {
-  for (const std::size_t stage : pixelShader_.source->stages) {
+  for (const std::size_t stage : pixelShader_.source->textureStages) {
     const ManagedTexture& texture = *textures_[stage];
     if (boundTextures_[stage] == texture.glName()) continue;
     boundTextures_[stage] = texture.glName();

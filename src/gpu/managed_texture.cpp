@@ -247,7 +247,7 @@ ManagedTexture::~ManagedTexture() {
 }
 
 void ManagedTexture::recover() {
-  glName_ = 0;
+  glName_ = 0;  // an old name was lost with its context
   stepwiseFilling_.reset();
   if (!makeCurrent()) return;
   createAndBind();

@@ -99,7 +99,7 @@ ShaderSource readShader(ByteReader& reader, std::size_t numRegisters) {
   source.code = readSection(reader);
   source.constant_blocks = readConstantBlocks(ByteReader(readSection(reader)), numRegisters);
   source.attributes = readAttributes(ByteReader(readSection(reader)));
-  source.stages = readTextureStages(ByteReader(readSection(reader)));
+  source.textureStages = readTextureStages(ByteReader(readSection(reader)));
   return source;
 }
 

@@ -56,7 +56,7 @@ struct ShaderSource {
   std::string code;
   std::vector<ConstantBlock> constant_blocks;
   std::vector<Attribute> attributes;
-  std::vector<std::size_t> stages;  // the texture stages that the shader samples
+  std::vector<std::size_t> textureStages;  // those that the shader samples
 };
 using ShaderSourcePtr = std::shared_ptr<const ShaderSource>;
 

@@ -33,8 +33,9 @@ struct ScaleValue {
 
 ScaleValue readScale(ByteReader reader) {
   Matrix4 matrix = Matrix4().setIdentity();
+  // The upper 3 x 3 elements
   for (const int i : {0, 1, 2, 4, 5, 6, 8, 9, 10}) matrix.column_major[i] = reader.read<float>();
-  return {matrix, reader.read<float>()};
+  return {.matrix = matrix, .dsign = reader.read<float>()};
 }
 
 std::string readName(ByteReader& reader) { return std::string(reader.take(reader.read<std::uint8_t>())); }
@@ -120,10 +121,10 @@ void AnimTrack::readChannels(ByteReader& reader) {
 AnimTrack::Channel AnimTrack::readKeys(ByteReader& reader, std::size_t value_size) const {
   const auto offsetInFile = [&] { return data->size() - reader.left(); };
   Channel channel;
-  channel.remap = offsetInFile();
+  channel.indicesOffset = offsetInFile();
   ByteReader indices(reader.take(sizeof(std::uint16_t) * num_keys));
   const std::size_t poolSize = reader.read<std::uint32_t>();
-  channel.pool = offsetInFile();
+  channel.valuesOffset = offsetInFile();
   reader.take(poolSize);
   const std::size_t numValues = poolSize / value_size;
   while (indices.left() > 0) {
@@ -135,9 +136,9 @@ AnimTrack::Channel AnimTrack::readKeys(ByteReader& reader, std::size_t value_siz
 
 ByteReader AnimTrack::valueOf(int key, const Channel& channel, std::size_t value_size) const {
   const std::string_view file = *data;
-  ByteReader indices(file.substr(channel.remap + sizeof(std::uint16_t) * key));
+  ByteReader indices(file.substr(channel.indicesOffset + sizeof(std::uint16_t) * key));
   const auto index = indices.read<std::uint16_t>();
-  return ByteReader(file.substr(channel.pool + index * value_size, value_size));
+  return ByteReader(file.substr(channel.valuesOffset + index * value_size, value_size));
 }
 
 void AnimTrack::getKey(int key, EvaluatedControllerData& output) const {
@@ -259,7 +260,7 @@ AnimTrackEvaluator::AnimTrackEvaluator(const core::GameClock& clock, AnimTrackPt
 bool AnimTrackEvaluator::getValue(double t, unsigned playback_type, EvaluatedControllerData& value) const {
   const core::SampleLocationInfo place = findSampleLocationRegardlessState(t, playback_type);
   track_->blend(place.start_key, place.end_key, place.factor, value);
-  return true;
+  return true;  // a track has a value at any time
 }
 
 }  // namespace models

@@ -71,8 +71,8 @@ class AnimTrack {
   friend class AnimationSet;
   // Where the file contains the index of each key's value, and the values
   struct Channel {
-    std::size_t remap = 0, pool = 0;  // 0 if the channel's value never changes
-    bool hasKeys() const { return pool != 0; }
+    std::size_t indicesOffset = 0, valuesOffset = 0;  // 0 if the channel's value never changes
+    bool hasKeys() const { return valuesOffset != 0; }
   };
   void readChannels(runtime::ByteReader& reader);
   Channel readKeys(runtime::ByteReader& reader, std::size_t value_size) const;

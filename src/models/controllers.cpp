@@ -94,7 +94,7 @@ void BiChannelPRSController::bindExternalTransform(ExternalTransform type, Exter
 // Whether the channel's animation is crossfaded with the next one, instead of being removed at once.
 bool BiChannelPRSController::fadesOutWhenReplaced(int channel) const {
   const Channel& playing = channels.at(channel);
-  return auto_crossfade && isBlended(channel) && playing.evaluator && !playing.crossfade_channel;
+  return auto_crossfade && isBlended(channel) && playing.evaluator && !playing.isReplaced();
 }
 
 void BiChannelPRSController::setEvaluator(int channel, EvaluatorPtr evaluator) {
@@ -129,7 +129,7 @@ void BiChannelPRSController::startChannelPlayback(int channel, double start_time
 
 void BiChannelPRSController::stopChannelPlayback(int channel) {
   Channel& stopped = channels.at(channel);
-  if (stopped.crossfade_channel) return;
+  if (stopped.isReplaced()) return;  // it ends by fading out
   stopped.on = stopped.pause = false;
   stopped.pause_time = 0;
 }
@@ -137,7 +137,7 @@ void BiChannelPRSController::stopChannelPlayback(int channel) {
 void BiChannelPRSController::adjustChannelPlaybackSpeed(int channel, double speed) {
   ASSERT(speed > 0);
   Channel& adjusted = channels.at(channel);
-  if (adjusted.evaluator && !adjusted.crossfade_channel) adjusted.play_speed = speed;
+  if (adjusted.evaluator && !adjusted.isReplaced()) adjusted.play_speed = speed;
 }
 
 void BiChannelPRSController::pauseChannelPlayback(int channel, bool paused) {
@@ -152,7 +152,8 @@ void BiChannelPRSController::pauseChannelPlayback(int channel, bool paused) {
 
 bool BiChannelPRSController::contributes(int channel, double t) const {
   const Channel& playing = channels[channel];
-  return playing.evaluator && playing.on && t <= playing.crossfade_start + crossfade_period;
+  const double crossfadeEnd = playing.crossfade_start + crossfade_period;  // infinite before the crossfade
+  return playing.evaluator && playing.on && t <= crossfadeEnd;
 }
 
 // Returns the weight of channel 1 in its blend with channel 0, from 0 to 1.
@@ -223,6 +224,7 @@ void SingleChannelPRController::bindExternalTransform(ExternalTransform type, Ex
                        type == ExternalTransform::SCALE_DSIGN;
   ASSERT(!isScale, ("unsupported transform: " + std::to_string(static_cast<int>(type))).c_str());
   externalTransforms_.bind(type, source);
+  // Bound values may change between two samples.
   can_be_lerp = !evaluator_ || !externalTransforms_.any();
 }
 

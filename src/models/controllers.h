@@ -123,6 +123,7 @@ class BiChannelPRSController : public IMultichannelPlaybackController {
     bool crossfade_channel = false;
     double crossfade_start = std::numeric_limits<double>::infinity();
 
+    bool isReplaced() const { return crossfade_channel; }
     double played(double t) const;
   };
   static bool isBlended(int channel) { return channel < 2; }  // channel 2 is added

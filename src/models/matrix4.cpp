@@ -21,7 +21,7 @@ Matrix4& Matrix4::setIdentity() {
 }
 
 Matrix4& Matrix4::setTranslation(double x, double y, double z) {
-  SetRow3(*this, {x, y, z}, 3);
+  SetRow3(*this, {x, y, z}, translationRow);
   return *this;
 }
 
@@ -64,7 +64,7 @@ Matrix4& Matrix4::appendScale(double xscale, double yscale, double zscale) {
 }
 
 Matrix4& Matrix4::appendTranslation(double x, double y, double z) {
-  SetRow3(*this, extractTranslation() + Vector3{x, y, z}, 3);
+  SetRow3(*this, extractTranslation() + Vector3{x, y, z}, translationRow);
   return *this;
 }
 

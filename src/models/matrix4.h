@@ -13,11 +13,12 @@ using core::Vector3;
 
 class Matrix4 {
  public:
+  static constexpr int translationRow = 3;
   std::array<double, 16> column_major{};  // element (row, column) at 4 * column + row
 
   bool operator==(const Matrix4&) const = default;
   double element(int row, int col) const { return column_major[4 * col + row]; }
-  Vector3 extractTranslation() const { return ExtractRow3(*this, 3); }
+  Vector3 extractTranslation() const { return ExtractRow3(*this, translationRow); }
 
   // These change the matrix in place.
   Matrix4& setIdentity();

@@ -114,7 +114,7 @@ void Model3D::initUsing(const Model3D& source, NodeMap& related_nodes) {
 
 Model3DPtr RigidModel3D::instance() const {
   auto model = std::make_shared<RigidModel3D>(clock_);
-  NodeMap related_nodes;
+  NodeMap related_nodes;  // the copies by original, to find their parents
   model->initUsing(*this, related_nodes);
   model->allNodes.pushRigidModel(*model);
   return model;

@@ -199,11 +199,11 @@ static void checkBoneGroups(const SkinnedModel3D& model) {
 void ModelLoader::closeModel() {
   if (rigid_vblock_vdecl) createRigidVertexBuffer();
   finalizeCommonIndexBlock();
-  if (SkinnedModel3D* skinnedModel = skinned()) {
-    checkBoneGroups(*skinnedModel);
-    skinnedModel->allNodes.pushSkinnedModel(*skinnedModel, AnimatableNodeSet::all_nodes);
-    skinnedModel->skinnedBones.pushSkinnedModel(*skinnedModel, AnimatableNodeSet::only_skin_bones);
-    skinnedModel->skinnedBones.seal();
+  if (SkinnedModel3D* skinned = skinnedModel()) {
+    checkBoneGroups(*skinned);
+    skinned->allNodes.pushSkinnedModel(*skinned, AnimatableNodeSet::all_nodes);
+    skinned->skinnedBones.pushSkinnedModel(*skinned, AnimatableNodeSet::only_skin_bones);
+    skinned->skinnedBones.seal();
   } else {
     model().allNodes.pushRigidModel(model());
   }
@@ -240,7 +240,7 @@ void ModelLoader::finalizeCommonIndexBlock() {
   const gpu::BufferBlock* firstBlock = nullptr;  // the other blocks are in the same buffer
   for (const auto& [chunk, indices, belongs_to_skin] : common_iblock_chunks) {
     const std::uint64_t numVertices =
-        belongs_to_skin ? skinned()->mesh->vbuff->elementsNumber() : rigid_vblock_verts;
+        belongs_to_skin ? skinnedModel()->mesh->vbuff->elementsNumber() : rigid_vblock_verts;
     for (ByteReader reader(indices); reader.left() > 0;) {
       ASSERT(reader.read<std::uint16_t>() < numVertices, "an index has no vertex");
     }
@@ -281,7 +281,7 @@ void ModelLoader::closeNode(NodeList<Node>& nodes, const char* kind) {
 }
 
 Node3D* ModelLoader::findBoneOrMesh(const std::string& name) const {
-  Node3D* bone = skinned() ? skinned()->bones.find(name) : nullptr;
+  Node3D* bone = skinnedModel() ? skinnedModel()->bones.find(name) : nullptr;
   return bone ? bone : model().meshes.find(name);
 }
 
@@ -353,7 +353,7 @@ void ModelLoader::openFaceChunk() {
   if (earlierMesh == noEarlierMesh) {
     const std::string_view indices =
         takeMeshData(offset, sizeof(std::uint16_t) * std::uint64_t{chunk->num_indices});
-    const bool belongsToSkin = skinned() && mesh == skinned()->mesh.get();
+    const bool belongsToSkin = skinnedModel() && mesh == skinnedModel()->mesh.get();
     common_iblock_chunks.push_back({chunk, indices, belongsToSkin});  // gets its buffer later
   } else {
     // Uses the indices of the earlier mesh's chunk at the same position.
@@ -378,17 +378,17 @@ std::shared_ptr<const TrianglesChunk> ModelLoader::findCachedChunk(std::int32_t 
 
 void ModelLoader::openBone() {
   verifyAttributesNumber(3);
-  ASSERT(skinned());
+  ASSERT(skinnedModel());
   openNode<Bone3D>();
   const std::string parent = readString(ATTRIB_PARENT);
-  setParent(parent, skinned()->bones.find(parent), "bone");
+  setParent(parent, skinnedModel()->bones.find(parent), "bone");
 }
 
 void ModelLoader::closeBone() {
   auto* bone = dynamic_cast<Bone3D*>(curr_node);
-  ASSERT(bone && skinned());
-  bone->offset_tm = curr_tm;
-  closeNode(skinned()->bones, "bones");
+  ASSERT(bone && skinnedModel());
+  bone->offset_tm = curr_tm;  // the last matrix in the bone's element
+  closeNode(skinnedModel()->bones, "bones");
 }
 
 void ModelLoader::openDummy() {

@@ -65,7 +65,7 @@ class ModelLoader final : BinaryXMLParser {
   std::shared_ptr<const std::string> resolveTextureFile(const std::string& fname) const;
   void finalizeCommonIndexBlock();
   Model3D& model() const;
-  SkinnedModel3D* skinned() const { return dynamic_cast<SkinnedModel3D*>(curr_model); }
+  SkinnedModel3D* skinnedModel() const { return dynamic_cast<SkinnedModel3D*>(curr_model); }
 
   const Services services_;
   const std::vector<std::string>* texture_packages_ = nullptr;
