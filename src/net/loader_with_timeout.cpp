@@ -20,9 +20,9 @@ static runtime::PicturePtr shrunk(const runtime::PicturePtr& picture) {
     small.copy(*picture->scaled(small.width(), small.height()), 0, 0);
     picture->freePixels();  // of the large picture; they are decoded again if `paint` is called again
   };
-  // `paintsAgain`: the small picture's pixels may be freed too, and painted again when they are needed.
+  // `repaintsAfterFreeing`: the small picture's pixels may be freed too, and painted again when needed.
   return std::make_shared<runtime::Picture>(scaled(picture->width()), scaled(picture->height()), paint,
-                                            /*paintsAgain=*/true);
+                                            /*repaintsAfterFreeing=*/true);
 }
 
 static runtime::PicturePtr decoded(const std::string& bytes, const std::string& name) {

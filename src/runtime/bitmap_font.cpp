@@ -81,12 +81,12 @@ Font::Line BitmapFont::layOut(std::u32string_view text) const {
 }
 
 Rectangle BitmapFont::bounds(const Glyph& glyph) const {
-  const Image& image = this->image(glyph, /*pixels=*/1);
+  const Image& image = this->image(glyph, /*pixelsPerUnit=*/1);
   if (!image.texture) return {};
   return {image.x, image.y, image.texture->width(), image.texture->height()};
 }
 
-const Font::Image& BitmapFont::image(const Glyph& glyph, double /*pixels*/) const {
+const Font::Image& BitmapFont::image(const Glyph& glyph, double /*pixelsPerUnit*/) const {
   return *static_cast<const Character*>(glyph.shape);
 }
 

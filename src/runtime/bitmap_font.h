@@ -23,7 +23,7 @@ class BitmapFont : public Font {
 
   Line layOut(std::u32string_view text) const override;
   Rectangle bounds(const Glyph& glyph) const override;
-  const Image& image(const Glyph& glyph, double pixels) const override;
+  const Image& image(const Glyph& glyph, double pixelsPerUnit) const override;
 
  private:
   char32_t shownInsteadOf(char32_t code) const;

@@ -190,7 +190,7 @@ void Canvas::draw(const Texture& texture, const Matrix& place, Color color, bool
 }
 
 bool Canvas::isDrawnUnchanged() const {
-  return layer_ == 0 && state_.clip == 0 && state_.alpha == 1 && state_.recoloring < 0 &&
+  return layer_ == 0 && state_.clip == Frame::wholeTarget && state_.alpha == 1 && state_.recoloring < 0 &&
          (state_.blendMode == BlendMode::inherit || state_.blendMode == BlendMode::normal);
 }
 
@@ -264,7 +264,7 @@ void Canvas::openLayer(int layer, const Rectangle& box) {
   const Matrix toStage = state_.toStage;
   state_ = {};
   state_.toStage = toStage;
-  setClip(box, /*outerClip=*/0);
+  setClip(box, Frame::wholeTarget);
   layer_ = layer;
   frame_.open({.layer = layer, .clip = state_.clip});
 }

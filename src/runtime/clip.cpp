@@ -56,7 +56,7 @@ bool Clip::advance(double seconds) {
 }
 
 Clips::~Clips() {
-  for (Clip* clip : clips_) {
+  for (Clip* clip : clips_) {  // null if it was stopped
     if (clip) clip->driver_ = nullptr;
   }
 }

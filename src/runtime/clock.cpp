@@ -20,7 +20,7 @@ double SystemClock::utcOffset(double unixTime) const {
   const auto seconds = static_cast<std::time_t>(unixTime / 1000);
   std::tm local{};
   localtime_r(&seconds, &local);
-  return static_cast<double>(local.tm_gmtoff) / 60;
+  return static_cast<double>(local.tm_gmtoff) / 60;  // in minutes
 }
 
 }  // namespace runtime

@@ -10,19 +10,19 @@ namespace runtime {
 struct Done::State {
   State(std::shared_ptr<Guard> guard, std::function<void()> call)
       : guard(std::move(guard)), call(std::move(call)) {
-    ++this->guard->waiting;
+    ++this->guard->numWaiting;
   }
   ~State() {
     if (!isWaiting) return;
     stopWaiting();
-    if (guard->alive) {
+    if (guard->alive) {  // otherwise the battle or lobby has ended
       guard->errors.report(std::make_exception_ptr(
           std::logic_error("a completion callback was destroyed without being called")));
     }
   }
   void stopWaiting() {
     isWaiting = false;
-    --guard->waiting;
+    --guard->numWaiting;
   }
 
   const std::shared_ptr<Guard> guard;

@@ -18,7 +18,7 @@ class Done {
   struct Guard {
     runtime::Errors& errors;
     bool alive = true;
-    int waiting = 0;  // number of callbacks that are still to be called
+    int numWaiting = 0;  // callbacks that are still to be called
     std::pmr::unsynchronized_pool_resource memory = {};
   };
   // An allocator for objects that are created very often. It reuses memory of the guard, which therefore

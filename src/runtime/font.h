@@ -43,7 +43,7 @@ class Font {
   virtual Line layOut(std::u32string_view text) const = 0;
   virtual Rectangle bounds(const Glyph& glyph) const = 0;  // of the shape, relative to the glyph's position
   // Returns a picture of the glyph that is sharp if one unit of the font is drawn with this many pixels.
-  virtual const Image& image(const Glyph& glyph, double pixels) const = 0;
+  virtual const Image& image(const Glyph& glyph, double pixelsPerUnit) const = 0;
 
  protected:
   double size_ = 1, lineHeight_ = 1;

@@ -47,6 +47,7 @@ struct Frame {
     std::array<float, 4> shiftOrReach{};
     bool operator==(const Effect&) const = default;
   };
+  static constexpr int wholeTarget = 0;  // index of the first clip, which clips nothing
   struct Batch {
     int firstQuad = 0, numQuads = 0;
     int layer = 0;  // 0 is the target itself; filters draw into the following layers
@@ -54,7 +55,7 @@ struct Frame {
     enum Blend { normal, screen, multiply, opaque } blend = normal;
     Page page = {};
     int recoloringBlock = -1;  // -1: none
-    int clip = 0;              // index in `clips` of the frame
+    int clip = wholeTarget;    // index in `clips` of the frame
     Effect effect = {};
     bool operator==(const Batch&) const = default;
     // True for a batch without quads, which clears its layer within the clip.

@@ -91,7 +91,7 @@ SoundPtr Sound::decode(std::string bytes, const std::string& name) {
 
 void Sound::decodeSamples() const {
   if (chunk_) return;
-  chunk_ = std::shared_ptr<Mix_Chunk>(Mix_LoadWAV_RW(streamOf(bytes_), 1), freeChunk);
+  chunk_ = std::shared_ptr<Mix_Chunk>(Mix_LoadWAV_RW(streamOf(bytes_), /*freesrc=*/1), freeChunk);
   if (chunk_) std::string().swap(bytes_);  // frees the memory
 }
 
@@ -124,8 +124,8 @@ void SoundChannel::stop() {
   if (self != channels.end()) channels.erase(self);  // may destroy this object
 }
 
-Mixer::Mixer(const Clock& clock, Errors& errors, bool device)
-    : clock_(clock), errors_(errors), wantsDevice_(device) {
+Mixer::Mixer(const Clock& clock, Errors& errors, bool wantsDevice)
+    : clock_(clock), errors_(errors), wantsDevice_(wantsDevice) {
   if (!wantsDevice_) return;
   isOpen_ = openDevice();
   lastAttemptAt_ = clock_.milliseconds();

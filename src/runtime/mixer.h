@@ -68,7 +68,7 @@ using SoundChannelPtr = std::shared_ptr<SoundChannel>;
 
 class Mixer {
  public:
-  Mixer(const Clock& clock, Errors& errors, bool device);
+  Mixer(const Clock& clock, Errors& errors, bool wantsDevice);
   ~Mixer();
   Mixer(const Mixer&) = delete;
 

@@ -23,7 +23,7 @@ namespace {
 // The largest accepted picture, in pixels. Without this limit, a small file that claims a huge size could use
 // up the memory.
 constexpr std::uint64_t largestArea = 4096 * 4096;
-constexpr Picture::Pixel broken = 0xFFFF00FF;
+constexpr Picture::Pixel placeholderColor = 0xFFFF00FF;
 
 // A chunk of a PNG file consists of its length, its type, its content and a checksum.
 constexpr std::size_t pngSignatureSize = 8, chunkLengthSize = 4, chunkTypeSize = 4, checksumSize = 4;
@@ -124,7 +124,7 @@ void toPrefixSum(Picture::Pixel* line, std::size_t width) {
   Pixels sumBefore = zeros;  // each element is the sum of all pixels before these four
   std::size_t x = 0;
   for (; x + 4 <= width; x += 4) {
-    Pixels pixels = pixelsAt(line + x);
+    Pixels pixels = fourPixelsAt(line + x);
     const Pixels movedByOne = __builtin_shufflevector(zeros, pixels, 3, 4, 5, 6);  // 0, p0, p1, p2
     pixels = sumOfBytes(pixels, movedByOne);
     const Pixels movedByTwo = __builtin_shufflevector(zeros, pixels, 2, 3, 4, 5);  // 0, 0, p0, p1
@@ -206,7 +206,7 @@ void unpackPng(const std::string& bytes, Picture& picture) {
   Png image;
   png_image_begin_read_from_memory(&image, bytes.data(), bytes.size());
   image.format = PNG_FORMAT_BGRA;
-  if (!png_image_finish_read(&image, nullptr, picture.pixels(), 0, nullptr)) picture.fill(broken);
+  if (!png_image_finish_read(&image, nullptr, picture.pixels(), 0, nullptr)) picture.fill(placeholderColor);
 }
 
 void unpackJpeg(const std::string& bytes, Picture& picture) {
@@ -214,7 +214,7 @@ void unpackJpeg(const std::string& bytes, Picture& picture) {
   auto* target = reinterpret_cast<std::uint8_t*>(picture.pixels());
   const bool hasFaults = tjDecompress2(jpeg.get(), bytesOf(bytes), bytes.size(), target, picture.width(),
                                        /*pitch=*/0, picture.height(), TJPF_BGRA, TJFLAG_LIMITSCANS) != 0;
-  if (hasFaults && tjGetErrorCode(jpeg.get()) == TJERR_FATAL) picture.fill(broken);
+  if (hasFaults && tjGetErrorCode(jpeg.get()) == TJERR_FATAL) picture.fill(placeholderColor);
 }
 
 void unpack(const std::string& bytes, Picture& picture) {
@@ -231,7 +231,7 @@ void unpackFile(const std::filesystem::path& file, Picture& picture) {
     if (hasSameSize) return unpack(bytes, picture);
   } catch (const std::runtime_error&) {  // handled like another size
   }
-  picture.fill(broken);
+  picture.fill(placeholderColor);
 }
 
 // Blends two pixels.
@@ -328,8 +328,8 @@ Picture::Picture(int width, int height, Pixel fill) : width_(width), height_(hei
   pixels_.assign(static_cast<std::size_t>(width) * height, fill);
 }
 
-Picture::Picture(int width, int height, Paint paint, bool paintsAgain)
-    : width_(width), height_(height), paint_(std::move(paint)), paintsAgain_(paintsAgain) {
+Picture::Picture(int width, int height, Paint paint, bool repaintsAfterFreeing)
+    : width_(width), height_(height), paint_(std::move(paint)), repaintsAfterFreeing_(repaintsAfterFreeing) {
   ASSERT(width >= 0 && height >= 0, "a picture has no negative size");
 }
 
@@ -338,13 +338,13 @@ Picture::Picture(int width, int height, Paint paint, bool paintsAgain)
 PicturePtr Picture::load(const std::filesystem::path& file) {
   const Size size = sizeOf(readFile(file), file);
   const auto paint = [file](Picture& picture) { unpackFile(file, picture); };
-  return std::make_shared<Picture>(size.width, size.height, paint, /*paintsAgain=*/true);
+  return std::make_shared<Picture>(size.width, size.height, paint, /*repaintsAfterFreeing=*/true);
 }
 
 PicturePtr Picture::decode(std::string bytes, const std::string& name) {
   const Size size = sizeOf(bytes, name);
   const auto paint = [bytes = std::move(bytes)](Picture& picture) { unpack(bytes, picture); };
-  return std::make_shared<Picture>(size.width, size.height, paint, /*paintsAgain=*/true);
+  return std::make_shared<Picture>(size.width, size.height, paint, /*repaintsAfterFreeing=*/true);
 }
 
 // Only uses the PNG filters that store each pixel's difference to the one beside or above it. They are the
@@ -411,7 +411,7 @@ const Picture::Pixel* Picture::pixels() const {
     freePixels();
     throw;
   }
-  if (paintsAgain_) paint_ = std::move(paint);  // for the time after `freePixels`
+  if (repaintsAfterFreeing_) paint_ = std::move(paint);  // for the time after `freePixels`
   return pixels_.data();
 }
 

@@ -23,8 +23,8 @@ class Picture {
   using Paint = std::function<void(Picture&)>;
 
   Picture(int width, int height, Pixel fill = 0);
-  // Calls `paint` when a pixel is first needed; with `paintsAgain` also after each `freePixels`.
-  Picture(int width, int height, Paint paint, bool paintsAgain = false);
+  // Calls `paint` when a pixel is first needed; with `repaintsAfterFreeing` also after each `freePixels`.
+  Picture(int width, int height, Paint paint, bool repaintsAfterFreeing = false);
 
   // Reads PNG and JPEG files, recognised by their first bytes. Throws std::runtime_error with the name if the
   // picture is broken or too large.
@@ -54,7 +54,7 @@ class Picture {
   int width_, height_;
   mutable std::vector<Pixel> pixels_;
   mutable Paint paint_;
-  bool paintsAgain_ = false;
+  bool repaintsAfterFreeing_ = false;
 };
 
 }  // namespace runtime

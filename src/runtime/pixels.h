@@ -9,7 +9,7 @@ namespace runtime {
 
 using Pixels [[gnu::vector_size(16)]] = std::uint32_t;
 
-inline Pixels pixelsAt(const void* place) {
+inline Pixels fourPixelsAt(const void* place) {
   Pixels pixels;
   std::memcpy(&pixels, place, sizeof pixels);
   return pixels;

@@ -11,11 +11,11 @@ class DisplayObject;
 struct PointerEvent {
   // A tap follows a release if the pointer hasn't moved since it was pressed.
   enum Kind { press, move, release, over, out, wheel, tap } kind;
-  Point position;         // in stage pixels
-  double delta = 0;       // rotation of the wheel; positive: up
-  bool isDown = false;    // whether the pointer is pressed; still true for `release` and `tap`
-  DisplayObject* target;  // the object that was hit; for `over` and `out` the one that is entered or left
-  bool isCutOff = false;  // true for a `release` sent because another finger has become the pointer
+  Point position;            // in stage pixels
+  double delta = 0;          // rotation of the wheel; positive: up
+  bool isDown = false;       // whether the pointer is pressed; still true for `release` and `tap`
+  DisplayObject* target;     // the object that was hit; for `over` and `out` the one that is entered or left
+  bool isTakenOver = false;  // true for a `release` sent because another finger has become the pointer
 
   void stop() { stopped = true; }  // later listeners don't get the event
   bool stopped = false;

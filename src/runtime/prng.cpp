@@ -21,7 +21,8 @@ PRNG::PRNG(std::uint32_t seed) : x(seed), y(scrambled(x)), z(scrambled(y)), w(sc
 
 PRNG PRNG::seededBy(const Clock& clock) {
   const auto milliseconds = static_cast<std::uint64_t>(clock.unixTime());
-  return PRNG(1 + static_cast<std::uint32_t>(milliseconds % 1234567));  // never 0
+  constexpr std::uint32_t numSeeds = 1234567;
+  return PRNG(1 + static_cast<std::uint32_t>(milliseconds % numSeeds));  // never 0
 }
 
 std::uint32_t PRNG::nextUnsignedInt() {

@@ -235,7 +235,7 @@ void Renderer::resetDrawingState() {
 void Renderer::upload(const Frame& frame) {
   const std::size_t numQuads = frame.numQuads;
   glBindVertexArray(vertexArray_);
-  if (numIndexed_ < numQuads) enlargeIndexBuffer(2 * numQuads);
+  if (numIndexedQuads_ < numQuads) enlargeIndexBuffer(2 * numQuads);
   glBindBuffer(GL_ARRAY_BUFFER, corners_);
   glBufferData(GL_ARRAY_BUFFER, numQuads * sizeof(Frame::Quad), frame.quads.data(), GL_STREAM_DRAW);
 }
@@ -244,7 +244,7 @@ void Renderer::upload(const Frame& frame) {
 using QuadIndices = std::array<std::uint32_t, 6>;
 
 void Renderer::enlargeIndexBuffer(std::size_t numQuads) {
-  numIndexed_ = numQuads;
+  numIndexedQuads_ = numQuads;
   std::vector<QuadIndices> indices(numQuads);
   for (std::uint32_t i = 0; i < numQuads; ++i) {
     const std::uint32_t topLeft = 4 * i, topRight = 4 * i + 1, bottomLeft = 4 * i + 2,
@@ -285,7 +285,7 @@ void Renderer::paint(StillPictures::Still& still) {
   glBindFramebuffer(GL_FRAMEBUFFER, spareLayer.frameBuffer);
   clear(still.box);
   paint(stills_.quadsOf(still, canvas_.frame()), spareLayer);
-  still.picture = pages_.copyDrawn(left, top, right - left, bottom - top);
+  still.picture = pages_.copyFromFramebuffer(left, top, right - left, bottom - top);
 }
 
 void Renderer::clear(const Frame::Box& box) {

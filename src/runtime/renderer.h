@@ -77,7 +77,7 @@ class Renderer {
   // As large as the target. The first layer is what is shown; filters and still pictures use the others.
   std::vector<Layer> layers_;
   unsigned vertexArray_ = 0, corners_ = 0, indices_ = 0, samplers_[2] = {};
-  std::size_t numIndexed_ = 0;  // number of quads that the index buffer is large enough for
+  std::size_t numIndexedQuads_ = 0;  // number of quads that the index buffer is large enough for
 };
 
 }  // namespace runtime

@@ -23,7 +23,8 @@ void Listener::remove() {
   if (!registration_) return;
   const auto registration = std::move(registration_);
   registration->isRemoved = true;
-  if (registration->numRunningCalls == 0) registration->function = nullptr;
+  const bool isRunning = registration->numRunningCalls > 0;  // then `dispatch` frees it after the call
+  if (!isRunning) registration->function = nullptr;
 }
 
 Listener Listeners::add(Function function, int priority) {

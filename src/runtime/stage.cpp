@@ -126,7 +126,7 @@ DisplayObject& Stage::movePointer(Point position) {
 // Called when another finger becomes the pointer. Objects that follow the previous one get its release now.
 void Stage::endPreviousPress() {
   tapCandidates_.clear();
-  dispatchPointer(PointerEvent::release, objectUnderPointer(), /*delta=*/0, /*isCutOff=*/true);
+  dispatchPointer(PointerEvent::release, objectUnderPointer(), /*delta=*/0, /*isTakenOver=*/true);
 }
 
 // The innermost object that was pressed and is still under the pointer; null if there is none.
@@ -171,9 +171,9 @@ void Stage::movePointerOutOf(DisplayObject& object) {
 }
 
 // Sends the event to `pointerFilter`, the target, its ancestors and the stage, until a listener stops it.
-// `isCutOff`: see PointerEvent.
-void Stage::dispatchPointer(PointerEvent::Kind kind, DisplayObject& target, double delta, bool isCutOff) {
-  PointerEvent event{kind, pointerPosition_, delta, pressedTouch_.has_value(), &target, isCutOff};
+// `isTakenOver`: see PointerEvent.
+void Stage::dispatchPointer(PointerEvent::Kind kind, DisplayObject& target, double delta, bool isTakenOver) {
+  PointerEvent event{kind, pointerPosition_, delta, pressedTouch_.has_value(), &target, isTakenOver};
   const bool isOnlyForTarget = kind == PointerEvent::over || kind == PointerEvent::out;
   // The target and its ancestors. This is a copy, because listeners may change the tree.
   std::vector<std::shared_ptr<DisplayObject>> receivers;

@@ -78,7 +78,7 @@ class Stage : public Container {
   DisplayObject* tappedObject() const;
   void setHovered(DisplayObject* target);
   void dispatchPointer(PointerEvent::Kind kind, DisplayObject& target, double delta = 0,
-                       bool isCutOff = false);
+                       bool isTakenOver = false);
   void movePointerOutOf(DisplayObject& object);  // also called when the object leaves the stage
 
   Errors& errors_;

@@ -20,8 +20,8 @@ void StillPictures::update(const FrameChanges& changes) {
   newStills_.clear();
   int searchStart = 0;
   for (Still& still : stills_) {
-    addStills(frame, searchStart, still.first);
-    searchStart = still.end;
+    addStills(frame, searchStart, still.firstQuad);
+    searchStart = still.endQuad;
     newStills_.push_back(std::move(still));
   }
   addStills(frame, searchStart, frame.numQuads);
@@ -46,18 +46,18 @@ void StillPictures::forget() {
 // Keeps the pictures whose quads are unchanged and still adjacent.
 void StillPictures::keepUnchanged(const FrameChanges& changes) {
   std::erase_if(stills_, [&](const Still& still) {
-    const int newFirst = changes.newIndices[still.first];
+    const int newFirst = changes.newIndices[still.firstQuad];
     if (newFirst < 0) return true;
-    for (int i = still.first; i < still.end; ++i) {
-      const bool isInPlace = changes.newIndices[i] == newFirst + i - still.first;
+    for (int i = still.firstQuad; i < still.endQuad; ++i) {
+      const bool isInPlace = changes.newIndices[i] == newFirst + i - still.firstQuad;
       if (!isInPlace) return true;
     }
     return false;
   });
   for (Still& still : stills_) {
-    const int numQuads = still.end - still.first;
-    still.first = changes.newIndices[still.first];
-    still.end = still.first + numQuads;
+    const int numQuads = still.endQuad - still.firstQuad;
+    still.firstQuad = changes.newIndices[still.firstQuad];
+    still.endQuad = still.firstQuad + numQuads;
   }
 }
 
@@ -72,7 +72,7 @@ bool StillPictures::isStill(const Frame& frame, int quad) const {
 
 static bool isAdditive(const Frame& frame, int quad) {
   const Frame::Corner& corner = frame.quads[quad].front();
-  const bool isRecoloredAdditive = corner.recoloring < 0;  // see Frame::Recoloring
+  const bool isRecoloredAdditive = corner.recoloring < 0;  // additive ones have negative numbers
   // Others are drawn with alpha 0, while premultiplied colours normally aren't larger than alpha.
   return isRecoloredAdditive || std::max({corner.red, corner.green, corner.blue}) > corner.alpha;
 }
@@ -85,9 +85,9 @@ void StillPictures::addStills(const Frame& frame, int first, int end) {
       ++first;
       continue;
     }
-    Still still{.first = first, .end = first + 1, .box = frame.boundsOf(first), .picture = {}};
+    Still still{.firstQuad = first, .endQuad = first + 1, .box = frame.boundsOf(first), .picture = {}};
     const double areaOfQuads = extend(still, frame, end);
-    first = still.end;
+    first = still.endQuad;
     const double savedPixels = areaOfQuads - areaOf(still.box);
     if (savedPixels > worthwhile) newStills_.push_back(std::move(still));
   }
@@ -96,16 +96,16 @@ void StillPictures::addStills(const Frame& frame, int first, int end) {
 // Adds the following quads to a picture of one quad, as long as they are still and near. Returns the sum of
 // the areas of all its quads.
 double StillPictures::extend(Still& still, const Frame& frame, int end) const {
-  const bool containsBackground = frame.batchOf(still.first).blend == Frame::Batch::opaque;
+  const bool containsBackground = frame.batchOf(still.firstQuad).blend == Frame::Batch::opaque;
   double areaOfQuads = areaOf(still.box);
-  for (; still.end < end && isStill(frame, still.end); ++still.end) {
+  for (; still.endQuad < end && isStill(frame, still.endQuad); ++still.endQuad) {
     // Ends the picture before a quad that covers additive ones. On the stage, the sum of an additive quad and
     // its background is clamped to white before the next quad covers it. A picture without that background
     // can't reproduce this.
     const bool lacksBackground =
-        !containsBackground && isAdditive(frame, still.end - 1) && !isAdditive(frame, still.end);
+        !containsBackground && isAdditive(frame, still.endQuad - 1) && !isAdditive(frame, still.endQuad);
     if (lacksBackground) break;
-    const Frame::Box quadBox = frame.boundsOf(still.end), commonBox = unionOf(still.box, quadBox);
+    const Frame::Box quadBox = frame.boundsOf(still.endQuad), commonBox = unionOf(still.box, quadBox);
     const bool isMostlyEmpty = areaOf(commonBox) > areaOfQuads + areaOf(quadBox);  // the quad is far away
     if (isMostlyEmpty) break;
     still.box = commonBox;
@@ -116,7 +116,7 @@ double StillPictures::extend(Still& still, const Frame& frame, int end) const {
 
 const Frame& StillPictures::quadsOf(const Still& still, const Frame& frame) {
   quads_.begin(frame);
-  quads_.append(frame, still.first, still.end);
+  quads_.append(frame, still.firstQuad, still.endQuad);
   return quads_;
 }
 
@@ -126,13 +126,13 @@ const Frame& StillPictures::withPictures(const Frame& frame, TexturePages& pages
   result.begin(frame);
   int nextQuad = 0;
   for (const Still& still : stills_) {
-    result.append(frame, nextQuad, still.first);
-    nextQuad = still.end;
+    result.append(frame, nextQuad, still.firstQuad);
+    nextQuad = still.endQuad;
 
     const auto& [left, top, right, bottom] = still.box;
     const Rectangle box{double(left), double(top), double(right - left), double(bottom - top)};
     const TexturePages::Place& place = pages.findOrUpload(*still.picture);
-    result.open({.blend = frame.batchOf(still.first).blend, .page = {place.page, Frame::Page::sharp}});
+    result.open({.blend = frame.batchOf(still.firstQuad).blend, .page = {place.page, Frame::Page::sharp}});
     result.add(makeQuad({}, box, place.coordinatesOf({0, 0, box.width, box.height}), place.uploadNumber));
   }
   result.append(frame, nextQuad, frame.numQuads);

@@ -12,7 +12,8 @@ namespace runtime {
 class StillPictures {
  public:
   struct Still {
-    int first, end;  // the picture replaces the quads from `first` up to, but not including, `end`
+    // The picture replaces the quads from `firstQuad` up to, but not including, `endQuad`.
+    int firstQuad, endQuad;
     Frame::Box box;
     TexturePtr picture;  // null until the renderer has drawn it
   };

@@ -42,7 +42,7 @@ void Store::set(const std::string& key, Record value) {
 }
 
 void Store::clear() {
-  values_ = share({});
+  values_ = share(Record());
   save();
 }
 

@@ -24,7 +24,7 @@ int roundedUp(int size, int step) { return (size + step - 1) / step * step; }
 void premultiply(const Picture::Pixel* from, int width, std::uint32_t* to) {
   int x = 0;
   for (; x + 4 <= width; x += 4) {
-    const Pixels pixels = premultiplied(pixelsAt(from + x));
+    const Pixels pixels = premultiplied(fourPixelsAt(from + x));
     std::memcpy(to + x, &pixels, sizeof pixels);
   }
   for (; x < width; ++x) to[x] = premultiplied(from[x]);
@@ -55,8 +55,9 @@ void halve(std::uint32_t* pixels, int width, int height) {
 }  // namespace
 
 std::array<float, 4> TexturePages::Place::coordinatesOf(const Rectangle& pixels) const {
-  return {x + static_cast<float>(pixels.x) * unitX, y + static_cast<float>(pixels.y) * unitY,
-          x + static_cast<float>(pixels.right()) * unitX, y + static_cast<float>(pixels.bottom()) * unitY};
+  return {x + static_cast<float>(pixels.x) * pixelWidth, y + static_cast<float>(pixels.y) * pixelHeight,
+          x + static_cast<float>(pixels.right()) * pixelWidth,
+          y + static_cast<float>(pixels.bottom()) * pixelHeight};
 }
 
 TexturePages::TexturePages() {
@@ -125,10 +126,10 @@ TexturePages::Entry TexturePages::upload(const Texture& texture) {
     // `makeRoom` has set `place` to the corner of the spot and the size of a pixel, in texture coordinates.
     // The picture begins after the border, and its unit is a pixel of the full size.
     const float borderWidth = edge * scale;  // in pixels of this copy
-    place.x += borderWidth * place.unitX;
-    place.y += borderWidth * place.unitY;
-    place.unitX *= scale;
-    place.unitY *= scale;
+    place.x += borderWidth * place.pixelWidth;
+    place.y += borderWidth * place.pixelHeight;
+    place.pixelWidth *= scale;
+    place.pixelHeight *= scale;
     place.isOpaque = isOpaque;
     entry.bytes += sizeof(std::uint32_t) * width * height;
   }
@@ -136,7 +137,7 @@ TexturePages::Entry TexturePages::upload(const Texture& texture) {
   return entry;
 }
 
-TexturePtr TexturePages::copyDrawn(int left, int top, int width, int height) {
+TexturePtr TexturePages::copyFromFramebuffer(int left, int top, int width, int height) {
   // The pixels are only in the graphics memory, so they are lost if they are removed from there.
   const auto paintNothing = [](Picture&) {};
   const auto picture = std::make_shared<Picture>(width, height, paintNothing);
@@ -159,9 +160,10 @@ void TexturePages::makeRoom(Copy& copy, int width, int height, bool isAlone) {
     spot = reserve(width, height);
   }
   glBindTexture(GL_TEXTURE_2D, spot.page);
-  const float unitX = 1.f / (isAlone ? width : pageWidth_), unitY = 1.f / (isAlone ? height : pageHeight_);
-  const float x = spot.x * unitX, y = spot.y * unitY;
-  copy.place = {spot.page, x, y, unitX, unitY, /*uploadNumber=*/numUploads_, /*isOpaque=*/false};
+  const float pixelWidth = 1.f / (isAlone ? width : pageWidth_),
+              pixelHeight = 1.f / (isAlone ? height : pageHeight_);
+  const float x = spot.x * pixelWidth, y = spot.y * pixelHeight;
+  copy.place = {spot.page, x, y, pixelWidth, pixelHeight, /*uploadNumber=*/numUploads_, /*isOpaque=*/false};
 }
 
 // Repeats the outermost pixels on the border, which keeps the edges clean when the picture is scaled.

@@ -17,10 +17,10 @@ namespace runtime {
 class TexturePages {
  public:
   struct Place {
-    unsigned page;             // OpenGL name of the texture
-    float x, y, unitX, unitY;  // texture coordinates of the picture's corner, and of one pixel
-    int uploadNumber;          // distinguishes it from earlier pictures in the same place
-    bool isOpaque;             // it has no transparent pixels
+    unsigned page;                        // OpenGL name of the texture
+    float x, y, pixelWidth, pixelHeight;  // texture coordinates of the picture's corner, and of one pixel
+    int uploadNumber;                     // distinguishes it from earlier pictures in the same place
+    bool isOpaque;                        // it has no transparent pixels
 
     // Texture coordinates of a part of the picture: left, top, right, bottom.
     std::array<float, 4> coordinatesOf(const Rectangle& pixels) const;
@@ -32,10 +32,10 @@ class TexturePages {
 
   // Returns where the picture is in the graphics memory, after copying it there if necessary. `halvings`
   // selects a reduced copy: 1 for half the size, 2 for a quarter. If there are fewer copies, it selects the
-  // smallest. `unitX` and `unitY` still refer to the pixels of the full size.
+  // smallest. `pixelWidth` and `pixelHeight` still refer to the pixels of the full size.
   const Place& findOrUpload(const Texture& texture, int halvings = 0);
   // Copies a part of the current frame buffer into a new picture.
-  TexturePtr copyDrawn(int left, int top, int width, int height);
+  TexturePtr copyFromFramebuffer(int left, int top, int width, int height);
   void freeUnused();  // frees the memory of pictures that no longer exist
   // To be called before each frame of the stage. If the pictures take more than `memory` bytes, it removes
   // those that haven't been drawn for some seconds, beginning with the oldest. Pictures with

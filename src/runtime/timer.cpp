@@ -85,7 +85,7 @@ Timer::Timer(Timers& timers, double delay, int repeatCount, Function tick, Funct
 
 Timer::~Timer() {
   stop();
-  entry_->timer = nullptr;
+  entry_->timer = nullptr;  // for `Timers::tick`, which may be running
 }
 
 void Timer::start() {
@@ -110,7 +110,7 @@ void Timer::reset() {
 bool Timer::running() const { return entry_->isRunning; }
 
 DelayedCall::DelayedCall(Timers& timers, double delay, std::function<void()> call)
-    : timer_(std::make_unique<Timer>(timers, delay, 1, std::move(call))) {
+    : timer_(std::make_unique<Timer>(timers, delay, /*repeatCount=*/1, std::move(call))) {
   timer_->start();
 }
 

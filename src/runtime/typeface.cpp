@@ -40,8 +40,8 @@ struct Typeface::Shape {
 
 // A font file, opened in FreeType and in HarfBuzz.
 struct Typeface::Face {
-  Face(FT_Library library, const std::string& file, int index, bool isOwn)
-      : file(file), index(index), isOwn(isOwn) {
+  Face(FT_Library library, const std::string& file, int index, bool isGameFont)
+      : file(file), index(index), isGameFont(isGameFont) {
     if (FT_New_Face(library, file.c_str(), index, &face)) throw std::runtime_error(file + ": not a font");
     const auto blob = hb_blob_create_from_file(file.c_str());
     const int indexInFile = index & 0xFFFF;  // the other bits select a variant of a variable font
@@ -50,7 +50,7 @@ struct Typeface::Face {
     hb_face_destroy(shapes);
     hb_blob_destroy(blob);
     const bool isBold = face->style_flags & FT_STYLE_FLAG_BOLD;
-    const double widthFactor = !isOwn ? 1 : isBold ? boldNarrowing : narrowing;
+    const double widthFactor = !isGameFont ? 1 : isBold ? boldNarrowing : narrowing;
     constexpr int scale = unitsPerEm * precision;  // HarfBuzz returns integers, in fractions of a unit
     hb_font_set_scale(font, static_cast<int>(scale * widthFactor), scale);
     constexpr FT_Fixed one = 0x10000;
@@ -68,7 +68,7 @@ struct Typeface::Face {
 
   const std::string file;
   const int index;
-  const bool isOwn;  // true for the game's typeface, false for the system's fonts
+  const bool isGameFont;  // true for the game's typeface, false for the system's fonts
   FT_Face face = nullptr;
   hb_font_t* font = nullptr;
   mutable std::unordered_map<unsigned, Shape> shapes;
@@ -100,13 +100,13 @@ Font::Image Typeface::Face::draw(unsigned index, int size) const {
 struct Typeface::Faces {
   explicit Faces(const std::filesystem::path& file) {
     if (FT_Init_FreeType(&library)) throw std::runtime_error("FreeType can't be initialized");
-    faces.push_back(std::make_unique<Face>(library, file.c_str(), 0, /*isOwn=*/true));
+    faces.push_back(std::make_unique<Face>(library, file.c_str(), /*index=*/0, /*isGameFont=*/true));
   }
   ~Faces() {
     hb_buffer_destroy(buffer);
-    faces.clear();
+    faces.clear();  // before the library, which they still use
     if (systemFonts) FcFontSetDestroy(systemFonts);
-    if (system) FcConfigDestroy(system);
+    if (fontconfig) FcConfigDestroy(fontconfig);
     FT_Done_FreeType(library);
   }
 
@@ -125,7 +125,7 @@ struct Typeface::Faces {
   std::vector<std::unique_ptr<Face>> faces;
   // Fonts for characters that the typeface lacks; null: no font has them.
   std::unordered_map<char32_t, const Face*> facesOfMissing;
-  FcConfig* system = nullptr;
+  FcConfig* fontconfig = nullptr;
   FcFontSet* systemFonts = nullptr;  // the most similar first
   hb_buffer_t* buffer = hb_buffer_create();
 };
@@ -138,19 +138,19 @@ const Typeface::Face* Typeface::Faces::find(char32_t code) {
 }
 
 void Typeface::Faces::listSystemFonts() {
-  system = FcInitLoadConfigAndFonts();
+  fontconfig = FcInitLoadConfigAndFonts();
   FcPattern* pattern =
       FcPatternBuild(nullptr, FC_FAMILY, FcTypeString, "sans-serif", FC_WEIGHT, FcTypeInteger,
                      FC_WEIGHT_DEMIBOLD, FC_OUTLINE, FcTypeBool, FcTrue, nullptr);
-  FcConfigSubstitute(system, pattern, FcMatchPattern);
+  FcConfigSubstitute(fontconfig, pattern, FcMatchPattern);
   FcDefaultSubstitute(pattern);
   FcResult result;
-  systemFonts = FcFontSort(system, pattern, FcTrue, nullptr, &result);
+  systemFonts = FcFontSort(fontconfig, pattern, FcTrue, nullptr, &result);
   FcPatternDestroy(pattern);
 }
 
 const Typeface::Face* Typeface::Faces::findInSystem(char32_t code) {
-  if (!system) listSystemFonts();
+  if (!fontconfig) listSystemFonts();
   for (int i = 0; systemFonts && i < systemFonts->nfont; ++i) {
     FcPattern* font = systemFonts->fonts[i];
     FcCharSet* characters = nullptr;
@@ -174,7 +174,7 @@ const Typeface::Face* Typeface::Faces::open(FcPattern* font) {
     if (face->file == path && face->index == index) return face.get();
   }
   try {
-    return faces.emplace_back(std::make_unique<Face>(library, path, index, /*isOwn=*/false)).get();
+    return faces.emplace_back(std::make_unique<Face>(library, path, index, /*isGameFont=*/false)).get();
   } catch (const std::runtime_error&) {
     return nullptr;
   }
@@ -194,7 +194,7 @@ void Typeface::Faces::shapeText(std::u32string_view text, std::size_t start, std
                       static_cast<int>(end - start));
   hb_buffer_set_direction(buffer, isRightToLeft ? HB_DIRECTION_RTL : HB_DIRECTION_LTR);
   hb_buffer_guess_segment_properties(buffer);
-  const std::size_t numFeatures = face.isOwn ? std::size(features) : 0;  // the system's fonts keep theirs
+  const std::size_t numFeatures = face.isGameFont ? std::size(features) : 0;  // the system's keep theirs
   hb_shape(face.font, buffer, features, numFeatures);
 }
 

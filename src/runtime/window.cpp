@@ -32,7 +32,7 @@ struct Window::Surface {
   void renewRenderer(Renderer::Target target) {
     renderer.reset();
     renderer = std::make_unique<Renderer>(target);
-    ++deviceNumber;
+    ++deviceNumber;  // shows other code that its OpenGL objects are lost
   }
 
   std::unique_ptr<Renderer> renderer;  // must be destroyed before the context
@@ -139,7 +139,7 @@ struct Window::Screen : Window::Surface {
   void renewContext() override {
     SDL_GL_DeleteContext(context);
     context = SDL_GL_CreateContext(window);
-    SDL_GL_SetSwapInterval(0);
+    SDL_GL_SetSwapInterval(0);  // the loop has its own frame rate
     renewRenderer(Renderer::Target::window);
   }
 
@@ -320,7 +320,7 @@ struct Window::Memory : Window::Surface {
 
   void open(EGLDeviceEXT device) {
     display = eglGetPlatformDisplay(EGL_PLATFORM_DEVICE_EXT, device, nullptr);
-    if (!eglInitialize(display, nullptr, nullptr)) return;
+    if (!eglInitialize(display, nullptr, nullptr)) return;  // `context` stays null
     eglBindAPI(EGL_OPENGL_ES_API);
     createContext();
   }
@@ -357,7 +357,7 @@ void Window::setIcon(const PicturePtr& icon) { surface_->setIcon(icon); }
 bool Window::draw(const Stage& stage, double now) {
   if (!isVisible()) return false;
   surface_->makeCurrent();
-  if (!surface_->renderer->draw(stage, now, pictureMemory)) return false;
+  if (!surface_->renderer->draw(stage, now, pictureMemory)) return false;  // nothing has changed
   surface_->show();
   return true;
 }

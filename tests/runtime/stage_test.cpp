@@ -18,7 +18,7 @@ struct StageTest : testing::Test {
   void listen(DisplayObject& object, const std::string& name) {
     listeners.push_back(object.pointer().add([this, name](PointerEvent& event) {
       const char* kinds[] = {"press", "move", "release", "over", "out", "wheel", "tap"};
-      notes.push_back(name + " " + (event.isCutOff ? "cut off" : kinds[event.kind]) + " " +
+      notes.push_back(name + " " + (event.isTakenOver ? "cut off" : kinds[event.kind]) + " " +
                       std::to_string(int(event.position.x)));
     }));
   }

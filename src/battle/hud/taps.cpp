@@ -35,10 +35,10 @@ void Taps::HandlePointer(const runtime::PointerEvent& event) {
     Press(hit);
   } else if (event.kind == runtime::PointerEvent::release) {
     // When another finger becomes the pointer, the press ends without a tap.
-    if (event.isCutOff) game_.playerInput.isTap = false;
+    if (event.isTakenOver) game_.playerInput.isTap = false;
     if (!hasPressBegunInBattle_) return;
     hasPressBegunInBattle_ = false;
-    Release(event.isCutOff ? nullptr : hit, event.position);
+    Release(event.isTakenOver ? nullptr : hit, event.position);
   } else if (event.kind == runtime::PointerEvent::out && pressed_) {
     game_.playerInput.isTouched = false;  // the pointer has left the battle
     Entity* pressed = std::exchange(pressed_, nullptr);

@@ -130,7 +130,7 @@ void HexMapWidget::onPointer(PointerEvent& event) {
   } else if (event.kind == PointerEvent::release && prev_panning_pt_) {
     prev_panning_pt_.reset();
     event.stop();
-    const bool hasOtherFingerTakenOver = event.isCutOff;
+    const bool hasOtherFingerTakenOver = event.isTakenOver;
     const bool isTap = !hasOtherFingerTakenOver && orig_tap_pt_ && dragDistance(*orig_tap_pt_, point) < 10;
     if (isTap) tap(point);
   }
