@@ -235,7 +235,7 @@ void Renderer::resetDrawingState() {
 void Renderer::upload(const Frame& frame) {
   const std::size_t numQuads = frame.numQuads;
   glBindVertexArray(vertexArray_);
-  if (numIndexedQuads_ < numQuads) enlargeIndexBuffer(2 * numQuads);
+  if (numIndexedQuads_ < numQuads) enlargeIndexBuffer(2 * numQuads);  // rarely needed again
   glBindBuffer(GL_ARRAY_BUFFER, corners_);
   glBufferData(GL_ARRAY_BUFFER, numQuads * sizeof(Frame::Quad), frame.quads.data(), GL_STREAM_DRAW);
 }

@@ -67,6 +67,7 @@ bool StillPictures::isStill(const Frame& frame, int quad) const {
   if (ages_[quad] < patience) return false;
   const Frame::Batch& batch = frame.batchOf(quad);
   const bool coversBackground = batch.blend == Frame::Batch::normal || batch.blend == Frame::Batch::opaque;
+  // Filters use other layers than 0, and effects.
   return coversBackground && batch.layer == 0 && batch.effect.kind == Frame::Effect::none;
 }
 

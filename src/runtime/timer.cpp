@@ -22,6 +22,7 @@ Timers::~Timers() = default;
 
 double Timers::now() const {
   if (isTicking_) return now_;
+  // After a long pause, the next turn continues as if it had been short.
   return now_ + std::min(clock_.milliseconds() - lastClockTime_, longestStep);
 }
 
