@@ -16,8 +16,8 @@ RoomExit::RoomExit(Game& game, const RoomObject& tile) : Entity(game, tile.x, ti
 
 bool RoomExit::HitTest(int mx, int my) const {
   const runtime::Point point = globalToLocal({double(mx), double(my)});
-  constexpr double half = Game::MORV_SIZE / 2.0;
-  return std::abs(point.x) <= half && std::abs(point.y) <= half;
+  constexpr double halfCell = Game::MORV_SIZE / 2.0;
+  return std::abs(point.x) <= halfCell && std::abs(point.y) <= halfCell;
 }
 
 }  // namespace battle

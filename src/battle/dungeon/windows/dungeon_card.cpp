@@ -38,7 +38,8 @@ SkillText skillText(const Game& game, int heroClass, int slot) {
 // Explains a skill. The text fades in and out in front of the unit's values.
 class SkillHint : public UIComponent {
  public:
-  SkillHint(Game& game, runtime::Rgb titleColor) : UIComponent(game, pageX, -22), titleColor_(titleColor) {
+  SkillHint(Game& game, runtime::Rgb titleColor)
+      : UIComponent(game, pageX, /*y=*/-22), titleColor_(titleColor) {
     touchable = false;
     alpha = 0;
   }

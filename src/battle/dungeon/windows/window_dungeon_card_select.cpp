@@ -16,6 +16,7 @@ namespace battle {
 
 WindowDungeonCardSelect::WindowDungeonCardSelect(Game& game, ModeDungeon& mode)
     : DungeonCard(game), mode_(mode), order_{knight, mage, ranger, assassin} {
+  // The allowed heroes are shown first.
   std::ranges::stable_partition(
       order_, [&](int type) { return runtime::holds(mode.dungeon.classesAvailable, type); });
 }
@@ -130,7 +131,7 @@ void WindowDungeonCardSelect::SlideIn(double seconds) {
 
 void WindowDungeonCardSelect::StageResized() {
   DungeonCard::StageResized();
-  if (panel_ && !isLeaving()) panel_->x += offset_;
+  if (panel_ && !isLeaving()) panel_->x += offset_;  // the card may be sliding
 }
 
 }  // namespace battle
