@@ -53,7 +53,7 @@ Main::Main(runtime::Application& application, runtime::Container& display, bridg
 
 Main::~Main() {
   End();
-  game_->sendToPeer = nullptr;
+  game_->sendToPeer = nullptr;  // it uses tcp_
   game_->application.release(game_);  // destroys the game later, because its code may still be running
 }
 
@@ -250,7 +250,7 @@ void Main::Restart() {
   game_->replay.Init(game_->replay.content);  // reads it again, since ClearAll has cleared its data
   game_->inConnectEmulationMode = true;
   TakeReplayedPlayers();
-  files_ = game_->assetManager;
+  files_ = game_->assetManager;  // passed on by Start
   Start();
 }
 
@@ -305,6 +305,6 @@ void destroyBattle(void* battle) {
   std::shared_ptr<battle::Main> main(static_cast<battle::Main*>(battle));
   runtime::Application& application = main->game().application;
   main->End();
-  application.release(std::move(main));
+  application.release(std::move(main));  // destroyed later, because its code may still be running
 }
 }

@@ -55,7 +55,7 @@ void AI::StupidMove() {
 void AI::Move(const Placement& move) {
   const CardObject* target = move.targetCell ? move.targetCell->childCard : nullptr;
   const bool isBot = isFakePlayer;
-  if (!isBot) return SafeUseCard(move, target);
+  if (!isBot) return SafeUseCard(move, target);  // only bots pretend to think
   delayedMove_ = runtime::DelayedCall(game_.timers, thinkingTime(/*hasIdea=*/move.isFound()),
                                       [this, move, target] { SafeUseCard(move, target); });
 }

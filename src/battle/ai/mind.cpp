@@ -35,17 +35,17 @@ Mind::Mind(Game& game) : game_(game), startHealth_(game.enemy.health.value_or(0)
 
 Placement Mind::Solve() {
   tried_.clear();  // in this phase, no strategy has been tried yet
-  return Escalate();
+  return TryNextStrategies();
 }
 
 Placement Mind::StupidMove() {
   tried_.push_back(PlaceAnyUnit);
   const Placement move = PlaceAnyUnit(look());
-  return move.isFound() ? move : Escalate();
+  return move.isFound() ? move : TryNextStrategies();
 }
 
 // Tries the strategies that haven't been tried yet, until one finds a move.
-Placement Mind::Escalate() {
+Placement Mind::TryNextStrategies() {
   const Situation situation = look();
   const auto isNext = [&](const Step& step) { return !tried(step.strategy) && step.isDue(*this); };
   for (;;) {

@@ -23,7 +23,7 @@ class Mind {
  private:
   struct Step;
   static const Step steps[];
-  Placement Escalate();
+  Placement TryNextStrategies();
   bool tried(Strategy strategy) const;
   bool isFirstPhase() const;
   bool isFirstAttempt() const { return tried_.empty(); }

@@ -44,7 +44,7 @@ void LayCells(Game& game, const std::string& mapName) {
 CardCell::CardCell(Game& game, double x, double y, int type, int team)
     : Entity(game, x, y), type(type), team(team) {
   isCollidable = true;
-  isMorvShape = true;
+  isMorvShape = true;  // a diamond
 }
 
 void CardCell::Added() {
