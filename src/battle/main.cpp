@@ -53,7 +53,7 @@ Main::Main(runtime::Application& application, runtime::Container& display, bridg
 
 Main::~Main() {
   End();
-  game_->sendToPeer = nullptr;  // it uses tcp_
+  game_->sendToPeer = nullptr;        // it uses tcp_
   game_->application.release(game_);  // destroys the game later, because its code may still be running
 }
 
