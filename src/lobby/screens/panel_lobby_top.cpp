@@ -140,7 +140,7 @@ void Panel_LobbyTop::replaceAvatar(const User& user) {
 
 void Panel_LobbyTop::stretch(double width, double left, double display) {
   wg_rhs.x = width;
-  wg_background_stripe_.x = -left;
+  wg_background_stripe_.x = -left;  // the display's left edge, since the panel begins at `left`
   wg_background_stripe_.resize({display, wg_background_stripe_.size().y});
 }
 

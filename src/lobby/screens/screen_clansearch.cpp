@@ -31,16 +31,16 @@ void Screen_ClanSearch::fillup(std::uint32_t search_price, Choose on_slot_chosen
   setVariants({});        // offers to create a clan, until some have been found
 }
 
-void Screen_ClanSearch::searchOptionAnyClan() { selectSearchOption(/*any=*/true); }
+void Screen_ClanSearch::searchOptionAnyClan() { selectSearchOption(/*any_clan=*/true); }
 
-void Screen_ClanSearch::searchOptionByTag() { selectSearchOption(/*any=*/false); }
+void Screen_ClanSearch::searchOptionByTag() { selectSearchOption(/*any_clan=*/false); }
 
-void Screen_ClanSearch::selectSearchOption(bool any) {
-  btn_anyclan_yes.visible = btn_tagclan_no.visible = any;
-  btn_anyclan_no.visible = btn_tagclan_yes.visible = !any;
-  lbl_tag.alpha = wg_tag_.alpha = any ? 0.35 : 1;
-  lbl_tag.touchable = !any;
-  if (!any) lbl_tag.takeFocus();
+void Screen_ClanSearch::selectSearchOption(bool any_clan) {
+  btn_anyclan_yes.visible = btn_tagclan_no.visible = any_clan;
+  btn_anyclan_no.visible = btn_tagclan_yes.visible = !any_clan;
+  lbl_tag.alpha = wg_tag_.alpha = any_clan ? 0.35 : 1;
+  lbl_tag.touchable = !any_clan;
+  if (!any_clan) lbl_tag.takeFocus();
 }
 
 void Screen_ClanSearch::setVariants(std::optional<Clans> clan_variants) {

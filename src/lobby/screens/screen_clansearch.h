@@ -33,7 +33,7 @@ class Screen_ClanSearch : public Screen {
   runtime::InputField& lbl_tag = child("lbl_tag");
 
  private:
-  void selectSearchOption(bool any);
+  void selectSearchOption(bool any_clan);
 
   std::array<Symbol*, 3> wg_slots_ = children("wg_slot");
   std::array<Button*, 3> btn_slots_ = children("btn_choose");

@@ -403,7 +403,7 @@ Screen_Deck::Look Screen_Deck::lookAt(const InventoryCardSKU& card) const {
   User& user = session.user;
   const InventoryCard* item = user.inventoryCard(card.id);
   const bool needs_portrait = gui.application.draws();  // false if the game runs without a display
-  Look look{.loaded = !needs_portrait || portraits_.contains(card.id),
+  Look look{.portrait_loaded = !needs_portrait || portraits_.contains(card.id),
             .owned = item != nullptr,
             .out_of_league = card.tier > user.league() + 1};
   if (item) {
@@ -473,8 +473,8 @@ void Screen_Deck::fillupCardHolder(Holder& holder, const InventoryCardSKU& card,
 void Screen_Deck::replaceIcon(Holder& holder, const InventoryCardSKU& card, const Look& look) {
   const Rectangle place = holder.wg_card_place.getBounds(holder.card.get());
   const InventoryCard* item = look.owned ? session_().user.inventoryCard(card.id) : nullptr;
-  const auto icon = look.loaded ? icons_->createIcon(card, place.width, place.height, item)
-                                : std::make_shared<runtime::Container>();
+  const auto icon = look.portrait_loaded ? icons_->createIcon(card, place.width, place.height, item)
+                                         : std::make_shared<runtime::Container>();
   if (look.out_of_league) icon->filters.push_back(filter_desat_);
   holder.card->replaceChildUnder(icon, "wg_icon", holder.wg_level_pad, place.center().x, place.center().y);
 }
@@ -565,9 +565,10 @@ void Screen_Deck::updateDeckInfo() {
 }
 
 void Screen_Deck::updateFlashes() {
-  const double pulse = 1.5 * (1 + std::sin(10 * gui.loop.clock.now()));
+  const double pulse = 1.5 * (1 + std::sin(10 * gui.loop.clock.now()));  // 0 to 3
   for (Limit* limit : {&total_limit_, &unit_limit_, &special_limit_}) {
-    limit->flash *= std::max(0.0, 1 - 1.5 * gui.loop.lastFrameTime());  // gets weaker
+    constexpr double lossPerSecond = 1.5;
+    limit->flash *= std::max(0.0, 1 - lossPerSecond * gui.loop.lastFrameTime());
     constexpr runtime::Rgb red = 0xFF3B30;
     limit->label.setColor(runtime::mix(limit->color, red, std::min(1.0, limit->flash * pulse)));
   }

@@ -60,9 +60,9 @@ class Screen_Deck : public Screen {
     std::array<const InventoryCardSKU*, columns> cards;
     bool is_for_lesson = false;  // then it has holders even outside the view
   };
-  // All that a holder shows of its card. `loaded` is true once the portrait can be shown.
+  // All that a holder shows of its card
   struct Look {
-    bool loaded = false, owned = false, out_of_league = false, black = false, improvable = false,
+    bool portrait_loaded = false, owned = false, out_of_league = false, black = false, improvable = false,
          fusible = false, recipe_known = false;
     std::uint32_t count = 0, limit_bonus = 0, level = 0, skill = 0, amount = 0, shards = 0;
     bool operator==(const Look&) const = default;

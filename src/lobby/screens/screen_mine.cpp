@@ -14,7 +14,7 @@ static constexpr std::size_t slotsPerRow = platform::StaticConfig::MINERS_PER_TI
 
 Screen_Mine::Screen_Mine(Gui& gui) : Screen(gui, "asset_dlg_mine") {
   wg_list_.setPosition(wg_mask_.position());
-  wg_mask_.visible = false;
+  wg_mask_.visible = false;  // it only marks the area of the list
 }
 
 std::optional<std::string_view> Screen_Mine::title() const { return gui.language.tr("ШАХТА", "MINE"); }

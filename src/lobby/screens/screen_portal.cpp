@@ -19,7 +19,7 @@ void Screen_Portal::setSealProgress(std::uint32_t idx, std::uint32_t progress) {
   const bool isComplete = progress >= seal.fragments.size();
   seal.wg_complete_seal.visible = isComplete;
   seal.wg_fragments.visible = !isComplete;
-  marks_[idx]->visible = isComplete;
+  exclamation_marks_[idx]->visible = isComplete;
   for (std::size_t i = 0; i < seal.fragments.size(); ++i) seal.fragments[i]->visible = progress > i;
 }
 

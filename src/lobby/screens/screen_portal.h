@@ -12,7 +12,7 @@ class Screen_Portal : public Screen {
   explicit Screen_Portal(Gui& gui) : Screen(gui, "asset_dlg_portalmode") {}
   void fillup(std::uint32_t speedup_price);
   void setSealProgress(std::uint32_t idx, std::uint32_t progress);  // the seal is complete with 4 pieces
-  bool isOpen(std::uint32_t idx) const { return marks_[idx]->visible; }
+  bool isOpen(std::uint32_t idx) const { return exclamation_marks_[idx]->visible; }
   void update(const User& user);  // once a frame, since the first seal regenerates
   std::optional<std::string_view> title() const override;
 
@@ -34,8 +34,8 @@ class Screen_Portal : public Screen {
   };
   std::array<Seal, 3> seals_ = children("wg_seal");
   const double seal_x_ = seals_[0].seal.x;  // the first seal's place beside the timer
-  std::array<DisplayObject*, 3> marks_{&displayObject("wg_seal1_excl"), &displayObject("wg_seal2_excl"),
-                                       &displayObject("wg_seal3_excl")};
+  std::array<DisplayObject*, 3> exclamation_marks_{
+      &displayObject("wg_seal1_excl"), &displayObject("wg_seal2_excl"), &displayObject("wg_seal3_excl")};
   DisplayObject& wg_white_regen_ = child("wg_white_regen");
   TextField &lbl_timer_ = child("wg_white_regen.lbl_timer"),
             &lbl_price_value_ = child("wg_white_regen.btn_speedup.lbl_price_value");

@@ -68,7 +68,8 @@ void Screen_WarlockEvent::showOffer(const InventoryUnitCardSKU& card) {
   icon->setWidth(wg_shard_frame_.bounds().width);
   icon->setHeight(wg_shard_frame_.bounds().height);
   wg_shard_frame_.replaceChild(icon, "shard_icon", 0, 0);
-  showStatuette(rng_.Exclusive(3));
+  const std::uint32_t randomCup = rng_.Exclusive(3);
+  showStatuette(randomCup);
 }
 
 void Screen_WarlockEvent::showAbsence(bool returns) {

@@ -10,10 +10,11 @@
 namespace lobby {
 
 void Screen_WorldMap::fillup(DisplayObject& wg_map, bool enable_respts) {
-  expts_flash = hint_end_ = 0;
+  expts_flash = 0;
+  hint_end_ = 0;  // shows no hint
   addChildAt(wg_map, 0);
   wg_respts_.visible = enable_respts;
-  update(0, {}, 0, {});
+  update(/*expts=*/0, /*expts_timer=*/{}, /*respts=*/0, /*respts_timer=*/{});
 }
 
 void Screen_WorldMap::update(std::uint32_t expts, std::optional<double> expts_timer, std::uint32_t respts,
