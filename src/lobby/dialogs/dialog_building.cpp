@@ -161,7 +161,8 @@ void Dialog_BuildingInfo::fillup(ItemIcons& icons, const GameSession& session,
 std::string builtText(const GameSession& session, const InventoryBuildingSKU& kind) {
   const core::Language& language = session.language;
   std::string text = language.tr("Вы построили здание «%1»!", "You've built the '%1'!", {kind.name});
-  if (session.server_vars.buildingUpgrade(kind.id, 0))
+  const bool hasUpgrades = session.server_vars.buildingUpgrade(kind.id, /*level=*/0);
+  if (hasUpgrades)
     text += language.tr(" Улучшайте его, и пользы будет больше.", " Upgrades will make it do more.");
   return text;
 }

@@ -21,7 +21,8 @@ Dialog_ChangeName::Dialog_ChangeName(Gui& gui) : Symbol(gui, "asset_dlg_change_n
 void Dialog_ChangeName::falseInputReaction() {
   constexpr runtime::Rgb white = 0xFFFFFF;
   constexpr double seconds = 0.5;
-  PulseTextColor(gui, lbl_caution_, caution_color_, white, seconds, "nickname");
+  constexpr char pulse_id[] = "nickname";  // replaces a pulse that is still running
+  PulseTextColor(gui, lbl_caution_, caution_color_, white, seconds, pulse_id);
   gui.sounds.Play("gui_cancel");
 }
 

@@ -323,7 +323,7 @@ void Dialog_Chat::showAsBanned(Block& block) {
   lbl_name.setOverflow(TextField::Overflow::smaller);
   lbl_name.setText(gui.language.tr("%1 [забанен]", "%1 [banned]", {block.message.name}));
   for (const char* name : {"btn_reply", "btn_info", "btn_mute"}) block.header->button(name).visible = false;
-  showText(block, "...");
+  showText(block, "...");  // instead of the message
 }
 
 }  // namespace lobby

@@ -8,7 +8,7 @@ void Dialog_PortalResults::fillup(std::uint32_t softcurrency_gain, std::uint32_t
   lbl_coins_.setText(core::FormatPrice(softcurrency_gain));
   wg_green_seal_shard_.visible = challenge_idx == 0;
   wg_red_seal_shard_.visible = challenge_idx == 1;
-  lbl_seal_.visible = challenge_idx < 2;
+  lbl_seal_.visible = challenge_idx < 2;  // the last trial brings no seal shards
 }
 
 }  // namespace lobby

@@ -6,13 +6,15 @@
 namespace lobby {
 
 Dialog_Processing::Dialog_Processing(Gui& gui) : Symbol(gui, "asset_dlg_msgbox_processing") {
-  constexpr double outer_diameter = 30, inner_diameter = 17, y = 135;
-  auto& wheel = make<ProgressWheelWidget>(gui.application, outer_diameter, inner_diameter);
+  constexpr double radius = 30, inner_radius = 17, y = 135;
+  auto& wheel = make<ProgressWheelWidget>(gui.application, radius, inner_radius);
   wheel.setPosition({lbl_message_.width() / 2, y});
 }
 
 Dialog_Process::Dialog_Process(Gui& gui)
-    : Symbol(gui, "asset_dlg_msgbox_process"), wheel_(make<ProgressWheelWidget>(gui.application, 25, 15)) {
+    : Symbol(gui, "asset_dlg_msgbox_process"),
+      wheel_(make<ProgressWheelWidget>(gui.application, /*radius=*/25, /*inner_radius=*/15)) {
+  // The wheel takes the place of the button, which is hidden meanwhile.
   wheel_.setPosition(btn_close.getBounds(this).center() - runtime::Point{0, 20});
   onShow();
 }

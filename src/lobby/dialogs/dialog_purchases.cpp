@@ -27,7 +27,8 @@ void Dialog_ChestCoins::fillup(ItemIcons& icons, const InventoryChestSKU& chest_
 void Dialog_PurchasedItems::fillup(ItemIcons& icons, std::string_view title, std::string_view desc,
                                    const InventorySKU& sku, std::uint32_t amount) {
   TextField& lbl_amount = child("lbl_amount");
-  replaceChildUnder(createSquareIcon(icons, sku, 250), "wg_icon", lbl_amount, 275, 189);
+  constexpr double icon_size = 250, icon_x = 275, icon_y = 189;
+  replaceChildUnder(createSquareIcon(icons, sku, icon_size), "wg_icon", lbl_amount, icon_x, icon_y);
   textField("wg_title_bar.lbl_title").setText(title);
   textField("lbl_note").setText(desc);
   lbl_amount.setText("x" + std::to_string(amount));
