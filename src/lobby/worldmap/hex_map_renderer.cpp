@@ -43,6 +43,7 @@ Box boxAround(const Box& one, const Box& other) {
 
 }  // namespace
 
+// queryShaderSource also completes `parameter`: it looks up its register.
 HexMapRenderer::Shader::Shader(std::string package, Profile profile, gpu::UniformBinding parameterId)
     : PreShader3D(std::move(package)),
       parameter(parameterId),
@@ -80,9 +81,11 @@ gpu::TextureAtlas HexMapRenderer::loadAtlas(const std::string& name) {
 
 HexMapRenderer::Color HexMapRenderer::tintOfOpenCells() const {
   constexpr runtime::Rgb darkGreen = 0x59CC59, lightGreen = 0xB3FFA0;
-  return core::HexColor::ToARGB8888(runtime::mix(darkGreen, lightGreen, clock_.periodic(3, 0, 1)));
+  const double lightness = clock_.periodic(/*freq=*/3, /*lo=*/0, /*hi=*/1);
+  return core::HexColor::ToARGB8888(runtime::mix(darkGreen, lightGreen, lightness));
 }
 
+// Without a cell, draws the sand that fills the area beyond the map.
 void HexMapRenderer::appendGround(const core::Cell* cell, runtime::Point center, Color tint) {
   const Sprite& tile =
       cell ? tiles_[cell->setting_id].at(cell->tile_id) : tiles_[core::Cell::SETTING_SAND][endOfMapTile];
@@ -107,7 +110,7 @@ void HexMapRenderer::render(bool animates) {
   const bool isResized = updateSize(), hasChanged = detectChanges();
   const bool hasLeftPicture = isEmpty(intersection(visibleBox(), shown_picture_.drawn));
   const bool isOutdated = isResized || hasChanged || !is_shown_ || context_.isLost() || hasLeftPicture;
-  if (isOutdated) origin_ = viewport_.toWorld({0, 0});  // the new picture begins at pixel (0, 0)
+  if (isOutdated) picture_origin_ = viewport_.toWorld({0, 0});  // the new picture begins at pixel (0, 0)
   const Box visible = visibleBox();
   const bool haveCloudsMoved = !next_picture_ && animation_time_ != shown_picture_.time;
   if (isOutdated || haveCloudsMoved) {
@@ -146,13 +149,13 @@ bool HexMapRenderer::updateSize() {
 }
 
 HexMapRenderer::Box HexMapRenderer::visibleBox() const {
-  const runtime::Point corner = (viewport_.toWorld({0, 0}) - origin_) * size_.scale;
+  const runtime::Point corner = (viewport_.toWorld({0, 0}) - picture_origin_) * size_.scale;
   const int left = static_cast<int>(std::lround(corner.x)), top = static_cast<int>(std::lround(corner.y));
   return {left, top, left + size_.width, top + size_.height};
 }
 
 runtime::Rectangle HexMapRenderer::areaOnMap(const Box& box) const {
-  return {origin_.x + box.left / size_.scale, origin_.y + box.top / size_.scale,
+  return {picture_origin_.x + box.left / size_.scale, picture_origin_.y + box.top / size_.scale,
           (box.right - box.left) / size_.scale, (box.bottom - box.top) / size_.scale};
 }
 
@@ -173,7 +176,7 @@ bool HexMapRenderer::drawMoreOfNextPicture(double share) {
 }
 
 // Scrolls the shown picture, and draws the areas that have come into view. All boxes are in the picture's
-// pixels, relative to `origin_`.
+// pixels, relative to `picture_origin_`.
 void HexMapRenderer::scrollTo(const Box& visible, bool isNewPicture) {
   const Box before = shown_picture_.drawn;
   shown_picture_.drawn = visible;

@@ -68,7 +68,7 @@ class HexMapRenderer {
     gpu::UniformBinding parameter;
     gpu::ShaderSourcePtr source;
   };
-  using Box = runtime::Frame::Box;  // in pixels, relative to `origin_`
+  using Box = runtime::Frame::Box;  // in pixels, relative to `picture_origin_`
   struct Size {
     int width, height;  // of the stage
     double scale;       // pixels for each unit of the world
@@ -99,7 +99,7 @@ class HexMapRenderer {
   std::array<std::vector<Sprite>, core::Cell::SETTING_NUM> tiles_;
   gpu::DynamicQuadBatch ground_{context_};
 
-  runtime::Point origin_;  // the point of the world at pixel (0, 0)
+  runtime::Point picture_origin_;  // the point of the world at pixel (0, 0)
   Size size_{};
   Picture shown_picture_{};
   std::optional<Picture> next_picture_;

@@ -52,6 +52,7 @@ std::unique_ptr<HexMapRenderer> WorldMapWidget::makeRenderer() {
 
 void WorldMapWidget::onLeftStage() {
   if (!map_) return;
+  // What the player hasn't found for long stays likelier on the next map.
   const WorldMap::ExtraChances& chances = map_->extraChances();
   options_.worldmap_encounter_generators = std::vector(chances.begin(), chances.end());
 }
