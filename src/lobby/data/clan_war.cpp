@@ -51,7 +51,7 @@ ClanWarPlayer::ClanWarPlayer(std::uint32_t index, ClanWarPlayerRecord record,
     : ClanWarPlayerRecord(std::move(record)),
       index(index),
       states_(std::move(history)),
-      state_index_(states_.size()) {
+      state_index_(states_.size()) {  // selects `latest`, which is appended here
   states_.push_back(latest);
 }
 
@@ -83,10 +83,11 @@ core::FractionalHex ClanWarPlayer::position() const {
 }
 
 void ClanWarPlayer::setMovementIntent(std::int32_t x, std::int32_t y) {
-  states_[state_index_].nx = x;
+  states_[state_index_].nx = x;  // the cell to move to
   states_[state_index_].ny = y;
 }
 bool ClanWarPlayer::hasMovementIntent() const {
+  // `nx` and `ny` are the cell to move to.
   return state().nx != static_cast<std::int32_t>(state().x) ||
          state().ny != static_cast<std::int32_t>(state().y);
 }

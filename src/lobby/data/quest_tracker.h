@@ -30,7 +30,7 @@ struct QuestTracker : DailyQuest {
 
   // Only one reward is shown: emeralds if there are any, otherwise coins, otherwise catalysts.
   std::string rewardResourceType() const;  // a ResourceType
-  std::uint32_t rewardAmount() const;
+  std::uint32_t rewardAmount() const;      // of the reward that is shown
 };
 
 }  // namespace lobby

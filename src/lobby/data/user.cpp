@@ -44,7 +44,7 @@ std::uint32_t User::LoginPlatformFromQVUID(std::string_view qvuid) {
 }
 
 std::string User::UIDFromQVUID(std::string_view qvuid) {
-  const std::vector<std::string> parts = runtime::split(qvuid, "@");
+  const std::vector<std::string> parts = runtime::split(qvuid, "@");  // such as "gp", "12"
   return parts.size() > 1 ? parts[1] : "";
 }
 

@@ -233,7 +233,8 @@ void User::removeTrophy(const InventoryTrophy& trophy) {
 bool User::hasTrophiesReadyToOpen() const {
   return std::ranges::any_of(session_->items.trophies, [&](const std::string& id) {
     const InventoryTrophy* trophy = inventoryTrophy(id);
-    return trophy && session_->clock.now() >= trophy->timer_end_time.value_or(0);
+    if (!trophy) return false;
+    return !trophy->timer_end_time || session_->clock.now() >= *trophy->timer_end_time;
   });
 }
 

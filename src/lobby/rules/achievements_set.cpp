@@ -81,8 +81,10 @@ std::string AchievementsSet::rewardID(std::uint32_t row, std::uint32_t column) {
 }
 std::string AchievementsSet::rewardOf(std::uint32_t bit_index) {
   const std::uint32_t category = bit_index / TIERS;
-  const std::uint32_t first_row_of_category = TIERS * (category / COLUMNS);  // 0 or 3: see AchievementsSet
-  return rewardID(first_row_of_category + GetTier(bit_index), category % COLUMNS);
+  // The first four categories use the rows 0 to 2, one for each tier; the others use the rows 3 to 5.
+  const std::uint32_t row = TIERS * (category / COLUMNS) + GetTier(bit_index);
+  const std::uint32_t column = category % COLUMNS;
+  return rewardID(row, column);
 }
 
 }  // namespace lobby

@@ -111,6 +111,7 @@ constexpr struct {
      Metric::CLANSHOPPURCHASE_DHERO},
 };
 
+// A card's element follows from the colour in its id, such as "c_red_monk".
 std::uint32_t elementOf(const std::string& id) {
   const auto colour = std::ranges::find(colours, runtime::split(id, "_").at(1));
   ASSERT(colour != std::end(colours), ("no element's colour: " + id).c_str());
@@ -327,7 +328,7 @@ ItemIds AllItemsDatabase::GatherFusedCardIds(std::uint32_t subtier) const {
 }
 
 std::string AllItemsDatabase::ExtractShardId(std::string_view card_id) {
-  const std::vector<std::string> words = runtime::split(card_id, "_");
+  const std::vector<std::string> words = runtime::split(card_id, "_");  // such as "c", "yellow", "wyvern"
   ASSERT(words.size() > 2, std::string(card_id).c_str());
   return "shrd_" + words[2];
 }

@@ -21,10 +21,11 @@ std::uint32_t supportCardMaxLevel(std::uint32_t tier) { return tier; }
 
 std::uint32_t cardMaxLevel(const ServerVariables& variables, const InventoryCardSKU& kind) {
   if (!asUnit(kind)) return supportCardMaxLevel(kind.tier);
-  return static_cast<std::uint32_t>(std::max(variables.MAX_UNIT_CARD_LEVEL - 1, 0));
+  return static_cast<std::uint32_t>(std::max(variables.MAX_UNIT_CARD_LEVEL - 1, 0));  // levels count from 0
 }
 
 std::uint32_t altarMaxLevel(const ServerVariables& variables) {
+  // Levels count from 0.
   return static_cast<std::uint32_t>(variables.MAX_UNIT_CARD_LEVEL - 1 +
                                     platform::StaticConfig::MAX_UNIT_OVERLEVEL);
 }
@@ -33,6 +34,7 @@ bool upgradeAvailable(const ServerVariables& variables, const InventoryCardSKU& 
                       std::optional<std::uint32_t> workshop_level) {
   const bool hasLevels =
       dynamic_cast<const InventoryElementalAffectedCardSKU*>(&kind);  // unlike golden cards
+  // Levels count from 0, tiers from 1.
   const bool isWorkshopReady = workshop_level && *workshop_level + 1 >= kind.tier;
   return hasLevels && isWorkshopReady && level < cardMaxLevel(variables, kind);
 }
@@ -63,8 +65,9 @@ std::uint32_t raiseLimitPrice(const InventoryCardSKU& kind) {
 }
 
 std::uint32_t fusingPrice(const ServerVariables& variables, const InventoryCardSKU& kind) {
+  const std::uint32_t row = kind.tier - 1;  // the laboratory's table lists these prices by tier
   const std::int32_t price =
-      variables.buildingValue(BuildingType::ALCHEMYLAB, kind.tier - 1, ServerVariables::FUSING_PRICE);
+      variables.buildingValue(BuildingType::ALCHEMYLAB, row, ServerVariables::FUSING_PRICE);
   const bool isSecondFusion = kind.subtier > CardSubtierType::SUBTIER_FUSE1;
   return static_cast<std::uint32_t>(price) * (isSecondFusion ? variables.FUSE2_RESOURCES_MOD : 1);
 }

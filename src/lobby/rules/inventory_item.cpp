@@ -16,8 +16,10 @@ void InventoryUnitCard::setLevel(std::uint32_t level) {
 }
 
 std::uint32_t InventoryUnitCard::cornersPower() const {
-  return std::accumulate(corners_grind.begin(), corners_grind.end(), 0u) +
-         std::accumulate(sku().default_corners.begin(), sku().default_corners.end(), 0u);
+  const auto& initial = sku().default_corners;
+  const auto& added_by_level = corners_grind;
+  return std::accumulate(added_by_level.begin(), added_by_level.end(), 0u) +
+         std::accumulate(initial.begin(), initial.end(), 0u);
 }
 
 double InventoryUnitCard::rankValue() const {

@@ -6,7 +6,7 @@
 namespace lobby {
 
 std::uint32_t RegeneratingPool::regenerated(double now, Rate rate) const {
-  if (!regen_start_time || rate.period <= 0) return rate.cap;
+  if (!regen_start_time || rate.period <= 0) return rate.cap;  // the pool is full
   const double whole_seconds = std::trunc(now - *regen_start_time);
   const double whole_periods = std::trunc(whole_seconds / rate.period);
   return static_cast<std::uint32_t>(std::clamp(whole_periods, 0.0, static_cast<double>(rate.cap)));

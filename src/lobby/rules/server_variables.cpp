@@ -255,7 +255,7 @@ std::uint32_t ServerVariables::SupportCardUpgradePrice(unsigned tier, unsigned l
 }
 
 std::uint32_t ServerVariables::UnitCardUpgradeChance(unsigned level, bool fused) const {
-  const double reduction = fused ? 5 : 0;
+  const double reduction = fused ? 5 : 0;  // percentage points
   return upgradeChance(FORMULA_UPGRADE_UNIT_PERC, level, reduction);
 }
 
