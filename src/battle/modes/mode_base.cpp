@@ -190,14 +190,14 @@ void ModeBase::ContinueBattle() {
 void ModeBase::Pass() {
   isMoveInProgress_ = true;
   extraPhases = 0;
-  game.gui.LogPass(0);
+  game.gui.LogPass(/*team=*/0);
   game.taps.TurnOffCellsGlow();
 }
 
 void ModeBase::Skip() {
   isMoveInProgress_ = true;
   extraPhases = 0;
-  game.gui.LogSkippedTurn(0);
+  game.gui.LogSkippedTurn(/*team=*/0);
   if (tools()) tools()->BlockPass();
   game.taps.TurnOffCellsGlow();
 }
@@ -322,7 +322,8 @@ ModeBase::UnitCells ModeBase::CountUnitCells() const {
   return count;
 }
 
-int ModeBase::healthOf(int team) const { return game.side(team).health.value_or(0); }
+int ModeBase::playersHealth() const { return game.side(0).health.value_or(0); }
+int ModeBase::enemysHealth() const { return game.side(1).health.value_or(0); }
 
 void ModeBase::EndByComparing(int playersScore, int enemysScore, runtime::RecordPtr extra,
                               const std::string& text) {

@@ -103,8 +103,9 @@ class ModeBase : public Mode {
     bool areFull() const { return free == 0; }
   };
   UnitCells CountUnitCells() const;
-  int healthOf(int team) const;
-  bool isAnyoneBeaten() const { return healthOf(0) <= 0 || healthOf(1) <= 0; }
+  int playersHealth() const;
+  int enemysHealth() const;
+  bool isAnyoneBeaten() const { return playersHealth() <= 0 || enemysHealth() <= 0; }
   // Ends the battle by comparing the health or the units of both sides. The player only wins with more than
   // the opponent.
   void EndByComparing(int playersScore, int enemysScore, runtime::RecordPtr extra = {},

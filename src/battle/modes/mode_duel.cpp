@@ -12,7 +12,7 @@ namespace battle {
 
 void ModeDuel::Start() {
   ModeBase::Start();
-  if (tools()) tools()->BlockPass();
+  if (tools()) tools()->BlockPass();  // until the player has had some turns
 }
 
 void ModeDuel::AnnounceTurn() {
@@ -55,8 +55,8 @@ bridge::LobbyConnection::Move ModeDuel::PlaceFromHand(CardObject& card, CardCell
 
   const bool hasSameSideTurn = isPlayerTurn == card.isPlayers();
   report.turn = static_cast<unsigned>(turn);
-  report.myHealth = static_cast<unsigned>(healthOf(0));
-  report.enemyHealth = static_cast<unsigned>(healthOf(1));
+  report.myHealth = static_cast<unsigned>(playersHealth());
+  report.enemyHealth = static_cast<unsigned>(enemysHealth());
   report.turnIsOver = !hasSameSideTurn;
   report.drawnCardID = hand.lastAdded;
   return report;

@@ -25,10 +25,10 @@ void tieWithNeighbours(CardObjectUnit& unit) {
 }  // namespace
 
 void ModeMortal::Start() {
-  isPlayerTurn = false;
+  isPlayerTurn = false;  // until the opening banner has gone
   ModeBase::Start();
   FillBoard();
-  game.after(openingPause, [this] { Announce(game.Text(TextBank::MODE_TITAN_BATTLE)); });
+  game.after(openingPause, [this] { Announce(game.Text(TextBank::MODE_TITAN_BATTLE)); });  // "attack!"
 }
 
 void ModeMortal::FillBoard() {
@@ -69,9 +69,9 @@ void ModeMortal::UseCard(Entity* entity, const Placement&) {
 void ModeMortal::NextTurn() {
   ModeBase::NextTurn();
   if (isAnyoneBeaten()) {
-    EndByComparing(healthOf(0), healthOf(1));
+    EndByComparing(playersHealth(), enemysHealth());
   } else {
-    Announce(game.Text(TextBank::MODE_TITAN_BATTLE));
+    Announce(game.Text(TextBank::MODE_TITAN_BATTLE));  // "attack!"
   }
 }
 

@@ -24,7 +24,9 @@ constexpr int arrivalDistance = 10;  // pixels
 
 }  // namespace
 
-runtime::Point ModePower::Pair::middle() const { return (player->position() + enemy->position()) * 0.5; }
+runtime::Point ModePower::Pair::middle() const {
+  return (playersCell->position() + enemysCell->position()) * 0.5;
+}
 
 void ModePower::Start() {
   isPlayerTurn = false;  // until the opening banner has gone
@@ -32,7 +34,7 @@ void ModePower::Start() {
   counter_ = game.gui.Add(game.make<UICounter>(game.screenWidth / 2.0, 0));
   LayPairs();
   OpenPair();
-  FixView();
+  DisableViewControls();
   game.after(openingPause, [this] { Announce(game.Text(TextBank::MODE_TITAN_BATTLE)); });  // "attack!"
 }
 
@@ -53,10 +55,10 @@ void ModePower::LayPairs() {
   }
 }
 
-// The view follows the pairs, so the player can't change it.
-void ModePower::FixView() {
+// The view follows the current pair of units, so the player can't change it.
+void ModePower::DisableViewControls() {
   game.scene.canFitView = game.scene.autoFitView = game.scene.canPan = game.scene.canZoom = false;
-  StageResized();
+  StageResized();  // shows the first pair
 }
 
 void ModePower::Clear() {
@@ -72,9 +74,9 @@ void ModePower::StageResized() {
 void ModePower::OpenPair() {
   if (areAllBeaten()) return;
   const Pair& pair = pairs_[currentPair_];
-  pair.player->visible = pair.enemy->visible = true;
-  pair.player->isCollidable = true;
-  if (pair.enemy->childCard) pair.enemy->childCard->visible = true;
+  pair.playersCell->visible = pair.enemysCell->visible = true;
+  pair.playersCell->isCollidable = true;
+  if (pair.enemysCell->childCard) pair.enemysCell->childCard->visible = true;
 }
 
 // Turns
@@ -91,7 +93,7 @@ void ModePower::ContinueBattle() {
   isPlayerTurn = true;
   ModeBase::ContinueBattle();
   game.gui.myHub->Unlock();
-  const CardCell* playableCell = areAllBeaten() ? nullptr : pairs_[currentPair_].player;
+  const CardCell* playableCell = areAllBeaten() ? nullptr : pairs_[currentPair_].playersCell;
   for (CardCell* cell : game.scene.cells) {
     cell->isCollidable = cell == playableCell;
     cell->Glow(cell->isCollidable);

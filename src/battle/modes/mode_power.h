@@ -20,12 +20,12 @@ class ModePower : public ModeBase {
 
  private:
   struct Pair {
-    CardCell* player = nullptr;
-    CardCell* enemy = nullptr;
+    CardCell* playersCell = nullptr;
+    CardCell* enemysCell = nullptr;
     runtime::Point middle() const;
   };
   void LayPairs();
-  void FixView();
+  void DisableViewControls();
   void OpenPair();
   void Retire(CardObjectUnit& unit);
   void CentreView(runtime::Point point);

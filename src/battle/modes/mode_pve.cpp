@@ -34,8 +34,8 @@ bool isPossibleMove(const Placement& move) {
 ModePVE::ModePVE(Game& game, bool posesAsPlayer)
     : ModeDuel(game),
       imitatesPvp_(posesAsPlayer),
-      aiTurnTimerController_(game.timers, game.session.turn_timeout * 1000.0 + timerControllerDelay, 1,
-                             [this] { AiTimeOver(); }) {
+      aiTurnTimerController_(game.timers, game.session.turn_timeout * 1000.0 + timerControllerDelay,
+                             /*repeatCount=*/1, [this] { AiTimeOver(); }) {
   game.ai.isFakePlayer = posesAsPlayer;
 }
 
@@ -131,8 +131,8 @@ bool ModePVE::EndIfDecided() {
   const bool hasSkippedTooOften = skippedTurnsByPlayer_ > skippedTurnsMax;
   if (!isFull && !isAnyoneBeaten() && !hasSkippedTooOften) return false;
 
-  const int playersScore = isFull ? cells.taken[0] : healthOf(0);
-  const int enemysScore = isFull ? cells.taken[1] : healthOf(1);
+  const int playersScore = isFull ? cells.taken[0] : playersHealth();
+  const int enemysScore = isFull ? cells.taken[1] : enemysHealth();
   if (hasSkippedTooOften) {
     EndForSkippedTurns(/*hasBetterScore=*/playersScore > enemysScore);
     return true;

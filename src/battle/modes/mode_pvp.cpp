@@ -273,7 +273,7 @@ bool ModePVP::IsBattleEnded() {
     return true;
   }
   if (!isAnyoneBeaten()) return false;
-  AskForVerdict(healthOf(0), healthOf(1));
+  AskForVerdict(playersHealth(), enemysHealth());
   return true;
 }
 

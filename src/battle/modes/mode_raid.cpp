@@ -29,7 +29,7 @@ void ModeRaid::CreateField() {
 }
 
 void ModeRaid::Start() {
-  isPlayerTurn = false;
+  isPlayerTurn = false;  // the enemy has the first turn of each round
   ModeBase::Start();
   BuildLanes(&Entity::y);
   AnnounceRound();
@@ -102,7 +102,7 @@ void ModeRaid::NextTurn() {
     round_ = 2;
     AnnounceRound();
   } else {
-    EndByComparing(healthOf(0), healthOf(1));
+    EndByComparing(playersHealth(), enemysHealth());
   }
 }
 

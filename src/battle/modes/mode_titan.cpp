@@ -40,7 +40,7 @@ void ModeTitan::PlaceTitan() {
   titan_ = &PutOnBoard(*titan, *game.scene.unitCells.at(0));
   titan_->name += "_moded";  // has another skill than an ordinary titan
   titan_->ShowParams(false);
-  SkillsData::Get(*titan_);
+  SkillsData::Get(*titan_);  // creates the skill for the new name
 }
 
 // Covers the enemy's cells with random face-down units.
@@ -106,7 +106,7 @@ void ModeTitan::Toggle(CardObjectUnit& mine) {
 
 void ModeTitan::FireballHasHit() {
   --fireballsInFlight_;
-  game.user.ChangeHealth(-1);
+  game.user.ChangeHealth(-1);  // for hitting a mine
   if (isWaitingForFireballs_) EndCalcs();
 }
 
@@ -114,7 +114,7 @@ void ModeTitan::EndCalcs() {
   isWaitingForFireballs_ = fireballsInFlight_ > 0;
   if (isWaitingForFireballs_) return;
   UpdateCells();
-  if (isAnyoneBeaten()) return EndByComparing(healthOf(0), healthOf(1));
+  if (isAnyoneBeaten()) return EndByComparing(playersHealth(), enemysHealth());
   isMoveInProgress_ = false;
   SetCanFire(true);
 }

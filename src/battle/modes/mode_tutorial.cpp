@@ -68,7 +68,7 @@ void ModeTutorial::UseCard(Entity* entity, const Placement&) {
 
 void ModeTutorial::NextTurn() {
   ModeBase::NextTurn();
-  isMoveInProgress_ = false;
+  isMoveInProgress_ = false;  // at once, since the tutorial has no turn banner
 }
 
 // Steps
