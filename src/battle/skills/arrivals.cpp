@@ -88,7 +88,7 @@ SkillPtr IgnoreSpells(CardObjectUnit& owner, const SkillRow& row) {
 SkillPtr DispelSpells(CardObjectUnit& owner, const SkillRow& row) {
   return actingOnce(owner, row, [](CardObjectUnit& unit, const SkillRow&) {
     for (CardObjectSpell* spell : spellsAround(unit)) {
-      EffectSpellSetup(*spell, spell->position());
+      EffectSpellSetup(*spell, spell->position());  // the spell bursts
       unit.game.scene.Remove(spell);
     }
   });

@@ -17,12 +17,12 @@ class RageSkill : public Skill {
   using Skill::Skill;
 
   void Use(PausedResolution resolution) override {
-    if (!isUsed) Rage();
+    if (!isUsed) RageAgainstOnlyNeighbour();
     resolution.continueWithNextSkill();
   }
 
  private:
-  void Rage() {
+  void RageAgainstOnlyNeighbour() {
     int neighbours = 0, directionOfLast = 0;
     for (int direction = 0; direction < 4; ++direction) {
       if (!unitOn(owner()->parentCell->connections[direction])) continue;

@@ -40,7 +40,7 @@ class CopyNextToSpellSkill : public CopyNearby {
     std::vector<CardObjectSpell*> spells = home.debuffCards;
     const auto hasOtherElement = [&](const auto* spell) { return spell->cardInfo->element != row.element; };
     std::erase_if(spells, hasOtherElement);
-    const CardObjectSpell* spell = PickRandom(game, spells, &CardObject::parentCellID);
+    const CardObjectSpell* spell = PickRandomSortedBy(game, spells, &CardObject::parentCellID);
     return spell ? spell->parentCell : nullptr;
   }
 };
@@ -61,17 +61,17 @@ class SplittingSkill : public Skill {
   using Skill::Skill;
 
   void OwnerTakeDamage(CardObjectUnit&, CardCell*) override {
-    home_ = owner()->parentCell;
+    ownersCell_ = owner()->parentCell;
     drawnCells_.clear();
     // Draws of a repeated cell, or of one with another element, are lost.
     for (int draw = 0; draw < 4; ++draw) {
-      CardCell* cell = PickRandomCell(game, FreeCells(game.scene.unitCells, *home_));
+      CardCell* cell = PickRandomCell(game, FreeCells(game.scene.unitCells, *ownersCell_));
       if (cell && cell->Admits(row.element)) runtime::addOnce(drawnCells_, cell);
     }
     if (!drawnCells_.empty()) ScheduleCompletion();
   }
   Fate OwnerStruck(CardObjectUnit& striker) override {
-    OwnerTakeDamage(striker, striker.parentCell);
+    OwnerTakeDamage(striker, striker.parentCell);  // reacts as to a hit in a fight
     return Fate::falls;
   }
   void Complete(PausedResolution resolution) override {
@@ -94,12 +94,12 @@ class SplittingSkill : public Skill {
       if (copiesInFlight_ == 0) EndAndResolveFromStart(resolution);
     };
     for (CardCell* cell : drawnCells_) {
-      SendCopy(*owner(), home_->position(), *cell, game.callback(onArrival));
+      SendCopy(*owner(), ownersCell_->position(), *cell, game.callback(onArrival));
     }
   }
 
  private:
-  const CardCell* home_ = nullptr;
+  const CardCell* ownersCell_ = nullptr;
   std::vector<CardCell*> drawnCells_;
   std::size_t copiesInFlight_ = 0;
 };
@@ -109,7 +109,7 @@ class CopierOntoBeaten : public Skill {
   using Skill::Skill;
 
   void Use(PausedResolution resolution) override {
-    home_ = owner()->parentCell;
+    ownersCell_ = owner()->parentCell;  // where the copy will start, even if the owner falls
     resolution.continueWithNextSkill();
   }
   void OwnerHit(CardObjectUnit& target, CardCell* targetCell) override {
@@ -122,12 +122,12 @@ class CopierOntoBeaten : public Skill {
     if (!beatenUnitsCell_) return resolution.continueWithNextSkill();
     const bool isSuitable = !beatenUnitsCell_->childCard && beatenUnitsCell_->Admits(row.element);
     if (!isSuitable) return EndAndResolveFromStart(resolution);
-    SendCopy(*owner(), home_->position(), *beatenUnitsCell_,
+    SendCopy(*owner(), ownersCell_->position(), *beatenUnitsCell_,
              game.callback([this, resolution] { EndAndResolveFromStart(resolution); }));
   }
 
  private:
-  const CardCell* home_ = nullptr;
+  const CardCell* ownersCell_ = nullptr;
   CardCell* beatenUnitsCell_ = nullptr;
 };
 

@@ -16,7 +16,7 @@ class Legacy : public Skill {
   using Skill::Skill;
 
   void Use(PausedResolution resolution) override {
-    if (!home_) home_ = owner()->parentCell;
+    if (!ownersCell_) ownersCell_ = owner()->parentCell;  // needed after the owner has fallen
     resolution.continueWithNextSkill();
   }
   void OwnerTakeDamage(CardObjectUnit&, CardCell*) override {
@@ -35,7 +35,7 @@ class Legacy : public Skill {
   // its skill then tries again later.
   virtual bool ApplyEffect() = 0;
 
-  CardCell* home_ = nullptr;  // the cell where the owner stood when its skill was first called
+  CardCell* ownersCell_ = nullptr;  // the cell where the owner stood when its skill was first called
 
  private:
   bool isBeaten_ = false;
@@ -52,7 +52,7 @@ class LegacyToNeighbours : public Legacy {
  private:
   bool ApplyEffect() override {
     bool hasAffectedAny = false;
-    for (const CardCell* cell : home_->connections) {
+    for (const CardCell* cell : ownersCell_->connections) {
       CardObjectUnit* unit = unitOn(cell);
       if (!unit || Ignores(*unit)) continue;
       const Affected relation = unit->team == owner()->team ? Affected::friends : Affected::foes;
@@ -74,11 +74,11 @@ class LegacyOfStench : public Legacy {
   using Legacy::Legacy;
 
   void OwnerTakeDamage(CardObjectUnit& instigator, CardCell* instigatorCell) override {
-    freeCells_ = FreeCells(game.scene.supportCells, *home_);
+    freeCells_ = FreeCells(game.scene.supportCells, *ownersCell_);
     Legacy::OwnerTakeDamage(instigator, instigatorCell);
   }
   Fate OwnerStruck(CardObjectUnit& striker) override {
-    OwnerTakeDamage(striker, striker.parentCell);
+    OwnerTakeDamage(striker, striker.parentCell);  // reacts as to a hit in a fight
     return Fate::falls;
   }
 
@@ -87,7 +87,7 @@ class LegacyOfStench : public Legacy {
     for (CardCell* cell : freeCells_) {
       if (!cell->childCard) MakeSpell(game, "d_green_stench", *cell, owner()->team, row.amount);
     }
-    return true;
+    return true;  // the skill is used up even if no cell was free
   }
 
   std::vector<CardCell*> freeCells_;

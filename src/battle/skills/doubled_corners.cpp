@@ -11,12 +11,12 @@ class Doubling : public Skill {
   using Skill::Skill;
 
   void Use(PausedResolution resolution) override {
-    if (!isUsed) Double();
+    if (!isUsed) DoubleCornersThatThenWin();
     resolution.continueWithNextSkill();
   }
 
  private:
-  void Double() {
+  void DoubleCornersThatThenWin() {
     if (!lastingEffect.running()) lastingEffect = EffectSoughtElement(*owner(), row.element);
     Corners raises{};
     // True if at least one corner is raised. Checking `raises` wouldn't be enough, since a corner of -1

@@ -16,12 +16,12 @@ class ElementShift : public Skill {
       : Skill(owner, row), targets_(targets) {}
 
   void Use(PausedResolution resolution) override {
-    if (!isUsed) Shift();
+    if (!isUsed) ChangeCornersOfTargets();
     resolution.continueWithNextSkill();
   }
 
  private:
-  void Shift() {
+  void ChangeCornersOfTargets() {
     for (CardObjectUnit* unit : game.scene.units) {
       const bool hasElement = unit->cardInfo->element == row.element;
       const bool isTarget = targets_ == Targets::unitsOfElement ? hasElement : !hasElement;

@@ -20,14 +20,14 @@ class CardObjectUnit;
 // one, so `order` has to sort the candidates identically in both. Suitable values are &CardCell::id,
 // &CardObject::parentCellID and &CardObject::rank.
 template <class T, class Order>
-T* PickRandom(Game& game, std::vector<T*> candidates, Order order) {
+T* PickRandomSortedBy(Game& game, std::vector<T*> candidates, Order order) {
   if (candidates.empty()) return nullptr;
   std::ranges::sort(candidates, {}, order);
   return candidates[game.prng->Inclusive(static_cast<std::uint32_t>(candidates.size() - 1))];
 }
 
 inline CardCell* PickRandomCell(Game& game, std::vector<CardCell*> cells) {
-  return PickRandom(game, std::move(cells), &CardCell::id);
+  return PickRandomSortedBy(game, std::move(cells), &CardCell::id);
 }
 
 // The free cells of `among` within reach of `near`; if an element is given, only those that admit it.

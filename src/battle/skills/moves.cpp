@@ -84,7 +84,7 @@ class MoveOfFoe : public Move {
       CardObjectUnit* foe = Threat(direction);
       if (foe && !Ignores(*foe)) foes.push_back(foe);
     }
-    CardObjectUnit* foe = PickRandom(game, std::move(foes), &CardObject::parentCellID);
+    CardObjectUnit* foe = PickRandomSortedBy(game, std::move(foes), &CardObject::parentCellID);
     if (!foe) return resolution.continueWithNextSkill();
     MoveFoe(*foe, resolution);
   }

@@ -117,7 +117,7 @@ class GrowthAmongFoes : public Skill {
     resolution.continueWithNextSkill();
   }
   void Complete(PausedResolution resolution) override {
-    if (isUsed) ShowChange(CornerChange::drop);
+    if (isUsed) ShowChange(CornerChange::drop);  // the raise ends with this step
     Skill::Complete(resolution);
   }
 

@@ -13,7 +13,7 @@ struct PausedResolution::State {
   std::function<void()> restart;
 
   ~State() {
-    const bool hasEnded = !resume;  // by one of the two functions
+    const bool hasEnded = !resume;  // continueWithNextSkill or resolveFromStart was called
     if (hasEnded) return;
     game.application.errors.report(
         std::make_exception_ptr(std::logic_error("a skill has let go of its step without ending it")));

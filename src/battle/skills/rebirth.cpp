@@ -17,7 +17,7 @@ class Rebirth : public Skill {
     const bool isBeaten = owner()->isAttacked;  // false if a shield has prevented the defeat
     // The owner comes back, so its destruction costs its side no health.
     if (isBeaten) owner()->canHitOwner = false;
-    CardCell* cell = DrawCell();
+    CardCell* cell = PickCell();
     if (!cell) return;
     newCell_ = cell;
     oldCell_ = owner()->parentCell;
@@ -28,7 +28,7 @@ class Rebirth : public Skill {
   void Complete(PausedResolution resolution) override {
     if (!newCell_) return resolution.continueWithNextSkill();
     MarkUsed();
-    if (newCell_->childCard) newCell_ = DrawCell();  // another unit has taken the cell in the meantime
+    if (newCell_->childCard) newCell_ = PickCell();  // another unit has taken the cell in the meantime
     if (!newCell_) return EndAndResolveFromStart(resolution);
 
     // The copy flies as a ball of its element, and becomes visible when it arrives.
@@ -45,7 +45,7 @@ class Rebirth : public Skill {
   }
 
  private:
-  CardCell* DrawCell() {
+  CardCell* PickCell() {
     std::vector<CardCell*> cells = game.scene.unitCells;
     const auto isUnsuitable = [&](const CardCell* cell) {
       return cell->childCard || !cell->Admits(row.element);

@@ -63,7 +63,7 @@ class ReturnBesideFoe : public Return {
   void Use(PausedResolution resolution) override {
     for (int direction = 0; direction < 4 && !owner()->isPreparedToRemove; ++direction) {
       CardObjectUnit* foe = Foe(direction);
-      if (foe && !Ignores(*foe)) ReactTo(*foe, direction);
+      if (foe && !Ignores(*foe)) ReactTo(*foe, direction);  // may send the owner back to the hand
     }
     resolution.continueWithNextSkill();
   }
@@ -127,7 +127,7 @@ class SpellTaker : public Return {
   }
   void Complete(PausedResolution resolution) override {
     if (spell_) {
-      EffectSpellSetup(*spell_, spell_->position());
+      EffectSpellSetup(*spell_, spell_->position());  // the spell bursts
       game.scene.Remove(spell_);
       spell_ = nullptr;
     }
@@ -141,7 +141,7 @@ class SpellTaker : public Return {
       const bool isOnBoard = spell->parentCell != nullptr;
       if (isOnBoard && spell->cardInfo->element != owner()->cardInfo->element) spells.push_back(spell);
     }
-    spell_ = PickRandom(game, std::move(spells), &CardObject::parentCellID);
+    spell_ = PickRandomSortedBy(game, std::move(spells), &CardObject::parentCellID);
     if (!spell_) return;
     spell_->LeaveCell();
     ReturnOwner();

@@ -53,7 +53,7 @@ class RitualOnFoe : public Ritual {
 
  private:
   void Cast(const PausedResolution& resolution) override {
-    CardObjectUnit* target = PickRandom(game, Foes(), &CardObject::rank);
+    CardObjectUnit* target = PickRandomSortedBy(game, Foes(), &CardObject::rank);
     if (!target) return EndAndResolveFromStart(resolution);
     CastOn(*target, resolution);
   }

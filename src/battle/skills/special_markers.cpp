@@ -13,8 +13,8 @@ namespace battle {
 namespace {
 
 // Removes the unit's weapon or marker, shows the new marker, then calls `onMarked`.
-void markThen(CardObject& target, CardObjectUnit::Marker marker,
-              std::function<void(CardObjectUnit& unit)> onMarked) {
+void setMarkerThen(CardObject& target, CardObjectUnit::Marker marker,
+                   std::function<void(CardObjectUnit& unit)> onMarked) {
   auto& unit = static_cast<CardObjectUnit&>(target);
   const auto onShown = [&unit, onMarked = std::move(onMarked)] {
     unit.CompleteMarkerEquiping();
@@ -42,7 +42,7 @@ void changeSide(CardObject& target, const char* markerWord, Done done) {
     undone();
   };
   const auto onChanged = [&unit, markerWord, changeBack, done] {
-    markThen(unit, {markerWord, /*undo=*/changeBack}, [done](CardObjectUnit&) { done(); });
+    setMarkerThen(unit, {markerWord, /*undo=*/changeBack}, [done](CardObjectUnit&) { done(); });
   };
   unit.Flip(CardObjectUnit::FlipTo::otherSide, unit.game.callback(onChanged));
 }
@@ -52,19 +52,20 @@ void swapCorners(CardObject& target, const char* markerWord, int one, int other,
   const auto swap = [one, other](CardObjectUnit& unit, Done swapped) {
     unit.SwapCorners(one, other, std::move(swapped));
   };
-  markThen(target, {markerWord, /*undo=*/swap}, [swap, done](CardObjectUnit& unit) { swap(unit, done); });
+  setMarkerThen(target, {markerWord, /*undo=*/swap},
+                [swap, done](CardObjectUnit& unit) { swap(unit, done); });
 }
 
 }  // namespace
 
 void Special_berserk(CardObject&, CardObject& target, Done done) {
-  markThen(target, {Action::BERSERK},
-           [done](CardObjectUnit& unit) { setAllCorners(unit, std::ranges::max(unit.params), done); });
+  setMarkerThen(target, {Action::BERSERK},
+                [done](CardObjectUnit& unit) { setAllCorners(unit, std::ranges::max(unit.params), done); });
 }
 
 void Special_toxin(CardObject&, CardObject& target, Done done) {
-  markThen(target, {Action::TOXIN},
-           [done](CardObjectUnit& unit) { setAllCorners(unit, std::ranges::min(unit.params), done); });
+  setMarkerThen(target, {Action::TOXIN},
+                [done](CardObjectUnit& unit) { setAllCorners(unit, std::ranges::min(unit.params), done); });
 }
 
 void Special_mirror(CardObject&, CardObject& target, Done done) {
@@ -88,7 +89,7 @@ void Special_cloack(CardObject&, CardObject& target, Done done) {
     unit.ShowParams(true);
     undone();
   };
-  markThen(target, {Action::CLOACK, /*undo=*/show}, [done](CardObjectUnit& unit) {
+  setMarkerThen(target, {Action::CLOACK, /*undo=*/show}, [done](CardObjectUnit& unit) {
     unit.ShowParams(unit.team == 0);
     EffectParamsChange(unit, CornerChange::rise, done);
   });
@@ -105,11 +106,11 @@ void Special_frozen(CardObject&, CardObject& target, Done done) {
     unit.frozenFx.end();
     thawed();
   };
-  markThen(target, {Action::FROZEN, /*undo=*/thaw}, freeze);
+  setMarkerThen(target, {Action::FROZEN, /*undo=*/thaw}, freeze);
 }
 
 void Special_antimagic(CardObject&, CardObject& target, Done done) {
-  markThen(target, {Action::ANTIMAGIC}, [done](CardObjectUnit& unit) {
+  setMarkerThen(target, {Action::ANTIMAGIC}, [done](CardObjectUnit& unit) {
     unit.RemoveAllDebuffs();
     done();
   });
@@ -124,7 +125,7 @@ void Special_suicide(CardObject&, CardObject& target, Done done) {
     attacker->instigatorElement = Element::FIRE;
     attacker->Defeat();
   };
-  markThen(target, {Action::SUICIDE}, [destroyAttacker, done](CardObjectUnit& unit) {
+  setMarkerThen(target, {Action::SUICIDE}, [destroyAttacker, done](CardObjectUnit& unit) {
     unit.specialToggleHandler = destroyAttacker;  // called when the unit is hit
     done();
   });

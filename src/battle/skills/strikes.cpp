@@ -83,7 +83,7 @@ class LoneShooter : public Shooter {
     if (hasShot) return StrikeAfterShot(resolution);
     const CardCell& home = *owner()->parentCell;
     const bool hasNeighbour = home.influencedByPlayer || home.influencedByEnemy;
-    if (!hasNeighbour) target_ = PickRandom(game, Foes(), &CardObject::parentCellID);
+    if (!hasNeighbour) target_ = PickRandomSortedBy(game, Foes(), &CardObject::parentCellID);
     if (target_) {
       target_->isPreparedToRemove = true;  // so that no other skill chooses the same target
       MarkUsed();
@@ -124,7 +124,7 @@ class WreckSkill : public Shooter {
     MarkUsed();
   }
   Fate OwnerStruck(CardObjectUnit& striker) override {
-    OwnerTakeDamage(striker, striker.parentCell);
+    OwnerTakeDamage(striker, striker.parentCell);  // reacts as to a hit in a fight
     return Fate::staysOnBoard;
   }
 
@@ -150,7 +150,7 @@ class WreckSkill : public Shooter {
   void TakeAim() {
     auto foes = Foes();
     std::erase_if(foes, [](const CardObjectUnit* unit) { return unit->isTargeted; });
-    target_ = PickRandom(game, foes, &CardObject::parentCellID);
+    target_ = PickRandomSortedBy(game, foes, &CardObject::parentCellID);
     if (!target_) return;
     target_->isTargeted = true;
     lastingEffect = EffectCardTargeted(*owner(), *target_);
@@ -158,7 +158,8 @@ class WreckSkill : public Shooter {
   }
   void Shoot() {
     hasShot_ = true;
-    EffectRocket(*owner(), *target_, BeginShot());
+    Done onShotEnd = BeginShot();
+    EffectRocket(*owner(), *target_, std::move(onShotEnd));
   }
   void Miss(const PausedResolution& resolution) override {
     hasShot_ = false;

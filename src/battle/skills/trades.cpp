@@ -46,7 +46,7 @@ class FairTrade : public Skill {
   }
   void CreateCardInHand(CardObjectUnit& unit, bool withSkill) {
     Corners corners = unit.cardInfo->params;
-    for (int corner = 0; corner < 4; ++corner) corners[corner] += unit.grinds[corner];
+    for (int corner = 0; corner < 4; ++corner) corners[corner] += unit.grinds[corner];  // upgrades
     const auto& fixedCorners = unit.cachedParams();  // set if a skill has fixed the corners for the hand
     if (fixedCorners) corners = *fixedCorners;
     MakeRoomInHand(game, unit.team);
