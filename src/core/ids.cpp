@@ -18,6 +18,7 @@ std::uint32_t ObjectIds::GetUniqueObjectId(const std::shared_ptr<const void>& ob
 Guids::Guids(runtime::Random& random, const runtime::Clock& clock)
     : random_(random),
       clock_(clock),
+      // Differs between starts of the program.
       counter_(static_cast<std::uint32_t>(std::fmod(clock.unixTime(), 1'000'000))) {}
 
 // The id contains two bytes of the counter, two random ones, the milliseconds of the current second, and

@@ -262,6 +262,7 @@ std::vector<DisplayObjectStackController::Element*> DisplayObjectStackController
 }
 
 bool DisplayObjectStackController::hasObject(const Element& element) const {
+  // An element that is still appearing is on top, but not in `stack_` yet.
   return objectOnTop() == &element ||
          std::ranges::any_of(stack_, [&](const Entry& other) { return other->content.get() == &element; });
 }
@@ -347,6 +348,7 @@ void DisplayObjectStackController::setGlobalScale(double scale) {
   globalScale_ = scale;
   if (state_ != State::on) return;
   constexpr double atEnd = 1;
+  // Scales and centres the element as if it had just finished appearing.
   pose(makeMovingElement(*stack_.back()->content, Motion::zoomIn), atEnd);
 }
 

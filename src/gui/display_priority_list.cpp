@@ -11,7 +11,7 @@ namespace gui {
 
 void DisplayPriorityList::insert(Object& object, int zorder, double x, double y) {
   ASSERT(!has(object), "it is listed already");
-  if (!std::isnan(x)) object.x = x;
+  if (!std::isnan(x)) object.x = x;  // otherwise the object keeps its coordinate
   if (!std::isnan(y)) object.y = y;
   const int index = indexForNew(zorder);
   list_.insert(list_.begin() + index, {zorder, &object});

@@ -71,7 +71,7 @@ class Element {
   std::optional<std::string> find(const char* name) const {
     runtime::addOnce(readAttributes_, std::string_view(name));  // for `checkAllWereRead`
     for (const Source& source : sources_) {
-      if (isNameOfStyle(source, name)) continue;  // isn't the element's name
+      if (isNameOfStyle(source, name)) continue;  // names the style, not the element
       if (const pugi::xml_attribute found = source.node.attribute(name)) return withParameters(found.value());
     }
     return std::nullopt;

@@ -24,6 +24,7 @@ struct Looks {
   const std::shared_ptr<runtime::Filter> filter_desat100;
 };
 
+// Draws selected objects lighter.
 void SetDisplayObjectSelectionState(runtime::DisplayObject& object, bool selected);
 
 // Greys out a dialog that isn't available, for example because it waits for an answer. The dialog mustn't

@@ -487,7 +487,8 @@ double ScrollController::allowedDistance(const Axis& axis, double distance, doub
 void ScrollController::updateSpeed(Point step, double milliseconds) {
   for (const Axis* axis : {&horizontal, &vertical}) {
     double& speed = axis->coordinate(speed_);
-    speed = 0.5 * (axis->coordinate(step) / milliseconds + speed);
+    const double latestSpeed = axis->coordinate(step) / milliseconds;
+    speed = 0.5 * (latestSpeed + speed);  // smooths the speed
     if (std::abs(speed) < smallestSpeed) speed = 0;
   }
 }

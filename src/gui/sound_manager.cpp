@@ -33,7 +33,8 @@ SoundManager::Channel SoundManager::Play(const runtime::SoundPtr& sound, const S
   const auto playing =
       std::ranges::count(active_, sound, [](const Channel& active) { return active->sound; });
   if (playing >= options.max_concurrent) return nullptr;
-  return start(sound, ActiveSound::effect, options, options.loop ? endless : 0);
+  const int repeats = options.loop ? endless : 0;
+  return start(sound, ActiveSound::effect, options, repeats);
 }
 
 SoundManager::Channel SoundManager::PlayMusic(const runtime::SoundPtr& sound, double volume, int repeat_count,
