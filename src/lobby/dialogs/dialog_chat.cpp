@@ -57,7 +57,7 @@ void Dialog_Chat::setActiveTab(std::size_t tab) {
   Channel& channel = *channels_.at(tab);
   lists_->addChild(channel.wg_list);
   channel.scroll_ctrl.addScrollControl(*channel.wg_list, *lists_);
-  bringUpToDate(channel);
+  showLatest(channel);
   showReply();
 
   const bool hadNewMessages = channel.wg_exclamation->alpha == 1;
@@ -85,7 +85,7 @@ void Dialog_Chat::orderTabs() {
   }
 }
 
-void Dialog_Chat::bringUpToDate(Channel& channel, bool animated) {
+void Dialog_Chat::showLatest(Channel& channel, bool animated) {
   const bool isBanlist = &channel == channels_.back().get();
   lbl_empty_.visible = !isBanlist && channel.blocks.empty();
 
@@ -124,14 +124,14 @@ void Dialog_Chat::fillupHistory(std::size_t chan_idx, const History& history) {
   channel.blocks.clear();
   channel.wg_list->removeChildren();
   for (const ChatMessage& message : history) insert(channel, message);
-  if (chan_idx == active_tab_) bringUpToDate(channel);
+  if (chan_idx == active_tab_) showLatest(channel);
 }
 
 void Dialog_Chat::onNewMessage(std::size_t chan_idx, const ChatMessage& message) {
   Channel& channel = *channels_.at(chan_idx);
   insert(channel, message);
   if (chan_idx == active_tab_) {
-    bringUpToDate(channel, /*animated=*/true);
+    showLatest(channel, /*animated=*/true);
   } else {
     channel.wg_exclamation->alpha = 1;
   }
@@ -314,7 +314,7 @@ void Dialog_Chat::affectBannedUserMessage(std::size_t chan_idx, const std::strin
     block.container->y = top;
     top += block.height + gap;
   }
-  if (chan_idx == active_tab_) bringUpToDate(channel);
+  if (chan_idx == active_tab_) showLatest(channel);
 }
 
 void Dialog_Chat::showAsBanned(Block& block) {

@@ -80,7 +80,7 @@ class Dialog_Chat : public Symbol {
   void dropOldest(Channel& channel);
   void showAsBanned(Block& block);
   void orderTabs();
-  void bringUpToDate(Channel& channel, bool animated = false);
+  void showLatest(Channel& channel, bool animated = false);
   void showReply();
 
   TextField& lbl_empty_ = child("lbl_empty");
