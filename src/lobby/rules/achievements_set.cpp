@@ -65,7 +65,7 @@ constexpr std::array<AchievementCategory, AchievementsSet::WALKER + 1> Achieveme
 static_assert(!AchievementsSet::all_categories.back().picture.empty());
 
 std::string AchievementCategory::caption(const core::Language& language, std::uint32_t threshold) const {
-  const bool shows_mine_level = ru.one.empty();
+  const bool shows_mine_level = ru.one.empty();  // levels count from 0, but are shown from 1
   if (shows_mine_level) return language.tr("ШАХТЫ УР. %1", "MINES LVL. %1", {threshold + 1});
   return language.trCount(static_cast<std::int32_t>(threshold), ru, en);
 }

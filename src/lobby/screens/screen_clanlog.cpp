@@ -117,7 +117,7 @@ std::string Screen_ClanLog::buildingText(const Record& entry) const {
   if (!building) return "-";
   const bool isNew = toText(member(entry, "type")) == "BUILD_COMPLETE";
   if (isNew) return building->name;
-  const std::uint32_t level = toUnsigned(member(entry, "level")) + 1;
+  const std::uint32_t level = toUnsigned(member(entry, "level")) + 1;  // stored from 0, shown from 1
   return gui.language.tr("%1 ур. %2", "%1 Lvl. %2", {building->name, level});
 }
 

@@ -12,7 +12,7 @@ namespace lobby {
 std::optional<std::string_view> Screen_Raid::title() const { return gui.language.tr("РЕЙД", "RAID"); }
 
 // Returns the first two words of the name, on two lines. Words that are too long are truncated.
-static std::string linesOf(const std::string& name) {
+static std::string nameOnTwoLines(const std::string& name) {
   static constexpr std::size_t longestWord = 13;
   const std::vector<std::string> words = runtime::split(name, " ");
   std::string lines = core::TruncateNamePart(words[0], longestWord);
@@ -39,7 +39,7 @@ void Screen_Raid::fillup(GameSession& session, const Candidates& candidates) {
 void Screen_Raid::showCandidate(const Slot& slot, const RaidCandidate& candidate) {
   replaceAvatar(slot, platform::StaticConfig::GetAvatarUrl(candidate.qvuid, candidate.avatar),
                 User::LoginPlatformFromQVUID(candidate.qvuid));
-  slot.lbl_name.setText(candidate.name ? linesOf(*candidate.name)
+  slot.lbl_name.setText(candidate.name ? nameOnTwoLines(*candidate.name)
                                        : gui.language.tr("Неизвестный\nИгрок", "Unknown\nPlayer"));
   slot.lbl_rating.setText(core::FormatPrice(candidate.rating));
 }

@@ -50,7 +50,7 @@ void Screen_Ranking::setLoadingState(bool loading) {
   for (Symbol* column : wg_columns_) column->visible = !loading;
   lbl_my_position_.visible = lbl_season.visible = lbl_season_info.visible = !loading;
   if (wg_pages_) wg_pages_->visible = !loading;
-  wg_top_hilight_.visible = false;
+  wg_top_hilight_.visible = false;  // only the first page has highlights
 }
 
 // Tables
