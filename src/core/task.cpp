@@ -81,19 +81,19 @@ bool Task::schedule(std::string_view name, double time) {
 bool Task::enable(std::string_view name) {
   Entry* entry = find(name);
   if (entry) entry->enabled = true;
-  return entry;
+  return entry != nullptr;
 }
 
 bool Task::disable(std::string_view name) {
   Entry* entry = find(name);
   if (entry) entry->enabled = false;
-  return entry;
+  return entry != nullptr;
 }
 
 bool Task::stop(std::string_view name) {
   Entry* entry = find(name);
   if (entry) entry->stopped = true;
-  return entry;
+  return entry != nullptr;
 }
 
 void Task::executeAll() {

@@ -126,7 +126,8 @@ void ModePVP::NextTurn() {
 }
 
 void ModePVP::ContinueBattle() {
-  const bool hadAnimation = !std::exchange(isPassedOrSkipped_, false);
+  const bool hadAnimation = !isPassedOrSkipped_;
+  isPassedOrSkipped_ = false;
   if (hadAnimation &&
       !game.lobby.Send(&Lobby::Commands::MultiplayerPvPSession_AnimationDoneAtEnemyTurnEvent)) {
     return;  // the lobby has ended the battle

@@ -61,11 +61,11 @@ void Skill::EndAndResolveFromStart(const PausedResolution& resolution) {
 
 void Skill::StartCountdown(int phases) {
   phasesLeft = phases;
-  lastCountedPhase_ = mode().turnsTotal;
+  lastCountedPhase_ = mode().turnsTotal;  // which counts phases
 }
 
 bool Skill::CountDownIfNewPhase() {
-  const bool isNewPhase = mode().turnsTotal != lastCountedPhase_;
+  const bool isNewPhase = mode().turnsTotal != lastCountedPhase_;  // `turnsTotal` counts phases
   if (phasesLeft == 0 || !isNewPhase) return false;
   lastCountedPhase_ = mode().turnsTotal;
   --phasesLeft;
