@@ -33,7 +33,7 @@ class FlyingArrow : public EffectBase {
 
   void Update(double seconds) override {
     if (isFromTrap()) {
-      FlyInSteps(seconds);  // because it hits the units on its way
+      FlyInSteps(seconds);  // because it hits the hero on its way
     } else {
       Fly(speed * seconds);
     }
