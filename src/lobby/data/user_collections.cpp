@@ -234,7 +234,8 @@ bool User::hasTrophiesReadyToOpen() const {
   return std::ranges::any_of(session_->items.trophies, [&](const std::string& id) {
     const InventoryTrophy* trophy = inventoryTrophy(id);
     if (!trophy) return false;
-    return !trophy->timer_end_time || session_->clock.now() >= *trophy->timer_end_time;
+    const double opens_at = trophy->timer_end_time.value_or(0);  // 0: it can be opened already
+    return session_->clock.now() >= opens_at;
   });
 }
 
