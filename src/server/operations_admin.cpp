@@ -125,7 +125,7 @@ static Record resetTops(const Request& request, Player& player) {
 }
 
 static Record resetUser(const Request&, Player& player) {
-  replaceAtLogin(player, nullptr);
+  replaceAtLogin(player, nullptr);  // by a beginner's record
   return Record::object();
 }
 

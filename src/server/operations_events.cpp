@@ -94,7 +94,8 @@ static Record askRiddle(const Request& request) {
 
 // Called if the client hasn't got the riddle. Allows another attempt, unless the prize was taken.
 static void giveRiddleBack(Player& player, const std::string&) {
-  if (!member(player.record, "event_attempt").contains("prize")) return;
+  const bool isPrizeWaiting = member(player.record, "event_attempt").contains("prize");
+  if (!isPrizeWaiting) return;
   player.record.erase("event_attempt");
   player.user().erase(UserKey::WEEKLYEVENT_CD_END_MS);
 }

@@ -123,6 +123,7 @@ static void demandFriend(const Player& player, const std::string& uid) {
   }
 }
 
+// Records call the robots miners. Friends who work in a mine don't count.
 static std::uint32_t workingRobots(const Player& player) {
   std::uint32_t working = 0;
   for (const std::string& mine : player.rules.items.mines) working += mineOf(player, mine).assigned_miners();

@@ -33,7 +33,7 @@ static constexpr char refundClaimsKey[] = "raids_given_back";
 static constexpr std::uint32_t mostRefunds = 2;
 
 void refillRaids(Player& player) {
-  player.record.erase(refundClaimsKey);  // lost answers are refunded again
+  player.record.erase(refundClaimsKey);  // allows new refunds for lost answers
   player.user()[UserKey::RAID_TRIALS] = mostAttempts(player);
   player.user().erase(UserKey::RAID_TRIALS_RESET_MS);
 }

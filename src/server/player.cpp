@@ -75,17 +75,17 @@ std::uint32_t countEvent(Record& period, double now, double length) {
 static constexpr double partsOfAPeriod = 24;
 static constexpr std::size_t partStart = 0, partSum = 1;
 
-static bool isOver(const Record& part, double now, double length) {
-  const double age = now - toNumber(part[partStart]), partLength = length / partsOfAPeriod;
-  const bool hasLeftWindow = age >= length + partLength;  // the age is that of its start
-  const bool isInFuture = age < -length;                  // saved while the system clock was ahead
+static bool isOutsideWindow(const Record& part, double now, double windowLength) {
+  const double sinceStart = now - toNumber(part[partStart]), partLength = windowLength / partsOfAPeriod;
+  const bool hasLeftWindow = sinceStart >= windowLength + partLength;
+  const bool isInFuture = sinceStart < -windowLength;  // saved while the system clock was ahead
   return hasLeftWindow || isInFuture;
 }
 
 double recentSum(const Record& recent, double now, double length) {
   double sum = 0;
   for (const Record& part : recent) {
-    if (!isOver(part, now, length)) sum += toNumber(part[partSum]);
+    if (!isOutsideWindow(part, now, length)) sum += toNumber(part[partSum]);
   }
   return sum;
 }
@@ -94,7 +94,7 @@ double recentSum(const Record& recent, double now, double length) {
 void addRecent(Record& recent, double amount, double now, double length) {
   if (!recent.is_array()) recent = Record::array();
   std::erase_if(recent.get_ref<Record::array_t&>(),
-                [&](const Record& part) { return isOver(part, now, length); });
+                [&](const Record& part) { return isOutsideWindow(part, now, length); });
   const double partLength = length / partsOfAPeriod;
   if (!recent.empty() && now < toNumber(recent.back()[partStart]) + partLength) {
     Record& sum = recent.back()[partSum];
@@ -184,7 +184,7 @@ void Player::shareWithClan(std::uint32_t coins) {
 
 std::uint32_t Player::countedForAchievements(const char* statistic) const {
   return toUnsigned(member(member(user(), UserKey::STATS), statistic)) -
-         toUnsigned(member(member(record, "unearned"), statistic));
+         toUnsigned(member(member(record, "unearned"), statistic));  // duels without a reward
 }
 
 void Player::increment(const char* statistic, bool earns) {
@@ -421,7 +421,7 @@ void Player::completeUpgrade(const std::string& building) {
 lobby::RegeneratingPool Player::pool(const std::string& name) const {
   lobby::RegeneratingPool pool{.regen_start_time = {}, .extra = toUnsigned(member(user(), name + "_extra"))};
   const Record& start = member(user(), name + "_regen_start_ms");
-  if (start.is_number()) pool.regen_start_time = toNumber(start) * 0.001;
+  if (start.is_number()) pool.regen_start_time = toNumber(start) * 0.001;  // in seconds
   return pool;
 }
 

@@ -22,14 +22,14 @@ namespace server {
 static constexpr char seasonsKey[] = "seasons";
 static constexpr std::size_t mostListed = 100;
 
-// Months since the year 0
-
+// Returns the months since the year 0.
 static int monthOf(double unixTime) {
   const int days = static_cast<int>(std::floor(unixTime / core::MS_IN_DAY));
   const std::chrono::year_month_day date = std::chrono::sys_days(std::chrono::days(days));
   return static_cast<int>(date.year()) * 12 + static_cast<int>(static_cast<unsigned>(date.month())) - 1;
 }
 
+// Returns the Unix time at which a month begins. Months are counted from the year 0.
 static double startOfMonth(int month) {
   const std::chrono::sys_days first = std::chrono::year(month / 12) / (month % 12 + 1) / 1;
   return static_cast<double>(first.time_since_epoch().count()) * core::MS_IN_DAY;
@@ -165,8 +165,8 @@ void Ranking::update(const Clan& clan) {
 void Ranking::leaveOut(Player& player) {
   const Record state = savedState();
   const std::string table = ScoreTableType::RATING_CURRENT;
-  const int current = toInteger(member(state["current"], table));
-  player.record["left_out_until"] = season(state, table, current).end;
+  const int currentSeason = toInteger(member(state["current"], table));
+  player.record["left_out_until"] = season(state, table, currentSeason).end;
   game_.database.forgetScoresOf(player.id);
 }
 

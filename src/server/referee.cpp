@@ -132,7 +132,7 @@ bridge::Session sessionOf(const Rules& rules, const Record& battle) {
   return session;
 }
 
-static Ruling playAgain(const Rules& rules, const Record& battle, const std::string& log, int nextMover) {
+static Ruling replayMoves(const Rules& rules, const Record& battle, const std::string& log, int nextMover) {
   const auto clock = std::make_shared<runtime::ManualClock>();
   const bridge::Session session = sessionOf(rules, battle);
   runtime::Application application({.clock = clock, .device = {}, .folder = rules.assets.parent_path()});
@@ -171,7 +171,7 @@ static Ruling playAgain(const Rules& rules, const Record& battle, const std::str
 
 Ruling settle(const Rules& rules, const Record& battle, const std::string& log, int nextMover) {
   try {
-    return playAgain(rules, battle, log, nextMover);
+    return replayMoves(rules, battle, log, nextMover);
   } catch (const std::exception& error) {
     return {.reason = std::string("there is no referee: ") + error.what()};
   }

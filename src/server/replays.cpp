@@ -20,15 +20,15 @@ bool Replays::isOld(double unixTime) const {
 
 // The total size of all duels is saved, since computing it means reading them all.
 
-static constexpr char duelsKept[] = "duels_kept";
+static constexpr char sizeOfDuelsKey[] = "duels_kept";
 
 std::uint64_t Replays::sizeOfDuels() const {
-  const std::optional<Record> saved = game_.database.find(Table::state, duelsKept);
+  const std::optional<Record> saved = game_.database.find(Table::state, sizeOfDuelsKey);
   return saved ? (*saved)["bytes"].get<std::uint64_t>() : game_.database.size(Table::duels);
 }
 
 void Replays::setSizeOfDuels(std::uint64_t bytes) {
-  game_.database.save(Table::state, duelsKept, {{"bytes", bytes}});
+  game_.database.save(Table::state, sizeOfDuelsKey, {{"bytes", bytes}});
 }
 
 void Replays::keep(const std::string& uuid, const Record& duel) {

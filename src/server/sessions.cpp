@@ -55,6 +55,7 @@ static Record replyTo(const Record& message, bool successful) {
   return reply;
 }
 
+// `reconnect` is what the client shall do next: "retry", "handshake" (log in again) or "none".
 static Record refuse(const Record& message, const std::string& error, const char* reconnect) {
   Record reply = replyTo(message, false);
   reply["error"] = error;
@@ -72,16 +73,17 @@ Sessions::Sessions(runtime::Timers& timers, runtime::Log& log, Game game)
 // send the cookie of their last session.
 static std::string cookieOf(const HttpServer::Exchange& exchange) {
   const std::string cookies = exchange.header("Cookie");
-  const std::size_t name = cookies.find(cookieName);
-  if (name == std::string::npos) return "";
-  const std::size_t value = name + std::strlen(cookieName);
-  return cookies.substr(value, cookies.find(';', value) - value);
+  const std::size_t nameStart = cookies.find(cookieName);
+  if (nameStart == std::string::npos) return "";
+  const std::size_t valueStart = nameStart + std::strlen(cookieName);
+  return cookies.substr(valueStart, cookies.find(';', valueStart) - valueStart);
 }
 
 // The id of the client's run, which follows the session's id in a cookie; "" if it isn't one of this server
 static std::string runIn(const std::string& cookie) {
   const std::string run = cookie.substr(cookie.find('.') + 1);
-  const bool isOurs = run.size() == secretText().size() &&
+  const std::size_t runLength = secretText().size();  // `handshake` makes runs with this function
+  const bool isOurs = run.size() == runLength &&
                       std::ranges::all_of(run, [](unsigned char digit) { return std::isxdigit(digit); });
   return isOurs ? run : "";
 }
@@ -100,8 +102,10 @@ std::string Sessions::askerOf(const HttpServer::Exchange& exchange) const {
 
 std::shared_ptr<Sessions::Request> Sessions::makeRequest(const HttpServer::ExchangePtr& exchange) {
   const SessionPtr session = sessionOfDevice(*exchange);
-  const auto request = std::make_shared<Request>(
-      Request{exchange, askerOf(*exchange), session ? session->player : "", exchange->origin()});
+  const auto request = std::make_shared<Request>(Request{.exchange = exchange,
+                                                         .asker = askerOf(*exchange),
+                                                         .player = session ? session->player : "",
+                                                         .origin = exchange->origin()});
   if (session) session->latestRequest = request;
   return request;
 }
@@ -238,9 +242,9 @@ std::string Sessions::runOf(const std::string& player) const {
 // used.
 bool Sessions::fightsOnOtherDevice(const std::string& player, const std::string& run) const {
   const auto found = players_.find(player);
-  if (found == players_.end() || found->second->run == run) return false;
+  if (found == players_.end() || found->second->run == run) return false;  // offline, or this device
   const Session& latest = *found->second;
-  return latest.fights || game_.fightsIn(player, latest.run);
+  return latest.fights || game_.fightsIn(player, latest.run);  // as the client or the server knows
 }
 
 Sessions::SessionPtr Sessions::find(const Record& message, const HttpServer::Exchange& exchange) const {
@@ -379,7 +383,7 @@ void Sessions::deliver(const std::string& player, const char* channel, Record da
   const SessionPtr& session = found->second;
   enqueue(session, messageOf(channel, std::move(data)));
   session->isUrgent = true;
-  addressed_.push_back(session);
+  sessionsToFlush_.push_back(session);
 }
 
 void Sessions::enqueue(const SessionPtr& session, const std::string& message) {
@@ -409,28 +413,29 @@ void Sessions::unsubscribe(const std::string& player, const std::string& channel
 
 void Sessions::flush(bool isBusy) {
   const double newsInterval = isBusy ? 2000 : 500;  // milliseconds, for each player
-  addressNextNews(newsInterval);
-  sendToAddressed();
+  queueNextNews(newsInterval);
+  sendQueuedMessages();
   freeMemory();
 }
 
 // Lets the next flush send news to the groups of players whose turn it is. Each group has one turn in the
 // interval, since clients that get news poll again at once. `publish` and `holdPoll` request a turn for each.
-void Sessions::addressNextNews(double interval) {
+void Sessions::queueNextNews(double interval) {
   // After a pause, each group has a turn at once.
   nextNewsTime_ = std::max(nextNewsTime_, timers_.now() - interval);
   while (newsTurnsLeft_ > 0 && nextNewsTime_ <= timers_.now()) {
     --newsTurnsLeft_;
     lastNewsGroup_ = (lastNewsGroup_ + 1) % numNewsGroups;
     for (const auto& [player, session] : players_) {
-      if (session->newsGroup == lastNewsGroup_ && !session->waiting.empty()) addressed_.push_back(session);
+      if (session->newsGroup == lastNewsGroup_ && !session->waiting.empty())
+        sessionsToFlush_.push_back(session);
     }
     nextNewsTime_ += interval / numNewsGroups;
   }
 }
 
-void Sessions::sendToAddressed() {
-  for (const SessionPtr& session : std::exchange(addressed_, {})) {
+void Sessions::sendQueuedMessages() {
+  for (const SessionPtr& session : std::exchange(sessionsToFlush_, {})) {
     if (!sessions_.contains(session->id)) continue;  // has ended
     if (session->pendingBytes > mostPending) {
       log_.write(session->player + " is disconnected: too much data waits for the next poll");

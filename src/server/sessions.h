@@ -44,7 +44,8 @@ class Sessions {
   std::string askerOf(const HttpServer::Exchange& exchange) const;
   struct Request {
     HttpServer::ExchangePtr exchange;
-    std::string asker, player, origin;      // `player` is "" before a login, `origin` is "" for this machine
+    std::string asker;                      // for the log
+    std::string player, origin;             // `player` is "" before a login, `origin` is "" for this machine
     std::deque<std::string> messages = {};  // not handled yet; as texts, which take less memory
     runtime::Record replies = runtime::Record::array();
   };
@@ -90,8 +91,8 @@ class Sessions {
   void answerPoll(const SessionPtr& session);
   void restartTimeout(const SessionPtr& session);
   void end(const SessionPtr& session, bool isAnnounced = false);
-  void addressNextNews(double interval);
-  void sendToAddressed();
+  void queueNextNews(double interval);
+  void sendQueuedMessages();
   void freeMemory();
   SessionPtr sessionOfDevice(const HttpServer::Exchange& exchange) const;  // null before a login
   // The session that the message names; null if it isn't that of the device
@@ -102,7 +103,7 @@ class Sessions {
   Game game_;
   std::map<std::string, SessionPtr> sessions_;  // by client id
   std::map<std::string, SessionPtr> players_;   // the latest session of each player
-  std::vector<SessionPtr> addressed_;           // sessions whose messages the next flush sends
+  std::vector<SessionPtr> sessionsToFlush_;     // sessions whose messages the next flush sends
   std::size_t pendingBytesOfAll_ = 0;           // size of all messages that players haven't acknowledged
   // Clients that get news poll again at once. So players are divided into groups that get news one after the
   // other; otherwise other requests would have to wait for all these polls.

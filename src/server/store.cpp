@@ -175,7 +175,7 @@ static Record takeVideoReward(Player& player, const std::string& paymentId) {
 
 // Orders
 
-static std::string keyOfOrder(const std::string& txn) { return "order " + txn; }
+static std::string keyOfTransaction(const std::string& txn) { return "order " + txn; }
 
 Record openOrder(Game& game, Player& player, const std::string& product) {
   static constexpr std::size_t mostOpen = 10;
@@ -184,15 +184,15 @@ Record openOrder(Game& game, Player& player, const std::string& product) {
   Record& openOrders = player.record["orders"];  // oldest first
   openOrders.push_back({{"txn", txn}, {"product", product}});
   if (openOrders.size() > mostOpen) {
-    game.database.remove(Database::Table::payments, keyOfOrder(toText(openOrders[0]["txn"])));
+    game.database.remove(Database::Table::payments, keyOfTransaction(toText(openOrders[0]["txn"])));
     openOrders.erase(0);
   }
-  game.database.save(Database::Table::payments, keyOfOrder(txn), {{"order", order}, {"paid", false}});
+  game.database.save(Database::Table::payments, keyOfTransaction(txn), {{"order", order}, {"paid", false}});
   return {{"txn_id", txn}, {"order_id", order}};
 }
 
 bool isPaid(Game& game, const std::string& txn, const std::string& order) {
-  const auto saved = game.database.find(Database::Table::payments, keyOfOrder(txn));
+  const auto saved = game.database.find(Database::Table::payments, keyOfTransaction(txn));
   return saved && (*saved)["order"] == order && (*saved)["paid"] == true;
 }
 
@@ -204,7 +204,7 @@ static void closeOrder(Game& game, Player& player, const std::string& product) {
   const auto latest = std::find_if(openOrders.rbegin(), openOrders.rend(),
                                    [&](const Record& order) { return order["product"] == product; });
   if (latest == openOrders.rend()) return;
-  const std::string key = keyOfOrder(toText((*latest)["txn"]));
+  const std::string key = keyOfTransaction(toText((*latest)["txn"]));
   if (auto saved = game.database.find(Database::Table::payments, key)) {
     (*saved)["paid"] = true;
     game.database.save(Database::Table::payments, key, *saved);

@@ -7,7 +7,7 @@
 namespace server {
 
 void WaitingLine::add(const Asker& asker, Request request) {
-  if (costs_.size() > entryLimit_) forgetCheap();
+  if (costs_.size() > entryLimit_) removeDecayedCosts();
   const std::string& name = asker.account.empty() ? asker.address : asker.account;
   auto& requests = waiting_[name];
   requests.emplace_back(asker, std::move(request));
@@ -48,9 +48,9 @@ void WaitingLine::enqueue(const std::string& name) {
   queue_.emplace(place, ++lastArrival_, name);
 }
 
-void WaitingLine::forgetCheap() {
-  const double now = seconds(), little = 1e-4;
-  std::erase_if(costs_, [&](const auto& entry) { return entry.second.decayedUntil(now) < little; });
+void WaitingLine::removeDecayedCosts() {
+  const double now = seconds(), negligible = 1e-4;
+  std::erase_if(costs_, [&](const auto& entry) { return entry.second.decayedUntil(now) < negligible; });
   // Keeps this search rare if most entries remain.
   entryLimit_ = std::max(lowestEntryLimit, 2 * costs_.size());
 }

@@ -43,7 +43,7 @@ class WaitingLine {
   std::vector<Cost*> costsOf(const Asker& asker);
   void charge(const Asker& asker, double processorSeconds);
   void enqueue(const std::string& name);
-  void forgetCheap();
+  void removeDecayedCosts();
   double seconds() const { return clock_.milliseconds() / 1000; }
 
   const runtime::Clock& clock_;
