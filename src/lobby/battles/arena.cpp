@@ -136,14 +136,13 @@ void Arena::waitForOpponent() {
     client_.opponent_wait.cancel();
     client_.gui.sounds.Play("gong");
   };
-  client_.opponent_wait.begin(
-      {.dialog = client_.dialogs.get<Dialog_ArenaLFGProgress>(),
-       .put_away_notice = {"Поиск прерван: не сворачивайте игру, пока он идет.",
-                           "The search has stopped: keep the game open while it runs."},
-       .give_up = [this] { withdrawBet(); },
-       .on_reconnected = cancelWithSound,  // the server may have forgotten the bet
-       .on_duel = [this] { client_.track.CustomEvent(Metric::ARENA_MATCH_STARTED); },
-       .transition = Frame::instantly});
+  client_.opponent_wait.begin({.dialog = client_.dialogs.get<Dialog_ArenaLFGProgress>(),
+                               .leave_notice = {"Поиск прерван: не сворачивайте игру, пока он идет.",
+                                                "The search has stopped: keep the game open while it runs."},
+                               .give_up = [this] { withdrawBet(); },
+                               .on_forgotten = cancelWithSound,  // the server may have forgotten the bet
+                               .on_duel = [this] { client_.track.CustomEvent(Metric::ARENA_MATCH_STARTED); },
+                               .transition = Frame::instantly});
 }
 
 // New offers

@@ -17,7 +17,7 @@ using runtime::member, runtime::toText, runtime::toUnsigned;
 const char* BattleData::mode() const { return bridge::rowOf(kind).mode; }
 
 unsigned BattleData::myIndex(const std::string& qvuid) const {
-  if (kind == BattleKind::REPLAY) return 0;
+  if (kind == BattleKind::REPLAY) return 0;  // shown from the first player's side
   const unsigned index = players[0].id == qvuid ? 0 : 1;
   ASSERT(players[index].id == qvuid, "the player takes no part in this battle");
   return index;

@@ -117,7 +117,7 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
 
   // Loading
   void LoadingProcess_OnStart(unsigned resources) override {
-    if (relay_) relay_->listen();
+    if (relay_) relay_->subscribeToDuel();
     resources_total_ = resources;
     dialog_.setProgress(0, resources_total_);
   }
@@ -201,7 +201,7 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
     if (host_.music_) host_.music_->stop();
     client_.frame.unmuteLobbyJukebox();
     if (display_) display_->removeFromParent();
-    if (console_) takeConsoleBack();
+    if (console_) returnConsoleToLobby();
     client_.gui.displayList.container().visible = true;
     client_.application.frameRate = LOBBY_FRAMERATE;
   }
@@ -243,7 +243,7 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
                                [&avatar](const runtime::PicturePtr& picture) { avatar = picture; });
   }
 
-  void takeConsoleBack() {
+  void returnConsoleToLobby() {
     for (const std::string& word : commands_) console_->removeCommand(word);
     console_->hide();
     gui::DisplayPriorityList& list = client_.gui.displayList;

@@ -51,16 +51,16 @@ constexpr std::array<Tier, 10> boss_tiers{{
 constexpr std::array<std::uint32_t, LeagueType::NUM_LEAGUES> healthByLeague{3, 4, 4, 5, 5};
 static_assert(healthByLeague.back() > 0);
 
-// Builds a boss's deck. `levels` determines the levels of the cards.
+// Builds a boss's deck. `level_chance` determines the levels of the cards.
 class BossDeck {
  public:
-  BossDeck(const AllItemsDatabase& items, const Tier& tier, bool ressurected, runtime::PRNG& levels)
+  BossDeck(const AllItemsDatabase& items, const Tier& tier, bool ressurected, runtime::PRNG& level_chance)
       : deck(items),
         items_(items),
         tier_(tier),
         min_level_(ressurected ? tier.ressurected_level : tier.min_level),
         max_level_(ressurected ? tier.ressurected_level : tier.max_level),
-        levels_(levels) {}
+        level_chance_(level_chance) {}
 
   // Adds the strongest units, weapons and spells of this tier.
   void takeBestCards() {
@@ -105,9 +105,9 @@ class BossDeck {
     const std::uint32_t best_tier = tier_.cards_league + 1;  // league 0 can use the cards of tier 1
     for (std::uint32_t tier = best_tier; tier >= 1; --tier) {
       for (const std::string& id : items_.cards_by_tier[tier].retrieve(category)) {
-        // `levels_` repeats the same numbers in each fight, so each card always has the same level. Skipped
-        // cards use up a number too, otherwise the levels of the cards after them would change.
-        const auto level = static_cast<std::uint32_t>(levels_.InclusiveRange(min_level_, max_level_));
+        // `level_chance_` repeats the same numbers in each fight, so each card always has the same level.
+        // Skipped cards use up a number too, otherwise the levels of the cards after them would change.
+        const auto level = static_cast<std::uint32_t>(level_chance_.InclusiveRange(min_level_, max_level_));
         const auto* kind = items_.find<CardKind>(id);
         if (kind->fused && !tier_.fused_units) continue;
         LeveledCard card(*kind);
@@ -122,7 +122,7 @@ class BossDeck {
   const AllItemsDatabase& items_;
   const Tier& tier_;
   const std::int32_t min_level_, max_level_;
-  runtime::PRNG& levels_;
+  runtime::PRNG& level_chance_;
 };
 
 }  // namespace

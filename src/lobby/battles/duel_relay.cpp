@@ -84,7 +84,7 @@ void DuelRelay::reportPending() {
 
 // Loading
 
-void DuelRelay::listen() {
+void DuelRelay::subscribeToDuel() {
   push_listener_ = client_.server.transport->notifications.add([this](const Record& push) {
     if (toText(member(push, "__cmd")) == "gameplay") handlePush(push);
   });

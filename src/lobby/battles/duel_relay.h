@@ -27,7 +27,7 @@ class DuelRelay {
   DuelRelay(Client& client, const BattleData& data, std::function<void()> on_not_started);
 
   // Loading
-  void listen();  // subscribes to the duel's messages
+  void subscribeToDuel();  // receives the duel's messages
   // From now on, passes all messages to `events`, beginning with those that have already arrived.
   void setEventHandler(bridge::LobbyConnection::EventCallback events);
   void bootstrapFinished();

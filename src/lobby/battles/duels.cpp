@@ -50,9 +50,9 @@ static core::Text whyNobodyHasWon(const Record& answer) {
 }
 
 void Duels::showUnseenResults(const std::string& uuid, const runtime::RecordPtr& answer) {
-  const bool isShown = last_shown_duel_ == uuid;  // after the login
+  const bool wasShownAfterLogin = last_shown_duel_ == uuid;
   last_shown_duel_ = uuid;
-  if (!isShown) show({.answer = answer, .results = DuelResults(*answer), .on_close = [] {}});
+  if (!wasShownAfterLogin) show({.answer = answer, .results = DuelResults(*answer), .on_close = [] {}});
 }
 
 void Duels::fetch(const Fetch& duel, std::function<void()> on_close) {

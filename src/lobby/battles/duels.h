@@ -16,7 +16,8 @@ class Duels {
  public:
   explicit Duels(Client& client) : client_(client) {}
 
-  // `on_close` is called once, after everything has been shown, even if there are no results.
+  // `on_close` is called once, after everything has been shown, even if there are no results. `extra` is the
+  // battle's result, which is sent to the server.
   void queryAndShowDuelResults(const std::string& uuid, std::function<void()> on_close,
                                const runtime::RecordPtr& extra = {});
   // Shows a duel that ended while the program wasn't running. The player's record already contains its gains.

@@ -93,12 +93,12 @@ BattleData dungeonRun(const GameSession& session, const DungeonEntry& entry) {
 enum LastRun { RUN_FINISHED, RUN_UNFINISHED, RUN_LOSS_SHOWN };
 
 DungeonRuns::DungeonRuns(Client& client)
-    : client_(client), frames_(client.loop.enterFrame.add([this] { tellOfLostRun(); })) {
+    : client_(client), frames_(client.loop.enterFrame.add([this] { announceFreeEntryIfDue(); })) {
   client.navigator.enterDungeon = [this] { enterDungeon(); };
 }
 
 // After an interrupted run, notifies the player of the free entry as soon as the server grants it.
-void DungeonRuns::tellOfLostRun() {
+void DungeonRuns::announceFreeEntryIfDue() {
   if (client_.preloader || !client_.session->login->dungeon_is_paid) return;
   if (client_.options.dungeon_run != RUN_UNFINISHED || !client_.frame.isIdle() ||
       client_.frame.tutorialRuns())
@@ -132,11 +132,12 @@ void DungeonRuns::enterDungeon() {
 }
 
 void DungeonRuns::buyEntry(const Requests::Price& price) {
-  client_.requests.modalCommand("misc", "enter_dungeon",
-                                {{"recipe_candidates", client_.items.GatherFusedCardIds(2)}}, price,
-                                [this](const runtime::RecordPtr& answer) {
-                                  if (answer && !answer->contains("error")) handleEntry(*answer);
-                                });
+  client_.requests.modalCommand(
+      "misc", "enter_dungeon",
+      {{"recipe_candidates", client_.items.GatherFusedCardIds(CardSubtierType::SUBTIER_FUSE2)}}, price,
+      [this](const runtime::RecordPtr& answer) {
+        if (answer && !answer->contains("error")) handleEntry(*answer);
+      });
 }
 
 void DungeonRuns::handleEntry(const Record& answer) {

@@ -35,7 +35,7 @@ class DungeonRuns {
   void enterDungeon();  // sells an entry to members of a clan
   void buyEntry(const Requests::Price& price);
   void launchDungeon(const DungeonEntry& entry);
-  void tellOfLostRun();
+  void announceFreeEntryIfDue();
   void handleEntry(const runtime::Record& answer);
   void report(const DungeonEntry& entry, const BattleEnd& end);
   enum class BossFight { none, lost, won };

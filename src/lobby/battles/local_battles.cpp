@@ -78,7 +78,7 @@ void LocalBattles::showPracticeReward(const Record& answer) {
 
 int LocalBattles::campaign_stage() const {
   if (!client_.tutorial.StageEnabled(Tutorial::STAGE_COMPLEX)) return -1;
-  const unsigned next_mission = missionsOver(client_.tutorial.steps_done());
+  const unsigned next_mission = countPlayedMissions(client_.tutorial.steps_done());
   return next_mission < NUM_MISSIONS ? static_cast<int>(next_mission) : -1;
 }
 

@@ -160,14 +160,13 @@ void Matchmaking::waitForOpponent() {
   const auto hideBanner = [this, hasBanner] {
     if (hasBanner) client_.adverts->mediaBanner(false);
   };
-  client_.opponent_wait.begin(
-      {.dialog = client_.dialogs.get<Dialog_LFGProgress>(),
-       .put_away_notice = {"Поиск прерван: не сворачивайте игру, пока он идет.",
-                           "The search has stopped: keep the game open while it runs."},
-       .give_up = giveUp,
-       .on_reconnected = enqueueAgain,
-       .on_tick = [this] { requestBotIfDue(); },
-       .on_end = hideBanner});
+  client_.opponent_wait.begin({.dialog = client_.dialogs.get<Dialog_LFGProgress>(),
+                               .leave_notice = {"Поиск прерван: не сворачивайте игру, пока он идет.",
+                                                "The search has stopped: keep the game open while it runs."},
+                               .give_up = giveUp,
+                               .on_forgotten = enqueueAgain,
+                               .on_tick = [this] { requestBotIfDue(); },
+                               .on_end = hideBanner});
 }
 
 // Asks for a bot if the player has waited long enough, and again every 10 seconds in case the request got

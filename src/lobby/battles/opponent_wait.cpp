@@ -26,7 +26,7 @@ void OpponentWait::begin(Search search) {
       enqueueAgain();
     }
   });
-  cancelWhenPutAway();
+  cancelWhenPlayerLeaves();
 
   Dialog_LFGProgress& dialog = search_->dialog;
   dialog.startTimer();
@@ -41,15 +41,15 @@ void OpponentWait::begin(Search search) {
 
 // Ends the wait if the player leaves the game. On a desktop, the search continues while the game is behind
 // other windows.
-void OpponentWait::cancelWhenPutAway() {
-  const auto cancelWithNotice = [this, notice = search_->put_away_notice] {
+void OpponentWait::cancelWhenPlayerLeaves() {
+  const auto cancelWithNotice = [this, notice = search_->leave_notice] {
     cancel();
     client_.requests.showNoticeBox(client_.language.tr(captions::attention), client_.language.tr(notice));
   };
   if (client_.device.mobile()) {
-    put_away_listener_ = client_.application.stage.deactivated.add(cancelWithNotice);
+    leave_listener_ = client_.application.stage.deactivated.add(cancelWithNotice);
   } else if (const runtime::Window* window = client_.application.window()) {
-    put_away_listener_ = client_.loop.enterFrame.add([window, cancelWithNotice] {
+    leave_listener_ = client_.loop.enterFrame.add([window, cancelWithNotice] {
       if (!window->isVisible()) cancelWithNotice();
     });
   }
@@ -57,13 +57,13 @@ void OpponentWait::cancelWhenPutAway() {
 
 void OpponentWait::enqueueAgain() {
   const std::shared_ptr<const Search> search = search_;  // keeps the callback alive, even if it ends the wait
-  search->on_reconnected();
+  search->on_forgotten();
 }
 
 void OpponentWait::cancel() {
   if (!running()) return;
   const std::shared_ptr<const Search> search = end();
-  search->give_up();
+  search->give_up();  // notifies the server
   client_.frame.closeModalDialog(search->dialog, {}, search->transition);
 }
 
@@ -89,7 +89,7 @@ void OpponentWait::handleFoundDuel(const Record& push) {
     // Asking for the results ends the duel for both players.
     return client_.duels.queryAndShowDuelResults(toText(member(push, "session_uuid")), {});
   }
-  put_away_listener_.remove();
+  leave_listener_.remove();
   client_.gui.sounds.Play("bell", {.enforce_volume = true});
   if (found_duel_->kind == BattleKind::BOTPVP) {
     startDuel(std::move(*found_duel_));
@@ -102,7 +102,7 @@ void OpponentWait::handleFoundDuel(const Record& push) {
 void OpponentWait::handleCalledOffDuel() {
   ready_retry_.cancel();
   found_duel_.reset();
-  cancelWhenPutAway();
+  cancelWhenPlayerLeaves();  // again; this was off while a duel was found
   enqueueAgain();
 }
 
@@ -128,7 +128,7 @@ void OpponentWait::sendReady() {
 // How often a bot makes a bad move: more often against novices and against players with a low MMR
 static double stupidMoveChanceAgainst(const User& user) {
   const double for_novices = user.league() == LeagueType::NOVICES ? 0.4 : 0;
-  const double for_low_mmr = core::remap(user.MMR(), 0, 300, 0.5, 0);
+  const double for_low_mmr = core::remap(user.MMR(), 0, 300, 0.5, 0);  // 0.5 for MMR 0, 0 from 300
   return for_novices + for_low_mmr;
 }
 
@@ -144,8 +144,8 @@ void OpponentWait::startDuel(BattleData data) {
 
 void OpponentWait::launchBattle(const BattleData& data) {
   const auto showResults = [this, uuid = data.session_uuid](const BattleEnd& end) {
-    client_.duels.queryAndShowDuelResults(uuid, {}, end.extra);
-    client_.track.CustomEvent(platform::Metric::DUEL_BOOTSTRAP);
+    client_.duels.queryAndShowDuelResults(uuid, /*on_close=*/{}, end.extra);
+    client_.track.CustomEvent(platform::Metric::DUEL_BOOTSTRAP);  // in spite of its name, counted at the end
   };
   client_.battles.bootstrapGameplayModule(data, showResults);
 }
@@ -153,7 +153,7 @@ void OpponentWait::launchBattle(const BattleData& data) {
 std::shared_ptr<const OpponentWait::Search> OpponentWait::end() {
   push_listener_.remove();
   reconnection_listener_.remove();
-  put_away_listener_.remove();
+  leave_listener_.remove();
   ready_retry_.cancel();
   found_duel_.reset();
   if (search_->on_end) search_->on_end();

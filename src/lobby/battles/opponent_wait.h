@@ -21,10 +21,10 @@ class OpponentWait {
  public:
   struct Search {
     Dialog_LFGProgress& dialog;
-    core::Text put_away_notice;            // shown if the wait ends because the player has left the game
-    std::function<void()> give_up;         // tells the server that the player is no longer waiting
-    std::function<void()> on_reconnected;  // called when the server may have forgotten the waiting player
-    std::function<void()> on_tick = {};    // once a frame
+    core::Text leave_notice;             // shown if the wait ends because the player has left the game
+    std::function<void()> give_up;       // tells the server that the player is no longer waiting
+    std::function<void()> on_forgotten;  // called when the server may have forgotten the waiting player
+    std::function<void()> on_tick = {};  // once a frame
     std::function<void()> on_duel = {};
     std::function<void()> on_end = {};               // called after the wait, however it has ended
     Frame::Transition transition = Frame::animated;  // of the dialog
@@ -36,7 +36,7 @@ class OpponentWait {
   bool running() const { return search_ != nullptr; }
 
  private:
-  void cancelWhenPutAway();
+  void cancelWhenPlayerLeaves();
   void enqueueAgain();
   void handlePush(const runtime::Record& push);
   void handleFoundDuel(const runtime::Record& push);
@@ -49,7 +49,7 @@ class OpponentWait {
 
   Client& client_;
   std::shared_ptr<const Search> search_;  // null if the player isn't waiting
-  runtime::Listener push_listener_, reconnection_listener_, put_away_listener_;
+  runtime::Listener push_listener_, reconnection_listener_, leave_listener_;
   std::optional<BattleData> found_duel_;  // set until the duel begins or is called off
   net::SentRequest ready_request_;
   runtime::DelayedCall ready_retry_;

@@ -59,7 +59,7 @@ static std::vector<std::string> takeTrio(std::vector<Unit>& units, Corner one_si
   const std::string first = takeStrongest(units, one_side);
   const std::string second = takeStrongest(units, chance.Exclusive(2) ? one_side : other_side);
   const std::string third = takeStrongest(units, other_side);
-  return toss({first, second, third}, chance);
+  return toss({first, second, third}, chance);  // in random order
 }
 
 // The units of the deck, with upgraded corners. Corners that are 0 can't be upgraded.

@@ -45,9 +45,10 @@ void WorldMapEncounters::start(const Encounter& encounter) {
 }
 
 bool WorldMapEncounters::requireCompleteDeck() {
-  return checkMyDeckCompletenessAndShowWarning(client_, [this] {
-    visit_.exit_worldmap([this] { client_.navigator.showDeck(DeckCategory::UNIT, {}); });
-  });
+  const auto openDeckEditor = [this] {
+    visit_.exit_worldmap([this] { client_.navigator.showDeck(DeckCategory::UNIT, /*on_close=*/{}); });
+  };
+  return checkMyDeckCompletenessAndShowWarning(client_, openDeckEditor);
 }
 
 // Chests and mines

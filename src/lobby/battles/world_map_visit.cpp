@@ -147,7 +147,7 @@ void WorldMapVisit::actually_launch_map(std::span<const std::uint32_t> storage, 
   };
   frame.showScreen(screen, {.on_tick = [this, &screen] { update(screen); },
                             .leave = saveAndLeave,
-                            .on_end = [this] { putAway(); }});
+                            .on_end = [this] { destroyMap(); }});
   // Otherwise "LOADING THE MAP..." would flash up before and after boss fights.
   client_.screens.get<Screen_WorldMapLoading>().wg_panel.visible = false;
 }
@@ -218,7 +218,7 @@ void WorldMapVisit::discover(int x, int y) {
 void WorldMapVisit::renewMap() {
   const bool isFree =
       client_.frame.isIdle() && !client_.frame.tutorialRuns() && client_.application.stage.touches().empty();
-  if (isFree) exit_worldmap({});  // the loading screen below then loads the map
+  if (isFree) exit_worldmap(/*on_exited=*/{});  // the loading screen below then loads the map
 }
 
 void WorldMapVisit::enableMouseEvents(bool enable) {
@@ -282,7 +282,7 @@ void WorldMapVisit::exit_worldmap(Callback on_exited) {
   });
 }
 
-void WorldMapVisit::putAway() {
+void WorldMapVisit::destroyMap() {
   wg_map_->removeFromParent();
   client_.application.release(wg_map_);  // destroys it later, because one of its callbacks may be running
   wg_map_.reset();

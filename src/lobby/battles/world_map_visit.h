@@ -55,7 +55,7 @@ class WorldMapVisit {
   void update(Screen_WorldMap& screen);  // once a frame, while the map is shown
   void discover(int x, int y);
   void renewMap();
-  void putAway();
+  void destroyMap();
 
   Client& client_;
   // Saves the changes, since a phone may end the game in the background.

@@ -222,7 +222,7 @@ static_assert(std::ranges::count(steps, "a mission is over", &Step::moment) == N
               "each mission has its row in lobby/battles/missions.cpp");
 const std::span<const Step> longLesson = steps;
 
-unsigned missionsOver(unsigned steps) {
+unsigned countPlayedMissions(unsigned steps) {
   const auto passed = longLesson.first(std::min<std::size_t>(steps, longLesson.size()));
   return static_cast<unsigned>(std::ranges::count(passed, "a mission is over", &Step::moment));
 }

@@ -9,7 +9,7 @@ namespace lobby {
 extern const std::span<const Lesson::Step> longLesson;
 
 inline constexpr unsigned NUM_MISSIONS = 3;
-unsigned missionsOver(unsigned steps);  // number of missions that are over after this many steps
+unsigned countPlayedMissions(unsigned steps);  // number of missions that are over after this many steps
 
 bool canAffordLongLesson(Client& client);  // whether the player has enough coins to finish the lesson
 // Whether the player can afford the whole lesson, and hasn't done any part of it yet.
