@@ -15,54 +15,55 @@ namespace {
 using bridge::Session;
 using runtime::Record;
 
-[[noreturn]] void wrong(const char* needed) {
+[[noreturn]] void throwExpected(const char* needed) {
   throw std::invalid_argument(std::string(needed) + " is needed");
 }
 
 void read(const Record& value, std::string& into) {
-  if (!value.is_string()) wrong("a text");
+  if (!value.is_string()) throwExpected("a text");
   into = value.get<std::string>();
 }
 
 void read(const Record& value, bool& into) {
-  if (!value.is_boolean()) wrong("true or false");
+  if (!value.is_boolean()) throwExpected("true or false");
   into = value.get<bool>();
 }
 
 void read(const Record& value, double& into) {
-  if (!value.is_number()) wrong("a number");
+  if (!value.is_number()) throwExpected("a number");
   into = value.get<double>();
 }
 
 void read(const Record& value, unsigned& into) {
   const bool isValid =
       value.is_number_unsigned() && value.get<std::uint64_t>() <= std::numeric_limits<unsigned>::max();
-  if (!isValid) wrong("a whole number from 0");
+  if (!isValid) throwExpected("a whole number from 0");
   into = value.get<unsigned>();
 }
 
+// Reads the number of a card's copies or upgrades.
 void read(const Record& value, int& into) {
   unsigned number = 0;
   read(value, number);
-  if (number > 100) wrong("a whole number up to 100");
+  if (number > 100) throwExpected("a whole number up to 100");
   into = static_cast<int>(number);
 }
 
 void read(const Record& value, runtime::RecordPtr& into) {
-  if (!value.is_object()) wrong("a record");
+  if (!value.is_object()) throwExpected("a record");
   into = runtime::share(value);
 }
 
 template <class Item>
 void read(const Record& value, std::vector<Item>& into) {
-  if (!value.is_array()) wrong("a list");
+  if (!value.is_array()) throwExpected("a list");
   into.clear();
   for (const Record& item : value) read(item, into.emplace_back());
 }
 
 template <class Item>
 void read(const Record& value, std::array<Item, 4>& into) {
-  if (!value.is_array() || value.size() != into.size()) wrong("a list of four values");
+  if (!value.is_array() || value.size() != into.size()) throwExpected("a list of four values");
   for (std::size_t i = 0; i < into.size(); ++i) read(value[i], into[i]);
 }
 
@@ -70,12 +71,12 @@ void read(const Record& value, std::array<Item, 4>& into) {
 // is its position in decks.
 void readKinds(const Record& value,
                const std::function<void(int kind, const std::string& id, const Record&)>& readCard) {
-  if (!value.is_object()) wrong("a record");
+  if (!value.is_object()) throwExpected("a record");
   constexpr std::string_view sections[] = {"units", "spells", "special", "weapons"};  // by kind
   for (const auto& [section, cards] : value.items()) {
     const auto found = std::ranges::find(sections, section);
     if (found == std::end(sections) || !cards.is_object())
-      wrong("a record of \"units\", \"spells\", \"special\" and \"weapons\"");
+      throwExpected("a record of \"units\", \"spells\", \"special\" and \"weapons\"");
     const int kind = static_cast<int>(found - std::begin(sections));
     for (const auto& [id, card] : cards.items()) readCard(kind, id, card);
   }

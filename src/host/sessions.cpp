@@ -65,6 +65,7 @@ Cards unitsOf(int tier, std::initializer_list<Family> families) {
   return units;
 }
 
+// Returns the units that aren't made by fusing.
 Cards baseUnits() {
   Cards units;
   for (int tier = 0; tier < numTiers; ++tier) {
@@ -122,26 +123,26 @@ bridge::Session loadFiles(runtime::Application& application,
 
 Sessions::Sessions(runtime::Application& application)
     : application_(application),
-      base_(loadFiles(application)),
+      sessionTemplate_(loadFiles(application)),
       typeface_(application.file("assets/gui/typeface.ttf")) {
-  base_.language = application.device.language.substr(0, 2);
-  base_.safeAreaInsets = application.device.safeAreaInsets;
+  sessionTemplate_.language = application.device.language.substr(0, 2);  // "en" of "en-US"
+  sessionTemplate_.safeAreaInsets = application.device.safeAreaInsets;
 }
 
 bridge::Session Sessions::make(const std::string& name) {
   const bridge::BattleRow* kind = bridge::battleNamed(name);
   if (!kind) throw std::runtime_error("unknown kind of battle: \"" + name + "\"");
 
-  bridge::Session session = base_;
+  bridge::Session session = sessionTemplate_;
   session.gameMode = kind->mode;
   session.duelBotMode = kind->duelBotMode;
   // Values that the kind of battle leaves open are "" or 0.
   constexpr const char* elements[] = {"air", "earth", "fire", "water"};
   session.map_filename = *kind->map ? kind->map : anyMap;
-  session.map_setting = *kind->setting ? kind->setting : elements[between(0, 3)];
+  session.map_setting = *kind->setting ? kind->setting : elements[randomBetween(0, 3)];
   session.my_hp = session.enemy_hp = kind->health ? kind->health : 4;
   session.turn_timeout = kind->turnTimeout ? kind->turnTimeout : 120;
-  session.initial_seed = between(0, 9999999);
+  session.initial_seed = randomBetween(0, 9999999);
   session.first_turn_is_mine = true;
 
   const bool isRussian = session.language == "ru";
@@ -162,30 +163,30 @@ void Sessions::dealCards(bridge::Session& session) {
   switch (bridge::battleWithMode(session.gameMode)->kind) {
     using enum bridge::BattleKind;
     case MULTIPLAYERPVP:
-      duel(session);
+      prepareDuel(session);
       break;
     case TUTORIAL:
       break;  // the tutorial has its own cards
     case RAID:
-      raid(session);
+      prepareRaid(session);
       break;
     case TITAN:
-      titan(session);
+      prepareTitan(session);
       break;
     case MORTAL:
-      mortal(session);
+      prepareMortal(session);
       break;
     case POWER:
-      power(session);
+      preparePower(session);
       break;
     case REPLAY:
       session.replayContent = shortReplay();
       break;
     case DUNGEON:
-      dungeon(session);
+      prepareDungeon(session);
       break;
     default:
-      practice(session);
+      preparePractice(session);
   }
 }
 
@@ -206,7 +207,7 @@ void Sessions::drawPlayers(bridge::Session& session) {
 
 // Decks and hands
 
-void Sessions::practice(bridge::Session& session) {
+void Sessions::preparePractice(bridge::Session& session) {
   addAll(session.my_cards, deckUnits);
   addAll(session.my_cards, deckSupports);
   addAll(session.my_cards, deckSpecials);
@@ -217,7 +218,7 @@ void Sessions::practice(bridge::Session& session) {
 }
 
 // Gives both sides the same deck, which is random and new for each duel.
-void Sessions::duel(bridge::Session& session) {
+void Sessions::prepareDuel(bridge::Session& session) {
   // Adds a random number of copies of random cards to the deck, until there are at least `minCards`. Returns
   // the added cards.
   const auto addToDeck = [&](const auto& kinds, int minCards, const auto& drawNumCopies) {
@@ -232,15 +233,15 @@ void Sessions::duel(bridge::Session& session) {
     addAll(session.my_cards, cards);
     return cards;
   };
-  const auto upToLimit = [&](const bridge::CardEntry& kind) { return between(0, kind.limit); };
-  const auto oneToThree = [&](const bridge::CardEntry&) { return between(1, 3); };
+  const auto upToLimit = [&](const bridge::CardEntry& kind) { return randomBetween(0, kind.limit); };
+  const auto oneToThree = [&](const bridge::CardEntry&) { return randomBetween(1, 3); };
 
   const bridge::CardDatabase& all = *session.cardDatabase;
-  const int minSpells = 12 - between(0, 6);  // 6 to 12
+  const int minSpells = 12 - randomBetween(0, 6);  // 6 to 12
   const Cards units = addToDeck(all.units, 20, upToLimit);
   Cards supports = addToDeck(all.spells, minSpells, upToLimit);
   // Weapons and special cards are usually rarer than spells.
-  const int minWeapons = minSpells - between(0, minSpells - 1);  // 1 to `minSpells`
+  const int minWeapons = minSpells - randomBetween(0, minSpells - 1);  // 1 to `minSpells`
   const int minSpecials = minWeapons;
   std::ranges::copy(addToDeck(all.weapons, minWeapons, upToLimit), std::back_inserter(supports));
   addToDeck(all.specials, minSpecials, oneToThree);
@@ -250,25 +251,25 @@ void Sessions::duel(bridge::Session& session) {
   session.enemy_hand = openingHand(units, supports);
 }
 
-void Sessions::raid(bridge::Session& session) {
+void Sessions::prepareRaid(bridge::Session& session) {
   session.my_hand = raidHand();
   session.enemy_hand = raidHand();
   addAll(session.my_cards, session.my_hand);
   addAll(session.enemy_cards, session.enemy_hand);
 }
 
-void Sessions::titan(bridge::Session& session) {
+void Sessions::prepareTitan(bridge::Session& session) {
   bridge::add(session.my_cards, "c_blue_titan", /*copies=*/20);
   session.my_hand.assign(handSize, "c_blue_titan");
   session.my_skilled_units = {"c_blue_titan"};
   const Cards units = baseUnits();
   addAll(session.enemy_cards, units, /*copies=*/2);
   const int last = static_cast<int>(units.size()) - 1;
-  for (int i = 0; i < handSize; ++i) session.enemy_hand.push_back(units[between(0, last)]);
+  for (int i = 0; i < handSize; ++i) session.enemy_hand.push_back(units[randomBetween(0, last)]);
 }
 
 // In this mode the board is full of ties, which the player can only break with spells.
-void Sessions::mortal(bridge::Session& session) {
+void Sessions::prepareMortal(bridge::Session& session) {
   Cards spells;  // two copies of each
   for (const auto& spell : session.cardDatabase->spells) spells.insert(spells.end(), 2, spell.id);
   addAll(session.my_cards, spells);
@@ -293,7 +294,7 @@ static void addEnemyUnit(bridge::Session& session, const std::string& id, int ex
 }
 
 // The player has the usual deck. The opponent has five upgraded units of each tier from the second.
-void Sessions::power(bridge::Session& session) {
+void Sessions::preparePower(bridge::Session& session) {
   addAll(session.my_cards, deckUnits);
   addAll(session.my_cards, deckSpecials);
   Cards remainingUnits = deckUnits;
@@ -309,14 +310,14 @@ void Sessions::power(bridge::Session& session) {
     Cards units = unitsOf(tier, {&All::units, &All::fused1, &All::fused2});
     for (int i = 0; i < 5; ++i) {
       const std::string id = draw(units);
-      const int extraValue = between(least, most);
+      const int extraValue = randomBetween(least, most);
       addEnemyUnit(session, id, extraValue);
     }
   }
 }
 
-void Sessions::dungeon(bridge::Session& session) {
-  Cards bosses = unitsOf(between(0, numTiers - 1), {&bridge::TieredCards::fused2});
+void Sessions::prepareDungeon(bridge::Session& session) {
+  Cards bosses = unitsOf(randomBetween(0, numTiers - 1), {&bridge::TieredCards::fused2});
   session.dungeonConfig = runtime::share({{"boss", draw(bosses)},
                                           {"boss_encounter_room", 4},
                                           {"chest_encounter_room", -1},
@@ -334,7 +335,7 @@ void Sessions::dungeon(bridge::Session& session) {
 // twice.
 Sessions::Cards Sessions::openingHand(Cards units, Cards supports) {
   Cards hand;
-  const std::size_t numUnits = between(3, 4);
+  const std::size_t numUnits = randomBetween(3, 4);
   while (hand.size() < numUnits) hand.push_back(draw(units));
   while (hand.size() < handSize) hand.push_back(draw(supports));
   return hand;
@@ -344,7 +345,7 @@ Sessions::Cards Sessions::openingHand(Cards units, Cards supports) {
 Sessions::Cards Sessions::raidHand() {
   enum Corner { top, right, bottom, left };
   std::vector<bridge::UnitEntry> remainingUnits;
-  for (const auto& unit : base_.cardDatabase->units) {
+  for (const auto& unit : sessionTemplate_.cardDatabase->units) {
     if (runtime::holds(deckUnits, unit.id)) remainingUnits.push_back(unit);
   }
   const auto takeBest = [&](Corner corner) {
@@ -358,7 +359,7 @@ Sessions::Cards Sessions::raidHand() {
   };
   const auto takeThree = [&](Corner corner, Corner oppositeCorner) {
     Cards cards{takeBest(corner)};
-    const bool isCornerAgain = between(0, 1) == 0;
+    const bool isCornerAgain = randomBetween(0, 1) == 0;
     cards.push_back(takeBest(isCornerAgain ? corner : oppositeCorner));
     cards.push_back(takeBest(oppositeCorner));
     return cards;
@@ -371,13 +372,13 @@ Sessions::Cards Sessions::raidHand() {
 }
 
 std::string Sessions::draw(Cards& from) {
-  const auto card = from.begin() + between(0, static_cast<int>(from.size()) - 1);
+  const auto card = from.begin() + randomBetween(0, static_cast<int>(from.size()) - 1);
   std::string id = *card;
   from.erase(card);
   return id;
 }
 
-int Sessions::between(int least, int most) {
+int Sessions::randomBetween(int least, int most) {
   return least + static_cast<int>(application_.random.next() * (most - least + 1));
 }
 

@@ -26,21 +26,21 @@ class Sessions {
  private:
   using Cards = std::vector<std::string>;
   void dealCards(bridge::Session& session);
-  void practice(bridge::Session& session);
-  void duel(bridge::Session& session);
-  void raid(bridge::Session& session);
-  void titan(bridge::Session& session);
-  void mortal(bridge::Session& session);
-  void power(bridge::Session& session);
-  void dungeon(bridge::Session& session);
+  void preparePractice(bridge::Session& session);
+  void prepareDuel(bridge::Session& session);
+  void prepareRaid(bridge::Session& session);
+  void prepareTitan(bridge::Session& session);
+  void prepareMortal(bridge::Session& session);
+  void preparePower(bridge::Session& session);
+  void prepareDungeon(bridge::Session& session);
 
   Cards openingHand(Cards units, Cards supports);
   Cards raidHand();
-  std::string draw(Cards& from);     // removes a random card and returns it
-  int between(int least, int most);  // a random number
+  std::string draw(Cards& from);           // removes a random card and returns it
+  int randomBetween(int least, int most);  // a random number
 
   runtime::Application& application_;
-  bridge::Session base_;
+  bridge::Session sessionTemplate_;
   const runtime::Typeface typeface_;
 };
 

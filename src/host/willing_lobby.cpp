@@ -19,7 +19,7 @@ WillingLobby::WillingLobby(runtime::Application& application) : delayedCalls_(ap
   };
 }
 
-static runtime::Record contentOf(const runtime::RecordPtr& record) { return record ? *record : nullptr; }
+static runtime::Record contentOrNull(const runtime::RecordPtr& record) { return record ? *record : nullptr; }
 
 template <class... Values>
 void WillingLobby::report(const char* command, const Values&... values) {
@@ -28,7 +28,7 @@ void WillingLobby::report(const char* command, const Values&... values) {
   commandReceived(command, arguments);
 }
 
-void WillingLobby::agree(AnswerCallback answer) {
+void WillingLobby::acknowledge(AnswerCallback answer) {
   delayedCalls_.inNextTurn([answer = std::move(answer)] { answer(true); });
 }
 
@@ -60,16 +60,16 @@ void WillingLobby::MultiplayerPvPSession_BootstrapFinished() { report("bootstrap
 
 void WillingLobby::MultiplayerPvPSession_MyMove(const Move& move, AnswerCallback answer) {
   report("multiplayerpvp.turn", move.turn, move.cardID, move.cardIndex, move.cellID, move.myHealth,
-         move.enemyHealth, move.turnIsOver, move.drawnCardID, contentOf(move.extra));
-  agree(std::move(answer));
+         move.enemyHealth, move.turnIsOver, move.drawnCardID, contentOrNull(move.extra));
+  acknowledge(std::move(answer));
 }
 void WillingLobby::MultiplayerPvPSession_PassMyTurn(const PassedTurn& pass, AnswerCallback answer) {
   report("multiplayerpvp.pass", pass.turn, pass.turnIsOver, pass.cardID, pass.cardIndex, pass.drawnCardID);
-  agree(std::move(answer));
+  acknowledge(std::move(answer));
 }
 void WillingLobby::MultiplayerPvPSession_SkipTurnOnTimeout(AnswerCallback answer) {
   report("multiplayerpvp.skip_turn");
-  agree(std::move(answer));
+  acknowledge(std::move(answer));
 }
 
 static const char* resultOf(unsigned myHealth, unsigned enemyHealth) {
@@ -79,7 +79,7 @@ static const char* resultOf(unsigned myHealth, unsigned enemyHealth) {
 void WillingLobby::MultiplayerPvPSession_CheckEndgameState(unsigned myHealth, unsigned enemyHealth,
                                                            AnswerCallback answer) {
   report("multiplayerpvp.endgame_check", myHealth, enemyHealth);
-  agree(std::move(answer));
+  acknowledge(std::move(answer));
   const char* result = resultOf(myHealth, enemyHealth);
   delayedCalls_.inNextTurn(
       [this, result] { push(bridge::Endgame{result}); });  // otherwise sent by the server
@@ -97,11 +97,11 @@ void WillingLobby::MultiplayerPvPSession_OnFinish() {
 // Every other battle
 
 void WillingLobby::LocalSession_Finish(bool won, runtime::RecordPtr extra) {
-  report("localsession.finish", won, contentOf(extra));
+  report("localsession.finish", won, contentOrNull(extra));
   close();
 }
 void WillingLobby::LocalSession_Retreat(runtime::RecordPtr extra) {
-  report("localsession.retreat", contentOf(extra));
+  report("localsession.retreat", contentOrNull(extra));
   close();
 }
 

@@ -48,7 +48,7 @@ class WillingLobby : public bridge::LobbyConnection {
   void LogToConsole(const std::string& text) override;
 
  protected:
-  virtual void agree(AnswerCallback answer);
+  virtual void acknowledge(AnswerCallback answer);
 
  private:
   template <class... Values>

@@ -32,9 +32,9 @@ struct HoardingLobby : WillingLobby {
     hoard.push_back([nextStep] { nextStep(bridge::FirstDuelStep::turns); });
     WillingLobby::Tutorial_RegisterNextStepHandler(nextStep);
   }
-  void agree(AnswerCallback answer) override {
+  void acknowledge(AnswerCallback answer) override {
     hoard.push_back([answer] { answer(true); });
-    WillingLobby::agree(answer);
+    WillingLobby::acknowledge(answer);
   }
   std::vector<std::function<void()>> hoard;
 };

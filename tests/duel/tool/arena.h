@@ -54,9 +54,9 @@ class Arena {
   // The lobby
   struct Lobby : host::WillingLobby {
     using WillingLobby::WillingLobby;
-    void agree(AnswerCallback answer) override {
+    void acknowledge(AnswerCallback answer) override {
       if (losesAnswers) return answer(false);
-      if (acknowledges) WillingLobby::agree(std::move(answer));
+      if (acknowledges) WillingLobby::acknowledge(std::move(answer));
     }
     bool acknowledges = true, losesAnswers = false;
   };
