@@ -31,6 +31,7 @@ std::shared_ptr<const runtime::TextureAtlas> fromContainer(runtime::Application&
 
 // Makes a bitmap font of a text's characters, in the size and colour in which the text is drawn.
 runtime::FontPtr fontFromText(runtime::Application& application, const runtime::TextField& text);
+// Makes a bitmap font of these characters.
 runtime::FontPtr fontFromCharacters(runtime::Application& application, const runtime::FontPtr& font,
                                     const std::string& characters, double size);
 }  // namespace CardAtlasBuilder

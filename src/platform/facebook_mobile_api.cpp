@@ -73,7 +73,7 @@ void FacebookMobileAPI::requestLogin(LoginCallback answer) {
   if (requests_.isPending("FB_login")) return answer(false, Record());
   requests_.ask("FB_login", {config_.FB_APP_PERMISSIONS, config_.FB_APP_PERMISSIONS_TYPE},
                 [answer = std::move(answer)](const std::string* eventData) {
-                  answer(eventData != nullptr, loginProof(eventData));
+                  answer(/*loggedIn=*/eventData != nullptr, loginProof(eventData));
                 });
 }
 
@@ -186,14 +186,17 @@ void FacebookMobileAPI::showInvitationDialog(std::function<void(const std::optio
 void FacebookMobileAPI::showFeedPublishDialog(std::function<void(bool)> answer, const std::string&,
                                               const std::string& text, const FeedPostAttachment& attachment) {
   requests_.ask("FB_share", {text, attachment.img_url},
-                [answer = std::move(answer)](const std::string* eventData) { answer(eventData != nullptr); });
+                [answer = std::move(answer)](const std::string* eventData) {
+                  answer(/*published=*/eventData != nullptr);
+                });
 }
 
 void FacebookMobileAPI::showRequestDialog(std::function<void(bool)> answer, const Uids& target_uids,
                                           const std::string& text, const std::string& id,
                                           const std::string& value) {
-  requests_.ask("FB_apprequest", {text, target_uids, id, value},
-                [answer = std::move(answer)](const std::string* eventData) { answer(eventData != nullptr); });
+  requests_.ask(
+      "FB_apprequest", {text, target_uids, id, value},
+      [answer = std::move(answer)](const std::string* eventData) { answer(/*sent=*/eventData != nullptr); });
 }
 
 void FacebookMobileAPI::parseStartupArguments(

@@ -21,7 +21,7 @@ std::optional<SocialNetworkUser> GooglePlayGamesAPI::viewer() {
 }
 
 std::optional<std::string> GooglePlayGamesAPI::userLoggedIn() {
-  const auto user = viewer();
+  const auto user = viewer();  // the player who is logged in
   return user ? std::optional(user->uid) : std::nullopt;
 }
 

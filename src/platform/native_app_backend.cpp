@@ -109,7 +109,7 @@ void NativeAppBackend::alertDialog(AlertCallback answer, std::string_view title,
   const Record isShown =
       extension_.call("AlertDialog", {title, text, button1_caption, orNull(button2_caption)});
   if (!runtime::toBoolean(isShown)) return answer(/*button=*/-1);
-  requests_.await("AlertDialog", [answer = std::move(answer)](const std::string* button) {
+  requests_.setCallback("AlertDialog", [answer = std::move(answer)](const std::string* button) {
     // `button` isn't null, since dialogs have no failure event.
     answer(runtime::toInteger(std::string_view(*button)));
   });
@@ -131,7 +131,7 @@ void NativeAppBackend::tryRateApp(std::string_view title, std::string_view text,
 void NativeAppBackend::login(ILoginPlatformAPI::LoginCallback answer) {
   ASSERT(!requests_.isPending("Login"), "a login is already pending");
   requests_.ask("Login", {}, [answer = std::move(answer)](const std::string* eventData) {
-    answer(eventData != nullptr, loginProof(eventData));
+    answer(/*loggedIn=*/eventData != nullptr, loginProof(eventData));
   });
 }
 
@@ -144,8 +144,9 @@ Record NativeAppBackend::loggedIn() const {
 
 void NativeAppBackend::OdnoklassnikiLogin(std::function<void(bool)> answer) {
   if (requests_.isPending("OK_login")) return answer(false);
-  requests_.ask("OK_login", {},
-                [answer = std::move(answer)](const std::string* eventData) { answer(eventData != nullptr); });
+  requests_.ask("OK_login", {}, [answer = std::move(answer)](const std::string* eventData) {
+    answer(/*loggedIn=*/eventData != nullptr);
+  });
 }
 
 bool NativeAppBackend::OdnoklassnikiApiCall(std::function<void(const Record&)> answer,

@@ -11,7 +11,7 @@ NativeRequests::NativeRequests(NativeExtension& extension)
 
 void NativeRequests::ask(const std::string& call, const NativeExtension::Arguments& arguments,
                          AnswerCallback answer) {
-  await(call, std::move(answer));
+  setCallback(call, std::move(answer));
   extension_.call(call, arguments);
 }
 
@@ -19,7 +19,7 @@ bool NativeRequests::askForResult(const std::string& call, const NativeExtension
                                   AnswerCallback answer) {
   const runtime::Record id = extension_.call(call, arguments);
   if (!id.is_string()) return false;
-  await(id.get<std::string>(), std::move(answer));
+  setCallback(id.get<std::string>(), std::move(answer));
   return true;
 }
 

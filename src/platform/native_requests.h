@@ -18,7 +18,7 @@ class NativeRequests {
   // Only one request of each kind can be pending; a new one replaces it.
   void ask(const std::string& call, const NativeExtension::Arguments& arguments, AnswerCallback answer);
   // Waits for the answer to a call that was already made.
-  void await(const std::string& call, AnswerCallback answer) { callbacks_[call] = std::move(answer); }
+  void setCallback(const std::string& call, AnswerCallback answer) { callbacks_[call] = std::move(answer); }
   bool isPending(const std::string& call) const { return callbacks_.contains(call); }
 
   // For calls that return the id of a later result. If the device returns none, this returns false and never

@@ -19,9 +19,9 @@ static void read(const Record& value, std::vector<std::uint32_t>& into) {
   for (const Record& number : value) into.push_back(runtime::toUnsigned(number));
 }
 
-static Record write(bool value) { return value ? 1 : 0; }
-static Record write(const std::optional<double>& value) { return value ? Record(*value) : Record(); }
-static Record write(const auto& value) { return value; }
+static Record toRecord(bool value) { return value ? 1 : 0; }
+static Record toRecord(const std::optional<double>& value) { return value ? Record(*value) : Record(); }
+static Record toRecord(const auto& value) { return value; }
 
 template <class Value>
 Value Setting<Value>::get() const {
@@ -40,7 +40,7 @@ bool Setting<Value>::isSet() const {
 template <class Value>
 Setting<Value>& Setting<Value>::operator=(const Value& value) {
   ASSERT(store_, "nobody is logged in");
-  store_->set(key_, write(value));
+  store_->set(key_, toRecord(value));
   return *this;
 }
 

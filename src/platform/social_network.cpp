@@ -21,11 +21,11 @@ void ISocialNetworkAPI::showInvitationDialog(std::function<void(const std::optio
 }
 void ISocialNetworkAPI::showFeedPublishDialog(std::function<void(bool)> answer, const std::string&,
                                               const std::string&, const FeedPostAttachment&) {
-  answer(false);
+  answer(/*published=*/false);
 }
 void ISocialNetworkAPI::showRequestDialog(std::function<void(bool)> answer, const Uids&, const std::string&,
                                           const std::string&, const std::string&) {
-  answer(false);
+  answer(/*sent=*/false);
 }
 std::string ISocialNetworkAPI::formatFeedPostResource(const std::string&) const { return {}; }
 

@@ -82,7 +82,7 @@ const std::optional<SocialNetworkUser>& SteamSocialAPI::viewer() {
 }
 
 std::optional<std::string> SteamSocialAPI::userLoggedIn() {
-  const std::optional<SocialNetworkUser>& user = viewer();
+  const std::optional<SocialNetworkUser>& user = viewer();  // who is logged in
   return user ? std::optional(user->uid) : std::nullopt;
 }
 

@@ -32,7 +32,8 @@ void Track::NewLevelEvent(unsigned level) {
 
 void Track::report(Event event) {
   if (disabled_) return;
-  if (level_) {
+  const bool isPlayerKnown = level_ != nullptr;
+  if (isPlayerKnown) {
     send(event);
   } else {
     waitingEvents_.push_back(std::move(event));
@@ -49,7 +50,8 @@ void Track::send(const Event& event) {
 
 void Track::ScreenView(const std::string& id) {
   if (disabled_) return;
-  if (level_) {
+  const bool isPlayerKnown = level_ != nullptr;
+  if (isPlayerKnown) {
     backend_.trackAnalyticsScreenView(id);
   } else {
     waitingScreenViews_.push_back(id);
