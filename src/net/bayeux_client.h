@@ -43,7 +43,7 @@ class BayeuxClient : public std::enable_shared_from_this<BayeuxClient> {
   std::string_view getStatus() const;  // such as "handshaking" or "connected"
   const std::string& getClientId() const { return clientId_; }
 
-  // These throw if the session is disconnected.
+  // These throw if the session is disconnected. `props` are further fields of the message.
   void publish(const std::string& channel, runtime::Record content, Callback onReply = {},
                const runtime::RecordPtr& props = nullptr);
   // Calls back for each message on the channel. Also subscribes on the server, unless the channel has a

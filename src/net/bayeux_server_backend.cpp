@@ -31,7 +31,7 @@ BayeuxServerBackend::BayeuxServerBackend(runtime::Application& application, runt
       application_(application),
       client_(client),
       http_(http),
-      alive_(std::make_shared<char>()) {}
+      alive_(std::make_shared<char>()) {}  // `alive_` expires with this object
 
 // This may run in a callback, while the session is still delivering messages, so the session is freed later.
 BayeuxServerBackend::~BayeuxServerBackend() {
@@ -185,7 +185,7 @@ void BayeuxServerBackend::handleReconnection() {
 }
 
 void BayeuxServerBackend::handleConnectionLoss() {
-  isConnectionLost_ = hasBeenConnected_;
+  isConnectionLost_ = hasBeenConnected_;  // the first one may not exist yet
   answerAllWithNull();
 }
 
@@ -210,6 +210,7 @@ SentRequest BayeuxServerBackend::enqueueRequest(const std::string& cmd, Record p
 SentRequest BayeuxServerBackend::serverPublish(const std::string& channel, Record data,
                                                AnswerCallback callback) {
   if (!canSend()) return {};
+  // The answer is recognised by its channel, so it needs no id.
   return publish(channel, std::move(data), noCallbackId, std::move(callback));
 }
 
@@ -289,7 +290,7 @@ void BayeuxServerBackend::handleFatalError(const Record& answer) {
   Record push = answer;
   push["__cmd"] = "server.error";
   const std::weak_ptr alive = alive_;
-  notifications.dispatch(application_.errors, push);
+  notifications.dispatch(application_.errors, push);  // may destroy this object
   if (!alive.expired()) disconnectForGood();
 }
 
@@ -298,7 +299,7 @@ void BayeuxServerBackend::handlePush(const Record& data) {
   const bool isConflict = member(data, "__cmd") == "session.conflict";
   if (isConflict && isDisconnectedForGood_) return;
   const std::weak_ptr alive = alive_;
-  notifications.dispatch(application_.errors, data);
+  notifications.dispatch(application_.errors, data);  // may destroy this object
   if (isConflict && !alive.expired()) disconnectForGood();
 }
 
