@@ -135,7 +135,7 @@ void Controller::initAdverts() {
   const platform::SocialNetworkUser& me = client_.session->user_profile;
   std::optional<std::string> age;
   if (me.age > 0) age = std::to_string(me.age);
-  client_.adverts->init(client_.session->user.qvuid(), me.is_man ? "male" : "female", age);
+  client_.adverts->init(/*player_id=*/client_.session->user.qvuid(), me.is_man ? "male" : "female", age);
 }
 
 void Controller::tick() {

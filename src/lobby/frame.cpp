@@ -87,7 +87,7 @@ void Frame::listenToBackKey() {
 void Frame::update() {
   if (needs_refill_) refill();  // before the updates, since it may close a view
   dialogs_stack_->update();
-  runChanges();
+  runPendingChanges();
   screen_stack_->update();
 }
 
@@ -96,7 +96,7 @@ void Frame::refill() {
   if (needs_refill_) return;
   screen_stack_->refill();
   dialogs_stack_->refill();
-  runChanges();
+  runPendingChanges();
 }
 
 // Whether a battle or a transition is running, or an animation blocks the input. Requests block it too, but
@@ -186,11 +186,11 @@ void Frame::clickClosingButton() {
 
 void Frame::enqueueChange(Callback change) {
   queued_changes_.push_back(std::move(change));
-  runChanges();
+  runPendingChanges();
 }
 
 // Runs what is waiting, until a transition begins or nothing is left.
-void Frame::runChanges() {
+void Frame::runPendingChanges() {
   while (!dialogs_stack_->inTransition() && !is_filling_dialog_) {
     const bool hasChanged = closeUncoveredDialog() || runQueuedChange() || showWaitingMessages();
     if (!hasChanged) return;
@@ -237,7 +237,7 @@ void Frame::showModalDialog(Symbol& dialog, Showing showing, Transition transiti
   showing.clicks.merge(takeWaitingClicks(dialog));  // set by `onClick` before this call
   showing.fill = [this, fill = std::move(showing.fill)] {
     if (!fill) return;
-    is_filling_dialog_ = true;  // `runChanges` waits for the end of `fill`
+    is_filling_dialog_ = true;  // `runPendingChanges` waits for the end of `fill`
     // The deleter is called at the end of this function, even if `fill` throws.
     const std::shared_ptr<void> resetAtEnd(nullptr, [this](void*) { is_filling_dialog_ = false; });
     fill();
@@ -252,7 +252,7 @@ void Frame::showModalDialog(Symbol& dialog, Showing showing, Transition transiti
 }
 
 void Frame::showInTurn(Symbol& dialog, Callback show) {
-  // A dialog in use has an entry, which `runChanges` removes some time after the dialog has closed.
+  // A dialog in use has an entry, which `runPendingChanges` removes some time after the dialog has closed.
   const bool hasEntry = waiting_messages_.contains(&dialog);
   const bool isClosed =
       queued_changes_.empty() && !dialogs_stack_->inTransition() && !dialogs_stack_->hasObject(dialog);
@@ -441,7 +441,8 @@ void Frame::layoutTopPanel() {
 
 void Frame::layoutScreen(Screen& screen) {
   const Rectangle& bounds = screen.bounds();
-  const double scale = virtual_viewport_.width / (bounds.x + bounds.width);
+  const double designWidth = bounds.x + bounds.width;
+  const double scale = virtual_viewport_.width / designWidth;
   screen.setScale(scale);
   screen.setPosition({virtual_viewport_.x, virtual_viewport_.y});
   screen.layoutControls(virtual_viewport_.height / scale);

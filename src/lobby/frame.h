@@ -117,7 +117,7 @@ class Frame {
   void createStacks();
   void listenToBackKey();
   void enqueueChange(Callback change);
-  void runChanges();
+  void runPendingChanges();
   bool closeUncoveredDialog();
   bool runQueuedChange();
   bool showWaitingMessages();

@@ -16,7 +16,7 @@ Jukebox::Jukebox(gui::Gui& gui, std::vector<Track> tracks, double desired_volume
       tracks_(std::move(tracks)),
       max_volume_(desired_volume),
       max_loop_repeats_(max_loop_repeats),
-      fading_(gui.loop.clock, 1, 1 / MUTE_DURATION_SEC),
+      fading_(gui.loop.clock, /*value=*/1, /*unitsPerSecond=*/1 / MUTE_DURATION_SEC),
       random_(runtime::PRNG::seededBy(*gui.application.clock)) {}
 
 Jukebox::~Jukebox() {

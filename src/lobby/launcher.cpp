@@ -17,7 +17,7 @@ using runtime::Record;
 
 // All in milliseconds
 static constexpr double betweenLoginAttempts = 50, untilRequestIsRepeated = 1000,
-                        untilLoginIsRepeated = 10000, untilPushIdIsSent = 10000, untilDelayIsExplained = 5000;
+                        untilLoginIsRepeated = 10000, pushIdDelay = 10000, untilDelayIsExplained = 5000;
 static constexpr int maxProfileRequests = 10;  // to a social network
 
 Launcher::Launcher(Client& client, EnterLobby entered)
@@ -26,7 +26,7 @@ Launcher::~Launcher() = default;
 
 void Launcher::start() {
   makeAccounts();
-  candidates_ = candidates();
+  accountsToTry_ = accountsToTry();
   client_.device.initializeInAppPurchase([this](const std::string* priceList) {
     client_.store_prices = runtime::share(priceList ? runtime::parseOrNull(*priceList) : Record());
     nextLoginAttempt();
@@ -89,7 +89,7 @@ std::shared_ptr<platform::SteamSocialAPI> Launcher::steamNetwork() {
 }
 
 // The order in which accounts are tried. The device's own is the last, because it never rejects the player.
-std::vector<const UserAccountBundle*> Launcher::candidates() const {
+std::vector<const UserAccountBundle*> Launcher::accountsToTry() const {
   std::vector<const UserAccountBundle*> order;
   const auto add = [&](std::uint32_t platform, bool onlyIfLoggedIn) {
     for (const UserAccountBundle& account : accounts_) {
@@ -115,8 +115,9 @@ std::vector<const UserAccountBundle*> Launcher::candidates() const {
 
 void Launcher::nextLoginAttempt() {
   later_.after(betweenLoginAttempts, [this] {
-    const UserAccountBundle& account = *candidates_.front();
-    if (candidates_.size() > 1) candidates_.erase(candidates_.begin());  // the last account is always retried
+    const UserAccountBundle& account = *accountsToTry_.front();
+    if (accountsToTry_.size() > 1)
+      accountsToTry_.erase(accountsToTry_.begin());  // the last account is always retried
     tryToLogin(account, [this, &account](const std::optional<User>& user) {
       if (!user) return nextLoginAttempt();
       finishFirstLogin(account, *user);
@@ -125,10 +126,11 @@ void Launcher::nextLoginAttempt() {
 }
 
 void Launcher::finishFirstLogin(const UserAccountBundle& account, const User& user) {
+  // Names the player in pending purchases that have no payload.
   client_.device.setFallbackPayload(
       platform::InappPurchaseAttachment::MakePayload(account.login_api->loginPlatform(), user.uid));
   client_.options.setAccountId(user.uid);  // selects this account's options and unanswered requests
-  push_id_report_ = {client_.application.timers, untilPushIdIsSent, [this] { sendPushId(); }};
+  push_id_report_ = {client_.application.timers, pushIdDelay, [this] { sendPushId(); }};
   fetchOwnData(user, /*relog=*/false, /*on_done=*/{});
 }
 
@@ -282,7 +284,7 @@ void Launcher::explainDelay(core::Text reason) {
 
 void Launcher::hideDelay() {
   unreachable_notice_.cancel();
-  explainDelay({"", ""});
+  explainDelay({"", ""});  // clears the explanation
 }
 
 std::optional<std::string> Launcher::trafficMark(std::uint32_t loginPlatform) const {

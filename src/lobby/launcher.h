@@ -55,7 +55,7 @@ class Launcher {
   void makeAccounts();
   UserAccountBundle deviceAccount();
   std::shared_ptr<platform::SteamSocialAPI> steamNetwork();
-  std::vector<const UserAccountBundle*> candidates() const;
+  std::vector<const UserAccountBundle*> accountsToTry() const;
   void nextLoginAttempt();
   void finishFirstLogin(const UserAccountBundle& account, const User& user);
   void tryToLogin(const UserAccountBundle& account, LoginCallback answer);
@@ -84,7 +84,7 @@ class Launcher {
   Client& client_;
   EnterLobby enter_lobby_;
   std::vector<UserAccountBundle> accounts_;
-  std::vector<const UserAccountBundle*> candidates_;
+  std::vector<const UserAccountBundle*> accountsToTry_;
   Login login_;
   runtime::DelayedCalls later_;
   runtime::DelayedCall push_id_report_, unreachable_notice_;

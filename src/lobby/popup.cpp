@@ -19,14 +19,14 @@ struct SlidingPopup {
       notice.popup->y = Eval(core::easing::circ_out, progress, notice.hidden_y, notice.visible_y);
       if (progress == 1) notice.stay();
     };
-    task.namedProcess(slide.job, move, slide.arrival);
+    task.namedProcess(slide.job, move, slide.arrival_sec);
   }
 
   void stay() const {
     const auto wait = [notice = *this](double progress) {
       if (progress == 1) notice.leave();
     };
-    task.namedProcess(slide.job, wait, slide.stay);
+    task.namedProcess(slide.job, wait, slide.stay_sec);
   }
 
   void leave() const {
@@ -34,7 +34,7 @@ struct SlidingPopup {
       notice.popup->y = Eval(core::easing::circ_in, progress, notice.visible_y, notice.hidden_y);
       if (progress == 1) notice.display_list.remove(*notice.popup);
     };
-    task.namedProcess(slide.job, move, slide.departure);
+    task.namedProcess(slide.job, move, slide.departure_sec);
   }
 };
 

@@ -10,9 +10,9 @@ namespace lobby {
 class Client;
 
 struct Slide {
-  const char* job;                  // name of the scheduler's task, which runs until the notice has left
-  double place;                     // vertical position while it stays, as a fraction of the stage's height
-  double arrival, stay, departure;  // seconds
+  const char* job;  // name of the scheduler's task, which runs until the notice has left
+  double place;     // vertical position while it stays, as a fraction of the stage's height
+  double arrival_sec, stay_sec, departure_sec;
 };
 void slideIn(Client& client, const std::shared_ptr<gui::Symbol>& popup, const Slide& slide);
 

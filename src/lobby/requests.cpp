@@ -285,7 +285,7 @@ std::shared_ptr<Requests::AwaitedRequest> Requests::startRequest(AnswerCallback 
 }
 
 void Requests::modalServerRequest(const std::string& cmd, runtime::Record params, AnswerCallback callback) {
-  modalServerRequest(cmd, std::move(params), {}, std::move(callback));
+  modalServerRequest(cmd, std::move(params), /*price=*/{}, std::move(callback));
 }
 
 void Requests::modalServerRequest(const std::string& cmd, runtime::Record params, const Price& price,
@@ -295,7 +295,7 @@ void Requests::modalServerRequest(const std::string& cmd, runtime::Record params
 
 void Requests::modalCommand(const std::string& category, const std::string& cmd, runtime::Record params,
                             AnswerCallback callback) {
-  modalCommand(category, cmd, std::move(params), {}, std::move(callback));
+  modalCommand(category, cmd, std::move(params), /*price=*/{}, std::move(callback));
 }
 
 void Requests::modalCommand(const std::string& category, const std::string& cmd, runtime::Record params,

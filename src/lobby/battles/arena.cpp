@@ -168,7 +168,7 @@ void Arena::announceOffer(const std::string& text) {
   popup->textField("lbl_player_name").setText(core::TruncateCompositeName(toText(offer[1]), 24));
   popup->setUnaffectedByInteractions(true);
   slideIn(client_, popup,
-          {.job = "arena_offer", .place = 0.035, .arrival = 0.4, .stay = 2.5, .departure = 0.2});
+          {.job = "arena_offer", .place = 0.035, .arrival_sec = 0.4, .stay_sec = 2.5, .departure_sec = 0.2});
 }
 
 }  // namespace lobby

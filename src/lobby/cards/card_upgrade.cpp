@@ -74,8 +74,9 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
   }
 
   void offerVideo(gui::Button& button, const char* reward, std::uint32_t amount) {
-    client_.frame.onClick(
-        button, [this, reward, amount] { client_.videos->showRewardedVideo(reward, reward, amount); });
+    client_.frame.onClick(button, [this, reward, amount] {
+      client_.videos->showRewardedVideo(/*type=*/reward, /*resource=*/reward, amount);
+    });
   }
 
   // Called once a frame
@@ -97,7 +98,7 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
   }
 
   void refill() {
-    has_catalyst_ = false;
+    has_catalyst_ = false;  // `fillup` empties the slot
     upgrade_ = cardUpgrade(*client_.session, card());
     screen_.fillup(client_.icons, client_.session->server_vars, card(), upgrade_);
     showBalances();
@@ -215,7 +216,7 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
     const bool is_downgrade = new_level < card().level;
     card().setLevel(new_level);
     client_.track.CustomEvent(metricOfLevelChange(/*is_unit=*/screen_.unit_mode, is_downgrade));
-    pause(client_, gearsTurn,
+    pause(client_, gearsDuration,
           [self = shared_from_this(), answer, is_downgrade] { self->showNewLevel(answer, is_downgrade); });
   }
 
@@ -232,7 +233,7 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
   void showFailure(const Record& answer) {
     client_.track.CustomEvent(screen_.unit_mode ? Metric::UNIT_UPGRADE_FAILURE
                                                 : Metric::SUPPORT_UPGRADE_FAILURE);
-    pause(client_, gearsTurn, [this, self = shared_from_this(), answer] {
+    pause(client_, gearsDuration, [this, self = shared_from_this(), answer] {
       screen_.lbl_failure.setText(client_.language.tr("НЕУДАЧА...", "FAILURE..."));
       screen_.lbl_failure.visible = true;
       screen_.setAnimationState(false);
@@ -246,7 +247,7 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
     checkAndShowNewTrophyChest(client_, answer);  // an attempt may bring a chest
   }
 
-  static constexpr double gearsTurn = 2;  // seconds until the player sees the result
+  static constexpr double gearsDuration = 2;  // seconds until the player sees the result
 
   Client& client_;
   const std::string id_;

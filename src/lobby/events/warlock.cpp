@@ -38,7 +38,8 @@ void Warlock::refill_attempt() {
   client_.screens.get<Screen_WarlockEvent>().fillup(/*next_trial_time=*/{}, card, price());
 }
 
-// Shows the time until the next attempt, or no time if there won't be one.
+// Shows the time until the next attempt, or no time if there won't be one. With `after_reveal`, the revealed
+// statuette stays visible.
 void Warlock::showWaiting(bool after_reveal) {
   GameSession& session = *client_.session;
   std::optional<double> next_attempt = session.user.nextWeeklyEventAttemptTime();

@@ -32,7 +32,7 @@ void Home::showLobbyScreen() {
   for (const Screen_Lobby::Site& site : screen.sites()) {
     const std::string& type = site.building;
     frame.onClick(site.cell, [this, type] { onBuildingClick(type); });
-    if (site.build) frame.onClick(*site.build, [this, type] { onMissingBuildingClick(type); });
+    if (site.btn_build) frame.onClick(*site.btn_build, [this, type] { onMissingBuildingClick(type); });
     frame.onClick(site.btn_speedup, [&go, type] { go.speedUpBuilding(type); });
   }
   screen.notification_click_fn = [this](const LobbyNotification& item) { onLobbyNotificationClick(item); };

@@ -176,14 +176,14 @@ void Trophies::speedUp(const std::string& id, std::uint32_t keys) {
 
 void Trophies::askFriendsForChestkey() {
   const bool has_network_dialog = networkCapabilities(client_) & SocialNetworkCapabilities::USER_REQUEST_UI;
-  if (has_network_dialog) return actuallyAsk(/*target_uid=*/{});
+  if (has_network_dialog) return showKeyRequest(/*target_uid=*/{});
   client_.navigator.showUserSelector(FriendFilter::players,
                                      [this](const platform::SocialNetworkUser* chosen) {
-                                       if (chosen) actuallyAsk(chosen->uid);
+                                       if (chosen) showKeyRequest(chosen->uid);
                                      });
 }
 
-void Trophies::actuallyAsk(const std::optional<std::string>& target_uid) {
+void Trophies::showKeyRequest(const std::optional<std::string>& target_uid) {
   platform::ISocialNetworkAPI::Uids targets;
   if (target_uid) targets.push_back(*target_uid);
   client_.launcher.currentAccount()->social_api->showRequestDialog(

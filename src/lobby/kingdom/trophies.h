@@ -26,7 +26,7 @@ class Trophies {
   void requestPlace(const Requests::Price& agreed);
   void askFriendsForChestkey();
   // Without `target_uid`, the player chooses a friend in the social network's dialog.
-  void actuallyAsk(const std::optional<std::string>& target_uid);
+  void showKeyRequest(const std::optional<std::string>& target_uid);
 
   Client& client_;
 };

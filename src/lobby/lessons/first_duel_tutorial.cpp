@@ -94,7 +94,7 @@ void FirstDuelTutorial::launch() {
     client_.tutorial.EnableStage(firstDuelStage);
     client_.track.TutorialBegin();
   }
-  pressPlayButton(client_.screens.get<Screen_Lobby>().btn_quick_match);
+  pressPlayButton(client_.screens.get<Screen_Lobby>().btn_quick_match);  // asks the player to do it
 }
 
 // Reports the player's progress to analytics.
@@ -102,6 +102,7 @@ static void reportStep(Client& client, unsigned step) {
   client.funnel.NewStage(platform::MainFunnelStages::TUTORIAL_FIRSTDUEL_PREFIX + std::to_string(step));
 }
 
+// Asks the player to press the button.
 void FirstDuelTutorial::pressPlayButton(runtime::DisplayObject& button) {
   static constexpr unsigned firstStep = 1;
   reportStep(client_, firstStep);
@@ -156,7 +157,7 @@ void FirstDuelTutorial::executeNextStep() {
 
 void FirstDuelTutorial::gameplayArrow(runtime::Point on_stage, bool update_after_resize) {
   const bool hides_arrow = on_stage.x < 0;
-  if (hides_arrow) return client_.tutorial.stepAside();
+  if (hides_arrow) return client_.tutorial.hideArrowAndTip();
   client_.tutorial.UpdateGameplayArrow(on_stage);  // moves the current step's arrow, if it has one
   // The battle sends a new arrow before its step begins. After a resize, that arrow may still be pending.
   const bool is_for_next_step = !update_after_resize || next_arrow_;

@@ -33,7 +33,7 @@ static constexpr Step goldMine[] = {
      .tip = {"В земле лежит золото! Постройте шахту, и она будет приносить вам монеты.",
              "There is gold in the ground! Build a mine, and it will bring you coins."},
      .control = [](Client& client) -> DisplayObject* {
-       return siteOf(client, BuildingType::GOLDMINE).build;
+       return siteOf(client, BuildingType::GOLDMINE).btn_build;
      }},
     {.moment = "a site is open", .arrow = 45},
     {.moment = "the notice is open",

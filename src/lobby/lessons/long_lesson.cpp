@@ -29,7 +29,7 @@ static DisplayObject* catalystSlot(Client& client) {
 template <const auto& building>
 static DisplayObject* siteOf(Client& client) {
   const auto& sites = client.screens.get<Screen_Lobby>().sites();  // one for each building
-  return std::ranges::find(sites, std::string_view(building), &Screen_Lobby::Site::building)->build;
+  return std::ranges::find(sites, std::string_view(building), &Screen_Lobby::Site::building)->btn_build;
 }
 template <const auto& building>
 static bool owns(Client& client) {

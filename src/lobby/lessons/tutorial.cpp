@@ -425,7 +425,7 @@ void Tutorial::UpdateGameplayArrow(Point on_stage) {
   running_step_->spot->y = on_stage.y - running_step_->spot->height / 2;
 }
 
-void Tutorial::stepAside() {
+void Tutorial::hideArrowAndTip() {
   if (!waitsForBattle()) return;
   running_step_->spot.reset();
   overlay_->hideTip();

@@ -59,7 +59,7 @@ class Tutorial : public TutorialStages {
   void ClickGameplayAreaTask(unsigned step, const std::string& id, runtime::Point on_stage, double size,
                              double arrow_angle, Tip tip, bool press_and_hold = false);
   void UpdateGameplayArrow(runtime::Point on_stage);
-  void stepAside();  // hides arrow and tip while the player watches the result
+  void hideArrowAndTip();  // while the player watches the result
   bool waitsForBattle() const { return running_step_ && running_step_->ends_by == EndsBy::battle; }
   void completeAction();
   void setStepsDone(unsigned step);

@@ -95,7 +95,8 @@ void Achievements::popup(unsigned bit) {
   const auto popup = std::make_shared<AchievementPopup>(client_.gui);
   popup->fillup(bit, client_.session->server_vars);
   client_.gui.sounds.Play("income");
-  slideIn(client_, popup, {.job = popupTask, .place = 0.05, .arrival = 0.7, .stay = 5.5, .departure = 0.5});
+  slideIn(client_, popup,
+          {.job = popupTask, .place = 0.05, .arrival_sec = 0.7, .stay_sec = 5.5, .departure_sec = 0.5});
 }
 
 }  // namespace lobby

@@ -93,7 +93,7 @@ void Screen_Lobby::fillup(GameSession& session, std::uint32_t social_capabilitie
     const InventoryBuilding* building = session.user.inventoryBuilding(site.building);
     site.speedup.visible = false;
     site.cell.visible = building != nullptr;
-    if (site.build) site.build->visible = !building;
+    if (site.btn_build) site.btn_build->visible = !building;
     if (!building) continue;
     site.lbl_title.setText(building->sku().name + " " + std::to_string(building->next_upgrade_tier + 1));
   }

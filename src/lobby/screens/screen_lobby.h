@@ -48,7 +48,7 @@ class Screen_Lobby : public Screen {
   struct Site {
     std::string building;  // "bld_smith"
     Symbol& cell;          // wg_smith
-    Button* build;         // btn_selector_smith, to build it; null for the castle, which every player has
+    Button* btn_build;     // btn_selector_smith, to build it; null for the castle, which every player has
     Symbol& speedup;       // wg_speedup_smith, visible during an upgrade
     Button& btn_speedup = speedup.child("btn_speedup");
     TextField& lbl_timer = speedup.child("lbl_timer");

@@ -122,7 +122,7 @@ void Shop::activateCategory(ShopItemType category) {
 
 void Shop::showSubscriptions() {
   client_.requests.modalServerRequest(fetchSubscriptions, Record::object(), [this](const RecordPtr& answer) {
-    if (!answer) return activateCategory(ShopItemType::CATEGORY_BOOSTERS);
+    if (!answer) return activateCategory(ShopItemType::CATEGORY_BOOSTERS);  // in place of VIP
     storeSubscriptions(answer);
     fillSubscriptions();
   });

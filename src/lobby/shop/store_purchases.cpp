@@ -126,7 +126,8 @@ class StorePurchases::Purchase : public std::enable_shared_from_this<Purchase> {
   // Darkens the game and shows a turning wheel.
   void showWaiting() {
     tint_ = std::make_shared<runtime::Shape>();
-    wheel_ = std::make_shared<gui::ProgressWheelWidget>(client_.application, 32, 16);
+    wheel_ =
+        std::make_shared<gui::ProgressWheelWidget>(client_.application, /*radius=*/32, /*inner_radius=*/16);
     client_.gui.displayList.insert(*tint_, LAYER::GUI_OVERLAY + 1);
     client_.gui.displayList.insert(*wheel_, LAYER::GUI_OVERLAY + 2);
     layout();
