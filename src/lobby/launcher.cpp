@@ -26,7 +26,7 @@ Launcher::~Launcher() = default;
 
 void Launcher::start() {
   makeAccounts();
-  accountsToTry_ = accountsToTry();
+  accounts_to_try_ = accountsToTry();
   client_.device.initializeInAppPurchase([this](const std::string* priceList) {
     client_.store_prices = runtime::share(priceList ? runtime::parseOrNull(*priceList) : Record());
     nextLoginAttempt();
@@ -115,9 +115,9 @@ std::vector<const UserAccountBundle*> Launcher::accountsToTry() const {
 
 void Launcher::nextLoginAttempt() {
   later_.after(betweenLoginAttempts, [this] {
-    const UserAccountBundle& account = *accountsToTry_.front();
-    if (accountsToTry_.size() > 1)
-      accountsToTry_.erase(accountsToTry_.begin());  // the last account is always retried
+    const UserAccountBundle& account = *accounts_to_try_.front();
+    if (accounts_to_try_.size() > 1)
+      accounts_to_try_.erase(accounts_to_try_.begin());  // the last account is always retried
     tryToLogin(account, [this, &account](const std::optional<User>& user) {
       if (!user) return nextLoginAttempt();
       finishFirstLogin(account, *user);

@@ -84,7 +84,7 @@ class Launcher {
   Client& client_;
   EnterLobby enter_lobby_;
   std::vector<UserAccountBundle> accounts_;
-  std::vector<const UserAccountBundle*> accountsToTry_;
+  std::vector<const UserAccountBundle*> accounts_to_try_;
   Login login_;
   runtime::DelayedCalls later_;
   runtime::DelayedCall push_id_report_, unreachable_notice_;

@@ -88,7 +88,7 @@ double BiChannelPRSController::Channel::played(double t) const {
 }
 
 void BiChannelPRSController::bindExternalTransform(ExternalTransform type, ExternalSource source) {
-  externalTransforms_.bind(type, source);
+  external_transforms_.bind(type, source);
 }
 
 // Whether the channel's animation is crossfaded with the next one, instead of being removed at once.
@@ -170,7 +170,7 @@ double BiChannelPRSController::weightOfSecondChannel(double t) const {
 }
 
 bool BiChannelPRSController::sample(double t, EvaluatedControllerData& data) {
-  data.out_override_tm = externalTransforms_.wholeMatrix();
+  data.out_override_tm = external_transforms_.wholeMatrix();
   if (data.out_override_tm) return true;
 
   struct Pose {
@@ -194,7 +194,7 @@ bool BiChannelPRSController::sample(double t, EvaluatedControllerData& data) {
     pose.isSampled = channel.evaluator->getValue(channel.played(t), channel.play_type, request);
   }
   const auto& [first, second, added] = poses;
-  if (!first.isSampled && !second.isSampled) return externalTransforms_.apply(data, allow_COM_rotation);
+  if (!first.isSampled && !second.isSampled) return external_transforms_.apply(data, allow_COM_rotation);
 
   const bool areBlended = first.isSampled && second.isSampled;
   const double weightOfSecond = areBlended ? weightOfSecondChannel(t) : 0;
@@ -213,7 +213,7 @@ bool BiChannelPRSController::sample(double t, EvaluatedControllerData& data) {
     if (rot) *rot = Quaternion3D::RotateBy(*rot, added.rot);
     if (scale) scale->multiply(added.scale);
   }
-  externalTransforms_.apply(data, allow_COM_rotation);
+  external_transforms_.apply(data, allow_COM_rotation);
   return true;
 }
 
@@ -223,17 +223,17 @@ void SingleChannelPRController::bindExternalTransform(ExternalTransform type, Ex
   const bool isScale = type == ExternalTransform::SCALE || type == ExternalTransform::SCALE_OFFSET ||
                        type == ExternalTransform::SCALE_DSIGN;
   ASSERT(!isScale, ("unsupported transform: " + std::to_string(static_cast<int>(type))).c_str());
-  externalTransforms_.bind(type, source);
+  external_transforms_.bind(type, source);
   // Bound values may change between two samples.
-  can_be_lerp = !evaluator_ || !externalTransforms_.any();
+  can_be_lerp = !evaluator_ || !external_transforms_.any();
 }
 
 bool SingleChannelPRController::sample(double t, EvaluatedControllerData& data) {
-  data.out_override_tm = externalTransforms_.wholeMatrix();
+  data.out_override_tm = external_transforms_.wholeMatrix();
   if (data.out_override_tm) return true;
   if (!evaluator_) return false;
   const bool isAnimated = evaluator_->getValue(timeBeingPlayed(t), play_type_, data);
-  const bool isTransformed = externalTransforms_.apply(data, /*rotates_position=*/false);
+  const bool isTransformed = external_transforms_.apply(data, /*rotates_position=*/false);
   return isAnimated || isTransformed;
 }
 
@@ -246,9 +246,9 @@ void SingleChannelPRController::resetEvaluator(int channel) {
   ASSERT(channel == 0);
   evaluator_.reset();
   // Removes all external transforms except one that replaces the whole matrix.
-  const Matrix4* whole = externalTransforms_.wholeMatrix();
-  externalTransforms_ = {};
-  if (whole) externalTransforms_.bind(ExternalTransform::WHOLE_TRANSFORM, whole);
+  const Matrix4* whole = external_transforms_.wholeMatrix();
+  external_transforms_ = {};
+  if (whole) external_transforms_.bind(ExternalTransform::WHOLE_TRANSFORM, whole);
   can_be_lerp = true;  // without an animation, poses between two samples can be interpolated
 }
 

@@ -94,7 +94,7 @@ class BiChannelPRSController : public IMultichannelPlaybackController {
   // POSITION_OFFSET, which is added after that.
   bool allow_COM_rotation = true;
 
-  bool canBeLinearInterpolated() const override { return !externalTransforms_.any(); }
+  bool canBeLinearInterpolated() const override { return !external_transforms_.any(); }
   void bindExternalTransform(ExternalTransform type, ExternalSource source) override;
   bool sample(double t, EvaluatedControllerData& data) override;
 
@@ -136,7 +136,7 @@ class BiChannelPRSController : public IMultichannelPlaybackController {
   const bool auto_crossfade;
   const double crossfade_period;
   std::array<Channel, 3> channels;
-  ExternalTransforms externalTransforms_;
+  ExternalTransforms external_transforms_;
 };
 
 // Crossfades from the current animation of channel 0 or 1 to a new one.
@@ -165,7 +165,7 @@ class SingleChannelPRController final : public core::EndlessPlaybackState,
 
  private:
   EvaluatorPtr evaluator_;
-  ExternalTransforms externalTransforms_;
+  ExternalTransforms external_transforms_;
   bool can_be_lerp = true;
 };
 

@@ -23,14 +23,14 @@ HexMapWidget::HexMapWidget(gui::Gui& gui) : gui_(gui), viewport_(gui.application
     ASSERT(map_, "a map has to be filled before it is shown");
     renderer_ = makeRenderer();
     constexpr double frameRateForClouds = 10;  // per second
-    idleFrameRate_.emplace(gui_.application, frameRateForClouds);
+    idle_frame_rate_.emplace(gui_.application, frameRateForClouds);
     enableMouseEvents(true);
   });
   left_stage_ = leftStage().add([this] {
     enableMouseEvents(false);
     renderer_.reset();
     removeLoadingScreen();
-    idleFrameRate_.reset();
+    idle_frame_rate_.reset();
     onLeftStage();
   });
 }
@@ -40,9 +40,9 @@ void HexMapWidget::update() {
 
   const bool isCalm = gui_.displayList.container().visible;  // false during battles
   // Lowers the frame rate if the map stays calm.
-  idleFrameRate_->turn(isCalm);
+  idle_frame_rate_->turn(isCalm);
   constexpr double cloudsStopAfter = 30000;  // milliseconds without input
-  const bool cloudsMove = idleFrameRate_->idleMilliseconds() < cloudsStopAfter;
+  const bool cloudsMove = idle_frame_rate_->idleMilliseconds() < cloudsStopAfter;
   try {
     if (!renderer_->isShown() && !loading_screen_) showLoadingScreen();
     renderer_->render(cloudsMove);

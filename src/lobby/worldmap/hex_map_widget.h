@@ -54,7 +54,7 @@ class HexMapWidget : public runtime::Container {
 
   std::shared_ptr<runtime::Container> loading_screen_;  // null unless the map's textures are loading
   std::unique_ptr<HexMapRenderer> renderer_;
-  std::optional<runtime::IdleFrameRate> idleFrameRate_;
+  std::optional<runtime::IdleFrameRate> idle_frame_rate_;
   // The last point of the current drag, and the point where the touch began. The second one isn't set if the
   // touch can no longer be a tap.
   std::optional<runtime::Point> prev_panning_pt_, orig_tap_pt_;
