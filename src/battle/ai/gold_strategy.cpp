@@ -250,7 +250,7 @@ Cells forCloack(const Situation& situation) {
 // Weakened units that would beat all their opponents without the spells. If there are none, looks at the
 // units with the most empty cells around them, and chooses those that are weakened and have no opponents.
 Cells forAntimagic(const Situation& situation) {
-  // What antimagic gives back to each corner
+  // How much each corner of a unit rises when antimagic removes its spells
   const auto gainPerCorner = [](const CardObjectUnit& unit) { return spellTotal(unit, *unit.parentCell); };
   const auto wouldStillLoseOrTie = [&](const CardObjectUnit& unit) {
     return anyBeside(unit, playersSide, [&](const Neighbour& opponent, int corner) {

@@ -13,8 +13,8 @@ namespace battle {
 
 namespace {
 
-constexpr double chanceToBeTalkative = 0.25;  // that a bot comments in a battle at all
-constexpr double chanceToComment = 0.15;      // that a talkative bot comments on a given occasion
+constexpr double chanceToBeTalkative = 0.25;  // for a bot to make comments in a battle at all
+constexpr double chanceToComment = 0.15;      // for such a bot, on each occasion
 constexpr int commentsMax = 2;
 
 }  // namespace

@@ -23,8 +23,8 @@ struct DefendData {
   int bestCorner;
 };
 
-// Finds the units in the hand that can defend one of the cells. `isStrongEnough` decides this for a corner
-// that faces another cell; it must be true for all such corners.
+// Finds the units in the hand that can defend one of the cells. All of a unit's corners that face another
+// cell have to pass `isStrongEnough`.
 template <class IsStrongEnough>
 std::vector<DefendData> defendersOf(const Situation& situation, const std::vector<CardCell*>& cells,
                                     IsStrongEnough isStrongEnough) {
@@ -70,7 +70,7 @@ std::vector<DefendData> GetDangerousDefendData(const Situation& situation,
   });
 }
 
-// What is accepted if no unit can defend a cell otherwise
+// Lower requirements, for when no unit can defend a cell without them
 struct Concessions {
   int allowableCellsNumber = 0;  // this many more open sides
   bool altMethod = false;        // corners of 0 or less

@@ -73,7 +73,7 @@ void CardObjectUnit::RemoveAllDebuffs() {
   for (CardObjectSpell* spell : game.scene.spells) std::erase(spell->debuffedUnits, this);
   for (auto& [element, isInflicted] : inflictedDebuffs) isInflicted = false;
   if (!debuffValues_) return;
-  AddCorners(params, *debuffValues_);  // what spells have subtracted
+  AddCorners(params, *debuffValues_);  // undoes the effect of all spells
   debuffValues_->fill(0);
   UpdateParamsTexts();
 }
@@ -268,7 +268,7 @@ void CardObjectUnit::RemoveMarker(Done callback) {
     return;
   }
 
-  if (coercionValues_) RemoveCoercionValues();  // what the marker has added to the corners
+  if (coercionValues_) RemoveCoercionValues();  // undoes the marker's effect on the corners
   RemoveAction(specialName);
   specialName.clear();
   if (armedPlate_) armedPlate_->visible = false;

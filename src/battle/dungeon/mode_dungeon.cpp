@@ -195,7 +195,7 @@ void ModeDungeon::ShowPrompt(bool on) { curtain_->ShowPrompt(on); }
 
 // Items
 
-// Sets the hero's power to his usual damage, plus a share of it for each weapon.
+// Sets the hero's power to the usual damage, plus a share of it for each weapon.
 void ModeDungeon::ApplyWeapons(double bonusPerWeapon) {
   CardObjectUnitDungeon& hero = *room->playerUnit;
   hero.power = hero.stat.damage + static_cast<int>(weaponsTaken_ * hero.stat.damage * bonusPerWeapon);

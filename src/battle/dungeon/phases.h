@@ -73,8 +73,8 @@ class Phases {
   void MarkNextEnemy();  // marks the next enemy that can act
   void Mark(const CardObjectUnitDungeon& enemy);
   bool canAct(const CardObjectUnitDungeon& enemy) const;
-  // Returns the free cell nearest to the hero among those at most `reach` cells from the enemy. It is null if
-  // none is nearer than the enemy's own cell.
+  // Returns the free cell nearest to the hero among those at most `reach` cells from the enemy. Returns
+  // null if no such cell is nearer than the enemy's own.
   CardCell* nearerCell(const CardObjectUnitDungeon& enemy, int reach) const;
   void EndFight();  // lets the hero walk on and leave, since the last enemy has died
 

@@ -130,7 +130,7 @@ CardObjectSpell& AddFireCard(const Unit& boss, CardCell& cell) {
   return *fire;
 }
 
-// The hero takes more damage while he is beside the fire, unless he is a knight.
+// Heroes take more damage beside the fire, except for knights.
 struct FireWeakness {
   Unit& hero;
   bool isActive = false;
@@ -387,7 +387,7 @@ void BossAttack(Unit& boss, const Done& done) {
   if (skill->causesBleeding) {
     boss.EnemyAttack(done);  // hits the hero, who bleeds after an assassin's third hit
   } else {
-    hero.Damage(boss, done);  // only hits him
+    hero.Damage(boss, done);  // hits the hero without causing bleeding
   }
 }
 
