@@ -33,12 +33,12 @@ void Task::run(Entry& entry) {
   if (!continues) entry.stopped = true;
 }
 
-std::string Task::thread(Job job, double delay) {
+std::string Task::runEachFrame(Job job, double delay) {
   std::string name = newName("_thread");
-  namedThread(name, std::move(job), delay);
+  runNamedEachFrame(name, std::move(job), delay);
   return name;
 }
-void Task::namedThread(std::string name, Job job, double delay) {
+void Task::runNamedEachFrame(std::string name, Job job, double delay) {
   add(std::move(name), std::move(job), delay, {}, Calls::untilFinished);
 }
 
@@ -72,8 +72,8 @@ bool Task::exists(std::string_view name) const { return find(name) != nullptr; }
 bool Task::schedule(std::string_view name, double time) {
   Entry* entry = find(name);
   if (!entry) return false;
-  const bool is_thread = !entry->duration && entry->calls == Calls::untilFinished;
-  ASSERT(is_thread);
+  const bool runs_in_each_frame = !entry->duration && entry->calls == Calls::untilFinished;
+  ASSERT(runs_in_each_frame);
   entry->start = time;
   return true;
 }

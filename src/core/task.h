@@ -26,8 +26,8 @@ class Task {
   Task(const GameClock& clock, runtime::Errors& errors) : clock_(clock), errors_(errors) {}
 
   // Calls the job immediately, and after the delay once in each frame, until it returns false.
-  std::string thread(Job job, double delay = 0);
-  void namedThread(std::string name, Job job, double delay = 0);
+  std::string runEachFrame(Job job, double delay = 0);
+  void runNamedEachFrame(std::string name, Job job, double delay = 0);
 
   // Calls the job immediately, and after the delay once in each frame with its progress from 0 to 1. It ends
   // when the job returns false. At progress 1 it also ends, unless the job returns true.
@@ -40,7 +40,7 @@ class Task {
 
   // These return false if there is no job of this name. A new job replaces an existing one of the same name.
   bool exists(std::string_view name) const;
-  // Sets the time on the game clock at which a thread continues.
+  // Sets the time on the game clock at which a job of `runEachFrame` continues.
   bool schedule(std::string_view name, double time);
   bool enable(std::string_view name);
   bool disable(std::string_view name);  // keeps the job, but doesn't call it until `enable`

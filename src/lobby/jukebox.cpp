@@ -40,7 +40,7 @@ void Jukebox::start() {
   ASSERT(!started_ && !stopping_, "the music is already playing");
   started_ = true;
   playTrack(takeNext());
-  update_job_ = gui_.loop.task.thread([this] { return update(); });
+  update_job_ = gui_.loop.task.runEachFrame([this] { return update(); });
 }
 
 void Jukebox::mute() {

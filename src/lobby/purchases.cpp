@@ -19,7 +19,7 @@ using platform::Metric;
 static std::function<void()> onceIdle(Client& client, std::function<void()> continue_purchase) {
   return [&client, continue_purchase = std::move(continue_purchase)] {
     if (client.frame.isIdle()) return continue_purchase();
-    client.loop.task.thread([&client, continue_purchase, session = std::weak_ptr(client.session)] {
+    client.loop.task.runEachFrame([&client, continue_purchase, session = std::weak_ptr(client.session)] {
       constexpr bool call_again = true, done = false;
       if (session.lock() != client.session) return done;
       if (!client.frame.isIdle()) return call_again;

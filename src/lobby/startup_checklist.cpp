@@ -190,7 +190,7 @@ void StartupChecklist::checkDailyBonus() {
 }
 
 void StartupChecklist::greetNewDay() {
-  client_.loop.task.namedThread("new_day", [this, session = std::weak_ptr(client_.session)] {
+  client_.loop.task.runNamedEachFrame("new_day", [this, session = std::weak_ptr(client_.session)] {
     constexpr bool call_again = true, done = false;
     const Frame& frame = client_.frame;
     if (client_.session != session.lock() || !client_.session->dailybonus_stage) return done;
@@ -218,7 +218,7 @@ void StartupChecklist::checkTutorial() {
   const bool is_past_lessons = client_.session->user.tutorialStagePassed(TutorialStages::STAGE_FIRST_DUEL) &&
                                client_.options.lesson.get().empty();
   if (is_past_lessons || client_.requests.trySync()) return beginLessonOrGoOn();
-  client_.loop.task.thread([this, beginLessonOrGoOn, session = std::weak_ptr(client_.session)] {
+  client_.loop.task.runEachFrame([this, beginLessonOrGoOn, session = std::weak_ptr(client_.session)] {
     constexpr bool call_again = true, done = false;
     if (session.lock() != client_.session) return done;
     const bool is_home = client_.frame.screen() == &client_.screens.get<Screen_Lobby>();

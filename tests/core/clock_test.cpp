@@ -90,7 +90,7 @@ TEST_F(FrameLoopTest, frameCallsTheRemainingCallbacksInOrderAfterAnError) {
     return ++updates < 2;
   });
   int calls = 0;
-  loop.task.namedThread("broken", [&] {
+  loop.task.runNamedEachFrame("broken", [&] {
     if (++calls > 1) throw std::runtime_error("no job");
   });
   loop.task.event(0.01, [&] { order += "event "; });
@@ -108,7 +108,7 @@ TEST_F(FrameLoopTest, frameCallsTheRemainingCallbacksInOrderAfterAnError) {
 TEST_F(FrameLoopTest, jobsEndDependingOnTheirReturnValue) {
   Task& task = loop.task;
   std::string heard;
-  EXPECT_EQ(task.thread([&] { heard += "t"; }), "2_thread");
+  EXPECT_EQ(task.runEachFrame([&] { heard += "t"; }), "2_thread");
   EXPECT_EQ(task.process([&](double progress) { heard += progress == 1 ? "P" : "p"; }, 0.05), "3_process");
   EXPECT_EQ(task.process(
                 [&] {
@@ -169,7 +169,7 @@ TEST_F(FrameLoopTest, jobsAreReplacedStoppedAndPausedByName) {
   EXPECT_FALSE(task.exists("popup"));
   EXPECT_FALSE(task.stop("popup"));
 
-  task.namedThread(
+  task.runNamedEachFrame(
       "later", [&] { heard += 'c'; }, 5);
   task.schedule("later", loop.clock.now());
   frame();
@@ -178,7 +178,7 @@ TEST_F(FrameLoopTest, jobsAreReplacedStoppedAndPausedByName) {
 
 TEST_F(FrameLoopTest, frameLoopAllocatesNoMemory) {
   const auto listener = loop.enterFrame.add([] {});
-  loop.task.thread([] {});
+  loop.task.runEachFrame([] {});
   loop.task.process([](double) { return true; }, 1);
   loop.registerUpdateable([] { return true; });
   const Language english(Language::english);

@@ -22,8 +22,8 @@ void pause(Client& client, double seconds, std::function<void()> on_end) {
   const double end = client.loop.clock.now() + seconds;
   const std::weak_ptr<GameSession> session = client.session;
   // Called in each frame until it returns false
-  client.loop.task.thread([&client, end, session, on_end = std::move(on_end),
-                           input_block = client.application.stage.blockInput()]() mutable {
+  client.loop.task.runEachFrame([&client, end, session, on_end = std::move(on_end),
+                                 input_block = client.application.stage.blockInput()]() mutable {
     if (session.expired()) return false;
     if (client.loop.clock.now() < end) return true;
     input_block.reset();

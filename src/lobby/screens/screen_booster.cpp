@@ -72,7 +72,7 @@ void Screen_Booster::startAnimation() {
   start_ = gui.loop.clock.now();
   booster_anim_->playback.start(start_);
   // Calls `update` once a frame, until it returns false.
-  gui.loop.task.namedThread(animationTask, [this] { return update(); });
+  gui.loop.task.runNamedEachFrame(animationTask, [this] { return update(); });
 }
 
 void Screen_Booster::showAll() {

@@ -181,7 +181,7 @@ void Shop::subscribe(platform::InappSubscriptionAction action, const std::string
 void Shop::resumeCaller() {
   const runtime::Done resume = std::exchange(waiting_caller_, {});
   // Called in each frame until it returns false
-  client_.loop.task.thread([this, resume, caller_screen = caller_screen_] {
+  client_.loop.task.runEachFrame([this, resume, caller_screen = caller_screen_] {
     const bool has_caller = static_cast<bool>(resume);  // false after the end of the login, too
     if (!has_caller) return false;
     const bool is_caller_on_top = client_.frame.screen() == caller_screen;

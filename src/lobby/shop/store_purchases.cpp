@@ -382,7 +382,7 @@ void StorePurchases::receiveTransaction(const Record& answer) {
   if (!is_new) return;
   not_shown_.push_back(runtime::share(Record(txn)));
   // Shows it as soon as the player is free. Called in each frame until it returns false.
-  client_.loop.task.thread([this, session = session_] {
+  client_.loop.task.runEachFrame([this, session = session_] {
     const bool is_session_over = client_.session != session.lock();
     // While another transaction is shown, this one follows it without this task.
     if (is_session_over || is_showing_ || not_shown_.empty()) return false;
