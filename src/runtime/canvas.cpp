@@ -83,7 +83,35 @@ Frame::Recoloring recoloringOf(Color factor, Color added) {
       {{factor.red, 0, 0, added.red}, {0, factor.green, 0, added.green}, {0, 0, factor.blue, added.blue}}};
 }
 
-constexpr Rectangle middleOfPixel{0.5, 0.5, 0, 0};  // all of a white quad is drawn with this part of `white_`
+// Returns a recolouring that has the effect of `inner`, followed by `outer`. This is a matrix product.
+Frame::Recoloring combined(const Frame::Recoloring& outer, const Frame::Recoloring& inner) {
+  constexpr int alphaColumn = 3;  // `inner` doesn't change alpha, so the factor of `outer` for it is added
+  Frame::Recoloring product;
+  for (int row = 0; row < 3; ++row) {
+    for (int column = 0; column < 4; ++column) {
+      float& sum = product[row][column];
+      sum = column == alphaColumn ? outer[row][alphaColumn] : 0;
+      for (int i = 0; i < 3; ++i) sum += outer[row][i] * inner[i][column];
+    }
+  }
+  return product;
+}
+
+// The texture coordinates (u, v) of the middle of a picture with only one pixel
+std::array<float, 2> middleOf(const TexturePages::Place& pixel) {
+  return {pixel.x + 0.5F * pixel.pixelWidth, pixel.y + 0.5F * pixel.pixelHeight};
+}
+
+Frame::Batch::Blend blendFor(BlendMode mode) {
+  if (mode == BlendMode::screen) return Frame::Batch::screen;
+  if (mode == BlendMode::multiply) return Frame::Batch::multiply;
+  return Frame::Batch::normal;  // also for `add`, whose quads have alpha 0
+}
+
+double parallelogramArea(const Frame::Quad& quad) {
+  const Frame::Corner &corner = quad[0], &right = quad[1], &down = quad[2];
+  return std::abs((right.x - corner.x) * (down.y - corner.y) - (right.y - corner.y) * (down.x - corner.x));
+}
 
 }  // namespace
 
@@ -100,7 +128,7 @@ bool Canvas::collect(const DisplayObject& root, const Matrix& place, int width, 
   state_.toStage = place;
   layer_ = 0;
   if (background) fill(*background, width, height);
-  drawFiltered(root, /*numFilters=*/root.filters.size());
+  drawFiltered(root, root.filters);
 
   return frame_.numQuads != previousFrame_.numQuads || frame_.batches != previousFrame_.batches ||
          frame_.clips != previousFrame_.clips || frame_.recolorings != previousFrame_.recolorings ||
@@ -110,11 +138,13 @@ bool Canvas::collect(const DisplayObject& root, const Matrix& place, int width, 
 
 void Canvas::fill(const Background& background, int width, int height) {
   const TexturePages::Place& whitePixel = pages_.findOrUpload(*white_);
-  constexpr std::array<float, 4> wholeTexture{0, 0, 1, 1};
-  const auto coordinates = background.texture ? wholeTexture : whitePixel.coordinatesOf(middleOfPixel);
+  const auto [u, v] = middleOf(whitePixel);
+  const std::array<float, 4> wholeTexture{0, 0, 1, 1}, whitePoint{u, v, u, v};
+  const std::array<float, 4>& coordinates = background.texture ? wholeTexture : whitePoint;
   const unsigned page = background.texture ? background.texture : whitePixel.page;
   frame_.open({.blend = Batch::opaque, .page = {page, Page::sharp}});
-  // Since the texture wraps around, up to four copies of it are needed to fill the target.
+  // The texture is as large as the target. If it is shifted to the left or upwards, further copies of it fill
+  // the space on the right and below.
   for (const int x : {-background.left, width - background.left}) {
     for (const int y : {-background.top, height - background.top}) {
       if (x >= width || y >= height) continue;  // outside the target
@@ -143,13 +173,13 @@ void Canvas::draw(const DisplayObject& child) {
   } else {
     state_.color = outer.color * child.color;
   }
-  drawFiltered(child, /*numFilters=*/child.filters.size());
+  drawFiltered(child, child.filters);
   state_ = outer;
 }
 
 void Canvas::fill(const std::array<Point, 4>& corners, Color color, float alpha) {
   const TexturePages::Place& whitePixel = pages_.findOrUpload(*white_);
-  const auto [u, v, right, bottom] = whitePixel.coordinatesOf(middleOfPixel);  // a point
+  const auto [u, v] = middleOf(whitePixel);  // the same for all corners, so that the quad has one colour
   Quad quad;
   for (int i = 0; i < 4; ++i) {
     const Point corner = state_.toStage * corners[i];
@@ -179,18 +209,17 @@ void Canvas::draw(const Texture& texture, const Matrix& place, Color color, bool
   const Quad quad = makeQuad(toStage, box, part, picture.uploadNumber);
 
   const bool hidesAllBefore =
-      picture.isOpaque && alpha == 1 && isDrawnUnchanged() && covers(quad, frame_.clips[state_.clip]);
-  if (hidesAllBefore) {  // so it isn't needed
+      picture.isOpaque && alpha == 1 && isDrawnUnchanged() && covers(quad, frame_.clips[Frame::wholeTarget]);
+  if (hidesAllBefore) {  // so nothing drawn before is needed
     frame_.numQuads = 0;
     frame_.batches.clear();
   }
   const Page::Sampling sampling = smoothing ? Page::smooth : Page::sharp;
-  add(quad, {.color = color, .alpha = alpha, .page = {picture.page, sampling}});
-  if (hidesAllBefore) frame_.batches.back().blend = Batch::opaque;  // the only batch, which `add` has opened
+  add(quad, {.color = color, .alpha = alpha, .page = {picture.page, sampling}, .isOpaque = hidesAllBefore});
 }
 
 bool Canvas::isDrawnUnchanged() const {
-  return layer_ == 0 && state_.clip == Frame::wholeTarget && state_.alpha == 1 && state_.recoloring < 0 &&
+  return layer_ == 0 && state_.clip == Frame::wholeTarget && state_.alpha == 1 && !state_.isRecolored() &&
          (state_.blendMode == BlendMode::inherit || state_.blendMode == BlendMode::normal);
 }
 
@@ -215,155 +244,125 @@ void Canvas::setClip(const Rectangle& box, int outerClip) {
 
 // Filters
 
-// Applies the last of these filters to what a recursive call draws with the others.
-void Canvas::drawFiltered(const DisplayObject& child, std::size_t numFilters) {
-  if (numFilters == 0) {
+// Applies the last of these filters to what a recursive call draws with the earlier ones.
+void Canvas::drawFiltered(const DisplayObject& child, Filters filters) {
+  if (filters.empty()) {
     child.draw(*this);
     return;
   }
-  const std::size_t numOthers = numFilters - 1;
-  const Filter& filter = *child.filters[numOthers];
+  const Filter& filter = *filters.back();
+  const Filters earlierFilters = filters.first(filters.size() - 1);
   if (const auto* color = dynamic_cast<const ColorFilter*>(&filter)) {
     constexpr int alphaFactor = 18;  // its index in the matrix
     // What the recursive call draws is recoloured by its own filters first, and then by this one.
     recolor(recoloringOf(color->matrix));
     state_.alpha *= static_cast<float>(color->matrix[alphaFactor]);
-    drawFiltered(child, numOthers);
+    drawFiltered(child, earlierFilters);
   } else if (const auto* glow = dynamic_cast<const Glow*>(&filter)) {
-    drawGlowing(child, *glow, numOthers);
+    drawGlowing(child, *glow, earlierFilters);
   } else if (const auto* displacement = dynamic_cast<const Displacement*>(&filter);
              displacement && displacement->map) {
-    drawDisplaced(child, *displacement, numOthers);
+    drawDisplaced(child, *displacement, earlierFilters);
   } else {
-    drawFiltered(child, numOthers);
+    drawFiltered(child, earlierFilters);
   }
 }
 
-// When a quad is drawn, its colour is multiplied first and recoloured afterwards. Since `inner` must be
-// applied before both, all three are combined into one recolouring.
+// Recolours what is drawn from now on, before the current colour and recolouring are applied to it.
 void Canvas::recolor(const Frame::Recoloring& inner) {
-  constexpr Frame::Recoloring unchanged{{{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}}};
-  const Frame::Recoloring outer = state_.recoloring < 0 ? unchanged : frame_.recolorings[state_.recoloring];
-  const float factors[] = {state_.color.red, state_.color.green, state_.color.blue};
-  constexpr int alphaColumn = 3;
-  Frame::Recoloring combined;  // a matrix product, in which the right factor is applied first
-  for (int row = 0; row < 3; ++row) {
-    for (int column = 0; column < 4; ++column) {
-      float& sum = combined[row][column];
-      sum = column == alphaColumn ? outer[row][alphaColumn] : 0;
-      for (int i = 0; i < 3; ++i) sum += outer[row][i] * factors[i] * inner[i][column];
-    }
-  }
+  constexpr Color black{0, 0, 0};
+  Frame::Recoloring outer = recoloringOf(/*factor=*/state_.color, /*added=*/black);
+  if (state_.isRecolored()) outer = combined(frame_.recolorings[state_.recoloring], outer);
   state_.color = {};  // white, since the recolouring contains its factors now
-  state_.recoloring = findOrAdd(frame_.recolorings, combined);
+  state_.recoloring = findOrAdd(frame_.recolorings, combined(outer, inner));
 }
 
-// Draws into this layer from now on, after clearing it inside the box. The rest of the layer may still
+// Clears the layer inside the box, and calls `drawContent` to draw into it. The rest of the layer may still
 // contain other objects, so the box must cover everything that the filter reads.
-void Canvas::openLayer(int layer, const Rectangle& box) {
-  const Matrix toStage = state_.toStage;
-  state_ = {};
-  state_.toStage = toStage;
-  setClip(box, Frame::wholeTarget);
-  layer_ = layer;
-  frame_.open({.layer = layer, .clip = state_.clip});
-}
-
-// Draws the child into the next layer, for a filter that reads it there. Returns false if nothing was drawn.
-bool Canvas::drawIntoLayer(const DisplayObject& child, std::size_t numFilters, const Rectangle& box) {
+void Canvas::drawInLayer(int layer, const Rectangle& box, auto drawContent) {
   const State outerState = state_;
   const int outerLayer = layer_;
-  const std::size_t numBatchesBefore = frame_.batches.size();
-  openLayer(outerLayer + 1, box);
-  const Frame::Box& clip = frame_.clips[state_.clip];
-  const bool isOnStage = clip.left < clip.right && clip.top < clip.bottom;
-  if (isOnStage) drawFiltered(child, numFilters);
+  state_ = {.toStage = outerState.toStage};  // the rest is applied when the filter's result is drawn
+  setClip(box, Frame::wholeTarget);
+  layer_ = layer;
+  frame_.open({.layer = layer, .clip = state_.clip});  // a batch without quads, which clears the layer
+  drawContent();
   layer_ = outerLayer;
   state_ = outerState;
+}
 
-  // The first new batch only clears the layer.
-  const bool hasContent = frame_.batches.size() > numBatchesBefore + 1;
-  if (!hasContent) frame_.batches.resize(numBatchesBefore);
+// Draws the child into the next layer, where a filter reads it. Returns false if nothing was drawn.
+bool Canvas::drawFilterInput(const DisplayObject& child, Filters earlierFilters, const Rectangle& box) {
+  const int numQuadsBefore = frame_.numQuads;
+  drawInLayer(layer_ + 1, box, [&] {
+    const Frame::Box& clip = frame_.clips[state_.clip];
+    const bool isOnStage = clip.left < clip.right && clip.top < clip.bottom;
+    if (isOnStage) drawFiltered(child, earlierFilters);
+  });
+  const bool hasContent = frame_.numQuads > numQuadsBefore;
+  if (!hasContent) frame_.batches.pop_back();  // the layer needn't be cleared
   return hasContent;
 }
 
-void Canvas::drawDisplaced(const DisplayObject& child, const Displacement& filter, std::size_t numFilters) {
+// Draws the child into a layer, and then a quad with the filter's map, whose effect reads the layer.
+void Canvas::drawDisplaced(const DisplayObject& child, const Displacement& filter, Filters earlierFilters) {
   const auto bounds = child.contentBounds({});
   if (!bounds) return;
   // Pixels move by up to this distance. So the result is larger than the object, and reads pixels that are up
-  // to this distance outside of the result.
+  // to this distance outside of the result. Smooth sampling reads one more pixel.
   const double reachX = std::abs(filter.scaleX) / 2, reachY = std::abs(filter.scaleY) / 2;
-  const Rectangle box = grown(*bounds, reachX, reachY);
-  const Rectangle stageBoxToRead = state_.toStage.boundsOf(grown(box, reachX, reachY));
-  if (!drawIntoLayer(child, numFilters, grown(stageBoxToRead, 1, 1))) return;
+  const Rectangle resultBox = grown(*bounds, reachX, reachY);
+  const Rectangle boxToRead = grown(state_.toStage.boundsOf(grown(resultBox, reachX, reachY)), 1, 1);
+  if (!drawFilterInput(child, earlierFilters, boxToRead)) return;
 
-  // The same box in pixels of the map, whose top left corner is at the object's, moved by `mapOffset`.
+  // The result's box in pixels of the map. The map begins at the object's top left corner, plus `mapOffset`.
   const Texture& map = *filter.map;
-  const TexturePages::Place& picture = pages_.findOrUpload(map);
   const Rectangle region = map.region();
   const Rectangle boxOnMap{region.x - (reachX + filter.mapOffset.x) * map.scale(),
-                           region.y - (reachY + filter.mapOffset.y) * map.scale(), box.width * map.scale(),
-                           box.height * map.scale()};
+                           region.y - (reachY + filter.mapOffset.y) * map.scale(),
+                           resultBox.width * map.scale(), resultBox.height * map.scale()};
+  const TexturePages::Place& mapPlace = pages_.findOrUpload(map);
   const Matrix& toStage = state_.toStage;
-  // The shift on the stage is given for full red (x, y) and for full green (x, y).
   const Effect effect{.kind = Effect::displacement,
-                      .source = layer_ + 1,
-                      .mapOrOffset = picture.coordinatesOf(region),
-                      .shiftOrReach = {float(toStage.a * filter.scaleX), float(toStage.b * filter.scaleX),
-                                       float(toStage.c * filter.scaleY), float(toStage.d * filter.scaleY)}};
-  add(makeQuad(toStage, box, picture.coordinatesOf(boxOnMap), picture.uploadNumber),
-      {.page = {picture.page, Page::smooth}, .effect = effect});
+                      .inputLayer = layer_ + 1,
+                      .map = mapPlace.coordinatesOf(region),
+                      .shiftForRed = {float(toStage.a * filter.scaleX), float(toStage.b * filter.scaleX)},
+                      .shiftForGreen = {float(toStage.c * filter.scaleY), float(toStage.d * filter.scaleY)}};
+  add(makeQuad(toStage, resultBox, mapPlace.coordinatesOf(boxOnMap), mapPlace.uploadNumber),
+      {.page = {mapPlace.page, Page::smooth}, .effect = effect});
 }
 
 // Draws the child with a glow. Its shape is blurred horizontally into a second layer, and that layer is
 // blurred vertically when it is drawn behind the child.
-void Canvas::drawGlowing(const DisplayObject& child, const Glow& glow, std::size_t numFilters) {
+void Canvas::drawGlowing(const DisplayObject& child, const Glow& glow, Filters earlierFilters) {
   const Matrix& toStage = state_.toStage;
   const auto bounds = child.contentBounds(toStage);
   if (!bounds) return;
   const auto blurX = static_cast<float>(glow.blurX * std::hypot(toStage.a, toStage.b));
   const auto blurY = static_cast<float>(glow.blurY * std::hypot(toStage.c, toStage.d));
+  // The glow is larger than the child by half the blur. At its edge, the blur reads as far beyond the glow,
+  // and smooth sampling one more pixel.
   const Rectangle box = grown(*bounds, blurX / 2, blurY / 2);
   const Rectangle boxToRead = grown(box, blurX / 2 + 1, blurY / 2 + 1);
-  if (!drawIntoLayer(child, numFilters, boxToRead)) return;
+  if (!drawFilterInput(child, earlierFilters, boxToRead)) return;
 
-  const State outerState = state_;
-  const int outerLayer = layer_, childLayer = outerLayer + 1, blurredLayer = outerLayer + 2;
-  openLayer(blurredLayer, boxToRead);
-  const Effect horizontalBlur{
-      .kind = Effect::blur, .source = childLayer, .shiftOrReach = {blurX, /*blurY*/ 0, /*strength*/ 1}};
-  add(effectQuad(box), {.effect = horizontalBlur});
-  layer_ = outerLayer;
-  state_ = outerState;
+  const int childLayer = layer_ + 1, blurredLayer = layer_ + 2;
+  drawInLayer(blurredLayer, boxToRead, [&] {
+    const Effect horizontalBlur{.kind = Effect::blur, .inputLayer = childLayer, .blurLength = {.x = blurX}};
+    add(effectQuad(box), {.effect = horizontalBlur});
+  });
 
   const Point offset = toStage * glow.offset - toStage * Point{};  // as a distance on the stage
   const Rectangle glowBox{box.x + offset.x, box.y + offset.y, box.width, box.height};
   const Effect verticalBlur{.kind = Effect::blur,
-                            .source = blurredLayer,
-                            .mapOrOffset = {float(offset.x), float(offset.y)},
-                            .shiftOrReach = {/*blurX*/ 0, blurY, float(glow.strength)}};
+                            .inputLayer = blurredLayer,
+                            .blurOffset = {float(offset.x), float(offset.y)},
+                            .blurLength = {.y = blurY},
+                            .blurStrength = float(glow.strength)};
   add(effectQuad(glowBox), {.color = Color(glow.color), .alpha = float(glow.alpha), .effect = verticalBlur});
 
   // Draws the child itself in front of its glow. A displacement by 0 only copies its layer.
-  add(effectQuad(box), {.effect = {.kind = Effect::displacement, .source = childLayer}});
-}
-
-// Returns whether the quad can be added to the last batch. Plain quads are drawn more slowly in a recoloured
-// batch, but a separate batch for them takes time, too. So a recoloured batch accepts several in a row until
-// their total area is too large.
-bool Canvas::joinsLastBatch(const Batch& batch, const Quad& quad) {
-  constexpr double largestArea = 200 * 200;
-  if (frame_.batches.empty() || !frame_.batches.back().acceptsQuadsOf(batch)) return false;
-  const bool isPlainInRecoloredBatch =
-      batch.recoloringBlock < 0 && frame_.batches.back().recoloringBlock >= 0;
-  if (!isPlainInRecoloredBatch) {
-    plainAreaSinceRecolored_ = 0;
-    return true;
-  }
-  const Frame::Corner &corner = quad[0], &right = quad[1], &down = quad[2];
-  plainAreaSinceRecolored_ +=
-      std::abs((right.x - corner.x) * (down.y - corner.y) - (right.y - corner.y) * (down.x - corner.x));
-  return plainAreaSinceRecolored_ < largestArea;
+  add(effectQuad(box), {.effect = {.kind = Effect::displacement, .inputLayer = childLayer}});
 }
 
 void Canvas::add(Quad quad, const Paint& paint) {
@@ -371,33 +370,39 @@ void Canvas::add(Quad quad, const Paint& paint) {
   if (!isFinite || isOutside(quad, frame_.clips[state_.clip])) return;
   setColors(quad, paint.color, paint.alpha * state_.alpha);
   // A batch only uses the recolourings of one block.
-  const bool isRecolored = state_.recoloring >= 0;
-  const int recoloringBlock = isRecolored ? state_.recoloring / Frame::recoloringsPerBlock : -1;
-  const Batch batch{.layer = layer_,
-                    .blend = state_.blendMode == BlendMode::screen     ? Batch::screen
-                             : state_.blendMode == BlendMode::multiply ? Batch::multiply
-                                                                       : Batch::normal,
+  const int recoloringBlock = state_.isRecolored() ? state_.recoloring / Frame::recoloringsPerBlock : -1;
+  addToBatch(quad, {.layer = layer_,
+                    .blend = paint.isOpaque ? Batch::opaque : blendFor(state_.blendMode),
                     .page = paint.page,
                     .recoloringBlock = recoloringBlock,
                     .clip = state_.clip,
-                    .effect = paint.effect};
-  if (!joinsLastBatch(batch, quad)) {
-    frame_.open(batch);
-    plainAreaSinceRecolored_ = 0;  // for `joinsLastBatch`
-  }
+                    .effect = paint.effect});
+}
+
+// Adds the quad to the last batch if that is drawn like `batch`, otherwise begins `batch`. Plain quads are
+// drawn more slowly in a recoloured batch, but a separate batch for them takes time, too. So a recoloured
+// batch accepts several in a row until their total area is too large.
+void Canvas::addToBatch(const Quad& quad, const Batch& batch) {
+  constexpr double largestArea = 200 * 200;
+  const bool isAccepted = !frame_.batches.empty() && frame_.batches.back().acceptsQuadsOf(batch);
+  const bool isPlainInRecolored = isAccepted && !batch.isRecolored() && frame_.batches.back().isRecolored();
+  plainAreaInARow_ = isPlainInRecolored ? plainAreaInARow_ + parallelogramArea(quad) : 0;
+  const bool joinsLastBatch = isAccepted && plainAreaInARow_ < largestArea;
+  if (!joinsLastBatch) frame_.open(batch);
   frame_.add(quad);
 }
 
-// Sets the quad's colours and the number of its recolouring, which is counted from 1 in its block (0: none).
+// Additive quads are drawn with alpha 0, so that they don't cover the background to which they are added.
 void Canvas::setColors(Quad& quad, Color color, float alpha) const {
-  const bool isAdded = state_.blendMode == BlendMode::add, isRecolored = state_.recoloring >= 0;
-  int recoloring = isRecolored ? state_.recoloring % Frame::recoloringsPerBlock + 1 : 0;
+  const bool isAdditive = state_.blendMode == BlendMode::add;
   float quadAlpha = alpha;
-  if (isAdded && isRecolored) {
-    // The shader computes the new colours from alpha. Then the negative number makes it set alpha to 0.
-    recoloring = -recoloring;
-  } else if (isAdded) {
-    quadAlpha = 0;  // adds the colours to the background without covering it
+  int recoloring = 0;  // none; the others are counted from 1
+  if (state_.isRecolored()) {
+    // The shader computes the new colours from alpha. A negative number makes it set alpha to 0 afterwards.
+    const int numberInBlock = state_.recoloring % Frame::recoloringsPerBlock + 1;
+    recoloring = isAdditive ? -numberInBlock : numberInBlock;
+  } else if (isAdditive) {
+    quadAlpha = 0;
   }
   for (Frame::Corner& corner : quad) {
     corner.red = state_.color.red * color.red * alpha;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <array>
+#include <span>
 
 #include "runtime/display_object.h"
 #include "runtime/frame.h"
@@ -55,42 +56,44 @@ class Canvas {
   using Page = Frame::Page;
   using Batch = Frame::Batch;
   using Effect = Frame::Effect;
+  using Filters = std::span<const std::shared_ptr<Filter>>;  // applied in this order
 
   // How the current object is drawn
   struct State {
     Matrix toStage;
-    Color color;
+    Color color = {};
     float alpha = 1;
     BlendMode blendMode = BlendMode::normal;
     int recoloring = -1;  // index in the frame's list; -1: none
     int clip = 0;         // index in the frame's list
+    bool isRecolored() const { return recoloring >= 0; }
   };
   struct Paint {
     Color color = {};
     float alpha = 1;
     Page page = {};
     Effect effect = {};
+    bool isOpaque = false;  // replaces what is behind it, without blending
   };
 
   void fill(const Background& background, int width, int height);
   bool isDrawnUnchanged() const;  // whether the current object is drawn without alpha, clip or effects
   void setClip(const Rectangle& box, int outerClip);  // clips to a box of the stage, within the other clip
-  // Draws the child with the first `numFilters` of its filters.
-  void drawFiltered(const DisplayObject& child, std::size_t numFilters);
-  void openLayer(int layer, const Rectangle& box);
-  bool drawIntoLayer(const DisplayObject& child, std::size_t numFilters, const Rectangle& box);
-  void drawDisplaced(const DisplayObject& child, const Displacement& filter, std::size_t numFilters);
-  void drawGlowing(const DisplayObject& child, const Glow& glow, std::size_t numFilters);
+  void drawFiltered(const DisplayObject& child, Filters filters);
+  void drawInLayer(int layer, const Rectangle& box, auto drawContent);
+  bool drawFilterInput(const DisplayObject& child, Filters earlierFilters, const Rectangle& box);
+  void drawDisplaced(const DisplayObject& child, const Displacement& filter, Filters earlierFilters);
+  void drawGlowing(const DisplayObject& child, const Glow& glow, Filters earlierFilters);
   void recolor(const Frame::Recoloring& inner);
   void add(Quad quad, const Paint& paint);
   void setColors(Quad& quad, Color color, float alpha) const;
-  bool joinsLastBatch(const Batch& batch, const Quad& quad);
+  void addToBatch(const Quad& quad, const Batch& batch);
 
   TexturePages& pages_;
   const TexturePtr white_;
   State state_;
   int layer_ = 0;
-  double plainAreaSinceRecolored_ = 0;  // of plain quads in a recoloured batch, since its last recoloured one
+  double plainAreaInARow_ = 0;  // of the plain quads at the end of a recoloured batch
   Frame frame_, previousFrame_;
 };
 

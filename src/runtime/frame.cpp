@@ -33,9 +33,10 @@ bool Frame::Batch::drawsLike(const Batch& other) const {
 }
 
 bool Frame::Batch::acceptsQuadsOf(const Batch& next) const {
+  // A recoloured batch also accepts plain quads, since each quad says whether it is recoloured.
   return page == next.page && layer == next.layer && blend == next.blend && clip == next.clip &&
-         (recoloringBlock == next.recoloringBlock || next.recoloringBlock < 0) &&
-         effect.kind == Effect::none && next.effect.kind == Effect::none;
+         effect.kind == Effect::none && next.effect.kind == Effect::none &&
+         (!next.isRecolored() || next.recoloringBlock == recoloringBlock);
 }
 
 void Frame::clear() {
@@ -62,7 +63,7 @@ void Frame::add(const Quad& quad, const Batch& like) {
 void Frame::append(const Frame& other, int first, int end) {
   for (const Batch& batch : other.batches) {
     const bool isInRange = first <= batch.firstQuad && batch.firstQuad < end;
-    if (batch.clearsLayer() && isInRange) open(batch);  // has no quads, so the loop below adds nothing
+    if (batch.clearsLayer() && isInRange) open(batch);  // has no quads; `add` opens all other batches
     const int firstCopied = std::max(first, batch.firstQuad);
     const int endCopied = std::min(end, batch.firstQuad + batch.numQuads);
     for (int i = firstCopied; i < endCopied; ++i) add(other.quads[i], batch);
@@ -100,7 +101,7 @@ Frame::Box Frame::boundsOf(int quad) const {
 }
 
 std::span<const Frame::Recoloring> Frame::recoloringsOf(const Batch& batch) const {
-  if (batch.recoloringBlock < 0) return {};
+  if (!batch.isRecolored()) return {};
   const std::span all(recolorings);
   const std::size_t first = static_cast<std::size_t>(batch.recoloringBlock) * recoloringsPerBlock;
   return all.subspan(first, std::min<std::size_t>(recoloringsPerBlock, all.size() - first));

@@ -38,29 +38,35 @@ struct Frame {
   };
   // A filter's effect: the batch doesn't draw a page, but the changed content of another layer.
   struct Effect {
+    struct Distance {  // in pixels of the stage
+      float x = 0, y = 0;
+      bool operator==(const Distance&) const = default;
+    };
     enum Kind { none, displacement, blur } kind = none;
-    int source = 0;  // the layer that it reads
-    // Displacement: texture coordinates of its map (left, top, right, bottom). Blur: its offset (x, y).
-    std::array<float, 4> mapOrOffset{};
-    // Displacement: the shift for full red (x, y) and for full green (x, y). Blur: its reach (x, y) and
-    // strength. In pixels of the stage.
-    std::array<float, 4> shiftOrReach{};
+    int inputLayer = 0;          // the layer that it reads
+    std::array<float, 4> map{};  // of a displacement, in texture coordinates: left, top, right, bottom
+    Distance shiftForRed = {}, shiftForGreen = {};  // of pixels where the map is full red or full green
+    Distance blurOffset = {}, blurLength = {};
+    float blurStrength = 1;
     bool operator==(const Effect&) const = default;
   };
   static constexpr int wholeTarget = 0;  // index of the first clip, which clips nothing
+  // For a filter, the first batches draw its input into layers, and the next ones its result into the target.
   struct Batch {
     int firstQuad = 0, numQuads = 0;
-    int layer = 0;  // 0 is the target itself; filters draw into the following layers
+    int layer = 0;  // 0 is the target itself
     // BlendMode::add is drawn as `normal` with alpha 0.
     enum Blend { normal, screen, multiply, opaque } blend = normal;
     Page page = {};
-    int recoloringBlock = -1;  // -1: none
+    int recoloringBlock = -1;  // -1: not recoloured
     int clip = wholeTarget;    // index in `clips` of the frame
     Effect effect = {};
     bool operator==(const Batch&) const = default;
-    // True for a batch without quads, which clears its layer within the clip.
-    bool clearsLayer() const { return numQuads == 0; }
-    bool drawsLike(const Batch& other) const;      // whether everything but quads and clip is equal
+    bool isFilterInput() const { return layer > 0; }
+    bool isFilterResult() const { return layer == 0 && effect.kind != Effect::none; }
+    bool isRecolored() const { return recoloringBlock >= 0; }
+    bool clearsLayer() const { return numQuads == 0; }  // without quads, it clears the layer within its clip
+    bool drawsLike(const Batch& other) const;           // whether everything but quads and clip is equal
     bool acceptsQuadsOf(const Batch& next) const;  // whether the quads of `next` can be added to this batch
   };
 

@@ -13,13 +13,14 @@ static int distanceToMatch(int farthest, Matches matches) {
   return distance;
 }
 
-// Compares the quads of both frames in their order. Where they differ, it skips the quads that were added or
-// removed.
+// Compares the quads of both frames in their order. Where they differ, it looks for the quads that were added
+// to the new frame or removed from the old one, and skips them.
 void FrameChanges::find(const Frame& oldFrame, const Frame& newFrame) {
   this->oldFrame = &oldFrame;
   this->newFrame = &newFrame;
-  newIndices.assign(oldFrame.quads.size(), -1);  // -1: removed
-  isNew.assign(newFrame.quads.size(), true);     // until the loop below finds the quad in the old frame
+  // All quads count as removed (-1) or new until the loop below finds them in the other frame.
+  newIndexOfOld.assign(oldFrame.quads.size(), -1);
+  isNew.assign(newFrame.quads.size(), true);
 
   const bool hasSameRecolorings = newFrame.recolorings == oldFrame.recolorings;
   const auto isSame = [&](int newIndex, int oldIndex) {
@@ -29,7 +30,7 @@ void FrameChanges::find(const Frame& oldFrame, const Frame& newFrame) {
     if (newQuad[0].x != oldQuad[0].x || std::memcmp(&newQuad, &oldQuad, sizeof newQuad) != 0) return false;
     const Frame::Batch &newBatch = newFrame.batchOf(newIndex), &oldBatch = oldFrame.batchOf(oldIndex);
     return newBatch.drawsLike(oldBatch) && newFrame.clips[newBatch.clip] == oldFrame.clips[oldBatch.clip] &&
-           (newBatch.recoloringBlock < 0 || hasSameRecolorings);
+           (!newBatch.isRecolored() || hasSameRecolorings);
   };
 
   constexpr int farthest = 8;  // how many quads to look ahead for the next match
@@ -37,7 +38,7 @@ void FrameChanges::find(const Frame& oldFrame, const Frame& newFrame) {
   while (newIndex < newFrame.numQuads && oldIndex < oldFrame.numQuads) {
     if (isSame(newIndex, oldIndex)) {
       isNew[newIndex] = false;
-      newIndices[oldIndex] = newIndex;
+      newIndexOfOld[oldIndex] = newIndex;
       ++newIndex;
       ++oldIndex;
       continue;

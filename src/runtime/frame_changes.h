@@ -13,9 +13,8 @@ struct FrameChanges {
   bool isMostlyNew() const;  // whether over 90% of the quads are new
 
   const Frame *oldFrame = nullptr, *newFrame = nullptr;
-  // For each quad of the old frame, its index in the new frame, or -1 if it was removed. The indices are
-  // ascending.
-  std::vector<int> newIndices;
+  // For each quad of the old frame, its index in the new frame, or -1 if it was removed. Ascending.
+  std::vector<int> newIndexOfOld;
   std::vector<char> isNew;  // for each quad of the new frame, whether it is missing in the old one
 };
 

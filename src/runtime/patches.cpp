@@ -37,11 +37,6 @@ Frame::Quad partOf(const Frame::Quad& quad, const Frame::Box& box) {
   return part;
 }
 
-// Whether the batch draws a filter's result into the target.
-bool showsFilter(const Frame::Batch& batch) {
-  return batch.layer == 0 && batch.effect.kind != Frame::Effect::none;
-}
-
 }  // namespace
 
 const Frame& Patches::changedParts(const FrameChanges& changes, const Frame& wholeFrame) {
@@ -49,47 +44,44 @@ const Frame& Patches::changedParts(const FrameChanges& changes, const Frame& who
   columns_ = (target.right + cellSize - 1) / cellSize;
   rows_ = (target.bottom + cellSize - 1) / cellSize;
   cells_.assign(static_cast<std::size_t>(columns_) * rows_, false);
-  const auto wasRemoved = [&](int oldQuad) { return changes.newIndices[oldQuad] < 0; };
+  const auto wasRemoved = [&](int oldQuad) { return changes.newIndexOfOld[oldQuad] < 0; };
   const auto isNew = [&](int newQuad) { return changes.isNew[newQuad]; };
   markQuads(*changes.oldFrame, wasRemoved);
   markQuads(*changes.newFrame, isNew);
-  coverMarkedCells();  // with `boxes_`
+  findMarkedBoxes();
   const int numCells = static_cast<int>(cells_.size());
-  const bool isMostlyMarked = numMarked_ > numCells * 3 / 4;
-  if (isMostlyMarked) return wholeFrame;
+  if (numMarked_ > numCells * 3 / 4) return wholeFrame;
 
   collectParts(wholeFrame);  // into `parts_`
-  // Redrawing only some boxes takes more batches, because a rotated quad needs one for each box. Starting a
-  // batch takes a driver as long as drawing this many cells.
-  constexpr int cellsPerBatch = 40;
+  // Redrawing only some boxes takes more batches, because a rotated quad needs one for each box. As a rough
+  // limit, the extra batches may take as long as drawing every cell once.
+  constexpr int cellsPerBatch = 40;  // starting a batch takes a driver as long as drawing this many cells
   const auto numExtraBatches = std::ssize(parts_.batches) - std::ssize(wholeFrame.batches);
-  const int mostExtraBatches = numCells / cellsPerBatch;
-  return numExtraBatches > mostExtraBatches ? wholeFrame : parts_;
+  const bool isWholeFrameFaster = numExtraBatches > numCells / cellsPerBatch;
+  return isWholeFrameFaster ? wholeFrame : parts_;
 }
 
-// Marks the cells of all quads that differ. Quads in a filter's layers are only seen through the filter,
-// whose result follows them in the frame: if one of them differs, the result is marked instead.
+// Marks the cells of all quads that differ. A filter's input is only seen through its result, which follows
+// the input in the frame: if any of the input differs, the result is marked instead.
 template <class Differs>
 void Patches::markQuads(const Frame& frame, Differs differs) {
-  bool isInLayer = false, filterInputDiffers = false;
+  bool filterInputDiffers = false;  // for the latest filter
   for (int i = 0; i < frame.numQuads; ++i) {
     const Frame::Batch& batch = frame.batchOf(i);
-    const bool wasInLayer = isInLayer;
-    isInLayer = batch.layer > 0;
-    if (isInLayer) {
-      const bool beginsFilter = !wasInLayer;
+    if (batch.isFilterInput()) {
+      const bool beginsFilter = i == 0 || !frame.batchOf(i - 1).isFilterInput();
       if (beginsFilter) filterInputDiffers = false;
       filterInputDiffers = filterInputDiffers || differs(i);
     } else {
-      const bool showsChangedInput = filterInputDiffers && batch.effect.kind != Frame::Effect::none;
+      const bool showsChangedInput = batch.isFilterResult() && filterInputDiffers;
       if (showsChangedInput || differs(i)) mark(areaOf(frame, i));
     }
   }
 }
 
 // Covers the marked cells with boxes, and counts them.
-void Patches::coverMarkedCells() {
-  boxes_.clear();
+void Patches::findMarkedBoxes() {
+  markedBoxes_.clear();
   numMarked_ = 0;
   for (int row = 0; row < rows_; ++row) {
     const auto rowStart = cells_.begin() + row * columns_, rowEnd = rowStart + columns_;
@@ -98,19 +90,19 @@ void Patches::coverMarkedCells() {
       const auto runEnd = std::find(runStart, rowEnd, false);
       numMarked_ += static_cast<int>(runEnd - runStart);
       const int left = static_cast<int>(runStart - rowStart), right = static_cast<int>(runEnd - rowStart);
-      cover({left * cellSize, row * cellSize, right * cellSize, (row + 1) * cellSize});
+      addMarkedRun({left * cellSize, row * cellSize, right * cellSize, (row + 1) * cellSize});
       runStart = std::find(runEnd, rowEnd, true);
     }
   }
 }
 
-// Covers a run of marked cells in a row. If the row above has the same run, its box grows downwards.
-void Patches::cover(const Frame::Box& run) {
-  const auto boxAbove = std::ranges::find_if(boxes_, [&](const Frame::Box& box) {
+// Adds a run of marked cells in a row. If the row above has the same run, its box grows downwards.
+void Patches::addMarkedRun(const Frame::Box& run) {
+  const auto boxAbove = std::ranges::find_if(markedBoxes_, [&](const Frame::Box& box) {
     return box.bottom == run.top && box.left == run.left && box.right == run.right;
   });
-  if (boxAbove == boxes_.end()) {
-    boxes_.push_back(run);
+  if (boxAbove == markedBoxes_.end()) {
+    markedBoxes_.push_back(run);
   } else {
     boxAbove->bottom = run.bottom;
   }
@@ -120,55 +112,55 @@ void Patches::collectParts(const Frame& wholeFrame) {
   parts_.begin(wholeFrame);
   std::size_t batch = 0;
   while (batch < wholeFrame.batches.size()) {
-    const bool beginsFilter = wholeFrame.batches[batch].layer > 0 || showsFilter(wholeFrame.batches[batch]);
-    if (beginsFilter) {
+    const Frame::Batch& next = wholeFrame.batches[batch];
+    if (next.isFilterInput() || next.isFilterResult()) {
       batch = addFilter(wholeFrame, batch);
     } else {
-      addParts(wholeFrame, wholeFrame.batches[batch]);
+      addParts(wholeFrame, next);
       ++batch;
     }
   }
 }
 
-// Adds the batches of one filter: first those that draw its layers, then those that show its result. A filter
-// reads everything in its layers, so `addParts` adds all of their quads. But if its result is outside of the
-// boxes that are redrawn, all of its batches are left out. Returns the index of the batch after the filter.
+// Adds the batches of one filter: first those that draw its input, then those that draw its result. Adds none
+// of them if no part of the result must be redrawn. Returns the index of the batch after the filter.
 std::size_t Patches::addFilter(const Frame& wholeFrame, std::size_t firstBatch) {
   const int numQuadsBefore = parts_.numQuads;
   const std::size_t numBatchesBefore = parts_.batches.size();
   const std::vector<Frame::Batch>& batches = wholeFrame.batches;
   std::size_t i = firstBatch;
-  for (; i < batches.size() && batches[i].layer > 0; ++i) addParts(wholeFrame, batches[i]);
+  for (; i < batches.size() && batches[i].isFilterInput(); ++i) addParts(wholeFrame, batches[i]);
   bool isResultRedrawn = false;
-  for (; i < batches.size() && showsFilter(batches[i]); ++i) {
+  for (; i < batches.size() && batches[i].isFilterResult(); ++i) {
     if (addParts(wholeFrame, batches[i])) isResultRedrawn = true;
   }
-  if (!isResultRedrawn) {
+  if (!isResultRedrawn) {  // removes the input again
     parts_.numQuads = numQuadsBefore;
     parts_.batches.resize(numBatchesBefore);
   }
   return i;
 }
 
-// Adds the parts of the batch that must be redrawn. Returns whether there are any.
+// Adds the batch's quads as far as they must be redrawn. Returns whether there are any.
 bool Patches::addParts(const Frame& wholeFrame, const Frame::Batch& batch) {
   if (batch.clearsLayer()) parts_.open(batch);
   const int numQuadsBefore = parts_.numQuads;
   for (int i = batch.firstQuad; i < batch.firstQuad + batch.numQuads; ++i) {
-    const bool isRedrawnWhole = batch.layer > 0 || isMarked(areaOf(wholeFrame, i));
-    if (isRedrawnWhole) {
+    // A filter needs all of its input, since it also reads around the pixels that it draws.
+    if (batch.isFilterInput() || isAllMarked(areaOf(wholeFrame, i))) {
       parts_.add(wholeFrame.quads[i], batch);
     } else {
-      addPartsInBoxes(wholeFrame, i, batch);
+      addMarkedParts(wholeFrame, i, batch);
     }
   }
   return parts_.numQuads > numQuadsBefore;
 }
 
-void Patches::addPartsInBoxes(const Frame& wholeFrame, int quadIndex, const Frame::Batch& batch) {
+// Adds the parts of the quad that are in marked cells.
+void Patches::addMarkedParts(const Frame& wholeFrame, int quadIndex, const Frame::Batch& batch) {
   const Frame::Quad& quad = wholeFrame.quads[quadIndex];
   const Frame::Box bounds = wholeFrame.boundsOf(quadIndex);
-  for (const Frame::Box& box : boxes_) {
+  for (const Frame::Box& box : markedBoxes_) {
     if (!overlap(bounds, box)) continue;
     if (isAxisAligned(quad)) {
       parts_.add(partOf(quad, box), batch);
@@ -189,7 +181,7 @@ Patches::Area Patches::areaOf(const Frame& frame, int quad) {
           (box.bottom + cellSize - 1) / cellSize};
 }
 
-bool Patches::isMarked(const Area& area) const {
+bool Patches::isAllMarked(const Area& area) const {
   for (int row = area.top; row < area.bottom; ++row) {
     const char* rowStart = cells_.data() + row * columns_;
     const bool hasUnmarkedCell = std::memchr(rowStart + area.left, false, area.right - area.left);

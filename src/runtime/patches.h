@@ -20,21 +20,21 @@ class Patches {
 
   template <class Differs>
   void markQuads(const Frame& frame, Differs differs);
-  void coverMarkedCells();
-  void cover(const Frame::Box& run);
+  void findMarkedBoxes();
+  void addMarkedRun(const Frame::Box& run);
   void collectParts(const Frame& wholeFrame);
   std::size_t addFilter(const Frame& wholeFrame, std::size_t firstBatch);
   bool addParts(const Frame& wholeFrame, const Frame::Batch& batch);
-  void addPartsInBoxes(const Frame& wholeFrame, int quad, const Frame::Batch& batch);
+  void addMarkedParts(const Frame& wholeFrame, int quad, const Frame::Batch& batch);
 
   static Area areaOf(const Frame& frame, int quad);
-  bool isMarked(const Area& area) const;  // whether all cells of the area are marked
+  bool isAllMarked(const Area& area) const;
   void mark(const Area& area);
 
   int columns_ = 0, rows_ = 0, numMarked_ = 0;
-  std::vector<char> cells_;        // for each cell of the target, whether something differs there
-  std::vector<Frame::Box> boxes_;  // boxes that cover the marked cells and don't overlap
-  Frame parts_;                    // what must be redrawn
+  std::vector<char> cells_;              // for each cell of the target, whether something differs there
+  std::vector<Frame::Box> markedBoxes_;  // cover the marked cells, and don't overlap
+  Frame parts_;                          // what must be redrawn
 };
 
 }  // namespace runtime

@@ -317,8 +317,7 @@ void Renderer::paint(const Frame& frame, Layer target) {
 const Renderer::Program& Renderer::programFor(const Frame::Batch& batch) {
   if (batch.effect.kind == Frame::Effect::blur) return program(blur);
   if (batch.effect.kind == Frame::Effect::displacement) return program(displacement);
-  const bool isRecolored = batch.recoloringBlock >= 0;
-  return program(isRecolored ? recolored : plain);
+  return program(batch.isRecolored() ? recolored : plain);
 }
 
 static void setBlending(Frame::Batch::Blend blend) {
@@ -363,18 +362,17 @@ void Renderer::paint(const Frame::Batch& batch, std::span<const Frame::Recolorin
 // shares of the layer's size.
 void Renderer::setEffect(const Frame::Effect& effect, const Program& program) {
   glActiveTexture(GL_TEXTURE1);
-  glBindTexture(GL_TEXTURE_2D, layer(effect.source).texture);
+  glBindTexture(GL_TEXTURE_2D, layer(effect.inputLayer).texture);
   glBindSampler(1, samplers_[Frame::Page::smooth]);
   const auto width = static_cast<float>(width_), height = static_cast<float>(height_);
   if (effect.kind == Frame::Effect::blur) {
-    const float offsetX = effect.mapOrOffset[0], offsetY = effect.mapOrOffset[1];
-    const auto& [reachX, reachY, strength, unused] = effect.shiftOrReach;
-    glUniform4f(program.map, offsetX / width, offsetY / height, 0, 0);
-    glUniform4f(program.amount, reachX / width, reachY / height, strength, 0);
+    const auto& [lengthX, lengthY] = effect.blurLength;
+    glUniform4f(program.map, effect.blurOffset.x / width, effect.blurOffset.y / height, 0, 0);
+    glUniform4f(program.amount, lengthX / width, lengthY / height, effect.blurStrength, 0);
   } else {
-    const auto& [redX, redY, greenX, greenY] = effect.shiftOrReach;
-    glUniform4fv(program.map, 1, effect.mapOrOffset.data());
-    glUniform4f(program.amount, redX / width, redY / height, greenX / width, greenY / height);
+    const auto &red = effect.shiftForRed, &green = effect.shiftForGreen;
+    glUniform4fv(program.map, 1, effect.map.data());
+    glUniform4f(program.amount, red.x / width, red.y / height, green.x / width, green.y / height);
   }
 }
 

@@ -30,10 +30,10 @@ void StillPictures::update(const FrameChanges& changes) {
 
 void StillPictures::updateAges(const FrameChanges& changes) {
   previousAges_.swap(ages_);
-  previousAges_.resize(changes.newIndices.size());
+  previousAges_.resize(changes.newIndexOfOld.size());
   ages_.assign(changes.newFrame->quads.size(), 0);
-  for (std::size_t i = 0; i < changes.newIndices.size(); ++i) {
-    const int newIndex = changes.newIndices[i];
+  for (std::size_t i = 0; i < changes.newIndexOfOld.size(); ++i) {
+    const int newIndex = changes.newIndexOfOld[i];
     if (newIndex >= 0) ages_[newIndex] = previousAges_[i] + 1;
   }
 }
@@ -46,17 +46,17 @@ void StillPictures::forget() {
 // Keeps the pictures whose quads are unchanged and still adjacent.
 void StillPictures::keepUnchanged(const FrameChanges& changes) {
   std::erase_if(stills_, [&](const Still& still) {
-    const int newFirst = changes.newIndices[still.firstQuad];
+    const int newFirst = changes.newIndexOfOld[still.firstQuad];
     if (newFirst < 0) return true;
     for (int i = still.firstQuad; i < still.endQuad; ++i) {
-      const bool isInPlace = changes.newIndices[i] == newFirst + i - still.firstQuad;
+      const bool isInPlace = changes.newIndexOfOld[i] == newFirst + i - still.firstQuad;
       if (!isInPlace) return true;
     }
     return false;
   });
   for (Still& still : stills_) {
     const int numQuads = still.endQuad - still.firstQuad;
-    still.firstQuad = changes.newIndices[still.firstQuad];
+    still.firstQuad = changes.newIndexOfOld[still.firstQuad];
     still.endQuad = still.firstQuad + numQuads;
   }
 }
