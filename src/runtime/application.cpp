@@ -119,7 +119,7 @@ void Application::turn() {
 
 void Application::receiveData() {
   network.serve();
-  poll.dispatch(errors);
+  poll.dispatch(errors);  // the listeners read sockets or load assets; `errors` logs their exceptions
 }
 
 void Application::destroyReleased() {

@@ -102,6 +102,7 @@ class Application {
   // Dispatched first in each turn, and between two turns as soon as data arrives. Used for loading assets and
   // receiving data in small steps.
   Signal<> poll;
+  void pollSoon() { network.wake(); }  // dispatches `poll` again before the next turn
   // Dispatched when an iPhone's push service has assigned its token to this device.
   Signal<const std::string& /*token*/> pushSubscribed;
 

@@ -33,20 +33,21 @@ void Assets::load(std::function<void(double)> onProgress, std::function<void(con
   onProgress_ = std::move(onProgress);
   onLoaded_ = std::move(onLoaded);
   numLoaded_ = 0;
-  loading_ = std::make_shared<Listener>(application_.poll.add([this] { loadSome(); }));
+  pollListener_ = std::make_shared<Listener>(application_.poll.add([this] { loadSome(); }));
 }
 
 void Assets::loadSome() {
   const double start = application_.clock->milliseconds();
   while (!queue_.empty()) {
     if (application_.clock->milliseconds() - start > loadingTime) {
-      application_.network.wake();  // otherwise loading would pause until the next turn
+      application_
+          .pollSoon();  // calls this function again; otherwise loading would pause until the next turn
       return;
     }
     const bool isStillLoading = loadNext();
     if (!isStillLoading) return;  // a callback has destroyed this object or called `load` again
   }
-  loading_.reset();
+  pollListener_.reset();
   onLoaded_ = nullptr;
   const auto onProgress = std::exchange(onProgress_, nullptr);
   if (onProgress) application_.errors.guard([&] { onProgress(1); });
@@ -55,7 +56,8 @@ void Assets::loadSome() {
 // Loads the first file of the queue and calls the callbacks. Returns false if one of them has destroyed this
 // object or called `load` again.
 bool Assets::loadNext() {
-  const std::weak_ptr<Listener> loading = loading_;  // expires in both cases
+  // Expires in both cases, because `load` replaces the listener.
+  const std::weak_ptr<Listener> currentLoad = pollListener_;
   Errors& errors = application_.errors;
   const std::filesystem::path file = std::move(queue_.front());
   queue_.pop_front();
@@ -64,13 +66,13 @@ bool Assets::loadNext() {
 
   const auto onLoaded = onLoaded_;  // a copy, because the callback may destroy this object
   if (onLoaded) errors.guard([&] { onLoaded(file.stem()); });
-  if (loading.expired()) return false;
+  if (currentLoad.expired()) return false;
 
   if (queue_.empty()) return true;  // `loadSome` reports the end
   const double share = static_cast<double>(numLoaded_) / static_cast<double>(numLoaded_ + queue_.size());
   const auto onProgress = onProgress_;
   if (onProgress) errors.guard([&] { onProgress(share); });
-  return !loading.expired();
+  return !currentLoad.expired();
 }
 
 void Assets::loadFile(const std::filesystem::path& file) {

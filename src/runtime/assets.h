@@ -63,7 +63,7 @@ class Assets {
   std::function<void(double)> onProgress_;
   std::function<void(const std::string&)> onLoaded_;
   std::size_t numLoaded_ = 0;
-  std::shared_ptr<Listener> loading_;  // null: nothing is being loaded
+  std::shared_ptr<Listener> pollListener_;  // calls `loadSome`; null: nothing is being loaded
 };
 
 }  // namespace runtime

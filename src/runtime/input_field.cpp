@@ -27,7 +27,7 @@ void InputField::listenTo(Stage& stage) {
   stageListeners_.push_back(stage.typed.add([this](const std::string& text) {
     if (receivesKeys()) insert(text);
   }));
-  stageListeners_.push_back(stage.frame.add([this](double seconds) { secondsSinceMove_ += seconds; }));
+  stageListeners_.push_back(stage.frame.add([this](double seconds) { secondsSinceCaretMoved_ += seconds; }));
 }
 
 void InputField::setText(std::string_view text) {
@@ -43,7 +43,7 @@ bool InputField::hasFocus() const { return stage() && stage()->focus.lock().get(
 
 void InputField::takeFocus() {
   if (Stage* stage = this->stage()) stage->focus = weak_from_this();
-  secondsSinceMove_ = 0;
+  secondsSinceCaretMoved_ = 0;  // so that the caret is visible at first
 }
 
 void InputField::dropFocus() {
@@ -99,7 +99,7 @@ void InputField::select(std::size_t first, std::size_t last) {
   const std::size_t end = length(text());
   anchor_ = std::min(first, end);
   caret_ = std::min(last, end);
-  secondsSinceMove_ = 0;
+  secondsSinceCaretMoved_ = 0;
 
   const Rectangle caret = caretBefore(caret_);
   const Point size = textSize();
@@ -125,10 +125,10 @@ void InputField::handle(PointerEvent& event) {
   }
 }
 
-// Places the caret, or selects a word after a double click.
+// Places the caret. Another press at the same place soon afterwards is a double click, and selects a word.
 void InputField::press(Point position) {
   const std::size_t place = caretNear(globalToLocal(position));
-  const bool isDoubleClick = hasFocus() && secondsSinceMove_ < doubleClickTime && place == caret_;
+  const bool isDoubleClick = hasFocus() && secondsSinceCaretMoved_ < doubleClickTime && place == caret_;
   takeFocus();
   if (isDoubleClick) {
     select(wordEnd(place, Direction::left), wordEnd(place, Direction::right));
@@ -246,7 +246,8 @@ void InputField::insert(const std::string& text) {
   const std::u32string pattern = decode(allowedCharacters);
   std::erase_if(characters, [&](char32_t code) { return code != '\n' && !matches(pattern, code); });
 
-  // `accepts` gets the whole text, because it may react to characters that have been removed here.
+  // `accepts` gets the whole text, because it may warn the player of characters that have been removed here.
+  // The Enter key mustn't cause such a warning.
   const auto accepts = this->accepts;  // a copy, because the callback may replace it
   const bool isEnterKey = text == "\n";
   if (accepts && !text.empty() && !isEnterKey && !accepts(text)) return;
@@ -290,7 +291,8 @@ void InputField::draw(Canvas& canvas) const {
   }
   TextField::draw(canvas);
 
-  const bool showsCaret = hasFocus() && !readOnly && std::fmod(secondsSinceMove_, 2 * blinkTime) < blinkTime;
+  const bool showsCaret =
+      hasFocus() && !readOnly && std::fmod(secondsSinceCaretMoved_, 2 * blinkTime) < blinkTime;
   if (!showsCaret) return;
   Rectangle caret = caretBefore(caret_);
   caret.width = caretWidth();

@@ -58,7 +58,7 @@ class InputField : public TextField {
   double caretWidth() const;
 
   std::size_t anchor_ = 0, caret_ = 0;  // the selection is between the two
-  double secondsSinceMove_ = 0;         // since the caret moved last, for its blinking
+  double secondsSinceCaretMoved_ = 0;   // for its blinking, and for double clicks
   bool isSelecting_ = false;            // whether the user is dragging to select text
   std::vector<Listener> listeners_, stageListeners_;
 };
