@@ -34,12 +34,12 @@ BitmapFont::BitmapFont(const TexturePtr& texture, const pugi::xml_document& desc
 }
 
 FontPtr BitmapFont::placeholder() {
-  // The font only has a blank (32) and a question mark (63), which is shown for all other characters.
+  // The font only has a blank (32) and a question mark (63): a box, which is shown for all other characters.
   pugi::xml_document description;
   description.load_string(R"(
       <font><info size="16"/><common lineHeight="20"/><chars>
         <char id="32" xadvance="8"/>
-        <char id="63" width="6" height="12" xoffset="1" yoffset="4" xadvance="8"/>
+        <char id="63" xadvance="8" xoffset="1" yoffset="4" width="6" height="12"/>
       </chars></font>)");
   constexpr Picture::Pixel white = 0xFFFFFFFF;
   const auto box = std::make_shared<Texture>(std::make_shared<Picture>(6, 12, white));

@@ -34,7 +34,7 @@ void DisplayObject::notifyStageChange(Stage& stage, StageChange change) {
     stage.movePointerOutOf(*this);
     if (stage.focus.lock().get() == this) stage.focus.reset();
   }
-  if (!signals_) return;
+  if (!signals_) return;  // nobody has subscribed
   Signal<>& signal = change == StageChange::reached ? signals_->reachedStage : signals_->leftStage;
   signal.dispatch(stage.errors_);
 }

@@ -85,7 +85,7 @@ class DisplayObject : public std::enable_shared_from_this<DisplayObject> {
   struct Signals;
   Signals& signals();
   enum class StageChange { reached, left };
-  virtual void notifyStageChange(Stage& stage, StageChange change);  // for the object and everything in it
+  virtual void notifyStageChange(Stage& stage, StageChange change);  // Container also notifies its children
 
   Container* parent_ = nullptr;
   std::unique_ptr<Signals> signals_;

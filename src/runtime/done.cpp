@@ -43,13 +43,12 @@ void Done::operator()() const {
 void Done::cancel() const {
   if (!state_ || !state_->isWaiting) return;
   state_->stopWaiting();
-  // Destroying the callback also destroys other `Done` objects that it has captured. They would report that
-  // they were never called, but not while `alive` is false.
-  bool& alive = state_->guard->alive;
-  const bool wasAlive = alive;
-  alive = false;
+  // Destroying the callback also destroys `Done` objects that it has captured. They report an error if they
+  // were never called, unless the battle or lobby has ended. So this pretends that it has.
+  Guard& guard = *state_->guard;
+  const bool wasAlive = std::exchange(guard.alive, false);
   state_->call = nullptr;  // destroys the callback
-  alive = wasAlive;
+  guard.alive = wasAlive;
 }
 
 Done::operator bool() const { return state_ && state_->isWaiting && state_->guard->alive; }

@@ -53,9 +53,8 @@ static void freeChunk(Mix_Chunk* chunk) {
 
 static void openSilentDevice() {
   SDL_SetHintWithPriority(SDL_HINT_AUDIODRIVER, "dummy", SDL_HINT_OVERRIDE);
-  SDL_InitSubSystem(SDL_INIT_AUDIO);
-  // Replaces the driver of a mixer that has found no device, because the call above keeps such a driver.
-  SDL_AudioInit("dummy");
+  SDL_InitSubSystem(SDL_INIT_AUDIO);  // keeps the old driver if a mixer has started SDL's audio already
+  SDL_AudioInit("dummy");             // replaces that driver, which has found no device
   SDL_ResetHint(SDL_HINT_AUDIODRIVER);
   constexpr int samplesPerBuffer = 64;  // few, because closing the device waits for them
   Mix_OpenAudio(samplesPerSecond, AUDIO_S16SYS, numSpeakers, samplesPerBuffer);
@@ -156,7 +155,7 @@ bool Mixer::openDevice() {
   // After a restart, SDL chooses its driver again, since another one may have a device now.
   const bool isRestart = isAudioStarted_;
   stopAudio();
-  // Stays initialised even without a device, because shutting down takes 0.1 s.
+  // If no device is found below, audio stays started until the next attempt, because stopping it takes 0.1 s.
   isAudioStarted_ = SDL_InitSubSystem(SDL_INIT_AUDIO) == 0;
   if (!isAudioStarted_) return false;
 
