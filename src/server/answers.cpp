@@ -15,8 +15,8 @@ static constexpr std::size_t mostAnswers = 20, mostNumbers = 300, longestNumber 
 static constexpr char separator = ';';
 static constexpr char expiredRequests[] = "over";  // the record's field with these numbers
 
-// Positions in the record of an answer
-static constexpr std::size_t cachedNumber = 0, cachedOperation = 1, cachedAnswer = 2;
+// Positions in the record of a cached answer
+static constexpr std::size_t numberIndex = 0, operationIndex = 1, answerIndex = 2;
 
 static std::string requireRequestNumber(const Record& value) {
   const std::string number = toText(value);
@@ -50,14 +50,14 @@ static Record& cachedAnswersOf(Player& player) {
 
 static Record::iterator findAnswer(Record& answers, const std::string& number) {
   return std::ranges::find_if(answers,
-                              [&](const Record& answer) { return answer.at(cachedNumber) == number; });
+                              [&](const Record& answer) { return answer.at(numberIndex) == number; });
 }
 
 static void cacheAnswer(Player& player, Record answer) {
   Record& answers = cachedAnswersOf(player);
   answers.push_back(std::move(answer));
   if (answers.size() <= mostAnswers) return;
-  const std::string oldestNumber = toText(answers[0][cachedNumber]);
+  const std::string oldestNumber = toText(answers[0][numberIndex]);
   answers.erase(answers.begin());
   expireRequest(player, oldestNumber);
 }
@@ -71,7 +71,7 @@ static void giveUpRequests(Player& player, const Record& numbers) {
     Record& answers = cachedAnswersOf(player);
     const OperationRow* completedOperation = nullptr;
     if (const auto answer = findAnswer(answers, number); answer != answers.end()) {
-      completedOperation = findOperation(toText(answer->at(cachedOperation)));
+      completedOperation = findOperation(toText(answer->at(operationIndex)));
       answers.erase(answer);
     }
     expireRequest(player, number);
@@ -112,7 +112,7 @@ Record answerOnce(const OperationRow& operation, const Request& request) {
 
   Record& answers = cachedAnswersOf(request.player());
   if (const auto cached = findAnswer(answers, number); cached != answers.end()) {
-    Record answer = cached->at(cachedAnswer);
+    Record answer = cached->at(answerIndex);
     // In older records, the answer is null if the client has given up the request.
     rejectUnless(!answer.is_null(), "the client has given up this request");
     request.player().updateTotals(answer);

@@ -65,6 +65,7 @@ std::string quote(const runtime::Record& words, std::size_t longest) {
   // Invalid UTF-8 is replaced, since `dump` would throw otherwise.
   const std::string json =
       words.dump(/*indent=*/-1, ' ', /*ensure_ascii=*/false, runtime::Record::error_handler_t::replace);
+  // Cut first, because cleaning all of a huge request would take long.
   return cleaned(runtime::substring(json, 0, longest), longest);
 }
 

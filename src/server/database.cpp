@@ -327,11 +327,13 @@ std::uint64_t Database::size(Table table, const std::string& id) {
 
 std::vector<std::string> Database::oldestDuels(std::size_t amount) {
   const std::string limit = " LIMIT " + std::to_string(amount);
-  const std::vector<std::string> againstBot = list(
+  // Duels against bots have an index by `creation`. `rowid` is the order in which all duels were saved.
+  const std::vector<std::string> againstBots = list(
       "SELECT id FROM duels WHERE json_extract(record, '$.player2') = 'ai' "
       "ORDER BY json_extract(record, '$.creation')" +
       limit);
-  return againstBot.empty() ? list("SELECT id FROM duels ORDER BY rowid" + limit) : againstBot;
+  if (!againstBots.empty()) return againstBots;
+  return list("SELECT id FROM duels ORDER BY rowid" + limit);
 }
 
 // Tries some random players first. If too few of them have such a rating, it is rare, and all players are
