@@ -76,18 +76,17 @@ Record Arena::accept(const std::string& player, const Record& request) {
 void Arena::offer(Seeker seeker) {
   const Player& player = game_.player(seeker.player);
   const Record& name = member(member(player.session(), UserKey::PERSONAL_DATA), "name");
-  const std::uint32_t key = game_.pick(1u << 31);
-  Record publicData = {seeker.player,
-                       name,
-                       toUnsigned(member(player.user(), UserKey::RATING)),
-                       toUnsigned(member(player.user(), UserKey::RATING_ELO)),
-                       seeker.bet,
-                       key};
+  const std::uint32_t rating = toUnsigned(member(player.user(), UserKey::RATING)),
+                      eloRating = toUnsigned(member(player.user(), UserKey::RATING_ELO));
+  const std::uint32_t key = game_.pick(1u << 31);  // a random id, by which clients accept the offer
+  // Clients read these values by their positions.
+  Record publicData = {seeker.player, name, rating, eloRating, seeker.bet, key};
   game_.publish("/arena/newoffers", {{"offer", publicData.dump()}});
 
-  auto place = std::ranges::find_if(places_, [](const Place& place) { return !place; });
-  if (place == places_.end()) place = places_.emplace(place);
-  *place = {std::move(seeker), runtime::share(std::move(publicData)), key, game_.clock.milliseconds()};
+  auto freePlace = std::ranges::find_if(places_, [](const Place& place) { return !place; });
+  if (freePlace == places_.end()) freePlace = places_.emplace(places_.end());
+  const double now = game_.clock.milliseconds();
+  *freePlace = {std::move(seeker), runtime::share(std::move(publicData)), key, /*visibleSince=*/now};
   handleChangedOffers();
 }
 
@@ -109,9 +108,10 @@ void Arena::leave(const std::string& player) {
   handleChangedOffers();
 }
 
+// Called only if there are hidden offers. Their places are never empty, but `place` may be.
 void Arena::swapWithFirstHidden(Place& place) {
   std::swap(place, places_[visiblePlaces]);
-  place->visibleSince = game_.clock.milliseconds();
+  place->visibleSince = game_.clock.milliseconds();  // of the offer that was hidden
 }
 
 // Hides the offer that has been visible longest, and shows the first hidden one in its place. The newly

@@ -28,7 +28,7 @@ class Arena {
   struct Offer {
     Seeker seeker;
     runtime::RecordPtr publicData;  // as clients read it
-    std::uint32_t key;              // clients accept the offer by this number
+    std::uint32_t key;              // random; clients accept the offer by it
     double visibleSince = 0;        // milliseconds
   };
   using Place = std::optional<Offer>;

@@ -4,6 +4,7 @@
 #include <chrono>
 #include <cmath>
 #include <nlohmann/json.hpp>
+#include <optional>
 
 #include "core/formats.h"
 #include "lobby/rules/enums.h"
@@ -77,25 +78,30 @@ void Calendar::updateSecretChest(Player& player, double unixTime) const {
   const bool hasUnopenedChest = player.user().contains(LoginKey::SECRET_END_TIME_MS);
   if (hadChestThisWeek || hasUnopenedChest) return;
   player.record["chest_week"] = weekNumber;
-  player.user()[LoginKey::SECRET_END_TIME_MS] =
-      player.now + toNumber(rules_.value("rules.events.secret_chest.wait")) * 1000;
+  const double waitingTime = toNumber(rules_.value("rules.events.secret_chest.wait")) * 1000;
+  // When the chest can be opened. Clients count the time from the registration, as `player.now` does.
+  player.user()[LoginKey::SECRET_END_TIME_MS] = player.now + waitingTime;
+}
+
+// Returns the Unix time at which this month's lottery closes; not set if it has closed. `dayBegins` is the
+// time after midnight at which the game's days begin.
+static std::optional<double> endOfLottery(double unixTime, double dayBegins) {
+  static constexpr std::chrono::day firstClosedDay(4);                                       // of each month
+  const int today = static_cast<int>(std::floor((unixTime - dayBegins) / core::MS_IN_DAY));  // since 1970
+  const std::chrono::year_month_day date{std::chrono::sys_days(std::chrono::days(today))};
+  if (date.day() >= firstClosedDay) return std::nullopt;
+  const std::chrono::sys_days closingDay = date.year() / date.month() / firstClosedDay;
+  return closingDay.time_since_epoch().count() * core::MS_IN_DAY + dayBegins;
 }
 
 void Calendar::updateLottery(Player& player, double unixTime) const {
-  static constexpr int lastOpenDate = 3;                                             // of each month
-  const double dayBegins = rules_.number("rules.day_begins_at") * core::MS_IN_HOUR;  // after midnight
-  const std::chrono::sys_days today{
-      std::chrono::days(static_cast<int>(std::floor((unixTime - dayBegins) / core::MS_IN_DAY)))};
-  const int date = static_cast<int>(static_cast<unsigned>(std::chrono::year_month_day(today).day()));
-  if (date > lastOpenDate) return;
-
-  const std::chrono::sys_days firstClosedDay = today + std::chrono::days(lastOpenDate + 1 - date);
-  const double closesAt = firstClosedDay.time_since_epoch().count() * core::MS_IN_DAY + dayBegins;
+  const double dayBegins = rules_.number("rules.day_begins_at") * core::MS_IN_HOUR;
+  const std::optional<double> closesAt = endOfLottery(unixTime, dayBegins);
+  if (!closesAt) return;
   const double registeredAt = toNumber(member(player.user(), UserKey::REG_DATE));
-  // Clients count the time from the registration. The lottery may already be open for longer, because the
-  // player is new.
+  // Clients count the time from the registration. For new players, the lottery may stay open for longer.
   Record& end = player.user()[LoginKey::LOTTERY_END_TIME_MS];
-  end = std::max(closesAt - registeredAt, toNumber(end));
+  end = std::max(*closesAt - registeredAt, toNumber(end));
 }
 
 }  // namespace server
