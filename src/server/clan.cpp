@@ -136,14 +136,16 @@ std::uint32_t Clan::treasury() const {
 
 void Clan::gain(std::uint32_t coins) {
   if (coins == 0) return;
-  increase(change()["realtime"]["softcurrency"], coins);
-  increase(record_["snapshot"]["stats"]["treasury_income"], coins);
+  Record& record = change();
+  increase(record["realtime"]["softcurrency"], coins);
+  increase(record["snapshot"]["stats"]["treasury_income"], coins);
 }
 
 void Clan::pay(std::uint32_t coins) {
   answerErrorUnless(treasury() >= coins, "not_enough");
-  change()["realtime"]["softcurrency"] = treasury() - coins;
-  increase(record_["snapshot"]["stats"]["treasury_expenses"], coins);
+  Record& record = change();
+  record["realtime"]["softcurrency"] = treasury() - coins;
+  increase(record["snapshot"]["stats"]["treasury_expenses"], coins);
 }
 
 // Wars
@@ -185,11 +187,11 @@ void Clan::addToLog(const char* type, double unixTime, const Record& more) {
 
 // Records for clients
 
-PublicProfile::PublicProfile(const Record& values)  // in the order of `paths`
-    : name(cleaned(toText(values[0]), longestField)),
-      avatar(cleaned(toText(values[1]), longestField)),
-      rank(toUnsigned(values[2])),
-      visit(toNumber(values[3]) + toNumber(values[4])) {}  // the login's time counts from the registration
+PublicProfile::PublicProfile(const Record& values)
+    : name(cleaned(toText(values[NAME]), longestField)),
+      avatar(cleaned(toText(values[AVATAR]), longestField)),
+      rank(toUnsigned(values[RANK])),
+      lastVisit(toNumber(values[REGISTERED_AT]) + toNumber(values[MS_FROM_REGISTRATION_TO_LOGIN])) {}
 
 PublicProfile profileOf(Game& game, const std::string& player) {
   PublicProfile profile(game.database.values(Database::Table::players, player, PublicProfile::paths));
@@ -229,7 +231,7 @@ Record describeClan(const Record& clan, const ProfileFinder& findProfile, ClanDe
   const PublicProfile leaderProfile = findProfile(toText(snapshot["leader_qvuid"]));
   snapshot["leader_name"] = leaderProfile.name;
   snapshot["members_count"] = member(clan, "members").size();
-  realtime["last_leader_visit"] = leaderProfile.visit;
+  realtime["last_leader_visit"] = leaderProfile.lastVisit;
   if (detail == ClanDetail::withMembers) addMembers(snapshot, clan, leaderProfile, findProfile);
   return {{"tag", member(clan, "tag")}, {"snapshot", std::move(snapshot)}, {"realtime", std::move(realtime)}};
 }

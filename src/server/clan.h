@@ -90,13 +90,14 @@ class Clan {
 
 // What others see of a player: name, picture, rank and last visit
 struct PublicProfile {
-  explicit PublicProfile(const runtime::Record& values);  // the values at `paths`
+  explicit PublicProfile(const runtime::Record& values);  // the values at `paths`, in their order
+  enum : std::size_t { NAME, AVATAR, RANK, REGISTERED_AT, MS_FROM_REGISTRATION_TO_LOGIN };
   static constexpr const char* paths[] = {"session.personal_data.name", "session.personal_data.avatar_url",
                                           "user.inv_items.items.mrank.N", "user.reg_date",
                                           "user.last_login_ms"};
   std::string name, avatar;
   std::uint32_t rank;
-  double visit;  // Unix time in milliseconds
+  double lastVisit;  // Unix time in milliseconds
 };
 PublicProfile profileOf(Game& game, const std::string& player);
 runtime::Record describeClan(const runtime::Record& clan,

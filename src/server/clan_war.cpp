@@ -60,8 +60,8 @@ ClanWar::ClanWar(const Rules& rules, Record record)
     fighter.name = toText(member(infos[i], "name"));
     fighter.team = toUnsigned(member(infos[i], "team"));
     fighter.army = toUnsigned(member(infos[i], "army"));
-    fighter.spells = toUnsigned(member(infos[i], "spells"));
-    fighter.weapons = toUnsigned(member(infos[i], "weapons"));
+    fighter.weakeningPower = toUnsigned(member(infos[i], "spells"));
+    fighter.strengtheningPower = toUnsigned(member(infos[i], "weapons"));
     for (const auto& [name, value] : fighterFields) fighter.*value = toUnsigned(member(states[i], name));
   }
 }
@@ -73,16 +73,15 @@ Record ClanWar::record() const {
 }
 
 Record ClanWar::describe(std::optional<std::uint32_t> team) const {
+  // During a turn, a team only sees what it has planned itself. Spectators see no plans.
   std::vector<Fighter> visibleFighters = fighters_;
   for (Fighter& fighter : visibleFighters) {
-    const bool isFriend = fighter.team == team;
-    if (!isFriend) {  // hides the plans for this turn
+    const bool isFriend = fighter.team == team, isEnemy = team && !isFriend;
+    if (!isFriend) {  // hides what the fighter's own team has planned: moves, actions and added health
       fighter.planToStay();
       fighter.buff = fighter.act = fighter.mrk = 0;
     }
-    // Enemies plan to take this health from a friend, which the team mustn't know yet. Spectators see no
-    // plans.
-    if (isFriend || !team) fighter.debuff = 0;
+    if (!isEnemy) fighter.debuff = 0;  // hides how much health the fighter's enemies plan to take
   }
   Record snapshot = this->snapshot();
   snapshot["players_state"] = statesOf(visibleFighters, fieldsForClients);
@@ -129,9 +128,8 @@ std::optional<std::size_t> ClanWar::livingAt(WarField::Cell cell) const {
 // Returns the fighter if it can still do this in the current turn.
 ClanWar::Fighter& ClanWar::requireAble(std::size_t actor, Action action) {
   Fighter& fighter = fighters_.at(actor);
-  const bool hasDoneThis = fighter.act & 1u << action;
   answerErrorUnless(fighter.lives(), "dead");
-  answerErrorUnless(!hasDoneThis, "repeat_action");
+  answerErrorUnless(!fighter.hasPlanned(action), "repeat_action");
   return fighter;
 }
 
@@ -161,14 +159,14 @@ void ClanWar::move(std::size_t actor, WarField::Cell to) {
 
 void ClanWar::weaken(std::size_t actor, std::size_t target) {
   Fighter& fighter = requireAble(actor, WEAKEN);
-  requireTarget(actor, target, Target::enemy).debuff += fighter.spells;
+  requireTarget(actor, target, Target::enemy).debuff += fighter.weakeningPower;
   fighter.victim = static_cast<std::uint32_t>(target);
   recordAction(fighter, WEAKEN);
 }
 
 void ClanWar::strengthen(std::size_t actor, std::size_t target) {
   Fighter& fighter = requireAble(actor, STRENGTHEN);
-  requireTarget(actor, target, Target::ally).buff += fighter.weapons;
+  requireTarget(actor, target, Target::ally).buff += fighter.strengtheningPower;
   recordAction(fighter, STRENGTHEN);
 }
 
@@ -270,8 +268,8 @@ std::vector<ClanWar::Blow> ClanWar::weakenings() const {
   std::vector<Blow> blows;
   for (std::size_t i = 0; i < fighters_.size(); ++i) {
     const Fighter& fighter = fighters_[i];
-    const bool weakens = fighter.act & 1u << WEAKEN;
-    if (weakens) blows.push_back({.attacker = i, .victim = fighter.victim, .strength = fighter.spells});
+    if (!fighter.hasPlanned(WEAKEN)) continue;
+    blows.push_back({.attacker = i, .victim = fighter.victim, .strength = fighter.weakeningPower});
   }
   return blows;
 }

@@ -18,9 +18,10 @@ class Rules;
 
 class ClanWar {
  public:
+  enum Action : std::uint32_t { MOVE, WEAKEN, STRENGTHEN };
   struct Fighter {
     std::string id, name;  // of the player
-    std::uint32_t team = 0, army = 0, spells = 0, weapons = 0;
+    std::uint32_t team = 0, army = 0, weakeningPower = 0, strengtheningPower = 0;
 
     // Named as in messages to clients
     std::uint32_t hp = 0;                // 0: dead
@@ -35,6 +36,7 @@ class ClanWar {
     std::uint32_t actions = 0;  // how many actions the player has taken in this war
 
     bool lives() const { return hp > 0; }
+    bool hasPlanned(Action action) const { return (act & (1u << action)) != 0; }
     WarField::Cell cell() const { return {static_cast<int>(x), static_cast<int>(y)}; }
     WarField::Cell goal() const { return {static_cast<int>(nx), static_cast<int>(ny)}; }
     void planToStay() {
@@ -42,7 +44,6 @@ class ClanWar {
       ny = y;
     }
   };
-  enum Action : std::uint32_t { MOVE, WEAKEN, STRENGTHEN };
 
   // The record's "id" and "snapshot" have the format of clients.
   ClanWar(const Rules& rules, runtime::Record record);

@@ -87,8 +87,7 @@ std::vector<ClanWars::Recruit> ClanWars::teamOf(const Clan& clan) const {
   return team;
 }
 
-// Finding enemies. At most one clan with a full team is waiting, since the next one with a full team fights
-// it at once.
+// Finding enemies
 
 static constexpr char waitingClan[] = "clanwar_waiting";
 
@@ -101,6 +100,7 @@ static double longestWaitForEnemy(const Game& game) {
   return game.rules.number("rules.clanwar.enemy_after") * 1000.;
 }
 
+// At most one clan with a full team is waiting, since the next one with a full team fights it at once.
 void ClanWars::seekEnemy(Clan& clan) {
   if (!isReady(clan)) return;
   const std::optional<Record> waiting = game_.database.find(Table::state, waitingClan);
@@ -110,10 +110,9 @@ void ClanWars::seekEnemy(Clan& clan) {
   if (enemy && isReady(*enemy)) {
     game_.database.save(Table::state, waitingClan, nullptr);
     begin(*enemy, clan);
-    // Enough other players may have registered for a second war.
+    // Both clans may have enough other players for a second war, even against each other.
     seekEnemy(*enemy);
-    seekEnemy(clan);
-    return;
+    return seekEnemy(clan);
   }
 
   const double until = game_.clock.unixTime() + longestWaitForEnemy(game_);
@@ -138,15 +137,15 @@ void ClanWars::endWaitingForEnemy() {
   seekEnemy(clan);
 }
 
-// Begins a war against a random one of the first clans, if one of them has a full team.
+// Begins a war against a random clan of bots, if one of them can fight.
 void ClanWars::fightBots(Clan& clan) {
   std::vector<Clan*> enemies;
-  for (const auto& [tag, ignored] : game_.rules.value("clans").items()) {
+  for (const auto& [tag, ignored] : game_.rules.value("clans").items()) {  // the clans of bots
     Clan* enemy = game_.clan(tag);
-    if (enemy && enemy != &clan && enemy->building(ClanBuildingType::GATES) &&
-        teamOf(*enemy).size() == game_.rules.variables.CLANWAR_TEAM_SIZE) {
-      enemies.push_back(enemy);
-    }
+    if (!enemy || enemy == &clan) continue;
+    const bool canFight = enemy->building(ClanBuildingType::GATES) &&
+                          teamOf(*enemy).size() == game_.rules.variables.CLANWAR_TEAM_SIZE;
+    if (canFight) enemies.push_back(enemy);
   }
   if (!enemies.empty()) begin(clan, *enemies[game_.pick(enemies.size())]);
 }
@@ -301,15 +300,16 @@ void ClanWars::settle(ClanWar& war) {
   save(war);
 }
 
-// If a turn begins in the future, the system clock was ahead when it began, or is behind now. The turn is
-// restarted at the current time. If the clock was behind, the turn is restarted again once the clock is
-// right; otherwise the server would treat players as absent for the time in between.
+// Restarts the turn at the current time if the system clock was wrong. For example, a turn begins at 12:00,
+// and then the clock is set back to 11:00. Now the turn begins in the future, so it is restarted at 11:00. If
+// the clock is later set to 12:10, the turn is restarted again. Otherwise it would seem to have lasted for 70
+// minutes, and the server would treat players as absent.
 void ClanWars::correctTurnStart(ClanWar& war) {
   const double now = game_.clock.unixTime(), start = war.turnBegan();
-  const double startBeforeRestart = war.beganBeforeRestart();  // 0 if there was no restart
   const bool beginsInFuture = start > now + clockChangeTolerance;
-  const bool wasMovedBack = start < startBeforeRestart;
-  const bool isClockRightAgain = wasMovedBack && now >= startBeforeRestart;
+  const double originalStart = war.beganBeforeRestart();  // 12:00 in the example; 0 without a restart
+  const bool wasSetBack = start < originalStart;
+  const bool isClockRightAgain = wasSetBack && now >= originalStart;
   if (!beginsInFuture && !isClockRightAgain) return;
   war.restartTurn(now);
   save(war);
@@ -392,8 +392,8 @@ void ClanWars::mailResults(const ClanWar& war) {
                               {"turns", turns},
                               {"duration_sec", turns * toUnsigned(war.snapshot()["turn_duration_ms"]) / 1000},
                               {"army", fighter.army},
-                              {"spells", fighter.spells},
-                              {"weapons", fighter.weapons},
+                              {"spells", fighter.weakeningPower},
+                              {"weapons", fighter.strengtheningPower},
                               {"damage_done", fighter.dmg},
                               {"hp", fighter.hp},
                               {"treasury_reward", toUnsigned(reward["treasury"])},

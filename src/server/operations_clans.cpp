@@ -123,7 +123,7 @@ static Record takeLead(const Request& request) {
   Player& player = request.player();
   Game& game = request.game;
   Clan& clan = clanOf(player);
-  const double absence = game.clock.unixTime() - profileOf(game, clan.leader()).visit;
+  const double absence = game.clock.unixTime() - profileOf(game, clan.leader()).lastVisit;
   answerErrorUnless(player.vip(), "no_vip");
   answerErrorUnless(clan.leader() != player.id, "leader");
   answerErrorUnless(absence >= game.rules.variables.CLAN_LEADER_MAX_ABSENSE_DAYS * core::MS_IN_DAY,
