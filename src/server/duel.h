@@ -74,16 +74,18 @@ class Duel {
   };
 
   void restoreFromLog();
+  void handle(const std::string& command, int side, const runtime::Record& request);
   void getReady(int side);
   bool finishLoading(int side);  // returns whether the opponent has finished, too
   void moveOnce(int side, const runtime::Record& request);
   void move(int side, const runtime::Record& request);
   std::string requireCard(const runtime::Record& request, const char* field) const;
   void sendEmote(int side, const runtime::Record& request);
+  void skipOnce(int side, const runtime::Record& request);
   void skip(int side);
   void skipOverdueTurn();
   void checkEnd(int side, const runtime::Record& request);
-  bool hasEndedFor(int side) const { return reports_[side].finalHealth && !reports_[side].boardGoesOn; }
+  bool hasReportedEnd(int side) const { return reports_[side].finalHealth && !reports_[side].boardGoesOn; }
 
   bool playing() const { return setup.againstBot || (loaded_[0] && loaded_[1]); }
   void addToLog(int side, std::vector<std::string> event);
@@ -107,7 +109,7 @@ class Duel {
 
   Game& game_;
   const EndCallback endCallback_;
-  std::optional<std::string> verdict_;
+  std::optional<std::string> result_;  // set when the duel ends; exists until it can be saved
   runtime::DelayedCall timeout_;
   double beganAt_;  // milliseconds
   std::array<bool, 2> loaded_{};
