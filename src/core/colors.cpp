@@ -11,7 +11,7 @@ namespace core {
 static constexpr double LUMA_R = 0.212671, LUMA_G = 0.71516, LUMA_B = 0.072169;
 
 std::uint32_t HexColor::ToARGB8888(runtime::Rgb color, double alpha) {
-  // Red is in the lowest byte, so that it comes first in memory.
+  // Despite the name, the result is 0xAABBGGRR: in memory, vertex colours are red, green, blue and alpha.
   const std::uint32_t red = color >> 16 & 255, green = color >> 8 & 255, blue = color & 255;
   return red | green << 8 | blue << 16 | static_cast<std::uint32_t>(alpha * 255) << 24;
 }
@@ -83,8 +83,8 @@ ColorMatrix& ColorMatrix::adjustBrightness(double r, double g, double b) {
                  0, 0, 0, 1, 0});
 }
 
-// Rotates colours about the axis of greys, which keeps their luminance. The factors are those of `hueRotate`
-// in SVG filters.
+// Rotates colours about the axis of greys, as `hueRotate` does in SVG filters. With 0.143, 0.14 and 0.283,
+// the new green makes up for the luminance that red and blue gain or lose.
 ColorMatrix& ColorMatrix::adjustHue(double degrees) {
   const double cos = std::cos(radians(degrees)), sin = std::sin(radians(degrees));
   const double R = LUMA_R, G = LUMA_G, B = LUMA_B;

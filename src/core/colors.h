@@ -39,8 +39,7 @@ class ColorMatrix {
   ColorMatrix& colorize(runtime::Rgb color, double amount = 1);
   ColorMatrix& invert();
 
-  // Rows for red, green, blue and alpha; each contains factors for the four channels and an offset (0 to
-  // 255).
+  // Rows for red, green, blue and alpha, each with factors for the four channels and an offset (0 to 255)
   using Values = std::array<double, 20>;
   ColorMatrix& concat(const Values& adjustment);
   const Values& values() const { return values_; }

@@ -80,10 +80,9 @@ double elastic_out(double t, double amplitude, double period) {
   return t == 0 || t == 1 ? t : 1 + oscillation(t, amplitude, period);
 }
 double elastic_inout(double t, double amplitude, double period) {
-  if (t == 0 || t == 1) return t;
-  // The deviation from 0 in the first half, and from 1 in the second one. Both halves meet at 0.5.
-  const double deviation = oscillation(2 * t - 1, amplitude, period) / 2;
-  return t < 0.5 ? -deviation : 1 + deviation;
+  if (t == 1) return 1;
+  if (t < 0.5) return elastic_in(2 * t, amplitude, period) / 2;
+  return 1 + oscillation(2 * t - 1, amplitude, period) / 2;  // starts at 0.5 and settles at 1
 }
 double elastic_in(double t) { return elastic_in(t, 1, 0.3); }
 double elastic_out(double t) { return elastic_out(t, 1, 0.3); }
@@ -121,19 +120,17 @@ double EaseNumber::value() {
 
 void EaseNumber::setTarget(double target) {
   if (target == target_) return;
-  // The new motion begins with the progress of the old one, not with 0. If that is more than 1, the
-  // old one has ended since the last call of `value`, and the new one ends at once.
-  const double progress = startTime_ ? (clock_->now() - *startTime_) / duration_ : 0;
+  // A new target doesn't restart the curve: after 30% of the old motion's time, the new motion also begins at
+  // 30% of its own. If the old one has ended since the last call of `value`, this share is 100% or more, and
+  // the new one ends at once.
+  const double passedShare = startTime_ ? (clock_->now() - *startTime_) / duration_ : 0;
   start_ = value();  // where the old motion is now
   target_ = target;
   duration_ = std::abs(target - start_) / speed_;
 
   constexpr double shortestDuration = 1e-6;  // seconds
-  if (duration_ < shortestDuration) {
-    setInstant(target);
-  } else {
-    startTime_ = clock_->now() - progress * duration_;  // as if it had come this far already
-  }
+  if (duration_ < shortestDuration) return setInstant(target);
+  startTime_ = clock_->now() - passedShare * duration_;
 }
 
 void EaseNumber::setValue(double value) {

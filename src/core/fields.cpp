@@ -10,7 +10,8 @@ using runtime::Record;
 static void requireSingleValue(const Record& value, std::string_view key) {
   if (value.is_structured()) throw std::runtime_error(std::string(key) + ": of the wrong type");
 }
-// Numbers may also be stored as text, such as "12".
+// Numbers may also be stored as text, such as "12". Only texts without any digit are rejected; other
+// malformed ones, such as "x1", are read as 0.
 static void requireNumber(const Record& value, std::string_view key) {
   requireSingleValue(value, key);
   const std::string* text = value.get_ptr<const std::string*>();  // null if the value isn't a text

@@ -25,8 +25,7 @@ struct Field {
       member;
 };
 
-// These convert a value to the type of the target. If that isn't possible, they throw an error that names the
-// key.
+// These convert a value to the type of the target, or throw an error that names the key.
 void read(const runtime::Record& value, std::string_view key, std::uint32_t& target);
 void read(const runtime::Record& value, std::string_view key, std::int32_t& target);
 void read(const runtime::Record& value, std::string_view key, double& target);

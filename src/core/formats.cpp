@@ -121,6 +121,7 @@ std::string FormatRemainingTimeInShortFormCeil(const Language& language, double 
   return std::to_string(wholeDays.days).append(language.tr(DAYS));
 }
 
+// All parts except the days begin with a blank. Callers trim the text.
 std::string FormatTimeInterval(const Language& language, double ms) {
   const SplitTime time(ms);
   if (time.days + time.hours + time.minutes == 0) {
@@ -155,7 +156,7 @@ std::string FormatClockTimeInterval(double ms, bool no_seconds) {
   if (std::isinf(ms) && ms > 0) return "--:--";
   const SplitTime time(ms);
   const std::string minutes = Zeropad(time.minutes, 2), seconds = Zeropad(time.seconds, 2);
-  if (time.totalHours == 0) return minutes + ":" + seconds;
+  if (time.totalHours == 0) return minutes + ":" + seconds;  // `no_seconds` only shortens longer times
 
   const std::string text = Zeropad(time.totalHours, 2) + ":" + minutes;
   return no_seconds ? text : text + ":" + seconds;

@@ -38,8 +38,9 @@ std::string FormatRemainingTimeInShortForm(const Language& language, double ms,
 std::string FormatRemainingTimeInShortFormCeil(const Language& language, double ms);  // days, rounded up
 std::string FormatTimeInterval(const Language& language, double ms);            // "2D 3H 5M" or " 3H 5M"
 std::string FormatTimeIntervalInLongForm(const Language& language, double ms);  // "2d. 3h."
-std::string FormatClockTimeInterval(double ms, bool no_seconds = false);  // "01:02:05"; infinity is "--:--"
-std::string FormatClockTimerShort(double seconds);                        // "02:05", without hours
+// "01:02:05", or "01:02" with `no_seconds`; below an hour always "02:05"; infinity is "--:--"
+std::string FormatClockTimeInterval(double ms, bool no_seconds = false);
+std::string FormatClockTimerShort(double seconds);  // "02:05", without hours
 
 // These shorten a name to `max_len` characters, which has to be at least 3.
 std::string TruncateNamePart(std::string_view name, std::size_t max_len);

@@ -68,6 +68,7 @@ runtime::Rectangle FrameLayout::place(int frame, const runtime::Rectangle& box) 
   const double width = (pictureSize_.x - 1) * partOfPicture.width,
                height = (pictureSize_.y - 1) * partOfPicture.height;
 
+  // Frames are never mirrored: a negative size of the box has the same effect as a positive one.
   const double scaleX = std::abs(box.width) / fullSize_.x, scaleY = std::abs(box.height) / fullSize_.y;
   return {box.x + left * scaleX, box.y + top * scaleY, width * scaleX, height * scaleY};
 }

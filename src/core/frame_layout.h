@@ -23,8 +23,7 @@ class FrameLayout {
 
   // The frame's part of the picture, as fractions of the picture's size
   const runtime::Rectangle& texture(int frame) const { return frames_.at(frame).texture; }
-  // The offset of the frame's visible part from the first frame's visible part, as fractions of the latter's
-  // size
+  // The offset of the frame's visible part from the first frame's one, as fractions of the latter's size
   const runtime::Point& offset(int frame) const { return frames_.at(frame).offset; }
   // Where to draw the frame's visible part, so that the whole frame with its empty edges fills the box
   runtime::Rectangle place(int frame, const runtime::Rectangle& box) const;

@@ -44,16 +44,16 @@ void FrameLoop::callUpdateables() {
   }
 }
 
-// Measures the time since the last frame, and returns it in seconds.
+// Returns the seconds since the last frame. The game clock and the smoothed frame time get a plausible value
+// instead: at most a second after a pause, and a usual frame's time if the device's clock was set back.
 double FrameLoop::measureFrame() {
   const double now = deviceClock_.unixTime();
   const double passed = (now - lastFrameAt_) / 1000;
   lastFrameAt_ = now;
 
   constexpr double longest = 1, usual = 1 / 60.;  // seconds
-  // The device's clock may have been set back.
   const double frame_time = passed > 0 ? std::min(passed, longest) : usual;
-  clockLag_ += frame_time;
+  gameClockLag_ += frame_time;  // until `advanceClock` advances the game clock
   addFrameTime(frame_time);
   return passed;
 }
@@ -80,13 +80,13 @@ void FrameLoop::addFrameTime(double seconds) {
   smoothedFrameTime_ = weighted_sum / total_weight;
 }
 
-// Advances the clock by the smoothed frame time, but never beyond the time that has really passed.
+// Advances the game clock by the smoothed frame time, but never beyond the time that has really passed.
 void FrameLoop::advanceClock() {
-  constexpr double caught_up = 0.1;  // how much of its older lag the clock makes up for in each frame
-  const double older_lag = clockLag_ - smoothedFrameTime_;  // without that of a usual frame
-  const double step = std::min(clockLag_, smoothedFrameTime_ + older_lag * caught_up);
+  // After a long frame, the clock lags by more than that. Each frame makes up for a tenth of the rest.
+  const double older_lag = std::max(0.0, gameClockLag_ - smoothedFrameTime_);
+  const double step = std::min(gameClockLag_, smoothedFrameTime_) + older_lag * 0.1;
   clock.advance(step);
-  clockLag_ -= step;
+  gameClockLag_ -= step;
 }
 
 }  // namespace core

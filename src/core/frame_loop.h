@@ -46,7 +46,7 @@ class FrameLoop {
   std::vector<double> frameTimes_;  // those of the last half second, the newest first
   double lastFrameAt_;              // on the device's clock, in milliseconds
   double smoothedFrameTime_ = 1;
-  double clockLag_ = 0;  // seconds that the clock still has to make up for
+  double gameClockLag_ = 0;  // seconds that the game clock still has to make up for
 };
 
 }  // namespace core

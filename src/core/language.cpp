@@ -33,7 +33,7 @@ std::string Language::tr(Text text, std::initializer_list<Argument> values) cons
 // In Russian, the last digit decides, except for 11 to 14: 21 is followed by the form for 1.
 static std::string_view russianForm(std::int32_t quantity, const Plural& forms) {
   const int lastTwoDigits = quantity % 100, lastDigit = quantity % 10;
-  if ((lastTwoDigits >= 5 && lastTwoDigits <= 20) || lastDigit == 0 || lastDigit >= 5) return forms.five;
+  if ((lastTwoDigits >= 11 && lastTwoDigits <= 14) || lastDigit == 0 || lastDigit >= 5) return forms.five;
   return lastDigit == 1 ? forms.one : forms.two;
 }
 

@@ -18,7 +18,7 @@ double remap_to_unit(double value, double A, double B, bool clamp_source_value) 
 
 double remap(double value, double A, double B, double C, double D, bool clamp_source_value) {
   const double fraction = remap_to_unit(value, A, B, clamp_source_value);
-  return C == D ? C : C + (D - C) * fraction;
+  return C == D ? C : C + (D - C) * fraction;  // 0 times an infinite fraction would be NaN
 }
 
 double discretize(double value, double fraction) { return value - std::fmod(value, fraction); }
@@ -74,12 +74,12 @@ double PixelsToCentimeters(double pixels, double dpi) { return pixels * 2.54 / d
 double CentimetersToPixels(double centimeters, double dpi) { return centimeters / (2.54 / dpi); }
 
 double EvalGlobalScaleFactor(double stage_height, double dpi) {
-  // Dialogs are designed for 720 pixels, which are 19.05 cm at 96 dpi.
-  constexpr double designHeight = 720, referenceHeight = 2 * 19.05;  // the scale is 1 on a screen of 38.1 cm
-  const double scale = referenceHeight / PixelsToCentimeters(stage_height, dpi);
-  const double largest = stage_height / designHeight;  // takes up as much of the screen as designed
-  const double smallest = largest / 2;
-  return std::clamp(scale, smallest, largest);
+  // Dialogs are designed for a height of 720 pixels. Usually they take up the same part of any other stage.
+  // On physically tall screens it is a smaller part, down to half of that: on one of 38.1 cm, which is twice
+  // the height of 720 pixels at 96 dpi, dialogs have their original size in pixels.
+  const double asDesigned = stage_height / 720;
+  const double forTallScreens = 38.1 / PixelsToCentimeters(stage_height, dpi);
+  return std::clamp(forTallScreens, asDesigned / 2, asDesigned);
 }
 
 }  // namespace core

@@ -20,12 +20,13 @@ void EndlessPlaybackState::stop() {
   status_ = PlaybackStatus::STOPPED;
 }
 
+// A pause stops the animation's own clock, which is `total_pause_` behind the game clock.
 void EndlessPlaybackState::pause(bool paused) {
   const bool was_paused = status_ == PlaybackStatus::PAUSED;
   if (paused && !was_paused) {
-    paused_at_ = clock_->now() - total_pause_;  // as if there had been no earlier pause
+    own_time_at_pause_ = clock_->now() - total_pause_;
   } else if (!paused && was_paused) {
-    total_pause_ = clock_->now() - paused_at_;  // includes the earlier pauses, see above
+    total_pause_ = clock_->now() - own_time_at_pause_;  // the own clock continues from there
   }
   status_ = paused ? PlaybackStatus::PAUSED : PlaybackStatus::PLAYING;
 }
@@ -45,14 +46,9 @@ void EndlessPlaybackState::reset() {
 }
 
 double EndlessPlaybackState::timeBeingPlayed(double now) const {
-  switch (status_) {
-    case PlaybackStatus::STOPPED:
-      return 0;
-    case PlaybackStatus::PAUSED:
-      return std::max(0.0, paused_at_ - start_time_);  // unlike below, without the speed
-    case PlaybackStatus::PLAYING:
-      break;
-  }
+  if (status_ == PlaybackStatus::STOPPED) return 0;
+  // The speed isn't applied to paused animations, so this is only right for those that play at normal speed.
+  if (status_ == PlaybackStatus::PAUSED) return std::max(0.0, own_time_at_pause_ - start_time_);
   return std::max(0.0, (now - start_time_ - total_pause_) * play_speed_);
 }
 
@@ -66,8 +62,7 @@ void FrameBasedPlayback::start(double starttime, unsigned playtype, double plays
   curr_frame_ = 0;
 }
 
-// Returns the progress of the pass that is played at this time, and its direction. A pass plays all
-// frames once.
+// Returns the progress and direction of the pass that is played at this time. A pass plays all frames once.
 FrameBasedPlayback::Pass FrameBasedPlayback::passAt(double played, unsigned play_type) const {
   const double passes = duration_ > 0 ? std::max(0., played) / duration_ : 0;
   const bool is_reverse = play_type & Playback::REVERSE;
@@ -87,9 +82,11 @@ int FrameBasedPlayback::currentFrame() {
   const bool omits_last_frame = is_pingpong && num_frames_ > 1;
   const int num_shown = omits_last_frame ? num_frames_ - 1 : num_frames_;
   if (backward) {
+    // Of the frames 0 to 3, 3 is shown until 75% of the pass remain, then 2 and so on. When exactly 100%
+    // remain, this would give a frame 4, which doesn't exist. The lowest one is shown instead.
     const int lowest = omits_last_frame ? 1 : 0;
-    // At progress 0 the formula would give a frame that doesn't exist. The lowest one is shown instead.
-    curr_frame_ = progress == 0 ? lowest : lowest + static_cast<int>(num_shown * (1 - progress));
+    const double remaining = 1 - progress;
+    curr_frame_ = progress == 0 ? lowest : lowest + static_cast<int>(num_shown * remaining);
   } else {
     curr_frame_ = std::min(static_cast<int>(num_shown * progress), num_shown - 1);
   }

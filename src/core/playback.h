@@ -40,8 +40,8 @@ class EndlessPlaybackState {
 
  private:
   double start_time_ = 0, play_speed_ = 1;
-  double total_pause_ = 0;  // the length of all pauses that have ended
-  double paused_at_ = 0;    // when the current pause began, minus the length of earlier ones
+  // Pauses stop the animation's own clock. It is behind the game clock by the length of all earlier pauses.
+  double total_pause_ = 0, own_time_at_pause_ = 0;
   PlaybackStatus status_ = PlaybackStatus::STOPPED;
 };
 

@@ -33,13 +33,15 @@ std::uint32_t PredictiveRandomnessSelector::roll(runtime::PRNG& rng, std::span<s
     extra_chance = extra_chance.first(chance_base_.size());
   }
   const std::uint32_t choice = choose(rng, extra_chance);
-  // The longer an option isn't chosen, the likelier it becomes.
+  // The longer an option isn't chosen, the likelier it becomes. Both tables work in the same way; the first
+  // one belongs to the caller of this roll, the second one is used in all rolls of this selector.
   increaseAllExcept(choice, extra_chance, extra_chance_increment);
   increaseAllExcept(choice, chance_overload_, overload_increment_);
   return choice;
 }
 
-// Draws an option by weight: its base weight, plus two additional ones that grow until it is chosen.
+// Draws an option by weight: its base weight, plus two additional ones that grow until it is chosen. If this
+// makes 100 or more for some options, one of these is drawn, and all others are ignored.
 std::uint32_t PredictiveRandomnessSelector::choose(runtime::PRNG& rng,
                                                    std::span<const std::uint32_t> extra_chance) {
   constexpr std::uint64_t certain_weight = 100;
@@ -60,7 +62,7 @@ std::uint32_t PredictiveRandomnessSelector::choose(runtime::PRNG& rng,
   }
   if (num_certain > 0) return certain_options_[rng.Exclusive(num_certain)];
 
-  const std::uint32_t drawn = rng.Exclusive(total_weight);
+  const std::uint32_t drawn = rng.Exclusive(total_weight);  // throws if all weights are 0
   const auto chosen = std::ranges::upper_bound(cumulative_weights_, drawn);
   return static_cast<std::uint32_t>(chosen - cumulative_weights_.begin());
 }
