@@ -10,14 +10,15 @@ runtime::Listener InjectMouseEventsBlocking(runtime::DisplayObject& object) {
   return object.pointer().add([](runtime::PointerEvent& event) { event.stop(); }, beforeAllOthers);
 }
 
+// Keeps its own pointer events from the parent and, while it is on the stage, those of siblings above it.
 BlockerWidget::BlockerWidget()
-    : ownEvents_(InjectMouseEventsBlocking(*this)),
+    : blocksOwnEvents_(InjectMouseEventsBlocking(*this)),
       reachedStage_(reachedStage().add([this] { blockSiblings(); })),
-      leftStage_(leftStage().add([this] { siblingsEvents_.remove(); })) {}
+      leftStage_(leftStage().add([this] { blocksSiblings_.remove(); })) {}
 
 // Keeps the events of siblings above this widget, such as a dialog, from the parent's other listeners.
 void BlockerWidget::blockSiblings() {
-  siblingsEvents_ = parent()->pointer().add(
+  blocksSiblings_ = parent()->pointer().add(
       [this](runtime::PointerEvent& event) {
         const DisplayObject* sibling = event.target;  // or the sibling that contains the target
         while (sibling && sibling->parent() != parent()) sibling = sibling->parent();

@@ -21,7 +21,7 @@ class BlockerWidget : public runtime::Container {
  private:
   void blockSiblings();
 
-  runtime::Listener ownEvents_, siblingsEvents_, reachedStage_, leftStage_;
+  runtime::Listener blocksOwnEvents_, blocksSiblings_, reachedStage_, leftStage_;
 };
 
 }  // namespace gui

@@ -12,7 +12,7 @@ namespace gui {
 namespace {
 
 constexpr std::size_t mostLines = 3000;
-constexpr int consoleKey = '`';
+constexpr char consoleKey = '`';  // the key's code, and the character that it types
 constexpr double lineHeight = 22, consoleMargin = 6;
 // In pixels; a chart shows one frame per pixel of its width
 constexpr double chartWidth = 240, chartHeight = 60;
@@ -47,12 +47,13 @@ void DeveloperConsole::open() {
   removeChildren();
   rows_.clear();
 
-  const double inputTop = height - lineHeight - consoleMargin;
+  const double inputTop = height - lineHeight - consoleMargin;  // a line is drawn here, between log and input
+  constexpr double gapAboveLine = 2, gapBelowLine = 4;
   make<runtime::Shape>()
       .rectangle({0, 0, width, height}, 0xFFFFFF, 0.95)
       .line({0, inputTop}, {width, inputTop}, 1, 0x808080);
   runtime::TextField::Style style{.size = 16, .wrap = false};
-  for (double y = height - 2 * lineHeight - 8; y >= 0; y -= lineHeight) {  // from the lowest row up
+  for (double y = inputTop - gapAboveLine - lineHeight; y >= 0; y -= lineHeight) {  // from the lowest row up
     rows_.insert(rows_.begin(), &make<runtime::TextField>(gui_.font, "", style));
     rows_.front()->setPosition({consoleMargin, y});
   }
@@ -60,7 +61,8 @@ void DeveloperConsole::open() {
   style.color = 0x202020;
   style.boxWidth = width - 2 * consoleMargin;
   input_ = &make<runtime::InputField>(gui_.font, "", style);
-  input_->setPosition({consoleMargin, height - lineHeight - 2});
+  input_->setPosition({consoleMargin, inputTop + gapBelowLine});
+  // The key that closes the console also types a character, which is rejected here.
   input_->accepts = [](const std::string& text) { return text.find(consoleKey) == text.npos; };
   input_->keyPressed = [this](int code) { handleKey(code); };
 

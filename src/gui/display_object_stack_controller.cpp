@@ -53,9 +53,10 @@ void DisplayObjectStackController::show(Element& element, Showing showing, doubl
   const auto appearing = std::make_shared<StackElement>(hold(element), std::move(showing));
   callFill(appearing);
 
-  // If the last element was hidden in this frame without a transition, the background doesn't fade in again.
-  const double lastDuration = duration_ * timescale_;  // of the previous transition
-  staysDark_ = lastDuration == 0 && stateChangedAt_ == gui_.loop.clock.now();
+  // If the last element was hidden in this frame, and instantly, players haven't seen the stage without the
+  // dark background. So it doesn't fade in again.
+  const bool lastChangeWasInstant = duration_ * timescale_ == 0;
+  staysDark_ = lastChangeWasInstant && stateChangedAt_ == gui_.loop.clock.now();
   timescale_ = timescale;
   if (stack_.empty()) {
     raiseTint();
@@ -135,10 +136,13 @@ void DisplayObjectStackController::endCovered(const Element& element) {
 
 void DisplayObjectStackController::callFill(const Entry& entry) {
   if (!entry->fill) return;
-  // The `fill` of one showing may cause that of another one.
-  const Entry outer = std::exchange(beingFilled_, entry);
-  // Its deleter runs at the end of this function, even if `fill` throws.
-  const std::shared_ptr<void> restoreAtEnd(nullptr, [&](void*) { beingFilled_ = outer; });
+  // The `fill` of one showing may cause that of another one. Afterwards, the outer one is being filled again.
+  struct Restorer {
+    ~Restorer() { beingFilled = outer; }  // also runs if `fill` throws
+    Entry& beingFilled;
+    const Entry outer;
+  } const restorer{beingFilled_, beingFilled_};
+  beingFilled_ = entry;
   entry->fill();
 }
 
@@ -161,11 +165,9 @@ void DisplayObjectStackController::enterState(State state) {
   const double realTime = gui_.application.clock->milliseconds();
   if (inTransition()) {
     transitionStartRealTime_ = realTime;
-    update();
-    return;
+    return update();
   }
-  // Taps are ignored briefly after a transition, unless it was slow: then players could see the change
-  // coming.
+  // Taps are ignored briefly after a transition, unless it was slow: then players saw the change coming.
   constexpr double slow = 400;  // milliseconds
   if (tint_ && realTime - transitionStartRealTime_ < slow) gui_.pauseTaps();
 }
@@ -198,10 +200,14 @@ void DisplayObjectStackController::update() {
   }
 }
 
-// An appearing element already gets its calls. If it has no `on_tick`, the element that it covers still does.
+// Calls the `on_tick` of an element that is appearing, or if there is none, that of the stack's top element.
 void DisplayObjectStackController::callOnTick() {
-  const bool appearingTicks = appearing_ && appearing_->on_tick;
-  const Entry ticking = appearingTicks || stack_.empty() ? appearing_ : stack_.back();
+  Entry ticking;
+  if (appearing_ && appearing_->on_tick) {
+    ticking = appearing_;
+  } else if (!stack_.empty()) {
+    ticking = stack_.back();
+  }
   if (ticking && ticking->on_tick) ticking->on_tick();
 }
 
@@ -222,7 +228,7 @@ void DisplayObjectStackController::finishShow() {
   callOnce(onReady_);
 }
 
-// Moves everything into local variables first, since each callback may begin the next transition.
+// Moves the state of this transition into local variables, since each callback may begin the next one.
 void DisplayObjectStackController::finishHide() {
   const Entry hidden = std::exchange(disappearing_, nullptr);
   const Callback onClose = std::exchange(onClose_, nullptr);
@@ -241,7 +247,7 @@ void DisplayObjectStackController::finishHide() {
   }
   if (onClose) onClose();
   for (const runtime::Done& done : hidden->on_closed) done();
-  callOnce(onReady_);
+  callOnce(onReady_);  // empty if a callback above has completed another transition, which has called it
 }
 
 DisplayObjectStackController::Element* DisplayObjectStackController::objectOnTop() const {
@@ -308,48 +314,47 @@ void DisplayObjectStackController::startMotion(Element& element, Motion motion) 
 DisplayObjectStackController::MovingElement DisplayObjectStackController::makeMovingElement(
     Element& element, Motion motion) const {
   const runtime::Rectangle bounds = element.contentBounds({}).value_or(runtime::Rectangle{});
-  // Bounds that begin right of or below the origin are centred as if they began at the origin.
+  // Bounds that begin right of or below the origin are centred as if they began at the origin. This keeps the
+  // distance: content that begins at x = 50 is shown 50 pixels right of the middle.
   const double left = std::min(0.0, bounds.x), top = std::min(0.0, bounds.y);
   const Point center{bounds.width / 2 + left, bounds.height / 2 + top};
   return {hold(element), motion, {bounds.width, bounds.height}, center};
 }
 
+// While elements fade, they zoom in the middle of the stage (distance 1) or slide to or from its corner (0).
+DisplayObjectStackController::Pose DisplayObjectStackController::poseInFade(Motion motion, double progress) {
+  using namespace core::easing;
+  const double scaling = std::min(1.0, back_out(progress));  // 0 to 1, without the curve's overshoot
+  const auto scaleFromTo = [&](double start, double end) { return start + (end - start) * scaling; };
+  const double opacity = circ_out(progress);
+  if (motion == Motion::zoomIn) return {scaleFromTo(1.35, 1), opacity, 1};
+  if (motion == Motion::zoomOut) return {scaleFromTo(1, 1.35), 1 - opacity, 1};
+  if (motion == Motion::slideIn) return {scaleFromTo(0.2, 1), opacity, 1 - expo_in(1 - progress)};
+  return {scaleFromTo(1, 0.2), 1 - opacity, 1 - expo_out(progress)};
+}
+
 // Places and scales the element for the progress of its motion, from 0 to 1.
 void DisplayObjectStackController::pose(const MovingElement& moving, double progress) const {
   if (effect_ == InterstitialEffect::instantSwap) return;
-  double scale = 1, distance = 1;  // `distance` is 0 at the stage's corner, 1 in its middle
+  Pose pose;  // without the fade effect: in its normal size, in the middle of the stage
   if (effect_ == InterstitialEffect::fade) {
-    using namespace core::easing;
-    const bool appears = moving.motion == Motion::zoomIn || moving.motion == Motion::slideIn;
-    const bool slides = moving.motion == Motion::slideIn || moving.motion == Motion::slideOut;
-    // The element's size changes between the normal one and `hiddenScale`, at which it is invisible.
-    const double hiddenScale = slides ? 0.2 : 1.35;
-    const double scaling = std::min(1.0, back_out(progress));  // 0 to 1, without the curve's overshoot
-    if (appears) {
-      scale = hiddenScale + (1 - hiddenScale) * scaling;
-      moving.element->alpha = circ_out(progress);
-      if (slides) distance = 1 - expo_in(1 - progress);  // from the corner to the middle
-    } else {
-      scale = 1 + (hiddenScale - 1) * scaling;
-      moving.element->alpha = 1 - circ_out(progress);
-      if (slides) distance = 1 - expo_out(progress);  // from the middle to the corner
-    }
+    pose = poseInFade(moving.motion, progress);
+    moving.element->alpha = pose.alpha;
   }
 
   const Point stage{double(gui_.application.stage.stageWidth()),
                     double(gui_.application.stage.stageHeight())};
   const double largestScale = std::min(0.85 * stage.x / moving.size.x, 0.8 * stage.y / moving.size.y);
-  scale = std::min(scale * globalScale_, largestScale);
+  const double scale = std::min(pose.scale * globalScale_, largestScale);
   moving.element->setScale(scale);
-  moving.element->setPosition(stage * (0.5 * distance) - moving.center * scale);
+  moving.element->setPosition(stage * (0.5 * pose.distance) - moving.center * scale);
 }
 
 void DisplayObjectStackController::setGlobalScale(double scale) {
   globalScale_ = scale;
   if (state_ != State::on) return;
-  constexpr double atEnd = 1;
   // Scales and centres the element as if it had just finished appearing.
-  pose(makeMovingElement(*stack_.back()->content, Motion::zoomIn), atEnd);
+  pose(makeMovingElement(*stack_.back()->content, Motion::zoomIn), /*progress=*/1);
 }
 
 // The darkened background
@@ -361,9 +366,10 @@ void DisplayObjectStackController::raiseTint() {
   tint_->removeChildren();
   tint_->setScale(1);
   const bool isLargeStage = width * height >= 1920 * 1080;
-  const bool replacesContent = contentLayer_ != none && isLargeStage;  // by a picture, while the tint fades
-  if (replacesContent) {
-    // Half the size is enough for a picture behind the dark colour.
+  const bool needsSnapshot = contentLayer_ != none && isLargeStage;
+  if (needsSnapshot) {
+    // While the tint fades, `updateTint` shows this picture instead of the object at `contentLayer_`, which
+    // needn't be drawn in each frame then. Half the size is enough behind the dark colour.
     const runtime::Matrix half{0.5, 0, 0, 0.5, 0, 0};
     const auto picture = gui_.application.draw(gui_.displayList.container(), width / 2, height / 2, half);
     auto& snapshot = tint_->make<runtime::Image>(std::make_shared<runtime::Texture>(picture, 0.5));
@@ -383,10 +389,11 @@ void DisplayObjectStackController::updateTint(double strength) {
   double darkness = strength;
   const bool hasSnapshot = tint_->numChildren() > 1;
   if (hasSnapshot) {
+    runtime::DisplayObject& snapshot = tint_->childAt(0);
     constexpr double fadeStart = 0.15, fadeEnd = 0.85;
-    const double fadeIn = core::remap_to_unit(strength, 0, fadeStart);
-    const double fadeOut = core::remap_to_unit(strength, 1, fadeEnd);  // 1 up to `fadeEnd`, then falls to 0
-    tint_->childAt(0).alpha = core::discretize(std::min(fadeIn, fadeOut), 1. / 64);
+    const double appeared = core::remap_to_unit(strength, 0, fadeStart);  // from 0 to 1 in the first phase
+    const double remaining = core::remap_to_unit(strength, 1, fadeEnd);   // from 1 to 0 in the last phase
+    snapshot.alpha = core::discretize(std::min(appeared, remaining), 1. / 64);
     const bool isContentVisible = strength <= fadeStart || strength >= fadeEnd;
     gui_.displayList.getAtZOrder(contentLayer_)->visible = isContentVisible;
     darkness = core::remap_to_unit(strength, fadeStart, fadeEnd);

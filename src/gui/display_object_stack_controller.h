@@ -106,9 +106,13 @@ class DisplayObjectStackController {
     Motion motion;
     runtime::Point size, center;  // the element's size and centre at the beginning of the transition
   };
+  struct Pose {
+    double scale = 1, alpha = 1, distance = 1;  // the distance is 0 at the stage's corner, 1 in its middle
+  };
 
   MovingElement makeMovingElement(Element& element, Motion motion) const;
   void startMotion(Element& element, Motion motion);
+  static Pose poseInFade(Motion motion, double progress);
   void pose(const MovingElement& moving, double progress) const;
   void enterState(State state);
   void callFill(const Entry& entry);
