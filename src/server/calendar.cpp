@@ -86,9 +86,9 @@ void Calendar::updateSecretChest(Player& player, double unixTime) const {
 // Returns the Unix time at which this month's lottery closes; not set if it has closed. `dayBegins` is the
 // time after midnight at which the game's days begin.
 static std::optional<double> endOfLottery(double unixTime, double dayBegins) {
-  static constexpr std::chrono::day firstClosedDay(4);                                       // of each month
-  const int today = static_cast<int>(std::floor((unixTime - dayBegins) / core::MS_IN_DAY));  // since 1970
-  const std::chrono::year_month_day date{std::chrono::sys_days(std::chrono::days(today))};
+  static constexpr std::chrono::day firstClosedDay(4);  // of each month
+  const int daysSince1970 = static_cast<int>(std::floor((unixTime - dayBegins) / core::MS_IN_DAY));
+  const std::chrono::year_month_day date{std::chrono::sys_days(std::chrono::days(daysSince1970))};
   if (date.day() >= firstClosedDay) return std::nullopt;
   const std::chrono::sys_days closingDay = date.year() / date.month() / firstClosedDay;
   return closingDay.time_since_epoch().count() * core::MS_IN_DAY + dayBegins;

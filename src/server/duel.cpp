@@ -143,8 +143,8 @@ Record Duel::command(int side, const Record& request) {
   const std::string command = toText(member(request, "command"));
   const bool passes = command == "turn" && request.contains("pass_card_id");
   checkSignature(passes ? "pass" : command, request, uuid, setup.salt);
+  const Record& receivedMoves = member(request, "heard");  // how many the client has received
   // Clients that fetch the results don't return to the duel.
-  const Record& receivedMoves = member(request, "heard");  // their number
   if (mustReconnect_[side] && command != "fetch_results") reconnect(side, receivedMoves);
 
   if (result_) {
