@@ -118,9 +118,9 @@ void WillingLobby::Tutorial_RegisterNextStepHandler(bridge::Callback<bridge::Fir
   showStep_ = std::move(nextStep);
   runStep(bridge::FirstDuelStep::sides);
 }
-void WillingLobby::Tutorial_SetArrow(double x, double y, bool onlyAfterResize) {
-  report("tutorial.setarrow", x, y, onlyAfterResize);
-  if (!onlyAfterResize) hasArrow_ = true;
+void WillingLobby::Tutorial_SetArrow(double x, double y, bool onlyMovesArrow) {
+  report("tutorial.setarrow", x, y, onlyMovesArrow);
+  if (!onlyMovesArrow) hasArrow_ = true;
 }
 void WillingLobby::Tutorial_NotifyLobbyThatActionIsComplete() {
   report("tutorial.stepactioncomplete");

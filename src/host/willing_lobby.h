@@ -38,7 +38,7 @@ class WillingLobby : public bridge::LobbyConnection {
   void LocalSession_Retreat(runtime::RecordPtr extra) override;
 
   void Tutorial_RegisterNextStepHandler(bridge::Callback<bridge::FirstDuelStep> nextStep) override;
-  void Tutorial_SetArrow(double x, double y, bool onlyAfterResize) override;
+  void Tutorial_SetArrow(double x, double y, bool onlyMovesArrow) override;
   void Tutorial_NotifyLobbyThatActionIsComplete() override;
 
   bool sound_on() override;

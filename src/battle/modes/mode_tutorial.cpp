@@ -46,7 +46,7 @@ void ModeTutorial::Clear() {
 void ModeTutorial::StageResized() {
   game.scene.FitToView();
   game.scene.FocusTo(0, 0);
-  SendArrow(/*onlyAfterResize=*/true);  // also updates the position of an arrow that isn't shown yet
+  SendArrow(/*onlyMovesArrow=*/true);  // also moves an arrow that isn't shown yet
 }
 
 // The player's moves
@@ -170,23 +170,23 @@ CardObject& ModeTutorial::cardNamed(const UICardsHub& hand, const std::string& i
 
 void ModeTutorial::PointAt(Entity& object) {
   arrowTarget_ = &object;
-  SendArrow(/*onlyAfterResize=*/false);
+  SendArrow(/*onlyMovesArrow=*/false);
 }
 
-void ModeTutorial::SendArrow(bool onlyAfterResize) {
+void ModeTutorial::SendArrow(bool onlyMovesArrow) {
   if (!arrowTarget_ || !arrowTarget_->parent()) return;
   const auto* card = dynamic_cast<CardObject*>(arrowTarget_);
   const bool isInHand = card && card->parentHub;
   // A card in the hand may still be moving to its slot.
   const runtime::Point place = isInHand ? card->parentHub->slot(card->inHubID) : arrowTarget_->position();
   const runtime::Point tip = arrowTarget_->parent()->localToGlobal(place);
-  (void)game.lobby.Send(&Lobby::Commands::Tutorial_SetArrow, tip.x, tip.y, onlyAfterResize);
+  (void)game.lobby.Send(&Lobby::Commands::Tutorial_SetArrow, tip.x, tip.y, onlyMovesArrow);
 }
 
 // Moves the arrow out of view, since it must not cover the effect of the card.
 void ModeTutorial::HideArrow() {
   constexpr double leftOfStage = -1000;
-  (void)game.lobby.Send(&Lobby::Commands::Tutorial_SetArrow, leftOfStage, 0, /*onlyAfterResize=*/true);
+  (void)game.lobby.Send(&Lobby::Commands::Tutorial_SetArrow, leftOfStage, 0, /*onlyMovesArrow=*/true);
 }
 
 // Reports

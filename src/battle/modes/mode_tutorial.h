@@ -30,7 +30,7 @@ class ModeTutorial : public ModeBase {
   void MakeTappable(CardCell& cell);
   void SelectOnly(const std::string& cardID);  // selects this card and blocks all others
   void PointAt(Entity& object);
-  void SendArrow(bool onlyAfterResize);
+  void SendArrow(bool onlyMovesArrow);
   void HideArrow();
   CardObjectUnit* EnemyPlays(const std::string& cardID, CardCell& cell);
   static CardObject& cardNamed(const UICardsHub& hand, const std::string& id);

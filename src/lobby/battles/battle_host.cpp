@@ -163,8 +163,8 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
   void Tutorial_RegisterNextStepHandler(bridge::Callback<bridge::FirstDuelStep> nextStep) override {
     client_.first_duel.setup(std::move(nextStep));
   }
-  void Tutorial_SetArrow(double x, double y, bool onlyAfterResize) override {
-    client_.first_duel.gameplayArrow({x, y}, onlyAfterResize);
+  void Tutorial_SetArrow(double x, double y, bool onlyMovesArrow) override {
+    client_.first_duel.gameplayArrow({x, y}, onlyMovesArrow);
   }
   void Tutorial_NotifyLobbyThatActionIsComplete() override { client_.first_duel.gameplayActionComplete(); }
 
