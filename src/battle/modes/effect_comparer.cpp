@@ -25,19 +25,21 @@ void EffectComparer::Build(Corner& corner, Side side) {
   const int direction = side == Side::below ? 1 : -1;
   auto& pictures = corners_->make<runtime::Container>();
   pictures.scaleY = direction;
-  const auto add = [&](const char* picture, double pivotY) {
+  // Adds a picture that begins where the corners meet, or `overlap` pixels beyond that point.
+  const auto add = [&](const char* picture, double overlap = 0) {
     auto& image = pictures.make<runtime::Image>(game.cardTexture(CardInfo::ID_FIGHTER, picture)).center();
-    image.pivotY = pivotY;
+    image.pivotY = overlap;
     return &image;
   };
-  corner.glow = add("corner_best_glow", 20);
+  corner.glow = add("corner_best_glow", /*overlap=*/20);
   corner.glow->blendMode = runtime::BlendMode::add;
-  corner.whole = add("card_corner", 0);
-  corner.broken = add("card_corner_broken", 0);
-  corner.value =
-      &corners_->make<runtime::TextField>(game.font, "", runtime::TextField::Style::centered(50, 100, 60));
-  corner.value->pivotX = 50;
-  corner.value->pivotY = 30;
+  corner.whole = add("card_corner");
+  corner.broken = add("card_corner_broken");
+  constexpr double fontSize = 50, boxWidth = 100, boxHeight = 60;
+  const auto style = runtime::TextField::Style::centered(fontSize, boxWidth, boxHeight);
+  corner.value = &corners_->make<runtime::TextField>(game.font, "", style);
+  corner.value->pivotX = boxWidth / 2;
+  corner.value->pivotY = boxHeight / 2;
   corner.value->y = direction * valueDistance;
 }
 
@@ -47,12 +49,13 @@ void EffectComparer::Setup() {
     Build(winnersCorner_, Side::below);
     Build(losersCorner_, Side::above);
   }
-  setPosition((data.me->parentCell->position() + data.opposite->parentCell->position()) * 0.5);
-  corners_->rotation = data.myIndex * FMath::RAD * 90;
-  ShowWhole(winnersCorner_, data.myParam);
-  ShowWhole(losersCorner_, data.enemyParam);
+  const auto& [winner, loser, winnersValue, losersValue, winnersDirection, losersDirection] = data;
+  setPosition((winner->parentCell->position() + loser->parentCell->position()) * 0.5);
+  corners_->rotation = winnersDirection * FMath::RAD * 90;  // points the winner's corner at the loser
+  ShowWhole(winnersCorner_, winnersValue);
+  ShowWhole(losersCorner_, losersValue);
   isHit_ = false;
-  winnersCellID_ = data.me->parentCell->id;
+  winnersCellID_ = winner->parentCell->id;
   alpha = 1;
   setScale(startScale);
   game.scene.Add(this, game.scene.CONTAINER_EFFECTS);

@@ -20,7 +20,7 @@ const Lobby::Commands::AnswerCallback noAnswer;
 constexpr int skippedTurnsMax = 2;
 // The computer may exceed the time limit of a turn by this many milliseconds.
 constexpr double timerControllerDelay = 3000;
-constexpr std::array loyaltyCards{"c_red_robo", "c_blue_miner", "c_green_hulk", "c_yellow_historian"};
+constexpr std::array allLoyaltyCards{"c_red_robo", "c_blue_miner", "c_green_hulk", "c_yellow_historian"};
 
 bool isPossibleMove(const Placement& move) {
   const CardObject* card = move.enemyCard;
@@ -61,7 +61,7 @@ void ModePVE::UseCard(Entity* entity, const Placement& enemy) {
     CardCell* cell = CheckCellAccessibility(entity);
     if (!cell) return;
     CardObject& card = *game.gui.myHub->currentSelected;
-    CountRewardedCard(*card.cardInfo);
+    AddToDuelRecord(*card.cardInfo);
     PlaceAndReport(card, *cell);
   } else if (isPossibleMove(enemy)) {
     aiTurnTimerController_.reset();
@@ -71,9 +71,9 @@ void ModePVE::UseCard(Entity* entity, const Placement& enemy) {
   }
 }
 
-void ModePVE::CountRewardedCard(const CardInfo& card) {
-  if (card.id == CardInfo::ID_SPECIAL) special_cards.push_back(card.name);
-  if (runtime::holds(loyaltyCards, card.name)) loyalty_cards.push_back(card.name);
+void ModePVE::AddToDuelRecord(const CardInfo& playedCard) {
+  if (playedCard.id == CardInfo::ID_SPECIAL) special_cards.push_back(playedCard.name);
+  if (runtime::holds(allLoyaltyCards, playedCard.name)) loyalty_cards.push_back(playedCard.name);
 }
 
 void ModePVE::PlaceAndReport(CardObject& card, CardCell& cell) {

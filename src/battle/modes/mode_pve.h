@@ -26,7 +26,7 @@ class ModePVE : public ModeDuel {
   runtime::RecordPtr ResultRecord(const std::string& result) const override;
 
  private:
-  void CountRewardedCard(const CardInfo& card);
+  void AddToDuelRecord(const CardInfo& playedCard);
   void PlaceAndReport(CardObject& card, CardCell& cell);
   bool EndIfDecided();
   void EndForSkippedTurns(bool hasBetterScore);
@@ -34,8 +34,7 @@ class ModePVE : public ModeDuel {
   void AiTimeOver();
 
   const bool imitatesPvp_;  // the opponent is a bot, and the lobby gets the same reports as in PvP
-  // Ids of the special and loyalty cards that the player has played, in order.
-  std::vector<std::string> special_cards, loyalty_cards;
+  std::vector<std::string> special_cards, loyalty_cards;  // ids of those that the player has played, in order
   int skippedTurnsByPlayer_ = 0;
   runtime::Timer aiTurnTimerController_;
 };

@@ -22,6 +22,7 @@ class ModeRaid : public ModeBase {
   void AnnounceRound();
   void LayEnemyCards();
   void BlockTakenLanes();
+  void EndPlayersTurn();
   void RevealEnemyCards();
   void BuildNextBoard();
 

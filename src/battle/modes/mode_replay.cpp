@@ -94,36 +94,40 @@ void ModeReplay::Play(const ReplayData::Move& move) {
   turnIndex_ = move.turn;
   if (move.event == "turn") {
     PlayTurn(move, *card);
+  } else if (move.event == "skip") {
+    PlaySkip(move);
   } else {
-    PlayPassOrSkip(move, card);
+    PlayPass(move, card);
   }
 }
 
-// `discarded` is null if no card left the hand.
-void ModeReplay::PlayPassOrSkip(const ReplayData::Move& move, CardObject* discarded) {
-  const bool isSkip = move.event == "skip";
-  if (!ReportStep(move, isSkip ? "skiped" : "passed")) return;  // the lobby has closed the replay
+void ModeReplay::PlaySkip(const ReplayData::Move& move) {
+  if (!ReportStep(move, /*sic*/ "skiped")) return;  // the lobby has closed the replay
+  game.gui.LogSkippedTurn(move.player);
+  EndTurnOf(move.player);
+  NextTurn();
+}
+
+// `discarded` is null if the hand was empty.
+void ModeReplay::PlayPass(const ReplayData::Move& move, CardObject* discarded) {
+  if (!ReportStep(move, "passed")) return;  // the lobby has closed the replay
+  game.gui.LogPass(move.player);
+  EndTurnOf(move.player);
+  game.sounds.PlaySound("element_swing_2");
+  const CardInfo* drawn = game.cards.find(move.fetchedCardID);  // null if the hand drew no card
+  if (discarded) DiscardCard(*game.gui.hub(move.player), *discarded, playThatDraws(drawn));
+  turnsForPass = 0;  // counts the turns since the last pass
+  NextTurn();
+}
+
+void ModeReplay::EndTurnOf(int player) {
   isMoveInProgress_ = true;
-  if (isSkip) {
-    game.gui.LogSkippedTurn(move.player);
-  } else {
-    game.gui.LogPass(move.player);
-  }
   game.taps.TurnOffCellsGlow();
   game.gui.myHub->Block();
-
-  // The other side's turn begins.
-  isPlayerTurn = move.player != 0;
+  isPlayerTurn = player != 0;  // the other side's turn begins
   ++turn;
   phase = 1;
   extraPhases = 0;
-  if (!isSkip) {
-    game.sounds.PlaySound("element_swing_2");
-    const CardInfo* drawn = game.cards.find(move.fetchedCardID);
-    if (discarded) DiscardCard(*game.gui.hub(move.player), *discarded, playThatDraws(drawn));
-    turnsForPass = 0;  // counts the turns since the last pass
-  }
-  NextTurn();
 }
 
 void ModeReplay::PlayTurn(const ReplayData::Move& move, CardObject& card) {
@@ -137,8 +141,7 @@ void ModeReplay::PlayTurn(const ReplayData::Move& move, CardObject& card) {
     }
     return;
   }
-  const bool isReplayOpen = ReportStep(move, move.cardID + " to " + cellName);
-  if (!isReplayOpen) return;  // the lobby has closed it
+  if (!ReportStep(move, move.cardID + " to " + cellName)) return;  // the lobby has closed the replay
   card.Unblock();
   PlaceFromHand(card, *cell, playThatDraws(game.cards.find(move.fetchedCardID)));
   const bool hasTurnEnded = phase == 1;  // the next turn has begun with its first phase

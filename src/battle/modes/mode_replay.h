@@ -22,7 +22,9 @@ class ModeReplay : public ModeDuel {
  private:
   void Play(const ReplayData::Move& move);
   void PlayTurn(const ReplayData::Move& move, CardObject& card);
-  void PlayPassOrSkip(const ReplayData::Move& move, CardObject* discarded);
+  void PlayPass(const ReplayData::Move& move, CardObject* discarded);
+  void PlaySkip(const ReplayData::Move& move);
+  void EndTurnOf(int player);
   static CardCell* ReplayCheckCellAccessibility(const CardObject& card, CardCell* cell);
   [[nodiscard]] bool ReportStep(const ReplayData::Move& move, const std::string& detail);
   [[nodiscard]] bool ReportLine(const std::string& line);

@@ -86,9 +86,9 @@ void ModeTitan::UseCard(Entity* entity, const Placement&) {
   SetCanFire(false);
   target->hitPoints = 0;  // so that it can't be chosen again
 
-  const auto showMine = [target] { target->markersContainer->visible = true; };
+  const auto showBomb = [target] { target->markersContainer->visible = true; };  // only mines have one
   const auto fire = [this, target] { static_cast<Skill_Titan&>(*titan_->skill).Fire(*target); };
-  target->Flip(CardObjectUnit::FlipTo::face, game.callback(fire), /*midflip=*/showMine);
+  target->Flip(CardObjectUnit::FlipTo::face, game.callback(fire), /*midflip=*/showBomb);
 }
 
 // A mine is toggled when the titan hits it: it explodes and sends a fireball to the player's health.

@@ -173,18 +173,18 @@ void Resolution::SkillsEndStep() {
   }
 }
 
-// Forgets the saved skills that needn't act again.
+// Called when each saved skill has been completed once.
 void Resolution::KeepUnfinishedSkills() {
   for (Skill* skill : std::exchange(savedSkills_, {})) {
     const CardObjectUnit* owner = skill->owner();
-    const bool isRemoved = !owner;  // from its card
-    if (isRemoved) continue;
-    const bool mustCompleteAgain = skill->isUsed;  // a used skill stays until Complete removes it
-    if (mustCompleteAgain) {
-      savedSkills_.push_back(skill);
+    if (!owner) continue;  // has finished and left its card
+    const bool hasBegun = skill->isUsed;
+    if (hasBegun) {
+      savedSkills_.push_back(skill);  // finishes when the end step is repeated
     } else if (owner->isDestroyed) {
-      skill->Clear();
+      skill->Clear();  // can't act any more
     }
+    // The others haven't acted. They stay on their card, and can be saved again in a later pass.
   }
 }
 
@@ -263,6 +263,7 @@ std::vector<Comparison> Resolution::FindComparisons() const {
   return comparisons;
 }
 
+// Compares all neighbours. CompareStep then shows the results, applies the hits, and removes the losers.
 void Resolution::ProcessCompare() {
   mode_.ShowStage(DebugProcs::comparison);
   mode_.UpdateCells();
@@ -271,12 +272,12 @@ void Resolution::ProcessCompare() {
   endRaises(mode_.game.scene, CardObjectUnit::Until::comparison);
   const auto hasLeftBoard = [](const CardObjectUnit* unit) { return !unit->parentCell; };
   std::erase_if(mode_.CARDS_TO_DESTROY, hasLeftBoard);
-  // The number of comparisons limits how many units leave the board in this pass. If skills have beaten
-  // others, some wait for the next pass.
+  // By the rules, a pass with comparisons removes at most one unit for each of them. Units that were beaten
+  // before may thus have to wait for the next pass.
   const std::size_t beatenByCorners = comparisonsToShow_.size();
-  const std::size_t beatenBySkills = mode_.CARDS_TO_DESTROY.size();
-  removalsLeft_ = beatenByCorners > 0 ? beatenByCorners : beatenBySkills;
-  if (removalsLeft_ == 0) return ProcessEndSkills();
+  const std::size_t beatenBefore = mode_.CARDS_TO_DESTROY.size();
+  removalsExpected_ = beatenByCorners > 0 ? beatenByCorners : beatenBefore;
+  if (removalsExpected_ == 0) return ProcessEndSkills();
   comparersStepTimer_.start();
 }
 
@@ -304,12 +305,13 @@ void Resolution::Apply(const ShownComparison& shown) {
 }
 
 // Removes a beaten unit from the board. After the last one, the pass ends without the end step, because in
-// most modes the destroyed units request another pass (see CheckComparingResults). If any beaten unit
-// survives, CompareStep continues with the end step instead.
+// most modes the destroyed units request another pass (see CheckComparingResults).
 void Resolution::Destroy(CardObjectUnit& unit) {
   unit.Defeat();
-  --removalsLeft_;
-  if (removalsLeft_ > 0) return;
+  --removalsExpected_;
+  // Stays false if a beaten unit survives, for example by a shield. CompareStep then begins the end step.
+  const bool areAllRemoved = removalsExpected_ == 0;
+  if (!areAllRemoved) return;
   comparersStepTimer_.reset();
   const bool areMoreBeaten = !mode_.CARDS_TO_DESTROY.empty();
   if (areMoreBeaten) isRepeatRequested_ = true;  // they leave the board in the next pass

@@ -80,7 +80,7 @@ class Resolution {
   std::vector<CardObjectUnit*> unitsToLink_;
   std::vector<Comparison> comparisonsToShow_;
   std::vector<ShownComparison> comparisonsToApply_;
-  std::size_t removalsLeft_ = 0;  // number of beaten units that may still leave the board in this pass
+  std::size_t removalsExpected_ = 0;  // beaten units that still have to leave the board if none survives
   runtime::Timer comparersStepTimer_;
 };
 
