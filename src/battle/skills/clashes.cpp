@@ -53,16 +53,17 @@ class HealingSkill : public Skill {
     if (!isUsed && !lastingEffect.running()) lastingEffect = EffectSoughtElement(*owner(), row.element);
     resolution.continueWithNextSkill();
   }
+  // Heals the owner's side when the owner beats a unit of the skill's element.
   void OwnerHit(CardObjectUnit& target, CardCell*) override {
-    if (target.cardInfo->element != row.element || !isHurt()) return;
+    if (target.cardInfo->element != row.element || !hasSideLostHealth()) return;
     game.side(owner()->team).ChangeHealth(row.amount);
-    lastingEffect.end();
+    lastingEffect.end();  // the sign of the element, see Use
     MarkUsed();
   }
 
  private:
-  // True if the side has lost health, or will lose some for units that are still falling.
-  bool isHurt() const {
+  // Also counts the health that the side will lose for units that are still falling.
+  bool hasSideLostHealth() const {
     const int team = owner()->team;
     const User& side = game.side(team);
     const auto willCostHealth = [&](const CardObjectUnit* unit) {

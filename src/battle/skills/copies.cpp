@@ -19,7 +19,7 @@ class CopyNearby : public Skill {
     const CardCell& home = *owner()->parentCell;
     const CardCell* centre = ChooseCentre(home);  // the copy goes to a free cell around this one
     if (!centre) return resolution.continueWithNextSkill();
-    CardCell* cell = PickRandomCell(game, FreeCells(game.scene.unitCells, *centre, row.element));
+    CardCell* cell = PickRandomCell(game, FreeCellsNear(*centre, game.scene.unitCells, row.element));
     if (!cell) return resolution.continueWithNextSkill();
     MarkUsed();
     SendCopy(*owner(), home.position(), *cell,
@@ -65,7 +65,7 @@ class SplittingSkill : public Skill {
     drawnCells_.clear();
     // Draws of a repeated cell, or of one with another element, are lost.
     for (int draw = 0; draw < 4; ++draw) {
-      CardCell* cell = PickRandomCell(game, FreeCells(game.scene.unitCells, *ownersCell_));
+      CardCell* cell = PickRandomCell(game, FreeCellsNear(*ownersCell_, game.scene.unitCells));
       if (cell && cell->Admits(row.element)) runtime::addOnce(drawnCells_, cell);
     }
     if (!drawnCells_.empty()) ScheduleCompletion();

@@ -11,7 +11,7 @@ namespace battle {
 
 namespace {
 
-class Legacy : public Skill {
+class ActingWhenBeaten : public Skill {
  public:
   using Skill::Skill;
 
@@ -41,13 +41,14 @@ class Legacy : public Skill {
   bool isBeaten_ = false;
 };
 
-class LegacyToNeighbours : public Legacy {
+enum class Affected { friends, foes };
+
+class ActingOnNeighboursWhenBeaten : public ActingWhenBeaten {
  public:
   using UnitEffect = void(CardObjectUnit& unit);
-  enum class Affected { friends, foes };
-  LegacyToNeighbours(CardObjectUnit& owner, const SkillRow& row, Affected affected, UnitEffect* applyTo,
-                     const char* sound)
-      : Legacy(owner, row), affected_(affected), applyTo_(applyTo), sound_(sound) {}
+  ActingOnNeighboursWhenBeaten(CardObjectUnit& owner, const SkillRow& row, Affected affected,
+                               UnitEffect* applyTo, const char* sound)
+      : ActingWhenBeaten(owner, row), affected_(affected), applyTo_(applyTo), sound_(sound) {}
 
  private:
   bool ApplyEffect() override {
@@ -69,13 +70,14 @@ class LegacyToNeighbours : public Legacy {
   const char* const sound_;
 };
 
-class LegacyOfStench : public Legacy {
+class StinkingWhenBeaten : public ActingWhenBeaten {
  public:
-  using Legacy::Legacy;
+  using ActingWhenBeaten::ActingWhenBeaten;
 
   void OwnerTakeDamage(CardObjectUnit& instigator, CardCell* instigatorCell) override {
-    freeCells_ = FreeCells(game.scene.supportCells, *ownersCell_);
-    Legacy::OwnerTakeDamage(instigator, instigatorCell);
+    ActingWhenBeaten::OwnerTakeDamage(instigator, instigatorCell);
+    // ApplyEffect is called later, but only cells that are free now get a stench.
+    freeCells_ = FreeCellsNear(*ownersCell_, game.scene.supportCells);
   }
   Fate OwnerStruck(CardObjectUnit& striker) override {
     OwnerTakeDamage(striker, striker.parentCell);  // reacts as to a hit in a fight
@@ -103,7 +105,7 @@ class Haunting : public Skill {
   }
   void OwnerTakeDamage(CardObjectUnit&, CardCell*) override {
     CardObjectUnit& ghost = *owner();
-    KeepOnBoard(ghost);
+    RescueAtCostOfHealth(ghost);
     ghost.hitPoints = 0;  // units without hit points are never attacked
     ghost.SetAction(Action::GHOST);
     EffectGhost(ghost);
@@ -112,28 +114,25 @@ class Haunting : public Skill {
     ScheduleCompletion();
   }
   void Complete(PausedResolution resolution) override {
-    if (isUsed) {
-      EndAndResolveFromStart(resolution);
-    } else {
-      resolution.continueWithNextSkill();
-    }
+    if (!isUsed) return resolution.continueWithNextSkill();
+    EndAndResolveFromStart(resolution);
   }
 };
 
 }  // namespace
 
 std::unique_ptr<Skill> ShieldFriends(CardObjectUnit& owner, const SkillRow& row) {
-  return std::make_unique<LegacyToNeighbours>(owner, row, LegacyToNeighbours::Affected::friends, Shield,
-                                              "card_spell_air_fadeIn");
+  return std::make_unique<ActingOnNeighboursWhenBeaten>(owner, row, Affected::friends, Shield,
+                                                        /*sound=*/"card_spell_air_fadeIn");
 }
 
 std::unique_ptr<Skill> FreezeFoes(CardObjectUnit& owner, const SkillRow& row) {
-  return std::make_unique<LegacyToNeighbours>(owner, row, LegacyToNeighbours::Affected::foes, Freeze,
-                                              "card_spell_ice_fadeIn");
+  return std::make_unique<ActingOnNeighboursWhenBeaten>(owner, row, Affected::foes, Freeze,
+                                                        /*sound=*/"card_spell_ice_fadeIn");
 }
 
 std::unique_ptr<Skill> LeaveStench(CardObjectUnit& owner, const SkillRow& row) {
-  return std::make_unique<LegacyOfStench>(owner, row);
+  return std::make_unique<StinkingWhenBeaten>(owner, row);
 }
 
 std::unique_ptr<Skill> HauntCell(CardObjectUnit& owner, const SkillRow& row) {

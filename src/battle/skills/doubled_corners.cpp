@@ -19,33 +19,30 @@ class Doubling : public Skill {
   void DoubleCornersThatThenWin() {
     if (!lastingEffect.running()) lastingEffect = EffectSoughtElement(*owner(), row.element);
     Corners raises{};
-    // True if at least one corner is raised. Checking `raises` wouldn't be enough, since a corner of -1
-    // becomes 0 by rounding alone.
-    bool raisesAny = false;
+    bool hasDoubledAny = false;
     for (int direction = 0; direction < 4; ++direction) {
-      const CardObjectUnit* foe = Foe(direction);
-      if (!foe || foe->cardInfo->element != row.element) continue;
+      if (!winsOnlyIfDoubled(direction)) continue;
+      hasDoubledAny = true;
       int& corner = owner()->params[direction];
-      const int foesCorner = FoesCorner(direction);
-      const bool winsAnyway = corner > foesCorner;
-      // A negative corner is halved, since doubling would make it weaker.
-      const double doubledCorner = corner > 0 ? 2 * corner : corner / 2.0;
-      if (winsAnyway || doubledCorner <= foesCorner) continue;
-
-      if (corner > 0) {
-        raises[direction] = corner;
-      } else {
-        const bool isOdd = corner % 2 != 0;
-        if (isOdd) ++corner;  // this rounding isn't undone afterwards
-        raises[direction] = -corner / 2;
-      }
-      raisesAny = true;
+      // An odd negative corner is first made even, for good: -5 becomes -4, is raised to -2, and ends as -4.
+      const bool isOddNegative = corner < 0 && corner % 2 != 0;
+      if (isOddNegative) ++corner;
+      raises[direction] = corner > 0 ? corner : -corner / 2;  // doubles it, or halves a negative one
     }
-    if (!raisesAny) return;
+    if (!hasDoubledAny) return;
     owner()->Raise(raises, CardObjectUnit::Until::endStep);
     owner()->UpdateParamsTexts();
     lastingEffect.end();
     MarkUsed();
+  }
+
+  bool winsOnlyIfDoubled(int direction) const {
+    const CardObjectUnit* foe = Foe(direction);
+    if (!foe || foe->cardInfo->element != row.element) return false;
+    const int corner = owner()->params[direction], foesCorner = FoesCorner(direction);
+    // A negative corner is halved, since doubling would make it weaker.
+    const double doubledCorner = corner > 0 ? 2 * corner : corner / 2.0;
+    return corner <= foesCorner && doubledCorner > foesCorner;
   }
 };
 

@@ -13,13 +13,14 @@ class Growth : public Skill {
       : Skill(owner, row), pausesOnOtherSide_(pausesOnOtherSide), originalTeam_(owner.team) {
     listener_ = game.events.on(event, [this] {
       const bool isInHand = this->owner()->parentHub != nullptr;
-      if (!isInHand) hasHappened_ = true;
+      if (!isInHand) hasEventHappened_ = true;
     });
   }
 
+  // Lets the unit grow once its event has happened, such as the use of a weapon.
   void Use(PausedResolution resolution) override {
     const bool isPaused = pausesOnOtherSide_ && owner()->team != originalTeam_;
-    if (!hasHappened_ || isPaused) return resolution.continueWithNextSkill();
+    if (!hasEventHappened_ || isPaused) return resolution.continueWithNextSkill();
     MarkUsed();
     owner()->ChangeParams(row.amount);
     EndAndResolveFromStart(resolution);
@@ -32,7 +33,7 @@ class Growth : public Skill {
  private:
   const bool pausesOnOtherSide_;  // if true, the skill does nothing while its unit has changed sides
   const int originalTeam_;
-  bool hasHappened_ = false;  // the event has happened while the unit was on the board
+  bool hasEventHappened_ = false;  // while the unit was on the board
   runtime::Listener listener_;
 };
 

@@ -29,13 +29,13 @@ runtime::Point placeOfReturn(Game& game, int team) {
 
 }  // namespace
 
-std::vector<CardCell*> FreeCells(const std::vector<CardCell*>& among, const CardCell& near,
-                                 const std::string& element) {
+std::vector<CardCell*> FreeCellsNear(const CardCell& centre, const std::vector<CardCell*>& among,
+                                     const std::string& element) {
   std::vector<CardCell*> cells;
   for (CardCell* cell : among) {
-    if (cell == &near || cell->childCard) continue;
+    if (cell == &centre || cell->childCard) continue;
     const bool isSuitable = element.empty() || cell->Admits(element);
-    if (isSuitable && withinReach(*cell, near)) cells.push_back(cell);
+    if (isSuitable && withinReach(*cell, centre)) cells.push_back(cell);
   }
   return cells;
 }
@@ -114,7 +114,7 @@ void Shield(CardObjectUnit& unit) {
   EffectEnergyShield(unit);
 }
 
-void KeepOnBoard(CardObjectUnit& unit) {
+void RescueAtCostOfHealth(CardObjectUnit& unit) {
   std::erase(unit.game.mode->CARDS_TO_DESTROY, &unit);
   unit.isAttacked = unit.isShaking = false;
   unit.setPosition(unit.parentCell->position());
@@ -140,21 +140,25 @@ void MakeRoomInHand(Game& game, int team) {
   if (UICardsHub* hand = game.gui.hub(team)) hand->ReturnCardToDeck(hand->lastAddedCard);
 }
 
+// Adds the card without a skill, even if its side has one for it.
+static CardObject& addWithoutSkill(UICardsHub& hand, const CardObject& original) {
+  const auto* unit = dynamic_cast<const CardObjectUnit*>(&original);
+  // Set if a skill has fixed the corners that the card has in a hand
+  const Corners* fixedCorners = unit && unit->cachedParams() ? &*unit->cachedParams() : nullptr;
+  return *hand.AddCard(original.cardInfo,
+                       {.instantlyPosition = true, .isClone = true, .customParams = fixedCorners});
+}
+
 void PutIntoHand(CardObject& card, int team, const Remake& remake) {
-  const auto* unit = dynamic_cast<const CardObjectUnit*>(&card);
   if (UICardsHub* hand = card.game.gui.hub(team)) {
-    // Set if a skill has fixed the corners that the card has in a hand
-    const Corners* fixedCorners = unit && unit->cachedParams() ? &*unit->cachedParams() : nullptr;
-    // As a clone, the new card doesn't get the skill that its side may have for it.
-    CardObject& newCard = *hand->AddCard(
-        card.cardInfo, {.instantlyPosition = true, .isClone = true, .customParams = fixedCorners});
-    if (remake.corners) {  // they have priority over fixedCorners
+    CardObject& newCard = addWithoutSkill(*hand, card);
+    if (remake.corners) {
       newCard.params = *remake.corners;
       newCard.grinds = card.grinds;  // the upgrades, which these corners contain
       if (newCard.face) newCard.face->showValues(newCard.params);
     }
     if (remake.withSkill) {
-      newCard.isClone = false;
+      newCard.isClone = false;  // copies have no skill
       newCard.isSkilled = true;
       newCard.CreateSkilledImages();  // also creates a unit's skill
     }

@@ -30,9 +30,9 @@ inline CardCell* PickRandomCell(Game& game, std::vector<CardCell*> cells) {
   return PickRandomSortedBy(game, std::move(cells), &CardCell::id);
 }
 
-// The free cells of `among` within reach of `near`; if an element is given, only those that admit it.
-std::vector<CardCell*> FreeCells(const std::vector<CardCell*>& among, const CardCell& near,
-                                 const std::string& element = "");
+// The free cells of `among` within reach of `centre`. If an element is given, only those that admit it.
+std::vector<CardCell*> FreeCellsNear(const CardCell& centre, const std::vector<CardCell*>& among,
+                                     const std::string& element = "");
 
 // Moves a unit to a cell with an animation. The unit occupies the cell at once, and `arrived` is called when
 // it gets there.
@@ -49,8 +49,8 @@ CardObjectSpell& MakeSpell(Game& game, const char* card, CardCell& cell, int tea
 void Freeze(CardObjectUnit& unit);  // it can't attack until the board has been resolved three more times
 void Shield(CardObjectUnit& unit);  // it survives one more hit
 
-// Keeps a beaten unit on its cell. Its side loses 1 health, as if the unit had fallen.
-void KeepOnBoard(CardObjectUnit& unit);
+// Keeps a beaten unit from being destroyed. Its side loses 1 health, as if the unit had fallen.
+void RescueAtCostOfHealth(CardObjectUnit& unit);
 
 // Replaces `unit` by a copy of `other` on the same cell, which fights for the side of `unit`. The copy has
 // the upgrades of `other` in addition to those of its own side. It has a skill if `other` still has one.

@@ -67,7 +67,7 @@ class Evasion : public Move {
     CardCell* cell = nullptr;
     for (int direction = 0; direction < 4; ++direction) {
       if (!Threat(direction)) continue;
-      cell = PickRandomCell(game, FreeCells(game.scene.unitCells, *owner()->parentCell, row.element));
+      cell = PickRandomCell(game, FreeCellsNear(*owner()->parentCell, game.scene.unitCells, row.element));
     }
     if (!cell) return resolution.continueWithNextSkill();
     SendTo(*owner(), *cell, resolution);
@@ -99,7 +99,7 @@ class Push : public MoveOfFoe {
 
  private:
   void MoveFoe(CardObjectUnit& foe, const PausedResolution& resolution) override {
-    CardCell* cell = PickRandomCell(game, FreeCells(game.scene.unitCells, *foe.parentCell, row.element));
+    CardCell* cell = PickRandomCell(game, FreeCellsNear(*foe.parentCell, game.scene.unitCells, row.element));
     if (!cell) return resolution.continueWithNextSkill();
     SendTo(foe, *cell, resolution);
   }
@@ -113,7 +113,7 @@ class Swap : public MoveOfFoe {
   void MoveFoe(CardObjectUnit& foe, const PausedResolution& resolution) override {
     CardCell& ownCell = *owner()->parentCell;
     CardCell& foesCell = *foe.parentCell;
-    // Both units change cells at once. The resolution continues when both have arrived.
+    // SendTo counts the units that are moving, and continues the resolution when both have arrived.
     SendTo(foe, ownCell, resolution);
     SendTo(*owner(), foesCell, resolution);
   }

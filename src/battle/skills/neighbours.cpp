@@ -9,7 +9,7 @@ namespace battle {
 
 namespace {
 
-// Base class of skills that act on one foe beside the unit. If several are suitable, one is drawn.
+// Base class of skills that act on one suitable foe beside the unit, chosen at random.
 class SkillOnOneFoe : public Skill {
  public:
   using Skill::Skill;
@@ -21,10 +21,10 @@ class SkillOnOneFoe : public Skill {
       const CardObjectUnit* foe = Foe(direction);
       if (foe && !Ignores(*foe) && isSuitable(*foe, direction)) cells.push_back(foe->parentCell);
     }
-    const CardCell* drawnCell = PickRandomCell(game, std::move(cells));
-    if (!drawnCell) return resolution.continueWithNextSkill();
+    const CardCell* chosenCell = PickRandomCell(game, std::move(cells));
+    if (!chosenCell) return resolution.continueWithNextSkill();
     const auto& neighbours = owner()->parentCell->connections;  // by direction
-    const auto direction = std::ranges::find(neighbours, drawnCell) - neighbours.begin();
+    const auto direction = std::ranges::find(neighbours, chosenCell) - neighbours.begin();
     ActOnFoe(static_cast<int>(direction), resolution);
   }
 
@@ -81,7 +81,7 @@ class Guard : public SkillOnOneFoe {
   bool isSuitable(const CardObjectUnit& foe, int) const override {
     return foe.cardInfo->element == row.element;
   }
-  // The skill isn't used up if the drawn foe would lose anyway, or is an ogre that can still rage.
+  // The skill is kept if the foe would lose anyway, or is an ogre that can raise its own corner as high.
   void ActOnFoe(int direction, const PausedResolution& resolution) override {
     const CardObjectUnit& foe = *Foe(direction);
     const int ownCorner = owner()->params[direction];

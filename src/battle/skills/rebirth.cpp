@@ -15,7 +15,7 @@ class Rebirth : public Skill {
 
   void OwnerTakeDamage(CardObjectUnit&, CardCell*) override {
     const bool isBeaten = owner()->isAttacked;  // false if a shield has prevented the defeat
-    // The owner comes back, so its destruction costs its side no health.
+    // Its destruction costs its side no health, even if there is no free cell on which it can come back.
     if (isBeaten) owner()->canHitOwner = false;
     CardCell* cell = PickCell();
     if (!cell) return;

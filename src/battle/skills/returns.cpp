@@ -31,13 +31,13 @@ class Return : public Skill {
   }
 
  protected:
-  void BeginReturn(CardObjectUnit& unit) {  // the unit flies to its hand in the end step
+  void ReturnInEndStep(CardObjectUnit& unit) {  // to the hand
     unit.isPreparedToRemove = true;
     EffectCardReturn(unit);
     returningUnits_.push_back(&unit);
   }
-  void ReturnOwner() {
-    BeginReturn(*owner());
+  void ReturnOwnerInEndStep() {
+    ReturnInEndStep(*owner());
     MarkUsed();
   }
 
@@ -79,14 +79,14 @@ class ReturnTogether : public ReturnBesideFoe {
  private:
   void ReactTo(CardObjectUnit& foe, int) override {
     if (!foe.skill) return;
-    ReturnOwner();
-    ScheduleCompletion();  // the foe returns even if the owner falls first
-    BeginReturn(foe);
+    ReturnOwnerInEndStep();
+    ScheduleCompletion();  // so that the foe returns even if the owner falls first
+    ReturnInEndStep(foe);
     foe.SkillContainerVisibility(false);
-    // If the foe is already returning by its own skill, it still needs this skill, to take others along.
+    // The foe loses its skill, unless that skill itself still has to return units in the end step.
     const bool hasReturnSkill = dynamic_cast<Return*>(foe.skill.get()) != nullptr;
-    const bool isAlreadyReturning = hasReturnSkill && foe.skill->isUsed;
-    if (!isAlreadyReturning) foe.skill->Clear();
+    const bool isSkillNeeded = hasReturnSkill && foe.skill->isUsed;
+    if (!isSkillNeeded) foe.skill->Clear();
   }
 };
 
@@ -97,7 +97,7 @@ class Escape : public ReturnBesideFoe {
  private:
   void ReactTo(CardObjectUnit&, int direction) override {
     const bool wouldLose = FoesCorner(direction) > owner()->params[direction];
-    if (wouldLose) ReturnOwner();
+    if (wouldLose) ReturnOwnerInEndStep();
   }
 };
 
@@ -105,15 +105,15 @@ class HitAndRun : public Return {
  public:
   using Return::Return;
 
-  // If the unit beats another one, a hit that it has taken at the same time is undone.
+  // When this unit has beaten another one, it returns to its hand. A hit taken at the same time is undone.
   void OwnerHit(CardObjectUnit&, CardCell*) override {
     CardObjectUnit& self = *owner();
-    self.canHitOwner = false;      // a later hit destroys the unit, but costs its side no health
+    self.canHitOwner = false;      // if it is destroyed nevertheless, its side loses no health
     if (!self.parentCell) return;  // the unit was destroyed by a bomb on the one that it has beaten
     self.isShaking = self.isAttacked = false;
     self.hitPoints = 1;
     std::erase(mode().CARDS_TO_DESTROY, &self);
-    if (!isUsed) ReturnOwner();
+    if (!isUsed) ReturnOwnerInEndStep();
   }
 };
 
@@ -135,6 +135,7 @@ class SpellTaker : public Return {
   }
 
  private:
+  // Takes a spell of another element off its cell. In the end step it bursts, and the owner flies away.
   void TakeSpellAlong() {
     std::vector<CardObjectSpell*> spells;
     for (CardObjectSpell* spell : owner()->parentCell->debuffCards) {
@@ -144,12 +145,11 @@ class SpellTaker : public Return {
     spell_ = PickRandomSortedBy(game, std::move(spells), &CardObject::parentCellID);
     if (!spell_) return;
     spell_->LeaveCell();
-    ReturnOwner();
-    ScheduleCompletion();  // the spell is removed even if the owner falls first
+    ReturnOwnerInEndStep();
+    ScheduleCompletion();  // so that the spell bursts even if the owner falls first
   }
 
-  // The spell that the owner takes along. It is already off its cell, and removed in the end step.
-  CardObjectSpell* spell_ = nullptr;
+  CardObjectSpell* spell_ = nullptr;  // the spell that the owner takes along
 };
 
 }  // namespace

@@ -9,6 +9,11 @@ namespace battle {
 
 namespace {
 
+void addToCorners(CardObjectUnit& unit, const Corners& values) {
+  constexpr int rise = 1;  // with `separated`, this only chooses the animation
+  unit.ChangeParams(rise, {.separated = &values});
+}
+
 class Ritual : public Skill {
  public:
   using Skill::Skill;
@@ -40,7 +45,7 @@ class FlameRitual : public Ritual {
  private:
   void Cast(const PausedResolution& resolution) override {
     for (int flame = 0; flame < 4; ++flame) {
-      CardCell* cell = PickRandomCell(game, FreeCells(game.scene.supportCells, *owner()->parentCell));
+      CardCell* cell = PickRandomCell(game, FreeCellsNear(*owner()->parentCell, game.scene.supportCells));
       if (cell) MakeSpell(game, "d_red_flame", *cell, owner()->team, row.amount);
     }
     EndAndResolveFromStart(resolution);
@@ -88,9 +93,8 @@ class DrainRitual : public RitualOnFoe {
       target.EndRaises();  // temporary raises can't be drained
       const Corners drained = target.params;
       constexpr int everything = 9999;
-      target.ChangeParams(-everything, {.canBeNegative = false});
-      constexpr int showsRise = 1;  // only chooses the animation, since each corner has its own change
-      owner()->ChangeParams(showsRise, {.separated = &drained});
+      target.ChangeParams(-everything, {.canBeNegative = false});  // sets all corners to 0
+      addToCorners(*owner(), drained);
       EndAndResolveFromStart(resolution);
     };
     EffectParamsVampiric(*owner(), target, game.callback(drain));
@@ -110,7 +114,7 @@ class LikenessRitual : public Ritual {
     self.RemoveAllAssists();
     CardObjectUnit& copy = TakeShape(self, newestFoe);
     const auto onCopyShown = [this, &self, resolution] {
-      Clear();  // takes this skill off its card, but doesn't destroy it
+      Clear();  // moves this skill from its card to the mode, which keeps it until the battle ends
       game.scene.Remove(&self);
       resolution.resolveFromStart();
     };

@@ -14,7 +14,8 @@ void Skill_Titan::Fire(CardObjectUnit& target) {
   const auto onHit = [this, &game, &target] {
     const bool isMine = target.HasAction(Action::SUICIDE);
     if (isMine) {
-      if (target.specialToggleHandler) target.specialToggleHandler(/*instigator=*/nullptr, target);
+      const auto& explode = target.specialToggleHandler;
+      if (explode) explode(/*instigator=*/nullptr, target);
       game.scene.Remove(&target);
       game.mode->StartCalcs();
     } else {

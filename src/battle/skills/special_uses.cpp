@@ -61,16 +61,16 @@ void Special_deathcall(CardObject&, CardObject& target, Done done) {
 void Special_sacrifice(CardObject&, CardObject& target, Done done) {
   auto& unit = static_cast<CardObjectUnit&>(target);
   unit.game.sounds.PlaySound("card_fly");
-  unit.isHealer = true;  // its destruction adds health
+  unit.isHealer = true;  // its side gains 1 health for its destruction, instead of losing 1
   unit.hitPoints = 1;    // removes the lives that a shield has added
   unit.RemoveAllAssists();
-  done.cancel();  // never called, since the unit's destruction starts the resolution
+  done.cancel();  // would resolve the board at once; `restartCalcs` does so after the destruction
   unit.Defeat({.restartCalcs = true});
 }
 
 void Special_clone(CardObject&, CardObject& target, Done done) {
   Game& game = target.game;
-  CardCell* cell = PickRandomCell(game, FreeCells(game.scene.unitCells, *target.parentCell));
+  CardCell* cell = PickRandomCell(game, FreeCellsNear(*target.parentCell, game.scene.unitCells));
   if (!cell) return done();
   SendCopy(static_cast<CardObjectUnit&>(target), target.position(), *cell, std::move(done));
 }

@@ -56,21 +56,19 @@ class Shooter : public Striker {
     isShotFlying_ = true;
     return game.callback([this] {
       isShotFlying_ = false;
-      const auto resolution = std::exchange(pausedResolution_, std::nullopt);
-      if (resolution) Strike(*resolution);  // otherwise StrikeAfterShot strikes when the skill is called
+      const auto resolution = std::exchange(waitingResolution_, std::nullopt);
+      const bool isResolutionWaiting = resolution.has_value();  // since the skill was called during the shot
+      if (isResolutionWaiting) Strike(*resolution);             // otherwise the skill's next call strikes
     });
   }
   void StrikeAfterShot(const PausedResolution& resolution) {
-    if (isShotFlying_) {
-      pausedResolution_ = resolution;  // continues when the shot hits
-    } else {
-      Strike(resolution);
-    }
+    if (!isShotFlying_) return Strike(resolution);
+    waitingResolution_ = resolution;  // continues when the shot hits
   }
 
  private:
   bool isShotFlying_ = false;
-  std::optional<PausedResolution> pausedResolution_;
+  std::optional<PausedResolution> waitingResolution_;
 };
 
 class LoneShooter : public Shooter {
@@ -115,12 +113,13 @@ class WreckSkill : public Shooter {
     // This weakens the linked neighbours, which matters the next time that the board is resolved. That isn't
     // started here, because the wreck stays on the board.
     wreck.RemoveAllAssists();
-    KeepOnBoard(wreck);
+    RescueAtCostOfHealth(wreck);
     wreck.isImmune = true;
     wreck.ShowParams(false);
     wreck.face->portrait.texture = game.cardTexture(CardInfo::ID_FIGHTER, "c_red_mekka_hulk");
     EffectCardDestroy(game, Element::FIRE, wreck.position());
     game.sounds.PlaySound("mekka_explosion");
+    isWreck_ = true;
     MarkUsed();
   }
   Fate OwnerStruck(CardObjectUnit& striker) override {
@@ -141,8 +140,7 @@ class WreckSkill : public Shooter {
   }
   void Complete(PausedResolution resolution) override {
     if (hasShot_) return StrikeAfterShot(resolution);
-    const bool isWreck = isUsed;  // set when the unit was beaten
-    if (isWreck && !target_) TakeAim();
+    if (isWreck_ && !target_) TakeAim();  // Use counts down the phases until the shot
     resolution.continueWithNextSkill();
   }
 
@@ -166,7 +164,7 @@ class WreckSkill : public Shooter {
     resolution.resolveFromStart();
   }
 
-  bool hasShot_ = false;
+  bool isWreck_ = false, hasShot_ = false;
 };
 
 class Avenger : public Striker {
@@ -174,8 +172,8 @@ class Avenger : public Striker {
   using Striker::Striker;
 
   void OwnerTakeDamage(CardObjectUnit& instigator, CardCell* instigatorCell) override {
-    const bool hasEmptyCorner = std::ranges::min(owner()->params) <= 0;
-    if (hasEmptyCorner || !instigatorCell || Ignores(instigator)) return;
+    const bool canStrikeBack = std::ranges::min(owner()->params) > 0;  // a rule of this card
+    if (!canStrikeBack || !instigatorCell || Ignores(instigator)) return;
     target_ = &instigator;
     lastingEffect = EffectMinotaurConterstrike(*owner(), instigator);
     MarkUsed();

@@ -17,7 +17,7 @@ class FairTrade : public Skill {
     victor_ = &victor;
     victorHasSkill_ = victor.skill != nullptr;  // its new card gets the skill again
     if (victor.skill) victor.skill->Clear();    // the victor's skill must not act any more
-    KeepOnBoard(*owner());                      // undoes the defeat
+    RescueAtCostOfHealth(*owner());
     SendToOtherSide(*owner());
     SendToOtherSide(victor);
     MarkUsed();
