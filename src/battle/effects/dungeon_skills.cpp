@@ -250,8 +250,7 @@ class Teleport : public EffectBase {
     if (circle_->visible) {
       circle_->alpha += seconds;
       if (circle_->alpha < brightestCircle) return;
-      const Done move = std::exchange(callback, {});
-      move();  // moves the unit, and may end this effect
+      CallBackOnce();  // moves the unit, and may end this effect
       if (isRecycled()) return;
       setPosition(owner->position());
       circle_->visible = false;
@@ -284,11 +283,8 @@ class Teleport : public EffectBase {
     if (scaleX >= widest) isGlowShrinking_ = true;
     const double change = isGlowShrinking_ ? -shrinking : growth;
     const double size = scaleX + change * seconds;
-    if (size > 0) {
-      setScale(size);
-    } else {
-      Recycle();
-    }
+    if (size <= 0) return Recycle();
+    setScale(size);
   }
 
   runtime::Image *circle_ = nullptr, *glow_ = nullptr;
@@ -304,7 +300,7 @@ class Transformation : public EffectBase {
 
   void Update(double seconds) override {
     constexpr double widest = 20, growth = 100, shrinking = 50;
-    if (alpha < 1) {
+    if (alpha < 1) {  // the circle takes two seconds to appear
       alpha = std::min(1.0, alpha + 0.5 * seconds);
       return;
     }
@@ -314,8 +310,7 @@ class Transformation : public EffectBase {
     const bool isPeak = !isGlowShrinking_ && size >= widest;
     if (isPeak) {
       isGlowShrinking_ = true;
-      const Done transformUnit = std::exchange(callback, {});
-      transformUnit();
+      CallBackOnce();  // transforms the unit
     } else if (size <= 0) {
       Recycle();
     }

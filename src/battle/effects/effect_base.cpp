@@ -42,22 +42,23 @@ void EffectBase::Recycle() {
   parts_.clear();
   IRecycle::Recycle();
   game.scene.Remove(this);
-  const Done done = std::exchange(callback, {});
-  done();
+  CallBackOnce();
 }
 
 void EffectBase::Finish() {
   const Done done = std::exchange(callback, {});  // taken first, because a HeldEffect's Recycle cancels it
   Recycle();
-  done();
+  done();  // does nothing if there was no callback
+}
+
+void EffectBase::CallBackOnce() {
+  const Done done = std::exchange(callback, {});
+  done();  // does nothing if there was no callback, or if it was already called
 }
 
 void EffectBase::FadeOut(double step) {
-  if (alpha > 0) {
-    alpha -= step;
-  } else {
-    Recycle();
-  }
+  if (alpha <= 0) return Recycle();
+  alpha -= step;
 }
 
 void EffectBase::MoveParts(Point to) {
@@ -78,12 +79,12 @@ runtime::TexturePtr EffectBase::Picture(const std::string& name) const {
   return texture;
 }
 
-std::vector<runtime::TexturePtr> EffectBase::Pictures(const std::string& prefix, int numMissing) const {
+std::vector<runtime::TexturePtr> EffectBase::Pictures(const std::string& prefix, int numIfMissing) const {
   std::vector<runtime::TexturePtr> pictures;
   if (game.assetManager) pictures = game.assetManager->textures(prefix);
   if (pictures.empty()) {
     logMissingPicture(game, prefix);
-    pictures.assign(numMissing, nullptr);
+    pictures.assign(numIfMissing, nullptr);
   }
   return pictures;
 }
@@ -98,8 +99,8 @@ runtime::Image& EffectBase::AddCardImage(const std::string& texture) {
   return make<runtime::Image>(picture).center();
 }
 
-runtime::Clip& EffectBase::AddClip(const std::string& prefix, int frames, double frameRate) {
-  auto& clip = make<runtime::Clip>(Pictures(prefix, frames), frameRate);
+runtime::Clip& EffectBase::AddClip(const std::string& prefix, int framesIfMissing, double frameRate) {
+  auto& clip = make<runtime::Clip>(Pictures(prefix, framesIfMissing), frameRate);
   clip.loop = false;
   clip.center();
   clips_.push_back(&clip);
@@ -107,7 +108,7 @@ runtime::Clip& EffectBase::AddClip(const std::string& prefix, int frames, double
 }
 
 runtime::Clip& EffectBase::AddLoopingClip(const std::string& prefix, double frameRate) {
-  auto& clip = AddClip(prefix, /*frames=*/1, frameRate);
+  auto& clip = AddClip(prefix, /*framesIfMissing=*/1, frameRate);
   clip.loop = true;
   return clip;
 }

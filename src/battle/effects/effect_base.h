@@ -36,20 +36,21 @@ class EffectBase : public IRecycle {
   virtual void Start() {}     // called for each use
   void FadeOut(double step);  // reduces the opacity; ends the effect if it is already 0
   void Finish();              // like Recycle, but also calls the `callback` of a HeldEffect
+  void CallBackOnce();        // calls `callback` before the effect's end, unless it was already called
   double Pulse() const { return game.scene.tick; }  // rises from 0 to 1 in a second, then falls back
   double RandomRotation() { return game.random.RandomNumber(4); }  // radians
 
   // If a picture is missing, this is logged, and nothing is drawn in its place.
   runtime::TexturePtr Picture(const std::string& name) const;
-  // Finds all pictures whose names begin like this. If there are none, returns `numMissing` null textures.
-  std::vector<runtime::TexturePtr> Pictures(const std::string& prefix, int numMissing = 1) const;
+  // Finds all pictures whose names begin like this. If there are none, returns `numIfMissing` null textures.
+  std::vector<runtime::TexturePtr> Pictures(const std::string& prefix, int numIfMissing = 1) const;
   // Adds an image that rotates and scales around its centre.
   runtime::Image& AddImage(const std::string& texture) { return AddImage(texture, *this); }
   runtime::Image& AddImage(const std::string& texture, runtime::Container& parent);
   runtime::Image& AddCardImage(const std::string& texture);  // adds a picture from the card atlas
   // Adds a clip, which is played from its start at each use of the effect. If its pictures are missing, it
-  // lasts as long as a clip of `frames` frames.
-  runtime::Clip& AddClip(const std::string& prefix, int frames, double frameRate = 30);
+  // lasts as long as a clip of `framesIfMissing` frames.
+  runtime::Clip& AddClip(const std::string& prefix, int framesIfMissing, double frameRate = 30);
   runtime::Clip& AddLoopingClip(const std::string& prefix, double frameRate = 30);
 
   // Registers an emitter or another effect that ends together with this one

@@ -64,17 +64,19 @@ class LifeDrain : public EffectBase {
     const bool isCardGone = owner->isDestroyed || target->isDestroyed;
     if (!isFading_ && isCardGone) return Recycle();
     for (Streak& streak : streaks_) {
-      streak.image->setPosition(streak.image->position() + direction_ * streak.distancePerUpdate);
+      const Point step = unitVector(wayToOwner_) * streak.distancePerUpdate;
+      streak.image->setPosition(streak.image->position() + step);
       --streak.updatesLeft;
-      if (streak.updatesLeft <= 0) Restart(streak);
+      if (streak.updatesLeft <= 0) {
+        UpdateWayToOwner();  // the cards may have moved
+        Restart(streak);
+      }
     }
     MoveWaves();
 
     if (isFading_) {
-      // Only the first of these updates calls it. Afterwards it is empty, and the call does nothing.
-      const Done done = std::exchange(callback, {});
       FadeOut(seconds);
-      done();
+      CallBackOnce();
     } else if (alpha < 1) {
       alpha = std::min(1.0, alpha + seconds);
     } else {
@@ -92,9 +94,10 @@ class LifeDrain : public EffectBase {
       streak.image->setWidth(game.random.wholeBetween(100, 200));
       streak.image->setHeight(game.random.wholeBetween(5, 20));
     }
-    // Displaces the pixels of the blood, which covers a card, so that it ripples.
+    // Displaces the pixels of the blood by up to 12.5 units, so that it ripples.
+    constexpr int mapSize = Game::MORV_SIZE;  // covers a cell of the board
     waves_->map = std::make_shared<runtime::Texture>(
-        std::make_shared<runtime::Picture>(Game::MORV_SIZE, Game::MORV_SIZE, paintDisplacementMap));
+        std::make_shared<runtime::Picture>(mapSize, mapSize, paintDisplacementMap));
     waves_->scaleX = waves_->scaleY = 25;
     filters = {waves_};
   }
@@ -102,6 +105,7 @@ class LifeDrain : public EffectBase {
   void Start() override {
     alpha = 0;
     isFading_ = false;
+    UpdateWayToOwner();
     for (Streak& streak : streaks_) {
       streak.image->alpha = game.random.between(0.1, 0.5);
       Restart(streak);
@@ -116,13 +120,12 @@ class LifeDrain : public EffectBase {
     int distancePerUpdate;
   };
 
+  void UpdateWayToOwner() { wayToOwner_ = owner->position() - target->position(); }
   // Places the streak somewhere on the target, and points it at the owner.
   void Restart(Streak& streak) {
-    const Point way = owner->position() - target->position();
-    direction_ = unitVector(way);  // of all streaks, because the cards may have moved
     streak.image->setPosition(
         {double(game.random.wholeBetween(-90, 90)), double(game.random.wholeBetween(-90, 90))});
-    streak.image->rotation = angleOf(way);
+    streak.image->rotation = angleOf(wayToOwner_);
     streak.updatesLeft = game.random.wholeBetween(1, 5);
     streak.distancePerUpdate = game.random.wholeBetween(50, 100);
   }
@@ -136,7 +139,7 @@ class LifeDrain : public EffectBase {
 
   std::array<Streak, 50> streaks_{};
   const std::shared_ptr<runtime::Displacement> waves_ = std::make_shared<runtime::Displacement>();
-  Point direction_;
+  Point wayToOwner_;
   double waveStep_ = 2;  // movement of the map per update
   bool isFading_ = false;
 };

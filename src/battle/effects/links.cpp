@@ -23,7 +23,7 @@ class AssistChain : public HeldEffect {
     chain_->rotation -= 5 * seconds;
     if (chain_->rotation > 0) return;
     chain_->rotation = 0;
-    setUpdatable(false);
+    setUpdatable(false);  // the closed chain stays in place until `cardOwner` ends it together with the link
     Done done = std::exchange(callback, {});
     cardOwner->RaiseCornersByLink(*cardAssissted, std::move(done));
   }

@@ -46,8 +46,7 @@ class IceCover : public HeldEffect {
       alpha += seconds;
     } else {
       alpha = finalOpacity;
-      const Done done = std::exchange(callback, {});  // later it is empty, and does nothing
-      done();
+      CallBackOnce();
     }
   }
 
@@ -264,6 +263,7 @@ EffectHandle EffectTitanSelection(CardObjectUnit& owner) {
 EffectHandle EffectMine(Game& game, Point at) { return Play<MineSign>(game, "mineSign", at, {}); }
 
 void SetVisibility(const EffectHandle& titanSelection, bool visible) {
+  // The handle was returned by EffectTitanSelection, which always creates SelectionArrows.
   auto* arrows = static_cast<SelectionArrows*>(titanSelection.get());
   if (arrows && !arrows->isOver()) arrows->visible = visible;
 }
