@@ -22,20 +22,19 @@ class View {
   explicit View(const ParticleEmitter& emitter) {
     const Game& game = emitter.game;
     const double width = game.screenWidth, height = game.screenHeight;
-    visible_ = emitter.globalMatrix().inverted().boundsOf({width * (1 - viewMargin) / 2,
-                                                           height * (1 - viewMargin) / 2, width * viewMargin,
-                                                           height * viewMargin});
+    const runtime::Rectangle enlargedScreen{width * (1 - viewMargin) / 2, height * (1 - viewMargin) / 2,
+                                            width * viewMargin, height * viewMargin};
+    visible_ = emitter.globalMatrix().inverted().boundsOf(enlargedScreen);
 
-    // Particles near their emitter, which is at (0, 0), stay alive even if it is slightly outside the view.
-    // This box has the size of the view, and is shifted when the world is moved. The shift is only a rough
-    // estimate, which is sufficient, because particles in the real view stay alive anyway.
+    // Invisible particles stay alive if they are near their emitter, which is at (0, 0). This box has the
+    // size of the view, and is shifted when the board is moved. Its numbers are inexact: they are truncated,
+    // and the shift is multiplied by the zoom instead of divided. That does no harm to visible particles.
     const Scene& scene = game.scene;
-    const auto whole = [](double value) { return std::trunc(value); };
-    const double halfWidth = whole(width / 2 / scene.zoom), halfHeight = whole(height / 2 / scene.zoom);
-    const double roughShiftX = whole((scene.worldX() - width / 2) * scene.zoom);
-    const double roughShiftY = whole((scene.worldY() - height / 2) * scene.zoom);
-    nearEmitter_ = {roughShiftX - viewMargin * halfWidth, roughShiftY - viewMargin * halfHeight,
-                    2 * viewMargin * halfWidth, 2 * viewMargin * halfHeight};
+    const Point half{std::trunc(width / 2 / scene.zoom), std::trunc(height / 2 / scene.zoom)};
+    const Point shift{std::trunc((scene.worldX() - width / 2) * scene.zoom),
+                      std::trunc((scene.worldY() - height / 2) * scene.zoom)};
+    nearEmitter_ = {shift.x - viewMargin * half.x, shift.y - viewMargin * half.y, 2 * viewMargin * half.x,
+                    2 * viewMargin * half.y};
   }
   bool shows(Point point) const { return isInside(nearEmitter_, point) || isInside(visible_, point); }
 
@@ -65,18 +64,23 @@ void ParticleEmitter::Build() {
 
 void ParticleEmitter::Start() {
   alpha = preset->opacity;
-  spawnInstant = true;  // particles may restart
+  spawnInstant = true;  // despite its name: ended particles may restart
   flowTime_ = preset->flowTime;
-  previousX_ = static_cast<int>(x);
-  previousY_ = static_cast<int>(y);
+  RememberPosition();
   for (Particle& particle : particles_) InitParticle(particle);
 }
 
+// Stores the position without its fraction. An emitter that rests at x = 10.5 therefore seems to move by 0.5
+// in each update, and its particles drift. This is part of their look.
+void ParticleEmitter::RememberPosition() { previousPosition_ = {std::trunc(x), std::trunc(y)}; }
+
+// Sets the values that a particle keeps while the emitter runs, and starts its first life. The base life and
+// the rotation are truncated to whole numbers, which is part of the particles' look.
 void ParticleEmitter::InitParticle(Particle& particle) {
   Spawn(particle);
+  particle.burstUpdatesLeft = -1;  // no burst ends its first life early
   particle.startDirection = particle.direction;
   particle.baseLife = static_cast<int>(particle.life);
-  particle.updatesUntilRestart = -1;  // its first life isn't cut short
   particle.maxAlpha = RandomIn(preset->alpha);
   particle.scaleX = particle.scaleY = RandomIn(preset->scale);
   if (preset->randomScale) {
@@ -119,6 +123,7 @@ Point ParticleEmitter::OnRing(Point place) {
   return place;
 }
 
+// Starts a new life of the particle, with new random values.
 void ParticleEmitter::Spawn(Particle& particle) {
   const Point place = SpawnPoint();
   particle.x = place.x;
@@ -131,51 +136,54 @@ void ParticleEmitter::Spawn(Particle& particle) {
     particle.direction = RandomIntIn(preset->direction);
   }
   if (preset->rotateToDirection) particle.rotation = particle.direction * FMath::RAD;
-  particle.directionLimit = RandomIntIn(preset->directionLimit);
+  particle.directionLimit = RandomIntIn(preset->directionLimit);  // how far turbulence may turn it
   particle.speed = RandomIn(preset->speed) * preset->directionSign;
   particle.life = RandomIn(preset->life);
+  particle.isLifeOver = false;
+  particle.burstUpdatesLeft = preset->burst;  // after these, it restarts even if its life isn't over
+  particle.isBurstCompleted = false;
   particle.isFadedIn = preset->fadeInSpeed <= 0;
   particle.alpha = particle.isFadedIn ? 1 : 0;
-  particle.updatesUntilRestart = preset->burst;
   particle.frame = 0;
   particle.visible = true;
-  particle.isLifeOver = particle.isBurstCompleted = false;
 }
 
 void ParticleEmitter::Update(double seconds) {
   // Endless emitters only affect the picture, so they are skipped if nothing is drawn.
   if (!preset->autoDestroy && !game.application.draws()) return;
   if (preset->isBlown) {
-    BlowHaze(seconds);
+    AdvanceWithWind(seconds);
   } else {
     Advance(seconds);
   }
 }
 
-// Moves the particles with the wind. Haze consists of large pictures and covers most of the view. To save
-// redraws, it is only moved every `pause` seconds, by several steps at once.
-void ParticleEmitter::BlowHaze(double seconds) {
-  constexpr double pause = 0.045, scaleOfHaze = 3;
-  hazeSeconds_ += seconds;
+// Moves the particles at the speed of the wind. Haze consists of large pictures and covers most of the view.
+// To save redraws, it is only moved every `pause` seconds. Other particles are moved in every update.
+void ParticleEmitter::AdvanceWithWind(double seconds) {
+  constexpr double pause = 0.045, smallestHazeScale = 3;
+  secondsSinceMove_ += seconds;
   windySeconds_ += seconds * game.scene.wind;
-  ++hazeUpdates_;
-  const bool isHaze = preset->scale.max > scaleOfHaze;
-  if (isHaze && hazeSeconds_ < pause) return;
-  // Takes a step for each skipped update, because one long step would move the particles farther.
-  const int numSteps = hazeUpdates_;
-  const double step = windySeconds_ / numSteps;
-  hazeSeconds_ = 0;
+  ++updatesSinceMove_;
+  const bool isHaze = preset->scale.max > smallestHazeScale;
+  if (isHaze && secondsSinceMove_ < pause) return;
+
+  // One step for each update since then: Move counts the time twice, so a single long step would go farther.
+  const int numSteps = updatesSinceMove_;
+  const double secondsPerStep = windySeconds_ / numSteps;
+  secondsSinceMove_ = 0;
   windySeconds_ = 0;
-  hazeUpdates_ = 0;
-  if (step <= 0) return;  // there is no wind
-  for (int i = 0; i < numSteps; ++i) Advance(step);
+  updatesSinceMove_ = 0;
+  if (secondsPerStep <= 0) return;  // there is no wind
+  for (int i = 0; i < numSteps; ++i) Advance(secondsPerStep);
 }
 
 void ParticleEmitter::Advance(double seconds) {
   if (flowTime_ > 0) flowTime_ -= seconds * framesPerSecond;
-  const View view(*this);
   const bool isFlowing = !preset->autoDestroy || flowTime_ > 0;  // ended particles restart
-  const Point emitterMovement{x - previousX_, y - previousY_};
+  const Point emitterMovement = position() - previousPosition_;
+  RememberPosition();
+  const View view(*this);
   std::size_t numEnded = 0;
   for (Particle& particle : particles_) {
     const bool isAlive =
@@ -186,19 +194,18 @@ void ParticleEmitter::Advance(double seconds) {
     }
     ++numEnded;
     const bool mayRestart = spawnInstant;
+    // Bursts are repeated even after the flow has ended, because they only interrupt the particle's life.
     const bool restarts = mayRestart && (isFlowing || particle.isBurstCompleted);
     if (restarts) Spawn(particle);
   }
-  previousX_ = static_cast<int>(x);
-  previousY_ = static_cast<int>(y);
   if (numEnded == particles_.size() && !isFlowing) Recycle();
 }
 
 void ParticleEmitter::AdvanceParticle(Particle& particle, double seconds, Point emitterMovement) {
   const double frames = seconds * framesPerSecond;
-  if (particle.updatesUntilRestart > 0) {
-    --particle.updatesUntilRestart;
-    if (particle.updatesUntilRestart == 0) particle.isBurstCompleted = true;
+  if (particle.burstUpdatesLeft > 0) {
+    --particle.burstUpdatesLeft;
+    if (particle.burstUpdatesLeft == 0) particle.isBurstCompleted = true;  // it restarts in the next update
   }
   if (preset->clipFrames > 0) {
     const double realSeconds = seconds / game.gamespeed;  // a faster game doesn't play clips faster
@@ -211,12 +218,13 @@ void ParticleEmitter::AdvanceParticle(Particle& particle, double seconds, Point 
   SlowDown(particle, frames);
 }
 
-// Changes the direction by turbulence, up to the particle's limit, and by gravity.
+// Changes the direction by turbulence, up to the particle's limit, and by gravity. Directions are truncated
+// to whole degrees, so small turns may have no effect. This is part of the particles' look.
 void ParticleEmitter::Turn(Particle& p, double frames) {
   const double turnPerFrame = p.turbulence * p.turbulenceSign;
   const int farthest = p.startDirection + p.turbulenceSign * p.directionLimit;
-  const double next = p.direction + turnPerFrame;  // after a frame of normal length
-  const bool mayTurn = p.turbulenceSign > 0 ? next < farthest : next > farthest;
+  const double nextDirection = p.direction + turnPerFrame;  // after a frame of normal length
+  const bool mayTurn = p.turbulenceSign > 0 ? nextDirection < farthest : nextDirection > farthest;
   if (mayTurn) p.direction = static_cast<int>(p.direction + turnPerFrame * frames);
   // Each update halves the angle to the direction of gravity, however long the frame was.
   if (p.gravityPower != 0) p.direction = static_cast<int>((p.direction + p.gravityDirection) / 2);
@@ -227,11 +235,14 @@ void ParticleEmitter::Turn(Particle& p, double frames) {
 void ParticleEmitter::Move(Particle& p, double frames, Point emitterMovement) const {
   const double angle = p.direction * FMath::RAD;
   if (p.speed != 0) {
-    // Particles stay in place when their emitter moves, so its movement is subtracted. The speeds are chosen
-    // for 60 frames per second, where `frames` is 1. Since it counts twice, longer frames speed particles up.
-    const double pull = p.gravityPower * frames;  // always to the lower right; Turn applies the direction
-    p.x += (p.speed * COSINUS_LUT.at(angle) * frames + pull - emitterMovement.x) * frames;
-    p.y += (p.speed * SINUS_LUT.at(angle) * frames + pull - emitterMovement.y) * frames;
+    // `frames` counts twice: it is 1 at 60 frames per second, but at 30, particles are twice as fast. Gravity
+    // always pulls to the lower right; only Turn uses its direction. Both are part of the particles' look.
+    const double pull = p.gravityPower * frames;
+    const double velocityX = p.speed * COSINUS_LUT.at(angle) * frames + pull;
+    const double velocityY = p.speed * SINUS_LUT.at(angle) * frames + pull;
+    // The emitter's movement is subtracted, so that particles stay behind when it moves.
+    p.x += (velocityX - emitterMovement.x) * frames;
+    p.y += (velocityY - emitterMovement.y) * frames;
   }
   if (p.rotationPerFrame != 0) {
     p.rotation += p.rotationPerFrame * frames;

@@ -14,8 +14,7 @@ struct Range {
   std::string toString() const;  // for the log
 };
 
-// How far from the emitter particles appear, in both directions. Either one range for both axes, or one for
-// each.
+// How far from the emitter particles appear, in both directions. One range for both axes, or one for each.
 struct Spawn {
   constexpr Spawn(double min = 0, double max = 0) : x{min, max}, y{min, max} {}
   constexpr Spawn(Range x, Range y) : x(x), y(y) {}
@@ -27,13 +26,11 @@ struct Spawn {
 struct EmitterPreset {
   std::string_view name;
 
-  // Pictures. A name that ends in "_" stands for several: each particle shows one of them, or plays all as a
-  // clip.
+  // Pictures. A name that ends in "_" stands for several: each particle shows one, or plays all as a clip.
   std::string_view picture;
-  // If above 0, each particle plays the pictures as a clip. This is the clip's length if the pictures are
-  // missing.
+  // If above 0, each particle plays the pictures as a clip. If they are missing, this is the clip's length.
   int clipFrames = 0;
-  int animationSpeed = 30;
+  int animationSpeed = 30;  // frames per second
   runtime::BlendMode blend = runtime::BlendMode::inherit;
   double opacity = 1;  // opacity of the whole emitter
   Range alpha{1, 1};
@@ -44,14 +41,13 @@ struct EmitterPreset {
 
   // Number and lifetime
   int count = 10;
-  // Whether the emitter ends after its last particle. Otherwise, particles restart until the emitter is
-  // ended.
+  // Whether the emitter ends after its last particle. Otherwise, particles restart until it is ended.
   bool autoDestroy = true;
   double flowTime = 0;   // time during which particles restart even if autoDestroy is set
   bool isBlown = false;  // particles move with the scene's wind, which drops while nobody plays
   Range life{30, 30};
   double fadeInSpeed = 0;  // a particle's life begins when it has faded in
-  // Number of updates after which a particle restarts, even if its life isn't over. -1 for never.
+  // After a burst of this many updates, a particle restarts even if its life isn't over. -1 for no bursts.
   int burst = -1;
 
   // Start position
@@ -78,7 +74,7 @@ class ParticleEmitter : public EffectBase {
   using EffectBase::EffectBase;
 
   const EmitterPreset* preset = nullptr;
-  bool spawnInstant = true;  // if false, no particle restarts
+  bool spawnInstant = true;  // despite its name: whether ended particles may restart
 
   void Update(double seconds) override;
   void draw(runtime::Canvas& canvas) const override;
@@ -95,17 +91,18 @@ class ParticleEmitter : public EffectBase {
     // These values are truncated to integers, which is visible in the movement
     int direction, startDirection, directionLimit, rotationPerFrame, baseLife;
     int picture, turbulenceSign;
-    int updatesUntilRestart;  // -1 if the particle only restarts after its life
+    int burstUpdatesLeft;  // -1 if the particle only restarts after its life
     bool visible, isFadedIn, isLifeOver, isBurstCompleted;
   };
 
   double RandomIn(Range range) { return game.random.RandomNumber(range.max, range.min); }
   int RandomIntIn(Range range) { return game.random.RandomInt(range.max, range.min); }
-  void InitParticle(Particle& particle);  // sets the values that a particle keeps while the emitter runs
-  void Spawn(Particle& particle);         // starts a new life of the particle, with new random values
-  Point SpawnPoint();                     // random, in the emitter's coordinates
-  Point OnRing(Point place);              // moves a point to the irregular ring of `radialPosition`
-  void BlowHaze(double seconds);
+  void RememberPosition();
+  void InitParticle(Particle& particle);
+  void Spawn(Particle& particle);
+  Point SpawnPoint();         // random, in the emitter's coordinates
+  Point OnRing(Point place);  // moves a point to the irregular ring of `radialPosition`
+  void AdvanceWithWind(double seconds);
   void Advance(double seconds);
 
   // The steps of a particle's update. `frames` is the time in frames of 1/60 s.
@@ -118,10 +115,10 @@ class ParticleEmitter : public EffectBase {
   std::vector<runtime::TexturePtr> pictures_;
   std::vector<Particle> particles_;
   double flowTime_ = 0;
-  // Since the haze last moved: the seconds, the same time multiplied by the wind, and the number of updates
-  double hazeSeconds_ = 0, windySeconds_ = 0;
-  int hazeUpdates_ = 0;
-  int previousX_ = 0, previousY_ = 0;  // the emitter's position at the last update
+  // Since the wind last moved the particles. `windySeconds_` is the time multiplied by the wind's speed.
+  double secondsSinceMove_ = 0, windySeconds_ = 0;
+  int updatesSinceMove_ = 0;
+  Point previousPosition_;  // the emitter's position at the last update
 };
 
 const EmitterPreset& emitterPreset(std::string_view name);
