@@ -49,29 +49,29 @@ class Aura : public HeldEffect {
   using HeldEffect::HeldEffect;
 
   UnitFigure* owner = nullptr;
-  const AuraLook* look = nullptr;
+  AuraLook look;
 
   void Update(double seconds) override {
     const bool isOwnerGone = !owner->visible || !owner->parentCell;
     if (isOwnerGone) return Finish();
-    rotation += look->spin * seconds;
-    if (look->pulses) alpha = Pulse();
+    rotation += look.spin * seconds;
+    if (look.pulses) alpha = Pulse();
   }
 
  protected:
   void Build() override {
-    if (!look->picture) return;
-    runtime::Image& image = AddImage(look->picture);
+    if (!look.picture) return;
+    runtime::Image& image = AddImage(look.picture);
     image.setScale(2);
-    image.alpha = look->opacity;
-    image.tint = look->tint;
+    image.alpha = look.opacity;
+    image.tint = look.tint;
   }
   void Start() override {
-    if (look->pulses) alpha = Pulse();
-    if (look->sound) game.sounds.PlaySound(look->sound);
-    if (!look->emitter) return;
-    emitter_ = AddPart(EmitParticles(game, look->emitter, *this, look->emitterAt));
-    if (emitter_.running()) emitter_.get()->color = runtime::Color(look->emitterColor);
+    if (look.pulses) alpha = Pulse();
+    if (look.sound) game.sounds.PlaySound(look.sound);
+    if (!look.emitter) return;
+    emitter_ = AddPart(EmitParticles(game, look.emitter, *this, look.emitterAt));
+    if (emitter_.running()) emitter_.get()->color = runtime::Color(look.emitterColor);
   }
 
   EffectHandle emitter_;
@@ -174,8 +174,8 @@ class Thunderball : public Aura {
   void Flicker(runtime::Image& bolt) {
     FMath& random = game.random;
     // Negative sizes mirror the bolt.
-    const auto randomSize = [&] { return random.between(0.1, 0.5) * (random.RandomInt(1) ? 1 : -1); };
-    bolt.visible = random.RandomInt(10) == 0;
+    const auto randomSize = [&] { return random.between(0.1, 0.5) * random.RandomSign(); };
+    bolt.visible = random.between(0, 1) < 0.05;  // one time in 20
     bolt.rotation = RandomRotation();
     bolt.scaleX = randomSize();
     bolt.scaleY = randomSize();
@@ -187,11 +187,12 @@ class Thunderball : public Aura {
 };
 constexpr AuraLook thunderball{.sound = "card_spell_air_fadeIn"};
 
-template <class Kind = Aura>
-EffectHandle Show(UnitFigure& owner, const char* pool, const AuraLook& look, Done onOwnerGone = {}) {
-  return PlayOn<Kind>(owner, pool, std::move(onOwnerGone), [&](Kind& aura) {
+// Plays an aura on the unit. Ended auras are reused for the same `poolName`, so each look needs its own name.
+template <class AuraClass = Aura>
+EffectHandle Show(UnitFigure& owner, const char* poolName, const AuraLook& look, Done onOwnerGone = {}) {
+  return PlayOn<AuraClass>(owner, poolName, std::move(onOwnerGone), [&](AuraClass& aura) {
     aura.owner = &owner;
-    aura.look = &look;
+    aura.look = look;
   });
 }
 

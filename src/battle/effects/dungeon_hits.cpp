@@ -27,7 +27,7 @@ class FlyingArrow : public EffectBase {
   bool isCrit = false;
   bool isAvoided = false;  // the target blocks or evades the hit
   double speed = 0;
-  runtime::Rgb glow = 0;                 // 0 for no glow
+  runtime::Rgb glowColor = 0;            // 0 for no glow
   std::function<void(Point at)> onStep;  // only set for the poisoned arrow of a trap
   bool isFromTrap() const { return bool{onStep}; }
 
@@ -52,10 +52,8 @@ class FlyingArrow : public EffectBase {
   }
   void Fly(double distance) {
     const bool hasArrived = FMath::Dist(x, y, end.x, end.y) <= 2 * distance;
-    if (!hasArrived) {
-      setPosition(position() + direction_ * distance);
-      return;
-    }
+    if (!hasArrived) return setPosition(position() + direction_ * distance);
+
     if (isFromTrap()) {
       EffectCompareHit(game, position());
       game.sounds.PlaySound("card_comparing_hit", 0.5);
@@ -80,12 +78,12 @@ class FlyingArrow : public EffectBase {
   }
   void Start() override {
     secondsSinceStep_ = 0;
-    glow_->visible = glow != 0;
-    glow_->tint = glow;
+    glow_->visible = glowColor != 0;
+    glow_->tint = glowColor;
     star_->visible = isFromTrap();
     direction_ = unitVector(end - position());
     rotation = angleOf(end - position());
-    game.sounds.PlaySound("element_swing", isFromTrap() ? 0.6 : 1);
+    game.sounds.PlaySound("element_swing", /*volume=*/isFromTrap() ? 0.6 : 1);
   }
 
  private:
@@ -109,8 +107,9 @@ class MeleeStrike : public EffectBase {
     if (isStabbing_) {
       Stab(seconds);
     } else if (blade_->scaleX > smallestBlade) {
-      blade_->setScale(std::max(smallestBlade, blade_->scaleX - growth * seconds));
-      sweep_->alpha = blade_->scaleX;
+      const double size = std::max(smallestBlade, blade_->scaleX - scalePerSecond * seconds);
+      blade_->setScale(size);
+      sweep_->alpha = size;  // fades while the blade shrinks
     } else {
       Recycle();
     }
@@ -136,13 +135,13 @@ class MeleeStrike : public EffectBase {
   }
 
  private:
-  static constexpr double smallestBlade = 0.1, growth = 5;  // sizes; growth per second
+  static constexpr double smallestBlade = 0.1, scalePerSecond = 5;
 
   void Stab(double seconds) {
-    const double size = std::min(1.0, blade_->scaleX + growth * seconds);
+    const double size = std::min(1.0, blade_->scaleX + scalePerSecond * seconds);
     blade_->setScale(size);
-    sweep_->alpha = size;
-    sweep_->rotation = (60 * size - 50) * FMath::RAD;
+    sweep_->alpha = size;                              // appears while the blade grows
+    sweep_->rotation = (60 * size - 50) * FMath::RAD;  // turns from about -45 to 10 degrees
     const bool hasHit = size >= 1;
     if (!hasHit) return;
     isStabbing_ = false;
@@ -160,7 +159,7 @@ class MeleeStrike : public EffectBase {
 
 struct ResultLook {
   const char* text;  // null if the damage is shown instead
-  runtime::Rgb color, glow;
+  runtime::Rgb textColor, glowColor;
   double scale;
 };
 constexpr ResultLook resultLooks[] = {
@@ -208,23 +207,25 @@ class RisingWords : public EffectBase {
     unitPosition_ = position();
     height_ = 0;
     setScale(look->scale);
-    glow_->tint = look->glow;
-    std::string text = look->text ? game.Text(look->text) : std::to_string(-damage);
-    std::ranges::replace(text, ' ', '\n');  // one word per line
-    const auto style = runtime::TextField::Style::centered(30, 600, 120);
-    text_->setStyle(style);
-    text_->setText(text);
-    constexpr double maximumWidth = 1.6 * Game::MORV_SIZE;  // hardly covers the neighbouring cells
-    const double textScale = look->text ? 3 : 4;
-    const double totalScale = textScale * look->scale;  // the effect as a whole is scaled, too
-    text_->shrinkToFit(maximumWidth / totalScale, style.boxHeight);
-    text_->setScale(textScale);
-    // Centres the text's box.
-    text_->setPosition({-style.boxWidth / 2 * textScale, -style.boxHeight / 2 * textScale});
-    text_->setColor(look->color);
+    glow_->tint = look->glowColor;
+    const std::string text = look->text ? game.Text(look->text) : std::to_string(-damage);
+    ShowText(text, /*textScale=*/look->text ? 3 : 4);  // numbers are larger than words
   }
 
  private:
+  void ShowText(std::string text, double textScale) {
+    constexpr double fontSize = 30, boxWidth = 600, boxHeight = 120;  // before scaling
+    text_->setStyle(runtime::TextField::Style::centered(fontSize, boxWidth, boxHeight, look->textColor));
+    std::ranges::replace(text, ' ', '\n');  // one word per line
+    text_->setText(text);
+    text_->setScale(textScale);
+    text_->setPosition({-boxWidth / 2 * textScale, -boxHeight / 2 * textScale});  // centred
+
+    constexpr double widestOnBoard = 1.6 * Game::MORV_SIZE;  // hardly covers the neighbouring cells
+    const double scaleOnBoard = textScale * look->scale;     // the whole effect is scaled, too
+    text_->shrinkToFit(widestOnBoard / scaleOnBoard, boxHeight);
+  }
+
   runtime::Image* glow_ = nullptr;
   runtime::TextField* text_ = nullptr;
   Point unitPosition_;  // the last one, if the unit has been defeated
@@ -253,7 +254,7 @@ EffectHandle EffectDungeonBowAtttack(Game& game, Blow blow) {
     arrow.isCrit = blow.isCrit;
     arrow.isAvoided = blow.isAvoided();
     arrow.speed = arrowSpeed * blow.speedMult;
-    arrow.glow = blow.glow;
+    arrow.glowColor = blow.glow;
     arrow.onStep = nullptr;
   });
 }
@@ -264,7 +265,7 @@ EffectHandle EffectDungeonTrapArrow(Game& game, Point start, Point end, std::fun
     arrow.end = end;
     arrow.isCrit = arrow.isAvoided = false;
     arrow.speed = arrowSpeed;
-    arrow.glow = 0;
+    arrow.glowColor = 0;
     arrow.onStep = std::move(onStep);
   });
 }

@@ -32,7 +32,8 @@ class Counter : public HeldEffect {
     countText_ = &make<runtime::TextField>(game.font, "", style);
     countText_->setPosition(at - Point{box / 2, box / 2});
   }
-  // Places the icon beside the centre, so that the unit's face and corners stay readable.
+  // Positions of icons beside the centre, where they leave the unit's face and corners visible
+  static constexpr double leftX = -34, rightX = 34;
   runtime::Image& AddIcon(const char* picture, double x) {
     runtime::Image& icon = AddImage(picture);
     icon.setPosition({x, 0});
@@ -150,7 +151,7 @@ class ThawingIce : public Counter {
  protected:
   void Build() override {
     AddImage("freezing_effect").alpha = 0.4;
-    flake_ = &AddIcon("iceflake_icon", -34);
+    flake_ = &AddIcon("iceflake_icon", leftX);
   }
   void Start() override {
     Counter::Start();
@@ -169,11 +170,11 @@ class EnergyShield : public Counter {
   void Update(double seconds) override {
     Counter::Update(seconds);
     if (owner->hitPoints <= 0) return Recycle();
-    const bool isUsedUp = owner->hitPoints == 1;  // the shield had added a hit point
+    const bool isUsedUp = owner->hitPoints == 1;  // units have one hit point; only shields add more
     if (!isUsedUp) return;
     if (remainCount > 0) {
       ShowCount(0);
-      EffectCardDestroy(game, Element::AIR, position());
+      EffectCardDestroy(game, Element::AIR, position());  // a burst of lightning
     }
     edges_->alpha = 0.4 * Pulse();
   }
@@ -182,7 +183,7 @@ class EnergyShield : public Counter {
   void Build() override {
     edges_ = &addFourQuadrants(*this, Picture("energy_shield"));
     edges_->setScale(0.5);
-    AddIcon("shield", 34);
+    AddIcon("shield", rightX);
   }
   void Start() override {
     Counter::Start();

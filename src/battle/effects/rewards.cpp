@@ -1,5 +1,4 @@
-// Treasure that pops out of a card and flies to its side's corner or to a hero, and the fireworks of a
-// victory.
+// Treasure that pops out of a card and flies to a corner or to a hero, and the fireworks of a victory.
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -43,17 +42,18 @@ class Reward : public EffectBase {
   int indexInDrop = 0;               // among the rewards that drop together; only the first (0) sparkles
   int team = 0;
   const CardObject* receivingHero = nullptr;  // if null, the reward flies to the corner of `team`
+  bool isForHero() const { return receivingHero != nullptr; }
 
   // The reward drops out of the card, stays there for a second, and flies away.
   void Update(double seconds) override {
     const double frames = 60 * seconds;
-    if (star_ && !receivingHero) star_->setScale(3 * (1 + Pulse()));
+    if (star_ && !isForHero()) star_->setScale(3 * (1 + Pulse()));
     if (dropSpeed_ > 0) {
       Drop(seconds);
     } else if (framesUntilFlight_ > 0) {
       // Rewards for a side play this sound earlier, when they sparkle.
       const bool hasJustLanded = framesUntilFlight_ == framesAtRest;
-      if (receivingHero && hasJustLanded) game.sounds.PlaySound(look->dropSound, look->volume);
+      if (isForHero() && hasJustLanded) game.sounds.PlaySound(look->dropSound, look->volume);
       StandStill();
       framesUntilFlight_ -= frames;
     } else {
@@ -75,15 +75,14 @@ class Reward : public EffectBase {
       item_ = clip_;
     } else {
       auto& image = AddImage(picture);
-      if (receivingHero) image.tint = game.colorOfElement(receivingHero->cardInfo->element);
+      if (isForHero()) image.tint = game.colorOfElement(receivingHero->cardInfo->element);
       item_ = &image;
     }
     item_->setScale(look->size);
   }
 
   void Start() override {
-    const bool isFirstForSide = indexInDrop == 0 && !receivingHero;
-    if (isFirstForSide) Sparkle();
+    if (indexInDrop == 0 && !isForHero()) Sparkle();  // only the first reward of a drop, and none for a hero
     const auto randomWithSign = [&](Range range) {
       return game.random.between(range.min, range.max) * game.random.RandomSign();
     };
@@ -120,11 +119,18 @@ class Reward : public EffectBase {
     const double frames = 60 * seconds;
     item_->rotation += rotationRate_ * frames;
     setPosition(position() + velocity_ * (dropSpeed_ * frames));
-    dropSpeed_ -= 3 * seconds;
+    constexpr double acceleration = 3;
+    dropSpeed_ -= acceleration * seconds;
+
+    const double scaleChange = scaleSpeed_ * look->swelling * seconds;
     const bool isFirstHalf = dropSpeed_ > firstDropSpeed_ / 2;
-    const int direction = isFirstHalf ? 1 : -1;
-    setScale(scaleX + direction * scaleSpeed_ * look->swelling * seconds);
-    scaleSpeed_ -= direction * 3 * seconds;  // the swelling slows down, then the shrinking speeds up
+    if (isFirstHalf) {  // swells more and more slowly
+      setScale(scaleX + scaleChange);
+      scaleSpeed_ -= acceleration * seconds;
+    } else {  // shrinks faster and faster
+      setScale(scaleX - scaleChange);
+      scaleSpeed_ += acceleration * seconds;
+    }
   }
 
   void StandStill() {
@@ -134,15 +140,14 @@ class Reward : public EffectBase {
     clip_->setCurrentFrame(0);
   }
 
-  // Flies towards the hero or the corner. Its direction is calculated again at each step, because both can
-  // move.
+  // Flies towards the hero or the corner. Both can move, so each step calculates the direction again.
   void Fly(double frames) {
     if (!isFlying_) {
       isFlying_ = true;
       game.sounds.PlaySound(look->getSound, look->volume);
     }
-    const double speed = receivingHero ? 50 : 100;  // per frame
-    const Point destination = receivingHero ? receivingHero->position() : game.scene.cornerOf(team);
+    const double speed = isForHero() ? 50 : 100;  // per frame
+    const Point destination = isForHero() ? receivingHero->position() : game.scene.cornerOf(team);
     const Point way = destination - position();
     const bool hasArrived = way.length() <= 1.5 * speed * frames;
     if (hasArrived) return Recycle();
@@ -233,10 +238,10 @@ class Fireworks : public EffectBase {
   using EffectBase::EffectBase;
 
   void Update(double seconds) override {
-    if (stepsUntilBurst_ <= 0) {
+    if (stepsUntilExplosion_ <= 0) {
       Explode();  // also starts the next pause
     } else {
-      stepsUntilBurst_ -= fireworkStepsPerSecond * seconds;
+      stepsUntilExplosion_ -= fireworkStepsPerSecond * seconds;
     }
     if (flash_->alpha > 0) flash_->alpha -= 10 * seconds;
     for (Star& star : stars_) star.Update(seconds, game.random);
@@ -246,6 +251,7 @@ class Fireworks : public EffectBase {
   void Build() override {
     flash_ = &AddImage("fireworks_flash");
     flash_->blendMode = runtime::BlendMode::add;
+    flash_->setScale(30);
     constexpr const char* pictures[] = {"star_yellow", "star_red", "star_blue", "star_purple", "star_ocean"};
     const runtime::TexturePtr trail = Picture("trail");
     const int numStars = game.random.wholeBetween(10, 15);
@@ -254,9 +260,8 @@ class Fireworks : public EffectBase {
     }
   }
   void Start() override {
-    flash_->setScale(30);
-    visible = false;
-    stepsUntilBurst_ = 0;
+    visible = false;           // until the first explosion
+    stepsUntilExplosion_ = 0;  // it comes in the next update
   }
 
  private:
@@ -270,12 +275,12 @@ class Fireworks : public EffectBase {
     for (Star& star : stars_) star.Launch(place, game.random);
     constexpr const char* sounds[] = {"fireworks_0", "fireworks_1", "fireworks_2"};
     game.sounds.PlaySound(sounds[game.random.RandomIndex(std::size(sounds))]);
-    stepsUntilBurst_ = game.random.wholeBetween(10, 40);
+    stepsUntilExplosion_ = game.random.wholeBetween(10, 40);
   }
 
   runtime::Image* flash_ = nullptr;
   std::vector<Star> stars_;
-  double stepsUntilBurst_ = 0;
+  double stepsUntilExplosion_ = 0;
 };
 
 // Two crossed rays over a treasure, which swell and fade.
@@ -305,10 +310,10 @@ class Glint : public HeldEffect {
   void Shine() { alpha = 0.2 + 0.4 * Pulse(); }
 };
 
-EffectHandle PlayReward(Game& game, const RewardLook& look, Point at, int num, int team) {
+EffectHandle PlayReward(Game& game, const RewardLook& look, Point at, int team, int indexInDrop = 0) {
   return Play<Reward>(game, /*pool=*/look.picture, at, {}, [&](Reward& reward) {
     reward.look = &look;
-    reward.indexInDrop = num;
+    reward.indexInDrop = indexInDrop;
     reward.team = team;
   });
 }
@@ -316,17 +321,13 @@ EffectHandle PlayReward(Game& game, const RewardLook& look, Point at, int num, i
 }  // namespace
 
 EffectHandle EffectGoldCoin(Game& game, Point at, int num, int team) {
-  return PlayReward(game, coin, at, num, team);
+  return PlayReward(game, coin, at, team, /*indexInDrop=*/num);
 }
-EffectHandle EffectDiamond(Game& game, Point at, int team) {
-  return PlayReward(game, diamond, at, /*num=*/0, team);
-}
+EffectHandle EffectDiamond(Game& game, Point at, int team) { return PlayReward(game, diamond, at, team); }
 EffectHandle EffectCatalizator(Game& game, Point at, int team) {
-  return PlayReward(game, catalyst, at, /*num=*/0, team);
+  return PlayReward(game, catalyst, at, team);
 }
-EffectHandle EffectScroll(Game& game, Point at, int team) {
-  return PlayReward(game, scroll, at, /*num=*/0, team);
-}
+EffectHandle EffectScroll(Game& game, Point at, int team) { return PlayReward(game, scroll, at, team); }
 EffectHandle EffectDungeonSkillCharge(const CardObject& hero, Point at) {
   return Play<Reward>(hero.game, "charge" + hero.cardInfo->element, at, {}, [&](Reward& reward) {
     reward.look = &charge;

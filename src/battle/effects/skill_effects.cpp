@@ -88,10 +88,10 @@ class StreamingArrows : public EffectBase {
     setScale(2);
     rotation = angleOf(target->position() - position());
     for (std::size_t i = 0; i < arrows_.size(); ++i) {
-      const bool isLeading = i == arrows_.size() - 1;
       arrows_[i]->x = startX(i);
-      arrows_[i]->alpha = isLeading ? 1 : i / 4.0;
+      arrows_[i]->alpha = i / double(arrows_.size());  // the farther behind, the fainter
     }
+    arrows_.back()->alpha = 1;  // the leading arrow
   }
 
  private:
@@ -106,9 +106,9 @@ class Beam : public EffectBase {
   Point end;
 
   void Update(double seconds) override {
-    if (life_ <= 0) return Recycle();
-    // Because of the truncation, it decreases by 1 per frame, or faster if frames take longer than 1/30 s.
-    life_ = static_cast<int>(life_ - 30 * seconds);
+    if (framesLeft_ <= 0) return Recycle();
+    // Counts frames: after 1/60 s, 59.5 is truncated to 59. Only frames of more than 1/30 s count as several.
+    framesLeft_ = static_cast<int>(framesLeft_ - 30 * seconds);
   }
 
  protected:
@@ -117,7 +117,7 @@ class Beam : public EffectBase {
     beam_->pivotX = 0;  // it begins at the effect's position
   }
   void Start() override {
-    life_ = 60;
+    framesLeft_ = 60;
     rotation = angleOf(end - position());
     beam_->scaleX = 1;
     const double pictureLength = beam_->width();
@@ -128,7 +128,7 @@ class Beam : public EffectBase {
 
  private:
   runtime::Clip* beam_ = nullptr;
-  int life_ = 0;
+  int framesLeft_ = 0;
 };
 
 // A rocket that leaves the view at the top, then comes down on its target.
@@ -141,7 +141,7 @@ class Rocket : public EffectBase {
 
   void Update(double seconds) override {
     if (!isTargetValid()) return Recycle();
-    const bool isExhaustLit = game.random.wholeBetween(0.25, 1) == 1;  // in two of three frames
+    const bool isExhaustLit = game.random.between(0, 3) >= 1;  // in two of three frames
     exhaust_->alpha = isExhaustLit ? 1 : 0;
     const double distance = 2000 * seconds;
     if (!isFalling_) {
@@ -175,15 +175,18 @@ class Rocket : public EffectBase {
   }
 
  private:
+  // The rocket disappears if its target can no longer be hit.
   bool isTargetValid() const {
-    return target->parentCell && !target->isAttacked && !target->isDestroyed && !target->isImmune &&
-           !target->HasAction(Action::FROZEN) && !target->HasAction(Action::GHOST) &&
-           target->team != owner->team && !target->isPreparedToRemove;
+    const bool isBeaten = target->isAttacked || target->isDestroyed;  // `isAttacked`: waits for its defeat
+    const bool isLeaving = !target->parentCell || target->isPreparedToRemove;
+    if (isBeaten || isLeaving || target->team == owner->team) return false;
+    return !target->isImmune && !target->HasAction(Action::FROZEN) && !target->HasAction(Action::GHOST);
   }
   void Rise(double distance) {
-    const double top = -(game.screenHeight - 50) / game.scene.zoom;
-    if (y > top) {
-      y = std::max(y - distance, top);
+    // Out of view: almost a screen's height above the board's centre, which is near the middle of the screen
+    const double turningY = -(game.screenHeight - 50) / game.scene.zoom;
+    if (y > turningY) {
+      y = std::max(y - distance, turningY);
     } else {
       isFalling_ = true;
       rocket_->rotation = 90 * FMath::RAD;  // down
