@@ -52,20 +52,23 @@ void AI::StupidMove() {
 
 // Playing
 
+// Plays the move. Bots first pretend to think. Because the card in the target cell may change meanwhile,
+// SafeUseCard compares it with the current one.
 void AI::Move(const Placement& move) {
-  const CardObject* target = move.targetCell ? move.targetCell->childCard : nullptr;
+  const CardObject* expectedTarget = move.targetCell ? move.targetCell->childCard : nullptr;
   const bool isBot = isFakePlayer;
-  if (!isBot) return SafeUseCard(move, target);  // only bots pretend to think
-  delayedMove_ = runtime::DelayedCall(game_.timers, thinkingTime(/*hasIdea=*/move.isFound()),
-                                      [this, move, target] { SafeUseCard(move, target); });
+  if (!isBot) return SafeUseCard(move, expectedTarget);
+  const int pause = thinkingTime(/*hasIdea=*/move.isFound());
+  delayedMove_ = runtime::DelayedCall(game_.timers, pause, [=, this] { SafeUseCard(move, expectedTarget); });
 }
 
 // Returns how long a bot pretends to think, in milliseconds. This depends on the time limit for a turn.
 int AI::thinkingTime(bool hasIdea) const {
   FMath& random = game_.random;
+  const double timeLimit = game_.session.turn_timeout * 1000.0;
   const int shortest = 2000;
-  const int medium = static_cast<int>(game_.session.turn_timeout * 58.333);   // 6% of the time limit
-  const int longest = static_cast<int>(game_.session.turn_timeout * 333.33);  // a third of it
+  const int medium = static_cast<int>(0.058333 * timeLimit);
+  const int longest = static_cast<int>(0.33333 * timeLimit);
   if (!hasIdea) return random.RandomInt(/*max=*/longest, /*min=*/longest / 2);
 
   const bool isFast = random.RandomNumber(1) < 0.8;

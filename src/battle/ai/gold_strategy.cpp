@@ -16,19 +16,15 @@ namespace {
 using Units = std::vector<CardObjectUnit*>;
 using Cells = std::vector<CardCell*>;
 
-// Helper functions for the rules below
-
 bool IsAcceptableForGold(const CardObjectUnit* unit) {
   return unit && !unit->isImmune && !unit->HasAction(Action::FROZEN) && !unit->HasAction(Action::GHOST);
 }
 
 // Returns those of the units that can be the target of a golden card, and for which the condition is true.
 template <class Condition>
-Units targetsAmong(const Units& units, Condition condition) {
-  Units targets;
-  std::ranges::copy_if(units, std::back_inserter(targets),
-                       [&](CardObjectUnit* unit) { return IsAcceptableForGold(unit) && condition(*unit); });
-  return targets;
+Units targetsAmong(Units units, Condition condition) {
+  std::erase_if(units, [&](const auto* unit) { return !IsAcceptableForGold(unit) || !condition(*unit); });
+  return units;
 }
 Units targetsAmong(const Units& units) {
   return targetsAmong(units, [](const auto&) { return true; });
@@ -49,10 +45,7 @@ Units greatest(Units units, Measure measure) {
   return units;
 }
 
-// Returns whether a unit of `side` is next to this unit.
-bool touches(const CardObjectUnit& unit, int side) {
-  return side == ownSide ? unit.parentCell->influencedByEnemy : unit.parentCell->influencedByPlayer;
-}
+bool hasNeighbours(const CardObjectUnit& unit, int side) { return hasNeighbours(*unit.parentCell, side); }
 
 // Returns whether the condition is true for any unit of `side` that is next to this unit and can be the
 // target of a golden card. The condition also gets this unit's corner that faces the neighbour.
@@ -75,19 +68,19 @@ int emptySidesOf(const CardObjectUnit& unit) { return emptySides(*unit.parentCel
 int powerOf(const CardObjectUnit& unit) { return unit.GetPower(); }
 int assistsOf(const CardObjectUnit& unit) { return static_cast<int>(unit.assisted.size()); }
 
-// How much the spells around the cell would weaken the unit
-int spellTotal(const CardObjectUnit& unit, const CardCell& cell) {
-  int total = 0;
+// How much the spells around the cell would lower each corner of the unit
+int lossToSpells(const CardObjectUnit& unit, const CardCell& cell) {
+  int loss = 0;
   for (const auto& [element, power] : cell.debuffs) {
-    if (element != unit.cardInfo->element) total += power;
+    if (element != unit.cardInfo->element) loss += power;
   }
-  return total;
+  return loss;
 }
 
-// The rules return the cells where their card is worth playing. A cell that is listed twice is twice as
-// likely to be chosen.
+// The rules return the cells where their card is worth playing. A cell listed twice is chosen twice as often.
 
-// The player's units with the highest corner towards an empty cell
+// The player's units with the highest corner towards an empty cell. If only units that can't be targets have
+// such a corner, the card isn't worth playing.
 Cells forStrongest(const Situation& situation) {
   Cells cells;
   int highestCorner = 0;
@@ -104,10 +97,12 @@ Cells forStrongest(const Situation& situation) {
 
 // Returns whether no unit of the player could beat a copy of the unit in this cell.
 bool isSafeForCopy(const CardObjectUnit& unit, const CardCell& cell) {
-  constexpr int assist = 1;  // the unit and its copy strengthen each other
-  const int change = assist - spellTotal(unit, cell);
+  constexpr int gainByAssist = 1;  // the unit and its copy strengthen each other
+  const int change = gainByAssist - lossToSpells(unit, cell);
   for (int direction = 0; direction < 4; ++direction) {
-    if (cell.influencePlayer[direction] > unit.params[direction] + change) return false;
+    const int cornerOfCopy = unit.params[direction] + change;
+    const int opposingCorner = cell.influencePlayer[direction];  // 0 if there is no unit of the player
+    if (opposingCorner > cornerOfCopy) return false;
   }
   return true;
 }
@@ -136,15 +131,14 @@ bool beatsAllOpponents(const CardObjectUnit& unit) {
   });
 }
 
-// The strongest spells that weaken a unit of the computer. Units that beat all their opponents in spite of
-// the spells are ignored.
+// The strongest spells that weaken a unit of the computer, unless it beats all its opponents in spite of them
 Cells forEvaporate(const Situation& situation) {
   Cells cells;
   for (const CardObjectUnit* unit : situation.ownUnits) {
     if (beatsAllOpponents(*unit)) continue;
     std::vector<CardObjectSpell*> spells = unit->parentCell->debuffCards;
-    std::erase_if(spells,
-                  [&](const auto* spell) { return spell->cardInfo->element == unit->cardInfo->element; });
+    const std::string& element = unit->cardInfo->element;  // spells of the same element don't weaken the unit
+    std::erase_if(spells, [&](const auto* spell) { return spell->cardInfo->element == element; });
     if (spells.empty()) continue;
     const auto power = [](const CardObjectSpell* spell) { return spell->params[0]; };
     const int highestPower = power(std::ranges::max(spells, {}, power));
@@ -155,23 +149,21 @@ Cells forEvaporate(const Situation& situation) {
   return cells;
 }
 
-// Berserk raises all corners to the highest one, so a tie can become a victory. Chooses the candidate with
-// the most open sides.
+// Berserk raises all corners to the highest one, so a tie can become a victory.
 Cells forBerserk(const Situation& situation) {
   Units candidates;
   for (CardObjectUnit* unit : targetsAmong(situation.ownUnits)) {
     if (unit->weaponPower > 0 || unit->HasAction(Action::BERSERK)) continue;
-    const bool ties = anyBeside(*unit, playersSide, [&](const Neighbour& opponent, int corner) {
+    const bool wouldWinTie = anyBeside(*unit, playersSide, [&](const Neighbour& opponent, int corner) {
       const bool hasHigherCorner = std::ranges::max(unit->params) > corner;
       return opponent.facingCorner == corner && hasHigherCorner;
     });
-    // A unit with an open side is taken first, in case that none ties. It then competes with those that do.
-    const bool isFallback = candidates.empty() && openSides(*unit) > 0;
-    if (ties || isFallback) candidates.push_back(unit);
+    // An open side is enough for the first candidate, because there may be no unit that would win a tie.
+    const bool canBeFirst = candidates.empty() && openSides(*unit) > 0;
+    if (wouldWinTie || canBeFirst) candidates.push_back(unit);
   }
   if (candidates.empty()) return {};
-  const CardObjectUnit* mostOpen =
-      *std::ranges::max_element(candidates, {}, [](const auto* unit) { return openSides(*unit); });
+  const CardObjectUnit* mostOpen = greatest(candidates, openSides).front();
   return openSides(*mostOpen) == 0 ? Cells{} : Cells{mostOpen->parentCell};
 }
 
@@ -196,23 +188,22 @@ Cells forSwap(const Situation& situation, Axis axis) {
 Cells forMirror(const Situation& situation) { return forSwap(situation, Axis::horizontal); }
 Cells forHorizon(const Situation& situation) { return forSwap(situation, Axis::vertical); }
 
-// Voodoo makes an opponent change sides. Chooses the opponents that none of the player's units around them
-// could beat afterwards. If there are none, chooses the strongest opponent that has no unit of the player
-// next to it.
+// Voodoo makes a unit of the player change to the computer's side. Chooses units that none of their former
+// friends next to them could beat then. If there are none, chooses the strongest unit without such friends.
 Cells forVoodoo(const Situation& situation) {
-  // After the change of sides, the unit loses the corners that its assists have added.
-  const auto canBeBeatenAfterwards = [](const CardObjectUnit& unit) {
-    return anyBeside(unit, playersSide, [&](const Neighbour& neighbour, int corner) {
-      return neighbour.facingCorner > corner - assistsOf(unit);
+  const auto losesToFormerFriends = [](const CardObjectUnit& unit) {
+    return anyBeside(unit, playersSide, [&](const Neighbour& formerFriend, int corner) {
+      const int cornerWithoutAssists = corner - assistsOf(unit);  // assists end when a unit changes sides
+      return formerFriend.facingCorner > cornerWithoutAssists;
     });
   };
-  const Units winners = targetsAmong(situation.playerUnits, [&](const CardObjectUnit& unit) {
-    return !unit.HasAction(Action::VOODOO) && touches(unit, playersSide) && !canBeBeatenAfterwards(unit);
+  const Units survivors = targetsAmong(situation.playerUnits, [&](const CardObjectUnit& unit) {
+    return !unit.HasAction(Action::VOODOO) && hasNeighbours(unit, playersSide) && !losesToFormerFriends(unit);
   });
-  if (!winners.empty()) return cellsOf(winners);
+  if (!survivors.empty()) return cellsOf(survivors);
 
   const Units loners = targetsAmong(situation.playerUnits, [](const CardObjectUnit& unit) {
-    return !unit.HasAction(Action::VOODOO) && !touches(unit, playersSide);
+    return !unit.HasAction(Action::VOODOO) && !hasNeighbours(unit, playersSide);
   });
   return cellsOf(greatest(loners, powerOf));
 }
@@ -227,8 +218,8 @@ Cells forBanish(const Situation& situation) {
     });
   };
   return cellsOf(targetsAmong(situation.ownUnits, [&](const CardObjectUnit& unit) {
-    return !unit.HasAction(Action::BANISH) && touches(unit, ownSide) && !touches(unit, playersSide) &&
-           canAllBeatItAfterwards(unit);
+    return !unit.HasAction(Action::BANISH) && hasNeighbours(unit, ownSide) &&
+           !hasNeighbours(unit, playersSide) && canAllBeatItAfterwards(unit);
   }));
 }
 
@@ -251,25 +242,24 @@ Cells forCloack(const Situation& situation) {
 // units with the most empty cells around them, and chooses those that are weakened and have no opponents.
 Cells forAntimagic(const Situation& situation) {
   // How much each corner of a unit rises when antimagic removes its spells
-  const auto gainPerCorner = [](const CardObjectUnit& unit) { return spellTotal(unit, *unit.parentCell); };
+  const auto gainPerCorner = [](const CardObjectUnit& unit) { return lossToSpells(unit, *unit.parentCell); };
   const auto wouldStillLoseOrTie = [&](const CardObjectUnit& unit) {
     return anyBeside(unit, playersSide, [&](const Neighbour& opponent, int corner) {
       return opponent.facingCorner >= corner + gainPerCorner(unit);
     });
   };
   const Units winners = targetsAmong(situation.ownUnits, [&](const CardObjectUnit& unit) {
-    return gainPerCorner(unit) > 0 && touches(unit, playersSide) && !wouldStillLoseOrTie(unit);
+    return gainPerCorner(unit) > 0 && hasNeighbours(unit, playersSide) && !wouldStillLoseOrTie(unit);
   });
   if (!winners.empty()) return cellsOf(winners);
 
-  Units roomiest = greatest(targetsAmong(situation.ownUnits), emptySidesOf);
-  std::erase_if(roomiest,
-                [&](const auto* unit) { return gainPerCorner(*unit) <= 0 || touches(*unit, playersSide); });
-  return cellsOf(roomiest);
+  const Units roomiest = greatest(targetsAmong(situation.ownUnits), emptySidesOf);
+  return cellsOf(targetsAmong(roomiest, [&](const CardObjectUnit& unit) {
+    return gainPerCorner(unit) > 0 && !hasNeighbours(unit, playersSide);
+  }));
 }
 
-// Offering costs a point of health and gives an extra phase. It is only played when the player has at most 2
-// points left.
+// Offering costs a point of health and gives an extra phase. It is only played near the player's defeat.
 Cells forOffering(const Situation& situation) {
   const bool isAffordable = situation.game.enemy.health > 1;
   const bool isPlayerNearDefeat = situation.game.user.health <= 2;
@@ -294,7 +284,7 @@ Cells forSacrifice(const Situation& situation) {
     const auto isWeaker = [&](const Neighbour& neighbour) {
       return neighbour.facingCorner < unit.params[neighbour.direction];
     };
-    return !touches(unit, playersSide) && emptySidesOf(unit) == 0 &&
+    return !hasNeighbours(unit, playersSide) && emptySidesOf(unit) == 0 &&
            std::ranges::none_of(neighbours(*unit.parentCell, ownSide), isWeaker);
   });
   if (!enclosed.empty()) return cellsOf(enclosed);

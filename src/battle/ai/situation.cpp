@@ -16,12 +16,8 @@
 
 namespace battle {
 
-namespace {
-
-constexpr std::array dangerousCards{"c_green_minotaur", "c_red_spidy", "c_blue_mermaid", "c_green_troll",
-                                    "c_yellow_shadow"};
-
-}  // namespace
+static constexpr std::array dangerousCards{"c_green_minotaur", "c_red_spidy", "c_blue_mermaid",
+                                           "c_green_troll", "c_yellow_shadow"};
 
 Situation::Situation(Game& game, int startHealth) : game(game), startHealth(startHealth) {
   game.mode->UpdateCells();
@@ -39,7 +35,7 @@ void Situation::addCell(CardCell* cell) {
     emptySpellsCells.push_back(cell);
   } else {
     emptyUnitsCells.push_back(cell);
-    (cell->influencedByPlayer ? dangerCells : safeCells).push_back(cell);
+    (hasNeighbours(*cell, playersSide) ? dangerCells : safeCells).push_back(cell);
   }
 }
 
@@ -56,23 +52,21 @@ void Situation::addCardOfHand(CardObject* card) {
 }
 
 std::vector<CardObjectUnit*> Situation::placeableUnits() const {
-  std::vector<CardObjectUnit*> units;
-  std::ranges::copy_if(handUnits, std::back_inserter(units),
-                       [&](CardObjectUnit* unit) { return placeAnywhere(unit).targetCell; });
+  std::vector<CardObjectUnit*> units = handUnits;
+  std::erase_if(units, [&](CardObjectUnit* unit) { return !placeAnywhere(unit).isFound(); });
   return units;
 }
 
 Placement Situation::placeAnywhere(CardObjectUnit* unit) const {
   if (!unit) return {};
-  std::vector<CardCell*> allowedCells;
-  std::ranges::copy_if(emptyUnitsCells, std::back_inserter(allowedCells),
-                       [&](CardCell* cell) { return CheckCellAccessibility(*unit, cell); });
+  std::vector<CardCell*> allowedCells = emptyUnitsCells;
+  std::erase_if(allowedCells, [&](CardCell* cell) { return !CheckCellAccessibility(*unit, cell); });
   return allowedCells.empty() ? Placement{} : Placement{pickRandom(allowedCells), unit};
 }
 
 bool Situation::CellProtectedByMyCards(const CardCell* cell) const {
-  const Corners& corners = cell->influenceEnemy;  // the computer is the player's enemy
-  return std::accumulate(corners.begin(), corners.end(), 0) >= startHealth;
+  const int requiredSum = startHealth;  // the more difficult the computer, the more protection it asks for
+  return sumOfFacingCorners(*cell, ownSide) >= requiredSum;
 }
 
 std::vector<Neighbour> neighbours(const CardCell& cell, int side) {
@@ -82,6 +76,15 @@ std::vector<Neighbour> neighbours(const CardCell& cell, int side) {
     if (unit && unit->team == side) found.push_back({direction, unit, unit->params[facingCorner(direction)]});
   }
   return found;
+}
+
+// Cells call the computer "enemy", because they see the battle from the player's side.
+bool hasNeighbours(const CardCell& cell, int side) {
+  return side == ownSide ? cell.influencedByEnemy : cell.influencedByPlayer;
+}
+int sumOfFacingCorners(const CardCell& cell, int side) {
+  const Corners& corners = side == ownSide ? cell.influenceEnemy : cell.influencePlayer;
+  return std::accumulate(corners.begin(), corners.end(), 0);
 }
 
 int emptySides(const CardCell& cell) {

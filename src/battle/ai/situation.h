@@ -16,7 +16,7 @@ struct Situation {
   Situation(Game& game, int startHealth);
 
   Game& game;
-  const int startHealth;  // the computer's health when the battle began
+  const int startHealth;  // the computer's health when the battle began, a measure of its difficulty
 
   // Cells, by descending id
   std::vector<CardCell*> emptyUnitsCells, emptySpellsCells;
@@ -32,7 +32,7 @@ struct Situation {
   // Chooses a random cell for the unit. The result is empty if the unit is null or doesn't fit anywhere.
   Placement placeAnywhere(CardObjectUnit* unit) const;
 
-  // Whether the computer's units protect the cell: their corners that face it add up to startHealth or more
+  // Whether the computer's units protect the cell by the corners with which they face it
   bool CellProtectedByMyCards(const CardCell* cell) const;
 
   // A random item of the list, or a null one if the list is empty.
@@ -54,6 +54,8 @@ struct Neighbour {
   int facingCorner;  // the value of the unit's corner that faces this cell
 };
 std::vector<Neighbour> neighbours(const CardCell& cell, int side);
+bool hasNeighbours(const CardCell& cell, int side);
+int sumOfFacingCorners(const CardCell& cell, int side);
 int emptySides(const CardCell& cell);  // number of neighbouring cells without a card
 
 // The corners that a unit of the hand would have in this cell: each neighbour of its side adds 1, and spells

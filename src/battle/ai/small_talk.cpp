@@ -23,9 +23,9 @@ SmallTalk::SmallTalk(Game& game, std::function<void()> onEmoteShown)
     : game_(game),
       onEmoteShown_(std::move(onEmoteShown)),
       isTalkative_(game.ai.isFakePlayer && game.random.RandomNumber(1) < chanceToBeTalkative),
-      commentsLeft_(game.random.RandomInt(commentsMax)) {
+      commentsLeft_(game.random.RandomInt(/*max=*/commentsMax)) {
   if (!isTalkative_ || game.random.RandomNumber(1) >= chanceToComment) return;
-  --commentsLeft_;
+  --commentsLeft_;  // -1 if none were left, because a greeting is always allowed
   Schedule(hello_, commentDelay, &SmallTalk::SayHello);
 }
 
@@ -35,14 +35,15 @@ void SmallTalk::MaybeCommentOnHealth() {
   if (game_.random.RandomNumber(1) >= chanceToComment) return;
   --commentsLeft_;
   const bool isWinning = game_.enemy.health > game_.user.health;
-  comment_ = isWinning ? COOL : SAD;
+  commentOnHealth_ = isWinning ? COOL : SAD;
   Schedule(emote_, commentDelay, &SmallTalk::SayEmote);
 }
 
 void SmallTalk::AnswerToEmote(int emote) {
   const bool isGreeting = emote == HELLO && game_.mode->turn < 2;
-  mustSayHello_ = isGreeting;
-  isAnswerRandom_ = !isGreeting;
+  // SayHello and SayEmote read these later, since they also show emotes that aren't answers.
+  isHelloAnswer_ = isGreeting;
+  isEmoteAnswer_ = !isGreeting;
   if (isGreeting) {
     Schedule(hello_, answerDelay, &SmallTalk::SayHello);
   } else {
@@ -63,20 +64,21 @@ void SmallTalk::Schedule(runtime::DelayedCall& call, Delay delay, void (SmallTal
 
 void SmallTalk::SayHello() {
   constexpr int greetings[] = {HELLO, COOL, ANGRY};
-  const bool isAnswer = mustSayHello_;
-  mustSayHello_ = false;
+  const bool isAnswer = isHelloAnswer_;
+  isHelloAnswer_ = false;
   Show(isAnswer ? HELLO : greetings[game_.random.RandomIndex(std::size(greetings))]);
 }
 
 void SmallTalk::SayEmote() {
-  const bool isAnswer = isAnswerRandom_;
-  isAnswerRandom_ = false;
-  Show(isAnswer ? game_.random.RandomInt(/*max=*/ANGRY) : comment_);  // any of the emotes, or the comment
+  constexpr int lastEmote = numEmotes - 1;
+  const bool isAnswer = isEmoteAnswer_;
+  isEmoteAnswer_ = false;
+  Show(isAnswer ? game_.random.RandomInt(/*max=*/lastEmote) : commentOnHealth_);
 }
 
 void SmallTalk::Show(int emote) {
   isEmoting_ = false;
-  game_.ai.canSandEmote = false;  // true again from the next turn on
+  game_.ai.canSandEmote = false;  // the bot answers no more emotes until the next turn
   constexpr int botSide = 1;
   if (UIMessage* bubble = game_.gui.messages[botSide]) bubble->Show(emote);
   onEmoteShown_();

@@ -33,9 +33,9 @@ class SmallTalk {
   const bool isTalkative_;  // in this battle, the bot also sends emotes that aren't answers
   int commentsLeft_;
   bool isEmoting_ = false;
-  bool mustSayHello_ = false;    // the pending greeting answers the player's, so it must be HELLO
-  bool isAnswerRandom_ = false;  // the pending emote is a random answer, not `comment_`
-  int comment_ = 0;              // the emote that comments on the health of both sides
+  bool isHelloAnswer_ = false;  // the pending greeting answers the player's, so it must be HELLO
+  bool isEmoteAnswer_ = false;  // the pending emote is a random answer, not `commentOnHealth_`
+  int commentOnHealth_ = 0;     // an emote
   runtime::DelayedCall hello_, emote_;
 };
 

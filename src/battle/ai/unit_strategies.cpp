@@ -11,10 +11,10 @@ namespace {
 
 int sum(const Corners& corners) { return std::accumulate(corners.begin(), corners.end(), 0); }
 
-// Such a unit takes no part in fights.
-bool isImmuneOrFrozen(const CardObjectUnit& unit) { return IsSafeCard(&unit); }
-// Returns whether the unit has a skill or mark that acts when it is hit.
-bool reactsToHits(const CardObjectUnit& unit) { return IsDangerousCard(&unit); }
+// Immune and frozen units neither attack nor can be attacked.
+bool cannotFight(const CardObjectUnit& unit) { return IsSafeCard(&unit); }
+// Returns whether the unit has a skill or mark that helps its side when it is hit.
+bool isRiskyToHit(const CardObjectUnit& unit) { return IsDangerousCard(&unit); }
 
 // A unit in the hand that can defend a cell, and its best corner there.
 struct DefendData {
@@ -46,66 +46,72 @@ std::vector<DefendData> defendersOf(const Situation& situation, const std::vecto
   return defenders;
 }
 
-// Finds defenders for cells without opponents. A corner must be above 0, unless `alt` permits any corner or
-// the computer's units protect the cell that it faces.
+// Finds defenders for cells without opponents. Corners must be above 0, except towards cells that the
+// computer's units protect. With `alt`, any corner will do.
 std::vector<DefendData> GetDefendData(const Situation& situation, const std::vector<CardCell*>& cells,
                                       bool alt) {
+  const bool isAnyCornerAllowed = alt;
   return defendersOf(situation, cells, [&](const CardCell& cell, int direction, int corner) {
-    return alt || corner > 0 || situation.CellProtectedByMyCards(cell.connections[direction]);
+    return isAnyCornerAllowed || corner > 0 || situation.CellProtectedByMyCards(cell.connections[direction]);
   });
 }
 
-// Finds defenders for cells next to opponents. If a cell has several opponents, only the last one decides
-// which corners are strong enough.
+// Finds defenders for cells next to opponents. Only a cell's last opponent decides which corners will do.
 std::vector<DefendData> GetDangerousDefendData(const Situation& situation,
                                                const std::vector<CardCell*>& cells) {
   return defendersOf(situation, cells, [](const CardCell& cell, int direction, int corner) {
     const CardObjectUnit& lastOpponent = *neighbours(cell, playersSide).back().unit;
     const int opposingCorner = cell.influencePlayer[direction];
-    const bool wins = corner > opposingCorner, ties = corner == opposingCorner;
     const bool isOgre = lastOpponent.cardInfo->name == "c_yellow_ogre";
-    if (isOgre) return wins;  // a tie isn't enough
-    if (ties) return true;
-    return wins ? !reactsToHits(lastOpponent) : isImmuneOrFrozen(lastOpponent);
+    if (isOgre) return corner > opposingCorner;  // its skill can win ties
+    if (corner > opposingCorner) return !isRiskyToHit(lastOpponent);
+    const bool wouldLose = corner < opposingCorner && !cannotFight(lastOpponent);
+    return !wouldLose;
   });
 }
 
-// Lower requirements, for when no unit can defend a cell without them
+// Requirements that are lowered if no unit can defend a safe cell otherwise
 struct Concessions {
-  int allowableCellsNumber = 0;  // this many more open sides
-  bool altMethod = false;        // corners of 0 or less
+  int allowableCellsNumber = 0;  // how many more open sides the cell can have
+  bool altMethod = false;        // the unit can have corners of 0 or less
 };
+constexpr Concessions oneMoreOpenSide{.allowableCellsNumber = 1}, anyCorners{.altMethod = true};
 
-// Finds units that can defend one of the safe cells. Prefers the corners and edges of the board, and cells
-// next to the computer's units.
-std::vector<DefendData> CollectDefendData(const Situation& situation, const Concessions& accepted) {
+// Returns the cells that are next to units of the computer, or all cells if there are none.
+std::vector<CardCell*> besideOwnIfPossible(const std::vector<CardCell*>& cells) {
+  std::vector<CardCell*> besideOwn = cells;
+  std::erase_if(besideOwn, [](const CardCell* cell) { return !hasNeighbours(*cell, ownSide); });
+  return besideOwn.empty() ? cells : besideOwn;
+}
+
+// Finds units that can defend one of the safe cells; there must be at least one such cell. Prefers the
+// corners and edges of the board, and cells next to the computer's units.
+std::vector<DefendData> CollectDefendData(const Situation& situation, const Concessions& concessions = {}) {
   std::vector<CardCell*> cells = situation.safeCells;
   std::ranges::stable_sort(cells, {}, &CardCell::connectionsCount);
-  const int mostFreeSides = cells.front()->connectionsCount + accepted.allowableCellsNumber;
-  std::vector<CardCell*> besideOwn, alone;
-  for (CardCell* cell : cells) {
-    const int freeSides = cell->connectionsCount - static_cast<int>(neighbours(*cell, ownSide).size());
-    if (freeSides > mostFreeSides) continue;
-    const bool isBesideOwn = cell->influencedByEnemy;  // the computer is the player's enemy
-    (isBesideOwn ? besideOwn : alone).push_back(cell);
-  }
-  const bool acceptsAnyCorner = accepted.altMethod;
-  return GetDefendData(situation, besideOwn.empty() ? alone : besideOwn, acceptsAnyCorner);
+  const int fewestSides = cells.front()->connectionsCount;
+  const int mostOpenSides = fewestSides + concessions.allowableCellsNumber;
+  std::erase_if(cells, [&](const CardCell* cell) {
+    const int openSides = cell->connectionsCount - static_cast<int>(neighbours(*cell, ownSide).size());
+    return openSides > mostOpenSides;
+  });
+  const bool isAnyCornerAllowed = concessions.altMethod;
+  return GetDefendData(situation, besideOwnIfPossible(cells), isAnyCornerAllowed);
 }
 
 // Chooses the move that exposes its unit least. Prefers cells with few neighbouring cells, then the unit with
-// the best corner. Next to the player's units, it also prefers the cells that the computer's units support
-// least.
+// the best corner. Next to opponents, it also prefers the cells that the computer's units support least.
 Placement leastExposed(const std::vector<DefendData>& defenders) {
   Placement best;
-  int mostConnections = 4, mostSupport = std::numeric_limits<int>::max(), bestCorner = 0;
+  int fewestConnections = 4, leastSupport = std::numeric_limits<int>::max(), bestCorner = 0;
   for (const DefendData& defender : defenders) {
     const CardCell& cell = *defender.cell;
-    const int support = cell.influencedByPlayer ? sum(cell.influenceEnemy) : 0;
-    if (cell.connectionsCount > mostConnections || support > mostSupport) continue;
-    // Later cells mustn't exceed these values, even if this one isn't chosen.
-    mostConnections = cell.connectionsCount;
-    mostSupport = support;
+    const int support = hasNeighbours(cell, playersSide) ? sumOfFacingCorners(cell, ownSide) : 0;
+    const bool isWorseCell = cell.connectionsCount > fewestConnections || support > leastSupport;
+    if (isWorseCell) continue;
+    // The cell matters more than the corner. So it rules out worse cells even if its own unit isn't chosen.
+    fewestConnections = cell.connectionsCount;
+    leastSupport = support;
     if (best.isFound() && defender.bestCorner <= bestCorner) continue;
     bestCorner = defender.bestCorner;
     best = {defender.cell, defender.unit};
@@ -116,28 +122,27 @@ Placement leastExposed(const std::vector<DefendData>& defenders) {
 // The danger cells with the fewest units of the player around them, if possible beside units of the computer
 std::vector<CardCell*> leastDangerous(const Situation& situation) {
   const auto opponents = [](const CardCell* cell) { return neighbours(*cell, playersSide).size(); };
+  std::vector<CardCell*> cells = situation.dangerCells;
   std::size_t fewest = 4;
-  for (const CardCell* cell : situation.dangerCells) fewest = std::min(fewest, opponents(cell));
-  std::vector<CardCell*> besideOwn, alone;
-  for (CardCell* cell : situation.dangerCells) {
-    if (opponents(cell) == fewest) (cell->influencedByEnemy ? besideOwn : alone).push_back(cell);
-  }
-  return besideOwn.empty() ? alone : besideOwn;
+  for (const CardCell* cell : cells) fewest = std::min(fewest, opponents(cell));
+  std::erase_if(cells, [&](const CardCell* cell) { return opponents(cell) > fewest; });
+  return besideOwnIfPossible(cells);
 }
 
-// The last empty cell next to the threatened unit that is suitable, or null. A cell is unsuitable if
-// opponents threaten it and each of its neighbours reacts to hits.
+// Returns the last empty cell next to the threatened unit, or null. Skips traps: cells where the player could
+// beat a new unit, and where all four neighbours are risky to hit.
 CardCell* cellToAssist(const CardObjectUnit& threatened) {
+  const auto hasRiskyUnit = [](const CardCell* cell) {
+    const CardObjectUnit* unit = unitOn(cell);
+    return unit && isRiskyToHit(*unit) && !cannotFight(*unit);
+  };
   CardCell* target = nullptr;
   for (CardCell* cell : threatened.parentCell->connections) {
     if (!cell || cell->childCard) continue;
-    const bool isSurrounded = std::ranges::all_of(cell->connections, [](const CardCell* neighbour) {
-      const CardObjectUnit* unit = unitOn(neighbour);
-      return unit && reactsToHits(*unit) && !isImmuneOrFrozen(*unit);
-    });
-    const bool isThreatened = cell->influencedByPlayer && sum(cell->influencePlayer) > 1;  // 1 is harmless
-    const bool isUnsuitable = isThreatened && isSurrounded;
-    if (!isUnsuitable) target = cell;
+    // A sum of 1 is harmless, because assisting adds 1 to the corners of the new unit.
+    const bool canBeBeaten = sumOfFacingCorners(*cell, playersSide) > 1;
+    const bool isTrap = canBeBeaten && std::ranges::all_of(cell->connections, hasRiskyUnit);
+    if (!isTrap) target = cell;
   }
   return target;
 }
@@ -179,27 +184,28 @@ Placement attackThatBeatsMost(const Situation& situation, FindAttack findAttack)
   return best.move;
 }
 
-// Only attacks if the unit can beat every opponent, if necessary after spells. Returns the first card to
-// play: the spell that the unit needs to beat the first opponent, or the unit itself if it needs none.
+// Only attacks if the unit can beat every opponent, if necessary after spells. Returns the move against the
+// first opponent: the spell that the unit needs to beat it, or the unit itself if it needs none. Spells
+// against the others are only looked for, not played, because the next phase is decided afresh.
 Attack attackAll(const Situation& situation, CardCell& cell, CardObjectUnit& unit,
                  const std::vector<Neighbour>& opponents) {
   const Corners corners = projectedCorners(unit, cell);
+  const bool areSpellsAllowed = situation.game.mode->phase <= 1;  // only units are played after phase 1
   Placement firstMove;
   for (const Neighbour& opponent : opponents) {
     const CardObjectUnit& target = *opponent.unit;
-    if (isImmuneOrFrozen(target) || reactsToHits(target)) return {};
+    if (cannotFight(target) || isRiskyToHit(target)) return {};
     Placement move{&cell, &unit};
     const int corner = corners[opponent.direction];
     const bool needsSpell = corner <= opponent.facingCorner;
     if (needsSpell) {
       // The skill of this unit removes a spell and returns the unit to the hand.
       const bool canEscapeWithSpell = target.cardInfo->name == "c_yellow_posessed" && target.skill;
-      const bool isSpellAllowed = situation.game.mode->phase <= 1;  // later phases are only for units
-      if (!isSpellAllowed || canEscapeWithSpell) return {};
+      if (!areSpellsAllowed || canEscapeWithSpell) return {};
       move = GetDebuffForAttack(situation, cell, unit.cardInfo->element, corner, opponent);
       if (!move.isFound()) return {};
     }
-    if (!firstMove.isFound()) firstMove = move;  // the rest is decided in later phases
+    if (!firstMove.isFound()) firstMove = move;
   }
   return {opponents.size(), firstMove};
 }
@@ -210,9 +216,9 @@ Placement TryToDefend(const Situation& situation) {
   if (situation.safeCells.empty()) {
     return leastExposed(GetDangerousDefendData(situation, leastDangerous(situation)));
   }
-  std::vector<DefendData> defenders = CollectDefendData(situation, {});
-  if (defenders.empty()) defenders = CollectDefendData(situation, {.allowableCellsNumber = 1});
-  if (defenders.empty()) defenders = CollectDefendData(situation, {.altMethod = true});  // any corners
+  std::vector<DefendData> defenders = CollectDefendData(situation);
+  if (defenders.empty()) defenders = CollectDefendData(situation, oneMoreOpenSide);
+  if (defenders.empty()) defenders = CollectDefendData(situation, anyCorners);
   return leastExposed(defenders);
 }
 
@@ -225,11 +231,12 @@ Placement TryToAssist(const Situation& situation) {
   const auto opponents = neighbours(*target, playersSide);
   for (CardObjectUnit* unit : situation.handUnits) {
     const Corners corners = projectedCorners(*unit, *target);
-    const bool isThreatened = std::ranges::any_of(opponents, [&](const Neighbour& opponent) {
-      const bool isStronger = opponent.facingCorner > corners[opponent.direction];
-      return !isImmuneOrFrozen(*opponent.unit) && (isStronger || reactsToHits(*opponent.unit));
+    const bool isInDanger = std::ranges::any_of(opponents, [&](const Neighbour& opponent) {
+      if (cannotFight(*opponent.unit)) return false;
+      const bool wouldBeatUnit = opponent.facingCorner > corners[opponent.direction];
+      return wouldBeatUnit || isRiskyToHit(*opponent.unit);
     });
-    if (isThreatened || sum(corners) <= highestSum || !CheckCellAccessibility(*unit, target)) continue;
+    if (isInDanger || sum(corners) <= highestSum || !CheckCellAccessibility(*unit, target)) continue;
     highestSum = sum(corners);
     best = {target, unit};
   }
@@ -247,9 +254,9 @@ Placement TryToExchange(const Situation& situation) {
   return attackThatBeatsMost(situation, [](CardCell& cell, CardObjectUnit& unit, const auto& opponents) {
     const Corners corners = projectedCorners(unit, cell);
     const auto beaten = std::ranges::count_if(opponents, [&](const Neighbour& opponent) {
+      if (cannotFight(*opponent.unit)) return true;  // it does as little harm as a beaten one
       const bool isWeaker = opponent.facingCorner < corners[opponent.direction];
-      // Immune and frozen opponents count as beaten, too.
-      return isImmuneOrFrozen(*opponent.unit) || (isWeaker && !reactsToHits(*opponent.unit));
+      return isWeaker && !isRiskyToHit(*opponent.unit);
     });
     return Attack{static_cast<std::size_t>(beaten), {&cell, &unit}};
   });

@@ -2,6 +2,7 @@
 
 #include <cmath>
 #include <cstdint>
+#include <numbers>
 
 #include "battle/board/scene.h"
 #include "battle/fmath.h"
@@ -25,9 +26,9 @@ std::int64_t triangleArea(std::int64_t a, std::int64_t b, std::int64_t c) {
 // outside, their total area is larger. All lengths are truncated, which makes the edge slightly ragged. This
 // is intended, because it decides which taps hit.
 bool isInDiamond(runtime::Point point) {
-  constexpr int half = Game::MORV_SIZE / 2;
+  constexpr int cellSize = Game::MORV_SIZE, half = cellSize / 2;
   constexpr runtime::Point corners[] = {{0, -half}, {half, 0}, {0, half}, {-half, 0}};
-  constexpr std::int64_t side = 254;  // the distance between neighbouring corners
+  constexpr auto side = static_cast<std::int64_t>(half * std::numbers::sqrt2);  // truncated
   constexpr std::int64_t diamondArea = 2 * half * half;
   std::int64_t areaOfTriangles = 0;
   for (int i = 0; i < 4; ++i) {
@@ -68,7 +69,8 @@ void Entity::Removed() {
 bool Entity::HitTest(int mx, int my) const {
   const runtime::Rectangle bounds = getBounds(stage());
   if (mx <= bounds.x || mx >= bounds.right() || my <= bounds.y || my >= bounds.bottom()) return false;
-  return !isMorvShape || isInDiamond(globalToLocal({double(mx), double(my)}));
+  const bool isDiamond = isMorvShape;
+  return !isDiamond || isInDiamond(globalToLocal({double(mx), double(my)}));
 }
 
 void IRecycle::Recycle() {

@@ -44,8 +44,7 @@ class Entity : public runtime::Container {
   // Whether this is part of the HUD. Touching the HUD neither pans the board nor plays a card.
   virtual bool isOfInterface() const { return false; }
   virtual void Pressed() {}
-  // Called when the press ends. `overIt`: the pointer is still over this entity, and hasn't dragged the
-  // board.
+  // Called when the press ends. `overIt`: the pointer is still over this entity and hasn't dragged the board
   virtual void LetGo(bool /*overIt*/) {}
 
  protected:
@@ -53,9 +52,8 @@ class Entity : public runtime::Container {
 
  private:
   bool updatable_ = false;
-  std::vector<std::shared_ptr<runtime::DisplayObject>>
-      // Keeps removed children alive, because others may point to them
-      formerChildren_;
+  // Keeps removed children alive, because others may point to them
+  std::vector<std::shared_ptr<runtime::DisplayObject>> formerChildren_;
 };
 
 // A reusable entity. Game::CreateObject takes it from a pool, and Recycle returns it to the pool.

@@ -1,5 +1,6 @@
 #include "battle/board/grid.h"
 
+#include <algorithm>
 #include <stdexcept>
 
 #include "battle/checked_reader.h"
@@ -21,8 +22,11 @@ std::string text(const pugi::xml_node& cell, const char* attribute) {
 }
 
 // Maps of dungeon rooms also list objects and the places where heroes enter as "cells".
-bool isRoomObject(const pugi::xml_node& cell) { return text(cell, "dungeon") == "true"; }
+bool isOfDungeon(const pugi::xml_node& cell) { return text(cell, "dungeon") == "true"; }
 bool isStartMarker(const pugi::xml_node& cell) { return text(cell, "type") == "99"; }
+bool isRoomObject(const pugi::xml_node& cell) { return isOfDungeon(cell) && !isStartMarker(cell); }
+bool isUnitCell(const pugi::xml_node& cell) { return !isOfDungeon(cell) && text(cell, "type") == "0"; }
+bool isSupportCell(const pugi::xml_node& cell) { return !isOfDungeon(cell) && text(cell, "type") == "1"; }
 
 std::vector<pugi::xml_node> cellNodes(const pugi::xml_document& document) {
   std::vector<pugi::xml_node> cells;
@@ -61,7 +65,21 @@ class CellReader {
   int coordinate(const pugi::xml_node& cell, const char* axis) const {
     return integer(cell, axis, -farthest, farthest);
   }
+  bool isAt(const pugi::xml_node& cell, const CellData& point) const {
+    return point.x == coordinate(cell, "x") && point.y == coordinate(cell, "y");
+  }
   int team(const pugi::xml_node& cell) const { return integer(cell, "team", 0, 1, "0"); }
+  CellData unitCell(const pugi::xml_node& cell) const {
+    return {.x = coordinate(cell, "x"),
+            .y = coordinate(cell, "y"),
+            .type = 0,
+            .team = team(cell),
+            .element = text(cell, "element"),
+            .encounters = text(cell, "encounters")};
+  }
+  CellData supportCell(const pugi::xml_node& cell) const {
+    return {.x = coordinate(cell, "x"), .y = coordinate(cell, "y"), .type = 1, .team = team(cell)};
+  }
   RoomObject object(const pugi::xml_node& cell) const;
 
  private:
@@ -123,40 +141,24 @@ void Grid::Read(const std::string& mapName, const pugi::xml_document& document) 
   const CellReader reader(mapName);
   const std::vector<pugi::xml_node> cells = cellNodes(document);
 
-  // Unit cells must come first in `points`, because ids of cells are indices into it.
+  // Unit cells come first in `points`, because moves and replays refer to cells by their index.
   for (const pugi::xml_node& cell : cells) {
-    if (isRoomObject(cell)) {
-      if (!isStartMarker(cell)) roomObjects.push_back(reader.object(cell));
-    } else if (text(cell, "type") == "0") {
-      points.push_back({.x = reader.coordinate(cell, "x"),
-                        .y = reader.coordinate(cell, "y"),
-                        .type = 0,
-                        .team = reader.team(cell),
-                        .element = text(cell, "element"),
-                        .encounters = text(cell, "encounters")});
-    }
+    if (isRoomObject(cell)) roomObjects.push_back(reader.object(cell));
+    if (isUnitCell(cell)) points.push_back(reader.unitCell(cell));
   }
 
-  // A start marker lies on the unit cell that it marks.
-  for (const pugi::xml_node& cell : cells) {
-    if (!isStartMarker(cell)) continue;
-    for (std::size_t side = 0; side < startSides.size(); ++side) {
-      if (text(cell, "startpoint") != startSides[side]) continue;
-      for (std::size_t i = 0; i < points.size(); ++i) {
-        const bool isMarked =
-            points[i].x == reader.coordinate(cell, "x") && points[i].y == reader.coordinate(cell, "y");
-        if (isMarked) startPoints[side].push_back(static_cast<int>(i));
-      }
+  // A start marker lies on the unit cell that it marks. `points` contains no other cells yet.
+  for (const pugi::xml_node& marker : cells) {
+    const auto side = std::ranges::find(startSides, text(marker, "startpoint"));
+    if (!isStartMarker(marker) || side == startSides.end()) continue;
+    std::vector<int>& cellsOfSide = startPoints[side - startSides.begin()];
+    for (std::size_t id = 0; id < points.size(); ++id) {
+      if (reader.isAt(marker, points[id])) cellsOfSide.push_back(static_cast<int>(id));
     }
   }
 
   for (const pugi::xml_node& cell : cells) {
-    const bool isSupportCell = !isRoomObject(cell) && text(cell, "type") == "1";
-    if (!isSupportCell) continue;
-    points.push_back({.x = reader.coordinate(cell, "x"),
-                      .y = reader.coordinate(cell, "y"),
-                      .type = 1,
-                      .team = reader.team(cell)});
+    if (isSupportCell(cell)) points.push_back(reader.supportCell(cell));
   }
   // A damaged map file has no cells either.
   if (points.empty()) throw std::runtime_error("map " + mapName + " has no cells");

@@ -17,10 +17,8 @@ void Input::enable() {
   const bool areKeysUsed = game_.application.device.debug || game_.inConnectEmulationMode;
   if (!areKeysUsed) return;
   runtime::Stage& stage = game_.application.stage;
-  listeners_.push_back(
-      stage.keyDown.add([this](const runtime::KeyEvent& key) { setKeyDown(key.code, /*isDown=*/true); }));
-  listeners_.push_back(
-      stage.keyUp.add([this](const runtime::KeyEvent& key) { setKeyDown(key.code, /*isDown=*/false); }));
+  listeners_.push_back(stage.keyDown.add([this](const auto& key) { setKeyDown(key.code, /*isDown=*/true); }));
+  listeners_.push_back(stage.keyUp.add([this](const auto& key) { setKeyDown(key.code, /*isDown=*/false); }));
 }
 
 void Input::setKeyDown(int code, bool isDown) {
@@ -35,7 +33,7 @@ void Input::disable() { listeners_.clear(); }
 void Input::touched(const runtime::PointerEvent& event) {
   using runtime::PointerEvent;
   if (event.kind == PointerEvent::out) {
-    // A pressed pointer outside the stage counts as neither down nor up.
+    // While a pressed pointer is outside the battle, it counts as neither down nor up.
     if (mouseDown) mousePressed = mouseReleased = mouseDown = mouseUp = false;
     return;
   }
@@ -50,7 +48,7 @@ void Input::touched(const runtime::PointerEvent& event) {
   }
 
   if (!event.isDown) hasPressBegunHere_ = false;  // it may have been released outside the battle
-  // Also true when a pressed pointer returns to the stage
+  // True for a new press, and when a pointer that has left the battle returns while it is still pressed
   const bool isNewlyDown = hasPressBegunHere_ && !mouseDown;
   if (isNewlyDown) setMouseDown();
 }
@@ -58,13 +56,13 @@ void Input::touched(const runtime::PointerEvent& event) {
 void Input::setMouseDown() {
   mouseDown = true;
   mouseUp = false;
-  mousePressed = true;  // until the end of the frame
+  mousePressed = true;  // only until the end of the frame
 }
 
 void Input::setMouseUp() {
   mouseDown = false;
-  mouseUp = true;
-  mouseReleased = true;  // until the end of the frame
+  mouseUp = true;        // until the next press
+  mouseReleased = true;  // only until the end of the frame
 }
 
 const std::map<int, runtime::Point>& Input::touches() const { return game_.application.stage.touches(); }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <ranges>
 #include <utility>
 
 #include "battle/board/grid.h"
@@ -13,16 +14,16 @@ namespace battle {
 
 namespace {
 
-constexpr int framesBetweenFits = 30;
+constexpr int framesBetweenRefits = 30;
 constexpr int framesBetweenGlows = 300;
 constexpr double easing = 5;  // easing rate of zoom and pan, per second
 
-// Returns the next position. The board can be panned over the whole screen. A step that would reach the end
-// is ignored; a step past the start ends there, unless it is longer than the screen.
-int nextPositionOnScreen(int position, int velocity, int screenSize) {
-  const int next = position + velocity;
-  if (next > -screenSize && next < screenSize) position = next;
-  return std::clamp(position, 0, screenSize);
+// Returns the next position on one axis, from 0 to the screen's size. Steps that lead a whole screen or more
+// away from 0, in either direction, are ignored.
+int nextPositionOnScreen(int position, int step, int screenSize) {
+  const int next = position + step;
+  const bool isTooFar = std::abs(next) >= screenSize;
+  return std::clamp(isTooFar ? position : next, 0, screenSize);
 }
 
 struct Span {
@@ -31,13 +32,13 @@ struct Span {
 
 // Returns the next position on one axis. If the area is smaller than the free part of the screen, it is
 // centred; otherwise it always fills this part.
-int nextPositionOfArea(int position, int velocity, Span area, Span freeScreen) {
+int nextPositionOfArea(int position, int step, Span area, Span freeScreen) {
   // The positions at which the area touches the start and the end of the free part
   const double areaAtStart = freeScreen.start - area.start;
   const double areaAtEnd = areaAtStart + freeScreen.size - area.size;
   const bool isSmaller = areaAtEnd > areaAtStart;
   if (isSmaller) return static_cast<int>((areaAtStart + areaAtEnd) / 2);
-  return static_cast<int>(std::clamp(position + velocity + 0.0, areaAtEnd, areaAtStart));
+  return static_cast<int>(std::clamp(position + step + 0.0, areaAtEnd, areaAtStart));
 }
 
 }  // namespace
@@ -47,8 +48,8 @@ struct Scene::View {
   Surroundings surroundings;
 
   double desiredZoom = 1;
-  int panX = 0, panY = 0, velocityX = 0, velocityY = 0;
-  int framesUntilNextFit = 0;
+  int panX = 0, panY = 0, velocityX = 0, velocityY = 0;  // velocities in pixels per frame
+  int refitCountdown = 0;                                // see RefitAfterResize
 
   bool isTickRising = true;
   int framesWithoutGlow = 0;
@@ -126,7 +127,7 @@ void Scene::Update(double seconds) {
   if (!view_->world) return;
   Pulse(seconds);
   UpdateZoom(seconds);
-  FitAfterResize();
+  RefitAfterResize();
   UpdateEntities(seconds);
   const bool hasBattleEnded = !view_->world;
   if (!hasBattleEnded && canPan) UpdatePan(seconds);
@@ -139,11 +140,12 @@ void Scene::UpdateZoom(double seconds) {
   view_->world->setScale(zoom);
 }
 
-// Fits the view in the first frame after a change of the screen's size, but at most every 30 frames.
-void Scene::FitAfterResize() {
-  if (!autoFitView || view_->framesUntilNextFit <= 0) return;
-  const bool isFirstFrame = view_->framesUntilNextFit == framesBetweenFits;
-  --view_->framesUntilNextFit;
+// StageResized fits the view at once and starts the countdown, unless it is running. Its first frame fits the
+// view again, because the entities have been resized, too.
+void Scene::RefitAfterResize() {
+  if (!autoFitView || view_->refitCountdown <= 0) return;
+  const bool isFirstFrame = view_->refitCountdown == framesBetweenRefits;
+  --view_->refitCountdown;
   if (isFirstFrame) FitToView();
 }
 
@@ -194,18 +196,18 @@ void Scene::UpdatePan(double seconds) {
   View& view = *view_;
   const int width = game_.screenWidth, height = game_.screenHeight;
   if (area) {
-    view.panX = nextPositionOfArea(view.panX, view.velocityX, {area->x * zoom, area->width * zoom},
-                                   {freeScreen.x, freeScreen.width});
-    view.panY = nextPositionOfArea(view.panY, view.velocityY, {area->y * zoom, area->height * zoom},
-                                   {freeScreen.y, freeScreen.height});
+    const Span areaX{.start = area->x * zoom, .size = area->width * zoom};
+    const Span areaY{.start = area->y * zoom, .size = area->height * zoom};
+    view.panX = nextPositionOfArea(view.panX, view.velocityX, areaX, {freeScreen.x, freeScreen.width});
+    view.panY = nextPositionOfArea(view.panY, view.velocityY, areaY, {freeScreen.y, freeScreen.height});
   } else {
     view.panX = nextPositionOnScreen(view.panX, view.velocityX, width);
     view.panY = nextPositionOnScreen(view.panY, view.velocityY, height);
   }
-  // The movement slows down until the board is dragged again.
-  for (int* velocity : {&view.velocityX, &view.velocityY}) {
-    *velocity = static_cast<int>(*velocity - *velocity * std::min(1.0, seconds * easing));
-  }
+  // The velocity, in pixels per frame, falls until the board is dragged again.
+  const double lostShare = std::min(1.0, seconds * easing);
+  view.velocityX = static_cast<int>(view.velocityX - view.velocityX * lostShare);
+  view.velocityY = static_cast<int>(view.velocityY - view.velocityY * lostShare);
   view.world->setPosition({double(view.panX), double(view.panY)});
   view.surroundings.Pan(view.panX, view.panY, width, height);
 }
@@ -236,7 +238,7 @@ void Scene::FitToView(double maxZoom) {
   const auto& points = game_.grid.points;
   if (!canFitView || !view_->world || points.empty()) return;
   constexpr double cellSize = Game::MORV_SIZE;
-  runtime::Rectangle board = area.value_or(runtime::Rectangle{});
+  runtime::Rectangle board = area.value_or(runtime::Rectangle{});  // an empty rectangle adds nothing
   for (const CellData& point : points) {
     board = board.united({point.x - cellSize / 2, point.y - cellSize / 2, cellSize, cellSize});
   }
@@ -252,10 +254,10 @@ void Scene::StageResized() {
     FitToView();
     FocusTo(0, 0);
   }
-  // Fits again in the next frame, when the entities have been resized, too.
-  if (view_->framesUntilNextFit <= 0) view_->framesUntilNextFit = framesBetweenFits;
+  // The countdown's first frame fits the view again, when the entities have been resized, too.
+  if (view_->refitCountdown <= 0) view_->refitCountdown = framesBetweenRefits;
   const auto entities = _ENTITY_LIST;  // copied, because StageResized can change the list
-  for (auto entity = entities.rbegin(); entity != entities.rend(); ++entity) (*entity)->StageResized();
+  for (Entity* entity : std::views::reverse(entities)) entity->StageResized();  // the newest entity first
 }
 
 int Scene::worldX() const { return view_->world ? static_cast<int>(view_->world->x) : 0; }

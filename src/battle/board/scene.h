@@ -86,7 +86,7 @@ class Scene : public runtime::Container {
  private:
   bool add(Entity* entity, runtime::Container* container);
   void UpdateZoom(double seconds);
-  void FitAfterResize();
+  void RefitAfterResize();
   void UpdateEntities(double seconds);
   void Pulse(double seconds);
   void UpdatePan(double seconds);
