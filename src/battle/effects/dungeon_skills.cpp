@@ -306,7 +306,7 @@ class Transformation : public EffectBase {
     }
     const double size = glow_->scaleX + (isGlowShrinking_ ? -shrinking : growth) * seconds;
     glow_->setScale(std::max(0.0, size));
-    glow_->alpha = std::min(1.0, size / (2 * widest));
+    glow_->alpha = std::min(1.0, size / (2 * widest));  // half opaque at its widest
     const bool isPeak = !isGlowShrinking_ && size >= widest;
     if (isPeak) {
       isGlowShrinking_ = true;

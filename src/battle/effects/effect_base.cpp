@@ -108,7 +108,7 @@ runtime::Clip& EffectBase::AddClip(const std::string& prefix, int framesIfMissin
 }
 
 runtime::Clip& EffectBase::AddLoopingClip(const std::string& prefix, double frameRate) {
-  auto& clip = AddClip(prefix, /*framesIfMissing=*/1, frameRate);
+  auto& clip = AddClip(prefix, /*framesIfMissing=*/1, frameRate);  // one empty frame loops as well as many
   clip.loop = true;
   return clip;
 }

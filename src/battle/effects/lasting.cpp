@@ -176,7 +176,7 @@ class EnergyShield : public Counter {
       ShowCount(0);
       EffectCardDestroy(game, Element::AIR, position());  // a burst of lightning
     }
-    edges_->alpha = 0.4 * Pulse();
+    edges_->alpha = 0.4 * Pulse();  // the used-up shield blinks
   }
 
  protected:

@@ -94,11 +94,11 @@ class LifeDrain : public EffectBase {
       streak.image->setWidth(game.random.wholeBetween(100, 200));
       streak.image->setHeight(game.random.wholeBetween(5, 20));
     }
-    // Displaces the pixels of the blood by up to 12.5 units, so that it ripples.
+    // Displaces the pixels of the blood, so that it ripples.
     constexpr int mapSize = Game::MORV_SIZE;  // covers a cell of the board
     waves_->map = std::make_shared<runtime::Texture>(
         std::make_shared<runtime::Picture>(mapSize, mapSize, paintDisplacementMap));
-    waves_->scaleX = waves_->scaleY = 25;
+    waves_->scaleX = waves_->scaleY = 25;  // pixels move by up to half of this
     filters = {waves_};
   }
 

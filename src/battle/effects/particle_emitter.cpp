@@ -83,7 +83,7 @@ void ParticleEmitter::InitParticle(Particle& particle) {
   particle.baseLife = static_cast<int>(particle.life);
   particle.maxAlpha = RandomIn(preset->alpha);
   particle.scaleX = particle.scaleY = RandomIn(preset->scale);
-  if (preset->randomScale) {
+  if (preset->randomScale) {  // mirrors some of the particles
     particle.scaleX *= game.random.RandomSign();
     particle.scaleY *= game.random.RandomSign();
   }
@@ -129,9 +129,9 @@ void ParticleEmitter::Spawn(Particle& particle) {
   particle.x = place.x;
   particle.y = place.y;
   if (preset->spray) {
-    particle.direction = degreesOf(place);
+    particle.direction = degreesOf(place);  // away from the emitter
   } else if (preset->magnet) {
-    particle.direction = degreesOf(place * -1);
+    particle.direction = degreesOf(place * -1);  // towards the emitter
   } else {
     particle.direction = RandomIntIn(preset->direction);
   }
