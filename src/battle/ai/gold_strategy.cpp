@@ -164,7 +164,8 @@ Cells forBerserk(const Situation& situation) {
   }
   if (candidates.empty()) return {};
   const CardObjectUnit* mostOpen = greatest(candidates, openSides).front();
-  return openSides(*mostOpen) == 0 ? Cells{} : Cells{mostOpen->parentCell};
+  const bool isEnclosed = openSides(*mostOpen) == 0;
+  return isEnclosed ? Cells{} : Cells{mostOpen->parentCell};
 }
 
 enum class Axis { vertical, horizontal };

@@ -140,8 +140,8 @@ void Scene::UpdateZoom(double seconds) {
   view_->world->setScale(zoom);
 }
 
-// StageResized fits the view at once and starts the countdown, unless it is running. Its first frame fits the
-// view again, because the entities have been resized, too.
+// StageResized fits the view at once. This fits it again in the next frame, when the entities have been
+// resized, too, but at most once in 30 frames.
 void Scene::RefitAfterResize() {
   if (!autoFitView || view_->refitCountdown <= 0) return;
   const bool isFirstFrame = view_->refitCountdown == framesBetweenRefits;
