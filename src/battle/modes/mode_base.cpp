@@ -187,7 +187,7 @@ void ModeBase::ContinueBattle() {
   if (isPlayerTurn && game.gui.myAvatar) game.gui.myAvatar->ActivateGlow();
 }
 
-// Only ends the player's move. Subclasses then begin the next turn, whose banner resets isMoveInProgress_.
+// Only does what all modes share. They then begin the next turn, whose banner resets isMoveInProgress_.
 void ModeBase::Pass() {
   isMoveInProgress_ = true;
   extraPhases = 0;

@@ -17,7 +17,7 @@ class Growth : public Skill {
     });
   }
 
-  // Lets the unit grow once its event has happened, such as the use of a weapon.
+  // Lets the unit grow after the event that its skill waits for, such as the use of a weapon.
   void Use(PausedResolution resolution) override {
     const bool isPaused = pausesOnOtherSide_ && owner()->team != originalTeam_;
     if (!hasEventHappened_ || isPaused) return resolution.continueWithNextSkill();

@@ -135,7 +135,7 @@ class SpellTaker : public Return {
   }
 
  private:
-  // Takes a spell of another element off its cell. In the end step it bursts, and the owner flies away.
+  // Takes a spell of another element off its cell. In the end step it bursts, and the owner goes to its hand.
   void TakeSpellAlong() {
     std::vector<CardObjectSpell*> spells;
     for (CardObjectSpell* spell : owner()->parentCell->debuffCards) {
