@@ -168,7 +168,7 @@ void ParticleEmitter::AdvanceWithWind(double seconds) {
   const bool isHaze = preset->scale.max > smallestHazeScale;
   if (isHaze && secondsSinceMove_ < pause) return;
 
-  // One step for each update since then: Move counts the time twice, so a single long step would go farther.
+  // One step for each update since the last move: `Move` counts time twice, so a long step would go farther.
   const int numSteps = updatesSinceMove_;
   const double secondsPerStep = windySeconds_ / numSteps;
   secondsSinceMove_ = 0;
