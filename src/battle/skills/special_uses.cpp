@@ -64,7 +64,7 @@ void Special_sacrifice(CardObject&, CardObject& target, Done done) {
   unit.isHealer = true;  // its side gains 1 health for its destruction, instead of losing 1
   unit.hitPoints = 1;    // removes the lives that a shield has added
   unit.RemoveAllAssists();
-  done.cancel();  // would resolve the board at once; `restartCalcs` does so after the destruction
+  done.cancel();  // not called, since `restartCalcs` resolves the board when the unit is destroyed
   unit.Defeat({.restartCalcs = true});
 }
 
