@@ -65,8 +65,7 @@ std::vector<DefendData> GetDangerousDefendData(const Situation& situation,
     const bool isOgre = lastOpponent.cardInfo->name == "c_yellow_ogre";
     if (isOgre) return corner > opposingCorner;  // its skill can win ties
     if (corner > opposingCorner) return !isRiskyToHit(lastOpponent);
-    const bool wouldLose = corner < opposingCorner && !cannotFight(lastOpponent);
-    return !wouldLose;
+    return corner == opposingCorner || cannotFight(lastOpponent);  // otherwise it would beat the unit
   });
 }
 
