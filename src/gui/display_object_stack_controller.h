@@ -72,6 +72,7 @@ class DisplayObjectStackController {
 
   bool on() const { return state_ != State::off; }
   bool inTransition() const { return state_ == State::show || state_ == State::hide; }
+  bool isFilling() const { return beingFilled_ != nullptr; }  // whether the `fill` of a showing is running
   // Returns the top element. During a transition, it is the element that will be on top afterwards.
   Element* objectOnTop() const;
   // Returns the elements from bottom to top, except one that is still appearing or already disappearing.

@@ -120,24 +120,25 @@ void Frame::unmuteLobbyJukebox() {
 // Clicks
 
 void Frame::onClick(runtime::DisplayObject& control, Callback handler) {
-  // While changes are queued, the handler is for a dialog that opens later, unless one is being filled now.
-  const bool isForLaterDialog = !queued_changes_.empty() && !is_filling_dialog_;
-  if (!isForLaterDialog && dialogs_stack_->addClickHandler(control, handler)) return;
+  // While changes of dialogs are queued, the top one may be about to close and open again. The handler is for
+  // its next showing then, unless the current one is being filled.
+  const bool isForTopDialog = queued_changes_.empty() || dialogs_stack_->isFilling();
+  if (isForTopDialog && dialogs_stack_->addClickHandler(control, handler)) return;
   if (screen_stack_->addClickHandler(control, handler)) return;
-  waiting_clicks_.insert_or_assign(&control, std::move(handler));  // until the control's view is shown
+  clicks_for_next_showing_.insert_or_assign(&control, std::move(handler));
 }
 
 void Frame::closeOnClick(runtime::DisplayObject& control, Symbol& dialog, Callback on_close) {
   onClick(control, [this, &dialog, on_close = std::move(on_close)] { closeModalDialog(dialog, on_close); });
 }
 
-// Removes the handlers of this view's controls from `waiting_clicks_` and returns them.
-Frame::Stack::Clicks Frame::takeWaitingClicks(const Symbol& view) {
+// Returns the click handlers that were set before the view is shown, and forgets them.
+Frame::Stack::Clicks Frame::takeClicksForNextShowing(const Symbol& view) {
   Stack::Clicks clicks;
-  for (auto next = waiting_clicks_.begin(); next != waiting_clicks_.end();) {
+  for (auto next = clicks_for_next_showing_.begin(); next != clicks_for_next_showing_.end();) {
     const auto click = next++;  // advances first, because `extract` invalidates the iterator
     const runtime::DisplayObject& control = *click->first;
-    if (view.contains(control)) clicks.insert(waiting_clicks_.extract(click));
+    if (view.contains(control)) clicks.insert(clicks_for_next_showing_.extract(click));
   }
   return clicks;
 }
@@ -189,9 +190,10 @@ void Frame::enqueueChange(Callback change) {
   runPendingChanges();
 }
 
-// Runs what is waiting, until a transition begins or nothing is left.
+// Runs what is waiting, until a transition begins or nothing is left. Changes that a dialog's `fill` requests
+// wait until it has ended.
 void Frame::runPendingChanges() {
-  while (!dialogs_stack_->inTransition() && !is_filling_dialog_) {
+  while (!dialogs_stack_->inTransition() && !dialogs_stack_->isFilling()) {
     const bool hasChanged = closeUncoveredDialog() || runQueuedChange() || showWaitingMessages();
     if (!hasChanged) return;
   }
@@ -234,14 +236,7 @@ bool Frame::showWaitingMessages() {
 static double timescaleOf(Frame::Transition transition) { return transition == Frame::instantly ? 0 : 1; }
 
 void Frame::showModalDialog(Symbol& dialog, Showing showing, Transition transition) {
-  showing.clicks.merge(takeWaitingClicks(dialog));  // set by `onClick` before this call
-  showing.fill = [this, fill = std::move(showing.fill)] {
-    if (!fill) return;
-    is_filling_dialog_ = true;  // `runPendingChanges` waits for the end of `fill`
-    // The deleter is called at the end of this function, even if `fill` throws.
-    const std::shared_ptr<void> resetAtEnd(nullptr, [this](void*) { is_filling_dialog_ = false; });
-    fill();
-  };
+  showing.clicks.merge(takeClicksForNextShowing(dialog));
   enqueueChange([this, &dialog, showing = std::move(showing), transition] {
     if (!dialogs_stack_->hasObject(dialog)) {
       dialogs_stack_->show(dialog, showing, timescaleOf(transition));
@@ -252,15 +247,14 @@ void Frame::showModalDialog(Symbol& dialog, Showing showing, Transition transiti
 }
 
 void Frame::showInTurn(Symbol& dialog, Callback show) {
-  // A dialog in use has an entry, which `runPendingChanges` removes some time after the dialog has closed.
-  const bool hasEntry = waiting_messages_.contains(&dialog);
+  const bool wasShownInTurn = waiting_messages_.contains(&dialog);
+  // A queued change may open the dialog, so it only counts as closed after all of them.
   const bool isClosed =
       queued_changes_.empty() && !dialogs_stack_->inTransition() && !dialogs_stack_->hasObject(dialog);
-  const bool isInUse = hasEntry && !isClosed;
-  if (isInUse) {
-    waiting_messages_[&dialog].push_back(std::move(show));
+  if (wasShownInTurn && !isClosed) {
+    waiting_messages_[&dialog].push_back(std::move(show));  // `runPendingChanges` shows it later
   } else {
-    waiting_messages_.try_emplace(&dialog);  // without messages; marks the dialog as used
+    waiting_messages_.try_emplace(&dialog);  // an empty list, which makes the next messages wait
     show();
   }
 }
@@ -315,7 +309,7 @@ void Frame::showScreen(Screen& screen, Showing showing) {
     if (fill) fill();
     layoutScreen(screen);
   };
-  showing.clicks.merge(takeWaitingClicks(screen));
+  showing.clicks.merge(takeClicksForNextShowing(screen));
   if (auto* back = screen.find("btn_back")) showing.clicks.try_emplace(back, [this] { leaveScreen(); });
   if (this->screen() == &screen) {
     screen_stack_->replace(std::move(showing));
@@ -353,35 +347,41 @@ void Frame::closeScreensAbove(Screen& screen, Callback on_closed) {
     if (on_closed) on_closed();
     return;
   }
-  takeCloseCallback(*this->screen()).cancel();  // so that closing the screen doesn't call it
+  cancelCloseCallbacks();
   leaveScreen([this, &screen, on_closed = std::move(on_closed)] { closeScreensAbove(screen, on_closed); });
 }
 
 void Frame::forceCloseScreens() {
   while (screen_stack_->objectsStack().size() > 1) {
-    takeCloseCallback(*this->screen()).cancel();
-    closeScreen(*screen());
+    cancelCloseCallbacks();
+    closeScreen(*screen());  // unlike `leaveScreen`, this saves nothing
   }
 }
 
+// When the top screen closes, its `on_closed` callbacks aren't called.
+void Frame::cancelCloseCallbacks() { takeCloseCallback(*screen()).cancel(); }
+
+// Callbacks that are called together, or cancelled together when this is destroyed. Otherwise each `Done`
+// that was never called would report an error. Cancelling has no effect on those that were called.
+struct CloseCallbacks {
+  std::vector<runtime::Done> callbacks;
+
+  void call() const {
+    for (const runtime::Done& callback : callbacks) callback();
+  }
+  ~CloseCallbacks() {
+    for (const runtime::Done& callback : callbacks) callback.cancel();
+  }
+};
+
 runtime::Done Frame::takeCloseCallback(const Screen& screen) {
-  // A `Done` that is destroyed without being called or cancelled reports an error. So these are cancelled at
-  // the end, which has no effect on those that were called.
-  struct CloseCallbacks {
-    std::vector<runtime::Done> all;
-    ~CloseCallbacks() {
-      for (const runtime::Done& callback : all) callback.cancel();
-    }
-  };
   if (this->screen() != &screen) return {};
-  const auto callbacks = std::make_shared<CloseCallbacks>();
-  callbacks->all = std::exchange(screen_stack_->top().on_closed, {});
+  const auto taken = std::make_shared<CloseCallbacks>();
+  taken->callbacks = std::exchange(screen_stack_->top().on_closed, {});
   const bool isAnyPending =
-      std::ranges::any_of(callbacks->all, [](const runtime::Done& callback) { return bool(callback); });
+      std::ranges::any_of(taken->callbacks, [](const runtime::Done& callback) { return bool(callback); });
   if (!isAnyPending) return {};
-  return client_.completion([callbacks] {
-    for (const runtime::Done& callback : callbacks->all) callback();
-  });
+  return client_.completion([taken] { taken->call(); });
 }
 
 void Frame::updatePanelAndBackground() {
@@ -406,6 +406,7 @@ void Frame::recomputeVirtualViewport(int width, int height) {
   virtual_viewport_.x += (safe_area_.width - virtual_viewport_.width) / 2;
 }
 
+// Larger stages get a lower quality, because they have more pixels to draw.
 static Frame::Quality qualityFor(int width, int height) {
   const int pixels = width * height;
   if (pixels >= 1280 * 720) return Frame::Quality::medium;
@@ -424,17 +425,20 @@ void Frame::layoutGUI(int width, int height) {
   dialogs_stack_->onResize(width, height);
 }
 
-// The panel is as high as on a 16:9 display, and as wide as the display allows.
+// The panel's layout is made for 1280 x 720 pixels. On a 2400 x 1080 display, it is scaled by 1.5 and then
+// 1600 units wide. On displays narrower than 16:9 it keeps its width and is scaled down until it fits.
 void Frame::layoutTopPanel() {
   Panel_LobbyTop& panel = client_.screens.get<Panel_LobbyTop>();
-  const double designWidth = panel.bounds().x + panel.bounds().width;
+  double scale = safe_area_.height / platform::StaticConfig::DESIGNTIME_HEIGHT;
+  double unitsWide = safe_area_.width / scale;
   const bool isDisplayNarrow = safe_area_.width < safe_area_.height * DESIGNTIME_ASPECT;
-  const double scale = isDisplayNarrow ? safe_area_.width / designWidth
-                                       : safe_area_.height / platform::StaticConfig::DESIGNTIME_HEIGHT;
-  const double width = isDisplayNarrow ? designWidth : safe_area_.width / scale;
+  if (isDisplayNarrow) {
+    unitsWide = panel.bounds().x + panel.bounds().width;
+    scale = safe_area_.width / unitsWide;
+  }
   const double leftMargin = safe_area_.x / scale;
   const double displayWidth = client_.application.stage.stageWidth() / scale;
-  panel.stretch(width, leftMargin, displayWidth);  // in units of the panel, which is scaled afterwards
+  panel.stretch(unitsWide, leftMargin, displayWidth);  // all in units, before the panel is scaled
   panel.setScale(scale);
   panel.setPosition({safe_area_.x, safe_area_.y});
 }

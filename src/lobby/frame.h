@@ -123,7 +123,8 @@ class Frame {
   bool showWaitingMessages();
   bool defersRefill() const;
   void closeOrPostpone(Closing closing);
-  Stack::Clicks takeWaitingClicks(const gui::Symbol& view);
+  Stack::Clicks takeClicksForNextShowing(const gui::Symbol& view);
+  void cancelCloseCallbacks();
   void updatePanelAndBackground();  // shows or hides them, as the top screen needs it
   void recomputeVirtualViewport(int width, int height);
   void layoutScreen(Screen& screen);
@@ -137,12 +138,11 @@ class Frame {
   std::vector<Closing> postponed_closings_;  // covered dialogs, to be closed once they are on top
   // Messages that wait for their dialog to be closed. A dialog has an entry while it is in use.
   std::map<gui::Symbol*, std::deque<Callback>> waiting_messages_;
-  bool is_filling_dialog_ = false;  // while a dialog's `fill` is running, other changes of dialogs wait
   bool needs_refill_ = false;
   // When the back key was last pressed, in milliseconds
   double back_pressed_at_ = -std::numeric_limits<double>::infinity();
   std::shared_ptr<runtime::DisplayObject> wg_background_;
-  Stack::Clicks waiting_clicks_;  // click handlers of views that aren't shown yet
+  Stack::Clicks clicks_for_next_showing_;  // click handlers of views that aren't shown yet
   runtime::Rectangle virtual_viewport_, safe_area_;
   std::unique_ptr<Jukebox> lobby_jukebox_;
   std::vector<runtime::Listener> listeners_;
