@@ -18,7 +18,7 @@ namespace lobby {
 using gui::LAYER, gui::Symbol;
 
 // Seconds
-static constexpr double untilWaitingIsShown = 1.5, untilFailure = 7, betweenDecisions = 0.2;
+static constexpr double untilWaitingIsShown = 1.5, untilFailure = 7, decisionRetryDelay = 0.2;
 
 // A request that the player waits for, until its callback has been called.
 class Requests::AwaitedRequest : public std::enable_shared_from_this<AwaitedRequest> {
@@ -35,15 +35,17 @@ class Requests::AwaitedRequest : public std::enable_shared_from_this<AwaitedRequ
     if (requesting_dialog_) requesting_dialog_->touchableChildren = false;
   }
 
+  // For what the player has decided to do, such as buying a card. `price` is what the player has agreed to
+  // pay. `sendDecision` is repeated until there is an answer.
   void startDecision(const std::string& cmd, runtime::Record params, const Price& price) {
     decision_ = unanswered_.beginRequest(cmd, std::move(params));
     price_ = price;
+    const auto sendWithoutDelay = [this] {
+      next_attempt_at_ = 0;
+      sendDecision();
+    };
     reconnection_listener_ = client_.server.transport->reconnections.add(
-        [this] {
-          next_attempt_at_ = 0;
-          sendDecision();
-        },
-        /*priority=*/Unanswered::afterResentMessages);
+        sendWithoutDelay, /*priority=*/Unanswered::afterResentMessages);
     sendDecision();
     waitForAnswer();
   }
@@ -71,24 +73,21 @@ class Requests::AwaitedRequest : public std::enable_shared_from_this<AwaitedRequ
     frame_listener_ = client_.loop.enterFrame.add([this] { updateWaiting(); });
   }
 
-  // Sends the decision as soon as all reports are answered and the session is up to date. It is sent again
-  // after connection errors and new logins; because of its number, the server executes it only once.
+  // Called in every frame. Sends the decision unless it is on its way, also again after connection errors and
+  // new logins. Because of its number, the server executes it only once.
   void sendDecision() {
     if (!decision_ || request_.sent() || seconds_waited_ < next_attempt_at_) return;
-    next_attempt_at_ = seconds_waited_ + betweenDecisions;
-    unanswered_.sendPending();
-    const bool must_wait_for_sync = !unanswered_.isSynced();
-    if (must_wait_for_sync) return client_.server.transport->retryNow();  // a later frame tries again
+    next_attempt_at_ = seconds_waited_ + decisionRetryDelay;
 
-    const bool was_session_renewed = renewal_count_at_start_ != unanswered_.renewalCount();
+    // Reports and updates of the session come first. A later frame tries again.
+    unanswered_.sendPending();
+    if (!unanswered_.isSynced()) return client_.server.transport->retryNow();
+
     // If the session was updated during a lesson, the request isn't sent, because the update may show that it
     // was executed already. If not, the lesson asks for the click again.
-    if (was_session_renewed && client_.frame.tutorialRuns()) return end(nullptr);
-    runtime::Record params = decision_->numberedParams();
-    // A renewal is scheduled after changes that come with time, such as a new day.
-    const bool may_price_have_changed = was_session_renewed || unanswered_.isRenewalScheduled();
-    if (may_price_have_changed) params["__price"] = price_;  // lets the server compare it
-    request_ = client_.server.Request(decision_->cmd, std::move(params),
+    if (wasSessionRenewed() && client_.frame.tutorialRuns()) return end(nullptr);
+
+    request_ = client_.server.Request(decision_->cmd, decisionParams(),
                                       [this](const auto& answer) { handleDecisionAnswer(answer); });
     if (request_.sent()) {
       unanswered_.markSent(*decision_);  // already now, since the game may be closed before the answer
@@ -97,6 +96,15 @@ class Requests::AwaitedRequest : public std::enable_shared_from_this<AwaitedRequ
       client_.server.transport->retryNow();
     }
   }
+
+  runtime::Record decisionParams() const {
+    runtime::Record params = decision_->numberedParams();
+    // A renewal is scheduled after changes that come with time, such as a new day.
+    const bool may_price_have_changed = wasSessionRenewed() || unanswered_.isRenewalScheduled();
+    if (may_price_have_changed) params["__price"] = price_;  // lets the server compare it
+    return params;
+  }
+  bool wasSessionRenewed() const { return renewal_count_at_start_ != unanswered_.renewalCount(); }
 
   void handleDecisionAnswer(const runtime::RecordPtr& answer) {
     const bool refused = request_.wasRejected();
@@ -122,7 +130,7 @@ class Requests::AwaitedRequest : public std::enable_shared_from_this<AwaitedRequ
     } else if (answer) {
       end(answer);
     } else {
-      fail(refused);
+      showFailure(refused);
     }
   }
 
@@ -136,19 +144,19 @@ class Requests::AwaitedRequest : public std::enable_shared_from_this<AwaitedRequ
     if (seconds_waited_ > untilWaitingIsShown && !isBoxShown()) {
       showBox();
       status_box_.onShow();
-      // Reports are repeated in the background, so the player needn't wait for a connection, unless it is
-      // just being restored after standby.
       const bool is_report = !decision_;
       const bool is_offline = !unanswered_.isSending() && !unanswered_.wasJustResumed();
-      if (is_report && is_offline) return fail(/*refused=*/false);
+      // This only frees the player: reports are repeated in the background. After standby, the player waits
+      // nevertheless, because the connection is just being restored.
+      if (is_report && is_offline) return showFailure(/*refused=*/false);
     } else if (seconds_waited_ > untilFailure) {
-      return fail(/*refused=*/false);
+      return showFailure(/*refused=*/false);
     }
     sendDecision();
   }
 
   // Shows a notice of the failure. The callback is called when the player closes it.
-  void fail(bool refused) {
+  void showFailure(bool refused) {
     has_failed_ = true;
     request_.ignoreAnswer();
     stopWaiting();
@@ -211,18 +219,19 @@ class Requests::AwaitedRequest : public std::enable_shared_from_this<AwaitedRequ
       client_.gui.pauseTaps();
     }
     client_.frame.player_waits = false;
-
-    // The callback may start the next request, so this one is removed before the call. `release` keeps it
-    // alive until the end of this turn.
-    const AnswerCallback callback = std::exchange(callback_, nullptr);
-    client_.application.release(std::exchange(requests_.awaited_request_, nullptr));
     // After a failure in a lesson, the session is updated, because it shows whether the request was executed.
     if (has_failed_ && client_.frame.tutorialRuns()) {
       unanswered_.giveUp();
       unanswered_.markSessionStale();
     }
+
+    // The callback may start the next request, so this one is removed before the call. `release` keeps it
+    // alive until the end of this turn.
+    const AnswerCallback callback = std::exchange(callback_, nullptr);
+    client_.application.release(std::exchange(requests_.awaited_request_, nullptr));
     callback(answer);
-    // The answer to a report may have arrived while the player was reading the notice of its failure.
+    // Callbacks of reports are called twice if the first attempts fail: with null, and again with the answer.
+    // It has arrived already if the player took long to close the notice of the failure.
     if (late_answer_) callback(late_answer_);
   }
 
@@ -321,7 +330,7 @@ void Requests::cancelUnanswered() { unanswered_->giveUp(); }
 void Requests::renewSession() { unanswered_->markSessionStale(); }
 void Requests::markBattleStarted() { unanswered_->markBattleStarted(); }
 void Requests::markBattleEnded() { unanswered_->markBattleEnded(); }
-void Requests::renewSessionWhenFree(double seconds) { unanswered_->renewSessionWhenFree(seconds * 1000); }
+void Requests::renewSessionWhenFree(double seconds) { unanswered_->renewSessionWhenFree(seconds); }
 
 runtime::Record Requests::storedReports(const std::string& cmd) const {
   return unanswered_->storedReports(cmd);

@@ -88,29 +88,33 @@ void Unanswered::readStoredRequests() {
   if (!given_up_numbers_.empty()) markSessionStale();
 }
 
-// The next run of the program repeats reports, also to show rewards that weren't seen, so these are stored
-// completely. It gives up decisions, and what was paid for an unfinished battle: only their numbers are
-// stored.
+// Stores the player's requests for the next run of the program, such as
+//   {"PLAYER ID": ["17.5", "17.8", ["duel.commands", {"command": "fetch_results"}, "18.3"]]}
+// That run tells the server not to execute the requests of the single numbers, and repeats the complete ones.
 void Unanswered::save() {
-  Record stored = given_up_numbers_;  // a list of numbers, followed by complete requests
+  Record stored = given_up_numbers_;
   if (unanswered_decision_) stored.push_back(unanswered_decision_->number);
-  if (!battle_payment_number_.empty()) stored.push_back(battle_payment_number_);
-  const auto addRequests = [&stored](const auto& entries) {
+  if (!battle_payment_number_.empty()) stored.push_back(battle_payment_number_);  // of an unfinished battle
+
+  const auto addCompleteRequests = [&stored](const auto& entries) {
     for (const auto& entry : entries) {
       const Request& request = entry.request;
       stored.push_back({request.cmd, request.params, request.number});
     }
   };
-  addRequests(unseen_rewards_);
-  addRequests(reports_);
-  client_.options.unanswered =
-      stored.empty() ? "" : Record({{client_.session->user.qvuid(), std::move(stored)}}).dump();
+  addCompleteRequests(unseen_rewards_);  // their answers contain the rewards again
+  addCompleteRequests(reports_);
+
+  Record by_player = Record::object();
+  by_player[client_.session->user.qvuid()] = stored;
+  client_.options.unanswered = stored.empty() ? "" : by_player.dump();
 }
 
 Record Unanswered::storedReports(const std::string& cmd) const {
   Record reports = Record::array();
-  for (const Record& requests : runtime::parseOrNull(client_.options.unanswered.get())) {
-    for (const Record& request : requests) {
+  const Record requests_by_player = runtime::parseOrNull(client_.options.unanswered.get());
+  for (const Record& requests_of_player : requests_by_player) {
+    for (const Record& request : requests_of_player) {
       // Reports are stored as [command, parameters, number].
       if (request.is_array() && request.at(0) == cmd) reports.push_back(request.at(1));
     }
@@ -181,6 +185,13 @@ void Unanswered::giveUp() {
   markSessionStale();  // since it may have been executed already
 }
 
+// The player can repeat an unanswered decision for a minute. After that, the same decision counts as a new
+// one, so the old one is given up.
+void Unanswered::giveUpForgottenDecision() {
+  const double now = client_.application.clock->unixTime();
+  if (now > last_decided_at_ + untilDecisionIsForgotten) giveUp();
+}
+
 bool Unanswered::wasJustResumed() const {
   constexpr double max_reconnection_time = 5000;
   return client_.application.clock->milliseconds() < resumed_at_ + max_reconnection_time;
@@ -191,9 +202,9 @@ bool Unanswered::isSynced() const { return reports_.empty() && !isSending() && !
 // An unanswered decision is repeated first, since the server's data may not include its effect yet.
 bool Unanswered::mustRenewNow() const { return is_session_stale_ && !unanswered_decision_; }
 
-void Unanswered::renewSessionWhenFree(double within) {
+void Unanswered::renewSessionWhenFree(double max_delay_sec) {
   const double now = client_.application.clock->milliseconds();
-  const double delay = within * (0.05 + 0.95 * random_.next());  // 5 to 100 % of the time
+  const double delay = max_delay_sec * 1000 * (0.05 + 0.95 * random_.next());  // 5 to 100 % of the time
   scheduled_renewal_at_ = std::min(scheduled_renewal_at_, now + delay);
 }
 
@@ -212,6 +223,7 @@ bool Unanswered::isPlayerIdle() const {
 static bool takesEffectOnce(const Unanswered::Request& report) {
   static constexpr std::string_view commands[] = {"matchmaker.leave_queue", "deleteoffer", "fetch_results",
                                                   "consume_encounter"};
+  // Requests such as "arena.commands" name their command in a parameter, others are commands themselves.
   const std::string command = runtime::toText(runtime::member(report.params, "command"));
   return runtime::holds(commands, command.empty() ? report.cmd : command);
 }
@@ -248,8 +260,9 @@ void Unanswered::notifyOfFailure() {
 // kingdom, where the dialogs cover nothing.
 void Unanswered::showUnseenReward() {
   if (unseen_rewards_.empty() || !client_.isInForeground()) return;
-  // The callbacks of these reports opened dialogs in the background. Now the player sees them.
-  if (std::erase_if(unseen_rewards_, std::mem_fn(&UnseenReward::is_shown_by_callback)) > 0) save();
+  // If a dialog was opened while the game was in the background, the player sees it now.
+  const auto number_seen = std::erase_if(unseen_rewards_, std::mem_fn(&UnseenReward::has_dialog));
+  if (number_seen > 0) save();
   if (unseen_rewards_.empty()) return;
 
   const bool is_home = client_.frame.screen() == &client_.screens.get<Screen_Lobby>();
@@ -276,11 +289,7 @@ void Unanswered::sendPending() {
   } else if (mustRenewNow()) {  // the session is wrong, so the player's next request waits for this
     fetchOwnData();
   } else if (now >= scheduled_renewal_at_ && isPlayerIdle()) {  // such as for a new day
-    // An unanswered decision keeps its number for a while, so that the player can repeat it. After that, the
-    // same decision counts as a new one.
-    const bool is_forgotten =
-        client_.application.clock->unixTime() > last_decided_at_ + untilDecisionIsForgotten;
-    if (is_forgotten) giveUp();
+    giveUpForgottenDecision();
     fetchOwnData();
   }
 }
@@ -343,7 +352,8 @@ void Unanswered::finishFirstReport(const RecordPtr& answer, bool refused) {
   const bool has_callback = report.on_answer != nullptr;
   const bool is_seen = has_callback && client_.isInForeground();
   if (answer && hasContent(*answer) && !is_seen) {
-    unseen_rewards_.push_back({report.request, answer, /*is_shown_by_callback=*/has_callback});
+    // If the game is closed before `showUnseenReward` removes it, the next run repeats the request.
+    unseen_rewards_.push_back({.request = report.request, .answer = answer, .has_dialog = has_callback});
   }
   save();
   if (refused || !has_callback) markSessionStale();  // what the report has changed may be missing
@@ -356,28 +366,30 @@ void Unanswered::finishFirstReport(const RecordPtr& answer, bool refused) {
 void Unanswered::fetchOwnData() {
   const bool was_stale = is_session_stale_;
   is_session_stale_ = false;  // set again if the session becomes stale before the answer arrives
-  const auto keepPending = [this, was_stale] {
-    if (was_stale) markSessionStale();  // a scheduled renewal is still pending, since its time is unchanged
+  const auto repeatLater = [this, was_stale] {
+    if (was_stale) markSessionStale();  // a scheduled renewal is repeated anyway, until `finishRenewal`
   };
-  const auto handleAnswer = [=, this](const RecordPtr& answer, bool refused) {
-    const bool is_lost = !answer && !refused;
-    const bool is_outdated = !reports_.empty();  // the answer doesn't include new reports yet
-    if (is_lost || is_outdated) return keepPending();
-
-    // A stale session is updated at any time, but a scheduled renewal mustn't disturb the player.
-    const bool must_wait = !was_stale && !isPlayerIdle();
-    if (must_wait) {
+  const auto handleAnswer = [=, this](const RecordPtr& data, bool refused) {
+    const bool is_lost = !data && !refused;
+    const bool is_outdated = !reports_.empty();  // the data don't include new reports yet
+    if (is_lost || is_outdated) {
+      repeatLater();
+    } else if (was_stale || isPlayerIdle()) {
+      finishRenewal(data);
+    } else {  // a scheduled renewal mustn't disturb the player
       scheduled_renewal_at_ = client_.application.clock->milliseconds() + reportRetryDelay;
-      return;
     }
-
-    scheduled_renewal_at_ = never;  // every update includes the scheduled one
-    if (!answer) return;            // the server has rejected the request
-    ++renewal_count_;
-    client_.renew(*answer);
   };
   send("users.fetch_own_data", Record::object(), handleAnswer);
-  if (!isSending()) keepPending();  // there is no connection
+  if (!isSending()) repeatLater();  // there is no connection
+}
+
+// `data` is null if the server has rejected the request.
+void Unanswered::finishRenewal(const RecordPtr& data) {
+  scheduled_renewal_at_ = never;  // this renewal replaces it
+  if (!data) return;
+  ++renewal_count_;
+  client_.renew(*data);
 }
 
 }  // namespace lobby

@@ -58,9 +58,9 @@ class Unanswered {
   bool isSending() const { return sent_request_.sent(); }  // whether one of these requests is running
   bool wasJustResumed() const;  // true shortly after standby, while the connection is restored
   void markSessionStale() { is_session_stale_ = true; }  // to be called if the session is out of date
-  // For changes that come with time, such as a new day: updates the session after a random part of `within`
-  // milliseconds, once no request, battle or lesson is running. Requests of the player don't wait for it.
-  void renewSessionWhenFree(double within);
+  // For changes that come with time, such as a new day: updates the session after a random part of the delay,
+  // once no request, battle or lesson is running. Requests of the player don't wait for it.
+  void renewSessionWhenFree(double max_delay_sec);
   bool isRenewalScheduled() const { return scheduled_renewal_at_ < never; }
   void sendPending();  // called in every frame, and while the player waits
   // Priority for listeners to `reconnections` that send requests: they are called after all others, and the
@@ -83,6 +83,8 @@ class Unanswered {
   void sendFirstReport();
   void finishFirstReport(const runtime::RecordPtr& answer, bool refused);
   void fetchOwnData();
+  void finishRenewal(const runtime::RecordPtr& data);
+  void giveUpForgottenDecision();
   bool mustRenewNow() const;
   bool isPlayerIdle() const;
   void notifyOfFailure();
@@ -108,7 +110,7 @@ class Unanswered {
   struct UnseenReward {
     Request request;
     runtime::RecordPtr answer;
-    bool is_shown_by_callback;  // of the report; the player sees it once the game is in the foreground
+    bool has_dialog;  // opened by the report's callback, but the game is still in the background
   };
   std::deque<UnseenReward> unseen_rewards_;
   net::SentRequest sent_request_;  // the running request of a report or a renewal
