@@ -70,43 +70,30 @@ static core::Language languageOf(const platform::NativeAppBackend& device) {
 
 struct Client::Parts {
   explicit Parts(Client& client)
-      : battles(client),
-        local_battles(client),
-        opponent_wait(client),
-        matchmaking(client),
-        duels(client),
-        tutorial(client),
-        first_duel(client),
+      : client(client),
         store(client.application, client.http, *client.extension_, client.language,
               client.config.BALANCER_BASE, client.application.userFile("purchases")) {}
 
-  BattleHost battles;
-  LocalBattles local_battles;
-  OpponentWait opponent_wait;
-  Matchmaking matchmaking;
-  Duels duels;
-  Tutorial tutorial;
-  FirstDuelTutorial first_duel;
+  Client& client;
+  BattleHost battles{client};
+  LocalBattles local_battles{client};
+  OpponentWait opponent_wait{client};
+  Matchmaking matchmaking{client};
+  Duels duels{client};
+  Tutorial tutorial{client};
+  FirstDuelTutorial first_duel{client};
   platform::TestStore store;
 };
 
-// The order is that of the declarations: each member may use those above it.
+// Members that aren't listed here are initialised in the class. The order is that of the declarations.
 Client::Client(runtime::Application& application, Options startup)
     : extension_(platform::LocalExtension::open(application, application.userFile(""))),
       application(application),
       replay(startup.replay),
-      http(application),
-      web(application, http),
       config(readConfig(application, startup)),
-      device(application, *extension_, web),
-      started(startDevice(device, config, *extension_, startup.analytics)),  // before others use the device
+      // Starts the device's services, which all members below may use.
+      started(startDevice(device, config, *extension_, startup.analytics)),
       language(languageOf(device)),
-      options(application),
-      track(device),
-      funnel(track, options, *application.clock),
-      loop(*application.clock, application.errors),
-      server(loop.clock, *this),
-      gui(application, http, loop, language),
       items(bridge::loadCardDatabase(application.file("assets/data/cards.json"))),
       launcher(*this,
                [this](const auto& me, const auto& data, bool relog) { return enter(me, data, relog); }),
@@ -133,7 +120,7 @@ Client::Client(runtime::Application& application, Options startup)
   listenToStage();
   setDefaultAvatar();
 
-  application.isReady = false;
+  application.isReady = false;  // until `enter` has shown the lobby
   preloader = std::make_shared<PreloaderScreen>(gui);
   application.stage.addChild(preloader);
   preparation_ = std::make_unique<Preparation>(*this);
@@ -175,8 +162,8 @@ Client::~Client() {
     application.stage.deactivated.dispatch(application.errors);
     application.errors.guard([this] { controller_->quit(); });
   }
-  completions_->alive = false;
-  application.errors.handler = {};
+  completions_->alive = false;      // otherwise completions that were never called would report errors
+  application.errors.handler = {};  // it uses this client
   if (server.transport) server.transport->stop();
   application.stage.removeChildren();  // before the objects that listen for the removal are destroyed
 }

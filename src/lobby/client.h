@@ -62,27 +62,27 @@ class Client : public PlayerNews, public net::AnswerNews {
 
   runtime::Application& application;
   const std::filesystem::path replay;
-  runtime::HttpClient http;
-  net::HTTP web;
+  runtime::HttpClient http{application};
+  net::HTTP web{application, http};
   platform::NativeAppConfig config;
 
   // The device
-  platform::NativeAppBackend device;
+  platform::NativeAppBackend device{application, *extension_, web};
   const bool started;  // false if the device has rejected the game; then nothing else is started
   const core::Language language;
-  platform::OptionsManager options;
-  platform::Track track;
-  platform::MainFunnel funnel;
+  platform::OptionsManager options{application};
+  platform::Track track{device};
+  platform::MainFunnel funnel{track, options, *application.clock};
   platform::NativeExtension& extension() { return *extension_; }
 
   // Time and scheduled tasks
-  core::FrameLoop loop;
+  core::FrameLoop loop{*application.clock, application.errors};
 
   // The server
-  net::Server server;
+  net::Server server{loop.clock, *this};
 
   // What the player sees
-  gui::Gui gui;
+  gui::Gui gui{application, http, loop, language};
   std::shared_ptr<PreloaderScreen> preloader;  // null once the lobby is shown
   ItemIcons icons{gui};
   ModalDialogs dialogs{gui};

@@ -30,13 +30,14 @@ Controller::Controller(Client& client) : client_(client) {
 
 void Controller::init(const platform::SocialNetworkUser& me, const runtime::RecordPtr& data,
                       bool is_account_switch) {
+  const bool is_first_login = !is_account_switch;
   beginSession(me, *data);
-  if (!is_account_switch) client_.funnel.NewStage(MainFunnelStages::INIT);
+  if (is_first_login) client_.funnel.NewStage(MainFunnelStages::INIT);
   offerUpdate();
 
-  const User& user = client_.session->user;
-  client_.device.trackAnalyticsAction("QVUID_UPDATE", {user.qvuid()});
-  client_.options.setAccountId(User::UIDFromQVUID(user.qvuid()));
+  const std::string& player_id = client_.session->user.qvuid();
+  client_.device.trackAnalyticsAction("QVUID_UPDATE", {player_id});
+  client_.options.setAccountId(User::UIDFromQVUID(player_id));
   updatePersonalData(me);
   readPrices();
   startTracking();
@@ -54,18 +55,22 @@ void Controller::init(const platform::SocialNetworkUser& me, const runtime::Reco
   home_.refillNotifications();
   home_.updateLobby();
 
-  // Sends both subscriptions in one request, because the player's first request has to wait for them.
-  client_.server.transport->sendTogether([&] {
-    if (user.league() == LeagueType::VETERANS) arena_.subscribeToArenaOffers();
-    chat_.subscribeAndAhowChat(Chat::only_subscribe);
-  });
+  subscribeToChannels();
   had_vip_at_.reset();  // may be about the previous account
   tick();
-  if (!is_account_switch) {
+  if (is_first_login) {
     client_.track.CustomEvent(platform::Metric::UNIQUE_VISIT);
     client_.funnel.NewStage(MainFunnelStages::INIT_DONE);
     checklist_.dealWithStartupParams();  // `account_` does this after switching accounts
   }
+}
+
+// Sends both subscriptions in one request, because the player's first request has to wait for them.
+void Controller::subscribeToChannels() {
+  client_.server.transport->sendTogether([this] {
+    if (client_.session->user.league() == LeagueType::VETERANS) arena_.subscribeToArenaOffers();
+    chat_.subscribeAndAhowChat(Chat::only_subscribe);  // shows nothing
+  });
 }
 
 // Replaces the session of the previous login, unless the data are invalid.

@@ -62,6 +62,7 @@ class Controller {
 
  private:
   void beginSession(const platform::SocialNetworkUser& me, const runtime::Record& data);
+  void subscribeToChannels();
   void startTracking();
   void offerUpdate();
   void updatePersonalData(const platform::SocialNetworkUser& me);

@@ -146,6 +146,7 @@ void Launcher::switchAccount(const UserAccountBundle& account, std::function<voi
 
 // Login
 
+// `account` is one of `accounts_`, which exist as long as the launcher, so the callback may refer to it.
 void Launcher::tryToLogin(const UserAccountBundle& account, LoginCallback answer) {
   account.login_api->login([this, &account, answer = std::move(answer)](bool loggedIn, const Record& proof) {
     if (!loggedIn) return answer(std::nullopt);
@@ -172,7 +173,7 @@ void Launcher::requestProfile(const UserAccountBundle& account, runtime::RecordP
 
 // Replaces the current login, if there is one.
 void Launcher::connect(const Login& newLogin, const LoginCallback& answer) {
-  const Login former = login_;  // without an account at the first login
+  const Login previous = login_;  // returns after a rejection; without an account at the first login
   login_ = newLogin;
   replaceConnection();
   unreachable_notice_ = {client_.application.timers, untilDelayIsExplained, [this] {
@@ -185,19 +186,20 @@ void Launcher::connect(const Login& newLogin, const LoginCallback& answer) {
     if (isReconnection) return;
     hideDelay();
     *isLoggedIn = true;
-    const bool isOtherAccount = former.account && former.account != login_.account;
-    if (isOtherAccount) former.account->login_api->logout();
+    const bool isOtherAccount = previous.account && previous.account != login_.account;
+    if (isOtherAccount) previous.account->login_api->logout();
     later_.inNextTurn([user = login_.user, answer] { answer(user); });
   };
   const auto handleLoginError = [=, this](const std::string& error) {
     hideDelay();
     client_.application.log.once("The server refuses the login: " + error);
-    // Later, the login is repeated whenever the connection was lost. If that fails, so do the player's
-    // requests, which show it.
+    // The connection repeats the login whenever it was lost. If that fails, so do the player's requests,
+    // which show it.
+    const bool isRepeatedLogin = *isLoggedIn;
     if (error == "update_required") {
       askForUpdate();
-    } else if (!*isLoggedIn) {
-      handleRejection(error, former, answer);
+    } else if (!isRepeatedLogin) {
+      handleRejection(error, previous, answer);
     }
     return false;  // the connection mustn't retry at once
   };
@@ -244,35 +246,37 @@ void Launcher::replaceConnection() {
   });
 }
 
-// When the game starts, the device's own account is retried until the server accepts it. Other accounts are
-// only retried if the rejection is temporary. If a switch to another account fails, the previous one is
-// logged in again.
-void Launcher::handleRejection(const std::string& error, const Login& former, const LoginCallback& answer) {
+// `previous` is the login that the rejected one should have replaced; without an account if there was none.
+void Launcher::handleRejection(const std::string& error, const Login& previous, const LoginCallback& answer) {
+  const bool isAccountSwitch = previous.account != nullptr;
   const bool isTemporary = error == "later";
-  const bool isFirstLogin = !former.account;
   const bool isDeviceAccount = login_.account == &accounts_.front();
-  const bool isRetried = isFirstLogin && (isTemporary || isDeviceAccount);
-  if (!isRetried) {
-    later_.inNextTurn([=, this] { returnToAccount(former, answer); });
+  if (isAccountSwitch) {
+    later_.inNextTurn([=, this] { returnToAccount(previous, answer); });
   } else if (isTemporary) {
     // The connection retries by itself.
     explainDelay({"Сервер пока не может вас впустить. Игра спросит его снова.",
                   "The server can't let you in right now. The game will ask again."});
-  } else {
+  } else if (isDeviceAccount) {
     explainDelay({"Сервер не узнает это устройство. Игра спросит его снова.",
                   "The server doesn't know this device. The game will ask again."});
     later_.after(untilLoginIsRepeated, [=, this] {
-      const Login login = std::exchange(login_, {});  // otherwise `connect` would take it for the former one
+      const Login login = login_;
+      login_ = {};  // otherwise `connect` would take it for the previous login
       connect(login, answer);
+    });
+  } else {
+    later_.inNextTurn([=, this] {
+      login_ = {};
+      answer(std::nullopt);  // at the game's start, this tries the next account
     });
   }
 }
 
-// Logs in to the former account again, if there was one, and then reports the rejection of the new one.
-void Launcher::returnToAccount(const Login& former, const LoginCallback& answer) {
+// Logs in to the previous account again, and then reports the rejection of the new one.
+void Launcher::returnToAccount(const Login& previous, const LoginCallback& answer) {
   login_ = {};
-  if (!former.account) return answer(std::nullopt);
-  connect(former, [=, this](const std::optional<User>& user) {
+  connect(previous, [=, this](const std::optional<User>& user) {
     if (!user) return answer(std::nullopt);
     fetchOwnData(*user, /*relog=*/true, [answer] { answer(std::nullopt); });
   });
@@ -287,6 +291,9 @@ void Launcher::hideDelay() {
   explainDelay({"", ""});  // clears the explanation
 }
 
+// Tells the server where the player comes from. With Facebook's code "fb" and the referrer "ad7", the mark is
+// "fb_ad7". It is "fb" without a referrer, "ad7" if the login belongs to the platform that the game runs on,
+// and "default_en_US" if both is the case.
 std::optional<std::string> Launcher::trafficMark(std::uint32_t loginPlatform) const {
   const std::string login(LoginPlatform::shortcodes[loginPlatform]);
   const std::optional<std::string> referrer = client_.device.installSourceReferrer();
@@ -337,8 +344,8 @@ void Launcher::endSession(const std::string& cmd, const Record& push) {
   const bool isLoading = client_.preloader != nullptr;
   if (isLoading) {
     client_.server.transport->stop();  // otherwise the connection might still log in
-    return showPermanentAlert(title, text, [this](bool isShown) {
-      if (isShown) client_.exit();
+    return showPermanentAlert(title, text, [this](bool hasClicked) {
+      if (hasClicked) client_.exit();
     });
   }
   client_.frame.forceCloseScreens();
@@ -354,14 +361,15 @@ void Launcher::askForUpdate() {
       [this](bool) { client_.device.redirectUserToStore(client_.config.MARKET_URL); });
 }
 
-// Shows the alert again each time it is closed, because the player can do nothing else.
+// Shows the alert again each time it is closed, because the player can do nothing else. `on_close` is called
+// each time, with false if the device can't show alerts.
 void Launcher::showPermanentAlert(std::string title, std::string text,
-                                  std::function<void(bool isShown)> on_close) {
+                                  std::function<void(bool hasClicked)> on_close) {
   client_.device.alertDialog(
       [=, this](int button) {
-        const bool isShown = button >= 0;  // negative on devices that can't show alerts
-        on_close(isShown);
-        if (!isShown) return;
+        const bool hasClicked = button >= 0;
+        on_close(hasClicked);
+        if (!hasClicked) return;
         later_.after(untilRequestIsRepeated, [=, this] { showPermanentAlert(title, text, on_close); });
       },
       title, text, "OK");

@@ -71,13 +71,13 @@ class Launcher {
   void replaceConnection();
   void explainDelay(core::Text reason);  // on the loading screen
   void hideDelay();
-  void handleRejection(const std::string& error, const Login& former, const LoginCallback& answer);
-  void returnToAccount(const Login& former, const LoginCallback& answer);
+  void handleRejection(const std::string& error, const Login& previous, const LoginCallback& answer);
+  void returnToAccount(const Login& previous, const LoginCallback& answer);
   void fetchOwnData(const User& user, bool relog, std::function<void()> on_done);
   void sendPushId();
   void endSession(const std::string& cmd, const runtime::Record& push);
   void askForUpdate();
-  void showPermanentAlert(std::string title, std::string text, std::function<void(bool isShown)> on_close);
+  void showPermanentAlert(std::string title, std::string text, std::function<void(bool hasClicked)> on_close);
   void askToTryAgain(std::function<void()> retry);
   std::optional<std::string> trafficMark(std::uint32_t loginPlatform) const;
 
