@@ -29,6 +29,7 @@ static std::function<void()> onceIdle(Client& client, std::function<void()> cont
   };
 }
 
+// Only asks for confirmation if the player has to get more coins or emeralds first.
 void Purchases::showPurchaseConfirmation(std::uint32_t price, std::uint32_t currency, Callback callback,
                                          BankEvents events) {
   const std::uint32_t balance = client_.session->user.getCurrency(currency);

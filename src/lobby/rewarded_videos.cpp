@@ -39,7 +39,8 @@ std::optional<double> RewardedVideos::nextPointRegenTime() const {
 void RewardedVideos::consumePoints(std::uint32_t amount) {
   RegeneratingPool pool = this->pool();
   pool.consume(amount, client_.loop.clock.now(), rate_);
-  client_.options.rewads_regen_start_time = pool.regen_start_time;  // all that `pool()` is made from
+  // The number of points is calculated from this time, since the pool has no extra points.
+  client_.options.rewads_regen_start_time = pool.regen_start_time;
 }
 
 void RewardedVideos::showRewardedVideo(const std::string& type, const std::string& resource,

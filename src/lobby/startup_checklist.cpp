@@ -174,8 +174,9 @@ StartupChecklist::Senders StartupChecklist::knownSenders() const {
     ++senders.count;
     list_length += runtime::length(name);
     if (list_length > max_list_length) {
+      // Every list of this length ends like this, whether or not more names would follow.
       senders.names += client_.language.tr(" и др.", ", and others");
-      ++senders.count;  // "and others" counts as one, even if this was the last name
+      ++senders.count;
       break;
     }
   }
@@ -217,6 +218,7 @@ void StartupChecklist::checkTutorial() {
   };
   const bool is_past_lessons = client_.session->user.tutorialStagePassed(TutorialStages::STAGE_FIRST_DUEL) &&
                                client_.options.lesson.get().empty();
+  // `trySync` sends the reports, and returns true when all have been answered.
   if (is_past_lessons || client_.requests.trySync()) return beginLessonOrGoOn();
   client_.loop.task.runEachFrame([this, beginLessonOrGoOn, session = std::weak_ptr(client_.session)] {
     constexpr bool call_again = true, done = false;
