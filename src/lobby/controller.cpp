@@ -57,7 +57,7 @@ void Controller::init(const platform::SocialNetworkUser& me, const runtime::Reco
 
   subscribeToChannels();
   had_vip_at_.reset();  // may be about the previous account
-  tick();
+  tick();               // updates the views now, not only in the next frame
   if (is_first_login) {
     client_.track.CustomEvent(platform::Metric::UNIQUE_VISIT);
     client_.funnel.NewStage(MainFunnelStages::INIT_DONE);

@@ -68,9 +68,9 @@ class Requests {
   bool isRenewalScheduled() const;  // whether `renewSessionWhenFree` has scheduled one
   void cancelUnanswered();  // drops the unanswered decision; if the player repeats it, it is a new request
   void renewSession();      // fetches the player's data again, because the session is outdated
-  // Fetches the player's data after changes that come with time, such as a new day. This happens after a
-  // random part of the delay, but not during a request, a battle or a lesson.
-  void renewSessionWhenFree(double max_delay_sec = 0);
+  // Fetches the player's data after changes that come with time, such as a new day. This happens at a random
+  // moment within this number of seconds, but not during a request, a battle or a lesson.
+  void renewSessionWhenFree(double seconds = 0);
   // To be called in the callback of a request that has paid for a battle. If the game is closed before
   // `markBattleEnded`, the server returns what the player paid.
   void markBattleStarted();

@@ -181,8 +181,8 @@ void addAndShowSpecialCards(Client& client, const InventoryBoosterSKU* booster,
   showSpecialCards(client, booster, cards, std::move(on_close));
 }
 
-static void showTogether(Client& client, const InventoryBoosterSKU& booster, const SpecialCards& cards,
-                         Callback on_close) {
+static void showOnBoosterScreen(Client& client, const InventoryBoosterSKU& booster, const SpecialCards& cards,
+                                Callback on_close) {
   Screen_Booster& screen = client.screens.get<Screen_Booster>();
   const auto showDetails = [&client, cards](std::size_t index) {
     const InventorySpecialCard card(*cards.at(index));  // only needed until `showCardInfo` returns
@@ -212,7 +212,7 @@ static void showTogether(Client& client, const InventoryBoosterSKU& booster, con
 void showSpecialCards(Client& client, const InventoryBoosterSKU* booster, const std::vector<std::string>& ids,
                       Callback on_close) {
   const SpecialCards cards = specialCardsOf(client, ids);
-  if (booster) return showTogether(client, *booster, cards, std::move(on_close));
+  if (booster) return showOnBoosterScreen(client, *booster, cards, std::move(on_close));
   showOneByOne(client, cards, std::move(on_close));
 }
 
