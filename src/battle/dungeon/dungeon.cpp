@@ -124,7 +124,8 @@ Dungeon::Dungeon(const runtime::Record& configuration, const Cards& cards, runti
       log.write("There is no boss " + boss + "; the dungeon has no boss");
     }
   }
-  bossReward = !bossName.empty() && reader.text("boss_reward", value("boss_reward")) == "recipe";
+  const bool isRecipe = !bossName.empty() && reader.text("boss_reward", value("boss_reward")) == "recipe";
+  bossReward = isRecipe ? recipe : chest;
 
   if (!value("difficulty").is_null()) {
     difficulty = runtime::toNumber(value("difficulty"));
@@ -154,10 +155,10 @@ double Dungeon::powerScale(int room) const { return difficulty * (1 + room + std
 
 int DrawCharge(FMath& random) {
   const int draw = random.RandomInt(99);
-  for (int skill = 3; skill > 0; --skill) {
-    if (draw < chargesProbabilities[skill]) return skill;  // the limits are 10, 20 and 30
+  for (const int skill : {3, 2, 1}) {
+    if (draw < chargesProbabilities[skill]) return skill;  // 3 below 10, 2 below 20, 1 below 30
   }
-  return 0;
+  return 0;  // the first skill, for all draws from 30
 }
 
 }  // namespace battle

@@ -42,7 +42,7 @@ class Dungeon {
   // Rooms and conditions of the run
   std::string bossName;  // empty: there is no boss
   int bossRoom = -1, treasureRoom = -1;
-  bool bossReward = false;  // the boss's prize: a recipe if true, a chest if false
+  enum { chest, recipe } bossReward = chest;  // the prize that the boss drops
   // Hero classes that may enter. If it is empty, the player can only retreat.
   std::vector<int> classesAvailable{knight, mage, ranger, assassin};
   double difficulty = 1;
@@ -62,10 +62,9 @@ class Dungeon {
   double powerScale(int room) const;
 };
 
-// Thresholds that decide which of the hero's four skills gets a new charge. A random number from 0 to 99 is
-// drawn, and the last skill with a greater threshold gets the charge. If there is none, it is the first
-// skill. The succubus steals charges in the same way.
-inline constexpr std::array chargesProbabilities{50, 30, 20, 10};
+// Draws which of the hero's four skills gets a new charge, and returns its index.
 int DrawCharge(FMath& random);
+// The limits for this draw, by skill. The first one isn't used, since skill 0 gets all other charges.
+inline constexpr std::array chargesProbabilities{50, 30, 20, 10};
 
 }  // namespace battle

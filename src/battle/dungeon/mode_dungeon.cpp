@@ -202,17 +202,16 @@ void ModeDungeon::ApplyWeapons(double bonusPerWeapon) {
   hero.SetWeaponEnchant(weaponsTaken_);
 }
 
-// Picking up a weapon multiplies the bonus of all the hero's weapons by the difficulty, until he enters the
-// next room.
 void ModeDungeon::TakeWeapon() {
   ++weaponsTaken_;
+  // The difficulty only counts in this room. In the next one, EnterRoom applies all weapons without it.
   ApplyWeapons(weaponBonus * dungeon.difficulty);
 }
 
 void ModeDungeon::DropReward(const CardObjectUnitDungeon& enemy) {
   if (enemy.isBoss) {
     bossKilled_ = true;
-    AddPrize(*room, *enemy.parentCell, dungeon.bossReward ? "scroll_key" : "chest_gold");
+    AddPrize(*room, *enemy.parentCell, dungeon.bossReward == Dungeon::recipe ? "scroll_key" : "chest_gold");
     game.sounds.PlaySound("treasure_drop");
     EmitParticles(game, "prizeStars", *game.scene.CONTAINER_EFFECTS, enemy.parentCell->position());
     EffectDungeonAngelFlash(game, enemy.parentCell->position());
@@ -242,8 +241,8 @@ void ModeDungeon::KillPlayer() {
   if (isEnded) return;
   EndRun();
   const auto deathHook = std::exchange(skills.playerDeathHook, nullptr);
-  const bool isResultHidden = deathHook && !deathHook();  // the run is over in any case
-  if (isResultHidden) return;
+  const bool showsResult = !deathHook || deathHook();  // a skill's hook can hide it by returning false
+  if (!showsResult) return;
   EndWithResult(bridge::result::DEFEAT, TextBank::BATTLE_RESULT_DEFEAT,
                 game.Text(TextBank::DUNGEON_END_DEFEAT));
 }
@@ -254,7 +253,7 @@ void ModeDungeon::TakePrize() {
     return EndWithResult(bridge::result::VICTORY, TextBank::DUNGEON_TREASURE_FOUNDED_TITLE,
                          game.Text(TextBank::DUNGEON_TREASURE_FOUNDED_TEXT));
   }
-  const bool isRecipe = dungeon.bossReward;  // false: the boss has dropped a chest
+  const bool isRecipe = dungeon.bossReward == Dungeon::recipe;
   chestFound_ = !isRecipe;
   const std::string boss = runtime::toUpper(game.cards.find(dungeon.bossName)->title);
   const char* prize =

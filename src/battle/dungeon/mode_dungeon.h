@@ -33,8 +33,8 @@ class ModeDungeon : public ModeBase {
   DungeonSkillsManager skills;
   std::unique_ptr<Room> room;
   int roomIndex = 0;
-  int heroClass = nobody;            // `nobody` until the player has chosen a hero
-  bool hasPhoenixDied = false;       // this boss comes back to life after its first death
+  int heroClass = nobody;  // `nobody` until the player has chosen a hero
+  enum { firstLife, rising, secondLife } phoenixLife = firstLife;  // this boss comes back to life once
   void ChooseHero(int chosenClass);  // enters the first room with a hero of this class
   void TakeWeapon();                 // called when the hero picks up a weapon
   void LeaveRoom(const RoomExit& exit);
