@@ -49,43 +49,52 @@ void Phases::RunTrapsFrom(std::size_t index) {
   room_.traps[index]->UpdateState(room_.callback([this, index] { RunTrapsFrom(index + 1); }));
 }
 
-// The phase of one enemy
-
-void Phases::EnemyPhase(std::size_t passedEnemies) {
+// Lets one enemy act, after which the hero's next phase begins. An enemy that can neither attack nor walk
+// passes, and the next one acts in its place.
+void Phases::EnemyPhase() {
   if (room_.mode.isEnded) return;
-  const auto& enemies = room_.enemyUnitsList;
   isDungeonPhase_ = false;
-  const bool haveAllPassed = passedEnemies >= enemies.size();  // also true if no enemy is left
-  if (haveAllPassed) return PlayerPhase();
-  if (nextEnemyIndex_ >= enemies.size()) nextEnemyIndex_ = 0;
-  CardObjectUnitDungeon& enemy = *enemies[nextEnemyIndex_];
-  const CardObjectUnitDungeon& hero = *room_.playerUnit;
-  if (enemy.isDisabled()) return PlayerPhase();  // it keeps its turn, so no other enemy acts until it can
+  const auto& enemies = room_.enemyUnitsList;
+  for (std::size_t passedEnemies = 0; passedEnemies < enemies.size(); ++passedEnemies) {
+    if (nextEnemyIndex_ >= enemies.size()) nextEnemyIndex_ = 0;
+    CardObjectUnitDungeon& enemy = *enemies[nextEnemyIndex_];
+    if (enemy.isDisabled()) break;  // it keeps its turn, so no other enemy acts until it can
+    enemy.Phase();
+    if (Act(enemy)) return;  // calls PlayerPhase when the enemy has finished
+    ++nextEnemyIndex_;
+  }
+  PlayerPhase();  // since no enemy can act
+}
 
-  enemy.Phase();
+// Returns false if the enemy can neither attack nor walk.
+bool Phases::Act(CardObjectUnitDungeon& enemy) {
+  const CardObjectUnitDungeon& hero = *room_.playerUnit;
   if (enemy.escaping) {  // an assassin, while the hero is bleeding
     const auto reachable = room_.freeCellsWithin(enemy.stepsInPhase(), enemy.position());
-    if (CardCell* refuge = farthestFrom(hero, reachable)) return Approach(enemy, *refuge, passedEnemies);
+    if (CardCell* refuge = farthestFrom(hero, reachable)) return WalkTowards(enemy, *refuge);
   }
+  const int range = enemy.range * Game::MORV_SIZE;  // pixels, like the distance
+  const int heroDistance = distance(enemy, hero);
+  if (heroDistance > range) return WalkTowards(enemy, *hero.parentCell);
+
   const bool isShooter = enemy.typeID == mage || enemy.typeID == ranger;
-  const bool isTooNear = distance(enemy, hero) < enemy.range * Game::MORV_SIZE;  // for a shooter
-  if (!isWithinCells(enemy.range, enemy.position(), hero.position())) {
-    Approach(enemy, *hero.parentCell, passedEnemies);
-  } else if (isShooter && isTooNear && enemy.stepsInPhase() > 0) {
-    StepBack(enemy);
+  if (isShooter && heroDistance < range && enemy.stepsInPhase() > 0) {
+    StepBack(enemy);  // because shooters keep their distance
   } else {
     EnemyAttack(enemy);
   }
+  return true;
 }
 
-void Phases::Approach(CardObjectUnitDungeon& enemy, CardCell& goal, std::size_t passedEnemies) {
+// Returns false if the enemy can't walk.
+bool Phases::WalkTowards(CardObjectUnitDungeon& enemy, const CardCell& goal) {
   std::vector<CardCell*> path = enemyWays(enemy, *room_.playerUnit).pathTo(goal);
   if (path.empty() && !enemy.escaping) {  // the way is blocked, but the enemy may still come nearer
     if (CardCell* cell = nearerCell(enemy, /*reach=*/1)) path = {cell};
   }
-  if (!path.empty()) return EnemyStep(enemy, std::move(path));
-  ++nextEnemyIndex_;
-  EnemyPhase(passedEnemies + 1);
+  if (path.empty()) return false;
+  EnemyStep(enemy, std::move(path));
+  return true;
 }
 
 void Phases::EnemyStep(CardObjectUnitDungeon& enemy, std::vector<CardCell*> path, int stepNumber) {
@@ -124,7 +133,7 @@ void Phases::StepBack(CardObjectUnitDungeon& enemy) {
 }
 
 void Phases::EnemyAttack(CardObjectUnitDungeon& enemy) {
-  ++nextEnemyIndex_;
+  ++nextEnemyIndex_;  // the next enemy acts after the hero, whose phase begins when this attack is over
   const Done attacked = room_.callback([this] { PlayerPhase(); });
   if (enemy.isBoss) {
     BossAttack(enemy, attacked);
@@ -148,9 +157,7 @@ bool Phases::canAct(const CardObjectUnitDungeon& enemy) const {
   const CardObjectUnitDungeon& hero = *room_.playerUnit;
   if (isWithinCells(enemy.range, enemy.position(), hero.position())) return true;
   const bool canReachHero = !enemyWays(enemy, hero).pathTo(*hero.parentCell).empty();
-  if (canReachHero) return true;
-  const bool canComeNearer = nearerCell(enemy, enemy.stepsInPhase()) != nullptr;
-  return canComeNearer;
+  return canReachHero || nearerCell(enemy, enemy.stepsInPhase()) != nullptr;
 }
 
 void Phases::MarkNextEnemy() {
@@ -181,25 +188,25 @@ void Phases::MarkSummoned(CardObjectUnitDungeon& unit) {
 }
 
 void Phases::KillEnemy(CardObjectUnitDungeon& unit) {
-  ModeDungeon& mode = room_.mode;
   auto& enemies = room_.enemyUnitsList;
   const auto place = std::ranges::find(enemies, &unit);
   if (place == enemies.end()) return;
   enemies.erase(place);
   std::erase(hittableEnemies_, &unit);
-  mode.DropReward(unit);
+  room_.mode.DropReward(unit);
   unit.LeaveCell();
-  if (unit.cardInfo->name == "c_yellow_queen") {
-    // The queen's vampires die with her. Each death calls this function again, and the last ends the fight.
-    const auto vampires = enemies;
-    for (CardObjectUnitDungeon* vampire : std::views::reverse(vampires)) vampire->DecreaseHP(vampire->health);
-    const bool hasFightEnded = !vampires.empty() && enemies.empty();
-    if (hasFightEnded) return;
-  }
-  if (mode.isEnded) return;  // the run is over, since the hero is dead, too
+  const bool hasVampires = unit.cardInfo->name == "c_yellow_queen" && !enemies.empty();
+  if (hasVampires) return KillVampires();
+  if (room_.mode.isEnded) return;  // the run is over, since the hero is dead, too
   if (enemies.empty()) return EndFight();
   for (std::size_t i = 0; i < enemies.size(); ++i) enemies[i]->SetIndex(static_cast<int>(i) + 1);
   MarkNextEnemy();
+}
+
+// The queen's vampires die with her. KillEnemy is called for each of them, and ends the fight after the last.
+void Phases::KillVampires() {
+  const auto vampires = room_.enemyUnitsList;  // a copy, because the dead leave the list
+  for (CardObjectUnitDungeon* vampire : std::views::reverse(vampires)) vampire->DecreaseHP(vampire->health);
 }
 
 void Phases::EndFight() {

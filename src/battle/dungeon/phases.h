@@ -55,16 +55,17 @@ class Phases {
   void EndAttack(bool wasSkill);
   void CalcHittableEnemies();
   void OpenExits();
-  void CheckObjects();                                 // fires triggers and shows notes where the hero stands
+  void CheckTriggersAndNotes();                        // fires and shows those where the hero stands
   void GlowOnly(const std::vector<CardCell*>& cells);  // highlights these cells and no others
 
   // The traps' phase, one trap after another
   void DungeonPhase();
   void RunTrapsFrom(std::size_t index);
 
-  // The phase of one enemy. If it can neither attack nor come nearer, it passes and the next one acts.
-  void EnemyPhase(std::size_t passedEnemies = 0);
-  void Approach(CardObjectUnitDungeon& enemy, CardCell& goal, std::size_t passedEnemies);
+  // The phase of one enemy
+  void EnemyPhase();
+  bool Act(CardObjectUnitDungeon& enemy);
+  bool WalkTowards(CardObjectUnitDungeon& enemy, const CardCell& goal);
   void EnemyStep(CardObjectUnitDungeon& enemy, std::vector<CardCell*> path, int stepNumber = 1);
   void EndEnemyStep(CardObjectUnitDungeon& enemy, const std::vector<CardCell*>& remainingPath,
                     int stepNumber);
@@ -76,6 +77,7 @@ class Phases {
   // Returns the free cell nearest to the hero among those at most `reach` cells from the enemy. Returns
   // null if no such cell is nearer than the enemy's own.
   CardCell* nearerCell(const CardObjectUnitDungeon& enemy, int reach) const;
+  void KillVampires();
   void EndFight();  // lets the hero walk on and leave, since the last enemy has died
 
   Room& room_;
@@ -83,10 +85,8 @@ class Phases {
   bool isFirstPhase_ = true;
   std::vector<CardObjectUnitDungeon*> hittableEnemies_;
   std::size_t nextEnemyIndex_ = 0;
-  // The index in Room::dungeonKey of the last element that the hero has visited in the right order; -1 if
-  // there is none.
-  int lastElementIndex_ = -1;
-  EnemyMarker* marker_ = nullptr;  // null until an enemy has been marked
+  std::size_t nextElementIndex_ = 0;  // the element in Room::dungeonKey that the hero should visit next
+  EnemyMarker* marker_ = nullptr;     // null until an enemy has been marked
 };
 
 }  // namespace battle

@@ -20,7 +20,7 @@ constexpr std::array cellElements{"ele_fire", "ele_water", "ele_earth", "ele_air
 }  // namespace
 
 void Phases::Begin() {
-  CheckObjects();
+  CheckTriggersAndNotes();
   PlayerPhase();
 }
 
@@ -128,18 +128,18 @@ void Phases::Arrive(const std::vector<CardCell*>& remainingPath) {
   if (room_.mode.isEnded) return;
   if (isAtPrize()) return room_.mode.TakePrize();
   const CardCell* arrivalCell = room_.cellAt(room_.playerUnit->position());
-  const int arrivalTurn = room_.mode.turn;
+  const int arrivalTurn = room_.mode.turn;  // EndWalk may begin the next one
+  // This comes before the hits below, so that spikes which extend in the traps' phase hurt the hero at once.
   if (remainingPath.empty()) {
     EndWalk();
   } else {
     Step(remainingPath);
   }
 
-  // The next step, phase or even turn has begun by now, but the rest still belongs to the arrival.
   PickUpItems(arrivalCell);
   // Spikes and saws also hit a hero who has stepped near them, but only once a turn.
   for (DungeonTrap* trap : room_.traps) {
-    if (trap->isMelee) trap->Hit(trap->position(), arrivalTurn);
+    if (trap->isMelee) trap->Hit(arrivalTurn);
   }
 }
 
@@ -168,35 +168,36 @@ void Phases::EndWalk() {
     DungeonPhase();
   } else {
     isPlayerPhase_ = true;
-    room_.mode.ShowPrompt(true);
+    room_.mode.ShowPrompt(true);  // the hero may still attack
   }
-  CheckObjects();  // triggers and notes don't affect the traps, which may be acting already
+  CheckTriggersAndNotes();  // they don't affect the traps, which may be acting already
 }
 
-void Phases::CheckObjects() {
+void Phases::CheckTriggersAndNotes() {
   if (room_.mode.isEnded) return;
   for (const auto& trigger : room_.triggers) trigger->Check();
   for (const auto& key : room_.keys) key->Check();
 }
 
-// The hero must end his walks on cells with elements, in the order that the notes show. A walk to any other
-// cell resets his progress.
+// The hero's walks should end on elements in the order that the notes show. A wrong one blocks the chests
+// until the next right one, even if he hasn't completed the order by then.
 void Phases::StepOnElement(CardCell& cell) {
-  if (cell.element.empty()) return ResetElements();
-  constexpr int longestOrder = cellElements.size();  // after it, the hero begins again
-  lastElementIndex_ = (lastElementIndex_ + 1) % longestOrder;
+  if (cell.element.empty()) return ResetElements();  // he must begin the order again
   const std::vector<int>& order = room_.dungeonKey;
-  const bool isRightElement = lastElementIndex_ < static_cast<int>(order.size()) &&
-                              cell.element == cellElements[order[lastElementIndex_]];
+  const bool isRightElement =
+      nextElementIndex_ < order.size() && cell.element == cellElements[order[nextElementIndex_]];
   room_.roomTreasureBlocked = !isRightElement;
-  if (isRightElement) return cell.GlowElement(true);
-  for (const auto& note : room_.keys) note->Execute();  // activates the note's traps
-  ResetElements();
+  if (!isRightElement) {
+    for (const auto& note : room_.keys) note->Execute();  // activates the note's traps
+    return ResetElements();
+  }
+  cell.GlowElement(true);
+  nextElementIndex_ = (nextElementIndex_ + 1) % cellElements.size();  // begins again after the fourth
 }
 
 void Phases::ResetElements() {
   for (CardCell* cell : room_.game.scene.unitCells) cell->GlowElement(false);
-  lastElementIndex_ = -1;  // the hero must begin again with the first element
+  nextElementIndex_ = 0;
 }
 
 // Attacks

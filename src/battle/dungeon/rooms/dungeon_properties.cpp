@@ -48,13 +48,14 @@ DungeonProperties::DungeonProperties(const RoomObject& object) {
   const CheckedReader reader(object.source);
   const auto fields = runtime::split(object.properties, ";");
   if (fields.size() != FIELDS)
-    reader.fail("properties", std::to_string(fields.size()) + " fields are not 26");
+    reader.fail("properties", std::to_string(fields.size()) + " fields are not " + std::to_string(FIELDS));
   const auto isSet = [&](Field field) { return fields[field] == "1"; };
   const auto whole = [&](Field field, const char* name, int most) {
     return fields[field].empty() ? 0 : reader.integer(name, fields[field], 0, most);
   };
   const auto list = [&](Field field) { return runtime::split(fields[field], ","); };
 
+  // The object itself, such as a trap with its delays and its path
   group = fields[GROUP];
   delay_opened = whole(DELAY_OPENED, "delay_opened", longestDelay);
   delay_closed = whole(DELAY_CLOSED, "delay_closed", longestDelay);
@@ -64,11 +65,13 @@ DungeonProperties::DungeonProperties(const RoomObject& object) {
   if (!fields[PATH].empty()) {
     for (const std::string& cell : list(PATH)) path.push_back(reader.integer("path", cell, 0, mostCells));
   }
+  // What a trigger or a note does, and to which groups of objects
   for_groups = list(FOR_GROUPS);  // an empty field selects all objects without a group
   trig_activity = isSet(TRIG_ACTIVITY);
   trig_visibility = isSet(TRIG_VISIBILITY);
   trig_remove = isSet(TRIG_REMOVE);
 
+  // Not used by any rule yet: conditions (if_), and further targets (for_) and effects (trig_)
   groups_linked = list(GROUPS_LINKED);
   health = whole(HEALTH, "health", mostPoints);
   loop_path = isSet(LOOP_PATH);

@@ -55,12 +55,10 @@ void DungeonTrap::DeactivateIfActiveOnce() {
 void DungeonTrap::UpdateState(Done done) {
   const int turn = room_.mode.turn;
   if (!isActived_) {
-    lastActionTurn_ = turn;
+    lastActionTurn_ = turn;  // so that the trap's delay begins when it is activated
     done();
   } else if (path_.empty()) {  // spikes, or a saw that doesn't move
-    // `done` has to be called before the spikes move. In a room without enemies, it begins the next turn at
-    // once, but the spikes still act in the old one.
-    done();
+    done();  // before the spikes move, the traps after them act, and even the next turn may begin
     UpdateSpikes(turn);
   } else if (isMelee) {
     Move(turn, std::move(done));
@@ -111,8 +109,8 @@ void DungeonTrap::Update(double seconds) {
   setUpdatable(false);
   sparks_.end();
   DeactivateIfActiveOnce();
-  Hit(position(), lastActionTurn_);  // also lets the next trap act
-  setPosition(goal);
+  Hit(lastActionTurn_);  // counts for the turn in which the saw began to move; also lets the next trap act
+  setPosition(goal);     // less than two pixels away
 }
 
 // Hits the hero if the saw passes him in this step, however far it moves in one frame.
@@ -125,7 +123,7 @@ void DungeonTrap::HitInPassing(runtime::Point step) {
 }
 
 void DungeonTrap::Shoot(int turn, const Done& done) {
-  DeactivateIfActiveOnce();
+  DeactivateIfActiveOnce();  // even if the launcher has to wait, and therefore never shoots
   const bool isWaiting = turn <= lastActionTurn_ + properties.delay_opened;
   if (isWaiting) return done();
   lastActionTurn_ = turn;
@@ -136,12 +134,12 @@ void DungeonTrap::Shoot(int turn, const Done& done) {
 
 // Hits
 
-void DungeonTrap::Hit(runtime::Point at, int turn) {
-  HitIfInReach(at, turn);
+void DungeonTrap::Hit(int turn) {
+  HitIfInReach(position(), turn);
   // The next trap waits for a moving saw until this is called: when the saw arrives, or after a hero's step.
   if (room_.phases.isDungeonPhase()) {
     const Done letNextTrapAct = std::exchange(letNextTrapAct_, {});
-    letNextTrapAct();
+    letNextTrapAct();  // does nothing if no trap is waiting
   }
 }
 
@@ -168,15 +166,14 @@ void DungeonTrap::Added() {
   Entity::Added();
   visible = properties.startVisible;
   if (kind == spikes) {
-    constexpr double offset = 54;
-    for (const auto [x, y] : {Point{1, 1}, Point{-1, -1}, Point{1, -1}, Point{-1, 1}}) {
-      make<runtime::Image>(game.texture("trap_hole")).center().setPosition({x * offset, y * offset});
-    }
+    // The rear ones come first, because the front spikes cover them.
+    const std::array places{Point{-54, -54}, Point{54, -54}, Point{-54, 54}, Point{54, 54}};
+    for (const Point at : places) make<runtime::Image>(game.texture("trap_hole")).center().setPosition(at);
     trapContainer_ = &make<runtime::Container>();
-    for (const auto [x, y] : {Point{-1, -1}, Point{1, -1}, Point{-1, 1}, Point{1, 1}}) {
+    for (const Point at : places) {
       auto& spike = trapContainer_->make<runtime::Image>(game.texture(spikes)).center();
       spike.pivotY = 0.7 * spike.height();
-      spike.setPosition({x * offset, y * offset});
+      spike.setPosition(at);
     }
   } else {
     trapContainer_ = &make<runtime::Container>();

@@ -22,7 +22,7 @@ class DungeonTrap : public Entity {
   bool isOut() const { return isOut_; }  // true while the trap can hurt the hero
   void ActivateOnce();          // activates the trap for one cycle, after a step on the wrong element
   void UpdateState(Done done);  // acts in the dungeon phase and calls `done`
-  void Hit(runtime::Point at, int turn);  // hurts the hero if he is within reach, at most once a turn
+  void Hit(int turn);           // hurts the hero if he is within reach, at most once a turn
 
   void Added() override;
   void Update(double seconds) override;
