@@ -14,13 +14,15 @@ struct TextField::Layout {
   struct Cluster : Font::Cluster {
     double x = 0;  // of its left end, relative to its line
     bool isRightToLeft() const { return level % 2 == 1; }
+    double startX() const { return isRightToLeft() ? x + advance : x; }
+    double endX() const { return isRightToLeft() ? x : x + advance; }
   };
   struct Line {
     std::size_t firstCluster, firstCharacter;
     double width;
   };
   double scale = 1;
-  std::vector<Cluster> clusters;
+  std::vector<Cluster> clusters;  // in the order of the text
   std::vector<Font::Glyph> glyphs;
   std::vector<Line> lines;
   Point size;
@@ -107,8 +109,10 @@ Point TextField::boxSize() const {
 // punctuation.
 static bool mayBreakBetween(char32_t before, char32_t after) {
   const auto isEastAsian = [](char32_t code) {
-    return (code >= 0x2E80 && code < 0xA000 && (code < 0x3000 || code > 0x303F)) ||
-           (code >= 0xF900 && code < 0xFB00) || code >= 0x20000;
+    const bool isPunctuation = code >= 0x3000 && code <= 0x303F;
+    const bool isKanaOrChinese = code >= 0x2E80 && code < 0xA000 && !isPunctuation;
+    const bool isChineseVariant = code >= 0xF900 && code < 0xFB00, isRareChinese = code >= 0x20000;
+    return isKanaOrChinese || isChineseVariant || isRareChinese;
   };
   const auto isLetter = [](char32_t code) { return toUpper(code) != toLower(code); };
   return isEastAsian(after) || (isEastAsian(before) && isLetter(after));
@@ -132,13 +136,13 @@ static char32_t breakingCode(std::u32string_view text, std::size_t index) {
 void TextField::Layout::addParagraph(const Font::Line& shapes, std::u32string_view text, std::size_t start,
                                      double longestLine) {
   std::size_t lineStart = clusters.size();
+  double x = 0;  // of the next cluster, from the start of its line
   // The last place where the line can be broken: between the last complete word and the current one.
   struct Break {
     std::size_t wordEnd, nextWord;  // clusters; blanks are between them
     double width, nextWordX;        // `width` is that of the line up to `wordEnd`
   };
   Break lastBreak{lineStart, lineStart, 0, 0};  // `nextWordX` is 0 while the line has no such place
-  double x = 0;
 
   const auto endLine = [&](std::size_t end, std::size_t nextLineStart, double width) {
     arrange(lineStart, end);
@@ -151,6 +155,22 @@ void TextField::Layout::addParagraph(const Font::Line& shapes, std::u32string_vi
     size.x = std::max(size.x, width);
     lineStart = nextLineStart;
   };
+  // Begins a new line, because the next cluster doesn't fit into this one.
+  const auto breakLine = [&](std::size_t nextCluster, double advance) {
+    const bool canBreakBetweenWords = lastBreak.nextWordX > 0;
+    if (canBreakBetweenWords) {  // the current word moves to the new line
+      endLine(lastBreak.wordEnd, lastBreak.nextWord, lastBreak.width);
+      x -= lastBreak.nextWordX;
+    }
+    const bool isWordTooLong = x + advance > longestLine && x > 0;
+    if (isWordTooLong) {  // only the next cluster moves to the new line
+      endLine(nextCluster, nextCluster, x);
+      x = 0;
+      wordBroken = true;
+    }
+    lastBreak.nextWordX = 0;  // the new line has no complete word yet
+  };
+
   char32_t previousCode = ' ';
   for (Font::Cluster cluster : shapes.clusters) {
     cluster.character += start;
@@ -160,20 +180,8 @@ void TextField::Layout::addParagraph(const Font::Line& shapes, std::u32string_vi
     const bool endsWord = previousCode != ' ' && (code == ' ' || mayBreakBetween(previousCode, code));
     if (endsWord) lastBreak = {.wordEnd = index, .nextWord = index, .width = x, .nextWordX = x};
     const bool isLineFull = code != ' ' && x + cluster.advance > longestLine;
-    if (isLineFull) {
-      const bool canBreakBetweenWords = lastBreak.nextWordX > 0;
-      if (canBreakBetweenWords) {  // moves the current word to the next line
-        endLine(lastBreak.wordEnd, lastBreak.nextWord, lastBreak.width);
-        x -= lastBreak.nextWordX;
-      }
-      const bool isWordTooLong = x + cluster.advance > longestLine && x > 0;
-      if (isWordTooLong) {
-        endLine(index, index, x);
-        x = 0;
-        wordBroken = true;
-      }
-      lastBreak.nextWordX = 0;  // the new line has no complete word yet
-    }
+    if (isLineFull) breakLine(index, cluster.advance);
+
     clusters.push_back({cluster});
     x += cluster.advance;
     if (code == ' ') {  // the next word begins after it
@@ -304,14 +312,13 @@ Rectangle TextField::caretBefore(std::size_t character) const {
   const Layout& layout = this->layout();
   std::size_t line = layout.lines.size() - 1;
   while (line > 0 && layout.lines[line].firstCharacter > character) --line;
+  // Clusters are in the order of the text, even if it runs from right to left. If the caret isn't before a
+  // cluster, for example at the end of the line, it is behind the last one.
   double x = 0;
   for (std::size_t i = layout.lines[line].firstCluster; i < layout.endOf(line); ++i) {
     const Layout::Cluster& cluster = layout.clusters[i];
     if (cluster.character > character) break;
-    const double left = cluster.x, right = cluster.x + cluster.advance;
-    const double start = cluster.isRightToLeft() ? right : left, end = cluster.isRightToLeft() ? left : right;
-    // At the end of the line, the caret is behind its last cluster.
-    x = cluster.character == character ? start : end;
+    x = cluster.character == character ? cluster.startX() : cluster.endX();
   }
   const double height = font_->lineHeight() * layout.scale;
   return {lineLeft(line) + x * layout.scale, textTop() + static_cast<double>(line) * height, 0, height};
@@ -319,15 +326,13 @@ Rectangle TextField::caretBefore(std::size_t character) const {
 
 Rectangle TextField::characterBox(std::size_t character) const {
   const Layout& layout = this->layout();
-  // The first cluster behind the character. The one before it is the character's own, unless it has none:
-  // line breaks aren't shown, and accents belong to the cluster of their letter.
-  const auto next = std::ranges::upper_bound(layout.clusters, character, {}, &Layout::Cluster::character);
-  if (next == layout.clusters.begin()) return {};
-  const Layout::Cluster& cluster = *(next - 1);
-  if (cluster.character != character) return {};
+  const auto cluster = std::ranges::lower_bound(layout.clusters, character, {}, &Layout::Cluster::character);
+  // Line breaks have no cluster, and accents belong to the cluster of their letter.
+  const bool hasOwnCluster = cluster != layout.clusters.end() && cluster->character == character;
+  if (!hasOwnCluster) return {};
   const Rectangle caret = caretBefore(character);
-  const double width = cluster.advance * layout.scale;
-  return {cluster.isRightToLeft() ? caret.x - width : caret.x, caret.y, width, caret.height};
+  const double width = cluster->advance * layout.scale;
+  return {cluster->isRightToLeft() ? caret.x - width : caret.x, caret.y, width, caret.height};
 }
 
 std::size_t TextField::caretNear(Point point) const {
@@ -335,10 +340,11 @@ std::size_t TextField::caretNear(Point point) const {
   const double row = (point.y - textTop()) / (font_->lineHeight() * layout.scale);
   const std::size_t lastLine = layout.lines.size() - 1;
   const auto line = static_cast<std::size_t>(std::clamp(row, 0., static_cast<double>(lastLine)));
-  const std::size_t lineEnd =
+  // The caret before the next line's first character is shown there, so this line ends one character earlier.
+  const std::size_t lastPlace =
       line < lastLine ? layout.lines[line + 1].firstCharacter - 1 : layout.numCharacters;
   const auto distance = [&](std::size_t character) { return std::abs(caretBefore(character).x - point.x); };
-  std::size_t nearest = lineEnd;
+  std::size_t nearest = lastPlace;
   for (std::size_t i = layout.lines[line].firstCluster; i < layout.endOf(line); ++i) {
     const std::size_t character = layout.clusters[i].character;
     if (distance(character) < distance(nearest)) nearest = character;

@@ -34,8 +34,8 @@ struct Typeface::Shape {
 
   const Face& face;
   const unsigned index;
-  mutable std::array<Image, drawnSizes.size()> images{};
-  mutable std::array<bool, drawnSizes.size()> isDrawn{};
+  mutable std::array<Image, drawnSizes.size()> cachedImages{};  // by index in `drawnSizes`
+  mutable std::array<bool, drawnSizes.size()> isCached{};
 };
 
 // A font file, opened in FreeType and in HarfBuzz.
@@ -155,9 +155,11 @@ const Typeface::Face* Typeface::Faces::findInSystem(char32_t code) {
     FcPattern* font = systemFonts->fonts[i];
     FcCharSet* characters = nullptr;
     FcBool hasOutlines = FcFalse;
-    const bool hasCharacter = FcPatternGetCharSet(font, FC_CHARSET, 0, &characters) == FcResultMatch &&
-                              FcCharSetHasChar(characters, code);
-    if (!hasCharacter || FcPatternGetBool(font, FC_OUTLINE, 0, &hasOutlines) || !hasOutlines) continue;
+    const bool canDrawCharacter = FcPatternGetCharSet(font, FC_CHARSET, 0, &characters) == FcResultMatch &&
+                                  FcCharSetHasChar(characters, code) &&
+                                  FcPatternGetBool(font, FC_OUTLINE, 0, &hasOutlines) == FcResultMatch &&
+                                  hasOutlines;
+    if (!canDrawCharacter) continue;
     if (const Face* face = open(font)) return face;
   }
   return nullptr;
@@ -166,9 +168,9 @@ const Typeface::Face* Typeface::Faces::findInSystem(char32_t code) {
 const Typeface::Face* Typeface::Faces::open(FcPattern* font) {
   FcChar8* file = nullptr;
   int index = 0;
-  if (FcPatternGetString(font, FC_FILE, 0, &file) || FcPatternGetInteger(font, FC_INDEX, 0, &index)) {
-    return nullptr;
-  }
+  const bool hasFile = FcPatternGetString(font, FC_FILE, 0, &file) == FcResultMatch &&
+                       FcPatternGetInteger(font, FC_INDEX, 0, &index) == FcResultMatch;
+  if (!hasFile) return nullptr;
   const std::string path = reinterpret_cast<const char*>(file);
   for (const auto& face : faces) {
     if (face->file == path && face->index == index) return face.get();
@@ -215,15 +217,17 @@ void Typeface::Faces::layOut(std::u32string_view text, std::size_t start, std::s
       line.clusters.push_back({infos[i].cluster, /*advance=*/0, level, line.glyphs.size(), /*numGlyphs=*/0});
     }
     Cluster& cluster = line.clusters.back();
-    const unsigned index = infos[i].codepoint;
+    const unsigned index = infos[i].codepoint;  // despite its name, the number of a glyph in the font
     const auto [entry, isNew] = face.shapes.try_emplace(index, face, index);  // keeps an existing shape
     const Shape& shape = entry->second;
-    line.glyphs.push_back({&shape, cluster.advance + inUnits(positions[i].x_offset),
-                           heightAboveBaseline - inUnits(positions[i].y_offset)});
+    // Relative to the cluster's left end and the line's top. HarfBuzz measures y from the baseline upwards.
+    const double x = cluster.advance + inUnits(positions[i].x_offset);
+    const double y = heightAboveBaseline - inUnits(positions[i].y_offset);
+    line.glyphs.push_back({&shape, x, y});
     cluster.advance += inUnits(positions[i].x_advance);
     ++cluster.numGlyphs;
   }
-  // HarfBuzz returns them from left to right.
+  // HarfBuzz returns them from left to right, but a line needs them in the order of the text.
   if (isRightToLeft) std::reverse(line.clusters.begin() + numClustersBefore, line.clusters.end());
 }
 
@@ -238,14 +242,15 @@ Typeface::~Typeface() = default;
 // out from left to right, even if it begins with a Hebrew or Arabic name.
 static std::vector<FriBidiLevel> levelsOf(std::u32string_view text) {
   std::vector<FriBidiLevel> levels(text.size());
-  constexpr char32_t firstBackwards = 0x590;
-  if (std::ranges::all_of(text, [](char32_t code) { return code < firstBackwards; })) return levels;
+  constexpr char32_t firstRightToLeft = 0x590;  // the first Hebrew character
+  if (std::ranges::all_of(text, [](char32_t code) { return code < firstRightToLeft; })) return levels;
   const auto* characters = reinterpret_cast<const FriBidiChar*>(text.data());
   const auto size = static_cast<FriBidiStrIndex>(text.size());
   std::vector<FriBidiCharType> types(text.size());
   std::vector<FriBidiBracketType> brackets(text.size());
   fribidi_get_bidi_types(characters, size, types.data());
   fribidi_get_bracket_types(characters, size, types.data(), brackets.data());
+  // PAR_ON lets the library choose the direction.
   FriBidiParType direction = holds(types, FRIBIDI_TYPE_LTR) ? FRIBIDI_PAR_LTR : FRIBIDI_PAR_ON;
   if (!fribidi_get_par_embedding_levels_ex(types.data(), brackets.data(), size, &direction, levels.data())) {
     throw std::bad_alloc();
@@ -288,20 +293,21 @@ const Typeface::Face* Typeface::Faces::replaceMissing(char32_t& code, bool isLat
 static hb_script_t scriptOf(char32_t code) { return hb_unicode_script(hb_unicode_funcs_get_default(), code); }
 
 // Returns the font of each character. `shown` is a copy of the text, in which this replaces characters that
-// no font has.
+// no font has. An emoji may have several parts, such as a man, a woman and a girl for a family. If no font
+// has the first part, a smiley replaces it, and the other parts are hidden.
 std::vector<const Typeface::Face*> Typeface::Faces::chooseFaces(std::u32string_view text,
                                                                 std::u32string& shown) {
   std::vector<const Face*> result;
-  bool isEmojiReplaced = false;  // whether the latest emoji was replaced by a smiley
+  bool isEmojiReplaced = false;  // whether the latest emoji is shown as a smiley
   for (std::size_t i = 0; i < text.size(); ++i) {
     // Accents and similar marks stay with their letter.
     const bool isMark = i > 0 && scriptOf(text[i]) == HB_SCRIPT_INHERITED;
     const Face* face = isMark ? result.back() : find(shown[i]);
-    const bool isLaterPart = isEmoji(text[i]) && continuesEmoji(text, i);  // of an emoji
-    const bool mustReplace = !face || (isLaterPart && isEmojiReplaced);
-    if (mustReplace) {
+    const bool isLaterPart = isEmoji(text[i]) && continuesEmoji(text, i);  // such as the woman
+    const bool mustHide = isLaterPart && isEmojiReplaced;
+    if (!face || mustHide) {
       face = replaceMissing(shown[i], isLaterPart);
-      const bool isQuestionMark = shown[i] == U'?';  // instead of a smiley
+      const bool isQuestionMark = shown[i] == U'?';  // otherwise it is a smiley or hidden
       isEmojiReplaced = !isQuestionMark;
     } else if (!isMark) {  // marks belong to the emoji before them
       isEmojiReplaced = false;
@@ -343,6 +349,7 @@ Rectangle Typeface::bounds(const Glyph& glyph) const {
   const auto& shape = *static_cast<const Shape*>(glyph.shape);
   hb_glyph_extents_t box{};
   hb_font_get_glyph_extents(shape.face.font, shape.index, &box);
+  // HarfBuzz's y axis points up: `y_bearing` is the height of the upper edge, and `height` is negative.
   return {box.x_bearing / double{precision}, -box.y_bearing / double{precision},
           box.width / double{precision}, -box.height / double{precision}};
 }
@@ -350,13 +357,13 @@ Rectangle Typeface::bounds(const Glyph& glyph) const {
 const Font::Image& Typeface::image(const Glyph& glyph, double pixelsPerUnit) const {
   const auto& shape = *static_cast<const Shape*>(glyph.shape);
   const double pixelsPerEm = pixelsPerUnit * unitsPerEm;
-  std::size_t i = 0;  // the smallest sufficient size, or the largest one
+  std::size_t i = 0;  // the smallest size that looks sharp when it is shown, otherwise the largest one
   while (i + 1 < drawnSizes.size() && pixelsPerEm > largestShownScale * drawnSizes[i]) ++i;
-  if (!shape.isDrawn[i]) {
-    shape.isDrawn[i] = true;
-    shape.images[i] = shape.face.draw(shape.index, drawnSizes[i]);
+  if (!shape.isCached[i]) {
+    shape.isCached[i] = true;
+    shape.cachedImages[i] = shape.face.draw(shape.index, drawnSizes[i]);
   }
-  return shape.images[i];
+  return shape.cachedImages[i];
 }
 
 }  // namespace runtime
