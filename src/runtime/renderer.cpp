@@ -51,8 +51,6 @@ void main() { pixel = color * texture(page, onPage); }
 const std::string effectHead =
     "uniform vec4 recolorings[3 * " + std::to_string(Frame::recoloringsPerBlock) + R"(];
 uniform sampler2D layer;
-uniform vec4 map;
-uniform vec4 amount;
 flat in int recoloring;
 
 vec4 recolored(vec4 from) {
@@ -68,21 +66,25 @@ void main() { pixel = recolored(color * texture(page, onPage)); }
 )";
 
 const char* const displacementShader = R"(
+uniform vec4 map;     // left, top, right, bottom
+uniform vec4 shifts;  // for full red (x, y), then for full green (z, w)
 void main() {
   vec2 share = texture(page, clamp(onPage, map.xy, map.zw)).rg - 128.0 / 255.0;
-  pixel = recolored(color * texture(layer, onLayer + amount.xy * share.r + amount.zw * share.g));
+  pixel = recolored(color * texture(layer, onLayer + shifts.xy * share.r + shifts.zw * share.g));
 }
 )";
 
 // Blurs the alpha of the layer along a line.
 const char* const blurShader = R"(
+uniform vec2 blurOffset, blurLength;
+uniform float blurStrength;
 void main() {
   const int steps = 16;
   float sum = 0.0;
   for (int i = 0; i < steps; ++i) {
-    sum += texture(layer, onLayer - map.xy + amount.xy * ((float(i) + 0.5) / float(steps) - 0.5)).a;
+    sum += texture(layer, onLayer - blurOffset + blurLength * ((float(i) + 0.5) / float(steps) - 0.5)).a;
   }
-  pixel = recolored(color * min(1.0, amount.z * sum / float(steps)));
+  pixel = recolored(color * min(1.0, blurStrength * sum / float(steps)));
 }
 )";
 
@@ -100,6 +102,11 @@ void setUpSampler(unsigned sampler, int filter) {
   glSamplerParameteri(sampler, GL_TEXTURE_MIN_FILTER, filter);
   glSamplerParameteri(sampler, GL_TEXTURE_WRAP_S, GL_CLAMP_TO_EDGE);
   glSamplerParameteri(sampler, GL_TEXTURE_WRAP_T, GL_CLAMP_TO_EDGE);
+}
+
+// Limits drawing and clearing to the box. A layer's first row is the top one, so `top` needn't be flipped.
+void limitDrawingTo(const Frame::Box& box) {
+  glScissor(box.left, box.top, box.right - box.left, box.bottom - box.top);
 }
 
 // Reverses the premultiplication of a pixel that OpenGL has drawn, and swaps its red and blue.
@@ -146,7 +153,14 @@ const Renderer::Program& Renderer::program(int which) {
   static_assert(std::size(shaders) == numPrograms);
   const unsigned name = linkProgram(shaders[which]);
   const auto uniform = [name](const char* uniform) { return glGetUniformLocation(name, uniform); };
-  program = {name, uniform("view"), uniform("map"), uniform("amount"), uniform("recolorings")};
+  program = {name,
+             uniform("view"),
+             uniform("recolorings"),
+             uniform("map"),
+             uniform("shifts"),
+             uniform("blurOffset"),
+             uniform("blurLength"),
+             uniform("blurStrength")};
   return *program;
 }
 
@@ -180,8 +194,8 @@ bool Renderer::draw(const Stage& stage, double now, std::size_t pictureMemory) {
     if (canReuseLastFrame) {
       paintChanges(now);
     } else {
-      stills_.forget();
-      paint(canvas_.frame(), layer(0));
+      stillPictures_.clear();  // they refer to the last frame, which can't be compared with this one
+      paint(canvas_.frame(), findOrMakeLayer(outputLayer));
     }
     if (target_ == Target::window) copyToWindow();
     isWindowLost_ = false;
@@ -193,17 +207,19 @@ bool Renderer::draw(const Stage& stage, double now, std::size_t pictureMemory) {
 PicturePtr Renderer::draw(const DisplayObject& object, int width, int height, const Matrix& place) {
   pages_.freeUnused();
   const Stage* stage = object.stage();
-  const Canvas::Background background = stage ? backgroundOf(*stage) : Canvas::Background{};
   const bool isStage = &object == stage;
+  const Canvas::Background background = isStage ? backgroundOf(*stage) : Canvas::Background{};
   pictureCanvas_.collect(object, place, width, height, isStage ? &background : nullptr);
 
   // Draws into new layers of the picture's size, and then restores those of the stage.
   const int stageWidth = std::exchange(width_, width), stageHeight = std::exchange(height_, height);
   std::vector<Layer> stageLayers = std::exchange(layers_, {});
   resetDrawingState();
-  glBindFramebuffer(GL_FRAMEBUFFER, layer(0).frameBuffer);
-  clear({0, 0, width, height});
-  paint(pictureCanvas_.frame(), layer(0));
+  const Layer pictureLayer = findOrMakeLayer(outputLayer);
+  glBindFramebuffer(GL_FRAMEBUFFER, pictureLayer.frameBuffer);
+  limitDrawingTo({0, 0, width, height});
+  glClear(GL_COLOR_BUFFER_BIT);
+  paint(pictureCanvas_.frame(), pictureLayer);
   auto picture = readPicture();
   freeLayers();
   layers_ = std::move(stageLayers);
@@ -254,43 +270,40 @@ void Renderer::enlargeIndexBuffer(std::size_t numQuads) {
   glBufferData(GL_ELEMENT_ARRAY_BUFFER, numQuads * sizeof(QuadIndices), indices.data(), GL_STATIC_DRAW);
 }
 
-// Only draws what has changed since the previous frame, which the first layer still shows.
+// Only draws what has changed since the previous frame, which the output layer still shows.
 void Renderer::paintChanges(double now) {
   const Frame& frame = canvas_.frame();
-  if (now < compareAgainAt_) {
-    paint(frame, layer(0));
-    return;
-  }
+  const bool isComparisonPaused = now < compareAgainAt_;
+  if (isComparisonPaused) return paint(frame, findOrMakeLayer(outputLayer));
+
   changes_.find(canvas_.previousFrame(), frame);
-  stills_.update(changes_);
-  for (StillPictures::Still& still : stills_.stills()) {
+  // Objects that haven't changed for some frames are drawn into pictures once. Where something moves over
+  // them, it is faster to draw the picture again than all the objects.
+  stillPictures_.update(changes_);
+  for (StillPictures::Still& still : stillPictures_.stills()) {
     if (!still.picture) paint(still);
   }
-  const Frame& wholeFrame = stills_.withPictures(frame, pages_);
+  const Frame& wholeFrame = stillPictures_.withPictures(frame, pages_);
+
   const Frame& changedParts = patches_.changedParts(changes_, wholeFrame);
-  paint(changedParts, layer(0));
+  paint(changedParts, findOrMakeLayer(outputLayer));
 
   const bool isDrawnWhole = &changedParts == &wholeFrame;
   const bool wasComparisonUseless = isDrawnWhole && changes_.isMostlyNew();
   if (wasComparisonUseless) {
-    constexpr double pause = 333;  // milliseconds
-    compareAgainAt_ = now + pause;
-    stills_.forget();  // they are only valid if each frame is compared
+    compareAgainAt_ = now + 333;  // milliseconds
+    stillPictures_.clear();       // they are only valid if each frame is compared
   }
 }
 
 void Renderer::paint(StillPictures::Still& still) {
   const auto& [left, top, right, bottom] = still.box;
-  const Layer spareLayer = layer(1);
+  const Layer spareLayer = findOrMakeLayer(1);
   glBindFramebuffer(GL_FRAMEBUFFER, spareLayer.frameBuffer);
-  clear(still.box);
-  paint(stills_.quadsOf(still, canvas_.frame()), spareLayer);
-  still.picture = pages_.copyFromFramebuffer(left, top, right - left, bottom - top);
-}
-
-void Renderer::clear(const Frame::Box& box) {
-  glScissor(box.left, box.top, box.right - box.left, box.bottom - box.top);
+  limitDrawingTo(still.box);
   glClear(GL_COLOR_BUFFER_BIT);
+  paint(stillPictures_.quadsOf(still, canvas_.frame()), spareLayer);
+  still.picture = pages_.copyFromFramebuffer(left, top, right - left, bottom - top);
 }
 
 // Draws the frame into `target`, and its filters into their layers.
@@ -299,15 +312,14 @@ void Renderer::paint(const Frame& frame, Layer target) {
   int boundLayer = -1;
   for (const Frame::Batch& batch : frame.batches) {
     if (batch.layer != boundLayer) {
-      const Layer destination = batch.layer == 0 ? target : layer(batch.layer);
+      const Layer destination = batch.layer == 0 ? target : findOrMakeLayer(batch.layer);
       glBindFramebuffer(GL_FRAMEBUFFER, destination.frameBuffer);
       boundLayer = batch.layer;
     }
-    const Frame::Box& clip = frame.clips[batch.clip];
+    limitDrawingTo(frame.clips[batch.clip]);
     if (batch.clearsLayer()) {
-      clear(clip);
+      glClear(GL_COLOR_BUFFER_BIT);
     } else {
-      glScissor(clip.left, clip.top, clip.right - clip.left, clip.bottom - clip.top);
       paint(batch, frame.recoloringsOf(batch));
     }
   }
@@ -362,22 +374,22 @@ void Renderer::paint(const Frame::Batch& batch, std::span<const Frame::Recolorin
 // shares of the layer's size.
 void Renderer::setEffect(const Frame::Effect& effect, const Program& program) {
   glActiveTexture(GL_TEXTURE1);
-  glBindTexture(GL_TEXTURE_2D, layer(effect.inputLayer).texture);
+  glBindTexture(GL_TEXTURE_2D, findOrMakeLayer(effect.inputLayer).texture);
   glBindSampler(1, samplers_[Frame::Page::smooth]);
   const auto width = static_cast<float>(width_), height = static_cast<float>(height_);
   if (effect.kind == Frame::Effect::blur) {
-    const auto& [lengthX, lengthY] = effect.blurLength;
-    glUniform4f(program.map, effect.blurOffset.x / width, effect.blurOffset.y / height, 0, 0);
-    glUniform4f(program.amount, lengthX / width, lengthY / height, effect.blurStrength, 0);
+    glUniform2f(program.blurOffset, effect.blurOffset.x / width, effect.blurOffset.y / height);
+    glUniform2f(program.blurLength, effect.blurLength.x / width, effect.blurLength.y / height);
+    glUniform1f(program.blurStrength, effect.blurStrength);
   } else {
     const auto &red = effect.shiftForRed, &green = effect.shiftForGreen;
     glUniform4fv(program.map, 1, effect.map.data());
-    glUniform4f(program.amount, red.x / width, red.y / height, green.x / width, green.y / height);
+    glUniform4f(program.shifts, red.x / width, red.y / height, green.x / width, green.y / height);
   }
 }
 
-// Copies the first layer to the window. The scissor test is switched off, because drivers then just copy the
-// memory.
+// Copies the output layer, which `paint` has left bound, to the window. The scissor test is switched off,
+// because drivers then just copy the memory.
 void Renderer::copyToWindow() {
   constexpr int window = 0;
   glBindFramebuffer(GL_DRAW_FRAMEBUFFER, window);
@@ -386,11 +398,11 @@ void Renderer::copyToWindow() {
   glBlitFramebuffer(0, 0, width_, height_, 0, height_, width_, 0, GL_COLOR_BUFFER_BIT, GL_NEAREST);
 }
 
-// Returns what the first layer shows.
+// Returns what the output layer shows.
 PicturePtr Renderer::readPicture() const {
   auto picture = std::make_shared<Picture>(width_, height_);
   Picture::Pixel* pixels = picture->pixels();
-  glBindFramebuffer(GL_FRAMEBUFFER, layers_[0].frameBuffer);
+  glBindFramebuffer(GL_FRAMEBUFFER, layers_[outputLayer].frameBuffer);
   glReadPixels(0, 0, width_, height_, GL_RGBA, GL_UNSIGNED_BYTE, pixels);
   std::transform(pixels, pixels + width_ * height_, pixels, toPicturePixel);
   return picture;
@@ -401,7 +413,7 @@ void Renderer::freeLayers() {
   layers_.clear();
 }
 
-Layer Renderer::layer(int index) {
+Layer Renderer::findOrMakeLayer(int index) {
   while (layers_.size() <= static_cast<std::size_t>(index)) layers_.push_back(Layer::make(width_, height_));
   return layers_[index];
 }

@@ -36,7 +36,7 @@ class Renderer {
   struct Program {
     unsigned name;
     // Locations of the program's uniforms; -1 if it doesn't have the uniform.
-    int view, map, amount, recolorings;
+    int view, recolorings, map, shifts, blurOffset, blurLength, blurStrength;
   };
 
   Canvas::Background backgroundOf(const Stage& stage) const;
@@ -46,12 +46,11 @@ class Renderer {
   void paint(const Frame& frame, Layer target);
   void paintChanges(double now);
   void paint(StillPictures::Still& still);
-  void clear(const Frame::Box& box);
   void paint(const Frame::Batch& batch, std::span<const Frame::Recoloring> recolorings);
   void setEffect(const Frame::Effect& effect, const Program& program);
   void copyToWindow();
   PicturePtr readPicture() const;
-  Layer layer(int index);  // creates it if necessary
+  Layer findOrMakeLayer(int index);
   void freeLayers();
 
   const Target target_;
@@ -59,9 +58,9 @@ class Renderer {
   Canvas canvas_{pages_};
   Canvas pictureCanvas_{pages_};  // for pictures; `canvas_` keeps the stage's last frame for comparison
   FrameChanges changes_;
-  StillPictures stills_;
+  StillPictures stillPictures_;
   Patches patches_;
-  bool isLastFrameKept_ = false;  // whether the first layer still shows the stage's last frame, for reuse
+  bool isLastFrameKept_ = false;  // whether `outputLayer` still shows the stage's last frame, for reuse
   bool isWindowLost_ = false;     // whether the window has lost its content
   // Until this time, frames are drawn whole without comparing them to the last one, because most of their
   // quads were changing.
@@ -74,7 +73,8 @@ class Renderer {
   const Program& program(int which);
   const Program& programFor(const Frame::Batch& batch);
   std::array<std::optional<Program>, numPrograms> programs_;
-  // As large as the target. The first layer is what is shown; filters and still pictures use the others.
+  // As large as the target. Filters and still pictures use the others than `outputLayer`.
+  static constexpr int outputLayer = 0;
   std::vector<Layer> layers_;
   unsigned vertexArray_ = 0, corners_ = 0, indices_ = 0, samplers_[2] = {};
   std::size_t numIndexedQuads_ = 0;  // number of quads that the index buffer is large enough for

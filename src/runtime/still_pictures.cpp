@@ -38,7 +38,7 @@ void StillPictures::updateAges(const FrameChanges& changes) {
   }
 }
 
-void StillPictures::forget() {
+void StillPictures::clear() {
   stills_.clear();
   ages_.clear();
 }
@@ -71,11 +71,13 @@ bool StillPictures::isStill(const Frame& frame, int quad) const {
   return coversBackground && batch.layer == 0 && batch.effect.kind == Frame::Effect::none;
 }
 
+// Whether the quad's colours are added to those behind it.
 static bool isAdditive(const Frame& frame, int quad) {
   const Frame::Corner& corner = frame.quads[quad].front();
-  const bool isRecoloredAdditive = corner.recoloring < 0;  // additive ones have negative numbers
-  // Others are drawn with alpha 0, while premultiplied colours normally aren't larger than alpha.
-  return isRecoloredAdditive || std::max({corner.red, corner.green, corner.blue}) > corner.alpha;
+  const bool isRecoloredAdditive = corner.recoloring < 0;  // negative numbers mark additive quads
+  if (isRecoloredAdditive) return true;
+  // Additive quads without recolouring have alpha 0. Premultiplied colours normally aren't larger than alpha.
+  return std::max({corner.red, corner.green, corner.blue}) > corner.alpha;
 }
 
 // Looks for groups of still quads from `first` up to `end`, and adds those that are worth a picture.
@@ -97,15 +99,13 @@ void StillPictures::addStills(const Frame& frame, int first, int end) {
 // Adds the following quads to a picture of one quad, as long as they are still and near. Returns the sum of
 // the areas of all its quads.
 double StillPictures::extend(Still& still, const Frame& frame, int end) const {
-  const bool containsBackground = frame.batchOf(still.firstQuad).blend == Frame::Batch::opaque;
+  const bool hidesBackground = frame.batchOf(still.firstQuad).blend == Frame::Batch::opaque;
+  const auto coversAdditive = [&](int i) { return isAdditive(frame, i - 1) && !isAdditive(frame, i); };
   double areaOfQuads = areaOf(still.box);
   for (; still.endQuad < end && isStill(frame, still.endQuad); ++still.endQuad) {
-    // Ends the picture before a quad that covers additive ones. On the stage, the sum of an additive quad and
-    // its background is clamped to white before the next quad covers it. A picture without that background
-    // can't reproduce this.
-    const bool lacksBackground =
-        !containsBackground && isAdditive(frame, still.endQuad - 1) && !isAdditive(frame, still.endQuad);
-    if (lacksBackground) break;
+    // On the stage, the sum of an additive quad and its background is clamped to white before the next quad
+    // covers it. A picture that doesn't hide the background can't reproduce this, so it ends here.
+    if (!hidesBackground && coversAdditive(still.endQuad)) break;
     const Frame::Box quadBox = frame.boundsOf(still.endQuad), commonBox = unionOf(still.box, quadBox);
     const bool isMostlyEmpty = areaOf(commonBox) > areaOfQuads + areaOf(quadBox);  // the quad is far away
     if (isMostlyEmpty) break;

@@ -18,8 +18,8 @@ class StillPictures {
     TexturePtr picture;  // null until the renderer has drawn it
   };
 
-  void update(const FrameChanges& changes);  // to be called for each new frame
-  void forget();
+  void update(const FrameChanges& changes);  // to be called for each new frame, otherwise `clear`
+  void clear();
   std::vector<Still>& stills() { return stills_; }  // from back to front
   const Frame& quadsOf(const Still& still, const Frame& frame);
   // Returns the frame with the pictures in place of their quads.
