@@ -74,32 +74,32 @@ void Stage::deliverPointer(const Input& input) {
   updateTouches(input);
   if (isInputBlocked()) {
     setHovered(nullptr);
-    pressedTouch_.reset();
+    pressedPointer_.reset();
     tapCandidates_.clear();
     return;
   }
-  constexpr int mouse = 0;
-  const bool isPointer = input.id == pressedTouch_.value_or(mouse);  // the mouse, unless a finger is pressed
+  constexpr int mouse = 0;  // is the pointer unless a finger is pressed
+  const bool isPointer = input.id == pressedPointer_.value_or(mouse);
   // `movePointer` sends `over` and `out`, and returns the object that is under the pointer now.
   switch (input.kind) {
     case Input::press:
-      if (pressedTouch_) endPreviousPress();
-      pressedTouch_ = input.id;
+      if (pressedPointer_) endPreviousPress();
+      pressedPointer_ = input.id;
       pressedAt_ = input.position;
-      dispatchPointer(PointerEvent::press, movePointer(input.position));
+      dispatchPointer(PointerEvent::press, movePointer(input.position));  // also sets `tapCandidates_`
       break;
     case Input::move:
       if (isPointer) dispatchPointer(PointerEvent::move, movePointer(input.position));
       break;
     case Input::release:
-      if (input.id != pressedTouch_) return;  // isn't the pointer, or was pressed outside the window
+      if (input.id != pressedPointer_) return;  // isn't the pointer, or was pressed outside the window
       dispatchPointer(PointerEvent::release, movePointer(input.position));
       if (DisplayObject* object = tappedObject(); object && !isInputBlocked()) {
         dispatchPointer(PointerEvent::tap, *object);
       }
       tapCandidates_.clear();
-      pressedTouch_.reset();
-      if (input.id != mouse) setHovered(nullptr);  // a lifted finger is nowhere
+      pressedPointer_.reset();
+      if (input.id != mouse) setHovered(nullptr);  // a lifted finger isn't over any object
       break;
     case Input::wheel:
       dispatchPointer(PointerEvent::wheel, movePointer(pointerPosition_), input.delta);
@@ -173,7 +173,7 @@ void Stage::movePointerOutOf(DisplayObject& object) {
 // Sends the event to `pointerFilter`, the target, its ancestors and the stage, until a listener stops it.
 // `isTakenOver`: see PointerEvent.
 void Stage::dispatchPointer(PointerEvent::Kind kind, DisplayObject& target, double delta, bool isTakenOver) {
-  PointerEvent event{kind, pointerPosition_, delta, pressedTouch_.has_value(), &target, isTakenOver};
+  PointerEvent event{kind, pointerPosition_, delta, pressedPointer_.has_value(), &target, isTakenOver};
   const bool isOnlyForTarget = kind == PointerEvent::over || kind == PointerEvent::out;
   // The target and its ancestors. This is a copy, because listeners may change the tree.
   std::vector<std::shared_ptr<DisplayObject>> receivers;
@@ -189,11 +189,9 @@ void Stage::dispatchPointer(PointerEvent::Kind kind, DisplayObject& target, doub
     const bool hasSignals = receivers[i]->signals_ != nullptr;  // otherwise `pointer` would create them
     if (hasSignals) receivers[i]->pointer().dispatch(errors_, event);
 
-    // The remaining ancestors don't get the press, so they can't be tapped.
     const bool isPressStopped = kind == PointerEvent::press && event.stopped;
-    if (!isPressStopped) continue;
-    for (std::size_t ancestor = i + 1; ancestor < receivers.size(); ++ancestor) {
-      eraseFrom(tapCandidates_, *receivers[ancestor]);
+    if (isPressStopped) {  // the remaining ancestors don't get it, so they can't be tapped
+      for (const auto& ancestor : std::views::drop(receivers, i + 1)) eraseFrom(tapCandidates_, *ancestor);
     }
   }
   if (!isOnlyForTarget && !event.stopped) pointer().dispatch(errors_, event);

@@ -86,7 +86,7 @@ class Stage : public Container {
   std::deque<Input> waitingInput_;
   Point pointerPosition_;
   std::map<int, Point> touches_;
-  std::optional<int> pressedTouch_;  // id of the finger or mouse that is the pointer while it is pressed
+  std::optional<int> pressedPointer_;  // id of the finger or mouse that is the pointer while it is pressed
   Point pressedAt_;
   // Objects that are tapped if the pointer is released: the one that was pressed, and its ancestors. Empty
   // once the pointer has moved.

@@ -26,27 +26,27 @@ double Timers::now() const {
   return now_ + std::min(clock_.milliseconds() - lastClockTime_, longestStep);
 }
 
-void Timers::beginTurn() { firstWaitingStart_ = nextStartNumber_; }
+void Timers::beginTurn() { firstStartNumberToSkip_ = nextStartNumber_; }
 
 void Timers::turn() {
   const double clockTime = clock_.milliseconds();
   const double turnEnd = now_ + std::min(clockTime - lastClockTime_, longestStep);
   lastClockTime_ = clockTime;
   // Timers that were started since `beginTurn`, or are started by a tick, wait for the next turn.
-  const std::uint64_t firstWaitingStart = std::min(firstWaitingStart_, nextStartNumber_);
+  const std::uint64_t firstStartNumberToSkip = firstStartNumberToSkip_.value_or(nextStartNumber_);
   isTicking_ = true;  // meanwhile `now` returns the time of the tick
-  while (const std::shared_ptr<Entry> entry = nextDue(turnEnd, firstWaitingStart)) tick(*entry);
+  while (const std::shared_ptr<Entry> entry = nextDue(turnEnd, firstStartNumberToSkip)) tick(*entry);
   isTicking_ = false;
   now_ = turnEnd;
-  firstWaitingStart_ = noneWaits;  // until `beginTurn` is called again
+  firstStartNumberToSkip_.reset();  // until `beginTurn` is called again
 }
 
-// Returns null if no timer is due in this turn. `firstWaitingStart` is the lowest start number that must wait
-// for the next turn.
-std::shared_ptr<Timers::Entry> Timers::nextDue(double turnEnd, std::uint64_t firstWaitingStart) const {
+// Returns null if no timer is due in this turn. Timers whose start has the number `firstStartNumberToSkip` or
+// a higher one wait for the next turn.
+std::shared_ptr<Timers::Entry> Timers::nextDue(double turnEnd, std::uint64_t firstStartNumberToSkip) const {
   std::shared_ptr<Entry> next;
   for (const auto& entry : running_) {
-    const bool isDue = entry->startNumber < firstWaitingStart && entry->dueAt <= turnEnd;
+    const bool isDue = entry->startNumber < firstStartNumberToSkip && entry->dueAt <= turnEnd;
     if (!isDue) continue;
     const bool isEarlier =
         !next || std::tie(entry->dueAt, entry->startNumber) < std::tie(next->dueAt, next->startNumber);
@@ -57,7 +57,7 @@ std::shared_ptr<Timers::Entry> Timers::nextDue(double turnEnd, std::uint64_t fir
 
 void Timers::tick(Entry& entry) {
   Timer& timer = *entry.timer;
-  const std::uint64_t startNumber = entry.startNumber;
+  const std::uint64_t startNumberBefore = entry.startNumber;
   now_ = entry.dueAt;
   ++timer.count_;
   const bool isLastTick = timer.repeatCount > 0 && timer.count_ >= timer.repeatCount;
@@ -69,8 +69,9 @@ void Timers::tick(Entry& entry) {
 
   const auto onTick = timer.tick;  // copied like the completion, because the call may destroy the timer
   if (onTick) errors_.guard(onTick);
-  // The call may have changed the entry, which exists longer than the timer.
-  const bool isDestroyed = entry.timer == nullptr, wasStartedAgain = entry.startNumber != startNumber;
+  // The entry exists longer than the timer. A destroyed timer has set `entry.timer` to null, and one that the
+  // call has started again has a new start number.
+  const bool isDestroyed = entry.timer == nullptr, wasStartedAgain = entry.startNumber != startNumberBefore;
   if (!isLastTick || isDestroyed || wasStartedAgain) return;
   const auto onCompletion = timer.completion;
   if (onCompletion) errors_.guard(onCompletion);

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "runtime/clock.h"
@@ -29,7 +30,7 @@ class Timers {
  private:
   friend class Timer;
   struct Entry;
-  std::shared_ptr<Entry> nextDue(double turnEnd, std::uint64_t firstWaitingStart) const;
+  std::shared_ptr<Entry> nextDue(double turnEnd, std::uint64_t firstStartNumberToSkip) const;
   void tick(Entry& entry);
 
   const Clock& clock_;
@@ -37,10 +38,9 @@ class Timers {
   std::vector<std::shared_ptr<Entry>> running_;
   double now_ = 0, lastClockTime_;
   bool isTicking_ = false;
-  std::uint64_t nextStartNumber_ = 0;
-  // Timers with this start number or a higher one were started in this turn, and wait for the next.
-  std::uint64_t firstWaitingStart_ = noneWaits;
-  static constexpr std::uint64_t noneWaits = ~std::uint64_t{0};
+  std::uint64_t nextStartNumber_ = 0;  // the starts of all timers are numbered
+  // Timers with this start number or a higher one were started since `beginTurn`, and wait for the next turn.
+  std::optional<std::uint64_t> firstStartNumberToSkip_;  // not set before `beginTurn`
 };
 
 // Ticks every `delay` milliseconds (at least 1 ms apart), `repeatCount` times (0: without end). It never

@@ -88,8 +88,8 @@ struct Window::Screen : Window::Surface {
   }
 
   void startVideo() {
-    SDL_SetHint(SDL_HINT_TOUCH_MOUSE_EVENTS, "0");  // otherwise SDL reports fingers as a mouse, too
-    SDL_SetHint(SDL_HINT_VIDEO_X11_FORCE_EGL, "1");
+    SDL_SetHint(SDL_HINT_TOUCH_MOUSE_EVENTS, "0");   // otherwise SDL reports fingers as a mouse, too
+    SDL_SetHint(SDL_HINT_VIDEO_X11_FORCE_EGL, "1");  // otherwise SDL prefers GLX, made for desktop OpenGL
     // If this variable is missing, doesn't try Wayland: there can't be a server, and its library would log an
     // error.
     if (!std::getenv("XDG_RUNTIME_DIR")) SDL_SetHint(SDL_HINT_VIDEODRIVER, "x11,KMSDRM");
@@ -243,13 +243,11 @@ struct Window::Screen : Window::Surface {
     if (isClosedByUser) stage.focus.reset();
     const auto field = stage.focus.lock();
     if (field.get() == editedField) return;
-    const bool mustWaitForTap = !field && stage.mayTap();  // because closing the keyboard moves the view
-    if (mustWaitForTap) return;
+    // Closing the keyboard moves the view, so that a tap that has already begun would miss its target.
+    const bool mustWaitForRelease = !field && stage.mayTap();
+    if (mustWaitForRelease) return;
     editedField = field.get();  // only compared, since the field may be destroyed
-    if (!field) {
-      SDL_StopTextInput();
-      return;
-    }
+    if (!field) return SDL_StopTextInput();
     const Rectangle box = field->globalBounds();
     const auto inUnits = [this](double pixels) { return static_cast<int>(pixels / pixelsPerUnit); };
     const SDL_Rect place{inUnits(box.x), inUnits(box.y), inUnits(box.width), inUnits(box.height)};
