@@ -21,7 +21,7 @@ class Network {
 
   // Adds a socket that ends `wait` as soon as it can be read or, if `wantsToWrite` is set, written.
   void watch(int socket, bool wantsToWrite) { watchedSockets_[socket] = wantsToWrite; }
-  void forget(int socket) { watchedSockets_.erase(socket); }
+  void stopWatching(int socket) { watchedSockets_.erase(socket); }
 
   // Starts an HTTP request. `easy` is its libcurl handle, which must be owned by `onEnd`. `onEnd` is called
   // with libcurl's result code.

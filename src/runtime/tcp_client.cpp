@@ -31,7 +31,7 @@ TcpClient::TcpClient(Application& application, const std::string& host, std::uin
 }
 
 TcpClient::~TcpClient() {
-  network_.forget(socket_);
+  network_.stopWatching(socket_);
   if (socket_ >= 0) ::close(socket_);
 }
 
@@ -47,14 +47,15 @@ void TcpClient::advance() {
   const int events = isReady ? ready.revents : 0;
 
   const bool hasFailed = !error_.empty();  // when connecting or sending
-  // The server may have sent data before it closed the connection. That is read first.
-  const bool hasData = state_ == State::open && (events & POLLIN);
-  if (hasFailed && !hasData) {
-    close(error_);
+  if (hasFailed) {
+    // The server may have sent data before it closed the connection. All of that is read first.
+    const bool hasData = state_ == State::open && (events & POLLIN);
+    if (!hasData) return close(error_);
+    receive();
   } else if (state_ == State::opening) {
     if (isReady) finishOpening();
   } else {
-    if (!hasFailed && (events & POLLOUT)) sendWaiting();
+    if (events & POLLOUT) sendWaiting();
     if (events & (POLLIN | POLLHUP | POLLERR)) receive();
   }
 }
@@ -63,14 +64,11 @@ void TcpClient::finishOpening() {
   int error = 0;
   socklen_t size = sizeof error;
   getsockopt(socket_, SOL_SOCKET, SO_ERROR, &error, &size);
-  if (error != 0) {
-    close(std::strerror(error));
-    return;
-  }
+  if (error != 0) return close(std::strerror(error));
   const int yes = 1;
   setsockopt(socket_, IPPROTO_TCP, TCP_NODELAY, &yes, sizeof yes);  // sends short messages without delay
   state_ = State::open;
-  sendWaiting();
+  sendWaiting();                 // an error only closes the connection in the next turn
   const auto callback = opened;  // a copy, because the call may destroy this object
   if (callback) callback();
 }
@@ -105,7 +103,7 @@ void TcpClient::receive() {
 
 void TcpClient::close(const std::string& reason) {
   state_ = State::closed;
-  network_.forget(socket_);
+  network_.stopWatching(socket_);  // the destructor closes it
   pollListener_.remove();
   const auto callback = closed;  // a copy, because the call may destroy this object
   if (callback) callback(reason);
