@@ -140,7 +140,7 @@ void toPrefixSum(Picture::Pixel* line, std::size_t width) {
 
 // Returns the compressed rows of a file in the form that `save` writes, or "" for other forms. `sizeOfPng`
 // has already checked that all chunks are intact.
-std::string rowsOfPlainPng(const std::string& bytes) {
+std::string rowsOfSavedPng(const std::string& bytes) {
   constexpr std::size_t firstData = 33;  // after the signature and the chunk IHDR
   constexpr std::size_t endChunkSize = chunkHeaderSize + checksumSize;
   // The end of IHDR, before its checksum: 8 bits per channel, with alpha, not interlaced.
@@ -174,10 +174,9 @@ bool reverseFilter(char filter, Picture::Pixel* line, std::size_t width, const P
   return true;
 }
 
-// Decodes pictures in the form that `save` writes, in a third of libpng's time. Returns false for other
-// forms.
-bool unpackPlainPng(const std::string& bytes, Picture& picture) {
-  const std::string packedRows = rowsOfPlainPng(bytes);
+// Decodes files in the form that `save` writes, in a third of libpng's time. Returns false for other forms.
+bool unpackSavedPng(const std::string& bytes, Picture& picture) {
+  const std::string packedRows = rowsOfSavedPng(bytes);
   if (packedRows.empty()) return false;
 
   const std::size_t width = picture.width(), height = picture.height();
@@ -202,7 +201,7 @@ bool unpackPlainPng(const std::string& bytes, Picture& picture) {
 }
 
 void unpackPng(const std::string& bytes, Picture& picture) {
-  if (unpackPlainPng(bytes, picture)) return;
+  if (unpackSavedPng(bytes, picture)) return;  // faster than libpng, but only for the form that `save` writes
   Png image;
   png_image_begin_read_from_memory(&image, bytes.data(), bytes.size());
   image.format = PNG_FORMAT_BGRA;
@@ -416,8 +415,8 @@ const Picture::Pixel* Picture::pixels() const {
 }
 
 Picture::Pixel* Picture::pixels() {
-  std::as_const(*this).pixels();
-  paint_ = nullptr;  // the caller may change the pixels, so they mustn't be painted again
+  std::as_const(*this).pixels();  // paints the pixels if that hasn't been done yet
+  paint_ = nullptr;               // the caller may change the pixels, so they mustn't be painted again
   return pixels_.data();
 }
 

@@ -46,9 +46,10 @@ Shape& Shape::add(Rectangle box, double radiusX, double radiusY, Rgb color, doub
 Shape& Shape::line(Point from, Point to, double thickness, Rgb color, double alpha) {
   const Point way = to - from;
   const double length = way.length();
-  // From the middle of the line to its edge
-  const Point side = length > 0 ? Point{-way.y, way.x} * (thickness / 2 / length) : Point{};
-  areas_.push_back({{{from - side, to - side, from + side, to + side}}, color, static_cast<float>(alpha)});
+  // From the middle of the line to its lower edge, if the line leads to the right
+  const Point down = length > 0 ? Point{-way.y, way.x} * (thickness / 2 / length) : Point{};
+  const Point topLeft = from - down, topRight = to - down, bottomLeft = from + down, bottomRight = to + down;
+  areas_.push_back({{{topLeft, topRight, bottomLeft, bottomRight}}, color, static_cast<float>(alpha)});
   return *this;
 }
 

@@ -79,16 +79,15 @@ struct Skyline {
     }
     return best;
   }
-  // Replaces the steps that the box covers by one at its lower edge.
+  // Replaces the steps that the box covers by one at its lower edge. A step ends where the next one begins.
   void occupy(const Place& place, int width, int height) {
     const int end = place.x + width;
     const auto firstCovered = steps.begin() + static_cast<std::ptrdiff_t>(place.step);
     auto next = firstCovered;
     int lastCoveredY = 0;
     for (; next != steps.end() && next->x < end; ++next) lastCoveredY = next->freeY;
-    // The last covered step may be wider than the box. Then its rest, on the right, stays.
-    const bool isNextAdjacent = next != steps.end() && next->x == end;
-    const bool hasRest = end < right && !isNextAdjacent;
+    const int lastCoveredEnd = next == steps.end() ? right : next->x;
+    const bool hasRest = lastCoveredEnd > end;  // the part of the last covered step that is beside the box
     next = steps.erase(firstCovered, next);
     if (hasRest) next = steps.insert(next, {end, lastCoveredY});
     steps.insert(next, {place.x, place.y + height});

@@ -32,16 +32,16 @@ void premultiply(const Picture::Pixel* from, int width, std::uint32_t* to) {
 
 // The average of each channel, computed for two channels at a time.
 std::uint32_t average(std::uint32_t a, std::uint32_t b, std::uint32_t c, std::uint32_t d) {
-  constexpr std::uint32_t twoChannels = 0x00FF00FF, half = 0x00020002;
+  constexpr std::uint32_t twoChannels = 0x00FF00FF, rounding = 0x00020002;  // half of 4, for each channel
   const auto averageAt = [&](int shift) {
     const std::uint32_t sum = (a >> shift & twoChannels) + (b >> shift & twoChannels) +
                               (c >> shift & twoChannels) + (d >> shift & twoChannels);
-    return ((sum + half) >> 2 & twoChannels) << shift;
+    return ((sum + rounding) >> 2 & twoChannels) << shift;
   };
   return averageAt(0) | averageAt(8);
 }
 
-// Scales a picture down to half its size, in the same memory.
+// Scales a picture down to half its size, in the same memory. Its width and height must be even.
 void halve(std::uint32_t* pixels, int width, int height) {
   std::uint32_t* target = pixels;
   for (int y = 0; y < height; y += 2) {
@@ -103,8 +103,8 @@ TexturePages::Entry TexturePages::upload(const Texture& texture) {
   const bool isAlone = texture.mipmaps() || !fitsWithOthers(picture.width(), picture.height());
   const int numCopies = isAlone ? numCopiesAlone : numSharedCopies, edge = isAlone ? 0 : border;
   const int step = 1 << (numCopies - 1);  // a multiple of this can be halved for each copy
-  int width = roundedUp(picture.width(), step) + 2 * edge;
-  int height = roundedUp(picture.height(), step) + 2 * edge;
+  int width = roundedUp(picture.width() + 2 * edge, step);
+  int height = roundedUp(picture.height() + 2 * edge, step);
   const auto pixels =
       std::make_unique_for_overwrite<std::uint32_t[]>(static_cast<std::size_t>(width) * height);
   const bool isOpaque = writePixels(picture, pixels.get(), edge, width, height);
@@ -120,12 +120,12 @@ TexturePages::Entry TexturePages::upload(const Texture& texture) {
       height /= 2;
       scale /= 2;
     }
-    makeRoom(entry.copies[i], width, height, isAlone);
+    entry.copies[i] = reserveAndBind(width, height, isAlone);
     auto& [place, spot] = entry.copies[i];
     glTexSubImage2D(GL_TEXTURE_2D, 0, spot.x, spot.y, width, height, format_, GL_UNSIGNED_BYTE, pixels.get());
-    // `makeRoom` has set `place` to the corner of the spot and the size of a pixel, in texture coordinates.
-    // The picture begins after the border, and its unit is a pixel of the full size.
-    const float borderWidth = edge * scale;  // in pixels of this copy
+    // So far, `place` describes the whole spot, in pixels of this copy. Changes it to the place of the
+    // picture inside the border, in pixels of the full size.
+    const float borderWidth = edge * scale;
     place.x += borderWidth * place.pixelWidth;
     place.y += borderWidth * place.pixelHeight;
     place.pixelWidth *= scale;
@@ -144,15 +144,15 @@ TexturePtr TexturePages::copyFromFramebuffer(int left, int top, int width, int h
   Entry entry{.picture = picture, .copies = {}, .numCopies = 1, .canBeCopiedAgain = false};
   ++numUploads_;
   const bool isAlone = !fitsWithOthers(width, height);
-  makeRoom(entry.copies[0], width, height, isAlone);
+  entry.copies[0] = reserveAndBind(width, height, isAlone);
   const Spot& spot = entry.copies[0].spot;
-  glCopyTexSubImage2D(GL_TEXTURE_2D, 0, spot.x, spot.y, left, top, width, height);
+  glCopyTexSubImage2D(GL_TEXTURE_2D, /*level=*/0, spot.x, spot.y, left, top, width, height);
   entries_.emplace(picture.get(), std::move(entry));
   return std::make_shared<Texture>(picture);
 }
 
-void TexturePages::makeRoom(Copy& copy, int width, int height, bool isAlone) {
-  Spot& spot = copy.spot;
+TexturePages::Copy TexturePages::reserveAndBind(int width, int height, bool isAlone) {
+  Spot spot;
   if (isAlone) {
     spot = {makePage(width, height), 0, 0, width};
     pages_.push_back({spot.page, {}});
@@ -163,7 +163,7 @@ void TexturePages::makeRoom(Copy& copy, int width, int height, bool isAlone) {
   const float pixelWidth = 1.f / (isAlone ? width : pageWidth_),
               pixelHeight = 1.f / (isAlone ? height : pageHeight_);
   const float x = spot.x * pixelWidth, y = spot.y * pixelHeight;
-  copy.place = {spot.page, x, y, pixelWidth, pixelHeight, /*uploadNumber=*/numUploads_, /*isOpaque=*/false};
+  return {{spot.page, x, y, pixelWidth, pixelHeight, /*uploadNumber=*/numUploads_, /*isOpaque=*/false}, spot};
 }
 
 // Repeats the outermost pixels on the border, which keeps the edges clean when the picture is scaled.

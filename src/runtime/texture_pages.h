@@ -74,8 +74,8 @@ class TexturePages {
   };
 
   Entry upload(const Texture& texture);
-  // Reserves space on a shared page, or on a page of its own if `isAlone` is set, and binds the page.
-  void makeRoom(Copy& copy, int width, int height, bool isAlone);
+  // Reserves space on a shared page, or a whole page if `isAlone` is set, and binds the page's texture.
+  Copy reserveAndBind(int width, int height, bool isAlone);
   bool fitsWithOthers(int width, int height) const;
   unsigned makePage(int width, int height) const;
   // Writes the pixels, premultiplied and with a border, to `target`. Returns whether all are opaque.
