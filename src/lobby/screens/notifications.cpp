@@ -21,24 +21,25 @@ namespace StaticConfig = platform::StaticConfig;
 
 namespace {
 
-// Returns the notification's state, and updates its icon, which is null until it is needed
-using Evaluate = std::function<State(GameSession& session, Symbol* icon)>;
+// Updates a notification's icon, which is null until it is needed, and returns the notification's state
+using UpdateIconAndGetState = std::function<State(GameSession& session, Symbol* icon)>;
 
 class Notification final : public LobbyNotification {
  public:
   Notification(gui::Gui& gui, std::weak_ptr<GameSession> session, std::string id, std::string symbol,
-               Evaluate evaluate)
+               UpdateIconAndGetState updateIconAndGetState)
       : gui_(gui),
         session_(std::move(session)),
         id_(std::move(id)),
         symbol_(std::move(symbol)),
-        evaluate_(std::move(evaluate)) {}
+        updateIconAndGetState_(std::move(updateIconAndGetState)) {}
 
   const std::string& id() const override { return id_; }
 
-  State evalState(User&) override {
+  State evalState(User&) override {  // the session also contains the user
     const auto session = session_.lock();
-    return session ? evaluate_(*session, icon_.get()) : State::finished;
+    const bool hasSessionEnded = !session;
+    return hasSessionEnded ? State::finished : updateIconAndGetState_(*session, icon_.get());
   }
 
   std::shared_ptr<runtime::DisplayObject> getIcon(unsigned, unsigned height) override {
@@ -47,7 +48,7 @@ class Notification final : public LobbyNotification {
       icon_->setScale(height / 80.0);  // 80 is the icon's height without the timer below it
       icon_->setClickable(true);
       icon_->touchableChildren = false;
-      if (const auto session = session_.lock()) evaluate_(*session, icon_.get());  // fills the icon
+      if (const auto session = session_.lock()) updateIconAndGetState_(*session, icon_.get());
     }
     return icon_;
   }
@@ -56,7 +57,7 @@ class Notification final : public LobbyNotification {
   gui::Gui& gui_;
   const std::weak_ptr<GameSession> session_;
   const std::string id_, symbol_;
-  const Evaluate evaluate_;
+  const UpdateIconAndGetState updateIconAndGetState_;
   std::shared_ptr<Symbol> icon_;
 };
 
@@ -99,7 +100,7 @@ State evaluateSecretChest(GameSession& session, Symbol* icon) {
   return isLocked ? State::shown : State::urgent;
 }
 
-Evaluate weeklyEvent(const char* type) {
+UpdateIconAndGetState weeklyEvent(const char* type) {
   return [type](GameSession& session, Symbol* icon) {
     const WeeklyEvent* event = session.active_weeklyevent();
     if (!event || event->type != type) return State::finished;
@@ -125,7 +126,7 @@ void updateQuestIcon(Symbol& icon, const std::string& id, const QuestTracker& qu
 }
 
 // A quest appears when the reward of the quest that it depends on has been collected.
-Evaluate dailyQuest(const std::string& id) {
+UpdateIconAndGetState dailyQuest(const std::string& id) {
   return [id, shownProgress = -1](GameSession& session, Symbol* icon) mutable {
     const auto& quests = session.login->daily_quests_tracker;
     const QuestTracker& quest = quests.at(id);
@@ -160,8 +161,8 @@ std::vector<std::shared_ptr<LobbyNotification>> lobbyNotifications(
     gui::Gui& gui, const std::shared_ptr<GameSession>& session, bool with_lottery,
     const std::string& lesson) {
   std::vector<std::shared_ptr<LobbyNotification>> list;
-  const auto add = [&](const std::string& id, const char* symbol, Evaluate evaluate) {
-    list.push_back(std::make_shared<Notification>(gui, session, id, symbol, std::move(evaluate)));
+  const auto add = [&](const std::string& id, const char* symbol, UpdateIconAndGetState update) {
+    list.push_back(std::make_shared<Notification>(gui, session, id, symbol, std::move(update)));
   };
   if (with_lottery) add("lottery", "asset_mc_notification_lottery", evaluateLottery);
   add(StaticConfig::STARTER_PACK_SKU_ID, "asset_mc_notification_starterpack", evaluateStarterPack);

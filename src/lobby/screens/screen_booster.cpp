@@ -87,6 +87,7 @@ void Screen_Booster::cleanup() {
   booster_anim_ = nullptr;
 }
 
+// Shows the current moment of the animation. Returns false once it is over.
 bool Screen_Booster::update() {
   const double passed = gui.loop.clock.now() - start_;
   double stepStart = booster_anim_->duration();  // seconds from the beginning of the animation
@@ -96,8 +97,8 @@ bool Screen_Booster::update() {
   for (Slot& slot : slots_) {
     if (!slot.symbol.visible && passed >= stepStart) {
       slot.symbol.visible = true;
-      const bool appearsAlone = passed < stepStart + slotDelay;  // not if the animation is skipped
-      if (appearsAlone) gui.sounds.Play("booster_card");
+      const bool isSkipped = passed >= stepStart + slotDelay;  // showAll shows all cards at once, silently
+      if (!isSkipped) gui.sounds.Play("booster_card");
     }
     stepStart += slotDelay;
   }
@@ -106,7 +107,8 @@ bool Screen_Booster::update() {
   // Then they are turned over, each after the previous one.
   lbl_info.visible = true;
   for (Slot& slot : slots_) {
-    if (slot.face && !turn(slot, passed - stepStart)) return true;
+    const bool isEmptyOrFaceUp = !slot.face || turn(slot, /*seconds=*/passed - stepStart);
+    if (!isEmptyOrFaceUp) return true;
     stepStart += backDuration + faceDuration;
   }
 
@@ -115,6 +117,7 @@ bool Screen_Booster::update() {
   return false;
 }
 
+// Turns a card over. `seconds` have passed since it began to turn. Returns true once the card is face up.
 bool Screen_Booster::turn(Slot& slot, double seconds) {
   const bool isFaceUp = slot.symbol.isClickable();
   if (isFaceUp) return true;

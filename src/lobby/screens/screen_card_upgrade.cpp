@@ -43,7 +43,7 @@ void Screen_CardUpgrade::fillup(ItemIcons& icons, const ServerVariables& variabl
   btn_upgrade.visible = true;
   btn_upgrade.setEnabled(isPossible);
   wg_gears_anim_.visible = true;
-  wg_gears_anim_.alpha = 0;
+  wg_gears_anim_.alpha = 0;  // setAnimationState fades the gears in during an attempt
 }
 
 void Screen_CardUpgrade::setBalances(std::uint32_t catalysts, std::uint32_t scrolls) {

@@ -18,7 +18,7 @@ void Screen_ClanAltar::fillup(ItemIcons& icons, const InventoryUnitCard& card, c
           "уровень: %1",
           "Sacrifice one of these cards of the same level to raise this one by 1 level.\n\nMaximum card "
           "level: %1",
-          {max_level + 1}));
+          {max_level + 1}));  // levels are stored from 0, but shown from 1
   fillupCardPlaceholder(symbol("wg_result"), icons, card);
   for (std::size_t i = 0; i < wg_slots.size(); ++i) {
     const Slot& slot = wg_slots[i];
@@ -26,7 +26,7 @@ void Screen_ClanAltar::fillup(ItemIcons& icons, const InventoryUnitCard& card, c
     fillupCardPlaceholder(slot.wg_card, icons, victim);
 
     // Only a card of the same level can be sacrificed. A stronger one shows the price that will apply once
-    // `card` has reached its level.
+    // `card` has reached its level. Cards of level 0 can't be used here, so the prices begin with level 1.
     const bool hasPrice = victim.level > 0 && victim.level >= card.level;
     slot.lbl_price.setText(
         hasPrice ? std::to_string(ServerVariables::itemOrZero(honor_pricelist, victim.level - 1)) : "-");

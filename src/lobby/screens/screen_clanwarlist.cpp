@@ -45,35 +45,41 @@ void Screen_ClanWarList::showPage(std::size_t page) {
     const std::size_t index = page_offset_ + i;
     const bool isUsed = index < list_.size();
     wg_slots_[i].slot.visible = isUsed;
-    if (isUsed) showSlot(wg_slots_[i], list_[index]);
+    if (!isUsed) continue;
+    const Slot& content = list_[index];  // a war's id, or how many members wait for the next war
+    if (isActiveWarSlot(content)) {
+      showWar(wg_slots_[i], /*war_id=*/*content);
+    } else {
+      showNextWar(wg_slots_[i], /*registered_members=*/content);
+    }
   }
 }
 
-// `content` is a war's id, the number of members who have registered for the next war, or not set if the
-// player can register.
-void Screen_ClanWarList::showSlot(const Place& place, const Slot& content) {
-  const core::Language& language = gui.language;
-  place.wg_register_exclamation.visible = isWarRegistrationSlot(content);
-  if (isActiveWarSlot(content)) {
-    const std::string& warId = *content;
-    fillupClanWarSlot(warId, place.slot);
-    const bool takesPart = warId == own_war_;
-    place.btn_action.setText(takesPart ? language.tr("ИГРАТЬ...", "PLAY...")
-                                       : language.tr("СМОТРЕТЬ...", "WATCH..."));
-    return;
-  }
+void Screen_ClanWarList::showWar(const Place& place, const std::string& war_id) {
+  place.wg_register_exclamation.visible = false;
+  fillupClanWarSlot(war_id, place.slot);
+  const bool takesPart = war_id == own_war_;
+  place.btn_action.setText(takesPart ? gui.language.tr("ИГРАТЬ...", "PLAY...")
+                                     : gui.language.tr("СМОТРЕТЬ...", "WATCH..."));
+}
 
+// Shows the war for which members can register. `registered_members` is their number, such as "3", or not set
+// if the player hasn't registered yet.
+void Screen_ClanWarList::showNextWar(const Place& place,
+                                     const std::optional<std::string>& registered_members) {
+  const core::Language& language = gui.language;
+  const bool canRegister = !registered_members;
+  place.wg_register_exclamation.visible = canRegister;
   replaceClanWarPicture(place.slot, "asset_btn_clanwar_default");
   place.wg_clan1.visible = place.wg_clan2.visible = false;
-  if (isWarRegistrationSlot(content)) {
+  place.btn_action.setText(canRegister ? language.tr("ЗАЯВКА", "REQUEST")
+                                       : language.tr("ОБНОВИТЬ...", "REFRESH..."));
+  if (canRegister) {
     place.lbl_name.setText(language.tr("СРАЖЕНИЕ %1x%1", "WAR %1x%1", {team_size_}));
-    place.btn_action.setText(language.tr("ЗАЯВКА", "REQUEST"));
+  } else if (registered_members == "0") {
+    place.lbl_name.setText(language.tr("ЖДЕМ ЗАЯВКИ", "WAITING..."));
   } else {
-    const std::string& registeredMembers = *content;
-    place.lbl_name.setText(registeredMembers == "0" ? std::string(language.tr("ЖДЕМ ЗАЯВКИ", "WAITING..."))
-                                                    : language.tr("ЗАЯВКИ %1/%2", "REQUESTS %1/%2",
-                                                                  {registeredMembers, team_size_}));
-    place.btn_action.setText(language.tr("ОБНОВИТЬ...", "REFRESH..."));
+    place.lbl_name.setText(language.tr("ЗАЯВКИ %1/%2", "REQUESTS %1/%2", {*registered_members, team_size_}));
   }
 }
 

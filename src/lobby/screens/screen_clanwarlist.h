@@ -39,7 +39,8 @@ class Screen_ClanWarList : public Screen {
                   &wg_register_exclamation = slot.child("wg_register_exclamation");
   };
   void showPage(std::size_t page);
-  void showSlot(const Place& place, const Slot& content);
+  void showWar(const Place& place, const std::string& war_id);
+  void showNextWar(const Place& place, const std::optional<std::string>& registered_members);
 
   std::array<Place, 3> wg_slots_ = children("wg_slot");
   const double first_x_ = wg_slots_[0].slot.x, middle_x_ = wg_slots_[1].slot.x;  // in the layout

@@ -104,12 +104,12 @@ void Screen_Deck::update() {
   highlightPage();
 }
 
-// Highlights the last page that begins above the scroll position, with some tolerance. At position 0 there is
-// none, so the highlighted page stays.
+// Highlights the last page that has been reached. It counts as reached a little before its start.
 void Screen_Deck::highlightPage() {
-  const double scrolled = scroll_ctrl_.scrollPosition().y / total_height_;
-  for (int page = static_cast<int>(pages_.size()) - 1; page >= 0; --page) {
-    const bool isReached = pages_[static_cast<std::size_t>(page)] * 0.98 < scrolled;
+  const double scrolled = scroll_ctrl_.scrollPosition().y / total_height_;  // 0 to 1, like the pages' starts
+  for (int page = static_cast<int>(relative_page_starts_.size()) - 1; page >= 0; --page) {
+    // At the very top, this is false even for the first page, so the highlighted page stays.
+    const bool isReached = 0.98 * relative_page_starts_[static_cast<std::size_t>(page)] < scrolled;
     if (isReached) {
       wg_pages_->hilightActiveButton(page);
       return;
@@ -135,7 +135,6 @@ void Screen_Deck::reconstruct() {
 
   for (RowWidget& widget : row_widgets_) widget.row = nullptr;  // they are reused for the new rows
   rows_.clear();
-  pages_.clear();
   group_count_ = 0;
   total_height_ = 0;
   addGroups();
@@ -157,35 +156,37 @@ void Screen_Deck::addGroups() {
     for (const std::string& id : session.items.cards_by_tier[tier].retrieve(kind)) {
       cards.push_back(session.items.find<InventoryCardSKU>(id));
     }
-    if (active_cat_ == DeckCategory::SPECIAL) {
+    if (active_cat_ == DeckCategory::SPECIAL) {  // these cards have neither tiers nor families
       addGroup(CardTierType::tierless_name, tier, cards);
-    } else if (tier > 0) {
-      if (!cards.empty()) addGroup(CardTierType::tier_names[tier], tier, sortElementalCards(cards));
-    } else {  // tierless units
+    } else if (active_cat_ == DeckCategory::SUPERUNIT) {  // units without a tier
       for (const std::uint32_t subtier : CardSubtierType::SUPERUNIT_SUBTIERS) {
         Cards family;
         std::ranges::copy_if(cards, std::back_inserter(family),
                              [&](const InventoryCardSKU* card) { return card->subtier == subtier; });
         addGroup(CardSubtierType::CategoryName(subtier), tier, sortElementalCards(family));
       }
+    } else if (!cards.empty()) {
+      addGroup(CardTierType::tier_names[tier], tier, sortElementalCards(cards));
     }
   }
 }
 
+// Creates the marks beside the list that lead to its groups.
 void Screen_Deck::replacePages() {
-  // addGroup has just added the pages in pixels. From here on, they are fractions of the height.
-  for (double& page : pages_) page /= total_height_;
-
+  relative_page_starts_.clear();
+  for (std::size_t group = 0; group < group_count_; ++group) {
+    relative_page_starts_.push_back(headers_[group]->y / total_height_);
+  }
   // Special cards are a single group, so a second mark leads to a place further down.
   constexpr double furtherDown = 0.35;
-  if (active_cat_ == DeckCategory::SPECIAL) pages_.push_back(furtherDown);
+  if (active_cat_ == DeckCategory::SPECIAL) relative_page_starts_.push_back(furtherDown);
 
-  const auto scrollToPage = [this](double page, int) {
-    scroll_ctrl_.scrollTo({0, page * total_height_}, /*animated=*/true);
+  const auto scrollToPage = [this](double relative_start, int) {
+    scroll_ctrl_.scrollTo({0, relative_start * total_height_}, /*animated=*/true);
   };
-  wg_pages_ =
-      std::make_shared<PageNavigationWidget>(gui, wg_navigation_bar_, "asset_btn_navigation_mark", pages_,
-                                             PageNavigationWidget::Direction::vertical, scrollToPage);
+  wg_pages_ = std::make_shared<PageNavigationWidget>(gui, wg_navigation_bar_, "asset_btn_navigation_mark",
+                                                     relative_page_starts_,
+                                                     PageNavigationWidget::Direction::vertical, scrollToPage);
   replaceChild(wg_pages_, "wg_pages");
 }
 
@@ -195,7 +196,6 @@ void Screen_Deck::addGroup(const core::Text& note, std::uint32_t tier, const Car
   header.y = total_height_;
   header.textField("lbl_note").setText(gui.language.tr(note));
   setRatings(header.textField("lbl_rating"), tier);
-  pages_.push_back(total_height_);
   total_height_ += header_height;
 
   for (std::size_t first = 0; first < cards.size(); first += columns) {
@@ -270,6 +270,8 @@ void Screen_Deck::findLessonTargets() {
   first_row_header = headers_.front().get();
   first_unit_card_slot = first_holder && !are_special ? first_holder->card.get() : nullptr;
   first_fused_card = fused_holder ? fused_holder->card.get() : nullptr;
+  // Two buttons for one lesson: the first leads to the shop, since the player lacks the card. The final one
+  // then adds the card from the shop to the deck.
   first_special_card_append_button = first_holder && are_special ? &first_holder->btn_increase : nullptr;
   final_special_card_increase_button = owns_tutorial_card ? &tutorial_holder->btn_increase : nullptr;
 }
@@ -409,12 +411,12 @@ Screen_Deck::Look Screen_Deck::lookAt(const InventoryCardSKU& card) const {
   if (item) {
     const auto* unit = dynamic_cast<const InventoryUnitCard*>(item);
     const auto* special = dynamic_cast<const InventorySpecialCard*>(item);
-    if (!look.out_of_league) look.count = user.currentDeck().getCardsNumber(card.id);
+    if (!look.out_of_league) look.copies_in_deck = user.currentDeck().getCardsNumber(card.id);
     look.limit_bonus = item->limit_bonus;
     look.level = item->level;
-    look.amount = item->amount;
+    look.copies_owned = item->amount;
     look.skill = unit ? unit->fused_skill_level : 0;
-    look.black = special && special->black;
+    look.black = special && special->black;  // a card that duels don't use up
     look.improvable = !look.out_of_league && upgradeAvailable(session, *item);
   } else if (card.fused) {
     lookAtMissingFused(look, dynamic_cast<const InventoryUnitCardSKU&>(card));
@@ -450,17 +452,17 @@ void Screen_Deck::fillupCardHolder(Holder& holder, const InventoryCardSKU& card,
   if (is_disabled) holder.card->filters.push_back(filter_desat_);
   holder.card->setUnaffectedByInteractions(is_disabled);
 
-  const bool is_in_deck = look.count > 0;
+  const bool is_in_deck = look.copies_in_deck > 0;
   holder.wg_selection_frame.visible = is_in_deck;
   holder.btn_decrease.visible = is_usable && is_in_deck;
-  const bool can_add = is_usable && look.count < limit;
+  const bool can_add = is_usable && look.copies_in_deck < limit;
   const bool opens_notice = is_special && !look.owned;  // about the missing card
   holder.btn_increase.visible = can_add || opens_notice;
 
   holder.lbl_name.setText(card.name);
   holder.lbl_name.setColor(look.out_of_league ? 0xBDBDBD : HexColor::WHITE);
   holder.lbl_limit.visible = holder.wg_limit_pad.visible = true;
-  holder.lbl_limit.setText(std::to_string(look.count) + "/" + std::to_string(limit));
+  holder.lbl_limit.setText(std::to_string(look.copies_in_deck) + "/" + std::to_string(limit));
   holder.lbl_limit.setColor(look.limit_bonus > 0 ? HexColor::YELLOW : HexColor::WHITE);
   holder.lbl_level.visible = holder.wg_level_pad.visible = is_usable && !is_special;
   holder.lbl_level.setText(CardLevelCaption(gui.language, static_cast<int>(look.level)));
@@ -485,10 +487,11 @@ void Screen_Deck::fillupMissingFused(Holder& holder, const Look& look) {
   DisplayObject& icon = holder.card->displayObject("wg_icon");
   if (!look.out_of_league) icon.filters = {look.recipe_known ? filter_known_recipe_ : filter_missing_fused_};
   holder.wg_upgrade_icon.visible = look.recipe_known;
-  holder.lbl_limit.visible = holder.wg_limit_pad.visible = holder.sku->tierless();
+  const bool is_made_of_shards = holder.sku->tierless();  // other cards are fused from two cards
+  holder.lbl_limit.visible = holder.wg_limit_pad.visible = is_made_of_shards;
   holder.lbl_limit.setText(std::to_string(look.shards) + "/" +
                            std::to_string(session_().server_vars.CONQUEST_CARD_SHARDS_REQUIRED));
-  holder.lbl_limit.setColor(HexColor::RED);
+  holder.lbl_limit.setColor(HexColor::RED);  // too few shards, otherwise the player would have the card
 }
 
 void Screen_Deck::tap(const DisplayObject& touched) {
@@ -511,8 +514,8 @@ void Screen_Deck::tap(const DisplayObject& touched) {
 
 void Screen_Deck::increaseOrDecrease(Holder& holder, int delta) {
   const InventoryCardSKU& card = *holder.sku;
-  const bool is_missing_golden_card = !holder.look.owned;  // other missing cards have no buttons
-  if (is_missing_golden_card) {
+  const bool is_missing_special_card = !holder.look.owned;  // other missing cards have no buttons
+  if (is_missing_special_card) {
     display_special_card_notice_fn_(card);
     return;
   }

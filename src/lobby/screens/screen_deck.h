@@ -23,7 +23,7 @@ class Screen_Deck : public Screen {
   explicit Screen_Deck(Gui& gui);
   using SessionGetter = std::function<GameSession&()>;  // the current session, which each login replaces
   using CardTap = std::function<void(const InventoryCardSKU& card, bool out_of_league)>;
-  // Starts with the player's current deck. `display_special_card_notice_fn` is only called for golden cards
+  // Starts with the player's current deck. `display_special_card_notice_fn` is only called for special cards
   // that the player lacks.
   void fillup(ItemIcons& icons, SessionGetter session, CardTap display_card_info_fn,
               std::function<void(const InventoryCardSKU& card)> display_special_card_notice_fn);
@@ -64,7 +64,7 @@ class Screen_Deck : public Screen {
   struct Look {
     bool portrait_loaded = false, owned = false, out_of_league = false, black = false, improvable = false,
          fusible = false, recipe_known = false;
-    std::uint32_t count = 0, limit_bonus = 0, level = 0, skill = 0, amount = 0, shards = 0;
+    std::uint32_t copies_in_deck = 0, copies_owned = 0, limit_bonus = 0, level = 0, skill = 0, shards = 0;
     bool operator==(const Look&) const = default;
   };
   struct Holder {
@@ -125,7 +125,7 @@ class Screen_Deck : public Screen {
   DeckCategory active_cat_ = DeckCategory::NUM_CATEGORIES;  // no category yet
 
   std::vector<Row> rows_;
-  std::vector<double> pages_;  // start of each group, as a fraction of total_height_
+  std::vector<double> relative_page_starts_;  // as fractions of total_height_
   double total_height_ = 0, screen_height_ = bounds().height;
   std::size_t group_count_ = 0;
 

@@ -190,13 +190,13 @@ void Screen_Lobby::appendNotification(std::shared_ptr<LobbyNotification> notific
 
 // `touched` is the icon of a notification or a part of it.
 void Screen_Lobby::openNotification(DisplayObject& touched) {
-  const DisplayObject* icon = DeepScanForParentsChild(touched, wg_notifications_);
-  if (!icon) return;
+  // Finds the child of the notification bar that contains the touched part.
+  const DisplayObject* touchedIcon = DeepScanForParentsChild(touched, wg_notifications_);
+  if (!touchedIcon) return;
   for (const Notice& notice : notifications_) {
-    // Returns the icon that is in the bar, since each notification has only one.
-    const auto ownIcon = notice.notification->getIcon(iconSize, iconSize);
-    const bool isTouched = ownIcon.get() == icon;
-    if (!isTouched) continue;
+    // Each notification has only one icon, so this is the one in the bar.
+    const auto icon = notice.notification->getIcon(iconSize, iconSize);
+    if (icon.get() != touchedIcon) continue;
     const auto clicked = notice.notification;  // keeps it, even if the callback clears the list
     if (notification_click_fn) notification_click_fn(*clicked);
     return;

@@ -10,7 +10,12 @@ namespace lobby {
 
 using core::HexColor;
 
-static constexpr double pulseDuration = 0.6;  // seconds
+// Lets the label's colour change to the second one and back.
+static void pulseLabel(Gui& gui, TextField& label, runtime::Rgb usual, runtime::Rgb highlight) {
+  constexpr double seconds = 0.6;
+  const std::string& pulseId = label.name;  // a new pulse replaces a running one with the same id
+  PulseTextColor(gui, label, usual, highlight, seconds, pulseId);
+}
 
 std::optional<std::string_view> Screen_SkillUnlock::title() const {
   return gui.language.tr("СПЕЦУМЕНИЕ", "SPECIAL SKILL");
@@ -19,7 +24,7 @@ std::optional<std::string_view> Screen_SkillUnlock::title() const {
 void Screen_SkillUnlock::fillup(ItemIcons& icons, const InventoryUnitCard& card, std::uint32_t upgrade_price,
                                 std::uint32_t tomes, std::uint32_t max_tomes) {
   const InventoryUnitCardSKU& sku = card.sku();
-  orig_tomes_ = tomes;
+  owned_tomes_ = tomes;
   fillupCardPlaceholder(wg_card_, icons, card);
   lbl_tomes_value_.setText(std::to_string(tomes));
   wg_tome_icon_.visible = lbl_tomes_put_down_.visible = false;
@@ -39,17 +44,15 @@ void Screen_SkillUnlock::setEmeraldsPrice(std::uint32_t price) {
 }
 
 void Screen_SkillUnlock::setTomesPutDown(std::uint32_t tomes) {
-  lbl_tomes_value_.setText(std::to_string(orig_tomes_ - tomes));
+  lbl_tomes_value_.setText(std::to_string(owned_tomes_ - tomes));  // those that are left
   lbl_tomes_put_down_.setText("x" + std::to_string(tomes));
   wg_tome_icon_.visible = lbl_tomes_put_down_.visible = true;
-  PulseTextColor(gui, lbl_tomes_value_, HexColor::WHITE, HexColor::YELLOW, pulseDuration,
-                 lbl_tomes_value_.name);
-  PulseTextColor(gui, lbl_tomes_put_down_, lbl_tomes_put_down_color_, HexColor::WHITE, pulseDuration,
-                 lbl_tomes_put_down_.name);
+  pulseLabel(gui, lbl_tomes_value_, HexColor::WHITE, HexColor::YELLOW);
+  pulseLabel(gui, lbl_tomes_put_down_, lbl_tomes_put_down_color_, HexColor::WHITE);
 }
 
 void Screen_SkillUnlock::dontHaveTomesEnough() {
-  PulseTextColor(gui, lbl_tomes_value_, HexColor::WHITE, HexColor::RED, pulseDuration, lbl_tomes_value_.name);
+  pulseLabel(gui, lbl_tomes_value_, HexColor::WHITE, HexColor::RED);
 }
 
 }  // namespace lobby

@@ -28,7 +28,7 @@ class Screen_SkillUnlock : public Screen {
             &lbl_tomes_put_down_ = child("btn_tome_slot.lbl_tomes_put_down"),
             &lbl_price_value_ = child("btn_unlock.lbl_price_value");
   const runtime::Rgb lbl_tomes_put_down_color_ = lbl_tomes_put_down_.style().color;
-  std::uint32_t orig_tomes_ = 0;
+  std::uint32_t owned_tomes_ = 0;
 };
 
 }  // namespace lobby

@@ -24,10 +24,11 @@ std::optional<std::string_view> Screen_WarlockEvent::title() const {
   return gui.language.tr("КОЛДУН", "WARLOCK");
 }
 
-// Keeps the cups at the same fraction of the height on all displays.
+// Moves the game so that its cups are at the same fraction of the height on all displays.
 void Screen_WarlockEvent::layoutControls(double height) {
   Screen::layoutControls(height);
-  wg_game_.y = 0.7 * height - 400;
+  constexpr double cupsInGame = 400;  // their distance from the upper edge of `wg_game_`
+  wg_game_.y = 0.7 * height - cupsInGame;
 }
 
 void Screen_WarlockEvent::setCupsClickable(bool on) {
@@ -68,6 +69,7 @@ void Screen_WarlockEvent::showOffer(const InventoryUnitCardSKU& card) {
   icon->setWidth(wg_shard_frame_.bounds().width);
   icon->setHeight(wg_shard_frame_.bounds().height);
   wg_shard_frame_.replaceChild(icon, "shard_icon", 0, 0);
+  // Until the game begins, the player sees what the cups will hide. Its place has no meaning.
   const std::uint32_t randomCup = rng_.Exclusive(3);
   showStatuette(randomCup);
 }

@@ -1,36 +1,37 @@
 #include "lobby/screens/screen_worldmap.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "core/formats.h"
-#include "core/numbers.h"
 #include "gui/gui.h"
 
 namespace lobby {
 
 void Screen_WorldMap::fillup(DisplayObject& wg_map, bool enable_respts) {
-  expts_flash = 0;
-  hint_end_ = 0;  // shows no hint
-  addChildAt(wg_map, 0);
-  wg_respts_.visible = enable_respts;
-  update(/*expts=*/0, /*expts_timer=*/{}, /*respts=*/0, /*respts_timer=*/{});
+  expts_flash = 0;  // the exploration points don't flash
+  hint_end_ = 0;    // shows no hint
+  addChildAt(wg_map, /*index=*/0);
+  wg_respts_.visible = enable_respts;  // the revival points
+  constexpr std::nullopt_t noTimer = std::nullopt;
+  update(/*exploration_points=*/0, noTimer, /*revival_points=*/0, noTimer);
 }
 
-void Screen_WorldMap::update(std::uint32_t expts, std::optional<double> expts_timer, std::uint32_t respts,
-                             std::optional<double> respts_timer) {
-  lbl_expts_value_.setText(std::to_string(expts));  // exploration points
-  showTimer(lbl_regen_, expts_timer);
+void Screen_WorldMap::update(std::uint32_t exploration_points, std::optional<double> exploration_timer,
+                             std::uint32_t revival_points, std::optional<double> revival_timer) {
+  lbl_expts_value_.setText(std::to_string(exploration_points));
+  showTimer(lbl_regen_, exploration_timer);
   if (wg_respts_.visible) {
-    lbl_respts_value_.setText(std::to_string(respts));  // revival points
-    showTimer(lbl_respts_regen_, respts_timer);
+    lbl_respts_value_.setText(std::to_string(revival_points));
+    showTimer(lbl_respts_regen_, revival_timer);
   }
 
-  // The flashing gets weaker until it can't be seen any more.
+  // The exploration points flash red. `expts_flash` is 1 at first, and falls until no red can be seen.
   expts_flash *= std::max(0.0, 1 - 1.5 * gui.loop.lastFrameTime());
   if (expts_flash <= 1. / 256) expts_flash = 0;
-  const double pulse = core::remap(std::sin(10 * gui.loop.clock.now()), -1, 1, 0, 3);
-  const auto greenAndBlue = static_cast<float>(std::max(0.0, 1 - expts_flash * pulse));
+  // Rises above 1, so that the label stays fully red for a moment during the first pulses.
+  const double pulse = gui.loop.clock.periodic(/*freq=*/10, /*lo=*/0, /*hi=*/3);
+  const double redness = std::min(1.0, expts_flash * pulse);
+  const auto greenAndBlue = static_cast<float>(1 - redness);
   lbl_expts_value_.color = {1, greenAndBlue, greenAndBlue};
 
   const double hintSecondsLeft = hint_end_ - gui.loop.clock.now();
