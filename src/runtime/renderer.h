@@ -73,8 +73,8 @@ class Renderer {
   const Program& program(int which);
   const Program& programFor(const Frame::Batch& batch);
   std::array<std::optional<Program>, numPrograms> programs_;
-  // As large as the target. Filters and still pictures use the others than `outputLayer`.
-  static constexpr int outputLayer = 0;
+  static constexpr int outputLayer = 0;  // index in `layers_`; the others are for filters and still pictures
+  // As large as the target
   std::vector<Layer> layers_;
   unsigned vertexArray_ = 0, corners_ = 0, indices_ = 0, samplers_[2] = {};
   std::size_t numIndexedQuads_ = 0;  // number of quads that the index buffer is large enough for

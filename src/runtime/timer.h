@@ -40,7 +40,7 @@ class Timers {
   bool isTicking_ = false;
   std::uint64_t nextStartNumber_ = 0;  // the starts of all timers are numbered
   // Timers with this start number or a higher one were started since `beginTurn`, and wait for the next turn.
-  std::optional<std::uint64_t> firstStartNumberToSkip_;  // not set before `beginTurn`
+  std::optional<std::uint64_t> firstStartNumberToSkip_;  // set by `beginTurn` until the end of `turn`
 };
 
 // Ticks every `delay` milliseconds (at least 1 ms apart), `repeatCount` times (0: without end). It never
