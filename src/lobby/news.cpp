@@ -92,7 +92,7 @@ void News::onActiveClanWarFinished(const std::string& raw_clan_json) {
 }
 
 void News::onVipAccountStatusFetched(const Record& answer) {
-  client_.session->user.adjustVipStatus(secondsIn(answer, "vip_ends_ms"));
+  client_.session->user.adjustVipStatus(secondsFromMs(answer, "vip_ends_ms"));
 }
 
 // Friends

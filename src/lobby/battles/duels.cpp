@@ -114,7 +114,7 @@ void Duels::setTotals(const Record& answer, const DuelResults& results) {
   user.adjustMMR(static_cast<std::uint32_t>(results.new_mmr));
   if (answer.contains("new_league")) user.adjustLeague(toUnsigned(answer["new_league"]));
   if (answer.contains(LoginKey::NEXT_FIRST_VICTORY_MS))
-    session.login->next_firstvictoryreward_time = secondsIn(answer, LoginKey::NEXT_FIRST_VICTORY_MS);
+    session.login->next_firstvictoryreward_time = secondsFromMs(answer, LoginKey::NEXT_FIRST_VICTORY_MS);
 }
 
 // What the player sees: a new league, the bonuses, the results, a chest, and the request to rate the game

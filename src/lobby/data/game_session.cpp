@@ -102,7 +102,7 @@ void GameSession::readPlayer(const Record& session, Faults& faults) {
   const Record& personal = member(session, UserKey::PERSONAL_DATA);
   if (!personal.is_object()) faults.add("session, personal_data", "no record");
   user.initPersonalData(personal);
-  user.adjustVipStatus(secondsIn(session, UserKey::VIP_ENDS_MS));
+  user.adjustVipStatus(secondsFromMs(session, UserKey::VIP_ENDS_MS));
   if (const Record& clan = member(session, "clan"); !clan.is_null()) {
     faults.addIfThrows("session", [&] { precacheClan(clan); });
   }

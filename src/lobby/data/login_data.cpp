@@ -45,7 +45,7 @@ void LoginData::readSession(const Record& session, Faults& faults) {
 
   app_version_available = runtime::toText(member(session, LoginKey::APP_VERSION_AVAILABLE));
   superuser_level = textIn(session, LoginKey::SUPERUSER);
-  last_pdata_set_time = secondsIn(session, LoginKey::LAST_PDATA_SET_MS);
+  last_pdata_set_time = secondsFromMs(session, LoginKey::LAST_PDATA_SET_MS);
   turn_timeout = runtime::toUnsigned(member(session, LoginKey::TURN_TIMEOUT));
   last_duel_uuid = textIn(session, LoginKey::LAST_DUEL_UUID);
   dungeon_is_paid = runtime::toBoolean(member(session, LoginKey::DUNGEON_IS_PAID));
@@ -53,7 +53,7 @@ void LoginData::readSession(const Record& session, Faults& faults) {
   if (const Record& event = member(session, LoginKey::WEEKLYEVENT); event.is_object()) {
     const std::string type = runtime::toText(member(event, "type"));
     if (runtime::holds(WeeklyEventType::all_known, type)) {
-      weeklyevent = {type, secondsIn(event, "finish_time_ms").value_or(0)};
+      weeklyevent = {type, secondsFromMs(event, "finish_time_ms").value_or(0)};
     }
   }
   if (const Record& act = member(session, LoginKey::SPECIALACT); act.is_object()) {
@@ -76,12 +76,12 @@ void LoginData::readSession(const Record& session, Faults& faults) {
 }
 
 void LoginData::readUser(const Record& user) {
-  last_donation_time = secondsIn(user, LoginKey::LAST_DONATION_MS);
-  last_support_ticket_sent = secondsIn(user, LoginKey::LAST_TICKET_SENT_MS);
-  lottery_end_time = secondsIn(user, LoginKey::LOTTERY_END_TIME_MS);
-  dragonegg_regen_time = secondsIn(user, LoginKey::DRAGONEGG_REGEN_TIME_MS).value_or(0);
-  secret_chest_unlock_time = secondsIn(user, LoginKey::SECRET_END_TIME_MS);
-  next_firstvictoryreward_time = secondsIn(user, LoginKey::NEXT_FIRST_VICTORY_MS);
+  last_donation_time = secondsFromMs(user, LoginKey::LAST_DONATION_MS);
+  last_support_ticket_sent = secondsFromMs(user, LoginKey::LAST_TICKET_SENT_MS);
+  lottery_end_time = secondsFromMs(user, LoginKey::LOTTERY_END_TIME_MS);
+  dragonegg_regen_time = secondsFromMs(user, LoginKey::DRAGONEGG_REGEN_TIME_MS).value_or(0);
+  secret_chest_unlock_time = secondsFromMs(user, LoginKey::SECRET_END_TIME_MS);
+  next_firstvictoryreward_time = secondsFromMs(user, LoginKey::NEXT_FIRST_VICTORY_MS);
 }
 
 }  // namespace lobby

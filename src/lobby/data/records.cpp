@@ -26,7 +26,7 @@ std::optional<double> numberIn(const Record& record, std::string_view key) {
   return valueIn<double>(record, key);
 }
 
-std::optional<double> secondsIn(const Record& record, std::string_view key) {
+std::optional<double> secondsFromMs(const Record& record, std::string_view key) {
   const auto milliseconds = numberIn(record, key);
   return milliseconds ? std::optional(*milliseconds * 0.001) : std::nullopt;
 }

@@ -14,8 +14,7 @@ namespace lobby {
 
 std::uint32_t countIn(const runtime::Record& record, std::string_view key);  // 0 if missing
 std::optional<double> numberIn(const runtime::Record& record, std::string_view key);
-// Converts the record's milliseconds to seconds.
-std::optional<double> secondsIn(const runtime::Record& record, std::string_view key);
+std::optional<double> secondsFromMs(const runtime::Record& record, std::string_view key);
 std::optional<std::string> textIn(const runtime::Record& record, std::string_view key);
 // Splits a text into its items. The list is empty if the text is missing or empty.
 std::vector<std::string> listIn(const runtime::Record& record, std::string_view key,

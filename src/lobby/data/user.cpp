@@ -109,11 +109,11 @@ void User::init(std::string qvuid, const Record& data, Faults& faults) {
   last_login_ms_ = reg_date_ms_;
   // The record contains the time from the registration to the last login.
   if (last_login_ms_) *last_login_ms_ += numberIn(data, UserKey::LAST_LOGIN_MS).value_or(0);
-  exploration_.regen_start_time = secondsIn(data, UserKey::EXPTS_REGEN_START_MS);
-  ressurection_.regen_start_time = secondsIn(data, UserKey::RESPTS_REGEN_START_MS);
-  portal_shards_.regen_start_time = secondsIn(data, UserKey::PORTAL_SHARD_REGEN_START_MS);
-  weeklyevent_cd_end_time_ = secondsIn(data, UserKey::WEEKLYEVENT_CD_END_MS);
-  raid_trials_reset_time_ = secondsIn(data, UserKey::RAID_TRIALS_RESET_MS);
+  exploration_.regen_start_time = secondsFromMs(data, UserKey::EXPTS_REGEN_START_MS);
+  ressurection_.regen_start_time = secondsFromMs(data, UserKey::RESPTS_REGEN_START_MS);
+  portal_shards_.regen_start_time = secondsFromMs(data, UserKey::PORTAL_SHARD_REGEN_START_MS);
+  weeklyevent_cd_end_time_ = secondsFromMs(data, UserKey::WEEKLYEVENT_CD_END_MS);
+  raid_trials_reset_time_ = secondsFromMs(data, UserKey::RAID_TRIALS_RESET_MS);
 
   clanTag = textIn(data, UserKey::CLAN_TAG);
   activeClanWar = textIn(data, UserKey::CLANWAR_ID);

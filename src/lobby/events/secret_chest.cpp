@@ -39,7 +39,8 @@ void SecretChest::open() {
       "misc", "consume_secret_chest", runtime::Record::object(), [this](const runtime::RecordPtr& answer) {
         if (!answer) return;
         // If the opened chest is from an earlier week, this week's chest follows at once.
-        client_.session->login->secret_chest_unlock_time = secondsIn(*answer, LoginKey::SECRET_END_TIME_MS);
+        client_.session->login->secret_chest_unlock_time =
+            secondsFromMs(*answer, LoginKey::SECRET_END_TIME_MS);
         client_.requests.applyTotals(*answer);
         client_.gui.sounds.Play("chest_opening");
         const auto showCoins = [this, answer] {

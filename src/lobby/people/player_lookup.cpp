@@ -47,7 +47,7 @@ User& PlayerLookup::readAndCache(const std::string& qvuid, const Record& answer)
   player->init(qvuid, core::DecompressJSON(toText(member(answer, "user"))), faults);
   faults.throwIfAny();
   player->initPersonalData(runtime::parse(toText(member(answer, "pdata"))));
-  player->adjustVipStatus(secondsIn(answer, "vip_ends_ms"));
+  player->adjustVipStatus(secondsFromMs(answer, "vip_ends_ms"));
   const Record& clan = member(answer, "clan");
   if (!clan.is_null()) session.parseAndCacheClan(toText(clan));
 
