@@ -13,16 +13,17 @@ void Screen_WorldMap::fillup(DisplayObject& wg_map, bool enable_respts) {
   addChildAt(wg_map, /*index=*/0);
   wg_respts_.visible = enable_respts;  // the revival points
   constexpr std::nullopt_t noTimer = std::nullopt;
-  update(/*exploration_points=*/0, noTimer, /*revival_points=*/0, noTimer);
+  update(/*expts=*/0, noTimer, /*respts=*/0, noTimer);
 }
 
-void Screen_WorldMap::update(std::uint32_t exploration_points, std::optional<double> exploration_timer,
-                             std::uint32_t revival_points, std::optional<double> revival_timer) {
-  lbl_expts_value_.setText(std::to_string(exploration_points));
-  showTimer(lbl_regen_, exploration_timer);
+// `expts` are exploration points, `respts` are revival points.
+void Screen_WorldMap::update(std::uint32_t expts, std::optional<double> expts_timer, std::uint32_t respts,
+                             std::optional<double> respts_timer) {
+  lbl_expts_value_.setText(std::to_string(expts));
+  showTimer(lbl_regen_, expts_timer);
   if (wg_respts_.visible) {
-    lbl_respts_value_.setText(std::to_string(revival_points));
-    showTimer(lbl_respts_regen_, revival_timer);
+    lbl_respts_value_.setText(std::to_string(respts));
+    showTimer(lbl_respts_regen_, respts_timer);
   }
 
   // The exploration points flash red. `expts_flash` is 1 at first, and falls until no red can be seen.
