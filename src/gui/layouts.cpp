@@ -6,6 +6,7 @@
 #include <pugixml.hpp>
 #include <set>
 #include <stdexcept>
+#include <tuple>
 
 #include "gui/button.h"
 #include "gui/gui.h"
@@ -39,11 +40,11 @@ struct Layouts::File {
 // An XML element of a layout. Attributes that it lacks are taken from its style.
 class Element {
  public:
-  // The attributes of a `use` element. In the symbol that it uses, each $name is replaced by the attribute of
-  // that name.
+  // The attributes of a `use` element, by name. They replace each $name in the symbol that it uses.
   struct Parameters {
     std::map<std::string, std::string> values;
-    mutable std::set<std::string> used;
+    // The names for which a value was looked up; shared by all copies of these parameters
+    std::shared_ptr<std::set<std::string>> usedNames = std::make_shared<std::set<std::string>>();
   };
 
   Element(Layouts& layouts, const Layouts::File& file, pugi::xml_node node, const Parameters& parameters)
@@ -110,6 +111,8 @@ class Element {
     return choice<bool>(name, {{"true", true}, {"false", false}}, otherwise);
   }
 
+  // Makes `checkAllWereRead` accept an attribute that is handled elsewhere.
+  void markRead(const char* name) const { find(name); }
   // Returns the attributes that weren't read yet, and marks them as read.
   std::map<std::string, std::string> takeUnreadAttributes() const {
     std::map<std::string, std::string> unread;
@@ -159,7 +162,7 @@ class Element {
         dollar = value.find('$', start);
         continue;
       }
-      parameters_.used.insert(name);
+      parameters_.usedNames->insert(name);
       const auto parameter = parameters_.values.find(name);
       const bool isPassed = parameter != parameters_.values.end();
       const bool isWholeValue = dollar == 0 && end == value.size();
@@ -212,7 +215,7 @@ class Builder {
     if (size.x <= 0 || size.y <= 0) root.fail("a symbol needs a size");
     // Only screens use `center` and `bottom`. Reading these attributes here marks them as allowed.
     root.number("center", 0);
-    root.find("bottom");
+    root.markRead("bottom");
     root.checkAllWereRead();
     addChildren(symbol, root);
     symbol.bounds_ = {-origin.x, -origin.y, size.x, size.y};
@@ -233,41 +236,39 @@ class Builder {
     }
   }
 
+  // Splits a name such as "wg_slot1..8" into "wg_slot", 1 and 8.
+  static std::tuple<std::string, int, int> splitNumberedName(const Element& element) {
+    const std::string name = element.text("name");
+    const std::size_t dots = name.find("..");
+    const std::size_t firstDigit = name.find_last_not_of("0123456789", dots - 1) + 1;
+    const int first = std::atoi(name.c_str() + firstDigit), last = std::atoi(name.c_str() + dots + 2);
+    const bool hasFirstNumber = firstDigit != dots;
+    if (!hasFirstNumber || last < first) element.fail("name '" + name + "' isn't like 'wg_row1..7'");
+    return {name.substr(0, firstDigit), first, last};
+  }
+
   // Adds a copy of the element for each number in its name: "wg_slot1..8" creates eight children.
   void addNumberedChildren(Symbol& symbol, const Element& parent, pugi::xml_node node,
                            const Element& element) {
-    const std::string name = element.text("name");
-    // Splits the name into "wg_slot", 1 and 8.
-    const std::size_t dots = name.find("..");
-    const std::size_t firstDigit = name.find_last_not_of("0123456789", dots - 1) + 1;
-    const std::string prefix = name.substr(0, firstDigit);
-    const int first = std::atoi(name.c_str() + firstDigit), last = std::atoi(name.c_str() + dots + 2);
     const int columns = static_cast<int>(element.number("columns", 0));
     const Point step = element.point("step", {});
-    const bool hasFirstNumber = firstDigit != dots;
-    if (!hasFirstNumber || last < first) element.fail("name '" + name + "' isn't like 'wg_row1..7'");
-
+    const auto [prefix, first, last] = splitNumberedName(element);
     for (int i = 0; i <= last - first; ++i) {
       const std::string number = std::to_string(first + i);
       Element::Parameters parameters = parent.parameters();
-      parameters.values["n"] = number;
+      parameters.values["n"] = number;  // replaces $n in the copy's attributes
       const Element copy(layouts_, parent.file(), node, parameters);
-      // Marks the attributes as read that are handled here.
-      copy.find("columns");
-      copy.find("step");
+      for (const char* handledHere : {"name", "columns", "step"}) copy.markRead(handledHere);
 
       // Without columns, the step moves each copy in both directions.
       const int column = columns > 0 ? i % columns : i, row = columns > 0 ? i / columns : i;
       addChild(symbol, copy, prefix + number, {step.x * column, step.y * row});
-      // Parameters that the copy has used count as used by the parent. `use` reports the others as errors.
-      parent.parameters().used.merge(parameters.used);
     }
   }
 
   void addChild(Symbol& symbol, const Element& element, const std::string& name, Point shift) {
     if (!name.empty() && symbol.childByName(name)) element.fail("there is a second child '" + name + "'");
     // These attributes are read before `make`, which may pass all unread ones on to another symbol.
-    element.find("name");
     const Point place = element.point("at", {}) + shift, scale = element.point("scale", {1, 1});
     const double rotation = element.number("rotation", 0) * std::numbers::pi / 180;
     const double alpha = element.number("alpha", 1);
@@ -279,7 +280,7 @@ class Builder {
     element.checkAllWereRead();
     child->name = name;
     child->setPosition(place);
-    child->scaleX *= scale.x;
+    child->scaleX *= scale.x;  // `make` has already scaled a picture to its size
     child->scaleY *= scale.y;
     child->rotation = rotation;
     child->alpha = alpha;
@@ -291,7 +292,7 @@ class Builder {
     } else if (!clickSound.empty()) {
       element.fail("only a symbol has a sound for clicks");
     }
-    symbol.Container::addChild(child);
+    symbol.addChild(child);
   }
 
   ObjectPtr make(const Element& element) {
@@ -337,7 +338,7 @@ class Builder {
   }
 
   ObjectPtr makeText(const Element& element) {
-    return text(element, caption(element), element.point("size", {}));
+    return textField(element, translatedText(element), element.point("size", {}));
   }
 
   ObjectPtr makeInput(const Element& element) {
@@ -354,7 +355,8 @@ class Builder {
     const auto button = std::make_shared<Button>(gui_);
     button->fingerReach = element.number("reach", 0);
     Point size = element.point("size", {});
-    const std::string captionStyle = element.text("caption"), words = caption(element);
+    const std::string captionStyle = element.text("caption");  // the name of a text style
+    const std::string text = translatedText(element);
     double border = 0;  // of the background, left and right of the caption
     if (element.find("picture")) {
       const TexturePtr texture = picture(element);
@@ -363,38 +365,43 @@ class Builder {
     }
 
     const int numBackgrounds = button->numChildren();  // 0 or 1
-    if (const auto symbol = element.find("symbol")) {
-      use(*button, element, *symbol);
-    } else {
-      addChildren(*button, element);
-      button->bounds_ = boundsOfChildren(*button);
-    }
+    const Rectangle contentBounds = addContent(*button, element);
     const bool hasContent = button->numChildren() > numBackgrounds;
-    // A size of its own, or that of the background, replaces the bounds of the content.
-    if (size != Point{}) button->bounds_ = {0, 0, size.x, size.y};
+    // Without a size or a background, the button is as large as its content.
+    button->bounds_ = size == Point{} ? contentBounds : Rectangle{0, 0, size.x, size.y};
 
-    if (captionStyle.empty() && !words.empty()) element.fail("its style has no caption");
+    if (captionStyle.empty() && !text.empty()) element.fail("its style has no caption");
     // A button without content gets an empty caption, whose text can be set later.
-    const bool needsCaption = !words.empty() || !hasContent;
-    if (!captionStyle.empty() && needsCaption) addCaption(*button, element, captionStyle, words, border);
+    const bool needsCaption = !text.empty() || !hasContent;
+    if (!captionStyle.empty() && needsCaption) addCaption(*button, element, captionStyle, text, border);
     return button;
   }
 
+  // Adds the button's `symbol`, or the elements in it, and returns their bounds.
+  Rectangle addContent(Button& button, const Element& element) {
+    if (const auto symbol = element.find("symbol")) {
+      buildWithParameters(button, element, *symbol);
+      return button.bounds_;
+    }
+    addChildren(button, element);
+    return boundsOfChildren(button);
+  }
+
   // Adds the caption as if the layout contained <text style="..."/>.
-  void addCaption(Button& button, const Element& element, const std::string& style, const std::string& words,
+  void addCaption(Button& button, const Element& element, const std::string& style, const std::string& text,
                   double border) {
     pugi::xml_document document;
     pugi::xml_node node = document.append_child("text");
     node.append_attribute("style") = style.c_str();
-    const Element textElement(layouts_, element.file(), node, element.parameters());
-    const auto field = text(textElement, words, {button.bounds_.width - 2 * border, button.bounds_.height});
+    const Element caption(layouts_, element.file(), node, element.parameters());
+    const auto field = textField(caption, text, {button.bounds_.width - 2 * border, button.bounds_.height});
     field->x = border;
-    button.Container::addChild(field);
+    button.addChild(field);
   }
 
   ObjectPtr makeUse(const Element& element) {
     const auto symbol = std::make_shared<Symbol>(gui_);
-    use(*symbol, element, element.text("symbol"));
+    buildWithParameters(*symbol, element, element.text("symbol"));
     return symbol;
   }
 
@@ -413,16 +420,17 @@ class Builder {
     return box;
   }
 
-  void use(Symbol& symbol, const Element& element, const std::string& layout) {
-    const Element::Parameters parameters{element.takeUnreadAttributes(), {}};
+  // Builds a layout in which the element's attributes replace $names: room="cave" is the value of $room.
+  void buildWithParameters(Symbol& symbol, const Element& element, const std::string& layout) {
+    const Element::Parameters parameters{element.takeUnreadAttributes()};
     constexpr int deepest = 20;
     ++depth_;
     if (depth_ > deepest) element.fail("its symbols hold each other");
-    build(symbol, layout, parameters);
+    build(symbol, layout, parameters);  // adds the $names in the layout to `usedNames`
     --depth_;
 
     for (const auto& [name, value] : parameters.values) {
-      if (!parameters.used.contains(name)) element.fail("symbol '" + layout + "' has no $" + name);
+      if (!parameters.usedNames->contains(name)) element.fail("symbol '" + layout + "' has no $" + name);
     }
   }
 
@@ -433,7 +441,7 @@ class Builder {
     return found;
   }
 
-  std::string caption(const Element& element) {
+  std::string translatedText(const Element& element) {
     const auto common = element.find("text"), russian = element.find("ru"), english = element.find("en");
     const bool isAmbiguous = common && (russian || english);
     const bool lacksLanguage = russian.has_value() != english.has_value();
@@ -443,12 +451,12 @@ class Builder {
     return runtime::join(runtime::split(words, "\\n"), "\n");  // lines are separated by \n in the file
   }
 
-  std::shared_ptr<TextField> text(const Element& element, const std::string& words, Point size) {
-    const auto field = std::make_shared<TextField>(gui_.font, words, styleOf(element, size));
+  std::shared_ptr<TextField> textField(const Element& element, const std::string& text, Point size) {
+    const auto field = std::make_shared<TextField>(gui_.font, text, styleOf(element, size));
     using enum TextField::Overflow;
-    const auto overflow =
-        element.choice<TextField::Overflow>("overflow", {{"smaller", smaller}, {"shorter", shorter}}, none);
-    if (overflow != none) field->setOverflow(overflow);
+    const auto overflow = element.choice<std::optional<TextField::Overflow>>(
+        "overflow", {{"smaller", smaller}, {"shorter", shorter}}, std::nullopt);
+    if (overflow) field->setOverflow(*overflow);
     return field;
   }
 
@@ -459,11 +467,10 @@ class Builder {
     style.color = element.color("color", 0xFFFFFF);
     style.align =
         element.choice<runtime::Align>("align", {{"left", left}, {"center", center}, {"right", right}}, left);
-    style.verticalAlign = element.choice<runtime::VerticalAlign>("valign",
-                                                                 {{"top", runtime::VerticalAlign::top},
-                                                                  {"center", runtime::VerticalAlign::center},
-                                                                  {"bottom", runtime::VerticalAlign::bottom}},
-                                                                 runtime::VerticalAlign::top);
+    using Vertical = runtime::VerticalAlign;
+    style.verticalAlign = element.choice<Vertical>(
+        "valign", {{"top", Vertical::top}, {"center", Vertical::center}, {"bottom", Vertical::bottom}},
+        Vertical::top);
     style.wrap = element.flag("wrap", true);
     style.even = style.align == center;  // centred texts are wrapped into lines of similar length
     style.boxWidth = size.x;

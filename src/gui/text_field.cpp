@@ -5,14 +5,14 @@
 namespace gui {
 
 void TextField::setText(std::string_view text) {
-  if (overflow_ == Overflow::none) return runtime::TextField::setText(text);
+  if (!overflow_) return runtime::TextField::setText(text);
   if (text == fullText_) return;
   fullText_ = text;
   fit();
 }
 
 void TextField::setOverflow(Overflow overflow) {
-  if (overflow_ == Overflow::none) {
+  if (!overflow_) {  // otherwise the text may already be shortened or shrunk
     fullText_ = text();
     fullSize_ = style().size;
   }
@@ -40,7 +40,7 @@ void TextField::resize(double width, double height) {
   style.boxWidth = width;
   style.boxHeight = height;
   setStyle(style);
-  if (overflow_ != Overflow::none) fit();
+  if (overflow_) fit();
 }
 
 void TextField::alignVertically() {

@@ -17,7 +17,7 @@ class TextField : public runtime::TextField {
   // What happens to a text that is too long for its box: `smaller` reduces the letters until the text fits on
   // one line; `shorter` cuts off the end, which suits names that players choose. In layouts:
   // overflow="shorter"
-  enum class Overflow { none, smaller, shorter };
+  enum class Overflow { smaller, shorter };
   void setOverflow(Overflow overflow);
 
   // Moves the field so that its visible letters are vertically centred where its box was centred before.
@@ -27,9 +27,9 @@ class TextField : public runtime::TextField {
  private:
   void fit();
 
-  Overflow overflow_ = Overflow::none;
-  std::string fullText_;  // the text before it was shortened
-  double fullSize_ = 0;   // height of the letters before they were reduced
+  std::optional<Overflow> overflow_;  // not set: the text may be larger than its box
+  std::string fullText_;              // the text before it was shortened
+  double fullSize_ = 0;               // height of the letters before they were reduced
   // The y of the text's centre in the parent; only set while `alignVertically` is in effect
   std::optional<double> centerLine_;
 };
