@@ -103,11 +103,10 @@ void ScrollController::removeScrollControll() {
 
 ScrollController::Rectangle ScrollController::contentBounds() const {
   if (!content_) return {};
-  if (!cachedBounds_) {
-    cachedBounds_ = Rectangle{};
-    for (const auto& child : content_->children()) {
-      cachedBounds_ = cachedBounds_->united(child->getBounds(content_.get()));
-    }
+  if (cachedBounds_) return *cachedBounds_;
+  cachedBounds_ = Rectangle{};  // empty, so `united` ignores it
+  for (const auto& child : content_->children()) {
+    cachedBounds_ = cachedBounds_->united(child->getBounds(content_.get()));
   }
   return *cachedBounds_;
 }
@@ -129,13 +128,14 @@ void ScrollController::setContentRect(const std::optional<Rectangle>& rect, bool
   cachedBounds_.reset();
   if (givenContentRect_) {
     givenContentRect_ = toWholeUnits(*rect);
+    // Short content gets the viewport's size, in its own units, so that it can't be scrolled.
     enlargeToCover(*givenContentRect_, containerViewport(), contentScale_);
   }
   if (animated) {
     // Content that is beyond an end now springs back.
     lastFrameTime_ = gui_.application.clock->milliseconds();
     listenToFrames();
-  } else if (!contentRect()->contains(scrollPosition())) {
+  } else if (!contentRect()->contains(scrollPosition())) {  // both are in the content's units
     scrollToOrigin();
   }
 }
@@ -144,7 +144,8 @@ void ScrollController::setContainerViewport(const std::optional<Rectangle>& view
   if (!content_) return;
   const std::optional<Rectangle> oldViewport = std::exchange(viewport_, viewport);
   const Rectangle newViewport = containerViewport();
-  // Unlike in `setContentRect`, the content's scale doesn't count here.
+  // The units aren't converted as in `setContentRect`, which makes no difference: all lists have a scale
+  // of 1.
   if (givenContentRect_) enlargeToCover(*givenContentRect_, newViewport);
   const bool hasVisiblePart = !visiblePart().empty();  // false while the content is being attached
   if (hasVisiblePart && oldViewport == newViewport) return;
@@ -244,12 +245,9 @@ void ScrollController::scrollToBottom(bool animated) {
 
 void ScrollController::scrollToPage(int page, bool animated) {
   if (horizontalScrollingEnabled == verticalScrollingEnabled) return;
+  const Axis& enabled = horizontalScrollingEnabled ? horizontal : vertical;
   Point pages = currentPage_;
-  if (horizontalScrollingEnabled) {
-    pages.x = page;
-  } else {
-    pages.y = page;
-  }
+  enabled.coordinate(pages) = page;
   setCurrentPage(pages, animated);
 }
 
@@ -266,18 +264,19 @@ void ScrollController::setCurrentPage(Point page, bool animated) {
 void ScrollController::snapToPage() {
   if (isMovingToPage_ || !scrollingWithinContentArea()) return;
   isMovingToPage_ = true;
-  setCurrentPage({nearestPage(horizontal), nearestPage(vertical)});
+  setCurrentPage({pageAfterRelease(horizontal), pageAfterRelease(vertical)});
 }
 
-// Returns the page to show when the content is released. If it is still moving, this is at least the next
-// page.
-double ScrollController::nearestPage(const Axis& axis) const {
+// Returns the page to show when the content is released: the nearest one, or the next in the direction of the
+// motion if the current page is still the nearest.
+double ScrollController::pageAfterRelease(const Axis& axis) const {
   const double pageSize = axis.size(visiblePart());
   const double scrolled = axis.start(visiblePart()) - axis.start(*contentRect());
-  const double page = pageSize > 0 ? std::floor(scrolled / pageSize + 0.5) : 0;
-  const double speed = axis.coordinate(speed_);
-  if (speed == 0 || page != axis.coordinate(currentPage_)) return page;
-  return speed > 0 ? page + 1 : page - 1;
+  const double nearest = pageSize > 0 ? std::floor(scrolled / pageSize + 0.5) : 0;
+  const double speed = axis.coordinate(speed_);  // above 0 if later pages come into view
+  const bool hasLeftPage = nearest != axis.coordinate(currentPage_);
+  if (speed == 0 || hasLeftPage) return nearest;
+  return speed > 0 ? nearest + 1 : nearest - 1;
 }
 
 // The pointer
@@ -327,17 +326,18 @@ void ScrollController::move(Point position) {
 
 void ScrollController::release(Point position) {
   touching_ = false;
-  const bool hadNoFrame = lastPressTime_ > lastFrameTime_;  // since the press
+  // Frames normally move the content with the finger, but this touch may have been too short for one.
+  const bool hadNoFrame = lastPressTime_ > lastFrameTime_;
   if (hadNoFrame) {
-    const bool hasMoved = !mayStillBeTap_ && position != finger_;
-    if (hasMoved) {
-      frameStep();  // applies the movement of this short touch
+    const bool isStillMoving = !mayStillBeTap_ && position != finger_;  // since the last `move`
+    if (isStillMoving) {
+      frameStep();  // applies the moves of this touch, so that the content coasts on
     } else {
-      stopMovement();
+      stopMovement();  // the touch was meant to stop content that was coasting
     }
   }
   if (pagingEnabled) {
-    hasPendingMove_ = false;  // the content moves to a page instead
+    hasPendingMove_ = false;  // the next frames move the content to a page instead
     snapToPage();
   }
 }
@@ -346,8 +346,9 @@ void ScrollController::turnWheel(double delta) {
   if (!verticalScrollingEnabled || !inFreeScrollingState() || contentHeightFitsViewport()) return;
   const double step = delta > 0 ? -wheelScrollingMagnitude : wheelScrollingMagnitude;
   // The content then coasts as if a finger had moved it by this step in this time.
-  constexpr double milliseconds = 30, highestWheelSpeed = 800;
-  moveBy({0, step}, milliseconds, {highestSpeed, highestWheelSpeed});
+  constexpr double milliseconds = 30;
+  constexpr double unlimited = 800;  // units per millisecond, far more than a wheel's step needs
+  moveBy({0, step}, milliseconds, {highestSpeed, unlimited});
   listenToFrames();
 }
 
@@ -383,7 +384,7 @@ void ScrollController::frameStep() {
 
 void ScrollController::animatedStep(double milliseconds) {
   const Rectangle content = *contentRect(), visible = visiblePart();
-  Point target, step;
+  Point target, remaining;
   for (const Axis* axis : {&horizontal, &vertical}) {
     const double start = axis->start(content), end = axis->end(content, visible);
     const double current = axis->coordinate(exactPosition_);
@@ -392,15 +393,15 @@ void ScrollController::animatedStep(double milliseconds) {
     if (current >= start) limited = std::max(limited, start);
     if (current <= end) limited = std::min(limited, end);
     axis->coordinate(target) = limited;
-    axis->coordinate(step) = limited - current;
+    axis->coordinate(remaining) = limited - current;
   }
-  const bool hasArrived = std::abs(step.x) < smallestStep && std::abs(step.y) < smallestStep;
+  const bool hasArrived = std::abs(remaining.x) < smallestStep && std::abs(remaining.y) < smallestStep;
   if (hasArrived) {
     animationTarget_.reset();
     scrollTo(target);
     stopMovement();
   } else {
-    moveBy(step, milliseconds, animationSpeed_);
+    moveBy(remaining, milliseconds, animationSpeed_);  // only as far as this speed allows
   }
 }
 
@@ -413,7 +414,7 @@ void ScrollController::fingerStep(double milliseconds) {
   }
   appliedFinger_ = finger_;
   moveBy(step, milliseconds, {highestSpeed, highestSpeed});
-  hasPendingMove_ = false;  // reset last, because `moveBy` calls `held`
+  hasPendingMove_ = false;  // not earlier, since `moveBy` would ignore small steps as if the content coasted
 }
 
 // Moves released content by one implicit step of x'' = -friction * x' - spring * (x - target).
@@ -441,33 +442,35 @@ void ScrollController::freeStep(double milliseconds) {
     if (returnsToStart) next = start;
     if (returnsToEnd) next = end;
     if (returnsToStart || returnsToEnd) then = Then::stop;
+    // `moveBy` adds the step of coasting content to its drawn position.
     axis->coordinate(step) = next - axis->start(visible);
   }
   moveBy(step, milliseconds, {highestSpeed, highestSpeed}, then);
 }
 
-// Scrolls by this step, which took the given time. The content is drawn at whole units; `exactPosition_` also
-// has the fractions.
+// Scrolls by this step, which took the given time.
 void ScrollController::moveBy(Point step, double milliseconds, Point highestSpeeds, Then then) {
-  Rectangle visible = visiblePart();
+  const bool isCoasting = inFreeScrollingState();
+  Rectangle target = visiblePart();
   Point moved;
   for (const Axis* axis : {&horizontal, &vertical}) {
     const double longest = axis->coordinate(highestSpeeds) * milliseconds;
     const double distance = allowedDistance(*axis, axis->coordinate(step), longest);
-    // While the content follows a finger or an animation, fractions add up. Otherwise it would lag behind.
-    const double from = inFreeScrollingState() ? axis->start(visible) : axis->coordinate(exactPosition_);
-    axis->start(visible) = from + distance;
+    // `freeStep` measures its step from the drawn position, which is in whole units. The steps of fingers and
+    // animations are added to the exact position, so that their fractions add up.
+    const double from = isCoasting ? axis->start(target) : axis->coordinate(exactPosition_);
+    axis->start(target) = from + distance;
     axis->coordinate(moved) = distance;
   }
   const bool moves = moved != Point{};
   if (moves && touching_) showScrollBars();
-  if (moves) setVisiblePart(visible);
+  if (moves) setVisiblePart(target);
   if (then == Then::stop) {
     stopMovement();
   } else {
     updateSpeed(moved, milliseconds);
-    previousExactPosition_ = exactPosition_;
-    exactPosition_ = {visible.x, visible.y};  // not rounded, unlike `visiblePart`
+    previousExactPosition_ = exactPosition_;  // `freeStep` continues the motion between both
+    exactPosition_ = {target.x, target.y};    // not rounded, unlike `visiblePart`
   }
   updateScrollBars();
   if (moves) scrollPositionChange.dispatch(gui_.application.errors);
@@ -478,9 +481,11 @@ double ScrollController::allowedDistance(const Axis& axis, double distance, doub
   if (!isEnabled(axis)) return 0;
   const Rectangle content = *contentRect(), visible = visiblePart();
   const double destination = axis.start(visible) + distance;
+  // Content that springs back is moved exactly to its end.
   const bool reachesEnd = destination == axis.start(content) || destination == axis.end(content, visible);
+  const bool isCoasting = inFreeScrollingState();
   // Coasting content ignores small steps, which brings it to rest.
-  const bool isIgnored = inFreeScrollingState() && std::abs(distance) < smallestStep && !reachesEnd;
+  const bool isIgnored = isCoasting && std::abs(distance) < smallestStep && !reachesEnd;
   return isIgnored ? 0 : std::clamp(distance, -longest, longest);
 }
 
@@ -493,6 +498,7 @@ void ScrollController::updateSpeed(Point step, double milliseconds) {
   }
 }
 
+// Stops the content where it is drawn, which is at whole units, and forgets the fractions of its position.
 void ScrollController::stopMovement() {
   restAtDrawnPosition();
   speed_ = {};
@@ -520,8 +526,8 @@ void ScrollController::updateScrollBars() {
   if (horizontalBar_->visible) drawScrollBar(*horizontalBar_, horizontal, vertical);
 }
 
-// `along` is the direction in which the bar scrolls. Its shape is in units of the content, and scaled like
-// it; its position is in units of the container.
+// `along` is the direction in which the bar scrolls. The bar is drawn in units of the content, and scaled
+// like it; its position and margin are in units of the container.
 void ScrollController::drawScrollBar(runtime::Shape& bar, const Axis& along, const Axis& across) {
   const double visibleSize = along.size(visiblePart()), contentSize = along.size(*contentRect());
   const double relative = relativePosition(along), inside = std::clamp(relative, 0.0, 1.0);
@@ -542,7 +548,8 @@ void ScrollController::drawScrollBar(runtime::Shape& bar, const Axis& along, con
   bar.color = content_->color;
 
   const Rectangle viewport = containerViewport();
-  const double freeLength = along.size(viewport) - length * along.scale(bar);
+  const double lengthInContainer = length * along.scale(bar);
+  const double freeLength = along.size(viewport) - lengthInContainer;
   const double farEdge = across.start(viewport) + across.size(viewport);
   Point position;
   along.coordinate(position) = along.start(viewport) + freeLength * inside;

@@ -83,7 +83,7 @@ class ScrollController {
   void setVisiblePart(const Rectangle& part);
   void restAtDrawnPosition();
   void startAnimation(Point target);
-  double nearestPage(const Axis& axis) const;
+  double pageAfterRelease(const Axis& axis) const;
 
   void handlePointer(runtime::PointerEvent& event);
   void press(Point position);
@@ -124,8 +124,7 @@ class ScrollController {
   // The motion. `speed_` is smoothed, in units per millisecond. It is only used to determine the motion's
   // direction and end.
   Point speed_;
-  // The scroll position after the last step, and after the step before that. Unlike the drawn position, they
-  // aren't rounded.
+  // The scroll positions after the last two steps, which aren't rounded, unlike the drawn one
   Point exactPosition_, previousExactPosition_;
   std::optional<Point> animationTarget_;
   Point animationSpeed_, currentPage_;
