@@ -100,17 +100,17 @@ void DisplayPriorityList::checkIntegrity() const {
   }
 }
 
-// Returns the index for a new object, by binary search. If the search finds an object of the same z-order,
-// the new one is placed directly below it.
+// Returns the index for a new object, by binary search: directly below the first object of the same z-order
+// that the search meets. (std::lower_bound would always choose the lowest of them.)
 int DisplayPriorityList::indexForNew(int zorder) const {
   if (list_.empty()) return 0;
-  // The new index is always between `first` and `first + count`.
-  int first = 0, count = static_cast<int>(list_.size());
+  int first = 0, count = static_cast<int>(list_.size());  // the part of the list that is still searched
   while (count > 1) {
-    const int half = count / 2, middle = first + half;
+    const int middle = first + count / 2;
     if (list_[middle].zorder == zorder) return middle;
-    if (list_[middle].zorder < zorder) first = middle;
-    count -= half;  // rounded up, so the lower part of an odd count still contains `middle`
+    const bool isInUpperHalf = list_[middle].zorder < zorder;
+    if (isInUpperHalf) first = middle;
+    count = (count + 1) / 2;  // rounded up, so the lower half of an odd count includes `middle`, too
   }
   return list_[first].zorder < zorder ? first + 1 : first;
 }

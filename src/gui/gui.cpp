@@ -29,8 +29,9 @@ Gui::Gui(runtime::Application& application, runtime::HttpClient& http, core::Fra
   constexpr int beforeLessons = 1;
   taps_ = application.stage.pointerFilter.add([this](runtime::PointerEvent& event) { filterPointer(event); },
                                               beforeLessons);
+  // Runs after listeners that may change views, because it counts the frame that draws their change.
   constexpr int last = std::numeric_limits<int>::min();
-  frames_ = application.stage.frame.add([this](double) { measurePauses(); }, last);
+  frames_ = application.stage.frame.add([this](double) { limitTapPauses(); }, last);
 }
 
 Gui::~Gui() { displayList.container().removeFromParent(); }
@@ -48,14 +49,14 @@ void Gui::pauseTaps() {
 }
 
 void Gui::pauseRepeatedTaps() {
-  repeatedTap_ = lastTap_;
+  pressBeforePause_ = lastPress_;
   repeatedTapsIgnoredUntil_ = std::numeric_limits<double>::infinity();
   // This frame draws the change. The pause is measured from the next one.
   framesUntilVisible_ = 2;
 }
 
 // Sets the end of pauses as soon as the change that began them is visible. Until then, they are endless.
-void Gui::measurePauses() {
+void Gui::limitTapPauses() {
   if (framesUntilVisible_ == 0) return;
   --framesUntilVisible_;
   if (framesUntilVisible_ > 0) return;
@@ -64,14 +65,14 @@ void Gui::measurePauses() {
   repeatedTapsIgnoredUntil_ = std::min(repeatedTapsIgnoredUntil_, end);
 }
 
-bool Gui::isRepeated(runtime::Point place) const {
+bool Gui::repeatsPressBeforePause(runtime::Point place) const {
   const double fingerWidth = application.stage.stageHeight() / 9.0;
-  return repeatedTap_ && application.clock->milliseconds() < repeatedTapsIgnoredUntil_ &&
-         (place - *repeatedTap_).length() < fingerWidth;
+  return pressBeforePause_ && application.clock->milliseconds() < repeatedTapsIgnoredUntil_ &&
+         (place - *pressBeforePause_).length() < fingerWidth;
 }
 
 bool Gui::ignoresTap(runtime::Point place) const {
-  return application.clock->milliseconds() < tapsIgnoredUntil_ || isRepeated(place);
+  return application.clock->milliseconds() < tapsIgnoredUntil_ || repeatsPressBeforePause(place);
 }
 
 void Gui::filterPointer(runtime::PointerEvent& event) {
@@ -85,11 +86,11 @@ void Gui::filterPointer(runtime::PointerEvent& event) {
   if (ignoresClick_ && displayList.container().contains(*event.target)) event.stop();
   if (!isPress) return;
 
-  lastTap_ = event.position;
+  lastPress_ = event.position;  // `pauseRepeatedTaps` will store it as the press before the pause
   const std::string& name = event.target->name;
   const bool closesView = name == "btn_close" || name == "btn_back";
   // Tapping the same place again restarts the time in which such taps are ignored.
-  if (isRepeated(event.position) && !closesView) pauseRepeatedTaps();
+  if (repeatsPressBeforePause(event.position) && !closesView) pauseRepeatedTaps();
 }
 
 static std::string clickSoundOf(const runtime::DisplayObject* clicked) {

@@ -71,14 +71,13 @@ class Gui {
   std::map<std::string, runtime::TexturePtr> pictures_;
   runtime::TexturePtr loadPicture(const std::string& name) const;
   void filterPointer(runtime::PointerEvent& event);
-  void measurePauses();
-  bool isRepeated(runtime::Point place) const;
+  void limitTapPauses();
+  bool repeatsPressBeforePause(runtime::Point place) const;
 
   double tapsIgnoredUntil_ = 0, repeatedTapsIgnoredUntil_ = 0;  // milliseconds
   int framesUntilVisible_ = 0;  // frames until the last sudden change is visible to the player
   bool ignoresClick_ = false;   // whether the current press, and the tap that may follow it, are ignored
-  // `repeatedTap_` is the last tap before the current pause.
-  std::optional<runtime::Point> lastTap_, repeatedTap_;
+  std::optional<runtime::Point> lastPress_, pressBeforePause_;
   runtime::Listener taps_, frames_;
 };
 

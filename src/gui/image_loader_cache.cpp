@@ -42,7 +42,7 @@ ImageLoaderCache::Widget ImageLoaderCache::GetAvatarInstance(const AvatarAddress
                                                              double wheel_inner_diameter, AvatarSize size) {
   const Widget avatar =
       GetInstance(avatarAddress(addresses, size), width, height, wheel_outer_diameter, wheel_inner_diameter);
-  // The widget owns this callback, so the reference stays valid.
+  // The widget outlives this callback, which is called only once. A default that fails isn't loaded again.
   avatar->onLoad([this, &widget = *avatar](const runtime::PicturePtr& picture) {
     const bool hasFailed = picture == nullptr;
     if (hasFailed && !default_avatar_url.empty()) widget.load(findOrLoad(default_avatar_url));

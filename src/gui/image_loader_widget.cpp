@@ -17,7 +17,7 @@ RemotePicture::RemotePicture(runtime::Application& application, runtime::HttpCli
 
 RemotePicture::RemotePicture(runtime::Application& application, runtime::HttpClient& client,
                              runtime::PicturePtr picture)
-    : loader(application, client, timeout) {
+    : loader(application, client, timeout) {  // has nothing to load, since the caller already has the picture
   setResult(picture);
 }
 

@@ -56,11 +56,11 @@ std::vector<double> PageNavigationWidget::GenerateUniformUnknownPages(int pageSi
 void PageNavigationWidget::replaceIn(Symbol& view, std::size_t perPage, std::size_t items,
                                      Direction direction, const std::function<void(std::size_t)>& show) {
   static constexpr char name[] = "wg_pages";
-  // A position from 0 to 1 for each page
-  const std::vector<double> positions =
+  // One value for each page that the items need. Only the number of values matters here.
+  const std::vector<double> pages =
       GenerateUniformUnknownPages(static_cast<int>(perPage), static_cast<int>(items));
   const auto navigation = std::make_shared<PageNavigationWidget>(
-      view.gui, view.displayObject("wg_navigation_bar"), "asset_btn_navigation_mark", positions, direction,
+      view.gui, view.displayObject("wg_navigation_bar"), "asset_btn_navigation_mark", pages, direction,
       [show](double, int page) { show(static_cast<std::size_t>(page)); });
   navigation->showSamePageAs(view.find<PageNavigationWidget>(name));
   view.replaceChild(navigation, name);

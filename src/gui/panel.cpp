@@ -39,7 +39,8 @@ std::optional<Rectangle> Panel::contentBounds(const runtime::Matrix& toSpace) co
 
 // Returns the size of the drawn corners, which shrink if the panel is too small for them.
 Point Panel::border() const {
-  const bool isScaledToHeight = border_.y <= 0;  // without a top border, the whole picture is scaled
+  // Layouts set border="34 0" to scale a picture to the panel's height, so that only its middle stretches.
+  const bool isScaledToHeight = border_.y <= 0;
   double scale = isScaledToHeight ? size_.y / pictureSize_.y : 1;
   if (border_.x > 0) scale = std::min(scale, size_.x / 2 / border_.x);
   if (border_.y > 0) scale = std::min(scale, size_.y / 2 / border_.y);

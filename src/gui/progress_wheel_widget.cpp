@@ -8,7 +8,7 @@ namespace gui {
 
 using std::numbers::pi;
 
-static constexpr double thickness = 4, softEdge = 1;
+static constexpr double thickness = 4, softEdge = 1;  // widths, in units
 
 // Returns the opacity of a streak at a point: 1 inside, falling to 0 at its soft edge. The streak begins at
 // the origin and extends to the right; its ends are round.
@@ -16,7 +16,7 @@ static double opacityOfStreak(double length, double x, double y) {
   constexpr double radius = thickness / 2;
   const double beyondLeftEnd = radius - x, beyondRightEnd = x - (length - radius);
   const double distance = std::hypot(std::max({beyondLeftEnd, beyondRightEnd, 0.0}), y);
-  return std::clamp(radius + softEdge / 2 - distance, 0.0, 1.0);
+  return std::clamp((radius + softEdge / 2 - distance) / softEdge, 0.0, 1.0);
 }
 
 // Draws one streak of the wheel in white.
@@ -59,17 +59,17 @@ std::optional<runtime::Rectangle> ProgressWheelWidget::contentBounds(const runti
 
 void ProgressWheelWidget::draw(runtime::Canvas& canvas) const {
   const double turned = speed * clock_.milliseconds() / 1000;  // radians
-  // The colours go round the wheel in the other direction, once for each radian that it turns.
-  const double colorTurns = turned;
+  constexpr double colorTurnsPerRadian = 1;
+  const double colorTurns = turned * colorTurnsPerRadian;  // in the other direction
   for (int i = 0; i < streaks_num; ++i) {
-    const double turn = static_cast<double>(i) / streaks_num;  // 0 to 1, around the wheel
-    const double angle = 2 * pi * turn + turned;
+    const double share = static_cast<double>(i) / streaks_num;  // of the circle, 0 to 1
+    const double angle = 2 * pi * share + turned;
     const double cos = std::cos(angle), sin = std::sin(angle);
     const runtime::Matrix rotation{cos, sin, -sin, cos, 0, 0};
-    const runtime::Point corner = rotation * runtime::Point{inner_radius - softEdge, -streak_->height() / 2};
-    const double darkness = std::fmod(turn + colorTurns, 1);
+    const runtime::Matrix shiftFromCenter{1, 0, 0, 1, inner_radius - softEdge, -streak_->height() / 2};
+    const double darkness = std::fmod(share + colorTurns, 1);
     const runtime::Color color(runtime::mix(0xCBD8FF, 0x000C30, darkness));
-    canvas.draw(*streak_, {cos, sin, -sin, cos, corner.x, corner.y}, color);
+    canvas.draw(*streak_, rotation * shiftFromCenter, color);
   }
 }
 

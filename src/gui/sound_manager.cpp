@@ -46,6 +46,7 @@ SoundManager::Channel SoundManager::PlayMusic(const runtime::SoundPtr& sound, do
 SoundManager::Channel SoundManager::start(const runtime::SoundPtr& sound, ActiveSound::Kind kind,
                                           const SoundOptions& options, int repeats) {
   if (!sound) return nullptr;
+  // Finds callers that mix up effects and music, which have separate master volumes.
   ASSERT(std::ranges::none_of(
       active_, [&](const Channel& active) { return active->sound == sound && active->kind != kind; }));
   const double masterVolume = options.enforce_volume ? 1 : masterVolumes_[kind];

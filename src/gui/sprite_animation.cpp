@@ -47,9 +47,9 @@ void SpriteAnimation::update(double center_x, double center_y,
   const runtime::Rectangle whole_frame{center_x - size.x / 2, center_y - size.y / 2, size.x, size.y};
   const runtime::Rectangle visible_part = layout_.place(frame, whole_frame);
   const runtime::Point corner{visible_part.x, visible_part.y};
-  if (position() != corner) {  // a move also undoes changes that the owner has made to scale and rotation
+  if (position() != corner) {
     setPosition(corner);
-    setScale(1);
+    setScale(1);  // a new position replaces the whole transform; owners may scale or rotate it after that
     rotation = 0;
   }
   if (frame != rendered_frame_) showFrame(frame);

@@ -58,10 +58,10 @@ void Symbol::addChildUnder(std::shared_ptr<DisplayObject> child, const std::stri
 void Symbol::replaceChild(std::shared_ptr<DisplayObject> child, const std::string& name, double x, double y,
                           int index) {
   if (DisplayObject* replaced = lookUp(name)) {
-    // `index` counts the replaced child, whose removal moves the children above it down by one. An equal
-    // index is lowered as well.
-    const bool movesIndex = index != onTop && childIndex(*replaced) <= index;
-    if (movesIndex) --index;
+    // `index` is that of the sibling above the new child. Removing a child below moves this sibling down by
+    // one. (The indexes are only equal if the sibling itself is replaced, which no view does.)
+    const bool movesSibling = index != onTop && childIndex(*replaced) <= index;
+    if (movesSibling) --index;
     removeChild(*replaced);
   }
   addChild(std::move(child), name, x, y, index);

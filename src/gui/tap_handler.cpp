@@ -12,8 +12,8 @@ TapHandler::TapHandler(runtime::Container& list, std::function<void(runtime::Dis
         }
         if (event.kind != runtime::PointerEvent::tap || !wasPressed_) return;
         wasPressed_ = false;
-        const bool hasLeftButton = pressedButton_ && pressedButton_ != event.target;
-        if (!hasLeftButton) handler(*event.target);  // may destroy this object
+        const bool movedOffButton = pressedButton_ && pressedButton_ != event.target;
+        if (!movedOffButton) handler(*event.target);  // may destroy this object
       })) {}
 
 }  // namespace gui
