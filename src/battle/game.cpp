@@ -263,7 +263,7 @@ void Game::Update() {
     if (!playerInput.isBlocked) playerInput.Update(seconds);
   }
   input.update();
-  if (mode) parts_->idleFrameRate.turn(/*isCalm=*/mode->isAtRest());
+  if (mode) parts_->idleFrameRate.lowerWhileCalm(/*isCalm=*/mode->isAtRest());
 }
 
 void Game::StageTouched(const runtime::PointerEvent& event) {

@@ -18,7 +18,7 @@ IdleFrameRate::IdleFrameRate(Application& application, double frameRate)
   listeners_.push_back(application.stage.keyDown.add(onInput, highestPriority));
 }
 
-void IdleFrameRate::turn(bool isCalm) {
+void IdleFrameRate::lowerWhileCalm(bool isCalm) {
   constexpr double calmTime = 2000;  // milliseconds before the frame rate is lowered
   if (!isCalm) lastActivity_ = application_.clock->milliseconds();
   if (idleMilliseconds() < calmTime) {

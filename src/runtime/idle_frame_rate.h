@@ -16,7 +16,7 @@ class IdleFrameRate {
   ~IdleFrameRate() { restoreUsualRate(); }
   IdleFrameRate(const IdleFrameRate&) = delete;
 
-  void turn(bool isCalm);  // to be called in each turn; `isCalm` is true if only the background moves
+  void lowerWhileCalm(bool isCalm);  // call this in each turn; `isCalm` is true if only the background moves
   void restoreUsualRate();
   double idleMilliseconds() const { return application_.clock->milliseconds() - lastActivity_; }
 

@@ -93,7 +93,7 @@ TEST_F(ApplicationTest, FrameRateIsReducedWhileNothingHappens) {
     for (double end = clock->milliseconds() + 1000 * seconds; clock->milliseconds() < end;) {
       clock->advance(1000 / application.frameRate);
       application.turn();
-      rest.turn(isCalm);
+      rest.lowerWhileCalm(isCalm);
     }
     return application.frameRate;
   };

@@ -54,7 +54,7 @@ void Home::showLobbyScreen() {
     updateMarks();
     screen.update(*client_.session, client_.frame.tutorialRuns());
     const bool is_calm = !isMoving() && client_.gui.displayList.container().visible;
-    idle_rate->turn(is_calm);  // lowers the frame rate if the screen stays calm
+    idle_rate->lowerWhileCalm(is_calm);
   };
   frame.showScreen(screen, {.fill = [this] { updateLobby(); }, .on_tick = tick});
 }

@@ -16,7 +16,6 @@ void Screen_WorldMap::fillup(DisplayObject& wg_map, bool enable_respts) {
   update(/*expts=*/0, noTimer, /*respts=*/0, noTimer);
 }
 
-// `expts` are exploration points, `respts` are revival points.
 void Screen_WorldMap::update(std::uint32_t expts, std::optional<double> expts_timer, std::uint32_t respts,
                              std::optional<double> respts_timer) {
   lbl_expts_value_.setText(std::to_string(expts));

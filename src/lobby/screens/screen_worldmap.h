@@ -10,8 +10,8 @@ class Screen_WorldMap : public Screen {
   explicit Screen_WorldMap(Gui& gui) : Screen(gui, "asset_dlg_worldmap") {}
   // Adds the map below the controls. The caller has to remove it.
   void fillup(DisplayObject& wg_map, bool enable_respts);
-  // Shows the exploration points and the revival points. The times are seconds until the next point; not set:
-  // the points are full.
+  // `expts` are exploration points, `respts` are revival points. The times are seconds until the next point;
+  // not set: the points are full.
   void update(std::uint32_t expts, std::optional<double> expts_timer, std::uint32_t respts,
               std::optional<double> respts_timer);
   void showHint(std::string_view text);  // shows the text for a few seconds

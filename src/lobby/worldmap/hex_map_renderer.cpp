@@ -14,7 +14,7 @@ namespace {
 using Box = runtime::Frame::Box;
 
 // The ids of the shaders' entry point, of their variant with coloured corners, and of their parameters
-constexpr std::uint32_t shaderEntryPoint = 3584231070, coloredVariant = 1;
+constexpr std::uint32_t shaderEntryPoint = 3584231070, variantWithColoredCorners = 1;
 constexpr gpu::UniformBinding mproj{3697949316, gpu::UniformBindingType::MAT2X3},
     tex1_sampler{3940032341, gpu::UniformBindingType::SAMPLER2D};
 
@@ -28,8 +28,9 @@ constexpr gpu::RenderState ScreenspaceStateShader = [] {
   return state;
 }();
 
-// The highest multiple of `step` that isn't above `value`, even if `value` is negative
-int roundedDown(int value, int step) { return value - (value % step + step) % step; }
+// The place of a picture's row or column in a frame of this size, which repeats the picture like a ring
+// buffer
+int wrapped(int value, int size) { return (value % size + size) % size; }
 
 bool isEmpty(const Box& box) { return box.left >= box.right || box.top >= box.bottom; }
 Box intersection(const Box& one, const Box& other) {
@@ -43,11 +44,12 @@ Box boxAround(const Box& one, const Box& other) {
 
 }  // namespace
 
-// queryShaderSource also completes `parameter`: it looks up its register.
 HexMapRenderer::Shader::Shader(std::string package, Profile profile, gpu::UniformBinding parameterId)
-    : PreShader3D(std::move(package)),
-      parameter(parameterId),
-      source(queryShaderSource(shaderEntryPoint, profile, coloredVariant, {&parameter, 1})) {}
+    : PreShader3D(std::move(package)), parameter(parameterId) {
+  const std::span<gpu::UniformBinding> parameters(&parameter, 1);
+  // Also looks up the register of the parameter, and adds it to `parameter`.
+  source = queryShaderSource(shaderEntryPoint, profile, variantWithColoredCorners, parameters);
+}
 
 HexMapRenderer::HexMapRenderer(gui::Gui& gui, const WorldMap& map, const Viewport& viewport)
     : gui_(gui),
@@ -106,26 +108,33 @@ void HexMapRenderer::render(bool animates) {
   last_frame_time_ = now;
   if (animates) animation_time_ += secondsPassed;
 
-  // Both compare with the previous frame, so they are always called.
-  const bool isResized = updateSize(), hasChanged = detectChanges();
-  const bool hasLeftPicture = isEmpty(intersection(visibleBox(), shown_picture_.drawn));
-  const bool isOutdated = isResized || hasChanged || !is_shown_ || context_.isLost() || hasLeftPicture;
+  const bool isOutdated = detectOutdatedPicture();
   if (isOutdated) picture_origin_ = viewport_.toWorld({0, 0});  // the new picture begins at pixel (0, 0)
   const Box visible = visibleBox();
-  const bool haveCloudsMoved = !next_picture_ && animation_time_ != shown_picture_.time;
-  if (isOutdated || haveCloudsMoved) {
+  const bool isScrolled = visible != shown_picture_.drawn;
+
+  const bool haveCloudsMoved = animation_time_ != shown_picture_.time;
+  const bool beginsPicture = isOutdated || (haveCloudsMoved && !next_picture_);
+  if (beginsPicture) {
     const Box emptyAtTop{visible.left, visible.top, visible.right, visible.top};  // grows with each row
     next_picture_ = {animation_time_, emptyAtTop};
   }
 
-  // At rest, this is a little less than the time between two frames, so that each frame completes a picture.
-  // During a drag, it takes longer, since nobody notices that the clouds move less often.
-  const bool isScrolled = visible != shown_picture_.drawn;
+  // At rest, the frame rate falls to 10 a second, and each frame completes a picture. During a drag, a
+  // picture takes longer, since nobody notices that the clouds move less often.
   const double secondsPerPicture = isScrolled ? 0.15 : 0.09;
   const double shareToDraw = isOutdated ? 1 : std::min(1.0, secondsPassed / secondsPerPicture);
   const bool isNewPicture = next_picture_ && drawMoreOfNextPicture(shareToDraw);
   if (isNewPicture || isScrolled) scrollTo(visible, isNewPicture);
   is_shown_ = true;
+}
+
+// Returns true if the shown picture can't be used any more, not even scrolled. Call this once a frame, since
+// it compares with the previous frame.
+bool HexMapRenderer::detectOutdatedPicture() {
+  const bool isResized = updateSize(), hasMapChanged = detectChanges();
+  const bool isOutOfView = isEmpty(intersection(visibleBox(), shown_picture_.drawn));
+  return isResized || hasMapChanged || isOutOfView || !is_shown_ || context_.isLost();
 }
 
 // Loads a part of the textures, to keep frames short on phones. Returns true once all are loaded.
@@ -184,15 +193,13 @@ void HexMapRenderer::scrollTo(const Box& visible, bool isNewPicture) {
   overlay_ = overlayIn(visible);
   drawRevealedAreas(visible, before);
 
-  // The overlay keeps its place on the stage, so it moves within the picture. Redraws the map at its old
-  // place, unless the picture is new and doesn't contain it yet.
+  // The overlay keeps its place on the stage, so it moves within the picture: it is drawn at its new place,
+  // and the map at its old one. New pictures don't contain an overlay yet, so only the new place is drawn.
   const Box changedByOverlay = isNewPicture ? overlay_ : boxAround(oldOverlay, overlay_);
   drawPart(shown_picture_, intersection(visible, changedByOverlay));
 
   // The frame is a ring buffer, so the visible part can begin anywhere in it.
-  const int leftInFrame = visible.left - roundedDown(visible.left, size_.width);
-  const int topInFrame = visible.top - roundedDown(visible.top, size_.height);
-  context_.Scroll(leftInFrame, topInFrame);
+  context_.Scroll(wrapped(visible.left, size_.width), wrapped(visible.top, size_.height));
 }
 
 // Fills the overlay, and returns its place in the picture.
@@ -213,7 +220,8 @@ void HexMapRenderer::drawRevealedAreas(const Box& visible, const Box& before) {
 }
 
 // Draws this part of a picture. The frame is a ring buffer, so the picture is divided into pages of the
-// frame's size. Where the part extends over several pages, it is drawn once on each.
+// frame's size, and the part is drawn once for each page that it touches. For example, if the frame has 1000
+// columns, the picture's columns 900 to 1100 are drawn at 900 to 1000 and at 0 to 100.
 void HexMapRenderer::drawPart(const Picture& picture, const Box& part) {
   if (isEmpty(part)) return;
 
@@ -222,42 +230,48 @@ void HexMapRenderer::drawPart(const Picture& picture, const Box& part) {
   ground_.clear();
   fill();
 
-  for (int top = roundedDown(part.top, size_.height); top < part.bottom; top += size_.height) {
-    for (int left = roundedDown(part.left, size_.width); left < part.right; left += size_.width) {
-      drawOnPage(picture, part, {left, top, left + size_.width, top + size_.height});
+  const int firstPageLeft = part.left - wrapped(part.left, size_.width);
+  const int firstPageTop = part.top - wrapped(part.top, size_.height);
+  for (int top = firstPageTop; top < part.bottom; top += size_.height) {
+    for (int left = firstPageLeft; left < part.right; left += size_.width) {
+      const Box page{left, top, left + size_.width, top + size_.height};
+      drawOnPage(picture, part, page);
     }
   }
 }
 
-// Draws the piece of the part that is on this page. All boxes are in the picture's pixels; the page's upper
-// left corner is pixel (0, 0) of the frame.
+// Draws the piece of the part that is on this page. The page fills the frame, so its upper left corner is the
+// frame's pixel (0, 0). `part` and `page` are in the picture's pixels.
 void HexMapRenderer::drawOnPage(const Picture& picture, const Box& part, const Box& page) {
   const bool isShown = &picture == &shown_picture_;
   using Target = gpu::ManagedContext3D::Target;
-  const Target frame = isShown ? Target::shown : Target::next;
   const Box piece = intersection(part, page);
   const Box pieceInFrame{piece.left - page.left, piece.top - page.top, piece.right - page.left,
                          piece.bottom - page.top};
-  context_.ClearPart(frame, pieceInFrame, core::HexColor::GREEN);
+  // Also limits the next draws to this piece.
+  context_.ClearPart(isShown ? Target::shown : Target::next, pieceInFrame, core::HexColor::GREEN);
 
   context_.SetVertexShader(vertex_shader_.source);
   context_.SetPixelShader(pixel_shader_.source);
   context_.state = ScreenspaceStateShader;
-  fillFrameWith(areaOnMap(page));
+  projectOntoFrame(areaOnMap(page));
   draw(ground_);
   drawLayers();
 
   if (isShown) {  // otherwise, the overlay is drawn once the picture is complete
-    // The overlay has stage coordinates. The stage's corner is at the corner of `picture.drawn`.
-    const double leftOnStage = page.left - picture.drawn.left, topOnStage = page.top - picture.drawn.top;
-    fillFrameWith({leftOnStage, topOnStage, double(size_.width), double(size_.height)});
+    // The overlay has stage coordinates. The stage shows `visible`, so its corner is the stage's (0, 0).
+    const Box& visible = picture.drawn;
+    const runtime::Rectangle pageOnStage{double(page.left - visible.left), double(page.top - visible.top),
+                                         double(size_.width), double(size_.height)};
+    projectOntoFrame(pageOnStage);
     drawOverlay();
   }
 }
 
-// Sets the matrix of the vertex shader. It maps this area to the coordinates of OpenGL, which are -1 to 1
-// from left to right and from bottom to top: x becomes 2 * (x - area.x) / area.width - 1.
-void HexMapRenderer::fillFrameWith(const runtime::Rectangle& area) {
+// Lets the next draws fill the frame with this area. The matrix of the vertex shader maps it to the
+// coordinates of OpenGL, which are -1 to 1 from left to right and from bottom to top: x becomes 2 * (x -
+// area.x) / area.width - 1.
+void HexMapRenderer::projectOntoFrame(const runtime::Rectangle& area) {
   const gpu::Register rows[]{{float(2 / area.width), 0, float(-2 * area.x / area.width - 1)},
                              {0, float(-2 / area.height), float(2 * area.y / area.height + 1)}};
   const gpu::UniformBinding& projection = vertex_shader_.parameter;

@@ -81,6 +81,7 @@ class HexMapRenderer {
 
   std::string asset(const std::string& name) const;
   bool loadTextures();
+  bool detectOutdatedPicture();
   bool updateSize();
   Box visibleBox() const;
   runtime::Rectangle areaOnMap(const Box& box) const;
@@ -90,7 +91,7 @@ class HexMapRenderer {
   void drawRevealedAreas(const Box& visible, const Box& before);
   void drawPart(const Picture& picture, const Box& part);
   void drawOnPage(const Picture& picture, const Box& part, const Box& page);
-  void fillFrameWith(const runtime::Rectangle& area);
+  void projectOntoFrame(const runtime::Rectangle& area);
 
   Shader vertex_shader_, pixel_shader_;  // their parameters are the projection and the texture
   bool is_first_frame_ = true, is_shown_ = false;

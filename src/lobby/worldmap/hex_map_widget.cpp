@@ -38,9 +38,8 @@ HexMapWidget::HexMapWidget(gui::Gui& gui) : gui_(gui), viewport_(gui.application
 void HexMapWidget::update() {
   if (!renderer_) return;
 
-  const bool isCalm = gui_.displayList.container().visible;  // false during battles
-  // Lowers the frame rate if the map stays calm.
-  idle_frame_rate_->turn(isCalm);
+  const bool isBattleRunning = !gui_.displayList.container().visible;  // battles hide the lobby
+  idle_frame_rate_->lowerWhileCalm(/*isCalm=*/!isBattleRunning);
   constexpr double cloudsStopAfter = 30000;  // milliseconds without input
   const bool cloudsMove = idle_frame_rate_->idleMilliseconds() < cloudsStopAfter;
   try {

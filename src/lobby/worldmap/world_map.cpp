@@ -15,9 +15,11 @@ namespace lobby {
 
 using core::Cell, core::CellWord, runtime::member, runtime::Record, runtime::toText;
 
+// `encounter_rng` belongs to the caller, whose next map continues its numbers. It is null if nothing can be
+// discovered here.
 WorldMap::WorldMap(const core::GameClock& clock, runtime::PRNG* encounter_rng, runtime::PRNG boss_rng)
     : clock_(clock), encounter_rng_(encounter_rng), boss_rng_(boss_rng) {
-  server_slots_.fill(NO_SLOT);
+  reusable_slots_.fill(NO_SLOT);
   encounter_slots_.fill(NO_SLOT);
 }
 
@@ -33,10 +35,12 @@ WorldMap::WorldMap(const core::GameClock& clock) : WorldMap(clock, nullptr, runt
 static bool isKnownCell(const Cell& cell) {
   const bool hasTile = cell.tile_id < tilesOf(cell.setting_id).size();
   const bool hasState = cell.state <= Cell::STATE_DISCOVERED;
-  // There are three kinds of chests and of resources. All values of a boss are in use.
+  // There are three kinds of chests and three of resources. For other cells, any value is allowed.
+  constexpr std::uint32_t lastKind = Cell::ENCOUNTERVALUE_CHEST_BIG;
+  static_assert(lastKind == Cell::ENCOUNTERVALUE_RESOURCE_EMERALDS);
   const bool isChestOrResource =
       cell.encounter == Cell::ENCOUNTER_CHEST || cell.encounter == Cell::ENCOUNTER_RESOURCE;
-  const bool hasValue = !isChestOrResource || cell.encounter_value <= Cell::ENCOUNTERVALUE_CHEST_BIG;
+  const bool hasValue = !isChestOrResource || cell.encounter_value <= lastKind;
   const bool lacksEncounter = cell.content == Cell::CONTENT_ENCOUNTER && cell.encounter == Cell::NO_ENCOUNTER;
   return hasTile && hasState && hasValue && !lacksEncounter;
 }
@@ -44,7 +48,7 @@ static bool isKnownCell(const Cell& cell) {
 void WorldMap::fillup(std::uint32_t tile_seed, const ExtraChances& extra_chances,
                       std::span<const std::uint32_t> known_storage_cells) {
   extra_chances_ = extra_chances;
-  flushStorageQueue();
+  flushStorageQueue();  // also clears `reusable_slots_`
   encounter_slots_.fill(NO_SLOT);
   generateLand(tile_seed);
   placeCastle();
@@ -54,7 +58,7 @@ void WorldMap::fillup(std::uint32_t tile_seed, const ExtraChances& extra_chances
   for (const std::uint32_t word : known_storage_cells) {
     const std::uint32_t slot = next_free_slot_++;
     const std::size_t index = word & CellWord::COORD_BITS_MASK;  // the same as indexOf(x, y)
-    server_slots_[index] = slot;  // even if the cell is ignored below, so that a change can replace it
+    reusable_slots_[index] = slot;  // even if the cell is ignored below, so that a change can replace it
 
     const Cell cell = Cell::Decode(CellWord::cell(word));
     if (!isKnownCell(cell)) continue;
@@ -246,9 +250,10 @@ void WorldMap::upsertStorageCell(int x, int y, std::uint32_t cell) {
   const std::size_t index = indexOf(x, y);
   cells_[index] = cell;
 
-  std::uint32_t& slot = server_slots_[index];  // where the server stores the cell
+  std::uint32_t& slot = reusable_slots_[index];  // where the server stores the cell
   if (slot == NO_SLOT) slot = next_free_slot_++;
 
+  // The request that uses up an encounter names its slot. `reusable_slots_` may have forgotten it by then.
   const std::uint32_t content = Cell::DecodeContent(cell);
   if (content == Cell::CONTENT_ENCOUNTER) encounter_slots_[index] = slot;
   if (content == Cell::CONTENT_CONSUMED_ENCOUNTER) encounter_slots_[index] = NO_SLOT;
@@ -267,7 +272,7 @@ std::string WorldMap::storageQueueText() const {
 void WorldMap::flushStorageQueue() {
   queue_.clear();
   // If a cell changes again, it gets another slot. The server uses the last slot of each cell.
-  server_slots_.fill(NO_SLOT);
+  reusable_slots_.fill(NO_SLOT);
   exploration_points_used_ = 0;
   ressurection_point_used_ = false;
 }

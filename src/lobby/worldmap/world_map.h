@@ -69,7 +69,9 @@ class WorldMap {
   std::string storageQueueText() const;
   std::uint32_t explorationPointsUsed() const { return exploration_points_used_; }
   bool ressurectionPointUsed() const { return ressurection_point_used_; }
-  void flushStorageQueue();  // call this once a request contains all changes, without waiting for the answer
+  // Counts all changes and used points as sent. Call this once a request contains them, without waiting for
+  // the answer.
+  void flushStorageQueue();
   std::uint32_t knownCellsNumber() const { return next_free_slot_; }
   std::uint32_t findEncounterCellIndex(int x, int y) const;  // the cell's slot, or NO_SLOT
   // Returns how many different cells the words describe. The first word of each cell is added to `cells`.
@@ -100,9 +102,8 @@ class WorldMap {
   std::uint32_t exploration_points_used_ = 0;
   bool ressurection_point_used_ = false;
   std::vector<std::uint32_t> queue_;
-  // For each cell, its slot on the server. NO_SLOT unless the cell was loaded or changed since the last
-  // flush.
-  Cells server_slots_;
+  // For each cell, the slot that its next change overwrites; NO_SLOT if the change gets a new one
+  Cells reusable_slots_;
   // For each cell, the slot of its encounter. NO_SLOT if there is none, or if it has been used up.
   Cells encounter_slots_;
 };

@@ -20,9 +20,9 @@ struct CloudLook {
   std::uint32_t tint;
 };
 
-// Mixes high, bright clouds with flat, dark ones, so that no pattern is visible. `mayTower` allows a cloud
-// that covers neighbouring cells: these must be under clouds, too.
-CloudLook lookOfCloud(int col, int row, bool mayTower) {
+// Mixes high, bright clouds with flat, dark ones, so that no pattern is visible. `mayCoverNeighbors` must be
+// false if a neighbouring cell isn't under clouds.
+CloudLook lookOfCloud(int col, int row, bool mayCoverNeighbors) {
   // A hash of the cell, so that each cell always has the same cloud. Each random value uses other bits of it.
   std::uint32_t hash =
       73856093u * static_cast<std::uint32_t>(col) ^ 19349663u * static_cast<std::uint32_t>(row);
@@ -32,15 +32,16 @@ CloudLook lookOfCloud(int col, int row, bool mayTower) {
   const bool isMirrored = !(hash & 0x100);
   const unsigned shape = hash >> 17 & 1;
 
-  // Wide waves over the map, 0 to 1. Clouds are high and bright at their crests.
+  // Wide waves over the map, 0 to 1. Clouds are bright at their crests, and some tower up to 1.1 higher
+  // there.
   const double wave = (2 + std::sin(0.5 * col + 0.3 * row) + std::sin(0.6 * row - 0.35 * col)) / 4;
-  const bool isTower = mayTower && randomSize > 0.45;
-  const double extraHeight = isTower ? 1.1 * wave * wave : 0;
-  const double width = 1.05 + 0.35 * randomSize + 1.2 * extraHeight;
-  const double height = 0.95 + 0.3 * randomSize + extraHeight;
+  const bool isTower = mayCoverNeighbors && randomSize > 0.45;
+  const double extraHeight = isTower ? 1.1 * wave * wave : 0;         // squared: low except near a crest
+  const double width = 1.05 + 0.35 * randomSize + 1.2 * extraHeight;  // of usual clouds: 1.05 to 1.4
+  const double height = 0.95 + 0.3 * randomSize + extraHeight;        // of usual clouds: 0.95 to 1.25
   return {.width = isMirrored ? -width : width,
           .height = height,
-          .shift = mayTower ? randomShift * 60 - 30 : 0,
+          .shift = mayCoverNeighbors ? randomShift * 60 - 30 : 0,
           .shape = shape,
           .tint = HexColor::ToARGB8888(runtime::mix(0x8878B4, HexColor::WHITE, wave))};
 }
@@ -190,10 +191,11 @@ runtime::Rectangle WorldMapRenderer::fillOverlay() {
   const Point toCastle = centerOf({map_.size() / 2, map_.size() / 2}) - viewport_.target;
   const double distance = toCastle.length();
   const Point direction = distance < 0.001 ? Point{0, 1} : toCastle * (1 / distance);
-  // In its picture, the arrow points to the right. It is symmetric, so the matrix may mirror it.
-  const Point arrow = direction * size;
-  const double arrowX = middle.x + 0.02 * size;
-  compass_.appendTransformedQuad(compass_arrow_, {arrow.x, arrow.y, arrow.y, -arrow.x, arrowX, middle.y});
+  // In its picture, the arrow points along the x axis, which is rotated to the direction. The y axis stays
+  // perpendicular to it. This also mirrors the arrow, which is symmetric.
+  const Point xAxis = direction * size, yAxis{xAxis.y, -xAxis.x};
+  const Point place = middle + Point{0.02 * size, 0};  // a little to the right
+  compass_.appendTransformedQuad(compass_arrow_, {xAxis.x, xAxis.y, yAxis.x, yAxis.y, place.x, place.y});
   return compass_.bounds();
 }
 

@@ -23,17 +23,30 @@ static int getOffsetDirection_oddq(int x, int dx, int dy) {
   return 0;
 }
 
+// The cell to which the player will move
+static core::OffsetCoord targetCellOf(const ClanWarPlayer& player) {
+  return {player.state().nx, player.state().ny};
+}
+
+// Returns true beyond the map's edge. Cells there have the tile `endOfMapTile`, or are null if they would be
+// outside the largest possible map.
+static bool isOutsideLand(const Cell* cell) {
+  return !cell || (cell->setting_id == Cell::SETTING_SAND && cell->tile_id == endOfMapTile);
+}
+
 WorldMapRendererClanWar::WorldMapRendererClanWar(gui::Gui& gui, const WorldMap& map, const Viewport& viewport,
                                                  const std::vector<Participant>& participants,
                                                  const Marks& marks)
     : HexMapRenderer(gui, map, viewport),
       marks_(marks),
+      // The second argument is the width and height of a sprite on the map.
       cloud_(prebakedFrame("cloud_default.png", 220 * propScale)),
       mark_(prebakedFrame("cell_mark.png", 234)),
       swords_(prebakedFrame("swords_icon.png", 220 * propScale)),
       shield_(prebakedFrame("shield_icon.png", 220 * propScale)),
       boss_frame_(prebakedFrame("boss_frame.png", 250 * propScale)),
       defeat_(prebakedFrame("c_defeat.png", 250 * propScale)) {
+  // In the order of getOffsetDirection_oddq, which selects a player's arrow
   constexpr const char* directions[]{"top", "lefttop", "leftbottom", "bottom", "rightbottom", "righttop"};
   for (std::size_t i = 0; i < std::size(directions); ++i) {
     const std::string ending = std::string("_vector_") + directions[i] + ".png";
@@ -57,23 +70,12 @@ void WorldMapRendererClanWar::fill() {
   const double whiteness = gui_.loop.clock.periodic(3, 0, 0.5);
   const Color offered = HexColor::ToARGB8888(runtime::mix(marks_.offered, HexColor::WHITE, whiteness));
   const Color white = gpu::DynamicQuadBatch::white, red = HexColor::ToARGB8888(0xFF6666);
-  // By the cell's state: passable, the same but marked, unpassable, the same but marked
-  const Color tints[]{white, offered, white, red};
-  constexpr double opacity = 0.62;
-  const runtime::Rgb premultipliedWhite = runtime::mix(HexColor::BLACK, HexColor::WHITE, opacity);
-  const Color cloudColor = HexColor::ToARGB8888(premultipliedWhite, opacity);
   forEachCell([&](int col, int row, const Cell* cell, Point center) {
-    appendGround(cell, center, cell ? tints[cell->state] : white);
-    const bool isOutsideLand =
-        !cell || (cell->setting_id == Cell::SETTING_SAND && cell->tile_id == endOfMapTile);
-    if (isOutsideLand) {
-      // A little larger than the picture, so that adjacent clouds overlap
-      const runtime::Matrix overlapping{1.12, 0, 0, 1.05, center.x, center.y - 26};
-      clouds_.appendTransformedQuad(cloud_, overlapping, cloudColor);
-    }
-    if (cell && cell->state == Cell::STATE_CLANWAR_PASSABLE_SHOWN) {
-      ground_marks_.appendQuad(mark_, center, offered);
-    }
+    const bool isOffered = cell && cell->state == Cell::STATE_CLANWAR_PASSABLE_SHOWN;
+    const bool isBlocked = cell && cell->state == Cell::STATE_CLANWAR_UNPASSABLE_SHOWN;
+    appendGround(cell, center, isOffered ? offered : isBlocked ? red : white);
+    if (isOffered) ground_marks_.appendQuad(mark_, center, offered);
+    if (isOutsideLand(cell)) appendCloud(center);
     if (cell) fillCell(*cell, col, row, center);
   });
   if (marks_.self && !marks_.self->dead()) {
@@ -81,6 +83,14 @@ void WorldMapRendererClanWar::fill() {
   }
 
   fillSwords();
+}
+
+void WorldMapRendererClanWar::appendCloud(Point center) {
+  constexpr double opacity = 0.62;
+  constexpr double wider = 1.12, higher = 1.05;  // than the picture, so that adjacent clouds overlap
+  static const Color premultipliedWhite =
+      HexColor::ToARGB8888(runtime::mix(HexColor::BLACK, HexColor::WHITE, opacity), opacity);
+  clouds_.appendTransformedQuad(cloud_, {wider, 0, 0, higher, center.x, center.y - 26}, premultipliedWhite);
 }
 
 void WorldMapRendererClanWar::fillMarkers() {
@@ -93,18 +103,21 @@ void WorldMapRendererClanWar::fillMarkers() {
   }
 
   // drawLayers draws the markers in this order. Those that are further to the lower right come last, so that
-  // they cover the others. The product grows in both directions.
-  std::ranges::stable_sort(markers_, {}, [](const Marker& marker) {
+  // they cover the others.
+  const auto distanceToLowerRight = [](const Marker& marker) {
     const Point place = marker.avatar->position();
-    return place.x * place.y;
-  });
+    return place.x * place.y;  // grows in both directions, since the map's corner is at (0, 0)
+  };
+  std::ranges::stable_sort(markers_, {}, distanceToLowerRight);
 }
 
+// The states of marked cells, STATE_CLANWAR_PASSABLE_SHOWN and STATE_CLANWAR_UNPASSABLE_SHOWN, are odd.
+static bool isMarked(std::uint32_t cellState) { return cellState & 1; }
+
 bool WorldMapRendererClanWar::isDimmed(const ClanWarPlayer& player) const {
-  const ClanWarPlayerState& state = player.state();
-  const std::uint32_t cellState = Cell::DecodeState(map_.storageCell(state.x, state.y));
-  const bool isMarked = cellState & 1;  // the states of marked cells are odd
-  return marks_.choosing_target && !isMarked && &player != marks_.self;
+  const std::uint32_t cell = map_.storageCell(player.state().x, player.state().y);
+  const bool canBeChosen = isMarked(Cell::DecodeState(cell));
+  return marks_.choosing_target && !canBeChosen && &player != marks_.self;
 }
 
 void WorldMapRendererClanWar::fillCell(const Cell& cell, int col, int row, Point center) {
@@ -114,12 +127,13 @@ void WorldMapRendererClanWar::fillCell(const Cell& cell, int col, int row, Point
     items_.appendTransformedQuad(boss_frame_, smaller);
     items_.appendTransformedQuad(defeat_, smaller);
   } else if (player && player->hasMovementIntent()) {
-    const int targetCol = player->state().nx, targetRow = player->state().ny;
-    const int direction = getOffsetDirection_oddq(col, targetCol - col, targetRow - row);
+    const core::OffsetCoord target = targetCellOf(*player);
+    const int direction = getOffsetDirection_oddq(col, target.col - col, target.row - row);
     items_.appendQuad(arrows_.at(player->team)[direction], center);
   }
 
-  if (cell.encounter == Cell::ENCOUNTER_CHEST) {
+  const bool hasShield = cell.encounter == Cell::ENCOUNTER_CHEST;  // clan wars have no chests
+  if (hasShield) {
     constexpr double radiansPerSecond = 3, top = -5, bottom = 4;
     const double floating = gui_.loop.clock.periodic(radiansPerSecond, top, bottom);
     appendOnGround(shield_, center + Point{0, floating});
@@ -134,12 +148,12 @@ void WorldMapRendererClanWar::fillSwords() {
     const ClanWarPlayer& player = marker.avatar->player;
     if (player.dead() || !player.hasMovementIntent()) continue;
 
-    const int col = player.state().nx, row = player.state().ny;
-    const ClanWarPlayer* other = playerAt(col, row);
+    const core::OffsetCoord target = targetCellOf(player);
+    const ClanWarPlayer* other = playerAt(target.col, target.row);
     const bool isEnemy = other && !other->dead() && other->team != player.team;
     if (!isEnemy) continue;
 
-    const Point center = centerOf({col, row});
+    const Point center = centerOf(target);
     swords_above_.appendTransformedQuad(swords_, {0.45, 0, 0, 0.45, center.x, center.y - 36}, color);
   }
 }
