@@ -22,8 +22,10 @@ class DungeonKey {
   DungeonKey(Room& room, const RoomObject& note);
 
   const DungeonProperties properties;
-  void Check();    // shows the note if the hero stands on it
-  void Execute();  // called after a step on the wrong element: activates the note's traps for one cycle
+  void Check();  // shows the note if the hero stands on it
+  // Punishes a step on the wrong element: activates the traps of this key, a note on the floor, for one
+  // cycle.
+  void Execute();
   // `activity` toggles whether the note is active, `visibility` whether it is visible.
   void Switch(bool activity, bool visibility);
 

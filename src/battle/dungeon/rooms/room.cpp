@@ -73,10 +73,11 @@ Room::~Room() { Clear(); }
 void Room::Lay() {
   LayCells(game, map);
   for (CardCell* cell : game.scene.unitCells) cell->UpdateState();  // finds each cell's neighbours
-  AddRock(game);
+  AddRockAndKerbs(game);
   for (const RoomObject& object : game.grid.roomObjects) AddObject(object);
   AddGlow(game, area());
   AddDust(game);
+  for (CardCell* cell : game.scene.unitCells) cell->frame->alpha = 0.6;  // so that lit cells stand out
   if (kind != boss) AddRandomEnemies();
 }
 
@@ -218,11 +219,11 @@ CardCell& Room::cellOf(const RoomObject& object) const {
 }
 
 CardCell* Room::cellAt(runtime::Point point) const {
-  constexpr int reach = 30;  // pixels
-  const auto& cells = game.scene.unitCells;
-  const auto cell = std::ranges::find_if(
-      cells, [&](const CardCell* cell) { return FMath::Dist(cell->x, cell->y, point.x, point.y) <= reach; });
-  return cell == cells.end() ? nullptr : *cell;
+  constexpr int tolerance = 30;  // pixels between the point and the cell's centre
+  for (CardCell* cell : game.scene.unitCells) {
+    if (FMath::Dist(cell->x, cell->y, point.x, point.y) <= tolerance) return cell;
+  }
+  return nullptr;
 }
 
 std::vector<CardCell*> Room::cellsWithin(int reach, runtime::Point point) const {

@@ -71,8 +71,8 @@ class Room {
   std::vector<runtime::Point> dungeonDebuffs;
   CardCell* prizeCell = nullptr;  // the cell with the prize; the run ends when the hero enters it
 
-  // Cells, in the order of their ids. `reach` is a radius in cells: 1 covers a cell and its four neighbours.
   CardCell* cellAt(runtime::Point point) const;  // null where there is no unit cell
+  // Cells, in the order of their ids. `reach` is a radius in cells: 1 covers a cell and its four neighbours.
   std::vector<CardCell*> cellsWithin(int reach, runtime::Point point) const;
   std::vector<CardCell*> freeCellsWithin(int reach, runtime::Point point) const;  // cells without a card
   // Returns the units on the cell at this point and on its four neighbours, including the hero.

@@ -55,28 +55,28 @@ class DungeonLight : public Entity {
  public:
   // Reads the light of a tile, such as "360,-20,0.7,(0.3:0.7:1),1.2,true,true,true".
   DungeonLight(Game& game, const RoomObject& tile) : Entity(game) {
-    enum { X, Y, INTENSITY, COLOR, RADIUS, FLICKER, FLARE, GLOW, FIELDS };
+    enum { X, Y, STRENGTH, COLOR, RADIUS, FLICKERS, HAS_FLARE, HAS_GLOW, FIELDS };
     const CheckedReader reader(tile.source);
     const auto fields = runtime::split(tile.light, ",");
     if (fields.size() != FIELDS) reader.fail("light", "has not 8 fields");
     const auto number = [&](int field) { return reader.number("light", fields[field]); };
     setPosition({number(X), number(Y)});
-    intensity_ = number(INTENSITY);
-    strength_ = intensity_;
-    bound_ = randomLowBound();
-    const double radius = number(RADIUS);
-    setUpdatable(fields[FLICKER] == "true");
+    fullStrength_ = number(STRENGTH);
+    strength_ = fullStrength_;
+    targetStrength_ = randomDimStrength();  // a flickering light fades first
+    const double radius = number(RADIUS) * Game::MORV_SIZE;
+    setUpdatable(fields[FLICKERS] == "true");
 
-    const auto [red, green, blue] = readColor(reader, fields[COLOR]);
-    const runtime::Rgb tint = FMath::RGB2HEX(red * 255, green * 255, blue * 255);
-    if (fields[FLARE] == "true") flare_ = &AddPicture("light_flare", Game::MORV_SIZE * radius, tint);
-    if (fields[GLOW] == "true") glow_ = &AddPicture("light_glow", 2 * Game::MORV_SIZE * radius, tint);
+    const std::array<double, 3> color = readColor(reader, fields[COLOR]);
+    const runtime::Rgb tint = FMath::RGB2HEX(color[0] * 255, color[1] * 255, color[2] * 255);
+    if (fields[HAS_FLARE] == "true") flare_ = &AddPicture("light_flare", radius, tint);
+    if (fields[HAS_GLOW] == "true") glow_ = &AddPicture("light_glow", 2 * radius, tint);
     Shine();
 
     const bool isCrystal = tile.name == "tile_05_crytall" || tile.name == "tile_06_crytall";
-    if (isCrystal) return;                                        // crystals don't emit sparks
-    const bool isFire = red == 1 && green == 0.2 && blue == 0.2;  // braziers have this colour
-    if (isFire) {
+    if (isCrystal) return;                          // crystals don't emit sparks
+    constexpr std::array fireColor{1.0, 0.2, 0.2};  // in maps, only fires have exactly this colour
+    if (color == fireColor) {
       Emit(game, "fireLightSparks", position());
       Emit(game, "fireLightFlames", position());
     } else {
@@ -85,12 +85,12 @@ class DungeonLight : public Entity {
   }
 
   void Update(double seconds) override {
-    constexpr double speed = 0.5;
+    constexpr double speed = 0.5;  // per second
     strength_ += (isBrightening_ ? speed : -speed) * seconds;
-    const bool isBoundReached = isBrightening_ ? strength_ >= bound_ : strength_ <= bound_;
-    if (isBoundReached) {
+    const bool isReached = isBrightening_ ? strength_ >= targetStrength_ : strength_ <= targetStrength_;
+    if (isReached) {
       isBrightening_ = !isBrightening_;
-      bound_ = isBrightening_ ? randomHighBound() : randomLowBound();
+      targetStrength_ = isBrightening_ ? randomBrightStrength() : randomDimStrength();
     }
     Shine();
   }
@@ -111,15 +111,15 @@ class DungeonLight : public Entity {
     image.tint = tint;
     return image;
   }
-  double randomLowBound() { return game.random.RandomNumber(0.7, 0.5) * intensity_; }
-  double randomHighBound() { return game.random.RandomNumber(1, 0.15) * intensity_; }
+  double randomDimStrength() { return game.random.between(0.5, 0.7) * fullStrength_; }
+  double randomBrightStrength() { return game.random.between(0.15, 1) * fullStrength_; }
   void Shine() {
     if (flare_) flare_->alpha = strength_;
     if (glow_) glow_->alpha = strength_ / 2;
   }
 
-  double intensity_ = 1, strength_ = 1;
-  double bound_ = 0;  // the strength at which the light starts to fade or to brighten
+  double fullStrength_ = 1, strength_ = 1;
+  double targetStrength_ = 0;  // when it is reached, the light starts to fade or to brighten
   bool isBrightening_ = false;
   runtime::Image *flare_ = nullptr, *glow_ = nullptr;
 };
@@ -204,9 +204,10 @@ std::shared_ptr<runtime::DisplayObject> DrawTile(Game& game, const RoomObject& t
   holder->scaleX = tile.scaleX;
   holder->scaleY = tile.scaleY;
   holder->rotation = tile.rotation * FMath::RAD;
-  if (tile.name.find("hollow") != std::string::npos) {
-    holder->setScale(2);
-    holder->alpha = 0.5;
+  const bool isHollow = tile.name.find("hollow") != std::string::npos;  // a dent in the floor
+  if (isHollow) {
+    holder->setScale(2);  // its picture has half the size; the map's scale is ignored
+    holder->alpha = 0.5;  // the floor shows through
   }
   return holder;
 }
@@ -214,7 +215,7 @@ std::shared_ptr<runtime::DisplayObject> DrawTile(Game& game, const RoomObject& t
 void AddTile(Game& game, const RoomObject& tile) {
   Scene& scene = game.scene;
   const runtime::Point at{double(tile.x), double(tile.y)};
-  if (tile.name == rock) return;  // already drawn by AddRock, under the kerbs
+  if (tile.name == rock) return;  // already drawn by AddRockAndKerbs, under the kerbs
   const bool isGround = tile.name.starts_with("floor_") || tile.name.starts_with("track_");
   (isGround ? scene.groundContainer : scene.cellsContainer)->addChild(DrawTile(game, tile));
   if (!tile.light.empty()) scene.Add(game.make<DungeonLight>(tile), scene.containerLights);
@@ -233,19 +234,18 @@ void AddTile(Game& game, const RoomObject& tile) {
   }
 }
 
-void AddRock(Game& game) {
+void AddRockAndKerbs(Game& game) {
   AddBareRock(game);
 
-  // Kerbs surround the room's floor, and also rock under doors and other objects, which gets a stone tile.
+  // Rock under doors and other objects gets a stone tile, and a kerb like the room's floor.
   std::vector<runtime::Point> tilesWithKerb, stoneTiles;
   for (const RoomObject& tile : game.grid.roomObjects) {
-    if (!tile.name.starts_with("floor_") || tile.name == "floor_wall") continue;
-    const bool isRock = tile.name == rock;
-    const bool staysBare = isRock && !hasObject(game, tile);
-    if (staysBare) continue;
     const runtime::Point at{double(tile.x), double(tile.y)};
-    tilesWithKerb.push_back(at);
-    if (isRock) stoneTiles.push_back(at);
+    const bool isRockUnderObject = tile.name == rock && hasObject(game, tile);
+    const bool isRoomFloor =
+        tile.name.starts_with("floor_") && tile.name != rock && tile.name != "floor_wall";
+    if (isRockUnderObject) stoneTiles.push_back(at);
+    if (isRockUnderObject || isRoomFloor) tilesWithKerb.push_back(at);
   }
   for (const char* picture : {"kerb_shadow", "kerb"}) {
     for (const runtime::Point at : tilesWithKerb) AddBorder(game, game.texture(picture), tilesWithKerb, at);
@@ -265,22 +265,21 @@ void AddGlow(Game& game, const runtime::Rectangle& room) {
 }
 
 void AddDust(Game& game) {
-  constexpr int count = 100, reach = 2500;
+  constexpr int count = 100, farthest = 2500;  // pixels from the origin, on each axis
   FMath& random = game.random;
-  const auto randomOffset = [&] { return double(random.RandomInt(/*max=*/reach, /*min=*/-reach)); };
+  const auto randomOffset = [&] { return double(random.wholeBetween(-farthest, farthest)); };
   for (int i = 0; i < count; ++i) {
     auto dust = std::make_shared<runtime::Image>(game.texture("dung_dust"));
-    const double size = random.RandomInt(/*max=*/5, /*min=*/3.5);  // rounded: 4, or half as often 5
+    const bool isLarge = random.RandomNumber(3) >= 2;  // one in three
+    const double scale = isLarge ? 5 : 4;
     dust->center().setPosition({randomOffset(), randomOffset()});
-    dust->scaleX = size * random.RandomSign();
-    dust->scaleY = size * random.RandomSign();
-    dust->alpha = random.RandomNumber(0.2, 0.1);
+    dust->scaleX = scale * random.RandomSign();  // a negative scale mirrors the picture
+    dust->scaleY = scale * random.RandomSign();
+    dust->alpha = random.between(0.1, 0.2);
     dust->tint = runtime::mix(0x5C6150, 0x505A61, random.RandomNumber(1));
     game.scene.groundContainer->addChild(dust);
   }
-  for (const char* preset : {"dungeonDust", "dungeonMotes"}) Emit(game, preset, {});
-  // The floor is dimmed, so that lit cells stand out.
-  for (CardCell* cell : game.scene.unitCells) cell->frame->alpha = 0.6;
+  for (const char* dustInAir : {"dungeonDust", "dungeonMotes"}) Emit(game, dustInAir, /*at=*/{});
 }
 
 }  // namespace battle

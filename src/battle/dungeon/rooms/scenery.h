@@ -17,7 +17,7 @@ struct RoomObject;
 void AddTile(Game& game, const RoomObject& tile);  // draws a tile, and adds its light, smoke or flame
 // Fills the floor around the room with rock, as far as the widest displays show it, and draws a kerb around
 // the room.
-void AddRock(Game& game);
+void AddRockAndKerbs(Game& game);
 void AddGlow(Game& game, const runtime::Rectangle& room);
 void AddDust(Game& game);  // adds dust to the floor and the air
 
