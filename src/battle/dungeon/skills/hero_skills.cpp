@@ -18,7 +18,7 @@ using Hit = Unit::Hit;
 using Cells = std::vector<CardCell*>;
 using DungeonUnits = std::vector<Unit*>;
 
-constexpr runtime::Rgb steel = 0xAEC9FF;
+constexpr runtime::Rgb steelBlue = 0xAEC9FF;
 
 // The enemies on the cell at this place and on its four neighbours
 DungeonUnits enemiesAround(const Unit& hero, runtime::Point place) {
@@ -83,8 +83,8 @@ void Charge(Unit& hero, runtime::Point stride, const Done& done) {
 }
 
 void ChargeMove(Unit& hero, const Cells& way, const Done& done) {
-  EffectCloning(hero, steel);
-  const runtime::Point stride = way.front()->position() - hero.position();
+  EffectCloning(hero, steelBlue);  // leaves afterimages behind the running hero
+  const runtime::Point stride = way.front()->position() - hero.position();  // from one cell to the next
   Charge(hero, stride, done);
 }
 
@@ -195,13 +195,14 @@ void Stun(Unit& target) {
   statuses.Begin(Status::stun, target);
 }
 
+// The arrow stuns the target even if it evades the damage.
 void ShootStunArrow(Unit& hero, Unit& target, const Done& done) {
-  const Done hit = hero.room.callback([&target, done] {
+  const Done stunAndFinish = hero.room.callback([&target, done] {
     Stun(target);
     done();
   });
   target.ShowAndTake(target.RollHit(hero), EffectDungeonBowAtttack,
-                     {.start = hero.position(), .speedMult = 2 / 3.0, .glow = red}, hit);
+                     {.start = hero.position(), .speedMult = 2 / 3.0, .glow = red}, stunAndFinish);
 }
 
 void BowStunShotAttack(Unit& hero, Unit& target, const Done& done) {
@@ -223,15 +224,17 @@ void Pierce(Unit& hero, Unit& target) {
   }
 }
 
+// The arrow flies on past the target. Most enemies on its way are hit twice: after every 50 pixels, it
+// pierces all enemies within reach.
 void BowPierceAttack(Unit& hero, Unit& target, const Done& done) {
-  const auto onStep = [&hero](runtime::Point arrow) {
-    constexpr int arrowReach = 50;  // pixels, as long as a step, so that an enemy can be hit twice
-    const DungeonUnits enemies = hero.room.enemyUnitsList;
+  const auto pierceEnemiesNear = [&hero](runtime::Point arrow) {
+    constexpr int reach = 50;                               // pixels
+    const DungeonUnits enemies = hero.room.enemyUnitsList;  // a copy, because dead enemies leave the list
     for (Unit* enemy : enemies) {
-      if (FMath::Dist(enemy->x, enemy->y, arrow.x, arrow.y) < arrowReach) Pierce(hero, *enemy);
+      if (FMath::Dist(enemy->x, enemy->y, arrow.x, arrow.y) < reach) Pierce(hero, *enemy);
     }
   };
-  EffectDungeonBowPierce(hero.game, hero.position(), target.position(), onStep, done);
+  EffectDungeonBowPierce(hero.game, hero.position(), target.position(), pierceEnemiesNear, done);
 }
 
 // Assassin

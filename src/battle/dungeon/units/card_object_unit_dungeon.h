@@ -72,7 +72,7 @@ class CardObjectUnitDungeon : public UnitFigure {
   // Appearance
   int index() const { return index_; }  // the number that an enemy shows; 0 if it shows none
   void ShowHitText(int damage, bool isCrit = false, bool isKilling = false);
-  void ShowSaveText(bool blocked);
+  void ShowSaveText(bool blocked);  // shows that a hit was blocked, or else evaded
   void ShowPassText();
   void SetIndex(int index);          // shows an enemy's place in the turn order, from 1
   void SetWeaponEnchant(int value);  // shows how many weapons the hero has picked up
@@ -90,7 +90,7 @@ class CardObjectUnitDungeon : public UnitFigure {
  private:
   void Die();
   int blockChance() const { return isGuarding_ ? 100 : block; }
-  void CountHitOnKnight();
+  void RaiseOrLowerGuard();
   void SetGuard(bool on);
   void CauseBleeding();
   void Regenerate();

@@ -38,8 +38,8 @@ void EnemyMarker::Update(double seconds) {
 void EnemyMarker::Place(double distance) {
   arrows_[0]->setPosition({-distance, -distance});
   arrows_[1]->setPosition({distance, -distance});
-  if (distance == nearest) isMovingAway_ = true;
-  if (distance == farthest) isMovingAway_ = false;
+  if (distance <= nearest) isMovingAway_ = true;
+  if (distance >= farthest) isMovingAway_ = false;
 }
 
 }  // namespace battle

@@ -10,20 +10,23 @@ namespace battle {
 
 namespace {
 
+// Bleeding, poisoning and burning take health in three steps, which follow a harmless first step.
+constexpr int harmfulSteps = 3;
+
 struct StatusRule {
   int life;  // number of steps
   bool disablesOwner;
   EffectHandle (*showEffect)(UnitFigure& owner);  // may be null
 };
 constexpr std::array statusRules{
-    StatusRule{4, false, EffectDungeonBleeding},         // bleeding
-    StatusRule{4, false, EffectDungeonPoisoning},        // poisoning
-    StatusRule{4, false, EffectDungeonBurning},          // burning
-    StatusRule{4, true, EffectDungeonFreeze},            // freeze
-    StatusRule{4, true, EffectDungeonStun},              // stun
-    StatusRule{2, true, EffectDungeonRootsStun},         // roots
-    StatusRule{2, false, EffectDungeonDebuffFear},       // fear
-    StatusRule{StatusEffects::endless, false, nullptr},  // aura
+    StatusRule{1 + harmfulSteps, false, EffectDungeonBleeding},   // bleeding
+    StatusRule{1 + harmfulSteps, false, EffectDungeonPoisoning},  // poisoning
+    StatusRule{1 + harmfulSteps, false, EffectDungeonBurning},    // burning
+    StatusRule{4, true, EffectDungeonFreeze},                     // freeze
+    StatusRule{4, true, EffectDungeonStun},                       // stun
+    StatusRule{2, true, EffectDungeonRootsStun},                  // roots
+    StatusRule{2, false, EffectDungeonDebuffFear},                // fear
+    StatusRule{StatusEffects::endless, false, nullptr},           // aura
 };
 static_assert(statusRules.size() == static_cast<int>(Status::aura) + 1);
 const StatusRule& ruleOf(Status kind) { return statusRules[static_cast<std::size_t>(kind)]; }
@@ -35,16 +38,16 @@ void UpdateIceAlpha(const StatusEffect& freeze) {
 
 void TakeStep(StatusEffect& effect) {
   if (effect.onStep) effect.onStep();
-  // Effects that take health begin with the rule's life, and never reach it again when Harm prolongs them.
-  const bool isFirstStep = effect.life >= ruleOf(effect.kind).life;
-  if (effect.damage > 0 && !isFirstStep) {
+  // Effects that take health begin with a harmless step, in which `life` is greater than harmfulSteps.
+  const bool takesHealth = effect.damage > 0 && effect.life <= harmfulSteps;
+  if (takesHealth) {
     effect.owner.ShowHitText(effect.damage);
     effect.owner.DecreaseHP(effect.damage);
   }
   --effect.life;
   if (effect.kind == Status::freeze) {
     UpdateIceAlpha(effect);
-    EffectCardDestroy(effect.owner.game, Element::WATER, effect.owner.position());
+    EffectCardDestroy(effect.owner.game, Element::WATER, effect.owner.position());  // a burst of ice
   }
 }
 
@@ -72,12 +75,11 @@ StatusEffect& StatusEffects::Begin(Status kind, CardObjectUnitDungeon& owner, in
 }
 
 void StatusEffects::Harm(Status kind, CardObjectUnitDungeon& owner, double damage) {
-  constexpr int harmfulSteps = 3;  // a new effect has one more, its first step, which takes no health
   StatusEffect* effect = find(kind, owner);
   if (!effect) {
     effect = &Begin(kind, owner);
   } else if (effect->life < harmfulSteps) {
-    ++effect->life;
+    ++effect->life;  // prolongs it by a step, up to this number
   }
   effect->damage = static_cast<int>(effect->damage + damage);
 }

@@ -46,7 +46,7 @@ class StatusEffects {
 
   // Begins an effect. If `life` is 0, it lasts for the usual number of steps.
   StatusEffect& Begin(Status kind, CardObjectUnitDungeon& owner, int life = 0);
-  // Begins an effect that takes health, or strengthens it if the owner already has it.
+  // Begins an effect that takes health. If the owner already has it, prolongs it and adds to its damage.
   void Harm(Status kind, CardObjectUnitDungeon& owner, double damage);
   void Frighten(CardObjectUnitDungeon& hero);
   void End(StatusEffect& effect);
