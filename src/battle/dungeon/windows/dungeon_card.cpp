@@ -106,12 +106,16 @@ void DungeonCard::AddPicture(const Shown& shown) {
   picture.x = pictureX;
   picture.setScale(pictureScale);
   const CardInfo& card = shown.card;
-  addBareFace(game, picture, card, 0).tintFrame(game.colorOfElement(card.element));
-  addFourQuadrants(picture, game.cardTexture(card.id, "class_" + std::to_string(shown.typeID) + "_border"));
+  CardFace& faceWithoutValues = addBareFace(game, picture, card, /*team=*/0);
+  faceWithoutValues.tintFrame(game.colorOfElement(card.element));
+  const auto quarterOfBorder = game.cardTexture(card.id, "class_" + std::to_string(shown.typeID) + "_border");
+  addFourQuadrants(picture, quarterOfBorder);
 
+  constexpr runtime::Point emblemPosition{-355, -135};  // in the card's upper left corner
   auto& emblem = page_->make<runtime::Container>();
-  emblem.setPosition({-355, -135});
-  for (const std::string& part : {std::string("field_spell"), "element_" + card.element}) {
+  emblem.setPosition(emblemPosition);
+  const std::string disc = "field_spell", symbol = "element_" + card.element;
+  for (const std::string& part : {disc, symbol}) {
     emblem.make<runtime::Image>(game.cardTexture(card.id, part)).center();
   }
 }

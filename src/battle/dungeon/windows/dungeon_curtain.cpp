@@ -51,20 +51,21 @@ void DungeonCurtain::Update(double seconds) {
 
 void DungeonCurtain::StageResized() {
   darkness_->clear();
-  darkness_->rectangle({0, 0, double(game.screenWidth), double(game.screenHeight)}, 0);
+  darkness_->rectangle({0, 0, double(game.screenWidth), double(game.screenHeight)}, /*color=*/0);
+
+  // The texts are in the upper right corner, one below the other, and the plate is centred behind them.
+  constexpr double textToRightEdge = lineWidth + lineMargin;  // from the left end of the texts
+  constexpr double plateToRightEdge = textToRightEdge + (plateWidth - lineWidth) / 2;
   const double scale = game.screenScaleFactor;
-  constexpr int rightInset = 2;  // index in the list of insets
-  const double right = game.screenWidth - double(game.session.safeAreaInsets[rightInset]);
+  const auto& [leftInset, topInset, rightInset, bottomInset] = game.session.safeAreaInsets;
+  const double rightEdge = game.screenWidth - double(rightInset);
   plate_->setWidth(plateWidth * scale);
   plate_->setHeight(plateHeight * scale);
-  constexpr double textCentre = lineMargin + lineWidth / 2;                 // distance from the right edge
-  plate_->setPosition({right - (textCentre + plateWidth / 2) * scale, 0});  // centred behind the text
-  double lineY = lineMargin;
-  for (runtime::TextField* text : {roomNumber_, prompt_}) {
-    text->setScale(scale);
-    text->setPosition({right - (lineWidth + lineMargin) * scale, lineY * scale});
-    lineY += lineHeight;
-  }
+  plate_->setPosition({rightEdge - plateToRightEdge * scale, 0});
+  for (runtime::TextField* text : {roomNumber_, prompt_}) text->setScale(scale);
+  const double textX = rightEdge - textToRightEdge * scale;
+  roomNumber_->setPosition({textX, lineMargin * scale});
+  prompt_->setPosition({textX, (lineMargin + lineHeight) * scale});
 }
 
 }  // namespace battle

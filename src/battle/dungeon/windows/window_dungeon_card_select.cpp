@@ -31,17 +31,18 @@ void WindowDungeonCardSelect::Added() {
     arrows_.push_back(AddButton(arrow));
   }
 
-  constexpr double selectY = 222, hireY = 296, hireWidth = 620, hireHeight = 52;
-  selectShade_ = &AddImage("button_small_decorated_red1", 0, selectY, 0.7);
-  selectShade_->tint = 0;
+  constexpr double selectY = 222, hireY = 296, hireWidth = 620, hireHeight = 52, textInset = 40;
+  // Keeps the window's frame from shining through the SELECT button while that is dimmed.
+  blackBehindSelect_ = &AddImage("button_small_decorated_red1", 0, selectY, /*scale=*/0.7);
+  blackBehindSelect_->tint = 0;
   hireNote_ = &panel_->make<runtime::Container>();
   hireNote_->y = hireY;
   auto& plate = hireNote_->make<runtime::Image>(game.texture("turnTextPlask")).center();
   plate.setWidth(hireWidth);
   plate.setHeight(hireHeight);
   AddText(game.Text(TextBank::DUNGEON_HIRE),
-          runtime::TextField::Style::centered(24, hireWidth - 80, hireHeight, 0xF3D68A), hireNote_)
-      .setPosition({40 - hireWidth / 2, -hireHeight / 2});
+          runtime::TextField::Style::centered(24, hireWidth - 2 * textInset, hireHeight, 0xF3D68A), hireNote_)
+      .setPosition({textInset - hireWidth / 2, -hireHeight / 2});
   select_ = AddCloseButton([this] { Close(); }, selectY,
                            canAnyEnter() ? TextBank::DUNGEON_SELECT : TextBank::RETREAT_TITLE);
   ShowHero();
@@ -50,7 +51,7 @@ void WindowDungeonCardSelect::Added() {
 void WindowDungeonCardSelect::Removed() {
   arrows_.clear();
   select_ = nullptr;
-  selectShade_ = nullptr;
+  blackBehindSelect_ = nullptr;
   hireNote_ = nullptr;
   DungeonCard::Removed();
 }
@@ -74,7 +75,7 @@ void WindowDungeonCardSelect::ShowHero() {
   const bool isDimmed = canAnyEnter() && !canEnter(type);
   select_->isBlocked = isDimmed;
   select_->alpha = isDimmed ? 0.5 : 1;
-  selectShade_->visible = isDimmed;
+  blackBehindSelect_->visible = isDimmed;
   hireNote_->visible = isDimmed;
 }
 

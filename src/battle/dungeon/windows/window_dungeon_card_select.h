@@ -38,12 +38,11 @@ class WindowDungeonCardSelect : public DungeonCard {
   int shownIndex_ = 0;        // in `order_`
   std::vector<UIButton*> arrows_;
   UIButton* select_ = nullptr;
-  // Behind the SELECT button while that is dimmed, so that the window's frame doesn't shine through.
-  runtime::Image* selectShade_ = nullptr;
-  runtime::Container* hireNote_ = nullptr;  // explains why the SELECT button is dimmed
-  int slideDirection_ = 0;                  // of the card: 1 right, -1 left, 0 if it doesn't slide
-  double offset_ = 0;                       // distance of the card from its place
-  bool isSlidingIn_ = false;                // true when the card comes back with the new hero
+  runtime::Image* blackBehindSelect_ = nullptr;  // shown while the SELECT button is dimmed
+  runtime::Container* hireNote_ = nullptr;       // explains why the SELECT button is dimmed
+  int slideDirection_ = 0;                       // of the card: 1 right, -1 left, 0 if it doesn't slide
+  double offset_ = 0;                            // distance of the card from its place
+  bool isSlidingIn_ = false;                     // true when the card comes back with the new hero
 };
 
 }  // namespace battle

@@ -59,7 +59,7 @@ void WindowDungeonSkills::AddSlot(int index) {
     const bool isArmed = mode_.skills.armedSlot() == index;
     mode_.skills.PlayerActivateSkill(isArmed ? -1 : index);  // -1 only disarms
   };
-  slot.button->delayedCallback = [this, index] { SkillDescription(index); };
+  slot.button->delayedCallback = [this, index] { SkillDescription(index); };  // called by a long press
   Add(slot.button);
 
   auto& field = make<runtime::Image>(game.texture("timer_field")).center();
@@ -102,8 +102,8 @@ void WindowDungeonSkills::UpdateSlot(int index) {
   slot.highlight->visible = isArmed;
   slot.button->isBlocked = !canArm;
   slot.button->alpha = canArm || isArmed ? 1 : 0.5;
-  slot.button->isFreezeSize = isArmed;
   if (isArmed) slot.button->setScale(1.2);
+  slot.button->isFreezeSize = isArmed;  // otherwise the button shrinks back to its usual size by itself
   const int charges = skills.skillsCharges[index];
   slot.charges->setText(std::to_string(charges));
   slot.charges->setColor(charges > 0 ? green : red);
