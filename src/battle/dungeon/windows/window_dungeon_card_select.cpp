@@ -35,7 +35,7 @@ void WindowDungeonCardSelect::Added() {
   // Keeps the window's frame from shining through the SELECT button while that is dimmed.
   blackBehindSelect_ = &AddImage("button_small_decorated_red1", 0, selectY, /*scale=*/0.7);
   blackBehindSelect_->tint = 0;
-  hireNote_ = &panel_->make<runtime::Container>();
+  hireNote_ = &panel_->make<runtime::Container>();  // says where to hire heroes
   hireNote_->y = hireY;
   auto& plate = hireNote_->make<runtime::Image>(game.texture("turnTextPlask")).center();
   plate.setWidth(hireWidth);
