@@ -144,8 +144,7 @@ void ScrollController::setContainerViewport(const std::optional<Rectangle>& view
   if (!content_) return;
   const std::optional<Rectangle> oldViewport = std::exchange(viewport_, viewport);
   const Rectangle newViewport = containerViewport();
-  // The units aren't converted as in `setContentRect`, which makes no difference: all lists have a scale
-  // of 1.
+  // Not converted to the content's units as in `setContentRect`, since all lists have a scale of 1 anyway.
   if (givenContentRect_) enlargeToCover(*givenContentRect_, newViewport);
   const bool hasVisiblePart = !visiblePart().empty();  // false while the content is being attached
   if (hasVisiblePart && oldViewport == newViewport) return;
@@ -333,7 +332,7 @@ void ScrollController::release(Point position) {
     if (isStillMoving) {
       frameStep();  // applies the moves of this touch, so that the content coasts on
     } else {
-      stopMovement();  // the touch was meant to stop content that was coasting
+      stopMovement();  // a touch stops coasting content
     }
   }
   if (pagingEnabled) {
@@ -469,7 +468,7 @@ void ScrollController::moveBy(Point step, double milliseconds, Point highestSpee
     stopMovement();
   } else {
     updateSpeed(moved, milliseconds);
-    previousExactPosition_ = exactPosition_;  // `freeStep` continues the motion between both
+    previousExactPosition_ = exactPosition_;  // `freeStep` derives the motion from both
     exactPosition_ = {target.x, target.y};    // not rounded, unlike `visiblePart`
   }
   updateScrollBars();
@@ -542,7 +541,7 @@ void ScrollController::drawScrollBar(runtime::Shape& bar, const Axis& along, con
   along.size(box) = length;
   across.size(box) = barThickness;
   bar.clear();
-  bar.rectangle(box, 0xCCCCCC, 0.5, 1);
+  bar.rectangle(box, 0xCCCCCC, /*alpha=*/0.5, /*cornerRadius=*/1);
   bar.scaleX = content_->scaleX;
   bar.scaleY = content_->scaleY;
   bar.color = content_->color;
