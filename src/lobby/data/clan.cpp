@@ -143,7 +143,7 @@ void Clan::init(const Record& raw) {
   for (const ClanBuildingRecord& building : buildings) {
     if (!buildings_.contains(building.sku->id)) putNewInventoryBuilding(*building.sku);
     InventoryBuilding& owned = *buildings_[building.sku->id];
-    owned.next_upgrade_tier = building.level;
+    owned.setLevel(building.level);
     owned.amount = building.amount;
   }
   update_time = session_.device.unixTime();

@@ -50,23 +50,23 @@ ClanWarPlayer::ClanWarPlayer(std::uint32_t index, ClanWarPlayerRecord record,
                              std::vector<ClanWarPlayerState> history, const ClanWarPlayerState& latest)
     : ClanWarPlayerRecord(std::move(record)),
       index(index),
-      states_(std::move(history)),
-      state_index_(states_.size()) {  // selects `latest`, which is appended here
-  states_.push_back(latest);
+      timeline_(std::move(history)),
+      state_index_(timeline_.size()) {  // selects `latest`, which is appended here
+  timeline_.push_back(latest);
 }
 
-void ClanWarPlayer::setTime(double t) {
-  const double latest = static_cast<double>(states_.size() - 1);
-  t = t > 0 ? std::min(t, latest) : 0;  // NaN fails the comparison and becomes 0, too
-  state_index_ = static_cast<std::size_t>(t);
-  progress_ = t - std::floor(t);
+void ClanWarPlayer::setTime(double history_position) {
+  const double present = static_cast<double>(timeline_.size() - 1);
+  const double position = history_position > 0 ? std::min(history_position, present) : 0;  // 0 also for NaN
+  state_index_ = static_cast<std::size_t>(position);
+  progress_to_next_ = position - std::floor(position);
 }
 
 // The value of a member, such as &ClanWarPlayerState::hp, at the selected time between two states
 template <class Number>
 std::uint32_t ClanWarPlayer::interpolated(Number ClanWarPlayerState::*member) const {
   const double start = state().*member, end = nextState().*member;
-  return static_cast<std::uint32_t>(std::max(0., std::floor(start + (end - start) * progress_)));
+  return static_cast<std::uint32_t>(std::max(0., std::floor(start + (end - start) * progress_to_next_)));
 }
 std::uint32_t ClanWarPlayer::hp() const { return interpolated(&ClanWarPlayerState::hp); }
 std::uint32_t ClanWarPlayer::buff() const { return interpolated(&ClanWarPlayerState::buff); }
@@ -79,20 +79,20 @@ core::FractionalHex ClanWarPlayer::position() const {
         core::qoffsetToCube(core::OffsetCoord::ODD, {static_cast<int>(state.x), static_cast<int>(state.y)});
     return {double(hex.q), double(hex.r), double(hex.s)};
   };
-  return core::hexLerp(cellOf(state()), cellOf(nextState()), core::easing::circ_inout(progress_));
+  return core::hexLerp(cellOf(state()), cellOf(nextState()), core::easing::circ_inout(progress_to_next_));
 }
 
 void ClanWarPlayer::setMovementIntent(std::int32_t x, std::int32_t y) {
-  states_[state_index_].nx = x;  // the cell to move to
-  states_[state_index_].ny = y;
+  timeline_[state_index_].nx = x;  // the cell to move to
+  timeline_[state_index_].ny = y;
 }
 bool ClanWarPlayer::hasMovementIntent() const {
   // `nx` and `ny` are the cell to move to.
   return state().nx != static_cast<std::int32_t>(state().x) ||
          state().ny != static_cast<std::int32_t>(state().y);
 }
-void ClanWarPlayer::addBuffIntent(std::int32_t weapons) { states_[state_index_].buff += weapons; }
-void ClanWarPlayer::addDebuffIntent(std::int32_t spells) { states_[state_index_].debuff += spells; }
+void ClanWarPlayer::addBuffIntent(std::int32_t weapons) { timeline_[state_index_].buff += weapons; }
+void ClanWarPlayer::addDebuffIntent(std::int32_t spells) { timeline_[state_index_].debuff += spells; }
 
 static void check(bool isValid, const std::string& fault) {
   if (!isValid) throw std::runtime_error("clan war, " + fault);
@@ -194,13 +194,13 @@ ClanWarPlayer* ClanWar::findPlayerAt(std::int32_t x, std::int32_t y) {
   return player == players.end() ? nullptr : &*player;
 }
 
-std::optional<double> ClanWar::nextTurnIsMs(double unixTime) const {
-  const double elapsed = unixTime - reg_date;
-  if (elapsed < 0 || turn_duration_ms == 0) return {};
-  const double past_turns = std::floor(elapsed / turn_duration_ms);
+std::optional<double> ClanWar::nextTurnIsMs(double now_ms) const {
+  const double elapsed_ms = now_ms - reg_date;  // since the start of the war
+  if (elapsed_ms < 0 || turn_duration_ms == 0) return {};
+  const double past_turns = std::floor(elapsed_ms / turn_duration_ms);
   if (past_turns >= total_turns) return {};
-  const double since_turn_began = elapsed - past_turns * turn_duration_ms;
-  return turn_duration_ms - since_turn_began;
+  const double ms_since_turn_began = elapsed_ms - past_turns * turn_duration_ms;
+  return turn_duration_ms - ms_since_turn_began;
 }
 
 std::optional<ClanWarId> ClanWarId::parse(std::string_view id) {

@@ -43,14 +43,14 @@ class ClanWarPlayer : public ClanWarPlayerRecord {
 
   // Selects the state to show, by its position in the history: 2.25 is a quarter of the way from the third
   // state to the fourth. The history's length or more selects the present, which is also the initial state.
-  void setTime(double t);
+  void setTime(double history_position);
   std::uint32_t hp() const;
   std::uint32_t buff() const;
   std::uint32_t debuff() const;
   std::uint32_t damage_done() const;
   bool dead() const { return hp() == 0; }
   // The last state at or before the selected time, not interpolated
-  const ClanWarPlayerState& state() const { return states_[state_index_]; }
+  const ClanWarPlayerState& state() const { return timeline_[state_index_]; }
   core::FractionalHex position() const;
 
   // Called when the server has accepted an action. Adds it to the state, so that it is shown at once.
@@ -61,14 +61,14 @@ class ClanWarPlayer : public ClanWarPlayerRecord {
 
  private:
   const ClanWarPlayerState& nextState() const {
-    return states_[std::min(state_index_ + 1, states_.size() - 1)];
+    return timeline_[std::min(state_index_ + 1, timeline_.size() - 1)];
   }
   template <class Number>
   std::uint32_t interpolated(Number ClanWarPlayerState::*member) const;
 
-  std::vector<ClanWarPlayerState> states_;  // the history, followed by the present
+  std::vector<ClanWarPlayerState> timeline_;  // the present is the last element
   std::size_t state_index_;
-  double progress_ = 0;  // towards the next state, 0 to 1
+  double progress_to_next_ = 0;  // towards the next state, 0 to 1
 };
 
 struct ClanWarResults {
@@ -116,8 +116,8 @@ class ClanWar : public ClanWarRecord {
   ClanWarPlayer* findPlayer(std::string_view qvuid);
   ClanWarPlayer* findPlayerAt(std::int32_t x, std::int32_t y);  // the living player in this cell, or null
   // Returns the milliseconds until the current turn ends; not set before the war or after its last turn.
-  // `unixTime` is the server's time.
-  std::optional<double> nextTurnIsMs(double unixTime) const;
+  // `now_ms` is the server's Unix time.
+  std::optional<double> nextTurnIsMs(double now_ms) const;
 
  private:
   void readPlayers(const runtime::Record& snapshot, const runtime::Record& infos);

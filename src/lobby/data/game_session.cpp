@@ -1,6 +1,5 @@
 #include "lobby/data/game_session.h"
 
-#include <algorithm>
 #include <limits>
 #include <nlohmann/json.hpp>
 #include <stdexcept>
@@ -10,7 +9,6 @@
 #include "lobby/data/login_data.h"
 #include "lobby/data/records.h"
 #include "lobby/rules/building_kinds.h"
-#include "lobby/rules/enums.h"
 #include "lobby/rules/faults.h"
 #include "lobby/rules/login_keys.h"
 #include "lobby/rules/user_keys.h"
@@ -40,10 +38,7 @@ bool GameSession::renew(const Record& bootstrap) {
   GameSession newer(clock, language, items, news, log, device);
   newer.init(bootstrap);
 
-  // The comparison of `server_vars` below compares these prices by address, so equal ones are shared first.
-  RecordPtr& new_prices = newer.server_vars.inapp_pricelist;
-  if (*new_prices == *server_vars.inapp_pricelist) new_prices = server_vars.inapp_pricelist;
-
+  // The clan comes first: if its record is broken, this throws before anything has changed.
   const Record& clan = member(*newer.login->SESSION_DATA_RAW, "clan");
   if (!clan.is_null()) precacheClan(clan);
   user.renew(std::move(newer.user));
@@ -54,12 +49,19 @@ bool GameSession::renew(const Record& bootstrap) {
   const bool is_bonus_taken = !newer.dailybonus_stage;
   if (is_new_day || is_bonus_taken) dailybonus_stage = newer.dailybonus_stage;
 
-  if (newer.server_vars != server_vars) {
-    former_vars_.push_back(std::move(server_vars));  // views may still point to their contents
-    server_vars = std::move(newer.server_vars);
-  }
+  renewServerVariables(std::move(newer.server_vars));
   *login = std::move(*newer.login);
   return is_new_day;
+}
+
+// Keeps the old variables, since views may still point to their contents.
+void GameSession::renewServerVariables(ServerVariables&& newer) {
+  // The comparison below compares the addresses of these price lists, so equal lists are shared first.
+  RecordPtr& new_prices = newer.inapp_pricelist;
+  if (*new_prices == *server_vars.inapp_pricelist) new_prices = server_vars.inapp_pricelist;
+  if (newer == server_vars) return;
+  former_vars_.push_back(std::move(server_vars));
+  server_vars = std::move(newer);
 }
 
 void GameSession::init(const Record& bootstrap) {
@@ -79,6 +81,7 @@ void GameSession::init(const Record& bootstrap) {
   faults.throwIfAny();
 
   login->is_first = member(bootstrap, "first_session") == true;
+  // `server_vars` contains the sizes of the mines that `user.init` creates and readMineWorkers then fills.
   server_vars = ServerVariables(config, faults);
   server_vars.readSession(session, faults);
   faults.addIfThrows("session", [&] { login->readSession(session, faults); });
@@ -88,7 +91,7 @@ void GameSession::init(const Record& bootstrap) {
     user.init(runtime::toText(member(bootstrap, "qvuid")), userRecord, faults);
     login->readUser(userRecord);
   });
-  faults.addIfThrows("session", [&] { readMines(session); });
+  faults.addIfThrows("session", [&] { readMineWorkers(session); });
   faults.throwIfAny();
 
   day_end_ = login->next_day_time;
@@ -122,9 +125,8 @@ void GameSession::readPlayer(const Record& session, Faults& faults) {
   }
 }
 
-// Reads who works in each mine. Doesn't call User::inventoryBuilding, which would complete any upgrade that
-// is due: the clock that decides this isn't set yet.
-void GameSession::readMines(const Record& session) {
+// Doesn't call User::inventoryBuilding, which completes upgrades that are due: the clock isn't set yet.
+void GameSession::readMineWorkers(const Record& session) {
   for (const std::string& id : items.mines) {
     const auto owned = user.inventory().find(id);
     if (owned == user.inventory().end()) continue;

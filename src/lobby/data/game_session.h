@@ -110,7 +110,8 @@ class GameSession {
 
  private:
   void readPlayer(const runtime::Record& session, Faults& faults);
-  void readMines(const runtime::Record& session);
+  void readMineWorkers(const runtime::Record& session);
+  void renewServerVariables(ServerVariables&& newer);
 
   double day_end_ = 0;  // when the current day ends, as sent with the last login record
   std::map<std::string, std::unique_ptr<Clan>, std::less<>> cached_clans_;

@@ -1,8 +1,8 @@
 #include "lobby/data/login_data.h"
 
 #include <algorithm>
-#include <functional>
 #include <nlohmann/json.hpp>
+#include <stdexcept>
 
 #include "core/fields.h"
 #include "lobby/data/records.h"
@@ -15,24 +15,46 @@ namespace lobby {
 using runtime::member;
 using runtime::Record;
 
+static void readEvents(LoginData& login, const Record& session) {
+  if (const Record& event = member(session, LoginKey::WEEKLYEVENT); event.is_object()) {
+    const std::string type = runtime::toText(member(event, "type"));
+    if (runtime::holds(WeeklyEventType::all_known, type))
+      login.weeklyevent = {type, secondsFromMs(event, "finish_time_ms").value_or(0)};
+  }
+  if (const Record& act = member(session, LoginKey::SPECIALACT); act.is_object()) {
+    const std::int32_t seconds_left = runtime::toInteger(member(act, "remains"));
+    login.specialact_type = runtime::toText(member(act, "type"));
+    login.specialact_end = login.login_time + seconds_left;
+  }
+}
+
+static TopRankTabCategoryInfo readSeason(const Record& values) {
+  if (!values.is_array() || values.size() < 4) throw std::runtime_error("not a list of four values");
+  return {.duration_months = runtime::toUnsigned(values[0]),
+          .first_season_id = runtime::toInteger(values[1]),
+          .first_season_start_date = runtime::toNumber(values[2]),  // stays in Unix milliseconds
+          .current_season_id = runtime::toInteger(values[3])};
+}
+
 void LoginData::readSession(const Record& session, Faults& faults) {
-  const auto required = [&](const char* key, auto isOfType) -> const Record& {
+  const auto required = [&](const char* key, bool (Record::*isOfType)() const noexcept) -> const Record& {
     const Record& value = member(session, key);
-    if (!std::invoke(isOfType, value))
+    const bool is_valid = (value.*isOfType)();  // such as value.is_array()
+    if (!is_valid)
       faults.add(std::string("session, ") + key, value.is_null() ? "missing" : "of the wrong type");
     return value;
   };
 
-  login_time = runtime::toNumber(required(LoginKey::G_TIME_MS, &Record::is_number)) * 0.001;
+  login_time = runtime::toNumber(required(LoginKey::G_TIME_MS, &Record::is_number)) * 0.001;  // seconds
   next_day_time = runtime::toNumber(required(LoginKey::NEXT_DAY_TIME_MS, &Record::is_number)) * 0.001;
 
   const Record& quests = required(LoginKey::DAILY_QUESTS, &Record::is_object);
   for (const QuestType& quest : QuestType::all_known) {
-    if (const Record* entry = core::find(quests, quest.id)) {
-      const std::string id(quest.id);
-      faults.addIfThrows("session, daily_quests, " + id,
-                         [&] { daily_quests_tracker.emplace(id, QuestTracker(id, *entry)); });
-    }
+    const Record* entry = core::find(quests, quest.id);
+    if (!entry) continue;
+    const std::string id(quest.id);
+    faults.addIfThrows("session, daily_quests, " + id,
+                       [&] { daily_quests_tracker.emplace(id, QuestTracker(id, *entry)); });
   }
 
   const Record& hp_by_league = required(LoginKey::HP_TAB, &Record::is_array);
@@ -50,27 +72,10 @@ void LoginData::readSession(const Record& session, Faults& faults) {
   last_duel_uuid = textIn(session, LoginKey::LAST_DUEL_UUID);
   dungeon_is_paid = runtime::toBoolean(member(session, LoginKey::DUNGEON_IS_PAID));
 
-  if (const Record& event = member(session, LoginKey::WEEKLYEVENT); event.is_object()) {
-    const std::string type = runtime::toText(member(event, "type"));
-    if (runtime::holds(WeeklyEventType::all_known, type)) {
-      weeklyevent = {type, secondsFromMs(event, "finish_time_ms").value_or(0)};
-    }
-  }
-  if (const Record& act = member(session, LoginKey::SPECIALACT); act.is_object()) {
-    specialact_type = runtime::toText(member(act, "type"));
-    specialact_end = login_time + runtime::toInteger(member(act, "remains"));
-  }
-
+  readEvents(*this, session);
   if (const Record& seasons = member(session, LoginKey::SEASONS); seasons.is_object()) {
     for (const auto& [table, season] : seasons.items()) {
-      if (!season.is_array() || season.size() < 4) {
-        faults.add("session, seasons, " + table, "not a list of four values");
-        continue;
-      }
-      toprank_tab_info[table] = {.duration_months = runtime::toUnsigned(season[0]),
-                                 .first_season_id = runtime::toInteger(season[1]),
-                                 .first_season_start_date = runtime::toNumber(season[2]),
-                                 .current_season_id = runtime::toInteger(season[3])};
+      faults.addIfThrows("session, seasons, " + table, [&] { toprank_tab_info[table] = readSeason(season); });
     }
   }
 }

@@ -10,8 +10,8 @@
 namespace lobby {
 
 QuestTracker::QuestTracker(std::string id, const runtime::Record& entry) : id(std::move(id)) {
-  if (!entry.is_array() || entry.size() < DailyQuest::DEPENDS_ON)
-    throw std::runtime_error("not a list of seven values");
+  if (!entry.is_array() || entry.size() < DailyQuest::DEPENDS_ON)  // this last value is optional
+    throw std::runtime_error("not a list of at least six values");
   core::read(entry[DailyQuest::PROGRESS], "progress", progress);
   core::read(entry[DailyQuest::THRESHOLD], "threshold", threshold);
   core::read(entry[DailyQuest::EMERALDS], "emeralds", hardcurrency_reward);

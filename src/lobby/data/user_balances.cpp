@@ -1,6 +1,5 @@
 // The player's resources, rating and league
 #include <algorithm>
-#include <cmath>
 #include <limits>
 #include <utility>
 
@@ -33,14 +32,12 @@ std::uint32_t User::total(std::string_view resource) const {
 }
 
 void User::increase(std::string_view resource, std::uint32_t amount) {
-  const Resource& row = resourceOf(resource);
+  const Resource& kind = resourceOf(resource);
   Balance& owned = balance(resource);
   owned.free = saturatingSum(owned.free, amount);
-  if (row.earned) {
-    std::uint32_t& total_earned = stats.*(row.earned->value);  // such as stats.runes_earned
-    total_earned = saturatingSum(total_earned, amount);
-  }
-  if (row.in_analytics) session_->news.onEarned(std::string(row.name), amount);
+  std::uint32_t* total_earned = kind.earnedIn(stats);  // null if this resource has no such statistic
+  if (total_earned) *total_earned = saturatingSum(*total_earned, amount);
+  if (kind.in_analytics) session_->news.onEarned(std::string(kind.name), amount);
 }
 
 void User::increasePaid(std::string_view resource, std::uint32_t amount) {

@@ -41,20 +41,19 @@ static void copyItem(InventoryItem& target, const InventoryItem& source) {
   ASSERT(isCopied, "an item of another kind");
 }
 
-// Views point to the old items. So these get the new values and replace the new items in `new_items`. Those
-// that the player no longer owns move to `removed_items`.
+// Updates each old item with the values of the new one, and puts it in the new one's place. Old items that
+// have no successor of the same class move to `removed_items`.
 template <class Item>
-static void keepOldItems(User::ById<Item>& old_items, User::ById<Item>& new_items,
+static void moveOldItems(User::ById<Item>& old_items, User::ById<Item>& new_items,
                          std::vector<std::unique_ptr<InventoryItem>>& removed_items) {
   for (auto& [id, old_item] : old_items) {
-    const auto found = new_items.find(id);
-    if (found == new_items.end() || typeid(*found->second) != typeid(*old_item)) {
+    const auto successor = new_items.find(id);
+    if (successor != new_items.end() && typeid(*successor->second) == typeid(*old_item)) {
+      copyItem(/*target=*/*old_item, /*source=*/*successor->second);
+      successor->second = std::move(old_item);
+    } else {
       removed_items.push_back(std::move(old_item));
-      continue;
     }
-    std::unique_ptr<Item>& new_item = found->second;
-    copyItem(/*target=*/*old_item, /*source=*/*new_item);
-    new_item = std::move(old_item);
   }
 }
 
@@ -63,11 +62,13 @@ void User::renew(User&& newer) {
   newer.session_ = session_;
   newer.achmask_ = achmask_;
 
-  // Views may point to any item that the player has owned since the login, so none is destroyed.
+  // Views may point to any item that the player has owned since the login, so none is destroyed. Items that
+  // are still owned replace the newer player's, with the new values. The others move to `removed_items_`.
   newer.removed_items_ = std::move(removed_items_);
-  keepOldItems(cards_, newer.cards_, newer.removed_items_);
-  keepOldItems(inventory_, newer.inventory_, newer.removed_items_);
+  moveOldItems(cards_, newer.cards_, newer.removed_items_);
+  moveOldItems(inventory_, newer.inventory_, newer.removed_items_);
 
+  // Unsaved decks stay, without the cards that are no longer owned.
   for (std::size_t i = 0; i < numDecks; ++i) {
     if (!deck_presets_[i].altered()) continue;
     newer.deck_presets_[i] = deck_presets_[i];
@@ -113,8 +114,8 @@ bool User::decreaseCardAmount(const std::string& id) {
   --card->amount;
   if (card->amount > 0) return true;
 
-  const bool is_special = dynamic_cast<InventorySpecialCard*>(card);  // others are never used up
-  if (is_special) {
+  // Players only lose special cards, so the decks don't have to be searched for others.
+  if (dynamic_cast<InventorySpecialCard*>(card)) {
     for (DeckPreset& deck : deck_presets_) deck.setCardsNumber(id, 0);
   }
   cards_.erase(id);
@@ -128,7 +129,7 @@ InventoryItem* User::appendConquestCardShards(const std::string& card_id, std::u
 
   const auto* card = session_->items.find<InventoryUnitCardSKU>(card_id);
   ASSERT(card, card_id.c_str());
-  putInventoryConquestUnitCard(*card);  // doesn't use up the shards
+  putInventoryConquestUnitCard(*card);  // the shards stay, but the server gives no more of them
   return nullptr;
 }
 
@@ -248,8 +249,7 @@ void User::switchCurrentDeck(std::uint32_t index) {
   ASSERT(index < numDecks, std::to_string(index).c_str());
   curr_deck_index_ = index;
   // The first call comes from `init`, with the index that the server has saved.
-  const bool isSavedIndex = !saved_deck_index_;
-  if (isSavedIndex) saved_deck_index_ = index;
+  if (!saved_deck_index_.has_value()) saved_deck_index_ = index;
 }
 
 static std::string deckKey(std::uint32_t index) { return "deck_preset" + std::to_string(index + 1); }
@@ -278,14 +278,15 @@ static bool canLabFuse(const ServerVariables& variables, std::uint32_t lab_level
   return static_cast<std::int32_t>(tier) <= highest_tier;
 }
 
-// The lowest sufficient level. If even the highest one isn't enough, returns the laboratory's current level.
-static std::uint32_t requiredLabLevel(const ServerVariables& variables, const InventoryBuilding* lab,
+// The level of the laboratory that a recipe shows: the lowest one that can fuse the tier. If there is none,
+// the recipe shows the player's own laboratory, greyed out.
+static std::uint32_t labLevelInRecipe(const ServerVariables& variables, const InventoryBuilding* lab,
                                       std::uint32_t tier) {
   const std::uint32_t num_levels = variables.buildingRows(BuildingType::ALCHEMYLAB);
   for (std::uint32_t level = 0; level < num_levels; ++level) {
     if (canLabFuse(variables, level, tier)) return level;
   }
-  return lab ? lab->level() : num_levels;
+  return lab ? lab->level() : num_levels;  // without a laboratory, the level after the highest one
 }
 
 std::optional<User::FuseRecipe> User::fuseRecipe(const InventoryUnitCardSKU& sku) const {
@@ -312,7 +313,7 @@ std::optional<User::FuseRecipe> User::fuseRecipe(const InventoryUnitCardSKU& sku
 
   const InventoryBuilding* lab = inventoryBuilding(BuildingType::ALCHEMYLAB);
   recipe.has_lab = lab && canLabFuse(variables, lab->level(), sku.tier);
-  recipe.lab_level = requiredLabLevel(variables, lab, sku.tier);
+  recipe.lab_level = labLevelInRecipe(variables, lab, sku.tier);
   return recipe;
 }
 

@@ -78,6 +78,7 @@ class InventoryBuilding : public ItemOf<InventoryItem, InventoryBuildingSKU> {
   explicit InventoryBuilding(const InventoryBuildingSKU& sku, std::uint32_t next_upgrade_tier = 0);
 
   std::uint32_t level() const { return next_upgrade_tier; }
+  void setLevel(std::uint32_t level) { next_upgrade_tier = level; }
   bool upgrading() const { return upgrade_end_time.has_value(); }
   void startUpgrade(double end_time);
   void completeUpgrade();
