@@ -38,29 +38,29 @@ void Dialog_Achievements::disableRewardButton(std::size_t button_idx) {
   rows_[button_idx].btn_collect.setEnabled(false);
 }
 
-// Each page shows four categories side by side, with one row for each of their three tiers.
+// A page shows four categories as columns, and their three tiers as rows. Each `lbl_category` names a row.
 void Dialog_Achievements::showPage(std::uint32_t page) {
   page_ = page;
   const bool isOwn = player_->qvuid() == session_->user.qvuid();
   for (std::uint32_t tier = 0; tier < rows_.size(); ++tier) {
     Row& row = rows_[tier];
-    const std::uint32_t row_index = page * static_cast<std::uint32_t>(rows_.size()) + tier;
-    const std::string row_title =
-        runtime::capitalized(gui.language.tr(AchievementsSet::row_titles[row_index]));
-    row.lbl_category.setText(row_title);  // such as "Pennants"
+    const std::uint32_t row_of_all_pages = page * static_cast<std::uint32_t>(rows_.size()) + tier;
+    const core::Text& row_title = AchievementsSet::row_titles[row_of_all_pages];  // such as "pennants"
+    row.lbl_category.setText(runtime::capitalized(gui.language.tr(row_title)));
     row.uncollected.clear();
     for (std::uint32_t column = 0; column < AchievementsSet::COLUMNS; ++column) {
       const std::uint32_t category = page * AchievementsSet::COLUMNS + column;
-      const std::uint32_t bit = AchievementsSet::TIERS * category + tier;
-      const bool isEarned = player_->achievementsMask() >> bit & 1;
+      const std::uint32_t achievement = AchievementsSet::TIERS * category + tier;  // its bit in the mask
+      const bool isEarned = player_->achievementsMask() >> achievement & 1;
       fillupSlot(*row.slots[column], category, tier, isEarned);
 
-      const bool isCollected = player_->inventoryGenericItem(AchievementsSet::rewardOf(bit));
+      // Collecting a reward gives the player an item that marks it as collected.
+      const bool isCollected = player_->inventoryGenericItem(AchievementsSet::rewardOf(achievement));
       if (isEarned && isOwn && !isCollected) row.uncollected.push_back(column);
     }
 
     const std::uint32_t reward_of_each =
-        ServerVariables::itemOrZero(session_->server_vars.ACHIEVEMENT_REWARDS, row_index);
+        ServerVariables::itemOrZero(session_->server_vars.ACHIEVEMENT_REWARDS, row_of_all_pages);
     const bool isCollectable = !row.uncollected.empty();
     row.lbl_reward.setText(isCollectable ? std::to_string(reward_of_each * row.uncollected.size()) : "---");
     row.btn_collect.setEnabled(isCollectable);

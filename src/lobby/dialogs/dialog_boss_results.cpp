@@ -30,6 +30,7 @@ void Dialog_BossResults::fillup(ItemIcons& icons, const Result& result,
     lbl_amount_.setText(std::to_string(shards->amount) + "/" + std::to_string(result.shards_required));
   }
 
+  // Buttons for a video that brings more coins. The caller shows them while one is available.
   for (Button* button : {&btn_rewads, &btn_rewads_x2}) {
     button->visible = false;
     button->setEnabled(true);

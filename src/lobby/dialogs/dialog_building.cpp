@@ -4,7 +4,6 @@
 #include <cmath>
 
 #include "core/formats.h"
-#include "gui/tools.h"
 #include "lobby/rules/building_kinds.h"
 #include "lobby/rules/enums.h"
 
@@ -17,15 +16,14 @@ namespace {
 void showPicture(Symbol& dialog, ItemIcons& icons, const InventoryBuildingSKU& kind, const Clan* clan) {
   const ItemIcons::Icon picture = icons.createIcon(kind, 0, 0);  // icons of buildings ignore the size
   picture->setScale(clan ? 0.65 : 1.3);
-  const runtime::Point pad_center = dialog.displayObject("wg_pad").getBounds(&dialog).center();
-  // Measured after scaling. getBounds can't be used, since the picture isn't in the dialog yet.
-  const runtime::Rectangle scaled_bounds = *picture->contentBounds(picture->matrix());
-  const double x = pad_center.x - scaled_bounds.center().x;
-  const double foot_below_center = 0.35 * scaled_bounds.height;
-  const double y = pad_center.y + foot_below_center;  // a building's origin is at its foot
   dialog.removeChild("wg_picture");
   const int above_frame = dialog.childIndex(dialog.displayObject("wg_pad_frame")) + 1;
-  dialog.addChild(picture, "wg_picture", x, y, above_frame);
+  dialog.addChild(picture, "wg_picture", /*x=*/0, /*y=*/0, above_frame);
+  const runtime::Point pad_center = dialog.displayObject("wg_pad").getBounds(&dialog).center();
+  const runtime::Rectangle bounds = picture->getBounds(&dialog);
+  picture->x = pad_center.x - bounds.center().x;
+  // A building's origin is at its foot, which is a third of its height below the pad's center.
+  picture->y = pad_center.y + 0.35 * bounds.height;
 }
 
 std::string priceText(std::uint32_t price) {
@@ -39,46 +37,49 @@ bool mayDecide(const GameSession& session, const Clan* clan) {
   return !clan || clan->leader_qvuid == session.user.qvuid();
 }
 
-// The reason why the clan's citadel can't be upgraded; not set if it can be.
-std::optional<std::string> obstacleForCitadel(const GameSession& session, const Clan& clan,
-                                              std::uint32_t citadel_level) {
+struct UpgradeCheck {
+  bool isAllowed;
+  std::string reason = {};  // why it isn't; empty if no text would help
+};
+
+UpgradeCheck checkCitadelUpgrade(const GameSession& session, const Clan& clan, std::uint32_t citadel_level) {
   const core::Language& language = session.language;
   const ItemIds& required = session.items.required_clan_buildings_for_citadel_upgrade;
   const auto isBuilt = [&](std::string_view id) { return clan.inventoryBuilding(id); };
   if (!std::ranges::all_of(required, isBuilt))
-    return std::string(language.tr("Необходимо построить все здания", "All buildings are required."));
+    return {false,
+            std::string(language.tr("Необходимо построить все здания", "All buildings are required."))};
 
   const auto isTooLow = [&](std::string_view id) {
     return clan.inventoryBuilding(id)->level() < citadel_level;
   };
   if (std::ranges::any_of(required, isTooLow)) {
-    const std::uint32_t level_in_text = citadel_level + 1;  // texts count levels from 1
-    return language.tr("Необходим ур. %1 всех зданий", "All buildings must reach level %1.", {level_in_text});
+    const std::uint32_t level = citadel_level + 1;  // as in texts, which count levels from 1
+    return {false,
+            language.tr("Необходим ур. %1 всех зданий", "All buildings must reach level %1.", {level})};
   }
-  return {};
+  return {.isAllowed = true};
 }
 
-// The reason why a building can't be upgraded; not set if it can be. The text can be empty.
-std::optional<std::string> obstacle(const GameSession& session, const InventoryBuilding& building,
-                                    const Clan* clan) {
+UpgradeCheck checkUpgrade(const GameSession& session, const InventoryBuilding& building, const Clan* clan) {
   const core::Language& language = session.language;
   const std::string& kind = building.sku().id;
   const std::uint32_t level = building.level();
-  const std::uint32_t next_level_in_text = level + 2;  // texts count levels from 1
-  if (clan && kind == ClanBuildingType::CITADEL) return obstacleForCitadel(session, *clan, level);
+  const std::uint32_t next_level = level + 2;  // as in texts, which count levels from 1
+  if (clan && kind == ClanBuildingType::CITADEL) return checkCitadelUpgrade(session, *clan, level);
 
   if (clan) {
     const InventoryBuilding* citadel = clan->inventoryBuilding(ClanBuildingType::CITADEL);
-    if (citadel && citadel->level() > level) return {};
-    return language.tr("Необходима Цитадель ур. %1", "Citadel level %1 required.", {next_level_in_text});
+    if (citadel && citadel->level() > level) return {.isAllowed = true};
+    return {false, language.tr("Необходима Цитадель ур. %1", "Citadel level %1 required.", {next_level})};
   }
 
-  if (kind == BuildingType::CASTLE) return {};
+  if (kind == BuildingType::CASTLE) return {.isAllowed = true};
   const std::uint32_t castle_level = session.user.inventoryBuilding(BuildingType::CASTLE)->level();
-  if (castle_level > level) return {};
+  if (castle_level > level) return {.isAllowed = true};
   const bool canCastleBeUpgraded = session.server_vars.buildingUpgrade(BuildingType::CASTLE, castle_level);
-  if (!canCastleBeUpgraded) return "";  // there is no higher castle to ask for
-  return language.tr("Необходим Замок ур. %1", "Castle level %1 required.", {next_level_in_text});
+  if (!canCastleBeUpgraded) return {.isAllowed = false};  // there is no higher castle to ask for
+  return {false, language.tr("Необходим Замок ур. %1", "Castle level %1 required.", {next_level})};
 }
 
 std::string describeMine(const GameSession& session, const InventoryBuildingMine& mine) {
@@ -100,27 +101,31 @@ std::string describeMine(const GameSession& session, const InventoryBuildingMine
        language.trCount(num_slots, {"слот", "слота", "слотов"}, {"slot", "slots", "slots"})});
 }
 
+// What the building's level yields, such as "3 points"
+std::string effectValue(const GameSession& session, const InventoryBuilding& building) {
+  const std::string& id = building.sku().id;
+  const std::int32_t number = session.server_vars.buildingValue(id, building.level());
+  const BuildingKind::Value type = BuildingKind::of(id).value;
+  if (type == BuildingKind::LEVEL) return std::to_string(building.level() + 1);
+  if (type == BuildingKind::POINTS)
+    return session.language.trCount(number, {"очко", "очка", "очков"}, {"point", "points", "points"});
+  if (type == BuildingKind::TIER) {
+    const auto tier = std::clamp<std::int32_t>(number, 0, CardTierType::NUM_TIERS - 1);
+    return std::string(session.language.tr(CardTierType::tier_names[static_cast<std::size_t>(tier)]));
+  }
+  return std::to_string(number);
+}
+
 std::string describe(const GameSession& session, const InventoryBuilding& building) {
   if (const auto* mine = dynamic_cast<const InventoryBuildingMine*>(&building))
     return describeMine(session, *mine);
   const core::Language& language = session.language;
-  const std::string& kind = building.sku().id;
-  const BuildingKind& building_kind = BuildingKind::of(kind);
-  const BuildingKind::Value meaning = building_kind.value;  // of the number that the text shows
-  const std::int32_t number = session.server_vars.buildingValue(kind, building.level());
-  std::string number_text = std::to_string(number);
-  if (meaning == BuildingKind::LEVEL) number_text = std::to_string(building.level() + 1);
-  if (meaning == BuildingKind::POINTS)
-    number_text = language.trCount(number, {"очко", "очка", "очков"}, {"point", "points", "points"});
-  if (meaning == BuildingKind::TIER) {
-    const auto tier = std::clamp<std::int32_t>(number, 0, CardTierType::NUM_TIERS - 1);
-    number_text = language.tr(CardTierType::tier_names[static_cast<std::size_t>(tier)]);
-  }
-  std::string text = language.tr(building_kind.effect, {number_text});
+  const std::string& id = building.sku().id;
+  std::string text = language.tr(BuildingKind::of(id).effect, {effectValue(session, building)});
 
-  if (kind != BuildingType::WAREHOUSE) return text;
+  if (id != BuildingType::WAREHOUSE) return text;
   const std::int32_t time_saved =
-      session.server_vars.buildingValue(kind, building.level(), ServerVariables::CHEST_TIME_SAVED);
+      session.server_vars.buildingValue(id, building.level(), ServerVariables::CHEST_TIME_SAVED);
   if (time_saved != 0)
     text += " " + language.tr("Ларцы открываются быстрее: -%1% времени.", "Chests open in %1% less time.",
                               {time_saved});
@@ -149,11 +154,11 @@ void Dialog_BuildingInfo::fillup(ItemIcons& icons, const GameSession& session,
   lbl_desc_.setText(describe(session, building));
   btn_enter.visible = kind.can_enter_into_it;
 
-  const std::optional<std::string> obstacle_text = obstacle(session, building, clan);
-  lbl_error_.visible = obstacle_text && !obstacle_text->empty();  // "" if no text explains it
-  if (lbl_error_.visible) lbl_error_.setText(*obstacle_text);
+  const UpgradeCheck check = checkUpgrade(session, building, clan);
+  lbl_error_.visible = !check.reason.empty();
+  if (lbl_error_.visible) lbl_error_.setText(check.reason);
   // A member, which btn_upgrade's click handler reads
-  upgrade = obstacle_text ? nullptr : session.server_vars.buildingUpgrade(kind.id, building.level());
+  upgrade = check.isAllowed ? session.server_vars.buildingUpgrade(kind.id, building.level()) : nullptr;
   lbl_upgrade_coins_.setText(upgrade ? priceText(upgrade->price) : "---");
   btn_upgrade.setEnabled(upgrade && mayDecide(session, clan));
 }

@@ -26,7 +26,8 @@ void Dialog_CardInfo::fillup(ItemIcons& icons, GameSession& session, const Shown
   lbl_title_.setText(language.tr(shown.title.value_or(core::Text("КАРТА", "CARD"))));
   lbl_cardname_.setText(runtime::capitalized(shown.sku.name));
   lbl_carddescription_.setText(shown.sku.description);
-  hideOptionalParts();
+  fillupLimit(shown);
+  hideOptionalParts();  // the kind of card decides which of them are shown again
   if (const auto* elemental = dynamic_cast<const InventoryElementalAffectedCardSKU*>(&shown.sku)) {
     fillupElemental(session, *elemental, shown);
   } else {
@@ -37,10 +38,10 @@ void Dialog_CardInfo::fillup(ItemIcons& icons, GameSession& session, const Shown
     lbl_upgrade_caution_.visible = false;
   }
   fitDescription();
-  fillupLimit(shown);
 
+  // btn_obtain_info is shown or hidden by the caller.
   const bool isCloseTheOnlyButton = !btn_upgrade.visible && !btn_altar.visible && !btn_obtain_info.visible;
-  btn_close.x = isCloseTheOnlyButton ? (bounds().width - btn_close.bounds().width) / 2 : close_left_;
+  btn_close.x = isCloseTheOnlyButton ? (bounds().width - btn_close.bounds().width) / 2 : close_x_in_layout_;
 
   const runtime::Rectangle place = wg_card.getBounds(this);
   replaceChildUnder(icons.createIcon(shown.sku, place.width, place.height, shown.item), "wg_icon",
@@ -69,16 +70,17 @@ void Dialog_CardInfo::fitDescription() {
 void Dialog_CardInfo::fillupLimit(const Shown& shown) {
   const std::uint32_t bonus = shown.item ? shown.item->limit_bonus : 0;
   lbl_limit_.setText(gui.language.tr("ЛИМИТ: %1", "LIMIT: %1", {shown.sku.limit + bonus}));
-  lbl_limit_.setColor(bonus > 0 ? HexColor::YELLOW : HexColor::WHITE);
+  const bool wasRaised = bonus > 0;  // possible once for each card
+  lbl_limit_.setColor(wasRaised ? HexColor::YELLOW : HexColor::WHITE);
 
   const bool isTierlessUnit = dynamic_cast<const InventoryUnitCardSKU*>(&shown.sku) && shown.sku.tierless();
   const bool isSpecial = dynamic_cast<const InventorySpecialCardSKU*>(&shown.sku);
   const bool hasFixedLimit = isTierlessUnit || isSpecial;
   // The price is 0 for prizes that the player doesn't own yet: their limit can't be raised.
-  const bool canBeRaised = !hasFixedLimit && shown.item && shown.raise_limit_price > 0 && bonus == 0;
+  const bool canBeRaised = !hasFixedLimit && shown.item && shown.raise_limit_price > 0 && !wasRaised;
   btn_increase_limit.visible = canBeRaised && !upgraded_card_mode;
   // The text moves into the place of a hidden button.
-  lbl_limit_.x = limit_left_ + (btn_increase_limit.visible ? 0 : btn_increase_limit.width());
+  lbl_limit_.x = limit_x_in_layout_ + (btn_increase_limit.visible ? 0 : btn_increase_limit.width());
   if (shown.raise_limit_price > 0) lbl_limit_price_.setText("x" + std::to_string(shown.raise_limit_price));
 }
 
@@ -91,9 +93,8 @@ void Dialog_CardInfo::fillupSpecial(const InventorySpecialCard* item, const Show
   const bool canBeTurnedIntoScrolls = item && !isBlack;
   wg_dissipation_.visible = canBeTurnedIntoScrolls && !shown.disable_dissipation;
   if (isBlack) {
-    lbl_carddescription_.setText(
-        shown.sku.description + " " +
-        std::string(language.tr("Не расходуется в дуэли.", "Not used up in duels.")));
+    const std::string_view hint = language.tr("Не расходуется в дуэли.", "Not used up in duels.");
+    lbl_carddescription_.setText(shown.sku.description + " " + std::string(hint));
   }
 }
 
@@ -111,7 +112,7 @@ void Dialog_CardInfo::fillupElemental(GameSession& session, const InventoryEleme
                                     : core::Text("ОРУЖИЕ, %1", "WEAPON, %1");
   const std::string_view element = language.tr(CardElementType::names.at(sku.element_type));
   lbl_carddetail_.setText(language.tr(kind, {runtime::toUpper(element)}));
-  if (upgraded_card_mode) return;
+  if (upgraded_card_mode) return;  // the result of an upgrade is shown without skill and further upgrades
 
   const auto* unit_item = dynamic_cast<const InventoryUnitCard*>(shown.item);
   if (unit) fillupSkill(*unit, unit_item);
@@ -193,10 +194,8 @@ void Dialog_UpgradedUnitCardInfo::fillup2(ItemIcons& icons, GameSession& session
   }
 
   displayObject("wg_title_bar").visible = downgraded;
-  for (const char* name : {"wg_gain_title", "btn_close.wg_gain_plate"})
+  for (const char* name : {"wg_gain_title", "btn_close.wg_gain_plate", "wg_rays", "wg_result.wg_better"})
     displayObject(name).visible = !downgraded;
-  displayObject("wg_rays").visible = !downgraded;
-  displayObject("wg_result.wg_better").visible = !downgraded;
   displayObject("wg_result.wg_worse").visible = downgraded;
 
   fillup(icons, session,

@@ -58,7 +58,7 @@ class Dialog_CardInfo : public Symbol {
   std::array<DisplayObject*, 4> wg_elements_{
       &displayObject("wg_element_fire"), &displayObject("wg_element_water"),
       &displayObject("wg_element_earth"), &displayObject("wg_element_air")};
-  const double close_left_ = btn_close.x, limit_left_ = lbl_limit_.x;  // original positions in the layout
+  const double close_x_in_layout_ = btn_close.x, limit_x_in_layout_ = lbl_limit_.x;
   const std::shared_ptr<runtime::Filter> filter_locked_;
 };
 
