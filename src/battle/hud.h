@@ -12,9 +12,10 @@ class CardObject;
 class Hud {
  public:
   virtual void CardHeld(CardObject& card) = 0;  // shows the card's description or tooltip
-  // Darkens the screen while a special card is played; `on` is false when this ends. Returns the layer above
-  // all windows, in which the card is shown.
-  virtual runtime::Container& Darken(bool on) = 0;
+  // The screen is dark while a special card is shown in the layer above all windows.
+  virtual void DarkenScreen() = 0;
+  virtual void BrightenScreen() = 0;
+  virtual runtime::Container& layerAboveWindows() = 0;
   virtual void HealthChanged(int team, int by) = 0;
 
  protected:

@@ -109,7 +109,7 @@ TEST_F(HudTest, toolBarWorksWhileASpecialCardDarkensTheScreen) {
   startTurn();
   const runtime::Point sound = middleOf(gui().GetWindow<WindowTools>()->childAt(3));
   const bool before = game().isSoundsOn();
-  gui().Darken(true);
+  gui().DarkenScreen();
   run(0.5);
   tap(sound);
   EXPECT_NE(game().isSoundsOn(), before);

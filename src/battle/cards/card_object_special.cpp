@@ -27,12 +27,13 @@ CardObjectSpecial::CardObjectSpecial(Game& game, const CardInfo& cardInfo, doubl
 void CardObjectSpecial::Use(CardCell* targetCell, const CardPlay& play) {
   CardObject::Use(targetCell, play);
   if (!targetCell) return;
-  game.mode->isSupportUsed = true;
+  game.mode->isSupportUsed = true;  // only units can be played in the next phase
   targetCard_ = targetCell->childCard;
 
   rotation = FMath::RAD * 180;  // upside down; Update turns the card upright during its flight
   isCollidable = false;         // lets the player tap windows below the card
-  flightLayer_ = &game.hud.Darken(true);
+  game.hud.DarkenScreen();
+  flightLayer_ = &game.hud.layerAboveWindows();
   MoveToLayer(*flightLayer_, play);
   setScale(game.screenScaleFactor);
   const auto showForAMoment = [this] {
@@ -43,7 +44,7 @@ void CardObjectSpecial::Use(CardCell* targetCell, const CardPlay& play) {
 }
 
 void CardObjectSpecial::MoveToTarget() {
-  game.hud.Darken(false);
+  game.hud.BrightenScreen();
   flightLayer_ = nullptr;
   if (!targetCard_ || targetCard_->isDestroyed) {
     game.scene.Remove(this);
@@ -99,8 +100,8 @@ void CardObjectSpecial::CreateSkilledImages() {
 }
 
 void CardObjectSpecial::CreateBlackFrame() {
-  shimmer_ = nullptr;  // its picture is removed by showSkilled
-  face->showSkilled();
+  face->showSkilled();  // replaces the golden frame with a black one, and removes the shimmer's picture
+  shimmer_ = nullptr;
 }
 
 void CardObjectSpecial::Update(double seconds) {

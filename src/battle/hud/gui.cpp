@@ -209,14 +209,8 @@ void GUI::CardHeld(CardObject& card) {
   }
 }
 
-runtime::Container& GUI::Darken(bool on) {
-  if (on) {
-    OpenWindow<WindowDarkScreen>();
-  } else {
-    CloseWindow<WindowDarkScreen>();
-  }
-  return *this;  // the layer above all windows, in which the special card is shown
-}
+void GUI::DarkenScreen() { OpenWindow<WindowDarkScreen>(); }
+void GUI::BrightenScreen() { CloseWindow<WindowDarkScreen>(); }
 
 void GUI::HealthChanged(int team, int by) {
   if (UIHealthBar* bar = health(team)) bar->ShowChange(by);

@@ -95,7 +95,9 @@ class GUI : public runtime::Container, public Hud {
 
   // Requests from cards
   void CardHeld(CardObject& card) override;
-  runtime::Container& Darken(bool on) override;
+  void DarkenScreen() override;
+  void BrightenScreen() override;
+  runtime::Container& layerAboveWindows() override { return *this; }
   void HealthChanged(int team, int by) override;
 
   // The log of each side's latest turn: the played cards, or a pass or skipped turn
