@@ -12,7 +12,6 @@ namespace battle {
 // Options for a change of the corners.
 struct ParamsChange {
   bool canBeNegative = true;
-  const Corners* separated = nullptr;  // a change for each corner, in place of the common value
   Done callback = {};
 };
 
@@ -20,9 +19,6 @@ struct ParamsChange {
 struct HitOptions {
   bool autoDefeat = false;          // defeats the unit at once, not in the course of the resolution
   bool alwaysCheckResults = false;  // notifies the mode of the defeat even with `autoDefeat`
-  // If set, the hit only subtracts a value from this corner.
-  int subtractedIndex = -1;
-  int subtractableValue = 0;
 };
 
 struct DefeatOptions {
@@ -41,6 +37,8 @@ class CardObjectUnit : public UnitFigure {
     ChangeParams(value, ParamsChange{.callback = std::move(callback)});
   }
   void ChangeParams(int value, const ParamsChange& change);
+  void ChangeParams(const Corners& separated, CornerChange animation, const ParamsChange& change = {});
+  void ReduceCorner(int subtractedIndex, int subtractableValue);
   // Temporary raises of the corners. They end when neighbouring units have been compared, or in the last step
   // of the resolution. Call EndRaises before copying the corners, and before the unit leaves the board.
   enum class Until { comparison, endStep };
@@ -70,7 +68,7 @@ class CardObjectUnit : public UnitFigure {
   void RemoveAllDebuffs();
   // By element: whether a spell of this element is weakening the unit
   std::map<std::string, bool> inflictedDebuffs;
-  const std::optional<Corners>& debuffValues() const { return debuffValues_; }
+  const std::optional<Corners>& debuffValues() const { return lossBySpells_; }
 
   // Assist links between neighbouring units of one side. Each link adds 1 to all corners of both units.
   void Assist(Done callback = {});
@@ -133,17 +131,19 @@ class CardObjectUnit : public UnitFigure {
 
   bool hasWeaponOrMarker() const { return !specialName.empty() || weaponPower != 0; }
   void RemoveWeaponOrMarker(Done callback);
-  void RemoveCoercionValues();
+  void RestoreCorners();
   void ShowArmed();
   void PlaceSwappedValues(int one, int other, double path);
 
   void WaitForDefeat(const CardObject* instigator);
 
-  std::optional<Corners> cachedParams_, debuffValues_, coercionValues_;
-  std::array<Corners, 2> raises_{};                                    // temporary raises, indexed by Until
+  std::optional<Corners> cachedParams_, coercionValues_;
+  std::optional<Corners> lossBySpells_;  // what spells have subtracted from the corners
+  std::array<Corners, 2> raises_{};      // temporary raises, indexed by Until
   std::function<void(CardObjectUnit& unit, Done undone)> undoMarker_;  // see Marker::undo
   GlobalEffect* globalEffect_ = nullptr;
-  bool isAutodefeated_ = false, alwaysCheckResults_ = false, restartCalcs_ = false;
+  // See HitOptions and DefeatOptions
+  bool isAutodefeated_ = false, isAutodefeatReported_ = false, resolvesBoardWhenDestroyed_ = false;
 
   // Links to partners
   struct Chain {

@@ -46,9 +46,9 @@ void CardObjectUnit::Debuff(int value, const std::string& element, Done callback
 }
 
 void CardObjectUnit::ApplyDebuff(int value) {
-  if (!debuffValues_) debuffValues_.emplace();
+  if (!lossBySpells_) lossBySpells_.emplace();
   SubtractCorners(params, inAllCorners(value));
-  AddCorners(*debuffValues_, inAllCorners(value));  // remembers what was subtracted
+  AddCorners(*lossBySpells_, inAllCorners(value));
   if (!parentCell) return;
   EffectCornerBuff(game, parentCell->position(), CornerChange::drop);
   EffectDebuff(game, parentCell->position());
@@ -59,11 +59,11 @@ void CardObjectUnit::ApplyDebuff(int value) {
 void CardObjectUnit::RemoveDebuff(int value, const std::string& element) {
   if (isDestroyed) return;
   inflictedDebuffs[element] = false;
-  // debuffValues_ is what spells have subtracted from the corners. If the spell is removed before its delayed
-  // effect, the values are negative until then.
-  if (!debuffValues_) debuffValues_.emplace();
+  // A spell may be removed before its delayed effect. Then the corners are too high until this effect lowers
+  // them, so their loss is negative.
+  if (!lossBySpells_) lossBySpells_.emplace();
   AddCorners(params, inAllCorners(value));
-  SubtractCorners(*debuffValues_, inAllCorners(value));
+  SubtractCorners(*lossBySpells_, inAllCorners(value));
   const bool isEffectShown = parentCell && !game.isRestarted;  // restarted replays don't show it
   if (isEffectShown) EffectCornerBuff(game, parentCell->position(), CornerChange::rise);
   UpdateParamsTexts();
@@ -72,9 +72,9 @@ void CardObjectUnit::RemoveDebuff(int value, const std::string& element) {
 void CardObjectUnit::RemoveAllDebuffs() {
   for (CardObjectSpell* spell : game.scene.spells) std::erase(spell->debuffedUnits, this);
   for (auto& [element, isInflicted] : inflictedDebuffs) isInflicted = false;
-  if (!debuffValues_) return;
-  AddCorners(params, *debuffValues_);  // undoes the effect of all spells
-  debuffValues_->fill(0);
+  if (!lossBySpells_) return;
+  AddCorners(params, *lossBySpells_);  // undoes the effect of all spells
+  lossBySpells_->fill(0);
   UpdateParamsTexts();
 }
 
@@ -268,7 +268,7 @@ void CardObjectUnit::RemoveMarker(Done callback) {
     return;
   }
 
-  if (coercionValues_) RemoveCoercionValues();  // undoes the marker's effect on the corners
+  if (coercionValues_) RestoreCorners();
   RemoveAction(specialName);
   specialName.clear();
   if (armedPlate_) armedPlate_->visible = false;
@@ -279,14 +279,14 @@ void CardObjectUnit::RemoveMarker(Done callback) {
   EffectWeaponRemove(game, position(), std::move(callback));
 }
 
-void CardObjectUnit::RemoveCoercionValues() {
-  SubtractCorners(params, *coercionValues_);
+// Undoes berserk, which has raised all corners to the highest one, or toxin, which has lowered them to the
+// lowest one.
+void CardObjectUnit::RestoreCorners() {
+  SubtractCorners(params, *coercionValues_);  // what the marker has added
   coercionValues_.reset();
   UpdateParamsTexts();
-  // Removing toxin raises the corners, and removing berserk lowers them. The signs of the coercion values
-  // can't be used for this, since the values are 0 for a unit whose corners were equal.
-  const CornerChange change = specialName == Action::TOXIN ? CornerChange::rise : CornerChange::drop;
-  if (areParamsShown()) EffectParamsChange(*this, change);
+  const bool wereLowered = specialName == Action::TOXIN;
+  if (areParamsShown()) EffectParamsChange(*this, wereLowered ? CornerChange::rise : CornerChange::drop);
 }
 
 void CardObjectUnit::SwapCorners(int one, int other, Done callback) {
@@ -360,9 +360,9 @@ void CardObjectUnit::PlacedOnBoard() { SetGlobalEffect(game.scene.currentGlobalE
 void CardObjectUnit::SetGlobalEffect(GlobalEffect* effect) {
   if (!effect || effect == globalEffect_ || isImmune || isAttacked || isDestroyed) return;
   // The effect changes either the units of its own element, or all others.
+  const bool affectsOwnElement = effect->idSelfElementAffected;
   const bool hasElementOfEffect = cardInfo->element == effect->element;
-  const bool isAffected = hasElementOfEffect == effect->idSelfElementAffected;
-  if (!isAffected) return;
+  if (hasElementOfEffect != affectsOwnElement) return;
   if (HasAction(Action::FROZEN) || HasAction(Action::ANTIMAGIC) || HasAction(Action::GHOST)) return;
   RemoveGlobalEffect();
   globalEffect_ = effect;

@@ -335,11 +335,10 @@ void Resolution::Hit(const Comparison& comparison) {
   }
 }
 
-// Reduces the winning corner by the value of the beaten one. With these options, the hit does nothing else.
+// Reduces the winning corner by the value of the beaten one.
 void Resolution::WeakenWinner(const Comparison& comparison) {
   CardObjectUnit& winner = *comparison.me;
-  winner.TakeHit(comparison.opposite,
-                 {.subtractedIndex = comparison.myIndex, .subtractableValue = comparison.enemyParam});
+  winner.ReduceCorner(comparison.myIndex, comparison.enemyParam);
   EffectCornerBuff(mode_.game, winner.position(), CornerChange::drop);
   EffectDebuff(mode_.game, winner.position());
   mode_.game.sounds.PlaySound("debuff_count_new");

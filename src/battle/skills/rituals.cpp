@@ -9,11 +9,6 @@ namespace battle {
 
 namespace {
 
-void addToCorners(CardObjectUnit& unit, const Corners& values) {
-  constexpr int rise = 1;  // with `separated`, this only chooses the animation
-  unit.ChangeParams(rise, {.separated = &values});
-}
-
 class Ritual : public Skill {
  public:
   using Skill::Skill;
@@ -94,7 +89,7 @@ class DrainRitual : public RitualOnFoe {
       const Corners drained = target.params;
       constexpr int everything = 9999;
       target.ChangeParams(-everything, {.canBeNegative = false});  // sets all corners to 0
-      addToCorners(*owner(), drained);
+      owner()->ChangeParams(drained, CornerChange::rise);
       EndAndResolveFromStart(resolution);
     };
     EffectParamsVampiric(*owner(), target, game.callback(drain));
