@@ -58,11 +58,11 @@ void UIButton::Released(bool callCallback, bool calledByOther) {
   const bool isTap = !wasLongPress_ && !wasHeldTooLong;
   wasLongPress_ = false;
   isPressed = false;
-  // A trigger is a button that is switched on and off; isTriggered means that it is on. If it is switchable,
-  // it can't be switched off by a tap, but only by another button.
-  const bool staysOn = isSwitchable && isTriggered && !calledByOther;
-  if (isBlocked || !isTap || staysOn) return;
+  if (isBlocked || !isTap) return;
 
+  // A trigger is a button that is switched on and off; isTriggered means that it is on.
+  const bool isRadioButton = isSwitchable;
+  if (isRadioButton && isTriggered && !calledByOther) return;  // only another button can switch it off
   if (isTrigger) isTriggered = !isTriggered;
   const bool isSwitchedOff = isTrigger && !isTriggered;
   const auto call = callback;  // copied, because the call may remove the button
@@ -73,10 +73,11 @@ void UIButton::Update(double seconds) {
   const bool hasPointerMoved = game.playerInput.MOUSE_DELTA != runtime::Point{};
   const bool isHeldStill = isPressed && !hasPointerMoved;
   const bool isEnlarged = scaleX > baseScale_;  // since the press
-  if (!isHeldStill && isEnlarged && !isFreezeSize) {
-    setScale(std::max(baseScale_, scaleX - seconds));
-    heldStillSeconds_ = 0;  // moving the finger restarts a long press, but only until the button has shrunk
-  }
+  const bool isShrinking = !isHeldStill && isEnlarged && !isFreezeSize;
+  if (isShrinking) setScale(std::max(baseScale_, scaleX - seconds));
+  // A finger that moves soon after the press, while the button is still enlarged, restarts the long press.
+  if (isShrinking) heldStillSeconds_ = 0;
+
   if (!isPressed) return;
   if (isNewPress_) {
     isNewPress_ = false;  // not counted yet, because this frame's time passed before the press

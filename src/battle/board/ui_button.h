@@ -17,8 +17,8 @@ class UIButton : public UIComponent {
   std::function<void()> delayedCallback;  // called when the button has been held for a second
   runtime::Image* image = nullptr;
   bool isPressed = false;
-  // A trigger is switched on and off by taps, and only calls `callback` when it is switched on. Taps can't
-  // switch it off if it is switchable. No button uses this yet.
+  // A trigger is switched on and off by taps, and only calls `callback` when it is switched on. A switchable
+  // one is a radio button: only another button can switch it off. No button uses this yet.
   bool isTrigger = false, isTriggered = false, isSwitchable = false;
   bool isFreezeSize = false;
   bool isBlocked = false;  // the button does nothing, but still catches touches

@@ -76,8 +76,7 @@ void CardObject::Added() {
   }
 }
 
-// Adds the card to the scene's lists of the cards on the board. A spell also counts as a support card that
-// was played in this phase.
+// Adds the card to the scene's lists of the cards on the board.
 void CardObject::Register() {
   Scene& scene = game.scene;
   runtime::addOnce(scene.cards, this);
@@ -85,7 +84,8 @@ void CardObject::Register() {
     runtime::addOnce(scene.units, unit);
     runtime::addOnce(isPlayers() ? scene.myUnits : scene.enemyUnits, unit);
   } else if (auto* spell = dynamic_cast<CardObjectSpell*>(this)) {
-    if (callSupportPhase) game.mode->isSupportUsed = true;  // only units can be played in the next phase
+    const bool countsAsPlayed = callSupportPhase;         // false for spells that a skill has created
+    if (countsAsPlayed) game.mode->isSupportUsed = true;  // only units can be played in the next phase
     runtime::addOnce(scene.spells, spell);
   }
 }

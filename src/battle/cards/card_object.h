@@ -74,7 +74,7 @@ class CardObject : public UIButton {
   bool isPreparedToRemove = false;  // about to leave the board
   bool isTargeted = false;          // a wreck has aimed at it, so no wreck does so again (see ShootAsWreck)
   bool canShowDescription = true, canShowHint = true;
-  // Whether only units can be played in the phase after this spell.
+  // Whether the spell counts as a played card, so that only units can be played in the next phase.
   bool callSupportPhase = true;
   bool canBePlaced = true;  // false while blocked
 

@@ -33,8 +33,8 @@ void CardObjectSpell::CreateParams() {
 void CardObjectSpell::Use(CardCell* targetCell, const CardPlay& play) {
   CardObject::Use(targetCell, play);
   if (!targetCell || targetCell->isForUnits() || targetCell->childCard) return;
-  game.mode->isSupportUsed = true;
-  MoveToLayer(*game.scene.unitsContainer, play);
+  game.mode->isSupportUsed = true;                // only units can be played in the next phase
+  MoveToLayer(*game.scene.unitsContainer, play);  // the layer of all played cards, including spells
   TakeCell(*targetCell);
   SetDestination(targetCell->x, targetCell->y, Movement::steady, [this, play] { SetupInCell(play); });
 }
@@ -95,7 +95,7 @@ void CardObjectSpell::Removed() {
 }
 
 void CardObjectSpell::SpecialSelectorTarget(bool show, int allowedTeam) {
-  const bool isAllowed = allowedTeam < 0 || allowedTeam == team;
+  const bool isAllowed = allowedTeam == team || allowedTeam < 0;  // -1 allows both teams
   if (targetMark_) targetMark_->visible = show && isAllowed;
 }
 

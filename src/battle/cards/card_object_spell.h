@@ -20,7 +20,7 @@ class CardObjectSpell : public CardObject {
   void Use(CardCell* targetCell, const CardPlay& play = {}) override;
   void SetupInCell(const CardPlay& play = {});
   void UpdateState(Done debuffCallback);  // weakens units that have come within reach, one after another
-  void SpecialSelectorTarget(bool show, int allowedTeam = -1);
+  void SpecialSelectorTarget(bool show, int allowedTeam = -1);  // shows or hides the mark for golden cards
 
   void Added() override;
   void Removed() override;

@@ -96,7 +96,9 @@ void CardPictures::add(const CardInfo& card) {
     if (!belongsToCard && !belongsToBoss) continue;
     runtime::addOnce(companion.isUnit ? ATLAS_CLASSES_CARDS_UW : ATLAS_CLASSES_CARDS_DC, companion.picture);
   }
-  if (card.name == "c_red_pyroman" && !dungeonConfig) runtime::addOnce(ATLAS_CLASSES_CARDS_DC, "d_red_flame");
+  // Its skill creates flames, but not in dungeons, where units have other skills.
+  const bool createsFlames = card.name == "c_red_pyroman" && !dungeonConfig;
+  if (createsFlames) runtime::addOnce(ATLAS_CLASSES_CARDS_DC, "d_red_flame");
 }
 
 }  // namespace battle

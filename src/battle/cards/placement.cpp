@@ -10,6 +10,9 @@ namespace {
 
 constexpr const char* smash = "sp_red_smash";  // the golden card that no protection stops
 
+// Some cells take only units, all others only spells. The remaining cards are played on other cards.
+bool takesKindOf(const CardCell& cell, const CardInfo& card) { return cell.type == card.id; }
+
 // Returns whether the rules allow playing a golden card or a weapon on this target.
 bool canTarget(const CardObject& card, const CardObject& target) {
   const CardInfo& info = *card.cardInfo;
@@ -27,8 +30,9 @@ bool canTarget(const CardObject& card, const CardObject& target) {
   const bool isRightKind = info.targetID == target.cardInfo->id;
   // The restriction to one side only applies to the player's cards.
   const bool isRightSide = !card.isPlayers() || info.allowedTeam < 0 || info.allowedTeam == target.team;
-  const bool hasSameMarker = Action::Equal(info.name, target.specialName);
-  return isRightKind && isRightSide && !hasSameMarker;
+  // Golden cards such as "mirror" mark their target. The same card can't be played on it again.
+  const bool isMarkedByThisCard = Action::Equal(info.name, target.specialName);
+  return isRightKind && isRightSide && !isMarkedByThisCard;
 }
 
 }  // namespace
@@ -38,7 +42,7 @@ bool Fits(const CardObject& card, const CardCell* cell) {
   const int kind = card.cardInfo->id;
   const bool needsFreeCell = kind == CardInfo::ID_FIGHTER || kind == CardInfo::ID_DEBUFF;
   if (!needsFreeCell) return cell->childCard != nullptr;
-  return cell->type == kind && !cell->childCard;  // a cell's type is the kind of card that it takes
+  return takesKindOf(*cell, *card.cardInfo) && !cell->childCard;
 }
 
 bool Repels(const CardObject& target, const CardObject& card) {
@@ -48,8 +52,8 @@ bool Repels(const CardObject& target, const CardObject& card) {
 CardCell* CheckCellAccessibility(const CardObject& card, Entity* entity) {
   const CardInfo& info = *card.cardInfo;
   if (auto* cell = dynamic_cast<CardCell*>(entity)) {
-    const bool isForThisKind = cell->type == info.id;
-    return isForThisKind && Fits(card, cell) && cell->Admits(info.element) ? cell : nullptr;
+    const bool isAccessible = takesKindOf(*cell, info) && Fits(card, cell) && cell->Admits(info.element);
+    return isAccessible ? cell : nullptr;
   }
   const auto* target = dynamic_cast<const CardObject*>(entity);
   return target && canTarget(card, *target) ? target->parentCell : nullptr;

@@ -28,18 +28,18 @@ void UnitFigure::Added() {
   markersContainer = &make<runtime::Container>();
   effectsContainer = &make<runtime::Container>();
 
-  specialTarget_ = &effectsContainer->make<runtime::Image>(texture("curse_glow")).center();
-  specialTarget_->setScale(2);
-  specialTarget_->visible = false;
-  weaponTarget_ = &addFourQuadrants(*effectsContainer, texture("weapon_glow"));
-  weaponTarget_->setScale(2);
-  weaponTarget_->visible = false;
+  specialTargetMark_ = &effectsContainer->make<runtime::Image>(texture("curse_glow")).center();
+  specialTargetMark_->setScale(2);
+  specialTargetMark_->visible = false;
+  weaponTargetMark_ = &addFourQuadrants(*effectsContainer, texture("weapon_glow"));
+  weaponTargetMark_->setScale(2);
+  weaponTargetMark_->visible = false;
 }
 
 void UnitFigure::Removed() {
   if (isReplacing) return;  // the card is only changing layers
-  effectsContainer = markersContainer = enemyGlow_ = weaponTarget_ = nullptr;
-  specialTarget_ = nullptr;
+  effectsContainer = markersContainer = enemyGlow_ = weaponTargetMark_ = nullptr;
+  specialTargetMark_ = nullptr;
   CardObject::Removed();
 }
 
@@ -105,10 +105,12 @@ void UnitFigure::UpdateTurn(double seconds) {
 void UnitFigure::Fall(const std::string& element) {
   visible = false;
   LeaveCell();
-  EffectElementBall(element, *this);
-  EffectCardDestroy(game, element, position(), game.callback([this] { FlyOff(); }));
+  EffectElementBall(element, *this);  // shown in place of the invisible unit, which it follows
+  const auto onBurst = [this] { FlyOff(); };
+  EffectCardDestroy(game, element, position(), game.callback(onBurst));
 }
 
+// Moves the unit, followed by its ball, to the screen corner of its side, and destroys it there.
 void UnitFigure::FlyOff() {
   StopMove();  // ends an earlier movement, during which the new destination would be ignored
   const runtime::Point corner = game.scene.cornerOf(team);
@@ -124,17 +126,13 @@ void UnitFigure::CreateEnemyGlow() {
   enemyGlow_->setScale(2);
   enemyGlow_->alpha = 0.5;
   const auto half = texture("corner_compare_marker_1");  // null in battles without card pictures
-  const double width = half ? half->width() : 0, height = half ? half->height() : 0;
-  // The picture is 100 pixels wide, so this is 0, and the two halves meet in the centre.
-  const double distanceFromCentre = Game::MORV_SIZE / 2 - 1.8 * width;
-  constexpr int rightSide = 1, leftSide = -1;  // the left half is mirrored
-  for (const int side : {rightSide, leftSide}) {
+  const double height = half ? half->height() : 0;
+  for (const int direction : {1, -1}) {  // the right half, and its mirror image on the left
     auto& image = enemyGlow_->make<runtime::Image>(half);
-    image.scaleX = side;
-    image.x = side * distanceFromCentre;
+    image.scaleX = direction;
     image.y = -height / 2;
   }
-  setUpdatable(true);
+  setUpdatable(true);  // lets the glow pulse
 }
 
 void UnitFigure::RemoveEnemyGlow() {
@@ -143,12 +141,12 @@ void UnitFigure::RemoveEnemyGlow() {
 }
 
 void UnitFigure::SpecialSelectorTarget(bool show, int allowedTeam) {
-  const bool isAllowed = allowedTeam < 0 || allowedTeam == team;
-  if (specialTarget_) specialTarget_->visible = show && isAllowed;
+  const bool isAllowed = allowedTeam == team || allowedTeam < 0;  // -1 allows both teams
+  if (specialTargetMark_) specialTargetMark_->visible = show && isAllowed;
 }
 
 void UnitFigure::WeaponSelectorTarget(bool show) {
-  if (weaponTarget_ && isPlayers()) weaponTarget_->visible = show;
+  if (weaponTargetMark_ && isPlayers()) weaponTargetMark_->visible = show;
 }
 
 void UnitFigure::Desaturate() {
@@ -161,10 +159,11 @@ void UnitFigure::Update(double seconds) {
   if (isInHand || isDestroyed) return;
   if (isShaking && parentCell) Shake();
   // These marks never fade out completely, because they always have to be visible.
-  for (runtime::Container* mark : {enemyGlow_, weaponTarget_}) {
-    if (mark) mark->alpha = (1 + game.scene.tick) / 2;
+  const double pulse = game.scene.tick;  // rises from 0 to 1 in a second, then falls back
+  for (runtime::Container* mark : {enemyGlow_, weaponTargetMark_}) {
+    if (mark) mark->alpha = (1 + pulse) / 2;
   }
-  if (specialTarget_ && specialTarget_->visible) specialTarget_->rotation += seconds;
+  if (specialTargetMark_ && specialTargetMark_->visible) specialTargetMark_->rotation += seconds;
   if (halfOfTurn_ != Half::none) UpdateTurn(seconds);
 }
 

@@ -32,9 +32,9 @@ class UnitFigure : public CardObject {
   // Looks
   virtual void CreateEnemyGlow();
   void RemoveEnemyGlow();
-  void SpecialSelectorTarget(bool show, int allowedTeam = -1);
-  void WeaponSelectorTarget(bool show);
-  void Desaturate();  // makes the frame grey
+  void SpecialSelectorTarget(bool show, int allowedTeam = -1);  // shows or hides the mark for golden cards
+  void WeaponSelectorTarget(bool show);                         // shows or hides the mark for weapons
+  void Desaturate();                                            // makes the frame grey
   bool isShaking = false;
   runtime::Container* effectsContainer = nullptr;
   runtime::Container* markersContainer = nullptr;
@@ -57,8 +57,8 @@ class UnitFigure : public CardObject {
   std::function<void()> onMidway_, onTurned_;
 
   // Marks that are shown if the selected card can be played on this unit
-  runtime::Image* specialTarget_ = nullptr;
-  runtime::Container* weaponTarget_ = nullptr;
+  runtime::Image* specialTargetMark_ = nullptr;
+  runtime::Container* weaponTargetMark_ = nullptr;
 };
 
 }  // namespace battle
