@@ -45,7 +45,7 @@ bridge::CardCounts countCards(const std::vector<std::string>& deck,
 
 Main::Main(runtime::Application& application, runtime::Container& display, bridge::LobbyConnection& lobby,
            const bridge::Session& session, bridge::BattleAssets& assets)
-    : game_(std::make_shared<Game>(application, lobby, session)), lobby_(lobby), cachedAssets_(assets) {
+    : game_(std::make_shared<Game>(application, lobby, session)), lobby_(lobby), assetsOfAllBattles_(assets) {
   display.addChild(game_);
   WatchBackKey();
   game_->inNextFrame([this] { Step(&Main::Init); });
@@ -84,7 +84,7 @@ void Main::Init() {
 }
 
 void Main::LoadAssets() {
-  files_ = cachedAssets_.files;  // from an earlier battle; null if there was none
+  files_ = assetsOfAllBattles_.files;  // from an earlier battle; null if there was none
   if (!files_) {
     files_ = bridge::makeAssets(game_->application, game_->session.useMipmapping);
     for (const char* folder : assetFolders) files_->enqueue(folder);
@@ -93,15 +93,16 @@ void Main::LoadAssets() {
                                  !files_->texture("dung_dust");  // one of the dungeon's pictures
   if (needsDungeonFiles) {
     files_->enqueue(dungeonFolder);
-    cachedAssets_.files = nullptr;  // incomplete files aren't cached if the battle ends while it loads
+    assetsOfAllBattles_.files = nullptr;  // incomplete files aren't cached if the battle ends while it loads
   }
   const int progressSteps = files_->queued() + 1;  // the lobby's progress bar counts one more
-  if (!game_->lobby.Send(&Lobby::Commands::LoadingProcess_OnStart, progressSteps)) return;
+  const bool isBattleOpen = game_->lobby.Send(&Lobby::Commands::LoadingProcess_OnStart, progressSteps);
+  if (!isBattleOpen) return;  // the lobby has ended the battle
   if (files_->queued() == 0) return ReadCards();
 
   const auto onProgress = [this](double progress) {
     if (progress != 1) return;
-    cachedAssets_.files = files_;  // complete, so later battles can use them
+    assetsOfAllBattles_.files = files_;  // complete, so later battles can use them
     Step(&Main::ReadCards);
   };
   const auto onLoaded = [this](const std::string&) {
@@ -115,9 +116,10 @@ void Main::ReadCards() {
   for (const auto& [name, sound] : session.sounds) files_->addSound(name, sound);
   if (!session.cardDatabase) throw std::runtime_error("the session has no card database");
   game_->cards.FillCardsList(*session.cardDatabase, game_->language);
+  // In the developers' harness, two games on this machine play against each other over a relay.
   const bool isInHarness = session.harnessPort != 0 && game_->traits().has(ONLINE);
   if (isInHarness) {
-    Connect();  // sets the decks when the cards have been dealt
+    Connect();  // sets the decks when the relay has dealt the cards
   } else {
     SetDecks();
   }
@@ -125,7 +127,8 @@ void Main::ReadCards() {
 
 void Main::SetDecks() {
   const bridge::Session& session = game_->session;
-  const auto [playersCards, enemysCards] = TakeCards();
+  PrepareSides();
+  const auto [playersCards, enemysCards] = CardsOfBothSides();
   CardPictures pictures(*game_);
   FillDeck(game_->user, playersCards, "my_cards", pictures);
   FillDeck(game_->enemy, enemysCards, "enemy_cards", pictures);
@@ -138,18 +141,20 @@ void Main::SetDecks() {
 
   const bool needsPictures = game_->current != bridge::mode::REFEREE;  // which has no screen
   if (needsPictures) {
-    // UW is the atlas of units and weapons, DC that of spells and special cards.
-    cachedAssets_.atlasCardsUW = PackAtlas(pictures.ATLAS_CLASSES_CARDS_UW, cachedAssets_.atlasCardsUW);
-    cachedAssets_.atlasCardsDC = PackAtlas(pictures.ATLAS_CLASSES_CARDS_DC, cachedAssets_.atlasCardsDC);
-    game_->CACHE.atlasCardsUW = cachedAssets_.atlasCardsUW;
-    game_->CACHE.atlasCardsDC = cachedAssets_.atlasCardsDC;
+    // UW is the atlas of units and weapons, DC that of spells and special cards. Both are also stored for
+    // later battles, which often need the same pictures.
+    bridge::BattleAssets& stored = assetsOfAllBattles_;
+    stored.atlasCardsUW = ReuseOrPackAtlas(pictures.ATLAS_CLASSES_CARDS_UW, stored.atlasCardsUW);
+    stored.atlasCardsDC = ReuseOrPackAtlas(pictures.ATLAS_CLASSES_CARDS_DC, stored.atlasCardsDC);
+    game_->CACHE.atlasCardsUW = stored.atlasCardsUW;
+    game_->CACHE.atlasCardsDC = stored.atlasCardsDC;
   }
-  Start();
+  Start(std::exchange(files_, nullptr));
 }
 
-// Returns the cards of the player and of the enemy. Also sets their upgrades and active skills, and the hands
-// that the session doesn't contain.
-std::array<bridge::CardCounts, 2> Main::TakeCards() {
+// Sets the active skills and upgrades ("grinds") of both sides, and the hands that the session doesn't
+// contain.
+void Main::PrepareSides() {
   const bridge::Session& session = game_->session;
   User &user = game_->user, &enemy = game_->enemy;
   user.skills = session.my_skilled_units;
@@ -158,26 +163,32 @@ std::array<bridge::CardCounts, 2> Main::TakeCards() {
   enemy.GRINDS = session.enemy_grinds;
   if (deal_) {
     TakeDeal(*deal_);
+  } else if (game_->traits().has(REPLAYED)) {
+    TakeReplayedPlayers();
+  } else if (game_->current == bridge::mode::DUNGEON) {
+    user.hand = Dungeon::heroes();
+    enemy.hand.emplace();  // stays empty
+  }
+}
+
+// Returns the cards of the player and of the enemy, including those in their hands.
+std::array<bridge::CardCounts, 2> Main::CardsOfBothSides() const {
+  if (deal_) {
     const auto& [player, opponent] = deal_->cards;
     return {countCards(player.deck, player.hand), countCards(opponent.deck, opponent.hand)};
   }
   if (game_->traits().has(REPLAYED)) {
-    TakeReplayedPlayers();
     const auto& [player, opponent] = game_->replay.players;
-    user.GRINDS = player.grinds;
-    enemy.GRINDS = opponent.grinds;
     return {countCards(player.drawn, player.hand), countCards(opponent.drawn, opponent.hand)};
   }
   if (game_->current == bridge::mode::DUNGEON) {
-    user.hand = Dungeon::heroes();
-    enemy.hand.emplace();
     return {countCards(Dungeon::heroes()), countCards(Dungeon::enemies())};
   }
   if (game_->isTutorial()) {
     return {countCards({"w_yellow_catpaw", "c_yellow_imp", "c_yellow_imp", "d_yellow_spark"}),
             countCards({"c_red_pirate", "c_red_duelist", "sp_yellow_deathcall"})};
   }
-  return {session.my_cards, session.enemy_cards};
+  return {game_->session.my_cards, game_->session.enemy_cards};
 }
 
 void Main::FillDeck(User& player, const bridge::CardCounts& counts, const char* source,
@@ -197,7 +208,7 @@ void Main::FillDeck(User& player, const bridge::CardCounts& counts, const char* 
 }
 
 // Packs the pictures into an atlas, unless the atlas of an earlier battle already contains them all.
-std::shared_ptr<const runtime::TextureAtlas> Main::PackAtlas(
+std::shared_ptr<const runtime::TextureAtlas> Main::ReuseOrPackAtlas(
     const std::vector<std::string>& names,
     const std::shared_ptr<const runtime::TextureAtlas>& earlierAtlas) const {
   const auto isPacked = [&](const std::string& name) { return earlierAtlas->get(name) != nullptr; };
@@ -207,9 +218,9 @@ std::shared_ptr<const runtime::TextureAtlas> Main::PackAtlas(
   return bridge::CardAtlasBuilder::fromPictureEntries(pictures, game_->session.useMipmapping);
 }
 
-void Main::Start() {
+void Main::Start(std::shared_ptr<runtime::Assets> assets) {
   game_->restartFunction = [this] { Step(&Main::Restart); };
-  game_->Start(std::exchange(files_, nullptr));
+  game_->Start(std::move(assets));
   if (game_->isDestroyed()) return;
   constexpr double openingTime = 2000;  // milliseconds until the board is complete
   // Frees the memory that was only needed for loading.
@@ -248,10 +259,9 @@ void Main::TakeDeal(const Deal& deal) {
 void Main::Restart() {
   game_->Init();
   game_->replay.Init(game_->replay.content);  // reads it again, since ClearAll has cleared its data
-  game_->inConnectEmulationMode = true;
+  game_->inConnectEmulationMode = true;       // the lobby takes no part in restarted replays
   TakeReplayedPlayers();
-  files_ = game_->assetManager;  // passed on by Start
-  Start();
+  Start(game_->assetManager);
 }
 
 void Main::TakeReplayedPlayers() {
@@ -262,6 +272,7 @@ void Main::TakeReplayedPlayers() {
     side.rating = player.rating;
     side.hand = player.hand;
     side.skills = player.skills;
+    side.GRINDS = player.grinds;
   }
 }
 

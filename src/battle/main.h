@@ -37,22 +37,23 @@ class Main {
   void LoadAssets();
   void ReadCards();
   void SetDecks();
-  void Start();
+  void Start(std::shared_ptr<runtime::Assets> assets);
   void Restart();
 
   void Connect();
-  std::array<bridge::CardCounts, 2> TakeCards();
+  void PrepareSides();
+  std::array<bridge::CardCounts, 2> CardsOfBothSides() const;
   void TakeDeal(const Deal& deal);
   void TakeReplayedPlayers();
   void FillDeck(User& player, const bridge::CardCounts& counts, const char* source, CardPictures& pictures);
-  std::shared_ptr<const runtime::TextureAtlas> PackAtlas(
+  std::shared_ptr<const runtime::TextureAtlas> ReuseOrPackAtlas(
       const std::vector<std::string>& names,
       const std::shared_ptr<const runtime::TextureAtlas>& earlierAtlas) const;
   void WatchBackKey();
 
   const std::shared_ptr<Game> game_;
   bridge::LobbyConnection& lobby_;
-  bridge::BattleAssets& cachedAssets_;
+  bridge::BattleAssets& assetsOfAllBattles_;
   std::shared_ptr<runtime::Assets> files_;  // only set while the battle loads
   std::unique_ptr<Deal> deal_;              // the cards that the developers' harness has dealt
   std::unique_ptr<ServerEmulator> emulator_;
