@@ -111,7 +111,7 @@ void Game::Init() {
   environmentID = session.map_setting;
   inConnectEmulationMode = false;
   screenScaleFactor = assetsScaleFactor = stageScale = stageScaleX = stageScaleY = 1;
-  destroying_ = destroyed_ = false;
+  state_ = State::running;
   lobby.Open();
   createdCards_ = {};
   guard_ = std::make_shared<Done::Guard>(application.errors);
@@ -124,7 +124,7 @@ void Game::Start(std::shared_ptr<runtime::Assets> assets) {
     setSoundsOn(*isOn);
   }
   assetManager = std::move(assets);
-  StageResized();
+  StageResized();  // calculates the scale, with which the HUD is created below
   if (!font) LoadFont();
 
   mode = CreateMode(*this);
@@ -137,13 +137,13 @@ void Game::Start(std::shared_ptr<runtime::Assets> assets) {
   user.ResetHealth();
   enemy.ResetHealth();
   mode->CreateField();
-  scene.addChild(gui);
-  gui.Create();
-  mode->Open();
+  scene.addChild(gui);  // in front of the board
+  gui.Create();         // shows the health and the hands
+  mode->Open();         // may already end the battle
   if (isDestroyed()) return;
   gui.CreateDebug();
-  gui.StageResized();
-  scene.StageResized();
+  gui.StageResized();    // calculates the part of the screen that the HUD leaves free
+  scene.StageResized();  // fits the board into this part
   if (application.device.debug && application.draws()) {
     Container::make<runtime::Statistics>(application, font).setScale(2);
     CreateLog();
@@ -186,11 +186,11 @@ void Game::Listen() {
 }
 
 void Game::ClearAll(bool restarting) {
-  if (destroying_) return;  // already running or done
-  destroying_ = true;       // stays true, unless the battle restarts
+  if (isDestroying()) return;  // already running or done
+  state_ = State::tearingDown;
   isRestarted = restarting;
   restartFunction = nullptr;
-  // This must come first, otherwise an error is reported for each pending Done that is destroyed below.
+  // Pending callbacks do nothing from now on. Otherwise destroying them below would report errors.
   guard_->alive = false;
   lobby.Close();
   parts_->idleFrameRate.restoreUsualRate();
@@ -208,11 +208,11 @@ void Game::ClearAll(bool restarting) {
   listeners_.clear();
   sounds.Clear();
   if (traits().has(REPLAYED)) replay.Clear(restarting);
-  destroyed_ = true;
+  state_ = State::ended;
   calls_.clear();
   if (restarting) {  // keeps the place on the stage, and what was created only once
     lobby.Detach();
-    destroying_ = false;  // Init also resets destroyed_
+    state_ = State::awaitsRestart;
     return;
   }
 
@@ -257,7 +257,8 @@ void Game::Update() {
     // In seconds. Limits the step after a pause, such as a standby.
     constexpr double shortest = 0.001, longest = 0.25;
     const double seconds = std::clamp((now - *previousUpdate) / 1000, shortest, longest);
-    scene.UpdateWind(seconds, parts_->idleFrameRate.idleMilliseconds());
+    const double idleMilliseconds = parts_->idleFrameRate.idleMilliseconds();
+    scene.UpdateWind(seconds, idleMilliseconds);  // the wind drops while nobody plays
     scene.Update(seconds * gamespeed);
     if (isDestroyed()) return;
     if (!playerInput.isBlocked) playerInput.Update(seconds);
@@ -323,6 +324,8 @@ int Game::TakeRank(int team) {
 // Returns the side that moves first.
 int Game::firstSide() const {
   if (traits().has(REPLAYED)) return replay.firstTurn;
+  // In the developers' harness, two battles on this machine play against each other. The lower player id
+  // moves first, so that both battles agree.
   const bool isInHarness = sendToPeer != nullptr;
   if (isInHarness) return user.playerID < enemy.playerID ? 0 : 1;
   return session.first_turn_is_mine ? 0 : 1;
@@ -385,9 +388,11 @@ runtime::TexturePtr Game::cardTexture(int kind, const std::string& name) const {
   const bool isUnitOrWeapon = kind == CardInfo::ID_FIGHTER || kind == CardInfo::ID_WEAPON;
   const auto& atlas = isUnitOrWeapon ? CACHE.atlasCardsUW : CACHE.atlasCardsDC;
   const auto partOfAtlas = atlas ? atlas->get(name) : nullptr;
-  if (!partOfAtlas || partOfAtlas->mipmaps()) return partOfAtlas;  // single pictures have no mipmaps
-  // Prefers the single picture, which is only decoded when it is shown. An atlas is decoded as a whole.
-  return pictureOf(session, name) ? GetBitmapData(name) : partOfAtlas;
+  if (!partOfAtlas) return nullptr;
+  // Prefers the single picture, which is only decoded when it is shown. An atlas is decoded as a whole, but
+  // only an atlas has mipmaps.
+  const bool mustComeFromAtlas = partOfAtlas->mipmaps() || !pictureOf(session, name);
+  return mustComeFromAtlas ? partOfAtlas : GetBitmapData(name);
 }
 
 runtime::Rgb Game::colorOfElement(const std::string& element) const {

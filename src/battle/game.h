@@ -63,10 +63,10 @@ class Game : public runtime::Container {
   void ClearAll(bool restarting = false);
   std::function<void()> restartFunction;  // restarts a replay; reset by ClearAll
 
-  // True from the start of a teardown until the battle restarts, if it does. Nothing can be added to the
-  // scene then.
-  bool isDestroying() const { return destroying_; }
-  bool isDestroyed() const { return destroyed_; }  // true after any teardown, until the next Init
+  // True from the start of a teardown on, unless the battle restarts. Nothing can be added to the scene then.
+  bool isDestroying() const { return state_ == State::tearingDown || state_ == State::ended; }
+  // True after any teardown, until the next Init
+  bool isDestroyed() const { return state_ == State::ended || state_ == State::awaitsRestart; }
   bool isRestarted = false;
 
   // Environment
@@ -229,7 +229,9 @@ class Game : public runtime::Container {
   std::optional<double> lastUpdate_;
   std::shared_ptr<BoundsOverlay> boundsOverlay_;
   std::shared_ptr<ScreenLog> screenLog_;
-  bool destroying_ = false, destroyed_ = false, soundsOn_ = true;
+  enum class State { running, tearingDown, ended, awaitsRestart };
+  State state_ = State::running;
+  bool soundsOn_ = true;
 };
 
 }  // namespace battle
