@@ -1,7 +1,5 @@
 #include "battle/sound_manager.h"
 
-#include <utility>
-
 #include "battle/game.h"
 #include "runtime/assets.h"
 
@@ -42,11 +40,8 @@ void SoundManager::SwitchSoundVolume(bool on) {
 }
 
 void SoundManager::Clear() {
-  const auto channels = std::exchange(channels_, {});
-  for (const auto& channel : channels) {
-    channel->stop();
-    channel->completion = nullptr;
-  }
+  for (const auto& channel : channels_) channel->stop();  // doesn't call `completion`
+  channels_.clear();
 }
 
 }  // namespace battle

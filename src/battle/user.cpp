@@ -32,17 +32,15 @@ void User::ChangeHealth(int by) {
 }
 
 void User::FillHand() {
-  if (!DECK_BASE) DECK_BASE = DECK;
-  DECK = *DECK_BASE;  // a restart begins with the same deck
+  if (!DECK_BASE) DECK_BASE = DECK;  // the complete deck, before the hand is taken from it
+  DECK = *DECK_BASE;                 // a restarted replay begins with the complete deck again
 
-  if (game_.isTutorial()) {
-    MoveDeckToHand();
-  } else if (!hand && game_.inConnectEmulationMode) {
-    DrawHand();
-  } else {
-    if (!hand) hand = team_ == 0 ? game_.session.my_hand : game_.session.enemy_hand;
-    RemoveHandFromDeck();
-  }
+  if (game_.isTutorial()) return MoveDeckToHand();
+  const bool isHandSet = hand.has_value();  // by Main, from a replay, a dungeon or a deal
+  const bool isInHarness = game_.inConnectEmulationMode;
+  if (!isHandSet && isInHarness) return DrawHand();  // the developers' harness has dealt no hand
+  if (!isHandSet) hand = team_ == 0 ? game_.session.my_hand : game_.session.enemy_hand;
+  RemoveHandFromDeck();
 }
 
 // The tutorial addresses the cards by their places in the hand, so the order matters.
@@ -80,7 +78,7 @@ void User::DrawHand() {
   hand.emplace();
   const int unitCount = game_.traits().has(UNITS_ONLY)
                             ? Game::MAX_CARDS_IN_HAND
-                            : game_.random.RandomInt(Game::MAX_CARDS_IN_HAND, Game::MIN_UNITS_IN_HAND);
+                            : game_.random.wholeBetween(Game::MIN_UNITS_IN_HAND, Game::MAX_CARDS_IN_HAND);
   Category& units = DECK[CardInfo::ID_FIGHTER];
   for (int i = 0; i < unitCount && !units.empty(); ++i) DrawFrom(units);
 
@@ -90,9 +88,8 @@ void User::DrawHand() {
   };
   int cardsToDraw = Game::MAX_CARDS_IN_HAND - unitCount;
   while (cardsToDraw > 0 && hasOtherCards()) {
-    // ID_DEBUFF, ID_SPECIAL or ID_WEAPON
-    Category& category =
-        DECK[game_.random.RandomInt(/*max=*/CardInfo::ID_WEAPON, /*min=*/CardInfo::ID_DEBUFF)];
+    // Any kind but units: the three kinds have successive numbers.
+    Category& category = DECK[game_.random.wholeBetween(CardInfo::ID_DEBUFF, CardInfo::ID_WEAPON)];
     if (category.empty()) continue;
     DrawFrom(category);
     --cardsToDraw;
