@@ -208,11 +208,10 @@ void Game::ClearAll(bool restarting) {
   listeners_.clear();
   sounds.Clear();
   if (traits().has(REPLAYED)) replay.Clear(restarting);
-  state_ = State::ended;
+  state_ = restarting ? State::awaitsRestart : State::ended;
   calls_.clear();
   if (restarting) {  // keeps the place on the stage, and what was created only once
     lobby.Detach();
-    state_ = State::awaitsRestart;
     return;
   }
 

@@ -130,8 +130,8 @@ void Main::SetDecks() {
   PrepareSides();
   const auto [playersCards, enemysCards] = CardsOfBothSides();
   CardPictures pictures(*game_);
-  FillDeck(game_->user, playersCards, "my_cards", pictures);
-  FillDeck(game_->enemy, enemysCards, "enemy_cards", pictures);
+  FillDeck(game_->user, playersCards, /*source=*/"my_cards", pictures);
+  FillDeck(game_->enemy, enemysCards, /*source=*/"enemy_cards", pictures);
   // The hands may contain cards that aren't in the decks.
   for (const auto* hand : {&session.my_hand, &session.enemy_hand}) {
     for (const std::string& id : *hand) {
@@ -149,11 +149,10 @@ void Main::SetDecks() {
     game_->CACHE.atlasCardsUW = stored.atlasCardsUW;
     game_->CACHE.atlasCardsDC = stored.atlasCardsDC;
   }
-  Start(std::exchange(files_, nullptr));
+  Start(std::exchange(files_, nullptr));  // everything is loaded
 }
 
-// Sets the active skills and upgrades ("grinds") of both sides, and the hands that the session doesn't
-// contain.
+// Sets the active skills and upgrades ("grinds") of both sides, and hands that aren't from the session.
 void Main::PrepareSides() {
   const bridge::Session& session = game_->session;
   User &user = game_->user, &enemy = game_->enemy;
@@ -161,7 +160,7 @@ void Main::PrepareSides() {
   enemy.skills = session.enemy_skilled_units;
   user.GRINDS = session.my_grinds;
   enemy.GRINDS = session.enemy_grinds;
-  if (deal_) {
+  if (deal_) {  // by the developers' harness
     TakeDeal(*deal_);
   } else if (game_->traits().has(REPLAYED)) {
     TakeReplayedPlayers();
@@ -173,7 +172,7 @@ void Main::PrepareSides() {
 
 // Returns the cards of the player and of the enemy, including those in their hands.
 std::array<bridge::CardCounts, 2> Main::CardsOfBothSides() const {
-  if (deal_) {
+  if (deal_) {  // by the developers' harness
     const auto& [player, opponent] = deal_->cards;
     return {countCards(player.deck, player.hand), countCards(opponent.deck, opponent.hand)};
   }

@@ -40,7 +40,7 @@ void SoundManager::SwitchSoundVolume(bool on) {
 }
 
 void SoundManager::Clear() {
-  for (const auto& channel : channels_) channel->stop();  // doesn't call `completion`
+  for (const auto& channel : channels_) channel->stop();  // doesn't call `completion`, which changes the list
   channels_.clear();
 }
 

@@ -279,8 +279,7 @@ void CardObjectUnit::RemoveMarker(Done callback) {
   EffectWeaponRemove(game, position(), std::move(callback));
 }
 
-// Undoes berserk, which has raised all corners to the highest one, or toxin, which has lowered them to the
-// lowest one.
+// Undoes berserk, which has raised all corners to the highest one, or toxin, which has lowered them.
 void CardObjectUnit::RestoreCorners() {
   SubtractCorners(params, *coercionValues_);  // what the marker has added
   coercionValues_.reset();
