@@ -87,7 +87,6 @@ void Screen_Booster::cleanup() {
   booster_anim_ = nullptr;
 }
 
-// Shows the current moment of the animation. Returns false once it is over.
 bool Screen_Booster::update() {
   const double passed = gui.loop.clock.now() - start_;
   double stepStart = booster_anim_->duration();  // seconds from the beginning of the animation
@@ -117,7 +116,6 @@ bool Screen_Booster::update() {
   return false;
 }
 
-// Turns a card over. `seconds` have passed since it began to turn. Returns true once the card is face up.
 bool Screen_Booster::turn(Slot& slot, double seconds) {
   const bool isFaceUp = slot.symbol.isClickable();
   if (isFaceUp) return true;

@@ -36,8 +36,8 @@ class Screen_Booster : public Screen {
   };
   void fillSlot(Slot& slot, ItemIcons& icons, const InventorySpecialCardSKU* sku);
   void startAnimation();
-  bool update();
-  bool turn(Slot& slot, double seconds);
+  bool update();                          // returns false when all cards are shown
+  bool turn(Slot& slot, double seconds);  // returns true when the card is face up
 
   std::array<Slot, 7> slots_ = children("wg_slot");
   Symbol& wg_anim_pad_ = child("wg_anim_pad");

@@ -104,17 +104,13 @@ void Screen_Deck::update() {
   highlightPage();
 }
 
-// Highlights the last page that has been reached. It counts as reached a little before its start.
+// Highlights the last page that has been reached. At the very top, not even the first one counts as reached,
+// so the highlighted page stays.
 void Screen_Deck::highlightPage() {
   const double scrolled = scroll_ctrl_.scrollPosition().y / total_height_;  // 0 to 1, like the pages' starts
-  for (int page = static_cast<int>(relative_page_starts_.size()) - 1; page >= 0; --page) {
-    // At the very top, this is false even for the first page, so the highlighted page stays.
-    const bool isReached = 0.98 * relative_page_starts_[static_cast<std::size_t>(page)] < scrolled;
-    if (isReached) {
-      wg_pages_->hilightActiveButton(page);
-      return;
-    }
-  }
+  const auto isReached = [&](double start) { return 0.98 * start < scrolled; };  // a little before the start
+  const auto pagesReached = std::ranges::count_if(relative_page_starts_, isReached);
+  if (pagesReached > 0) wg_pages_->hilightActiveButton(static_cast<int>(pagesReached) - 1);
 }
 
 void Screen_Deck::layoutControls(double height) {
@@ -250,14 +246,10 @@ void Screen_Deck::findLessonTargets() {
     for (const InventoryCardSKU* card : row.cards) {
       if (!card) continue;
       const bool is_first_missing = !missing_fused_card && card->fused && !user.inventoryCard(card->id);
-      if (is_first_missing) {
-        missing_fused_card = card;
-        row.is_for_lesson = true;
-      }
-      if (card->id == AllItemsDatabase::SPECIAL_CARD_ID_FOR_TUTORIAL) {
-        tutorial_card = card;
-        row.is_for_lesson = true;
-      }
+      const bool is_tutorial_card = card->id == AllItemsDatabase::SPECIAL_CARD_ID_FOR_TUTORIAL;
+      if (is_first_missing) missing_fused_card = card;
+      if (is_tutorial_card) tutorial_card = card;
+      if (is_first_missing || is_tutorial_card) row.is_for_lesson = true;
     }
   }
   placeRows();  // fills the holders that are looked up below

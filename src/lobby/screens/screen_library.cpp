@@ -14,9 +14,8 @@ void Screen_Library::fillup(const GameSession& session) {
   const InventoryBuilding* library = session.user.inventoryBuilding(BuildingType::LIBRARY);
   ASSERT(library, "there is no library");
   for (std::uint32_t i = 0; i < wg_slots.size(); ++i) {
-    // Each level adds an item. Levels count from 0, and the building's value at a level is the item's price:
-    // 0 if the server doesn't sell the item, and never negative.
-    const std::int32_t price = session.server_vars.buildingValue(BuildingType::LIBRARY, i);
+    // Each level adds an item. Levels count from 0, and the building's value at a level is the item's price.
+    const std::int32_t price = session.server_vars.buildingValue(BuildingType::LIBRARY, i);  // never below 0
     const bool isAvailable = i <= library->level() && price > 0;
     wg_slots[i].symbol.alpha = isAvailable ? 1 : 0.5;
     wg_slots[i].btn_buy.setEnabled(isAvailable);

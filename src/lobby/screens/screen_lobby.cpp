@@ -242,11 +242,8 @@ std::vector<const Screen_Lobby::Notice*> Screen_Lobby::noticesInBar() const {
   while (notices.size() > static_cast<std::size_t>(room)) {
     const auto lastNotUrgent = std::find_if(notices.rbegin(), notices.rend(),
                                             [](const Notice* one) { return one->state == State::shown; });
-    if (lastNotUrgent == notices.rend()) {
-      notices.pop_back();
-    } else {
-      notices.erase(lastNotUrgent.base() - 1);  // the same element, as a forward iterator
-    }
+    const auto dropped = lastNotUrgent == notices.rend() ? notices.rbegin() : lastNotUrgent;
+    notices.erase(dropped.base() - 1);  // the same element, as a forward iterator
   }
   return notices;
 }

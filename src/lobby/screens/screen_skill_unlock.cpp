@@ -10,7 +10,6 @@ namespace lobby {
 
 using core::HexColor;
 
-// Lets the label's colour change to the second one and back.
 static void pulseLabel(Gui& gui, TextField& label, runtime::Rgb usual, runtime::Rgb highlight) {
   constexpr double seconds = 0.6;
   const std::string& pulseId = label.name;  // a new pulse replaces a running one with the same id

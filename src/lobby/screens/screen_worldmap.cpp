@@ -12,8 +12,7 @@ void Screen_WorldMap::fillup(DisplayObject& wg_map, bool enable_respts) {
   hint_end_ = 0;    // shows no hint
   addChildAt(wg_map, /*index=*/0);
   wg_respts_.visible = enable_respts;  // the revival points
-  constexpr std::nullopt_t noTimer = std::nullopt;
-  update(/*expts=*/0, noTimer, /*respts=*/0, noTimer);
+  update(/*expts=*/0, /*expts_timer=*/std::nullopt, /*respts=*/0, /*respts_timer=*/std::nullopt);
 }
 
 void Screen_WorldMap::update(std::uint32_t expts, std::optional<double> expts_timer, std::uint32_t respts,

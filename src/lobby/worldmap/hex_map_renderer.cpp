@@ -28,8 +28,7 @@ constexpr gpu::RenderState ScreenspaceStateShader = [] {
   return state;
 }();
 
-// The place of a picture's row or column in a frame of this size, which repeats the picture like a ring
-// buffer
+// The index in a ring buffer of this size: the remainder, which isn't negative even if `value` is
 int wrapped(int value, int size) { return (value % size + size) % size; }
 
 bool isEmpty(const Box& box) { return box.left >= box.right || box.top >= box.bottom; }
@@ -46,9 +45,8 @@ Box boxAround(const Box& one, const Box& other) {
 
 HexMapRenderer::Shader::Shader(std::string package, Profile profile, gpu::UniformBinding parameterId)
     : PreShader3D(std::move(package)), parameter(parameterId) {
-  const std::span<gpu::UniformBinding> parameters(&parameter, 1);
-  // Also looks up the register of the parameter, and adds it to `parameter`.
-  source = queryShaderSource(shaderEntryPoint, profile, variantWithColoredCorners, parameters);
+  // Also completes `parameter`: looks up its register.
+  source = queryShaderSource(shaderEntryPoint, profile, variantWithColoredCorners, std::span(&parameter, 1));
 }
 
 HexMapRenderer::HexMapRenderer(gui::Gui& gui, const WorldMap& map, const Viewport& viewport)
@@ -114,8 +112,7 @@ void HexMapRenderer::render(bool animates) {
   const bool isScrolled = visible != shown_picture_.drawn;
 
   const bool haveCloudsMoved = animation_time_ != shown_picture_.time;
-  const bool beginsPicture = isOutdated || (haveCloudsMoved && !next_picture_);
-  if (beginsPicture) {
+  if (isOutdated || (haveCloudsMoved && !next_picture_)) {
     const Box emptyAtTop{visible.left, visible.top, visible.right, visible.top};  // grows with each row
     next_picture_ = {animation_time_, emptyAtTop};
   }
@@ -230,10 +227,9 @@ void HexMapRenderer::drawPart(const Picture& picture, const Box& part) {
   ground_.clear();
   fill();
 
-  const int firstPageLeft = part.left - wrapped(part.left, size_.width);
-  const int firstPageTop = part.top - wrapped(part.top, size_.height);
-  for (int top = firstPageTop; top < part.bottom; top += size_.height) {
-    for (int left = firstPageLeft; left < part.right; left += size_.width) {
+  // Begins with the page that contains the part's upper left corner.
+  for (int top = part.top - wrapped(part.top, size_.height); top < part.bottom; top += size_.height) {
+    for (int left = part.left - wrapped(part.left, size_.width); left < part.right; left += size_.width) {
       const Box page{left, top, left + size_.width, top + size_.height};
       drawOnPage(picture, part, page);
     }
@@ -259,18 +255,15 @@ void HexMapRenderer::drawOnPage(const Picture& picture, const Box& part, const B
   drawLayers();
 
   if (isShown) {  // otherwise, the overlay is drawn once the picture is complete
-    // The overlay has stage coordinates. The stage shows `visible`, so its corner is the stage's (0, 0).
-    const Box& visible = picture.drawn;
-    const runtime::Rectangle pageOnStage{double(page.left - visible.left), double(page.top - visible.top),
-                                         double(size_.width), double(size_.height)};
-    projectOntoFrame(pageOnStage);
+    // The overlay has stage coordinates. The stage shows `picture.drawn`, so both have the same corner.
+    const double leftOnStage = page.left - picture.drawn.left, topOnStage = page.top - picture.drawn.top;
+    projectOntoFrame({leftOnStage, topOnStage, double(size_.width), double(size_.height)});
     drawOverlay();
   }
 }
 
-// Lets the next draws fill the frame with this area. The matrix of the vertex shader maps it to the
-// coordinates of OpenGL, which are -1 to 1 from left to right and from bottom to top: x becomes 2 * (x -
-// area.x) / area.width - 1.
+// Lets the next draws fill the frame with this area. The shader's matrix maps it to OpenGL's coordinates, -1
+// to 1 from left to right and from bottom to top: x becomes 2 * (x - area.x) / area.width - 1.
 void HexMapRenderer::projectOntoFrame(const runtime::Rectangle& area) {
   const gpu::Register rows[]{{float(2 / area.width), 0, float(-2 * area.x / area.width - 1)},
                              {0, float(-2 / area.height), float(2 * area.y / area.height + 1)}};

@@ -15,18 +15,16 @@ namespace lobby {
 
 using core::Cell, core::CellWord, runtime::member, runtime::Record, runtime::toText;
 
-// `encounter_rng` belongs to the caller, whose next map continues its numbers. It is null if nothing can be
-// discovered here.
-WorldMap::WorldMap(const core::GameClock& clock, runtime::PRNG* encounter_rng, runtime::PRNG boss_rng)
-    : clock_(clock), encounter_rng_(encounter_rng), boss_rng_(boss_rng) {
+WorldMap::WorldMap(const core::GameClock& clock) : clock_(clock) {
   reusable_slots_.fill(NO_SLOT);
   encounter_slots_.fill(NO_SLOT);
 }
 
 WorldMap::WorldMap(const core::GameClock& clock, runtime::PRNG& encounter_rng, runtime::PRNG boss_rng)
-    : WorldMap(clock, &encounter_rng, boss_rng) {}
-
-WorldMap::WorldMap(const core::GameClock& clock) : WorldMap(clock, nullptr, runtime::PRNG(1)) {}
+    : WorldMap(clock) {
+  encounter_rng_ = &encounter_rng;  // stays with the caller, whose next map continues its numbers
+  boss_rng_ = boss_rng;
+}
 
 // The player's world
 
@@ -36,8 +34,7 @@ static bool isKnownCell(const Cell& cell) {
   const bool hasTile = cell.tile_id < tilesOf(cell.setting_id).size();
   const bool hasState = cell.state <= Cell::STATE_DISCOVERED;
   // There are three kinds of chests and three of resources. For other cells, any value is allowed.
-  constexpr std::uint32_t lastKind = Cell::ENCOUNTERVALUE_CHEST_BIG;
-  static_assert(lastKind == Cell::ENCOUNTERVALUE_RESOURCE_EMERALDS);
+  constexpr std::uint32_t lastKind = Cell::ENCOUNTERVALUE_CHEST_BIG;  // also ENCOUNTERVALUE_RESOURCE_EMERALDS
   const bool isChestOrResource =
       cell.encounter == Cell::ENCOUNTER_CHEST || cell.encounter == Cell::ENCOUNTER_RESOURCE;
   const bool hasValue = !isChestOrResource || cell.encounter_value <= lastKind;

@@ -81,8 +81,6 @@ class WorldMap {
  private:
   using Cells = std::array<std::uint32_t, MAX_SIZE * MAX_SIZE>;
 
-  WorldMap(const core::GameClock& clock, runtime::PRNG* encounter_rng, runtime::PRNG boss_rng);
-
   static std::size_t indexOf(int x, int y) { return static_cast<std::size_t>(y) * MAX_SIZE + x; }
   void generateLand(std::uint32_t tile_seed);
   void placeCastle();
@@ -91,8 +89,8 @@ class WorldMap {
   void rollEncounter(core::Cell& cell);
 
   const core::GameClock& clock_;
-  runtime::PRNG* const encounter_rng_;
-  runtime::PRNG boss_rng_;
+  runtime::PRNG* encounter_rng_ = nullptr;
+  runtime::PRNG boss_rng_{1};
   ExtraChances extra_chances_{};
   int size_ = MAX_SIZE;
   Cells cells_{};

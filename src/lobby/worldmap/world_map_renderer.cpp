@@ -32,8 +32,7 @@ CloudLook lookOfCloud(int col, int row, bool mayCoverNeighbors) {
   const bool isMirrored = !(hash & 0x100);
   const unsigned shape = hash >> 17 & 1;
 
-  // Wide waves over the map, 0 to 1. Clouds are bright at their crests, and some tower up to 1.1 higher
-  // there.
+  // Wide waves over the map, 0 to 1. Clouds are bright at their crests, and some of them tower there.
   const double wave = (2 + std::sin(0.5 * col + 0.3 * row) + std::sin(0.6 * row - 0.35 * col)) / 4;
   const bool isTower = mayCoverNeighbors && randomSize > 0.45;
   const double extraHeight = isTower ? 1.1 * wave * wave : 0;         // squared: low except near a crest
@@ -191,8 +190,8 @@ runtime::Rectangle WorldMapRenderer::fillOverlay() {
   const Point toCastle = centerOf({map_.size() / 2, map_.size() / 2}) - viewport_.target;
   const double distance = toCastle.length();
   const Point direction = distance < 0.001 ? Point{0, 1} : toCastle * (1 / distance);
-  // In its picture, the arrow points along the x axis, which is rotated to the direction. The y axis stays
-  // perpendicular to it. This also mirrors the arrow, which is symmetric.
+  // In its picture, the arrow points to the right, so the x axis gets the direction. The y axis is
+  // perpendicular to it; it may be mirrored, since the arrow is symmetric.
   const Point xAxis = direction * size, yAxis{xAxis.y, -xAxis.x};
   const Point place = middle + Point{0.02 * size, 0};  // a little to the right
   compass_.appendTransformedQuad(compass_arrow_, {xAxis.x, xAxis.y, yAxis.x, yAxis.y, place.x, place.y});

@@ -23,17 +23,6 @@ static int getOffsetDirection_oddq(int x, int dx, int dy) {
   return 0;
 }
 
-// The cell to which the player will move
-static core::OffsetCoord targetCellOf(const ClanWarPlayer& player) {
-  return {player.state().nx, player.state().ny};
-}
-
-// Returns true beyond the map's edge. Cells there have the tile `endOfMapTile`, or are null if they would be
-// outside the largest possible map.
-static bool isOutsideLand(const Cell* cell) {
-  return !cell || (cell->setting_id == Cell::SETTING_SAND && cell->tile_id == endOfMapTile);
-}
-
 WorldMapRendererClanWar::WorldMapRendererClanWar(gui::Gui& gui, const WorldMap& map, const Viewport& viewport,
                                                  const std::vector<Participant>& participants,
                                                  const Marks& marks)
@@ -64,9 +53,7 @@ WorldMapRendererClanWar::WorldMapRendererClanWar(gui::Gui& gui, const WorldMap& 
 void WorldMapRendererClanWar::fill() {
   fillMarkers();
 
-  clouds_.clear();
-  ground_marks_.clear();
-  items_.clear();
+  for (auto* batch : {&clouds_, &ground_marks_, &items_}) batch->clear();
   const double whiteness = gui_.loop.clock.periodic(3, 0, 0.5);
   const Color offered = HexColor::ToARGB8888(runtime::mix(marks_.offered, HexColor::WHITE, whiteness));
   const Color white = gpu::DynamicQuadBatch::white, red = HexColor::ToARGB8888(0xFF6666);
@@ -75,8 +62,11 @@ void WorldMapRendererClanWar::fill() {
     const bool isBlocked = cell && cell->state == Cell::STATE_CLANWAR_UNPASSABLE_SHOWN;
     appendGround(cell, center, isOffered ? offered : isBlocked ? red : white);
     if (isOffered) ground_marks_.appendQuad(mark_, center, offered);
-    if (isOutsideLand(cell)) appendCloud(center);
     if (cell) fillCell(*cell, col, row, center);
+
+    // Beyond the map's edge, cells are null or have the tile `endOfMapTile`.
+    const bool isLand = cell && (cell->setting_id != Cell::SETTING_SAND || cell->tile_id != endOfMapTile);
+    if (!isLand) appendCloud(center);
   });
   if (marks_.self && !marks_.self->dead()) {
     ground_marks_.appendQuad(mark_, FractionalHexToWorldspacePixel(marks_.self->position()));
@@ -104,20 +94,18 @@ void WorldMapRendererClanWar::fillMarkers() {
 
   // drawLayers draws the markers in this order. Those that are further to the lower right come last, so that
   // they cover the others.
-  const auto distanceToLowerRight = [](const Marker& marker) {
+  const auto distanceFromUpperLeft = [](const Marker& marker) {
     const Point place = marker.avatar->position();
     return place.x * place.y;  // grows in both directions, since the map's corner is at (0, 0)
   };
-  std::ranges::stable_sort(markers_, {}, distanceToLowerRight);
+  std::ranges::stable_sort(markers_, {}, distanceFromUpperLeft);
 }
-
-// The states of marked cells, STATE_CLANWAR_PASSABLE_SHOWN and STATE_CLANWAR_UNPASSABLE_SHOWN, are odd.
-static bool isMarked(std::uint32_t cellState) { return cellState & 1; }
 
 bool WorldMapRendererClanWar::isDimmed(const ClanWarPlayer& player) const {
   const std::uint32_t cell = map_.storageCell(player.state().x, player.state().y);
-  const bool canBeChosen = isMarked(Cell::DecodeState(cell));
-  return marks_.choosing_target && !canBeChosen && &player != marks_.self;
+  constexpr std::uint32_t markedBit = 1;  // set in STATE_CLANWAR_PASSABLE_SHOWN and ..._UNPASSABLE_SHOWN
+  const bool isInMarkedCell = Cell::DecodeState(cell) & markedBit;
+  return marks_.choosing_target && !isInMarkedCell && &player != marks_.self;
 }
 
 void WorldMapRendererClanWar::fillCell(const Cell& cell, int col, int row, Point center) {
@@ -127,12 +115,12 @@ void WorldMapRendererClanWar::fillCell(const Cell& cell, int col, int row, Point
     items_.appendTransformedQuad(boss_frame_, smaller);
     items_.appendTransformedQuad(defeat_, smaller);
   } else if (player && player->hasMovementIntent()) {
-    const core::OffsetCoord target = targetCellOf(*player);
+    const core::OffsetCoord target{player->state().nx, player->state().ny};  // the cell to move to
     const int direction = getOffsetDirection_oddq(col, target.col - col, target.row - row);
     items_.appendQuad(arrows_.at(player->team)[direction], center);
   }
 
-  const bool hasShield = cell.encounter == Cell::ENCOUNTER_CHEST;  // clan wars have no chests
+  const bool hasShield = cell.encounter == Cell::ENCOUNTER_CHEST;  // in clan wars, it marks a shield
   if (hasShield) {
     constexpr double radiansPerSecond = 3, top = -5, bottom = 4;
     const double floating = gui_.loop.clock.periodic(radiansPerSecond, top, bottom);
@@ -148,7 +136,7 @@ void WorldMapRendererClanWar::fillSwords() {
     const ClanWarPlayer& player = marker.avatar->player;
     if (player.dead() || !player.hasMovementIntent()) continue;
 
-    const core::OffsetCoord target = targetCellOf(player);
+    const core::OffsetCoord target{player.state().nx, player.state().ny};  // the cell to move to
     const ClanWarPlayer* other = playerAt(target.col, target.row);
     const bool isEnemy = other && !other->dead() && other->team != player.team;
     if (!isEnemy) continue;
