@@ -35,23 +35,24 @@ DuelCards::DuelCards(const lobby::AllItemsDatabase& items, const Record& battle)
   }
 }
 
-// Whether a card may be in a hand or deck although it was played. Some cards return others from the board to
-// the hand of either side, and if that hand is full, its newest card goes back to the deck. Skills may also
-// create spells that weren't in any hand before.
-bool DuelCards::canComeBack(const std::string& card) const {
+// Whether the effect of another card may have put this one into a hand or deck: some cards return others from
+// the board to the hand of either side, and skills may create spells.
+bool DuelCards::mayComeFromEffect(const std::string& card) const {
   return played_.contains(card) || (!played_.empty() && runtime::holds(items_.spell_cards, card));
 }
 
+// The server isn't notified when effects of cards change a hand or deck, so `hand` and `deck` are inexact.
 void DuelCards::pass(int side, const std::string& card, const std::string& drawn) {
   auto& [hand, deck] = sides_[side];
-  rejectUnless(card.empty() || hand.contains(card) || canComeBack(card),
+  rejectUnless(card.empty() || hand.contains(card) || mayComeFromEffect(card),
                "the card isn't in the player's hand");
-  // Cards may have gone back to the deck, from the hand or the board, without a message to the server.
-  rejectUnless(drawn.empty() || deck.contains(drawn) || hand.contains(drawn) || canComeBack(drawn),
-               "the card isn't in the player's deck");
+  // When an effect adds a card to a full hand, the newest card there goes back to the deck.
+  const bool mayBeInDeck = deck.contains(drawn) || hand.contains(drawn) || mayComeFromEffect(drawn);
+  rejectUnless(drawn.empty() || mayBeInDeck, "the card isn't in the player's deck");
+
   removeOne(hand, card);
-  // A card that has come back isn't added: it is still in `hand`, or `canComeBack` lets it be played anyway.
   const bool wasInDeck = removeOne(deck, drawn);
+  // Other drawn cards are still in `hand`, or can be played anyway, since they may come from an effect.
   if (wasInDeck) hand.insert(drawn);
 }
 

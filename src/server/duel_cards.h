@@ -28,7 +28,7 @@ class DuelCards {
   struct Side {
     std::multiset<std::string> hand, deck;
   };
-  bool canComeBack(const std::string& card) const;
+  bool mayComeFromEffect(const std::string& card) const;
 
   const lobby::AllItemsDatabase& items_;
   std::array<Side, 2> sides_;

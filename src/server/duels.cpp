@@ -75,11 +75,14 @@ void Duels::meetBot(const Seeker& seeker) {
     begin({seeker}, seeker.maps);
     return;
   }
-  // A duel has begun since the client decided to ask for a bot. The bot comes if the opponent doesn't.
-  std::ranges::find(running->seekers, seeker.player, &Seeker::player)->acceptsBot = true;
   const Duel::Setup& setup = running->duel->setup;
-  // The client only asks again if the message that began this duel got lost.
-  if (setup.againstBot) game_.push(seeker.player, *setup.battle);
+  if (setup.againstBot) {
+    // The client asks again, so it hasn't received the message that began this duel.
+    game_.push(seeker.player, *setup.battle);
+  } else {
+    // An opponent was found meanwhile. If that player doesn't come, `endWithoutMeeting` provides the bot.
+    std::ranges::find(running->seekers, seeker.player, &Seeker::player)->acceptsBot = true;
+  }
 }
 
 void Duels::meetPlayer(Seeker seeker) {
@@ -125,7 +128,7 @@ void Duels::suspendOrLeave(const std::string& player, bool isAnnounced) {
   save(*running);
   const Running suspended = removeFromMemory(running->duel->uuid);
   game_.onRollback([this, suspended] { addToMemory(suspended); });
-  endAbandonedDuels();
+  endAbandonedDuels();  // of other players; otherwise the table would grow with each suspended duel
 }
 
 // Ends suspended duels whose players have been away for more than a day. Each call only checks the next two
@@ -157,13 +160,6 @@ bool Duels::isShunned(const Player& player) const {
   return remaining > 0 && remaining <= longestShunning;
 }
 
-// Counts a duel that the player has left before it began. Returns true if there were too many within an hour;
-// a few are fine.
-static bool countLeavingAndCheckLimit(Player& player) {
-  static constexpr std::uint32_t mostAnHour = 5;
-  return countEvent(player.record["left_opponents"], player.now, core::MS_IN_HOUR) > mostAnHour;
-}
-
 // Matches the player only with bots for a while. Each exclusion takes twice as long as the last one, up to an
 // hour. If the last one ended more than an hour ago, the next one takes only a minute again. So a bad
 // connection, which may fail several times a day, has little effect, but leaving on purpose does.
@@ -193,13 +189,6 @@ Duels::Running Duels::removeFromMemory(const std::string& uuid) {
     const auto current = duelIds_.find(seeker.player);
     if (current != duelIds_.end() && current->second == uuid) duelIds_.erase(current);
   }
-  return running;
-}
-
-Duels::Running Duels::removeFromMemoryAndDatabase(const std::string& uuid) {
-  Running running = removeFromMemory(uuid);
-  // Saved duels have the id of their first player.
-  game_.database.remove(Table::runningDuels, running.duel->players[0]);
   return running;
 }
 
@@ -242,18 +231,19 @@ void Duels::loadSaved(const std::string& player) {
   if (!saved) return;
   try {
     const int version = runtime::toInteger(saved->at("version"));
-    const Record& players = saved->at("battle").at("players");
+    const Record &players = saved->at("battle").at("players"), &clientRuns = saved->at("runs");
+    const bool isAgainstBot = clientRuns.size() == 1;  // bots have no client
     std::vector<Seeker> seekers;
-    for (const Record& run : saved->at("runs")) {  // ids of the players' client runs; bots have none
-      seekers.push_back({.player = toText(players.at(seekers.size())),
+    for (std::size_t side = 0; side < clientRuns.size(); ++side) {
+      seekers.push_back({.player = toText(players.at(side)),
                          .version = version,
                          .maps = {},
                          .bet = toUnsigned(saved->at("bet")),
-                         .run = toText(run)});
+                         .run = toText(clientRuns.at(side))});
     }
     const Duel::Setup setup{.battle = runtime::share(saved->at("battle")),
                             .salt = toText(saved->at("salt")),
-                            .againstBot = seekers.size() == 1,
+                            .againstBot = isAgainstBot,
                             .version = version};
     // The battle may have continued while the server was down, so that time counts. At most
     // `shortestBattle` is added, since a victory needs no more.
@@ -332,21 +322,28 @@ Record Duels::describe(const Player& player) {
           {"skilled_units", skilledCards}};
 }
 
-// The percentage of skills that bots get, which is lower for players with a low rating
+// The percentage of skills that bots get. The rule {"mmr": [300, 700], "percent": [40, 100]} means 40% for
+// players with a rating up to 300, 100% from 700, and 70% for 500.
 static std::uint32_t botsSkillPercent(const Rules& rules, const Player& player) {
-  const Record& range = rules.value("rules.duel.computers_skills");
+  const Record& rule = rules.value("rules.duel.computers_skills");
+  const Record &ratings = rule["mmr"], &percentages = rule["percent"];
   const double rating = toNumber(member(player.user(), UserKey::RATING_ELO));
-  return static_cast<std::uint32_t>(core::remap(rating, toNumber(range["mmr"][0]), toNumber(range["mmr"][1]),
-                                                toNumber(range["percent"][0]),
-                                                toNumber(range["percent"][1])));
+  return static_cast<std::uint32_t>(core::remap(rating, toNumber(ratings[0]), toNumber(ratings[1]),
+                                                toNumber(percentages[0]), toNumber(percentages[1])));
 }
 
-// Draws an unfused card, if possible one that the deck doesn't contain yet.
-static std::string drawUnfusedCard(Game& game, const lobby::ItemIds& cards, const lobby::DeckPreset& deck) {
+// What a card of a bot's deck replaces: sums over all copies of one or more of the player's cards
+struct ReplacedCards {
+  std::uint32_t copies = 0, levels = 0, copiesWithSkill = 0;
+};
+using BotsCards = std::map<std::string, ReplacedCards>;  // by the bot's card
+
+// Draws an unfused card, if possible one that the bot doesn't have yet.
+static std::string drawUnfusedCard(Game& game, const lobby::ItemIds& cards, const BotsCards& botsCards) {
   std::vector<std::string> newCards, cardsInDeck;
   for (const std::string& card : cards) {
     if (game.rules.items.find<lobby::InventoryCardSKU>(card)->fused) continue;
-    if (deck.getCardsNumber(card) > 0) {
+    if (botsCards.contains(card)) {
       cardsInDeck.push_back(card);
     } else {
       newCards.push_back(card);
@@ -356,46 +353,52 @@ static std::string drawUnfusedCard(Game& game, const lobby::ItemIds& cards, cons
   return choices[game.pick(choices.size())];
 }
 
-// Draws a bot's deck that is as strong as the player's. Each card is replaced by an unfused one of the same
-// kind, tier and level; cards without a tier by one of the league's highest tier. If an unfused card replaces
-// several, it gets their average level, and its chance of a skill is the share of them that have one.
-static lobby::DeckPreset drawDeck(Game& game, const Player& player, Record& levels, Record& skilled) {
+// Replaces each of the player's cards by an unfused one of the same kind and tier; cards without a tier by
+// one of the league's highest tier.
+static BotsCards drawBotsCards(Game& game, const Player& player) {
   const lobby::AllItemsDatabase& items = game.rules.items;
-  const lobby::ServerVariables& variables = game.rules.variables;
-  lobby::DeckPreset deck(items);
-  struct Replaced {  // sums over all copies of the cards that were replaced
-    std::uint32_t levels = 0, copiesWithSkill = 0;
-  };
-  std::map<std::string, Replaced> replaced;  // by the new card
+  BotsCards botsCards;
   const auto replace = [&](const std::string& card, std::uint32_t copies, const lobby::ItemIds& choices) {
-    const std::string newCard = drawUnfusedCard(game, choices, deck);
-    deck.appendCard(newCard, copies);
-    replaced[newCard].levels += player.itemNumber(card, ItemKey::LEVEL) * copies;
-    if (player.itemNumber(card, ItemKey::SKILL) > 0) replaced[newCard].copiesWithSkill += copies;
+    ReplacedCards& sums = botsCards[drawUnfusedCard(game, choices, botsCards)];
+    sums.copies += copies;
+    sums.levels += player.itemNumber(card, ItemKey::LEVEL) * copies;
+    if (player.itemNumber(card, ItemKey::SKILL) > 0) sums.copiesWithSkill += copies;
   };
+  const std::uint32_t highestTier = player.league() + 1;  // leagues count from 0, tiers from 1
   const lobby::DeckPreset playersDeck = player.deck();
   for (const auto& [card, copies] : playersDeck.allIds()) {
     const std::uint32_t tier = items.find<lobby::InventoryCardSKU>(card)->tier;
-    const lobby::CategorizedCardSet& choices = items.cards_by_tier[tier > 0 ? tier : player.league() + 1];
+    const lobby::CategorizedCardSet& choices = items.cards_by_tier[tier > 0 ? tier : highestTier];
     if (runtime::holds(items.unit_cards, card)) replace(card, copies, choices.units);
     if (runtime::holds(items.spell_cards, card)) replace(card, copies, choices.spells);
     if (runtime::holds(items.weapon_cards, card)) replace(card, copies, choices.weapons);
   }
+  return botsCards;
+}
 
-  const std::uint32_t skillPercent = botsSkillPercent(game.rules, player);
-  for (const auto& [card, sums] : replaced) {
-    const std::uint32_t copies = deck.getCardsNumber(card);
+// Draws a bot's deck and hand, which are as strong as the player's. Each card gets the average level of those
+// that it replaces, and its chance of a skill grows with the share of them that have one.
+Record Duels::drawBotsDeck(const Player& player) {
+  const lobby::AllItemsDatabase& items = game_.rules.items;
+  lobby::DeckPreset deck(items);
+  Record cardLevels = Record::object(), skilledCards = Record::array();
+  const std::uint32_t skillPercent = botsSkillPercent(game_.rules, player);
+  for (const auto& [card, replaced] : drawBotsCards(game_, player)) {
+    deck.appendCard(card, replaced.copies);
     const std::uint32_t highestLevel =
         runtime::holds(items.unit_cards, card)
-            ? lobby::altarMaxLevel(variables)
-            : lobby::cardMaxLevel(variables, *items.find<lobby::InventoryCardSKU>(card));
-    const std::uint32_t level = std::min(sums.levels / copies, highestLevel);
-    if (level > 0) levels[card] = level;
+            ? lobby::altarMaxLevel(game_.rules.variables)
+            : lobby::supportCardMaxLevel(items.find<lobby::InventoryCardSKU>(card)->tier);
+    const std::uint32_t level = std::min(replaced.levels / replaced.copies, highestLevel);
+    if (level > 0) cardLevels[card] = level;
     // If 1 of 2 replaced copies had a skill, and `skillPercent` is 60, the chance is 60 of 200, which is 30%.
-    const bool hasSkill = game.pick(100 * copies) < sums.copiesWithSkill * skillPercent;
-    if (hasSkill) skilled.push_back(card);
+    const bool hasSkill = game_.pick(100 * replaced.copies) < replaced.copiesWithSkill * skillPercent;
+    if (hasSkill) skilledCards.push_back(card);
   }
-  return deck;
+  return {{"deck", deck.serialize()},
+          {"hand", drawHand(deck)},
+          {"grinds", cardLevels},
+          {"skilled_units", skilledCards}};
 }
 
 // Creates the opponent for a duel against a bot. It gets the name of a clan's bot with a similar rating, and
@@ -413,13 +416,7 @@ Record Duels::drawBot(Player& player) {
     opponent["name"] = names[game_.pick(names.size())];
     opponent["avatar"] = GenerateDefaultAvatarUrl(toText(opponent["name"]));
   }
-
-  Record cardLevels = Record::object(), skilledCards = Record::array();
-  const lobby::DeckPreset deck = drawDeck(game_, player, cardLevels, skilledCards);
-  opponent["deck"] = deck.serialize();
-  opponent["hand"] = drawHand(deck);
-  opponent["grinds"] = std::move(cardLevels);
-  opponent["skilled_units"] = std::move(skilledCards);
+  opponent.update(drawBotsDeck(player));
   opponent["hp"] = game_.rules.value("session.hp_tab").at(player.league());  // without the player's bonus
   return opponent;
 }
@@ -476,31 +473,36 @@ Duel::EndCallback Duels::endCallback(const Duel::Setup& setup) {
 
 Record Duels::command(const std::string& player, const Record& request) {
   const std::string uuid = toText(member(request, "uuid"));
+  const Record& command = member(request, "command");
   loadIfSuspended(player);
   const auto running = duels_.find(uuid);
-  const std::shared_ptr<Duel> duel = running == duels_.end() ? nullptr : running->second.duel;
-  if (duel) rejectUnless(runtime::holds(duel->players, player), "the player doesn't take part in this duel");
+  if (running == duels_.end()) return commandAfterEnd(player, uuid, command);
 
-  if (member(request, "command") == "fetch_results") {
-    if (duel) duel->command(duel->sideOf(player), request);  // ends the duel
+  const std::shared_ptr<Duel> duel = running->second.duel;  // a copy, since the command may remove it
+  rejectUnless(runtime::holds(duel->players, player), "the player doesn't take part in this duel");
+  const int side = duel->sideOf(player);
+  if (command == "fetch_results") {
+    duel->command(side, request);  // reports the end against a bot; otherwise the player leaves the duel
     return fetchResults(player, uuid);
   }
-  if (duel) {
-    try {
-      return duel->command(duel->sideOf(player), request);
-    } catch (const Refusal& refusal) {
-      if (member(request, "command") != "turn") throw;
-      game_.log.write("Duel " + uuid + ", " + player + ": " + refusal.what());
-      // The error is sent as an answer, because the client takes a missing answer for a lost connection.
-      return {{"__gameplay_error", refusal.what()}};
-    }
+  try {
+    return duel->command(side, request);
+  } catch (const Refusal& refusal) {
+    if (command != "turn") throw;
+    game_.log.write("Duel " + uuid + ", " + player + ": " + refusal.what());
+    // The error is sent as an answer, because the client takes a missing answer for a lost connection.
+    return {{"__gameplay_error", refusal.what()}};
   }
+}
 
-  const bool waitsForOpponent = fights(player) || game_.arena.betOf(player) > 0 ||
-                                runtime::holds(std::views::transform(queue_, &Seeker::player), player);
-  // If the opponent of a duel didn't come, the player waits for another one, but the client may still report
-  // that it is ready for the previous duel. It mustn't get that duel's end.
-  const bool isReadyTooLate = member(request, "command") == "able_to_bootstrap" && waitsForOpponent;
+// Handles a command for a duel that has ended, or that the server doesn't know.
+Record Duels::commandAfterEnd(const std::string& player, const std::string& uuid, const Record& command) {
+  if (command == "fetch_results") return fetchResults(player, uuid);
+  const bool isMatchedAgain = fights(player) || game_.arena.betOf(player) > 0 ||
+                              runtime::holds(std::views::transform(queue_, &Seeker::player), player);
+  // If the opponent of a duel didn't come, the player is matched again, but the client may still report that
+  // it is ready for the previous duel. It mustn't get that duel's end.
+  const bool isReadyTooLate = command == "able_to_bootstrap" && isMatchedAgain;
   if (!isReadyTooLate) sendResultOfPastDuel(player, uuid);
   return Record::object();
 }
@@ -548,18 +550,26 @@ void Duels::finishDuel(const std::string& uuid, const std::string& code) {
     const bool isCalledOff = callOff(game_.player(duels_.at(uuid).seekers[0].player), uuid);
     result = isCalledOff ? "NOT_STARTED" : "P1_GONE";
   }
-  const Running running = removeFromMemoryAndDatabase(uuid);
+  const Running running = removeFromMemory(uuid);
+  game_.database.remove(Table::runningDuels, running.duel->players[0]);  // saved with this id
   shunPlayersWhoLeft(*running.duel);
+  // Players return to the queue or the arena, which aren't in the database, so this needs no rollback.
   if (result == Duel::neverMet) return endWithoutMeeting(running);
+  // If the rewards can't be saved, the duel stays in memory, and ends again a second later.
   game_.onRollback([this, running] { addToMemory(running); });
   if (result != "NOT_STARTED") rewardDuel(running, result);
 }
 
 void Duels::shunPlayersWhoLeft(const Duel& duel) {
+  static constexpr std::uint32_t mostLeftInAnHour = 5;
   for (const int side : {0, 1}) {
-    const bool hasLeftTooOften = !duel.failedToRespond[side] && duel.leftBeforeStart[side] &&
-                                 countLeavingAndCheckLimit(game_.player(duel.players[side]));
-    if (duel.failedToRespond[side] || hasLeftTooOften) shun(game_.player(duel.players[side]));
+    if (duel.failedToRespond[side]) {
+      shun(game_.player(duel.players[side]));
+    } else if (duel.leftBeforeStart[side]) {
+      Player& player = game_.player(duel.players[side]);
+      const std::uint32_t numLeft = countEvent(player.record["left_opponents"], player.now, core::MS_IN_HOUR);
+      if (numLeft > mostLeftInAnHour) shun(player);
+    }
   }
 }
 

@@ -75,7 +75,6 @@ class Duels {
   void endAbandonedDuels();
   void addToMemory(const Running& running);
   Running removeFromMemory(const std::string& uuid);
-  Running removeFromMemoryAndDatabase(const std::string& uuid);
   Running* runningOf(const std::string& player);    // null without a duel; loads a suspended one
   void loadIfSuspended(const std::string& player);  // the player's duel
   void save(const Running& running);
@@ -85,7 +84,10 @@ class Duels {
                                const std::string& salt);
   runtime::Record describe(const Player& player);
   runtime::Record drawBot(Player& player);  // the opponent if no player was found
+  runtime::Record drawBotsDeck(const Player& player);
   runtime::Record drawHand(const lobby::DeckPreset& deck);
+  runtime::Record commandAfterEnd(const std::string& player, const std::string& uuid,
+                                  const runtime::Record& command);
   runtime::Record fetchResults(const std::string& player, const std::string& uuid);
   void sendResultOfPastDuel(const std::string& player, const std::string& uuid);
   void finishDuel(const std::string& uuid, const std::string& code);
