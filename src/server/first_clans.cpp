@@ -23,34 +23,35 @@ static constexpr std::string_view botPrefix = "se@~";  // bots' ids begin like t
 
 bool isBot(const std::string& player) { return player.starts_with(botPrefix); }
 
-// The file names a clan's members, the leader first: {"Vera": {"rank": 4, "deposit": 45000, "rating": 1800}}
-
-static Record clanOfFile(const Record& file, const std::string& tag) {
-  const Record& clanInFile = member(member(file, "clans"), tag);
-  Record clan = Clan::newRecord(tag, "", 0), members = Record::object();
+// Returns the record of one of server.json's clans. The file lists the members by their names, the leader
+// first: {"Vera": {"rank": 4, "deposit": 45000, "rating": 1800}, ...}
+static Record clanOfFile(const Record& serverJson, const std::string& tag) {
+  const Record& clanInFile = member(member(serverJson, "clans"), tag);
+  Record clan = Clan::newRecord(tag, /*leader=*/"", /*unixTime=*/0), members = Record::object();
   for (const auto& [name, memberInFile] : member(clanInFile, "members").items()) {
     members[std::string(botPrefix) + name] = {{"deposit", toUnsigned(member(memberInFile, "deposit"))}};
   }
+  // What the file doesn't contain stays as in a new clan.
   for (const char* part : {"snapshot", "realtime"}) clan[part].merge_patch(member(clanInFile, part));
   clan["snapshot"]["leader_qvuid"] = members.empty() ? "" : members.begin().key();
   clan["members"] = std::move(members);
   return clan;
 }
 
-static std::uint32_t leagueOf(std::uint32_t rating, const Record& file) {
-  const std::string thresholds = toText(member(member(file, "session"), "league_thresholds"));  // "500,1000"
+static std::uint32_t leagueOf(std::uint32_t rating, const Record& serverJson) {
+  const Record& thresholds = member(member(serverJson, "session"), "league_thresholds");  // "500,1000"
   std::uint32_t league = 0;
-  for (const std::string& threshold : runtime::split(thresholds, ",")) {
+  for (const std::string& threshold : runtime::split(toText(thresholds), ",")) {
     if (rating >= static_cast<std::uint32_t>(runtime::toInteger(std::string_view(threshold)))) ++league;
   }
   return league;
 }
 
-static Record memberOfFile(const Record& file, const std::string& tag, const std::string& id,
+static Record memberOfFile(const Record& serverJson, const std::string& tag, const std::string& id,
                            double unixTime) {
   const std::string name = id.substr(botPrefix.size());
-  const Record& memberInFile = member(member(member(member(file, "clans"), tag), "members"), name);
-  Record player = modelWithoutClanRecord(file, "member");  // what all members have in common
+  const Record& memberInFile = member(member(member(member(serverJson, "clans"), tag), "members"), name);
+  Record player = modelMergedWithBase(serverJson, "member");  // what all members have in common
   const double age = runtime::toNumber(member(player, "age_days")) * core::MS_IN_DAY;
   // These fields only matter at a login, and bots don't log in.
   for (const char* field : {"age_days", "mail"}) player.erase(field);
@@ -62,7 +63,7 @@ static Record memberOfFile(const Record& file, const std::string& tag, const std
   user[UserKey::CLAN_TAG] = tag;
   user[UserKey::RATING] = rating;
   user[UserKey::RATING_ELO] = toUnsigned(member(memberInFile, "rating_elo"));
-  user[UserKey::LEAGUE] = leagueOf(rating, file);
+  user[UserKey::LEAGUE] = leagueOf(rating, serverJson);
   if (const std::uint32_t rank = toUnsigned(member(memberInFile, "rank"))) {
     user[UserKey::INV_ITEMS]["items"][platform::StaticConfig::MILITARY_RANK_ID] = {{ItemKey::AMOUNT, rank}};
   }
@@ -120,24 +121,24 @@ static PublicProfile profileOf(const Record& player) {
   return PublicProfile(valuesAt(PublicProfile::paths, player));
 }
 
-Record clanOfModel(const Record& file, const Record& player, const std::string& qvuid) {
-  const std::string tag = toText(member(member(player, "user"), UserKey::CLAN_TAG));
-  if (!member(file, "clans").contains(tag)) return nullptr;
-  Record clan = clanOfFile(file, tag);
-  clan["snapshot"]["leader_qvuid"] = qvuid;
-  clan["members"][qvuid] = {{"deposit", toUnsigned(member(player, "deposit"))}};
+Record clanOfModel(const Record& serverJson, const Record& model, const std::string& modelsId) {
+  const std::string tag = toText(member(member(model, "user"), UserKey::CLAN_TAG));
+  if (!member(serverJson, "clans").contains(tag)) return nullptr;
+  Record clan = clanOfFile(serverJson, tag);
+  clan["snapshot"]["leader_qvuid"] = modelsId;
+  clan["members"][modelsId] = {{"deposit", toUnsigned(member(model, "deposit"))}};
   const auto findProfile = [&](const std::string& id) {
-    return profileOf(id == qvuid ? player : memberOfFile(file, tag, id, /*unixTime=*/0));
+    return profileOf(id == modelsId ? model : memberOfFile(serverJson, tag, id, /*unixTime=*/0));
   };
-  Record clanAtLogin = describeClan(clan, findProfile, ClanDetail::withMembers);
-  // The model player has never logged in. At the login, this is replaced by the Unix time one day ago.
-  clanAtLogin["realtime"]["last_leader_visit"] = {{"days_ago", 1}};
-  return clanAtLogin;
+  Record clanForClients = describeClan(clan, findProfile, ClanDetail::withMembers);
+  // The leader is the model player, who has never logged in. `loginRecord` converts this to a Unix time.
+  clanForClients["realtime"]["last_leader_visit"] = {{"days_ago", 1}};
+  return clanForClients;
 }
 
 void joinInitialClan(Game& game, Player& player) {
   const std::string tag = toText(member(player.user(), UserKey::CLAN_TAG));
-  const std::uint32_t deposit = toUnsigned(member(player.record, "deposit"));
+  const std::uint32_t coinsGivenToClan = toUnsigned(member(player.record, "deposit"));
   player.record.erase("deposit");  // the clan's record will contain it
   if (tag.empty()) return;
   Clan* clan = game.clan(tag);
@@ -145,7 +146,7 @@ void joinInitialClan(Game& game, Player& player) {
     player.user().erase(UserKey::CLAN_TAG);
     return;
   }
-  clan->add(player.id, deposit);
+  clan->add(player.id, coinsGivenToClan);
   if (isBot(clan->leader())) clan->change()["snapshot"]["leader_qvuid"] = player.id;
 }
 
@@ -185,13 +186,13 @@ static std::map<std::string, Record> clansOfOldPlayers(Database& database, doubl
 
 void beginClans(const Rules& rules, Database& database, double unixTime) {
   if (!database.isEmpty(Database::Table::clans)) return;
-  const Record& file = *rules.file;
+  const Record& serverJson = *rules.file;
   std::map<std::string, Record> clans;
   const auto addClanOfFile = [&](const std::string& tag) {
-    Record clan = clanOfFile(file, tag);
+    Record clan = clanOfFile(serverJson, tag);
     replaceRelativeDates(clan, unixTime);
     for (const auto& [id, entry] : clan["members"].items()) {
-      const Record player = memberOfFile(file, tag, id, unixTime);
+      const Record player = memberOfFile(serverJson, tag, id, unixTime);
       database.save(Database::Table::players, id, player);
       updateRatings(database, id, player);
     }
@@ -199,7 +200,7 @@ void beginClans(const Rules& rules, Database& database, double unixTime) {
   };
   database.change([&] {
     clans = clansOfOldPlayers(database, unixTime);
-    for (const auto& [tag, ignored] : member(file, "clans").items()) {
+    for (const auto& [tag, ignored] : member(serverJson, "clans").items()) {
       if (!clans.contains(Clan::keyOf(tag))) addClanOfFile(tag);
     }
     for (auto& [key, clan] : clans) {

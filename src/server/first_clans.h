@@ -17,8 +17,8 @@ class Rules;
 // contains a copy of the clan; these copies are converted first.
 void beginClans(const Rules& rules, Database& database, double unixTime);
 
-// Adds a new player to the clan of the model player, if there is one. The first player to join becomes its
-// leader.
+// A new player's record is a copy of a model player, which may name a clan. Adds the player to this clan. The
+// first player to join becomes its leader.
 void joinInitialClan(Game& game, Player& player);
 
 // Whether this is the id of a bot: a member of server.json's clans, who never logs in
@@ -32,8 +32,8 @@ std::string drawClanBot(Game& game, Player& player);
 // Remembers the opponent, so that the player doesn't meet the same one again soon.
 void rememberOpponent(Player& player, const std::string& opponent);
 
-// Returns the clan of a model player of server.json, who leads it, in the format of login records.
-runtime::Record clanOfModel(const runtime::Record& file, const runtime::Record& player,
-                            const std::string& qvuid);
+// Returns the clan that a model player of server.json leads, in the format of login records, or null.
+runtime::Record clanOfModel(const runtime::Record& serverJson, const runtime::Record& model,
+                            const std::string& modelsId);
 
 }  // namespace server

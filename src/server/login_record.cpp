@@ -73,6 +73,7 @@ Record loginRecord(const Record& file, const Record& player, const std::string& 
 
   const bool isPacked = !packedConfig.empty();
   const auto text = [&](const Record& record) { return isPacked ? pack(record) : record.dump(); };
+  // The game time is exactly 0 for new model players. For others, the server replaces "first_session".
   return {{"first_session", gameTime == 0},
           {"user", text(user)},
           {"config", isPacked ? packedConfig : configOf(file).dump()},
@@ -80,19 +81,19 @@ Record loginRecord(const Record& file, const Record& player, const std::string& 
           {"qvuid", qvuid}};
 }
 
-Record modelWithoutClanRecord(const Record& file, const std::string& name) {
-  const Record& player = member(member(file, "players"), name);
-  const Record& baseModel = member(player, "like");
-  if (baseModel.is_null()) return player;
-  Record model = modelWithoutClanRecord(file, runtime::toText(baseModel));
-  model.merge_patch(player);
-  model.erase("like");
-  return model;
+Record modelMergedWithBase(const Record& file, const std::string& name) {
+  const Record& model = member(member(file, "players"), name);
+  const Record& baseName = member(model, "like");
+  if (baseName.is_null()) return model;
+  Record merged = modelMergedWithBase(file, runtime::toText(baseName));
+  merged.merge_patch(model);
+  merged.erase("like");
+  return merged;
 }
 
 Record modelPlayer(const Record& file, const std::string& name) {
-  Record player = modelWithoutClanRecord(file, name);
-  const std::string id = "se@" + name;  // as of a player without a network
+  Record player = modelMergedWithBase(file, name);
+  const std::string id = "se@" + name;  // "se" is the platform of players without a network
   if (Record clan = clanOfModel(file, player, id); !clan.is_null()) {
     player["session"]["clan"] = std::move(clan);
   }

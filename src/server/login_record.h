@@ -16,10 +16,10 @@ runtime::Record loginRecord(const runtime::Record& file, const runtime::Record& 
 // The compressed configuration for clients, which is the same for all players
 std::string packedConfig(const runtime::Record& file);
 
-// Returns one of the file's model players. Values that it lacks are taken from the model player that its
-// field "like" names.
+// Return one of the file's model players; `modelPlayer` adds the record of its clan. The model
+// {"like": "rich", "session": {"superuser": "1"}} has all other values of the model "rich".
 runtime::Record modelPlayer(const runtime::Record& file, const std::string& name);
-runtime::Record modelWithoutClanRecord(const runtime::Record& file, const std::string& name);
+runtime::Record modelMergedWithBase(const runtime::Record& file, const std::string& name);
 
 // Replaces relative dates such as {"days_ago": 30} by Unix times. With relative dates the file never gets
 // old.

@@ -128,8 +128,7 @@ static void giveAmountPrize(Player& player, const std::string& prize, std::uint3
   static constexpr std::pair<std::string_view, const char*> fields[] = {{"tickets", UserKey::LOTTERY_TICKETS},
                                                                         {"expts", UserKey::EXPTS_EXTRA}};
   for (const auto& [name, field] : fields) {
-    Record& number = player.user()[field];
-    if (prize.starts_with(name)) increase(number, amount);
+    if (prize.starts_with(name)) increase(player.user()[field], amount);
   }
 }
 
