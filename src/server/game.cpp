@@ -41,6 +41,7 @@ void Game::change(const std::function<void()>& changes, const std::function<void
   }
   onRollback_.clear();
 
+  // Duels continue in memory even if they can't be saved, so this has a transaction of its own.
   duels.saveChanged();
   unsubscribeFromFormerClans();
   answer();
@@ -114,18 +115,18 @@ void Game::publish(const std::string& channel, runtime::Record data) {
 void Game::onRollback(std::function<void()> call) { onRollback_.push_back(std::move(call)); }
 
 runtime::DelayedCall Game::after(double milliseconds, std::function<void()> changes) {
-  // Only the callback owns the retry, so cancelling the returned call also cancels the retry. The pointer is
-  // shared only because std::function has to be copyable.
-  const auto retry = std::make_shared<runtime::DelayedCall>();
-  const auto makeChanges = [this, changes = std::move(changes), retry] {
+  // Each attempt owns the next one, so cancelling the returned call also cancels all later attempts. The
+  // pointer is shared only because std::function has to be copyable.
+  const auto nextAttempt = std::make_shared<runtime::DelayedCall>();
+  const auto attempt = [this, changes = std::move(changes), nextAttempt] {
     try {
       change(changes);
     } catch (...) {
-      *retry = after(retryAfter, changes);
-      throw;
+      *nextAttempt = after(retryAfter, changes);
+      throw;  // the timer logs the error
     }
   };
-  return {timers_, milliseconds, makeChanges};
+  return {timers_, milliseconds, attempt};
 }
 
 std::uint32_t Game::pick(std::size_t choices) {

@@ -25,18 +25,17 @@ using runtime::member, runtime::Record, runtime::toNumber, runtime::toText;
 
 namespace server {
 
-GameServer::GameServer(const Rules& rules, const runtime::Clock& clock, runtime::Log& log, Options options)
-    : clientLog_(log, clock),
+GameServer::GameServer(const Rules& rules, const runtime::Clock& clock, runtime::Log& fullLog,
+                       const Options& options)
+    : logLimiter_(fullLog, clock),
       timers_(clock, errors_),
-      sessions(timers_, log_, sessionCallbacks()),
-      database(options.database, [&log](const std::string& line) { log.write(line); }),
-      options_(std::move(options)),
+      sessions(timers_, limitedLog_, sessionCallbacks()),
+      database(options.database, [&fullLog](const std::string& line) { fullLog.write(line); }),
+      options_(options),
       rules_(rules),
       clock_(clock),
-      game_(
-          rules, database, clock, timers_, log_,
-          [this](const std::string& player, Record data) { sessions.push(player, std::move(data)); },
-          [this](const std::string& channel, const Record& data) { sessions.publish(channel, data); }),
+      game_(rules, database, clock, timers_, limitedLog_, std::bind_front(&Sessions::push, &sessions),
+            std::bind_front(&Sessions::publish, &sessions)),
       waitingLine_(clock),
       http_(options_.address, options_.port, [this](const auto& exchange) { enqueue(exchange); }) {
   (void)rules.value("players." + options_.newPlayersModel);  // throws if there is no such model player
@@ -46,19 +45,17 @@ GameServer::GameServer(const Rules& rules, const runtime::Clock& clock, runtime:
   }
 
   http_.onTooManyConnections = [this](const std::string& origin) {
-    clientLog_.serve(origin,
-                     [&] { log_.write("Rejected a connection from " + origin + ": too many connections"); });
+    logLimiter_.serve(origin, [&] {
+      limitedLog_.write("Rejected a connection from " + origin + ": too many connections");
+    });
   };
 
   database.cacheSize = std::size_t{rules.number("rules.database.memory_mb")} << 20;
-  // Unlike `log_`, `log` has no limit for each client.
-  game_.logAlways = [&log](const std::string& line) { log.write(line); };
+  game_.logAlways = [&fullLog](const std::string& line) { fullLog.write(line); };
   game_.pictures.server = address();
-  game_.unsubscribe = [this](const std::string& player, const std::string& channel) {
-    sessions.unsubscribe(player, channel);
-  };
-  game_.online = [this](const std::string& player) { return sessions.online(player); };
-  game_.runOf = [this](const std::string& player) { return sessions.runOf(player); };
+  game_.unsubscribe = std::bind_front(&Sessions::unsubscribe, &sessions);
+  game_.online = std::bind_front(&Sessions::online, &sessions);
+  game_.runOf = std::bind_front(&Sessions::runOf, &sessions);
 
   beginClans(rules, database, clock.unixTime());
   game_.wars.resume();
@@ -66,19 +63,16 @@ GameServer::GameServer(const Rules& rules, const runtime::Clock& clock, runtime:
 }
 
 Sessions::Game GameServer::sessionCallbacks() {
-  return {.login = [this](const Record& authentication,
-                          const HttpServer::Exchange& asker) { return login(authentication, asker); },
-          .onRequest = [this](const std::string& player, const Record& data) { handleRequest(player, data); },
-          .onPublish = [this](const std::string& player, const std::string& channel,
-                              const Record& data) { handlePublished(player, channel, data); },
+  return {.login = std::bind_front(&GameServer::login, this),
+          .onRequest = std::bind_front(&GameServer::handleRequest, this),
+          .onPublish = std::bind_front(&GameServer::handlePublished, this),
           .onLeave =
               [this](const std::string& player, bool isAnnounced) {
                 game_.change([&] { game_.duels.suspendOrLeave(player, isAnnounced); });
               },
           .fightsIn = [this](const std::string& player,
                              const std::string& run) { return game_.duels.fightsIn(player, run); },
-          .mayRead = [this](const std::string& player,
-                            const std::string& channel) { return mayRead(player, channel); }};
+          .mayRead = std::bind_front(&GameServer::mayRead, this)};
 }
 
 std::string GameServer::address() const {
@@ -93,7 +87,7 @@ void GameServer::turn(int milliseconds) {
   timers_.turn();
   game_.wars.turn();
   sessions.flush(/*isBusy=*/!waitingLine_.isEmpty());
-  clientLog_.turn();
+  logLimiter_.turn();
 }
 
 void GameServer::enqueue(const HttpServer::ExchangePtr& exchange) {
@@ -101,16 +95,18 @@ void GameServer::enqueue(const HttpServer::ExchangePtr& exchange) {
   const auto request = sessions.makeRequest(exchange);
   const bool isLoggedIn = !request->player.empty();
 
+  // The account and the address are charged for the time that the request takes. The more both have used
+  // lately, the longer their requests wait while there are others.
   WaitingLine::Asker asker{.account = request->player, .address = request->origin};
-  // Long requests without a session have a queue of their own, so that they can't delay logins.
+  // Long requests without a session get an account of their own, so that they can't delay logins.
   if (!isLoggedIn && exchange->body.size() > longestLogin)
     asker.account = "strangers from " + request->origin;
-  // An empty address isn't charged, so regular players don't wait because of others at the same address.
+  // Without an address, regular players don't wait because of others at the same address.
   if (isLoggedIn && knownPlayers_[request->player].isRegular) asker.address = "";
 
   waitingLine_.add(asker, [this, request] {
-    bool isUnfinished = false;  // also if `serve` throws, which `guard` logs
-    clientLog_.serve(request->asker, [&] { errors_.guard([&] { isUnfinished = serve(*request); }); });
+    bool isUnfinished = false;  // stays false if `serve` throws, so that a failed request isn't continued
+    logLimiter_.serve(request->asker, [&] { errors_.guard([&] { isUnfinished = serve(*request); }); });
     return isUnfinished;
   });
 }
@@ -119,7 +115,7 @@ void GameServer::enqueue(const HttpServer::ExchangePtr& exchange) {
 bool GameServer::serve(Sessions::Request& request) {
   const HttpServer::ExchangePtr& exchange = request.exchange;
   if (exchange->isTooLong) {
-    log_.write("Rejected a request from " + request.asker + ": it is too long");
+    limitedLog_.write("Rejected a request from " + request.asker + ": it is too long");
     exchange->answer("", 413);
   } else if (exchange->path.ends_with("/selector/")) {
     // The answer is a script that calls a function of the client. Only numbers are accepted as its name.
@@ -187,10 +183,10 @@ void GameServer::serveStore(const HttpServer::ExchangePtr& exchange,
     database.durably([&] { game_.change([&] { answer = saveReport(report); }); });
     exchange->answer(std::move(answer));
   } catch (const Refusal& refusal) {
-    log_.write(std::string("Rejected a payment: ") + refusal.what());
+    limitedLog_.write(std::string("Rejected a payment: ") + refusal.what());
     exchange->answer(refusal.what(), 400);
   } catch (const std::exception& error) {
-    log_.write(std::string("Can't credit a payment: ") + error.what());
+    limitedLog_.write(std::string("Can't credit a payment: ") + error.what());
     exchange->answer("", 500);
   }
 }
@@ -265,17 +261,15 @@ void GameServer::createPlayer(const std::string& player, const std::string& orig
   joinInitialClan(game_, game_.player(player));
 }
 
-// A registration in the future means that the system clock was ahead when the player registered, or is behind
-// now. The registration is moved to the present, because the player's game clock would stand still until that
-// date.
+// Moves a player's registration to the present. The ends of VIP and of a subscription keep their dates, which
+// are right if the clock is only behind now. They are stored relative to the registration: if it moves from
+// June 10 to June 1, VIP that lasts until June 15 ends 14 days after it instead of 5.
 static void moveRegistrationToPresent(Record& player, double unixTime) {
-  // The ends of VIP and of a subscription are stored relative to the registration. They are adjusted to stay
-  // the same in Unix time. If the clock is behind now, they would otherwise be wrong once it is right again.
-  const double shift = toNumber(player["user"][UserKey::REG_DATE]) - unixTime;
-  // VIP that had ended before the last login stays as it is. That login's time is negative if a running
-  // client has fetched its data since the clock was set back.
+  const double shift = toNumber(player["user"][UserKey::REG_DATE]) - unixTime;       // 9 days in the example
+  const double vipEnds = toNumber(member(player["session"], UserKey::VIP_ENDS_MS));  // 0 without VIP
+  // VIP that had ended before the last login mustn't begin again. That login's time is relative, too: it is
+  // negative if the clock then showed a date before the registration.
   const double lastLogin = std::max(0.0, toNumber(member(player["user"], UserKey::LAST_LOGIN_MS)));
-  const double vipEnds = toNumber(member(player["session"], UserKey::VIP_ENDS_MS));
   const bool hadVipAtLastLogin = vipEnds > lastLogin;
   if (hadVipAtLastLogin) player["session"][UserKey::VIP_ENDS_MS] = vipEnds + shift;
   if (Record& subscription = player["subscription"]; subscription.is_object()) {
@@ -284,23 +278,22 @@ static void moveRegistrationToPresent(Record& player, double unixTime) {
   player["user"][UserKey::REG_DATE] = unixTime;
 }
 
-// Prepares the player's record for a login: creates a missing one, and corrects a registration in the future.
-void GameServer::createOrCorrectPlayer(const std::string& player, const HttpServer::Exchange& asker) {
+// Corrects a registration in the future, because the player's game clock would stand still until that date.
+// The system clock was ahead when the player registered, or is behind now.
+void GameServer::correctRegistration(const std::string& player, Record record) {
   // If the system clock shows an earlier Unix time than this, it hasn't been set yet.
   static constexpr double earliest = 1.7e12;
   const double now = clock_.unixTime();
-  std::optional<Record> saved = database.find(Database::Table::players, player);
-  if (!saved) return createPlayer(player, asker.origin());
-  const bool isRegisteredInFuture = toNumber(member(member(*saved, "user"), UserKey::REG_DATE)) > now;
+  const bool isRegisteredInFuture = toNumber(member(member(record, "user"), UserKey::REG_DATE)) > now;
   if (!isRegisteredInFuture || now < earliest) return;
-  moveRegistrationToPresent(*saved, now);
-  database.save(Database::Table::players, player, *saved);
+  moveRegistrationToPresent(record, now);
+  database.save(Database::Table::players, player, record);
 }
 
-// The first key that a client sends for a player is required from then on. A superuser's first key must come
-// from this machine, since otherwise anybody could claim the name.
+// Any first key is accepted, and `login` saves it as the one that is required from then on. A superuser's
+// first key must come from this machine, since otherwise anybody could claim the name.
 static bool isKeyAccepted(Player& player, const Record& keyDigest, bool isOfThisMachine) {
-  const Record& requiredDigest = player.record["key"];
+  const Record& requiredDigest = player.record["key"];  // null until a client has sent a key
   if (!requiredDigest.is_null()) return keyDigest == requiredDigest;
   const bool isSuperuser = !member(player.session(), LoginKey::SUPERUSER).is_null();
   return isOfThisMachine || !isSuperuser;
@@ -324,28 +317,32 @@ Sessions::Login GameServer::login(const Record& authentication, const HttpServer
 
   Sessions::Login login{.player = platform + "@" + uid, .refusal = ""};
   const Record& proof = member(authentication, "auth");
-  const bool isIdentifiedByNetwork = isOfNetwork(platform);  // others are by a key of their device
+  const bool isIdentifiedByNetwork = isOfNetwork(platform);  // others are identified by their device
   if (isIdentifiedByNetwork && !isSigned(login.player, proof)) {
-    log_.write(login.player + " can't log in: the id isn't signed by the player's network");
+    limitedLog_.write(login.player + " can't log in: the id isn't signed by the player's network");
     return rejected("wrong_key");
   }
 
   game_.change([&] {
-    createOrCorrectPlayer(login.player, asker);
+    if (std::optional<Record> saved = database.find(Database::Table::players, login.player)) {
+      correctRegistration(login.player, std::move(*saved));
+    } else {
+      createPlayer(login.player, asker.origin());
+    }
     // Support may have reset or replaced the player's data since the last login.
     applyReplacement(game_, login.player, [this] { return recordOfNewPlayer(); });
 
     Player& player = game_.player(login.player);
-    const Record& key = member(proof, "key");
+    const Record& key = member(proof, "key");  // null for players of networks, whose proof is a signature
     const Record keyDigest = key.is_null() ? Record() : Record(runtime::sha256(key.dump()));
     if (!isIdentifiedByNetwork && !isKeyAccepted(player, keyDigest, asker.isOfThisMachine())) {
       login.refusal = "wrong_key";
       return;
     }
-    player.record["key"] = keyDigest;
+    player.record["key"] = keyDigest;  // from now on, `isKeyAccepted` requires this key
     prepareSession(player, authentication);
   });
-  if (!login.refusal.empty()) log_.write(login.player + " can't log in: " + login.refusal);
+  if (!login.refusal.empty()) limitedLog_.write(login.player + " can't log in: " + login.refusal);
   return login;
 }
 
@@ -365,8 +362,8 @@ void GameServer::prepareSession(Player& player, const Record& authentication) {
   player.user()[UserKey::LAST_LOGIN_MS] = player.now;
   game_.calendar.updateEvents(player);
   game_.wars.notifyAfterLogin(player);
-  // `player.now` is the time since the registration.
-  knownPlayers_[player.id] = {.registered = clock_.unixTime() - player.now,
+  // `player.now` is the time on the player's game clock.
+  knownPlayers_[player.id] = {.gameClockStart = clock_.unixTime() - player.now,
                               .isRegular = isRegularPlayer(player)};
 }
 
@@ -406,12 +403,13 @@ void GameServer::handleRequest(const std::string& player, const Record& data) {
     const Record& requestId = member(data, "__cbid");
     if (requestId.is_null()) return;
     answer["__cbid"] = requestId;
-    answer["__g_time"] = clock_.unixTime() - knownPlayers_[player].registered;
+    answer["__g_time"] = clock_.unixTime() - knownPlayers_[player].gameClockStart;
     sessions.answer(player, std::move(answer));
   };
   const OperationRow* operation = findOperation(name);
   if (!operation) {
-    log_.write(player + " sent an unknown request: " + quote(name));
+    limitedLog_.write(player + " sent an unknown request: " + quote(name));
+    // For the client, "__error" means that the request has failed, and "__noncritical" keeps the session.
     return reply({{"__error", "unknown_request"}, {"__noncritical", true}});
   }
 
@@ -427,9 +425,9 @@ void GameServer::handleRequest(const std::string& player, const Record& data) {
   try {
     game_.change(runOperation, [&] { reply(std::move(answer)); });
   } catch (const CodedRefusal& refusal) {
-    reply({{"error", refusal.what()}});
+    reply({{"error", refusal.what()}});  // a normal answer, for which the client has a message
   } catch (const std::exception& error) {
-    log_.write(player + ", " + quote(name) + ": " + faultOf(error));
+    limitedLog_.write(player + ", " + quote(name) + ": " + faultOf(error));
     reply({{"__error", errorForClients(error)}, {"__noncritical", true}});
   }
 }

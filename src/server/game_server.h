@@ -14,9 +14,9 @@
 namespace server {
 
 class GameServer {
-  ClientLog clientLog_;
-  runtime::Log& log_{clientLog_.log};
-  runtime::Errors errors_{log_};
+  ClientLog logLimiter_;
+  runtime::Log& limitedLog_{logLimiter_.log};
+  runtime::Errors errors_{limitedLog_};
   runtime::Timers timers_;
 
  public:
@@ -29,7 +29,7 @@ class GameServer {
     bool testStore = false;
     std::string newPlayersModel = "new";  // its name in server.json
   };
-  GameServer(const Rules& rules, const runtime::Clock& clock, runtime::Log& log, Options options);
+  GameServer(const Rules& rules, const runtime::Clock& clock, runtime::Log& fullLog, const Options& options);
 
   // Handles requests and runs the timers that are due. Waits up to `milliseconds` for a request. Use at most
   // 250, since timers advance no further in one turn.
@@ -50,7 +50,7 @@ class GameServer {
   Sessions::Login login(const runtime::Record& authentication, const HttpServer::Exchange& asker);
   bool isSigned(const std::string& player, const runtime::Record& proof);
   void createPlayer(const std::string& player, const std::string& origin);
-  void createOrCorrectPlayer(const std::string& player, const HttpServer::Exchange& asker);
+  void correctRegistration(const std::string& player, runtime::Record record);
   runtime::Record recordOfNewPlayer() const;
   void limitNewcomers(const std::string& origin);
   void prepareSession(Player& player, const runtime::Record& authentication);
@@ -64,7 +64,7 @@ class GameServer {
   const runtime::Clock& clock_;
   Game game_;
   struct KnownPlayer {
-    double registered = 0;  // when the player's game clock began
+    double gameClockStart = 0;  // Unix time
     bool isRegular = false;
   };
   std::map<std::string, KnownPlayer> knownPlayers_;  // who have logged in

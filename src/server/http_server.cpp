@@ -103,13 +103,13 @@ runtime::Record HttpServer::Exchange::json() const {
   return runtime::parse(body);
 }
 
-// Returns the address at the other end of a connection; "" for this machine. It is never an IPv6 address,
-// since the server only listens on IPv4.
+// Returns the address at the other end of a connection, which is always IPv4; "" for this machine.
 static std::string peerOf(MHD_Connection* connection) {
   const auto* peer = reinterpret_cast<const sockaddr_in*>(
       MHD_get_connection_info(connection, MHD_CONNECTION_INFO_CLIENT_ADDRESS)->client_addr);
   char text[INET_ADDRSTRLEN];
-  return networkOf(inet_ntop(AF_INET, &peer->sin_addr, text, sizeof text), /*ipv6Bytes=*/devicePrefixBytes);
+  const std::string address = inet_ntop(AF_INET, &peer->sin_addr, text, sizeof text);
+  return address.starts_with("127.") ? "" : address;  // these addresses are this machine's
 }
 
 std::string HttpServer::Exchange::origin() const { return network(customerPrefixBytes); }
@@ -123,10 +123,10 @@ bool HttpServer::Exchange::isOfThisMachine() const {
 
 std::string HttpServer::Exchange::network(std::size_t ipv6Bytes) const {
   if (!connection_) return "";
-  const std::string peer = peerOf(connection_);
-  if (!peer.empty()) return peer;  // an IPv4 address, which is never shortened
-  // A proxy on this machine has added the header's last address. Those before it may be made up by the
-  // client.
+  const std::string peer = peerOf(connection_);  // "" for this machine
+  if (!peer.empty()) return peer;
+  // If a proxy on this machine has forwarded the request, it has added the header's last address. The client
+  // may have made up those before it.
   const std::string addresses = header("X-Forwarded-For");
   const std::string lastAddress = addresses.substr(addresses.rfind(',') + 1);
   return networkOf(std::string(runtime::trimmed(lastAddress)), ipv6Bytes);
@@ -272,7 +272,7 @@ void HttpServer::turn(int milliseconds) {
   // Time in which the server itself was blocked doesn't count towards the clients' timeout.
   const double blockedTime = std::max(0.0, sinceLastCheck - 2 * slowCheckInterval);
   for (auto& [connection, since] : waitingSince_) since += blockedTime;
-  closeSlowConnections();
+  closeSlowConnections(now);
 }
 
 void HttpServer::startTimeout(MHD_Connection* connection) {
@@ -296,9 +296,9 @@ void HttpServer::removeConnection(const std::string& origin) {
 }
 
 // Closes connections whose request takes too long, since slow clients would use up the limit.
-void HttpServer::closeSlowConnections() {
+void HttpServer::closeSlowConnections(double now) {
   for (const auto& [connection, since] : waitingSince_) {
-    if (lastSlowCheck_ >= since + requestTimeout) close(connection);
+    if (now >= since + requestTimeout) close(connection);  // removed from `waitingSince_` in the next turn
   }
 }
 

@@ -74,7 +74,7 @@ class HttpServer {
   bool addConnection(const std::string& origin);  // returns false if the origin has too many
   void removeConnection(const std::string& origin);
   void startTimeout(MHD_Connection* connection);
-  void closeSlowConnections();
+  void closeSlowConnections(double now);
   void limitSentBytes();
   void removeFromSent(const ExchangePtr& exchange);
 
