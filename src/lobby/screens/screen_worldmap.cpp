@@ -8,9 +8,9 @@
 namespace lobby {
 
 void Screen_WorldMap::fillup(DisplayObject& wg_map, bool enable_respts) {
-  expts_flash = 0;  // the exploration points don't flash
-  hint_end_ = 0;    // shows no hint
-  addChildAt(wg_map, /*index=*/0);
+  expts_flash = 0;                     // the exploration points don't flash
+  hint_end_ = 0;                       // shows no hint
+  addChildAt(wg_map, 0);               // below the controls
   wg_respts_.visible = enable_respts;  // the revival points
   update(/*expts=*/0, /*expts_timer=*/std::nullopt, /*respts=*/0, /*respts_timer=*/std::nullopt);
 }

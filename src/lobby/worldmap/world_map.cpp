@@ -247,7 +247,7 @@ void WorldMap::upsertStorageCell(int x, int y, std::uint32_t cell) {
   const std::size_t index = indexOf(x, y);
   cells_[index] = cell;
 
-  std::uint32_t& slot = reusable_slots_[index];  // where the server stores the cell
+  std::uint32_t& slot = reusable_slots_[index];  // repeated changes overwrite each other
   if (slot == NO_SLOT) slot = next_free_slot_++;
 
   // The request that uses up an encounter names its slot. `reusable_slots_` may have forgotten it by then.

@@ -28,7 +28,7 @@ WorldMapRendererClanWar::WorldMapRendererClanWar(gui::Gui& gui, const WorldMap& 
                                                  const Marks& marks)
     : HexMapRenderer(gui, map, viewport),
       marks_(marks),
-      // The second argument is the width and height of a sprite on the map.
+      // With the size of each sprite on the map. `propScale` enlarges everything that stands on the land.
       cloud_(prebakedFrame("cloud_default.png", 220 * propScale)),
       mark_(prebakedFrame("cell_mark.png", 234)),
       swords_(prebakedFrame("swords_icon.png", 220 * propScale)),
@@ -54,7 +54,7 @@ void WorldMapRendererClanWar::fill() {
   fillMarkers();
 
   for (auto* batch : {&clouds_, &ground_marks_, &items_}) batch->clear();
-  const double whiteness = gui_.loop.clock.periodic(3, 0, 0.5);
+  const double whiteness = gui_.loop.clock.periodic(/*freq=*/3, /*lo=*/0, /*hi=*/0.5);
   const Color offered = HexColor::ToARGB8888(runtime::mix(marks_.offered, HexColor::WHITE, whiteness));
   const Color white = gpu::DynamicQuadBatch::white, red = HexColor::ToARGB8888(0xFF6666);
   forEachCell([&](int col, int row, const Cell* cell, Point center) {
@@ -130,7 +130,7 @@ void WorldMapRendererClanWar::fillCell(const Cell& cell, int col, int row, Point
 
 void WorldMapRendererClanWar::fillSwords() {
   swords_above_.clear();
-  const double pulse = gui_.loop.clock.periodic(6, 0, 1);
+  const double pulse = gui_.loop.clock.periodic(/*freq=*/6, /*lo=*/0, /*hi=*/1);
   const Color color = HexColor::ToARGB8888(runtime::mix(HexColor::RED, 0xF04F00, pulse));
   for (const Marker& marker : markers_) {
     const ClanWarPlayer& player = marker.avatar->player;
