@@ -80,7 +80,7 @@ void Duels::meetBot(const Seeker& seeker) {
     // The client asks again, so it hasn't received the message that began this duel.
     game_.push(seeker.player, *setup.battle);
   } else {
-    // An opponent was found meanwhile. If that player doesn't come, `endWithoutMeeting` provides the bot.
+    // An opponent was found just before. If that player doesn't come, `endWithoutMeeting` provides the bot.
     std::ranges::find(running->seekers, seeker.player, &Seeker::player)->acceptsBot = true;
   }
 }
@@ -500,8 +500,8 @@ Record Duels::commandAfterEnd(const std::string& player, const std::string& uuid
   if (command == "fetch_results") return fetchResults(player, uuid);
   const bool isMatchedAgain = fights(player) || game_.arena.betOf(player) > 0 ||
                               runtime::holds(std::views::transform(queue_, &Seeker::player), player);
-  // If the opponent of a duel didn't come, the player is matched again, but the client may still report that
-  // it is ready for the previous duel. It mustn't get that duel's end.
+  // If the opponent didn't come, the player is matched again, but the client may still report that it is
+  // ready for this duel. Notified of the duel's end, it would leave the queue and search again.
   const bool isReadyTooLate = command == "able_to_bootstrap" && isMatchedAgain;
   if (!isReadyTooLate) sendResultOfPastDuel(player, uuid);
   return Record::object();

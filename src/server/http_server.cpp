@@ -124,7 +124,7 @@ bool HttpServer::Exchange::isOfThisMachine() const {
 std::string HttpServer::Exchange::network(std::size_t ipv6Bytes) const {
   if (!connection_) return "";
   const std::string peer = peerOf(connection_);  // "" for this machine
-  if (!peer.empty()) return peer;
+  if (!peer.empty()) return peer;                // an IPv4 address, which is never shortened
   // If a proxy on this machine has forwarded the request, it has added the header's last address. The client
   // may have made up those before it.
   const std::string addresses = header("X-Forwarded-For");
