@@ -70,7 +70,7 @@ class Mode {
   virtual void NextStep() {}  // plays the next move of a replay
   virtual void Exit() {}      // closes a replay
   // Whether the computer opponent is a bot, which imitates a human player.
-  virtual bool posesAsPlayer() const { return false; }
+  virtual bool opponentPosesAsPlayer() const { return false; }
 
   // Events of the board. StartCalcs starts a resolution, in which skills act and neighbouring units fight. If
   // one is already running, another one follows it.

@@ -21,21 +21,24 @@ constexpr int buttonsDelayOfAutoclosing = 600;
 
 enum class Header { plain, victory, defeat };
 
-bool isDefeat(const Game& game) {
+bool isShownAsDefeat(const Game& game) {
   using namespace bridge::result;
   const std::string& result = game.mode->battleResult;
   if (!game.versusAI()) return result == DEFEAT || result == AFK;
-  if (game.mode->posesAsPlayer()) return result == DEFEAT;
-  return result == DRAW;  // WindowTools sets it before it asks whether the player surrenders
+  if (game.mode->opponentPosesAsPlayer()) return result == DEFEAT;
+  // No battle against the computer ends in a draw. WindowTools::Surrender sets it to ask for confirmation.
+  return result == DRAW;
 }
 
+// `titleType` is what the box is about, such as "defeat" or "waiting". Unless this is a defeat, the header
+// shows the battle's result so far, which is a victory until it changes.
 Header headerOf(const Game& game, const std::string& titleType) {
   using namespace bridge::result;
   const std::string& result = game.mode->battleResult;
   if (game.traits().has(REPLAYED)) return Header::plain;
   if (titleType == DEFEAT || titleType == AFK) return Header::defeat;
   if (result == VICTORY || result == ENEMY_AFK) return Header::victory;
-  return isDefeat(game) ? Header::defeat : Header::plain;
+  return isShownAsDefeat(game) ? Header::defeat : Header::plain;
 }
 
 }  // namespace

@@ -41,7 +41,7 @@ void WindowTools::Added() {
   }
   if (!isReplay) AddTool("Surrender", "btn_surrender", [this] { Surrender(); });
   AddTool("SoundSwitch", "btn_sound", [this] { ToggleSound(); });
-  const bool opponentSeemsHuman = !game.versusAI() || game.mode->posesAsPlayer();
+  const bool opponentSeemsHuman = !game.versusAI() || game.mode->opponentPosesAsPlayer();
   if (isDuel && opponentSeemsHuman) {
     AddTool("Emotions", "btn_emotes", [this] { game.gui.OpenWindow<WindowEmotes>(); });
   }
@@ -49,9 +49,8 @@ void WindowTools::Added() {
   if (isReplay) AddReplayTools();
   soundOffSign_ = &button("SoundSwitch")->make<runtime::Image>(game.texture("btn_sound_off")).center();
   soundOffSign_->visible = !game.isSoundsOn();
-  BlockPass();
-  BlockEmotions();
-  BlockPlay();
+  // These look blocked until the mode unblocks them. Not every mode has them.
+  for (const char* name : {"Pass", "Emotions", "Play"}) Block(name);
   StageResized();
 }
 
@@ -212,13 +211,13 @@ void WindowTools::Ask(const std::string& name, const Question& question, std::fu
   if (!tool || tool->isBlocked) return;
   tool->isBlocked = true;
 
-  WindowPlask::Settings box;
-  box.titleType = question.titleType;
-  box.titleText = game.Text(question.title);
-  box.descriptionText = game.Text(question.text);
-  box.cancelCallback = [tool] { tool->isBlocked = false; };
-  box.confirmCallback = std::move(confirmed);
-  game.gui.OpenWindow<WindowPlask>(std::move(box));
+  WindowPlask::Settings messageBox;
+  messageBox.titleType = question.titleType;
+  messageBox.titleText = game.Text(question.title);
+  messageBox.descriptionText = game.Text(question.text);
+  messageBox.cancelCallback = [tool] { tool->isBlocked = false; };  // also called if the player confirms
+  messageBox.confirmCallback = std::move(confirmed);
+  game.gui.OpenWindow<WindowPlask>(std::move(messageBox));
 }
 
 void WindowTools::Surrender() {
@@ -227,7 +226,8 @@ void WindowTools::Surrender() {
   if (isReplay) return AskToExit();
   const UIButton* surrender = button("Surrender");
   if (!surrender || surrender->isBlocked) return;
-  // Otherwise the question would have the header of a victory, which is the initial result.
+  // Otherwise the question would have the header of a victory, which is the initial result. If the player
+  // cancels, the draw may stay, because the end of the battle sets the result again.
   game.mode->battleResult = bridge::result::DRAW;
   const char* text = game.traits().has(LOOT) ? TextBank::DUNGEON_RETREAT_CONFIRM : TextBank::RETREAT_CONFIRM;
   Ask("Surrender", {"draw", TextBank::RETREAT_TITLE, text}, [this] { Retreat(); });

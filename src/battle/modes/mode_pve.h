@@ -21,7 +21,7 @@ class ModePVE : public ModeDuel {
 
   void EmoteSent(int emote) override;
   void GiveUp() override;
-  bool posesAsPlayer() const override { return imitatesPvp_; }
+  bool opponentPosesAsPlayer() const override { return imitatesPvp_; }
   // Returns a summary of the duel for the lobby, or null if the opponent isn't a bot.
   runtime::RecordPtr ResultRecord(const std::string& result) const override;
 
