@@ -132,7 +132,6 @@ void GUI::StageResized() {
   playerLayer->setScale(game_.screenScaleFactor);
   enemyLayer->setScale(game_.screenScaleFactor);
   enemyLayer->x = right;
-  if (enemyHub) enemyHub->x = right;  // hands scale themselves, and the player's also places itself
   if (turnTime) {
     turnTime->setScale(game_.screenScaleFactor);
     turnTime->x = middle;
@@ -223,12 +222,12 @@ void GUI::Log(const CardObject& card) {
 }
 
 void GUI::LogPass(int team) {
-  ClearFullLogs();
+  ClearLogsIfFull();
   AddLogEntry(team, nullptr, /*isSkilled=*/false, /*isSkipped=*/false);
 }
 
 void GUI::LogSkippedTurn(int team) {
-  ClearFullLogs();
+  ClearLogsIfFull();
   AddLogEntry(team, nullptr, /*isSkilled=*/false, /*isSkipped=*/true);
 }
 
@@ -241,7 +240,7 @@ void GUI::AddLogEntry(int team, const CardInfo* card, bool isSkilled, bool isSki
   logs_[team].push_back(Add(entry, team == 0 ? playerLayer : enemyLayer));
 }
 
-void GUI::ClearFullLogs() {
+void GUI::ClearLogsIfFull() {
   constexpr std::size_t maxEntries = 2;
   for (int team : {0, 1}) {
     if (logs_[team].size() == maxEntries) ClearLog(team);
@@ -254,10 +253,10 @@ void GUI::ClearEnemyLog() { ClearLog(1); }
 void GUI::ClearLog(int team) {
   const std::vector<UICardLoged*> entries = std::exchange(logs_[team], {});
   for (UICardLoged* entry : entries) {
-    auto* plaque = GetWindow<WindowCardLogDescription>();
-    if (plaque && plaque->currentSelected == entry) plaque->Close();
+    auto* description = GetWindow<WindowCardLogDescription>();
+    if (description && description->currentSelected == entry) description->Close();
     Remove(entry);
-    game_.discard(*entry);  // frees it at the end of the loop iteration
+    game_.discard(*entry);  // frees it at the end of the frame
   }
 }
 

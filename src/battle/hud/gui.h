@@ -130,7 +130,7 @@ class GUI : public runtime::Container, public Hud {
   void CreateSide(int team);
   void CreateReplayDate();
   void AddLogEntry(int team, const CardInfo* card, bool isSkilled, bool isSkipped);
-  void ClearFullLogs();
+  void ClearLogsIfFull();  // each side's log on its own
   void ClearLog(int team);
   void open(Window* window);
 

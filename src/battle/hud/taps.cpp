@@ -34,22 +34,25 @@ void Taps::HandlePointer(const runtime::PointerEvent& event) {
     hasPressBegunInBattle_ = true;
     Press(hit);
   } else if (event.kind == runtime::PointerEvent::release) {
-    // When another finger becomes the pointer, the press ends without a tap.
+    // When another finger becomes the pointer, the press ends, but isn't a tap.
     if (event.isTakenOver) game_.playerInput.isTap = false;
     if (!hasPressBegunInBattle_) return;
     hasPressBegunInBattle_ = false;
     Release(event.isTakenOver ? nullptr : hit, event.position);
-  } else if (event.kind == runtime::PointerEvent::out && pressed_) {
-    game_.playerInput.isTouched = false;  // the pointer has left the battle
-    Entity* pressed = std::exchange(pressed_, nullptr);
-    pressed->LetGo(/*overIt=*/false);
+  } else if (event.kind == runtime::PointerEvent::out && pressedEntity_) {
+    // The pointer has left the battle and the pressed entity. It may return before it is released, so only
+    // the release ends the press.
+    game_.playerInput.isTouched = false;  // the HUD isn't touched anymore
+    Entity* leftEntity = std::exchange(pressedEntity_, nullptr);
+    leftEntity->LetGo(/*overIt=*/false);
   }
 }
 
 void Taps::Press(Entity* hit) {
   game_.scene.lastClickedEntity = hit;
-  pressed_ = hit;
-  game_.playerInput.isTouched = hit && hit->isOfInterface();  // keeps the board from being panned
+  pressedEntity_ = hit;
+  const bool isHudTouched = hit && hit->isOfInterface();
+  game_.playerInput.isTouched = isHudTouched;  // keeps the board from being panned
   if (hit) hit->Pressed();
 }
 
@@ -66,21 +69,26 @@ void Taps::Release(Entity* hit, runtime::Point place) {
   // The tap may have ended the battle, or removed the entity.
   if (game_.isDestroyed()) return;
   if (hit && !hit->stage()) hit = nullptr;
-  game_.scene.lastClickedEntity = hit;
-  Entity* pressed = std::exchange(pressed_, nullptr);
+  game_.scene.lastClickedEntity = hit;  // a release counts as a click, too
+  Entity* pressed = std::exchange(pressedEntity_, nullptr);
   if (pressed) pressed->LetGo(/*overIt=*/pressed == hit && !wasDrag);
 }
 
 void Taps::Forget(const Entity& entity) {
   if (game_.scene.lastClickedEntity == &entity) game_.scene.lastClickedEntity = nullptr;
-  if (pressed_ == &entity) pressed_ = nullptr;
+  if (pressedEntity_ == &entity) pressedEntity_ = nullptr;
+}
+
+void Taps::CardSelected(CardObject& card) {
+  game_.scene.lastClickedEntity = &card;
+  ToggleCellsGlow();
 }
 
 void Taps::StageTouched(Entity* tapped) {
   if (!game_.mode || !tapped) return;
   const UICardsHub* hand = game_.gui.myHub;
-  const bool isHandBlocked = hand && hand->isBlocked;
-  if (game_.playerInput.isTouched || isHandBlocked || !game_.mode->isPlayerTurn) return;
+  const bool isHudTouched = game_.playerInput.isTouched, isHandBlocked = hand && hand->isBlocked;
+  if (isHudTouched || isHandBlocked || !game_.mode->isPlayerTurn) return;
   // Cards can be played on other cards, unless one of the two is blocked.
   if (const auto* card = dynamic_cast<CardObject*>(tapped)) {
     const bool isSelectedPlayable = !hand || (hand->currentSelected && hand->currentSelected->canBePlaced);
@@ -95,38 +103,31 @@ void Taps::StageTouched(Entity* tapped) {
 void Taps::ToggleCellsGlow(bool alloff, const std::vector<CardCell*>* listToGlow) {
   // Selecting a card also makes it the last clicked entity.
   const auto* selected = dynamic_cast<CardObject*>(game_.scene.lastClickedEntity);
-  if (selected && !selected->cardInfo) selected = nullptr;
-  const bool isStarted = game_.mode && game_.mode->isStarted;
-  const bool isWaitingForStart = !selected && !isStarted;  // keeps the cells as they are
-  if (isWaitingForStart && !alloff) return;
-  const bool isSelectedBlocked = selected && !selected->canBePlaced;
-  if (isSelectedBlocked) {
-    for (CardCell* cell : game_.scene.cells) cell->Glow(false);
-    return;
-  }
+  const bool isStarted = game_.mode->isStarted;
+  if (!alloff && !isStarted && !selected) return;  // there is nothing to show yet
 
+  const bool isSelectedBlocked = selected && !selected->canBePlaced;
+  const bool mayGlow = !alloff && isStarted && !isSelectedBlocked;
   const auto admitsSelected = [&](const CardCell& cell) {
-    return selected && selected->cardInfo->id == cell.type && cell.Admits(selected->cardInfo->element);
+    const bool isForThisKind = selected && selected->cardInfo->id == cell.type;  // such as units
+    return isForThisKind && cell.Admits(selected->cardInfo->element);
   };
-  const bool mayGlow = !alloff && isStarted;
   for (CardCell* cell : game_.scene.cells) {
     const bool isListed = listToGlow ? runtime::holds(*listToGlow, cell) : admitsSelected(*cell);
     cell->Glow(mayGlow && isListed);
   }
-
-  // In the developers' harness, the cards of both sides can be played.
-  const bool mayTarget = !alloff && selected &&
-                         (game_.inConnectEmulationMode || (game_.mode->isPlayerTurn && selected->team == 0));
-  MarkTargets(selected, mayTarget);
+  if (!isSelectedBlocked) MarkTargets(alloff ? nullptr : selected);  // blocked cards don't change the marks
 }
 
 // Marks the cards on which the selected special card or weapon can be used, and unmarks all others.
-// `mayTarget` is false if no card is selected.
-void Taps::MarkTargets(const CardObject* selected, bool mayTarget) {
-  const bool isSpecial = selected && selected->cardInfo->id == CardInfo::ID_SPECIAL;
-  const bool isWeapon = selected && selected->cardInfo->id == CardInfo::ID_WEAPON;
+void Taps::MarkTargets(const CardObject* selected) {
+  // In the developers' harness, the cards of both sides can be played.
+  const bool isPlayable =
+      selected && (game_.inConnectEmulationMode || (game_.mode->isPlayerTurn && selected->isPlayers()));
+  const bool isSpecial = isPlayable && selected->cardInfo->id == CardInfo::ID_SPECIAL;
+  const bool isWeapon = isPlayable && selected->cardInfo->id == CardInfo::ID_WEAPON;
   for (CardObject* card : game_.scene.cards) {
-    const bool isTarget = mayTarget && CheckCellAccessibility(*selected, card);
+    const bool isTarget = isPlayable && CheckCellAccessibility(*selected, card);
     if (auto* unit = dynamic_cast<CardObjectUnit*>(card)) {
       const bool isUnarmed = unit->weaponPower == 0;
       unit->SpecialSelectorTarget(isTarget && isSpecial);

@@ -25,7 +25,8 @@ class Taps {
   void HandlePointer(const runtime::PointerEvent& event);
   void StageTouched(Entity* tapped);  // called after a tap; plays the selected card on `tapped` if possible
   void Forget(const Entity& entity);  // called before an entity is freed
-  void Clear() { pressed_ = nullptr; }
+  void Clear() { pressedEntity_ = nullptr; }
+  void CardSelected(CardObject& card);  // shows where the card can be played
   // Lights the cells and marks the cards on which the selected card may be used.
   void ToggleCellsGlow(bool alloff = false, const std::vector<CardCell*>* listToGlow = nullptr);
   void TurnOffCellsGlow() { ToggleCellsGlow(/*alloff=*/true); }
@@ -33,10 +34,10 @@ class Taps {
  private:
   void Press(Entity* hit);
   void Release(Entity* hit, runtime::Point place);
-  void MarkTargets(const CardObject* selected, bool mayTarget);
+  void MarkTargets(const CardObject* selected);  // null: unmarks all cards
 
   Game& game_;
-  Entity* pressed_ = nullptr;           // the entity on which the press began
+  Entity* pressedEntity_ = nullptr;     // the entity on which the press began; null once the pointer has left
   bool hasPressBegunInBattle_ = false;  // false if the pointer was already down when the battle opened
 };
 

@@ -107,9 +107,10 @@ void UICardsHub::Removed() {
 
 void UICardsHub::StageResized() {
   const auto& [leftInset, topInset, rightInset, bottomInset] = game.session.safeAreaInsets;
-  const double shrinking = 1 - 0.5 * bottomInset / game.screenHeight;  // makes room for the bottom inset
+  // Makes room for half of the bottom inset, so that only the lowest card's corner reaches into it.
+  const double shrinking = 1 - 0.5 * bottomInset / game.screenHeight;
   setScale(0.5 * game.screenScaleFactor * shrinking);
-  if (team == 0) x = leftInset;
+  x = team == 0 ? leftInset : game.screenWidth - double(rightInset);
 }
 
 void UICardsHub::Update(double) {
@@ -120,23 +121,18 @@ void UICardsHub::Update(double) {
 
 void UICardsHub::SelectCard(CardObject* card) {
   if (list.empty()) return SelectionFrameVisibility(false);
-  if (team != 0) return;
-  if (card) {
-    game.sounds.PlaySound("card_select");
-    // The frame is hidden during the opponent's turn, but a card can still be selected then.
-    SelectionFrameVisibility(true);
-  } else {
-    card = list.front();
-  }
+  if (team != 0) return;  // the opponent's cards can be pressed, but not selected
+  if (card) game.sounds.PlaySound("card_select");
+  if (!card) card = list.front();
   if (!card->isCollidable) card = FirstTappableCard();
   currentSelected = card;
-  Update(0);                            // moves the frame to the card
-  game.scene.lastClickedEntity = card;  // ToggleCellsGlow lights the cells for this card
-  game.taps.ToggleCellsGlow();
+  SelectionFrameVisibility(true);  // it is hidden during the opponent's turn, when cards can also be selected
+  Update(0);                       // moves the frame to the card
+  game.taps.CardSelected(*card);
   game.events.dispatch(Game::EVENT_SELECTION_CHANGED);
 }
 
-// Returns the last card if none can be tapped.
+// Returns the last card if none can be tapped. The hand must not be empty.
 CardObject* UICardsHub::FirstTappableCard() const {
   const auto tappable = std::ranges::find_if(list, &CardObject::isCollidable);
   return tappable == list.end() ? list.back() : *tappable;
@@ -232,7 +228,7 @@ void UICardsHub::PullOutCards() {
 
 void UICardsHub::PullInCard(CardObject* card) {
   cardsLayer_->addChild(*card);
-  card->isReplacing = false;
+  card->isReplacing = false;  // which PullOutCards has set
 }
 
 // Locking
@@ -248,10 +244,9 @@ void UICardsHub::Block(bool supportsOnly) {
 void UICardsHub::Unlock(bool unitsOnly, int singleID) {
   for (CardObject* card : list) {
     const bool isUnit = card->cardInfo->id == CardInfo::ID_FIGHTER;
-    bool isIncluded = !unitsOnly || isUnit;
-    if (singleID >= 0) isIncluded = card->inHubID == singleID;
-    const bool skipsHealthCheck = unitsOnly && isUnit;  // units cost no health
-    if (isIncluded && (skipsHealthCheck || CanBePaid(*card))) card->Unblock();
+    bool isPlayable = unitsOnly ? isUnit : CanBePaid(*card);
+    if (singleID >= 0) isPlayable = card->inHubID == singleID && CanBePaid(*card);
+    if (isPlayable) card->Unblock();
   }
   SelectionFrameVisibility(true);
   isBlocked = false;

@@ -47,7 +47,7 @@ class UICardsHub : public UIComponent, public CardHand {
   void Unlock(bool unitsOnly = false, int singleID = -1);
   void UpdateCardsPositions();
   void PullOutCards();  // hides all cards, so that PullInCard can show them in a new drawing order
-  void PullInCard(CardObject* card);
+  void PullInCard(CardObject* card);  // shows a hidden card again, above those that are already shown
   void SelectionFrameVisibility(bool visible);
 
   void Added() override;
