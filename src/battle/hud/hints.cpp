@@ -62,7 +62,7 @@ void UIHint::StageResized() { setScale(std::max(1.0, game.screenScaleFactor)); }
 
 // Content
 
-void UIHint::Clear(double maximumWidth) {
+void UIHint::StartContent(double maximumWidth) {
   lines_->removeChildren();
   paragraphWidth_ = std::min(maximumWidth, widestHint);
 }
@@ -82,8 +82,8 @@ void UIHint::AddWords(runtime::Container& line, const std::string& words, double
 void UIHint::AddPicture(runtime::Container& line, const std::string& name, double scale) {
   constexpr double gap = 4;
   const double x = line.width() + gap;  // measured first, because the new picture widens the line
-  const auto cardTexture = game.cardTexture(CardInfo::ID_FIGHTER, name);
-  auto& picture = line.make<runtime::Image>(cardTexture ? cardTexture : game.texture(name));
+  const auto partOfCard = game.cardTexture(CardInfo::ID_FIGHTER, name);
+  auto& picture = line.make<runtime::Image>(partOfCard ? partOfCard : game.texture(name));
   picture.setScale(scale);
   picture.x = x;
 }
@@ -155,7 +155,7 @@ void UITooltip::Show(CardObject& card) {
 }
 
 void UITooltip::ShowAndPlace(const CardObject& card, double maximumWidth) {
-  Clear(maximumWidth);
+  StartContent(maximumWidth);
   auto& title = AddLine();
   AddWords(title, runtime::toUpper(card.cardInfo->title), titleSize,
            game.colorOfElement(card.cardInfo->element));
@@ -177,25 +177,26 @@ void UITooltip::AddSkill(const CardObjectUnit& unit) {
   AddParagraph(texts.rule, hasActiveSkill ? ruleSize : smallSize, texts.ruleColor);
 }
 
-// Names the weapon or the special card that the unit is under, if any. Its `specialName` is the word of a
-// special card, such as "mirror", or empty.
+// Names the weapon or the special card that the unit is under, if any. It is never under both. Its
+// `specialName` is the word of a special card, such as "mirror", or empty.
 void UITooltip::AddCurse(const CardObjectUnit& unit) {
-  const auto add = [this](const CardInfo& cause, runtime::Rgb color) -> runtime::Container& {
+  const auto addLineAbout = [this](const CardInfo& cause, runtime::Rgb color) -> runtime::Container& {
     auto& line = AddLine(10);
     AddWords(line, game.Text(TextBank::UNDER_CURSE_TEXT) + runtime::toUpper(cause.title), smallSize, color);
     return line;
   };
-  const bool isUnarmed = unit.weaponPower == 0;
   if (unit.weaponPower > 0) {
     if (const CardInfo* weapon = game.cards.find(unit.weaponName)) {
-      add(*weapon, game.colorOfElement(weapon->element));
+      addLineAbout(*weapon, game.colorOfElement(weapon->element));
     }
-  } else if (isUnarmed) {
+  } else {
     // If several special cards have this word, the last one counts.
     const auto& specials = game.cards.CARDS_SPECIALS;
     const auto special = std::find_if(specials.rbegin(), specials.rend(),
                                       [&](const CardInfo* card) { return card->word() == unit.specialName; });
-    if (special != specials.rend()) AddPicture(add(**special, yellow), "icon_special", 0.5);
+    if (special == specials.rend()) return;
+    auto& line = addLineAbout(**special, yellow);
+    AddPicture(line, "icon_special", 0.5);
   }
 }
 
@@ -247,7 +248,8 @@ void UIGlobalIcon::Added() {
 }
 
 void UIGlobalIcon::Update(double) {
-  if (image) image->alpha = game.scene.tick;     // pulses
+  const double pulse = game.scene.tick;  // rises from 0 to 1, then falls back
+  if (image) image->alpha = pulse;
   setScale(iconScale * game.screenScaleFactor);  // set in every frame, because a press makes the button grow
 }
 
@@ -259,7 +261,7 @@ void UIGlobalIcon::StageResized() {
 
 void UIGlobalEffectHint::Show(UIGlobalIcon& icon) {
   target = &icon;
-  Clear(widestHint);
+  StartContent(widestHint);
   AddWords(AddLine(), runtime::toUpper(icon.card.skillName), titleSize,
            game.colorOfElement(icon.card.element));
   AddParagraph(runtime::toUpper(icon.card.skillText), smallSize, 0xDDDDDD);

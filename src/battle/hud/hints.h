@@ -23,9 +23,10 @@ class UIHint : public UIComponent {
 
   // The content is built again for each target. It consists of lines from top to bottom, and each line of
   // texts and pictures side by side.
-  void Clear(double maximumWidth);  // removes the content, and limits the width of new paragraphs
+  void StartContent(double maximumWidth);  // removes the old content, and limits the width of new paragraphs
   runtime::Container& AddLine(double gap = 0);
   void AddWords(runtime::Container& line, const std::string& words, double size, runtime::Rgb color);
+  // `name`: a part of unit cards, such as "element_fire", or a picture of the HUD, such as "icon_special"
   void AddPicture(runtime::Container& line, const std::string& name, double scale);
   void AddParagraph(const std::string& words, double size, runtime::Rgb color);
   void Show();  // arranges the content, and fades the hint in

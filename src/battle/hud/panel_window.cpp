@@ -64,17 +64,20 @@ void PanelWindow::AddBody() {
 void PanelWindow::AddFrame(double height) {
   constexpr double width = 800, halfCorner = 45;  // half the size of a corner's picture
   AddImage("msbox_back_800x420", 0, 0).setHeight(height);
-  constexpr int leftOrUp = -1, rightOrDown = 1;
-  for (const int side : {leftOrUp, rightOrDown}) {
-    // An ornament on the upper or lower edge, and the two corners on the left or right
-    AddImage("msgbox_decor_bottom1", 0, side * height / 2).scaleY = -side;
-    for (const int edge : {leftOrUp, rightOrDown}) {
-      const double x = side * (width / 2 - halfCorner), y = edge * (height / 2 - halfCorner);
-      auto& corner = AddImage("msgbox_decor_corner1", x, y);
-      corner.scaleX = -side;
-      corner.scaleY = -edge;
-    }
-  }
+  constexpr int left = -1, right = 1, upper = -1, lower = 1;
+  const auto addOrnament = [&](int edge) {
+    AddImage("msgbox_decor_bottom1", 0, edge * height / 2).scaleY = -edge;
+  };
+  const auto addCorner = [&](int side, int edge) {
+    const double x = side * (width / 2 - halfCorner), y = edge * (height / 2 - halfCorner);
+    auto& corner = AddImage("msgbox_decor_corner1", x, y);
+    corner.scaleX = -side;
+    corner.scaleY = -edge;
+  };
+  addOrnament(upper);
+  for (const int edge : {upper, lower}) addCorner(left, edge);
+  addOrnament(lower);
+  for (const int edge : {upper, lower}) addCorner(right, edge);
 }
 
 void PanelWindow::AddTitle(const std::string& title, const TitleStyle& style, runtime::Container& container) {
@@ -117,15 +120,18 @@ void PanelWindow::MoveToCorner(double seconds) {
   const runtime::Point place = panel_->position();
   const double distance = place.length();
   const double stepShare = std::min(1.0, flyOutRate * seconds);
-  if (distance > 0) {  // the larger coordinate decreases faster, so the panel flies on a curve
+  if (distance > 0) {
+    // Subtracting place.x * stepShare would be a straight flight. The factor place.x / distance lets the
+    // larger coordinate decrease faster, so the panel flies on a curve.
     panel_->x -= place.x * place.x / distance * stepShare;
     panel_->y -= place.y * place.y / distance * stepShare;
   }
   const double remainingShare = panel_->position().length() / screenMiddle().length();
   panel_->setScale(remainingShare * game.screenScaleFactor);
   alpha = remainingShare;
-  const bool hasArrived = remainingShare < stepShare;  // the steps get smaller, and never reach the corner
-  if (hasArrived) game.gui.CloseWindow(this);
+  // The steps get smaller and never reach the corner, so being close to it is enough.
+  const double closeToCorner = stepShare;  // a sixth of the way at 60 frames per second
+  if (remainingShare < closeToCorner) game.gui.CloseWindow(this);
 }
 
 }  // namespace battle

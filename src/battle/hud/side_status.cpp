@@ -1,7 +1,6 @@
 #include "battle/hud/side_status.h"
 
 #include <algorithm>
-#include <vector>
 
 #include "battle/board/scene.h"
 #include "battle/game.h"
@@ -31,23 +30,12 @@ void mirrorBack(runtime::TextField& text, double boxWidth) {
 
 // Health
 
-struct UIHealthBar::Column {
-  struct Piece {
-    runtime::Image* filled;
-    runtime::Image* frame;
-  };
-  std::vector<Piece> pieces;  // from bottom to top
-  runtime::Container* layer = nullptr;
-  runtime::TextField* number = nullptr;
-  runtime::Image* glow = nullptr;
-};
-
 UIHealthBar::UIHealthBar(Game& game, double x, double y, int team) : UIComponent(game, x, y), team_(team) {}
 
 void UIHealthBar::Added() {
   UIComponent::Added();
   if (team_ != 0) scaleX = -1;
-  column_ = std::make_shared<Column>();
+  column_.emplace();
   make<runtime::Image>(game.texture("hud_element_health_field"));
   column_->layer = &make<runtime::Container>();
   column_->number =
@@ -74,9 +62,9 @@ void UIHealthBar::ShowHealth() {
     column.pieces.push_back({&filled, &frame});
   }
 
-  constexpr double lowestY = barHeight - 50, columnHeight = barHeight - 66;
-  double distance = 16;
-  if (column.pieces.size() > 1) distance = std::min(distance, columnHeight / (column.pieces.size() - 1.0));
+  constexpr double highestY = 16, lowestY = barHeight - 50;  // of a piece's centre; the number is below
+  const double numGaps = std::max(1.0, column.pieces.size() - 1.0);
+  const double distance = std::min(16.0, (lowestY - highestY) / numGaps);
   for (std::size_t i = 0; i < column.pieces.size(); ++i) {
     const Column::Piece& piece = column.pieces[i];
     piece.filled->setPosition({barWidth / 2, lowestY - i * distance});

@@ -1,6 +1,9 @@
 // The upper corners of the screen: health, avatar and name of each side, and the counter of the power trial.
 #pragma once
 
+#include <optional>
+#include <vector>
+
 #include "battle/board/ui_component.h"
 #include "runtime/image.h"
 #include "runtime/text_field.h"
@@ -22,8 +25,17 @@ class UIHealthBar : public UIComponent {
   void ShowHealth();
 
   const int team_;
-  struct Column;
-  std::shared_ptr<Column> column_;  // null while the bar isn't in the scene
+  struct Column {
+    struct Piece {
+      runtime::Image* filled;
+      runtime::Image* frame;
+    };
+    std::vector<Piece> pieces;  // from bottom to top
+    runtime::Container* layer = nullptr;
+    runtime::TextField* number = nullptr;
+    runtime::Image* glow = nullptr;
+  };
+  std::optional<Column> column_;  // not set while the bar isn't in the scene
 };
 
 class UIAvatar : public UIComponent {

@@ -46,27 +46,29 @@ void UINextTurnMessage::Added() {
   StageResized();
 }
 
-// Draws the ornament along the upper and lower edge of the band, without its rounded ends. The first and last
-// of the remaining columns are stretched to the ends of the band.
+// Draws the ornament along the upper and lower edge of the band, without its rounded ends. It is in the
+// middle, and its first and last column are stretched from there to the ends of the band:
+//   |<- first column ->|<- ornament ->|<- last column ->|
 void UINextTurnMessage::AddEdges(const runtime::TexturePtr& ornament, double bandWidth) {
   constexpr double roundedEnd = 20;
   const double first = roundedEnd, last = ornament->width() - roundedEnd - 1;  // columns
-  const double halfRemaining = last + 1 - ornament->width() / 2;  // half the width of the remaining columns
-  for (const int side : {-1, 1}) {
-    auto& edge = make<runtime::Container>();
-    edge.y = bandY + side * bandHeight / 2;
-    edge.scaleY = -side;
+  // Distances of the right ends from the middle of the band
+  const double ornamentEnd = last + 1 - ornament->width() / 2, bandEnd = bandWidth / 2;
+  constexpr int upper = -1, lower = 1, left = -1, right = 1;
+  for (const int edge : {upper, lower}) {
+    auto& container = make<runtime::Container>();
+    container.y = bandY + edge * bandHeight / 2;
+    container.scaleY = -edge;
     const auto addColumns = [&](double from, double to) -> runtime::Image& {
       const runtime::Rectangle part{from, 0, to + 1 - from, ornament->height()};
-      return edge.make<runtime::Image>(std::make_shared<runtime::Texture>(*ornament, part)).center();
+      return container.make<runtime::Image>(std::make_shared<runtime::Texture>(*ornament, part)).center();
     };
     addColumns(first, last);
-    for (const int direction : {-1, 1}) {
-      const double column = direction < 0 ? first : last;
+    for (const int direction : {left, right}) {
+      const double column = direction == left ? first : last;
       auto& extension = addColumns(column, column);
-      // It reaches from halfRemaining to the end of the band, and is positioned by its centre.
-      extension.setWidth(bandWidth / 2 - halfRemaining);
-      extension.x = direction * (bandWidth / 2 + halfRemaining) / 2;
+      extension.setWidth(bandEnd - ornamentEnd);
+      extension.x = direction * (bandEnd + ornamentEnd) / 2;  // of its centre
     }
   }
 }

@@ -11,9 +11,10 @@ namespace battle {
 
 namespace {
 
-constexpr double shortestBar = 0.13;  // share of a bar that remains when the time is up
-constexpr int blinkFrom = 10;         // seconds left when the clock begins to blink
-constexpr double lighting = 2;        // how fast a lamp lights up, per second
+constexpr double shortestBar = 0.13;   // share of a bar that remains when the time is up
+constexpr double faintestGlow = 0.13;  // opacity of the glow at the bar's end when the turn starts
+constexpr int blinkFrom = 10;          // seconds left when the clock begins to blink
+constexpr double lighting = 2;         // how fast a lamp lights up, per second
 constexpr runtime::Rgb sideColours[] = {0x00FF00, 0xFF0000};
 
 // Positions, from the middle of the screen's upper edge
@@ -88,12 +89,12 @@ void UITurnTime::Start(Done onTimeUp) {
   if (!isAdded) return onTimeUp.cancel();  // it will never be called
   onTimeUp_.cancel();                      // of the previous turn
   onTimeUp_ = std::move(onTimeUp);
-  secondsAtStart_ = static_cast<int>(game.session.turn_timeout);
-  secondsLeft_ = secondsAtStart_;
-  startedAt_ = game.application.clock->milliseconds();
-  turnTimer.repeatCount = secondsAtStart_;
+  countdownFrom_ = static_cast<int>(game.session.turn_timeout);
+  secondsLeft_ = countdownFrom_;
+  countdownBegan_ = game.application.clock->milliseconds();
+  turnTimer.repeatCount = countdownFrom_;
   turnTimer.reset();
-  if (secondsAtStart_ > 0) turnTimer.start();
+  if (countdownFrom_ > 0) turnTimer.start();
 
   ShowWhoseTurnItIs();
   timeText_->alpha = 1;
@@ -132,21 +133,21 @@ void UITurnTime::Stop() {
 
 void UITurnTime::Pause() {
   turnTimer.stop();
-  secondsAtStart_ = secondsLeft_;  // for Resume
+  countdownFrom_ = secondsLeft_;  // Resume begins a new countdown from here
 }
 
 void UITurnTime::Resume() {
-  startedAt_ = game.application.clock->milliseconds();
+  countdownBegan_ = game.application.clock->milliseconds();
   turnTimer.start();
 }
 
 void UITurnTime::Tick() {
-  const double elapsedSeconds = (game.application.clock->milliseconds() - startedAt_) / 1000;
-  secondsLeft_ = std::max(0, static_cast<int>(std::floor(secondsAtStart_ - elapsedSeconds + 0.5)));
+  const double elapsedSeconds = (game.application.clock->milliseconds() - countdownBegan_) / 1000;
+  secondsLeft_ = std::max(0, static_cast<int>(std::floor(countdownFrom_ - elapsedSeconds + 0.5)));
   const auto twoDigits = [](int number) { return (number < 10 ? "0" : "") + std::to_string(number); };
   timeText_->setText(twoDigits(secondsLeft_ / 60 % 60) + ":" + twoDigits(secondsLeft_ % 60));
 
-  const bool isLimited = secondsAtStart_ != 0;
+  const bool isLimited = countdownFrom_ != 0;
   const bool isOver = secondsLeft_ == 0 || game.mode->isEnded;
   if (!isLimited || !isOver) return;
   const Done onTimeUp = std::exchange(onTimeUp_, {});  // taken first, because Stop cancels it
@@ -177,18 +178,16 @@ void UITurnTime::BlinkTime(double seconds) {
 void UITurnTime::ShrinkBar(double seconds) {
   const int team = movingTeam();
   const Side& side = sides_[team];
-  // The bar's length is 1 at the start of the turn, and approaches shortestBar.
-  const double shareOfTimeLeft = secondsAtStart_ > 0 ? double(secondsLeft_) / secondsAtStart_ : 0;
-  const double shrinkingPart = shareOfTimeLeft * (1 - shortestBar);
-  const double targetLength = shrinkingPart + shortestBar;
+  const double shareOfTimeLeft = countdownFrom_ > 0 ? double(secondsLeft_) / countdownFrom_ : 0;
+  const double targetLength = shareOfTimeLeft * (1 - shortestBar) + shortestBar;  // from 1 to shortestBar
   const double oldLength = std::abs(side.bar->scaleX);
   const double length = oldLength + (targetLength - oldLength) * std::min(1.0, seconds);
   side.bar->scaleX = team == 0 ? -length : length;
 
-  // The glow at the bar's end flickers, and gets brighter as the time runs out.
+  // The glow at the bar's end flickers. It gets brighter as the time runs out, from faintestGlow to 1.
   const double barWidth = side.bar->texture ? side.bar->texture->width() : 0;
   side.glow->x = side.bar->x + side.bar->scaleX * barWidth;
-  const double brightest = 1 - shrinkingPart, darkest = 0.75 * brightest;
+  const double brightest = 1 - shareOfTimeLeft * (1 - faintestGlow), darkest = 0.75 * brightest;
   side.glow->alpha = game.random.between(darkest, brightest);
 }
 

@@ -40,8 +40,8 @@ class UITurnTime : public UIComponent {
   std::array<Side, 2> sides_;  // by team
   runtime::TextField* timeText_ = nullptr;
   runtime::Image* waitingCircle_ = nullptr;  // rotates while the clock is stopped
-  double startedAt_ = 0;                     // milliseconds; the time of the last Start or Resume
-  int secondsAtStart_ = 0;                   // seconds left at that time; 0 if the turn isn't limited
+  double countdownBegan_ = 0;                // milliseconds; the time of the last Start or Resume
+  int countdownFrom_ = 0;                    // seconds left at that time; 0 if the turn isn't limited
   int secondsLeft_ = 0;
   bool isTimeFading_ = true;  // false while the blinking time gets brighter
   Done onTimeUp_;
