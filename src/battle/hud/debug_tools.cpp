@@ -126,6 +126,7 @@ void DebugTools::ToggleClock() {
 }
 
 void DebugTools::ForceTurn() {
+  // Pauses a running clock, so that this turn can't also time out, or resumes a paused one for the next turn.
   ToggleClock();
   for (UICardsHub* hand : {game.gui.myHub, game.gui.enemyHub}) {
     if (hand) hand->Block();

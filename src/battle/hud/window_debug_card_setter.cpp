@@ -33,9 +33,9 @@ Corners raisedCorners(const CardInfo& info, int level) {
 }  // namespace
 
 CardObject* replaceCard(UICardsHub& hand, CardObject& old, const CardInfo& info, int level, bool isSkilled) {
-  hand.currentSelected = &old;  // AddCard takes it out of the hand
-  CardObject* card = hand.AddCard(&info, {.removeCurrentSelected = true});
-  old.isReplacing = false;  // otherwise Remove wouldn't reset the card
+  hand.RemoveCard(&old, /*addNew=*/false);
+  CardObject* card = hand.AddCard(&info);
+  old.isReplacing = false;  // it isn't only changing layers, so Remove has to reset it
   hand.game.scene.Remove(&old);
   if (auto* unit = dynamic_cast<CardObjectUnit*>(card)) {
     unit->params = raisedCorners(info, level);
@@ -190,7 +190,7 @@ void WindowDebugCardSetter::Pick(const Tile& tile) {
 // Scrolls the tiles while the pointer is dragged.
 void WindowDebugCardSetter::Update(double) {
   const int y = game.input.mouseY;
-  if (game.input.mousePressed) {
+  if (game.input.mousePressed) {  // only true in the first frame of a press
     scrolledDistance_ = 0;
     previousY_ = y;
   }
@@ -200,10 +200,11 @@ void WindowDebugCardSetter::Update(double) {
   scrolledDistance_ += std::abs(movement);
 
   const double tilesBottom = tileLayer_->getBounds(tileLayer_).bottom();
-  const double highest = std::min(0.0, tilePitch - tilesBottom);  // only the last row is still visible
-  // Only the first row is still visible.
-  const double lowest = std::max(0.0, game.screenHeight / scaleY - 2 * tilePitch);
-  tileLayer_->y = std::clamp(tileLayer_->y + movement, highest, lowest);
+  // The layer's y at which only the last row is visible, at the top of the screen, or only the first, at the
+  // bottom. The first row and the margin above it need 2 * tilePitch.
+  const double lastRowAtTop = std::min(0.0, tilePitch - tilesBottom);
+  const double firstRowAtBottom = std::max(0.0, game.screenHeight / scaleY - 2 * tilePitch);
+  tileLayer_->y = std::clamp(tileLayer_->y + movement, lastRowAtTop, firstRowAtBottom);
 }
 
 }  // namespace battle

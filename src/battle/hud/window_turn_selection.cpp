@@ -48,8 +48,9 @@ void WindowTurnSelection::Added() {
   coin_->play(game.application.clips);
   StageResized();
 
-  // In the harness, the developer chooses the side. Restarted replays also have its mode, but know the side.
-  isSideChosen_ = !game.inConnectEmulationMode || game.traits().has(REPLAYED);
+  // Developers choose the side with a key. Restarted replays also set inConnectEmulationMode.
+  const bool isInHarness = game.inConnectEmulationMode && !game.traits().has(REPLAYED);
+  isSideChosen_ = !isInHarness;
   const bool playerBegins = tossForPlayer();
   finalFace_ = playerBegins ? playersFace : enemysFace;
   game.mode->isPlayerTurn = playerBegins;
@@ -90,18 +91,22 @@ void WindowTurnSelection::Spin(double seconds) {
     return;
   }
 
-  // A face that was skipped since the last update counts as reached.
-  const int numFaces = std::max(1, coin_->numFrames());
-  // The number of faces between the previous one and `other`, in the order in which they are shown. The faces
-  // repeat, and adding 2 * numFaces prevents a negative remainder.
-  const auto facesUntil = [&](int other) { return (other - previousFace - 1 + 2 * numFaces) % numFaces; };
-  const bool hasFinalFace = numFaces > finalFace_;  // false if the coin's pictures are missing
-  const bool isReached = !hasFinalFace || facesUntil(finalFace_) <= facesUntil(face);
-  if (!isReached) return;
+  const bool hasFinalFace = coin_->numFrames() > finalFace_;  // false if the coin's pictures are missing
+  if (hasFinalFace && !hasPassedFinalFace(previousFace, face)) return;
   coin_->setCurrentFrame(finalFace_);
   coin_->stop();
   hasLanded_ = true;
   game.sounds.PlaySound("gong");
+}
+
+// Returns whether the final face is among those that follow `previous`, up to and including `current`. If
+// both are the same, these are all faces.
+bool WindowTurnSelection::hasPassedFinalFace(int previous, int current) const {
+  int face = previous;
+  do {
+    face = (face + 1) % coin_->numFrames();
+  } while (face != finalFace_ && face != current);
+  return face == finalFace_;
 }
 
 void WindowTurnSelection::Update(double seconds) {

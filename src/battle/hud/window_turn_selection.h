@@ -22,6 +22,7 @@ class WindowTurnSelection : public Window {
  private:
   bool tossForPlayer() const;
   void Spin(double seconds);
+  bool hasPassedFinalFace(int previous, int current) const;
   void Tremble();
   void ChooseByKey();  // lets developers choose the side with the keys 1 and 2
 
