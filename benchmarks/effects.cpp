@@ -37,7 +37,8 @@ static void playClouds(benchmark::State& state) {
   };
   while (!game.mode) turn();
   game.mode->Clear();
-  application.release(std::shared_ptr<Mode>(std::exchange(game.mode, std::make_unique<NobodyPlays>(game))));
+  application.destroyLater(
+      std::shared_ptr<Mode>(std::exchange(game.mode, std::make_unique<NobodyPlays>(game))));
 
   for (CardCell* cell : game.scene.unitCells) {
     auto* card = game.make<CardObjectUnit>(*game.cards.CARDS_UNITS[0], cell->x, cell->y, cell->id % 2);

@@ -64,7 +64,7 @@ static void firstTurn(benchmark::State& state) {
     double slowest = 0;
     for (int frame = 0; frame < 300; ++frame) slowest = std::max(slowest, turn());
     worst += slowest;
-    application.release(main);
+    application.destroyLater(main);
   }
   using benchmark::Counter;
   state.counters["board, ms"] = Counter(untilBoard, Counter::kAvgIterations);

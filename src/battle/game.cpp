@@ -223,9 +223,9 @@ void Game::ClearAll(bool restarting) {
 // Releases the objects of the previous battle at the end of the loop iteration, not at once: they include the
 // restart button, whose code is still running.
 void Game::ReleasePreviousBattle() {
-  application.release(std::shared_ptr<Mode>(std::move(mode)));
+  application.destroyLater(std::shared_ptr<Mode>(std::move(mode)));
   CACHE.pools.clear();
-  for (auto& entity : entities_) application.release(std::move(entity));
+  for (auto& entity : entities_) application.destroyLater(std::move(entity));
   entities_.clear();
 }
 
@@ -300,7 +300,7 @@ void Game::discard(Entity& entity) {
                                   [&](const auto& other) { return other.get() == &entity; });
   if (found == entities_.rend()) return;
   taps.Forget(entity);
-  application.release(std::move(*found));
+  application.destroyLater(std::move(*found));
   entities_.erase(std::next(found).base());  // the same place as a forward iterator
 }
 

@@ -53,8 +53,8 @@ Main::Main(runtime::Application& application, runtime::Container& display, bridg
 
 Main::~Main() {
   End();
-  game_->sendToPeer = nullptr;        // it uses tcp_
-  game_->application.release(game_);  // destroys the game later, because its code may still be running
+  game_->sendToPeer = nullptr;             // it uses tcp_
+  game_->application.destroyLater(game_);  // its code may still be running
 }
 
 void Main::End() {
@@ -315,6 +315,6 @@ void destroyBattle(void* battle) {
   std::shared_ptr<battle::Main> main(static_cast<battle::Main*>(battle));
   runtime::Application& application = main->game().application;
   main->End();
-  application.release(std::move(main));  // destroyed later, because its code may still be running
+  application.destroyLater(std::move(main));  // its code may still be running
 }
 }

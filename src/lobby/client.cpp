@@ -182,7 +182,7 @@ bool Client::enter(const platform::SocialNetworkUser& me, const runtime::RecordP
   preparation_.reset();
   if (preloader) {
     preloader->removeFromParent();
-    application.release(std::move(preloader));
+    application.destroyLater(std::move(preloader));
   }
   application.isReady = true;
   return true;

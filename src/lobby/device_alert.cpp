@@ -42,7 +42,7 @@ void DeviceAlert::wireButton(gui::Button& button, int number) {
 }
 
 void DeviceAlert::closeAndAnswer(int button) {
-  gui_.application.release(shared_from_this());  // destroys it later, since its click handler is running
+  gui_.application.destroyLater(shared_from_this());  // its click handler is running
   removeFromParent();
   gui_.pauseTaps();
   alert_.onButton(button);

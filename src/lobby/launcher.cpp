@@ -234,7 +234,7 @@ void Launcher::replaceConnection() {
   std::shared_ptr<net::BayeuxServerBackend>& transport = client_.server.transport;
   if (transport) transport->stop();
   // The old connection is destroyed later, because one of its callbacks may be running.
-  client_.application.release(std::move(transport));
+  client_.application.destroyLater(std::move(transport));
   transport =
       std::make_shared<net::BayeuxServerBackend>(client_.application, client_.http, client_.web, config);
   transport->isFighting = [this] { return client_.battles.running(); };

@@ -228,7 +228,7 @@ class Requests::AwaitedRequest : public std::enable_shared_from_this<AwaitedRequ
     // The callback may start the next request, so this one is removed before the call. `release` keeps it
     // alive until the end of this turn.
     const AnswerCallback callback = std::exchange(callback_, nullptr);
-    client_.application.release(std::exchange(requests_.awaited_request_, nullptr));
+    client_.application.destroyLater(std::exchange(requests_.awaited_request_, nullptr));
     callback(answer);
     // Callbacks of reports are called twice if the first attempts fail: with null, and again with the answer.
     // It has arrived already if the player took long to close the notice of the failure.

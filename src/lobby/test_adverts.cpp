@@ -59,7 +59,7 @@ void TestAdverts::end(bool watched) {
   resize_listener_.remove();
   close_listener_.remove();
   video_->removeFromParent();
-  client_.application.release(std::exchange(video_, nullptr));  // its close button may be calling this
+  client_.application.destroyLater(std::exchange(video_, nullptr));  // its close button may be calling this
   const auto on_end = std::exchange(on_end_, {});
   if (!watched) return on_end(false);
 

@@ -37,7 +37,7 @@ BayeuxServerBackend::BayeuxServerBackend(runtime::Application& application, runt
 BayeuxServerBackend::~BayeuxServerBackend() {
   if (!bayeux_) return;
   bayeux_->leave();
-  application_.release(std::move(bayeux_));
+  application_.destroyLater(std::move(bayeux_));
 }
 
 void BayeuxServerBackend::start(std::function<void(bool)> on_reconnected,

@@ -91,7 +91,7 @@ Application::Application(Options options)
 Application::~Application() {
   stage.removeChildren();
   // Some objects may just have been passed to `release`. They still use this application's members.
-  destroyReleased();
+  destroyObjects();
 }
 
 void Application::turn() {
@@ -114,7 +114,7 @@ void Application::turn() {
       if (window_->draw(stage, now)) ++framesDrawn_;
     });
   }
-  destroyReleased();
+  destroyObjects();
 }
 
 void Application::receiveData() {
@@ -122,12 +122,12 @@ void Application::receiveData() {
   poll.dispatch(errors);  // the listeners read sockets or load assets; `errors` logs their exceptions
 }
 
-void Application::destroyReleased() {
-  while (!released_.empty()) {  // repeated, because the destructors may release more objects
-    auto objects = std::exchange(released_, {});
+void Application::destroyObjects() {
+  while (!objectsToDestroy_.empty()) {  // repeated, because the destructors may add objects
+    auto objects = std::exchange(objectsToDestroy_, {});
     objects.clear();
   }
-  const auto calls = std::exchange(afterRelease_, {});
+  const auto calls = std::exchange(afterDestruction_, {});
   for (const auto& call : calls) errors.guard(call);
 }
 

@@ -60,16 +60,16 @@ class Application {
   Application(const Application&) = delete;
 
   // Runs one turn of the loop, in this order: finished loads and responses, input, timers, clips and the
-  // frame event, sounds, drawing, destroying released objects.
+  // frame event, sounds, drawing, destroying the objects passed to `destroyLater`.
   void turn();
   int run();  // runs the loop at the frame rate until `quit` is called; returns the exit code
   void quit(int exitCode = 0);
 
   // Keeps an object alive until the end of this turn. Use it to destroy an object whose own code may still be
   // running.
-  void release(std::shared_ptr<void> object) { released_.push_back(std::move(object)); }
-  // Calls the function once everything released in this turn has been destroyed.
-  void afterRelease(std::function<void()> call) { afterRelease_.push_back(std::move(call)); }
+  void destroyLater(std::shared_ptr<void> object) { objectsToDestroy_.push_back(std::move(object)); }
+  // Calls the function once these objects have been destroyed.
+  void afterDestruction(std::function<void()> call) { afterDestruction_.push_back(std::move(call)); }
 
   // `file` returns the path of a file in the application folder, `userFile` the path of one in the user's own
   // folder.
@@ -113,12 +113,12 @@ class Application {
   using Time = std::chrono::steady_clock::time_point;
   void receiveData();
   Time receiveDataUntil(Time nextTurn, Time inputDeadline);
-  void destroyReleased();
+  void destroyObjects();
 
   std::filesystem::path folder_, userFolder_;
   int framesDrawn_ = 0;
-  std::vector<std::shared_ptr<void>> released_;
-  std::vector<std::function<void()>> afterRelease_;
+  std::vector<std::shared_ptr<void>> objectsToDestroy_;
+  std::vector<std::function<void()>> afterDestruction_;
   double lastTurn_;
   bool quitting_ = false;
   int exitCode_ = 0;

@@ -16,7 +16,7 @@ Module::Module(Application& application, const std::string& name) : application_
 }
 
 Module::~Module() {
-  application_.afterRelease([library = library_] { dlclose(library); });
+  application_.afterDestruction([library = library_] { dlclose(library); });
 }
 
 void* Module::address(const char* name) const {

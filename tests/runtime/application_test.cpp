@@ -30,8 +30,8 @@ TEST_F(ApplicationTest, TurnHandlesLoadingAndInputBeforeTimersAndTheFrameEvent) 
   const Listener frame = application.stage.frame.add([&](double seconds) {
     EXPECT_DOUBLE_EQ(seconds, 0.02);
     notes.push_back("frame");
-    application.afterRelease(note("after release"));
-    application.release(std::shared_ptr<void>(nullptr, [&](void*) { notes.push_back("released"); }));
+    application.afterDestruction(note("after release"));
+    application.destroyLater(std::shared_ptr<void>(nullptr, [&](void*) { notes.push_back("released"); }));
   });
   DelayedCall call(application.timers, 20, note("timer"));
   Clip clip({}, 30);

@@ -102,8 +102,8 @@ class Play {
 
   ~Play() {
     battle_.reset();
-    application_.release(lobby_);  // the battle may use it until the end of this loop iteration
-    application_.release(session_);
+    application_.destroyLater(lobby_);  // the battle may use it until the end of this loop iteration
+    application_.destroyLater(session_);
   }
 
  private:

@@ -369,7 +369,7 @@ class Gallery {
     application_.random.seed(1);
     board_.reset();
     secondsInRoom_ = 0;
-    application_.release(std::move(battle_));
+    application_.destroyLater(std::move(battle_));
     const bridge::Session& session = isInDuel() ? duel_ : dungeon_;
     battle_ = std::make_shared<battle::Main>(application_, application_.stage, lobby_, session, assets_);
   }

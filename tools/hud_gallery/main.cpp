@@ -47,7 +47,7 @@ class Stage {
   }
   ~Stage() {
     application_.stage.release({});  // the scene may have left the pointer pressed
-    application_.release(std::move(main_));
+    application_.destroyLater(std::move(main_));
     application_.turn();  // destroys what was released
   }
 

@@ -103,8 +103,8 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
     returnToLobby();
     // The module's code may have called this function, and uses this object's session and the assets. So both
     // stay alive until the end of this loop iteration.
-    client_.application.release(self);
-    client_.application.release(host_.assets_);
+    client_.application.destroyLater(self);
+    client_.application.destroyLater(host_.assets_);
     const auto reportEnd = [on_close = std::move(on_close_), result] {
       if (on_close) on_close(result);
     };

@@ -284,7 +284,7 @@ void WorldMapVisit::exit_worldmap(Callback on_exited) {
 
 void WorldMapVisit::destroyMap() {
   wg_map_->removeFromParent();
-  client_.application.release(wg_map_);  // destroys it later, because one of its callbacks may be running
+  client_.application.destroyLater(wg_map_);  // one of its callbacks may be running
   wg_map_.reset();
   worldmap_.reset();
 }

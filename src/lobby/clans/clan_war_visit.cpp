@@ -91,7 +91,7 @@ void ClanWarVisit::avatarArrived() {
 
   const auto avatars = std::make_shared<Avatars>(std::move(avatars_));
   // Keeps the loaders until the end of this frame, because a callback of the last one is running.
-  client_.application.release(avatars);
+  client_.application.destroyLater(avatars);
   client_.application.errors.guard([&] { createMap(avatars->pictures); });
   const bool isCreated = wg_map_ != nullptr;  // still null if createMap has thrown
   if (isCreated) return openMap();
@@ -212,8 +212,8 @@ void ClanWarVisit::closeMap() {
   client_.loop.task.stop(turnAnimation);
   wg_map_->removeFromParent();
   // Destroyed later, because one of the map's callbacks may be running.
-  client_.application.release(wg_map_);
-  client_.application.release(clanwar_);
+  client_.application.destroyLater(wg_map_);
+  client_.application.destroyLater(clanwar_);
   wg_map_.reset();
   clanwar_.reset();
   map_.reset();

@@ -129,7 +129,7 @@ std::shared_ptr<runtime::DisplayObject> createTriangleAvatarWidget(Gui& gui, con
         photo ? triangleAvatarFrom(gui, *photo, loginplatform, mirror) : defaultTriangleAvatar(gui);
     if (const auto shown = weak_widget.lock()) {
       // The child is the loader, which is calling this function: `release` destroys it after this frame.
-      if (shown->numChildren() > 0) gui.application.release(shown->childAt(0).shared_from_this());
+      if (shown->numChildren() > 0) gui.application.destroyLater(shown->childAt(0).shared_from_this());
       shown->removeChildren();
       shown->addChild(createAvatarImage(avatar, avatarSize, avatarSize));
     }

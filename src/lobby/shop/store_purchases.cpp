@@ -107,7 +107,7 @@ class StorePurchases::Purchase : public std::enable_shared_from_this<Purchase> {
     const bool is_session_over =
         client_.session != session_.lock() || client_.frame.isOpen(client_.dialogs.get<Dialog_FatalMsgBox>());
     if (!is_session_over) return updateInputBlock();
-    client_.application.release(std::exchange(owner_.purchase_, nullptr));
+    client_.application.destroyLater(std::exchange(owner_.purchase_, nullptr));
     frame_listener_.remove();
     input_block_.reset();
   }
@@ -184,7 +184,7 @@ class StorePurchases::Purchase : public std::enable_shared_from_this<Purchase> {
 
   // Allows the next purchase to begin. This object is only destroyed at the end of the current turn.
   void close() {
-    client_.application.release(std::exchange(owner_.purchase_, nullptr));
+    client_.application.destroyLater(std::exchange(owner_.purchase_, nullptr));
     frame_listener_.remove();
     input_block_.reset();
     if (tint_) client_.gui.displayList.remove(*std::exchange(tint_, nullptr));

@@ -21,7 +21,7 @@ struct Guest {
   }
   ~Guest() {
     image->removeFromParent();
-    application.release(std::move(image));
+    application.destroyLater(std::move(image));
   }
 
   Application& application;
