@@ -32,8 +32,8 @@ void WorldMapEncounters::handleTouch(const Encounter& encounter) {
 
 void WorldMapEncounters::start(const Encounter& encounter) {
   visit_.enableMouseEvents(false);  // until the encounter is over
-  visit_.commit_queue(*encounter.map, [this, encounter](bool done) {
-    if (!done) return visit_.enableMouseEvents(true);
+  visit_.commit_queue(*encounter.map, [this, encounter](bool isSaved) {
+    if (!isSaved) return visit_.enableMouseEvents(true);
     if (encounter.cell.encounter == Cell::ENCOUNTER_BOSS) return fight(encounter, /*ressurected=*/false);
     client_.gui.sounds.Play("prize_mystery");
     if (encounter.cell.encounter == Cell::ENCOUNTER_CHEST) {
@@ -132,7 +132,7 @@ static std::uint32_t packedCell(const Encounter& dead) {
 }
 
 void WorldMapEncounters::ressurectBoss(const Encounter& dead) {
-  const bool isPaid = runtime::holds(revived, packedCell(dead));
+  const bool isPaid = runtime::holds(paid_revivals, packedCell(dead));
   if (!isPaid && client_.session->user.ressurectionPoints() == 0) {
     client_.gui.sounds.Play("gui_cancel");
     return;
@@ -157,19 +157,18 @@ void WorldMapEncounters::ressurectBoss(const Encounter& dead) {
 }
 
 void WorldMapEncounters::payRessurection(const Encounter& dead) {
-  Cell cell = dead.cell;  // a copy, because the map changes it
-  dead.map->ressurectBoss(cell, dead.x, dead.y);
+  Cell cell = dead.cell;
+  dead.map->ressurectBoss(cell, dead.x, dead.y);  // changes `cell` too; `dead` still contains the boss
   client_.session->user.consumeRessurectionPoints(1);
   ++client_.session->user.stats.ressurections;
 }
 
 void WorldMapEncounters::fightRessurectedBoss(const Encounter& dead) {
   visit_.enableMouseEvents(false);
-  visit_.commit_queue(*dead.map, [this, dead](bool done) {
-    if (done) return fight(dead, /*ressurected=*/true);
-    // Shows the boss as dead again. The player can fight later without paying again.
-    runtime::addOnce(revived, packedCell(dead));
-    dead.map->putStorageCellUnsafe(dead.x, dead.y, dead.cell.storageValue());
+  visit_.commit_queue(*dead.map, [this, dead](bool isSaved) {
+    if (isSaved) return fight(dead, /*ressurected=*/true);
+    runtime::addOnce(paid_revivals, packedCell(dead));  // the player can fight later without paying again
+    dead.map->putStorageCellUnsafe(dead.x, dead.y, dead.cell.storageValue());  // shows the dead boss again
     visit_.enableMouseEvents(true);
   });
 }
@@ -265,7 +264,7 @@ void WorldMapEncounters::handleVictory(const Encounter& encounter, double power)
                          {"boss_card_shard_id", card ? Record(card->card_shard_id) : Record()},
                          {"boss_power", power}};
   encounter.map->unlockBossNeighbors(encounter.x, encounter.y);
-  visit_.report_queue(*encounter.map);
+  visit_.reportNewChanges(*encounter.map);  // nothing else does, since the map was closed for the fight
   consume(encounter, params, [this, reward](const RecordPtr& answer) {
     if (!answer) return;
     if (answer->contains("error")) return explainDeniedReward(client_);

@@ -30,7 +30,7 @@ class WorldMapEncounters {
   void handleTouch(const Encounter& encounter);
   void ressurectBoss(const Encounter& dead);  // asks for confirmation; costs a revival point
   // Cells of dead bosses whose revival the player has paid for, but who haven't been fought yet
-  std::vector<std::uint32_t> revived;
+  std::vector<std::uint32_t> paid_revivals;
 
  private:
   bool requireCompleteDeck();

@@ -18,13 +18,13 @@ static constexpr double almostDiscovered = 0.97;
 WorldMapVisit::WorldMapVisit(Client& client)
     : client_(client),
       deactivation_listener_(client.application.stage.deactivated.add([this] {
-        if (worldmap_) report_queue(*worldmap_);
+        if (worldmap_) reportNewChanges(*worldmap_);
       })),
       // After standby, the map may be outdated, because the player may have used another device. If so, the
       // session is renewed next, and then the map is loaded again too.
       resume_listener_(client.loop.resumed.add([this] { may_be_outdated_ = true; })),
       renewal_listener_(client.session_renewed.add([this] {
-        if (worldmap_ && may_be_outdated_) is_outdated_ = true;
+        if (worldmap_ && may_be_outdated_) must_reload_ = true;
       })) {
   client.navigator.showWorldMap = [this] { showWorldMap(); };
   client.navigator.reenterWorldMap = [this] { reenterWorldMap(); };
@@ -42,11 +42,11 @@ void WorldMapVisit::showWorldMap() {
   if (client_.frame.isOpen(map)) return client_.frame.closeScreensAbove(map);
   client_.track.CustomEvent(platform::Metric::VISIT_WORLDMAP);
   client_.track.ScreenView("worldmap");
-  // Called in each frame in which no map covers the loading screen. Loads the map now, and again each time
-  // the player returns from another view.
+  // Called in each frame while the loading screen is on top: now, until the map covers it, and again each
+  // time the player has left the map for another view and returns.
   const auto loadWhenIdle = [this, was_loaded = false]() mutable {
     const bool isOnTop = client_.frame.screen() == &client_.screens.get<Screen_WorldMapLoading>();
-    if (!isOnTop || !client_.frame.isIdle()) return;  // another view is open, or an answer is awaited
+    if (!isOnTop || !client_.frame.isIdle()) return;  // during a transition, dialog, battle or request
     const bool reenter = was_loaded;
     was_loaded = true;
     load(reenter);
@@ -64,55 +64,55 @@ void WorldMapVisit::reenterWorldMap() {
 }
 
 // The map's cells in the server's answer; empty before the first visit
-static std::vector<std::uint32_t> storageIn(const Record& answer) {
+static std::vector<std::uint32_t> savedCellsIn(const Record& answer) {
   const Record& text = runtime::member(answer, "storage");
   if (text.is_null()) return {};
   return CellWord::unpack(runtime::toText(text));
 }
 
 void WorldMapVisit::readRevivedBosses(const Record& answer) {
-  encounters_.revived.clear();
+  encounters_.paid_revivals.clear();
   for (const Record& cell : runtime::member(answer, "revived")) {
-    encounters_.revived.push_back(runtime::toUnsigned(cell));
+    encounters_.paid_revivals.push_back(runtime::toUnsigned(cell));
   }
 }
 
 void WorldMapVisit::load(bool reenter) {
   client_.screens.get<Screen_WorldMapLoading>().wg_panel.visible = true;
   Record params = Record::object();
-  // The cell of a revived boss who has won, until the server knows it. Only options of type double can be
-  // unset.
-  const std::optional<double> winners_cell = client_.options.lost_to;
-  if (winners_cell) params["lost_to"] = static_cast<std::uint32_t>(*winners_cell);
+  // The cell of the revived boss to whom the player has lost, until the server knows it. It is stored as
+  // double, because only such options can be unset.
+  const std::optional<double> lost_to = client_.options.lost_to;
+  if (lost_to) params["lost_to"] = static_cast<std::uint32_t>(*lost_to);
   client_.requests.modalCommand(
-      "worldmap", "load", std::move(params), [this, reenter, winners_cell](const RecordPtr& answer) {
+      "worldmap", "load", std::move(params), [this, reenter, lost_to](const RecordPtr& answer) {
         if (!answer) return closeMapLoading(client_);
-        if (winners_cell) client_.options.lost_to = std::nullopt;
-        std::vector<std::uint32_t> storage;
+        if (lost_to) client_.options.lost_to = std::nullopt;
+        std::vector<std::uint32_t> saved_cells;
         try {
-          storage = storageIn(*answer);
+          saved_cells = savedCellsIn(*answer);
           readRevivedBosses(*answer);
         } catch (const std::runtime_error& error) {  // don't save an empty map over the player's own
           client_.application.log.write(std::string("invalid world map: ") + error.what());
           return closeMapLoading(client_);
         }
         constexpr std::uint32_t num_cells = WorldMap::MAX_SIZE * WorldMap::MAX_SIZE;
-        if (!reenter && WorldMap::CountKnownCells(storage) >= almostDiscovered * num_cells) {
-          offerReset(std::move(storage));
+        if (!reenter && WorldMap::CountKnownCells(saved_cells) >= almostDiscovered * num_cells) {
+          offerReset(std::move(saved_cells));
         } else {
-          actually_launch_map(storage, reenter);
+          actually_launch_map(saved_cells, reenter);
         }
       });
 }
 
-void WorldMapVisit::offerReset(std::vector<std::uint32_t> storage) {
+void WorldMapVisit::offerReset(std::vector<std::uint32_t> saved_cells) {
   client_.requests.showConfirmationBox(
       client_.language.tr("КАРТА МИРА", "WORLD MAP"),
       client_.language.tr(
           "Карта Мира практически полностью открыта. Хотите сбросить ее и начать заново?",
           "You have discovered almost the whole World Map. Do you want to reset it and begin from scratch?"),
-      [this, storage = std::move(storage)](bool yes) {
-        if (!yes) return actually_launch_map(storage);
+      [this, saved_cells = std::move(saved_cells)](bool yes) {
+        if (!yes) return actually_launch_map(saved_cells);
         client_.requests.modalCommand("worldmap", "reset", Record::object(), [this](const RecordPtr& answer) {
           if (!answer) return closeMapLoading(client_);
           actually_launch_map({});
@@ -120,7 +120,7 @@ void WorldMapVisit::offerReset(std::vector<std::uint32_t> storage) {
       });
 }
 
-void WorldMapVisit::actually_launch_map(std::span<const std::uint32_t> storage, bool reenter) {
+void WorldMapVisit::actually_launch_map(std::span<const std::uint32_t> saved_cells, bool reenter) {
   Screen_WorldMap& screen = client_.screens.get<Screen_WorldMap>();
   Frame& frame = client_.frame;
   frame.onClick(screen.btn_go_home, [this] { wg_map_->gotoCenter(); });
@@ -131,16 +131,15 @@ void WorldMapVisit::actually_launch_map(std::span<const std::uint32_t> storage, 
     exit_worldmap([this] { client_.navigator.showClanShop(ClanShopItemType::CATEGORY_RESPOTIONS, {}); });
   });
 
-  // A guest, such as a goblin, has left when the player returns from another view, but stays if the map is
-  // only updated.
-  const bool isOnlyUpdated = is_outdated_;
-  const bool can_have_guest = !reenter || isOnlyUpdated;
-  is_outdated_ = false;
+  // A guest, such as a goblin, has left when the player returns from another view, but stays if `renewMap`
+  // has only loaded the map again.
+  const bool isReturnFromOtherView = reenter && !must_reload_;
+  must_reload_ = false;  // the server has just sent these cells
   may_be_outdated_ = false;
-  createMap(storage, can_have_guest);
+  createMap(saved_cells, /*can_have_guest=*/!isReturnFromOtherView);
   screen.fillup(*wg_map_, client_.session->user.ressurectionPointsCap() > 0);
   const auto saveAndLeave = [this](const Callback& leave) {
-    commit_queue(*worldmap_, [this, leave](bool) {
+    commit_queue(*worldmap_, [this, leave](bool) {  // even without an answer, since the request is repeated
       closeMapLoading(client_);
       leave();
     });
@@ -152,7 +151,7 @@ void WorldMapVisit::actually_launch_map(std::span<const std::uint32_t> storage, 
   client_.screens.get<Screen_WorldMapLoading>().wg_panel.visible = false;
 }
 
-void WorldMapVisit::createMap(std::span<const std::uint32_t> storage, bool can_have_guest) {
+void WorldMapVisit::createMap(std::span<const std::uint32_t> saved_cells, bool can_have_guest) {
   GameSession& session = *client_.session;
   // Begins at the place where the last visit ended.
   wg_map_ = std::make_shared<WorldMapWidget>(client_.gui, client_.options, session.encounter_roll_rng,
@@ -160,8 +159,8 @@ void WorldMapVisit::createMap(std::span<const std::uint32_t> storage, bool can_h
   const std::uint32_t seed = platform::StaticConfig::GenerateWorldMapSeed(session.user.qvuid());
   const bool canRessurect = session.user.ressurectionPointsCap() > 0;
   std::optional<CustomObject> guest_on_map;  // such as a goblin
-  if (can_have_guest && guest.find) guest_on_map = guest.find(storage);
-  worldmap_ = wg_map_->fillupBossWorldmap(seed, storage, canRessurect, guest_on_map);
+  if (can_have_guest && guest.find) guest_on_map = guest.find(saved_cells);
+  worldmap_ = wg_map_->fillupBossWorldmap(seed, saved_cells, canRessurect, guest_on_map);
 
   const auto removeGuest = [this] {
     if (wg_map_) wg_map_->removeCustomObject();
@@ -192,10 +191,11 @@ void WorldMapVisit::update(Screen_WorldMap& screen) {
   wg_map_->update();
   // Sends changes soon, because the player may continue on another device, which ends this session.
   constexpr double pause = 3000;  // milliseconds
-  if (client_.application.clock->milliseconds() > explored_at_ + pause) report_queue(*worldmap_);
+  const bool hasPaused = client_.application.clock->milliseconds() > explored_at_ + pause;
+  if (hasPaused) reportNewChanges(*worldmap_);  // does nothing if there are none
   screen.update(user.explorationPoints(), user.nextExplorationPointRegenTime(), user.ressurectionPoints(),
                 user.nextRessurectionPointRegenTime());
-  if (is_outdated_) renewMap();
+  if (must_reload_) renewMap();
 }
 
 // Exploring
@@ -249,7 +249,7 @@ void WorldMapVisit::commit_queue(WorldMap& map, std::function<void(bool)> callba
   client_.requests.modalReport("worldmap", "commit_queue", takeChanges(map), callBackOnce);
 }
 
-void WorldMapVisit::report_queue(WorldMap& map) {
+void WorldMapVisit::reportNewChanges(WorldMap& map) {
   if (map.storageQueue().empty()) return;
   client_.requests.report("worldmap.commands", takeChanges(map), [this](const RecordPtr& answer) {
     if (!answer) may_be_outdated_ = true;
@@ -257,17 +257,19 @@ void WorldMapVisit::report_queue(WorldMap& map) {
 }
 
 void WorldMapVisit::catchUp(const std::shared_ptr<WorldMap>& map, const Callback& on_synced) {
-  const bool isOutdated = map != worldmap_ || is_outdated_;
-  if (isOutdated) return;
-  const auto continueAfterAnswer = [this, map, on_synced] {
+  const bool isOutdated = map != worldmap_ || must_reload_;
+  if (isOutdated) return;  // without `on_synced`, which would use the old map
+  const auto checkAgain = [this, map, on_synced] {
     // If the player has used another device, the answer has scheduled a renewal of the session.
     const bool isSessionValid = !client_.requests.isRenewalScheduled();
-    if (isSessionValid) may_be_outdated_ = false;
-    if (may_be_outdated_) client_.requests.renewSession();  // sets `is_outdated_` when done
-    catchUp(map, on_synced);  // checks again, and calls `on_synced` if nothing is left to wait for
+    if (isSessionValid) {
+      may_be_outdated_ = false;
+    } else if (may_be_outdated_) {
+      client_.requests.renewSession();  // at once; this sets `must_reload_`, so `on_synced` isn't called
+    }
+    catchUp(map, on_synced);  // waits for the renewal, or calls `on_synced`
   };
-  const bool isWaiting =
-      client_.requests.waitForSync(continueAfterAnswer, /*even_if_synced=*/may_be_outdated_);
+  const bool isWaiting = client_.requests.waitForSync(checkAgain, /*even_if_synced=*/may_be_outdated_);
   if (!isWaiting) on_synced();
 }
 

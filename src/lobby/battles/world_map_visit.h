@@ -28,10 +28,10 @@ class WorldMapVisit {
   void enableMouseEvents(bool enable);  // does nothing while the map isn't shown
   // Closes the map and calls `on_exited`. The map opens again when the player returns.
   void exit_worldmap(Callback on_exited);
-  // Sends all changes since the last time to the server. `done` is false if there is no answer; then they are
-  // sent again before any other request.
-  void commit_queue(WorldMap& map, std::function<void(bool done)> callback);
-  void report_queue(WorldMap& map);  // like `commit_queue`, but in the background
+  // Sends all changes since the last time to the server. `isSaved` is false if there is no answer; then they
+  // are sent again before any other request.
+  void commit_queue(WorldMap& map, std::function<void(bool isSaved)> callback);
+  void reportNewChanges(WorldMap& map);  // like `commit_queue`, but in the background
   // Calls `on_synced` as soon as the server has received all changes, but not if the map turns out to be
   // outdated.
   void catchUp(const std::shared_ptr<WorldMap>& map, const Callback& on_synced);
@@ -41,7 +41,7 @@ class WorldMapVisit {
 
   // A figure, such as a goblin, that may be on the map when a visit begins, until the player touches it.
   struct Guest {
-    std::function<std::optional<CustomObject>(std::span<const std::uint32_t> storage)> find;
+    std::function<std::optional<CustomObject>(std::span<const std::uint32_t> saved_cells)> find;
     std::function<void(const CustomObject& guest, Callback leave)> touched;
   } guest;
 
@@ -49,9 +49,9 @@ class WorldMapVisit {
   // `reenter`: the player returns to the map, or it is updated. Otherwise a visit begins.
   void load(bool reenter);
   void readRevivedBosses(const runtime::Record& answer);
-  void offerReset(std::vector<std::uint32_t> storage);
-  void actually_launch_map(std::span<const std::uint32_t> storage, bool reenter = false);
-  void createMap(std::span<const std::uint32_t> storage, bool can_have_guest);
+  void offerReset(std::vector<std::uint32_t> saved_cells);
+  void actually_launch_map(std::span<const std::uint32_t> saved_cells, bool reenter = false);
+  void createMap(std::span<const std::uint32_t> saved_cells, bool can_have_guest);
   void update(Screen_WorldMap& screen);  // once a frame, while the map is shown
   void discover(int x, int y);
   void renewMap();
@@ -67,7 +67,7 @@ class WorldMapVisit {
   // The server may have a different map, because it has rejected changes or because the player has used
   // another device while this one was in standby.
   bool may_be_outdated_ = false;
-  bool is_outdated_ = false;  // the map is loaded again as soon as the player is idle
+  bool must_reload_ = false;  // it is outdated, and is loaded again as soon as the player is idle
   WorldMapEncounters encounters_{client_, *this};
 };
 
