@@ -140,7 +140,7 @@ void Arena::waitForOpponent() {
                                .leave_notice = {"Поиск прерван: не сворачивайте игру, пока он идет.",
                                                 "The search has stopped: keep the game open while it runs."},
                                .give_up = [this] { withdrawBet(); },
-                               .on_forgotten = cancelWithSound,  // the server may have forgotten the bet
+                               .on_search_lost = cancelWithSound,  // the server may have forgotten the bet
                                .on_duel = [this] { client_.track.CustomEvent(Metric::ARENA_MATCH_STARTED); },
                                .transition = Frame::instantly});
 }

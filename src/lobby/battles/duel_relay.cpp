@@ -50,27 +50,31 @@ void DuelRelay::sendUntilAnswered(Record command, AnswerCallback on_answer) {
 }
 
 void DuelRelay::sendFirstPending() {
-  const auto retryLater = [this] {
-    constexpr double delay = 500;  // milliseconds
-    retry_ = runtime::DelayedCall(client_.application.timers, delay, [this] { sendFirstPending(); });
-  };
-  const auto handleAnswer = [this, retryLater,
-                             alive = std::weak_ptr(alive_)](const runtime::RecordPtr& answer) {
+  const auto handleAnswer = [this, alive = std::weak_ptr(alive_)](const runtime::RecordPtr& answer) {
     const bool isRelayDestroyed = alive.expired();
     if (isRelayDestroyed) return;
-    const bool isRejected = !answer && sent_request_.wasRejected();
-    const bool isLost = !answer && !isRejected;  // the server was busy, or the connection failed
+    const bool isLost = !answer && !sent_request_.wasRejected();  // the server was busy, or not connected
     if (isLost) return retryLater();
-    const AnswerCallback on_answer = std::move(pending_.front().on_answer);
-    pending_.pop_front();
-    if (!pending_.empty()) sendFirstPending();  // the next command
-    if (on_answer) on_answer(answer);           // last, because it may destroy the relay
+    finishFirstPending(answer);
   };
   sent_request_ = client_.server.Request("duel.commands", pending_.front().command, handleAnswer);
   if (!sent_request_.sent()) {
     sent_request_.ignoreAnswer();  // otherwise `handleAnswer` could also retry when the connection ends
     retryLater();
   }
+}
+
+void DuelRelay::retryLater() {
+  constexpr double delay = 500;  // milliseconds
+  retry_ = runtime::DelayedCall(client_.application.timers, delay, [this] { sendFirstPending(); });
+}
+
+// `answer` is null if the server has rejected the command.
+void DuelRelay::finishFirstPending(const runtime::RecordPtr& answer) {
+  const AnswerCallback on_answer = std::move(pending_.front().on_answer);
+  pending_.pop_front();
+  if (!pending_.empty()) sendFirstPending();  // the next command
+  if (on_answer) on_answer(answer);           // last, because it may destroy the relay
 }
 
 void DuelRelay::reportPending() {
@@ -89,7 +93,7 @@ void DuelRelay::subscribeToDuel() {
     if (toText(member(push, "__cmd")) == "gameplay") handlePush(push);
   });
   // A restarted server may not have sent all moves, or may not know the duel any more. After a reconnection,
-  // any command makes it send the moves after the first "heard" ones, or the duel's end.
+  // any command makes it send the missing moves or the duel's end. "heard" says how many moves have arrived.
   reconnection_listener_ = client_.server.transport->reconnections.add([this] {
     send(command("anim_done", /*fields=*/{}, /*fieldsWithoutSignature=*/{{"heard", received_moves_}}));
   });
@@ -230,8 +234,9 @@ void DuelRelay::skipTurn(SuccessCallback on_answer) {
 void DuelRelay::checkEndgame(unsigned myHealth, unsigned enemyHealth, SuccessCallback on_answer) {
   const Record check = command("endgame_check", {{"my_hp", myHealth}, {"enemy_hp", enemyHealth}});
   sendUntilAnswered(check, [this, on_answer](const runtime::RecordPtr& answer) {
-    const bool isLimited = answer && toText(member(*answer, "error")) == "limit_exceeded";
-    if (isLimited) return;  // without an answer, the turn times out
+    // If the server accepts no more checks, the battle gets no answer, and continues when the turn times out.
+    const bool isCheckRefused = answer && toText(member(*answer, "error")) == "limit_exceeded";
+    if (isCheckRefused) return;
     if (answer && answer->contains("quest_update")) {
       client_.session->updateQuest((*answer)["quest_update"]);
     }

@@ -56,6 +56,8 @@ class DuelRelay {
   // server rejects the command.
   void sendUntilAnswered(runtime::Record command, AnswerCallback on_answer = {});
   void sendFirstPending();
+  void retryLater();
+  void finishFirstPending(const runtime::RecordPtr& answer);
   void handlePush(const runtime::Record& push);
   void handleEnemyTurn(const runtime::Record& push);
   void handleOpponentLoaded();

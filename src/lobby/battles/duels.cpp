@@ -75,9 +75,10 @@ void Duels::fetch(const Fetch& duel, std::function<void()> on_close) {
 
 void Duels::handleResults(const Fetch& duel, const runtime::RecordPtr& answer,
                           const std::function<void()>& on_close) {
-  const bool wasShownAtStartup = duel.ended_before_login && last_shown_duel_ == duel.uuid;
+  // If the previous run had requested these results too, `showUnseenResults` may already have shown them.
+  const bool wasAlreadyShown = duel.ended_before_login && last_shown_duel_ == duel.uuid;
   last_shown_duel_ = duel.uuid;
-  if (wasShownAtStartup) return on_close();
+  if (wasAlreadyShown) return on_close();
   const DuelResults results(*answer);
   if (!duel.ended_before_login) applyChanges(results);  // otherwise the login record already includes them
   setTotals(*answer, results);

@@ -36,7 +36,7 @@ bool Matchmaking::requireAllUnits() {
                                     {"unit card", "unit cards", "unit cards"}),
                    units}),
       [this](bool yes) {
-        if (yes) client_.navigator.showDeck(DeckCategory::UNIT, client_.completion([] {}));
+        if (yes) client_.navigator.showDeck(DeckCategory::UNIT, /*on_close=*/{});
       });
   return false;
 }
@@ -48,38 +48,38 @@ Matchmaking::GoldenCards Matchmaking::chooseGoldenCards() const {
   GoldenCards cards;
   std::vector<std::string> owned;
   for (const std::string& id : client_.items.special_cards) {
-    cards.offered.insert(cards.offered.end(), deck.getCardsNumber(id), id);
+    cards.for_duel.insert(cards.for_duel.end(), deck.getCardsNumber(id), id);
     if (user.inventoryCard(id)) owned.push_back(id);
   }
   runtime::PRNG chance = runtime::PRNG::seededBy(*client_.application.clock);
-  while (cards.offered.size() < DeckPreset::MAX_EXTRA_SPECIAL_CARDS && !owned.empty()) {
+  while (cards.for_duel.size() < DeckPreset::MAX_EXTRA_SPECIAL_CARDS && !owned.empty()) {
     const std::string id = takeRandomCard(owned, chance);
     const bool isInDeck = deck.getCardsNumber(id) > 0;
     if (isInDeck) continue;
-    cards.offered.push_back(id);
-    cards.missing.push_back(id);
+    cards.for_duel.push_back(id);
+    cards.not_in_deck.push_back(id);
   }
   return cards;
 }
 
 bool Matchmaking::offerGoldenCards() {
   const GoldenCards cards = chooseGoldenCards();
-  if (cards.missing.empty()) return false;
+  if (cards.not_in_deck.empty()) return false;
 
   Dialog_SpecialsRecycle& dialog = client_.dialogs.get<Dialog_SpecialsRecycle>();
   Frame& frame = client_.frame;
-  dialog.fillup(client_.icons, client_.session->user, cards.offered);
+  dialog.fillup(client_.icons, client_.session->user, cards.for_duel);
   const auto closeAndSearch = [this, &dialog] {
     client_.frame.closeModalDialog(dialog, [this] { enqueue(); });
   };
-  frame.onClick(dialog.btn_yes,
-                [this, missing = cards.missing, closeAndSearch] { saveDeckWith(missing, closeAndSearch); });
-  frame.onClick(dialog.btn_no, closeAndSearch);
-  frame.closeOnClick(dialog.btn_goto_deck, dialog, [this] {
-    client_.navigator.showDeck(DeckCategory::SPECIAL, client_.completion([] {}));
+  frame.onClick(dialog.btn_yes, [this, new_cards = cards.not_in_deck, closeAndSearch] {
+    saveDeckWith(new_cards, closeAndSearch);
   });
-  for (std::size_t i = 0; i < dialog.wg_slots.size() && i < cards.offered.size(); ++i) {
-    frame.onClick(*dialog.wg_slots[i], [this, id = cards.offered[i]] {
+  frame.onClick(dialog.btn_no, closeAndSearch);
+  frame.closeOnClick(dialog.btn_goto_deck, dialog,
+                     [this] { client_.navigator.showDeck(DeckCategory::SPECIAL, /*on_close=*/{}); });
+  for (std::size_t i = 0; i < dialog.wg_slots.size() && i < cards.for_duel.size(); ++i) {
+    frame.onClick(*dialog.wg_slots[i], [this, id = cards.for_duel[i]] {
       client_.navigator.showCardInfo(
           {.sku = client_.items.find(id), .item = client_.session->user.inventoryCard(id)});
     });
@@ -164,7 +164,7 @@ void Matchmaking::waitForOpponent() {
                                .leave_notice = {"Поиск прерван: не сворачивайте игру, пока он идет.",
                                                 "The search has stopped: keep the game open while it runs."},
                                .give_up = giveUp,
-                               .on_forgotten = enqueueAgain,
+                               .on_search_lost = enqueueAgain,
                                .on_tick = [this] { requestBotIfDue(); },
                                .on_end = hideBanner});
 }

@@ -23,8 +23,8 @@ class Matchmaking {
   // offer.
   bool offerGoldenCards();
   struct GoldenCards {
-    std::vector<std::string> offered;  // all that would go into the duel, including those in the deck
-    std::vector<std::string> missing;  // those that aren't in the deck yet
+    std::vector<std::string> for_duel;     // those of the deck and the new ones
+    std::vector<std::string> not_in_deck;  // only the new ones
   };
   GoldenCards chooseGoldenCards() const;
   void saveDeckWith(const std::vector<std::string>& cards, std::function<void()> on_saved);

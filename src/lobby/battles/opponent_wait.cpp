@@ -23,7 +23,7 @@ void OpponentWait::begin(Search search) {
     if (found_duel_) {
       sendReady();  // if the server no longer knows the duel, it answers with the duel's end
     } else {
-      enqueueAgain();
+      handleLostSearch();
     }
   });
   cancelWhenPlayerLeaves();
@@ -55,9 +55,10 @@ void OpponentWait::cancelWhenPlayerLeaves() {
   }
 }
 
-void OpponentWait::enqueueAgain() {
+// After a reconnection or a duel that was called off, the server may no longer be searching.
+void OpponentWait::handleLostSearch() {
   const std::shared_ptr<const Search> search = search_;  // keeps the callback alive, even if it ends the wait
-  search->on_forgotten();
+  search->on_search_lost();
 }
 
 void OpponentWait::cancel() {
@@ -72,7 +73,7 @@ void OpponentWait::handlePush(const Record& push) {
   if (command == "matchmaker.group_has_complete") {
     handleFoundDuel(push);
   } else if (command == "matchmaker.able_to_bootstrap" && found_duel_) {  // both players are ready
-    startDuel(std::move(*found_duel_));
+    startFoundDuel();
   } else if (command == "gameplay" && found_duel_ && member(push, "event") == "endgame" &&
              member(push, "uuid") == found_duel_->session_uuid) {
     handleCalledOffDuel();
@@ -92,7 +93,7 @@ void OpponentWait::handleFoundDuel(const Record& push) {
   leave_listener_.remove();
   client_.gui.sounds.Play("bell", {.enforce_volume = true});
   if (found_duel_->kind == BattleKind::BOTPVP) {
-    startDuel(std::move(*found_duel_));
+    startFoundDuel();
   } else {
     sendReady();
   }
@@ -103,24 +104,24 @@ void OpponentWait::handleCalledOffDuel() {
   ready_retry_.cancel();
   found_duel_.reset();
   cancelWhenPlayerLeaves();  // again; this was off while a duel was found
-  enqueueAgain();
+  handleLostSearch();
 }
 
-// Tells the server that the player is ready for the duel, and repeats that until there is an answer.
+// Tells the server that the player is ready, and repeats that until the server accepts or rejects it.
 void OpponentWait::sendReady() {
   const auto retryLater = [this] {
     constexpr double delay = 500;  // milliseconds
     ready_retry_ = runtime::DelayedCall(client_.application.timers, delay, [this] { sendReady(); });
   };
-  ready_request_.ignoreAnswer();  // to an earlier request, perhaps for an opponent who didn't join
+  const auto handleAnswer = [this, retryLater](const runtime::RecordPtr& answer) {
+    const bool isLost = !answer && !ready_request_.wasRejected();  // the server was busy, or not connected
+    if (isLost && found_duel_) retryLater();
+  };
+  ready_request_.ignoreAnswer();  // of the previous attempt, or for a duel that was called off
   ready_request_ = client_.server.Command("duel", "able_to_bootstrap", {{"uuid", found_duel_->session_uuid}},
-                                          [this, retryLater](const runtime::RecordPtr& answer) {
-                                            // Otherwise the server was busy, or the connection failed.
-                                            const bool isAnswered = answer || ready_request_.wasRejected();
-                                            if (found_duel_ && !isAnswered) retryLater();
-                                          });
+                                          handleAnswer);
   if (!ready_request_.sent()) {
-    ready_request_.ignoreAnswer();  // otherwise its callback could also retry when the connection ends
+    ready_request_.ignoreAnswer();  // otherwise `handleAnswer` could also retry when the connection ends
     retryLater();
   }
 }
@@ -132,12 +133,13 @@ static double stupidMoveChanceAgainst(const User& user) {
   return for_novices + for_low_mmr;
 }
 
-void OpponentWait::startDuel(BattleData data) {
-  const std::shared_ptr<const Search> search = end();
-  data.stupid_move_chance = stupidMoveChanceAgainst(client_.session->user);
-  const auto launch = [this, search, data = std::move(data)] {
+void OpponentWait::startFoundDuel() {
+  BattleData duel = std::move(*found_duel_);
+  const std::shared_ptr<const Search> search = end();  // also resets `found_duel_`
+  duel.stupid_move_chance = stupidMoveChanceAgainst(client_.session->user);
+  const auto launch = [this, search, duel = std::move(duel)] {
     if (search->on_duel) search->on_duel();
-    launchBattle(data);
+    launchBattle(duel);
   };
   client_.frame.closeModalDialog(search->dialog, launch, Frame::instantly);
 }

@@ -21,10 +21,10 @@ class OpponentWait {
  public:
   struct Search {
     Dialog_LFGProgress& dialog;
-    core::Text leave_notice;             // shown if the wait ends because the player has left the game
-    std::function<void()> give_up;       // tells the server that the player is no longer waiting
-    std::function<void()> on_forgotten;  // called when the server may have forgotten the waiting player
-    std::function<void()> on_tick = {};  // once a frame
+    core::Text leave_notice;               // shown if the wait ends because the player has left the game
+    std::function<void()> give_up;         // tells the server that the player is no longer waiting
+    std::function<void()> on_search_lost;  // called when the server may no longer be searching
+    std::function<void()> on_tick = {};    // once a frame
     std::function<void()> on_duel = {};
     std::function<void()> on_end = {};               // called after the wait, however it has ended
     Frame::Transition transition = Frame::animated;  // of the dialog
@@ -37,12 +37,12 @@ class OpponentWait {
 
  private:
   void cancelWhenPlayerLeaves();
-  void enqueueAgain();
+  void handleLostSearch();
   void handlePush(const runtime::Record& push);
   void handleFoundDuel(const runtime::Record& push);
   void handleCalledOffDuel();
   void sendReady();
-  void startDuel(BattleData data);
+  void startFoundDuel();
   void launchBattle(const BattleData& data);
   // Returns the search to keep it alive, since one of its callbacks may be running.
   std::shared_ptr<const Search> end();
