@@ -805,7 +805,7 @@ TEST_F(BattlesTest, battleThatCantBeginCountsAsARetreat) {
   play(BattleKind::BOSSDUEL);  // a boss duel needs a board, which `play` doesn't choose
   ASSERT_TRUE(until([&] { return !ends.empty(); }));
   EXPECT_TRUE(ends[0].retreat);
-  EXPECT_FALSE(ends[0].was_seen);
+  EXPECT_FALSE(ends[0].has_loaded);
   EXPECT_TRUE(lobbyIsShown());
   EXPECT_FALSE(client.battles.running());
 }

@@ -47,7 +47,7 @@ struct LessonFixture : LobbyFixture {
       press(*device, "GOT IT");
     } else if (client->battles.running()) {
       wait(500);
-      client->battles.end({.victory = true, .was_seen = true});
+      client->battles.end({.victory = true, .has_loaded = true});
     } else if (client->tutorial.stepRuns()) {
       const auto spot = client->tutorial.spot();
       const bool isTipAbove = !spot && client->tutorial.speaksAbove();

@@ -338,7 +338,7 @@ TEST_F(RenewalTest, EachVictoryDuringAServerFailureIsRewarded) {
     wait(2000);  // the time that a battle takes
     client->local_battles.launchPractice();
     wait(10);
-    client->battles.end({.victory = true, .was_seen = true});
+    client->battles.end({.victory = true, .has_loaded = true});
     ASSERT_TRUE(until([&] { return failureIsShown(); }));
     LobbyFixture::press(*device, "GOT IT");
     wait(100);
@@ -362,7 +362,7 @@ struct LessonsTest : RenewalTest, testing::WithParamInterface<bool> {
   void doNextStep() {
     if (client->battles.running()) {
       wait(2000);
-      client->battles.end({.victory = true, .was_seen = true});
+      client->battles.end({.victory = true, .has_loaded = true});
     } else if (client->tutorial.stepRuns()) {
       const auto spot = client->tutorial.spot();
       const bool isTipAbove = !spot && client->tutorial.speaksAbove();

@@ -182,7 +182,7 @@ std::string takeRandomCard(std::vector<std::string>& from, runtime::PRNG& chance
 }
 
 // Adds copies of random cards until there are `amount`. An empty list stays empty.
-static void addCopies(std::vector<std::string>& cards, std::size_t amount, runtime::PRNG& chance) {
+static void fillUpWithCopies(std::vector<std::string>& cards, std::size_t amount, runtime::PRNG& chance) {
   while (!cards.empty() && cards.size() < amount) {
     const std::string copy = cards[chance.Exclusive(static_cast<std::uint32_t>(cards.size()))];
     cards.push_back(copy);
@@ -190,10 +190,10 @@ static void addCopies(std::vector<std::string>& cards, std::size_t amount, runti
 }
 
 std::vector<std::string> form_hand(const DeckPreset& deck, runtime::PRNG& chance) {
-  constexpr std::size_t minChoice = 4;  // units, and as many other cards, from which the hand is drawn
   std::vector<std::string> units = deck.allUnitCardIds(), supports = deck.allSupportCardIds();
-  addCopies(units, minChoice, chance);
-  addCopies(supports, minChoice, chance);
+  constexpr std::size_t minChoice = 4;  // enough units, and enough other cards, for every hand
+  fillUpWithCopies(units, minChoice, chance);
+  fillUpWithCopies(supports, minChoice, chance);
 
   const auto numUnits = static_cast<std::size_t>(chance.InclusiveRange(3, 4));
   std::vector<std::string> hand;

@@ -65,8 +65,8 @@ CardLevels extract_server_grinds(const GameSession& session, const DeckPreset& d
 // Removes a random card from `from` and returns it.
 std::string takeRandomCard(std::vector<std::string>& from, runtime::PRNG& chance);
 constexpr std::size_t handSize = 6;
-// Draws a hand of three or four units; the other cards are spells and weapons. No card is drawn twice while
-// the deck has others.
+// Draws a hand of three or four units; the other cards are spells and weapons. Cards are only repeated if the
+// deck has fewer than four different units, or fewer than four different other cards.
 std::vector<std::string> form_hand(const DeckPreset& deck, runtime::PRNG& chance);
 
 }  // namespace lobby

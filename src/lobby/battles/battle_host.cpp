@@ -95,7 +95,7 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
     const bool hasEnded = host_.battle_.get() != this;
     if (hasEnded) return;
     const std::shared_ptr<Battle> self = std::move(host_.battle_);  // from here on, the battle has ended
-    result.was_seen |= was_seen_;
+    result.has_loaded |= has_loaded_;
     if (relay_ && !is_session_over_) relay_->reportPending();
     delayed_calls_.clear();
     avatar_wait_.remove();
@@ -112,7 +112,7 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
   }
   void markSessionAsOver() {
     is_session_over_ = true;
-    on_close_ = {};
+    on_close_ = {};  // otherwise `end` calls it, which would send the battle's result to the server
   }
 
   // Loading
@@ -123,11 +123,12 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
   }
   void LoadingProcess_OnResourceLoaded() override {
     ++resources_loaded_;
-    // The total is one more than the module loads. So the dialog shows one more, too, and ends at the total.
+    // The module adds 1 to the number of resources, and so does the dialog. For ten resources it shows
+    // "2 / 11" after the first, and "11 / 11" after the last.
     dialog_.setProgress(resources_loaded_ + 1, resources_total_);
   }
   void LoadingProcess_OnFinish(EventCallback events) override {
-    was_seen_ = true;
+    has_loaded_ = true;
     client_.gui.displayList.container().visible = false;  // hides the lobby
     display_->visible = true;
     client_.application.frameRate = GAMEPLAY_FRAMERATE;
@@ -258,15 +259,15 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
                                 : "dungeon.mp3";
   }
 
-  // Draws a player's name on a strip with a slanted end. The opponent's name is mirrored, because the battle
-  // mirrors that side.
+  // Draws the name that the battle shows on a player's strip. The battle mirrors the opponent's strip with
+  // the name, so that name is drawn in mirror writing, and becomes readable again.
   runtime::PicturePtr drawNamePlate(const std::string& name, bool mirrored) const {
-    constexpr double width = 538, height = 70;
-    constexpr double straight_width = 470;  // without the slanted end
+    constexpr double width = 538, height = 70;  // of the strip
+    constexpr double text_width = 470;          // the strip's slanted end stays empty
     runtime::TextField text(client_.gui.font, runtime::toUpper(name),
-                            runtime::TextField::Style::centered(46, straight_width, height));
+                            runtime::TextField::Style::centered(46, text_width, height));
     text.shrinkToFit(430, 50);
-    const runtime::Matrix mirror{-1, 0, 0, 1, straight_width, 0};
+    const runtime::Matrix mirror{-1, 0, 0, 1, text_width, 0};  // the text stays in the same area
     return client_.application.draw(text, width, height, mirrored ? mirror : runtime::Matrix{});
   }
 
@@ -287,7 +288,7 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
   runtime::Listener avatar_wait_;
   runtime::Listener lesson_watch_;
   unsigned resources_total_ = 0, resources_loaded_ = 0;
-  bool was_seen_ = false, is_session_over_ = false;
+  bool has_loaded_ = false, is_session_over_ = false;
   runtime::DelayedCalls delayed_calls_;
 };
 

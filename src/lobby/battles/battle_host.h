@@ -15,7 +15,7 @@ class Jukebox;
 struct BattleEnd {
   bool retreat = false, victory = false;
   runtime::RecordPtr extra = {};  // the battle's result; its format depends on the kind of battle
-  bool was_seen = false;          // false if the battle ended while it was loading
+  bool has_loaded = false;        // false if the battle ended while it was loading
 };
 
 class BattleHost {

@@ -18,8 +18,7 @@ bool checkMyDeckCompletenessAndShowWarning(Client& client, std::function<void()>
       [&client, open_editor = std::move(open_editor)](bool yes) {
         if (!yes) return;
         if (open_editor) return open_editor();
-        const auto doNothing = [] {};
-        client.navigator.showDeck(DeckCategory::UNIT, /*on_close=*/client.completion(doNothing));
+        client.navigator.showDeck(DeckCategory::UNIT, /*on_close=*/{});
       });
   return false;
 }

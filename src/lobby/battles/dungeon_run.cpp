@@ -41,11 +41,12 @@ DungeonEntry::DungeonEntry(const Record& answer)
 
 // The power of the player's units by element, without cards above the player's league
 static std::array<std::uint32_t, CardElementType::MAX_ELEMENTS> elementalPower(const GameSession& session) {
+  const std::uint32_t highest_tier = session.user.league() + 1;  // leagues count from 0, tiers from 1
   std::array<std::uint32_t, CardElementType::MAX_ELEMENTS> power{};
   for (const std::string& id : session.items.unit_cards) {
     const auto* kind = session.items.find<InventoryUnitCardSKU>(id);
     const auto* card = dynamic_cast<const InventoryUnitCard*>(session.user.inventoryCard(id));
-    const bool isUsable = card && kind->tier <= session.user.league() + 1;
+    const bool isUsable = card && kind->tier <= highest_tier;
     if (isUsable) power[kind->element_type] += card->cornersPower();
   }
   return power;
@@ -142,13 +143,14 @@ void DungeonRuns::buyEntry(const Requests::Price& price) {
 
 void DungeonRuns::handleEntry(const Record& answer) {
   client_.requests.applyTotals(answer);
-  const bool wasEntryFree = client_.session->login->dungeon_is_paid;
-  const bool repeatsInterruptedRun = wasEntryFree && client_.options.dungeon_run != RUN_FINISHED;
+  const bool wasPaidBefore = client_.session->login->dungeon_is_paid;
+  const bool repeatsInterruptedRun = wasPaidBefore && client_.options.dungeon_run != RUN_FINISHED;
   client_.session->login->dungeon_is_paid = false;
   client_.frame.refill();  // shows the price again, since the next entry isn't free
   if (repeatsInterruptedRun) {
     client_.options.dungeon_run = RUN_FINISHED;  // already now, because a run can only be repeated once
   } else {
+    // Paid just now, or before if the answer was lost. If the game closes during this run, the next is free.
     client_.requests.markBattleStarted();
     client_.track.Purchase("dungeon_pass", "emeralds", client_.session->server_vars.DUNGEON_PRICE);
     client_.options.dungeon_run = RUN_UNFINISHED;

@@ -22,11 +22,12 @@ void GameModes::showGameModeSelection() {
   setClickHandlers();
   setHelpTexts();
 
+  // Lessons wait for this announcement, and then point at the button, which starts their next mission.
+  const auto announce = [this, &screen] {
+    client_.frame.announce("the battles are open", screen.btn_practice);
+  };
   client_.frame.showScreen(
-      screen,
-      {.fill = [this] { fill(); },
-       .on_open = [this, &screen] { client_.frame.announce("the battles are open", screen.btn_practice); },
-       .on_tick = [this] { updateMarks(); }});
+      screen, {.fill = [this] { fill(); }, .on_open = announce, .on_tick = [this] { updateMarks(); }});
 }
 
 void GameModes::fill() {

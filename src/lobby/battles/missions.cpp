@@ -67,7 +67,7 @@ BattleData mission(const GameSession& session, unsigned mission_idx) {
   player.hand = row.hand;
   DeckPreset deck(session.items);
   deck.deserialize(row.deck);
-  player.card_levels = extract_server_grinds(session, deck);
+  player.card_levels = extract_server_grinds(session, deck);  // "grinds" are the levels of the player's cards
   boss.id = "mission";
   boss.avatar = platform::StaticConfig::GenerateDefaultAvatarUrl(player.id + "Mission");
   boss.rating = row.boss_rating;

@@ -16,7 +16,7 @@ namespace lobby {
 using platform::Metric;
 using runtime::member, runtime::Record, runtime::toText, runtime::toUnsigned;
 
-static constexpr std::uint32_t numTrials = 3, lastTrial = numTrials - 1;
+static constexpr std::uint32_t numTrials = 3, trialOfWhiteSeal = 0, lastTrial = numTrials - 1;
 static const struct {
   BattleData (*prepare)(GameSession&, runtime::PRNG&);
   // Items: the trial uses up the `seal`, and a victory brings a piece of the `prize`.
@@ -79,7 +79,7 @@ void Portal::showPortal() {
   for (std::uint32_t i = 0; i < numTrials; ++i) {
     client_.frame.onClick(*screen.btn_stages[i], [this, explain, &screen, i] {
       if (screen.isOpen(i)) return launch(i);
-      explain(i == 0 ? whiteSeal : otherSeals);
+      explain(i == trialOfWhiteSeal ? whiteSeal : otherSeals);
     });
     client_.frame.onClick(*screen.btn_infos[i], [explain, i] { explain(trials[i].help); });
   }
@@ -97,24 +97,24 @@ void Portal::showSeal(std::uint32_t trial) {
 }
 
 void Portal::completeWhiteSeal() {
-  const std::uint32_t price = client_.session->server_vars.PORTAL_WHITE_SHARD_SPEEDUP_PRICE;
-  client_.purchases.showPurchaseConfirmation(price, CurrencyType::CURRENCY_EMERALDS,
-                                             [this, price](bool yes, const Requests::Price& agreed) {
-                                               if (yes) buyWhiteSeal(price, agreed);
+  const std::uint32_t emeralds = client_.session->server_vars.PORTAL_WHITE_SHARD_SPEEDUP_PRICE;
+  client_.purchases.showPurchaseConfirmation(emeralds, CurrencyType::CURRENCY_EMERALDS,
+                                             [this, emeralds](bool yes, const Requests::Price& agreed_price) {
+                                               if (yes) buyWhiteSeal(emeralds, agreed_price);
                                              });
 }
 
-void Portal::buyWhiteSeal(std::uint32_t price, const Requests::Price& agreed) {
-  client_.requests.modalCommand("portal", "speedup_white_seal", Record::object(), agreed,
-                                [this, price](const runtime::RecordPtr& answer) {
+void Portal::buyWhiteSeal(std::uint32_t emeralds, const Requests::Price& agreed_price) {
+  client_.requests.modalCommand("portal", "speedup_white_seal", Record::object(), agreed_price,
+                                [this, emeralds](const runtime::RecordPtr& answer) {
                                   const bool isPaid = answer && answer->contains("hardcurrency");
                                   if (!isPaid) return;
                                   client_.track.CustomEvent(Metric::PORTAL_WHITE_SHARD_SPEEDUP);
                                   client_.gui.sounds.Play("gui_purchase_complete");
                                   client_.requests.applyTotals(*answer);
-                                  client_.track.Purchase("portal_speedup", "emeralds", price);
+                                  client_.track.Purchase("portal_speedup", "emeralds", emeralds);
                                   client_.session->user.speedupWhitePortalSeal();
-                                  showSeal(0);
+                                  showSeal(trialOfWhiteSeal);
                                 });
 }
 
@@ -122,10 +122,10 @@ void Portal::launch(std::uint32_t trial) {
   if (client_.requests.waitForSync()) return;  // an unanswered report may have used up this seal
   if (!checkMyDeckCompletenessAndShowWarning(client_)) return;
   runtime::PRNG chance = runtime::PRNG::seededBy(*client_.application.clock);
-  const auto reportIfSeen = [this, trial](const BattleEnd& end) {
-    if (end.was_seen) report(trial, end);  // this report uses up the seal
+  const auto reportIfLoaded = [this, trial](const BattleEnd& end) {
+    if (end.has_loaded) report(trial, end);  // uses up the seal, which cancelling the loading doesn't
   };
-  client_.battles.bootstrapGameplayModule(trials[trial].prepare(*client_.session, chance), reportIfSeen);
+  client_.battles.bootstrapGameplayModule(trials[trial].prepare(*client_.session, chance), reportIfLoaded);
 }
 
 void Portal::report(std::uint32_t trial, const BattleEnd& end) {
@@ -172,7 +172,7 @@ void Portal::takeReward(std::uint32_t trial, const Record& answer) {
   client_.requests.applyTotals(answer);
   client_.gui.sounds.Play("win");
   if (card) {
-    showCardReward(trial, {.card = *card, .shards = shards, .coins = coins});
+    showCardReward(trial, {.card = card, .shards = shards, .coins = coins});
   } else {
     showCoins(trial, coins);
   }
@@ -191,8 +191,8 @@ void Portal::showCardReward(std::uint32_t trial, const CardReward& reward) {
   Dialog_BossResults& dialog = client_.dialogs.get<Dialog_BossResults>();
   client_.frame.showInTurn(dialog, [this, &dialog, trial, reward] {
     const core::Language& language = client_.language;
-    const InventoryUnitCardSKU& card = reward.card;  // in the catalogue, which exists as long as the client
-    const bool isCardComplete = !reward.shards;
+    const InventoryUnitCardSKU* card = reward.card;
+    const bool isCardComplete = !reward.shards;  // otherwise the player is still collecting shards
     dialog.fillup(
         client_.icons,
         {.victory = true,
@@ -202,21 +202,21 @@ void Portal::showCardReward(std::uint32_t trial, const CardReward& reward) {
                      : language.tr("Вы успешно прошли часть испытания и получаете небольшую награду.",
                                    "You've passed a part of the challenge and get a small reward."),
          .coins_amount = reward.coins,
-         .boss_card_sku = &card,
+         .boss_card_sku = card,
          .boss_card_shards_container = reward.shards,
          .shards_required = client_.session->server_vars.CONQUEST_CARD_SHARDS_REQUIRED,
          .enable_info_btn = !isCardComplete},
-        [this, &card] { client_.navigator.showCardInfo({.sku = &card, .disable_upgrade = true}); });
+        [this, card] { client_.navigator.showCardInfo({.sku = card, .disable_upgrade = true}); });
     client_.frame.onClick(dialog.btn_info, [this] {
       client_.requests.showNoticeBox(
           client_.language.tr("СПРАВКА", "INFO"),
           client_.language.tr("Эти осколки необходимы для получения одной из Карт Портала.",
                               "These shards are required to collect a Portal Card."));
     });
-    const auto showNewCard = [this, &card] {
+    const auto showNewCard = [this, card] {
       client_.gui.sounds.Play("prize_mystery");
-      client_.navigator.showCardInfo({.sku = &card,
-                                      .item = client_.session->user.inventoryCard(card.id),
+      client_.navigator.showCardInfo({.sku = card,
+                                      .item = client_.session->user.inventoryCard(card->id),
                                       .disable_dissipation = true,
                                       .disable_upgrade = true});
     };

@@ -20,15 +20,15 @@ class Portal {
 
  private:
   void completeWhiteSeal();  // sells the missing pieces for emeralds
-  void buyWhiteSeal(std::uint32_t price, const Requests::Price& agreed);
+  void buyWhiteSeal(std::uint32_t emeralds, const Requests::Price& agreed_price);
   void launch(std::uint32_t trial);
   void report(std::uint32_t trial, const BattleEnd& end);
   void useSeal(std::uint32_t trial);
   void takeReward(std::uint32_t trial, const runtime::Record& answer);
   void showCoins(std::uint32_t trial, std::uint32_t coins);
   struct CardReward {
-    const InventoryUnitCardSKU& card;
-    const InventoryItem* shards;  // the player's shards of this card; null if the card is complete
+    const InventoryUnitCardSKU* card;  // in the catalogue, which exists as long as the client
+    const InventoryItem* shards;       // the player's shards of this card; null if the card is complete
     std::uint32_t coins;
   };
   void showCardReward(std::uint32_t trial, const CardReward& reward);

@@ -152,7 +152,7 @@ BattleData raidBattle(const GameSession& session, const RaidForces& forces, cons
   BattleData data = battleAgainstComputer(BattleKind::RAID, session);
   auto& [player, victim] = data.players;
   player.card_levels = forces.card_levels;
-  // The player's cards are shuffled, the victim's aren't.
+  // In any order, since the player chooses which units to play
   player.hand =
       extract_best_units(session.items, session.user.league(), forces, chance, /*toss_whole_hand=*/true);
   victim.id = candidate.qvuid;
@@ -161,7 +161,9 @@ BattleData raidBattle(const GameSession& session, const RaidForces& forces, cons
   victim.rating = candidate.rating;
   victim.card_levels = candidate.card_levels;
   const RaidForces& victims_forces = candidate;
-  victim.hand = extract_best_units(session.items, candidate.league, victims_forces, chance);
+  // The first three defend the left and right side in the first round, so they must stay in front.
+  victim.hand =
+      extract_best_units(session.items, candidate.league, victims_forces, chance, /*toss_whole_hand=*/false);
   for (BattleData::Player& side : data.players) {
     DeckPreset deck(session.items);
     for (const std::string& id : side.hand) deck.setCardsNumber(id, 1);

@@ -23,10 +23,12 @@ struct Unit {
 static DeckPreset make_custom_deck_preset(const AllItemsDatabase& items, std::uint32_t league,
                                           const RaidForces& forces, runtime::PRNG& chance) {
   DeckPreset deck(items);
-  for (std::uint32_t tier = 1; tier <= league + 1; ++tier) {
+  const std::uint32_t highest_tier = league + 1;  // leagues count from 0, tiers from 1
+  for (std::uint32_t tier = 1; tier <= highest_tier; ++tier) {
     for (const std::string& id : items.cards_by_tier[tier].units) {
       const auto* unit = items.find<InventoryUnitCardSKU>(id);
-      if (!unit->fused || runtime::holds(forces.units, id)) deck.setCardsNumber(id, unit->limit);
+      const bool isOwned = !unit->fused || runtime::holds(forces.units, id);  // everybody has the base units
+      if (isOwned) deck.setCardsNumber(id, unit->limit);
     }
   }
   // If these are too few for a hand, adds random copies.

@@ -50,6 +50,7 @@ BattleData mortalTrial(GameSession& session, runtime::PRNG& chance) {
   while (player.hand.size() < handSize) player.hand.push_back(takeRandomCard(pile, chance));
   player.deck = deckOf(session, spells, 2) + ";" + deckOf(session, units, 1);
 
+  // The battle fills the board with both decks. The spirit plays nothing, so any card will do for its hand.
   spirit.deck = deckOf(session, units, 1);
   spirit.hand.assign(handSize, "c_red_musketer");
   return data;

@@ -366,7 +366,7 @@ void RandomPlayer::endBattle() {
                                                      {"mobs_killed", 3},
                                                      {"chest_found", chance(0.5)},
                                                      {"progress", below(20)}}),
-                      .was_seen = true};
+                      .has_loaded = true};
   note(std::string("--- a battle: ") + (end.retreat ? "left" : end.victory ? "won" : "lost"));
   for (int i = 0; i < 20; ++i) turn(1000);  // the server rejects faster victories
   if (!client().battles.running()) return;
