@@ -24,7 +24,7 @@ std::optional<std::size_t> BufferBlock::BigBuffer::reserveFirstGap(std::size_t c
 }
 
 BufferBlock::~BufferBlock() {
-  const bool hasDynamicTriangles = !big_.vertexFormat && big_.dynamic;
+  const bool hasDynamicTriangles = big_.isIndexBuffer() && big_.dynamic;
   if (hasDynamicTriangles) {  // callers may draw the whole buffer, and zeros make triangles invisible
     std::ranges::fill(lock(), std::byte());
     big_.buffer->upload();
@@ -55,11 +55,13 @@ void BufferBlock::writeTriangles(std::size_t base_vertex, std::span<const std::u
   indices = indices.subspan(3 * first_triangle);
   const std::size_t numTriangles = triangles.value_or(indices.size() / 3);
   indices = indices.first(3 * numTriangles);
-  ASSERT(!big_.vertexFormat && indices.size() <= count_ - position);
-  std::vector<std::uint16_t> written(indices.begin(), indices.end());
-  for (std::uint16_t& index : written) index = static_cast<std::uint16_t>(index + base_vertex);
-  buffer().fillup((first_ + position) * sizeof(std::uint16_t), std::as_bytes(std::span(written)));
-  position += written.size();
+  ASSERT(big_.isIndexBuffer() && indices.size() <= count_ - position);
+
+  std::vector<std::uint16_t> shifted(indices.begin(), indices.end());
+  for (std::uint16_t& index : shifted) index = static_cast<std::uint16_t>(index + base_vertex);
+  const std::size_t bufferIndex = first_ + position;  // after the triangles that this block already contains
+  buffer().fillup(bufferIndex * sizeof(std::uint16_t), std::as_bytes(std::span(shifted)));
+  position += shifted.size();
 }
 
 BufferBlockPtr HardwareBufferBlockManager::AcquireVertexBufferBlock(const VertexDeclaration& vdecl,

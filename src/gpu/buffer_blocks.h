@@ -36,6 +36,7 @@ class BufferBlock {
   struct BigBuffer {
     std::unique_ptr<ManagedBuffer> buffer;
     std::optional<VertexDeclaration> vertexFormat;  // not set for buffers of indices
+    bool isIndexBuffer() const { return !vertexFormat; }
     bool dynamic = false;
     bool reservedForGroup = false;  // only contains blocks of one group
     // First element and number of elements of each block, which may be 0 for a chunk without triangles

@@ -345,7 +345,8 @@ void ManagedContext3D::releaseUnusedTextures() {
 void ManagedContext3D::bindTextures() {
   for (const std::size_t stage : pixelShader_.source->textureStages) {
     const ManagedTexture& texture = *textures_[stage];
-    if (boundTextures_[stage] == texture.glName()) continue;
+    const bool isBound = boundTextures_[stage] == texture.glName();
+    if (isBound) continue;  // with its sampler, since each stage always has the same one
     boundTextures_[stage] = texture.glName();
     glActiveTexture(GL_TEXTURE0 + static_cast<unsigned>(stage));
     glBindTexture(texture.cube ? GL_TEXTURE_CUBE_MAP : GL_TEXTURE_2D, texture.glName());

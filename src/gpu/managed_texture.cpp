@@ -42,7 +42,7 @@ class PackedPixels {
 namespace {
 
 constexpr std::size_t versionOffset = 6, kindOffset = 12, widthOffset = 13, heightOffset = 14;
-constexpr char knownVersion = '\xFF';
+constexpr char knownVersion = '\xFF', uncompressed = 0;
 constexpr int cubeFlag = 128;  // added to the format's code in the byte at `kindOffset`
 constexpr int largestExponent = 13;
 
@@ -147,17 +147,17 @@ std::size_t TextureHeader::numBytes() const {
 
 std::string packTexture(std::span<const std::uint32_t> pixels, int width, int height) {
   const auto exponentOf = [](int size) {
-    const auto number = static_cast<unsigned>(size);
-    if (!std::has_single_bit(number)) {
-      throw std::runtime_error("a texture's sides have to be powers of two");
-    }
-    return static_cast<char>(std::countr_zero(number));
+    const auto side = static_cast<unsigned>(size);
+    if (!std::has_single_bit(side)) throw std::runtime_error("a texture's sides have to be powers of two");
+    return static_cast<char>(std::countr_zero(side));
   };
-  std::string container(TextureHeader::size, '\0');
+  std::string container(TextureHeader::size, '\0');  // only four bytes of the header are used
   container[versionOffset] = knownVersion;
+  container[kindOffset] = uncompressed;  // and no cube map
   container[widthOffset] = exponentOf(width);
   container[heightOffset] = exponentOf(height);
   const std::string_view bytes(reinterpret_cast<const char*>(pixels.data()), pixels.size_bytes());
+  // Separate streams allow loading a large texture in steps.
   for (std::size_t offset = 0; offset < bytes.size(); offset += streamSize) {
     container += runtime::deflate(bytes.substr(offset, streamSize));
   }
