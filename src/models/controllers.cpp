@@ -1,7 +1,6 @@
 #include "models/controllers.h"
 
 #include <algorithm>
-#include <cmath>
 #include <string>
 #include <utility>
 
@@ -56,8 +55,6 @@ bool ExternalTransforms::any() const {
          dsign_override || tm_override;
 }
 
-// If both rotation and position have an offset, `rotates_position` lets the former also rotate the position,
-// before the latter is added.
 bool ExternalTransforms::apply(EvaluatedControllerData& data, bool rotates_position) const {
   // The animation's pose; null for parts that the caller doesn't need
   const auto [pos, rot, scale, scaleSign, ignored] = data;
@@ -71,6 +68,7 @@ bool ExternalTransforms::apply(EvaluatedControllerData& data, bool rotates_posit
   if (scale && scale_override) *scale = *scale_override;
   if (scale && scale_offset) scale->multiply(*scale_offset);
   if (scaleSign && dsign_override) *scaleSign = *dsign_override;
+  // Whether anything has changed. Callers that request the scale also request its sign.
   return (pos && (pos_override || pos_offset)) || (rot && (rot_override || rot_offset)) ||
          (scale && (scale_override || scale_offset || dsign_override));
 }
@@ -80,6 +78,7 @@ bool ExternalTransforms::apply(EvaluatedControllerData& data, bool rotates_posit
 // Returns for how many seconds the animation has been played.
 double BiChannelPRSController::Channel::played(double t) const {
   if (pause) {
+    // Unlike below, the speed isn't applied. So an animation jumps when it is paused, unless its speed is 1.
     const double pausedSince = pause_time;  // minus the length of earlier pauses
     return std::max(0., pausedSince - start);
   }
@@ -99,12 +98,13 @@ bool BiChannelPRSController::fadesOutWhenReplaced(int channel) const {
 
 void BiChannelPRSController::setEvaluator(int channel, EvaluatorPtr evaluator) {
   if (fadesOutWhenReplaced(channel)) {
-    Channel& fading = otherBlendedChannel(channel);
-    fading.evaluator.reset();  // removes an older animation, even if it hasn't faded out yet
-    if (channels[channel].on) {
+    Channel &current = channels[channel], &other = otherBlendedChannel(channel);
+    other.evaluator.reset();           // removes an older animation, even if it hasn't faded out yet
+    const bool isPlayed = current.on;  // false for an animation that was never started, or was stopped
+    if (isPlayed) {
       // Moves the current animation to the other channel. It fades out there once the new one has started.
-      fading = std::move(channels[channel]);
-      fading.crossfade_channel = true;
+      other = std::move(current);
+      other.crossfade_channel = true;
     }
   }
   channels.at(channel) = {std::move(evaluator)};
@@ -116,15 +116,13 @@ void BiChannelPRSController::resetEvaluator(int channel) {
 
 void BiChannelPRSController::startChannelPlayback(int channel, double start_time, unsigned playback_type) {
   Channel& started = channels.at(channel);
-  if (!started.evaluator || started.crossfade_channel) return;  // nothing to play, or only fading out
+  if (!started.evaluator || started.isReplaced()) return;  // nothing to play, or only fading out
   started = {
       .evaluator = std::move(started.evaluator), .on = true, .start = start_time, .play_type = playback_type};
   if (!auto_crossfade || !isBlended(channel)) return;
   // `setEvaluator` has moved the replaced animation, if any, to the other channel. It fades out from now on.
   Channel& other = otherBlendedChannel(channel);
-  const bool isReplaced = other.crossfade_channel;
-  const bool hasBegunToFade = !std::isinf(other.crossfade_start);  // the start is infinite until then
-  if (isReplaced && !hasBegunToFade) other.crossfade_start = start_time;
+  if (other.waitsToFadeOut()) other.crossfade_start = start_time;
 }
 
 void BiChannelPRSController::stopChannelPlayback(int channel) {
@@ -150,71 +148,76 @@ void BiChannelPRSController::pauseChannelPlayback(int channel, bool paused) {
   playing.pause = paused;
 }
 
-bool BiChannelPRSController::contributes(int channel, double t) const {
-  const Channel& playing = channels[channel];
-  const double crossfadeEnd = playing.crossfade_start + crossfade_period;  // infinite before the crossfade
-  return playing.evaluator && playing.on && t <= crossfadeEnd;
-}
-
 // Returns the weight of channel 1 in its blend with channel 0, from 0 to 1.
 double BiChannelPRSController::weightOfSecondChannel(double t) const {
   const auto progress = [t](double start, double duration) {
     return duration > 0 ? core::scurve(std::clamp((t - start) / duration, 0., 1.)) : 1;
   };
   const Channel &first = channels[0], &second = channels[1];
-  const bool firstFadesOut = first.crossfade_channel, secondFadesOut = second.crossfade_channel;
-  if (firstFadesOut) return progress(first.crossfade_start, crossfade_period);
-  if (secondFadesOut) return 1 - progress(second.crossfade_start, crossfade_period);
+  if (first.isReplaced()) return progress(first.crossfade_start, crossfade_period);
+  if (second.isReplaced()) return 1 - progress(second.crossfade_start, crossfade_period);
   const double blended = progress(blend_start_time, blend_end_time - blend_start_time);
   return blend_reverse ? 1 - blended : blended;
+}
+
+// A channel's pose at a time. Its functions only change the requested parts of the output.
+struct BiChannelPRSController::Pose {
+  Vector3 pos;
+  Quaternion3D rot;
+  Matrix4 scale;
+  double scaleSign = 1;  // -1 if the scale contains a reflection
+
+  void copyTo(const EvaluatedControllerData& output) const {
+    if (output.in_pos) *output.in_pos = pos;
+    if (output.in_rot) *output.in_rot = rot;
+    if (output.in_scale) *output.in_scale = scale;
+    if (output.in_scale_dsign) *output.in_scale_dsign = scaleSign;
+  }
+  void blendInto(const EvaluatedControllerData& first, double ownWeight) const {
+    if (first.in_pos) *first.in_pos = core::Lerp(*first.in_pos, pos, ownWeight);
+    if (first.in_rot) *first.in_rot = Quaternion3D::Slerp(*first.in_rot, rot, ownWeight);
+    if (first.in_scale) *first.in_scale = Matrix4::Lerp3x3(*first.in_scale, scale, ownWeight);
+    double* sign = first.in_scale_dsign;
+    if (sign) *sign = Matrix4::LerpScalingMatrixDeterminantSign(*sign, scaleSign, ownWeight);
+  }
+  void addTo(const EvaluatedControllerData& output) const {
+    if (output.in_pos) *output.in_pos = *output.in_pos + pos;
+    if (output.in_rot) *output.in_rot = Quaternion3D::RotateBy(*output.in_rot, rot);
+    if (output.in_scale) output.in_scale->multiply(scale);
+  }
+};
+
+// Returns the requested parts of a channel's pose; not set if the channel has none at this time.
+std::optional<BiChannelPRSController::Pose> BiChannelPRSController::sampleChannel(
+    int channel, double t, const EvaluatedControllerData& requested) const {
+  const Channel& playing = channels[channel];
+  const double crossfadeEnd = playing.crossfade_start + crossfade_period;  // infinite before the crossfade
+  const bool isPlayed = playing.evaluator && playing.on && t <= crossfadeEnd;
+  if (!isPlayed) return {};
+
+  std::optional<Pose> pose(std::in_place);
+  EvaluatedControllerData parts{.in_pos = requested.in_pos ? &pose->pos : nullptr,
+                                .in_rot = requested.in_rot ? &pose->rot : nullptr,
+                                .in_scale = requested.in_scale ? &pose->scale : nullptr,
+                                .in_scale_dsign = requested.in_scale ? &pose->scaleSign : nullptr};
+  const bool hasPose = playing.evaluator->getValue(playing.played(t), playing.play_type, parts);
+  if (!hasPose) pose.reset();
+  return pose;
 }
 
 bool BiChannelPRSController::sample(double t, EvaluatedControllerData& data) {
   data.out_override_tm = external_transforms_.wholeMatrix();
   if (data.out_override_tm) return true;
 
-  struct Pose {
-    Vector3 pos;
-    Quaternion3D rot;
-    Matrix4 scale;
-    double scaleSign = 1;  // -1 if the scale contains a reflection
-    bool isSampled = false;
-  };
-  std::array<Pose, 3> poses;  // by channel
-  // Where the caller wants the results; null for parts that it doesn't need
-  const auto [pos, rot, scale, scaleSign, ignored] = data;
-  for (int i = 0; i < 3; ++i) {
-    if (!contributes(i, t)) continue;
-    Pose& pose = poses[i];
-    EvaluatedControllerData request{.in_pos = pos ? &pose.pos : nullptr,
-                                    .in_rot = rot ? &pose.rot : nullptr,
-                                    .in_scale = scale ? &pose.scale : nullptr,
-                                    .in_scale_dsign = scale ? &pose.scaleSign : nullptr};
-    const Channel& channel = channels[i];
-    pose.isSampled = channel.evaluator->getValue(channel.played(t), channel.play_type, request);
-  }
-  const auto& [first, second, added] = poses;
-  if (!first.isSampled && !second.isSampled) return external_transforms_.apply(data, allow_COM_rotation);
+  const std::optional<Pose> first = sampleChannel(0, t, data), second = sampleChannel(1, t, data),
+                            offsets = sampleChannel(2, t, data);
+  const bool isAnimated = first || second;
+  if (isAnimated) (first ? first : second)->copyTo(data);
+  if (first && second) second->blendInto(data, weightOfSecondChannel(t));
+  if (isAnimated && offsets) offsets->addTo(data);  // without an animation, there is nothing to add them to
 
-  const bool areBlended = first.isSampled && second.isSampled;
-  const double weightOfSecond = areBlended ? weightOfSecondChannel(t) : 0;
-  const auto blended = [&](const auto& ofFirst, const auto& ofSecond, auto interpolate) {
-    if (areBlended) return interpolate(ofFirst, ofSecond, weightOfSecond);
-    return first.isSampled ? ofFirst : ofSecond;
-  };
-  if (pos) *pos = blended(first.pos, second.pos, core::Lerp);
-  if (rot) *rot = blended(first.rot, second.rot, Quaternion3D::Slerp);
-  if (scale) *scale = blended(first.scale, second.scale, Matrix4::Lerp3x3);
-  if (scaleSign) {
-    *scaleSign = blended(first.scaleSign, second.scaleSign, Matrix4::LerpScalingMatrixDeterminantSign);
-  }
-  if (added.isSampled) {
-    if (pos) *pos = *pos + added.pos;
-    if (rot) *rot = Quaternion3D::RotateBy(*rot, added.rot);
-    if (scale) scale->multiply(added.scale);
-  }
-  external_transforms_.apply(data, allow_COM_rotation);
-  return true;
+  const bool isTransformed = external_transforms_.apply(data, /*rotates_position=*/allow_COM_rotation);
+  return isAnimated || isTransformed;
 }
 
 // The controller with a single channel
@@ -224,16 +227,16 @@ void SingleChannelPRController::bindExternalTransform(ExternalTransform type, Ex
                        type == ExternalTransform::SCALE_DSIGN;
   ASSERT(!isScale, ("unsupported transform: " + std::to_string(static_cast<int>(type))).c_str());
   external_transforms_.bind(type, source);
-  // Bound values may change between two samples.
-  can_be_lerp = !evaluator_ || !external_transforms_.any();
+  const bool changesAnimation = evaluator_ && external_transforms_.any();
+  can_be_lerp = !changesAnimation;  // since bound values may change between two samples
 }
 
 bool SingleChannelPRController::sample(double t, EvaluatedControllerData& data) {
   data.out_override_tm = external_transforms_.wholeMatrix();
   if (data.out_override_tm) return true;
-  if (!evaluator_) return false;
+  if (!evaluator_) return false;  // nothing moves the node
   const bool isAnimated = evaluator_->getValue(timeBeingPlayed(t), play_type_, data);
-  const bool isTransformed = external_transforms_.apply(data, /*rotates_position=*/false);
+  const bool isTransformed = external_transforms_.apply(data);
   return isAnimated || isTransformed;
 }
 

@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <limits>
 #include <memory>
+#include <optional>
 #include <variant>
 
 #include "core/playback.h"
@@ -73,8 +74,9 @@ class ExternalTransforms {
   void bind(ExternalTransform type, const ExternalSource& source);
   bool any() const;
   const Matrix4* wholeMatrix() const { return tm_override; }  // null unless one is bound
-  // Returns false if it changed nothing.
-  bool apply(EvaluatedControllerData& data, bool rotates_position) const;
+  // Returns false if it changed nothing. If both rotation and position have an offset, `rotates_position`
+  // lets the former also rotate the position, before the latter is added.
+  bool apply(EvaluatedControllerData& data, bool rotates_position = false) const;
 
  private:
   const Vector3 *pos_override = nullptr, *pos_offset = nullptr;
@@ -121,15 +123,18 @@ class BiChannelPRSController : public IMultichannelPlaybackController {
     unsigned play_type = core::Playback::NORMAL;
     // Whether a new animation replaces this one. This one then fades out as soon as the new one starts.
     bool crossfade_channel = false;
-    double crossfade_start = std::numeric_limits<double>::infinity();
+    static constexpr double notYet = std::numeric_limits<double>::infinity();
+    double crossfade_start = notYet;
 
     bool isReplaced() const { return crossfade_channel; }
+    bool waitsToFadeOut() const { return isReplaced() && crossfade_start == notYet; }
     double played(double t) const;
   };
   static bool isBlended(int channel) { return channel < 2; }  // channel 2 is added
   bool fadesOutWhenReplaced(int channel) const;
   Channel& otherBlendedChannel(int channel) { return channels[channel == 0 ? 1 : 0]; }
-  bool contributes(int channel, double t) const;
+  struct Pose;
+  std::optional<Pose> sampleChannel(int channel, double t, const EvaluatedControllerData& requested) const;
   double weightOfSecondChannel(double t) const;
 
   const core::GameClock& clock_;
