@@ -18,14 +18,14 @@ OBB3D OBB3D::Transform(const Matrix4& tm, const OBB3D& source) {
   const std::array extents{source.extents.x, source.extents.y, source.extents.z};
   std::array<double, 3> newExtents{};
   for (int i = 0; i < 3; ++i) {
-    // From the centre to a side of the box; the axis itself if the box is flat
-    const Vector3 toSide = source.axes[i] * (extents[i] > 0 ? extents[i] : 1);
-    const Vector3 newToSide = Matrix4::TransformVector(tm, toSide);
-    const double length = newToSide.length();
-    const bool isFlat = extents[i] <= 0 || length == 0;
-    // The axis gets length 1, except in a flat box, where it is only used together with the extent 0.
-    output.axes[i] = isFlat ? newToSide : newToSide * (1 / length);
-    newExtents[i] = isFlat ? 0 : length;
+    if (extents[i] <= 0) {  // a flat box; this axis needs no length of 1, since its extent stays 0
+      output.axes[i] = Matrix4::TransformVector(tm, source.axes[i]);
+      continue;
+    }
+    const Vector3 fromCenterToSide = Matrix4::TransformVector(tm, source.axes[i] * extents[i]);
+    newExtents[i] = fromCenterToSide.length();
+    const bool isFlattened = newExtents[i] == 0;  // by the matrix
+    output.axes[i] = isFlattened ? fromCenterToSide : fromCenterToSide * (1 / newExtents[i]);
   }
   output.extents = {newExtents[0], newExtents[1], newExtents[2]};
   return output;

@@ -146,6 +146,7 @@ Matrix4 Matrix4::MakePerspectiveProjection(double near_plane, double far_plane, 
 }
 
 Matrix4 Matrix4::MakeOrthoProjection(double near_plane, double far_plane, double width, double height) {
+  // Each column (a line here) yields a coordinate of the result, such as z' = (z - near_plane) / depth.
   const double depth = far_plane - near_plane;
   return {{2 / width, 0, 0, 0,                    //
            0, 2 / height, 0, 0,                   //

@@ -16,11 +16,6 @@ constexpr double smallest = 1e-7;
 glm::dquat toGlm(const Quaternion3D& q) { return {q.w, q.x, q.y, q.z}; }
 Quaternion3D fromGlm(const glm::dquat& q) { return {q.x, q.y, q.z, q.w}; }
 
-Quaternion3D weightedSum(const Quaternion3D& a, double weightA, const Quaternion3D& b, double weightB) {
-  return {a.x * weightA + b.x * weightB, a.y * weightA + b.y * weightB, a.z * weightA + b.z * weightB,
-          a.w * weightA + b.w * weightB};
-}
-
 // For quaternions of length 1
 bool isIdentity(const Quaternion3D& q) { return q.w == 1; }
 
@@ -59,15 +54,16 @@ Quaternion3D& Quaternion3D::setFromDeltaRotation(Vector3 vec1, Vector3 vec2) {
   return *this = {axis.x, axis.y, axis.z, std::cos(angle / 2)};
 }
 
-// Uses Shepperd's method. Textbooks write it for column vectors. Matrix4 is for row vectors, so differences
-// such as m[1][2] - m[2][1] have the opposite sign here.
+// Uses Shepperd's method.
 Quaternion3D& Quaternion3D::setFromMatrix(const Matrix4& mat) {
   const auto m = Matrix4::ExtractRawMatrix(mat, /*row_major=*/true);
+  // These are 4wx, 4wy and 4wz. In textbooks, the signs are opposite, since they write points as columns.
+  const std::array fourWTimesXyz{m[1][2] - m[2][1], m[2][0] - m[0][2], m[0][1] - m[1][0]};
   const double trace = m[0][0] + m[1][1] + m[2][2];
   if (trace >= 0) {
     const double twiceW = std::sqrt(trace + 1), factor = 0.5 / twiceW;
-    return *this = {(m[1][2] - m[2][1]) * factor, (m[2][0] - m[0][2]) * factor, (m[0][1] - m[1][0]) * factor,
-                    twiceW / 2};
+    const auto [fourWX, fourWY, fourWZ] = fourWTimesXyz;
+    return *this = {fourWX * factor, fourWY * factor, fourWZ * factor, twiceW / 2};
   }
   // Begins with the largest of x, y and z, since the others can be computed from it most precisely.
   int largest = m[1][1] > m[0][0] ? 1 : 0;
@@ -75,11 +71,12 @@ Quaternion3D& Quaternion3D::setFromMatrix(const Matrix4& mat) {
   const int i = largest, j = (i + 1) % 3, k = (i + 2) % 3;  // such as y, z and x
   const double twiceLargest = std::sqrt(m[i][i] - m[j][j] - m[k][k] + 1);
   ASSERT(twiceLargest != 0);
+  // Each other component is computed from 4 times its product with the largest one.
   std::array<double, 3> xyz{};
   xyz[i] = twiceLargest / 2;
   xyz[j] = (m[i][j] + m[j][i]) * 0.5 / twiceLargest;
   xyz[k] = (m[i][k] + m[k][i]) * 0.5 / twiceLargest;
-  return *this = {xyz[0], xyz[1], xyz[2], (m[j][k] - m[k][j]) * 0.5 / twiceLargest};
+  return *this = {xyz[0], xyz[1], xyz[2], fourWTimesXyz[i] * 0.5 / twiceLargest};
 }
 
 Quaternion3D& Quaternion3D::setConjugate(const Quaternion3D& a) { return *this = {-a.x, -a.y, -a.z, a.w}; }
@@ -113,7 +110,7 @@ Quaternion3D Quaternion3D::Slerp(const Quaternion3D& qa, const Quaternion3D& qb,
     weightB = std::sin(weightB * angle) / sine;
   }
   if (dot < 0) weightA = -weightA;  // -qa is the same rotation as qa, but nearer to qb
-  return weightedSum(qa, weightA, qb, weightB);
+  return fromGlm(toGlm(qa) * weightA + toGlm(qb) * weightB);
 }
 
 Vector3 Quaternion3D::RotatePoint(const Quaternion3D& quat, Vector3 v) {
