@@ -28,14 +28,14 @@ Quaternion3D readRot(ByteReader reader) {
 
 struct ScaleValue {
   Matrix4 matrix;
-  double dsign;  // -1 if the matrix contains a reflection, otherwise 1
+  double determinantSign;  // -1 if the node is also mirrored, otherwise 1
 };
 
 ScaleValue readScale(ByteReader reader) {
   Matrix4 matrix = Matrix4().setIdentity();
   // The upper 3 x 3 elements
   for (const int i : {0, 1, 2, 4, 5, 6, 8, 9, 10}) matrix.column_major[i] = reader.read<float>();
-  return {.matrix = matrix, .dsign = reader.read<float>()};
+  return {.matrix = matrix, .determinantSign = reader.read<float>()};
 }
 
 std::string readName(ByteReader& reader) { return std::string(reader.take(reader.read<std::uint8_t>())); }
@@ -53,7 +53,8 @@ double readInterval(ByteReader& reader, std::uint32_t numKeys) {
 
 VertexAnimation3D::VertexAnimation3D(ByteReader& file, gpu::ManagedContext3D& context,
                                      gpu::HardwareBufferBlockManager& blocks) {
-  ASSERT(file.read<std::uint32_t>() == animation_format::recordMark);
+  const auto mark = file.read<std::uint32_t>();
+  ASSERT(mark == animation_format::recordMark);
   num_frames = file.read<std::uint32_t>();
   frame_interval = readInterval(file, num_frames);
   duration = num_frames > 1 ? (num_frames - 1) * frame_interval : 0;
@@ -82,11 +83,11 @@ VertexAnimation3D::VertexAnimation3D(ByteReader& file, gpu::ManagedContext3D& co
 }
 
 void VertexAnimation3D::update(const core::SampleLocationInfo& loc) {
-  // The vertices of a frame also contain their positions in the next frame. So the first of the
-  // two frames is drawn. When the animation is played backward, this is the frame to which it moves.
-  const int firstFrame = loc.reverse ? loc.end_key : loc.start_key;
-  frame_offset_index = std::size_t{num_indices_per_frame} * firstFrame;
-  src_factor = loc.reverse ? loc.factor : 1 - loc.factor;  // the first frame's weight
+  // The vertices of frame 4, for example, also contain their positions in frame 5. So frame 4 is drawn
+  // between the two, on the way from 4 to 5 as well as back from 5 to 4 (`reverse`).
+  const int drawnFrame = loc.reverse ? loc.end_key : loc.start_key;
+  frame_offset_index = std::size_t{num_indices_per_frame} * drawnFrame;
+  src_factor = loc.reverse ? loc.factor : 1 - loc.factor;  // the weight of the positions in frame 4
   dest_factor = 1 - src_factor;
 }
 
@@ -111,7 +112,7 @@ void AnimTrack::readChannels(ByteReader& reader) {
       if (!hasKeys) {
         const ScaleValue scale = readScale(ByteReader(reader.take(scaleSize)));
         alt_scale_chan_mat = scale.matrix;
-        alt_scale_chan_dsign = scale.dsign;
+        alt_scale_chan_dsign = scale.determinantSign;
       }
     }
   }
@@ -152,7 +153,7 @@ void AnimTrack::getKey(int key, EvaluatedControllerData& output) const {
   const ScaleValue value = scale_chan.hasKeys() ? readScale(valueOf(key, scale_chan, scaleSize))
                                                 : ScaleValue{alt_scale_chan_mat, alt_scale_chan_dsign};
   *scale = value.matrix;
-  if (scaleSign) *scaleSign = value.dsign;
+  if (scaleSign) *scaleSign = value.determinantSign;
 }
 
 void AnimTrack::blend(int start_key, int end_key, double factor, EvaluatedControllerData& output) const {
@@ -201,7 +202,8 @@ static std::shared_ptr<AnimTrack> readTrackHeader(ByteReader& reader) {
 // Adds each vertex animation to the track of its mesh.
 static void readVertexAnimations(ByteReader& reader, const std::vector<std::shared_ptr<AnimTrack>>& tracks,
                                  gpu::ManagedContext3D& context, gpu::HardwareBufferBlockManager& blocks) {
-  ASSERT(reader.read<std::uint32_t>() == animation_format::verticesMark);
+  const auto mark = reader.read<std::uint32_t>();
+  ASSERT(mark == animation_format::verticesMark);
   const auto numAnimations = reader.read<std::uint32_t>();
   reader.read<std::uint32_t>();  // reserved
   for (std::uint32_t i = 0; i < numAnimations; ++i) {
@@ -238,7 +240,8 @@ AnimationSetPtr AnimationSet::loadFromMemory(std::shared_ptr<const std::string> 
     track->num_keys = set->num_keys;
     track->sample_interval = interval;
     track->duration = set->duration;
-    ASSERT(set->track_by_namehash.emplace(track->name_hash, i).second);
+    const bool isHashNew = set->track_by_namehash.emplace(track->name_hash, i).second;
+    ASSERT(isHashNew);
     tracks.push_back(track);
   }
   for (const auto& track : tracks) track->readChannels(reader);
@@ -258,6 +261,8 @@ AnimTrackEvaluator::AnimTrackEvaluator(const core::GameClock& clock, AnimTrackPt
     : FrameBasedPlayback(clock, track->num_keys, track->duration), track_(std::move(track)) {}
 
 bool AnimTrackEvaluator::getValue(double t, unsigned playback_type, EvaluatedControllerData& value) const {
+  // The controller has measured the played time `t`. So the state of this playback, which never starts, is
+  // ignored. The type is one of core::Playback::Type, such as CYCLIC.
   const core::SampleLocationInfo place = findSampleLocationRegardlessState(t, playback_type);
   track_->blend(place.start_key, place.end_key, place.factor, value);
   return true;  // a track has a value at any time

@@ -52,9 +52,10 @@ void AnimatableNodeSet::pushSkinnedModel(const SkinnedModel3D& model, SkinnedMod
     pushRigidModel(model);
     return;
   }
+  // Adds all bones up to the last one that moves the skin. This includes its parents, since they come first.
   std::size_t numBones = 0;
   for (const auto& chunk : *model.mesh->chunks) {
-    for (const std::size_t bone : chunk->bonegroup) numBones = std::max(numBones, bone + 1);
+    for (const std::size_t boneIndex : chunk->bonegroup) numBones = std::max(numBones, boneIndex + 1);
   }
   for (std::size_t i = 0; i < numBones; ++i) push(model.bones[i]);
 }
@@ -76,7 +77,7 @@ void AnimatableNodeSet::bindAnimation(const AnimationSet& anim, AnimationQuality
     controller.resetEvaluator(channel_idx);
     controller.setEvaluator(channel_idx, std::make_unique<AnimTrackEvaluator>(clock_, track));
     node->local_tm_interpolator_interval = secondsBetweenSamples.at(static_cast<std::size_t>(quality));
-    if (track->vanim) {
+    if (track->vanim) {  // otherwise, a mesh keeps its earlier vertex animation
       ASSERT(mesh);
       mesh->setVertexAnim(track->vanim.get());
     }

@@ -21,7 +21,6 @@ class AnimatableNodeSet {
 
   void push(Node3D& node);
   void pushRigidModel(const Model3D& model);
-  // The skin's bones are all bones up to the last one that moves the skin.
   enum SkinnedModelPart { all_nodes, only_skin_bones };
   void pushSkinnedModel(const SkinnedModel3D& model, SkinnedModelPart part);
   void seal() { sealed = true; }  // no nodes can be added after that

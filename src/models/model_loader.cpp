@@ -172,8 +172,7 @@ void ModelLoader::openSkinnedModel() {
   ASSERT(readString(ATTRIB_PARENT).empty());
   const auto numVertices = static_cast<std::uint32_t>(readInteger(ATTRIB_NUMVERTICES));
   skipInteger(ATTRIB_VERTEXSIZE);
-  const std::string format = readString(ATTRIB_VERTEXFORMAT);
-  const gpu::VertexDeclaration& declaration = findVertexFormat(format);
+  const gpu::VertexDeclaration& declaration = findVertexFormat(readString(ATTRIB_VERTEXFORMAT));
   ASSERT(readInteger(ATTRIB_CACHE) == noEarlierMesh);
 
   const std::string_view vertices =
@@ -197,8 +196,10 @@ static void checkBoneGroups(const SkinnedModel3D& model) {
 }
 
 void ModelLoader::closeModel() {
-  if (rigid_vblock_vdecl) createRigidVertexBuffer();
+  const bool hasRigidMeshes = rigid_vblock_vdecl != nullptr;  // meshes other than the skin
+  if (hasRigidMeshes) createRigidVertexBuffer();
   finalizeCommonIndexBlock();
+  // Lists the nodes to animate: all of them, or only the skin's bones. Sealed lists accept no more nodes.
   if (SkinnedModel3D* skinned = skinnedModel()) {
     checkBoneGroups(*skinned);
     skinned->allNodes.pushSkinnedModel(*skinned, AnimatableNodeSet::all_nodes);
@@ -237,12 +238,13 @@ std::string_view ModelLoader::takeMeshData(std::int64_t offset, std::uint64_t si
 void ModelLoader::finalizeCommonIndexBlock() {
   std::size_t numIndices = 0;
   for (const WaitingChunk& waiting : common_iblock_chunks) numIndices += waiting.chunk->num_indices;
-  const gpu::BufferBlock* firstBlock = nullptr;  // the other blocks are in the same buffer
+  const gpu::BufferBlock* firstBlock = nullptr;  // null lets the call below create the buffer for all
   for (const auto& [chunk, indices, belongs_to_skin] : common_iblock_chunks) {
     const std::uint64_t numVertices =
         belongs_to_skin ? skinnedModel()->mesh->vbuff->elementsNumber() : rigid_vblock_verts;
     for (ByteReader reader(indices); reader.left() > 0;) {
-      ASSERT(reader.read<std::uint16_t>() < numVertices, "an index has no vertex");
+      const auto index = reader.read<std::uint16_t>();
+      ASSERT(index < numVertices, "an index has no vertex");
     }
     if (indices.empty()) continue;
     chunk->ibuffer_block =
@@ -271,10 +273,10 @@ Node& ModelLoader::openNode(More&... more) {
 // Moves the node that was read to the model's list.
 template <class Node>
 void ModelLoader::closeNode(NodeList<Node>& nodes, const char* kind) {
-  ASSERT(curr_node && curr_node == opened_node_.get() && dynamic_cast<Node*>(curr_node));
-  curr_node->setDefault(curr_xform);
-  curr_node = nullptr;
+  ASSERT(dynamic_cast<Node*>(opened_node_.get()));
   std::unique_ptr<Node> node(static_cast<Node*>(opened_node_.release()));
+  curr_node = nullptr;  // triangles and properties that follow don't belong to this node
+  node->setDefault(curr_xform);
   const std::string name = node->name;
   const bool isNameNew = nodes.add(std::move(node));
   ASSERT(isNameNew, ("two " + std::string(kind) + " with the same name found: " + name).c_str());
@@ -503,7 +505,7 @@ void ModelLoader::openMaterialProperty() {
     case MTLPROP_GLOSSINESSLEVEL:
       params.specular_power = readFloat(ATTRIB_FLOATVALUE);
       return;
-    case MTLPROP_SPECULARPOWER:  // ignored unless it is 0
+    case MTLPROP_SPECULARPOWER:  // only resets the power, which is set by the glossiness level
       if (readFloat(ATTRIB_FLOATVALUE) == 0) params.specular_power = 0;
       return;
     default:

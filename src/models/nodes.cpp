@@ -24,7 +24,7 @@ void Node3D::initUsing(const Node3D& source) {
 void Node3D::update(double curr_t) {
   if (is_fixated) return;
   if (ctrl && local_tm_interpolator_interval > 0 && ctrl->canBeLinearInterpolated()) {
-    interpolateSamples(curr_t);
+    local_tm = interpolateSamples(curr_t);
   } else if (ctrl) {
     local_tm = sampleController(curr_t);
   }
@@ -32,8 +32,8 @@ void Node3D::update(double curr_t) {
   tm = parent ? Matrix4::Multiply(local, parent->tm) : local;
 }
 
-// Interpolates between two samples of the controller, and replaces them when they have passed.
-void Node3D::interpolateSamples(double t) {
+// Returns the pose between two samples of the controller, which are replaced when they have passed.
+Matrix4 Node3D::interpolateSamples(double t) {
   const double interval = local_tm_interpolator_interval;
   if (!local_tm_interval_ready || t > local_tm_sample2_time + interval) {
     local_tm_sample1_time = t;
@@ -48,7 +48,7 @@ void Node3D::interpolateSamples(double t) {
     local_tm_sample2 = sampleController(local_tm_sample2_time);
   }
   const double factor = (t - local_tm_sample1_time) / (local_tm_sample2_time - local_tm_sample1_time);
-  local_tm = Matrix4::Lerp3x4(local_tm_sample1, local_tm_sample2, factor);
+  return Matrix4::Lerp3x4(local_tm_sample1, local_tm_sample2, factor);
 }
 
 // Returns the controller's pose at a time, relative to the parent.
@@ -70,6 +70,7 @@ Matrix4 Node3D::sampleController(double t) {
   Matrix4 local = Quaternion3D::MakeMatrix(pose.rot);
   if (pose.dsign < 0) local.appendScale(-1, -1, -1);  // a reflection
   local.setTranslation(pose.pos.x, pose.pos.y, pose.pos.z);
+  // Models are only scaled along their axes. So the scale's other elements needn't be compared.
   const auto isScaled = [&](int axis) { return std::abs(pose.scale.element(axis, axis) - 1) > 0.0001; };
   if (isScaled(0) || isScaled(1) || isScaled(2)) local.premultiply(pose.scale);
   if (pivot_pos || pivot_rot) {

@@ -48,11 +48,11 @@ class Node3D {
   void setDefault(const XForm3D& xform);
 
  protected:
-  void initUsing(const Node3D& source);  // copies the source in its default pose, without its parent
+  void initUsing(const Node3D& source);  // copies name, properties and default pose; `update` computes `tm`
 
  private:
   Matrix4 sampleController(double t);
-  void interpolateSamples(double t);
+  Matrix4 interpolateSamples(double t);
 
   bool local_tm_interval_ready = false;
   double local_tm_sample1_time = 0, local_tm_sample2_time = 0;
