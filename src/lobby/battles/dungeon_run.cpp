@@ -150,7 +150,7 @@ void DungeonRuns::handleEntry(const Record& answer) {
   if (repeatsInterruptedRun) {
     client_.options.dungeon_run = RUN_FINISHED;  // already now, because a run can only be repeated once
   } else {
-    // Paid just now, or before if the answer was lost. If the game closes during this run, the next is free.
+    // Paid just now, or before if the answer was lost. If the game closes now, the next entry is free.
     client_.requests.markBattleStarted();
     client_.track.Purchase("dungeon_pass", "emeralds", client_.session->server_vars.DUNGEON_PRICE);
     client_.options.dungeon_run = RUN_UNFINISHED;

@@ -55,7 +55,7 @@ void OpponentWait::cancelWhenPlayerLeaves() {
   }
 }
 
-// After a reconnection or a duel that was called off, the server may no longer be searching.
+// The server may have lost the search. The callback begins it again, or cancels the wait.
 void OpponentWait::handleLostSearch() {
   const std::shared_ptr<const Search> search = search_;  // keeps the callback alive, even if it ends the wait
   search->on_search_lost();

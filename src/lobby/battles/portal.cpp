@@ -123,7 +123,7 @@ void Portal::launch(std::uint32_t trial) {
   if (!checkMyDeckCompletenessAndShowWarning(client_)) return;
   runtime::PRNG chance = runtime::PRNG::seededBy(*client_.application.clock);
   const auto reportIfLoaded = [this, trial](const BattleEnd& end) {
-    if (end.has_loaded) report(trial, end);  // uses up the seal, which cancelling the loading doesn't
+    if (end.has_loaded) report(trial, end);  // a battle that never loaded doesn't use up the seal
   };
   client_.battles.bootstrapGameplayModule(trials[trial].prepare(*client_.session, chance), reportIfLoaded);
 }
