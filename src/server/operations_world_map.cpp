@@ -1,7 +1,6 @@
-// The player's world map. The server saves each cell that the player has changed as a number, called a word,
-// in a numbered slot. If a cell has several slots, the last one is valid. Lobbies send slot numbers, too, but
-// these are wrong if a different device has loaded or changed the map meanwhile, so a cell is found by its
-// coordinates.
+// The player's world map. The server saves a list with an entry for each cell that the player has changed.
+// Lobbies send indexes into this list, too, but these are wrong if a different device has loaded or changed
+// the map meanwhile, so a cell is found by its coordinates.
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -27,115 +26,103 @@ using lobby::StatisticKey, lobby::UserKey;
 
 namespace server {
 
-using Words = std::vector<std::uint32_t>;
+using PackedCell = std::uint32_t;  // a cell with its coordinates, as core::CellWord packs them
+using PackedCells = std::vector<PackedCell>;
 
-// Returns the saved words of the player's map. They are saved as one string, since a list would slow down
+// Returns the saved cells of the player's map. They are saved as one string, since a list would slow down
 // every access to the record. Older records have such a list.
-static Words loadWords(const Player& player) {
+static PackedCells loadCells(const Player& player) {
   const Record& saved = member(player.record, "worldmap");
-  if (saved.is_array()) return saved.get<Words>();
+  if (saved.is_array()) return saved.get<PackedCells>();
   const std::string bytes = runtime::fromBase64(toText(saved));
-  Words words;
-  for (runtime::ByteReader reader(bytes); reader.left() >= sizeof(std::uint32_t);) {
-    words.push_back(reader.read<std::uint32_t>());
+  PackedCells cells;
+  for (runtime::ByteReader reader(bytes); reader.left() >= sizeof(PackedCell);) {
+    cells.push_back(reader.read<PackedCell>());
   }
-  return words;
+  return cells;
 }
 
-static void saveWords(Player& player, const Words& words) {
+static void saveCells(Player& player, const PackedCells& cells) {
   std::string bytes;
-  for (const std::uint32_t word : words) runtime::put(bytes, word);
+  for (const PackedCell cell : cells) runtime::put(bytes, cell);
   player.record["worldmap"] = runtime::toBase64(bytes);
 }
 
-// The last slot of each cell, which has its current state
-class LastSlots {
- public:
-  explicit LastSlots(const Words& words) : slots_(CellWord::COORD_BITS_MASK + 1, none) {
-    for (std::size_t slot = 0; slot < words.size(); ++slot) {
-      slotOf(words[slot]) = static_cast<std::uint32_t>(slot);  // replaces earlier slots of the same cell
-    }
-  }
-  // The slot of the cell whose coordinates are in the word
-  std::uint32_t& slotOf(std::uint32_t word) { return slots_[word & CellWord::COORD_BITS_MASK]; }
-
-  static constexpr std::uint32_t none = ~0u;
-
- private:
-  std::vector<std::uint32_t> slots_;
-};
-
-static core::OffsetCoord placeOf(std::uint32_t word) {
-  return {static_cast<int>(CellWord::x(word)), static_cast<int>(CellWord::y(word))};
+static core::OffsetCoord placeOf(PackedCell cell) {
+  return {static_cast<int>(CellWord::x(cell)), static_cast<int>(CellWord::y(cell))};
 }
 
-// The player's world, as described by its words
+// The player's world, as described by the saved cells
 class World {
  public:
-  explicit World(Words given) : words(std::move(given)), slots_(words) {}
-
-  Words words;
-  std::uint32_t wordOf(core::OffsetCoord place) {  // 0 if it has none
-    const std::uint32_t slot = slots_.slotOf(CellWord::PackCoords(place.col, place.row));
-    return slot == LastSlots::none ? 0 : words[slot];
+  explicit World(PackedCells saved)
+      : cells(std::move(saved)), indexes_(CellWord::MAX_SIZE * CellWord::MAX_SIZE, none) {
+    for (std::uint32_t i = 0; i < cells.size(); ++i) indexAt(placeOf(cells[i])) = i;  // the last one counts
   }
-  // Cells without a word are in fog, except for the castle and the cells beside it.
+
+  PackedCells cells;  // those that the player has changed
+  // Older records have an entry for each change of a cell. Removes all but the last one of each cell.
+  void removeOldEntries() {
+    PackedCells current;
+    for (std::uint32_t i = 0; i < cells.size(); ++i) {
+      if (indexAt(placeOf(cells[i])) == i) current.push_back(cells[i]);
+    }
+    *this = World(std::move(current));
+  }
+  PackedCell packedAt(core::OffsetCoord place) {  // 0 if the player hasn't changed this cell
+    const std::uint32_t index = indexAt(place);
+    return index == none ? 0 : cells[index];
+  }
+  // Cells that the player hasn't changed are in fog, except for the castle and the cells beside it.
   Cell at(core::OffsetCoord place) {
     static constexpr core::OffsetCoord castle{CellWord::MAX_SIZE / 2, CellWord::MAX_SIZE / 2};
     static const auto besideCastle = lobby::neighborsOf(castle);
-    if (const std::uint32_t word = wordOf(place)) return Cell::Decode(CellWord::cell(word));
+    if (const PackedCell packed = packedAt(place)) return Cell::Decode(CellWord::cell(packed));
     if (place == castle) return {.state = Cell::STATE_DISCOVERED, .content = Cell::CONTENT_CASTLE};
     const bool isBesideCastle = runtime::holds(besideCastle, place);
     return {.state = isBesideCastle ? Cell::STATE_DISCOVERABLE : Cell::STATE_FOGOFWAR};
   }
-  // Whether a cell can change to this state. Only cells beside explored ones can be opened. Each open cell
-  // turns the fog around it into mist.
+  // Whether a neighbour allows a cell to change to this state. Mist only appears beside cells that are
+  // discoverable, locked or discovered. All other changes need a discovered neighbour.
   bool isWithinReach(core::OffsetCoord place, std::uint32_t state) {
-    // States are ordered: fog, mist, discoverable, locked, discovered.
-    const std::uint32_t neededState =
+    const std::uint32_t lowestState =  // of the neighbour; the states have this order
         state == Cell::STATE_MISTYFOG ? Cell::STATE_DISCOVERABLE : Cell::STATE_DISCOVERED;
     return std::ranges::any_of(lobby::neighborsOf(place), [&](core::OffsetCoord neighbour) {
       constexpr int size = CellWord::MAX_SIZE;
       const bool isOnMap =
           neighbour.col >= 0 && neighbour.col < size && neighbour.row >= 0 && neighbour.row < size;
-      return isOnMap && at(neighbour).state >= neededState;
+      return isOnMap && at(neighbour).state >= lowestState;
     });
   }
-  // Replaces the word of the cell that this word describes, or adds the first one.
-  void put(std::uint32_t word) {
-    std::uint32_t& slot = slots_.slotOf(word);  // the cell's index in `words`
-    if (slot == LastSlots::none) {
-      slot = static_cast<std::uint32_t>(words.size());
-      words.push_back(word);
-    } else {
-      words[slot] = word;
+  // Replaces the entry with the same coordinates, or adds one.
+  void put(PackedCell cell) {
+    std::uint32_t& index = indexAt(placeOf(cell));
+    if (index == none) {
+      index = static_cast<std::uint32_t>(cells.size());
+      cells.push_back(cell);
     }
+    cells[index] = cell;
   }
 
  private:
-  LastSlots slots_;
+  static constexpr std::uint32_t none = ~0u;
+  // The cell's index in `cells`, or `none`
+  std::uint32_t& indexAt(core::OffsetCoord place) {
+    return indexes_[CellWord::PackCoords(place.col, place.row)];
+  }
+  std::vector<std::uint32_t> indexes_;
 };
 
 // The client begins to explore now, and reports the result with its next commit.
 static void beginExploring(Player& player) { player.record["explores"] = {{"since", player.now}}; }
 
 // Bosses that the player has revived, until one side has won the fight; an interrupted fight can be repeated.
-// Clients name such a boss by the word that its cell had before the revival, since their map still has it. So
-// this word is saved.
+// Each is saved as the packed cell with the dead boss, by which clients identify it. The map itself has
+// wilderness there since the revival.
 static Record& revivedBosses(Player& player) {
-  Record& words = player.record["revived"];
-  if (!words.is_array()) words = Record::array();
-  return words;
-}
-
-// Older records have a slot for each change of a cell; only the last slot of each cell is kept.
-static Words withoutOldSlots(const Words& words) {
-  LastSlots lastSlots(words);
-  Words current;
-  for (std::uint32_t slot = 0; slot < words.size(); ++slot) {
-    if (lastSlots.slotOf(words[slot]) == slot) current.push_back(words[slot]);
-  }
-  return current;
+  Record& deadBosses = player.record["revived"];
+  if (!deadBosses.is_array()) deadBosses = Record::array();
+  return deadBosses;
 }
 
 static Record loadWorldMap(const Request& request) {
@@ -145,17 +132,17 @@ static Record loadWorldMap(const Request& request) {
   const auto winner = std::ranges::find(revived, request["lost_to"]);
   if (winner != revived.end()) revived.erase(winner);  // this boss has beaten the player
 
-  const Words saved = loadWords(player);
-  if (saved.empty()) return Record::object();
-  Words words = withoutOldSlots(saved);
-  saveWords(player, words);
-  // The saved map has wilderness where bosses were revived. Clients expect the dead boss there, and the list
-  // of those who are alive.
+  World world(loadCells(player));
+  if (world.cells.empty()) return Record::object();
+  world.removeOldEntries();
+  saveCells(player, world.cells);
+  // The saved map has wilderness where a boss was revived, but clients expect the dead boss there.
   for (const Record& boss : revived) {
-    const std::uint32_t wordOfDeadBoss = toUnsigned(boss), slot = LastSlots(words).slotOf(wordOfDeadBoss);
-    if (slot != LastSlots::none) words[slot] = wordOfDeadBoss;
+    const PackedCell deadBoss = toUnsigned(boss);
+    const bool isOnMap = world.packedAt(placeOf(deadBoss)) != 0;
+    if (isOnMap) world.put(deadBoss);
   }
-  return {{"storage", CellWord::pack(words)}, {"revived", revived}};
+  return {{"storage", CellWord::pack(world.cells)}, {"revived", revived}};
 }
 
 static Record resetWorldMap(const Request& request) {
@@ -196,56 +183,59 @@ static const lobby::Discovery& discoveryIn(const Cell& cell) {
   return *discovery;
 }
 
-// The largest share of cells that can have this discovery in the long run
-static double largestShareOf(const lobby::Discovery& discovery) {
+// The highest number of such discoveries to expect after exploring so many cells
+static double mostExpected(const lobby::Discovery& discovery, double explored) {
   double weightOfKind = 0;
   for (const lobby::Discovery& other : lobby::discoveries) {
     if (other.encounter == discovery.encounter) weightOfKind += other.weight;
   }
-  return largestSharesOfKinds[discovery.encounter] * discovery.weight / weightOfKind;
+  return largestSharesOfKinds[discovery.encounter] * discovery.weight / weightOfKind * explored;
 }
 
-// Rejects more encounters than luck can explain. What bosses guard is pure luck; the number of bosses varies
-// less, since each draw that misses them makes them likelier.
+// Throws a Refusal if the number of finds is too many standard deviations above the expected one.
+static void demandLuck(std::uint32_t finds, double expected, double mostDeviations) {
+  static constexpr double tolerance = 5;  // for players who have explored few cells
+  const double standardDeviation = std::sqrt(expected);
+  rejectUnless(finds <= expected + mostDeviations * standardDeviation + tolerance,
+               "more finds than luck explains");
+}
+
+// Adds new finds to the player's totals, and rejects them if luck can't explain such totals.
 static void countFinds(Player& player, const FindCounts& found, std::uint32_t explored) {
-  static constexpr double lucky = 6, luckyWithBosses = 3;  // standard deviations
-  const auto demandLuck = [](std::uint32_t sum, double expected, double mostDeviations) {
-    static constexpr double tolerance = 5;  // for players who have explored few cells
-    const double standardDeviation = std::sqrt(expected);
-    const double most = expected + mostDeviations * standardDeviation + tolerance;
-    rejectUnless(sum <= most, "more finds than luck explains");
-  };
+  // The number of bosses varies less, since each draw that misses them makes them likelier.
+  static constexpr double mostDeviations = 6, mostDeviationsOfBosses = 3;
   Record& saved = player.record["finds"];
   const double exploredInAll = increase(saved["fields"], explored);
-  Record& savedCounts = saved["told"];  // by discovery, as clients have reported them
-  if (!savedCounts.is_array()) savedCounts = FindCounts{};
+  Record& totals = saved["told"];  // by discovery, as clients have reported them
+  if (!totals.is_array()) totals = FindCounts{};
   std::uint32_t bosses = 0, newBosses = 0;
   for (std::size_t i = 0; i < found.size(); ++i) {
     const lobby::Discovery& discovery = lobby::discoveries[i];
-    const std::uint32_t sum = increase(savedCounts[i], found[i]);
-    if (found[i] > 0) demandLuck(sum, largestShareOf(discovery) * exploredInAll, lucky);
+    const std::uint32_t total = increase(totals[i], found[i]);
+    if (found[i] > 0) demandLuck(total, mostExpected(discovery, exploredInAll), mostDeviations);
     if (discovery.encounter == Cell::ENCOUNTER_BOSS) {
-      bosses += sum;
+      bosses += total;
       newBosses += found[i];
     }
   }
-  const double expectedBosses = largestSharesOfKinds[Cell::ENCOUNTER_BOSS] * exploredInAll;
-  if (newBosses > 0) demandLuck(bosses, expectedBosses, luckyWithBosses);
+  const double mostExpectedBosses = largestSharesOfKinds[Cell::ENCOUNTER_BOSS] * exploredInAll;
+  if (newBosses > 0) demandLuck(bosses, mostExpectedBosses, mostDeviationsOfBosses);
 }
 
 // What a client's queue of changes adds up to
 struct Changes {
   std::uint32_t explored = 0;  // number of cells
   FindCounts found{};
-  std::uint32_t revived = 0;  // word of the dead boss who is revived; 0 if there is none
+  std::optional<PackedCell> revivedBoss = {};  // the cell with the dead boss, before the revival
 };
 
-// Explored cells don't change, except for a dead boss who is revived.
-static void checkExplored(const Cell& known, const Cell& changed, std::uint32_t knownWord, Changes& changes) {
+// Explored cells don't change, except when a dead boss is revived, which leaves wilderness on the map.
+static void checkExplored(World& world, core::OffsetCoord place, const Cell& changed, Changes& changes) {
+  const Cell known = world.at(place);
   const bool isRevival = known.isDeadBoss() && changed.content == Cell::CONTENT_WILDERNESS;
   if (isRevival) {
-    rejectUnless(changes.revived == 0, "one boss at a time");
-    changes.revived = knownWord;
+    rejectUnless(!changes.revivedBoss, "one boss at a time");
+    changes.revivedBoss = world.packedAt(place);
   } else {
     rejectUnless(changed.content == known.content && changed.encounter == known.encounter &&
                      changed.encounter_value == known.encounter_value,
@@ -267,34 +257,38 @@ static void checkUnexplored(World& world, core::OffsetCoord place, const Cell& c
   ++changes.found[indexOfDiscovery];
 }
 
-static void changeField(World& world, std::uint32_t word, Changes& changes) {
-  const core::OffsetCoord place = placeOf(word);
-  const Cell known = world.at(place), changed = Cell::Decode(CellWord::cell(word));
+// Checks a cell that the client has changed, and puts it into the world.
+static void changeCell(World& world, PackedCell packed, Changes& changes) {
+  const core::OffsetCoord place = placeOf(packed);
+  const std::uint32_t knownState = world.at(place).state;
+  const Cell changed = Cell::Decode(CellWord::cell(packed));
   // Earlier states are ignored, because the queue may be repeated, or another device may have explored the
   // cell meanwhile. The states are ordered: fog, mist, discoverable, locked, discovered.
   const bool isUnlocked =
-      known.state == Cell::STATE_DISCOVERABLE_LOCKED && changed.state == Cell::STATE_DISCOVERABLE;
-  if (changed.state < known.state && !isUnlocked) return;
+      knownState == Cell::STATE_DISCOVERABLE_LOCKED && changed.state == Cell::STATE_DISCOVERABLE;
+  if (changed.state < knownState && !isUnlocked) return;
 
-  if (known.state == Cell::STATE_DISCOVERED) {
-    rejectUnless(changed.state == known.state, "the cell is already explored");
-    checkExplored(known, changed, world.wordOf(place), changes);
+  if (knownState == Cell::STATE_DISCOVERED) {
+    const bool isValid = changed.state <= Cell::STATE_DISCOVERED;  // requests can contain higher numbers
+    rejectUnless(isValid, "the cell is already explored");
+    checkExplored(world, place, changed, changes);
   } else {
     checkUnexplored(world, place, changed, changes);
   }
-  world.put(word);
+  world.put(packed);
 }
 
-// Whether the boss was already revived, because the client repeats the queue
-static bool wasRevivedBefore(Player& player, const Words& queue) {
+// Whether the client repeats a queue that has already revived a boss. `queue` is as in `commitWorldMap`: its
+// indexes are compared like cells, too. If one matches by chance, nothing is revived or charged.
+static bool repeatsRevival(Player& player, const std::vector<std::uint32_t>& queue) {
   return std::ranges::any_of(revivedBosses(player), [&](const Record& boss) {
-    return std::ranges::any_of(
-        queue, [&](std::uint32_t word) { return placeOf(word) == placeOf(toUnsigned(boss)); });
+    const core::OffsetCoord place = placeOf(toUnsigned(boss));
+    return std::ranges::any_of(queue, [&](PackedCell cell) { return placeOf(cell) == place; });
   });
 }
 
 // Pays for the revival of a boss with a revival point.
-static void payRevival(Player& player, std::uint32_t deadBoss) {
+static void payRevival(Player& player, PackedCell deadBoss) {
   const lobby::RegeneratingPool::Rate rate = revivalRate(player);
   rejectUnless(player.points("respts", rate) > 0, "no revival points");
   player.spend("respts", 1, rate, player.now);
@@ -305,15 +299,15 @@ static void payRevival(Player& player, std::uint32_t deadBoss) {
 // Saves the cells that the player has changed since the last commit, after checking that this was possible.
 static Record commitWorldMap(const Request& request) {
   Player& player = request.player();
-  World world(loadWords(player));
+  World world(loadCells(player));
   Changes changes;
-  Words queue;  // slot, word, slot, word ...
+  std::vector<std::uint32_t> queue;  // index, packed cell, index, packed cell ...
   for (const std::string& number : runtime::split(toText(request["queue"]), ";")) {
     queue.push_back(static_cast<std::uint32_t>(toInteger(std::string_view(number))));
   }
-  rejectUnless(queue.size() % 2 == 0, "a slot without a word");
-  // The client's slots aren't needed, since words contain their cell's place.
-  for (std::size_t i = 1; i < queue.size(); i += 2) changeField(world, queue[i], changes);
+  rejectUnless(queue.size() % 2 == 0, "an index without a cell");
+  // The indexes aren't needed, since packed cells contain their coordinates.
+  for (std::size_t i = 1; i < queue.size(); i += 2) changeCell(world, queue[i], changes);
 
   const std::uint32_t points = toUnsigned(request["expts_used"]);
   rejectUnless(changes.explored <= points, "not enough exploration points");
@@ -323,13 +317,13 @@ static Record commitWorldMap(const Request& request) {
   player.spend("expts", points, explorationRate(player), exploringSince);
 
   const bool paysRevival = request["respt_used"] == true;
-  if (changes.revived != 0) {
+  if (changes.revivedBoss) {
     rejectUnless(paysRevival, "a revival costs a revival point");
-    payRevival(player, changes.revived);
+    payRevival(player, *changes.revivedBoss);
   } else {
-    rejectUnless(!paysRevival || wasRevivedBefore(player, queue), "there is no dead boss");
+    rejectUnless(!paysRevival || repeatsRevival(player, queue), "there is no dead boss");
   }
-  saveWords(player, world.words);
+  saveCells(player, world.cells);
   beginExploring(player);
   return Record::object();
 }
@@ -343,23 +337,24 @@ static std::uint32_t byPower(const Rules& rules, const char* rule, double power)
   return static_cast<std::uint32_t>(weakest + (strongest - weakest) * power);
 }
 
-// Adds what the boss has guarded to the answer: a resource, or a shard of a card.
+// Adds what the boss has guarded to the answer: a resource, or a shard of a card that the client has drawn.
+// If the player already has this card, the client requests keys instead. The server can't check this.
 static void giveBossReward(const Request& request, const Cell& cell, Record& answer) {
   Player& player = request.player();
   const Rules& rules = request.game.rules;
   const std::string reward = toText(request["reward"]);  // a resource or a card
 
   const bool guardsShard = cell.bossReward() == Cell::ENCOUNTERVALUE_BOSS_CARD_SHARD;
-  if (!guardsShard) rejectUnless(reward == discoveryIn(cell).name, "the boss guards another reward");
-  // Players who have the card already get keys instead of its shard.
-  const bool getsShard = guardsShard && reward != ResourceType::CHESTKEYS;
-  if (getsShard) {
+  const bool getsKeysInstead = guardsShard && reward == ResourceType::CHESTKEYS;
+  if (guardsShard && !getsKeysInstead) {
     const auto* card = rules.items.find<lobby::InventoryUnitCardSKU>(reward);
     rejectUnless(card && card->subtier == lobby::CardSubtierType::SUBTIER_BOSS && !player.ownsCard(reward),
                  "no such card");
-    if (giveShards(request.game, player, reward, 1)) answer["card_id"] = reward;  // the card is complete
+    const bool isCardComplete = giveShards(request.game, player, reward, 1);
+    if (isCardComplete) answer["card_id"] = reward;
     return;
   }
+  rejectUnless(getsKeysInstead || reward == discoveryIn(cell).name, "the boss guards another reward");
   const std::uint32_t amount = rules.number("rules.bosses." + reward);
   answer["resource_gain"] = amount;
   answer[reward] = player.gain(reward, amount);
@@ -395,55 +390,43 @@ static Record takeResource(const Request& request, const Cell& cell) {
   return answer;
 }
 
-// Without a free place in the warehouse the chest stays on the map.
-static Record takeChest(const Request& request, const Cell& cell, bool& isTaken) {
-  const char* size = discoveryIn(cell).name;
-  rejectUnless(request["chest_type"] == size, "the cell contains another chest");
-  Record answer = {{"worldmap_chest", true}};
-  isTaken = giveTrophyChest(request.game, request.player(), size, answer);
-  return answer;
+// The same cell after the player has taken what was there
+static PackedCell emptied(PackedCell packed) {
+  const std::uint32_t cell = Cell::EncodeContent(CellWord::cell(packed), Cell::CONTENT_CONSUMED_ENCOUNTER);
+  return CellWord::PackCellWithCoords(cell, CellWord::x(packed), CellWord::y(packed));
 }
 
-// The word that describes the same cell when the player has taken what was there
-static std::uint32_t wordOfEmptied(std::uint32_t word) {
-  const std::uint32_t cell = Cell::EncodeContent(CellWord::cell(word), Cell::CONTENT_CONSUMED_ENCOUNTER);
-  return CellWord::PackCellWithCoords(cell, CellWord::x(word), CellWord::y(word));
-}
-
-// Gives the player what is in a cell, and marks the cell as emptied. The client has already done so, and
-// sends the cell's new word, which contains its place and its content.
+// Gives the player what is in a cell, and marks the cell as emptied. The client has already marked it on its
+// map, and sends the emptied cell.
 static Record consumeEncounter(const Request& request) {
   Player& player = request.player();
-  Words words = loadWords(player);
-  const std::uint32_t requestedWord = toUnsigned(request["cell"]);
-  const std::uint32_t slot = LastSlots(words).slotOf(requestedWord);
-  rejectUnless(slot != LastSlots::none, "no such cell");
-  const std::uint32_t word = words[slot];
-  const Cell cell = Cell::Decode(CellWord::cell(word));
-  rejectUnless(cell.content == Cell::CONTENT_ENCOUNTER && requestedWord == wordOfEmptied(word),
-               "nothing is there");
+  World world(loadCells(player));
+  const PackedCell clientsCell = toUnsigned(request["cell"]), packed = world.packedAt(placeOf(clientsCell));
+  rejectUnless(packed != 0, "no such cell");
+  const Cell cell = Cell::Decode(CellWord::cell(packed));
+  rejectUnless(cell.content == Cell::CONTENT_ENCOUNTER && clientsCell == emptied(packed), "nothing is there");
 
   Record answer;
-  bool isTaken = true;
   const Record& type = request["encounter_type"];
   if (cell.encounter == Cell::ENCOUNTER_BOSS && type == "boss") {
-    answer = beatBoss(request, cell, placeOf(word));
+    answer = beatBoss(request, cell, placeOf(packed));
   } else if (cell.encounter == Cell::ENCOUNTER_RESOURCE && type == "resource") {
     answer = takeResource(request, cell);
   } else {
     rejectUnless(cell.encounter == Cell::ENCOUNTER_CHEST && type == "chest",
                  "the cell contains something else");
-    answer = takeChest(request, cell, isTaken);
+    const char* size = discoveryIn(cell).name;
+    rejectUnless(request["chest_type"] == size, "the cell contains another chest");
+    answer["worldmap_chest"] = true;
+    const bool hasRoom = giveTrophyChest(request.game, player, size, answer);
+    if (!hasRoom) return answer;  // the chest stays on the map until there is room in the warehouse
   }
-  if (isTaken) {
-    words[slot] = wordOfEmptied(word);
-    saveWords(player, words);
-  }
+  world.put(emptied(packed));
+  saveCells(player, world.cells);
   return answer;
 }
 
-// Rewards the victory over a revived boss. If the request names no cell, it means the boss that was revived
-// last.
+// Rewards the victory over a revived boss. Without a "cell", the request means the one revived last.
 static Record consumeRessurectedBoss(const Request& request) {
   Player& player = request.player();
   Record& revived = revivedBosses(player);
