@@ -26,19 +26,20 @@ static Record rewardCoins(Player& player, std::uint32_t coins) {
   return {{"softcurrency_gain", earned}, {"softcurrency", player.total("softcurrency")}};
 }
 
-// Rewards a victory against the computer if there was enough time for it since the victories before. Clients
-// may report several at once after the server was down, so the last `longestAbsence` counts as such time. A
-// record in the future was saved while the system clock was ahead.
+// Rewards a victory against the computer. Each uses up 15 s of the player's last five minutes, since nobody
+// wins faster. After the server was down, a client may report several at once: at 10:05, the first one uses
+// the time from 10:00:00 to 10:00:15, and the second one the time from there to 10:00:30.
 static Record rewardPractice(const Request& request) {
   constexpr double longestAbsence = 5 * 60e3;  // milliseconds
   Player& player = request.player();
-  Record& usedUntil = player.record["practice_won"];  // the time before it was needed for former victories
-  const bool isInPast = usedUntil.is_number() && toNumber(usedUntil) <= player.now;
-  const double countedSince = player.now - longestAbsence;
-  const double battleStart = isInPast ? std::max(toNumber(usedUntil), countedSince) : countedSince;
+  Record& usedUntil = player.record["practice_won"];
+  // A time in the future was saved while the system clock was ahead.
+  const bool isUsable = usedUntil.is_number() && toNumber(usedUntil) <= player.now;
+  double battleStart = player.now - longestAbsence;
+  if (isUsable) battleStart = std::max(battleStart, toNumber(usedUntil));
   const double battleEnd = battleStart + shortestBattle * 1000;
   rejectUnless(battleEnd <= player.now, "nobody can win this fast");
-  usedUntil = battleEnd;  // the time from then until now remains for further reports
+  usedUntil = battleEnd;
   return rewardCoins(player, request.game.rules.number("rules.practice.coins"));
 }
 
@@ -114,23 +115,25 @@ static DungeonRooms drawDungeonRooms(Game& game, bool canHaveBoss) {
   return {boss, chest};
 }
 
+// Called if the player has paid for a run, but the answer with its description got lost. Sends it again.
+static Record repeatEntry(Player& player, const Record& requestNumber) {
+  Record& run = player.record["dungeon"];
+  run["number"] = requestNumber;  // for `allowFreeEntry`, if this answer gets lost, too
+  Record answer = run;
+  answer["hardcurrency"] = player.total("hardcurrency");
+  return answer;
+}
+
 static Record enterDungeon(const Request& request) {
   Player& player = request.player();
   Game& game = request.game;
-  const Record& requestNumber = request["__once"];  // identifies the run if the answer gets lost
   rejectUnless(player.clan(), "only for members of a clan");
-  // `allowFreeEntry` has set this if the player has paid, but not got the answer. It allows one entry.
-  const bool wasPaidBefore = player.session().erase(LoginKey::DUNGEON_IS_PAID) > 0;
-  if (wasPaidBefore && player.record.contains("dungeon")) {
-    player.record["dungeon"]["number"] = requestNumber;
-    Record answer = player.record["dungeon"];
-    answer["hardcurrency"] = player.total("hardcurrency");
-    return answer;
-  }
+  const bool wasAnswerLost = player.session().erase(LoginKey::DUNGEON_IS_PAID) > 0;  // by `allowFreeEntry`
+  if (wasAnswerLost && player.record.contains("dungeon")) return repeatEntry(player, request["__once"]);
 
   const std::vector<std::string> recipes = unknownRecipes(player);
   const DungeonRooms rooms = drawDungeonRooms(game, /*canHaveBoss=*/!recipes.empty());
-  const std::uint32_t emeralds = player.pay("hardcurrency", game.rules.variables.DUNGEON_PRICE);
+  const std::uint32_t emeraldsLeft = player.pay("hardcurrency", game.rules.variables.DUNGEON_PRICE);
   Record answer = {{"boss_encounter_room", rooms.boss},
                    {"chest_encounter_room", rooms.chest},
                    {"boss_reward", "recipe"},
@@ -139,8 +142,8 @@ static Record enterDungeon(const Request& request) {
   Record& run = player.record["dungeon"];
   run = answer;
   run["since"] = player.now;
-  run["number"] = requestNumber;
-  answer["hardcurrency"] = emeralds;
+  run["number"] = request["__once"];  // lets `allowFreeEntry` find the run if this answer gets lost
+  answer["hardcurrency"] = emeraldsLeft;
   return answer;
 }
 
@@ -185,17 +188,17 @@ static Record exitDungeon(const Request& request) {
 
 // The portal. Each trial uses up a seal, and a victory gives a shard of the next one.
 
-static constexpr const char* seals[] = {"", PORTAL_SEAL2_ID,
-                                        PORTAL_SEAL3_ID};  // the first seal regenerates by itself
+static constexpr const char* sealShards[] = {"", PORTAL_SEAL2_ID, PORTAL_SEAL3_ID};  // items, by trial
 
-// The first seal consists of white shards, which regenerate.
 static lobby::RegeneratingPool::Rate whiteShardRate(const Rules& rules) {
   return {PORTAL_SEAL_SHARDS, static_cast<double>(rules.variables.PORTAL_SHARD_REGEN_PERIOD)};
 }
 
+// Whether the player has all shards of the seal that opens this trial. The shards of the first seal
+// regenerate with time. Those of the others are items, which are won in the trial before.
 static bool isSealComplete(const Player& player, std::uint32_t trial) {
   const std::uint32_t shards = trial == 0 ? player.points("portal_shard", whiteShardRate(player.rules))
-                                          : player.itemNumber(seals[trial]);
+                                          : player.itemNumber(sealShards[trial]);
   return shards >= PORTAL_SEAL_SHARDS;
 }
 
@@ -221,17 +224,17 @@ static Record rewardTrial(const Request& request, std::uint32_t trial) {
   Player& player = request.player();
   const Rules& rules = request.game.rules;
   const std::uint32_t coins = toUnsigned(rules.value("rules.trials.coins").at(trial));
-  const bool isLast = trial == std::size(seals) - 1;
+  const bool isLast = trial == std::size(sealShards) - 1;
   if (!isLast) {
     Record answer = rewardCoins(player, std::max(coins, 1u));
-    player.give(seals[trial + 1]);
+    player.give(sealShards[trial + 1]);  // one of the four shards that open the next trial
     return answer;
   }
 
-  // The reward of the last trial depends on how far the player got.
-  constexpr std::uint32_t wholeWay = 21;  // past twenty enemies
-  const std::uint32_t way = std::max(request.amount("extra", /*most=*/wholeWay), 1u);
-  const auto partOf = [&](std::uint32_t reward) { return std::max(reward * way / wholeWay, 1u); };
+  // The reward of the last trial depends on the progress: 1 if no enemy was beaten, 21 if all twenty were.
+  constexpr std::uint32_t mostProgress = 21;
+  const std::uint32_t progress = std::max(request.amount("extra", mostProgress), 1u);
+  const auto partOf = [&](std::uint32_t reward) { return std::max(reward * progress / mostProgress, 1u); };
   Record answer = rewardCoins(player, partOf(coins));
   player.increment(StatisticKey::PORTALS_COMPLETED);
   addShardsOfTrial(request.game, player, partOf(rules.number("rules.trials.shards")), answer);
@@ -241,12 +244,12 @@ static Record rewardTrial(const Request& request, std::uint32_t trial) {
 static Record endTrial(const Request& request) {
   Player& player = request.player();
   const std::uint32_t trial = toUnsigned(request["challenge_idx"]);
-  rejectUnless(trial < std::size(seals), "no such trial");
+  rejectUnless(trial < std::size(sealShards), "no such trial");
   rejectUnless(isSealComplete(player, trial), "the seal isn't complete");
   if (trial == 0) {  // the first seal regenerates from now on; others are used up
     player.user()[UserKey::PORTAL_SHARD_REGEN_START_MS] = player.now;
   } else {
-    player.user()[UserKey::INV_ITEMS]["items"].erase(seals[trial]);
+    player.user()[UserKey::INV_ITEMS]["items"].erase(sealShards[trial]);
   }
   return request["victory"] == true ? rewardTrial(request, trial) : Record::object();
 }

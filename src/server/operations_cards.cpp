@@ -133,15 +133,19 @@ static Record upgrade(const Request& request, const lobby::InventoryCardSKU& car
   return answer;
 }
 
+static bool isUnit(const lobby::InventoryCardSKU& card) {
+  return dynamic_cast<const lobby::InventoryUnitCardSKU*>(&card) != nullptr;
+}
+
 static Record upgradeUnit(const Request& request) {
   return upgrade(request, ownCard<lobby::InventoryUnitCardSKU>(request, "id"), "softcurrency",
                  isLesson(request));
 }
 
+// Support cards are weapons and spells. Units have the same base class, but a request of their own.
 static Record upgradeSupport(const Request& request) {
   const auto& card = ownCard<lobby::InventoryElementalAffectedCardSKU>(request, "id");
-  rejectUnless(!dynamic_cast<const lobby::InventoryUnitCardSKU*>(&card),
-               "units are upgraded by unit_card.upgrade");
+  rejectUnless(!isUnit(card), "units are upgraded by unit_card.upgrade");
   return upgrade(request, card, "scrolls");
 }
 
@@ -164,8 +168,7 @@ static Record unlockSkill(const Request& request) {
 static Record increaseLimit(const Request& request) {
   Player& player = request.player();
   const auto& card = ownCard<lobby::InventoryElementalAffectedCardSKU>(request, "card_id");
-  const bool isUnit = dynamic_cast<const lobby::InventoryUnitCardSKU*>(&card) != nullptr;
-  rejectUnless(!isUnit || !card.tierless(), "the player can have only one of this card");
+  rejectUnless(!isUnit(card) || !card.tierless(), "the player can have only one of this card");
   rejectUnless(player.itemNumber(card.id, ItemKey::LIMIT_BONUS) == 0, "the card's limit was already raised");
   const std::uint32_t runes = player.pay("runes", lobby::raiseLimitPrice(card));
   entryOf(player, card.id)[ItemKey::LIMIT_BONUS] = 1;

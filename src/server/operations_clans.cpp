@@ -144,8 +144,9 @@ static Record kick(const Request& request) {
 
 // Buildings, which are paid from the treasury
 
-// Also notes the payment for the player, so that it is compared with the price that the client has shown.
-static void payFor(Player& player, Clan& clan, std::uint32_t coins) {
+// The payment is also added to `spent`, which `rejectOtherPrice` compares with the price that the client has
+// shown, such as {"bld_clantreasury": 500}.
+static void payFromTreasury(Player& player, Clan& clan, std::uint32_t coins) {
   clan.pay(coins);
   player.spent[ClanBuildingType::TREASURY] += coins;
 }
@@ -160,7 +161,7 @@ static Record purchaseBuilding(const Request& request) {
                     "no_building");
   answerErrorUnless(!clan.building(id), "built_already");
   const std::uint32_t price = prices.find(id)->second.price;
-  payFor(player, clan, price);
+  payFromTreasury(player, clan, price);
   clan.build(id, /*level=*/0);
   clan.addToLog("BUILD_COMPLETE", player, game.clock.unixTime(), {{"building", id}, {"price", price}});
   return {{"treasury", clan.treasury()}};
@@ -171,7 +172,8 @@ static Record purchaseBuilding(const Request& request) {
 static bool canBeUpgraded(const Rules& rules, const Clan& clan, const std::string& id, std::uint32_t level) {
   if (id != ClanBuildingType::CITADEL) return clan.building(ClanBuildingType::CITADEL) > level;
   const auto hasReachedCitadel = [&](const std::string& other) {
-    return clan.building(other) && clan.building(other) >= level;
+    const std::optional<std::uint32_t> otherLevel = clan.building(other);  // not set if it isn't built
+    return otherLevel.has_value() && *otherLevel >= level;
   };
   return std::ranges::all_of(rules.items.required_clan_buildings_for_citadel_upgrade, hasReachedCitadel);
 }
@@ -185,7 +187,7 @@ static Record upgradeClanBuilding(const Request& request) {
   answerErrorUnless(level.has_value(), "no_building");
   const lobby::BuildingUpgradeInfo* upgrade = game.rules.variables.buildingUpgrade(id, *level);
   answerErrorUnless(upgrade && canBeUpgraded(game.rules, clan, id, *level), "no_upgrade");
-  payFor(player, clan, upgrade->price);
+  payFromTreasury(player, clan, upgrade->price);
   clan.build(id, *level + 1);
   clan.addToLog("UPGRADE_COMPLETE", player, game.clock.unixTime(),
                 {{"building", id}, {"level", *level + 1}, {"price", upgrade->price}});

@@ -48,10 +48,10 @@ static Record collectDailyBonus(const Request& request) {
 
 static Record collectQuest(const Request& request) {
   const std::string quest = toText(request["id"]);
-  // If the quest isn't due, the client still shows yesterday's, which was paid when the new day began.
-  // It names a price if its data may be outdated, and updates them after the error "other_price".
-  const bool mayBeOutdated = !request["__price"].is_null();
-  if (mayBeOutdated) answerErrorUnless(request.player().isDue(quest), "other_price");
+  // The client may still show a reward that was paid when the new day began. After the error "other_price",
+  // it updates its data. After others, it would report a failure to the player.
+  const bool mayClientBeOutdated = !request["__price"].is_null();  // only then it sends a price
+  if (mayClientBeOutdated) answerErrorUnless(request.player().isDue(quest), "other_price");
   return request.player().collect(quest);
 }
 

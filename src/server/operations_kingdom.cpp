@@ -36,6 +36,9 @@ static Record& itemOf(Player& player, const std::string& id) {
   return player.user()[UserKey::INV_ITEMS]["items"][id];
 }
 
+// Whether a mine is still working, or a chest locked. Loading the player resets timers whose time is up to 0.
+static bool isTimerRunning(const Record& item) { return toUnsigned(member(item, ItemKey::TIMER_END)) > 0; }
+
 static void demandIdleBuilding(const Player& player, const std::string& id) {
   rejectUnless(player.itemNumber(id, ItemKey::UPGRADE_END) == 0, "the building is being upgraded");
   demandOwned(player, id);
@@ -99,16 +102,16 @@ static Record collectFromMine(const Request& request) {
   const std::string id = toText(request["building_id"]);
   const InventoryBuildingMine mine = mineOf(player, id);
   Record& building = idleBuilding(player, id);
-  rejectUnless(toUnsigned(member(building, ItemKey::TIMER_END)) == 0, "the mine is still working");
+  rejectUnless(!isTimerRunning(building), "the mine is still working");
   rejectUnless(variables.buildingValue(id, mine.level(), minutesColumn) > 0,
                "the mine produces nothing at this level");
-  building[ItemKey::TIMER_END] =
+  const double end =
       endOf(player, variables.mineMinutes(id, mine.level(), player.clanBuilding(ClanBuildingType::MASONRY)));
+  building[ItemKey::TIMER_END] = end;
   const char* resource = lobby::BuildingKind::of(id).mine.resource;
   const std::uint32_t gain =
       player.earn(resource, variables.mineYield(id, mine.level(), mine.occupied_slots()));
-  return {
-      {"gain", gain}, {resource, player.total(resource)}, {"regen_end_time", building[ItemKey::TIMER_END]}};
+  return {{"gain", gain}, {resource, player.total(resource)}, {"regen_end_time", end}};
 }
 
 // Rejects ids that can't be saved, and friends who are already working in a mine. Ids come from the friends'
@@ -171,7 +174,7 @@ static Record openChest(const Request& request) {
   rejectUnless(runtime::holds(player.rules.items.trophies, id), "not a chest");
   demandIdleBuilding(player, BuildingType::WAREHOUSE);
   const Record chest = itemOf(player, id);
-  rejectUnless(toUnsigned(member(chest, ItemKey::TIMER_END)) == 0, "the chest is still locked");
+  rejectUnless(!isTimerRunning(chest), "the chest is still locked");
   player.user()[UserKey::INV_ITEMS]["items"].erase(id);
 
   const std::string content = toText(member(chest, ItemKey::CONTENT));
@@ -280,7 +283,7 @@ static Record useLibrary(const Request& request) {
   const std::uint32_t priceRow = good;  // the library's table has a row for each of its goods
   const std::int32_t price = player.rules.variables.buildingValue(BuildingType::LIBRARY, priceRow);
   rejectUnless(price > 0, "not for sale");
-  player.pay("scrolls", static_cast<std::uint32_t>(price));
+  player.pay("scrolls", static_cast<std::uint32_t>(price));  // undone if the request is rejected below
 
   Record answer = Record::object();
   if (good == health) {

@@ -43,6 +43,8 @@ static Record answerWithoutMail(const Player& player) {
   return answer;
 }
 
+// Sends the leader's decision to the player who wants to join. Accepting the mail "CLAN_JOIN_ALLOWED" then
+// adds the player to the clan.
 static void decideJoinRequest(const Request& request, const Record& mail, bool accepts) {
   const Player& player = request.player();
   const std::string tag = toText(mail["clan"]);

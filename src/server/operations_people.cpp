@@ -21,30 +21,37 @@ namespace server {
 
 static Record nothing(const Request&) { return Record::object(); }
 
-// Returns the player's login record. Clients request it at a login, and whenever an answer got lost.
+// The player's record, with the values that clients read in its "session", but the server saves elsewhere
+static Record recordForClient(Game& game, const Player& player) {
+  Record record = player.record;
+  if (const Clan* clan = player.clan()) {
+    record["session"]["clan"] = clan->describe(game, ClanDetail::withMembers);
+  } else {
+    record["user"].erase(UserKey::CLAN_TAG);
+  }
+  record["session"][LoginKey::SEASONS] = game.ranking.seasons();
+  record["session"]["lottery_slots"] = member(player.record, "lottery_slots");
+  return record;
+}
+
+// Returns the player's login record. Clients request it at a login and, with the list "given_up", whenever
+// their data may be outdated, such as after a lost answer. At a login, they have forgotten the current duel.
 static Record fetchOwnData(const Request& request) {
-  // After a lost answer, the client names the requests that it has given up.
+  Game& game = request.game;
   const bool isLogin = request["given_up"].is_null();
-  if (isLogin) request.game.duels.leaveAfterRestart(request.sender, request["duel_reports"]);
+  if (isLogin) game.duels.leaveAfterRestart(request.sender, request["duel_reports"]);
   Player& player = request.player();
   // Updated after lost answers, too, since players may keep the game open for weeks.
   player.user()[UserKey::LAST_LOGIN_MS] = player.now;
-  request.game.calendar.updateEvents(player);  // a new week may have begun since the login
+  game.calendar.updateEvents(player);  // a new week may have begun since the login
 
-  Record login = player.record;
-  if (const Clan* clan = player.clan()) {
-    login["session"]["clan"] = clan->describe(request.game, ClanDetail::withMembers);
-  } else {
-    login["user"].erase(UserKey::CLAN_TAG);
-  }
-  login["session"][LoginKey::SEASONS] = request.game.ranking.seasons();
-  login["session"]["lottery_slots"] = member(player.record, "lottery_slots");
-  Record answer = loginRecord(*request.game.rules.file, login, player.id, request.game.clock.unixTime(),
-                              request.game.rules.packedConfig);
+  Record answer = loginRecord(*game.rules.file, recordForClient(game, player), player.id,
+                              game.clock.unixTime(), game.rules.packedConfig);
   answer["first_session"] = member(player.record, "logins") == 1;
-  Record purchase = nextTransaction(request.game, player);
+  Record purchase = nextTransaction(game, player);
   if (!purchase.is_null()) answer["inapp_txn"] = std::move(purchase);
-  if (isLogin) player.session().erase(LoginKey::CHESTKEY_SENDERS);  // the answer contains them
+  // The answer contains the friends who have sent keys. Clients only show them after a login.
+  if (isLogin) player.session().erase(LoginKey::CHESTKEY_SENDERS);
   return answer;
 }
 
@@ -70,8 +77,12 @@ static void updateName(const Request& request, Record& data) {
   const bool hasChosenBefore = request.player().session().contains(LoginKey::LAST_PDATA_SET_MS);
   if (!name.is_string() || (hasChosenBefore && !isPlayersChoice)) return;
   const std::string visible = cleaned(toText(name), longest);
-  if (!visible.empty() || !data.contains("name")) data["name"] = visible;
-  if (visible.empty()) request.game.log.write(request.sender + " wants an invisible name: " + quote(name));
+  if (!visible.empty()) {
+    data["name"] = visible;
+    return;
+  }
+  request.game.log.write(request.sender + " wants an invisible name: " + quote(name));
+  if (!data.contains("name")) data["name"] = "";  // clients ignore the data of players without this field
 }
 
 static Record updatePersonalData(const Request& request) {
@@ -89,7 +100,7 @@ static Record updatePersonalData(const Request& request) {
   }
   const bool hasChosenName = request["fixate"] == true;
   if (hasChosenName) player.session()[LoginKey::LAST_PDATA_SET_MS] = player.now;
-  // Updates the name in the ranking by coins; other rankings are updated whenever the player is saved.
+  // Adding 0 coins only updates the name in this ranking. The others are updated when the player is saved.
   request.game.database.addScore(lobby::ScoreTableType::COINS, {player.id, player.name(), /*value=*/0});
   return Record::object();
 }

@@ -132,26 +132,26 @@ static void updateRaidDifficulty(Player& player, bool victory) {
   player.record[raidDifficultyKey] = std::clamp(before + change, lowest, highest);
 }
 
-// Gives a bot the player's own cards. `percent` of them are a level higher; if it is negative, they are a
-// level lower.
-static void giveCardsOf(const Record& player, Record& bot, Game& game, int percent) {
+// Replaces a bot's cards by the player's. `changedPercent` of them get a level that is one higher or, if it
+// is negative, one lower.
+static void copyCardsWithLevelChange(const Record& player, Record& bot, Game& game, int changedPercent) {
   bot["league"] = player["league"];
   bot["units"] = player["units"];
-  bot["grinds"] = player["grinds"];
+  bot["grinds"] = player["grinds"];  // the cards' levels
   for (const std::string& card : game.rules.items.unit_cards) {
     const auto* kind = game.rules.items.find<lobby::InventoryUnitCardSKU>(card);
     if (kind->tierless()) continue;
-    if (static_cast<int>(game.pick(100)) >= std::abs(percent)) continue;  // the same level
+    if (static_cast<int>(game.pick(100)) >= std::abs(changedPercent)) continue;
     const std::uint32_t level = toUnsigned(member(player["grinds"], card));
-    if (percent > 0 && level < lobby::altarMaxLevel(game.rules.variables)) {
+    if (changedPercent > 0 && level < lobby::altarMaxLevel(game.rules.variables)) {
       bot["grinds"][card] = level + 1;
-    } else if (percent < 0 && level > 0) {
+    } else if (changedPercent < 0 && level > 0) {
       bot["grinds"][card] = level - 1;
     }
   }
 }
 
-static constexpr char markOfStandIns[] = "@~";  // in their ids, such as "fb@~Anna"; no player's id has it
+static constexpr char markOfBots[] = "@~";  // in their ids, such as "fb@~Anna"; no player's id has it
 
 // Fills the remaining slots with bots that have no record. Each has a different name.
 static void addStandIns(Game& game, const Player& player, const Record& self, std::uint32_t lowestRating,
@@ -160,7 +160,7 @@ static void addStandIns(Game& game, const Player& player, const Record& self, st
   const std::string platform = player.id.substr(0, player.id.find('@'));
   while (victims.size() < numSlots) {
     const std::size_t drawn = game.pick(names.size());
-    const std::string name = toText(names[drawn]), id = platform + markOfStandIns + name;
+    const std::string name = toText(names[drawn]), id = platform + markOfBots + name;
     names.erase(drawn);
     // Skips bots with the player's picture, as long as the other names are enough for the free slots.
     const std::size_t freeSlots = numSlots - victims.size();
@@ -196,10 +196,10 @@ static Record searchRaid(const Request& request) {
   Record ids = Record::array();
   for (std::size_t slot = 0; slot < victims.size(); ++slot) {
     const std::string id = toText(victims[slot]["qvuid"]);
-    const bool isStandIn = id.find(markOfStandIns) != std::string::npos;
-    if (isStandIn) {  // gets the player's cards, some of them better or worse
+    const bool isVictimBot = id.find(markOfBots) != std::string::npos;
+    if (isVictimBot) {  // gets the player's cards: more better ones in later slots and after victories
       const int percentOfSlot = runtime::toInteger(game.rules.value("rules.raid_stand_ins").at(slot));
-      giveCardsOf(self, victims[slot], game, percentOfSlot + addedPercent);
+      copyCardsWithLevelChange(self, victims[slot], game, percentOfSlot + addedPercent);
     }
     ids.push_back(id);
   }
@@ -209,6 +209,17 @@ static Record searchRaid(const Request& request) {
 
 // The raid. Leaving it costs the attempt, too.
 
+// Logs that the player's last claim wasn't refunded, but only the first time: then the number of claims is
+// one above `mostRefunds`. Counting another claim keeps it from being logged again.
+static void logFirstDeniedRefund(const Request& request) {
+  Player& player = request.player();
+  const std::uint32_t claims = toUnsigned(member(player.record, refundClaimsKey));
+  if (claims != mostRefunds + 1) return;
+  increase(player.record[refundClaimsKey], 1);
+  request.game.log.write(
+      player.id + " has interrupted more raids than a bad connection explains; the attempts aren't refunded");
+}
+
 static Record beginRaid(const Request& request) {
   Player& player = request.player();
   Record& raid = player.record["raid"];
@@ -216,14 +227,7 @@ static Record beginRaid(const Request& request) {
   const Record& victims = member(raid, "victims");
   rejectUnless(slot < victims.size() && victims[slot] == request["qvuid"],
                "the player wasn't offered this opponent");
-  const std::uint32_t claims = toUnsigned(member(player.record, refundClaimsKey));
-  const bool wasFirstRefundDenied = claims == mostRefunds + 1;
-  if (wasFirstRefundDenied) {
-    increase(player.record[refundClaimsKey], 1);  // marks it as logged
-    request.game.log.write(
-        player.id +
-        " has interrupted more raids than a bad connection explains; the attempts aren't refunded");
-  }
+  logFirstDeniedRefund(request);
   takeAttempt(player);
   raid["slot"] = slot;
   raid["salt"] = secretText();  // for the signature of the result
