@@ -13,8 +13,6 @@
 
 namespace lobby {
 
-static constexpr std::size_t mostBlocks = 15;  // in each tab, not counting the newest one
-static constexpr int mostMergedMessages = 6;
 static constexpr double gap = 4, padding = 18;
 
 Dialog_Chat::Dialog_Chat(Gui& gui) : Symbol(gui, "asset_dlg_chatbox") {
@@ -169,22 +167,26 @@ std::string Dialog_Chat::textOf(const ChatMessage& message) const {
 }
 
 void Dialog_Chat::insert(Channel& channel, const ChatMessage& message) {
-  const auto continues = [&](const Block& block) {
+  constexpr int mostMergedMessages = 6;
+  const auto canBeMergedInto = [&](const Block& block) {
     return message.type == ChatMessage::TYPE_TALK && block.message.type == ChatMessage::TYPE_TALK &&
            block.message.qvuid == message.qvuid && block.merged_messages < mostMergedMessages &&
            !block.banned;
   };
-  if (!channel.blocks.empty() && continues(channel.blocks.back())) {
+  if (!channel.blocks.empty() && canBeMergedInto(channel.blocks.back())) {
     Block& last = channel.blocks.back();
     ++last.merged_messages;
-    showText(last, last.content->textField("lbl_text").text() + "\n" + textOf(message));
+    setTextAndFitHeight(last, last.content->textField("lbl_text").text() + "\n" + textOf(message));
     return;
   }
 
-  if (message.isAboutCard() && !items_->find(message.card_id)) return;
+  const bool isAboutUnknownCard = message.isAboutCard() && !items_->find(message.card_id);
+  if (isAboutUnknownCard) return;
 
+  // The list of banned players stays complete, since it is where they can be unbanned.
   const bool isBannedPlayer = message.type == ChatMessage::TYPE_BANLIST;
-  while (!isBannedPlayer && channel.blocks.size() > mostBlocks) dropOldest(channel);
+  constexpr std::size_t mostOlderBlocks = 15;  // above the new one
+  while (!isBannedPlayer && channel.blocks.size() > mostOlderBlocks) dropOldest(channel);
 
   double top = 0;
   if (!channel.blocks.empty()) {
@@ -217,7 +219,7 @@ void Dialog_Chat::addContent(Block& block) {
   const ChatMessage& message = block.message;
   Symbol& content = block.container->make<Symbol>(gui, "asset_mc_chat_content_element");
   block.content = &content;
-  content.y = block.height;
+  content.y = block.height;  // below the header
 
   // Only duels of this version of the game can be played back.
   const bool hasReplay = message.type == ChatMessage::TYPE_ARENAVICTORY &&
@@ -227,13 +229,22 @@ void Dialog_Chat::addContent(Block& block) {
   onTap(block, btn_watch, [this, message] { handlers_.on_action_fn(message); });
 
   TextField& lbl_text = content.textField("lbl_text");
-  lbl_text.resize(hasReplay ? btn_watch.x - lbl_text.x - gap : lbl_text.style().boxWidth, 0);
-  showText(block, textOf(message));
+  const double width = hasReplay ? btn_watch.x - lbl_text.x - gap : lbl_text.style().boxWidth;
+  constexpr double asHighAsText = 0;
+  lbl_text.resize(width, asHighAsText);
+  setTextAndFitHeight(block, textOf(message));
 }
 
-// Shows the text in a box of its height, and in the colour of the message's type.
-void Dialog_Chat::showText(Block& block, const std::string& text) {
-  static constexpr runtime::Rgb colors[] = {0x666666, 0x666666, 0x59B12F, 0xB12F2F, 0x9933FF, 0xFF6666};
+// Makes the box behind the text as high as needed, and gives it the colour of the message's type.
+void Dialog_Chat::setTextAndFitHeight(Block& block, const std::string& text) {
+  static constexpr runtime::Rgb colors[] = {
+      0x666666,  // TYPE_TALK
+      0x666666,  // TYPE_BANLIST
+      0x59B12F,  // TYPE_CARDUPGRADE
+      0xB12F2F,  // TYPE_SHARDCARD
+      0x9933FF,  // TYPE_LOTTERYBIGWIN
+      0xFF6666,  // TYPE_ARENAVICTORY
+  };
   static_assert(std::size(colors) == ChatMessage::NUM_TYPES);
   constexpr double textMargins = 8, buttonMargins = 6;
   Symbol& content = *block.content;
@@ -323,7 +334,7 @@ void Dialog_Chat::showAsBanned(Block& block) {
   lbl_name.setOverflow(TextField::Overflow::smaller);
   lbl_name.setText(gui.language.tr("%1 [забанен]", "%1 [banned]", {block.message.name}));
   for (const char* name : {"btn_reply", "btn_info", "btn_mute"}) block.header->button(name).visible = false;
-  showText(block, "...");  // instead of the message
+  setTextAndFitHeight(block, "...");  // instead of the message
 }
 
 }  // namespace lobby

@@ -74,7 +74,7 @@ class Dialog_Chat : public Symbol {
   void addHeader(Block& block);
   void addContent(Block& block);
   std::string textOf(const ChatMessage& message) const;
-  void showText(Block& block, const std::string& text);
+  void setTextAndFitHeight(Block& block, const std::string& text);
   void setUpButtons(Channel& channel, Block& block);
   void onTap(Block& block, Button& button, std::function<void()> handler);
   void dropOldest(Channel& channel);

@@ -52,9 +52,9 @@ void Dialog_DuelResults::fillup(const DuelResults& results, const VipParams& vip
   lbl_emeralds_.setText("+" + std::to_string(results.first_victory_emeralds));
   lbl_time_.setText(core::FormatClockTimeInterval(results.duration_sec * 1000));
   lbl_turns_.setText(std::to_string(results.total_turns));
-  lbl_golden_.setText(std::to_string(results.special_cards_used.size()));
+  lbl_special_cards_.setText(std::to_string(results.special_cards_used.size()));
 
-  showVipNote(results);
+  showRewardNote(results);
   const bool couldGainByVip = !results.vip_used && !results.arena && !results.fights_too_often;
   wg_vip_reason_.visible = couldGainByVip;
   btn_purchase_vip.visible = couldGainByVip;
@@ -63,16 +63,19 @@ void Dialog_DuelResults::fillup(const DuelResults& results, const VipParams& vip
   if (couldGainByVip) showGainsWithVip(results, vip);
 }
 
-void Dialog_DuelResults::showVipNote(const DuelResults& results) {
-  const bool isWithoutReward = results.fights_too_often && !results.arena;
-  wg_vip_.visible = results.vip_used || isWithoutReward;
+// Explains how VIP has changed the reward, or why there is none.
+void Dialog_DuelResults::showRewardNote(const DuelResults& results) {
+  const bool isWithoutReward = results.fights_too_often && !results.arena;  // arena bets are always paid
+  const bool hasEarnedCoins = results.softcurrency_gain > 0;  // even by a defeat, unless the player gave up
+  lbl_reward_note_.visible = results.vip_used || isWithoutReward;
   if (isWithoutReward) {
-    wg_vip_.setText(gui.language.tr("Вы сражались слишком часто: награды пока нет",
-                                    "You have fought too often: no reward for now"));
-  } else if (results.softcurrency_gain > 0) {
-    wg_vip_.setText(gui.language.tr("VIP-аккаунт: награда увеличена", "VIP account: the reward is larger"));
+    lbl_reward_note_.setText(gui.language.tr("Вы сражались слишком часто: награды пока нет",
+                                             "You have fought too often: no reward for now"));
+  } else if (hasEarnedCoins) {
+    lbl_reward_note_.setText(
+        gui.language.tr("VIP-аккаунт: награда увеличена", "VIP account: the reward is larger"));
   } else {
-    wg_vip_.setText(
+    lbl_reward_note_.setText(
         gui.language.tr("VIP-аккаунт: вы теряете меньше рейтинга", "VIP account: you lose less rating"));
   }
 }

@@ -19,19 +19,19 @@ class Dialog_DuelResults : public Symbol {
          &btn_mmr_info = child("btn_mmr_info");
 
  private:
-  void showVipNote(const DuelResults& results);
+  void showRewardNote(const DuelResults& results);
   void showGainsWithVip(const DuelResults& results, const VipParams& vip);
 
   const double close_x_ = btn_close.x;
   DisplayObject &wg_victory_ = child("wg_victory"), &wg_defeat_ = child("wg_defeat"),
                 &wg_draw_ = child("wg_draw");
   DisplayObject& wg_emeralds_ = child("wg_emeralds");
-  TextField &wg_vip_ = child("wg_vip"), &lbl_emeralds_ = child("wg_emeralds.lbl_emeralds");
+  TextField &lbl_reward_note_ = child("wg_vip"), &lbl_emeralds_ = child("wg_emeralds.lbl_emeralds");
   DisplayObject& wg_vip_reason_ = child("wg_vip_reason");
   TextField &lbl_reason_ = child("lbl_reason"), &lbl_rating_ = child("lbl_rating_value"),
             &lbl_mmr_ = child("lbl_mmr_value"), &lbl_coins_ = child("lbl_coins_value"),
             &lbl_time_ = child("lbl_game_time_value"), &lbl_turns_ = child("lbl_total_turns_value"),
-            &lbl_golden_ = child("lbl_golden_cards_value"),
+            &lbl_special_cards_ = child("lbl_golden_cards_value"),
             &lbl_vip_rating_ = child("wg_vip_reason.lbl_rating_value"),
             &lbl_vip_coins_ = child("wg_vip_reason.lbl_coins_value");
 };

@@ -7,7 +7,7 @@
 namespace lobby {
 
 MsgBox::MsgBox(Gui& gui, const char* layout) : Symbol(gui, layout) {
-  for (const auto& child : children()) y_of_children_.push_back(child->y);
+  for (const auto& child : children()) original_y_of_children_.push_back(child->y);
 }
 
 void MsgBox::fillup(std::string_view title, std::string_view message) {
@@ -15,7 +15,7 @@ void MsgBox::fillup(std::string_view title, std::string_view message) {
   lbl_message_.setText(message);
   const double height = lbl_message_.textSize().y;
   fitBoxTo(height);
-  lbl_message_.y = message_center_ - height / 2;
+  lbl_message_.y = original_message_center_ - height / 2;
   constexpr double margin = 4;
   lbl_message_.resize(lbl_message_.style().boxWidth, height + margin);
 }
@@ -24,15 +24,16 @@ void MsgBox::fillup(std::string_view title, std::string_view message) {
 // message accordingly.
 void MsgBox::fitBoxTo(double text_height) {
   constexpr double lowest = 100, margins = 30, most_growth = 150;
-  const bool canGrow = text_height > message_height_;  // the margins alone don't enlarge the box
-  const double highest = canGrow ? message_height_ + most_growth : message_height_;
+  // The box isn't enlarged for a text that fits without its margins.
+  const bool fits = text_height <= original_message_height_;
+  const double highest = fits ? original_message_height_ : original_message_height_ + most_growth;
   const double new_height = std::clamp(text_height + margins, lowest, highest);
-  const double growth = new_height - message_height_;  // negative if the box shrinks
-  for (std::size_t i = 0; i < y_of_children_.size(); ++i) {
-    const bool isAboveCenter = y_of_children_[i] < message_center_;
-    childAt(static_cast<int>(i)).y = y_of_children_[i] + (isAboveCenter ? -growth / 2 : growth / 2);
+  const double growth = new_height - original_message_height_;  // negative if the box shrinks
+  for (std::size_t i = 0; i < original_y_of_children_.size(); ++i) {
+    const bool isAboveCenter = original_y_of_children_[i] < original_message_center_;
+    childAt(static_cast<int>(i)).y = original_y_of_children_[i] + (isAboveCenter ? -growth / 2 : growth / 2);
   }
-  wg_pad_.resize({wg_pad_.size().x, pad_height_ + growth});
+  wg_pad_.resize({wg_pad_.size().x, original_pad_height_ + growth});
 }
 
 void Dialog_ConfirmationMsgBox::fillup(std::optional<std::string_view> title, std::string_view message) {

@@ -6,9 +6,10 @@
 namespace lobby {
 
 Dialog_Processing::Dialog_Processing(Gui& gui) : Symbol(gui, "asset_dlg_msgbox_processing") {
-  constexpr double radius = 30, inner_radius = 17, y = 135;
+  constexpr double radius = 30, inner_radius = 17;
   auto& wheel = make<ProgressWheelWidget>(gui.application, radius, inner_radius);
-  wheel.setPosition({lbl_message_.width() / 2, y});
+  const double center_x = lbl_message_.width() / 2, center_y = 135;  // the label is as wide as the dialog
+  wheel.setPosition({center_x, center_y});
 }
 
 Dialog_Process::Dialog_Process(Gui& gui)

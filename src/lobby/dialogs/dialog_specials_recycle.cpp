@@ -13,10 +13,11 @@ void Dialog_SpecialsRecycle::fillup(ItemIcons& icons, const User& owner,
     // Only one copy would go into the deck. So this shows a new item, whose amount is 1, not the owned one.
     std::optional<InventorySpecialCard> card;
     if (owned) card.emplace(dynamic_cast<const InventorySpecialCardSKU&>(owned->sku()));
-    fillupCardFrame(slot, icons, card ? &*card : nullptr, card.has_value());
-    slot.setClickable(card.has_value());
-    slot.alpha = card ? 1 : 0.4;
-    lbl_names_[i]->setText(card ? card->sku().name : "");
+    const bool is_offered = card.has_value();  // otherwise the slot is grey and empty
+    fillupCardFrame(slot, icons, is_offered ? &*card : nullptr, /*exists=*/is_offered);
+    slot.setClickable(is_offered);
+    slot.alpha = is_offered ? 1 : 0.4;
+    lbl_names_[i]->setText(is_offered ? card->sku().name : "");
   }
 }
 

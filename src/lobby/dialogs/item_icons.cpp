@@ -20,10 +20,10 @@ ItemIcons::Icon ItemIcons::getIcon(const InventorySKU& kind, double width, doubl
   if (isReusable) return cached->second.icon;
 
   const Icon icon = createIcon(kind, width, height, real_item);
-  purgeIcon(kind);  // only the last icon of each kind can be reused
-  const bool canChange = real_item != nullptr;
-  if (!canChange) {
-    // Truncated, so that requests for a fractional size never match
+  // Only the last icon of each kind can be reused, and only if it doesn't depend on an item that may change.
+  purgeIcon(kind);
+  if (!real_item) {
+    // The cache only has whole sizes. So a request for a width such as 90.5 always creates a new icon.
     cached_[kind.id] = {.icon = icon, .width = std::trunc(width), .height = std::trunc(height)};
   }
   return icon;
@@ -31,33 +31,33 @@ ItemIcons::Icon ItemIcons::getIcon(const InventorySKU& kind, double width, doubl
 
 ItemIcons::Icon ItemIcons::createIcon(const InventorySKU& kind, double width, double height,
                                       const InventoryItem* real_item) {
-  const auto fillBox = [&](Icon icon) {
+  const auto stretchToBox = [&](Icon icon) {
     icon->setWidth(width);
     icon->setHeight(height);
     return icon;
   };
-  const auto fillHeight = [&](Icon icon) {
+  const auto scaleToHeight = [&](Icon icon) {
     gui::SetHeightProportionally(*icon, height);
     return icon;
   };
 
   if (const auto* card = dynamic_cast<const InventoryCardSKU*>(&kind))
-    return fillBox(createCardIcon(*card, real_item));
+    return stretchToBox(createCardIcon(*card, real_item));
   if (const auto* rank = dynamic_cast<const InventoryMilitaryRankSKU*>(&kind))
-    return fillHeight(createRankIcon(*rank));
+    return scaleToHeight(createRankIcon(*rank));
   if (const auto* shard = dynamic_cast<const InventoryFactionCardShardSKU*>(&kind))
-    return fillBox(createShardIcon(*shard));
+    return stretchToBox(createShardIcon(*shard));
 
   const auto* generic = dynamic_cast<const InventoryGenericSKU*>(&kind);
   ASSERT(generic, "this kind of item has no icon");
   const auto symbol = std::make_shared<Symbol>(gui_, generic->icon_symbol);
   if (dynamic_cast<const InventoryBuildingSKU*>(&kind)) {
-    for (const char* name : {"lbl_title", "wg_title_plate", "wg_exclamation"}) {
-      if (auto* child = symbol->find(name)) child->visible = false;
+    for (const char* part_for_board : {"lbl_title", "wg_title_plate", "wg_exclamation"}) {
+      if (auto* child = symbol->find(part_for_board)) child->visible = false;
     }
-    return symbol;
+    return symbol;  // in its own size, since the dialogs of buildings scale it
   }
-  return dynamic_cast<const InventoryVIPSKU*>(&kind) ? fillHeight(symbol) : fillBox(symbol);
+  return dynamic_cast<const InventoryVIPSKU*>(&kind) ? scaleToHeight(symbol) : stretchToBox(symbol);
 }
 
 ItemIcons::Icon ItemIcons::createRankIcon(const InventoryMilitaryRankSKU& kind) {
@@ -91,36 +91,46 @@ ItemIcons::Icon ItemIcons::createSpecialCardIcon(const std::string& id, const In
   return icon;
 }
 
+// Units, spells and weapons are drawn in the colour of their element.
+static bridge::CardLook lookOfElementalCard(bridge::CardLook::Kind kind,
+                                            const InventoryElementalAffectedCardSKU& card) {
+  const std::string element(CardElementType::names.at(card.element_type).en);  // such as "fire"
+  const runtime::Rgb color = bridge::colorOfElement(element);
+  return {.kind = kind, .picture = card.id, .element = element, .frameColor = color, .spikeColor = color};
+}
+
+ItemIcons::Icon ItemIcons::createUnitIcon(const InventoryUnitCardSKU& kind, const InventoryUnitCard* owned) {
+  const auto icon = std::make_shared<CardIcon>(gui_, lookOfElementalCard(bridge::CardLook::unit, kind));
+  bridge::Corners values{};
+  for (std::size_t i = 0; i < values.size(); ++i) {
+    const std::uint32_t added_by_level = owned ? owned->corners_grind[i] : 0;
+    values[i] = static_cast<int>(kind.default_corners[i] + added_by_level);
+  }
+  icon->showValues(values);
+  const bool isSkilled = owned && owned->fused_skill_level > 0;
+  if (isSkilled) icon->showSkilled();
+  return icon;
+}
+
 ItemIcons::Icon ItemIcons::createCardIcon(const InventoryCardSKU& kind, const InventoryItem* real_item) {
   if (dynamic_cast<const InventorySpecialCardSKU*>(&kind))
     return createSpecialCardIcon(kind.id, dynamic_cast<const InventorySpecialCard*>(real_item));
+  if (const auto* unit = dynamic_cast<const InventoryUnitCardSKU*>(&kind))
+    return createUnitIcon(*unit, dynamic_cast<const InventoryUnitCard*>(real_item));
 
-  const auto& elemental = dynamic_cast<const InventoryElementalAffectedCardSKU&>(kind);
-  bridge::CardLook look{.picture = kind.id};
-  look.element = CardElementType::names.at(elemental.element_type).en;
-  look.frameColor = look.spikeColor = bridge::colorOfElement(look.element);  // spikes mark skilled units
-  bridge::Corners values{};  // units have four, other cards only the first
-  bool isSkilled = false;
-  if (const auto* unit = dynamic_cast<const InventoryUnitCardSKU*>(&kind)) {
-    const auto* owned = dynamic_cast<const InventoryUnitCard*>(real_item);
-    for (std::size_t i = 0; i < values.size(); ++i) {
-      const std::uint32_t upgrade = owned ? owned->corners_grind[i] : 0;  // what the level adds
-      values[i] = static_cast<int>(unit->default_corners[i] + upgrade);
-    }
-    isSkilled = owned && owned->fused_skill_level > 0;
-  } else {
-    const auto* spell = dynamic_cast<const InventorySpellCardSKU*>(&kind);
-    const auto* owned = dynamic_cast<const InventoryCard*>(real_item);
-    look.kind = spell ? bridge::CardLook::spell : bridge::CardLook::weapon;
-    const std::uint32_t power =
-        spell ? spell->spell_power : dynamic_cast<const InventoryWeaponCardSKU&>(kind).power;
-    const std::uint32_t upgrade = owned ? owned->level : 0;
-    values[0] = static_cast<int>(power + upgrade);
-  }
-  const auto icon = std::make_shared<CardIcon>(gui_, look);
-  icon->showValues(values);
-  if (isSkilled) icon->showSkilled();
-  return icon;
+  // Spells and weapons only have one value, to which each level adds 1.
+  const auto* owned = dynamic_cast<const InventoryCard*>(real_item);
+  const std::uint32_t level = owned ? owned->level : 0;
+  const auto createIconWithValue = [&](const bridge::CardLook& look, std::uint32_t value) {
+    const auto icon = std::make_shared<CardIcon>(gui_, look);
+    icon->showValues({static_cast<int>(value)});
+    return icon;
+  };
+  if (const auto* spell = dynamic_cast<const InventorySpellCardSKU*>(&kind))
+    return createIconWithValue(lookOfElementalCard(bridge::CardLook::spell, *spell),
+                               spell->spell_power + level);
+  const auto& weapon = dynamic_cast<const InventoryWeaponCardSKU&>(kind);
+  return createIconWithValue(lookOfElementalCard(bridge::CardLook::weapon, weapon), weapon.power + level);
 }
 
 }  // namespace lobby

@@ -27,6 +27,7 @@ class ItemIcons {
 
  private:
   Icon createCardIcon(const InventoryCardSKU& kind, const InventoryItem* real_item);
+  Icon createUnitIcon(const InventoryUnitCardSKU& kind, const InventoryUnitCard* owned);
   Icon createSpecialCardIcon(const std::string& id, const InventorySpecialCard* owned);
   Icon createRankIcon(const InventoryMilitaryRankSKU& kind);
   Icon createShardIcon(const InventoryFactionCardShardSKU& kind);
