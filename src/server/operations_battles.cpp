@@ -30,13 +30,13 @@ static Record rewardCoins(Player& player, std::uint32_t coins) {
 // wins faster. After the server was down, a client may report several at once: at 10:05, the first one uses
 // the time from 10:00:00 to 10:00:15, and the second one the time from there to 10:00:30.
 static Record rewardPractice(const Request& request) {
-  constexpr double longestAbsence = 5 * 60e3;  // milliseconds
+  constexpr double usableTime = 5 * 60e3;  // milliseconds
   Player& player = request.player();
   Record& usedUntil = player.record["practice_won"];
   // A time in the future was saved while the system clock was ahead.
-  const bool isUsable = usedUntil.is_number() && toNumber(usedUntil) <= player.now;
-  double battleStart = player.now - longestAbsence;
-  if (isUsable) battleStart = std::max(battleStart, toNumber(usedUntil));
+  const bool isPlausible = usedUntil.is_number() && toNumber(usedUntil) <= player.now;
+  double battleStart = player.now - usableTime;
+  if (isPlausible) battleStart = std::max(battleStart, toNumber(usedUntil));
   const double battleEnd = battleStart + shortestBattle * 1000;
   rejectUnless(battleEnd <= player.now, "nobody can win this fast");
   usedUntil = battleEnd;

@@ -135,15 +135,14 @@ static void updateRaidDifficulty(Player& player, bool victory) {
 // Replaces a bot's cards by the player's. `changedPercent` of them get a level that is one higher or, if it
 // is negative, one lower.
 static void copyCardsWithLevelChange(const Record& player, Record& bot, Game& game, int changedPercent) {
-  bot["league"] = player["league"];
-  bot["units"] = player["units"];
-  bot["grinds"] = player["grinds"];  // the cards' levels
+  for (const char* key : {"league", "units", "grinds"}) bot[key] = player[key];  // "grinds" has the levels
+  const std::uint32_t highestLevel = lobby::altarMaxLevel(game.rules.variables);
   for (const std::string& card : game.rules.items.unit_cards) {
     const auto* kind = game.rules.items.find<lobby::InventoryUnitCardSKU>(card);
     if (kind->tierless()) continue;
     if (static_cast<int>(game.pick(100)) >= std::abs(changedPercent)) continue;
     const std::uint32_t level = toUnsigned(member(player["grinds"], card));
-    if (changedPercent > 0 && level < lobby::altarMaxLevel(game.rules.variables)) {
+    if (changedPercent > 0 && level < highestLevel) {
       bot["grinds"][card] = level + 1;
     } else if (changedPercent < 0 && level > 0) {
       bot["grinds"][card] = level - 1;

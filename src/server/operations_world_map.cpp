@@ -85,7 +85,7 @@ class World {
   // Whether a neighbour allows a cell to change to this state. Mist only appears beside cells that are
   // discoverable, locked or discovered. All other changes need a discovered neighbour.
   bool isWithinReach(core::OffsetCoord place, std::uint32_t state) {
-    const std::uint32_t lowestState =  // of the neighbour; the states have this order
+    const std::uint32_t lowestState =  // of the neighbour; the states are ordered like this
         state == Cell::STATE_MISTYFOG ? Cell::STATE_DISCOVERABLE : Cell::STATE_DISCOVERED;
     return std::ranges::any_of(lobby::neighborsOf(place), [&](core::OffsetCoord neighbour) {
       constexpr int size = CellWord::MAX_SIZE;
@@ -401,15 +401,15 @@ static PackedCell emptied(PackedCell packed) {
 static Record consumeEncounter(const Request& request) {
   Player& player = request.player();
   World world(loadCells(player));
-  const PackedCell clientsCell = toUnsigned(request["cell"]), packed = world.packedAt(placeOf(clientsCell));
-  rejectUnless(packed != 0, "no such cell");
-  const Cell cell = Cell::Decode(CellWord::cell(packed));
-  rejectUnless(cell.content == Cell::CONTENT_ENCOUNTER && clientsCell == emptied(packed), "nothing is there");
+  const PackedCell clientsCell = toUnsigned(request["cell"]), saved = world.packedAt(placeOf(clientsCell));
+  rejectUnless(saved != 0, "no such cell");
+  const Cell cell = Cell::Decode(CellWord::cell(saved));
+  rejectUnless(cell.content == Cell::CONTENT_ENCOUNTER && clientsCell == emptied(saved), "nothing is there");
 
   Record answer;
   const Record& type = request["encounter_type"];
   if (cell.encounter == Cell::ENCOUNTER_BOSS && type == "boss") {
-    answer = beatBoss(request, cell, placeOf(packed));
+    answer = beatBoss(request, cell, placeOf(saved));
   } else if (cell.encounter == Cell::ENCOUNTER_RESOURCE && type == "resource") {
     answer = takeResource(request, cell);
   } else {
@@ -421,7 +421,7 @@ static Record consumeEncounter(const Request& request) {
     const bool hasRoom = giveTrophyChest(request.game, player, size, answer);
     if (!hasRoom) return answer;  // the chest stays on the map until there is room in the warehouse
   }
-  world.put(emptied(packed));
+  world.put(emptied(saved));
   saveCells(player, world.cells);
   return answer;
 }
