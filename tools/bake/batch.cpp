@@ -12,7 +12,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-using Record = std::map<std::string, size_t>;  // file -> hash of its ingredients
+using Record = std::map<std::string, size_t>;  // file -> hash of its cache key
 
 Record readRecord(const fs::path& file) {
   Record record;
@@ -33,7 +33,7 @@ void writeRecord(const fs::path& file, const Record& record) {
 
 struct Task {
   const Product* product;
-  size_t hash;  // of its ingredients
+  size_t hash;  // of its cache key
   bool isDone = false;
 };
 
@@ -65,7 +65,7 @@ int makeProducts(const std::vector<Product>& products, const fs::path& folder, c
   Record oldRecord = readRecord(recordFile), newRecord;
   std::vector<Task> tasks;
   for (const Product& product : products) {
-    const size_t hash = std::hash<std::string>()(product.ingredients);
+    const size_t hash = std::hash<std::string>()(product.cacheKey);
     const auto recorded = oldRecord.extract(product.file);
     const bool hasChanged = recorded.empty() || recorded.mapped() != hash;
     if (hasChanged || !fs::exists(folder / product.file))

@@ -8,8 +8,8 @@
 
 // A file that the bake makes.
 struct Product {
-  std::string file;         // below the output folder
-  std::string ingredients;  // everything that it is made of; when this text changes, the file is made again
+  std::string file;      // below the output folder
+  std::string cacheKey;  // its sources, code and settings; the file is made again when this text changes
   std::function<void(const std::filesystem::path&)> make;
 };
 

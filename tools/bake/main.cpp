@@ -21,12 +21,14 @@ namespace {
 
 void addFont(const fs::path& texts, const fs::path& typeface, std::vector<Product>& products) {
   const std::u32string characters = fontCharacters(readText(texts));
-  const std::string ingredients =
+  // The cache keys contain source code, so that a file is made again when the code that makes it changes.
+  const std::string cacheKey =
       sourceCode("font") + readText(typeface) + std::string(characters.begin(), characters.end());
-  products.push_back({"fonts/font_main.png", ingredients + sourceCode("formats"), [=](const fs::path& file) {
+  const std::string pictureCacheKey = cacheKey + sourceCode("formats");  // which defines writePicture
+  products.push_back({"fonts/font_main.png", pictureCacheKey, [=](const fs::path& file) {
                         writePicture(makeFont(typeface, characters).picture, file);
                       }});
-  products.push_back({"fonts/font_main.fnt", ingredients, [=](const fs::path& file) {
+  products.push_back({"fonts/font_main.fnt", cacheKey, [=](const fs::path& file) {
                         writeText(makeFont(typeface, characters).description, file);
                       }});
 }

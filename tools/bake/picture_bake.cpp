@@ -60,22 +60,22 @@ std::vector<Product> PictureBake::products() {
 Product PictureBake::singlePicture(const Picture& picture) const {
   const Plan plan = this->plan(picture);
   const auto write = picture.opaque ? writePainting : writePicture;
-  return {picture.file(), plan.ingredients + sourceCode("formats"),
+  return {picture.file(), plan.cacheKey + sourceCode("formats"),
           [=](const fs::path& file) { write(plan.draw(), file); }};
 }
 
 // Adds two products for a sheet: its picture and its layout.
 void PictureBake::addSheet(std::vector<Product>& products, std::span<const Picture> frames) const {
   const Sheet& sheet = *frames[0].sheet;
-  std::string ingredients = sourceCode("atlas") + std::to_string(sheet.width) + "x" +
-                            std::to_string(sheet.height) + " " + std::to_string(sheet.duration) +
-                            (sheet.texture ? " texture" : "");
+  std::string cacheKey = sourceCode("atlas") + std::to_string(sheet.width) + "x" +
+                         std::to_string(sheet.height) + " " + std::to_string(sheet.duration) +
+                         (sheet.texture ? " texture" : "");
   std::vector<Plan> plans;
   Faults faults;
   for (const Picture& frame : frames) {
     try {
       plans.push_back(plan(frame));
-      ingredients += frame.name + plans.back().ingredients;
+      cacheKey += frame.name + plans.back().cacheKey;
     } catch (const std::exception& error) {
       faults.add(error.what());
     }
@@ -86,10 +86,10 @@ void PictureBake::addSheet(std::vector<Product>& products, std::span<const Pictu
   const std::shared_future<Atlas> atlas =
       std::async(std::launch::deferred, drawSheet, std::vector(frames.begin(), frames.end()), plans);
   const auto write = sheet.texture ? writeTexture : writePicture;
-  products.push_back({sheet.file + (sheet.texture ? ".texture" : ".png"), ingredients + sourceCode("formats"),
+  products.push_back({sheet.file + (sheet.texture ? ".texture" : ".png"), cacheKey + sourceCode("formats"),
                       [=](const fs::path& file) { write(atlas.get().picture, file); }});
-  products.push_back({sheet.file + ".layout", ingredients,
-                      [=](const fs::path& file) { writeText(atlas.get().layout, file); }});
+  products.push_back(
+      {sheet.file + ".layout", cacheKey, [=](const fs::path& file) { writeText(atlas.get().layout, file); }});
 }
 
 // Draws all frames of a sheet in parallel and packs them.
@@ -119,15 +119,15 @@ PictureBake::Plan PictureBake::plan(const Picture& picture) const {
   }
 
   const Drawing drawing(art_ / (picture.card ? "cards" : picture.source) / (picture.drawing + ".svg"));
-  const std::string ingredients =
+  const std::string cacheKey =
       size + (picture.triangle ? "triangle" : "") + sourceCode("drawing") + drawing.source();
-  if (picture.card) return {ingredients + sourceCode("cuts"), [=] { return cardIn(picture, drawing); }};
-  if (picture.shard) return {ingredients + sourceCode("cuts"), [=] { return cutShard(picture, drawing); }};
-  if (picture.avatar) return {ingredients + sourceCode("cuts"), [=] { return cutFace(picture, drawing); }};
+  if (picture.card) return {cacheKey + sourceCode("cuts"), [=] { return cardIn(picture, drawing); }};
+  if (picture.shard) return {cacheKey + sourceCode("cuts"), [=] { return cutShard(picture, drawing); }};
+  if (picture.avatar) return {cacheKey + sourceCode("cuts"), [=] { return cutFace(picture, drawing); }};
   if (picture.room) {
     const std::string view = picture.close ? "close" : "";
     const std::string light = picture.light ? std::to_string(*picture.light) : "";
-    return {ingredients + view + light + sourceCode("cuts"), [=] { return cutRoom(picture, drawing); }};
+    return {cacheKey + view + light + sourceCode("cuts"), [=] { return cutRoom(picture, drawing); }};
   }
-  return {ingredients, [=] { return drawing.render(picture.width, picture.height); }};
+  return {cacheKey, [=] { return drawing.render(picture.width, picture.height); }};
 }

@@ -19,9 +19,9 @@ class PictureBake {
   std::vector<Product> products();
 
  private:
-  // What a picture is made of, and the function that draws it.
+  // How a picture is drawn. It is drawn again when the text of its cache key changes.
   struct Plan {
-    std::string ingredients;
+    std::string cacheKey;
     std::function<Surface()> draw;
   };
   Plan plan(const Picture& picture) const;
