@@ -57,41 +57,39 @@ void readSize(const std::string& size, int& width, int& height) {
     throw std::runtime_error("'" + size + "' is not a valid size");
 }
 
-// Reads what follows a sheet's name, such as "1024x1024 1.5 texture from". The last word is optional.
-Sheet readSheetUntilFrom(const std::string& file, const std::string& size, std::istringstream& words) {
-  Sheet sheet;
-  sheet.file = file;
-  readSize(size, sheet.width, sheet.height);
-  words >> sheet.duration;
-  words.clear();  // because the duration may be missing
-  std::string word;
-  words >> word;
-  if (word == "texture") {
-    sheet.texture = true;
-    words >> word;
-  }
-  return sheet;
-}
-
-// Reads what a section sets for its pictures: "[folder]", or "[folder/sheet 1024x1024 1.5]" for pictures that
-// are packed together. "from FOLDER" at the end names the folder of their drawings.
+// Reads the settings of a section's pictures, such as
+//   [gui]                                           saved in the folder "gui", from drawings in "art/gui"
+//   [gui from lobby/icons]                          the same, from drawings in "art/lobby/icons"
+//   [worldmap/glow 1024x1024 1.5 texture from sun]  packed into the sheet "worldmap/glow"
+// A sheet has a maximum size. Its duration in seconds and its file format, "texture", may be missing.
 Picture readSection(const std::string& line) {
   std::istringstream words(line.substr(1, line.find(']') - 1));
   Picture settings;
-  std::string word;
-  words >> settings.folder;
-  const bool isPacked = words >> word && word != "from";
+  std::string nextWord;
+  words >> settings.folder >> nextWord;
+  const bool isPacked = !nextWord.empty() && nextWord != "from";
   if (isPacked) {
-    const std::string file = settings.folder;
-    settings.folder.resize(file.rfind('/'));
-    settings.sheet = std::make_shared<Sheet>(readSheetUntilFrom(file, word, words));
+    Sheet sheet;
+    sheet.file = settings.folder;
+    settings.folder.resize(sheet.file.rfind('/'));  // without the sheet's name
+    readSize(nextWord, sheet.width, sheet.height);
+    const bool hasDuration = bool(words >> sheet.duration);
+    if (!hasDuration) words.clear();  // otherwise the next words couldn't be read
+    words >> nextWord;
+    sheet.texture = nextWord == "texture";
+    if (sheet.texture) words >> nextWord;
+    settings.sheet = std::make_shared<Sheet>(sheet);
   }
-  const bool hasSource = bool(words >> settings.source);  // the word after "from", which was read above
+
+  // `nextWord` is "from" now, unless the line has ended.
+  const bool hasSource = bool(words >> settings.source);
   if (!hasSource) settings.source = settings.folder;
   return settings;
 }
 
-// Adds a line's size and the ways in which its pictures are drawn, shown and saved, such as "svg,tinted".
+// Adds a line's size and the ways in which its pictures are drawn, shown and saved, such as "svg,tinted", or
+// "room,close,5A3CA8" for a screen's background that is zoomed in and lit in this colour. Since these are
+// never "tinted", any other word of six letters after "room" is read as the colour.
 Picture readLook(Picture picture, const std::string& size, const std::string& look) {
   readSize(size, picture.width, picture.height);
   std::istringstream words(look);
@@ -113,7 +111,7 @@ Picture readLook(Picture picture, const std::string& size, const std::string& lo
     else if (picture.room && word == "close")
       picture.close = true;
     else if (picture.room && word.size() == 6)
-      picture.light = std::stoul(word, nullptr, 16);  // a colour such as 5A3CA8
+      picture.light = std::stoul(word, nullptr, 16);
     else if (word == "quarter")
       picture.quarter = true;
     else if (word == "tinted")
