@@ -45,8 +45,8 @@ Rectangle scaled(const Rectangle& box, double scale) {
 // How the frames are arranged. The vectors have an element for each frame.
 struct Arrangement {
   double scale = 1;
-  std::vector<Rectangle> visibleParts;  // of the scaled frames
-  std::vector<Rectangle> places;        // of these parts in the atlas
+  std::vector<Rectangle> partsInFrames;  // the visible part of each frame, in the scaled frame's pixels
+  std::vector<Rectangle> partsInAtlas;   // where these parts are in the atlas
 };
 
 // Shrinks the frames until they fit.
@@ -62,14 +62,14 @@ Arrangement arrange(const std::vector<AtlasFrame>& frames, int width, int height
     runtime::RectanglePacker packer(width, height, padding);
     for (const Rectangle& part : unscaledParts) {
       const Rectangle box = scaled(part, scale);
-      const int frame = static_cast<int>(arrangement.visibleParts.size());
+      const int frame = static_cast<int>(arrangement.partsInFrames.size());
       packer.insert(static_cast<int>(box.width), static_cast<int>(box.height), frame);
-      arrangement.visibleParts.push_back(box);
+      arrangement.partsInFrames.push_back(box);
     }
     const bool isComplete = packer.pack().empty();
     if (isComplete) {
       for (std::size_t i = 0; i < frames.size(); ++i)
-        arrangement.places.push_back(packer.get(static_cast<int>(i)));
+        arrangement.partsInAtlas.push_back(packer.get(static_cast<int>(i)));
       return arrangement;
     }
     if (scale < 0.1)
@@ -82,11 +82,11 @@ Surface drawAtlas(const std::vector<AtlasFrame>& frames, const Arrangement& arra
   Surface picture = newSurface(width, height);
   cairo_t* canvas = cairo_create(picture.get());
   for (std::size_t i = 0; i < frames.size(); ++i) {
-    const Rectangle &part = arrangement.visibleParts[i], &place = arrangement.places[i];
+    const Rectangle &inFrame = arrangement.partsInFrames[i], &inAtlas = arrangement.partsInAtlas[i];
     cairo_save(canvas);
-    cairo_rectangle(canvas, place.x, place.y, place.width, place.height);
+    cairo_rectangle(canvas, inAtlas.x, inAtlas.y, inAtlas.width, inAtlas.height);
     cairo_clip(canvas);
-    cairo_translate(canvas, place.x - part.x, place.y - part.y);
+    cairo_translate(canvas, inAtlas.x - inFrame.x, inAtlas.y - inFrame.y);
     cairo_scale(canvas, arrangement.scale, arrangement.scale);
     cairo_set_source_surface(canvas, frames[i].picture.get(), 0, 0);
     cairo_pattern_set_filter(cairo_get_source(canvas), CAIRO_FILTER_BEST);
@@ -97,31 +97,38 @@ Surface drawAtlas(const std::vector<AtlasFrame>& frames, const Arrangement& arra
   return picture;
 }
 
-// Returns the table that core::FrameLayout reads. Positions and sizes are fractions of the atlas's size;
-// a frame's offset from the first one is a fraction of the first frame's visible part.
-std::string layoutOf(const std::vector<AtlasFrame>& frames, const Arrangement& arrangement, double width,
-                     double height, double duration) {
+// Returns the table that core::FrameLayout reads:
+//   the number of frames, and the duration of all in seconds
+//   the first frame: edges of its visible part (left, top, right, bottom), full width and height
+//   each frame: edges of its visible part in the atlas, and the offset of this part from the first frame's
+//   each frame: length of its file name, and the name
+// Offsets are fractions of the first frame's visible part, other positions and sizes fractions of the atlas.
+std::string layoutOf(const std::vector<AtlasFrame>& frames, const Arrangement& arrangement, double atlasWidth,
+                     double atlasHeight, double duration) {
   std::string table;
-  const auto write = [&table](auto... numbers) { (runtime::put(table, numbers), ...); };
-  const auto writeEdges = [&](const Rectangle& area) {
-    write(float(area.x / width), float(area.y / height), float(area.right() / width),
-          float(area.bottom() / height));
+  const auto writeFloats = [&](auto... numbers) { (runtime::put(table, static_cast<float>(numbers)), ...); };
+  const auto writeEdges = [&](const Rectangle& part) {
+    writeFloats(part.x / atlasWidth, part.y / atlasHeight, part.right() / atlasWidth,
+                part.bottom() / atlasHeight);
   };
-  const Rectangle& first = arrangement.visibleParts[0];
-  const double frameWidth = cairo_image_surface_get_width(frames[0].picture.get()) * arrangement.scale;
-  const double frameHeight = cairo_image_surface_get_height(frames[0].picture.get()) * arrangement.scale;
-  write(static_cast<std::int16_t>(frames.size()), static_cast<float>(duration));
-  writeEdges(first);
-  write(float(frameWidth / width), float(frameHeight / height));
+  runtime::put(table, static_cast<std::int16_t>(frames.size()));
+  writeFloats(duration);
+
+  const Rectangle& firstPart = arrangement.partsInFrames[0];
+  const double fullWidth = cairo_image_surface_get_width(frames[0].picture.get()) * arrangement.scale;
+  const double fullHeight = cairo_image_surface_get_height(frames[0].picture.get()) * arrangement.scale;
+  writeEdges(firstPart);
+  writeFloats(fullWidth / atlasWidth, fullHeight / atlasHeight);
+
   for (std::size_t i = 0; i < frames.size(); ++i) {
-    const Rectangle& part = arrangement.visibleParts[i];
-    writeEdges(arrangement.places[i]);
-    write(float((part.x - first.x) / first.width), float((part.y - first.y) / first.height));
+    const Rectangle& part = arrangement.partsInFrames[i];
+    writeEdges(arrangement.partsInAtlas[i]);
+    writeFloats((part.x - firstPart.x) / firstPart.width, (part.y - firstPart.y) / firstPart.height);
   }
   for (const AtlasFrame& frame : frames) {
-    const std::string name = frame.name + ".png";
-    write(static_cast<std::int8_t>(name.size()));
-    table += name;
+    const std::string fileName = frame.name + ".png";
+    runtime::put(table, static_cast<std::int8_t>(fileName.size()));
+    table += fileName;
   }
   return runtime::toBase91(runtime::deflate(table));
 }
@@ -132,9 +139,9 @@ Atlas packAtlas(const std::vector<AtlasFrame>& frames, int maxWidth, int maxHeig
                 bool powersOfTwo) {
   const Arrangement arrangement = arrange(frames, maxWidth, maxHeight);
   double width = 0, height = 0;
-  for (const Rectangle& place : arrangement.places) {
-    width = std::max(width, place.right());
-    height = std::max(height, place.bottom());
+  for (const Rectangle& part : arrangement.partsInAtlas) {
+    width = std::max(width, part.right());
+    height = std::max(height, part.bottom());
   }
   if (powersOfTwo) {
     width = std::bit_ceil(static_cast<unsigned>(width));

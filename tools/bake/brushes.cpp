@@ -1,7 +1,5 @@
 #include "brushes.h"
 
-#include <algorithm>
-
 // ---- Points and inks ------------------------------------------------------------------------------
 Point operator+(Point a, Point b) { return {a.x + b.x, a.y + b.y}; }
 Point operator-(Point a, Point b) { return {a.x - b.x, a.y - b.y}; }
@@ -29,15 +27,13 @@ double clipProgress(int frame, int count) { return count > 1 ? frame / (count - 
 double loopProgress(int frame, int count) { return static_cast<double>(frame) / count; }
 
 // ---- Chance ---------------------------------------------------------------------------------------
-namespace {
-std::uint32_t scramble(std::uint32_t value) {
+static std::uint32_t scramble(std::uint32_t value) {
   value = (value ^ (value >> 16)) * 0x7feb352dU;
   value = (value ^ (value >> 15)) * 0x846ca68bU;
   return value ^ (value >> 16);
 }
 
-double fade(double t) { return t * t * t * (t * (t * 6 - 15) + 10); }
-}  // namespace
+static double fade(double t) { return t * t * t * (t * (t * 6 - 15) + 10); }
 
 double Random::between(double low, double high) {
   state_ += 0x9e3779b9U;
@@ -83,12 +79,10 @@ double Noise::cloud(double x, double y, double z) const {
 }
 
 // ---- Light ----------------------------------------------------------------------------------------
-namespace {
 constexpr std::uint32_t kFireColours[] = {0x000000, 0x7A0F05, 0xE23A08, 0xFF8A1A, 0xFFD25A, 0xFFF7D0};
 constexpr std::uint32_t kFrostColours[] = {0x000000, 0x06336E, 0x0F7FD6, 0x5CC8FF, 0xC4F3FF, 0xFFFFFF};
 constexpr std::uint32_t kStormColours[] = {0x000000, 0x5A3206, 0xC8801E, 0xFFC24A, 0xFFEFA8, 0xFFFFF4};
 constexpr std::uint32_t kToxicColours[] = {0x000000, 0x0D4A12, 0x2FA51C, 0x8DE63A, 0xDDFF8C, 0xFFFFE8};
-}  // namespace
 const Ramp kFire = kFireColours, kFrost = kFrostColours, kStorm = kStormColours, kToxic = kToxicColours;
 
 Ink light(Ramp ramp, double strength) {
@@ -166,41 +160,42 @@ void fillPolygon(cairo_t* canvas, std::initializer_list<Point> corners, Ink fill
   fillPolygon(canvas, std::span(corners.begin(), corners.size()), fill);
 }
 
-void Bolts::strike(Random& random, Point from, Point to, double jitter, double width, int branches) {
+void Bolts::strike(Random& random, Point from, Point to, const Look& look) {
+  constexpr int kSegments = 32, kSegmentsOfBranch = 8;
   const std::size_t firstSegment = segments_.size();
-  addJaggedLine(random, from, to, jitter, width, 5);
-  const std::size_t count = segments_.size() - firstSegment;
+  addJaggedLine(random, from, to, look.jitter, look.width, kSegments);
+
   const Point line = to - from;
-  for (int branch = 0; branch < branches; ++branch) {
-    const auto offset = static_cast<std::size_t>(random.between(0.15, 0.75) * count);
+  for (int branch = 0; branch < look.branches; ++branch) {
+    // Branches leave the middle part of the line, in turn to its left and right.
+    const auto offset = static_cast<std::size_t>(random.between(0.15, 0.75) * kSegments);
     const Point start = segments_[firstSegment + offset].from;
     const int side = branch % 2 ? 1 : -1;
     const double angle = std::atan2(line.y, line.x) + random.between(0.35, 0.8) * side;
     const Point end = start + polar(angle, length(line) * random.between(0.2, 0.4));
-    addJaggedLine(random, start, end, jitter, width * 0.5, 3);
+    addJaggedLine(random, start, end, look.jitter, look.width * 0.5, kSegmentsOfBranch);
   }
 }
 
-void Bolts::burst(Random& random, int lines, double shortest, double longest, double jitter, double width,
-                  int branches) {
+void Bolts::burst(Random& random, int lines, double shortest, double longest, const Look& look) {
   for (int line = 0; line < lines; ++line) {
     const double angle = (line + random.between(0, 0.7)) * kTurn / lines;
     const double distance = random.between(shortest, longest);
-    strike(random, {0, 0}, polar(angle, distance), jitter, width, branches);
+    strike(random, {0, 0}, polar(angle, distance), look);
   }
 }
 
-// Adds a line whose middle is shifted sideways. Its halves are split in the same way, and get thinner towards
-// the end.
-void Bolts::addJaggedLine(Random& random, Point from, Point to, double jitter, double width, int halvings) {
-  if (halvings == 0) {
+// Adds a line whose middle is shifted sideways. Its halves are split in the same way until it has the given
+// number of segments, a power of two. They get thinner towards the end.
+void Bolts::addJaggedLine(Random& random, Point from, Point to, double jitter, double width, int segments) {
+  if (segments == 1) {
     segments_.push_back({from, to, width});
     return;
   }
   const Point line = to - from, sideways = {-line.y, line.x};
   const Point middle = (from + to) * 0.5 + sideways * random.between(-jitter, jitter);
-  addJaggedLine(random, from, middle, jitter, width, halvings - 1);
-  addJaggedLine(random, middle, to, jitter, width * 0.93, halvings - 1);
+  addJaggedLine(random, from, middle, jitter, width, segments / 2);
+  addJaggedLine(random, middle, to, jitter, width * 0.93, segments / 2);
 }
 
 double Bolts::brightnessAt(Point p) const {

@@ -81,62 +81,13 @@ extern const Ramp kFire, kFrost, kStorm, kToxic;
 Ink light(Ramp ramp, double strength);
 
 // ---- Painting -------------------------------------------------------------------------------------
-// Paints each pixel in the ink that `inkAt` returns. Points are relative to the centre, in halves of the
-// shorter side.
-template <class InkAt>
-void shadePixels(cairo_t* canvas, double width, double height, InkAt inkAt);
-// Like `shadePixels` at half the resolution, which is enough for soft clouds and takes a quarter of the time.
-template <class InkAt>
-void shadeCoarsely(cairo_t* canvas, double width, double height, InkAt inkAt);
-
-// Decreases to 0 towards the border of a picture, where light would otherwise end in a visible edge. `aspect`
-// is width by height; the point is measured as in `shadePixels`.
-double vignette(Point p, double aspect = 1, double margin = 0.25);
-
-// Transforms the canvas to the coordinates of `shadePixels`: relative to the centre, in halves of the shorter
-// side.
-void useCentredUnits(cairo_t* canvas, double width, double height);
-void setInk(cairo_t* canvas, std::uint32_t colour, double opacity = 1);
-// Sets the path to a circle. A `squeeze` below 1 makes it narrower, as if seen from the side.
-void circlePath(cairo_t* canvas, Point at, double radius, double squeeze = 1);
-
-// Draws a filled polygon.
-void fillPolygon(cairo_t* canvas, std::span<const Point> corners, Ink fill);
-void fillPolygon(cairo_t* canvas, std::initializer_list<Point> corners, Ink fill);
-
-// Returns the corners of a splinter in order around the centre, at random distances from `nearest` to
-// `farthest`.
-template <std::size_t kCorners>
-std::array<Point, kCorners> splinterCorners(Random& random, double rotation, double nearest, double farthest);
-
-// Jagged, shining lines, such as lightning and glowing cracks.
-class Bolts {
- public:
-  // Adds a line from `from` to `to` that deviates sideways by up to `jitter` of its length, with side
-  // branches.
-  void strike(Random& random, Point from, Point to, double jitter, double width, int branches = 0);
-  // Adds lines from the centre in all directions, between `shortest` and `longest` long.
-  void burst(Random& random, int lines, double shortest, double longest, double jitter, double width,
-             int branches = 0);
-  // Returns the brightness at a point: about 1 on a line, gradually less beside it.
-  double brightnessAt(Point p) const;
-
- private:
-  struct Segment {
-    Point from, to;
-    double width;
-  };
-  void addJaggedLine(Random& random, Point from, Point to, double jitter, double width, int halvings);
-
-  std::vector<Segment> segments_;
-};
-
-// ---- Inline ---------------------------------------------------------------------------------------
 // Draws pixels that are `grain` units large, in the canvas's current transformation.
 void drawPixels(cairo_t* canvas, int width, int height, int grain, const std::vector<Ink>& pixels);
 
+// Paints each pixel in the ink that `inkAt` returns. Points are relative to the centre, in halves of the
+// shorter side.
 template <class InkAt>
-void shadePixels(cairo_t* canvas, double width, double height, int grain, InkAt inkAt) {
+void shadePixels(cairo_t* canvas, double width, double height, InkAt inkAt, int grain = 1) {
   const int columns = std::lround(width / grain), rows = std::lround(height / grain);
   const double unit = std::min(width, height) / 2;  // half of the shorter side
   std::vector<Ink> pixels;
@@ -149,16 +100,28 @@ void shadePixels(cairo_t* canvas, double width, double height, int grain, InkAt 
   drawPixels(canvas, columns, rows, grain, pixels);
 }
 
-template <class InkAt>
-void shadePixels(cairo_t* canvas, double width, double height, InkAt inkAt) {
-  shadePixels(canvas, width, height, 1, inkAt);
-}
-
+// Like `shadePixels` at half the resolution, which is enough for soft clouds and takes a quarter of the time.
 template <class InkAt>
 void shadeCoarsely(cairo_t* canvas, double width, double height, InkAt inkAt) {
-  shadePixels(canvas, width, height, 2, inkAt);
+  shadePixels(canvas, width, height, inkAt, /*grain=*/2);
 }
 
+// Decreases to 0 towards the border of a picture, where light would otherwise end in a visible edge. `aspect`
+// is width by height; the point is measured as in `shadePixels`.
+double vignette(Point p, double aspect = 1, double margin = 0.25);
+
+// Transforms the canvas to the coordinates of `shadePixels`: relative to the centre, in halves of the shorter
+// side.
+void useCentredUnits(cairo_t* canvas, double width, double height);
+void setInk(cairo_t* canvas, std::uint32_t colour, double opacity = 1);
+// Sets the path to a circle. A `squeeze` below 1 makes it narrower, as if seen from the side.
+void circlePath(cairo_t* canvas, Point at, double radius, double squeeze = 1);
+
+void fillPolygon(cairo_t* canvas, std::span<const Point> corners, Ink fill);
+void fillPolygon(cairo_t* canvas, std::initializer_list<Point> corners, Ink fill);
+
+// Returns the corners of a splinter in order around the centre, at random distances from `nearest` to
+// `farthest`.
 template <std::size_t kCorners>
 std::array<Point, kCorners> splinterCorners(Random& random, double rotation, double nearest,
                                             double farthest) {
@@ -169,3 +132,27 @@ std::array<Point, kCorners> splinterCorners(Random& random, double rotation, dou
   }
   return corners;
 }
+
+// Jagged, shining lines, such as lightning and glowing cracks.
+class Bolts {
+ public:
+  struct Look {
+    double jitter;  // how far a line deviates sideways at most, as part of its length
+    double width;   // at this distance from the line, its light is half as bright
+    int branches = 0;
+  };
+  void strike(Random& random, Point from, Point to, const Look& look);
+  // Adds lines from the centre in all directions.
+  void burst(Random& random, int lines, double shortest, double longest, const Look& look);
+  // Returns the brightness at a point: about 1 on a line, gradually less beside it.
+  double brightnessAt(Point p) const;
+
+ private:
+  struct Segment {
+    Point from, to;
+    double width;
+  };
+  void addJaggedLine(Random& random, Point from, Point to, double jitter, double width, int segments);
+
+  std::vector<Segment> segments_;
+};

@@ -19,7 +19,7 @@ void drawAroundFace(cairo_t* canvas, const Drawing& portrait, double x, double y
                 scale);
 }
 
-// Sets the path to the outline of a splinter that is 224 units large, with its centre at (x, y).
+// Sets the path to the outline of a splinter that is about 190 units large, with its centre at (x, y).
 void shardPath(cairo_t* canvas, double x, double y) {
   static constexpr std::pair<int, int> corners[] = {{-96, 8},  {-8, -96}, {30, -66}, {24, -40}, {78, -22},
                                                     {56, 6},   {86, 44},  {40, 50},  {34, 92},  {-2, 66},
@@ -82,7 +82,7 @@ Surface cutShard(const Picture& picture, const Drawing& portrait) {
   Surface surface = newSurface(picture.width, picture.height);
   cairo_t* canvas = cairo_create(surface.get());
   cairo_translate(canvas, picture.width / 2.0, picture.height / 2.0);
-  cairo_scale(canvas, picture.width / 224.0, picture.height / 224.0);
+  cairo_scale(canvas, picture.width / 224.0, picture.height / 224.0);  // room for outline and shadow
   cairo_set_line_join(canvas, CAIRO_LINE_JOIN_ROUND);
 
   // The shadow and the dark outline
@@ -120,10 +120,11 @@ Surface cutRoom(const Picture& picture, const Drawing& setting) {
   Surface surface = newSurface(picture.width, picture.height);
   cairo_t* canvas = cairo_create(surface.get());
 
-  // Zooming in keeps the middle of the lower edge in its place. The upper 13% of the setting is cut off.
-  // Close rooms show 940 of 1120 units.
-  const double zoom = picture.close ? 1120. / 940 : 1, scale = zoom * width / setting.width();
-  const double left = width * (1 - zoom) / 2, top = height * (1 - zoom) - .13 * setting.height() * scale;
+  const double zoom = picture.close ? 1120. / 940 : 1;  // close rooms show the middle 940 of 1120 pixels
+  const double scale = zoom * width / setting.width();
+  const double ceiling = .13 * setting.height() * scale;  // the upper 13% of the setting, which is cut off
+  // Zooming in keeps the middle of the picture's lower edge in its place.
+  const double left = width * (1 - zoom) / 2, top = height * (1 - zoom) - ceiling;
   setting.draw(canvas, left, top, scale);
 
   if (picture.light) {

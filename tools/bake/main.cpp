@@ -25,12 +25,11 @@ void addFont(const fs::path& texts, const fs::path& typeface, std::vector<Produc
   const std::string cacheKey =
       sourceCode("font") + readText(typeface) + std::string(characters.begin(), characters.end());
   const std::string pictureCacheKey = cacheKey + sourceCode("formats");  // which defines writePicture
-  products.push_back({"fonts/font_main.png", pictureCacheKey, [=](const fs::path& file) {
-                        writePicture(makeFont(typeface, characters).picture, file);
-                      }});
-  products.push_back({"fonts/font_main.fnt", cacheKey, [=](const fs::path& file) {
-                        writeText(makeFont(typeface, characters).description, file);
-                      }});
+  const auto font = [=] { return makeFont(typeface, characters); };
+  products.push_back({"fonts/font_main.png", pictureCacheKey,
+                      [=](const fs::path& file) { writePicture(font().picture, file); }});
+  products.push_back(
+      {"fonts/font_main.fnt", cacheKey, [=](const fs::path& file) { writeText(font().description, file); }});
 }
 
 void addSounds(const fs::path& recipes, std::vector<Product>& products) {

@@ -73,8 +73,8 @@ Picture readSection(const std::string& line) {
     sheet.file = settings.folder;
     settings.folder.resize(sheet.file.rfind('/'));  // without the sheet's name
     readSize(nextWord, sheet.width, sheet.height);
-    const bool hasDuration = bool(words >> sheet.duration);
-    if (!hasDuration) words.clear();  // otherwise the next words couldn't be read
+    words >> sheet.duration;
+    words.clear();  // if there is no duration, the next word can still be read
     words >> nextWord;
     sheet.texture = nextWord == "texture";
     if (sheet.texture) words >> nextWord;
@@ -91,36 +91,26 @@ Picture readSection(const std::string& line) {
 // "room,close,5A3CA8" for a screen's background that is zoomed in and lit in this colour. Since these are
 // never "tinted", any other word of six letters after "room" is read as the colour.
 Picture readLook(Picture picture, const std::string& size, const std::string& look) {
+  static const std::map<std::string, bool Picture::*> flags = {
+      {"painted", &Picture::painted},   {"opaque", &Picture::opaque},   {"avatar", &Picture::avatar},
+      {"triangle", &Picture::triangle}, {"shard", &Picture::shard},     {"card", &Picture::card},
+      {"room", &Picture::room},         {"quarter", &Picture::quarter}, {"added", &Picture::added}};
   readSize(size, picture.width, picture.height);
   std::istringstream words(look);
   for (std::string word; std::getline(words, word, ',');) {
-    if (word == "painted")
-      picture.painted = true;
-    else if (word == "opaque")
-      picture.opaque = true;
-    else if (word == "avatar")
-      picture.avatar = true;
-    else if (word == "triangle")
-      picture.avatar = picture.triangle = true;
-    else if (word == "shard")
-      picture.shard = true;
-    else if (word == "card")
-      picture.card = true;
-    else if (word == "room")
-      picture.room = picture.opaque = true;
+    if (const auto flag = flags.find(word); flag != flags.end())
+      picture.*flag->second = true;
     else if (picture.room && word == "close")
       picture.close = true;
     else if (picture.room && word.size() == 6)
       picture.light = std::stoul(word, nullptr, 16);
-    else if (word == "quarter")
-      picture.quarter = true;
     else if (word == "tinted")
       picture.tinted = true;
-    else if (word == "added")
-      picture.added = true;
     else if (word != "svg")
       throw std::runtime_error("'" + word + "' is an unknown way to draw");
   }
+  if (picture.triangle) picture.avatar = true;
+  if (picture.room) picture.opaque = true;
   return picture;
 }
 
@@ -157,16 +147,12 @@ void addPictures(const std::string& line, const Picture& section, std::vector<Pi
   const Picture settings = readLook(section, size, look);
   for (std::string word; words >> word;)
     for (Picture& picture : readPictures(word, settings)) {
-      if (!picture.folder.ends_with("default_avatars")) {
-        pictures.push_back(picture);
-        continue;
-      }
-      // Each avatar gets a triangular and a square picture.
-      Picture square = picture;
-      square.folder = "../square_avatars";
-      picture.triangle = true;
       pictures.push_back(picture);
-      pictures.push_back(square);
+      if (!picture.folder.ends_with("default_avatars")) continue;
+      // Each avatar gets a triangular and a square picture.
+      pictures.back().triangle = true;
+      picture.folder = "../square_avatars";
+      pictures.push_back(picture);
     }
 }
 

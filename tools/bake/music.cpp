@@ -8,10 +8,8 @@
 #include <fstream>
 #include <map>
 #include <memory>
-#include <numbers>
 #include <random>
 #include <sstream>
-#include <utility>
 
 #include "faults.h"
 #include "files.h"
@@ -142,7 +140,8 @@ class Player {
     holdEnd_ = attackEnd_ + samplesOf(holdSeconds);
     sound_.assign(holdEnd_ + samplesOf(FADE * instrument.ring), 0);
 
-    vibrato_ = {5.2 + 0.4 * deviation(), instrument.vibrato * std::log(2) / 1200};
+    vibratoHertz_ = 5.2 + 0.4 * deviation();
+    vibratoDepth_ = instrument.vibrato * std::log(2) / 1200;  // converts cents to a part of the pitch
     for (const SoundRecipe::Partial& partial : instrument.partials)
       addPartial(instrument, partial, pitch, force);
     if (instrument.breath > 0) addBreath(instrument, pitch);
@@ -178,9 +177,7 @@ class Player {
     return partOfBeat < 0.2 ? 0.88 : 0.74;
   }
 
-  // Adds a sine wave by rotating a complex number, which shrinks when the note fades. The number is rotated
-  // by LANES samples at once, each lane starting a sample later, because the processor can then compute all
-  // lanes at the same time (SIMD). `end`, `holdEnd_` and BLOCK are multiples of LANES, see samplesOf.
+  // Adds a sine wave: the imaginary part of a complex number that rotates, and shrinks when the note fades.
   void addPartial(const Score::Instrument& instrument, const SoundRecipe::Partial& partial, double notePitch,
                   double force) {
     constexpr size_t BLOCK = 64;  // vibrato changes the pitch after this many samples
@@ -192,34 +189,42 @@ class Player {
     const double strength = partial.strength * std::pow(force, 0.3 * (partial.ratio - 1));
     const std::complex<double> steadyRotation = std::polar(1.0, TURN * pitch * STEP);
     std::complex<double> wave = std::polar(strength, TURN * deviation());
-    for (size_t i = 0; i < end;) {
+    for (size_t i = 0, blockEnd = 0; i < end; i = blockEnd) {
       const bool fades = i >= holdEnd_;
-      const size_t blockEnd = std::min(fades ? end : holdEnd_, i + BLOCK);
-      const std::complex<double> rotation =
-          (fades ? fading : 1) * (vibrato_.depth > 0 ? vibratingRotation(pitch, i * STEP) : steadyRotation);
-      double real[LANES], imaginary[LANES];
-      std::complex<double> rotationOfAllLanes = 1;
-      for (size_t lane = 0; lane < LANES; ++lane) {
-        real[lane] = (wave * rotationOfAllLanes).real();
-        imaginary[lane] = (wave * rotationOfAllLanes).imag();
-        rotationOfAllLanes *= rotation;
-      }
-      const double cosine = rotationOfAllLanes.real(), sine = rotationOfAllLanes.imag();
-      for (; i < blockEnd; i += LANES)
-        for (size_t lane = 0; lane < LANES; ++lane) {
-          sound_[i + lane] += imaginary[lane];
-          const double oldReal = real[lane];
-          real[lane] = cosine * real[lane] - sine * imaginary[lane];
-          imaginary[lane] = sine * oldReal + cosine * imaginary[lane];
-        }
-      wave = {real[0], imaginary[0]};
+      blockEnd = std::min(fades ? end : holdEnd_, i + BLOCK);
+      std::complex<double> rotation = vibratoDepth_ > 0 ? vibratingRotation(pitch, i * STEP) : steadyRotation;
+      if (fades) rotation *= fading;
+      wave = addWave(i, blockEnd, wave, rotation);
     }
+  }
+
+  // Adds a wave's imaginary part to the samples from `begin` to `end`, and returns how the wave continues.
+  // The processor computes LANES samples at the same time (SIMD), because each lane skips those of the
+  // others.
+  std::complex<double> addWave(size_t begin, size_t end, std::complex<double> wave,
+                               std::complex<double> rotation) {
+    double real[LANES], imaginary[LANES];
+    std::complex<double> rotationSoFar = 1;
+    for (size_t lane = 0; lane < LANES; ++lane) {
+      real[lane] = (wave * rotationSoFar).real();
+      imaginary[lane] = (wave * rotationSoFar).imag();
+      rotationSoFar *= rotation;
+    }
+    const double cosine = rotationSoFar.real(), sine = rotationSoFar.imag();  // skips LANES samples
+    for (size_t i = begin; i < end; i += LANES)
+      for (size_t lane = 0; lane < LANES; ++lane) {
+        sound_[i + lane] += imaginary[lane];
+        const double oldReal = real[lane];
+        real[lane] = cosine * real[lane] - sine * imaginary[lane];
+        imaginary[lane] = sine * oldReal + cosine * imaginary[lane];
+      }
+    return {real[0], imaginary[0]};
   }
 
   // Returns the rotation of a wave from one sample to the next. Vibrato sets in gradually.
   std::complex<double> vibratingRotation(double pitch, double time) const {
     const double onset = std::clamp((time - 0.18) / 0.35, 0.0, 1.0);
-    const double bentPitch = pitch * (1 + vibrato_.depth * onset * std::sin(TURN * vibrato_.speed * time));
+    const double bentPitch = pitch * (1 + vibratoDepth_ * onset * std::sin(TURN * vibratoHertz_ * time));
     return std::polar(1.0, TURN * bentPitch * STEP);
   }
 
@@ -257,7 +262,7 @@ class Player {
   static double fadingPerSample(double ring) { return std::exp(-4.6 * STEP / ring); }
 
   static constexpr size_t LANES = 4;
-  // Returns the number of samples, rounded up to the next multiple of LANES.
+  // Returns the number of samples, rounded up to the next multiple of LANES, as addWave needs it.
   static size_t samplesOf(double seconds) {
     return (static_cast<size_t>(seconds / STEP) / LANES + 1) * LANES;
   }
@@ -269,11 +274,9 @@ class Player {
   std::mt19937 random_;
   // The note that is being played
   std::vector<double> sound_;
-  size_t attackEnd_ = 0;  // in samples
-  size_t holdEnd_ = 0;    // the note fades from here on
-  struct {
-    double speed, depth;  // in hertz, and as part of the pitch
-  } vibrato_{};
+  size_t attackEnd_ = 0;                        // in samples
+  size_t holdEnd_ = 0;                          // the note fades from here on
+  double vibratoHertz_ = 0, vibratoDepth_ = 0;  // the depth as part of the pitch
 };
 
 // Delays a sound by a number of samples, in a ring buffer.
@@ -335,13 +338,13 @@ class Reverb {
 // Adds reverberation. The filters first process the end of the music, whose echoes continue at the beginning,
 // so that the repetition has no seam.
 void addRoom(std::array<std::vector<double>, 2>& sides, double amount) {
-  constexpr size_t FIRST_ECHO = 900, LONGEST_ECHO = 3 * SAMPLE_RATE, SPREAD = 30;  // samples
+  constexpr size_t PREDELAY = 900, LONGEST_ECHO = 3 * SAMPLE_RATE, SPREAD = 30;  // samples
   const std::array<std::vector<double>, 2> dry = sides;
   const size_t length = dry[0].size(), warmUp = std::min(length, LONGEST_ECHO);
   for (size_t side = 0; side < 2; ++side) {
-    Reverb reverb(SPREAD * side);
-    const size_t lead = warmUp + FIRST_ECHO;         // the filters begin so long before the music
-    size_t position = (2 * length - lead) % length;  // in the previous repetition
+    Reverb reverb(SPREAD * side);  // different echoes on both sides make the room sound wide
+    // Starts in the previous repetition. Playing the music PREDELAY samples late delays all echoes.
+    size_t position = (2 * length - warmUp - PREDELAY) % length;
     for (size_t i = 0; i < warmUp + length; ++i) {
       const double echoes = reverb.process(0.7 * dry[side][position] + 0.3 * dry[1 - side][position]);
       if (i >= warmUp) sides[side][i - warmUp] += amount * 0.06 * echoes;

@@ -4,23 +4,25 @@
 
 namespace {
 
+// Lightning in a whirl of sand that turns, widens and fades.
 void setupAir(cairo_t* canvas, double width, double height, int frame, int count) {
-  const Noise noise(91);
   const double progress = clipProgress(frame, count), faded = smoothstep(0.6, 1.05, progress);
   Random random(93 + frame / 2);  // each bolt is shown for two frames
   Bolts bolts;
-  bolts.burst(random, 4, 0.6, 0.9, 0.2, 0.018, 2);
+  bolts.burst(random, /*lines=*/4, /*shortest=*/0.6, /*longest=*/0.9,
+              {.jitter = 0.2, .width = 0.018, .branches = 2});
   const double flicker = frame % 2 ? 0.7 : 1;
+  const Noise noise(91);
+  const double whirlRadius = mix(0.35, 1, easeOut(progress * 1.4));
   shadeCoarsely(canvas, width, height, [&](Point p) {
-    const double radius = length(p), angle = std::atan2(p.y, p.x);
-    // A whirl of sand: noise on a spiral that turns and widens.
-    const double twist = angle + 2.6 * std::log(radius + 0.15) - progress * 6;
-    const double sand =
-        noise.cloud(std::cos(twist) * 1.6, std::sin(twist) * 1.6, radius * 1.4 - progress) + 0.28;
-    const double whirlRadius = mix(0.35, 1, easeOut(progress * 1.4));
-    const double whirl = sand * smoothstep(whirlRadius, whirlRadius * 0.45, radius) *
-                         smoothstep(0, 0.5, radius + 0.4 * (1 - progress));
-    const Ink wind = light(kStorm, whirl * (1.5 - 0.7 * faded)) * 0.9;
+    const double radius = length(p);
+    // The sand is noise along a spiral.
+    const double spiralAngle = std::atan2(p.y, p.x) + 2.6 * std::log(radius + 0.15) - progress * 6;
+    const Point onSpiral = polar(spiralAngle, 1.6);
+    const double sand = noise.cloud(onSpiral.x, onSpiral.y, radius * 1.4 - progress) + 0.28;
+    const double insideWhirl = smoothstep(whirlRadius, whirlRadius * 0.45, radius);
+    const double outsideEye = smoothstep(0, 0.5, radius + 0.4 * (1 - progress));  // the eye opens gradually
+    const Ink wind = light(kStorm, sand * insideWhirl * outsideEye * (1.5 - 0.7 * faded)) * 0.9;
 
     const double firstFlash = smoothstep(0.5, 0, radius) * smoothstep(0.3, 0, progress);
     const Ink lightning = light(kStorm, (bolts.brightnessAt(p) * flicker + firstFlash) * 1.05);
@@ -33,17 +35,18 @@ void airball(cairo_t* canvas, double width, double height, int frame, int) {
   Random random(111 + frame);
   Bolts bolts;
   constexpr int kCorners = 9;
-  for (int strand = 0; strand < 2; ++strand) {
+  for (int ring = 0; ring < 2; ++ring) {
+    const double lineWidth = ring == 0 ? 0.03 : 0.016;
     std::array<Point, kCorners> corners;
     for (int i = 0; i < kCorners; ++i)
-      corners[i] = polar(i * kTurn / kCorners + strand * 0.3, random.between(0.48, 0.66));
+      corners[i] = polar(i * kTurn / kCorners + ring * 0.3, random.between(0.48, 0.66));
     for (int i = 0; i < kCorners; ++i)
-      bolts.strike(random, corners[i], corners[(i + 1) % kCorners], 0.24, strand == 0 ? 0.03 : 0.016);
+      bolts.strike(random, corners[i], corners[(i + 1) % kCorners], {.jitter = 0.24, .width = lineWidth});
   }
   for (int i = 0; i < 3; ++i) {
     const double angle = random.between(0, kTurn);
     const Point end = polar(angle + random.between(-0.4, 0.4), 0.86);
-    bolts.strike(random, polar(angle, 0.56), end, 0.25, 0.014);
+    bolts.strike(random, polar(angle, 0.56), end, {.jitter = 0.25, .width = 0.014});
   }
   shadePixels(canvas, width, height, [&](Point p) {
     const double radius = length(p);
@@ -55,14 +58,14 @@ void airball(cairo_t* canvas, double width, double height, int frame, int) {
 
 // A bolt from the middle of the left edge to the right, different for each index.
 void bolt(cairo_t* canvas, double width, double height, int index, int) {
-  const double border = width / height;
+  const double rightEdge = width / height;  // the left one is at -rightEdge
   Random random(131 + index * 17);
-  const double endX = border * random.between(0.8, 0.92), endY = random.between(-0.3, 0.3);
+  const double endX = rightEdge * random.between(0.8, 0.92), endY = random.between(-0.3, 0.3);
   Bolts bolts;
-  bolts.strike(random, {-border + 0.1, 0}, {endX, endY}, 0.13, 0.07, 3);
+  bolts.strike(random, {-rightEdge + 0.1, 0}, {endX, endY}, {.jitter = 0.13, .width = 0.07, .branches = 3});
   shadePixels(canvas, width, height, [&](Point p) {
-    const double thinning = 1.1 * smoothstep(border, -0.2 * border, p.x) + 0.12;
-    return light(kStorm, bolts.brightnessAt(p) * thinning) * vignette(p, border, 0.3);
+    const double fading = 1.1 * smoothstep(rightEdge, -0.2 * rightEdge, p.x) + 0.12;  // to the right
+    return light(kStorm, bolts.brightnessAt(p) * fading) * vignette(p, /*aspect=*/rightEdge, /*margin=*/0.3);
   });
 }
 
@@ -74,20 +77,23 @@ void thunderbolt(cairo_t* canvas, double width, double height, int, int count) {
 void titanBeam(cairo_t* canvas, double width, double height, int frame, int count) {
   constexpr int kPeriod = 4;
   const Noise noise(151, kPeriod);
-  const double flow = loopProgress(frame, count) * kPeriod, border = width / height;
+  const double flow = loopProgress(frame, count) * kPeriod, rightEdge = width / height;
   shadeCoarsely(canvas, width, height, [&](Point p) {
-    const double fromStart = p.x + border, toEnd = border - p.x;
-    const double wave = 0.1 * noise.at(p.x * 0.9, 1, p.x * 0.8 - flow);
-    const double across = std::abs(p.y - wave * smoothstep(0, 1, fromStart));  // from the beam's middle
-    const double sheath = noise.cloud(p.x * 0.5, p.y * 2.4, p.x * 0.8 - flow) * 0.9 + 0.5;
-    const double core = 0.09 / (0.09 + across) * smoothstep(0.8, 0.1, across);
-    // The beam is thicker at both ends.
-    const double ends = smoothstep(1.4, 0, fromStart) + smoothstep(1.6, 0, toEnd);
-    const double strength =
-        core * 1.2 + sheath * smoothstep(0.5 + 0.25 * ends, 0.05, across) * (0.75 + 0.4 * ends);
-    const double roundedEnds =
-        smoothstep(0, 1, fromStart / (0.15 + 1.1 * across)) * smoothstep(0, 1, toEnd / (0.25 + 1.3 * across));
-    return light(kFrost, strength) * (smoothstep(1, 0.55, std::abs(p.y)) * roundedEnds);
+    const double fromStart = p.x + rightEdge, toEnd = rightEdge - p.x;
+    const double wave = 0.1 * noise.at(p.x * 0.9, 1, p.x * 0.8 - flow) * smoothstep(0, 1, fromStart);
+    const double fromAxis = std::abs(p.y - wave), coreWidth = 0.09;
+    const double core = coreWidth / (coreWidth + fromAxis) * smoothstep(0.8, 0.1, fromAxis);
+
+    // The sheath is thicker and brighter near both ends.
+    const double nearEnds = smoothstep(1.4, 0, fromStart) + smoothstep(1.6, 0, toEnd);
+    const double sheathRadius = 0.5 + 0.25 * nearEnds, sheathBrightness = 0.75 + 0.4 * nearEnds;
+    const double streaks = noise.cloud(p.x * 0.5, p.y * 2.4, p.x * 0.8 - flow) * 0.9 + 0.5;
+    const double sheath = streaks * smoothstep(sheathRadius, 0.05, fromAxis) * sheathBrightness;
+
+    // Both ends are round: the light sets in and ends more gradually away from the axis.
+    const double startLength = 0.15 + 1.1 * fromAxis, endLength = 0.25 + 1.3 * fromAxis;
+    const double roundedEnds = smoothstep(0, startLength, fromStart) * smoothstep(0, endLength, toEnd);
+    return light(kFrost, core * 1.2 + sheath) * (smoothstep(1, 0.55, std::abs(p.y)) * roundedEnds);
   });
 }
 

@@ -33,15 +33,16 @@ void earthFragment(cairo_t* canvas, double width, double height, int index, int)
   shadePixels(canvas, width, height,
               [](Point p) { return light(kToxic, 0.3 * smoothstep(1, 0.4, length(p))); });
   useCentredUnits(canvas, width, height);
-  cairo_scale(canvas, 1, 0.72 + 0.06 * (index % 3));
-  stone(canvas, {0, 0}, 0.82, index * 0.7, 60 + index);
-  const auto drawCrack = [&](double angle, double length, double halfWidth, Ink ink) {
-    const Point side = polar(angle + kTurn / 4, halfWidth);
-    fillPolygon(canvas, {polar(angle, length), side, polar(angle, -0.15), side * -1}, ink);
-  };
-  for (const auto& [halfWidth, ink] : {std::pair{0.17, solid(0x4FC21E)}, {0.08, solid(0xE9FFB8)}}) {
-    for (int i = 0; i < 3; ++i) drawCrack(index * 1.3 + i * 2.2, 0.7 - 0.14 * i, halfWidth, ink);
-  }
+  cairo_scale(canvas, 1, 0.72 + 0.06 * (index % 3));  // some are flatter than others
+  stone(canvas, {0, 0}, /*size=*/0.82, /*rotation=*/index * 0.7, /*seed=*/60 + index);
+
+  // Three cracks, each a narrow kite: first their green edges, then the bright light in them
+  for (const auto& [halfWidth, ink] : {std::pair{0.17, solid(0x4FC21E)}, {0.08, solid(0xE9FFB8)}})
+    for (int crack = 0; crack < 3; ++crack) {
+      const double angle = index * 1.3 + crack * 2.2;
+      const Point side = polar(angle + kTurn / 4, halfWidth), tip = polar(angle, 0.7 - 0.14 * crack);
+      fillPolygon(canvas, {tip, side, polar(angle, -0.15), side * -1}, ink);
+    }
 }
 
 // Draws a leaf as a dark and a bright half.
@@ -56,45 +57,54 @@ void leaf(cairo_t* canvas, Point centre, double angle, double size, double opaci
   drawHalf(side * -1, 0xB5E356);
 }
 
+// Dust that spreads from the centre, lit from above left.
+Ink dustAt(Point p, const Noise& noise, double progress) {
+  const double dustRadius = mix(0.3, 0.8, easeOut(progress * 1.1));
+  const double billow = noise.cloud(p.x * 1.7, p.y * 1.7, progress);
+  const double insideCloud = smoothstep(dustRadius + 0.2, dustRadius * 0.5, length(p) + billow * 0.5);
+  const double density = smoothstep(-0.15, 0.5, billow + 0.35 - 0.5 * progress);  // gets thinner with time
+  const double brightness = std::clamp(0.5 - 0.35 * p.x - 0.45 * p.y + billow, 0.0, 1.0);
+  return mix(solid(0x5A452B), solid(0xC9AE74), brightness) * (insideCloud * density * 0.85);
+}
+
+// Pieces are thrown up towards the player, so they grow on their way up and shrink as they fall.
+void throwPieces(cairo_t* canvas, Random& random, double progress, double faded) {
+  constexpr int kPieces = 18;
+  const double elevation = std::sin(std::min(progress * 1.1 + 0.12, 1.0) * kTurn / 2);
+  for (int i = 0; i < kPieces; ++i) {
+    const int direction = i * 7 % kPieces;  // neighbours aren't drawn one after the other
+    const double angle = (direction + random.between(0, 0.8)) * kTurn / kPieces;
+    const double distance = random.between(0.3, 0.68);
+    const double size = random.between(0.08, 0.19), spin = random.between(-4, 4);
+    const Point position = polar(angle, 0.1 + distance * easeOut(progress * 1.2));
+    const bool isLeaf = i % 3 == 2;
+    if (isLeaf)
+      leaf(canvas, position, angle + spin * progress, size * (0.7 + 0.5 * elevation), 1 - faded);
+    else
+      stone(canvas, position, size * (0.5 + 0.8 * elevation), spin * progress, 80 + i, 1 - faded * faded);
+  }
+}
+
+// The ground cracks open, and throws up dust, stones and leaves.
 void setupEarth(cairo_t* canvas, double width, double height, int frame, int count) {
   const Noise noise(71);
   const double progress = clipProgress(frame, count), faded = smoothstep(0.6, 1.1, progress);
   Random random(73);
   Bolts cracks;
   const double crackLength = mix(0.3, 0.85, easeOut(progress * 2.5));
-  cracks.burst(random, 6, crackLength, crackLength, 0.14, 0.05);
+  cracks.burst(random, /*lines=*/6, /*shortest=*/crackLength, /*longest=*/crackLength,
+               {.jitter = 0.14, .width = 0.05});
   shadeCoarsely(canvas, width, height, [&](Point p) {
-    // Dust that spreads from the centre
-    const double radius = length(p), dustRadius = mix(0.3, 0.8, easeOut(progress * 1.1));
-    const double billow = noise.cloud(p.x * 1.7, p.y * 1.7, progress);
-    const double dust = smoothstep(dustRadius + 0.2, dustRadius * 0.5, radius + billow * 0.5) *
-                        smoothstep(-0.15, 0.5, billow + 0.35 - 0.5 * progress);
-    const double brightness = std::clamp(0.5 - 0.35 * p.x - 0.45 * p.y + billow, 0.0, 1.0);
-    const Ink cloud = mix(solid(0x5A452B), solid(0xC9AE74), brightness) * (dust * 0.85);
-    // A crack is a dark trench with light from below.
-    const double crack = cracks.brightnessAt(p), taper = smoothstep(0.9, 0.2, radius);
-    const Ink trench = solid(0x1A140C) * (smoothstep(0.38, 0.5, crack * (0.55 + 0.45 * taper)));
-    const double glow =
-        smoothstep(0.58, 0.95, crack) * taper + smoothstep(0.5, 0, radius) * smoothstep(0.3, 0, progress);
-    return over(light(kToxic, glow), over(trench, cloud)) * (smoothstep(1, 0.8, radius) * (1 - faded));
+    // A crack is a dark trench with light from below. Both get narrower away from the centre.
+    const double radius = length(p), taper = smoothstep(0.9, 0.2, radius);
+    const double crack = cracks.brightnessAt(p);  // 1 in the middle of a crack
+    const Ink trench = solid(0x1A140C) * smoothstep(0.38, 0.5, crack * (0.55 + 0.45 * taper));
+    const double firstFlash = smoothstep(0.5, 0, radius) * smoothstep(0.3, 0, progress);
+    const Ink glow = light(kToxic, smoothstep(0.58, 0.95, crack) * taper + firstFlash);
+    return over(glow, over(trench, dustAt(p, noise, progress))) * (smoothstep(1, 0.8, radius) * (1 - faded));
   });
-
-  // Pieces are thrown up towards the player, so they grow on their way up and shrink as they fall.
   useCentredUnits(canvas, width, height);
-  constexpr int kPieces = 18;
-  const double elevation = std::sin(std::min(progress * 1.1 + 0.12, 1.0) * kTurn / 2);
-  for (int i = 0; i < kPieces; ++i) {
-    const double angle = (i * 7 % kPieces + random.between(0, 0.8)) * kTurn / kPieces;
-    const double distance = random.between(0.3, 0.68);
-    const double size = random.between(0.08, 0.19), spin = random.between(-4, 4);
-    const Point position = polar(angle, 0.1 + distance * easeOut(progress * 1.2));
-    const bool isLeaf = i % 3 == 2;
-    if (isLeaf) {
-      leaf(canvas, position, angle + spin * progress, size * (0.7 + 0.5 * elevation), 1 - faded);
-    } else {
-      stone(canvas, position, size * (0.5 + 0.8 * elevation), spin * progress, 80 + i, 1 - faded * faded);
-    }
-  }
+  throwPieces(canvas, random, progress, faded);
 }
 
 }  // namespace

@@ -15,47 +15,52 @@ void crystal(cairo_t* canvas, Point root, double angle, double size, double half
   fillPolygon(canvas, {root - margin, waist - outerSide, tip + margin * 1.6, waist + outerSide},
               solid(0x0B3A66) * (0.8 * opacity));
 
-  const bool isLeftLit = side.x + side.y > 0;  // the light comes from the upper left
+  const Point leftCorner = waist - side, rightCorner = waist + side;  // as seen from the root
+  const bool isLeftLit = side.x + side.y > 0;  // then `side` points away from the light at the upper left
   const Ink bright = solid(0xC9F1FF) * opacity, dark = solid(0x3A93D6) * opacity;
-  fillPolygon(canvas, {root, waist - side, tip}, isLeftLit ? bright : dark);
-  fillPolygon(canvas, {root, waist + side, tip}, isLeftLit ? dark : bright);
+  fillPolygon(canvas, {root, leftCorner, tip}, isLeftLit ? bright : dark);
+  fillPolygon(canvas, {root, rightCorner, tip}, isLeftLit ? dark : bright);
   fillPolygon(canvas, {root, waist + side * 0.16, tip, waist - side * 0.16}, solid(0xFFFFFF) * opacity);
 }
 
+// Two wreaths of crystals that grow from the centre and melt, in a frosty mist.
 void setupIce(cairo_t* canvas, double width, double height, int frame, int count) {
   const Noise noise(41);
-  const double progress = clipProgress(frame, count);
-  const double melt = smoothstep(0.5, 1.1, progress);
-  shadeCoarsely(canvas, width, height, [&](Point p) {  // frosty mist that spreads ahead of the crystals
-    const double radius = length(p), mistRadius = mix(0.25, 0.8, easeOut(progress * 1.2));
-    const double mist = std::max(0.0, noise.cloud(p.x * 1.8, p.y * 1.8, progress * 1.5) + 0.4);
-    const double core = smoothstep(0.75, 0, radius) * (1 - progress);
-    return light(kFrost, mist * smoothstep(mistRadius + 0.25, mistRadius * 0.4, radius) + core) *
-           (smoothstep(1, 0.5, radius) * (1 - melt));
+  const double progress = clipProgress(frame, count), melt = smoothstep(0.5, 1.1, progress);
+  const double mistRadius = mix(0.25, 0.8, easeOut(progress * 1.2));  // grows ahead of the crystals
+  shadeCoarsely(canvas, width, height, [&](Point p) {
+    const double radius = length(p), insideMist = smoothstep(mistRadius + 0.25, mistRadius * 0.4, radius);
+    const double density = std::max(0.0, noise.cloud(p.x * 1.8, p.y * 1.8, progress * 1.5) + 0.4);
+    const double firstFlash = smoothstep(0.75, 0, radius) * (1 - progress);
+    return light(kFrost, density * insideMist + firstFlash) * (smoothstep(1, 0.5, radius) * (1 - melt));
   });
+
   useCentredUnits(canvas, width, height);
   Random random(43);
   const auto drawWreath = [&](int crystals, double shortest, double longest, double halfWidth, double delay) {
     for (int i = 0; i < crystals; ++i) {
-      const double angle = (i * 5 % crystals + random.between(0.15, 0.85)) * kTurn / crystals;
-      // The first crystals are visible from the beginning. Each grows for a third of the clip.
-      const double age = progress - delay - random.between(0, 0.1) + 0.14, growth = easeOut(age * 3);
+      const int direction = i * 5 % crystals;  // neighbours aren't drawn one after the other
+      const double angle = (direction + random.between(0.15, 0.85)) * kTurn / crystals;
+      // Each crystal grows for a third of the clip. The first ones are visible from the beginning.
+      constexpr double kHeadStart = 0.14;
+      const double age = progress - delay - random.between(0, 0.1) + kHeadStart, growth = easeOut(age * 3);
+      // Melting makes crystals smaller and transparent, and moves them away from the centre.
       const double size = random.between(shortest, longest) * growth * (1 - 0.4 * melt);
       const Point root = polar(angle, 0.05 + melt * random.between(0.15, 0.35));
       if (growth > 0)
         crystal(canvas, root, angle, size, halfWidth * growth * (1 - 0.3 * melt), 1 - melt * melt);
     }
   };
-  drawWreath(13, 0.6, 0.93, 0.085, 0);
-  drawWreath(9, 0.3, 0.5, 0.1, 0.1);
+  drawWreath(/*crystals=*/13, /*shortest=*/0.6, /*longest=*/0.93, /*halfWidth=*/0.085, /*delay=*/0);
+  drawWreath(/*crystals=*/9, /*shortest=*/0.3, /*longest=*/0.5, /*halfWidth=*/0.1, /*delay=*/0.1);
 }
 
 // Draws a single splinter of ice. Each index has a different shape.
 void icePiece(cairo_t* canvas, double width, double height, int index, int) {
   useCentredUnits(canvas, width, height);
   Random random(50 + index);
-  std::array<Point, 5> corners = splinterCorners<5>(random, 0, 0.6, 0.9);
-  for (Point& corner : corners) corner.x *= 0.45 + 0.1 * (index % 3);
+  auto corners = splinterCorners<5>(random, /*rotation=*/0, /*nearest=*/0.6, /*farthest=*/0.9);
+  for (Point& corner : corners) corner.x *= 0.45 + 0.1 * (index % 3);  // narrower than high
   const Point ridge = {random.between(-0.12, 0.12), random.between(-0.3, 0.3)};
   for (int i = 0; i < 5; ++i) {
     const Point a = corners[i], b = corners[(i + 1) % 5], outwards = (a + b) * 0.5 - ridge;
@@ -65,7 +70,7 @@ void icePiece(cairo_t* canvas, double width, double height, int index, int) {
     const double brightness = 0.5 - 0.5 * awayFromLight;
     fillPolygon(canvas, {ridge, a, b}, light(kFrost, mix(0.48, 0.95, brightness)) * 0.92);
   }
-  // Two bright edges
+  // Two bright edges, from the ridge to the upper corners, because the light comes from there
   cairo_set_line_width(canvas, 0.07);
   setInk(canvas, 0xFFFFFF, 0.85);
   cairo_move_to(canvas, corners[3].x, corners[3].y);

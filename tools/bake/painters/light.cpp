@@ -50,7 +50,8 @@ void hit(cairo_t* canvas, double width, double height, int, int) {
 void airFlash(cairo_t* canvas, double width, double height, int, int) {
   Random random(181);
   Bolts bolts;
-  bolts.burst(random, 6, 0.55, 0.85, 0.2, 0.02, 1);
+  bolts.burst(random, /*lines=*/6, /*shortest=*/0.55, /*longest=*/0.85,
+              {.jitter = 0.2, .width = 0.02, .branches = 1});
   shadePixels(canvas, width, height, [&](Point p) {
     const double radius = length(p), glow = std::pow(smoothstep(0.95, 0, radius), 2);
     return light(kStorm, bolts.brightnessAt(p) * 0.7 + glow * 0.9) * smoothstep(0.98, 0.6, radius);
