@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <cmath>
 #include <complex>
-#include <fstream>
 #include <map>
 #include <memory>
 #include <random>
@@ -138,7 +137,7 @@ class Player {
     const double force = accentOf(note) * (1 + 0.1 * deviation());
     attackEnd_ = samplesOf(instrument.attack);
     holdEnd_ = attackEnd_ + samplesOf(holdSeconds);
-    sound_.assign(holdEnd_ + samplesOf(FADE * instrument.ring), 0);
+    sound_.assign(holdEnd_ + samplesOf(INAUDIBLE_AFTER * instrument.ring), 0);
 
     vibratoHertz_ = 5.2 + 0.4 * deviation();
     vibratoDepth_ = instrument.vibrato * std::log(2) / 1200;  // converts cents to a part of the pitch
@@ -180,11 +179,11 @@ class Player {
   // Adds a sine wave: the imaginary part of a complex number that rotates, and shrinks when the note fades.
   void addPartial(const Score::Instrument& instrument, const SoundRecipe::Partial& partial, double notePitch,
                   double force) {
-    constexpr size_t BLOCK = 64;  // vibrato changes the pitch after this many samples
+    constexpr size_t BLOCK = 64;  // vibrato changes the pitch after this many samples, a multiple of LANES
     const double pitch = notePitch * partial.ratio, ring = instrument.ring * partial.ring;
-    if (pitch > HIGHEST) return;
+    if (pitch > HIGHEST_PITCH) return;
     const double fading = fadingPerSample(ring);
-    const size_t end = std::min(sound_.size(), holdEnd_ + samplesOf(FADE * ring));
+    const size_t end = std::min(sound_.size(), holdEnd_ + samplesOf(INAUDIBLE_AFTER * ring));
     // Soft notes also sound duller: their overtones are weaker.
     const double strength = partial.strength * std::pow(force, 0.3 * (partial.ratio - 1));
     const std::complex<double> steadyRotation = std::polar(1.0, TURN * pitch * STEP);
@@ -267,8 +266,8 @@ class Player {
     return (static_cast<size_t>(seconds / STEP) / LANES + 1) * LANES;
   }
 
-  static constexpr double HIGHEST = 15000;  // hertz
-  static constexpr double FADE = 1.5;       // a note is inaudible after this many times its ringing time
+  static constexpr double HIGHEST_PITCH = 15000;  // hertz
+  static constexpr double INAUDIBLE_AFTER = 1.5;  // times the ringing time of a note
 
   const Score& score_;
   std::mt19937 random_;

@@ -81,7 +81,8 @@ void throwPieces(cairo_t* canvas, Random& random, double progress, double faded)
     if (isLeaf)
       leaf(canvas, position, angle + spin * progress, size * (0.7 + 0.5 * elevation), 1 - faded);
     else
-      stone(canvas, position, size * (0.5 + 0.8 * elevation), spin * progress, 80 + i, 1 - faded * faded);
+      stone(canvas, position, size * (0.5 + 0.8 * elevation), spin * progress, /*seed=*/80 + i,
+            /*opacity=*/1 - faded * faded);
   }
 }
 
