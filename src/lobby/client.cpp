@@ -213,7 +213,7 @@ void Client::renew(const Record& data) {
 }
 
 void Client::stopPlaying() {
-  tutorial.EnableStage("");  // ends the current lesson
+  tutorial.endStage();
   battles.stop();
 }
 

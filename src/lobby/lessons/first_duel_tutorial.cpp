@@ -115,7 +115,7 @@ void FirstDuelTutorial::finalize() {
   // If the game is closed while the reward is shown, the next start continues with the next lesson.
   client_.options.lesson_step = 0;
   client_.options.lesson = Tutorial::STAGE_COMPLEX;
-  client_.tutorial.EnableStage("");  // otherwise the next lesson couldn't begin
+  client_.tutorial.endStage();  // otherwise the next lesson couldn't begin
   client_.tutorial.finalizeTutorial(
       firstDuelStage, steps, [this] { client_.navigator.tryToLaunchTutorial(Tutorial::STAGE_COMPLEX); });
 }

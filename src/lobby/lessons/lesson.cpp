@@ -71,7 +71,7 @@ void Lesson::update() {
 
   const unsigned steps_done = tutorial.steps_done();
   if (steps_done == steps_.size()) {
-    tutorial.EnableStage("");
+    tutorial.endStage();
     tutorial.finalizeTutorial(id_, static_cast<int>(steps_done));
     return;
   }

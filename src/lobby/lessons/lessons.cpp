@@ -84,13 +84,17 @@ void Lessons::tryToLaunch(const std::string& stage) {
   } else if (stage == Tutorial::STAGE_BUILD_MINE) {
     if (needsGoldMineLesson(*client_.session)) gold_mine_.begin();
   } else if (stage == Tutorial::STAGE_COMPLEX) {
-    if (!longLessonIsAvailable(client_)) return client_.tutorial.forgetPlace(stage);
-    client_.track.CustomEvent(platform::Metric::TUTORIAL_COMPLEX_STARTED);
-    long_.begin();
+    beginLongLesson();
   }
 }
 
-// Continues the lesson in which the game was closed. Returns false if there is none.
+void Lessons::beginLongLesson() {
+  if (!longLessonIsAvailable(client_)) return client_.tutorial.forgetPlace(Tutorial::STAGE_COMPLEX);
+  client_.track.CustomEvent(platform::Metric::TUTORIAL_COMPLEX_STARTED);
+  long_.begin();
+}
+
+// Continues the lesson in which the game was closed. Returns false if there is none, or if it can't continue.
 bool Lessons::resumeLesson() {
   const std::string stage = client_.options.lesson;
   if (stage.empty()) return false;
@@ -103,7 +107,7 @@ bool Lessons::resumeLesson() {
   } else if (stage == Tutorial::STAGE_COMPLEX) {
     const bool has_begun = passed_steps > 0;  // false if the game was closed at the first duel's reward
     if (!has_begun) {
-      tryToLaunch(stage);  // begins this lesson; only the first duel's stage would lead back to here
+      beginLongLesson();
     } else if (canAffordLongLesson(client_)) {
       long_.begin(passed_steps);
     }

@@ -14,6 +14,7 @@ class Lessons {
  private:
   void tryToLaunch(const std::string& stage);
   bool resumeLesson();
+  void beginLongLesson();
 
   Client& client_;
   Lesson gold_mine_, long_;

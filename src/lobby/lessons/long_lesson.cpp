@@ -21,19 +21,25 @@ using runtime::DisplayObject;
 static DisplayObject* battles(Client& client) { return &client.screens.get<Screen_Lobby>().btn_quick_match; }
 static DisplayObject* deck(Client& client) { return &client.screens.get<Screen_Lobby>().btn_deck_builder; }
 static DisplayObject* leaveDeck(Client& client) { return &client.screens.get<Screen_Deck>().btn_back; }
+static DisplayObject* spellsTab(Client& client) { return &client.screens.get<Screen_Deck>().btn_spells; }
+static DisplayObject* weaponsTab(Client& client) { return &client.screens.get<Screen_Deck>().btn_weapons; }
+static DisplayObject* goldenTab(Client& client) { return &client.screens.get<Screen_Deck>().btn_special; }
+static DisplayObject* shownCard(Client& client) { return &client.dialogs.get<Dialog_CardInfo>().wg_card; }
+static DisplayObject* closeCard(Client& client) { return &client.dialogs.get<Dialog_CardInfo>().btn_close; }
+static DisplayObject* leaveFusing(Client& client) { return &client.screens.get<Screen_Fusing>().btn_back; }
 static DisplayObject* catalystSlot(Client& client) {
   return &client.screens.get<Screen_CardUpgrade>().btn_catalyst_slot;
 }
 
-// These are templates because the table of steps needs functions without further parameters.
-template <const auto& building>
-static DisplayObject* siteOf(Client& client) {
+// These are templates because the table of steps needs functions whose only parameter is the client.
+template <const auto& building_id>  // such as BuildingType::SMITH
+static DisplayObject* buildButtonOf(Client& client) {
   const auto& sites = client.screens.get<Screen_Lobby>().sites();  // one for each building
-  return std::ranges::find(sites, std::string_view(building), &Screen_Lobby::Site::building)->btn_build;
+  return std::ranges::find(sites, std::string_view(building_id), &Screen_Lobby::Site::building)->btn_build;
 }
-template <const auto& building>
+template <const auto& building_id>
 static bool owns(Client& client) {
-  return client.session->user.inventoryBuilding(building) != nullptr;
+  return client.session->user.inventoryBuilding(building_id) != nullptr;
 }
 
 static bool hasGoldenCard(Client& client) {
@@ -71,17 +77,10 @@ static constexpr Step steps[] = {
      .control = [](Client& client) { return client.screens.get<Screen_Deck>().first_row_header; }},
     {.tip = {"Заклятия ослабляют соседних бойцов других стихий.",
              "Spells weaken units nearby that are of another element."},
-     .control = [](Client& client) -> DisplayObject* {
-       return &client.screens.get<Screen_Deck>().btn_spells;
-     }},
+     .control = spellsTab},
     {.tip = {"Оружие усиливает бойцов своей стихии.", "Weapons strengthen units of their own element."},
-     .control = [](Client& client) -> DisplayObject* {
-       return &client.screens.get<Screen_Deck>().btn_weapons;
-     }},
-    {.tip = {"А здесь лежат золотые карты.", "And here are your golden cards."},
-     .control = [](Client& client) -> DisplayObject* {
-       return &client.screens.get<Screen_Deck>().btn_special;
-     }},
+     .control = weaponsTab},
+    {.tip = {"А здесь лежат золотые карты.", "And here are your golden cards."}, .control = goldenTab},
     {.tip = {"Золотая карта сгорает, когда сыграна в дуэли. Возьмите новую!",
              "A golden card burns when it is played in a duel. Get a new one!"},
      .control =
@@ -116,7 +115,7 @@ static constexpr Step steps[] = {
     {.arrow = -45,
      .tip = {"Постройте кузницу: в ней бойцы становятся сильнее.",
              "Build the forge: it makes your units stronger."},
-     .control = siteOf<BuildingType::SMITH>},
+     .control = buildButtonOf<BuildingType::SMITH>},
     {.moment = "a site is open", .arrow = 45},
     {.moment = "the notice is open",
      .arrow = -30,
@@ -171,7 +170,7 @@ static constexpr Step steps[] = {
     {.arrow = -45,
      .tip = {"Постройте здание Алхимика: в нем карты сливаются в новые.",
              "Build the Alchemist: it fuses cards into new ones."},
-     .control = siteOf<BuildingType::ALCHEMYLAB>},
+     .control = buildButtonOf<BuildingType::ALCHEMYLAB>},
     {.moment = "a site is open", .arrow = 45},
     {.moment = "the notice is open",
      .arrow = -30,
@@ -189,21 +188,11 @@ static constexpr Step steps[] = {
     {.moment = "a card is shown",
      .kind = Step::highlight,
      .tip = {"Новый боец готов!", "A new unit has been made!"},
-     .control = [](Client& client) -> DisplayObject* {
-       return &client.dialogs.get<Dialog_CardInfo>().wg_card;
-     },
+     .control = shownCard,
      .done = [](Client& client) { return client.session->user.hasAnyFusedUnits(); },
      .steps_back = 1},
-    {.arrow = -30,
-     .control = [](Client& client) -> DisplayObject* {
-       return &client.dialogs.get<Dialog_CardInfo>().btn_close;
-     },
-     .done = isClosed<Dialog_CardInfo>},
-    {.arrow = 90,
-     .control = [](Client& client) -> DisplayObject* {
-       return &client.screens.get<Screen_Fusing>().btn_back;
-     },
-     .done = isClosed<Screen_Fusing>},
+    {.arrow = -30, .control = closeCard, .done = isClosed<Dialog_CardInfo>},
+    {.arrow = 90, .control = leaveFusing, .done = isClosed<Screen_Fusing>},
     {.arrow = 90,
      .tip = {"Возьмите его в колоду после урока: уберите минусом другую карту и нажмите его плюс.",
              "Take him into your deck after the lesson: remove another card by its minus, then press his "

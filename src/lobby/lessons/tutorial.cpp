@@ -26,20 +26,13 @@ class Tutorial::Overlay : public runtime::Container {
  public:
   static constexpr double width = 1280;
 
-  explicit Overlay(Client& client)
-      : client_(client),
-        reward_counter_(client.loop.clock, step_reward(), coinsPerSecond, core::easing::circ_in),
-        hole_(veil_.make<gui::Panel>(client.gui.picture("tutorial_hole"),
-                                     /*border=*/Point{holeBorder, holeBorder},
-                                     /*size=*/Point{holePicture, holePicture})),
-        dark_(veil_.make<runtime::Shape>()) {
-    for (runtime::Container* decoration : {&veil_, static_cast<runtime::Container*>(&wg_arrow_),
-                                           static_cast<runtime::Container*>(&wg_control_notice_)}) {
+  explicit Overlay(Client& client) : client_(client) {
+    runtime::Container* const decorations[] = {&shade_, &wg_arrow_, &wg_control_notice_};
+    for (runtime::Container* decoration : decorations) {  // clicks reach what is behind them
       decoration->touchable = false;
       decoration->touchableChildren = false;
     }
-    const bool hasWindow = !client.device.mobile();
-    btn_fullscreen_.visible = hasWindow;
+    btn_fullscreen_.visible = !client.device.mobile();
     btn_fullscreen_.onClick([&client] {
       bool& isFullScreen = client.application.stage.fullScreen;
       isFullScreen = !isFullScreen;
@@ -53,10 +46,8 @@ class Tutorial::Overlay : public runtime::Container {
     visible = false;
   }
 
-  void startReward() {
-    reward_counter_ =
-        core::EaseNumber(client_.loop.clock, step_reward(), coinsPerSecond, core::easing::circ_in);
-  }
+  // The reward of the first step is shown from the beginning. Each finished step adds the same amount.
+  void startReward() { reward_counter_.setInstant(step_reward()); }
   void IncreaseReward(int steps) {
     constexpr runtime::Rgb pulseColor = 0x3B281D;
     constexpr double pulseDuration = 0.6;  // seconds
@@ -79,29 +70,32 @@ class Tutorial::Overlay : public runtime::Container {
   }
   void hideTip() { wg_tip_.visible = false; }
   bool speaksAbove() const { return visible && wg_tip_.visible && stick_to_top_; }
+  // Places texts and controls in units: the stage is always `width` units wide.
   void layout() {
     const runtime::Stage& stage = client_.application.stage;
-    // Texts and controls are placed in units: the stage is always `width` units wide.
     const double pixels_per_unit = stage.stageWidth() / width;
     scaled_.setScale(pixels_per_unit);
+    // The edges of the area that no part of the device covers, in units
     const auto& [left_pixels, top_pixels, right_pixels, bottom_pixels] = client_.frame.safe_area_insets;
-    const double height = (stage.stageHeight() - bottom_pixels) / pixels_per_unit;
-    const double free_share = 1 - double(left_pixels + right_pixels) / stage.stageWidth();  // of the width
-    constexpr double besideControls = 0.8, usualHeight = 720;
-    // On wide displays, the height limits the tip's size.
-    const double largest_scale = stick_to_top_ ? besideControls : 1;
-    wg_tip_.setScale(free_share * std::min(largest_scale, height / usualHeight));
-    wg_tip_.x = left_pixels / pixels_per_unit;
-    // The tip's origin is its lower left corner.
-    const double tip_height = wg_tip_.bounds().height * wg_tip_.scaleY;
+    const double left = left_pixels / pixels_per_unit, right = width - right_pixels / pixels_per_unit;
     const double top = top_pixels / pixels_per_unit;
-    wg_tip_.y = stick_to_top_ ? top + tip_height : height;
-    wg_control_.setPosition({width - right_pixels / pixels_per_unit, top});
+    const double bottom = (stage.stageHeight() - bottom_pixels) / pixels_per_unit;
+    wg_control_.setPosition({right, top});
+
+    // At scale 1, the tip is as wide as the stage. At the top, it leaves room for the controls beside it.
+    const double scale_for_width = stick_to_top_ ? 0.8 : 1;
+    const double scale_for_height = bottom / 720;  // below 1 on displays that are wider than 16:9
+    const double free_share_of_width = 1 - double(left_pixels + right_pixels) / stage.stageWidth();
+    wg_tip_.setScale(free_share_of_width * std::min(scale_for_width, scale_for_height));
+
+    const double tip_height = wg_tip_.bounds().height * wg_tip_.scaleY;
+    const double tip_bottom = stick_to_top_ ? top + tip_height : bottom;
+    wg_tip_.setPosition({left, tip_bottom});  // its origin is the lower left corner
   }
 
   // Called once a frame. `time` is in seconds.
   void show(const Step& step, double time) {
-    veil_.visible = is_shade_allowed;
+    shade_.visible = is_shade_allowed;
     if (is_shade_allowed) darkenAround(step.spot);
 
     const bool has_arrow = step.spot && step.arrow_angle;
@@ -127,8 +121,8 @@ class Tutorial::Overlay : public runtime::Container {
 
  private:
   static constexpr double coinsPerSecond = 500, arrowTravel = 50;
-  // Size, radius and border of the picture that leaves a spot bright. Its middle is stretched.
-  static constexpr double holePicture = 128, holeRadius = 51, holeBorder = 63;
+  // A dark picture with a round hole. Its corners keep their size, while its middle is stretched.
+  static constexpr double holePictureSize = 128, holePictureCorner = 63, holeRadius = 51;
 
   double step_reward() const { return client_.session->server_vars.TUTORIAL_STEP_REWARD; }
 
@@ -154,23 +148,26 @@ class Tutorial::Overlay : public runtime::Container {
     if (is_unchanged) return;
     lit_spot_ = spot;
     lit_stage_size_ = stageSize();
-    veil_.alpha = darkness();
-    hole_.visible = spot.has_value();
-
-    constexpr runtime::Rgb night = 0x0A0610;
-    const auto [stage_width, stage_height] = lit_stage_size_;
-    dark_.clear();
-    if (!spot) {
-      dark_.rectangle({0, 0, stage_width, stage_height}, night);
-      return;
+    shade_.alpha = darkness();
+    dark_rectangles_.clear();
+    hole_picture_.visible = spot.has_value();
+    if (spot) {
+      coverWithHole(*spot);
+    } else {
+      darkenOutside({});  // an empty area: darkens everything
     }
-    const auto [x, y, width, height] = placeHole(*spot);
+  }
+
+  void darkenOutside(const Rectangle& area) {
+    const auto [stage_width, stage_height] = lit_stage_size_;
+    const auto [x, y, width, height] = area;
     const Rectangle surroundings[] = {{0, 0, stage_width, y},
                                       {0, y + height, stage_width, stage_height - y - height},
                                       {0, y, x, height},
                                       {x + width, y, stage_width - x - width, height}};
+    constexpr runtime::Rgb night = 0x0A0610;
     for (const Rectangle& part : surroundings) {
-      if (part.width > 0 && part.height > 0) dark_.rectangle(part, night);
+      if (part.width > 0 && part.height > 0) dark_rectangles_.rectangle(part, night);
     }
   }
 
@@ -184,24 +181,25 @@ class Tutorial::Overlay : public runtime::Container {
     return wg_tip_.visible ? 0.62 : 0.35;
   }
 
-  // Places the picture that leaves the spot bright. Its corners are as round as they can be without covering
-  // the spot. Returns the picture's bounds, aligned to whole pixels, so that no seam is visible.
-  Rectangle placeHole(const Rectangle& spot) {
+  // Lays a dark picture with a hole over the spot, and darkens the stage around this picture:
+  //   picture's dark edge | bright margin | spot | bright margin | picture's dark edge
+  void coverWithHole(const Rectangle& spot) {
     const double pixels_per_unit = scaled_.scaleX, shorter_side = std::min(spot.width, spot.height);
-    // Bright, around the spot
     const double margin = std::clamp(0.15 * shorter_side, 8 * pixels_per_unit, 24 * pixels_per_unit);
-    // √2 / (√2 - 1): above, the round corners would cover those of the spot.
-    constexpr double largestRadiusPerMargin = 3.4;
-    const double radius = std::min(shorter_side / 2 + margin, largestRadiusPerMargin * margin);
-    const double scale = radius / holeRadius;
-    const double dark_border = (holePicture / 2 - holeRadius) * scale;  // from the hole to the picture's edge
-    const double around = margin + dark_border;
+    // The hole's corners are as round as possible. With a radius above √2 / (√2 - 1) = 3.4 margins, they
+    // would darken the corners of the spot.
+    const double corner_radius = std::min(shorter_side / 2 + margin, 3.4 * margin);
+    const double scale = corner_radius / holeRadius;
+    const double dark_edge = (holePictureSize / 2 - holeRadius) * scale;
+
+    // Whole pixels, so that there is no seam between the picture and its surroundings
+    const double around = margin + dark_edge;
     const double width = std::round(spot.width + 2 * around), height = std::round(spot.height + 2 * around);
     const double x = std::round(spot.center().x - width / 2), y = std::round(spot.center().y - height / 2);
-    hole_.setPosition({x, y});
-    hole_.setScale(scale);
-    hole_.resize({width / scale, height / scale});
-    return {x, y, width, height};
+    hole_picture_.setPosition({x, y});
+    hole_picture_.setScale(scale);
+    hole_picture_.resize({width / scale, height / scale});
+    darkenOutside({x, y, width, height});
   }
 
   Point stageSize() const {
@@ -227,7 +225,7 @@ class Tutorial::Overlay : public runtime::Container {
   }
 
   Client& client_;
-  core::EaseNumber reward_counter_;
+  core::EaseNumber reward_counter_{client_.loop.clock, /*value=*/0, coinsPerSecond, core::easing::circ_in};
   std::uint32_t shown_coins_ = ~0u;
   bool stick_to_top_ = false;
   // What `darkenAround` was last called for
@@ -237,9 +235,11 @@ class Tutorial::Overlay : public runtime::Container {
       runtime::ColorMatrix{1.25, 0, 0, 0, 40, 0, 1.25, 0, 0, 40, 0, 0, 1.25, 0, 30, 0, 0, 0, 1, 0});
   const std::shared_ptr<runtime::Glow> halo_ = whiteHalo();
 
-  runtime::Container& veil_ = make<runtime::Container>();
-  gui::Panel& hole_;
-  runtime::Shape& dark_;
+  runtime::Container& shade_ = make<runtime::Container>();
+  gui::Panel& hole_picture_ = shade_.make<gui::Panel>(client_.gui.picture("tutorial_hole"),
+                                                      /*border=*/Point{holePictureCorner, holePictureCorner},
+                                                      /*size=*/Point{holePictureSize, holePictureSize});
+  runtime::Shape& dark_rectangles_ = shade_.make<runtime::Shape>();
   runtime::Container& scaled_ = make<runtime::Container>();
   gui::Symbol& wg_tip_ = scaled_.make<gui::Symbol>(client_.gui, "asset_mc_tutorial_tip");
   gui::Symbol& wg_arrow_ = scaled_.make<gui::Symbol>(client_.gui, "asset_mc_tutorial_arrow");
@@ -261,7 +261,7 @@ class Tutorial::Overlay : public runtime::Container {
 Tutorial::Tutorial(Client& client) : client_(client), delayed_calls_(client.application.timers) {
   // Called when the player has switched to another account, whose lessons then count as skipped
   client.navigator.endTutorials = [this] {
-    EnableStage("");
+    endStage();
     const std::string current_lesson = client_.options.lesson;  // the next start continues it
     for (const Stage& stage : ALL_STAGES) {
       if (stage.id != current_lesson) finalizeTutorial(stage.id, skipped);
@@ -275,16 +275,21 @@ Tutorial::~Tutorial() = default;
 bool Tutorial::StageEnabled(const std::string& id) const { return client_.frame.tutorial == id; }
 
 void Tutorial::EnableStage(const std::string& id) {
+  if (id.empty()) return endStage();
   if (StageEnabled(id)) return;
   client_.frame.tutorial = id;
-  if (id.empty()) return CleanupStage();
-
   last_step_ = 0;
   client_.setSoundOn(client_.options.sound_on);  // also for music, since the lesson has one button for both
   if (!overlay_) createOverlay();
   overlay_->startReward();
   overlay_->showSound();
   overlay_->is_shade_allowed = true;
+}
+
+void Tutorial::endStage() {
+  if (!client_.frame.tutorialRuns()) return;
+  client_.frame.tutorial.clear();
+  CleanupStage();
 }
 
 void Tutorial::createOverlay() {
@@ -298,8 +303,9 @@ void Tutorial::createOverlay() {
   listeners_.push_back(stage.resized.add([this] { overlay_->layout(); }));
 }
 
+// Skips the first duel's lesson at once. All others ask the player first.
 void Tutorial::onSkipClick() {
-  // Only read after the first duel, whose lesson is skipped without a question
+  // Also set if the player answers "no" below, but only read at the end of the first duel
   last_tutorial_skipped = true;
   if (StageEnabled(STAGE_FIRST_DUEL)) return skip();
   PauseForExitConfirmation(true);
@@ -320,7 +326,7 @@ void Tutorial::skip() {
   if (id.empty()) return;  // the lesson ended while the question was open
   if (id == STAGE_COMPLEX) client_.track.CustomEvent(platform::Metric::TUTORIAL_COMPLEX_SKIPPED);
   finalizeTutorial(id, skipped);
-  EnableStage("");
+  endStage();
   client_.track.CustomEvent(platform::Metric::TUTORIAL_SKIPPED);
 }
 
@@ -328,27 +334,30 @@ void Tutorial::forgetPlace(const std::string& id) {
   if (client_.options.lesson.get() == id) client_.options.lesson = "";
 }
 
+// Returns a function that calls the callback the first time, and then does nothing.
+static Tutorial::Callback onlyOnce(Tutorial::Callback callback) {
+  return [shared_callback = std::make_shared<Tutorial::Callback>(std::move(callback))] {
+    const Tutorial::Callback call = std::exchange(*shared_callback, [] {});
+    call();
+  };
+}
+
 void Tutorial::finalizeTutorial(const std::string& id, int steps_done, Callback on_rewarded) {
   forgetPlace(id);
   User& user = client_.session->user;
-  if (user.tutorialStagePassed(id)) {
-    if (on_rewarded) on_rewarded();
-    return;
-  }
+  if (user.tutorialStagePassed(id)) return on_rewarded();
   user.tutorialStageComplete(id);
   if (id == STAGE_COMPLEX) {
     client_.track.CustomEvent(platform::Metric::TUTORIAL_COMPLEX_FINISHED);
     client_.track.TutorialComplete();
   }
-  // If the first attempt fails, the report's callback is called twice: with null, and again with the answer.
-  // The first call takes `on_rewarded`, so that it is called only once.
-  const auto untaken_callback = std::make_shared<Callback>(std::move(on_rewarded));
+  // If the first attempt fails, this is called twice: with null, which only calls `on_close`, and again with
+  // the answer.
+  const auto on_answer = [this, id, on_close = onlyOnce(std::move(on_rewarded))](
+                             const runtime::RecordPtr& answer) { receiveReward(id, answer, on_close); };
   client_.requests.report("misc.commands",
                           {{"command", "finalize_tutorial"}, {"sku_id", id}, {"steps_done", steps_done}},
-                          [this, id, untaken_callback](const runtime::RecordPtr& answer) {
-                            Callback on_close = std::exchange(*untaken_callback, nullptr);
-                            receiveReward(id, answer, std::move(on_close));
-                          });
+                          on_answer);
 }
 
 void Tutorial::receiveReward(const std::string& id, const runtime::RecordPtr& answer, Callback on_close) {
@@ -367,7 +376,7 @@ void Tutorial::receiveReward(const std::string& id, const runtime::RecordPtr& an
 
 // Without coins, only calls `on_close`.
 void Tutorial::showReward(std::uint32_t coins, Callback on_close) {
-  if (coins == 0) return on_close ? on_close() : void();
+  if (coins == 0) return on_close();
   showCollectedResources(client_,
                          client_.language.tr("Отлично, урок пройден до конца! Ваша награда:",
                                              "Well done, you have finished the lesson! Your reward:"),
@@ -420,14 +429,17 @@ void Tutorial::ClickGameplayAreaTask(unsigned step, const std::string& id, Point
 }
 
 void Tutorial::UpdateGameplayArrow(Point on_stage) {
-  if (!waitsForBattle() || !running_step_->spot) return;
-  running_step_->spot->x = on_stage.x - running_step_->spot->width / 2;
-  running_step_->spot->y = on_stage.y - running_step_->spot->height / 2;
+  const bool has_battle_arrow = waitsForBattle() && running_step_->spot;
+  if (!has_battle_arrow) return;  // the step has no arrow, or one that follows a control of the lobby
+  Rectangle& spot = *running_step_->spot;
+  spot.x = on_stage.x - spot.width / 2;
+  spot.y = on_stage.y - spot.height / 2;
 }
 
+// Called when the player has played a card in the battle, so that its effect can be seen.
 void Tutorial::hideArrowAndTip() {
-  if (!waitsForBattle()) return;
-  running_step_->spot.reset();
+  if (!waitsForBattle()) return;  // all other tips stay until the player clicks
+  running_step_->spot.reset();    // hides the arrow, which is only drawn beside a spot
   overlay_->hideTip();
 }
 
@@ -471,29 +483,29 @@ void Tutorial::filterEvent(PointerEvent& event) {
   const bool is_swipe = event.kind == PointerEvent::move && client_.gui.mobile;
   if (is_swipe && lobby.contains(touched)) event.stop();
 
-  const bool is_click = event.kind == client_.gui.click;
+  const bool is_click = event.kind == client_.gui.click;  // a press of the mouse, or a finger's tap
   if (event.kind != PointerEvent::press && !is_click) return;
   if (client_.frame.player_waits) return;    // the notice that there is no answer must remain usable
   if (overlay_->isControl(touched)) return;  // the buttons for skipping and sound always work
 
-  const bool is_on_target = isOnTarget(touched), is_on_tip = overlay_->isTip(touched);
-  const bool is_elsewhere = !is_on_target && !is_on_tip && !lobby.contains(touched);
-  if (is_elsewhere) return;  // in a battle or a system alert
-  const bool is_requested = running_step_->ends_by == EndsBy::click && is_on_target;
+  const bool is_on_target = isOnTarget(touched);
+  const bool belongs_to_step = is_on_target || overlay_->isTip(touched);
+  if (!belongs_to_step && !lobby.contains(touched)) return;  // in a battle or a system alert
+
+  const bool is_requested = is_on_target && running_step_->ends_by == EndsBy::click;
   if (is_requested) {
     if (is_click) finishStep();
     return;  // the control receives the event, too
   }
-
   event.stop();
-  const bool can_end_step = is_click && running_step_->ends_by == EndsBy::tap;  // by a tap on tip or object
-  if (!can_end_step) return;
-  // Targets that can't be clicked themselves are recognized by the position of the click.
-  const bool is_in_spot = running_step_->spot && running_step_->spot->contains(event.position);
-  if (is_on_target || is_on_tip || is_in_spot) finishReading();
+  if (is_click && running_step_->ends_by == EndsBy::tap) onClickWhileReading(event);
 }
 
-void Tutorial::finishReading() {
+// Ends the step if the player has clicked the tip or the object that it explains.
+void Tutorial::onClickWhileReading(const PointerEvent& click) {
+  // Objects that can't be clicked themselves are recognized by the position of the click.
+  const bool is_in_spot = running_step_->spot && running_step_->spot->contains(click.position);
+  if (!is_in_spot && !isOnTarget(*click.target) && !overlay_->isTip(*click.target)) return;
   static constexpr double readingTime = 500;  // milliseconds; nobody reads a tip faster
   if (client_.application.clock->milliseconds() - running_step_->began_at < readingTime) return;
   client_.gui.sounds.Play("gui_click");

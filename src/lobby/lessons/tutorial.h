@@ -28,7 +28,8 @@ class Tutorial : public TutorialStages {
   ~Tutorial();
 
   // Stages
-  void EnableStage(const std::string& id);  // begins a stage; "" only ends the current one
+  void EnableStage(const std::string& id);  // begins a stage; "" calls `endStage`
+  void endStage();                          // does nothing if no stage runs
   bool StageEnabled(const std::string& id) const;
   unsigned steps_done() const { return last_step_; }  // includes the step that runs
   bool stepRuns() const { return running_step_.has_value(); }
@@ -36,9 +37,10 @@ class Tutorial : public TutorialStages {
   void skip();
   static constexpr int skipped = -1;  // `steps_done` of a stage that the player has skipped
   // Marks a stage as passed and shows its reward. A stage that was passed before brings no second reward.
-  void finalizeTutorial(const std::string& id, int steps_done, Callback on_rewarded = {});
+  void finalizeTutorial(
+      const std::string& id, int steps_done, Callback on_rewarded = [] {});
   void forgetPlace(const std::string& id);  // prevents the next start from continuing this lesson
-  bool last_tutorial_skipped = false;
+  bool last_tutorial_skipped = false;       // whether the skip button was clicked in any lesson
 
   // Steps. `proceed` is called after all listeners have received the click that ends the step.
   struct Tip {
@@ -59,7 +61,7 @@ class Tutorial : public TutorialStages {
   void ClickGameplayAreaTask(unsigned step, const std::string& id, runtime::Point on_stage, double size,
                              double arrow_angle, Tip tip, bool press_and_hold = false);
   void UpdateGameplayArrow(runtime::Point on_stage);
-  void hideArrowAndTip();  // while the player watches the result
+  void hideArrowAndTip();
   bool waitsForBattle() const { return running_step_ && running_step_->ends_by == EndsBy::battle; }
   void completeAction();
   void setStepsDone(unsigned step);
@@ -86,7 +88,7 @@ class Tutorial : public TutorialStages {
   };
   void begin(unsigned step, const std::string& id, const Tip& tip, Step task);
   void finishStep();
-  void finishReading();
+  void onClickWhileReading(const runtime::PointerEvent& click);
   void createOverlay();
   void onSkipClick();
   void receiveReward(const std::string& id, const runtime::RecordPtr& answer, Callback on_close);
