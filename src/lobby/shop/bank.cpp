@@ -28,6 +28,7 @@ void Bank::showBank(const Navigator::Done& on_close, const BankEvents& events) {
   Screen_Bank& screen = client_.screens.get<Screen_Bank>();
   client_.frame.onClick(screen.btn_dragonegg_info, [this] { explainEgg(); });
   client_.frame.onClick(screen.wg_dragonegg, [this] { crackEgg(); });
+  // "Rewads" are rewarded ads: videos that bring emeralds.
   for (gui::Button* button : {&screen.btn_rewads, &screen.btn_rewads_x2}) {
     client_.frame.onClick(*button, [this] {
       client_.videos->showRewardedVideo(RewardedVideoType::EMERALDS, ResourceType::EMERALDS,
@@ -35,12 +36,12 @@ void Bank::showBank(const Navigator::Done& on_close, const BankEvents& events) {
     });
   }
 
-  // Whether the last purchase of this visit was successful
-  const auto has_bought = std::make_shared<bool>(false);
-  const auto purchase = [this, has_bought](const platform::InappSKU& sku) {
-    store_.inappPurchase(sku, [this, has_bought](const RecordPtr& txn) {
-      *has_bought = false;
-      if (txn) store_.applyAndShowInappTransactionResult(txn, [has_bought] { *has_bought = true; });
+  // Reported when the player leaves the bank. Only the last purchase counts.
+  const auto final_event = std::make_shared<std::optional<Metric::Id>>(events.skipped);
+  const auto purchase = [this, events, final_event](const platform::InappSKU& sku) {
+    store_.inappPurchase(sku, [=, this](const RecordPtr& txn) {
+      *final_event = events.skipped;  // until the player has seen what was bought
+      if (txn) store_.applyAndShowInappTransactionResult(txn, [=] { *final_event = events.purchased; });
     });
   };
   const auto fill = [this, &screen, purchase] {
@@ -52,12 +53,11 @@ void Bank::showBank(const Navigator::Done& on_close, const BankEvents& events) {
     screen.btn_rewads.visible = has_video;
     screen.btn_rewads_x2.visible = has_video;
   };
-  const auto reportOutcome = [this, has_bought, events] {
-    const std::optional<Metric::Id> event = *has_bought ? events.purchased : events.skipped;
-    if (event) client_.track.CustomEvent(*event);
+  const auto reportEvent = [this, final_event] {
+    if (*final_event) client_.track.CustomEvent(**final_event);
   };
   client_.frame.showScreen(
-      screen, {.fill = fill, .on_tick = showVideoButtons, .on_end = reportOutcome, .on_closed = {on_close}});
+      screen, {.fill = fill, .on_tick = showVideoButtons, .on_end = reportEvent, .on_closed = {on_close}});
 }
 
 void Bank::explainEgg() {

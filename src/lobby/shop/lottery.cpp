@@ -30,26 +30,18 @@ constexpr core::Text emeralds{"Вы выиграли горсть сверкаю
     catalysts{"Катализаторы пригодятся при апгрейде карт!",
               "You've won catalysts! They help to upgrade cards."},
     exploration{"Очки исследования позволят открыть новые ячейки Карты Мира!",
-                "You got exploration points! They uncover new cells of the World Map."};
+                "You got exploration points! They uncover new cells of the World Map."},
+    purseOfCoins{"Ваш выигрыш — тяжелый кошель с монетами!", "You got a purse full of coins!"},
+    someCoins{"Немного монет не помешает.", "Some coins never hurt."},
+    manyTickets{"Билеты, билеты!", "You got some lottery tickets."},
+    fewTickets{"Все же лучше, чем ничего...", "Better than nothing."};
 constexpr Prize prizes[] = {
     {"emeralds_big", ResourceType::EMERALDS, Metric::LOTTERY_PRIZE_EMERALDS, emeralds},
     {"emeralds_small", ResourceType::EMERALDS, Metric::LOTTERY_PRIZE_EMERALDS, emeralds},
-    {"coins_big",
-     ResourceType::COINS,
-     Metric::LOTTERY_PRIZE_COINS,
-     {"Ваш выигрыш — тяжелый кошель с монетами!", "You got a purse full of coins!"}},
-    {"coins_small",
-     ResourceType::COINS,
-     Metric::LOTTERY_PRIZE_COINS,
-     {"Немного монет не помешает.", "Some coins never hurt."}},
-    {"tickets_big",
-     ResourceType::LOTTERYTICKETS,
-     Metric::LOTTERY_PRIZE_TICKETS,
-     {"Билеты, билеты!", "You got some lottery tickets."}},
-    {"tickets_small",
-     ResourceType::LOTTERYTICKETS,
-     Metric::LOTTERY_PRIZE_TICKETS,
-     {"Все же лучше, чем ничего...", "Better than nothing."}},
+    {"coins_big", ResourceType::COINS, Metric::LOTTERY_PRIZE_COINS, purseOfCoins},
+    {"coins_small", ResourceType::COINS, Metric::LOTTERY_PRIZE_COINS, someCoins},
+    {"tickets_big", ResourceType::LOTTERYTICKETS, Metric::LOTTERY_PRIZE_TICKETS, manyTickets},
+    {"tickets_small", ResourceType::LOTTERYTICKETS, Metric::LOTTERY_PRIZE_TICKETS, fewTickets},
     {"catalysts_big", ResourceType::CATALYSTS, Metric::LOTTERY_PRIZE_CATALYSTS, catalysts},
     {"catalysts_small", ResourceType::CATALYSTS, Metric::LOTTERY_PRIZE_CATALYSTS, catalysts},
     {"expts_big", ResourceType::EXPLORATIONPOINTS, Metric::LOTTERY_PRIZE_EXPTS, exploration},
@@ -83,8 +75,8 @@ static Record missingFusedUnits(const GameSession& session, std::uint32_t first_
   return missing;
 }
 
-// The parameters of the lottery's requests. The server chooses the units on the wheel from these lists.
-static Record winnableUnits(const GameSession& session) {
+// Returns the parameters of the lottery's requests: unit cards that the player could still win.
+static Record cardsToWin(const GameSession& session) {
   const std::uint32_t highest_tier = session.user.league() + 1;  // league 0 can use the cards of tier 1
   return {{"reachable_fused_units", missingFusedUnits(session, CardTierType::TIER1, highest_tier)},
           {"top_fused_units", missingFusedUnits(session, /*first_tier=*/CardTierType::TIER5,
@@ -105,7 +97,8 @@ void Lottery::showLottery() {
     prizes_answer_ = answer;
     openWheel();
   };
-  client_.requests.modalCommand("misc", "generate_lottery_slots", winnableUnits(*client_.session), on_answer);
+  // The answer contains the prizes on the wheel. Some of them may be cards from this list.
+  client_.requests.modalCommand("misc", "generate_lottery_slots", cardsToWin(*client_.session), on_answer);
 }
 
 void Lottery::openWheel() {
@@ -165,13 +158,15 @@ void Lottery::spin() {
     if (!answer || !answer->contains("prize_type")) return;
     client_.track.CustomEvent(Metric::LOTTERY_SPIN);
     Dialog_Lottery& screen = client_.screens.get<Dialog_Lottery>();
-    // Shows the balance without tickets that were won, which would reveal the prize before the wheel stops.
+    // The price is still to be subtracted. `creditPrize` does so, but also adds tickets that were won, which
+    // would reveal the prize before the wheel stops.
     screen.showTickets(client_.session->user.lotteryTickets() - price);
     creditPrize(*answer);
     screen.launchSelectionAnim(toText((*answer)["prize_type"]),
                                client_.completion([this, answer] { showPrize(answer); }));
   };
-  client_.requests.modalCommand("misc", "spin_lottery", winnableUnits(*client_.session),
+  // The answer also contains the prizes of the next spin.
+  client_.requests.modalCommand("misc", "spin_lottery", cardsToWin(*client_.session),
                                 {{ResourceType::LOTTERYTICKETS, price}}, on_answer);
 }
 

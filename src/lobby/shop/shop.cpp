@@ -23,12 +23,14 @@ static constexpr char fetchSubscriptions[] = "user.fetch_inapp_subscriptions";
 static constexpr const char* cardLesson = TutorialStages::STAGE_COMPLEX;
 
 Shop::Shop(Client& client) : client_(client) {
-  client.navigator.showShop = [this](ShopItemType category, const Navigator::Done& on_close) {
-    showShop(category, on_close);
-  };
+  client.navigator.showShop = [this](auto category, const auto& on_close) { showShop(category, on_close); };
 }
 
-void Shop::showShop(ShopItemType category, const Navigator::Done& on_close) {
+static bool ownsLessonCard(const Client& client) {
+  return client.session->user.inventoryCard(AllItemsDatabase::SPECIAL_CARD_ID_FOR_TUTORIAL) != nullptr;
+}
+
+void Shop::showShop(ShopItemType category, const Navigator::Done& resume_caller) {
   client_.track.CustomEvent(Metric::VISIT_SHOP);
   client_.track.ScreenView("shop");
   sells_subscriptions_ =
@@ -44,16 +46,13 @@ void Shop::showShop(ShopItemType category, const Navigator::Done& on_close) {
     });
   }
 
-  const auto ownsLessonCard = [this] {
-    return client_.session->user.inventoryCard(AllItemsDatabase::SPECIAL_CARD_ID_FOR_TUTORIAL) != nullptr;
+  // In one lesson, the player has to buy a card here. The lesson then continues in the deck editor.
+  const auto hasBoughtLessonCard = [this, had_card_before = ownsLessonCard(client_)] {
+    return client_.frame.tutorial == cardLesson && !had_card_before && ownsLessonCard(client_);
   };
   // Called when the shop opens, and when the player returns to it from another view
-  const auto fill = [this, &screen, last_category, ownsLessonCard, had_lesson_card = ownsLessonCard()] {
-    // During the lesson, the shop closes as soon as the player gets the booster's card, because the lesson
-    // continues in the deck editor. Players who had the card before have come for something else.
-    const bool has_bought_lesson_card =
-        client_.frame.tutorial == cardLesson && !had_lesson_card && ownsLessonCard();
-    if (has_bought_lesson_card) return client_.frame.closeScreen(screen);
+  const auto fill = [this, &screen, last_category, hasBoughtLessonCard] {
+    if (hasBoughtLessonCard()) return client_.frame.closeScreen(screen);
     fillShop(*last_category);
   };
   const auto on_open = [this, &screen, category] {
@@ -61,15 +60,15 @@ void Shop::showShop(ShopItemType category, const Navigator::Done& on_close) {
     if (screen.booster_for_tutorial) client_.frame.announce("the shop is open", *screen.booster_for_tutorial);
   };
   Navigator::Done on_closed;  // stays empty if no caller waits for the shop to close
-  if (on_close) on_closed = client_.completion([this, on_close] { returnToCaller(on_close); });
+  if (resume_caller) on_closed = client_.completion([this, resume_caller] { returnToCaller(resume_caller); });
   client_.frame.showScreen(screen, {.fill = fill, .on_open = on_open, .on_closed = {on_closed}});
 }
 
 // The caller will check whether the player is VIP, so it has to wait for a pending subscription.
-void Shop::returnToCaller(const Navigator::Done& on_close) {
-  if (!pending_subscription_) return on_close();
-  waiting_caller_.cancel();  // from an earlier visit to the shop
-  waiting_caller_ = on_close;
+void Shop::returnToCaller(const Navigator::Done& resume_caller) {
+  if (!pending_subscription_) return resume_caller();
+  resume_waiting_caller_.cancel();  // from an earlier visit to the shop
+  resume_waiting_caller_ = resume_caller;
   caller_screen_ = client_.frame.screen();
 }
 
@@ -154,19 +153,17 @@ static Metric::Id metricOf(platform::InappSubscriptionAction action) {
   return action == CANCEL ? Metric::VIPSUB_CANCELLED : Metric::VIPSUB_RESUMED;
 }
 
+// Asks the store to change the subscription, and then the server for the result. If the player leaves the
+// shop before that, `returnToCaller` lets the shop's caller wait for the result.
 void Shop::subscribe(platform::InappSubscriptionAction action, const std::string& id) {
-  // Called when the store and then the server have answered. Until then, the subscription is pending, and a
-  // caller that is waiting for the shop doesn't continue.
-  const auto on_finished = client_.completion([this] { resumeCaller(); });
-  pending_subscription_
-      .cancel();  // cancels an earlier request's callback: the store only answers the last one
-  pending_subscription_ = on_finished;
-  const auto on_fetched = [this, on_finished](const RecordPtr& answer) {
+  pending_subscription_.cancel();  // drops an earlier request, since the store only answers the last one
+  pending_subscription_ = client_.completion([this] { resumeWaitingCaller(); });
+  const auto on_fetched = [this, on_finished = pending_subscription_](const RecordPtr& answer) {
     storeSubscriptions(answer);
     const Screen_Shop& screen = client_.screens.get<Screen_Shop>();
     const bool is_shop_open = client_.frame.screen() == &screen;  // the player may have left it by now
     if (is_shop_open && screen.activeCategory() == ShopItemType::CATEGORY_VIP) fillSubscriptions();
-    on_finished();
+    on_finished();  // from now on, no subscription is pending
   };
   client_.device.subscriptionAction(action, id, [this, action, on_fetched](const std::string* subscription) {
     const bool is_confirmed = subscription && !subscription->empty();
@@ -176,22 +173,21 @@ void Shop::subscribe(platform::InappSubscriptionAction action, const std::string
   });
 }
 
-// Called when the store and the server have answered a request for a subscription. If the player has already
-// left the shop, its caller continues now, but only if its screen is still on top.
-void Shop::resumeCaller() {
-  const runtime::Done resume = std::exchange(waiting_caller_, {});
-  // Called in each frame until it returns false
+// Called when the result of a subscription is there. If the player has left the shop before that, the shop's
+// caller is still waiting. It continues now, but only if the player is still on its screen.
+void Shop::resumeWaitingCaller() {
+  const runtime::Done resume = std::exchange(resume_waiting_caller_, {});
   client_.loop.task.runEachFrame([this, resume, caller_screen = caller_screen_] {
-    const bool has_caller = static_cast<bool>(resume);  // false after the end of the login, too
-    if (!has_caller) return false;
-    const bool is_caller_on_top = client_.frame.screen() == caller_screen;
-    if (!is_caller_on_top) {
-      resume.cancel();  // cancels the callback, since the player is elsewhere
-      return false;
+    constexpr bool call_again = true, done = false;
+    if (!resume) return done;  // no caller had to wait, or the session has ended
+    const bool is_player_elsewhere = client_.frame.screen() != caller_screen;
+    if (is_player_elsewhere) {
+      resume.cancel();  // callbacks that are neither called nor cancelled are reported as errors
+      return done;
     }
-    if (!client_.frame.isIdle()) return true;  // tries again in the next frame
+    if (!client_.frame.isIdle()) return call_again;
     resume();
-    return false;
+    return done;
   });
 }
 
@@ -215,8 +211,9 @@ void Shop::purchase(const InventorySKU& sku, const ShopPricelistEntry& price) {
                                               .skipped = Metric::PURCHASEINTENT_EMERALDSREQUIRED_FAILED});
 }
 
+// `agreed_price` is the same as `price`, but in the form that requests need, such as {{"coins", 150}}.
 void Shop::requestPurchase(const InventorySKU& sku, const ShopPricelistEntry& price,
-                           const Requests::Price& agreed) {
+                           const Requests::Price& agreed_price) {
   Record params{{"sku_id", sku.id}};
   if (client_.frame.tutorial == cardLesson) {
     // The lesson's booster must contain this card.
@@ -235,14 +232,16 @@ void Shop::requestPurchase(const InventorySKU& sku, const ShopPricelistEntry& pr
         client_.language.tr("Покупка не состоялась. Ваши монеты и изумруды остались при вас.",
                             "Nothing was bought. Your coins and emeralds are still yours."));
   };
-  client_.requests.modalServerRequest("shop.purchase", std::move(params), agreed, on_answer);
+  client_.requests.modalServerRequest("shop.purchase", std::move(params), agreed_price, on_answer);
 }
 
 void Shop::onPurchased(const InventorySKU& sku, const ShopPricelistEntry& price, const RecordPtr& answer) {
   addAndShowPurchase(sku, answer);
   client_.gui.sounds.Play("gui_purchase_complete");
-  client_.session->user.adjustSoftCurrency(toUnsigned((*answer)["softcurrency"]));
-  client_.session->user.adjustHardCurrency(toUnsigned((*answer)["hardcurrency"]));
+  const std::uint32_t coins_left = toUnsigned((*answer)["softcurrency"]);
+  const std::uint32_t emeralds_left = toUnsigned((*answer)["hardcurrency"]);
+  client_.session->user.adjustSoftCurrency(coins_left);
+  client_.session->user.adjustHardCurrency(emeralds_left);
 
   const bool is_paid_in_coins = price.currency == CurrencyType::CURRENCY_COINS;
   client_.track.Purchase(sku.id, is_paid_in_coins ? "coins" : "emeralds", price.price);
@@ -307,9 +306,8 @@ void Shop::openChest(const InventorySKU& sku, const RecordPtr& answer) {
   Dialog_ChestCoins& dialog = client_.dialogs.get<Dialog_ChestCoins>();
   dialog.fillup(client_.icons, dynamic_cast<const InventoryChestSKU&>(sku),
                 toUnsigned(member(*answer, "softcurrency_gain")));
-  client_.frame.onClick(dialog.btn_close, [this, &dialog, answer] {
-    client_.frame.closeModalDialog(dialog, [this, answer] { checkAndShowNewTrophyChest(client_, *answer); });
-  });
+  client_.frame.closeOnClick(dialog.btn_close, dialog,
+                             [this, answer] { checkAndShowNewTrophyChest(client_, *answer); });
   client_.frame.showModalDialog(dialog);
 }
 
@@ -320,9 +318,8 @@ void Shop::becomeVip(const InventorySKU& sku, const RecordPtr& answer) {
   Dialog_PurchasedVIP& dialog = client_.dialogs.get<Dialog_PurchasedVIP>();
   dialog.fillup(client_.icons, dynamic_cast<const InventoryVIPSKU&>(sku), is_new_vip);
   activateCategory(ShopItemType::CATEGORY_VIP);
-  client_.frame.onClick(dialog.btn_close, [this, &dialog, answer] {
-    client_.frame.closeModalDialog(dialog, [this, answer] { checkAndShowNewTrophyChest(client_, *answer); });
-  });
+  client_.frame.closeOnClick(dialog.btn_close, dialog,
+                             [this, answer] { checkAndShowNewTrophyChest(client_, *answer); });
   client_.frame.showModalDialog(dialog);
 }
 

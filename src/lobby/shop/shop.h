@@ -16,21 +16,21 @@ class Shop {
  public:
   explicit Shop(Client& client);
 
-  void showShop(ShopItemType category, const Navigator::Done& on_close);
+  void showShop(ShopItemType category, const Navigator::Done& resume_caller);
 
  private:
   void fillShop(ShopItemType category);
-  void returnToCaller(const Navigator::Done& on_close);
+  void returnToCaller(const Navigator::Done& resume_caller);
   void activateCategory(ShopItemType category);
   void showSubscriptions();
   void storeSubscriptions(const runtime::RecordPtr& answer);
   void fillSubscriptions();
   void subscribe(platform::InappSubscriptionAction action, const std::string& id);
-  void resumeCaller();
+  void resumeWaitingCaller();
 
   void purchase(const InventorySKU& sku, const ShopPricelistEntry& price);
   void requestPurchase(const InventorySKU& sku, const ShopPricelistEntry& price,
-                       const Requests::Price& agreed);
+                       const Requests::Price& agreed_price);
   void onPurchased(const InventorySKU& sku, const ShopPricelistEntry& price,
                    const runtime::RecordPtr& answer);
   void addAndShowPurchase(const InventorySKU& sku, const runtime::RecordPtr& answer);
@@ -50,7 +50,7 @@ class Shop {
   bool sells_subscriptions_ = false;       // whether VIP is sold as a subscription
   runtime::RecordPtr subscriptions_;       // the player's subscriptions; null until the server has answered
   runtime::Done pending_subscription_,     // set while a request for a subscription is pending
-      waiting_caller_;                     // `on_close`, delayed by a pending subscription
+      resume_waiting_caller_;              // `resume_caller`, delayed by a pending subscription
   const Screen* caller_screen_ = nullptr;  // screen to which the player has returned from the shop
 };
 

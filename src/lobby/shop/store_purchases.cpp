@@ -107,6 +107,11 @@ class StorePurchases::Purchase : public std::enable_shared_from_this<Purchase> {
     const bool is_session_over =
         client_.session != session_.lock() || client_.frame.isOpen(client_.dialogs.get<Dialog_FatalMsgBox>());
     if (!is_session_over) return updateInputBlock();
+    release();
+  }
+
+  // Allows the next purchase to begin. This object still exists until the end of the current turn.
+  void release() {
     client_.application.destroyLater(std::exchange(owner_.purchase_, nullptr));
     frame_listener_.remove();
     input_block_.reset();
@@ -182,11 +187,8 @@ class StorePurchases::Purchase : public std::enable_shared_from_this<Purchase> {
     on_result_(txn);
   }
 
-  // Allows the next purchase to begin. This object is only destroyed at the end of the current turn.
   void close() {
-    client_.application.destroyLater(std::exchange(owner_.purchase_, nullptr));
-    frame_listener_.remove();
-    input_block_.reset();
+    release();
     if (tint_) client_.gui.displayList.remove(*std::exchange(tint_, nullptr));
     if (wheel_) client_.gui.displayList.remove(*std::exchange(wheel_, nullptr));
   }
@@ -214,8 +216,7 @@ void StorePurchases::inappPurchase(const platform::InappSKU& sku, ResultCallback
       openStore(sku, /*order=*/Record::object(), std::move(on_closed));
     }
   };
-  // Calls `beginPurchase`. When the store has closed, asks the server for what was bought.
-  modalPollPendingTransactions(std::move(on_result), beginPurchase);
+  runPurchase(beginPurchase, std::move(on_result));
 }
 
 // For stores whose purchases have to be prepared by the server
@@ -249,7 +250,8 @@ void StorePurchases::openStore(const platform::InappSKU& sku, const Record& orde
   client_.device.purchaseItem(on_receipt, sku, attachment);
 }
 
-void StorePurchases::modalPollPendingTransactions(ResultCallback on_result, const Initiate& initiate_txn_fn) {
+// Calls `begin`, which opens the store or shows a video. After that, asks the server for what was credited.
+void StorePurchases::runPurchase(const Initiate& begin, ResultCallback on_result) {
   if (purchase_) return on_result(nullptr);  // only one can run at a time
   purchase_ = std::make_shared<Purchase>(*this, std::move(on_result));
   const auto on_store_closed = [this, started_purchase = std::weak_ptr(purchase_)](bool credited) {
@@ -257,7 +259,7 @@ void StorePurchases::modalPollPendingTransactions(ResultCallback on_result, cons
     const bool is_running = purchase && purchase == purchase_;
     if (is_running) purchase->onStoreClosed(credited);  // polls the server if something was credited
   };
-  initiate_txn_fn(on_store_closed);  // opens the store, or shows a video
+  begin(on_store_closed);
 }
 
 // Transactions
@@ -275,8 +277,8 @@ bool StorePurchases::apply(const Record& txn) {
   if (is_new_session) {
     session_ = client_.session;
     applied_ids_.clear();
-    not_shown_.clear();
-    is_showing_ = false;
+    show_queue_.clear();
+    is_showing_transaction_ = false;
   }
   const std::string id = toText(member(txn, "id"));
   if (!id.empty()) {
@@ -350,7 +352,7 @@ void StorePurchases::addGift(const Record& txn) {
 
 // Shows the parts of the transaction one after another, and skips those that it doesn't contain.
 void StorePurchases::show(const RecordPtr& txn, const Callback& on_close) {
-  is_showing_ = true;
+  is_showing_transaction_ = true;
   checkStarterpack(*txn, [=, this] {
     checkLotteryTickets(*txn, [=, this] {
       checkEmeraldPackage(*txn, [=, this] { checkRewardedVideo(*txn, [=, this] { showNext(on_close); }); });
@@ -360,9 +362,9 @@ void StorePurchases::show(const RecordPtr& txn, const Callback& on_close) {
 
 // Shows the next transaction, if one has arrived in the meantime.
 void StorePurchases::showNext(const Callback& on_close) {
-  is_showing_ = false;
-  if (not_shown_.empty()) return on_close();
-  const RecordPtr txn = runtime::takeFirst(not_shown_);
+  is_showing_transaction_ = false;
+  if (show_queue_.empty()) return on_close();
+  const RecordPtr txn = runtime::takeFirst(show_queue_);
   show(txn, on_close);
 }
 
@@ -380,16 +382,21 @@ void StorePurchases::receiveTransaction(const Record& answer) {
   if (!txn.is_object() || is_purchase_running) return;
   const bool is_new = apply(txn);
   if (!is_new) return;
-  not_shown_.push_back(runtime::share(Record(txn)));
-  // Shows it as soon as the player is free. Called in each frame until it returns false.
+  show_queue_.push_back(runtime::share(Record(txn)));
+  showQueueWhenFree();
+}
+
+// Shows the transactions in the queue, one after another, as soon as nothing else occupies the player.
+void StorePurchases::showQueueWhenFree() {
   client_.loop.task.runEachFrame([this, session = session_] {
+    constexpr bool call_again = true, done = false;
     const bool is_session_over = client_.session != session.lock();
-    // While another transaction is shown, this one follows it without this task.
-    if (is_session_over || is_showing_ || not_shown_.empty()) return false;
+    if (is_session_over || show_queue_.empty()) return done;
+    if (is_showing_transaction_) return done;  // when its dialogs close, the queue follows
     // Waits for the end of a lesson, because it would keep the player from closing the dialog.
-    if (!client_.frame.isIdle() || client_.frame.tutorialRuns()) return true;
+    if (!client_.frame.isIdle() || client_.frame.tutorialRuns()) return call_again;
     showNext(/*on_close=*/[] {});
-    return false;
+    return done;
   });
 }
 

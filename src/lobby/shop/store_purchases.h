@@ -39,7 +39,9 @@ class StorePurchases {
   using Initiate = std::function<void(std::function<void(bool credited)> done)>;
   // For anything that isn't a purchase but is credited like one, such as a watched video. `initiate_txn_fn`
   // starts it, and calls done(true) if the server will credit something.
-  void modalPollPendingTransactions(ResultCallback on_result, const Initiate& initiate_txn_fn);
+  void modalPollPendingTransactions(ResultCallback on_result, const Initiate& initiate_txn_fn) {
+    runPurchase(initiate_txn_fn, std::move(on_result));
+  }
 
   // Adds the items at once, confirms their arrival to the server, and shows them one after another. If the
   // server has more transactions, they follow.
@@ -52,6 +54,7 @@ class StorePurchases {
   class Purchase;
   // `credited` is false if nothing was bought.
   using StoreCallback = std::function<void(bool credited)>;
+  void runPurchase(const Initiate& begin, ResultCallback on_result);
   void orderAndOpenStore(const platform::InappSKU& sku, StoreCallback on_closed);
   void openStore(const platform::InappSKU& sku, const runtime::Record& order, StoreCallback on_closed);
 
@@ -60,6 +63,7 @@ class StorePurchases {
   void addVideoRewards(const runtime::Record& txn);
   void addGift(const runtime::Record& txn);
   void confirm(const std::string& id);
+  void showQueueWhenFree();
 
   void show(const runtime::RecordPtr& txn, const Callback& on_close);
   void showNext(const Callback& on_close);
@@ -72,11 +76,11 @@ class StorePurchases {
   void checkRaidTrials(const runtime::Record& txn, const Callback& next);
 
   Client& client_;
-  std::shared_ptr<Purchase> purchase_;        // null if there is no purchase
-  std::weak_ptr<GameSession> session_;        // the session of the three members below
-  std::set<std::string> applied_ids_;         // of transactions
-  std::deque<runtime::RecordPtr> not_shown_;  // transactions that were applied, but not shown yet
-  bool is_showing_ = false;
+  std::shared_ptr<Purchase> purchase_;         // null if there is no purchase
+  std::weak_ptr<GameSession> session_;         // the session of the three members below
+  std::set<std::string> applied_ids_;          // of transactions
+  std::deque<runtime::RecordPtr> show_queue_;  // transactions that were applied, but not shown yet
+  bool is_showing_transaction_ = false;
 };
 
 }  // namespace lobby
