@@ -32,7 +32,7 @@ class Tutorial::Overlay : public runtime::Container {
       decoration->touchable = false;
       decoration->touchableChildren = false;
     }
-    btn_fullscreen_.visible = !client.device.mobile();
+    btn_fullscreen_.visible = !client.device.mobile();  // phones have no window
     btn_fullscreen_.onClick([&client] {
       bool& isFullScreen = client.application.stage.fullScreen;
       isFullScreen = !isFullScreen;
@@ -43,7 +43,7 @@ class Tutorial::Overlay : public runtime::Container {
     };
     btn_sound_turnoff_.onClick([switchSound] { switchSound(false); });
     btn_sound_turnon_.onClick([switchSound] { switchSound(true); });
-    visible = false;
+    visible = false;  // until the first step
   }
 
   // The reward of the first step is shown from the beginning. Each finished step adds the same amount.
@@ -75,7 +75,7 @@ class Tutorial::Overlay : public runtime::Container {
     const runtime::Stage& stage = client_.application.stage;
     const double pixels_per_unit = stage.stageWidth() / width;
     scaled_.setScale(pixels_per_unit);
-    // The edges of the area that no part of the device covers, in units
+    // The edges of the area that no notch of the device covers, in units
     const auto& [left_pixels, top_pixels, right_pixels, bottom_pixels] = client_.frame.safe_area_insets;
     const double left = left_pixels / pixels_per_unit, right = width - right_pixels / pixels_per_unit;
     const double top = top_pixels / pixels_per_unit;
