@@ -225,8 +225,8 @@ class Requests::AwaitedRequest : public std::enable_shared_from_this<AwaitedRequ
       unanswered_.markSessionStale();
     }
 
-    // The callback may start the next request, so this one is removed before the call. `release` keeps it
-    // alive until the end of this turn.
+    // The callback may start the next request, so this one is removed before the call. It is
+    // destroyed at the end of this turn.
     const AnswerCallback callback = std::exchange(callback_, nullptr);
     client_.application.destroyLater(std::exchange(requests_.awaited_request_, nullptr));
     callback(answer);

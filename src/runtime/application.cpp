@@ -90,7 +90,7 @@ Application::Application(Options options)
 
 Application::~Application() {
   stage.removeChildren();
-  // Some objects may just have been passed to `release`. They still use this application's members.
+  // Some objects may just have been passed to `destroyLater`. They still use this application's members.
   destroyObjects();
 }
 

@@ -66,14 +66,14 @@ TEST_F(ClanWarViews, OnlyRemainingClanWarActionsAreEnabled) {
   const auto& [move, weaken, strengthen] = screen.action_buttons;
   const auto rewardOf = [](const gui::Button& button) { return button.textField("lbl_reward").text(); };
   screen.fillup(*map, war(), 5, {{false, true, true}});
-  screen.setState(ClanWar::CLANWAR_STATE_DEBUFF);
+  screen.toggleAction(ClanWar::CLANWAR_STATE_DEBUFF);
   EXPECT_FALSE(move->enabled());
   EXPECT_EQ(move->alpha, 1);
   EXPECT_EQ(weaken->filters.size(), 1u);
   EXPECT_TRUE(weaken->touchable);
   EXPECT_FALSE(strengthen->touchable);
   EXPECT_LT(strengthen->alpha, 0.5);
-  screen.setState(ClanWar::CLANWAR_STATE_DEBUFF);
+  screen.toggleAction(ClanWar::CLANWAR_STATE_DEBUFF);
   EXPECT_EQ(screen.state(), ClanWar::CLANWAR_STATE_NONE) << "a second click deselects the action";
   EXPECT_TRUE(weaken->filters.empty());
   EXPECT_EQ(rewardOf(*weaken), "+5");

@@ -28,7 +28,7 @@ class ClanHall {
 
   // Buildings
   InventoryBuilding* findBuilding(const std::string& sku) const;
-  void refreshTreasury();
+  void refreshTreasuryBalance();
   void offerToBuild(const std::string& sku);
   void showMissingClanBuilding(const std::string& sku, Callback on_close);
   void buyIfAffordable(const std::string& sku, std::uint32_t price, const Callback& on_close);

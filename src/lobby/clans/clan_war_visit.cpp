@@ -45,7 +45,7 @@ Screen_WorldMap_ClanWar& ClanWarVisit::screen() const {
 // Entering
 
 void ClanWarVisit::showClanWar(const std::string& war_id) {
-  if (!reopens_for_next_turn_) {
+  if (!isReopeningForNextTurn()) {
     client_.track.CustomEvent(Metric::VISIT_CLANWAR);
     client_.track.GameplayModeChosen("clanwar");
   }
@@ -60,9 +60,8 @@ void ClanWarVisit::showClanWar(const std::string& war_id) {
 }
 
 void ClanWarVisit::loadingFailed() {
-  turns_watched_before_reopening_ = 0;
-  if (reopens_for_next_turn_) endMusic();  // still plays from the previous turn
-  reopens_for_next_turn_ = false;
+  if (isReopeningForNextTurn()) endMusic();  // still plays from the previous turn
+  turns_watched_before_reopening_.reset();
   closeMapLoading(client_);
 }
 
@@ -90,9 +89,8 @@ void ClanWarVisit::avatarArrived() {
   if (avatars_.missing > 0) return;
 
   const auto avatars = std::make_shared<Avatars>(std::move(avatars_));
-  // Keeps the loaders until the end of this frame, because a callback of the last one is running.
-  client_.application.destroyLater(avatars);
-  client_.application.errors.guard([&] { createMap(avatars->pictures); });
+  client_.application.destroyLater(avatars);  // the last picture's loader is calling this function
+  client_.application.errors.guard([&] { createMap(avatars->pictures); });  // logs exceptions
   const bool isCreated = wg_map_ != nullptr;  // still null if createMap has thrown
   if (isCreated) return openMap();
   loadingFailed();
@@ -108,33 +106,31 @@ void ClanWarVisit::createMap(const std::vector<runtime::TexturePtr>& pictures) {
 }
 
 void ClanWarVisit::openMap() {
-  next_request_time_ = 0;
   const bool isOver = clanwar_->final_results.has_value();
   self_ = isOver ? nullptr : clanwar_->findPlayer(client_.session->user.qvuid());
   const bool onlyWatches = !self_;
   std::optional<Screen_WorldMap_ClanWar::Actions> available;
   if (!onlyWatches) available = availableActions();
-  if (!reopens_for_next_turn_) {  // otherwise the music still plays
+  if (!isReopeningForNextTurn()) {  // otherwise the music still plays
     if (onlyWatches) client_.track.CustomEvent(Metric::CLANWAR_SPECTATING);
     startMusic();
   }
-  reopens_for_next_turn_ = false;
+  const std::uint32_t watched_turns = turns_watched_before_reopening_.value_or(0);
+  turns_watched_before_reopening_.reset();
+  next_request_time_ = 0;  // infinite if the war of the last visit has ended
 
   wg_map_->marks.self = self_;
   if (!onlyWatches) showOwnCell();
-  wg_map_->tile_clicked = [this](int x, int y, const Cell&) { order(x, y); };
+  handleOrderClicks();
   Screen_WorldMap_ClanWar& screen = this->screen();
-  for (std::uint32_t action = 0; action < screen.action_buttons.size(); ++action) {
-    client_.frame.onClick(*screen.action_buttons[action], [this, action] { choose(stateFor(action)); });
-  }
   screen.fillup(*wg_map_, *clanwar_, client_.session->server_vars.CLANWAR_ACTION_REWARD, available);
-
   const bool hasPastTurns = clanwar_->turns_data_available > 0;
   if (hasPastTurns || onlyWatches) {
-    showPastTurns();  // its buttons lead participants to the current turn
+    showPastTurns(watched_turns);  // its buttons lead participants to the current turn
   } else {
     enterCurrentTurn();
   }
+
   const auto closeLoadingScreenAndLeave = [this](const std::function<void()>& leave) {
     closeMapLoading(client_);  // it is still open below the map
     leave();
@@ -142,6 +138,15 @@ void ClanWarVisit::openMap() {
   client_.frame.showScreen(screen, {.on_tick = [this] { update(); },
                                     .leave = closeLoadingScreenAndLeave,
                                     .on_end = [this] { closeMap(); }});
+}
+
+// The player first clicks an action's button, and then its target on the map.
+void ClanWarVisit::handleOrderClicks() {
+  const auto& buttons = screen().action_buttons;
+  for (std::uint32_t action = 0; action < buttons.size(); ++action) {
+    client_.frame.onClick(*buttons[action], [this, action] { choose(stateFor(action)); });
+  }
+  wg_map_->tile_clicked = [this](int x, int y, const Cell&) { order(x, y); };
 }
 
 void ClanWarVisit::startMusic() {
@@ -161,22 +166,15 @@ void ClanWarVisit::showOwnCell() {
 }
 
 void ClanWarVisit::update() {
-  if (!clanwar_) return;
+  if (!clanwar_) return;  // the map has closed
   std::array<std::uint32_t, 2> team_damage{};
   for (const ClanWarPlayer& player : clanwar_->players) team_damage[player.team] += player.damage_done();
   wg_map_->update();
   const double now = client_.session->serverTime();
   const std::optional<double> ms_until_next_turn = clanwar_->nextTurnIsMs(now);
   screen().update(team_damage[0], team_damage[1], ms_until_next_turn);
+  if (!isShownTurnOver(now)) return;
 
-  const bool canGiveOrders = wg_map_->marks.edit_mode;
-  const bool showsLatestTurn = shown_turn_ == clanwar_->turns_data_available;
-  const bool watchesPast = !canGiveOrders && !showsLatestTurn;
-  const double war_start = clanwar_->reg_date;
-  const double turn_end = war_start + double(clanwar_->turn) * clanwar_->turn_duration_ms;
-  const bool isTurnOver = now >= turn_end;
-  const bool wasOverAtOpening = clanwar_->final_results.has_value();
-  if (wasOverAtOpening || watchesPast || !isTurnOver) return;
   const core::Language& language = client_.language;
   const bool hasNextTurn = ms_until_next_turn.has_value();
   screen().lbl_hint.setText(hasNextTurn ? language.tr("Этот ход завершен. Сейчас начнется следующий.",
@@ -185,8 +183,21 @@ void ClanWarVisit::update() {
   awaitNextTurn(now);
 }
 
-// Asks the server every few seconds whether the next turn has begun. If so, opens it, unless something else
-// is open.
+// Returns false while the player watches earlier turns, and if the war was already over when the map opened.
+bool ClanWarVisit::isShownTurnOver(double now) const {
+  const bool wasOverAtOpening = clanwar_->final_results.has_value();
+  if (wasOverAtOpening) return false;
+  const bool canGiveOrders = wg_map_->marks.edit_mode;
+  const bool showsLatestTurn = shown_turn_ == clanwar_->turns_data_available;
+  const bool watchesPast = !canGiveOrders && !showsLatestTurn;
+  if (watchesPast) return false;
+  const double war_start = clanwar_->reg_date;
+  const double turn_end = war_start + double(clanwar_->turn) * clanwar_->turn_duration_ms;
+  return now >= turn_end;
+}
+
+// Asks the server every few seconds whether the next turn has begun or the war has ended. If so, opens the
+// turn or offers the results, unless something else is open.
 void ClanWarVisit::awaitNextTurn(double now) {
   static constexpr double msBetweenRequests = 2000;
   if (!client_.frame.isIdle() || now < next_request_time_) return;
@@ -199,13 +210,16 @@ void ClanWarVisit::awaitNextTurn(double now) {
       next_request_time_ = std::numeric_limits<double>::infinity();  // sends no more requests
       offerResults();
     } else if (updated_war.turn > clanwar_->turn) {
-      // The map closes and opens again. showPastTurns() then begins after the turns that were watched here.
-      turns_watched_before_reopening_ = clanwar_->turns_data_available;
-      reopens_for_next_turn_ = true;  // lets the music play on
-      client_.frame.leaveScreen([this, id = updated_war.id] { showClanWar(id); });
+      reopenForNextTurn(updated_war.id);
     }
   };
   client_.server.Command("clanwar", "fetch", {{"id", clanwar_->id}, {"full", true}}, on_answer);
+}
+
+// Closes the map, and opens it again with the turns that the player hasn't watched yet. The music plays on.
+void ClanWarVisit::reopenForNextTurn(const std::string& war_id) {
+  turns_watched_before_reopening_ = clanwar_->turns_data_available;
+  client_.frame.leaveScreen([this, war_id] { showClanWar(war_id); });
 }
 
 void ClanWarVisit::closeMap() {
@@ -218,7 +232,7 @@ void ClanWarVisit::closeMap() {
   clanwar_.reset();
   map_.reset();
   self_ = nullptr;
-  if (!reopens_for_next_turn_) endMusic();
+  if (!isReopeningForNextTurn()) endMusic();
 }
 
 void ClanWarVisit::endMusic() {
@@ -228,7 +242,9 @@ void ClanWarVisit::endMusic() {
 
 // Past turns
 
-void ClanWarVisit::showPastTurns() {
+// Begins where the player has stopped watching, but leaves at least the latest turn to watch. `watched_turns`
+// is 0 if the map wasn't open before.
+void ClanWarVisit::showPastTurns(std::uint32_t watched_turns) {
   const std::uint32_t latest_turn = clanwar_->turns_data_available;
   Screen_WorldMap_ClanWar& screen = this->screen();
   screen.setState(ClanWar::CLANWAR_STATE_HISTORY);
@@ -236,28 +252,29 @@ void ClanWarVisit::showPastTurns() {
                                                     : client_.language.tr("В КОНЕЦ", "LATEST"));
   handleHistoryClicks(latest_turn);
 
-  // Begins where the player has stopped watching. At least the latest turn is left to watch.
   const std::uint32_t turn_of_last_action = self_ ? self_->history_turn_mark : 0;
-  const std::uint32_t last_watched = std::max(turns_watched_before_reopening_, turn_of_last_action);
+  const std::uint32_t last_watched = std::max(watched_turns, turn_of_last_action);
   const std::uint32_t before_latest = latest_turn > 0 ? latest_turn - 1 : 0;
-  turns_watched_before_reopening_ = 0;  // only applies to this opening
-  selectTurnInControls(std::min(last_watched, before_latest));
-  set_turn_time(shown_turn_);
+  const std::uint32_t first_turn = std::min(last_watched, before_latest);
+  selectTurnInControls(first_turn);
+  set_turn_time(first_turn);
 }
 
 // Each click first updates the controls, and then moves the players on the map to their places in that turn.
 void ClanWarVisit::handleHistoryClicks(std::uint32_t latest_turn) {
   Screen_WorldMap_ClanWar& screen = this->screen();
   client_.frame.onClick(screen.btn_prev, [this] {
-    selectTurnInControls(shown_turn_ - 1);
-    animate_turn(shown_turn_ + 1, shown_turn_);
+    const std::uint32_t old_turn = shown_turn_, new_turn = old_turn - 1;
+    selectTurnInControls(new_turn);
+    animate_turn(old_turn, new_turn);
   });
   client_.frame.onClick(screen.btn_next, [this, latest_turn, &screen] {
-    selectTurnInControls(shown_turn_ + 1);
-    const bool entersCurrentTurn = self_ && shown_turn_ >= latest_turn;
-    if (!entersCurrentTurn) return animate_turn(shown_turn_ - 1, shown_turn_);
+    const std::uint32_t old_turn = shown_turn_, new_turn = old_turn + 1;
+    selectTurnInControls(new_turn);
+    const bool entersCurrentTurn = self_ && new_turn >= latest_turn;
+    if (!entersCurrentTurn) return animate_turn(old_turn, new_turn);
     screen.hideHistory();
-    animate_turn(shown_turn_ - 1, shown_turn_, [this] { enterCurrentTurn(); });
+    animate_turn(old_turn, new_turn, [this] { enterCurrentTurn(); });
   });
   client_.frame.onClick(screen.btn_latest, [this, latest_turn] {
     client_.loop.task.stop(turnAnimation);
@@ -311,9 +328,9 @@ Screen_WorldMap_ClanWar::Actions ClanWarVisit::availableActions() {
 
 // Called when the player clicks an action's button. A second click cancels the action.
 void ClanWarVisit::choose(ClanWar::State action) {
-  const bool isCancelled = screen().state() == action;
   clearHighlights();
-  screen().setState(action);  // also ends the action if it is the current one
+  screen().toggleAction(action);
+  const bool isCancelled = screen().state() != action;
   if (isCancelled) return;
   wg_map_->marks.choosing_target = true;
   wg_map_->marks.offered = Screen_WorldMap_ClanWar::colorOf(action);
@@ -328,11 +345,13 @@ bool ClanWarVisit::highlightTargets(ClanWar::State action) {
 static constexpr std::uint32_t highlightBit = 1;
 static_assert((Cell::STATE_CLANWAR_PASSABLE | highlightBit) == Cell::STATE_CLANWAR_PASSABLE_SHOWN);
 
+// The cell has to be on the map.
 void ClanWarVisit::setHighlighted(int x, int y, bool isHighlighted) {
-  const std::uint32_t cell = map_->storageCell(x, y);
-  const std::uint32_t plain_state = Cell::DecodeState(cell) & ~highlightBit;
-  const std::uint32_t state = isHighlighted ? plain_state | highlightBit : plain_state;
-  map_->putStorageCellUnsafe(x, y, Cell::EncodeState(cell, state));
+  const std::uint32_t encoded_cell = map_->storageCell(x, y);
+  const std::uint32_t plain_state = Cell::DecodeState(encoded_cell) & ~highlightBit;
+  const std::uint32_t new_state = isHighlighted ? plain_state | highlightBit : plain_state;
+  // "Unsafe" means that the server isn't informed. It doesn't need highlights.
+  map_->putStorageCellUnsafe(x, y, Cell::EncodeState(encoded_cell, new_state));
 }
 
 bool ClanWarVisit::highlightNeighbors() {

@@ -4,6 +4,7 @@
 
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -28,15 +29,18 @@ class ClanWarVisit {
   void loadingFailed();
   void createMap(const std::vector<runtime::TexturePtr>& pictures);
   void openMap();
+  void handleOrderClicks();
   void startMusic();
   void showOwnCell();
   void update();  // once a frame
+  bool isShownTurnOver(double now) const;
   void awaitNextTurn(double now);
+  void reopenForNextTurn(const std::string& war_id);
   void closeMap();
   void endMusic();
 
   // Past turns
-  void showPastTurns();
+  void showPastTurns(std::uint32_t watched_turns);
   void handleHistoryClicks(std::uint32_t latest_turn);
   void selectTurnInControls(std::uint32_t turn);  // doesn't change the map
   void animate_turn(double from, double to, std::function<void()> on_finish = {});
@@ -62,8 +66,9 @@ class ClanWarVisit {
 
   Client& client_;
   std::unique_ptr<Jukebox> music_;  // fades out after the visit
-  // True while the map closes and opens again, because the next turn has begun. The music plays on.
-  bool reopens_for_next_turn_ = false;
+  // Only set while the map closes and opens again, because the next turn has begun. The music plays on.
+  std::optional<std::uint32_t> turns_watched_before_reopening_;
+  bool isReopeningForNextTurn() const { return turns_watched_before_reopening_.has_value(); }
 
   struct Avatars {
     // Blocks input, since the player could open something over the loading screen.
@@ -79,8 +84,7 @@ class ClanWarVisit {
   std::shared_ptr<WorldMapWidgetClanWar> wg_map_;
   std::shared_ptr<WorldMap> map_;
   std::uint32_t shown_turn_ = 0;
-  std::uint32_t turns_watched_before_reopening_ = 0;  // 0 if the map wasn't reopened
-  double next_request_time_ = 0;                      // when to ask for the next turn, in server time
+  double next_request_time_ = 0;  // when to ask for the next turn, in server time
 };
 
 }  // namespace lobby

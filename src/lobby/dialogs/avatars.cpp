@@ -128,7 +128,7 @@ std::shared_ptr<runtime::DisplayObject> createTriangleAvatarWidget(Gui& gui, con
     const PicturePtr avatar =
         photo ? triangleAvatarFrom(gui, *photo, loginplatform, mirror) : defaultTriangleAvatar(gui);
     if (const auto shown = weak_widget.lock()) {
-      // The child is the loader, which is calling this function: `release` destroys it after this frame.
+      // The child is the loader, which is calling this function, so it is destroyed later.
       if (shown->numChildren() > 0) gui.application.destroyLater(shown->childAt(0).shared_from_this());
       shown->removeChildren();
       shown->addChild(createAvatarImage(avatar, avatarSize, avatarSize));

@@ -49,10 +49,12 @@ void Screen_WorldMap_ClanWar::fillup(DisplayObject& wg_map, const ClanWar& clanw
   setState(ClanWar::CLANWAR_STATE_NONE);
 }
 
-void Screen_WorldMap_ClanWar::setState(ClanWar::State state) {
-  const bool isEndOfAction = isActionState(state) && state == curr_state_;
-  curr_state_ = isEndOfAction ? ClanWar::CLANWAR_STATE_NONE : state;
+void Screen_WorldMap_ClanWar::toggleAction(ClanWar::State action) {
+  setState(action == curr_state_ ? ClanWar::CLANWAR_STATE_NONE : action);
+}
 
+void Screen_WorldMap_ClanWar::setState(ClanWar::State state) {
+  curr_state_ = state;
   const bool showsHistory = !actions_available_ || curr_state_ == ClanWar::CLANWAR_STATE_HISTORY;
   wg_history_.visible = showsHistory;
   wg_actions_.visible = !showsHistory;

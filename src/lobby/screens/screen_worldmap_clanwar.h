@@ -24,8 +24,8 @@ class Screen_WorldMap_ClanWar : public Screen {
   bool isMap() const override { return true; }
 
   ClanWar::State state() const { return curr_state_; }
-  // Selects a mode of the screen. Selecting the current action again ends it.
-  void setState(ClanWar::State state);
+  void setState(ClanWar::State state);       // selects a mode of the screen
+  void toggleAction(ClanWar::State action);  // selects the action, or ends it if it is the current one
   void markDone(ClanWar::Action action);  // call this after an action; the player can then choose another one
   // The colour of an action's button, and of the cells where it can be used
   static runtime::Rgb colorOf(ClanWar::State state);
