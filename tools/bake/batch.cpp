@@ -85,6 +85,6 @@ int makeProducts(const std::vector<Product>& products, const fs::path& folder, c
   for (const Task& task : tasks)
     if (task.isDone) newRecord[task.product->file] = task.hash;
   writeRecord(recordFile, newRecord);
-  faults.raise();
+  faults.throwIfAny();
   return static_cast<int>(tasks.size());
 }

@@ -124,7 +124,7 @@ Surface newSurface(int width, int height) {
 
 Drawing::Drawing(const fs::path& file) : file_(file) {
   References references(file);
-  references.faults.raise();
+  references.faults.throwIfAny();
   source_ = std::move(references.source);
 
   pugi::xml_document document;

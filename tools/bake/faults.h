@@ -17,7 +17,7 @@ class Faults {
     for (std::string fault; std::getline(lines, fault);) faults_.insert(fault);
   }
   // Throws one error with all faults, if there are any.
-  void raise() const {
+  void throwIfAny() const {
     std::string text;
     for (const std::string& fault : faults_) text += (text.empty() ? "" : "\n") + fault;
     if (!text.empty()) throw std::runtime_error(text);

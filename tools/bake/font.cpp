@@ -236,7 +236,7 @@ BitmapFont makeFont(const std::filesystem::path& file, const std::u32string& cha
       faults.add(error.what());
     }
   }
-  faults.raise();
+  faults.throwIfAny();
   const int height = layOut(glyphs);
   return {drawPicture(glyphs, height), describe(glyphs, height, typeface)};
 }

@@ -37,7 +37,7 @@ void addSounds(const fs::path& recipes, std::vector<Product>& products) {
   for (const SoundRecipe& recipe : readRecipes(recipes))
     for (int take = 0; take < recipe.takes; ++take) {
       const std::string takeSuffix = take > 0 ? "." + std::to_string(take) : "";
-      products.push_back({recipe.folder + "/" + recipe.name + takeSuffix + ".wav", code + recipe.text,
+      products.push_back({recipe.folder + "/" + recipe.name + takeSuffix + ".wav", code + recipe.cacheKey,
                           [=](const fs::path& file) { writeSound(makeSound(recipe, take), file); }});
     }
 }

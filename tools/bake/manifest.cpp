@@ -183,6 +183,6 @@ std::vector<Picture> readManifest(const std::filesystem::path& file) {
   std::map<std::string, std::vector<Picture>> groups;
   for (const Picture& picture : pictures) groups[loadingGroup(picture)].push_back(picture);
   for (const auto& [_, group] : groups) checkNames(group, faults);
-  faults.raise();
+  faults.throwIfAny();
   return pictures;
 }

@@ -423,7 +423,7 @@ Score readScore(const std::filesystem::path& file) {
     }
   }
   if (score.notes.empty()) faults.add(file.filename().string() + ": plays nothing");
-  faults.raise();
+  faults.throwIfAny();
   return score;
 }
 

@@ -64,12 +64,13 @@ Product PictureBake::singlePicture(const Picture& picture) const {
           [=](const fs::path& file) { write(plan.draw(), file); }};
 }
 
-// Adds two products for a sheet: its picture and its layout.
+// Adds two products for a sheet: its picture and its layout. They are only made again if their cache keys
+// change, so these contain the code that packs the sheet, the sheet's settings, and the keys of all frames.
 void PictureBake::addSheet(std::vector<Product>& products, std::span<const Picture> frames) const {
   const Sheet& sheet = *frames[0].sheet;
-  std::string cacheKey = sourceCode("atlas") + std::to_string(sheet.width) + "x" +
-                         std::to_string(sheet.height) + " " + std::to_string(sheet.duration) +
-                         (sheet.texture ? " texture" : "");
+  const std::string size = std::to_string(sheet.width) + "x" + std::to_string(sheet.height);
+  std::string cacheKey =
+      sourceCode("atlas") + size + " " + std::to_string(sheet.duration) + (sheet.texture ? " texture" : "");
   std::vector<Plan> plans;
   Faults faults;
   for (const Picture& frame : frames) {
@@ -80,7 +81,7 @@ void PictureBake::addSheet(std::vector<Product>& products, std::span<const Pictu
       faults.add(error.what());
     }
   }
-  faults.raise();
+  faults.throwIfAny();
 
   // The product that is made first draws the atlas for both.
   const std::shared_future<Atlas> atlas =
@@ -103,19 +104,20 @@ Atlas PictureBake::drawSheet(const std::vector<Picture>& frames, const std::vect
       faults.add(error.what());
     }
   });
-  faults.raise();
+  faults.throwIfAny();
   const Sheet& sheet = *frames[0].sheet;
   return packAtlas(drawnFrames, sheet.width, sheet.height, sheet.duration, sheet.texture);
 }
 
+// Plans how to draw a picture. It is only drawn again if its cache key changes, so this has to contain all
+// that the result depends on: size, settings, code and drawing.
 PictureBake::Plan PictureBake::plan(const Picture& picture) const {
   const std::string size = std::to_string(picture.width) + "x" + std::to_string(picture.height);
   if (picture.painted) {
     const auto painter = painters_.find(picture.clip);
     if (painter == painters_.end()) throw std::runtime_error(picture.clip + ": there is no painter for it");
-    const Paint paintFrame = painter->second.first;
-    const std::string& paintersCode = painter->second.second;
-    return {size + paintersCode, [=] { return paint(picture, paintFrame); }};
+    const auto& [paintFrame, code] = painter->second;
+    return {.cacheKey = size + code, .draw = [=] { return paint(picture, paintFrame); }};
   }
 
   const Drawing drawing(art_ / (picture.card ? "cards" : picture.source) / (picture.drawing + ".svg"));

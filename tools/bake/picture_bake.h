@@ -19,9 +19,8 @@ class PictureBake {
   std::vector<Product> products();
 
  private:
-  // How a picture is drawn. It is drawn again when the text of its cache key changes.
   struct Plan {
-    std::string cacheKey;
+    std::string cacheKey;  // the picture is only drawn again if this text changes
     std::function<Surface()> draw;
   };
   Plan plan(const Picture& picture) const;

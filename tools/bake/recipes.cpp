@@ -104,7 +104,7 @@ std::vector<SoundRecipe> readRecipes(const std::filesystem::path& file) {
       if (isLayer) {
         if (recipes.empty()) throw std::runtime_error("a layer before the first sound");
         recipes.back().layers.push_back(readLayer(first, words, bodies));
-        recipes.back().text += line + '\n';
+        recipes.back().cacheKey += line + '\n';
       } else if (first == "body") {
         std::string name;
         words >> name;
@@ -119,13 +119,13 @@ std::vector<SoundRecipe> readRecipes(const std::filesystem::path& file) {
         SoundRecipe recipe = readSound(words);
         recipe.name = first;
         recipe.folder = folder;
-        recipe.text = bodyLines + line + '\n';
+        recipe.cacheKey = bodyLines + line + '\n';  // its layers, which follow, may use any of the bodies
         recipes.push_back(recipe);
       }
     } catch (const std::exception& error) {
       faults.add(file.filename().string() + " line " + std::to_string(lineNumber) + ": " + error.what());
     }
   }
-  faults.raise();
+  faults.throwIfAny();
   return recipes;
 }

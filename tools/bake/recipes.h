@@ -28,7 +28,7 @@ struct SoundRecipe {
   double volume = 1;  // relative to the common loudness
   int takes = 1;      // variants of a frequent sound, which the game plays in turn
   std::vector<Layer> layers;
-  std::string text;  // the recipe's source; when it changes, the sound is made again
+  std::string cacheKey;  // the recipe's source; the sound is made again when this text changes
 };
 
 // Reads ratio, strength and ring, such as "1.5:0.3:0.8"; throws if the word is malformed.

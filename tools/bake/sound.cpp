@@ -21,9 +21,9 @@ using Samples = std::vector<double>;
 
 class Chance {
  public:
-  explicit Chance(const std::string& name) {
-    std::seed_seq seed(name.begin(), name.end());
-    generator_.seed(seed);
+  explicit Chance(const std::string& seed) {
+    std::seed_seq sequence(seed.begin(), seed.end());
+    generator_.seed(sequence);
   }
   // A random number from -1 to 1, evenly distributed.
   double deviation() { return generator_() / 2147483648.0 - 1; }
@@ -60,36 +60,37 @@ void addBody(Samples& samples, const Layer& layer, Chance& chance) {
   }
 }
 
-// A band-pass filter that may be retuned from sample to sample (a state-variable filter).
+// A band-pass filter that may be retuned from sample to sample.
 class BandPass {
  public:
-  // `tangent` is tan(pi * pitch / sample rate), and `damping` is the width of the band relative to its pitch.
-  double filter(double input, double tangent, double damping) {
-    const double gain = 1 / (1 + tangent * (tangent + damping));
-    const double band = gain * (bandState_ + tangent * (input - lowState_));  // frequencies around the pitch
-    const double low = lowState_ + tangent * band;                            // those below it
-    // Both are integrals, computed by the trapezoidal rule.
+  // Filters the next sample, with the formulas of a state-variable filter with trapezoidal integration.
+  // `tuning` is tan(pi * pitch / sample rate); `relativeWidth` is the width of the band divided by its pitch.
+  double filter(double input, double tuning, double relativeWidth) {
+    const double gain = 1 / (1 + tuning * (tuning + relativeWidth));
+    const double band = gain * (bandState_ + tuning * (input - lowState_));  // frequencies around the pitch
+    const double low = lowState_ + tuning * band;                            // those below it
     bandState_ = 2 * band - bandState_;
     lowState_ = 2 * low - lowState_;
-    return damping * band;
+    return relativeWidth * band;
   }
 
  private:
   double lowState_ = 0, bandState_ = 0;
 };
 
-// Adds white noise in a frequency band that follows the layer's pitch.
+// Adds white noise in a frequency band around the layer's pitch.
 void addNoise(Samples& samples, const Layer& layer, Chance& chance) {
-  std::array<BandPass, 2> filters;
-  const double bandRatio = std::exp2(layer.bandwidth);  // of the band's highest frequency to its lowest
-  const double damping = (bandRatio - 1) / std::sqrt(bandRatio);
+  std::array<BandPass, 2> filters;  // the second one makes the band's limits sharper
+  const double lowest = 1, highest = std::exp2(layer.bandwidth), middle = std::sqrt(highest);
+  const double relativeWidth = (highest - lowest) / middle;
   const size_t first = static_cast<size_t>(layer.start / STEP);
   for (size_t i = first; i < samples.size(); ++i) {
     const double time = (i - first) * STEP, pitch = std::min(pitchAt(layer, time), HIGHEST_PITCH);
-    // Noise in a narrow band is amplified, so that it is as loud as in a wide one.
-    double sample = chance.deviation() * std::sqrt(SAMPLE_RATE / (pitch * damping));
-    const double tangent = std::tan(pitch * STEP * TURN / 2);
-    for (BandPass& bandPass : filters) sample = bandPass.filter(sample, tangent, damping);
+    // Wide bands contain more of the noise than narrow ones. The factor makes all of them equally loud.
+    const double widthInHertz = pitch * relativeWidth;
+    double sample = chance.deviation() * std::sqrt(SAMPLE_RATE / widthInHertz);
+    const double tuning = std::tan(pitch * STEP * TURN / 2);
+    for (BandPass& bandPass : filters) sample = bandPass.filter(sample, tuning, relativeWidth);
     samples[i] += layer.level * strengthAt(layer, time, layer.ring) * sample;
   }
 }
@@ -139,8 +140,9 @@ Layer varied(const Layer& layer, double pitchOfTake, Chance& chance) {
 std::vector<float> makeSound(const SoundRecipe& recipe, int take) {
   constexpr double pitches[] = {1, 0.95, 1.05};
   const double pitchOfTake = pitches[take % std::size(pitches)];
+  const std::string seed = take > 0 ? recipe.name + std::to_string(take) : recipe.name;
+  Chance chance(seed);
   Samples samples(static_cast<size_t>(recipe.length / STEP));
-  Chance chance(take > 0 ? recipe.name + std::to_string(take) : recipe.name);
   for (const Layer& layer : recipe.layers)
     for (int i = 0; i < layer.times; ++i) {
       const Layer variant = varied(layer, pitchOfTake, chance);

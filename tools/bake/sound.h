@@ -13,8 +13,8 @@ constexpr int SAMPLE_RATE = 44100;
 constexpr double STEP = 1.0 / SAMPLE_RATE;  // time between two samples, in seconds
 constexpr double TURN = 2 * std::numbers::pi;
 
-// Plays a recipe: all sounds come out equally loud, with peaks of at most -2 dB. Each take is a little higher
-// or lower than the first.
+// Plays a recipe. All sounds are made equally loud, with peaks of at most -2 dB, before the recipe's volume
+// is applied. Each take is a little higher or lower than the first.
 std::vector<float> makeSound(const SoundRecipe& recipe, int take = 0);
 
 // Writes a 16-bit mono WAV file.

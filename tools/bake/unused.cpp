@@ -14,21 +14,23 @@ namespace {
 // The words in the game's files that may name pictures.
 struct Mentions {
   std::set<std::string> words;
-  std::set<std::string> parts;  // such as "seal_" and "_skill"; the code adds the rest of the name
+  std::set<std::string> nameParts;  // such as "element_" and "_skill"; the code adds the rest at run time
 };
 
-// In code and layouts, names are in quotation marks, and "rank_$" stands for names that begin with "rank_".
-// In the dungeon's rooms, any word may be a name.
+// In code and layouts, names are in quotation marks. In the dungeon's rooms, any word may be a name.
 void addMentions(const fs::path& file, Mentions& mentions) {
   static const std::regex quotedWord(R"re("(\w{3,})(\$|\.png)?)re"), anyWord(R"((\w{3,}))");
+  constexpr int WORD = 1, ENDING = 2;  // groups of these expressions
   const bool isRoom = file.extension() == ".room" || file.filename() == "legend";
   const std::string text = readText(file);
   for (std::sregex_iterator match(text.begin(), text.end(), isRoom ? anyWord : quotedWord), end; match != end;
        ++match) {
-    const std::string word = (*match)[1];
+    const std::string word = (*match)[WORD];
     mentions.words.insert(word);
-    const bool hasPlaceholder = (*match)[2] == "$";
-    if (word.starts_with('_') || word.ends_with('_') || hasPlaceholder) mentions.parts.insert(word);
+    // Names are also joined at run time: "element_" + element, card + "_skill", or "rank_$n" in layouts.
+    const bool hasPlaceholder = (*match)[ENDING] == "$";
+    const bool isPart = word.starts_with('_') || word.ends_with('_') || hasPlaceholder;
+    if (isPart) mentions.nameParts.insert(word);
   }
 }
 
@@ -40,8 +42,8 @@ Mentions readMentions(const fs::path& project) {
       if (entry.is_regular_file()) addMentions(entry, mentions);
   }
   // Many names contain these, so they don't show that a picture is used.
-  mentions.parts.erase("asset_");
-  mentions.parts.erase("_png");
+  mentions.nameParts.erase("asset_");
+  mentions.nameParts.erase("_png");
   return mentions;
 }
 
@@ -50,7 +52,7 @@ bool isMentioned(const std::string& name, const Mentions& mentions) {
   // The code may append the number of a name such as "seal_2" itself, so the part before it is enough.
   for (size_t i = 0; i < name.size(); ++i)
     if (std::isdigit(name[i]) && mentions.words.contains(name.substr(0, i))) return true;
-  return std::ranges::any_of(mentions.parts,
+  return std::ranges::any_of(mentions.nameParts,
                              [&](const std::string& part) { return name.find(part) != name.npos; });
 }
 

@@ -47,6 +47,7 @@ void hit(cairo_t* canvas, double width, double height, int, int) {
   });
 }
 
+// Lightning in all directions, in a round glow.
 void airFlash(cairo_t* canvas, double width, double height, int, int) {
   Random random(181);
   Bolts bolts;
@@ -73,22 +74,25 @@ void sparkRed(cairo_t* canvas, double width, double height, int, int) {
 // A streak that flies to the right: a bright head and a tail that thins out.
 template <std::uint32_t kColour>
 void streak(cairo_t* canvas, double width, double height, int, int) {
-  const double border = width / height, headX = border - 0.85;
+  constexpr double headLength = 0.8;
+  const double border = width / height;  // x of the picture's right edge; the left one is at -border
+  const double headX = border - 0.85;    // where the tail joins the head, the thickest part
   shadePixels(canvas, width, height, [&](Point p) {
-    const double along = (p.x + border) / (headX + border);  // 0 at the tail's end, 1 in the head
-    const double thickness = along > 1 ? 1 - (p.x - headX) / 0.8 : along;
-    const double across = std::abs(p.y) / std::max(0.85 * thickness, 0.02);
-    const bool isOutside = thickness <= 0;
-    return tinted(kColour, isOutside ? 0 : smoothstep(1, 0, across) * smoothstep(0, 1, along));
+    const double tailProgress = (p.x + border) / (headX + border);  // 0 at the tail's end, 1 at the head
+    const double headProgress = (p.x - headX) / headLength;         // 0 at the tail, 1 at the head's tip
+    const double thickness = tailProgress > 1 ? 1 - headProgress : tailProgress;
+    if (thickness <= 0) return Ink{};
+    const double halfHeight = std::max(0.85 * thickness, 0.02);
+    return tinted(kColour, smoothstep(1, 0, std::abs(p.y) / halfHeight) * smoothstep(0, 1, tailProgress));
   });
 }
 
 // A cloud that is lit from above left.
 template <std::uint32_t kDark, std::uint32_t kBright>
 void puff(cairo_t* canvas, double width, double height, int, int) {
-  const Noise noise(kDark);
+  const Noise noise(/*seed=*/kDark);  // so that each colour has a cloud of its own
   shadePixels(canvas, width, height, [&](Point p) {
-    const double billow = noise.cloud(p.x * 1.5, p.y * 1.5, 0.5), radius = length(p);
+    const double billow = noise.cloud(p.x * 1.5, p.y * 1.5, /*z=*/0.5), radius = length(p);
     const double opacity = smoothstep(0.95, 0.1, radius + billow * 0.35) * smoothstep(1, 0.7, radius);
     const double brightness = std::clamp(0.5 - p.x * 0.3 - p.y * 0.4 + billow * 0.8, 0.0, 1.0);
     return mix(solid(kDark), solid(kBright), brightness) * (opacity * 0.95);

@@ -62,32 +62,31 @@ void frameWeapon(cairo_t* canvas, double width, double height, int frame, int co
   });
 }
 
+// A spinning coin. Half a turn is enough for a loop, because both sides look the same.
 void goldCoin(cairo_t* canvas, double width, double height, int frame, int count) {
   useCentredUnits(canvas, width, height);
   const double angle = loopProgress(frame, count) * kTurn / 2;
-  const double squeeze = std::abs(std::cos(angle));  // 0 if seen from the side, 1 from the front
-  const double edge = 0.13 * std::sin(angle);        // half the visible width of the rim
-  const int facing = std::cos(angle) < 0 ? -1 : 1;
-  const double rimSqueeze = squeeze * 0.96 + 0.02;  // never 0, so that the rim stays visible
+  const double squeeze = std::abs(std::cos(angle));  // 0 if seen from the edge, 1 from the front
+  const double halfRim = 0.13 * std::sin(angle);     // half the visible width of the rim
+  // The visible side is left of the rim until it has turned away. Then the other one appears on the right.
+  const double faceX = std::cos(angle) < 0 ? halfRim : -halfRim, hiddenFaceX = -faceX;
 
-  // The rim, between two circles: first its dark outline, then its gold
-  for (const auto& [inset, colour] : {std::pair{0.0, 0x1C1013U}, {0.07, 0x8A5A14U}}) {
-    const double radius = 0.94 - inset;
-    cairo_new_path(canvas);
-    for (double x : {-edge, edge}) {
-      circlePath(canvas, {x * facing, 0}, radius, rimSqueeze);
-      setInk(canvas, colour);
+  // The rim, between both sides of the coin: first its dark outline, then its gold
+  constexpr double outline = 0.07;
+  for (const auto& [radius, colour] : {std::pair{0.94, 0x1C1013U}, {0.94 - outline, 0x8A5A14U}}) {
+    setInk(canvas, colour);
+    for (const double x : {faceX, hiddenFaceX}) {
+      circlePath(canvas, {x, 0}, radius, squeeze * 0.96 + 0.02);
       cairo_fill(canvas);
     }
-    cairo_rectangle(canvas, -std::abs(edge), -radius, 2 * std::abs(edge), 2 * radius);
+    cairo_rectangle(canvas, -halfRim, -radius, 2 * halfRim, 2 * radius);
     cairo_fill(canvas);
   }
-  for (double y = -0.8; y < 0.85; y += 0.16)  // the notches of the rim
-    fillPolygon(canvas, {{-edge * 0.8, y}, {edge * 0.8, y}, {edge * 0.8, y + 0.07}, {-edge * 0.8, y + 0.07}},
-                solid(0xE0A63A));
+  const double notch = 0.8 * halfRim;  // half the width of the rim's notches
+  for (double y = -0.8; y < 0.85; y += 0.16)
+    fillPolygon(canvas, {{-notch, y}, {notch, y}, {notch, y + 0.07}, {-notch, y + 0.07}}, solid(0xE0A63A));
 
   // The face, with a shine that changes as the coin turns
-  const double faceX = -edge * facing;
   cairo_pattern_t* gold = cairo_pattern_create_linear(-0.6, -0.7, 0.5, 0.7);
   const double shine = 0.5 + 0.5 * std::cos(angle * 2 + 0.6);
   for (const auto& [place, colour] :
@@ -102,7 +101,7 @@ void goldCoin(cairo_t* canvas, double width, double height, int frame, int count
 
   // The minted picture: a ring and a diamond, the shape of a card
   cairo_translate(canvas, faceX, 0);
-  cairo_scale(canvas, std::max(squeeze, 0.02), 1);
+  cairo_scale(canvas, std::max(squeeze, 0.02), 1);  // cairo can't draw at a scale of 0
   cairo_set_line_width(canvas, 0.07);
   setInk(canvas, 0x9A6414);
   cairo_new_path(canvas);
@@ -113,39 +112,47 @@ void goldCoin(cairo_t* canvas, double width, double height, int frame, int count
   fillPolygon(canvas, {{0, -0.38}, {0.38, 0}, {0, 0.38}}, solid(0xE5A52C));
 }
 
+// A cut gem that turns by one of its sides in each loop, because it then looks the same again.
 void gem(cairo_t* canvas, double width, double height, int frame, int count) {
   constexpr int kSides = 8;
-  constexpr double kTable = 0.49, kGirdle = 0.84;     // radius of the flat top, and of the widest part
-  constexpr double kTableY = -0.5, kGirdleY = -0.18;  // their heights; the tip is at 0.86
-  // The gem only turns by one of its sides, because it then looks the same again.
   const double sidesTurned = loopProgress(frame, count);
   const auto angle = [&](double side) { return (side + sidesTurned) * kTurn / kSides; };
-  const auto corner = [&](double side, double radius, double y) {  // seen slightly from above
-    const Point flat = polar(angle(side), radius);
-    return Point{flat.x, y + flat.y * 0.3};
-  };
-  const auto brightness = [&](double side) {  // of a face
+  const auto brightnessAt = [&](double side) {
     constexpr double lightAngle = kTurn * 0.36;
     const double towardsLight = std::max(0.0, std::cos(angle(side) - lightAngle));
     const double sparkle = 0.12 * std::cos(angle(side) * 5);  // makes neighbouring faces differ
     return std::pow(towardsLight, 3) * 0.9 + sparkle;
   };
+  const auto corner = [&](double side, double radius, double y) {  // seen slightly from above
+    const Point flat = polar(angle(side), radius);
+    return Point{flat.x, y + flat.y * 0.3};
+  };
+  const auto beltCorner = [&](int side) { return corner(side, 0.84, -0.18); };  // where the gem is widest
+  std::array<Point, kSides> top;                                                // the corners of its flat top
+  for (int side = 0; side < kSides; ++side) top[side] = corner(side + 0.5, 0.49, -0.5);
+
+  struct Face {
+    std::array<Point, 3> corners;
+    double brightness;  // more for higher faces
+  };
+  std::vector<Face> faces;
+  for (int side = 0; side < kSides; ++side) {  // from the belt down to the tip
+    const Point start = beltCorner(side), end = beltCorner(side + 1), tip = {0, 0.86};
+    const bool isInFront = start.x > end.x;  // since corners are in clockwise order, seen from above
+    if (isInFront) faces.push_back({{start, end, tip}, 0.18 + 0.8 * brightnessAt(side + 0.5)});
+  }
+  for (int side = 0; side < kSides; ++side) {  // from the belt up to the flat top
+    const Point start = beltCorner(side), end = beltCorner(side + 1);
+    const Point above = top[side], previousAbove = top[(side + kSides - 1) % kSides];
+    faces.push_back({{start, end, above}, 0.37 + brightnessAt(side + 0.5)});
+    faces.push_back({{start, above, previousAbove}, 0.52 + brightnessAt(side)});
+  }
+
   const auto draw = [&](double size, auto inkOf) {  // `inkOf` returns the ink for a brightness
     cairo_save(canvas);
     cairo_scale(canvas, size, size);
-    std::array<Point, kSides> table;
-    for (int i = 0; i < kSides; ++i) {
-      const Point a = corner(i, kGirdle, kGirdleY), b = corner(i + 1, kGirdle, kGirdleY);
-      const bool isInFront = a.x > b.x;
-      if (isInFront) fillPolygon(canvas, {a, b, {0, 0.86}}, inkOf(0.18 + 0.8 * brightness(i + 0.5)));
-      table[i] = corner(i + 0.5, kTable, kTableY);
-    }
-    for (int i = 0; i < kSides; ++i) {
-      const Point a = corner(i, kGirdle, kGirdleY), b = corner(i + 1, kGirdle, kGirdleY);
-      fillPolygon(canvas, {a, b, table[i]}, inkOf(0.37 + brightness(i + 0.5)));
-      fillPolygon(canvas, {a, table[i], table[(i + kSides - 1) % kSides]}, inkOf(0.52 + brightness(i)));
-    }
-    fillPolygon(canvas, table, inkOf(0.95));
+    for (const Face& face : faces) fillPolygon(canvas, face.corners, inkOf(face.brightness));
+    fillPolygon(canvas, top, inkOf(0.95));
     cairo_restore(canvas);
   };
   useCentredUnits(canvas, width, height);
