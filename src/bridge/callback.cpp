@@ -11,15 +11,17 @@ struct SharedFunction {
   bool isRevoked = false;
 };
 
-std::shared_ptr<SharedFunction> Callbacks::add(std::function<void(void*)> function) {
-  std::erase_if(functions_, [](const auto& known) { return known.expired(); });
+// Stores the function of a new callback. The callback and its copies own it. `revocableFunctions_` only
+// refers to it, for `revoke`.
+std::shared_ptr<SharedFunction> Callbacks::add(std::function<void(void* argumentTuple)> function) {
+  std::erase_if(revocableFunctions_, [](const auto& weakFunction) { return weakFunction.expired(); });
   auto shared = std::make_shared<SharedFunction>(errors_, std::move(function));
-  functions_.push_back(shared);
+  revocableFunctions_.push_back(shared);
   return shared;
 }
 
 void Callbacks::revoke() {
-  const std::vector<std::weak_ptr<SharedFunction>> functions = std::exchange(functions_, {});
+  const std::vector<std::weak_ptr<SharedFunction>> functions = std::exchange(revocableFunctions_, {});
   for (const auto& weakFunction : functions) {
     const auto shared = weakFunction.lock();
     if (!shared) continue;
@@ -29,12 +31,12 @@ void Callbacks::revoke() {
   }
 }
 
-// `arguments` points to a tuple of references. The stored function casts it back to the tuple's type.
-void call(const std::shared_ptr<SharedFunction>& function, void* arguments) {
+// `argumentTuple` points to a tuple of references. The stored function casts it back to the tuple's type.
+void call(const std::shared_ptr<SharedFunction>& function, void* argumentTuple) {
   const auto shared = function;  // a copy, because the callback may be destroyed during the call
   if (!shared || shared->isRevoked) return;
   shared->numRunningCalls++;
-  shared->errors.guard([&] { shared->function(arguments); });
+  shared->errors.guard([&] { shared->function(argumentTuple); });
   shared->numRunningCalls--;
   // If the function was revoked while it was running, it is freed after the outermost of its nested calls.
   const bool wasOutermostCall = shared->numRunningCalls == 0;

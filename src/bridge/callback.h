@@ -37,20 +37,20 @@ class Callbacks {
 
   template <class... Arguments, class Function>
   Callback<Arguments...> create(Function function) {
-    return Callback<Arguments...>(add([function = std::move(function)](void* arguments) {
-      std::apply(function, *static_cast<std::tuple<Arguments&...>*>(arguments));
+    return Callback<Arguments...>(add([function = std::move(function)](void* argumentTuple) {
+      std::apply(function, *static_cast<std::tuple<Arguments&...>*>(argumentTuple));
     }));
   }
   void revoke();  // revokes all callbacks at once; may be called by one of them
 
  private:
-  std::shared_ptr<SharedFunction> add(std::function<void(void* arguments)> function);
+  std::shared_ptr<SharedFunction> add(std::function<void(void* argumentTuple)> function);
 
   runtime::Errors& errors_;
-  std::vector<std::weak_ptr<SharedFunction>> functions_;
+  std::vector<std::weak_ptr<SharedFunction>> revocableFunctions_;  // owned by their callbacks
 };
 
-void call(const std::shared_ptr<SharedFunction>& function, void* arguments);
+void call(const std::shared_ptr<SharedFunction>& function, void* argumentTuple);
 
 template <class... Arguments>
 void Callback<Arguments...>::operator()(Arguments... arguments) const {

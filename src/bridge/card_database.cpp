@@ -22,17 +22,17 @@ class CardReader {
     if (!file.is_object()) throw std::runtime_error(source_ + ": not an object");
     CardDatabase cards;
     for (const auto& [section, entries] : file.items()) {
-      section_ = section;
+      currentSection_ = section;
       if (section == "units") {
-        readSection(entries, "c", {4, 7}, cards.units);
+        readSection(entries, {.idPrefix = "c", .entrySizes = {4, 7}}, cards.units);  // 7 with a skill
       } else if (section == "spells") {
-        readSection(entries, "d", {4}, cards.spells);
+        readSection(entries, {.idPrefix = "d", .entrySizes = {4}}, cards.spells);
       } else if (section == "weapons") {
-        readSection(entries, "w", {4}, cards.weapons);
+        readSection(entries, {.idPrefix = "w", .entrySizes = {4}}, cards.weapons);
       } else if (section == "special") {
-        readSection(entries, "sp", {5}, cards.specials);
+        readSection(entries, {.idPrefix = "sp", .entrySizes = {5}}, cards.specials);
       } else if (!section.starts_with("_")) {
-        fault("unknown section");
+        addFault("unknown section");
       }
     }
     if (!faults_.empty()) throw std::runtime_error(faults_);
@@ -40,6 +40,11 @@ class CardReader {
   }
 
  private:
+  struct Format {
+    std::string idPrefix;              // the first part of card ids, such as "c" in "c_blue_sprite"
+    std::set<std::size_t> entrySizes;  // allowed numbers of values in a card's entry
+  };
+
   // The JSON library drops duplicate keys, so they are detected during parsing.
   Json parse(std::string_view text) {
     std::set<std::string> knownKeys;  // sections and cards, which never have the same name
@@ -48,14 +53,15 @@ class CardReader {
       const bool isSection = depth == 1, isCard = depth == 2;
       if (event != Json::parse_event_t::key || !(isSection || isCard)) return keepsValue;
       const std::string key = value.get<std::string>();
+      // `addFault` begins its line with the current section and card.
       if (isSection) {
-        section_ = key;
+        currentSection_ = key;
       } else {
-        card_ = key;
+        currentCard_ = key;
       }
       const bool isNew = knownKeys.insert(key).second;
-      if (!isNew) fault("there twice");
-      card_.clear();
+      if (!isNew) addFault("there twice");
+      currentCard_.clear();
       return keepsValue;
     };
     try {
@@ -67,25 +73,24 @@ class CardReader {
     }
   }
 
-  // `prefix` is the first part of the section's card ids, such as "c" in "c_blue_sprite". `lengths` are the
-  // allowed numbers of values in an entry.
   template <class Entry>
-  void readSection(const Json& entries, const std::string& prefix, const std::set<std::size_t>& lengths,
-                   std::vector<Entry>& cards) {
-    if (!entries.is_object()) return fault("not an object");
-    const bool areUnits = prefix == "c";
-    const std::regex grammar(prefix + "_(red|blue|green|yellow)_[a-z]+" + (areUnits ? "(_hero)?|empty" : ""));
+  void readSection(const Json& entries, const Format& format, std::vector<Entry>& cards) {
+    if (!entries.is_object()) return addFault("not an object");
+    constexpr bool areUnits = std::is_same_v<Entry, UnitEntry>;
+    const std::string optionalEnd = areUnits ? "(_hero)?" : "";  // as in "c_red_knight_hero"
+    const std::regex cardId(format.idPrefix + "_(red|blue|green|yellow)_[a-z]+" + optionalEnd);
     for (const auto& [id, entry] : entries.items()) {
-      card_ = id;
-      if (!std::regex_match(id, grammar)) fault("not an id of this section");
-      if (!entry.is_array() || !lengths.contains(entry.size())) {
-        fault("wrong number of values");
+      currentCard_ = id;
+      const bool isPlaceholder = areUnits && id == "empty";  // a unit without values and name
+      if (!isPlaceholder && !std::regex_match(id, cardId)) addFault("not an id of this section");
+      if (!entry.is_array() || !format.entrySizes.contains(entry.size())) {
+        addFault("wrong number of values");
       } else {
         cards.emplace_back().id = id;
         readEntry(entry, cards.back());
       }
     }
-    card_.clear();
+    currentCard_.clear();
   }
 
   // Units are stored as [corners, limit, name, description], or with a skill as [corners, limit, name,
@@ -97,7 +102,7 @@ class CardReader {
         unit.corners[i] = numberBetween(0, 10, entry[0][i], "corner " + std::to_string(i + 1));
       }
     } else {
-      fault("not four values", "corners");
+      addFault("not four values", "corners");
     }
     unit.limit = numberBetween(0, 5, entry[1], "limit");
     unit.name = text(entry[2], "name", /*mayBeEmpty=*/unit.id == "empty");
@@ -107,7 +112,7 @@ class CardReader {
       unit.skillName = text(entry[6][0], "skill name");
       unit.skillText = text(entry[6][1], "skill text");
     } else {
-      fault("not a name and a text", "skill");
+      addFault("not a name and a text", "skill");
     }
   }
 
@@ -122,13 +127,14 @@ class CardReader {
     card.limit = numberBetween(0, 5, entry[0], "limit");
     card.name = text(entry[1], "name");
     card.description = text(entry[2], "description");
-    card.targetKind = numberBetween(0, 1, entry[3], "target kind");
-    card.allowedSide = numberBetween(-1, 1, entry[4], "allowed side");
+    card.targetKind = numberBetween(SpecialEntry::unit, SpecialEntry::spell, entry[3], "target kind");
+    card.allowedSide =
+        numberBetween(SpecialEntry::eitherSide, SpecialEntry::opponentSide, entry[4], "allowed side");
   }
 
   int numberBetween(int least, int most, const Json& value, const std::string& field) {
     if (value.is_number_integer() && value >= least && value <= most) return value.get<int>();
-    fault("not a whole number from " + std::to_string(least) + " to " + std::to_string(most), field);
+    addFault("not a whole number from " + std::to_string(least) + " to " + std::to_string(most), field);
     return 0;
   }
 
@@ -137,7 +143,7 @@ class CardReader {
   TextPair text(const Json& value, const std::string& field, bool mayBeEmpty = false) {
     TextPair pair;
     if (!value.is_array() || value.size() > 2) {
-      fault("not a Russian and an English text", field);
+      addFault("not a Russian and an English text", field);
       return pair;
     }
     const bool isLeftOut = value == Json::array({"", ""});
@@ -146,22 +152,22 @@ class CardReader {
       const std::string fieldAndLanguage = field + (i == 0 ? ", Russian" : ", English");
       const bool isMissing = i >= value.size() || value[i] == "";
       if (isMissing) {
-        fault("missing", fieldAndLanguage);
+        addFault("missing", fieldAndLanguage);
       } else if (value[i].is_string()) {
         pair[i] = value[i];
       } else {
-        fault("not a text", fieldAndLanguage);
+        addFault("not a text", fieldAndLanguage);
       }
     }
     return pair;
   }
 
   // Adds a line such as "cards.json: units, c_blue_sprite, limit: not a whole number from 0 to 5".
-  void fault(const std::string& what, const std::string& field = "") {
+  void addFault(const std::string& what, const std::string& field = "") {
     if (!faults_.empty()) faults_ += '\n';
     faults_ += source_;
     const char* separator = ": ";
-    for (const std::string& place : {section_, card_, field}) {
+    for (const std::string& place : {currentSection_, currentCard_, field}) {
       if (place.empty()) continue;
       faults_ += separator + place;
       separator = ", ";
@@ -170,8 +176,8 @@ class CardReader {
   }
 
   std::string source_;
-  std::string section_;  // the section and the card that are being read, for messages
-  std::string card_;
+  std::string currentSection_;  // the section and the card that are being read, for messages
+  std::string currentCard_;
   std::string faults_;  // a line for each
 };
 

@@ -32,8 +32,10 @@ struct SupportEntry : CardEntry {
 };
 
 struct SpecialEntry : CardEntry {
-  int targetKind = 0;   // what it is played on: 0 a unit, 1 a spell
-  int allowedSide = 0;  // whose card it is played on: -1 either side's, 0 one's own, 1 the opponent's
+  enum TargetKind { unit, spell };
+  enum AllowedSide { eitherSide = -1, ownSide, opponentSide };
+  int targetKind = unit;      // what it is played on
+  int allowedSide = ownSide;  // whose card it is played on
 };
 
 // All cards, in the order of the file. Lobby and battle module share one constant database, and build their

@@ -119,15 +119,16 @@ void CardFace::markValues(runtime::Rgb color) {
 }
 
 void CardFace::showValues(const Corners& numbers) {
+  const int power = numbers[0];  // the only value of a spell or weapon
   if (look.kind == CardLook::unit) {
     showCorners(numbers);
   } else if (look.kind == CardLook::spell) {
     values.removeChildren();
-    addPlaque("field_spell", -valueDistance, "-" + std::to_string(numbers[0]));
+    addPlaque("field_spell", -valueDistance, "-" + std::to_string(power));
     addElementSymbol();
   } else if (look.kind == CardLook::weapon) {
     values.removeChildren();
-    addPlaque("weapon_parameter_field", valueDistance, "+" + std::to_string(numbers[0]));
+    addPlaque("weapon_parameter_field", valueDistance, "+" + std::to_string(power));
   }
 }
 

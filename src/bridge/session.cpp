@@ -33,10 +33,10 @@ Session Session::standAlone() {
   session.initial_seed = 123456789;
   session.turn_timeout = 20;
   session.first_turn_is_mine = true;
-  // Rooms are -1, since this dungeon has neither a boss nor a chest.
-  session.dungeonConfig = runtime::share({{"boss_encounter_room", -1},
+  constexpr int noRoom = -1;  // this dungeon has neither a boss nor a chest
+  session.dungeonConfig = runtime::share({{"boss_encounter_room", noRoom},
                                           {"boss_reward", "recipe"},
-                                          {"chest_encounter_room", -1},
+                                          {"chest_encounter_room", noRoom},
                                           {"boss", "c_blue_unicorn"},
                                           {"fire_power", 100},
                                           {"earth_power", 100},
@@ -49,13 +49,12 @@ Session Session::standAlone() {
   session.my_rating = session.enemy_rating = 100;
   session.my_avatar = std::make_shared<runtime::Picture>(200, 200);
   session.enemy_avatar = std::make_shared<runtime::Picture>(200, 200);
-  constexpr int units = 0, weapons = 3;
-  session.my_cards[units] = {
+  session.my_cards[UNITS] = {
       {"c_blue_sprite", 5}, {"c_green_driad", 5}, {"c_red_musketer", 5}, {"c_yellow_imp", 5}};
-  session.my_cards[weapons] = {{"w_green_needler", 2}, {"w_blue_wand", 5}, {"w_red_hatchet", 5}};
+  session.my_cards[WEAPONS] = {{"w_green_needler", 2}, {"w_blue_wand", 5}, {"w_red_hatchet", 5}};
   session.enemy_cards = session.my_cards;
-  // Upgrades: added to the values of these units
-  session.my_grinds[units] = {{"c_green_driad", {3, 0, 0, 4}}, {"c_red_musketer", {5, 5, 5, 5}}};
+  // Upgrades, which are added to a unit's top, right, bottom and left value
+  session.my_grinds[UNITS] = {{"c_green_driad", {3, 0, 0, 4}}, {"c_red_musketer", {5, 5, 5, 5}}};
   session.my_skilled_units = session.enemy_skilled_units = {"c_red_pirate"};
 
   session.language = "ru";

@@ -15,7 +15,7 @@
 
 namespace bridge {
 
-// Decks and upgrades are stored by kind of card: 0 units, 1 spells, 2 specials, 3 weapons.
+enum CardKind { UNITS, SPELLS, SPECIALS, WEAPONS };  // in the order in which decks and upgrades are stored
 struct CardCount {
   std::string id;
   int count = 0;

@@ -10,8 +10,8 @@ using TierWords = std::array<const char*, 5>;
 
 struct TieredCards {
   const char* colour;  // the second word of the ids, which stands for the element
-  // `units` are available to every player. `fused1` are results of a first fusion, `fused2` of a second.
-  TierWords units, fused1, fused2;
+  // `units` are available to every player; the others are made by one or two fusions.
+  TierWords units, fusedOnce, fusedTwice;
   TierWords spells, weapons;
 };
 

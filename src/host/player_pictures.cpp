@@ -12,29 +12,29 @@ runtime::PicturePtr drawNamePlate(const runtime::Typeface& typeface, const std::
   constexpr int width = 538, height = 70, maxTextWidth = 430, maxTextHeight = 50;
   constexpr double straightWidth = 470;  // without the slanted end
 
-  // Text is measured and arranged in the typeface's own units, which `scale` converts to pixels.
+  // The text is arranged in the typeface's own units, and converted to pixels when it is drawn.
   const auto line = typeface.layOut(runtime::decode(runtime::toUpper(name)));
-  double textWidth = 1;  // not 0 for an empty name, since it is a divisor
-  for (const auto& cluster : line.clusters) textWidth += cluster.advance;
-  const double scale = std::min(maxTextWidth / textWidth, maxTextHeight / typeface.lineHeight());
-  const auto toPixels = [scale](double units) { return static_cast<int>(std::lround(units * scale)); };
-  const auto toUnits = [scale](double pixels) { return pixels / scale; };
+  double textUnits = 1;  // not 0 for an empty name, since it is a divisor
+  for (const auto& cluster : line.clusters) textUnits += cluster.advance;
+  const double pixelsPerUnit = std::min(maxTextWidth / textUnits, maxTextHeight / typeface.lineHeight());
+  const auto toPixels = [&](double units) { return static_cast<int>(std::lround(units * pixelsPerUnit)); };
 
   auto plate = std::make_shared<runtime::Picture>(width, height);
   // The name is drawn where the battle shows it. A plate that the battle mirrors is also mirrored here, at
   // the end, which keeps the name readable.
-  const double centerX = isMirrored ? width - straightWidth / 2 : straightWidth / 2;  // in pixels
-  double x = toUnits(centerX) - textWidth / 2;
-  const double y = (toUnits(height) - typeface.lineHeight()) / 2;
+  const double centerInPixels = isMirrored ? width - straightWidth / 2 : straightWidth / 2;
+  double unitX = centerInPixels / pixelsPerUnit - textUnits / 2;
+  const double unitY = (height / pixelsPerUnit - typeface.lineHeight()) / 2;
   for (const auto& cluster : line.clusters) {
     for (std::size_t i = 0; i < cluster.numGlyphs; ++i) {
       const auto& glyph = line.glyphs[cluster.firstGlyph + i];
-      const auto& [texture, left, top] = typeface.image(glyph, scale);
+      const auto& [texture, left, top] = typeface.image(glyph, pixelsPerUnit);
       if (!texture) continue;
+      // Typefaces draw each glyph in a few sizes only, so its picture is scaled to the exact one.
       const auto letter = texture->picture()->scaled(toPixels(texture->width()), toPixels(texture->height()));
-      plate->draw(*letter, toPixels(x + glyph.x + left), toPixels(y + glyph.y + top));
+      plate->draw(*letter, toPixels(unitX + glyph.x + left), toPixels(unitY + glyph.y + top));
     }
-    x += cluster.advance;
+    unitX += cluster.advance;
   }
   return isMirrored ? plate->mirrored() : plate;
 }

@@ -41,12 +41,12 @@ void read(const Record& value, unsigned& into) {
   into = value.get<unsigned>();
 }
 
-// Reads the number of a card's copies or upgrades.
-void read(const Record& value, int& into) {
+// Returns the number of a card's copies or upgrades.
+int copiesOrUpgrades(const Record& value) {
   unsigned number = 0;
   read(value, number);
   if (number > 100) throwExpected("a whole number up to 100");
-  into = static_cast<int>(number);
+  return static_cast<int>(number);
 }
 
 void read(const Record& value, runtime::RecordPtr& into) {
@@ -61,9 +61,12 @@ void read(const Record& value, std::vector<Item>& into) {
   for (const Record& item : value) read(item, into.emplace_back());
 }
 
-template <class Item>
-void read(const Record& value, std::array<Item, 4>& into) {
-  if (!value.is_array() || value.size() != into.size()) throwExpected("a list of four values");
+void expectFour(const Record& value) {
+  if (!value.is_array() || value.size() != 4) throwExpected("a list of four values");
+}
+
+void read(const Record& value, std::array<unsigned, 4>& into) {
+  expectFour(value);
   for (std::size_t i = 0; i < into.size(); ++i) read(value[i], into[i]);
 }
 
@@ -86,7 +89,7 @@ void read(const Record& value, bridge::CardCounts& into) {
   into = {};
   readKinds(value, [&](int kind, const std::string& id, const Record& card) {
     bridge::CardCount& entry = into[kind].emplace_back(bridge::CardCount{id});
-    read(card, entry.count);
+    entry.count = copiesOrUpgrades(card);
   });
 }
 
@@ -96,11 +99,11 @@ void read(const Record& value, bridge::Grinds& into) {
   into = {};
   readKinds(value, [&](int kind, const std::string& id, const Record& card) {
     bridge::Corners& values = into[kind][id];
-    const bool hasFourValues = card.is_array();
-    if (hasFourValues) {
-      read(card, values);
+    if (card.is_array()) {
+      expectFour(card);
+      std::ranges::transform(card, values.begin(), copiesOrUpgrades);
     } else {
-      read(card, values[0]);
+      values[0] = copiesOrUpgrades(card);
     }
   });
 }

@@ -163,28 +163,22 @@ void Sessions::dealCards(bridge::Session& session) {
   switch (bridge::battleWithMode(session.gameMode)->kind) {
     using enum bridge::BattleKind;
     case MULTIPLAYERPVP:
-      prepareDuel(session);
-      break;
+      return prepareDuel(session);
     case TUTORIAL:
       break;  // the tutorial has its own cards
     case RAID:
-      prepareRaid(session);
-      break;
+      return prepareRaid(session);
     case TITAN:
-      prepareTitan(session);
-      break;
+      return prepareTitan(session);
     case MORTAL:
-      prepareMortal(session);
-      break;
+      return prepareMortal(session);
     case POWER:
-      preparePower(session);
-      break;
+      return preparePower(session);
     case REPLAY:
       session.replayContent = shortReplay();
       break;
     case DUNGEON:
-      prepareDungeon(session);
-      break;
+      return prepareDungeon(session);
     default:
       preparePractice(session);
   }
@@ -219,34 +213,34 @@ void Sessions::preparePractice(bridge::Session& session) {
 
 // Gives both sides the same deck, which is random and new for each duel.
 void Sessions::prepareDuel(bridge::Session& session) {
-  // Adds a random number of copies of random cards to the deck, until there are at least `minCards`. Returns
-  // the added cards.
-  const auto addToDeck = [&](const auto& kinds, int minCards, const auto& drawNumCopies) {
-    Cards cards, remainingIds;
-    for (const auto& kind : kinds) remainingIds.push_back(kind.id);
-    while (static_cast<int>(cards.size()) < minCards && !remainingIds.empty()) {
-      const std::string id = draw(remainingIds);
-      const auto kind = std::ranges::find(kinds, id, [](const auto& other) { return other.id; });
-      const int numCopies = drawNumCopies(*kind);
-      cards.insert(cards.end(), numCopies, id);
-    }
-    addAll(session.my_cards, cards);
-    return cards;
-  };
-  const auto upToLimit = [&](const bridge::CardEntry& kind) { return randomBetween(0, kind.limit); };
+  const auto upToLimit = [&](const bridge::CardEntry& card) { return randomBetween(0, card.limit); };
   const auto oneToThree = [&](const bridge::CardEntry&) { return randomBetween(1, 3); };
+  // Chooses different cards and a number of copies for each, until there are at least `minCopies` in total.
+  const auto chooseCards = [&](const auto& entries, int minCopies, const auto& chooseNumCopies) {
+    std::vector<const bridge::CardEntry*> remaining;
+    for (const bridge::CardEntry& entry : entries) remaining.push_back(&entry);
+    Cards copies;
+    while (static_cast<int>(copies.size()) < minCopies && !remaining.empty()) {
+      const bridge::CardEntry& card = *takeRandom(remaining);
+      const int numCopies = chooseNumCopies(card);
+      copies.insert(copies.end(), numCopies, card.id);
+    }
+    return copies;
+  };
 
   const bridge::CardDatabase& all = *session.cardDatabase;
   const int minSpells = 12 - randomBetween(0, 6);  // 6 to 12
-  const Cards units = addToDeck(all.units, 20, upToLimit);
-  Cards supports = addToDeck(all.spells, minSpells, upToLimit);
+  const Cards units = chooseCards(all.units, /*minCopies=*/20, upToLimit);
+  const Cards spells = chooseCards(all.spells, minSpells, upToLimit);
   // Weapons and special cards are usually rarer than spells.
   const int minWeapons = minSpells - randomBetween(0, minSpells - 1);  // 1 to `minSpells`
-  const int minSpecials = minWeapons;
-  std::ranges::copy(addToDeck(all.weapons, minWeapons, upToLimit), std::back_inserter(supports));
-  addToDeck(all.specials, minSpecials, oneToThree);
+  const Cards weapons = chooseCards(all.weapons, minWeapons, upToLimit);
+  const Cards specials = chooseCards(all.specials, /*minCopies=*/minWeapons, oneToThree);
 
+  for (const Cards& cards : {units, spells, weapons, specials}) addAll(session.my_cards, cards);
   session.enemy_cards = session.my_cards;
+  Cards supports = spells;
+  std::ranges::copy(weapons, std::back_inserter(supports));
   session.my_hand = openingHand(units, supports);
   session.enemy_hand = openingHand(units, supports);
 }
@@ -274,7 +268,7 @@ void Sessions::prepareMortal(bridge::Session& session) {
   for (const auto& spell : session.cardDatabase->spells) spells.insert(spells.end(), 2, spell.id);
   addAll(session.my_cards, spells);
   addAll(session.my_cards, baseUnits());
-  for (int i = 0; i < handSize; ++i) session.my_hand.push_back(draw(spells));
+  for (int i = 0; i < handSize; ++i) session.my_hand.push_back(takeRandom(spells));
   addAll(session.enemy_cards, baseUnits());
   session.enemy_hand.assign(handSize, "c_red_musketer");
 }
@@ -285,8 +279,7 @@ static void addEnemyUnit(bridge::Session& session, const std::string& id, int ex
   bridge::add(session.enemy_cards, id);
   for (const bridge::UnitEntry& unit : session.cardDatabase->units) {
     if (unit.id != id) continue;
-    constexpr int units = 0;
-    bridge::Corners& extraValues = session.enemy_grinds[units][id];
+    bridge::Corners& extraValues = session.enemy_grinds[bridge::UNITS][id];  // added by the battle
     for (int corner = 0; corner < 4; ++corner) {
       extraValues[corner] = unit.corners[corner] != 0 ? extraValue : 0;
     }
@@ -298,7 +291,7 @@ void Sessions::preparePower(bridge::Session& session) {
   addAll(session.my_cards, deckUnits);
   addAll(session.my_cards, deckSpecials);
   Cards remainingUnits = deckUnits;
-  while (session.my_hand.size() < handSize) session.my_hand.push_back(draw(remainingUnits));
+  while (session.my_hand.size() < handSize) session.my_hand.push_back(takeRandom(remainingUnits));
 
   struct Upgrade {
     int tier;         // from 0
@@ -307,9 +300,9 @@ void Sessions::preparePower(bridge::Session& session) {
   constexpr Upgrade upgrades[] = {{1, 0, 2}, {2, 2, 4}, {3, 4, 7}, {4, 8, 8}};
   for (const auto& [tier, least, most] : upgrades) {
     using All = bridge::TieredCards;
-    Cards units = unitsOf(tier, {&All::units, &All::fused1, &All::fused2});
+    Cards units = unitsOf(tier, {&All::units, &All::fusedOnce, &All::fusedTwice});
     for (int i = 0; i < 5; ++i) {
-      const std::string id = draw(units);
+      const std::string id = takeRandom(units);
       const int extraValue = randomBetween(least, most);
       addEnemyUnit(session, id, extraValue);
     }
@@ -317,10 +310,11 @@ void Sessions::preparePower(bridge::Session& session) {
 }
 
 void Sessions::prepareDungeon(bridge::Session& session) {
-  Cards bosses = unitsOf(randomBetween(0, numTiers - 1), {&bridge::TieredCards::fused2});
-  session.dungeonConfig = runtime::share({{"boss", draw(bosses)},
+  constexpr int noRoom = -1;  // for the chest, which this dungeon doesn't have
+  Cards bosses = unitsOf(/*tier=*/randomBetween(0, numTiers - 1), {&bridge::TieredCards::fusedTwice});
+  session.dungeonConfig = runtime::share({{"boss", takeRandom(bosses)},
                                           {"boss_encounter_room", 4},
-                                          {"chest_encounter_room", -1},
+                                          {"chest_encounter_room", noRoom},
                                           {"boss_reward", "recipe"},
                                           {"difficulty", 1},
                                           {"fire_power", 100},
@@ -336,8 +330,8 @@ void Sessions::prepareDungeon(bridge::Session& session) {
 Sessions::Cards Sessions::openingHand(Cards units, Cards supports) {
   Cards hand;
   const std::size_t numUnits = randomBetween(3, 4);
-  while (hand.size() < numUnits) hand.push_back(draw(units));
-  while (hand.size() < handSize) hand.push_back(draw(supports));
+  while (hand.size() < numUnits) hand.push_back(takeRandom(units));
+  while (hand.size() < handSize) hand.push_back(takeRandom(supports));
   return hand;
 }
 
@@ -371,11 +365,12 @@ Sessions::Cards Sessions::raidHand() {
   return hand;
 }
 
-std::string Sessions::draw(Cards& from) {
-  const auto card = from.begin() + randomBetween(0, static_cast<int>(from.size()) - 1);
-  std::string id = *card;
-  from.erase(card);
-  return id;
+template <class Card>
+Card Sessions::takeRandom(std::vector<Card>& from) {
+  const auto position = from.begin() + randomBetween(0, static_cast<int>(from.size()) - 1);
+  Card card = *position;
+  from.erase(position);
+  return card;
 }
 
 int Sessions::randomBetween(int least, int most) {

@@ -36,8 +36,9 @@ class Sessions {
 
   Cards openingHand(Cards units, Cards supports);
   Cards raidHand();
-  std::string draw(Cards& from);           // removes a random card and returns it
-  int randomBetween(int least, int most);  // a random number
+  template <class Card>
+  Card takeRandom(std::vector<Card>& from);  // removes a random card from the list and returns it
+  int randomBetween(int least, int most);
 
   runtime::Application& application_;
   bridge::Session sessionTemplate_;

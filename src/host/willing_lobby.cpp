@@ -34,9 +34,9 @@ void WillingLobby::acknowledge(AnswerCallback answer) {
 
 void WillingLobby::push(const bridge::Event& event) { events_(event); }
 
-void WillingLobby::close() {
-  delayedCalls_.clear();
-  if (closed) closed();
+void WillingLobby::closeBattle() {
+  delayedCalls_.clear();  // such as answers, which the battle can't receive any more
+  if (onClosed) onClosed();
 }
 
 // Loading
@@ -91,18 +91,18 @@ void WillingLobby::MultiplayerPvPSession_Chat(int emote) { report("multiplayerpv
 void WillingLobby::MultiplayerPvPSession_Retreat() { report("multiplayerpvp.retreat"); }
 void WillingLobby::MultiplayerPvPSession_OnFinish() {
   report("multiplayerpvp.finish");
-  close();
+  closeBattle();
 }
 
 // Every other battle
 
 void WillingLobby::LocalSession_Finish(bool won, runtime::RecordPtr extra) {
   report("localsession.finish", won, contentOrNull(extra));
-  close();
+  closeBattle();
 }
 void WillingLobby::LocalSession_Retreat(runtime::RecordPtr extra) {
   report("localsession.retreat", contentOrNull(extra));
-  close();
+  closeBattle();
 }
 
 // The tutorial
@@ -118,9 +118,10 @@ void WillingLobby::Tutorial_RegisterNextStepHandler(bridge::Callback<bridge::Fir
   showStep_ = std::move(nextStep);
   runStep(bridge::FirstDuelStep::sides);
 }
+// Called for each new arrow, and with `onlyMovesArrow` if it has to follow its target or leave the view.
 void WillingLobby::Tutorial_SetArrow(double x, double y, bool onlyMovesArrow) {
   report("tutorial.setarrow", x, y, onlyMovesArrow);
-  if (!onlyMovesArrow) hasArrow_ = true;
+  if (!onlyMovesArrow) nextStepNeedsAction_ = true;  // announced by each new arrow
 }
 void WillingLobby::Tutorial_NotifyLobbyThatActionIsComplete() {
   report("tutorial.stepactioncomplete");
@@ -133,13 +134,12 @@ void WillingLobby::runStep(bridge::FirstDuelStep step) {
   using enum bridge::FirstDuelStep;
   constexpr double readingTime = 3000;  // milliseconds
   step_ = step;
-  const bool previousStepHadArrow = hasArrow_;
-  hasArrow_ = false;  // set by `Tutorial_SetArrow`, which `showStep_` may call below
-  waitsForAction_ = previousStepHadArrow || step == pirateFalls;
+  waitsForAction_ = nextStepNeedsAction_ || step == pirateFalls;
+  nextStepNeedsAction_ = false;  // set again if this step shows an arrow
   if (step != over && !waitsForAction_) {
     delayedCalls_.after(readingTime, [this, step] { runStep(stepAfter(step)); });
   }
-  showStep_(step);
+  showStep_(step);  // in the battle, which may call `Tutorial_SetArrow`
 }
 
 // Sound switch and console
@@ -149,6 +149,7 @@ void WillingLobby::set_sound_on(bool on) {
   soundOn_ = on;
   report("set.sound_on", on);
 }
+// This lobby has no console that could call the callback. It only reports the command's name, like all calls.
 void WillingLobby::RegisterConsoleCommand(const std::string& word,
                                           bridge::Callback<const std::vector<std::string>&>) {
   report("console.register_callback", word);

@@ -14,7 +14,7 @@ class WillingLobby : public bridge::LobbyConnection {
 
   // Called with each command and its arguments. By default it prints them.
   std::function<void(const std::string& command, const runtime::Record& arguments)> commandReceived;
-  std::function<void()> closed;  // called after the command that ends a battle; must destroy the battle
+  std::function<void()> onClosed;  // called after the command that ends a battle; must destroy the battle
 
   void push(const bridge::Event& event);  // sends an event to the battle, if there is one
 
@@ -53,7 +53,7 @@ class WillingLobby : public bridge::LobbyConnection {
  private:
   template <class... Values>
   void report(const char* command, const Values&... values);
-  void close();
+  void closeBattle();
   void runStep(bridge::FirstDuelStep step);
 
   runtime::DelayedCalls delayedCalls_;
@@ -61,8 +61,8 @@ class WillingLobby : public bridge::LobbyConnection {
   bool soundOn_ = true;
   bridge::Callback<bridge::FirstDuelStep> showStep_;  // in the battle
   bridge::FirstDuelStep step_ = bridge::FirstDuelStep::over;
-  bool hasArrow_ = false;        // whether the current step has shown an arrow
-  bool waitsForAction_ = false;  // whether the step only ends when the battle reports the player's action
+  bool nextStepNeedsAction_ = false;  // set by the current step's arrow
+  bool waitsForAction_ = false;       // whether the current step lasts until the battle reports an action
 };
 
 }  // namespace host

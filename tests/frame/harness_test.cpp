@@ -33,7 +33,7 @@ struct Player {
     lobby.commandReceived = [this](const std::string& command, const runtime::Record&) {
       said.push_back(command);
     };
-    lobby.closed = [this] { main.reset(); };
+    lobby.onClosed = [this] { main.reset(); };
     main = std::make_unique<Main>(application, application.stage, lobby, session, assets);
   }
   Game& game() const { return main->game(); }

@@ -36,7 +36,7 @@ struct MainTest : BattleTest {
       said.push_back(command);
       if (said.size() == 1) first = arguments;
     };
-    lobby.closed = [this] { main.reset(); };
+    lobby.onClosed = [this] { main.reset(); };
   }
   void start(const std::string& kind = "practice") {
     session = sessions.make(kind);

@@ -91,7 +91,7 @@ struct BattleModuleTest : testing::Test {
       heard.insert(command);
       if (command == lastCommand) battle.reset();
     };
-    lobby.closed = [&] { battle.reset(); };
+    lobby.onClosed = [&] { battle.reset(); };
     runtime::Random random;
     random.seed(3);
     for (int i = 0; i < 9000 && battle; ++i) {

@@ -94,7 +94,7 @@ class Play {
         session_(std::make_shared<bridge::Session>(sessionFor(application, arguments))),
         lobby_(std::make_shared<host::WillingLobby>(application)),
         battle_(std::in_place, application, *lobby_, *session_, assets_) {
-    lobby_->closed = [this] {
+    lobby_->onClosed = [this] {
       battle_.reset();
       application_.quit();
     };

@@ -179,8 +179,8 @@ void AllItemsDatabase::addCards() {
       addTiered<InventoryUnitCardSKU>(/*id_prefix=*/"c", cards.colour, words, lists, subtier);
     };
     addUnits(cards.units, default_cards, CardSubtierType::NO_SUBTIER);
-    addUnits(cards.fused1, fuse1_cards, CardSubtierType::SUBTIER_FUSE1);
-    addUnits(cards.fused2, fuse2_cards, CardSubtierType::SUBTIER_FUSE2);
+    addUnits(cards.fusedOnce, fuse1_cards, CardSubtierType::SUBTIER_FUSE1);
+    addUnits(cards.fusedTwice, fuse2_cards, CardSubtierType::SUBTIER_FUSE2);
   }
   for (const auto& [id, subtier, event_prizes] : tierlessUnits) {
     addTierless(id, elementOf(id), subtier, event_prizes);

@@ -46,7 +46,7 @@ Arena::Arena(const Library& library, bridge::Session session, const Machine& mac
   application_.log.sink = [this](const std::string& line) { logged += line + "\n"; };
   application_.errors.handler = [this](const std::string& message) { errors.push_back(message); };
   lobby_->commandReceived = [](const std::string&, const Record&) {};
-  lobby_->closed = [this] { isClosed_ = true; };
+  lobby_->onClosed = [this] { isClosed_ = true; };
   if (!film_.empty()) {
     host::Sessions sessions(application_);
     bridge::Session pictured = sessions.make();
