@@ -78,7 +78,8 @@ void BayeuxClient::send(Record messages, const std::string& type, bool sync) {
     for (const auto& [name, extension] : extensions_) extension->outgoing(message);
     message["id"] = id;
   }
-  LongPollingTransport::Envelope envelope{addressFor(type), runtime::share(std::move(messages)), sync};
+  LongPollingTransport::Envelope envelope{
+      .url = addressFor(type), .messages = runtime::share(std::move(messages)), .hasTimeout = !sync};
   if (type == "connect") {
     transport_.poll(std::move(envelope), advice_.timeout);
   } else {
@@ -160,12 +161,12 @@ void BayeuxClient::disconnect(Callback onReply, const RecordPtr& props, bool syn
   if (isLoggedIn) {
     send(Record::array({std::move(disconnect)}), "disconnect", sync);
   } else {
-    endPendingLogin(disconnect["id"]);  // calls `onReply` in the next loop iteration
+    cancelLoginAndReplyTo(disconnect["id"]);  // in place of the server, which has no session to end yet
   }
 }
 
-// The server has no session to end yet, so the reply to the message "/meta/disconnect" is created here.
-void BayeuxClient::endPendingLogin(const Record& messageId) {
+// Ends the session in the next loop iteration, as if the server had replied to "/meta/disconnect".
+void BayeuxClient::cancelLoginAndReplyTo(const Record& messageId) {
   transport_.abort();
   const RecordPtr reply =
       runtime::share({{"id", messageId}, {"channel", "/meta/disconnect"}, {"successful", true}});
@@ -314,15 +315,15 @@ void BayeuxClient::handle(const RecordPtr& message, const std::string& advisedAc
     notify(channel, message, success);
   } else if (hasData) {
     notify(channel, message);
-    countMessageAfterLogin();
+    // Polling only begins after the messages that the server has announced in its reply to the login.
+    countDownToFirstPoll();
   } else if (isReply) {  // to a published message
     callReplyCallback(message);
     notify("/meta/publish", message, success);
   }
 }
 
-// The reply to a login says how many messages follow it. Polling begins after the last of them.
-void BayeuxClient::countMessageAfterLogin() {
+void BayeuxClient::countDownToFirstPoll() {
   if (messagesBeforeFirstPoll_ <= 0) return;
   messagesBeforeFirstPoll_--;
   if (messagesBeforeFirstPoll_ == 0) scheduleConnect(0);
@@ -346,29 +347,30 @@ void BayeuxClient::handshakeSucceeded(Record reply) {
 
   // The number of messages that follow this reply. Polling begins after them.
   messagesBeforeFirstPoll_ = runtime::toInteger(member(*sharedReply, "x-messages"));
-  const bool wasEndedByCallback = isDisconnected();
   const bool serverWantsNoSession = advice_.reconnect == "none";
-  if (serverWantsNoSession && !wasEndedByCallback) {
+  if (isDisconnected()) {
+    end();  // a callback has ended the session, and its message to the server must not be cancelled
+  } else if (serverWantsNoSession) {
     cancelAllAndEnd();  // also cancels the messages that were sent above
   } else {
-    pollOrEnd();
+    continuePolling();
   }
 }
 
 void BayeuxClient::connectSucceeded(const RecordPtr& reply) {
   lastPollSucceeded_ = true;
   notify("/meta/connect", reply);
-  pollOrEnd();
+  const bool serverWantsNoSession = advice_.reconnect == "none";
+  if (isDisconnected() || serverWantsNoSession) return end();
+  continuePolling();
 }
 
-// Schedules the next poll after a successful login or poll. If the server doesn't want a session, the session
-// ends instead.
-void BayeuxClient::pollOrEnd() {
-  if (isDisconnected() || advice_.reconnect == "none") return end();
+// Schedules the next poll after a successful login or poll.
+void BayeuxClient::continuePolling() {
   // The server's advice to log in again ("handshake") has been followed and no longer applies.
   advice_.reconnect = "retry";
   backoff_ = 0;
-  const bool mayPoll = messagesBeforeFirstPoll_ <= 0;  // otherwise `handle` polls after the last of them
+  const bool mayPoll = messagesBeforeFirstPoll_ <= 0;  // otherwise `countDownToFirstPoll` schedules it
   if (mayPoll) scheduleConnect(0);
 }
 
@@ -431,7 +433,8 @@ void BayeuxClient::end(RecordPtr reply) {
   // Listeners are notified of every end, so without a reply they get a message that looks like one.
   const RecordPtr message =
       reply ? reply : runtime::share({{"channel", "/meta/disconnect"}, {"successful", true}});
-  notify("/meta/disconnect", message, member(*message, "successful") == true);
+  const bool isSuccessful = member(*message, "successful") == true;
+  notify("/meta/disconnect", message, isSuccessful);  // also notifies "/meta/unsuccessful" if it is false
 }
 
 void BayeuxClient::failHeldMessages() {

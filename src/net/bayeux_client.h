@@ -103,7 +103,7 @@ class BayeuxClient : public std::enable_shared_from_this<BayeuxClient> {
   void sendOrHold(runtime::Record message);
   void sendHeldMessages();
   void expectSession() const;
-  void endPendingLogin(const runtime::Record& messageId);
+  void cancelLoginAndReplyTo(const runtime::Record& messageId);
   void sendHandshake();
   void sendConnect();
   double delayWithJitter(int delay);
@@ -116,12 +116,12 @@ class BayeuxClient : public std::enable_shared_from_this<BayeuxClient> {
   void handleFailure(const LongPollingTransport::Envelope& sent, const runtime::Record& failure);
   void receive(runtime::Record message);
   void handle(const runtime::RecordPtr& message, const std::string& advisedAction);
-  void countMessageAfterLogin();
+  void countDownToFirstPoll();
   void handshakeSucceeded(runtime::Record reply);
   void handshakeFailed(const runtime::RecordPtr& reply, const std::string& advisedAction);
   void connectSucceeded(const runtime::RecordPtr& reply);
   void connectFailed(const runtime::RecordPtr& reply, const std::string& advisedAction);
-  void pollOrEnd();
+  void continuePolling();
   void increaseBackoff();
   void failHeldMessages();
   void end(runtime::RecordPtr reply = nullptr);

@@ -18,7 +18,7 @@ static constexpr double lookupTimeout = 2000, lookupPause = 2000;
 
 bool SentRequest::wasRejected() const {
   const auto state = state_.lock();
-  return state && state->refused;
+  return state && state->rejected;
 }
 
 void SentRequest::ignoreAnswer() {
@@ -181,11 +181,12 @@ void BayeuxServerBackend::handleReconnection() {
   const auto on_reconnected = on_reconnected_;  // a copy, since the call may destroy this object
   if (on_reconnected) on_reconnected(/*again=*/true);
   if (alive.expired()) return;
+  // `on_reconnected` belongs to the login. These listeners renew subscriptions and repeat lost requests.
   sendTogether([this] { reconnections.dispatch(application_.errors); });
 }
 
 void BayeuxServerBackend::handleConnectionLoss() {
-  isConnectionLost_ = hasBeenConnected_;  // the first one may not exist yet
+  isConnectionLost_ = hasBeenConnected_;  // nothing is lost before the first connection
   answerAllWithNull();
 }
 
@@ -230,11 +231,8 @@ SentRequest BayeuxServerBackend::publish(const std::string& channel, Record data
     // The reply only says whether the server has accepted the data. The answer follows as a separate message.
     const auto handleReply = [this, weakState = std::weak_ptr(state)](const RecordPtr& reply) {
       const bool willBeAnswered = member(*reply, "successful") == true;
-      if (willBeAnswered) return;
-      const auto isThisRequest = [&](const PendingRequest& request) {
-        return request.state == weakState.lock();
-      };
-      answerFirst(isThisRequest, /*answer=*/nullptr);
+      const auto state = weakState.lock();  // null if the request has ended already
+      if (!willBeAnswered && state) answerWithNull(state);
     };
     bayeux_->publish(channel, std::move(data), handleReply);
   }
@@ -282,8 +280,9 @@ void BayeuxServerBackend::handleAnswer(const RecordPtr& answer) {
   const auto isAnswered = [&](const PendingRequest& request) {
     return request.channel == requestChannel && callbackId == request.callbackId;
   };
-  const bool isRefused = hasFailed && error != "busy";  // a busy server may accept the request later
-  answerFirst(isAnswered, hasFailed ? nullptr : answer, isRefused);
+  // A failed request is answered with null. Senders repeat it unless `SentRequest::wasRejected` returns true.
+  const bool isRejected = hasFailed && error != "busy";  // a busy server may accept the request later
+  answerFirst(isAnswered, hasFailed ? nullptr : answer, isRejected);
 }
 
 void BayeuxServerBackend::handleFatalError(const Record& answer) {
@@ -305,15 +304,19 @@ void BayeuxServerBackend::handlePush(const Record& data) {
 
 // Calls the callback of the first pending request for which `isAnswered` returns true.
 void BayeuxServerBackend::answerFirst(const std::function<bool(const PendingRequest&)>& isAnswered,
-                                      const RecordPtr& answer, bool refused) {
+                                      const RecordPtr& answer, bool rejected) {
   const auto found = std::ranges::find_if(pendingRequests_, isAnswered);
   if (found == pendingRequests_.end()) return;
   const auto state = std::move(found->state);
   pendingRequests_.erase(found);
 
-  state->refused = refused;
+  state->rejected = rejected;
   const AnswerCallback callback = state->callback;  // a copy, since the call may withdraw the request
   if (callback) callback(answer);
+}
+
+void BayeuxServerBackend::answerWithNull(const std::shared_ptr<SentRequest::State>& state) {
+  answerFirst([&](const PendingRequest& request) { return request.state == state; }, /*answer=*/nullptr);
 }
 
 void BayeuxServerBackend::answerAllWithNull() {

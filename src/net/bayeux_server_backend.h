@@ -39,7 +39,7 @@ class SentRequest {
  public:
   struct State {
     AnswerCallback callback;
-    bool refused = false;
+    bool rejected = false;
   };
   SentRequest() = default;  // a request that wasn't sent
   SentRequest(bool sent, std::weak_ptr<State> state) : sent_(sent), state_(std::move(state)) {}
@@ -119,7 +119,8 @@ class BayeuxServerBackend {
   void handlePush(const runtime::Record& data);
   void handleFatalError(const runtime::Record& answer);
   void answerFirst(const std::function<bool(const PendingRequest&)>& isAnswered,
-                   const runtime::RecordPtr& answer, bool refused = false);
+                   const runtime::RecordPtr& answer, bool rejected = false);
+  void answerWithNull(const std::shared_ptr<SentRequest::State>& state);
   void answerAllWithNull();
   void disconnectForGood();
 

@@ -11,17 +11,17 @@ static constexpr int longestSide = 2048;  // larger pictures are rejected before
 static constexpr int largestShown = 512;
 
 // Reduces a picture to the size at which it is shown. Even a small file may contain a large picture, which
-// would take 16 MB of memory for each friend in a list.
-static runtime::PicturePtr shrunk(const runtime::PicturePtr& picture) {
-  const double factor = static_cast<double>(largestShown) / std::max(picture->width(), picture->height());
-  if (factor >= 1) return picture;
+// would take 16 MB of memory for each friend in a list. So it is only decoded while the small one is painted:
+// when that is first shown, and again if its pixels were freed.
+static runtime::PicturePtr shrunk(const runtime::PicturePtr& original) {
+  const double factor = static_cast<double>(largestShown) / std::max(original->width(), original->height());
+  if (factor >= 1) return original;
   const auto scaled = [&](int length) { return std::max(1, static_cast<int>(length * factor)); };
-  const auto paint = [picture](runtime::Picture& small) {
-    small.copy(*picture->scaled(small.width(), small.height()), 0, 0);
-    picture->freePixels();  // of the large picture; they are decoded again if `paint` is called again
+  const auto paintSmall = [original](runtime::Picture& small) {
+    small.copy(*original->scaled(small.width(), small.height()), 0, 0);  // decodes the original
+    original->freePixels();
   };
-  // `repaintsAfterFreeing`: the small picture's pixels may be freed too, and painted again when needed.
-  return std::make_shared<runtime::Picture>(scaled(picture->width()), scaled(picture->height()), paint,
+  return std::make_shared<runtime::Picture>(scaled(original->width()), scaled(original->height()), paintSmall,
                                             /*repaintsAfterFreeing=*/true);
 }
 

@@ -50,9 +50,9 @@ void LongPollingTransport::start(Slot* slot, Envelope envelope, double timeout) 
                                std::to_string(static_cast<int>(timeout)) + " ms max network delay"}});
   };
 
-  const bool hasTimeout = !envelope.sync;
   runtime::HttpCall call = client_.send(httpRequest(envelope), handleHttpAnswer);
   *slot = Request{.id = id, .envelope = std::move(envelope), .call = std::move(call), .timeout = {}};
+  const bool hasTimeout = (*slot)->envelope.hasTimeout;
   if (hasTimeout) (*slot)->timeout = runtime::DelayedCall(application_.timers, timeout, failByTimeout);
 }
 
@@ -66,8 +66,9 @@ void LongPollingTransport::handleAnswer(Slot* slot, const runtime::HttpAnswer& a
   if (!isValid) return fail(slot, {{"httpCode", noContent}});
 
   const Request ended = *std::exchange(*slot, std::nullopt);  // empties the slot for the next request
-  const bool maySendNext = slot == &runningRequest_ && !waitingEnvelopes_.empty();
-  if (maySendNext) send(takeWaiting());  // first, since `onAnswer` may send new messages
+  // Waiting envelopes are sent one after the other in `runningRequest_`. Polls have a slot of their own.
+  const bool wasPoll = slot == &runningPoll_;
+  if (!wasPoll && !waitingEnvelopes_.empty()) send(takeWaiting());  // first, since `onAnswer` may send too
   onAnswer(ended.envelope, std::move(messages));
 }
 
@@ -78,7 +79,7 @@ LongPollingTransport::Envelope LongPollingTransport::takeWaiting() {
   if (!autoBatch) return first;
 
   const auto fitsFirst = [&](const Envelope& other) {
-    return other.url == first.url && other.sync == first.sync;
+    return other.url == first.url && other.hasTimeout == first.hasTimeout;
   };
   Record messages = *first.messages;
   while (!waitingEnvelopes_.empty() && fitsFirst(waitingEnvelopes_.front())) {

@@ -19,7 +19,7 @@ class LongPollingTransport {
   struct Envelope {
     std::string url;
     runtime::RecordPtr messages;  // a JSON array
-    bool sync = false;            // sends the request without a timeout
+    bool hasTimeout = true;
   };
   // One of these is called for each envelope that was sent, but never before `send` returns. `answer` is an
   // array of at least one record.
