@@ -131,13 +131,14 @@ Record LocalExtension::call(const std::string& name, const Arguments& arguments)
   if (onCall) onCall(name, arguments);
   const NativeCall* call = NativeCall::find(name);
   ASSERT(call, "the device knows no such call");
-  const Record& answer = runtime::member(*answers_, name);
 
   if (name == "AlertDialog") return showAlert(arguments);
   if (name == "OpenURL") return openInBrowser(arguments.at(0));
   // These two are only logged, and then answered from the table.
   if (name == "RedirectUserToStore") application_.log.write("simulated: the game's page in the store opens");
   if (name == "TryRateApp") application_.log.write("simulated: the store asks for a rating");
+
+  const Record& answer = runtime::member(*answers_, name);  // the table's entry; null if there is none
   if (name == "Steam_GetUserAvatarByteArray" && answer.is_object()) {
     const std::string playerId = textOf(arguments.at(0));
     const Record& file = runtime::member(answer, playerId);
@@ -145,20 +146,20 @@ Record LocalExtension::call(const std::string& name, const Arguments& arguments)
   }
   if (name == "FB_api" || name == "OK_request") {
     const std::string pathOrMethod = textOf(arguments.at(1));
-    return answerLater(runtime::member(answer, pathOrMethod));
+    return sendResult(runtime::member(answer, pathOrMethod));  // returns only the id of the result's event
   }
 
   const bool isAnsweredByEvent = call->success != nullptr;
   if (isAnsweredByEvent) {
-    answerByEvent(call, arguments);
+    sendSuccessOrFailure(call, arguments);
     return Record();
   }
   const bool isObjectOrList = answer.is_structured();  // which devices return as JSON text
   return isObjectOrList ? Record(answer.dump()) : answer;
 }
 
-// Returns the id of the event that will contain the result; null if there is no result.
-Record LocalExtension::answerLater(const Record& result) {
+// Sends the result as an event with a new id, and returns this id. Returns null if there is no result.
+Record LocalExtension::sendResult(const Record& result) {
   if (result.is_null()) return nullptr;
   lastResultId_++;
   const std::string id = "result" + std::to_string(lastResultId_);
@@ -166,9 +167,9 @@ Record LocalExtension::answerLater(const Record& result) {
   return id;
 }
 
-// Sends an entry of the table as the success event. If there is none, the store may answer, otherwise the
-// call fails. For "VK_request", the table has an entry for each method.
-void LocalExtension::answerByEvent(const NativeCall* call, const Arguments& arguments) {
+// Answers a call by its success event, which contains the table's entry, or by its failure event. Calls that
+// aren't in the table may be answered by the store. For "VK_request", the table has an entry for each method.
+void LocalExtension::sendSuccessOrFailure(const NativeCall* call, const Arguments& arguments) {
   const Record& answer = runtime::member(*answers_, call->name);
   if (std::string_view(call->name) == "VK_request") {
     const std::string method = textOf(arguments.at(0));
@@ -177,16 +178,16 @@ void LocalExtension::answerByEvent(const NativeCall* call, const Arguments& argu
     return sendEvent(response.is_null() ? call->failure : call->success, eventData.dump());
   }
 
-  const bool isInTable = answers_->contains(call->name);  // also with the value null, which is a failure
-  if (!isInTable && answerStoreCall) {
+  if (!answer.is_null()) return sendEvent(call->success, textOf(answer));
+  const bool failsByTable = answers_->contains(call->name);  // its entry is null
+  if (!failsByTable && answerStoreCall) {
     const auto sendAnswer = [this, call](const std::string* eventData) {
       sendEvent(eventData ? call->success : call->failure, eventData ? *eventData : "");
     };
     const bool isStoreCall = answerStoreCall(call->name, arguments, sendAnswer);
     if (isStoreCall) return;
   }
-  const bool hasFailed = answer.is_null();
-  sendEvent(hasFailed ? call->failure : call->success, hasFailed ? "" : textOf(answer));
+  sendEvent(call->failure, "");
 }
 
 void LocalExtension::sendEvent(const char* code, std::string eventData) {

@@ -45,8 +45,8 @@ class LocalExtension : public NativeExtension {
 
  private:
   void sendEvent(const char* code, std::string eventData);  // sends the event in the next loop iteration
-  void answerByEvent(const NativeCall* call, const Arguments& arguments);
-  runtime::Record answerLater(const runtime::Record& result);
+  void sendSuccessOrFailure(const NativeCall* call, const Arguments& arguments);
+  runtime::Record sendResult(const runtime::Record& result);
   runtime::Record showAlert(const Arguments& arguments);
 
   runtime::Application& application_;

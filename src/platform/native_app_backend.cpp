@@ -190,13 +190,14 @@ void NativeAppBackend::purchaseItem(std::function<void(const Record&)> answer, c
   requests_.ask("PurchaseItem", {sku.id, attachment.encoded_payload}, answerWithReceipt);
 }
 
-// A purchase on Steam only counts once the payment gateway has confirmed it.
+// A purchase on Steam only counts once the payment gateway has confirmed it. The returned callback is called
+// with Steam's receipt, or with false if nothing was bought.
 NativeAppBackend::PurchaseCallback NativeAppBackend::withPaymentCheck(
     PurchaseCallback answer, const InappPurchaseAttachment& attachment) {
   const Record order{
       {"transid", orNull(attachment.txn_id)}, {"orderid", orNull(attachment.order_id)}, {"sandbox", false}};
   return [this, order, answer = std::move(answer)](const Record& receipt) {
-    steamPolling_.stop();
+    steamPolling_.stop();  // was started for this purchase, since Steam only answers while it is polled
     const bool isBought = receipt != Record(false);
     if (!isBought || !net::HTTP::isEncryptedOrLocal(paymentGateway_)) return answer(false);
     const auto answerIfPaid = [answer](const runtime::RecordPtr& isPaid) {

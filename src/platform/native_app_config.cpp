@@ -102,16 +102,10 @@ Record NativeAppConfig::record() const {
   Record record = Record::object();
   for (const Field& field : fields) {
     if (!field.isPassedToExtension) continue;
-    Record& setting = record[field.key];       // null at first
-    const auto copyValue = [&](auto member) {  // a pointer to a member of any of the settings' types
-      const auto& value = this->*member;
-      constexpr bool isTextOrList = requires { value.empty(); };
-      if constexpr (isTextOrList) {
-        if (value.empty()) return;  // an empty text or list stays null
-      }
-      setting = value;
-    };
-    std::visit(copyValue, field.member);
+    Record setting;
+    std::visit([&](auto member) { setting = this->*member; }, field.member);
+    const bool isEmptyTextOrList = setting == "" || setting == Record::array();
+    record[field.key] = isEmptyTextOrList ? Record() : setting;
   }
   return record;
 }

@@ -23,13 +23,11 @@ bool NativeRequests::askForResult(const std::string& call, const NativeExtension
   return true;
 }
 
-// `request` is the name of a call, such as "Login", or the id of a result, such as "result1", which is also
-// the code of the result's event.
+// `request` is the name of a call, such as "Login", or the id of a later result, such as "result1".
 static bool isSuccessOf(const std::string& request, const std::string& code) {
   const NativeCall* call = NativeCall::find(request);
-  const bool hasSuccessEvent = call && call->success;
-  const std::string successCode = hasSuccessEvent ? call->success : request;
-  return code == successCode;
+  if (call && call->success) return code == call->success;
+  return code == request;  // the event with a result has the result's id as its code
 }
 
 static bool isFailureOf(const std::string& request, const std::string& code) {

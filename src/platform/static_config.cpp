@@ -22,15 +22,24 @@ std::span<const std::string_view> battlefieldsByLeague(unsigned league) {
 }
 
 std::string_view loginplatformIcon(std::uint32_t loginPlatform) {
-  static constexpr std::array<std::string_view, LoginPlatform::NUM_PLATFORMS> icons{
-      "asset_mc_standalone_icon", "asset_mc_standalone_icon",
-      "asset_mc_ok_icon",         "asset_mc_vkontakte_icon",
-      "asset_mc_facebook_icon",   "asset_mc_steam_icon",
-      "asset_mc_mm_icon",         "asset_mc_kg_icon",
-      "asset_mc_gplocal_icon",    "asset_mc_googleplaygames_icon",
-      "asset_mc_ioslocal_icon",   "asset_mc_gamecenter_icon"};
-  static_assert(!icons.back().empty());
-  return loginPlatform < icons.size() ? icons[loginPlatform] : "";
+  static constexpr std::pair<std::uint32_t, std::string_view> icons[] = {
+      {LoginPlatform::STANDALONE, "asset_mc_standalone_icon"},
+      {LoginPlatform::WEBSITE_EMAILPASSWORD, "asset_mc_standalone_icon"},
+      {LoginPlatform::ODNOKLASSNIKI, "asset_mc_ok_icon"},
+      {LoginPlatform::VKONTAKTE, "asset_mc_vkontakte_icon"},
+      {LoginPlatform::FACEBOOK, "asset_mc_facebook_icon"},
+      {LoginPlatform::STEAM, "asset_mc_steam_icon"},
+      {LoginPlatform::MOYMIR, "asset_mc_mm_icon"},
+      {LoginPlatform::KONGREGATE, "asset_mc_kg_icon"},
+      {LoginPlatform::ANDROIDDEVICE, "asset_mc_gplocal_icon"},
+      {LoginPlatform::GOOGLEPLAYGAMES, "asset_mc_googleplaygames_icon"},
+      {LoginPlatform::APPLEDEVICE, "asset_mc_ioslocal_icon"},
+      {LoginPlatform::IOSGAMECENTER, "asset_mc_gamecenter_icon"}};
+  static_assert(std::size(icons) == LoginPlatform::NUM_PLATFORMS);
+  for (const auto& [platform, icon] : icons) {
+    if (platform == loginPlatform) return icon;
+  }
+  return "";
 }
 
 std::string avatarFile(unsigned position) {
