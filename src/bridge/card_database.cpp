@@ -31,7 +31,7 @@ class CardReader {
         readSection(entries, {.idPrefix = "w", .entrySizes = {4}}, cards.weapons);
       } else if (section == "special") {
         readSection(entries, {.idPrefix = "sp", .entrySizes = {5}}, cards.specials);
-      } else if (!section.starts_with("_")) {
+      } else if (!section.starts_with("_")) {  // such as "_comment", which isn't read
         addFault("unknown section");
       }
     }

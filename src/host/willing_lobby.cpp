@@ -118,7 +118,7 @@ void WillingLobby::Tutorial_RegisterNextStepHandler(bridge::Callback<bridge::Fir
   showStep_ = std::move(nextStep);
   runStep(bridge::FirstDuelStep::sides);
 }
-// Called for each new arrow, and with `onlyMovesArrow` if it has to follow its target or leave the view.
+// Called for each new arrow, and with `onlyMovesArrow` when it follows its target or leaves the view.
 void WillingLobby::Tutorial_SetArrow(double x, double y, bool onlyMovesArrow) {
   report("tutorial.setarrow", x, y, onlyMovesArrow);
   if (!onlyMovesArrow) nextStepNeedsAction_ = true;  // announced by each new arrow

@@ -103,7 +103,7 @@ Record NativeAppConfig::record() const {
   for (const Field& field : fields) {
     if (!field.isPassedToExtension) continue;
     Record setting;
-    std::visit([&](auto member) { setting = this->*member; }, field.member);
+    std::visit([&](auto member) { setting = this->*member; }, field.member);  // a flag, number, text or list
     const bool isEmptyTextOrList = setting == "" || setting == Record::array();
     record[field.key] = isEmptyTextOrList ? Record() : setting;
   }
