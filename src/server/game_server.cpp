@@ -55,7 +55,7 @@ GameServer::GameServer(const Rules& rules, const runtime::Clock& clock, runtime:
   game_.pictures.server = address();
   game_.unsubscribe = std::bind_front(&Sessions::unsubscribe, &sessions);
   game_.online = std::bind_front(&Sessions::online, &sessions);
-  game_.runOf = std::bind_front(&Sessions::runOf, &sessions);
+  game_.runOf = std::bind_front(&Sessions::clientRunOf, &sessions);
 
   beginClans(rules, database, clock.unixTime());
   game_.wars.resume();
@@ -70,7 +70,7 @@ Sessions::Game GameServer::sessionCallbacks() {
               [this](const std::string& player, bool isAnnounced) {
                 game_.change([&] { game_.duels.suspendOrLeave(player, isAnnounced); });
               },
-          .fightsIn = [this](const std::string& player,
+          .isInDuel = [this](const std::string& player,
                              const std::string& run) { return game_.duels.fightsIn(player, run); },
           .mayRead = std::bind_front(&GameServer::mayRead, this)};
 }

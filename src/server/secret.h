@@ -22,9 +22,9 @@ inline void fillWithSecrets(std::span<std::uint8_t> bytes) {
   }
 }
 
-// 32 hexadecimal digits
+inline constexpr std::size_t secretTextLength = 32;  // hexadecimal digits
 inline std::string secretText() {
-  std::array<std::uint8_t, 16> bytes{};
+  std::array<std::uint8_t, secretTextLength / 2> bytes{};
   fillWithSecrets(bytes);
   std::string text;
   for (const std::uint8_t byte : bytes) {

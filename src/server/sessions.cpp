@@ -22,8 +22,8 @@ static constexpr std::size_t mostNews = 256 << 10;          // bytes; clients wi
 static constexpr char cookieName[] = "BAYEUX_BROWSER=";
 
 struct Sessions::Session {
-  std::string id, player, run;
-  std::string cookie() const { return id + "." + run; }
+  std::string id, player, clientRun;
+  std::string cookie() const { return id + "." + clientRun; }
   std::set<std::string> subscriptions = {};
   std::vector<std::string> waiting = {};         // messages for the next poll
   std::vector<std::string> unacknowledged = {};  // messages that were sent with the last poll
@@ -33,10 +33,10 @@ struct Sessions::Session {
   unsigned newsGroup = 0;             // players who get news together
   HttpServer::ExchangePtr poll = {};  // null if the client isn't polling
   Record pollReply = {};
-  bool fights = false;                        // whether the player is in a duel, as the last poll reported
-  bool isReplaced = false;                    // by a newer login; ends once the client was notified
-  std::weak_ptr<Session> predecessor = {};    // the session that this login has replaced
-  std::weak_ptr<Request> latestRequest = {};  // until it is handled
+  bool isInBattle = false;                      // of any kind, as the last poll reported
+  bool isReplaced = false;                      // by a newer login; ends once the client was notified
+  std::weak_ptr<Session> replacedSession = {};  // by this login
+  std::weak_ptr<Request> latestRequest = {};    // until it is handled
   runtime::DelayedCall timeout = {};
 };
 
@@ -80,10 +80,9 @@ static std::string cookieOf(const HttpServer::Exchange& exchange) {
 }
 
 // The id of the client's run, which follows the session's id in a cookie; "" if it isn't one of this server
-static std::string runIn(const std::string& cookie) {
+static std::string clientRunIn(const std::string& cookie) {
   const std::string run = cookie.substr(cookie.find('.') + 1);
-  const std::size_t runLength = secretText().size();  // `handshake` makes runs with this function
-  const bool isOurs = run.size() == runLength &&
+  const bool isOurs = run.size() == secretTextLength &&
                       std::ranges::all_of(run, [](unsigned char digit) { return std::isxdigit(digit); });
   return isOurs ? run : "";
 }
@@ -112,15 +111,15 @@ std::shared_ptr<Sessions::Request> Sessions::makeRequest(const HttpServer::Excha
 
 bool Sessions::handleNext(Request& request) {
   try {
-    const bool hasBegun = !request.messages.empty();  // `begin` has left these for later
-    if (hasBegun) {
-      handleMessage(request, runtime::parse(runtime::takeFirst(request.messages)), /*isAlone=*/false);
-    } else {
+    const bool isFirstCall = request.queuedMessages.empty();
+    if (isFirstCall) {
       const Record messages = messagesOf(*request.exchange);
       if (messages.size() == 1 && tryPoll(messages[0], request.exchange)) return false;  // answered later
-      begin(request, messages);
+      handleFirstAndQueueRest(request, messages);
+    } else {
+      handleMessage(request, runtime::parse(runtime::takeFirst(request.queuedMessages)), /*isAlone=*/false);
     }
-    if (!request.messages.empty()) return true;
+    if (!request.queuedMessages.empty()) return true;
   } catch (const std::exception& error) {
     log_.write("Rejected a request from " + request.asker + ", " +
                std::to_string(request.exchange->body.size()) + " bytes: " + faultOf(error));
@@ -129,9 +128,8 @@ bool Sessions::handleNext(Request& request) {
   return false;
 }
 
-// Handles the first message, and leaves the others for later. Without a session, all are handled at once,
-// since they are only rejected.
-void Sessions::begin(Request& request, const Record& messages) {
+// Without a session, all messages are handled at once, since they are only rejected.
+void Sessions::handleFirstAndQueueRest(Request& request, const Record& messages) {
   if (messages.size() > net::maxMessagesPerRequest) {
     if (const SessionPtr session = find(messages[0], *request.exchange)) end(session);
     throw std::runtime_error("too many messages");
@@ -142,7 +140,7 @@ void Sessions::begin(Request& request, const Record& messages) {
     if (isFirst || !hasSession) {
       handleMessage(request, message, /*isAlone=*/messages.size() == 1);
     } else {
-      request.messages.push_back(message.dump());
+      request.queuedMessages.push_back(message.dump());
     }
   }
 }
@@ -182,12 +180,12 @@ Record Sessions::reply(const Record& message, HttpServer::Exchange& exchange) {
 // A login
 Record Sessions::handshake(const Record& message, HttpServer::Exchange& exchange) {
   Login login = game_.login(member(member(message, "ext"), "authentication"), exchange);
-  // Identifies the client from its start until it is closed, over all its logins.
-  std::string run = runIn(cookieOf(exchange));
-  if (run.empty()) {
-    // The client was just started. Its login replaces the player's other clients, even during a duel.
-    run = secretText();
-  } else if (login.refusal.empty() && fightsOnOtherDevice(login.player, run)) {
+  // Identifies the client program from its start until it is closed, over all its logins.
+  std::string clientRun = clientRunIn(cookieOf(exchange));
+  const bool wasJustStarted = clientRun.empty();
+  if (wasJustStarted) {
+    clientRun = secretText();  // its login replaces the player's other clients, even during a duel
+  } else if (login.refusal.empty() && fightsOnOtherDevice(login.player, clientRun)) {
     login.refusal = "fights_elsewhere";
   }
   if (!login.refusal.empty()) {
@@ -196,12 +194,12 @@ Record Sessions::handshake(const Record& message, HttpServer::Exchange& exchange
     return rejection;
   }
 
-  const auto session = std::make_shared<Session>(Session{secretText(), login.player, run});
+  const auto session = std::make_shared<Session>(Session{secretText(), login.player, clientRun});
   const auto former = players_.find(login.player);
   if (former != players_.end()) replace(former->second, *session);
   sessions_[session->id] = session;
   players_[session->player] = session;
-  session->newsGroup = ++logins_ % numNewsGroups;
+  session->newsGroup = ++logins_ % numNewsGroups;  // news is sent to one group of players after the other
   restartTimeout(session);
   exchange.headers["Set-Cookie"] = cookieName + session->cookie() + "; Path=/; HttpOnly";
 
@@ -218,33 +216,35 @@ Record Sessions::handshake(const Record& message, HttpServer::Exchange& exchange
 void Sessions::replace(SessionPtr former, Session& newer) {
   push(former->player, {{"__cmd", "session.conflict"}});
   former->isReplaced = true;
-  newer.predecessor = former;
+  newer.replacedSession = former;
   players_.erase(former->player);
   game_.onLeave(former->player, /*isAnnounced=*/false);
 
-  // At most one replaced session of a player waits to be notified, so that a thousand logins a second don't
-  // leave more behind.
-  const SessionPtr oldest = former->predecessor.lock();
-  if (!oldest || !sessions_.contains(oldest->id)) return;
-  if (oldest->poll) {
-    answerPoll(oldest);  // also ends it, since it was replaced
+  // If the former session had itself replaced one whose client isn't notified yet, that one ends now. So even
+  // a thousand logins a second leave only one replaced session of the player.
+  const SessionPtr replacedByFormer = former->replacedSession.lock();
+  if (!replacedByFormer || !sessions_.contains(replacedByFormer->id)) return;
+  if (replacedByFormer->poll) {
+    answerPoll(replacedByFormer);  // notifies the client, and ends the session
   } else {
-    end(oldest);
+    end(replacedByFormer);
   }
 }
 
-std::string Sessions::runOf(const std::string& player) const {
+std::string Sessions::clientRunOf(const std::string& player) const {
   const auto found = players_.find(player);
-  return found == players_.end() ? "" : found->second->run;
+  return found == players_.end() ? "" : found->second->clientRun;
 }
 
 // True if the player fights on another device that is online. While a duel is suspended, any device may be
-// used.
-bool Sessions::fightsOnOtherDevice(const std::string& player, const std::string& run) const {
+// used. `clientRun` identifies the client program on this device.
+bool Sessions::fightsOnOtherDevice(const std::string& player, const std::string& clientRun) const {
   const auto found = players_.find(player);
-  if (found == players_.end() || found->second->run == run) return false;  // offline, or this device
+  if (found == players_.end()) return false;  // offline
   const Session& latest = *found->second;
-  return latest.fights || game_.fightsIn(player, latest.run);  // as the client or the server knows
+  if (latest.clientRun == clientRun) return false;  // online on this device
+  // The server only knows of duels. Clients report all battles, but not before their next poll.
+  return latest.isInBattle || game_.isInDuel(player, latest.clientRun);
 }
 
 Sessions::SessionPtr Sessions::find(const Record& message, const HttpServer::Exchange& exchange) const {
@@ -284,34 +284,37 @@ bool Sessions::tryPoll(const Record& message, const HttpServer::ExchangePtr& exc
   return session != nullptr;
 }
 
+// If `lastReceived` isn't the number of the latest answer, that was lost, and its messages are sent again.
+void Sessions::handleAcknowledgement(Session& session, const Record& lastReceived) {
+  const bool isAnswerLost = lastReceived.is_number() && lastReceived != session.answeredPolls;
+  if (isAnswerLost) {
+    session.waiting.insert(session.waiting.begin(), session.unacknowledged.begin(),
+                           session.unacknowledged.end());
+    session.isUrgent = true;
+  } else {
+    std::size_t receivedBytes = 0;
+    for (const std::string& received : session.unacknowledged) receivedBytes += received.size();
+    session.pendingBytes -= receivedBytes;
+    pendingBytesOfAll_ -= receivedBytes;
+  }
+  session.unacknowledged.clear();
+}
+
 // Answers the poll if messages are waiting; otherwise it stays open until there is one.
 void Sessions::holdPoll(const SessionPtr& session, const Record& message,
                         const HttpServer::ExchangePtr& exchange) {
   if (session->poll) sendAnswer(session->poll, "[]");  // the client has given up its last poll
+  handleAcknowledgement(*session, /*lastReceived=*/member(member(message, "ext"), "ack"));
 
-  const Record& lastReceived = member(member(message, "ext"), "ack");  // number of an answered poll
-  const bool isAnswerLost = lastReceived.is_number() && lastReceived != session->answeredPolls;
-  if (isAnswerLost) {
-    session->waiting.insert(session->waiting.begin(), session->unacknowledged.begin(),
-                            session->unacknowledged.end());
-    session->isUrgent = true;
-  } else {
-    std::size_t receivedBytes = 0;
-    for (const std::string& received : session->unacknowledged) receivedBytes += received.size();
-    session->pendingBytes -= receivedBytes;
-    pendingBytesOfAll_ -= receivedBytes;
-  }
-  session->unacknowledged.clear();
-
-  session->fights = member(member(message, "ext"), "fights") == true;
+  session->isInBattle = member(member(message, "ext"), "fights") == true;
   session->poll = exchange;
   session->pollReply = replyTo(message, true);
   const bool wantsAnswerAtOnce = member(member(message, "advice"), "timeout") == 0;
   const bool hasUrgentMessages = !session->waiting.empty() && session->isUrgent;
   if (wantsAnswerAtOnce || hasUrgentMessages) return answerPoll(session);
-  // Only news is waiting, which isn't sent before the turn of the client's group. That turn may be over, so
-  // all groups get another one.
-  if (!session->waiting.empty()) newsTurnsLeft_ = numNewsGroups;
+  // If messages are waiting now, they are news, which is sent to one group of clients after the other. The
+  // turn of this client's group may be over, so all groups get another one.
+  if (!session->waiting.empty()) groupsToGetNews_ = numNewsGroups;
   restartTimeout(session);
 }
 
@@ -334,8 +337,7 @@ void Sessions::answerPoll(const SessionPtr& session) {
   }
 }
 
-// When the time is up, answers the poll even without messages, or ends the session if the client has stopped
-// polling.
+// When the time is up, answers the poll even without messages, or ends the session if there is no poll.
 void Sessions::restartTimeout(const SessionPtr& session) {
   const auto onTimeout = [this, id = session->id] {
     const SessionPtr session = sessions_.at(id);
@@ -402,7 +404,7 @@ void Sessions::publish(const std::string& channel, const Record& data) {
     const bool keepsUp = session->pendingBytes < mostNews;
     if (keepsUp && session->subscriptions.contains(channel)) enqueue(session, message);
   }
-  newsTurnsLeft_ = numNewsGroups;  // all; `flush` sends the news to one group of players after the other
+  groupsToGetNews_ = numNewsGroups;  // all; `flush` sends the news to one group of players after the other
 }
 
 void Sessions::unsubscribe(const std::string& player, const std::string& channel) {
@@ -418,13 +420,14 @@ void Sessions::flush(bool isBusy) {
   freeMemory();
 }
 
-// Lets the next flush send news to the groups of players whose turn it is. Each group has one turn in the
-// interval, since clients that get news poll again at once. `publish` and `holdPoll` request a turn for each.
+// Queues the news of the groups of players whose turn it is. Since clients that get news poll again at once,
+// the groups take turns: with ten groups and an interval of 500 ms, one gets its news every 50 ms. `publish`
+// and `holdPoll` request a turn for each group.
 void Sessions::queueNextNews(double interval) {
-  // After a pause, each group has a turn at once.
+  // Turns that nobody has needed lately can be used now. So after a quiet time, all groups get news at once.
   nextNewsTime_ = std::max(nextNewsTime_, timers_.now() - interval);
-  while (newsTurnsLeft_ > 0 && nextNewsTime_ <= timers_.now()) {
-    --newsTurnsLeft_;
+  while (groupsToGetNews_ > 0 && nextNewsTime_ <= timers_.now()) {
+    --groupsToGetNews_;
     lastNewsGroup_ = (lastNewsGroup_ + 1) % numNewsGroups;
     for (const auto& [player, session] : players_) {
       if (session->newsGroup == lastNewsGroup_ && !session->waiting.empty())

@@ -27,14 +27,13 @@ class Sessions {
   struct Game {
     std::function<Login(const runtime::Record& authentication, const HttpServer::Exchange& asker)> login;
     std::function<void(const std::string& player, const runtime::Record& data)> onRequest;
-    // Called when a player publishes a message on a channel of the game. Throws if players can't publish on
-    // this channel.
+    // Called when a player publishes a message on a channel. Throws if players can't publish there.
     std::function<void(const std::string& player, const std::string& channel, const runtime::Record& data)>
         onPublish;
     // Called when a player's session ends. `isAnnounced` is true if the client has logged out, and false
     // after a timeout or a newer login.
     std::function<void(const std::string& player, bool isAnnounced)> onLeave;
-    std::function<bool(const std::string& player, const std::string& run)> fightsIn;
+    std::function<bool(const std::string& player, const std::string& clientRun)> isInDuel;
     std::function<bool(const std::string& player, const std::string& channel)> mayRead;
   };
 
@@ -44,9 +43,9 @@ class Sessions {
   std::string askerOf(const HttpServer::Exchange& exchange) const;
   struct Request {
     HttpServer::ExchangePtr exchange;
-    std::string asker;                      // for the log
-    std::string player, origin;             // `player` is "" before a login, `origin` is "" for this machine
-    std::deque<std::string> messages = {};  // not handled yet; as texts, which take less memory
+    std::string asker;           // for the log
+    std::string player, origin;  // `player` is "" before a login, `origin` is "" for this machine
+    std::deque<std::string> queuedMessages = {};  // as texts, which take less memory
     runtime::Record replies = runtime::Record::array();
   };
   // The player's session doesn't time out until the request is handled.
@@ -67,7 +66,8 @@ class Sessions {
   // and with two thousand players these polls would take half of the server's time.
   void flush(bool isBusy = false);
   bool online(const std::string& player) const { return players_.contains(player); }
-  std::string runOf(const std::string& player) const;  // id of the client's run, not of its session
+  // The id of the client's run: from its start until it is closed, over all its sessions
+  std::string clientRunOf(const std::string& player) const;
 
   // Sends each answer. Tests replace it to delay, drop and garble answers.
   std::function<void(const HttpServer::ExchangePtr& exchange, std::string answer)> sendAnswer;
@@ -76,17 +76,18 @@ class Sessions {
   struct Session;
   using SessionPtr = std::shared_ptr<Session>;
 
-  void begin(Request& request, const runtime::Record& messages);
+  void handleFirstAndQueueRest(Request& request, const runtime::Record& messages);
   void handleMessage(Request& request, const runtime::Record& message, bool isAlone);
   runtime::Record reply(const runtime::Record& message, HttpServer::Exchange& exchange);
   runtime::Record handshake(const runtime::Record& message, HttpServer::Exchange& exchange);
   void replace(SessionPtr former, Session& newer);
-  bool fightsOnOtherDevice(const std::string& player, const std::string& run) const;
+  bool fightsOnOtherDevice(const std::string& player, const std::string& clientRun) const;
   void receive(Session& session, const std::string& channel, const runtime::Record& message);
   void subscribe(Session& session, const std::string& channel);
   bool tryPoll(const runtime::Record& message, const HttpServer::ExchangePtr& exchange);
   void holdPoll(const SessionPtr& session, const runtime::Record& message,
                 const HttpServer::ExchangePtr& exchange);
+  void handleAcknowledgement(Session& session, const runtime::Record& lastReceived);
   void enqueue(const SessionPtr& session, const std::string& message);
   void answerPoll(const SessionPtr& session);
   void restartTimeout(const SessionPtr& session);
@@ -108,9 +109,9 @@ class Sessions {
   // Clients that get news poll again at once. So players are divided into groups that get news one after the
   // other; otherwise other requests would have to wait for all these polls.
   static constexpr unsigned numNewsGroups = 10;
-  unsigned lastNewsGroup_ = 0;   // the last group that got news
-  unsigned newsTurnsLeft_ = 0;   // how many groups will get their turn
-  double nextNewsTime_ = -1000;  // when the next group gets news, in milliseconds
+  unsigned lastNewsGroup_ = 0;    // the last group that got news
+  unsigned groupsToGetNews_ = 0;  // how many groups after it will get their turn
+  double nextNewsTime_ = -1000;   // when the next group gets news, in milliseconds
   unsigned logins_ = 0;
 };
 
