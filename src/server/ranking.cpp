@@ -41,8 +41,8 @@ static int monthsInSeason(const Game& game, const std::string& table) {
   return toInteger(game.rules.value("session.seasons." + table)[0]);
 }
 
-// The number that clients use for the first season of this table. The server itself counts from 0.
-static int firstSeasonForClients(const Game& game, const std::string& table) {
+// The id of the table's first season in messages, from the settings. The server counts seasons from 0.
+static int firstSeasonId(const Game& game, const std::string& table) {
   return toInteger(game.rules.value("session.seasons." + table)[1]);
 }
 
@@ -51,7 +51,7 @@ Record Ranking::savedState() {
       .value_or(Record{{"first_month", monthOf(game_.clock.unixTime())}, {"current", Record::object()}});
 }
 
-Ranking::Season Ranking::season(const Record& state, const std::string& table, int number) const {
+Ranking::TimeSpan Ranking::season(const Record& state, const std::string& table, int number) const {
   const int length = std::max(monthsInSeason(game_, table), 1);
   const int month = toInteger(state["first_month"]) + number * length;
   return {.start = startOfMonth(month), .end = startOfMonth(month + length)};
@@ -64,11 +64,12 @@ static std::string keyOf(const std::string& table, int number) {
 
 void Ranking::endSeasons() {
   const double now = game_.clock.unixTime();
+  // The last call has cached this span, since each transaction calls this function.
   const bool areAllUnchanged = spanWithoutSeasonEnd_.start <= now && now < spanWithoutSeasonEnd_.end;
   if (areAllUnchanged) return;
 
   static constexpr double never = std::numeric_limits<double>::infinity();
-  Season sharedSpan{.start = -never, .end = never};  // by the current seasons of all tables
+  TimeSpan commonSpan{.start = -never, .end = never};  // in which all tables' current seasons last
   game_.database.change([&] {
     Record state = savedState();
     for (const auto& type : ScoreTableType::all) {
@@ -76,42 +77,43 @@ void Ranking::endSeasons() {
       const int number = endSeasonsOf(table, state, now);
       state["current"][table] = number;
       const auto [start, end] = season(state, table, number);
-      const bool isFirst = number == 0;  // includes earlier times
-      if (!isFirst) sharedSpan.start = std::max(sharedSpan.start, start);
-      sharedSpan.end = std::min(sharedSpan.end, end);
+      const bool isFirst = number == 0;  // stays current even if the clock is set back to before its start
+      if (!isFirst) commonSpan.start = std::max(commonSpan.start, start);
+      commonSpan.end = std::min(commonSpan.end, end);
     }
     game_.database.save(Database::Table::state, seasonsKey, state);
   });
-  spanWithoutSeasonEnd_ = sharedSpan;
+  spanWithoutSeasonEnd_ = commonSpan;
+}
+
+// Returns the season that was current at the last call. If the system clock was set back since, returns an
+// earlier one, and saves the interrupted season as "left". That continues when the clock reaches it again:
+//   5, then 3 while the clock is behind, then 5 continues
+//   5, then 6 while the clock is ahead, then 5, then 6 continues, since this looks like the first case
+int Ranking::seasonToContinue(const std::string& table, Record& state, double now) const {
+  const auto hasBegun = [&](int number) { return now >= season(state, table, number).start; };
+  int number = toInteger(member(state["current"], table));
+  Record& left = state["left"][table];
+  const int interrupted = toInteger(left);  // 0 if there is none
+  if (interrupted > number && hasBegun(interrupted)) return interrupted;
+
+  const bool wasClockSetBack = number > 0 && !hasBegun(number);
+  if (wasClockSetBack) left = number;
+  while (number > 0 && !hasBegun(number)) --number;
+  return number;
 }
 
 // Saves the tables of all seasons that are over, and returns the number of the current one.
-//
-// The system clock may be wrong for some hours. While it is behind, an earlier season is current; afterwards
-// the interrupted one continues. If the clock was ahead, the right season is resumed, and ends again later.
-// Only if the clock was in the next season, that one continues, since the clock could also have been behind
-// since.
 int Ranking::endSeasonsOf(const std::string& table, Record& state, double now) {
-  const auto hasBegun = [&](int number) { return now >= season(state, table, number).start; };
-  int number = toInteger(member(state["current"], table));
-  Record& interrupted = state["left"][table];  // the season from which the clock was set back; 0 if it wasn't
-
-  // Skips the seasons before the interrupted one, whose tables are saved already.
-  const bool canContinue = toInteger(interrupted) > number && hasBegun(toInteger(interrupted));
-  if (canContinue) number = toInteger(interrupted);
-
-  const bool wasClockSetBack = number > 0 && !hasBegun(number);
-  if (wasClockSetBack) {
-    interrupted = number;
-    while (number > 0 && !hasBegun(number)) --number;
-  }
-
+  int number = seasonToContinue(table, state, now);
   while (now >= season(state, table, number).end) {
-    interrupted = 0;
     game_.database.save(Database::Table::state, keyOf(table, number), listBest(table));
     // These count what was won during a season; ratings continue in the next one.
     if (table == ScoreTableType::COINS || table == ScoreTableType::CLAN) game_.database.forgetScores(table);
     ++number;
+    // If season 8 was interrupted, but now season 5 has ended, the clock was ahead. So 8 doesn't continue
+    // before 6 and 7 have ended again, and their tables are saved at the right time.
+    state["left"][table] = 0;
   }
   return number;
 }
@@ -121,10 +123,10 @@ Record Ranking::seasons() {
   Record seasons = Record::object();
   for (const auto& type : ScoreTableType::all) {
     const std::string table(type.id);
-    const int firstForClients = firstSeasonForClients(game_, table);
-    const int current = firstForClients + toInteger(member(state["current"], table));
+    const int firstId = firstSeasonId(game_, table);
+    const int currentId = firstId + toInteger(member(state["current"], table));  // the server counts from 0
     const double startOfFirst = season(state, table, /*number=*/0).start;
-    seasons[table] = {monthsInSeason(game_, table), firstForClients, startOfFirst, current};
+    seasons[table] = {monthsInSeason(game_, table), firstId, startOfFirst, currentId};
   }
   return seasons;
 }
@@ -183,17 +185,16 @@ std::string Ranking::listBest(const std::string& table) {
   return text;
 }
 
-Record Ranking::fetch(const std::string& table, std::int32_t seasonForClients) {
+Record Ranking::fetch(const std::string& table, std::int32_t seasonId) {
   const bool exists =
       std::ranges::find(ScoreTableType::all, table, &ScoreTableType::Table::id) != ScoreTableType::all.end();
   rejectUnless(exists, "no such table");
   const Record state = savedState();
   const int current = toInteger(member(state["current"], table));
-  const int firstForClients = firstSeasonForClients(game_, table);
-  rejectUnless(seasonForClients >= firstForClients && seasonForClients <= firstForClients + current,
-               "no such season");
+  const int firstId = firstSeasonId(game_, table);
+  rejectUnless(seasonId >= firstId && seasonId <= firstId + current, "no such season");
 
-  const int number = seasonForClients - firstForClients;  // on the server, the first season is 0
+  const int number = seasonId - firstId;  // the server counts from 0
   const auto savedList = [&] {
     return toText(game_.database.find(Database::Table::state, keyOf(table, number)).value_or(""));
   };

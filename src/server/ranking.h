@@ -28,20 +28,21 @@ class Ranking {
 
   runtime::Record seasons();  // as in login records
   // For clients; throws a Refusal for unknown tables and seasons
-  runtime::Record fetch(const std::string& table, std::int32_t season);
+  runtime::Record fetch(const std::string& table, std::int32_t seasonId);
 
  private:
-  struct Season {
+  struct TimeSpan {
     double start, end;  // Unix time in milliseconds
   };
   // The first month and the current season of each table. Seasons are numbered from 0.
   runtime::Record savedState();
-  Season season(const runtime::Record& state, const std::string& table, int number) const;
+  TimeSpan season(const runtime::Record& state, const std::string& table, int number) const;
+  int seasonToContinue(const std::string& table, runtime::Record& state, double now) const;
   int endSeasonsOf(const std::string& table, runtime::Record& state, double now);
   std::string listBest(const std::string& table);
 
   Game& game_;
-  Season spanWithoutSeasonEnd_{};  // a time in which no season begins or ends; empty until it is computed
+  TimeSpan spanWithoutSeasonEnd_{};  // a time in which no season begins or ends; empty until it is computed
 };
 
 }  // namespace server
