@@ -7,7 +7,7 @@
 namespace server {
 
 PatientClock::PatientClock(const runtime::Clock& system, runtime::Log& log)
-    : system_(system), log_(log), offset_(system.unixTime() - uptime()) {}
+    : system_(system), log_(log), unixTimeAtStart_(system.unixTime() - uptime()) {}
 
 // Milliseconds that have passed since a fixed time, even if the machine was on standby meanwhile
 double PatientClock::uptime() const {
@@ -20,20 +20,21 @@ double PatientClock::uptime() const {
   return system_.milliseconds() + read(CLOCK_BOOTTIME) - read(CLOCK_MONOTONIC);
 }
 
-// Moves the game's clock by a jump of the system clock. Reading the time may do this, so it is const.
+// Sets the game's time forward by `jump` milliseconds, or back if it is negative, as the system clock was
+// set. Reading the time may do this, so it is const.
 void PatientClock::adoptJump(double jump) const {
-  offset_ += jump;
-  unconfirmedJump_ = 0;
+  unixTimeAtStart_ += jump;
+  unconfirmedJump_ = 0;  // no jump is left that has yet to prove lasting
 }
 
 // Each reading also compares the clocks: the game's adopts slight changes of the system clock at once, and
 // other jumps if they have lasted for ten minutes.
 double PatientClock::unixTime() const {
   static constexpr double slight = 1000, lasting = 10 * 60e3;  // milliseconds
-  const double now = uptime(), gameTime = now + offset_, jump = system_.unixTime() - gameTime;
+  const double now = uptime(), gameTime = unixTimeAtStart_ + now, jump = system_.unixTime() - gameTime;
   if (std::abs(jump) <= slight) {
     adoptJump(jump);
-    return now + offset_;
+    return unixTimeAtStart_ + now;
   }
 
   const auto logJump = [&](const char* consequence) {
@@ -50,7 +51,7 @@ double PatientClock::unixTime() const {
     logJump(" for good, and the game's follows");
     adoptJump(jump);
   }
-  return now + offset_;
+  return unixTimeAtStart_ + now;
 }
 
 }  // namespace server

@@ -21,8 +21,8 @@ class PatientClock : public runtime::Clock {
 
   const runtime::Clock& system_;
   runtime::Log& log_;
-  // All in milliseconds. The game's Unix time is `uptime()` plus this offset.
-  mutable double offset_;
+  // All in milliseconds
+  mutable double unixTimeAtStart_;      // the game's Unix time when `uptime()` was 0
   mutable double unconfirmedJump_ = 0;  // a jump of the system clock that isn't adopted yet; 0: there is none
   mutable double jumpedAt_ = 0;         // the `uptime()` at which it was noticed
 };

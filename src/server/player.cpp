@@ -70,16 +70,17 @@ std::uint32_t countEvent(Record& period, double now, double length) {
   return increase(period["times"], 1);
 }
 
-// The sliding window is a list of parts, each with its start and its sum. A part counts until it has left the
-// window completely. If it begins far in the future, the system clock was ahead, and it doesn't count.
+// The sliding window is a list of parts, each with its start and its sum.
 static constexpr double partsOfAPeriod = 24;
 static constexpr std::size_t partStart = 0, partSum = 1;
 
 static bool isOutsideWindow(const Record& part, double now, double windowLength) {
   const double sinceStart = now - toNumber(part[partStart]), partLength = windowLength / partsOfAPeriod;
-  const bool hasLeftWindow = sinceStart >= windowLength + partLength;
-  const bool isInFuture = sinceStart < -windowLength;  // saved while the system clock was ahead
-  return hasLeftWindow || isInFuture;
+  const bool hasLeftWindow = sinceStart >= windowLength + partLength;  // its end, too
+  // If the system clock was set back since, a part begins in the future. It still counts, so that small
+  // corrections don't reset any limits, but not if the clock was ahead by more than a window.
+  const bool isFarInFuture = sinceStart < -windowLength;
+  return hasLeftWindow || isFarInFuture;
 }
 
 double recentSum(const Record& recent, double now, double length) {
@@ -243,18 +244,19 @@ bool Player::hasBlack(const std::string& card) const { return itemNumber(card, I
 void Player::giveGolden(const std::vector<std::string>& cards, Record& answer) {
   for (const std::string& card : cards) {
     give(card);
-    turnCopiesIntoScrolls(card, answer);
+    turnBlackDuplicatesIntoScrolls(card, answer);
   }
 }
 
 void Player::blacken(const std::string& card, Record& answer) {
+  static constexpr int blackLevel = 1;  // golden cards have level 0, and are used up when they are played
   if (itemNumber(card) == 0) give(card);
-  user()[UserKey::INV_ITEMS]["items"][card][ItemKey::LEVEL] = 1;  // black cards aren't used up when played
-  turnCopiesIntoScrolls(card, answer);
+  user()[UserKey::INV_ITEMS]["items"][card][ItemKey::LEVEL] = blackLevel;
+  turnBlackDuplicatesIntoScrolls(card, answer);
 }
 
 // Turns all copies of a black card but one into scrolls. Other cards don't change.
-void Player::turnCopiesIntoScrolls(const std::string& card, Record& answer) {
+void Player::turnBlackDuplicatesIntoScrolls(const std::string& card, Record& answer) {
   const std::uint32_t copies = itemNumber(card);
   if (!hasBlack(card) || copies < 2) return;
   user()[UserKey::INV_ITEMS]["items"][card][ItemKey::AMOUNT] = 1;
@@ -369,8 +371,7 @@ std::optional<std::uint32_t> Player::clanBuilding(const std::string& building) c
   return ownClan ? ownClan->building(building) : std::nullopt;
 }
 
-// Waiting times and upgrades are never this long. If one ends later, it was saved while the system clock was
-// ahead.
+// No waiting time or upgrade is this long. One that ends later was saved while the system clock was ahead.
 static constexpr double mostAhead = 30 * core::MS_IN_DAY;
 
 // Called when the player is loaded, to catch up with the time since then
@@ -431,18 +432,20 @@ std::uint32_t Player::points(const std::string& name, lobby::RegeneratingPool::R
 
 void Player::spend(const std::string& name, std::uint32_t amount, lobby::RegeneratingPool::Rate rate,
                    double since) {
+  // For example, a player has used 5 points since noon (`since`), and had 3 at noon. These 3 are spent as of
+  // noon, so that the pool has been regenerating from then on.
   lobby::RegeneratingPool pool = this->pool(name);  // its times are in seconds
-  // First spends what the player had at the beginning, so that points which have regenerated since remain.
   const double start = since * 0.001;
   const std::uint32_t spentAtStart = std::min(amount, pool.points(start, rate));
   pool.consume(spentAtStart, start, rate);
 
-  // The rest must have regenerated since. If the client's clock is ahead, it has a point that is due soon.
+  // The other 2 must have regenerated since noon. Points that are due in a moment count, too, since the
+  // client's clock may be ahead.
   const std::uint32_t spentLater = amount - spentAtStart;
-  const bool isClientAhead = spentLater > pool.points(now * 0.001, rate);
-  const double clientTime = (isClientAhead ? now + clockTolerance : now) * 0.001;
-  rejectUnless(spentLater <= pool.points(clientTime, rate), "not enough points");
-  pool.consume(spentLater, clientTime, rate);
+  const bool needsTolerance = spentLater > pool.points(now * 0.001, rate);
+  const double end = (needsTolerance ? now + clockTolerance : now) * 0.001;
+  rejectUnless(spentLater <= pool.points(end, rate), "not enough points");
+  pool.consume(spentLater, end, rate);
 
   user()[name + "_extra"] = pool.extra;
   if (pool.regen_start_time) user()[name + "_regen_start_ms"] = *pool.regen_start_time * 1000;
@@ -450,17 +453,18 @@ void Player::spend(const std::string& name, std::uint32_t amount, lobby::Regener
 
 // Daily quests
 
-// Days end at the same hour of the night for all players.
+// Returns when the day that contains `time` has begun. Days begin at a fixed hour, such as 01:00 UTC. Both
+// times are on the player's game clock, which is 0 at the registration.
+double Player::startOfDay(double time) const {
+  // Whole milliseconds, since a rounding error could otherwise lead to the day before.
+  const double registration = std::ceil(toNumber(member(user(), UserKey::REG_DATE)));
+  const double startOf1970 = rules.number("rules.day_begins_at") * core::MS_IN_HOUR - registration;
+  return std::floor((time - startOf1970) / core::MS_IN_DAY) * core::MS_IN_DAY + startOf1970;
+}
+
 Record Player::beginDayIfDue() {
-  // When the first day of 1970 began, in milliseconds of the game clock, which is 0 at the registration.
-  // Rounded so that no day ends early.
-  const double startOfFirstDay = rules.number("rules.day_begins_at") * core::MS_IN_HOUR -
-                                 std::ceil(toNumber(member(user(), UserKey::REG_DATE)));
-  const auto startOfDay = [&](double time) {
-    return std::floor((time - startOfFirstDay) / core::MS_IN_DAY) * core::MS_IN_DAY + startOfFirstDay;
-  };
   Record& dayEnd = session()[LoginKey::NEXT_DAY_TIME_MS];
-  // If the hour was changed in the settings, the saved end may be too late; the new hour before it counts.
+  // `startOfDay` returns the saved end itself, or an earlier one if the hour in the settings has changed.
   const bool isOver = now >= startOfDay(toNumber(dayEnd));
   dayEnd = startOfDay(now) + core::MS_IN_DAY;
   if (!isOver) return nullptr;
@@ -469,7 +473,8 @@ Record Player::beginDayIfDue() {
   // The new quests follow the current rules.
   session()[LoginKey::DAILY_QUESTS] = rules.value("players.new.session.daily_quests");
   // Bonuses are counted instead of days, so players who stay away for days don't miss any.
-  if (member(record, "logins") > 0) {
+  const bool hasLoggedInBefore = member(record, "logins") > 0;
+  if (hasLoggedInBefore) {
     const std::size_t slots = std::max<std::size_t>(1, rules.variables.dailybonus_tab.size());
     session()[LoginKey::DAILYBONUS_SLOT] = toUnsigned(member(record, "bonuses")) % slots;
   }

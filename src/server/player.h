@@ -66,8 +66,7 @@ class Player {
   double registered() const;  // Unix time in milliseconds
   const Rules& rules;
   std::uint32_t coinsInBet = 0;  // coins in a bet, which can't be spent
-  // What was spent in this transaction, by resource. Payments from the clan's treasury have a key of their
-  // own.
+  // What was spent in this transaction, by resource. Payments from the clan's treasury have their own key.
   std::map<std::string_view, std::uint32_t> spent;
 
   // "user" and "session" are as clients read them; everything else is only for the server.
@@ -77,8 +76,7 @@ class Player {
   const runtime::Record& user() const;
   const runtime::Record& session() const;
 
-  // Resources. They can be given by name or by their field in answers, such as "softcurrency". All functions
-  // return the new total.
+  // Resources, by name or by their field in answers, such as "softcurrency". All return the new total.
   std::uint32_t total(std::string_view resource) const;
   std::uint32_t gain(std::string_view resource, std::uint32_t amount);     // the clan gets a share
   std::uint32_t receive(std::string_view resource, std::uint32_t amount);  // without a share for the clan
@@ -128,8 +126,7 @@ class Player {
   // have regenerated meanwhile. Throws a Refusal if the player can't have had that many.
   void spend(const std::string& name, std::uint32_t amount, lobby::RegeneratingPool::Rate rate, double since);
 
-  // Daily quests. `addQuestProgress` adds the progress that was made in this transaction to an answer, as
-  // "quest_update".
+  // Daily quests. `addQuestProgress` adds the progress in this transaction to an answer, as "quest_update".
   void addQuestProgress(runtime::Record& answer) const;
   runtime::Record collect(const std::string& quest);  // pays its reward, once
   bool isDue(const std::string& quest) const;
@@ -143,9 +140,10 @@ class Player {
   lobby::RegeneratingPool pool(const std::string& name) const;
   void applyPassedTime();
   void resetImpossibleWaits();
-  void turnCopiesIntoScrolls(const std::string& card, runtime::Record& answer);
+  void turnBlackDuplicatesIntoScrolls(const std::string& card, runtime::Record& answer);
   void removeFromDecks(const std::string& card);
   void updateAchievements(std::uint32_t category, std::uint32_t reached);
+  double startOfDay(double time) const;
   void advanceQuest(std::string_view quest);
   void updateQuestProgress(runtime::Record& questUpdate) const;
   runtime::Record collectDueQuests();
