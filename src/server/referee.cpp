@@ -37,8 +37,7 @@ static bridge::Event readEvent(const std::vector<std::string>& fields, bool ends
   return move;
 }
 
-// Reads from the last move to the first: the log doesn't say which moves have ended a turn, only who moved
-// next.
+// Reads from the last move to the first: the log doesn't say which moves end a turn, only who moved next.
 std::vector<LoggedMove> readMoves(const std::string& log, int nextMover) {
   static constexpr std::size_t mostFields = 7;
   std::vector<LoggedMove> moves;
@@ -79,13 +78,12 @@ class ReplayingLobby : public bridge::DetachedLobby {
       sendEvent_(next);
     }
   }
-  // The board reports the health of both sides, because it has ended or a move couldn't be played.
+  // The board reports the health of both sides when it has ended, and 2 to 2 if a move couldn't be played.
   void MultiplayerPvPSession_CheckEndgameState(unsigned firstHealth, unsigned secondHealth,
                                                AnswerCallback) override {
-    // The battle ends when a side has no health, or when the board is full. A full board reports 1 for the
-    // side with more units and 0 for the other, or 1 for both.
-    const bool hasEnded = std::min(firstHealth, secondHealth) <= 1;
-    if (!hasEnded) {
+    // At the end, a side has no health, or both have 1 if the board is full and they have as many units.
+    const bool isMoveImpossible = std::min(firstHealth, secondHealth) > 1;
+    if (isMoveImpossible) {
       const int cheat = moves_[played - 1].side;
       ruling = {.reason = "move " + std::to_string(played) + " can't be played", .winner = 1 - cheat};
       return;
@@ -132,6 +130,21 @@ bridge::Session sessionOf(const Rules& rules, const Record& battle) {
   return session;
 }
 
+// Returns when the lobby has a ruling, the board has reported an error, or no move was played for long.
+static void waitForRuling(runtime::Application& application, runtime::ManualClock& clock,
+                          const ReplayingLobby& lobby, const std::string& error) {
+  constexpr double step = 250;         // milliseconds; timers advance no further in one turn
+  constexpr double patience = 300000;  // milliseconds without a move after which the referee gives up
+  double sinceLastMove = 0;
+  while (!lobby.ruling && error.empty() && sinceLastMove < patience) {
+    const std::size_t playedBefore = lobby.played;
+    clock.advance(step);
+    application.turn();
+    if (lobby.played != playedBefore) sinceLastMove = 0;
+    sinceLastMove += step;
+  }
+}
+
 static Ruling replayMoves(const Rules& rules, const Record& battle, const std::string& log, int nextMover) {
   const auto clock = std::make_shared<runtime::ManualClock>();
   const bridge::Session session = sessionOf(rules, battle);
@@ -141,29 +154,16 @@ static Ruling replayMoves(const Rules& rules, const Record& battle, const std::s
   application.errors.handler = [&](const std::string& message) { error = message; };
 
   // The board isn't shown, so it only needs the map, and no pictures.
-  bridge::BattleAssets assets{
-      .files = std::make_shared<runtime::Assets>(application), .atlasCardsUW = {}, .atlasCardsDC = {}};
+  bridge::BattleAssets assets;
+  assets.files = std::make_shared<runtime::Assets>(application);
   const auto map = std::make_shared<pugi::xml_document>();
   map->load_file((rules.assets / "maps" / (session.map_filename + ".xml")).c_str());
   assets.files->addXml(session.map_filename, map);
 
   ReplayingLobby lobby(readMoves(log, nextMover));
-  {  // the board receives the moves from `lobby`, and is destroyed at the end of this block
-    const host::HostedBattle board(application, lobby, session, assets);
-    constexpr double step = 250;         // milliseconds; timers advance no further in one turn
-    constexpr double patience = 300000;  // milliseconds without a move after which the referee gives up
-    double sinceLastMove = 0;
-    std::size_t played = 0;
-    while (!lobby.ruling && error.empty() && sinceLastMove < patience) {
-      clock->advance(step);
-      application.turn();
-      if (lobby.played != played) {
-        played = lobby.played;
-        sinceLastMove = 0;
-      }
-      sinceLastMove += step;
-    }
-  }
+  auto board = std::make_unique<host::HostedBattle>(application, lobby, session, assets);
+  waitForRuling(application, *clock, lobby, error);
+  board.reset();
   application.turn();  // frees what the board has released
   if (!error.empty()) return {.reason = "the referee's board fails: " + error};
   return lobby.ruling.value_or(Ruling{.reason = "the referee's board doesn't come to rest"});

@@ -38,15 +38,15 @@ void Replays::keep(const std::string& uuid, const Record& duel) {
 
   const std::uint64_t limit = std::uint64_t{game_.rules.number("rules.database.replay_mb")} << 20;  // bytes
   if (sizeOfDuels() <= limit) return;
-  // How many duels are considered for deletion. This is more than the chat can link to, so some are always
-  // deleted.
+  // More than the chat's 50 lines, since duels to which they link are kept.
   static constexpr std::size_t mostAtOnce = 60;
   for (const std::string& oldest : game_.database.oldestDuels(mostAtOnce)) {
-    if (sizeOfDuels() > limit) forgetDuel(oldest);
+    if (sizeOfDuels() > limit) forgetDuelUnlessInChat(oldest);
   }
 }
 
-void Replays::forgetDuel(const std::string& uuid) {
+// Deletes a duel, unless the chat still offers to watch it.
+void Replays::forgetDuelUnlessInChat(const std::string& uuid) {
   if (game_.database.mentions(Table::chats, Chat::events, uuid)) return;
   const std::uint64_t all = sizeOfDuels(), freed = game_.database.size(Table::duels, uuid);
   setSizeOfDuels(all - std::min(all, freed));
@@ -58,7 +58,7 @@ void Replays::forgetOldDuels() {
   const std::vector<std::string> ids = game_.database.idsAfter(Table::duels, lastCheckedDuel_, checkedAtOnce);
   lastCheckedDuel_ = ids.empty() ? "" : ids.back();  // "" begins again with the first duel
   for (const std::string& id : ids) {
-    if (isOld(toNumber(game_.database.values(Table::duels, id, pathOfTime)[0]))) forgetDuel(id);
+    if (isOld(toNumber(game_.database.values(Table::duels, id, pathOfTime)[0]))) forgetDuelUnlessInChat(id);
   }
 }
 
@@ -67,13 +67,13 @@ void Replays::forgetOldWars() {
   lastCheckedWar_ = ids.empty() ? "" : ids.back();  // "" begins again with the first war
   for (const std::string& id : ids) {
     const ClanWar war(game_.rules, *game_.database.find(Table::wars, id));
-    if (!war.over() || !isOld(toNumber(war.snapshot()["reg_date"]))) continue;
-    if (!isLinked(id, war)) game_.database.remove(Table::wars, id);
+    const bool isOldWar = war.over() && isOld(toNumber(war.snapshot()["reg_date"]));
+    if (isOldWar && !isLinkedInLogOrMail(id, war)) game_.database.remove(Table::wars, id);
   }
 }
 
 // Whether a clan's log or a fighter's mail still offers to watch the war
-bool Replays::isLinked(const std::string& id, const ClanWar& war) const {
+bool Replays::isLinkedInLogOrMail(const std::string& id, const ClanWar& war) const {
   for (const std::uint32_t team : {0u, 1u}) {
     if (game_.database.mentions(Table::clans, Clan::keyOf(war.tag(team)), id)) return true;
   }

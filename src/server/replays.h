@@ -25,8 +25,8 @@ class Replays {
 
  private:
   bool isOld(double unixTime) const;
-  bool isLinked(const std::string& id, const ClanWar& war) const;
-  void forgetDuel(const std::string& uuid);  // unless the chat links to it
+  bool isLinkedInLogOrMail(const std::string& id, const ClanWar& war) const;
+  void forgetDuelUnlessInChat(const std::string& uuid);
   std::uint64_t sizeOfDuels() const;
   void setSizeOfDuels(std::uint64_t bytes);
 
