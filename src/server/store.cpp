@@ -20,7 +20,7 @@ using runtime::member, runtime::Record, runtime::toNumber, runtime::toText, runt
 namespace server {
 
 // This category of the price list contains subscriptions, which aren't sold as products.
-static constexpr std::string_view subscriptions = "vip";
+static constexpr std::string_view subscriptionCategory = "vip";
 
 namespace {
 
@@ -35,22 +35,25 @@ struct Product {
 
 }  // namespace
 
-// The number in the id of a product or subscription, such as 2 in "emeralds.2"; 0 if there is none. It is the
-// place in the category's price list.
+// The id of a product or subscription, such as "emeralds.2": its category, and its place in that price list
+static std::string productId(std::string_view category, std::size_t place) {
+  return std::string(category) + "." + std::to_string(place);
+}
+
+// The place in an id such as "emeralds.2"; 0 if there is none
 static std::size_t placeInId(const std::string& id) {
   const std::size_t point = id.find('.');
   return point == std::string::npos ? 0 : toUnsigned(Record(id.substr(point + 1)));
 }
 
-// The product with an id such as "emeralds.2". Subscriptions aren't products, but begun by
-// `changeSubscription`.
+// The product with an id such as "emeralds.2". Subscriptions aren't products: see `changeSubscription`.
 static Product productOf(const Rules& rules, const std::string& id) {
   static const Record notSold;
   const std::string category = id.substr(0, id.find('.'));
   const std::size_t place = placeInId(id);
   const Record& entries = member(*rules.variables.inapp_pricelist, category);
   const bool isSold =
-      category != subscriptions && place < entries.size() && id == category + "." + std::to_string(place);
+      category != subscriptionCategory && place < entries.size() && id == productId(category, place);
   return {category, place, isSold ? entries[place] : notSold};
 }
 
@@ -60,7 +63,7 @@ Record storePrices(const Rules& rules) {
     for (std::size_t place = 0; place < entries.size(); ++place) {
       const Record& entry = entries[place];
       const std::uint32_t price = toUnsigned(member(entry, "price"));
-      list.push_back({{"id", category + "." + std::to_string(place)},
+      list.push_back({{"id", productId(category, place)},
                       {"display_price", platform::formatDisplayPrice(price)},
                       {"price_x100", price},
                       {"amount", Product{category, place, entry}.amount()},
@@ -86,17 +89,16 @@ static Player& payerOf(Game& game, const Record& purchase) {
 
 // Subscriptions
 
-static void beginSubscription(Player& player, const std::string& item) {
-  Record& subscription = player.record["subscription"];
-  const Record& items = member(*player.rules.variables.inapp_pricelist, subscriptions);
-  const std::size_t place = placeInId(item);
-  const bool exists =
-      place < items.size() && item == std::string(subscriptions) + "." + std::to_string(place);
+static void beginSubscription(Player& player, const std::string& itemId) {
+  const Record& prices = member(*player.rules.variables.inapp_pricelist, subscriptionCategory);
+  const std::size_t place = placeInId(itemId);
+  const bool exists = place < prices.size() && itemId == productId(subscriptionCategory, place);
+  Record& subscription = player.record["subscription"];  // null if the player has none
   rejectUnless(subscription.is_null() && exists, "no such subscription");
 
-  const std::uint32_t days = toUnsigned(member(items[place], "amount"));
+  const std::uint32_t days = toUnsigned(member(prices[place], "amount"));
   subscription = {{"id", "sub" + std::to_string(static_cast<std::int64_t>(player.now))},
-                  {"item_id", item},
+                  {"item_id", itemId},
                   {"period_days", days},
                   {"ends_ms", player.now + days * core::MS_IN_DAY},
                   {"pending_cancel", false}};
@@ -122,7 +124,7 @@ Record subscriptionsOf(const Player& player) {
   Record answer{{"subscriptions", Record::object()}};
   const Record& subscription = member(player.record, "subscription");
   if (subscription.is_object()) {
-    const double end = toNumber(subscription["ends_ms"]);  // on the game clock
+    const double end = toNumber(subscription["ends_ms"]);  // since the registration (REG_DATE)
     answer["subscriptions"][toText(subscription["id"])] = {
         {"item_id", subscription["item_id"]},
         {"period_days", subscription["period_days"]},
@@ -153,8 +155,7 @@ void startVideo(Player& player, const std::string& type) {
 
 // Ends the video that the player has started, and returns its reward as the goods of a payment.
 static Record takeVideoReward(Player& player, const std::string& paymentId) {
-  // Milliseconds in which a video must be reported. It is long because the device may be on standby
-  // meanwhile.
+  // Milliseconds in which a video must be reported; long, since the device may be on standby meanwhile
   static constexpr double longest = 24 * 3600e3;
   const Record video = member(player.record, "video");
   rejectUnless(video.is_object() && player.now <= toNumber(video["time"]) + longest, "no video was started");
@@ -234,8 +235,7 @@ static std::uint32_t amountForSize(const std::vector<std::uint32_t>& amounts, st
   return size < amounts.size() ? amounts[size] : 0;
 }
 
-// Adds a gift to a purchase: shards of a card that the player doesn't own, or emeralds if the player owns all
-// cards.
+// Adds a gift to a purchase: shards of a card that the player lacks, or emeralds if no card is missing.
 static void addGift(Game& game, const Player& player, std::size_t size, Record& goods) {
   const lobby::ServerVariables& variables = game.rules.variables;
   const auto& tierlessCards = game.rules.items.cards_by_tier[0].units;
@@ -307,6 +307,8 @@ static void countDonation(const Rules& rules, Player& player, const Record& paym
   if (price > 0) increase(player.record["donation_value"], price);
 }
 
+// Gives the player what `goodsOf` or `takeVideoReward` has written into a transaction, such as
+// {"pkg_emeralds": 50} for a purchase, or {"rv_emeralds": 2} as the reward for a video.
 static void giveGoods(Game& game, Player& player, const Record& goods) {
   const auto amount = [&](const char* field) { return toUnsigned(member(goods, field)); };
   static constexpr std::pair<const char*, const char*> gains[] = {{"starterpack_catalysts", "catalysts"},
@@ -327,7 +329,7 @@ static void giveGoods(Game& game, Player& player, const Record& goods) {
   if (member(goods, "starterpack") == true) player.give(platform::StaticConfig::STARTER_PACK_SKU_ID);
   const std::string goldenCards = toText(member(goods, "starterpack_special_cards"));
   if (!goldenCards.empty()) {
-    Record ignored;  // the transaction already names the scrolls
+    Record ignored;  // scrolls for duplicates, which clients read from "starterpack_scrolls"
     player.giveGolden(runtime::split(goldenCards, ","), ignored);
   }
   const std::string giftedCard = toText(member(goods, "lootbox_card_id"));

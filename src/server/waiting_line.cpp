@@ -18,9 +18,8 @@ double WaitingLine::Cost::decayedUntil(double time) const {
   return seconds * std::exp((updatedAt - time) / decaySeconds);
 }
 
-// The entries that are charged for a request, and delay it. Players have one for their account and one for
-// their address. Without an account, there are two for the address, so that such requests don't overtake
-// players. Costs of an address decay quickly, since thousands may share it.
+// The entries that are charged for a request, and delay it: one for the account, and one for the address.
+// Costs of an address decay quickly, since thousands may share it.
 std::vector<WaitingLine::Cost*> WaitingLine::costsOf(const Asker& asker) {
   static constexpr Cost newForAccount{.decaySeconds = 300, .delayPerSecond = 30},
       newForAddress{.decaySeconds = 10, .delayPerSecond = 3};
@@ -28,6 +27,7 @@ std::vector<WaitingLine::Cost*> WaitingLine::costsOf(const Asker& asker) {
     return &costs_.try_emplace(name, newCost).first->second;
   };
   if (asker.account.empty()) {
+    // Charges the address twice. Otherwise logins would overtake players, who also pay for their account.
     return {findOrAdd(asker.address, newForAddress), findOrAdd("logins of " + asker.address, newForAddress)};
   }
   std::vector costs{findOrAdd(asker.account, newForAccount)};
@@ -35,17 +35,17 @@ std::vector<WaitingLine::Cost*> WaitingLine::costsOf(const Asker& asker) {
   return costs;
 }
 
-// Queues the next request of an account or address: the more it has cost lately, the later its place. The
-// delay is limited, so later requests overtake it only for a while. `serve` calls this again after each part;
-// otherwise players who send a thousand requests at once would soon have waited longest.
-void WaitingLine::enqueue(const std::string& name) {
+// Queues the next request of an account or address: the more that has cost lately, the later its place. The
+// delay is limited, so others overtake it only for a while. A request gets its place only when the previous
+// one is done; otherwise the last of a thousand requests that arrive at once would soon have waited longest.
+void WaitingLine::enqueue(const std::string& accountOrAddress) {
   static constexpr double longestDelay = 60;  // seconds
-  const Asker& asker = waiting_[name].front().first;
+  const Asker& asker = waiting_[accountOrAddress].front().first;
   double place = seconds();  // the lowest is served first
   for (const Cost* cost : costsOf(asker)) {
     place += std::min(longestDelay, cost->delayPerSecond * cost->decayedUntil(seconds()));
   }
-  queue_.emplace(place, ++lastArrival_, name);
+  queue_.emplace(place, ++lastArrival_, accountOrAddress);
 }
 
 void WaitingLine::removeDecayedCosts() {
@@ -61,8 +61,8 @@ void WaitingLine::serve() {
   const auto processorTime = [] { return static_cast<double>(std::clock()) / CLOCKS_PER_SEC; };
   const double end = processorTime() + moment;
   while (!queue_.empty() && processorTime() < end) {
-    const auto [place, arrival, name] = queue_.extract(queue_.begin()).value();
-    auto& requests = waiting_[name];
+    const auto [place, arrival, accountOrAddress] = queue_.extract(queue_.begin()).value();
+    auto& requests = waiting_[accountOrAddress];
     const auto& [asker, doNextPart] = requests.front();
     const double before = processorTime();
     const bool isUnfinished = doNextPart();
@@ -70,9 +70,9 @@ void WaitingLine::serve() {
 
     if (!isUnfinished) requests.pop_front();
     if (requests.empty()) {
-      waiting_.erase(name);
+      waiting_.erase(accountOrAddress);
     } else {
-      enqueue(name);
+      enqueue(accountOrAddress);  // again at the place that its costs allow now
     }
   }
 }

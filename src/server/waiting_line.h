@@ -25,8 +25,7 @@ class WaitingLine {
   struct Asker {
     std::string account, address;
   };
-  // Does one part of the request's work, and returns true if there is more to do. Other requests can run
-  // between the parts.
+  // Does one part of the request's work, and returns true if there is more. Others can run between the parts.
   using Request = std::function<bool()>;
 
   explicit WaitingLine(const runtime::Clock& clock) : clock_(clock) {}
@@ -42,7 +41,7 @@ class WaitingLine {
   };
   std::vector<Cost*> costsOf(const Asker& asker);
   void charge(const Asker& asker, double processorSeconds);
-  void enqueue(const std::string& name);
+  void enqueue(const std::string& accountOrAddress);
   void removeDecayedCosts();
   double seconds() const { return clock_.milliseconds() / 1000; }
 

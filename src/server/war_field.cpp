@@ -59,8 +59,8 @@ std::vector<int> WarField::stepsFrom(Cell cell) const {
 
 // Drawing
 
-// Number of steps between enemies. Both go two steps towards each other, and strike in the third turn.
-static constexpr int wayToEnemy = 5;
+// Steps from a fighter to the nearest enemy, at most. Both go two steps, and strike in the third turn.
+static constexpr int stepsToEnemy = 5;
 
 // All fighters start on free cells and near an enemy, and all free cells are connected.
 static bool isFair(const WarField& field, const std::vector<bool>& free,
@@ -72,7 +72,7 @@ static bool isFair(const WarField& field, const std::vector<bool>& free,
     const std::vector<int> steps = field.stepsFrom(starts[i]);
     const auto enemies = i < teamSize ? redTeam : blueTeam;
     const bool isNearEnemy = std::ranges::any_of(
-        enemies, [&](WarField::Cell enemy) { return steps[field.indexOf(enemy)] <= wayToEnemy; });
+        enemies, [&](WarField::Cell enemy) { return steps[field.indexOf(enemy)] <= stepsToEnemy; });
     if (!isNearEnemy) return false;
     for (std::size_t cell = 0; cell < free.size(); ++cell) {
       if (free[cell] && steps[cell] == WarField::unreachable) return false;
@@ -94,11 +94,11 @@ static Record drawTiles(std::uint32_t land, const std::vector<bool>& free,
     } while (lobby::tilesOf(land)[tile].passable != isFree);
     return tile;
   };
-  // Worlds number their tiles from 0, a war's file from `firstTile`. The file omits the first tile of sand,
-  // which is for the area beyond the map.
-  const std::uint32_t omitted = land == core::Cell::SETTING_SAND ? lobby::endOfMapTile + 1 : 0;
+  // In the file of a war, tile 3 has the number 4, since numbers begin with `firstTile`. But sand's tile 3
+  // has the number 3: the file omits sand's tile 0, which is for the area beyond the map.
+  const std::uint32_t shift = land == core::Cell::SETTING_SAND ? firstTile - 1 : firstTile;
   Record tiles = Record::array();
-  for (const bool isFree : free) tiles.push_back(drawTile(isFree) - omitted + firstTile);
+  for (const bool isFree : free) tiles.push_back(drawTile(isFree) + shift);
   return tiles;
 }
 
@@ -133,12 +133,13 @@ static std::string packField(int size, const std::string& land, const Record& te
 //   . b . . . r .
 //   b . . . . . r
 DrawnField::DrawnField(std::size_t team_size, const std::function<std::uint32_t(std::size_t)>& pick) {
-  const int team = static_cast<int>(team_size), stepAhead = team > 1 ? 1 : 0,
-            distance = wayToEnemy + stepAhead;
-  size = std::max(distance + 1, team);
-  const int left = (size - distance) / 2, right = left + distance, top = size / 2 - team / 2;  // centred
-  for (int i = 0; i < team; ++i) starts.push_back({left + i % 2, top + i});
-  for (int i = 0; i < team; ++i) starts.push_back({right - i % 2, top + i});
+  const int team = static_cast<int>(team_size);
+  // Steps from a team's rear fighters to the enemy's. The enemy's front fighters are a step nearer.
+  const int width = team > 1 ? stepsToEnemy + 1 : stepsToEnemy;
+  size = std::max(width + 1, team);
+  const int left = (size - width) / 2, right = left + width, top = size / 2 - team / 2;  // centred
+  for (int row = 0; row < team; ++row) starts.push_back({left + row % 2, top + row});
+  for (int row = 0; row < team; ++row) starts.push_back({right - row % 2, top + row});
 
   const std::vector<bool> free = drawFreeCells(size, starts, pick);
   const std::uint32_t landIndex = pick(lobby::setting_lands.size());
