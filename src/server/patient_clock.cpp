@@ -24,7 +24,7 @@ double PatientClock::uptime() const {
 // set. Reading the time may do this, so it is const.
 void PatientClock::adoptJump(double jump) const {
   unixTimeAtStart_ += jump;
-  unconfirmedJump_ = 0;  // no jump is left that has yet to prove lasting
+  unconfirmedJump_ = 0;  // no jump is waiting to be adopted
 }
 
 // Each reading also compares the clocks: the game's adopts slight changes of the system clock at once, and

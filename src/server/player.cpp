@@ -76,7 +76,7 @@ static constexpr std::size_t partStart = 0, partSum = 1;
 
 static bool isOutsideWindow(const Record& part, double now, double windowLength) {
   const double sinceStart = now - toNumber(part[partStart]), partLength = windowLength / partsOfAPeriod;
-  const bool hasLeftWindow = sinceStart >= windowLength + partLength;  // its end, too
+  const bool hasLeftWindow = sinceStart >= windowLength + partLength;  // including the part's end
   // If the system clock was set back since, a part begins in the future. It still counts, so that small
   // corrections don't reset any limits, but not if the clock was ahead by more than a window.
   const bool isFarInFuture = sinceStart < -windowLength;

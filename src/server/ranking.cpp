@@ -111,8 +111,8 @@ int Ranking::endSeasonsOf(const std::string& table, Record& state, double now) {
     // These count what was won during a season; ratings continue in the next one.
     if (table == ScoreTableType::COINS || table == ScoreTableType::CLAN) game_.database.forgetScores(table);
     ++number;
-    // If season 8 was interrupted, but now season 5 has ended, the clock was ahead. So 8 doesn't continue
-    // before 6 and 7 have ended again, and their tables are saved at the right time.
+    // Forgets a later season that was interrupted because the clock had been ahead. Otherwise it would
+    // continue as soon as it begins, and the season before it wouldn't be ended.
     state["left"][table] = 0;
   }
   return number;
