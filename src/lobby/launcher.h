@@ -46,6 +46,7 @@ class Launcher {
   // Accounts, the device's own first
   const std::vector<UserAccountBundle>& accounts() const { return accounts_; }
   const UserAccountBundle* currentAccount() const { return login_.account; }  // null before the first login
+  std::size_t currentAccountIndex() const { return login_.account - accounts_.data(); }  // in `accounts()`
   // `answer` gets false if the login was rejected; then the previous account stays in use.
   void switchAccount(const UserAccountBundle& account, std::function<void(bool done)> answer);
 

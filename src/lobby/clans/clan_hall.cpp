@@ -86,10 +86,9 @@ void ClanHall::showWars(const Clan& clan) {
   if (clan.readyForClanWars()) return client_.navigator.showClanWarsList();
   const bool isLeader = clan.leader_qvuid == client_.session->user.qvuid();
   if (isLeader) return offerToBuild(ClanBuildingType::GATES);
-  const core::Language& language = client_.language;
   client_.requests.showNoticeBox(
-      language.tr(captions::attention),
-      language.tr(
+      client_.language.tr(captions::attention),
+      client_.language.tr(
           "Для участия в клановых войнах необходимы Ворота. Их должен построить лидер клана на "
           "деньги из Казны.",
           "The Gates are needed to participate in clan wars. The leader has to build them with coins from "
@@ -153,14 +152,13 @@ void ClanHall::buyIfAffordable(const std::string& sku, std::uint32_t price, cons
 
 void ClanHall::purchase(const std::string& sku, const Requests::Price& price, const Callback& on_close) {
   const auto on_answer = [this, sku, on_close](const RecordPtr& answer) {
-    const core::Language& language = client_.language;
     Clan* clan = client_.session->user_clan();
     if (!answer || !clan) return on_close();
     if (answer->contains("error")) {
       return showClanError(
           client_,
-          language.tr("К сожалению, возникла ошибка при постройке здания. Попробуйте еще раз.",
-                      "The building could not be built. Please try again."),
+          client_.language.tr("К сожалению, возникла ошибка при постройке здания. Попробуйте еще раз.",
+                              "The building could not be built. Please try again."),
           on_close);
     }
 
@@ -170,8 +168,8 @@ void ClanHall::purchase(const std::string& sku, const Requests::Price& price, co
     client_.gui.sounds.Play("gui_purchase_complete");
     clan->adjustSoftCurrency(toUnsigned(member(*answer, "treasury")));
     client_.gui.sounds.Play("construction", {.volume = 0.75});
-    client_.requests.showNoticeBox(language.tr(captions::success), builtText(*client_.session, building_sku),
-                                   on_close);
+    client_.requests.showNoticeBox(client_.language.tr(captions::success),
+                                   builtText(*client_.session, building_sku), on_close);
     client_.track.CustomEvent(Metric::CLAN_PURCHASED_BUILDING);
   };
   client_.requests.modalCommand("clan", "purchase_building", {{"sku_id", sku}}, price, on_answer);

@@ -117,7 +117,7 @@ void ClanWarVisit::openMap() {
   }
   const std::uint32_t watched_turns = turns_watched_before_reopening_.value_or(0);
   turns_watched_before_reopening_.reset();
-  next_request_time_ = 0;  // infinite if the war of the last visit has ended
+  next_request_time_ = 0;  // the last visit may have stopped the requests
 
   wg_map_->marks.self = self_;
   if (!onlyWatches) showOwnCell();
@@ -186,11 +186,10 @@ void ClanWarVisit::update() {
 // Returns false while the player watches earlier turns, and if the war was already over when the map opened.
 bool ClanWarVisit::isShownTurnOver(double now) const {
   const bool wasOverAtOpening = clanwar_->final_results.has_value();
-  if (wasOverAtOpening) return false;
   const bool canGiveOrders = wg_map_->marks.edit_mode;
   const bool showsLatestTurn = shown_turn_ == clanwar_->turns_data_available;
   const bool watchesPast = !canGiveOrders && !showsLatestTurn;
-  if (watchesPast) return false;
+  if (wasOverAtOpening || watchesPast) return false;
   const double war_start = clanwar_->reg_date;
   const double turn_end = war_start + double(clanwar_->turn) * clanwar_->turn_duration_ms;
   return now >= turn_end;
@@ -225,8 +224,7 @@ void ClanWarVisit::reopenForNextTurn(const std::string& war_id) {
 void ClanWarVisit::closeMap() {
   client_.loop.task.stop(turnAnimation);
   wg_map_->removeFromParent();
-  // Destroyed later, because one of the map's callbacks may be running.
-  client_.application.destroyLater(wg_map_);
+  client_.application.destroyLater(wg_map_);  // one of its callbacks may be running
   client_.application.destroyLater(clanwar_);
   wg_map_.reset();
   clanwar_.reset();
@@ -242,8 +240,7 @@ void ClanWarVisit::endMusic() {
 
 // Past turns
 
-// Begins where the player has stopped watching, but leaves at least the latest turn to watch. `watched_turns`
-// is 0 if the map wasn't open before.
+// Begins where the player has stopped watching, but leaves at least the latest turn to watch.
 void ClanWarVisit::showPastTurns(std::uint32_t watched_turns) {
   const std::uint32_t latest_turn = clanwar_->turns_data_available;
   Screen_WorldMap_ClanWar& screen = this->screen();
@@ -345,12 +342,11 @@ bool ClanWarVisit::highlightTargets(ClanWar::State action) {
 static constexpr std::uint32_t highlightBit = 1;
 static_assert((Cell::STATE_CLANWAR_PASSABLE | highlightBit) == Cell::STATE_CLANWAR_PASSABLE_SHOWN);
 
-// The cell has to be on the map.
 void ClanWarVisit::setHighlighted(int x, int y, bool isHighlighted) {
   const std::uint32_t encoded_cell = map_->storageCell(x, y);
   const std::uint32_t plain_state = Cell::DecodeState(encoded_cell) & ~highlightBit;
   const std::uint32_t new_state = isHighlighted ? plain_state | highlightBit : plain_state;
-  // "Unsafe" means that the server isn't informed. It doesn't need highlights.
+  // "Unsafe": the cell has to be on the map, and the server isn't informed. It doesn't need highlights.
   map_->putStorageCellUnsafe(x, y, Cell::EncodeState(encoded_cell, new_state));
 }
 
@@ -439,24 +435,23 @@ void ClanWarVisit::reward(const Record& answer) {
 }
 
 void ClanWarVisit::showRejection(const std::string& error) {
-  const core::Language& language = client_.language;
   if (error == "war_is_over") return offerResults();
   core::Text reason{"Неизвестная ошибка", "Unknown error"};
   if (error == "invalid_turn") reason = {"Текущий ход уже завершен.", "This turn is over."};
   if (error == "repeat_action") reason = {"Повторное действие недопустимо.", "You have done that this turn."};
-  client_.requests.showNoticeBox(language.tr(captions::attention), language.tr(reason));
+  client_.requests.showNoticeBox(client_.language.tr(captions::attention), client_.language.tr(reason));
 }
 
 void ClanWarVisit::offerResults() {
   const core::Language& language = client_.language;
+  const auto showResults = [this, id = clanwar_->id] {
+    client_.navigator.fetchAndShowClanWarInfo(id, EnterButton::hidden);
+  };
   client_.requests.showConfirmationBox(language.tr("УВЕДОМЛЕНИЕ", "NOTIFICATION"),
                                        language.tr("Война завершена! Хотите перейти к результатам?",
                                                    "The clan war is over! Do you want to see the results?"),
-                                       [this, id = clanwar_->id](bool yes) {
-                                         if (!yes) return;
-                                         client_.frame.leaveScreen([this, id] {
-                                           client_.navigator.fetchAndShowClanWarInfo(id, EnterButton::hidden);
-                                         });
+                                       [this, showResults](bool yes) {
+                                         if (yes) client_.frame.leaveScreen(showResults);
                                        });
 }
 

@@ -34,23 +34,24 @@ void ClanWars::showClanWarsList() {
   client_.frame.showScreen(screen, {.fill = [this] { fillList(); }});
 }
 
-// The player's own war comes first; if there is none, the slot for joining the next one. A war's slot
-// contains its id. The slot for joining isn't set until the player has registered. It then contains the
-// number of registered players, such as "3".
+// The player's own war comes first. If there is none, the list begins with the next war, for which players
+// can register.
 void ClanWars::fillList() {
   const GameSession& session = *client_.session;
   const User& user = session.user;
   const Clan* clan = session.user_clan();
   const std::string war_ids = clan ? clan->active_wars.value_or("") : "";
-  std::vector<Slot> slots;
+  std::vector<Slot> slots;  // one for each war that has begun, with its id
   for (const std::string& id : runtime::split(war_ids, ";")) {
     if (!id.empty()) slots.push_back(id);
   }
   const auto isOwnWar = [&](const Slot& id) { return id == user.activeClanWar; };
   std::ranges::stable_partition(slots, isOwnWar);
   if (!user.activeClanWar) {
-    Slot next_war;
-    if (user.activeClanWarRegistration) next_war = std::to_string(registered_players_);
+    // The next war has no id yet. Its slot contains the number of registered players, such as "3", or is not
+    // set if this player hasn't registered.
+    const bool hasRegistered = user.activeClanWarRegistration.has_value();
+    const Slot next_war = hasRegistered ? Slot(std::to_string(registered_players_)) : std::nullopt;
     slots.insert(slots.begin(), next_war);
   }
   client_.screens.get<Screen_ClanWarList>().fillup(
@@ -58,19 +59,20 @@ void ClanWars::fillList() {
       [this](const Slot& slot) { onInfoClick(slot); });
 }
 
+// Opens a war that has begun, or registers the player for the next one. After that, a click updates the
+// number of registered players.
 void ClanWars::onActionClick(const Slot& slot) {
-  const bool isWar = Screen_ClanWarList::isActiveWarSlot(slot);  // otherwise it is for joining the next one
-  const bool isRegisteredForNext = Screen_ClanWarList::isWarOngoingRegistrationsSlot(slot);
-  if (isWar) {
-    client_.frame.closeScreen(client_.screens.get<Screen_ClanWarList>(),
-                              [this, id = *slot] { client_.navigator.showClanWar(id); });
-  } else if (client_.session->user.activeClanWar) {  // the war has begun since the list was filled
-    fillList();
-  } else if (isRegisteredForNext) {
-    updateRegisteredPlayers();
-  } else {
-    offerRegistration();
+  const bool hasBegun = Screen_ClanWarList::isActiveWarSlot(slot);
+  if (hasBegun) {
+    const std::string& war_id = *slot;
+    return client_.frame.closeScreen(client_.screens.get<Screen_ClanWarList>(),
+                                     [this, war_id] { client_.navigator.showClanWar(war_id); });
   }
+  const bool hasBegunSinceFilling = client_.session->user.activeClanWar.has_value();
+  if (hasBegunSinceFilling) return fillList();
+  const bool hasRegistered = Screen_ClanWarList::isWarOngoingRegistrationsSlot(slot);
+  if (hasRegistered) return updateRegisteredPlayers();
+  offerRegistration();
 }
 
 void ClanWars::updateRegisteredPlayers() {
@@ -121,14 +123,12 @@ void ClanWars::registerForWar(const Record& powers) {
   });
 }
 
+// Shows the state of a war that has begun, or explains how the next one begins.
 void ClanWars::onInfoClick(const Slot& slot) {
-  const bool isWar = Screen_ClanWarList::isActiveWarSlot(slot);
-  if (isWar) return fetchAndShowClanWarInfo(/*war_id=*/*slot, EnterButton::hidden);
+  const bool hasBegun = Screen_ClanWarList::isActiveWarSlot(slot);
+  if (hasBegun) return fetchAndShowClanWarInfo(/*war_id=*/*slot, EnterButton::hidden);
 
-  // The slot is for joining the next war. It contains the number of registered players, such as "3", or is
-  // not set if the player can register.
-  const bool canRegister = Screen_ClanWarList::isWarRegistrationSlot(slot);
-  const std::uint32_t registered_players = canRegister ? 0 : runtime::toUnsigned(Record(*slot));
+  const bool canRegister = Screen_ClanWarList::isWarRegistrationSlot(slot);  // false after registering
   const core::Language& language = client_.language;
   const std::uint32_t team_size = client_.session->server_vars.CLANWAR_TEAM_SIZE;
   std::string text;
@@ -140,7 +140,7 @@ void ClanWars::onInfoClick(const Slot& slot) {
         "await you when the war is over. Register now!",
         {language.trCount(static_cast<std::int32_t>(team_size), {"игрока", "игроков", "игроков"},
                           {"player", "players", "players"})});
-  } else if (registered_players >= team_size) {
+  } else if (registered_players_ >= team_size) {
     text = language.tr("Пока не удалось найти свободную команду противника. Попробуйте зайти позже.",
                        "No enemy clan has been found yet. Please try again later.");
   } else {

@@ -137,15 +137,14 @@ ItemIds HonorTrade::missingHeroes() const {
 }
 
 void HonorTrade::purchase(const InventorySKU& sku, const ShopPricelistEntry& entry, std::size_t slot) {
-  const core::Language& language = client_.language;
   const Clan* clan = client_.session->user_clan();
   if (!clan) return client_.frame.leaveScreen();
   const bool isRank = dynamic_cast<const InventoryMilitaryRankSKU*>(&sku) != nullptr;
   const bool skipsRank = isRank && slot > 0;  // the first slot has the player's next rank
   if (skipsRank) {
     return client_.requests.showNoticeBox(
-        language.tr("НОВОЕ ЗВАНИЕ", "NEW RANK"),
-        language.tr("Сначала купите предыдущее звание.", "Buy the previous rank first."));
+        client_.language.tr("НОВОЕ ЗВАНИЕ", "NEW RANK"),
+        client_.language.tr("Сначала купите предыдущее звание.", "Buy the previous rank first."));
   }
   const std::uint32_t price = discounted(entry.price, clan->clanshopDiscountPercents());
   const auto on_confirmed = [this, &sku, price](bool yes, const Requests::Price& agreed) {
@@ -275,7 +274,7 @@ void HonorTrade::fillAltar(const std::string& id) {
   for (std::size_t i = 0; i < victims.size(); ++i) {
     const std::string& victim_id = victim_skus[i]->id;
     victims[i] = dynamic_cast<const InventoryUnitCard*>(session.user.inventoryCard(victim_id));
-    if (!victims[i]) {  // the player doesn't own this card; it is shown, but can't be sacrificed
+    if (!victims[i]) {  // the player doesn't own this card; `screen.fillup` disables its button
       unowned_victims_[i] = std::make_unique<InventoryUnitCard>(*victim_skus[i]);
       victims[i] = unowned_victims_[i].get();
     }
@@ -287,20 +286,17 @@ void HonorTrade::fillAltar(const std::string& id) {
 }
 
 void HonorTrade::confirmSacrifice(const Sacrifice& sacrifice) {
-  const auto confirmReset = [this, sacrifice](const Requests::Price& agreed) {
-    const core::Language& language = client_.language;
+  const auto confirmReset = [this, sacrifice](bool may_go_on, const Requests::Price& agreed) {
+    if (!may_go_on) return;
     client_.requests.showConfirmationBox(
-        language.tr(captions::confirm),
-        language.tr("Жертвуя эту карту, вы сбросите ее уровень до первого. Вы уверены?",
-                    "By sacrificing this card you'll reset its level to 1. Are you sure?"),
+        client_.language.tr(captions::confirm),
+        client_.language.tr("Жертвуя эту карту, вы сбросите ее уровень до первого. Вы уверены?",
+                            "By sacrificing this card you'll reset its level to 1. Are you sure?"),
         [this, sacrifice, agreed](bool yes) {
           if (yes) requestSacrifice(sacrifice, agreed);
         });
   };
-  client_.purchases.showPurchaseConfirmation(sacrifice.price, CurrencyType::CURRENCY_HONOR,
-                                             [confirmReset](bool yes, const Requests::Price& agreed) {
-                                               if (yes) confirmReset(agreed);
-                                             });
+  client_.purchases.showPurchaseConfirmation(sacrifice.price, CurrencyType::CURRENCY_HONOR, confirmReset);
 }
 
 void HonorTrade::requestSacrifice(const Sacrifice& sacrifice, const Requests::Price& agreed) {

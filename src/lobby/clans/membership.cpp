@@ -46,13 +46,15 @@ void ClanMembership::showClanSearch() {
   Frame& frame = client_.frame;
   frame.onClick(screen.btn_create_clan,
                 [this, &frame, &screen] { frame.closeScreen(screen, [this] { showClanCreate(); }); });
-  // There are two check boxes, "any clan" and "by tag", of which exactly one is ticked. Each consists of a
-  // ticked button ("yes") and an empty one ("no"). A click on either box ticks the other choice.
-  for (Button* button : {&screen.btn_anyclan_no, &screen.btn_tagclan_yes}) {  // visible in a search by tag
-    frame.onClick(*button, [&screen] { screen.searchOptionAnyClan(); });
-  }
-  for (Button* button : {&screen.btn_anyclan_yes, &screen.btn_tagclan_no}) {  // visible otherwise
-    frame.onClick(*button, [&screen] { screen.searchOptionByTag(); });
+  // There are two check boxes, "any clan" and "by tag", of which exactly one is ticked. A click on either
+  // ticks the other one. Each consists of a ticked button ("yes") and an empty one ("no").
+  const auto toggleSearchOption = [&screen] {
+    if (screen.searchesByTag()) return screen.searchOptionAnyClan();
+    screen.searchOptionByTag();
+  };
+  for (Button* button :
+       {&screen.btn_anyclan_yes, &screen.btn_anyclan_no, &screen.btn_tagclan_yes, &screen.btn_tagclan_no}) {
+    frame.onClick(*button, toggleSearchOption);
   }
   frame.onClick(screen.btn_search, [this] { paySearch(); });
   screen.fillup(static_cast<std::uint32_t>(client_.session->server_vars.CLAN_SEARCH_PRICE),
@@ -109,7 +111,7 @@ void ClanMembership::showSearchResult(const Record& answer) {
     client_.gui.sounds.Play("gui_purchase_complete");
     client_.gui.pauseTaps();  // a second click would pay again
     const std::uint32_t coins_left = runtime::toUnsigned(answer["softcurrency"]);
-    client_.session->user.adjustSoftCurrency(coins_left);
+    client_.session->user.adjustSoftCurrency(coins_left);  // sets the balance
   }
   std::optional<Screen_ClanSearch::Clans> clans = readFoundClans(client_, answer);
   const bool isSuccess = clans.has_value();
@@ -142,11 +144,10 @@ void ClanMembership::onClanChosen(const Clan& clan) {
   if (!needsApproval) {
     return requestToJoin(clan.tag, [this](const Record& answer) { enterJoinedClan(answer); });
   }
-  const core::Language& language = client_.language;
   client_.requests.showConfirmationBox(
-      language.tr("ЗАЯВКА", "REQUEST"),
-      language.tr("Лидер клана определит, принимать вас или нет. Выслать ему заявку?",
-                  "The clan's leader decides whom to accept. Do you want to send a request?"),
+      client_.language.tr("ЗАЯВКА", "REQUEST"),
+      client_.language.tr("Лидер клана определит, принимать вас или нет. Выслать ему заявку?",
+                          "The clan's leader decides whom to accept. Do you want to send a request?"),
       [this, tag = clan.tag](bool yes) {
         if (yes) requestToJoin(tag, [this](const Record&) { confirmApplication(); });
       });
@@ -154,15 +155,14 @@ void ClanMembership::onClanChosen(const Clan& clan) {
 
 void ClanMembership::requestToJoin(const std::string& tag, std::function<void(const Record&)> on_success) {
   const auto on_answer = [this, on_success = std::move(on_success)](const RecordPtr& answer) {
-    const core::Language& language = client_.language;
     if (!answer) return;
     if (!answer->contains("error")) return on_success(*answer);
     const bool hasApplied = toText((*answer)["error"]) == "antispam_triggered";
-    showClanError(client_,
-                  hasApplied
-                      ? language.tr(appliedAlready)
-                      : language.tr("К сожалению, не получилось вступить в этот клан, попробуйте другой.",
-                                    "Unfortunately, you cannot join this clan. Try searching for another."));
+    showClanError(client_, hasApplied
+                               ? client_.language.tr(appliedAlready)
+                               : client_.language.tr(
+                                     "К сожалению, не получилось вступить в этот клан, попробуйте другой.",
+                                     "Unfortunately, you cannot join this clan. Try searching for another."));
   };
   client_.requests.modalCommand("clan", "join", {{"tag", tag}}, on_answer);
 }

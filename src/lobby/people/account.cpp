@@ -38,15 +38,16 @@ void Account::showSettings() {
   frame.showModalDialog(dialog, {.on_tick = [&dialog] { dialog.update(); }});
 }
 
-// Of each pair, one button is visible. Those for sound and music show the current state, and a click changes
-// it. Those for the full screen say what a click does.
+// Each setting has two buttons, of which one is visible.
 void Account::handleSwitches() {
   Dialog_Settings& dialog = client_.dialogs.get<Dialog_Settings>();
   Frame& frame = client_.frame;
+  // These show the current state: btn_sound_off is visible while the sound is off, and turns it on.
   frame.onClick(dialog.btn_sound_off, [this] { setSound(true); });
   frame.onClick(dialog.btn_sound_on, [this] { setSound(false); });
   frame.onClick(dialog.btn_music_off, [this] { setMusic(true); });
   frame.onClick(dialog.btn_music_on, [this] { setMusic(false); });
+  // These say what a click does.
   frame.onClick(dialog.btn_turn_fullscreen_on, [this] {
     client_.track.CustomEvent(Metric::ENTERED_FULLSCREEN);
     client_.frame.turnFullscreenOn();
@@ -68,10 +69,8 @@ void Account::setMusic(bool on) {
 
 // Updates the dialogs of settings and accounts to the account that is logged in.
 void Account::sync_active_account() {
-  const auto& accounts = client_.launcher.accounts();
-  const UserAccountBundle& current = *client_.launcher.currentAccount();
-  const auto current_index = &current - accounts.data();
-  client_.dialogs.get<Dialog_SwitchAccount>().setActiveAccount(current_index);
+  const Launcher& launcher = client_.launcher;
+  client_.dialogs.get<Dialog_SwitchAccount>().setActiveAccount(launcher.currentAccountIndex());
 
   // Such as "v1.1.0en (de)", if the game is in English and the device in German
   const std::string version = "v" + client_.device.appVersion().value_or("") +
@@ -82,8 +81,8 @@ void Account::sync_active_account() {
   client_.dialogs.get<Dialog_Settings>().fillup(
       {.qvuid = session.user.qvuid(),
        .avatar_url = session.user_profile.pic_normal_url,
-       .has_community = !current.community_uri.empty(),
-       .can_switch = accounts.size() > 1,
+       .has_community = !launcher.currentAccount()->community_uri.empty(),
+       .can_switch = launcher.accounts().size() > 1,
        .can_ask_support = !last_ticket || client_.loop.clock.now() - *last_ticket > secondsBetweenTickets,
        .version = version},
       client_.options.sound_on, client_.options.music_on);

@@ -29,22 +29,22 @@ struct Chat::Line {
 
 Chat::Chat(Client& client, PersonalData& people)
     : client_(client), people_(people), line_ids_(client.application.random, *client.application.clock) {
-  client.navigator.showChat = [this] { subscribeAndAhowChat(show_chat); };
+  client.navigator.showChat = [this] { show(); };
 }
 Chat::~Chat() = default;
 
+// An established name, in spite of the typo.
 void Chat::subscribeAndAhowChat(Purpose purpose) {
   if (purpose == only_subscribe) return subscribeAfterLogin();
-  client_.track.CustomEvent(Metric::VISIT_CHAT);
-  updateSubscriptions();
   show();
 }
 
 // Receiving
 
+// Replaces the channels and lines of the previous login.
 void Chat::subscribeAfterLogin() {
-  if (dialog_stores_lines_) client_.dialogs.get<Dialog_Chat>().clear();
-  dialog_stores_lines_ = false;
+  if (lines_are_in_dialog_) client_.dialogs.get<Dialog_Chat>().clear();
+  lines_are_in_dialog_ = false;  // `channels_` stores new ones until the player opens the chat
   const std::string global_channel = "global_" + std::string(client_.language.code());
   channels_ = {Channel{global_channel}, Channel{}, Channel{"events"}};  // in the order of Tab
   reconnections_ = client_.server.transport->reconnections.add([this] {
@@ -59,8 +59,8 @@ void Chat::subscribeAfterLogin() {
 void Chat::updateSubscriptions() {
   const std::string clan = client_.session->user.clanTag.value_or("");
   if (channels_[CHAT_CLAN].name != clan) {
-    channels_[CHAT_CLAN] = {clan};
-    if (dialog_stores_lines_) client_.dialogs.get<Dialog_Chat>().fillupHistory(CHAT_CLAN, {});
+    channels_[CHAT_CLAN] = {clan};  // destroys the subscription to the previous clan, which ends it
+    if (lines_are_in_dialog_) client_.dialogs.get<Dialog_Chat>().fillupHistory(CHAT_CLAN, {});
   }
   for (const Tab tab : {CHAT_CLAN, CHAT_GLOBAL, CHAT_EVENTS}) {
     const bool isMissing = !channels_[tab].name.empty() && !channels_[tab].subscription;
@@ -93,25 +93,24 @@ void Chat::fetchHistory(Tab tab) {
                                           on_answer);
 }
 
-// Returns how many of the history's lines aren't new. That's all of them if `last_received` is null.
-static std::size_t countOldLines(std::span<const Record> lines, const RecordPtr& last_received) {
-  if (!last_received) return lines.size();
-  const auto last = std::ranges::find(lines, *last_received);
-  return last == lines.end() ? 0 : last - lines.begin() + 1;
+// Returns the number of lines up to this one. If it isn't in the history any more, returns 0.
+static std::size_t countLinesUpTo(const Record& last, std::span<const Record> lines) {
+  const auto found = std::ranges::find(lines, last);
+  return found == lines.end() ? 0 : found - lines.begin() + 1;
 }
 
-// `newest_before_fetch` is the last line that had arrived when the history was requested. Lines after it were
-// missed, and are treated like new ones; if there are none, the dialog doesn't change. If it is null, the
-// whole history is shown, without new lines.
+// Lines after `newest_before_fetch` were missed, and are treated like new ones. It is null if the whole
+// history has to be shown, such as after a login.
 void Chat::updateHistory(Tab tab, std::span<const Record> lines, const RecordPtr& newest_before_fetch) {
   const RecordPtr newest = runtime::share(lines.empty() ? Record() : lines.back());
   channels_[tab].newest = newest;
-  const bool isUnchanged = newest_before_fetch && *newest_before_fetch == *newest;
-  if (isUnchanged) return;
+  if (!newest_before_fetch) return replaceHistory(tab, lines);
+  const bool hasMissedLines = *newest != *newest_before_fetch;
+  if (!hasMissedLines) return;
 
-  const std::size_t old_count = countOldLines(lines, newest_before_fetch);
+  const std::size_t old_count = countLinesUpTo(*newest_before_fetch, lines);
   replaceHistory(tab, lines.first(old_count));
-  for (const Record& line : lines.subspan(old_count)) addNewLine(tab, line);
+  for (const Record& missed_line : lines.subspan(old_count)) addNewLine(tab, missed_line);
 }
 
 void Chat::replaceHistory(Tab tab, std::span<const Record> lines) {
@@ -119,7 +118,7 @@ void Chat::replaceHistory(Tab tab, std::span<const Record> lines) {
   for (const Record& line : lines) {
     if (auto message = readVisible(line)) history.push_back(std::move(*message));
   }
-  if (dialog_stores_lines_) return client_.dialogs.get<Dialog_Chat>().fillupHistory(tab, history);
+  if (lines_are_in_dialog_) return client_.dialogs.get<Dialog_Chat>().fillupHistory(tab, history);
   if (history.size() > keptLines) history.erase(history.begin(), history.end() - keptLines);
   channels_[tab].history = std::move(history);
 }
@@ -142,21 +141,24 @@ void Chat::addNewLine(Tab tab, const Record& line) {
   if (hasHistoryArrived) channels_[tab].newest = runtime::share(Record(line));
   const std::optional<ChatMessage> message = readVisible(line);
   if (!message) return;
-  if (dialog_stores_lines_) {
-    client_.dialogs.get<Dialog_Chat>().onNewMessage(tab, *message);
-  } else {
-    Dialog_Chat::History& history = channels_[tab].history;
-    history.push_back(*message);
-    if (history.size() > keptLines) history.erase(history.begin());
-  }
-  const bool isOpen = dialog_stores_lines_ && client_.frame.isOpen(client_.dialogs.get<Dialog_Chat>());
+  storeLine(tab, *message);
+  const bool isOpen = lines_are_in_dialog_ && client_.frame.isOpen(client_.dialogs.get<Dialog_Chat>());
   const bool isOwn = message->qvuid == client_.session->user.qvuid();
   if (!isOpen && !isOwn && tab != CHAT_EVENTS) client_.session->unread_chat_message = true;
+}
+
+void Chat::storeLine(Tab tab, const ChatMessage& message) {
+  if (lines_are_in_dialog_) return client_.dialogs.get<Dialog_Chat>().onNewMessage(tab, message);
+  Dialog_Chat::History& history = channels_[tab].history;
+  history.push_back(message);
+  if (history.size() > keptLines) history.erase(history.begin());
 }
 
 // Showing the dialog and sending
 
 void Chat::show() {
+  client_.track.CustomEvent(Metric::VISIT_CHAT);
+  updateSubscriptions();
   Dialog_Chat& dialog = client_.dialogs.get<Dialog_Chat>();
   Frame& frame = client_.frame;
   if (!filter_) {
@@ -183,13 +185,13 @@ void Chat::show() {
                      },
                  .on_action_fn = [this](const ChatMessage& message) { watchDuel(message); }});
   dialog.btn_tabs[CHAT_CLAN]->setEnabled(client_.session->user_clan() != nullptr);
-  const bool isFirstTime = !dialog_stores_lines_;
+  const bool isFirstTime = !lines_are_in_dialog_;
   if (isFirstTime) {  // moves the lines to the dialog, which stores them from now on
     for (const Tab tab : {CHAT_GLOBAL, CHAT_CLAN, CHAT_EVENTS}) {
       dialog.fillupHistory(tab, channels_[tab].history);
       channels_[tab].history = {};
     }
-    dialog_stores_lines_ = true;
+    lines_are_in_dialog_ = true;
   }
   open(CHAT_GLOBAL);
   frame.showModalDialog(dialog, {.on_open = [this] { client_.session->unread_chat_message = false; }});
@@ -212,21 +214,20 @@ void Chat::post() {
   }
   const Tab tab = static_cast<Tab>(*active_tab);
   const std::optional<std::string> reply = dialog.replyingTo();
-  const auto new_line = std::make_shared<const Line>(Line{tab,
-                                                          channelPrefix + channels_[tab].name + "/say",
-                                                          typed,
-                                                          {{"text", filter_->replaceSwearings(typed)},
-                                                           {"reply", reply ? Record(*reply) : Record()},
-                                                           {"number", line_ids_.generateGUID()}}});
-  // If the last line got no answer and the player sends the same text again, it keeps its number. The server
-  // then doesn't post it twice.
-  const bool is_retry = unanswered_line_ && unanswered_line_->hasSameText(*new_line);
-  const std::shared_ptr<const Line> line = is_retry ? unanswered_line_ : new_line;
-  unanswered_line_ = line;
+  const Line new_line{.tab = tab,
+                      .channel = channelPrefix + channels_[tab].name + "/say",
+                      .typed = typed,
+                      .data = {{"text", filter_->replaceSwearings(typed)},
+                               {"reply", reply ? Record(*reply) : Record()},
+                               {"number", line_ids_.generateGUID()}}};
+  // If the last line got no answer and the player sends the same text again, that line is sent once more. The
+  // server recognises its number, and doesn't post it twice.
+  const bool is_retry = unanswered_line_ && unanswered_line_->hasSameText(new_line);
+  if (!is_retry) unanswered_line_ = std::make_shared<const Line>(new_line);
   dialog.lbl_text.setText("");
   dialog.btn_post.setEnabled(false);
   constexpr double secondsBetweenLines = 1;  // each line is only sent after this time
-  client_.loop.task.event(secondsBetweenLines, [this, &dialog, line, is_retry] {
+  client_.loop.task.event(secondsBetweenLines, [this, &dialog, line = unanswered_line_, is_retry] {
     dialog.btn_post.setEnabled(true);
     client_.gui.sounds.Play("gui_click_hard");
     send(line, is_retry);
@@ -254,7 +255,7 @@ void Chat::send(const std::shared_ptr<const Line>& line, bool is_retry) {
   };
   const net::SentRequest request =
       client_.server.transport->serverPublish(line->channel, line->data, on_answer);
-  if (!request.sent()) returnText();
+  if (!request.sent()) returnText();  // without a connection, on_answer isn't called
 }
 
 // Other players
@@ -297,11 +298,10 @@ void Chat::showBanlist() {
 }
 
 void Chat::unban(const std::string& qvuid) {
-  const core::Language& language = client_.language;
   client_.requests.showConfirmationBox(
       {},
-      language.tr("Вы хотите убрать этого игрока из списка забаненных в чате?",
-                  "Do you want to unban this player?"),
+      client_.language.tr("Вы хотите убрать этого игрока из списка забаненных в чате?",
+                          "Do you want to unban this player?"),
       [this, qvuid](bool yes) {
         if (!yes) return;
         client_.requests.modalCommand("misc", "chat_unban_user", {{"qvuid", qvuid}},

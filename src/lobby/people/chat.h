@@ -50,6 +50,7 @@ class Chat {
                      const runtime::RecordPtr& newest_before_fetch);
   void replaceHistory(Tab tab, std::span<const runtime::Record> lines);
   void addNewLine(Tab tab, const runtime::Record& line);
+  void storeLine(Tab tab, const ChatMessage& message);
   std::optional<ChatMessage> readVisible(const runtime::Record& line) const;  // not set if the line is hidden
 
   // Showing the dialog and sending
@@ -73,7 +74,7 @@ class Chat {
   Dialog_Chat::History banlist_;
   core::Guids line_ids_;
   std::shared_ptr<const Line> unanswered_line_;  // the player's last line, until there is an answer
-  bool dialog_stores_lines_ = false;             // true once the player has opened the chat
+  bool lines_are_in_dialog_ = false;             // true once the player has opened the chat
   runtime::Listener reconnections_;
 };
 

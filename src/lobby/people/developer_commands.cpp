@@ -244,9 +244,9 @@ void DeveloperCommands::bindClans() {
   console_->addCommand("clan_add_funds", [this](const std::string& arguments) {
     const Words words = wordsOf(arguments);
     if (words.size() != 2) return console_->error("syntax: /clan_add_funds amount tag");
+    const std::uint32_t amount = runtime::toUnsigned(Record(words[0]));  // 0 if it isn't a number
     const std::string tag = tagOf(words[1]);
     if (tag.empty()) return;  // tagOf has printed the error
-    const std::uint32_t amount = runtime::toUnsigned(Record(words[0]));
     ask("clan_add_funds", {{"tag", tag}, {"amount", amount}}, [this](const Record& answer) {
       if (member(answer, "clan").is_string()) console_->info("done");
     });

@@ -26,7 +26,7 @@ class Friends {
  private:
   using InvitationCallback = std::function<void(const std::optional<std::vector<std::string>>& uids)>;
   void showInviteDialog(const std::vector<std::string>& selected_uids, InvitationCallback callback = {});
-  bool invitesViaDialog() const;  // whether the network's own dialog lets the player choose friends
+  bool dialogLetsPlayerChooseFriends() const;  // the social network's own dialog for invitations
   void fillQuest();
   void nameReferrer();
   void sendReferrer(const std::string& uid);

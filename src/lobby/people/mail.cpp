@@ -25,12 +25,11 @@ void Mail::showMailbox() {
     return showEntries();
   }
   client_.requests.modalCommand("mail", "fetch", Record::object(), [this](const RecordPtr& answer) {
-    const core::Language& language = client_.language;
     if (!answer) {
       return client_.requests.showNoticeBox(
-          language.tr(captions::error),
-          language.tr("Не удалось загрузить почту, попробуйте еще раз.",
-                      "Your mail could not be loaded. Please try again later."));
+          client_.language.tr(captions::error),
+          client_.language.tr("Не удалось загрузить почту, попробуйте еще раз.",
+                              "Your mail could not be loaded. Please try again later."));
     }
     Mailbox& mailbox = client_.session->mailbox;
     try {
@@ -92,7 +91,7 @@ void Mail::markDeleted(const std::string& id) {
 }
 
 void Mail::emailDelete(const std::string& id, std::function<void(bool)> callback) {
-  // An attempt to accept the message may have failed. Its row then shows "Deleted" instead of "Accepted".
+  // Otherwise, its row would show "Accepted" instead of "Deleted" after a failed attempt to accept it.
   if (ReceivedMail* entry = find(id)) entry->accepted = false;
   client_.requests.modalCommand(
       "mail", "delete", {{"id", id}}, [this, id, callback = std::move(callback)](const RecordPtr& answer) {

@@ -40,6 +40,7 @@ void PlayerLookup::fetchAndShowPlayerLookup(const std::string& qvuid, Done on_cl
   client_.requests.modalServerRequest("users.fetch", {{"qvuid", qvuid}, {"fetch_clan", true}}, on_answer);
 }
 
+// Replaces an older record of this player (whose id is `qvuid`). The dialog that showed it has closed.
 User& PlayerLookup::readAndCache(const std::string& qvuid, const Record& answer) {
   GameSession& session = *client_.session;
   auto player = std::make_unique<User>(session);
@@ -74,11 +75,10 @@ void PlayerLookup::show(User& player, const Done& on_close) {
 
 void PlayerLookup::kick(const std::string& qvuid, const Done& on_close) {
   const auto askAndKick = [this, qvuid, on_close] {
-    const core::Language& language = client_.language;
     client_.requests.showConfirmationBox(
-        language.tr(captions::confirm),
-        language.tr("Вы действительно хотите выгнать этого игрока из клана?",
-                    "Do you really want to banish this player from the clan?"),
+        client_.language.tr(captions::confirm),
+        client_.language.tr("Вы действительно хотите выгнать этого игрока из клана?",
+                            "Do you really want to banish this player from the clan?"),
         [this, qvuid, on_close](bool yes) {
           if (!yes) return on_close();
           client_.navigator.kickClanMember(qvuid, on_close);

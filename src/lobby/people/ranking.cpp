@@ -66,22 +66,23 @@ void Ranking::changeSeason(int step) {
 // If the current season ends while it is shown, asks the server for the next one and shows that.
 void Ranking::showNewSeasonWhenItBegins() {
   static constexpr double msUntilNextIsKnown = 2000, msBetweenRequests = 10000;
-  const bool choseEarlierSeason = shown_season_ != current_season_at_loading_;
-  if (choseEarlierSeason) return;
+  const bool showsEarlierSeason = shown_season_ != last_known_season_;
+  if (showsEarlierSeason) return;
   const double now = client_.session->serverTime();
-  const bool hasNewSeason = seasons().current_season_id != current_season_at_loading_;
+  const bool hasSeasonEnded = shown_period_ && now >= shown_period_->end + msUntilNextIsKnown;
+  const bool mayAskAgain = now >= last_request_time_ + msBetweenRequests;
+  const bool hasNewSeason = seasons().current_season_id != last_known_season_;
   if (hasNewSeason) {
     // Selecting a category, even the same one, shows its current season.
     if (client_.frame.isIdle()) selectCategory(client_.screens.get<Screen_Ranking>().activeCategory());
-  } else if (shown_period_ && now >= std::max(shown_period_->end + msUntilNextIsKnown,
-                                              last_request_time_ + msBetweenRequests)) {
+  } else if (hasSeasonEnded && mayAskAgain) {
     last_request_time_ = now;
-    client_.requests.renewSession();
+    client_.requests.renewSession();  // the answer updates `seasons()`
   }
 }
 
 void Ranking::loadTable() {
-  current_season_at_loading_ = seasons().current_season_id;
+  last_known_season_ = seasons().current_season_id;
   Screen_Ranking& screen = client_.screens.get<Screen_Ranking>();
   screen.setLoadingState(true);
   client_.requests.modalServerRequest("ranktable.fetch",

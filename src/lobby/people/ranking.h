@@ -31,9 +31,9 @@ class Ranking {
     double start, end;  // in Unix milliseconds
   };
   std::int32_t shown_season_ = 0;
-  std::int32_t current_season_at_loading_ = 0;  // when the table was requested
-  std::optional<Period> shown_period_;          // of the shown season
-  double last_request_time_ = 0;  // when the next season was last requested, in Unix milliseconds
+  std::int32_t last_known_season_ = 0;  // the current one when the table was requested
+  std::optional<Period> shown_period_;  // of the shown season
+  double last_request_time_ = 0;        // when the next season was last requested, in Unix milliseconds
 };
 
 }  // namespace lobby
