@@ -68,8 +68,8 @@ void ClanWars::onActionClick(const Slot& slot) {
     return client_.frame.closeScreen(client_.screens.get<Screen_ClanWarList>(),
                                      [this, war_id] { client_.navigator.showClanWar(war_id); });
   }
-  const bool hasBegunSinceFilling = client_.session->user.activeClanWar.has_value();
-  if (hasBegunSinceFilling) return fillList();
+  const bool hasBegunSinceListWasFilled = client_.session->user.activeClanWar.has_value();
+  if (hasBegunSinceListWasFilled) return fillList();
   const bool hasRegistered = Screen_ClanWarList::isWarOngoingRegistrationsSlot(slot);
   if (hasRegistered) return updateRegisteredPlayers();
   offerRegistration();

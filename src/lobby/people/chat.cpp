@@ -93,7 +93,7 @@ void Chat::fetchHistory(Tab tab) {
                                           on_answer);
 }
 
-// Returns the number of lines up to this one. If it isn't in the history any more, returns 0.
+// Returns how many lines there are up to `last`, including it; 0 if the history doesn't contain it any more.
 static std::size_t countLinesUpTo(const Record& last, std::span<const Record> lines) {
   const auto found = std::ranges::find(lines, last);
   return found == lines.end() ? 0 : found - lines.begin() + 1;
