@@ -165,7 +165,7 @@ void CardInfo::fillup(const Navigator::CardInfo& card) {
                 {.title = family ? std::optional(family->title) : std::nullopt,
                  .sku = sku,
                  .item = item,
-                 .raise_limit_price = owns_such_card ? raiseLimitPrice(sku) : 0,
+                 .raise_limit_price = owns_such_card ? extraCopyPrice(sku) : 0,
                  .disable_dissipation = card.disable_dissipation,
                  .disable_upgrade = card.disable_upgrade});
 }
@@ -205,7 +205,7 @@ void CardInfo::onDissipated(const InventoryCardSKU& sku, const Record& answer) {
 }
 
 void CardInfo::raiseLimit(const InventoryCardSKU& sku) {
-  const std::uint32_t price = raiseLimitPrice(sku), owned_runes = client_.session->user.runes();
+  const std::uint32_t price = extraCopyPrice(sku), owned_runes = client_.session->user.runes();
   if (price > owned_runes) return offerRunes(/*missing=*/price - owned_runes);
   const auto on_answer = [this, &sku, price](const runtime::RecordPtr& answer) {
     if (!succeeded(client_, "card.increase_limit", answer, {"limit_bonus", "runes"})) return;

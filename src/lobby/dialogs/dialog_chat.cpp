@@ -97,10 +97,9 @@ void Dialog_Chat::showLatest(Channel& channel, bool animated) {
 }
 
 void Dialog_Chat::enableInput(bool on) {
-  for (DisplayObject* part :
-       {static_cast<DisplayObject*>(&btn_post), static_cast<DisplayObject*>(&lbl_text), &wg_input_}) {
-    part->visible = on;
-  }
+  btn_post.visible = on;
+  lbl_text.visible = on;
+  wg_input_.visible = on;
 }
 
 // Replies
@@ -188,11 +187,7 @@ void Dialog_Chat::insert(Channel& channel, const ChatMessage& message) {
   constexpr std::size_t mostOlderBlocks = 15;  // above the new one
   while (!isBannedPlayer && channel.blocks.size() > mostOlderBlocks) dropOldest(channel);
 
-  double top = 0;
-  if (!channel.blocks.empty()) {
-    const Block& last = channel.blocks.back();
-    top = last.container->y + last.height + gap;
-  }
+  const double top = channel.blocks.empty() ? 0 : channel.blocks.back().bottom() + gap;
   Block& block = channel.blocks.emplace_back(Block{message, std::make_shared<runtime::Container>()});
   block.container->y = top;
   addHeader(block);
@@ -237,14 +232,9 @@ void Dialog_Chat::addContent(Block& block) {
 
 // Makes the box behind the text as high as needed, and gives it the colour of the message's type.
 void Dialog_Chat::setTextAndFitHeight(Block& block, const std::string& text) {
-  static constexpr runtime::Rgb colors[] = {
-      0x666666,  // TYPE_TALK
-      0x666666,  // TYPE_BANLIST
-      0x59B12F,  // TYPE_CARDUPGRADE
-      0xB12F2F,  // TYPE_SHARDCARD
-      0x9933FF,  // TYPE_LOTTERYBIGWIN
-      0xFF6666,  // TYPE_ARENAVICTORY
-  };
+  static constexpr runtime::Rgb colors[] = {/*talk*/ 0x666666,    /*ban list*/ 0x666666,
+                                            /*upgrade*/ 0x59B12F, /*shards*/ 0xB12F2F,
+                                            /*lottery*/ 0x9933FF, /*arena*/ 0xFF6666};
   static_assert(std::size(colors) == ChatMessage::NUM_TYPES);
   constexpr double textMargins = 8, buttonMargins = 6;
   Symbol& content = *block.content;

@@ -60,6 +60,7 @@ class Dialog_Chat : public Symbol {
     int merged_messages = 0;                       // not counting the first one
     bool banned = false;
     double height = 0;
+    double bottom() const { return container->y + height; }
     std::vector<std::unique_ptr<gui::TapHandler>> taps = {};
   };
   struct Channel {

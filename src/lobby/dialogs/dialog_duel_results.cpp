@@ -68,16 +68,15 @@ void Dialog_DuelResults::showRewardNote(const DuelResults& results) {
   const bool isWithoutReward = results.fights_too_often && !results.arena;  // arena bets are always paid
   const bool hasEarnedCoins = results.softcurrency_gain > 0;  // even by a defeat, unless the player gave up
   lbl_reward_note_.visible = results.vip_used || isWithoutReward;
+  core::Text note;
   if (isWithoutReward) {
-    lbl_reward_note_.setText(gui.language.tr("Вы сражались слишком часто: награды пока нет",
-                                             "You have fought too often: no reward for now"));
+    note = {"Вы сражались слишком часто: награды пока нет", "You have fought too often: no reward for now"};
   } else if (hasEarnedCoins) {
-    lbl_reward_note_.setText(
-        gui.language.tr("VIP-аккаунт: награда увеличена", "VIP account: the reward is larger"));
+    note = {"VIP-аккаунт: награда увеличена", "VIP account: the reward is larger"};
   } else {
-    lbl_reward_note_.setText(
-        gui.language.tr("VIP-аккаунт: вы теряете меньше рейтинга", "VIP account: you lose less rating"));
+    note = {"VIP-аккаунт: вы теряете меньше рейтинга", "VIP account: you lose less rating"};
   }
+  lbl_reward_note_.setText(gui.language.tr(note));
 }
 
 // Shows what the player would have received with a VIP account.

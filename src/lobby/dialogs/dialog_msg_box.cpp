@@ -24,8 +24,7 @@ void MsgBox::fillup(std::string_view title, std::string_view message) {
 // message accordingly.
 void MsgBox::fitBoxTo(double text_height) {
   constexpr double lowest = 100, margins = 30, most_growth = 150;
-  // The box isn't enlarged for a text that fits without its margins.
-  const bool fits = text_height <= original_message_height_;
+  const bool fits = text_height <= original_message_height_;  // the margins alone don't enlarge the box
   const double highest = fits ? original_message_height_ : original_message_height_ + most_growth;
   const double new_height = std::clamp(text_height + margins, lowest, highest);
   const double growth = new_height - original_message_height_;  // negative if the box shrinks

@@ -22,7 +22,6 @@ class MsgBox : public Symbol {
   TextField& lbl_title_ = child("wg_title_bar.lbl_title");
   TextField& lbl_message_ = child("lbl_message");
   gui::Panel& wg_pad_ = child("wg_pad");
-  // Sizes and positions in the layout
   const double original_message_height_ = lbl_message_.height(),
                original_message_center_ = lbl_message_.y + original_message_height_ / 2,
                original_pad_height_ = wg_pad_.size().y;

@@ -91,24 +91,27 @@ ItemIcons::Icon ItemIcons::createSpecialCardIcon(const std::string& id, const In
   return icon;
 }
 
-// Units, spells and weapons are drawn in the colour of their element.
-static bridge::CardLook lookOfElementalCard(bridge::CardLook::Kind kind,
-                                            const InventoryElementalAffectedCardSKU& card) {
-  const std::string element(CardElementType::names.at(card.element_type).en);  // such as "fire"
+// Creates the icon of a unit, spell or weapon, in the colour of its element.
+static std::shared_ptr<CardIcon> createElementalIcon(gui::Gui& gui, bridge::CardLook::Kind type,
+                                                     const InventoryElementalAffectedCardSKU& kind,
+                                                     const bridge::Corners& values) {
+  const std::string element(CardElementType::names.at(kind.element_type).en);  // such as "fire"
   const runtime::Rgb color = bridge::colorOfElement(element);
-  return {.kind = kind, .picture = card.id, .element = element, .frameColor = color, .spikeColor = color};
+  const bridge::CardLook look{
+      .kind = type, .picture = kind.id, .element = element, .frameColor = color, .spikeColor = color};
+  const auto icon = std::make_shared<CardIcon>(gui, look);
+  icon->showValues(values);
+  return icon;
 }
 
 ItemIcons::Icon ItemIcons::createUnitIcon(const InventoryUnitCardSKU& kind, const InventoryUnitCard* owned) {
-  const auto icon = std::make_shared<CardIcon>(gui_, lookOfElementalCard(bridge::CardLook::unit, kind));
   bridge::Corners values{};
   for (std::size_t i = 0; i < values.size(); ++i) {
     const std::uint32_t added_by_level = owned ? owned->corners_grind[i] : 0;
     values[i] = static_cast<int>(kind.default_corners[i] + added_by_level);
   }
-  icon->showValues(values);
-  const bool isSkilled = owned && owned->fused_skill_level > 0;
-  if (isSkilled) icon->showSkilled();
+  const auto icon = createElementalIcon(gui_, bridge::CardLook::unit, kind, values);
+  if (owned && owned->fused_skill_level > 0) icon->showSkilled();
   return icon;
 }
 
@@ -121,16 +124,13 @@ ItemIcons::Icon ItemIcons::createCardIcon(const InventoryCardSKU& kind, const In
   // Spells and weapons only have one value, to which each level adds 1.
   const auto* owned = dynamic_cast<const InventoryCard*>(real_item);
   const std::uint32_t level = owned ? owned->level : 0;
-  const auto createIconWithValue = [&](const bridge::CardLook& look, std::uint32_t value) {
-    const auto icon = std::make_shared<CardIcon>(gui_, look);
-    icon->showValues({static_cast<int>(value)});
-    return icon;
-  };
-  if (const auto* spell = dynamic_cast<const InventorySpellCardSKU*>(&kind))
-    return createIconWithValue(lookOfElementalCard(bridge::CardLook::spell, *spell),
-                               spell->spell_power + level);
+  if (const auto* spell = dynamic_cast<const InventorySpellCardSKU*>(&kind)) {
+    const int power = static_cast<int>(spell->spell_power + level);
+    return createElementalIcon(gui_, bridge::CardLook::spell, *spell, {power});
+  }
   const auto& weapon = dynamic_cast<const InventoryWeaponCardSKU&>(kind);
-  return createIconWithValue(lookOfElementalCard(bridge::CardLook::weapon, weapon), weapon.power + level);
+  const int power = static_cast<int>(weapon.power + level);
+  return createElementalIcon(gui_, bridge::CardLook::weapon, weapon, {power});
 }
 
 }  // namespace lobby

@@ -27,12 +27,13 @@ constexpr std::array<AchievementCategory, AchievementsSet::WALKER + 1> Achieveme
      "asset_enchant_0",
      "ACH_ENCHANTER_"},
     {{},
-     {},  // nothing is counted: the caption shows the mines' level
+     {},
      {{{"Вымпел Строителя", "Miner Pennant"},
        {"Флаг Строителя", "Miner Flag"},
        {"Знамя Строителя", "Miner Banner"}}},
      "asset_builder_0",
-     "ACH_BUILDER_"},
+     "ACH_BUILDER_",
+     /*needs_mine_level=*/true},
     {{"ДУЭЛЬ", "ДУЭЛИ", "ДУЭЛЕЙ"},
      {"DUEL", "DUELS", "DUELS"},
      {{{"Значок Дуэлянта", "Duelist Badge"},
@@ -65,9 +66,9 @@ constexpr std::array<AchievementCategory, AchievementsSet::WALKER + 1> Achieveme
 static_assert(!AchievementsSet::all_categories.back().picture.empty());
 
 std::string AchievementCategory::caption(const core::Language& language, std::uint32_t threshold) const {
-  const bool shows_mine_level = ru.one.empty();  // levels count from 0, but are shown from 1
-  if (shows_mine_level) return language.tr("ШАХТЫ УР. %1", "MINES LVL. %1", {threshold + 1});
-  return language.trCount(static_cast<std::int32_t>(threshold), ru, en);
+  // Levels count from 0, but players see them counted from 1.
+  if (needs_mine_level) return language.tr("ШАХТЫ УР. %1", "MINES LVL. %1", {threshold + 1});
+  return language.trCount(static_cast<std::int32_t>(threshold), ru, en);  // such as "5 DUELS"
 }
 std::string AchievementCategory::tier_icon(std::uint32_t tier) const {
   return std::string(picture) + std::to_string(tier + 1) + "_png";

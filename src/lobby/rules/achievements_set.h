@@ -11,10 +11,11 @@
 namespace lobby {
 
 struct AchievementCategory {
-  core::Plural ru, en;  // what is counted; empty for BUILDER, whose caption shows the mines' level
+  core::Plural ru, en;  // what is counted; empty if `needs_mine_level`
   std::array<core::Text, 3> tier_titles;
-  std::string_view picture;  // start of the picture's name; the tier follows, as in "asset_chest_01_png"
-  std::string_view service;  // start of the platform's id; the tier follows, as in "ACH_GATHERER_1"
+  std::string_view picture;       // start of the picture's name; the tier follows, as in "asset_chest_01_png"
+  std::string_view service;       // start of the platform's id; the tier follows, as in "ACH_GATHERER_1"
+  bool needs_mine_level = false;  // the threshold is a level of mines, not a number
 
   std::string caption(const core::Language& language, std::uint32_t threshold) const;
   std::string tier_icon(std::uint32_t tier) const;

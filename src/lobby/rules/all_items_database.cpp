@@ -1,7 +1,6 @@
 #include "lobby/rules/all_items_database.h"
 
 #include <algorithm>
-#include <iterator>
 
 #include "bridge/tiered_cards.h"
 #include "lobby/rules/achievements_set.h"
@@ -28,7 +27,7 @@ static_assert(std::size(colours) == CardElementType::MAX_ELEMENTS);
 constexpr struct {
   const char* id;
   std::uint32_t subtier;
-  ItemIds AllItemsDatabase::*event_prizes = nullptr;  // of the event in which it can be won
+  std::string_view event = {};  // the WeeklyEventType in which it can be won
 } tierlessUnits[] = {
     {"c_red_scorpio", CardSubtierType::SUBTIER_BOSS},
     {"c_blue_gryphon", CardSubtierType::SUBTIER_BOSS},
@@ -46,14 +45,14 @@ constexpr struct {
     {"c_blue_miner", CardSubtierType::SUBTIER_LOYALTY},
     {"c_green_hulk", CardSubtierType::SUBTIER_LOYALTY},
     {"c_yellow_historian", CardSubtierType::SUBTIER_LOYALTY},
-    {"c_red_hammerite", CardSubtierType::SUBTIER_EVENT, &AllItemsDatabase::goblin_cards},
-    {"c_blue_construct", CardSubtierType::SUBTIER_EVENT, &AllItemsDatabase::goblin_cards},
-    {"c_green_chupa", CardSubtierType::SUBTIER_EVENT, &AllItemsDatabase::goblin_cards},
-    {"c_yellow_cowgirl", CardSubtierType::SUBTIER_EVENT, &AllItemsDatabase::goblin_cards},
-    {"c_red_general", CardSubtierType::SUBTIER_EVENT, &AllItemsDatabase::warlock_cards},
-    {"c_blue_frost", CardSubtierType::SUBTIER_EVENT, &AllItemsDatabase::warlock_cards},
-    {"c_green_nymph", CardSubtierType::SUBTIER_EVENT, &AllItemsDatabase::warlock_cards},
-    {"c_yellow_warlock", CardSubtierType::SUBTIER_EVENT, &AllItemsDatabase::warlock_cards},
+    {"c_red_hammerite", CardSubtierType::SUBTIER_EVENT, WeeklyEventType::GOBLINS},
+    {"c_blue_construct", CardSubtierType::SUBTIER_EVENT, WeeklyEventType::GOBLINS},
+    {"c_green_chupa", CardSubtierType::SUBTIER_EVENT, WeeklyEventType::GOBLINS},
+    {"c_yellow_cowgirl", CardSubtierType::SUBTIER_EVENT, WeeklyEventType::GOBLINS},
+    {"c_red_general", CardSubtierType::SUBTIER_EVENT, WeeklyEventType::WARLOCK},
+    {"c_blue_frost", CardSubtierType::SUBTIER_EVENT, WeeklyEventType::WARLOCK},
+    {"c_green_nymph", CardSubtierType::SUBTIER_EVENT, WeeklyEventType::WARLOCK},
+    {"c_yellow_warlock", CardSubtierType::SUBTIER_EVENT, WeeklyEventType::WARLOCK},
 };
 
 constexpr const char* specialCards[] = {
@@ -66,25 +65,19 @@ constexpr struct {
   const char* id;
   Text title, about;
   const char* symbol;
-  std::uint32_t metric;
+  std::uint32_t metric = InventorySKU::none;
 } genericItems[] = {
-    {StaticConfig::RATINGPACK_ID,
-     {"Пакет Рейтинга", "Rating Package"},
-     {},
-     "asset_mc_shop_icon_rating",
-     InventorySKU::none},
+    {StaticConfig::RATINGPACK_ID, {"Пакет Рейтинга", "Rating Package"}, {}, "asset_mc_shop_icon_rating"},
     {StaticConfig::FUSE1PACK_ID,
      {"Карты Слияния #1", "Fusion Cards #1"},
      {"Дает сразу все 20 карт слияния первого порядка вместе с их умениями.",
       "Grants all 20 fusion cards of the first order at once, skills included."},
-     "asset_mc_shop_icon_fusepack1",
-     InventorySKU::none},
+     "asset_mc_shop_icon_fusepack1"},
     {StaticConfig::FUSE2PACK_ID,
      {"Карты Слияния #2", "Fusion Cards #2"},
      {"Дает сразу все 20 карт слияния второго порядка вместе с их умениями.",
       "Grants all 20 fusion cards of the second order at once, skills included."},
-     "asset_mc_shop_icon_fusepack2",
-     InventorySKU::none},
+     "asset_mc_shop_icon_fusepack2"},
     {"dhero_fire",
      {"Рыцарь", "Knight"},
      {"Закованный в латы боец ближнего боя, который выдерживает тяжелые удары. Умеет блокировать атаки.",
@@ -121,14 +114,9 @@ std::uint32_t elementOf(const std::string& id) {
 }  // namespace
 
 const ItemIds& CategorizedCardSet::retrieve(std::uint32_t type) const {
-  switch (type) {
-    case CardCategoryType::UNIT:
-      return units;
-    case CardCategoryType::WEAPON:
-      return weapons;
-    case CardCategoryType::SPELL:
-      return spells;
-  }
+  if (type == CardCategoryType::UNIT) return units;
+  if (type == CardCategoryType::WEAPON) return weapons;
+  if (type == CardCategoryType::SPELL) return spells;
   ASSERT(type == CardCategoryType::SPECIAL);
   return specials;
 }
@@ -144,81 +132,84 @@ AllItemsDatabase::AllItemsDatabase(std::shared_ptr<const bridge::CardDatabase> c
 
 // Creates an item kind, and appends its id to the lists.
 template <class Kind>
-Kind& AllItemsDatabase::add(std::string id, std::initializer_list<ItemIds*> lists) {
+Kind& AllItemsDatabase::addToLists(std::initializer_list<ItemIds*> lists, const std::string& id) {
   for (ItemIds* list : lists) list->push_back(id);
   auto kind = std::make_unique<Kind>(id);
   Kind& added = *kind;
-  registry_[std::move(id)] = std::move(kind);
+  registry_[id] = std::move(kind);
   return added;
 }
 
-// Adds one card for each tier, and appends their ids to the lists. The ids consist of the prefix, the colour
-// and the tier's word: "c_red_monk".
 template <class Kind>
-void AllItemsDatabase::addTiered(const char* id_prefix, std::string_view colour,
-                                 const bridge::TierWords& words, const ListsOfCards& lists,
-                                 std::uint32_t subtier) {
-  for (std::uint32_t tier = 1; tier <= words.size(); ++tier) {
-    const std::string id = std::string(id_prefix) + "_" + std::string(colour) + "_" + words[tier - 1];
-    ItemIds& cards_of_tier = cards_by_tier[tier].*lists.in_tier;
-    auto& card = add<Kind>(id, {&cards_of_tier, &lists.all_tiers, &lists.family});
-    card.tier = tier;
-    card.subtier = subtier;
-    card.fused = subtier != CardSubtierType::NO_SUBTIER;
-    card.element_type = elementOf(id);
-  }
+Kind& AllItemsDatabase::addCard(std::initializer_list<ItemIds*> lists, const std::string& id,
+                                std::uint32_t tier) {
+  Kind& card = addToLists<Kind>(lists, id);
+  card.tier = tier;
+  card.element_type = elementOf(id);
+  return card;
 }
 
-// Each kind of card has a loop of its own, so that `default_cards` contains units, spells and weapons in this
-// order.
+// Adds all cards. Their ids are such as "d_red_arrow": the kind, the element's colour, and a word. Each kind
+// has a loop of its own, so that `default_cards` contains units, spells and weapons in this order.
 void AllItemsDatabase::addCards() {
-  using Set = CategorizedCardSet;
   for (const bridge::TieredCards& cards : bridge::tieredCards) {
-    const auto addUnits = [&](const bridge::TierWords& words, ItemIds& family, std::uint32_t subtier) {
-      const ListsOfCards lists{.in_tier = &Set::units, .all_tiers = unit_cards, .family = family};
-      addTiered<InventoryUnitCardSKU>(/*id_prefix=*/"c", cards.colour, words, lists, subtier);
-    };
-    addUnits(cards.units, default_cards, CardSubtierType::NO_SUBTIER);
-    addUnits(cards.fusedOnce, fuse1_cards, CardSubtierType::SUBTIER_FUSE1);
-    addUnits(cards.fusedTwice, fuse2_cards, CardSubtierType::SUBTIER_FUSE2);
+    addUnits(cards.colour, cards.units, CardSubtierType::NO_SUBTIER, default_cards);
+    addUnits(cards.colour, cards.fusedOnce, CardSubtierType::SUBTIER_FUSE1, fuse1_cards);
+    addUnits(cards.colour, cards.fusedTwice, CardSubtierType::SUBTIER_FUSE2, fuse2_cards);
   }
-  for (const auto& [id, subtier, event_prizes] : tierlessUnits) {
-    addTierless(id, elementOf(id), subtier, event_prizes);
-  }
-  const ListsOfCards spells{.in_tier = &Set::spells, .all_tiers = spell_cards, .family = default_cards};
+  for (const auto& [id, subtier, event] : tierlessUnits) addTierlessUnit(id, subtier, event);
+
   for (const bridge::TieredCards& cards : bridge::tieredCards) {
-    addTiered<InventorySpellCardSKU>(/*id_prefix=*/"d", cards.colour, cards.spells, spells);
+    for (std::uint32_t tier = 1; tier <= cards.spells.size(); ++tier) {
+      const std::string id = std::string("d_") + cards.colour + "_" + cards.spells[tier - 1];
+      addCard<InventorySpellCardSKU>({&cards_by_tier[tier].spells, &spell_cards, &default_cards}, id, tier);
+    }
   }
-  const ListsOfCards weapons{.in_tier = &Set::weapons, .all_tiers = weapon_cards, .family = default_cards};
   for (const bridge::TieredCards& cards : bridge::tieredCards) {
-    addTiered<InventoryWeaponCardSKU>(/*id_prefix=*/"w", cards.colour, cards.weapons, weapons);
+    for (std::uint32_t tier = 1; tier <= cards.weapons.size(); ++tier) {
+      const std::string id = std::string("w_") + cards.colour + "_" + cards.weapons[tier - 1];
+      addCard<InventoryWeaponCardSKU>({&cards_by_tier[tier].weapons, &weapon_cards, &default_cards}, id,
+                                      tier);
+    }
   }
-  for (const char* id : specialCards) {
-    add<InventorySpecialCardSKU>(id, {&cards_by_tier[0].specials, &special_cards});
+  CategorizedCardSet& tierless_cards = cards_by_tier[0];
+  for (const char* id : specialCards)
+    addToLists<InventorySpecialCardSKU>({&tierless_cards.specials, &special_cards}, id);
+}
+
+// Adds one unit for each tier, and appends their ids to `family`, such as `fuse1_cards`.
+void AllItemsDatabase::addUnits(const std::string& colour, const TierWords& words, std::uint32_t subtier,
+                                ItemIds& family) {
+  for (std::uint32_t tier = 1; tier <= words.size(); ++tier) {
+    const std::string id = "c_" + colour + "_" + words[tier - 1];  // such as "c_red_monk"
+    auto& unit = addCard<InventoryUnitCardSKU>({&cards_by_tier[tier].units, &unit_cards, &family}, id, tier);
+    unit.subtier = subtier;
+    unit.fused = subtier != CardSubtierType::NO_SUBTIER;
   }
 }
 
-// Adds the unit and the shards from which players restore it. `event_prizes` is null, or the list of an event
-// in which it can be won, such as &AllItemsDatabase::goblin_cards.
-void AllItemsDatabase::addTierless(const std::string& id, std::uint32_t element, std::uint32_t subtier,
-                                   ItemIds AllItemsDatabase::*event_prizes) {
+// Adds the unit, and the shards from which players restore it. `event` is the WeeklyEventType in which the
+// unit can be won, or empty.
+void AllItemsDatabase::addTierlessUnit(const std::string& id, std::uint32_t subtier, std::string_view event) {
   CategorizedCardSet& tierless_cards = cards_by_tier[0];
-  auto& card = add<InventoryUnitCardSKU>(id, {&tierless_cards.units, &unit_cards});
-  card.subtier = subtier;
-  card.fused = true;
-  card.element_type = element;
-  card.card_shard_id = ExtractShardId(id);
+  auto& unit = addToLists<InventoryUnitCardSKU>({&tierless_cards.units, &unit_cards}, id);
+  unit.subtier = subtier;
+  unit.fused = true;  // like all units that players don't own from the start
+  unit.element_type = elementOf(id);
+  unit.card_shard_id = ExtractShardId(id);
 
-  if (event_prizes) (this->*event_prizes).push_back(id);
-  // Each goblin only gives cards of its own element.
-  if (event_prizes == &AllItemsDatabase::goblin_cards) goblin_cards_by_element[element].push_back(id);
+  if (event == WeeklyEventType::WARLOCK) warlock_cards.push_back(id);
+  if (event == WeeklyEventType::GOBLINS) {
+    goblin_cards.push_back(id);
+    goblin_cards_by_element[unit.element_type].push_back(id);  // each goblin gives cards of its own element
+  }
 
   const bool areShardsForSale = subtier == CardSubtierType::SUBTIER_FACTION;
   if (areShardsForSale) {
-    auto& shard = add<InventoryFactionCardShardSKU>(card.card_shard_id, {&factioncardshards});
-    shard.unit_sku = &card;
+    auto& shard = addToLists<InventoryFactionCardShardSKU>({&factioncardshards}, unit.card_shard_id);
+    shard.unit_sku = &unit;
   } else {
-    add<InventorySKU>(card.card_shard_id);
+    add<InventorySKU>(unit.card_shard_id);
   }
 }
 
@@ -242,9 +233,8 @@ void AllItemsDatabase::readCardDatabase() {
     card->limit = entry.limit;
     card->power = entry.power;
   }
-  for (const auto& entry : cards_database->specials) {
+  for (const auto& entry : cards_database->specials)
     if (auto* card = find<InventorySpecialCardSKU>(entry.id)) card->limit = entry.limit;
-  }
 }
 
 // Adds `count` items, numbered from 1, whose purchase metrics have consecutive ids.
@@ -253,7 +243,7 @@ void AllItemsDatabase::addPacks(const std::string& id_prefix, int count, ItemIds
                                 std::uint32_t first_metric, const std::string& symbol_prefix) {
   for (int i = 0; i < count; ++i) {
     const std::string number = std::to_string(i + 1);
-    auto& item = add<Kind>(id_prefix + number, {&list});
+    auto& item = addToLists<Kind>({&list}, id_prefix + number);
     item.purchase_metric = first_metric + i;
     item.icon_symbol = symbol_prefix + number;
   }
@@ -272,12 +262,11 @@ void AllItemsDatabase::addShopItems() {
 }
 
 void AllItemsDatabase::addBuildings() {
-  for (int slot = 1; slot <= StaticConfig::MAX_TROPHY_CHEST_SLOTS; ++slot) {
-    add<InventoryTrophySKU>(TROPHY_CHEST_ID_PREFIX + std::to_string(slot), {&trophies});
-  }
+  for (int slot = 1; slot <= StaticConfig::MAX_TROPHY_CHEST_SLOTS; ++slot)
+    addToLists<InventoryTrophySKU>({&trophies}, TROPHY_CHEST_ID_PREFIX + std::to_string(slot));
   for (const BuildingKind& kind : BuildingKind::all) {
     const std::string id(kind.id);
-    auto& building = add<InventoryBuildingSKU>(id, {&buildings});
+    auto& building = addToLists<InventoryBuildingSKU>({&buildings}, id);
     if (kind.isMine()) mines.push_back(id);
     if (kind.is(BuildingKind::FOR_SALE)) {
       ItemIds& buildings_for_sale = kind.is(BuildingKind::CLAN) ? allowed_clan_buildings : allowed_buildings;
@@ -306,24 +295,23 @@ void AllItemsDatabase::addOthers() {
     item.purchase_metric = entry.metric;
   }
   // Players own these after they have collected the rewards of achievements.
-  for (std::uint32_t row = 0; row < AchievementsSet::row_titles.size(); ++row) {
+  for (std::uint32_t row = 0; row < AchievementsSet::row_titles.size(); ++row)
     for (std::uint32_t column = 0; column < AchievementsSet::COLUMNS; ++column)
       add<InventorySKU>(AchievementsSet::rewardID(row, column));
-  }
   // The clan shop sells each rank as an item of its own. The player's rank is the amount of MILITARY_RANK_ID.
   for (std::uint32_t rank = 1; rank < MilitaryRankType::NUM_RANKS; ++rank) {
     const std::string id = StaticConfig::MILITARY_RANK_ID + std::string("_") + std::to_string(rank);
-    auto& item = add<InventoryMilitaryRankSKU>(id, {&military_ranks});
+    auto& item = addToLists<InventoryMilitaryRankSKU>({&military_ranks}, id);
     item.rank = rank;
   }
 }
 
 ItemIds AllItemsDatabase::GatherFusedCardIds(std::uint32_t subtier) const {
   ItemIds ids;
-  std::ranges::copy_if(unit_cards, std::back_inserter(ids), [&](const std::string& id) {
+  for (const std::string& id : unit_cards) {
     const auto* card = find<InventoryUnitCardSKU>(id);
-    return card->fused && card->subtier == subtier;
-  });
+    if (card->fused && card->subtier == subtier) ids.push_back(id);
+  }
   return ids;
 }
 

@@ -69,23 +69,23 @@ class AllItemsDatabase {
   const std::shared_ptr<const bridge::CardDatabase> cards_database;
 
  private:
+  using TierWords = std::array<const char*, 5>;  // by tier, such as "monk" in "c_red_monk"
   void addCards();
-  void addTierless(const std::string& id, std::uint32_t element, std::uint32_t subtier,
-                   ItemIds AllItemsDatabase::*event_prizes);
+  void addUnits(const std::string& colour, const TierWords& words, std::uint32_t subtier, ItemIds& family);
+  void addTierlessUnit(const std::string& id, std::uint32_t subtier, std::string_view event);
   void readCardDatabase();
   void addShopItems();
   void addBuildings();
   void addOthers();
 
   template <class Kind>
-  Kind& add(std::string id, std::initializer_list<ItemIds*> lists = {});
-  struct ListsOfCards {
-    ItemIds CategorizedCardSet::*in_tier;  // a list of each tier, such as &CategorizedCardSet::units
-    ItemIds &all_tiers, &family;
-  };
+  Kind& addToLists(std::initializer_list<ItemIds*> lists, const std::string& id);
   template <class Kind>
-  void addTiered(const char* id_prefix, std::string_view colour, const std::array<const char*, 5>& words,
-                 const ListsOfCards& lists, std::uint32_t subtier = 0);
+  Kind& add(const std::string& id) {
+    return addToLists<Kind>({}, id);
+  }
+  template <class Kind>
+  Kind& addCard(std::initializer_list<ItemIds*> lists, const std::string& id, std::uint32_t tier);
   template <class Kind>
   void addPacks(const std::string& id_prefix, int count, ItemIds& list, std::uint32_t first_metric,
                 const std::string& symbol_prefix);

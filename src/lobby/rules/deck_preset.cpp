@@ -86,27 +86,31 @@ static std::size_t sectionOf(const InventorySKU* kind) {
   return dynamic_cast<const InventoryWeaponCardSKU*>(kind) ? weapons : specials;
 }
 
+// Returns what the level adds to each value of a card. Units have four values, other cards only the first.
+static bridge::Corners addedByLevel(const InventorySKU* kind, std::uint32_t level) {
+  const auto* unit = dynamic_cast<const InventoryUnitCardSKU*>(kind);
+  if (!unit) return {static_cast<int>(level)};
+  bridge::Corners increases{};
+  for (std::size_t i = 0; i < increases.size(); ++i) {
+    if (unit->default_corners[i] > 0) increases[i] = static_cast<int>(level);  // a value of 0 stays 0
+  }
+  return increases;
+}
+
 std::pair<bridge::CardCounts, bridge::Grinds> DeckPreset::extractGameplayForm(
     const Cards& card_levels) const {
-  std::pair<bridge::CardCounts, bridge::Grinds> form;
-  auto& [card_counts, upgrades] = form;
+  bridge::CardCounts card_counts;
+  bridge::Grinds grinds;  // what the cards' levels add to their values
   for (const auto& [id, amount] : cards_) {
     const InventorySKU* kind = items_->find(id);
     const std::size_t section = sectionOf(kind);  // units, spells, specials or weapons
     card_counts[section].push_back({id, static_cast<int>(amount)});
 
-    const auto found = card_levels.find(id);
-    const std::uint32_t level = found == card_levels.end() ? 0 : found->second;
-    if (level == 0) continue;
-    bridge::Corners& upgrade = upgrades[section][id];  // what the level adds to each value of the card
-    if (const auto* unit = dynamic_cast<const InventoryUnitCardSKU*>(kind)) {
-      // Upgrades don't change corners that are 0 by default.
-      for (std::size_t i = 0; i < upgrade.size(); ++i) upgrade[i] = unit->default_corners[i] ? level : 0;
-    } else {
-      upgrade[0] = level;  // other cards only have one value
-    }
+    const auto level = card_levels.find(id);
+    const bool is_upgraded = level != card_levels.end() && level->second > 0;
+    if (is_upgraded) grinds[section][id] = addedByLevel(kind, level->second);
   }
-  return form;
+  return {std::move(card_counts), std::move(grinds)};
 }
 
 }  // namespace lobby

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "bridge/lobby_connection.h"
-#include "runtime/lists.h"
 #include "runtime/log.h"
 
 namespace lobby {
@@ -48,10 +47,9 @@ std::string_view DuelResultType::fromServer(std::string_view code, std::uint32_t
   return outcome->results[my_index];
 }
 
-bool DuelResultType::isVictory(std::string_view result) {
-  return runtime::holds(std::array<std::string_view, 4>{result::VICTORY, result::ENEMY_LOST_CONNECTION,
-                                                        result::ENEMY_RETREAT, result::ENEMY_AFK},
-                        result);
+bool DuelResultType::isVictory(std::string_view duel_result) {
+  return duel_result == result::VICTORY || duel_result == result::ENEMY_LOST_CONNECTION ||
+         duel_result == result::ENEMY_RETREAT || duel_result == result::ENEMY_AFK;
 }
 
 }  // namespace lobby

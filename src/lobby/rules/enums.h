@@ -65,7 +65,7 @@ struct DuelResultType {
   // Converts the server's result code to one of bridge::result, as seen by the first (0) or second (1) player
   // of the duel. Returns "" for unknown codes.
   static std::string_view fromServer(std::string_view code, std::uint32_t my_index);
-  static bool isVictory(std::string_view result);
+  static bool isVictory(std::string_view duel_result);
 };
 
 struct ScoreTableType {

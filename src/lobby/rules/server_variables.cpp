@@ -31,9 +31,7 @@ std::uint32_t toWhole(double value) {
 
 // The tier determines the base of a power, the level its exponent.
 double upgradePrice(const ServerVariables::Numbers& coefficients, unsigned tier, unsigned level) {
-  const auto coefficient = [&](std::size_t index) {
-    return ServerVariables::itemOrZero(coefficients, index);
-  };
+  const auto coefficient = [&](std::size_t i) { return ServerVariables::itemOrZero(coefficients, i); };
   const double base_at_tier_0 = coefficient(0), base_per_tier = coefficient(1);
   const double exponent_at_level_0 = coefficient(2), more_at_level_9 = coefficient(3);
   return std::pow(base_at_tier_0 + tier * base_per_tier, exponent_at_level_0 + level / 9.0 * more_at_level_9);
@@ -74,24 +72,29 @@ class Reader {
     return empty;
   }
 
-  // Splits a text into its items.
-  std::vector<std::string> requiredItems(const std::string& key, const char* separator = ";") {
-    const Record& text = required(key, &Record::is_string);
-    return text.is_string() ? split(text.get_ref<const std::string&>(), separator)
-                            : std::vector<std::string>();
+  // If the value isn't a text, adds a fault and returns null.
+  const std::string* requiredText(const std::string& key) {
+    return required(key, &Record::is_string).get_ptr<const std::string*>();
   }
 
-  // Reads a list that must have as many numbers as the array. Returns false if it has another length.
+  // Splits a text into its items. If it is missing, adds a fault and returns no items.
+  std::vector<std::string> requiredItems(const std::string& key, const char* separator = ";") {
+    const std::string* text = requiredText(key);
+    return text ? split(*text, separator) : std::vector<std::string>();
+  }
+
+  // Reads a list such as "10;20;30". If its length isn't that of the array, adds a fault and returns false.
   template <class Number, std::size_t length>
   bool readArray(const std::string& key, std::array<Number, length>& values) {
-    const std::vector<std::string> numbers = requiredItems(key);
-    if (numbers.size() == length) {
-      for (std::size_t i = 0; i < length; ++i) values[i] = toInteger(std::string_view(numbers[i]));
-      return true;
+    const std::string* text = requiredText(key);
+    if (!text) return false;
+    const std::vector<std::string> numbers = split(*text, ";");
+    if (numbers.size() != length) {
+      addFault(key, "not " + std::to_string(length) + " values");
+      return false;
     }
-    const bool hasFault = !member(data_, key).is_string();  // added by `requiredItems`
-    if (!hasFault) addFault(key, "not " + std::to_string(length) + " values");
-    return false;
+    for (std::size_t i = 0; i < length; ++i) values[i] = toInteger(std::string_view(numbers[i]));
+    return true;
   }
 
   // Calls `readLine` with the values of each line of a text. Lines must have `columns` values.
@@ -203,15 +206,13 @@ ServerVariables::ServerVariables(const Record& config, Faults& faults) {
   reader.forEachLine("TROPHIES_CHESTS", 3, [&](const auto& values) {
     trophy_chests_info[values[0]] = {toAmount(values[1]), toAmount(values[2])};
   });
-  reader.forEachLine(
-      "FUSING_RECIPES", 2,
-      [&](const auto& values) {
-        const std::string& fused_card = values[0];
-        const std::vector<std::string> cards = runtime::split(values[1], "+");
-        if (cards.size() != 2) return reader.addFault("FUSING_RECIPES, " + fused_card, "not two cards");
-        fusing_recipes[fused_card] = {cards[0], cards[1]};
-      },
-      "=");
+  const auto readRecipe = [&](const std::vector<std::string>& values) {
+    const std::string& fused_card = values[0];
+    const std::vector<std::string> cards = runtime::split(values[1], "+");
+    if (cards.size() != 2) return reader.addFault("FUSING_RECIPES, " + fused_card, "not two cards");
+    fusing_recipes[fused_card] = {cards[0], cards[1]};
+  };
+  reader.forEachLine("FUSING_RECIPES", 2, readRecipe, /*separator=*/"=");
 
   // Contents of the shop's items
   reader.forEachEntry("boosters_tab", [&](const std::string& id, const Record& booster) {
@@ -219,10 +220,11 @@ ServerVariables::ServerVariables(const Record& config, Faults& faults) {
     boosters[id].amount = toUnsigned(booster[0]);
     for (std::size_t i = 1; i < booster.size(); ++i) boosters[id].cards.push_back(toText(booster[i]));
   });
-  for (const char* packs : {"catalysts_tab", "chests_tab", "vip_tab", "elixirs_tab", "respotions_tab"}) {
-    reader.forEachEntry(
-        packs, [&](const std::string& id, const Record& amount) { pack_amounts[id] = toUnsigned(amount); });
-  }
+  const auto readAmount = [&](const std::string& id, const Record& amount) {
+    pack_amounts[id] = toUnsigned(amount);
+  };
+  for (const char* packs : {"catalysts_tab", "chests_tab", "vip_tab", "elixirs_tab", "respotions_tab"})
+    reader.forEachEntry(packs, readAmount);
   for (const std::string_view size : reader.requiredItems("LOOTBOX_MAPPING"))
     lootbox_mapping.push_back(toInteger(size));
 }
@@ -230,13 +232,11 @@ ServerVariables::ServerVariables(const Record& config, Faults& faults) {
 void ServerVariables::readSession(const Record& session, Faults& faults) {
   Reader reader("session", session, faults);
   reader.read("clanwar_team_size", CLANWAR_TEAM_SIZE);
-  for (const std::string& threshold : reader.requiredItems("league_thresholds", ",")) {
+  for (const std::string& threshold : reader.requiredItems("league_thresholds", ","))
     league_thresholds.push_back(toAmount(threshold));
-  }
   inapp_pricelist = runtime::share(reader.required("inapp_pricelist", &Record::is_object));
-  for (const Record& factor : reader.required("inapp_pricetiers", &Record::is_array)) {
+  for (const Record& factor : reader.required("inapp_pricetiers", &Record::is_array))
     inapp_price_tiers.push_back(runtime::toNumber(factor));
-  }
 }
 
 std::uint32_t ServerVariables::UnitCardUpgradePrice(unsigned tier, unsigned subtier, unsigned level) const {
@@ -267,8 +267,9 @@ std::uint32_t ServerVariables::CardDowngradeChance(unsigned tier, unsigned level
   return toWhole(itemOrZero(CARD_DOWNGRADE_CHANCES, level) * itemOrZero(CARD_DOWNGRADE_TIERS, tier));
 }
 
-std::uint32_t ServerVariables::UnitCardSkillUnlockEmeraldsPrice(unsigned tier, unsigned tomes) const {
-  const double missing_tomes = static_cast<double>(tier) - tomes;  // a skill costs one tome for each tier
+std::uint32_t ServerVariables::UnitCardSkillUnlockEmeraldsPrice(unsigned tier, unsigned paid_tomes) const {
+  // A skill costs one tome for each tier, and nobody can pay more than that. Emeralds replace the rest.
+  const double missing_tomes = static_cast<double>(tier) - paid_tomes;
   return toWhole(missing_tomes * UNIT_SKILL_PRICE_PER_TIER);
 }
 
@@ -322,8 +323,9 @@ std::uint32_t ServerVariables::buildingUpgradeSpeedupPrice(const InventoryBuildi
 
 std::uint32_t ServerVariables::speedupPrice(std::uint32_t full_price, std::uint32_t minutes,
                                             double seconds_left) {
-  if (minutes == 0 || seconds_left <= 0) return full_price;
-  const double whole_wait = minutes * 60.0;  // seconds
+  const bool is_no_wait_running = minutes == 0 || seconds_left <= 0;
+  if (is_no_wait_running) return full_price;  // what skipping the whole next wait will cost
+  const double whole_wait = minutes * 60.0;   // seconds
   return toWhole(std::ceil(full_price * seconds_left / whole_wait));
 }
 

@@ -79,7 +79,7 @@ struct ServerVariables {
   std::uint32_t SupportCardUpgradePrice(unsigned tier, unsigned level) const;
   std::uint32_t SupportCardUpgradeChance(unsigned level) const;
   std::uint32_t CardDowngradeChance(unsigned tier, unsigned level) const;  // if an upgrade fails without VIP
-  std::uint32_t UnitCardSkillUnlockEmeraldsPrice(unsigned tier, unsigned tomes) const;
+  std::uint32_t UnitCardSkillUnlockEmeraldsPrice(unsigned tier, unsigned paid_tomes) const;
 
   // Buildings. For levels beyond the last row of a building's table, buildingUpgrade returns null and
   // buildingValue returns 0. Most buildings only have a value in the first column.
@@ -100,7 +100,7 @@ struct ServerVariables {
   std::uint32_t buildingUpgradeSpeedupPrice(const class InventoryBuilding& building, double now) const;
 
   // Returns the price for skipping the rest of a wait that takes `minutes` altogether. It is proportional to
-  // the time left. If the wait is over, returns the full price.
+  // the time left. `seconds_left` isn't positive if no wait is running; this then returns the full price.
   static std::uint32_t speedupPrice(std::uint32_t full_price, std::uint32_t minutes, double seconds_left);
   // Returns 0 if the index is beyond the end of the list.
   template <class Number>
