@@ -82,7 +82,7 @@ double elastic_out(double t, double amplitude, double period) {
 double elastic_inout(double t, double amplitude, double period) {
   if (t == 1) return 1;
   if (t < 0.5) return elastic_in(2 * t, amplitude, period) / 2;
-  return 1 + oscillation(2 * t - 1, amplitude, period) / 2;  // starts at 0.5 and settles at 1
+  return 1 + oscillation(2 * t - 1, amplitude, period) / 2;  // from 0.5, since oscillation(0) is -1
 }
 double elastic_in(double t) { return elastic_in(t, 1, 0.3); }
 double elastic_out(double t) { return elastic_out(t, 1, 0.3); }
@@ -120,9 +120,8 @@ double EaseNumber::value() {
 
 void EaseNumber::setTarget(double target) {
   if (target == target_) return;
-  // A new target doesn't restart the curve: after 30% of the old motion's time, the new motion also begins at
-  // 30% of its own. If the old one has ended since the last call of `value`, this share is 100% or more, and
-  // the new one ends at once.
+  // A new target doesn't restart the curve: if 30% of the old motion's time have passed, the new motion skips
+  // the first 30% of its own. It skips all if the old one has ended since the last call of `value`.
   const double passedShare = startTime_ ? (clock_->now() - *startTime_) / duration_ : 0;
   start_ = value();  // where the old motion is now
   target_ = target;
@@ -130,7 +129,8 @@ void EaseNumber::setTarget(double target) {
 
   constexpr double shortestDuration = 1e-6;  // seconds
   if (duration_ < shortestDuration) return setInstant(target);
-  startTime_ = clock_->now() - passedShare * duration_;
+  const double skippedTime = passedShare * duration_;
+  startTime_ = clock_->now() - skippedTime;
 }
 
 void EaseNumber::setValue(double value) {

@@ -60,10 +60,9 @@ int FrameLayout::element(const std::string& name) const {
 
 runtime::Rectangle FrameLayout::place(int frame, const runtime::Rectangle& box) const {
   const auto& [partOfPicture, offset] = frames_.at(frame);
-  // The visible part within the whole frame, in pixels. Its offset from the first frame's visible part is a
-  // fraction of the latter's size.
-  const double left = firstVisible_.x + offset.x * firstVisible_.width,
-               top = firstVisible_.y + offset.y * firstVisible_.height;
+  // `offset` is from the first frame's visible part, as fractions of the latter's size.
+  const runtime::Point pixelOffset{offset.x * firstVisible_.width, offset.y * firstVisible_.height};
+  const double left = firstVisible_.x + pixelOffset.x, top = firstVisible_.y + pixelOffset.y;
   // Computed as if the picture were one pixel smaller, so that the next frame's edge isn't drawn.
   const double width = (pictureSize_.x - 1) * partOfPicture.width,
                height = (pictureSize_.y - 1) * partOfPicture.height;

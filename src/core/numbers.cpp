@@ -74,11 +74,11 @@ double PixelsToCentimeters(double pixels, double dpi) { return pixels * 2.54 / d
 double CentimetersToPixels(double centimeters, double dpi) { return centimeters / (2.54 / dpi); }
 
 double EvalGlobalScaleFactor(double stage_height, double dpi) {
-  // Dialogs are designed for a height of 720 pixels. Usually they take up the same part of any other stage.
-  // On physically tall screens it is a smaller part, down to half of that: on one of 38.1 cm, which is twice
-  // the height of 720 pixels at 96 dpi, dialogs have their original size in pixels.
+  // Dialogs are designed for a height of 720 pixels, and usually take up the same part of any other stage. On
+  // physically tall screens they take up less of it, down to half as much.
   const double asDesigned = stage_height / 720;
-  const double forTallScreens = 38.1 / PixelsToCentimeters(stage_height, dpi);
+  constexpr double unscaledHeight = 38.1;  // centimetres; on such a tall screen, dialogs aren't scaled
+  const double forTallScreens = unscaledHeight / PixelsToCentimeters(stage_height, dpi);
   return std::clamp(forTallScreens, asDesigned / 2, asDesigned);
 }
 

@@ -81,14 +81,14 @@ int FrameBasedPlayback::currentFrame() {
   const bool is_pingpong = (play_type_ & ~Playback::REVERSE) == Playback::PINGPONG;
   const bool omits_last_frame = is_pingpong && num_frames_ > 1;
   const int num_shown = omits_last_frame ? num_frames_ - 1 : num_frames_;
-  if (backward) {
-    // Of the frames 0 to 3, 3 is shown until 75% of the pass remain, then 2 and so on. When exactly 100%
-    // remain, this would give a frame 4, which doesn't exist. The lowest one is shown instead.
-    const int lowest = omits_last_frame ? 1 : 0;
-    const double remaining = 1 - progress;
-    curr_frame_ = progress == 0 ? lowest : lowest + static_cast<int>(num_shown * remaining);
-  } else {
+  const int lowest_backward = omits_last_frame ? 1 : 0;
+  if (!backward) {
     curr_frame_ = std::min(static_cast<int>(num_shown * progress), num_shown - 1);
+  } else if (progress == 0) {
+    curr_frame_ = lowest_backward;  // the formula below would give a frame above the last one
+  } else {
+    const double remaining = 1 - progress;  // of the frames 0 to 3, 3 is shown until this is below 0.75
+    curr_frame_ = lowest_backward + static_cast<int>(num_shown * remaining);
   }
   return curr_frame_;
 }
