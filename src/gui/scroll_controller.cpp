@@ -47,7 +47,7 @@ struct ScrollController::Axis {
   double size(const Rectangle& box) const { return box.*widthOrHeight; }
   double& size(Rectangle& box) const { return box.*widthOrHeight; }
   double scale(const runtime::DisplayObject& object) const { return object.*scaleXOrY; }
-  double end(const Rectangle& content, const Rectangle& visible) const {  // the highest scroll position
+  double lastStart(const Rectangle& content, const Rectangle& visible) const {  // the highest scroll position
     return start(content) + size(content) - size(visible);
   }
 };
@@ -124,7 +124,7 @@ ScrollController::Rectangle ScrollController::containerViewport() const {
 
 void ScrollController::setContentRect(const std::optional<Rectangle>& rect, bool animated) {
   if (!content_) return;
-  givenContentRect_ = rect;
+  givenContentRect_ = rect;  // if not set, `contentRect` returns the bounds of the content's children
   cachedBounds_.reset();
   if (givenContentRect_) {
     givenContentRect_ = toWholeUnits(*rect);
@@ -146,8 +146,8 @@ void ScrollController::setContainerViewport(const std::optional<Rectangle>& view
   const Rectangle newViewport = containerViewport();
   // Not converted to the content's units as in `setContentRect`, since all lists have a scale of 1 anyway.
   if (givenContentRect_) enlargeToCover(*givenContentRect_, newViewport);
-  const bool hasVisiblePart = !visiblePart().empty();  // false while the content is being attached
-  if (hasVisiblePart && oldViewport == newViewport) return;
+  const bool isFirstViewport = visiblePart().empty();  // the content is just being attached
+  if (!isFirstViewport && oldViewport == newViewport) return;
 
   const auto toContent = [this](Point point) {
     return content_->globalToLocal(container_->localToGlobal(point));
@@ -156,6 +156,7 @@ void ScrollController::setContainerViewport(const std::optional<Rectangle>& view
   const Point size =
       toContent({newViewport.right(), newViewport.bottom()}) - toContent({newViewport.x, newViewport.y});
   const Rectangle content = *contentRect();
+  // Shows the start of the content, and ends coasting.
   setVisiblePart({content.x, content.y, std::trunc(size.x), std::trunc(size.y)});
   restAtDrawnPosition();
 }
@@ -232,13 +233,13 @@ void ScrollController::scrollToLeft(bool animated) {
 }
 
 void ScrollController::scrollToRight(bool animated) {
-  if (content_) scrollTo({horizontal.end(*contentRect(), visiblePart()), scrollPosition().y}, animated);
+  if (content_) scrollTo({horizontal.lastStart(*contentRect(), visiblePart()), scrollPosition().y}, animated);
 }
 
 void ScrollController::scrollToBottom(bool animated) {
   if (!content_) return;
   contentHasChanged();
-  const double y = vertical.end(*contentRect(), visiblePart());
+  const double y = vertical.lastStart(*contentRect(), visiblePart());
   if (y >= 0) scrollTo({scrollPosition().x, y}, animated);  // otherwise the content is too short to scroll
 }
 
@@ -327,14 +328,9 @@ void ScrollController::release(Point position) {
   touching_ = false;
   // Frames normally move the content with the finger, but this touch may have been too short for one.
   const bool hadNoFrame = lastPressTime_ > lastFrameTime_;
-  if (hadNoFrame) {
-    const bool isStillMoving = !mayStillBeTap_ && position != finger_;  // since the last `move`
-    if (isStillMoving) {
-      frameStep();  // applies the moves of this touch, so that the content coasts on
-    } else {
-      stopMovement();  // a touch stops coasting content
-    }
-  }
+  const bool isFingerMoving = !mayStillBeTap_ && position != finger_;  // since the last `move`
+  if (hadNoFrame && isFingerMoving) frameStep();      // a quick swipe: moves the content, which then coasts
+  if (hadNoFrame && !isFingerMoving) stopMovement();  // a short touch: stops coasting content
   if (pagingEnabled) {
     hasPendingMove_ = false;  // the next frames move the content to a page instead
     snapToPage();
@@ -347,7 +343,7 @@ void ScrollController::turnWheel(double delta) {
   // The content then coasts as if a finger had moved it by this step in this time.
   constexpr double milliseconds = 30;
   constexpr double unlimited = 800;  // units per millisecond, far more than a wheel's step needs
-  moveBy({0, step}, milliseconds, {highestSpeed, unlimited});
+  moveBy({0, step}, milliseconds, {highestSpeed, unlimited}, Motion::coasting);
   listenToFrames();
 }
 
@@ -385,7 +381,7 @@ void ScrollController::animatedStep(double milliseconds) {
   const Rectangle content = *contentRect(), visible = visiblePart();
   Point target, remaining;
   for (const Axis* axis : {&horizontal, &vertical}) {
-    const double start = axis->start(content), end = axis->end(content, visible);
+    const double start = axis->start(content), end = axis->lastStart(content, visible);
     const double current = axis->coordinate(exactPosition_);
     // The target is limited to the ends. If the content is already beyond an end, that end doesn't limit it.
     double limited = axis->coordinate(*animationTarget_);
@@ -400,7 +396,7 @@ void ScrollController::animatedStep(double milliseconds) {
     scrollTo(target);
     stopMovement();
   } else {
-    moveBy(remaining, milliseconds, animationSpeed_);  // only as far as this speed allows
+    moveBy(remaining, milliseconds, animationSpeed_, Motion::led);  // only as far as this speed allows
   }
 }
 
@@ -412,59 +408,60 @@ void ScrollController::fingerStep(double milliseconds) {
     if (isBeyondEnd) axis->coordinate(step) *= fingerBeyondEnd;
   }
   appliedFinger_ = finger_;
-  moveBy(step, milliseconds, {highestSpeed, highestSpeed});
-  hasPendingMove_ = false;  // not earlier, since `moveBy` would ignore small steps as if the content coasted
+  moveBy(step, milliseconds, {highestSpeed, highestSpeed}, Motion::led);
+  hasPendingMove_ = false;
 }
 
-// Moves released content by one implicit step of x'' = -friction * x' - spring * (x - target).
+// Returns the next position of content that friction slows down and a spring pulls to its target. This solves
+// x'' = -friction * x' - spring * (x - target) for x = next, with x' = (next - current) * rate and
+// x'' = (next - 2 * current + previous) * rate * rate. `rate` is in steps per millisecond.
+static double nextPosition(double previous, double current, double rate, double friction, double spring,
+                           double target) {
+  return (current * (friction * rate + 2 * rate * rate) - previous * rate * rate + spring * target) /
+         (rate * rate + friction * rate + spring);
+}
+
+// Moves released content, which coasts or springs back.
 void ScrollController::freeStep(double milliseconds) {
   const Rectangle content = *contentRect(), visible = visiblePart();
-  const double rate = 1 / milliseconds;
   Point step;
-  Then then = Then::coast;
+  Motion motion = Motion::coasting;
   for (const Axis* axis : {&horizontal, &vertical}) {
-    const double start = axis->start(content), end = axis->end(content, visible);
+    const double start = axis->start(content), end = axis->lastStart(content, visible);
     const double relative = relativePosition(*axis);
     const bool isBeyondEnd = relative < 0 || relative > 1;
     const double friction = isBeyondEnd ? endFriction : freeFriction, spring = isBeyondEnd ? endSpring : 0;
     // The spring's target is inside the end, so that the content really returns.
     const double target = relative < 0 ? start + endDepth : end - endDepth;
-    const double current = axis->coordinate(exactPosition_),
-                 previous = axis->coordinate(previousExactPosition_);
-    // The equation above, solved for x = next, with x' = (next - current) * rate and
-    // x'' = (next - 2 * current + previous) * rate * rate
-    double next = (current * (friction * rate + 2 * rate * rate) - previous * rate * rate + spring * target) /
-                  (rate * rate + friction * rate + spring);
+    const double current = axis->coordinate(exactPosition_);
+    double next = nextPosition(axis->coordinate(previousExactPosition_), current, 1 / milliseconds, friction,
+                               spring, target);
 
     // Content that springs back stops at the end.
     const bool returnsToStart = current < start && next > start, returnsToEnd = current > end && next < end;
     if (returnsToStart) next = start;
     if (returnsToEnd) next = end;
-    if (returnsToStart || returnsToEnd) then = Then::stop;
-    // `moveBy` adds the step of coasting content to its drawn position.
-    axis->coordinate(step) = next - axis->start(visible);
+    if (returnsToStart || returnsToEnd) motion = Motion::stopping;
+    axis->coordinate(step) = next - axis->start(visible);  // from the drawn position, see `Motion`
   }
-  moveBy(step, milliseconds, {highestSpeed, highestSpeed}, then);
+  moveBy(step, milliseconds, {highestSpeed, highestSpeed}, motion);
 }
 
 // Scrolls by this step, which took the given time.
-void ScrollController::moveBy(Point step, double milliseconds, Point highestSpeeds, Then then) {
-  const bool isCoasting = inFreeScrollingState();
+void ScrollController::moveBy(Point step, double milliseconds, Point highestSpeeds, Motion motion) {
+  const Point from = motion == Motion::led ? exactPosition_ : scrollPosition();
   Rectangle target = visiblePart();
   Point moved;
   for (const Axis* axis : {&horizontal, &vertical}) {
     const double longest = axis->coordinate(highestSpeeds) * milliseconds;
-    const double distance = allowedDistance(*axis, axis->coordinate(step), longest);
-    // `freeStep` measures its step from the drawn position, which is in whole units. The steps of fingers and
-    // animations are added to the exact position, so that their fractions add up.
-    const double from = isCoasting ? axis->start(target) : axis->coordinate(exactPosition_);
-    axis->start(target) = from + distance;
+    const double distance = allowedDistance(*axis, axis->coordinate(step), longest, motion);
+    axis->start(target) = axis->coordinate(from) + distance;
     axis->coordinate(moved) = distance;
   }
   const bool moves = moved != Point{};
   if (moves && touching_) showScrollBars();
   if (moves) setVisiblePart(target);
-  if (then == Then::stop) {
+  if (motion == Motion::stopping) {
     stopMovement();
   } else {
     updateSpeed(moved, milliseconds);
@@ -475,17 +472,17 @@ void ScrollController::moveBy(Point step, double milliseconds, Point highestSpee
   if (moves) scrollPositionChange.dispatch(gui_.application.errors);
 }
 
-// Returns how far the content moves in this direction if a step asks for `distance`.
-double ScrollController::allowedDistance(const Axis& axis, double distance, double longest) const {
+// Returns how far this step moves the content in this direction.
+double ScrollController::allowedDistance(const Axis& axis, double step, double longest, Motion motion) const {
   if (!isEnabled(axis)) return 0;
   const Rectangle content = *contentRect(), visible = visiblePart();
-  const double destination = axis.start(visible) + distance;
+  const double destination = axis.start(visible) + step;
   // Content that springs back is moved exactly to its end.
-  const bool reachesEnd = destination == axis.start(content) || destination == axis.end(content, visible);
-  const bool isCoasting = inFreeScrollingState();
+  const bool reachesEnd =
+      destination == axis.start(content) || destination == axis.lastStart(content, visible);
   // Coasting content ignores small steps, which brings it to rest.
-  const bool isIgnored = isCoasting && std::abs(distance) < smallestStep && !reachesEnd;
-  return isIgnored ? 0 : std::clamp(distance, -longest, longest);
+  const bool isIgnored = motion != Motion::led && std::abs(step) < smallestStep && !reachesEnd;
+  return isIgnored ? 0 : std::clamp(step, -longest, longest);
 }
 
 void ScrollController::updateSpeed(Point step, double milliseconds) {
@@ -525,20 +522,19 @@ void ScrollController::updateScrollBars() {
   if (horizontalBar_->visible) drawScrollBar(*horizontalBar_, horizontal, vertical);
 }
 
+// Returns the length of a scroll bar in units of the content. It shrinks while the content is beyond an end.
+double ScrollController::scrollBarLength(const Axis& axis) const {
+  const double visibleSize = axis.size(visiblePart()), contentSize = axis.size(*contentRect());
+  const double length = std::max(shortestBar, visibleSize * visibleSize / contentSize);
+  const double relative = relativePosition(axis), beyondEnd = std::max(-relative, relative - 1);
+  return beyondEnd > 0 ? std::max(shortestBarBeyondEnd, length - visibleSize * beyondEnd) : length;
+}
+
 // `along` is the direction in which the bar scrolls. The bar is drawn in units of the content, and scaled
 // like it; its position and margin are in units of the container.
 void ScrollController::drawScrollBar(runtime::Shape& bar, const Axis& along, const Axis& across) {
-  const double visibleSize = along.size(visiblePart()), contentSize = along.size(*contentRect());
-  const double relative = relativePosition(along), inside = std::clamp(relative, 0.0, 1.0);
-  double length = std::max(shortestBar, visibleSize * visibleSize / contentSize);
-  const bool isBeyondEnd = relative != inside;
-  if (isBeyondEnd) {
-    const double overshoot = visibleSize * std::abs(relative - inside);
-    length = std::max(shortestBarBeyondEnd, length - overshoot);
-  }
-
   Rectangle box;
-  along.size(box) = length;
+  along.size(box) = scrollBarLength(along);
   across.size(box) = barThickness;
   bar.clear();
   bar.rectangle(box, 0xCCCCCC, /*alpha=*/0.5, /*cornerRadius=*/1);
@@ -547,12 +543,12 @@ void ScrollController::drawScrollBar(runtime::Shape& bar, const Axis& along, con
   bar.color = content_->color;
 
   const Rectangle viewport = containerViewport();
-  const double lengthInContainer = length * along.scale(bar);
-  const double freeLength = along.size(viewport) - lengthInContainer;
+  const double length = along.size(box) * along.scale(bar), thickness = across.size(box) * across.scale(bar);
+  const double distance = (along.size(viewport) - length) * std::clamp(relativePosition(along), 0.0, 1.0);
   const double farEdge = across.start(viewport) + across.size(viewport);
   Point position;
-  along.coordinate(position) = along.start(viewport) + freeLength * inside;
-  across.coordinate(position) = farEdge - barThickness * across.scale(bar) - barMargin;
+  along.coordinate(position) = along.start(viewport) + distance;
+  across.coordinate(position) = farEdge - thickness - barMargin;
   bar.setPosition(position);
 }
 

@@ -96,14 +96,17 @@ class ScrollController {
   void animatedStep(double milliseconds);
   void fingerStep(double milliseconds);
   void freeStep(double milliseconds);
-  enum class Then { coast, stop };
-  void moveBy(Point step, double milliseconds, Point highestSpeeds, Then then = Then::coast);
-  double allowedDistance(const Axis& axis, double distance, double longest) const;
+  // Steps that are `led` by a finger or an animation are added to the exact position, so that their fractions
+  // add up. The others are added to the drawn position; after a `stopping` one, the content rests.
+  enum class Motion { led, coasting, stopping };
+  void moveBy(Point step, double milliseconds, Point highestSpeeds, Motion motion);
+  double allowedDistance(const Axis& axis, double step, double longest, Motion motion) const;
   void updateSpeed(Point step, double milliseconds);
   void stopMovement();
   void snapToPage();
 
   void updateScrollBars();
+  double scrollBarLength(const Axis& axis) const;
   void drawScrollBar(runtime::Shape& bar, const Axis& along, const Axis& across);
   void showScrollBars();
   void hideScrollBars();
