@@ -55,13 +55,13 @@ void DisplayObjectStackController::show(Element& element, Showing showing, doubl
 
   // If the last element was hidden in this frame, and instantly, players haven't seen the stage without the
   // dark background. So it doesn't fade in again.
-  const bool lastChangeWasInstant = duration_ * timescale_ == 0;
+  const bool lastChangeWasInstant = duration_ * timescale_ == 0;  // `timescale_` is still the old one
   staysDark_ = lastChangeWasInstant && stateChangedAt_ == gui_.loop.clock.now();
   timescale_ = timescale;
   if (stack_.empty()) {
     raiseTint();
   } else {
-    stack_.back()->activeHandlers.clear();
+    stack_.back()->activeHandlers.clear();  // `refill` enables them when the element returns to the top
     covered_ = stack_.back()->content;
     covered_->touchableChildren = false;
     startMotion(*covered_, Motion::slideOut);
@@ -228,7 +228,7 @@ void DisplayObjectStackController::finishShow() {
   callOnce(onReady_);
 }
 
-// Moves the state of this transition into local variables, since each callback may begin the next one.
+// Completes the transition before the first callback, in `refill`, since each may begin the next one.
 void DisplayObjectStackController::finishHide() {
   const Entry hidden = std::exchange(disappearing_, nullptr);
   const Callback onClose = std::exchange(onClose_, nullptr);
@@ -238,7 +238,7 @@ void DisplayObjectStackController::finishHide() {
   if (returning) {
     gui_.displayList.changeOrder(*returning, layer_);
     returning->touchableChildren = true;
-    returning_ = nullptr;
+    returning_ = nullptr;  // not earlier, since listeners of the hidden object may call `objectOnTop`
     enterState(State::on);
     refill();
   } else {
@@ -321,16 +321,18 @@ DisplayObjectStackController::MovingElement DisplayObjectStackController::makeMo
   return {hold(element), motion, {bounds.width, bounds.height}, center};
 }
 
-// While elements fade, they zoom in the middle of the stage (distance 1) or slide to or from its corner (0).
+// While elements fade, they zoom in the middle of the stage, or slide between its corner and the middle.
 DisplayObjectStackController::Pose DisplayObjectStackController::poseInFade(Motion motion, double progress) {
   using namespace core::easing;
   const double scaling = std::min(1.0, back_out(progress));  // 0 to 1, without the curve's overshoot
   const auto scaleFromTo = [&](double start, double end) { return start + (end - start) * scaling; };
   const double opacity = circ_out(progress);
-  if (motion == Motion::zoomIn) return {scaleFromTo(1.35, 1), opacity, 1};
-  if (motion == Motion::zoomOut) return {scaleFromTo(1, 1.35), 1 - opacity, 1};
-  if (motion == Motion::slideIn) return {scaleFromTo(0.2, 1), opacity, 1 - expo_in(1 - progress)};
-  return {scaleFromTo(1, 0.2), 1 - opacity, 1 - expo_out(progress)};
+  if (motion == Motion::zoomIn) return {.scale = scaleFromTo(1.35, 1), .alpha = opacity};
+  if (motion == Motion::zoomOut) return {.scale = scaleFromTo(1, 1.35), .alpha = 1 - opacity};
+  if (motion == Motion::slideIn) {
+    return {.scale = scaleFromTo(0.2, 1), .alpha = opacity, .wayFromCorner = 1 - expo_in(1 - progress)};
+  }
+  return {.scale = scaleFromTo(1, 0.2), .alpha = 1 - opacity, .wayFromCorner = 1 - expo_out(progress)};
 }
 
 // Places and scales the element for the progress of its motion, from 0 to 1.
@@ -347,7 +349,7 @@ void DisplayObjectStackController::pose(const MovingElement& moving, double prog
   const double largestScale = std::min(0.85 * stage.x / moving.size.x, 0.8 * stage.y / moving.size.y);
   const double scale = std::min(pose.scale * globalScale_, largestScale);
   moving.element->setScale(scale);
-  moving.element->setPosition(stage * (0.5 * pose.distance) - moving.center * scale);
+  moving.element->setPosition(stage * (0.5 * pose.wayFromCorner) - moving.center * scale);
 }
 
 void DisplayObjectStackController::setGlobalScale(double scale) {

@@ -108,7 +108,7 @@ class DisplayObjectStackController {
     runtime::Point size, center;  // the element's size and centre at the beginning of the transition
   };
   struct Pose {
-    double scale = 1, alpha = 1, distance = 1;  // the distance is 0 at the stage's corner, 1 in its middle
+    double scale = 1, alpha = 1, wayFromCorner = 1;  // 0 at the stage's corner, 1 in its middle
   };
 
   MovingElement makeMovingElement(Element& element, Motion motion) const;

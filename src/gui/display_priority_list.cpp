@@ -100,17 +100,16 @@ void DisplayPriorityList::checkIntegrity() const {
   }
 }
 
-// Returns the index for a new object, by binary search: directly below the first object of the same z-order
-// that the search meets. (std::lower_bound would always choose the lowest of them.)
+// Returns the index for a new object, by binary search. If there are several objects of the same z-order, the
+// new one may be placed below any of them. Callers that need a certain order use different z-orders.
 int DisplayPriorityList::indexForNew(int zorder) const {
   if (list_.empty()) return 0;
   int first = 0, count = static_cast<int>(list_.size());  // the part of the list that is still searched
   while (count > 1) {
-    const int middle = first + count / 2;
+    const int half = count / 2, middle = first + half;
     if (list_[middle].zorder == zorder) return middle;
-    const bool isInUpperHalf = list_[middle].zorder < zorder;
-    if (isInUpperHalf) first = middle;
-    count = (count + 1) / 2;  // rounded up, so the lower half of an odd count includes `middle`, too
+    if (list_[middle].zorder < zorder) first = middle;
+    count -= half;  // the size of the upper half; the lower one may be smaller, and then includes `middle`
   }
   return list_[first].zorder < zorder ? first + 1 : first;
 }

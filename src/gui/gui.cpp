@@ -83,6 +83,7 @@ void Gui::filterPointer(runtime::PointerEvent& event) {
   // A tap is ignored if its press was, for which `ignoresClick_` was set before.
   const bool wasPressIgnored = isTap && ignoresClick_;
   ignoresClick_ = ignoresTap(event.position) || wasPressIgnored;
+  // Battles and lessons aren't in `displayList`. Changes in the lobby don't block their controls.
   if (ignoresClick_ && displayList.container().contains(*event.target)) event.stop();
   if (!isPress) return;
 

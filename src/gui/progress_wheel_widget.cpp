@@ -59,15 +59,14 @@ std::optional<runtime::Rectangle> ProgressWheelWidget::contentBounds(const runti
 
 void ProgressWheelWidget::draw(runtime::Canvas& canvas) const {
   const double turned = speed * clock_.milliseconds() / 1000;  // radians
-  constexpr double colorTurnsPerRadian = 1;
-  const double colorTurns = turned * colorTurnsPerRadian;  // in the other direction
   for (int i = 0; i < streaks_num; ++i) {
     const double share = static_cast<double>(i) / streaks_num;  // of the circle, 0 to 1
     const double angle = 2 * pi * share + turned;
     const double cos = std::cos(angle), sin = std::sin(angle);
     const runtime::Matrix rotation{cos, sin, -sin, cos, 0, 0};
     const runtime::Matrix shiftFromCenter{1, 0, 0, 1, inner_radius - softEdge, -streak_->height() / 2};
-    const double darkness = std::fmod(share + colorTurns, 1);
+    // Each streak darkens and then starts again from the brightest colour, once for each radian of the turn.
+    const double darkness = std::fmod(share + turned, 1);
     const runtime::Color color(runtime::mix(0xCBD8FF, 0x000C30, darkness));
     canvas.draw(*streak_, rotation * shiftFromCenter, color);
   }

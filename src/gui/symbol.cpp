@@ -58,10 +58,10 @@ void Symbol::addChildUnder(std::shared_ptr<DisplayObject> child, const std::stri
 void Symbol::replaceChild(std::shared_ptr<DisplayObject> child, const std::string& name, double x, double y,
                           int index) {
   if (DisplayObject* replaced = lookUp(name)) {
-    // `index` is that of the sibling above the new child. Removing a child below moves this sibling down by
-    // one. (The indexes are only equal if the sibling itself is replaced, which no view does.)
-    const bool movesSibling = index != onTop && childIndex(*replaced) <= index;
-    if (movesSibling) --index;
+    // `index` is counted before the removal: if b is replaced among a, b, c and d, 3 means below d, which
+    // then has the index 2. No view passes the index of the replaced child itself.
+    const bool lowersIndex = index != onTop && childIndex(*replaced) <= index;
+    if (lowersIndex) --index;
     removeChild(*replaced);
   }
   addChild(std::move(child), name, x, y, index);
