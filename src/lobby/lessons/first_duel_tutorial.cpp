@@ -94,7 +94,8 @@ void FirstDuelTutorial::launch() {
     client_.tutorial.EnableStage(firstDuelStage);
     client_.track.TutorialBegin();
   }
-  pressPlayButton(client_.screens.get<Screen_Lobby>().btn_quick_match);  // asks the player to do it
+  // Asks the player to press the button. If the lesson is passed, only reports this step to analytics.
+  pressPlayButton(client_.screens.get<Screen_Lobby>().btn_quick_match);
 }
 
 // Reports the player's progress to analytics.
@@ -123,50 +124,52 @@ void FirstDuelTutorial::finalize() {
 // The battle
 
 void FirstDuelTutorial::setup(bridge::Callback<bridge::FirstDuelStep> gameplay_callback) {
-  gameplay_callback_ = std::move(gameplay_callback);
+  begin_step_in_battle_ = std::move(gameplay_callback);
   gameplay_step_ = 0;
   next_arrow_.reset();
   client_.tutorial.SetShadeAllowed(false);  // the battle stays bright
   executeNextStep();
 }
 
-// Steps with an arrow, and those that wait, end when the battle calls `gameplayActionComplete`. All others
-// end when the player has read the tip.
+// Shows the next step's tip, and begins the step in the battle, which then allows the moves that the tip asks
+// for. If the step after it needs an arrow, the battle already sends where that will point.
 void FirstDuelTutorial::executeNextStep() {
-  if (gameplay_step_ == std::size(ingame_steps)) return gameplay_callback_(bridge::FirstDuelStep::over);
+  if (gameplay_step_ == std::size(ingame_steps)) return begin_step_in_battle_(bridge::FirstDuelStep::over);
   const IngameStep& step = ingame_steps[gameplay_step_];
   const unsigned number = steps_before_battle + gameplay_step_ + 1;
   const Tutorial::Tip tip{step.text};
   reportStep(client_, number);
-  const std::optional<runtime::Point> arrow = next_arrow_;  // the battle has sent it for this step
+  const std::optional<runtime::Point> arrow = next_arrow_;  // sent during the previous step
   next_arrow_.reset();
-  if (arrow) {
+  if (arrow) {  // ends when the battle calls `gameplayActionComplete`
     constexpr double areaSize = 70, arrowAngle = 45;
     client_.tutorial.ClickGameplayAreaTask(number, firstDuelStage, *arrow, areaSize, arrowAngle, tip,
                                            step.press_and_hold);
-  } else if (step.waits) {
+  } else if (step.waits) {  // ends in the same way
     client_.tutorial.WaitTask(number, firstDuelStage, tip);
-  } else {
+  } else {  // ends when the player has read the tip
     client_.tutorial.ReadTextTask(number, firstDuelStage, tip, /*proceed=*/[this] {
       ++gameplay_step_;
       executeNextStep();
     });
   }
-  gameplay_callback_(step.name);  // the battle allows the moves that the tip asks for
+  begin_step_in_battle_(step.name);
 }
 
 void FirstDuelTutorial::gameplayArrow(runtime::Point on_stage, bool update_after_resize) {
   const bool hides_arrow = on_stage.x < 0;
   if (hides_arrow) return client_.tutorial.hideArrowAndTip();
-  client_.tutorial.UpdateGameplayArrow(on_stage);  // moves the current step's arrow, if it has one
-  // The battle sends a new arrow before its step begins. After a resize, that arrow may still be pending.
-  const bool is_for_next_step = !update_after_resize || next_arrow_;
-  if (is_for_next_step) next_arrow_ = on_stage;
+  client_.tutorial.UpdateGameplayArrow(on_stage);  // if the current step has an arrow
+  if (!update_after_resize) {
+    next_arrow_ = on_stage;  // a new arrow, which is shown when the next step begins
+  } else if (next_arrow_) {
+    next_arrow_ = on_stage;  // the resize has moved the place of an arrow that isn't shown yet
+  }
 }
 
 void FirstDuelTutorial::gameplayActionComplete() {
   if (!client_.tutorial.waitsForBattle()) return;  // the player is still reading the tip
-  client_.tutorial.completeAction();
+  client_.tutorial.endStep();
   ++gameplay_step_;
   executeNextStep();
 }

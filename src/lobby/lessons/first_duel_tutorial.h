@@ -26,7 +26,8 @@ class FirstDuelTutorial {
 
   // Called by the battle
   void setup(bridge::Callback<bridge::FirstDuelStep> gameplay_callback);
-  // Sets where the next step's arrow points, and moves the current one. A negative x hides it.
+  // Sets where the next step's arrow points. After a resize, moves the arrow that is shown or was set last. A
+  // negative x hides the arrow.
   void gameplayArrow(runtime::Point on_stage, bool update_after_resize);
   void gameplayActionComplete();
 
@@ -36,7 +37,7 @@ class FirstDuelTutorial {
 
   Client& client_;
   std::size_t gameplay_step_ = 0;  // index of the battle's current step
-  bridge::Callback<bridge::FirstDuelStep> gameplay_callback_;
+  bridge::Callback<bridge::FirstDuelStep> begin_step_in_battle_;
   std::optional<runtime::Point> next_arrow_;  // of the next step, in pixels of the stage
 };
 

@@ -1,5 +1,7 @@
 #include "lobby/lessons/lesson.h"
 
+#include <ranges>
+
 #include "lobby/client.h"
 
 namespace lobby {
@@ -11,44 +13,43 @@ Lesson::Lesson(Client& client, const char* id, std::span<const Step> steps, cons
   listeners_.push_back(client.frame.moments.add(
       [this](std::string_view moment, DisplayObject& control) { onMoment(moment, control); }));
   listeners_.push_back(client.loop.enterFrame.add([this] { update(); }));
-  listeners_.push_back(client.session_renewed.add([this] { skipDoneSteps(); }));
+  listeners_.push_back(client.session_renewed.add([this] { resume(); }));
 }
 
 void Lesson::begin(unsigned passed) {
   client_.tutorial.EnableStage(id_);
-  announced_since_last_step_.clear();
+  new_moments_.clear();
   way_back_control_.reset();
   const auto passed_steps = steps_.first(std::min<std::size_t>(passed, steps_.size()));
   if (!passed_steps.empty()) {
-    // Analytics counts some steps more than once. Counting continues where it was when the game was closed.
-    unsigned reported_before = 0;
-    for (const Step& step : passed_steps) reported_before += stepsForAnalytics(step, steps_);
-    reported_steps_ = std::max(reported_steps_, reported_before);
+    // Analytics has counted these steps before the game was closed, and continues there.
+    reported_steps_ = std::max(reported_steps_, stepsForAnalytics(passed_steps, steps_));
     client_.tutorial.setStepsDone(static_cast<unsigned>(passed_steps.size()));
-    skipDoneSteps();
+    resume();
   }
   update();
 }
 
-// Stores the player's progress. Called in every frame, since the game may be closed at any time.
+// Stores how many steps the next start skips. Called in every frame, as the game may be closed at any time.
 void Lesson::storeProgress() {
-  const Tutorial& tutorial = client_.tutorial;
-  const unsigned begun = tutorial.steps_done();                          // includes the step that is shown
-  const bool is_step_shown = tutorial.stepRuns() && !way_back_control_;  // the way back is no step of its own
-  // The next start repeats the step that is shown, unless it only leaves a screen.
-  const bool is_repeated = is_step_shown && !steps_[begun - 1].leads_home;
-  const int passed = static_cast<int>(is_repeated ? begun - 1 : begun);
+  int passed = static_cast<int>(client_.tutorial.steps_done());  // includes the step that is shown
+  const bool is_step_shown = client_.tutorial.stepRuns() && !way_back_control_;
+  // If the game is closed during step 5, four steps are passed, and the next start shows step 5 again. Steps
+  // that only lead to the home screen aren't repeated, since the game starts there.
+  const bool is_repeated = is_step_shown && !steps_[passed - 1].leads_home;
+  if (is_repeated) --passed;
   platform::OptionsManager& options = client_.options;
   if (options.lesson_step != passed) options.lesson_step = passed;
   if (options.lesson.get() != id_) options.lesson = id_;
 }
 
+// Called when, for instance, "the shop is open" is announced, with the control that the player needs next.
 void Lesson::onMoment(std::string_view moment, DisplayObject& control) {
   const auto step = std::ranges::find(steps_, moment, &Step::moment);
-  if (step == steps_.end()) return;
+  if (step == steps_.end()) return;  // only other lessons wait for it
   if (client_.tutorial.StageEnabled(id_)) {
-    announced_since_last_step_[step->moment] = control.weak_from_this();
-    announced_since_start_[step->moment] = control.weak_from_this();
+    new_moments_.insert(step->moment);
+    announced_controls_[step->moment] = control.weak_from_this();
   }
   reportSteps(stepsForAnalytics(*step, steps_));  // even after the lesson was skipped
 }
@@ -60,12 +61,9 @@ void Lesson::update() {
   storeProgress();
   if (client_.frame.player_waits) return;
   if (tutorial.stepRuns()) {
-    const bool is_way_back_shown = way_back_control_.has_value();
-    if (!is_way_back_shown) return;  // the player hasn't finished the step yet
-    const auto control = way_back_control_->lock();
-    const bool is_way_open = control && canBeClicked(*control);
-    if (is_way_open) return;
-    tutorial.completeAction();  // hides the way back, so that the next step or another way can be shown
+    const bool is_way_back_blocked = way_back_control_ && !canBeClicked(way_back_control_->lock().get());
+    if (!is_way_back_blocked) return;  // the player hasn't clicked yet
+    tutorial.endStep();                // so that the next step or another way back can be shown
   }
   way_back_control_.reset();
 
@@ -76,75 +74,83 @@ void Lesson::update() {
     return;
   }
   const bool has_begun = tryToBegin(/*step_index=*/steps_done);
-  // After an interruption, the step may lack the result of an earlier click.
-  if (!has_begun && was_interrupted_) repeatLostClick();
+  if (has_begun || !is_resuming_) return;
+  // The game was interrupted, so the player may be in the wrong place or lack something for the next step.
+  if (isEarlierClickLost(steps_[steps_done])) {
+    repeatEarlierClick();
+  } else {
+    showWayBack();
+  }
 }
 
-// Called when the lesson is resumed, and when the session was updated, for instance after a lost answer. The
-// player may have done more than the lesson knows.
-void Lesson::skipDoneSteps() {
+// Called when the lesson continues after the game was closed, and when the session was updated, for instance
+// after a lost answer. Skips steps that the player has done without the lesson's knowledge.
+void Lesson::resume() {
   Tutorial& tutorial = client_.tutorial;
   if (!tutorial.StageEnabled(id_)) return;
-  const bool is_way_back_shown = tutorial.stepRuns() && way_back_control_;
-  if (is_way_back_shown) tutorial.completeAction();  // hides it, since it may lead to a step that is done
-  if (tutorial.stepRuns()) return;                   // the player is where the lesson continues
+  if (way_back_control_) tutorial.endStep();  // hides the way back, since it may lead to a step that is done
+  if (tutorial.stepRuns()) return;            // the player is where the lesson continues
   const auto isNextStepDone = [&] {
     const unsigned next = tutorial.steps_done();
     return next < steps_.size() && steps_[next].done && steps_[next].done(client_);
   };
   while (isNextStepDone()) tutorial.setStepsDone(tutorial.steps_done() + 1);
-  was_interrupted_ = true;  // until the next step is shown
+  is_resuming_ = true;  // until the next step is shown
 }
 
-// Called if the next step can't begin after a lost answer. Goes back to the click that has to be repeated. If
-// there is none, shows the way to the next step.
-void Lesson::repeatLostClick() {
+// Whether the step can't begin because the server didn't get an earlier click. For instance, there is no
+// booster to open if its purchase was lost.
+bool Lesson::isEarlierClickLost(const Step& step) const {
+  if (!client_.frame.isIdle()) return false;  // an open dialog may still contain the control for the click
+  const bool needs_earlier_click = step.steps_back > 0;
+  return needs_earlier_click && !(step.done && step.done(client_));
+}
+
+// Goes back to the step with the lost click, for instance from the opened booster to the shop.
+void Lesson::repeatEarlierClick() {
   const unsigned next = client_.tutorial.steps_done();
-  const Step& step = steps_[next];
-  const bool needs_earlier_click = step.steps_back > 0;  // the click is that many steps before this one
-  const bool has_lost_click =
-      client_.frame.isIdle() && needs_earlier_click && !(step.done && step.done(client_));
-  if (!has_lost_click) return showWayBack();
-  const unsigned repeated = next - step.steps_back;
+  const unsigned repeated = next - steps_[next].steps_back;
   client_.tutorial.setStepsDone(repeated);  // `update` begins the repeated step in the next frame
-  // That step waits until its control is announced. This has happened before and won't happen again, so the
-  // earlier announcement counts once more.
-  const std::string_view moment = steps_[repeated].moment;
-  announced_since_last_step_[moment] = announced_since_start_[moment];
+  // That step waits for its moment, such as "the shop is open". The shop is still open and isn't announced
+  // again, so the earlier announcement counts as new.
+  new_moments_.insert(steps_[repeated].moment);
 }
 
 // Leads the player back to the place where the lesson continues. Points at the control of the nearest earlier
-// step that can be clicked, without counting that step again.
+// step that can be clicked. This isn't a step of its own.
 void Lesson::showWayBack() {
   const unsigned steps_done = client_.tutorial.steps_done();
-  for (unsigned i = steps_done; i-- > 0;) {
-    const Step& step = steps_[i];
-    if (step.kind != Step::press) continue;
-    DisplayObject* control =
-        step.control ? step.control(client_) : announced_since_start_[step.moment].lock().get();
-    if (!control || !canBeClicked(*control)) continue;
-    // Pointing at a control counts as a step. So one is subtracted first, and the number stays the same.
+  for (const Step& earlier_step : steps_.first(steps_done) | std::views::reverse) {
+    if (earlier_step.kind != Step::press) continue;
+    DisplayObject* control = findControl(earlier_step);
+    if (!canBeClicked(control)) continue;
+    // `point` counts one more step. So one is subtracted first, and the number stays the same.
     client_.tutorial.setStepsDone(steps_done - 1);
-    point(step, /*number=*/steps_done, *control);
+    point(earlier_step, /*number=*/steps_done, *control);
     way_back_control_ = control->weak_from_this();
     return;
   }
+}
+
+// Returns what the step's arrow points at, or null if that doesn't exist at the moment.
+DisplayObject* Lesson::findControl(const Step& step) {
+  if (step.control) return step.control(client_);
+  return announced_controls_[step.moment].lock().get();  // its view keeps it alive
 }
 
 // Returns false if the step can't begin yet. Most steps wait for a moment, such as the opening of a dialog,
 // and point at the control that is announced with it.
 bool Lesson::tryToBegin(unsigned step_index) {
   const Step& step = steps_[step_index];
-  const auto announced = announced_since_last_step_.find(step.moment);
-  const bool waits_for_moment = !step.moment.empty() && announced == announced_since_last_step_.end();
+  const bool waits_for_moment = !step.moment.empty() && !new_moments_.contains(step.moment);
   if (waits_for_moment) return false;
   if (step.ready && !step.ready(client_)) return false;
-  DisplayObject* control = nullptr;
+  DisplayObject* control = nullptr;  // steps that the player only reads have none
   if (step.kind != Step::read) {
-    // Steps without a moment always have a `control` function.
-    control = step.control ? step.control(client_) : announced->second.lock().get();
-    if (!control || !control->stage()) return false;
-    if (step.kind == Step::press && !canBeClicked(*control)) return false;
+    control = findControl(step);
+    const bool is_displayed = control && control->stage();
+    if (!is_displayed) return false;
+    if (step.kind == Step::press && !canBeClicked(control)) return false;
   }
   show(step, /*number=*/step_index + 1, control);
   return true;
@@ -152,14 +158,14 @@ bool Lesson::tryToBegin(unsigned step_index) {
 
 void Lesson::show(const Step& step, unsigned number, DisplayObject* control) {
   if (step.moment.empty()) reportSteps(1);  // other steps are counted when their moment is announced
-  announced_since_last_step_.clear();       // the next step waits for a new announcement
+  new_moments_.clear();                     // the next step waits for a new announcement
   if (step.before) step.before(client_);
   if (step.kind == Step::read) {
     client_.tutorial.ReadTextTask(number, id_, {.text = step.tip, .stick_to_top = step.at_top});
   } else {
     point(step, number, *control);
   }
-  was_interrupted_ = false;  // the player is back in the lesson
+  is_resuming_ = false;
 }
 
 void Lesson::point(const Step& step, unsigned number, DisplayObject& control) {
@@ -167,7 +173,7 @@ void Lesson::point(const Step& step, unsigned number, DisplayObject& control) {
   const bool is_in_lower_half = control.globalBounds().center().y > stage_center;
   // After an interruption, the player sees this text at steps without a text of their own.
   static constexpr core::Text lessonGoesOn{"Ваш урок продолжается здесь.", "Your lesson goes on here."};
-  const bool needs_text = was_interrupted_ && step.tip.en.empty();
+  const bool needs_text = is_resuming_ && step.tip.en.empty();
   const Tutorial::Tip tip{.text = needs_text ? lessonGoesOn : step.tip,
                           .stick_to_top = step.at_top || is_in_lower_half};
   if (step.kind == Step::press) {
@@ -179,12 +185,12 @@ void Lesson::point(const Step& step, unsigned number, DisplayObject& control) {
 
 // Whether the control is what the player would click at its center. That is false during a transition, and if
 // another view covers the control.
-bool Lesson::canBeClicked(DisplayObject& control) const {
-  runtime::Stage& stage = client_.application.stage;
-  const DisplayObject* clicked = stage.hit(control.globalBounds().center());
+bool Lesson::canBeClicked(DisplayObject* control) const {
+  if (!control) return false;
+  const DisplayObject* clicked = client_.application.stage.hit(control->globalBounds().center());
   if (!clicked) return false;
-  const auto* container = dynamic_cast<const runtime::Container*>(&control);
-  return clicked == &control || (container && container->contains(*clicked));
+  const auto* container = dynamic_cast<const runtime::Container*>(control);
+  return clicked == control || (container && container->contains(*clicked));
 }
 
 // Reports to analytics that this many steps were reached.

@@ -20,6 +20,7 @@
 #include <algorithm>
 #include <map>
 #include <optional>
+#include <set>
 #include <span>
 #include <string_view>
 
@@ -64,10 +65,10 @@ class Lesson {
     if (step.moment.empty() || step.counts_alone) return 1;
     return static_cast<unsigned>(std::ranges::count(steps, step.moment, &Step::moment));
   }
-  // Returns how many steps analytics counts in the whole lesson.
-  static constexpr unsigned stepsForAnalytics(std::span<const Step> steps) {
+  // Returns how many steps analytics has counted when the `passed` ones of all steps are done.
+  static constexpr unsigned stepsForAnalytics(std::span<const Step> passed, std::span<const Step> steps) {
     unsigned total = 0;
-    for (const Step& step : steps) total += stepsForAnalytics(step, steps);
+    for (const Step& step : passed) total += stepsForAnalytics(step, steps);
     return total;
   }
 
@@ -75,25 +76,27 @@ class Lesson {
   void onMoment(std::string_view moment, runtime::DisplayObject& control);
   void update();
   void storeProgress();
-  void skipDoneSteps();
-  void repeatLostClick();
+  void resume();
+  bool isEarlierClickLost(const Step& step) const;
+  void repeatEarlierClick();
   void showWayBack();
+  runtime::DisplayObject* findControl(const Step& step);
   bool tryToBegin(unsigned step_index);
   void show(const Step& step, unsigned number, runtime::DisplayObject* control);
   void point(const Step& step, unsigned number, runtime::DisplayObject& control);
-  bool canBeClicked(runtime::DisplayObject& control) const;
+  bool canBeClicked(runtime::DisplayObject* control) const;
   void reportSteps(unsigned steps);
 
   Client& client_;
   const char *const id_, *const funnel_;
   const std::span<const Step> steps_;
-  unsigned reported_steps_ = 0;  // to analytics
-  // Controls by the moment with which they were announced
-  using Controls = std::map<std::string_view, std::weak_ptr<runtime::DisplayObject>>;
-  Controls announced_since_last_step_, announced_since_start_;
-  // The control that leads back to the lesson. Not set if the lesson's next step is shown.
+  unsigned reported_steps_ = 0;             // to analytics
+  std::set<std::string_view> new_moments_;  // announced since the last step began
+  // The controls of all moments, including earlier ones
+  std::map<std::string_view, std::weak_ptr<runtime::DisplayObject>> announced_controls_;
+  // The control that leads back to the lesson, while the arrow points at it instead of the next step's
   std::optional<std::weak_ptr<runtime::DisplayObject>> way_back_control_;
-  bool was_interrupted_ = false;  // the session was updated, and may lack what previous steps brought
+  bool is_resuming_ = false;  // after an interruption, until the next step is shown
   std::vector<runtime::Listener> listeners_;
 };
 

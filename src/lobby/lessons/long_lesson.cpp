@@ -205,7 +205,7 @@ static constexpr Step steps[] = {
 };
 static_assert(std::ssize(steps) == Tutorial::find(Tutorial::STAGE_COMPLEX)->steps,
               "say the new length in lobby/rules/tutorial_stages.h, too");
-static_assert(Lesson::stepsForAnalytics(steps) == platform::MainFunnelStages::COMPLEX_STAGES,
+static_assert(Lesson::stepsForAnalytics(steps, steps) == platform::MainFunnelStages::COMPLEX_STAGES,
               "analytics counts this lesson's steps in platform/main_funnel.h");
 static_assert(std::ranges::count(steps, "a mission is over", &Step::moment) == NUM_MISSIONS,
               "each mission has its row in lobby/battles/missions.cpp");

@@ -446,7 +446,7 @@ void Tutorial::hideArrowAndTip() {
 bool Tutorial::speaksAbove() const { return overlay_ && overlay_->speaksAbove(); }
 void Tutorial::IncreaseReward(int steps) { overlay_->IncreaseReward(steps); }
 
-void Tutorial::completeAction() {
+void Tutorial::endStep() {
   if (!running_step_) return;
   IncreaseReward();
   CleanupStage();

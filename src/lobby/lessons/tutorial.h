@@ -56,14 +56,14 @@ class Tutorial : public TutorialStages {
                                 Callback proceed = {});
   void ReadTextTask(unsigned step, const std::string& id, Tip tip, Callback proceed = {});
   // WaitTask and ClickGameplayAreaTask last until the battle reports that the step is over. Then
-  // `completeAction` has to be called.
+  // `endStep` has to be called.
   void WaitTask(unsigned step, const std::string& id, Tip tip);
   void ClickGameplayAreaTask(unsigned step, const std::string& id, runtime::Point on_stage, double size,
                              double arrow_angle, Tip tip, bool press_and_hold = false);
   void UpdateGameplayArrow(runtime::Point on_stage);
   void hideArrowAndTip();
   bool waitsForBattle() const { return running_step_ && running_step_->ends_by == EndsBy::battle; }
-  void completeAction();
+  void endStep();
   void setStepsDone(unsigned step);
 
   // The display
