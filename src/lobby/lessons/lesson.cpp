@@ -43,7 +43,7 @@ void Lesson::storeProgress() {
   if (options.lesson.get() != id_) options.lesson = id_;
 }
 
-// Called when, for instance, "the shop is open" is announced, with the control that the player needs next.
+// Called when a moment is announced, such as "the shop is open", with the control that the player needs next.
 void Lesson::onMoment(std::string_view moment, DisplayObject& control) {
   const auto step = std::ranges::find(steps_, moment, &Step::moment);
   if (step == steps_.end()) return;  // only other lessons wait for it
@@ -76,11 +76,8 @@ void Lesson::update() {
   const bool has_begun = tryToBegin(/*step_index=*/steps_done);
   if (has_begun || !is_resuming_) return;
   // The game was interrupted, so the player may be in the wrong place or lack something for the next step.
-  if (isEarlierClickLost(steps_[steps_done])) {
-    repeatEarlierClick();
-  } else {
-    showWayBack();
-  }
+  if (isEarlierClickLost(steps_[steps_done])) return repeatEarlierClick();
+  showWayBack();
 }
 
 // Called when the lesson continues after the game was closed, and when the session was updated, for instance
