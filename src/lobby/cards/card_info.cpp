@@ -19,10 +19,10 @@ using runtime::member, runtime::Record, runtime::toUnsigned;
 
 // The name of a kind of card, and how to obtain one
 struct Family {
-  core::Text title, tip;
+  core::Text title, how_to_obtain;
 };
 
-static std::optional<Family> familyOf(const InventoryCardSKU& sku, const InventoryCard* item) {
+static Family familyOf(const InventoryCardSKU& sku, const InventoryCard* item) {
   static const std::map<std::uint32_t, Family> fused_families_by_subtier = {
       {CardSubtierType::SUBTIER_BOSS,
        {{"КАРТА БОССА", "BOSS CARD"},
@@ -58,10 +58,7 @@ static std::optional<Family> familyOf(const InventoryCardSKU& sku, const Invento
         {"Рецепт Карты Слияния второго порядка хранит Босс Каземата. Он появляется не при каждом заходе.",
          "A second-order Fusion Card can be produced from a recipe found in the Dungeon by killing its "
          "boss. Note that the Boss does not appear every time you enter."}}}};
-  if (sku.fused) {
-    const auto family = fused_families_by_subtier.find(sku.subtier);
-    return family == fused_families_by_subtier.end() ? std::nullopt : std::optional(family->second);
-  }
+  if (sku.fused) return fused_families_by_subtier.at(sku.subtier);
   if (dynamic_cast<const InventoryUnitCardSKU*>(&sku)) {
     return Family{{"КАРТА БОЙЦА", "UNIT CARD"},
                   {"Эта Карта Бойца станет доступной сразу же, когда вы перейдете в эту лигу!",
@@ -121,7 +118,7 @@ void CardInfo::handleClicks(const InventoryCardSKU& sku) {
   Frame& frame = client_.frame;
   frame.onClick(dialog.btn_obtain_info, [this, &sku] {
     client_.requests.showNoticeBox(client_.language.tr("КАК ПОЛУЧИТЬ?", "HOW TO OBTAIN?"),
-                                   client_.language.tr(familyOf(sku, nullptr)->tip));
+                                   client_.language.tr(familyOf(sku, nullptr).how_to_obtain));
   });
   frame.onClick(dialog.btn_info, [this] {
     client_.requests.showNoticeBox(
@@ -141,7 +138,7 @@ void CardInfo::handleClicks(const InventoryCardSKU& sku) {
   closeOnClick(dialog.btn_unlock_skill,
                [this, &sku] { showUnitSkillUpgrade(client_, sku.id, std::exchange(on_close_, {})); });
   closeOnClick(dialog.btn_altar, [this, &sku] {
-    on_close_.cancel();  // cancels the callback, since the player goes elsewhere
+    on_close_.cancel();  // the view that has shown the card doesn't continue, since the altar opens
     const auto* card = dynamic_cast<const InventoryUnitCard*>(client_.session->user.inventoryCard(sku.id));
     if (card) client_.navigator.showClanAltar(*card, {});
   });
@@ -157,12 +154,11 @@ void CardInfo::fillup(const Navigator::CardInfo& card) {
   const auto& sku = dynamic_cast<const InventoryCardSKU&>(*card.sku);
   // Null if a kind of card is shown. Otherwise one card: the player's own or, for instance, a prize.
   const auto* item = dynamic_cast<const InventoryCard*>(card.item);
-  const std::optional<Family> family = familyOf(sku, item);
   Dialog_CardInfo& dialog = client_.dialogs.get<Dialog_CardInfo>();
-  dialog.btn_obtain_info.visible = family && !item;
+  dialog.btn_obtain_info.visible = !item;  // shows how to obtain such a card
   const bool owns_such_card = client_.session->user.inventoryCard(sku.id) != nullptr;
   dialog.fillup(client_.icons, *client_.session,
-                {.title = family ? std::optional(family->title) : std::nullopt,
+                {.title = familyOf(sku, item).title,
                  .sku = sku,
                  .item = item,
                  .raise_limit_price = owns_such_card ? extraCopyPrice(sku) : 0,
@@ -244,7 +240,7 @@ void CardInfo::offerRunes(std::uint32_t missing) {
       [this](bool yes) {
         if (!yes) return;
         client_.frame.closeModalDialog(client_.dialogs.get<Dialog_CardInfo>(), [this] {
-          on_close_.cancel();
+          on_close_.cancel();  // the view that has shown the card doesn't continue, since the library opens
           client_.navigator.showLibrary();
         });
       });

@@ -49,20 +49,19 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
     client_.track.ScreenView("card_upgrade");
     handleHelpClicks();
     Frame& frame = client_.frame;
-    // The screen drops all handlers together when it closes. Those with `self` keep this object alive until
-    // then, so the others only need `this`.
-    frame.onClick(screen_.btn_purchase_catalysts, [this] { openCatalystShop(); });
-    frame.onClick(screen_.btn_catalyst_slot, [self = shared_from_this()] { self->pressCatalystSlot(); });
-    frame.onClick(screen_.btn_upgrade, [self = shared_from_this()] { self->pressUpgrade(); });
+    const auto self = shared_from_this();  // the screen's handlers keep it alive until the screen closes
+    frame.onClick(screen_.btn_purchase_catalysts, [self] { self->openCatalystShop(); });
+    gui::Button& slot = screen_.btn_catalyst_slot;
+    frame.onClick(slot, [self] { self->pressCatalystSlot(); });
+    frame.onClick(screen_.btn_upgrade, [self] { self->pressUpgrade(); });
     const ServerVariables& variables = client_.session->server_vars;
     offerVideo(screen_.btn_catalysts_rewads, RewardedVideoType::CATALYSTS, variables.REWADS_CATALYSTS_REWARD);
     offerVideo(screen_.btn_scrolls_rewads, RewardedVideoType::SCROLLS, variables.REWADS_SCROLLS_REWARD);
 
-    const auto announce = [this] { client_.frame.announce("the forge is open", screen_.btn_catalyst_slot); };
-    frame.showScreen(screen_, {.fill = [self = shared_from_this()] { self->refillAfterReturn(); },
-                               .on_open = announce,
-                               .on_tick = [this] { update(); },
-                               .on_end = [this] { screen_.cleanup(); },
+    frame.showScreen(screen_, {.fill = [self] { self->refillAfterReturn(); },
+                               .on_open = [&frame, &slot] { frame.announce("the forge is open", slot); },
+                               .on_tick = [self] { self->update(); },
+                               .on_end = [self] { self->screen_.cleanup(); },
                                .on_closed = {on_close}});
   }
 

@@ -37,6 +37,7 @@ void DeckEditor::showDeck(DeckCategory category, const Navigator::Done& on_close
     });
   }
   frame.onClick(screen.btn_help, [this] {
+    constexpr std::uint32_t required_cards = DeckPreset::MAX_BASE_CARDS;  // battles need a full deck
     client_.requests.showNoticeBox(
         client_.language.tr("СПРАВКА", "TIP"),
         client_.language.tr(
@@ -44,7 +45,7 @@ void DeckEditor::showDeck(DeckCategory category, const Navigator::Done& on_close
             "карты, если они есть в наличии.",
             "A deck must contain a minimum of %1 cards, %2 of which are unit cards. You may add up to %3 "
             "golden cards.",
-            {DeckPreset::MAX_BASE_CARDS, DeckPreset::MAX_UNIT_CARDS, DeckPreset::MAX_EXTRA_SPECIAL_CARDS}));
+            {required_cards, DeckPreset::MAX_UNIT_CARDS, DeckPreset::MAX_EXTRA_SPECIAL_CARDS}));
   });
   screen.fillup(
       client_.icons, [this]() -> GameSession& { return *client_.session; },
@@ -63,16 +64,16 @@ void DeckEditor::showDeck(DeckCategory category, const Navigator::Done& on_close
 
 void DeckEditor::onCardClick(const InventoryCardSKU& card, bool out_of_league) {
   const User& user = client_.session->user;
-  const InventoryCard* item = user.inventoryCard(card.id);  // null if the player lacks the card
-  const bool is_missing_fused_card = card.fused && !item;
-  // Cards without a tier are made of shards, so there is no recipe to show.
-  const bool is_made_of_shards = is_missing_fused_card && card.tierless();
-  if (out_of_league || is_made_of_shards) {
+  const InventoryCard* owned_card = user.inventoryCard(card.id);
+  const bool is_missing_fused_card = card.fused && !owned_card;
+  // Tierless cards are made of shards, all other fused cards by a recipe. Recipes of the second order have to
+  // be found in the dungeon first.
+  const bool needs_found_recipe = card.subtier == CardSubtierType::SUBTIER_FUSE2;
+  if (out_of_league || (is_missing_fused_card && card.tierless())) {
     return client_.navigator.showCardInfo(
         {.sku = &card, .disable_dissipation = true, .disable_upgrade = true});
   }
-  if (!is_missing_fused_card) return client_.navigator.showCardInfo({.sku = &card, .item = item});
-  const bool needs_found_recipe = card.subtier == CardSubtierType::SUBTIER_FUSE2;
+  if (!is_missing_fused_card) return client_.navigator.showCardInfo({.sku = &card, .item = owned_card});
   if (needs_found_recipe && !runtime::holds(user.knownFuse2Recipes(), card.id)) return showLockedRecipe(card);
   client_.navigator.showRecipe(card, {});
 }

@@ -10,94 +10,112 @@ namespace lobby {
 
 using platform::Metric;
 
-// In emeralds. Each tome lowers the price.
-static std::uint32_t priceOf(const Client& client, const InventoryUnitCardSKU& sku, std::uint32_t tomes) {
-  return client.session->server_vars.UnitCardSkillUnlockEmeraldsPrice(sku.tier, tomes);
-}
+// The screen's state from its opening until it closes. Owned by the screen's handlers.
+class SkillUnlock : public std::enable_shared_from_this<SkillUnlock> {
+ public:
+  SkillUnlock(Client& client, const InventoryUnitCardSKU& sku) : client_(client), sku_(sku) {}
 
-// Puts one more of the player's tomes into the slot, which has room for as many as the card's tier.
-static void putTomeDown(Client& client, const InventoryUnitCardSKU& sku, std::uint32_t& tomes_in_slot) {
-  Screen_SkillUnlock& screen = client.screens.get<Screen_SkillUnlock>();
-  const bool is_slot_full = tomes_in_slot >= sku.tier;
-  const bool has_more_tomes = tomes_in_slot < client.session->user.tomes();
-  if (is_slot_full || !has_more_tomes) {
-    if (!is_slot_full) screen.dontHaveTomesEnough();
-    client.gui.sounds.Play("gui_cancel");
-    return;
+  void open(runtime::Done on_close) {
+    const auto self = shared_from_this();
+    client_.frame.onClick(screen_.btn_tome_slot, [self] { self->putTomeDown(); });
+    client_.frame.onClick(screen_.btn_tomes_info, [self] { self->explainTomes(); });
+    client_.frame.onClick(screen_.btn_unlock, [self] { self->confirmPrice(); });
+    client_.frame.showScreen(screen_, {.fill = [self] { self->fill(); }, .on_closed = {std::move(on_close)}});
   }
-  ++tomes_in_slot;
-  screen.setTomesPutDown(tomes_in_slot);
-  screen.setEmeraldsPrice(priceOf(client, sku, tomes_in_slot));
-}
 
-static void onUnlocked(Client& client, const InventoryUnitCardSKU& sku, std::uint32_t tomes,
-                       const runtime::Record& answer) {
-  const std::uint32_t emeralds = priceOf(client, sku, tomes);
-  User& user = client.session->user;
-  client.gui.sounds.Play("gui_purchase_complete");
-  client.requests.applyTotals(answer);
-  if (auto* card = dynamic_cast<InventoryUnitCard*>(user.inventoryCard(sku.id))) card->fused_skill_level = 1;
-  if (emeralds > 0) client.track.Purchase("unit_skill", "emeralds", emeralds);
-  if (tomes > 0) client.track.Purchase("unit_skill", "tomes", tomes);
-  ++user.stats.unit_skills_unlocked;
-  client.track.CustomEvent(Metric::UNIT_SKILL_UPGRADED);
+ private:
+  // Each tome in the slot lowers the price.
+  std::uint32_t priceInEmeralds(std::uint32_t tomes) const {
+    return client_.session->server_vars.UnitCardSkillUnlockEmeraldsPrice(sku_.tier, tomes);
+  }
 
-  // Shows the card in place of this screen. The screen's caller continues when the card is closed.
-  Screen& screen = client.screens.get<Screen_SkillUnlock>();
-  const runtime::Done on_close = client.frame.takeCloseCallback(screen);
-  client.frame.closeScreen(screen, [&client, &sku, on_close] {
-    client.navigator.showCardInfo(
-        {.sku = &sku, .item = client.session->user.inventoryCard(sku.id), .on_close = on_close});
-  });
-}
+  // Called when the screen opens, and when the player's data may have changed
+  void fill() {
+    const User& user = client_.session->user;
+    const auto* card = dynamic_cast<const InventoryUnitCard*>(user.inventoryCard(sku_.id));
+    const bool can_be_unlocked = card && card->fused_skill_level == 0;
+    if (!can_be_unlocked) return client_.frame.closeScreen(screen_);
+    tomes_in_slot_ = std::min(tomes_in_slot_, user.tomes());
+    screen_.fillup(client_.icons, *card, priceInEmeralds(tomes_in_slot_), user.tomes(),
+                   /*max_tomes=*/sku_.tier);
+    if (tomes_in_slot_ > 0) screen_.setTomesPutDown(tomes_in_slot_);
+  }
 
-static void unlock(Client& client, const InventoryUnitCardSKU& sku, std::uint32_t tomes,
-                   const Requests::Price& agreed) {
-  static constexpr char request[] = "unit_card.unlock_skill";
-  client.requests.modalServerRequest(request, {{"id", sku.id}, {"t", sku.tier}, {"tomes", tomes}}, agreed,
-                                     [&client, &sku, tomes](const runtime::RecordPtr& answer) {
-                                       if (succeeded(client, request, answer, {"hardcurrency", "tomes"})) {
-                                         onUnlocked(client, sku, tomes, *answer);
-                                       }
-                                     });
-}
+  void explainTomes() {
+    client_.requests.showNoticeBox(
+        client_.language.tr(captions::help),
+        client_.language.tr(
+            "Вы можете найти книги на Карте Мира либо обменять их в здании Библиотеки на свитки.",
+            "Tomes are found with bosses on the World Map, or traded for scrolls in your Library."));
+  }
+
+  // Puts one more of the player's tomes into the slot, which has room for as many as the card's tier.
+  void putTomeDown() {
+    const bool is_slot_full = tomes_in_slot_ >= sku_.tier;
+    const bool has_more_tomes = tomes_in_slot_ < client_.session->user.tomes();
+    if (is_slot_full || !has_more_tomes) {
+      if (!is_slot_full) screen_.dontHaveTomesEnough();
+      client_.gui.sounds.Play("gui_cancel");
+      return;
+    }
+    ++tomes_in_slot_;
+    screen_.setTomesPutDown(tomes_in_slot_);
+    screen_.setEmeraldsPrice(priceInEmeralds(tomes_in_slot_));
+  }
+
+  void confirmPrice() {
+    const auto on_confirmed = [self = shared_from_this()](bool yes, const Requests::Price& emeralds) {
+      if (yes) self->unlock(emeralds);
+    };
+    client_.purchases.showPurchaseConfirmation(priceInEmeralds(tomes_in_slot_),
+                                               CurrencyType::CURRENCY_EMERALDS, on_confirmed,
+                                               {.purchased = Metric::PURCHASEINTENT_UNITSKILL_SUCCESS,
+                                                .skipped = Metric::PURCHASEINTENT_UNITSKILL_FAILED});
+  }
+
+  // The `price` contains the emeralds. The tomes in the slot are added.
+  void unlock(Requests::Price price) {
+    static constexpr char request[] = "unit_card.unlock_skill";
+    const std::uint32_t tomes = tomes_in_slot_;
+    price[ResourceType::TOMES] = tomes;
+    const auto on_answer = [self = shared_from_this(), tomes](const runtime::RecordPtr& answer) {
+      const bool is_unlocked = succeeded(self->client_, request, answer, {"hardcurrency", "tomes"});
+      if (is_unlocked) self->onUnlocked(tomes, *answer);
+    };
+    client_.requests.modalServerRequest(request, {{"id", sku_.id}, {"t", sku_.tier}, {"tomes", tomes}}, price,
+                                        on_answer);
+  }
+
+  void onUnlocked(std::uint32_t paid_tomes, const runtime::Record& answer) {
+    const std::uint32_t paid_emeralds = priceInEmeralds(paid_tomes);
+    User& user = client_.session->user;
+    client_.gui.sounds.Play("gui_purchase_complete");
+    client_.requests.applyTotals(answer);
+    if (auto* card = dynamic_cast<InventoryUnitCard*>(user.inventoryCard(sku_.id)))
+      card->fused_skill_level = 1;
+    if (paid_emeralds > 0) client_.track.Purchase("unit_skill", "emeralds", paid_emeralds);
+    if (paid_tomes > 0) client_.track.Purchase("unit_skill", "tomes", paid_tomes);
+    ++user.stats.unit_skills_unlocked;
+    client_.track.CustomEvent(Metric::UNIT_SKILL_UPGRADED);
+
+    // Shows the card in place of this screen. The screen's caller continues when the card is closed.
+    const runtime::Done on_close = client_.frame.takeCloseCallback(screen_);
+    client_.frame.closeScreen(screen_, [self = shared_from_this(), on_close] {
+      const InventoryCard* card = self->client_.session->user.inventoryCard(self->sku_.id);
+      self->client_.navigator.showCardInfo({.sku = &self->sku_, .item = card, .on_close = on_close});
+    });
+  }
+
+  Client& client_;
+  const InventoryUnitCardSKU& sku_;
+  Screen_SkillUnlock& screen_ = client_.screens.get<Screen_SkillUnlock>();
+  std::uint32_t tomes_in_slot_ = 0;
+};
 
 void showUnitSkillUpgrade(Client& client, const std::string& id, runtime::Done on_close) {
   const auto* card = dynamic_cast<const InventoryUnitCard*>(client.session->user.inventoryCard(id));
   ASSERT(card && card->fused_skill_level == 0, id.c_str());
-  const InventoryUnitCardSKU& sku = card->sku();
-  const auto tomes_in_slot = std::make_shared<std::uint32_t>(0);
-  Screen_SkillUnlock& screen = client.screens.get<Screen_SkillUnlock>();
-  client.frame.onClick(screen.btn_tome_slot,
-                       [&client, &sku, tomes_in_slot] { putTomeDown(client, sku, *tomes_in_slot); });
-  client.frame.onClick(screen.btn_tomes_info, [&client] {
-    client.requests.showNoticeBox(
-        client.language.tr(captions::help),
-        client.language.tr(
-            "Вы можете найти книги на Карте Мира либо обменять их в здании Библиотеки на свитки.",
-            "Tomes are found with bosses on the World Map, or traded for scrolls in your Library."));
-  });
-  client.frame.onClick(screen.btn_unlock, [&client, &sku, tomes_in_slot] {
-    const auto on_confirmed = [&client, &sku, tomes_in_slot](bool yes, Requests::Price price) {
-      if (!yes) return;
-      price[ResourceType::TOMES] = *tomes_in_slot;
-      unlock(client, sku, *tomes_in_slot, price);
-    };
-    client.purchases.showPurchaseConfirmation(priceOf(client, sku, *tomes_in_slot),
-                                              CurrencyType::CURRENCY_EMERALDS, on_confirmed,
-                                              {.purchased = Metric::PURCHASEINTENT_UNITSKILL_SUCCESS,
-                                               .skipped = Metric::PURCHASEINTENT_UNITSKILL_FAILED});
-  });
-  const auto fill = [&client, &screen, &sku, tomes_in_slot] {
-    const auto* card = dynamic_cast<const InventoryUnitCard*>(client.session->user.inventoryCard(sku.id));
-    const bool can_be_unlocked = card && card->fused_skill_level == 0;
-    if (!can_be_unlocked) return client.frame.closeScreen(screen);
-    *tomes_in_slot = std::min(*tomes_in_slot, client.session->user.tomes());
-    screen.fillup(client.icons, *card, priceOf(client, sku, *tomes_in_slot), client.session->user.tomes(),
-                  sku.tier);
-    if (*tomes_in_slot > 0) screen.setTomesPutDown(*tomes_in_slot);
-  };
-  client.frame.showScreen(screen, {.fill = fill, .on_closed = {std::move(on_close)}});
+  std::make_shared<SkillUnlock>(client, card->sku())->open(std::move(on_close));
 }
 
 }  // namespace lobby
