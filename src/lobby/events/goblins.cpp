@@ -120,11 +120,8 @@ void Goblins::showGoblinRiddle(std::uint32_t element, const Riddle& riddle) {
     client_.frame.onClick(*dialog.btn_answers[i], [this, &dialog, element, is_correct] {
       client_.gui.sounds.Play(is_correct ? "win" : "gong");
       dialog.stopTimer();
-      if (is_correct) {
-        collectPrize(element);
-      } else {
-        showVerdict(/*correct=*/false, /*on_closed=*/{});
-      }
+      if (is_correct) return collectPrize(element);
+      showVerdict(/*correct=*/false, /*on_closed=*/{});
     });
   }
   dialog.fillup(riddle, permutations, element);
@@ -139,28 +136,26 @@ void Goblins::showVerdict(bool correct, std::function<void()> on_closed) {
   });
 }
 
-// The prize is credited before the verdict is shown.
+// Requests the prize for the correct answer, and shows the verdict and then the prize.
 void Goblins::collectPrize(std::uint32_t element) {
   const GameSession& session = *client_.session;
   ItemIds cards = missingCards(session.user, session.items.goblin_cards_by_element[element]);
-  if (cards.size() > 1) cards.resize(1);
-  // If the answer is late, `on_answer` is called twice: with null, which shows only the verdict, and again
-  // with the answer, which shows the prize.
+  if (cards.size() > 1) cards.resize(1);  // the server expects one
   const auto is_verdict_shown = std::make_shared<bool>(false);
   const auto on_answer = [this, is_verdict_shown](const RecordPtr& answer) {
-    std::string card_id;  // "" if nothing was won, or not yet
-    if (answer) {
-      card_id = toText(member(*answer, "card_id"));
-      client_.session->user.appendConquestCardShards(card_id, toUnsigned(member(*answer, "shards_gain")));
+    // Without a connection, this is called with null first, and again when the server has answered.
+    if (!answer) {
+      *is_verdict_shown = true;
+      return showVerdict(/*correct=*/true, /*on_closed=*/{});
     }
+    const std::string card_id = toText(member(*answer, "card_id"));
+    client_.session->user.appendConquestCardShards(card_id, toUnsigned(member(*answer, "shards_gain")));
     const auto showPrize = [this, card_id] {
-      if (card_id.empty()) return;
       client_.gui.sounds.Play("prize_mystery");
       client_.gui.sounds.Play("victory");
       showShards(client_, card_id);
     };
     if (*is_verdict_shown) return showPrize();
-    *is_verdict_shown = true;
     showVerdict(/*correct=*/true, /*on_closed=*/showPrize);
   };
   client_.requests.modalReport("misc", "weeklyevent_goblin_commit_prize", {{"possible_cards", cards}},

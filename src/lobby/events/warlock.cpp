@@ -30,10 +30,15 @@ std::string Warlock::findTarget() const {
   return cards[random.nextUnsignedInt() % cards.size()];
 }
 
+// Shows the card that the player can win with an attempt, or the time until the next attempt.
 void Warlock::refill_attempt() {
   target_ = findTarget();
-  const bool can_bet = !target_.empty() && client_.session->user.weeklyEventAttemptAllowed();
-  if (!can_bet) return showWaiting(/*after_reveal=*/false);
+  const bool is_attempt_allowed = !target_.empty() && client_.session->user.weeklyEventAttemptAllowed();
+  if (!is_attempt_allowed) return showWaiting(/*after_reveal=*/false);
+  showTarget();
+}
+
+void Warlock::showTarget() {
   const auto* card = client_.items.find<InventoryUnitCardSKU>(target_);
   client_.screens.get<Screen_WarlockEvent>().fillup(/*next_trial_time=*/{}, card, price());
 }
@@ -60,11 +65,8 @@ void Warlock::showWarlock() {
   // Called when the screen opens, and when the player returns to it from another view
   const auto fill = [this] {
     const bool has_to_choose_cup = hidden_prize_.has_value();  // the player has already paid
-    if (has_to_choose_cup) {
-      shuffle();
-    } else {
-      refill_attempt();  // offers this hour's card
-    }
+    if (has_to_choose_cup) return shuffle();
+    refill_attempt();
   };
   const auto tick = [this, &screen] {
     const User& user = client_.session->user;
@@ -84,11 +86,13 @@ void Warlock::bet() {
                                              });
 }
 
+// Pays for an attempt. The server's answer already contains the result, but the player only sees it after
+// choosing one of the shuffled cups.
 void Warlock::requestPrize(const Requests::Price& agreed) {
   client_.gui.sounds.Play("gui_purchase_complete");
   client_.screens.get<Screen_WarlockEvent>().btn_gamble.visible = false;
   const auto on_answer = [this](const runtime::RecordPtr& answer) {
-    if (!answer) return refill_attempt();  // betting again repeats this request, and isn't paid twice
+    if (!answer) return refill_attempt();  // another click repeats this request, and isn't paid twice
     User& user = client_.session->user;
     user.resetWeeklyEventCooldown(toNumber(member(*answer, "new_cd_ms")) * 0.001);
     user.adjustCatalysts(toUnsigned(member(*answer, "catalysts")));
@@ -106,7 +110,7 @@ void Warlock::requestPrize(const Requests::Price& agreed) {
 // Shuffles the cups. Called again if the player opens another view before choosing one.
 void Warlock::shuffle() {
   Screen_WarlockEvent& screen = client_.screens.get<Screen_WarlockEvent>();
-  screen.fillup(/*next_trial_time=*/{}, client_.items.find<InventoryUnitCardSKU>(target_), price());
+  showTarget();
   screen.btn_gamble.visible = false;
   screen.btn_back.setEnabled(false);
   screen.animateGamble();

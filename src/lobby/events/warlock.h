@@ -19,7 +19,8 @@ class Warlock {
 
  private:
   std::string findTarget() const;  // the card of this hour, or "" if there is none
-  void refill_attempt();           // shows the offer, or the time until there is one
+  void refill_attempt();
+  void showTarget();
   void showWaiting(bool after_reveal);
   void bet();
   void requestPrize(const Requests::Price& agreed);
