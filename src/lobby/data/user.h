@@ -202,6 +202,7 @@ class User {
   const ById<InventoryItem>& inventory() const { return inventory_; }
   InventoryItem* inventoryGenericItem(std::string_view id) const;
   void putGenericItem(std::unique_ptr<InventoryItem> item);
+  InventoryItem& addItem(const std::string& id, std::uint32_t amount);  // returns all items of this kind
   void removeInventoryItem(std::string_view id);
   InventoryBuilding* inventoryBuilding(std::string_view id) const;  // completes any due upgrade or load
   InventoryBuilding& putNewInventoryBuilding(const InventoryBuildingSKU& sku);
@@ -263,7 +264,6 @@ class User {
     return added;
   }
 
-  InventoryItem& addItem(const std::string& id, std::uint32_t amount);
   std::uint32_t amountOf(std::string_view id) const;  // 0 if the player doesn't own it
 
   std::uint32_t increasedByVip(std::int32_t cap);

@@ -11,6 +11,20 @@
 
 namespace lobby {
 
+// Detects whether something moves on the stage. Frames are only drawn if something has changed, so two in a
+// row mean that something moves.
+struct MotionDetector {
+  int drawn_before = 0, drawn_in_a_row = 0;
+
+  // Called once a frame. `drawn` is the number of frames that have been drawn since the game's start.
+  bool detect(int drawn) {
+    const bool is_drawn = drawn != drawn_before;
+    drawn_in_a_row = is_drawn ? drawn_in_a_row + 1 : 0;
+    drawn_before = drawn;
+    return drawn_in_a_row >= 2;
+  }
+};
+
 void Home::showLobbyScreen() {
   Screen_Lobby& screen = client_.screens.get<Screen_Lobby>();
   Frame& frame = client_.frame;
@@ -18,15 +32,12 @@ void Home::showLobbyScreen() {
   client_.track.ScreenView("lobby");
 
   frame.onClick(screen.btn_quick_match, [&go, &frame] {
-    if (frame.tutorial == TutorialStages::STAGE_FIRST_DUEL) {
-      go.launchTutorialDuel();
-    } else {
-      go.showGameModeSelection();
-    }
+    if (frame.tutorial == TutorialStages::STAGE_FIRST_DUEL) return go.launchTutorialDuel();
+    go.showGameModeSelection();
   });
   frame.onClick(screen.btn_deck_builder, [&go] { go.showDeck(DeckCategory::UNIT, {}); });
   frame.onClick(screen.btn_shop, [&go] { go.showShop(ShopItemType::CATEGORY_BOOSTERS, {}); });
-  frame.onClick(screen.btn_workshop, [&go] { go.showRanking(); });
+  frame.onClick(screen.btn_workshop, [&go] { go.showRanking(); });  // in spite of its name
   frame.onClick(screen.wg_portal, [&go] { go.showPortal(); });
   frame.onClick(screen.wg_slot_refprog, [&go] { go.showReferralProgram(); });
   for (const Screen_Lobby::Site& site : screen.sites()) {
@@ -40,20 +51,11 @@ void Home::showLobbyScreen() {
 
   constexpr double idleFrameRate = 10;  // frames per second, enough for countdowns
   const auto idle_rate = std::make_shared<runtime::IdleFrameRate>(client_.application, idleFrameRate);
-  // Called once a frame. Frames are only drawn if something has changed, so two in a row mean that something
-  // moves.
-  auto isMoving = [this, previous_count = 0, was_previous_drawn = false]() mutable {
-    const int drawn_count = client_.application.framesDrawn();
-    const bool is_drawn = drawn_count != previous_count;
-    const bool is_moving = is_drawn && was_previous_drawn;
-    previous_count = drawn_count;
-    was_previous_drawn = is_drawn;
-    return is_moving;
-  };
-  const auto tick = [this, &screen, idle_rate, isMoving]() mutable {
+  const auto tick = [this, &screen, idle_rate, motion = MotionDetector()]() mutable {
     updateMarks();
     screen.update(*client_.session, client_.frame.tutorialRuns());
-    const bool is_calm = !isMoving() && client_.gui.displayList.container().visible;
+    const bool is_moving = motion.detect(client_.application.framesDrawn());
+    const bool is_calm = !is_moving && client_.gui.displayList.container().visible;
     idle_rate->lowerWhileCalm(is_calm);
   };
   frame.showScreen(screen, {.fill = [this] { updateLobby(); }, .on_tick = tick});
@@ -134,11 +136,8 @@ void Home::onLobbyNotificationClick(const LobbyNotification& item) {
   for (const auto& [event, show] : events) {
     if (id == event) return show();
   }
-  if (QuestType::find(id)) {
-    go.showQuestTracker(id);
-  } else {
-    go.tryToLaunchTutorial(id);
-  }
+  if (QuestType::find(id)) return go.showQuestTracker(id);
+  go.tryToLaunchTutorial(id);
 }
 
 }  // namespace lobby

@@ -26,34 +26,35 @@ void Library::showLibrary() {
   client_.track.ScreenView("library");
   Screen_Library& screen = client_.screens.get<Screen_Library>();
   Frame& frame = client_.frame;
-  const auto explain = [this, &screen, &frame](Good good, std::function<std::string()> text) {
-    frame.onClick(screen.wg_slots[good].btn_info, [this, text = std::move(text)] {
-      client_.requests.showNoticeBox(client_.language.tr(captions::help), text());
+  const auto explainOnClick = [&](Good good, core::Text text) {
+    frame.onClick(screen.wg_slots[good].btn_info, [this, text] {
+      client_.requests.showNoticeBox(client_.language.tr(captions::help), client_.language.tr(text));
     });
   };
-  const core::Language& language = client_.language;
-  for (const auto& [good, name] : {std::pair(tome, ResourceType::TOMES), {rune, ResourceType::RUNES}}) {
-    explain(good, [this, &language, &resource = resourceOf(name)] {
-      return language.tr("%1\nУ вас сейчас: %2.", "%1\nYou have: %2.",
-                         {language.tr(resource.help), client_.session->user.total(resource.name)});
+  const auto explainResourceOnClick = [&](Good good, const Resource& resource) {
+    frame.onClick(screen.wg_slots[good].btn_info, [this, &resource] {
+      const core::Language& language = client_.language;
+      client_.requests.showNoticeBox(
+          language.tr(captions::help),
+          language.tr("%1\nУ вас сейчас: %2.", "%1\nYou have: %2.",
+                      {language.tr(resource.help), client_.session->user.total(resource.name)}));
     });
-  }
-  explain(health, [&language] {
-    return std::string(language.tr(
-        "Добавляет 1 пункт здоровья вашему персонажу. Действует всего одну дуэль или битву с боссом.",
-        "Adds 1 health for your next duel or boss battle."));
-  });
-  explain(blackCard, [&language] {
-    return std::string(language.tr(
-        "Произвольная золотая карта становится вашей навеки (не исчезает после использования в дуэли).",
-        "A random Golden Card turns black and is never used up."));
-  });
+  };
+  explainResourceOnClick(tome, resourceOf(ResourceType::TOMES));
+  explainResourceOnClick(rune, resourceOf(ResourceType::RUNES));
+  explainOnClick(
+      health, {"Добавляет 1 пункт здоровья вашему персонажу. Действует всего одну дуэль или битву с боссом.",
+               "Adds 1 health for your next duel or boss battle."});
+  explainOnClick(
+      blackCard,
+      {"Произвольная золотая карта становится вашей навеки (не исчезает после использования в дуэли).",
+       "A random Golden Card turns black and is never used up."});
   frame.onClick(screen.btn_goto_deck, [this] { client_.navigator.showDeck(DeckCategory::SPECIAL, {}); });
   frame.onClick(screen.wg_slots[health].btn_buy, [this] { buyHealth(); });
   frame.onClick(screen.wg_slots[tome].btn_buy, [this] { buyTomeOrRune(tome); });
   frame.onClick(screen.wg_slots[rune].btn_buy, [this] { buyTomeOrRune(rune); });
   frame.onClick(screen.wg_slots[blackCard].btn_buy, [this] { buyBlackCard(); });
-  explained_ = {};
+  bought_in_this_visit_ = {};  // the first tome and the first rune of each visit are explained
   frame.showScreen(screen, {.fill = [this, &screen] { screen.fillup(*client_.session); },
                             .on_tick = [this] { updateScrolls(); }});
 }
@@ -105,9 +106,9 @@ void Library::buyTomeOrRune(std::uint32_t sku_idx) {
     const bool is_tome = sku_idx == tome;
     const Resource& resource = resourceOf(is_tome ? ResourceType::TOMES : ResourceType::RUNES);
     client_.track.CustomEvent(is_tome ? Metric::LIBRARYPURCHASE_TOME : Metric::LIBRARYPURCHASE_RUNES);
-    const bool was_explained = explained_[sku_idx];
-    explained_[sku_idx] = true;
-    if (!was_explained) {
+    const bool is_first = !bought_in_this_visit_[sku_idx];
+    bought_in_this_visit_[sku_idx] = true;
+    if (is_first) {
       showCollectedResources(client_, client_.language.tr(resource.help), resource.name, /*gain=*/1);
     }
   });

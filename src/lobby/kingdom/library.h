@@ -24,7 +24,7 @@ class Library {
   void buyBlackCard();
 
   Client& client_;
-  std::array<bool, 4> explained_{};  // items that were explained during this visit
+  std::array<bool, 4> bought_in_this_visit_{};  // by the index of the goods
 };
 
 }  // namespace lobby

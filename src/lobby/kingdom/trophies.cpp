@@ -52,18 +52,6 @@ bool canAskForChestkeys(Client& client) {
   return SocialNetworkCapabilities::canAskForChestkeys(networkCapabilities(client));
 }
 
-// Adds a place for a chest. Returns how many places the player has bought so far.
-std::uint32_t addPlace(Client& client) {
-  const char* id = platform::StaticConfig::WAREHOUSE_SLOT_ID;
-  User& user = client.session->user;
-  if (InventoryItem* bought_places = user.inventoryGenericItem(id)) {
-    ++bought_places->amount;
-    return bought_places->amount;
-  }
-  user.putGenericItem(std::make_unique<InventoryItem>(*client.items.find(id)));
-  return 1;
-}
-
 }  // namespace
 
 Trophies::Trophies(Client& client) : client_(client) {
@@ -106,27 +94,28 @@ void Trophies::open(const std::string& id) {
   });
 }
 
-// Adds what a chest of this `type` contained, and shows it.
+// Adds what a chest contained, and shows it. The `type` is a resource, such as "coins", or "specialcards".
 void Trophies::addAndShowContent(const std::string& type, std::uint32_t amount, const Record& answer) {
-  std::function<void()> on_close;
+  std::function<void()> show_cards;  // only set if the chest contained cards
   if (type == InventoryTrophy::CONTENT_SPECIALCARD) {
     const auto cards = runtime::split(toText(member(answer, "resulting_cards")), ";");
     const std::uint32_t scrolls = toUnsigned(member(answer, "scrolls_gain"));
     addSpecialCards(client_, cards);
     client_.requests.applyTotals(answer);
-    on_close = [this, cards, scrolls] {
+    show_cards = [this, cards, scrolls] {
       showSpecialCards(client_, /*booster=*/nullptr, cards,
                        [this, scrolls] { showScrollsForCopies(client_, scrolls); });
     };
   } else {
-    const std::uint32_t new_balance = toUnsigned(member(answer, type));
+    const std::uint32_t new_balance = toUnsigned(member(answer, type));  // such as {"coins": 500}
     client_.session->user.adjust(type, new_balance);
   }
   // Resources that aren't in the table have no text and no event of their own.
   const auto content = std::ranges::find(contents, type, &Content::type);
   const bool has_own_text = content != std::end(contents);
   const core::Text& text = has_own_text ? content->text : resourceOf(type).help;
-  showCollectedResources(client_, client_.language.tr(text), type, amount, on_close);
+  // Also shows the number of cards in this way, before the cards themselves.
+  showCollectedResources(client_, client_.language.tr(text), type, amount, /*on_close=*/show_cards);
   if (has_own_text) client_.track.CustomEvent(content->found);
 }
 
@@ -137,7 +126,8 @@ void Trophies::offerKeys(const std::string& id) {
   Dialog_Chestkeys& dialog = client_.dialogs.get<Dialog_Chestkeys>();
   client_.frame.closeOnClick(dialog.btn_no, dialog);
   client_.frame.onClick(dialog.btn_yes, [this, &dialog, id] {
-    const InventoryTrophy* chest = client_.session->user.inventoryTrophy(id);  // null if it has been opened
+    const InventoryTrophy* chest = client_.session->user.inventoryTrophy(id);
+    // If the chest has been opened in the meantime, the server rejects the request and takes no keys.
     const std::uint32_t keys = chest ? Screen_Trophies::chestSpeedupPrice(*client_.session, *chest) : 0;
     client_.frame.closeModalDialog(dialog, [this, id, keys] { speedUp(id, keys); });
   });
@@ -176,21 +166,19 @@ void Trophies::speedUp(const std::string& id, std::uint32_t keys) {
 
 void Trophies::askFriendsForChestkey() {
   const bool has_network_dialog = networkCapabilities(client_) & SocialNetworkCapabilities::USER_REQUEST_UI;
-  if (has_network_dialog) return showKeyRequest(/*target_uid=*/{});
+  if (has_network_dialog) return showKeyRequest(/*friend_uids=*/{});  // the player chooses them there
   client_.navigator.showUserSelector(FriendFilter::players,
                                      [this](const platform::SocialNetworkUser* chosen) {
-                                       if (chosen) showKeyRequest(chosen->uid);
+                                       if (chosen) showKeyRequest({chosen->uid});
                                      });
 }
 
-void Trophies::showKeyRequest(const std::optional<std::string>& target_uid) {
-  platform::ISocialNetworkAPI::Uids targets;
-  if (target_uid) targets.push_back(*target_uid);
+void Trophies::showKeyRequest(const std::vector<std::string>& friend_uids) {
   client_.launcher.currentAccount()->social_api->showRequestDialog(
       [this](bool sent) {
         if (sent) client_.track.CustomEvent(Metric::KEY_REQUEST_SENT);
       },
-      targets,
+      friend_uids,
       std::string(client_.language.tr("Вышли мне, пожалуйста, ключ от трофейного ларца.",
                                       "Please send me a trophy key to open a trophy chest.")),
       "key_req", client_.session->user_profile.uid);
@@ -212,7 +200,8 @@ void Trophies::requestPlace(const Requests::Price& agreed) {
   const auto on_answer = [this](const RecordPtr& answer) {
     if (!answer || !answer->contains("hardcurrency")) return;
     client_.requests.applyTotals(*answer);
-    const std::uint32_t bought_places = addPlace(client_);
+    const std::uint32_t bought_places =
+        client_.session->user.addItem(platform::StaticConfig::WAREHOUSE_SLOT_ID, 1).amount;
     client_.screens.get<Screen_Trophies>().reconstruct(*client_.session);
     client_.gui.sounds.Play("win");
     client_.track.CustomEvent(Metric::TROPHY_SLOT_UNLOCKED);
