@@ -204,11 +204,8 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
     ++user.stats.card_upgrade_attempts;
     screen_.setAnimationState(true);
     client_.gui.sounds.Play("prize_mystery");
-    if (answer.contains("new_level")) {
-      changeLevel(answer, toUnsigned(answer["new_level"]));
-    } else {
-      showFailure(answer);
-    }
+    if (answer.contains("new_level")) return changeLevel(answer, toUnsigned(answer["new_level"]));
+    showFailure(answer);
   }
 
   void changeLevel(const Record& answer, std::uint32_t new_level) {

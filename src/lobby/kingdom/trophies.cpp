@@ -166,19 +166,21 @@ void Trophies::speedUp(const std::string& id, std::uint32_t keys) {
 
 void Trophies::askFriendsForChestkey() {
   const bool has_network_dialog = networkCapabilities(client_) & SocialNetworkCapabilities::USER_REQUEST_UI;
-  if (has_network_dialog) return showKeyRequest(/*friend_uids=*/{});  // the player chooses them there
+  if (has_network_dialog) return showKeyRequest(/*target_uid=*/{});
   client_.navigator.showUserSelector(FriendFilter::players,
                                      [this](const platform::SocialNetworkUser* chosen) {
-                                       if (chosen) showKeyRequest({chosen->uid});
+                                       if (chosen) showKeyRequest(chosen->uid);
                                      });
 }
 
-void Trophies::showKeyRequest(const std::vector<std::string>& friend_uids) {
+void Trophies::showKeyRequest(const std::optional<std::string>& target_uid) {
+  platform::ISocialNetworkAPI::Uids targets;
+  if (target_uid) targets.push_back(*target_uid);
   client_.launcher.currentAccount()->social_api->showRequestDialog(
       [this](bool sent) {
         if (sent) client_.track.CustomEvent(Metric::KEY_REQUEST_SENT);
       },
-      friend_uids,
+      targets,
       std::string(client_.language.tr("Вышли мне, пожалуйста, ключ от трофейного ларца.",
                                       "Please send me a trophy key to open a trophy chest.")),
       "key_req", client_.session->user_profile.uid);

@@ -1,8 +1,8 @@
 // Trophy chests: opening them, keys that shorten the wait, and places for more.
 #pragma once
 
+#include <optional>
 #include <string>
-#include <vector>
 
 #include "lobby/requests.h"
 #include "runtime/done.h"
@@ -25,7 +25,8 @@ class Trophies {
   void purchasePlace(std::uint32_t price);
   void requestPlace(const Requests::Price& agreed);
   void askFriendsForChestkey();
-  void showKeyRequest(const std::vector<std::string>& friend_uids);
+  // Without `target_uid`, the player chooses a friend in the social network's dialog.
+  void showKeyRequest(const std::optional<std::string>& target_uid);
 
   Client& client_;
 };

@@ -26,8 +26,7 @@ class FirstDuelTutorial {
 
   // Called by the battle
   void setup(bridge::Callback<bridge::FirstDuelStep> gameplay_callback);
-  // Sets where the next step's arrow points. After a resize, moves the arrow that is shown or was set last. A
-  // negative x hides the arrow.
+  // Places the next step's arrow, or moves arrows after a resize. A negative x hides the current arrow.
   void gameplayArrow(runtime::Point on_stage, bool update_after_resize);
   void gameplayActionComplete();
 
