@@ -66,14 +66,14 @@ void DeckEditor::onCardClick(const InventoryCardSKU& card, bool out_of_league) {
   const User& user = client_.session->user;
   const InventoryCard* owned_card = user.inventoryCard(card.id);
   const bool is_missing_fused_card = card.fused && !owned_card;
-  // Tierless cards are made of shards, all other fused cards by a recipe. Recipes of the second order have to
-  // be found in the dungeon first.
-  const bool needs_found_recipe = card.subtier == CardSubtierType::SUBTIER_FUSE2;
-  if (out_of_league || (is_missing_fused_card && card.tierless())) {
+  const bool is_made_of_shards = card.tierless();  // other fused cards are made by a recipe
+  if (out_of_league || (is_missing_fused_card && is_made_of_shards)) {
     return client_.navigator.showCardInfo(
         {.sku = &card, .disable_dissipation = true, .disable_upgrade = true});
   }
   if (!is_missing_fused_card) return client_.navigator.showCardInfo({.sku = &card, .item = owned_card});
+  // Recipes of the second order have to be found in the dungeon before they can be used.
+  const bool needs_found_recipe = card.subtier == CardSubtierType::SUBTIER_FUSE2;
   if (needs_found_recipe && !runtime::holds(user.knownFuse2Recipes(), card.id)) return showLockedRecipe(card);
   client_.navigator.showRecipe(card, {});
 }

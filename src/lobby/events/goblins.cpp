@@ -143,7 +143,7 @@ void Goblins::collectPrize(std::uint32_t element) {
   if (cards.size() > 1) cards.resize(1);  // the server expects one
   const auto is_verdict_shown = std::make_shared<bool>(false);
   const auto on_answer = [this, is_verdict_shown](const RecordPtr& answer) {
-    // Without a connection, this is called with null first, and again when the server has answered.
+    // Null if the server can't be reached. This is called again when it has answered.
     if (!answer) {
       *is_verdict_shown = true;
       return showVerdict(/*correct=*/true, /*on_closed=*/{});

@@ -107,7 +107,7 @@ void Trophies::addAndShowContent(const std::string& type, std::uint32_t amount, 
                        [this, scrolls] { showScrollsForCopies(client_, scrolls); });
     };
   } else {
-    const std::uint32_t new_balance = toUnsigned(member(answer, type));  // such as {"coins": 500}
+    const std::uint32_t new_balance = toUnsigned(member(answer, type));  // from {"coins": 500}
     client_.session->user.adjust(type, new_balance);
   }
   // Resources that aren't in the table have no text and no event of their own.

@@ -131,8 +131,8 @@ void FirstDuelTutorial::setup(bridge::Callback<bridge::FirstDuelStep> gameplay_c
   executeNextStep();
 }
 
-// Shows the next step's tip, and begins the step in the battle, which then allows the moves that the tip asks
-// for. If the step after it needs an arrow, the battle already sends where that will point.
+// Shows the tip of `gameplay_step_`, and begins this step in the battle, which then allows the moves that the
+// tip asks for. If the following step has an arrow, the battle sends its place in advance.
 void FirstDuelTutorial::executeNextStep() {
   if (gameplay_step_ == std::size(ingame_steps)) return begin_step_in_battle_(bridge::FirstDuelStep::over);
   const IngameStep& step = ingame_steps[gameplay_step_];
