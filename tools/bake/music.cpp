@@ -118,7 +118,7 @@ void playPart(const std::string& name, const Part& part, Score& score) {
 class Player {
  public:
   explicit Player(const Score& score) : score_(score), random_(1) {
-    for (auto& side : sides_) side.resize(static_cast<size_t>(score.beats * 60 / score.tempo / STEP));
+    for (auto& side : sides_) side.resize(static_cast<size_t>(score.beats * 60 / score.tempo / SAMPLE_TIME));
     for (const Score::Note& note : score.notes) play(note);
   }
 
@@ -151,7 +151,7 @@ class Player {
     const double level = instrument.level * (instrument.holds ? std::pow(force, 0.3) : force);
     // Up to 20 ms late, since nobody plays exactly on the beat
     const double start = note.at * secondsPerBeat() + 0.012 + 0.008 * deviation();
-    mixIn(static_cast<size_t>(start / STEP), level, instrument.pan);
+    mixIn(static_cast<size_t>(start / SAMPLE_TIME), level, instrument.pan);
   }
 
   double secondsPerBeat() const { return 60 / score_.tempo; }
@@ -186,12 +186,13 @@ class Player {
     const size_t end = std::min(sound_.size(), holdEnd_ + samplesOf(INAUDIBLE_AFTER * ring));
     // Soft notes also sound duller: their overtones are weaker.
     const double strength = partial.strength * std::pow(force, 0.3 * (partial.ratio - 1));
-    const std::complex<double> steadyRotation = std::polar(1.0, TURN * pitch * STEP);
+    const std::complex<double> steadyRotation = std::polar(1.0, TURN * pitch * SAMPLE_TIME);
     std::complex<double> wave = std::polar(strength, TURN * deviation());
     for (size_t i = 0, blockEnd = 0; i < end; i = blockEnd) {
       const bool fades = i >= holdEnd_;
       blockEnd = std::min(fades ? end : holdEnd_, i + BLOCK);
-      std::complex<double> rotation = vibratoDepth_ > 0 ? vibratingRotation(pitch, i * STEP) : steadyRotation;
+      std::complex<double> rotation =
+          vibratoDepth_ > 0 ? vibratingRotation(pitch, i * SAMPLE_TIME) : steadyRotation;
       if (fades) rotation *= fading;
       wave = addWave(i, blockEnd, wave, rotation);
     }
@@ -224,13 +225,13 @@ class Player {
   std::complex<double> vibratingRotation(double pitch, double time) const {
     const double onset = std::clamp((time - 0.18) / 0.35, 0.0, 1.0);
     const double bentPitch = pitch * (1 + vibratoDepth_ * onset * std::sin(TURN * vibratoHertz_ * time));
-    return std::polar(1.0, TURN * bentPitch * STEP);
+    return std::polar(1.0, TURN * bentPitch * SAMPLE_TIME);
   }
 
   // Adds noise around the note's pitch, made by a resonator (a filter with two poles).
   void addBreath(const Score::Instrument& instrument, double pitch) {
-    const double radius = 1 - std::min(0.5, pitch * STEP * 1.5);  // of the poles: the closer to 1, the purer
-    const double feedback = 2 * radius * std::cos(TURN * std::min(9000.0, pitch) * STEP);
+    const double radius = 1 - std::min(0.5, pitch * SAMPLE_TIME * 1.5);  // of the poles: purer if close to 1
+    const double feedback = 2 * radius * std::cos(TURN * std::min(9000.0, pitch) * SAMPLE_TIME);
     const double fading = fadingPerSample(instrument.ring);
     double previous = 0, beforePrevious = 0, strength = instrument.breath;
     for (size_t i = 0; i < sound_.size(); ++i) {
@@ -246,7 +247,7 @@ class Player {
   // Adds the knock of a finger or hammer: a very short noise without low frequencies.
   void addPick(double strength) {
     const double fading = fadingPerSample(0.022);
-    const size_t end = std::min(sound_.size(), static_cast<size_t>(0.04 / STEP));
+    const size_t end = std::min(sound_.size(), static_cast<size_t>(0.04 / SAMPLE_TIME));
     double lowFrequencies = 0;
     for (size_t i = 0; i < end; ++i) {
       const double noise = deviation();
@@ -258,12 +259,12 @@ class Player {
 
   // Returns the factor by which a note gets weaker with each sample. It fades to a hundredth in its ringing
   // time.
-  static double fadingPerSample(double ring) { return std::exp(-4.6 * STEP / ring); }
+  static double fadingPerSample(double ring) { return std::exp(-4.6 * SAMPLE_TIME / ring); }
 
   static constexpr size_t LANES = 4;
   // Returns the number of samples, rounded up to the next multiple of LANES, as addWave needs it.
   static size_t samplesOf(double seconds) {
-    return (static_cast<size_t>(seconds / STEP) / LANES + 1) * LANES;
+    return (static_cast<size_t>(seconds / SAMPLE_TIME) / LANES + 1) * LANES;
   }
 
   static constexpr double HIGHEST_PITCH = 15000;  // hertz
@@ -355,7 +356,7 @@ void addRoom(std::array<std::vector<double>, 2>& sides, double amount) {
 // Returns the loudness of the loudest second. As for sounds, low frequencies that small speakers can't play
 // don't count.
 double loudestSecond(const std::array<std::vector<double>, 2>& sides) {
-  const double highPass = std::exp(-TURN * 200 * STEP);  // weakens frequencies below 200 Hz
+  const double highPass = std::exp(-TURN * 200 * SAMPLE_TIME);  // weakens frequencies below 200 Hz
   std::vector<double> squares(sides[0].size());
   for (const auto& side : sides) {
     double filtered = 0, previousSample = 0;

@@ -64,8 +64,7 @@ Product PictureBake::singlePicture(const Picture& picture) const {
           [=](const fs::path& file) { write(plan.draw(), file); }};
 }
 
-// Adds two products for a sheet: its picture and its layout. They are only made again if their cache keys
-// change, so these contain the code that packs the sheet, the sheet's settings, and the keys of all frames.
+// Adds the picture and the layout of a sheet. They are only made again if their cache keys change.
 void PictureBake::addSheet(std::vector<Product>& products, std::span<const Picture> frames) const {
   const Sheet& sheet = *frames[0].sheet;
   const std::string size = std::to_string(sheet.width) + "x" + std::to_string(sheet.height);
@@ -109,8 +108,8 @@ Atlas PictureBake::drawSheet(const std::vector<Picture>& frames, const std::vect
   return packAtlas(drawnFrames, sheet.width, sheet.height, sheet.duration, sheet.texture);
 }
 
-// Plans how to draw a picture. It is only drawn again if its cache key changes, so this has to contain all
-// that the result depends on: size, settings, code and drawing.
+// Returns how to draw a picture, and a cache key with everything that its look depends on. The picture is
+// only drawn again if the key changes.
 PictureBake::Plan PictureBake::plan(const Picture& picture) const {
   const std::string size = std::to_string(picture.width) + "x" + std::to_string(picture.height);
   if (picture.painted) {

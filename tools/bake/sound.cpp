@@ -12,7 +12,7 @@ namespace {
 
 constexpr double PEAK = 0.8;                 // highest amplitude; the game plays sounds at half volume
 constexpr double LOUDNESS_OF_SOUND = 0.185;  // loudness to which the loudest twentieth of a second is scaled
-constexpr double RAMP = 0.003;               // seconds in which both ends fade, to prevent clicks
+constexpr double FADE = 0.003;               // seconds in which both ends fade, to prevent clicks
 
 constexpr double HIGHEST_PITCH = 0.45 * SAMPLE_RATE;  // close to the highest that samples can represent
 
@@ -47,12 +47,12 @@ double pitchAt(const Layer& layer, double time) {
 
 // Adds the tones of a struck body, each as a sine wave.
 void addBody(Samples& samples, const Layer& layer, Chance& chance) {
-  const size_t first = static_cast<size_t>(layer.start / STEP);
+  const size_t first = static_cast<size_t>(layer.start / SAMPLE_TIME);
   for (const SoundRecipe::Partial& partial : layer.partials) {
     double phase = chance.deviation();
     for (size_t i = first; i < samples.size(); ++i) {
-      const double time = (i - first) * STEP, pitch = pitchAt(layer, time) * partial.ratio;
-      phase += pitch * STEP;
+      const double time = (i - first) * SAMPLE_TIME, pitch = pitchAt(layer, time) * partial.ratio;
+      phase += pitch * SAMPLE_TIME;
       if (pitch > HIGHEST_PITCH) break;
       const double strength = strengthAt(layer, time, layer.ring * partial.ring);
       samples[i] += layer.level * partial.strength * strength * std::sin(TURN * phase);
@@ -83,13 +83,13 @@ void addNoise(Samples& samples, const Layer& layer, Chance& chance) {
   std::array<BandPass, 2> filters;  // the second one makes the band's limits sharper
   const double lowest = 1, highest = std::exp2(layer.bandwidth), middle = std::sqrt(highest);
   const double relativeWidth = (highest - lowest) / middle;
-  const size_t first = static_cast<size_t>(layer.start / STEP);
+  const size_t first = static_cast<size_t>(layer.start / SAMPLE_TIME);
   for (size_t i = first; i < samples.size(); ++i) {
-    const double time = (i - first) * STEP, pitch = std::min(pitchAt(layer, time), HIGHEST_PITCH);
+    const double time = (i - first) * SAMPLE_TIME, pitch = std::min(pitchAt(layer, time), HIGHEST_PITCH);
     // Wide bands contain more of the noise than narrow ones. The factor makes all of them equally loud.
     const double widthInHertz = pitch * relativeWidth;
     double sample = chance.deviation() * std::sqrt(SAMPLE_RATE / widthInHertz);
-    const double tuning = std::tan(pitch * STEP * TURN / 2);
+    const double tuning = std::tan(pitch * SAMPLE_TIME * TURN / 2);
     for (BandPass& bandPass : filters) sample = bandPass.filter(sample, tuning, relativeWidth);
     samples[i] += layer.level * strengthAt(layer, time, layer.ring) * sample;
   }
@@ -99,7 +99,7 @@ void addNoise(Samples& samples, const Layer& layer, Chance& chance) {
 void addRoom(Samples& samples) {
   Samples echoes(samples.size());
   for (const double seconds : {0.0113, 0.0171, 0.0237, 0.0293}) {
-    const size_t delay = static_cast<size_t>(seconds / STEP);
+    const size_t delay = static_cast<size_t>(seconds / SAMPLE_TIME);
     Samples withEchoes = samples;  // each echo is repeated after the same delay
     double softened = 0;           // without high frequencies
     for (size_t i = delay; i < withEchoes.size(); ++i) {
@@ -142,7 +142,7 @@ std::vector<float> makeSound(const SoundRecipe& recipe, int take) {
   const double pitchOfTake = pitches[take % std::size(pitches)];
   const std::string seed = take > 0 ? recipe.name + std::to_string(take) : recipe.name;
   Chance chance(seed);
-  Samples samples(static_cast<size_t>(recipe.length / STEP));
+  Samples samples(static_cast<size_t>(recipe.length / SAMPLE_TIME));
   for (const Layer& layer : recipe.layers)
     for (int i = 0; i < layer.times; ++i) {
       const Layer variant = varied(layer, pitchOfTake, chance);
@@ -158,7 +158,7 @@ std::vector<float> makeSound(const SoundRecipe& recipe, int take) {
 
   std::vector<float> result(samples.size());
   for (size_t i = 0; i < samples.size(); ++i) {
-    const double fadeIn = i * STEP / RAMP, fadeOut = (samples.size() - 1 - i) * STEP / RAMP;
+    const double fadeIn = i * SAMPLE_TIME / FADE, fadeOut = (samples.size() - 1 - i) * SAMPLE_TIME / FADE;
     result[i] = static_cast<float>(samples[i] * std::min({1.0, fadeIn, fadeOut}) * recipe.volume);
   }
   return result;

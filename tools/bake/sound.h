@@ -10,7 +10,7 @@
 #include "recipes.h"
 
 constexpr int SAMPLE_RATE = 44100;
-constexpr double STEP = 1.0 / SAMPLE_RATE;  // time between two samples, in seconds
+constexpr double SAMPLE_TIME = 1.0 / SAMPLE_RATE;  // time between two samples, in seconds
 constexpr double TURN = 2 * std::numbers::pi;
 
 // Plays a recipe. All sounds are made equally loud, with peaks of at most -2 dB, before the recipe's volume

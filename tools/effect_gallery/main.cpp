@@ -38,8 +38,8 @@ struct IdleMode : ModeBase {
 // next to an enemy
 struct Board {
   Game& game;
-  CardObjectUnit *ally = nullptr, *owner = nullptr, *target = nullptr;  // only in a duel
-  CardObjectUnitDungeon *hero = nullptr, *enemy = nullptr;              // only in the dungeon
+  CardObjectUnit *ally = nullptr, *middleUnit = nullptr, *target = nullptr;  // only in a duel
+  CardObjectUnitDungeon *hero = nullptr, *enemy = nullptr;                   // only in the dungeon
 
   explicit Board(Game& game) : game(game) {
     game.gui.CloseAllWindows();
@@ -48,7 +48,7 @@ struct Board {
     game.mode = std::make_unique<IdleMode>(game);
     constexpr int player = 0, opponent = 1;
     ally = PlaceUnit("c_green_druid", 1, player);
-    owner = PlaceUnit("c_red_knight", 2, player);
+    middleUnit = PlaceUnit("c_red_knight", 2, player);
     target = PlaceUnit("c_blue_titan", 3, opponent);
   }
 
@@ -59,12 +59,11 @@ struct Board {
     enemy = room.enemyUnitsList.front();
     enemy->visible = true;
 
-    const Point middleOfRoom = room.area().center();
-    const auto distanceToMiddle = [&](const CardCell* cell) {
-      return (cell->position() - middleOfRoom).length();
-    };
-    CardCell& heroCell = **std::ranges::min_element(game.scene.unitCells, {}, distanceToMiddle);
-    CardCell& enemyCell = *room.cellsWithin(1, heroCell.position()).back();
+    const Point centre = room.area().center();
+    const auto distance = [&](const CardCell* cell) { return (cell->position() - centre).length(); };
+    CardCell& heroCell = **std::ranges::min_element(game.scene.unitCells, {}, distance);
+    const std::vector<CardCell*> heroCellAndNeighbours = room.cellsWithin(1, heroCell.position());
+    CardCell& enemyCell = *heroCellAndNeighbours.back();  // below the hero, since cells are in reading order
     MoveTo(heroCell, *hero);
     MoveTo(enemyCell, *enemy);
     HideMarks();
@@ -94,7 +93,7 @@ struct Board {
     game.scene.Add(card, game.scene.unitsContainer);
     return card;
   }
-  Point middle() const { return hero ? hero->position() : owner->position(); }
+  Point middle() const { return hero ? hero->position() : middleUnit->position(); }
 };
 
 // Plays an effect on the board. The functions below return one for each group of effects.
@@ -102,7 +101,7 @@ using Play = std::function<void(Board&)>;
 
 Play destruction(const char* element) {
   return [=](Board& board) {
-    board.owner->visible = false;
+    board.middleUnit->visible = false;
     EffectCardDestroy(board.game, element, board.middle());
   };
 }
@@ -188,25 +187,25 @@ const Exhibit exhibits[] = {
        EffectCompareHit(board.game, board.middle() + Point{180, 0});
      }},
     {"EffectParamsChange rise", 1.6,
-     [](Board& board) { EffectParamsChange(*board.owner, CornerChange::rise); }},
+     [](Board& board) { EffectParamsChange(*board.middleUnit, CornerChange::rise); }},
     {"EffectParamsChange drop", 1.6,
-     [](Board& board) { EffectParamsChange(*board.owner, CornerChange::drop); }},
+     [](Board& board) { EffectParamsChange(*board.middleUnit, CornerChange::drop); }},
     {"EffectCornerBuff rise", 1,
      [](Board& board) { EffectCornerBuff(board.game, board.middle(), CornerChange::rise); }},
     {"EffectCornerBuff drop", 1,
      [](Board& board) { EffectCornerBuff(board.game, board.middle(), CornerChange::drop); }},
     {"EffectDebuff", 1, [](Board& board) { EffectDebuff(board.game, board.middle()); }},
-    {"EffectParamsVampiric", 2, [](Board& board) { EffectParamsVampiric(*board.owner, *board.target); }},
+    {"EffectParamsVampiric", 2, [](Board& board) { EffectParamsVampiric(*board.middleUnit, *board.target); }},
     {"EffectGlobalBuffChange", 0.5,
      [](Board& board) {
        EffectGlobalBuffChange(board.game, *board.game.scene.CONTAINER_EFFECTS, board.middle());
      }},
-    {"EffectTitanBeam", 1.1, [](Board& board) { EffectTitanBeam(*board.owner, *board.target); }},
-    {"EffectRocket", 2.4, [](Board& board) { EffectRocket(*board.owner, *board.target); }},
+    {"EffectTitanBeam", 1.1, [](Board& board) { EffectTitanBeam(*board.middleUnit, *board.target); }},
+    {"EffectRocket", 2.4, [](Board& board) { EffectRocket(*board.middleUnit, *board.target); }},
     {"EffectAssistChain", 1.9,
      [](Board& board) {
-       EffectAssistChain(*board.owner, *board.ally);
-       EffectAssistChain(*board.ally, *board.owner);
+       EffectAssistChain(*board.middleUnit, *board.ally);
+       EffectAssistChain(*board.ally, *board.middleUnit);
      }},
     {"EffectWeaponEquip", 0.6, [](Board& board) { EffectWeaponEquip(board.game, board.middle()); }},
     {"EffectWeaponEquip reverse", 0.6, [](Board& board) { EffectWeaponRemove(board.game, board.middle()); }},
@@ -220,32 +219,32 @@ const Exhibit exhibits[] = {
     {"EffectAntimagicFlash", 0.6, [](Board& board) { EffectAntimagicFlash(board.game, board.middle()); }},
     {"EffectCloning", 1.1,
      [](Board& board) {
-       board.owner->movementSpeed = 2000;
-       board.owner->SetDestination(0, -360);
-       EffectCloning(*board.owner);
+       board.middleUnit->movementSpeed = 2000;
+       board.middleUnit->SetDestination(0, -360);
+       EffectCloning(*board.middleUnit);
      }},
-    {"EffectSkillT1", 0.6, [](Board& board) { EffectSkillT1(*board.owner); }},
-    {"EffectCardRitual", 3.5, countdown([](Board& board) { return EffectCardRitual(*board.owner); })},
+    {"EffectSkillT1", 0.6, [](Board& board) { EffectSkillT1(*board.middleUnit); }},
+    {"EffectCardRitual", 3.5, countdown([](Board& board) { return EffectCardRitual(*board.middleUnit); })},
     {"EffectCardTargeted", 3.5,
-     countdown([](Board& board) { return EffectCardTargeted(*board.owner, *board.target); })},
+     countdown([](Board& board) { return EffectCardTargeted(*board.middleUnit, *board.target); })},
     {"EffectTemporaryFreezing", 3.5,
      countdown([](Board& board) { return EffectTemporaryFreezing(*board.target, 4); })},
     {"EffectEnergyShield", 3,
      [](Board& board) {
-       ++board.owner->hitPoints;
-       EffectEnergyShield(*board.owner);
-       board.game.after(1000, [&] { board.owner->TakeHit(board.target); });
+       ++board.middleUnit->hitPoints;
+       EffectEnergyShield(*board.middleUnit);
+       board.game.after(1000, [&] { board.middleUnit->TakeHit(board.target); });
      }},
     {"EffectSoughtElement", 2,
-     [](Board& board) { EffectSoughtElement(*board.owner, board.target->cardInfo->element); }},
-    {"EffectFacelessCopying", 1.2, [](Board& board) { EffectFacelessCopying(*board.owner); }},
-    {"EffectOgreRage", 0.6, [](Board& board) { EffectOgreRage(*board.owner); }},
+     [](Board& board) { EffectSoughtElement(*board.middleUnit, board.target->cardInfo->element); }},
+    {"EffectFacelessCopying", 1.2, [](Board& board) { EffectFacelessCopying(*board.middleUnit); }},
+    {"EffectOgreRage", 0.6, [](Board& board) { EffectOgreRage(*board.middleUnit); }},
     {"EffectMinotaurConterstrike", 1,
-     [](Board& board) { EffectMinotaurConterstrike(*board.owner, *board.target); }},
+     [](Board& board) { EffectMinotaurConterstrike(*board.middleUnit, *board.target); }},
     {"EffectCardReturn", 1.5,
      [](Board& board) {
-       EffectCardReturn(*board.owner);
-       board.game.after(400, [&] { board.owner->parentCell = nullptr; });
+       EffectCardReturn(*board.middleUnit);
+       board.game.after(400, [&] { board.middleUnit->parentCell = nullptr; });
      }},
     {"EffectTitanSelection", 2, [](Board& board) { EffectTitanSelection(*board.target); }},
     {"EffectGoldCoin", 2.4,
@@ -440,7 +439,7 @@ class Gallery {
 
 // Saves eight pictures of each effect, from its start to its end. Needs no window.
 void savePictures(const std::filesystem::path& folder, const std::string& prefix, int width, int height) {
-  constexpr double frame = 1000.0 / 60;  // milliseconds
+  constexpr double msPerFrame = 1000.0 / 60;
   constexpr int pictures = 8;
   const auto clock = std::make_shared<runtime::ManualClock>();
   runtime::Application application({.display = runtime::Application::Display::offscreen,
@@ -449,10 +448,10 @@ void savePictures(const std::filesystem::path& folder, const std::string& prefix
                                     .clock = clock});
   Gallery gallery(application, prefix);
   std::filesystem::create_directories(folder);
-  const auto runFrame = [&] {
-    clock->advance(frame);
+  const auto runFrame = [&] {  // returns whether the effect has begun
+    clock->advance(msPerFrame);
     application.turn();
-    return gallery.Update(frame / 1000);
+    return gallery.Update(msPerFrame / 1000);
   };
   for (std::size_t i = 0; i < gallery.size(); ++i) {
     gallery.Show(i);
@@ -490,6 +489,7 @@ void showInWindow(const std::string& prefix) {
 
 }  // namespace
 
+// Arguments: [EFFECT] or --pictures FOLDER [EFFECT [WIDTH HEIGHT]]. EFFECT is the prefix of effects' names.
 int main(int count, char** words) {
   const std::vector<std::string> arguments(words + 1, words + count);
   const auto argument = [&](std::size_t i) { return i < arguments.size() ? arguments[i] : ""; };
@@ -498,9 +498,9 @@ int main(int count, char** words) {
       const bool hasSize = arguments.size() > 4;
       const int width = hasSize ? std::stoi(argument(3)) : 1280;
       const int height = hasSize ? std::stoi(argument(4)) : 720;
-      savePictures(argument(1), argument(2), width, height);
+      savePictures(/*folder=*/argument(1), /*prefix=*/argument(2), width, height);
     } else {
-      showInWindow(argument(0));
+      showInWindow(/*prefix=*/argument(0));
     }
   } catch (const std::exception& error) {
     std::fprintf(stderr, "effect_gallery: %s\n", error.what());

@@ -31,10 +31,11 @@ Bot::Bot(const server::Rules& rules, Habits habits, unsigned seed)
     : rules(rules),
       habits(std::move(habits)),
       random(seed),
-      game(rules, database_, clock_, timers_, log_, ignoreMessage, ignoreMessage) {
-  log_.sink = [](const std::string&) {};
-  constexpr double firstMidnight = 20000 * core::MS_IN_DAY;  // Unix time
-  clock_.startedAt = firstMidnight + this->habits.visits.back().hour * core::MS_IN_HOUR;
+      game(rules, database_, clock_, timers_, log_, /*push=*/ignoreMessage, /*publish=*/ignoreMessage) {
+  log_.sink = [](const std::string&) {};                      // discards the log
+  constexpr double firstMidnight = 20000 * core::MS_IN_DAY;   // Unix time of an arbitrary day
+  const Habits::Visit& evening = this->habits.visits.back();  // when the player registers
+  clock_.startedAt = firstMidnight + evening.hour * core::MS_IN_HOUR;
   server::beginClans(rules, database_, clock_.unixTime());
   database_.save(server::Database::Table::players, id, newPlayer(rules, clock_.unixTime()));
   gameClock.setGametime(0);
@@ -138,15 +139,15 @@ std::vector<std::string> Bot::bestUnits(UnitLevel comparedAt) {
 }
 
 double Bot::strength() {
-  constexpr double highestAverage = 38;
-  double power = 0, copies = 0;
+  constexpr double averageOfBestDeck = 38;  // roughly, with all units at the forge's highest level
+  double power = 0, numCards = 0;
   for (const std::string& id : bestUnits(UnitLevel::current)) {
     const auto& kind = *rules.items.find<lobby::InventoryUnitCardSKU>(id);
-    const std::uint32_t levelFromZero = std::max(level(id), 1u) - 1;
-    power += powerOf(kind, levelFromZero) * kind.limit;
-    copies += kind.limit;
+    const std::uint32_t levelFromZero = std::max(level(id), 1u) - 1;  // default cards may have none
+    power += powerOf(kind, levelFromZero) * kind.limit;  // the deck has as many copies as allowed
+    numCards += kind.limit;
   }
-  return power / copies / highestAverage;
+  return power / numCards / averageOfBestDeck;
 }
 
 // Days
@@ -221,10 +222,11 @@ void Bot::takeLessons() {
   finish(Stages::STAGE_COMPLEX);
 }
 
+// Operations such as "misc: spin_lottery" are commands, which clients send in a request "misc.commands".
 void Bot::collectRewards() {
   for (const std::string& mine : rules.items.mines) {
     perform("building.mine_collect", {{"building_id", mine}}, "mines");
-    fillMine(mine);
+    fillMine(mine);  // for the next time, since miners increase the yield
   }
   for (const std::string& chest : rules.items.trophies) perform("trophy.open", {{"sku_id", chest}}, "chests");
   for (const auto& [quest, values] : rules.value("players.new.session.daily_quests").items())
@@ -254,19 +256,19 @@ bool Bot::assignMiner(const std::string& mine) {
   return false;
 }
 
-// The player's achievements are a mask with three bits for each of 8 categories. Requests name their place in
-// the client's table, which has four categories a page.
+// The player's record has three bits for each category of achievements, one for each level. Requests name the
+// place in the client's table: rows 0 to 2 are the levels of the first four categories, 3 to 5 of the others.
 void Bot::collectAchievements() {
   constexpr std::uint32_t categories = 8, levels = 3, columns = 4;
   const std::uint32_t earned =
       readPlayer([](const Player& player) { return toUnsigned(member(player.user(), "achievements")); });
-  for (std::uint32_t bit = 0; bit < categories * levels; ++bit) {
-    const bool isEarned = earned >> bit & 1;
-    if (!isEarned) continue;
-    const std::uint32_t category = bit / levels, page = category / columns;
-    const std::uint32_t row = page * levels + bit % levels, column = category % columns;
-    perform("misc: collect_achievement_reward", {{"row_index", row}, {"reward_slots", {column}}},
-            "achievements");
+  for (std::uint32_t category = 0; category < categories; ++category) {
+    const std::uint32_t column = category % columns, firstRow = category < columns ? 0 : levels;
+    for (std::uint32_t level = 0; level < levels; ++level) {
+      const bool isEarned = earned >> (category * levels + level) & 1;
+      const Record place = {{"row_index", firstRow + level}, {"reward_slots", {column}}};
+      if (isEarned) perform("misc: collect_achievement_reward", place, "achievements");
+    }
   }
 }
 
@@ -280,10 +282,10 @@ void Bot::buyPlannedProducts() {
 }
 
 void Bot::buy(const char* product) {
-  const std::string idWithoutPlatform = id.substr(3);
-  const Record payment = {{"id", "payment " + std::to_string(numPurchases_)},
-                          {"product", product},
-                          {"payload", "se;" + idWithoutPlatform + ";x;x"}};  // only names the player
+  // Such as "se;somebody;USD;499". The server only reads the player's platform and id.
+  const std::string payload = "se;" + id.substr(3) + ";x;x";
+  const std::string paymentId = "payment " + std::to_string(numPurchases_);
+  const Record payment = {{"id", paymentId}, {"product", product}, {"payload", payload}};
   changePlayer("bought", [&](Player& player) {
     server::bookPayment(game, payment);
     const Record goods = server::nextTransaction(game, player);

@@ -82,9 +82,11 @@ static std::string firstMissing(Bot& bot, const lobby::ItemIds& cards) {
 
 static void solveGoblinRiddles(Bot& bot) {
   constexpr double chance = 0.6;
+  constexpr int riddles = 60;  // in the client's list, from which the server chooses one
   const std::string card = firstMissing(bot, bot.rules.items.goblin_cards);
-  if (card.empty() || !bot.perform("misc: start_weeklyevent_goblin_session", {{"nq", 60}}, "events")) return;
-  if (bot.succeeds(chance))
+  if (card.empty()) return;
+  const bool hasBegun = bot.perform("misc: start_weeklyevent_goblin_session", {{"nq", riddles}}, "events");
+  if (hasBegun && bot.succeeds(chance))
     bot.perform("misc: weeklyevent_goblin_commit_prize", {{"possible_cards", {card}}}, "events");
 }
 
@@ -219,18 +221,17 @@ class Exploration {
       map_.unlockBossNeighbors(place.col, place.row);
       sendChanges();
     }
-    // The server and the map store each cell as a number, which contains its content.
-    const std::uint32_t consumedCell =
-        Cell::EncodeContent(cell.storageValue(), Cell::CONTENT_CONSUMED_ENCOUNTER);
+    Cell emptied = cell;
+    emptied.content = Cell::CONTENT_CONSUMED_ENCOUNTER;
     Record request = descriptionOf(cell, place);
     request["index"] = map_.findEncounterCellIndex(place.col, place.row);
-    request["cell"] = CellWord::PackCellWithCoords(consumedCell, place.col, place.row);
+    request["cell"] = CellWord::PackCellWithCoords(emptied.storageValue(), place.col, place.row);
     const Record answer =
         bot_.request("worldmap: consume_encounter", request, isBoss ? "bosses" : "world map");
     const bool isRejected = answer.is_null() || answer.contains("error");
     const bool lacksPlaceForChest = member(answer, "trophy_chest").contains("error");
     if (isRejected || lacksPlaceForChest) return;
-    map_.putStorageCellUnsafe(place.col, place.row, consumedCell);
+    map_.putStorageCellUnsafe(place.col, place.row, emptied.storageValue());  // as on the server
   }
 
   // Describes an encounter as the server expects it.

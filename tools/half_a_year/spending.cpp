@@ -14,14 +14,16 @@ using server::Player;
 namespace {
 
 struct Wish {
-  double priceByBenefit;  // the lowest is bought first
+  double pricePerBenefit;  // the lowest is bought first
   std::uint32_t price;
   const char* operation;
   Record request;
   const char* purpose;
 };
 
-constexpr double usualBenefit = 2;  // of a building or a fusion; 0.25 is a corner of one unit that rises by 1
+constexpr double usualBenefit = 2;        // of a building or a fusion
+constexpr double benefitOfCorner = 0.25;  // that rises by 1, on one copy of a unit
+constexpr double leastBenefit = 0.5;      // of an upgrade, such as of units without corners
 
 class Shopping {
  public:
@@ -41,16 +43,32 @@ class Shopping {
     while (bot_.total("emeralds") > reserve && buyBooster("booster_3")) continue;
   }
 
+  // Golden cards that no fusion needs become scrolls.
+  void dissolveSpareGoldenCards() {
+    for (const std::string& id : items_.special_cards) {
+      const std::uint32_t spare = bot_.readPlayer([&](const Player& player) {
+        if (player.hasBlack(id)) return 0u;  // black cards can't be dissolved
+        const std::uint32_t owned = player.itemNumber(id);
+        return owned - std::min(owned, neededForFusions(player, id));
+      });
+      for (std::uint32_t i = 0; i < spare; ++i)
+        bot_.perform("card.dissipate", {{"card_id", id}}, "golden cards");
+    }
+  }
+
+  // Scrolls make spells and weapons stronger, and buy black cards and runes in the library.
   void spendScrolls() {
-    dissolveSpareGoldenCards();
-    const std::uint32_t tier = bot_.readPlayer([](const Player& player) { return player.league() + 1; });
-    for (const auto* cards : {&items_.cards_by_tier[tier].spells, &items_.cards_by_tier[tier].weapons}) {
+    const std::uint32_t topTier = bot_.readPlayer([](const Player& player) { return player.league() + 1; });
+    const lobby::CategorizedCardSet& bestCards = items_.cards_by_tier[topTier];  // that the league allows
+    for (const auto* cards : {&bestCards.spells, &bestCards.weapons})
       for (const std::string& id : *cards)
         while (bot_.perform("support_card.upgrade", {{"id", id}}, "spells and weapons")) continue;
-    }
     constexpr std::uint32_t rune = 2, blackCard = 3;  // numbers of the library's items
     for (const std::uint32_t item : {blackCard, rune})
       bot_.perform("library.use", {{"sku_idx", item}}, "library");
+  }
+
+  void spendRunes() {
     for (const std::string& id : bot_.bestUnits(Bot::UnitLevel::highest))
       bot_.perform("card.increase_limit", {{"card_id", id}}, "limits of cards");
   }
@@ -69,7 +87,7 @@ class Shopping {
     std::vector<Wish> wishes = buildings();
     std::ranges::move(unitUpgrades(), std::back_inserter(wishes));
     std::ranges::move(fusions(), std::back_inserter(wishes));
-    const auto best = std::ranges::min_element(wishes, {}, &Wish::priceByBenefit);
+    const auto best = std::ranges::min_element(wishes, {}, &Wish::pricePerBenefit);
     if (best == wishes.end() || best->price > bot_.total("coins")) return false;
     return bot_.perform(best->operation, best->request, best->purpose);
   }
@@ -77,7 +95,8 @@ class Shopping {
   std::vector<Wish> buildings() {
     std::vector<Wish> wishes;
     const auto wish = [&](const char* operation, const std::string& building, std::uint32_t price) {
-      wishes.push_back({price / usualBenefit, price, operation, {{"sku_id", building}}, "buildings"});
+      const double pricePerBenefit = price / usualBenefit;
+      wishes.push_back({pricePerBenefit, price, operation, {{"sku_id", building}}, "buildings"});
     };
     for (const std::string& id : items_.buildings) {
       const std::uint32_t level = bot_.level(id);
@@ -106,21 +125,17 @@ class Shopping {
     std::vector<Wish> wishes;
     for (const std::string& id : bot_.bestUnits(Bot::UnitLevel::highest)) {
       const auto& kind = *items_.find<lobby::InventoryUnitCardSKU>(id);
-      const std::uint32_t levelFromZero = std::max(bot_.level(id), 1u) - 1;
+      const std::uint32_t levelFromZero = std::max(bot_.level(id), 1u) - 1;  // default cards may have none
       const lobby::CardUpgrade upgrade = lobby::cardUpgrade(variables_, kind, levelFromZero, forgeLevel);
-      const bool isPossible = upgrade.price > 0;
-      if (!isPossible) continue;
-      const auto corners =
-          std::ranges::count_if(kind.default_corners, [](auto corner) { return corner > 0; });
+      if (upgrade.price == 0) continue;  // no upgrade is possible
+      const auto corners = std::ranges::count_if(kind.default_corners, [](auto value) { return value > 0; });
       // All corners of all copies rise by 1, if the upgrade succeeds.
-      const double benefit = std::max(0.25 * double(corners) * kind.limit, 0.5) * upgrade.chance / 100;
+      const double benefitOfSuccess = std::max(benefitOfCorner * double(corners) * kind.limit, leastBenefit);
+      const double pricePerBenefit = upgrade.price / (benefitOfSuccess * upgrade.chance / 100);
       constexpr std::uint32_t reserve = 3;
       const bool usesCatalysts = bot_.total("catalysts") >= upgrade.catalysts + reserve;
-      wishes.push_back({upgrade.price / benefit,
-                        upgrade.price,
-                        "unit_card.upgrade",
-                        {{"id", id}, {"use_catalyst", usesCatalysts}},
-                        "units"});
+      const Record request = {{"id", id}, {"use_catalyst", usesCatalysts}};
+      wishes.push_back({pricePerBenefit, upgrade.price, "unit_card.upgrade", request, "units"});
     }
     return wishes;
   }
@@ -137,11 +152,9 @@ class Shopping {
         if (!knowsRecipe(player, kind) || !hasIngredients(player, kind, recipe)) continue;
         const std::uint32_t price = lobby::fusingPrice(variables_, kind);
         const auto& [baseUnit, goldenCard] = recipe;
-        wishes.push_back({price / usualBenefit,
-                          price,
-                          "fuse.card",
-                          {{"desired_sku", id}, {"recipe", baseUnit + "+" + goldenCard}},
-                          "fusing"});
+        const double pricePerBenefit = price / usualBenefit;
+        const Record request = {{"desired_sku", id}, {"recipe", baseUnit + "+" + goldenCard}};
+        wishes.push_back({pricePerBenefit, price, "fuse.card", request, "fusing"});
       }
       return wishes;
     });
@@ -150,13 +163,14 @@ class Shopping {
   static bool knowsRecipe(const Player& player, const lobby::InventoryUnitCardSKU& fused) {
     if (fused.tier > player.league() + 1) return false;
     const bool isKnownToAll = fused.subtier <= lobby::CardSubtierType::SUBTIER_FUSE1;
-    return isKnownToAll || toText(member(player.user(), "fuse2_recipes")).find(fused.id) != std::string::npos;
+    if (isKnownToAll) return true;  // others have to be found in the dungeon
+    return runtime::holds(runtime::split(toText(member(player.user(), "fuse2_recipes")), ";"), fused.id);
   }
 
   bool hasIngredients(const Player& player, const lobby::InventoryUnitCardSKU& fused,
                       const std::array<std::string, 2>& recipe) const {
     const auto& [baseUnit, goldenCard] = recipe;
-    const bool isBlack = player.itemNumber(goldenCard, ItemKey::LEVEL) > 0;  // black cards aren't used up
+    const bool isBlack = player.hasBlack(goldenCard);  // black cards aren't used up
     return player.itemNumber(baseUnit, ItemKey::LEVEL) + 1 >= fused.tier &&
            (isBlack || player.itemNumber(goldenCard) >= goldenCardsFor(fused));
   }
@@ -181,24 +195,11 @@ class Shopping {
     return true;
   }
 
-  // Golden cards that no fusion needs become scrolls, which make spells and weapons stronger.
-  void dissolveSpareGoldenCards() {
-    for (const std::string& id : items_.special_cards) {
-      const std::uint32_t spare = bot_.readPlayer([&](const Player& player) {
-        const bool isBlack = player.itemNumber(id, ItemKey::LEVEL) > 0;
-        const std::uint32_t owned = isBlack ? 0 : player.itemNumber(id);
-        return owned - std::min(owned, neededForFusions(player, id));
-      });
-      for (std::uint32_t i = 0; i < spare; ++i)
-        bot_.perform("card.dissipate", {{"card_id", id}}, "golden cards");
-    }
-  }
-
   std::uint32_t neededForFusions(const Player& player, const std::string& goldenCard) const {
     std::uint32_t sum = 0;
     for (const auto& [id, recipe] : variables_.fusing_recipes) {
-      const bool needsCard = recipe[1] == goldenCard;
-      if (needsCard && !player.ownsCard(id))
+      const auto& [baseUnit, neededGoldenCard] = recipe;
+      if (neededGoldenCard == goldenCard && !player.ownsCard(id))
         sum += goldenCardsFor(*items_.find<lobby::InventoryUnitCardSKU>(id));
     }
     return sum;
@@ -224,13 +225,13 @@ class Shopping {
       if (raiseAtAltar(id)) return;
   }
 
-  // Sacrifices another card of the same tier and level, which is reset. Returns false if there is none, or if
-  // the clan's altar rejects the element.
+  // Raises a unit by one level. Another one of the same tier and level is sacrificed, and returns to the
+  // lowest level. Returns false if there is none, or if the clan's altar rejects the element.
   bool raiseAtAltar(const std::string& id) {
     const auto& kind = *items_.find<lobby::InventoryUnitCardSKU>(id);
     if (kind.tierless()) return false;
-    const bool canRiseInForge = bot_.level(id) <= lobby::cardMaxLevel(variables_, kind);
-    if (canRiseInForge) return false;
+    const std::uint32_t highestInForge = lobby::cardMaxLevel(variables_, kind) + 1;  // counted from 1
+    if (bot_.level(id) < highestInForge) return false;  // can still be raised there
     for (const std::string& other : items_.cards_by_tier[kind.tier].units) {
       if (other == id || bot_.level(other) != bot_.level(id)) continue;
       if (bot_.perform("card: sacrifice", {{"id", id}, {"victim_id", other}}, "altar")) return true;
@@ -249,6 +250,8 @@ void spend(Bot& bot) {
   Shopping shopping(bot);
   shopping.spendCoins();
   shopping.spendEmeralds();
+  shopping.dissolveSpareGoldenCards();
   shopping.spendScrolls();
+  shopping.spendRunes();
   shopping.spendHonor();
 }

@@ -74,12 +74,10 @@ void sparkRed(cairo_t* canvas, double width, double height, int, int) {
 // A streak that flies to the right: a bright head and a tail that thins out.
 template <std::uint32_t kColour>
 void streak(cairo_t* canvas, double width, double height, int, int) {
-  constexpr double headLength = 0.8;
-  const double border = width / height;  // x of the picture's right edge; the left one is at -border
-  const double headX = border - 0.85;    // where the tail joins the head, the thickest part
+  const double rightEdge = width / height, headX = rightEdge - 0.85;  // where the tail joins the head
   shadePixels(canvas, width, height, [&](Point p) {
-    const double tailProgress = (p.x + border) / (headX + border);  // 0 at the tail's end, 1 at the head
-    const double headProgress = (p.x - headX) / headLength;         // 0 at the tail, 1 at the head's tip
+    const double tailProgress = (p.x + rightEdge) / (headX + rightEdge);  // 0 to 1 in the tail
+    const double headProgress = (p.x - headX) / 0.8;                      // 0 to 1 in the head
     const double thickness = tailProgress > 1 ? 1 - headProgress : tailProgress;
     if (thickness <= 0) return Ink{};
     const double halfHeight = std::max(0.85 * thickness, 0.02);

@@ -72,8 +72,7 @@ void goldCoin(cairo_t* canvas, double width, double height, int frame, int count
   const double faceX = std::cos(angle) < 0 ? halfRim : -halfRim, hiddenFaceX = -faceX;
 
   // The rim, between both sides of the coin: first its dark outline, then its gold
-  constexpr double outline = 0.07;
-  for (const auto& [radius, colour] : {std::pair{0.94, 0x1C1013U}, {0.94 - outline, 0x8A5A14U}}) {
+  for (const auto& [radius, colour] : {std::pair{0.94, 0x1C1013U}, {0.94 - 0.07, 0x8A5A14U}}) {
     setInk(canvas, colour);
     for (const double x : {faceX, hiddenFaceX}) {
       circlePath(canvas, {x, 0}, radius, squeeze * 0.96 + 0.02);
@@ -104,8 +103,7 @@ void goldCoin(cairo_t* canvas, double width, double height, int frame, int count
   cairo_scale(canvas, std::max(squeeze, 0.02), 1);  // cairo can't draw at a scale of 0
   cairo_set_line_width(canvas, 0.07);
   setInk(canvas, 0x9A6414);
-  cairo_new_path(canvas);
-  cairo_arc(canvas, 0, 0, 0.66, 0, kTurn);
+  circlePath(canvas, {0, 0}, 0.66);
   cairo_stroke(canvas);
   fillPolygon(canvas, {{0, -0.48}, {0.48, 0}, {0, 0.48}, {-0.48, 0}}, solid(0x9A6414));
   fillPolygon(canvas, {{0, -0.38}, {0, 0.38}, {-0.38, 0}}, solid(0xFFF0B0));
@@ -135,23 +133,21 @@ void gem(cairo_t* canvas, double width, double height, int frame, int count) {
     std::array<Point, 3> corners;
     double brightness;  // more for higher faces
   };
-  std::vector<Face> faces;
-  for (int side = 0; side < kSides; ++side) {  // from the belt down to the tip
+  std::vector<Face> lowerFaces, upperFaces;  // below and above the belt
+  for (int side = 0; side < kSides; ++side) {
     const Point start = beltCorner(side), end = beltCorner(side + 1), tip = {0, 0.86};
-    const bool isInFront = start.x > end.x;  // since corners are in clockwise order, seen from above
-    if (isInFront) faces.push_back({{start, end, tip}, 0.18 + 0.8 * brightnessAt(side + 0.5)});
-  }
-  for (int side = 0; side < kSides; ++side) {  // from the belt up to the flat top
-    const Point start = beltCorner(side), end = beltCorner(side + 1);
     const Point above = top[side], previousAbove = top[(side + kSides - 1) % kSides];
-    faces.push_back({{start, end, above}, 0.37 + brightnessAt(side + 0.5)});
-    faces.push_back({{start, above, previousAbove}, 0.52 + brightnessAt(side)});
+    const bool isInFront = start.x > end.x;  // since corners are in clockwise order, seen from above
+    if (isInFront) lowerFaces.push_back({{start, end, tip}, 0.18 + 0.8 * brightnessAt(side + 0.5)});
+    upperFaces.push_back({{start, end, above}, 0.37 + brightnessAt(side + 0.5)});
+    upperFaces.push_back({{start, above, previousAbove}, 0.52 + brightnessAt(side)});
   }
 
   const auto draw = [&](double size, auto inkOf) {  // `inkOf` returns the ink for a brightness
     cairo_save(canvas);
     cairo_scale(canvas, size, size);
-    for (const Face& face : faces) fillPolygon(canvas, face.corners, inkOf(face.brightness));
+    for (const auto* faces : {&lowerFaces, &upperFaces})
+      for (const Face& face : *faces) fillPolygon(canvas, face.corners, inkOf(face.brightness));
     fillPolygon(canvas, top, inkOf(0.95));
     cairo_restore(canvas);
   };
