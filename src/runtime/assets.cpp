@@ -40,8 +40,7 @@ void Assets::loadSome() {
   const double start = application_.clock->milliseconds();
   while (!queue_.empty()) {
     if (application_.clock->milliseconds() - start > loadingTime) {
-      application_
-          .pollSoon();  // calls this function again; otherwise loading would pause until the next turn
+      application_.pollSoon();  // calls this function again before the next turn
       return;
     }
     const bool isStillLoading = loadNext();

@@ -161,10 +161,10 @@ std::string toBase91(std::string_view bytes) {
     numBits -= numTaken;
     text += {alphabet91[pair % 91], alphabet91[pair / 91]};
   }
-  // With a single character at the end, the decoder only completes one byte, which lacks at most 7 bits.
-  const bool needsPair = numBits > 7 || bits >= 91;
+  // At the end, a single character stands for the rest of one byte, so for at most 7 bits.
+  const bool isOneCharacterEnough = numBits <= 7 && bits < 91;
   if (numBits > 0) text += alphabet91[bits % 91];
-  if (needsPair) text += alphabet91[bits / 91];
+  if (!isOneCharacterEnough) text += alphabet91[bits / 91];
   return text;
 }
 

@@ -77,21 +77,22 @@ Frame::Recoloring recoloringOf(const ColorMatrix& matrix) {
 // A quad for a filter's effect, which reads a layer instead of a page.
 Frame::Quad effectQuad(const Rectangle& stageBox) { return makeQuad({}, stageBox, {}); }
 
-// Multiplies each pixel by the first colour and adds the second one.
-Frame::Recoloring recoloringOf(Color factor, Color added) {
+// Multiplies each pixel by `factor` and then adds `added`.
+Frame::Recoloring recoloringOf(Color factor, Color added = {0, 0, 0}) {
   return {
       {{factor.red, 0, 0, added.red}, {0, factor.green, 0, added.green}, {0, 0, factor.blue, added.blue}}};
 }
 
-// Returns a recolouring that has the effect of `inner`, followed by `outer`. This is a matrix product.
-Frame::Recoloring combined(const Frame::Recoloring& outer, const Frame::Recoloring& inner) {
-  constexpr int alphaColumn = 3;  // `inner` doesn't change alpha, so the factor of `outer` for it is added
+// Returns a recolouring that has the effect of `first`, followed by `second`. This is the matrix product
+// `second` * `first`, where `first` has a fourth row (0, 0, 0, 1), which isn't stored: alpha doesn't change.
+Frame::Recoloring combined(const Frame::Recoloring& first, const Frame::Recoloring& second) {
+  constexpr int alphaColumn = 3;
   Frame::Recoloring product;
   for (int row = 0; row < 3; ++row) {
     for (int column = 0; column < 4; ++column) {
       float& sum = product[row][column];
-      sum = column == alphaColumn ? outer[row][alphaColumn] : 0;
-      for (int i = 0; i < 3; ++i) sum += outer[row][i] * inner[i][column];
+      sum = column == alphaColumn ? second[row][alphaColumn] : 0;  // the share of the fourth row
+      for (int i = 0; i < 3; ++i) sum += second[row][i] * first[i][column];
     }
   }
   return product;
@@ -195,11 +196,12 @@ void Canvas::draw(const Texture& texture, const Matrix& place, Color color, bool
   const Rectangle region = texture.region();
   if (region.empty()) return;
   const double pixelSize = 1 / texture.scale();
-  // The object's origin is the corner of the texture's frame, whose position is relative to the region.
+  // The region may lack empty edges of the picture's frame. If 2 columns are missing on the left, `frame().x`
+  // is -2, and the region is drawn 2 pixels to the right of the object's origin.
   const Rectangle box{-texture.frame().x * pixelSize, -texture.frame().y * pixelSize,
                       region.width * pixelSize, region.height * pixelSize};
   const Matrix toStage = state_.toStage * place;
-  const int halvings = smoothing ? halvingsFor(toStage, pixelSize) : 0;
+  const int halvings = smoothing ? halvingsFor(toStage, pixelSize) : 0;  // selects a reduced copy
   const TexturePages::Place& picture = pages_.findOrUpload(texture, halvings);
   // Without smoothing, a pixel of the stage may lie exactly between two pixels of the picture. This small
   // shift makes the choice between them definite. Otherwise rounding errors could change it in parts of a
@@ -246,10 +248,7 @@ void Canvas::setClip(const Rectangle& box, int outerClip) {
 
 // Applies the last of these filters to what a recursive call draws with the earlier ones.
 void Canvas::drawFiltered(const DisplayObject& child, Filters filters) {
-  if (filters.empty()) {
-    child.draw(*this);
-    return;
-  }
+  if (filters.empty()) return child.draw(*this);
   const Filter& filter = *filters.back();
   const Filters earlierFilters = filters.first(filters.size() - 1);
   if (const auto* color = dynamic_cast<const ColorFilter*>(&filter)) {
@@ -268,13 +267,12 @@ void Canvas::drawFiltered(const DisplayObject& child, Filters filters) {
   }
 }
 
-// Recolours what is drawn from now on, before the current colour and recolouring are applied to it.
-void Canvas::recolor(const Frame::Recoloring& inner) {
-  constexpr Color black{0, 0, 0};
-  Frame::Recoloring outer = recoloringOf(/*factor=*/state_.color, /*added=*/black);
-  if (state_.isRecolored()) outer = combined(frame_.recolorings[state_.recoloring], outer);
+// Applies `first` to what is drawn from now on, then the current colour, and then the current recolouring.
+void Canvas::recolor(const Frame::Recoloring& first) {
+  Frame::Recoloring next = recoloringOf(state_.color);
+  if (state_.isRecolored()) next = combined(next, frame_.recolorings[state_.recoloring]);
   state_.color = {};  // white, since the recolouring contains its factors now
-  state_.recoloring = findOrAdd(frame_.recolorings, combined(outer, inner));
+  state_.recoloring = findOrAdd(frame_.recolorings, combined(first, next));
 }
 
 // Clears the layer inside the box, and calls `drawContent` to draw into it. The rest of the layer may still
@@ -300,11 +298,12 @@ bool Canvas::drawFilterInput(const DisplayObject& child, Filters earlierFilters,
     if (isOnStage) drawFiltered(child, earlierFilters);
   });
   const bool hasContent = frame_.numQuads > numQuadsBefore;
-  if (!hasContent) frame_.batches.pop_back();  // the layer needn't be cleared
+  if (!hasContent) frame_.batches.pop_back();  // the one with which `drawInLayer` clears the layer
   return hasContent;
 }
 
-// Draws the child into a layer, and then a quad with the filter's map, whose effect reads the layer.
+// Draws the child into a layer, and then shows the layer distorted: each pixel is read from a place that is
+// scaleX * (red - 0.5) to the right and scaleY * (green - 0.5) below, with red and green of the filter's map.
 void Canvas::drawDisplaced(const DisplayObject& child, const Displacement& filter, Filters earlierFilters) {
   const auto bounds = child.contentBounds({});
   if (!bounds) return;
@@ -366,6 +365,7 @@ void Canvas::drawGlowing(const DisplayObject& child, const Glow& glow, Filters e
 }
 
 void Canvas::add(Quad quad, const Paint& paint) {
+  // Any invalid number in the object's place or size affects at least one of these opposite corners.
   const bool isFinite = std::isfinite(quad[0].x + quad[0].y + quad[3].x + quad[3].y);
   if (!isFinite || isOutside(quad, frame_.clips[state_.clip])) return;
   setColors(quad, paint.color, paint.alpha * state_.alpha);

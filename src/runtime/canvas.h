@@ -84,7 +84,7 @@ class Canvas {
   bool drawFilterInput(const DisplayObject& child, Filters earlierFilters, const Rectangle& box);
   void drawDisplaced(const DisplayObject& child, const Displacement& filter, Filters earlierFilters);
   void drawGlowing(const DisplayObject& child, const Glow& glow, Filters earlierFilters);
-  void recolor(const Frame::Recoloring& inner);
+  void recolor(const Frame::Recoloring& first);
   void add(Quad quad, const Paint& paint);
   void setColors(Quad& quad, Color color, float alpha) const;
   void addToBatch(const Quad& quad, const Batch& batch);

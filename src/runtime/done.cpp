@@ -40,15 +40,18 @@ void Done::operator()() const {
   call();
 }
 
+// Also destroys the `Done` objects that the callback has captured. Their destructors would report that they
+// were never called, but not while `alive` is false.
+static void destroyWithoutReports(std::function<void()>& callback, bool& alive) {
+  const bool wasAlive = std::exchange(alive, false);
+  callback = nullptr;
+  alive = wasAlive;
+}
+
 void Done::cancel() const {
   if (!state_ || !state_->isWaiting) return;
   state_->stopWaiting();
-  // Destroying the callback also destroys `Done` objects that it has captured. They report an error if they
-  // were never called, unless the battle or lobby has ended. So this pretends that it has.
-  Guard& guard = *state_->guard;
-  const bool wasAlive = std::exchange(guard.alive, false);
-  state_->call = nullptr;  // destroys the callback
-  guard.alive = wasAlive;
+  destroyWithoutReports(state_->call, state_->guard->alive);
 }
 
 Done::operator bool() const { return state_ && state_->isWaiting && state_->guard->alive; }

@@ -45,7 +45,7 @@ struct Frame {
     enum Kind { none, displacement, blur } kind = none;
     int inputLayer = 0;          // the layer that it reads
     std::array<float, 4> map{};  // of a displacement, in texture coordinates: left, top, right, bottom
-    Distance shiftForRed = {}, shiftForGreen = {};  // of pixels where the map is full red or full green
+    Distance shiftForRed = {}, shiftForGreen = {};  // multiplied by the map's red and green, minus 0.5
     Distance blurOffset = {}, blurLength = {};
     float blurStrength = 1;
     bool operator==(const Effect&) const = default;

@@ -21,10 +21,7 @@ IdleFrameRate::IdleFrameRate(Application& application, double frameRate)
 void IdleFrameRate::lowerWhileCalm(bool isCalm) {
   constexpr double calmTime = 2000;  // milliseconds before the frame rate is lowered
   if (!isCalm) lastActivity_ = application_.clock->milliseconds();
-  if (idleMilliseconds() < calmTime) {
-    restoreUsualRate();
-    return;
-  }
+  if (idleMilliseconds() < calmTime) return restoreUsualRate();
   if (usualRate_ > 0) return;  // it is already lowered
   usualRate_ = application_.frameRate;
   application_.frameRate = std::min(idleRate_, usualRate_);

@@ -53,8 +53,10 @@ static void freeChunk(Mix_Chunk* chunk) {
 
 static void openSilentDevice() {
   SDL_SetHintWithPriority(SDL_HINT_AUDIODRIVER, "dummy", SDL_HINT_OVERRIDE);
-  SDL_InitSubSystem(SDL_INIT_AUDIO);  // keeps the old driver if a mixer has started SDL's audio already
-  SDL_AudioInit("dummy");             // replaces that driver, which has found no device
+  // If a mixer has already started SDL's audio but found no device, the first call keeps the mixer's driver,
+  // and the second one replaces it.
+  SDL_InitSubSystem(SDL_INIT_AUDIO);
+  SDL_AudioInit("dummy");
   SDL_ResetHint(SDL_HINT_AUDIODRIVER);
   constexpr int samplesPerBuffer = 64;  // few, because closing the device waits for them
   Mix_OpenAudio(samplesPerSecond, AUDIO_S16SYS, numSpeakers, samplesPerBuffer);
@@ -167,7 +169,7 @@ bool Mixer::openDevice() {
   mustCloseDevice_ = isOpened;  // in `stopAudio`
   if (!isOpened) return false;
   Mix_AllocateChannels(maxChannels);
-  wasDeviceListed_ = numListedDevices() > 0;  // if so, it is lost once the list is empty
+  wasDeviceListed_ = numListedDevices() > 0;  // `isDeviceLost` checks whether it still is
   return true;
 }
 

@@ -143,7 +143,7 @@ std::size_t Patches::addFilter(const Frame& wholeFrame, std::size_t firstBatch) 
 
 // Adds the batch's quads as far as they must be redrawn. Returns whether there are any.
 bool Patches::addParts(const Frame& wholeFrame, const Frame::Batch& batch) {
-  if (batch.clearsLayer()) parts_.open(batch);
+  if (batch.clearsLayer()) parts_.open(batch);  // has no quads; `parts_.add` opens all other batches
   const int numQuadsBefore = parts_.numQuads;
   for (int i = batch.firstQuad; i < batch.firstQuad + batch.numQuads; ++i) {
     // A filter needs all of its input, since it also reads around the pixels that it draws.

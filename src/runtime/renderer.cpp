@@ -67,7 +67,7 @@ void main() { pixel = recolored(color * texture(page, onPage)); }
 
 const char* const displacementShader = R"(
 uniform vec4 map;     // left, top, right, bottom
-uniform vec4 shifts;  // for full red (x, y), then for full green (z, w)
+uniform vec4 shifts;  // for red (x, y), then for green (z, w)
 void main() {
   vec2 share = texture(page, clamp(onPage, map.xy, map.zw)).rg - 128.0 / 255.0;
   pixel = recolored(color * texture(layer, onLayer + shifts.xy * share.r + shifts.zw * share.g));
@@ -281,7 +281,7 @@ void Renderer::paintChanges(double now) {
   // them, it is faster to draw the picture again than all the objects.
   stillPictures_.update(changes_);
   for (StillPictures::Still& still : stillPictures_.stills()) {
-    if (!still.picture) paint(still);
+    if (!still.picture) makePicture(still);
   }
   const Frame& wholeFrame = stillPictures_.withPictures(frame, pages_);
 
@@ -296,9 +296,9 @@ void Renderer::paintChanges(double now) {
   }
 }
 
-void Renderer::paint(StillPictures::Still& still) {
+void Renderer::makePicture(StillPictures::Still& still) {
   const auto& [left, top, right, bottom] = still.box;
-  const Layer spareLayer = findOrMakeLayer(1);
+  const Layer spareLayer = findOrMakeLayer(1);  // only filters use it, and these quads have none
   glBindFramebuffer(GL_FRAMEBUFFER, spareLayer.frameBuffer);
   limitDrawingTo(still.box);
   glClear(GL_COLOR_BUFFER_BIT);
@@ -398,7 +398,7 @@ void Renderer::copyToWindow() {
   glBlitFramebuffer(0, 0, width_, height_, 0, height_, width_, 0, GL_COLOR_BUFFER_BIT, GL_NEAREST);
 }
 
-// Returns what the output layer shows.
+// Returns what the output layer shows. As in a picture, a layer's first row is the top one.
 PicturePtr Renderer::readPicture() const {
   auto picture = std::make_shared<Picture>(width_, height_);
   Picture::Pixel* pixels = picture->pixels();

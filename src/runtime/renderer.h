@@ -45,7 +45,7 @@ class Renderer {
   void enlargeIndexBuffer(std::size_t numQuads);
   void paint(const Frame& frame, Layer target);
   void paintChanges(double now);
-  void paint(StillPictures::Still& still);
+  void makePicture(StillPictures::Still& still);
   void paint(const Frame::Batch& batch, std::span<const Frame::Recoloring> recolorings);
   void setEffect(const Frame::Effect& effect, const Program& program);
   void copyToWindow();

@@ -80,20 +80,19 @@ void Stage::deliverPointer(const Input& input) {
   }
   constexpr int mouse = 0;  // is the pointer unless a finger is pressed
   const bool isPointer = input.id == pressedPointer_.value_or(mouse);
-  // `movePointer` sends `over` and `out`, and returns the object that is under the pointer now.
   switch (input.kind) {
     case Input::press:
       if (pressedPointer_) endPreviousPress();
       pressedPointer_ = input.id;
       pressedAt_ = input.position;
-      dispatchPointer(PointerEvent::press, movePointer(input.position));  // also sets `tapCandidates_`
+      movePointerAndDispatch(PointerEvent::press, input.position);  // also sets `tapCandidates_`
       break;
     case Input::move:
-      if (isPointer) dispatchPointer(PointerEvent::move, movePointer(input.position));
+      if (isPointer) movePointerAndDispatch(PointerEvent::move, input.position);
       break;
     case Input::release:
       if (input.id != pressedPointer_) return;  // isn't the pointer, or was pressed outside the window
-      dispatchPointer(PointerEvent::release, movePointer(input.position));
+      movePointerAndDispatch(PointerEvent::release, input.position);
       if (DisplayObject* object = tappedObject(); object && !isInputBlocked()) {
         dispatchPointer(PointerEvent::tap, *object);
       }
@@ -102,7 +101,7 @@ void Stage::deliverPointer(const Input& input) {
       if (input.id != mouse) setHovered(nullptr);  // a lifted finger isn't over any object
       break;
     case Input::wheel:
-      dispatchPointer(PointerEvent::wheel, movePointer(pointerPosition_), input.delta);
+      movePointerAndDispatch(PointerEvent::wheel, pointerPosition_, input.delta);
       break;
     default:  // the mouse has left the window
       if (isPointer) setHovered(nullptr);
@@ -115,12 +114,14 @@ void Stage::updateTouches(const Input& input) {
   if (input.kind == Input::release) touches_.erase(input.id);
 }
 
-DisplayObject& Stage::movePointer(Point position) {
+// Sends `over` and `out` to the objects that the pointer enters and leaves, and then the event to the object
+// that is under it now.
+void Stage::movePointerAndDispatch(PointerEvent::Kind kind, Point position, double delta) {
   pointerPosition_ = position;
   const bool isDragged = (position - pressedAt_).length() > tapTolerance();
   if (isDragged) tapCandidates_.clear();
   setHovered(hit(position));
-  return objectUnderPointer();
+  dispatchPointer(kind, objectUnderPointer(), delta);
 }
 
 // Called when another finger becomes the pointer. Objects that follow the previous one get its release now.
@@ -171,7 +172,7 @@ void Stage::movePointerOutOf(DisplayObject& object) {
 }
 
 // Sends the event to `pointerFilter`, the target, its ancestors and the stage, until a listener stops it.
-// `isTakenOver`: see PointerEvent.
+// `isTakenOver` marks a release that is sent because another finger has become the pointer.
 void Stage::dispatchPointer(PointerEvent::Kind kind, DisplayObject& target, double delta, bool isTakenOver) {
   PointerEvent event{kind, pointerPosition_, delta, pressedPointer_.has_value(), &target, isTakenOver};
   const bool isOnlyForTarget = kind == PointerEvent::over || kind == PointerEvent::out;

@@ -72,7 +72,7 @@ class Stage : public Container {
   friend class DisplayObject;
   void deliverPointer(const Input& input);
   void updateTouches(const Input& input);
-  DisplayObject& movePointer(Point position);  // returns the object that the pointer hits now
+  void movePointerAndDispatch(PointerEvent::Kind kind, Point position, double delta = 0);
   DisplayObject& objectUnderPointer() { return hovered_.empty() ? *this : *hovered_.front(); }
   void endPreviousPress();
   DisplayObject* tappedObject() const;

@@ -100,12 +100,12 @@ void StillPictures::addStills(const Frame& frame, int first, int end) {
 // the areas of all its quads.
 double StillPictures::extend(Still& still, const Frame& frame, int end) const {
   const bool hidesBackground = frame.batchOf(still.firstQuad).blend == Frame::Batch::opaque;
-  const auto coversAdditive = [&](int i) { return isAdditive(frame, i - 1) && !isAdditive(frame, i); };
   double areaOfQuads = areaOf(still.box);
   for (; still.endQuad < end && isStill(frame, still.endQuad); ++still.endQuad) {
     // On the stage, the sum of an additive quad and its background is clamped to white before the next quad
-    // covers it. A picture that doesn't hide the background can't reproduce this, so it ends here.
-    if (!hidesBackground && coversAdditive(still.endQuad)) break;
+    // covers it. A picture without the background can't reproduce this, so it ends before that quad.
+    const bool needsBackground = isAdditive(frame, still.endQuad - 1) && !isAdditive(frame, still.endQuad);
+    if (needsBackground && !hidesBackground) break;
     const Frame::Box quadBox = frame.boundsOf(still.endQuad), commonBox = unionOf(still.box, quadBox);
     const bool isMostlyEmpty = areaOf(commonBox) > areaOfQuads + areaOf(quadBox);  // the quad is far away
     if (isMostlyEmpty) break;

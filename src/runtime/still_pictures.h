@@ -18,7 +18,7 @@ class StillPictures {
     TexturePtr picture;  // null until the renderer has drawn it
   };
 
-  void update(const FrameChanges& changes);  // to be called for each new frame, otherwise `clear`
+  void update(const FrameChanges& changes);  // for each new frame; call `clear` before skipping any
   void clear();
   std::vector<Still>& stills() { return stills_; }  // from back to front
   const Frame& quadsOf(const Still& still, const Frame& frame);

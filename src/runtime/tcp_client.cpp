@@ -68,7 +68,7 @@ void TcpClient::finishOpening() {
   const int yes = 1;
   setsockopt(socket_, IPPROTO_TCP, TCP_NODELAY, &yes, sizeof yes);  // sends short messages without delay
   state_ = State::open;
-  sendWaiting();                 // an error only closes the connection in the next turn
+  sendWaiting();                 // if this fails, the next `advance` closes the connection
   const auto callback = opened;  // a copy, because the call may destroy this object
   if (callback) callback();
 }

@@ -155,7 +155,7 @@ void TextField::Layout::addParagraph(const Font::Line& shapes, std::u32string_vi
     size.x = std::max(size.x, width);
     lineStart = nextLineStart;
   };
-  // Begins a new line, because the next cluster doesn't fit into this one.
+  // Begins a new line, because the next cluster doesn't fit. Afterwards, `x` is its position in that line.
   const auto breakLine = [&](std::size_t nextCluster, double advance) {
     const bool canBreakBetweenWords = lastBreak.nextWordX > 0;
     if (canBreakBetweenWords) {  // the current word moves to the new line
@@ -340,7 +340,7 @@ std::size_t TextField::caretNear(Point point) const {
   const double row = (point.y - textTop()) / (font_->lineHeight() * layout.scale);
   const std::size_t lastLine = layout.lines.size() - 1;
   const auto line = static_cast<std::size_t>(std::clamp(row, 0., static_cast<double>(lastLine)));
-  // The caret before the next line's first character is shown there, so this line ends one character earlier.
+  // If "one two" is wrapped, place 4 is before "two" in the next line, so this line's last place is 3.
   const std::size_t lastPlace =
       line < lastLine ? layout.lines[line + 1].firstCharacter - 1 : layout.numCharacters;
   const auto distance = [&](std::size_t character) { return std::abs(caretBefore(character).x - point.x); };

@@ -79,7 +79,8 @@ struct Skyline {
     }
     return best;
   }
-  // Replaces the steps that the box covers by one at its lower edge. A step ends where the next one begins.
+  // Adds a box. The steps are the lower edge of all boxes, and each one ends where the next begins. Those
+  // that the new box covers are replaced by one at its own lower edge.
   void occupy(const Place& place, int width, int height) {
     const int end = place.x + width;
     const auto firstCovered = steps.begin() + static_cast<std::ptrdiff_t>(place.step);

@@ -123,13 +123,10 @@ TexturePages::Entry TexturePages::upload(const Texture& texture) {
     entry.copies[i] = reserveAndBind(width, height, isAlone);
     auto& [place, spot] = entry.copies[i];
     glTexSubImage2D(GL_TEXTURE_2D, 0, spot.x, spot.y, width, height, format_, GL_UNSIGNED_BYTE, pixels.get());
-    // So far, `place` describes the whole spot, in pixels of this copy. Changes it to the place of the
-    // picture inside the border, in pixels of the full size.
-    const float borderWidth = edge * scale;
-    place.x += borderWidth * place.pixelWidth;
-    place.y += borderWidth * place.pixelHeight;
-    place.pixelWidth *= scale;
+    place.pixelWidth *= scale;  // now that of a pixel of the full size
     place.pixelHeight *= scale;
+    place.x += edge * place.pixelWidth;  // the picture begins inside the border
+    place.y += edge * place.pixelHeight;
     place.isOpaque = isOpaque;
     entry.bytes += sizeof(std::uint32_t) * width * height;
   }

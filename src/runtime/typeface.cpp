@@ -306,9 +306,8 @@ std::vector<const Typeface::Face*> Typeface::Faces::chooseFaces(std::u32string_v
     const bool isLaterPart = isEmoji(text[i]) && continuesEmoji(text, i);  // such as the woman
     const bool mustHide = isLaterPart && isEmojiReplaced;
     if (!face || mustHide) {
-      face = replaceMissing(shown[i], isLaterPart);
-      const bool isQuestionMark = shown[i] == U'?';  // otherwise it is a smiley or hidden
-      isEmojiReplaced = !isQuestionMark;
+      face = replaceMissing(shown[i], isLaterPart);  // by a smiley, nothing or a question mark
+      isEmojiReplaced = shown[i] != U'?';
     } else if (!isMark) {  // marks belong to the emoji before them
       isEmojiReplaced = false;
     }
