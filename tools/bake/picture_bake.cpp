@@ -108,8 +108,7 @@ Atlas PictureBake::drawSheet(const std::vector<Picture>& frames, const std::vect
   return packAtlas(drawnFrames, sheet.width, sheet.height, sheet.duration, sheet.texture);
 }
 
-// Returns how to draw a picture, and a cache key with everything that its look depends on. The picture is
-// only drawn again if the key changes.
+// Returns how to draw a picture, and the cache key that decides whether it has to be drawn again.
 PictureBake::Plan PictureBake::plan(const Picture& picture) const {
   const std::string size = std::to_string(picture.width) + "x" + std::to_string(picture.height);
   if (picture.painted) {

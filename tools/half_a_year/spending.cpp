@@ -214,8 +214,7 @@ class Shopping {
 
   // Ranks from the clan's shop increase all coins that are earned.
   bool buyNextRank() {
-    const std::uint32_t rank =
-        bot_.readPlayer([](const Player& player) { return player.itemNumber("mrank"); });
+    const auto rank = bot_.readPlayer([](const Player& player) { return player.itemNumber("mrank"); });
     return bot_.perform("clan: shop_purchase", {{"sku_id", "mrank_" + std::to_string(rank + 1)}}, "ranks");
   }
 
