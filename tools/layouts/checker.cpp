@@ -43,17 +43,18 @@ struct Checker {
     texts.push_back({path, letterBoundsOf(text)});
   }
 
-  // The font size must be at least 19 on a display of 1280x720, after all scaling. Only text that shrinks to
-  // stay on one line may be smaller.
+  // The font size must be at least 19 on a display of 1280x720, after all scaling. Only text that has to
+  // shrink to stay on one line may be smaller.
   bool isTooSmall(const runtime::TextField& text) const {
     constexpr double smallest = 18.99;  // 19 with rounding errors
     const runtime::Matrix toView = view.globalMatrix().inverted() * text.globalMatrix();
-    const double scale = std::hypot(toView.c, toView.d);  // vertically
+    const double verticalScale = std::hypot(toView.c, toView.d);
     runtime::TextField::Style style = text.style();
-    if (text.text().empty() || style.size * scale >= smallest) return false;
+    if (text.text().empty() || style.size * verticalScale >= smallest) return false;
     if (style.wrap) return true;
-    style.size = smallest / scale;
-    return runtime::TextField(view.gui.font, text.text(), style).fits();  // it needn't have shrunk
+    style.size = smallest / verticalScale;
+    const bool hadToShrink = !runtime::TextField(view.gui.font, text.text(), style).fits();
+    return !hadToShrink;
   }
 
   // Returns the bounds of the drawn letters, in the view's coordinates.

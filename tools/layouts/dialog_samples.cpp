@@ -51,19 +51,19 @@ static lobby::Riddle longestRiddle(SampleLobby& lobby) {
   return {longest[0], {longest[1], longest[2], longest[3], longest[4]}};
 }
 
-// Shows a riddle that was asked some seconds ago, two seconds after the player's answer if `isRight` is set.
-static void showRiddle(SampleLobby& lobby, double secondsToThink, std::optional<bool> isRight = {}) {
+// Shows the riddle of an element's goblin after the player has thought for some time. If `isRight` is set,
+// the player has then given a right or wrong answer.
+static void showRiddle(SampleLobby& lobby, std::uint32_t element, double secondsToThink,
+                       std::optional<bool> isRight = {}) {
   lobby::Dialog_Riddle& dialog = lobby.dialogs.get<lobby::Dialog_Riddle>();
   const auto passTime = [&](double seconds) {
     lobby.loop.clock.advance(seconds);
     dialog.update();
   };
-  std::uint32_t element = 3;  // of the goblin, which differs in each picture
-  if (isRight) element = *isRight ? 1 : 0;
   dialog.fillup(longestRiddle(lobby), /*permutations=*/{2, 0, 3, 1}, element);
   passTime(secondsToThink);
   if (isRight) dialog.onAnswer(*isRight, [] {});
-  passTime(2);
+  passTime(2);  // until the verdict, if any, has appeared
 }
 
 using runtime::Record;
@@ -366,10 +366,13 @@ const Samples dialogSamples = {
      [](SampleLobby& lobby) {
        lobby.dialogs.get<lobby::Dialog_WeeklyEventGoblin>().update(6.5 * 24 * 3600);
      }},
-    {"dlg_goblin_riddle", [](SampleLobby& lobby) { showRiddle(lobby, 0); }},
-    {"dlg_goblin_riddle.over", [](SampleLobby& lobby) { showRiddle(lobby, 31); }},
-    {"dlg_goblin_riddle.right", [](SampleLobby& lobby) { showRiddle(lobby, 5, true); }},
-    {"dlg_goblin_riddle.wrong", [](SampleLobby& lobby) { showRiddle(lobby, 5, false); }},
+    {"dlg_goblin_riddle", [](SampleLobby& lobby) { showRiddle(lobby, lobby::CardElementType::AIR, 0); }},
+    {"dlg_goblin_riddle.over",
+     [](SampleLobby& lobby) { showRiddle(lobby, lobby::CardElementType::AIR, 31); }},
+    {"dlg_goblin_riddle.right",
+     [](SampleLobby& lobby) { showRiddle(lobby, lobby::CardElementType::WATER, 5, /*isRight=*/true); }},
+    {"dlg_goblin_riddle.wrong",
+     [](SampleLobby& lobby) { showRiddle(lobby, lobby::CardElementType::FIRE, 5, /*isRight=*/false); }},
     {"dlg_secret_chest.open",
      [](SampleLobby& lobby) { lobby.dialogs.get<lobby::Dialog_SecretChest>().update({}); }},
     {"dlg_quest_tracker",

@@ -86,7 +86,7 @@ class Painter {
   void setTimeSinceLogin(double seconds) {
     lobby_.loop.clock.setGametime(lobby_.session.login->login_time + seconds);
   }
-  long pixels() const { return lobby_.gui.loadedPixels(); }
+  long loadedTexturePixels() const { return lobby_.gui.loadedPixels(); }
 
  private:
   runtime::PicturePtr draw(const gui::Symbol& view) {
@@ -123,7 +123,7 @@ class Painter {
                                               0, gui::LAYER::GUI_MODAL_DIALOG);
     dialogs.setGlobalScale(core::EvalGlobalScaleFactor(display.height, application_.device.dotsPerInch));
     dialogs.show(dialog, {});
-    dialogs.hide();
+    dialogs.hide();  // takes the dialog off the stage, but leaves its place and scale
   }
 
   void printNewFaults(const gui::Symbol& view, double height = 720) {
@@ -192,9 +192,10 @@ void drawAllViews(Painter& russian, Painter& english) {
     sheet.saveAndClear("layouts_" + std::to_string(sheets) + ".png");
   };
   for (const std::string& name : russian.names()) {
-    const long pixelsBefore = russian.pixels();
-    sheet.add(russian, name);
-    std::printf("%-28s adds %4.1f million pixels\n", name.c_str(), (russian.pixels() - pixelsBefore) / 1e6);
+    const long pixelsBefore = russian.loadedTexturePixels();
+    sheet.add(russian, name);  // loads the pictures that no earlier view has used
+    const long addedPixels = russian.loadedTexturePixels() - pixelsBefore;
+    std::printf("%-28s adds %4.1f million pixels\n", name.c_str(), addedPixels / 1e6);
     sheet.add(english, name);
     if (sheet.rows() == mostRows) save();
   }

@@ -19,8 +19,9 @@ SampleLobby::SampleLobby(runtime::Application& application, core::Language::Inde
       gui(application, http_, loop, this->language),
       dialogs(gui),
       screens(gui) {
-  const auto file = runtime::parse(application.readText("assets/data/server.json"));
-  session.init(server::loginRecord(file, server::modelPlayer(file, player), "se@" + player,
+  const auto serverData = runtime::parse(application.readText("assets/data/server.json"));
+  const std::string playerId = "se@" + player;  // "se" is the platform of players without a social network
+  session.init(server::loginRecord(serverData, server::modelPlayer(serverData, player), playerId,
                                    application.clock->unixTime()));
   loop.clock.setGametime(session.login->login_time);
   session.user.adjustSoftCurrency(12345678);
