@@ -1,6 +1,7 @@
 #include "ear.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <numbers>
 
@@ -8,11 +9,16 @@ namespace {
 
 using Samples = Mix::Samples;
 
-// A second-order (biquad) filter for both channels, with the usual names of its coefficients
+// A second-order (biquad) filter for both channels, as a bilinear transform of its analogue form
 class Filter {
  public:
-  Filter(double b0, double b1, double b2, double a0, double a1, double a2)
-      : b_{b0 / a0, b1 / a0, b2 / a0}, a_{a1 / a0, a2 / a0} {}
+  // The first three numbers are the factors of the current sample and the previous two.
+  Filter(const std::array<double, 3>& inputFactors, double warpedFrequency, double quality)
+      : b_(inputFactors) {
+    const double k = warpedFrequency, a0 = 1 + k / quality + k * k;
+    for (double& factor : b_) factor /= a0;
+    a_ = {2 * (k * k - 1) / a0, (1 - k / quality + k * k) / a0};
+  }
 
   void apply(Samples& samples) const {
     for (float Decoder::Pair::*side : {&Decoder::Pair::left, &Decoder::Pair::right}) {
@@ -30,23 +36,27 @@ class Filter {
   }
 
  private:
-  double b_[3], a_[2];
+  std::array<double, 3> b_;  // factors of the input, by their usual names
+  std::array<double, 2> a_;  // factors of the previous two results
 };
 
-// Returns the parameter from which the coefficients of a filter with this frequency are computed.
+// Returns the frequency as filters need it, since the bilinear transform distorts frequencies.
 double warped(double frequency) { return std::tan(std::numbers::pi * frequency / SAMPLE_RATE); }
 
-// A textbook filter, as a bilinear transform of its analogue form
+// Returns a filter that removes frequencies below this one.
 Filter highPass(double frequency, double quality) {
-  const double k = warped(frequency);
-  return {1, -2, 1, 1 + k / quality + k * k, 2 * (k * k - 1), 1 - k / quality + k * k};
+  constexpr std::array<double, 3> inputFactors{1, -2, 1};  // of the current sample and the previous two
+  return {inputFactors, warped(frequency), quality};
 }
 
-// A high shelf: raises frequencies above 1.5 kHz by 4 dB, as a listener's head does.
+// A high shelf: raises high frequencies by 4 dB, as a listener's head does.
 Filter headShelf() {
-  const double k = warped(1682), quality = 0.707, high = std::pow(10, 4 / 20.), band = std::sqrt(high);
-  return {high + band * k / quality + k * k, 2 * (k * k - high), high - band * k / quality + k * k,
-          1 + k / quality + k * k,           2 * (k * k - 1),    1 - k / quality + k * k};
+  constexpr double quality = 0.707, middleOfSlope = 1682;  // about half of the 4 dB are reached at 1682 Hz
+  const double k = warped(middleOfSlope), gain = std::pow(10, 4 / 20.), root = std::sqrt(gain);
+  // The textbook formula of a high shelf
+  const std::array inputFactors{gain + root * k / quality + k * k, 2 * (k * k - gain),
+                                gain - root * k / quality + k * k};
+  return {inputFactors, k, quality};
 }
 
 // Returns the power of overlapping sections of the given length, as a listener perceives it. Each begins a

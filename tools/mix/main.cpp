@@ -24,9 +24,9 @@ class Measuring {
  public:
   Measuring(std::uint64_t seed, bool listsSounds) : seed_(seed), listsSounds_(listsSounds) {}
 
-  void duel() {
+  void measureDuel() {
     std::ifstream file(projectFolder() / "tests/ai/practice.json");
-    ::duel::Record scenario = ::duel::Record::parse(file);
+    duel::Record scenario = duel::Record::parse(file);
     auto& session = scenario["session"];
     for (const char* hand : {"my_hand", "enemy_hand"}) {
       session[hand] = {"c_red_musketer", "c_blue_sprite", "c_green_driad",
@@ -34,24 +34,24 @@ class Measuring {
     }
     for (const char* health : {"my_hp", "enemy_hp"}) session[health] = 9u;
     session["enemy_cards"] = session["my_cards"];
-    const auto playCards = [&](::duel::Arena& arena) {
-      ::duel::Player player(arena, scenario);
+    const auto playCards = [&](duel::Arena& arena) {
+      duel::Player player(arena, scenario);
       std::mt19937_64 random(seed_);
       player.begin();
       player.settle();
       while (!arena.game().mode->isEnded) {
-        wait(arena, 2);
+        letPlayerThink(arena, /*seconds=*/2);
         const bool hasPlaced = player.placeAny(random);
         if (!hasPlaced) arena.game().mode->Skip();
         player.settle();
       }
       player.finish();
     };
-    record("duel", ::duel::sessionOf(scenario, library_), "alchemists", playCards);
+    record("duel", duel::sessionOf(scenario, library_), "alchemists.mp3", playCards);
   }
 
   // Measures each file at the volume at which most files are played.
-  void files() {
+  void measureFiles() {
     for (const char* folder : {"sounds", "gui/sounds", "music"}) {
       std::set<std::filesystem::path> files;  // sorted
       for (const auto& file : std::filesystem::directory_iterator(library_.folder / "assets" / folder))
@@ -69,32 +69,33 @@ class Measuring {
     }
   }
 
-  void dungeon() {
-    const ::duel::Record scenario = {
+  void measureDungeon() {
+    const duel::Record scenario = {
         {"session", {{"dungeon_config", {{"hp", 400}, {"boss_encounter_room", 2}}}}}};
-    const auto explore = [&](::duel::Arena& arena) {
+    const auto explore = [&](duel::Arena& arena) {
       crawl::Player player(arena);
       std::mt19937_64 random(seed_);
-      player.begin(static_cast<int>(seed_ % 4));
+      const auto hero = static_cast<battle::DungeonClass>(seed_ % 4);  // such as `knight`
+      player.begin(hero);
       crawl::SensiblePlayer sensible(player, random);
       while (!player.hasEnded()) {
-        wait(arena, 0.7);
+        letPlayerThink(arena, /*seconds=*/0.7);
         player.take(sensible.choose(player.offers()));
       }
       player.finish();
     };
-    record("dungeon", crawl::crawlSessionOf(scenario, library_), "dungeon", explore);
+    record("dungeon", crawl::crawlSessionOf(scenario, library_), "dungeon.mp3", explore);
   }
 
   // Lets a random player open the lobby's views.
-  void lobby() {
+  void measureLobby() {
     Mix mix(decoder_);
     std::vector<std::unique_ptr<Ear>> ears;
     const auto listenTo = [&](runtime::Application& game) {
       ears.push_back(std::make_unique<Ear>(mix, game));
     };
-    ::lobby::RandomPlayer player(
-        {.seed = static_cast<std::uint32_t>(seed_), .presses = 200, .cuts = 0, .watch = listenTo});
+    lobby::RandomPlayer player(
+        {.seed = static_cast<std::uint32_t>(seed_), .presses = 200, .outages = 0, .watch = listenTo});
     if (const std::string fault = player.play(); !fault.empty()) throw std::runtime_error(fault);
     print("lobby", mix);
   }
@@ -102,14 +103,14 @@ class Measuring {
  private:
   // Records a battle with its music while `play` plays it, and prints the measurements.
   template <class Play>
-  void record(const char* name, bridge::Session session, const std::string& music, const Play& play) {
+  void record(const char* name, bridge::Session session, const std::string& musicFile, const Play& play) {
     for (const auto& file : std::filesystem::directory_iterator(library_.folder / "assets/sounds"))
       session.sounds[file.path().stem()] = runtime::Sound::load(file.path());
-    ::duel::Arena arena(library_, std::move(session), {.random = seed_});
+    duel::Arena arena(library_, std::move(session), {.random = seed_});
     runtime::Application& application = arena.game().application;
     application.mixer.setLevel(0.5);
-    const auto musicFile = runtime::Sound::load(library_.folder / "assets/music" / (music + ".mp3"));
-    const auto channel = application.mixer.play(musicFile, /*volume=*/0.4, /*repeats=*/1000);
+    const auto music = runtime::Sound::load(library_.folder / "assets/music" / musicFile);
+    const auto channel = application.mixer.play(music, /*volume=*/0.4, /*repeats=*/1000);
     Mix mix(decoder_);
     const Ear ear(mix, application);
     play(arena);
@@ -117,8 +118,8 @@ class Measuring {
     print(name, mix);
   }
 
-  // Runs the battle while the player thinks.
-  static void wait(::duel::Arena& arena, double seconds) {
+  // Runs the battle without a move.
+  static void letPlayerThink(duel::Arena& arena, double seconds) {
     const double end = arena.seconds() + seconds;
     while (arena.seconds() < end && !arena.isOver()) arena.turn();
   }
@@ -151,7 +152,7 @@ class Measuring {
 
   const std::uint64_t seed_;
   const bool listsSounds_;
-  const ::duel::Library library_{std::filesystem::read_symlink("/proc/self/exe").parent_path()};
+  const duel::Library library_{std::filesystem::read_symlink("/proc/self/exe").parent_path()};
   const Decoder decoder_;
 };
 
@@ -169,12 +170,12 @@ int main(int count, char** words) {
   try {
     Measuring measuring(seed, listsSounds);
     if (listsFiles) {
-      measuring.files();
+      measuring.measureFiles();
       return 0;
     }
-    measuring.duel();
-    measuring.dungeon();
-    measuring.lobby();
+    measuring.measureDuel();
+    measuring.measureDungeon();
+    measuring.measureLobby();
   } catch (const std::exception& error) {
     std::fprintf(stderr, "mix: %s\n", error.what());
     return 1;

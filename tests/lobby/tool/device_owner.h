@@ -16,7 +16,7 @@ struct Habits {
   int presses = 1000;
   std::size_t steps = 100;  // a fault's report lists this many of the last steps
   // The chances of events. Unless noted otherwise, each is the chance for one tap.
-  double cuts = 0.003;      // the server is stopped for a while
+  double outages = 0.003;   // the server is stopped for a while
   double stalls = 0;        // the server stops answering, and later answers everything
   double silence = 9;       // the duration of a stall, in seconds
   double hurry = 0.1;       // the player taps twice, or doesn't wait for an answer

@@ -34,7 +34,7 @@ Chance in battles:
 static constexpr std::pair<const char*, double lobby::Habits::*> chances[] = {
     {"--stalls", &lobby::Habits::stalls},
     {"--silence", &lobby::Habits::silence},
-    {"--cuts", &lobby::Habits::cuts},
+    {"--cuts", &lobby::Habits::outages},
     {"--closings", &lobby::Habits::closings},
     {"--sleeps", &lobby::Habits::sleeps},
     {"--naps", &lobby::Habits::naps},

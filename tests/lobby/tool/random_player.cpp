@@ -51,7 +51,7 @@ void RandomPlayer::playOn() {
   // What was remembered of an account no longer applies once it is played. This is repeated, because the
   // player may have changed the account.
   memory_.forgetAllButMap(playerId());
-  if (chance(habits_.cuts)) cutLine();
+  if (chance(habits_.outages)) cutLine();
   if (chance(habits_.stalls)) stallLine();
   if (chance(habits_.locks)) lockDatabase();
   if (chance(habits_.expulsions)) expel();
