@@ -179,18 +179,21 @@ void showFullDuel(Stage& stage) {
     game.gui.Log(unit);
     units.push_back(&unit);
   }
-  game.gui.Log(*game.gui.myHub->list[3]);
+  const CardObject& cardInHand = *game.gui.myHub->list[3];
+  game.gui.Log(cardInHand);
   game.user.ChangeHealth(-1);
   game.mode->turnsForPass = 2;
   game.gui.GetWindow<WindowTools>()->UnblockPass();
 
-  CardObjectUnit& described = *units[2];
-  described.EquipWeapon(*game.cards.find("w_green_needler"), 2);
-  described.Debuff(2, "fire", {});
-  stage.Run(1);
-  described.Debuff(1, "water", {});
-  stage.Run(1);
-  stage.Press(Stage::placeOf(described));
+  CardObjectUnit& druid = *units[2];
+  const auto weaken = [&](int lossPerCorner, const char* element) {
+    druid.Debuff(lossPerCorner, element, /*callback=*/{});
+    stage.Run(1);
+  };
+  druid.EquipWeapon(*game.cards.find("w_green_needler"), /*power=*/2);
+  weaken(2, "fire");
+  weaken(1, "water");
+  stage.Press(Stage::placeOf(druid));  // opens its description
   stage.Run(1);
 }
 
@@ -202,6 +205,16 @@ void describeUnitAtTop(Stage& stage) {
   stage.Run(0.5);
   stage.Press(Stage::placeOf(described));
   stage.Run(1);
+}
+
+void showOpening(Stage& stage) {
+  stage.RunUntilBuilt();
+  stage.Run(3);
+}
+
+void showTurnBanner(Stage& stage) {
+  stage.RunUntilStarted();
+  stage.Run(0.8);
 }
 
 void showFirstTurn(Stage& stage) {
@@ -272,28 +285,10 @@ Exhibit bossCardExhibit(const std::string& map) {
 }
 
 const Exhibit exhibits[] = {
-    {"coin_mine", "practice",
-     [](Stage& stage) {
-       stage.RunUntilBuilt();
-       stage.Run(3);
-     }},
-    {"coin_enemys", "practice",
-     [](Stage& stage) {
-       stage.RunUntilBuilt();
-       stage.Run(3);
-     },
-     letEnemyBegin},
-    {"banner_mine", "practice",
-     [](Stage& stage) {
-       stage.RunUntilStarted();
-       stage.Run(0.8);
-     }},
-    {"banner_enemys", "practice",
-     [](Stage& stage) {
-       stage.RunUntilStarted();
-       stage.Run(0.8);
-     },
-     letEnemyBegin},
+    {"coin_mine", "practice", showOpening},
+    {"coin_enemys", "practice", showOpening, letEnemyBegin},
+    {"banner_mine", "practice", showTurnBanner},
+    {"banner_enemys", "practice", showTurnBanner, letEnemyBegin},
     {"duel", "bossduel", showFullDuel, useBotOpponent},
     {"tooltip_top", "bossduel", describeUnitAtTop, useBotOpponent},
     {"weapon_targets", "practice",
@@ -392,11 +387,7 @@ const Exhibit exhibits[] = {
     {"raid", "raid", showFirstTurn},
     {"titan", "titan", showFirstTurn},
     {"mortal", "mortal", showFirstTurn},
-    {"tutorial", "tutorial",
-     [](Stage& stage) {
-       stage.RunUntilBuilt();
-       stage.Run(3);
-     }},
+    {"tutorial", "tutorial", showOpening},
     {"hero_choice", "dungeon",
      [](Stage& stage) {
        stage.RunUntilBuilt();
@@ -528,8 +519,8 @@ void saveSheet(const std::filesystem::path& file, const std::string& prefix) {
   sheet.save(file);
 }
 
-// Shows the scenes in a window. Keys end the application's loop, which begins again with another scene or
-// language.
+// Shows the scenes in a window. A key ends the application's loop, as closing the window does, but then the
+// next scene or the other language is shown.
 void showInWindow() {
   const auto clock = std::make_shared<runtime::ManualClock>();
   runtime::Application application({.title = "Interface",
@@ -538,20 +529,20 @@ void showInWindow() {
                                     .clock = clock});
   Gallery gallery(application, clock);
   std::size_t scene = 0;
-  bool isRussian = false, isClosed = false;
-  const auto key = application.stage.keyDown.add([&](const runtime::KeyEvent& event) {
+  bool isRussian = false, wasKeyPressed = false;
+  const auto keyListener = application.stage.keyDown.add([&](const runtime::KeyEvent& event) {
     if (event.code != 'N' && event.code != 'L') return;
     if (event.code == 'N') scene = (scene + 1) % std::size(exhibits);
     if (event.code == 'L') isRussian = !isRussian;
-    isClosed = false;
+    wasKeyPressed = true;
     application.quit();
   });
-  while (!isClosed) {
-    isClosed = true;  // unless a key is pressed
+  do {
+    wasKeyPressed = false;
     gallery.Show(exhibits[scene], isRussian ? "ru" : "en");
-    const auto time = application.poll.add([&] { clock->advance(frame); });
+    const auto clockListener = application.poll.add([&] { clock->advance(frame); });
     application.run();
-  }
+  } while (wasKeyPressed);
 }
 
 }  // namespace
