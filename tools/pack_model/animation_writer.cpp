@@ -39,8 +39,9 @@ struct Motion {
     if (count == 1) return moments.front();
     int next = 0;
     while (next < count && moments[next].at <= time) ++next;
-    const Moment previous = moment(next - 2), begin = moment(next - 1), end = moment(next),
-                 following = moment(next + 1);
+    // Some of these may be in the loop's previous or next repetition.
+    const Moment previous = momentInLoop(next - 2), begin = momentInLoop(next - 1), end = momentInLoop(next),
+                 following = momentInLoop(next + 1);
     const double span = end.at - begin.at, t = (time - begin.at) / span;
     const auto curve = [&](Vector3 Moment::*part) {
       const Vector3 tangentAtBegin = (end.*part - previous.*part) * (span / (end.at - previous.at)),
@@ -54,8 +55,8 @@ struct Motion {
 
  private:
   // Returns a moment by its number. Numbers before the first moment and after the last one lead into the
-  // previous and the next repetition of the loop.
-  Moment moment(int number) const {
+  // previous and the next repetition of the loop, whose times are below 0 and from 1 on.
+  Moment momentInLoop(int number) const {
     const auto count = static_cast<int>(moments.size());
     Moment result = moments[(number + count) % count];
     result.at += std::floor(double(number) / count);
@@ -230,7 +231,7 @@ std::string packWaves(const pugi::xml_node& node, const ModelSource& model) {
 
 std::string packAnimation(const pugi::xml_document& source, const pugi::xml_document& model) {
   const pugi::xml_node root = source.document_element();
-  const ModelSource prepared(model);
+  const ModelSource preparedModel(model);
   Motions motions;
   readPoses(root, motions);
   readLikenesses(root, motions);
@@ -254,12 +255,15 @@ std::string packAnimation(const pugi::xml_document& source, const pugi::xml_docu
   put(file, static_cast<std::uint32_t>(keys));
   file += floats({intervalOf(duration, keys), duration});
   for (const auto& [name, motion] : motions) {
-    const pugi::xml_node node = prepared.find(name);
-    if (!node || motion.moments.empty()) throw std::runtime_error("the model has no node " + name);
+    const pugi::xml_node node = preparedModel.find(name);
+    const bool isMoved = !motion.moments.empty();  // false if only a LIKE mentions the node, as its OTHER
+    if (!node || !isMoved) throw std::runtime_error("the model has no node " + name);
     put(file, nameHash(name));
     putText(headers, name);
     put(headers, std::uint64_t{reserved});
-    tracks += packTrack(motion, keys, isAdditive ? pugi::xml_node() : node.child("INITTM"));
+    // An additive animation is played on top of others, which already put the node in its place.
+    const pugi::xml_node placeInModel = isAdditive ? pugi::xml_node() : node.child("INITTM");
+    tracks += packTrack(motion, keys, placeInModel);
   }
   put(file, reserved);
   file += headers + tracks;
@@ -268,7 +272,7 @@ std::string packAnimation(const pugi::xml_document& source, const pugi::xml_docu
   put(file, animation_format::verticesMark);
   put(file, numWaves);
   put(file, reserved);
-  for (const pugi::xml_node node : waves) file += packWaves(node, prepared);
+  for (const pugi::xml_node node : waves) file += packWaves(node, preparedModel);
   return file;
 }
 

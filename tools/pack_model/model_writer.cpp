@@ -2,7 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstring>
+#include <set>
 #include <sstream>
 #include <stdexcept>
 #include <utility>
@@ -20,7 +20,7 @@ using namespace models;
 
 // The tables of the format
 
-enum class Kind { text, integer, number, vector, transform, matrix };
+enum class Kind { text, integer, number, vector, transform, matrix, knotsOffset };
 struct Field {
   Attribute code;
   const char* name;
@@ -51,7 +51,8 @@ constexpr Field DATE{ATTRIB_DATE, "DATE", Kind::text}, NAME{ATTRIB_NAME, "NAME",
     TWOSIDED{ATTRIB_TWOSIDED, "TWOSIDED", Kind::integer}, INDEX{ATTRIB_INDEX, "INDEX", Kind::integer},
     TYPE{ATTRIB_TYPE, "TYPE", Kind::integer}, TYPENAME{ATTRIB_TYPE, "TYPE", Kind::text},
     IS32BIT{ATTRIB_IS32BIT, "IS32BIT", Kind::integer},
-    KNOTCOUNT{ATTRIB_KNOTCOUNT, "KNOTCOUNT", Kind::integer}, HASH{ATTRIB_HASH, "HASH", Kind::integer},
+    KNOTCOUNT{ATTRIB_KNOTCOUNT, "KNOTCOUNT", Kind::integer},
+    KNOTSOFFSET{ATTRIB_OFFSET, "OFFSET", Kind::knotsOffset}, HASH{ATTRIB_HASH, "HASH", Kind::integer},
     TRANSFORM{anyCode, "", Kind::transform}, MATRIX{anyCode, "MATRIX", Kind::matrix};
 
 struct Element {
@@ -84,7 +85,7 @@ const Element elements[] = {
     {TAG_DUMMY, "DUMMY", {NAME, HASH, ID, PARENT}},
     {TAG_TM, "TM", {MATRIX}},
     {TAG_SPLINES, "SPLINES", {}},
-    {TAG_SPLINE, "SPLINE", {NAME, HASH, ID, PARENT, KNOTCOUNT, MATERIALINDEX, OFFSET}},
+    {TAG_SPLINE, "SPLINE", {NAME, HASH, ID, PARENT, KNOTCOUNT, MATERIALINDEX, KNOTSOFFSET}},
     {TAG_MATERIALLIST, "MATERIALLIST", {COUNT}},
     {TAG_MATERIAL, "MATERIAL", {INDEX, NAME, TYPENAME, TWOSIDED}},
     {TAG_SUBMATERIAL, "SUBMATERIAL", {INDEX, NAME, TYPENAME, TWOSIDED}},
@@ -99,19 +100,22 @@ const Element* findElement(const std::string& name) {
   return found == std::end(elements) ? nullptr : found;
 }
 
-constexpr std::pair<const char*, std::uint32_t> propertyCodes[] = {{"DIFFUSE", MTLPROP_DIFFUSE},
-                                                                   {"AMBIENT", MTLPROP_AMBIENT},
-                                                                   {"SPECULAR", MTLPROP_SPECULAR},
-                                                                   {"EMISSIVE", MTLPROP_EMISSIVE},
-                                                                   {"OPACITY", MTLPROP_OPACITY},
-                                                                   {"GLOSSINESSLEVEL",
-                                                                    MTLPROP_GLOSSINESSLEVEL},
-                                                                   {"SPECULARPOWER", MTLPROP_SPECULARPOWER}},
-                                                samplerCodes[] = {{"DIFFUSE", SAMPLERTYPE_DIFFUSE},
-                                                                  {"NORMAL", SAMPLERTYPE_NORMAL},
-                                                                  {"SPECULAR", SAMPLERTYPE_SPECULAR},
-                                                                  {"OPACITY", SAMPLERTYPE_OPACITY},
-                                                                  {"REFLECTION", SAMPLERTYPE_REFLECTION}};
+struct CodeName {
+  std::string_view name;
+  std::uint32_t code;
+};
+constexpr CodeName propertyCodes[] = {{"DIFFUSE", MTLPROP_DIFFUSE},
+                                      {"AMBIENT", MTLPROP_AMBIENT},
+                                      {"SPECULAR", MTLPROP_SPECULAR},
+                                      {"EMISSIVE", MTLPROP_EMISSIVE},
+                                      {"OPACITY", MTLPROP_OPACITY},
+                                      {"GLOSSINESSLEVEL", MTLPROP_GLOSSINESSLEVEL},
+                                      {"SPECULARPOWER", MTLPROP_SPECULARPOWER}};
+constexpr CodeName samplerCodes[] = {{"DIFFUSE", SAMPLERTYPE_DIFFUSE},
+                                     {"NORMAL", SAMPLERTYPE_NORMAL},
+                                     {"SPECULAR", SAMPLERTYPE_SPECULAR},
+                                     {"OPACITY", SAMPLERTYPE_OPACITY},
+                                     {"REFLECTION", SAMPLERTYPE_REFLECTION}};
 
 std::string textOf(std::span<const double> values) {
   std::ostringstream text;
@@ -155,42 +159,45 @@ class Geometry {
 
   std::string bytes;
 
-  // Vertices of a skin follow bones and are numbered from 0. Those of all rigid meshes are numbered together.
-  enum class Kind { skin, rigid };
+  enum class Kind { skin, rigid };  // the vertices of a skin follow bones
 
-  // A mesh with a CACHE shows the triangles of another one.
+  // Adds a mesh. If it has a CACHE, it shows the triangles of the earlier mesh with this number.
   void addMesh(pugi::xml_node mesh, Kind kind) {
-    const int cache = mesh.attribute("CACHE").as_int(-1);
-    if (cache != -1) {
-      reuseChunks(mesh, cache);
+    const int sourceMesh = mesh.attribute("CACHE").as_int(-1);
+    if (sourceMesh != -1) {
+      reuseChunks(mesh, sourceMesh);
+      meshes_.push_back(mesh);
       return;
     }
-    if (kind == Kind::rigid) meshes_.push_back(mesh);
     setIfMissing(mesh, "VERTEXFORMAT", "XYZ_NORMAL_TEX1");
     const std::string format = mesh.attribute("VERTEXFORMAT").value();
+    // All rigid meshes share one vertex buffer. The skin has its own.
     const std::size_t firstVertex = kind == Kind::rigid ? rigidVertices_ : 0;
 
     std::string vertices;
     std::vector<std::pair<pugi::xml_node, std::vector<std::uint32_t>>> indicesByChunk;
-    std::size_t count = 0;
+    std::size_t numVertices = 0;
     for (const pugi::xml_node chunk : mesh.children("FACECHUNK")) {
       Triangles triangles = buildShapes(chunk, skeleton_);
       const std::vector<int> bones = kind == Kind::skin ? addBoneGroup(chunk, triangles) : std::vector<int>();
-      const auto first = static_cast<std::uint32_t>(firstVertex + count);
-      setIfMissing(chunk, "FIRSTVERTEX", first);
+      const auto firstOfChunk = static_cast<std::uint32_t>(firstVertex + numVertices);
+      setIfMissing(chunk, "FIRSTVERTEX", firstOfChunk);
       setIfMissing(chunk, "NUMVERTICES", static_cast<unsigned>(triangles.vertices.size()));
       setIfMissing(chunk, "NUMINDICES", static_cast<unsigned>(triangles.indices.size()));
-      for (std::uint32_t& index : triangles.indices) index += first;
+      for (std::uint32_t& index : triangles.indices) index += firstOfChunk;
       vertices += packVertices(triangles, format, bones);
-      count += triangles.vertices.size();
+      numVertices += triangles.vertices.size();
       indicesByChunk.emplace_back(chunk, triangles.indices);
     }
     constexpr std::size_t mostVertices = 65535;  // since indices have 16 bits
-    if (count + rigidVertices_ > mostVertices) throw std::runtime_error("there are too many vertices");
-    if (kind == Kind::rigid) rigidVertices_ += count;
+    if (firstVertex + numVertices > mostVertices) throw std::runtime_error("there are too many vertices");
+    if (kind == Kind::rigid) {
+      rigidVertices_ += numVertices;
+      meshes_.push_back(mesh);
+    }
 
     setIfMissing(mesh, "OFFSET", static_cast<unsigned>(bytes.size()));
-    setIfMissing(mesh, "NUMVERTICES", static_cast<unsigned>(count));
+    setIfMissing(mesh, "NUMVERTICES", static_cast<unsigned>(numVertices));
     if (const auto* declaration = gpu::KnownVertexDeclarations::find(format))
       setIfMissing(mesh, "VERTEXSIZE", static_cast<unsigned>(declaration->vertexSizeInBytes()));
     bytes += vertices;
@@ -201,52 +208,42 @@ class Geometry {
   }
 
  private:
-  // The mesh shares the triangles of the mesh with the number `cache`. If the source doesn't list which
-  // chunks it has, it gets a reference to each chunk of that mesh.
-  void reuseChunks(pugi::xml_node mesh, int cache) {
-    meshes_.push_back(mesh);
-    for (const pugi::xml_node chunk : mesh.children("FACECHUNK")) setIfMissing(chunk, "CACHE", cache);
-    const bool hasOwnChunks = mesh.child("FACECHUNK");
-    const bool isKnown = cache >= 0 && static_cast<std::size_t>(cache) < meshes_.size();
-    if (hasOwnChunks || !isKnown) return;
-    for (const pugi::xml_node chunk : meshes_[cache].children("FACECHUNK")) {
+  // Lets the mesh show the triangles of an earlier one. If the source doesn't list which chunks it has, it
+  // gets a reference to each chunk of that mesh.
+  void reuseChunks(pugi::xml_node mesh, int sourceMesh) {
+    for (const pugi::xml_node chunk : mesh.children("FACECHUNK")) setIfMissing(chunk, "CACHE", sourceMesh);
+    const bool listsChunks = mesh.child("FACECHUNK");
+    const bool isKnown = sourceMesh >= 0 && static_cast<std::size_t>(sourceMesh) < meshes_.size();
+    if (listsChunks || !isKnown) return;
+    for (const pugi::xml_node chunk : meshes_[sourceMesh].children("FACECHUNK")) {
       pugi::xml_node copy = mesh.append_child("FACECHUNK");
       for (const char* name : {"MATERIALINDEX", "NUMINDICES", "FIRSTVERTEX", "NUMVERTICES"})
         copy.append_attribute(name).set_value(chunk.attribute(name).value());
-      copy.append_attribute("CACHE").set_value(cache);
+      copy.append_attribute("CACHE").set_value(sourceMesh);
     }
   }
 
   // Lists the bones that a chunk follows in its BONEGROUP, and returns them.
   static std::vector<int> addBoneGroup(pugi::xml_node chunk, const Triangles& triangles) {
-    const std::vector<int> group = boneGroupOf(triangles);
+    std::set<int> group;
+    for (const Vertex& vertex : triangles.vertices) group.insert(vertex.bones.begin(), vertex.bones.end());
     if (group.size() > MAX_BONES_PER_CHUNK) {
       throw std::runtime_error("a FACECHUNK stands on " + std::to_string(group.size()) + " bones, at most " +
                                std::to_string(MAX_BONES_PER_CHUNK) + ": split it");
     }
     if (!group.empty()) setIfMissing(chunk, "BONEGROUP", textOf(group));
-    return group;
-  }
-
-  static std::vector<int> boneGroupOf(const Triangles& triangles) {
-    std::vector<int> group;
-    for (const Vertex& vertex : triangles.vertices)
-      group.insert(group.end(), vertex.bones.begin(), vertex.bones.end());
-    std::ranges::sort(group);
-    const auto [first, last] = std::ranges::unique(group);
-    group.erase(first, last);
-    return group;
+    return {group.begin(), group.end()};
   }
 
   // Returns a text such as "3: 0 4 5".
-  static std::string textOf(const std::vector<int>& group) {
+  static std::string textOf(const std::set<int>& group) {
     std::string text = std::to_string(group.size()) + ":";
     for (const int bone : group) text += " " + std::to_string(bone);
     return text;
   }
 
   const Skeleton& skeleton_;
-  std::vector<pugi::xml_node> meshes_;  // the number in CACHE is an index in this list
+  std::vector<pugi::xml_node> meshes_;  // without the skin; the number in CACHE is an index in this list
   std::size_t rigidVertices_ = 0;
 };
 
@@ -292,20 +289,18 @@ void addBounds(pugi::xml_node mesh, const Skeleton& skeleton, const pugi::xml_no
 }
 
 // Keeps other values, such as codes that are given as numbers.
-template <std::size_t count>
-void replaceNameByCode(pugi::xml_attribute attribute,
-                       const std::pair<const char*, std::uint32_t> (&codes)[count]) {
-  const auto code =
-      std::ranges::find(codes, std::string(attribute.value()), [](const auto& entry) { return entry.first; });
-  if (code != std::end(codes)) attribute.set_value(code->second);
+void replaceNameByCode(pugi::xml_attribute attribute, std::span<const CodeName> codes) {
+  const auto found = std::ranges::find(codes, attribute.value(), &CodeName::name);
+  if (found != codes.end()) attribute.set_value(found->code);
 }
 
-// Adds what the source leaves out in an element and in all elements within it.
-void complete(pugi::xml_node node, const Skeleton& skeleton) {
+// Adds the attributes and elements that the source leaves out, such as hashes and counts, to an element and
+// to all elements within it. The skeleton is needed for the matrices of bones.
+void addMissingAttributes(pugi::xml_node node, const Skeleton& skeleton) {
   const std::string name = node.name();
   if (name == "MESH" || name == "BONE" || name == "DUMMY" || name == "SPLINE") {
     setIfMissing(node, "HASH", nameHash(node.attribute("NAME").value()));
-    childOrNewOne(node, "INITTM");
+    childOrNewOne(node, "INITTM");  // if it is empty, the node isn't moved, turned or scaled
   }
   if (name == "BONE") {
     Matrix4 fromModelToBone = skeleton.at(node.attribute("NAME").value()).tm;
@@ -328,8 +323,10 @@ void complete(pugi::xml_node node, const Skeleton& skeleton) {
     setIfMissing(node, "KNOTCOUNT", static_cast<int>(coordinates / 3));
   }
   if (name == "FACECHUNK" || name == "SKINNEDMODEL" || name == "MESH") setIfMissing(node, "CACHE", -1);
-  for (const pugi::xml_node child : node.children())
-    if (findElement(child.name())) complete(child, skeleton);
+  for (const pugi::xml_node child : node.children()) {
+    const bool isInFile = findElement(child.name());  // false for shapes, which are packed as vertices
+    if (isInFile) addMissingAttributes(child, skeleton);
+  }
 }
 
 // The file
@@ -340,16 +337,23 @@ void writeText(std::string& file, const std::string& text, const char* attribute
 }
 
 void writeTransform(std::string& file, const XForm3D& xform) {
-  put(file, xform.pos);
-  put(file, Vector3{xform.rot.x, xform.rot.y, xform.rot.z});
-  put(file, static_cast<float>(xform.rot.w));
-  for (int column = 0; column < 3; ++column) put(file, Matrix4::ExtractColumn3(xform.scale, column));
-  put(file, static_cast<float>(xform.dsign));
+  const auto& [determinantSign, scaleMatrix, rotation, position] = xform;
+  put(file, position);
+  put(file, Vector3{rotation.x, rotation.y, rotation.z});
+  put(file, static_cast<float>(rotation.w));
+  for (int column = 0; column < 3; ++column) put(file, Matrix4::ExtractColumn3(scaleMatrix, column));
+  put(file, static_cast<float>(determinantSign));  // -1 if the scale contains a reflection, otherwise 1
 }
 
 void writeMatrix(std::string& file, const std::vector<double>& columns) {
   if (columns.size() != 12) throw std::runtime_error("a matrix needs 12 numbers");
   for (const double value : columns) put(file, static_cast<float>(value));
+}
+
+// Writes where the knots of a spline are: right after this number, unless the source says otherwise.
+void writeKnotsOffset(std::string& file, const pugi::xml_attribute& given) {
+  const std::size_t endOfNumber = file.size() + sizeof(std::uint32_t);
+  put(file, given ? static_cast<std::uint32_t>(given.as_llong()) : static_cast<std::uint32_t>(endOfNumber));
 }
 
 void writeField(std::string& file, const pugi::xml_node& node, const Field& field) {
@@ -374,6 +378,9 @@ void writeField(std::string& file, const pugi::xml_node& node, const Field& fiel
     case Kind::matrix:
       writeMatrix(file, numbers(attribute.as_string("1 0 0 0  0 1 0 0  0 0 1 0")));
       break;
+    case Kind::knotsOffset:
+      writeKnotsOffset(file, attribute);
+      break;
   }
 }
 
@@ -381,21 +388,14 @@ void writeField(std::string& file, const pugi::xml_node& node, const Field& fiel
 void writeElement(std::string& file, const pugi::xml_node& node) {
   const Element* element = findElement(node.name());
   if (!element) return;  // such as a shape, which isn't part of the file
-  const bool isSpline = element->tag == TAG_SPLINE;
-  const bool hasFloat = element->tag == TAG_MATERIALPROPERTY && node.attribute("FLOATVALUE");
   file += static_cast<char>(element->tag);
   file += static_cast<char>(element->fields.size());
   for (const Field& field : element->fields) {
-    if (isSpline && field.code == ATTRIB_OFFSET && !node.attribute("OFFSET")) {
-      // The knots follow right after this number, which is the spline's last field.
-      file += static_cast<char>(ATTRIB_OFFSET);
-      put(file, static_cast<std::uint32_t>(file.size() + sizeof(std::uint32_t)));
-    } else if (hasFloat && field.code == ATTRIB_VEC3VALUE) {  // a number in place of a colour
-      writeField(file, node, FLOATVALUE);
-    } else {
-      writeField(file, node, field);
-    }
+    // The value of a material's property is a colour or a number.
+    const bool isNumber = field.code == ATTRIB_VEC3VALUE && node.attribute("FLOATVALUE");
+    writeField(file, node, isNumber ? FLOATVALUE : field);
   }
+  const bool isSpline = element->tag == TAG_SPLINE;
   if (isSpline)
     for (const double value : numbers(node.attribute("KNOTS").value())) put(file, static_cast<float>(value));
   for (const pugi::xml_node child : node.children()) writeElement(file, child);
@@ -481,15 +481,15 @@ pugi::xml_node ModelSource::find(const std::string& node) const {
 }
 
 std::string packModel(const pugi::xml_document& source) {
-  const ModelSource prepared(source);
-  const pugi::xml_node root = prepared.document.document_element();
-  Geometry geometry(prepared.skeleton);
+  const ModelSource model(source);
+  const pugi::xml_node root = model.document.document_element();
+  Geometry geometry(model.skeleton);
   if (const pugi::xml_node skin = root.child("SKINNEDMODEL")) geometry.addMesh(skin, Geometry::Kind::skin);
   for (const pugi::xpath_node& mesh : root.select_nodes(".//MESH")) {
     geometry.addMesh(mesh.node(), Geometry::Kind::rigid);
-    addBounds(mesh.node(), prepared.skeleton, root);
+    addBounds(mesh.node(), model.skeleton, root);
   }
-  complete(root, prepared.skeleton);
+  addMissingAttributes(root, model.skeleton);  // such as hashes and counts
   std::string file;
   writeElement(file, root);
   const auto geometryOffset = static_cast<std::uint32_t>(file.size());

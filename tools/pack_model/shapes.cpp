@@ -35,10 +35,7 @@ class Soup {
     const Vector3 normal = CrossProduct(b.pos - a.pos, c.pos - a.pos);
     const bool hasArea = normal.length() >= 1e-12;  // not at a tip, where corners are in the same place
     if (!hasArea) return;
-    for (const Corner& corner : {a, b, c}) {
-      corners_.push_back(corner);
-      faceNormals_.push_back(normal);
-    }
+    for (const Corner& corner : {a, b, c}) corners_.push_back({corner, normal});
   }
   void quad(const Corner& a, const Corner& b, const Corner& c, const Corner& d) {
     triangle(a, b, c);
@@ -48,29 +45,39 @@ class Soup {
   // Edges look sharp if the angle between their faces is larger than the crease, in degrees. Faces that meet
   // at smaller angles share a normal. Equal vertices are only added once.
   void addTo(Triangles& triangles, double crease) const {
-    std::map<Key, std::vector<std::size_t>> cornersByPlace;
-    for (std::size_t i = 0; i < corners_.size(); ++i) cornersByPlace[keyOf(corners_[i].pos)].push_back(i);
+    std::map<Key, std::vector<TriangleCorner>> cornersByPlace;
+    for (const TriangleCorner& corner : corners_) cornersByPlace[keyOf(corner.pos)].push_back(corner);
 
     const double creaseCosine = std::cos(core::radians(crease));
-    std::map<std::tuple<Key, Key, double, double>, std::uint32_t> vertexIndices;
-    for (std::size_t i = 0; i < corners_.size(); ++i) {
-      const auto& [pos, uv, bones, weight] = corners_[i];
-      Vector3 normal;
-      for (const std::size_t other : cornersByPlace[keyOf(pos)]) {
-        const double cosine = DotProduct(faceNormals_[other].normalized(), faceNormals_[i].normalized());
-        if (cosine > creaseCosine) normal = normal + faceNormals_[other];
-      }
-      normal = normal.normalized();
-
+    // By place, normal and texture. Corners of a shape that share a place also follow the same bones.
+    std::map<std::tuple<Key, Key, std::array<double, 2>>, std::uint32_t> vertexIndices;
+    for (const TriangleCorner& corner : corners_) {
+      const Vector3 normal = smoothNormal(corner, cornersByPlace[keyOf(corner.pos)], creaseCosine);
       const auto nextIndex = static_cast<std::uint32_t>(triangles.vertices.size());
       const auto [entry, isNew] =
-          vertexIndices.emplace(std::tuple(keyOf(pos), keyOf(normal), uv[0], uv[1]), nextIndex);
-      if (isNew) triangles.vertices.push_back({pos, normal, uv, bones, weight});
+          vertexIndices.emplace(std::tuple(keyOf(corner.pos), keyOf(normal), corner.uv), nextIndex);
+      if (isNew) triangles.vertices.push_back({corner.pos, normal, corner.uv, corner.bones, corner.weight});
       triangles.indices.push_back(entry->second);
     }
   }
 
  private:
+  struct TriangleCorner : Corner {
+    Vector3 faceNormal;  // of its triangle; longer for larger triangles, which therefore count more
+  };
+
+  // Returns the mean normal of the faces that meet in a corner, without those behind a sharp edge.
+  static Vector3 smoothNormal(const TriangleCorner& corner, const std::vector<TriangleCorner>& inSamePlace,
+                              double creaseCosine) {
+    Vector3 sum;
+    for (const TriangleCorner& other : inSamePlace) {
+      const double cosine = DotProduct(other.faceNormal.normalized(), corner.faceNormal.normalized());
+      const bool isSmooth = cosine > creaseCosine;  // the angle is smaller than the crease
+      if (isSmooth) sum = sum + other.faceNormal;
+    }
+    return sum.normalized();
+  }
+
   // Vectors with the same key count as equal, in spite of rounding errors.
   using Key = std::tuple<long long, long long, long long>;
   static Key keyOf(Vector3 v) {
@@ -78,8 +85,7 @@ class Soup {
     return {round(v.x), round(v.y), round(v.z)};
   }
 
-  std::vector<Corner> corners_;  // three for each triangle
-  std::vector<Vector3> faceNormals_;
+  std::vector<TriangleCorner> corners_;  // three for each triangle
 };
 
 struct Region {  // the part of the texture that covers a shape
@@ -140,10 +146,12 @@ class Box {
   // Returns a horizontal layer at the height `y`, smaller than the box by `inset` on each side. Its corners
   // are counter-clockwise as seen from above.
   Polygon layer(double y, double inset) const {
-    const double x = half_.x - inset, z = half_.z - inset, cut = bevel_;  // off each corner
+    const double x = half_.x - inset, z = half_.z - inset;
     if (bevel_ <= 0) return {{x, y, z}, {x, y, -z}, {-x, y, -z}, {-x, y, z}};
-    return {{x, y, z - cut},  {x, y, cut - z},  {x - cut, y, -z}, {cut - x, y, -z},
-            {-x, y, cut - z}, {-x, y, z - cut}, {cut - x, y, z},  {x - cut, y, z}};
+    // The bevel cuts off the rectangle's corners, so each of its sides ends before them.
+    const double left = bevel_ - x, right = x - bevel_, back = bevel_ - z, front = z - bevel_;
+    return {{x, y, front}, {x, y, back},   {right, y, -z}, {left, y, -z},
+            {-x, y, back}, {-x, y, front}, {left, y, z},   {right, y, z}};
   }
 
   void addPolygon(Soup& soup, const Polygon& points) const {
@@ -202,7 +210,7 @@ class Tube {
       : shape_(shape),
         isSmooth_(shape.attribute("smooth").as_bool()),
         sides_(shape.attribute("sides").as_int(16)),
-        // A full ring ends at its first corner.
+        // An arc has a corner at each end, but a full ring ends at its first corner.
         corners_(shape.attribute("arc") ? sides_ + 1 : sides_),
         arc_(core::radians(shape.attribute("arc").as_double(360))),
         edge_(shape.attribute("edge").as_double(1)),
@@ -237,6 +245,7 @@ class Tube {
       line_.push_back(bone.tm.extractTranslation());
       bones_.push_back(bone.index);
     }
+    // With the attribute "bone", the whole tube follows this bone, even if its line goes through others.
     if (shape_.attribute("bone")) bones_ = {boneOf(skeleton, shape_.attribute("bone").value()).index};
     const std::vector<double> points = numbers(shape_.attribute("points").value());
     for (std::size_t i = 0; i + 3 <= points.size(); i += 3) line_.push_back(vectorFrom(points, i));
@@ -244,28 +253,34 @@ class Tube {
     if (line_.size() < 2) throw std::runtime_error("rings need a line");
   }
 
-  // Returns a corner of a ring. Its steps go around the line: from the back along one side to the front, and
-  // along the other side to the back again.
-  Corner corner(std::size_t ring, int step) const {
-    const auto& [place, sideRadius, frontRadius] = rings_[ring];
-    const Vector3 along = directionAt(place);
-    const Vector3 defaultFront = std::abs(along.z) > 0.9 ? Vector3{0, 1, 0} : Vector3{0, 0, 1};
-    const Vector3 front = core::ProjectToPlane(vectorOf(shape_, "front", defaultFront), along).normalized();
-    const Vector3 side = CrossProduct(along, front);
-    const double angle = arc_ * (double(step % corners_) / sides_ - 0.5);  // 0 in front
-    const Vector3 offset =
-        side * (sideRadius * squared(std::sin(angle))) + front * (frontRadius * squared(std::cos(angle)));
-
-    const double firstPlace = rings_.front().place, lastPlace = rings_.back().place;
-    const double u = double(step) / corners_, v = (lastPlace - place) / (lastPlace - firstPlace);
-    Corner result{Quaternion3D::RotatePoint(rotation_, centerAt(place) + offset - line_[0]) + line_[0],
-                  region_.at(u, v)};
+  // Returns a corner of a ring, counted from 0. After the last one, the first one follows again.
+  Corner corner(std::size_t ring, int number) const {
+    const double place = rings_[ring].place, firstPlace = rings_.front().place,
+                 lastPlace = rings_.back().place;
+    const Vector3 point = centerAt(place) + offsetFromLine(rings_[ring], number % corners_);
+    const Vector3 pivot = line_[0];
+    // The texture is wrapped around the tube once. Its bottom is at the first ring.
+    const double u = double(number) / corners_, v = (lastPlace - place) / (lastPlace - firstPlace);
+    Corner result{Quaternion3D::RotatePoint(rotation_, point - pivot) + pivot, region_.at(u, v)};
     bindToBones(result, place);
     return result;
   }
 
-  // Makes a circle squarer, by changing its sine and cosine. The edge 1 leaves it round.
-  double squared(double value) const { return std::copysign(std::pow(std::abs(value), edge_), value); }
+  // The corners go around the line: from the back along one side to the front, and along the other side to
+  // the back again.
+  Vector3 offsetFromLine(const Ring& ring, int corner) const {
+    const Vector3 along = directionAt(ring.place);
+    const Vector3 defaultFront = std::abs(along.z) > 0.9 ? Vector3{0, 1, 0} : Vector3{0, 0, 1};
+    const Vector3 front = core::ProjectToPlane(vectorOf(shape_, "front", defaultFront), along).normalized();
+    const Vector3 side = CrossProduct(along, front);
+    const double angle = arc_ * (double(corner) / sides_ - 0.5);  // 0 in front, and the same at both ends
+    // The ring is a superellipse: an ellipse if the exponent `edge_` is 1, and squarer if it is less.
+    const auto signedPower = [this](double value) {
+      return std::copysign(std::pow(std::abs(value), edge_), value);
+    };
+    return side * (ring.side * signedPower(std::sin(angle))) +
+           front * (ring.front * signedPower(std::cos(angle)));
+  }
 
   // The direction is measured over a short distance, so that a ring at a bend faces halfway between both
   // directions.
@@ -385,7 +400,8 @@ Quaternion3D rotationOf(const pugi::xml_node& node) {
 Quaternion3D rotationFrom(Vector3 degrees) {
   const double aboutX = core::radians(degrees.x), aboutY = core::radians(degrees.y),
                aboutZ = core::radians(degrees.z);
-  return Quaternion3D().setFromEuler(aboutY, aboutZ, aboutX);  // its last argument is applied first
+  // It takes the angles in this order, but rotates about X first, then about Y, then about Z.
+  return Quaternion3D().setFromEuler(aboutY, aboutZ, aboutX);
 }
 
 }  // namespace packing
