@@ -111,7 +111,7 @@ void Game::Init() {
   environmentID = session.map_setting;
   inConnectEmulationMode = false;
   screenScaleFactor = assetsScaleFactor = stageScale = stageScaleX = stageScaleY = 1;
-  state_ = State::running;
+  isDestroying_ = isDestroyed_ = false;
   lobby.Open();
   createdCards_ = {};
   guard_ = std::make_shared<Done::Guard>(application.errors);
@@ -186,8 +186,8 @@ void Game::Listen() {
 }
 
 void Game::ClearAll(bool restarting) {
-  if (isDestroying()) return;  // already running or done
-  state_ = State::tearingDown;
+  if (isDestroying_) return;  // already running or done
+  isDestroying_ = true;
   isRestarted = restarting;
   restartFunction = nullptr;
   // Pending callbacks do nothing from now on. Otherwise destroying them below would report errors.
@@ -208,10 +208,11 @@ void Game::ClearAll(bool restarting) {
   listeners_.clear();
   sounds.Clear();
   if (traits().has(REPLAYED)) replay.Clear(restarting);
-  state_ = restarting ? State::awaitsRestart : State::ended;
+  isDestroyed_ = true;
   calls_.clear();
   if (restarting) {  // keeps the place on the stage, and what was created only once
     lobby.Detach();
+    isDestroying_ = false;
     return;
   }
 

@@ -63,10 +63,9 @@ class Game : public runtime::Container {
   void ClearAll(bool restarting = false);
   std::function<void()> restartFunction;  // restarts a replay; reset by ClearAll
 
-  // True from the start of a teardown on, unless the battle restarts. Nothing can be added to the scene then.
-  bool isDestroying() const { return state_ == State::tearingDown || state_ == State::ended; }
-  // True after any teardown, until the next Init
-  bool isDestroyed() const { return state_ == State::ended || state_ == State::awaitsRestart; }
+  // True during a teardown, and after it unless the battle restarts. Nothing can be added to the scene then.
+  bool isDestroying() const { return isDestroying_; }
+  bool isDestroyed() const { return isDestroyed_; }  // true after any teardown, until the next Init
   bool isRestarted = false;
 
   // Environment
@@ -229,9 +228,7 @@ class Game : public runtime::Container {
   std::optional<double> lastUpdate_;
   std::shared_ptr<BoundsOverlay> boundsOverlay_;
   std::shared_ptr<ScreenLog> screenLog_;
-  enum class State { running, tearingDown, ended, awaitsRestart };
-  State state_ = State::running;
-  bool soundsOn_ = true;
+  bool isDestroying_ = false, isDestroyed_ = false, soundsOn_ = true;
 };
 
 }  // namespace battle
