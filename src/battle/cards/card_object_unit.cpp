@@ -92,7 +92,8 @@ void CardObjectUnit::ChangeParams(const Corners& separated, CornerChange animati
 
 // Subtracts a value from one corner of a unit that has won a fight. This isn't a hit, so it takes no life.
 void CardObjectUnit::ReduceCorner(int subtractedIndex, int subtractableValue) {
-  if (isAttacked) return;  // already waiting for its defeat
+  if (isAttacked) return;         // already waiting for its defeat
+  isAutodefeatReported_ = false;  // like a hit that doesn't ask for a report
   params[subtractedIndex] -= subtractableValue;
   UpdateParamsTexts();
 }
