@@ -60,16 +60,17 @@ void Relay::turn(int milliseconds) {
     return static_cast<short>(module.unsent.empty() ? POLLIN : POLLIN | POLLOUT);
   };
   constexpr int ignored = -1;  // poll skips negative sockets
-  const bool isComplete = modules_[0].socket >= 0 && modules_[1].socket >= 0;
+  const bool haveBothConnected = modules_[0].socket >= 0 && modules_[1].socket >= 0;
   std::array<pollfd, 3> polled{{{modules_[0].socket, eventsOf(modules_[0]), 0},
                                 {modules_[1].socket, eventsOf(modules_[1]), 0},
-                                {isComplete ? ignored : listener_, POLLIN, 0}}};
+                                {haveBothConnected ? ignored : listener_, POLLIN, 0}}};
   if (poll(polled.data(), polled.size(), milliseconds) <= 0) return;
   for (int i : {0, 1}) {
-    const bool isStillConnected = modules_[i].socket == polled[i].fd;
-    if (!isStillConnected) continue;
+    // If the first module has left, receiving from it has also closed the second one's socket.
+    const bool isClosed = modules_[i].socket < 0;
+    if (isClosed) continue;
     if (polled[i].revents & POLLOUT) sendWaitingData(modules_[i]);
-    if (polled[i].revents & ~POLLOUT) receiveFrom(i);
+    if (polled[i].revents & ~POLLOUT) receiveFrom(i);  // there is data, or the connection has ended
   }
   if (polled[2].revents != 0) acceptModule();
 }
@@ -104,7 +105,7 @@ void Relay::receiveFrom(int index) {
 
 void Relay::handle(int sender, const std::string& message) {
   const int receiver = 1 - sender;
-  if (message.starts_with("@")) {
+  if (message.starts_with("@")) {  // the greeting that each module sends when it has connected
     modules_[sender].isReady = true;
     if (modules_[receiver].isReady) startDuel();
   } else if (message.starts_with("COMMAND*T*")) {
@@ -123,10 +124,11 @@ void Relay::handle(int sender, const std::string& message) {
   } else if (message.starts_with("COMMAND")) {
     send(receiver, message);
   } else {
+    // An event such as enemy_turn|3|c_red_pirate|2|14|1|null|null|0|null|0. Its fields are: name, turn, card,
+    // the card's index, cell, whether the turn is over, drawn card, passed card, its index, result, emote.
     std::vector<std::string> fields = split(message, "|");
-    // Such as enemy_turn|3|c_red_pirate|2|14|1|null|null|0|null|0, with an emote at the end
-    const bool isMove = fields.size() == 11;
-    if (!isMove) return;
+    const bool isEvent = fields.size() == 11;
+    if (!isEvent) return;
     fields.insert(fields.end() - 1, "0");  // the receiving module expects the emote one field later
     send(receiver, join(fields, "|"));
   }

@@ -74,24 +74,25 @@ class Room {
  public:
   Room(Legend legend, std::vector<Mark> drawing) : legend_(std::move(legend)), drawing_(std::move(drawing)) {
     MoveOriginToCentre();
+    // All cells are added first, since the paths of traps refer to them.
     for (const Mark& mark : drawing_)
-      if (std::ranges::any_of(legend_[mark.symbol], isCell)) AddCell(mark);
+      if (std::ranges::any_of(legend_[mark.symbol], needsCell)) AddCell(mark);
     for (const Mark& mark : drawing_)
-      for (const Words& meaning : legend_[mark.symbol]) AddThing(mark.at, meaning);
+      for (const Words& meaning : legend_[mark.symbol]) AddThing(mark.at, meaning);  // ignores mere cells
   }
   void save(const fs::path& file) const {
     if (!document_.save_file(file.c_str(), " ")) throw std::runtime_error("can't be written");
   }
 
  private:
-  static bool isCell(const Words& words) {
+  static bool needsCell(const Words& words) {
     static const Words kinds{"floor", "element", "enemy", "boss", "goal", "note", "trigger", "saw", "spikes"};
     return has(kinds, words[0]);
   }
 
   // Moves the origin to the middle of all cells, including exits.
   void MoveOriginToCentre() {
-    const auto isCellOrExit = [](const Words& meaning) { return isCell(meaning) || meaning[0] == "exit"; };
+    const auto isCellOrExit = [](const Words& meaning) { return needsCell(meaning) || meaning[0] == "exit"; };
     std::vector<int> xs, ys;
     for (const Mark& mark : drawing_) {
       const auto entry = legend_.find(mark.symbol);
@@ -225,7 +226,7 @@ class Room {
   void AddTrap(Point at, const Words& words) {
     const std::string& kind = words[0];
     const bool isSaw = kind == "saw", hasTrack = kind != "spikes" && words.size() > 1;
-    const std::string& stations = hasTrack ? words[1] : "";  // symbols of the drawing
+    const std::string& stations = hasTrack ? words[1] : "";  // symbols of cells, such as "abcd"
     std::string path;
     Point last = at;
     for (const char symbol : stations) {
@@ -234,8 +235,8 @@ class Room {
       AddTrack(isSaw ? "track_saw" : "track_arrow", last, next);
       last = next;
     }
-    const bool isLoop = stations.size() > 2;
-    if (isLoop) AddTrack("track_saw", last, at);  // the saw runs in a circle
+    const bool isCircle = stations.size() > 2;  // only saws have several stations
+    if (isCircle) AddTrack("track_saw", last, at);
 
     const char* name = isSaw ? "trap_saw" : kind == "spikes" ? "trap_spike" : "trap_arrows";
     pugi::xml_node trap = Put(things_, at, name);
@@ -245,7 +246,7 @@ class Room {
 
   // Only walls above a floor show their front.
   void AddWall(Point at) {
-    const auto isFloor = [](const Words& meaning) { return isCell(meaning) || meaning[0] == "ground"; };
+    const auto isFloor = [](const Words& meaning) { return needsCell(meaning) || meaning[0] == "ground"; };
     const Point below{at.x, at.y + pitch};
     const bool isAboveFloor = std::ranges::any_of(drawing_, [&](const Mark& mark) {
       return mark.at == below && std::ranges::any_of(legend_[mark.symbol], isFloor);
@@ -270,7 +271,7 @@ class Room {
   void AddThing(Point at, const Words& words) {
     const std::string& kind = words[0];
     const bool isOnlyCell = kind == "floor" || kind == "element" || kind == "enemy";
-    if (isOnlyCell) return;  // it was already added
+    if (isOnlyCell) return;  // AddCell has already added it
     if (kind == "saw" || kind == "spikes" || kind == "launcher") {
       AddTrap(at, words);
     } else if (kind == "exit") {
