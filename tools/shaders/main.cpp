@@ -115,24 +115,25 @@ std::string codeWith(const std::set<std::string>& switches, const Source& source
 }
 
 std::string packVariant(const Source& source, std::uint32_t variant) {
-  constexpr std::uint32_t bindingMark = 1, unusedOffset = 0;
+  constexpr std::uint32_t bindingMark = 1, unusedType = 0, unusedOffset = 0;
   const std::set<std::string> switches = switchesOf(source, variant);
   Entries uniforms;
   std::string attributes, stages;
   for (const std::string& binding : source.bindings) {
     std::istringstream words(binding);
-    std::string kind, name, condition;
+    std::string kind, content, condition;
     std::uint32_t key = 0;  // a uniform's hash, or the index of an attribute or stage
     words >> kind >> key;
-    if (kind == "uniform") {
+    if (kind == "uniform") {  // such as "uniform 3697949316 MAT2X3 0 2 mproj"
       std::uint32_t firstRegister = 0, registers = 0;
-      words >> name >> firstRegister >> registers;
+      words >> content >> firstRegister >> registers;
       uniforms.emplace_back(
-          key, number(bindingMark) + number(typeNumber(name)) + number(firstRegister) + number(registers));
-    } else if (kind == "attribute") {
-      words >> name >> condition;
-      if (isMet(condition, switches)) attributes += {static_cast<char>(key), semanticNumber(name), 0};
-    } else if (kind == "stage") {
+          key, number(bindingMark) + number(typeNumber(content)) + number(firstRegister) + number(registers));
+    } else if (kind == "attribute") {  // such as "attribute 1 NORMAL !MORPHED"
+      words >> content >> condition;
+      if (isMet(condition, switches))
+        attributes += {static_cast<char>(key), semanticNumber(content), unusedType};
+    } else if (kind == "stage") {  // such as "stage 0 TEXTURED"
       words >> condition;
       if (isMet(condition, switches)) stages += number(key) + number(unusedOffset);
     } else {

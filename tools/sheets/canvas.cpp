@@ -104,7 +104,7 @@ void Canvas::centred(const std::string& name, double x, double y, const Look& lo
   leave();
 }
 
-void Canvas::quarters(const std::string& name, double x, double y, const Look& look) {
+void Canvas::wholeFromQuarter(const std::string& name, double x, double y, const Look& look) {
   cairo_surface_t* picture = gallery_.get(name, look.tint);
   if (!picture) return;
   for (const int signY : {1, -1})

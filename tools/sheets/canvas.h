@@ -46,7 +46,7 @@ class Canvas {
 
   void centred(const std::string& name, double x, double y, const Look& look = {});
   // Draws a whole picture around (x, y) from its upper left quarter, which is mirrored.
-  void quarters(const std::string& name, double x, double y, const Look& look = {});
+  void wholeFromQuarter(const std::string& name, double x, double y, const Look& look = {});
   void stretched(const std::string& name, double left, double top, double width, double height);
   // Draws a line of text in the game's font, centred on (x, y).
   void text(const std::string& text, double x, double y, double size, unsigned colour = 0xFFFFFF);

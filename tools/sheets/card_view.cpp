@@ -37,7 +37,8 @@ void drawValue(Canvas& canvas, const std::string& text, double x, double y, cons
   }
 }
 
-void drawSpellValues(Canvas& canvas, const std::string& id) {
+// Draws two discs: a sample of a spell's power at the top, and its element at the bottom.
+void drawPowerAndElement(Canvas& canvas, const std::string& id) {
   canvas.centred("field_spell", 0, -142);
   drawValue(canvas, "-3", 0, -142, {.scale = 0.8});
   canvas.centred("field_spell", 0, 142);
@@ -45,15 +46,15 @@ void drawSpellValues(Canvas& canvas, const std::string& id) {
 }
 
 void drawUnit(Canvas& canvas, const std::string& id, Owner owner) {
-  canvas.quarters("corner_fighter", 0, 0, {.tint = elementColour(id)});
+  canvas.wholeFromQuarter("corner_fighter", 0, 0, {.tint = elementColour(id)});
   canvas.centred(id, 0, 0);
-  canvas.quarters("card_skill_spikes", 0, 0, {.tint = elementColour(id)});
-  const size_t hash = std::hash<std::string>()(id);  // replaces the card's real values
+  canvas.wholeFromQuarter("card_skill_spikes", 0, 0, {.tint = elementColour(id)});
+  const size_t hash = std::hash<std::string>()(id);  // for sample values instead of the card's own
   for (int side = 0; side < 4; ++side) {
-    const double angle = side * M_PI / 2;
-    const size_t value = (hash >> 5 * side) % 11;
-    drawValue(canvas, std::to_string(value), 142 * std::sin(angle), -142 * std::cos(angle),
-              {.tint = owner == Owner::enemy ? 0xFF0000u : 0xFFFFFFu});
+    const size_t randomNumber = hash >> 5 * side;                       // another one for each side
+    const std::string sampleValue = std::to_string(randomNumber % 11);  // 0 to 10
+    const double angle = side * M_PI / 2, x = 142 * std::sin(angle), y = -142 * std::cos(angle);
+    drawValue(canvas, sampleValue, x, y, {.tint = owner == Owner::enemy ? 0xFF0000u : 0xFFFFFFu});
   }
 }
 
@@ -67,18 +68,18 @@ void drawCard(Canvas& canvas, const std::string& id, double x, double y, double 
   if (id.starts_with("c_")) {
     drawUnit(canvas, id, owner);
   } else if (id.starts_with("sp_")) {
-    canvas.quarters("corner_special", 0, 0);
+    canvas.wholeFromQuarter("corner_special", 0, 0);
     canvas.centred(id, 0, 0);
-    canvas.quarters("special_gold_effect", 0, 0, {.scale = 1.05, .alpha = 0.5});
+    canvas.wholeFromQuarter("special_gold_effect", 0, 0, {.scale = 1.05, .alpha = 0.5});
   } else if (id.starts_with("w_")) {
-    canvas.quarters("corner_weapon", 0, 0, {.tint = elementColour(id)});
+    canvas.wholeFromQuarter("corner_weapon", 0, 0, {.tint = elementColour(id)});
     canvas.centred(id, 0, 0);
     canvas.centred("weapon_parameter_field", 0, 142);
     drawValue(canvas, "+3", 0, 142, {.scale = 0.8});
   } else {
-    canvas.quarters("corner_debuff", 0, 0, {.tint = elementColour(id)});
+    canvas.wholeFromQuarter("corner_debuff", 0, 0, {.tint = elementColour(id)});
     canvas.centred(id, 0, 0);
-    drawSpellValues(canvas, id);
+    drawPowerAndElement(canvas, id);
   }
   canvas.leave();
 }
@@ -86,7 +87,7 @@ void drawCard(Canvas& canvas, const std::string& id, double x, double y, double 
 void drawSpellInCell(Canvas& canvas, const std::string& id, double x, double y) {
   canvas.enter(x, y, 1);
   canvas.centred(id, 0, 0);
-  drawSpellValues(canvas, id);
+  drawPowerAndElement(canvas, id);
   canvas.centred("card_spells_cell_glass", 0, 0);
   canvas.leave();
 }

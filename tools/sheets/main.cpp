@@ -29,13 +29,13 @@ class Sheets {
   }
 
   // Draws each card in four sizes: those of the description, the hand, the board and the log.
-  void cards(const std::vector<std::string>& ids) {
+  void cards(const std::vector<Picture>& portraits) {
     constexpr int WIDTH = 580, HEIGHT = 385, PER_ROW = 3, PER_SHEET = 9;
-    for (size_t first = 0; first < ids.size(); first += PER_SHEET) {
-      const int count = static_cast<int>(std::min<size_t>(PER_SHEET, ids.size() - first));
+    for (size_t first = 0; first < portraits.size(); first += PER_SHEET) {
+      const int count = static_cast<int>(std::min<size_t>(PER_SHEET, portraits.size() - first));
       Canvas sheet(gallery_, PER_ROW * WIDTH, rowsFor(count, PER_ROW) * HEIGHT, WALNUT);
       for (int i = 0; i < count; ++i) {
-        const std::string& id = ids[first + i];
+        const std::string& id = portraits[first + i].name;
         const int x = i % PER_ROW * WIDTH, y = i / PER_ROW * HEIGHT;
         drawCard(sheet, id, x + 182, y + 182, 1);
         drawCard(sheet, id, x + 462, y + 95, 0.5);
@@ -48,43 +48,45 @@ class Sheets {
   }
 
   // Draws all cards at board size without their names, to check that each can be recognised.
-  void overview(const std::vector<std::string>& ids) {
-    if (ids.empty()) return;
+  void overview(const std::vector<Picture>& portraits) {
+    if (portraits.empty()) return;
     constexpr int SIZE = 124, PER_ROW = 16;
-    const int count = static_cast<int>(ids.size());
+    const int count = static_cast<int>(portraits.size());
     Canvas sheet(gallery_, PER_ROW * SIZE, rowsFor(count, PER_ROW) * SIZE, WALNUT);
     for (int i = 0; i < count; ++i)
-      drawCard(sheet, ids[i], (i % PER_ROW + 0.5) * SIZE, (i / PER_ROW + 0.5) * SIZE, 1 / 3.0);
+      drawCard(sheet, portraits[i].name, (i % PER_ROW + 0.5) * SIZE, (i / PER_ROW + 0.5) * SIZE, 1 / 3.0);
     save(sheet, "cards_all");
   }
 
   // Draws a full board on the game's smallest screen.
-  void board(const std::string& setting, const std::vector<std::string>& ids) {
+  void board(const std::string& setting, const std::vector<Picture>& portraits) {
+    constexpr int WIDTH = 1280, HEIGHT = 720, ROWS = 5;
+    constexpr double CELL_SIZE = 360, BACKGROUND_HEIGHT = 960;  // of the pictures and the map
+    constexpr double reserve = 1.25;  // the background is larger than the screen, as in the battle
     pugi::xml_document map;
     map.load_file((assets_ / "maps/l1_morv_5x5.xml").c_str());
-    Canvas sheet(gallery_, 1280, 720, 0);
-    constexpr double reserve = 1.25;  // the background is larger than the screen, as in the battle
-    sheet.centred("env_" + setting, 640, 360, {.scale = reserve * 720 / 960});
-    sheet.enter(640, 360, 720 / (5 * 360.0));
+    Canvas sheet(gallery_, WIDTH, HEIGHT, /*ground=*/0);
+    sheet.centred("env_" + setting, WIDTH / 2, HEIGHT / 2, {.scale = reserve * HEIGHT / BACKGROUND_HEIGHT});
+    sheet.enter(WIDTH / 2, HEIGHT / 2, HEIGHT / (ROWS * CELL_SIZE));
     std::vector<std::string> units, spells;
-    for (const std::string& id : ids) {
-      if (id.starts_with("c_")) units.push_back(id);
-      if (id.starts_with("d_")) spells.push_back(id);
+    for (const Picture& portrait : portraits) {
+      if (portrait.name.starts_with("c_")) units.push_back(portrait.name);
+      if (portrait.name.starts_with("d_")) spells.push_back(portrait.name);
     }
-    size_t number = std::hash<std::string>()(setting) % 100;  // each setting starts with other cards
+    size_t cellNumber = std::hash<std::string>()(setting) % 100;  // so that each setting shows other cards
     for (const pugi::xml_node cell : map.document_element().child("cells")) {
-      ++number;
+      ++cellNumber;
       const double x = cell.attribute("x").as_double(), y = cell.attribute("y").as_double();
       const bool isForSpells = cell.attribute("type").as_int() == 1;
       if (isForSpells) {
         sheet.centred("cell_spell", x, y);
-        if (number % 3 == 0) drawSpellInCell(sheet, spells[number * 5 % spells.size()], x, y);
+        if (cellNumber % 3 == 0) drawSpellInCell(sheet, spells[cellNumber * 5 % spells.size()], x, y);
         continue;
       }
-      const Owner owner = number % 2 == 1 ? Owner::enemy : Owner::player;
+      const Owner owner = cellNumber % 2 == 1 ? Owner::enemy : Owner::player;
       sheet.centred("cell_unit", x, y);
-      drawCard(sheet, units[number * 7 % units.size()], x, y, 1, owner);
-      if (owner == Owner::player) continue;
+      drawCard(sheet, units[cellNumber * 7 % units.size()], x, y, 1, owner);
+      if (owner == Owner::player) continue;  // only enemies glow
       sheet.centred("corner_compare_marker_1", x + 100, y, {.scale = 2, .alpha = 0.5});
       sheet.centred("corner_compare_marker_1", x - 100, y, {.scale = 2, .alpha = 0.5, .mirrored = true});
     }
@@ -172,16 +174,16 @@ class Sheets {
       const Picture* picture;
       double left, top, width, height, scale;
     };
-    constexpr double SHEET_WIDTH = 1800, GAP = 16, LABEL_HEIGHT = 18;
-    const double largest = pictures.size() > 70 ? 200 : 800;  // width of a picture on the sheet
+    constexpr double SHEET_WIDTH = 1800, GAP = 16, LABEL_HEIGHT = 18, LETTER_WIDTH = 7.5;
+    const double maxWidth = pictures.size() > 70 ? 200 : 800, maxFrameWidth = 180;  // on the sheet
     std::vector<Place> places;
     double x = GAP, y = GAP, rowHeight = 0;
     for (const Picture& picture : pictures) {
       const int parts = picture.quarter ? 2 : 1;  // in each direction
-      const double largestFrame = picture.frames > 1 ? 180.0 / picture.width : 1.0;
-      const double scale = std::min({1.0, largest / (picture.width * parts), largestFrame});
+      const double fittingScale = maxWidth / (picture.width * parts);
+      const double frameScale = picture.frames > 1 ? maxFrameWidth / picture.width : 1.0;
+      const double scale = std::min({1.0, fittingScale, frameScale});
       const double width = picture.width * parts * scale, height = picture.height * parts * scale;
-      constexpr double LETTER_WIDTH = 7.5;
       const double labelWidth = picture.frame == 0 ? LETTER_WIDTH * picture.clip.size() : 0;
       const double widthWithLabel = std::max(width, labelWidth);
       const bool isLongClip = picture.frames > 4;  // shorter ones need no row of their own
@@ -202,7 +204,7 @@ class Sheets {
     for (const auto& [picture, left, top, width, height, scale] : places) {
       const Look look{.scale = scale, .added = picture->added};
       if (picture->quarter)
-        sheet.quarters(picture->name, left + width / 2, top + height / 2, look);
+        sheet.wholeFromQuarter(picture->name, left + width / 2, top + height / 2, look);
       else
         sheet.centred(picture->name, left + width / 2, top + height / 2, look);
       if (picture->frame == 0) sheet.label(picture->clip, left, top + height + 14);
@@ -228,10 +230,12 @@ bool isPortrait(const Picture& picture) {
 
 // Returns the name of the sheet on which a picture is drawn.
 std::string sheetOf(const Picture& picture) {
+  if (isPortrait(picture)) return "cards";
   if (picture.folder == "ui" && picture.name.ends_with("_skill")) return "skills";
   // The two shapes of an avatar have the same source, but different folders.
   const fs::path folder = picture.folder.starts_with("..") ? picture.folder : picture.source;
-  return folder.filename().string();
+  const std::string name = folder.filename().string();
+  return name == "cards" ? "card_pictures" : name;
 }
 
 }  // namespace
@@ -247,30 +251,28 @@ int main(int count, char** arguments) {
   for (Picture& picture : all)
     if (picture.folder.starts_with("..")) picture.name = picture.folder + "/" + picture.name;
 
-  std::vector<std::string> cardIds;
-  std::map<std::string, std::vector<Picture>> othersBySheet;
+  std::map<std::string, std::vector<Picture>> picturesBySheet;
   for (const Picture& picture : all) {
-    if (!picture.name.starts_with(beginning) || picture.card) continue;
-    if (isPortrait(picture))
-      cardIds.push_back(picture.name);
-    else
-      othersBySheet[sheetOf(picture)].push_back(picture);
+    const bool isCopyOfPortrait = picture.card;
+    if (isCopyOfPortrait || !picture.name.starts_with(beginning)) continue;
+    picturesBySheet[sheetOf(picture)].push_back(picture);
   }
 
   Sheets sheets(all, arguments[2], arguments[3]);
-  for (const auto& [name, pictures] : othersBySheet) {
+  for (const auto& [name, pictures] : picturesBySheet) {
+    const bool isDrawnBelow = name == "cards" || name == "insignia";
     if (name == "icons")
       sheets.icons(pictures);
-    else if (name != "insignia")  // drawn below
-      sheets.pictures(name == "cards" ? "card_pictures" : name, pictures, WALNUT);
+    else if (!isDrawnBelow)
+      sheets.pictures(name, pictures, WALNUT);
   }
   for (const char* land : {"sand", "grass", "lava", "snow"}) sheets.land(land, all);
-  sheets.cards(cardIds);
-  sheets.overview(cardIds);
-  const bool drawsEverything = beginning.empty();
-  if (!drawsEverything) return 0;
+  const std::vector<Picture>& portraits = picturesBySheet["cards"];
+  sheets.cards(portraits);
+  sheets.overview(portraits);
+  if (!beginning.empty()) return 0;  // the sheets below always show everything
   sheets.insignia();
   sheets.sounds();
   sheets.panels();
-  for (const char* setting : {"fire", "water", "earth", "air"}) sheets.board(setting, cardIds);
+  for (const char* setting : {"fire", "water", "earth", "air"}) sheets.board(setting, portraits);
 }

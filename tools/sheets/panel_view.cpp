@@ -31,7 +31,7 @@ void drawMessage(Canvas& canvas, const std::string& result, double x, double y) 
     canvas.centred("img_defeat_sculls", -265, -185, {.scale = 0.75});
     canvas.centred("img_defeat_sculls", 265, -185, {.scale = 0.75, .mirrored = true});
   }
-  canvas.text(isVictory ? "ПОБЕДА!" : "DEFEAT!", 0, -185, 40);
+  canvas.text(isVictory ? "ПОБЕДА!" : "DEFEAT!", 0, -185, 40);  // sample texts in both languages
   canvas.text(isVictory ? "ВЫ ПОЛУЧАЕТЕ 25 МОНЕТ" : "YOUR ENEMY HAS 2 HEALTH LEFT", 0, 0, 25);
   drawButton(canvas, "green", "ДА", -130, 190, 0.5, 70);
   drawButton(canvas, "red", "НЕТ", 130, 190, 0.5, 70);

@@ -1,9 +1,9 @@
-// Draws panels of the interface as the battle does.
+// Draws panels of the interface as the battle does, with sample texts.
 #pragma once
 
 #include "canvas.h"
 
-// Draws the message box at the end of a battle. `result` is "victory" or "defeat".
+// Draws a sample of the message box at the end of a battle. `result` is "victory" or "defeat".
 void drawMessage(Canvas& canvas, const std::string& result, double x, double y);
 
 // Draws the plaque that describes a card.
