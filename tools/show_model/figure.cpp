@@ -30,10 +30,10 @@ static void include(AABB3D& box, Vector3 point) {
   box.maxs = {std::max(box.maxs.x, point.x), std::max(box.maxs.y, point.y), std::max(box.maxs.z, point.z)};
 }
 
-// A skinned mesh has no bounds of its own, so its vertices are read.
+// A skinned mesh has no bounds of its own, so its vertices are read. Despite its name, `lock` locks nothing.
 static void includeVertices(AABB3D& box, gpu::ManagedVertexBuffer& buffer) {
   const std::size_t vertexSize = buffer.elementSizeInBytes();
-  const std::span<std::byte> bytes = buffer.lock(0, buffer.elementsNumber() * vertexSize);
+  const std::span<const std::byte> bytes = buffer.lock(0, buffer.elementsNumber() * vertexSize);
   for (std::size_t offset = 0; offset < bytes.size(); offset += vertexSize) {
     std::array<float, 3> position;  // each vertex begins with it
     std::memcpy(position.data(), &bytes[offset], sizeof position);
@@ -70,12 +70,13 @@ void Figure::playInAddition(const AnimationSet& animation, AnimationQuality qual
 // after each new animation, which removes the controllers of all nodes that it doesn't move.
 void Figure::bindHeadAndFollowers() {
   const auto bind = [this](Node3D& node, ExternalTransform type, ExternalSource source) {
-    if (!node.ctrl) node.ctrl = std::make_unique<BiChannelPRSAutocrossfadeController>(clock_);
+    const bool isAnimated = node.ctrl != nullptr;
+    if (!isAnimated) node.ctrl = std::make_unique<BiChannelPRSAutocrossfadeController>(clock_);
     node.ctrl->bindExternalTransform(type, source);
   };
   const auto* skinned = dynamic_cast<const SkinnedModel3D*>(model.get());
   Bone3D* head = skinned ? skinned->bone("head") : nullptr;
-  if (head) bind(*head, ExternalTransform::ROTATION_OFFSET, &headRotation_);
+  if (head) bind(*head, ExternalTransform::ROTATION_OFFSET, &headRotation_);  // on top of the animation
   for (Follower& follower : followers_) bind(follower.mesh, ExternalTransform::POSITION, &follower.position);
 }
 

@@ -122,8 +122,9 @@ class Viewer {
 
  private:
   void loadTextures() {
-    textures_ = {files_.name};
-    if (files_.name == "knight" && options_.textures.empty()) textures_.push_back("armoury");
+    texturePackages_ = {files_.name};
+    // The knight's package depends on the armoury, so `Require` loads both. --textures replaces them.
+    if (files_.name == "knight" && options_.textures.empty()) texturePackages_.push_back("armoury");
     bool isLoaded = false;  // set before `Require` returns, because the files are on this device
     packages_.Require({files_.name}, [&](bool success) { isLoaded = success; });
     if (!isLoaded) throw std::runtime_error("the textures can't be loaded");
@@ -146,7 +147,7 @@ class Viewer {
   void addFigure() {
     const int number = static_cast<int>(figures_.size()), row = (number + 1) / 2, side = number % 2 ? -1 : 1;
     const double x = side * row * spacing_, z = -0.6 * row * spacing_;
-    figures_.push_back(std::make_unique<Figure>(clock_, cache_.ModelInstance(files_.model, textures_),
+    figures_.push_back(std::make_unique<Figure>(clock_, cache_.ModelInstance(files_.model, texturePackages_),
                                                 Matrix4().setIdentity().setTranslation(x, 0, z)));
     if (animation_) play(*figures_.back(), number);
     if (number == 0) aimAt(*figures_[0]);
@@ -170,11 +171,13 @@ class Viewer {
   void restartAnimation() {
     for (std::size_t i = 0; i < figures_.size(); ++i) play(*figures_[i], i);
   }
-  // Starts the animation of a figure. Each figure begins a little later than the one before.
+  // Starts the animation of a figure. The figures don't move in step: each starts at another time.
   void play(Figure& figure, std::size_t number) {
-    const double delay = 0.3 * number;
-    // A still picture shows later figures further in their animation.
-    figure.play(*animation_, options_.quality, options_.stillTime ? -delay : clock_.now() + delay);
+    const double interval = 0.3 * number;
+    // A still picture's clock stands at the moment to show, which is counted from the first figure's start.
+    // The others start before the first one, since they might not be moving yet otherwise.
+    const double start = options_.stillTime ? -interval : clock_.now() + interval;
+    figure.play(*animation_, options_.quality, start);
   }
   void playInAddition(const std::string& name) {
     const auto file = files_.additions.find(name);
@@ -244,7 +247,7 @@ class Viewer {
   PackageManager packages_;
   models::AssetCache cache_{clock_, context_, packages_, application_.log};
   ModelRenderer renderer_{context_, application_.file("models")};
-  std::vector<std::string> textures_;
+  std::vector<std::string> texturePackages_;
 
   std::vector<std::unique_ptr<Figure>> figures_;
   models::AnimationSetPtr animation_, addition_;

@@ -1,5 +1,6 @@
 #include "model_renderer.h"
 
+#include <algorithm>
 #include <cmath>
 #include <sstream>
 
@@ -28,7 +29,10 @@ enum VertexConstant : std::size_t {
   BONES = 14
 };
 constexpr std::size_t numVertexConstants = 128;
+constexpr int unusedResult = 0;           // of functions that IRenderEffect declares
 constexpr std::uint32_t shaderEntry = 1;  // the number that both shaders have in their sources
+// What is drawn, as `user_params` of the render context. Only solid things have light and depth.
+enum Subject : std::uint32_t { SOLID, GROUND_OR_SHADOW };
 
 Register registerOf(Vector3 v, double w = 0) {
   return {static_cast<float>(v.x), static_cast<float>(v.y), static_cast<float>(v.z), static_cast<float>(w)};
@@ -81,11 +85,11 @@ const StandartMaterial& LitEffect::material() const {
 }
 
 void LitEffect::updateSelector(const RenderContext& context) {
-  const bool isFlat = context.shader_query;  // the ground or a shadow on it
+  const bool isFlat = context.user_params == GROUND_OR_SHADOW;
   const bool showsBothSides = isFlat || material().twosided;
   context_.state = gpu::GeomStateShader;
   context_.state.cullMode = showsBothSides ? gpu::CullMode3D::NONE : gpu::CullMode3D::CW;
-  if (isFlat) context_.state.depth = {false, gpu::CompFunc::ALWAYS};
+  if (isFlat) context_.state.depth = {.write = false, .func = gpu::CompFunc::ALWAYS};
   const Sampler& albedo = material().albedo;
   const bool isRepeated = albedo.u_wrap || albedo.v_wrap;
   context_.state.samplers[0].wrap = isRepeated ? gpu::SamplerWrapMode::REPEAT : gpu::SamplerWrapMode::CLAMP;
@@ -108,30 +112,29 @@ int LitEffect::setupVertexShader(const RenderContext& context) {
                        {registerOf({animation.src_factor, animation.dest_factor, 0})});
   }
   context_.SetShaderConstants(gpu::vertex_shader, BONES, context.local_bone_group);
-  return 0;
+  return unusedResult;
 }
 
 int LitEffect::setupPixelShader(const RenderContext& context) {
-  const auto& [power, diffuse, ambient, specular, emissive] = material().params;
   const Sampler& albedo = material().albedo;
-  const bool isFlat = context.shader_query;  // the ground or a shadow on it
+  const bool isFlat = context.user_params == GROUND_OR_SHADOW;
   pixelShader_ = shaders_.pixel(albedo.valid(), isFlat);
   context_.SetPixelShader(pixelShader_);
   context_.SetTextureAt(0, albedo.tex);
-  if (isFlat) return 0;  // drawGround has already set the colours
+  if (isFlat) return unusedResult;  // drawGround has already set the colours
 
-  Vector3 edgeColor{0.06, 0.08, 0.12};
-  if (glows_) edgeColor = {1, 0.8, 0.3};
+  Vector3 edgeColor = glows_ ? Vector3{1, 0.8, 0.3} : Vector3{0.06, 0.08, 0.12};
   if (glows_ && context.render_params)  // a colour that the model chooses, such as "1 0.8 0.3"
     std::istringstream(context.render_params->raw) >> edgeColor.x >> edgeColor.y >> edgeColor.z;
-  constexpr Vector3 sunlight{0.78, 0.72, 0.62}, lightFromAbove{0.5, 0.56, 0.68},
-      lightFromBelow{0.26, 0.25, 0.26};
+  constexpr Vector3 sunlight{0.78, 0.72, 0.62}, skyLight{0.5, 0.56, 0.68}, groundLight{0.26, 0.25, 0.26};
   const Vector3 eye = context.inv_mview.extractTranslation();
+  const auto& [shininess, diffuse, ambient, specular, emissive] = material().params;
+  // In the order in which model.frag reads them, from pixelConstants[0] on
   sendToPixelShader(context_,
-                    {registerOf(sun), registerOf(sunlight), registerOf(lightFromAbove),
-                     registerOf(lightFromBelow), registerOf(diffuse), registerOf(specular, power),
-                     registerOf(emissive), registerOf(eye, material().twosided), registerOf(edgeColor)});
-  return 0;
+                    {registerOf(sun), registerOf(sunlight), registerOf(skyLight), registerOf(groundLight),
+                     registerOf(diffuse), registerOf(specular, shininess), registerOf(emissive),
+                     registerOf(eye, material().twosided), registerOf(edgeColor)});
+  return unusedResult;
 }
 
 // Drawing
@@ -139,10 +142,10 @@ int LitEffect::setupPixelShader(const RenderContext& context) {
 ModelRenderer::ModelRenderer(gpu::ManagedContext3D& context, const std::filesystem::path& shaders)
     : context_(context),
       shaders_(shaders),
-      plain_(std::make_shared<LitTechnique>(context, shaders_, 0)),
+      plain_(std::make_shared<LitTechnique>(context, shaders_)),
       glow_(std::make_shared<LitTechnique>(context, shaders_, LitTechnique::GLOWS)),
-      shape_(context, gpu::KnownVertexDeclarations::XYZ_NORMAL_TEX1, 10, false),
-      triangles_(context, 30, false) {
+      shape_(context, gpu::KnownVertexDeclarations::XYZ_NORMAL_TEX1, /*num_verts=*/10),
+      triangles_(context, /*num_indices=*/30) {
   white_.params.diffuse = {0.8, 0.8, 0.8};
   // The first 4 corners and 6 indices are a square, the others an octahedron.
   constexpr float corners[10][3]{{-1, 0, -1}, {1, 0, -1}, {1, 0, 1},  {-1, 0, 1}, {1, 0, 0},
@@ -178,13 +181,14 @@ void ModelRenderer::setUpEffect(IRenderEffect& effect) {
 }
 
 // Also sets the colour of the shadows, which are drawn next.
-void ModelRenderer::drawGround(double size) {
-  sendToPixelShader(context_, {registerOf(groundColor), registerOf(horizonColor, 3 * size)});
+void ModelRenderer::drawGround(double modelSize) {
+  const double fadeRadius = 3 * modelSize;  // from there on, the ground has the colour of the horizon
+  sendToPixelShader(context_, {registerOf(groundColor), registerOf(horizonColor, fadeRadius)});
   frame_.mesh = nullptr;
   frame_.skinned = false;
-  frame_.shader_query = true;  // selects the shader without light
+  frame_.user_params = GROUND_OR_SHADOW;
   frame_.local_bone_group.clear();
-  frame_.setWorld(Matrix4().setIdentity().appendScale(20 * size, 1, 20 * size));
+  frame_.setWorld(Matrix4().setIdentity().appendScale(20 * modelSize, 1, 20 * modelSize));
   setUpEffect(plain_->select(white_));
   context_.DrawTriangles(shape_, triangles_, /*first_index=*/0, /*num_tris=*/2);
   sendToPixelShader(context_, {registerOf(shadowColor)});
@@ -196,10 +200,9 @@ void ModelRenderer::drawModel(const Placed& placed, Pass pass) {
   const Matrix4 world =
       pass == Pass::shadows ? Matrix4::Multiply(placed.world, shadowMatrix()) : placed.world;
   if (const auto* skinned = dynamic_cast<const SkinnedModel3D*>(&placed.model)) {
-    std::vector<Register> bones(3 * skinned->bones.size());
-    // Each bone has three registers with four numbers.
-    skinned->extractBoneTransforms({bones.data()->data(), 4 * bones.size()});
-    frame_.user_data = std::move(bones);  // for selectBones
+    bones_.resize(3 * skinned->bones.size());  // three registers for each bone
+    const std::span<float> numbers(bones_.data()->data(), 4 * bones_.size());  // four in each register
+    skinned->extractBoneTransforms(numbers);
     frame_.skinned = true;
     drawMesh(*skinned->mesh, world, pass);
   }
@@ -216,13 +219,13 @@ void ModelRenderer::drawMesh(const TriMesh3D& mesh, const Matrix4& world, Pass p
   frame_.vdecl = &mesh.vertexDeclaration();
   frame_.render_type = mesh.custom_shader ? mesh.custom_shader.get() : plain_.get();
   frame_.render_params = mesh.custom_shader_params ? &*mesh.custom_shader_params : nullptr;
-  frame_.shader_query = pass == Pass::shadows;
+  frame_.user_params = pass == Pass::shadows ? GROUND_OR_SHADOW : SOLID;
   frame_.setWorld(world);
   std::size_t animatedIndex = animation ? animation->frame_offset_index : 0;
   for (const auto& chunk : *mesh.chunks) {
-    // Vertex animations only include the mesh's own triangles, not those that it shares with another mesh.
-    const bool isMissing = animation && chunk->cache;
-    if (chunk->num_tris == 0 || isMissing) continue;
+    // Vertex animations don't include triangles that the mesh shares with an earlier one.
+    const bool isShared = chunk->cache != nullptr;
+    if (chunk->num_tris == 0 || (animation && isShared)) continue;
     frame_.chunk = chunk.get();
     selectBones(*chunk);
     const auto material = static_cast<std::size_t>(chunk->mtl_idx);
@@ -243,16 +246,15 @@ void ModelRenderer::selectBones(const TrianglesChunk& chunk) {
   std::vector<Register>& selected = frame_.local_bone_group;
   selected.clear();
   if (!frame_.skinned) return;
-  const auto& bones = std::any_cast<const std::vector<Register>&>(frame_.user_data);
   for (const std::uint32_t bone : chunk.bonegroup)  // three registers for each
-    selected.insert(selected.end(), &bones[3 * bone], &bones[3 * bone] + 3);
-  constexpr std::size_t most = numVertexConstants - BONES;
-  if (selected.size() > most) selected.resize(most);
+    selected.insert(selected.end(), &bones_[3 * bone], &bones_[3 * bone] + 3);
+  selected.resize(std::min(selected.size(), numVertexConstants - BONES));
 }
 
 void ModelRenderer::drawMarks(const Placed& placed, double size) {
+  // Marks belong to no mesh, so the settings of the last one are cleared.
   frame_.mesh = nullptr;
-  frame_.shader_query = false;
+  frame_.user_params = SOLID;
   frame_.render_params = nullptr;
   frame_.local_bone_group.clear();
   constexpr Vector3 blue{0.2, 0.9, 1}, yellow{1, 0.75, 0.2};
@@ -271,11 +273,9 @@ void ModelRenderer::drawMark(Vector3 place, double size, Vector3 color) {
   marked_.params.emissive = color;
   frame_.setWorld(
       Matrix4().setIdentity().appendScale(size, size, size).appendTranslation(place.x, place.y, place.z));
-  IRenderEffect& effect = plain_->select(marked_);
-  effect.updateSelector(frame_);
-  context_.state.depth.func = gpu::CompFunc::ALWAYS;  // so that models don't hide marks
-  effect.setupVertexShader(frame_);
-  effect.setupPixelShader(frame_);
+  setUpEffect(plain_->select(marked_));
+  // Models don't hide marks. This only applies to one draw, since setUpEffect resets the state.
+  context_.state.depth.func = gpu::CompFunc::ALWAYS;
   context_.DrawTriangles(shape_, triangles_, /*first_index=*/6, /*num_tris=*/8);  // the octahedron
 }
 

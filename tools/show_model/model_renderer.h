@@ -46,7 +46,7 @@ class LitEffect final : public models::IRenderEffect {
 class LitTechnique final : public models::IRenderEffectSelector {
  public:
   enum Flags : std::uint32_t { GLOWS = 1 };
-  LitTechnique(gpu::ManagedContext3D& context, Shaders& shaders, std::uint32_t flags)
+  LitTechnique(gpu::ManagedContext3D& context, Shaders& shaders, std::uint32_t flags = 0)
       : flags_(flags), effect_(context, shaders, flags & GLOWS) {}
 
   models::IRenderEffect& select(const models::Material& material) override {
@@ -83,7 +83,7 @@ class ModelRenderer {
 
  private:
   enum class Pass { shadows, models };
-  void drawGround(double size);
+  void drawGround(double modelSize);
   void drawModel(const Placed& placed, Pass pass);
   void drawMesh(const models::TriMesh3D& mesh, const Matrix4& world, Pass pass);
   void selectBones(const models::TrianglesChunk& chunk);
@@ -98,6 +98,7 @@ class ModelRenderer {
   gpu::ManagedVertexBuffer shape_;  // the vertices of a square, then those of an octahedron
   gpu::ManagedIndexBuffer triangles_;
   models::RenderContext frame_;
+  std::vector<gpu::Register> bones_;  // all bones of the current model, three registers for each
 };
 
 }  // namespace viewer

@@ -76,23 +76,23 @@ class Storage {
   // Stores all cells that have changed on the map since the last call.
   void storeChanges(lobby::WorldMap& map) {
     const std::span<const std::uint32_t> queue = map.storageQueue();  // slot, word, slot, word ...
-    for (std::size_t i = 0; i < queue.size(); i += 2) put(queue[i], queue[i + 1]);
+    for (std::size_t i = 0; i < queue.size(); i += 2) setWord(queue[i], queue[i + 1]);
     map.flushStorageQueue();
     save();
   }
-  // Marks an encounter as used up, on the map and in the file.
+  // Marks an encounter as used up, on the map and in the file. `slot` is the cell's index in `words`.
   void consumeEncounter(lobby::WorldMap& map, Cell cell, int x, int y, std::uint32_t slot) {
     cell.content = Cell::CONTENT_CONSUMED_ENCOUNTER;
-    // The file has a list of cells, in which `slot` is this cell's place; the map has a table of them.
-    put(slot, CellWord::PackCellWithCoords(cell.storageValue(), x, y));
-    map.putStorageCellUnsafe(x, y, cell.storageValue());
+    const std::uint32_t consumedCell = cell.storageValue();
+    setWord(slot, CellWord::PackCellWithCoords(consumedCell, x, y));
+    map.putStorageCellUnsafe(x, y, consumedCell);  // not queued for `storeChanges`
     save();
   }
 
   std::vector<std::uint32_t> words;  // known cells with their coordinates, in the order of their discovery
 
  private:
-  void put(std::uint32_t slot, std::uint32_t word) {
+  void setWord(std::uint32_t slot, std::uint32_t word) {
     words.resize(std::max<std::size_t>(words.size(), slot + 1));
     words[slot] = word;
   }
@@ -106,7 +106,7 @@ class Storage {
 struct Program {
   explicit Program(runtime::Application& application)
       : application(application), http(application), loop(*application.clock, application.errors) {
-    loop.clock.setGametime(1000);
+    loop.clock.setGametime(1000);  // any time will do; in the game, the login sets it
     key = application.stage.keyDown.add([this](runtime::KeyEvent& event) { handleKey(event.code); });
     frame = application.stage.frame.add([this](double) {
       loop.frame();
@@ -131,16 +131,13 @@ struct Program {
 
 struct Exploration : Program {
   Exploration(runtime::Application& application, const Options& options)
-      : Program(application), storage(options.storage), rng(options.seed + 1) {
+      : Program(application), storage(options.storage), rng(options.seed + 1) {  // seed 0 gives only zeros
     settings.setAccountId("explorer");
     std::optional<lobby::CustomObject> goblin;
-    if (options.goblin) goblin = {.cell = {33, 30}, .element = *options.goblin};
+    if (options.goblin) goblin = {.cell = {33, 30}, .element = *options.goblin};  // near the castle
     world =
         widget->fillupBossWorldmap(options.seed, storage.words, /*boss_ressurection_allowed=*/true, goblin);
-    widget->discoverable_clicked = [this](int x, int y, const Cell&) {
-      world->discoverTile(x, y);
-      storage.storeChanges(*world);
-    };
+    widget->discoverable_clicked = [this](int x, int y, const Cell&) { discover(x, y); };
     widget->encounter_touched = [this](Cell cell, int x, int y, std::uint32_t slot, bool isRevived) {
       if (isRevived) {
         world->ressurectBoss(cell, x, y);
@@ -157,6 +154,11 @@ struct Exploration : Program {
   ~Exploration() override { widget->removeFromParent(); }
   lobby::HexMapWidget& map() override { return *widget; }
 
+  void discover(int x, int y) {
+    world->discoverTile(x, y);
+    storage.storeChanges(*world);
+  }
+
   void takeEncounter(const Cell& cell, int x, int y, std::uint32_t slot) {
     if (cell.encounter == Cell::ENCOUNTER_BOSS) world->unlockBossNeighbors(x, y);
     storage.storeChanges(*world);
@@ -170,8 +172,7 @@ struct Exploration : Program {
       return cell.content == Cell::CONTENT_ENCOUNTER && cell.encounter == Cell::ENCOUNTER_BOSS;
     };
     if (const auto place = nearestCell(isDiscoverable)) {
-      world->discoverTile(place->col, place->row);
-      storage.storeChanges(*world);
+      discover(place->col, place->row);
     } else if (const auto bossPlace = nearestCell(hasBoss)) {
       const auto [x, y] = *bossPlace;
       takeEncounter(Cell::Decode(world->storageCell(x, y)), x, y, world->findEncounterCellIndex(x, y));
