@@ -182,7 +182,7 @@ void showFullDuel(Stage& stage) {
   const CardObject& cardInHand = *game.gui.myHub->list[3];
   game.gui.Log(cardInHand);
   game.user.ChangeHealth(-1);
-  game.mode->turnsForPass = 2;
+  game.mode->turnsForPass = 2;  // if it is 0, the Pass button stays disabled
   game.gui.GetWindow<WindowTools>()->UnblockPass();
 
   CardObjectUnit& druid = *units[2];

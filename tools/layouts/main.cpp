@@ -120,7 +120,7 @@ class Painter {
   void place(gui::Symbol& dialog, const Display& display) {
     application_.stage.resize(display.width, display.height);
     gui::DisplayObjectStackController dialogs(lobby_.gui, gui::InterstitialEffect::instantSwapWithCentering,
-                                              0, gui::LAYER::GUI_MODAL_DIALOG);
+                                              /*duration=*/0, gui::LAYER::GUI_MODAL_DIALOG);
     dialogs.setGlobalScale(core::EvalGlobalScaleFactor(display.height, application_.device.dotsPerInch));
     dialogs.show(dialog, {});
     dialogs.hide();  // takes the dialog off the stage, but leaves its place and scale

@@ -24,6 +24,7 @@ SampleLobby::SampleLobby(runtime::Application& application, core::Language::Inde
   session.init(server::loginRecord(serverData, server::modelPlayer(serverData, player), playerId,
                                    application.clock->unixTime()));
   loop.clock.setGametime(session.login->login_time);
+  // Views must have room for long numbers and names.
   session.user.adjustSoftCurrency(12345678);
   session.user.adjustHardCurrency(1234567);
   if (lobby::Clan* clan = session.user_clan()) {

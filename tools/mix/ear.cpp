@@ -12,7 +12,8 @@ using Samples = Mix::Samples;
 // A second-order (biquad) filter for both channels, as a bilinear transform of its analogue form
 class Filter {
  public:
-  // The first three numbers are the factors of the current sample and the previous two.
+  // `inputFactors` are those of the current sample and the previous two. The factors of earlier results are
+  // the same for all filters with this frequency and quality.
   Filter(const std::array<double, 3>& inputFactors, double warpedFrequency, double quality)
       : b_(inputFactors) {
     const double k = warpedFrequency, a0 = 1 + k / quality + k * k;
@@ -49,11 +50,11 @@ Filter highPass(double frequency, double quality) {
   return {inputFactors, warped(frequency), quality};
 }
 
-// A high shelf: raises high frequencies by 4 dB, as a listener's head does.
+// A high shelf, by its textbook formula: raises high frequencies by 4 dB, as a listener's head does.
 Filter headShelf() {
-  constexpr double quality = 0.707, middleOfSlope = 1682;  // about half of the 4 dB are reached at 1682 Hz
+  constexpr double middleOfSlope = 1682;  // Hz: about half of the 4 dB are reached there
+  constexpr double quality = 0.707;
   const double k = warped(middleOfSlope), gain = std::pow(10, 4 / 20.), root = std::sqrt(gain);
-  // The textbook formula of a high shelf
   const std::array inputFactors{gain + root * k / quality + k * k, 2 * (k * k - gain),
                                 gain - root * k / quality + k * k};
   return {inputFactors, k, quality};

@@ -400,7 +400,7 @@ Quaternion3D rotationOf(const pugi::xml_node& node) {
 Quaternion3D rotationFrom(Vector3 degrees) {
   const double aboutX = core::radians(degrees.x), aboutY = core::radians(degrees.y),
                aboutZ = core::radians(degrees.z);
-  // It takes the angles in this order, but rotates about X first, then about Y, then about Z.
+  // `setFromEuler` takes the angles in this order, but rotates about X first, then about Y, then about Z.
   return Quaternion3D().setFromEuler(aboutY, aboutZ, aboutX);
 }
 
