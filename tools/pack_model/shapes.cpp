@@ -228,12 +228,10 @@ class Tube {
                   corner(ring, step));
       }
     }
-    // Triangles are counter-clockwise as seen from outside, so those of the two ends have opposite
-    // directions.
+    // Triangles are counter-clockwise as seen from outside, so the two ends need opposite orders.
     const std::size_t last = rings_.size() - 1;
-    closeEnd(0, [&](const Corner& middle, const Corner& a, const Corner& b) { soup.triangle(middle, b, a); });
-    closeEnd(last,
-             [&](const Corner& middle, const Corner& a, const Corner& b) { soup.triangle(middle, a, b); });
+    closeEnd(0, [&](const auto& middle, const auto& a, const auto& b) { soup.triangle(middle, b, a); });
+    closeEnd(last, [&](const auto& middle, const auto& a, const auto& b) { soup.triangle(middle, a, b); });
   }
 
  private:
