@@ -255,10 +255,11 @@ void Main::TakeDeal(const Deal& deal) {
 
 // Restart of a replay
 
+// Called after a teardown, which has cleared the data of the replay but not its content.
 void Main::Restart() {
   game_->Init();
-  game_->replay.Init(game_->replay.content);  // reads it again, since ClearAll has cleared its data
-  game_->inConnectEmulationMode = true;       // the lobby takes no part in restarted replays
+  game_->replay.Init(game_->replay.content);
+  game_->inConnectEmulationMode = true;  // as in the developers' harness, the lobby takes no part
   TakeReplayedPlayers();
   Start(game_->assetManager);
 }

@@ -151,18 +151,19 @@ Cells forEvaporate(const Situation& situation) {
 
 // Berserk raises all corners to the highest one, so a tie can become a victory.
 Cells forBerserk(const Situation& situation) {
-  Units candidates;
-  for (CardObjectUnit* unit : targetsAmong(situation.ownUnits)) {
-    if (unit->weaponPower > 0 || unit->HasAction(Action::BERSERK)) continue;
-    const bool wouldWinTie = anyBeside(*unit, playersSide, [&](const Neighbour& opponent, int corner) {
-      const bool hasHigherCorner = std::ranges::max(unit->params) > corner;
+  const auto wouldWinTie = [](const CardObjectUnit& unit) {
+    return anyBeside(unit, playersSide, [&](const Neighbour& opponent, int corner) {
+      const bool hasHigherCorner = std::ranges::max(unit.params) > corner;
       return opponent.facingCorner == corner && hasHigherCorner;
     });
-    // An open side is enough for the first candidate, because there may be no unit that would win a tie.
-    const bool canBeFirst = candidates.empty() && openSides(*unit) > 0;
-    if (wouldWinTie || canBeFirst) candidates.push_back(unit);
-  }
+  };
+  Units candidates = targetsAmong(situation.ownUnits, [&](const CardObjectUnit& unit) {
+    const bool isStrengthened = unit.weaponPower > 0 || unit.HasAction(Action::BERSERK);
+    return !isStrengthened && (openSides(unit) > 0 || wouldWinTie(unit));
+  });
   if (candidates.empty()) return {};
+  const auto* fallback = candidates.front();  // in case that no unit would win a tie
+  std::erase_if(candidates, [&](const auto* unit) { return unit != fallback && !wouldWinTie(*unit); });
   const CardObjectUnit* mostOpen = greatest(candidates, openSides).front();
   const bool isEnclosed = openSides(*mostOpen) == 0;
   return isEnclosed ? Cells{} : Cells{mostOpen->parentCell};
@@ -213,13 +214,13 @@ Cells forVoodoo(const Situation& situation) {
 // that all neighbouring units of the computer could beat afterwards.
 Cells forBanish(const Situation& situation) {
   const auto canAllBeatItAfterwards = [](const CardObjectUnit& unit) {
-    return std::ranges::all_of(neighbours(*unit.parentCell, ownSide), [&](const Neighbour& neighbour) {
+    return std::ranges::all_of(neighbours(*unit.parentCell, computersSide), [&](const Neighbour& neighbour) {
       const int cornerWithoutAssists = unit.params[neighbour.direction] - assistsOf(unit);
       return neighbour.facingCorner > cornerWithoutAssists;
     });
   };
   return cellsOf(targetsAmong(situation.ownUnits, [&](const CardObjectUnit& unit) {
-    return !unit.HasAction(Action::BANISH) && hasNeighbours(unit, ownSide) &&
+    return !unit.HasAction(Action::BANISH) && hasNeighbours(unit, computersSide) &&
            !hasNeighbours(unit, playersSide) && canAllBeatItAfterwards(unit);
   }));
 }
@@ -286,7 +287,7 @@ Cells forSacrifice(const Situation& situation) {
       return neighbour.facingCorner < unit.params[neighbour.direction];
     };
     return !hasNeighbours(unit, playersSide) && emptySidesOf(unit) == 0 &&
-           std::ranges::none_of(neighbours(*unit.parentCell, ownSide), isWeaker);
+           std::ranges::none_of(neighbours(*unit.parentCell, computersSide), isWeaker);
   });
   if (!enclosed.empty()) return cellsOf(enclosed);
 

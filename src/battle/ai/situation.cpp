@@ -28,7 +28,7 @@ Situation::Situation(Game& game, int startHealth) : game(game), startHealth(star
 
 void Situation::addCell(CardCell* cell) {
   if (CardObjectUnit* unit = unitOn(cell)) {
-    (unit->team == ownSide ? ownUnits : playerUnits).push_back(unit);
+    (unit->team == computersSide ? ownUnits : playerUnits).push_back(unit);
   } else if (cell->childCard) {
     return;  // a spell
   } else if (!cell->isForUnits()) {
@@ -65,8 +65,8 @@ Placement Situation::placeAnywhere(CardObjectUnit* unit) const {
 }
 
 bool Situation::CellProtectedByMyCards(const CardCell* cell) const {
-  const int requiredSum = startHealth;  // the more difficult the computer, the more protection it asks for
-  return sumOfFacingCorners(*cell, ownSide) >= requiredSum;
+  const int requiredSum = startHealth;  // harder computers start with more health, and are more careful
+  return sumOfFacingCorners(*cell, computersSide) >= requiredSum;
 }
 
 std::vector<Neighbour> neighbours(const CardCell& cell, int side) {
@@ -78,12 +78,13 @@ std::vector<Neighbour> neighbours(const CardCell& cell, int side) {
   return found;
 }
 
-// Cells call the computer "enemy", because they see the battle from the player's side.
 bool hasNeighbours(const CardCell& cell, int side) {
-  return side == ownSide ? cell.influencedByEnemy : cell.influencedByPlayer;
+  const bool isComputers = side == computersSide;  // the computer is the player's enemy
+  return isComputers ? cell.influencedByEnemy : cell.influencedByPlayer;
 }
 int sumOfFacingCorners(const CardCell& cell, int side) {
-  const Corners& corners = side == ownSide ? cell.influenceEnemy : cell.influencePlayer;
+  const bool isComputers = side == computersSide;  // the computer is the player's enemy
+  const Corners& corners = isComputers ? cell.influenceEnemy : cell.influencePlayer;
   return std::accumulate(corners.begin(), corners.end(), 0);
 }
 
@@ -93,7 +94,7 @@ int emptySides(const CardCell& cell) {
 }
 
 Corners projectedCorners(const CardObjectUnit& unit, const CardCell& cell) {
-  int change = static_cast<int>(neighbours(cell, ownSide).size());
+  int change = static_cast<int>(neighbours(cell, computersSide).size());
   for (const CardObjectSpell* spell : cell.debuffCards) {
     if (spell->cardInfo->element != unit.cardInfo->element) change -= spell->params[0];
   }

@@ -10,7 +10,7 @@
 
 namespace battle {
 
-constexpr int playersSide = 0, ownSide = 1;
+constexpr int playersSide = 0, computersSide = 1;
 
 struct Situation {
   Situation(Game& game, int startHealth);

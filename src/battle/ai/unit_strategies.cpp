@@ -46,22 +46,23 @@ std::vector<DefendData> defendersOf(const Situation& situation, const std::vecto
   return defenders;
 }
 
-// Finds defenders for cells without opponents. Corners must be above 0, except towards cells that the
-// computer's units protect. With `alt`, any corner will do.
+// Finds defenders for cells without opponents. A unit's corners there must be above 0, except towards cells
+// that the computer's other units protect. With `alt`, any corner will do.
 std::vector<DefendData> GetDefendData(const Situation& situation, const std::vector<CardCell*>& cells,
                                       bool alt) {
-  const bool isAnyCornerAllowed = alt;
   return defendersOf(situation, cells, [&](const CardCell& cell, int direction, int corner) {
-    return isAnyCornerAllowed || corner > 0 || situation.CellProtectedByMyCards(cell.connections[direction]);
+    const CardCell* facedCell = cell.connections[direction];  // from which the player may attack the unit
+    return alt || corner > 0 || situation.CellProtectedByMyCards(facedCell);
   });
 }
 
-// Finds defenders for cells next to opponents. Only a cell's last opponent decides which corners will do.
+// Finds defenders for cells next to opponents. As a simplification, the kind of a cell's last opponent
+// decides for all four directions which corners will do.
 std::vector<DefendData> GetDangerousDefendData(const Situation& situation,
                                                const std::vector<CardCell*>& cells) {
   return defendersOf(situation, cells, [](const CardCell& cell, int direction, int corner) {
     const CardObjectUnit& lastOpponent = *neighbours(cell, playersSide).back().unit;
-    const int opposingCorner = cell.influencePlayer[direction];
+    const int opposingCorner = cell.influencePlayer[direction];  // 0 if no opponent is in this direction
     const bool isOgre = lastOpponent.cardInfo->name == "c_yellow_ogre";
     if (isOgre) return corner > opposingCorner;  // its skill can win ties
     if (corner > opposingCorner) return !isRiskyToHit(lastOpponent);
@@ -79,37 +80,35 @@ constexpr Concessions oneMoreOpenSide{.allowableCellsNumber = 1}, anyCorners{.al
 // Returns the cells that are next to units of the computer, or all cells if there are none.
 std::vector<CardCell*> besideOwnIfPossible(const std::vector<CardCell*>& cells) {
   std::vector<CardCell*> besideOwn = cells;
-  std::erase_if(besideOwn, [](const CardCell* cell) { return !hasNeighbours(*cell, ownSide); });
+  std::erase_if(besideOwn, [](const CardCell* cell) { return !hasNeighbours(*cell, computersSide); });
   return besideOwn.empty() ? cells : besideOwn;
 }
 
-// Finds units that can defend one of the safe cells; there must be at least one such cell. Prefers the
-// corners and edges of the board, and cells next to the computer's units.
+// Finds units that can defend one of the safe cells, of which there must be at least one. Only considers
+// cells with few open sides (towards empty cells), and prefers those next to the computer's units.
 std::vector<DefendData> CollectDefendData(const Situation& situation, const Concessions& concessions = {}) {
   std::vector<CardCell*> cells = situation.safeCells;
   std::ranges::stable_sort(cells, {}, &CardCell::connectionsCount);
-  const int fewestSides = cells.front()->connectionsCount;
+  const int fewestSides = cells.front()->connectionsCount;  // such as 2 in a corner of the board
   const int mostOpenSides = fewestSides + concessions.allowableCellsNumber;
   std::erase_if(cells, [&](const CardCell* cell) {
-    const int openSides = cell->connectionsCount - static_cast<int>(neighbours(*cell, ownSide).size());
+    const int openSides = cell->connectionsCount - static_cast<int>(neighbours(*cell, computersSide).size());
     return openSides > mostOpenSides;
   });
-  const bool isAnyCornerAllowed = concessions.altMethod;
-  return GetDefendData(situation, besideOwnIfPossible(cells), isAnyCornerAllowed);
+  return GetDefendData(situation, besideOwnIfPossible(cells), concessions.altMethod);
 }
 
-// Chooses the move that exposes its unit least. Prefers cells with few neighbouring cells, then the unit with
-// the best corner. Next to opponents, it also prefers the cells that the computer's units support least.
+// Chooses the unit with the best corner, but skips each cell that is worse than an earlier one: that has more
+// neighbouring cells or, next to opponents, more support by the computer's units.
 Placement leastExposed(const std::vector<DefendData>& defenders) {
   Placement best;
   int fewestConnections = 4, leastSupport = std::numeric_limits<int>::max(), bestCorner = 0;
   for (const DefendData& defender : defenders) {
     const CardCell& cell = *defender.cell;
-    const int support = hasNeighbours(cell, playersSide) ? sumOfFacingCorners(cell, ownSide) : 0;
+    const int support = hasNeighbours(cell, playersSide) ? sumOfFacingCorners(cell, computersSide) : 0;
     const bool isWorseCell = cell.connectionsCount > fewestConnections || support > leastSupport;
     if (isWorseCell) continue;
-    // The cell matters more than the corner. So it rules out worse cells even if its own unit isn't chosen.
-    fewestConnections = cell.connectionsCount;
+    fewestConnections = cell.connectionsCount;  // worse cells are skipped even if this unit isn't chosen
     leastSupport = support;
     if (best.isFound() && defender.bestCorner <= bestCorner) continue;
     bestCorner = defender.bestCorner;
@@ -198,7 +197,7 @@ Attack attackAll(const Situation& situation, CardCell& cell, CardObjectUnit& uni
     const int corner = corners[opponent.direction];
     const bool needsSpell = corner <= opponent.facingCorner;
     if (needsSpell) {
-      // The skill of this unit removes a spell and returns the unit to the hand.
+      // The target's skill would remove the spell and return the target to the player's hand.
       const bool canEscapeWithSpell = target.cardInfo->name == "c_yellow_posessed" && target.skill;
       if (!areSpellsAllowed || canEscapeWithSpell) return {};
       move = GetDebuffForAttack(situation, cell, unit.cardInfo->element, corner, opponent);

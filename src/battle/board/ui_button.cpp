@@ -60,11 +60,10 @@ void UIButton::Released(bool callCallback, bool calledByOther) {
   isPressed = false;
   if (isBlocked || !isTap) return;
 
-  // A trigger is a button that is switched on and off; isTriggered means that it is on.
-  const bool isRadioButton = isSwitchable;
-  if (isRadioButton && isTriggered && !calledByOther) return;  // only another button can switch it off
-  if (isTrigger) isTriggered = !isTriggered;
-  const bool isSwitchedOff = isTrigger && !isTriggered;
+  const bool wasOn = isTriggered, isRadioButton = isSwitchable;
+  if (wasOn && isRadioButton && !calledByOther) return;  // only another button can switch it off
+  if (isTrigger) isTriggered = !wasOn;                   // each tap switches a trigger on or off
+  const bool isSwitchedOff = isTrigger && wasOn;
   const auto call = callback;  // copied, because the call may remove the button
   if (call && callCallback && !isSwitchedOff) call();
 }
@@ -72,11 +71,12 @@ void UIButton::Released(bool callCallback, bool calledByOther) {
 void UIButton::Update(double seconds) {
   const bool hasPointerMoved = game.playerInput.MOUSE_DELTA != runtime::Point{};
   const bool isHeldStill = isPressed && !hasPointerMoved;
-  const bool isEnlarged = scaleX > baseScale_;  // since the press
-  const bool isShrinking = !isHeldStill && isEnlarged && !isFreezeSize;
-  if (isShrinking) setScale(std::max(baseScale_, scaleX - seconds));
-  // A finger that moves soon after the press, while the button is still enlarged, restarts the long press.
-  if (isShrinking) heldStillSeconds_ = 0;
+  // Pressed enlarges the button. It shrinks to its usual size while the finger moves, or after its release.
+  const bool isEnlarged = scaleX > baseScale_;
+  if (isEnlarged && !isHeldStill && !isFreezeSize) {
+    setScale(std::max(baseScale_, scaleX - seconds));
+    heldStillSeconds_ = 0;  // moving the finger restarts the long press, but only until the button has shrunk
+  }
 
   if (!isPressed) return;
   if (isNewPress_) {

@@ -30,8 +30,8 @@ void CardObjectUnit::Removed() {
   assistChains_.clear();
   assisted.clear();
   toAssist_.clear();
-  // If the resolution is waiting for this unit's links, LinkNext lets it continue, since the removed chains
-  // no longer do so. The unit's object exists until the battle ends.
+  // The resolution links one unit after another, and goes on when onAllLinked_ is called. LinkNext calls it,
+  // since the removed chains no longer do so. The unit's object exists until the battle ends.
   if (onAllLinked_) game.inNextFrame([this] { LinkNext(); });
   armedPlate_ = marker_ = markerGlow_ = nullptr;
   UnitFigure::Removed();
@@ -120,11 +120,11 @@ void CardObjectUnit::EndRaises(Until until) {
 
 void CardObjectUnit::TakeHit(CardObject* instigator, const HitOptions& options) {
   if (isAttacked) return;                              // already waiting for its defeat
-  isAutodefeatReported_ = options.alwaysCheckResults;  // see Destroy
+  isAutodefeatReported_ = options.alwaysCheckResults;  // whether Destroy notifies the mode after autoDefeat
 
   const bool isLastLife = hitPoints == 1;
   if (!isLastLife) {
-    Defeat();  // takes one of several lives; units without any, such as the titan's targets, fall at once
+    Defeat();  // a shielded unit loses a life; the titan's targets have none left, and fall at once
     return;
   }
 
@@ -156,9 +156,8 @@ void CardObjectUnit::Defeat(const DefeatOptions& options) {
   if (!survives) {
     game.events.dispatch(isPlayers() ? Game::EVENT_CARD_TEAM_0_ATTACKED : Game::EVENT_CARD_TEAM_1_ATTACKED);
     Fall(instigatorElement);
-  } else if (options.forced) {
-    // Usually the mode isn't notified of survivors, since no unit has left the board.
-    isAttacked = false;
+  } else if (options.forced) {  // other survivors aren't reported, and keep their state
+    isAttacked = false;         // it can fight again
     game.mode->CheckComparingResults(this);
   }
 }

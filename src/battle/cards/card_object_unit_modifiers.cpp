@@ -59,8 +59,8 @@ void CardObjectUnit::ApplyDebuff(int value) {
 void CardObjectUnit::RemoveDebuff(int value, const std::string& element) {
   if (isDestroyed) return;
   inflictedDebuffs[element] = false;
-  // A spell may be removed before its delayed effect. Then the corners are too high until this effect lowers
-  // them, so their loss is negative.
+  // If a spell of power 2 is removed before its delayed effect, the corners rise by 2, so the loss is -2.
+  // Both are right again after that effect.
   if (!lossBySpells_) lossBySpells_.emplace();
   AddCorners(params, inAllCorners(value));
   SubtractCorners(*lossBySpells_, inAllCorners(value));
@@ -209,7 +209,7 @@ void CardObjectUnit::EquipWeapon(const CardInfo& weapon, int power) {
 }
 
 void CardObjectUnit::RemoveWeapon(Done callback) {
-  if (weaponPower == 0) return callback.cancel();  // it is only called after a removal
+  if (weaponPower == 0) return callback.cancel();  // never called, since there is no weapon to remove
   ChangeParams(-weaponPower);
   weaponPower = 0;
   weaponName.clear();
@@ -253,12 +253,12 @@ void CardObjectUnit::CompleteMarkerEquiping() {
 }
 
 void CardObjectUnit::SetCoercionValues(const Corners& values) {
-  coercionValues_ = values;
+  addedByMarker_ = values;
   AddCorners(params, values);
 }
 
 void CardObjectUnit::RemoveMarker(Done callback) {
-  if (specialName.empty()) return callback.cancel();  // it is only called after a removal
+  if (specialName.empty()) return callback.cancel();  // never called, since there is no marker to remove
 
   specialToggleHandler = nullptr;  // the marker no longer reacts to hits
   if (undoMarker_) {
@@ -268,7 +268,7 @@ void CardObjectUnit::RemoveMarker(Done callback) {
     return;
   }
 
-  if (coercionValues_) RestoreCorners();
+  if (addedByMarker_) RestoreCorners();
   RemoveAction(specialName);
   specialName.clear();
   if (armedPlate_) armedPlate_->visible = false;
@@ -281,8 +281,8 @@ void CardObjectUnit::RemoveMarker(Done callback) {
 
 // Undoes berserk, which has raised all corners to the highest one, or toxin, which has lowered them.
 void CardObjectUnit::RestoreCorners() {
-  SubtractCorners(params, *coercionValues_);  // what the marker has added
-  coercionValues_.reset();
+  SubtractCorners(params, *addedByMarker_);
+  addedByMarker_.reset();
   UpdateParamsTexts();
   const bool wereLowered = specialName == Action::TOXIN;
   if (areParamsShown()) EffectParamsChange(*this, wereLowered ? CornerChange::rise : CornerChange::drop);

@@ -52,10 +52,10 @@ bool Repels(const CardObject& target, const CardObject& card) {
 CardCell* CheckCellAccessibility(const CardObject& card, Entity* entity) {
   const CardInfo& info = *card.cardInfo;
   if (auto* cell = dynamic_cast<CardCell*>(entity)) {
-    const bool isAccessible = takesKindOf(*cell, info) && Fits(card, cell) && cell->Admits(info.element);
-    return isAccessible ? cell : nullptr;
+    const bool isFree = takesKindOf(*cell, info) && !cell->childCard;
+    return isFree && cell->Admits(info.element) ? cell : nullptr;
   }
-  const auto* target = dynamic_cast<const CardObject*>(entity);
+  const auto* target = dynamic_cast<const CardObject*>(entity);  // for golden cards and weapons
   return target && canTarget(card, *target) ? target->parentCell : nullptr;
 }
 

@@ -43,8 +43,8 @@ TCP::TCP(Game& game, std::uint16_t port, std::function<void(const Deal&)> onDeal
   log.write("TCP: connecting to " + std::string(host) + ":" + std::to_string(port));
   client_.opened = [this, &log] {
     log.write("TCP: connected");
-    constexpr const char* greeting = "@подключился";  // Russian for "connected"
-    Send(greeting);  // the relay deals the cards when it has received this from both games
+    // "Connected" in Russian. The relay deals the cards when it has received this from both games.
+    Send("@подключился");
   };
   client_.received = [this](const std::string& bytes) { Arrived(bytes); };
   client_.closed = [&log](const std::string& reason) { log.write("TCP: " + reason); };
