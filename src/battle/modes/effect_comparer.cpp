@@ -49,13 +49,13 @@ void EffectComparer::Setup() {
     Build(winnersCorner_, Side::below);
     Build(losersCorner_, Side::above);
   }
-  const auto& [winner, loser, winnersValue, losersValue, winnersDirection, losersDirection] = data;
-  setPosition((winner->parentCell->position() + loser->parentCell->position()) * 0.5);
-  corners_->rotation = winnersDirection * FMath::RAD * 90;  // points the winner's corner at the loser
-  ShowWhole(winnersCorner_, winnersValue);
-  ShowWhole(losersCorner_, losersValue);
+  const CardCell& winnersCell = *data.me->parentCell;
+  setPosition((winnersCell.position() + data.opposite->parentCell->position()) * 0.5);  // between the two
+  corners_->rotation = data.myIndex * FMath::RAD * 90;  // points the winner's corner at the loser
+  ShowUnbroken(winnersCorner_, data.myParam);
+  ShowUnbroken(losersCorner_, data.enemyParam);
   isHit_ = false;
-  winnersCellID_ = winner->parentCell->id;
+  winnersCellID_ = winnersCell.id;
   alpha = 1;
   setScale(startScale);
   game.scene.Add(this, game.scene.CONTAINER_EFFECTS);
@@ -63,7 +63,7 @@ void EffectComparer::Setup() {
   game.sounds.PlaySound("card_comparing_start");
 }
 
-void EffectComparer::ShowWhole(Corner& corner, int value) {
+void EffectComparer::ShowUnbroken(Corner& corner, int value) {
   corner.value->setText(std::to_string(value));
   corner.value->rotation = -corners_->rotation;  // keeps the value upright
   corner.value->alpha = 1;

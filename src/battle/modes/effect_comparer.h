@@ -13,8 +13,8 @@ class CardObjectUnit;
 struct Comparison {
   CardObjectUnit* me = nullptr;        // the winner
   CardObjectUnit* opposite = nullptr;  // the loser
-  int myParam = 0, enemyParam = 0;
-  int myIndex = 0, enemyIndex = 0;
+  int myParam = 0, enemyParam = 0;     // the values of the two corners
+  int myIndex = 0, enemyIndex = 0;     // their directions, see CardCell::Direction
 };
 
 class EffectComparer : public IRecycle {
@@ -36,7 +36,7 @@ class EffectComparer : public IRecycle {
   };
   enum class Side { below, above };
   void Build(Corner& corner, Side side);
-  void ShowWhole(Corner& corner, int value);
+  void ShowUnbroken(Corner& corner, int value);
   bool isWinnerOnBoard() const;
 
   runtime::Container* corners_ = nullptr;

@@ -120,11 +120,12 @@ void ModeReplay::PlayPass(const ReplayData::Move& move, CardObject* discarded) {
   NextTurn();
 }
 
-void ModeReplay::EndTurnOf(int player) {
+void ModeReplay::EndTurnOf(int team) {
   isMoveInProgress_ = true;
   game.taps.TurnOffCellsGlow();
   game.gui.myHub->Block();
-  isPlayerTurn = player != 0;  // the other side's turn begins
+  const bool wasPlayersTurn = team == 0;
+  isPlayerTurn = !wasPlayersTurn;
   ++turn;
   phase = 1;
   extraPhases = 0;

@@ -24,7 +24,7 @@ class ModeReplay : public ModeDuel {
   void PlayTurn(const ReplayData::Move& move, CardObject& card);
   void PlayPass(const ReplayData::Move& move, CardObject* discarded);
   void PlaySkip(const ReplayData::Move& move);
-  void EndTurnOf(int player);
+  void EndTurnOf(int team);
   static CardCell* ReplayCheckCellAccessibility(const CardObject& card, CardCell* cell);
   [[nodiscard]] bool ReportStep(const ReplayData::Move& move, const std::string& detail);
   [[nodiscard]] bool ReportLine(const std::string& line);

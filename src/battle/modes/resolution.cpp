@@ -272,12 +272,12 @@ void Resolution::ProcessCompare() {
   endRaises(mode_.game.scene, CardObjectUnit::Until::comparison);
   const auto hasLeftBoard = [](const CardObjectUnit* unit) { return !unit->parentCell; };
   std::erase_if(mode_.CARDS_TO_DESTROY, hasLeftBoard);
-  // By the rules, a pass with comparisons removes at most one unit for each of them. Units that were beaten
-  // before may thus have to wait for the next pass.
-  const std::size_t beatenByCorners = comparisonsToShow_.size();
-  const std::size_t beatenBefore = mode_.CARDS_TO_DESTROY.size();
-  removalsExpected_ = beatenByCorners > 0 ? beatenByCorners : beatenBefore;
-  if (removalsExpected_ == 0) return ProcessEndSkills();
+  const std::size_t beatenNow = comparisonsToShow_.size();
+  const std::size_t beatenBefore = mode_.CARDS_TO_DESTROY.size();  // for example by a skill
+  if (beatenNow + beatenBefore == 0) return ProcessEndSkills();
+  // By the rules, units that were beaten before don't count if others are beaten now. Some units may then
+  // have to wait for the next pass.
+  removalsUntilEnd_ = beatenNow > 0 ? beatenNow : beatenBefore;
   comparersStepTimer_.start();
 }
 
@@ -304,14 +304,13 @@ void Resolution::Apply(const ShownComparison& shown) {
   Hit(shown.comparison);
 }
 
-// Removes a beaten unit from the board. After the last one, the pass ends without the end step, because in
-// most modes the destroyed units request another pass (see CheckComparingResults).
+// Removes a beaten unit from the board. When as many have left as were beaten, the pass ends without its end
+// step. In most modes, another pass follows, which each unit requests when it has flown off the board.
 void Resolution::Destroy(CardObjectUnit& unit) {
   unit.Defeat();
-  --removalsExpected_;
-  // Stays false if a beaten unit survives, for example by a shield. CompareStep then begins the end step.
-  const bool areAllRemoved = removalsExpected_ == 0;
-  if (!areAllRemoved) return;
+  --removalsUntilEnd_;
+  // CompareStep continues with the next unit, or with the end step if a shield has saved the others.
+  if (removalsUntilEnd_ > 0) return;
   comparersStepTimer_.reset();
   const bool areMoreBeaten = !mode_.CARDS_TO_DESTROY.empty();
   if (areMoreBeaten) isRepeatRequested_ = true;  // they leave the board in the next pass

@@ -80,7 +80,7 @@ class Resolution {
   std::vector<CardObjectUnit*> unitsToLink_;
   std::vector<Comparison> comparisonsToShow_;
   std::vector<ShownComparison> comparisonsToApply_;
-  std::size_t removalsExpected_ = 0;  // beaten units that still have to leave the board if none survives
+  std::size_t removalsUntilEnd_ = 0;  // when so many more units have left the board, the pass ends
   runtime::Timer comparersStepTimer_;
 };
 
