@@ -73,7 +73,7 @@ TEST_F(UnitTest, linkBrokenDuringItsAnimationChangesNoCorners) {
 
 TEST_F(UnitTest, flippedUnitFightsForTheOtherSide) {
   bool done = false;
-  imp->Flip(CardObjectUnit::FlipTo::otherSide, game->callback([&] { done = true; }));
+  imp->Flip(CardObjectUnit::FlipTo::otherTeam, game->callback([&] { done = true; }));
   pass(1);
   EXPECT_TRUE(done);
   EXPECT_EQ(imp->team, 1);

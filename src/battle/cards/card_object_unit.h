@@ -57,6 +57,7 @@ class CardObjectUnit : public UnitFigure {
   bool isImmune = false;
   bool isHealer = false;    // its destruction adds to its side's health instead of reducing it
   bool canHitOwner = true;  // whether its destruction changes its side's health at all
+  void CostNoHealthWhenDestroyed() { canHitOwner = false; }
   bool canLooseAssistsOnTakingHit = true;
   std::string instigatorElement;  // the attacker's element, which determines how this unit bursts
   // Called when the unit is hit. Used by mines and the special card "suicide".
@@ -97,7 +98,7 @@ class CardObjectUnit : public UnitFigure {
   EffectHandle frozenFx;
 
   // Turns the unit over. FlipTo decides whether the unit changes sides.
-  enum class FlipTo { otherSide, sameSide, face };  // `face` only uncovers a face-down unit
+  enum class FlipTo { otherTeam, sameTeam, face };  // `face` only uncovers a face-down unit
   void Flip(FlipTo to, Done callback = {}, std::function<void()> midflip = {});
   void ChangeTeam();
 

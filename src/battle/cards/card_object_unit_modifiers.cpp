@@ -329,7 +329,7 @@ void CardObjectUnit::Flip(FlipTo to, Done callback, std::function<void()> midfli
     if (midflip) midflip();
   };
   const auto onTurned = [this, to, callback = std::move(callback)] {
-    if (to == FlipTo::otherSide) ChangeTeam();
+    if (to == FlipTo::otherTeam) ChangeTeam();
     callback();
   };
   Turn(onMidway, onTurned);

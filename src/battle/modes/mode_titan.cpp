@@ -64,7 +64,7 @@ void ModeTitan::TurnIntoMine(CardObjectUnit& unit) {
   unit.CompleteMarkerEquiping();
   unit.markersContainer->visible = false;  // until the card is turned over
   unit.specialToggleHandler = [this](CardObject*, CardObjectUnit& mine) { Toggle(mine); };
-  unit.canHitOwner = false;  // costs the enemy no health, unlike other units
+  unit.CostNoHealthWhenDestroyed();
 }
 
 void ModeTitan::SetCanFire(bool canFire) {
@@ -86,7 +86,7 @@ void ModeTitan::UseCard(Entity* entity, const Placement&) {
   SetCanFire(false);
   target->hitPoints = 0;  // so that it can't be chosen again
 
-  const auto showBomb = [target] { target->markersContainer->visible = true; };  // only mines have one
+  const auto showBomb = [target] { target->markersContainer->visible = true; };  // empty unless it is a mine
   const auto fire = [this, target] { static_cast<Skill_Titan&>(*titan_->skill).Fire(*target); };
   target->Flip(CardObjectUnit::FlipTo::face, game.callback(fire), /*midflip=*/showBomb);
 }

@@ -24,10 +24,10 @@ class Doubling : public Skill {
       if (!winsOnlyIfDoubled(direction)) continue;
       hasDoubledAny = true;
       int& corner = owner()->params[direction];
-      // An odd negative corner is first made even, for good: -5 becomes -4, is raised to -2, and ends as -4.
-      const bool isOddNegative = corner < 0 && corner % 2 != 0;
-      if (isOddNegative) ++corner;
-      raises[direction] = corner > 0 ? corner : -corner / 2;  // doubles it, or halves a negative one
+      const int cornerInFight = corner > 0 ? 2 * corner : corner / 2;
+      // Halving drops the fraction, and doubling doesn't restore it: -5 fights as -2, and is -4 afterwards.
+      if (corner < 0) corner = 2 * cornerInFight;
+      raises[direction] = cornerInFight - corner;
     }
     if (!hasDoubledAny) return;
     owner()->Raise(raises, CardObjectUnit::Until::endStep);

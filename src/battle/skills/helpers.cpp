@@ -143,8 +143,8 @@ void MakeRoomInHand(Game& game, int team) {
 // Adds the card without a skill, even if its side has one for it.
 static CardObject& addWithoutSkill(UICardsHub& hand, const CardObject& original) {
   const auto* unit = dynamic_cast<const CardObjectUnit*>(&original);
-  // Set if a skill has fixed the corners that the card has in a hand
-  const Corners* fixedCorners = unit && unit->cachedParams() ? &*unit->cachedParams() : nullptr;
+  const bool hasFixedCorners = unit && unit->cachedParams();  // set by a skill for the card in a hand
+  const Corners* fixedCorners = hasFixedCorners ? &unit->cachedParams().value() : nullptr;
   return *hand.AddCard(original.cardInfo,
                        {.instantlyPosition = true, .isClone = true, .customParams = fixedCorners});
 }

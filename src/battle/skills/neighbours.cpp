@@ -68,7 +68,7 @@ class Hypnosis : public SkillOnOneFoe {
   }
   void ActOnFoe(int direction, const PausedResolution& resolution) override {
     MarkUsed();
-    Foe(direction)->Flip(CardObjectUnit::FlipTo::otherSide,
+    Foe(direction)->Flip(CardObjectUnit::FlipTo::otherTeam,
                          game.callback([this, resolution] { EndAndResolveFromStart(resolution); }));
   }
 };

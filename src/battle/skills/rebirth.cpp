@@ -14,9 +14,8 @@ class Rebirth : public Skill {
   using Skill::Skill;
 
   void OwnerTakeDamage(CardObjectUnit&, CardCell*) override {
-    const bool isBeaten = owner()->isAttacked;  // false if a shield has prevented the defeat
-    // Its destruction costs its side no health, even if there is no free cell on which it can come back.
-    if (isBeaten) owner()->canHitOwner = false;
+    const bool isSavedByShield = !owner()->isAttacked;  // then it stays, but its copy still appears
+    if (!isSavedByShield) owner()->CostNoHealthWhenDestroyed();
     CardCell* cell = PickCell();
     if (!cell) return;
     newCell_ = cell;

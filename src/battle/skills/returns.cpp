@@ -77,16 +77,16 @@ class ReturnTogether : public ReturnBesideFoe {
   using ReturnBesideFoe::ReturnBesideFoe;
 
  private:
+  // Sends the owner and a foe with a skill back to their hands, and ends the foe's skill.
   void ReactTo(CardObjectUnit& foe, int) override {
     if (!foe.skill) return;
     ReturnOwnerInEndStep();
-    ScheduleCompletion();  // so that the foe returns even if the owner falls first
+    ScheduleCompletion();  // lets this skill return the foe even if the owner falls first
     ReturnInEndStep(foe);
     foe.SkillContainerVisibility(false);
-    // The foe loses its skill, unless that skill itself still has to return units in the end step.
     const bool hasReturnSkill = dynamic_cast<Return*>(foe.skill.get()) != nullptr;
-    const bool isSkillNeeded = hasReturnSkill && foe.skill->isUsed;
-    if (!isSkillNeeded) foe.skill->Clear();
+    const bool willReturnUnits = hasReturnSkill && foe.skill->isUsed;  // in the end step, and ends after that
+    if (!willReturnUnits) foe.skill->Clear();
   }
 };
 
@@ -108,7 +108,7 @@ class HitAndRun : public Return {
   // When this unit has beaten another one, it returns to its hand. A hit taken at the same time is undone.
   void OwnerHit(CardObjectUnit&, CardCell*) override {
     CardObjectUnit& self = *owner();
-    self.canHitOwner = false;      // if it is destroyed nevertheless, its side loses no health
+    self.CostNoHealthWhenDestroyed();
     if (!self.parentCell) return;  // the unit was destroyed by a bomb on the one that it has beaten
     self.isShaking = self.isAttacked = false;
     self.hitPoints = 1;

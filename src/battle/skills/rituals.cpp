@@ -109,7 +109,7 @@ class LikenessRitual : public Ritual {
     self.RemoveAllAssists();
     CardObjectUnit& copy = TakeShape(self, newestFoe);
     const auto onCopyShown = [this, &self, resolution] {
-      Clear();  // moves this skill from its card to the mode, which keeps it until the battle ends
+      Clear();  // ends this skill, but its object exists until the battle ends
       game.scene.Remove(&self);
       resolution.resolveFromStart();
     };

@@ -12,8 +12,8 @@ void Skill_Titan::Fire(CardObjectUnit& target) {
   Game& game = owner()->game;
   target.isPreparedToRemove = true;
   const auto onHit = [this, &game, &target] {
-    const bool isMine = target.HasAction(Action::SUICIDE);
-    if (isMine) {
+    const bool isExplosiveMine = target.HasAction(Action::SUICIDE);
+    if (isExplosiveMine) {
       const auto& explode = target.specialToggleHandler;
       if (explode) explode(/*instigator=*/nullptr, target);
       game.scene.Remove(&target);

@@ -38,13 +38,13 @@ void changeSide(CardObject& target, const char* markerWord, Done done) {
   auto& unit = static_cast<CardObjectUnit&>(target);
   const auto changeBack = [](CardObjectUnit& unit, const Done& undone) {
     unit.ChangeTeam();                            // at once, since `undone` doesn't wait for the animation
-    unit.Flip(CardObjectUnit::FlipTo::sameSide);  // only shows the change
+    unit.Flip(CardObjectUnit::FlipTo::sameTeam);  // only shows the change
     undone();
   };
   const auto onChanged = [&unit, markerWord, changeBack, done] {
     setMarkerThen(unit, {markerWord, /*undo=*/changeBack}, [done](CardObjectUnit&) { done(); });
   };
-  unit.Flip(CardObjectUnit::FlipTo::otherSide, unit.game.callback(onChanged));  // also changes the team
+  unit.Flip(CardObjectUnit::FlipTo::otherTeam, unit.game.callback(onChanged));
 }
 
 // Swapping the corners again undoes the change.

@@ -45,20 +45,20 @@ class Striker : public Skill {
   virtual void Miss(const PausedResolution& resolution) { EndAndResolveFromStart(resolution); }
 };
 
-// Base class of skills that shoot. The resolution of the board continues while the shot is flying. The target
-// is hit the next time that the skill is called.
+// Base class of skills that shoot. The resolution of the board continues while the shot is flying.
 class Shooter : public Striker {
  public:
   using Striker::Striker;
 
  protected:
-  Done BeginShot() {  // returns the callback for the end of the shot's effect
+  // Returns the callback for the end of the shot's effect. The target is struck when this effect has ended
+  // and the skill has been called again. The later of the two calls Strike.
+  Done BeginShot() {
     isShotFlying_ = true;
     return game.callback([this] {
       isShotFlying_ = false;
       const auto resolution = std::exchange(waitingResolution_, std::nullopt);
-      const bool isResolutionWaiting = resolution.has_value();  // since the skill was called during the shot
-      if (isResolutionWaiting) Strike(*resolution);             // otherwise the skill's next call strikes
+      if (resolution) Strike(*resolution);  // the skill was called during the shot
     });
   }
   void StrikeAfterShot(const PausedResolution& resolution) {
@@ -119,7 +119,7 @@ class WreckSkill : public Shooter {
     wreck.face->portrait.texture = game.cardTexture(CardInfo::ID_FIGHTER, "c_red_mekka_hulk");
     EffectCardDestroy(game, Element::FIRE, wreck.position());
     game.sounds.PlaySound("mekka_explosion");
-    isWreck_ = true;
+    stage_ = Stage::wreck;
     MarkUsed();
   }
   Fate OwnerStruck(CardObjectUnit& striker) override {
@@ -128,7 +128,7 @@ class WreckSkill : public Shooter {
   }
 
   void Use(PausedResolution resolution) override {
-    if (hasShot_) return StrikeAfterShot(resolution);
+    if (stage_ == Stage::wreckThatHasShot) return StrikeAfterShot(resolution);
     if (target_ && !CanStrike()) {
       target_ = nullptr;  // Complete chooses another one
       lastingEffect.end();
@@ -139,8 +139,8 @@ class WreckSkill : public Shooter {
     resolution.continueWithNextSkill();
   }
   void Complete(PausedResolution resolution) override {
-    if (hasShot_) return StrikeAfterShot(resolution);
-    if (isWreck_ && !target_) TakeAim();  // Use counts down the phases until the shot
+    if (stage_ == Stage::wreckThatHasShot) return StrikeAfterShot(resolution);
+    if (stage_ == Stage::wreck && !target_) TakeAim();  // Use counts down the phases until the shot
     resolution.continueWithNextSkill();
   }
 
@@ -155,16 +155,16 @@ class WreckSkill : public Shooter {
     StartCountdown();
   }
   void Shoot() {
-    hasShot_ = true;
+    stage_ = Stage::wreckThatHasShot;
     Done onShotEnd = BeginShot();
     EffectRocket(*owner(), *target_, std::move(onShotEnd));
   }
   void Miss(const PausedResolution& resolution) override {
-    hasShot_ = false;
+    stage_ = Stage::wreck;
     resolution.resolveFromStart();
   }
 
-  bool isWreck_ = false, hasShot_ = false;
+  enum class Stage { alive, wreck, wreckThatHasShot } stage_ = Stage::alive;
 };
 
 class Avenger : public Striker {
