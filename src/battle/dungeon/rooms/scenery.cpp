@@ -270,8 +270,7 @@ void AddDust(Game& game) {
   const auto randomOffset = [&] { return double(random.wholeBetween(-farthest, farthest)); };
   for (int i = 0; i < count; ++i) {
     auto dust = std::make_shared<runtime::Image>(game.texture("dung_dust"));
-    const bool isLarge = random.RandomNumber(3) >= 2;  // one in three
-    const double scale = isLarge ? 5 : 4;
+    const double scale = random.wholeBetween(3.5, 5);  // rounded: 4, or half as often 5
     dust->center().setPosition({randomOffset(), randomOffset()});
     dust->scaleX = scale * random.RandomSign();  // a negative scale mirrors the picture
     dust->scaleY = scale * random.RandomSign();
