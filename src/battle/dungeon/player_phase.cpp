@@ -128,10 +128,9 @@ void Phases::Arrive(const std::vector<CardCell*>& remainingPath) {
   if (room_.mode.isEnded) return;
   if (isAtPrize()) return room_.mode.TakePrize();
   const CardCell* arrivalCell = room_.cellAt(room_.playerUnit->position());
-  const int arrivalTurn = room_.mode.turn;  // EndWalk may begin the next one
-  // This comes before the hits below, so that spikes which extend in the traps' phase hurt the hero at once.
+  const int arrivalTurn = room_.mode.turn;
   if (remainingPath.empty()) {
-    EndWalk();
+    EndWalk();  // may let spikes extend, which then hurt the hero below, and may even begin the next turn
   } else {
     Step(remainingPath);
   }
@@ -139,7 +138,9 @@ void Phases::Arrive(const std::vector<CardCell*>& remainingPath) {
   PickUpItems(arrivalCell);
   // Spikes and saws also hit a hero who has stepped near them, but only once a turn.
   for (DungeonTrap* trap : room_.traps) {
-    if (trap->isMelee) trap->Hit(arrivalTurn);
+    if (!trap->isMelee) continue;
+    trap->Hit(arrivalTurn);
+    trap->ReleaseNextTrap();  // the traps' phase goes on, even if this saw is still moving
   }
 }
 
@@ -170,7 +171,7 @@ void Phases::EndWalk() {
     isPlayerPhase_ = true;
     room_.mode.ShowPrompt(true);  // the hero may still attack
   }
-  CheckTriggersAndNotes();  // they don't affect the traps, which may be acting already
+  CheckTriggersAndNotes();  // opens chests and shows notes, which needn't wait for the traps
 }
 
 void Phases::CheckTriggersAndNotes() {

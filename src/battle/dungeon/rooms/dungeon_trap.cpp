@@ -58,7 +58,7 @@ void DungeonTrap::UpdateState(Done done) {
     lastActionTurn_ = turn;  // so that the trap's delay begins when it is activated
     done();
   } else if (path_.empty()) {  // spikes, or a saw that doesn't move
-    done();  // before the spikes move, the traps after them act, and even the next turn may begin
+    done();  // first, because no trap has to wait for spikes; this may even begin the next turn
     UpdateSpikes(turn);
   } else if (isMelee) {
     Move(turn, std::move(done));
@@ -109,8 +109,9 @@ void DungeonTrap::Update(double seconds) {
   setUpdatable(false);
   sparks_.end();
   DeactivateIfActiveOnce();
-  Hit(lastActionTurn_);  // counts for the turn in which the saw began to move; also lets the next trap act
-  setPosition(goal);     // less than two pixels away
+  Hit(lastActionTurn_);  // counts for the turn in which the saw began to move
+  ReleaseNextTrap();
+  setPosition(goal);  // less than two pixels away
 }
 
 // Hits the hero if the saw passes him in this step, however far it moves in one frame.
@@ -123,7 +124,7 @@ void DungeonTrap::HitInPassing(runtime::Point step) {
 }
 
 void DungeonTrap::Shoot(int turn, const Done& done) {
-  DeactivateIfActiveOnce();  // even if the launcher has to wait, and therefore never shoots
+  DeactivateIfActiveOnce();  // a launcher's cycle is one turn, even if its delay keeps it from shooting
   const bool isWaiting = turn <= lastActionTurn_ + properties.delay_opened;
   if (isWaiting) return done();
   lastActionTurn_ = turn;
@@ -134,13 +135,10 @@ void DungeonTrap::Shoot(int turn, const Done& done) {
 
 // Hits
 
-void DungeonTrap::Hit(int turn) {
-  HitIfInReach(position(), turn);
-  // The next trap waits for a moving saw until this is called: when the saw arrives, or after a hero's step.
-  if (room_.phases.isDungeonPhase()) {
-    const Done letNextTrapAct = std::exchange(letNextTrapAct_, {});
-    letNextTrapAct();  // does nothing if no trap is waiting
-  }
+void DungeonTrap::ReleaseNextTrap() {
+  if (!room_.phases.isDungeonPhase()) return;
+  const Done letNextTrapAct = std::exchange(letNextTrapAct_, {});
+  letNextTrapAct();  // does nothing if no trap is waiting
 }
 
 void DungeonTrap::HitIfInReach(runtime::Point at, int turn) {

@@ -22,7 +22,8 @@ class DungeonTrap : public Entity {
   bool isOut() const { return isOut_; }  // true while the trap can hurt the hero
   void ActivateOnce();          // activates the trap for one cycle, after a step on the wrong element
   void UpdateState(Done done);  // acts in the dungeon phase and calls `done`
-  void Hit(int turn);           // hurts the hero if he is within reach, at most once a turn
+  void Hit(int turn) { HitIfInReach(position(), turn); }  // hurts a hero within reach, at most once a turn
+  void ReleaseNextTrap();  // lets the next trap act if it is waiting for this saw
 
   void Added() override;
   void Update(double seconds) override;
