@@ -64,6 +64,7 @@ struct Blow {
   // later, when the blade has been drawn back.
   Done saveCallback{};  // for a blocked or evaded hit, which is shown without a burst
   Done callback{};
+  void showAsAvoided(Done done) { saveCallback = std::move(done); }
   bool isAvoided() const { return bool{saveCallback}; }
   const Done& impactCallback() const { return isAvoided() ? saveCallback : callback; }
 };

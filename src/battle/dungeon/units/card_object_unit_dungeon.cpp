@@ -84,13 +84,13 @@ CardObjectUnitDungeon::CardObjectUnitDungeon(Game& game, Room& room, const CardI
     if (dungeon.isTest) {
       health = 1;
     } else {
-      health = std::max(1, static_cast<int>(stat.hp * stat.hp_mult * dungeon.healthScale(roomIndex)));
+      const double basicHealth = stat.hp * stat.hp_mult;  // stat.health() is already truncated
+      health = std::max(1, static_cast<int>(basicHealth * dungeon.healthScale(roomIndex)));
     }
   }
   maxHealth = health;
-  const bool canShowSkillMark = isBoss;
-  isClone = !canShowSkillMark;  // cards that count as copies never show the mark
-  isShowing = true;             // face up
+  isClone = !isBoss;  // copies of cards never show the mark of a skill, and here only bosses should
+  isShowing = true;   // face up
   TakeCell(cell);
 }
 
@@ -188,7 +188,7 @@ void CardObjectUnitDungeon::ShowAndTake(const Hit& hit, EffectHandle (*play)(Gam
   blow.end = position();
   blow.isCrit = hit.isCrit;
   if (hit.isAvoided()) {
-    blow.saveCallback = std::move(takeHit);  // also makes the animation show that the hit is avoided
+    blow.showAsAvoided(std::move(takeHit));
   } else {
     blow.callback = std::move(takeHit);
   }
