@@ -59,8 +59,8 @@ void Phases::EnemyPhase() {
     if (nextEnemyIndex_ >= enemies.size()) nextEnemyIndex_ = 0;
     CardObjectUnitDungeon& enemy = *enemies[nextEnemyIndex_];
     if (enemy.isDisabled()) break;  // it keeps its turn, so no other enemy acts until it can
-    enemy.Phase();
-    if (Act(enemy)) return;  // calls PlayerPhase when the enemy has finished
+    enemy.Phase();                  // counts its phases, because rangers can't walk in every fourth
+    if (Act(enemy)) return;         // calls PlayerPhase when the enemy has finished
     ++nextEnemyIndex_;
   }
   PlayerPhase();  // since no enemy can act
@@ -79,7 +79,7 @@ bool Phases::Act(CardObjectUnitDungeon& enemy) {
 
   const bool isShooter = enemy.typeID == mage || enemy.typeID == ranger;
   if (isShooter && heroDistance < range && enemy.stepsInPhase() > 0) {
-    StepBack(enemy);  // because shooters keep their distance
+    StepBack(enemy);  // shooters keep their distance, and then attack if the hero is still within range
   } else {
     EnemyAttack(enemy);
   }
@@ -118,8 +118,8 @@ void Phases::EndEnemyStep(CardObjectUnitDungeon& enemy, const std::vector<CardCe
   PlayerPhase();
 }
 
-// Moves to a random neighbouring cell that isn't beside the hero, and then attacks. If there is none, the
-// enemy attacks at once.
+// Moves to a random neighbouring cell that isn't beside the hero, and then attacks if he is still within
+// range. If there is no such cell, the enemy attacks at once.
 void Phases::StepBack(CardObjectUnitDungeon& enemy) {
   const auto isBesideHero = [&](const CardCell& cell) {
     return isWithinCells(1, cell.position(), room_.playerUnit->position());

@@ -148,7 +148,7 @@ void ModeDungeon::EnterRoom() {
   CardCell& entry = *entries[game.random.RandomIndex(entries.size())];
   CardObjectUnitDungeon& hero = room->AddHero(*game.cards.find(stat.listIDs[0]), stat, heroClass, entry);
   hero.health = savedHealth_.value_or(hero.health);
-  ApplyWeapons(weaponBonus);
+  ApplyAllWeapons(weaponBonus);
   room->CloseExitsAt(entry);
   ShowRoom();
   game.playerInput.isBlocked = false;
@@ -196,7 +196,7 @@ void ModeDungeon::ShowPrompt(bool on) { curtain_->ShowPrompt(on); }
 // Items
 
 // Sets the hero's power to the usual damage, plus a share of it for each weapon.
-void ModeDungeon::ApplyWeapons(double bonusPerWeapon) {
+void ModeDungeon::ApplyAllWeapons(double bonusPerWeapon) {
   CardObjectUnitDungeon& hero = *room->playerUnit;
   hero.power = hero.stat.damage + static_cast<int>(weaponsTaken_ * hero.stat.damage * bonusPerWeapon);
   hero.SetWeaponEnchant(weaponsTaken_);
@@ -205,7 +205,7 @@ void ModeDungeon::ApplyWeapons(double bonusPerWeapon) {
 void ModeDungeon::TakeWeapon() {
   ++weaponsTaken_;
   // The difficulty only counts in this room. In the next one, EnterRoom applies all weapons without it.
-  ApplyWeapons(weaponBonus * dungeon.difficulty);
+  ApplyAllWeapons(weaponBonus * dungeon.difficulty);
 }
 
 void ModeDungeon::DropReward(const CardObjectUnitDungeon& enemy) {

@@ -53,7 +53,7 @@ class ModeDungeon : public ModeBase {
   std::unique_ptr<Room> TryRoom(Room::Kind kind, const std::string& map, Side enteredBy);
   void EnterRoom();
   void ShowRoom();
-  void ApplyWeapons(double bonusPerWeapon);
+  void ApplyAllWeapons(double bonusPerWeapon);
   void EndRun();  // stops all actions of the player and the enemies
   void EndWithResult(const char* result, const char* title, const std::string& text);
   void CompleteRun();

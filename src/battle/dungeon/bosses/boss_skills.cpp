@@ -157,10 +157,11 @@ void LayFire(Unit& boss, Unit& hero, CardCell& cell) {
   // An aura has no effect of its own, so it can serve as a timer.
   StatusEffect& timer = boss.room.statuses.Begin(Status::aura, boss, /*life=*/2);
   timer.onStep = [fire] { fire->CheckHero(); };
+  // Dropped if the fire only ends because the hero leaves the room
   const Done showBurst = boss.room.callback([fire] { EffectSpellSetup(fire->card, fire->card.position()); });
   timer.onEnd = [fire, showBurst] {
     fire->SetWeakensHero(false);
-    showBurst();  // does nothing if the fire only ends because the hero has left the room
+    showBurst();
     fire->card.game.scene.Remove(&fire->card);
     fire->card.game.discard(fire->card);
   };
@@ -216,8 +217,8 @@ void StealCharges(Unit& boss, const Unit& hero, int skill, int count, runtime::P
   EffectDungeonStealedSkillCharge(boss, start, hero.typeID, delay);
 }
 
-// Steals a charge. The skill is drawn as in DrawCharge, but skills 3 to 1 are skipped if they have no charge.
-// If skill 0 is drawn and has none, nothing is stolen.
+// Steals a charge: of skill 3 if the draw is below 10, of 2 if it is below 20, of 1 below 30, and else of 0.
+// Skills 3 to 1 are skipped if they have no charge. If skill 0 has none either, nothing is stolen.
 void Succubus(Unit& boss, Unit& hero) {
   const int draw = boss.game.random.RandomInt(99);
   const auto& charges = hero.room.mode.skills.skillsCharges;

@@ -23,8 +23,8 @@ class DungeonKey {
 
   const DungeonProperties properties;
   void Check();  // shows the note if the hero stands on it
-  // Punishes a step on the wrong element: activates the traps of this key, a note on the floor, for one
-  // cycle.
+  // Keys are notes that show the order in which the hero must step on fire, water, earth and air. After a
+  // wrong step, this activates the note's traps for one cycle.
   void Execute();
   // `activity` toggles whether the note is active, `visibility` whether it is visible.
   void Switch(bool activity, bool visibility);

@@ -275,7 +275,7 @@ void AddDust(Game& game) {
     dust->scaleX = scale * random.RandomSign();  // a negative scale mirrors the picture
     dust->scaleY = scale * random.RandomSign();
     dust->alpha = random.between(0.1, 0.2);
-    dust->tint = runtime::mix(0x5C6150, 0x505A61, random.RandomNumber(1));
+    dust->tint = runtime::mix(0x5C6150, 0x505A61, random.between(0, 1));
     game.scene.groundContainer->addChild(dust);
   }
   for (const char* dustInAir : {"dungeonDust", "dungeonMotes"}) Emit(game, dustInAir, /*at=*/{});

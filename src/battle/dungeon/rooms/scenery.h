@@ -15,8 +15,7 @@ class Game;
 struct RoomObject;
 
 void AddTile(Game& game, const RoomObject& tile);  // draws a tile, and adds its light, smoke or flame
-// Fills the floor around the room with rock, as far as the widest displays show it, and draws a kerb around
-// the room.
+// Draws a kerb around the room, and rock beyond it, as far as the widest displays show.
 void AddRockAndKerbs(Game& game);
 void AddGlow(Game& game, const runtime::Rectangle& room);
 void AddDust(Game& game);  // adds dust to the floor and the air
