@@ -120,11 +120,11 @@ void Frame::unmuteLobbyJukebox() {
 // Clicks
 
 void Frame::onClick(runtime::DisplayObject& control, Callback handler) {
-  // While changes of dialogs are queued, the top one may be about to close and open again. The handler is for
-  // its next showing then, unless the current one is being filled.
-  const bool isForTopDialog = queued_changes_.empty() || dialogs_stack_->isFilling();
-  if (isForTopDialog && dialogs_stack_->addClickHandler(control, handler)) return;
-  if (screen_stack_->addClickHandler(control, handler)) return;
+  // Queued changes may close the top dialog and open it again. Then the handler is for the next showing,
+  // unless it is set by the `fill` of the current one.
+  const bool mayDialogReopen = !queued_changes_.empty() && !dialogs_stack_->isFilling();
+  if (!mayDialogReopen && dialogs_stack_->addClickHandler(control, handler)) return;  // in the top dialog
+  if (screen_stack_->addClickHandler(control, handler)) return;                       // in the top screen
   clicks_for_next_showing_.insert_or_assign(&control, std::move(handler));
 }
 
@@ -242,16 +242,17 @@ void Frame::showModalDialog(Symbol& dialog, Showing showing, Transition transiti
       dialogs_stack_->show(dialog, showing, timescaleOf(transition));
     } else if (dialogs_stack_->objectOnTop() == &dialog) {
       dialogs_stack_->replace(showing);
-    }
+    }  // otherwise it is covered, and a dialog can't be open twice
   });
 }
 
 void Frame::showInTurn(Symbol& dialog, Callback show) {
-  const bool wasShownInTurn = waiting_messages_.contains(&dialog);
+  // Dialogs for messages are only shown by this function, so one without an entry isn't in use.
+  const bool hasEntry = waiting_messages_.contains(&dialog);
   // A queued change may open the dialog, so it only counts as closed after all of them.
   const bool isClosed =
       queued_changes_.empty() && !dialogs_stack_->inTransition() && !dialogs_stack_->hasObject(dialog);
-  if (wasShownInTurn && !isClosed) {
+  if (hasEntry && !isClosed) {
     waiting_messages_[&dialog].push_back(std::move(show));  // `runPendingChanges` shows it later
   } else {
     waiting_messages_.try_emplace(&dialog);  // an empty list, which makes the next messages wait
@@ -378,8 +379,7 @@ runtime::Done Frame::takeCloseCallback(const Screen& screen) {
   if (this->screen() != &screen) return {};
   const auto taken = std::make_shared<CloseCallbacks>();
   taken->callbacks = std::exchange(screen_stack_->top().on_closed, {});
-  const bool isAnyPending =
-      std::ranges::any_of(taken->callbacks, [](const runtime::Done& callback) { return bool(callback); });
+  const bool isAnyPending = std::ranges::any_of(taken->callbacks, &runtime::Done::operator bool);
   if (!isAnyPending) return {};
   return client_.completion([taken] { taken->call(); });
 }
@@ -433,7 +433,7 @@ void Frame::layoutTopPanel() {
   double unitsWide = safe_area_.width / scale;
   const bool isDisplayNarrow = safe_area_.width < safe_area_.height * DESIGNTIME_ASPECT;
   if (isDisplayNarrow) {
-    unitsWide = panel.bounds().x + panel.bounds().width;
+    unitsWide = panel.bounds().x + panel.bounds().width;  // from the layout; `stretch` doesn't change them
     scale = safe_area_.width / unitsWide;
   }
   const double leftMargin = safe_area_.x / scale;

@@ -173,7 +173,7 @@ void Launcher::requestProfile(const UserAccountBundle& account, runtime::RecordP
 
 // Replaces the current login, if there is one.
 void Launcher::connect(const Login& newLogin, const LoginCallback& answer) {
-  const Login previous = login_;  // returns after a rejection; without an account at the first login
+  const Login previous = login_;  // restored after a rejection; without an account at the first login
   login_ = newLogin;
   replaceConnection();
   unreachable_notice_ = {client_.application.timers, untilDelayIsExplained, [this] {

@@ -83,8 +83,8 @@ class Requests::AwaitedRequest : public std::enable_shared_from_this<AwaitedRequ
     unanswered_.sendPending();
     if (!unanswered_.isSynced()) return client_.server.transport->retryNow();
 
-    // If the session was updated during a lesson, the request isn't sent, because the update may show that it
-    // was executed already. If not, the lesson asks for the click again.
+    // Updating the session has also moved the running lesson to where the player is now. So the decision ends
+    // here: if the server hasn't executed it yet, the lesson asks for the click again.
     if (wasSessionRenewed() && client_.frame.tutorialRuns()) return end(nullptr);
 
     request_ = client_.server.Request(decision_->cmd, decisionParams(),
@@ -126,7 +126,7 @@ class Requests::AwaitedRequest : public std::enable_shared_from_this<AwaitedRequ
 
   void handleAnswer(const runtime::RecordPtr& answer, bool refused) {
     if (has_failed_) {
-      late_answer_ = answer;
+      late_answer_ = answer;  // for the callback, once the player has closed the notice of the failure
     } else if (answer) {
       end(answer);
     } else {
@@ -141,13 +141,14 @@ class Requests::AwaitedRequest : public std::enable_shared_from_this<AwaitedRequ
     seconds_waited_ += std::min(now - last_update_, longest_frame) / 1000;
     last_update_ = now;
 
+    // The player waits `untilFailure` seconds at most. Without a connection, reports only take until the box
+    // is shown, because they are repeated in the background anyway.
     if (seconds_waited_ > untilWaitingIsShown && !isBoxShown()) {
       showBox();
       status_box_.onShow();
       const bool is_report = !decision_;
-      const bool is_offline = !unanswered_.isSending() && !unanswered_.wasJustResumed();
-      // This only frees the player: reports are repeated in the background. After standby, the player waits
-      // nevertheless, because the connection is just being restored.
+      const bool is_reconnecting = unanswered_.wasJustResumed();  // after standby
+      const bool is_offline = !unanswered_.isSending() && !is_reconnecting;
       if (is_report && is_offline) return showFailure(/*refused=*/false);
     } else if (seconds_waited_ > untilFailure) {
       return showFailure(/*refused=*/false);
@@ -209,7 +210,7 @@ class Requests::AwaitedRequest : public std::enable_shared_from_this<AwaitedRequ
     input_block_.reset();
   }
 
-  void end(const runtime::RecordPtr& answer) {
+  void restoreViews() {
     close_listener_.remove();
     stopWaiting();
     setDialogAvailable(true);
@@ -219,19 +220,21 @@ class Requests::AwaitedRequest : public std::enable_shared_from_this<AwaitedRequ
       client_.gui.pauseTaps();
     }
     client_.frame.player_waits = false;
+  }
+
+  void end(const runtime::RecordPtr& answer) {
+    restoreViews();
     // After a failure in a lesson, the session is updated, because it shows whether the request was executed.
     if (has_failed_ && client_.frame.tutorialRuns()) {
       unanswered_.giveUp();
       unanswered_.markSessionStale();
     }
 
-    // The callback may start the next request, so this one is removed before the call. It is
-    // destroyed at the end of this turn.
+    // The callback may start the next request, so this one is removed first. It exists until the turn ends.
     const AnswerCallback callback = std::exchange(callback_, nullptr);
     client_.application.destroyLater(std::exchange(requests_.awaited_request_, nullptr));
     callback(answer);
-    // Callbacks of reports are called twice if the first attempts fail: with null, and again with the answer.
-    // It has arrived already if the player took long to close the notice of the failure.
+    // Callbacks of failed reports also get the answer. It may have arrived while the notice was shown.
     if (late_answer_) callback(late_answer_);
   }
 
@@ -251,9 +254,8 @@ class Requests::AwaitedRequest : public std::enable_shared_from_this<AwaitedRequ
   }
   // Makes the dialog that has sent the request grey, or normal again.
   void setDialogAvailable(bool available) {
-    const bool is_available = !is_dialog_grey_;
-    if (!requesting_dialog_ || available == is_available) return;
-    is_dialog_grey_ = !available;
+    if (!requesting_dialog_ || available == is_dialog_available_) return;
+    is_dialog_available_ = available;
     gui::SetDialogAvailabilityDisplayState(client_.gui.looks, *requesting_dialog_, available);
   }
 
@@ -269,7 +271,7 @@ class Requests::AwaitedRequest : public std::enable_shared_from_this<AwaitedRequ
   const int renewal_count_at_start_ = unanswered_.renewalCount();
   net::SentRequest request_;
   runtime::RecordPtr late_answer_;  // arrived after the notice of the failure was shown
-  bool has_failed_ = false, is_dialog_grey_ = false;
+  bool has_failed_ = false, is_dialog_available_ = true;
   double last_update_ = client_.application.clock->milliseconds();
   double seconds_waited_ = 0, next_attempt_at_ = 0;  // the latter in `seconds_waited_`
   runtime::Listener frame_listener_, reconnection_listener_, close_listener_, pointer_filter_,

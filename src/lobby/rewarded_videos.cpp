@@ -39,7 +39,7 @@ std::optional<double> RewardedVideos::nextPointRegenTime() const {
 void RewardedVideos::consumePoints(std::uint32_t amount) {
   RegeneratingPool pool = this->pool();
   pool.consume(amount, client_.loop.clock.now(), rate_);
-  // The number of points is calculated from this time, since the pool has no extra points.
+  // Nothing else is stored, because the points follow from the time that has passed since then.
   client_.options.rewads_regen_start_time = pool.regen_start_time;
 }
 

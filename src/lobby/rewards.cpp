@@ -181,6 +181,7 @@ void addAndShowSpecialCards(Client& client, const InventoryBoosterSKU* booster,
   showSpecialCards(client, booster, cards, std::move(on_close));
 }
 
+// `booster` belongs to `client.items`, so the screen may refer to it.
 static void showOnBoosterScreen(Client& client, const InventoryBoosterSKU& booster, const SpecialCards& cards,
                                 Callback on_close) {
   Screen_Booster& screen = client.screens.get<Screen_Booster>();

@@ -216,10 +216,11 @@ void StartupChecklist::checkTutorial() {
     client_.navigator.tryToLaunchTutorial(TutorialStages::STAGE_FIRST_DUEL);  // unless it is passed
     if (!client_.frame.tutorialRuns()) next();
   };
-  const bool is_past_lessons = client_.session->user.tutorialStagePassed(TutorialStages::STAGE_FIRST_DUEL) &&
-                               client_.options.lesson.get().empty();
+  const bool has_unfinished_lesson = !client_.options.lesson.get().empty();
+  const bool is_lesson_due =
+      has_unfinished_lesson || !client_.session->user.tutorialStagePassed(TutorialStages::STAGE_FIRST_DUEL);
   // `trySync` sends the reports, and returns true when all have been answered.
-  if (is_past_lessons || client_.requests.trySync()) return beginLessonOrGoOn();
+  if (!is_lesson_due || client_.requests.trySync()) return beginLessonOrGoOn();
   client_.loop.task.runEachFrame([this, beginLessonOrGoOn, session = std::weak_ptr(client_.session)] {
     constexpr bool call_again = true, done = false;
     if (session.lock() != client_.session) return done;
@@ -231,11 +232,9 @@ void StartupChecklist::checkTutorial() {
 }
 
 void StartupChecklist::checkLastDuel() {
-  if (const auto& uuid = client_.session->login->last_duel_uuid) {
-    client_.duels.showLastDuel(*uuid, [this] { next(); });
-  } else {
-    next();
-  }
+  const std::optional<std::string>& uuid = client_.session->login->last_duel_uuid;
+  if (!uuid) return next();
+  client_.duels.showLastDuel(*uuid, [this] { next(); });
 }
 
 }  // namespace lobby

@@ -41,7 +41,7 @@ Unanswered::Request Unanswered::makeRequest(const std::string& cmd, Record param
 }
 
 // Does nothing unless there was a login since the last call.
-void Unanswered::enterSession() {
+void Unanswered::resetAfterNewLogin() {
   if (session_.lock() == client_.session) return;
   session_ = client_.session;
   session_transport_ = client_.server.transport;
@@ -137,7 +137,7 @@ Record Unanswered::storedReports(const std::string& cmd) const {
 // Decisions of the player
 
 Unanswered::Request Unanswered::beginRequest(const std::string& cmd, Record params) {
-  enterSession();
+  resetAfterNewLogin();
   Request decision = makeRequest(cmd, std::move(params));
   const bool is_repeated = unanswered_decision_ && decision.hasSameContent(*unanswered_decision_);
   if (is_repeated) {
@@ -229,7 +229,7 @@ static bool takesEffectOnce(const Unanswered::Request& report) {
 }
 
 void Unanswered::report(const std::string& cmd, Record params, AnswerCallback on_answer) {
-  enterSession();
+  resetAfterNewLogin();
   const double now = client_.application.clock->milliseconds();
   Report report{
       .request = makeRequest(cmd, std::move(params)), .on_answer = std::move(on_answer), .made_at = now};
@@ -276,11 +276,11 @@ void Unanswered::showUnseenReward() {
 
 void Unanswered::sendPending() {
   if (!client_.session) return;
-  enterSession();
+  resetAfterNewLogin();
   const double now = client_.application.clock->milliseconds();
   if (isSending() || now < next_attempt_at_) return;
   const bool is_switching_account = session_transport_.lock() != client_.server.transport;
-  if (is_switching_account) return;
+  if (is_switching_account) return;  // the connection is already that of the next account
 
   if (!reports_.empty()) {
     // Late answers open dialogs, which mustn't disturb a battle.
@@ -326,11 +326,8 @@ void Unanswered::sendFirstReport() {
   const Request& request = reports_.front().request;
   send(request.cmd, request.numberedParams(), [this](const RecordPtr& answer, bool refused) {
     const bool is_lost = !answer && !refused;
-    if (is_lost) {
-      notifyOfFailure();
-    } else {
-      finishFirstReport(answer, refused);
-    }
+    if (is_lost) return notifyOfFailure();
+    finishFirstReport(answer, refused);
   });
   // Without a connection, nothing is sent. This only counts as a failure if it lasts.
   const bool is_unsent = !isSending();
@@ -348,11 +345,12 @@ static bool hasContent(const Record& answer) {
 void Unanswered::finishFirstReport(const RecordPtr& answer, bool refused) {
   const Report report = std::move(reports_.front());
   reports_.pop_front();
-  // The callback updates the session and shows rewards. Reports of an earlier run of the program have none.
+  // The callback updates the session and opens dialogs for rewards. Reports of an earlier run of the program
+  // have none. Then the whole session is updated, and `showUnseenReward` opens the dialogs.
   const bool has_callback = report.on_answer != nullptr;
   const bool is_seen = has_callback && client_.isInForeground();
   if (answer && hasContent(*answer) && !is_seen) {
-    // If the game is closed before `showUnseenReward` removes it, the next run repeats the request.
+    // If the game is closed before the player has seen the reward, the next run repeats the request.
     unseen_rewards_.push_back({.request = report.request, .answer = answer, .has_dialog = has_callback});
   }
   save();

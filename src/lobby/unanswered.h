@@ -76,7 +76,7 @@ class Unanswered {
     bool has_failed = false;   // whether `on_answer` has been called with null
   };
   Request makeRequest(const std::string& cmd, runtime::Record params);
-  void enterSession();
+  void resetAfterNewLogin();
   void forgetRequests();
   void readStoredRequests();
   void send(const std::string& cmd, runtime::Record params, AnswerCallback on_answer);
