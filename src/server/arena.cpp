@@ -108,10 +108,11 @@ void Arena::leave(const std::string& player) {
   handleChangedOffers();
 }
 
-// Called only if there are hidden offers. Their places are never empty, but `place` may be.
-void Arena::swapWithFirstHidden(Place& place) {
-  std::swap(place, places_[visiblePlaces]);
-  place->visibleSince = game_.clock.milliseconds();  // of the offer that was hidden
+// Shows the first hidden offer in this place, which may be empty, and hides what was there.
+void Arena::swapWithFirstHidden(Place& visible) {
+  Place& firstHidden = places_[visiblePlaces];
+  std::swap(visible, firstHidden);
+  visible->visibleSince = game_.clock.milliseconds();
 }
 
 // Hides the offer that has been visible longest, and shows the first hidden one in its place. The newly

@@ -37,7 +37,7 @@ class Arena {
   runtime::Record refuse(const std::string& player, const std::string& fault);
   void demandCoins(const std::string& player, std::uint32_t bet);
   bool hasHiddenOffers() const;
-  void swapWithFirstHidden(Place& place);
+  void swapWithFirstHidden(Place& visible);
   void rotateOffers();
   void handleChangedOffers();
 

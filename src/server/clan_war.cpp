@@ -22,9 +22,9 @@ struct FighterField {
 constexpr FighterField fighterFields[] = {
     {"hp", &ClanWar::Fighter::hp},         {"x", &ClanWar::Fighter::x},
     {"y", &ClanWar::Fighter::y},           {"nx", &ClanWar::Fighter::nx},
-    {"ny", &ClanWar::Fighter::ny},         {"buff", &ClanWar::Fighter::buff},
-    {"debuff", &ClanWar::Fighter::debuff}, {"dmg", &ClanWar::Fighter::dmg},
-    {"act", &ClanWar::Fighter::act},       {"mrk", &ClanWar::Fighter::mrk},
+    {"ny", &ClanWar::Fighter::ny},         {"buff", &ClanWar::Fighter::healing},
+    {"debuff", &ClanWar::Fighter::injury}, {"dmg", &ClanWar::Fighter::dmg},
+    {"act", &ClanWar::Fighter::planned},   {"mrk", &ClanWar::Fighter::lastActed},
     {"victim", &ClanWar::Fighter::victim}, {"actions", &ClanWar::Fighter::actions}};
 constexpr std::span<const FighterField> fieldsInHistory = std::span(fighterFields).first<8>(),
                                         fieldsForClients = std::span(fighterFields).first<10>();
@@ -77,11 +77,11 @@ Record ClanWar::describe(std::optional<std::uint32_t> team) const {
   std::vector<Fighter> visibleFighters = fighters_;
   for (Fighter& fighter : visibleFighters) {
     const bool isFriend = fighter.team == team, isEnemy = team && !isFriend;
-    if (!isFriend) {  // hides what the fighter's own team has planned: moves, actions and added health
+    if (!isFriend) {  // hides what the fighter's own team has planned
       fighter.planToStay();
-      fighter.buff = fighter.act = fighter.mrk = 0;
+      fighter.healing = fighter.planned = fighter.lastActed = 0;
     }
-    if (!isEnemy) fighter.debuff = 0;  // hides how much health the fighter's enemies plan to take
+    if (!isEnemy) fighter.injury = 0;  // planned by the fighter's enemies
   }
   Record snapshot = this->snapshot();
   snapshot["players_state"] = statesOf(visibleFighters, fieldsForClients);
@@ -141,8 +141,8 @@ ClanWar::Fighter& ClanWar::requireTarget(std::size_t actor, std::size_t target, 
 }
 
 void ClanWar::recordAction(Fighter& fighter, Action action) {
-  fighter.act |= 1u << action;  // the actions of this turn
-  fighter.mrk = turn() - 1;     // the turn of the last action, counted from 0
+  fighter.planned |= 1u << action;
+  fighter.lastActed = turn() - 1;  // `turn` counts from 1
   ++fighter.actions;
 }
 
@@ -159,25 +159,25 @@ void ClanWar::move(std::size_t actor, WarField::Cell to) {
 
 void ClanWar::weaken(std::size_t actor, std::size_t target) {
   Fighter& fighter = requireAble(actor, WEAKEN);
-  requireTarget(actor, target, Target::enemy).debuff += fighter.weakeningPower;
+  requireTarget(actor, target, Target::enemy).injury += fighter.weakeningPower;
   fighter.victim = static_cast<std::uint32_t>(target);
   recordAction(fighter, WEAKEN);
 }
 
 void ClanWar::strengthen(std::size_t actor, std::size_t target) {
   Fighter& fighter = requireAble(actor, STRENGTHEN);
-  requireTarget(actor, target, Target::ally).buff += fighter.strengtheningPower;
+  requireTarget(actor, target, Target::ally).healing += fighter.strengtheningPower;
   recordAction(fighter, STRENGTHEN);
 }
 
 void ClanWar::playFor(std::size_t actor) {
   Fighter& fighter = fighters_[actor];
   if (!fighter.lives()) return;
-  const std::uint32_t ownActions = fighter.actions, turnOfLastOwnAction = fighter.mrk;
+  const std::uint32_t ownActions = fighter.actions, turnOfLastOwnAction = fighter.lastActed;
   planTurn(actor);
   fighter.actions = ownActions;
   // The client plays back all turns since the player's last own action.
-  fighter.mrk = turnOfLastOwnAction;
+  fighter.lastActed = turnOfLastOwnAction;
 }
 
 void ClanWar::planTurn(std::size_t actor) {
@@ -240,7 +240,7 @@ std::vector<ClanWar::Fall> ClanWar::endTurn() {
   const std::string history = toText(member(snapshot, "history"));
   snapshot["history"] = history + (history.empty() ? "" : ";") + historyOf(fighters_);
 
-  for (Fighter& fighter : fighters_) fighter.hp += fighter.buff;  // health that allies have added
+  for (Fighter& fighter : fighters_) fighter.hp += fighter.healing;  // health that allies have added
   std::vector<Fall> fallen = dealDamage(weakenings());
   for (Fall& fall : fallen) fall.killer.reset();  // only strikes count as kills
   std::ranges::copy(dealDamage(strikes()), std::back_inserter(fallen));
@@ -248,7 +248,7 @@ std::vector<ClanWar::Fall> ClanWar::endTurn() {
 
   for (Fighter& fighter : fighters_) {  // the next turn begins without plans
     fighter.planToStay();
-    fighter.buff = fighter.debuff = fighter.act = 0;
+    fighter.healing = fighter.injury = fighter.planned = 0;
   }
   const bool isLastTurn = turn() == toUnsigned(snapshot["total_turns"]);
   if (isLastTurn || !hasSurvivors(0) || !hasSurvivors(1)) {

@@ -23,20 +23,20 @@ class ClanWar {
     std::string id, name;  // of the player
     std::uint32_t team = 0, army = 0, weakeningPower = 0, strengtheningPower = 0;
 
-    // Named as in messages to clients
-    std::uint32_t hp = 0;                // 0: dead
-    std::uint32_t x = 0, y = 0;          // the cell: column, row
-    std::uint32_t nx = 0, ny = 0;        // the cell to move to at the end of the turn
-    std::uint32_t buff = 0, debuff = 0;  // health that others will add and take at the end of the turn
-    std::uint32_t dmg = 0;               // damage done
-    std::uint32_t act = 0;               // a bit for each action of this turn
-    std::uint32_t mrk = 0;               // the turn of the last action, counted from 0
+    // Sent to clients
+    std::uint32_t hp = 0;                   // 0: dead
+    std::uint32_t x = 0, y = 0;             // the cell: column, row
+    std::uint32_t nx = 0, ny = 0;           // the cell to move to at the end of the turn
+    std::uint32_t healing = 0, injury = 0;  // health that others will add and take at the end of the turn
+    std::uint32_t dmg = 0;                  // damage done
+    std::uint32_t planned = 0;              // a bit for each action of this turn
+    std::uint32_t lastActed = 0;            // the turn of the last action, counted from 0
     // Not sent to clients
     std::uint32_t victim = 0;   // index of the enemy to weaken in this turn
     std::uint32_t actions = 0;  // how many actions the player has taken in this war
 
     bool lives() const { return hp > 0; }
-    bool hasPlanned(Action action) const { return (act & (1u << action)) != 0; }
+    bool hasPlanned(Action action) const { return (planned & (1u << action)) != 0; }
     WarField::Cell cell() const { return {static_cast<int>(x), static_cast<int>(y)}; }
     WarField::Cell goal() const { return {static_cast<int>(nx), static_cast<int>(ny)}; }
     void planToStay() {

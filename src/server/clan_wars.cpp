@@ -179,7 +179,7 @@ void ClanWars::armBots(std::array<Side, 2>& sides) {
 
 static void playForAbsent(ClanWar& war) {
   for (std::size_t i = 0; i < war.fighters().size(); ++i) {
-    const bool hasActed = war.fighters()[i].act != 0;
+    const bool hasActed = war.fighters()[i].planned != 0;
     if (!hasActed) war.playFor(i);
   }
 }
@@ -300,16 +300,15 @@ void ClanWars::settle(ClanWar& war) {
   save(war);
 }
 
-// Restarts the turn at the current time if the system clock was wrong. For example, a turn begins at 12:00,
-// and then the clock is set back to 11:00. Now the turn begins in the future, so it is restarted at 11:00. If
-// the clock is later set to 12:10, the turn is restarted again. Otherwise it would seem to have lasted for 70
-// minutes, and the server would treat players as absent.
+// Restarts the turn at the current time if the system clock was set back, and again once the clock is right.
+// Otherwise the turn would seem to have lasted too long, and the server would treat players as absent.
 void ClanWars::correctTurnStart(ClanWar& war) {
   const double now = game_.clock.unixTime(), start = war.turnBegan();
+  // For example, the turn began at 12:00, and then the clock was set back to 11:00.
   const bool beginsInFuture = start > now + clockChangeTolerance;
-  const double originalStart = war.beganBeforeRestart();  // 12:00 in the example; 0 without a restart
-  const bool wasSetBack = start < originalStart;
-  const bool isClockRightAgain = wasSetBack && now >= originalStart;
+  // For this reason, the turn was restarted at 11:00, and now the clock shows 12:10.
+  const double startBeforeRestart = war.beganBeforeRestart();  // 12:00; 0 if there was no restart
+  const bool isClockRightAgain = start < startBeforeRestart && startBeforeRestart <= now;
   if (!beginsInFuture && !isClockRightAgain) return;
   war.restartTurn(now);
   save(war);

@@ -112,7 +112,7 @@ TEST_F(WarTurnsTest, ImpossibleWarActionsAreRejected) {
   EXPECT_EQ(move(2, 3), "repeat_action");
   war.endTurn();
   EXPECT_EQ(move(1, 2), "") << "the next turn allows another move";
-  EXPECT_EQ(war.fighters()[0].mrk, 1u);
+  EXPECT_EQ(war.fighters()[0].lastActed, 1u);
 }
 
 TEST_F(WarTurnsTest, WarsEndWithTheLastTurnOrADefeatedTeam) {
