@@ -86,11 +86,11 @@ class ReplayingLobby : public bridge::DetachedLobby {
     if (isMoveImpossible) {
       const int cheat = moves_[played - 1].side;
       ruling = {.reason = "move " + std::to_string(played) + " can't be played", .winner = 1 - cheat};
+      ruling->hasImpossibleMove = true;
       return;
     }
     ruling = {.reason = "the board has ended with " + std::to_string(firstHealth) + " to " +
                         std::to_string(secondHealth)};
-    ruling->hasEnded = true;
     ruling->isDraw = firstHealth == secondHealth;
     if (!ruling->isDraw) ruling->winner = firstHealth > secondHealth ? 0 : 1;
   }

@@ -20,7 +20,7 @@ struct Ruling {
   std::optional<int> winner = {};  // the side that has won: 0 or 1
   bool isDraw = false;             // the board has ended without a winner
   bool goesOn = false;             // the board hasn't ended
-  bool hasEnded = false;           // the board has ended; otherwise the winner's opponent has cheated
+  bool hasImpossibleMove = false;  // a move can't be played, so the side that made it has lost
 };
 
 // `battle` is the record that both clients got, `log` has the moves as in replays, and `nextMover` is the
