@@ -29,7 +29,7 @@ GameServer::GameServer(const Rules& rules, const runtime::Clock& clock, runtime:
                        const Options& options)
     : logLimiter_(fullLog, clock),
       timers_(clock, errors_),
-      sessions(timers_, limitedLog_, sessionCallbacks()),
+      sessions(timers_, limitedLog_, sessionCallbacks()),  // called only in `turn`, when all members exist
       database(options.database, [&fullLog](const std::string& line) { fullLog.write(line); }),
       options_(options),
       rules_(rules),
@@ -97,15 +97,15 @@ void GameServer::enqueue(const HttpServer::ExchangePtr& exchange) {
 
   // The account and the address are charged for the time that the request takes. The more both have used
   // lately, the longer their requests wait while there are others.
-  WaitingLine::Asker asker{.account = request->player, .address = request->origin};
+  WaitingLine::Asker charged{.account = request->player, .address = request->origin};
   // Long requests without a session get an account of their own, so that they can't delay logins.
   if (!isLoggedIn && exchange->body.size() > longestLogin)
-    asker.account = "strangers from " + request->origin;
+    charged.account = "strangers from " + request->origin;
   // Without an address, regular players don't wait because of others at the same address.
-  if (isLoggedIn && knownPlayers_[request->player].isRegular) asker.address = "";
+  if (isLoggedIn && knownPlayers_[request->player].isRegular) charged.address = "";
 
-  waitingLine_.add(asker, [this, request] {
-    bool isUnfinished = false;  // stays false if `serve` throws, so that a failed request isn't continued
+  waitingLine_.add(charged, [this, request] {
+    bool isUnfinished = false;  // if true, this is called again. It stays false if `serve` throws.
     logLimiter_.serve(request->asker, [&] { errors_.guard([&] { isUnfinished = serve(*request); }); });
     return isUnfinished;
   });
@@ -267,10 +267,9 @@ void GameServer::createPlayer(const std::string& player, const std::string& orig
 static void moveRegistrationToPresent(Record& player, double unixTime) {
   const double shift = toNumber(player["user"][UserKey::REG_DATE]) - unixTime;       // 9 days in the example
   const double vipEnds = toNumber(member(player["session"], UserKey::VIP_ENDS_MS));  // 0 without VIP
-  // VIP that had ended before the last login mustn't begin again. That login's time is relative, too: it is
-  // negative if the clock then showed a date before the registration.
-  const double lastLogin = std::max(0.0, toNumber(member(player["user"], UserKey::LAST_LOGIN_MS)));
-  const bool hadVipAtLastLogin = vipEnds > lastLogin;
+  const double lastLogin = toNumber(member(player["user"], UserKey::LAST_LOGIN_MS));
+  // VIP that had ended before the last login mustn't begin again.
+  const bool hadVipAtLastLogin = vipEnds > 0 && vipEnds > lastLogin;
   if (hadVipAtLastLogin) player["session"][UserKey::VIP_ENDS_MS] = vipEnds + shift;
   if (Record& subscription = player["subscription"]; subscription.is_object()) {
     subscription["ends_ms"] = toNumber(subscription["ends_ms"]) + shift;
@@ -335,12 +334,12 @@ Sessions::Login GameServer::login(const Record& authentication, const HttpServer
     Player& player = game_.player(login.player);
     const Record& key = member(proof, "key");  // null for players of networks, whose proof is a signature
     const Record keyDigest = key.is_null() ? Record() : Record(runtime::sha256(key.dump()));
-    if (!isIdentifiedByNetwork && !isKeyAccepted(player, keyDigest, asker.isOfThisMachine())) {
-      login.refusal = "wrong_key";
-      return;
+    if (isIdentifiedByNetwork || isKeyAccepted(player, keyDigest, asker.isOfThisMachine())) {
+      player.record["key"] = keyDigest;  // from now on, `isKeyAccepted` requires this key
+      prepareSession(player, authentication);
+    } else {
+      login.refusal = "wrong_key";  // the changes above are saved nevertheless
     }
-    player.record["key"] = keyDigest;  // from now on, `isKeyAccepted` requires this key
-    prepareSession(player, authentication);
   });
   if (!login.refusal.empty()) limitedLog_.write(login.player + " can't log in: " + login.refusal);
   return login;

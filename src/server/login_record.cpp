@@ -73,8 +73,8 @@ Record loginRecord(const Record& file, const Record& player, const std::string& 
 
   const bool isPacked = !packedConfig.empty();
   const auto text = [&](const Record& record) { return isPacked ? pack(record) : record.dump(); };
-  // The game time is exactly 0 for new model players. For others, the server replaces "first_session".
-  return {{"first_session", gameTime == 0},
+  const bool registersNow = gameTime == 0;  // a model player without "age_days"
+  return {{"first_session", registersNow},
           {"user", text(user)},
           {"config", isPacked ? packedConfig : configOf(file).dump()},
           {"session", text(session)},
