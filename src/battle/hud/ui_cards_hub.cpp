@@ -122,12 +122,15 @@ void UICardsHub::Update(double) {
 void UICardsHub::SelectCard(CardObject* card) {
   if (list.empty()) return SelectionFrameVisibility(false);
   if (team != 0) return;  // the opponent's cards can be pressed, but not selected
-  if (card) game.sounds.PlaySound("card_select");
-  if (!card) card = list.front();
+  if (card) {
+    game.sounds.PlaySound("card_select");
+    SelectionFrameVisibility(true);  // hidden during the opponent's turn, when this can also happen
+  } else {
+    card = list.front();
+  }
   if (!card->isCollidable) card = FirstTappableCard();
   currentSelected = card;
-  SelectionFrameVisibility(true);  // it is hidden during the opponent's turn, when cards can also be selected
-  Update(0);                       // moves the frame to the card
+  Update(0);  // moves the frame to the card
   game.taps.CardSelected(*card);
   game.events.dispatch(Game::EVENT_SELECTION_CHANGED);
 }
@@ -244,9 +247,9 @@ void UICardsHub::Block(bool supportsOnly) {
 void UICardsHub::Unlock(bool unitsOnly, int singleID) {
   for (CardObject* card : list) {
     const bool isUnit = card->cardInfo->id == CardInfo::ID_FIGHTER;
-    bool isPlayable = unitsOnly ? isUnit : CanBePaid(*card);
-    if (singleID >= 0) isPlayable = card->inHubID == singleID && CanBePaid(*card);
-    if (isPlayable) card->Unblock();
+    const bool isIncluded = singleID >= 0 ? card->inHubID == singleID : isUnit || !unitsOnly;
+    const bool isFree = isUnit && unitsOnly;  // in a phase for units, they don't depend on the health
+    if (isIncluded && (isFree || CanBePaid(*card))) card->Unblock();
   }
   SelectionFrameVisibility(true);
   isBlocked = false;
