@@ -126,8 +126,7 @@ void DebugTools::ToggleClock() {
 }
 
 void DebugTools::ForceTurn() {
-  // Pauses a running clock, so that this turn can't also time out, or resumes a paused one for the next turn.
-  ToggleClock();
+  ToggleClock();  // like a click on the pause button, which also resumes a paused clock
   for (UICardsHub* hand : {game.gui.myHub, game.gui.enemyHub}) {
     if (hand) hand->Block();
   }

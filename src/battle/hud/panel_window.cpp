@@ -121,17 +121,17 @@ void PanelWindow::MoveToCorner(double seconds) {
   const double distance = place.length();
   const double stepShare = std::min(1.0, flyOutRate * seconds);
   if (distance > 0) {
-    // Subtracting place.x * stepShare would be a straight flight. The factor place.x / distance lets the
-    // larger coordinate decrease faster, so the panel flies on a curve.
+    // The factor place.x / distance reduces the larger coordinate faster, so the panel flies on a curve.
     panel_->x -= place.x * place.x / distance * stepShare;
     panel_->y -= place.y * place.y / distance * stepShare;
   }
   const double remainingShare = panel_->position().length() / screenMiddle().length();
   panel_->setScale(remainingShare * game.screenScaleFactor);
   alpha = remainingShare;
-  // The steps get smaller and never reach the corner, so being close to it is enough.
-  const double closeToCorner = stepShare;  // a sixth of the way at 60 frames per second
-  if (remainingShare < closeToCorner) game.gui.CloseWindow(this);
+  // The steps get smaller and never reach the corner. So the flight ends before it: when a sixth of the way
+  // is left at 60 frames per second, and earlier if frames take longer.
+  const bool isNearCorner = remainingShare < stepShare;
+  if (isNearCorner) game.gui.CloseWindow(this);
 }
 
 }  // namespace battle

@@ -91,9 +91,8 @@ void Taps::StageTouched(Entity* tapped) {
   if (isHudTouched || isHandBlocked || !game_.mode->isPlayerTurn) return;
   // Cards can be played on other cards, unless one of the two is blocked.
   if (const auto* card = dynamic_cast<CardObject*>(tapped)) {
-    const bool isSelectedPlayable = !hand || (hand->currentSelected && hand->currentSelected->canBePlaced);
-    const bool isTappedBlocked = !card->canBePlaced;
-    if (isTappedBlocked || !isSelectedPlayable) return;
+    const CardObject* selected = hand ? hand->currentSelected : card;  // without a hand, only `card` matters
+    if (!selected || !selected->canBePlaced || !card->canBePlaced) return;
   }
   game_.mode->UseCard(tapped);
 }
@@ -109,8 +108,8 @@ void Taps::ToggleCellsGlow(bool alloff, const std::vector<CardCell*>* listToGlow
   const bool isSelectedBlocked = selected && !selected->canBePlaced;
   const bool mayGlow = !alloff && isStarted && !isSelectedBlocked;
   const auto admitsSelected = [&](const CardCell& cell) {
-    const bool isForThisKind = selected && selected->cardInfo->id == cell.type;  // such as units
-    return isForThisKind && cell.Admits(selected->cardInfo->element);
+    const bool isOfCellsKind = selected && selected->cardInfo->id == cell.type;  // 0: units, 1: spells
+    return isOfCellsKind && cell.Admits(selected->cardInfo->element);
   };
   for (CardCell* cell : game_.scene.cells) {
     const bool isListed = listToGlow ? runtime::holds(*listToGlow, cell) : admitsSelected(*cell);
@@ -127,13 +126,13 @@ void Taps::MarkTargets(const CardObject* selected) {
   const bool isSpecial = isPlayable && selected->cardInfo->id == CardInfo::ID_SPECIAL;
   const bool isWeapon = isPlayable && selected->cardInfo->id == CardInfo::ID_WEAPON;
   for (CardObject* card : game_.scene.cards) {
-    const bool isTarget = isPlayable && CheckCellAccessibility(*selected, card);
+    const bool isTarget = isPlayable && CheckCellAccessibility(*selected, /*entity=*/card);
     if (auto* unit = dynamic_cast<CardObjectUnit*>(card)) {
       const bool isUnarmed = unit->weaponPower == 0;
-      unit->SpecialSelectorTarget(isTarget && isSpecial);
-      unit->WeaponSelectorTarget(isTarget && isWeapon && isUnarmed);
+      unit->SpecialSelectorTarget(/*show=*/isTarget && isSpecial);
+      unit->WeaponSelectorTarget(/*show=*/isTarget && isWeapon && isUnarmed);
     } else if (auto* spell = dynamic_cast<CardObjectSpell*>(card)) {
-      spell->SpecialSelectorTarget(isTarget && isSpecial);
+      spell->SpecialSelectorTarget(/*show=*/isTarget && isSpecial);
     }
   }
 }

@@ -51,24 +51,23 @@ void UINextTurnMessage::Added() {
 //   |<- first column ->|<- ornament ->|<- last column ->|
 void UINextTurnMessage::AddEdges(const runtime::TexturePtr& ornament, double bandWidth) {
   constexpr double roundedEnd = 20;
-  const double first = roundedEnd, last = ornament->width() - roundedEnd - 1;  // columns
-  // Distances of the right ends from the middle of the band
-  const double ornamentEnd = last + 1 - ornament->width() / 2, bandEnd = bandWidth / 2;
+  const double numColumns = ornament->width() - 2 * roundedEnd;  // without the rounded ends
+  const double firstColumn = roundedEnd, lastColumn = firstColumn + numColumns - 1;
+  const double ornamentEnd = numColumns / 2, bandEnd = bandWidth / 2;  // distances from the middle
   constexpr int upper = -1, lower = 1, left = -1, right = 1;
   for (const int edge : {upper, lower}) {
     auto& container = make<runtime::Container>();
     container.y = bandY + edge * bandHeight / 2;
     container.scaleY = -edge;
-    const auto addColumns = [&](double from, double to) -> runtime::Image& {
-      const runtime::Rectangle part{from, 0, to + 1 - from, ornament->height()};
+    const auto addColumns = [&](double from, double number) -> runtime::Image& {
+      const runtime::Rectangle part{from, 0, number, ornament->height()};
       return container.make<runtime::Image>(std::make_shared<runtime::Texture>(*ornament, part)).center();
     };
-    addColumns(first, last);
+    addColumns(firstColumn, numColumns);
     for (const int direction : {left, right}) {
-      const double column = direction == left ? first : last;
-      auto& extension = addColumns(column, column);
+      auto& extension = addColumns(direction == left ? firstColumn : lastColumn, 1);
       extension.setWidth(bandEnd - ornamentEnd);
-      extension.x = direction * (bandEnd + ornamentEnd) / 2;  // of its centre
+      extension.x = direction * (bandEnd + ornamentEnd) / 2;  // its centre, halfway between the ends
     }
   }
 }

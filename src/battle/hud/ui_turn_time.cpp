@@ -137,7 +137,7 @@ void UITurnTime::Pause() {
 }
 
 void UITurnTime::Resume() {
-  countdownBegan_ = game.application.clock->milliseconds();
+  countdownBegan_ = game.application.clock->milliseconds();  // counts on from where Pause stopped
   turnTimer.start();
 }
 

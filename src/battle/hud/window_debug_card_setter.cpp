@@ -35,7 +35,7 @@ Corners raisedCorners(const CardInfo& info, int level) {
 CardObject* replaceCard(UICardsHub& hand, CardObject& old, const CardInfo& info, int level, bool isSkilled) {
   hand.RemoveCard(&old, /*addNew=*/false);
   CardObject* card = hand.AddCard(&info);
-  old.isReplacing = false;  // it isn't only changing layers, so Remove has to reset it
+  old.isReplacing = false;  // it leaves for good. Remove doesn't reset cards that only change layers
   hand.game.scene.Remove(&old);
   if (auto* unit = dynamic_cast<CardObjectUnit*>(card)) {
     unit->params = raisedCorners(info, level);
@@ -200,10 +200,10 @@ void WindowDebugCardSetter::Update(double) {
   scrolledDistance_ += std::abs(movement);
 
   const double tilesBottom = tileLayer_->getBounds(tileLayer_).bottom();
-  // The layer's y at which only the last row is visible, at the top of the screen, or only the first, at the
-  // bottom. The first row and the margin above it need 2 * tilePitch.
+  constexpr double firstRowBottom = 2 * tilePitch;  // like tilesBottom, from the layer's upper edge
+  // The layer's y if only the last row is visible, at the screen's top, or only the first, at its bottom
   const double lastRowAtTop = std::min(0.0, tilePitch - tilesBottom);
-  const double firstRowAtBottom = std::max(0.0, game.screenHeight / scaleY - 2 * tilePitch);
+  const double firstRowAtBottom = std::max(0.0, game.screenHeight / scaleY - firstRowBottom);
   tileLayer_->y = std::clamp(tileLayer_->y + movement, lastRowAtTop, firstRowAtBottom);
 }
 

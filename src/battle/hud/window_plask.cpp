@@ -21,13 +21,14 @@ constexpr int buttonsDelayOfAutoclosing = 600;
 
 enum class Header { plain, victory, defeat };
 
-bool isShownAsDefeat(const Game& game) {
+// Whether the result has the header of a defeat, which depends on the opponent.
+bool isShownAsDefeat(const std::string& result, const Game& game) {
   using namespace bridge::result;
-  const std::string& result = game.mode->battleResult;
   if (!game.versusAI()) return result == DEFEAT || result == AFK;
   if (game.mode->opponentPosesAsPlayer()) return result == DEFEAT;
-  // No battle against the computer ends in a draw. WindowTools::Surrender sets it to ask for confirmation.
-  return result == DRAW;
+  // WindowTools::Surrender sets a draw to ask for confirmation. These battles never end in one.
+  const bool isSurrenderQuestion = result == DRAW;
+  return isSurrenderQuestion;
 }
 
 // `titleType` is what the box is about, such as "defeat" or "waiting". Unless this is a defeat, the header
@@ -38,7 +39,7 @@ Header headerOf(const Game& game, const std::string& titleType) {
   if (game.traits().has(REPLAYED)) return Header::plain;
   if (titleType == DEFEAT || titleType == AFK) return Header::defeat;
   if (result == VICTORY || result == ENEMY_AFK) return Header::victory;
-  return isShownAsDefeat(game) ? Header::defeat : Header::plain;
+  return isShownAsDefeat(result, game) ? Header::defeat : Header::plain;
 }
 
 }  // namespace

@@ -226,8 +226,8 @@ void WindowTools::Surrender() {
   if (isReplay) return AskToExit();
   const UIButton* surrender = button("Surrender");
   if (!surrender || surrender->isBlocked) return;
-  // Otherwise the question would have the header of a victory, which is the initial result. If the player
-  // cancels, the draw may stay, because the end of the battle sets the result again.
+  // Message boxes choose their header by the result. It is a victory at first, which doesn't suit this
+  // question. The draw stays if the player cancels, but the end of the battle sets the result again.
   game.mode->battleResult = bridge::result::DRAW;
   const char* text = game.traits().has(LOOT) ? TextBank::DUNGEON_RETREAT_CONFIRM : TextBank::RETREAT_CONFIRM;
   Ask("Surrender", {"draw", TextBank::RETREAT_TITLE, text}, [this] { Retreat(); });
