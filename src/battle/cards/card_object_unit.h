@@ -76,7 +76,7 @@ class CardObjectUnit : public UnitFigure {
   void RemoveAllAssists();
   void RemoveAssisted(CardObjectUnit& partner);
   // Called when the chain to `partner` has closed. Raises the corners.
-  void RaiseCornersByLink(const CardObjectUnit& partner, Done callback);
+  void RaiseOwnCornersByChainTo(const CardObjectUnit& partner, Done callback);
   bool canAssist = true;
   std::vector<CardObjectUnit*> assisted;
 

@@ -127,7 +127,7 @@ CardObjectUnit::Chain* CardObjectUnit::chainTo(const CardObjectUnit& partner) {
   return place == assisted.end() ? nullptr : &assistChains_[place - assisted.begin()];
 }
 
-void CardObjectUnit::RaiseCornersByLink(const CardObjectUnit& partner, Done callback) {
+void CardObjectUnit::RaiseOwnCornersByChainTo(const CardObjectUnit& partner, Done callback) {
   if (Chain* chain = chainTo(partner)) chain->hasRaisedCorners = true;
   ChangeParams(1, std::move(callback));
 }

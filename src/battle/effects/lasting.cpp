@@ -39,7 +39,7 @@ class Counter : public HeldEffect {
     icon.setPosition({x, 0});
     icon.setScale(0.6);
     icon.alpha = 0.8;
-    AddCount(28, icon.position());
+    AddCount(/*textSize=*/28, icon.position());
     return icon;
   }
   void Start() override {
@@ -76,7 +76,7 @@ class RitualSign : public Counter {
     blackDisc.tint = 0;
     blackDisc.setWidth(130);
     blackDisc.setHeight(130);
-    AddCount(40);
+    AddCount(/*textSize=*/40);
   }
   void Start() override {
     const std::string& element = owner->cardInfo->element;

@@ -16,7 +16,7 @@ class AssistChain : public HeldEffect {
   using HeldEffect::HeldEffect;
 
   CardObjectUnit* cardOwner = nullptr;
-  CardObjectUnit* cardAssissted = nullptr;
+  CardObjectUnit* cardAssissted = nullptr;  // its partner
 
   void Update(double seconds) override {
     if (cardOwner->isDestroyed) return Finish();
@@ -25,7 +25,7 @@ class AssistChain : public HeldEffect {
     chain_->rotation = 0;
     setUpdatable(false);  // the closed chain stays in place until `cardOwner` ends it together with the link
     Done done = std::exchange(callback, {});
-    cardOwner->RaiseCornersByLink(*cardAssissted, std::move(done));
+    cardOwner->RaiseOwnCornersByChainTo(*cardAssissted, std::move(done));
   }
 
  protected:

@@ -26,15 +26,14 @@ class View {
                                             width * viewMargin, height * viewMargin};
     visible_ = emitter.globalMatrix().inverted().boundsOf(enlargedScreen);
 
-    // Invisible particles stay alive if they are near their emitter, which is at (0, 0). This box has the
-    // size of the view, and is shifted when the board is moved. Its numbers are inexact: they are truncated,
-    // and the shift is multiplied by the zoom instead of divided. That does no harm to visible particles.
+    // Particles outside the view stay alive in this box around their emitter, which is at (0, 0). It is as
+    // large as the view. Its shift by the board's position isn't exact, but only affects invisible particles.
     const Scene& scene = game.scene;
     const Point half{std::trunc(width / 2 / scene.zoom), std::trunc(height / 2 / scene.zoom)};
-    const Point shift{std::trunc((scene.worldX() - width / 2) * scene.zoom),
-                      std::trunc((scene.worldY() - height / 2) * scene.zoom)};
-    nearEmitter_ = {shift.x - viewMargin * half.x, shift.y - viewMargin * half.y, 2 * viewMargin * half.x,
-                    2 * viewMargin * half.y};
+    const Point roughShift{std::trunc((scene.worldX() - width / 2) * scene.zoom),
+                           std::trunc((scene.worldY() - height / 2) * scene.zoom)};
+    nearEmitter_ = {roughShift.x - viewMargin * half.x, roughShift.y - viewMargin * half.y,
+                    2 * viewMargin * half.x, 2 * viewMargin * half.y};
   }
   bool shows(Point point) const { return isInside(nearEmitter_, point) || isInside(visible_, point); }
 
@@ -168,7 +167,8 @@ void ParticleEmitter::AdvanceWithWind(double seconds) {
   const bool isHaze = preset->scale.max > smallestHazeScale;
   if (isHaze && secondsSinceMove_ < pause) return;
 
-  // One step for each update since the last move: `Move` counts time twice, so a long step would go farther.
+  // Makes up for the skipped updates one by one. A single long step would move the particles too far, because
+  // their way grows with the square of its time.
   const int numSteps = updatesSinceMove_;
   const double secondsPerStep = windySeconds_ / numSteps;
   secondsSinceMove_ = 0;
@@ -193,10 +193,8 @@ void ParticleEmitter::Advance(double seconds) {
       continue;
     }
     ++numEnded;
-    const bool mayRestart = spawnInstant;
-    // Bursts are repeated even after the flow has ended, because they only interrupt the particle's life.
-    const bool restarts = mayRestart && (isFlowing || particle.isBurstCompleted);
-    if (restarts) Spawn(particle);
+    const bool isNeededAgain = isFlowing || particle.isBurstCompleted;  // bursts continue without a flow
+    if (spawnInstant && isNeededAgain) Spawn(particle);                 // `spawnInstant` permits restarts
   }
   if (numEnded == particles_.size() && !isFlowing) Recycle();
 }
@@ -223,7 +221,7 @@ void ParticleEmitter::AdvanceParticle(Particle& particle, double seconds, Point 
 void ParticleEmitter::Turn(Particle& p, double frames) {
   const double turnPerFrame = p.turbulence * p.turbulenceSign;
   const int farthest = p.startDirection + p.turbulenceSign * p.directionLimit;
-  const double nextDirection = p.direction + turnPerFrame;  // after a frame of normal length
+  const double nextDirection = p.direction + turnPerFrame;  // a long frame may turn it beyond the limit
   const bool mayTurn = p.turbulenceSign > 0 ? nextDirection < farthest : nextDirection > farthest;
   if (mayTurn) p.direction = static_cast<int>(p.direction + turnPerFrame * frames);
   // Each update halves the angle to the direction of gravity, however long the frame was.

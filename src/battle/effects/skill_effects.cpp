@@ -107,8 +107,8 @@ class Beam : public EffectBase {
 
   void Update(double seconds) override {
     if (framesLeft_ <= 0) return Recycle();
-    // Counts frames: after 1/60 s, 59.5 is truncated to 59. Only frames of more than 1/30 s count as several.
-    framesLeft_ = static_cast<int>(framesLeft_ - 30 * seconds);
+    const double change = 30 * seconds;  // less than 1, except in frames of more than 1/30 s
+    framesLeft_ = static_cast<int>(framesLeft_ - change);  // truncated, so each frame counts as at least 1
   }
 
  protected:
