@@ -41,18 +41,18 @@ bool DuelCards::mayComeFromEffect(const std::string& card) const {
   return played_.contains(card) || (!played_.empty() && runtime::holds(items_.spell_cards, card));
 }
 
-// The server isn't notified when effects of cards change a hand or deck, so `hand` and `deck` are inexact.
 void DuelCards::pass(int side, const std::string& card, const std::string& drawn) {
   auto& [hand, deck] = sides_[side];
   rejectUnless(card.empty() || hand.contains(card) || mayComeFromEffect(card),
                "the card isn't in the player's hand");
-  // When an effect adds a card to a full hand, the newest card there goes back to the deck.
+  // When an effect adds a card to a full hand, the newest card there goes back to the deck. The server isn't
+  // notified of effects, so `hand` still contains that card when it is drawn again.
   const bool mayBeInDeck = deck.contains(drawn) || hand.contains(drawn) || mayComeFromEffect(drawn);
   rejectUnless(drawn.empty() || mayBeInDeck, "the card isn't in the player's deck");
 
   removeOne(hand, card);
   const bool wasInDeck = removeOne(deck, drawn);
-  // Other drawn cards are still in `hand`, or can be played anyway, since they may come from an effect.
+  // Otherwise `hand` still contains the card, or the card may come from an effect and can be played anyway.
   if (wasInDeck) hand.insert(drawn);
 }
 

@@ -27,7 +27,7 @@ namespace server {
 
 GameServer::GameServer(const Rules& rules, const runtime::Clock& clock, runtime::Log& fullLog,
                        const Options& options)
-    : logLimiter_(fullLog, clock),
+    : logLimiter_(fullLog, clock),  // limits what `limitedLog_` writes about each client
       timers_(clock, errors_),
       sessions(timers_, limitedLog_, sessionCallbacks()),  // called only in `turn`, when all members exist
       database(options.database, [&fullLog](const std::string& line) { fullLog.write(line); }),
