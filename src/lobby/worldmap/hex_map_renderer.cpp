@@ -41,6 +41,11 @@ Box boxAround(const Box& one, const Box& other) {
           std::max(one.bottom, other.bottom)};
 }
 
+// Returns the box with coordinates that begin at the upper left corner of `outer`.
+Box placeIn(const Box& outer, const Box& box) {
+  return {box.left - outer.left, box.top - outer.top, box.right - outer.left, box.bottom - outer.top};
+}
+
 }  // namespace
 
 HexMapRenderer::Shader::Shader(std::string package, Profile profile, gpu::UniformBinding parameterId)
@@ -92,6 +97,13 @@ void HexMapRenderer::appendGround(const core::Cell* cell, runtime::Point center,
   ground_.appendQuad(tile, center, tint);
 }
 
+// Returns the share of a picture that a frame draws. At rest, the frame rate falls to 10 a second, and each
+// frame draws a whole picture. During a drag, nobody notices that the clouds move less often.
+static double shareOfPicture(double secondsPassed, bool isScrolled) {
+  const double secondsPerPicture = isScrolled ? 0.15 : 0.09;
+  return std::min(1.0, secondsPassed / secondsPerPicture);
+}
+
 // The shown picture scrolls with the map; only areas that come into view are added to it. Meanwhile, the next
 // picture, in which the clouds have moved on, is drawn in several steps. Once it is complete, it is shown.
 void HexMapRenderer::render(bool animates) {
@@ -112,15 +124,11 @@ void HexMapRenderer::render(bool animates) {
   const bool isScrolled = visible != shown_picture_.drawn;
 
   const bool haveCloudsMoved = animation_time_ != shown_picture_.time;
-  if (isOutdated || (haveCloudsMoved && !next_picture_)) {
+  if (isOutdated || (haveCloudsMoved && !next_picture_)) {                        // begins the next picture
     const Box emptyAtTop{visible.left, visible.top, visible.right, visible.top};  // grows with each row
     next_picture_ = {animation_time_, emptyAtTop};
   }
-
-  // At rest, the frame rate falls to 10 a second, and each frame completes a picture. During a drag, a
-  // picture takes longer, since nobody notices that the clouds move less often.
-  const double secondsPerPicture = isScrolled ? 0.15 : 0.09;
-  const double shareToDraw = isOutdated ? 1 : std::min(1.0, secondsPassed / secondsPerPicture);
+  const double shareToDraw = isOutdated ? 1 : shareOfPicture(secondsPassed, isScrolled);
   const bool isNewPicture = next_picture_ && drawMoreOfNextPicture(shareToDraw);
   if (isNewPicture || isScrolled) scrollTo(visible, isNewPicture);
   is_shown_ = true;
@@ -190,10 +198,10 @@ void HexMapRenderer::scrollTo(const Box& visible, bool isNewPicture) {
   overlay_ = overlayIn(visible);
   drawRevealedAreas(visible, before);
 
-  // The overlay keeps its place on the stage, so it moves within the picture: it is drawn at its new place,
-  // and the map at its old one. New pictures don't contain an overlay yet, so only the new place is drawn.
-  const Box changedByOverlay = isNewPicture ? overlay_ : boxAround(oldOverlay, overlay_);
-  drawPart(shown_picture_, intersection(visible, changedByOverlay));
+  // The overlay, such as the compass, doesn't scroll with the map. So it is erased at its old place in the
+  // picture, and drawn at its new one. In a new picture, there is nothing to erase.
+  const Box toRedraw = isNewPicture ? overlay_ : boxAround(oldOverlay, overlay_);
+  drawPart(shown_picture_, intersection(visible, toRedraw));
 
   // The frame is a ring buffer, so the visible part can begin anywhere in it.
   context_.Scroll(wrapped(visible.left, size_.width), wrapped(visible.top, size_.height));
@@ -236,28 +244,25 @@ void HexMapRenderer::drawPart(const Picture& picture, const Box& part) {
   }
 }
 
-// Draws the piece of the part that is on this page. The page fills the frame, so its upper left corner is the
-// frame's pixel (0, 0). `part` and `page` are in the picture's pixels.
+// Draws the piece of the part that is on this page. `part` and `page` are in the picture's pixels.
 void HexMapRenderer::drawOnPage(const Picture& picture, const Box& part, const Box& page) {
   const bool isShown = &picture == &shown_picture_;
   using Target = gpu::ManagedContext3D::Target;
-  const Box piece = intersection(part, page);
-  const Box pieceInFrame{piece.left - page.left, piece.top - page.top, piece.right - page.left,
-                         piece.bottom - page.top};
+  const Box pieceInFrame = placeIn(page, intersection(part, page));  // the page fills the frame
   // Also limits the next draws to this piece.
   context_.ClearPart(isShown ? Target::shown : Target::next, pieceInFrame, core::HexColor::GREEN);
 
   context_.SetVertexShader(vertex_shader_.source);
   context_.SetPixelShader(pixel_shader_.source);
   context_.state = ScreenspaceStateShader;
-  projectOntoFrame(areaOnMap(page));
+  projectOntoFrame(areaOnMap(page));  // since the land and the layers have coordinates of the map
   draw(ground_);
   drawLayers();
 
   if (isShown) {  // otherwise, the overlay is drawn once the picture is complete
-    // The overlay has stage coordinates. The stage shows `picture.drawn`, so both have the same corner.
-    const double leftOnStage = page.left - picture.drawn.left, topOnStage = page.top - picture.drawn.top;
-    projectOntoFrame({leftOnStage, topOnStage, double(size_.width), double(size_.height)});
+    // The overlay has coordinates of the stage, which shows `picture.drawn`.
+    const auto [left, top, right, bottom] = placeIn(picture.drawn, page);
+    projectOntoFrame({double(left), double(top), double(right - left), double(bottom - top)});
     drawOverlay();
   }
 }

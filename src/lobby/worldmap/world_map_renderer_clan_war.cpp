@@ -92,13 +92,12 @@ void WorldMapRendererClanWar::fillMarkers() {
                      isDimmed(avatar->player) ? dimmed : gpu::DynamicQuadBatch::white);
   }
 
-  // drawLayers draws the markers in this order. Those that are further to the lower right come last, so that
-  // they cover the others.
-  const auto distanceFromUpperLeft = [](const Marker& marker) {
+  // drawLayers draws the markers in this order, so those further to the lower right cover the others. If one
+  // is further right and the other further down, the product of their coordinates decides.
+  std::ranges::stable_sort(markers_, {}, [](const Marker& marker) {
     const Point place = marker.avatar->position();
-    return place.x * place.y;  // grows in both directions, since the map's corner is at (0, 0)
-  };
-  std::ranges::stable_sort(markers_, {}, distanceFromUpperLeft);
+    return place.x * place.y;
+  });
 }
 
 bool WorldMapRendererClanWar::isDimmed(const ClanWarPlayer& player) const {
@@ -122,8 +121,7 @@ void WorldMapRendererClanWar::fillCell(const Cell& cell, int col, int row, Point
 
   const bool hasShield = cell.encounter == Cell::ENCOUNTER_CHEST;  // in clan wars, it marks a shield
   if (hasShield) {
-    constexpr double radiansPerSecond = 3, top = -5, bottom = 4;
-    const double floating = gui_.loop.clock.periodic(radiansPerSecond, top, bottom);
+    const double floating = gui_.loop.clock.periodic(/*freq=*/3, /*lo=*/-5, /*hi=*/4);  // up and down
     appendOnGround(shield_, center + Point{0, floating});
   }
 }
