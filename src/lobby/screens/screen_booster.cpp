@@ -88,15 +88,15 @@ void Screen_Booster::cleanup() {
 }
 
 bool Screen_Booster::update() {
-  const double passed = gui.loop.clock.now() - start_;
-  double stepStart = booster_anim_->duration();  // seconds from the beginning of the animation
+  const double passed = gui.loop.clock.now() - start_;  // seconds; after showAll, more than all steps take
+  double stepStart = booster_anim_->duration();         // when the next step below begins, also in seconds
   booster_anim_->update();
 
   // Once the booster is open, its cards appear one after the other.
   for (Slot& slot : slots_) {
     if (!slot.symbol.visible && passed >= stepStart) {
       slot.symbol.visible = true;
-      const bool isSkipped = passed >= stepStart + slotDelay;  // showAll shows all cards at once, silently
+      const bool isSkipped = passed >= stepStart + slotDelay;  // then all cards appear at once, silently
       if (!isSkipped) gui.sounds.Play("booster_card");
     }
     stepStart += slotDelay;

@@ -46,11 +46,11 @@ void Screen_ClanWarList::showPage(std::size_t page) {
     const bool isUsed = index < list_.size();
     wg_slots_[i].slot.visible = isUsed;
     if (!isUsed) continue;
-    const Slot& content = list_[index];  // a war's id, or how many members wait for the next war
-    if (isActiveWarSlot(content)) {
-      showWar(wg_slots_[i], /*war_id=*/*content);
+    const std::optional<std::string>& idOrMembers = list_[index];  // a war's id, or how many have registered
+    if (isActiveWarSlot(idOrMembers)) {
+      showWar(wg_slots_[i], idOrMembers.value());
     } else {
-      showNextWar(wg_slots_[i], /*registered_members=*/content);
+      showNextWar(wg_slots_[i], idOrMembers);
     }
   }
 }
@@ -63,12 +63,11 @@ void Screen_ClanWarList::showWar(const Place& place, const std::string& war_id) 
                                      : gui.language.tr("СМОТРЕТЬ...", "WATCH..."));
 }
 
-// Shows the war for which members can register. `registered_members` is their number, such as "3", or not set
-// if the player hasn't registered yet.
-void Screen_ClanWarList::showNextWar(const Place& place,
-                                     const std::optional<std::string>& registered_members) {
+// Shows the war for which members can register. `registered` is how many have done so, such as "3", or not
+// set if the player hasn't.
+void Screen_ClanWarList::showNextWar(const Place& place, const std::optional<std::string>& registered) {
   const core::Language& language = gui.language;
-  const bool canRegister = !registered_members;
+  const bool canRegister = !registered;
   place.wg_register_exclamation.visible = canRegister;
   replaceClanWarPicture(place.slot, "asset_btn_clanwar_default");
   place.wg_clan1.visible = place.wg_clan2.visible = false;
@@ -76,10 +75,10 @@ void Screen_ClanWarList::showNextWar(const Place& place,
                                        : language.tr("ОБНОВИТЬ...", "REFRESH..."));
   if (canRegister) {
     place.lbl_name.setText(language.tr("СРАЖЕНИЕ %1x%1", "WAR %1x%1", {team_size_}));
-  } else if (registered_members == "0") {
+  } else if (registered == "0") {
     place.lbl_name.setText(language.tr("ЖДЕМ ЗАЯВКИ", "WAITING..."));
   } else {
-    place.lbl_name.setText(language.tr("ЗАЯВКИ %1/%2", "REQUESTS %1/%2", {*registered_members, team_size_}));
+    place.lbl_name.setText(language.tr("ЗАЯВКИ %1/%2", "REQUESTS %1/%2", {*registered, team_size_}));
   }
 }
 

@@ -257,15 +257,14 @@ void Screen_Deck::findLessonTargets() {
   Holder* first_holder = holderOf(rows_.empty() ? nullptr : rows_.front().cards[0]);
   Holder* fused_holder = holderOf(missing_fused_card);
   Holder* tutorial_holder = holderOf(tutorial_card);
-  const bool shows_special_cards = active_cat_ == DeckCategory::SPECIAL;
+  const bool shows_specials = active_cat_ == DeckCategory::SPECIAL;
   const bool owns_tutorial_card = tutorial_holder && user.inventoryCard(tutorial_card->id);
   first_row_header = headers_.front().get();
-  first_unit_card_slot = first_holder && !shows_special_cards ? first_holder->card.get() : nullptr;
+  first_unit_card_slot = first_holder && !shows_specials ? first_holder->card.get() : nullptr;
   first_fused_card = fused_holder ? fused_holder->card.get() : nullptr;
-  // Two buttons for one lesson: the first leads to the shop, since the player lacks the card. The final one
-  // then adds the card from the shop to the deck.
-  first_special_card_append_button =
-      first_holder && shows_special_cards ? &first_holder->btn_increase : nullptr;
+  // The lesson about special cards first points at the plus of a missing card, which leads to the shop ...
+  first_special_card_append_button = first_holder && shows_specials ? &first_holder->btn_increase : nullptr;
+  // ... and after the purchase at the plus that adds the tutorial card to the deck.
   final_special_card_increase_button = owns_tutorial_card ? &tutorial_holder->btn_increase : nullptr;
 }
 

@@ -12,8 +12,7 @@ using core::HexColor;
 
 static void pulseLabel(Gui& gui, TextField& label, runtime::Rgb usual, runtime::Rgb highlight) {
   constexpr double seconds = 0.6;
-  const std::string& pulseId = label.name;  // a new pulse replaces a running one with the same id
-  PulseTextColor(gui, label, usual, highlight, seconds, pulseId);
+  PulseTextColor(gui, label, usual, highlight, seconds, /*id=*/label.name);  // ends its previous pulse
 }
 
 std::optional<std::string_view> Screen_SkillUnlock::title() const {
