@@ -22,7 +22,7 @@ struct Family {
   core::Text title, how_to_obtain;
 };
 
-static Family familyOf(const InventoryCardSKU& sku, const InventoryCard* item) {
+static std::optional<Family> familyOf(const InventoryCardSKU& sku, const InventoryCard* item) {
   static const std::map<std::uint32_t, Family> fused_families_by_subtier = {
       {CardSubtierType::SUBTIER_BOSS,
        {{"КАРТА БОССА", "BOSS CARD"},
@@ -58,6 +58,7 @@ static Family familyOf(const InventoryCardSKU& sku, const InventoryCard* item) {
         {"Рецепт Карты Слияния второго порядка хранит Босс Каземата. Он появляется не при каждом заходе.",
          "A second-order Fusion Card can be produced from a recipe found in the Dungeon by killing its "
          "boss. Note that the Boss does not appear every time you enter."}}}};
+  if (sku.fused && !fused_families_by_subtier.contains(sku.subtier)) return std::nullopt;
   if (sku.fused) return fused_families_by_subtier.at(sku.subtier);
   if (dynamic_cast<const InventoryUnitCardSKU*>(&sku)) {
     return Family{{"КАРТА БОЙЦА", "UNIT CARD"},
@@ -118,7 +119,7 @@ void CardInfo::handleClicks(const InventoryCardSKU& sku) {
   Frame& frame = client_.frame;
   frame.onClick(dialog.btn_obtain_info, [this, &sku] {
     client_.requests.showNoticeBox(client_.language.tr("КАК ПОЛУЧИТЬ?", "HOW TO OBTAIN?"),
-                                   client_.language.tr(familyOf(sku, nullptr).how_to_obtain));
+                                   client_.language.tr(familyOf(sku, nullptr)->how_to_obtain));
   });
   frame.onClick(dialog.btn_info, [this] {
     client_.requests.showNoticeBox(
@@ -154,11 +155,12 @@ void CardInfo::fillup(const Navigator::CardInfo& card) {
   const auto& sku = dynamic_cast<const InventoryCardSKU&>(*card.sku);
   // Null if a kind of card is shown. Otherwise one card: the player's own or, for instance, a prize.
   const auto* item = dynamic_cast<const InventoryCard*>(card.item);
+  const std::optional<Family> family = familyOf(sku, item);
   Dialog_CardInfo& dialog = client_.dialogs.get<Dialog_CardInfo>();
-  dialog.btn_obtain_info.visible = !item;  // shows how to obtain such a card
+  dialog.btn_obtain_info.visible = family && !item;  // shows how to obtain such a card
   const bool owns_such_card = client_.session->user.inventoryCard(sku.id) != nullptr;
   dialog.fillup(client_.icons, *client_.session,
-                {.title = familyOf(sku, item).title,
+                {.title = family ? std::optional(family->title) : std::nullopt,
                  .sku = sku,
                  .item = item,
                  .raise_limit_price = owns_such_card ? extraCopyPrice(sku) : 0,
