@@ -202,7 +202,7 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
     client_.gui.sounds.Play("gui_purchase_complete");
     client_.track.Purchase("card_upgrade", screen_.unit_mode ? "coins" : "scrolls", upgrade_.price);
     ++user.stats.card_upgrade_attempts;
-    screen_.setAnimationState(true);
+    screen_.setGearsTurning(true);  // until the result is shown
     client_.gui.sounds.Play("prize_mystery");
     if (answer.contains("new_level")) return changeLevel(answer, toUnsigned(answer["new_level"]));
     showFailure(answer);
@@ -221,7 +221,7 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
     screen_.lbl_failure.visible = is_downgrade;
     screen_.lbl_success.visible = !is_downgrade;
     client_.gui.sounds.Play(is_downgrade ? "gong" : "win");
-    screen_.setAnimationState(false);
+    screen_.setGearsTurning(false);
     showUnitCardUpgradeResult(client_, card().sku(), card(), is_downgrade,
                               [self = shared_from_this(), answer] { self->prepareNextAttempt(answer); });
   }
@@ -232,7 +232,7 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
     pause(client_, gearsDuration, [this, self = shared_from_this(), answer] {
       screen_.lbl_failure.setText(client_.language.tr("НЕУДАЧА...", "FAILURE..."));
       screen_.lbl_failure.visible = true;
-      screen_.setAnimationState(false);
+      screen_.setGearsTurning(false);
       constexpr double readingTime = 1;  // seconds
       pause(client_, readingTime, [self, answer] { self->prepareNextAttempt(answer); });
     });

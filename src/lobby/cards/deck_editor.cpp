@@ -66,7 +66,7 @@ void DeckEditor::onCardClick(const InventoryCardSKU& card, bool out_of_league) {
   const User& user = client_.session->user;
   const InventoryCard* owned_card = user.inventoryCard(card.id);
   const bool is_missing_fused_card = card.fused && !owned_card;
-  const bool is_made_of_shards = card.tierless();  // other fused cards are made by a recipe
+  const bool is_made_of_shards = card.fused && card.tierless();  // other fused cards have a recipe
   if (out_of_league || (is_missing_fused_card && is_made_of_shards)) {
     return client_.navigator.showCardInfo(
         {.sku = &card, .disable_dissipation = true, .disable_upgrade = true});

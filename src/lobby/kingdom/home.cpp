@@ -11,16 +11,15 @@
 
 namespace lobby {
 
-// Detects whether something moves on the stage. Frames are only drawn if something has changed, so two in a
-// row mean that something moves.
+// Frames are only drawn if something has changed. A single one may only update a countdown, but two in a row
+// mean that something moves.
 struct MotionDetector {
   int drawn_before = 0, drawn_in_a_row = 0;
 
-  // Called once a frame. `drawn` is the number of frames that have been drawn since the game's start.
-  bool detect(int drawn) {
-    const bool is_drawn = drawn != drawn_before;
-    drawn_in_a_row = is_drawn ? drawn_in_a_row + 1 : 0;
-    drawn_before = drawn;
+  // Called once a frame, with the number of frames that have been drawn since the game's start.
+  bool detectMotion(int drawn_in_total) {
+    drawn_in_a_row = drawn_in_total == drawn_before ? 0 : drawn_in_a_row + 1;
+    drawn_before = drawn_in_total;
     return drawn_in_a_row >= 2;
   }
 };
@@ -51,12 +50,12 @@ void Home::showLobbyScreen() {
 
   constexpr double idleFrameRate = 10;  // frames per second, enough for countdowns
   const auto idle_rate = std::make_shared<runtime::IdleFrameRate>(client_.application, idleFrameRate);
-  const auto tick = [this, &screen, idle_rate, motion = MotionDetector()]() mutable {
+  const auto tick = [this, &screen, idle_rate, detector = MotionDetector()]() mutable {
     updateMarks();
     screen.update(*client_.session, client_.frame.tutorialRuns());
-    const bool is_moving = motion.detect(client_.application.framesDrawn());
-    const bool is_calm = !is_moving && client_.gui.displayList.container().visible;
-    idle_rate->lowerWhileCalm(is_calm);
+    const bool is_moving = detector.detectMotion(client_.application.framesDrawn());
+    const bool is_battle_running = !client_.gui.displayList.container().visible;  // battles hide the lobby
+    idle_rate->lowerWhileCalm(/*isCalm=*/!is_moving && !is_battle_running);
   };
   frame.showScreen(screen, {.fill = [this] { updateLobby(); }, .on_tick = tick});
 }

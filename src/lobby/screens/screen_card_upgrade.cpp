@@ -43,7 +43,7 @@ void Screen_CardUpgrade::fillup(ItemIcons& icons, const ServerVariables& variabl
   btn_upgrade.visible = true;
   btn_upgrade.setEnabled(isPossible);
   wg_gears_anim_.visible = true;
-  wg_gears_anim_.alpha = 0;  // setAnimationState fades the gears in during an attempt
+  wg_gears_anim_.alpha = 0;  // setGearsTurning fades the gears in during an attempt
 }
 
 void Screen_CardUpgrade::setBalances(std::uint32_t catalysts, std::uint32_t scrolls) {
@@ -61,7 +61,7 @@ void Screen_CardUpgrade::setChances(std::uint32_t success, std::uint32_t downgra
   lbl_downgrade_chance_.setText(std::to_string(downgrade) + "%");
 }
 
-void Screen_CardUpgrade::setAnimationState(bool on) { gui.tween(wg_gears_anim_).alpha(on ? 1 : 0); }
+void Screen_CardUpgrade::setGearsTurning(bool on) { gui.tween(wg_gears_anim_).alpha(on ? 1 : 0); }
 
 void Screen_CardUpgrade::cleanup() { wg_gears_anim_.visible = false; }
 

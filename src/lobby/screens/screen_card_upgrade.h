@@ -14,7 +14,7 @@ class Screen_CardUpgrade : public Screen {
               const CardUpgrade& upgrade);
   void setBalances(std::uint32_t catalysts, std::uint32_t scrolls);
   void setChances(std::uint32_t success, std::uint32_t downgrade);  // percent
-  void setAnimationState(bool on);                                  // turns the gears during an attempt
+  void setGearsTurning(bool on);                                    // during an attempt
   void cleanup();  // call this when the player leaves the screen
   void update();   // once a frame
   bool catalystUsed() const { return wg_catalyst_icon_.visible; }
