@@ -131,15 +131,15 @@ void FirstDuelTutorial::setup(bridge::Callback<bridge::FirstDuelStep> gameplay_c
   executeNextStep();
 }
 
-// Shows the tip of `gameplay_step_`, and begins this step in the battle, which then allows the moves that the
-// tip asks for. If the following step has an arrow, the battle sends its place in advance.
+// Shows the tip of `gameplay_step_`, with an arrow if the battle has sent one during the previous step. Then
+// begins the step in the battle, which allows the moves that the tip asks for.
 void FirstDuelTutorial::executeNextStep() {
   if (gameplay_step_ == std::size(ingame_steps)) return begin_step_in_battle_(bridge::FirstDuelStep::over);
   const IngameStep& step = ingame_steps[gameplay_step_];
   const unsigned number = steps_before_battle + gameplay_step_ + 1;
   const Tutorial::Tip tip{step.text};
   reportStep(client_, number);
-  const std::optional<runtime::Point> arrow = next_arrow_;  // sent during the previous step
+  const std::optional<runtime::Point> arrow = next_arrow_;
   next_arrow_.reset();
   if (arrow) {  // ends when the battle calls `gameplayActionComplete`
     constexpr double areaSize = 70, arrowAngle = 45;
@@ -153,13 +153,14 @@ void FirstDuelTutorial::executeNextStep() {
       executeNextStep();
     });
   }
-  begin_step_in_battle_(step.name);
+  begin_step_in_battle_(step.name);  // may already send the next arrow
 }
 
 void FirstDuelTutorial::gameplayArrow(runtime::Point on_stage, bool update_after_resize) {
   const bool hides_arrow = on_stage.x < 0;
   if (hides_arrow) return client_.tutorial.hideArrowAndTip();
-  client_.tutorial.UpdateGameplayArrow(on_stage);  // if the current step has an arrow
+  // Moves the current arrow after a resize. The battle only sends a new one during steps without an arrow.
+  client_.tutorial.UpdateGameplayArrow(on_stage);
   if (!update_after_resize) {
     next_arrow_ = on_stage;  // a new arrow, which is shown when the next step begins
   } else if (next_arrow_) {

@@ -32,12 +32,12 @@ void Lesson::begin(unsigned passed) {
 
 // Stores how many steps the next start skips. Called in every frame, as the game may be closed at any time.
 void Lesson::storeProgress() {
-  int passed = static_cast<int>(client_.tutorial.steps_done());  // includes the step that is shown
+  const unsigned begun = client_.tutorial.steps_done();  // includes the step that is shown
   const bool is_step_shown = client_.tutorial.stepRuns() && !way_back_control_;
-  // If the game is closed during step 5, four steps are passed, and the next start shows step 5 again. Steps
-  // that only lead to the home screen aren't repeated, since the game starts there.
-  const bool is_repeated = is_step_shown && !steps_[passed - 1].leads_home;
-  if (is_repeated) --passed;
+  const Step* shown_step = is_step_shown ? &steps_[begun - 1] : nullptr;
+  // The next start shows this step again, unless it only leads to the home screen, where the game starts.
+  const bool is_repeated = shown_step && !shown_step->leads_home;
+  const int passed = static_cast<int>(is_repeated ? begun - 1 : begun);
   platform::OptionsManager& options = client_.options;
   if (options.lesson_step != passed) options.lesson_step = passed;
   if (options.lesson.get() != id_) options.lesson = id_;
@@ -60,7 +60,7 @@ void Lesson::update() {
   if (!tutorial.StageEnabled(id_)) return;
   storeProgress();
   if (client_.frame.player_waits) return;
-  if (tutorial.stepRuns()) {
+  if (tutorial.stepRuns()) {  // the lesson's next step, or an arrow that leads the player back to it
     const bool is_way_back_blocked = way_back_control_ && !canBeClicked(way_back_control_->lock().get());
     if (!is_way_back_blocked) return;  // the player hasn't clicked yet
     tutorial.endStep();                // so that the next step or another way back can be shown
@@ -95,15 +95,14 @@ void Lesson::resume() {
   is_resuming_ = true;  // until the next step is shown
 }
 
-// Whether the step can't begin because the server didn't get an earlier click. For instance, there is no
-// booster to open if its purchase was lost.
+// Called if the step can't begin. Steps with `steps_back` need the result of an earlier click, such as the
+// card from a booster. If the connection was lost at that click, the server may not have received it.
 bool Lesson::isEarlierClickLost(const Step& step) const {
   if (!client_.frame.isIdle()) return false;  // an open dialog may still contain the control for the click
-  const bool needs_earlier_click = step.steps_back > 0;
-  return needs_earlier_click && !(step.done && step.done(client_));
+  return step.steps_back > 0 && (!step.done || !step.done(client_));
 }
 
-// Goes back to the step with the lost click, for instance from the opened booster to the shop.
+// Goes back to the step whose click was lost, for instance from the opened booster to the shop.
 void Lesson::repeatEarlierClick() {
   const unsigned next = client_.tutorial.steps_done();
   const unsigned repeated = next - steps_[next].steps_back;
@@ -114,14 +113,14 @@ void Lesson::repeatEarlierClick() {
 }
 
 // Leads the player back to the place where the lesson continues. Points at the control of the nearest earlier
-// step that can be clicked. This isn't a step of its own.
+// step that can be clicked.
 void Lesson::showWayBack() {
   const unsigned steps_done = client_.tutorial.steps_done();
   for (const Step& earlier_step : steps_.first(steps_done) | std::views::reverse) {
     if (earlier_step.kind != Step::press) continue;
     DisplayObject* control = findControl(earlier_step);
     if (!canBeClicked(control)) continue;
-    // `point` counts one more step. So one is subtracted first, and the number stays the same.
+    // The arrow isn't a new step, so it takes the place of the last one.
     client_.tutorial.setStepsDone(steps_done - 1);
     point(earlier_step, /*number=*/steps_done, *control);
     way_back_control_ = control->weak_from_this();

@@ -13,10 +13,12 @@ namespace lobby {
 using Step = Lesson::Step;
 using runtime::DisplayObject;
 
-static const Screen_Lobby::Site& siteOf(Client& client, std::string_view building) {
-  const auto& sites = client.screens.get<Screen_Lobby>().sites();
-  return *std::ranges::find(sites, building, &Screen_Lobby::Site::building);
+static const Screen_Lobby::Site& mineSite(Client& client) {
+  const auto& sites = client.screens.get<Screen_Lobby>().sites();  // one for each building
+  return *std::ranges::find(sites, std::string_view(BuildingType::GOLDMINE), &Screen_Lobby::Site::building);
 }
+static DisplayObject* buildMine(Client& client) { return mineSite(client).btn_build; }
+static DisplayObject* enterMine(Client& client) { return &mineSite(client).cell; }
 
 static bool ownsGoldMine(Client& client) {
   return client.session->user.inventoryBuilding(BuildingType::GOLDMINE) != nullptr;
@@ -32,9 +34,7 @@ static constexpr Step goldMine[] = {
     {.arrow = -45,
      .tip = {"В земле лежит золото! Постройте шахту, и она будет приносить вам монеты.",
              "There is gold in the ground! Build a mine, and it will bring you coins."},
-     .control = [](Client& client) -> DisplayObject* {
-       return siteOf(client, BuildingType::GOLDMINE).btn_build;
-     }},
+     .control = buildMine},
     {.moment = "a site is open", .arrow = 45},
     {.moment = "the notice is open",
      .arrow = -30,
@@ -44,9 +44,7 @@ static constexpr Step goldMine[] = {
     {.arrow = 90,
      .tip = {"Шахта уже поработала. Войдите и заберите монеты.",
              "The mine has been at work already. Go in and take the coins."},
-     .control = [](Client& client) -> DisplayObject* {
-       return &siteOf(client, BuildingType::GOLDMINE).cell;
-     }},
+     .control = enterMine},
     {.moment = "a mine can be emptied", .arrow = -45},
     {.moment = "resources are collected", .arrow = -45, .done = isGoldMineEmptied, .steps_back = 1},
     {.moment = "the gold mine has been emptied",

@@ -27,9 +27,12 @@ static DisplayObject* goldenTab(Client& client) { return &client.screens.get<Scr
 static DisplayObject* shownCard(Client& client) { return &client.dialogs.get<Dialog_CardInfo>().wg_card; }
 static DisplayObject* closeCard(Client& client) { return &client.dialogs.get<Dialog_CardInfo>().btn_close; }
 static DisplayObject* leaveFusing(Client& client) { return &client.screens.get<Screen_Fusing>().btn_back; }
-static DisplayObject* catalystSlot(Client& client) {
-  return &client.screens.get<Screen_CardUpgrade>().btn_catalyst_slot;
-}
+using Forge = Screen_CardUpgrade;
+using UpgradedCard = Dialog_UpgradedUnitCardInfo;
+static DisplayObject* catalystSlot(Client& client) { return &client.screens.get<Forge>().btn_catalyst_slot; }
+static DisplayObject* upgradeCard(Client& client) { return &client.screens.get<Forge>().btn_upgrade; }
+static DisplayObject* closeUpgraded(Client& client) { return &client.dialogs.get<UpgradedCard>().btn_close; }
+static DisplayObject* leaveForge(Client& client) { return &client.screens.get<Forge>().btn_back; }
 
 // These are templates because the table of steps needs functions whose only parameter is the client.
 template <const auto& building_id>  // such as BuildingType::SMITH
@@ -138,25 +141,14 @@ static constexpr Step steps[] = {
      .tip = {"Катализатор повысит шанс. Положите его сюда.", "A catalyst raises the chance. Put one here."},
      .at_top = true,
      .control = catalystSlot},
-    {.arrow = 45,
-     .control = [](Client& client) -> DisplayObject* {
-       return &client.screens.get<Screen_CardUpgrade>().btn_upgrade;
-     }},
+    {.arrow = 45, .control = upgradeCard},
     {.moment = "a card has changed its level",
      .kind = Step::highlight,
      .tip = {"Удалось! Боец поднялся на уровень.", "Done! Your unit has gained a level."},
      .done = [](Client& client) { return client.session->user.hasAnyUpgradedUnits(); },
      .steps_back = 1},
-    {.arrow = -45,
-     .control = [](Client& client) -> DisplayObject* {
-       return &client.dialogs.get<Dialog_UpgradedUnitCardInfo>().btn_close;
-     },
-     .done = isClosed<Dialog_UpgradedUnitCardInfo>},
-    {.arrow = 90,
-     .control = [](Client& client) -> DisplayObject* {
-       return &client.screens.get<Screen_CardUpgrade>().btn_back;
-     },
-     .done = isClosed<Screen_CardUpgrade>},
+    {.arrow = -45, .control = closeUpgraded, .done = isClosed<UpgradedCard>},
+    {.arrow = 90, .control = leaveForge, .done = isClosed<Forge>},
     {.arrow = 90, .control = leaveDeck, .done = isClosed<Screen_Deck>},
 
     // The third mission

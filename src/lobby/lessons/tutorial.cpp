@@ -84,7 +84,8 @@ class Tutorial::Overlay : public runtime::Container {
 
     // At scale 1, the tip is as wide as the stage. At the top, it leaves room for the controls beside it.
     const double scale_for_width = stick_to_top_ ? 0.8 : 1;
-    const double scale_for_height = bottom / 720;  // below 1 on displays that are wider than 16:9
+    constexpr double usual_height = 720;  // units, on a 16:9 display; wider displays have less
+    const double scale_for_height = bottom / usual_height;
     const double free_share_of_width = 1 - double(left_pixels + right_pixels) / stage.stageWidth();
     wg_tip_.setScale(free_share_of_width * std::min(scale_for_width, scale_for_height));
 
@@ -181,7 +182,8 @@ class Tutorial::Overlay : public runtime::Container {
     return wg_tip_.visible ? 0.62 : 0.35;
   }
 
-  // Lays a dark picture with a hole over the spot, and darkens the stage around this picture:
+  // Lays a dark picture with a hole over the spot, and darkens the stage around it. The picture is stretched
+  // between its round corners:
   //   picture's dark edge | bright margin | spot | bright margin | picture's dark edge
   void coverWithHole(const Rectangle& spot) {
     const double pixels_per_unit = scaled_.scaleX, shorter_side = std::min(spot.width, spot.height);
@@ -259,12 +261,13 @@ class Tutorial::Overlay : public runtime::Container {
 };
 
 Tutorial::Tutorial(Client& client) : client_(client), delayed_calls_(client.application.timers) {
-  // Called when the player has switched to another account, whose lessons then count as skipped
+  // Called when the player has switched to another account. Its lessons then count as skipped, except for one
+  // that was begun on this device, which the next start continues.
   client.navigator.endTutorials = [this] {
     endStage();
-    const std::string current_lesson = client_.options.lesson;  // the next start continues it
+    const std::string begun_lesson = client_.options.lesson;
     for (const Stage& stage : ALL_STAGES) {
-      if (stage.id != current_lesson) finalizeTutorial(stage.id, skipped);
+      if (stage.id != begun_lesson) finalizeTutorial(stage.id, skipped);
     }
   };
 }
@@ -342,19 +345,19 @@ static Tutorial::Callback onlyOnce(Tutorial::Callback callback) {
   };
 }
 
-void Tutorial::finalizeTutorial(const std::string& id, int steps_done, Callback on_rewarded) {
+void Tutorial::finalizeTutorial(const std::string& id, int steps_done, Callback on_close) {
   forgetPlace(id);
   User& user = client_.session->user;
-  if (user.tutorialStagePassed(id)) return on_rewarded();
+  if (user.tutorialStagePassed(id)) return on_close();
   user.tutorialStageComplete(id);
   if (id == STAGE_COMPLEX) {
     client_.track.CustomEvent(platform::Metric::TUTORIAL_COMPLEX_FINISHED);
     client_.track.TutorialComplete();
   }
-  // If the first attempt fails, this is called twice: with null, which only calls `on_close`, and again with
-  // the answer.
-  const auto on_answer = [this, id, on_close = onlyOnce(std::move(on_rewarded))](
-                             const runtime::RecordPtr& answer) { receiveReward(id, answer, on_close); };
+  // If the first attempt fails, this is called with null, which only calls `on_close`. It is called again
+  // with the answer, and then shows the reward.
+  const auto on_answer = [this, id, close_once = onlyOnce(std::move(on_close))](
+                             const runtime::RecordPtr& answer) { receiveReward(id, answer, close_once); };
   client_.requests.report("misc.commands",
                           {{"command", "finalize_tutorial"}, {"sku_id", id}, {"steps_done", steps_done}},
                           on_answer);
@@ -392,7 +395,7 @@ void Tutorial::begin(unsigned step, const std::string& id, const Tip& tip, Step 
   last_step_ = step;
   task.began_at = client_.application.clock->milliseconds();
   running_step_ = std::move(task);
-  overlay_->fillupTip(tip, running_step_->ends_by == EndsBy::tap);
+  overlay_->fillupTip(tip, running_step_->ends_by == EndsBy::reading);
   overlay_->visible = true;
   update();
 }
@@ -449,7 +452,7 @@ void Tutorial::IncreaseReward(int steps) { overlay_->IncreaseReward(steps); }
 void Tutorial::endStep() {
   if (!running_step_) return;
   IncreaseReward();
-  CleanupStage();
+  CleanupStage();  // in spite of its name, only ends the step
 }
 
 void Tutorial::setStepsDone(unsigned step) {
@@ -473,32 +476,34 @@ void Tutorial::CleanupStage() {
   overlay_->visible = false;
 }
 
-// Lets only those events pass that the running step asks for. Blocks clicks only in the lobby: battles
-// themselves restrict what the player can do, and a system alert must be answered.
+// Blocks swipes in the lobby, because they would move the control away from the arrow.
 void Tutorial::filterEvent(PointerEvent& event) {
   if (!running_step_ || !overlay_->visible || !event.target) return;
-  const DisplayObject& touched = *event.target;
-  const runtime::Container& lobby = client_.gui.displayList.container();
-  // Blocks swipes, because they would move the control away from the arrow.
+  if (event.kind == PointerEvent::press || event.kind == client_.gui.click) return filterPress(event);
   const bool is_swipe = event.kind == PointerEvent::move && client_.gui.mobile;
-  if (is_swipe && lobby.contains(touched)) event.stop();
+  if (is_swipe && client_.gui.displayList.container().contains(*event.target)) event.stop();
+}
 
-  const bool is_click = event.kind == client_.gui.click;  // a press of the mouse, or a finger's tap
-  if (event.kind != PointerEvent::press && !is_click) return;
+// Lets only those clicks pass that the running step asks for. Blocks others only in the lobby: battles
+// themselves restrict what the player can do, and a system alert must be answered.
+void Tutorial::filterPress(PointerEvent& event) {
+  const DisplayObject& touched = *event.target;
   if (client_.frame.player_waits) return;    // the notice that there is no answer must remain usable
   if (overlay_->isControl(touched)) return;  // the buttons for skipping and sound always work
 
   const bool is_on_target = isOnTarget(touched);
   const bool belongs_to_step = is_on_target || overlay_->isTip(touched);
-  if (!belongs_to_step && !lobby.contains(touched)) return;  // in a battle or a system alert
+  const bool is_in_lobby = client_.gui.displayList.container().contains(touched);
+  if (!belongs_to_step && !is_in_lobby) return;
 
+  const bool is_click = event.kind == client_.gui.click;  // a finger only clicks by a tap, after the press
   const bool is_requested = is_on_target && running_step_->ends_by == EndsBy::click;
   if (is_requested) {
     if (is_click) finishStep();
     return;  // the control receives the event, too
   }
   event.stop();
-  if (is_click && running_step_->ends_by == EndsBy::tap) onClickWhileReading(event);
+  if (is_click && running_step_->ends_by == EndsBy::reading) onClickWhileReading(event);
 }
 
 // Ends the step if the player has clicked the tip or the object that it explains.

@@ -38,7 +38,7 @@ class Tutorial : public TutorialStages {
   static constexpr int skipped = -1;  // `steps_done` of a stage that the player has skipped
   // Marks a stage as passed and shows its reward. A stage that was passed before brings no second reward.
   void finalizeTutorial(
-      const std::string& id, int steps_done, Callback on_rewarded = [] {});
+      const std::string& id, int steps_done, Callback on_close = [] {});
   void forgetPlace(const std::string& id);  // prevents the next start from continuing this lesson
   bool last_tutorial_skipped = false;       // whether the skip button was clicked in any lesson
 
@@ -75,10 +75,10 @@ class Tutorial : public TutorialStages {
 
  private:
   class Overlay;
-  // What ends a step: a click on its control, a click anywhere on tip or object, or a report of the battle
-  enum class EndsBy { click, tap, battle };
+  // What ends a step: a click on its control, reading (a click on tip or object), or a report of the battle
+  enum class EndsBy { click, reading, battle };
   struct Step {
-    EndsBy ends_by = EndsBy::tap;
+    EndsBy ends_by = EndsBy::reading;
     Callback proceed = {};
     std::weak_ptr<runtime::DisplayObject> target = {};
     std::optional<runtime::Rectangle> spot = {};  // in pixels of the stage
@@ -94,6 +94,7 @@ class Tutorial : public TutorialStages {
   void receiveReward(const std::string& id, const runtime::RecordPtr& answer, Callback on_close);
   void showReward(std::uint32_t coins, Callback on_close);
   void filterEvent(runtime::PointerEvent& event);
+  void filterPress(runtime::PointerEvent& event);
   bool isOnTarget(const runtime::DisplayObject& touched) const;
   void update();
   void IncreaseReward(int steps = 1);
