@@ -36,14 +36,13 @@ void Bank::showBank(const Navigator::Done& on_close, const BankEvents& events) {
     });
   }
 
-  // Reported when the player leaves the bank. Only the last purchase counts.
+  // Reported when the player leaves the bank: `purchased` if the last purchase was successful
   const auto final_event = std::make_shared<std::optional<Metric::Id>>(events.skipped);
-  const auto purchase = [this, events, final_event](const platform::InappSKU& sku) {
-    store_.inappPurchase(sku, [=, this](const RecordPtr& txn) {
-      *final_event = events.skipped;  // until the player has seen what was bought
-      if (txn) store_.applyAndShowInappTransactionResult(txn, [=] { *final_event = events.purchased; });
-    });
+  const auto on_store_closed = [this, events, final_event](const RecordPtr& txn) {
+    *final_event = events.skipped;  // even if an earlier purchase was successful
+    if (txn) store_.applyAndShowInappTransactionResult(txn, [=] { *final_event = events.purchased; });
   };
+  const auto purchase = [=, this](const auto& sku) { store_.inappPurchase(sku, on_store_closed); };
   const auto fill = [this, &screen, purchase] {
     screen.fillup(*client_.session, client_.prices->category("emeralds"), purchase,
                   [this](std::uint32_t gift_size) { describeGift(gift_size); });

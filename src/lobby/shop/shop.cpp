@@ -30,6 +30,11 @@ static bool ownsLessonCard(const Client& client) {
   return client.session->user.inventoryCard(AllItemsDatabase::SPECIAL_CARD_ID_FOR_TUTORIAL) != nullptr;
 }
 
+// In one lesson, the player has to buy a card in the shop. The lesson then continues in the deck editor.
+static bool hasBoughtLessonCard(const Client& client, bool had_card_before) {
+  return client.frame.tutorial == cardLesson && !had_card_before && ownsLessonCard(client);
+}
+
 void Shop::showShop(ShopItemType category, const Navigator::Done& resume_caller) {
   client_.track.CustomEvent(Metric::VISIT_SHOP);
   client_.track.ScreenView("shop");
@@ -46,13 +51,9 @@ void Shop::showShop(ShopItemType category, const Navigator::Done& resume_caller)
     });
   }
 
-  // In one lesson, the player has to buy a card here. The lesson then continues in the deck editor.
-  const auto hasBoughtLessonCard = [this, had_card_before = ownsLessonCard(client_)] {
-    return client_.frame.tutorial == cardLesson && !had_card_before && ownsLessonCard(client_);
-  };
   // Called when the shop opens, and when the player returns to it from another view
-  const auto fill = [this, &screen, last_category, hasBoughtLessonCard] {
-    if (hasBoughtLessonCard()) return client_.frame.closeScreen(screen);
+  const auto fill = [this, &screen, last_category, had_lesson_card = ownsLessonCard(client_)] {
+    if (hasBoughtLessonCard(client_, had_lesson_card)) return client_.frame.closeScreen(screen);
     fillShop(*last_category);
   };
   const auto on_open = [this, &screen, category] {
@@ -163,7 +164,7 @@ void Shop::subscribe(platform::InappSubscriptionAction action, const std::string
     const Screen_Shop& screen = client_.screens.get<Screen_Shop>();
     const bool is_shop_open = client_.frame.screen() == &screen;  // the player may have left it by now
     if (is_shop_open && screen.activeCategory() == ShopItemType::CATEGORY_VIP) fillSubscriptions();
-    on_finished();  // from now on, no subscription is pending
+    on_finished();  // also resets `pending_subscription_`, since both are copies of one callback
   };
   client_.device.subscriptionAction(action, id, [this, action, on_fetched](const std::string* subscription) {
     const bool is_confirmed = subscription && !subscription->empty();

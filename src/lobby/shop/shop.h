@@ -16,6 +16,7 @@ class Shop {
  public:
   explicit Shop(Client& client);
 
+  // `resume_caller` may be empty. It is called when the shop has closed and no subscription is pending.
   void showShop(ShopItemType category, const Navigator::Done& resume_caller);
 
  private:

@@ -102,16 +102,17 @@ class StorePurchases::Purchase : public std::enable_shared_from_this<Purchase> {
   }
 
  private:
-  // If the session ends, the purchase ends too, and the items are credited at the next login.
+  // If the session ends, the purchase ends too, and the items are credited at the next login. The fatal
+  // notice explains to the player why the session is over.
   void onFrame() {
     const bool is_session_over =
         client_.session != session_.lock() || client_.frame.isOpen(client_.dialogs.get<Dialog_FatalMsgBox>());
     if (!is_session_over) return updateInputBlock();
-    release();
+    allowNextPurchase();
   }
 
-  // Allows the next purchase to begin. This object still exists until the end of the current turn.
-  void release() {
+  // This object still exists until the end of the current turn.
+  void allowNextPurchase() {
     client_.application.destroyLater(std::exchange(owner_.purchase_, nullptr));
     frame_listener_.remove();
     input_block_.reset();
@@ -188,7 +189,7 @@ class StorePurchases::Purchase : public std::enable_shared_from_this<Purchase> {
   }
 
   void close() {
-    release();
+    allowNextPurchase();
     if (tint_) client_.gui.displayList.remove(*std::exchange(tint_, nullptr));
     if (wheel_) client_.gui.displayList.remove(*std::exchange(wheel_, nullptr));
   }
@@ -286,6 +287,7 @@ bool StorePurchases::apply(const Record& txn) {
     const bool is_new = applied_ids_.insert(id).second;
     if (!is_new) return false;
   }
+  // Read before advertisements are offered. Every transaction counts, even the reward for a video.
   client_.session->login->last_donation_time = client_.loop.clock.now();
 
   User& user = client_.session->user;
