@@ -31,12 +31,12 @@ class ClanHall {
   void refreshTreasuryBalance();
   void offerToBuild(const std::string& sku);
   void showMissingClanBuilding(const std::string& sku, Callback on_close);
-  void buyIfAffordable(const std::string& sku, std::uint32_t price, const Callback& on_close);
-  void purchase(const std::string& sku, const Requests::Price& price, const Callback& on_close);
+  void purchase(const std::string& sku, std::uint32_t price, const Callback& on_close);
   void showClanBuilding(const InventoryBuilding& building, const Callback& on_enter);
   void upgrade(const std::string& sku, std::uint32_t price);
   void onUpgradeAnswer(const std::string& sku, const runtime::Record& answer);
-  // Checks whether the treasury can pay the price. If not, the player is notified before the callback.
+  using PayCallback = std::function<void(const Requests::Price& agreed)>;
+  void ifTreasuryCanPay(std::uint32_t price, const PayCallback& pay, const Callback& on_refused);
   void showClanPurchaseConfirmation(std::uint32_t price, Purchases::Callback callback);
 
   // The treasury

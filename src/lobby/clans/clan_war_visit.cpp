@@ -108,28 +108,28 @@ void ClanWarVisit::createMap(const std::vector<runtime::TexturePtr>& pictures) {
 void ClanWarVisit::openMap() {
   const bool isOver = clanwar_->final_results.has_value();
   self_ = isOver ? nullptr : clanwar_->findPlayer(client_.session->user.qvuid());
-  const bool onlyWatches = !self_;
+  wg_map_->marks.self = self_;
   std::optional<Screen_WorldMap_ClanWar::Actions> available;
-  if (!onlyWatches) available = availableActions();
+  if (self_) {  // null if the player only watches
+    available = availableActions();
+    showOwnCell();
+  }
   if (!isReopeningForNextTurn()) {  // otherwise the music still plays
-    if (onlyWatches) client_.track.CustomEvent(Metric::CLANWAR_SPECTATING);
+    if (!self_) client_.track.CustomEvent(Metric::CLANWAR_SPECTATING);
     startMusic();
   }
-  const std::uint32_t watched_turns = turns_watched_before_reopening_.value_or(0);
-  turns_watched_before_reopening_.reset();
   next_request_time_ = 0;  // the last visit may have stopped the requests
 
-  wg_map_->marks.self = self_;
-  if (!onlyWatches) showOwnCell();
   handleOrderClicks();
   Screen_WorldMap_ClanWar& screen = this->screen();
   screen.fillup(*wg_map_, *clanwar_, client_.session->server_vars.CLANWAR_ACTION_REWARD, available);
   const bool hasPastTurns = clanwar_->turns_data_available > 0;
-  if (hasPastTurns || onlyWatches) {
-    showPastTurns(watched_turns);  // its buttons lead participants to the current turn
-  } else {
+  if (self_ && !hasPastTurns) {
     enterCurrentTurn();
+  } else {
+    showPastTurns();  // its buttons lead participants to the current turn; others can only watch
   }
+  turns_watched_before_reopening_.reset();  // the map is open again
 
   const auto closeLoadingScreenAndLeave = [this](const std::function<void()>& leave) {
     closeMapLoading(client_);  // it is still open below the map
@@ -186,7 +186,7 @@ void ClanWarVisit::update() {
 // Returns false while the player watches earlier turns, and if the war was already over when the map opened.
 bool ClanWarVisit::isShownTurnOver(double now) const {
   const bool wasOverAtOpening = clanwar_->final_results.has_value();
-  const bool canGiveOrders = wg_map_->marks.edit_mode;
+  const bool canGiveOrders = wg_map_->marks.edit_mode;  // in the first turn, `shown_turn_` isn't set
   const bool showsLatestTurn = shown_turn_ == clanwar_->turns_data_available;
   const bool watchesPast = !canGiveOrders && !showsLatestTurn;
   if (wasOverAtOpening || watchesPast) return false;
@@ -241,7 +241,7 @@ void ClanWarVisit::endMusic() {
 // Past turns
 
 // Begins where the player has stopped watching, but leaves at least the latest turn to watch.
-void ClanWarVisit::showPastTurns(std::uint32_t watched_turns) {
+void ClanWarVisit::showPastTurns() {
   const std::uint32_t latest_turn = clanwar_->turns_data_available;
   Screen_WorldMap_ClanWar& screen = this->screen();
   screen.setState(ClanWar::CLANWAR_STATE_HISTORY);
@@ -250,6 +250,7 @@ void ClanWarVisit::showPastTurns(std::uint32_t watched_turns) {
   handleHistoryClicks(latest_turn);
 
   const std::uint32_t turn_of_last_action = self_ ? self_->history_turn_mark : 0;
+  const std::uint32_t watched_turns = turns_watched_before_reopening_.value_or(0);
   const std::uint32_t last_watched = std::max(watched_turns, turn_of_last_action);
   const std::uint32_t before_latest = latest_turn > 0 ? latest_turn - 1 : 0;
   const std::uint32_t first_turn = std::min(last_watched, before_latest);
@@ -268,7 +269,7 @@ void ClanWarVisit::handleHistoryClicks(std::uint32_t latest_turn) {
   client_.frame.onClick(screen.btn_next, [this, latest_turn, &screen] {
     const std::uint32_t old_turn = shown_turn_, new_turn = old_turn + 1;
     selectTurnInControls(new_turn);
-    const bool entersCurrentTurn = self_ && new_turn >= latest_turn;
+    const bool entersCurrentTurn = self_ && new_turn >= latest_turn;  // `self_` is null for spectators
     if (!entersCurrentTurn) return animate_turn(old_turn, new_turn);
     screen.hideHistory();
     animate_turn(old_turn, new_turn, [this] { enterCurrentTurn(); });
@@ -328,9 +329,9 @@ void ClanWarVisit::choose(ClanWar::State action) {
   clearHighlights();
   screen().toggleAction(action);
   const bool isCancelled = screen().state() != action;
+  wg_map_->marks.choosing_target = !isCancelled;
   if (isCancelled) return;
-  wg_map_->marks.choosing_target = true;
-  wg_map_->marks.offered = Screen_WorldMap_ClanWar::colorOf(action);
+  wg_map_->marks.target_color = Screen_WorldMap_ClanWar::colorOf(action);
   highlightTargets(action);
 }
 

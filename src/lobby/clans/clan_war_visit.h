@@ -40,7 +40,7 @@ class ClanWarVisit {
   void endMusic();
 
   // Past turns
-  void showPastTurns(std::uint32_t watched_turns);
+  void showPastTurns();
   void handleHistoryClicks(std::uint32_t latest_turn);
   void selectTurnInControls(std::uint32_t turn);  // doesn't change the map
   void animate_turn(double from, double to, std::function<void()> on_finish = {});

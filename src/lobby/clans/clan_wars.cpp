@@ -48,11 +48,10 @@ void ClanWars::fillList() {
   const auto isOwnWar = [&](const Slot& id) { return id == user.activeClanWar; };
   std::ranges::stable_partition(slots, isOwnWar);
   if (!user.activeClanWar) {
-    // The next war has no id yet. Its slot contains the number of registered players, such as "3", or is not
-    // set if this player hasn't registered.
-    const bool hasRegistered = user.activeClanWarRegistration.has_value();
-    const Slot next_war = hasRegistered ? Slot(std::to_string(registered_players_)) : std::nullopt;
-    slots.insert(slots.begin(), next_war);
+    // The next war has no id yet, so its slot says how far the registration is.
+    const Slot can_register = std::nullopt;
+    const Slot has_registered = std::to_string(registered_players_);  // how many players wait, such as "3"
+    slots.insert(slots.begin(), user.activeClanWarRegistration ? has_registered : can_register);
   }
   client_.screens.get<Screen_ClanWarList>().fillup(
       session, std::move(slots), [this](const Slot& slot) { onActionClick(slot); },

@@ -147,23 +147,22 @@ void HonorTrade::purchase(const InventorySKU& sku, const ShopPricelistEntry& ent
         client_.language.tr("Сначала купите предыдущее звание.", "Buy the previous rank first."));
   }
   const std::uint32_t price = discounted(entry.price, clan->clanshopDiscountPercents());
-  const auto on_confirmed = [this, &sku, price](bool yes, const Requests::Price& agreed) {
+  const auto on_confirmed = [this, &sku](bool yes, const Requests::Price& agreed) {
     if (!yes) return;
-    requestPurchase(sku, price, agreed);
+    requestPurchase(sku, agreed);
+    // These count the requests; successful purchases are tracked after the answer.
     if (sku.purchase_metric != InventorySKU::none) client_.track.CustomEvent(sku.purchase_metric);
     client_.track.CustomEvent(Metric::CLANSHOP_PURCHASE);
   };
   client_.purchases.showPurchaseConfirmation(price, CurrencyType::CURRENCY_HONOR, on_confirmed);
 }
 
-// `agreed` is sent, so that the server can check the price; `tracked_price` is for the statistics.
-void HonorTrade::requestPurchase(const InventorySKU& sku, std::uint32_t tracked_price,
-                                 const Requests::Price& agreed) {
+void HonorTrade::requestPurchase(const InventorySKU& sku, const Requests::Price& price) {
   Record params{{"sku_id", sku.id}};
   if (const auto* shard = dynamic_cast<const InventoryFactionCardShardSKU*>(&sku)) {
     params["faction_card_id"] = shard->unit_sku->id;
   }
-  const auto on_answer = [this, &sku, tracked_price](const RecordPtr& answer) {
+  const auto on_answer = [this, &sku, honor_paid = price.at(ResourceType::HONOR)](const RecordPtr& answer) {
     if (!answer) return;
     if (answer->contains("error")) {
       return showClanError(
@@ -173,9 +172,9 @@ void HonorTrade::requestPurchase(const InventorySKU& sku, std::uint32_t tracked_
     addAndShowPurchase(sku, *answer);
     client_.gui.sounds.Play("gui_purchase_complete");
     client_.session->user.adjustHonor(toUnsigned(member(*answer, "honor")));
-    client_.track.Purchase(sku.id, "honor", tracked_price);
+    client_.track.Purchase(sku.id, "honor", honor_paid);
   };
-  client_.requests.modalCommand("clan", "shop_purchase", std::move(params), agreed, on_answer);
+  client_.requests.modalCommand("clan", "shop_purchase", std::move(params), price, on_answer);
 }
 
 void HonorTrade::addAndShowPurchase(const InventorySKU& sku, const Record& answer) {
@@ -256,7 +255,7 @@ std::vector<const InventoryUnitCardSKU*> HonorTrade::victimsFor(const InventoryU
 }
 
 // The card can rise one level by sacrificing a different unit of the same tier, subtier and level, which
-// falls back to the first level.
+// falls back to level 0. That is the lowest one; players see it as level 1.
 void HonorTrade::fillAltar(const std::string& id) {
   const GameSession& session = *client_.session;
   Screen_ClanAltar& screen = client_.screens.get<Screen_ClanAltar>();
@@ -265,7 +264,7 @@ void HonorTrade::fillAltar(const std::string& id) {
   if (!clan || !card) return client_.frame.closeScreen(screen);
   ServerVariables::Amounts prices_by_level = session.server_vars.ALTAR_PRICELIST;
   for (std::uint32_t& price : prices_by_level) price = discounted(price, clan->clanaltarDiscountPercents());
-  // The list begins with level 1, because cards of level 0 can't rise here.
+  // The list begins with level 1. For a card of level 0, `screen.fillup` disables all sacrifices.
   const std::uint32_t price = ServerVariables::itemOrZero(prices_by_level, card->level - 1);
 
   const std::vector<const InventoryUnitCardSKU*> victim_skus = victimsFor(card->sku());

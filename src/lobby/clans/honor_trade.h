@@ -33,7 +33,7 @@ class HonorTrade {
   ItemIds missingCardShards() const;
   ItemIds missingHeroes() const;
   void purchase(const InventorySKU& sku, const ShopPricelistEntry& entry, std::size_t slot);
-  void requestPurchase(const InventorySKU& sku, std::uint32_t tracked_price, const Requests::Price& agreed);
+  void requestPurchase(const InventorySKU& sku, const Requests::Price& price);
   void addAndShowPurchase(const InventorySKU& sku, const runtime::Record& answer);
   void raiseRank(const InventoryMilitaryRankSKU& new_rank);
 

@@ -55,7 +55,7 @@ void WorldMapRendererClanWar::fill() {
 
   for (auto* batch : {&clouds_, &ground_marks_, &items_}) batch->clear();
   const double whiteness = gui_.loop.clock.periodic(/*freq=*/3, /*lo=*/0, /*hi=*/0.5);
-  const Color offered = HexColor::ToARGB8888(runtime::mix(marks_.offered, HexColor::WHITE, whiteness));
+  const Color offered = HexColor::ToARGB8888(runtime::mix(marks_.target_color, HexColor::WHITE, whiteness));
   const Color white = gpu::DynamicQuadBatch::white, red = HexColor::ToARGB8888(0xFF6666);
   forEachCell([&](int col, int row, const Cell* cell, Point center) {
     const bool isOffered = cell && cell->state == Cell::STATE_CLANWAR_PASSABLE_SHOWN;

@@ -17,10 +17,10 @@ class WorldMapRendererClanWar : public HexMapRenderer {
   };
   // What is highlighted for the player
   struct Marks {
-    const ClanWarPlayer* self = nullptr;  // null if the player only watches
-    runtime::Rgb offered = 0x70E050;      // colour of the cells where the player can act
-    bool edit_mode = false;               // true while the player can choose actions
-    bool choosing_target = false;         // if true, players who can't be chosen are dimmed
+    const ClanWarPlayer* self = nullptr;   // null if the player only watches
+    runtime::Rgb target_color = 0x70E050;  // colour of the cells where the player can act
+    bool edit_mode = false;                // true while the player can choose actions
+    bool choosing_target = false;          // if true, players who can't be chosen are dimmed
   };
   WorldMapRendererClanWar(gui::Gui& gui, const WorldMap& map, const Viewport& viewport,
                           const std::vector<Participant>& participants, const Marks& marks);
