@@ -15,12 +15,12 @@ Dialog_UserSelector::Dialog_UserSelector(Gui& gui) : Symbol(gui, "asset_dlg_user
   }
 }
 
-void Dialog_UserSelector::fillup(std::vector<Profile> profiles, bool invites_via_dialog,
+void Dialog_UserSelector::fillup(std::vector<Profile> profiles, bool can_invite,
                                  std::function<void(const Profile&)> on_select_fn) {
   profiles_ = std::move(profiles);
   on_select_fn_ = std::move(on_select_fn);
-  btn_invite_big.visible = invites_via_dialog && profiles_.empty();
-  btn_invite_small.visible = invites_via_dialog && !profiles_.empty();
+  btn_invite_big.visible = can_invite && profiles_.empty();
+  btn_invite_small.visible = can_invite && !profiles_.empty();
   setPage(0);
 }
 

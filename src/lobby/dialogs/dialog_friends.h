@@ -15,8 +15,8 @@ class Dialog_UserSelector : public Symbol {
   explicit Dialog_UserSelector(Gui& gui);
 
   using Profile = platform::SocialNetworkUser;
-  // `invites_via_dialog` shows a button that opens the social network's own dialog for invitations.
-  void fillup(std::vector<Profile> profiles, bool invites_via_dialog,
+  // `can_invite` shows a button that opens the social network's own dialog for invitations.
+  void fillup(std::vector<Profile> profiles, bool can_invite,
               std::function<void(const Profile& chosen)> on_select_fn);
   std::size_t page() const { return page_; }
   void setPage(std::size_t page);

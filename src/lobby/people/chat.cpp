@@ -36,7 +36,7 @@ Chat::~Chat() = default;
 // An established name, in spite of the typo.
 void Chat::subscribeAndAhowChat(Purpose purpose) {
   if (purpose == only_subscribe) return subscribeAfterLogin();
-  show();
+  show();  // also updates the subscriptions
 }
 
 // Receiving
@@ -248,7 +248,7 @@ void Chat::send(const std::shared_ptr<const Line>& line, bool is_retry) {
       if (unanswered_line_ == line) unanswered_line_.reset();
       if (is_retry) fetchHistory(line->tab);  // shows the line if the first attempt has already posted it
     } else if (is_retry) {
-      returnText();
+      returnText();  // `unanswered_line_` stays set, so that posting the text again doesn't show it twice
     } else {
       client_.loop.task.event(secondsBeforeRetry, [this, line] { send(line, /*is_retry=*/true); });
     }

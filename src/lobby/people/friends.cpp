@@ -22,13 +22,13 @@ Friends::Friends(Client& client) : client_(client) {
 
 // Invitations
 
-bool Friends::dialogLetsPlayerChooseFriends() const {
+bool Friends::networkLetsPlayerChooseFriends() const {
   return SocialNetworkCapabilities::canInviteFriendsViaDialog(
       client_.launcher.currentAccount()->social_api->capabilities());
 }
 
 void Friends::onInviteFriendsClick() {
-  if (dialogLetsPlayerChooseFriends()) return showInviteDialog(/*selected_uids=*/{});
+  if (networkLetsPlayerChooseFriends()) return showInviteDialog(/*selected_uids=*/{});
   // Otherwise a friend is chosen here, before the network's dialog opens.
   const auto thankIfInvited = [this](const auto& invited_uids) {
     if (!invited_uids) return;
@@ -80,7 +80,7 @@ void Friends::showUserSelector(FriendFilter filter, std::function<void(const Pro
   for (gui::Button* invite : {&dialog.btn_invite_small, &dialog.btn_invite_big}) {
     frame.onClick(*invite, [this] { showInviteDialog(/*selected_uids=*/{}); });
   }
-  dialog.fillup(std::move(profiles), dialogLetsPlayerChooseFriends(), select_and_close);
+  dialog.fillup(std::move(profiles), /*can_invite=*/networkLetsPlayerChooseFriends(), select_and_close);
   frame.showModalDialog(dialog);
 }
 

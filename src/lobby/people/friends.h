@@ -26,7 +26,7 @@ class Friends {
  private:
   using InvitationCallback = std::function<void(const std::optional<std::vector<std::string>>& uids)>;
   void showInviteDialog(const std::vector<std::string>& selected_uids, InvitationCallback callback = {});
-  bool dialogLetsPlayerChooseFriends() const;  // the social network's own dialog for invitations
+  bool networkLetsPlayerChooseFriends() const;  // in the social network's own dialog for invitations
   void fillQuest();
   void nameReferrer();
   void sendReferrer(const std::string& uid);
