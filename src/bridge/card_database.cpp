@@ -47,7 +47,7 @@ class CardReader {
 
   // The JSON library drops duplicate keys, so they are detected during parsing.
   Json parse(std::string_view text) {
-    std::set<std::string> knownKeys;  // sections and cards, which never have the same name
+    std::set<std::string> knownKeys;  // sections and cards; each name must be unique in the whole file
     const auto reportDuplicates = [&](int depth, Json::parse_event_t event, const Json& value) {
       constexpr bool keepsValue = true;
       const bool isSection = depth == 1, isCard = depth == 2;

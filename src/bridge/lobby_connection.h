@@ -105,7 +105,7 @@ class LobbyConnection {
 
   // The tutorial
   virtual void Tutorial_RegisterNextStepHandler(Callback<FirstDuelStep> nextStep) = 0;
-  // Sets the next step's arrow, or only moves the present one. A position left of the stage hides it.
+  // Sets the next step's arrow, or only moves the last one. A position left of the stage hides it.
   virtual void Tutorial_SetArrow(double x, double y, bool onlyMovesArrow) = 0;
   virtual void Tutorial_NotifyLobbyThatActionIsComplete() = 0;
 

@@ -8,7 +8,7 @@
 namespace host {
 
 runtime::PicturePtr drawNamePlate(const runtime::Typeface& typeface, const std::string& name, Side side) {
-  const bool isMirrored = side == Side::opponent;  // by the battle, when it shows the plate
+  const bool isMirroredByBattle = side == Side::opponent;
   constexpr int width = 538, height = 70, maxTextWidth = 430, maxTextHeight = 50;
   constexpr double straightWidth = 470;  // without the slanted end
 
@@ -20,10 +20,9 @@ runtime::PicturePtr drawNamePlate(const runtime::Typeface& typeface, const std::
   const auto toPixels = [&](double units) { return static_cast<int>(std::lround(units * pixelsPerUnit)); };
 
   auto plate = std::make_shared<runtime::Picture>(width, height);
-  // The name is drawn where the battle shows it. A plate that the battle mirrors is also mirrored here, at
-  // the end, which keeps the name readable.
-  const double centerInPixels = isMirrored ? width - straightWidth / 2 : straightWidth / 2;
-  double unitX = centerInPixels / pixelsPerUnit - textUnits / 2;
+  // The name is drawn where players will see it. Mirrored plates have their straight part on the right.
+  const double centerPixelX = isMirroredByBattle ? width - straightWidth / 2 : straightWidth / 2;
+  double unitX = centerPixelX / pixelsPerUnit - textUnits / 2;
   const double unitY = (height / pixelsPerUnit - typeface.lineHeight()) / 2;
   for (const auto& cluster : line.clusters) {
     for (std::size_t i = 0; i < cluster.numGlyphs; ++i) {
@@ -36,7 +35,7 @@ runtime::PicturePtr drawNamePlate(const runtime::Typeface& typeface, const std::
     }
     unitX += cluster.advance;
   }
-  return isMirrored ? plate->mirrored() : plate;
+  return isMirroredByBattle ? plate->mirrored() : plate;  // readable again once the battle mirrors it
 }
 
 // Draws the portrait as a triangle with a gold edge on its diagonal side, for the corner of the screen beside

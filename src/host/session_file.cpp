@@ -41,8 +41,8 @@ void read(const Record& value, unsigned& into) {
   into = value.get<unsigned>();
 }
 
-// Returns the number of a card's copies or upgrades.
-int copiesOrUpgrades(const Record& value) {
+// For the copies of a card, and for upgrades of its values
+int readSmallNumber(const Record& value) {
   unsigned number = 0;
   read(value, number);
   if (number > 100) throwExpected("a whole number up to 100");
@@ -89,7 +89,7 @@ void read(const Record& value, bridge::CardCounts& into) {
   into = {};
   readKinds(value, [&](int kind, const std::string& id, const Record& card) {
     bridge::CardCount& entry = into[kind].emplace_back(bridge::CardCount{id});
-    entry.count = copiesOrUpgrades(card);
+    entry.count = readSmallNumber(card);
   });
 }
 
@@ -101,9 +101,9 @@ void read(const Record& value, bridge::Grinds& into) {
     bridge::Corners& values = into[kind][id];
     if (card.is_array()) {
       expectFour(card);
-      std::ranges::transform(card, values.begin(), copiesOrUpgrades);
+      std::ranges::transform(card, values.begin(), readSmallNumber);
     } else {
-      values[0] = copiesOrUpgrades(card);
+      values[0] = readSmallNumber(card);
     }
   });
 }

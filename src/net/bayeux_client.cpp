@@ -170,7 +170,8 @@ void BayeuxClient::cancelLoginAndReplyTo(const Record& messageId) {
   transport_.abort();
   const RecordPtr reply =
       runtime::share({{"id", messageId}, {"channel", "/meta/disconnect"}, {"successful", true}});
-  scheduledStep_ = runtime::DelayedCall(application_.timers, 0, [this, reply] { cancelAllAndEnd(reply); });
+  scheduledStep_ =
+      runtime::DelayedCall(application_.timers, 0, [this, reply] { cancelRequestsAndEnd(reply); });
 }
 
 void BayeuxClient::leave() {
@@ -181,7 +182,7 @@ void BayeuxClient::leave() {
     const Record disconnect = createMessage("/meta/disconnect", {{"clientId", clientId_}});
     transport_.sendLast({addressFor("disconnect"), runtime::share(Record::array({disconnect}))});
   }
-  cancelAllAndEnd();
+  cancelRequestsAndEnd();
 }
 
 std::string_view BayeuxClient::getStatus() const {
@@ -306,7 +307,7 @@ void BayeuxClient::handle(const RecordPtr& message, const std::string& advisedAc
     if (success) {
       end(message);
     } else {
-      cancelAllAndEnd(message);
+      cancelRequestsAndEnd(message);  // the server also ends a session that no longer polls
     }
   } else if (channel == "/meta/subscribe" || channel == "/meta/unsubscribe") {
     const bool isRejectedSubscription = !success && channel == "/meta/subscribe";
@@ -315,14 +316,14 @@ void BayeuxClient::handle(const RecordPtr& message, const std::string& advisedAc
     notify(channel, message, success);
   } else if (hasData) {
     notify(channel, message);
-    // Polling only begins after the messages that the server has announced in its reply to the login.
-    countDownToFirstPoll();
-  } else if (isReply) {  // to a published message
+    countDownToFirstPoll();  // after a login, whose reply announces messages
+  } else if (isReply) {      // to a published message
     callReplyCallback(message);
     notify("/meta/publish", message, success);
   }
 }
 
+// The messages that the reply to a login announces arrive without a poll. Polling begins after the last one.
 void BayeuxClient::countDownToFirstPoll() {
   if (messagesBeforeFirstPoll_ <= 0) return;
   messagesBeforeFirstPoll_--;
@@ -345,13 +346,13 @@ void BayeuxClient::handshakeSucceeded(Record reply) {
   callReplyCallback(sharedReply);
   notify("/meta/handshake", sharedReply);
 
-  // The number of messages that follow this reply. Polling begins after them.
-  messagesBeforeFirstPoll_ = runtime::toInteger(member(*sharedReply, "x-messages"));
+  messagesBeforeFirstPoll_ = runtime::toInteger(member(*sharedReply, "x-messages"));  // sent after this reply
   const bool serverWantsNoSession = advice_.reconnect == "none";
-  if (isDisconnected()) {
-    end();  // a callback has ended the session, and its message to the server must not be cancelled
+  const bool isDisconnecting = isDisconnected();  // if a callback has called `disconnect`
+  if (isDisconnecting) {
+    end();  // without cancelling the message that notifies the server
   } else if (serverWantsNoSession) {
-    cancelAllAndEnd();  // also cancels the messages that were sent above
+    cancelRequestsAndEnd();  // also cancels the messages that were sent above
   } else {
     continuePolling();
   }
@@ -377,7 +378,7 @@ void BayeuxClient::continuePolling() {
 void BayeuxClient::handshakeFailed(const RecordPtr& reply, const std::string& advisedAction) {
   callReplyCallback(reply);
   notify("/meta/handshake", reply, /*success=*/false);
-  if (isDisconnected() || advisedAction == "none") return cancelAllAndEnd();
+  if (isDisconnected() || advisedAction == "none") return cancelRequestsAndEnd();
 
   const int delay = backoff_;  // 0 after the first failure
   increaseBackoff();
@@ -392,7 +393,7 @@ void BayeuxClient::handshakeFailed(const RecordPtr& reply, const std::string& ad
 void BayeuxClient::connectFailed(const RecordPtr& reply, const std::string& advisedAction) {
   lastPollSucceeded_ = false;
   notify("/meta/connect", reply, /*success=*/false);
-  if (isDisconnected() || advisedAction == "none") return cancelAllAndEnd();
+  if (isDisconnected() || advisedAction == "none") return cancelRequestsAndEnd();
 
   const double now = application_.clock->milliseconds();
   if (!pollsFailSince_) pollsFailSince_ = now;
@@ -414,7 +415,7 @@ void BayeuxClient::increaseBackoff() {
   if (backoff_ < maxBackoff) backoff_ += backoffIncrement_;
 }
 
-void BayeuxClient::cancelAllAndEnd(RecordPtr reply) {
+void BayeuxClient::cancelRequestsAndEnd(RecordPtr reply) {
   transport_.abort();
   end(std::move(reply));
 }

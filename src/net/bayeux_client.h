@@ -125,7 +125,7 @@ class BayeuxClient : public std::enable_shared_from_this<BayeuxClient> {
   void increaseBackoff();
   void failHeldMessages();
   void end(runtime::RecordPtr reply = nullptr);
-  void cancelAllAndEnd(runtime::RecordPtr reply = nullptr);  // also cancels messages that are being sent
+  void cancelRequestsAndEnd(runtime::RecordPtr reply = nullptr);  // also cancels a running poll
 
   // Listeners
   Subscription add(Listener listener);

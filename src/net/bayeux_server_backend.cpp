@@ -215,8 +215,8 @@ SentRequest BayeuxServerBackend::serverPublish(const std::string& channel, Recor
   return publish(channel, std::move(data), noCallbackId, std::move(callback));
 }
 
-// Sends the data if there is a connection. Even without one, the callback is stored, and is called with null
-// when the connection ends.
+// Sends the data, or drops it if there is no connection. The callback is stored in both cases. If it is still
+// waiting when the next poll fails or the session ends, it is called with null.
 SentRequest BayeuxServerBackend::publish(const std::string& channel, Record data, int callbackId,
                                          AnswerCallback callback) {
   const bool isSent = canSend();
