@@ -1,6 +1,7 @@
 #include "models/bounding_volumes.h"
 
 #include <algorithm>
+#include <cmath>
 #include <limits>
 
 namespace models {
@@ -22,7 +23,8 @@ OBB3D OBB3D::Transform(const Matrix4& tm, const OBB3D& source) {
       output.axes[i] = Matrix4::TransformVector(tm, source.axes[i]);
       continue;
     }
-    const Vector3 fromCenterToSide = Matrix4::TransformVector(tm, source.axes[i] * extents[i]);
+    const double extent = std::isnan(extents[i]) ? 1 : extents[i];  // a damaged file's box stays finite
+    const Vector3 fromCenterToSide = Matrix4::TransformVector(tm, source.axes[i] * extent);
     newExtents[i] = fromCenterToSide.length();
     const bool isFlattened = newExtents[i] == 0;  // by the matrix
     output.axes[i] = isFlattened ? fromCenterToSide : fromCenterToSide * (1 / newExtents[i]);
