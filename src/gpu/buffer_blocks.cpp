@@ -24,20 +24,20 @@ std::optional<std::size_t> BufferBlock::BigBuffer::reserveFirstGap(std::size_t c
 }
 
 BufferBlock::~BufferBlock() {
-  const bool hasDynamicTriangles = big_.isIndexBuffer() && big_.dynamic;
+  const bool hasDynamicTriangles = sharedBuffer_.isIndexBuffer() && sharedBuffer_.dynamic;
   if (hasDynamicTriangles) {  // callers may draw the whole buffer, and zeros make triangles invisible
     std::ranges::fill(lock(), std::byte());
-    big_.buffer->upload();
+    sharedBuffer_.buffer->upload();
   }
   // Erases a single entry, since several empty blocks may have the same range.
-  big_.usedRanges.erase(big_.usedRanges.find({first_, count_}));
-  const bool wasLastOfGroup = big_.reservedForGroup && big_.usedRanges.empty();
+  sharedBuffer_.usedRanges.erase(sharedBuffer_.usedRanges.find({first_, count_}));
+  const bool wasLastOfGroup = sharedBuffer_.reservedForGroup && sharedBuffer_.usedRanges.empty();
   if (wasLastOfGroup) {
-    manager_.buffers_.remove_if([this](const BigBuffer& other) { return &other == &big_; });
+    manager_.buffers_.remove_if([this](const BigBuffer& other) { return &other == &sharedBuffer_; });
   }
 }
 
-ManagedBuffer& BufferBlock::buffer() const { return *big_.buffer; }
+ManagedBuffer& BufferBlock::buffer() const { return *sharedBuffer_.buffer; }
 
 std::span<std::byte> BufferBlock::lock() {
   position = 0;  // further triangles are written from the beginning
@@ -55,11 +55,12 @@ void BufferBlock::writeTriangles(std::size_t base_vertex, std::span<const std::u
   indices = indices.subspan(3 * first_triangle);
   const std::size_t numTriangles = triangles.value_or(indices.size() / 3);
   indices = indices.first(3 * numTriangles);
-  ASSERT(big_.isIndexBuffer() && indices.size() <= count_ - position);
+  const std::size_t numFree = count_ - position;  // the block already contains `position` indices
+  ASSERT(sharedBuffer_.isIndexBuffer() && indices.size() <= numFree);
 
   std::vector<std::uint16_t> shifted(indices.begin(), indices.end());
   for (std::uint16_t& index : shifted) index = static_cast<std::uint16_t>(index + base_vertex);
-  const std::size_t bufferIndex = first_ + position;  // after the triangles that this block already contains
+  const std::size_t bufferIndex = first_ + position;  // since the block begins at `first_`
   buffer().fillup(bufferIndex * sizeof(std::uint16_t), std::as_bytes(std::span(shifted)));
   position += shifted.size();
 }
@@ -81,7 +82,7 @@ BufferBlockPtr HardwareBufferBlockManager::AllocateStaticIndexBufferBlock(std::s
                                                                           const BufferBlock* group_with_block,
                                                                           std::size_t total_group_indices) {
   BigBuffer& groupBuffer = group_with_block
-                               ? group_with_block->big_
+                               ? group_with_block->sharedBuffer_
                                : createBuffer(noVertexFormat, /*dynamic=*/false, total_group_indices);
   groupBuffer.reservedForGroup = true;
   BufferBlockPtr block = createBlock(groupBuffer, num_indices);

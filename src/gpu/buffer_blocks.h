@@ -45,10 +45,10 @@ class BufferBlock {
     std::optional<std::size_t> reserveFirstGap(std::size_t count);
   };
   BufferBlock(HardwareBufferBlockManager& manager, BigBuffer& big, std::size_t first, std::size_t count)
-      : manager_(manager), big_(big), first_(first), count_(count) {}
+      : manager_(manager), sharedBuffer_(big), first_(first), count_(count) {}
 
   HardwareBufferBlockManager& manager_;
-  BigBuffer& big_;
+  BigBuffer& sharedBuffer_;
   const std::size_t first_, count_;
 };
 using BufferBlockPtr = std::unique_ptr<BufferBlock>;
