@@ -77,11 +77,8 @@ bool ExternalTransforms::apply(EvaluatedControllerData& data, bool rotates_posit
 
 // Returns for how many seconds the animation has been played.
 double BiChannelPRSController::Channel::played(double t) const {
-  if (pause) {
-    // Unlike below, the speed isn't applied. So an animation jumps when it is paused, unless its speed is 1.
-    const double pausedSince = pause_time;  // minus the length of earlier pauses
-    return std::max(0., pausedSince - start);
-  }
+  // Unlike below, the speed isn't applied. So an animation jumps when it is paused, unless its speed is 1.
+  if (pause) return std::max(0., own_time_at_pause - start);
   const double lengthOfPauses = pause_time;
   return std::max(0., (t - start - lengthOfPauses) * play_speed);
 }
@@ -99,7 +96,7 @@ bool BiChannelPRSController::fadesOutWhenReplaced(int channel) const {
 void BiChannelPRSController::setEvaluator(int channel, EvaluatorPtr evaluator) {
   if (fadesOutWhenReplaced(channel)) {
     Channel &current = channels[channel], &other = otherBlendedChannel(channel);
-    other.evaluator.reset();           // removes an older animation, even if it hasn't faded out yet
+    other = {};                        // removes an older animation, even if it hasn't faded out yet
     const bool isPlayed = current.on;  // false for an animation that was never started, or was stopped
     if (isPlayed) {
       // Moves the current animation to the other channel. It fades out there once the new one has started.
@@ -140,12 +137,12 @@ void BiChannelPRSController::adjustChannelPlaybackSpeed(int channel, double spee
 
 void BiChannelPRSController::pauseChannelPlayback(int channel, bool paused) {
   Channel& playing = channels.at(channel);
-  if (!playing.evaluator || !playing.on || playing.crossfade_channel) return;
+  if (!playing.evaluator || !playing.on || playing.isReplaced()) return;
   if (playing.pause == paused) return;
-  // While the animation is played, `pause_time` is the length of all pauses. While it is paused, it is the
-  // time at which the pause began, minus the length of earlier ones. This converts one into the other.
-  playing.pause_time = clock_.now() - playing.pause_time;
   playing.pause = paused;
+  // A pause stops the animation's own clock, which is `pause_time` behind the game clock.
+  if (paused) playing.own_time_at_pause = clock_.now() - playing.pause_time;
+  if (!paused) playing.pause_time = clock_.now() - playing.own_time_at_pause;  // it continues from there
 }
 
 // Returns the weight of channel 1 in its blend with channel 0, from 0 to 1.
@@ -234,7 +231,7 @@ void SingleChannelPRController::bindExternalTransform(ExternalTransform type, Ex
 bool SingleChannelPRController::sample(double t, EvaluatedControllerData& data) {
   data.out_override_tm = external_transforms_.wholeMatrix();
   if (data.out_override_tm) return true;
-  if (!evaluator_) return false;  // nothing moves the node
+  if (!evaluator_) return false;  // without an animation, other bound transforms have no effect
   const bool isAnimated = evaluator_->getValue(timeBeingPlayed(t), play_type_, data);
   const bool isTransformed = external_transforms_.apply(data);
   return isAnimated || isTransformed;

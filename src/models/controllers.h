@@ -117,9 +117,8 @@ class BiChannelPRSController : public IMultichannelPlaybackController {
     EvaluatorPtr evaluator = {};
     bool on = false, pause = false;
     double start = 0, play_speed = 1;
-    // While paused, this is the time at which the pause began, minus the length of earlier pauses. Otherwise
-    // it is the length of all pauses.
-    double pause_time = 0;
+    // Pauses stop the animation's own clock. It is behind the game clock by the length of all earlier pauses.
+    double pause_time = 0, own_time_at_pause = 0;
     unsigned play_type = core::Playback::NORMAL;
     // Whether a new animation replaces this one. This one then fades out as soon as the new one starts.
     bool crossfade_channel = false;
