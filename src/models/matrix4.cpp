@@ -26,7 +26,7 @@ Matrix4& Matrix4::setTranslation(double x, double y, double z) {
 }
 
 Matrix4& Matrix4::setRotateX(double radians) {
-  // Each column (a line here) yields a coordinate of the rotated point, such as y' = y * cosine - z * sine.
+  // Written column by column. The second line, for example, means y' = y * cosine - z * sine.
   const double cosine = std::cos(radians), sine = std::sin(radians);
   column_major = {1, 0,      0,      0,  //
                   0, cosine, -sine,  0,  //
@@ -36,7 +36,7 @@ Matrix4& Matrix4::setRotateX(double radians) {
 }
 
 Matrix4& Matrix4::setRotateY(double radians) {
-  // Each column (a line here) yields a coordinate of the rotated point, such as x' = x * cosine + z * sine.
+  // Written column by column. The first line, for example, means x' = x * cosine + z * sine.
   const double cosine = std::cos(radians), sine = std::sin(radians);
   column_major = {cosine, 0, sine,   0,  //
                   0,      1, 0,      0,  //
@@ -46,7 +46,7 @@ Matrix4& Matrix4::setRotateY(double radians) {
 }
 
 Matrix4& Matrix4::setRotateZ(double radians) {
-  // Each column (a line here) yields a coordinate of the rotated point, such as x' = x * cosine - y * sine.
+  // Written column by column. The first line, for example, means x' = x * cosine - y * sine.
   const double cosine = std::cos(radians), sine = std::sin(radians);
   column_major = {cosine, -sine,  0, 0,  //
                   sine,   cosine, 0, 0,  //
@@ -146,7 +146,7 @@ Matrix4 Matrix4::MakePerspectiveProjection(double near_plane, double far_plane, 
 }
 
 Matrix4 Matrix4::MakeOrthoProjection(double near_plane, double far_plane, double width, double height) {
-  // Each column (a line here) yields a coordinate of the result, such as z' = (z - near_plane) / depth.
+  // Written column by column. The third line, for example, means z' = (z - near_plane) / depth.
   const double depth = far_plane - near_plane;
   return {{2 / width, 0, 0, 0,                    //
            0, 2 / height, 0, 0,                   //

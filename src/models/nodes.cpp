@@ -65,21 +65,21 @@ Matrix4 Node3D::sampleController(double t) {
   if (!ctrl->sample(t, request)) return default_local_tm;
   if (request.out_override_tm) return *request.out_override_tm;
 
-  // The result applies the scale first, then the rotation, the reflection, the position and the pivot:
-  // `premultiply` adds a first step, `multiply` a last one.
-  Matrix4 local = Quaternion3D::MakeMatrix(pose.rot);
-  if (pose.dsign < 0) local.appendScale(-1, -1, -1);  // a reflection
-  local.setTranslation(pose.pos.x, pose.pos.y, pose.pos.z);
-  // Models are only scaled along their axes. So the scale's other elements needn't be compared.
+  Matrix4 rotationAndPosition = Quaternion3D::MakeMatrix(pose.rot);
+  if (pose.dsign < 0) rotationAndPosition.appendScale(-1, -1, -1);  // a reflection
+  rotationAndPosition.setTranslation(pose.pos.x, pose.pos.y, pose.pos.z);
+  // A scale whose diagonal is 1 is ignored, even if it skews.
   const auto isScaled = [&](int axis) { return std::abs(pose.scale.element(axis, axis) - 1) > 0.0001; };
-  if (isScaled(0) || isScaled(1) || isScaled(2)) local.premultiply(pose.scale);
-  if (pivot_pos || pivot_rot) {
-    Matrix4 pivot = Quaternion3D::MakeMatrix(pivot_rot.value_or(Quaternion3D()));
-    const auto [x, y, z] = pivot_pos.value_or(Vector3());
-    pivot.setTranslation(x, y, z);
-    local.multiply(pivot.invert());  // converts the pose into the pivot's space
-  }
-  return local;
+  const bool appliesScale = isScaled(0) || isScaled(1) || isScaled(2);
+  // The first factor of a product is applied first.
+  const Matrix4 local =
+      appliesScale ? Matrix4::Multiply(pose.scale, rotationAndPosition) : rotationAndPosition;
+  if (!pivot_pos && !pivot_rot) return local;
+
+  Matrix4 pivot = Quaternion3D::MakeMatrix(pivot_rot.value_or(Quaternion3D()));
+  const auto [x, y, z] = pivot_pos.value_or(Vector3());
+  pivot.setTranslation(x, y, z);
+  return Matrix4::Multiply(local, pivot.invert());  // converts the pose into the pivot's space
 }
 
 // Meshes

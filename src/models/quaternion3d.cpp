@@ -61,22 +61,21 @@ Quaternion3D& Quaternion3D::setFromMatrix(const Matrix4& mat) {
   const std::array fourWTimesXyz{m[1][2] - m[2][1], m[2][0] - m[0][2], m[0][1] - m[1][0]};
   const double trace = m[0][0] + m[1][1] + m[2][2];
   if (trace >= 0) {
-    const double twiceW = std::sqrt(trace + 1), factor = 0.5 / twiceW;
+    const double fourW = 2 * std::sqrt(trace + 1), factor = 1 / fourW;
     const auto [fourWX, fourWY, fourWZ] = fourWTimesXyz;
-    return *this = {fourWX * factor, fourWY * factor, fourWZ * factor, twiceW / 2};
+    return *this = {fourWX * factor, fourWY * factor, fourWZ * factor, fourW / 4};
   }
   // Begins with the largest of x, y and z, since the others can be computed from it most precisely.
   int largest = m[1][1] > m[0][0] ? 1 : 0;
   if (m[2][2] > m[largest][largest]) largest = 2;
   const int i = largest, j = (i + 1) % 3, k = (i + 2) % 3;  // such as y, z and x
-  const double twiceLargest = std::sqrt(m[i][i] - m[j][j] - m[k][k] + 1);
-  ASSERT(twiceLargest != 0);
-  // Each other component is computed from 4 times its product with the largest one.
+  const double fourTimesLargest = 2 * std::sqrt(m[i][i] - m[j][j] - m[k][k] + 1);
+  ASSERT(fourTimesLargest != 0);
   std::array<double, 3> xyz{};
-  xyz[i] = twiceLargest / 2;
-  xyz[j] = (m[i][j] + m[j][i]) * 0.5 / twiceLargest;
-  xyz[k] = (m[i][k] + m[k][i]) * 0.5 / twiceLargest;
-  return *this = {xyz[0], xyz[1], xyz[2], fourWTimesXyz[i] * 0.5 / twiceLargest};
+  xyz[i] = fourTimesLargest / 4;
+  xyz[j] = (m[i][j] + m[j][i]) / fourTimesLargest;  // if y is the largest one: 4yz / 4y = z
+  xyz[k] = (m[i][k] + m[k][i]) / fourTimesLargest;
+  return *this = {xyz[0], xyz[1], xyz[2], fourWTimesXyz[i] / fourTimesLargest};
 }
 
 Quaternion3D& Quaternion3D::setConjugate(const Quaternion3D& a) { return *this = {-a.x, -a.y, -a.z, a.w}; }
