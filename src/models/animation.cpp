@@ -149,7 +149,7 @@ void AnimTrack::getKey(int key, EvaluatedControllerData& output) const {
   // Channels without keys have the same value all the time.
   if (pos) *pos = pos_chan.hasKeys() ? readPos(valueOf(key, pos_chan, posSize)) : alt_pos_chan;
   if (rot) *rot = rot_chan.hasKeys() ? readRot(valueOf(key, rot_chan, rotSize)) : alt_rot_chan;
-  if (!scale) return;
+  if (!scale) return;  // its sign is never requested alone
   const ScaleValue value = scale_chan.hasKeys() ? readScale(valueOf(key, scale_chan, scaleSize))
                                                 : ScaleValue{alt_scale_chan_mat, alt_scale_chan_dsign};
   *scale = value.matrix;
@@ -170,7 +170,7 @@ void AnimTrack::blend(int start_key, int end_key, double factor, EvaluatedContro
   EvaluatedControllerData end{.in_pos = pos ? &endPos : nullptr,
                               .in_rot = rot ? &endRot : nullptr,
                               .in_scale = blendsScale ? &endScale : nullptr,
-                              .in_scale_dsign = &endScaleSign};
+                              .in_scale_dsign = blendsScale ? &endScaleSign : nullptr};
   getKey(end_key, end);
 
   if (pos) *pos = Lerp(*pos, endPos, factor);
@@ -261,8 +261,8 @@ AnimTrackEvaluator::AnimTrackEvaluator(const core::GameClock& clock, AnimTrackPt
     : FrameBasedPlayback(clock, track->num_keys, track->duration), track_(std::move(track)) {}
 
 bool AnimTrackEvaluator::getValue(double t, unsigned playback_type, EvaluatedControllerData& value) const {
-  // The controller has measured the played time `t`. So the state of this playback, which never starts, is
-  // ignored. The type is one of core::Playback::Type, such as CYCLIC.
+  // `t` is the played time, since the controller starts and pauses the animation. So no state of this object
+  // is needed: the two keys around `t` only depend on the type, such as core::Playback::CYCLIC.
   const core::SampleLocationInfo place = findSampleLocationRegardlessState(t, playback_type);
   track_->blend(place.start_key, place.end_key, place.factor, value);
   return true;  // a track has a value at any time

@@ -74,6 +74,7 @@ void AnimatableNodeSet::bindAnimation(const AnimationSet& anim, AnimationQuality
       continue;
     }
     IMultichannelPlaybackController& controller = provideController(*node, controller_class, clock_);
+    // Removes the old animation unless it will fade out. PR controllers also lose bound offsets and the like.
     controller.resetEvaluator(channel_idx);
     controller.setEvaluator(channel_idx, std::make_unique<AnimTrackEvaluator>(clock_, track));
     node->local_tm_interpolator_interval = secondsBetweenSamples.at(static_cast<std::size_t>(quality));

@@ -173,10 +173,11 @@ void ModelLoader::openSkinnedModel() {
   const auto numVertices = static_cast<std::uint32_t>(readInteger(ATTRIB_NUMVERTICES));
   skipInteger(ATTRIB_VERTEXSIZE);
   const gpu::VertexDeclaration& declaration = findVertexFormat(readString(ATTRIB_VERTEXFORMAT));
-  ASSERT(readInteger(ATTRIB_CACHE) == noEarlierMesh);
+  const std::int32_t earlierMesh = readInteger(ATTRIB_CACHE);
+  ASSERT(earlierMesh == noEarlierMesh);  // the skin has its own vertices, before those of all meshes
 
   const std::string_view vertices =
-      takeMeshData(0, numVertices * std::uint64_t{declaration.vertexSizeInBytes()});
+      takeMeshData(/*offset=*/0, numVertices * std::uint64_t{declaration.vertexSizeInBytes()});
   auto skin = std::make_unique<TriMesh3D>(services_.clock);
   skin->vbuff = std::make_shared<gpu::ManagedVertexBuffer>(services_.context, declaration, numVertices);
   skin->vbuff->fillup(0, std::as_bytes(std::span(vertices)));
