@@ -43,8 +43,7 @@ double Random::between(double low, double high) {
 double Noise::layer(double x, double y, double z, int period, std::uint32_t seed) const {
   const double cellX = std::floor(x), cellY = std::floor(y), cellZ = std::floor(z);
   const double insideX = x - cellX, insideY = y - cellY, insideZ = z - cellZ;  // 0 to 1
-  // Returns the dot product of a random gradient, which each corner of a cell has, and the distance from that
-  // corner.
+  // Returns the dot product of the random gradient of a cell's corner and the distance from that corner.
   const auto corner = [&](int dx, int dy, int dz) {
     int depth = static_cast<int>(cellZ) + dz;
     if (period > 0) depth = (depth % period + period) % period;

@@ -44,8 +44,7 @@ double easeOut(double time);
 
 // How far a clip has played: 0 on its first frame, 1 on its last.
 double clipProgress(int frame, int count);
-// How far a loop has played: 0 on its first frame. The value 1 is never reached, because the loop then starts
-// again.
+// How far a loop has played: 0 on its first frame, and always less than 1, where it starts again.
 double loopProgress(int frame, int count);
 
 // ---- Chance: the same seed gives the same picture on every machine ---------------------------------
@@ -84,8 +83,7 @@ Ink light(Ramp ramp, double strength);
 // Draws pixels that are `grain` units large, in the canvas's current transformation.
 void drawPixels(cairo_t* canvas, int width, int height, int grain, const std::vector<Ink>& pixels);
 
-// Paints each pixel in the ink that `inkAt` returns. Points are relative to the centre, in halves of the
-// shorter side.
+// Paints each pixel with `inkAt(point)`. Points are relative to the centre, in halves of the shorter side.
 template <class InkAt>
 void shadePixels(cairo_t* canvas, double width, double height, InkAt inkAt, int grain = 1) {
   const int columns = std::lround(width / grain), rows = std::lround(height / grain);
@@ -120,8 +118,7 @@ void circlePath(cairo_t* canvas, Point at, double radius, double squeeze = 1);
 void fillPolygon(cairo_t* canvas, std::span<const Point> corners, Ink fill);
 void fillPolygon(cairo_t* canvas, std::initializer_list<Point> corners, Ink fill);
 
-// Returns the corners of a splinter in order around the centre, at random distances from `nearest` to
-// `farthest`.
+// Returns a splinter's corners in order around the centre, at random distances from `nearest` to `farthest`.
 template <std::size_t kCorners>
 std::array<Point, kCorners> splinterCorners(Random& random, double rotation, double nearest,
                                             double farthest) {

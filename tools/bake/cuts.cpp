@@ -123,9 +123,9 @@ Surface cutRoom(const Picture& picture, const Drawing& setting) {
   const double zoom = picture.close ? 1120. / 940 : 1;  // close rooms show the middle 940 of 1120 pixels
   const double scale = zoom * width / setting.width();
   const double ceiling = .13 * setting.height() * scale;  // the upper 13% of the setting, which is cut off
-  // Zooming in keeps the middle of the picture's lower edge in its place.
-  const double left = width * (1 - zoom) / 2, top = height * (1 - zoom) - ceiling;
-  setting.draw(canvas, left, top, scale);
+  // The middle of the lower edge stays in its place: the surplus is cut off at the top and on both sides.
+  const double surplusWidth = width * (zoom - 1), surplusHeight = height * (zoom - 1);
+  setting.draw(canvas, -surplusWidth / 2, -surplusHeight - ceiling, scale);
 
   if (picture.light) {
     cairo_set_operator(canvas, CAIRO_OPERATOR_HSL_COLOR);

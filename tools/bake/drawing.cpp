@@ -127,9 +127,9 @@ Drawing::Drawing(const fs::path& file) : file_(file) {
   references.faults.throwIfAny();
   source_ = std::move(references.source);
 
-  pugi::xml_document document;
+  pugi::xml_document document;  // contains the drawing itself, then the files to which it refers
   document.load_string(source_.c_str(), pugi::parse_default | pugi::parse_fragment);
-  const pugi::xml_node svg = document.child("svg");  // the drawing itself, because its parts come after it
+  const pugi::xml_node svg = document.child("svg");  // the first one
   std::istringstream viewBox(svg.attribute("viewBox").value());
   double left, top, boxWidth = 0, boxHeight = 0;
   viewBox >> left >> top >> boxWidth >> boxHeight;

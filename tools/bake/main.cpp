@@ -21,9 +21,9 @@ namespace {
 
 void addFont(const fs::path& texts, const fs::path& typeface, std::vector<Product>& products) {
   const std::u32string characters = fontCharacters(readText(texts));
+  const std::string lowBytes(characters.begin(), characters.end());  // enough to notice added characters
   // The cache keys contain source code, so that a file is made again when the code that makes it changes.
-  const std::string cacheKey =
-      sourceCode("font") + readText(typeface) + std::string(characters.begin(), characters.end());
+  const std::string cacheKey = sourceCode("font") + readText(typeface) + lowBytes;
   const std::string pictureCacheKey = cacheKey + sourceCode("formats");  // which defines writePicture
   const auto font = [=] { return makeFont(typeface, characters); };
   products.push_back({"fonts/font_main.png", pictureCacheKey,

@@ -18,8 +18,7 @@ Picture readPlainPicture(const std::smatch& nameAndDrawing, const Picture& setti
   return picture;
 }
 
-// Reads a word such as "flame_[0000..0019]" or "flame_[0000..0018/3]": prefix, first and last number, and
-// step.
+// Reads a word such as "flame_[0000..0019]", or "flame_[0000..0018/3]" for every third number.
 std::vector<Picture> readClip(const std::smatch& parts, const Picture& settings) {
   const int first = std::stoi(parts[2]), last = std::stoi(parts[3]);
   const int step = parts[4].matched ? std::stoi(parts[4]) : 1;
@@ -64,32 +63,33 @@ void readSize(const std::string& size, int& width, int& height) {
 // A sheet has a maximum size. Its duration in seconds and its file format, "texture", may be missing.
 Picture readSection(const std::string& line) {
   std::istringstream words(line.substr(1, line.find(']') - 1));
+  const auto takeWord = [&words] {
+    std::string word;  // stays empty at the end of the line
+    words >> word;
+    return word;
+  };
   Picture settings;
-  std::string nextWord;
-  words >> settings.folder >> nextWord;
-  const bool isPacked = !nextWord.empty() && nextWord != "from";
+  settings.folder = takeWord();
+  const std::string size = takeWord();
+  const bool isPacked = !size.empty() && size != "from";
   if (isPacked) {
     Sheet sheet;
     sheet.file = settings.folder;
     settings.folder.resize(sheet.file.rfind('/'));  // without the sheet's name
-    readSize(nextWord, sheet.width, sheet.height);
-    words >> sheet.duration;
-    words.clear();  // if there is no duration, the next word can still be read
-    words >> nextWord;
-    sheet.texture = nextWord == "texture";
-    if (sheet.texture) words >> nextWord;
+    readSize(size, sheet.width, sheet.height);
+    const bool hasDuration = bool(words >> sheet.duration);
+    if (!hasDuration) words.clear();  // otherwise, nothing more could be read
+    sheet.texture = takeWord() == "texture";
+    if (sheet.texture) takeWord();  // "from"
     settings.sheet = std::make_shared<Sheet>(sheet);
   }
-
-  // `nextWord` is "from" now, unless the line has ended.
-  const bool hasSource = bool(words >> settings.source);
-  if (!hasSource) settings.source = settings.folder;
+  settings.source = takeWord();  // the word after "from"
+  if (settings.source.empty()) settings.source = settings.folder;
   return settings;
 }
 
 // Adds a line's size and the ways in which its pictures are drawn, shown and saved, such as "svg,tinted", or
-// "room,close,5A3CA8" for a screen's background that is zoomed in and lit in this colour. Since these are
-// never "tinted", any other word of six letters after "room" is read as the colour.
+// "room,close,5A3CA8" for a screen's background that is zoomed in and lit in this colour.
 Picture readLook(Picture picture, const std::string& size, const std::string& look) {
   static const std::map<std::string, bool Picture::*> flags = {
       {"painted", &Picture::painted},   {"opaque", &Picture::opaque},   {"avatar", &Picture::avatar},
@@ -104,7 +104,7 @@ Picture readLook(Picture picture, const std::string& size, const std::string& lo
       picture.close = true;
     else if (picture.room && word.size() == 6)
       picture.light = std::stoul(word, nullptr, 16);
-    else if (word == "tinted")
+    else if (!picture.room && word == "tinted")
       picture.tinted = true;
     else if (word != "svg")
       throw std::runtime_error("'" + word + "' is an unknown way to draw");
@@ -146,13 +146,12 @@ void addPictures(const std::string& line, const Picture& section, std::vector<Pi
   words >> size >> look;
   const Picture settings = readLook(section, size, look);
   for (std::string word; words >> word;)
-    for (Picture& picture : readPictures(word, settings)) {
+    for (const Picture& picture : readPictures(word, settings)) {
       pictures.push_back(picture);
       if (!picture.folder.ends_with("default_avatars")) continue;
-      // Each avatar gets a triangular and a square picture.
       pictures.back().triangle = true;
-      picture.folder = "../square_avatars";
-      pictures.push_back(picture);
+      pictures.push_back(picture);  // each avatar also gets a square picture
+      pictures.back().folder = "../square_avatars";
     }
 }
 

@@ -45,8 +45,7 @@ struct Part {
   }
 };
 
-// Reads overtones and settings such as "1:1:1 2:0.5:0.7 ring 900 level 0.34 holds". Times are in
-// milliseconds.
+// Reads overtones and settings such as "1:1:1 2:0.5:0.7 ring 900 level 0.34 holds". Times are in ms.
 Score::Instrument readInstrument(std::istringstream& words) {
   using Instrument = Score::Instrument;
   static const std::map<std::string, double Instrument::*> times = {{"attack", &Instrument::attack},
@@ -135,6 +134,7 @@ class Player {
     const double detuning = 0.002 * deviation();  // in octaves
     const double pitch = note.pitch * std::exp2(instrument.octave + detuning);
     const double force = accentOf(note) * (1 + 0.1 * deviation());
+    // From here on, these members describe the note to the functions that add to its sound.
     attackEnd_ = samplesOf(instrument.attack);
     holdEnd_ = attackEnd_ + samplesOf(holdSeconds);
     sound_.assign(holdEnd_ + samplesOf(INAUDIBLE_AFTER * instrument.ring), 0);
@@ -179,7 +179,8 @@ class Player {
   // Adds a sine wave: the imaginary part of a complex number that rotates, and shrinks when the note fades.
   void addPartial(const Score::Instrument& instrument, const SoundRecipe::Partial& partial, double notePitch,
                   double force) {
-    constexpr size_t BLOCK = 64;  // vibrato changes the pitch after this many samples, a multiple of LANES
+    constexpr size_t BLOCK = 64;        // vibrato changes the pitch after this many samples
+    static_assert(BLOCK % LANES == 0);  // `end` and `holdEnd_` are such multiples, too, see samplesOf
     const double pitch = notePitch * partial.ratio, ring = instrument.ring * partial.ring;
     if (pitch > HIGHEST_PITCH) return;
     const double fading = fadingPerSample(ring);
@@ -200,7 +201,7 @@ class Player {
 
   // Adds a wave's imaginary part to the samples from `begin` to `end`, and returns how the wave continues.
   // The processor computes LANES samples at the same time (SIMD), because each lane skips those of the
-  // others.
+  // others. `begin` and `end` have to be multiples of LANES.
   std::complex<double> addWave(size_t begin, size_t end, std::complex<double> wave,
                                std::complex<double> rotation) {
     double real[LANES], imaginary[LANES];
@@ -230,14 +231,15 @@ class Player {
 
   // Adds noise around the note's pitch, made by a resonator (a filter with two poles).
   void addBreath(const Score::Instrument& instrument, double pitch) {
+    constexpr double HIGHEST_BREATH = 9000;                              // hertz
     const double radius = 1 - std::min(0.5, pitch * SAMPLE_TIME * 1.5);  // of the poles: purer if close to 1
-    const double feedback = 2 * radius * std::cos(TURN * std::min(9000.0, pitch) * SAMPLE_TIME);
+    const double gain = (1 - radius) * 2;                                // since pure noise resonates more
+    const double feedback = 2 * radius * std::cos(TURN * std::min(HIGHEST_BREATH, pitch) * SAMPLE_TIME);
     const double fading = fadingPerSample(instrument.ring);
     double previous = 0, beforePrevious = 0, strength = instrument.breath;
     for (size_t i = 0; i < sound_.size(); ++i) {
       if (i >= holdEnd_) strength *= fading;
-      const double sample =
-          feedback * previous - radius * radius * beforePrevious + (1 - radius) * 2 * deviation();
+      const double sample = feedback * previous - radius * radius * beforePrevious + gain * deviation();
       beforePrevious = previous;
       previous = sample;
       sound_[i] += strength * sample;
@@ -257,8 +259,7 @@ class Player {
     }
   }
 
-  // Returns the factor by which a note gets weaker with each sample. It fades to a hundredth in its ringing
-  // time.
+  // Returns the factor by which a note gets weaker with each sample: to a hundredth in its ringing time.
   static double fadingPerSample(double ring) { return std::exp(-4.6 * SAMPLE_TIME / ring); }
 
   static constexpr size_t LANES = 4;
@@ -343,8 +344,9 @@ void addRoom(std::array<std::vector<double>, 2>& sides, double amount) {
   const size_t length = dry[0].size(), warmUp = std::min(length, LONGEST_ECHO);
   for (size_t side = 0; side < 2; ++side) {
     Reverb reverb(SPREAD * side);  // different echoes on both sides make the room sound wide
-    // Starts in the previous repetition. Playing the music PREDELAY samples late delays all echoes.
-    size_t position = (2 * length - warmUp - PREDELAY) % length;
+    // The filters begin in the previous repetition, and play the music PREDELAY samples late.
+    const size_t lead = warmUp + PREDELAY;  // less than two repetitions, since music is longer than PREDELAY
+    size_t position = (2 * length - lead) % length;
     for (size_t i = 0; i < warmUp + length; ++i) {
       const double echoes = reverb.process(0.7 * dry[side][position] + 0.3 * dry[1 - side][position]);
       if (i >= warmUp) sides[side][i - warmUp] += amount * 0.06 * echoes;

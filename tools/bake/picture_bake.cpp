@@ -60,8 +60,8 @@ std::vector<Product> PictureBake::products() {
 Product PictureBake::singlePicture(const Picture& picture) const {
   const Plan plan = this->plan(picture);
   const auto write = picture.opaque ? writePainting : writePicture;
-  return {picture.file(), plan.cacheKey + sourceCode("formats"),
-          [=](const fs::path& file) { write(plan.draw(), file); }};
+  const std::string cacheKey = plan.cacheKey + sourceCode("formats");  // which defines both functions
+  return {picture.file(), cacheKey, [=](const fs::path& file) { write(plan.draw(), file); }};
 }
 
 // Adds the picture and the layout of a sheet. They are only made again if their cache keys change.

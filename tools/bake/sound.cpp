@@ -89,7 +89,7 @@ void addNoise(Samples& samples, const Layer& layer, Chance& chance) {
     // Wide bands contain more of the noise than narrow ones. The factor makes all of them equally loud.
     const double widthInHertz = pitch * relativeWidth;
     double sample = chance.deviation() * std::sqrt(SAMPLE_RATE / widthInHertz);
-    const double tuning = std::tan(pitch * SAMPLE_TIME * TURN / 2);
+    const double tuning = std::tan(pitch * SAMPLE_TIME * TURN / 2);  // the pitch, as the filters need it
     for (BandPass& bandPass : filters) sample = bandPass.filter(sample, tuning, relativeWidth);
     samples[i] += layer.level * strengthAt(layer, time, layer.ring) * sample;
   }

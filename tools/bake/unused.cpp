@@ -50,6 +50,7 @@ bool isMentioned(const std::string& name, const Mentions& mentions) {
   // The code may append the number of a name such as "seal_2" itself, so the part before it is enough.
   for (size_t i = 0; i < name.size(); ++i)
     if (std::isdigit(name[i]) && mentions.words.contains(name.substr(0, i))) return true;
+  // Such as "troll_skill", of which the code only mentions "_skill"
   return std::ranges::any_of(mentions.nameParts,
                              [&](const std::string& part) { return name.find(part) != name.npos; });
 }

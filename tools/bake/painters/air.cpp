@@ -5,7 +5,7 @@
 namespace {
 
 // Lightning in a whirl of sand that turns, widens and fades.
-void setupAir(cairo_t* canvas, double width, double height, int frame, int count) {
+void sandstorm(cairo_t* canvas, double width, double height, int frame, int count) {
   const double progress = clipProgress(frame, count), faded = smoothstep(0.6, 1.05, progress);
   Random random(93 + frame / 2);  // each bolt is shown for two frames
   Bolts bolts;
@@ -16,7 +16,7 @@ void setupAir(cairo_t* canvas, double width, double height, int frame, int count
   const double whirlRadius = mix(0.35, 1, easeOut(progress * 1.4));
   shadeCoarsely(canvas, width, height, [&](Point p) {
     const double radius = length(p);
-    // The sand is noise along a spiral.
+    // The sand is noise along a spiral, which winds more tightly towards the centre.
     const double spiralAngle = std::atan2(p.y, p.x) + 2.6 * std::log(radius + 0.15) - progress * 6;
     const Point onSpiral = polar(spiralAngle, 1.6);
     const double sand = noise.cloud(onSpiral.x, onSpiral.y, radius * 1.4 - progress) + 0.28;
@@ -101,7 +101,7 @@ void titanBeam(cairo_t* canvas, double width, double height, int frame, int coun
 
 std::span<const Painter> airPainters() {
   static constexpr Painter kPainters[] = {
-      {"setup_air", setupAir},      {"airball", airball},       {"light_bolts_", bolt},
+      {"setup_air", sandstorm},     {"airball", airball},       {"light_bolts_", bolt},
       {"thunderbolt", thunderbolt}, {"titan_beam_", titanBeam},
   };
   return kPainters;

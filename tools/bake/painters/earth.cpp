@@ -87,7 +87,7 @@ void throwPieces(cairo_t* canvas, Random& random, double progress, double faded)
 }
 
 // The ground cracks open, and throws up dust, stones and leaves.
-void setupEarth(cairo_t* canvas, double width, double height, int frame, int count) {
+void eruption(cairo_t* canvas, double width, double height, int frame, int count) {
   const Noise noise(71);
   const double progress = clipProgress(frame, count), faded = smoothstep(0.6, 1.1, progress);
   Random random(73);
@@ -96,9 +96,9 @@ void setupEarth(cairo_t* canvas, double width, double height, int frame, int cou
   cracks.burst(random, /*lines=*/6, /*shortest=*/crackLength, /*longest=*/crackLength,
                {.jitter = 0.14, .width = 0.05});
   shadeCoarsely(canvas, width, height, [&](Point p) {
-    // A crack is a dark trench with light from below. Both get narrower away from the centre.
+    // A crack is a dark trench, with light from below in its middle. Both get narrower away from the centre.
     const double radius = length(p), taper = smoothstep(0.9, 0.2, radius);
-    const double crack = cracks.brightnessAt(p);  // 1 in the middle of a crack
+    const double crack = cracks.brightnessAt(p);  // 1 in the middle of a crack, less towards its edges
     const Ink trench = solid(0x1A140C) * smoothstep(0.38, 0.5, crack * (0.55 + 0.45 * taper));
     const double firstFlash = smoothstep(0.5, 0, radius) * smoothstep(0.3, 0, progress);
     const Ink glow = light(kToxic, smoothstep(0.58, 0.95, crack) * taper + firstFlash);
@@ -112,7 +112,7 @@ void setupEarth(cairo_t* canvas, double width, double height, int frame, int cou
 
 std::span<const Painter> earthPainters() {
   static constexpr Painter kPainters[] = {
-      {"setup_earth", setupEarth},
+      {"setup_earth", eruption},
       {"earth_fragment_", earthFragment},
   };
   return kPainters;

@@ -52,7 +52,7 @@ void fireball(cairo_t* canvas, double width, double height, int frame, int count
 }
 
 // A ring of fire that spreads, while its middle burns out.
-void setupFire(cairo_t* canvas, double width, double height, int frame, int count) {
+void ringOfFire(cairo_t* canvas, double width, double height, int frame, int count) {
   const Noise noise(31);
   const double progress = clipProgress(frame, count);
   const double reach = mix(0.3, 0.88, easeOut(progress * 1.3)), hollow = smoothstep(0.15, 1.05, progress);
@@ -61,10 +61,11 @@ void setupFire(cairo_t* canvas, double width, double height, int frame, int coun
     const Point direction = p * (1 / std::max(radius, 0.01));
     const double tongue = noise.cloud(direction.x * 1.8, direction.y * 1.8, radius * 1.6 - progress * 3);
     const double boil = noise.cloud(p.x * 2.6, p.y * 2.6 + progress * 2, 7 + progress * 2);
-    // The ring is hottest between its edges. At first its hollow is closed, so the centre is hot, too.
+    // The ring is hottest between its edges.
     const double outerRadius = reach * (1 + 0.5 * tongue), innerRadius = hollow * reach * 0.9;
+    const double heatOfCentre = 1.2 * (1 - hollow);  // which has to burn out first
     const double insideRing = (outerRadius - radius) * 2.6;
-    const double outsideHollow = (radius - innerRadius) * 2.6 + 1.2 * (1 - hollow);
+    const double outsideHollow = (radius - innerRadius) * 2.6 + heatOfCentre;
     // While the ring burns out, it cools and boils more.
     const double boiling = 0.8 + 0.5 * hollow, cooling = 0.15 * hollow;
     const double heat = std::min({insideRing, outsideHollow, 1.15}) + boil * boiling - cooling;
@@ -97,7 +98,7 @@ std::span<const Painter> firePainters() {
   static constexpr Painter kPainters[] = {
       {"flame_", flame},
       {"fireball", fireball},
-      {"setup_fire", setupFire},
+      {"setup_fire", ringOfFire},
       {"fire_vortex", fireVortex},
   };
   return kPainters;

@@ -24,7 +24,7 @@ void crystal(cairo_t* canvas, Point root, double angle, double size, double half
 }
 
 // Two wreaths of crystals that grow from the centre and melt, in a frosty mist.
-void setupIce(cairo_t* canvas, double width, double height, int frame, int count) {
+void wreathsOfIce(cairo_t* canvas, double width, double height, int frame, int count) {
   const Noise noise(41);
   const double progress = clipProgress(frame, count), melt = smoothstep(0.5, 1.1, progress);
   const double mistRadius = mix(0.25, 0.8, easeOut(progress * 1.2));  // grows ahead of the crystals
@@ -83,7 +83,7 @@ void icePiece(cairo_t* canvas, double width, double height, int index, int) {
 
 std::span<const Painter> icePainters() {
   static constexpr Painter kPainters[] = {
-      {"setup_ice", setupIce},
+      {"setup_ice", wreathsOfIce},
       {"ice_piece_", icePiece},
   };
   return kPainters;

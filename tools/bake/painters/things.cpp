@@ -68,14 +68,15 @@ void goldCoin(cairo_t* canvas, double width, double height, int frame, int count
   const double angle = loopProgress(frame, count) * kTurn / 2;
   const double squeeze = std::abs(std::cos(angle));  // 0 if seen from the edge, 1 from the front
   const double halfRim = 0.13 * std::sin(angle);     // half the visible width of the rim
-  // The visible side is left of the rim until it has turned away. Then the other one appears on the right.
-  const double faceX = std::cos(angle) < 0 ? halfRim : -halfRim, hiddenFaceX = -faceX;
+  const double rimSqueeze = squeeze * 0.96 + 0.02;   // never 0, even if seen from the edge
+  const bool showsBack = std::cos(angle) < 0;
+  const double faceX = showsBack ? halfRim : -halfRim, hiddenFaceX = -faceX;  // at both ends of the rim
 
   // The rim, between both sides of the coin: first its dark outline, then its gold
   for (const auto& [radius, colour] : {std::pair{0.94, 0x1C1013U}, {0.94 - 0.07, 0x8A5A14U}}) {
     setInk(canvas, colour);
     for (const double x : {faceX, hiddenFaceX}) {
-      circlePath(canvas, {x, 0}, radius, squeeze * 0.96 + 0.02);
+      circlePath(canvas, {x, 0}, radius, rimSqueeze);
       cairo_fill(canvas);
     }
     cairo_rectangle(canvas, -halfRim, -radius, 2 * halfRim, 2 * radius);
@@ -148,7 +149,7 @@ void gem(cairo_t* canvas, double width, double height, int frame, int count) {
     cairo_scale(canvas, size, size);
     for (const auto* faces : {&lowerFaces, &upperFaces})
       for (const Face& face : *faces) fillPolygon(canvas, face.corners, inkOf(face.brightness));
-    fillPolygon(canvas, top, inkOf(0.95));
+    fillPolygon(canvas, top, inkOf(0.95));  // drawn last, since it hides most of the upper faces at the back
     cairo_restore(canvas);
   };
   useCentredUnits(canvas, width, height);
