@@ -101,8 +101,7 @@ void readLikenesses(const pugi::xml_node& animation, Motions& motions) {
   }
 }
 
-// Packs one channel of a track. Equal keys share their value, and a channel with only one value is stored as
-// a constant.
+// Packs one channel of a track. Equal keys share their value, and a single value is stored as a constant.
 std::string packChannel(animation_format::Channel tag, const std::vector<std::string>& keys) {
   std::vector<std::string> differentKeys;
   std::string indices, values;
@@ -256,8 +255,8 @@ std::string packAnimation(const pugi::xml_document& source, const pugi::xml_docu
   file += floats({intervalOf(duration, keys), duration});
   for (const auto& [name, motion] : motions) {
     const pugi::xml_node node = preparedModel.find(name);
-    const bool isMoved = !motion.moments.empty();  // false if only a LIKE mentions the node, as its OTHER
-    if (!node || !isMoved) throw std::runtime_error("the model has no node " + name);
+    const bool hasPoses = !motion.moments.empty();  // other nodes may mirror a node that has none
+    if (!node || !hasPoses) throw std::runtime_error("the model has no node " + name);
     put(file, nameHash(name));
     putText(headers, name);
     put(headers, std::uint64_t{reserved});

@@ -95,7 +95,7 @@ const Element elements[] = {
     {TAG_STATISTICS, "STATISTICS", {UTF8VALUE}}};
 
 // Returns null for names that aren't part of the format, such as those of shapes.
-const Element* findElement(const std::string& name) {
+const Element* elementOfFormat(const std::string& name) {
   const auto found = std::ranges::find(elements, name, &Element::name);
   return found == std::end(elements) ? nullptr : found;
 }
@@ -193,7 +193,7 @@ class Geometry {
     if (firstVertex + numVertices > mostVertices) throw std::runtime_error("there are too many vertices");
     if (kind == Kind::rigid) {
       rigidVertices_ += numVertices;
-      meshes_.push_back(mesh);
+      meshes_.push_back(mesh);  // a CACHE can't name the skin
     }
 
     setIfMissing(mesh, "OFFSET", static_cast<unsigned>(bytes.size()));
@@ -305,8 +305,8 @@ void addMissingAttributes(pugi::xml_node node, const Skeleton& skeleton) {
   if (name == "BONE") {
     Matrix4 fromModelToBone = skeleton.at(node.attribute("NAME").value()).tm;
     fromModelToBone.invert();
-    setIfMissing(childOrNewOne(node, "OFFSETTM"), "MATRIX",
-                 textOf(std::span(fromModelToBone.column_major).first(12)));
+    const auto threeColumns = std::span(fromModelToBone.column_major).first(12);  // the last is 0 0 0 1
+    setIfMissing(childOrNewOne(node, "OFFSETTM"), "MATRIX", textOf(threeColumns));
   }
   if (name == "BONES" || name == "MATERIALLIST")
     setIfMissing(node, "COUNT", static_cast<int>(std::distance(node.begin(), node.end())));
@@ -324,7 +324,7 @@ void addMissingAttributes(pugi::xml_node node, const Skeleton& skeleton) {
   }
   if (name == "FACECHUNK" || name == "SKINNEDMODEL" || name == "MESH") setIfMissing(node, "CACHE", -1);
   for (const pugi::xml_node child : node.children()) {
-    const bool isInFile = findElement(child.name());  // false for shapes, which are packed as vertices
+    const bool isInFile = elementOfFormat(child.name());  // false for shapes, which are packed as vertices
     if (isInFile) addMissingAttributes(child, skeleton);
   }
 }
@@ -386,7 +386,7 @@ void writeField(std::string& file, const pugi::xml_node& node, const Field& fiel
 
 // Writes an element with everything in it.
 void writeElement(std::string& file, const pugi::xml_node& node) {
-  const Element* element = findElement(node.name());
+  const Element* element = elementOfFormat(node.name());
   if (!element) return;  // such as a shape, which isn't part of the file
   file += static_cast<char>(element->tag);
   file += static_cast<char>(element->fields.size());
@@ -487,14 +487,14 @@ std::string packModel(const pugi::xml_document& source) {
   if (const pugi::xml_node skin = root.child("SKINNEDMODEL")) geometry.addMesh(skin, Geometry::Kind::skin);
   for (const pugi::xpath_node& mesh : root.select_nodes(".//MESH")) {
     geometry.addMesh(mesh.node(), Geometry::Kind::rigid);
-    addBounds(mesh.node(), model.skeleton, root);
+    addBounds(mesh.node(), model.skeleton, root);  // in the format, the skin has none
   }
   addMissingAttributes(root, model.skeleton);  // such as hashes and counts
   std::string file;
   writeElement(file, root);
   const auto geometryOffset = static_cast<std::uint32_t>(file.size());
   file += geometry.bytes;
-  put(file, geometryOffset);
+  put(file, geometryOffset);  // readers begin with these last four bytes
   return file;
 }
 

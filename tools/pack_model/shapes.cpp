@@ -160,8 +160,7 @@ class Box {
       soup.triangle(corner(points[0], normal), corner(points[i - 1], normal), corner(points[i], normal));
   }
 
-  // Each side of the box shows the whole region of the texture. A polygon belongs to the side that it faces
-  // most.
+  // Each side of the box shows the texture's whole region. A polygon belongs to the side that it faces most.
   Corner corner(Vector3 point, Vector3 normal) const {
     const double x = point.x / half_.x / 2 + 0.5, y = 0.5 - point.y / half_.y / 2,
                  z = point.z / half_.z / 2 + 0.5;
@@ -212,9 +211,9 @@ class Tube {
         sides_(shape.attribute("sides").as_int(16)),
         // An arc has a corner at each end, but a full ring ends at its first corner.
         corners_(shape.attribute("arc") ? sides_ + 1 : sides_),
-        arc_(core::radians(shape.attribute("arc").as_double(360))),
-        edge_(shape.attribute("edge").as_double(1)),
-        softness_(shape.attribute("soft").as_double(0.3)),
+        arcAngle_(core::radians(shape.attribute("arc").as_double(360))),
+        roundness_(shape.attribute("edge").as_double(1)),
+        bendLength_(shape.attribute("soft").as_double(0.3)),
         rotation_(rotationOf(shape)),
         region_(shape) {
     readLine(skeleton);
@@ -264,24 +263,22 @@ class Tube {
     return result;
   }
 
-  // The corners go around the line: from the back along one side to the front, and along the other side to
-  // the back again.
+  // The corners go around the line: from the back along one side to the front, and back along the other.
   Vector3 offsetFromLine(const Ring& ring, int corner) const {
     const Vector3 along = directionAt(ring.place);
     const Vector3 defaultFront = std::abs(along.z) > 0.9 ? Vector3{0, 1, 0} : Vector3{0, 0, 1};
     const Vector3 front = core::ProjectToPlane(vectorOf(shape_, "front", defaultFront), along).normalized();
     const Vector3 side = CrossProduct(along, front);
-    const double angle = arc_ * (double(corner) / sides_ - 0.5);  // 0 in front, and the same at both ends
-    // The ring is a superellipse: an ellipse if the exponent `edge_` is 1, and squarer if it is less.
+    const double angle = arcAngle_ * (double(corner) / sides_ - 0.5);  // 0 in front, negative on one side
+    // The ring is a superellipse: an ellipse if the exponent is 1, and squarer if it is less.
     const auto signedPower = [this](double value) {
-      return std::copysign(std::pow(std::abs(value), edge_), value);
+      return std::copysign(std::pow(std::abs(value), roundness_), value);
     };
     return side * (ring.side * signedPower(std::sin(angle))) +
            front * (ring.front * signedPower(std::cos(angle)));
   }
 
-  // The direction is measured over a short distance, so that a ring at a bend faces halfway between both
-  // directions.
+  // Measured over a short distance, so that a ring at a bend faces halfway between both directions.
   Vector3 directionAt(double place) const {
     constexpr double distance = 1e-3;
     return (centerAt(place + distance) - centerAt(place - distance)).normalized();
@@ -305,7 +302,7 @@ class Tube {
     const int last = static_cast<int>(bones_.size()) - 1;
     const int joint = std::clamp(static_cast<int>(std::lround(place)), 0, last);
     corner.bones = {bones_[joint], bones_[std::max(0, joint - 1)]};
-    const double distance = (place - joint) / softness_;  // -1 to 1 where both bones have an influence
+    const double distance = (place - joint) / bendLength_;  // -1 to 1 where both bones have an influence
     corner.weight = core::scurve(std::clamp(0.5 + distance / 2, 0., 1.));
   }
 
@@ -323,7 +320,8 @@ class Tube {
   const pugi::xml_node shape_;
   const bool isSmooth_;
   const int sides_, corners_;
-  const double arc_, edge_, softness_;  // the arc in radians
+  const double arcAngle_, roundness_;  // in radians; 1 for ellipses, less for squarer rings
+  const double bendLength_;  // the part of the line before and after a joint that follows both bones
   const Quaternion3D rotation_;
   const Region region_;
   std::vector<Vector3> line_;
