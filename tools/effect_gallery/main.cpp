@@ -52,6 +52,7 @@ struct Board {
     target = PlaceUnit("c_blue_titan", 3, opponent);
   }
 
+  // Shows nobody but the hero, in the middle of the room, and an enemy as the target of effects.
   explicit Board(ModeDungeon& mode) : game(mode.game), hero(mode.room->playerUnit) {
     game.gui.visible = false;
     const Room& room = *mode.room;

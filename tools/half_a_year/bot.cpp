@@ -282,7 +282,7 @@ void Bot::buyPlannedProducts() {
 }
 
 void Bot::buy(const char* product) {
-  // Such as "se;somebody;USD;499". The server only reads the player's platform and id.
+  // Such as "se;somebody;USD;499" for the player "se@somebody". The server ignores the price.
   const std::string payload = "se;" + id.substr(3) + ";x;x";
   const std::string paymentId = "payment " + std::to_string(numPurchases_);
   const Record payment = {{"id", paymentId}, {"product", product}, {"payload", payload}};

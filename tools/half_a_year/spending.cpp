@@ -68,6 +68,7 @@ class Shopping {
       bot_.perform("library.use", {{"sku_idx", item}}, "library");
   }
 
+  // Runes allow one more copy of a unit in decks.
   void spendRunes() {
     for (const std::string& id : bot_.bestUnits(Bot::UnitLevel::highest))
       bot_.perform("card.increase_limit", {{"card_id", id}}, "limits of cards");
@@ -170,9 +171,9 @@ class Shopping {
   bool hasIngredients(const Player& player, const lobby::InventoryUnitCardSKU& fused,
                       const std::array<std::string, 2>& recipe) const {
     const auto& [baseUnit, goldenCard] = recipe;
-    const bool isBlack = player.hasBlack(goldenCard);  // black cards aren't used up
-    return player.itemNumber(baseUnit, ItemKey::LEVEL) + 1 >= fused.tier &&
-           (isBlack || player.itemNumber(goldenCard) >= goldenCardsFor(fused));
+    const std::uint32_t baseLevel = player.itemNumber(baseUnit, ItemKey::LEVEL) + 1;  // counted from 1
+    const bool isBlack = player.hasBlack(goldenCard);                                 // isn't used up
+    return baseLevel >= fused.tier && (isBlack || player.itemNumber(goldenCard) >= goldenCardsFor(fused));
   }
 
   std::uint32_t goldenCardsFor(const lobby::InventoryUnitCardSKU& fused) const {

@@ -9,14 +9,14 @@ namespace {
 
 using Samples = Mix::Samples;
 
-// A second-order (biquad) filter for both channels, as a bilinear transform of its analogue form
+// A second-order (biquad) filter for both channels, made from an analogue one by the bilinear transform
 class Filter {
  public:
   // `inputFactors` are those of the current sample and the previous two. The factors of earlier results are
   // the same for all filters with this frequency and quality.
-  Filter(const std::array<double, 3>& inputFactors, double warpedFrequency, double quality)
+  Filter(const std::array<double, 3>& inputFactors, double frequencyBeforeTransform, double quality)
       : b_(inputFactors) {
-    const double k = warpedFrequency, a0 = 1 + k / quality + k * k;
+    const double k = frequencyBeforeTransform, a0 = 1 + k / quality + k * k;
     for (double& factor : b_) factor /= a0;
     a_ = {2 * (k * k - 1) / a0, (1 - k / quality + k * k) / a0};
   }
@@ -41,20 +41,20 @@ class Filter {
   std::array<double, 2> a_;  // factors of the previous two results
 };
 
-// Returns the frequency as filters need it, since the bilinear transform distorts frequencies.
-double warped(double frequency) { return std::tan(std::numbers::pi * frequency / SAMPLE_RATE); }
+// The bilinear transform distorts frequencies. Returns the one that becomes this frequency.
+double beforeTransform(double frequency) { return std::tan(std::numbers::pi * frequency / SAMPLE_RATE); }
 
 // Returns a filter that removes frequencies below this one.
 Filter highPass(double frequency, double quality) {
   constexpr std::array<double, 3> inputFactors{1, -2, 1};  // of the current sample and the previous two
-  return {inputFactors, warped(frequency), quality};
+  return {inputFactors, beforeTransform(frequency), quality};
 }
 
 // A high shelf, by its textbook formula: raises high frequencies by 4 dB, as a listener's head does.
 Filter headShelf() {
   constexpr double middleOfSlope = 1682;  // Hz: about half of the 4 dB are reached there
   constexpr double quality = 0.707;
-  const double k = warped(middleOfSlope), gain = std::pow(10, 4 / 20.), root = std::sqrt(gain);
+  const double k = beforeTransform(middleOfSlope), gain = std::pow(10, 4 / 20.), root = std::sqrt(gain);
   const std::array inputFactors{gain + root * k / quality + k * k, 2 * (k * k - gain),
                                 gain - root * k / quality + k * k};
   return {inputFactors, k, quality};

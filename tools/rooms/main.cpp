@@ -76,7 +76,7 @@ class Room {
     MoveOriginToCentre();
     // All cells are added first, since the paths of traps refer to them.
     for (const Mark& mark : drawing_)
-      if (std::ranges::any_of(legend_[mark.symbol], needsCell)) AddCell(mark);
+      if (std::ranges::any_of(legend_[mark.symbol], hasCell)) AddCell(mark);
     for (const Mark& mark : drawing_)
       for (const Words& meaning : legend_[mark.symbol]) AddThing(mark.at, meaning);  // ignores mere cells
   }
@@ -85,14 +85,14 @@ class Room {
   }
 
  private:
-  static bool needsCell(const Words& words) {
+  static bool hasCell(const Words& words) {
     static const Words kinds{"floor", "element", "enemy", "boss", "goal", "note", "trigger", "saw", "spikes"};
     return has(kinds, words[0]);
   }
 
   // Moves the origin to the middle of all cells, including exits.
   void MoveOriginToCentre() {
-    const auto isCellOrExit = [](const Words& meaning) { return needsCell(meaning) || meaning[0] == "exit"; };
+    const auto isCellOrExit = [](const Words& meaning) { return hasCell(meaning) || meaning[0] == "exit"; };
     std::vector<int> xs, ys;
     for (const Mark& mark : drawing_) {
       const auto entry = legend_.find(mark.symbol);
@@ -244,9 +244,9 @@ class Room {
     trap.append_attribute("properties") = Properties(words, path).c_str();
   }
 
-  // Only walls above a floor show their front.
+  // Only walls above a floor show their front. All cells have a floor, and "ground" is floor without a cell.
   void AddWall(Point at) {
-    const auto isFloor = [](const Words& meaning) { return needsCell(meaning) || meaning[0] == "ground"; };
+    const auto isFloor = [](const Words& meaning) { return hasCell(meaning) || meaning[0] == "ground"; };
     const Point below{at.x, at.y + pitch};
     const bool isAboveFloor = std::ranges::any_of(drawing_, [&](const Mark& mark) {
       return mark.at == below && std::ranges::any_of(legend_[mark.symbol], isFloor);
@@ -285,13 +285,13 @@ class Room {
     } else if (kind == "tile") {
       AddScenery(at, words);
     } else if (kind == "support") {
-      Put(board_, at).append_attribute("type") = 1;
+      Put(board_, at).append_attribute("type") = 1;  // a cell for support cards
     } else if (kind == "goal" || kind == "hoard") {
       Put(things_, at, "treasury").append_attribute("properties") = Properties(words).c_str();
     } else if (kind == "note") {
-      pugi::xml_node key = Put(things_, at, "key");
-      key.append_attribute("key") = ("key_" + words.at(1)).c_str();
-      key.append_attribute("properties") = Properties(words).c_str();
+      pugi::xml_node note = Put(things_, at, "key");  // as maps call it: it shows the key to a puzzle
+      note.append_attribute("key") = ("key_" + words.at(1)).c_str();
+      note.append_attribute("properties") = Properties(words).c_str();
     } else if (kind == "trigger") {
       pugi::xml_node trigger = Put(things_, at, "trigger");
       for (const char* side : {"w", "h"}) trigger.append_attribute(side) = pitch;

@@ -141,6 +141,7 @@ std::string packVariant(const Source& source, std::uint32_t variant) {
     }
   }
   const std::string constants;  // none, because the code contains its own
+  // The number of uniforms, and then five sections, each after its size in bytes
   return number(static_cast<std::uint32_t>(uniforms.size())) + section(table(uniforms)) +
          section(codeWith(switches, source)) + section(constants) + section(attributes) + section(stages);
 }

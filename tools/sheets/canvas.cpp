@@ -111,7 +111,7 @@ void Canvas::wholeFromQuarter(const std::string& name, double x, double y, const
     for (const int signX : {1, -1}) {  // -1 mirrors the quarter
       enter(x, y, 1);
       cairo_scale(cairo_.get(), signX * look.scale, signY * look.scale);
-      // The quarters overlap by a pixel, so that no gap shows between them.
+      // The quarters overlap by a pixel, so that no gap shows between them. `draw` ignores the look's scale.
       draw(name, 1 - cairo_image_surface_get_width(picture), 1 - cairo_image_surface_get_height(picture),
            look);
       leave();

@@ -167,8 +167,7 @@ class Sheets {
     save(music, "music");
   }
 
-  // Draws pictures side by side. Quarters are mirrored into whole pictures, and each clip begins a row of
-  // frames.
+  // Draws pictures side by side. Quarters are mirrored into whole pictures, and long clips begin a new row.
   void pictures(const std::string& name, const std::vector<Picture>& pictures, unsigned ground) {
     struct Place {
       const Picture* picture;

@@ -122,8 +122,8 @@ class Viewer {
 
  private:
   void loadTextures() {
-    texturePackages_ = {files_.name};
-    // The knight's package depends on the armoury, so `Require` loads both. --textures replaces them.
+    texturePackages_ = {files_.name};  // where figures look for their textures
+    // The knight's package needs the armoury, so `Require` loads both. A package from --textures needs none.
     if (files_.name == "knight" && options_.textures.empty()) texturePackages_.push_back("armoury");
     bool isLoaded = false;  // set before `Require` returns, because the files are on this device
     packages_.Require({files_.name}, [&](bool success) { isLoaded = success; });
@@ -174,8 +174,8 @@ class Viewer {
   // Starts the animation of a figure. The figures don't move in step: each starts at another time.
   void play(Figure& figure, std::size_t number) {
     const double interval = 0.3 * number;
-    // A still picture's clock stands at the moment to show, which is counted from the first figure's start.
-    // The others start before the first one, since they might not be moving yet otherwise.
+    // A still picture's clock always shows the chosen moment, such as 0.5 seconds. The first figure started
+    // at 0, the next one at -0.3: if it started at 0.3 or later, it might not be moving yet.
     const double start = options_.stillTime ? -interval : clock_.now() + interval;
     figure.play(*animation_, options_.quality, start);
   }

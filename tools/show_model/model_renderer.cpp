@@ -84,8 +84,8 @@ const StandartMaterial& LitEffect::material() const {
   return dynamic_cast<const StandartMaterial&>(*material_);
 }
 
-void LitEffect::updateSelector(const RenderContext& context) {
-  const bool isFlat = context.user_params == GROUND_OR_SHADOW;
+void LitEffect::updateSelector(const RenderContext& frame) {
+  const bool isFlat = frame.user_params == GROUND_OR_SHADOW;
   const bool showsBothSides = isFlat || material().twosided;
   context_.state = gpu::GeomStateShader;
   context_.state.cullMode = showsBothSides ? gpu::CullMode3D::NONE : gpu::CullMode3D::CW;
@@ -95,39 +95,39 @@ void LitEffect::updateSelector(const RenderContext& context) {
   context_.state.samplers[0].wrap = isRepeated ? gpu::SamplerWrapMode::REPEAT : gpu::SamplerWrapMode::CLAMP;
 }
 
-int LitEffect::setupVertexShader(const RenderContext& context) {
-  vertexShader_ = shaders_.vertex(context.skinned, context.vertexAnimMode());
+int LitEffect::setupVertexShader(const RenderContext& frame) {
+  vertexShader_ = shaders_.vertex(frame.skinned, frame.vertexAnimMode());
   context_.SetVertexShader(vertexShader_);
-  context_.SetShaderMatrixConstant(gpu::vertex_shader, TO_SCREEN, context.mworldviewproj.column_major,
+  context_.SetShaderMatrixConstant(gpu::vertex_shader, TO_SCREEN, frame.mworldviewproj.column_major,
                                    gpu::ManagedContext3D::all_columns);
-  context_.SetShaderMatrixConstant(gpu::vertex_shader, TO_WORLD, context.mworld.column_major,
+  context_.SetShaderMatrixConstant(gpu::vertex_shader, TO_WORLD, frame.mworld.column_major,
                                    gpu::ManagedContext3D::only_3_columns);
-  context_.SetShaderMatrixConstant(gpu::vertex_shader, NORMALS, context.w4normal.column_major,
+  context_.SetShaderMatrixConstant(gpu::vertex_shader, NORMALS, frame.w4normal.column_major,
                                    gpu::ManagedContext3D::only_3_columns);
   const Sampler& albedo = material().albedo;
   sendToVertexShader(context_, TEXTURE, {registerOf(albedo.uvtrans_col1), registerOf(albedo.uvtrans_col2)});
-  if (context.vertexAnimMode()) {
-    const VertexAnimation3D& animation = *context.mesh->applied_vanim;
+  if (frame.vertexAnimMode()) {
+    const VertexAnimation3D& animation = *frame.mesh->applied_vanim;
     sendToVertexShader(context_, FRAME_WEIGHTS,
                        {registerOf({animation.src_factor, animation.dest_factor, 0})});
   }
-  context_.SetShaderConstants(gpu::vertex_shader, BONES, context.local_bone_group);
+  context_.SetShaderConstants(gpu::vertex_shader, BONES, frame.local_bone_group);
   return unusedResult;
 }
 
-int LitEffect::setupPixelShader(const RenderContext& context) {
+int LitEffect::setupPixelShader(const RenderContext& frame) {
   const Sampler& albedo = material().albedo;
-  const bool isFlat = context.user_params == GROUND_OR_SHADOW;
+  const bool isFlat = frame.user_params == GROUND_OR_SHADOW;
   pixelShader_ = shaders_.pixel(albedo.valid(), isFlat);
   context_.SetPixelShader(pixelShader_);
   context_.SetTextureAt(0, albedo.tex);
   if (isFlat) return unusedResult;  // drawGround has already set the colours
 
   Vector3 edgeColor = glows_ ? Vector3{1, 0.8, 0.3} : Vector3{0.06, 0.08, 0.12};
-  if (glows_ && context.render_params)  // a colour that the model chooses, such as "1 0.8 0.3"
-    std::istringstream(context.render_params->raw) >> edgeColor.x >> edgeColor.y >> edgeColor.z;
+  if (glows_ && frame.render_params)  // a colour that the model chooses, such as "1 0.8 0.3"
+    std::istringstream(frame.render_params->raw) >> edgeColor.x >> edgeColor.y >> edgeColor.z;
   constexpr Vector3 sunlight{0.78, 0.72, 0.62}, skyLight{0.5, 0.56, 0.68}, groundLight{0.26, 0.25, 0.26};
-  const Vector3 eye = context.inv_mview.extractTranslation();
+  const Vector3 eye = frame.inv_mview.extractTranslation();
   const auto& [shininess, diffuse, ambient, specular, emissive] = material().params;
   // In the order in which model.frag reads them, from pixelConstants[0] on
   sendToPixelShader(context_,
@@ -223,7 +223,7 @@ void ModelRenderer::drawMesh(const TriMesh3D& mesh, const Matrix4& world, Pass p
   frame_.setWorld(world);
   std::size_t animatedIndex = animation ? animation->frame_offset_index : 0;
   for (const auto& chunk : *mesh.chunks) {
-    // Vertex animations don't include triangles that the mesh shares with an earlier one.
+    // A vertex animation has indices for all chunks in a row, but not for those shared with another mesh.
     const bool isShared = chunk->cache != nullptr;
     if (chunk->num_tris == 0 || (animation && isShared)) continue;
     frame_.chunk = chunk.get();

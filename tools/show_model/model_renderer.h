@@ -27,9 +27,9 @@ class LitEffect final : public models::IRenderEffect {
       : context_(context), shaders_(shaders), glows_(glows) {}
 
   void bind(const models::Material& material) override { material_ = &material; }
-  void updateSelector(const models::RenderContext& context) override;
-  int setupVertexShader(const models::RenderContext& context) override;
-  int setupPixelShader(const models::RenderContext& context) override;
+  void updateSelector(const models::RenderContext& frame) override;
+  int setupVertexShader(const models::RenderContext& frame) override;
+  int setupPixelShader(const models::RenderContext& frame) override;
   gpu::ShaderSourcePtr vertexShader() const override { return vertexShader_; }
   gpu::ShaderSourcePtr pixelShader() const override { return pixelShader_; }
 

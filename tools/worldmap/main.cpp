@@ -80,12 +80,12 @@ class Storage {
     map.flushStorageQueue();
     save();
   }
-  // Marks an encounter as used up, on the map and in the file. `slot` is the cell's index in `words`.
+  // Marks an encounter as used up, on the map and in the file, where the cell is the word number `slot`.
   void consumeEncounter(lobby::WorldMap& map, Cell cell, int x, int y, std::uint32_t slot) {
     cell.content = Cell::CONTENT_CONSUMED_ENCOUNTER;
     const std::uint32_t consumedCell = cell.storageValue();
     setWord(slot, CellWord::PackCellWithCoords(consumedCell, x, y));
-    map.putStorageCellUnsafe(x, y, consumedCell);  // not queued for `storeChanges`
+    map.putStorageCellUnsafe(x, y, consumedCell);  // needn't be stored again
     save();
   }
 
