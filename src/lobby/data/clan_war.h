@@ -53,7 +53,7 @@ class ClanWarPlayer : public ClanWarPlayerRecord {
   const ClanWarPlayerState& state() const { return timeline_[state_index_]; }
   core::FractionalHex position() const;
 
-  // Called when the server has accepted an action. Adds it to the state, so that it is shown at once.
+  // These show an accepted action at once, by changing the selected state, which is then the present.
   void setMovementIntent(std::int32_t x, std::int32_t y);
   bool hasMovementIntent() const;
   void addBuffIntent(std::int32_t weapons);

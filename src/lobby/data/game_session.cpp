@@ -45,22 +45,22 @@ bool GameSession::renew(const Record& bootstrap) {
 
   const bool is_new_day = newer.login->next_day_time > day_end_;
   day_end_ = newer.login->next_day_time;
-  // Only a login and a new day offer a bonus. In between, it can only be taken, and then isn't set any more.
-  const bool is_bonus_taken = !newer.dailybonus_stage;
-  if (is_new_day || is_bonus_taken) dailybonus_stage = newer.dailybonus_stage;
+  // Only a login and a new day offer a bonus. Once it has been taken, the server's record has none.
+  if (is_new_day) dailybonus_stage = newer.dailybonus_stage;
+  if (!newer.dailybonus_stage) dailybonus_stage.reset();
 
   renewServerVariables(std::move(newer.server_vars));
   *login = std::move(*newer.login);
   return is_new_day;
 }
 
-// Keeps the old variables, since views may still point to their contents.
+// Dialogs point to entries of the tables, such as Dialog_BuildingInfo::upgrade, so the old tables are kept.
 void GameSession::renewServerVariables(ServerVariables&& newer) {
-  // The comparison below compares the addresses of these price lists, so equal lists are shared first.
+  // `==` compares the bank's price lists by address, so equal lists are shared first.
   RecordPtr& new_prices = newer.inapp_pricelist;
   if (*new_prices == *server_vars.inapp_pricelist) new_prices = server_vars.inapp_pricelist;
   if (newer == server_vars) return;
-  former_vars_.push_back(std::move(server_vars));
+  former_vars_.push_back(std::move(server_vars));  // the tables' entries stay at their addresses
   server_vars = std::move(newer);
 }
 
@@ -103,7 +103,7 @@ void GameSession::init(const Record& bootstrap) {
 
 void GameSession::readPlayer(const Record& session, Faults& faults) {
   const Record& personal = member(session, UserKey::PERSONAL_DATA);
-  if (!personal.is_object()) faults.add("session, personal_data", "no record");
+  if (!personal.is_object()) faults.add("session, personal_data", "no record");  // then read as empty
   user.initPersonalData(personal);
   user.adjustVipStatus(secondsFromMs(session, UserKey::VIP_ENDS_MS));
   if (const Record& clan = member(session, "clan"); !clan.is_null()) {

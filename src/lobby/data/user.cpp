@@ -96,8 +96,8 @@ void User::init(std::string qvuid, const Record& data, Faults& faults) {
   const Record& statistics = member(data, UserKey::STATS);
   for (const Resource& resource : resources) {
     faults.addIfThrows("user", [&] {
-      balance(resource.name) = {.free = countIn(data, resource.free_key),
-                                .paid = resource.bought_key ? countIn(data, resource.bought_key) : 0};
+      balance(resource.name) = {.earned = countIn(data, resource.free_key),
+                                .bought = resource.bought_key ? countIn(data, resource.bought_key) : 0};
     });
     if (!resource.earned) continue;
     faults.addIfThrows("user, stats",

@@ -73,7 +73,7 @@ class User {
   void unbanChatUser(const std::string& qvuid);
 
   // Resources, by Resource::name. `increase` counts the amount as earned. `adjust` sets a new total, and
-  // counts the difference as earned if the total has grown. Spending uses up the free part before the part
+  // counts the difference as earned if the total has grown. Spending uses up the earned part before the part
   // bought with money.
   std::uint32_t total(std::string_view resource) const;
   void increase(std::string_view resource, std::uint32_t amount);
@@ -245,7 +245,7 @@ class User {
  private:
   static constexpr std::uint32_t donator = 1 << 2;
   struct Balance {
-    std::uint32_t free = 0, paid = 0;
+    std::uint32_t earned = 0, bought = 0;  // what is left of each
   };
   const Balance& balance(std::string_view resource) const;
   Balance& balance(std::string_view resource);

@@ -27,31 +27,31 @@ User::Balance& User::balance(std::string_view resource) {
 }
 
 std::uint32_t User::total(std::string_view resource) const {
-  const auto& [free, paid] = balance(resource);
-  return saturatingSum(free, paid);
+  const auto& [earned, bought] = balance(resource);
+  return saturatingSum(earned, bought);
 }
 
 void User::increase(std::string_view resource, std::uint32_t amount) {
   const Resource& kind = resourceOf(resource);
   Balance& owned = balance(resource);
-  owned.free = saturatingSum(owned.free, amount);
-  std::uint32_t* total_earned = kind.earnedIn(stats);  // null if this resource has no such statistic
-  if (total_earned) *total_earned = saturatingSum(*total_earned, amount);
+  owned.earned = saturatingSum(owned.earned, amount);
+  std::uint32_t* ever_earned = kind.earnedIn(stats);  // null if that isn't counted
+  if (ever_earned) *ever_earned = saturatingSum(*ever_earned, amount);
   if (kind.in_analytics) session_->news.onEarned(std::string(kind.name), amount);
 }
 
 void User::increasePaid(std::string_view resource, std::uint32_t amount) {
   Balance& owned = balance(resource);
-  owned.paid = saturatingSum(owned.paid, amount);
+  owned.bought = saturatingSum(owned.bought, amount);
   flags_ |= donator;
 }
 
 void User::decrease(std::string_view resource, std::uint32_t amount) {
   Balance& owned = balance(resource);
-  const std::uint32_t from_free = std::min(owned.free, amount);
-  const std::uint32_t from_paid = std::min(owned.paid, amount - from_free);
-  owned.free -= from_free;
-  owned.paid -= from_paid;
+  const std::uint32_t from_earned = std::min(owned.earned, amount);
+  const std::uint32_t from_bought = std::min(owned.bought, amount - from_earned);
+  owned.earned -= from_earned;
+  owned.bought -= from_bought;
 }
 
 void User::adjust(std::string_view resource, std::uint32_t total) {

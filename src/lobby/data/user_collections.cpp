@@ -118,7 +118,7 @@ bool User::decreaseCardAmount(const std::string& id) {
   if (dynamic_cast<InventorySpecialCard*>(card)) {
     for (DeckPreset& deck : deck_presets_) deck.setCardsNumber(id, 0);
   }
-  cards_.erase(id);
+  cards_.erase(id);  // views look up a card each time, since it can be used up
   return false;
 }
 
