@@ -53,15 +53,20 @@ std::vector<double> PageNavigationWidget::GenerateUniformUnknownPages(int pageSi
   return GenerateUniformPages(numPages);
 }
 
-void PageNavigationWidget::replaceIn(Symbol& view, std::size_t perPage, std::size_t items,
-                                     Direction direction, const std::function<void(std::size_t)>& show) {
+std::shared_ptr<PageNavigationWidget> PageNavigationWidget::createFor(Symbol& view, std::size_t page_size,
+                                                                      std::size_t items, Direction direction,
+                                                                      ShowPage show) {
+  const std::vector<double> one_value_per_page =
+      GenerateUniformUnknownPages(static_cast<int>(page_size), static_cast<int>(items));
+  return std::make_shared<PageNavigationWidget>(
+      view.gui, view.displayObject("wg_navigation_bar"), "asset_btn_navigation_mark", one_value_per_page,
+      direction, [show = std::move(show)](double, int page) { show(static_cast<std::size_t>(page)); });
+}
+
+void PageNavigationWidget::replaceIn(Symbol& view, std::size_t page_size, std::size_t items,
+                                     Direction direction, const ShowPage& show) {
   static constexpr char name[] = "wg_pages";
-  // One value for each page that the items need. Only the number of values matters here.
-  const std::vector<double> pages =
-      GenerateUniformUnknownPages(static_cast<int>(perPage), static_cast<int>(items));
-  const auto navigation = std::make_shared<PageNavigationWidget>(
-      view.gui, view.displayObject("wg_navigation_bar"), "asset_btn_navigation_mark", pages, direction,
-      [show](double, int page) { show(static_cast<std::size_t>(page)); });
+  const auto navigation = createFor(view, page_size, items, direction, show);
   navigation->showSamePageAs(view.find<PageNavigationWidget>(name));
   view.replaceChild(navigation, name);
 }

@@ -12,6 +12,7 @@ class PageNavigationWidget : public runtime::Container {
  public:
   enum class Direction { horizontal, vertical };
   using PageCallback = std::function<void(double value, int index)>;
+  using ShowPage = std::function<void(std::size_t page)>;
 
   // Creates one mark for each value in `pages`, in ascending order; `mark` is the layout of a button. The
   // values are only passed to `activated`. The owner has to add the widget to the parent of `barLine`.
@@ -22,11 +23,13 @@ class PageNavigationWidget : public runtime::Container {
   static std::vector<double> GenerateUniformPages(int numPages);
   static std::vector<double> GenerateUniformUnknownPages(int pageSize, int numItems);
 
-  // Creates the marks for a list of `items` in a view, beside its "wg_navigation_bar". If the view already
-  // has marks, they are replaced. The current page stays if they were on the stage; otherwise the first page
-  // is shown.
-  static void replaceIn(Symbol& view, std::size_t perPage, std::size_t items, Direction direction,
-                        const std::function<void(std::size_t page)>& show);
+  // Creates the marks for a list of `items` in a view, to be added beside its "wg_navigation_bar".
+  static std::shared_ptr<PageNavigationWidget> createFor(Symbol& view, std::size_t page_size,
+                                                         std::size_t items, Direction direction,
+                                                         ShowPage show);
+  // Adds such marks to the view. If they replace others that are on the stage, the current page stays.
+  static void replaceIn(Symbol& view, std::size_t page_size, std::size_t items, Direction direction,
+                        const ShowPage& show);
   // Shows the page that `former` showed, or the first page if `former` is null or not on the stage.
   void showSamePageAs(const PageNavigationWidget* former);
   void showPageAgain() { showSamePageAs(this); }  // after its content has changed

@@ -38,15 +38,16 @@ void Dialog_Achievements::disableRewardButton(std::size_t button_idx) {
   rows_[button_idx].btn_collect.setEnabled(false);
 }
 
-// A page shows four categories as columns, and their three tiers as rows. Each `lbl_category` names a row.
+// A page has a column for each of four categories, and a row for each of their three tiers.
 void Dialog_Achievements::showPage(std::uint32_t page) {
   page_ = page;
   const bool isOwn = player_->qvuid() == session_->user.qvuid();
   for (std::uint32_t tier = 0; tier < rows_.size(); ++tier) {
     Row& row = rows_[tier];
-    const std::uint32_t row_of_all_pages = page * static_cast<std::uint32_t>(rows_.size()) + tier;
-    const core::Text& row_title = AchievementsSet::row_titles[row_of_all_pages];  // such as "pennants"
-    row.lbl_category.setText(runtime::capitalized(gui.language.tr(row_title)));
+    const std::uint32_t row_index = page * static_cast<std::uint32_t>(rows_.size()) + tier;  // on all pages
+    const core::Text& row_title = AchievementsSet::row_titles[row_index];  // such as "pennants"
+    TextField& lbl_row_title = row.lbl_category;
+    lbl_row_title.setText(runtime::capitalized(gui.language.tr(row_title)));
     row.uncollected.clear();
     for (std::uint32_t column = 0; column < AchievementsSet::COLUMNS; ++column) {
       const std::uint32_t category = page * AchievementsSet::COLUMNS + column;
@@ -60,7 +61,7 @@ void Dialog_Achievements::showPage(std::uint32_t page) {
     }
 
     const std::uint32_t reward_of_each =
-        ServerVariables::itemOrZero(session_->server_vars.ACHIEVEMENT_REWARDS, row_of_all_pages);
+        ServerVariables::itemOrZero(session_->server_vars.ACHIEVEMENT_REWARDS, row_index);
     const bool isCollectable = !row.uncollected.empty();
     row.lbl_reward.setText(isCollectable ? std::to_string(reward_of_each * row.uncollected.size()) : "---");
     row.btn_collect.setEnabled(isCollectable);

@@ -13,8 +13,9 @@ void Dialog_BossResults::fillup(ItemIcons& icons, const Result& result,
   wg_victory_.visible = wg_win_.visible = result.victory;
   wg_defeat_.visible = !result.victory;
   lbl_reason_.setText(result.text);
-  wg_lost_.visible = !result.victory && result.disable_advice;
+  // A defeat is shown with the advice to build a stronger deck, or only with the picture of broken arms.
   wg_advice_.visible = !result.victory && !result.disable_advice;
+  wg_lost_.visible = !result.victory && result.disable_advice;
   lbl_coins_.setText(core::FormatPrice(result.coins_amount));
 
   const bool hasBonus = card || !result.bonus_type.empty();
@@ -30,7 +31,7 @@ void Dialog_BossResults::fillup(ItemIcons& icons, const Result& result,
     lbl_amount_.setText(std::to_string(shards->amount) + "/" + std::to_string(result.shards_required));
   }
 
-  // Buttons for a video that brings more coins. The caller shows them while one is available.
+  // Buttons for a rewarded ad, which brings more coins. The caller shows them while one is available.
   for (Button* button : {&btn_rewads, &btn_rewads_x2}) {
     button->visible = false;
     button->setEnabled(true);

@@ -14,11 +14,9 @@ Dialog_CardInfo::Dialog_CardInfo(Gui& gui)
     : Symbol(gui, "asset_dlg_msgbox_cardinfo"),
       filter_locked_(
           std::make_shared<runtime::ColorFilter>(core::ColorMatrix().adjustSaturation(0.2).values())) {
-  for (int i = 1; i <= 4; ++i) {
-    for (const char* color : {"green", "red"}) {
+  for (int i = 1; i <= 4; ++i)
+    for (const char* color : {"green", "red"})
       displayObject("wg_arrow" + std::to_string(i) + "_" + color).visible = false;
-    }
-  }
 }
 
 void Dialog_CardInfo::fillup(ItemIcons& icons, GameSession& session, const Shown& shown) {
@@ -86,7 +84,7 @@ void Dialog_CardInfo::fillupLimit(const Shown& shown) {
 
 void Dialog_CardInfo::fillupSpecial(const InventorySpecialCard* item, const Shown& shown) {
   const core::Language& language = gui.language;
-  const bool isBlack = item && item->black;
+  const bool isBlack = item && item->black;  // without an item, the kind is shown, which is golden
   lbl_carddetail_.setText(isBlack ? language.tr("ЧЕРНАЯ КАРТА", "BLACK CARD")
                                   : language.tr("ЗОЛОТАЯ КАРТА", "GOLDEN CARD"));
   wg_special_card_icon_.visible = true;

@@ -26,14 +26,9 @@ void Dialog_Mailbox::fillup(std::vector<ReceivedMail>& entries, double now_ms, C
   now_ms_ = now_ms;
   on_email_click_ = std::move(on_email_click);
   if (pages_) removeChild(*pages_);
-  const int page_size = static_cast<int>(rows_.size()), num_entries = static_cast<int>(entries.size());
-  // The widget shows a mark for each of these values. Only their number matters here.
-  const std::vector<double> one_value_per_page =
-      PageNavigationWidget::GenerateUniformUnknownPages(page_size, num_entries);
-  const auto showPage = [this](double /*value*/, int page) { showRowsFrom(page * rows_.size()); };
-  pages_ = std::make_shared<PageNavigationWidget>(gui, displayObject("wg_navigation_bar"),
-                                                  "asset_btn_navigation_mark", one_value_per_page,
-                                                  PageNavigationWidget::Direction::vertical, showPage);
+  const auto showPage = [this](std::size_t page) { showRowsFrom(page * rows_.size()); };
+  pages_ = PageNavigationWidget::createFor(*this, rows_.size(), entries.size(),
+                                           PageNavigationWidget::Direction::vertical, showPage);
   addChild(pages_);
   showRowsFrom(0);
 }

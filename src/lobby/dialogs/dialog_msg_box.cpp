@@ -24,10 +24,11 @@ void MsgBox::fillup(std::string_view title, std::string_view message) {
 // message accordingly.
 void MsgBox::fitBoxTo(double text_height) {
   constexpr double lowest = 100, margins = 30, most_growth = 150;
-  const bool fits = text_height <= original_message_height_;  // the margins alone don't enlarge the box
-  const double highest = fits ? original_message_height_ : original_message_height_ + most_growth;
-  const double new_height = std::clamp(text_height + margins, lowest, highest);
-  const double growth = new_height - original_message_height_;  // negative if the box shrinks
+  const double original_height = original_message_height_, needed_height = text_height + margins;
+  const bool canOnlyShrink = text_height <= original_height;  // the margins alone don't enlarge the box
+  const double new_height = canOnlyShrink ? std::clamp(needed_height, lowest, original_height)
+                                          : std::min(needed_height, original_height + most_growth);
+  const double growth = new_height - original_height;  // negative if the box shrinks
   for (std::size_t i = 0; i < original_y_of_children_.size(); ++i) {
     const bool isAboveCenter = original_y_of_children_[i] < original_message_center_;
     childAt(static_cast<int>(i)).y = original_y_of_children_[i] + (isAboveCenter ? -growth / 2 : growth / 2);

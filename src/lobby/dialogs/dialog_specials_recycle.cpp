@@ -10,7 +10,7 @@ void Dialog_SpecialsRecycle::fillup(ItemIcons& icons, const User& owner,
   for (std::size_t i = 0; i < wg_slots.size(); ++i) {
     Symbol& slot = *wg_slots[i];
     const InventoryCard* owned = i < offer.size() ? owner.inventoryCard(offer[i]) : nullptr;
-    // Only one copy would go into the deck. So this shows a new item, whose amount is 1, not the owned one.
+    // The player can take one copy into the next duel. So this shows a new item, whose amount is 1.
     std::optional<InventorySpecialCard> card;
     if (owned) card.emplace(dynamic_cast<const InventorySpecialCardSKU&>(owned->sku()));
     const bool is_offered = card.has_value();  // otherwise the slot is grey and empty

@@ -1,7 +1,5 @@
 #include "lobby/dialogs/item_icons.h"
 
-#include <cmath>
-
 #include "gui/card_icon.h"
 #include "gui/symbol.h"
 #include "gui/tools.h"
@@ -22,10 +20,8 @@ ItemIcons::Icon ItemIcons::getIcon(const InventorySKU& kind, double width, doubl
   const Icon icon = createIcon(kind, width, height, real_item);
   // Only the last icon of each kind can be reused, and only if it doesn't depend on an item that may change.
   purgeIcon(kind);
-  if (!real_item) {
-    // The cache only has whole sizes. So a request for a width such as 90.5 always creates a new icon.
-    cached_[kind.id] = {.icon = icon, .width = std::trunc(width), .height = std::trunc(height)};
-  }
+  if (!real_item)
+    cached_[kind.id] = {.icon = icon, .width = static_cast<int>(width), .height = static_cast<int>(height)};
   return icon;
 }
 

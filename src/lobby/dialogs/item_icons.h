@@ -20,7 +20,7 @@ class ItemIcons {
   Icon createIcon(const InventorySKU& kind, double width, double height,
                   const InventoryItem* real_item = nullptr);
   // The same, but the last icon of each kind is cached, and returned again for the same size in whole
-  // numbers. Icons that were created for a `real_item` are never reused.
+  // pixels. Icons that were created for a `real_item` are never reused.
   Icon getIcon(const InventorySKU& kind, double width, double height,
                const InventoryItem* real_item = nullptr);
   void purgeIcon(const InventorySKU& kind) { cached_.erase(kind.id); }
@@ -34,7 +34,7 @@ class ItemIcons {
 
   struct Cached {
     Icon icon;
-    double width, height;
+    int width, height;
   };
   gui::Gui& gui_;
   std::map<std::string, Cached> cached_;
