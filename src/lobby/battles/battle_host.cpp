@@ -94,15 +94,15 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
   void end(BattleEnd result) {
     const bool hasEnded = host_.battle_.get() != this;
     if (hasEnded) return;
-    const std::shared_ptr<Battle> self = std::move(host_.battle_);  // from here on, the battle has ended
+    const std::shared_ptr<Battle> self = std::move(host_.battle_);  // has ended, but stays alive
     result.has_loaded |= has_loaded_;
     if (relay_ && !is_session_over_) relay_->reportPending();
     delayed_calls_.clear();
     avatar_wait_.remove();
     module_.reset();
     returnToLobby();
-    // The module's code may have called this function, and uses this object's session and the assets. So both
-    // stay alive until the end of this loop iteration.
+    // The module's code may have called this function. Until the end of this loop iteration, it uses the
+    // session, which is a member of this object, and the assets.
     client_.application.destroyLater(self);
     client_.application.destroyLater(host_.assets_);
     const auto reportEnd = [on_close = std::move(on_close_), result] {
@@ -123,8 +123,8 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
   }
   void LoadingProcess_OnResourceLoaded() override {
     ++resources_loaded_;
-    // The module adds 1 to the number of resources, and so does the dialog. For ten resources it shows
-    // "2 / 11" after the first, and "11 / 11" after the last.
+    // The total contains one step more than there are resources. That step always counts as done, so the
+    // dialog ends at "11 / 11" if there are ten.
     dialog_.setProgress(resources_loaded_ + 1, resources_total_);
   }
   void LoadingProcess_OnFinish(EventCallback events) override {

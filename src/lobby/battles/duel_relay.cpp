@@ -234,14 +234,12 @@ void DuelRelay::skipTurn(SuccessCallback on_answer) {
 void DuelRelay::checkEndgame(unsigned myHealth, unsigned enemyHealth, SuccessCallback on_answer) {
   const Record check = command("endgame_check", {{"my_hp", myHealth}, {"enemy_hp", enemyHealth}});
   sendUntilAnswered(check, [this, on_answer](const runtime::RecordPtr& answer) {
+    if (!answer) return on_answer(false);  // the server has rejected the command
     // If the server accepts no more checks, the battle gets no answer, and continues when the turn times out.
-    const bool isCheckRefused = answer && toText(member(*answer, "error")) == "limit_exceeded";
-    if (isCheckRefused) return;
-    if (answer && answer->contains("quest_update")) {
-      client_.session->updateQuest((*answer)["quest_update"]);
-    }
-    const bool hasArrived = answer != nullptr;  // the duel's result follows as an event of its own
-    on_answer(hasArrived);
+    const bool isLimitExceeded = toText(member(*answer, "error")) == "limit_exceeded";
+    if (isLimitExceeded) return;
+    if (answer->contains("quest_update")) client_.session->updateQuest((*answer)["quest_update"]);
+    on_answer(true);  // the duel's result follows as an event of its own
   });
 }
 

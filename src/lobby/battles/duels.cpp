@@ -75,7 +75,7 @@ void Duels::fetch(const Fetch& duel, std::function<void()> on_close) {
 
 void Duels::handleResults(const Fetch& duel, const runtime::RecordPtr& answer,
                           const std::function<void()>& on_close) {
-  // If the previous run had requested these results too, `showUnseenResults` may already have shown them.
+  // If the game was closed before it got these results, `showUnseenResults` may have shown them since.
   const bool wasAlreadyShown = duel.ended_before_login && last_shown_duel_ == duel.uuid;
   last_shown_duel_ = duel.uuid;
   if (wasAlreadyShown) return on_close();

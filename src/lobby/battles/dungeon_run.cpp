@@ -143,15 +143,15 @@ void DungeonRuns::buyEntry(const Requests::Price& price) {
 
 void DungeonRuns::handleEntry(const Record& answer) {
   client_.requests.applyTotals(answer);
-  const bool wasPaidBefore = client_.session->login->dungeon_is_paid;
-  const bool repeatsInterruptedRun = wasPaidBefore && client_.options.dungeon_run != RUN_FINISHED;
+  // An entry is free if an earlier one was paid, but its run was interrupted, or the answer to it got lost.
+  const bool wasFree = client_.session->login->dungeon_is_paid;
+  const bool repeatsInterruptedRun = wasFree && client_.options.dungeon_run != RUN_FINISHED;
   client_.session->login->dungeon_is_paid = false;
   client_.frame.refill();  // shows the price again, since the next entry isn't free
   if (repeatsInterruptedRun) {
     client_.options.dungeon_run = RUN_FINISHED;  // already now, because a run can only be repeated once
-  } else {
-    // Paid just now, or before if the answer was lost. If the game closes now, the next entry is free.
-    client_.requests.markBattleStarted();
+  } else {                                 // a new run, paid now or by the request whose answer got lost
+    client_.requests.markBattleStarted();  // if the game is closed during the run, the next entry is free
     client_.track.Purchase("dungeon_pass", "emeralds", client_.session->server_vars.DUNGEON_PRICE);
     client_.options.dungeon_run = RUN_UNFINISHED;
   }

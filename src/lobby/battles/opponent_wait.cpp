@@ -117,10 +117,11 @@ void OpponentWait::sendReady() {
     const bool isLost = !answer && !ready_request_.wasRejected();  // the server was busy, or not connected
     if (isLost && found_duel_) retryLater();
   };
-  ready_request_.ignoreAnswer();  // of the previous attempt, or for a duel that was called off
+  ready_request_.ignoreAnswer();  // of the previous attempt, so that only the latest one can cause a retry
   ready_request_ = client_.server.Command("duel", "able_to_bootstrap", {{"uuid", found_duel_->session_uuid}},
                                           handleAnswer);
-  if (!ready_request_.sent()) {
+  const bool isOffline = !ready_request_.sent();
+  if (isOffline) {
     ready_request_.ignoreAnswer();  // otherwise `handleAnswer` could also retry when the connection ends
     retryLater();
   }

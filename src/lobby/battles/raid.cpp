@@ -152,7 +152,7 @@ BattleData raidBattle(const GameSession& session, const RaidForces& forces, cons
   BattleData data = battleAgainstComputer(BattleKind::RAID, session);
   auto& [player, victim] = data.players;
   player.card_levels = forces.card_levels;
-  // In any order, since the player chooses which units to play
+  // Shuffled, since the player chooses which units to play in each round
   player.hand =
       extract_best_units(session.items, session.user.league(), forces, chance, /*toss_whole_hand=*/true);
   victim.id = candidate.qvuid;
@@ -161,7 +161,7 @@ BattleData raidBattle(const GameSession& session, const RaidForces& forces, cons
   victim.rating = candidate.rating;
   victim.card_levels = candidate.card_levels;
   const RaidForces& victims_forces = candidate;
-  // The first three defend the left and right side in the first round, so they must stay in front.
+  // Not shuffled: the battle plays the first three in round 1, where only left and right corners fight.
   victim.hand =
       extract_best_units(session.items, candidate.league, victims_forces, chance, /*toss_whole_hand=*/false);
   for (BattleData::Player& side : data.players) {

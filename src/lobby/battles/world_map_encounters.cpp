@@ -168,7 +168,8 @@ void WorldMapEncounters::fightRessurectedBoss(const Encounter& dead) {
   visit_.commit_queue(*dead.map, [this, dead](bool isSaved) {
     if (isSaved) return fight(dead, /*ressurected=*/true);
     runtime::addOnce(paid_revivals, packedCell(dead));  // the player can fight later without paying again
-    dead.map->putStorageCellUnsafe(dead.x, dead.y, dead.cell.storageValue());  // shows the dead boss again
+    // Shows the dead boss again. This changes only what the player sees: the server isn't informed.
+    dead.map->putStorageCellUnsafe(dead.x, dead.y, dead.cell.storageValue());
     visit_.enableMouseEvents(true);
   });
 }

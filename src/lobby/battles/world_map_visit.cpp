@@ -42,14 +42,14 @@ void WorldMapVisit::showWorldMap() {
   if (client_.frame.isOpen(map)) return client_.frame.closeScreensAbove(map);
   client_.track.CustomEvent(platform::Metric::VISIT_WORLDMAP);
   client_.track.ScreenView("worldmap");
-  // Called in each frame while the loading screen is on top: now, until the map covers it, and again each
-  // time the player has left the map for another view and returns.
+  // Called in each frame. Loads the map now, and again each time the player has left it for another view and
+  // returns to the loading screen.
   const auto loadWhenIdle = [this, was_loaded = false]() mutable {
     const bool isOnTop = client_.frame.screen() == &client_.screens.get<Screen_WorldMapLoading>();
     if (!isOnTop || !client_.frame.isIdle()) return;  // during a transition, dialog, battle or request
     const bool reenter = was_loaded;
     was_loaded = true;
-    load(reenter);
+    load(reenter);  // the frame isn't idle again before the map covers the loading screen
   };
   showMapLoading(client_, loadWhenIdle);
 }
@@ -80,14 +80,13 @@ void WorldMapVisit::readRevivedBosses(const Record& answer) {
 void WorldMapVisit::load(bool reenter) {
   client_.screens.get<Screen_WorldMapLoading>().wg_panel.visible = true;
   Record params = Record::object();
-  // The cell of the revived boss to whom the player has lost, until the server knows it. It is stored as
-  // double, because only such options can be unset.
-  const std::optional<double> lost_to = client_.options.lost_to;
-  if (lost_to) params["lost_to"] = static_cast<std::uint32_t>(*lost_to);
+  // Cell of a revived boss who has defeated the player since the last load. Options store it as double.
+  const std::optional<double> unreported_defeat = client_.options.lost_to;
+  if (unreported_defeat) params["lost_to"] = static_cast<std::uint32_t>(*unreported_defeat);
   client_.requests.modalCommand(
-      "worldmap", "load", std::move(params), [this, reenter, lost_to](const RecordPtr& answer) {
+      "worldmap", "load", std::move(params), [this, reenter, unreported_defeat](const RecordPtr& answer) {
         if (!answer) return closeMapLoading(client_);
-        if (lost_to) client_.options.lost_to = std::nullopt;
+        if (unreported_defeat) client_.options.lost_to = std::nullopt;
         std::vector<std::uint32_t> saved_cells;
         try {
           saved_cells = savedCellsIn(*answer);
@@ -100,7 +99,10 @@ void WorldMapVisit::load(bool reenter) {
         if (!reenter && WorldMap::CountKnownCells(saved_cells) >= almostDiscovered * num_cells) {
           offerReset(std::move(saved_cells));
         } else {
-          actually_launch_map(saved_cells, reenter);
+          // A guest, such as a goblin, has left when the player returns from another view, but stays if the
+          // map was only loaded again because it was outdated.
+          const bool can_have_guest = !reenter || must_reload_;
+          actually_launch_map(saved_cells, can_have_guest);
         }
       });
 }
@@ -120,7 +122,7 @@ void WorldMapVisit::offerReset(std::vector<std::uint32_t> saved_cells) {
       });
 }
 
-void WorldMapVisit::actually_launch_map(std::span<const std::uint32_t> saved_cells, bool reenter) {
+void WorldMapVisit::actually_launch_map(std::span<const std::uint32_t> saved_cells, bool can_have_guest) {
   Screen_WorldMap& screen = client_.screens.get<Screen_WorldMap>();
   Frame& frame = client_.frame;
   frame.onClick(screen.btn_go_home, [this] { wg_map_->gotoCenter(); });
@@ -131,12 +133,9 @@ void WorldMapVisit::actually_launch_map(std::span<const std::uint32_t> saved_cel
     exit_worldmap([this] { client_.navigator.showClanShop(ClanShopItemType::CATEGORY_RESPOTIONS, {}); });
   });
 
-  // A guest, such as a goblin, has left when the player returns from another view, but stays if `renewMap`
-  // has only loaded the map again.
-  const bool isReturnFromOtherView = reenter && !must_reload_;
   must_reload_ = false;  // the server has just sent these cells
   may_be_outdated_ = false;
-  createMap(saved_cells, /*can_have_guest=*/!isReturnFromOtherView);
+  createMap(saved_cells, can_have_guest);
   screen.fillup(*wg_map_, client_.session->user.ressurectionPointsCap() > 0);
   const auto saveAndLeave = [this](const Callback& leave) {
     commit_queue(*worldmap_, [this, leave](bool) {  // even without an answer, since the request is repeated
@@ -259,17 +258,17 @@ void WorldMapVisit::reportNewChanges(WorldMap& map) {
 void WorldMapVisit::catchUp(const std::shared_ptr<WorldMap>& map, const Callback& on_synced) {
   const bool isOutdated = map != worldmap_ || must_reload_;
   if (isOutdated) return;  // without `on_synced`, which would use the old map
-  const auto checkAgain = [this, map, on_synced] {
+  const auto handleAnswer = [this, map, on_synced] {
     // If the player has used another device, the answer has scheduled a renewal of the session.
-    const bool isSessionValid = !client_.requests.isRenewalScheduled();
-    if (isSessionValid) {
+    const bool mustRenewSession = may_be_outdated_ && client_.requests.isRenewalScheduled();
+    if (mustRenewSession) {
+      client_.requests.renewSession();  // at once; when it has ended, `must_reload_` is set
+    } else {
       may_be_outdated_ = false;
-    } else if (may_be_outdated_) {
-      client_.requests.renewSession();  // at once; this sets `must_reload_`, so `on_synced` isn't called
     }
-    catchUp(map, on_synced);  // waits for the renewal, or calls `on_synced`
+    catchUp(map, on_synced);  // calls `on_synced`, or waits for the renewal and then returns above
   };
-  const bool isWaiting = client_.requests.waitForSync(checkAgain, /*even_if_synced=*/may_be_outdated_);
+  const bool isWaiting = client_.requests.waitForSync(handleAnswer, /*even_if_synced=*/may_be_outdated_);
   if (!isWaiting) on_synced();
 }
 

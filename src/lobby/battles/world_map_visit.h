@@ -50,7 +50,7 @@ class WorldMapVisit {
   void load(bool reenter);
   void readRevivedBosses(const runtime::Record& answer);
   void offerReset(std::vector<std::uint32_t> saved_cells);
-  void actually_launch_map(std::span<const std::uint32_t> saved_cells, bool reenter = false);
+  void actually_launch_map(std::span<const std::uint32_t> saved_cells, bool can_have_guest = true);
   void createMap(std::span<const std::uint32_t> saved_cells, bool can_have_guest);
   void update(Screen_WorldMap& screen);  // once a frame, while the map is shown
   void discover(int x, int y);
