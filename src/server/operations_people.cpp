@@ -45,8 +45,9 @@ static Record fetchOwnData(const Request& request) {
   player.user()[UserKey::LAST_LOGIN_MS] = player.now;
   game.calendar.updateEvents(player);  // a new week may have begun since the login
 
-  Record answer = loginRecord(*game.rules.file, recordForClient(game, player), player.id,
-                              game.clock.unixTime(), game.rules.packedConfig);
+  const Record record = recordForClient(game, player);
+  Record answer =
+      loginRecord(*game.rules.file, record, player.id, game.clock.unixTime(), game.rules.packedConfig);
   answer["first_session"] = member(player.record, "logins") == 1;
   Record purchase = nextTransaction(game, player);
   if (!purchase.is_null()) answer["inapp_txn"] = std::move(purchase);
