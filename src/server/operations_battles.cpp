@@ -115,7 +115,7 @@ static DungeonRooms drawDungeonRooms(Game& game, bool canHaveBoss) {
   return {boss, chest};
 }
 
-// Called if the player has paid for a run, but the answer with its description got lost. Sends it again.
+// Sends the description of a run again.
 static Record repeatEntry(Player& player, const Record& requestNumber) {
   Record& run = player.record["dungeon"];
   run["number"] = requestNumber;  // for `allowFreeEntry`, if this answer gets lost, too
@@ -124,12 +124,13 @@ static Record repeatEntry(Player& player, const Record& requestNumber) {
   return answer;
 }
 
+// If the answer gets lost, `allowFreeEntry` marks the run as paid, and the next request gets it again.
 static Record enterDungeon(const Request& request) {
   Player& player = request.player();
   Game& game = request.game;
   rejectUnless(player.clan(), "only for members of a clan");
-  const bool wasAnswerLost = player.session().erase(LoginKey::DUNGEON_IS_PAID) > 0;  // by `allowFreeEntry`
-  if (wasAnswerLost && player.record.contains("dungeon")) return repeatEntry(player, request["__once"]);
+  const bool isPaid = player.session().erase(LoginKey::DUNGEON_IS_PAID) > 0;  // removes the mark
+  if (isPaid && player.record.contains("dungeon")) return repeatEntry(player, request["__once"]);
 
   const std::vector<std::string> recipes = unknownRecipes(player);
   const DungeonRooms rooms = drawDungeonRooms(game, /*canHaveBoss=*/!recipes.empty());
@@ -142,7 +143,7 @@ static Record enterDungeon(const Request& request) {
   Record& run = player.record["dungeon"];
   run = answer;
   run["since"] = player.now;
-  run["number"] = request["__once"];  // lets `allowFreeEntry` find the run if this answer gets lost
+  run["number"] = request["__once"];  // the request's number, by which `allowFreeEntry` finds the run
   answer["hardcurrency"] = emeraldsLeft;
   return answer;
 }

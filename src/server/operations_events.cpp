@@ -48,10 +48,10 @@ static Record collectDailyBonus(const Request& request) {
 
 static Record collectQuest(const Request& request) {
   const std::string quest = toText(request["id"]);
-  // The client may still show a reward that was paid when the new day began. After the error "other_price",
-  // it updates its data. After others, it would report a failure to the player.
-  const bool mayClientBeOutdated = !request["__price"].is_null();  // only then it sends a price
-  if (mayClientBeOutdated) answerErrorUnless(request.player().isDue(quest), "other_price");
+  // Clients add a price if the click may be based on outdated data, such as when a new day has begun. Then
+  // the reward was already paid. Other errors than "other_price" would be shown to the player as a failure.
+  const bool mayBePaidAlready = !request["__price"].is_null();
+  if (mayBePaidAlready) answerErrorUnless(request.player().isDue(quest), "other_price");
   return request.player().collect(quest);
 }
 

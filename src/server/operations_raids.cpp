@@ -151,6 +151,7 @@ static void copyCardsWithLevelChange(const Record& player, Record& bot, Game& ga
 }
 
 static constexpr char markOfBots[] = "@~";  // in their ids, such as "fb@~Anna"; no player's id has it
+static bool hasMarkOfBots(const std::string& id) { return id.find(markOfBots) != std::string::npos; }
 
 // Fills the remaining slots with bots that have no record. Each has a different name.
 static void addStandIns(Game& game, const Player& player, const Record& self, std::uint32_t lowestRating,
@@ -183,7 +184,7 @@ static Record searchRaid(const Request& request) {
   std::vector<Record> victims;
   constexpr std::size_t mostCandidates = 2 * numSlots;  // more than needed, since some are skipped
   for (const std::string& id : game.database.playersRated(lowest, rating + reach, mostCandidates)) {
-    const bool isBotWithSamePicture = isBot(id) && looksLike(player, id);
+    const bool isBotWithSamePicture = hasMarkOfBots(id) && looksLike(player, id);
     if (id == player.id || isBotWithSamePicture || victims.size() == numSlots) continue;
     victims.push_back(describe(game, loadVictim(game, id)));
   }
@@ -195,8 +196,7 @@ static Record searchRaid(const Request& request) {
   Record ids = Record::array();
   for (std::size_t slot = 0; slot < victims.size(); ++slot) {
     const std::string id = toText(victims[slot]["qvuid"]);
-    const bool isVictimBot = id.find(markOfBots) != std::string::npos;
-    if (isVictimBot) {  // gets the player's cards: more better ones in later slots and after victories
+    if (hasMarkOfBots(id)) {  // gets the player's cards: more better ones in later slots and after victories
       const int percentOfSlot = runtime::toInteger(game.rules.value("rules.raid_stand_ins").at(slot));
       copyCardsWithLevelChange(self, victims[slot], game, percentOfSlot + addedPercent);
     }
@@ -208,13 +208,12 @@ static Record searchRaid(const Request& request) {
 
 // The raid. Leaving it costs the attempt, too.
 
-// Logs that the player's last claim wasn't refunded, but only the first time: then the number of claims is
-// one above `mostRefunds`. Counting another claim keeps it from being logged again.
+// Logs if `giveAttemptBack`, which has no access to the log, has denied a refund.
 static void logFirstDeniedRefund(const Request& request) {
+  static constexpr std::uint32_t firstDenied = mostRefunds + 1, firstDeniedAndLogged = mostRefunds + 2;
   Player& player = request.player();
-  const std::uint32_t claims = toUnsigned(member(player.record, refundClaimsKey));
-  if (claims != mostRefunds + 1) return;
-  increase(player.record[refundClaimsKey], 1);
+  if (toUnsigned(member(player.record, refundClaimsKey)) != firstDenied) return;
+  player.record[refundClaimsKey] = firstDeniedAndLogged;
   request.game.log.write(
       player.id + " has interrupted more raids than a bad connection explains; the attempts aren't refunded");
 }
@@ -226,7 +225,7 @@ static Record beginRaid(const Request& request) {
   const Record& victims = member(raid, "victims");
   rejectUnless(slot < victims.size() && victims[slot] == request["qvuid"],
                "the player wasn't offered this opponent");
-  logFirstDeniedRefund(request);
+  logFirstDeniedRefund(request);  // for an earlier raid that the player has interrupted
   takeAttempt(player);
   raid["slot"] = slot;
   raid["salt"] = secretText();  // for the signature of the result

@@ -172,7 +172,7 @@ static lobby::RegeneratingPool::Rate revivalRate(const Player& player) {
 // encounters, so the server can only check their number. Each draw that misses a kind of encounter makes it
 // likelier. So the shares were measured by exploring whole worlds in many orders, including the most
 // favourable ones.
-static constexpr double largestSharesOfKinds[] = {0, 0.29, 0.31, 0.16};
+static constexpr double largestSharesOfCells[] = {0, 0.29, 0.31, 0.16};
 
 // How often each of `lobby::discoveries` was found
 using FindCounts = std::array<std::uint32_t, std::size(lobby::discoveries)>;
@@ -184,12 +184,12 @@ static const lobby::Discovery& discoveryIn(const Cell& cell) {
 }
 
 // The highest number of such discoveries to expect after exploring so many cells
-static double mostExpected(const lobby::Discovery& discovery, double explored) {
-  double weightOfKind = 0;
+static double mostExpected(const lobby::Discovery& discovery, double exploredCells) {
+  double weightOfKind = 0;  // such as of all chests
   for (const lobby::Discovery& other : lobby::discoveries) {
     if (other.encounter == discovery.encounter) weightOfKind += other.weight;
   }
-  return largestSharesOfKinds[discovery.encounter] * discovery.weight / weightOfKind * explored;
+  return largestSharesOfCells[discovery.encounter] * discovery.weight / weightOfKind * exploredCells;
 }
 
 // Throws a Refusal if the number of finds is too many standard deviations above the expected one.
@@ -218,7 +218,7 @@ static void countFinds(Player& player, const FindCounts& found, std::uint32_t ex
       newBosses += found[i];
     }
   }
-  const double mostExpectedBosses = largestSharesOfKinds[Cell::ENCOUNTER_BOSS] * exploredInAll;
+  const double mostExpectedBosses = largestSharesOfCells[Cell::ENCOUNTER_BOSS] * exploredInAll;
   if (newBosses > 0) demandLuck(bosses, mostExpectedBosses, mostDeviationsOfBosses);
 }
 
@@ -269,8 +269,7 @@ static void changeCell(World& world, PackedCell packed, Changes& changes) {
   if (changed.state < knownState && !isUnlocked) return;
 
   if (knownState == Cell::STATE_DISCOVERED) {
-    const bool isValid = changed.state <= Cell::STATE_DISCOVERED;  // requests can contain higher numbers
-    rejectUnless(isValid, "the cell is already explored");
+    rejectUnless(changed.state == knownState, "the cell is already explored");
     checkExplored(world, place, changed, changes);
   } else {
     checkUnexplored(world, place, changed, changes);
@@ -320,8 +319,8 @@ static Record commitWorldMap(const Request& request) {
   if (changes.revivedBoss) {
     rejectUnless(paysRevival, "a revival costs a revival point");
     payRevival(player, *changes.revivedBoss);
-  } else {
-    rejectUnless(!paysRevival || repeatsRevival(player, queue), "there is no dead boss");
+  } else if (paysRevival) {  // valid if the client repeats a request that has already revived the boss
+    rejectUnless(repeatsRevival(player, queue), "there is no dead boss");
   }
   saveCells(player, world.cells);
   beginExploring(player);
