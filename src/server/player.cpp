@@ -70,13 +70,13 @@ std::uint32_t countEvent(Record& period, double now, double length) {
   return increase(period["times"], 1);
 }
 
-// The sliding window is a list of parts, each with its start and its sum.
-static constexpr double partsOfAPeriod = 24;
+// A sliding window, such as 24 hours, is saved as a list of parts (hours), each with its start and its sum.
+static constexpr double partsPerWindow = 24;
 static constexpr std::size_t partStart = 0, partSum = 1;
 
 static bool isOutsideWindow(const Record& part, double now, double windowLength) {
-  const double sinceStart = now - toNumber(part[partStart]), partLength = windowLength / partsOfAPeriod;
-  const bool hasLeftWindow = sinceStart >= windowLength + partLength;  // including the part's end
+  const double sinceStart = now - toNumber(part[partStart]), partLength = windowLength / partsPerWindow;
+  const bool hasLeftWindow = sinceStart >= windowLength + partLength;  // 24 hours after the part's end
   // If the system clock was set back since, a part begins in the future. It still counts, so that small
   // corrections don't reset any limits, but not if the clock was ahead by more than a window.
   const bool isFarInFuture = sinceStart < -windowLength;
@@ -96,7 +96,7 @@ void addRecent(Record& recent, double amount, double now, double length) {
   if (!recent.is_array()) recent = Record::array();
   std::erase_if(recent.get_ref<Record::array_t&>(),
                 [&](const Record& part) { return isOutsideWindow(part, now, length); });
-  const double partLength = length / partsOfAPeriod;
+  const double partLength = length / partsPerWindow;
   if (!recent.empty() && now < toNumber(recent.back()[partStart]) + partLength) {
     Record& sum = recent.back()[partSum];
     sum = toNumber(sum) + amount;
@@ -464,7 +464,7 @@ double Player::startOfDay(double time) const {
 
 Record Player::beginDayIfDue() {
   Record& dayEnd = session()[LoginKey::NEXT_DAY_TIME_MS];
-  // `startOfDay` returns the saved end itself, or an earlier one if the hour in the settings has changed.
+  // `startOfDay` only moves the saved end if the settings have changed, such as from 03:00 to 01:00.
   const bool isOver = now >= startOfDay(toNumber(dayEnd));
   dayEnd = startOfDay(now) + core::MS_IN_DAY;
   if (!isOver) return nullptr;

@@ -19,7 +19,7 @@ using lobby::UserKey;
 
 namespace server {
 
-static constexpr char seasonsKey[] = "seasons";
+static constexpr char seasonsKey[] = "seasons", interruptedSeasons[] = "left";
 static constexpr std::size_t mostListed = 100;
 
 // Returns the months since the year 0.
@@ -64,7 +64,7 @@ static std::string keyOf(const std::string& table, int number) {
 
 void Ranking::endSeasons() {
   const double now = game_.clock.unixTime();
-  // The last call has cached this span, since each transaction calls this function.
+  // Cached, since each transaction calls this. The span's start matters if the clock is set back.
   const bool areAllUnchanged = spanWithoutSeasonEnd_.start <= now && now < spanWithoutSeasonEnd_.end;
   if (areAllUnchanged) return;
 
@@ -87,18 +87,18 @@ void Ranking::endSeasons() {
 }
 
 // Returns the season that was current at the last call. If the system clock was set back since, returns an
-// earlier one, and saves the interrupted season as "left". That continues when the clock reaches it again:
+// earlier one. The interrupted season continues when the clock reaches it again:
 //   5, then 3 while the clock is behind, then 5 continues
 //   5, then 6 while the clock is ahead, then 5, then 6 continues, since this looks like the first case
 int Ranking::seasonToContinue(const std::string& table, Record& state, double now) const {
   const auto hasBegun = [&](int number) { return now >= season(state, table, number).start; };
   int number = toInteger(member(state["current"], table));
-  Record& left = state["left"][table];
-  const int interrupted = toInteger(left);  // 0 if there is none
+  Record& savedInterrupted = state[interruptedSeasons][table];
+  const int interrupted = toInteger(savedInterrupted);  // 0 if there is none
   if (interrupted > number && hasBegun(interrupted)) return interrupted;
 
   const bool wasClockSetBack = number > 0 && !hasBegun(number);
-  if (wasClockSetBack) left = number;
+  if (wasClockSetBack) savedInterrupted = number;
   while (number > 0 && !hasBegun(number)) --number;
   return number;
 }
@@ -113,7 +113,7 @@ int Ranking::endSeasonsOf(const std::string& table, Record& state, double now) {
     ++number;
     // Forgets a later season that was interrupted because the clock had been ahead. Otherwise it would
     // continue as soon as it begins, and the season before it wouldn't be ended.
-    state["left"][table] = 0;
+    state[interruptedSeasons][table] = 0;
   }
   return number;
 }

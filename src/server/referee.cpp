@@ -64,17 +64,17 @@ class ReplayingLobby : public bridge::DetachedLobby {
   explicit ReplayingLobby(std::vector<LoggedMove> moves) : moves_(std::move(moves)) {}
 
   std::optional<Ruling> ruling;
-  std::size_t played = 0;
+  std::size_t numSent = 0;  // moves that the board has got
 
   bool isEmulation() const override { return false; }
   void LoadingProcess_OnFinish(EventCallback sendEvent) override { sendEvent_ = std::move(sendEvent); }
   // The board has shown a move, and waits for the next one.
   void MultiplayerPvPSession_AnimationDoneAtEnemyTurnEvent() override {
-    if (played == moves_.size()) {
+    if (numSent == moves_.size()) {
       ruling = {.reason = "the board goes on", .goesOn = true};  // the battle hasn't ended
     } else {
-      const bridge::Event& next = moves_[played].event;
-      ++played;
+      const bridge::Event& next = moves_[numSent].event;
+      ++numSent;
       sendEvent_(next);
     }
   }
@@ -84,8 +84,8 @@ class ReplayingLobby : public bridge::DetachedLobby {
     // At the end, a side has no health, or both have 1 if the board is full and they have as many units.
     const bool isMoveImpossible = std::min(firstHealth, secondHealth) > 1;
     if (isMoveImpossible) {
-      const int cheat = moves_[played - 1].side;
-      ruling = {.reason = "move " + std::to_string(played) + " can't be played", .winner = 1 - cheat};
+      const int cheat = moves_[numSent - 1].side;  // who made the latest move
+      ruling = {.reason = "move " + std::to_string(numSent) + " can't be played", .winner = 1 - cheat};
       ruling->hasImpossibleMove = true;
       return;
     }
@@ -137,10 +137,10 @@ static void waitForRuling(runtime::Application& application, runtime::ManualCloc
   constexpr double patience = 300000;  // milliseconds without a move after which the referee gives up
   double sinceLastMove = 0;
   while (!lobby.ruling && error.empty() && sinceLastMove < patience) {
-    const std::size_t playedBefore = lobby.played;
+    const std::size_t sentBefore = lobby.numSent;
     clock.advance(step);
     application.turn();
-    if (lobby.played != playedBefore) sinceLastMove = 0;
+    if (lobby.numSent != sentBefore) sinceLastMove = 0;
     sinceLastMove += step;
   }
 }

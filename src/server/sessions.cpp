@@ -312,9 +312,9 @@ void Sessions::holdPoll(const SessionPtr& session, const Record& message,
   const bool wantsAnswerAtOnce = member(member(message, "advice"), "timeout") == 0;
   const bool hasUrgentMessages = !session->waiting.empty() && session->isUrgent;
   if (wantsAnswerAtOnce || hasUrgentMessages) return answerPoll(session);
-  // If messages are waiting now, they are news, which is sent to one group of clients after the other. The
-  // turn of this client's group may be over, so all groups get another one.
-  if (!session->waiting.empty()) groupsToGetNews_ = numNewsGroups;
+  const bool hasOnlyNews = !session->waiting.empty();  // all other messages are urgent
+  // The groups of clients take turns. That of this client's group may be over, so all get another one.
+  if (hasOnlyNews) groupsToGetNews_ = numNewsGroups;
   restartTimeout(session);
 }
 

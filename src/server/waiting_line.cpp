@@ -37,7 +37,7 @@ std::vector<WaitingLine::Cost*> WaitingLine::costsOf(const Asker& asker) {
 
 // Queues the next request of an account or address: the more that has cost lately, the later its place. The
 // delay is limited, so others overtake it only for a while. A request gets its place only when the previous
-// one is done; otherwise the last of a thousand requests that arrive at once would soon have waited longest.
+// one is done. Otherwise a thousand at once would all get good places before they have cost anything.
 void WaitingLine::enqueue(const std::string& accountOrAddress) {
   static constexpr double longestDelay = 60;  // seconds
   const Asker& asker = waiting_[accountOrAddress].front().first;

@@ -59,8 +59,8 @@ std::vector<int> WarField::stepsFrom(Cell cell) const {
 
 // Drawing
 
-// Steps from a fighter to the nearest enemy, at most. Both go two steps, and strike in the third turn.
-static constexpr int stepsToEnemy = 5;
+// From a fighter to the nearest enemy. Both go two steps, and strike in the third turn.
+static constexpr int mostStepsToEnemy = 5;
 
 // All fighters start on free cells and near an enemy, and all free cells are connected.
 static bool isFair(const WarField& field, const std::vector<bool>& free,
@@ -72,7 +72,7 @@ static bool isFair(const WarField& field, const std::vector<bool>& free,
     const std::vector<int> steps = field.stepsFrom(starts[i]);
     const auto enemies = i < teamSize ? redTeam : blueTeam;
     const bool isNearEnemy = std::ranges::any_of(
-        enemies, [&](WarField::Cell enemy) { return steps[field.indexOf(enemy)] <= stepsToEnemy; });
+        enemies, [&](WarField::Cell enemy) { return steps[field.indexOf(enemy)] <= mostStepsToEnemy; });
     if (!isNearEnemy) return false;
     for (std::size_t cell = 0; cell < free.size(); ++cell) {
       if (free[cell] && steps[cell] == WarField::unreachable) return false;
@@ -129,13 +129,13 @@ static std::string packField(int size, const std::string& land, const Record& te
 
 // Every other fighter starts a step ahead, so that they don't hide each other. Clients show the middle first,
 // so both teams are placed around it. Two teams of three start like this:
-//   b . . . . . r
-//   . b . . . r .
+//   b . . . . . r  <- rear fighters: `width` steps apart
+//   . b . . . r .  <- front fighters: a step nearer to the enemy's rear fighters
 //   b . . . . . r
 DrawnField::DrawnField(std::size_t team_size, const std::function<std::uint32_t(std::size_t)>& pick) {
   const int team = static_cast<int>(team_size);
-  // Steps from a team's rear fighters to the enemy's. The enemy's front fighters are a step nearer.
-  const int width = team > 1 ? stepsToEnemy + 1 : stepsToEnemy;
+  const bool hasFrontFighters = team > 1;
+  const int width = hasFrontFighters ? mostStepsToEnemy + 1 : mostStepsToEnemy;
   size = std::max(width + 1, team);
   const int left = (size - width) / 2, right = left + width, top = size / 2 - team / 2;  // centred
   for (int row = 0; row < team; ++row) starts.push_back({left + row % 2, top + row});
