@@ -106,7 +106,7 @@ void CardObjectUnit::Raise(const Corners& values, Until until) {
   }
 }
 
-void CardObjectUnit::EndRaises(Until until) {
+void CardObjectUnit::EndCornerRaises(Until until) {
   // Raises that end earlier are ended, too.
   for (std::size_t end = 0; end <= static_cast<std::size_t>(until); ++end) {
     const Corners raised = std::exchange(raises_[end], {});

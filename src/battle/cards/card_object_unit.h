@@ -40,11 +40,11 @@ class CardObjectUnit : public UnitFigure {
   void ChangeParams(const Corners& separated, CornerChange animation, const ParamsChange& change = {});
   void ReduceCorner(int subtractedIndex, int subtractableValue);
   // Temporary raises of the corners. They end when neighbouring units have been compared, or in the last step
-  // of the resolution. Call EndRaises before copying the corners, and before the unit leaves the board.
+  // of the resolution. Call EndCornerRaises before copying the corners, and before the unit leaves the board.
   enum class Until { comparison, endStep };
   void Raise(const Corners& values, Until until);
-  void EndRaises(Until until = Until::endStep);  // endStep ends both kinds of raises
-  void CacheParams(const Corners& corners);      // sets the corners when the unit is next added to the scene
+  void EndCornerRaises(Until until = Until::endStep);  // endStep ends both kinds of raises
+  void CacheParams(const Corners& corners);  // sets the corners when the unit is next added to the scene
   const std::optional<Corners>& cachedParams() const { return cachedParams_; }
   void UpdateParamsTexts();
   int GetPower(bool onlybase = false) const;  // the sum of all corners

@@ -279,7 +279,7 @@ void ModeDungeon::EndWithResult(const char* result, const char* title, const std
   box.isInfoPlask = true;
   box.useAutoclosing = true;
   // Called when the box closes, or when the game goes to the background before that
-  box.cancelCallback = AlsoCallOnLeaving([this] { CompleteRun(); });
+  box.cancelCallback = AlsoCallWhenAppIsLeft([this] { CompleteRun(); });
   game.gui.OpenWindow<WindowPlask>(std::move(box));
 }
 

@@ -12,7 +12,7 @@ namespace battle {
 
 namespace {
 
-constexpr double signGrowth = 10, brokenCornerFading = 1, signFading = 10;  // per second
+constexpr double growth = 10, brokenCornerFading = 1, fading = 10;  // per second
 constexpr double startScale = 0.1;
 constexpr double valueDistance = 80;  // pixels from the point where the corners meet
 
@@ -20,15 +20,15 @@ constexpr double valueDistance = 80;  // pixels from the point where the corners
 
 EffectComparer::EffectComparer(Game& game) : IRecycle(game) {}
 
-// The winner's corner points up from below, and the loser's down from above. Setup turns them as needed.
+// The two corners meet at y = 0: one is below this line, and the other is its mirror image above. Setup turns
+// them towards the cells.
 void EffectComparer::Build(Corner& corner, Side side) {
   const int direction = side == Side::below ? 1 : -1;
   auto& pictures = corners_->make<runtime::Container>();
-  pictures.scaleY = direction;
-  // Adds a picture that begins where the corners meet, or `overlap` pixels beyond that point.
+  pictures.scaleY = direction;  // -1 mirrors the pictures
   const auto add = [&](const char* picture, double overlap = 0) {
     auto& image = pictures.make<runtime::Image>(game.cardTexture(CardInfo::ID_FIGHTER, picture)).center();
-    image.pivotY = overlap;
+    image.pivotY = overlap;  // not centred vertically: the picture's upper edge is at y = -overlap
     return &image;
   };
   corner.glow = add("corner_best_glow", /*overlap=*/20);
@@ -88,17 +88,19 @@ bool EffectComparer::isWinnerOnBoard() const {
   return winnersCellID_ < static_cast<int>(cells.size()) && cells[winnersCellID_]->childCard == data.me;
 }
 
+// The effect grows until the hit. Then the loser's broken corner fades slowly, and finally the rest quickly.
+// If the winner has left the board, everything fades quickly.
 void EffectComparer::Update(double seconds) {
   const double brokenAlpha = losersCorner_.broken->alpha;
   if (!isHit_) {
-    setScale(std::min(1.0, scaleX + signGrowth * seconds));
+    setScale(std::min(1.0, scaleX + growth * seconds));
     const bool hasFullSize = scaleX == 1;
     winnersCorner_.glow->visible = hasFullSize;
   } else if (brokenAlpha > 0 && isWinnerOnBoard()) {
     const double faded = std::max(0.0, brokenAlpha - brokenCornerFading * seconds);
     losersCorner_.broken->alpha = losersCorner_.value->alpha = faded;
   } else {
-    alpha -= signFading * seconds;
+    alpha -= fading * seconds;
     if (alpha <= 0) Recycle();
   }
 }

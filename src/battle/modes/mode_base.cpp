@@ -139,16 +139,16 @@ void ModeBase::AddCardToLog(CardObject& card) {
   game.gui.Log(card);
 }
 
-// Draws spells and specials over units and weapons.
+// Changes the drawing order of the cards in both hands: spells and specials are drawn over units and weapons.
 void ModeBase::RebuildHubs() {
   const auto isDrawnAbove = [](const CardObject* card) {
     return card->cardInfo->id == CardInfo::ID_DEBUFF || card->cardInfo->id == CardInfo::ID_SPECIAL;
   };
   for (UICardsHub* hand : {game.gui.myHub, game.gui.enemyHub}) {
     if (!hand) continue;
-    hand->PullOutCards();
+    hand->PullOutCards();  // hides them all; they stay in `list`
     for (CardObject* card : hand->list) {
-      if (!isDrawnAbove(card)) hand->PullInCard(card);
+      if (!isDrawnAbove(card)) hand->PullInCard(card);  // shows it above those that are already shown
     }
     for (CardObject* card : hand->list) {
       if (isDrawnAbove(card)) hand->PullInCard(card);
@@ -303,7 +303,7 @@ void ModeBase::DiscardCard(UICardsHub& hand, CardObject& card, const CardPlay& p
   game.scene.Remove(&card);
 }
 
-CardPlay ModeBase::playThatDraws(const CardInfo* card) {
+CardPlay ModeBase::thenDraw(const CardInfo* card) {
   return {.addedCardID = card ? card->name : "", .canGetCardFromDeck = card != nullptr};
 }
 
@@ -352,7 +352,8 @@ void ModeBase::Endgame(const std::string& type, runtime::RecordPtr extra, const 
   battleResult = type;
   const bool isVictory = resultOf(type).victory;
   // Called when the result box closes, or when the game goes to the background before that.
-  const auto complete = AlsoCallOnLeaving([this, isVictory, extra] { CompleteEndgame(isVictory, extra); });
+  const auto complete =
+      AlsoCallWhenAppIsLeft([this, isVictory, extra] { CompleteEndgame(isVictory, extra); });
   const auto showResult = [this, type, complete, text] { ShowResult(type, complete, text); };
   if (isAnyoneBeaten()) {
     // Lets the player see the last hit and the health bar's reaction first.
@@ -378,7 +379,7 @@ void ModeBase::ShowResult(const std::string& type, std::function<void()> complet
   if (type == bridge::result::VICTORY) EffectFireworks(game, *window->backdrop);
 }
 
-std::function<void()> ModeBase::AlsoCallOnLeaving(std::function<void()> complete) {
+std::function<void()> ModeBase::AlsoCallWhenAppIsLeft(std::function<void()> complete) {
   completionOnLeaving_ = game.application.stage.deactivated.add(complete);
   return complete;
 }

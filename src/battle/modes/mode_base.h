@@ -94,8 +94,8 @@ class ModeBase : public Mode {
   CardObject* cardInHand(const UICardsHub& hand, const std::string& id, int index) const;
   CardCell* cellByID(int id) const;  // null if the map has no such cell
   void DiscardCard(UICardsHub& hand, CardObject& card, const CardPlay& play);
-  static CardPlay playThatDraws(
-      const CardInfo* card);  // makes the hand draw exactly this card; null: no card
+  // An option for playing or discarding a card: the hand then draws this card, or none if it is null.
+  static CardPlay thenDraw(const CardInfo* card);
 
   struct UnitCells {
     int free = 0;
@@ -113,7 +113,9 @@ class ModeBase : public Mode {
 
   // Makes sure that `complete` is also called if the game goes to the background, because the player may
   // never return. Returns it, so that callers can pass it straight to the result box.
-  std::function<void()> AlsoCallOnLeaving(std::function<void()> complete);
+  std::function<void()> AlsoCallWhenAppIsLeft(std::function<void()> complete);
+  // Opens the result box, which calls `complete` when it closes.
+  void ShowResult(const std::string& type, std::function<void()> complete, const std::string& text = "");
   virtual void CloseInLobby(bool victory, runtime::RecordPtr extra);
   WindowTools* tools() const;
 
@@ -121,7 +123,6 @@ class ModeBase : public Mode {
 
  private:
   void WaitForOpponent();
-  void ShowResult(const std::string& type, std::function<void()> complete, const std::string& text);
   void TossCoinAndStart();
   void Queue(const bridge::Event& event);
   void HandleNextInQueue();

@@ -21,9 +21,11 @@ void ModeDuel::AnnounceTurn() {
   Announce(game.Text(title), color, game.Text(TextBank::BATTLE_TURN_PHASE) + std::to_string(phase));
 }
 
+// Starts a phase of a turn. Any card can be played in the first one. A support card, which is any card but a
+// unit, leads to a second phase, and the golden card "offering" to further ones. These are only for units.
 void ModeDuel::ContinueBattle() {
   ModeBase::ContinueBattle();
-  const bool isExtraPhase = phase > 2;  // added by the golden card "offering"
+  const bool isExtraPhase = phase > 2;
   const bool unitsOnly = isSupportUsed || isExtraPhase;
   game.gui.hub(isPlayerTurn ? 0 : 1)->Unlock(unitsOnly);
   isSupportUsed = false;
@@ -46,18 +48,18 @@ bridge::LobbyConnection::Move ModeDuel::PlaceFromHand(CardObject& card, CardCell
   report.cardIndex = static_cast<unsigned>(card.inHubID);  // changes when the card leaves the hand
   report.cellID = cell.id;
 
-  Place(card, cell, play);
+  Place(card, cell, play);  // the hand also draws a new card
   hand.Block();
   RebuildHubs();
   if (!card.isPlayers()) card.Unblock();  // otherwise it could stay dark on the board
   AdvancePhase(*card.cardInfo);
   game.gui.StopTurnTime();
 
-  const bool hasSameSideTurn = isPlayerTurn == card.isPlayers();
+  // The rest of the report describes the state after the move.
   report.turn = static_cast<unsigned>(turn);
   report.myHealth = static_cast<unsigned>(playersHealth());
   report.enemyHealth = static_cast<unsigned>(enemysHealth());
-  report.turnIsOver = !hasSameSideTurn;
+  report.turnIsOver = isPlayerTurn != card.isPlayers();  // the other side is active now
   report.drawnCardID = hand.lastAdded;
   return report;
 }
@@ -72,22 +74,22 @@ void ModeDuel::AdvancePhase(const CardInfo& playedCard) {
     --extraPhases;
     ++phase;
   } else {
-    if (isPlayerTurn) ++turnsForPass;
-    GiveTurnAway();
+    if (isPlayerTurn) ++turnsForPass;  // the player may only pass after several own turns
+    SwitchActiveSide();
   }
 }
 
-bridge::LobbyConnection::PassedTurn ModeDuel::PassTurn(const CardPlay& play) {
+bridge::LobbyConnection::PassedTurn ModeDuel::DiscardAndSwitchSide(const CardPlay& play) {
   ModeBase::Pass();
   if (tools()) tools()->BlockPass();
   game.sounds.PlaySound("element_swing_2");
   UICardsHub& hand = *game.gui.myHub;
   hand.Block();
   game.gui.StopTurnTime();
-  GiveTurnAway();
+  SwitchActiveSide();
 
   bridge::LobbyConnection::PassedTurn report;
-  report.turn = static_cast<unsigned>(turn);
+  report.turn = static_cast<unsigned>(turn);  // the number of the other side's turn, which begins now
   report.turnIsOver = true;
   if (CardObject* card = hand.currentSelected) {
     report.cardID = card->cardInfo->name;
@@ -98,7 +100,7 @@ bridge::LobbyConnection::PassedTurn ModeDuel::PassTurn(const CardPlay& play) {
   return report;
 }
 
-void ModeDuel::GiveTurnAway() {
+void ModeDuel::SwitchActiveSide() {
   ++turn;
   phase = 1;
   isPlayerTurn = !isPlayerTurn;

@@ -17,9 +17,10 @@ class ModeDuel : public ModeBase {
   // Plays a card, lets its hand draw another one as `play` specifies, advances phase and turn, and returns
   // the report for the lobby.
   bridge::LobbyConnection::Move PlaceFromHand(CardObject& card, CardCell& cell, const CardPlay& play = {});
-  // Ends the player's turn. The selected card is discarded, and replaced as `play` specifies.
-  bridge::LobbyConnection::PassedTurn PassTurn(const CardPlay& play = {});
-  void GiveTurnAway();  // begins the other side's turn
+  // Passes the player's turn: discards the selected card, replaces it as `play` specifies, and makes the
+  // other side active. Returns the report for the lobby.
+  bridge::LobbyConnection::PassedTurn DiscardAndSwitchSide(const CardPlay& play = {});
+  void SwitchActiveSide();  // only counts the turn; NextTurn then announces it
   void AnnounceTurn();
 
  private:

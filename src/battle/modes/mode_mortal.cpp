@@ -13,8 +13,8 @@ namespace {
 
 constexpr int highestCorner = 5;
 
-// Makes the unit's corners equal to those of the enemies beside it, so that nobody wins.
-void tieWithNeighbours(CardObjectUnit& unit) {
+// Gives the unit the same corner values as the enemies that it faces, so that neither side wins.
+void copyCornersOfEnemies(CardObjectUnit& unit) {
   const CardCell& cell = *unit.parentCell;
   for (int direction = 0; direction < 4; ++direction) {
     const int enemysCorner = cell.influenceEnemy[direction];  // 0 if the neighbour is no enemy
@@ -31,17 +31,18 @@ void ModeMortal::Start() {
   game.after(openingPause, [this] { Announce(game.Text(TextBank::MODE_TITAN_BATTLE)); });  // "attack!"
 }
 
+// Fills all cells with units that tie with each other. The player can only break the ties with spells.
 void ModeMortal::FillBoard() {
   for (CardCell* cell : game.scene.unitCells) {
     const CardInfo* info = RandomUnit(cell->team);
     if (!info) continue;
     CardObjectUnit& unit = PutOnBoard(*info, *cell);
-    cell->isCollidable = false;
+    cell->isCollidable = false;  // can't be tapped, so no unit can be placed there when this one has fallen
     for (int& corner : unit.params) corner = game.random.RandomInt(highestCorner);
   }
-  UpdateCells();  // finds the enemies' corners, which tieWithNeighbours reads
+  UpdateCells();  // finds the enemies' corners, which copyCornersOfEnemies reads
   for (CardObjectUnit* unit : game.scene.units) {
-    if (unit->isPlayers()) tieWithNeighbours(*unit);
+    if (unit->isPlayers()) copyCornersOfEnemies(*unit);
     unit->UpdateParamsTexts();
   }
 }

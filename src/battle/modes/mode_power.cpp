@@ -24,7 +24,7 @@ constexpr int arrivalDistance = 10;  // pixels
 
 }  // namespace
 
-runtime::Point ModePower::Pair::middle() const {
+runtime::Point ModePower::Fight::middle() const {
   return (playersCell->position() + enemysCell->position()) * 0.5;
 }
 
@@ -32,14 +32,15 @@ void ModePower::Start() {
   isPlayerTurn = false;  // until the opening banner has gone
   ModeBase::Start();
   counter_ = game.gui.Add(game.make<UICounter>(game.screenWidth / 2.0, 0));
-  LayPairs();
-  OpenPair();
+  PrepareFights();
+  ShowCurrentFight();
   DisableViewControls();
   game.after(openingPause, [this] { Announce(game.Text(TextBank::MODE_TITAN_BATTLE)); });  // "attack!"
 }
 
-// Puts each enemy on a cell opposite one of the player's. OpenPair shows them one after another.
-void ModePower::LayPairs() {
+// Puts each enemy on a cell opposite one of the player's. ShowCurrentFight makes them visible one after
+// another.
+void ModePower::PrepareFights() {
   std::vector<CardCell*> playersCells, enemysCells;
   for (CardCell* cell : game.scene.unitCells) {
     cell->visible = cell->isCollidable = false;
@@ -49,16 +50,16 @@ void ModePower::LayPairs() {
   const auto& enemies = game.session.enemy_hand;
   const std::size_t count = std::min({playersCells.size(), enemysCells.size(), enemies.size()});
   for (std::size_t i = 0; i < count; ++i) {
-    pairs_.push_back({playersCells[i], enemysCells[i]});
+    fights_.push_back({playersCells[i], enemysCells[i]});
     if (const CardInfo* info = game.cards.find(enemies[i]))
       PutOnBoard(*info, *enemysCells[i]).visible = false;
   }
 }
 
-// The view follows the current pair of units, so the player can't change it.
+// The view follows the current fight, so the player can't change it.
 void ModePower::DisableViewControls() {
   game.scene.canFitView = game.scene.autoFitView = game.scene.canPan = game.scene.canZoom = false;
-  StageResized();  // shows the first pair
+  StageResized();  // shows the first fight
 }
 
 void ModePower::Clear() {
@@ -68,32 +69,33 @@ void ModePower::Clear() {
 
 void ModePower::StageResized() {
   game.scene.ZoomTo(zoom * game.screenScaleFactor, Pace::immediately);
-  if (!areAllBeaten()) CentreView(pairs_[currentPair_].middle());
+  if (!areAllBeaten()) CentreView(currentFight().middle());
 }
 
-void ModePower::OpenPair() {
+void ModePower::ShowCurrentFight() {
   if (areAllBeaten()) return;
-  const Pair& pair = pairs_[currentPair_];
-  pair.playersCell->visible = pair.enemysCell->visible = true;
-  pair.playersCell->isCollidable = true;
-  if (pair.enemysCell->childCard) pair.enemysCell->childCard->visible = true;
+  const auto& [playersCell, enemysCell] = currentFight();
+  playersCell->visible = enemysCell->visible = true;
+  playersCell->isCollidable = true;  // can be tapped
+  if (enemysCell->childCard) enemysCell->childCard->visible = true;
 }
 
 // Turns
 
+// Ends the trial when all cards have been played. Otherwise, the player places the next unit.
 void ModePower::ContinueBattle() {
   const bool hasPlayedAllCards = cardsConsumed_ == cardsInTrial;
   if (hasPlayedAllCards) {
-    const int beaten = static_cast<int>(currentPair_);
-    const int progress = beaten + 1;  // 1 to 21; the server reduces the reward in proportion to it
-    const std::string text = game.Text(TextBank::BATTLE_VICTORY_POWER_TEXT) + std::to_string(beaten) + "/20" +
-                             game.Text(TextBank::BATTLE_VICTORY_POWER_TEXT_END);
+    const int progress =
+        static_cast<int>(beatenEnemies_) + 1;  // 1 to 21; the server reduces the reward in proportion to it
+    const std::string text = game.Text(TextBank::BATTLE_VICTORY_POWER_TEXT) + std::to_string(beatenEnemies_) +
+                             "/20" + game.Text(TextBank::BATTLE_VICTORY_POWER_TEXT_END);
     return Endgame(bridge::result::VICTORY, runtime::share({{"progress", progress}}), text);
   }
   isPlayerTurn = true;
   ModeBase::ContinueBattle();
   game.gui.myHub->Unlock();
-  const CardCell* playableCell = areAllBeaten() ? nullptr : pairs_[currentPair_].playersCell;
+  const CardCell* playableCell = areAllBeaten() ? nullptr : currentFight().playersCell;
   for (CardCell* cell : game.scene.cells) {
     cell->isCollidable = cell == playableCell;
     cell->Glow(cell->isCollidable);
@@ -108,25 +110,28 @@ void ModePower::UseCard(Entity* entity, const Placement&) {
   if (!unit) return;  // developers can put other cards into the hand
   placedUnit_ = unit;
   const bool isStockLeft = cardsConsumed_ < cardsInStock;  // each card is replaced until the stock is empty
-  const CardInfo* drawn = isStockLeft ? RandomUnit(0) : nullptr;
+  const CardInfo* drawn = isStockLeft ? RandomUnit(/*team=*/0) : nullptr;  // null: no new card
   ++cardsConsumed_;
-  Place(*unit, *cell, playThatDraws(drawn));
+  Place(*unit, *cell, thenDraw(drawn));
   hand.Block();
-  cell->isCollidable = false;  // until the next turn
+  cell->isCollidable = false;  // can't be tapped until the next turn
 }
 
 void ModePower::NextTurn() {
   ModeBase::NextTurn();
-  const bool hasWon = placedUnit_ && placedUnit_->parentCell && !placedUnit_->isAttacked;
-  if (!hasWon) return ContinueBattle();  // the next unit faces the same enemy
+  // The enemy wins ties, so the player's unit has won if it wasn't beaten itself.
+  const bool isBeaten = !placedUnit_ || !placedUnit_->parentCell || placedUnit_->isAttacked;
+  if (isBeaten) return ContinueBattle();  // the next unit faces the same enemy
 
   Retire(*placedUnit_);
-  ++currentPair_;
+  ++beatenEnemies_;
   counter_->Increase();
   if (areAllBeaten()) return ContinueBattle();
-  OpenPair();
+  ShowCurrentFight();
   game.after(pauseAfterVictory, [this] {
-    moveOfView_ = game.application.stage.frame.add([this](double seconds) { MoveViewToPair(seconds); });
+    // Calls ContinueBattle on arrival.
+    moveOfView_ =
+        game.application.stage.frame.add([this](double seconds) { MoveViewToCurrentFight(seconds); });
   });
 }
 
@@ -146,8 +151,8 @@ void ModePower::CentreView(runtime::Point point) {
   game.scene.FocusTo(static_cast<int>(point.x), static_cast<int>(point.y));
 }
 
-void ModePower::MoveViewToPair(double seconds) {
-  const runtime::Point goal = pairs_[currentPair_].middle();
+void ModePower::MoveViewToCurrentFight(double seconds) {
+  const runtime::Point goal = currentFight().middle();
   const bool isThere = FMath::Dist(viewCentre_.x, viewCentre_.y, goal.x, goal.y) <= arrivalDistance;
   if (!isThere) {
     const double share = std::min(1.0, viewSpeed * seconds);

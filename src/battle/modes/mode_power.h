@@ -14,31 +14,32 @@ class ModePower : public ModeBase {
   void Start() override;
   void Clear() override;
   void StageResized() override;
-  void UseCard(Entity* entity, const Placement& enemy = {}) override;
+  void UseCard(Entity* entity, const Placement& enemysMove = {}) override;
   void NextTurn() override;
   void ContinueBattle() override;
 
  private:
-  struct Pair {
+  struct Fight {  // an enemy's cell, and the cell opposite it for the player's units
     CardCell* playersCell = nullptr;
     CardCell* enemysCell = nullptr;
     runtime::Point middle() const;
   };
-  void LayPairs();
+  void PrepareFights();
   void DisableViewControls();
-  void OpenPair();
+  void ShowCurrentFight();
   void Retire(CardObjectUnit& unit);
   void CentreView(runtime::Point point);
-  void MoveViewToPair(double seconds);
+  void MoveViewToCurrentFight(double seconds);
 
-  std::vector<Pair> pairs_;
-  std::size_t currentPair_ = 0;  // index of the current pair, which is also the number of beaten enemies
-  bool areAllBeaten() const { return currentPair_ >= pairs_.size(); }
+  std::vector<Fight> fights_;
+  std::size_t beatenEnemies_ = 0;  // also the index of the current fight
+  bool areAllBeaten() const { return beatenEnemies_ >= fights_.size(); }
+  const Fight& currentFight() const { return fights_[beatenEnemies_]; }
   int cardsConsumed_ = 0;
   CardObjectUnit* placedUnit_ = nullptr;  // the unit that the player has placed last
   UICounter* counter_ = nullptr;
   runtime::Point viewCentre_;
-  runtime::Listener moveOfView_;  // subscribed while the view moves to the next pair
+  runtime::Listener moveOfView_;  // subscribed while the view moves to the next fight
 };
 
 }  // namespace battle

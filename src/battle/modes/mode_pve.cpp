@@ -54,21 +54,28 @@ void ModePVE::Clear() {
 
 // Turns
 
-void ModePVE::UseCard(Entity* entity, const Placement& enemy) {
+void ModePVE::UseCard(Entity* entity, const Placement& enemysMove) {
   if (isEnded) return;
-  const bool isPlayersMove = entity != nullptr;
-  if (isPlayersMove) {
-    CardCell* cell = CheckCellAccessibility(entity);
-    if (!cell) return;
-    CardObject& card = *game.gui.myHub->currentSelected;
-    AddToDuelRecord(*card.cardInfo);
-    PlaceAndReport(card, *cell);
-  } else if (isPossibleMove(enemy)) {
-    aiTurnTimerController_.reset();
-    PlaceAndReport(*enemy.enemyCard, *enemy.targetCell);
+  const bool hasPlayerTapped = entity != nullptr;
+  if (hasPlayerTapped) {
+    PlayPlayersCard(entity);
   } else {
-    game.ai.StupidMove();
+    PlayEnemysCard(enemysMove);
   }
+}
+
+void ModePVE::PlayPlayersCard(Entity* tapped) {
+  CardCell* cell = CheckCellAccessibility(tapped);
+  if (!cell) return;
+  CardObject& card = *game.gui.myHub->currentSelected;
+  AddToDuelRecord(*card.cardInfo);
+  PlaceAndReport(card, *cell);
+}
+
+void ModePVE::PlayEnemysCard(const Placement& move) {
+  if (!isPossibleMove(move)) return game.ai.StupidMove();  // plays any unit on any suitable cell instead
+  aiTurnTimerController_.reset();
+  PlaceAndReport(*move.enemyCard, *move.targetCell);
 }
 
 void ModePVE::AddToDuelRecord(const CardInfo& playedCard) {
@@ -82,25 +89,25 @@ void ModePVE::PlaceAndReport(CardObject& card, CardCell& cell) {
 }
 
 void ModePVE::Pass() {
-  const auto report = PassTurn();  // for the lobby
-  turnsForPass = 0;
+  const auto report = DiscardAndSwitchSide();
+  turnsForPass = 0;  // the player can pass again after several own turns
   if (imitatesPvp_ &&
       !game.lobby.Send(&Lobby::Commands::MultiplayerPvPSession_PassMyTurn, report, noAnswer)) {
     return;  // the lobby has ended the battle
   }
-  NextTurn();
+  NextTurn();  // announces the enemy's turn, or ends the battle
 }
 
 void ModePVE::Skip() {
   if (isEnded) return;
-  ModeDuel::Skip();
+  ModeDuel::Skip();  // only logs the skipped turn and blocks the Pass button
   if (imitatesPvp_ && !game.lobby.Send(&Lobby::Commands::MultiplayerPvPSession_SkipTurnOnTimeout, noAnswer)) {
     return;  // the lobby has ended the battle
   }
   ++skippedTurnsByPlayer_;
   game.gui.myHub->Block();
-  GiveTurnAway();
-  NextTurn();
+  SwitchActiveSide();
+  NextTurn();  // announces the enemy's turn, or ends the battle
 }
 
 void ModePVE::NextTurn() {

@@ -1,7 +1,6 @@
 #include "battle/modes/mode_pvp.h"
 
 #include <nlohmann/json.hpp>
-#include <utility>
 
 #include "battle/board/scene.h"
 #include "battle/cards/card_cell.h"
@@ -12,9 +11,7 @@
 #include "battle/hud/ui_cards_hub.h"
 #include "battle/hud/ui_turn_time.h"
 #include "battle/hud/window_card_description.h"
-#include "battle/hud/window_plask.h"
 #include "battle/hud/window_tools.h"
-#include "battle/modes/battle_results.h"
 #include "battle/user.h"
 #include "runtime/lists.h"
 #include "runtime/prng.h"
@@ -46,15 +43,18 @@ void ModePVP::Clear() {
 
 // Turns
 
-void ModePVP::UseCard(Entity* entity, const Placement& enemy) {
-  const bool isOpponentsMove = enemy.enemyCard != nullptr;
-  if (isOpponentsMove) {
-    PlaceFromHand(*enemy.enemyCard, *enemy.targetCell, playThatDraws(enemy.addedCard));
-    return;
+void ModePVP::UseCard(Entity* entity, const Placement& enemysMove) {
+  const auto& [cell, enemysCard, drawnCard] = enemysMove;
+  if (enemysCard) {
+    PlaceFromHand(*enemysCard, *cell, thenDraw(drawnCard));
+  } else {
+    PlayOwnCard(entity);
   }
-  CardCell* cell = CheckCellAccessibility(entity);
-  if (!cell) return;
+}
 
+void ModePVP::PlayOwnCard(Entity* tapped) {
+  CardCell* cell = CheckCellAccessibility(tapped);
+  if (!cell) return;
   auto move = PlaceFromHand(*game.gui.myHub->currentSelected, *cell);
   move.extra = DebugRecord();
   isServerResponded_ = false;  // StartCalcs waits until this is true again
@@ -83,14 +83,15 @@ runtime::RecordPtr ModePVP::DebugRecord() const {
 void ModePVP::Pass() {
   if (isPassedOrSkipped_) return;
   isPassedOrSkipped_ = true;
-  const auto pass = PassTurn(playThatDraws(RandomCardOfDeck()));
+  const CardInfo* replacement = RandomCardOfDeck();  // for the discarded card
+  const auto report = DiscardAndSwitchSide(thenDraw(replacement));
   // Continues even after a failure, because the server may have received the message anyway.
   const auto onAnswer = [this](bool /*success*/) {
     if (isEnded) return;
-    turnsForPass = 0;
+    turnsForPass = 0;  // the player can pass again after several own turns
     NextTurn();
   };
-  (void)game.lobby.Send(&Lobby::Commands::MultiplayerPvPSession_PassMyTurn, pass,
+  (void)game.lobby.Send(&Lobby::Commands::MultiplayerPvPSession_PassMyTurn, report,
                         game.lobby.MakeCallback<bool>(onAnswer));
 }
 
@@ -107,14 +108,15 @@ const CardInfo* ModePVP::RandomCardOfDeck() const {
 void ModePVP::Skip() {
   if (isEnded) return;
   isPassedOrSkipped_ = true;
-  ModeDuel::Skip();
+  ModeDuel::Skip();  // only logs the skipped turn and blocks the Pass button
   game.gui.myHub->Block();
   // Continues even after a failure, because the server may have received the message anyway.
   const auto onAnswer = [this, skippedTurn = turn](bool /*success*/) {
-    const bool hasServerSkippedIt = turn != skippedTurn;  // see EnemySkip
-    if (isEnded || hasServerSkippedIt) return;
-    GiveTurnAway();
-    NextTurn();
+    // If the server has skipped the turn first, EnemySkip has already begun the next one.
+    const bool hasNextTurnBegun = turn != skippedTurn;
+    if (isEnded || hasNextTurnBegun) return;
+    SwitchActiveSide();
+    NextTurn();  // announces the opponent's turn, or ends the battle
   };
   (void)game.lobby.Send(&Lobby::Commands::MultiplayerPvPSession_SkipTurnOnTimeout,
                         game.lobby.MakeCallback<bool>(onAnswer));
@@ -122,7 +124,11 @@ void ModePVP::Skip() {
 
 void ModePVP::NextTurn() {
   ModeDuel::NextTurn();
-  if (!IsBattleEnded()) AnnounceTurn();
+  if (IsBattleEnded()) {
+    EndByServersVerdict();
+  } else {
+    AnnounceTurn();
+  }
 }
 
 void ModePVP::ContinueBattle() {
@@ -141,7 +147,8 @@ void ModePVP::ContinueBattle() {
 bool ModePVP::CanPlay(const bridge::EnemyTurn& move, const CardObject& card, CardCell* cell) const {
   if (!cell || !card.canBePlaced) return false;
   const CardInfo& info = *card.cardInfo;
-  const bool endsTurn = info.id == CardInfo::ID_FIGHTER && extraPhases == 0;
+  const bool isUnit = info.id == CardInfo::ID_FIGHTER;
+  const bool endsTurn = isUnit && extraPhases == 0;  // after other cards, the same side also plays a unit
   if (endsTurn != move.enemy_turn_is_over) return false;
 
   CardObject* target = cell->childCard;
@@ -155,7 +162,7 @@ bool ModePVP::CanPlay(const bridge::EnemyTurn& move, const CardObject& card, Car
 // Plays the opponent's move. The server can't check moves, since it has no board. If the move is impossible
 // here, this is reported to the server.
 void ModePVP::EnemyMove(const bridge::EnemyTurn& move) {
-  const int side = remoteSide();
+  const int side = sideOfReceivedMove();
   const UICardsHub& hand = *game.gui.hub(side);
   const CardInfo* drawn = game.cards.find(move.fetched_card_id);
   const bool canDraw = !drawn || runtime::holds(game.side(side).DECK[drawn->id], drawn);
@@ -165,7 +172,7 @@ void ModePVP::EnemyMove(const bridge::EnemyTurn& move) {
     CardObject* discarded = cardInHand(hand, move.pass_card_id, move.pass_card_index);
     const bool canDiscard = discarded || move.pass_card_id.empty();
     if (!canDiscard || !canDraw) return ReportImpossibleMove(move);
-    EnemyPass(move, discarded, drawn);
+    PlayReceivedPass(move, discarded, drawn);
   } else {
     CardObject* card = cardInHand(hand, move.card_id, move.card_index);
     CardCell* cell = cellByID(move.cell_id);
@@ -174,22 +181,21 @@ void ModePVP::EnemyMove(const bridge::EnemyTurn& move) {
   }
 }
 
-// `discarded` and `drawn` are null if the hand or the deck was empty.
-void ModePVP::EnemyPass(const bridge::EnemyTurn& move, CardObject* discarded, const CardInfo* drawn) {
-  const int side = remoteSide();
+// Plays a pass that the lobby has sent. This is always the opponent's, except in ModeReferee, which receives
+// the moves of both sides. `discarded` and `drawn` are null if the hand or the deck was empty.
+void ModePVP::PlayReceivedPass(const bridge::EnemyTurn& move, CardObject* discarded, const CardInfo* drawn) {
+  const int side = sideOfReceivedMove();
   UICardsHub& hand = *game.gui.hub(side);
   isMoveInProgress_ = true;
   game.gui.LogPass(side);
   game.gui.StopTurnTime();
   hand.Block();
 
-  // The other side's turn begins.
-  const bool hasPlayerPassed = side == 0;
-  isPlayerTurn = !hasPlayerPassed;
+  isPlayerTurn = side != 0;  // the other side's turn begins
   turn = move.turn_index;
   phase = 1;
   extraPhases = 0;
-  if (discarded) DiscardCard(hand, *discarded, playThatDraws(drawn));
+  if (discarded) DiscardCard(hand, *discarded, thenDraw(drawn));
   NextTurn();
 }
 
@@ -216,7 +222,7 @@ void ModePVP::EnemySkip(const bridge::EnemySkip& skip) {
     tools()->BlockPass();
     game.taps.TurnOffCellsGlow();
   }
-  GiveTurnAway();
+  SwitchActiveSide();
   extraPhases = 0;
   NextTurn();
 }
@@ -250,32 +256,22 @@ void ModePVP::EndForLostConnection() {
   game.gui.CloseWindow<WindowCardDescription>();
   game.gui.CloseWindow<WindowCardLogDescription>();
   battleResult = bridge::result::LOST_CONNECTION;
-  const BattleResult& result = resultOf(battleResult);
-  WindowPlask::Settings box;
-  box.titleType = battleResult;
-  box.titleText = game.Text(result.title);
-  box.descriptionText = game.Text(result.text);
-  box.isInfoPlask = true;
-  box.useAutoclosing = true;
-  box.cancelCallback = AlsoCallOnLeaving([this] { CompleteEndgame(); });
-  game.gui.OpenWindow<WindowPlask>(std::move(box));
+  // Called when the player closes the result box or leaves the app.
+  const auto complete = AlsoCallWhenAppIsLeft([this] { CompleteEndgame(); });
+  ShowResult(battleResult, complete);
 }
 
 // The end of the battle
 
-// If the battle has ended, also asks the server for the result.
-bool ModePVP::IsBattleEnded() {
+bool ModePVP::IsBattleEnded() const { return CountUnitCells().areFull() || isAnyoneBeaten(); }
+
+void ModePVP::EndByServersVerdict() {
   const UnitCells cells = CountUnitCells();
-  if (cells.areFull()) {
-    // The server only compares health, so the side with fewer units is reported with 0 health.
-    const int playersHealth = cells.taken[0] >= cells.taken[1] ? 1 : 0;
-    const int enemysHealth = cells.taken[1] >= cells.taken[0] ? 1 : 0;
-    AskForVerdict(playersHealth, enemysHealth);
-    return true;
-  }
-  if (!isAnyoneBeaten()) return false;
-  AskForVerdict(playersHealth(), enemysHealth());
-  return true;
+  if (!cells.areFull()) return AskForVerdict(playersHealth(), enemysHealth());
+  // On a full board, the side with more units wins. The server only compares health, so the side with fewer
+  // units is reported with 0 health.
+  const auto [playersUnits, enemysUnits] = cells.taken;
+  AskForVerdict(playersUnits >= enemysUnits ? 1 : 0, enemysUnits >= playersUnits ? 1 : 0);
 }
 
 void ModePVP::AskForVerdict(int playersHealth, int enemysHealth) {

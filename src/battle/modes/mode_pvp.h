@@ -12,7 +12,7 @@ class ModePVP : public ModeDuel {
 
   void Start() override;
   void Clear() override;
-  void UseCard(Entity* entity, const Placement& enemy = {}) override;
+  void UseCard(Entity* entity, const Placement& enemysMove = {}) override;
   void Pass() override;
   void Skip() override;
   void NextTurn() override;
@@ -21,9 +21,10 @@ class ModePVP : public ModeDuel {
 
  private:
   const CardInfo* RandomCardOfDeck() const;
-  virtual int remoteSide() const { return 1; }  // the side whose moves the lobby sends
+  void PlayOwnCard(Entity* tapped);
+  virtual int sideOfReceivedMove() const { return 1; }  // the side whose moves the lobby sends
   void EnemyMove(const bridge::EnemyTurn& move) override;
-  void EnemyPass(const bridge::EnemyTurn& move, CardObject* discarded, const CardInfo* drawn);
+  void PlayReceivedPass(const bridge::EnemyTurn& move, CardObject* discarded, const CardInfo* drawn);
   bool CanPlay(const bridge::EnemyTurn& move, const CardObject& card, CardCell* cell) const;
   void ReportImpossibleMove(const bridge::EnemyTurn& move);
   void EnemySkip(const bridge::EnemySkip& skip) override;
@@ -31,7 +32,8 @@ class ModePVP : public ModeDuel {
   bridge::LobbyConnection::AnswerCallback acknowledgementCallback();
   void WaitingTimerComplete();
   void EndForLostConnection();
-  bool IsBattleEnded();
+  bool IsBattleEnded() const;
+  void EndByServersVerdict();
   void AskForVerdict(int playersHealth, int enemysHealth);
   void CloseInLobby(bool victory, runtime::RecordPtr extra) override;
 

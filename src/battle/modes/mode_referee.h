@@ -11,7 +11,7 @@ class ModeReferee : public ModePVP {
   using ModePVP::ModePVP;
 
  private:
-  int remoteSide() const override { return isPlayerTurn ? 0 : 1; }
+  int sideOfReceivedMove() const override { return isPlayerTurn ? 0 : 1; }
 };
 
 }  // namespace battle

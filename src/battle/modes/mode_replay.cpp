@@ -65,7 +65,7 @@ bool ModeReplay::ReportLine(const std::string& line) {
 
 bool ModeReplay::ReportStep(const ReplayData::Move& move, const std::string& detail) {
   return ReportLine("Replay step " + std::to_string(step_) + " by player_" + std::to_string(move.player) +
-                    " at turn " + std::to_string(turnIndex_) + ": " + detail);
+                    " at turn " + std::to_string(loggedTurn_) + ": " + detail);
 }
 
 // Moves
@@ -91,7 +91,7 @@ void ModeReplay::Play(const ReplayData::Move& move) {
     (void)ReportStep(move, "can't find " + move.cardID + " in hand");
     return;
   }
-  turnIndex_ = move.turn;
+  loggedTurn_ = move.turn;
   if (move.event == "turn") {
     PlayTurn(move, *card);
   } else if (move.event == "skip") {
@@ -108,14 +108,14 @@ void ModeReplay::PlaySkip(const ReplayData::Move& move) {
   NextTurn();
 }
 
-// `discarded` is null if the hand was empty.
+// `discarded` is null if the hand was empty. Such a hand doesn't draw a card either.
 void ModeReplay::PlayPass(const ReplayData::Move& move, CardObject* discarded) {
   if (!ReportStep(move, "passed")) return;  // the lobby has closed the replay
   game.gui.LogPass(move.player);
   EndTurnOf(move.player);
   game.sounds.PlaySound("element_swing_2");
   const CardInfo* drawn = game.cards.find(move.fetchedCardID);  // null if the hand drew no card
-  if (discarded) DiscardCard(*game.gui.hub(move.player), *discarded, playThatDraws(drawn));
+  if (discarded) DiscardCard(*game.gui.hub(move.player), *discarded, thenDraw(drawn));
   turnsForPass = 0;  // counts the turns since the last pass
   NextTurn();
 }
@@ -144,16 +144,19 @@ void ModeReplay::PlayTurn(const ReplayData::Move& move, CardObject& card) {
   }
   if (!ReportStep(move, move.cardID + " to " + cellName)) return;  // the lobby has closed the replay
   card.Unblock();
-  PlaceFromHand(card, *cell, playThatDraws(game.cards.find(move.fetchedCardID)));
-  const bool hasTurnEnded = phase == 1;  // the next turn has begun with its first phase
-  if (hasTurnEnded) turnIndex_ = move.turn + 1;
+  const int playedTurn = turn;
+  const CardInfo* drawn = game.cards.find(move.fetchedCardID);  // null if the hand drew no card
+  PlaceFromHand(card, *cell, thenDraw(drawn));
+  const bool hasTurnEnded = turn != playedTurn;  // false if the same side plays another card
+  if (hasTurnEnded) loggedTurn_ = move.turn + 1;
 }
 
 // Less strict than the rule for players: ignores the elements of cells and the markers "frozen" and "ghost".
 CardCell* ModeReplay::ReplayCheckCellAccessibility(const CardObject& card, CardCell* cell) {
   if (!Fits(card, cell)) return nullptr;
   const CardInfo& info = *card.cardInfo;
-  const bool needsFreeCell = info.id == CardInfo::ID_FIGHTER || info.id == CardInfo::ID_DEBUFF;
+  const int kind = info.id;
+  const bool needsFreeCell = kind == CardInfo::ID_FIGHTER || kind == CardInfo::ID_DEBUFF;
   const bool canTargetAnyCard = info.name == "sp_red_smash";
   if (needsFreeCell || canTargetAnyCard) return cell;
 
@@ -162,11 +165,12 @@ CardCell* ModeReplay::ReplayCheckCellAccessibility(const CardObject& card, CardC
   const bool isProtected = target.HasAction(Action::ANTIMAGIC) || (unit && unit->isImmune);
   if (isProtected) return nullptr;
 
-  if (info.id == CardInfo::ID_WEAPON) {
+  if (kind == CardInfo::ID_WEAPON) {
     const bool canBeArmed = info.element == target.cardInfo->element && card.team == target.team;
     return canBeArmed ? cell : nullptr;
   }
-  const bool isRightKind = info.targetID == target.cardInfo->id;
+  const int targetKind = target.cardInfo->id;
+  const bool isRightKind = targetKind == info.targetID;
   // The restriction to one side only applies to the player's cards.
   const bool isRightSide = !card.isPlayers() || info.allowedTeam < 0 || info.allowedTeam == target.team;
   const bool hasSameMarker = Action::Equal(info.name, target.specialName);

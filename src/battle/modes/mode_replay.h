@@ -32,7 +32,7 @@ class ModeReplay : public ModeDuel {
   std::string resultText() const;
 
   std::size_t step_ = 0;
-  int turnIndex_ = 0;
+  int loggedTurn_ = 0;  // the turn's number in log lines
   // The player has clicked Play during the first turn banner. The move is played when the banner has ended.
   bool isAskedToPlay_ = false;
 };

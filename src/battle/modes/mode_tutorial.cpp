@@ -59,10 +59,10 @@ void ModeTutorial::UseCard(Entity* entity, const Placement&) {
 
   UICardsHub& hand = *game.gui.myHub;
   CardObject* card = hand.currentSelected;
-  if (!card || !Fits(*card, cell)) return;
+  if (!card || !Fits(*card, cell)) return;  // nothing fits if `cell` is null
   Place(*card, *cell, {.canGetCardFromDeck = false});
   hand.Block();
-  cell->isCollidable = false;
+  cell->isCollidable = false;  // can't be tapped until a later step allows it
   HideArrow();
 }
 

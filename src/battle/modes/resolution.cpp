@@ -22,8 +22,9 @@ namespace {
 
 constexpr double comparerStep = 500;  // milliseconds
 
-void endRaises(const Scene& scene, CardObjectUnit::Until until) {
-  for (CardObjectUnit* unit : scene.units) unit->EndRaises(until);
+// Ends the temporary raises of corners that skills have made for this pass.
+void endCornerRaises(const Scene& scene, CardObjectUnit::Until until) {
+  for (CardObjectUnit* unit : scene.units) unit->EndCornerRaises(until);
 }
 
 bool canBeLinked(const CardObjectUnit& unit) {
@@ -55,7 +56,7 @@ void Resolution::Start() {
   PredebuffProcessSkills();
 }
 
-void Resolution::EndPass() {
+void Resolution::EndPassOnceUnitsHaveFallen() {
   areStepsDone_ = true;
   FinishIfDone();
 }
@@ -79,7 +80,7 @@ bool Resolution::isAnyoneFalling() const {
 void Resolution::Clear() {
   isRunning_ = areStepsDone_ = isRepeatRequested_ = false;
   comparersStepTimer_.reset();
-  skillsToRun_.clear(), savedSkills_.clear(), spellsToApply_.clear(), unitsToLink_.clear();
+  skillsToRun_.clear(), skillsToComplete_.clear(), spellsToApply_.clear(), unitsToLink_.clear();
   comparisonsToShow_.clear(), comparisonsToApply_.clear();
 }
 
@@ -87,6 +88,7 @@ void Resolution::Clear() {
 
 void Resolution::CollectSkills(ActingTime time) {
   // Skills with U_DEBUFF act before the spells, those with U_ASSIST never, and all others after the spells.
+  // By the rules, ghosts (beaten units that haunt the board) don't act before the spells.
   const auto actsNow = [time](const CardObjectUnit& unit, Skill::Condition condition) {
     if (time == ActingTime::beforeSpells) {
       return condition == Skill::U_DEBUFF && !unit.HasAction(Action::GHOST);
@@ -103,7 +105,7 @@ void Resolution::CollectSkills(ActingTime time) {
 }
 
 // Returns null if no skill is left.
-Skill* Resolution::TakeSkill() {
+Skill* Resolution::TakeNextSkill() {
   while (!skillsToRun_.empty()) {
     Skill* skill = skillsToRun_.back();
     skillsToRun_.pop_back();
@@ -120,7 +122,7 @@ void Resolution::RunSkill(Skill& skill, SkillMethod method, Step nextStep) {
   const auto resume = [this] { (this->*nextStep_)(); };
   const auto restart = [this] {
     isRepeatRequested_ = true;
-    EndPass();
+    EndPassOnceUnitsHaveFallen();
   };
   const PausedResolution resolution(mode_.game, resume, restart);
   try {
@@ -138,7 +140,7 @@ void Resolution::PredebuffProcessSkills() {
 }
 
 void Resolution::PredebuffSkillsStep() {
-  if (Skill* skill = TakeSkill()) return RunSkill(*skill, &Skill::Use, &Resolution::PredebuffSkillsStep);
+  if (Skill* skill = TakeNextSkill()) return RunSkill(*skill, &Skill::Use, &Resolution::PredebuffSkillsStep);
   ProcessDebuf();
 }
 
@@ -149,46 +151,50 @@ void Resolution::ProcessSkills() {
 }
 
 void Resolution::SkillsStep() {
-  if (Skill* skill = TakeSkill()) return RunSkill(*skill, &Skill::Use, &Resolution::SkillsStep);
+  if (Skill* skill = TakeNextSkill()) return RunSkill(*skill, &Skill::Use, &Resolution::SkillsStep);
   ProcessCompare();
 }
 
+// The end step, the last one of a pass: lets skills finish what they have begun.
 void Resolution::ProcessEndSkills() {
   mode_.ShowStage(DebugProcs::endSkills);
-  endRaises(mode_.game.scene, CardObjectUnit::Until::endStep);
+  endCornerRaises(mode_.game.scene, CardObjectUnit::Until::endStep);
   CollectSkills(ActingTime::afterSpells);
-  for (Skill* skill : savedSkills_) {  // also act if their unit has left the board
+  // These also have to finish if their unit has left the board.
+  for (Skill* skill : skillsToComplete_) {
     if (skill->owner()) runtime::addOnce(skillsToRun_, skill);
   }
   SkillsEndStep();
 }
 
+// Completes one skill, which then calls this function again. After the last one, the pass ends, or the end
+// step is repeated for skills that need several calls to finish.
 void Resolution::SkillsEndStep() {
-  if (Skill* skill = TakeSkill()) return RunSkill(*skill, &Skill::Complete, &Resolution::SkillsEndStep);
+  if (Skill* skill = TakeNextSkill()) return RunSkill(*skill, &Skill::Complete, &Resolution::SkillsEndStep);
   KeepUnfinishedSkills();
-  if (savedSkills_.empty()) {
-    EndPass();
+  if (skillsToComplete_.empty()) {
+    EndPassOnceUnitsHaveFallen();
   } else {
-    ProcessEndSkills();  // repeats the end step until all saved skills have finished
+    ProcessEndSkills();
   }
 }
 
-// Called when each saved skill has been completed once.
+// Called when Complete has been called for each skill in skillsToComplete_. Only those that have acted, but
+// are still on their card, stay in the list: the next call of Complete removes them from the card.
 void Resolution::KeepUnfinishedSkills() {
-  for (Skill* skill : std::exchange(savedSkills_, {})) {
+  const std::vector<Skill*> completedOnce = std::exchange(skillsToComplete_, {});
+  for (Skill* skill : completedOnce) {
     const CardObjectUnit* owner = skill->owner();
-    if (!owner) continue;  // has finished and left its card
-    const bool hasBegun = skill->isUsed;
-    if (hasBegun) {
-      savedSkills_.push_back(skill);  // finishes when the end step is repeated
-    } else if (owner->isDestroyed) {
-      skill->Clear();  // can't act any more
+    const bool isOnCard = owner != nullptr;
+    if (isOnCard && skill->isUsed) {
+      skillsToComplete_.push_back(skill);
+    } else if (isOnCard && owner->isDestroyed) {
+      skill->Clear();  // hasn't acted, and never can
     }
-    // The others haven't acted. They stay on their card, and can be saved again in a later pass.
   }
 }
 
-bool Resolution::isSaved(const Skill& skill) const { return runtime::holds(savedSkills_, &skill); }
+bool Resolution::isSaved(const Skill& skill) const { return runtime::holds(skillsToComplete_, &skill); }
 
 // Spells
 
@@ -269,15 +275,15 @@ void Resolution::ProcessCompare() {
   mode_.UpdateCells();
   comparisonsToApply_.clear();
   comparisonsToShow_ = FindComparisons();
-  endRaises(mode_.game.scene, CardObjectUnit::Until::comparison);
+  endCornerRaises(mode_.game.scene, CardObjectUnit::Until::comparison);
   const auto hasLeftBoard = [](const CardObjectUnit* unit) { return !unit->parentCell; };
   std::erase_if(mode_.CARDS_TO_DESTROY, hasLeftBoard);
   const std::size_t beatenNow = comparisonsToShow_.size();
   const std::size_t beatenBefore = mode_.CARDS_TO_DESTROY.size();  // for example by a skill
   if (beatenNow + beatenBefore == 0) return ProcessEndSkills();
-  // By the rules, units that were beaten before don't count if others are beaten now. Some units may then
-  // have to wait for the next pass.
-  removalsUntilEnd_ = beatenNow > 0 ? beatenNow : beatenBefore;
+  // By the rules, a pass only removes as many units as are beaten now, or else all that were beaten before.
+  // If more are waiting in CARDS_TO_DESTROY, the next pass removes the rest.
+  removalsLeft_ = beatenNow > 0 ? beatenNow : beatenBefore;
   comparersStepTimer_.start();
 }
 
@@ -304,17 +310,17 @@ void Resolution::Apply(const ShownComparison& shown) {
   Hit(shown.comparison);
 }
 
-// Removes a beaten unit from the board. When as many have left as were beaten, the pass ends without its end
-// step. In most modes, another pass follows, which each unit requests when it has flown off the board.
+// Removes a beaten unit from the board. The last one that this pass may remove also ends the pass, that is,
+// this run through all steps of the resolution.
 void Resolution::Destroy(CardObjectUnit& unit) {
   unit.Defeat();
-  --removalsUntilEnd_;
-  // CompareStep continues with the next unit, or with the end step if a shield has saved the others.
-  if (removalsUntilEnd_ > 0) return;
+  --removalsLeft_;
+  if (removalsLeft_ > 0) return;  // the timer's next tick removes the next unit
+
   comparersStepTimer_.reset();
-  const bool areMoreBeaten = !mode_.CARDS_TO_DESTROY.empty();
-  if (areMoreBeaten) isRepeatRequested_ = true;  // they leave the board in the next pass
-  EndPass();
+  const bool areOthersWaiting = !mode_.CARDS_TO_DESTROY.empty();
+  if (areOthersWaiting) isRepeatRequested_ = true;  // the next pass removes them
+  EndPassOnceUnitsHaveFallen();
 }
 
 void Resolution::Hit(const Comparison& comparison) {

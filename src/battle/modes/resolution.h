@@ -28,7 +28,7 @@ class Resolution {
   void UnitRemoved() { FinishIfDone(); }
   void Clear();
 
-  void AddSavedSkill(Skill& skill) { savedSkills_.push_back(&skill); }
+  void AddSavedSkill(Skill& skill) { skillsToComplete_.push_back(&skill); }
   bool isSaved(const Skill& skill) const;
 
  private:
@@ -45,14 +45,14 @@ class Resolution {
   void CompareStep();
   void ProcessEndSkills();
   void SkillsEndStep();
-  void EndPass();
+  void EndPassOnceUnitsHaveFallen();
   void FinishIfDone();
 
   using Step = void (Resolution::*)();
   using SkillMethod = void (Skill::*)(PausedResolution);
   enum class ActingTime { beforeSpells, afterSpells };
   void CollectSkills(ActingTime time);
-  Skill* TakeSkill();
+  Skill* TakeNextSkill();
   void RunSkill(Skill& skill, SkillMethod method, Step nextStep);
   void KeepUnfinishedSkills();
 
@@ -71,16 +71,16 @@ class Resolution {
 
   ModeBase& mode_;
   bool isRunning_ = false;
-  bool areStepsDone_ = false;        // the pass ends when the beaten units have left the board
-  bool isRepeatRequested_ = false;   // another pass follows this one
-  std::vector<Skill*> skillsToRun_;  // skills that still have to act in this step, starting from the end
-  Step nextStep_ = nullptr;          // called when the running skill has finished
-  std::vector<Skill*> savedSkills_;  // skills that act in the end step, even if their unit has fallen
+  bool areStepsDone_ = false;             // the pass ends when the beaten units have left the board
+  bool isRepeatRequested_ = false;        // another pass follows this one
+  std::vector<Skill*> skillsToRun_;       // skills that still have to act in this step, starting from the end
+  Step nextStep_ = nullptr;               // called when the running skill has finished
+  std::vector<Skill*> skillsToComplete_;  // skills that act in the end step, even if their unit has fallen
   std::vector<CardObjectSpell*> spellsToApply_;
   std::vector<CardObjectUnit*> unitsToLink_;
   std::vector<Comparison> comparisonsToShow_;
   std::vector<ShownComparison> comparisonsToApply_;
-  std::size_t removalsUntilEnd_ = 0;  // when so many more units have left the board, the pass ends
+  std::size_t removalsLeft_ = 0;  // the number of units that this pass may still remove
   runtime::Timer comparersStepTimer_;
 };
 

@@ -127,7 +127,7 @@ void FlyToHand(CardObject& card, int team, Done arrived) {
   Game& game = card.game;
   if (auto* unit = dynamic_cast<CardObjectUnit*>(&card)) {
     unit->isShaking = false;
-    unit->EndRaises();
+    unit->EndCornerRaises();
     unit->RemoveAllAssists();
   }
   const runtime::Point place = game.scene.toWorld(placeOfReturn(game, team));

@@ -85,7 +85,7 @@ class DrainRitual : public RitualOnFoe {
  private:
   void CastOn(CardObjectUnit& target, const PausedResolution& resolution) override {
     const auto drain = [this, &target, resolution] {
-      target.EndRaises();  // temporary raises can't be drained
+      target.EndCornerRaises();  // temporary raises can't be drained
       const Corners drained = target.params;
       constexpr int everything = 9999;
       target.ChangeParams(-everything, {.canBeNegative = false});  // sets all corners to 0
