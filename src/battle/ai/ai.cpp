@@ -12,11 +12,12 @@ AI::AI(Game& game) : game_(game) {}
 AI::~AI() = default;
 
 void AI::Init() {
-  isMoveDue_ = false;
-  isFirstTurn_ = canSandEmote = true;
+  isFirstTurn_ = true;
+  canSandEmote = true;             // can send an emote, to answer the player's next one
+  isMoveWaitingForEmote_ = false;  // set by StartSolve if the bot is about to show an emote
   mind_ = std::make_unique<Mind>(game_);
   const auto moveAfterEmote = [this] {
-    if (isMoveDue_) Solve();
+    if (isMoveWaitingForEmote_) Solve();
   };
   talk_ = std::make_unique<SmallTalk>(game_, moveAfterEmote);
 }
@@ -35,14 +36,14 @@ void AI::AnswerToEmote(int emote) {
 
 void AI::StartSolve() {
   if (isDisabled || !mind_) return;
-  isMoveDue_ = true;
-  if (talk_->isEmoting()) return;  // Solve is called after the emote
+  isMoveWaitingForEmote_ = talk_->isEmoting();
+  if (isMoveWaitingForEmote_) return;  // Solve is called after the emote
   talk_->MaybeCommentOnHealth();
   Solve();
 }
 
 void AI::Solve() {
-  isMoveDue_ = false;
+  isMoveWaitingForEmote_ = false;
   Move(mind_->Solve());
 }
 
@@ -84,13 +85,11 @@ int AI::thinkingTime(bool hasIdea) const {
 // the hand, and the card in the target cell may have changed.
 void AI::SafeUseCard(Placement move, const CardObject* expectedTarget) {
   if (game_.mode->isEnded) return;
-  const bool isInHand = move.enemyCard && move.enemyCard->parentHub;
+  CardObject* cardToPlay = move.enemyCard;  // the computer's own card; the computer is the player's enemy
+  const bool isInHand = cardToPlay && cardToPlay->parentHub;
   const bool isStillPossible = isInHand && move.targetCell->childCard == expectedTarget;
-  if (isStillPossible) {
-    UseCard(move);
-  } else {
-    UseAnyUnit(/*preferredCard=*/isInHand ? move.enemyCard : nullptr);
-  }
+  if (isStillPossible) return UseCard(move);
+  UseAnyUnit(/*preferredCard=*/isInHand ? cardToPlay : nullptr);
 }
 
 // Plays the preferred card if it is a unit that fits somewhere, otherwise any unit. Ends the battle if one

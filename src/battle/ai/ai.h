@@ -43,7 +43,7 @@ class AI {
   std::unique_ptr<Mind> mind_;  // mind_ and talk_ exist from Init to Clear
   std::unique_ptr<SmallTalk> talk_;
   runtime::DelayedCall delayedMove_;
-  bool isMoveDue_ = false;   // the computer moves as soon as the pending emote has been shown
+  bool isMoveWaitingForEmote_ = false;
   bool isFirstTurn_ = true;  // the computer hasn't played yet
 };
 

@@ -47,13 +47,19 @@ Units greatest(Units units, Measure measure) {
 
 bool hasNeighbours(const CardObjectUnit& unit, int side) { return hasNeighbours(*unit.parentCell, side); }
 
+// The value of the unit's corner in this direction
+int cornerTowards(const CardObjectUnit& unit, int direction) { return unit.params[direction]; }
+// Friends next to a unit assist it: each adds 1 to all its corners, until the unit changes sides.
+int cornerWithoutAssists(const CardObjectUnit& unit, int direction) {
+  return cornerTowards(unit, direction) - static_cast<int>(unit.assisted.size());
+}
+
 // Returns whether the condition is true for any unit of `side` that is next to this unit and can be the
-// target of a golden card. The condition also gets this unit's corner that faces the neighbour.
+// target of a golden card.
 template <class Condition>
 bool anyBeside(const CardObjectUnit& unit, int side, Condition condition) {
   return std::ranges::any_of(neighbours(*unit.parentCell, side), [&](const Neighbour& neighbour) {
-    const int corner = unit.params[neighbour.direction];
-    return IsAcceptableForGold(neighbour.unit) && condition(neighbour, corner);
+    return IsAcceptableForGold(neighbour.unit) && condition(neighbour);
   });
 }
 
@@ -66,7 +72,6 @@ int openSides(const CardObjectUnit& unit) {
 }
 int emptySidesOf(const CardObjectUnit& unit) { return emptySides(*unit.parentCell); }
 int powerOf(const CardObjectUnit& unit) { return unit.GetPower(); }
-int assistsOf(const CardObjectUnit& unit) { return static_cast<int>(unit.assisted.size()); }
 
 // How much the spells around the cell would lower each corner of the unit
 int lossToSpells(const CardObjectUnit& unit, const CardCell& cell) {
@@ -100,26 +105,28 @@ bool isSafeForCopy(const CardObjectUnit& unit, const CardCell& cell) {
   constexpr int gainByAssist = 1;  // the unit and its copy strengthen each other
   const int change = gainByAssist - lossToSpells(unit, cell);
   for (int direction = 0; direction < 4; ++direction) {
-    const int cornerOfCopy = unit.params[direction] + change;
-    const int opposingCorner = cell.influencePlayer[direction];  // 0 if there is no unit of the player
+    const int cornerOfCopy = cornerTowards(unit, direction) + change;
+    // The corner with which the player's unit in this direction faces the cell, or 0 if there is none
+    const int opposingCorner = cell.influencePlayer[direction];
     if (opposingCorner > cornerOfCopy) return false;
   }
   return true;
 }
 
-// The strongest unit whose copy would be safe in every empty cell next to it
+// Clone places a copy in an empty cell next to the unit. Finds the strongest unit whose copy would be safe in
+// all these cells, and chooses the units of the same power that have such a cell. An enclosed unit has none,
+// but counts as safe. So the card may not be worth playing if the strongest unit is enclosed.
 Cells forClone(const Situation& situation) {
-  int highestPower = -1;
-  for (const CardObjectUnit* unit : situation.ownUnits) {
+  int powerOfStrongest = -1;
+  for (const CardObjectUnit* unit : situation.computersUnits) {
     const bool isCopySafe = std::ranges::all_of(unit->parentCell->connections, [&](const CardCell* cell) {
       const bool isEmpty = cell && !cell->childCard;
       return !isEmpty || isSafeForCopy(*unit, *cell);
     });
-    if (isCopySafe) highestPower = std::max(highestPower, unit->GetPower());
+    if (isCopySafe) powerOfStrongest = std::max(powerOfStrongest, powerOf(*unit));
   }
-  // Other units of the same power are accepted too, even if their copies wouldn't be safe.
-  return cellsOf(targetsAmong(situation.ownUnits, [&](const CardObjectUnit& unit) {
-    return emptySidesOf(unit) > 0 && unit.GetPower() == highestPower;
+  return cellsOf(targetsAmong(situation.computersUnits, [&](const CardObjectUnit& unit) {
+    return emptySidesOf(unit) > 0 && powerOf(unit) == powerOfStrongest;
   }));
 }
 
@@ -127,14 +134,14 @@ Cells forClone(const Situation& situation) {
 bool beatsAllOpponents(const CardObjectUnit& unit) {
   const auto opponents = neighbours(*unit.parentCell, playersSide);
   return !opponents.empty() && std::ranges::all_of(opponents, [&](const Neighbour& opponent) {
-    return opponent.facingCorner < unit.params[opponent.direction];
+    return opponent.facingCorner < cornerTowards(unit, opponent.direction);
   });
 }
 
 // The strongest spells that weaken a unit of the computer, unless it beats all its opponents in spite of them
 Cells forEvaporate(const Situation& situation) {
   Cells cells;
-  for (const CardObjectUnit* unit : situation.ownUnits) {
+  for (const CardObjectUnit* unit : situation.computersUnits) {
     if (beatsAllOpponents(*unit)) continue;
     std::vector<CardObjectSpell*> spells = unit->parentCell->debuffCards;
     const std::string& element = unit->cardInfo->element;  // spells of the same element don't weaken the unit
@@ -149,24 +156,26 @@ Cells forEvaporate(const Situation& situation) {
   return cells;
 }
 
-// Berserk raises all corners to the highest one, so a tie can become a victory.
+// Berserk raises all corners to the highest one, so a tie can become a victory. Chooses the first unit with
+// an open side, unless a unit that would win a tie has more of them.
 Cells forBerserk(const Situation& situation) {
   const auto wouldWinTie = [](const CardObjectUnit& unit) {
-    return anyBeside(unit, playersSide, [&](const Neighbour& opponent, int corner) {
-      const bool hasHigherCorner = std::ranges::max(unit.params) > corner;
-      return opponent.facingCorner == corner && hasHigherCorner;
+    return anyBeside(unit, playersSide, [&](const Neighbour& opponent) {
+      const int unitsCorner = cornerTowards(unit, opponent.direction);
+      const bool isTie = opponent.facingCorner == unitsCorner;
+      return isTie && std::ranges::max(unit.params) > unitsCorner;
     });
   };
-  Units candidates = targetsAmong(situation.ownUnits, [&](const CardObjectUnit& unit) {
+  const Units candidates = targetsAmong(situation.computersUnits, [&](const CardObjectUnit& unit) {
     const bool isStrengthened = unit.weaponPower > 0 || unit.HasAction(Action::BERSERK);
-    return !isStrengthened && (openSides(unit) > 0 || wouldWinTie(unit));
+    return !isStrengthened && openSides(unit) > 0;
   });
   if (candidates.empty()) return {};
-  const auto* fallback = candidates.front();  // in case that no unit would win a tie
-  std::erase_if(candidates, [&](const auto* unit) { return unit != fallback && !wouldWinTie(*unit); });
-  const CardObjectUnit* mostOpen = greatest(candidates, openSides).front();
-  const bool isEnclosed = openSides(*mostOpen) == 0;
-  return isEnclosed ? Cells{} : Cells{mostOpen->parentCell};
+  const CardObjectUnit* best = candidates.front();  // even if it wouldn't win a tie
+  for (const CardObjectUnit* unit : candidates) {
+    if (wouldWinTie(*unit) && openSides(*unit) > openSides(*best)) best = unit;
+  }
+  return {best->parentCell};
 }
 
 enum class Axis { vertical, horizontal };
@@ -174,15 +183,16 @@ enum class Axis { vertical, horizontal };
 // Opponents that a unit of the computer would beat if their two corners on this axis were swapped
 Cells forSwap(const Situation& situation, Axis axis) {
   Cells cells;
-  for (const CardObjectUnit* unit : targetsAmong(situation.ownUnits)) {
+  for (const CardObjectUnit* unit : targetsAmong(situation.computersUnits)) {
     for (const Neighbour& opponent : neighbours(*unit->parentCell, playersSide)) {
-      const bool isHorizontal = opponent.direction == CardCell::left || opponent.direction == CardCell::right;
-      if (isHorizontal != (axis == Axis::horizontal) || !IsAcceptableForGold(opponent.unit)) continue;
-      const int ownCorner = unit->params[opponent.direction];
-      // The opponent's far corner, which faces the unit after the swap
-      const int facingAfterSwap = opponent.unit->params[opponent.direction];
-      const bool onlyWinsAfterSwap = opponent.facingCorner >= ownCorner && facingAfterSwap < ownCorner;
-      if (onlyWinsAfterSwap) cells.push_back(opponent.unit->parentCell);
+      const int direction = opponent.direction;  // from the unit to the opponent
+      const bool isHorizontal = direction == CardCell::left || direction == CardCell::right;
+      const bool isOnAxis = isHorizontal == (axis == Axis::horizontal);
+      if (!isOnAxis || !IsAcceptableForGold(opponent.unit)) continue;  // the card can't be played on it
+      const int unitsCorner = cornerTowards(*unit, direction);
+      const int farCorner = cornerTowards(*opponent.unit, direction);  // faces the unit after the swap
+      const bool winsNow = unitsCorner > opponent.facingCorner, winsAfterSwap = unitsCorner > farCorner;
+      if (!winsNow && winsAfterSwap) cells.push_back(opponent.unit->parentCell);
     }
   }
   return cells;
@@ -194,44 +204,45 @@ Cells forHorizon(const Situation& situation) { return forSwap(situation, Axis::v
 // friends next to them could beat then. If there are none, chooses the strongest unit without such friends.
 Cells forVoodoo(const Situation& situation) {
   const auto losesToFormerFriends = [](const CardObjectUnit& unit) {
-    return anyBeside(unit, playersSide, [&](const Neighbour& formerFriend, int corner) {
-      const int cornerWithoutAssists = corner - assistsOf(unit);  // assists end when a unit changes sides
-      return formerFriend.facingCorner > cornerWithoutAssists;
+    return anyBeside(unit, playersSide, [&](const Neighbour& formerFriend) {
+      return formerFriend.facingCorner > cornerWithoutAssists(unit, formerFriend.direction);
     });
   };
-  const Units survivors = targetsAmong(situation.playerUnits, [&](const CardObjectUnit& unit) {
+  const Units survivors = targetsAmong(situation.playersUnits, [&](const CardObjectUnit& unit) {
     return !unit.HasAction(Action::VOODOO) && hasNeighbours(unit, playersSide) && !losesToFormerFriends(unit);
   });
   if (!survivors.empty()) return cellsOf(survivors);
 
-  const Units loners = targetsAmong(situation.playerUnits, [](const CardObjectUnit& unit) {
+  const Units loners = targetsAmong(situation.playersUnits, [](const CardObjectUnit& unit) {
     return !unit.HasAction(Action::VOODOO) && !hasNeighbours(unit, playersSide);
   });
   return cellsOf(greatest(loners, powerOf));
 }
 
-// Banish makes a unit of the computer change sides. Chooses units that have no opponent next to them, and
-// that all neighbouring units of the computer could beat afterwards.
+// Banish makes a unit of the computer change to the player's side. If its former friends beat it there, this
+// costs the player a point of health. Chooses units that all their neighbours could beat afterwards, and that
+// have no opponent next to them.
 Cells forBanish(const Situation& situation) {
-  const auto canAllBeatItAfterwards = [](const CardObjectUnit& unit) {
-    return std::ranges::all_of(neighbours(*unit.parentCell, computersSide), [&](const Neighbour& neighbour) {
-      const int cornerWithoutAssists = unit.params[neighbour.direction] - assistsOf(unit);
-      return neighbour.facingCorner > cornerWithoutAssists;
+  const auto losesToAllFormerFriends = [](const CardObjectUnit& unit) {
+    const auto friends = neighbours(*unit.parentCell, computersSide);
+    return std::ranges::all_of(friends, [&](const Neighbour& formerFriend) {
+      return formerFriend.facingCorner > cornerWithoutAssists(unit, formerFriend.direction);
     });
   };
-  return cellsOf(targetsAmong(situation.ownUnits, [&](const CardObjectUnit& unit) {
+  return cellsOf(targetsAmong(situation.computersUnits, [&](const CardObjectUnit& unit) {
     return !unit.HasAction(Action::BANISH) && hasNeighbours(unit, computersSide) &&
-           !hasNeighbours(unit, playersSide) && canAllBeatItAfterwards(unit);
+           !hasNeighbours(unit, playersSide) && losesToAllFormerFriends(unit);
   }));
 }
 
-// The unit with the highest corner towards an open side, among those with the most open sides
+// Cloack hides a unit's corners from the player. Chooses the unit with the highest corner towards an open
+// side, among those with the most open sides.
 Cells forCloack(const Situation& situation) {
   Cells best;
   int highestCorner = 0;
-  for (const CardObjectUnit* unit : greatest(targetsAmong(situation.ownUnits), openSides)) {
+  for (const CardObjectUnit* unit : greatest(targetsAmong(situation.computersUnits), openSides)) {
     for (int direction = 0; direction < 4; ++direction) {
-      const int corner = unit->params[direction];
+      const int corner = cornerTowards(*unit, direction);
       if (!isOpen(unit->parentCell->connections[direction]) || corner <= highestCorner) continue;
       highestCorner = corner;
       best = {unit->parentCell};
@@ -240,24 +251,27 @@ Cells forCloack(const Situation& situation) {
   return best;
 }
 
-// Weakened units that would beat all their opponents without the spells. If there are none, looks at the
-// units with the most empty cells around them, and chooses those that are weakened and have no opponents.
+// Antimagic frees a unit from the spells that weaken it. Chooses weakened units that would then beat all
+// their opponents. If there are none, chooses weakened units without opponents, among those with the most
+// empty cells around them.
 Cells forAntimagic(const Situation& situation) {
-  // How much each corner of a unit rises when antimagic removes its spells
-  const auto gainPerCorner = [](const CardObjectUnit& unit) { return lossToSpells(unit, *unit.parentCell); };
-  const auto wouldStillLoseOrTie = [&](const CardObjectUnit& unit) {
-    return anyBeside(unit, playersSide, [&](const Neighbour& opponent, int corner) {
-      return opponent.facingCorner >= corner + gainPerCorner(unit);
+  const auto isWeakened = [](const CardObjectUnit& unit) { return lossToSpells(unit, *unit.parentCell) > 0; };
+  const auto wouldBeatAll = [](const CardObjectUnit& unit) {
+    const bool isAnyUnbeaten = anyBeside(unit, playersSide, [&](const Neighbour& opponent) {
+      const int unitsCorner = cornerTowards(unit, opponent.direction);
+      const int cornerWithoutSpells = unitsCorner + lossToSpells(unit, *unit.parentCell);
+      return opponent.facingCorner >= cornerWithoutSpells;
     });
+    return !isAnyUnbeaten;
   };
-  const Units winners = targetsAmong(situation.ownUnits, [&](const CardObjectUnit& unit) {
-    return gainPerCorner(unit) > 0 && hasNeighbours(unit, playersSide) && !wouldStillLoseOrTie(unit);
+  const Units winners = targetsAmong(situation.computersUnits, [&](const CardObjectUnit& unit) {
+    return isWeakened(unit) && hasNeighbours(unit, playersSide) && wouldBeatAll(unit);
   });
   if (!winners.empty()) return cellsOf(winners);
 
-  const Units roomiest = greatest(targetsAmong(situation.ownUnits), emptySidesOf);
+  const Units roomiest = greatest(targetsAmong(situation.computersUnits), emptySidesOf);
   return cellsOf(targetsAmong(roomiest, [&](const CardObjectUnit& unit) {
-    return gainPerCorner(unit) > 0 && !hasNeighbours(unit, playersSide);
+    return isWeakened(unit) && !hasNeighbours(unit, playersSide);
   }));
 }
 
@@ -266,7 +280,7 @@ Cells forOffering(const Situation& situation) {
   const bool isAffordable = situation.game.enemy.health > 1;
   const bool isPlayerNearDefeat = situation.game.user.health <= 2;
   if (!isAffordable || !isPlayerNearDefeat) return {};
-  Cells cells = cellsOf(targetsAmong(situation.ownUnits));
+  Cells cells = cellsOf(targetsAmong(situation.computersUnits));
   if (cells.size() > 1) cells.resize(1);  // any unit will do
   return cells;
 }
@@ -274,20 +288,23 @@ Cells forOffering(const Situation& situation) {
 // A unit marked with suicide takes its attacker with it, so the best target is the one that can be attacked
 // from the most sides.
 Cells forSuicide(const Situation& situation) {
-  return cellsOf(greatest(targetsAmong(situation.ownUnits), emptySidesOf));
+  return cellsOf(greatest(targetsAmong(situation.computersUnits), emptySidesOf));
 }
 
 // Sacrifice destroys a unit to restore a point of health, so it is only played when 2 or less are left.
 // Chooses units enclosed by others of their side that are at least as strong; if there are none, those with
 // the most weak corners.
 Cells forSacrifice(const Situation& situation) {
-  if (situation.game.enemy.health > 2) return {};
-  const Units enclosed = targetsAmong(situation.ownUnits, [](const CardObjectUnit& unit) {
-    const auto isWeaker = [&](const Neighbour& neighbour) {
-      return neighbour.facingCorner < unit.params[neighbour.direction];
-    };
-    return !hasNeighbours(unit, playersSide) && emptySidesOf(unit) == 0 &&
-           std::ranges::none_of(neighbours(*unit.parentCell, computersSide), isWeaker);
+  const auto& computersHealth = situation.game.enemy.health;  // the computer is the player's enemy
+  if (computersHealth > 2) return {};
+  const auto areFriendsAsStrong = [](const CardObjectUnit& unit) {
+    return std::ranges::all_of(neighbours(*unit.parentCell, computersSide), [&](const Neighbour& neighbour) {
+      return neighbour.facingCorner >= cornerTowards(unit, neighbour.direction);
+    });
+  };
+  const Units enclosed = targetsAmong(situation.computersUnits, [&](const CardObjectUnit& unit) {
+    const bool isEnclosedByFriends = emptySidesOf(unit) == 0 && !hasNeighbours(unit, playersSide);
+    return isEnclosedByFriends && areFriendsAsStrong(unit);
   });
   if (!enclosed.empty()) return cellsOf(enclosed);
 
@@ -295,7 +312,7 @@ Cells forSacrifice(const Situation& situation) {
     constexpr int weak = 3;
     return static_cast<int>(std::ranges::count_if(unit.params, [](int corner) { return corner <= weak; }));
   };
-  return cellsOf(greatest(targetsAmong(situation.ownUnits), weakCorners));
+  return cellsOf(greatest(targetsAmong(situation.computersUnits), weakCorners));
 }
 
 struct SpellRule {
@@ -322,7 +339,7 @@ std::vector<CardCell*> targetsForGold(const Situation& situation, const std::str
 
 // Tries only one golden card, chosen at random, even if it has no worthwhile target.
 Placement TryToUseGold(const Situation& situation) {
-  CardObject* card = situation.pickRandom(situation.handGold);
+  CardObject* card = situation.pickRandom(situation.handSpecials);
   if (!card) return {};
   Cells cells = targetsForGold(situation, card->cardInfo->name);
   std::erase_if(cells, [&](const CardCell* cell) { return Repels(*cell->childCard, *card); });

@@ -28,7 +28,7 @@ Situation::Situation(Game& game, int startHealth) : game(game), startHealth(star
 
 void Situation::addCell(CardCell* cell) {
   if (CardObjectUnit* unit = unitOn(cell)) {
-    (unit->team == computersSide ? ownUnits : playerUnits).push_back(unit);
+    (unit->team == computersSide ? computersUnits : playersUnits).push_back(unit);
   } else if (cell->childCard) {
     return;  // a spell
   } else if (!cell->isForUnits()) {
@@ -43,9 +43,9 @@ void Situation::addCardOfHand(CardObject* card) {
   if (auto* unit = dynamic_cast<CardObjectUnit*>(card)) {
     handUnits.push_back(unit);
   } else if (card->cardInfo->id == CardInfo::ID_DEBUFF) {
-    handSpells.push_back(card);
+    handDebuffs.push_back(card);
   } else if (card->cardInfo->id == CardInfo::ID_SPECIAL) {
-    handGold.push_back(card);
+    handSpecials.push_back(card);
   } else {
     handWeapons.push_back(card);
   }
@@ -93,7 +93,7 @@ int emptySides(const CardCell& cell) {
                                         [](const CardCell* next) { return next && !next->childCard; }));
 }
 
-Corners projectedCorners(const CardObjectUnit& unit, const CardCell& cell) {
+Corners cornersAfterPlacing(const CardObjectUnit& unit, const CardCell& cell) {
   int change = static_cast<int>(neighbours(cell, computersSide).size());
   for (const CardObjectSpell* spell : cell.debuffCards) {
     if (spell->cardInfo->element != unit.cardInfo->element) change -= spell->params[0];

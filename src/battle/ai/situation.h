@@ -22,10 +22,10 @@ struct Situation {
   std::vector<CardCell*> emptyUnitsCells, emptySpellsCells;
   // Empty unit cells: dangerCells are next to a unit of the player, safeCells aren't
   std::vector<CardCell*> safeCells, dangerCells;
-  std::vector<CardObjectUnit*> ownUnits, playerUnits;  // on the board, in the order of their cells
-  // The computer's hand, newest card first
+  std::vector<CardObjectUnit*> computersUnits, playersUnits;  // on the board, in the order of their cells
+  // The computer's hand, newest card first. Debuffs are spells, and specials are golden cards.
   std::vector<CardObjectUnit*> handUnits;
-  std::vector<CardObject*> handSpells, handGold, handWeapons;
+  std::vector<CardObject*> handDebuffs, handSpecials, handWeapons;
 
   // Placing units at random
   std::vector<CardObjectUnit*> placeableUnits() const;  // units in the hand that fit into some empty cell
@@ -60,7 +60,7 @@ int emptySides(const CardCell& cell);  // number of neighbouring cells without a
 
 // The corners that a unit of the hand would have in this cell: each neighbour of its side adds 1, and spells
 // of other elements subtract their power.
-Corners projectedCorners(const CardObjectUnit& unit, const CardCell& cell);
+Corners cornersAfterPlacing(const CardObjectUnit& unit, const CardCell& cell);
 
 bool IsSafeCard(const CardObjectUnit* unit);  // true if the unit is null, immune or frozen
 bool IsDangerousCard(const CardObjectUnit* unit);

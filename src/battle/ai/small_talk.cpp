@@ -11,13 +11,9 @@
 
 namespace battle {
 
-namespace {
-
 constexpr double chanceToBeTalkative = 0.25;  // for a bot to make comments in a battle at all
 constexpr double chanceToComment = 0.15;      // for such a bot, on each occasion
 constexpr int commentsMax = 2;
-
-}  // namespace
 
 SmallTalk::SmallTalk(Game& game, std::function<void()> onEmoteShown)
     : game_(game),
@@ -31,11 +27,11 @@ SmallTalk::SmallTalk(Game& game, std::function<void()> onEmoteShown)
 
 void SmallTalk::MaybeCommentOnHealth() {
   const Mode& mode = *game_.mode;
-  if (!isTalkative_ || mode.turn < 2 || mode.phase > 1 || commentsLeft_ <= 0) return;
-  if (game_.random.RandomNumber(1) >= chanceToComment) return;
+  const bool canComment = isTalkative_ && mode.turn >= 2 && mode.phase <= 1 && commentsLeft_ > 0;
+  if (!canComment || game_.random.RandomNumber(1) >= chanceToComment) return;
   --commentsLeft_;
-  const bool isWinning = game_.enemy.health > game_.user.health;
-  commentOnHealth_ = isWinning ? COOL : SAD;
+  const bool isBotWinning = game_.enemy.health > game_.user.health;  // the bot is the player's enemy
+  commentOnHealth_ = isBotWinning ? COOL : SAD;
   Schedule(emote_, commentDelay, &SmallTalk::SayEmote);
 }
 
@@ -64,15 +60,13 @@ void SmallTalk::Schedule(runtime::DelayedCall& call, Delay delay, void (SmallTal
 
 void SmallTalk::SayHello() {
   constexpr int greetings[] = {HELLO, COOL, ANGRY};
-  const bool isAnswer = isHelloAnswer_;
-  isHelloAnswer_ = false;
+  const bool isAnswer = std::exchange(isHelloAnswer_, false);
   Show(isAnswer ? HELLO : greetings[game_.random.RandomIndex(std::size(greetings))]);
 }
 
 void SmallTalk::SayEmote() {
   constexpr int lastEmote = numEmotes - 1;
-  const bool isAnswer = isEmoteAnswer_;
-  isEmoteAnswer_ = false;
+  const bool isAnswer = std::exchange(isEmoteAnswer_, false);
   Show(isAnswer ? game_.random.RandomInt(/*max=*/lastEmote) : commentOnHealth_);
 }
 

@@ -13,8 +13,7 @@ Placement TryToDefend(const Situation& situation);  // places a unit where it is
 Placement TryToAssist(const Situation& situation);  // places a unit next to a threatened unit of its side
 // Places a unit that beats all neighbours, or first plays a spell that it needs for this
 Placement TryToAttack(const Situation& situation);
-Placement TryToExchange(
-    const Situation& situation);  // places the unit that beats the most opponents, at any risk
+Placement TryToExchange(const Situation& situation);  // places the unit that beats the most, at any risk
 Placement DiscardWeakest(const Situation& situation);
 Placement PlaceAnyUnit(const Situation& situation);  // places any unit on any cell that accepts it
 

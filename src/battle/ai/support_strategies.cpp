@@ -23,7 +23,7 @@ bool isAwake(const CardObjectUnit* unit) {
 
 std::vector<CardObjectUnit*> unitsToArm(const Situation& situation) {
   std::vector<CardObjectUnit*> units;
-  std::ranges::copy_if(situation.ownUnits, std::back_inserter(units), [](const CardObjectUnit* unit) {
+  std::ranges::copy_if(situation.computersUnits, std::back_inserter(units), [](const CardObjectUnit* unit) {
     return !unit->isImmune && !unit->isDestroyed && unit->visible && isAwake(unit) &&
            !unit->HasAction(Action::ANTIMAGIC);
   });
@@ -104,15 +104,15 @@ Placement TryToUseDebuff(const Situation& situation) {
     for (CardCell* cell : situation.game.scene.supportCells) {
       const bool weakensOpponent = !cell->childCard && countWeakened({opponent}, element, *cell) > 0;
       if (!weakensOpponent) continue;
-      const auto weakened = countWeakened(situation.playerUnits, element, *cell);
-      if (weakened <= mostWeakened || countWeakened(situation.ownUnits, element, *cell) > 0) continue;
+      const auto weakened = countWeakened(situation.playersUnits, element, *cell);
+      if (weakened <= mostWeakened || countWeakened(situation.computersUnits, element, *cell) > 0) continue;
       mostWeakened = weakened;
       best = {cell, spell};
     }
   };
 
-  for (const CardObjectUnit* threatened : situation.ownUnits) {
-    for (CardObject* spell : situation.handSpells) {
+  for (const CardObjectUnit* threatened : situation.computersUnits) {
+    for (CardObject* spell : situation.handDebuffs) {
       for (const Neighbour& opponent : neighbours(*threatened->parentCell, playersSide)) {
         if (isAwake(opponent.unit)) tryCells(spell, opponent.unit);
       }
@@ -124,16 +124,16 @@ Placement TryToUseDebuff(const Situation& situation) {
 Placement GetDebuffForAttack(const Situation& situation, const CardCell& cellForMyCard,
                              const std::string& myElement, int myCorner, const Neighbour& target) {
   std::vector<Placement> moves;
-  for (CardObject* spell : situation.handSpells) {
+  for (CardObject* spell : situation.handDebuffs) {
     const std::string& element = spell->cardInfo->element;
-    const int weakenedCorner = target.facingCorner - spell->params[0];
-    if (myCorner <= weakenedCorner) continue;
+    const int power = spell->params[0];  // a spell has only one value
+    const bool isStrongEnough = target.facingCorner - power < myCorner;
+    if (!isStrongEnough) continue;
     for (CardCell* cell : situation.emptySpellsCells) {
-      const bool sparesMyCard = element == myElement || !withinReach(cellForMyCard, *cell);
-      if (sparesMyCard && countWeakened({target.unit}, element, *cell) > 0 &&
-          countWeakened(situation.ownUnits, element, *cell) == 0) {
-        moves.push_back({cell, spell});
-      }
+      // A spell weakens all units within reach, except those of its own element.
+      const bool weakensMyCard = element != myElement && withinReach(cellForMyCard, *cell);
+      if (weakensMyCard || countWeakened(situation.computersUnits, element, *cell) > 0) continue;
+      if (countWeakened({target.unit}, element, *cell) > 0) moves.push_back({cell, spell});
     }
   }
   return situation.pickRandom(moves);

@@ -32,7 +32,7 @@ std::vector<DefendData> defendersOf(const Situation& situation, const std::vecto
   for (CardCell* cell : cells) {
     for (CardObjectUnit* unit : situation.handUnits) {
       if (!CheckCellAccessibility(*unit, cell)) continue;
-      const Corners corners = projectedCorners(*unit, *cell);
+      const Corners corners = cornersAfterPlacing(*unit, *cell);
       bool canDefend = true;
       int bestCorner = std::numeric_limits<int>::min();
       for (int direction = 0; direction < 4; ++direction) {
@@ -56,17 +56,19 @@ std::vector<DefendData> GetDefendData(const Situation& situation, const std::vec
   });
 }
 
-// Finds defenders for cells next to opponents. As a simplification, the kind of a cell's last opponent
-// decides for all four directions which corners will do.
+// Finds defenders for cells next to opponents. In each direction, the unit's corner must be at least as high
+// as the opposing one. As a simplification, exceptions depend only on the last opponent next to the cell.
 std::vector<DefendData> GetDangerousDefendData(const Situation& situation,
                                                const std::vector<CardCell*>& cells) {
   return defendersOf(situation, cells, [](const CardCell& cell, int direction, int corner) {
     const CardObjectUnit& lastOpponent = *neighbours(cell, playersSide).back().unit;
-    const int opposingCorner = cell.influencePlayer[direction];  // 0 if no opponent is in this direction
-    const bool isOgre = lastOpponent.cardInfo->name == "c_yellow_ogre";
-    if (isOgre) return corner > opposingCorner;  // its skill can win ties
-    if (corner > opposingCorner) return !isRiskyToHit(lastOpponent);
-    return corner == opposingCorner || cannotFight(lastOpponent);  // otherwise it would beat the unit
+    // The corner with which the opponent in this direction faces the cell, or 0 if there is none
+    const int opposingCorner = cell.influencePlayer[direction];
+    const bool wouldWin = corner > opposingCorner, wouldTie = corner == opposingCorner;
+    const bool canOpponentWinTies = lastOpponent.cardInfo->name == "c_yellow_ogre";  // by its skill
+    if (canOpponentWinTies) return wouldWin;
+    if (wouldWin) return !isRiskyToHit(lastOpponent);  // hitting a risky one would help the player
+    return wouldTie || cannotFight(lastOpponent);      // in a tie, neither unit is beaten
   });
 }
 
@@ -90,26 +92,28 @@ std::vector<DefendData> CollectDefendData(const Situation& situation, const Conc
   std::vector<CardCell*> cells = situation.safeCells;
   std::ranges::stable_sort(cells, {}, &CardCell::connectionsCount);
   const int fewestSides = cells.front()->connectionsCount;  // such as 2 in a corner of the board
-  const int mostOpenSides = fewestSides + concessions.allowableCellsNumber;
+  const auto& [additionalOpenSides, acceptsAnyCorner] = concessions;
+  const int mostOpenSides = fewestSides + additionalOpenSides;
   std::erase_if(cells, [&](const CardCell* cell) {
     const int openSides = cell->connectionsCount - static_cast<int>(neighbours(*cell, computersSide).size());
     return openSides > mostOpenSides;
   });
-  return GetDefendData(situation, besideOwnIfPossible(cells), concessions.altMethod);
+  return GetDefendData(situation, besideOwnIfPossible(cells), acceptsAnyCorner);
 }
 
-// Chooses the unit with the best corner, but skips each cell that is worse than an earlier one: that has more
-// neighbouring cells or, next to opponents, more support by the computer's units.
+// Chooses the unit with the best corner, but prefers cells with few neighbouring cells and, next to
+// opponents, with little support by the computer's units. Each accepted cell sets the limits for the next
+// ones, even if its own unit isn't chosen.
 Placement leastExposed(const std::vector<DefendData>& defenders) {
   Placement best;
-  int fewestConnections = 4, leastSupport = std::numeric_limits<int>::max(), bestCorner = 0;
+  int connectionsLimit = 4, supportLimit = std::numeric_limits<int>::max(), bestCorner = 0;
   for (const DefendData& defender : defenders) {
     const CardCell& cell = *defender.cell;
     const int support = hasNeighbours(cell, playersSide) ? sumOfFacingCorners(cell, computersSide) : 0;
-    const bool isWorseCell = cell.connectionsCount > fewestConnections || support > leastSupport;
-    if (isWorseCell) continue;
-    fewestConnections = cell.connectionsCount;  // worse cells are skipped even if this unit isn't chosen
-    leastSupport = support;
+    const bool isAccepted = cell.connectionsCount <= connectionsLimit && support <= supportLimit;
+    if (!isAccepted) continue;
+    connectionsLimit = cell.connectionsCount;
+    supportLimit = support;
     if (best.isFound() && defender.bestCorner <= bestCorner) continue;
     bestCorner = defender.bestCorner;
     best = {defender.cell, defender.unit};
@@ -118,7 +122,7 @@ Placement leastExposed(const std::vector<DefendData>& defenders) {
 }
 
 // The danger cells with the fewest units of the player around them, if possible beside units of the computer
-std::vector<CardCell*> leastDangerous(const Situation& situation) {
+std::vector<CardCell*> cellsWithFewestOpponents(const Situation& situation) {
   const auto opponents = [](const CardCell* cell) { return neighbours(*cell, playersSide).size(); };
   std::vector<CardCell*> cells = situation.dangerCells;
   std::size_t fewest = 4;
@@ -127,22 +131,22 @@ std::vector<CardCell*> leastDangerous(const Situation& situation) {
   return besideOwnIfPossible(cells);
 }
 
-// Returns the last empty cell next to the threatened unit, or null. Skips traps: cells where the player could
-// beat a new unit, and where all four neighbours are risky to hit.
+// Returns an empty cell next to the threatened unit, or null. Skips traps: cells where the player could beat
+// a new unit, and where all four neighbours have a skill or mark that helps their side when they are hit.
 CardCell* cellToAssist(const CardObjectUnit& threatened) {
   const auto hasRiskyUnit = [](const CardCell* cell) {
     const CardObjectUnit* unit = unitOn(cell);
     return unit && isRiskyToHit(*unit) && !cannotFight(*unit);
   };
-  CardCell* target = nullptr;
+  CardCell* lastSuitable = nullptr;  // cells that aren't traps are equally good
   for (CardCell* cell : threatened.parentCell->connections) {
     if (!cell || cell->childCard) continue;
-    // A sum of 1 is harmless, because assisting adds 1 to the corners of the new unit.
+    // A corner of 1 is harmless, because the threatened unit adds 1 to the corners of the new one.
     const bool canBeBeaten = sumOfFacingCorners(*cell, playersSide) > 1;
     const bool isTrap = canBeBeaten && std::ranges::all_of(cell->connections, hasRiskyUnit);
-    if (!isTrap) target = cell;
+    if (!isTrap) lastSuitable = cell;
   }
-  return target;
+  return lastSuitable;
 }
 
 // Returns a free cell next to the unit of the computer that has the most opponents around it, or null.
@@ -150,7 +154,7 @@ CardCell* cellToAssistMostThreatened(const Situation& situation) {
   const auto countOpponents = [](const CardObjectUnit* unit) {
     return neighbours(*unit->parentCell, playersSide).size();
   };
-  std::vector<CardObjectUnit*> threatened = situation.ownUnits;
+  std::vector<CardObjectUnit*> threatened = situation.computersUnits;
   std::erase_if(threatened, [&](const auto* unit) { return countOpponents(unit) == 0; });
   std::ranges::stable_sort(threatened, std::greater{}, countOpponents);
   for (const CardObjectUnit* unit : threatened) {
@@ -187,7 +191,7 @@ Placement attackThatBeatsMost(const Situation& situation, FindAttack findAttack)
 // against the others are only looked for, not played, because the next phase is decided afresh.
 Attack attackAll(const Situation& situation, CardCell& cell, CardObjectUnit& unit,
                  const std::vector<Neighbour>& opponents) {
-  const Corners corners = projectedCorners(unit, cell);
+  const Corners corners = cornersAfterPlacing(unit, cell);
   const bool areSpellsAllowed = situation.game.mode->phase <= 1;  // only units are played after phase 1
   Placement firstMove;
   for (const Neighbour& opponent : opponents) {
@@ -211,9 +215,12 @@ Attack attackAll(const Situation& situation, CardCell& cell, CardObjectUnit& uni
 }  // namespace
 
 Placement TryToDefend(const Situation& situation) {
-  if (situation.safeCells.empty()) {
-    return leastExposed(GetDangerousDefendData(situation, leastDangerous(situation)));
+  const bool areOpponentsBesideAllCells = situation.safeCells.empty();
+  if (areOpponentsBesideAllCells) {
+    return leastExposed(GetDangerousDefendData(situation, cellsWithFewestOpponents(situation)));
   }
+  // Units that can defend a cell without opponents. If there are none, the requirements are lowered: first
+  // for the cell, which can have one more open side, then instead for the unit, which can have weak corners.
   std::vector<DefendData> defenders = CollectDefendData(situation);
   if (defenders.empty()) defenders = CollectDefendData(situation, oneMoreOpenSide);
   if (defenders.empty()) defenders = CollectDefendData(situation, anyCorners);
@@ -228,7 +235,7 @@ Placement TryToAssist(const Situation& situation) {
   int highestSum = -1;
   const auto opponents = neighbours(*target, playersSide);
   for (CardObjectUnit* unit : situation.handUnits) {
-    const Corners corners = projectedCorners(*unit, *target);
+    const Corners corners = cornersAfterPlacing(*unit, *target);
     const bool isInDanger = std::ranges::any_of(opponents, [&](const Neighbour& opponent) {
       if (cannotFight(*opponent.unit)) return false;
       const bool wouldBeatUnit = opponent.facingCorner > corners[opponent.direction];
@@ -247,16 +254,16 @@ Placement TryToAttack(const Situation& situation) {
   });
 }
 
-// The unit may be beaten in exchange for the opponents that it beats.
+// Places the unit that beats the most opponents, even if others beat it in exchange.
 Placement TryToExchange(const Situation& situation) {
   return attackThatBeatsMost(situation, [](CardCell& cell, CardObjectUnit& unit, const auto& opponents) {
-    const Corners corners = projectedCorners(unit, cell);
+    const Corners corners = cornersAfterPlacing(unit, cell);
     const auto beaten = std::ranges::count_if(opponents, [&](const Neighbour& opponent) {
       if (cannotFight(*opponent.unit)) return true;  // it does as little harm as a beaten one
-      const bool isWeaker = opponent.facingCorner < corners[opponent.direction];
-      return isWeaker && !isRiskyToHit(*opponent.unit);
+      const bool wouldBeBeaten = opponent.facingCorner < corners[opponent.direction];
+      return wouldBeBeaten && !isRiskyToHit(*opponent.unit);  // a hit on a risky one would help the player
     });
-    return Attack{static_cast<std::size_t>(beaten), {&cell, &unit}};
+    return Attack{.beaten = static_cast<std::size_t>(beaten), .move = {&cell, &unit}};
   });
 }
 
