@@ -8,30 +8,31 @@ namespace battle {
 
 namespace {
 
+constexpr const char* nameOfKind[CardInfo::NUM_KINDS] = {CardInfo::TYPE_FIGHTER, CardInfo::TYPE_DEBUFF,
+                                                         CardInfo::TYPE_SPECIAL, CardInfo::TYPE_WEAPON};
 const std::map<std::string, const char*, std::less<>> elementOfColour{
     {"red", Element::FIRE}, {"blue", Element::WATER}, {"green", Element::EARTH}, {"yellow", Element::AIR}};
 
-// Reads what all kinds of cards have in common. The id begins with the card's kind, and for most cards the
-// colour of its element, such as "c_red_pirate".
+CardInfo::Kind kindOfPrefix(const std::string& prefix) {
+  if (prefix == "c") return CardInfo::ID_FIGHTER;
+  if (prefix == "d") return CardInfo::ID_DEBUFF;
+  return prefix == "sp" ? CardInfo::ID_SPECIAL : CardInfo::ID_WEAPON;
+}
+
+// Reads what all kinds of cards have in common. A card's id contains its kind and, except for specials, the
+// colour of its element: "c_red_pirate" is a fighter of the element fire.
 CardInfo readCard(const bridge::CardEntry& entry, std::size_t textIndex) {
   CardInfo card;
-  card.name = entry.id;  // `card.id` is the card's kind, and `card.type` the name of this kind
+  card.name = entry.id;  // not to be confused with `card.id`, which is the card's kind
   card.limit = entry.limit;
   card.title = entry.name[textIndex];
   card.description = entry.description[textIndex];
 
   const auto partsOfID = runtime::split(entry.id, "_");
-  const std::string& kind = partsOfID[0];
-  if (kind == "c") {
-    card.id = CardInfo::ID_FIGHTER, card.type = CardInfo::TYPE_FIGHTER;
-  } else if (kind == "d") {
-    card.id = CardInfo::ID_DEBUFF, card.type = CardInfo::TYPE_DEBUFF;
-  } else if (kind == "sp") {
-    card.id = CardInfo::ID_SPECIAL, card.type = CardInfo::TYPE_SPECIAL;
-  } else {
-    card.id = CardInfo::ID_WEAPON, card.type = CardInfo::TYPE_WEAPON;
-  }
-  if (card.id != CardInfo::ID_SPECIAL && partsOfID.size() > 1) {
+  const CardInfo::Kind kind = kindOfPrefix(partsOfID[0]);
+  card.id = kind;
+  card.type = nameOfKind[kind];
+  if (kind != CardInfo::ID_SPECIAL && partsOfID.size() > 1) {
     const auto element = elementOfColour.find(partsOfID[1]);
     if (element != elementOfColour.end()) card.element = element->second;
   }
@@ -72,14 +73,15 @@ void Cards::FillCardsList(const bridge::CardDatabase& database, unsigned languag
     card.skillName = entry.skillName[textIndex];
     card.skillText = entry.skillText[textIndex];
   }
-  for (const auto& entry : database.spells) add(entry, CARDS_DEBUFFS).params[0] = entry.power;
+  // Spells (debuffs), weapons and specials have one value in params[0]: their power, or a special's limit.
+  for (const auto& spell : database.spells) add(spell, CARDS_DEBUFFS).params[0] = spell.power;
   for (const auto& entry : database.specials) {
     CardInfo& card = add(entry, CARDS_SPECIALS);
     card.params[0] = entry.limit;
     card.targetID = entry.targetKind;
     card.allowedTeam = entry.allowedSide;
   }
-  for (const auto& entry : database.weapons) add(entry, CARDS_WEAPONS).params[0] = entry.power;
+  for (const auto& weapon : database.weapons) add(weapon, CARDS_WEAPONS).params[0] = weapon.power;
 }
 
 }  // namespace battle

@@ -53,8 +53,7 @@ class Cards {
   std::vector<CardInfo> records_;
 };
 
-// Changes the corners of all units of one element, or of all units of the other elements. No card uses this
-// yet.
+// Changes the corners of all units of one element, or of all other elements. No card uses this yet.
 struct GlobalEffect {
   std::string element;
   int value = 0;

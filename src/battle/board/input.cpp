@@ -30,39 +30,33 @@ void Input::setKeyDown(int code, bool isDown) {
 
 void Input::disable() { listeners_.clear(); }
 
+// mouseDown and mouseUp are the pointer's state. mousePressed and mouseReleased are only true in the frame in
+// which this state changes, since `update` resets them.
 void Input::touched(const runtime::PointerEvent& event) {
   using runtime::PointerEvent;
   if (event.kind == PointerEvent::out) {
     // While a pressed pointer is outside the battle, it counts as neither down nor up.
-    if (mouseDown) mousePressed = mouseReleased = mouseDown = mouseUp = false;
+    if (mouseDown) mouseDown = mouseUp = mousePressed = mouseReleased = false;
     return;
   }
   mouseX = static_cast<int>(event.position.x);
   mouseY = static_cast<int>(event.position.y);
   if (event.kind == PointerEvent::press) {
-    hasPressBegunHere_ = true;
+    isPressFromBattle_ = true;
     game_.playerInput.BeginPress(event.position);
   } else if (event.kind == PointerEvent::release) {
-    hasPressBegunHere_ = false;
-    setMouseUp();
+    isPressFromBattle_ = false;
+    mouseDown = false;
+    mouseUp = mouseReleased = true;
   }
 
-  if (!event.isDown) hasPressBegunHere_ = false;  // it may have been released outside the battle
+  if (!event.isDown) isPressFromBattle_ = false;  // it may have been released outside the battle
   // True for a new press, and when a pointer that has left the battle returns while it is still pressed
-  const bool isNewlyDown = hasPressBegunHere_ && !mouseDown;
-  if (isNewlyDown) setMouseDown();
-}
-
-void Input::setMouseDown() {
-  mouseDown = true;
-  mouseUp = false;
-  mousePressed = true;  // only until the end of the frame
-}
-
-void Input::setMouseUp() {
-  mouseDown = false;
-  mouseUp = true;        // until the next press
-  mouseReleased = true;  // only until the end of the frame
+  const bool isNewlyDown = isPressFromBattle_ && !mouseDown;
+  if (isNewlyDown) {
+    mouseDown = mousePressed = true;
+    mouseUp = false;
+  }
 }
 
 const std::map<int, runtime::Point>& Input::touches() const { return game_.application.stage.touches(); }
@@ -125,16 +119,15 @@ void PlayerInput::BeginPress(runtime::Point place) {
 }
 
 bool PlayerInput::EndPress(runtime::Point place) {
-  const bool couldBeTap = isTap;
-  isTap = false;
-  return couldBeTap && !hasMoved(place) && !hasAnyFingerMoved();
+  const bool couldBeTap = std::exchange(isTap, false);
+  return couldBeTap && !hasMovedSincePress(place) && !hasAnyFingerMovedSincePress();
 }
 
-bool PlayerInput::hasMoved(runtime::Point place) const {
+bool PlayerInput::hasMovedSincePress(runtime::Point place) const {
   return (place - pressStart_).length() > game_.application.stage.tapTolerance();
 }
 
-bool PlayerInput::hasAnyFingerMoved() const {
+bool PlayerInput::hasAnyFingerMovedSincePress() const {
   const auto& currentTouches = game_.input.touches();
   return std::ranges::any_of(touchesAtPressStart_, [&](const auto& touch) {
     const auto& [finger, start] = touch;
@@ -147,15 +140,15 @@ bool PlayerInput::hasAnyFingerMoved() const {
 void PlayerInput::Update(double seconds) {
   constexpr double longestTap = 0.5;  // seconds; a longer press isn't a tap
   const runtime::Point position{double(game_.input.mouseX), double(game_.input.mouseY)};
-  MOUSE_DELTA = previousPosition_ - position;  // back to the previous position, as SceneMoved expects it
+  MOUSE_DELTA = previousPosition_ - position;  // from the new position to the previous one
   previousPosition_ = position;
 
   const bool isTouchingHud = isTouched;
   const bool canDrag = !isBlocked && !isTouchingHud && game_.input.mouseDown;
-  isDrag = canDrag && (isDrag || hasMoved(position));
+  isDrag = canDrag && (isDrag || hasMovedSincePress(position));
   heldSeconds_ += seconds;
-  if (isDrag || heldSeconds_ >= longestTap || hasAnyFingerMoved()) isTap = false;
-  if (isDrag) game_.scene.SceneMoved(MOUSE_DELTA.x, MOUSE_DELTA.y);
+  if (isDrag || heldSeconds_ >= longestTap || hasAnyFingerMovedSincePress()) isTap = false;
+  if (isDrag) game_.scene.SceneMoved(MOUSE_DELTA.x, MOUSE_DELTA.y);  // pans the board
 }
 
 }  // namespace battle

@@ -13,8 +13,7 @@ namespace battle {
 
 class Game;
 
-// The positions of two fingers, now and in the previous frame. Not used yet, because the board is zoomed by
-// buttons.
+// The positions of two fingers, now and in the previous frame. Not used yet: buttons zoom the board.
 class TwoFingerTracker {
  public:
   void Update(const std::map<int, runtime::Point>& touches);
@@ -57,14 +56,12 @@ class Input {
 
  private:
   void touched(const runtime::PointerEvent& event);
-  void setMouseDown();
-  void setMouseUp();
   void setKeyDown(int code, bool isDown);
   // Whether `check`, `pressed` or `released` is true for any key of the group
   bool any(const std::string& group, bool (Input::*query)(int code) const) const;
 
   Game& game_;
-  bool hasPressBegunHere_ = false;       // whether the current press began in the battle
+  bool isPressFromBattle_ = false;       // the pointer is pressed, and the press began in the battle
   std::array<bool, 256> isKeyDown_{};    // by key code
   std::vector<int> pressed_, released_;  // codes of the keys that changed during the current frame
   std::map<std::string, std::vector<int>> groups_;
@@ -88,8 +85,8 @@ class PlayerInput {
 
  private:
   Game& game_;
-  bool hasMoved(runtime::Point place) const;
-  bool hasAnyFingerMoved() const;  // since the press began
+  bool hasMovedSincePress(runtime::Point place) const;
+  bool hasAnyFingerMovedSincePress() const;
 
   runtime::Point pressStart_;
   runtime::Point previousPosition_;                    // in the previous frame

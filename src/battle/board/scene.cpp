@@ -49,7 +49,7 @@ struct Scene::View {
 
   double desiredZoom = 1;
   int panX = 0, panY = 0, velocityX = 0, velocityY = 0;  // velocities in pixels per frame
-  int refitCountdown = 0;                                // see RefitAfterResize
+  int framesUntilNextRefit = 0;                          // see RefitAfterResize
 
   bool isTickRising = true;
   int framesWithoutGlow = 0;
@@ -118,7 +118,6 @@ void Scene::Remove(Entity* entity) {
 }
 
 void Scene::AddToUpdate(Entity& entity) { runtime::addOnce(_UPDATE_LIST, &entity); }
-
 void Scene::RemoveFromUpdate(Entity& entity) { std::erase(_UPDATE_LIST, &entity); }
 
 // The frame
@@ -140,20 +139,20 @@ void Scene::UpdateZoom(double seconds) {
   view_->world->setScale(zoom);
 }
 
-// StageResized fits the view at once. This fits it again in the next frame, when the entities have been
-// resized, too, but at most once in 30 frames.
+// Fits the view again in the first frame after StageResized, when the entities have been resized, too, but at
+// most once in 30 frames.
 void Scene::RefitAfterResize() {
-  if (!autoFitView || view_->refitCountdown <= 0) return;
-  const bool isFirstFrame = view_->refitCountdown == framesBetweenRefits;
-  --view_->refitCountdown;
+  if (!autoFitView || view_->framesUntilNextRefit <= 0) return;
+  const bool isFirstFrame = view_->framesUntilNextRefit == framesBetweenRefits;
+  --view_->framesUntilNextRefit;
   if (isFirstFrame) FitToView();
 }
 
 void Scene::UpdateEntities(double seconds) {
-  // An update can remove entities from this list, which becomes shorter. Entities that it adds are first
-  // updated in the next frame.
-  for (std::size_t i = _UPDATE_LIST.size(); i-- > 0;) {
-    if (i >= _UPDATE_LIST.size()) continue;
+  // Runs backwards, so that entities added by an update wait for the next frame. Updates can also remove
+  // entities. An entity that removes one with a lower index moves down itself, and is updated twice.
+  for (std::ptrdiff_t i = std::ssize(_UPDATE_LIST) - 1; i >= 0; --i) {
+    if (i >= std::ssize(_UPDATE_LIST)) continue;  // several were removed
     Entity& entity = *_UPDATE_LIST[i];
     if (!isPaused || !entity.pausable) entity.Update(seconds);
     if (!view_->world) return;  // stops if the entity has ended the battle
@@ -234,17 +233,18 @@ void Scene::ZoomTo(double value, Pace pace) {
   view_->world->setScale(zoom);
 }
 
+// Only zooms. FocusTo centres the view.
 void Scene::FitToView(double maxZoom) {
-  const auto& points = game_.grid.points;
-  if (!canFitView || !view_->world || points.empty()) return;
+  const auto& cellCentres = game_.grid.points;
+  if (!canFitView || !view_->world || cellCentres.empty()) return;  // some modes set canFitView to false
   constexpr double cellSize = Game::MORV_SIZE;
   runtime::Rectangle board = area.value_or(runtime::Rectangle{});  // an empty rectangle adds nothing
-  for (const CellData& point : points) {
-    board = board.united({point.x - cellSize / 2, point.y - cellSize / 2, cellSize, cellSize});
+  for (const CellData& centre : cellCentres) {
+    board = board.united({centre.x - cellSize / 2, centre.y - cellSize / 2, cellSize, cellSize});
   }
   const double zoomToFit = std::min(freeScreen.width / board.width, freeScreen.height / board.height);
   ZoomTo(std::min(zoomToFit, maxZoom), Pace::immediately);
-  fitted.dispatch(game_.application.errors);
+  fitted.dispatch(game_.application.errors);  // calls the listeners, and logs their errors
 }
 
 void Scene::StageResized() {
@@ -254,8 +254,9 @@ void Scene::StageResized() {
     FitToView();
     FocusTo(0, 0);
   }
-  // The countdown's first frame fits the view again, when the entities have been resized, too.
-  if (view_->refitCountdown <= 0) view_->refitCountdown = framesBetweenRefits;
+  // In the next frame, when the entities have been resized, too, RefitAfterResize fits the view again. The
+  // countdown limits this to once in 30 frames.
+  if (view_->framesUntilNextRefit <= 0) view_->framesUntilNextRefit = framesBetweenRefits;
   const auto entities = _ENTITY_LIST;  // copied, because StageResized can change the list
   for (Entity* entity : std::views::reverse(entities)) entity->StageResized();  // the newest entity first
 }

@@ -7,13 +7,9 @@
 
 namespace battle {
 
-namespace {
-
 constexpr double growthWhenPressed = 0.15;
 constexpr double longPress = 1;     // seconds
 constexpr double longestTap = 0.2;  // seconds; buttons with a long press ignore taps that take longer
-
-}  // namespace
 
 UIButton::UIButton(Game& game, double x, double y, runtime::TexturePtr texture)
     : UIComponent(game, x, y), texture_(std::move(texture)) {
@@ -23,9 +19,7 @@ UIButton::UIButton(Game& game, double x, double y, runtime::TexturePtr texture)
 
 void UIButton::Added() {
   UIComponent::Added();
-  if (texture_ && !image) {
-    image = &make<runtime::Image>(texture_).center();
-  }
+  if (texture_ && !image) image = &make<runtime::Image>(texture_).center();
   baseScale_ = scaleX;
 }
 
@@ -45,14 +39,11 @@ void UIButton::Pressed() {
 }
 
 void UIButton::LetGo(bool overIt) {
-  if (overIt) {
-    Released();
-  } else {
-    isPressed = false;
-  }
+  if (overIt) return Released();
+  isPressed = false;
 }
 
-void UIButton::Released(bool callCallback, bool calledByOther) {
+void UIButton::Released(bool callCallback, bool byOtherButton) {
   const bool hasLongPress = delayedCallback != nullptr;
   const bool wasHeldTooLong = isPressed && hasLongPress && pressedSeconds_ > longestTap;
   const bool isTap = !wasLongPress_ && !wasHeldTooLong;
@@ -61,24 +52,25 @@ void UIButton::Released(bool callCallback, bool calledByOther) {
   if (isBlocked || !isTap) return;
 
   const bool wasOn = isTriggered, isRadioButton = isSwitchable;
-  if (wasOn && isRadioButton && !calledByOther) return;  // only another button can switch it off
-  if (isTrigger) isTriggered = !wasOn;                   // each tap switches a trigger on or off
-  const bool isSwitchedOff = isTrigger && wasOn;
+  if (isRadioButton && wasOn && !byOtherButton) return;  // only another button can switch it off
+  if (isTrigger) {  // an on-off switch, which only calls `callback` when it is switched on
+    isTriggered = !wasOn;
+    if (wasOn) return;
+  }
   const auto call = callback;  // copied, because the call may remove the button
-  if (call && callCallback && !isSwitchedOff) call();
+  if (call && callCallback) call();
 }
 
 void UIButton::Update(double seconds) {
   const bool hasPointerMoved = game.playerInput.MOUSE_DELTA != runtime::Point{};
   const bool isHeldStill = isPressed && !hasPointerMoved;
-  // Pressed enlarges the button. It shrinks to its usual size while the finger moves, or after its release.
-  const bool isEnlarged = scaleX > baseScale_;
-  if (isEnlarged && !isHeldStill && !isFreezeSize) {
-    setScale(std::max(baseScale_, scaleX - seconds));
-    heldStillSeconds_ = 0;  // moving the finger restarts the long press, but only until the button has shrunk
-  }
+  // A press enlarges the button. It shrinks to its usual size while the finger moves, or after the release.
+  const bool isShrinking = scaleX > baseScale_ && !isHeldStill && !isFreezeSize;
+  if (isShrinking) setScale(std::max(baseScale_, scaleX - seconds));
 
   if (!isPressed) return;
+  // Moving the finger restarts the long press, but no longer when the button has its usual size.
+  if (isShrinking) heldStillSeconds_ = 0;
   if (isNewPress_) {
     isNewPress_ = false;  // not counted yet, because this frame's time passed before the press
   } else {

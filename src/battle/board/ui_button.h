@@ -25,7 +25,7 @@ class UIButton : public UIComponent {
 
   void Pressed() override;
   void LetGo(bool overIt) override;
-  void Released(bool callCallback = true, bool calledByOther = false);
+  void Released(bool callCallback = true, bool byOtherButton = false);
 
   void Added() override;
   void Removed() override;
