@@ -60,8 +60,8 @@ class Mode {
   // server's verdict doesn't count.
   virtual bool isAtRest() const = 0;
 
-  // Actions of the players. `entity` is what the player tapped; `enemysMove` is the opponent's move.
-  virtual void UseCard(Entity* entity, const Placement& enemysMove = {}) = 0;
+  // Actions of the players. If `tapped` is null, UseCard makes the opponent's move.
+  virtual void UseCard(Entity* tapped, const Placement& enemysMove = {}) = 0;
   virtual void Pass() = 0;
   virtual void Skip() = 0;
   virtual void NextTurn() = 0;

@@ -80,8 +80,8 @@ bool ModeDungeon::isAtRest() const {
   return isEnded || isChoosing || (room && room->phases.isPlayerPhase());
 }
 
-void ModeDungeon::UseCard(Entity* entity, const Placement&) {
-  if (entity && room && room->playerUnit && !isEnded) room->phases.HandleTap(*entity);
+void ModeDungeon::UseCard(Entity* tapped, const Placement&) {
+  if (tapped && room && room->playerUnit && !isEnded) room->phases.HandleTap(*tapped);
 }
 
 // Rooms

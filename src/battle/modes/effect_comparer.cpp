@@ -20,18 +20,18 @@ constexpr double valueDistance = 80;  // pixels from the point where the corners
 
 EffectComparer::EffectComparer(Game& game) : IRecycle(game) {}
 
-// The two corners meet at y = 0: one is below this line, and the other is its mirror image above. Setup turns
-// them towards the cells.
+// The corners meet at y = 0: one below this line, the other as its mirror image above. Setup turns them both.
 void EffectComparer::Build(Corner& corner, Side side) {
   const int direction = side == Side::below ? 1 : -1;
   auto& pictures = corners_->make<runtime::Container>();
   pictures.scaleY = direction;  // -1 mirrors the pictures
-  const auto add = [&](const char* picture, double overlap = 0) {
+  const auto add = [&](const char* picture) {
     auto& image = pictures.make<runtime::Image>(game.cardTexture(CardInfo::ID_FIGHTER, picture)).center();
-    image.pivotY = overlap;  // not centred vertically: the picture's upper edge is at y = -overlap
+    image.pivotY = 0;  // only centred horizontally: the upper edge is at y = 0
     return &image;
   };
-  corner.glow = add("corner_best_glow", /*overlap=*/20);
+  corner.glow = add("corner_best_glow");
+  corner.glow->pivotY = 20;  // extends 20 pixels beyond the line
   corner.glow->blendMode = runtime::BlendMode::add;
   corner.whole = add("card_corner");
   corner.broken = add("card_corner_broken");

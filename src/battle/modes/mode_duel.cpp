@@ -31,7 +31,8 @@ void ModeDuel::ContinueBattle() {
   isSupportUsed = false;
   if (tools()) {
     if (phase == 1) tools()->UnlockEmotions();  // one emote is allowed per turn
-    if (isPlayerTurn && turnsForPass >= Game::MAX_TURNS_FOR_PASS) tools()->UnblockPass();
+    const bool hasEarnedPass = turnsForPass >= Game::MAX_TURNS_FOR_PASS;
+    if (isPlayerTurn && hasEarnedPass) tools()->UnblockPass();
   }
   const auto onTimeUp = [this] {
     if (isPlayerTurn && !isEnded) Skip();
@@ -48,18 +49,18 @@ bridge::LobbyConnection::Move ModeDuel::PlaceFromHand(CardObject& card, CardCell
   report.cardIndex = static_cast<unsigned>(card.inHubID);  // changes when the card leaves the hand
   report.cellID = cell.id;
 
-  Place(card, cell, play);  // the hand also draws a new card
+  Place(card, cell, play);  // the hand also draws another card if `play` allows it
   hand.Block();
   RebuildHubs();
   if (!card.isPlayers()) card.Unblock();  // otherwise it could stay dark on the board
   AdvancePhase(*card.cardInfo);
   game.gui.StopTurnTime();
 
-  // The rest of the report describes the state after the move.
+  // These describe the state after the move.
   report.turn = static_cast<unsigned>(turn);
   report.myHealth = static_cast<unsigned>(playersHealth());
   report.enemyHealth = static_cast<unsigned>(enemysHealth());
-  report.turnIsOver = isPlayerTurn != card.isPlayers();  // the other side is active now
+  report.turnIsOver = isPlayerTurn != card.isPlayers();  // now it is the other side's turn
   report.drawnCardID = hand.lastAdded;
   return report;
 }

@@ -17,10 +17,9 @@ class ModeDuel : public ModeBase {
   // Plays a card, lets its hand draw another one as `play` specifies, advances phase and turn, and returns
   // the report for the lobby.
   bridge::LobbyConnection::Move PlaceFromHand(CardObject& card, CardCell& cell, const CardPlay& play = {});
-  // Passes the player's turn: discards the selected card, replaces it as `play` specifies, and makes the
-  // other side active. Returns the report for the lobby.
+  // Passes the player's turn. Discards the selected card, and replaces it as `play` specifies.
   bridge::LobbyConnection::PassedTurn DiscardAndSwitchSide(const CardPlay& play = {});
-  void SwitchActiveSide();  // only counts the turn; NextTurn then announces it
+  void SwitchActiveSide();  // NextTurn then announces the other side's turn
   void AnnounceTurn();
 
  private:

@@ -59,8 +59,8 @@ void ModeMortal::ContinueBattle() {
   game.gui.myHub->Unlock();
 }
 
-void ModeMortal::UseCard(Entity* entity, const Placement&) {
-  CardCell* cell = CheckCellAccessibility(entity);
+void ModeMortal::UseCard(Entity* tapped, const Placement&) {
+  CardCell* cell = CheckCellAccessibility(tapped);
   if (!cell) return;
   UICardsHub& hand = *game.gui.myHub;
   Place(*hand.currentSelected, *cell, {.canGetCardFromDeck = false});

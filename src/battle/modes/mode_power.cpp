@@ -31,15 +31,14 @@ runtime::Point ModePower::Fight::middle() const {
 void ModePower::Start() {
   isPlayerTurn = false;  // until the opening banner has gone
   ModeBase::Start();
-  counter_ = game.gui.Add(game.make<UICounter>(game.screenWidth / 2.0, 0));
+  beatenCounter_ = game.gui.Add(game.make<UICounter>(game.screenWidth / 2.0, 0));
   PrepareFights();
   ShowCurrentFight();
   DisableViewControls();
   game.after(openingPause, [this] { Announce(game.Text(TextBank::MODE_TITAN_BATTLE)); });  // "attack!"
 }
 
-// Puts each enemy on a cell opposite one of the player's. ShowCurrentFight makes them visible one after
-// another.
+// Places each enemy opposite one of the player's cells. They are hidden until ShowCurrentFight shows them.
 void ModePower::PrepareFights() {
   std::vector<CardCell*> playersCells, enemysCells;
   for (CardCell* cell : game.scene.unitCells) {
@@ -82,12 +81,12 @@ void ModePower::ShowCurrentFight() {
 
 // Turns
 
-// Ends the trial when all cards have been played. Otherwise, the player places the next unit.
+// Lets the player place the next unit. After the last card, the trial ends, always with a victory.
 void ModePower::ContinueBattle() {
   const bool hasPlayedAllCards = cardsConsumed_ == cardsInTrial;
   if (hasPlayedAllCards) {
-    const int progress =
-        static_cast<int>(beatenEnemies_) + 1;  // 1 to 21; the server reduces the reward in proportion to it
+    // 1 to 21; the server reduces the reward in proportion to it
+    const int progress = static_cast<int>(beatenEnemies_) + 1;
     const std::string text = game.Text(TextBank::BATTLE_VICTORY_POWER_TEXT) + std::to_string(beatenEnemies_) +
                              "/20" + game.Text(TextBank::BATTLE_VICTORY_POWER_TEXT_END);
     return Endgame(bridge::result::VICTORY, runtime::share({{"progress", progress}}), text);
@@ -102,8 +101,8 @@ void ModePower::ContinueBattle() {
   }
 }
 
-void ModePower::UseCard(Entity* entity, const Placement&) {
-  CardCell* cell = CheckCellAccessibility(entity);
+void ModePower::UseCard(Entity* tapped, const Placement&) {
+  CardCell* cell = CheckCellAccessibility(tapped);
   if (!cell) return;
   UICardsHub& hand = *game.gui.myHub;
   auto* unit = dynamic_cast<CardObjectUnit*>(hand.currentSelected);
@@ -125,14 +124,11 @@ void ModePower::NextTurn() {
 
   Retire(*placedUnit_);
   ++beatenEnemies_;
-  counter_->Increase();
+  beatenCounter_->Increase();
   if (areAllBeaten()) return ContinueBattle();
   ShowCurrentFight();
-  game.after(pauseAfterVictory, [this] {
-    // Calls ContinueBattle on arrival.
-    moveOfView_ =
-        game.application.stage.frame.add([this](double seconds) { MoveViewToCurrentFight(seconds); });
-  });
+  const auto moveView = [this](double seconds) { MoveViewToCurrentFight(seconds); };  // then ContinueBattle
+  game.after(pauseAfterVictory, [=, this] { moveOfView_ = game.application.stage.frame.add(moveView); });
 }
 
 // The unit stays in view, but takes no part in later fights.

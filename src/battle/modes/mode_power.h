@@ -14,7 +14,7 @@ class ModePower : public ModeBase {
   void Start() override;
   void Clear() override;
   void StageResized() override;
-  void UseCard(Entity* entity, const Placement& enemysMove = {}) override;
+  void UseCard(Entity* tapped, const Placement& enemysMove = {}) override;
   void NextTurn() override;
   void ContinueBattle() override;
 
@@ -37,7 +37,7 @@ class ModePower : public ModeBase {
   const Fight& currentFight() const { return fights_[beatenEnemies_]; }
   int cardsConsumed_ = 0;
   CardObjectUnit* placedUnit_ = nullptr;  // the unit that the player has placed last
-  UICounter* counter_ = nullptr;
+  UICounter* beatenCounter_ = nullptr;
   runtime::Point viewCentre_;
   runtime::Listener moveOfView_;  // subscribed while the view moves to the next fight
 };

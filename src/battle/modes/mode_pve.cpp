@@ -54,18 +54,14 @@ void ModePVE::Clear() {
 
 // Turns
 
-void ModePVE::UseCard(Entity* entity, const Placement& enemysMove) {
+void ModePVE::UseCard(Entity* tapped, const Placement& enemysMove) {
   if (isEnded) return;
-  const bool hasPlayerTapped = entity != nullptr;
-  if (hasPlayerTapped) {
-    PlayPlayersCard(entity);
-  } else {
-    PlayEnemysCard(enemysMove);
-  }
+  if (tapped) return PlayPlayersCard(*tapped);
+  PlayEnemysCard(enemysMove);
 }
 
-void ModePVE::PlayPlayersCard(Entity* tapped) {
-  CardCell* cell = CheckCellAccessibility(tapped);
+void ModePVE::PlayPlayersCard(Entity& tapped) {
+  CardCell* cell = CheckCellAccessibility(&tapped);
   if (!cell) return;
   CardObject& card = *game.gui.myHub->currentSelected;
   AddToDuelRecord(*card.cardInfo);

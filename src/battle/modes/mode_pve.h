@@ -13,7 +13,7 @@ class ModePVE : public ModeDuel {
 
   void Start() override;
   void Clear() override;
-  void UseCard(Entity* entity, const Placement& enemysMove = {}) override;
+  void UseCard(Entity* tapped, const Placement& enemysMove = {}) override;
   void Pass() override;
   void Skip() override;
   void NextTurn() override;
@@ -26,7 +26,7 @@ class ModePVE : public ModeDuel {
   runtime::RecordPtr ResultRecord(const std::string& result) const override;
 
  private:
-  void PlayPlayersCard(Entity* tapped);
+  void PlayPlayersCard(Entity& tapped);
   void PlayEnemysCard(const Placement& move);
   void AddToDuelRecord(const CardInfo& playedCard);
   void PlaceAndReport(CardObject& card, CardCell& cell);

@@ -43,16 +43,13 @@ void ModePVP::Clear() {
 
 // Turns
 
-void ModePVP::UseCard(Entity* entity, const Placement& enemysMove) {
+void ModePVP::UseCard(Entity* tapped, const Placement& enemysMove) {
   const auto& [cell, enemysCard, drawnCard] = enemysMove;
-  if (enemysCard) {
-    PlaceFromHand(*enemysCard, *cell, thenDraw(drawnCard));
-  } else {
-    PlayOwnCard(entity);
-  }
+  if (!enemysCard) return PlayPlayersCard(tapped);
+  PlaceFromHand(*enemysCard, *cell, thenDraw(drawnCard));
 }
 
-void ModePVP::PlayOwnCard(Entity* tapped) {
+void ModePVP::PlayPlayersCard(Entity* tapped) {
   CardCell* cell = CheckCellAccessibility(tapped);
   if (!cell) return;
   auto move = PlaceFromHand(*game.gui.myHub->currentSelected, *cell);
@@ -124,11 +121,8 @@ void ModePVP::Skip() {
 
 void ModePVP::NextTurn() {
   ModeDuel::NextTurn();
-  if (IsBattleEnded()) {
-    EndByServersVerdict();
-  } else {
-    AnnounceTurn();
-  }
+  if (IsBattleEnded()) return EndByServersVerdict();
+  AnnounceTurn();
 }
 
 void ModePVP::ContinueBattle() {
@@ -147,8 +141,8 @@ void ModePVP::ContinueBattle() {
 bool ModePVP::CanPlay(const bridge::EnemyTurn& move, const CardObject& card, CardCell* cell) const {
   if (!cell || !card.canBePlaced) return false;
   const CardInfo& info = *card.cardInfo;
-  const bool isUnit = info.id == CardInfo::ID_FIGHTER;
-  const bool endsTurn = isUnit && extraPhases == 0;  // after other cards, the same side also plays a unit
+  // A unit ends the turn unless extra phases are left. Other cards never do.
+  const bool endsTurn = info.id == CardInfo::ID_FIGHTER && extraPhases == 0;
   if (endsTurn != move.enemy_turn_is_over) return false;
 
   CardObject* target = cell->childCard;
@@ -177,7 +171,7 @@ void ModePVP::EnemyMove(const bridge::EnemyTurn& move) {
     CardObject* card = cardInHand(hand, move.card_id, move.card_index);
     CardCell* cell = cellByID(move.cell_id);
     if (!card || !CanPlay(move, *card, cell) || !canDraw) return ReportImpossibleMove(move);
-    UseCard(/*entity=*/nullptr, {cell, card, drawn});
+    UseCard(/*tapped=*/nullptr, {cell, card, drawn});
   }
 }
 
@@ -234,22 +228,16 @@ bridge::LobbyConnection::AnswerCallback ModePVP::acknowledgementCallback() {
 }
 
 void ModePVP::StartCalcs() {
-  if (isServerResponded_) {
-    ModeDuel::StartCalcs();
-  } else {
-    waitingTimer_.start();
-  }
+  if (isServerResponded_) return ModeDuel::StartCalcs();
+  waitingTimer_.start();
 }
 
 void ModePVP::WaitingTimerComplete() {
   waitingTimer_.reset();
   if (isServerResponded_) return StartCalcs();
-  if (secondsWaited_ < maxSecondsToWait) {
-    ++secondsWaited_;
-    waitingTimer_.start();
-  } else {
-    EndForLostConnection();
-  }
+  if (secondsWaited_ >= maxSecondsToWait) return EndForLostConnection();
+  ++secondsWaited_;
+  waitingTimer_.start();
 }
 
 void ModePVP::EndForLostConnection() {
@@ -268,8 +256,8 @@ bool ModePVP::IsBattleEnded() const { return CountUnitCells().areFull() || isAny
 void ModePVP::EndByServersVerdict() {
   const UnitCells cells = CountUnitCells();
   if (!cells.areFull()) return AskForVerdict(playersHealth(), enemysHealth());
-  // On a full board, the side with more units wins. The server only compares health, so the side with fewer
-  // units is reported with 0 health.
+  // On a full board, the side with more units wins. The server only compares health, so the other side is
+  // reported with 0 health.
   const auto [playersUnits, enemysUnits] = cells.taken;
   AskForVerdict(playersUnits >= enemysUnits ? 1 : 0, enemysUnits >= playersUnits ? 1 : 0);
 }

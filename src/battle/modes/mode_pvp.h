@@ -12,7 +12,7 @@ class ModePVP : public ModeDuel {
 
   void Start() override;
   void Clear() override;
-  void UseCard(Entity* entity, const Placement& enemysMove = {}) override;
+  void UseCard(Entity* tapped, const Placement& enemysMove = {}) override;
   void Pass() override;
   void Skip() override;
   void NextTurn() override;
@@ -21,7 +21,7 @@ class ModePVP : public ModeDuel {
 
  private:
   const CardInfo* RandomCardOfDeck() const;
-  void PlayOwnCard(Entity* tapped);
+  void PlayPlayersCard(Entity* tapped);
   virtual int sideOfReceivedMove() const { return 1; }  // the side whose moves the lobby sends
   void EnemyMove(const bridge::EnemyTurn& move) override;
   void PlayReceivedPass(const bridge::EnemyTurn& move, CardObject* discarded, const CardInfo* drawn);

@@ -108,8 +108,8 @@ void ModeRaid::NextTurn() {
 
 // The player's cards: one in each lane
 
-void ModeRaid::UseCard(Entity* entity, const Placement&) {
-  CardCell* cell = CheckCellAccessibility(entity);
+void ModeRaid::UseCard(Entity* tapped, const Placement&) {
+  CardCell* cell = CheckCellAccessibility(tapped);
   if (!cell) return;
   CardObject& card = *game.gui.myHub->currentSelected;
   ++playerCardsCount_;

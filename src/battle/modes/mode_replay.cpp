@@ -27,13 +27,10 @@ void ModeReplay::Start() {
   if (!isReplayOpen) return;  // the lobby has closed it
 
   const bool hasMoves = !replay.log.empty();  // false if a player gave up before the first move
-  if (hasMoves) {
-    AnnounceTurn();
-  } else {
-    isMoveInProgress_ = false;
-    if (tools()) tools()->BlockPlay();
-    ShowResult();
-  }
+  if (hasMoves) return AnnounceTurn();
+  isMoveInProgress_ = false;
+  if (tools()) tools()->BlockPlay();
+  ShowResult();
 }
 
 void ModeReplay::ContinueBattle() {
@@ -171,7 +168,7 @@ CardCell* ModeReplay::ReplayCheckCellAccessibility(const CardObject& card, CardC
   }
   const int targetKind = target.cardInfo->id;
   const bool isRightKind = targetKind == info.targetID;
-  // The restriction to one side only applies to the player's cards.
+  // The restriction to one side (`allowedTeam`, below 0: none) only applies to the player's cards.
   const bool isRightSide = !card.isPlayers() || info.allowedTeam < 0 || info.allowedTeam == target.team;
   const bool hasSameMarker = Action::Equal(info.name, target.specialName);
   return isRightKind && isRightSide && !hasSameMarker ? cell : nullptr;

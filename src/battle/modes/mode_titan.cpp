@@ -78,8 +78,8 @@ void ModeTitan::ContinueBattle() {
   SetCanFire(true);
 }
 
-void ModeTitan::UseCard(Entity* entity, const Placement&) {
-  auto* target = dynamic_cast<CardObjectUnit*>(entity);
+void ModeTitan::UseCard(Entity* tapped, const Placement&) {
+  auto* target = dynamic_cast<CardObjectUnit*>(tapped);
   const bool isTarget = target && !target->isPlayers() && target->hitPoints > 0;
   if (!canFire_ || !isTarget) return;
   isMoveInProgress_ = true;

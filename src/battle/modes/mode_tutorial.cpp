@@ -51,9 +51,9 @@ void ModeTutorial::StageResized() {
 
 // The player's moves
 
-void ModeTutorial::UseCard(Entity* entity, const Placement&) {
-  auto* cell = dynamic_cast<CardCell*>(entity);
-  const auto* unit = dynamic_cast<CardObjectUnit*>(entity);
+void ModeTutorial::UseCard(Entity* tapped, const Placement&) {
+  auto* cell = dynamic_cast<CardCell*>(tapped);
+  const auto* unit = dynamic_cast<CardObjectUnit*>(tapped);
   const bool canBeArmed = unit && unit->isPlayers() && unit->weaponPower == 0;
   if (canBeArmed) cell = unit->parentCell;
 

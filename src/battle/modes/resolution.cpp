@@ -22,7 +22,7 @@ namespace {
 
 constexpr double comparerStep = 500;  // milliseconds
 
-// Ends the temporary raises of corners that skills have made for this pass.
+// Lowers the corners that skills have only raised until this moment.
 void endCornerRaises(const Scene& scene, CardObjectUnit::Until until) {
   for (CardObjectUnit* unit : scene.units) unit->EndCornerRaises(until);
 }
@@ -65,11 +65,8 @@ void Resolution::FinishIfDone() {
   if (!areStepsDone_ || isAnyoneFalling()) return;
   isRunning_ = areStepsDone_ = false;
   const bool mustRepeat = std::exchange(isRepeatRequested_, false);
-  if (mustRepeat) {
-    Start();
-  } else {
-    mode_.EndCalcs();
-  }
+  if (mustRepeat) return Start();
+  mode_.EndCalcs();
 }
 
 bool Resolution::isAnyoneFalling() const {
@@ -160,36 +157,32 @@ void Resolution::ProcessEndSkills() {
   mode_.ShowStage(DebugProcs::endSkills);
   endCornerRaises(mode_.game.scene, CardObjectUnit::Until::endStep);
   CollectSkills(ActingTime::afterSpells);
-  // These also have to finish if their unit has left the board.
-  for (Skill* skill : skillsToComplete_) {
+  for (Skill* skill : skillsToComplete_) {  // these also finish if their unit has left the board
     if (skill->owner()) runtime::addOnce(skillsToRun_, skill);
   }
   SkillsEndStep();
 }
 
-// Completes one skill, which then calls this function again. After the last one, the pass ends, or the end
-// step is repeated for skills that need several calls to finish.
+// Lets one skill finish, which then calls this function again. After the last one, the end step is repeated
+// if some skills haven't finished; otherwise, this pass through the steps of the resolution ends.
 void Resolution::SkillsEndStep() {
   if (Skill* skill = TakeNextSkill()) return RunSkill(*skill, &Skill::Complete, &Resolution::SkillsEndStep);
   KeepUnfinishedSkills();
-  if (skillsToComplete_.empty()) {
-    EndPassOnceUnitsHaveFallen();
-  } else {
-    ProcessEndSkills();
-  }
+  const bool mustRepeat = !skillsToComplete_.empty();
+  if (mustRepeat) return ProcessEndSkills();
+  EndPassOnceUnitsHaveFallen();
 }
 
-// Called when Complete has been called for each skill in skillsToComplete_. Only those that have acted, but
-// are still on their card, stay in the list: the next call of Complete removes them from the card.
+// Called when the end step has called each skill once. A skill that has finished has no owner any more. Those
+// that have acted (`isUsed`), but not finished, stay in the list, and are called again.
 void Resolution::KeepUnfinishedSkills() {
-  const std::vector<Skill*> completedOnce = std::exchange(skillsToComplete_, {});
-  for (Skill* skill : completedOnce) {
+  for (Skill* skill : std::exchange(skillsToComplete_, {})) {
     const CardObjectUnit* owner = skill->owner();
-    const bool isOnCard = owner != nullptr;
-    if (isOnCard && skill->isUsed) {
+    if (!owner) continue;
+    if (skill->isUsed) {
       skillsToComplete_.push_back(skill);
-    } else if (isOnCard && owner->isDestroyed) {
-      skill->Clear();  // hasn't acted, and never can
+    } else if (owner->isDestroyed) {
+      skill->Clear();  // hasn't acted, and can't any more
     }
   }
 }
@@ -282,7 +275,7 @@ void Resolution::ProcessCompare() {
   const std::size_t beatenBefore = mode_.CARDS_TO_DESTROY.size();  // for example by a skill
   if (beatenNow + beatenBefore == 0) return ProcessEndSkills();
   // By the rules, a pass only removes as many units as are beaten now, or else all that were beaten before.
-  // If more are waiting in CARDS_TO_DESTROY, the next pass removes the rest.
+  // If more are waiting in CARDS_TO_DESTROY, later passes remove the rest.
   removalsLeft_ = beatenNow > 0 ? beatenNow : beatenBefore;
   comparersStepTimer_.start();
 }
@@ -310,13 +303,12 @@ void Resolution::Apply(const ShownComparison& shown) {
   Hit(shown.comparison);
 }
 
-// Removes a beaten unit from the board. The last one that this pass may remove also ends the pass, that is,
-// this run through all steps of the resolution.
+// Removes a beaten unit from the board. When no removals are left, this pass through the steps of the
+// resolution ends early, without its end step. In most modes, the fallen units then request another pass.
 void Resolution::Destroy(CardObjectUnit& unit) {
   unit.Defeat();
   --removalsLeft_;
-  if (removalsLeft_ > 0) return;  // the timer's next tick removes the next unit
-
+  if (removalsLeft_ > 0) return;  // the timer calls CompareStep, for the next unit or the end step
   comparersStepTimer_.reset();
   const bool areOthersWaiting = !mode_.CARDS_TO_DESTROY.empty();
   if (areOthersWaiting) isRepeatRequested_ = true;  // the next pass removes them
