@@ -90,14 +90,18 @@ double elastic_inout(double t) { return elastic_inout(t, 1, 0.45); }
 
 // Reaches 1 along a parabola, then bounces back from there three times, each time half as long as before.
 double bounce_out(double t) {
-  constexpr double step = 1 / 2.75, steepness = 7.5625;
-  const auto parabola = [t](double middleStep, double lowest) {
-    return steepness * (t - middleStep * step) * (t - middleStep * step) + lowest;
+  constexpr double step = 1 / 2.75;
+  constexpr double steepness = 7.5625;  // 2.75 squared: a parabola rises by 1 within one step of its middle
+  // The value on a parabola that is 1 at its start and at its end, which are given in steps
+  const auto bounce = [t](double start, double end) {
+    const double fromMiddle = t - (start + end) / 2 * step, halfLength = (end - start) / 2;
+    const double lowest = 1 - halfLength * halfLength;
+    return steepness * fromMiddle * fromMiddle + lowest;
   };
-  if (t < step) return parabola(0, 0);
-  if (t < 2 * step) return parabola(1.5, 0.75);
-  if (t < 2.5 * step) return parabola(2.25, 0.9375);
-  return parabola(2.625, 0.984375);
+  if (t < step) return bounce(-1, 1);  // only the second half, which rises from 0
+  if (t < 2 * step) return bounce(1, 2);
+  if (t < 2.5 * step) return bounce(2, 2.5);
+  return bounce(2.5, 2.75);
 }
 double bounce_in(double t) { return outOf<bounce_out>(t); }
 double bounce_inout(double t) { return inoutOf<bounce_in>(t); }
@@ -121,7 +125,7 @@ double EaseNumber::value() {
 void EaseNumber::setTarget(double target) {
   if (target == target_) return;
   // A new target doesn't restart the curve: if 30% of the old motion's time have passed, the new motion skips
-  // the first 30% of its own. It skips all if the old one has ended since the last call of `value`.
+  // the first 30% of its own.
   const double passedShare = startTime_ ? (clock_->now() - *startTime_) / duration_ : 0;
   start_ = value();  // where the old motion is now
   target_ = target;
@@ -129,8 +133,8 @@ void EaseNumber::setTarget(double target) {
 
   constexpr double shortestDuration = 1e-6;  // seconds
   if (duration_ < shortestDuration) return setInstant(target);
-  const double skippedTime = passedShare * duration_;
-  startTime_ = clock_->now() - skippedTime;
+  // If the old motion was over (a share of 1 or more), so is the new one, and the number is at its target.
+  startTime_ = clock_->now() - passedShare * duration_;
 }
 
 void EaseNumber::setValue(double value) {

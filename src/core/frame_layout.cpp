@@ -23,7 +23,7 @@ static runtime::Rectangle readRectangle(runtime::ByteReader& reader) {
 // The table contains the number of frames, their duration, the first frame's visible part, the full size, and
 // then each frame's part of the picture and its offset. All sizes are fractions of the picture's size.
 FrameLayout::FrameLayout(std::string_view table, runtime::Point pictureSize, bool named)
-    : pictureSize_(pictureSize) {
+    : picturePixels_(pictureSize) {
   const std::string bytes = runtime::inflate(runtime::fromBase91(table));
   runtime::ByteReader reader(bytes);
   const int count = reader.read<std::int16_t>();
@@ -34,11 +34,11 @@ FrameLayout::FrameLayout(std::string_view table, runtime::Point pictureSize, boo
   const runtime::Rectangle visible = readRectangle(reader);
   const double left = rounded(visible.x * pictureSize.x), right = rounded(visible.right() * pictureSize.x);
   const double top = rounded(visible.y * pictureSize.y), bottom = rounded(visible.bottom() * pictureSize.y);
-  firstVisible_ = {left, top, right - left, bottom - top};
+  firstVisiblePixels_ = {left, top, right - left, bottom - top};
 
   const runtime::Point fullSize = readPoint(reader);
-  fullSize_ = {rounded(fullSize.x * pictureSize.x), rounded(fullSize.y * pictureSize.y)};
-  const bool hasSize = fullSize_.x > 0 && fullSize_.y > 0;
+  fullPixels_ = {rounded(fullSize.x * pictureSize.x), rounded(fullSize.y * pictureSize.y)};
+  const bool hasSize = fullPixels_.x > 0 && fullPixels_.y > 0;
   if (count > 0 && !hasSize) throw std::runtime_error("a frame layout of no size");
 
   for (int i = 0; i < count; ++i) {
@@ -59,16 +59,16 @@ int FrameLayout::element(const std::string& name) const {
 }
 
 runtime::Rectangle FrameLayout::place(int frame, const runtime::Rectangle& box) const {
-  const auto& [partOfPicture, offset] = frames_.at(frame);
-  // `offset` is from the first frame's visible part, as fractions of the latter's size.
-  const runtime::Point pixelOffset{offset.x * firstVisible_.width, offset.y * firstVisible_.height};
-  const double left = firstVisible_.x + pixelOffset.x, top = firstVisible_.y + pixelOffset.y;
+  const auto& [pictureShare, offsetShare] = frames_.at(frame);
+  // The visible part's place in the whole frame, in pixels. The offset is a share of the first frame's one.
+  const double left = firstVisiblePixels_.x + offsetShare.x * firstVisiblePixels_.width;
+  const double top = firstVisiblePixels_.y + offsetShare.y * firstVisiblePixels_.height;
   // Computed as if the picture were one pixel smaller, so that the next frame's edge isn't drawn.
-  const double width = (pictureSize_.x - 1) * partOfPicture.width,
-               height = (pictureSize_.y - 1) * partOfPicture.height;
+  const double width = (picturePixels_.x - 1) * pictureShare.width;
+  const double height = (picturePixels_.y - 1) * pictureShare.height;
 
-  // Frames are never mirrored: a negative size of the box has the same effect as a positive one.
-  const double scaleX = std::abs(box.width) / fullSize_.x, scaleY = std::abs(box.height) / fullSize_.y;
+  // Scales the whole frame to the box. A negative size of the box doesn't mirror it.
+  const double scaleX = std::abs(box.width) / fullPixels_.x, scaleY = std::abs(box.height) / fullPixels_.y;
   return {box.x + left * scaleX, box.y + top * scaleY, width * scaleX, height * scaleY};
 }
 

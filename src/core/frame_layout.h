@@ -17,9 +17,9 @@ class FrameLayout {
   FrameLayout(std::string_view table, runtime::Point pictureSize, bool named = false);
 
   int numFrames() const { return static_cast<int>(frames_.size()); }
-  double duration() const { return duration_; }          // of all frames, in seconds
-  runtime::Point fullSize() const { return fullSize_; }  // of a frame with its empty edges, in pixels
-  int element(const std::string& name) const;            // a frame's index; 0 for an unknown name
+  double duration() const { return duration_; }            // of all frames, in seconds
+  runtime::Point fullSize() const { return fullPixels_; }  // of a frame with its empty edges, in pixels
+  int element(const std::string& name) const;              // a frame's index; 0 for an unknown name
 
   // The frame's part of the picture, as fractions of the picture's size
   const runtime::Rectangle& texture(int frame) const { return frames_.at(frame).texture; }
@@ -34,9 +34,9 @@ class FrameLayout {
     runtime::Point offset;
   };
 
-  runtime::Point pictureSize_, fullSize_;
+  runtime::Point picturePixels_, fullPixels_;
   // Position and size of the first frame's visible part within the whole frame, in pixels
-  runtime::Rectangle firstVisible_;
+  runtime::Rectangle firstVisiblePixels_;
   double duration_ = 0;
   std::vector<Frame> frames_;
   std::map<std::string, int> frameIndexes_;  // by the frame's name

@@ -21,8 +21,8 @@ Guids::Guids(runtime::Random& random, const runtime::Clock& clock)
       // Differs between starts of the program.
       counter_(static_cast<std::uint32_t>(std::fmod(clock.unixTime(), 1'000'000))) {}
 
-// The id contains two bytes of the counter, two random ones, the milliseconds of the current second, and
-// eight more random bytes.
+// The id contains the lowest bytes of two successive counts, two random bytes, the milliseconds of the
+// current second, and eight more random bytes.
 std::string Guids::generateGUID() {
   std::string id;
   const auto append = [&id](const char* format, std::uint32_t value) {
@@ -30,18 +30,16 @@ std::string Guids::generateGUID() {
     std::snprintf(digits, sizeof digits, format, value);
     id += digits;
   };
-  const auto appendCounter = [&] {
-    append("%02x", counter_ & 255);
-    ++counter_;
-  };
   const auto appendRandomBytes = [&](int count) {
     for (int i = 0; i < count; ++i) {
       append("%02x", static_cast<std::uint32_t>(std::lround(random_.next() * 255)));
     }
   };
 
-  appendCounter();
-  appendCounter();
+  for (int i = 0; i < 2; ++i) {
+    append("%02x", counter_ & 255);
+    ++counter_;
+  }
   appendRandomBytes(2);
   const double milliseconds = std::fmod(clock_.unixTime(), 1000);  // without the whole seconds
   append("-%04x-", static_cast<std::uint32_t>(milliseconds));

@@ -73,37 +73,36 @@ FrameBasedPlayback::Pass FrameBasedPlayback::passAt(double played, unsigned play
   return {passes - std::floor(passes), is_way_back != is_reverse};
 }
 
-// Returns the frame to show now. With PINGPONG, each direction omits its last frame, so that neither end is
-// shown twice in a row: four frames are shown as 0 1 2, 3 2 1, 0 1 2 and so on.
+// Returns the frame to show now. A pass plays four frames as 0 1 2 3, or backward as 3 2 1 0. With PINGPONG,
+// it omits its last frame, which begins the next pass: 0 1 2, 3 2 1, 0 1 2 and so on.
 int FrameBasedPlayback::currentFrame() {
   if (status() != PlaybackStatus::PLAYING) return curr_frame_;
   const auto [progress, backward] = passAt(timeBeingPlayed(clock_->now()), play_type_);
   const bool is_pingpong = (play_type_ & ~Playback::REVERSE) == Playback::PINGPONG;
-  const bool omits_last_frame = is_pingpong && num_frames_ > 1;
-  const int num_shown = omits_last_frame ? num_frames_ - 1 : num_frames_;
-  const int lowest_backward = omits_last_frame ? 1 : 0;
-  if (!backward) {
-    curr_frame_ = std::min(static_cast<int>(num_shown * progress), num_shown - 1);
-  } else if (progress == 0) {
-    curr_frame_ = lowest_backward;  // the formula below would give a frame above the last one
+  const int num_shown = is_pingpong && num_frames_ > 1 ? num_frames_ - 1 : num_frames_;
+  if (backward) {
+    const int last_shown = num_frames_ - num_shown;  // 1 if frame 0 is omitted
+    // The number of frames that follow in this pass. Only at exactly 0, its last frame is shown already.
+    const int num_following = progress == 0 ? 0 : static_cast<int>(num_shown * (1 - progress));
+    curr_frame_ = last_shown + num_following;
   } else {
-    const double remaining = 1 - progress;  // of the frames 0 to 3, 3 is shown until this is below 0.75
-    curr_frame_ = lowest_backward + static_cast<int>(num_shown * remaining);
+    curr_frame_ = std::min(static_cast<int>(num_shown * progress), num_shown - 1);  // progress may be 1
   }
   return curr_frame_;
 }
 
 // Returns the two frames between which the animation is after `played` seconds, even if it isn't playing now.
+// From its last frame, each pass moves on to its first one. So NORMAL also ends there, with a factor of 1.
 SampleLocationInfo FrameBasedPlayback::findSampleLocationRegardlessState(double played,
                                                                          unsigned play_type) const {
   const auto [progress, backward] = passAt(played, play_type);  // one pass plays all frames
   const double exact_frame = num_frames_ * progress;
-  const int start = std::min(static_cast<int>(exact_frame), num_frames_ - 1);
-  const int end = (start + 1) % num_frames_;
-  const double factor = exact_frame - start;
   const int last = num_frames_ - 1;
-  if (backward) return {last - start, last - end, factor, true};
-  return {start, end, factor, false};
+  const int start = std::min(static_cast<int>(exact_frame), last);
+  const int end = start == last ? 0 : start + 1;
+  const double factor = exact_frame - start;  // 0 at the start frame, 1 at the end frame
+  if (!backward) return {.start_key = start, .end_key = end, .factor = factor, .reverse = false};
+  return {.start_key = last - start, .end_key = last - end, .factor = factor, .reverse = true};
 }
 
 }  // namespace core
