@@ -13,10 +13,10 @@ namespace {
 // `smallestStep` is in units, the speeds are in units per millisecond.
 constexpr double smallestStep = 1, smallestSpeed = 0.01, highestSpeed = 8;
 constexpr double freeFriction = 0.0045;
-// The spring pulls content back from beyond an end. Its target is `endDepth` units inside that end.
-constexpr double endFriction = 3, endSpring = 0.03, endDepth = 10;
+// The spring pulls content back from beyond an end. Its target is `springDepth` units inside that end.
+constexpr double endFriction = 3, endSpring = 0.03, springDepth = 10;
 // Beyond an end, the content moves by this share of the finger's motion.
-constexpr double fingerBeyondEnd = 0.5;
+constexpr double dragFactorBeyondEnd = 0.5;
 constexpr double animationTime = 150;  // milliseconds
 constexpr double barThickness = 4, barMargin = 2, shortestBar = 100, shortestBarBeyondEnd = 10;
 constexpr double fadeDelay = 250;  // milliseconds
@@ -25,10 +25,9 @@ runtime::Rectangle toWholeUnits(const runtime::Rectangle& box) {
   return {std::trunc(box.x), std::trunc(box.y), std::trunc(box.width), std::trunc(box.height)};
 }
 
-// Makes the box at least as large as the viewport. One unit of the box has `ratio` units of the viewport.
-void enlargeToCover(runtime::Rectangle& box, const runtime::Rectangle& viewport, double ratio = 1) {
-  box.width = std::max(box.width, std::trunc(viewport.width / ratio));
-  box.height = std::max(box.height, std::trunc(viewport.height / ratio));
+void enlargeTo(double width, double height, runtime::Rectangle& box) {
+  box.width = std::max(box.width, std::trunc(width));
+  box.height = std::max(box.height, std::trunc(height));
 }
 
 }  // namespace
@@ -45,8 +44,11 @@ struct ScrollController::Axis {
   double start(const Rectangle& box) const { return box.*leftOrTop; }
   double& start(Rectangle& box) const { return box.*leftOrTop; }
   double size(const Rectangle& box) const { return box.*widthOrHeight; }
-  double& size(Rectangle& box) const { return box.*widthOrHeight; }
   double scale(const runtime::DisplayObject& object) const { return object.*scaleXOrY; }
+  // Returns a point from its coordinates in this direction and in the other one.
+  Point pointOf(double along, double across) const {
+    return xOrY == &Point::x ? Point{along, across} : Point{across, along};
+  }
   double lastStart(const Rectangle& content, const Rectangle& visible) const {  // the highest scroll position
     return start(content) + size(content) - size(visible);
   }
@@ -70,7 +72,8 @@ void ScrollController::addScrollControl(runtime::Container& content, runtime::Co
   }
   content_ = std::static_pointer_cast<runtime::Container>(content.shared_from_this());
   container_ = std::static_pointer_cast<runtime::Container>(container.shared_from_this());
-  // Hides the content, so that it doesn't count when the container's size is measured below.
+  // An empty visible part hides the content while the container is measured below. `setContainerViewport`
+  // then replaces it by the start of the content rectangle, which has to be set first.
   content_->scrollRectangle = Rectangle{};
   setContentRect(contentRect);
   setContainerViewport(viewport);
@@ -128,26 +131,28 @@ void ScrollController::setContentRect(const std::optional<Rectangle>& rect, bool
   cachedBounds_.reset();
   if (givenContentRect_) {
     givenContentRect_ = toWholeUnits(*rect);
-    // Short content gets the viewport's size, in its own units, so that it can't be scrolled.
-    enlargeToCover(*givenContentRect_, containerViewport(), contentScale_);
+    // Short content gets the viewport's size, converted to the content's units, so that it can't be scrolled.
+    const Rectangle viewport = containerViewport();
+    enlargeTo(viewport.width / contentScale_, viewport.height / contentScale_, *givenContentRect_);
   }
   if (animated) {
     // Content that is beyond an end now springs back.
     lastFrameTime_ = gui_.application.clock->milliseconds();
     listenToFrames();
-  } else if (!contentRect()->contains(scrollPosition())) {  // both are in the content's units
+  } else if (!contentRect()->contains(scrollPosition())) {  // it was scrolled further than it now reaches
     scrollToOrigin();
   }
 }
 
+// The viewport is an area of the container. `visiblePart` is the area of the content that appears there.
 void ScrollController::setContainerViewport(const std::optional<Rectangle>& viewport) {
   if (!content_) return;
   const std::optional<Rectangle> oldViewport = std::exchange(viewport_, viewport);
-  const Rectangle newViewport = containerViewport();
+  const Rectangle newViewport = containerViewport();  // the whole container if none is given
   // Not converted to the content's units as in `setContentRect`, since all lists have a scale of 1 anyway.
-  if (givenContentRect_) enlargeToCover(*givenContentRect_, newViewport);
-  const bool isFirstViewport = visiblePart().empty();  // the content is just being attached
-  if (!isFirstViewport && oldViewport == newViewport) return;
+  if (givenContentRect_) enlargeTo(newViewport.width, newViewport.height, *givenContentRect_);
+  const bool isFirstViewport = visiblePart().empty();  // `addScrollControl` has just attached the content
+  if (!isFirstViewport && oldViewport == newViewport) return;  // nothing has changed
 
   const auto toContent = [this](Point point) {
     return content_->globalToLocal(container_->localToGlobal(point));
@@ -156,9 +161,9 @@ void ScrollController::setContainerViewport(const std::optional<Rectangle>& view
   const Point size =
       toContent({newViewport.right(), newViewport.bottom()}) - toContent({newViewport.x, newViewport.y});
   const Rectangle content = *contentRect();
-  // Shows the start of the content, and ends coasting.
+  // Shows the start of the content.
   setVisiblePart({content.x, content.y, std::trunc(size.x), std::trunc(size.y)});
-  restAtDrawnPosition();
+  endCoasting();
 }
 
 bool ScrollController::contentHeightFitsViewport() const {
@@ -201,13 +206,10 @@ void ScrollController::setVisiblePart(const Rectangle& part) {
 
 void ScrollController::scrollTo(Point position, bool animated) {
   if (!content_ || !content_->scrollRectangle) return;
-  if (animated) {
-    startAnimation(position);
-  } else {
-    setVisiblePart({position.x, position.y, visiblePart().width, visiblePart().height});
-    restAtDrawnPosition();
-    updateScrollBars();
-  }
+  if (animated) return startAnimation(position);
+  setVisiblePart({position.x, position.y, visiblePart().width, visiblePart().height});
+  endCoasting();
+  updateScrollBars();
 }
 
 void ScrollController::startAnimation(Point target) {
@@ -307,7 +309,7 @@ void ScrollController::press(Point position) {
   mayStillBeTap_ = gui_.mobile;
   lastPressTime_ = gui_.application.clock->milliseconds();
   finger_ = position;
-  appliedFinger_ = position;
+  fingerAtLastStep_ = position;
   listenToFrames();
 }
 
@@ -318,7 +320,7 @@ void ScrollController::move(Point position) {
     if (way.length() <= tolerance) return;
     mayStillBeTap_ = false;
     // Subtracts the tolerance, so that the content doesn't jump when it begins to follow the finger.
-    appliedFinger_ = finger_ + way * (tolerance / way.length());
+    fingerAtLastStep_ = finger_ + way * (tolerance / way.length());
   }
   hasPendingMove_ = true;
   finger_ = position;
@@ -328,9 +330,12 @@ void ScrollController::release(Point position) {
   touching_ = false;
   // Frames normally move the content with the finger, but this touch may have been too short for one.
   const bool hadNoFrame = lastPressTime_ > lastFrameTime_;
-  const bool isFingerMoving = !mayStillBeTap_ && position != finger_;  // since the last `move`
-  if (hadNoFrame && isFingerMoving) frameStep();      // a quick swipe: moves the content, which then coasts
-  if (hadNoFrame && !isFingerMoving) stopMovement();  // a short touch: stops coasting content
+  const bool isSwipe = !mayStillBeTap_ && position != finger_;  // the finger still moves while it is lifted
+  if (hadNoFrame && isSwipe) {
+    frameStep();  // moves the content, which then coasts
+  } else if (hadNoFrame) {
+    stopMovement();  // a short touch stops coasting content
+  }
   if (pagingEnabled) {
     hasPendingMove_ = false;  // the next frames move the content to a page instead
     snapToPage();
@@ -342,8 +347,8 @@ void ScrollController::turnWheel(double delta) {
   const double step = delta > 0 ? -wheelScrollingMagnitude : wheelScrollingMagnitude;
   // The content then coasts as if a finger had moved it by this step in this time.
   constexpr double milliseconds = 30;
-  constexpr double unlimited = 800;  // units per millisecond, far more than a wheel's step needs
-  moveBy({0, step}, milliseconds, {highestSpeed, unlimited}, Motion::coasting);
+  constexpr Point speedLimits{.x = highestSpeed, .y = 800};  // 800: far more than a wheel's step needs
+  moveBy({0, step}, milliseconds, speedLimits, Motion::coasting);
   listenToFrames();
 }
 
@@ -360,7 +365,7 @@ void ScrollController::frameStep() {
   lastFrameTime_ = now;
   if (animationTarget_) {
     animatedStep(passed);
-  } else if (held()) {  // or released since the last frame, with a move that is still pending
+  } else if (followsFinger()) {  // also if it was released since the last frame, after a last move
     fingerStep(passed);
   } else {
     freeStep(passed);
@@ -381,42 +386,42 @@ void ScrollController::animatedStep(double milliseconds) {
   const Rectangle content = *contentRect(), visible = visiblePart();
   Point target, remaining;
   for (const Axis* axis : {&horizontal, &vertical}) {
-    const double start = axis->start(content), end = axis->lastStart(content, visible);
+    const double lowest = axis->start(content), highest = axis->lastStart(content, visible);
     const double current = axis->coordinate(exactPosition_);
-    // The target is limited to the ends. If the content is already beyond an end, that end doesn't limit it.
+    // An end limits the target, unless the content is already beyond it.
     double limited = axis->coordinate(*animationTarget_);
-    if (current >= start) limited = std::max(limited, start);
-    if (current <= end) limited = std::min(limited, end);
+    if (current >= lowest) limited = std::max(limited, lowest);
+    if (current <= highest) limited = std::min(limited, highest);
     axis->coordinate(target) = limited;
     axis->coordinate(remaining) = limited - current;
   }
   const bool hasArrived = std::abs(remaining.x) < smallestStep && std::abs(remaining.y) < smallestStep;
-  if (hasArrived) {
-    animationTarget_.reset();
-    scrollTo(target);
-    stopMovement();
-  } else {
-    moveBy(remaining, milliseconds, animationSpeed_, Motion::led);  // only as far as this speed allows
-  }
+  // Moves by the whole remaining way, or as far as the animation's speed allows.
+  if (!hasArrived) return moveBy(remaining, milliseconds, animationSpeed_, Motion::guided);
+  animationTarget_.reset();
+  scrollTo(target);
+  stopMovement();
 }
 
 void ScrollController::fingerStep(double milliseconds) {
-  Point step = content_->globalToLocal(appliedFinger_) - content_->globalToLocal(finger_);
+  // The content follows the finger: if that moves up, the visible part moves down on the content.
+  Point step = content_->globalToLocal(fingerAtLastStep_) - content_->globalToLocal(finger_);
   for (const Axis* axis : {&horizontal, &vertical}) {
     const double relative = relativePosition(*axis);
     const bool isBeyondEnd = relative < 0 || relative > 1;
-    if (isBeyondEnd) axis->coordinate(step) *= fingerBeyondEnd;
+    if (isBeyondEnd) axis->coordinate(step) *= dragFactorBeyondEnd;
   }
-  appliedFinger_ = finger_;
-  moveBy(step, milliseconds, {highestSpeed, highestSpeed}, Motion::led);
+  fingerAtLastStep_ = finger_;
+  moveBy(step, milliseconds, {highestSpeed, highestSpeed}, Motion::guided);
   hasPendingMove_ = false;
 }
 
 // Returns the next position of content that friction slows down and a spring pulls to its target. This solves
 // x'' = -friction * x' - spring * (x - target) for x = next, with x' = (next - current) * rate and
-// x'' = (next - 2 * current + previous) * rate * rate. `rate` is in steps per millisecond.
-static double nextPosition(double previous, double current, double rate, double friction, double spring,
-                           double target) {
+// x'' = (next - 2 * current + previous) * rate * rate.
+static double nextPosition(double previous, double current, double milliseconds, double friction,
+                           double spring, double target) {
+  const double rate = 1 / milliseconds;
   return (current * (friction * rate + 2 * rate * rate) - previous * rate * rate + spring * target) /
          (rate * rate + friction * rate + spring);
 }
@@ -427,34 +432,36 @@ void ScrollController::freeStep(double milliseconds) {
   Point step;
   Motion motion = Motion::coasting;
   for (const Axis* axis : {&horizontal, &vertical}) {
-    const double start = axis->start(content), end = axis->lastStart(content, visible);
+    const double lowest = axis->start(content), highest = axis->lastStart(content, visible);
     const double relative = relativePosition(*axis);
     const bool isBeyondEnd = relative < 0 || relative > 1;
     const double friction = isBeyondEnd ? endFriction : freeFriction, spring = isBeyondEnd ? endSpring : 0;
-    // The spring's target is inside the end, so that the content really returns.
-    const double target = relative < 0 ? start + endDepth : end - endDepth;
+    // The spring's target is a bit inside the end, so that the content really returns.
+    const double target = relative < 0 ? lowest + springDepth : highest - springDepth;
+    const double previous = axis->coordinate(previousExactPosition_);
     const double current = axis->coordinate(exactPosition_);
-    double next = nextPosition(axis->coordinate(previousExactPosition_), current, 1 / milliseconds, friction,
-                               spring, target);
+    double next = nextPosition(previous, current, milliseconds, friction, spring, target);
 
     // Content that springs back stops at the end.
-    const bool returnsToStart = current < start && next > start, returnsToEnd = current > end && next < end;
-    if (returnsToStart) next = start;
-    if (returnsToEnd) next = end;
+    const bool returnsToStart = current < lowest && next > lowest;
+    const bool returnsToEnd = current > highest && next < highest;
+    if (returnsToStart) next = lowest;
+    if (returnsToEnd) next = highest;
     if (returnsToStart || returnsToEnd) motion = Motion::stopping;
-    axis->coordinate(step) = next - axis->start(visible);  // from the drawn position, see `Motion`
+    axis->coordinate(step) = next - axis->start(visible);  // `moveBy` adds it to the visible part's start
   }
   moveBy(step, milliseconds, {highestSpeed, highestSpeed}, motion);
 }
 
-// Scrolls by this step, which took the given time.
+// Scrolls by this step, which took the given time. The content is drawn at whole units. Only steps that a
+// finger or an animation guides start from the exact position, so that their fractions add up.
 void ScrollController::moveBy(Point step, double milliseconds, Point highestSpeeds, Motion motion) {
-  const Point from = motion == Motion::led ? exactPosition_ : scrollPosition();
+  const Point from = motion == Motion::guided ? exactPosition_ : scrollPosition();
   Rectangle target = visiblePart();
   Point moved;
   for (const Axis* axis : {&horizontal, &vertical}) {
-    const double longest = axis->coordinate(highestSpeeds) * milliseconds;
-    const double distance = allowedDistance(*axis, axis->coordinate(step), longest, motion);
+    const double maxStep = axis->coordinate(highestSpeeds) * milliseconds;
+    const double distance = allowedDistance(*axis, axis->coordinate(step), maxStep, motion);
     axis->start(target) = axis->coordinate(from) + distance;
     axis->coordinate(moved) = distance;
   }
@@ -465,24 +472,24 @@ void ScrollController::moveBy(Point step, double milliseconds, Point highestSpee
     stopMovement();
   } else {
     updateSpeed(moved, milliseconds);
-    previousExactPosition_ = exactPosition_;  // `freeStep` derives the motion from both
-    exactPosition_ = {target.x, target.y};    // not rounded, unlike `visiblePart`
+    previousExactPosition_ = exactPosition_;  // released content continues the motion from here
+    exactPosition_ = {target.x, target.y};    // to here
   }
   updateScrollBars();
   if (moves) scrollPositionChange.dispatch(gui_.application.errors);
 }
 
-// Returns how far this step moves the content in this direction.
-double ScrollController::allowedDistance(const Axis& axis, double step, double longest, Motion motion) const {
+// Returns by how much this step changes the scroll position in this direction.
+double ScrollController::allowedDistance(const Axis& axis, double step, double maxStep, Motion motion) const {
   if (!isEnabled(axis)) return 0;
   const Rectangle content = *contentRect(), visible = visiblePart();
-  const double destination = axis.start(visible) + step;
-  // Content that springs back is moved exactly to its end.
-  const bool reachesEnd =
-      destination == axis.start(content) || destination == axis.lastStart(content, visible);
-  // Coasting content ignores small steps, which brings it to rest.
-  const bool isIgnored = motion != Motion::led && std::abs(step) < smallestStep && !reachesEnd;
-  return isIgnored ? 0 : std::clamp(step, -longest, longest);
+  const double newPosition = axis.start(visible) + step;
+  // `freeStep` moves content that springs back exactly to its end, even if that is only a small step.
+  const bool endsExactlyAtEnd =
+      newPosition == axis.start(content) || newPosition == axis.lastStart(content, visible);
+  // Otherwise, released content ignores small steps, which brings it to rest.
+  const bool isIgnored = motion != Motion::guided && std::abs(step) < smallestStep && !endsExactlyAtEnd;
+  return isIgnored ? 0 : std::clamp(step, -maxStep, maxStep);
 }
 
 void ScrollController::updateSpeed(Point step, double milliseconds) {
@@ -496,12 +503,12 @@ void ScrollController::updateSpeed(Point step, double milliseconds) {
 
 // Stops the content where it is drawn, which is at whole units, and forgets the fractions of its position.
 void ScrollController::stopMovement() {
-  restAtDrawnPosition();
+  endCoasting();
   speed_ = {};
 }
 
 // Continues from where the content is drawn, as if it had rested there.
-void ScrollController::restAtDrawnPosition() {
+void ScrollController::endCoasting() {
   previousExactPosition_ = scrollPosition();  // in whole units, without the fractions of `exactPosition_`
   exactPosition_ = previousExactPosition_;
 }
@@ -530,26 +537,23 @@ double ScrollController::scrollBarLength(const Axis& axis) const {
   return beyondEnd > 0 ? std::max(shortestBarBeyondEnd, length - visibleSize * beyondEnd) : length;
 }
 
-// `along` is the direction in which the bar scrolls. The bar is drawn in units of the content, and scaled
-// like it; its position and margin are in units of the container.
+// `along` is the direction in which the bar scrolls, `across` the other one.
 void ScrollController::drawScrollBar(runtime::Shape& bar, const Axis& along, const Axis& across) {
-  Rectangle box;
-  along.size(box) = scrollBarLength(along);
-  across.size(box) = barThickness;
+  // The bar is drawn in units of the content, and scaled like it.
+  const double unscaledLength = scrollBarLength(along);
+  const Point size = along.pointOf(unscaledLength, barThickness);
   bar.clear();
-  bar.rectangle(box, 0xCCCCCC, /*alpha=*/0.5, /*cornerRadius=*/1);
+  bar.rectangle({0, 0, size.x, size.y}, 0xCCCCCC, /*alpha=*/0.5, /*cornerRadius=*/1);
   bar.scaleX = content_->scaleX;
   bar.scaleY = content_->scaleY;
   bar.color = content_->color;
 
+  // It is placed at the right or lower edge of the viewport, in units of the container.
   const Rectangle viewport = containerViewport();
-  const double length = along.size(box) * along.scale(bar), thickness = across.size(box) * across.scale(bar);
+  const double length = unscaledLength * along.scale(bar), thickness = barThickness * across.scale(bar);
   const double distance = (along.size(viewport) - length) * std::clamp(relativePosition(along), 0.0, 1.0);
-  const double farEdge = across.start(viewport) + across.size(viewport);
-  Point position;
-  along.coordinate(position) = along.start(viewport) + distance;
-  across.coordinate(position) = farEdge - thickness - barMargin;
-  bar.setPosition(position);
+  const double edge = across.start(viewport) + across.size(viewport);
+  bar.setPosition(along.pointOf(along.start(viewport) + distance, edge - thickness - barMargin));
 }
 
 void ScrollController::showScrollBars() {

@@ -58,8 +58,8 @@ class ScrollController {
   Point currentPage() const { return currentPage_; }
   bool touchingScreen() const { return touching_; }
   bool scrollingWithinContentArea() const;
-  bool held() const { return touching_ || hasPendingMove_; }  // whether the player is pressing the content
-  bool inFreeScrollingState() const { return !animationTarget_ && !held(); }
+  bool followsFinger() const { return touching_ || hasPendingMove_; }  // until the frame after its release
+  bool inFreeScrollingState() const { return !animationTarget_ && !followsFinger(); }
 
   // Settings. A change takes effect immediately.
   bool verticalScrollingEnabled = true, horizontalScrollingEnabled = false;
@@ -81,7 +81,7 @@ class ScrollController {
   double relativePosition(const Axis& axis) const;  // 0 at the start, 1 at the end
   Rectangle visiblePart() const { return content_->scrollRectangle.value_or(Rectangle{}); }  // of the content
   void setVisiblePart(const Rectangle& part);
-  void restAtDrawnPosition();
+  void endCoasting();
   void startAnimation(Point target);
   double pageAfterRelease(const Axis& axis) const;
 
@@ -96,11 +96,11 @@ class ScrollController {
   void animatedStep(double milliseconds);
   void fingerStep(double milliseconds);
   void freeStep(double milliseconds);
-  // Steps that are `led` by a finger or an animation are added to the exact position, so that their fractions
-  // add up. The others are added to the drawn position; after a `stopping` one, the content rests.
-  enum class Motion { led, coasting, stopping };
+  // A step is `guided` by a finger or an animation, or it moves released content, which is `coasting` or
+  // `stopping` at an end when it springs back.
+  enum class Motion { guided, coasting, stopping };
   void moveBy(Point step, double milliseconds, Point highestSpeeds, Motion motion);
-  double allowedDistance(const Axis& axis, double step, double longest, Motion motion) const;
+  double allowedDistance(const Axis& axis, double step, double maxStep, Motion motion) const;
   void updateSpeed(Point step, double milliseconds);
   void stopMovement();
   void snapToPage();
@@ -119,9 +119,9 @@ class ScrollController {
 
   // The pointer, in stage pixels
   bool touching_ = false, paused_ = false;
-  bool hasPendingMove_ = false;   // whether the finger has moved since the last frame
-  bool mayStillBeTap_ = false;    // whether the touch may still be a tap: the finger has hardly moved
-  Point appliedFinger_, finger_;  // in the last frame, which has moved the content, and now
+  bool hasPendingMove_ = false;      // whether the finger has moved since the last frame
+  bool mayStillBeTap_ = false;       // whether the touch may still be a tap: the finger has hardly moved
+  Point fingerAtLastStep_, finger_;  // in the last frame, which has moved the content, and now
   double lastPressTime_ = 0, lastFrameTime_ = 0;  // milliseconds
 
   // The motion. `speed_` is smoothed, in units per millisecond. It is only used to determine the motion's

@@ -91,7 +91,7 @@ void Dialog_Chat::showLatest(Channel& channel, bool animated) {
   scroll.contentHasChanged();
   if (scroll.contentHeightFitsViewport()) {
     scroll.scrollToTop();
-  } else if (!scroll.held()) {
+  } else if (!scroll.followsFinger()) {
     scroll.scrollToBottom(animated);  // continues a running scroll animation to the new end
   }
 }
