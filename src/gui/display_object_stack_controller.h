@@ -25,8 +25,8 @@ enum class InterstitialEffect {
 
 // Only the top element of the stack is shown. Every change is a transition on the game clock. With a duration
 // of 0, `show` and `hide` complete the transition and call all its callbacks before they return.
-// The caller owns the elements. Each call of `show` adds a showing with its own callbacks to the stack. So an
-// element may be on the stack more than once. The callbacks of a covered showing are only called if
+// The caller owns the elements. Each call of `show` adds an entry with its own callbacks to the stack. So an
+// element may be on the stack more than once. The callbacks of a covered entry are only called if
 // `endCovered` ends it.
 class DisplayObjectStackController {
  public:
@@ -35,13 +35,13 @@ class DisplayObjectStackController {
   using Clicks = std::map<runtime::DisplayObject*, Callback>;
   static constexpr int none = -1;
 
-  struct Showing {
+  struct ViewCallbacks {
     Callback fill = {};     // fills the element; also called whenever it returns to the top
     Callback on_open = {};  // called when the element has fully appeared
     Callback on_tick = {};  // called in every frame while the element is on top
     // Called before the element closes, for example to save something. It has to call `go` to continue.
     std::function<void(Callback go)> leave = {};
-    Callback on_end = {};                       // called when the showing ends, for whatever reason
+    Callback on_end = {};                       // called when the entry ends, for whatever reason
     std::vector<runtime::Done> on_closed = {};  // called after `on_end`, when the element has disappeared
     Clicks clicks = {};                         // click handlers of the element's controls
   };
@@ -56,13 +56,13 @@ class DisplayObjectStackController {
 
   // Puts an element on top of the stack. Mustn't be called during a transition. If `fill` throws, the element
   // isn't shown.
-  void show(Element& element, Showing showing, double timescale = 1);
-  // Ends the top showing, and replaces it by a new one of the same element. The `on_closed` callbacks are
-  // kept, and so are the click handlers that the new showing doesn't replace.
-  void replace(Showing showing);
+  void show(Element& element, ViewCallbacks callbacks, double timescale = 1);
+  // Ends the top entry, and replaces it by a new one of the same element. The `on_closed` callbacks are kept,
+  // and so are the click handlers that the new entry doesn't replace.
+  void replace(ViewCallbacks callbacks);
   void hide(Callback onFinish = {}, double timescale = 1);
   void refill();  // calls the top element's `fill` again, as if the element had just returned to the top
-  // Ends a showing of this element that isn't on top of the stack. If there are several, only the uppermost
+  // Ends an entry of this element that isn't on top of the stack. If there are several, only the uppermost
   // of them ends.
   void endCovered(const Element& element);
   // Calls back when the running transition has ended, or immediately if there is none. An empty callback
@@ -72,17 +72,17 @@ class DisplayObjectStackController {
 
   bool on() const { return state_ != State::off; }
   bool inTransition() const { return state_ == State::show || state_ == State::hide; }
-  bool isFilling() const { return beingFilled_ != nullptr; }  // whether the `fill` of a showing is running
+  bool isFilling() const { return beingFilled_ != nullptr; }  // whether the `fill` of an entry is running
   // Returns the top element. During a transition, it is the element that will be on top afterwards.
   Element* objectOnTop() const;
   // Returns the elements from bottom to top, except one that is still appearing or already disappearing.
   std::vector<Element*> objectsStack() const;
   bool hasObject(const Element& element) const;
 
-  Showing& top();  // the top showing; mustn't be called during a transition
+  ViewCallbacks& top();  // those of the top entry; mustn't be called during a transition
 
-  // Adds a click handler to the showing whose `fill` is running, otherwise to the top one. Returns false if
-  // the control isn't in the showing's element.
+  // Adds a click handler to the entry whose `fill` is running, otherwise to the top one. Returns false if the
+  // control isn't in the entry's element.
   bool addClickHandler(runtime::DisplayObject& control, Callback handler);
   const ClickHandler* findClickHandler(const runtime::DisplayObject& control) const;
 
@@ -92,14 +92,16 @@ class DisplayObjectStackController {
 
  private:
   enum class State { off, show, on, hide };
-  // Hold a shared pointer to it while you call one of its callbacks, since the callback may end the showing.
-  struct StackElement : Showing {
-    StackElement(std::shared_ptr<Element> content, Showing showing);
-    const std::shared_ptr<Element> content;
+  // An entry of the stack. Hold a shared pointer to it while you call one of its callbacks, since the
+  // callback may end the entry.
+  struct StackElement : ViewCallbacks {
+    StackElement(std::shared_ptr<Element> element, ViewCallbacks callbacks)
+        : ViewCallbacks(std::move(callbacks)), element(std::move(element)) {}
+    const std::shared_ptr<Element> element;
     // Empty while the element is covered
     std::map<const runtime::DisplayObject*, ClickHandler> activeHandlers;
   };
-  using Entry = std::shared_ptr<StackElement>;
+  using StackElementPtr = std::shared_ptr<StackElement>;
   // In a transition, the upper element zooms and the lower one slides.
   enum class Motion { zoomIn, zoomOut, slideIn, slideOut };
   struct MovingElement {
@@ -108,31 +110,32 @@ class DisplayObjectStackController {
     runtime::Point size, center;  // the element's size and centre at the beginning of the transition
   };
   struct Pose {
-    double scale = 1, alpha = 1, wayFromCorner = 1;  // 0 at the stage's corner, 1 in its middle
+    double scale = 1, alpha = 1;
+    double cornerShare = 0;  // 0 in the stage's middle, 1 at its top left corner
   };
 
   MovingElement makeMovingElement(Element& element, Motion motion) const;
   void startMotion(Element& element, Motion motion);
   static Pose poseInFade(Motion motion, double progress);
-  void pose(const MovingElement& moving, double progress) const;
+  void applyMotion(const MovingElement& moving, double progress) const;
   void enterState(State state);
-  void callFill(const Entry& entry);
-  void enableClicks(StackElement& element);
-  void endShowing(const Entry& entry);
+  void callFill(const StackElementPtr& entry);
+  void activateClicks(StackElement& entry);
+  void endEntry(const StackElementPtr& entry);
   void callOnTick();
   void finishShow();
   void finishHide();
-  void raiseTint();
-  void updateTint(double strength);
-  void lowerTint();
+  void showDarkBackground();
+  void setDarkness(double strength);
+  void hideDarkBackground();
 
   Gui& gui_;
   const InterstitialEffect effect_;
   const double duration_;
   const int layer_, contentLayer_;
-  std::shared_ptr<BlockerWidget> tint_;  // the darkened background; null without a tint layer
+  std::shared_ptr<BlockerWidget> darkBackground_;  // the darkened background; null without a tint layer
 
-  std::vector<Entry> stack_;
+  std::vector<StackElementPtr> stack_;
   State state_ = State::off;
   double stateChangedAt_ = 0;  // on the game clock
   double timescale_ = 1, globalScale_ = 1;
@@ -141,10 +144,10 @@ class DisplayObjectStackController {
   bool staysDark_ = false;
   double transitionStartRealTime_ = 0;  // milliseconds
   std::optional<MovingElement> zooming_, sliding_;
-  Entry appearing_, disappearing_;  // in the running transition
+  StackElementPtr appearing_, disappearing_;  // in the running transition
   std::shared_ptr<Element> covered_, returning_;
-  Entry beingFilled_;  // the showing whose `fill` is running
-  Callback onClose_, onReady_;
+  StackElementPtr beingFilled_;  // the entry whose `fill` is running
+  Callback afterHide_, afterTransition_;
 };
 
 }  // namespace gui

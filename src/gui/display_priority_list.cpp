@@ -26,11 +26,8 @@ void DisplayPriorityList::insertCentered(Object& object, int zorder) {
 }
 
 void DisplayPriorityList::insertOrReorder(Object& object, int zorder) {
-  if (has(object)) {
-    changeOrder(object, zorder);
-  } else {
-    insert(object, zorder);
-  }
+  if (has(object)) return changeOrder(object, zorder);
+  insert(object, zorder);
 }
 
 void DisplayPriorityList::changeOrder(Object& object, int zorder) {
@@ -104,12 +101,12 @@ void DisplayPriorityList::checkIntegrity() const {
 // new one may be placed below any of them. Callers that need a certain order use different z-orders.
 int DisplayPriorityList::indexForNew(int zorder) const {
   if (list_.empty()) return 0;
-  int first = 0, count = static_cast<int>(list_.size());  // the part of the list that is still searched
-  while (count > 1) {
-    const int half = count / 2, middle = first + half;
+  int first = 0, end = static_cast<int>(list_.size());  // searches from `first` to before `end`
+  while (end - first > 1) {
+    const int half = (end - first) / 2, middle = first + half;
     if (list_[middle].zorder == zorder) return middle;
     if (list_[middle].zorder < zorder) first = middle;
-    count -= half;  // the size of the upper half; the lower one may be smaller, and then includes `middle`
+    if (list_[middle].zorder > zorder) end -= half;  // `middle`, or the one above it in an odd range
   }
   return list_[first].zorder < zorder ? first + 1 : first;
 }

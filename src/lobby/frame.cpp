@@ -235,13 +235,13 @@ bool Frame::showWaitingMessages() {
 
 static double timescaleOf(Frame::Transition transition) { return transition == Frame::instantly ? 0 : 1; }
 
-void Frame::showModalDialog(Symbol& dialog, Showing showing, Transition transition) {
-  showing.clicks.merge(takeClicksForNextShowing(dialog));
-  enqueueChange([this, &dialog, showing = std::move(showing), transition] {
+void Frame::showModalDialog(Symbol& dialog, ViewCallbacks callbacks, Transition transition) {
+  callbacks.clicks.merge(takeClicksForNextShowing(dialog));
+  enqueueChange([this, &dialog, callbacks = std::move(callbacks), transition] {
     if (!dialogs_stack_->hasObject(dialog)) {
-      dialogs_stack_->show(dialog, showing, timescaleOf(transition));
+      dialogs_stack_->show(dialog, callbacks, timescaleOf(transition));
     } else if (dialogs_stack_->objectOnTop() == &dialog) {
-      dialogs_stack_->replace(showing);
+      dialogs_stack_->replace(callbacks);
     }  // otherwise it is covered, and a dialog can't be open twice
   });
 }
@@ -305,18 +305,18 @@ bool Frame::isOpen(std::string_view screen) const {
 
 // Screens
 
-void Frame::showScreen(Screen& screen, Showing showing) {
-  showing.fill = [this, &screen, fill = std::move(showing.fill)] {
+void Frame::showScreen(Screen& screen, ViewCallbacks callbacks) {
+  callbacks.fill = [this, &screen, fill = std::move(callbacks.fill)] {
     if (fill) fill();
     layoutScreen(screen);
   };
-  showing.clicks.merge(takeClicksForNextShowing(screen));
-  if (auto* back = screen.find("btn_back")) showing.clicks.try_emplace(back, [this] { leaveScreen(); });
+  callbacks.clicks.merge(takeClicksForNextShowing(screen));
+  if (auto* back = screen.find("btn_back")) callbacks.clicks.try_emplace(back, [this] { leaveScreen(); });
   if (this->screen() == &screen) {
-    screen_stack_->replace(std::move(showing));
+    screen_stack_->replace(std::move(callbacks));
   } else {
     client_.gui.pauseRepeatedTaps();
-    screen_stack_->show(screen, std::move(showing));
+    screen_stack_->show(screen, std::move(callbacks));
   }
   updatePanelAndBackground();
 }

@@ -42,13 +42,13 @@ class Frame {
   // `fill` is called each time the view becomes the top one, and after the player's data have been updated
   // from the server. So it must not send requests, must keep what the player has typed or chosen, and has to
   // close the view if there is nothing left to offer.
-  using Showing = Stack::Showing;
+  using ViewCallbacks = Stack::ViewCallbacks;
   void refill();  // fills the top views again, as soon as no battle or transition is running
 
   // Dialogs. Opening and closing is queued, so that each transition ends before the next one begins. A dialog
   // that is closed while another one covers it disappears when it comes to the top again.
   enum Transition { animated, instantly };
-  void showModalDialog(gui::Symbol& dialog, Showing showing = {}, Transition transition = animated);
+  void showModalDialog(gui::Symbol& dialog, ViewCallbacks callbacks = {}, Transition transition = animated);
   void closeModalDialog(gui::Symbol& dialog, Callback on_close = {}, Transition transition = animated);
   void waitModalDialogInterstateFinish(Callback on_ready);
   // Calls `show`, which has to fill and show the dialog. If the dialog is already in use, waits until it has
@@ -64,7 +64,7 @@ class Frame {
   // Screens. There is one instance of each. `fill` may also set the click handlers, except for BACK, which
   // calls leaveScreen. Opening the screen that is already on top replaces its callbacks, except for those
   // that wait until it closes. The lowest screen, the kingdom, is never closed.
-  void showScreen(Screen& screen, Showing showing);
+  void showScreen(Screen& screen, ViewCallbacks callbacks);
   void leaveScreen(Callback on_closed = {});  // closes the top screen after its `leave` step, such as saving
   void closeScreen(Screen& screen, Callback on_closed = {});  // at once, even if other screens cover it
   // Closes all screens above this one, from the top, each as its BACK button does. Their `on_closed`

@@ -273,10 +273,10 @@ TEST_F(Stack, DialogShownTwiceHasSeparateCallbacks) {
   one->addChild(button);
   const auto guard = std::make_shared<runtime::Done::Guard>(application.errors);
   const auto showing = [&](const std::string& name) {
-    return DisplayObjectStackController::Showing{.fill = note("fill-" + name),
-                                                 .on_end = note("end-" + name),
-                                                 .on_closed = {{guard, note("told-" + name)}},
-                                                 .clicks = {{button.get(), note("click-" + name)}}};
+    return DisplayObjectStackController::ViewCallbacks{.fill = note("fill-" + name),
+                                                       .on_end = note("end-" + name),
+                                                       .on_closed = {{guard, note("told-" + name)}},
+                                                       .clicks = {{button.get(), note("click-" + name)}}};
   };
   const auto expect = [&](const std::string& expected) {
     press({100, 100});
