@@ -23,8 +23,9 @@ void BlockerWidget::blockSiblings() {
         const DisplayObject* sibling = event.target;  // or the sibling that contains the target
         while (sibling && sibling->parent() != parent()) sibling = sibling->parent();
         if (!sibling) return;
-        const bool isBelow = parent()->childIndex(*sibling) < parent()->childIndex(*this);
-        if (!isBelow) event.stop();
+        // The pointer can't hit siblings below, because this widget covers them.
+        const bool isCovered = parent()->childIndex(*sibling) < parent()->childIndex(*this);
+        if (!isCovered) event.stop();
       },
       beforeAllOthers);
 }

@@ -65,33 +65,36 @@ void Gui::limitTapPauses() {
   repeatedTapsIgnoredUntil_ = std::min(repeatedTapsIgnoredUntil_, end);
 }
 
-bool Gui::repeatsPressBeforePause(runtime::Point place) const {
+bool Gui::isIgnoredRepetition(runtime::Point place) const {
   const double fingerWidth = application.stage.stageHeight() / 9.0;
   return pressBeforePause_ && application.clock->milliseconds() < repeatedTapsIgnoredUntil_ &&
          (place - *pressBeforePause_).length() < fingerWidth;
 }
 
 bool Gui::ignoresTap(runtime::Point place) const {
-  return application.clock->milliseconds() < tapsIgnoredUntil_ || repeatsPressBeforePause(place);
+  return application.clock->milliseconds() < tapsIgnoredUntil_ || isIgnoredRepetition(place);
 }
 
+// Stops presses and taps during a pause. A tap is also stopped if its press was.
 void Gui::filterPointer(runtime::PointerEvent& event) {
-  const bool isPress = event.kind == runtime::PointerEvent::press;
-  const bool isTap = event.kind == runtime::PointerEvent::tap;
-  if (!isPress && !isTap) return;
-
-  // A tap is ignored if its press was, for which `ignoresClick_` was set before.
-  const bool wasPressIgnored = isTap && ignoresClick_;
-  ignoresClick_ = ignoresTap(event.position) || wasPressIgnored;
+  if (event.kind == runtime::PointerEvent::press) {
+    ignoresClick_ = ignoresTap(event.position);
+  } else if (event.kind == runtime::PointerEvent::tap) {
+    ignoresClick_ = ignoresClick_ || ignoresTap(event.position);  // still set if the press was ignored
+  } else {
+    return;
+  }
   // Battles and lessons aren't in `displayList`. Changes in the lobby don't block their controls.
   if (ignoresClick_ && displayList.container().contains(*event.target)) event.stop();
-  if (!isPress) return;
+  if (event.kind == runtime::PointerEvent::press) prolongPauseIfRepeated(event);
+}
 
-  lastPress_ = event.position;  // `pauseRepeatedTaps` will store it as the press before the pause
-  const std::string& name = event.target->name;
+// Restarts the pause if the player presses the same place again, except on buttons that only close a view.
+void Gui::prolongPauseIfRepeated(const runtime::PointerEvent& press) {
+  lastPress_ = press.position;  // the next pause compares later taps with it
+  const std::string& name = press.target->name;
   const bool closesView = name == "btn_close" || name == "btn_back";
-  // Tapping the same place again restarts the time in which such taps are ignored.
-  if (repeatsPressBeforePause(event.position) && !closesView) pauseRepeatedTaps();
+  if (isIgnoredRepetition(press.position) && !closesView) pauseRepeatedTaps();
 }
 
 static std::string clickSoundOf(const runtime::DisplayObject* clicked) {

@@ -72,7 +72,8 @@ class Gui {
   runtime::TexturePtr loadPicture(const std::string& name) const;
   void filterPointer(runtime::PointerEvent& event);
   void limitTapPauses();
-  bool repeatsPressBeforePause(runtime::Point place) const;
+  void prolongPauseIfRepeated(const runtime::PointerEvent& press);
+  bool isIgnoredRepetition(runtime::Point place) const;  // of the last press before the pause
 
   double tapsIgnoredUntil_ = 0, repeatedTapsIgnoredUntil_ = 0;  // milliseconds
   int framesUntilVisible_ = 0;  // frames until the last sudden change is visible to the player

@@ -213,9 +213,9 @@ class Builder {
     if (root.kind() != "symbol") root.fail("a layout begins with <symbol>");
     const Point size = root.point("size", {}), origin = root.point("origin", {});
     if (size.x <= 0 || size.y <= 0) root.fail("a symbol needs a size");
-    // Only screens use `center` and `bottom`. Reading these attributes here marks them as allowed.
-    root.number("center", 0);
-    root.markRead("bottom");
+    // Screens read `center` and `bottom` themselves. Here, they are only accepted as valid attributes.
+    root.number("center", 0);  // fails if it isn't a number
+    root.markRead("bottom");   // any text, since it is a list of names
     root.checkAllWereRead();
     addChildren(symbol, root);
     symbol.bounds_ = {-origin.x, -origin.y, size.x, size.y};
@@ -236,7 +236,7 @@ class Builder {
     }
   }
 
-  // Splits a name such as "wg_slot1..8" into "wg_slot", 1 and 8.
+  // Splits the element's name, which has to contain "..": "wg_slot1..8" becomes "wg_slot", 1 and 8.
   static std::tuple<std::string, int, int> splitNumberedName(const Element& element) {
     const std::string name = element.text("name");
     const std::size_t dots = name.find("..");
@@ -300,7 +300,7 @@ class Builder {
         {"panel", &Builder::makePanel}, {"picture", &Builder::makePicture}, {"clip", &Builder::makeClip},
         {"text", &Builder::makeText},   {"button", &Builder::makeButton},   {"use", &Builder::makeUse},
         {"group", &Builder::makeGroup}, {"shape", &Builder::makeShape},     {"input", &Builder::makeInput},
-        {"box", &Builder::makeBox}};
+        {"box", &Builder::makeGroup}};
     const auto maker = makers.find(element.kind());
     if (maker == makers.end()) element.fail("there is no <" + std::string(element.kind()) + ">");
     return (this->*maker->second)(element);
@@ -351,29 +351,31 @@ class Builder {
     return input;
   }
 
+  // A button can have a background (its `picture`), content and a caption, from bottom to top.
   ObjectPtr makeButton(const Element& element) {
     const auto button = std::make_shared<Button>(gui_);
+    // All attributes are read before `addContent`, which may pass the unread ones on to another symbol.
     button->fingerReach = element.number("reach", 0);
+    const std::string captionStyle = element.text("caption"), captionText = translatedText(element);
     Point size = element.point("size", {});
-    const std::string captionStyle = element.text("caption");  // the name of a text style
-    const std::string text = translatedText(element);
-    double border = 0;  // of the background, left and right of the caption
+    std::shared_ptr<Panel> background;
     if (element.find("picture")) {
-      const TexturePtr texture = picture(element);
-      if (size == Point{}) size = {texture->width(), texture->height()};
-      border = button->make<Panel>(texture, element.point("border", {}), size).border().x;
+      background = std::static_pointer_cast<Panel>(makePanel(element));
+      button->addChild(background);
+      size = background->size();  // that of the picture if the button has no size of its own
     }
 
-    const int numBackgrounds = button->numChildren();  // 0 or 1
     const Rectangle contentBounds = addContent(*button, element);
-    const bool hasContent = button->numChildren() > numBackgrounds;
-    // Without a size or a background, the button is as large as its content.
-    button->bounds_ = size == Point{} ? contentBounds : Rectangle{0, 0, size.x, size.y};
+    const bool hasContent = button->numChildren() > (background ? 1 : 0);
+    const bool isAsLargeAsContent = size == Point{};
+    button->bounds_ = isAsLargeAsContent ? contentBounds : Rectangle{0, 0, size.x, size.y};
 
-    if (captionStyle.empty() && !text.empty()) element.fail("its style has no caption");
-    // A button without content gets an empty caption, whose text can be set later.
-    const bool needsCaption = !text.empty() || !hasContent;
-    if (!captionStyle.empty() && needsCaption) addCaption(*button, element, captionStyle, text, border);
+    if (captionStyle.empty()) {
+      if (!captionText.empty()) element.fail("its style has no caption");
+    } else if (!captionText.empty() || !hasContent) {  // without content, the text may also be set later
+      const double margin = background ? background->border().x : 0;
+      addCaption(*button, element, captionStyle, captionText, margin);
+    }
     return button;
   }
 
@@ -389,13 +391,13 @@ class Builder {
 
   // Adds the caption as if the layout contained <text style="..."/>.
   void addCaption(Button& button, const Element& element, const std::string& style, const std::string& text,
-                  double border) {
+                  double margin) {
     pugi::xml_document document;
     pugi::xml_node node = document.append_child("text");
     node.append_attribute("style") = style.c_str();
     const Element caption(layouts_, element.file(), node, element.parameters());
-    const auto field = textField(caption, text, {button.bounds_.width - 2 * border, button.bounds_.height});
-    field->x = border;
+    const auto field = textField(caption, text, {button.bounds_.width - 2 * margin, button.bounds_.height});
+    field->x = margin;
     button.addChild(field);
   }
 
@@ -411,13 +413,6 @@ class Builder {
     addChildren(*group, element);
     group->bounds_ = size == Point{} ? boundsOfChildren(*group) : Rectangle{0, 0, size.x, size.y};
     return group;
-  }
-
-  ObjectPtr makeBox(const Element& element) {
-    const auto box = std::make_shared<Symbol>(gui_);
-    const Point size = element.point("size", {});
-    box->bounds_ = {0, 0, size.x, size.y};
-    return box;
   }
 
   // Builds a layout in which the element's attributes replace $names: room="cave" is the value of $room.

@@ -30,11 +30,7 @@ PageNavigationWidget::PageNavigationWidget(Gui& gui, const DisplayObject& barLin
     const double share = count == 1 ? 0.5 : margin + i * (1 - 2 * margin) / (count - 1);
     const double position = share * length_;
     Button& button = make<Button>(gui, mark);
-    if (horizontal_) {
-      button.x = position;
-    } else {
-      button.y = position;
-    }
+    button.setPosition(horizontal_ ? runtime::Point{position, 0} : runtime::Point{0, position});
     button.onClick([this, i] { open(i); });
     marks_.push_back(&button);
   }
@@ -56,11 +52,12 @@ std::vector<double> PageNavigationWidget::GenerateUniformUnknownPages(int pageSi
 std::shared_ptr<PageNavigationWidget> PageNavigationWidget::createFor(Symbol& view, std::size_t page_size,
                                                                       std::size_t items, Direction direction,
                                                                       ShowPage show) {
-  const std::vector<double> one_value_per_page =
+  // One value per page, such as {0, 0.5, 1}. Only their number matters here, since `show` gets an index.
+  const std::vector<double> pages =
       GenerateUniformUnknownPages(static_cast<int>(page_size), static_cast<int>(items));
   return std::make_shared<PageNavigationWidget>(
-      view.gui, view.displayObject("wg_navigation_bar"), "asset_btn_navigation_mark", one_value_per_page,
-      direction, [show = std::move(show)](double, int page) { show(static_cast<std::size_t>(page)); });
+      view.gui, view.displayObject("wg_navigation_bar"), "asset_btn_navigation_mark", pages, direction,
+      [show = std::move(show)](double /*value*/, int index) { show(static_cast<std::size_t>(index)); });
 }
 
 void PageNavigationWidget::replaceIn(Symbol& view, std::size_t page_size, std::size_t items,

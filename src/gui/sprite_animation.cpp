@@ -43,13 +43,15 @@ bool SpriteAnimation::hitTest(runtime::Point inParent) const {
 void SpriteAnimation::update(double center_x, double center_y,
                              const std::optional<runtime::Point>& frame_size) {
   const int frame = playback.currentFrame();
+  // The pictures only contain the visible part of each frame, without its empty edges.
   const runtime::Point size = frame_size.value_or(layout_.fullSize());
   const runtime::Rectangle whole_frame{center_x - size.x / 2, center_y - size.y / 2, size.x, size.y};
   const runtime::Rectangle visible_part = layout_.place(frame, whole_frame);
   const runtime::Point corner{visible_part.x, visible_part.y};
   if (position() != corner) {
+    // A new position resets the whole transform. An owner that scales or rotates it has to do so again.
     setPosition(corner);
-    setScale(1);  // a new position replaces the whole transform; owners may scale or rotate it after that
+    setScale(1);
     rotation = 0;
   }
   if (frame != rendered_frame_) showFrame(frame);

@@ -43,11 +43,8 @@ void Symbol::addChild(std::shared_ptr<DisplayObject> child, const std::string& n
   if (!std::isnan(x)) child->x = x;
   if (!std::isnan(y)) child->y = y;
   child->name = name;
-  if (index == onTop) {
-    addChild(std::move(child));
-  } else {
-    addChildAt(std::move(child), index);
-  }
+  if (index == onTop) return addChild(std::move(child));
+  addChildAt(std::move(child), index);
 }
 
 void Symbol::addChildUnder(std::shared_ptr<DisplayObject> child, const std::string& name,
@@ -58,11 +55,11 @@ void Symbol::addChildUnder(std::shared_ptr<DisplayObject> child, const std::stri
 void Symbol::replaceChild(std::shared_ptr<DisplayObject> child, const std::string& name, double x, double y,
                           int index) {
   if (DisplayObject* replaced = lookUp(name)) {
-    // `index` is counted before the removal: if b is replaced among a, b, c and d, 3 means below d, which
-    // then has the index 2. No view passes the index of the replaced child itself.
-    const bool lowersIndex = index != onTop && childIndex(*replaced) <= index;
-    if (lowersIndex) --index;
+    // The new child is added below the one that has this index now. If that one is above the replaced child,
+    // the removal lowers its index by 1. No view passes the index of the replaced child itself.
+    const bool isAboveReplaced = childIndex(*replaced) <= index;
     removeChild(*replaced);
+    if (index != onTop && isAboveReplaced) --index;
   }
   addChild(std::move(child), name, x, y, index);
 }
