@@ -75,7 +75,7 @@ void ModeDuel::AdvancePhase(const CardInfo& playedCard) {
     --extraPhases;
     ++phase;
   } else {
-    if (isPlayerTurn) ++turnsForPass;  // the player may only pass after several own turns
+    if (isPlayerTurn) ++turnsForPass;  // passing is allowed after MAX_TURNS_FOR_PASS own turns
     SwitchActiveSide();
   }
 }

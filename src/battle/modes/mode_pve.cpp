@@ -86,7 +86,7 @@ void ModePVE::PlaceAndReport(CardObject& card, CardCell& cell) {
 
 void ModePVE::Pass() {
   const auto report = DiscardAndSwitchSide();
-  turnsForPass = 0;  // the player can pass again after several own turns
+  turnsForPass = 0;  // passing is allowed again after MAX_TURNS_FOR_PASS own turns
   if (imitatesPvp_ &&
       !game.lobby.Send(&Lobby::Commands::MultiplayerPvPSession_PassMyTurn, report, noAnswer)) {
     return;  // the lobby has ended the battle

@@ -85,7 +85,7 @@ void ModePVP::Pass() {
   // Continues even after a failure, because the server may have received the message anyway.
   const auto onAnswer = [this](bool /*success*/) {
     if (isEnded) return;
-    turnsForPass = 0;  // the player can pass again after several own turns
+    turnsForPass = 0;  // passing is allowed again after MAX_TURNS_FOR_PASS own turns
     NextTurn();
   };
   (void)game.lobby.Send(&Lobby::Commands::MultiplayerPvPSession_PassMyTurn, report,
