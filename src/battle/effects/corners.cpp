@@ -15,8 +15,6 @@ constexpr double cornerDistance = Game::MORV_SIZE / 2;              // from a ca
 constexpr Point directions[] = {{0, -1}, {1, 0}, {0, 1}, {-1, 0}};  // of the corners
 constexpr double quarterTurn = 90 * FMath::RAD;
 
-// Signs that grow at all four corners and then fade. `callback` is called a second after they have stopped
-// growing.
 class CornerSigns : public EffectBase {
  public:
   using EffectBase::EffectBase;
@@ -24,15 +22,17 @@ class CornerSigns : public EffectBase {
   CardObject* cardOwner = nullptr;
   bool isPositive = true;  // never changes, since each value has its own effect pool
 
+  // Lets the signs at the card's four corners grow, then fade. `callback` is called a second after they have
+  // stopped growing.
   void Update(double seconds) override {
-    if (alpha <= 0) return Recycle();
+    if (alpha <= 0) return Recycle();  // ends the effect
     constexpr double fullSize = 0.5;
     const double size = signs_[0]->scaleX;
     if (size < fullSize) {
       for (runtime::Image* sign : signs_) sign->setScale(std::min(fullSize, size + 2 * seconds));
     } else if (!hasGrown_) {
       hasGrown_ = true;
-      CallBackInASecond();
+      InvokeCallbackInASecond();
     } else {
       alpha -= seconds;
     }
@@ -58,7 +58,7 @@ class CornerSigns : public EffectBase {
   }
 
  private:
-  void CallBackInASecond() {
+  void InvokeCallbackInASecond() {
     game.after(1000, [this, thisUse = EffectHandle(*this)] {
       if (!thisUse.running()) return;  // the effect has ended, and may already be in use for another card
       blendMode = runtime::BlendMode::add;  // the signs glow in their last frames
@@ -90,20 +90,17 @@ class CornerFlash : public EffectBase {
   runtime::Image* image_ = nullptr;
 };
 
-// Minus signs that drift out of the corners.
 class DriftingMinuses : public EffectBase {
  public:
   using EffectBase::EffectBase;
 
+  // Minus signs drift out of a card's four corners, more and more slowly. The effect ends after a second.
   void Update(double seconds) override {
     speed_ -= speed_ * std::min(1.0, 4 * seconds);
-    distance_ += speed_ * seconds;
-    PlaceMinuses();
-    if (secondsLeft_ > 0) {
-      secondsLeft_ -= seconds;
-    } else {
-      Recycle();
-    }
+    distanceFromCentre_ += speed_ * seconds;
+    PlaceMinusSigns();
+    if (secondsLeft_ <= 0) return Recycle();  // ends the effect
+    secondsLeft_ -= seconds;
   }
 
  protected:
@@ -115,19 +112,19 @@ class DriftingMinuses : public EffectBase {
   }
   void Start() override {
     secondsLeft_ = 1;
-    distance_ = cornerDistance - 36;  // inside the corners
+    distanceFromCentre_ = cornerDistance - 36;  // inside the corners
     speed_ = 200;
-    PlaceMinuses();
+    PlaceMinusSigns();
   }
 
  private:
-  void PlaceMinuses() {
-    for (int i = 0; i < 4; ++i) minuses_[i]->setPosition(directions[i] * distance_);
+  void PlaceMinusSigns() {
+    for (int i = 0; i < 4; ++i) minuses_[i]->setPosition(directions[i] * distanceFromCentre_);
   }
 
   std::array<runtime::Image*, 4> minuses_{};
   double secondsLeft_ = 0;
-  double distance_ = 0, speed_ = 0;  // distance from the card's centre, and its growth per second
+  double distanceFromCentre_ = 0, speed_ = 0;  // of the signs; the speed is in pixels per second
 };
 
 class GlobalGlow : public EffectBase {

@@ -77,47 +77,47 @@ class Aura : public HeldEffect {
   EffectHandle emitter_;
 };
 
-// Faint copies of the assassin flicker on both sides, one after another.
-class FaintCopies : public Aura {
+class FaintAssassins : public Aura {
  public:
   using Aura::Aura;
 
+  // Faint pictures of the assassin flicker on both sides of the hero, one after another.
   void Update(double seconds) override {
-    constexpr double pause = 0.045;  // about three frames at 60 frames per second
-    constexpr double dustSpin = -5;
-    Aura::Update(seconds);
+    constexpr double pause = 0.045;  // between two pictures: about three frames at 60 frames per second
+    constexpr double dustSpin = -5;  // radians per second
+    Aura::Update(seconds);           // ends the effect if the hero is gone
     if (IRecycle* dust = emitter_.get()) dust->rotation += dustSpin * seconds;
-    secondsSinceLastCopy_ += seconds;
-    if (secondsSinceLastCopy_ < pause || isRecycled()) return;
-    secondsSinceLastCopy_ = 0;
-    ShowCopy(nextCopy_);
-    nextCopy_ = (nextCopy_ + 1) % copies_.size();
+    secondsSinceLastPicture_ += seconds;
+    if (secondsSinceLastPicture_ < pause || isRecycled()) return;
+    secondsSinceLastPicture_ = 0;
+    ShowAssassin(nextPicture_);
+    nextPicture_ = (nextPicture_ + 1) % assassins_.size();
   }
 
  protected:
   void Build() override {
-    for (std::size_t i = 0; i < copies_.size(); ++i) {
-      copies_[i] = &AddCardImage("c_yellow_assassin_hero");
-      copies_[i]->alpha = 0.5 - std::abs(copyX_[i]) / 400;  // the outer ones are fainter
+    for (std::size_t i = 0; i < assassins_.size(); ++i) {
+      assassins_[i] = &AddCardImage("c_yellow_assassin_hero");
+      assassins_[i]->alpha = 0.5 - std::abs(assassinX_[i]) / 400;  // the outer ones are fainter
     }
   }
   void Start() override {
     Aura::Start();
-    for (runtime::Image* copy : copies_) copy->visible = false;
+    for (runtime::Image* assassin : assassins_) assassin->visible = false;
   }
 
  private:
-  void ShowCopy(std::size_t index) {
+  void ShowAssassin(std::size_t index) {
     const int offsetX = game.random.wholeBetween(-10, 10);
     const int offsetY = game.random.wholeBetween(-10, 10);
-    copies_[index]->visible = true;
-    copies_[index]->setPosition({copyX_[index] + offsetX, double(offsetY)});
+    assassins_[index]->visible = true;
+    assassins_[index]->setPosition({assassinX_[index] + offsetX, double(offsetY)});
   }
 
-  static constexpr std::array copyX_{-120.0, 120.0, -70.0, 70.0, 0.0};
-  std::array<runtime::Image*, copyX_.size()> copies_{};
-  std::size_t nextCopy_ = 0;
-  double secondsSinceLastCopy_ = 0;
+  static constexpr std::array assassinX_{-120.0, 120.0, -70.0, 70.0, 0.0};
+  std::array<runtime::Image*, assassinX_.size()> assassins_{};
+  std::size_t nextPicture_ = 0;
+  double secondsSinceLastPicture_ = 0;
 };
 constexpr AuraLook evasiveImages{.emitter = "evasionDust"};
 
@@ -204,7 +204,7 @@ EffectHandle EffectDungeonAngelHypothermia(UnitFigure& owner) {
   return Show(owner, "angelCold", angelHypothermia);
 }
 EffectHandle EffectDungeonUltimateEvasion(UnitFigure& owner, Done onOwnerGone) {
-  return Show<FaintCopies>(owner, "evasiveImages", evasiveImages, std::move(onOwnerGone));
+  return Show<FaintAssassins>(owner, "evasiveImages", evasiveImages, std::move(onOwnerGone));
 }
 EffectHandle EffectDungeonPierceAura(UnitFigure& owner) {
   return Show<CirclingArrow>(owner, "circlingArrow", circlingArrow);

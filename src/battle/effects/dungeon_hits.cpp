@@ -98,7 +98,7 @@ class MeleeStrike : public EffectBase {
  public:
   using EffectBase::EffectBase;
 
-  Point end;
+  Point targetPoint;
   bool isCrit = false;
   bool isAvoided = false;  // the target blocks or evades the hit
   Done onAvoided;          // called at the impact if `isAvoided`; otherwise only `callback` is called
@@ -128,7 +128,7 @@ class MeleeStrike : public EffectBase {
     isStabbing_ = true;
     blade_->setScale(smallestBlade);
     sweep_->alpha = 0;
-    const Point way = end - position();
+    const Point way = targetPoint - position();
     rotation = angleOf(way) + 90 * FMath::RAD;  // the pictures point up
     sweep_->y = -way.length();
     game.sounds.PlaySound("melee_swing");
@@ -142,14 +142,14 @@ class MeleeStrike : public EffectBase {
     blade_->setScale(size);
     sweep_->alpha = size;                              // appears while the blade grows
     sweep_->rotation = (60 * size - 50) * FMath::RAD;  // turns from about -45 to 10 degrees
-    const bool hasHit = size >= 1;
-    if (!hasHit) return;
-    isStabbing_ = false;
+    const bool hasReachedTarget = size >= 1;
+    if (!hasReachedTarget) return;
+    isStabbing_ = false;  // from now on, Update draws the blade back
     if (isAvoided) {
       const Done done = std::exchange(onAvoided, {});
       done();
     } else {
-      ShowImpact(game, end, isCrit);  // `callback` is called when the blade has been drawn back
+      ShowImpact(game, targetPoint, isCrit);  // the attacker is only notified when the blade is drawn back
     }
   }
 
@@ -213,17 +213,18 @@ class RisingWords : public EffectBase {
   }
 
  private:
+  // Shows the text centred on the effect's position, in a smaller font if it would be too wide for the board.
   void ShowText(std::string text, double textScale) {
     constexpr double fontSize = 30, boxWidth = 600, boxHeight = 120;  // before scaling
     text_->setStyle(runtime::TextField::Style::centered(fontSize, boxWidth, boxHeight, look->textColor));
     std::ranges::replace(text, ' ', '\n');  // one word per line
     text_->setText(text);
     text_->setScale(textScale);
-    text_->setPosition({-boxWidth / 2 * textScale, -boxHeight / 2 * textScale});  // centred
-
-    constexpr double widestOnBoard = 1.6 * Game::MORV_SIZE;  // hardly covers the neighbouring cells
+    text_->setPosition({-boxWidth / 2 * textScale, -boxHeight / 2 * textScale});
+    constexpr double widestOnBoard = 1.6 * Game::MORV_SIZE;  // 1.6 cells: hardly covers the neighbouring ones
     const double scaleOnBoard = textScale * look->scale;     // the whole effect is scaled, too
-    text_->shrinkToFit(widestOnBoard / scaleOnBoard, boxHeight);
+    const double widestBeforeScaling = widestOnBoard / scaleOnBoard;
+    text_->shrinkToFit(widestBeforeScaling, boxHeight);  // the smaller text stays centred in its box
   }
 
   runtime::Image* glow_ = nullptr;
@@ -255,7 +256,7 @@ EffectHandle EffectDungeonBowAtttack(Game& game, Blow blow) {
     arrow.isAvoided = blow.isAvoided();
     arrow.speed = arrowSpeed * blow.speedMult;
     arrow.glowColor = blow.glow;
-    arrow.onStep = nullptr;
+    arrow.onStep = nullptr;  // arrows are reused, and this one may have been shot by a trap, which sets it
   });
 }
 
@@ -272,7 +273,7 @@ EffectHandle EffectDungeonTrapArrow(Game& game, Point start, Point end, std::fun
 
 EffectHandle EffectDungeonMeleeHit(Game& game, Blow blow) {
   return Play<MeleeStrike>(game, "meleeStrike", blow.start, blow.callback, [&](MeleeStrike& strike) {
-    strike.end = blow.end;
+    strike.targetPoint = blow.end;
     strike.isCrit = blow.isCrit;
     strike.isAvoided = blow.isAvoided();
     strike.onAvoided = blow.saveCallback;

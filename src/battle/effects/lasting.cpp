@@ -23,7 +23,7 @@ class Counter : public HeldEffect {
     setPosition(owner->position());
     visible = owner->visible;
   }
-  virtual void CountDown() { ShowCount(remainCount - 1); }
+  virtual void CountDown() { SetCount(remainCount - 1); }
 
  protected:
   void AddCount(int textSize, Point at = {}) {
@@ -44,9 +44,9 @@ class Counter : public HeldEffect {
   }
   void Start() override {
     setScale(2);
-    ShowCount(remainCount);
+    SetCount(remainCount);
   }
-  void ShowCount(int count) {
+  void SetCount(int count) {
     remainCount = count;
     countText_->setText(std::to_string(count));
   }
@@ -169,11 +169,12 @@ class EnergyShield : public Counter {
 
   void Update(double seconds) override {
     Counter::Update(seconds);
-    if (owner->hitPoints <= 0) return Recycle();
+    if (owner->hitPoints <= 0) return Recycle();  // ends the effect
     const bool isUsedUp = owner->hitPoints == 1;  // units have one hit point; only shields add more
     if (!isUsedUp) return;
-    if (remainCount > 0) {
-      ShowCount(0);
+    const bool wasJustUsedUp = remainCount > 0;  // the old number is still shown
+    if (wasJustUsedUp) {
+      SetCount(0);
       EffectCardDestroy(game, Element::AIR, position());  // a burst of lightning
     }
     edges_->alpha = 0.4 * Pulse();  // the used-up shield blinks

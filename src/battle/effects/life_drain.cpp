@@ -52,7 +52,6 @@ void paintDisplacementMap(runtime::Picture& picture) {
   }
 }
 
-// Blood streams from `target` to `owner`. `callback` is called when the effect is strongest.
 class LifeDrain : public EffectBase {
  public:
   using EffectBase::EffectBase;
@@ -60,9 +59,10 @@ class LifeDrain : public EffectBase {
   CardObject* owner = nullptr;
   CardObject* target = nullptr;
 
+  // Blood streams from `target` to `owner`. `callback` is called when the effect is strongest.
   void Update(double seconds) override {
     const bool isCardGone = owner->isDestroyed || target->isDestroyed;
-    if (!isFading_ && isCardGone) return Recycle();
+    if (!isFading_ && isCardGone) return Recycle();  // ends the effect, and calls `callback`
     for (Streak& streak : streaks_) {
       const Point step = unitVector(wayToOwner_) * streak.distancePerUpdate;
       streak.image->setPosition(streak.image->position() + step);
@@ -72,11 +72,11 @@ class LifeDrain : public EffectBase {
         Restart(streak);
       }
     }
-    MoveWaves();
+    RippleBlood();
 
     if (isFading_) {
       FadeOut(seconds);
-      CallBackOnce();
+      CallBackOnce();  // calls `callback` in the first update of the fading
     } else if (alpha < 1) {
       alpha = std::min(1.0, alpha + seconds);
     } else {
@@ -130,7 +130,7 @@ class LifeDrain : public EffectBase {
     streak.distancePerUpdate = game.random.wholeBetween(50, 100);
   }
   // Moves the displacement map to and fro, which makes the blood ripple.
-  void MoveWaves() {
+  void RippleBlood() {
     double& mapX = waves_->mapOffset.x;
     mapX += waveStep_;
     if (mapX >= 50) waveStep_ = -2;

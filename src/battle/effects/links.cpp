@@ -10,22 +10,23 @@ namespace battle {
 
 namespace {
 
-// An assist chain that closes, then raises the corners of `cardOwner`. Each unit of a pair has its own chain.
 class AssistChain : public HeldEffect {
  public:
   using HeldEffect::HeldEffect;
 
-  CardObjectUnit* cardOwner = nullptr;
-  CardObjectUnit* cardAssissted = nullptr;  // its partner
+  CardObjectUnit* unit = nullptr;
+  CardObjectUnit* partner = nullptr;
 
+  // Closes the chain between `unit` and its neighbour `partner`, who assist each other. Then the values at
+  // the unit's corners rise. The partner has a chain of its own, which does the same for it.
   void Update(double seconds) override {
-    if (cardOwner->isDestroyed) return Finish();
+    if (unit->isDestroyed) return Finish();
     chain_->rotation -= 5 * seconds;
     if (chain_->rotation > 0) return;
     chain_->rotation = 0;
-    setUpdatable(false);  // the closed chain stays in place until `cardOwner` ends it together with the link
-    Done done = std::exchange(callback, {});
-    cardOwner->RaiseOwnCornersByChainTo(*cardAssissted, std::move(done));
+    setUpdatable(false);  // the closed chain stays in place until the two units are separated
+    Done onRaised = std::exchange(callback, {});
+    unit->RaiseOwnCornersByChainTo(*partner, std::move(onRaised));
   }
 
  protected:
@@ -38,18 +39,14 @@ class AssistChain : public HeldEffect {
   }
   void Start() override {
     chain_->rotation = 90 * FMath::RAD;
-    const CardCell* from = cardOwner->parentCell;
-    const CardCell* to = cardAssissted->parentCell;
+    const CardCell* from = unit->parentCell;
+    const CardCell* to = partner->parentCell;
     if (!from || !to) return;
     setPosition((from->position() + to->position()) * 0.5);
-    double degrees = 0;  // `to` is below `from`
-    if (to->x < from->x) {
-      degrees = -90;
-    } else if (to->x > from->x) {
-      degrees = 90;
-    } else if (to->y < from->y) {
-      degrees = 180;
-    }
+    const double degrees = to->x < from->x   ? -90
+                           : to->x > from->x ? 90
+                           : to->y < from->y ? 180
+                                             : 0;  // `to` is below `from`
     rotation = degrees * FMath::RAD;
   }
 
@@ -133,8 +130,8 @@ class SpellBurst : public EffectBase {
 
 EffectHandle EffectAssistChain(CardObjectUnit& cardOwner, CardObjectUnit& cardAssissted, Done done) {
   return Play<AssistChain>(cardOwner.game, "chain", {}, std::move(done), [&](AssistChain& chain) {
-    chain.cardOwner = &cardOwner;
-    chain.cardAssissted = &cardAssissted;
+    chain.unit = &cardOwner;
+    chain.partner = &cardAssissted;
     chain.layer = nullptr;  // in front of all layers
   });
 }

@@ -72,11 +72,8 @@ class SelectionArrows : public EffectBase {
   void Update(double seconds) override {
     if (isOver()) return Recycle();
     distance_ += (movesInwards_ ? -50 : 50) * seconds;
-    if (distance_ <= 50) {
-      movesInwards_ = false;
-    } else if (distance_ >= 100) {
-      movesInwards_ = true;
-    }
+    if (distance_ <= 50) movesInwards_ = false;
+    if (distance_ >= 100) movesInwards_ = true;
     PlaceArrows();
   }
 
@@ -192,7 +189,6 @@ class SpecialFlash : public EffectBase {
   double framesShown_ = 0;  // in 60ths of a second
 };
 
-// Pictures that a card leaves behind on its way to another cell.
 class Afterimages : public EffectBase {
  public:
   using EffectBase::EffectBase;
@@ -200,9 +196,11 @@ class Afterimages : public EffectBase {
   CardObject* master = nullptr;
   runtime::Rgb color = 0xFFFFFF;
 
+  // A moving card leaves a trail of pictures behind. They fade together, so each new one is as faint as the
+  // others have become.
   void Update(double seconds) override {
     if (progressToNext_ < 1) {
-      progressToNext_ += 50 * seconds;
+      progressToNext_ += 50 * seconds;  // shows a picture in every third frame at 60 frames per second
     } else if (numShown_ < images_.size()) {
       progressToNext_ = 0;
       images_[numShown_]->setPosition(master->position());
@@ -210,7 +208,7 @@ class Afterimages : public EffectBase {
       ++numShown_;
     }
     for (runtime::Image* image : images_) image->alpha -= 0.5 * seconds;
-    if (images_[0]->alpha <= 0) Recycle();
+    if (images_[0]->alpha <= 0) Recycle();  // ends the effect
   }
 
  protected:

@@ -27,7 +27,8 @@ class View {
     visible_ = emitter.globalMatrix().inverted().boundsOf(enlargedScreen);
 
     // Particles outside the view stay alive in this box around their emitter, which is at (0, 0). It is as
-    // large as the view. Its shift by the board's position isn't exact, but only affects invisible particles.
+    // large as the view, and shifted by the board's position on the screen. The shift is only exact at zoom
+    // 1, because it is multiplied by the zoom instead of divided. But this only affects invisible particles.
     const Scene& scene = game.scene;
     const Point half{std::trunc(width / 2 / scene.zoom), std::trunc(height / 2 / scene.zoom)};
     const Point roughShift{std::trunc((scene.worldX() - width / 2) * scene.zoom),
@@ -35,7 +36,7 @@ class View {
     nearEmitter_ = {roughShift.x - viewMargin * half.x, roughShift.y - viewMargin * half.y,
                     2 * viewMargin * half.x, 2 * viewMargin * half.y};
   }
-  bool shows(Point point) const { return isInside(nearEmitter_, point) || isInside(visible_, point); }
+  bool contains(Point point) const { return isInside(nearEmitter_, point) || isInside(visible_, point); }
 
  private:
   static bool isInside(const runtime::Rectangle& box, Point point) {
@@ -168,7 +169,7 @@ void ParticleEmitter::AdvanceWithWind(double seconds) {
   if (isHaze && secondsSinceMove_ < pause) return;
 
   // Makes up for the skipped updates one by one. A single long step would move the particles too far, because
-  // their way grows with the square of its time.
+  // a step of double length moves them four times as far (see Move).
   const int numSteps = updatesSinceMove_;
   const double secondsPerStep = windySeconds_ / numSteps;
   secondsSinceMove_ = 0;
@@ -178,23 +179,25 @@ void ParticleEmitter::AdvanceWithWind(double seconds) {
   for (int i = 0; i < numSteps; ++i) Advance(secondsPerStep);
 }
 
+// Moves the particles. Ended ones restart after a burst, and as long as the emitter flows: without end if its
+// preset doesn't set `autoDestroy`, otherwise only during its `flowTime`.
 void ParticleEmitter::Advance(double seconds) {
   if (flowTime_ > 0) flowTime_ -= seconds * framesPerSecond;
-  const bool isFlowing = !preset->autoDestroy || flowTime_ > 0;  // ended particles restart
+  const bool isFlowing = !preset->autoDestroy || flowTime_ > 0;
   const Point emitterMovement = position() - previousPosition_;
   RememberPosition();
   const View view(*this);
   std::size_t numEnded = 0;
   for (Particle& particle : particles_) {
-    const bool isAlive =
-        !particle.isLifeOver && !particle.isBurstCompleted && view.shows({particle.x, particle.y});
-    if (isAlive) {
+    const bool hasEnded =
+        particle.isLifeOver || particle.isBurstCompleted || !view.contains({particle.x, particle.y});
+    if (!hasEnded) {
       AdvanceParticle(particle, seconds, emitterMovement);
       continue;
     }
     ++numEnded;
-    const bool isNeededAgain = isFlowing || particle.isBurstCompleted;  // bursts continue without a flow
-    if (spawnInstant && isNeededAgain) Spawn(particle);                 // `spawnInstant` permits restarts
+    const bool restarts = isFlowing || particle.isBurstCompleted;
+    if (restarts && spawnInstant) Spawn(particle);  // `spawnInstant` = false would prevent all restarts
   }
   if (numEnded == particles_.size() && !isFlowing) Recycle();
 }
@@ -216,15 +219,19 @@ void ParticleEmitter::AdvanceParticle(Particle& particle, double seconds, Point 
   SlowDown(particle, frames);
 }
 
-// Changes the direction by turbulence, up to the particle's limit, and by gravity. Directions are truncated
-// to whole degrees, so small turns may have no effect. This is part of the particles' look.
-void ParticleEmitter::Turn(Particle& p, double frames) {
+// Turns the particle to one side, up to a limit that a long update may exceed. Directions are truncated to
+// whole degrees, so small turns may have no effect. Both are part of the particles' look.
+void ParticleEmitter::TurnByTurbulence(Particle& p, double frames) {
   const double turnPerFrame = p.turbulence * p.turbulenceSign;
-  const int farthest = p.startDirection + p.turbulenceSign * p.directionLimit;
-  const double nextDirection = p.direction + turnPerFrame;  // a long frame may turn it beyond the limit
-  const bool mayTurn = p.turbulenceSign > 0 ? nextDirection < farthest : nextDirection > farthest;
-  if (mayTurn) p.direction = static_cast<int>(p.direction + turnPerFrame * frames);
-  // Each update halves the angle to the direction of gravity, however long the frame was.
+  const int limit = p.startDirection + p.turbulenceSign * p.directionLimit;
+  const double nextDirection = p.direction + turnPerFrame;
+  const bool isWithinLimit = p.turbulenceSign > 0 ? nextDirection < limit : nextDirection > limit;
+  if (isWithinLimit) p.direction = static_cast<int>(p.direction + turnPerFrame * frames);
+}
+
+void ParticleEmitter::Turn(Particle& p, double frames) {
+  TurnByTurbulence(p, frames);
+  // Each update turns the particle halfway to the direction of gravity, however long the update is.
   if (p.gravityPower != 0) p.direction = static_cast<int>((p.direction + p.gravityDirection) / 2);
   if (p.direction > 360) p.direction -= 360;
   if (p.direction < 0) p.direction += 360;
@@ -233,8 +240,8 @@ void ParticleEmitter::Turn(Particle& p, double frames) {
 void ParticleEmitter::Move(Particle& p, double frames, Point emitterMovement) const {
   const double angle = p.direction * FMath::RAD;
   if (p.speed != 0) {
-    // `frames` counts twice: it is 1 at 60 frames per second, but at 30, particles are twice as fast. Gravity
-    // always pulls to the lower right; only Turn uses its direction. Both are part of the particles' look.
+    // Speeds are multiplied by `frames` twice, here and below, so particles are twice as fast at 30 frames
+    // per second as at 60. Gravity always pulls equally to the right and down. Both are part of the look.
     const double pull = p.gravityPower * frames;
     const double velocityX = p.speed * COSINUS_LUT.at(angle) * frames + pull;
     const double velocityY = p.speed * SINUS_LUT.at(angle) * frames + pull;

@@ -108,6 +108,7 @@ class ParticleEmitter : public EffectBase {
   // The steps of a particle's update. `frames` is the time in frames of 1/60 s.
   void AdvanceParticle(Particle& particle, double seconds, Point emitterMovement);
   static void Turn(Particle& particle, double frames);
+  static void TurnByTurbulence(Particle& particle, double frames);
   void Move(Particle& particle, double frames, Point emitterMovement) const;
   void Fade(Particle& particle, double frames) const;
   static void SlowDown(Particle& particle, double frames);

@@ -63,7 +63,8 @@ class Reward : public EffectBase {
 
  protected:
   void Build() override {
-    if (const char* star = receivingHero ? starOf(receivingHero->cardInfo->element) : look->star) {
+    const char* star = isForHero() ? starOf(receivingHero->cardInfo->element) : look->star;
+    if (star) {
       star_ = &AddImage(star);
       star_->setScale(2);
       star_->blendMode = runtime::BlendMode::add;
@@ -114,22 +115,23 @@ class Reward : public EffectBase {
     game.sounds.PlaySound(look->dropSound, look->volume);
   }
 
-  // The reward tumbles out of the card. It swells on the first half of its way, and shrinks on the second.
+  // The reward tumbles out of the card, more and more slowly. It swells during the first half of this time,
+  // and shrinks during the second. `dropSpeed_` is a factor for `velocity_`, which is in pixels per frame.
   void Drop(double seconds) {
     const double frames = 60 * seconds;
     item_->rotation += rotationRate_ * frames;
     setPosition(position() + velocity_ * (dropSpeed_ * frames));
-    constexpr double acceleration = 3;
-    dropSpeed_ -= acceleration * seconds;
+    constexpr double changePerSecond = 3;
+    dropSpeed_ -= changePerSecond * seconds;  // the drop ends at 0
 
     const double scaleChange = scaleSpeed_ * look->swelling * seconds;
     const bool isFirstHalf = dropSpeed_ > firstDropSpeed_ / 2;
     if (isFirstHalf) {  // swells more and more slowly
       setScale(scaleX + scaleChange);
-      scaleSpeed_ -= acceleration * seconds;
+      scaleSpeed_ -= changePerSecond * seconds;
     } else {  // shrinks faster and faster
       setScale(scaleX - scaleChange);
-      scaleSpeed_ += acceleration * seconds;
+      scaleSpeed_ += changePerSecond * seconds;
     }
   }
 
@@ -288,7 +290,7 @@ class Glint : public HeldEffect {
  public:
   using HeldEffect::HeldEffect;
 
-  void Update(double) override { Shine(); }
+  void Update(double) override { alpha = 0.2 + 0.4 * Pulse(); }
 
  protected:
   void Build() override {
@@ -303,11 +305,8 @@ class Glint : public HeldEffect {
   void Start() override {
     const EffectHandle sparks = AddPart(EmitParticles(game, "chestGlint", *layer, position()));
     if (sparks.running()) sparks.get()->color = runtime::Color(0xFFFF00);
-    Shine();
+    Update(0);
   }
-
- private:
-  void Shine() { alpha = 0.2 + 0.4 * Pulse(); }
 };
 
 EffectHandle PlayReward(Game& game, const RewardLook& look, Point at, int team, int indexInDrop = 0) {

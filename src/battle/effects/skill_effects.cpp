@@ -149,7 +149,7 @@ class Rocket : public EffectBase {
     } else if (y < target->y) {
       y = std::min(y + distance, target->y);
     } else {
-      Explode(seconds);
+      ContinueExplosion(seconds);
     }
   }
 
@@ -193,8 +193,8 @@ class Rocket : public EffectBase {
       x = target->x;
     }
   }
-  void Explode(double seconds) {
-    if (!explosion_->visible) {
+  void ContinueExplosion(double seconds) {
+    if (!explosion_->visible) {  // the rocket has just landed
       explosion_->visible = true;
       rocket_->visible = false;
       game.sounds.PlaySound("mekka_explosion");
