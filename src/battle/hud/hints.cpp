@@ -137,10 +137,9 @@ void UIHint::Update(double seconds) {
 void UITooltip::Show(CardObject& card) {
   if (!card.canShowHint || !card.cardInfo || card.cardInfo->element.empty()) return;
   target = &card;
-  place_ = Place::aboveCard;
-  ShowAndPlace(card, widestHint);
-  const bool fitsAbove = y >= height() / 2;
-  if (fitsAbove) return;
+  ShowAt(Place::aboveCard, card, widestHint);
+  const double upperEdge = y - height() / 2;  // because `y` is the tooltip's centre
+  if (upperEdge >= 0) return;                 // it fits between the card and the top of the screen
 
   // Beside the card, there is room between the player's hand and the opponent's health.
   constexpr double healthWidth = 40, narrowest = 200;
@@ -149,12 +148,13 @@ void UITooltip::Show(CardObject& card) {
   const double rightLimit = game.screenWidth - rightInset - healthWidth * game.screenScaleFactor;
   const double cardX = game.scene.toStage(card.position()).x;
   const double roomLeft = cardX - halfCard() - leftLimit, roomRight = rightLimit - cardX - halfCard();
-  place_ = roomRight > roomLeft ? Place::rightOfCard : Place::leftOfCard;
+  const Place place = roomRight > roomLeft ? Place::rightOfCard : Place::leftOfCard;
   const double room = std::max(roomLeft, roomRight) / scaleX;  // in the tooltip's coordinates
-  ShowAndPlace(card, std::max(room - 2 * hintMarginX, narrowest));
+  ShowAt(place, card, std::max(room - 2 * hintMarginX, narrowest));
 }
 
-void UITooltip::ShowAndPlace(const CardObject& card, double maximumWidth) {
+void UITooltip::ShowAt(Place place, const CardObject& card, double maximumWidth) {
+  place_ = place;
   StartContent(maximumWidth);
   auto& title = AddLine();
   AddWords(title, runtime::toUpper(card.cardInfo->title), titleSize,
@@ -224,11 +224,7 @@ bool UITooltip::FollowTarget() {
   const int direction = static_cast<int>(place_);  // -1: left of the card, 0: above it, 1: right of it
   x = std::clamp(card.x + direction * (halfCard() + halfWidth), halfWidth,
                  std::max(halfWidth, game.screenWidth - halfWidth));
-  if (place_ == Place::aboveCard) {
-    y = card.y - halfCard() - halfHeight;
-  } else {
-    y = std::max(card.y, halfHeight);
-  }
+  y = place_ == Place::aboveCard ? card.y - halfCard() - halfHeight : std::max(card.y, halfHeight);
   return true;
 }
 

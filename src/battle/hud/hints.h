@@ -52,14 +52,14 @@ class UITooltip : public UIHint {
   CardObject* target = nullptr;  // null once the tooltip has faded out
 
  private:
-  void ShowAndPlace(const CardObject& card, double maximumWidth);
+  enum class Place { leftOfCard = -1, aboveCard = 0, rightOfCard = 1 };
+  void ShowAt(Place place, const CardObject& card, double maximumWidth);
   void AddSkill(const CardObjectUnit& unit);
   void AddCurse(const CardObjectUnit& unit);
   void AddDebuffs(const CardObjectUnit& unit);
   double halfCard() const;  // distance from a card's centre to its edge, in stage pixels
   bool FollowTarget() override;
   void OnFadedOut() override { target = nullptr; }
-  enum class Place { leftOfCard = -1, aboveCard = 0, rightOfCard = 1 };
   Place place_ = Place::aboveCard;
 };
 

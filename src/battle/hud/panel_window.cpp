@@ -9,12 +9,6 @@
 
 namespace battle {
 
-namespace {
-
-constexpr double shrinkingRate = 5, flyOutRate = 10;  // easing rates, per second
-
-}  // namespace
-
 PanelWindow::PanelWindow(Game& game, double initialZoom) : Window(game), zoom_(initialZoom) {
   isCollidable = true;  // taps don't reach what is behind it
   setUpdatable(true);
@@ -74,6 +68,7 @@ void PanelWindow::AddFrame(double height) {
     corner.scaleX = -side;
     corner.scaleY = -edge;
   };
+  // This order is visible: at the bottom, the ornament covers the left corner, but not the right one.
   addOrnament(upper);
   for (const int edge : {upper, lower}) addCorner(left, edge);
   addOrnament(lower);
@@ -105,7 +100,9 @@ void PanelWindow::FlyOut() {
 void PanelWindow::Update(double seconds) {
   if (!panel_) return;
   if (isLeaving_) return MoveToCorner(seconds);
+  constexpr double shrinkingRate = 5;  // share of the remaining zoom, per second
   zoom_ += (1 - zoom_) * std::min(1.0, shrinkingRate * seconds);
+  // Within 0.2% of the final size at 60 frames per second. Longer frames end the movement a little earlier.
   const bool isSettled = std::abs(zoom_ - 1) <= 0.1 * seconds;
   if (isSettled) zoom_ = 1;
   StageResized();  // applies the zoom
@@ -114,22 +111,21 @@ void PanelWindow::Update(double seconds) {
   Settled();
 }
 
-// Moves the panel towards the upper left corner of the screen, where it is closed. It shrinks and fades on
-// the way.
+// Moves the panel towards the upper left corner of the screen, at (0, 0), where it is closed.
 void PanelWindow::MoveToCorner(double seconds) {
+  const double stepShare = std::min(1.0, 10 * seconds);  // a sixth of the way at 60 frames per second
   const runtime::Point place = panel_->position();
   const double distance = place.length();
-  const double stepShare = std::min(1.0, flyOutRate * seconds);
   if (distance > 0) {
-    // The factor place.x / distance reduces the larger coordinate faster, so the panel flies on a curve.
+    // A straight way would reduce both coordinates by `stepShare`. The factor place.x / distance reduces the
+    // smaller one less, so the panel flies on a curve: at (800, 600), x by 0.8 and y by 0.6 of `stepShare`.
     panel_->x -= place.x * place.x / distance * stepShare;
     panel_->y -= place.y * place.y / distance * stepShare;
   }
   const double remainingShare = panel_->position().length() / screenMiddle().length();
   panel_->setScale(remainingShare * game.screenScaleFactor);
   alpha = remainingShare;
-  // The steps get smaller and never reach the corner. So the flight ends before it: when a sixth of the way
-  // is left at 60 frames per second, and earlier if frames take longer.
+  // The steps get smaller and never reach the corner, so the flight ends when a sixth of the way is left.
   const bool isNearCorner = remainingShare < stepShare;
   if (isNearCorner) game.gui.CloseWindow(this);
 }

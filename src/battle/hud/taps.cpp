@@ -31,24 +31,20 @@ Entity* Taps::FindIn(const runtime::Container& container, runtime::Point point) 
 void Taps::HandlePointer(const runtime::PointerEvent& event) {
   auto* hit = dynamic_cast<Entity*>(event.target);
   if (event.kind == runtime::PointerEvent::press) {
-    hasPressBegunInBattle_ = true;
     Press(hit);
+  } else if (event.kind == runtime::PointerEvent::release && event.isTakenOver) {
+    // Another finger has become the pointer. This ends the press, but isn't a tap.
+    game_.playerInput.isTap = false;
+    Release(/*hit=*/nullptr, event.position);
   } else if (event.kind == runtime::PointerEvent::release) {
-    // When another finger becomes the pointer, the press ends, but isn't a tap.
-    if (event.isTakenOver) game_.playerInput.isTap = false;
-    if (!hasPressBegunInBattle_) return;
-    hasPressBegunInBattle_ = false;
-    Release(event.isTakenOver ? nullptr : hit, event.position);
+    Release(hit, event.position);
   } else if (event.kind == runtime::PointerEvent::out && pressedEntity_) {
-    // The pointer has left the battle and the pressed entity. It may return before it is released, so only
-    // the release ends the press.
-    game_.playerInput.isTouched = false;  // the HUD isn't touched anymore
-    Entity* leftEntity = std::exchange(pressedEntity_, nullptr);
-    leftEntity->LetGo(/*overIt=*/false);
+    LeavePressedEntity();
   }
 }
 
 void Taps::Press(Entity* hit) {
+  hasPressBegunInBattle_ = true;
   game_.scene.lastClickedEntity = hit;
   pressedEntity_ = hit;
   const bool isHudTouched = hit && hit->isOfInterface();
@@ -56,12 +52,23 @@ void Taps::Press(Entity* hit) {
   if (hit) hit->Pressed();
 }
 
+// Called when the pressed pointer leaves the battle. It may return, so this doesn't end the press.
+void Taps::LeavePressedEntity() {
+  game_.playerInput.isTouched = false;  // the HUD isn't touched anymore
+  Entity* leftEntity = std::exchange(pressedEntity_, nullptr);
+  leftEntity->LetGo(/*overIt=*/false);
+}
+
+// Ends the press over the entity `hit`, or over none.
 void Taps::Release(Entity* hit, runtime::Point place) {
+  if (!hasPressBegunInBattle_) return;
+  hasPressBegunInBattle_ = false;
   PlayerInput& input = game_.playerInput;
   const bool wasDrag = input.isDrag;
   game_.gui.HideTooltip();
   game_.gui.HideGlobalEffectHint();
-  // A tap applies to the entity on which the press began, even if the finger is lifted beside it.
+  // A tap applies to the entity on which the press began, even if the finger is lifted beside it. This is
+  // still the last clicked one, while `pressedEntity_` is null if the pointer has left the battle in between.
   const bool isTap = input.EndPress(place);
   if (isTap) StageTouched(game_.scene.lastClickedEntity);
   input.isTouched = false;
@@ -89,33 +96,41 @@ void Taps::StageTouched(Entity* tapped) {
   const UICardsHub* hand = game_.gui.myHub;
   const bool isHudTouched = game_.playerInput.isTouched, isHandBlocked = hand && hand->isBlocked;
   if (isHudTouched || isHandBlocked || !game_.mode->isPlayerTurn) return;
-  // Cards can be played on other cards, unless one of the two is blocked.
-  if (const auto* card = dynamic_cast<CardObject*>(tapped)) {
-    const CardObject* selected = hand ? hand->currentSelected : card;  // without a hand, only `card` matters
-    if (!selected || !selected->canBePlaced || !card->canBePlaced) return;
+  // The selected card can be played on another card, unless one of the two is blocked.
+  if (const auto* tappedCard = dynamic_cast<CardObject*>(tapped)) {
+    const CardObject* selected = hand ? hand->currentSelected : tappedCard;  // some modes have no hand
+    const bool canSelectedBePlayed = selected && selected->canBePlaced;
+    if (!canSelectedBePlayed || !tappedCard->canBePlaced) return;
   }
   game_.mode->UseCard(tapped);
 }
 
-// Lights the cells of `listToGlow`, or without a list those that admit the selected card. `alloff` turns all
-// lights off.
+// Lights the cells of `listToGlow`, or without a list those that admit the selected card.
 void Taps::ToggleCellsGlow(bool alloff, const std::vector<CardCell*>* listToGlow) {
   // Selecting a card also makes it the last clicked entity.
   const auto* selected = dynamic_cast<CardObject*>(game_.scene.lastClickedEntity);
-  const bool isStarted = game_.mode->isStarted;
-  if (!alloff && !isStarted && !selected) return;  // there is nothing to show yet
-
   const bool isSelectedBlocked = selected && !selected->canBePlaced;
-  const bool mayGlow = !alloff && isStarted && !isSelectedBlocked;
+  if (alloff || isSelectedBlocked) return TurnOffCellsGlow();
+  const bool isStarted = game_.mode->isStarted;
+  if (!isStarted && !selected) return;  // there is nothing to show yet
+
   const auto admitsSelected = [&](const CardCell& cell) {
     const bool isOfCellsKind = selected && selected->cardInfo->id == cell.type;  // 0: units, 1: spells
     return isOfCellsKind && cell.Admits(selected->cardInfo->element);
   };
   for (CardCell* cell : game_.scene.cells) {
-    const bool isListed = listToGlow ? runtime::holds(*listToGlow, cell) : admitsSelected(*cell);
-    cell->Glow(mayGlow && isListed);
+    const bool isTarget = listToGlow ? runtime::holds(*listToGlow, cell) : admitsSelected(*cell);
+    cell->Glow(isStarted && isTarget);
   }
-  if (!isSelectedBlocked) MarkTargets(alloff ? nullptr : selected);  // blocked cards don't change the marks
+  MarkTargets(selected);
+}
+
+// Also unmarks all cards, but not while a blocked card is selected.
+void Taps::TurnOffCellsGlow() {
+  for (CardCell* cell : game_.scene.cells) cell->Glow(false);
+  const auto* selected = dynamic_cast<CardObject*>(game_.scene.lastClickedEntity);
+  const bool isSelectedBlocked = selected && !selected->canBePlaced;
+  if (!isSelectedBlocked) MarkTargets(nullptr);
 }
 
 // Marks the cards on which the selected special card or weapon can be used, and unmarks all others.

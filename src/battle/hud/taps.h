@@ -29,11 +29,12 @@ class Taps {
   void CardSelected(CardObject& card);  // shows where the card can be played
   // Lights the cells and marks the cards on which the selected card may be used.
   void ToggleCellsGlow(bool alloff = false, const std::vector<CardCell*>* listToGlow = nullptr);
-  void TurnOffCellsGlow() { ToggleCellsGlow(/*alloff=*/true); }
+  void TurnOffCellsGlow();
 
  private:
   void Press(Entity* hit);
   void Release(Entity* hit, runtime::Point place);
+  void LeavePressedEntity();
   void MarkTargets(const CardObject* selected);  // null: unmarks all cards
 
   Game& game_;

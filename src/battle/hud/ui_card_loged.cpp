@@ -14,9 +14,9 @@ CardFace& addFace(Game& game, runtime::Container& parent, const CardInfo& info, 
   if (isSkilled) face.showSkilled();
 
   Corners values = info.params;
-  const auto& upgradesByCard = game.side(team).GRINDS[info.id];  // of this kind of card
-  const auto upgrade = upgradesByCard.find(info.name);
-  if (upgrade != upgradesByCard.end()) {
+  const auto& upgradesOfKind = game.side(team).GRINDS[info.id];  // `id` is the kind: unit, spell, ...
+  const auto upgrade = upgradesOfKind.find(info.name);           // `name` is the card, such as "c_red_pirate"
+  if (upgrade != upgradesOfKind.end()) {
     const Corners& increases = upgrade->second;
     for (std::size_t i = 0; i < values.size(); ++i) values[i] += increases[i];
   }

@@ -54,7 +54,7 @@ void UICardsHub::Added() {
   owner->FillHand();
   CreateCardsOfOwner();
   SelectCard();  // the first one
-  Block();
+  Block();       // until this side's turn begins, which unlocks the cards
 }
 
 void UICardsHub::AddSelectionFrame() {
@@ -62,8 +62,8 @@ void UICardsHub::AddSelectionFrame() {
   const auto texture = game.texture("selection_frame");
   for (int side = 0; side < 4; ++side) {
     auto& bracket = selectionFrame_->make<runtime::Image>(texture).center();
-    constexpr int halfCard = Game::MORV_SIZE / 2;
-    bracket.pivotY += halfCard;
+    constexpr int cardSize = Game::MORV_SIZE;
+    bracket.pivotY += cardSize / 2;  // rotates around the card's centre
     bracket.rotation = side * FMath::RAD * 90;
   }
 }
@@ -124,19 +124,20 @@ void UICardsHub::SelectCard(CardObject* card) {
   if (team != 0) return;  // the opponent's cards can be pressed, but not selected
   if (card) {
     game.sounds.PlaySound("card_select");
-    SelectionFrameVisibility(true);  // hidden during the opponent's turn, when this can also happen
+    SelectionFrameVisibility(true);  // the opponent's turn hides it, but the player can still select cards
   } else {
     card = list.front();
   }
-  if (!card->isCollidable) card = FirstTappableCard();
+  const bool canBeTapped = card->isCollidable;
+  if (!canBeTapped) card = FirstTappableOrLastCard();
   currentSelected = card;
   Update(0);  // moves the frame to the card
   game.taps.CardSelected(*card);
   game.events.dispatch(Game::EVENT_SELECTION_CHANGED);
 }
 
-// Returns the last card if none can be tapped. The hand must not be empty.
-CardObject* UICardsHub::FirstTappableCard() const {
+// The hand must not be empty.
+CardObject* UICardsHub::FirstTappableOrLastCard() const {
   const auto tappable = std::ranges::find_if(list, &CardObject::isCollidable);
   return tappable == list.end() ? list.back() : *tappable;
 }
@@ -149,19 +150,22 @@ void UICardsHub::SelectionFrameVisibility(bool visible) {
 
 CardObject* UICardsHub::AddCard(const CardInfo* cardInfo) { return AddCard(cardInfo, {}); }
 
+// Moves the id of `wanted`, or of any card if it is null, from the deck to the hand. May return null.
+const CardInfo* UICardsHub::DrawFromDeck(const CardInfo* wanted) {
+  if (!wanted) return owner->GetCardFromDeck();
+  owner->hand->push_back(wanted->name);
+  owner->RemoveCardFromDeck(wanted->id, wanted->name);
+  return wanted;
+}
+
 CardObject* UICardsHub::AddCard(const CardInfo* cardInfo, const Adding& adding) {
-  if (cardInfo) {
-    owner->hand->push_back(cardInfo->name);
-    owner->RemoveCardFromDeck(cardInfo->id, cardInfo->name);
-  } else {
-    cardInfo = owner->GetCardFromDeck();  // also adds it to the owner's hand
-    if (!cardInfo) return nullptr;
-  }
+  const CardInfo* drawn = DrawFromDeck(cardInfo);
+  if (!drawn) return nullptr;
   if (adding.removeCurrentSelected && currentSelected) RemoveCard(currentSelected, /*addNew=*/false);
 
   const int index = std::min(static_cast<int>(list.size()), lastSlot);
   const runtime::Point start{slot(lastSlot).x, 0};  // moves in from the upper edge of the screen
-  CardObject* card = makeCard(game, *cardInfo, start, team);
+  CardObject* card = makeCard(game, *drawn, start, team);
   card->isClone = adding.isClone;
   auto* unit = dynamic_cast<CardObjectUnit*>(card);
   if (unit && adding.customParams) unit->CacheParams(*adding.customParams);
@@ -245,10 +249,11 @@ void UICardsHub::Block(bool supportsOnly) {
 }
 
 void UICardsHub::Unlock(bool unitsOnly, int singleID) {
+  const bool isForOneCard = singleID >= 0;  // otherwise for all cards, or for all units
   for (CardObject* card : list) {
     const bool isUnit = card->cardInfo->id == CardInfo::ID_FIGHTER;
-    const bool isIncluded = singleID >= 0 ? card->inHubID == singleID : isUnit || !unitsOnly;
-    const bool isFree = isUnit && unitsOnly;  // in a phase for units, they don't depend on the health
+    const bool isIncluded = isForOneCard ? card->inHubID == singleID : isUnit || !unitsOnly;
+    const bool isFree = unitsOnly && isUnit;  // in a phase for units, they don't depend on the health
     if (isIncluded && (isFree || CanBePaid(*card))) card->Unblock();
   }
   SelectionFrameVisibility(true);

@@ -61,7 +61,8 @@ class UICardsHub : public UIComponent, public CardHand {
   void PutIn(CardObject& card, int index);
   bool TakeOut(CardObject& card);  // returns false if the card isn't in this hand
   void Renumber();
-  CardObject* FirstTappableCard() const;
+  const CardInfo* DrawFromDeck(const CardInfo* wanted);
+  CardObject* FirstTappableOrLastCard() const;
   bool CanBePaid(const CardObject& card) const;
   void SelectPlayableCard();
 

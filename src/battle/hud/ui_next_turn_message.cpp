@@ -46,28 +46,28 @@ void UINextTurnMessage::Added() {
   StageResized();
 }
 
-// Draws the ornament along the upper and lower edge of the band, without its rounded ends. It is in the
-// middle, and its first and last column are stretched from there to the ends of the band:
-//   |<- first column ->|<- ornament ->|<- last column ->|
+// Draws the ornament in the middle of the band's upper and lower edge, without its rounded ends. Lines
+// connect it with the ends of the band. They are the ornament's first and last column of pixels, stretched:
+//   |<- left line ->|<- ornament ->|<- right line ->|
 void UINextTurnMessage::AddEdges(const runtime::TexturePtr& ornament, double bandWidth) {
   constexpr double roundedEnd = 20;
-  const double numColumns = ornament->width() - 2 * roundedEnd;  // without the rounded ends
-  const double firstColumn = roundedEnd, lastColumn = firstColumn + numColumns - 1;
-  const double ornamentEnd = numColumns / 2, bandEnd = bandWidth / 2;  // distances from the middle
+  const double ornamentWidth = ornament->width() - 2 * roundedEnd;
+  const double firstColumn = roundedEnd, lastColumn = firstColumn + ornamentWidth - 1;
+  const double lineStart = ornamentWidth / 2, lineEnd = bandWidth / 2;  // distances from the middle
   constexpr int upper = -1, lower = 1, left = -1, right = 1;
   for (const int edge : {upper, lower}) {
     auto& container = make<runtime::Container>();
     container.y = bandY + edge * bandHeight / 2;
-    container.scaleY = -edge;
-    const auto addColumns = [&](double from, double number) -> runtime::Image& {
-      const runtime::Rectangle part{from, 0, number, ornament->height()};
+    container.scaleY = -edge;  // upside down at the lower edge
+    const auto addPartOfPicture = [&](double x, double width) -> runtime::Image& {
+      const runtime::Rectangle part{x, 0, width, ornament->height()};
       return container.make<runtime::Image>(std::make_shared<runtime::Texture>(*ornament, part)).center();
     };
-    addColumns(firstColumn, numColumns);
-    for (const int direction : {left, right}) {
-      auto& extension = addColumns(direction == left ? firstColumn : lastColumn, 1);
-      extension.setWidth(bandEnd - ornamentEnd);
-      extension.x = direction * (bandEnd + ornamentEnd) / 2;  // its centre, halfway between the ends
+    addPartOfPicture(firstColumn, ornamentWidth);
+    for (const int side : {left, right}) {
+      auto& line = addPartOfPicture(side == left ? firstColumn : lastColumn, /*width=*/1);
+      line.setWidth(lineEnd - lineStart);
+      line.x = side * (lineEnd + lineStart) / 2;  // its centre
     }
   }
 }
@@ -90,8 +90,8 @@ void UINextTurnMessage::Show(const std::string& turnText, const std::string& pha
   turnText_->setPosition({-messageWidth / 2, phaseText.empty() ? onlyLineY : turnY});
   phaseText_->setText(phaseText);
   isShowing_ = true;
-  // Calls nothing, because Update checks whether it is still pending.
-  timeUntilSweepOut_ = runtime::DelayedCall(game.timers, milliseconds, [] {});
+  // Measures how long the message stays. Update hides it as soon as this call, which does nothing, has run.
+  timeUntilSweepOut_ = runtime::DelayedCall(game.timers, milliseconds, /*call=*/[] {});
   StageResized();
   scaleX = widestStretch * game.screenScaleFactor;  // Update shrinks it to the normal width
   alpha = 0;

@@ -32,8 +32,7 @@ UITurnTime::UITurnTime(Game& game, double x, double y)
 
 void UITurnTime::Added() {
   UIComponent::Added();
-  AddSide(0);
-  AddSide(1);
+  for (const int team : {0, 1}) AddSide(team);
   AddTime();
 }
 
@@ -67,9 +66,8 @@ void UITurnTime::AddSide(int team) {
 void UITurnTime::AddTime() {
   auto& background = make<runtime::Image>(game.texture("timer_field"));
   background.x = -background.width() / 2;
-  timeText_ = &AddText("", runtime::TextField::Style::centered(25, timeWidth, timeHeight));
+  timeText_ = &AddText("00:00", runtime::TextField::Style::centered(25, timeWidth, timeHeight));
   timeText_->x = -timeWidth / 2;
-  timeText_->setText("00:00");
   waitingCircle_ = &make<runtime::Image>(game.texture("timer_circle")).center();
   waitingCircle_->y = middleY;
   waitingCircle_->visible = false;
@@ -87,10 +85,10 @@ void UITurnTime::Removed() {
 void UITurnTime::Start(Done onTimeUp) {
   const bool isAdded = timeText_ != nullptr;
   if (!isAdded) return onTimeUp.cancel();  // it will never be called
-  onTimeUp_.cancel();                      // of the previous turn
+  onTimeUp_.cancel();                      // the previous turn's callback is no longer called
   onTimeUp_ = std::move(onTimeUp);
-  countdownFrom_ = static_cast<int>(game.session.turn_timeout);
-  secondsLeft_ = countdownFrom_;
+  // Tick calculates the remaining time from these two values. The timer only calls it every second.
+  countdownFrom_ = static_cast<int>(game.session.turn_timeout);  // seconds; 0 if the turn isn't limited
   countdownBegan_ = game.application.clock->milliseconds();
   turnTimer.repeatCount = countdownFrom_;
   turnTimer.reset();
@@ -100,7 +98,7 @@ void UITurnTime::Start(Done onTimeUp) {
   timeText_->alpha = 1;
   isTimeFading_ = true;
   waitingCircle_->visible = false;
-  Tick();
+  Tick();  // shows the whole time at once, or 00:00 if the turn isn't limited
 }
 
 int UITurnTime::movingTeam() const { return game.mode->isPlayerTurn ? 0 : 1; }

@@ -35,7 +35,8 @@ Corners raisedCorners(const CardInfo& info, int level) {
 CardObject* replaceCard(UICardsHub& hand, CardObject& old, const CardInfo& info, int level, bool isSkilled) {
   hand.RemoveCard(&old, /*addNew=*/false);
   CardObject* card = hand.AddCard(&info);
-  old.isReplacing = false;  // it leaves for good. Remove doesn't reset cards that only change layers
+  // `isReplacing` marks cards that only move to another layer. Remove wouldn't clean them up.
+  old.isReplacing = false;
   hand.game.scene.Remove(&old);
   if (auto* unit = dynamic_cast<CardObjectUnit*>(card)) {
     unit->params = raisedCorners(info, level);
@@ -141,7 +142,7 @@ void WindowDebugCardSetter::AddTileButtons(Tile& tile) {
     add({130, -130}, 40, "+", [this, &tile] { ChangeLevel(tile, 1); });
     if (!tile.info->skillText.empty()) add({0, 130}, 240, "TOGGLE SKILL", toggleSkilled);
   } else if (tile.info->id == CardInfo::ID_SPECIAL) {
-    add({0, 130}, 240, "TOGGLE BLACK", toggleSkilled);
+    add({0, 130}, 240, "TOGGLE BLACK", toggleSkilled);  // `isSkilled` marks the black version of a special
   }
 }
 
@@ -200,11 +201,12 @@ void WindowDebugCardSetter::Update(double) {
   scrolledDistance_ += std::abs(movement);
 
   const double tilesBottom = tileLayer_->getBounds(tileLayer_).bottom();
-  constexpr double firstRowBottom = 2 * tilePitch;  // like tilesBottom, from the layer's upper edge
-  // The layer's y if only the last row is visible, at the screen's top, or only the first, at its bottom
-  const double lastRowAtTop = std::min(0.0, tilePitch - tilesBottom);
-  const double firstRowAtBottom = std::max(0.0, game.screenHeight / scaleY - firstRowBottom);
-  tileLayer_->y = std::clamp(tileLayer_->y + movement, lastRowAtTop, firstRowAtBottom);
+  constexpr double firstRowBottom = 2 * tilePitch;  // both are distances from the layer's upper edge
+  const double screenBottom = game.screenHeight / scaleY;
+  // The tiles can be moved up until only the last row is visible, and down until only the first one is.
+  const double highestY = std::min(0.0, tilePitch - tilesBottom);
+  const double lowestY = std::max(0.0, screenBottom - firstRowBottom);
+  tileLayer_->y = std::clamp(tileLayer_->y + movement, highestY, lowestY);
 }
 
 }  // namespace battle

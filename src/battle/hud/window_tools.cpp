@@ -94,18 +94,11 @@ UIButton* WindowTools::button(const std::string& name) const {
   return place == buttons_.end() ? nullptr : place->second;
 }
 
-void WindowTools::Block(const std::string& name) {
+void WindowTools::SetEnabled(const std::string& name, bool isEnabled) {
   UIButton* tool = button(name);
   if (!tool) return;
-  tool->isBlocked = true;
-  tool->color = {0.5, 0.5, 0.5};
-}
-
-void WindowTools::Unblock(const std::string& name) {
-  UIButton* tool = button(name);
-  if (!tool) return;
-  tool->isBlocked = false;
-  tool->color = {};
+  tool->isBlocked = !isEnabled;
+  tool->color = isEnabled ? runtime::Color{} : runtime::Color{0.5, 0.5, 0.5};
 }
 
 void WindowTools::BlockAll() {
@@ -182,14 +175,6 @@ void WindowTools::Zoom(int direction) {
   SetEnabled("ZoomOut", zoomStep_ > -Game::ZOOM_STEPS_MAX);
 }
 
-void WindowTools::SetEnabled(const std::string& name, bool isEnabled) {
-  if (isEnabled) {
-    Unblock(name);
-  } else {
-    Block(name);
-  }
-}
-
 void WindowTools::ResetZoomStep() {
   zoomStep_ = 0;
   zoomBase_ = game.scene.zoom;
@@ -226,8 +211,8 @@ void WindowTools::Surrender() {
   if (isReplay) return AskToExit();
   const UIButton* surrender = button("Surrender");
   if (!surrender || surrender->isBlocked) return;
-  // Message boxes choose their header by the result. It is a victory at first, which doesn't suit this
-  // question. The draw stays if the player cancels, but the end of the battle sets the result again.
+  // The header of message boxes depends on the battle's result, which is a victory at first. A draw gives
+  // this question a header without laurels. The end of the battle sets the result again.
   game.mode->battleResult = bridge::result::DRAW;
   const char* text = game.traits().has(LOOT) ? TextBank::DUNGEON_RETREAT_CONFIRM : TextBank::RETREAT_CONFIRM;
   Ask("Surrender", {"draw", TextBank::RETREAT_TITLE, text}, [this] { Retreat(); });

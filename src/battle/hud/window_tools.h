@@ -40,15 +40,15 @@ class WindowTools : public Window {
 
  private:
   UIButton* button(const std::string& name) const;  // null if the mode doesn't have this button
-  void Block(const std::string& name);
-  void Unblock(const std::string& name);
+  void SetEnabled(const std::string& name, bool isEnabled);
+  void Block(const std::string& name) { SetEnabled(name, false); }
+  void Unblock(const std::string& name) { SetEnabled(name, true); }
   void AddTool(const char* name, const char* picture, std::function<void()> press);
 
   void AddReplayTools();
   void AddPassHint(const UIButton& pass);
 
   void Zoom(int direction);
-  void SetEnabled(const std::string& name, bool isEnabled);
   void ToggleSound();
   void RestartReplay();
   // Opens a message box with these texts from the TextBank. The tool `name` is blocked while it is open.

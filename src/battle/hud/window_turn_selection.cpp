@@ -48,7 +48,7 @@ void WindowTurnSelection::Added() {
   coin_->play(game.application.clips);
   StageResized();
 
-  // Developers choose the side with a key. Restarted replays also set inConnectEmulationMode.
+  // In the developers' harness, a key decides who begins. Restarted replays also set the harness's flag.
   const bool isInHarness = game.inConnectEmulationMode && !game.traits().has(REPLAYED);
   isSideChosen_ = !isInHarness;
   const bool playerBegins = tossForPlayer();
