@@ -57,7 +57,7 @@ void DisplayObjectStackController::show(Element& element, ViewCallbacks callback
     staysDark_ = lastTransitionTime == 0 && stateChangedAt_ == gui_.loop.clock.now();
     showDarkBackground();
   } else {
-    stack_.back()->activeHandlers.clear();  // `refill` enables them when the element returns to the top
+    stack_.back()->activeHandlers.clear();  // `refill` activates them when the element returns to the top
     covered_ = stack_.back()->element;
     covered_->touchableChildren = false;
     startMotion(*covered_, Motion::slideOut);
@@ -242,7 +242,7 @@ void DisplayObjectStackController::finishHide() {
   }
   if (afterHide) afterHide();
   for (const runtime::Done& done : hidden->on_closed) done();
-  callOnce(afterTransition_);  // unless a callback above has run a whole transition, which has called it
+  callOnce(afterTransition_);  // null if a callback above has run a whole transition, which has called it
 }
 
 DisplayObjectStackController::Element* DisplayObjectStackController::objectOnTop() const {
@@ -314,10 +314,11 @@ DisplayObjectStackController::MovingElement DisplayObjectStackController::makeMo
   // their origin. They keep that distance: one that begins at x = 50 is shown 50 pixels right of the middle.
   const double left = std::min(0.0, bounds.x), top = std::min(0.0, bounds.y);
   const Point center{left + bounds.width / 2, top + bounds.height / 2};
-  return {hold(element), motion, {bounds.width, bounds.height}, center};
+  return {
+      .element = hold(element), .motion = motion, .size = {bounds.width, bounds.height}, .center = center};
 }
 
-// While elements fade, they zoom in the middle of the stage, or slide between it (0) and its corner (1).
+// Fading elements zoom in the middle of the stage, or slide between it (`cornerShare` 0) and its corner (1).
 DisplayObjectStackController::Pose DisplayObjectStackController::poseInFade(Motion motion, double progress) {
   using namespace core::easing;
   const double scaling = std::min(1.0, back_out(progress));  // 0 to 1, without the curve's overshoot
@@ -380,9 +381,9 @@ void DisplayObjectStackController::showDarkBackground() {
   setDarkness(0);
 }
 
-// Sets how dark the background is, from 0 to 1. With a picture of the stage, there are three phases: up to
-// `fadeStart` the picture fades in above the content; up to `fadeEnd` it replaces the content while the dark
-// colour fades in; then the picture fades out, and the content is visible again.
+// Sets how dark the background is, from 0 to 1. With a snapshot of the stage, there are three phases: up to
+// `fadeStart` the snapshot fades in above the content; up to `fadeEnd` it replaces the content while the dark
+// colour fades in; then the snapshot fades out, and the content is visible again.
 void DisplayObjectStackController::setDarkness(double strength) {
   if (!darkBackground_) return;
   runtime::DisplayObject& darkColor = darkBackground_->childAt(darkBackground_->numChildren() - 1);

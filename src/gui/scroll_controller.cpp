@@ -347,7 +347,7 @@ void ScrollController::turnWheel(double delta) {
   const double step = delta > 0 ? -wheelScrollingMagnitude : wheelScrollingMagnitude;
   // The content then coasts as if a finger had moved it by this step in this time.
   constexpr double milliseconds = 30;
-  constexpr Point speedLimits{.x = highestSpeed, .y = 800};  // 800: far more than a wheel's step needs
+  constexpr Point speedLimits{.x = highestSpeed, .y = 800};  // 800: practically unlimited
   moveBy({0, step}, milliseconds, speedLimits, Motion::coasting);
   listenToFrames();
 }
@@ -407,7 +407,7 @@ void ScrollController::fingerStep(double milliseconds) {
   // The content follows the finger: if that moves up, the visible part moves down on the content.
   Point step = content_->globalToLocal(fingerAtLastStep_) - content_->globalToLocal(finger_);
   for (const Axis* axis : {&horizontal, &vertical}) {
-    const double relative = relativePosition(*axis);
+    const double relative = relativePosition(*axis);  // from 0 to 1 between the ends
     const bool isBeyondEnd = relative < 0 || relative > 1;
     if (isBeyondEnd) axis->coordinate(step) *= dragFactorBeyondEnd;
   }
@@ -433,7 +433,7 @@ void ScrollController::freeStep(double milliseconds) {
   Motion motion = Motion::coasting;
   for (const Axis* axis : {&horizontal, &vertical}) {
     const double lowest = axis->start(content), highest = axis->lastStart(content, visible);
-    const double relative = relativePosition(*axis);
+    const double relative = relativePosition(*axis);  // from 0 to 1 between the ends
     const bool isBeyondEnd = relative < 0 || relative > 1;
     const double friction = isBeyondEnd ? endFriction : freeFriction, spring = isBeyondEnd ? endSpring : 0;
     // The spring's target is a bit inside the end, so that the content really returns.
