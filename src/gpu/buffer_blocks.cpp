@@ -32,9 +32,9 @@ BufferBlock::~BufferBlock() {
   // Erases a single entry, since several empty blocks may have the same range.
   sharedBuffer_.usedRanges.erase(sharedBuffer_.usedRanges.find({first_, count_}));
   const bool wasLastOfGroup = sharedBuffer_.reservedForGroup && sharedBuffer_.usedRanges.empty();
-  if (wasLastOfGroup) {
-    manager_.buffers_.remove_if([this](const BigBuffer& other) { return &other == &sharedBuffer_; });
-  }
+  const auto isSharedBuffer = [this](const BigBuffer& other) { return &other == &sharedBuffer_; };
+  // Destroys a group's buffer with its last block. Other buffers stay, since new blocks can use them.
+  if (wasLastOfGroup) manager_.buffers_.remove_if(isSharedBuffer);
 }
 
 ManagedBuffer& BufferBlock::buffer() const { return *sharedBuffer_.buffer; }
@@ -81,9 +81,12 @@ BufferBlockPtr HardwareBufferBlockManager::AcquireDynamicIndexBufferBlock(std::s
 BufferBlockPtr HardwareBufferBlockManager::AllocateStaticIndexBufferBlock(std::size_t num_indices,
                                                                           const BufferBlock* group_with_block,
                                                                           std::size_t total_group_indices) {
-  BigBuffer& groupBuffer = group_with_block
-                               ? group_with_block->sharedBuffer_
-                               : createBuffer(noVertexFormat, /*dynamic=*/false, total_group_indices);
+  // The first call for a group creates a buffer for all its blocks. Further ones use that of an earlier
+  // block.
+  const bool isFirstOfGroup = group_with_block == nullptr;
+  BigBuffer& groupBuffer = isFirstOfGroup
+                               ? createBuffer(noVertexFormat, /*dynamic=*/false, total_group_indices)
+                               : group_with_block->sharedBuffer_;
   groupBuffer.reservedForGroup = true;
   BufferBlockPtr block = createBlock(groupBuffer, num_indices);
   ASSERT(block, "a group of indices is larger than announced");

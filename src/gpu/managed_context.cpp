@@ -147,6 +147,8 @@ void ManagedContext3D::Clear(unsigned selector, runtime::Rgb color, float depth,
   glClear(cleared);
 }
 
+// Binds the frame buffer to draw to. Its other buffers are attached each time: they are replaced when the
+// stage's size changes, and the two frames that `Present` swaps share one depth buffer.
 void ManagedContext3D::bindNextFrame() {
   if (options_.antialiasing) {
     glBindFramebuffer(GL_FRAMEBUFFER, multisampledFrame_);

@@ -51,8 +51,8 @@ void updateBindings(std::span<UniformBinding> bindtab, std::string_view table, s
     binding.active = record.has_value();
     if (!record) continue;
     ByteReader reader(*record);
-    ASSERT(reader.read<std::int32_t>() == bindingMark);
-    ASSERT(reader.read<std::int32_t>() == static_cast<std::int32_t>(binding.type));
+    const auto mark = reader.read<std::int32_t>(), type = reader.read<std::int32_t>();
+    ASSERT(mark == bindingMark && type == static_cast<std::int32_t>(binding.type));
     binding.index = reader.read<std::uint32_t>();
     binding.count = reader.read<std::uint32_t>();
   }
@@ -108,9 +108,12 @@ ShaderSource readShader(ByteReader& reader, std::size_t numRegisters) {
 ShaderSourcePtr PreShader3D::queryShaderSource(std::uint32_t entry_hash, Profile profile,
                                                std::uint32_t variant_hash,
                                                std::span<UniformBinding> bindtab) {
-  ASSERT(ByteReader(package_).read<std::int32_t>() == formatMark);
-  const std::string_view entries = std::string_view(package_).substr(sizeof formatMark);
-  const auto profiles = findInTable(entries, entry_hash);
+  const auto mark = ByteReader(package_).read<std::int32_t>();
+  ASSERT(mark == formatMark);
+  // After the mark, a table lists the shaders by `entry_hash`. Each has a table of its profiles (for vertices
+  // or pixels), and each profile has one of its variants.
+  const std::string_view shaders = std::string_view(package_).substr(sizeof formatMark);
+  const auto profiles = findInTable(shaders, entry_hash);
   ASSERT(profiles.has_value());
   const auto variants = findInTable(*profiles, profile);
   const auto variant = variants ? findInTable(*variants, variant_hash) : std::nullopt;
@@ -118,7 +121,7 @@ ShaderSourcePtr PreShader3D::queryShaderSource(std::uint32_t entry_hash, Profile
 
   ByteReader reader(*variant);
   const auto numBindings = reader.read<std::uint32_t>();
-  updateBindings(bindtab, readSection(reader), numBindings);
+  updateBindings(bindtab, readSection(reader), numBindings);  // where this variant has its parameters
   // The key needs no profile, since a package contains either vertex shaders or pixel shaders.
   ShaderSourcePtr& source = source_cache_[{entry_hash, variant_hash}];
   if (!source) {
