@@ -91,7 +91,7 @@ XForm3D BinaryXMLParser::readXForm() {
     const auto [row0, row1, row2] = readFloats<3>();
     Matrix4::SetColumn3(xform.scale, {row0, row1, row2}, column);
   }
-  xform.dsign = read<float>();
+  xform.dsign = read<float>();  // -1 if the transform also mirrors, otherwise 1
   return xform;
 }
 

@@ -197,10 +197,10 @@ static void checkBoneGroups(const SkinnedModel3D& model) {
 }
 
 void ModelLoader::closeModel() {
-  const bool hasRigidMeshes = rigid_vblock_vdecl != nullptr;  // meshes other than the skin
+  const bool hasRigidMeshes = rigid_vblock_vdecl != nullptr;  // set by `openMesh`, so not for a skin
   if (hasRigidMeshes) createRigidVertexBuffer();
   finalizeCommonIndexBlock();
-  // Lists the nodes to animate: all of them, or only the skin's bones. Sealed lists accept no more nodes.
+  // Animations can be bound to `allNodes`, or only to a skin's bones. Sealed lists accept no more nodes.
   if (SkinnedModel3D* skinned = skinnedModel()) {
     checkBoneGroups(*skinned);
     skinned->allNodes.pushSkinnedModel(*skinned, AnimatableNodeSet::all_nodes);
@@ -214,13 +214,14 @@ void ModelLoader::closeModel() {
   curr_node = nullptr;
 }
 
+// Puts the vertices of all meshes except the skin into one buffer. `rigid_vblock_verts` is their number.
 void ModelLoader::createRigidVertexBuffer() {
   const auto vbuff =
       std::make_shared<gpu::ManagedVertexBuffer>(services_.context, *rigid_vblock_vdecl, rigid_vblock_verts);
-  std::size_t offset = 0;
-  for (const std::string_view vertices : rigid_vblock_ranges) {
-    vbuff->fillup(offset, std::as_bytes(std::span(vertices)));
-    offset += vertices.size();
+  std::size_t offsetInBytes = 0;
+  for (const std::string_view verticesOfMesh : rigid_vblock_ranges) {  // raw bytes from the file
+    vbuff->fillup(offsetInBytes, std::as_bytes(std::span(verticesOfMesh)));
+    offsetInBytes += verticesOfMesh.size();
   }
   for (const auto& mesh : model().meshes) mesh->vbuff = vbuff;
 }
@@ -237,9 +238,9 @@ std::string_view ModelLoader::takeMeshData(std::int64_t offset, std::uint64_t si
 
 // Puts the indices of all waiting chunks into one buffer.
 void ModelLoader::finalizeCommonIndexBlock() {
-  std::size_t numIndices = 0;
-  for (const WaitingChunk& waiting : common_iblock_chunks) numIndices += waiting.chunk->num_indices;
-  const gpu::BufferBlock* firstBlock = nullptr;  // null lets the call below create the buffer for all
+  std::size_t totalIndices = 0;
+  for (const WaitingChunk& waiting : common_iblock_chunks) totalIndices += waiting.chunk->num_indices;
+  const gpu::BufferBlock* firstBlock = nullptr;
   for (const auto& [chunk, indices, belongs_to_skin] : common_iblock_chunks) {
     const std::uint64_t numVertices =
         belongs_to_skin ? skinnedModel()->mesh->vbuff->elementsNumber() : rigid_vblock_verts;
@@ -248,8 +249,9 @@ void ModelLoader::finalizeCommonIndexBlock() {
       ASSERT(index < numVertices, "an index has no vertex");
     }
     if (indices.empty()) continue;
+    // The first call passes null, which creates a buffer for all indices. Further blocks join the first one.
     chunk->ibuffer_block =
-        services_.blocks.AllocateStaticIndexBufferBlock(chunk->num_indices, firstBlock, numIndices);
+        services_.blocks.AllocateStaticIndexBufferBlock(chunk->num_indices, firstBlock, totalIndices);
     std::ranges::copy(std::as_bytes(std::span(indices)), chunk->ibuffer_block->lock().begin());
     if (!firstBlock) firstBlock = chunk->ibuffer_block.get();
   }
@@ -305,7 +307,7 @@ void ModelLoader::openMesh() {
   const auto numVertices = static_cast<std::uint32_t>(readInteger(ATTRIB_NUMVERTICES));
   const std::int32_t vertexSize = readInteger(ATTRIB_VERTEXSIZE);
   const std::string format = readString(ATTRIB_VERTEXFORMAT);
-  const std::int32_t earlierMesh = readInteger(ATTRIB_CACHE);
+  const std::int32_t earlierMesh = readInteger(ATTRIB_CACHE);  // index of the mesh whose data it uses
   if (earlierMesh != noEarlierMesh) {
     ASSERT(earlierMesh >= 0 && static_cast<std::size_t>(earlierMesh) < model().meshes.size(),
            "a mesh uses one that isn't there");
@@ -314,7 +316,7 @@ void ModelLoader::openMesh() {
   }
 
   const gpu::VertexDeclaration& declaration = findVertexFormat(format);
-  // The meshes share one vertex buffer, so they need the same format.
+  // `closeModel` puts the vertices of all these meshes into one buffer, so they need the same format.
   if (!rigid_vblock_vdecl) rigid_vblock_vdecl = &declaration;
   ASSERT(*rigid_vblock_vdecl == declaration, "two meshes differ in their vertex formats");
   const std::size_t expectedSize = declaration.vertexSizeInBytes();
@@ -323,7 +325,7 @@ void ModelLoader::openMesh() {
       ("valid vertex size " + std::to_string(vertexSize) + " while should be " + std::to_string(expectedSize))
           .c_str());
   rigid_vblock_ranges.push_back(takeMeshData(offset, numVertices * std::uint64_t{expectedSize}));
-  rigid_vblock_verts += numVertices;
+  rigid_vblock_verts += numVertices;  // their total number
 }
 
 void ModelLoader::closeMesh() {
@@ -361,22 +363,22 @@ void ModelLoader::openFaceChunk() {
   } else {
     // Uses the indices of the earlier mesh's chunk at the same position.
     const std::size_t chunkIndex = mesh->chunks->size();
-    chunk->cache = findCachedChunk(earlierMesh, chunkIndex);
+    chunk->cache = findSharedChunk(earlierMesh, chunkIndex);
     ASSERT(chunk->num_indices <= chunk->cache->num_indices,
            "a face chunk is longer than the one that it uses");
   }
   mesh->chunks->push_back(chunk);
 }
 
-// Returns a chunk of an earlier mesh, or the chunk that it uses itself.
-std::shared_ptr<const TrianglesChunk> ModelLoader::findCachedChunk(std::int32_t meshIndex,
+// Returns a chunk of an earlier mesh. If this one has no indices of its own, returns the chunk that it uses.
+std::shared_ptr<const TrianglesChunk> ModelLoader::findSharedChunk(std::int32_t meshIndex,
                                                                    std::size_t chunkIndex) const {
   const auto& meshes = model().meshes;
   ASSERT(meshIndex >= 0 && static_cast<std::size_t>(meshIndex) < meshes.size() &&
              chunkIndex < meshes[meshIndex].chunks->size(),
          "a face chunk uses one that isn't there");
   const std::shared_ptr<const TrianglesChunk>& found = (*meshes[meshIndex].chunks)[chunkIndex];
-  return found->cache ? found->cache : found;
+  return found->sharesIndices() ? found->cache : found;
 }
 
 void ModelLoader::openBone() {
@@ -462,7 +464,8 @@ void ModelLoader::openMaterial(bool isSubmaterial) {
   skipInteger(ATTRIB_INDEX);
   const auto material = std::make_shared<StandartMaterial>();
   material->name = readString(ATTRIB_NAME);
-  ASSERT(readString(ATTRIB_TYPE) == "Standart");
+  const std::string type = readString(ATTRIB_TYPE);
+  ASSERT(type == "Standart");
   material->twosided = readInteger(ATTRIB_TWOSIDED) != 0;
   if (isSubmaterial) {
     ASSERT(curr_mtl);

@@ -53,14 +53,14 @@ Matrix4 Node3D::interpolateSamples(double t) {
 
 // Returns the controller's pose at a time, relative to the parent.
 Matrix4 Node3D::sampleController(double t) {
-  // The controller changes the requested parts. All others keep the default pose.
+  // The controller writes to the parts of `pose` that the request points to. All others keep the default.
   XForm3D pose = default_xform;
   EvaluatedControllerData request;
   if (!lock_pos_anim) request.in_pos = &pose.pos;
   if (!lock_rot_anim) request.in_rot = &pose.rot;
   if (!lock_scale_anim) {
     request.in_scale = &pose.scale;
-    request.in_scale_dsign = &pose.dsign;
+    request.in_scale_dsign = &pose.dsign;  // -1 if the node is mirrored, otherwise 1
   }
   if (!ctrl->sample(t, request)) return default_local_tm;
   if (request.out_override_tm) return *request.out_override_tm;
@@ -68,7 +68,7 @@ Matrix4 Node3D::sampleController(double t) {
   Matrix4 rotationAndPosition = Quaternion3D::MakeMatrix(pose.rot);
   if (pose.dsign < 0) rotationAndPosition.appendScale(-1, -1, -1);  // a reflection
   rotationAndPosition.setTranslation(pose.pos.x, pose.pos.y, pose.pos.z);
-  // A scale whose diagonal is 1 is ignored, even if it skews.
+  // Without scaling, the product below isn't needed. Only the diagonal is checked, so a mere skew is ignored.
   const auto isScaled = [&](int axis) { return std::abs(pose.scale.element(axis, axis) - 1) > 0.0001; };
   const bool appliesScale = isScaled(0) || isScaled(1) || isScaled(2);
   // The first factor of a product is applied first.
@@ -90,9 +90,9 @@ TriMesh3D::TriMesh3D(const core::GameClock& clock, const TriMesh3D& source)
       shares_earlier_mesh(source.shares_earlier_mesh),
       custom_shader(source.custom_shader),
       custom_shader_params(source.custom_shader_params),
-      bs_os(source.bs_os),
-      obb_os(source.obb_os),
-      aabb_os(source.aabb_os),
+      bs_os(source.bs_os),      // the bounding sphere,
+      obb_os(source.obb_os),    // the oriented bounding box,
+      aabb_os(source.aabb_os),  // and the axis-aligned one, all in the mesh's own space
       clock_(clock) {
   initUsing(source);  // copies what all nodes have, such as the name and the default pose
 }
@@ -107,8 +107,7 @@ void TriMesh3D::setVertexAnim(const VertexAnimation3D* vanim) {
   // mesh mustn't share those of an earlier one.
   std::size_t numIndices = 0;
   for (const auto& chunk : *chunks) {
-    const bool hasOwnIndices = !chunk->cache;
-    if (hasOwnIndices) numIndices += chunk->num_indices;
+    if (!chunk->sharesIndices()) numIndices += chunk->num_indices;
   }
   ASSERT(vanim->node_name == name);
   ASSERT(vanim->num_indices_per_frame == numIndices);

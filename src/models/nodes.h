@@ -72,6 +72,7 @@ struct TrianglesChunk {
   gpu::BufferBlockPtr ibuffer_block;            // null if the chunk is empty or has a `cache`
   std::shared_ptr<const TrianglesChunk> cache;  // the earlier chunk whose indices it uses, or null
 
+  bool sharesIndices() const { return cache != nullptr; }
   const gpu::BufferBlock* indices() const { return (cache ? cache->ibuffer_block : ibuffer_block).get(); }
 };
 using TrianglesChunks = std::vector<std::shared_ptr<const TrianglesChunk>>;
