@@ -78,7 +78,8 @@ VertexAnimation3D::VertexAnimation3D(ByteReader& file, gpu::ManagedContext3D& co
       context, gpu::KnownVertexDeclarations::XYZ_NORMALQ_XYZ2_NORMALQ2_TEXCOORD0, numVertices);
   vbuff->fillup(0, std::as_bytes(std::span(vertices)));
   if (numIndices == 0) return;
-  iblock = blocks.AllocateStaticIndexBufferBlock(numIndices, /*group_with_block=*/nullptr, numIndices);
+  // Null begins a new group of blocks, which share a buffer. This is the only block of its group.
+  iblock = blocks.AllocateStaticIndexBufferBlock(numIndices, nullptr, /*total_group_indices=*/numIndices);
   std::ranges::copy(std::as_bytes(std::span(indices)), iblock->lock().begin());
 }
 
@@ -144,40 +145,32 @@ ByteReader AnimTrack::valueOf(int key, const Channel& channel, std::size_t value
 
 void AnimTrack::getKey(int key, EvaluatedControllerData& output) const {
   ASSERT(key >= 0 && key < num_keys);
-  // Where the caller wants the results; null for parts that it doesn't need
-  const auto [pos, rot, scale, scaleSign, ignored] = output;
-  // Channels without keys have the same value all the time.
-  if (pos) *pos = pos_chan.hasKeys() ? readPos(valueOf(key, pos_chan, posSize)) : alt_pos_chan;
-  if (rot) *rot = rot_chan.hasKeys() ? readRot(valueOf(key, rot_chan, rotSize)) : alt_rot_chan;
-  if (!scale) return;  // its sign is never requested alone
-  const ScaleValue value = scale_chan.hasKeys() ? readScale(valueOf(key, scale_chan, scaleSize))
+  // The caller's variables for the results; null for parts that it doesn't need
+  Vector3* const position = output.in_pos;
+  Quaternion3D* const rotation = output.in_rot;
+  // A channel without keys has a constant value, such as `alt_pos_chan`.
+  if (position) *position = pos_chan.hasKeys() ? readPos(valueOf(key, pos_chan, posSize)) : alt_pos_chan;
+  if (rotation) *rotation = rot_chan.hasKeys() ? readRot(valueOf(key, rot_chan, rotSize)) : alt_rot_chan;
+  if (!output.in_scale) return;  // its sign is never requested alone
+  const ScaleValue scale = scale_chan.hasKeys() ? readScale(valueOf(key, scale_chan, scaleSize))
                                                 : ScaleValue{alt_scale_chan_mat, alt_scale_chan_dsign};
-  *scale = value.matrix;
-  if (scaleSign) *scaleSign = value.determinantSign;
+  *output.in_scale = scale.matrix;
+  if (output.in_scale_dsign) *output.in_scale_dsign = scale.determinantSign;
 }
 
 void AnimTrack::blend(int start_key, int end_key, double factor, EvaluatedControllerData& output) const {
   getKey(start_key, output);
 
-  // The results of `getKey`; null for parts that the caller doesn't need
-  const auto [pos, rot, scale, scaleSign, ignored] = output;
-  // Few tracks contain more than one scale. For all others, the scale isn't interpolated, which saves time.
-  const bool blendsScale = scale && scale_chan.hasKeys();
-  Vector3 endPos;
-  Quaternion3D endRot;
-  Matrix4 endScale;
-  double endScaleSign = 1;  // -1 if the scale contains a reflection
-  EvaluatedControllerData end{.in_pos = pos ? &endPos : nullptr,
-                              .in_rot = rot ? &endRot : nullptr,
-                              .in_scale = blendsScale ? &endScale : nullptr,
-                              .in_scale_dsign = blendsScale ? &endScaleSign : nullptr};
-  getKey(end_key, end);
-
-  if (pos) *pos = Lerp(*pos, endPos, factor);
-  if (rot) *rot = Quaternion3D::Slerp(*rot, endRot, factor);
-  if (!blendsScale) return;
-  *scale = Matrix4::Lerp3x3(*scale, endScale, factor);
-  if (scaleSign) *scaleSign = Matrix4::LerpScalingMatrixDeterminantSign(*scaleSign, endScaleSign, factor);
+  EvaluatedControllerData blendedParts = output;  // points to the same variables
+  const bool isScaleConstant = !scale_chan.hasKeys();
+  if (isScaleConstant) {  // as in most tracks; not blending it saves time
+    blendedParts.in_scale = nullptr;
+    blendedParts.in_scale_dsign = nullptr;
+  }
+  XForm3D endPose;
+  EvaluatedControllerData endRequest = blendedParts.requestSameParts(endPose);
+  getKey(end_key, endRequest);  // writes to `endPose`
+  blendedParts.blendWith(endPose, factor);
 }
 
 void AnimTrack::eval(double t, EvaluatedControllerData& output) const {
@@ -245,9 +238,7 @@ AnimationSetPtr AnimationSet::loadFromMemory(std::shared_ptr<const std::string> 
     tracks.push_back(track);
   }
   for (const auto& track : tracks) track->readChannels(reader);
-  if (mark == animation_format::markWithVertices) {
-    readVertexAnimations(reader, tracks, context, blocks);
-  }
+  if (mark == animation_format::markWithVertices) readVertexAnimations(reader, tracks, context, blocks);
   set->tracks.assign(tracks.begin(), tracks.end());
   return set;
 }

@@ -16,18 +16,17 @@ std::array<Vector3, 8> OBB3D::extractCorners() const {
 OBB3D OBB3D::Transform(const Matrix4& tm, const OBB3D& source) {
   OBB3D output;
   output.center = Matrix4::TransformPoint(tm, source.center);
+  // If the matrix scales, the extents change, and the axes keep a length of 1. But where the box is flat, the
+  // extent is 0, and the length of its axis doesn't matter.
   const std::array extents{source.extents.x, source.extents.y, source.extents.z};
   std::array<double, 3> newExtents{};
   for (int i = 0; i < 3; ++i) {
-    if (extents[i] <= 0) {  // a flat box; this axis needs no length of 1, since its extent stays 0
-      output.axes[i] = Matrix4::TransformVector(tm, source.axes[i]);
-      continue;
-    }
-    const double extent = std::isnan(extents[i]) ? 1 : extents[i];  // a damaged file's box stays finite
-    const Vector3 fromCenterToSide = Matrix4::TransformVector(tm, source.axes[i] * extent);
-    newExtents[i] = fromCenterToSide.length();
-    const bool isFlattened = newExtents[i] == 0;  // by the matrix
-    output.axes[i] = isFlattened ? fromCenterToSide : fromCenterToSide * (1 / newExtents[i]);
+    const bool isFlat = extents[i] <= 0;
+    const bool isDamaged = std::isnan(extents[i]);  // counts as 1, so that the box stays finite
+    const double extent = isFlat || isDamaged ? 1 : extents[i];
+    const Vector3 centerToSide = Matrix4::TransformVector(tm, source.axes[i] * extent);
+    newExtents[i] = isFlat ? 0 : centerToSide.length();
+    output.axes[i] = newExtents[i] == 0 ? centerToSide : centerToSide * (1 / newExtents[i]);
   }
   output.extents = {newExtents[0], newExtents[1], newExtents[2]};
   return output;

@@ -9,6 +9,36 @@
 
 namespace models {
 
+// Requests
+
+EvaluatedControllerData EvaluatedControllerData::requestSameParts(XForm3D& output) const {
+  return {.in_pos = in_pos ? &output.pos : nullptr,
+          .in_rot = in_rot ? &output.rot : nullptr,
+          .in_scale = in_scale ? &output.scale : nullptr,
+          .in_scale_dsign = in_scale ? &output.dsign : nullptr};
+}
+
+void EvaluatedControllerData::set(const XForm3D& pose) const {
+  if (in_pos) *in_pos = pose.pos;
+  if (in_rot) *in_rot = pose.rot;
+  if (in_scale) *in_scale = pose.scale;
+  if (in_scale_dsign) *in_scale_dsign = pose.dsign;
+}
+
+void EvaluatedControllerData::blendWith(const XForm3D& pose, double weightOfPose) const {
+  if (in_pos) *in_pos = core::Lerp(*in_pos, pose.pos, weightOfPose);
+  if (in_rot) *in_rot = Quaternion3D::Slerp(*in_rot, pose.rot, weightOfPose);
+  if (in_scale) *in_scale = Matrix4::Lerp3x3(*in_scale, pose.scale, weightOfPose);
+  double* sign = in_scale_dsign;
+  if (sign) *sign = Matrix4::LerpScalingMatrixDeterminantSign(*sign, pose.dsign, weightOfPose);
+}
+
+void EvaluatedControllerData::add(const XForm3D& offsets) const {
+  if (in_pos) *in_pos = *in_pos + offsets.pos;
+  if (in_rot) *in_rot = Quaternion3D::RotateBy(*in_rot, offsets.rot);
+  if (in_scale) in_scale->multiply(offsets.scale);
+}
+
 // External transforms
 
 // Returns null for a source of another type.
@@ -50,27 +80,27 @@ void ExternalTransforms::bind(ExternalTransform type, const ExternalSource& sour
   }
 }
 
-bool ExternalTransforms::any() const {
-  return pos_override || pos_offset || rot_override || rot_offset || scale_override || scale_offset ||
-         dsign_override || tm_override;
-}
-
 bool ExternalTransforms::apply(EvaluatedControllerData& data, bool rotates_position) const {
-  // The animation's pose; null for parts that the caller doesn't need
-  const auto [pos, rot, scale, scaleSign, ignored] = data;
-  if (pos && pos_override) *pos = *pos_override;
-  if (pos && pos_offset) {
-    if (rot_offset && rotates_position) *pos = Quaternion3D::RotatePoint(*rot_offset, *pos);
-    *pos = *pos + *pos_offset;
+  // The parts of the animation's pose, which are changed here; null for those that the caller doesn't need
+  Vector3* const position = data.in_pos;
+  Quaternion3D* const rotation = data.in_rot;
+  Matrix4* const scale = data.in_scale;
+  if (position && pos_override) *position = *pos_override;
+  if (position && pos_offset) {
+    if (rot_offset && rotates_position) *position = Quaternion3D::RotatePoint(*rot_offset, *position);
+    *position = *position + *pos_offset;
   }
-  if (rot && rot_override) *rot = *rot_override;
-  if (rot && rot_offset) *rot = Quaternion3D::RotateBy(*rot, *rot_offset);
+  if (rotation && rot_override) *rotation = *rot_override;
+  if (rotation && rot_offset) *rotation = Quaternion3D::RotateBy(*rotation, *rot_offset);
   if (scale && scale_override) *scale = *scale_override;
   if (scale && scale_offset) scale->multiply(*scale_offset);
-  if (scaleSign && dsign_override) *scaleSign = *dsign_override;
-  // Whether anything has changed. Callers that request the scale also request its sign.
-  return (pos && (pos_override || pos_offset)) || (rot && (rot_override || rot_offset)) ||
-         (scale && (scale_override || scale_offset || dsign_override));
+  // The scale's sign, which is requested together with it: -1 if the node is mirrored, otherwise 1
+  if (data.in_scale_dsign && dsign_override) *data.in_scale_dsign = *dsign_override;
+
+  const bool changesPosition = position && (pos_override || pos_offset);
+  const bool changesRotation = rotation && (rot_override || rot_offset);
+  const bool changesScale = scale && (scale_override || scale_offset || dsign_override);
+  return changesPosition || changesRotation || changesScale;
 }
 
 // The controller that blends two channels and adds a third one
@@ -113,13 +143,15 @@ void BiChannelPRSController::resetEvaluator(int channel) {
 
 void BiChannelPRSController::startChannelPlayback(int channel, double start_time, unsigned playback_type) {
   Channel& started = channels.at(channel);
-  if (!started.evaluator || started.isReplaced()) return;  // nothing to play, or only fading out
-  started = {
-      .evaluator = std::move(started.evaluator), .on = true, .start = start_time, .play_type = playback_type};
-  if (!auto_crossfade || !isBlended(channel)) return;
-  // `setEvaluator` has moved the replaced animation, if any, to the other channel. It fades out from now on.
-  Channel& other = otherBlendedChannel(channel);
-  if (other.waitsToFadeOut()) other.crossfade_start = start_time;
+  if (!started.evaluator || started.isReplaced()) return;  // nothing to play, or an old animation fading out
+  // Keeps the animation, and resets everything else, such as pauses and the speed.
+  EvaluatorPtr animation = std::move(started.evaluator);
+  started = {.evaluator = std::move(animation), .on = true, .start = start_time, .play_type = playback_type};
+
+  // Fades out the previous animation, if any, which `setEvaluator` has moved to the other channel.
+  const bool isCrossfaded = auto_crossfade && isBlended(channel);
+  Channel& previous = otherBlendedChannel(channel);
+  if (isCrossfaded && previous.waitsToFadeOut()) previous.crossfade_start = start_time;
 }
 
 void BiChannelPRSController::stopChannelPlayback(int channel) {
@@ -147,72 +179,48 @@ void BiChannelPRSController::pauseChannelPlayback(int channel, bool paused) {
 
 // Returns the weight of channel 1 in its blend with channel 0, from 0 to 1.
 double BiChannelPRSController::weightOfSecondChannel(double t) const {
-  const auto progress = [t](double start, double duration) {
+  const auto progress = [t](double start, double duration) {  // from 0 to 1; 1 for an empty interval
     return duration > 0 ? core::scurve(std::clamp((t - start) / duration, 0., 1.)) : 1;
   };
+  // An animation that is replaced fades out, while the new one on the other channel fades in.
   const Channel &first = channels[0], &second = channels[1];
   if (first.isReplaced()) return progress(first.crossfade_start, crossfade_period);
   if (second.isReplaced()) return 1 - progress(second.crossfade_start, crossfade_period);
+  // Otherwise, both are blended as the program has set it: from channel 0 to 1, or in reverse.
   const double blended = progress(blend_start_time, blend_end_time - blend_start_time);
   return blend_reverse ? 1 - blended : blended;
 }
 
-// A channel's pose at a time. Its functions only change the requested parts of the output.
-struct BiChannelPRSController::Pose {
-  Vector3 pos;
-  Quaternion3D rot;
-  Matrix4 scale;
-  double scaleSign = 1;  // -1 if the scale contains a reflection
-
-  void copyTo(const EvaluatedControllerData& output) const {
-    if (output.in_pos) *output.in_pos = pos;
-    if (output.in_rot) *output.in_rot = rot;
-    if (output.in_scale) *output.in_scale = scale;
-    if (output.in_scale_dsign) *output.in_scale_dsign = scaleSign;
-  }
-  void blendInto(const EvaluatedControllerData& first, double ownWeight) const {
-    if (first.in_pos) *first.in_pos = core::Lerp(*first.in_pos, pos, ownWeight);
-    if (first.in_rot) *first.in_rot = Quaternion3D::Slerp(*first.in_rot, rot, ownWeight);
-    if (first.in_scale) *first.in_scale = Matrix4::Lerp3x3(*first.in_scale, scale, ownWeight);
-    double* sign = first.in_scale_dsign;
-    if (sign) *sign = Matrix4::LerpScalingMatrixDeterminantSign(*sign, scaleSign, ownWeight);
-  }
-  void addTo(const EvaluatedControllerData& output) const {
-    if (output.in_pos) *output.in_pos = *output.in_pos + pos;
-    if (output.in_rot) *output.in_rot = Quaternion3D::RotateBy(*output.in_rot, rot);
-    if (output.in_scale) output.in_scale->multiply(scale);
-  }
-};
-
 // Returns the requested parts of a channel's pose; not set if the channel has none at this time.
-std::optional<BiChannelPRSController::Pose> BiChannelPRSController::sampleChannel(
-    int channel, double t, const EvaluatedControllerData& requested) const {
+std::optional<XForm3D> BiChannelPRSController::sampleChannel(int channel, double t,
+                                                             const EvaluatedControllerData& requested) const {
   const Channel& playing = channels[channel];
-  const double crossfadeEnd = playing.crossfade_start + crossfade_period;  // infinite before the crossfade
-  const bool isPlayed = playing.evaluator && playing.on && t <= crossfadeEnd;
+  const double fadeOutEnd = playing.crossfade_start + crossfade_period;  // infinite if it doesn't fade out
+  const bool isPlayed = playing.evaluator && playing.on && t <= fadeOutEnd;
   if (!isPlayed) return {};
 
-  std::optional<Pose> pose(std::in_place);
-  EvaluatedControllerData parts{.in_pos = requested.in_pos ? &pose->pos : nullptr,
-                                .in_rot = requested.in_rot ? &pose->rot : nullptr,
-                                .in_scale = requested.in_scale ? &pose->scale : nullptr,
-                                .in_scale_dsign = requested.in_scale ? &pose->scaleSign : nullptr};
-  const bool hasPose = playing.evaluator->getValue(playing.played(t), playing.play_type, parts);
+  std::optional<XForm3D> pose(std::in_place);
+  EvaluatedControllerData request = requested.requestSameParts(*pose);  // `getValue` writes to `pose`
+  const bool hasPose = playing.evaluator->getValue(playing.played(t), playing.play_type, request);
   if (!hasPose) pose.reset();
   return pose;
 }
 
 bool BiChannelPRSController::sample(double t, EvaluatedControllerData& data) {
+  // A matrix that the program has bound replaces the whole pose.
   data.out_override_tm = external_transforms_.wholeMatrix();
   if (data.out_override_tm) return true;
 
-  const std::optional<Pose> first = sampleChannel(0, t, data), second = sampleChannel(1, t, data),
-                            offsets = sampleChannel(2, t, data);
+  // Channels 0 and 1 are blended. Channel 2 contains offsets, which are added to the result.
+  const std::optional<XForm3D> first = sampleChannel(0, t, data), second = sampleChannel(1, t, data),
+                               offsets = sampleChannel(2, t, data);
+  if (first) data.set(*first);
+  if (second && !first) data.set(*second);
+  if (second && first) data.blendWith(*second, weightOfSecondChannel(t));
   const bool isAnimated = first || second;
-  if (isAnimated) (first ? first : second)->copyTo(data);
-  if (first && second) second->blendInto(data, weightOfSecondChannel(t));
-  if (isAnimated && offsets) offsets->addTo(data);  // without an animation, there is nothing to add them to
+  if (isAnimated && offsets) data.add(*offsets);  // without an animation, there is nothing to add them to
 
+  // Applies the positions, rotations and scales that the program has bound.
   const bool isTransformed = external_transforms_.apply(data, /*rotates_position=*/allow_COM_rotation);
   return isAnimated || isTransformed;
 }
@@ -244,8 +252,8 @@ void SingleChannelPRController::setEvaluator(int channel, EvaluatorPtr evaluator
 
 void SingleChannelPRController::resetEvaluator(int channel) {
   ASSERT(channel == 0);
-  evaluator_.reset();
-  // Removes all external transforms except one that replaces the whole matrix.
+  evaluator_.reset();  // the animation
+  // Removes what was bound to change the animation. A bound matrix stays, since it replaces the whole pose.
   const Matrix4* whole = external_transforms_.wholeMatrix();
   external_transforms_ = {};
   if (whole) external_transforms_.bind(ExternalTransform::WHOLE_TRANSFORM, whole);

@@ -21,6 +21,12 @@ struct EvaluatedControllerData {
   Matrix4* in_scale = nullptr;
   double* in_scale_dsign = nullptr;          // -1 if the scale contains a reflection, otherwise 1
   const Matrix4* out_override_tm = nullptr;  // set by the controller if one matrix replaces all parts
+
+  EvaluatedControllerData requestSameParts(XForm3D& output) const;  // lets a controller write to `output`
+  // These change the requested parts.
+  void set(const XForm3D& pose) const;
+  void blendWith(const XForm3D& pose, double weightOfPose) const;
+  void add(const XForm3D& offsets) const;
 };
 
 class IControllerChannelEvaluator {
@@ -72,7 +78,8 @@ class IMultichannelPlaybackController : public INode3DController {
 class ExternalTransforms {
  public:
   void bind(ExternalTransform type, const ExternalSource& source);
-  bool any() const;
+  bool operator==(const ExternalTransforms&) const = default;
+  bool any() const { return *this != ExternalTransforms(); }
   const Matrix4* wholeMatrix() const { return tm_override; }  // null unless one is bound
   // Returns false if it changed nothing. If both rotation and position have an offset, `rotates_position`
   // lets the former also rotate the position, before the latter is added.
@@ -132,8 +139,7 @@ class BiChannelPRSController : public IMultichannelPlaybackController {
   static bool isBlended(int channel) { return channel < 2; }  // channel 2 is added
   bool fadesOutWhenReplaced(int channel) const;
   Channel& otherBlendedChannel(int channel) { return channels[channel == 0 ? 1 : 0]; }
-  struct Pose;
-  std::optional<Pose> sampleChannel(int channel, double t, const EvaluatedControllerData& requested) const;
+  std::optional<XForm3D> sampleChannel(int channel, double t, const EvaluatedControllerData& requested) const;
   double weightOfSecondChannel(double t) const;
 
   const core::GameClock& clock_;
@@ -151,6 +157,7 @@ class BiChannelPRSAutocrossfadeController final : public BiChannelPRSController 
 };
 
 // Has only channel 0, and no scale can be bound to it. Changing the speed keeps the current position.
+// Removing the animation also removes bound positions and rotations.
 class SingleChannelPRController final : public core::EndlessPlaybackState,
                                         public IMultichannelPlaybackController {
  public:

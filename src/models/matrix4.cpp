@@ -13,6 +13,8 @@ namespace {
 glm::dmat4 toGlm(const Matrix4& matrix) { return std::bit_cast<glm::dmat4>(matrix.column_major); }
 Matrix4 fromGlm(const glm::dmat4& matrix) { return {std::bit_cast<std::array<double, 16>>(matrix)}; }
 
+enum Axis { AXIS_X, AXIS_Y, AXIS_Z };
+
 }  // namespace
 
 Matrix4& Matrix4::setIdentity() {
@@ -25,35 +27,21 @@ Matrix4& Matrix4::setTranslation(double x, double y, double z) {
   return *this;
 }
 
-Matrix4& Matrix4::setRotateX(double radians) {
-  // Written column by column. The second line, for example, means y' = y * cosine - z * sine.
+// Turns one axis towards another one. For example, a rotation about x turns y towards z.
+static Matrix4 makeRotation(Axis turned, Axis other, double radians) {
   const double cosine = std::cos(radians), sine = std::sin(radians);
-  column_major = {1, 0,      0,      0,  //
-                  0, cosine, -sine,  0,  //
-                  0, sine,   cosine, 0,  //
-                  0, 0,      0,      1};
-  return *this;
+  Matrix4 matrix = Matrix4().setIdentity();
+  // The rows are the turned axes, such as x = (cosine, sine, 0) and y = (-sine, cosine, 0).
+  matrix.element(turned, turned) = cosine;
+  matrix.element(turned, other) = sine;
+  matrix.element(other, turned) = -sine;
+  matrix.element(other, other) = cosine;
+  return matrix;
 }
 
-Matrix4& Matrix4::setRotateY(double radians) {
-  // Written column by column. The first line, for example, means x' = x * cosine + z * sine.
-  const double cosine = std::cos(radians), sine = std::sin(radians);
-  column_major = {cosine, 0, sine,   0,  //
-                  0,      1, 0,      0,  //
-                  -sine,  0, cosine, 0,  //
-                  0,      0, 0,      1};
-  return *this;
-}
-
-Matrix4& Matrix4::setRotateZ(double radians) {
-  // Written column by column. The first line, for example, means x' = x * cosine - y * sine.
-  const double cosine = std::cos(radians), sine = std::sin(radians);
-  column_major = {cosine, -sine,  0, 0,  //
-                  sine,   cosine, 0, 0,  //
-                  0,      0,      1, 0,  //
-                  0,      0,      0, 1};
-  return *this;
-}
+Matrix4& Matrix4::setRotateX(double radians) { return *this = makeRotation(AXIS_Y, AXIS_Z, radians); }
+Matrix4& Matrix4::setRotateY(double radians) { return *this = makeRotation(AXIS_Z, AXIS_X, radians); }
+Matrix4& Matrix4::setRotateZ(double radians) { return *this = makeRotation(AXIS_X, AXIS_Y, radians); }
 
 Matrix4& Matrix4::appendScale(double xscale, double yscale, double zscale) {
   for (int row = 0; row < 4; ++row) {  // the axes and the translation
@@ -91,27 +79,23 @@ Vector3 Matrix4::TransformPoint(const Matrix4& tm, Vector3 pt) {
 }
 
 Vector3 Matrix4::ExtractRow3(const Matrix4& source, int row_idx) {
-  const auto& m = source.column_major;
-  return {m[row_idx], m[4 + row_idx], m[8 + row_idx]};
+  return {source.element(row_idx, 0), source.element(row_idx, 1), source.element(row_idx, 2)};
 }
 
 Vector3 Matrix4::ExtractColumn3(const Matrix4& source, int col_idx) {
-  const double* column = &source.column_major[4 * col_idx];
-  return {column[0], column[1], column[2]};
+  return {source.element(0, col_idx), source.element(1, col_idx), source.element(2, col_idx)};
 }
 
 void Matrix4::SetRow3(Matrix4& output, Vector3 source, int row_idx) {
-  auto& m = output.column_major;
-  m[row_idx] = source.x;
-  m[4 + row_idx] = source.y;
-  m[8 + row_idx] = source.z;
+  output.element(row_idx, 0) = source.x;
+  output.element(row_idx, 1) = source.y;
+  output.element(row_idx, 2) = source.z;
 }
 
 void Matrix4::SetColumn3(Matrix4& output, Vector3 source, int col_idx) {
-  double* column = &output.column_major[4 * col_idx];
-  column[0] = source.x;
-  column[1] = source.y;
-  column[2] = source.z;
+  output.element(0, col_idx) = source.x;
+  output.element(1, col_idx) = source.y;
+  output.element(2, col_idx) = source.z;
 }
 
 Matrix4::Raw Matrix4::ExtractRawMatrix(const Matrix4& source, bool row_major) {
@@ -136,8 +120,7 @@ Matrix4 Matrix4::MakeLookAtMatrix(Vector3 eye, Vector3 target, Vector3 world_up)
 
 Matrix4 Matrix4::MakePerspectiveProjection(double near_plane, double far_plane, double fov_vert,
                                            double fov_horiz) {
-  // With this scale, depths become 0 at the near plane and 1 at the far one, after the division by the
-  // distance.
+  // After the division by the distance, depths are 0 at the near plane and 1 at the far one.
   const double depthScale = far_plane / (far_plane - near_plane);
   return {{1 / std::tan(fov_horiz / 2), 0, 0, 0,        //
            0, 1 / std::tan(fov_vert / 2), 0, 0,         //

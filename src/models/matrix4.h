@@ -18,6 +18,7 @@ class Matrix4 {
 
   bool operator==(const Matrix4&) const = default;
   double element(int row, int col) const { return column_major[4 * col + row]; }
+  double& element(int row, int col) { return column_major[4 * col + row]; }
   Vector3 extractTranslation() const { return ExtractRow3(*this, translationRow); }
 
   // These change the matrix in place.

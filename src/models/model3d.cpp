@@ -74,7 +74,7 @@ void AnimatableNodeSet::bindAnimation(const AnimationSet& anim, AnimationQuality
       continue;
     }
     IMultichannelPlaybackController& controller = provideController(*node, controller_class, clock_);
-    // Removes the old animation unless it will fade out. PR controllers also lose bound offsets and the like.
+    // Replaces the channel's animation. If the controller crossfades, the old one isn't reset, but fades out.
     controller.resetEvaluator(channel_idx);
     controller.setEvaluator(channel_idx, std::make_unique<AnimTrackEvaluator>(clock_, track));
     node->local_tm_interpolator_interval = secondsBetweenSamples.at(static_cast<std::size_t>(quality));
@@ -116,18 +116,18 @@ void Model3D::initUsing(const Model3D& source, NodeMap& related_nodes) {
 
 Model3DPtr RigidModel3D::instance() const {
   auto model = std::make_shared<RigidModel3D>(clock_);
-  NodeMap related_nodes;  // the copies by original, to find their parents
-  model->initUsing(*this, related_nodes);
+  NodeMap copiesByOriginal;  // filled by the next call, which needs it to find the parents of copies
+  model->initUsing(*this, copiesByOriginal);
   model->allNodes.pushRigidModel(*model);
   return model;
 }
 
 Model3DPtr SkinnedModel3D::instance() const {
   auto model = std::make_shared<SkinnedModel3D>(clock_);
-  NodeMap related_nodes;
   model->mesh = std::make_unique<TriMesh3D>(clock_, *mesh);
-  copyNodes(model->bones, bones, related_nodes);
-  model->initUsing(*this, related_nodes);
+  NodeMap copiesByOriginal;  // filled by the next calls, which need it to find the parents of copies
+  copyNodes(model->bones, bones, copiesByOriginal);
+  model->initUsing(*this, copiesByOriginal);  // copies all other nodes
   model->allNodes.pushSkinnedModel(*model, AnimatableNodeSet::all_nodes);
   model->skinnedBones.pushSkinnedModel(*model, AnimatableNodeSet::only_skin_bones);
   model->skinnedBones.seal();  // takes no more nodes, while the program may add some to `allNodes`

@@ -57,10 +57,10 @@ Quaternion3D& Quaternion3D::setFromDeltaRotation(Vector3 vec1, Vector3 vec2) {
 // Uses Shepperd's method.
 Quaternion3D& Quaternion3D::setFromMatrix(const Matrix4& mat) {
   const auto m = Matrix4::ExtractRawMatrix(mat, /*row_major=*/true);
-  // These are 4wx, 4wy and 4wz. In textbooks, the signs are opposite, since they write points as columns.
+  // The matrix of a rotation contains m[1][2] = 2yz + 2wx and m[2][1] = 2yz - 2wx. Their difference is 4wx.
   const std::array fourWTimesXyz{m[1][2] - m[2][1], m[2][0] - m[0][2], m[0][1] - m[1][0]};
-  const double trace = m[0][0] + m[1][1] + m[2][2];
-  if (trace >= 0) {
+  const double trace = m[0][0] + m[1][1] + m[2][2];  // 4ww - 1, since xx + yy + zz + ww is 1
+  if (trace >= 0) {                                  // w is large enough to divide by it
     const double fourW = 2 * std::sqrt(trace + 1), factor = 1 / fourW;
     const auto [fourWX, fourWY, fourWZ] = fourWTimesXyz;
     return *this = {fourWX * factor, fourWY * factor, fourWZ * factor, fourW / 4};
@@ -68,8 +68,8 @@ Quaternion3D& Quaternion3D::setFromMatrix(const Matrix4& mat) {
   // Begins with the largest of x, y and z, since the others can be computed from it most precisely.
   int largest = m[1][1] > m[0][0] ? 1 : 0;
   if (m[2][2] > m[largest][largest]) largest = 2;
-  const int i = largest, j = (i + 1) % 3, k = (i + 2) % 3;  // such as y, z and x
-  const double fourTimesLargest = 2 * std::sqrt(m[i][i] - m[j][j] - m[k][k] + 1);
+  const int i = largest, j = (i + 1) % 3, k = (i + 2) % 3;                         // such as y, z and x
+  const double fourTimesLargest = 2 * std::sqrt(m[i][i] - m[j][j] - m[k][k] + 1);  // 2 * sqrt(4yy)
   ASSERT(fourTimesLargest != 0);
   std::array<double, 3> xyz{};
   xyz[i] = fourTimesLargest / 4;
