@@ -67,7 +67,7 @@ void AnimatableNodeSet::bindAnimation(const AnimationSet& anim, AnimationQuality
   for (Node3D* node : nodes) {
     const AnimTrackPtr track = anim.getTrack(node->name_hash);
     auto* mesh = dynamic_cast<TriMesh3D*>(node);
-    if (!track) {
+    if (!track) {  // the animation doesn't move this node
       const bool losesController = reset_unaffected && node->ctrl;
       if (losesController) node->ctrl.reset();
       if (losesController && mesh) mesh->setVertexAnim(nullptr);

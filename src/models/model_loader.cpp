@@ -461,7 +461,7 @@ void ModelLoader::openCustomProperty() {
 
 void ModelLoader::openMaterial(bool isSubmaterial) {
   verifyAttributesNumber(4);
-  skipInteger(ATTRIB_INDEX);
+  skipInteger(ATTRIB_INDEX);  // attributes are read one after another, in the file's order
   const auto material = std::make_shared<StandartMaterial>();
   material->name = readString(ATTRIB_NAME);
   const std::string type = readString(ATTRIB_TYPE);
