@@ -63,8 +63,7 @@ class Reward : public EffectBase {
 
  protected:
   void Build() override {
-    const char* star = isForHero() ? starOf(receivingHero->cardInfo->element) : look->star;
-    if (star) {
+    if (const char* star = isForHero() ? starOf(receivingHero->cardInfo->element) : look->star) {
       star_ = &AddImage(star);
       star_->setScale(2);
       star_->blendMode = runtime::BlendMode::add;

@@ -96,11 +96,11 @@ void Taps::StageTouched(Entity* tapped) {
   const UICardsHub* hand = game_.gui.myHub;
   const bool isHudTouched = game_.playerInput.isTouched, isHandBlocked = hand && hand->isBlocked;
   if (isHudTouched || isHandBlocked || !game_.mode->isPlayerTurn) return;
-  // The selected card can be played on another card, unless one of the two is blocked.
+  // A card can be played on another one if neither is blocked. Modes without hands only check the latter.
   if (const auto* tappedCard = dynamic_cast<CardObject*>(tapped)) {
-    const CardObject* selected = hand ? hand->currentSelected : tappedCard;  // some modes have no hand
-    const bool canSelectedBePlayed = selected && selected->canBePlaced;
-    if (!canSelectedBePlayed || !tappedCard->canBePlaced) return;
+    const auto isUsable = [](const CardObject* card) { return card && card->canBePlaced; };
+    if (hand && !isUsable(hand->currentSelected)) return;
+    if (!isUsable(tappedCard)) return;
   }
   game_.mode->UseCard(tapped);
 }

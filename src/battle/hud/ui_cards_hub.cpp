@@ -249,12 +249,13 @@ void UICardsHub::Block(bool supportsOnly) {
 }
 
 void UICardsHub::Unlock(bool unitsOnly, int singleID) {
-  const bool isForOneCard = singleID >= 0;  // otherwise for all cards, or for all units
+  const bool isForOneCard = singleID >= 0, isForUnits = !isForOneCard && unitsOnly;
   for (CardObject* card : list) {
     const bool isUnit = card->cardInfo->id == CardInfo::ID_FIGHTER;
-    const bool isIncluded = isForOneCard ? card->inHubID == singleID : isUnit || !unitsOnly;
+    if (isForOneCard && card->inHubID != singleID) continue;
+    if (isForUnits && !isUnit) continue;
     const bool isFree = unitsOnly && isUnit;  // in a phase for units, they don't depend on the health
-    if (isIncluded && (isFree || CanBePaid(*card))) card->Unblock();
+    if (isFree || CanBePaid(*card)) card->Unblock();
   }
   SelectionFrameVisibility(true);
   isBlocked = false;

@@ -90,7 +90,7 @@ void UINextTurnMessage::Show(const std::string& turnText, const std::string& pha
   turnText_->setPosition({-messageWidth / 2, phaseText.empty() ? onlyLineY : turnY});
   phaseText_->setText(phaseText);
   isShowing_ = true;
-  // Measures how long the message stays. Update hides it as soon as this call, which does nothing, has run.
+  // The call does nothing. Update only checks whether it is still pending, and hides the message afterwards.
   timeUntilSweepOut_ = runtime::DelayedCall(game.timers, milliseconds, /*call=*/[] {});
   StageResized();
   scaleX = widestStretch * game.screenScaleFactor;  // Update shrinks it to the normal width

@@ -35,7 +35,7 @@ Corners raisedCorners(const CardInfo& info, int level) {
 CardObject* replaceCard(UICardsHub& hand, CardObject& old, const CardInfo& info, int level, bool isSkilled) {
   hand.RemoveCard(&old, /*addNew=*/false);
   CardObject* card = hand.AddCard(&info);
-  // `isReplacing` marks cards that only move to another layer. Remove wouldn't clean them up.
+  // Remove doesn't clean up cards with `isReplacing`, because these only move to another layer.
   old.isReplacing = false;
   hand.game.scene.Remove(&old);
   if (auto* unit = dynamic_cast<CardObjectUnit*>(card)) {
@@ -204,8 +204,8 @@ void WindowDebugCardSetter::Update(double) {
   constexpr double firstRowBottom = 2 * tilePitch;  // both are distances from the layer's upper edge
   const double screenBottom = game.screenHeight / scaleY;
   // The tiles can be moved up until only the last row is visible, and down until only the first one is.
-  const double highestY = std::min(0.0, tilePitch - tilesBottom);
-  const double lowestY = std::max(0.0, screenBottom - firstRowBottom);
+  const double highestY = std::min(0.0, tilePitch - tilesBottom);       // the last row at the screen's top
+  const double lowestY = std::max(0.0, screenBottom - firstRowBottom);  // the first row at its bottom
   tileLayer_->y = std::clamp(tileLayer_->y + movement, highestY, lowestY);
 }
 

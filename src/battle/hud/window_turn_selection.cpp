@@ -48,9 +48,9 @@ void WindowTurnSelection::Added() {
   coin_->play(game.application.clips);
   StageResized();
 
-  // In the developers' harness, a key decides who begins. Restarted replays also set the harness's flag.
+  // In the developers' harness, a key decides who begins. This flag is set there, and in restarted replays.
   const bool isInHarness = game.inConnectEmulationMode && !game.traits().has(REPLAYED);
-  isSideChosen_ = !isInHarness;
+  isSideChosen_ = !isInHarness;  // the key calls SetTurnSide, which replaces the result of the toss
   const bool playerBegins = tossForPlayer();
   finalFace_ = playerBegins ? playersFace : enemysFace;
   game.mode->isPlayerTurn = playerBegins;
