@@ -1,31 +1,5 @@
 #include "brushes.h"
 
-// ---- Points and inks ------------------------------------------------------------------------------
-Point operator+(Point a, Point b) { return {a.x + b.x, a.y + b.y}; }
-Point operator-(Point a, Point b) { return {a.x - b.x, a.y - b.y}; }
-Point operator*(Point a, double factor) { return {a.x * factor, a.y * factor}; }
-double length(Point a) { return std::hypot(a.x, a.y); }
-Point polar(double angle, double radius) { return {std::cos(angle) * radius, std::sin(angle) * radius}; }
-
-Ink operator+(Ink a, Ink b) { return {a.r + b.r, a.g + b.g, a.b + b.b, a.a + b.a}; }
-Ink operator*(Ink a, double factor) { return {a.r * factor, a.g * factor, a.b * factor, a.a * factor}; }
-Ink over(Ink top, Ink below) { return top + below * (1 - std::min(top.a, 1.0)); }
-Ink solid(std::uint32_t colour) {
-  return {(colour >> 16 & 255) / 255.0, (colour >> 8 & 255) / 255.0, (colour & 255) / 255.0, 1};
-}
-
-// ---- Curves ---------------------------------------------------------------------------------------
-double mix(double a, double b, double part) { return a + (b - a) * part; }
-Ink mix(Ink a, Ink b, double part) { return a * (1 - part) + b * part; }
-double smoothstep(double from, double to, double value) {
-  const double t = std::clamp((value - from) / (to - from), 0.0, 1.0);
-  return t * t * (3 - 2 * t);
-}
-double easeOut(double time) { return 1 - std::pow(1 - std::clamp(time, 0.0, 1.0), 3); }
-
-double clipProgress(int frame, int count) { return count > 1 ? frame / (count - 1.0) : 0; }
-double loopProgress(int frame, int count) { return static_cast<double>(frame) / count; }
-
 // ---- Chance ---------------------------------------------------------------------------------------
 static std::uint32_t scramble(std::uint32_t value) {
   value = (value ^ (value >> 16)) * 0x7feb352dU;
@@ -63,8 +37,6 @@ double Noise::layer(double x, double y, double z, int period, std::uint32_t seed
   };
   return mix(side(0), side(1), fade(insideZ)) * 1.2;
 }
-
-double Noise::at(double x, double y, double z) const { return layer(x, y, z, period_, seed_); }
 
 double Noise::cloud(double x, double y, double z) const {
   double sum = 0, weight = 0.55;
@@ -155,10 +127,6 @@ void fillPolygon(cairo_t* canvas, std::span<const Point> corners, Ink fill) {
   cairo_stroke(canvas);
 }
 
-void fillPolygon(cairo_t* canvas, std::initializer_list<Point> corners, Ink fill) {
-  fillPolygon(canvas, std::span(corners.begin(), corners.size()), fill);
-}
-
 void Bolts::strike(Random& random, Point from, Point to, const Look& look) {
   constexpr int kSegments = 32, kSegmentsOfBranch = 8;
   const std::size_t firstSegment = segments_.size();
@@ -202,14 +170,13 @@ double Bolts::brightnessAt(Point p) const {
   for (const Segment& segment : segments_) {
     const Point line = segment.to - segment.from, fromStart = p - segment.from;
     const double squaredLength = line.x * line.x + line.y * line.y;
-    // The part of the segment before its point that is closest to `p`
-    const double part =
-        squaredLength > 0
-            ? std::clamp((fromStart.x * line.x + fromStart.y * line.y) / squaredLength, 0.0, 1.0)
-            : 0;
-    const double distance = length(fromStart - line * part);
+    // Where the segment is closest to `p`: 0 at its start, 1 at its end
+    const double dotProduct = fromStart.x * line.x + fromStart.y * line.y;
+    const double closest = squaredLength > 0 ? std::clamp(dotProduct / squaredLength, 0.0, 1.0) : 0;
+    const double distance = length(fromStart - line * closest);
     const double brightness = segment.width / (segment.width + distance);
-    brightest = std::max(brightest, brightness * smoothstep(segment.width * 14, 0, distance));
+    const double glowRadius = segment.width * 14;  // where the light ends
+    brightest = std::max(brightest, brightness * fadeOut(0, glowRadius, distance));
   }
   return brightest;
 }

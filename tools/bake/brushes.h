@@ -1,5 +1,4 @@
-// Drawing functions that the painters of effects share: light of an element, noise, lightning, splinters and
-// puffs.
+// Drawing functions that the painters of effects share: light of an element, noise, lightning and splinters.
 #pragma once
 
 #include <cairo.h>
@@ -18,34 +17,43 @@ inline constexpr double kTurn = 2 * std::numbers::pi;  // a full turn, in radian
 struct Point {
   double x = 0, y = 0;
 };
-Point operator+(Point a, Point b);
-Point operator-(Point a, Point b);
-Point operator*(Point a, double factor);
-double length(Point a);
-Point polar(double angle, double radius);
+inline Point operator+(Point a, Point b) { return {a.x + b.x, a.y + b.y}; }
+inline Point operator-(Point a, Point b) { return {a.x - b.x, a.y - b.y}; }
+inline Point operator*(Point a, double factor) { return {a.x * factor, a.y * factor}; }
+inline double length(Point a) { return std::hypot(a.x, a.y); }
+inline Point polar(double angle, double radius) {
+  return {std::cos(angle) * radius, std::sin(angle) * radius};
+}
 
 // Colour and opacity of one point, with premultiplied alpha.
 struct Ink {
   double r = 0, g = 0, b = 0, a = 0;
 };
-Ink operator+(Ink a, Ink b);
-Ink operator*(Ink a, double factor);
-Ink over(Ink top, Ink below);
+inline Ink operator+(Ink a, Ink b) { return {a.r + b.r, a.g + b.g, a.b + b.b, a.a + b.a}; }
+inline Ink operator*(Ink a, double part) { return {a.r * part, a.g * part, a.b * part, a.a * part}; }
+inline Ink over(Ink top, Ink below) { return top + below * (1 - std::min(top.a, 1.0)); }
 // An opaque colour, given as 0xRRGGBB.
-Ink solid(std::uint32_t colour);
+inline Ink solid(std::uint32_t colour) {
+  return {(colour >> 16 & 255) / 255.0, (colour >> 8 & 255) / 255.0, (colour & 255) / 255.0, 1};
+}
 
 // ---- Curves -------------------------------------------------------------------------------------
-double mix(double a, double b, double part);
-Ink mix(Ink a, Ink b, double part);
+inline double mix(double a, double b, double part) { return a + (b - a) * part; }
+inline Ink mix(Ink a, Ink b, double part) { return a * (1 - part) + b * part; }
 // Smoothstep: 0 at `from`, 1 at `to` and a smooth curve between, even if `from` is greater than `to`.
-double smoothstep(double from, double to, double value);
+inline double smoothstep(double from, double to, double value) {
+  const double t = std::clamp((value - from) / (to - from), 0.0, 1.0);
+  return t * t * (3 - 2 * t);
+}
+// The reverse: 1 up to `from`, and 0 beyond `to`.
+inline double fadeOut(double from, double to, double value) { return smoothstep(to, from, value); }
 // From 0 to 1, fast at first and then slower.
-double easeOut(double time);
+inline double easeOut(double time) { return 1 - std::pow(1 - std::clamp(time, 0.0, 1.0), 3); }
 
 // How far a clip has played: 0 on its first frame, 1 on its last.
-double clipProgress(int frame, int count);
+inline double clipProgress(int frame, int count) { return count > 1 ? frame / (count - 1.0) : 0; }
 // How far a loop has played: 0 on its first frame, and always less than 1, where it starts again.
-double loopProgress(int frame, int count);
+inline double loopProgress(int frame, int count) { return static_cast<double>(frame) / count; }
 
 // ---- Chance: the same seed gives the same picture on every machine ---------------------------------
 class Random {
@@ -61,8 +69,9 @@ class Random {
 class Noise {
  public:
   explicit Noise(std::uint32_t seed, int period = 0) : seed_(seed), period_(period) {}
-  double at(double x, double y, double z) const;     ///< one smooth layer, -1 to 1
+  double at(double x, double y, double z) const { return layer(x, y, z, period_, seed_); }  ///< -1 to 1
   double cloud(double x, double y, double z) const;  ///< four layers, from broad to fine
+  double cloud(Point at, double z) const { return cloud(at.x, at.y, z); }
 
  private:
   double layer(double x, double y, double z, int period, std::uint32_t seed) const;
@@ -108,15 +117,16 @@ void shadeCoarsely(cairo_t* canvas, double width, double height, InkAt inkAt) {
 // is width by height; the point is measured as in `shadePixels`.
 double vignette(Point p, double aspect = 1, double margin = 0.25);
 
-// Transforms the canvas to the coordinates of `shadePixels`: relative to the centre, in halves of the shorter
-// side.
+// Transforms the canvas to the coordinates of `shadePixels`: from the centre, in halves of the shorter side.
 void useCentredUnits(cairo_t* canvas, double width, double height);
 void setInk(cairo_t* canvas, std::uint32_t colour, double opacity = 1);
 // Sets the path to a circle. A `squeeze` below 1 makes it narrower, as if seen from the side.
 void circlePath(cairo_t* canvas, Point at, double radius, double squeeze = 1);
 
 void fillPolygon(cairo_t* canvas, std::span<const Point> corners, Ink fill);
-void fillPolygon(cairo_t* canvas, std::initializer_list<Point> corners, Ink fill);
+inline void fillPolygon(cairo_t* canvas, std::initializer_list<Point> corners, Ink fill) {
+  fillPolygon(canvas, std::span(corners.begin(), corners.size()), fill);
+}
 
 // Returns a splinter's corners in order around the centre, at random distances from `nearest` to `farthest`.
 template <std::size_t kCorners>

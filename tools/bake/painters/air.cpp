@@ -14,19 +14,20 @@ void sandstorm(cairo_t* canvas, double width, double height, int frame, int coun
   const double flicker = frame % 2 ? 0.7 : 1;
   const Noise noise(91);
   const double whirlRadius = mix(0.35, 1, easeOut(progress * 1.4));
+  const double rotation = 6 * progress, sandBrightness = 1.5 - 0.7 * faded;
   shadeCoarsely(canvas, width, height, [&](Point p) {
     const double radius = length(p);
-    // The sand is noise along a spiral, which winds more tightly towards the centre.
-    const double spiralAngle = std::atan2(p.y, p.x) + 2.6 * std::log(radius + 0.15) - progress * 6;
-    const Point onSpiral = polar(spiralAngle, 1.6);
-    const double sand = noise.cloud(onSpiral.x, onSpiral.y, radius * 1.4 - progress) + 0.28;
-    const double insideWhirl = smoothstep(whirlRadius, whirlRadius * 0.45, radius);
+    // The sand is noise along a spiral, which winds more tightly towards the centre. It moves outwards.
+    const double winding = 2.6 * std::log(radius + 0.15), outwards = radius * 1.4 - progress;
+    const Point onSpiral = polar(std::atan2(p.y, p.x) + winding - rotation, /*radius=*/1.6);
+    const double sand = noise.cloud(onSpiral, outwards) + 0.28;
+    const double insideWhirl = fadeOut(whirlRadius * 0.45, whirlRadius, radius);
     const double outsideEye = smoothstep(0, 0.5, radius + 0.4 * (1 - progress));  // the eye opens gradually
-    const Ink wind = light(kStorm, sand * insideWhirl * outsideEye * (1.5 - 0.7 * faded)) * 0.9;
+    const Ink wind = light(kStorm, sand * insideWhirl * outsideEye * sandBrightness) * 0.9;
 
-    const double firstFlash = smoothstep(0.5, 0, radius) * smoothstep(0.3, 0, progress);
+    const double firstFlash = fadeOut(0, 0.5, radius) * fadeOut(0, 0.3, progress);
     const Ink lightning = light(kStorm, (bolts.brightnessAt(p) * flicker + firstFlash) * 1.05);
-    return over(lightning, wind) * (smoothstep(1, 0.8, radius) * (1 - faded));
+    return over(lightning, wind) * (fadeOut(0.8, 1, radius) * (1 - faded));
   });
 }
 
@@ -49,10 +50,11 @@ void airball(cairo_t* canvas, double width, double height, int frame, int) {
     bolts.strike(random, polar(angle, 0.56), end, {.jitter = 0.25, .width = 0.014});
   }
   shadePixels(canvas, width, height, [&](Point p) {
-    const double radius = length(p);
-    const double haze =
-        0.36 * smoothstep(0.45, 0, std::abs(radius - 0.5)) + 0.16 * smoothstep(0.6, 0, radius);
-    return light(kStorm, bolts.brightnessAt(p) * 0.95 + haze) * smoothstep(0.98, 0.7, radius);
+    const double radius = length(p), distanceFromRings = std::abs(radius - 0.5);
+    const double hazeAroundRings = 0.36 * fadeOut(0, 0.45, distanceFromRings);
+    const double hazeInMiddle = 0.16 * fadeOut(0, 0.6, radius);
+    const double brightness = bolts.brightnessAt(p) * 0.95 + (hazeAroundRings + hazeInMiddle);
+    return light(kStorm, brightness) * fadeOut(0.7, 0.98, radius);
   });
 }
 
@@ -64,7 +66,7 @@ void bolt(cairo_t* canvas, double width, double height, int index, int) {
   Bolts bolts;
   bolts.strike(random, {-rightEdge + 0.1, 0}, {endX, endY}, {.jitter = 0.13, .width = 0.07, .branches = 3});
   shadePixels(canvas, width, height, [&](Point p) {
-    const double fading = 1.1 * smoothstep(rightEdge, -0.2 * rightEdge, p.x) + 0.12;  // to the right
+    const double fading = 1.1 * fadeOut(-0.2 * rightEdge, rightEdge, p.x) + 0.12;  // to the right
     return light(kStorm, bolts.brightnessAt(p) * fading) * vignette(p, /*aspect=*/rightEdge, /*margin=*/0.3);
   });
 }
@@ -75,25 +77,27 @@ void thunderbolt(cairo_t* canvas, double width, double height, int, int count) {
 
 // A beam from the left edge to the right: a thin core in a flowing sheath.
 void titanBeam(cairo_t* canvas, double width, double height, int frame, int count) {
-  constexpr int kPeriod = 4;
+  constexpr int kPeriod = 4;  // of the noise, which flows by one period in each loop
   const Noise noise(151, kPeriod);
   const double flow = loopProgress(frame, count) * kPeriod, rightEdge = width / height;
   shadeCoarsely(canvas, width, height, [&](Point p) {
     const double fromStart = p.x + rightEdge, toEnd = rightEdge - p.x;
-    const double wave = 0.1 * noise.at(p.x * 0.9, 1, p.x * 0.8 - flow) * smoothstep(0, 1, fromStart);
+    const double flowing = p.x * 0.8 - flow;  // moves the noise to the right
+    // The core waves up and down, except at its start.
+    const double wave = 0.1 * noise.at(p.x * 0.9, 1, flowing) * smoothstep(0, 1, fromStart);
     const double fromAxis = std::abs(p.y - wave), coreWidth = 0.09;
-    const double core = coreWidth / (coreWidth + fromAxis) * smoothstep(0.8, 0.1, fromAxis);
+    const double core = coreWidth / (coreWidth + fromAxis) * fadeOut(0.1, 0.8, fromAxis);
 
-    // The sheath is thicker and brighter near both ends.
-    const double nearEnds = smoothstep(1.4, 0, fromStart) + smoothstep(1.6, 0, toEnd);
+    // The sheath is thicker and brighter near both ends, and consists of long, narrow streaks.
+    const double nearEnds = fadeOut(0, 1.4, fromStart) + fadeOut(0, 1.6, toEnd);
     const double sheathRadius = 0.5 + 0.25 * nearEnds, sheathBrightness = 0.75 + 0.4 * nearEnds;
-    const double streaks = noise.cloud(p.x * 0.5, p.y * 2.4, p.x * 0.8 - flow) * 0.9 + 0.5;
-    const double sheath = streaks * smoothstep(sheathRadius, 0.05, fromAxis) * sheathBrightness;
+    const double streaks = noise.cloud(p.x * 0.5, p.y * 2.4, flowing) * 0.9 + 0.5;
+    const double sheath = streaks * fadeOut(0.05, sheathRadius, fromAxis) * sheathBrightness;
 
     // Both ends are round: the light sets in and ends more gradually away from the axis.
     const double startLength = 0.15 + 1.1 * fromAxis, endLength = 0.25 + 1.3 * fromAxis;
     const double roundedEnds = smoothstep(0, startLength, fromStart) * smoothstep(0, endLength, toEnd);
-    return light(kFrost, core * 1.2 + sheath) * (smoothstep(1, 0.55, std::abs(p.y)) * roundedEnds);
+    return light(kFrost, core * 1.2 + sheath) * (fadeOut(0.55, 1, std::abs(p.y)) * roundedEnds);
   });
 }
 

@@ -30,8 +30,7 @@ void stone(cairo_t* canvas, Point centre, double size, double rotation, std::uin
 
 // A splinter of a beaten card. Green light shines from its cracks.
 void earthFragment(cairo_t* canvas, double width, double height, int index, int) {
-  shadePixels(canvas, width, height,
-              [](Point p) { return light(kToxic, 0.3 * smoothstep(1, 0.4, length(p))); });
+  shadePixels(canvas, width, height, [](Point p) { return light(kToxic, 0.3 * fadeOut(0.4, 1, length(p))); });
   useCentredUnits(canvas, width, height);
   cairo_scale(canvas, 1, 0.72 + 0.06 * (index % 3));  // some are flatter than others
   stone(canvas, {0, 0}, /*size=*/0.82, /*rotation=*/index * 0.7, /*seed=*/60 + index);
@@ -61,7 +60,7 @@ void leaf(cairo_t* canvas, Point centre, double angle, double size, double opaci
 Ink dustAt(Point p, const Noise& noise, double progress) {
   const double dustRadius = mix(0.3, 0.8, easeOut(progress * 1.1));
   const double billow = noise.cloud(p.x * 1.7, p.y * 1.7, progress);
-  const double insideCloud = smoothstep(dustRadius + 0.2, dustRadius * 0.5, length(p) + billow * 0.5);
+  const double insideCloud = fadeOut(dustRadius * 0.5, dustRadius + 0.2, length(p) + billow * 0.5);
   const double density = smoothstep(-0.15, 0.5, billow + 0.35 - 0.5 * progress);  // gets thinner with time
   const double brightness = std::clamp(0.5 - 0.35 * p.x - 0.45 * p.y + billow, 0.0, 1.0);
   return mix(solid(0x5A452B), solid(0xC9AE74), brightness) * (insideCloud * density * 0.85);
@@ -70,7 +69,10 @@ Ink dustAt(Point p, const Noise& noise, double progress) {
 // Pieces are thrown up towards the player, so they grow on their way up and shrink as they fall.
 void throwPieces(cairo_t* canvas, Random& random, double progress, double faded) {
   constexpr int kPieces = 18;
-  const double elevation = std::sin(std::min(progress * 1.1 + 0.12, 1.0) * kTurn / 2);
+  // 0 on the ground, 1 when they land. The first frame already shows them in the air.
+  const double flight = std::min(progress * 1.1 + 0.12, 1.0);
+  const double elevation = std::sin(flight * kTurn / 2);  // 0 to 1
+  const double leafScale = 0.7 + 0.5 * elevation, stoneScale = 0.5 + 0.8 * elevation;
   for (int i = 0; i < kPieces; ++i) {
     const int direction = i * 7 % kPieces;  // neighbours aren't drawn one after the other
     const double angle = (direction + random.between(0, 0.8)) * kTurn / kPieces;
@@ -79,9 +81,9 @@ void throwPieces(cairo_t* canvas, Random& random, double progress, double faded)
     const Point position = polar(angle, 0.1 + distance * easeOut(progress * 1.2));
     const bool isLeaf = i % 3 == 2;
     if (isLeaf)
-      leaf(canvas, position, angle + spin * progress, size * (0.7 + 0.5 * elevation), 1 - faded);
+      leaf(canvas, position, angle + spin * progress, size * leafScale, 1 - faded);
     else
-      stone(canvas, position, size * (0.5 + 0.8 * elevation), spin * progress, /*seed=*/80 + i,
+      stone(canvas, position, size * stoneScale, spin * progress, /*seed=*/80 + i,
             /*opacity=*/1 - faded * faded);
   }
 }
@@ -97,12 +99,13 @@ void eruption(cairo_t* canvas, double width, double height, int frame, int count
                {.jitter = 0.14, .width = 0.05});
   shadeCoarsely(canvas, width, height, [&](Point p) {
     // A crack is a dark trench, with light from below in its middle. Both get narrower away from the centre.
-    const double radius = length(p), taper = smoothstep(0.9, 0.2, radius);
+    const double radius = length(p), taper = fadeOut(0.2, 0.9, radius);  // 1 near the centre
     const double crack = cracks.brightnessAt(p);  // 1 in the middle of a crack, less towards its edges
-    const Ink trench = solid(0x1A140C) * smoothstep(0.38, 0.5, crack * (0.55 + 0.45 * taper));
-    const double firstFlash = smoothstep(0.5, 0, radius) * smoothstep(0.3, 0, progress);
-    const Ink glow = light(kToxic, smoothstep(0.58, 0.95, crack) * taper + firstFlash);
-    return over(glow, over(trench, dustAt(p, noise, progress))) * (smoothstep(1, 0.8, radius) * (1 - faded));
+    const double insideTrench = smoothstep(0.38, 0.5, crack * (0.55 + 0.45 * taper));
+    const double lightFromBelow = smoothstep(0.58, 0.95, crack) * taper;
+    const double firstFlash = fadeOut(0, 0.5, radius) * fadeOut(0, 0.3, progress);
+    const Ink trench = solid(0x1A140C) * insideTrench, glow = light(kToxic, lightFromBelow + firstFlash);
+    return over(glow, over(trench, dustAt(p, noise, progress))) * (fadeOut(0.8, 1, radius) * (1 - faded));
   });
   useCentredUnits(canvas, width, height);
   throwPieces(canvas, random, progress, faded);
@@ -111,9 +114,6 @@ void eruption(cairo_t* canvas, double width, double height, int frame, int count
 }  // namespace
 
 std::span<const Painter> earthPainters() {
-  static constexpr Painter kPainters[] = {
-      {"setup_earth", eruption},
-      {"earth_fragment_", earthFragment},
-  };
+  static constexpr Painter kPainters[] = {{"setup_earth", eruption}, {"earth_fragment_", earthFragment}};
   return kPainters;
 }
