@@ -124,44 +124,52 @@ class Player {
   std::array<std::vector<double>, 2> sides_;
 
  private:
+  // A sine wave is the imaginary part of a complex number that is rotated from sample to sample.
+  using Phasor = std::complex<double>;
+
+  // The sound of one note, to which the functions below add.
+  struct Tone {
+    const Score::Instrument& instrument;
+    double pitch, force;
+    double vibratoHertz, vibratoDepth;  // the depth as part of the pitch
+    size_t holdEnd;                     // the tone fades from this sample on
+    std::vector<double> samples;
+  };
+
   // A random number from -1 to 1, which makes each note a little different.
   double deviation() { return random_() / 2147483648.0 - 1; }
 
   void play(const Score::Note& note) {
     const Score::Instrument& instrument = score_.instruments[note.instrument];
-    const double noteSeconds = note.length * secondsPerBeat();
+    const double secondsPerBeat = 60 / score_.tempo, noteSeconds = note.length * secondsPerBeat;
     const double holdSeconds = instrument.holds ? std::max(0.0, noteSeconds - instrument.attack) : 0;
     const double detuning = 0.002 * deviation();  // in octaves
     const double pitch = note.pitch * std::exp2(instrument.octave + detuning);
     const double force = accentOf(note) * (1 + 0.1 * deviation());
-    // From here on, these members describe the note to the functions that add to its sound.
-    attackEnd_ = samplesOf(instrument.attack);
-    holdEnd_ = attackEnd_ + samplesOf(holdSeconds);
-    sound_.assign(holdEnd_ + samplesOf(INAUDIBLE_AFTER * instrument.ring), 0);
+    const double vibratoHertz = 5.2 + 0.4 * deviation();
+    const double vibratoDepth = instrument.vibrato * std::log(2) / 1200;  // converted from cents
+    const size_t attackEnd = samplesOf(instrument.attack), holdEnd = attackEnd + samplesOf(holdSeconds);
+    const size_t end = holdEnd + samplesOf(INAUDIBLE_AFTER * instrument.ring);
+    Tone tone{instrument, pitch, force, vibratoHertz, vibratoDepth, holdEnd, std::vector<double>(end)};
 
-    vibratoHertz_ = 5.2 + 0.4 * deviation();
-    vibratoDepth_ = instrument.vibrato * std::log(2) / 1200;  // converts cents to a part of the pitch
-    for (const SoundRecipe::Partial& partial : instrument.partials)
-      addPartial(instrument, partial, pitch, force);
-    if (instrument.breath > 0) addBreath(instrument, pitch);
-    for (size_t i = 0; i < attackEnd_; ++i) sound_[i] *= std::pow(std::sin(TURN / 4 * i / attackEnd_), 2);
-    if (instrument.pick > 0) addPick(instrument.pick);
+    for (const SoundRecipe::Partial& partial : instrument.partials) addPartial(tone, partial);
+    if (instrument.breath > 0) addBreath(tone);
+    for (size_t i = 0; i < attackEnd; ++i) tone.samples[i] *= std::pow(std::sin(TURN / 4 * i / attackEnd), 2);
+    if (instrument.pick > 0) addPick(tone);  // after the attack, which would soften it
 
     // The force of held notes, as of wind instruments, changes their loudness less than that of struck ones.
     const double level = instrument.level * (instrument.holds ? std::pow(force, 0.3) : force);
     // Up to 20 ms late, since nobody plays exactly on the beat
-    const double start = note.at * secondsPerBeat() + 0.012 + 0.008 * deviation();
-    mixIn(static_cast<size_t>(start / SAMPLE_TIME), level, instrument.pan);
+    const double start = note.at * secondsPerBeat + 0.012 + 0.008 * deviation();
+    mixIn(tone.samples, static_cast<size_t>(start / SAMPLE_TIME), level, instrument.pan);
   }
 
-  double secondsPerBeat() const { return 60 / score_.tempo; }
-
-  // Adds the note to the music. What sounds beyond the end continues at the beginning.
-  void mixIn(size_t start, double level, double pan) {
+  // Adds a note to the music. What sounds beyond the end continues at the beginning.
+  void mixIn(const std::vector<double>& samples, size_t start, double level, double pan) {
     const double left = level * std::sqrt(0.5 - 0.5 * pan), right = level * std::sqrt(0.5 + 0.5 * pan);
     const size_t length = sides_[0].size();
     size_t position = start;
-    for (const double sample : sound_) {
+    for (const double sample : samples) {
       if (position >= length) position -= length;
       sides_[0][position] += left * sample;
       sides_[1][position] += right * sample;
@@ -176,45 +184,48 @@ class Player {
     return partOfBeat < 0.2 ? 0.88 : 0.74;
   }
 
-  // Adds a sine wave: the imaginary part of a complex number that rotates, and shrinks when the note fades.
-  void addPartial(const Score::Instrument& instrument, const SoundRecipe::Partial& partial, double notePitch,
-                  double force) {
-    constexpr size_t BLOCK = 64;        // vibrato changes the pitch after this many samples
-    static_assert(BLOCK % LANES == 0);  // `end` and `holdEnd_` are such multiples, too, see samplesOf
-    const double pitch = notePitch * partial.ratio, ring = instrument.ring * partial.ring;
+  // Adds one of the sine waves of which a tone consists.
+  void addPartial(Tone& tone, const SoundRecipe::Partial& partial) {
+    const double pitch = tone.pitch * partial.ratio, ring = tone.instrument.ring * partial.ring;
     if (pitch > HIGHEST_PITCH) return;
-    const double fading = fadingPerSample(ring);
-    const size_t end = std::min(sound_.size(), holdEnd_ + samplesOf(INAUDIBLE_AFTER * ring));
     // Soft notes also sound duller: their overtones are weaker.
-    const double strength = partial.strength * std::pow(force, 0.3 * (partial.ratio - 1));
-    const std::complex<double> steadyRotation = std::polar(1.0, TURN * pitch * SAMPLE_TIME);
-    std::complex<double> wave = std::polar(strength, TURN * deviation());
-    for (size_t i = 0, blockEnd = 0; i < end; i = blockEnd) {
-      const bool fades = i >= holdEnd_;
-      blockEnd = std::min(fades ? end : holdEnd_, i + BLOCK);
-      std::complex<double> rotation =
-          vibratoDepth_ > 0 ? vibratingRotation(pitch, i * SAMPLE_TIME) : steadyRotation;
-      if (fades) rotation *= fading;
-      wave = addWave(i, blockEnd, wave, rotation);
-    }
+    const double strength = partial.strength * std::pow(tone.force, 0.3 * (partial.ratio - 1));
+    const Phasor start = std::polar(strength, TURN * deviation());  // at a random phase
+    const size_t end = std::min(tone.samples.size(), tone.holdEnd + samplesOf(INAUDIBLE_AFTER * ring));
+    const Phasor atHoldEnd = addWave(tone, 0, tone.holdEnd, start, pitch, /*fading=*/1);
+    addWave(tone, tone.holdEnd, end, atHoldEnd, pitch, fadingPerSample(ring));
   }
 
-  // Adds a wave's imaginary part to the samples from `begin` to `end`, and returns how the wave continues.
-  // The processor computes LANES samples at the same time (SIMD), because each lane skips those of the
-  // others. `begin` and `end` have to be multiples of LANES.
-  std::complex<double> addWave(size_t begin, size_t end, std::complex<double> wave,
-                               std::complex<double> rotation) {
-    double real[LANES], imaginary[LANES];
-    std::complex<double> rotationSoFar = 1;
-    for (size_t lane = 0; lane < LANES; ++lane) {
-      real[lane] = (wave * rotationSoFar).real();
-      imaginary[lane] = (wave * rotationSoFar).imag();
-      rotationSoFar *= rotation;
+  // Adds a wave to the samples from `begin` to `end`, and returns its phasor at the end. `fading` is the
+  // factor by which the wave gets weaker with each sample.
+  Phasor addWave(Tone& tone, size_t begin, size_t end, Phasor wave, double pitch, double fading) {
+    constexpr size_t BLOCK = 64;  // vibrato changes the pitch after this many samples
+    static_assert(BLOCK % LANES == 0);
+    const Phasor steadyRotation = std::polar(1.0, TURN * pitch * SAMPLE_TIME);
+    for (size_t i = begin; i < end; i += BLOCK) {
+      const Phasor rotation =
+          tone.vibratoDepth > 0 ? vibratingRotation(tone, pitch, i * SAMPLE_TIME) : steadyRotation;
+      wave = addSteadyWave(tone.samples, i, std::min(end, i + BLOCK), wave, rotation * fading);
     }
-    const double cosine = rotationSoFar.real(), sine = rotationSoFar.imag();  // skips LANES samples
+    return wave;
+  }
+
+  // Adds a wave that is multiplied by `rotation` for each sample. The processor computes LANES samples at the
+  // same time (SIMD): the first lane the samples 0, 4, 8 and so on, the second one 1, 5, 9... So `begin` and
+  // `end` have to be multiples of LANES, as samplesOf returns them.
+  static Phasor addSteadyWave(std::vector<double>& samples, size_t begin, size_t end, Phasor wave,
+                              Phasor rotation) {
+    std::array<Phasor, LANES + 1> rotations{1};  // by 0, 1, 2... samples
+    for (size_t i = 1; i <= LANES; ++i) rotations[i] = rotations[i - 1] * rotation;
+    double real[LANES], imaginary[LANES];  // the wave at the next sample of each lane
+    for (size_t lane = 0; lane < LANES; ++lane) {
+      real[lane] = (wave * rotations[lane]).real();
+      imaginary[lane] = (wave * rotations[lane]).imag();
+    }
+    const double cosine = rotations[LANES].real(), sine = rotations[LANES].imag();
     for (size_t i = begin; i < end; i += LANES)
       for (size_t lane = 0; lane < LANES; ++lane) {
-        sound_[i + lane] += imaginary[lane];
+        samples[i + lane] += imaginary[lane];
         const double oldReal = real[lane];
         real[lane] = cosine * real[lane] - sine * imaginary[lane];
         imaginary[lane] = sine * oldReal + cosine * imaginary[lane];
@@ -223,38 +234,41 @@ class Player {
   }
 
   // Returns the rotation of a wave from one sample to the next. Vibrato sets in gradually.
-  std::complex<double> vibratingRotation(double pitch, double time) const {
+  static Phasor vibratingRotation(const Tone& tone, double pitch, double time) {
     const double onset = std::clamp((time - 0.18) / 0.35, 0.0, 1.0);
-    const double bentPitch = pitch * (1 + vibratoDepth_ * onset * std::sin(TURN * vibratoHertz_ * time));
-    return std::polar(1.0, TURN * bentPitch * SAMPLE_TIME);
+    const double bend = tone.vibratoDepth * onset * std::sin(TURN * tone.vibratoHertz * time);
+    return std::polar(1.0, TURN * (pitch * (1 + bend)) * SAMPLE_TIME);
   }
 
-  // Adds noise around the note's pitch, made by a resonator (a filter with two poles).
-  void addBreath(const Score::Instrument& instrument, double pitch) {
-    constexpr double HIGHEST_BREATH = 9000;                              // hertz
-    const double radius = 1 - std::min(0.5, pitch * SAMPLE_TIME * 1.5);  // of the poles: purer if close to 1
-    const double gain = (1 - radius) * 2;                                // since pure noise resonates more
-    const double feedback = 2 * radius * std::cos(TURN * std::min(HIGHEST_BREATH, pitch) * SAMPLE_TIME);
-    const double fading = fadingPerSample(instrument.ring);
-    double previous = 0, beforePrevious = 0, strength = instrument.breath;
-    for (size_t i = 0; i < sound_.size(); ++i) {
-      if (i >= holdEnd_) strength *= fading;
+  // Adds noise around the tone's pitch, as of breath in a flute. It is made by a two-pole resonator, a
+  // standard filter that lets only frequencies near its own pass.
+  void addBreath(Tone& tone) {
+    constexpr double HIGHEST_BREATH = 9000;  // hertz
+    const double frequency = std::min(HIGHEST_BREATH, tone.pitch);
+    // The closer the radius of the poles is to 1, the narrower is this band, and the stronger the resonance.
+    const double radius = 1 - std::min(0.5, tone.pitch * SAMPLE_TIME * 1.5);  // a band of half the pitch
+    const double gain = (1 - radius) * 2;                                     // compensates for the resonance
+    const double feedback = 2 * radius * std::cos(TURN * frequency * SAMPLE_TIME);
+    const double fading = fadingPerSample(tone.instrument.ring);
+    double previous = 0, beforePrevious = 0, strength = tone.instrument.breath;
+    for (size_t i = 0; i < tone.samples.size(); ++i) {
+      if (i >= tone.holdEnd) strength *= fading;
       const double sample = feedback * previous - radius * radius * beforePrevious + gain * deviation();
       beforePrevious = previous;
       previous = sample;
-      sound_[i] += strength * sample;
+      tone.samples[i] += strength * sample;
     }
   }
 
   // Adds the knock of a finger or hammer: a very short noise without low frequencies.
-  void addPick(double strength) {
+  void addPick(Tone& tone) {
     const double fading = fadingPerSample(0.022);
-    const size_t end = std::min(sound_.size(), static_cast<size_t>(0.04 / SAMPLE_TIME));
-    double lowFrequencies = 0;
+    const size_t end = std::min(tone.samples.size(), static_cast<size_t>(0.04 / SAMPLE_TIME));
+    double strength = tone.instrument.pick, lowFrequencies = 0;
     for (size_t i = 0; i < end; ++i) {
       const double noise = deviation();
       lowFrequencies += 0.25 * (noise - lowFrequencies);
-      sound_[i] += strength * (noise - lowFrequencies);
+      tone.samples[i] += strength * (noise - lowFrequencies);
       strength *= fading;
     }
   }
@@ -263,7 +277,7 @@ class Player {
   static double fadingPerSample(double ring) { return std::exp(-4.6 * SAMPLE_TIME / ring); }
 
   static constexpr size_t LANES = 4;
-  // Returns the number of samples, rounded up to the next multiple of LANES, as addWave needs it.
+  // Returns the number of samples, rounded up to the next multiple of LANES, as addSteadyWave needs it.
   static size_t samplesOf(double seconds) {
     return (static_cast<size_t>(seconds / SAMPLE_TIME) / LANES + 1) * LANES;
   }
@@ -273,11 +287,6 @@ class Player {
 
   const Score& score_;
   std::mt19937 random_;
-  // The note that is being played
-  std::vector<double> sound_;
-  size_t attackEnd_ = 0;                        // in samples
-  size_t holdEnd_ = 0;                          // the note fades from here on
-  double vibratoHertz_ = 0, vibratoDepth_ = 0;  // the depth as part of the pitch
 };
 
 // Delays a sound by a number of samples, in a ring buffer.
@@ -295,8 +304,7 @@ class Delay {
   size_t at_ = 0;
 };
 
-// Reverberation of one channel: comb filters, whose echoes get duller each time, and all-pass filters that
-// blur them.
+// Reverberation of one channel: comb filters with ever duller echoes, and all-pass filters that blur them.
 class Reverb {
  public:
   explicit Reverb(size_t extraDelay) {
@@ -308,19 +316,23 @@ class Reverb {
 
   // Takes the next sample of the music and returns that of its echoes.
   double process(double sample) {
-    // Frequencies below 200 Hz get no echo, because they would only drone.
-    lowFrequencies_ += 0.028 * (sample - lowFrequencies_);
-    constexpr double feedback = 0.86;  // loudness of an echo compared to the one before
+    constexpr double FEEDBACK = 0.86;          // loudness of an echo compared to the one before
+    constexpr double ALL_PASS_FEEDBACK = 0.5;  // of the filters that blur the echoes
+    // Low-pass filters follow their input by these parts of the difference, and let lower frequencies pass.
+    constexpr double BELOW_200_HZ = 0.028, BELOW_7000_HZ = 0.65;
+
+    lowFrequencies_ += BELOW_200_HZ * (sample - lowFrequencies_);
+    const double input = sample - lowFrequencies_;  // because low echoes would only drone
     double echoes = 0;
     for (Comb& comb : combs_) {
       const double echo = comb.delay.oldest();
       echoes += echo;
-      comb.dulled += 0.65 * (echo - comb.dulled);
-      comb.delay.replaceOldest(sample - lowFrequencies_ + feedback * comb.dulled);
+      comb.dulled += BELOW_7000_HZ * (echo - comb.dulled);  // each echo is duller than the one before
+      comb.delay.replaceOldest(input + FEEDBACK * comb.dulled);
     }
-    for (Delay& delay : allPasses_) {  // the usual formula of an all-pass filter
+    for (Delay& delay : allPasses_) {
       const double delayed = delay.oldest();
-      delay.replaceOldest(echoes + 0.5 * delayed);
+      delay.replaceOldest(echoes + ALL_PASS_FEEDBACK * delayed);
       echoes = delayed - echoes;
     }
     return echoes;
@@ -336,27 +348,24 @@ class Reverb {
   double lowFrequencies_ = 0;
 };
 
-// Adds reverberation. The filters first process the end of the music, whose echoes continue at the beginning,
-// so that the repetition has no seam.
+// Adds reverberation to music that repeats: the echoes of its end continue at its beginning.
 void addRoom(std::array<std::vector<double>, 2>& sides, double amount) {
-  constexpr size_t PREDELAY = 900, LONGEST_ECHO = 3 * SAMPLE_RATE, SPREAD = 30;  // samples
+  constexpr std::ptrdiff_t PREDELAY = 900, LONGEST_ECHO = 3 * SAMPLE_RATE, SPREAD = 30;  // samples
   const std::array<std::vector<double>, 2> dry = sides;
-  const size_t length = dry[0].size(), warmUp = std::min(length, LONGEST_ECHO);
+  const auto length = static_cast<std::ptrdiff_t>(dry[0].size());
   for (size_t side = 0; side < 2; ++side) {
     Reverb reverb(SPREAD * side);  // different echoes on both sides make the room sound wide
-    // The filters begin in the previous repetition, and play the music PREDELAY samples late.
-    const size_t lead = warmUp + PREDELAY;  // less than two repetitions, since music is longer than PREDELAY
-    size_t position = (2 * length - lead) % length;
-    for (size_t i = 0; i < warmUp + length; ++i) {
-      const double echoes = reverb.process(0.7 * dry[side][position] + 0.3 * dry[1 - side][position]);
-      if (i >= warmUp) sides[side][i - warmUp] += amount * 0.06 * echoes;
-      position = position + 1 < length ? position + 1 : 0;
+    // Negative positions are in the previous repetition, whose echoes are still heard when the music begins.
+    for (std::ptrdiff_t i = -std::min(length, LONGEST_ECHO); i < length; ++i) {
+      std::ptrdiff_t source = i - PREDELAY;  // the echoes start a little later than the music
+      while (source < 0) source += length;
+      const double echoes = reverb.process(0.7 * dry[side][source] + 0.3 * dry[1 - side][source]);
+      if (i >= 0) sides[side][i] += amount * 0.06 * echoes;
     }
   }
 }
 
-// Returns the loudness of the loudest second. As for sounds, low frequencies that small speakers can't play
-// don't count.
+// Returns the loudness of the loudest second, without low frequencies that small speakers can't play.
 double loudestSecond(const std::array<std::vector<double>, 2>& sides) {
   const double highPass = std::exp(-TURN * 200 * SAMPLE_TIME);  // weakens frequencies below 200 Hz
   std::vector<double> squares(sides[0].size());
@@ -435,7 +444,8 @@ Stereo playScore(const Score& score) {
   auto& sides = player.sides_;
   addRoom(sides, score.room);
   const double gain = LOUDNESS_OF_MUSIC * std::pow(10, score.loudness / 20) / loudestSecond(sides);
-  // The music begins where it is almost silent, before the first note. Otherwise it would start with a click.
+  // Since the music repeats, it can begin at any sample. The quietest one near its start avoids a click
+  // there; what came before it is now played at the end.
   size_t quietest = 0;
   const auto strength = [&](size_t at) { return std::abs(sides[0][at]) + std::abs(sides[1][at]); };
   for (size_t i = 1; i < 0.004 * SAMPLE_RATE; ++i)

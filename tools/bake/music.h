@@ -37,8 +37,7 @@ struct Score {
 // Throws one error that lists every fault, such as wrong notes and voices that don't fit into their part.
 Score readScore(const std::filesystem::path& file);
 
-// Left and right channel. What rings at the end continues at the beginning, so the music repeats without a
-// seam.
+// Left and right channel. What rings at the end continues at the beginning, so that the music can repeat.
 using Stereo = std::array<std::vector<float>, 2>;
 Stereo playScore(const Score& score);
 
