@@ -118,7 +118,7 @@ TEST_F(Bake, aDrawingsSourceIncludesItsStylesAndTheirParts) {
   write("parts/card.css", ".thing { filter: url(parts/light.svg#glow); }");
   const std::string link = "<?xml-stylesheet type='text/css' href=\"parts/card.css\"?>";
   const fs::path file = write("a.svg", link + svg("<rect class='thing'/>"));
-  EXPECT_THAT(Drawing(file).source(), AllOf(HasSubstr(".thing"), HasSubstr("id='glow'")));
+  EXPECT_THAT(Drawing(file).textWithParts(), AllOf(HasSubstr(".thing"), HasSubstr("id='glow'")));
   write("parts/card.css", ".thing { filter: url(parts/light.svg#gleam); }");
   EXPECT_THAT(faultsOf([&] { Drawing drawing(file); }), HasSubstr("light.svg#gleam"));
 }

@@ -45,8 +45,8 @@ Rectangle scaled(const Rectangle& box, double scale) {
 // How the frames are arranged. The vectors have an element for each frame.
 struct Arrangement {
   double scale = 1;
-  std::vector<Rectangle> partsInFrames;  // the visible part of each frame, in the scaled frame's pixels
-  std::vector<Rectangle> partsInAtlas;   // where these parts are in the atlas
+  std::vector<Rectangle> visibleParts;   // of the scaled frames, in pixels from the frame's upper left corner
+  std::vector<Rectangle> placesInAtlas;  // where these parts are drawn
 };
 
 // Shrinks the frames until they fit.
@@ -60,16 +60,15 @@ Arrangement arrange(const std::vector<AtlasFrame>& frames, int width, int height
   for (double scale = 1;; scale *= 0.99) {
     Arrangement arrangement{scale, {}, {}};
     runtime::RectanglePacker packer(width, height, padding);
-    for (const Rectangle& part : unscaledParts) {
-      const Rectangle box = scaled(part, scale);
-      const int frame = static_cast<int>(arrangement.partsInFrames.size());
-      packer.insert(static_cast<int>(box.width), static_cast<int>(box.height), frame);
-      arrangement.partsInFrames.push_back(box);
+    for (std::size_t i = 0; i < frames.size(); ++i) {
+      const Rectangle part = scaled(unscaledParts[i], scale);
+      packer.insert(static_cast<int>(part.width), static_cast<int>(part.height), static_cast<int>(i));
+      arrangement.visibleParts.push_back(part);
     }
     const bool isComplete = packer.pack().empty();
     if (isComplete) {
       for (std::size_t i = 0; i < frames.size(); ++i)
-        arrangement.partsInAtlas.push_back(packer.get(static_cast<int>(i)));
+        arrangement.placesInAtlas.push_back(packer.get(static_cast<int>(i)));
       return arrangement;
     }
     if (scale < 0.1)
@@ -82,7 +81,7 @@ Surface drawAtlas(const std::vector<AtlasFrame>& frames, const Arrangement& arra
   Surface picture = newSurface(width, height);
   cairo_t* canvas = cairo_create(picture.get());
   for (std::size_t i = 0; i < frames.size(); ++i) {
-    const Rectangle &inFrame = arrangement.partsInFrames[i], &inAtlas = arrangement.partsInAtlas[i];
+    const Rectangle &inFrame = arrangement.visibleParts[i], &inAtlas = arrangement.placesInAtlas[i];
     cairo_save(canvas);
     cairo_rectangle(canvas, inAtlas.x, inAtlas.y, inAtlas.width, inAtlas.height);
     cairo_clip(canvas);
@@ -99,31 +98,32 @@ Surface drawAtlas(const std::vector<AtlasFrame>& frames, const Arrangement& arra
 
 // Returns the table that core::FrameLayout reads:
 //   the number of frames, and the duration of all in seconds
-//   the first frame: edges of its visible part (left, top, right, bottom), full width and height
-//   each frame: edges of its visible part in the atlas, and the offset of this part from the first frame's
+//   the first frame: edges (left, top, right, bottom) of its visible part in this frame, and the frame's size
+//   each frame: edges of its place in the atlas, and the distance of its visible part from the first frame's
 //   each frame: length of its file name, and the name
-// Offsets are fractions of the first frame's visible part, other positions and sizes fractions of the atlas.
+// The distances are divided by the size of the first visible part, and all else by the size of the atlas.
 std::string layoutOf(const std::vector<AtlasFrame>& frames, const Arrangement& arrangement, double atlasWidth,
                      double atlasHeight, double duration) {
   std::string table;
   const auto writeFloats = [&](auto... numbers) { (runtime::put(table, static_cast<float>(numbers)), ...); };
-  const auto writeEdges = [&](const Rectangle& part) {
-    writeFloats(part.x / atlasWidth, part.y / atlasHeight, part.right() / atlasWidth,
-                part.bottom() / atlasHeight);
+  const auto writeEdges = [&](const Rectangle& box) {
+    writeFloats(box.x / atlasWidth, box.y / atlasHeight, box.right() / atlasWidth,
+                box.bottom() / atlasHeight);
   };
   runtime::put(table, static_cast<std::int16_t>(frames.size()));
   writeFloats(duration);
 
-  const Rectangle& firstPart = arrangement.partsInFrames[0];
-  const double fullWidth = cairo_image_surface_get_width(frames[0].picture.get()) * arrangement.scale;
-  const double fullHeight = cairo_image_surface_get_height(frames[0].picture.get()) * arrangement.scale;
+  const Rectangle& firstPart = arrangement.visibleParts[0];
+  const double frameWidth = cairo_image_surface_get_width(frames[0].picture.get()) * arrangement.scale;
+  const double frameHeight = cairo_image_surface_get_height(frames[0].picture.get()) * arrangement.scale;
   writeEdges(firstPart);
-  writeFloats(fullWidth / atlasWidth, fullHeight / atlasHeight);
+  writeFloats(frameWidth / atlasWidth, frameHeight / atlasHeight);
 
   for (std::size_t i = 0; i < frames.size(); ++i) {
-    const Rectangle& part = arrangement.partsInFrames[i];
-    writeEdges(arrangement.partsInAtlas[i]);
-    writeFloats((part.x - firstPart.x) / firstPart.width, (part.y - firstPart.y) / firstPart.height);
+    writeEdges(arrangement.placesInAtlas[i]);
+    const Rectangle& part = arrangement.visibleParts[i];
+    const double distanceX = part.x - firstPart.x, distanceY = part.y - firstPart.y;
+    writeFloats(distanceX / firstPart.width, distanceY / firstPart.height);
   }
   for (const AtlasFrame& frame : frames) {
     const std::string fileName = frame.name + ".png";
@@ -139,7 +139,7 @@ Atlas packAtlas(const std::vector<AtlasFrame>& frames, int maxWidth, int maxHeig
                 bool powersOfTwo) {
   const Arrangement arrangement = arrange(frames, maxWidth, maxHeight);
   double width = 0, height = 0;
-  for (const Rectangle& part : arrangement.partsInAtlas) {
+  for (const Rectangle& part : arrangement.placesInAtlas) {
     width = std::max(width, part.right());
     height = std::max(height, part.bottom());
   }

@@ -70,10 +70,11 @@ Surface cutFace(const Picture& picture, const Drawing& portrait) {
     cairo_line_to(canvas, side, 0);
     cairo_line_to(canvas, 0, side);
     cairo_clip(canvas);
-    drawAroundFace(canvas, portrait, side * .3, side * .3, side * .0048);  // 208 units of it are visible
-  } else {
-    drawAroundFace(canvas, portrait, side * .5, side * .5, side * .0062);  // 161 units
   }
+  // In a triangle, the face is smaller, and closer to the right angle at the upper left.
+  const double centre = side * (picture.triangle ? .3 : .5);
+  const double scale = side * (picture.triangle ? .0048 : .0062);  // pixels per unit of the portrait
+  drawAroundFace(canvas, portrait, centre, centre, scale);
   cairo_destroy(canvas);
   return surface;
 }
@@ -120,12 +121,13 @@ Surface cutRoom(const Picture& picture, const Drawing& setting) {
   Surface surface = newSurface(picture.width, picture.height);
   cairo_t* canvas = cairo_create(surface.get());
 
-  const double zoom = picture.close ? 1120. / 940 : 1;  // close rooms show the middle 940 of 1120 pixels
+  // Without zoom, the picture shows the setting's full width, from below its upper 13%. Zooming in enlarges
+  // this view, and cuts off its top and both sides, so that the middle of its lower edge stays in place.
+  const double zoom = picture.close ? 1120. / 940 : 1;  // 940 of 1120 columns remain visible
   const double scale = zoom * width / setting.width();
-  const double ceiling = .13 * setting.height() * scale;  // the upper 13% of the setting, which is cut off
-  // The middle of the lower edge stays in its place: the surplus is cut off at the top and on both sides.
-  const double surplusWidth = width * (zoom - 1), surplusHeight = height * (zoom - 1);
-  setting.draw(canvas, -surplusWidth / 2, -surplusHeight - ceiling, scale);
+  const double cutFromSides = width * (zoom - 1), cutFromTop = height * (zoom - 1);
+  const double ceilingHeight = .13 * setting.height() * scale;
+  setting.draw(canvas, -cutFromSides / 2, -cutFromTop - ceilingHeight, scale);
 
   if (picture.light) {
     cairo_set_operator(canvas, CAIRO_OPERATOR_HSL_COLOR);

@@ -7,8 +7,7 @@
 // Draws a card's portrait in the middle of a larger picture, without scaling it.
 Surface cardIn(const Picture& picture, const Drawing& portrait);
 
-// Cuts the face out of a card's portrait, as a square or as a triangle with its right angle at the upper
-// left. The face's centre is 12 units above that of the portrait.
+// Cuts the face out of a card's portrait: a square, or a triangle with its right angle at the upper left.
 Surface cutFace(const Picture& picture, const Drawing& portrait);
 
 // Draws a splinter of a card's portrait, with the card's golden edge at its upper left.

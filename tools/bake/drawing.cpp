@@ -28,10 +28,10 @@ fs::path baseOf(const fs::path& drawing) {
 class References {
  public:
   explicit References(const fs::path& drawing) : drawing_(drawing), base_(baseOf(drawing)) {
-    readIds(drawing);
+    readWithReferences(drawing);
   }
 
-  std::string source;  // the drawing's text, followed by those of all files that it needs
+  std::string allTexts;  // of the drawing and all files that it needs
   Faults faults;
 
  private:
@@ -66,37 +66,34 @@ class References {
       references.push_back((*match)[1]);
   }
 
-  // Returns the ids that a file defines. The first time, also reads everything that it refers to.
-  const std::set<std::string>& readIds(const fs::path& file) {
-    const auto [entry, isNew] = idsOfFiles_.try_emplace(file);
-    std::set<std::string>& ids = entry->second;
-    if (!isNew) return ids;
-
+  // Reads a file and all files to which it refers. Their texts are added to `allTexts`.
+  void readWithReferences(const fs::path& file) {
     const std::string text = readText(file);
-    source += text;
+    allTexts += text;
     pugi::xml_document document;
     const auto result = document.load_string(text.c_str(), pugi::parse_default | pugi::parse_pi);
     if (!result) throw std::runtime_error(file.string() + ": " + result.description());
     Walker walker;
     document.traverse(walker);
-    ids = walker.ids;  // stored before the references are checked, because they may lead back to this file
+    idsOfFiles_[file] = walker.ids;  // before the references are checked, as they may lead back to this file
 
     for (const std::string& styleSheet : walker.styleSheets) {
       const std::string rules = readText(base_ / styleSheet);
-      source += rules;
+      allTexts += rules;
       addUrls(rules, walker.references);
     }
     for (const std::string& reference : walker.references) check(file, reference);
-    return ids;
   }
 
-  // Reports a reference whose file or id doesn't exist.
+  // Reports a reference whose file or id doesn't exist. Reads the file if that hasn't been done yet.
   void check(const fs::path& from, const std::string& reference) {
     const size_t hash = reference.find('#');
     const std::string part = reference.substr(0, hash);
     const fs::path file = part.empty() ? drawing_ : base_ / part;
     const bool isValid = hash != std::string::npos && part.find("..") == std::string::npos;
-    if (!isValid || !fs::exists(file) || !readIds(file).contains(reference.substr(hash + 1)))
+    const bool isFound = isValid && fs::exists(file);
+    if (isFound && !idsOfFiles_.contains(file)) readWithReferences(file);
+    if (!isFound || !idsOfFiles_[file].contains(reference.substr(hash + 1)))
       faults.add(from.string() + ": '" + reference + "' isn't found");
   }
 
@@ -104,11 +101,8 @@ class References {
   std::map<fs::path, std::set<std::string>> idsOfFiles_;
 };
 
-struct Unref {
-  void operator()(void* object) const { g_object_unref(object); }
-};
 template <class T>
-using Object = std::unique_ptr<T, Unref>;
+using Object = std::unique_ptr<T, decltype([](T* object) { g_object_unref(object); })>;
 
 [[noreturn]] void fail(const fs::path& file, GError* error) {
   const std::string message = error ? error->message : "can't be drawn";
@@ -118,18 +112,14 @@ using Object = std::unique_ptr<T, Unref>;
 
 }  // namespace
 
-Surface newSurface(int width, int height) {
-  return Surface(cairo_image_surface_create(CAIRO_FORMAT_ARGB32, width, height));
-}
-
 Drawing::Drawing(const fs::path& file) : file_(file) {
   References references(file);
   references.faults.throwIfAny();
-  source_ = std::move(references.source);
+  textWithParts_ = std::move(references.allTexts);
 
-  pugi::xml_document document;  // contains the drawing itself, then the files to which it refers
-  document.load_string(source_.c_str(), pugi::parse_default | pugi::parse_fragment);
-  const pugi::xml_node svg = document.child("svg");  // the first one
+  pugi::xml_document document;
+  document.load_string(readText(file).c_str());
+  const pugi::xml_node svg = document.child("svg");
   std::istringstream viewBox(svg.attribute("viewBox").value());
   double left, top, boxWidth = 0, boxHeight = 0;
   viewBox >> left >> top >> boxWidth >> boxHeight;

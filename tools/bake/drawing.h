@@ -13,7 +13,9 @@ struct SurfaceDeleter {
 using Surface = std::unique_ptr<cairo_surface_t, SurfaceDeleter>;
 
 // An empty picture.
-Surface newSurface(int width, int height);
+inline Surface newSurface(int width, int height) {
+  return Surface(cairo_image_surface_create(CAIRO_FORMAT_ARGB32, width, height));
+}
 
 // An SVG drawing and the parts that it uses.
 class Drawing {
@@ -21,8 +23,8 @@ class Drawing {
   // Reads the file. Throws one error that lists all parts and colours that are missing.
   explicit Drawing(const std::filesystem::path& file);
 
-  // The text of the drawing and all its parts.
-  const std::string& source() const { return source_; }
+  // The text of the drawing and of all files that it needs. If it changes, the drawing may look different.
+  const std::string& textWithParts() const { return textWithParts_; }
 
   // Draws the SVG on a new picture of this size. Throws if the proportions differ from those of the drawing.
   Surface render(int width, int height) const;
@@ -35,6 +37,6 @@ class Drawing {
 
  private:
   std::filesystem::path file_;
-  std::string source_;
+  std::string textWithParts_;
   double width_ = 0, height_ = 0;
 };

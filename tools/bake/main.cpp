@@ -33,12 +33,14 @@ void addFont(const fs::path& texts, const fs::path& typeface, std::vector<Produc
 }
 
 void addSounds(const fs::path& recipes, std::vector<Product>& products) {
+  // Sounds are made again when their recipe or this code changes.
   const std::string code = sourceCode("recipes") + sourceCode("sound") + sourceCode("sound.h");
   for (const SoundRecipe& recipe : readRecipes(recipes))
     for (int take = 0; take < recipe.takes; ++take) {
       const std::string takeSuffix = take > 0 ? "." + std::to_string(take) : "";
-      products.push_back({recipe.folder + "/" + recipe.name + takeSuffix + ".wav", code + recipe.cacheKey,
-                          [=](const fs::path& file) { writeSound(makeSound(recipe, take), file); }});
+      products.push_back({.file = recipe.folder + "/" + recipe.name + takeSuffix + ".wav",
+                          .cacheKey = code + recipe.cacheKey,
+                          .make = [=](const fs::path& file) { writeSound(makeSound(recipe, take), file); }});
     }
 }
 
@@ -88,6 +90,7 @@ void printUnusedPictures(const fs::path& project) {
 }  // namespace
 
 int main(int count, char** arguments) {
+  // "bake DRAWING.svg PICTURE.png 2" only draws one picture, twice as large.
   const bool drawsOnePicture = count > 2 && fs::path(arguments[1]).extension() == ".svg";
   if (!drawsOnePicture && count != 4) {
     std::fputs("usage: bake PROJECT_FOLDER ASSETS_FOLDER RECORD_FILE\n", stderr);
@@ -95,7 +98,8 @@ int main(int count, char** arguments) {
   }
   try {
     if (drawsOnePicture) {
-      drawPicture(arguments[1], arguments[2], count > 3 ? std::stod(arguments[3]) : 1);
+      const double scale = count > 3 ? std::stod(arguments[3]) : 1;
+      drawPicture(arguments[1], arguments[2], scale);
     } else {
       bakeAssets(arguments[1], arguments[2], arguments[3]);
       printUnusedPictures(arguments[1]);

@@ -70,26 +70,30 @@ Picture readSection(const std::string& line) {
   };
   Picture settings;
   settings.folder = takeWord();
-  const std::string size = takeWord();
-  const bool isPacked = !size.empty() && size != "from";
+  std::string word = takeWord();
+  const bool isPacked = !word.empty() && word != "from";
   if (isPacked) {
     Sheet sheet;
     sheet.file = settings.folder;
     settings.folder.resize(sheet.file.rfind('/'));  // without the sheet's name
-    readSize(size, sheet.width, sheet.height);
+    readSize(word, sheet.width, sheet.height);
     const bool hasDuration = bool(words >> sheet.duration);
     if (!hasDuration) words.clear();  // otherwise, nothing more could be read
-    sheet.texture = takeWord() == "texture";
-    if (sheet.texture) takeWord();  // "from"
+    word = takeWord();
+    sheet.texture = word == "texture";
+    if (sheet.texture) word = takeWord();
     settings.sheet = std::make_shared<Sheet>(sheet);
   }
-  settings.source = takeWord();  // the word after "from"
+  // Now, `word` is "from", and the folder of the drawings follows. Or else the line has ended.
+  settings.source = takeWord();
   if (settings.source.empty()) settings.source = settings.folder;
   return settings;
 }
 
-// Adds a line's size and the ways in which its pictures are drawn, shown and saved, such as "svg,tinted", or
-// "room,close,5A3CA8" for a screen's background that is zoomed in and lit in this colour.
+// Adds a line's size, such as "90x80", and its look: how its pictures are drawn, shown and saved. Examples:
+//   svg,quarter,added   an SVG drawing of the upper left quarter, mirrored into the others; shown as light
+//   room,close,5A3CA8   a screen's background, zoomed in and lit in this colour; "room" has to come first
+//   shard               a splinter of a card's portrait
 Picture readLook(Picture picture, const std::string& size, const std::string& look) {
   static const std::map<std::string, bool Picture::*> flags = {
       {"painted", &Picture::painted},   {"opaque", &Picture::opaque},   {"avatar", &Picture::avatar},
@@ -102,7 +106,7 @@ Picture readLook(Picture picture, const std::string& size, const std::string& lo
       picture.*flag->second = true;
     else if (picture.room && word == "close")
       picture.close = true;
-    else if (picture.room && word.size() == 6)
+    else if (picture.room && word.size() == 6)  // a colour
       picture.light = std::stoul(word, nullptr, 16);
     else if (!picture.room && word == "tinted")
       picture.tinted = true;

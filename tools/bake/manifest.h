@@ -31,7 +31,9 @@ struct Picture {
   bool room = false;              // a strip of a battle's setting, as the background of a screen
   bool close = false;             // zoomed in on the lower middle of the setting
   std::optional<unsigned> light;  // tint of a background; not set: the setting keeps its colours
-  bool quarter = false, tinted = false, added = false;
+  bool quarter = false;           // the upper left quarter of a figure, mirrored into the other three
+  bool tinted = false;            // multiplied by a colour when it is shown
+  bool added = false;             // shown with additive blending, as light
   std::string clip;  // name prefix that all frames of a clip share; for a single picture, its name
   int frame = 0, frames = 1;
   std::shared_ptr<const Sheet> sheet;  // the file into which it is packed; null if it has a file of its own

@@ -120,7 +120,7 @@ PictureBake::Plan PictureBake::plan(const Picture& picture) const {
 
   const Drawing drawing(art_ / (picture.card ? "cards" : picture.source) / (picture.drawing + ".svg"));
   const std::string cacheKey =
-      size + (picture.triangle ? "triangle" : "") + sourceCode("drawing") + drawing.source();
+      size + (picture.triangle ? "triangle" : "") + sourceCode("drawing") + drawing.textWithParts();
   if (picture.card) return {cacheKey + sourceCode("cuts"), [=] { return cardIn(picture, drawing); }};
   if (picture.shard) return {cacheKey + sourceCode("cuts"), [=] { return cutShard(picture, drawing); }};
   if (picture.avatar) return {cacheKey + sourceCode("cuts"), [=] { return cutFace(picture, drawing); }};
