@@ -1,5 +1,4 @@
-// Cleans texts that players have entered, before others get them: clients split lists and records at control
-// characters.
+// Cleans texts that players have entered, since clients split lists and records at control characters.
 #pragma once
 
 #include <cstddef>
@@ -12,7 +11,7 @@ namespace server {
 
 // Returns the text as one line of at most `longest` characters. Removes control characters, marks that change
 // the writing direction, and all but two accents on each letter. Returns "" if nothing would be visible.
-std::string cleaned(std::string_view text, std::size_t longest);
+std::string cleaned(std::string_view text, std::size_t longest = std::string_view::npos);
 
 // For the log: one line of JSON with at most `longest` characters
 std::string quote(const runtime::Record& words, std::size_t longest = 80);

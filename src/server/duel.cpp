@@ -420,7 +420,7 @@ Ruling Duel::askReferee() const {
 void Duel::letRefereeDecide() {
   Ruling ruling = askReferee();
   const bool haveBothReportedEnd = reports_[0].finalHealth && reports_[1].finalHealth;
-  if (ruling.goesOn && !haveBothReportedEnd) {
+  if (ruling.isUnfinished && !haveBothReportedEnd) {
     const int cheater = reports_[0].finalHealth ? 0 : 1;  // at least one client has reported an end
     ruling.winner = 1 - cheater;
   }

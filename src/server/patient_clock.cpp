@@ -20,22 +20,22 @@ double PatientClock::uptime() const {
   return system_.milliseconds() + read(CLOCK_BOOTTIME) - read(CLOCK_MONOTONIC);
 }
 
-// Sets the game's time forward by `jump` milliseconds, or back if it is negative, as the system clock was
-// set. Reading the time may do this, so it is const.
-void PatientClock::adoptJump(double jump) const {
-  unixTimeAtStart_ += jump;
-  unconfirmedJump_ = 0;  // no jump is waiting to be adopted
+double PatientClock::unixTime() const {
+  const double now = uptime();
+  followSystemClock(now);
+  return unixTimeAtStart_ + now;
 }
 
-// Each reading also compares the clocks: the game's adopts slight changes of the system clock at once, and
-// other jumps if they have lasted for ten minutes.
-double PatientClock::unixTime() const {
+// Compares the game's time with the system clock. Adopts slight differences at once, and jumps once they have
+// lasted for ten minutes. This is const, since each reading of the time does it. `now` is the uptime.
+void PatientClock::followSystemClock(double now) const {
   static constexpr double slight = 1000, lasting = 10 * 60e3;  // milliseconds
-  const double now = uptime(), gameTime = unixTimeAtStart_ + now, jump = system_.unixTime() - gameTime;
-  if (std::abs(jump) <= slight) {
-    adoptJump(jump);
-    return unixTimeAtStart_ + now;
-  }
+  const double gameTime = unixTimeAtStart_ + now, jump = system_.unixTime() - gameTime;
+  const auto adoptJump = [&] {
+    unixTimeAtStart_ += jump;
+    unconfirmedJump_ = 0;
+  };
+  if (std::abs(jump) <= slight) return adoptJump();
 
   const auto logJump = [&](const char* consequence) {
     log_.write("The system's clock has jumped by " + std::to_string(std::lround(jump / 1000)) + " s" +
@@ -49,9 +49,8 @@ double PatientClock::unixTime() const {
   }
   if (now >= jumpedAt_ + lasting) {
     logJump(" for good, and the game's follows");
-    adoptJump(jump);
+    adoptJump();
   }
-  return unixTimeAtStart_ + now;
 }
 
 }  // namespace server

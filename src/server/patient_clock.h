@@ -17,7 +17,7 @@ class PatientClock : public runtime::Clock {
 
  private:
   double uptime() const;
-  void adoptJump(double jump) const;
+  void followSystemClock(double now) const;
 
   const runtime::Clock& system_;
   runtime::Log& log_;

@@ -64,43 +64,49 @@ static std::string keyOf(const std::string& table, int number) {
 
 void Ranking::endSeasons() {
   const double now = game_.clock.unixTime();
-  // Cached, since each transaction calls this. The span's start matters if the clock is set back.
+  // Each transaction calls this, so the time in which there is nothing to do is cached.
   const bool areAllUnchanged = spanWithoutSeasonEnd_.start <= now && now < spanWithoutSeasonEnd_.end;
   if (areAllUnchanged) return;
 
-  static constexpr double never = std::numeric_limits<double>::infinity();
-  TimeSpan commonSpan{.start = -never, .end = never};  // in which all tables' current seasons last
   game_.database.change([&] {
     Record state = savedState();
     for (const auto& type : ScoreTableType::all) {
       const std::string table(type.id);
-      const int number = endSeasonsOf(table, state, now);
-      state["current"][table] = number;
-      const auto [start, end] = season(state, table, number);
-      const bool isFirst = number == 0;  // stays current even if the clock is set back to before its start
-      if (!isFirst) commonSpan.start = std::max(commonSpan.start, start);
-      commonSpan.end = std::min(commonSpan.end, end);
+      state["current"][table] = endSeasonsOf(table, state, now);
     }
     game_.database.save(Database::Table::state, seasonsKey, state);
   });
-  spanWithoutSeasonEnd_ = commonSpan;
+  spanWithoutSeasonEnd_ = spanOfCurrentSeasons(savedState());
 }
 
-// Returns the season that was current at the last call. If the system clock was set back since, returns an
-// earlier one. The interrupted season continues when the clock reaches it again:
-//   5, then 3 while the clock is behind, then 5 continues
-//   5, then 6 while the clock is ahead, then 5, then 6 continues, since this looks like the first case
+// The time in which no season changes. The clock may also be set back, but nothing is before first seasons.
+Ranking::TimeSpan Ranking::spanOfCurrentSeasons(const Record& state) const {
+  static constexpr double never = std::numeric_limits<double>::infinity();
+  TimeSpan common{.start = -never, .end = never};
+  for (const auto& type : ScoreTableType::all) {
+    const std::string table(type.id);
+    const int number = toInteger(member(state["current"], table));
+    const auto [start, end] = season(state, table, number);
+    if (number > 0) common.start = std::max(common.start, start);
+    common.end = std::min(common.end, end);
+  }
+  return common;
+}
+
+// Returns the season that was current at the last call, unless the clock was set. If it was set back from
+// season 5 to 3, season 3 continues, and 5 is saved as interrupted, until the clock reaches it again.
 int Ranking::seasonToContinue(const std::string& table, Record& state, double now) const {
   const auto hasBegun = [&](int number) { return now >= season(state, table, number).start; };
-  int number = toInteger(member(state["current"], table));
+  const int latest = toInteger(member(state["current"], table));
   Record& savedInterrupted = state[interruptedSeasons][table];
   const int interrupted = toInteger(savedInterrupted);  // 0 if there is none
-  if (interrupted > number && hasBegun(interrupted)) return interrupted;
+  if (interrupted > latest && hasBegun(interrupted)) return interrupted;
+  if (latest == 0 || hasBegun(latest)) return latest;
 
-  const bool wasClockSetBack = number > 0 && !hasBegun(number);
-  if (wasClockSetBack) savedInterrupted = number;
-  while (number > 0 && !hasBegun(number)) --number;
-  return number;
+  savedInterrupted = latest;
+  int earlier = latest - 1;
+  while (earlier > 0 && !hasBegun(earlier)) --earlier;
+  return earlier;
 }
 
 // Saves the tables of all seasons that are over, and returns the number of the current one.
@@ -111,8 +117,8 @@ int Ranking::endSeasonsOf(const std::string& table, Record& state, double now) {
     // These count what was won during a season; ratings continue in the next one.
     if (table == ScoreTableType::COINS || table == ScoreTableType::CLAN) game_.database.forgetScores(table);
     ++number;
-    // Forgets a later season that was interrupted because the clock had been ahead. Otherwise it would
-    // continue as soon as it begins, and the season before it wouldn't be ended.
+    // While the clock was ahead for a moment, season 7 may have begun and been interrupted. It is forgotten
+    // when season 5 ends; otherwise it would continue later without ending season 6.
     state[interruptedSeasons][table] = 0;
   }
   return number;
@@ -159,9 +165,9 @@ void Ranking::update(const Clan& clan) {
   const std::string tag = clan.tag();
   const Record saved = game_.database.values(Database::Table::clans, Clan::keyOf(tag), pathOfPoints);
   const std::uint32_t points = toUnsigned(member(member(clan.record(), "snapshot"), "points")),
-                      before = toUnsigned(saved[0]);
-  if (points <= before) return;
-  game_.database.addScore(ScoreTableType::CLAN, {.id = tag, .name = tag, .value = points - before});
+                      savedPoints = toUnsigned(saved[0]);  // the clan is saved after this call
+  if (points <= savedPoints) return;
+  game_.database.addScore(ScoreTableType::CLAN, {.id = tag, .name = tag, .value = points - savedPoints});
 }
 
 void Ranking::leaveOut(Player& player) {
@@ -179,7 +185,7 @@ std::string Ranking::listBest(const std::string& table) {
   std::string text;
   for (const Database::Score& score : game_.database.bestScores(table, mostListed)) {
     text += score.id;
-    if (!score.name.empty()) text += "\n" + cleaned(score.name, score.name.size());
+    if (!score.name.empty()) text += "\n" + cleaned(score.name);
     text += "\b" + std::to_string(score.value) + "\r";
   }
   return text;

@@ -37,6 +37,7 @@ class Ranking {
   // The first month and the current season of each table. Seasons are numbered from 0.
   runtime::Record savedState();
   TimeSpan season(const runtime::Record& state, const std::string& table, int number) const;
+  TimeSpan spanOfCurrentSeasons(const runtime::Record& state) const;
   int seasonToContinue(const std::string& table, runtime::Record& state, double now) const;
   int endSeasonsOf(const std::string& table, runtime::Record& state, double now);
   std::string listBest(const std::string& table);

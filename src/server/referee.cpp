@@ -15,8 +15,7 @@ using runtime::member, runtime::Record, runtime::toInteger, runtime::toText, run
 
 namespace server {
 
-// Reads one entry of the log. Its fields are the turn, the side, the kind of event, the card, its place in
-// the hand, the cell and the drawn card; a pass has no cell.
+// Reads an entry: turn, side, kind of event, card, place in the hand, cell (unless it is a pass), drawn card
 static bridge::Event readEvent(const std::vector<std::string>& fields, bool endsTurn) {
   const std::string &kind = fields[2], &card = fields[3];
   if (kind == "skip") return bridge::EnemySkip{};
@@ -68,20 +67,22 @@ class ReplayingLobby : public bridge::DetachedLobby {
 
   bool isEmulation() const override { return false; }
   void LoadingProcess_OnFinish(EventCallback sendEvent) override { sendEvent_ = std::move(sendEvent); }
-  // The board has shown a move, and waits for the next one.
+  // Called when the board has shown a move, and waits for the next one.
   void MultiplayerPvPSession_AnimationDoneAtEnemyTurnEvent() override {
     if (numSent == moves_.size()) {
-      ruling = {.reason = "the board goes on", .goesOn = true};  // the battle hasn't ended
+      ruling = {.reason = "the board goes on", .isUnfinished = true};
     } else {
       const bridge::Event& next = moves_[numSent].event;
       ++numSent;
       sendEvent_(next);
     }
   }
-  // The board reports the health of both sides when it has ended, and 2 to 2 if a move couldn't be played.
+  // The board reports the health of both sides when it stops:
+  //   5 to 0  a side has lost all its health
+  //   1 to 1  a draw: the board is full, and both sides have as many units
+  //   2 to 2  no result, since the latest move can't be played
   void MultiplayerPvPSession_CheckEndgameState(unsigned firstHealth, unsigned secondHealth,
                                                AnswerCallback) override {
-    // At the end, a side has no health, or both have 1 if the board is full and they have as many units.
     const bool isMoveImpossible = std::min(firstHealth, secondHealth) > 1;
     if (isMoveImpossible) {
       const int cheat = moves_[numSent - 1].side;  // who made the latest move

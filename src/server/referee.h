@@ -1,5 +1,4 @@
-// Decides duels whose clients see different boards: plays the moves on a board of its own, with the same
-// rules as for players.
+// Decides duels whose clients see different boards, by playing the moves on a board of its own.
 #pragma once
 
 #include <optional>
@@ -14,17 +13,16 @@ namespace server {
 
 class Rules;
 
-// If neither `winner`, `isDraw` nor `goesOn` is set, the referee can't decide.
+// The referee's decision. If neither `winner`, `isDraw` nor `isUnfinished` is set, the referee can't decide.
 struct Ruling {
   std::string reason;              // for the log
   std::optional<int> winner = {};  // the side that has won: 0 or 1
   bool isDraw = false;             // the board has ended without a winner
-  bool goesOn = false;             // the board hasn't ended
+  bool isUnfinished = false;       // the board hasn't ended after the last move
   bool hasImpossibleMove = false;  // a move can't be played, so the side that made it has lost
 };
 
-// `battle` is the record that both clients got, `log` has the moves as in replays, and `nextMover` is the
-// side whose move is next.
+// `battle` is the record that both clients got, `log` the moves as in replays, `nextMover` the side to move.
 Ruling settle(const Rules& rules, const runtime::Record& battle, const std::string& log, int nextMover);
 
 struct LoggedMove {

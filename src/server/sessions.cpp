@@ -36,7 +36,7 @@ struct Sessions::Session {
   bool isInBattle = false;                      // of any kind, as the last poll reported
   bool isReplaced = false;                      // by a newer login; ends once the client was notified
   std::weak_ptr<Session> replacedSession = {};  // by this login
-  std::weak_ptr<Request> latestRequest = {};    // until it is handled
+  std::weak_ptr<Request> latestRequest = {};    // expires when it was handled
   runtime::DelayedCall timeout = {};
 };
 
@@ -69,8 +69,7 @@ Sessions::Sessions(runtime::Timers& timers, runtime::Log& log, Game game)
       log_(log),
       game_(std::move(game)) {}
 
-// The client's cookie; "" if there is none. Clients that were just started send none. After standby, clients
-// send the cookie of their last session.
+// The client's cookie: "" if it was just started, and that of its last session after standby
 static std::string cookieOf(const HttpServer::Exchange& exchange) {
   const std::string cookies = exchange.header("Cookie");
   const std::size_t nameStart = cookies.find(cookieName);
@@ -105,7 +104,7 @@ std::shared_ptr<Sessions::Request> Sessions::makeRequest(const HttpServer::Excha
                                                          .asker = askerOf(*exchange),
                                                          .player = session ? session->player : "",
                                                          .origin = exchange->origin()});
-  if (session) session->latestRequest = request;
+  if (session) session->latestRequest = request;  // `restartTimeout` keeps the session until this expires
   return request;
 }
 
@@ -177,14 +176,15 @@ Record Sessions::reply(const Record& message, HttpServer::Exchange& exchange) {
   return replyTo(message, true);
 }
 
-// A login
+// A login. Running clients also log in by themselves, such as after standby. They must not interrupt a battle
+// on another device. But players may start the game on any device, which replaces their other clients.
 Record Sessions::handshake(const Record& message, HttpServer::Exchange& exchange) {
   Login login = game_.login(member(member(message, "ext"), "authentication"), exchange);
   // Identifies the client program from its start until it is closed, over all its logins.
   std::string clientRun = clientRunIn(cookieOf(exchange));
-  const bool wasJustStarted = clientRun.empty();
-  if (wasJustStarted) {
-    clientRun = secretText();  // its login replaces the player's other clients, even during a duel
+  const bool isFirstLogin = clientRun.empty();  // since the client was started
+  if (isFirstLogin) {
+    clientRun = secretText();
   } else if (login.refusal.empty() && fightsOnOtherDevice(login.player, clientRun)) {
     login.refusal = "fights_elsewhere";
   }
@@ -212,7 +212,7 @@ Record Sessions::handshake(const Record& message, HttpServer::Exchange& exchange
   return reply;
 }
 
-// The former session of the player stays until its client was notified of the newer login.
+// Replaces a player's session after a newer login. It stays until its client was notified.
 void Sessions::replace(SessionPtr former, Session& newer) {
   push(former->player, {{"__cmd", "session.conflict"}});
   former->isReplaced = true;
@@ -220,14 +220,13 @@ void Sessions::replace(SessionPtr former, Session& newer) {
   players_.erase(former->player);
   game_.onLeave(former->player, /*isAnnounced=*/false);
 
-  // If the former session had itself replaced one whose client isn't notified yet, that one ends now. So even
-  // a thousand logins a second leave only one replaced session of the player.
-  const SessionPtr replacedByFormer = former->replacedSession.lock();
-  if (!replacedByFormer || !sessions_.contains(replacedByFormer->id)) return;
-  if (replacedByFormer->poll) {
-    answerPoll(replacedByFormer);  // notifies the client, and ends the session
+  // Only one replaced session stays: if a third login replaces the second session, the first one ends now.
+  const SessionPtr oldest = former->replacedSession.lock();
+  if (!oldest || !sessions_.contains(oldest->id)) return;
+  if (oldest->poll) {
+    answerPoll(oldest);  // notifies the client, and ends the session
   } else {
-    end(replacedByFormer);
+    end(oldest);
   }
 }
 
@@ -300,7 +299,7 @@ void Sessions::handleAcknowledgement(Session& session, const Record& lastReceive
   session.unacknowledged.clear();
 }
 
-// Answers the poll if messages are waiting; otherwise it stays open until there is one.
+// Answers the poll if urgent messages are waiting. Otherwise it stays open until `flush` has messages for it.
 void Sessions::holdPoll(const SessionPtr& session, const Record& message,
                         const HttpServer::ExchangePtr& exchange) {
   if (session->poll) sendAnswer(session->poll, "[]");  // the client has given up its last poll
@@ -313,8 +312,8 @@ void Sessions::holdPoll(const SessionPtr& session, const Record& message,
   const bool hasUrgentMessages = !session->waiting.empty() && session->isUrgent;
   if (wantsAnswerAtOnce || hasUrgentMessages) return answerPoll(session);
   const bool hasOnlyNews = !session->waiting.empty();  // all other messages are urgent
-  // The groups of clients take turns. That of this client's group may be over, so all get another one.
-  if (hasOnlyNews) groupsToGetNews_ = numNewsGroups;
+  // This player's group may have had its turn while the client wasn't polling. So each gets another one.
+  if (hasOnlyNews) newsTurnsLeft_ = numNewsGroups;
   restartTimeout(session);
 }
 
@@ -404,7 +403,7 @@ void Sessions::publish(const std::string& channel, const Record& data) {
     const bool keepsUp = session->pendingBytes < mostNews;
     if (keepsUp && session->subscriptions.contains(channel)) enqueue(session, message);
   }
-  groupsToGetNews_ = numNewsGroups;  // all; `flush` sends the news to one group of players after the other
+  newsTurnsLeft_ = numNewsGroups;  // `flush` sends the news to one group of players after the other
 }
 
 void Sessions::unsubscribe(const std::string& player, const std::string& channel) {
@@ -420,20 +419,20 @@ void Sessions::flush(bool isBusy) {
   freeMemory();
 }
 
-// Queues the news of the groups of players whose turn it is. Since clients that get news poll again at once,
-// the groups take turns: with ten groups and an interval of 500 ms, one gets its news every 50 ms. `publish`
-// and `holdPoll` request a turn for each group.
+// Queues the news of the groups of players whose turn it is. With ten groups and an interval of 500 ms, one
+// gets its news every 50 ms. `publish` and `holdPoll` grant each group a turn if there is news.
 void Sessions::queueNextNews(double interval) {
-  // Turns that nobody has needed lately can be used now. So after a quiet time, all groups get news at once.
-  nextNewsTime_ = std::max(nextNewsTime_, timers_.now() - interval);
-  while (groupsToGetNews_ > 0 && nextNewsTime_ <= timers_.now()) {
-    --groupsToGetNews_;
+  const double timePerTurn = interval / numNewsGroups;
+  // After a quiet time, turns are overdue, but no more than one for each group. So all get news at once.
+  nextNewsTurn_ = std::max(nextNewsTurn_, timers_.now() - interval);
+  while (newsTurnsLeft_ > 0 && nextNewsTurn_ <= timers_.now()) {
+    --newsTurnsLeft_;
     lastNewsGroup_ = (lastNewsGroup_ + 1) % numNewsGroups;
     for (const auto& [player, session] : players_) {
       if (session->newsGroup == lastNewsGroup_ && !session->waiting.empty())
         sessionsToFlush_.push_back(session);
     }
-    nextNewsTime_ += interval / numNewsGroups;
+    nextNewsTurn_ += timePerTurn;
   }
 }
 

@@ -30,8 +30,7 @@ class Sessions {
     // Called when a player publishes a message on a channel. Throws if players can't publish there.
     std::function<void(const std::string& player, const std::string& channel, const runtime::Record& data)>
         onPublish;
-    // Called when a player's session ends. `isAnnounced` is true if the client has logged out, and false
-    // after a timeout or a newer login.
+    // Called when a session ends: after a logout, which is announced, a timeout or a newer login
     std::function<void(const std::string& player, bool isAnnounced)> onLeave;
     std::function<bool(const std::string& player, const std::string& clientRun)> isInDuel;
     std::function<bool(const std::string& player, const std::string& channel)> mayRead;
@@ -58,8 +57,7 @@ class Sessions {
   void push(const std::string& player, runtime::Record data);    // a message that the client hasn't requested
   void deliver(const std::string& player, const char* channel, runtime::Record data);
   // Sends news to all subscribers except those with too many pending messages. It arrives within half a
-  // second, or two under load, together with other news. If a client gets another message before, the news is
-  // sent along, so that all messages arrive in their order.
+  // second, or two under load, together with other news, and always before messages that are sent later.
   void publish(const std::string& channel, const runtime::Record& data);
   void unsubscribe(const std::string& player, const std::string& channel);
   // Sends pending messages. If `isBusy` is true, news is delayed. Clients that get news poll again at once,
@@ -109,9 +107,9 @@ class Sessions {
   // Clients that get news poll again at once. So players are divided into groups that get news one after the
   // other; otherwise other requests would have to wait for all these polls.
   static constexpr unsigned numNewsGroups = 10;
-  unsigned lastNewsGroup_ = 0;    // the last group that got news
-  unsigned groupsToGetNews_ = 0;  // how many groups after it will get their turn
-  double nextNewsTime_ = -1000;   // when the next group gets news, in milliseconds
+  unsigned lastNewsGroup_ = 0;   // the last group that got news
+  unsigned newsTurnsLeft_ = 0;   // how many groups after it will get news; then none until there is more
+  double nextNewsTurn_ = -1000;  // when the next group gets news, in milliseconds
   unsigned logins_ = 0;
 };
 

@@ -35,17 +35,16 @@ std::vector<WaitingLine::Cost*> WaitingLine::costsOf(const Asker& asker) {
   return costs;
 }
 
-// Queues the next request of an account or address: the more that has cost lately, the later its place. The
-// delay is limited, so others overtake it only for a while. A request gets its place only when the previous
-// one is done. Otherwise a thousand at once would all get good places before they have cost anything.
+// Queues the next request of an account or address. It is due now, or later if the previous ones have cost
+// much time. So it is only queued when these are done; otherwise a thousand could be due at once.
 void WaitingLine::enqueue(const std::string& accountOrAddress) {
-  static constexpr double longestDelay = 60;  // seconds
+  static constexpr double longestDelay = 60;  // seconds; after that, others can't overtake the request
   const Asker& asker = waiting_[accountOrAddress].front().first;
-  double place = seconds();  // the lowest is served first
+  double dueTime = seconds();
   for (const Cost* cost : costsOf(asker)) {
-    place += std::min(longestDelay, cost->delayPerSecond * cost->decayedUntil(seconds()));
+    dueTime += std::min(longestDelay, cost->delayPerSecond * cost->decayedUntil(seconds()));
   }
-  queue_.emplace(place, ++lastArrival_, accountOrAddress);
+  queue_.emplace(dueTime, ++lastArrival_, accountOrAddress);
 }
 
 void WaitingLine::removeDecayedCosts() {
@@ -55,13 +54,13 @@ void WaitingLine::removeDecayedCosts() {
   entryLimit_ = std::max(lowestEntryLimit, 2 * costs_.size());
 }
 
-// Costs are measured in processor time, so that they don't grow if other programs keep the machine busy.
+// Handles the requests that are due first. Costs are in processor time, so other programs don't raise them.
 void WaitingLine::serve() {
   static constexpr double moment = 0.005;  // seconds
   const auto processorTime = [] { return static_cast<double>(std::clock()) / CLOCKS_PER_SEC; };
   const double end = processorTime() + moment;
   while (!queue_.empty() && processorTime() < end) {
-    const auto [place, arrival, accountOrAddress] = queue_.extract(queue_.begin()).value();
+    const std::string accountOrAddress = std::get<std::string>(queue_.extract(queue_.begin()).value());
     auto& requests = waiting_[accountOrAddress];
     const auto& [asker, doNextPart] = requests.front();
     const double before = processorTime();
@@ -72,7 +71,7 @@ void WaitingLine::serve() {
     if (requests.empty()) {
       waiting_.erase(accountOrAddress);
     } else {
-      enqueue(accountOrAddress);  // again at the place that its costs allow now
+      enqueue(accountOrAddress);  // due later, because of what this part has cost
     }
   }
 }

@@ -1,6 +1,5 @@
-// A fair queue of requests: the more of the server's time a player has used lately, the longer the next
-// request waits while there are others. So clients that send requests without end, over any number of
-// connections, only delay themselves.
+// A fair queue of requests: the more of the server's time a player has used lately, the longer the next one
+// waits. So clients that send requests without end, over any number of connections, only delay themselves.
 #pragma once
 
 #include <cstddef>
@@ -47,7 +46,7 @@ class WaitingLine {
 
   const runtime::Clock& clock_;
   std::map<std::string, std::deque<std::pair<Asker, Request>>> waiting_;  // by account, or else by address
-  // The accounts and addresses in `waiting_`, by their place in the queue, then by their arrival
+  // The accounts and addresses in `waiting_`, by the time in seconds when they are due, then by arrival
   std::set<std::tuple<double, std::uint64_t, std::string>> queue_;
   std::uint64_t lastArrival_ = 0;
   std::map<std::string, Cost> costs_;  // of accounts and addresses

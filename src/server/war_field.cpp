@@ -81,7 +81,7 @@ static bool isFair(const WarField& field, const std::vector<bool>& free,
   return true;
 }
 
-static constexpr int firstTile = 1;  // the number of the first tile in the file
+static constexpr int firstNumber = 1;  // of the tiles in a field's file
 
 // Draws a tile for each cell, with the same chances as in players' worlds.
 static Record drawTiles(std::uint32_t land, const std::vector<bool>& free,
@@ -94,12 +94,11 @@ static Record drawTiles(std::uint32_t land, const std::vector<bool>& free,
     } while (lobby::tilesOf(land)[tile].passable != isFree);
     return tile;
   };
-  // In the file of a war, tile 3 has the number 4, since numbers begin with `firstTile`. But sand's tile 3
-  // has the number 3: the file omits sand's tile 0, which is for the area beyond the map.
-  const std::uint32_t shift = land == core::Cell::SETTING_SAND ? firstTile - 1 : firstTile;
-  Record tiles = Record::array();
-  for (const bool isFree : free) tiles.push_back(drawTile(isFree) + shift);
-  return tiles;
+  // The file numbers tiles from `firstNumber` on, without sand's tile 0, which fills the area beyond the map.
+  const std::uint32_t firstTile = land == core::Cell::SETTING_SAND ? lobby::endOfMapTile + 1 : 0;
+  Record numbers = Record::array();
+  for (const bool isFree : free) numbers.push_back(drawTile(isFree) - firstTile + firstNumber);
+  return numbers;
 }
 
 // Blocks up to a third of the cells at random, as long as the field stays fair.
@@ -117,29 +116,29 @@ static std::vector<bool> drawFreeCells(int size, const std::vector<WarField::Cel
 }
 
 // Packs the field as the file of a tile editor. Its second layer is for marks, and is empty.
-static std::string packField(int size, const std::string& land, const Record& terrainTiles) {
-  const Record tiles = {{"source", "tiles/" + land + ".tsx"}, {"firstgid", firstTile}},
-               marks = {{"source", "tiles/marks.tsx"}, {"firstgid", firstTile + 100}};
-  const Record terrain = {{"data", terrainTiles}},
-               unmarked = {{"data", std::vector<int>(terrainTiles.size(), 0)}};
+static std::string packField(int size, const std::string& land, const Record& landTiles) {
+  const Record tiles = {{"source", "tiles/" + land + ".tsx"}, {"firstgid", firstNumber}},
+               marks = {{"source", "tiles/marks.tsx"}, {"firstgid", firstNumber + 100}};
+  const Record terrain = {{"data", landTiles}}, unmarked = {{"data", std::vector<int>(landTiles.size())}};
   const Record file = {
       {"width", size}, {"height", size}, {"tilesets", {tiles, marks}}, {"layers", {terrain, unmarked}}};
   return runtime::toBase64(runtime::deflate(file.dump()));
 }
 
-// Every other fighter starts a step ahead, so that they don't hide each other. Clients show the middle first,
-// so both teams are placed around it. Two teams of three start like this:
-//   b . . . . . r  <- rear fighters: `width` steps apart
-//   . b . . . r .  <- front fighters: a step nearer to the enemy's rear fighters
+// Every other fighter starts a column ahead, so that they don't hide each other. Clients show the middle
+// first, so both teams are placed around it. Two teams of three start like this:
+//   b . . . . . r  <- rear fighters, `distance` columns apart
+//   . b . . . r .  <- front fighters: a column nearer to all enemies
 //   b . . . . . r
 DrawnField::DrawnField(std::size_t team_size, const std::function<std::uint32_t(std::size_t)>& pick) {
   const int team = static_cast<int>(team_size);
   const bool hasFrontFighters = team > 1;
-  const int width = hasFrontFighters ? mostStepsToEnemy + 1 : mostStepsToEnemy;
-  size = std::max(width + 1, team);
-  const int left = (size - width) / 2, right = left + width, top = size / 2 - team / 2;  // centred
-  for (int row = 0; row < team; ++row) starts.push_back({left + row % 2, top + row});
-  for (int row = 0; row < team; ++row) starts.push_back({right - row % 2, top + row});
+  const int distance = hasFrontFighters ? mostStepsToEnemy + 1 : mostStepsToEnemy;
+  size = std::max(distance + 1, team);
+  const int blueColumn = (size - distance) / 2, redColumn = blueColumn + distance, top = size / 2 - team / 2;
+  const auto columnsAhead = [](int fighter) { return fighter % 2; };  // 0: rear, 1: front
+  for (int i = 0; i < team; ++i) starts.push_back({blueColumn + columnsAhead(i), top + i});
+  for (int i = 0; i < team; ++i) starts.push_back({redColumn - columnsAhead(i), top + i});
 
   const std::vector<bool> free = drawFreeCells(size, starts, pick);
   const std::uint32_t landIndex = pick(lobby::setting_lands.size());

@@ -83,7 +83,7 @@ TEST_F(ForgedMoves, RefereeReachesARulingEvenIfMovesAreForged) {
       const int cheat = log.back()[1] == "0" ? 0 : 1;
       const server::Ruling ruling =
           server::settle(rules, played.battle, text, below(2) == 0 ? cheat : 1 - cheat);
-      EXPECT_TRUE(ruling.winner || ruling.isDraw || ruling.goesOn) << ruling.reason << "\n" << text;
+      EXPECT_TRUE(ruling.winner || ruling.isDraw || ruling.isUnfinished) << ruling.reason << "\n" << text;
       EXPECT_FALSE(ruling.reason.ends_with("can't be played") && ruling.winner == cheat) << text;
       ++judged;
     }

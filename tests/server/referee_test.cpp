@@ -71,7 +71,7 @@ TEST_F(RefereeTest, RefereeDecidesNothingIfTheBoardCantBeLoaded) {
   std::filesystem::create_directory_symlink(applicationFolder() / "assets", folder / "assets");
   const server::Ruling ruling = server::settle(server::Rules(folder / "assets"), battle, "", 0);
   EXPECT_THAT(ruling.reason, testing::StartsWith("there is no referee: module"));
-  EXPECT_FALSE(ruling.winner || ruling.goesOn);
+  EXPECT_FALSE(ruling.winner || ruling.isUnfinished);
   std::filesystem::remove_all(folder);
 }
 

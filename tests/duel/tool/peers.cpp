@@ -349,7 +349,7 @@ static void compareWithReferee(const Library& library, const PlayedDuel& duel, s
     const server::Ruling ruling = server::settle(rulesOf(library), duel.battle, moves, mover);
     std::optional<int> winner;
     if (!end.is_null() && end[0] != end[1]) winner = end[0] > end[1] ? 0 : 1;
-    if (ruling.winner == winner && ruling.goesOn == end.is_null()) return;
+    if (ruling.winner == winner && ruling.isUnfinished == end.is_null()) return;
     throw Failure("the referee sees another end than " + end.dump() + ": " + ruling.reason + "\n" + moves);
   };
   ask(log, duel.mover, duel.end);
