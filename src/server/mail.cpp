@@ -79,9 +79,9 @@ void broadcast(Game& game, const std::string& language, const Mail& mail, double
   kept.push_back(std::move(newest));
 
   // Broadcasts are deleted a day after they have expired, since clients may still show them until then.
-  const double yesterday = game.clock.unixTime() - core::MS_IN_DAY;
+  const double oneDayAgo = game.clock.unixTime() - core::MS_IN_DAY;  // Unix time in milliseconds
   for (const Record& older : allBroadcasts(game)) {
-    if (older["until"] > yesterday) kept.push_back(older);
+    if (older["until"] > oneDayAgo) kept.push_back(older);
   }
   game.database.save(Table::state, broadcasts, kept);
 }
@@ -160,8 +160,7 @@ static Record takeFromMailbox(Game& game, const Player& player, const Record& id
   return mail;
 }
 
-// Broadcasts are saved once for all players, so each player's record lists those that were accepted or
-// deleted.
+// Broadcasts are saved once for all players. Each player's record lists those accepted or deleted.
 static Record takeBroadcast(Game& game, Player& player, const Record& id) {
   const Record shown = broadcastsInMailbox(game, player);
   const auto taken = std::ranges::find_if(shown, [&](const Record& mail) { return mail["id"] == id; });

@@ -1,5 +1,4 @@
-// Mail to players. Only the server writes it: requests to join clans and their answers, reports of wars,
-// broadcasts.
+// Mail to players, written by the server: requests to join clans, their answers, reports of wars, broadcasts
 #pragma once
 
 #include <nlohmann/json.hpp>
@@ -23,8 +22,7 @@ struct Mail {
   Sender sender = {};
   runtime::Record attachment = nullptr;  // values for its text
   runtime::Record resource = nullptr;    // given when it is accepted: {{"type", "coins"}, {"amount", 50}}
-  // The clan's tag, if the mail is a request to join, its answer, or an exclusion. Such mail has no other
-  // attachment.
+  // The clan's tag, only in requests to join, their answers, and exclusions. These have no attachment.
   std::string clan = "";
 };
 Mail::Sender senderOf(const Player& player);
@@ -35,12 +33,10 @@ Mail::Sender senderIn(const runtime::Record& mail);  // of saved mail, as return
 //   writeMail(game, clan.leader(), {.kind = "CLAN_JOIN_REQUEST", .sender = senderOf(player), .clan = tag});
 void writeMail(Game& game, const std::string& to, const Mail& mail);
 
-// Sends a message to all players with this language who have registered by now. It expires at `until`, in
-// Unix time.
+// Sends a message to all who have registered by now with this language. `until` is in Unix milliseconds.
 void broadcast(Game& game, const std::string& language, const Mail& mail, double until);
 
-// Saves the first mail of a new player. `letters` are records as in the database, but with texts in both
-// languages.
+// Saves the first mail of a new player: records as in the database, but with texts in both languages.
 void fillMailbox(Game& game, const std::string& player, runtime::Record letters);
 
 // All mail that the player can read, newest first

@@ -14,6 +14,7 @@ struct Request {
   const runtime::Record& data;
 
   Player& player() const { return game.player(sender); }
+  const runtime::Record& number() const { return (*this)["__once"]; }  // the same if the client repeats it
   // A player's full id. If the client omits the platform, it is that of the sender.
   std::string idOf(const runtime::Record& uid) const;
   const runtime::Record& operator[](const char* name) const { return runtime::member(data, name); }
@@ -34,8 +35,7 @@ struct OperationRow {
   const char* name;
   Operation run;
   OnRepeat onRepeat = OnRepeat::sendFirstAnswer;
-  // Called if the operation has run, but the client has given up waiting for the answer. Gives back what the
-  // player has lost because of that.
+  // Called if the operation has run, but its answer got lost. Gives back what the player has lost by that.
   void (*compensate)(Player& player, const std::string& number) = nullptr;
 };
 extern const std::span<const OperationRow> peopleOperations, cardOperations, kingdomOperations,

@@ -46,8 +46,7 @@ static Record rewardPractice(const Request& request) {
 // The dungeon. A run and its treasures are saved until the client reports the exit. The player can have
 // beaten at most one enemy per second, and can't have a treasure if the run was shorter than a battle.
 
-// Called if the client hasn't got the answer to `enterDungeon`. The player can enter this run again for free,
-// unless another device has begun a new one since.
+// Called if the answer to `enterDungeon` got lost. Ignores runs that another device has begun since.
 static void allowFreeEntry(Player& player, const std::string& requestNumber) {
   const Record& run = member(player.record, "dungeon");
   if (member(run, "number") == requestNumber) player.session()[LoginKey::DUNGEON_IS_PAID] = true;
@@ -69,8 +68,7 @@ static double powerOfUnits(const Player& player) {
 }
 
 // The strength of enemies, for the strongest hero that the player can send. It grows more slowly than the
-// hero's health, since the hero's attacks don't get stronger. It has a minimum, since fights against very
-// weak enemies might never end.
+// hero's health, since attacks don't get stronger. The minimum prevents endless fights.
 static double dungeonDifficulty(const Player& player) {
   static constexpr double growth = 0.45;
   const auto rule = [&](const std::string& name) {
@@ -88,8 +86,7 @@ static double dungeonDifficulty(const Player& player) {
 
 // Cards whose recipe the player can still find
 static std::vector<std::string> unknownRecipes(const Player& player) {
-  const std::vector<std::string> known =
-      runtime::split(toText(member(player.user(), UserKey::FUSE2_RECIPES)), ";");
+  const auto known = runtime::split(toText(member(player.user(), UserKey::FUSE2_RECIPES)), ";");
   std::vector<std::string> unknown;
   std::ranges::copy_if(player.rules.items.fuse2_cards, std::back_inserter(unknown),
                        [&](const std::string& card) { return !runtime::holds(known, card); });
@@ -124,13 +121,14 @@ static Record repeatEntry(Player& player, const Record& requestNumber) {
   return answer;
 }
 
-// If the answer gets lost, `allowFreeEntry` marks the run as paid, and the next request gets it again.
+// Begins a run for emeralds, or sends the last run again if it was paid, but the answer got lost.
 static Record enterDungeon(const Request& request) {
   Player& player = request.player();
   Game& game = request.game;
   rejectUnless(player.clan(), "only for members of a clan");
-  const bool isPaid = player.session().erase(LoginKey::DUNGEON_IS_PAID) > 0;  // removes the mark
-  if (isPaid && player.record.contains("dungeon")) return repeatEntry(player, request["__once"]);
+  // If the last answer got lost, `allowFreeEntry` has set this key. It is valid for one entry.
+  const bool wasAnswerLost = player.session().erase(LoginKey::DUNGEON_IS_PAID) > 0;
+  if (wasAnswerLost && player.record.contains("dungeon")) return repeatEntry(player, request.number());
 
   const std::vector<std::string> recipes = unknownRecipes(player);
   const DungeonRooms rooms = drawDungeonRooms(game, /*canHaveBoss=*/!recipes.empty());
@@ -143,60 +141,66 @@ static Record enterDungeon(const Request& request) {
   Record& run = player.record["dungeon"];
   run = answer;
   run["since"] = player.now;
-  run["number"] = request["__once"];  // the request's number, by which `allowFreeEntry` finds the run
+  run["number"] = request.number();  // by which `allowFreeEntry` finds the run
   answer["hardcurrency"] = emeraldsLeft;
   return answer;
 }
 
+static void giveRecipe(Player& player, const std::string& recipe, Record& answer) {
+  const std::string known = toText(member(player.user(), UserKey::FUSE2_RECIPES));  // "" if there are none
+  player.user()[UserKey::FUSE2_RECIPES] = known.empty() ? recipe : known + ";" + recipe;
+  answer["recipe_reward"] = recipe;
+}
+
+static void giveDungeonChest(Player& player, Record& answer) {
+  const std::uint32_t scrolls = player.rules.number("rules.dungeon.chest_scrolls");
+  answer["chest_reward_type"] = "scrolls";
+  answer["chest_reward_amount"] = scrolls;
+  answer["scrolls"] = player.gain("scrolls", scrolls);
+}
+
+// Ends the run, and gives the player the loot that the client reports, as far as it is possible.
 static Record exitDungeon(const Request& request) {
   Player& player = request.player();
-  const Rules& rules = request.game.rules;
   const Record run = member(player.record, "dungeon");
   rejectUnless(run.is_object(), "not in the dungeon");
   player.record.erase("dungeon");
   player.session().erase(LoginKey::DUNGEON_IS_PAID);
 
   const double seconds = (player.now - toNumber(member(run, "since"))) * 0.001;
-  const auto mostMobs =  // one a second
-      static_cast<std::uint32_t>(std::clamp<double>(seconds, 0, rules.number("rules.dungeon.most_mobs")));
-  const bool hadTimeForTreasure = seconds >= shortestBattle;
-  const bool claimsRecipe = request["boss_defeated"] == true, claimsChest = request["chest_received"] == true;
+  const std::uint32_t limit = player.rules.number("rules.dungeon.most_mobs");
+  const auto mostMobs = static_cast<std::uint32_t>(std::clamp<double>(seconds, 0, limit));  // one a second
+  const bool hadTimeForTreasure = seconds >= shortestBattle;  // for the boss or the chest
+  const bool claimsBoss = request["boss_defeated"] == true, claimsChest = request["chest_received"] == true;
   const bool claimsTooMuch =
-      toNumber(request["mobs_defeated"]) > mostMobs || ((claimsRecipe || claimsChest) && !hadTimeForTreasure);
+      toNumber(request["mobs_defeated"]) > mostMobs || ((claimsBoss || claimsChest) && !hadTimeForTreasure);
   if (claimsTooMuch) {
     request.game.log.write(player.id + " reports more loot from the dungeon than can be found in " +
                            std::to_string(static_cast<int>(seconds)) + " s");
   }
 
   const std::uint32_t mobs = request.amount("mobs_defeated", mostMobs);
-  Record answer = {
-      {"mobs_reward", player.earn("softcurrency", mobs * rules.number("rules.dungeon.coins_per_mob"))}};
-  if (hadTimeForTreasure && claimsRecipe && toInteger(run["boss_encounter_room"]) >= 0) {
-    const std::string recipe = toText(run["target_recipe"]),
-                      known = toText(member(player.user(), UserKey::FUSE2_RECIPES));
-    player.user()[UserKey::FUSE2_RECIPES] = known.empty() ? recipe : known + ";" + recipe;
-    answer["recipe_reward"] = recipe;
+  const std::uint32_t coins = mobs * player.rules.number("rules.dungeon.coins_per_mob");
+  Record answer = {{"mobs_reward", player.earn("softcurrency", coins)}};
+  const auto exists = [&](const char* room) { return toInteger(run[room]) >= 0; };  // -1: there was none
+  if (hadTimeForTreasure && claimsBoss && exists("boss_encounter_room")) {
+    giveRecipe(player, toText(run["target_recipe"]), answer);
   }
-  if (hadTimeForTreasure && claimsChest && toInteger(run["chest_encounter_room"]) >= 0) {
-    const std::uint32_t scrolls = rules.number("rules.dungeon.chest_scrolls");
-    answer["chest_reward_type"] = "scrolls";
-    answer["chest_reward_amount"] = scrolls;
-    answer["scrolls"] = player.gain("scrolls", scrolls);
-  }
+  if (hadTimeForTreasure && claimsChest && exists("chest_encounter_room")) giveDungeonChest(player, answer);
   answer["softcurrency"] = player.total("softcurrency");
   return answer;
 }
 
-// The portal. Each trial uses up a seal, and a victory gives a shard of the next one.
+// The portal has the trials 0, 1 and 2. Each uses up a seal, and a victory gives a shard of the next one.
 
+static constexpr std::uint32_t lastTrial = 2;
 static constexpr const char* sealShards[] = {"", PORTAL_SEAL2_ID, PORTAL_SEAL3_ID};  // items, by trial
 
 static lobby::RegeneratingPool::Rate whiteShardRate(const Rules& rules) {
   return {PORTAL_SEAL_SHARDS, static_cast<double>(rules.variables.PORTAL_SHARD_REGEN_PERIOD)};
 }
 
-// Whether the player has all shards of the seal that opens this trial. The shards of the first seal
-// regenerate with time. Those of the others are items, which are won in the trial before.
+// Whether the seal that opens this trial has all shards. Those of the first one regenerate, and aren't items.
 static bool isSealComplete(const Player& player, std::uint32_t trial) {
   const std::uint32_t shards = trial == 0 ? player.points("portal_shard", whiteShardRate(player.rules))
                                           : player.itemNumber(sealShards[trial]);
@@ -204,7 +208,7 @@ static bool isSealComplete(const Player& player, std::uint32_t trial) {
 }
 
 // Adds shards of a card that can only be won here, unless the player owns all of these cards.
-static void addShardsOfTrial(Game& game, Player& player, std::uint32_t shards, Record& answer) {
+static void giveCardShards(Game& game, Player& player, std::uint32_t shards, Record& answer) {
   std::vector<std::string> missing;
   for (const std::string& card : game.rules.items.cards_by_tier[0].units) {
     const auto* kind = game.rules.items.find<lobby::InventoryUnitCardSKU>(card);
@@ -225,8 +229,7 @@ static Record rewardTrial(const Request& request, std::uint32_t trial) {
   Player& player = request.player();
   const Rules& rules = request.game.rules;
   const std::uint32_t coins = toUnsigned(rules.value("rules.trials.coins").at(trial));
-  const bool isLast = trial == std::size(sealShards) - 1;
-  if (!isLast) {
+  if (trial < lastTrial) {
     Record answer = rewardCoins(player, std::max(coins, 1u));
     player.give(sealShards[trial + 1]);  // one of the four shards that open the next trial
     return answer;
@@ -238,14 +241,14 @@ static Record rewardTrial(const Request& request, std::uint32_t trial) {
   const auto partOf = [&](std::uint32_t reward) { return std::max(reward * progress / mostProgress, 1u); };
   Record answer = rewardCoins(player, partOf(coins));
   player.increment(StatisticKey::PORTALS_COMPLETED);
-  addShardsOfTrial(request.game, player, partOf(rules.number("rules.trials.shards")), answer);
+  giveCardShards(request.game, player, partOf(rules.number("rules.trials.shards")), answer);
   return answer;
 }
 
 static Record endTrial(const Request& request) {
   Player& player = request.player();
   const std::uint32_t trial = toUnsigned(request["challenge_idx"]);
-  rejectUnless(trial < std::size(sealShards), "no such trial");
+  rejectUnless(trial <= lastTrial, "no such trial");
   rejectUnless(isSealComplete(player, trial), "the seal isn't complete");
   if (trial == 0) {  // the first seal regenerates from now on; others are used up
     player.user()[UserKey::PORTAL_SHARD_REGEN_START_MS] = player.now;

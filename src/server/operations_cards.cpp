@@ -12,7 +12,7 @@
 #include "runtime/text.h"
 #include "server/trophies.h"
 
-using lobby::ItemKey, lobby::StatisticKey, lobby::UserKey;
+using lobby::InventoryUnitCardSKU, lobby::ItemKey, lobby::StatisticKey, lobby::UserKey;
 using runtime::member, runtime::Record, runtime::toText, runtime::toUnsigned;
 
 namespace server {
@@ -37,14 +37,15 @@ static Record saveDecks(const Request& request) {
   for (const std::string number : {"1", "2", "3"}) {
     const Record& sent = request[("deck_preset" + number).c_str()];
     if (sent.is_null()) continue;
-    const std::string text = toText(sent);
+    const std::string text = toText(sent);  // such as "wolf:2;yeti:1": cards with their number of copies
     lobby::DeckPreset deck(player.rules.items);
     deck.deserialize(text);
-    const std::string textWithoutRepeats = deck.serialize();  // the deck has one entry for each card
-    const bool isAnyListedTwice = textWithoutRepeats.size() != text.size();
+    // In a deck, "wolf:2;wolf:2" becomes "wolf:2". The order may change, too, so the lengths are compared.
+    const std::string sortedText = deck.serialize();
+    const bool isAnyListedTwice = sortedText.size() != text.size();
     answerErrorUnless(!isAnyListedTwice, "card_twice");
     expectAllowed(deck, player);
-    player.user()["deck" + number] = textWithoutRepeats;
+    player.user()["deck" + number] = sortedText;
   }
   if (const Record& current = request["curr_deck_preset"]; !current.is_null()) {
     rejectUnless(toUnsigned(current) < 3, "no such deck");
@@ -63,8 +64,7 @@ static const Kind& ownCard(const Request& request, const char* field) {
   return *card;
 }
 
-// Returns the entry of a card in the player's record. Base cards, which everybody has, only get an entry when
-// something about them changes.
+// Returns a card's entry in the player's record. Base cards only get one when something about them changes.
 static Record& entryOf(Player& player, const std::string& card) {
   Record& entry = player.user()[UserKey::INV_ITEMS]["items"][card];
   if (toUnsigned(member(entry, ItemKey::AMOUNT)) == 0) entry[ItemKey::AMOUNT] = 1;
@@ -134,12 +134,11 @@ static Record upgrade(const Request& request, const lobby::InventoryCardSKU& car
 }
 
 static bool isUnit(const lobby::InventoryCardSKU& card) {
-  return dynamic_cast<const lobby::InventoryUnitCardSKU*>(&card) != nullptr;
+  return dynamic_cast<const InventoryUnitCardSKU*>(&card) != nullptr;
 }
 
 static Record upgradeUnit(const Request& request) {
-  return upgrade(request, ownCard<lobby::InventoryUnitCardSKU>(request, "id"), "softcurrency",
-                 isLesson(request));
+  return upgrade(request, ownCard<InventoryUnitCardSKU>(request, "id"), "softcurrency", isLesson(request));
 }
 
 // Support cards are weapons and spells. Units have the same base class, but a request of their own.
@@ -151,7 +150,7 @@ static Record upgradeSupport(const Request& request) {
 
 static Record unlockSkill(const Request& request) {
   Player& player = request.player();
-  const auto& card = ownCard<lobby::InventoryUnitCardSKU>(request, "id");
+  const auto& card = ownCard<InventoryUnitCardSKU>(request, "id");
   const std::uint32_t tomes = toUnsigned(request["tomes"]);
   rejectUnless(player.itemNumber(card.id, ItemKey::SKILL) == 0, "the card's skill is already unlocked");
   rejectUnless(tomes <= card.tier, "too many tomes");
@@ -175,8 +174,7 @@ static Record increaseLimit(const Request& request) {
   return {{"limit_bonus", 1}, {"runes", runes}};
 }
 
-// Throws a Refusal if the player is in a duel. Golden cards in a duel are used up afterwards, so they can't
-// be used for anything else meanwhile.
+// Throws a Refusal during a duel. The golden cards in it are used up afterwards, so they can't be used now.
 static void demandIdleCards(const Request& request) {
   rejectUnless(!request.game.duels.fights(request.sender), "the player is in a duel");
 }
@@ -196,30 +194,34 @@ static Record dissipate(const Request& request) {
 
 // Fusing
 
+// Throws a Refusal if the level of the laboratory or the base card is too low for a card of this tier.
+static void demandLevels(const Player& player, std::uint32_t tier, const std::string& baseCard) {
+  const char* lab = lobby::BuildingType::ALCHEMYLAB;
+  const auto labLevel = buildingLevel(player, lab);
+  const auto highestTier = labLevel ? player.rules.variables.buildingValue(lab, *labLevel) : -1;
+  rejectUnless(static_cast<std::int32_t>(tier) <= highestTier, "the laboratory's level is too low");
+  const std::uint32_t neededLevel = tier > 0 ? tier - 1 : 0;  // of the base card, as clients show it
+  rejectUnless(player.ownsCard(baseCard) && player.itemNumber(baseCard, ItemKey::LEVEL) >= neededLevel,
+               "the base card is too weak");
+}
+
 // Makes a new card from a base card, which the player keeps, and golden cards, which are used up.
 static Record fuse(const Request& request) {
   Player& player = request.player();
   const Rules& rules = request.game.rules;
   const std::string id = toText(request["desired_sku"]);
-  const auto* card = rules.items.find<lobby::InventoryUnitCardSKU>(id);
+  const auto* card = rules.items.find<InventoryUnitCardSKU>(id);
   const auto recipe = rules.variables.fusing_recipes.find(id);
   rejectUnless(card && recipe != rules.variables.fusing_recipes.end(), "no such recipe");
   const auto& [baseCard, goldenCard] = recipe->second;
   rejectUnless(toText(request["recipe"]) == baseCard + "+" + goldenCard, "the recipe doesn't match the card");
   rejectUnless(!player.ownsCard(id), "the player already has this card");
 
-  // The recipes of such cards have to be found in the dungeon.
+  // Advanced recipes have to be found in the dungeon, and need more golden cards.
   const bool isAdvanced = card->subtier > lobby::CardSubtierType::SUBTIER_FUSE1;
-  const auto knownRecipes = runtime::split(toText(member(player.user(), UserKey::FUSE2_RECIPES)), ";");
-  rejectUnless(!isAdvanced || runtime::holds(knownRecipes, id), "the player doesn't know this recipe yet");
-
-  const char* lab = lobby::BuildingType::ALCHEMYLAB;
-  const auto labLevel = buildingLevel(player, lab);
-  const auto tier = static_cast<std::int32_t>(card->tier);
-  rejectUnless(labLevel && rules.variables.buildingValue(lab, *labLevel) >= tier,
-               "the laboratory's level is too low");
-  rejectUnless(player.ownsCard(baseCard) && player.itemNumber(baseCard, ItemKey::LEVEL) + 1 >= card->tier,
-               "the base card is too weak");
+  const auto foundRecipes = runtime::split(toText(member(player.user(), UserKey::FUSE2_RECIPES)), ";");
+  rejectUnless(!isAdvanced || runtime::holds(foundRecipes, id), "the player doesn't know this recipe yet");
+  demandLevels(player, card->tier, baseCard);
   const std::uint32_t needed = card->tier * (isAdvanced ? rules.variables.FUSE2_RESOURCES_MOD : 1);
   const bool isBlack = player.hasBlack(goldenCard);  // black cards are never used up, so one is enough
   rejectUnless(isBlack || player.itemNumber(goldenCard) >= needed, "too few golden cards");

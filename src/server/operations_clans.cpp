@@ -1,6 +1,4 @@
-// Requests of clan members. Most rejections are error codes. Clients have a message for each request, and for
-// a few of the codes.
-#include "lobby/rules/user_keys.h"
+// Requests of clan members. Clients have a message for each rejected request, and for some error codes.
 #include "server/operations.h"
 
 #include <algorithm>
@@ -10,15 +8,15 @@
 #include "lobby/rules/card_rules.h"
 #include "lobby/rules/clan_record.h"
 #include "lobby/rules/enums.h"
+#include "lobby/rules/user_keys.h"
 #include "platform/static_config.h"
 #include "runtime/lists.h"
 #include "runtime/text.h"
 #include "server/mail.h"
 
-using lobby::CardElementType, lobby::ClanBuildingType, runtime::member, runtime::Record, runtime::toText,
-    runtime::toUnsigned;
-using lobby::ItemKey, lobby::UserKey;
+using lobby::CardElementType, lobby::ClanBuildingType, lobby::ItemKey, lobby::UserKey;
 using platform::StaticConfig::MILITARY_RANK_ID;
+using runtime::member, runtime::Record, runtime::toText, runtime::toUnsigned;
 
 namespace server {
 
@@ -144,8 +142,7 @@ static Record kick(const Request& request) {
 
 // Buildings, which are paid from the treasury
 
-// The payment is also added to `spent`, which `rejectOtherPrice` compares with the price that the client has
-// shown, such as {"bld_clantreasury": 500}.
+// Also adds the payment to `spent`, which `rejectOtherPrice` compares with the price that the client showed.
 static void payFromTreasury(Player& player, Clan& clan, std::uint32_t coins) {
   clan.pay(coins);
   player.spent[ClanBuildingType::TREASURY] += coins;
@@ -167,8 +164,7 @@ static Record purchaseBuilding(const Request& request) {
   return {{"treasury", clan.treasury()}};
 }
 
-// No building can have a higher level than the citadel, and the citadel can only be upgraded when the others
-// have reached its level.
+// The citadel has the highest level, and can only be upgraded when the others have reached it.
 static bool canBeUpgraded(const Rules& rules, const Clan& clan, const std::string& id, std::uint32_t level) {
   if (id != ClanBuildingType::CITADEL) return clan.building(ClanBuildingType::CITADEL) > level;
   const auto hasReachedCitadel = [&](const std::string& other) {
@@ -198,8 +194,7 @@ static Record upgradeClanBuilding(const Request& request) {
 
 static constexpr std::uint32_t coinsPerHonor = 100;
 
-// Moves coins from the player to the clan's treasury. The player gets honour for them, and the treasury a
-// bonus that depends on its level.
+// Moves coins to the clan's treasury, which adds a bonus for its level. The player gets honour for them.
 static Record deposit(const Request& request) {
   Player& player = request.player();
   const Game& game = request.game;
@@ -207,9 +202,9 @@ static Record deposit(const Request& request) {
   const auto& amounts = game.rules.variables.honor_pricelist;
   const Record& index = request["idx"];
   answerErrorUnless(index.is_number() && toUnsigned(index) < amounts.size(), "no_pack");
-  const std::uint32_t amount = amounts[toUnsigned(index)], honor = amount / coinsPerHonor,
-                      bonusPercent = clan.valueOf(ClanBuildingType::TREASURY),
-                      bonus = amount * bonusPercent / 100, coinsLeft = player.pay("softcurrency", amount);
+  const std::uint32_t amount = amounts[toUnsigned(index)], honor = amount / coinsPerHonor;
+  const std::uint32_t bonus = amount * clan.valueOf(ClanBuildingType::TREASURY) / 100;  // a percentage
+  const std::uint32_t coinsLeft = player.pay("softcurrency", amount);
   clan.gain(amount + bonus);
   increase(clan.change()["members"][player.id]["deposit"], amount);
   clan.addToLog("DEPOSIT", player, game.clock.unixTime(), {{"amount", amount}});
@@ -250,6 +245,17 @@ static void giveHero(Player& player, const Clan& clan, const std::string& id) {
   player.give(id);
 }
 
+// Gives the player revival points, and returns their number.
+static std::uint32_t givePotion(Player& player, const std::string& id) {
+  const auto& amounts = player.rules.variables.pack_amounts;
+  const auto potion = amounts.find(id);
+  answerErrorUnless(runtime::holds(player.rules.items.respotions, id) && potion != amounts.end(),
+                    "no_such_goods");
+  increase(player.user()[UserKey::RESPTS_EXTRA], potion->second);
+  return potion->second;
+}
+
+// If the honour isn't enough, `pay` throws at the end, and the goods that were given aren't saved either.
 static Record payWithHonor(const Request& request) {
   Player& player = request.player();
   const Game& game = request.game;
@@ -259,21 +265,16 @@ static Record payWithHonor(const Request& request) {
   const auto goods = prices.find(id);
   answerErrorUnless(goods != prices.end(), "no_such_goods");
   Record answer;
-  if (id.starts_with("mrank_")) {
+  if (id.starts_with("mrank_")) {  // a military rank, such as "mrank_3"
     giveRank(player, id);
     clan.addToLog("RANK_PURCHASED", player, game.clock.unixTime(),
                   {{"rank", player.itemNumber(MILITARY_RANK_ID)}});
-  } else if (id.starts_with("dhero_")) {
+  } else if (id.starts_with("dhero_")) {  // a hero for the dungeon, such as "dhero_fire"
     giveHero(player, clan, id);
   } else if (runtime::holds(game.rules.items.factioncardshards, id)) {
     giveShard(request.game, player, clan, id);
   } else {
-    const auto& amounts = game.rules.variables.pack_amounts;
-    const auto potion = amounts.find(id);
-    answerErrorUnless(runtime::holds(game.rules.items.respotions, id) && potion != amounts.end(),
-                      "no_such_goods");
-    increase(player.user()[UserKey::RESPTS_EXTRA], potion->second);
-    answer["ressurection_points_gain"] = potion->second;
+    answer["ressurection_points_gain"] = givePotion(player, id);
   }
   answer["honor"] = player.pay("honor", clan.discounted(goods->second.price, ClanBuildingType::SHOP));
   return answer;

@@ -8,14 +8,12 @@
 #include "lobby/rules/user_keys.h"
 #include "runtime/lists.h"
 
-using lobby::LoginKey, lobby::UserKey;
-using lobby::WeeklyEventType;
+using lobby::LoginKey, lobby::UserKey, lobby::WeeklyEventType;
 using runtime::member, runtime::Record, runtime::toNumber, runtime::toText, runtime::toUnsigned;
 
 namespace server {
 
-// Gives shards of the first loyalty card that the player doesn't own, and returns the fields of the answer.
-// Returns null if the player owns them all.
+// Gives shards of the first loyalty card that the player lacks, and returns the answer, or null without one.
 static Record giveLoyaltyShards(Game& game, Player& player, std::uint32_t shards) {
   for (const std::string& card : game.rules.items.cards_by_tier[0].units) {
     const auto* kind = game.rules.items.find<lobby::InventoryUnitCardSKU>(card);
@@ -26,8 +24,7 @@ static Record giveLoyaltyShards(Game& game, Player& player, std::uint32_t shards
   return nullptr;
 }
 
-// Pays the daily bonus. If it consists of a card's shards, but the player already has all possible cards, it
-// is paid in emeralds.
+// Pays the daily bonus: in emeralds if it is a card's shards, but the player has all possible cards.
 static Record collectDailyBonus(const Request& request) {
   Player& player = request.player();
   Game& game = request.game;
@@ -57,8 +54,7 @@ static Record collectQuest(const Request& request) {
 
 // Weekly events. They all share one waiting time.
 
-// Begins an attempt if there is such an event now, and the waiting time after the last attempt is over. Adds
-// the end of the new waiting time to the answer.
+// Begins an attempt, if there is such an event and no waiting time, and adds the new waiting time's end.
 static Record beginAttempt(const Request& request, std::string_view type, Record answer) {
   Player& player = request.player();
   // Events have Unix times, and waiting times are on the player's game clock. Both are in milliseconds.
@@ -138,13 +134,13 @@ static Record openSecretChest(const Request& request) {
   const Record& waitEnd = member(player.user(), LoginKey::SECRET_END_TIME_MS);
   rejectUnless(waitEnd.is_number(), "there is no chest to open");
   rejectUnless(player.now + clockTolerance >= toNumber(waitEnd), "too early");
-  player.user().erase(LoginKey::SECRET_END_TIME_MS);
-  const std::uint32_t coins =
-      player.earn("softcurrency", request.game.rules.number("rules.events.secret_chest.coins"));
+  player.user().erase(LoginKey::SECRET_END_TIME_MS);  // removes the chest
+  const auto coins = player.earn("softcurrency", player.rules.number("rules.events.secret_chest.coins"));
   request.game.calendar.updateEvents(player);  // adds this week's chest, if the opened one was older
+  const Record& nextWaitEnd = member(player.user(), LoginKey::SECRET_END_TIME_MS);  // null: no new chest
   return {{"softcurrency_gain", coins},
           {"softcurrency", player.total("softcurrency")},
-          {LoginKey::SECRET_END_TIME_MS, member(player.user(), LoginKey::SECRET_END_TIME_MS)}};
+          {LoginKey::SECRET_END_TIME_MS, nextWaitEnd}};
 }
 
 static constexpr OperationRow eventRows[] = {

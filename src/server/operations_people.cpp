@@ -14,7 +14,7 @@
 #include "server/login_record.h"
 #include "server/store.h"
 
-using lobby::ItemKey, lobby::LoginKey, lobby::UserKey;
+using lobby::AchievementsSet, lobby::ItemKey, lobby::LoginKey, lobby::UserKey;
 using runtime::member, runtime::Record, runtime::toNumber, runtime::toText, runtime::toUnsigned;
 
 namespace server {
@@ -34,12 +34,12 @@ static Record recordForClient(Game& game, const Player& player) {
   return record;
 }
 
-// Returns the player's login record. Clients request it at a login and, with the list "given_up", whenever
-// their data may be outdated, such as after a lost answer. At a login, they have forgotten the current duel.
+// Returns the player's login record. Clients request it when they have started and, with the list "given_up",
+// whenever their data may be outdated, such as after a lost answer.
 static Record fetchOwnData(const Request& request) {
   Game& game = request.game;
-  const bool isLogin = request["given_up"].is_null();
-  if (isLogin) game.duels.leaveAfterRestart(request.sender, request["duel_reports"]);
+  const bool hasJustStarted = request["given_up"].is_null();
+  if (hasJustStarted) game.duels.leaveAfterRestart(request.sender, request["duel_reports"]);
   Player& player = request.player();
   // Updated after lost answers, too, since players may keep the game open for weeks.
   player.user()[UserKey::LAST_LOGIN_MS] = player.now;
@@ -51,13 +51,12 @@ static Record fetchOwnData(const Request& request) {
   answer["first_session"] = member(player.record, "logins") == 1;
   Record purchase = nextTransaction(game, player);
   if (!purchase.is_null()) answer["inapp_txn"] = std::move(purchase);
-  // The answer contains the friends who have sent keys. Clients only show them after a login.
-  if (isLogin) player.session().erase(LoginKey::CHESTKEY_SENDERS);
+  // The answer contains the friends who have sent keys. Clients only show them once they have started.
+  if (hasJustStarted) player.session().erase(LoginKey::CHESTKEY_SENDERS);
   return answer;
 }
 
-// Returns the address of a player's own web page, or a placeholder if it isn't valid. Unlike pictures, others
-// only open it if they want to, so any host is allowed.
+// Returns the address of a player's page, or a placeholder. Others choose to open it, so any host is allowed.
 static std::string validPageUrl(const std::string& url) {
   static constexpr std::size_t longest = 300;
   const bool isFromWeb = url.starts_with("https://") || url.starts_with("http://");
@@ -129,8 +128,7 @@ static Record fetchPlayer(const Request& request) {
   return answer;
 }
 
-// Returns the names of players, or also their pictures, languages and genders, in the order of the ids. For
-// unknown players the entry is empty.
+// Returns players' names, or also pictures, languages and genders, in the order of ids; empty if unknown.
 static Record fetchPersonalData(const Request& request) {
   static constexpr std::size_t most = 200;
   static constexpr const char* path[] = {"session.personal_data"};
@@ -183,8 +181,7 @@ static Record unbanInChat(const Request& request) {
   return Record::object();
 }
 
-// The referral quest. Only players who registered earlier can have invited somebody, so no two can name each
-// other.
+// The referral quest. Only players who registered earlier can be named, so no two can name each other.
 
 static Record nameReferrer(const Request& request) {
   Player &player = request.player(), &referrer = request.game.player(request.idOf(request["uid"]));
@@ -244,38 +241,39 @@ static Record reportError(const Request& request) {
   return Record::object();
 }
 
-// Pays the rewards of some achievements in one row of the client's view. Items mark them as collected.
+// Whether the player has earned the achievement with this reward
+static bool hasEarned(const Player& player, const std::string& reward) {
+  const std::uint32_t earned = toUnsigned(member(player.user(), UserKey::ACHIEVEMENTS));  // a bit for each
+  for (std::uint32_t achievement = 0; achievement < AchievementsSet::ACHIEVEMENTS_NUM; ++achievement) {
+    if (AchievementsSet::rewardOf(achievement) == reward) return (earned & 1u << achievement) != 0;
+  }
+  return false;  // there is no such achievement
+}
+
+// Pays the rewards of some achievements in one row of the client's view.
 static Record collectAchievements(const Request& request) {
-  using lobby::AchievementsSet;
   Player& player = request.player();
   const auto& emeraldsByRow = request.game.rules.variables.ACHIEVEMENT_REWARDS;
   const std::uint32_t row = toUnsigned(request["row_index"]);
   const Record& columns = request["reward_slots"];
   rejectUnless(row < emeraldsByRow.size() && !columns.empty(), "nothing to collect");
-  const std::uint32_t earned = toUnsigned(member(player.user(), UserKey::ACHIEVEMENTS));  // a bit for each
   for (const Record& column : columns) {
     const std::string reward = AchievementsSet::rewardID(row, toUnsigned(column));
-    std::uint32_t achievement = 0;  // the one with this reward
-    while (achievement < AchievementsSet::ACHIEVEMENTS_NUM &&
-           AchievementsSet::rewardOf(achievement) != reward) {
-      ++achievement;
-    }
-    const bool exists = achievement < AchievementsSet::ACHIEVEMENTS_NUM;
-    rejectUnless(exists && (earned & 1u << achievement) != 0, "not earned");
+    rejectUnless(hasEarned(player, reward), "not earned");
     rejectUnless(player.itemNumber(reward) == 0, "already rewarded");
-    player.give(reward);
+    player.give(reward);  // this item marks it as collected; the emeralds are paid below
   }
   const std::uint32_t emeralds = emeraldsByRow[row] * static_cast<std::uint32_t>(columns.size());
   return {{"hardcurrency_gain", emeralds}, {"hardcurrency", player.gain("hardcurrency", emeralds)}};
 }
 
-// Indexes of those friends in the list who play the game
+// Returns which of the friends in the list "uids" play the game, by their indexes in it: [0, 12].
 static Record detectFriends(const Request& request) {
   std::vector<std::string> ids;
   for (const Record& uid : request["uids"]) ids.push_back(request.idOf(uid));
   Record indexes = Record::array();
-  for (const std::string& digits : request.game.database.indexesOfExisting(Database::Table::players, ids)) {
-    indexes.push_back(toUnsigned(Record(digits)));  // converts "12" to 12
+  for (const std::string& index : request.game.database.indexesOfExisting(Database::Table::players, ids)) {
+    indexes.push_back(toUnsigned(Record(index)));  // the database returns texts, such as "12"
   }
   return {{"result", std::move(indexes)}};
 }

@@ -27,8 +27,7 @@ static std::uint32_t mostAttempts(const Player& player) {
   return static_cast<std::uint32_t>(variables.RAID_MAX_TRIALS * factor);
 }
 
-// How often the player has claimed since the last refill that an answer got lost. Only the first claims are
-// refunded.
+// How often an answer got lost since the last refill, as clients claim. Only the first ones are refunded.
 static constexpr char refundClaimsKey[] = "raids_given_back";
 static constexpr std::uint32_t mostRefunds = 2;
 
@@ -55,8 +54,7 @@ static void takeAttempt(Player& player) {
   }
 }
 
-// A lost answer costs no attempt. But players who lose a raid could claim that, too, so only a few are given
-// back.
+// A lost answer costs no attempt. Players who lose could claim that, too, so only a few are given back.
 static void giveAttemptBack(Player& player, const std::string&) {
   Record& raid = player.record["raid"];
   if (!raid.contains("salt")) return;  // no raid is running
@@ -110,8 +108,7 @@ static Record describe(const Game& game, const Player& player) {
 
 // Loads only those values of another player that `describe` needs.
 static Player loadVictim(Game& game, const std::string& id) {
-  static constexpr const char* paths[] = {"user.rating", "user.league", "user.inv_items",
-                                          "session.personal_data"};
+  constexpr const char* paths[] = {"user.rating", "user.league", "user.inv_items", "session.personal_data"};
   const Record values = game.database.values(Database::Table::players, id, paths);  // in the same order
   Record record = {
       {"user", {{UserKey::RATING, values[0]}, {UserKey::LEAGUE, values[1]}, {UserKey::INV_ITEMS, values[2]}}},
@@ -122,8 +119,7 @@ static Player loadVictim(Game& game, const std::string& id) {
 // Percentage points that are added to the share of better cards of the next victims
 static constexpr char raidDifficultyKey[] = "raid_edge";
 
-// Victories make the next raids harder, and defeats make them easier, so that everybody wins about two of
-// three.
+// Victories make the next raids harder, and defeats easier, so that everybody wins about two of three.
 static void updateRaidDifficulty(Player& player, bool victory) {
   const Record& rule = player.rules.value("rules.raid_edge");
   const int lowest = runtime::toInteger(rule["limits"][0]), highest = runtime::toInteger(rule["limits"][1]);
@@ -132,8 +128,7 @@ static void updateRaidDifficulty(Player& player, bool victory) {
   player.record[raidDifficultyKey] = std::clamp(before + change, lowest, highest);
 }
 
-// Replaces a bot's cards by the player's. `changedPercent` of them get a level that is one higher or, if it
-// is negative, one lower.
+// Gives a bot the player's cards, `changedPercent` of them one level higher or, if it is negative, lower.
 static void copyCardsWithLevelChange(const Record& player, Record& bot, Game& game, int changedPercent) {
   for (const char* key : {"league", "units", "grinds"}) bot[key] = player[key];  // "grinds" has the levels
   const std::uint32_t highestLevel = lobby::altarMaxLevel(game.rules.variables);
@@ -151,21 +146,20 @@ static void copyCardsWithLevelChange(const Record& player, Record& bot, Game& ga
 }
 
 static constexpr char markOfBots[] = "@~";  // in their ids, such as "fb@~Anna"; no player's id has it
-static bool hasMarkOfBots(const std::string& id) { return id.find(markOfBots) != std::string::npos; }
+static bool isBotsId(const std::string& id) { return id.find(markOfBots) != std::string::npos; }
 
-// Fills the remaining slots with bots that have no record. Each has a different name.
-static void addStandIns(Game& game, const Player& player, const Record& self, std::uint32_t lowestRating,
-                        std::uint32_t ratingRange, std::vector<Record>& victims) {
+// Fills the remaining slots with bots that have different names, no record, and the described player's cards.
+static void addStandIns(Game& game, const Player& player, const Record& playersDescription,
+                        std::uint32_t lowestRating, std::uint32_t ratingRange, std::vector<Record>& victims) {
   Record names = game.rules.value("rules.opponents");
   const std::string platform = player.id.substr(0, player.id.find('@'));
   while (victims.size() < numSlots) {
     const std::size_t drawn = game.pick(names.size());
     const std::string name = toText(names[drawn]), id = platform + markOfBots + name;
-    names.erase(drawn);
-    // Skips bots with the player's picture, as long as the other names are enough for the free slots.
-    const std::size_t freeSlots = numSlots - victims.size();
-    if (looksLike(player, id) && names.size() >= freeSlots) continue;
-    Record standIn = self;  // with the player's cards, whose levels `searchRaid` changes
+    names.erase(drawn);  // each name is drawn only once, even if it is skipped below
+    const bool areOthersEnough = names.size() >= numSlots - victims.size();
+    if (looksLike(player, id) && areOthersEnough) continue;  // the bot would have the player's picture
+    Record standIn = playersDescription;
     standIn["name"] = name;
     standIn["qvuid"] = id;
     standIn["avatar"] = lobby::UserPersonalData::EMPTY;
@@ -174,41 +168,47 @@ static void addStandIns(Game& game, const Player& player, const Record& self, st
   }
 }
 
-// Offers the player some victims with a similar rating.
-static Record searchRaid(const Request& request) {
+// Returns a victim for each slot, with a rating similar to the player's: other players, and bots.
+static std::vector<Record> findVictims(Game& game, const Player& player, const Record& playersDescription) {
   static constexpr std::uint32_t reach = 300;  // largest difference between the ratings
-  Player& player = request.player();
-  Game& game = request.game;
-  const Record self = describe(game, player);
-  const std::uint32_t rating = toUnsigned(self["rating"]), lowest = rating - std::min(rating, reach);
+  const auto rating = toUnsigned(playersDescription["rating"]), lowest = rating - std::min(rating, reach);
   std::vector<Record> victims;
   constexpr std::size_t mostCandidates = 2 * numSlots;  // more than needed, since some are skipped
   for (const std::string& id : game.database.playersRated(lowest, rating + reach, mostCandidates)) {
-    const bool isBotWithSamePicture = hasMarkOfBots(id) && looksLike(player, id);
-    if (id == player.id || isBotWithSamePicture || victims.size() == numSlots) continue;
+    const bool isBotWithPlayersPicture = isBotsId(id) && looksLike(player, id);
+    if (id == player.id || isBotWithPlayersPicture || victims.size() == numSlots) continue;
     victims.push_back(describe(game, loadVictim(game, id)));
   }
-  addStandIns(game, player, self, lowest, /*ratingRange=*/2 * reach, victims);
+  addStandIns(game, player, playersDescription, lowest, /*ratingRange=*/2 * reach, victims);
+  return victims;
+}
 
-  // Better victims are in later slots, where there is more to take.
+// Offers the player some victims. Better ones are in later slots, where there is more to take.
+static Record searchRaid(const Request& request) {
+  Player& player = request.player();
+  Game& game = request.game;
+  const Record playersDescription = describe(game, player);
+  std::vector<Record> victims = findVictims(game, player, playersDescription);
   std::ranges::sort(victims, {}, [](const Record& victim) { return toUnsigned(victim["rating"]); });
-  const int addedPercent = runtime::toInteger(member(player.record, raidDifficultyKey));
+
+  // All bots get the player's cards, with more higher levels in later slots and after victories.
+  const int percentForVictories = runtime::toInteger(member(player.record, raidDifficultyKey));
   Record ids = Record::array();
   for (std::size_t slot = 0; slot < victims.size(); ++slot) {
     const std::string id = toText(victims[slot]["qvuid"]);
-    if (hasMarkOfBots(id)) {  // gets the player's cards: more better ones in later slots and after victories
+    if (isBotsId(id)) {
       const int percentOfSlot = runtime::toInteger(game.rules.value("rules.raid_stand_ins").at(slot));
-      copyCardsWithLevelChange(self, victims[slot], game, percentOfSlot + addedPercent);
+      copyCardsWithLevelChange(playersDescription, victims[slot], game, percentOfSlot + percentForVictories);
     }
     ids.push_back(id);
   }
-  player.record["raid"] = {{"victims", std::move(ids)}};
+  player.record["raid"] = {{"victims", std::move(ids)}};  // `beginRaid` only accepts these
   return {{"candidates", victims}};
 }
 
 // The raid. Leaving it costs the attempt, too.
 
-// Logs if `giveAttemptBack`, which has no access to the log, has denied a refund.
+// Logs once that `giveAttemptBack` has stopped to refund interrupted raids.
 static void logFirstDeniedRefund(const Request& request) {
   static constexpr std::uint32_t firstDenied = mostRefunds + 1, firstDeniedAndLogged = mostRefunds + 2;
   Player& player = request.player();
@@ -225,13 +225,14 @@ static Record beginRaid(const Request& request) {
   const Record& victims = member(raid, "victims");
   rejectUnless(slot < victims.size() && victims[slot] == request["qvuid"],
                "the player wasn't offered this opponent");
-  logFirstDeniedRefund(request);  // for an earlier raid that the player has interrupted
+  // `giveAttemptBack` can't log that it didn't refund an earlier, interrupted raid, so this is done here.
+  logFirstDeniedRefund(request);
   takeAttempt(player);
   raid["slot"] = slot;
   raid["salt"] = secretText();  // for the signature of the result
   raid["since"] = player.now;
-  const Record self = describe(request.game, player);
-  const Record answer = {{"units", self["units"]}, {"grinds", self["grinds"]}, {"salt", raid["salt"]}};
+  const Record own = describe(request.game, player);  // "grinds" has the levels of the player's cards
+  const Record answer = {{"units", own["units"]}, {"grinds", own["grinds"]}, {"salt", raid["salt"]}};
   rememberOpponent(player, toText(request["qvuid"]));
   return answer;
 }

@@ -19,8 +19,7 @@ using runtime::member, runtime::Record, runtime::toNumber, runtime::toText, runt
 
 namespace server {
 
-// The shop. Each kind of item has a function that gives a bought item to the player, and returns the fields
-// of the answer.
+// The shop. Each kind of item has a function that gives it to the player, and returns the answer's fields.
 
 // Whether the player buys a booster in a lesson, which needs a certain card from it. If the player already
 // has the card or has finished the lesson, the booster is a normal one.
@@ -114,28 +113,27 @@ static Record purchase(const Request& request) {
   struct Goods {
     lobby::ItemIds ids;
     Record (*give)(const Request& request, const std::string& item);
-    bool bringsChest = false;  // the player may also find a trophy chest, as the client expects
+    bool canAddTrophyChest = false;  // at random, as the client expects
   };
   const Goods all[] = {{items.boosters, giveBooster},
-                       {items.catalysts, giveCatalysts, /*bringsChest=*/true},
-                       {items.chests, giveCoins, /*bringsChest=*/true},
-                       {items.elixirs, giveElixir, /*bringsChest=*/true},
-                       {items.vips, giveVip, /*bringsChest=*/true},
+                       {items.catalysts, giveCatalysts, /*canAddTrophyChest=*/true},
+                       {items.chests, giveCoins, /*canAddTrophyChest=*/true},  // chests full of coins
+                       {items.elixirs, giveElixir, /*canAddTrophyChest=*/true},
+                       {items.vips, giveVip, /*canAddTrophyChest=*/true},
                        {{RATINGPACK_ID}, giveTopRating},
                        {{FUSE1PACK_ID, FUSE2PACK_ID}, giveFusedCards},
                        {items.allowed_buildings, giveBuilding}};
   const std::string item = toText(request["sku_id"]);
   const auto& prices = request.game.rules.variables.shop_pricelist;
   const auto price = prices.find(item);
-  const auto goods =
-      std::ranges::find_if(all, [&](const Goods& goods) { return runtime::holds(goods.ids, item); });
+  const auto goods = std::ranges::find_if(all, [&](auto& kind) { return runtime::holds(kind.ids, item); });
   rejectUnless(price != prices.end() && goods != std::end(all), "not for sale");
 
   Player& player = request.player();
   const bool isInCoins = price->second.currency == lobby::CurrencyType::CURRENCY_COINS;
   player.pay(isInCoins ? "softcurrency" : "hardcurrency", price->second.price);
   Record answer = goods->give(request, item);
-  if (goods->bringsChest) maybeFindTrophyChest(request.game, player, "purchase", answer);
+  if (goods->canAddTrophyChest) maybeFindTrophyChest(request.game, player, "purchase", answer);
   answer["softcurrency"] = player.total("softcurrency");
   answer["hardcurrency"] = player.total("hardcurrency");
   return answer;

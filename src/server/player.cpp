@@ -46,8 +46,7 @@ std::uint32_t Player::coinsEarned() const {
   return toUnsigned(member(member(user(), UserKey::STATS), "softcurrency_earned"));
 }
 
-// The actual time of the registration is saved, too, since new players may begin with an earlier REG_DATE,
-// which they get from their model.
+// The actual time is saved, too, since new players may begin with an earlier REG_DATE, that of their model.
 double Player::registered() const {
   const Record& actualTime = member(record, "registered");
   return toNumber(actualTime.is_null() ? member(user(), UserKey::REG_DATE) : actualTime);
@@ -146,11 +145,11 @@ void Player::updateTotals(Record& answer) const {
       if (answer.contains(name)) answer[name] = total(resource.name);
     }
   }
-  if (answer.contains("quest_update")) updateQuestProgress(answer["quest_update"]);
+  if (answer.contains("quest_update")) fillInQuestProgress(answer["quest_update"]);
 }
 
-// The list has three values for each quest: its id, its progress, and when the next day begins.
-void Player::updateQuestProgress(Record& questUpdate) const {
+// Fills in the current progress. The list has three values per quest: id, progress, start of the next day.
+void Player::fillInQuestProgress(Record& questUpdate) const {
   static constexpr std::size_t valuesPerQuest = 3;
   for (std::size_t i = 0; i + valuesPerQuest <= questUpdate.size(); i += valuesPerQuest) {
     const std::string id = toText(questUpdate[i]);
@@ -173,8 +172,7 @@ std::uint32_t Player::earn(std::string_view name, std::uint32_t amount, bool inD
   return earned;
 }
 
-// The clan's treasury gets an additional tenth of the player's income, and the player gets a point of honour
-// for each 100 coins that this adds.
+// A tenth of the income is added to the clan's treasury, and a hundredth of that to the player's honour.
 void Player::shareWithClan(std::uint32_t coins) {
   Clan* ownClan = clan();
   if (!ownClan) return;
@@ -192,16 +190,21 @@ void Player::increment(const char* statistic, bool earns) {
   increase(user()[UserKey::STATS][statistic], 1);
   if (!earns) increase(record["unearned"][statistic], 1);  // `countedForAchievements` subtracts these
 
-  // Revived bosses count towards the same quests and achievements as other bosses.
   const std::string_view name = statistic;
-  const bool isBoss = name == StatisticKey::BOSS_KILLS || name == StatisticKey::RESBOSS_KILLS;
-  const std::string_view countsAs = isBoss ? StatisticKey::BOSS_KILLS : name;
-  const std::uint32_t total = isBoss ? countedForAchievements(StatisticKey::BOSS_KILLS) +
-                                           countedForAchievements(StatisticKey::RESBOSS_KILLS)
-                                     : countedForAchievements(statistic);
+  if (name == StatisticKey::BOSS_KILLS || name == StatisticKey::RESBOSS_KILLS) {
+    // Revived bosses count towards the same quests and achievements as other bosses.
+    const std::uint32_t allBosses = countedForAchievements(StatisticKey::BOSS_KILLS) +
+                                    countedForAchievements(StatisticKey::RESBOSS_KILLS);
+    advanceGoals(StatisticKey::BOSS_KILLS, allBosses, earns);
+  } else {
+    advanceGoals(name, countedForAchievements(statistic), earns);
+  }
+}
 
+// Advances daily quests if `earns` is true, and marks the achievements that `total` is enough for.
+void Player::advanceGoals(std::string_view statistic, std::uint32_t total, bool earns) {
   for (const lobby::QuestType& quest : lobby::QuestType::all_known) {
-    if (earns && quest.statistic == countsAs) advanceQuest(quest.id);
+    if (earns && quest.statistic == statistic) advanceQuest(quest.id);
   }
   static constexpr std::pair<std::string_view, std::uint32_t> achievements[] = {
       {StatisticKey::TROPHIES_GOT, lobby::AchievementsSet::GATHERER},
@@ -212,12 +215,11 @@ void Player::increment(const char* statistic, bool earns) {
       {StatisticKey::BOSS_KILLS, lobby::AchievementsSet::HUNTER},
       {StatisticKey::PORTALS_COMPLETED, lobby::AchievementsSet::WALKER}};
   for (const auto& [statisticOfCategory, category] : achievements) {
-    if (statisticOfCategory == countsAs) updateAchievements(category, total);
+    if (statisticOfCategory == statistic) updateAchievements(category, total);
   }
 }
 
-// Marks the achievements of a category whose thresholds the player has reached. Each is a bit, and each
-// category has three of them.
+// Marks the achievements of a category that the player has reached. Each is a bit; a category has three.
 void Player::updateAchievements(std::uint32_t category, std::uint32_t reached) {
   std::uint32_t achieved = toUnsigned(member(user(), UserKey::ACHIEVEMENTS));
   const auto& thresholds = rules.variables.achievement_thresholds[category];
@@ -334,8 +336,7 @@ void Player::renewSubscription() {
   const double period = std::max(1.0, toNumber(subscription["period_days"])) * core::MS_IN_DAY;
   const double begunPeriods = std::floor((now - formerEnd) / period) + 1, added = period * begunPeriods;
   subscription["ends_ms"] = formerEnd + added;
-  // VIP may end later than the subscription, by the days that were bought separately. These are moved behind
-  // the new period.
+  // VIP may end later, by days that were bought separately. These follow the new period.
   const double vipEnd = toNumber(member(session(), UserKey::VIP_ENDS_MS));
   session()[UserKey::VIP_ENDS_MS] = std::max(formerEnd, vipEnd) + added;
 }
@@ -343,9 +344,10 @@ void Player::renewSubscription() {
 double Player::prolongVip(std::uint32_t days) {
   double ends = toNumber(member(session(), UserKey::VIP_ENDS_MS));
   if (ends < now) {
-    // Bonus days run after the regular ones. Those that remain become regular days.
-    ends = std::max(now, ends + toNumber(member(user(), UserKey::VIP_BONUS_DAYS)) * core::MS_IN_DAY);
-    user()[UserKey::VIP_BONUS_DAYS] = 0;
+    // Bonus days follow the others. Of three bonus days, two remain if the others ended yesterday.
+    const double bonusDays = toNumber(member(user(), UserKey::VIP_BONUS_DAYS));
+    ends = std::max(now, ends + bonusDays * core::MS_IN_DAY);
+    user()[UserKey::VIP_BONUS_DAYS] = 0;  // `ends` includes them now
   }
   ends += days * core::MS_IN_DAY;
   session()[UserKey::VIP_ENDS_MS] = ends;
@@ -434,17 +436,17 @@ void Player::spend(const std::string& name, std::uint32_t amount, lobby::Regener
                    double since) {
   // For example, a player has used 5 points since noon (`since`), and had 3 at noon. These 3 are spent as of
   // noon, so that the pool has been regenerating from then on.
-  lobby::RegeneratingPool pool = this->pool(name);  // its times are in seconds
-  const double start = since * 0.001;
+  lobby::RegeneratingPool pool = this->pool(name);
+  const double start = since * 0.001;  // the pool's times are in seconds
   const std::uint32_t spentAtStart = std::min(amount, pool.points(start, rate));
   pool.consume(spentAtStart, start, rate);
 
-  // The other 2 must have regenerated since noon. Points that are due in a moment count, too, since the
-  // client's clock may be ahead.
+  // The other 2 must have regenerated since noon, and are spent now.
   const std::uint32_t spentLater = amount - spentAtStart;
-  const bool needsTolerance = spentLater > pool.points(now * 0.001, rate);
-  const double end = (needsTolerance ? now + clockTolerance : now) * 0.001;
-  rejectUnless(spentLater <= pool.points(end, rate), "not enough points");
+  double end = now * 0.001;
+  const bool isTooEarly = pool.points(end, rate) < spentLater;
+  if (isTooEarly) end = (now + clockTolerance) * 0.001;  // the client's clock may be ahead
+  rejectUnless(pool.points(end, rate) >= spentLater, "not enough points");
   pool.consume(spentLater, end, rate);
 
   user()[name + "_extra"] = pool.extra;
@@ -463,11 +465,11 @@ double Player::startOfDay(double time) const {
 }
 
 Record Player::beginDayIfDue() {
-  Record& dayEnd = session()[LoginKey::NEXT_DAY_TIME_MS];
-  // `startOfDay` only moves the saved end if the settings have changed, such as from 03:00 to 01:00.
-  const bool isOver = now >= startOfDay(toNumber(dayEnd));
-  dayEnd = startOfDay(now) + core::MS_IN_DAY;
-  if (!isOver) return nullptr;
+  Record& savedEnd = session()[LoginKey::NEXT_DAY_TIME_MS];
+  // If days ended at 03:00 when this was saved, but now end at 01:00, the day ends at 01:00, too.
+  const double dayEnd = startOfDay(toNumber(savedEnd));
+  savedEnd = startOfDay(now) + core::MS_IN_DAY;
+  if (now < dayEnd) return nullptr;
 
   Record gains = collectDueQuests();
   // The new quests follow the current rules.
@@ -516,8 +518,7 @@ void Player::addQuestProgress(Record& answer) const {
   if (!questUpdate_.is_null()) answer["quest_update"] = questUpdate_;
 }
 
-// Whether the quest's reward can be collected: the quest is complete, wasn't collected yet, and isn't hidden
-// behind one that wasn't collected.
+// Whether the reward can be collected: the quest is complete, not collected yet, and not hidden by another.
 bool Player::isDue(const std::string& name) const {
   const Record& quests = member(session(), LoginKey::DAILY_QUESTS);
   const Record& quest = member(quests, name);

@@ -24,12 +24,10 @@ class Rules;
 // Adds to a counter without overflow, and returns the new value.
 std::uint32_t increase(runtime::Record& counter, std::uint32_t amount);
 
-// Counts an event, and returns how often it has happened in this period. When a period is over, the next
-// event begins a new one. Times in milliseconds
+// Counts an event, and returns how often it has happened in the current period. Times in milliseconds
 std::uint32_t countEvent(runtime::Record& period, double now, double length);
 
-// The sum of the amounts in the last `length` milliseconds. Since this window slides, nobody gains by waiting
-// for the end of a period.
+// The sum of the amounts in the last `length` milliseconds. This window slides, so nobody gains by waiting.
 double recentSum(const runtime::Record& recent, double now, double length);
 void addRecent(runtime::Record& recent, double amount, double now, double length);
 
@@ -44,8 +42,7 @@ inline void rejectUnless(bool condition, const char* refusal) {
   if (!condition) throw Refusal(refusal);
 }
 
-// A refusal that is sent as the answer's "error", so that clients can show a message for this request or
-// error. For other refusals they only show a general message.
+// A refusal that is sent as the answer's "error", for which clients have a message of its own
 struct CodedRefusal : Refusal {
   using Refusal::Refusal;
 };
@@ -102,8 +99,7 @@ class Player {
   void take(const std::string& id);            // one copy; the last one is removed from the decks, too
   bool ownsCard(const std::string& id) const;  // includes cards that everybody has
   bool giveShards(const std::string& card, std::uint32_t amount);  // returns true if the card is complete now
-  // Completes an upgrade. When a player is loaded, this is done for all upgrades whose time is up; mines and
-  // chests are updated, too.
+  // Completes an upgrade. Those whose time is up are completed when a player is loaded.
   void completeUpgrade(const std::string& building);
 
   lobby::DeckPreset deck() const;  // the current one
@@ -130,9 +126,8 @@ class Player {
   void addQuestProgress(runtime::Record& answer) const;
   runtime::Record collect(const std::string& quest);  // pays its reward, once
   bool isDue(const std::string& quest) const;
-  // Begins a new day if the last one is over, and pays completed quests that weren't collected. Call it when
-  // `clan` is set, since the clan gets a share. Returns what was paid, such as "softcurrency_gain", or null
-  // if it was nothing.
+  // Begins a new day if the last one is over, and pays completed quests that weren't collected. The clan gets
+  // a share, so `clan` must be set. Returns what was paid, such as "softcurrency_gain", or null.
   runtime::Record beginDayIfDue();
 
  private:
@@ -142,10 +137,11 @@ class Player {
   void resetImpossibleWaits();
   void turnBlackDuplicatesIntoScrolls(const std::string& card, runtime::Record& answer);
   void removeFromDecks(const std::string& card);
+  void advanceGoals(std::string_view statistic, std::uint32_t total, bool earns);
   void updateAchievements(std::uint32_t category, std::uint32_t reached);
   double startOfDay(double time) const;
   void advanceQuest(std::string_view quest);
-  void updateQuestProgress(runtime::Record& questUpdate) const;
+  void fillInQuestProgress(runtime::Record& questUpdate) const;
   runtime::Record collectDueQuests();
   runtime::Record questUpdate_;  // quests that have advanced in this transaction, as clients read them
 };
