@@ -24,44 +24,48 @@ static constexpr double untilWaitingIsShown = 1.5, untilFailure = 7, decisionRet
 class Requests::AwaitedRequest : public std::enable_shared_from_this<AwaitedRequest> {
  public:
   AwaitedRequest(Requests& requests, AnswerCallback callback)
-      : unanswered_(*requests.unanswered_),
+      : unanswered_requests_(*requests.unanswered_requests_),
         requests_(requests),
         client_(requests.client_),
         callback_(std::move(callback)),
         requesting_dialog_(client_.frame.modalDialog()),
-        status_box_(client_.dialogs.get<Dialog_Process>()),
-        input_block_(client_.application.stage.blockInput()) {
+        status_box_(client_.dialogs.get<Dialog_Process>()),     // shown later, if the answer takes long
+        input_block_(client_.application.stage.blockInput()) {  // blocks clicks as long as it exists
     client_.frame.player_waits = true;
     if (requesting_dialog_) requesting_dialog_->touchableChildren = false;
   }
 
   // For what the player has decided to do, such as buying a card. `price` is what the player has agreed to
-  // pay. `sendDecision` is repeated until there is an answer.
+  // pay. The request is sent again until there is an answer.
   void startDecision(const std::string& cmd, runtime::Record params, const Price& price) {
-    decision_ = unanswered_.beginRequest(cmd, std::move(params));
+    // If the player has made the same decision before, without an answer, this returns the earlier request.
+    decision_ = unanswered_requests_.beginDecision(cmd, std::move(params));
     price_ = price;
     const auto sendWithoutDelay = [this] {
       next_attempt_at_ = 0;
       sendDecision();
     };
+    // After a reconnection, the messages that others send again come first, such as those of a duel.
     reconnection_listener_ = client_.server.transport->reconnections.add(
         sendWithoutDelay, /*priority=*/Unanswered::afterResentMessages);
     sendDecision();
     waitForAnswer();
   }
 
+  // For what has already happened. If the player has to read a notice of a failure before the answer arrives,
+  // the callback is called twice: with null when the notice is closed, and later with the answer.
   void startReport(const std::string& cmd, runtime::Record params) {
-    const auto handleReportAnswer = [self = weak_from_this(), late_callback = callback_](
+    const auto handleReportAnswer = [self = weak_from_this(), callback = callback_](
                                         const runtime::RecordPtr& answer, bool refused) {
       const std::shared_ptr<AwaitedRequest> request = self.lock();
-      const bool is_player_waiting = request && request->callback_;
-      if (is_player_waiting) {
+      const bool is_notice_closed = !request || !request->callback_;  // `end` has cleared `callback_`
+      if (!is_notice_closed) {
         request->handleAnswer(answer, refused);
       } else if (answer) {
-        late_callback(answer);  // the player has already closed the notice of the failure
+        callback(answer);
       }
     };
-    unanswered_.report(cmd, std::move(params), handleReportAnswer);
+    unanswered_requests_.report(cmd, std::move(params), handleReportAnswer);
     waitForAnswer();
   }
 
@@ -76,23 +80,24 @@ class Requests::AwaitedRequest : public std::enable_shared_from_this<AwaitedRequ
   // Called in every frame. Sends the decision unless it is on its way, also again after connection errors and
   // new logins. Because of its number, the server executes it only once.
   void sendDecision() {
-    if (!decision_ || request_.sent() || seconds_waited_ < next_attempt_at_) return;
+    const bool is_report = !decision_;  // `unanswered_requests_` sends it
+    if (is_report || sent_decision_.sent() || seconds_waited_ < next_attempt_at_) return;
     next_attempt_at_ = seconds_waited_ + decisionRetryDelay;
 
     // Reports and updates of the session come first. A later frame tries again.
-    unanswered_.sendPending();
-    if (!unanswered_.isSynced()) return client_.server.transport->retryNow();
+    unanswered_requests_.sendPending();
+    if (!unanswered_requests_.isSynced()) return client_.server.transport->retryNow();
 
-    // Updating the session has also moved the running lesson to where the player is now. So the decision ends
-    // here: if the server hasn't executed it yet, the lesson asks for the click again.
+    // The new data of the session also show a lesson which of its steps are done. If the server hasn't
+    // executed this decision, the lesson asks for the same click again, so the decision isn't repeated here.
     if (wasSessionRenewed() && client_.frame.tutorialRuns()) return end(nullptr);
 
-    request_ = client_.server.Request(decision_->cmd, decisionParams(),
-                                      [this](const auto& answer) { handleDecisionAnswer(answer); });
-    if (request_.sent()) {
-      unanswered_.markSent(*decision_);  // already now, since the game may be closed before the answer
+    sent_decision_ = client_.server.Request(decision_->cmd, decisionParams(),
+                                            [this](const auto& answer) { handleDecisionAnswer(answer); });
+    if (sent_decision_.sent()) {
+      unanswered_requests_.markDecisionSent(*decision_);  // the game may be closed before the answer
     } else {
-      request_.ignoreAnswer();  // a later frame sends it again
+      sent_decision_.ignoreAnswer();  // a later frame sends it again
       client_.server.transport->retryNow();
     }
   }
@@ -100,25 +105,26 @@ class Requests::AwaitedRequest : public std::enable_shared_from_this<AwaitedRequ
   runtime::Record decisionParams() const {
     runtime::Record params = decision_->numberedParams();
     // A renewal is scheduled after changes that come with time, such as a new day.
-    const bool may_price_have_changed = wasSessionRenewed() || unanswered_.isRenewalScheduled();
+    const bool may_price_have_changed = wasSessionRenewed() || unanswered_requests_.isRenewalScheduled();
     if (may_price_have_changed) params["__price"] = price_;  // lets the server compare it
     return params;
   }
-  bool wasSessionRenewed() const { return renewal_count_at_start_ != unanswered_.renewalCount(); }
+  bool wasSessionRenewed() const { return renewals_at_start_ != unanswered_requests_.sessionRenewals(); }
 
   void handleDecisionAnswer(const runtime::RecordPtr& answer) {
-    const bool refused = request_.wasRejected();
-    const bool is_lost = !answer && !refused;
-    if (is_lost) {
-      request_ = {};  // resets sent(), so that `updateWaiting` sends the request again
+    const bool refused = sent_decision_.wasRejected();
+    const bool is_connection_lost = !answer && !refused;
+    if (is_connection_lost) {
+      sent_decision_ = {};  // so that `updateWaiting` sends the decision again
       return;
     }
-    unanswered_.markAnswered();
+    unanswered_requests_.markDecisionAnswered();
     const bool has_price_changed = answer && runtime::member(*answer, "error") == "other_price";
-    if (refused || has_price_changed) unanswered_.markSessionStale();
+    // The player may have seen outdated data, so they are fetched again.
+    if (refused || has_price_changed) unanswered_requests_.markSessionStale();
     if (has_price_changed) {
       client_.gui.sounds.Play("gui_cancel");
-      end(nullptr);  // the player sees the new price in the updated views
+      end(nullptr);  // without a notice, since the updated views show the new price
     } else {
       handleAnswer(answer, refused);
     }
@@ -141,14 +147,13 @@ class Requests::AwaitedRequest : public std::enable_shared_from_this<AwaitedRequ
     seconds_waited_ += std::min(now - last_update_, longest_frame) / 1000;
     last_update_ = now;
 
-    // The player waits `untilFailure` seconds at most. Without a connection, reports only take until the box
-    // is shown, because they are repeated in the background anyway.
     if (seconds_waited_ > untilWaitingIsShown && !isBoxShown()) {
       showBox();
       status_box_.onShow();
+      // Without a connection, the player doesn't wait for reports: they are repeated in the background.
       const bool is_report = !decision_;
-      const bool is_reconnecting = unanswered_.wasJustResumed();  // after standby
-      const bool is_offline = !unanswered_.isSending() && !is_reconnecting;
+      const bool is_reconnecting = unanswered_requests_.wasJustResumed();  // after standby
+      const bool is_offline = !unanswered_requests_.isSending() && !is_reconnecting;
       if (is_report && is_offline) return showFailure(/*refused=*/false);
     } else if (seconds_waited_ > untilFailure) {
       return showFailure(/*refused=*/false);
@@ -159,7 +164,7 @@ class Requests::AwaitedRequest : public std::enable_shared_from_this<AwaitedRequ
   // Shows a notice of the failure. The callback is called when the player closes it.
   void showFailure(bool refused) {
     has_failed_ = true;
-    request_.ignoreAnswer();
+    sent_decision_.ignoreAnswer();
     stopWaiting();
     // Set again, since a transition may have changed it.
     if (requesting_dialog_) requesting_dialog_->touchableChildren = false;
@@ -179,14 +184,15 @@ class Requests::AwaitedRequest : public std::enable_shared_from_this<AwaitedRequ
     });
   }
 
-  // Blocks all views but the notice and a dialog that was opened after the request.
+  // While `status_box_` shows the failure, the player can only use this box, a dialog that was opened after
+  // the request, and alerts of the device, which aren't among the lobby's views.
   void blockOtherViews() {
     pointer_filter_ = client_.application.stage.pointerFilter.add([this](runtime::PointerEvent& event) {
       const auto isTargetIn = [&](const runtime::Container* view) {
         return view && event.target && view->contains(*event.target);
       };
-      const bool is_in_lobby = isTargetIn(&client_.gui.displayList.container());
-      if (!is_in_lobby || isTargetIn(&status_box_)) return;  // alerts of the device aren't in the lobby
+      const runtime::Container& lobby_views = client_.gui.displayList.container();
+      if (!isTargetIn(&lobby_views) || isTargetIn(&status_box_)) return;
       const Symbol* top_dialog = client_.frame.modalDialog();
       const bool was_opened_later = top_dialog != requesting_dialog_;
       if (was_opened_later && isTargetIn(top_dialog)) return;
@@ -217,24 +223,26 @@ class Requests::AwaitedRequest : public std::enable_shared_from_this<AwaitedRequ
     if (requesting_dialog_) requesting_dialog_->touchableChildren = true;
     if (isBoxShown()) {
       client_.gui.displayList.remove(status_box_);
-      client_.gui.pauseTaps();
+      client_.gui.pauseTaps();  // for a moment, since the next tap may still be meant for the box
     }
     client_.frame.player_waits = false;
   }
 
+  // Calls back with the answer, or with null if there is none.
   void end(const runtime::RecordPtr& answer) {
     restoreViews();
     // After a failure in a lesson, the session is updated, because it shows whether the request was executed.
     if (has_failed_ && client_.frame.tutorialRuns()) {
-      unanswered_.giveUp();
-      unanswered_.markSessionStale();
+      unanswered_requests_.giveUpDecision();
+      unanswered_requests_.markSessionStale();
     }
 
     // The callback may start the next request, so this one is removed first. It exists until the turn ends.
     const AnswerCallback callback = std::exchange(callback_, nullptr);
     client_.application.destroyLater(std::exchange(requests_.awaited_request_, nullptr));
     callback(answer);
-    // Callbacks of failed reports also get the answer. It may have arrived while the notice was shown.
+    // A report is repeated even after its failure was shown. If its answer arrived before the player closed
+    // that notice, the callback gets it now, after the null for the failure.
     if (late_answer_) callback(late_answer_);
   }
 
@@ -259,7 +267,7 @@ class Requests::AwaitedRequest : public std::enable_shared_from_this<AwaitedRequ
     gui::SetDialogAvailabilityDisplayState(client_.gui.looks, *requesting_dialog_, available);
   }
 
-  Unanswered& unanswered_;
+  Unanswered& unanswered_requests_;
   Requests& requests_;
   Client& client_;
   AnswerCallback callback_;          // null after the call
@@ -268,8 +276,8 @@ class Requests::AwaitedRequest : public std::enable_shared_from_this<AwaitedRequ
   std::shared_ptr<void> input_block_;
   std::optional<Unanswered::Request> decision_;  // not set for reports
   Price price_;                                  // what the player has agreed to pay
-  const int renewal_count_at_start_ = unanswered_.renewalCount();
-  net::SentRequest request_;
+  const int renewals_at_start_ = unanswered_requests_.sessionRenewals();
+  net::SentRequest sent_decision_;
   runtime::RecordPtr late_answer_;  // arrived after the notice of the failure was shown
   bool has_failed_ = false, is_dialog_available_ = true;
   double last_update_ = client_.application.clock->milliseconds();
@@ -279,7 +287,8 @@ class Requests::AwaitedRequest : public std::enable_shared_from_this<AwaitedRequ
   std::shared_ptr<runtime::Shape> shade_;  // darkens the views below the notice of a failure
 };
 
-Requests::Requests(Client& client) : client_(client), unanswered_(std::make_unique<Unanswered>(client)) {}
+Requests::Requests(Client& client)
+    : client_(client), unanswered_requests_(std::make_unique<Unanswered>(client)) {}
 Requests::~Requests() = default;
 
 std::shared_ptr<Requests::AwaitedRequest> Requests::startRequest(AnswerCallback callback) {
@@ -322,31 +331,31 @@ void Requests::modalReport(const std::string& category, const std::string& cmd, 
 }
 
 void Requests::report(const std::string& cmd, runtime::Record params, AnswerCallback callback) {
-  unanswered_->report(cmd, std::move(params),
-                      [callback = std::move(callback)](const runtime::RecordPtr& answer, bool) {
-                        if (callback) callback(answer);
-                      });
+  unanswered_requests_->report(cmd, std::move(params),
+                               [callback = std::move(callback)](const runtime::RecordPtr& answer, bool) {
+                                 if (callback) callback(answer);
+                               });
 }
 
-void Requests::cancelUnanswered() { unanswered_->giveUp(); }
-void Requests::renewSession() { unanswered_->markSessionStale(); }
-void Requests::markBattleStarted() { unanswered_->markBattleStarted(); }
-void Requests::markBattleEnded() { unanswered_->markBattleEnded(); }
-void Requests::renewSessionWhenFree(double seconds) { unanswered_->renewSessionWhenFree(seconds); }
+void Requests::cancelUnanswered() { unanswered_requests_->giveUpDecision(); }
+void Requests::renewSession() { unanswered_requests_->markSessionStale(); }
+void Requests::markBattleStarted() { unanswered_requests_->markBattleStarted(); }
+void Requests::markBattleEnded() { unanswered_requests_->markBattleEnded(); }
+void Requests::renewSessionWhenFree(double seconds) { unanswered_requests_->renewSessionWhenFree(seconds); }
 
 runtime::Record Requests::storedReports(const std::string& cmd) const {
-  return unanswered_->storedReports(cmd);
+  return unanswered_requests_->storedReports(cmd);
 }
 
 bool Requests::trySync() {
-  unanswered_->sendPending();
-  return unanswered_->isSynced();
+  unanswered_requests_->sendPending();
+  return unanswered_requests_->isSynced();
 }
 
-bool Requests::isRenewalScheduled() const { return unanswered_->isRenewalScheduled(); }
+bool Requests::isRenewalScheduled() const { return unanswered_requests_->isRenewalScheduled(); }
 
 bool Requests::waitForSync(Callback next, bool even_if_synced) {
-  if (!even_if_synced && unanswered_->isSynced()) return false;
+  if (!even_if_synced && unanswered_requests_->isSynced()) return false;
   // The smallest request. Like every request, it is only sent once everything else is up to date.
   modalServerRequest("time.sync", runtime::Record::object(), [next = std::move(next)](const auto& answer) {
     if (answer && next) next();  // without `next`, the player has to click again
@@ -404,9 +413,7 @@ void Requests::showFatalNotice(std::string_view title, std::string_view msg, Cal
   Dialog_DefaultMsgBox& box = client_.dialogs.get<Dialog_FatalMsgBox>();
   box.fillup(title, msg);
   box.btn_close.visible = on_close != nullptr;
-  client_.frame.onClick(box.btn_close, [on_close] {
-    if (on_close) on_close();
-  });
+  if (on_close) client_.frame.onClick(box.btn_close, on_close);
   client_.frame.showModalDialog(box);
 }
 

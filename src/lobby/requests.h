@@ -94,7 +94,7 @@ class Requests {
   std::shared_ptr<AwaitedRequest> startRequest(AnswerCallback callback);
 
   Client& client_;
-  const std::unique_ptr<Unanswered> unanswered_;
+  const std::unique_ptr<Unanswered> unanswered_requests_;
   std::shared_ptr<AwaitedRequest> awaited_request_;
 };
 

@@ -16,7 +16,7 @@ using runtime::Record, runtime::RecordPtr;
 
 // Milliseconds
 static constexpr double reportRetryDelay = 1000, retryDelayAfterStandby = 200, untilFailureIsReported = 1500,
-                        untilDecisionIsForgotten = 60000;
+                        untilDecisionIsOld = 60000;
 
 Record Unanswered::Request::numberedParams() const {
   Record numbered = params;
@@ -55,7 +55,7 @@ void Unanswered::resetAfterNewLogin() {
   readStoredRequests();
 }
 
-// The previous session's requests are still stored on the device.
+// The requests remain stored on the device, where the next login to the same account finds them.
 void Unanswered::forgetRequests() {
   unanswered_decision_.reset();
   last_answered_number_ = "";
@@ -69,8 +69,8 @@ void Unanswered::forgetRequests() {
   unseen_rewards_.clear();
 }
 
-// Reads the player's requests from the device. They are stored by player id: given-up requests as numbers,
-// reports as [command, parameters, number].
+// Reads what `save` has stored for this player: texts such as "17.5", which are numbers of requests that the
+// server mustn't execute any more, and reports as [command, parameters, number], which are sent again.
 void Unanswered::readStoredRequests() {
   const Record stored = runtime::parseOrNull(client_.options.unanswered.get());
   for (const Record& request : runtime::member(stored, client_.session->user.qvuid())) {
@@ -85,16 +85,17 @@ void Unanswered::readStoredRequests() {
   if (given_up_numbers_.size() > max_numbers) {
     given_up_numbers_.erase(given_up_numbers_.begin(), given_up_numbers_.end() - max_numbers);
   }
-  if (!given_up_numbers_.empty()) markSessionStale();
+  if (!given_up_numbers_.empty()) markSessionStale();  // the update sends them to the server
 }
 
 // Stores the player's requests for the next run of the program, such as
 //   {"PLAYER ID": ["17.5", "17.8", ["duel.commands", {"command": "fetch_results"}, "18.3"]]}
-// That run tells the server not to execute the requests of the single numbers, and repeats the complete ones.
+// That run repeats the complete requests, which report what has happened. The single numbers are of
+// decisions: it tells the server not to execute these, since players decide again after a restart.
 void Unanswered::save() {
   Record stored = given_up_numbers_;
   if (unanswered_decision_) stored.push_back(unanswered_decision_->number);
-  if (!battle_payment_number_.empty()) stored.push_back(battle_payment_number_);  // of an unfinished battle
+  if (!battle_payment_number_.empty()) stored.push_back(battle_payment_number_);  // to be paid back
 
   const auto addCompleteRequests = [&stored](const auto& entries) {
     for (const auto& entry : entries) {
@@ -136,7 +137,7 @@ Record Unanswered::storedReports(const std::string& cmd) const {
 
 // Decisions of the player
 
-Unanswered::Request Unanswered::beginRequest(const std::string& cmd, Record params) {
+Unanswered::Request Unanswered::beginDecision(const std::string& cmd, Record params) {
   resetAfterNewLogin();
   Request decision = makeRequest(cmd, std::move(params));
   const bool is_repeated = unanswered_decision_ && decision.hasSameContent(*unanswered_decision_);
@@ -144,27 +145,28 @@ Unanswered::Request Unanswered::beginRequest(const std::string& cmd, Record para
     last_decided_at_ = client_.application.clock->unixTime();
     return *unanswered_decision_;
   }
-  giveUp();         // the previous decision
-  return decision;  // stored by `markSent`
+  giveUpDecision();  // the previous decision
+  return decision;   // stored by `markDecisionSent`
 }
 
-void Unanswered::markSent(Request decision) {
+void Unanswered::markDecisionSent(Request decision) {
   const bool is_sent_again = unanswered_decision_ && unanswered_decision_->number == decision.number;
   if (is_sent_again) return;
   unanswered_decision_ = std::move(decision);
   last_decided_at_ = client_.application.clock->unixTime();
-  renewal_count_at_sending_ = renewal_count_;  // compared by `markAnswered`
+  renewals_at_sending_ = session_renewals_;  // compared by `markDecisionAnswered`
   save();
 }
 
-void Unanswered::markAnswered() {
+void Unanswered::markDecisionAnswered() {
   if (!unanswered_decision_) return;
   last_answered_number_ = unanswered_decision_->number;  // for `markBattleStarted`
   unanswered_decision_.reset();
   save();
-  // Gains in the answer may count twice if the session was updated in the meantime.
-  const bool was_renewed = renewal_count_at_sending_ != renewal_count_;
-  if (was_renewed) markSessionStale();
+  // If the session was fetched from the server after the decision was sent, it may already include the gains
+  // that the answer's callback is about to add. Then it is fetched once more.
+  const bool was_session_renewed = session_renewals_ != renewals_at_sending_;
+  if (was_session_renewed) markSessionStale();
 }
 
 void Unanswered::markBattleStarted() {
@@ -178,7 +180,7 @@ void Unanswered::markBattleEnded() {
   save();
 }
 
-void Unanswered::giveUp() {
+void Unanswered::giveUpDecision() {
   if (!unanswered_decision_) return;
   given_up_numbers_.push_back(unanswered_decision_->number);  // keeps the server from executing it later
   unanswered_decision_.reset();
@@ -187,9 +189,9 @@ void Unanswered::giveUp() {
 
 // The player can repeat an unanswered decision for a minute. After that, the same decision counts as a new
 // one, so the old one is given up.
-void Unanswered::giveUpForgottenDecision() {
+void Unanswered::giveUpOldDecision() {
   const double now = client_.application.clock->unixTime();
-  if (now > last_decided_at_ + untilDecisionIsForgotten) giveUp();
+  if (now > last_decided_at_ + untilDecisionIsOld) giveUpDecision();
 }
 
 bool Unanswered::wasJustResumed() const {
@@ -250,8 +252,8 @@ void Unanswered::report(const std::string& cmd, Record params, AnswerCallback on
 void Unanswered::notifyOfFailure() {
   if (wasJustResumed()) return;  // the connection is still being restored
   Report& report = reports_.front();
-  if (report.has_failed || !report.on_answer) return;
-  report.has_failed = true;
+  if (report.was_failure_reported || !report.on_answer) return;
+  report.was_failure_reported = true;
   const AnswerCallback on_answer = report.on_answer;  // a copy, because the call may add reports
   on_answer(nullptr, /*refused=*/false);
 }
@@ -260,8 +262,8 @@ void Unanswered::notifyOfFailure() {
 // kingdom, where the dialogs cover nothing.
 void Unanswered::showUnseenReward() {
   if (unseen_rewards_.empty() || !client_.isInForeground()) return;
-  // If a dialog was opened while the game was in the background, the player sees it now.
-  const auto number_seen = std::erase_if(unseen_rewards_, std::mem_fn(&UnseenReward::has_dialog));
+  // The player now sees the dialogs that were opened while the game was in the background.
+  const auto number_seen = std::erase_if(unseen_rewards_, std::mem_fn(&UnseenReward::is_dialog_open));
   if (number_seen > 0) save();
   if (unseen_rewards_.empty()) return;
 
@@ -283,36 +285,28 @@ void Unanswered::sendPending() {
   if (is_switching_account) return;  // the connection is already that of the next account
 
   if (!reports_.empty()) {
-    // Late answers open dialogs, which mustn't disturb a battle.
-    const bool must_wait = reports_.front().has_failed && client_.battles.running();
+    // After a reported failure, the player has gone on. Dialogs for the answer mustn't disturb a battle.
+    const bool must_wait = reports_.front().was_failure_reported && client_.battles.running();
     if (!must_wait) sendFirstReport();
-  } else if (mustRenewNow()) {  // the session is wrong, so the player's next request waits for this
+  } else if (mustRenewNow()) {  // the session is out of date, so the player's next request waits for this
     fetchOwnData();
   } else if (now >= scheduled_renewal_at_ && isPlayerIdle()) {  // such as for a new day
-    giveUpForgottenDecision();
+    giveUpOldDecision();  // if the player hasn't repeated an unanswered one for a minute
     fetchOwnData();
   }
 }
 
-// Sends a request together with the numbers of all given-up ones. If it can't be sent, `on_answer` isn't
-// called.
+// Sends a request, and with it the numbers of given-up ones, which the server then doesn't execute. If there
+// is no connection, `on_answer` isn't called.
 void Unanswered::send(const std::string& cmd, Record params, AnswerCallback on_answer) {
   params["given_up"] = given_up_numbers_;
-  const auto sent_numbers = static_cast<std::ptrdiff_t>(given_up_numbers_.size());
-  const auto delayNextAttempt = [this] {
-    const double delay = wasJustResumed() ? retryDelayAfterStandby : reportRetryDelay;
-    next_attempt_at_ = client_.application.clock->milliseconds() + delay;
-  };
+  const std::ptrdiff_t sent_numbers = std::ssize(given_up_numbers_);
   const auto handleAnswer = [=, this, on_answer = std::move(on_answer)](const RecordPtr& answer) {
     const bool refused = sent_request_.wasRejected();
+    const bool is_connection_lost = !answer && !refused;
     sent_request_ = {};  // `isSending` is false from here on, so that `on_answer` can send the next request
-    if (answer && sent_numbers > 0) {
-      // The server knows these now. Others may have been added since.
-      given_up_numbers_.erase(given_up_numbers_.begin(), given_up_numbers_.begin() + sent_numbers);
-      save();
-    }
-    const bool is_lost = !answer && !refused;
-    if (is_lost) delayNextAttempt();
+    if (answer && sent_numbers > 0) forgetGivenUpNumbers(sent_numbers);
+    if (is_connection_lost) delayNextAttempt();
     on_answer(answer, refused);
   };
   sent_request_ = client_.server.Request(cmd, std::move(params), handleAnswer);
@@ -322,17 +316,28 @@ void Unanswered::send(const std::string& cmd, Record params, AnswerCallback on_a
   }
 }
 
+void Unanswered::delayNextAttempt() {
+  const double delay = wasJustResumed() ? retryDelayAfterStandby : reportRetryDelay;
+  next_attempt_at_ = client_.application.clock->milliseconds() + delay;
+}
+
+// Removes the first numbers, which the server has received. Others may have been added since.
+void Unanswered::forgetGivenUpNumbers(std::ptrdiff_t count) {
+  given_up_numbers_.erase(given_up_numbers_.begin(), given_up_numbers_.begin() + count);
+  save();
+}
+
 void Unanswered::sendFirstReport() {
   const Request& request = reports_.front().request;
   send(request.cmd, request.numberedParams(), [this](const RecordPtr& answer, bool refused) {
-    const bool is_lost = !answer && !refused;
-    if (is_lost) return notifyOfFailure();
+    const bool is_connection_lost = !answer && !refused;
+    if (is_connection_lost) return notifyOfFailure();
     finishFirstReport(answer, refused);
   });
-  // Without a connection, nothing is sent. This only counts as a failure if it lasts.
-  const bool is_unsent = !isSending();
+  if (isSending()) return;
+  // There is no connection, so nothing was sent. This only counts as a failure if it lasts.
   const double age = client_.application.clock->milliseconds() - reports_.front().made_at;
-  if (is_unsent && age > untilFailureIsReported) notifyOfFailure();
+  if (age > untilFailureIsReported) notifyOfFailure();
 }
 
 // Whether the answer contains more than general fields such as the time
@@ -341,17 +346,16 @@ static bool hasContent(const Record& answer) {
                              [](const std::string& name) { return !name.starts_with("__"); });
 }
 
-// Removes the first report, whose answer has arrived, and calls back.
+// Removes the first report, which the server has answered or rejected, and calls back. The callback updates
+// the session and opens a dialog for a reward. Reports of an earlier run of the program have no callback:
+// after them, the whole session is fetched again, and `showUnseenReward` opens the dialog.
 void Unanswered::finishFirstReport(const RecordPtr& answer, bool refused) {
-  const Report report = std::move(reports_.front());
-  reports_.pop_front();
-  // The callback updates the session and opens dialogs for rewards. Reports of an earlier run of the program
-  // have none. Then the whole session is updated, and `showUnseenReward` opens the dialogs.
+  const Report report = runtime::takeFirst(reports_);
   const bool has_callback = report.on_answer != nullptr;
-  const bool is_seen = has_callback && client_.isInForeground();
-  if (answer && hasContent(*answer) && !is_seen) {
+  const bool is_seen_at_once = has_callback && client_.isInForeground();
+  if (answer && hasContent(*answer) && !is_seen_at_once) {
     // If the game is closed before the player has seen the reward, the next run repeats the request.
-    unseen_rewards_.push_back({.request = report.request, .answer = answer, .has_dialog = has_callback});
+    unseen_rewards_.push_back({.request = report.request, .answer = answer, .is_dialog_open = has_callback});
   }
   save();
   if (refused || !has_callback) markSessionStale();  // what the report has changed may be missing
@@ -359,23 +363,26 @@ void Unanswered::finishFirstReport(const RecordPtr& answer, bool refused) {
   sendPending();
 }
 
-// Updates the session, because it is stale or because a renewal was scheduled. `sendPending` calls this again
-// until it has succeeded.
+// Fetches the player's data and updates the session, for one of two reasons:
+// - The session is stale. It is updated as soon as possible, even if the player is busy.
+// - `renewSessionWhenFree` has scheduled an update. The player mustn't be disturbed by it.
+// In both cases, `sendPending` calls this again until it has succeeded.
 void Unanswered::fetchOwnData() {
   const bool was_stale = is_session_stale_;
   is_session_stale_ = false;  // set again if the session becomes stale before the answer arrives
   const auto repeatLater = [this, was_stale] {
-    if (was_stale) markSessionStale();  // a scheduled renewal is repeated anyway, until `finishRenewal`
+    if (was_stale) markSessionStale();  // a scheduled update remains scheduled until `finishRenewal`
   };
   const auto handleAnswer = [=, this](const RecordPtr& data, bool refused) {
-    const bool is_lost = !data && !refused;
+    const bool is_connection_lost = !data && !refused;
     const bool is_outdated = !reports_.empty();  // the data don't include new reports yet
-    if (is_lost || is_outdated) {
+    const bool would_disturb = !was_stale && !isPlayerIdle();
+    if (is_connection_lost || is_outdated) {
       repeatLater();
-    } else if (was_stale || isPlayerIdle()) {
-      finishRenewal(data);
-    } else {  // a scheduled renewal mustn't disturb the player
+    } else if (would_disturb) {
       scheduled_renewal_at_ = client_.application.clock->milliseconds() + reportRetryDelay;
+    } else {
+      finishRenewal(data);
     }
   };
   send("users.fetch_own_data", Record::object(), handleAnswer);
@@ -386,7 +393,7 @@ void Unanswered::fetchOwnData() {
 void Unanswered::finishRenewal(const RecordPtr& data) {
   scheduled_renewal_at_ = never;  // this renewal replaces it
   if (!data) return;
-  ++renewal_count_;
+  ++session_renewals_;
   client_.renew(*data);
 }
 

@@ -36,14 +36,14 @@ class Unanswered {
   // Requests for decisions of the player. If the player repeats an unanswered one, it keeps its number. If
   // the player decides anything else or closes the game, the request is given up: the server is told not to
   // execute it any more.
-  Request beginRequest(const std::string& cmd, runtime::Record params);
-  void markSent(Request decision);  // called when the request is sent, and `markAnswered` when it is answered
-  void markAnswered();
+  Request beginDecision(const std::string& cmd, runtime::Record params);
+  void markDecisionSent(Request decision);
+  void markDecisionAnswered();
   // To be called if the last answered request has paid for a battle. This request is also given up if the
   // game is closed before the battle ends.
   void markBattleStarted();
   void markBattleEnded();
-  void giveUp();
+  void giveUpDecision();
 
   using AnswerCallback = std::function<void(const runtime::RecordPtr& answer, bool refused)>;
   // For what has already happened: the request is repeated until the server answers, if necessary in the next
@@ -66,25 +66,27 @@ class Unanswered {
   // Priority for listeners to `reconnections` that send requests: they are called after all others, and the
   // transport sends everything together.
   static constexpr int afterResentMessages = -1;
-  int renewalCount() const { return renewal_count_; }  // how often the session has been updated
+  int sessionRenewals() const { return session_renewals_; }  // how often the session has been updated
 
  private:
   struct Report {
     Request request;
-    AnswerCallback on_answer;  // empty if an earlier run of the program has made the report
-    double made_at;            // in milliseconds
-    bool has_failed = false;   // whether `on_answer` has been called with null
+    AnswerCallback on_answer;           // empty if an earlier run of the program has made the report
+    double made_at;                     // in milliseconds
+    bool was_failure_reported = false;  // whether `on_answer` has been called with null
   };
   Request makeRequest(const std::string& cmd, runtime::Record params);
   void resetAfterNewLogin();
   void forgetRequests();
   void readStoredRequests();
   void send(const std::string& cmd, runtime::Record params, AnswerCallback on_answer);
+  void delayNextAttempt();
+  void forgetGivenUpNumbers(std::ptrdiff_t count);
   void sendFirstReport();
   void finishFirstReport(const runtime::RecordPtr& answer, bool refused);
   void fetchOwnData();
   void finishRenewal(const runtime::RecordPtr& data);
-  void giveUpForgottenDecision();
+  void giveUpOldDecision();
   bool mustRenewNow() const;
   bool isPlayerIdle() const;
   void notifyOfFailure();
@@ -99,18 +101,18 @@ class Unanswered {
   // Numbers of the last answered decision and of the one that paid for the current battle, or ""
   std::string last_answered_number_, battle_payment_number_;
   double last_decided_at_ = 0;                 // when the player last made the unanswered decision; Unix time
-  int renewal_count_at_sending_ = 0;           // `renewal_count_` when the unanswered decision was sent
+  int renewals_at_sending_ = 0;                // `session_renewals_` when the unanswered decision was sent
   std::vector<std::string> given_up_numbers_;  // of given-up requests, sent with the next request
   static constexpr double never = std::numeric_limits<double>::infinity();
   bool is_session_stale_ = false;
   double scheduled_renewal_at_ = never;  // set by `renewSessionWhenFree`; in milliseconds
-  int renewal_count_ = 0;
+  int session_renewals_ = 0;
   std::deque<Report> reports_;  // in chronological order
   // Rewards that the player hasn't seen yet. If the game is closed now, the next run asks for them again.
   struct UnseenReward {
     Request request;
     runtime::RecordPtr answer;
-    bool has_dialog;  // opened by the report's callback, but the game is still in the background
+    bool is_dialog_open;  // opened by the report's callback, but the game is still in the background
   };
   std::deque<UnseenReward> unseen_rewards_;
   net::SentRequest sent_request_;  // the running request of a report or a renewal
