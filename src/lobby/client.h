@@ -148,12 +148,12 @@ class Client : public PlayerNews, public net::AnswerNews {
   void simulateSubscriptions();
   void listenToStage();
   void setDefaultAvatar();
-  void beginLoop();
+  void createController();
   void reportError(const std::string& message);
-  bool enter(const platform::SocialNetworkUser& me, const runtime::RecordPtr& data, bool relog);
+  bool enter(const Launcher::User& me, const runtime::RecordPtr& data, bool is_account_switch);
 
-  std::shared_ptr<runtime::Done::Guard> completions_;  // shared by all completions of this login
-  std::unique_ptr<Preparation> preparation_;           // null after the first login
+  std::shared_ptr<runtime::Done::Guard> completions_;  // shared by the callbacks of `completion`
+  std::unique_ptr<Preparation> picture_loading_;       // null after the first login
   std::unique_ptr<Controller> controller_;             // null before the first login
   int errors_to_report_ = 2;                           // how many more errors are reported to the server
   bool is_closing_ = false;

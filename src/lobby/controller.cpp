@@ -22,10 +22,9 @@ Controller::Controller(Client& client) : client_(client) {
   client.navigator.showRecipe = [&client](const InventorySKU& card, std::function<void()> on_card_fused) {
     showRecipe(client, card, std::move(on_card_fused));
   };
-  world_map_visit_.guest.find = [this](auto map_storage) { return goblins_.chooseGoblin(map_storage); };
-  world_map_visit_.guest.touched = [this](const CustomObject& goblin, std::function<void()> removeGoblin) {
-    goblins_.requestRiddle(goblin, std::move(removeGoblin));
-  };
+  // The guest on the world map is a goblin that asks a riddle.
+  world_map_visit_.guest = {.find = std::bind_front(&Goblins::chooseGoblin, &goblins_),
+                            .touched = std::bind_front(&Goblins::requestRiddle, &goblins_)};
 }
 
 void Controller::init(const platform::SocialNetworkUser& me, const runtime::RecordPtr& data,
@@ -89,12 +88,9 @@ void Controller::beginSession(const platform::SocialNetworkUser& me, const Recor
 }
 
 void Controller::startTracking() {
-  if (platform::StaticConfig::DISABLE_TRACKING) {
-    client_.track.Disable();
-  } else {
-    client_.track.OnUserDataObtained(client_.session->user.cohort(),
-                                     [this] { return client_.session->user.league(); });
-  }
+  if (platform::StaticConfig::DISABLE_TRACKING) return client_.track.Disable();
+  client_.track.OnUserDataObtained(client_.session->user.cohort(),
+                                   [this] { return client_.session->user.league(); });
 }
 
 void Controller::renew(const Record& data) {
@@ -217,21 +213,14 @@ void Controller::updatePersonalData(const platform::SocialNetworkUser& me) {
   User& user = client_.session->user;
   const bool has_chosen_name = client_.session->login->last_pdata_set_time.has_value();
   if (has_chosen_name) return;
-  UserPersonalData actual;
-  actual.name = runtime::trimmed(me.first_name + " " + me.last_name);
-  actual.age = static_cast<std::uint32_t>(me.age);
-  actual.gender_woman = !me.is_man;
-  actual.lang = client_.device.language();
-  actual.profile_url = me.page_url;
-  actual.avatar_url = me.pic_normal_url.empty()
-                          ? platform::StaticConfig::GenerateDefaultAvatarUrl(user.qvuid())
-                          : me.pic_normal_url;
-  const Record record{{"name", actual.name},
-                      {"age", actual.age},
-                      {"gender_woman", actual.gender_woman},
-                      {"lang", actual.lang},
-                      {"profile_url", actual.profile_url},
-                      {"avatar_url", actual.avatar_url}};
+  const Record record{{"name", runtime::trimmed(me.first_name + " " + me.last_name)},
+                      {"age", static_cast<std::uint32_t>(me.age)},
+                      {"gender_woman", !me.is_man},
+                      {"lang", client_.device.language()},
+                      {"profile_url", me.page_url},
+                      {"avatar_url", me.pic_normal_url.empty()
+                                         ? platform::StaticConfig::GenerateDefaultAvatarUrl(user.qvuid())
+                                         : me.pic_normal_url}};
   const UserPersonalData previous = user.personalData();
   user.initPersonalData(record);
   if (user.personalData() != previous) client_.server.Request("personal_data.update", record);

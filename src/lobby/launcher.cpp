@@ -134,6 +134,7 @@ void Launcher::finishFirstLogin(const UserAccountBundle& account, const User& us
   fetchOwnData(user, /*relog=*/false, /*on_done=*/{});
 }
 
+// `account` is one of `accounts_`, which exist as long as the launcher, so the callback may refer to it.
 void Launcher::switchAccount(const UserAccountBundle& account, std::function<void(bool)> answer) {
   tryToLogin(account, [this, &account, answer = std::move(answer)](const std::optional<User>& user) {
     if (!user) {
@@ -146,7 +147,7 @@ void Launcher::switchAccount(const UserAccountBundle& account, std::function<voi
 
 // Login
 
-// `account` is one of `accounts_`, which exist as long as the launcher, so the callback may refer to it.
+// `account` is one of `accounts_`, so the callback may refer to it.
 void Launcher::tryToLogin(const UserAccountBundle& account, LoginCallback answer) {
   account.login_api->login([this, &account, answer = std::move(answer)](bool loggedIn, const Record& proof) {
     if (!loggedIn) return answer(std::nullopt);
@@ -171,7 +172,8 @@ void Launcher::requestProfile(const UserAccountBundle& account, runtime::RecordP
   });
 }
 
-// Replaces the current login, if there is one.
+// Replaces the current login, if there is one. `answer` is called once, after the first login or when it has
+// failed for good. Whenever the connection is lost, it repeats the login by itself.
 void Launcher::connect(const Login& newLogin, const LoginCallback& answer) {
   const Login previous = login_;  // restored after a rejection; without an account at the first login
   login_ = newLogin;
@@ -181,24 +183,22 @@ void Launcher::connect(const Login& newLogin, const LoginCallback& answer) {
                                          "The server can't be reached. The game keeps trying."});
                          }};
 
-  const auto isLoggedIn = std::make_shared<bool>(false);  // set by the first callback, read by the second
+  const auto hasLoggedIn = std::make_shared<bool>(false);
   const auto handleConnection = [=, this](bool isReconnection) {
     if (isReconnection) return;
     hideDelay();
-    *isLoggedIn = true;
+    *hasLoggedIn = true;
     const bool isOtherAccount = previous.account && previous.account != login_.account;
     if (isOtherAccount) previous.account->login_api->logout();
     later_.inNextTurn([user = login_.user, answer] { answer(user); });
   };
+  // Also called if a repeated login is rejected. Then the player's requests fail, too, and show a notice.
   const auto handleLoginError = [=, this](const std::string& error) {
     hideDelay();
     client_.application.log.once("The server refuses the login: " + error);
-    // The connection repeats the login whenever it was lost. If that fails, so do the player's requests,
-    // which show it.
-    const bool isRepeatedLogin = *isLoggedIn;
     if (error == "update_required") {
       askForUpdate();
-    } else if (!isRepeatedLogin) {
+    } else if (!*hasLoggedIn) {
       handleRejection(error, previous, answer);
     }
     return false;  // the connection mustn't retry at once
@@ -246,18 +246,20 @@ void Launcher::replaceConnection() {
   });
 }
 
-// `previous` is the login that the rejected one should have replaced; without an account if there was none.
+// `previous` is the login that the rejected one should have replaced; without an account at the game's start.
 void Launcher::handleRejection(const std::string& error, const Login& previous, const LoginCallback& answer) {
   const bool isAccountSwitch = previous.account != nullptr;
   const bool isTemporary = error == "later";
   const bool isDeviceAccount = login_.account == &accounts_.front();
   if (isAccountSwitch) {
+    // Whatever the error is, the player can go on with the previous account.
     later_.inNextTurn([=, this] { returnToAccount(previous, answer); });
   } else if (isTemporary) {
-    // The connection retries by itself.
+    // The connection repeats the login by itself, and then calls `answer`.
     explainDelay({"Сервер пока не может вас впустить. Игра спросит его снова.",
                   "The server can't let you in right now. The game will ask again."});
   } else if (isDeviceAccount) {
+    // Unlike others, the device's own account isn't given up. Its login is repeated here.
     explainDelay({"Сервер не узнает это устройство. Игра спросит его снова.",
                   "The server doesn't know this device. The game will ask again."});
     later_.after(untilLoginIsRepeated, [=, this] {
@@ -268,7 +270,7 @@ void Launcher::handleRejection(const std::string& error, const Login& previous, 
   } else {
     later_.inNextTurn([=, this] {
       login_ = {};
-      answer(std::nullopt);  // at the game's start, this tries the next account
+      answer(std::nullopt);  // the caller tries the next account
     });
   }
 }
@@ -349,7 +351,7 @@ void Launcher::endSession(const std::string& cmd, const Record& push) {
     });
   }
   client_.frame.forceCloseScreens();
-  std::function<void()> exit;  // empty: the notice has no button
+  std::function<void()> exit;  // not set after a server error: the notice with its code stays open
   if (!isFault && client_.canExit()) exit = [this] { client_.exit(); };
   client_.requests.showFatalNotice(title, text, exit);
 }

@@ -22,20 +22,18 @@ static int pixelsOf(const runtime::TexturePtr& texture) {
   return texture->picture()->width() * texture->picture()->height();
 }
 
-// All pictures stay in memory, since loading them again would delay the return from a battle. Only large ones
-// are loaded in advance: small ones take no time, and many of them are hidden.
+// Finds the lobby's pictures. All of them stay in graphics memory, since loading them again would delay the
+// return from a battle. Only large ones are loaded in advance: small ones take no time, and many are hidden.
 void Preparation::collectPictures() {
   constexpr int max_small = 200 * 200;  // pixels
   gui::Gui& gui = client_.gui;
   const std::vector<runtime::TexturePtr> of_loading_screen = gui.loadedPictures();
-  client_.screens.get<Screen_Lobby>();  // creates the screen, which reads its pictures
+  client_.screens.get<Screen_Lobby>();  // creates the screen, which adds its pictures to `loadedPictures`
   client_.screens.get<Panel_LobbyTop>();
-  const runtime::TexturePtr background =
-      gui.picture(Frame::background);  // stays even if it was loaded before
+  const runtime::TexturePtr background = gui.picture(Frame::background);  // behind all of the lobby's screens
   for (const runtime::TexturePtr& texture : gui.loadedPictures()) {
-    const bool is_needed_in_lobby =
-        std::ranges::count(of_loading_screen, texture) == 0 || texture == background;
-    if (!is_needed_in_lobby) continue;
+    const bool is_of_loading_screen = std::ranges::count(of_loading_screen, texture) > 0;
+    if (is_of_loading_screen && texture != background) continue;
     texture->picture()->staysInGraphicsMemory = true;
     if (pixelsOf(texture) > max_small) pictures_.push_back(texture);
   }
