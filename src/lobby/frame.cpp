@@ -18,7 +18,7 @@
 namespace lobby {
 
 using gui::DisplayObjectStackController, gui::InterstitialEffect, gui::LAYER, gui::Symbol;
-using platform::StaticConfig::DESIGNTIME_ASPECT;
+using platform::StaticConfig::DESIGNTIME_ASPECT, platform::StaticConfig::DESIGNTIME_HEIGHT;
 using runtime::Rectangle;
 
 static constexpr double fadeDuration = 0.7, fadeDurationOnSteam = 0.05, musicVolume = 0.65;
@@ -125,20 +125,20 @@ void Frame::onClick(runtime::DisplayObject& control, Callback handler) {
   const bool mayDialogReopen = !queued_changes_.empty() && !dialogs_stack_->isFilling();
   if (!mayDialogReopen && dialogs_stack_->addClickHandler(control, handler)) return;  // in the top dialog
   if (screen_stack_->addClickHandler(control, handler)) return;                       // in the top screen
-  clicks_for_next_showing_.insert_or_assign(&control, std::move(handler));
+  clicks_set_in_advance_.insert_or_assign(&control, std::move(handler));
 }
 
 void Frame::closeOnClick(runtime::DisplayObject& control, Symbol& dialog, Callback on_close) {
   onClick(control, [this, &dialog, on_close = std::move(on_close)] { closeModalDialog(dialog, on_close); });
 }
 
-// Returns the click handlers that were set before the view is shown, and forgets them.
-Frame::Stack::Clicks Frame::takeClicksForNextShowing(const Symbol& view) {
+// Returns the click handlers that `onClick` has stored because the view wasn't shown yet, and forgets them.
+Frame::Stack::Clicks Frame::takeClicksSetInAdvance(const Symbol& view) {
   Stack::Clicks clicks;
-  for (auto next = clicks_for_next_showing_.begin(); next != clicks_for_next_showing_.end();) {
+  for (auto next = clicks_set_in_advance_.begin(); next != clicks_set_in_advance_.end();) {
     const auto click = next++;  // advances first, because `extract` invalidates the iterator
     const runtime::DisplayObject& control = *click->first;
-    if (view.contains(control)) clicks.insert(clicks_for_next_showing_.extract(click));
+    if (view.contains(control)) clicks.insert(clicks_set_in_advance_.extract(click));
   }
   return clicks;
 }
@@ -236,7 +236,7 @@ bool Frame::showWaitingMessages() {
 static double timescaleOf(Frame::Transition transition) { return transition == Frame::instantly ? 0 : 1; }
 
 void Frame::showModalDialog(Symbol& dialog, ViewCallbacks callbacks, Transition transition) {
-  callbacks.clicks.merge(takeClicksForNextShowing(dialog));
+  callbacks.clicks.merge(takeClicksSetInAdvance(dialog));
   enqueueChange([this, &dialog, callbacks = std::move(callbacks), transition] {
     if (!dialogs_stack_->hasObject(dialog)) {
       dialogs_stack_->show(dialog, callbacks, timescaleOf(transition));
@@ -247,12 +247,13 @@ void Frame::showModalDialog(Symbol& dialog, ViewCallbacks callbacks, Transition 
 }
 
 void Frame::showInTurn(Symbol& dialog, Callback show) {
-  // Dialogs for messages are only shown by this function, so one without an entry isn't in use.
-  const bool hasEntry = waiting_messages_.contains(&dialog);
-  // A queued change may open the dialog, so it only counts as closed after all of them.
-  const bool isClosed =
-      queued_changes_.empty() && !dialogs_stack_->inTransition() && !dialogs_stack_->hasObject(dialog);
-  if (hasEntry && !isClosed) {
+  // A dialog gets its entry here when a message is shown, and loses it after it has been closed.
+  const bool hasShownMessage = waiting_messages_.contains(&dialog);
+  // A queued change may be the one that opens the dialog.
+  const bool mayBeOpen =
+      !queued_changes_.empty() || dialogs_stack_->inTransition() || dialogs_stack_->hasObject(dialog);
+  const bool isInUse = hasShownMessage && mayBeOpen;
+  if (isInUse) {
     waiting_messages_[&dialog].push_back(std::move(show));  // `runPendingChanges` shows it later
   } else {
     waiting_messages_.try_emplace(&dialog);  // an empty list, which makes the next messages wait
@@ -310,10 +311,11 @@ void Frame::showScreen(Screen& screen, ViewCallbacks callbacks) {
     if (fill) fill();
     layoutScreen(screen);
   };
-  callbacks.clicks.merge(takeClicksForNextShowing(screen));
+  // Adds handlers that `onClick` has stored for this screen. Those in `callbacks` take precedence.
+  callbacks.clicks.merge(takeClicksSetInAdvance(screen));
   if (auto* back = screen.find("btn_back")) callbacks.clicks.try_emplace(back, [this] { leaveScreen(); });
   if (this->screen() == &screen) {
-    screen_stack_->replace(std::move(callbacks));
+    screen_stack_->replace(std::move(callbacks));  // the earlier `on_closed` callbacks stay
   } else {
     client_.gui.pauseRepeatedTaps();
     screen_stack_->show(screen, std::move(callbacks));
@@ -425,21 +427,19 @@ void Frame::layoutGUI(int width, int height) {
   dialogs_stack_->onResize(width, height);
 }
 
-// The panel's layout is made for 1280 x 720 pixels. On a 2400 x 1080 display, it is scaled by 1.5 and then
-// 1600 units wide. On displays narrower than 16:9 it keeps its width and is scaled down until it fits.
+// The panel's layout is 1280 units wide. On a display of 2400 x 1080 pixels, a unit has 1.5 pixels, and the
+// panel is stretched to 1600 units. On displays narrower than 16:9, it keeps 1280 units, which are smaller.
 void Frame::layoutTopPanel() {
   Panel_LobbyTop& panel = client_.screens.get<Panel_LobbyTop>();
-  double scale = safe_area_.height / platform::StaticConfig::DESIGNTIME_HEIGHT;
-  double unitsWide = safe_area_.width / scale;
+  const double layoutWidth = panel.bounds().x + panel.bounds().width;  // `stretch` doesn't change it
   const bool isDisplayNarrow = safe_area_.width < safe_area_.height * DESIGNTIME_ASPECT;
-  if (isDisplayNarrow) {
-    unitsWide = panel.bounds().x + panel.bounds().width;  // from the layout; `stretch` doesn't change them
-    scale = safe_area_.width / unitsWide;
-  }
-  const double leftMargin = safe_area_.x / scale;
-  const double displayWidth = client_.application.stage.stageWidth() / scale;
-  panel.stretch(unitsWide, leftMargin, displayWidth);  // all in units, before the panel is scaled
-  panel.setScale(scale);
+  const double pixelsPerUnit =
+      isDisplayNarrow ? safe_area_.width / layoutWidth : safe_area_.height / DESIGNTIME_HEIGHT;
+  const double panelWidth = isDisplayNarrow ? layoutWidth : safe_area_.width / pixelsPerUnit;
+  const double leftMargin = safe_area_.x / pixelsPerUnit;  // such as a notch, which the background covers
+  const double displayWidth = client_.application.stage.stageWidth() / pixelsPerUnit;
+  panel.stretch(panelWidth, leftMargin, displayWidth);
+  panel.setScale(pixelsPerUnit);
   panel.setPosition({safe_area_.x, safe_area_.y});
 }
 

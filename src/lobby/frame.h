@@ -123,7 +123,7 @@ class Frame {
   bool showWaitingMessages();
   bool defersRefill() const;
   void closeOrPostpone(Closing closing);
-  Stack::Clicks takeClicksForNextShowing(const gui::Symbol& view);
+  Stack::Clicks takeClicksSetInAdvance(const gui::Symbol& view);
   void cancelCloseCallbacks();
   void updatePanelAndBackground();  // shows or hides them, as the top screen needs it
   void recomputeVirtualViewport(int width, int height);
@@ -142,7 +142,7 @@ class Frame {
   // When the back key was last pressed, in milliseconds
   double back_pressed_at_ = -std::numeric_limits<double>::infinity();
   std::shared_ptr<runtime::DisplayObject> wg_background_;
-  Stack::Clicks clicks_for_next_showing_;  // click handlers of views that aren't shown yet
+  Stack::Clicks clicks_set_in_advance_;  // click handlers of views that aren't shown yet
   runtime::Rectangle virtual_viewport_, safe_area_;
   std::unique_ptr<Jukebox> lobby_jukebox_;
   std::vector<runtime::Listener> listeners_;

@@ -16,18 +16,19 @@ void TopPanel::wireButtons() {
   listeners_.clear();  // not empty if the lobby is built again after an error
   Panel_LobbyTop& panel = client_.screens.get<Panel_LobbyTop>();
   Navigator& navigator = client_.navigator;
-  // `screen` is the layout of the screen that the button opens, or "" if it opens none. A screen that is
-  // already open, even below others, isn't opened again.
+  // `screen` is the layout of the screen that the button opens. If it is already open, even below others, the
+  // click is rejected. Buttons that open a dialog have no such condition.
+  constexpr const char* no_screen = "";
   const auto wire = [this](gui::Button& button, const char* screen, std::function<void()> action) {
     listeners_.push_back(gui::addClickListener(client_.gui, button, [=, this, &button](const auto&) {
       if (client_.frame.isOpen(screen)) {
         client_.gui.sounds.Play("gui_cancel");
       } else {
-        client_.gui.ClickHandlerShim(&button, action);
+        client_.gui.ClickHandlerShim(&button, action);  // plays the sound of a click, and calls `action`
       }
     }));
   };
-  wire(panel.btn_change_name, "", [this] { showChangeName(); });
+  wire(panel.btn_change_name, no_screen, [this] { showChangeName(); });
   wire(panel.btn_player_info, "asset_dlg_playerinfo",
        [this, &navigator] { navigator.showPlayerInfoScreen(client_.session->user); });
   wire(panel.btn_vip, "asset_dlg_shop", [&navigator] { navigator.showShop(ShopItemType::CATEGORY_VIP, {}); });
@@ -45,10 +46,11 @@ void TopPanel::wireButtons() {
   });
   wire(panel.btn_soft_currency, "asset_dlg_shop",
        [&navigator] { navigator.showShop(ShopItemType::CATEGORY_CHESTS, {}); });
-  wire(panel.btn_achievements, "", [this, &navigator] { navigator.showAchievements(client_.session->user); });
-  wire(panel.btn_mailbox, "", [&navigator] { navigator.showMailbox(); });
-  wire(panel.btn_chatbox, "", [&navigator] { navigator.showChat(); });
-  wire(panel.btn_settings, "", [&navigator] { navigator.showSettings(); });
+  wire(panel.btn_achievements, no_screen,
+       [this, &navigator] { navigator.showAchievements(client_.session->user); });
+  wire(panel.btn_mailbox, no_screen, [&navigator] { navigator.showMailbox(); });
+  wire(panel.btn_chatbox, no_screen, [&navigator] { navigator.showChat(); });
+  wire(panel.btn_settings, no_screen, [&navigator] { navigator.showSettings(); });
 }
 
 void TopPanel::refill() {
@@ -124,11 +126,7 @@ void TopPanel::applyNewName(const std::string& name) {
   User& user = session.user;
   if (Clan* clan = session.user_clan()) {
     if (clan->leader_qvuid == user.qvuid()) clan->leader_name = name;
-    if (clan->members) {
-      for (ClanMember& member : *clan->members) {
-        if (member.qvuid == user.qvuid()) member.name = name;
-      }
-    }
+    if (ClanMember* member = clan->findMember(user.qvuid())) member->name = name;
   }
   user.updatePersonalDataNickname(name);
   session.login->last_pdata_set_time = client_.loop.clock.now();
