@@ -97,6 +97,8 @@ void News::onVipAccountStatusFetched(const Record& answer) {
 
 // Friends
 
+// Loads the player's friends from the social network and shows them. Friends who have authorized the game may
+// never have played it, so the game server is asked who has, and the friends are shown once more.
 void News::loadSocialUsermaps() {
   platform::ISocialNetworkAPI& network = *client_.launcher.currentAccount()->social_api;
   const std::weak_ptr<GameSession> session = client_.session;
@@ -104,12 +106,12 @@ void News::loadSocialUsermaps() {
     network.requestFriendList([=, this](const std::optional<Users>& all_friends) {
       const Users authorized = authorized_friends.value_or(Users()), all = all_friends.value_or(Users());
       showFriends(session, authorized, all);
-      if (session.lock() != client_.session || authorized.empty()) return;
-      // Friends who have authorized the game may never have played it, so the game server is asked who has.
-      platform::findPlayers(*client_.server.transport, authorized,
-                            [=, this](const std::optional<Users>& players) {
-                              showFriends(session, players.value_or(authorized), all);
-                            });
+      const bool is_session_over = session.lock() != client_.session;
+      if (is_session_over || authorized.empty()) return;
+      const auto showPlayers = [=, this](const std::optional<Users>& players) {
+        showFriends(session, players.value_or(authorized), all);
+      };
+      platform::findPlayers(*client_.server.transport, authorized, showPlayers);
     });
   });
 }

@@ -14,10 +14,10 @@ namespace lobby {
 using core::GrammaticalCase;
 using platform::Metric;
 
-// Returns a function that continues a purchase once no dialog is open. Several purchases may wait for the
-// player to leave the same shop, and each of them may open dialogs.
-static std::function<void()> onceIdle(Client& client, std::function<void()> continue_purchase) {
-  return [&client, continue_purchase = std::move(continue_purchase)] {
+// Returns a callback for the closing of a shop. It continues a purchase once no dialog is open, since several
+// purchases may wait for the same shop, and each of them may open dialogs.
+static runtime::Done continueOnceIdle(Client& client, std::function<void()> continue_purchase) {
+  return client.completion([&client, continue_purchase = std::move(continue_purchase)] {
     if (client.frame.isIdle()) return continue_purchase();
     client.loop.task.runEachFrame([&client, continue_purchase, session = std::weak_ptr(client.session)] {
       constexpr bool call_again = true, done = false;
@@ -26,7 +26,7 @@ static std::function<void()> onceIdle(Client& client, std::function<void()> cont
       continue_purchase();
       return done;
     });
-  };
+  });
 }
 
 // Only asks for confirmation if the player has to get more coins or emeralds first.
@@ -109,7 +109,7 @@ void Purchases::offerCoins(std::uint32_t price, std::uint32_t missing,
         const auto continue_purchase = [this, price, callback] {
           callback(/*may_go_on=*/client_.session->user.softCurrency() >= price);
         };
-        const runtime::Done on_shop_closed = client_.completion(onceIdle(client_, continue_purchase));
+        const runtime::Done on_shop_closed = continueOnceIdle(client_, continue_purchase);
         client_.navigator.showShop(ShopItemType::CATEGORY_CHESTS, on_shop_closed);
       });
 }
@@ -133,7 +133,7 @@ void Purchases::offerEmeralds(std::uint32_t price, std::uint32_t missing,
         const auto continue_purchase = [this, price, callback] {
           callback(/*may_go_on=*/client_.session->user.hardCurrency() >= price);
         };
-        const runtime::Done on_bank_closed = client_.completion(onceIdle(client_, continue_purchase));
+        const runtime::Done on_bank_closed = continueOnceIdle(client_, continue_purchase);
         client_.navigator.showBank(on_bank_closed, events);
       });
 }

@@ -63,9 +63,9 @@ RecordPtr parseAndPrepareDuelForReplay(const AllItemsDatabase& items, const std:
   Record duel = runtime::parse(duel_json);
   duel["session_uuid"] = uuid;
   for (const std::string player : {"p1_init_", "p2_init_"}) {
-    const std::string skills = player + "skills", grinds = player + "grinds";
+    const std::string skills = player + "skills", card_levels = player + "grinds";
     if (!duel.contains(skills)) duel[skills] = "";
-    duel[grinds] = unwrap_grinds(items, member(duel, grinds));
+    duel[card_levels] = unwrap_grinds(items, member(duel, card_levels));
   }
   duel["log_debug"] = unpackDebugLog(member(duel, "log_debug"));
   return runtime::share(std::move(duel));
@@ -77,7 +77,7 @@ RecordPtr parseAndPrepareDuelForReplay(const AllItemsDatabase& items, const std:
   throw std::runtime_error("replay: \"" + key + "\" is missing or wrong");
 }
 
-// Adds a card that was read from this key of the record.
+// Adds a card to `cards`. Throws an error that names the record's `key` if the card doesn't exist.
 static void addReplayCard(const AllItemsDatabase& items, const std::string& card, const std::string& key,
                           std::set<std::string>& cards) {
   if (card.empty()) return;  // no card was left to draw
@@ -104,14 +104,6 @@ static std::set<std::string> cardsInLog(const AllItemsDatabase& items, const Rec
     if (fields.size() > drawn) addReplayCard(items, fields[drawn], "log", cards);
   }
   return cards;
-}
-
-// Returns a deck that only lists all cards that occur in the replay. The battle module reads the real decks
-// from the record.
-static std::string deckOfReplay(const AllItemsDatabase& items, const std::set<std::string>& cards) {
-  DeckPreset deck(items);
-  for (const std::string& card : cards) deck.setCardsNumber(card, 1);
-  return deck.serialize();
 }
 
 BattleData replayOf(const AllItemsDatabase& items, const RecordPtr& replay_content) {
@@ -143,7 +135,10 @@ BattleData replayOf(const AllItemsDatabase& items, const RecordPtr& replay_conte
 
     std::set<std::string> cards = logged_cards;
     for (const std::string& card : player.hand) addReplayCard(items, card, hand_key, cards);
-    player.deck = deckOfReplay(items, cards);
+    // The battle module takes the played cards from the record, so this deck may contain the opponent's, too.
+    DeckPreset deck(items);
+    for (const std::string& card : cards) deck.setCardsNumber(card, 1);
+    player.deck = deck.serialize();
   }
   return data;
 }

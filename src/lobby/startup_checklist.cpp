@@ -29,8 +29,7 @@ void StartupChecklist::dealWithStartupParams() {
 
 void StartupChecklist::next() {
   if (checks_.empty()) return;
-  const auto check = checks_.front();
-  checks_.pop_front();
+  const auto check = runtime::takeFirst(checks_);
   (this->*check)();
 }
 
@@ -176,7 +175,6 @@ StartupChecklist::Senders StartupChecklist::knownSenders() const {
     if (list_length > max_list_length) {
       // Every list of this length ends like this, whether or not more names would follow.
       senders.names += client_.language.tr(" и др.", ", and others");
-      ++senders.count;
       break;
     }
   }

@@ -31,7 +31,7 @@ class StartupChecklist {
   void checkKeysReceived();
   struct Senders {
     std::string names;      // joined by commas; long lists end with "and others"
-    std::size_t count = 0;  // number of names, where "and others" counts as one
+    std::size_t count = 0;  // number of names in the list
   };
   Senders knownSenders() const;
   std::string noticeOfKeys() const;
