@@ -59,10 +59,10 @@ class Requests::AwaitedRequest : public std::enable_shared_from_this<AwaitedRequ
                                         const runtime::RecordPtr& answer, bool refused) {
       const std::shared_ptr<AwaitedRequest> request = self.lock();
       const bool is_notice_closed = !request || !request->callback_;  // `end` has cleared `callback_`
-      if (!is_notice_closed) {
+      if (is_notice_closed) {
+        if (answer) callback(answer);
+      } else {
         request->handleAnswer(answer, refused);
-      } else if (answer) {
-        callback(answer);
       }
     };
     unanswered_requests_.report(cmd, std::move(params), handleReportAnswer);
