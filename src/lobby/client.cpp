@@ -172,7 +172,7 @@ Client::~Client() {
 
 // Shows the lobby with the player's data. Returns false if they can't be used.
 bool Client::enter(const Launcher::User& me, const runtime::RecordPtr& data, bool is_account_switch) {
-  if (!controller_) createController();  // exists already if an earlier attempt has failed
+  if (!controller_) createController();  // at the first attempt
   try {
     controller_->init(me, data, is_account_switch);
   } catch (const std::exception& error) {
