@@ -165,7 +165,7 @@ static Record exitDungeon(const Request& request) {
   const Record run = member(player.record, "dungeon");
   rejectUnless(run.is_object(), "not in the dungeon");
   player.record.erase("dungeon");
-  player.session().erase(LoginKey::DUNGEON_IS_PAID);
+  player.session().erase(LoginKey::DUNGEON_IS_PAID);  // the next run isn't free
 
   const double seconds = (player.now - toNumber(member(run, "since"))) * 0.001;
   const std::uint32_t limit = player.rules.number("rules.dungeon.most_mobs");

@@ -222,13 +222,13 @@ static Record fuse(const Request& request) {
   const auto foundRecipes = runtime::split(toText(member(player.user(), UserKey::FUSE2_RECIPES)), ";");
   rejectUnless(!isAdvanced || runtime::holds(foundRecipes, id), "the player doesn't know this recipe yet");
   demandLevels(player, card->tier, baseCard);
-  const std::uint32_t needed = card->tier * (isAdvanced ? rules.variables.FUSE2_RESOURCES_MOD : 1);
-  const bool isBlack = player.hasBlack(goldenCard);  // black cards are never used up, so one is enough
-  rejectUnless(isBlack || player.itemNumber(goldenCard) >= needed, "too few golden cards");
+  std::uint32_t usedCards = card->tier * (isAdvanced ? rules.variables.FUSE2_RESOURCES_MOD : 1);
+  if (player.hasBlack(goldenCard)) usedCards = 0;  // a black card is a golden one that is never used up
+  rejectUnless(player.itemNumber(goldenCard) >= usedCards, "too few golden cards");
 
   demandIdleCards(request);
   const std::uint32_t coins = player.pay("softcurrency", lobby::fusingPrice(rules.variables, *card));
-  for (std::uint32_t i = 0; i < needed && !isBlack; ++i) player.take(goldenCard);
+  for (std::uint32_t i = 0; i < usedCards; ++i) player.take(goldenCard);
   player.give(id);
   player.increment(StatisticKey::CARDS_FUSED);
   return {{"coins", coins}};

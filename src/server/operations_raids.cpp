@@ -191,7 +191,7 @@ static Record searchRaid(const Request& request) {
   std::vector<Record> victims = findVictims(game, player, playersDescription);
   std::ranges::sort(victims, {}, [](const Record& victim) { return toUnsigned(victim["rating"]); });
 
-  // All bots get the player's cards, with more higher levels in later slots and after victories.
+  // All bots get the player's cards. More of these have a higher level in later slots, and after victories.
   const int percentForVictories = runtime::toInteger(member(player.record, raidDifficultyKey));
   Record ids = Record::array();
   for (std::size_t slot = 0; slot < victims.size(); ++slot) {

@@ -79,7 +79,7 @@ void Ranking::endSeasons() {
   spanWithoutSeasonEnd_ = spanOfCurrentSeasons(savedState());
 }
 
-// The time in which no season changes. The clock may also be set back, but nothing is before first seasons.
+// The time in which the current seasons of all tables last. The clock may leave it in both directions.
 Ranking::TimeSpan Ranking::spanOfCurrentSeasons(const Record& state) const {
   static constexpr double never = std::numeric_limits<double>::infinity();
   TimeSpan common{.start = -never, .end = never};
@@ -87,7 +87,7 @@ Ranking::TimeSpan Ranking::spanOfCurrentSeasons(const Record& state) const {
     const std::string table(type.id);
     const int number = toInteger(member(state["current"], table));
     const auto [start, end] = season(state, table, number);
-    if (number > 0) common.start = std::max(common.start, start);
+    if (number > 0) common.start = std::max(common.start, start);  // there is no season before 0
     common.end = std::min(common.end, end);
   }
   return common;

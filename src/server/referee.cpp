@@ -70,7 +70,7 @@ class ReplayingLobby : public bridge::DetachedLobby {
   // Called when the board has shown a move, and waits for the next one.
   void MultiplayerPvPSession_AnimationDoneAtEnemyTurnEvent() override {
     if (numSent == moves_.size()) {
-      ruling = {.reason = "the board goes on", .isUnfinished = true};
+      ruling = {.reason = "the board goes on", .isUnfinished = true};  // no move is left
     } else {
       const bridge::Event& next = moves_[numSent].event;
       ++numSent;
