@@ -37,6 +37,8 @@ struct CardInfo {
   int targetID = -1;     // for specials: the Kind of card that they target
   int allowedTeam = -1;  // for specials: 0 targets own cards, 1 the opponent's, -1 both
 
+  Kind kind() const { return static_cast<Kind>(id); }
+  bool isUnit() const { return id == ID_FIGHTER; }
   std::string word() const;  // the third part of the id, such as "mirror" in "sp_blue_mirror"
 };
 

@@ -9,13 +9,13 @@ bridge::CardLook lookOf(const Game& game, const CardInfo& info, int team) {
   const bool isPlayers = team == 0;
   const runtime::Rgb elementColor = game.colorOfElement(info.element);
   const runtime::Rgb sideColor = game.colorOfElement(isPlayers ? Element::WATER : Element::FIRE);
-  bridge::CardLook look{
-      .kind = static_cast<bridge::CardLook::Kind>(info.id), .picture = info.name, .element = info.element};
-  if (info.id == CardInfo::ID_FIGHTER) {
+  const auto kind = static_cast<bridge::CardLook::Kind>(info.kind());
+  bridge::CardLook look{.kind = kind, .picture = info.name, .element = info.element};
+  if (info.isUnit()) {
     look.frameColor = game.traits().has(FRAMES_BY_ELEMENT) ? elementColor : sideColor;
     look.spikeColor = game.traits().has(SPIKES_BY_ELEMENT) ? elementColor : sideColor;
     look.numberColor = isPlayers ? 0xFFFFFF : 0xFF0000;
-  } else if (info.id != CardInfo::ID_SPECIAL) {
+  } else if (info.kind() != CardInfo::ID_SPECIAL) {
     look.frameColor = elementColor;
   }
   return look;
@@ -26,7 +26,7 @@ CardFace::FindPicture picturesOf(const Game& game, int kind) {
 }
 
 CardFace& addBareFace(const Game& game, runtime::Container& parent, const CardInfo& info, int team) {
-  return parent.make<CardFace>(lookOf(game, info, team), picturesOf(game, info.id));
+  return parent.make<CardFace>(lookOf(game, info, team), picturesOf(game, info.kind()));
 }
 
 }  // namespace battle

@@ -53,8 +53,7 @@ class CardObject : public UIButton {
   // the same rank in both players' games.
   int rank;
   bool isSkilled = false;
-  // The card is a copy of another one. Its `isSkilled` doesn't depend on the owner's skills.
-  bool isClone = false;
+  bool isClone = false;  // a copy of another card, which has no skill
   std::shared_ptr<Skill> skill;
 
   // Position
@@ -122,7 +121,7 @@ class CardObject : public UIButton {
 
  private:
   void Register();
-  void TakeUpgrades();
+  void ReadValuesAndSkill();
   void AddFlash();
   void AimAt(runtime::Point destination);
   void Move(double seconds);

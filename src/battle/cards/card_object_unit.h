@@ -122,16 +122,18 @@ class CardObjectUnit : public UnitFigure {
 
  private:
   void ApplyDebuff(int value);
+  void LowerCornersBySpell(int value);
 
   bool canLinkTo(const CardObjectUnit& neighbour) const;
   struct Chain;
   Chain* chainTo(const CardObjectUnit& partner);
   void LinkNext();
-  void Link(CardObjectUnit& partner, Done onChainClosed = {});
-  void Unlink(CardObjectUnit& partner);
+  void AddChainTo(CardObjectUnit& partner, Done onClosed = {});
+  void RemoveChainTo(CardObjectUnit& partner);
 
   bool hasWeaponOrMarker() const { return !specialName.empty() || weaponPower != 0; }
   void RemoveWeaponOrMarker(Done callback);
+  void TakeOffMarker(Done callback);
   void RestoreCorners();
   void ShowArmed();
   void PlaceSwappedValues(int one, int other, double path);
@@ -143,13 +145,12 @@ class CardObjectUnit : public UnitFigure {
   std::array<Corners, 2> raises_{};      // temporary raises, indexed by Until
   std::function<void(CardObjectUnit& unit, Done undone)> undoMarker_;  // see Marker::undo
   GlobalEffect* globalEffect_ = nullptr;
-  // See HitOptions and DefeatOptions
-  bool isAutodefeated_ = false, isAutodefeatReported_ = false, resolvesBoardWhenDestroyed_ = false;
+  bool notifiesModeWhenDestroyed_ = true, resolvesBoardWhenDestroyed_ = false;
 
   // Links to partners
   struct Chain {
     EffectHandle effect;
-    bool hasRaisedCorners = false;
+    bool isClosed = false;  // and has raised the unit's corners by 1
   };
   std::vector<Chain> assistChains_;               // one for each partner in `assisted`
   std::vector<CardObjectUnit*> toAssist_;         // neighbours that are still to be linked

@@ -45,10 +45,15 @@ void CardObjectUnit::Debuff(int value, const std::string& element, Done callback
   });
 }
 
-void CardObjectUnit::ApplyDebuff(int value) {
-  if (!lossBySpells_) lossBySpells_.emplace();
+// Raises the corners if the value is negative. RemoveAllDebuffs undoes the sum of all these changes.
+void CardObjectUnit::LowerCornersBySpell(int value) {
+  if (!lossBySpells_) lossBySpells_.emplace();  // the first spell; all losses begin with 0
   SubtractCorners(params, inAllCorners(value));
   AddCorners(*lossBySpells_, inAllCorners(value));
+}
+
+void CardObjectUnit::ApplyDebuff(int value) {
+  LowerCornersBySpell(value);
   if (!parentCell) return;
   EffectCornerBuff(game, parentCell->position(), CornerChange::drop);
   EffectDebuff(game, parentCell->position());
@@ -59,11 +64,8 @@ void CardObjectUnit::ApplyDebuff(int value) {
 void CardObjectUnit::RemoveDebuff(int value, const std::string& element) {
   if (isDestroyed) return;
   inflictedDebuffs[element] = false;
-  // If a spell of power 2 is removed before its delayed effect, the corners rise by 2, so the loss is -2.
-  // Both are right again after that effect.
-  if (!lossBySpells_) lossBySpells_.emplace();
-  AddCorners(params, inAllCorners(value));
-  SubtractCorners(*lossBySpells_, inAllCorners(value));
+  // If Debuff hasn't lowered the corners yet, because of its delay, they rise now and fall back then.
+  LowerCornersBySpell(-value);
   const bool isEffectShown = parentCell && !game.isRestarted;  // restarted replays don't show it
   if (isEffectShown) EffectCornerBuff(game, parentCell->position(), CornerChange::rise);
   UpdateParamsTexts();
@@ -107,8 +109,9 @@ void CardObjectUnit::LinkNext() {
     if (!neighbour->canAssist || neighbour->isDestroyed || runtime::holds(assisted, neighbour)) continue;
     partnerBeingLinked_ = neighbour;
     game.sounds.PlaySound("card_chaining");
-    Link(*neighbour, game.callback([this] { LinkNext(); }));
-    neighbour->Link(*this);
+    // Each of the two units gets a chain of its own. They close during the next frames.
+    AddChainTo(*neighbour, /*onClosed=*/game.callback([this] { LinkNext(); }));
+    neighbour->AddChainTo(*this);
     return;
   }
   toAssist_.clear();
@@ -116,9 +119,9 @@ void CardObjectUnit::LinkNext() {
   callback();
 }
 
-void CardObjectUnit::Link(CardObjectUnit& partner, Done onChainClosed) {
+void CardObjectUnit::AddChainTo(CardObjectUnit& partner, Done onClosed) {
   assisted.push_back(&partner);
-  assistChains_.push_back({EffectAssistChain(*this, partner, std::move(onChainClosed))});
+  assistChains_.push_back({EffectAssistChain(*this, partner, std::move(onClosed))});
 }
 
 // Returns the chain that links the unit to this partner, or null if there is none.
@@ -128,22 +131,22 @@ CardObjectUnit::Chain* CardObjectUnit::chainTo(const CardObjectUnit& partner) {
 }
 
 void CardObjectUnit::RaiseOwnCornersByChainTo(const CardObjectUnit& partner, Done callback) {
-  if (Chain* chain = chainTo(partner)) chain->hasRaisedCorners = true;
+  if (Chain* chain = chainTo(partner)) chain->isClosed = true;
   ChangeParams(1, std::move(callback));
 }
 
-void CardObjectUnit::Unlink(CardObjectUnit& partner) {
-  const auto place = std::find(assisted.begin(), assisted.end(), &partner);
-  if (place == assisted.end()) return;
-  const auto chain = assistChains_.begin() + (place - assisted.begin());
-  EffectHandle chainEffect = chain->effect;
-  assistChains_.erase(chain);
-  assisted.erase(place);
-  const bool wasStillClosing = partnerBeingLinked_ == &partner;
-  chainEffect.end();  // removes the picture
+// Removes this unit's chain, but not the partner's.
+void CardObjectUnit::RemoveChainTo(CardObjectUnit& partner) {
+  Chain* chain = chainTo(partner);
+  if (!chain) return;
+  chain->effect.end();  // removes the picture
+  const auto index = chain - assistChains_.data();
+  assistChains_.erase(assistChains_.begin() + index);
+  assisted.erase(assisted.begin() + index);  // the partner has the same index as its chain
 
-  // A chain calls LinkNext when it has closed. This one no longer can, so LinkNext is called here.
-  if (wasStillClosing) {
+  // LinkNext waits until a new chain has closed. This one no longer can, so the next neighbour follows now.
+  const bool wasLinkNextWaiting = partnerBeingLinked_ == &partner;
+  if (wasLinkNextWaiting) {
     partnerBeingLinked_ = nullptr;
     game.inNextFrame([this] { LinkNext(); });
   }
@@ -151,23 +154,23 @@ void CardObjectUnit::Unlink(CardObjectUnit& partner) {
 
 void CardObjectUnit::RemoveAllAssists() {
   if (assisted.empty()) return;
-  const auto raisesByChains = std::ranges::count(assistChains_, true, &Chain::hasRaisedCorners);
-  // Each closed chain has raised all corners by 1.
-  if (raisesByChains > 0) ChangeParams(-static_cast<int>(raisesByChains));
+  // Each of this unit's chains has raised all its corners by 1 when it closed.
+  const auto closedChains = static_cast<int>(std::ranges::count(assistChains_, true, &Chain::isClosed));
+  if (closedChains > 0) ChangeParams(-closedChains);
   game.sounds.PlaySound("card_chain_crush");
   while (!assisted.empty()) {
     CardObjectUnit& partner = *assisted.back();
-    partner.RemoveAssisted(*this);  // removes the partner's chain to this unit, and its raise
-    Unlink(partner);                // removes this unit's chain, and the partner from `assisted`
+    partner.RemoveAssisted(*this);  // removes the partner's chain, and lowers the partner's corners by 1
+    RemoveChainTo(partner);         // removes the partner from `assisted`, too
   }
 }
 
 void CardObjectUnit::RemoveAssisted(CardObjectUnit& partner) {
   const Chain* chain = chainTo(partner);
   if (isDestroyed || !chain) return;
-  if (chain->hasRaisedCorners) ChangeParams(-1);
+  if (chain->isClosed) ChangeParams(-1);  // the chain has raised all corners by 1
   game.sounds.PlaySound("card_chain_crush");
-  Unlink(partner);
+  RemoveChainTo(partner);
 }
 
 // Weapons
@@ -200,12 +203,12 @@ void CardObjectUnit::EquipWeapon(const CardInfo& weapon, int power) {
   weaponPower = power;
   game.sounds.PlaySound("card_weapon_set");
   const auto resolveBoard = [this] { game.mode->StartCalcs(); };
-  const auto raiseCorners = [this, resolveBoard] {
+  const auto addPowerToCorners = [this, resolveBoard] {
     if (isDestroyed) return resolveBoard();
     ShowArmed();
-    ChangeParams(weaponPower, game.callback(resolveBoard));
+    ChangeParams(weaponPower, game.callback(resolveBoard));  // raises all four corners by the power
   };
-  EffectWeaponEquip(game, position(), game.callback(raiseCorners));
+  EffectWeaponEquip(game, position(), game.callback(addPowerToCorners));
 }
 
 void CardObjectUnit::RemoveWeapon(Done callback) {
@@ -257,18 +260,21 @@ void CardObjectUnit::SetCoercionValues(const Corners& values) {
   AddCorners(params, values);
 }
 
+// Ends the effect of the special card that has marked the unit.
 void CardObjectUnit::RemoveMarker(Done callback) {
   if (specialName.empty()) return callback.cancel();  // never called, since there is no marker to remove
 
-  specialToggleHandler = nullptr;  // the marker no longer reacts to hits
-  if (undoMarker_) {
-    // First undoes the special card's changes, then calls this function again to remove the marker itself.
-    const auto undo = std::exchange(undoMarker_, nullptr);
-    undo(*this, game.callback([this, callback] { RemoveMarker(callback); }));
-    return;
+  specialToggleHandler = nullptr;  // hits no longer make the unit explode
+  const auto undoSpecialCard = std::exchange(undoMarker_, nullptr);
+  if (undoSpecialCard) {  // such as a change of sides; the marker is removed when this is done
+    undoSpecialCard(*this, game.callback([this, callback] { RemoveMarker(callback); }));
+  } else {
+    TakeOffMarker(std::move(callback));
   }
+}
 
-  if (addedByMarker_) RestoreCorners();
+void CardObjectUnit::TakeOffMarker(Done callback) {
+  if (addedByMarker_) RestoreCorners();  // only set by berserk and toxin
   RemoveAction(specialName);
   specialName.clear();
   if (armedPlate_) armedPlate_->visible = false;

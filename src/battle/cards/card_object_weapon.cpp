@@ -14,11 +14,12 @@ CardObjectWeapon::CardObjectWeapon(Game& game, const CardInfo& cardInfo, double 
 void CardObjectWeapon::Use(CardCell* targetCell, const CardPlay& play) {
   CardObject::Use(targetCell, play);
   if (!targetCell) return;
-  game.mode->isSupportUsed = true;
+  game.mode->isSupportUsed = true;  // only units can be played in the next phase
   MoveToLayer(*game.scene.unitsContainer, play);
   SetDestination(targetCell->x, targetCell->y, Movement::steady, [this, targetCell, play] {
     if (auto* unit = dynamic_cast<CardObjectUnit*>(targetCell->childCard)) {
-      unit->EquipWeapon(*cardInfo, params[0]);
+      const int power = params[0];  // weapons have only this value
+      unit->EquipWeapon(*cardInfo, power);
     } else {
       game.mode->StartCalcs();  // the unit was removed while the weapon was flying
     }

@@ -17,34 +17,16 @@ constexpr const char* values[] = {"params_0", "params_1", "params_2",     "param
 constexpr const char* bothAtlases[] = {
     "card_symbol_R", "corner_cover_default", "field_spell", "element_air", "element_earth",
     "element_fire",  "element_water",        "curse_glow",  "card_shadow", "glow_effect"};
-constexpr const char* unitsAndWeapons[] = {"card_armed",
-                                           "card_chain",
-                                           "card_corner",
-                                           "card_corner_broken",
-                                           "card_corner_powerdown",
-                                           "card_corner_powerup",
-                                           "card_marker_antimagic",
-                                           "card_marker_berserk",
-                                           "card_marker_cloack",
-                                           "card_marker_horizon",
-                                           "card_marker_mirror",
-                                           "card_marker_suicide",
-                                           "card_marker_toxin",
-                                           "card_marker_voodoo",
-                                           "card_marker_banish",
-                                           "card_marker_frozen",
-                                           "corner_best_glow",
-                                           "corner_fighter",
-                                           "corner_weapon",
-                                           "enemy_glow_border",
-                                           "weapon_glow",
-                                           "weapon_parameter_field",
-                                           "corner_compare_marker_0",
-                                           "corner_compare_marker_1",
-                                           "card_skill_spikes",
-                                           "magic_invul",
-                                           "pglow",
-                                           "card_marker_glow"};
+// clang-format off
+constexpr const char* unitsAndWeapons[] = {
+    "card_armed", "card_chain", "card_corner", "card_corner_broken", "card_corner_powerdown",
+    "card_corner_powerup", "card_marker_antimagic", "card_marker_berserk", "card_marker_cloack",
+    "card_marker_horizon", "card_marker_mirror", "card_marker_suicide", "card_marker_toxin",
+    "card_marker_voodoo", "card_marker_banish", "card_marker_frozen", "corner_best_glow", "corner_fighter",
+    "corner_weapon", "enemy_glow_border", "weapon_glow", "weapon_parameter_field",
+    "corner_compare_marker_0", "corner_compare_marker_1", "card_skill_spikes", "magic_invul", "pglow",
+    "card_marker_glow"};
+// clang-format on
 constexpr const char* unitBars[] = {"hpbar",          "hpbar_container", "class_0_border",
                                     "class_1_border", "class_2_border",  "class_3_border"};
 constexpr const char* spellsAndSpecials[] = {"log_pass_icon", "log_skip_icon",      "card_spells_cell_glass",
@@ -84,8 +66,11 @@ CardPictures::CardPictures(const Game& game) : game_(game) {
 }
 
 void CardPictures::add(const CardInfo& card) {
-  const bool isUnitOrWeapon = card.id == CardInfo::ID_FIGHTER || card.id == CardInfo::ID_WEAPON;
-  runtime::addOnce(isUnitOrWeapon ? ATLAS_CLASSES_CARDS_UW : ATLAS_CLASSES_CARDS_DC, card.name);
+  // The names of the pictures that the two atlases will contain
+  Names& forUnitsAndWeapons = ATLAS_CLASSES_CARDS_UW;
+  Names& forSpellsAndSpecials = ATLAS_CLASSES_CARDS_DC;
+  const bool isUnitOrWeapon = card.isUnit() || card.kind() == CardInfo::ID_WEAPON;
+  runtime::addOnce(isUnitOrWeapon ? forUnitsAndWeapons : forSpellsAndSpecials, card.name);
   if (!isUnitOrWeapon) return;  // other cards have no companions
 
   const auto& dungeonConfig = game_.dungeonConfig;
@@ -94,11 +79,11 @@ void CardPictures::add(const CardInfo& card) {
     const bool belongsToCard = companion.card == card.name;
     const bool belongsToBoss = !boss.empty() && companion.boss == boss;
     if (!belongsToCard && !belongsToBoss) continue;
-    runtime::addOnce(companion.isUnit ? ATLAS_CLASSES_CARDS_UW : ATLAS_CLASSES_CARDS_DC, companion.picture);
+    runtime::addOnce(companion.isUnit ? forUnitsAndWeapons : forSpellsAndSpecials, companion.picture);
   }
   // Its skill creates flames, but not in dungeons, where units have other skills.
   const bool createsFlames = card.name == "c_red_pyroman" && !dungeonConfig;
-  if (createsFlames) runtime::addOnce(ATLAS_CLASSES_CARDS_DC, "d_red_flame");
+  if (createsFlames) runtime::addOnce(forSpellsAndSpecials, "d_red_flame");
 }
 
 }  // namespace battle

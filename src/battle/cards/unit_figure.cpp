@@ -53,7 +53,9 @@ void UnitFigure::Use(CardCell* targetCell, const CardPlay& play) {
 
   MoveToLayer(*game.scene.unitsContainer, play);
   TakeCell(*targetCell);
-  if (game.traits().has(COVERED_UNITS) && !isShowing) CreateCover();
+  // CardObject::Use has turned the card face up, but in raids the enemy's units are placed face down.
+  const bool isPlacedFaceDown = game.traits().has(COVERED_UNITS) && !isShowing;
+  if (isPlacedFaceDown) CreateCover();
   SetDestination(targetCell->x, targetCell->y, Movement::steady, [this, play] {
     SetupInCell({.calcImmediately = play.calcImmidiatly, .setupCallback = play.useCallback});
   });
