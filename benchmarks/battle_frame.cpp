@@ -71,7 +71,7 @@ void paintAtlases(benchmark::State& state) {
     table.start();
     table.end();
     state.ResumeTiming();
-    for (const auto& atlas : {table.assets.atlasCardsUW, table.assets.atlasCardsDC}) {
+    for (const auto& atlas : {table.assets.unitAtlas, table.assets.spellAtlas}) {
       benchmark::DoNotOptimize(std::as_const(*atlas->whole().picture()).pixels());
     }
   }

@@ -88,8 +88,8 @@ Game::Game(runtime::Application& application, bridge::LobbyConnection& lobby, co
       sounds(parts_->sounds),
       random(application.random),
       events(application.errors),
-      current(session.gameMode),
-      dungeonConfig(current == bridge::mode::DUNGEON ? session.dungeonConfig : nullptr),
+      current(session.gameMode),  // the name of the running mode
+      dungeonConfig(session.gameMode == bridge::mode::DUNGEON ? session.dungeonConfig : nullptr),
       calls_(application.timers) {
   Init();
 }
@@ -107,9 +107,10 @@ void Game::Init() {
   if (isRestarted) ReleasePreviousBattle();
   gamespeed = 1;
   language = session.language == "ru" ? LANG_RUS : LANG_ENG;
+  // ReplayData::Init creates the random numbers of replays, from the seed in their record.
   if (!traits().has(REPLAYED)) prng = std::make_unique<runtime::PRNG>(session.initial_seed);
   environmentID = session.map_setting;
-  inConnectEmulationMode = false;
+  inConnectEmulationMode = false;  // set later if the lobby takes no part in the moves
   screenScaleFactor = assetsScaleFactor = stageScale = stageScaleX = stageScaleY = 1;
   isDestroying_ = isDestroyed_ = false;
   lobby.Open();
@@ -130,7 +131,7 @@ void Game::Start(std::shared_ptr<runtime::Assets> assets) {
   mode = CreateMode(*this);
   if (!mode) throw std::runtime_error("no battle mode is named \"" + current + "\"");
   const bool isOnline = traits().has(ONLINE) && !inConnectEmulationMode;
-  if (isOnline && !AnnounceReadiness()) return;
+  if (isOnline && !AnnounceReadiness()) return;  // the battle has ended
 
   addChild(scene);
   scene.Create();
@@ -142,13 +143,17 @@ void Game::Start(std::shared_ptr<runtime::Assets> assets) {
   mode->Open();         // may already end the battle
   if (isDestroyed()) return;
   gui.CreateDebug();
-  gui.StageResized();    // calculates the part of the screen that the HUD leaves free
-  scene.StageResized();  // fits the board into this part
+  FitBoardBesideHud();
   if (application.device.debug && application.draws()) {
     Container::make<runtime::Statistics>(application, font).setScale(2);
     CreateLog();
   }
   Listen();
+}
+
+void Game::FitBoardBesideHud() {
+  gui.StageResized();    // calculates the part of the screen that the HUD leaves free
+  scene.StageResized();  // fits the board into this part
 }
 
 void Game::LoadFont() {
@@ -182,6 +187,7 @@ void Game::Listen() {
   if (isRestarted) return;  // the lobby was detached for the restart
   const auto onEvent = lobby.MakeCallback<const bridge::Event&>(
       [this](const bridge::Event& event) { mode->ServerNotify(event); });
+  // The lobby shows the battle now, and stores onEvent for the opponent's moves and other events.
   (void)lobby.Send(&Lobby::Commands::LoadingProcess_OnFinish, onEvent);
 }
 
@@ -195,7 +201,7 @@ void Game::ClearAll(bool restarting) {
   lobby.Close();
   parts_->idleFrameRate.restoreUsualRate();
 
-  if (mode) mode->Clear();
+  if (mode) mode->Clear();  // first, otherwise the removal of the units could continue the fights
   scene.Destroy();
   user.Clear();
   enemy.Clear();
@@ -212,7 +218,7 @@ void Game::ClearAll(bool restarting) {
   calls_.clear();
   if (restarting) {  // keeps the place on the stage, and what was created only once
     lobby.Detach();
-    isDestroying_ = false;
+    isDestroying_ = false;  // Main only restarts the battle if this is false; Init then resets isDestroyed_
     return;
   }
 
@@ -285,8 +291,7 @@ void Game::StageResized() {
   stageScaleY = double(screenHeight) / screenBaseHeight;
   stageScale = stageScaleX * stageScaleY;  // the ratio of the areas
   screenScaleFactor = std::min(stageScaleX, stageScaleY);
-  gui.StageResized();
-  scene.StageResized();
+  FitBoardBesideHud();
   if (mode) mode->StageResized();
   if (screenLog_) screenLog_->PlaceAbove(screenHeight);
 }
@@ -386,7 +391,7 @@ runtime::TexturePtr Game::texture(const std::string& name) const {
 
 runtime::TexturePtr Game::cardTexture(int kind, const std::string& name) const {
   const bool isUnitOrWeapon = kind == CardInfo::ID_FIGHTER || kind == CardInfo::ID_WEAPON;
-  const auto& atlas = isUnitOrWeapon ? CACHE.atlasCardsUW : CACHE.atlasCardsDC;
+  const auto& atlas = isUnitOrWeapon ? CACHE.unitAtlas : CACHE.spellAtlas;
   const auto partOfAtlas = atlas ? atlas->get(name) : nullptr;
   if (!partOfAtlas) return nullptr;
   // Prefers the single picture, which is only decoded when it is shown. An atlas is decoded as a whole, but

@@ -46,9 +46,8 @@ struct ModeTraits;
 
 // What a battle creates once and reuses.
 struct Cache {
-  std::map<std::string, std::deque<IRecycle*>, std::less<>> pools;  // idle objects, oldest first
-  std::shared_ptr<const runtime::TextureAtlas> atlasCardsUW;        // units and weapons
-  std::shared_ptr<const runtime::TextureAtlas> atlasCardsDC;        // spells and specials
+  std::map<std::string, std::deque<IRecycle*>, std::less<>> pools;     // idle objects, oldest first
+  std::shared_ptr<const runtime::TextureAtlas> unitAtlas, spellAtlas;  // also for weapons and specials
 };
 
 class Game : public runtime::Container {
@@ -210,6 +209,7 @@ class Game : public runtime::Container {
   IRecycle* takeIdle(std::string_view poolName);
   void LoadFont();
   bool AnnounceReadiness();
+  void FitBoardBesideHud();
   void Listen();
   void Update();
   void StageTouched(const runtime::PointerEvent& event);

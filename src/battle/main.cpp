@@ -45,7 +45,7 @@ bridge::CardCounts countCards(const std::vector<std::string>& deck,
 
 Main::Main(runtime::Application& application, runtime::Container& display, bridge::LobbyConnection& lobby,
            const bridge::Session& session, bridge::BattleAssets& assets)
-    : game_(std::make_shared<Game>(application, lobby, session)), lobby_(lobby), assetsOfAllBattles_(assets) {
+    : game_(std::make_shared<Game>(application, lobby, session)), lobby_(lobby), cache_(assets) {
   display.addChild(game_);
   WatchBackKey();
   game_->inNextFrame([this] { Step(&Main::Init); });
@@ -83,37 +83,38 @@ void Main::Init() {
   LoadAssets();
 }
 
+// Reuses the assets that an earlier battle has loaded, and loads those that are missing.
 void Main::LoadAssets() {
-  files_ = assetsOfAllBattles_.files;  // from an earlier battle; null if there was none
-  if (!files_) {
-    files_ = bridge::makeAssets(game_->application, game_->session.useMipmapping);
-    for (const char* folder : assetFolders) files_->enqueue(folder);
+  assets_ = cache_.files;
+  if (!assets_) {  // this is the first battle
+    assets_ = bridge::makeAssets(game_->application, game_->session.useMipmapping);
+    for (const char* folder : assetFolders) assets_->enqueue(folder);
   }
   const bool needsDungeonFiles = game_->current == bridge::mode::DUNGEON &&
-                                 !files_->texture("dung_dust");  // one of the dungeon's pictures
+                                 !assets_->texture("dung_dust");  // one of the dungeon's pictures
   if (needsDungeonFiles) {
-    files_->enqueue(dungeonFolder);
-    assetsOfAllBattles_.files = nullptr;  // incomplete files aren't cached if the battle ends while it loads
+    assets_->enqueue(dungeonFolder);
+    cache_.files = nullptr;  // until all are loaded, because the battle may end before
   }
-  const int progressSteps = files_->queued() + 1;  // the lobby's progress bar counts one more
+  const int progressSteps = assets_->queued() + 1;  // the lobby's progress bar counts one more
   const bool isBattleOpen = game_->lobby.Send(&Lobby::Commands::LoadingProcess_OnStart, progressSteps);
   if (!isBattleOpen) return;  // the lobby has ended the battle
-  if (files_->queued() == 0) return ReadCards();
+  if (assets_->queued() == 0) return ReadCards();
 
   const auto onProgress = [this](double progress) {
     if (progress != 1) return;
-    assetsOfAllBattles_.files = files_;  // complete, so later battles can use them
+    cache_.files = assets_;
     Step(&Main::ReadCards);
   };
   const auto onLoaded = [this](const std::string&) {
     (void)game_->lobby.Send(&Lobby::Commands::LoadingProcess_OnResourceLoaded);
   };
-  files_->load(onProgress, onLoaded);
+  assets_->load(onProgress, onLoaded);
 }
 
 void Main::ReadCards() {
   const bridge::Session& session = game_->session;
-  for (const auto& [name, sound] : session.sounds) files_->addSound(name, sound);
+  for (const auto& [name, sound] : session.sounds) assets_->addSound(name, sound);
   if (!session.cardDatabase) throw std::runtime_error("the session has no card database");
   game_->cards.FillCardsList(*session.cardDatabase, game_->language);
   // In the developers' harness, two games on this machine play against each other over a relay.
@@ -125,6 +126,7 @@ void Main::ReadCards() {
   }
 }
 
+// Fills both decks, packs the pictures of their cards into atlases, and starts the battle.
 void Main::SetDecks() {
   const bridge::Session& session = game_->session;
   PrepareSides();
@@ -141,15 +143,13 @@ void Main::SetDecks() {
 
   const bool needsPictures = game_->current != bridge::mode::REFEREE;  // which has no screen
   if (needsPictures) {
-    // UW is the atlas of units and weapons, DC that of spells and special cards. Both are also stored for
-    // later battles, which often need the same pictures.
-    bridge::BattleAssets& stored = assetsOfAllBattles_;
-    stored.atlasCardsUW = ReuseOrPackAtlas(pictures.ATLAS_CLASSES_CARDS_UW, stored.atlasCardsUW);
-    stored.atlasCardsDC = ReuseOrPackAtlas(pictures.ATLAS_CLASSES_CARDS_DC, stored.atlasCardsDC);
-    game_->CACHE.atlasCardsUW = stored.atlasCardsUW;
-    game_->CACHE.atlasCardsDC = stored.atlasCardsDC;
+    // UW are units and weapons, DC spells and special cards. Later battles reuse the cached atlases.
+    cache_.unitAtlas = ReuseOrPackAtlas(pictures.ATLAS_CLASSES_CARDS_UW, cache_.unitAtlas);
+    cache_.spellAtlas = ReuseOrPackAtlas(pictures.ATLAS_CLASSES_CARDS_DC, cache_.spellAtlas);
+    game_->CACHE.unitAtlas = cache_.unitAtlas;
+    game_->CACHE.spellAtlas = cache_.spellAtlas;
   }
-  Start(std::exchange(files_, nullptr));  // everything is loaded
+  StartBattle();
 }
 
 // Sets the active skills and upgrades ("grinds") of both sides, and hands that aren't from the session.
@@ -217,9 +217,9 @@ std::shared_ptr<const runtime::TextureAtlas> Main::ReuseOrPackAtlas(
   return bridge::CardAtlasBuilder::fromPictureEntries(pictures, game_->session.useMipmapping);
 }
 
-void Main::Start(std::shared_ptr<runtime::Assets> assets) {
+void Main::StartBattle() {
   game_->restartFunction = [this] { Step(&Main::Restart); };
-  game_->Start(std::move(assets));
+  game_->Start(assets_);
   if (game_->isDestroyed()) return;
   constexpr double openingTime = 2000;  // milliseconds until the board is complete
   // Frees the memory that was only needed for loading.
@@ -261,7 +261,7 @@ void Main::Restart() {
   game_->replay.Init(game_->replay.content);
   game_->inConnectEmulationMode = true;  // as in the developers' harness, the lobby takes no part
   TakeReplayedPlayers();
-  Start(game_->assetManager);
+  StartBattle();
 }
 
 void Main::TakeReplayedPlayers() {

@@ -37,7 +37,7 @@ class Main {
   void LoadAssets();
   void ReadCards();
   void SetDecks();
-  void Start(std::shared_ptr<runtime::Assets> assets);
+  void StartBattle();
   void Restart();
 
   void Connect();
@@ -53,9 +53,9 @@ class Main {
 
   const std::shared_ptr<Game> game_;
   bridge::LobbyConnection& lobby_;
-  bridge::BattleAssets& assetsOfAllBattles_;
-  std::shared_ptr<runtime::Assets> files_;  // only set while the battle loads
-  std::unique_ptr<Deal> deal_;              // the cards that the developers' harness has dealt
+  bridge::BattleAssets& cache_;              // what later battles can reuse
+  std::shared_ptr<runtime::Assets> assets_;  // of this battle; also in the cache as soon as all are loaded
+  std::unique_ptr<Deal> deal_;               // the cards that the developers' harness has dealt
   std::unique_ptr<ServerEmulator> emulator_;
   // Still connected after the teardown, so that the commands that close the battle reach the opponent's game.
   std::unique_ptr<TCP> tcp_;

@@ -31,7 +31,7 @@ std::string textOf(const Record& record, const std::string& key) {
 
 // Reads the upgrades of a player's cards, such as {"units": {"c_red_pirate": [1, 0, 2, 0]}, "spells":
 // {"d_red_flame": 3}}. A unit has one for each corner, any other card has only one.
-bridge::Grinds grindsOf(const Record& record) {
+bridge::Grinds readUpgrades(const Record& record) {
   constexpr const char* sections[] = {"units", "spells", "special", "weapons"};
   bridge::Grinds grinds;
   for (std::size_t kind = 0; kind < grinds.size(); ++kind) {
@@ -91,7 +91,7 @@ void ReplayData::ReadPlayer(std::size_t side) {
   const std::string prefix = side == 0 ? "p1_init_" : "p2_init_";
   player.hand = runtime::split(textOf(*content, prefix + "hand"), ",");
   player.skills = runtime::split(textOf(*content, prefix + "skills"), ";");
-  player.grinds = grindsOf(runtime::member(*content, prefix + "grinds"));
+  player.grinds = readUpgrades(runtime::member(*content, prefix + "grinds"));
   player.drawn.clear();  // filled by ReadLog
   if (!player.avatar) player.avatar = side == 0 ? game_.session.my_avatar : game_.session.enemy_avatar;
 }

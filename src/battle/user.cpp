@@ -32,14 +32,16 @@ void User::ChangeHealth(int by) {
 }
 
 void User::FillHand() {
-  if (!DECK_BASE) DECK_BASE = DECK;  // the complete deck, before the hand is taken from it
-  DECK = *DECK_BASE;                 // a restarted replay begins with the complete deck again
+  // DECK loses the cards of the hand. DECK_BASE keeps them, because a restarted replay fills the hand again.
+  if (!DECK_BASE) DECK_BASE = DECK;
+  DECK = *DECK_BASE;
 
   if (game_.isTutorial()) return MoveDeckToHand();
-  const bool isHandSet = hand.has_value();  // by Main, from a replay, a dungeon or a deal
-  const bool isInHarness = game_.inConnectEmulationMode;
-  if (!isHandSet && isInHarness) return DrawHand();  // the developers' harness has dealt no hand
-  if (!isHandSet) hand = team_ == 0 ? game_.session.my_hand : game_.session.enemy_hand;
+  if (!hand) {  // Main has already set the hands of replays and dungeons, and those that the harness deals
+    const bool isInHarness = game_.inConnectEmulationMode;  // of the developers, without the lobby's hands
+    if (isInHarness) return DrawHand();
+    hand = team_ == 0 ? game_.session.my_hand : game_.session.enemy_hand;
+  }
   RemoveHandFromDeck();
 }
 
@@ -55,8 +57,7 @@ void User::MoveDeckToHand() {
 void User::RemoveHandFromDeck() {
   for (const std::string& id : *hand) {
     for (Category& category : DECK) {
-      const auto copy = std::find_if(category.rbegin(), category.rend(),
-                                     [&](const CardInfo* card) { return card->name == id; });
+      const auto copy = std::ranges::find(category.rbegin(), category.rend(), id, &CardInfo::name);
       if (copy == category.rend()) continue;
       category.erase(std::next(copy).base());  // the same place as a forward iterator
       break;
@@ -100,7 +101,7 @@ const CardInfo* User::GetCardFromDeck() {
   if (!hand) return nullptr;
   const auto unitsInHand = std::ranges::count_if(*hand, [&](const std::string& id) {
     const CardInfo* card = game_.cards.find(id);
-    return card && card->id == CardInfo::ID_FIGHTER;
+    return card && card->isUnit();
   });
   const bool mustBeUnit = unitsInHand < Game::MIN_UNITS_IN_HAND;
   if (mustBeUnit) {
@@ -109,8 +110,9 @@ const CardInfo* User::GetCardFromDeck() {
   }
   const auto isEmpty = [](const Category& category) { return category.empty(); };
   if (std::ranges::all_of(DECK, isEmpty)) return nullptr;
+  constexpr int lastKind = CardInfo::NUM_KINDS - 1;  // DECK has one category for each kind of card
   for (;;) {
-    Category& category = DECK[game_.random.RandomInt(/*max=*/CardInfo::ID_WEAPON)];  // the last of all kinds
+    Category& category = DECK[game_.random.RandomInt(lastKind)];
     if (!category.empty()) return DrawFrom(category);
   }
 }
@@ -119,8 +121,7 @@ void User::ReturnCardToDeck(const CardInfo& info) { DECK[info.id].push_back(&inf
 
 void User::RemoveCardFromDeck(int kind, const std::string& id) {
   auto& category = DECK[kind];
-  const auto copy =
-      std::find_if(category.begin(), category.end(), [&](const CardInfo* card) { return card->name == id; });
+  const auto copy = std::ranges::find(category, id, &CardInfo::name);
   if (copy != category.end()) category.erase(copy);
 }
 

@@ -10,8 +10,8 @@ namespace bridge {
 // The lobby passes the same object to every battle: the first battle loads everything, later ones start at
 // once. To free the memory, clear it between two battles.
 struct BattleAssets {
-  std::shared_ptr<runtime::Assets> files;  // null: not loaded yet
-  std::shared_ptr<const runtime::TextureAtlas> atlasCardsUW, atlasCardsDC;
+  std::shared_ptr<runtime::Assets> files;                              // null: not loaded yet
+  std::shared_ptr<const runtime::TextureAtlas> unitAtlas, spellAtlas;  // also for weapons and specials
 };
 
 // Creates the object for `BattleAssets::files`. This mustn't be done in the battle module, because the module

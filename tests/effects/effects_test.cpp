@@ -210,7 +210,7 @@ TEST_F(EffectsTest, endingAnOldEffectDoesNotEndANewOneThatReusesItsObject) {
 }
 
 TEST_F(EffectsTest, newWeaponChangesCornersAfterTheOldOneIsRemoved) {
-  game->CACHE.atlasCardsUW =
+  game->CACHE.unitAtlas =
       std::make_shared<runtime::TextureAtlas>(runtime::Texture(std::make_shared<runtime::Picture>(1, 1)));
   CardInfo weapon;
   weapon.name = "w_red_hatchet";

@@ -163,13 +163,12 @@ TEST_F(MainTest, decksAreFilledFromTheSession) {
   EXPECT_THAT(log, Contains("Main.SetDecks() not found card c_unknown in LobbyConnection.my_cards"));
 
   const Cache& cache = main->game().CACHE;
-  EXPECT_TRUE(cache.atlasCardsUW->get("c_red_pyroman"));
-  EXPECT_TRUE(cache.atlasCardsUW->get("c_yellow_imp"))
-      << "cards that are only in the hand need a picture, too";
-  EXPECT_TRUE(cache.atlasCardsUW->get("params_7") && cache.atlasCardsDC->get("params_7"));
-  EXPECT_TRUE(cache.atlasCardsDC->get("d_red_flame"))
+  EXPECT_TRUE(cache.unitAtlas->get("c_red_pyroman"));
+  EXPECT_TRUE(cache.unitAtlas->get("c_yellow_imp")) << "cards that are only in the hand need a picture, too";
+  EXPECT_TRUE(cache.unitAtlas->get("params_7") && cache.spellAtlas->get("params_7"));
+  EXPECT_TRUE(cache.spellAtlas->get("d_red_flame"))
       << "the pyromancer's skill needs the picture of its flames";
-  EXPECT_FALSE(cache.atlasCardsUW->get("my_name"));
+  EXPECT_FALSE(cache.unitAtlas->get("my_name"));
 }
 
 TEST_F(MainTest, secondBattleStartsAtOnceWithTheLoadedAssets) {
@@ -177,11 +176,11 @@ TEST_F(MainTest, secondBattleStartsAtOnceWithTheLoadedAssets) {
   load();
   main.reset();
   said.clear();
-  const auto atlas = assets.atlasCardsUW;
+  const auto atlas = assets.unitAtlas;
   start(session);
   turn();
   EXPECT_THAT(said, ElementsAre("loading.start", "loading.finish"));
-  EXPECT_EQ(main->game().CACHE.atlasCardsUW, atlas);
+  EXPECT_EQ(main->game().CACHE.unitAtlas, atlas);
 }
 
 TEST_F(MainTest, twoBattlesRunSideBySide) {
@@ -254,7 +253,7 @@ TEST_F(MainTest, replayRestartsInPlace) {
   load();
   ASSERT_TRUE(finished()) << testing::PrintToString(log);
   Game& game = main->game();
-  const auto atlas = game.CACHE.atlasCardsUW;
+  const auto atlas = game.CACHE.unitAtlas;
   for (int i = 0; i < 2; ++i) {
     said.clear();
     const auto restart = game.restartFunction;
@@ -267,7 +266,7 @@ TEST_F(MainTest, replayRestartsInPlace) {
     EXPECT_FALSE(game.isDestroyed());
     EXPECT_EQ(game.user.name, "Ann");
     EXPECT_EQ(game.SplitText("Exit;Выход"), "Exit");
-    EXPECT_EQ(game.CACHE.atlasCardsUW, atlas);
+    EXPECT_EQ(game.CACHE.unitAtlas, atlas);
     EXPECT_FALSE(game.scene.cells.empty());
   }
   game.ClearAll();

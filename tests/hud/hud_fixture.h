@@ -72,7 +72,7 @@ struct HudTest : testing::Test {
     for (const auto& file : std::filesystem::directory_iterator(application.file("assets/cards"))) {
       atlas->add(file.path().stem(), {0, 0, 90, 90});
     }
-    assets.atlasCardsUW = assets.atlasCardsDC = atlas;
+    assets.unitAtlas = assets.spellAtlas = atlas;
     main = std::make_unique<Main>(application, application.stage, lobby, session, assets);
     while (!gui().playerLayer) {
       if (game().isDestroyed()) throw std::runtime_error("the battle can't start");

@@ -91,9 +91,10 @@ void ServerEmulator::MultiplayerPvPSession_Retreat() {
 
 // Messages from the opponent's game
 
+// Handles the fields of a message such as "chat|0|null|0|0|0|null|null|0|null|0|3", which shows emote 3.
 void ServerEmulator::Send(const std::vector<std::string>& fields) {
   enum { EVENT, TURN, CARD, CARD_INDEX, CELL, IS_OVER, DRAWN_CARD, PASSED_CARD, PASSED_INDEX, RESULT };
-  constexpr std::size_t EMOTE = 11;  // SendToPeer writes it into field 10, and the relay moves it to this one
+  constexpr std::size_t EMOTE = 11;  // after an unused field, which the relay inserts
   const std::string& event = fields.at(EVENT);
   const auto text = [&](std::size_t field) { return fields.at(field) == "null" ? "" : fields[field]; };
   const auto number = [&](std::size_t field) {

@@ -91,23 +91,22 @@ void TCP::Recive(const std::string& message) {
   }
 }
 
-// Executes a command. The first field is "COMMAND", the second one its kind.
+// Executes a command from the relay, such as "COMMAND*T*1". The fields from index 2 on depend on the kind.
 void TCP::Command(const std::vector<std::string>& fields) {
   const std::string& kind = fields.at(1);
-  if (kind == "T") {
+  if (kind == "T") {  // the side that has the first turn, 0 or 1
     auto* coinToss = game_.gui.GetWindow<WindowTurnSelection>();
     if (coinToss) coinToss->SetTurnSide(number(fields.at(2)));
-  } else if (kind == "DATA") {
+  } else if (kind == "DATA") {  // the decks and hands of both players
     TakeDeal(fields);
-  } else if (kind == "DEBUGCARD") {
+  } else if (kind == "DEBUGCARD") {  // a card that replaces one in the opponent's hand
     DebugCard(fields);
-  } else if (kind == "PREDEFINE") {
-    PredefineCards(fields.at(3));
+  } else if (kind == "PREDEFINE") {  // such as "COMMAND*PREDEFINE*1*c_red_pirate&4&0&3,5,2,4"
+    PredefineCards(fields.at(3));    // field 2 is the receiver, which is this game
   }
 }
 
-// The fields are the player's cards, the opponent's cards, the board's surroundings and the ids of both
-// players.
+// The fields are the player's cards, the opponent's cards, the board's surroundings and both players' ids.
 void TCP::TakeDeal(const std::vector<std::string>& fields) {
   Deal deal;
   deal.cards = {cards(fields.at(2)), cards(fields.at(3))};
@@ -117,14 +116,14 @@ void TCP::TakeDeal(const std::vector<std::string>& fields) {
   if (onDeal) onDeal(deal);
 }
 
-// Called when the opponent's game has put a card into its hand. The fields are the card's id, the amount by
-// which its corners are raised, whether it is skilled, and its index in the hand.
+// Replaces a card in the opponent's hand. The fields are those of "COMMAND*DEBUGCARD*c_red_pirate*2*1*3".
 void TCP::DebugCard(const std::vector<std::string>& fields) {
-  const CardInfo* newCard = game_.cards.find(fields.at(2));
+  enum { COMMAND, KIND, CARD, RAISE_OF_CORNERS, IS_SKILLED, HAND_INDEX };
+  const CardInfo* newCard = game_.cards.find(fields.at(CARD));
   if (!newCard || !game_.gui.enemyHub) throw std::runtime_error("unknown card");
-  const int raise = number(fields.at(3));
-  const bool isSkilled = fields.at(4) != "0";
-  const int index = number(fields.at(5));
+  const int raise = number(fields.at(RAISE_OF_CORNERS));
+  const bool isSkilled = fields.at(IS_SKILLED) != "0";
+  const int index = number(fields.at(HAND_INDEX));
   UICardsHub& hand = *game_.gui.enemyHub;
   replaceCard(hand, *hand.list.at(static_cast<std::size_t>(index)), *newCard, raise, isSkilled);
 }
