@@ -112,7 +112,7 @@ const CardInfo* User::GetCardFromDeck() {
   if (std::ranges::all_of(DECK, isEmpty)) return nullptr;
   constexpr int lastKind = CardInfo::NUM_KINDS - 1;  // DECK has one category for each kind of card
   for (;;) {
-    Category& category = DECK[game_.random.RandomInt(lastKind)];
+    Category& category = DECK[game_.random.RandomInt(/*max=*/lastKind)];
     if (!category.empty()) return DrawFrom(category);
   }
 }
