@@ -147,7 +147,7 @@ class SkillStep : public Resolution {
 TEST_F(SkillStep, skillCanRestartTheResolution) {
   TestSkill& skill = give([this](TestSkill& self, PausedResolution resolution) {
     game_.after(700, [&self, resolution] {
-      self.used++ == 0 ? resolution.resolveFromStart() : resolution.continueWithNextSkill();
+      self.used++ == 0 ? resolution.resolveBoardAgain() : resolution.continueWithNextSkill();
     });
   });
   EXPECT_EQ(player_.place(0, "c_yellow_imp", 4), "");

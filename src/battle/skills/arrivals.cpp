@@ -12,8 +12,7 @@ namespace battle {
 
 namespace {
 
-using SkillPtr = std::unique_ptr<Skill>;
-using Act = void(CardObjectUnit& unit, const SkillRow& row);
+using Act = void(CardObjectUnit& unit, const SkillRow& settings);
 
 class Arrival : public Skill {
  public:
@@ -22,7 +21,7 @@ class Arrival : public Skill {
   void Use(PausedResolution resolution) override {
     if (!isUsed) {
       MarkUsed();
-      act_(*owner(), row);
+      act_(*owner(), settings);
     }
     resolution.continueWithNextSkill();
   }
@@ -47,17 +46,18 @@ enum class Counted { taken, free };
 // Raises all corners by the skill's amount for each taken or free cell in a list of the scene, such as
 // `unitCells`.
 template <std::vector<CardCell*> Scene::*cells, Counted counted>
-void grow(CardObjectUnit& unit, const SkillRow& row) {
+void grow(CardObjectUnit& unit, const SkillRow& settings) {
   const auto isCounted = [](const CardCell* cell) {
     const bool isTaken = cell->childCard != nullptr;
     return isTaken == (counted == Counted::taken);
   };
   const int count = static_cast<int>(std::ranges::count_if(unit.game.scene.*cells, isCounted));
-  const int bonus = row.amount * count;
+  const int bonus = settings.amount * count;
   if (bonus == 0) return;
   // A rule of these skills: if the unit returns to its hand, its new card has only the bonus as its corners.
-  unit.CacheParams({bonus, bonus, bonus, bonus});
-  unit.ChangeParams(bonus);
+  const Corners cornersInHand{bonus, bonus, bonus, bonus};
+  unit.CacheParams(cornersInHand);  // stored in the unit until then
+  unit.ChangeParams(bonus);         // adds the bonus to its present corners
 }
 
 template <EffectHandle (*showReward)(Game&, Point, int)>
@@ -105,6 +105,7 @@ SkillPtr DevourSpells(CardObjectUnit& owner, const SkillRow& row) {
   });
 }
 
+// Replaces each spell around the unit by a tornado of the unit's side with the same power.
 SkillPtr RecastSpells(CardObjectUnit& owner, const SkillRow& row) {
   return actingOnce(owner, row, [](CardObjectUnit& unit, const SkillRow&) {
     for (CardObjectSpell* spell : spellsAround(unit)) {

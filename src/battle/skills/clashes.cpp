@@ -37,7 +37,7 @@ class RageSkill : public Skill {
     if (winsAnyway) return;
 
     Corners raises{};
-    raises[directionOfLast] = row.amount - ownCorner;  // sets the corner to the skill's amount
+    raises[directionOfLast] = settings.amount - ownCorner;  // sets the corner to the skill's amount
     owner()->Raise(raises, CardObjectUnit::Until::comparison);
     EffectOgreRage(*owner());
     MarkUsed();
@@ -50,13 +50,13 @@ class HealingSkill : public Skill {
 
   // Shows which element the unit has to beat, until it has healed its side.
   void Use(PausedResolution resolution) override {
-    if (!isUsed && !lastingEffect.running()) lastingEffect = EffectSoughtElement(*owner(), row.element);
+    if (!isUsed && !lastingEffect.running()) lastingEffect = EffectSoughtElement(*owner(), settings.element);
     resolution.continueWithNextSkill();
   }
   // Heals the owner's side when the owner beats a unit of the skill's element.
   void OwnerHit(CardObjectUnit& target, CardCell*) override {
-    if (target.cardInfo->element != row.element || !hasSideLostHealth()) return;
-    game.side(owner()->team).ChangeHealth(row.amount);
+    if (target.cardInfo->element != settings.element || !hasSideLostHealth()) return;
+    game.side(owner()->team).ChangeHealth(settings.amount);
     lastingEffect.end();  // the sign of the element, see Use
     MarkUsed();
   }
@@ -77,12 +77,7 @@ class HealingSkill : public Skill {
 
 }  // namespace
 
-std::unique_ptr<Skill> RageAtFoe(CardObjectUnit& owner, const SkillRow& row) {
-  return std::make_unique<RageSkill>(owner, row);
-}
-
-std::unique_ptr<Skill> HealByBeating(CardObjectUnit& owner, const SkillRow& row) {
-  return std::make_unique<HealingSkill>(owner, row);
-}
+SkillPtr RageAtFoe(CardObjectUnit& owner, const SkillRow& row) { return make<RageSkill>(owner, row); }
+SkillPtr HealByBeating(CardObjectUnit& owner, const SkillRow& row) { return make<HealingSkill>(owner, row); }
 
 }  // namespace battle

@@ -15,15 +15,16 @@ class CopyNearby : public Skill {
  public:
   using Skill::Skill;
 
+  // Sends a copy of the unit to a free cell nearby. Some cells only admit units of one element.
   void Use(PausedResolution resolution) override {
     const CardCell& home = *owner()->parentCell;
     const CardCell* centre = ChooseCentre(home);  // the copy goes to a free cell around this one
     if (!centre) return resolution.continueWithNextSkill();
-    CardCell* cell = PickRandomCell(game, FreeCellsNear(*centre, game.scene.unitCells, row.element));
+    CardCell* cell = PickFreeCellNear(*centre, settings.element);
     if (!cell) return resolution.continueWithNextSkill();
     MarkUsed();
     SendCopy(*owner(), home.position(), *cell,
-             game.callback([this, resolution] { EndAndResolveFromStart(resolution); }));
+             game.callback([this, resolution] { EndSkillAndResolveBoardAgain(resolution); }));
   }
 
  private:
@@ -38,9 +39,11 @@ class CopyNextToSpellSkill : public CopyNearby {
  private:
   const CardCell* ChooseCentre(const CardCell& home) override {
     std::vector<CardObjectSpell*> spells = home.debuffCards;
-    const auto hasOtherElement = [&](const auto* spell) { return spell->cardInfo->element != row.element; };
+    const auto hasOtherElement = [&](const auto* spell) {
+      return spell->cardInfo->element != settings.element;
+    };
     std::erase_if(spells, hasOtherElement);
-    const CardObjectSpell* spell = PickRandomSortedBy(game, spells, &CardObject::parentCellID);
+    const CardObjectSpell* spell = PickRandomCard(game, spells);
     return spell ? spell->parentCell : nullptr;
   }
 };
@@ -60,47 +63,47 @@ class SplittingSkill : public Skill {
  public:
   using Skill::Skill;
 
+  // When the unit is beaten, copies of it appear on cells nearby. Their cells are chosen now, the copies
+  // follow in the end step. By the rules, there are four draws, and those of a cell that was drawn before or
+  // doesn't admit the unit are lost.
   void OwnerTakeDamage(CardObjectUnit&, CardCell*) override {
     ownersCell_ = owner()->parentCell;
-    drawnCells_.clear();
-    // Draws of a repeated cell, or of one with another element, are lost.
+    cellsForCopies_.clear();
     for (int draw = 0; draw < 4; ++draw) {
       CardCell* cell = PickRandomCell(game, FreeCellsNear(*ownersCell_, game.scene.unitCells));
-      if (cell && cell->Admits(row.element)) runtime::addOnce(drawnCells_, cell);
+      if (cell && cell->Admits(settings.element)) runtime::addOnce(cellsForCopies_, cell);
     }
-    if (!drawnCells_.empty()) ScheduleCompletion();
+    if (!cellsForCopies_.empty()) CompleteInEndStep();
   }
-  Fate OwnerStruck(CardObjectUnit& striker) override {
+  Fate ReactToStrike(CardObjectUnit& striker) override {
     OwnerTakeDamage(striker, striker.parentCell);  // reacts as to a hit in a fight
     return Fate::falls;
   }
+  // Sends copies of the beaten unit to the cells that OwnerTakeDamage has drawn.
   void Complete(PausedResolution resolution) override {
-    if (drawnCells_.empty()) return resolution.continueWithNextSkill();
+    if (cellsForCopies_.empty()) return resolution.continueWithNextSkill();
     MarkUsed();
     // The board may have changed since the cells were drawn.
-    const auto isUnsuitable = [&](const CardCell* cell) {
-      return cell->childCard || !cell->Admits(row.element);
-    };
-    std::erase_if(drawnCells_, isUnsuitable);
-    if (drawnCells_.empty()) return EndAndResolveFromStart(resolution);
+    std::erase_if(cellsForCopies_, [&](CardCell* cell) { return !isFreeFor(*cell, settings.element); });
+    if (cellsForCopies_.empty()) return EndSkillAndResolveBoardAgain(resolution);
 
     // If there are too many cells, those with the highest ids are used.
-    const std::size_t mostCopies = row.amount;
-    std::ranges::sort(drawnCells_, std::greater(), &CardCell::id);
-    drawnCells_.resize(std::min(drawnCells_.size(), mostCopies));
-    copiesInFlight_ = drawnCells_.size();
+    const std::size_t mostCopies = settings.amount;
+    std::ranges::sort(cellsForCopies_, std::greater(), &CardCell::id);
+    cellsForCopies_.resize(std::min(cellsForCopies_.size(), mostCopies));
+    copiesInFlight_ = cellsForCopies_.size();
     const auto onArrival = [this, resolution] {
       --copiesInFlight_;
-      if (copiesInFlight_ == 0) EndAndResolveFromStart(resolution);
+      if (copiesInFlight_ == 0) EndSkillAndResolveBoardAgain(resolution);
     };
-    for (CardCell* cell : drawnCells_) {
+    for (CardCell* cell : cellsForCopies_) {
       SendCopy(*owner(), ownersCell_->position(), *cell, game.callback(onArrival));
     }
   }
 
  private:
   const CardCell* ownersCell_ = nullptr;
-  std::vector<CardCell*> drawnCells_;
+  std::vector<CardCell*> cellsForCopies_;
   std::size_t copiesInFlight_ = 0;
 };
 
@@ -113,17 +116,16 @@ class CopierOntoBeaten : public Skill {
     resolution.continueWithNextSkill();
   }
   void OwnerHit(CardObjectUnit& target, CardCell* targetCell) override {
-    if (Ignores(target) || !targetCell->Admits(row.element)) return;
+    if (Ignores(target) || !targetCell->Admits(settings.element)) return;
     beatenUnitsCell_ = targetCell;
     MarkUsed();
-    ScheduleCompletion();
+    CompleteInEndStep();
   }
   void Complete(PausedResolution resolution) override {
     if (!beatenUnitsCell_) return resolution.continueWithNextSkill();
-    const bool isSuitable = !beatenUnitsCell_->childCard && beatenUnitsCell_->Admits(row.element);
-    if (!isSuitable) return EndAndResolveFromStart(resolution);
+    if (!isFreeFor(*beatenUnitsCell_, settings.element)) return EndSkillAndResolveBoardAgain(resolution);
     SendCopy(*owner(), ownersCell_->position(), *beatenUnitsCell_,
-             game.callback([this, resolution] { EndAndResolveFromStart(resolution); }));
+             game.callback([this, resolution] { EndSkillAndResolveBoardAgain(resolution); }));
   }
 
  private:
@@ -133,20 +135,18 @@ class CopierOntoBeaten : public Skill {
 
 }  // namespace
 
-std::unique_ptr<Skill> CopyNextToSpell(CardObjectUnit& owner, const SkillRow& row) {
-  return std::make_unique<CopyNextToSpellSkill>(owner, row);
+SkillPtr CopyNextToSpell(CardObjectUnit& owner, const SkillRow& row) {
+  return make<CopyNextToSpellSkill>(owner, row);
 }
 
-std::unique_ptr<Skill> CopyNextToUnit(CardObjectUnit& owner, const SkillRow& row) {
-  return std::make_unique<CopyNextToUnitSkill>(owner, row);
+SkillPtr CopyNextToUnit(CardObjectUnit& owner, const SkillRow& row) {
+  return make<CopyNextToUnitSkill>(owner, row);
 }
 
-std::unique_ptr<Skill> SplitInTwo(CardObjectUnit& owner, const SkillRow& row) {
-  return std::make_unique<SplittingSkill>(owner, row);
-}
+SkillPtr SplitInTwo(CardObjectUnit& owner, const SkillRow& row) { return make<SplittingSkill>(owner, row); }
 
-std::unique_ptr<Skill> CopyOntoBeaten(CardObjectUnit& owner, const SkillRow& row) {
-  return std::make_unique<CopierOntoBeaten>(owner, row);
+SkillPtr CopyOntoBeaten(CardObjectUnit& owner, const SkillRow& row) {
+  return make<CopierOntoBeaten>(owner, row);
 }
 
 }  // namespace battle

@@ -21,13 +21,13 @@ class ActingWhenBeaten : public Skill {
   }
   void OwnerTakeDamage(CardObjectUnit&, CardCell*) override {
     isBeaten_ = true;
-    ScheduleCompletion();
+    CompleteInEndStep();
   }
   void Complete(PausedResolution resolution) override {
     const bool hasActed = isBeaten_ && ApplyEffect();
     if (!hasActed) return resolution.continueWithNextSkill();
     MarkUsed();
-    EndAndResolveFromStart(resolution);
+    EndSkillAndResolveBoardAgain(resolution);
   }
 
  protected:
@@ -79,7 +79,7 @@ class StinkingWhenBeaten : public ActingWhenBeaten {
     // ApplyEffect is called later, but only cells that are free now get a stench.
     freeCells_ = FreeCellsNear(*ownersCell_, game.scene.supportCells);
   }
-  Fate OwnerStruck(CardObjectUnit& striker) override {
+  Fate ReactToStrike(CardObjectUnit& striker) override {
     OwnerTakeDamage(striker, striker.parentCell);  // reacts as to a hit in a fight
     return Fate::falls;
   }
@@ -87,7 +87,7 @@ class StinkingWhenBeaten : public ActingWhenBeaten {
  private:
   bool ApplyEffect() override {
     for (CardCell* cell : freeCells_) {
-      if (!cell->childCard) MakeSpell(game, "d_green_stench", *cell, owner()->team, row.amount);
+      if (!cell->childCard) MakeSpell(game, "d_green_stench", *cell, owner()->team, settings.amount);
     }
     return true;  // the skill is used up even if no cell was free
   }
@@ -103,40 +103,40 @@ class Haunting : public Skill {
     owner()->canLooseAssistsOnTakingHit = false;
     resolution.continueWithNextSkill();
   }
+  // A beaten unit costs its side 1 health as usual, but stays on its cell as a ghost. Ghosts can't be
+  // attacked.
   void OwnerTakeDamage(CardObjectUnit&, CardCell*) override {
     CardObjectUnit& ghost = *owner();
-    RescueAtCostOfHealth(ghost);
-    ghost.hitPoints = 0;  // units without hit points are never attacked
+    CancelDestructionForOneHealth(ghost);
+    ghost.hitPoints = 0;  // so that no unit attacks it
     ghost.SetAction(Action::GHOST);
     EffectGhost(ghost);
     game.sounds.PlaySound("card_fly");
     MarkUsed();
-    ScheduleCompletion();
+    CompleteInEndStep();  // which only ends the skill; the ghost stays
   }
   void Complete(PausedResolution resolution) override {
     if (!isUsed) return resolution.continueWithNextSkill();
-    EndAndResolveFromStart(resolution);
+    EndSkillAndResolveBoardAgain(resolution);
   }
 };
 
 }  // namespace
 
-std::unique_ptr<Skill> ShieldFriends(CardObjectUnit& owner, const SkillRow& row) {
+SkillPtr ShieldFriends(CardObjectUnit& owner, const SkillRow& row) {
   return std::make_unique<ActingOnNeighboursWhenBeaten>(owner, row, Affected::friends, Shield,
                                                         /*sound=*/"card_spell_air_fadeIn");
 }
 
-std::unique_ptr<Skill> FreezeFoes(CardObjectUnit& owner, const SkillRow& row) {
+SkillPtr FreezeFoes(CardObjectUnit& owner, const SkillRow& row) {
   return std::make_unique<ActingOnNeighboursWhenBeaten>(owner, row, Affected::foes, Freeze,
                                                         /*sound=*/"card_spell_ice_fadeIn");
 }
 
-std::unique_ptr<Skill> LeaveStench(CardObjectUnit& owner, const SkillRow& row) {
-  return std::make_unique<StinkingWhenBeaten>(owner, row);
+SkillPtr LeaveStench(CardObjectUnit& owner, const SkillRow& row) {
+  return make<StinkingWhenBeaten>(owner, row);
 }
 
-std::unique_ptr<Skill> HauntCell(CardObjectUnit& owner, const SkillRow& row) {
-  return std::make_unique<Haunting>(owner, row);
-}
+SkillPtr HauntCell(CardObjectUnit& owner, const SkillRow& row) { return make<Haunting>(owner, row); }
 
 }  // namespace battle

@@ -16,18 +16,19 @@ class Doubling : public Skill {
   }
 
  private:
+  // Doubles corners until the end step if only that beats a foe: 3 becomes 6. Negative corners are halved
+  // instead, since doubling would make them weaker: -4 becomes -2.
   void DoubleCornersThatThenWin() {
-    if (!lastingEffect.running()) lastingEffect = EffectSoughtElement(*owner(), row.element);
+    if (!lastingEffect.running()) lastingEffect = EffectSoughtElement(*owner(), settings.element);
     Corners raises{};
     bool hasDoubledAny = false;
     for (int direction = 0; direction < 4; ++direction) {
       if (!winsOnlyIfDoubled(direction)) continue;
       hasDoubledAny = true;
       int& corner = owner()->params[direction];
-      const int cornerInFight = corner > 0 ? 2 * corner : corner / 2;
-      // Halving drops the fraction, and doubling doesn't restore it: -5 fights as -2, and is -4 afterwards.
-      if (corner < 0) corner = 2 * cornerInFight;
-      raises[direction] = cornerInFight - corner;
+      const bool isNegativeAndOdd = corner < 0 && corner % 2 != 0;
+      if (isNegativeAndOdd) ++corner;  // for good: -5 becomes -4, and fights as -2
+      raises[direction] = corner > 0 ? corner : -corner / 2;
     }
     if (!hasDoubledAny) return;
     owner()->Raise(raises, CardObjectUnit::Until::endStep);
@@ -38,7 +39,7 @@ class Doubling : public Skill {
 
   bool winsOnlyIfDoubled(int direction) const {
     const CardObjectUnit* foe = Foe(direction);
-    if (!foe || foe->cardInfo->element != row.element) return false;
+    if (!foe || foe->cardInfo->element != settings.element) return false;
     const int corner = owner()->params[direction], foesCorner = FoesCorner(direction);
     // A negative corner is halved, since doubling would make it weaker.
     const double doubledCorner = corner > 0 ? 2 * corner : corner / 2.0;
@@ -48,8 +49,6 @@ class Doubling : public Skill {
 
 }  // namespace
 
-std::unique_ptr<Skill> DoubleCorners(CardObjectUnit& owner, const SkillRow& row) {
-  return std::make_unique<Doubling>(owner, row);
-}
+SkillPtr DoubleCorners(CardObjectUnit& owner, const SkillRow& row) { return make<Doubling>(owner, row); }
 
 }  // namespace battle

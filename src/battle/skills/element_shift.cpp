@@ -23,12 +23,12 @@ class ElementShift : public Skill {
  private:
   void ChangeCornersOfTargets() {
     for (CardObjectUnit* unit : game.scene.units) {
-      const bool hasElement = unit->cardInfo->element == row.element;
+      const bool hasElement = unit->cardInfo->element == settings.element;
       const bool isTarget = targets_ == Targets::unitsOfElement ? hasElement : !hasElement;
       if (!isTarget || Ignores(*unit)) continue;
-      for (int& corner : unit->params) corner += row.amount;
+      for (int& corner : unit->params) corner += settings.amount;
       unit->UpdateParamsTexts();
-      unit->face->markValues(row.amount > 0 ? yellow : red);
+      unit->face->markValues(settings.amount > 0 ? yellow : red);
     }
     MarkUsed();
   }
@@ -38,11 +38,11 @@ class ElementShift : public Skill {
 
 }  // namespace
 
-std::unique_ptr<Skill> ShiftElement(CardObjectUnit& owner, const SkillRow& row) {
+SkillPtr ShiftElement(CardObjectUnit& owner, const SkillRow& row) {
   return std::make_unique<ElementShift>(owner, row, ElementShift::Targets::unitsOfElement);
 }
 
-std::unique_ptr<Skill> ShiftOthers(CardObjectUnit& owner, const SkillRow& row) {
+SkillPtr ShiftOthers(CardObjectUnit& owner, const SkillRow& row) {
   return std::make_unique<ElementShift>(owner, row, ElementShift::Targets::otherUnits);
 }
 

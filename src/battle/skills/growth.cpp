@@ -22,8 +22,8 @@ class Growth : public Skill {
     const bool isPaused = pausesOnOtherSide_ && owner()->team != originalTeam_;
     if (!hasEventHappened_ || isPaused) return resolution.continueWithNextSkill();
     MarkUsed();
-    owner()->ChangeParams(row.amount);
-    EndAndResolveFromStart(resolution);
+    owner()->ChangeParams(settings.amount);
+    EndSkillAndResolveBoardAgain(resolution);
   }
   void Clear() override {
     listener_.remove();
@@ -43,19 +43,19 @@ const char* defeatEventOf(int team) {
 
 }  // namespace
 
-std::unique_ptr<Skill> GrowByWeapon(CardObjectUnit& owner, const SkillRow& row) {
+SkillPtr GrowByWeapon(CardObjectUnit& owner, const SkillRow& row) {
   return std::make_unique<Growth>(owner, row, Game::EVENT_WEAPON_USED);
 }
 
-std::unique_ptr<Skill> GrowBySpell(CardObjectUnit& owner, const SkillRow& row) {
+SkillPtr GrowBySpell(CardObjectUnit& owner, const SkillRow& row) {
   return std::make_unique<Growth>(owner, row, Game::EVENT_DEBUFF_USED);
 }
 
-std::unique_ptr<Skill> GrowByLoss(CardObjectUnit& owner, const SkillRow& row) {
+SkillPtr GrowByLoss(CardObjectUnit& owner, const SkillRow& row) {
   return std::make_unique<Growth>(owner, row, defeatEventOf(owner.team), /*pausesOnOtherSide=*/true);
 }
 
-std::unique_ptr<Skill> GrowByKill(CardObjectUnit& owner, const SkillRow& row) {
+SkillPtr GrowByKill(CardObjectUnit& owner, const SkillRow& row) {
   return std::make_unique<Growth>(owner, row, defeatEventOf(1 - owner.team), /*pausesOnOtherSide=*/true);
 }
 

@@ -29,15 +29,19 @@ runtime::Point placeOfReturn(Game& game, int team) {
 
 }  // namespace
 
-std::vector<CardCell*> FreeCellsNear(const CardCell& centre, const std::vector<CardCell*>& among,
-                                     const std::string& element) {
+std::vector<CardCell*> FreeCellsNear(const CardCell& centre, const std::vector<CardCell*>& among) {
   std::vector<CardCell*> cells;
   for (CardCell* cell : among) {
-    if (cell == &centre || cell->childCard) continue;
-    const bool isSuitable = element.empty() || cell->Admits(element);
-    if (isSuitable && withinReach(*cell, centre)) cells.push_back(cell);
+    const bool isOtherFreeCell = cell != &centre && !cell->childCard;
+    if (isOtherFreeCell && withinReach(*cell, centre)) cells.push_back(cell);
   }
   return cells;
+}
+
+CardCell* PickFreeCellNear(const CardCell& centre, const std::string& unitsElement) {
+  std::vector<CardCell*> cells = FreeCellsNear(centre, centre.game.scene.unitCells);
+  std::erase_if(cells, [&](const CardCell* cell) { return !cell->Admits(unitsElement); });
+  return PickRandomCell(centre.game, std::move(cells));
 }
 
 // Moving units, and cards that don't come from a hand
@@ -46,7 +50,7 @@ void Glide(CardObjectUnit& unit, CardCell& cell, Done arrived) {
   unit.StopMove();
   unit.TakeCell(cell);
   unit.blendMode = runtime::BlendMode::screen;
-  EffectCloning(unit);
+  EffectCloning(unit);  // leaves afterimages behind the moving unit
   unit.SetDestination(cell.x, cell.y, Movement::smooth, [&unit, arrived] {
     unit.blendMode = runtime::BlendMode::inherit;
     arrived();
@@ -74,7 +78,7 @@ CardObjectSpell& MakeSpell(Game& game, const char* card, CardCell& cell, int tea
   return spell;
 }
 
-CardObjectUnit& TakeShape(CardObjectUnit& unit, const CardObjectUnit& other) {
+CardObjectUnit& ReplaceByCopy(CardObjectUnit& unit, const CardObjectUnit& other) {
   Game& game = unit.game;
   CardCell& cell = *unit.parentCell;
   unit.parentCell = nullptr;
@@ -95,13 +99,13 @@ CardObjectUnit& TakeShape(CardObjectUnit& unit, const CardObjectUnit& other) {
 
 void Freeze(CardObjectUnit& unit) {
   constexpr int passes = 4;  // the freeze ends when the last of these passes starts
-  unit.damage = 0;           // keeps the unit from attacking
+  unit.damage = 0;           // only a switch: units attack if it is above 0
   EffectHandle ice = EffectTemporaryFreezing(unit, passes);
   const auto onPass = [&unit, ice](int passesLeft) mutable {
     DecreaseCount(ice);
     const bool staysFrozen = passesLeft > 0 && !unit.isDestroyed;
     if (!staysFrozen) {
-      unit.damage = 1;
+      unit.damage = 1;  // it can attack again
       ice.end();
     }
     return staysFrozen;
@@ -114,7 +118,7 @@ void Shield(CardObjectUnit& unit) {
   EffectEnergyShield(unit);
 }
 
-void RescueAtCostOfHealth(CardObjectUnit& unit) {
+void CancelDestructionForOneHealth(CardObjectUnit& unit) {
   std::erase(unit.game.mode->CARDS_TO_DESTROY, &unit);
   unit.isAttacked = unit.isShaking = false;
   unit.setPosition(unit.parentCell->position());

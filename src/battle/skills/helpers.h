@@ -17,8 +17,7 @@ class CardObjectSpell;
 class CardObjectUnit;
 
 // Draws a random candidate. Returns null if there are none. In a duel, both players' games must draw the same
-// one, so `order` has to sort the candidates identically in both. Suitable values are &CardCell::id,
-// &CardObject::parentCellID and &CardObject::rank.
+// one, so `order` has to sort the candidates identically in both, for example by &CardObject::rank.
 template <class T, class Order>
 T* PickRandomSortedBy(Game& game, std::vector<T*> candidates, Order order) {
   if (candidates.empty()) return nullptr;
@@ -26,13 +25,22 @@ T* PickRandomSortedBy(Game& game, std::vector<T*> candidates, Order order) {
   return candidates[game.prng->Inclusive(static_cast<std::uint32_t>(candidates.size() - 1))];
 }
 
+template <class Card>
+Card* PickRandomCard(Game& game, std::vector<Card*> cardsOnBoard) {
+  return PickRandomSortedBy(game, std::move(cardsOnBoard), &Card::parentCellID);
+}
+
 inline CardCell* PickRandomCell(Game& game, std::vector<CardCell*> cells) {
   return PickRandomSortedBy(game, std::move(cells), &CardCell::id);
 }
 
-// The free cells of `among` within reach of `centre`. If an element is given, only those that admit it.
-std::vector<CardCell*> FreeCellsNear(const CardCell& centre, const std::vector<CardCell*>& among,
-                                     const std::string& element = "");
+inline bool isFreeFor(const CardCell& cell, const std::string& unitsElement) {
+  return !cell.childCard && cell.Admits(unitsElement);
+}
+// The free cells of `among` within reach of `centre`
+std::vector<CardCell*> FreeCellsNear(const CardCell& centre, const std::vector<CardCell*>& among);
+// Draws a free cell within reach of `centre` that admits units of this element. Returns null if none does.
+CardCell* PickFreeCellNear(const CardCell& centre, const std::string& unitsElement);
 
 // Moves a unit to a cell with an animation. The unit occupies the cell at once, and `arrived` is called when
 // it gets there.
@@ -50,12 +58,12 @@ void Freeze(CardObjectUnit& unit);  // it can't attack until the board has been 
 void Shield(CardObjectUnit& unit);  // it survives one more hit
 
 // Keeps a beaten unit from being destroyed. Its side loses 1 health, as if the unit had fallen.
-void RescueAtCostOfHealth(CardObjectUnit& unit);
+void CancelDestructionForOneHealth(CardObjectUnit& unit);
 
 // Replaces `unit` by a copy of `other` on the same cell, which fights for the side of `unit`. The copy has
 // the upgrades of `other` in addition to those of its own side. It has a skill if `other` still has one.
 // `unit` is left without a cell.
-CardObjectUnit& TakeShape(CardObjectUnit& unit, const CardObjectUnit& other);
+CardObjectUnit& ReplaceByCopy(CardObjectUnit& unit, const CardObjectUnit& other);
 
 // Returning cards to a hand. The hand's newest card goes back into the deck to make room. FlyToHand takes a
 // card off its cell, and ends a unit's links and temporary raises.

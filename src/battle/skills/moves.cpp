@@ -23,7 +23,7 @@ class Move : public Skill {
     unit.RemoveAllDebuffs();
     const auto onArrival = [this, resolution] {
       --unitsMoving_;
-      if (unitsMoving_ == 0) EndAndResolveFromStart(resolution);
+      if (unitsMoving_ == 0) EndSkillAndResolveBoardAgain(resolution);
     };
     Glide(unit, cell, game.callback(onArrival));
   }
@@ -47,7 +47,7 @@ class Advance : public Move {
   }
   void Complete(PausedResolution resolution) override {
     for (CardCell* cell : std::exchange(cellsOfBeaten_, {})) {
-      const bool canMoveThere = !cell->childCard && cell->Admits(row.element) && !owner()->isPreparedToRemove;
+      const bool canMoveThere = isFreeFor(*cell, settings.element) && !owner()->isPreparedToRemove;
       if (canMoveThere) return SendTo(*owner(), *cell, resolution);
     }
     resolution.continueWithNextSkill();
@@ -61,13 +61,12 @@ class Evasion : public Move {
  public:
   using Move::Move;
 
-  // Draws a free cell for each threat, and moves to the last one drawn. Replays of earlier duels need the
-  // same number of draws.
+  // If a foe beside the unit would beat it, moves it to a random free cell that admits its element. One draw
+  // would be enough, but replays of earlier duels need one for each such foe. The last draw counts.
   void Use(PausedResolution resolution) override {
     CardCell* cell = nullptr;
     for (int direction = 0; direction < 4; ++direction) {
-      if (!Threat(direction)) continue;
-      cell = PickRandomCell(game, FreeCellsNear(*owner()->parentCell, game.scene.unitCells, row.element));
+      if (Threat(direction)) cell = PickFreeCellNear(*owner()->parentCell, settings.element);
     }
     if (!cell) return resolution.continueWithNextSkill();
     SendTo(*owner(), *cell, resolution);
@@ -78,13 +77,14 @@ class MoveOfFoe : public Move {
  public:
   using Move::Move;
 
+  // Moves one of the foes that would beat the unit.
   void Use(PausedResolution resolution) override {
-    std::vector<CardObjectUnit*> foes;
+    std::vector<CardObjectUnit*> threats;
     for (int direction = 0; direction < 4; ++direction) {
       CardObjectUnit* foe = Threat(direction);
-      if (foe && !Ignores(*foe)) foes.push_back(foe);
+      if (foe && !Ignores(*foe)) threats.push_back(foe);
     }
-    CardObjectUnit* foe = PickRandomSortedBy(game, std::move(foes), &CardObject::parentCellID);
+    CardObjectUnit* foe = PickRandomCard(game, std::move(threats));
     if (!foe) return resolution.continueWithNextSkill();
     MoveFoe(*foe, resolution);
   }
@@ -99,7 +99,7 @@ class Push : public MoveOfFoe {
 
  private:
   void MoveFoe(CardObjectUnit& foe, const PausedResolution& resolution) override {
-    CardCell* cell = PickRandomCell(game, FreeCellsNear(*foe.parentCell, game.scene.unitCells, row.element));
+    CardCell* cell = PickFreeCellNear(*foe.parentCell, settings.element);
     if (!cell) return resolution.continueWithNextSkill();
     SendTo(foe, *cell, resolution);
   }
@@ -121,20 +121,9 @@ class Swap : public MoveOfFoe {
 
 }  // namespace
 
-std::unique_ptr<Skill> MoveOntoBeaten(CardObjectUnit& owner, const SkillRow& row) {
-  return std::make_unique<Advance>(owner, row);
-}
-
-std::unique_ptr<Skill> MoveAway(CardObjectUnit& owner, const SkillRow& row) {
-  return std::make_unique<Evasion>(owner, row);
-}
-
-std::unique_ptr<Skill> PushFoe(CardObjectUnit& owner, const SkillRow& row) {
-  return std::make_unique<Push>(owner, row);
-}
-
-std::unique_ptr<Skill> SwapWithFoe(CardObjectUnit& owner, const SkillRow& row) {
-  return std::make_unique<Swap>(owner, row);
-}
+SkillPtr MoveOntoBeaten(CardObjectUnit& owner, const SkillRow& row) { return make<Advance>(owner, row); }
+SkillPtr MoveAway(CardObjectUnit& owner, const SkillRow& row) { return make<Evasion>(owner, row); }
+SkillPtr PushFoe(CardObjectUnit& owner, const SkillRow& row) { return make<Push>(owner, row); }
+SkillPtr SwapWithFoe(CardObjectUnit& owner, const SkillRow& row) { return make<Swap>(owner, row); }
 
 }  // namespace battle

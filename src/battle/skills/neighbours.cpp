@@ -54,7 +54,7 @@ class CornerSwap : public SkillOnOneFoe {
     };
     EffectSkillT1(*owner(), game.callback(swapWithStrongest));  // shows sparks first
   }
-  int indexOfStrongest() const { return row.amount; }  // of the owner's corners
+  int indexOfStrongest() const { return settings.amount; }  // of the owner's corners
 };
 
 class Hypnosis : public SkillOnOneFoe {
@@ -64,12 +64,12 @@ class Hypnosis : public SkillOnOneFoe {
  private:
   bool isSuitable(const CardObjectUnit& foe, int) const override {
     const bool hasEmptyCorner = std::ranges::count(foe.params, 0) > 0;
-    return hasEmptyCorner && foe.cardInfo->element == row.element;
+    return hasEmptyCorner && foe.cardInfo->element == settings.element;
   }
   void ActOnFoe(int direction, const PausedResolution& resolution) override {
     MarkUsed();
     Foe(direction)->Flip(CardObjectUnit::FlipTo::otherTeam,
-                         game.callback([this, resolution] { EndAndResolveFromStart(resolution); }));
+                         game.callback([this, resolution] { EndSkillAndResolveBoardAgain(resolution); }));
   }
 };
 
@@ -79,7 +79,7 @@ class Guard : public SkillOnOneFoe {
 
  private:
   bool isSuitable(const CardObjectUnit& foe, int) const override {
-    return foe.cardInfo->element == row.element;
+    return foe.cardInfo->element == settings.element;
   }
   // The skill is kept if the foe would lose anyway, or is an ogre that can raise its own corner as high.
   void ActOnFoe(int direction, const PausedResolution& resolution) override {
@@ -89,7 +89,7 @@ class Guard : public SkillOnOneFoe {
     const bool canFoeRage = foe.name == "c_yellow_ogre" && foe.skill;
     if (!winsAnyway && !canFoeRage) {
       Corners raises{};
-      raises[direction] = row.amount - ownCorner;  // sets the corner to the skill's amount
+      raises[direction] = settings.amount - ownCorner;  // sets the corner to the skill's amount
       owner()->Raise(raises, CardObjectUnit::Until::endStep);
       MarkUsed();
     }
@@ -108,7 +108,7 @@ class GrowthAmongFoes : public Skill {
       if (foe && !Ignores(*foe)) ++foes;
     }
     if (!isUsed && foes >= 2) {
-      const int raise = row.amount;
+      const int raise = settings.amount;
       owner()->Raise({raise, raise, raise, raise}, CardObjectUnit::Until::endStep);
       owner()->UpdateParamsTexts();
       ShowChange(CornerChange::rise);
@@ -129,20 +129,13 @@ class GrowthAmongFoes : public Skill {
 
 }  // namespace
 
-std::unique_ptr<Skill> TurnCorner(CardObjectUnit& owner, const SkillRow& row) {
-  return std::make_unique<CornerSwap>(owner, row);
+SkillPtr TurnCorner(CardObjectUnit& owner, const SkillRow& row) { return make<CornerSwap>(owner, row); }
+
+SkillPtr GrowAmongFoes(CardObjectUnit& owner, const SkillRow& row) {
+  return make<GrowthAmongFoes>(owner, row);
 }
 
-std::unique_ptr<Skill> GrowAmongFoes(CardObjectUnit& owner, const SkillRow& row) {
-  return std::make_unique<GrowthAmongFoes>(owner, row);
-}
-
-std::unique_ptr<Skill> TakeOverFoe(CardObjectUnit& owner, const SkillRow& row) {
-  return std::make_unique<Hypnosis>(owner, row);
-}
-
-std::unique_ptr<Skill> GuardCorner(CardObjectUnit& owner, const SkillRow& row) {
-  return std::make_unique<Guard>(owner, row);
-}
+SkillPtr TakeOverFoe(CardObjectUnit& owner, const SkillRow& row) { return make<Hypnosis>(owner, row); }
+SkillPtr GuardCorner(CardObjectUnit& owner, const SkillRow& row) { return make<Guard>(owner, row); }
 
 }  // namespace battle

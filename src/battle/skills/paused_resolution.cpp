@@ -13,7 +13,7 @@ struct PausedResolution::State {
   std::function<void()> restart;
 
   ~State() {
-    const bool hasEnded = !resume;  // continueWithNextSkill or resolveFromStart was called
+    const bool hasEnded = !resume;  // continueWithNextSkill or resolveBoardAgain was called
     if (hasEnded) return;
     game.application.errors.report(
         std::make_exception_ptr(std::logic_error("a skill has let go of its step without ending it")));
@@ -28,7 +28,7 @@ PausedResolution::PausedResolution(Game& game, std::function<void()> resume, std
 
 void PausedResolution::continueWithNextSkill() const { state_->resume(); }
 
-void PausedResolution::resolveFromStart() const {
+void PausedResolution::resolveBoardAgain() const {
   const bool hasEnded = !state_->resume;
   if (hasEnded) return;
   state_->resume.cancel();

@@ -18,7 +18,7 @@ class PausedResolution {
   PausedResolution(Game& game, std::function<void()> resume, std::function<void()> restart);
 
   void continueWithNextSkill() const;
-  void resolveFromStart() const;  // skips everything else, and begins again with the first skill
+  void resolveBoardAgain() const;  // skips everything else, and begins again with the first skill
 
  private:
   struct State;

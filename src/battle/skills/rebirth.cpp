@@ -13,43 +13,43 @@ class Rebirth : public Skill {
  public:
   using Skill::Skill;
 
+  // A beaten unit is reborn: it falls without costing its side health, and a copy of it appears on another
+  // cell in the end step. If a shield saves the unit, it stays, and the copy appears all the same.
   void OwnerTakeDamage(CardObjectUnit&, CardCell*) override {
-    const bool isSavedByShield = !owner()->isAttacked;  // then it stays, but its copy still appears
-    if (!isSavedByShield) owner()->CostNoHealthWhenDestroyed();
+    const bool willFall = owner()->isAttacked;  // false if a shield has saved the unit
+    if (willFall) owner()->CostNoHealthWhenDestroyed();
     CardCell* cell = PickCell();
     if (!cell) return;
     newCell_ = cell;
     oldCell_ = owner()->parentCell;
-    oldCell_->SetElement(row.element);  // what the owner leaves behind
-    ScheduleCompletion();
+    oldCell_->SetElement(settings.element);  // from now on, it only admits units of this element
+    CompleteInEndStep();
   }
 
+  // Lets the copy appear on the cell that was drawn when the unit was beaten.
   void Complete(PausedResolution resolution) override {
-    if (!newCell_) return resolution.continueWithNextSkill();
+    if (!newCell_) return resolution.continueWithNextSkill();  // not beaten yet, or no cell was free
     MarkUsed();
     if (newCell_->childCard) newCell_ = PickCell();  // another unit has taken the cell in the meantime
-    if (!newCell_) return EndAndResolveFromStart(resolution);
+    if (!newCell_) return EndSkillAndResolveBoardAgain(resolution);
 
     // The copy flies as a ball of its element, and becomes visible when it arrives.
     const auto onArrival = [this, resolution] {
       CardObject* copy = newCell_->childCard;
       copy->alpha = 1;
-      EffectCardDestroy(game, row.element, newCell_->position());
-      EndAndResolveFromStart(resolution);
+      EffectCardDestroy(game, settings.element, newCell_->position());
+      EndSkillAndResolveBoardAgain(resolution);
     };
-    EffectCardDestroy(game, row.element, oldCell_->position());
+    EffectCardDestroy(game, settings.element, oldCell_->position());
     CardObjectUnit& copy = SendCopy(*owner(), oldCell_->position(), *newCell_, game.callback(onArrival));
     copy.alpha = 0;
-    lastingEffect = EffectElementBall(row.element, copy);
+    lastingEffect = EffectElementBall(settings.element, copy);
   }
 
  private:
   CardCell* PickCell() {
     std::vector<CardCell*> cells = game.scene.unitCells;
-    const auto isUnsuitable = [&](const CardCell* cell) {
-      return cell->childCard || !cell->Admits(row.element);
-    };
-    std::erase_if(cells, isUnsuitable);
+    std::erase_if(cells, [&](const CardCell* cell) { return !isFreeFor(*cell, settings.element); });
     return PickRandomCell(game, std::move(cells));
   }
 
@@ -59,8 +59,6 @@ class Rebirth : public Skill {
 
 }  // namespace
 
-std::unique_ptr<Skill> Reborn(CardObjectUnit& owner, const SkillRow& row) {
-  return std::make_unique<Rebirth>(owner, row);
-}
+SkillPtr Reborn(CardObjectUnit& owner, const SkillRow& row) { return make<Rebirth>(owner, row); }
 
 }  // namespace battle

@@ -20,7 +20,7 @@ class Return : public Skill {
     if (!isUsed) return resolution.continueWithNextSkill();
     // Units that have fallen in the meantime can't return.
     std::erase_if(returningUnits_, [](const CardObjectUnit* unit) { return !unit->parentCell; });
-    if (returningUnits_.empty()) return EndAndResolveFromStart(resolution);
+    if (returningUnits_.empty()) return EndSkillAndResolveBoardAgain(resolution);
 
     unitsInFlight_ = returningUnits_.size();
     const auto onArrival = [this, resolution] {
@@ -49,7 +49,7 @@ class Return : public Skill {
       MakeRoomInHand(game, unit->team);
       PutIntoHand(*unit, unit->team, {.corners = &unit->params});
     }
-    EndAndResolveFromStart(resolution);
+    EndSkillAndResolveBoardAgain(resolution);
   }
 
   std::vector<CardObjectUnit*> returningUnits_;
@@ -77,16 +77,16 @@ class ReturnTogether : public ReturnBesideFoe {
   using ReturnBesideFoe::ReturnBesideFoe;
 
  private:
-  // Sends the owner and a foe with a skill back to their hands, and ends the foe's skill.
+  // Sends the owner and a foe with a skill back to their hands in the end step. The foe loses its skill.
   void ReactTo(CardObjectUnit& foe, int) override {
     if (!foe.skill) return;
     ReturnOwnerInEndStep();
-    ScheduleCompletion();  // lets this skill return the foe even if the owner falls first
     ReturnInEndStep(foe);
+    CompleteInEndStep();  // so that the foe returns even if the owner falls first
     foe.SkillContainerVisibility(false);
-    const bool hasReturnSkill = dynamic_cast<Return*>(foe.skill.get()) != nullptr;
-    const bool willReturnUnits = hasReturnSkill && foe.skill->isUsed;  // in the end step, and ends after that
-    if (!willReturnUnits) foe.skill->Clear();
+    // A skill that is about to return units itself must still do so, and then ends on its own.
+    const bool isReturningUnits = foe.skill->isUsed && dynamic_cast<Return*>(foe.skill.get());
+    if (!isReturningUnits) foe.skill->Clear();
   }
 };
 
@@ -105,15 +105,16 @@ class HitAndRun : public Return {
  public:
   using Return::Return;
 
-  // When this unit has beaten another one, it returns to its hand. A hit taken at the same time is undone.
+  // When this unit has beaten another one, it returns to its hand in the end step. If a third unit has beaten
+  // it in the same fights, it is saved.
   void OwnerHit(CardObjectUnit&, CardCell*) override {
     CardObjectUnit& self = *owner();
     self.CostNoHealthWhenDestroyed();
     if (!self.parentCell) return;  // the unit was destroyed by a bomb on the one that it has beaten
-    self.isShaking = self.isAttacked = false;
-    self.hitPoints = 1;
     std::erase(mode().CARDS_TO_DESTROY, &self);
-    if (!isUsed) ReturnOwnerInEndStep();
+    self.isShaking = self.isAttacked = false;
+    self.hitPoints = 1;                   // as for a new unit; removes the lives that a shield has added
+    if (!isUsed) ReturnOwnerInEndStep();  // only once, even if the unit beats several others
   }
 };
 
@@ -135,18 +136,19 @@ class SpellTaker : public Return {
   }
 
  private:
-  // Takes a spell of another element off its cell. In the end step it bursts, and the owner goes to its hand.
+  // Takes a spell of another element off its cell. In the end step, Complete lets the spell burst, and
+  // returns the unit to the hand of its side.
   void TakeSpellAlong() {
     std::vector<CardObjectSpell*> spells;
     for (CardObjectSpell* spell : owner()->parentCell->debuffCards) {
       const bool isOnBoard = spell->parentCell != nullptr;
       if (isOnBoard && spell->cardInfo->element != owner()->cardInfo->element) spells.push_back(spell);
     }
-    spell_ = PickRandomSortedBy(game, std::move(spells), &CardObject::parentCellID);
+    spell_ = PickRandomCard(game, std::move(spells));
     if (!spell_) return;
     spell_->LeaveCell();
     ReturnOwnerInEndStep();
-    ScheduleCompletion();  // so that the spell bursts even if the owner falls first
+    CompleteInEndStep();  // so that the spell bursts even if the unit falls first
   }
 
   CardObjectSpell* spell_ = nullptr;  // the spell that the owner takes along
@@ -154,20 +156,12 @@ class SpellTaker : public Return {
 
 }  // namespace
 
-std::unique_ptr<Skill> ReturnWithFoe(CardObjectUnit& owner, const SkillRow& row) {
-  return std::make_unique<ReturnTogether>(owner, row);
+SkillPtr ReturnWithFoe(CardObjectUnit& owner, const SkillRow& row) {
+  return make<ReturnTogether>(owner, row);
 }
 
-std::unique_ptr<Skill> ReturnFromFoe(CardObjectUnit& owner, const SkillRow& row) {
-  return std::make_unique<Escape>(owner, row);
-}
-
-std::unique_ptr<Skill> ReturnByBeating(CardObjectUnit& owner, const SkillRow& row) {
-  return std::make_unique<HitAndRun>(owner, row);
-}
-
-std::unique_ptr<Skill> ReturnWithSpell(CardObjectUnit& owner, const SkillRow& row) {
-  return std::make_unique<SpellTaker>(owner, row);
-}
+SkillPtr ReturnFromFoe(CardObjectUnit& owner, const SkillRow& row) { return make<Escape>(owner, row); }
+SkillPtr ReturnByBeating(CardObjectUnit& owner, const SkillRow& row) { return make<HitAndRun>(owner, row); }
+SkillPtr ReturnWithSpell(CardObjectUnit& owner, const SkillRow& row) { return make<SpellTaker>(owner, row); }
 
 }  // namespace battle

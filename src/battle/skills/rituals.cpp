@@ -13,19 +13,19 @@ class Ritual : public Skill {
  public:
   using Skill::Skill;
 
+  // Begins the ritual, and casts its effect three phases later. Called each time that the board is resolved,
+  // which can happen several times in a phase.
   void Use(PausedResolution resolution) override {
     const bool hasBegun = phasesLeft > 0;
     if (!hasBegun) {
       StartCountdown();
       lastingEffect = EffectCardRitual(*owner());
-    } else if (CountDownIfNewPhase()) {
-      DecreaseCount(lastingEffect);  // on the screen
-      if (phasesLeft == 0) {
-        MarkUsed();
-        return Cast(resolution);
-      }
+      return resolution.continueWithNextSkill();
     }
-    resolution.continueWithNextSkill();
+    CountDownOncePerPhase();
+    if (phasesLeft > 0) return resolution.continueWithNextSkill();
+    MarkUsed();
+    Cast(resolution);
   }
 
  protected:
@@ -41,9 +41,9 @@ class FlameRitual : public Ritual {
   void Cast(const PausedResolution& resolution) override {
     for (int flame = 0; flame < 4; ++flame) {
       CardCell* cell = PickRandomCell(game, FreeCellsNear(*owner()->parentCell, game.scene.supportCells));
-      if (cell) MakeSpell(game, "d_red_flame", *cell, owner()->team, row.amount);
+      if (cell) MakeSpell(game, "d_red_flame", *cell, owner()->team, settings.amount);
     }
-    EndAndResolveFromStart(resolution);
+    EndSkillAndResolveBoardAgain(resolution);
   }
 };
 
@@ -53,8 +53,9 @@ class RitualOnFoe : public Ritual {
 
  private:
   void Cast(const PausedResolution& resolution) override {
+    // Sorted, because both players' games must pick the same one.
     CardObjectUnit* target = PickRandomSortedBy(game, Foes(), &CardObject::rank);
-    if (!target) return EndAndResolveFromStart(resolution);
+    if (!target) return EndSkillAndResolveBoardAgain(resolution);
     CastOn(*target, resolution);
   }
   virtual void CastOn(CardObjectUnit& target, const PausedResolution& resolution) = 0;
@@ -65,9 +66,11 @@ class FreezeRitual : public RitualOnFoe {
   using RitualOnFoe::RitualOnFoe;
 
  private:
+  // Shoots at the target, then freezes it. The resolution of the board waits for both animations, and starts
+  // again after them, since a frozen unit doesn't fight.
   void CastOn(CardObjectUnit& target, const PausedResolution& resolution) override {
-    const auto onFrozen = [this, resolution] { EndAndResolveFromStart(resolution); };
-    const auto freeze = [this, &target, onFrozen] {
+    const auto freeze = [this, &target, resolution] {
+      const auto onFrozen = [this, resolution] { EndSkillAndResolveBoardAgain(resolution); };
       Special_frozen(*owner(), target, game.callback(onFrozen));
     };
     EffectDungeonSpellAtttack(game, {.start = owner()->position(),
@@ -90,7 +93,7 @@ class DrainRitual : public RitualOnFoe {
       constexpr int everything = 9999;
       target.ChangeParams(-everything, {.canBeNegative = false});  // sets all corners to 0
       owner()->ChangeParams(drained, CornerChange::rise);
-      EndAndResolveFromStart(resolution);
+      EndSkillAndResolveBoardAgain(resolution);
     };
     EffectParamsVampiric(*owner(), target, game.callback(drain));
   }
@@ -101,17 +104,18 @@ class LikenessRitual : public Ritual {
   using Ritual::Ritual;
 
  private:
+  // Replaces the unit by a copy of the opponent's newest one, then resolves the board again.
   void Cast(const PausedResolution& resolution) override {
     CardObjectUnit& self = *owner();
     const auto foes = Foes();
-    if (foes.empty()) return EndAndResolveFromStart(resolution);
+    if (foes.empty()) return EndSkillAndResolveBoardAgain(resolution);
     const CardObjectUnit& newestFoe = *foes.back();
     self.RemoveAllAssists();
-    CardObjectUnit& copy = TakeShape(self, newestFoe);
+    CardObjectUnit& copy = ReplaceByCopy(self, newestFoe);
     const auto onCopyShown = [this, &self, resolution] {
       Clear();  // ends this skill, but its object exists until the battle ends
       game.scene.Remove(&self);
-      resolution.resolveFromStart();
+      resolution.resolveBoardAgain();
     };
     EffectFacelessCopying(copy, game.callback(onCopyShown));
   }
@@ -119,20 +123,9 @@ class LikenessRitual : public Ritual {
 
 }  // namespace
 
-std::unique_ptr<Skill> CastFlames(CardObjectUnit& owner, const SkillRow& row) {
-  return std::make_unique<FlameRitual>(owner, row);
-}
-
-std::unique_ptr<Skill> CastFreeze(CardObjectUnit& owner, const SkillRow& row) {
-  return std::make_unique<FreezeRitual>(owner, row);
-}
-
-std::unique_ptr<Skill> CastDrain(CardObjectUnit& owner, const SkillRow& row) {
-  return std::make_unique<DrainRitual>(owner, row);
-}
-
-std::unique_ptr<Skill> CastLikeness(CardObjectUnit& owner, const SkillRow& row) {
-  return std::make_unique<LikenessRitual>(owner, row);
-}
+SkillPtr CastFlames(CardObjectUnit& owner, const SkillRow& row) { return make<FlameRitual>(owner, row); }
+SkillPtr CastFreeze(CardObjectUnit& owner, const SkillRow& row) { return make<FreezeRitual>(owner, row); }
+SkillPtr CastDrain(CardObjectUnit& owner, const SkillRow& row) { return make<DrainRitual>(owner, row); }
+SkillPtr CastLikeness(CardObjectUnit& owner, const SkillRow& row) { return make<LikenessRitual>(owner, row); }
 
 }  // namespace battle

@@ -7,7 +7,13 @@
 
 namespace battle {
 
-using Rule = std::unique_ptr<Skill>(CardObjectUnit& owner, const SkillRow& row);
+using SkillPtr = std::unique_ptr<Skill>;
+using Rule = SkillPtr(CardObjectUnit& owner, const SkillRow& row);
+
+template <class Type>
+SkillPtr make(CardObjectUnit& owner, const SkillRow& row) {
+  return std::make_unique<Type>(owner, row);
+}
 
 // Kinds of units that a skill ignores. They differ from card to card, so every SkillRow lists them.
 enum IgnoredKind : unsigned {

@@ -24,7 +24,7 @@ constexpr std::array hypnotists{"c_red_alchemist", "c_blue_wizard", "c_green_dru
 }  // namespace
 
 Skill::Skill(CardObjectUnit& owner, const SkillRow& row)
-    : row(row), useCondition(row.condition), game(owner.game), owner_(&owner) {}
+    : settings(row), useCondition(row.condition), game(owner.game), owner_(&owner) {}
 
 Mode& Skill::mode() const { return *game.mode; }
 
@@ -52,11 +52,11 @@ void Skill::MarkUsed() {
   owner_->SkillContainerVisibility(false);
 }
 
-void Skill::ScheduleCompletion() { mode().AddSavedSkill(*this); }
+void Skill::CompleteInEndStep() { mode().AddSavedSkill(*this); }
 
-void Skill::EndAndResolveFromStart(const PausedResolution& resolution) {
+void Skill::EndSkillAndResolveBoardAgain(const PausedResolution& resolution) {
   Clear();
-  resolution.resolveFromStart();
+  resolution.resolveBoardAgain();
 }
 
 void Skill::StartCountdown(int phases) {
@@ -64,12 +64,12 @@ void Skill::StartCountdown(int phases) {
   lastCountedPhase_ = mode().turnsTotal;  // which counts phases
 }
 
-bool Skill::CountDownIfNewPhase() {
+void Skill::CountDownOncePerPhase() {
   const bool isNewPhase = mode().turnsTotal != lastCountedPhase_;  // `turnsTotal` counts phases
-  if (phasesLeft == 0 || !isNewPhase) return false;
+  if (phasesLeft == 0 || !isNewPhase) return;
   lastCountedPhase_ = mode().turnsTotal;
   --phasesLeft;
-  return true;
+  DecreaseCount(lastingEffect);  // on the screen
 }
 
 CardObjectUnit* Skill::Foe(int direction) const {
@@ -86,7 +86,7 @@ int Skill::FoesCorner(int direction) const {
 
 bool Skill::Ignores(const CardObjectUnit& unit) const {
   const auto ignoresAs = [&](IgnoredKind kind, bool isOfKind) {
-    return isOfKind && (row.ignored & kind) != 0;
+    return isOfKind && (settings.ignored & kind) != 0;
   };
   return ignoresAs(IMMUNE, unit.isImmune) || ignoresAs(FROZEN, unit.HasAction(Action::FROZEN)) ||
          ignoresAs(GHOST, unit.HasAction(Action::GHOST)) ||
@@ -97,7 +97,7 @@ bool Skill::Ignores(const CardObjectUnit& unit) const {
          ignoresAs(MINOTAUR, unit.name == "c_green_minotaur") ||
          ignoresAs(RAGING, unit.skill && runtime::holds(ragingUnits, unit.name)) ||
          ignoresAs(HYPNOTIST, runtime::holds(hypnotists, unit.name)) ||
-         ignoresAs(RIVAL, unit.skill && !unit.skill->isUsed && unit.skill->row.rule == row.rule);
+         ignoresAs(RIVAL, unit.skill && !unit.skill->isUsed && unit.skill->settings.rule == settings.rule);
 }
 
 std::vector<CardObjectUnit*> Skill::Foes() const {

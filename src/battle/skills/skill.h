@@ -31,7 +31,7 @@ class Skill {
   virtual ~Skill() = default;
 
   CardObjectUnit* owner() const { return owner_; }  // null after Clear
-  const SkillRow& row;
+  const SkillRow& settings;
   Condition useCondition;
   bool isUsed = false;  // the skill has acted; the next call of Complete removes it from its card
   int phasesLeft = 0;   // phases until the countdown ends; 0 if there is none
@@ -47,21 +47,21 @@ class Skill {
   virtual void OwnerTakeDamage(CardObjectUnit& instigator, CardCell* instigatorCell);
   enum class Fate { falls, staysOnBoard };
   // Called before a beam, a rocket or a counterstrike destroys the owner. Returns what happens to the owner.
-  virtual Fate OwnerStruck(CardObjectUnit& /*striker*/) { return Fate::falls; }
+  virtual Fate ReactToStrike(CardObjectUnit& /*striker*/) { return Fate::falls; }
   // Removes the skill from its card. The object exists until the battle ends, since callbacks may still use
   // it.
   virtual void Clear();
 
  protected:
   void MarkUsed();  // marks the skill as used, also on its card
-  // Makes sure that Complete is called, even if the owner falls before the end step.
-  void ScheduleCompletion();
+  // Makes sure that Complete is called in the end step, even if the owner falls before that.
+  void CompleteInEndStep();
   // Removes the skill from its card and resolves the board again.
-  void EndAndResolveFromStart(const PausedResolution& resolution);
+  void EndSkillAndResolveBoardAgain(const PausedResolution& resolution);
   // Starts a countdown of phases. Each phase in which the board is resolved counts once.
   void StartCountdown(int phases = 3);
-  // To be called each time that the board is resolved. Returns true if a phase of the countdown has passed.
-  bool CountDownIfNewPhase();
+  // To be called each time that the board is resolved. Also updates the countdown that lastingEffect shows.
+  void CountDownOncePerPhase();
   // The opponent's unit in the next cell of that direction, or null.
   CardObjectUnit* Foe(int direction) const;
   // Returns the value of the corner with which the opponent's unit in this direction touches the owner, as it

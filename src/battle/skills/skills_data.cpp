@@ -9,9 +9,7 @@ namespace {
 
 using enum Skill::Condition;
 
-std::unique_ptr<Skill> TitanOfTheTrial(CardObjectUnit& owner, const SkillRow& row) {
-  return std::make_unique<Skill_Titan>(owner, row);
-}
+SkillPtr TitanOfTheTrial(CardObjectUnit& owner, const SkillRow& row) { return make<Skill_Titan>(owner, row); }
 
 // clang-format off
 constexpr SkillRow rows[] = {

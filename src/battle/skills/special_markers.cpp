@@ -33,18 +33,21 @@ void setAllCorners(CardObjectUnit& unit, int value, Done done) {
   EffectParamsChange(unit, isRaised ? CornerChange::rise : CornerChange::drop, std::move(done));
 }
 
-// Makes the unit change sides, then marks it. It changes back when the marker is removed.
+// Called when the marker of `changeSide` is removed. The removal continues at once, while the card is still
+// turning over, so the side changes before that.
+void changeSideBack(CardObjectUnit& unit, const Done& continueRemoval) {
+  unit.ChangeTeam();
+  unit.Flip(CardObjectUnit::FlipTo::sameTeam);  // only the animation
+  continueRemoval();
+}
+
+// Turns the unit over, which makes it change sides, and then marks it.
 void changeSide(CardObject& target, const char* markerWord, Done done) {
   auto& unit = static_cast<CardObjectUnit&>(target);
-  const auto changeBack = [](CardObjectUnit& unit, const Done& undone) {
-    unit.ChangeTeam();                            // at once, since `undone` doesn't wait for the animation
-    unit.Flip(CardObjectUnit::FlipTo::sameTeam);  // only shows the change
-    undone();
+  const auto mark = [&unit, markerWord, done] {
+    setMarkerThen(unit, {.action = markerWord, .undo = changeSideBack}, [done](CardObjectUnit&) { done(); });
   };
-  const auto onChanged = [&unit, markerWord, changeBack, done] {
-    setMarkerThen(unit, {markerWord, /*undo=*/changeBack}, [done](CardObjectUnit&) { done(); });
-  };
-  unit.Flip(CardObjectUnit::FlipTo::otherTeam, unit.game.callback(onChanged));
+  unit.Flip(CardObjectUnit::FlipTo::otherTeam, unit.game.callback(mark));
 }
 
 // Swapping the corners again undoes the change.
@@ -52,7 +55,7 @@ void swapCorners(CardObject& target, const char* markerWord, int one, int other,
   const auto swap = [one, other](CardObjectUnit& unit, Done swapped) {
     unit.SwapCorners(one, other, std::move(swapped));
   };
-  setMarkerThen(target, {markerWord, /*undo=*/swap},
+  setMarkerThen(target, {.action = markerWord, .undo = swap},
                 [swap, done](CardObjectUnit& unit) { swap(unit, done); });
 }
 
@@ -84,15 +87,17 @@ void Special_banish(CardObject&, CardObject& target, Done done) {
   changeSide(target, Action::BANISH, std::move(done));
 }
 
+// Hides the values of the unit's corners from its opponent, until the marker is removed.
 void Special_cloack(CardObject&, CardObject& target, Done done) {
-  const auto show = [](CardObjectUnit& unit, const Done& undone) {
-    unit.ShowParams(true);
-    undone();
+  const auto hide = [done](CardObjectUnit& unit) {
+    unit.ShowParams(unit.isPlayers());                   // each player still sees their own units' values
+    EffectParamsChange(unit, CornerChange::rise, done);  // only an animation: the values don't change
   };
-  setMarkerThen(target, {Action::CLOACK, /*undo=*/show}, [done](CardObjectUnit& unit) {
-    unit.ShowParams(unit.team == 0);
-    EffectParamsChange(unit, CornerChange::rise, done);
-  });
+  const auto showAgain = [](CardObjectUnit& unit, const Done& shown) {
+    unit.ShowParams(true);
+    shown();
+  };
+  setMarkerThen(target, {.action = Action::CLOACK, .undo = showAgain}, hide);
 }
 
 void Special_frozen(CardObject&, CardObject& target, Done done) {
@@ -106,7 +111,7 @@ void Special_frozen(CardObject&, CardObject& target, Done done) {
     unit.frozenFx.end();
     thawed();
   };
-  setMarkerThen(target, {Action::FROZEN, /*undo=*/thaw}, freeze);
+  setMarkerThen(target, {.action = Action::FROZEN, .undo = thaw}, freeze);
 }
 
 void Special_antimagic(CardObject&, CardObject& target, Done done) {
@@ -116,17 +121,18 @@ void Special_antimagic(CardObject&, CardObject& target, Done done) {
   });
 }
 
+// Puts a bomb on a unit. When another unit beats it, the bomb defeats that one, too.
 void Special_suicide(CardObject&, CardObject& target, Done done) {
-  const auto destroyAttacker = [](CardObject* instigator, CardObjectUnit&) {
-    auto* attacker = dynamic_cast<CardObjectUnit*>(instigator);
-    const bool isOnBoard = attacker && attacker->parentCell;  // it may have left in the meantime
+  const auto destroyAttacker = [](CardObject* attacker, CardObjectUnit& /*unitWithBomb*/) {
+    auto* unit = dynamic_cast<CardObjectUnit*>(attacker);
+    const bool isOnBoard = unit && unit->parentCell;  // it may have left in the meantime
     if (!isOnBoard) return;
-    attacker->RemoveAllAssists();
-    attacker->instigatorElement = Element::FIRE;
-    attacker->Defeat();
+    unit->RemoveAllAssists();
+    unit->instigatorElement = Element::FIRE;  // makes it burst in flames
+    unit->Defeat();
   };
-  setMarkerThen(target, {Action::SUICIDE}, [destroyAttacker, done](CardObjectUnit& unit) {
-    unit.specialToggleHandler = destroyAttacker;  // called when the unit is hit
+  setMarkerThen(target, {Action::SUICIDE}, [destroyAttacker, done](CardObjectUnit& unitWithBomb) {
+    unitWithBomb.specialToggleHandler = destroyAttacker;  // called when this unit is beaten
     done();
   });
 }

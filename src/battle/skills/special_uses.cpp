@@ -37,7 +37,8 @@ void Special_evaporate(CardObject&, CardObject& target, Done done) {
   EffectSpellSetup(target, target.position(), game.callback(onEvaporated));
 }
 
-// This is neither a hit nor a defeat, so no skill, bomb or shield reacts.
+// Removes a unit, which flies to its side's corner of the screen as a ball and costs that side 1 health. This
+// is neither a hit nor a defeat, so no skill, bomb or shield reacts.
 void Special_deathcall(CardObject&, CardObject& target, Done done) {
   auto& unit = static_cast<CardObjectUnit&>(target);
   Game& game = unit.game;
@@ -46,25 +47,26 @@ void Special_deathcall(CardObject&, CardObject& target, Done done) {
   unit.RemoveAllAssists();
   unit.visible = false;
   EffectElementBall(unit.cardInfo->element, unit);  // follows the unit, which is invisible
-  const auto onArrival = [&unit, &game, done] {
-    game.side(unit.team).ChangeHealth(-1);
-    game.scene.Remove(&unit);
-    done();
-  };
-  const auto onBurst = [&unit, &game, onArrival] {
+  const auto flyToCorner = [&unit, &game, done] {
     const runtime::Point corner = game.scene.cornerOf(unit.team);
-    unit.SetDestination(corner.x, corner.y, Movement::steady, onArrival);
+    unit.SetDestination(corner.x, corner.y, Movement::steady, [&unit, &game, done] {
+      game.side(unit.team).ChangeHealth(-1);
+      game.scene.Remove(&unit);
+      done();
+    });
   };
-  EffectCardDestroy(game, unit.cardInfo->element, unit.position(), game.callback(onBurst));
+  EffectCardDestroy(game, unit.cardInfo->element, unit.position(), game.callback(flyToCorner));
 }
 
+// Destroys a unit. Its side gains 1 health for that, instead of losing 1.
 void Special_sacrifice(CardObject&, CardObject& target, Done done) {
   auto& unit = static_cast<CardObjectUnit&>(target);
   unit.game.sounds.PlaySound("card_fly");
-  unit.isHealer = true;  // its side gains 1 health for its destruction, instead of losing 1
+  unit.isHealer = true;  // reverses the change of health
   unit.hitPoints = 1;    // removes the lives that a shield has added
   unit.RemoveAllAssists();
-  done.cancel();  // not called, since `restartCalcs` resolves the board when the unit is destroyed
+  // `done` would resolve the board now. Instead, `restartCalcs` does so when the unit has been destroyed.
+  done.cancel();
   unit.Defeat({.restartCalcs = true});
 }
 

@@ -34,15 +34,16 @@ class Striker : public Skill {
     CardObjectUnit& target = *target_;
     target_ = nullptr;
     if (!canStrike) return Miss(resolution);
-    const bool staysOnBoard = target.skill && target.skill->OwnerStruck(*owner()) == Fate::staysOnBoard;
-    if (!staysOnBoard) {
-      target.hitPoints = 1;  // removes the lives that a shield has added
+    // A skill of the target can save it. For example, a struck mecha stays on the board as a wreck.
+    const bool isSaved = target.skill && target.skill->ReactToStrike(*owner()) == Fate::staysOnBoard;
+    if (!isSaved) {
+      target.hitPoints = 1;  // removes the lives that a shield has added, since Defeat takes only one
       target.RemoveAllAssists();
       target.Defeat();
     }
-    EndAndResolveFromStart(resolution);
+    EndSkillAndResolveBoardAgain(resolution);
   }
-  virtual void Miss(const PausedResolution& resolution) { EndAndResolveFromStart(resolution); }
+  virtual void Miss(const PausedResolution& resolution) { EndSkillAndResolveBoardAgain(resolution); }
 };
 
 // Base class of skills that shoot. The resolution of the board continues while the shot is flying.
@@ -75,21 +76,14 @@ class LoneShooter : public Shooter {
  public:
   using Shooter::Shooter;
 
-  // Shoots if the unit has no neighbours. The next call of Use or Complete then strikes the target.
+  // A unit without neighbours shoots at a foe. The next call of Use or Complete then destroys the target.
   void Use(PausedResolution resolution) override {
     const bool hasShot = target_ != nullptr;
     if (hasShot) return StrikeAfterShot(resolution);
     const CardCell& home = *owner()->parentCell;
     const bool hasNeighbour = home.influencedByPlayer || home.influencedByEnemy;
-    if (!hasNeighbour) target_ = PickRandomSortedBy(game, Foes(), &CardObject::parentCellID);
-    if (target_) {
-      target_->isPreparedToRemove = true;  // so that no other skill chooses the same target
-      MarkUsed();
-      ScheduleCompletion();
-      Done onShotEnd = BeginShot();
-      EffectTitanBeam(*owner(), *target_, std::move(onShotEnd));
-    }
-    resolution.continueWithNextSkill();
+    if (!hasNeighbour) ShootAtRandomFoe();
+    resolution.continueWithNextSkill();  // while the shot is flying
   }
   void Complete(PausedResolution resolution) override {
     if (!target_) return resolution.continueWithNextSkill();
@@ -97,10 +91,19 @@ class LoneShooter : public Shooter {
   }
 
  private:
+  void ShootAtRandomFoe() {
+    target_ = PickRandomCard(game, Foes());
+    if (!target_) return;
+    target_->isPreparedToRemove = true;  // so that no other skill chooses the same target
+    MarkUsed();
+    CompleteInEndStep();  // strikes the target even if this unit falls first
+    Done onShotEnd = BeginShot();
+    EffectTitanBeam(*owner(), *target_, std::move(onShotEnd));
+  }
   void Miss(const PausedResolution& resolution) override {  // the unit can shoot again
     isUsed = false;
     owner()->SkillContainerVisibility(true);
-    resolution.resolveFromStart();
+    resolution.resolveBoardAgain();
   }
 };
 
@@ -108,12 +111,12 @@ class WreckSkill : public Shooter {
  public:
   using Shooter::Shooter;
 
+  // A beaten mecha costs its side 1 health as usual, but stays on the board as a wreck. This can't be
+  // attacked, and destroys a foe with a rocket three phases later.
   void OwnerTakeDamage(CardObjectUnit&, CardCell*) override {
     CardObjectUnit& wreck = *owner();
-    // This weakens the linked neighbours, which matters the next time that the board is resolved. That isn't
-    // started here, because the wreck stays on the board.
-    wreck.RemoveAllAssists();
-    RescueAtCostOfHealth(wreck);
+    wreck.RemoveAllAssists();  // weakens linked neighbours, which matters when the board is next resolved
+    CancelDestructionForOneHealth(wreck);
     wreck.isImmune = true;
     wreck.ShowParams(false);
     wreck.face->portrait.texture = game.cardTexture(CardInfo::ID_FIGHTER, "c_red_mekka_hulk");
@@ -122,19 +125,21 @@ class WreckSkill : public Shooter {
     stage_ = Stage::wreck;
     MarkUsed();
   }
-  Fate OwnerStruck(CardObjectUnit& striker) override {
+  Fate ReactToStrike(CardObjectUnit& striker) override {
     OwnerTakeDamage(striker, striker.parentCell);  // reacts as to a hit in a fight
     return Fate::staysOnBoard;
   }
 
+  // Called each time that the board is resolved. A wreck takes aim in Complete, which starts a countdown of
+  // three phases. At its end, the wreck shoots here, and the next call destroys the target.
   void Use(PausedResolution resolution) override {
     if (stage_ == Stage::wreckThatHasShot) return StrikeAfterShot(resolution);
     if (target_ && !CanStrike()) {
       target_ = nullptr;  // Complete chooses another one
       lastingEffect.end();
-    } else if (target_ && CountDownIfNewPhase()) {
-      DecreaseCount(lastingEffect);  // on the screen
-      if (phasesLeft == 0) Shoot();  // the target is hit at the next call
+    } else if (target_) {
+      CountDownOncePerPhase();
+      if (phasesLeft == 0) Shoot();
     }
     resolution.continueWithNextSkill();
   }
@@ -147,8 +152,8 @@ class WreckSkill : public Shooter {
  private:
   void TakeAim() {
     auto foes = Foes();
-    std::erase_if(foes, [](const CardObjectUnit* unit) { return unit->isTargeted; });
-    target_ = PickRandomSortedBy(game, foes, &CardObject::parentCellID);
+    std::erase_if(foes, [](const CardObjectUnit* unit) { return unit->isTargeted; });  // by another wreck
+    target_ = PickRandomCard(game, foes);
     if (!target_) return;
     target_->isTargeted = true;
     lastingEffect = EffectCardTargeted(*owner(), *target_);
@@ -161,7 +166,7 @@ class WreckSkill : public Shooter {
   }
   void Miss(const PausedResolution& resolution) override {
     stage_ = Stage::wreck;
-    resolution.resolveFromStart();
+    resolution.resolveBoardAgain();
   }
 
   enum class Stage { alive, wreck, wreckThatHasShot } stage_ = Stage::alive;
@@ -177,7 +182,7 @@ class Avenger : public Striker {
     target_ = &instigator;
     lastingEffect = EffectMinotaurConterstrike(*owner(), instigator);
     MarkUsed();
-    ScheduleCompletion();
+    CompleteInEndStep();
   }
   void Complete(PausedResolution resolution) override {
     if (!target_) return resolution.continueWithNextSkill();
@@ -187,16 +192,8 @@ class Avenger : public Striker {
 
 }  // namespace
 
-std::unique_ptr<Skill> ShootWhenAlone(CardObjectUnit& owner, const SkillRow& row) {
-  return std::make_unique<LoneShooter>(owner, row);
-}
-
-std::unique_ptr<Skill> ShootAsWreck(CardObjectUnit& owner, const SkillRow& row) {
-  return std::make_unique<WreckSkill>(owner, row);
-}
-
-std::unique_ptr<Skill> StrikeBack(CardObjectUnit& owner, const SkillRow& row) {
-  return std::make_unique<Avenger>(owner, row);
-}
+SkillPtr ShootWhenAlone(CardObjectUnit& owner, const SkillRow& row) { return make<LoneShooter>(owner, row); }
+SkillPtr ShootAsWreck(CardObjectUnit& owner, const SkillRow& row) { return make<WreckSkill>(owner, row); }
+SkillPtr StrikeBack(CardObjectUnit& owner, const SkillRow& row) { return make<Avenger>(owner, row); }
 
 }  // namespace battle

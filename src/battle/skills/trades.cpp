@@ -12,19 +12,23 @@ class FairTrade : public Skill {
  public:
   using Skill::Skill;
 
+  // When the owner is beaten, it and the victor change sides. In the end step, each returns to the hand of
+  // its new side. Only the victor keeps its skill.
   void OwnerTakeDamage(CardObjectUnit& victor, CardCell*) override {
     if (!victor.parentCell || Ignores(victor)) return;
     victor_ = &victor;
     victorHasSkill_ = victor.skill != nullptr;  // its new card gets the skill again
     if (victor.skill) victor.skill->Clear();    // the victor's skill must not act any more
-    RescueAtCostOfHealth(*owner());
+    CancelDestructionForOneHealth(*owner());
     SendToOtherSide(*owner());
     SendToOtherSide(victor);
     MarkUsed();
-    ScheduleCompletion();  // then both fly to their new hands
+    CompleteInEndStep();
   }
+  // Returns the owner and the unit that has beaten it to the hands of their new sides. By the rules, only the
+  // victor's new card has a skill.
   void Complete(PausedResolution resolution) override {
-    if (!victor_) return resolution.continueWithNextSkill();
+    if (!victor_) return resolution.continueWithNextSkill();  // the owner hasn't been beaten
     owner()->RemoveWeapon();
     unitsInFlight_ = 2;
     const auto onArrival = [this, resolution] {
@@ -32,7 +36,7 @@ class FairTrade : public Skill {
       if (unitsInFlight_ > 0) return;
       CreateCardInHand(*victor_, victorHasSkill_);
       CreateCardInHand(*owner(), /*withSkill=*/false);
-      EndAndResolveFromStart(resolution);
+      EndSkillAndResolveBoardAgain(resolution);
     };
     for (CardObjectUnit* unit : {owner(), victor_}) FlyToHand(*unit, unit->team, game.callback(onArrival));
   }
@@ -60,8 +64,6 @@ class FairTrade : public Skill {
 
 }  // namespace
 
-std::unique_ptr<Skill> TradeWithVictor(CardObjectUnit& owner, const SkillRow& row) {
-  return std::make_unique<FairTrade>(owner, row);
-}
+SkillPtr TradeWithVictor(CardObjectUnit& owner, const SkillRow& row) { return make<FairTrade>(owner, row); }
 
 }  // namespace battle

@@ -277,7 +277,7 @@ class RandomDuel {
     std::set<std::string> cards;
     const Game& game = peers.game(0);
     const auto take = [&](const Skill* skill) {
-      if (skill && skill->isUsed) cards.insert(skill->row.card);
+      if (skill && skill->isUsed) cards.insert(skill->settings.card);
     };
     for (const auto& skill : dynamic_cast<ModeBase&>(*game.mode).formerSkills()) take(skill.get());
     for (const CardObjectUnit* unit : game.scene.units) take(unit->skill.get());
