@@ -61,14 +61,9 @@ static Device withScreen(const Application::Options& options) {
 }
 
 static std::unique_ptr<Window> makeWindow(const Application::Options& options) {
-  switch (options.display) {
-    case Application::Display::window:
-      return std::make_unique<Window>(options.title, options.width, options.height);
-    case Application::Display::offscreen:
-      return std::make_unique<Window>();
-    default:
-      return nullptr;
-  }
+  if (options.display == Application::Display::none) return nullptr;
+  if (options.display == Application::Display::offscreen) return std::make_unique<Window>();
+  return std::make_unique<Window>(options.title, options.width, options.height);
 }
 
 Application::Application(Options options)
@@ -131,40 +126,42 @@ void Application::destroyObjects() {
   for (const auto& call : calls) errors.guard(call);
 }
 
-static constexpr std::chrono::milliseconds longestInputDelay(16);  // even at a lower frame rate
+static constexpr std::chrono::milliseconds inputInterval(
+    16);  // how often input is handled at low frame rates
 
 int Application::run() {
   using namespace std::chrono;
   auto nextTurn = steady_clock::now();
   while (!quitting_) {
-    const auto inputDeadline = steady_clock::now() + longestInputDelay;
+    const auto earliestInputTurn = steady_clock::now() + inputInterval;
     turn();
 
     const duration<double> turnLength(1 / std::clamp(frameRate, 1.0, 1000.0));
     nextTurn += duration_cast<steady_clock::duration>(turnLength);
     nextTurn = std::max(nextTurn, steady_clock::now());  // a late turn isn't made up for by faster ones
-    nextTurn = receiveDataUntil(nextTurn, inputDeadline);
+    const bool isInputWaiting = receiveDataUntil(nextTurn, earliestInputTurn);
+    if (isInputWaiting) nextTurn = steady_clock::now();  // begins early to handle it
   }
   quitting_ = false;  // so that `run` can be called again
   return exitCode_;
 }
 
-// Receives data until the next turn begins, and returns the time at which it does: `nextTurn`, or earlier if
-// input is waiting when `inputDeadline` has passed.
-Application::Time Application::receiveDataUntil(Time nextTurn, Time inputDeadline) {
+// Receives data until `nextTurn`. From `earliestInputTurn` on, returns true as soon as input is waiting.
+bool Application::receiveDataUntil(Time nextTurn, Time earliestInputTurn) {
   using namespace std::chrono;
   const auto millisecondsLeft = [&] {
     return duration<double, std::milli>(nextTurn - steady_clock::now()).count();
   };
   while (!quitting_ && millisecondsLeft() >= 1) {
-    network.wait(std::min<double>(millisecondsLeft(), longestInputDelay.count()));  // then looks for input
-    if (millisecondsLeft() > 0) receiveData();
-    const bool isInputLate = window_ && steady_clock::now() >= inputDeadline && window_->hasEvents();
-    if (isInputLate) return steady_clock::now();
+    // Arriving data ends this wait, but input doesn't. So it is limited, to look for input regularly.
+    network.wait(std::min<double>(millisecondsLeft(), inputInterval.count()));
+    if (millisecondsLeft() > 0) receiveData();  // otherwise the next turn does it
+    const bool mayHandleInput = window_ && steady_clock::now() >= earliestInputTurn;
+    if (mayHandleInput && window_->hasEvents()) return true;
   }
-  // `Network::wait` only waits for whole milliseconds.
+  // Less than a millisecond is left, and `Network::wait` only waits for whole ones.
   if (!quitting_) std::this_thread::sleep_until(nextTurn);
-  return nextTurn;
+  return false;
 }
 
 void Application::quit(int exitCode) {

@@ -21,8 +21,7 @@ namespace runtime {
 
 class Window;
 
-// Properties of the device. Start options can override them, so that code for phones can be tested on a
-// desktop.
+// Properties of the device. Start options can override them, to test code for phones on a desktop.
 struct Device {
   std::string operatingSystem, manufacturer, language;
   int screenWidth = 0, screenHeight = 0;     // 0: the size of the display, or of the stage without a display
@@ -65,14 +64,12 @@ class Application {
   int run();  // runs the loop at the frame rate until `quit` is called; returns the exit code
   void quit(int exitCode = 0);
 
-  // Keeps an object alive until the end of this turn. Use it to destroy an object whose own code may still be
-  // running.
+  // Keeps an object alive until the end of this turn, to destroy objects whose own code may still be running.
   void destroyLater(std::shared_ptr<void> object) { objectsToDestroy_.push_back(std::move(object)); }
   // Calls the function once these objects have been destroyed.
   void afterDestruction(std::function<void()> call) { afterDestruction_.push_back(std::move(call)); }
 
-  // `file` returns the path of a file in the application folder, `userFile` the path of one in the user's own
-  // folder.
+  // `file` returns the path of a file in the application folder, `userFile` of one in the user's own folder.
   std::filesystem::path file(const std::string& name) const { return folder_ / name; }
   std::filesystem::path userFile(const std::string& name) const;
   std::string readText(const std::string& name) const;  // throws std::runtime_error naming the file
@@ -99,8 +96,7 @@ class Application {
   Stage stage;
   Mixer mixer;
   Network network;
-  // Dispatched first in each turn, and between two turns as soon as data arrives. Used for loading assets and
-  // receiving data in small steps.
+  // Dispatched first in each turn, and again when data arrives, for loading and receiving in small steps.
   Signal<> poll;
   void pollSoon() { network.wake(); }  // dispatches `poll` again before the next turn
   // Dispatched when an iPhone's push service has assigned its token to this device.
@@ -112,7 +108,7 @@ class Application {
  private:
   using Time = std::chrono::steady_clock::time_point;
   void receiveData();
-  Time receiveDataUntil(Time nextTurn, Time inputDeadline);
+  bool receiveDataUntil(Time nextTurn, Time earliestInputTurn);
   void destroyObjects();
 
   std::filesystem::path folder_, userFolder_;

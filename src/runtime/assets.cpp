@@ -52,26 +52,25 @@ void Assets::loadSome() {
   if (onProgress) application_.errors.guard([&] { onProgress(1); });
 }
 
-// Loads the first file of the queue and calls the callbacks. Returns false if one of them has destroyed this
-// object or called `load` again.
+// Loads the next file. Returns false if one of the callbacks destroys this object or calls `load` again.
 bool Assets::loadNext() {
-  // Expires in both cases, because `load` replaces the listener.
-  const std::weak_ptr<Listener> currentLoad = pollListener_;
-  Errors& errors = application_.errors;
+  // The listener is freed in both cases: `load` replaces it, and the destructor destroys it.
+  const std::weak_ptr<Listener> listenerOfThisLoad = pollListener_;
+  const auto isCancelled = [&] { return listenerOfThisLoad.expired(); };
+  Errors& errors = application_.errors;  // outlives this object, which a callback may destroy
   const std::filesystem::path file = std::move(queue_.front());
   queue_.pop_front();
   ++numLoaded_;
   loadFile(file);
 
-  const auto onLoaded = onLoaded_;  // a copy, because the callback may destroy this object
+  const auto onLoaded = onLoaded_;  // a copy, because the callback may destroy the member
   if (onLoaded) errors.guard([&] { onLoaded(file.stem()); });
-  if (currentLoad.expired()) return false;
-
+  if (isCancelled()) return false;
   if (queue_.empty()) return true;  // `loadSome` reports the end
   const double share = static_cast<double>(numLoaded_) / static_cast<double>(numLoaded_ + queue_.size());
   const auto onProgress = onProgress_;
   if (onProgress) errors.guard([&] { onProgress(share); });
-  return !currentLoad.expired();
+  return !isCancelled();
 }
 
 void Assets::loadFile(const std::filesystem::path& file) {

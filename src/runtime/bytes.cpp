@@ -69,8 +69,7 @@ std::string deflateQuickly(std::string_view bytes) { return compress(bytes, 1); 
 static std::string hexadecimal(std::span<const unsigned char> values) {
   std::string text;
   for (const unsigned char value : values) {
-    text += "0123456789abcdef"[value >> 4];
-    text += "0123456789abcdef"[value & 15];
+    text += {"0123456789abcdef"[value >> 4], "0123456789abcdef"[value & 15]};
   }
   return text;
 }
@@ -149,7 +148,7 @@ static int numBitsInPair(std::uint32_t bits) {
 
 std::string toBase91(std::string_view bytes) {
   std::string text;
-  std::uint32_t bits = 0;
+  std::uint32_t bits = 0;  // not encoded yet; the lowest bit comes first
   int numBits = 0;
   for (const char byte : bytes) {
     bits |= std::uint32_t{static_cast<unsigned char>(byte)} << numBits;
@@ -161,10 +160,10 @@ std::string toBase91(std::string_view bytes) {
     numBits -= numTaken;
     text += {alphabet91[pair % 91], alphabet91[pair / 91]};
   }
-  // At the end, a single character stands for the rest of one byte, so for at most 7 bits.
-  const bool isOneCharacterEnough = numBits <= 7 && bits < 91;
-  if (numBits > 0) text += alphabet91[bits % 91];
-  if (!isOneCharacterEnough) text += alphabet91[bits / 91];
+  if (numBits == 0) return text;
+  // One character is enough for the rest of a single byte (up to 7 bits) if its value is less than 91.
+  text += alphabet91[bits % 91];
+  if (numBits > 7 || bits >= 91) text += alphabet91[bits / 91];
   return text;
 }
 

@@ -11,12 +11,10 @@
 
 namespace runtime {
 
-// Decompresses a zlib stream. Throws std::runtime_error if the data is broken or the result would be longer
-// than `limit`.
+// Decompresses a zlib stream. Throws std::runtime_error if it is broken or its content longer than `limit`.
 std::string inflate(std::string_view packed, std::size_t limit = 64 << 20);
-// Decompresses a zlib stream whose unpacked size is known: the data must fill `bytes` exactly. This is twice
-// as fast as the other `inflate`. Returns the length of the packed stream, since `packed` may continue with
-// other data.
+// Decompresses a zlib stream whose content must fill `bytes` exactly. This is twice as fast as the other
+// `inflate`. Returns the length of the packed stream, since `packed` may continue with other data.
 std::size_t inflate(std::string_view packed, std::span<char> bytes);
 // Compress to a zlib stream. `deflateQuickly` takes less time, but its result is a little longer.
 std::string deflate(std::string_view bytes);
@@ -30,19 +28,16 @@ std::string signature(std::string_view text, std::string_view secret);  // HMAC-
 std::string toBase64(std::string_view bytes);
 // For URLs and file names: the result has "-" and "_" instead of "+" and "/", and no padding.
 std::string toBase64Url(std::string_view bytes);
-// Reads the result of `toBase64`. Accepts several padded strings in a row, and stops at the first character
-// that isn't Base64.
+// Accepts several padded results of `toBase64` in a row. Stops at the first character that isn't Base64.
 std::string fromBase64(std::string_view text);
 
-// Encodes in basE91, which is shorter than Base64, for tables in the source code. `fromBase91` ignores line
-// breaks and blanks.
+// basE91 is shorter than Base64, for tables in the source code. `fromBase91` ignores line breaks and blanks.
 std::string toBase91(std::string_view bytes);
 std::string fromBase91(std::string_view text);
 
 std::string encodeUriComponent(std::string_view text);  // escapes a value for use in a URL
 
-// Reads little-endian numbers one after another. Reading past the end throws std::runtime_error. The bytes
-// must outlive the reader.
+// Reads little-endian numbers one by one. Throws std::runtime_error at the end. The bytes must outlive it.
 class ByteReader {
  public:
   explicit ByteReader(std::string_view bytes) : rest_(bytes) {}

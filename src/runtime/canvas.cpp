@@ -10,9 +10,8 @@ namespace runtime {
 
 namespace {
 
-// Returns how many times a picture must be halved before it is drawn. Between two of its reduced copies, the
-// larger one is chosen, because it looks sharper. If width and height are scaled differently, the smaller
-// scale counts.
+// Returns how often a picture must be halved before it is drawn. Of two reduced copies, the larger one is
+// chosen, because it looks sharper. If width and height are scaled differently, the smaller scale counts.
 int halvingsFor(const Matrix& toStage, double pixelSize) {
   const double squaredScaleX = toStage.a * toStage.a + toStage.b * toStage.b;
   const double squaredScaleY = toStage.c * toStage.c + toStage.d * toStage.d;
@@ -21,11 +20,16 @@ int halvingsFor(const Matrix& toStage, double pixelSize) {
   // The stage's area per pixel of the picture. Each halving makes it four times as large.
   double pixelArea = std::min(squaredScaleX, squaredScaleY) * pixelSize * pixelSize;
   int halvings = 0;
-  while (pixelArea < quarter && halvings < most) {
-    pixelArea *= 4;
-    ++halvings;
-  }
+  for (; pixelArea < quarter && halvings < most; ++halvings) pixelArea *= 4;
   return halvings;
+}
+
+// The box that the texture's pixels fill, in units of the object. Empty edges may have been cut off: if two
+// columns of pixels are missing on the left, `frame().x` is -2, and the box begins two pixels farther right.
+Rectangle boxOfPixels(const Texture& texture) {
+  const Rectangle &region = texture.region(), &frame = texture.frame();
+  const double pixelSize = 1 / texture.scale();
+  return {-frame.x * pixelSize, -frame.y * pixelSize, region.width * pixelSize, region.height * pixelSize};
 }
 
 bool isOutside(const Frame::Quad& quad, const Frame::Box& clip) {
@@ -62,9 +66,8 @@ Rectangle grown(const Rectangle& box, double marginX, double marginY) {
   return {box.x - marginX, box.y - marginY, box.width + 2 * marginX, box.height + 2 * marginY};
 }
 
-// Contains the matrix's rows for red, green and blue, without their factors for alpha. `drawFiltered` applies
-// the row for alpha.
-Frame::Recoloring recoloringOf(const ColorMatrix& matrix) {
+// Contains the matrix's rows for red, green and blue, without their factors for alpha.
+Frame::Recoloring recoloringWithoutAlpha(const ColorMatrix& matrix) {
   Frame::Recoloring recoloring;
   for (int row = 0; row < 3; ++row) {
     const double* const factors = &matrix[5 * row];
@@ -141,22 +144,18 @@ void Canvas::fill(const Background& background, int width, int height) {
   const TexturePages::Place& whitePixel = pages_.findOrUpload(*white_);
   const auto [u, v] = middleOf(whitePixel);
   const std::array<float, 4> wholeTexture{0, 0, 1, 1}, whitePoint{u, v, u, v};
-  const std::array<float, 4>& coordinates = background.texture ? wholeTexture : whitePoint;
-  const unsigned page = background.texture ? background.texture : whitePixel.page;
+  const bool hasTexture = background.texture != 0;  // otherwise, the white pixel is drawn in the colour
+  const unsigned page = hasTexture ? background.texture : whitePixel.page;
   frame_.open({.blend = Batch::opaque, .page = {page, Page::sharp}});
   // The texture is as large as the target. If it is shifted to the left or upwards, further copies of it fill
   // the space on the right and below.
-  for (const int x : {-background.left, width - background.left}) {
-    for (const int y : {-background.top, height - background.top}) {
-      if (x >= width || y >= height) continue;  // outside the target
-      const Rectangle box{double(x), double(y), double(width), double(height)};
-      // With another version, the quad differs from the previous frame's, and is drawn again.
-      Quad quad = makeQuad({}, box, coordinates, background.contentVersion);
-      for (Frame::Corner& corner : quad) {
-        corner.red = background.color.red;
-        corner.green = background.color.green;
-        corner.blue = background.color.blue;
-      }
+  for (const int left : {-background.left, width - background.left}) {
+    for (const int top : {-background.top, height - background.top}) {
+      if (left >= width || top >= height) continue;  // outside the target
+      const Rectangle box{double(left), double(top), double(width), double(height)};
+      // If the version differs from the previous frame's, the renderer draws the quad again.
+      Quad quad = makeQuad(Matrix{}, box, hasTexture ? wholeTexture : whitePoint, background.contentVersion);
+      setColors(quad, background.color, /*alpha=*/1);
       frame_.add(quad);
     }
   }
@@ -195,32 +194,25 @@ void Canvas::fill(const std::array<Point, 4>& corners, Color color, float alpha)
 void Canvas::draw(const Texture& texture, const Matrix& place, Color color, bool smoothing, float alpha) {
   const Rectangle region = texture.region();
   if (region.empty()) return;
-  const double pixelSize = 1 / texture.scale();
-  // The region may lack empty edges of the picture's frame. If 2 columns are missing on the left, `frame().x`
-  // is -2, and the region is drawn 2 pixels to the right of the object's origin.
-  const Rectangle box{-texture.frame().x * pixelSize, -texture.frame().y * pixelSize,
-                      region.width * pixelSize, region.height * pixelSize};
   const Matrix toStage = state_.toStage * place;
-  const int halvings = smoothing ? halvingsFor(toStage, pixelSize) : 0;  // selects a reduced copy
+  // If the picture is shown much smaller, a copy is drawn that has been reduced to half its size this often.
+  const int halvings = smoothing ? halvingsFor(toStage, 1 / texture.scale()) : 0;
   const TexturePages::Place& picture = pages_.findOrUpload(texture, halvings);
   // Without smoothing, a pixel of the stage may lie exactly between two pixels of the picture. This small
   // shift makes the choice between them definite. Otherwise rounding errors could change it in parts of a
   // frame that are redrawn separately.
   const double shift = smoothing ? 0 : 0.01;
   const auto part = picture.coordinatesOf({region.x + shift, region.y + shift, region.width, region.height});
-  const Quad quad = makeQuad(toStage, box, part, picture.uploadNumber);
+  const Quad quad = makeQuad(toStage, boxOfPixels(texture), part, picture.contentVersion);
 
-  const bool hidesAllBefore =
-      picture.isOpaque && alpha == 1 && isDrawnUnchanged() && covers(quad, frame_.clips[Frame::wholeTarget]);
-  if (hidesAllBefore) {  // so nothing drawn before is needed
-    frame_.numQuads = 0;
-    frame_.batches.clear();
-  }
+  const bool hidesAllBefore = picture.isOpaque && alpha == 1 && hasNoAlphaClipOrEffect() &&
+                              covers(quad, frame_.clips[Frame::wholeTarget]);
+  if (hidesAllBefore) frame_.removeQuads();
   const Page::Sampling sampling = smoothing ? Page::smooth : Page::sharp;
   add(quad, {.color = color, .alpha = alpha, .page = {picture.page, sampling}, .isOpaque = hidesAllBefore});
 }
 
-bool Canvas::isDrawnUnchanged() const {
+bool Canvas::hasNoAlphaClipOrEffect() const {
   return layer_ == 0 && state_.clip == Frame::wholeTarget && state_.alpha == 1 && !state_.isRecolored() &&
          (state_.blendMode == BlendMode::inherit || state_.blendMode == BlendMode::normal);
 }
@@ -252,9 +244,10 @@ void Canvas::drawFiltered(const DisplayObject& child, Filters filters) {
   const Filter& filter = *filters.back();
   const Filters earlierFilters = filters.first(filters.size() - 1);
   if (const auto* color = dynamic_cast<const ColorFilter*>(&filter)) {
-    constexpr int alphaFactor = 18;  // its index in the matrix
-    // What the recursive call draws is recoloured by its own filters first, and then by this one.
-    recolor(recoloringOf(color->matrix));
+    // Changes how the recursive call draws; `draw` restores the state after the child. Each new recolouring
+    // is applied before those that are already set, so those of the earlier filters come first.
+    recolor(recoloringWithoutAlpha(color->matrix));
+    constexpr int alphaFactor = 18;  // index of the only number in the matrix that changes alpha
     state_.alpha *= static_cast<float>(color->matrix[alphaFactor]);
     drawFiltered(child, earlierFilters);
   } else if (const auto* glow = dynamic_cast<const Glow*>(&filter)) {
@@ -289,16 +282,17 @@ void Canvas::drawInLayer(int layer, const Rectangle& box, auto drawContent) {
   state_ = outerState;
 }
 
-// Draws the child into the next layer, where a filter reads it. Returns false if nothing was drawn.
-bool Canvas::drawFilterInput(const DisplayObject& child, Filters earlierFilters, const Rectangle& box) {
+// Draws the child into a layer, where the next filter reads it. Returns false if nothing was drawn.
+bool Canvas::drawFilterInput(const DisplayObject& child, Filters filters, int layer, const Rectangle& box) {
   const int numQuadsBefore = frame_.numQuads;
-  drawInLayer(layer_ + 1, box, [&] {
+  const std::size_t numBatchesBefore = frame_.batches.size();
+  drawInLayer(layer, box, [&] {
     const Frame::Box& clip = frame_.clips[state_.clip];
     const bool isOnStage = clip.left < clip.right && clip.top < clip.bottom;
-    if (isOnStage) drawFiltered(child, earlierFilters);
+    if (isOnStage) drawFiltered(child, filters);
   });
   const bool hasContent = frame_.numQuads > numQuadsBefore;
-  if (!hasContent) frame_.batches.pop_back();  // the one with which `drawInLayer` clears the layer
+  if (!hasContent) frame_.batches.resize(numBatchesBefore);  // the layer needn't even be cleared
   return hasContent;
 }
 
@@ -311,23 +305,25 @@ void Canvas::drawDisplaced(const DisplayObject& child, const Displacement& filte
   // to this distance outside of the result. Smooth sampling reads one more pixel.
   const double reachX = std::abs(filter.scaleX) / 2, reachY = std::abs(filter.scaleY) / 2;
   const Rectangle resultBox = grown(*bounds, reachX, reachY);
-  const Rectangle boxToRead = grown(state_.toStage.boundsOf(grown(resultBox, reachX, reachY)), 1, 1);
-  if (!drawFilterInput(child, earlierFilters, boxToRead)) return;
-
-  // The result's box in pixels of the map. The map begins at the object's top left corner, plus `mapOffset`.
-  const Texture& map = *filter.map;
-  const Rectangle region = map.region();
-  const Rectangle boxOnMap{region.x - (reachX + filter.mapOffset.x) * map.scale(),
-                           region.y - (reachY + filter.mapOffset.y) * map.scale(),
-                           resultBox.width * map.scale(), resultBox.height * map.scale()};
-  const TexturePages::Place& mapPlace = pages_.findOrUpload(map);
   const Matrix& toStage = state_.toStage;
+  const Rectangle boxToRead = grown(toStage.boundsOf(grown(resultBox, reachX, reachY)), 1, 1);
+  const int childLayer = layer_ + 1;
+  if (!drawFilterInput(child, earlierFilters, childLayer, boxToRead)) return;
+
+  // From the object's top left corner, the result begins at -reach, and the map at `mapOffset`.
+  const Point mapToResult{-reachX - filter.mapOffset.x, -reachY - filter.mapOffset.y};
+  const Texture& map = *filter.map;
+  const Rectangle mapBox = map.region();  // in pixels of its picture, like `resultOnMap`
+  const Rectangle resultOnMap{mapBox.x + mapToResult.x * map.scale(), mapBox.y + mapToResult.y * map.scale(),
+                              resultBox.width * map.scale(), resultBox.height * map.scale()};
+  const TexturePages::Place& mapPlace = pages_.findOrUpload(map);
+  // The shifts are the distances (scaleX, 0) and (0, scaleY) of the object, in pixels of the stage.
   const Effect effect{.kind = Effect::displacement,
-                      .inputLayer = layer_ + 1,
-                      .map = mapPlace.coordinatesOf(region),
+                      .inputLayer = childLayer,
+                      .map = mapPlace.coordinatesOf(mapBox),
                       .shiftForRed = {float(toStage.a * filter.scaleX), float(toStage.b * filter.scaleX)},
                       .shiftForGreen = {float(toStage.c * filter.scaleY), float(toStage.d * filter.scaleY)}};
-  add(makeQuad(toStage, resultBox, mapPlace.coordinatesOf(boxOnMap), mapPlace.uploadNumber),
+  add(makeQuad(toStage, resultBox, mapPlace.coordinatesOf(resultOnMap), mapPlace.contentVersion),
       {.page = {mapPlace.page, Page::smooth}, .effect = effect});
 }
 
@@ -339,20 +335,21 @@ void Canvas::drawGlowing(const DisplayObject& child, const Glow& glow, Filters e
   if (!bounds) return;
   const auto blurX = static_cast<float>(glow.blurX * std::hypot(toStage.a, toStage.b));
   const auto blurY = static_cast<float>(glow.blurY * std::hypot(toStage.c, toStage.d));
-  // The glow is larger than the child by half the blur. At its edge, the blur reads as far beyond the glow,
-  // and smooth sampling one more pixel.
-  const Rectangle box = grown(*bounds, blurX / 2, blurY / 2);
-  const Rectangle boxToRead = grown(box, blurX / 2 + 1, blurY / 2 + 1);
-  if (!drawFilterInput(child, earlierFilters, boxToRead)) return;
-
+  const float reachX = blurX / 2, reachY = blurY / 2;  // pixels are blurred with those up to here
+  const Rectangle blurBox = grown(*bounds, reachX, reachY);
+  const Rectangle boxToRead = grown(blurBox, reachX + 1, reachY + 1);  // 1 more for smooth sampling
   const int childLayer = layer_ + 1, blurredLayer = layer_ + 2;
+  if (!drawFilterInput(child, earlierFilters, childLayer, boxToRead)) return;
+
   drawInLayer(blurredLayer, boxToRead, [&] {
     const Effect horizontalBlur{.kind = Effect::blur, .inputLayer = childLayer, .blurLength = {.x = blurX}};
-    add(effectQuad(box), {.effect = horizontalBlur});
+    add(effectQuad(blurBox), {.effect = horizontalBlur});
   });
 
-  const Point offset = toStage * glow.offset - toStage * Point{};  // as a distance on the stage
-  const Rectangle glowBox{box.x + offset.x, box.y + offset.y, box.width, box.height};
+  // The glow is drawn at this distance from the child. The shader subtracts it again to read the layer, where
+  // the glow is still at the child's place.
+  const Point offset = toStage * glow.offset - toStage * Point{};
+  const Rectangle glowBox{blurBox.x + offset.x, blurBox.y + offset.y, blurBox.width, blurBox.height};
   const Effect verticalBlur{.kind = Effect::blur,
                             .inputLayer = blurredLayer,
                             .blurOffset = {float(offset.x), float(offset.y)},
@@ -361,7 +358,7 @@ void Canvas::drawGlowing(const DisplayObject& child, const Glow& glow, Filters e
   add(effectQuad(glowBox), {.color = Color(glow.color), .alpha = float(glow.alpha), .effect = verticalBlur});
 
   // Draws the child itself in front of its glow. A displacement by 0 only copies its layer.
-  add(effectQuad(box), {.effect = {.kind = Effect::displacement, .inputLayer = childLayer}});
+  add(effectQuad(blurBox), {.effect = {.kind = Effect::displacement, .inputLayer = childLayer}});
 }
 
 void Canvas::add(Quad quad, const Paint& paint) {
@@ -369,12 +366,10 @@ void Canvas::add(Quad quad, const Paint& paint) {
   const bool isFinite = std::isfinite(quad[0].x + quad[0].y + quad[3].x + quad[3].y);
   if (!isFinite || isOutside(quad, frame_.clips[state_.clip])) return;
   setColors(quad, paint.color, paint.alpha * state_.alpha);
-  // A batch only uses the recolourings of one block.
-  const int recoloringBlock = state_.isRecolored() ? state_.recoloring / Frame::recoloringsPerBlock : -1;
   addToBatch(quad, {.layer = layer_,
                     .blend = paint.isOpaque ? Batch::opaque : blendFor(state_.blendMode),
                     .page = paint.page,
-                    .recoloringBlock = recoloringBlock,
+                    .recoloringBlock = state_.recoloringBlock(),  // the shader can't take all recolourings
                     .clip = state_.clip,
                     .effect = paint.effect});
 }
@@ -383,27 +378,26 @@ void Canvas::add(Quad quad, const Paint& paint) {
 // drawn more slowly in a recoloured batch, but a separate batch for them takes time, too. So a recoloured
 // batch accepts several in a row until their total area is too large.
 void Canvas::addToBatch(const Quad& quad, const Batch& batch) {
-  constexpr double largestArea = 200 * 200;
-  const bool isAccepted = !frame_.batches.empty() && frame_.batches.back().acceptsQuadsOf(batch);
-  const bool isPlainInRecolored = isAccepted && !batch.isRecolored() && frame_.batches.back().isRecolored();
-  plainAreaInARow_ = isPlainInRecolored ? plainAreaInARow_ + parallelogramArea(quad) : 0;
-  const bool joinsLastBatch = isAccepted && plainAreaInARow_ < largestArea;
+  constexpr double largestPlainArea = 200 * 200;  // in pixels
+  bool joinsLastBatch = !frame_.batches.empty() && frame_.batches.back().acceptsQuadsOf(batch);
+  const bool isPlainInRecolored =
+      joinsLastBatch && !batch.isRecolored() && frame_.batches.back().isRecolored();
+  if (isPlainInRecolored) {
+    plainAreaInARow_ += parallelogramArea(quad);
+    joinsLastBatch = plainAreaInARow_ < largestPlainArea;
+  } else {
+    plainAreaInARow_ = 0;
+  }
   if (!joinsLastBatch) frame_.open(batch);
   frame_.add(quad);
 }
 
-// Additive quads are drawn with alpha 0, so that they don't cover the background to which they are added.
 void Canvas::setColors(Quad& quad, Color color, float alpha) const {
+  // Additive quads get alpha 0, so that they don't cover the background to which they are added. Recolouring
+  // still needs the real alpha. So its number is negative, which makes the shader set alpha to 0 afterwards.
   const bool isAdditive = state_.blendMode == BlendMode::add;
-  float quadAlpha = alpha;
-  int recoloring = 0;  // none; the others are counted from 1
-  if (state_.isRecolored()) {
-    // The shader computes the new colours from alpha. A negative number makes it set alpha to 0 afterwards.
-    const int numberInBlock = state_.recoloring % Frame::recoloringsPerBlock + 1;
-    recoloring = isAdditive ? -numberInBlock : numberInBlock;
-  } else if (isAdditive) {
-    quadAlpha = 0;
-  }
+  const float quadAlpha = isAdditive && !state_.isRecolored() ? 0 : alpha;
+  const int recoloring = isAdditive ? -state_.recoloringNumber() : state_.recoloringNumber();
   for (Frame::Corner& corner : quad) {
     corner.red = state_.color.red * color.red * alpha;
     corner.green = state_.color.green * color.green * alpha;

@@ -25,8 +25,7 @@ class Canvas {
             float alpha = 1);
   // Fills a quadrilateral. Its corners are in this order: top left, top right, bottom left, bottom right.
   void fill(const std::array<Point, 4>& corners, Color color, float alpha);
-  // Clips the rest of what the object draws. If the object is rotated, this clips to the axis-aligned bounds
-  // of the box on the stage.
+  // Clips the rest of what the object draws, to the axis-aligned bounds that the box has on the stage.
   void clip(const Rectangle& box);
 
   double pixelsPerUnit() const;  // pixels of the stage per unit of the object that is being drawn
@@ -67,6 +66,9 @@ class Canvas {
     int recoloring = -1;  // index in the frame's list; -1: none
     int clip = 0;         // index in the frame's list
     bool isRecolored() const { return recoloring >= 0; }
+    // For each batch, the shader takes one block of the list. Numbers in a block are counted from 1; 0: none.
+    int recoloringBlock() const { return isRecolored() ? recoloring / Frame::recoloringsPerBlock : -1; }
+    int recoloringNumber() const { return isRecolored() ? recoloring % Frame::recoloringsPerBlock + 1 : 0; }
   };
   struct Paint {
     Color color = {};
@@ -77,11 +79,11 @@ class Canvas {
   };
 
   void fill(const Background& background, int width, int height);
-  bool isDrawnUnchanged() const;  // whether the current object is drawn without alpha, clip or effects
+  bool hasNoAlphaClipOrEffect() const;                // whether this is true for the current object
   void setClip(const Rectangle& box, int outerClip);  // clips to a box of the stage, within the other clip
   void drawFiltered(const DisplayObject& child, Filters filters);
   void drawInLayer(int layer, const Rectangle& box, auto drawContent);
-  bool drawFilterInput(const DisplayObject& child, Filters earlierFilters, const Rectangle& box);
+  bool drawFilterInput(const DisplayObject& child, Filters filters, int layer, const Rectangle& box);
   void drawDisplaced(const DisplayObject& child, const Displacement& filter, Filters earlierFilters);
   void drawGlowing(const DisplayObject& child, const Glow& glow, Filters earlierFilters);
   void recolor(const Frame::Recoloring& first);

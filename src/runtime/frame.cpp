@@ -10,10 +10,8 @@ Frame::Quad makeQuad(const Matrix& place, const Rectangle& box, const std::array
   const Point topLeft = place * Point{box.x, box.y};
   const auto x = static_cast<float>(topLeft.x), y = static_cast<float>(topLeft.y);
   // The steps on the stage from the left to the right corners, and from the upper to the lower ones
-  const auto rightX = static_cast<float>(place.a * box.width),
-             rightY = static_cast<float>(place.b * box.width);
-  const auto downX = static_cast<float>(place.c * box.height),
-             downY = static_cast<float>(place.d * box.height);
+  const auto rightX = float(place.a * box.width), rightY = float(place.b * box.width);
+  const auto downX = float(place.c * box.height), downY = float(place.d * box.height);
   const auto& [partLeft, partTop, partRight, partBottom] = part;
   Frame::Quad quad;
   for (int i = 0; i < 4; ++i) {
@@ -40,10 +38,14 @@ bool Frame::Batch::acceptsQuadsOf(const Batch& next) const {
 }
 
 void Frame::clear() {
-  numQuads = 0;
-  batches.clear();
+  removeQuads();
   recolorings.clear();
   clips.clear();
+}
+
+void Frame::removeQuads() {
+  numQuads = 0;
+  batches.clear();
 }
 
 void Frame::begin(const Frame& like) {
@@ -52,7 +54,7 @@ void Frame::begin(const Frame& like) {
   clips = like.clips;
 }
 
-void Frame::add(const Quad& quad, const Batch& like) {
+void Frame::addToBatchLike(const Batch& like, const Quad& quad) {
   // A batch that clears its layer must stay without quads.
   const bool fitsLastBatch =
       !batches.empty() && !batches.back().clearsLayer() && batches.back().acceptsQuadsOf(like);
@@ -62,11 +64,14 @@ void Frame::add(const Quad& quad, const Batch& like) {
 
 void Frame::append(const Frame& other, int first, int end) {
   for (const Batch& batch : other.batches) {
-    const bool isInRange = first <= batch.firstQuad && batch.firstQuad < end;
-    if (batch.clearsLayer() && isInRange) open(batch);  // has no quads; `add` opens all other batches
-    const int firstCopied = std::max(first, batch.firstQuad);
-    const int endCopied = std::min(end, batch.firstQuad + batch.numQuads);
-    for (int i = firstCopied; i < endCopied; ++i) add(other.quads[i], batch);
+    if (batch.clearsLayer()) {  // has no quads; `firstQuad` is the one that follows it
+      const bool isInRange = first <= batch.firstQuad && batch.firstQuad < end;
+      if (isInRange) open(batch);
+    } else {
+      const int firstCopied = std::max(first, batch.firstQuad);
+      const int endCopied = std::min(end, batch.firstQuad + batch.numQuads);
+      for (int i = firstCopied; i < endCopied; ++i) addToBatchLike(batch, other.quads[i]);
+    }
   }
 }
 

@@ -20,12 +20,11 @@ std::optional<Rectangle> Image::contentBounds(const Matrix& toSpace) const {
 bool Image::covers(Point point) const {
   if (!DisplayObject::covers(point)) return false;
   if (!hitByPixels) return true;
-  // The frame is the image's whole box, relative to the region that contains its pixels.
-  const Rectangle &region = texture->region(), &frame = texture->frame();
-  const Point cornerOnPicture{region.x + frame.x, region.y + frame.y};  // the image's top left corner
-  const Point pixel = cornerOnPicture + point * texture->scale();
-  if (!region.contains(pixel)) return false;
-  const Picture::Pixel color = texture->picture()->pixel(int(pixel.x), int(pixel.y)), alpha = color >> 24;
+  const Point pixel = texture->pixelAt(point);
+  const bool isOnEmptyMargin = !texture->region().contains(pixel);
+  if (isOnEmptyMargin) return false;
+  const Picture::Pixel color = texture->picture()->pixel(int(pixel.x), int(pixel.y));
+  const unsigned alpha = color >> 24;
   return alpha > 0;
 }
 

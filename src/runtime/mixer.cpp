@@ -53,10 +53,8 @@ static void freeChunk(Mix_Chunk* chunk) {
 
 static void openSilentDevice() {
   SDL_SetHintWithPriority(SDL_HINT_AUDIODRIVER, "dummy", SDL_HINT_OVERRIDE);
-  // If a mixer has already started SDL's audio but found no device, the first call keeps the mixer's driver,
-  // and the second one replaces it.
-  SDL_InitSubSystem(SDL_INIT_AUDIO);
-  SDL_AudioInit("dummy");
+  SDL_InitSubSystem(SDL_INIT_AUDIO);  // starts this driver, unless a mixer has already started another one
+  SDL_AudioInit("dummy");             // replaces the mixer's driver, which has found no device
   SDL_ResetHint(SDL_HINT_AUDIODRIVER);
   constexpr int samplesPerBuffer = 64;  // few, because closing the device waits for them
   Mix_OpenAudio(samplesPerSecond, AUDIO_S16SYS, numSpeakers, samplesPerBuffer);
@@ -128,7 +126,7 @@ void SoundChannel::stop() {
 Mixer::Mixer(const Clock& clock, Errors& errors, bool wantsDevice)
     : clock_(clock), errors_(errors), wantsDevice_(wantsDevice) {
   if (!wantsDevice_) return;
-  isOpen_ = openDevice();
+  isDeviceWorking_ = openDevice();
   lastAttemptAt_ = clock_.milliseconds();
 }
 
@@ -146,28 +144,28 @@ Mixer::~Mixer() {
 static int numListedDevices() { return SDL_GetNumAudioDevices(/*iscapture=*/0); }
 
 void Mixer::stopAudio() {
-  if (mustCloseDevice_) Mix_CloseAudio();
+  if (isDeviceOpen_) Mix_CloseAudio();
   if (isAudioStarted_) SDL_QuitSubSystem(SDL_INIT_AUDIO);
-  mustCloseDevice_ = false;
+  isDeviceOpen_ = false;
   isAudioStarted_ = false;
 }
 
+// Closes a lost device, and opens another one. Returns false if there is none. Audio then stays started until
+// the next attempt, because stopping it takes 0.1 s.
 bool Mixer::openDevice() {
   const std::scoped_lock lock(deviceChanges);
-  // After a restart, SDL chooses its driver again, since another one may have a device now.
-  const bool isRestart = isAudioStarted_;
-  stopAudio();
-  // If no device is found below, audio stays started until the next attempt, because stopping it takes 0.1 s.
+  const bool wasAudioStarted = isAudioStarted_;  // by an earlier attempt
+  stopAudio();  // so that SDL chooses its driver again, since another one may have a device now
   isAudioStarted_ = SDL_InitSubSystem(SDL_INIT_AUDIO) == 0;
   if (!isAudioStarted_) return false;
 
-  // After the first attempt, only opens a device if there is one, because failures make drivers log a lot.
-  if (isRestart && numListedDevices() == 0) return false;
+  // Some drivers never list their devices, so the first attempt ignores the list. Later ones need it, because
+  // drivers log a lot when opening fails.
+  if (wasAudioStarted && numListedDevices() == 0) return false;
   constexpr int samplesPerBuffer = 1024;
-  const bool isOpened =
+  isDeviceOpen_ =
       Mix_OpenAudioDevice(samplesPerSecond, AUDIO_S16SYS, numSpeakers, samplesPerBuffer, nullptr, 0) == 0;
-  mustCloseDevice_ = isOpened;  // in `stopAudio`
-  if (!isOpened) return false;
+  if (!isDeviceOpen_) return false;
   Mix_AllocateChannels(maxChannels);
   wasDeviceListed_ = numListedDevices() > 0;  // `isDeviceLost` checks whether it still is
   return true;
@@ -182,25 +180,31 @@ bool Mixer::isDeviceLost() const {
 }
 
 // Opens a device if it was lost or missing, for example because headphones were unplugged or the sound server
-// started after the game.
+// started after the game. Called in each turn, while `openAttempt_` may still be running.
 void Mixer::replaceLostDevice() {
-  if (openAttempt_.valid()) {
-    const bool isAttemptOver = openAttempt_.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
-    if (!isAttemptOver) return;
-    isOpen_ = openAttempt_.get();
-    if (!isOpen_) return;
-    for (const auto& channel : channels_) resume(*channel);
+  const bool isOpening = openAttempt_.valid();
+  if (isOpening && !finishOpening()) return;
+  if (isDeviceWorking_ && isDeviceLost()) {
+    isDeviceWorking_ = false;
+    for (const auto& channel : channels_) channel->deviceChannel_ = -1;  // they continue silently
   }
-  if (isOpen_ && isDeviceLost()) {
-    isOpen_ = false;
-    for (const auto& channel : channels_) channel->deviceChannel_ = -1;
-  }
+  if (isDeviceWorking_) return;
 
   static constexpr double pause = 5000;  // milliseconds between two attempts
   const double now = clock_.milliseconds();
-  if (isOpen_ || now < lastAttemptAt_ + pause) return;
+  if (now < lastAttemptAt_ + pause) return;
   lastAttemptAt_ = now;
   openAttempt_ = std::async(std::launch::async, [this] { return openDevice(); });
+}
+
+// Continues the sounds once the new device is open. Returns false if opening it has failed or isn't over yet.
+bool Mixer::finishOpening() {
+  const bool isAttemptOver = openAttempt_.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
+  if (!isAttemptOver) return false;
+  isDeviceWorking_ = openAttempt_.get();
+  if (!isDeviceWorking_) return false;
+  for (const auto& channel : channels_) resume(*channel);
+  return true;
 }
 
 // Applies volume and panning to the samples, because SDL_mixer can't play sounds louder than recorded.
@@ -232,7 +236,7 @@ void Mixer::begin(SoundChannel& channel, double start, int repeats) {
   channel.repeats_ = repeats;
   channel.begunAt_ = clock_.milliseconds();
   channel.endsAt_ = channel.begunAt_ + milliseconds * (1. + repeats);
-  if (isOpen_) playOnDevice(channel);
+  if (isDeviceWorking_) playOnDevice(channel);
 }
 
 // The samples from `start` (seconds) on, in the same memory.

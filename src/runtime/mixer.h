@@ -57,8 +57,7 @@ class SoundChannel {
   // The sound's samples from `start_` on; null if it is played from its beginning.
   std::shared_ptr<void> samplesFromStart_;
   double volume_ = 1, panning_ = 0;
-  // `start_` is the position in the sound where playing begins, in seconds. The other two are times of the
-  // clock, in milliseconds.
+  // The position in the sound where playing begins, in seconds; then times of the clock, in milliseconds
   double start_ = 0, begunAt_ = 0, endsAt_ = 0;
   int repeats_ = 0;
   int deviceChannel_ = -1;  // number of its SDL channel; -1: without a device
@@ -72,7 +71,7 @@ class Mixer {
   ~Mixer();
   Mixer(const Mixer&) = delete;
 
-  bool silent() const { return !isOpen_; }  // true if no device is open
+  bool silent() const { return !isDeviceWorking_; }  // true while there is no working device
 
   // Plays the sound from `start` (seconds) to its end, and then repeats that part `repeats` times. Returns
   // null if `sound` is null or no channel is free.
@@ -93,6 +92,7 @@ class Mixer {
   void resume(SoundChannel& channel);
   bool isFinished(const SoundChannel& channel) const;
   void replaceLostDevice();
+  bool finishOpening();
   bool openDevice();
   void stopAudio();
   bool isDeviceLost() const;
@@ -100,9 +100,9 @@ class Mixer {
   const Clock& clock_;
   Errors& errors_;
   const bool wantsDevice_;
-  // Whether SDL's audio has started, whether a device has to be closed, and whether that device still works.
-  // A lost device is only closed when the next attempt to open one begins.
-  bool isAudioStarted_ = false, mustCloseDevice_ = false, isOpen_ = false;
+  // Whether SDL's audio has started, whether a device is open, and whether that device still works. A lost
+  // device stays open until the next attempt to open one begins.
+  bool isAudioStarted_ = false, isDeviceOpen_ = false, isDeviceWorking_ = false;
   // Whether SDL listed the device when it was opened. With some drivers the list is always empty.
   bool wasDeviceListed_ = false;
   // The attempt to open a device, in a separate thread because it may take half a second.

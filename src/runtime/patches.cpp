@@ -40,19 +40,13 @@ Frame::Quad partOf(const Frame::Quad& quad, const Frame::Box& box) {
 }  // namespace
 
 const Frame& Patches::changedParts(const FrameChanges& changes, const Frame& wholeFrame) {
-  const Frame::Box& target = wholeFrame.clips.front();  // the first clip is always the whole target
-  columns_ = (target.right + cellSize - 1) / cellSize;
-  rows_ = (target.bottom + cellSize - 1) / cellSize;
-  cells_.assign(static_cast<std::size_t>(columns_) * rows_, false);
-  const auto wasRemoved = [&](int oldQuad) { return changes.newIndexOfOld[oldQuad] < 0; };
-  const auto isNew = [&](int newQuad) { return changes.isNew[newQuad]; };
-  markQuads(*changes.oldFrame, wasRemoved);
-  markQuads(*changes.newFrame, isNew);
-  findMarkedBoxes();
+  markChangedCells(changes);
+  coverMarkedCells();  // with `markedBoxes_`, and counts them
   const int numCells = static_cast<int>(cells_.size());
-  if (numMarked_ > numCells * 3 / 4) return wholeFrame;
+  const bool isMostlyChanged = numMarkedCells_ > numCells * 3 / 4;
+  if (isMostlyChanged) return wholeFrame;
 
-  collectParts(wholeFrame);  // into `parts_`
+  collectParts(wholeFrame);  // those in `markedBoxes_`, into `parts_`
   // Redrawing only some boxes takes more batches, because a rotated quad needs one for each box. As a rough
   // limit, the extra batches may take as long as drawing every cell once.
   constexpr int cellsPerBatch = 40;  // starting a batch takes a driver as long as drawing this many cells
@@ -61,34 +55,44 @@ const Frame& Patches::changedParts(const FrameChanges& changes, const Frame& who
   return isWholeFrameFaster ? wholeFrame : parts_;
 }
 
-// Marks the cells of all quads that differ. A filter's input is only seen through its result, which follows
-// the input in the frame: if any of the input differs, the result is marked instead.
+// Marks the cells where a quad of the last frame was removed, or the new frame has a new one.
+void Patches::markChangedCells(const FrameChanges& changes) {
+  const Frame::Box& target = changes.newFrame->clips[Frame::wholeTarget];
+  columns_ = (target.right + cellSize - 1) / cellSize;
+  rows_ = (target.bottom + cellSize - 1) / cellSize;
+  cells_.assign(static_cast<std::size_t>(columns_) * rows_, false);
+  markQuads(*changes.oldFrame, [&](int oldQuad) { return changes.newIndexOfOld[oldQuad] < 0; });
+  markQuads(*changes.newFrame, [&](int newQuad) { return changes.isNew[newQuad]; });
+}
+
+// Marks the cells of all quads that differ. The quads of a filter's input are only seen through those of its
+// result, which follow them. So if any of the input differs, the result is marked.
 template <class Differs>
 void Patches::markQuads(const Frame& frame, Differs differs) {
-  bool filterInputDiffers = false;  // for the latest filter
-  for (int i = 0; i < frame.numQuads; ++i) {
-    const Frame::Batch& batch = frame.batchOf(i);
-    if (batch.isFilterInput()) {
-      const bool beginsFilter = i == 0 || !frame.batchOf(i - 1).isFilterInput();
-      if (beginsFilter) filterInputDiffers = false;
-      filterInputDiffers = filterInputDiffers || differs(i);
-    } else {
-      const bool showsChangedInput = batch.isFilterResult() && filterInputDiffers;
+  int i = 0;
+  while (i < frame.numQuads) {
+    bool inputDiffers = false;
+    for (; i < frame.numQuads && frame.batchOf(i).isFilterInput(); ++i) {
+      if (differs(i)) inputDiffers = true;
+    }
+    // The filter's result, and then quads without a filter, up to the input of the next one
+    for (; i < frame.numQuads && !frame.batchOf(i).isFilterInput(); ++i) {
+      const bool showsChangedInput = inputDiffers && frame.batchOf(i).isFilterResult();
       if (showsChangedInput || differs(i)) mark(areaOf(frame, i));
     }
   }
 }
 
 // Covers the marked cells with boxes, and counts them.
-void Patches::findMarkedBoxes() {
+void Patches::coverMarkedCells() {
   markedBoxes_.clear();
-  numMarked_ = 0;
+  numMarkedCells_ = 0;
   for (int row = 0; row < rows_; ++row) {
     const auto rowStart = cells_.begin() + row * columns_, rowEnd = rowStart + columns_;
     auto runStart = std::find(rowStart, rowEnd, true);
     while (runStart != rowEnd) {
       const auto runEnd = std::find(runStart, rowEnd, false);
-      numMarked_ += static_cast<int>(runEnd - runStart);
+      numMarkedCells_ += static_cast<int>(runEnd - runStart);
       const int left = static_cast<int>(runStart - rowStart), right = static_cast<int>(runEnd - rowStart);
       addMarkedRun({left * cellSize, row * cellSize, right * cellSize, (row + 1) * cellSize});
       runStart = std::find(runEnd, rowEnd, true);
@@ -143,12 +147,15 @@ std::size_t Patches::addFilter(const Frame& wholeFrame, std::size_t firstBatch) 
 
 // Adds the batch's quads as far as they must be redrawn. Returns whether there are any.
 bool Patches::addParts(const Frame& wholeFrame, const Frame::Batch& batch) {
-  if (batch.clearsLayer()) parts_.open(batch);  // has no quads; `parts_.add` opens all other batches
+  if (batch.clearsLayer()) {  // has no quads, but must be there before the quads of the next batches
+    parts_.open(batch);
+    return false;
+  }
   const int numQuadsBefore = parts_.numQuads;
   for (int i = batch.firstQuad; i < batch.firstQuad + batch.numQuads; ++i) {
     // A filter needs all of its input, since it also reads around the pixels that it draws.
     if (batch.isFilterInput() || isAllMarked(areaOf(wholeFrame, i))) {
-      parts_.add(wholeFrame.quads[i], batch);
+      parts_.addToBatchLike(batch, wholeFrame.quads[i]);
     } else {
       addMarkedParts(wholeFrame, i, batch);
     }
@@ -163,12 +170,12 @@ void Patches::addMarkedParts(const Frame& wholeFrame, int quadIndex, const Frame
   for (const Frame::Box& box : markedBoxes_) {
     if (!overlap(bounds, box)) continue;
     if (isAxisAligned(quad)) {
-      parts_.add(partOf(quad, box), batch);
+      parts_.addToBatchLike(batch, partOf(quad, box));
     } else {  // a rotated quad can't be cut, but it can be clipped
       Frame::Batch clippedBatch = batch;
       clippedBatch.clip = static_cast<int>(parts_.clips.size());
       parts_.clips.push_back(intersection(box, wholeFrame.clips[batch.clip]));
-      parts_.add(quad, clippedBatch);
+      parts_.addToBatchLike(clippedBatch, quad);
     }
   }
 }

@@ -18,9 +18,10 @@ class Patches {
     int left, top, right, bottom;
   };
 
+  void markChangedCells(const FrameChanges& changes);
   template <class Differs>
   void markQuads(const Frame& frame, Differs differs);
-  void findMarkedBoxes();
+  void coverMarkedCells();
   void addMarkedRun(const Frame::Box& run);
   void collectParts(const Frame& wholeFrame);
   std::size_t addFilter(const Frame& wholeFrame, std::size_t firstBatch);
@@ -31,7 +32,7 @@ class Patches {
   bool isAllMarked(const Area& area) const;
   void mark(const Area& area);
 
-  int columns_ = 0, rows_ = 0, numMarked_ = 0;
+  int columns_ = 0, rows_ = 0, numMarkedCells_ = 0;
   std::vector<char> cells_;              // for each cell of the target, whether something differs there
   std::vector<Frame::Box> markedBoxes_;  // cover the marked cells, and don't overlap
   Frame parts_;                          // what must be redrawn

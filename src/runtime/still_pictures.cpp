@@ -134,7 +134,7 @@ const Frame& StillPictures::withPictures(const Frame& frame, TexturePages& pages
     const Rectangle box{double(left), double(top), double(right - left), double(bottom - top)};
     const TexturePages::Place& place = pages.findOrUpload(*still.picture);
     result.open({.blend = frame.batchOf(still.firstQuad).blend, .page = {place.page, Frame::Page::sharp}});
-    result.add(makeQuad({}, box, place.coordinatesOf({0, 0, box.width, box.height}), place.uploadNumber));
+    result.add(makeQuad({}, box, place.coordinatesOf({0, 0, box.width, box.height}), place.contentVersion));
   }
   result.append(frame, nextQuad, frame.numQuads);
   return result;

@@ -29,6 +29,8 @@ class Texture {
   const Rectangle& region() const { return region_; }
   const Rectangle& frame() const { return frame_; }
   double scale() const { return scale_; }
+  // The point of the picture that is shown at this point of the texture; outside of `region` in empty margins
+  Point pixelAt(Point at) const { return Point{region_.x + frame_.x, region_.y + frame_.y} + at * scale_; }
   bool mipmaps() const { return mipmaps_; }
 
  private:

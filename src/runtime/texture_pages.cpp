@@ -160,7 +160,8 @@ TexturePages::Copy TexturePages::reserveAndBind(int width, int height, bool isAl
   const float pixelWidth = 1.f / (isAlone ? width : pageWidth_),
               pixelHeight = 1.f / (isAlone ? height : pageHeight_);
   const float x = spot.x * pixelWidth, y = spot.y * pixelHeight;
-  return {{spot.page, x, y, pixelWidth, pixelHeight, /*uploadNumber=*/numUploads_, /*isOpaque=*/false}, spot};
+  return {{spot.page, x, y, pixelWidth, pixelHeight, /*contentVersion=*/numUploads_, /*isOpaque=*/false},
+          spot};
 }
 
 // Repeats the outermost pixels on the border, which keeps the edges clean when the picture is scaled.

@@ -19,7 +19,7 @@ class TexturePages {
   struct Place {
     unsigned page;                        // OpenGL name of the texture
     float x, y, pixelWidth, pixelHeight;  // texture coordinates of the picture's corner, and of one pixel
-    int uploadNumber;                     // distinguishes it from earlier pictures in the same place
+    int contentVersion;                   // distinguishes it from earlier pictures in the same place
     bool isOpaque;                        // it has no transparent pixels
 
     // Texture coordinates of a part of the picture: left, top, right, bottom.
