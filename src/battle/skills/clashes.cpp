@@ -77,7 +77,10 @@ class HealingSkill : public Skill {
 
 }  // namespace
 
-SkillPtr RageAtFoe(CardObjectUnit& owner, const SkillRow& row) { return make<RageSkill>(owner, row); }
-SkillPtr HealByBeating(CardObjectUnit& owner, const SkillRow& row) { return make<HealingSkill>(owner, row); }
+SkillPtr RageAtFoe(CardObjectUnit& owner, const SkillRow& row) { return create<RageSkill>(owner, row); }
+
+SkillPtr HealByBeating(CardObjectUnit& owner, const SkillRow& row) {
+  return create<HealingSkill>(owner, row);
+}
 
 }  // namespace battle

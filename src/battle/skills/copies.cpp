@@ -39,10 +39,7 @@ class CopyNextToSpellSkill : public CopyNearby {
  private:
   const CardCell* ChooseCentre(const CardCell& home) override {
     std::vector<CardObjectSpell*> spells = home.debuffCards;
-    const auto hasOtherElement = [&](const auto* spell) {
-      return spell->cardInfo->element != settings.element;
-    };
-    std::erase_if(spells, hasOtherElement);
+    std::erase_if(spells, [&](const auto* spell) { return spell->cardInfo->element != settings.element; });
     const CardObjectSpell* spell = PickRandomCard(game, spells);
     return spell ? spell->parentCell : nullptr;
   }
@@ -115,6 +112,7 @@ class CopierOntoBeaten : public Skill {
     ownersCell_ = owner()->parentCell;  // where the copy will start, even if the owner falls
     resolution.continueWithNextSkill();
   }
+  // When the unit has beaten another one, a copy of it takes the other's cell in the end step.
   void OwnerHit(CardObjectUnit& target, CardCell* targetCell) override {
     if (Ignores(target) || !targetCell->Admits(settings.element)) return;
     beatenUnitsCell_ = targetCell;
@@ -136,17 +134,17 @@ class CopierOntoBeaten : public Skill {
 }  // namespace
 
 SkillPtr CopyNextToSpell(CardObjectUnit& owner, const SkillRow& row) {
-  return make<CopyNextToSpellSkill>(owner, row);
+  return create<CopyNextToSpellSkill>(owner, row);
 }
 
 SkillPtr CopyNextToUnit(CardObjectUnit& owner, const SkillRow& row) {
-  return make<CopyNextToUnitSkill>(owner, row);
+  return create<CopyNextToUnitSkill>(owner, row);
 }
 
-SkillPtr SplitInTwo(CardObjectUnit& owner, const SkillRow& row) { return make<SplittingSkill>(owner, row); }
+SkillPtr SplitInTwo(CardObjectUnit& owner, const SkillRow& row) { return create<SplittingSkill>(owner, row); }
 
 SkillPtr CopyOntoBeaten(CardObjectUnit& owner, const SkillRow& row) {
-  return make<CopierOntoBeaten>(owner, row);
+  return create<CopierOntoBeaten>(owner, row);
 }
 
 }  // namespace battle

@@ -103,8 +103,7 @@ class Haunting : public Skill {
     owner()->canLooseAssistsOnTakingHit = false;
     resolution.continueWithNextSkill();
   }
-  // A beaten unit costs its side 1 health as usual, but stays on its cell as a ghost. Ghosts can't be
-  // attacked.
+  // A beaten unit costs its side 1 health as usual, but stays on its cell as a ghost.
   void OwnerTakeDamage(CardObjectUnit&, CardCell*) override {
     CardObjectUnit& ghost = *owner();
     CancelDestructionForOneHealth(ghost);
@@ -134,9 +133,9 @@ SkillPtr FreezeFoes(CardObjectUnit& owner, const SkillRow& row) {
 }
 
 SkillPtr LeaveStench(CardObjectUnit& owner, const SkillRow& row) {
-  return make<StinkingWhenBeaten>(owner, row);
+  return create<StinkingWhenBeaten>(owner, row);
 }
 
-SkillPtr HauntCell(CardObjectUnit& owner, const SkillRow& row) { return make<Haunting>(owner, row); }
+SkillPtr HauntCell(CardObjectUnit& owner, const SkillRow& row) { return create<Haunting>(owner, row); }
 
 }  // namespace battle

@@ -16,8 +16,8 @@ class Doubling : public Skill {
   }
 
  private:
-  // Doubles corners until the end step if only that beats a foe: 3 becomes 6. Negative corners are halved
-  // instead, since doubling would make them weaker: -4 becomes -2.
+  // Doubles corners until the end step if only that beats a foe of the skill's element: 3 becomes 6. Negative
+  // corners are halved instead, since doubling would make them weaker: -4 becomes -2.
   void DoubleCornersThatThenWin() {
     if (!lastingEffect.running()) lastingEffect = EffectSoughtElement(*owner(), settings.element);
     Corners raises{};
@@ -49,6 +49,6 @@ class Doubling : public Skill {
 
 }  // namespace
 
-SkillPtr DoubleCorners(CardObjectUnit& owner, const SkillRow& row) { return make<Doubling>(owner, row); }
+SkillPtr DoubleCorners(CardObjectUnit& owner, const SkillRow& row) { return create<Doubling>(owner, row); }
 
 }  // namespace battle

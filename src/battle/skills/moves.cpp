@@ -121,9 +121,9 @@ class Swap : public MoveOfFoe {
 
 }  // namespace
 
-SkillPtr MoveOntoBeaten(CardObjectUnit& owner, const SkillRow& row) { return make<Advance>(owner, row); }
-SkillPtr MoveAway(CardObjectUnit& owner, const SkillRow& row) { return make<Evasion>(owner, row); }
-SkillPtr PushFoe(CardObjectUnit& owner, const SkillRow& row) { return make<Push>(owner, row); }
-SkillPtr SwapWithFoe(CardObjectUnit& owner, const SkillRow& row) { return make<Swap>(owner, row); }
+SkillPtr MoveOntoBeaten(CardObjectUnit& owner, const SkillRow& row) { return create<Advance>(owner, row); }
+SkillPtr MoveAway(CardObjectUnit& owner, const SkillRow& row) { return create<Evasion>(owner, row); }
+SkillPtr PushFoe(CardObjectUnit& owner, const SkillRow& row) { return create<Push>(owner, row); }
+SkillPtr SwapWithFoe(CardObjectUnit& owner, const SkillRow& row) { return create<Swap>(owner, row); }
 
 }  // namespace battle

@@ -129,13 +129,13 @@ class GrowthAmongFoes : public Skill {
 
 }  // namespace
 
-SkillPtr TurnCorner(CardObjectUnit& owner, const SkillRow& row) { return make<CornerSwap>(owner, row); }
+SkillPtr TurnCorner(CardObjectUnit& owner, const SkillRow& row) { return create<CornerSwap>(owner, row); }
 
 SkillPtr GrowAmongFoes(CardObjectUnit& owner, const SkillRow& row) {
-  return make<GrowthAmongFoes>(owner, row);
+  return create<GrowthAmongFoes>(owner, row);
 }
 
-SkillPtr TakeOverFoe(CardObjectUnit& owner, const SkillRow& row) { return make<Hypnosis>(owner, row); }
-SkillPtr GuardCorner(CardObjectUnit& owner, const SkillRow& row) { return make<Guard>(owner, row); }
+SkillPtr TakeOverFoe(CardObjectUnit& owner, const SkillRow& row) { return create<Hypnosis>(owner, row); }
+SkillPtr GuardCorner(CardObjectUnit& owner, const SkillRow& row) { return create<Guard>(owner, row); }
 
 }  // namespace battle

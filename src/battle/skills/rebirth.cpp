@@ -59,6 +59,6 @@ class Rebirth : public Skill {
 
 }  // namespace
 
-SkillPtr Reborn(CardObjectUnit& owner, const SkillRow& row) { return make<Rebirth>(owner, row); }
+SkillPtr Reborn(CardObjectUnit& owner, const SkillRow& row) { return create<Rebirth>(owner, row); }
 
 }  // namespace battle

@@ -157,11 +157,14 @@ class SpellTaker : public Return {
 }  // namespace
 
 SkillPtr ReturnWithFoe(CardObjectUnit& owner, const SkillRow& row) {
-  return make<ReturnTogether>(owner, row);
+  return create<ReturnTogether>(owner, row);
 }
 
-SkillPtr ReturnFromFoe(CardObjectUnit& owner, const SkillRow& row) { return make<Escape>(owner, row); }
-SkillPtr ReturnByBeating(CardObjectUnit& owner, const SkillRow& row) { return make<HitAndRun>(owner, row); }
-SkillPtr ReturnWithSpell(CardObjectUnit& owner, const SkillRow& row) { return make<SpellTaker>(owner, row); }
+SkillPtr ReturnFromFoe(CardObjectUnit& owner, const SkillRow& row) { return create<Escape>(owner, row); }
+SkillPtr ReturnByBeating(CardObjectUnit& owner, const SkillRow& row) { return create<HitAndRun>(owner, row); }
+
+SkillPtr ReturnWithSpell(CardObjectUnit& owner, const SkillRow& row) {
+  return create<SpellTaker>(owner, row);
+}
 
 }  // namespace battle

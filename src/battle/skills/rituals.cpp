@@ -123,9 +123,12 @@ class LikenessRitual : public Ritual {
 
 }  // namespace
 
-SkillPtr CastFlames(CardObjectUnit& owner, const SkillRow& row) { return make<FlameRitual>(owner, row); }
-SkillPtr CastFreeze(CardObjectUnit& owner, const SkillRow& row) { return make<FreezeRitual>(owner, row); }
-SkillPtr CastDrain(CardObjectUnit& owner, const SkillRow& row) { return make<DrainRitual>(owner, row); }
-SkillPtr CastLikeness(CardObjectUnit& owner, const SkillRow& row) { return make<LikenessRitual>(owner, row); }
+SkillPtr CastFlames(CardObjectUnit& owner, const SkillRow& row) { return create<FlameRitual>(owner, row); }
+SkillPtr CastFreeze(CardObjectUnit& owner, const SkillRow& row) { return create<FreezeRitual>(owner, row); }
+SkillPtr CastDrain(CardObjectUnit& owner, const SkillRow& row) { return create<DrainRitual>(owner, row); }
+
+SkillPtr CastLikeness(CardObjectUnit& owner, const SkillRow& row) {
+  return create<LikenessRitual>(owner, row);
+}
 
 }  // namespace battle

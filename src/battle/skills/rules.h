@@ -11,7 +11,7 @@ using SkillPtr = std::unique_ptr<Skill>;
 using Rule = SkillPtr(CardObjectUnit& owner, const SkillRow& row);
 
 template <class Type>
-SkillPtr make(CardObjectUnit& owner, const SkillRow& row) {
+SkillPtr create(CardObjectUnit& owner, const SkillRow& row) {
   return std::make_unique<Type>(owner, row);
 }
 

@@ -41,8 +41,8 @@ class Skill {
   // call one of the functions of `resolution` exactly once, possibly after an animation.
   virtual void Use(PausedResolution resolution);
   virtual void Complete(PausedResolution resolution);
-  // Called while a hit is applied. A skill that can't finish at once calls the mode's AddSavedSkill, and does
-  // the rest in Complete.
+  // Called while a hit is applied. A skill that can't finish at once calls CompleteInEndStep, and does the
+  // rest in Complete.
   virtual void OwnerHit(CardObjectUnit& target, CardCell* targetCell);
   virtual void OwnerTakeDamage(CardObjectUnit& instigator, CardCell* instigatorCell);
   enum class Fate { falls, staysOnBoard };

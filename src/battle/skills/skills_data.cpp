@@ -9,7 +9,9 @@ namespace {
 
 using enum Skill::Condition;
 
-SkillPtr TitanOfTheTrial(CardObjectUnit& owner, const SkillRow& row) { return make<Skill_Titan>(owner, row); }
+SkillPtr TitanOfTheTrial(CardObjectUnit& owner, const SkillRow& row) {
+  return create<Skill_Titan>(owner, row);
+}
 
 // clang-format off
 constexpr SkillRow rows[] = {

@@ -117,7 +117,7 @@ class WreckSkill : public Shooter {
     CardObjectUnit& wreck = *owner();
     wreck.RemoveAllAssists();  // weakens linked neighbours, which matters when the board is next resolved
     CancelDestructionForOneHealth(wreck);
-    wreck.isImmune = true;
+    wreck.isImmune = true;  // and no longer takes part in fights
     wreck.ShowParams(false);
     wreck.face->portrait.texture = game.cardTexture(CardInfo::ID_FIGHTER, "c_red_mekka_hulk");
     EffectCardDestroy(game, Element::FIRE, wreck.position());
@@ -176,6 +176,7 @@ class Avenger : public Striker {
  public:
   using Striker::Striker;
 
+  // A beaten unit strikes back: in the end step, it destroys the one that has beaten it.
   void OwnerTakeDamage(CardObjectUnit& instigator, CardCell* instigatorCell) override {
     const bool canStrikeBack = std::ranges::min(owner()->params) > 0;  // a rule of this card
     if (!canStrikeBack || !instigatorCell || Ignores(instigator)) return;
@@ -192,8 +193,10 @@ class Avenger : public Striker {
 
 }  // namespace
 
-SkillPtr ShootWhenAlone(CardObjectUnit& owner, const SkillRow& row) { return make<LoneShooter>(owner, row); }
-SkillPtr ShootAsWreck(CardObjectUnit& owner, const SkillRow& row) { return make<WreckSkill>(owner, row); }
-SkillPtr StrikeBack(CardObjectUnit& owner, const SkillRow& row) { return make<Avenger>(owner, row); }
+SkillPtr ShootWhenAlone(CardObjectUnit& owner, const SkillRow& row) {
+  return create<LoneShooter>(owner, row);
+}
+SkillPtr ShootAsWreck(CardObjectUnit& owner, const SkillRow& row) { return create<WreckSkill>(owner, row); }
+SkillPtr StrikeBack(CardObjectUnit& owner, const SkillRow& row) { return create<Avenger>(owner, row); }
 
 }  // namespace battle

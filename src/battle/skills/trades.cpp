@@ -64,6 +64,6 @@ class FairTrade : public Skill {
 
 }  // namespace
 
-SkillPtr TradeWithVictor(CardObjectUnit& owner, const SkillRow& row) { return make<FairTrade>(owner, row); }
+SkillPtr TradeWithVictor(CardObjectUnit& owner, const SkillRow& row) { return create<FairTrade>(owner, row); }
 
 }  // namespace battle
