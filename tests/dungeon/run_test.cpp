@@ -97,7 +97,7 @@ TEST_F(RunTest, runEndsWhenTheHeroTakesThePrize) {
   draw({"@.."});
   add(2, 0, {{"dungeon", "true"}, {"name", "boss"}});
   enter("dung_boss_fire");
-  ASSERT_EQ(mode().room->kind, Room::boss);
+  ASSERT_EQ(mode().room->kind, Room::bossRoom);
   EXPECT_EQ(enemy().health, 51);
   enemy().health = 1;
   enemy().power = 0;

@@ -80,8 +80,7 @@ std::vector<std::string> Dungeon::enemies() {
 }
 
 static bool isBoss(const std::string& card) {
-  // Each boss has only one card.
-  const auto hasThisCard = [&](const DungeonStat& boss) { return boss.listIDs[0] == card; };
+  const auto hasThisCard = [&](const DungeonStat& boss) { return boss.onlyCard() == card; };
   return std::ranges::any_of(Dungeon::bossesStats,
                              [&](const auto& tier) { return std::ranges::any_of(tier, hasThisCard); });
 }
@@ -135,15 +134,14 @@ Dungeon::Dungeon(const runtime::Record& configuration, const Cards& cards, runti
 }
 
 runtime::RecordPtr Dungeon::RandomConfiguration(FMath& random) {
-  const int tier = random.RandomInt(4);
-  const int bossClass = random.RandomInt(3);
-  const bool isRecipe = random.RandomInt(1) == 1;
-  const bool hasTreasure = random.RandomSign() > 0;
-  constexpr int latestTreasureRoom = 5;
-  return runtime::share({{"boss", bossesStats[tier][bossClass].listIDs[0]},
+  const auto& tier = bossesStats[random.RandomIndex(bossesStats.size())];
+  const DungeonStat& boss = tier[random.RandomIndex(tier.size())];
+  const char* reward = random.wholeBetween(0, 1) == 1 ? "recipe" : "chest";
+  const bool hasTreasureRoom = random.RandomSign() > 0;
+  return runtime::share({{"boss", boss.onlyCard()},
                          {"boss_encounter_room", 1},
-                         {"boss_reward", isRecipe ? "recipe" : "chest"},
-                         {"chest_encounter_room", hasTreasure ? random.RandomInt(latestTreasureRoom) : -1}});
+                         {"boss_reward", reward},
+                         {"chest_encounter_room", hasTreasureRoom ? random.wholeBetween(0, 5) : -1}});
 }
 
 double Dungeon::healthScale(int room) const {

@@ -29,6 +29,7 @@ struct DungeonStat {
   int crit = 0, evasion = 0, block = 0;  // chances in percent
   std::vector<std::string> listIDs;      // ids of the unit cards with these values
 
+  const std::string& onlyCard() const { return listIDs[0]; }  // for heroes and bosses, which have one card
   int health() const { return static_cast<int>(hp * hp_mult); }
 };
 

@@ -59,11 +59,11 @@ void Phases::EnemyPhase() {
     if (nextEnemyIndex_ >= enemies.size()) nextEnemyIndex_ = 0;
     CardObjectUnitDungeon& enemy = *enemies[nextEnemyIndex_];
     if (enemy.isDisabled()) break;  // it keeps its turn, so no other enemy acts until it can
-    enemy.Phase();                  // counts its phases, because rangers can't walk in every fourth
-    if (Act(enemy)) return;         // calls PlayerPhase when the enemy has finished
     ++nextEnemyIndex_;
+    enemy.Phase();           // counts its phases, because rangers can't walk in every fourth
+    if (Act(enemy)) return;  // begins the player's phase when the enemy has finished
   }
-  PlayerPhase();  // since no enemy can act
+  BeginPlayerPhase();  // since no enemy can act
 }
 
 // Returns false if the enemy can neither attack nor walk.
@@ -79,7 +79,7 @@ bool Phases::Act(CardObjectUnitDungeon& enemy) {
 
   const bool isShooter = enemy.typeID == mage || enemy.typeID == ranger;
   if (isShooter && heroDistance < range && enemy.stepsInPhase() > 0) {
-    StepBack(enemy);  // shooters keep their distance, and then attack if the hero is still within range
+    StepBackAndAttack(enemy);  // shooters keep their distance
   } else {
     EnemyAttack(enemy);
   }
@@ -114,13 +114,12 @@ void Phases::EndEnemyStep(CardObjectUnitDungeon& enemy, const std::vector<CardCe
   if (isWithinCells(enemy.range, enemy.position(), room_.playerUnit->position())) return EnemyAttack(enemy);
   const bool canWalkOn = stepNumber < enemy.stepsInPhase() && !remainingPath.empty();
   if (canWalkOn) return EnemyStep(enemy, remainingPath, stepNumber + 1);
-  ++nextEnemyIndex_;
-  PlayerPhase();
+  BeginPlayerPhase();
 }
 
 // Moves to a random neighbouring cell that isn't beside the hero, and then attacks if he is still within
 // range. If there is no such cell, the enemy attacks at once.
-void Phases::StepBack(CardObjectUnitDungeon& enemy) {
+void Phases::StepBackAndAttack(CardObjectUnitDungeon& enemy) {
   const auto isBesideHero = [&](const CardCell& cell) {
     return isWithinCells(1, cell.position(), room_.playerUnit->position());
   };
@@ -133,8 +132,7 @@ void Phases::StepBack(CardObjectUnitDungeon& enemy) {
 }
 
 void Phases::EnemyAttack(CardObjectUnitDungeon& enemy) {
-  ++nextEnemyIndex_;  // the next enemy acts after the hero, whose phase begins when this attack is over
-  const Done attacked = room_.callback([this] { PlayerPhase(); });
+  const Done attacked = room_.callback([this] { BeginPlayerPhase(); });
   if (enemy.isBoss) {
     BossAttack(enemy, attacked);
   } else {
@@ -151,8 +149,6 @@ CardCell* Phases::nearerCell(const CardObjectUnitDungeon& enemy, int reach) cons
   return distance(**nearest, hero) < distance(enemy, hero) ? *nearest : nullptr;
 }
 
-// The marker is a forecast: it shows which enemy will probably act next.
-
 bool Phases::canAct(const CardObjectUnitDungeon& enemy) const {
   const CardObjectUnitDungeon& hero = *room_.playerUnit;
   if (isWithinCells(enemy.range, enemy.position(), hero.position())) return true;
@@ -160,6 +156,8 @@ bool Phases::canAct(const CardObjectUnitDungeon& enemy) const {
   return canReachHero || nearerCell(enemy, enemy.stepsInPhase()) != nullptr;
 }
 
+// Marks the enemy that will probably act after the hero. This is only a forecast: EnemyPhase chooses again,
+// and only then advances `nextEnemyIndex_`.
 void Phases::MarkNextEnemy() {
   const auto& enemies = room_.enemyUnitsList;
   const std::size_t first = nextEnemyIndex_ < enemies.size() ? nextEnemyIndex_ : 0;
@@ -195,9 +193,9 @@ void Phases::KillEnemy(CardObjectUnitDungeon& unit) {
   std::erase(hittableEnemies_, &unit);
   room_.mode.DropReward(unit);
   unit.LeaveCell();
-  const bool hasVampires = unit.cardInfo->name == "c_yellow_queen" && !enemies.empty();
-  if (hasVampires) return KillVampires();
-  if (room_.mode.isEnded) return;  // the run is over, since the hero is dead, too
+  const bool isQueen = unit.cardInfo->name == "c_yellow_queen";
+  if (isQueen && !enemies.empty()) return KillVampires();  // she has summoned all others in the room
+  if (room_.mode.isEnded) return;                          // the run is over, since the hero is dead, too
   if (enemies.empty()) return EndFight();
   for (std::size_t i = 0; i < enemies.size(); ++i) enemies[i]->SetIndex(static_cast<int>(i) + 1);
   MarkNextEnemy();
@@ -213,10 +211,11 @@ void Phases::EndFight() {
   if (marker_) marker_->visible = false;
   OpenExits();
   isPlayerCanMove_ = true;
-  // If a status effect such as poison has killed the enemy, `skills.PlayerPhase` is already running.
+  // The hero's effects advance at once, as at the start of his phase. If one of them, such as poison, has
+  // killed the enemy, they are already advancing.
   if (room_.statuses.isStepping()) return;
-  room_.playerUnit->Phase();
-  room_.mode.skills.PlayerPhase();
+  room_.playerUnit->Phase();        // regenerates health
+  room_.mode.skills.PlayerPhase();  // advances status effects and the armed skill
 }
 
 }  // namespace battle

@@ -112,13 +112,13 @@ void ModeDungeon::LayRoom(Side enteredBy) {
 
 Room::Kind ModeDungeon::KindOfRoom() const {
   const bool isBossRoom = roomIndex == dungeon.bossRoom || dungeon.isTest;  // in test runs, every room is
-  if (isBossRoom && !dungeon.bossName.empty()) return Room::boss;
-  return roomIndex == dungeon.treasureRoom ? Room::treasure : Room::ordinary;
+  if (isBossRoom && !dungeon.bossName.empty()) return Room::bossRoom;
+  return roomIndex == dungeon.treasureRoom ? Room::treasureRoom : Room::ordinaryRoom;
 }
 
 std::vector<std::string> ModeDungeon::MapsFor(Room::Kind kind) const {
-  if (kind == Room::boss) return {"dung_boss_" + game.cards.find(dungeon.bossName)->element};
-  if (kind == Room::treasure) return {"dung_treasure"};
+  if (kind == Room::bossRoom) return {"dung_boss_" + game.cards.find(dungeon.bossName)->element};
+  if (kind == Room::treasureRoom) return {"dung_treasure"};
   if (roomIndex == 0 && !dungeon.firstRoom.empty()) return {dungeon.firstRoom};
   std::vector<std::string> maps;
   for (int i = 0; i < ordinaryRooms; ++i) maps.push_back("dung_" + std::to_string(i));
@@ -146,7 +146,7 @@ void ModeDungeon::EnterRoom() {
   const DungeonStat& stat = dungeon.playerStats[heroClass];
   const auto entries = room->entries(enteredBy_);
   CardCell& entry = *entries[game.random.RandomIndex(entries.size())];
-  CardObjectUnitDungeon& hero = room->AddHero(*game.cards.find(stat.listIDs[0]), stat, heroClass, entry);
+  CardObjectUnitDungeon& hero = room->AddHero(stat, heroClass, entry);
   hero.health = savedHealth_.value_or(hero.health);
   ApplyAllWeapons(weaponBonus);
   room->CloseExitsAt(entry);
@@ -154,7 +154,7 @@ void ModeDungeon::EnterRoom() {
   game.playerInput.isBlocked = false;
   tools()->UnblockButtons();
   room->phases.Begin();
-  if (room->kind == Room::boss) {
+  if (room->kind == Room::bossRoom) {
     game.gui.OpenWindow<WindowDungeonBossCard>(*room->enemyUnitsList.front());
   }
 }
@@ -221,14 +221,13 @@ void ModeDungeon::DropReward(const CardObjectUnitDungeon& enemy) {
   if (enemy.cardInfo->name == summonedCard) return;
   skills.AwardCharge(enemy.position());
 
-  const int draw = game.random.RandomInt(99);
-  constexpr int lastPotion = 25, lastWeapon = 49;  // nothing is dropped for higher draws
-  if (draw > lastWeapon) return;
-  if (draw > lastPotion) ++weaponsDropped_;
+  const int draw = game.random.RandomInt(99);  // 0 to 25: a potion, 26 to 49: a weapon, 50 to 99: nothing
+  if (draw >= 50) return;
   // After the room's last weapon, enemies drop potions instead.
-  const bool isWeapon = draw > lastPotion && weaponsDropped_ <= weaponsInRoom;
+  const bool isWeapon = draw >= 26 && weaponsDropped_ < weaponsInRoom;
   const runtime::Point place = enemy.parentCell->position();
   if (isWeapon) {
+    ++weaponsDropped_;
     AddWeapon(*room, place);
   } else {
     AddPotion(*room, place);
@@ -248,7 +247,7 @@ void ModeDungeon::KillPlayer() {
 }
 
 void ModeDungeon::TakePrize() {
-  if (room->kind == Room::treasure) {
+  if (room->kind == Room::treasureRoom) {
     chestFound_ = true;
     return EndWithResult(bridge::result::VICTORY, TextBank::DUNGEON_TREASURE_FOUNDED_TITLE,
                          game.Text(TextBank::DUNGEON_TREASURE_FOUNDED_TEXT));

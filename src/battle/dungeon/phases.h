@@ -42,7 +42,7 @@ class Phases {
 
  private:
   // The hero's phase
-  void PlayerPhase();
+  void BeginPlayerPhase();
   void Walk(CardCell& goal);
   void Step(std::vector<CardCell*> path);
   void Arrive(const std::vector<CardCell*>& remainingPath);
@@ -69,7 +69,7 @@ class Phases {
   void EnemyStep(CardObjectUnitDungeon& enemy, std::vector<CardCell*> path, int stepNumber = 1);
   void EndEnemyStep(CardObjectUnitDungeon& enemy, const std::vector<CardCell*>& remainingPath,
                     int stepNumber);
-  void StepBack(CardObjectUnitDungeon& enemy);
+  void StepBackAndAttack(CardObjectUnitDungeon& enemy);
   void EnemyAttack(CardObjectUnitDungeon& enemy);
   void MarkNextEnemy();  // marks the next enemy that can act
   void Mark(const CardObjectUnitDungeon& enemy);

@@ -21,7 +21,7 @@ constexpr std::array cellElements{"ele_fire", "ele_water", "ele_earth", "ele_air
 
 void Phases::Begin() {
   CheckTriggersAndNotes();
-  PlayerPhase();
+  BeginPlayerPhase();
 }
 
 void Phases::End() {
@@ -30,7 +30,7 @@ void Phases::End() {
   room_.mode.ShowPrompt(false);
 }
 
-void Phases::PlayerPhase() {
+void Phases::BeginPlayerPhase() {
   ModeDungeon& mode = room_.mode;
   CardObjectUnitDungeon& hero = *room_.playerUnit;
   if (mode.isEnded) return;
@@ -76,7 +76,7 @@ bool Phases::canLeaveBy(const RoomExit& exit) const {
 }
 
 void Phases::OpenExits() {
-  if (room_.kind != Room::ordinary) return;  // in the other rooms, the run ends at the prize
+  if (room_.kind != Room::ordinaryRoom) return;  // in the other rooms, the run ends at the prize
   for (RoomExit* exit : room_.exits) exit->Open();
 }
 
@@ -130,23 +130,24 @@ void Phases::Arrive(const std::vector<CardCell*>& remainingPath) {
   const CardCell* arrivalCell = room_.cellAt(room_.playerUnit->position());
   const int arrivalTurn = room_.mode.turn;
   if (remainingPath.empty()) {
-    EndWalk();  // may let spikes extend, which then hurt the hero below, and may even begin the next turn
+    EndWalk();  // before the hits below, because it may extend spikes, which then hurt the hero at once
   } else {
     Step(remainingPath);
   }
 
   PickUpItems(arrivalCell);
-  // Spikes and saws also hit a hero who has stepped near them, but only once a turn.
+  // Spikes and saws hit a hero who has stepped near them, but only once a turn. The hit counts for the turn
+  // of his arrival, even if EndWalk has already begun the next one.
   for (DungeonTrap* trap : room_.traps) {
     if (!trap->isMelee) continue;
-    trap->Hit(arrivalTurn);
-    trap->ReleaseNextTrap();  // the traps' phase goes on, even if this saw is still moving
+    trap->HitIfInReach(arrivalTurn);
+    trap->LetNextTrapAct();  // without waiting until this saw has stopped
   }
 }
 
 bool Phases::isAtPrize() const {
   const CardCell* cell = room_.cellAt(room_.playerUnit->position());
-  const bool isGuarded = room_.kind == Room::boss && !room_.enemyUnitsList.empty();
+  const bool isGuarded = room_.kind == Room::bossRoom && !room_.enemyUnitsList.empty();
   return cell && cell == room_.prizeCell && !isGuarded;
 }
 
@@ -177,23 +178,24 @@ void Phases::EndWalk() {
 void Phases::CheckTriggersAndNotes() {
   if (room_.mode.isEnded) return;
   for (const auto& trigger : room_.triggers) trigger->Check();
-  for (const auto& key : room_.keys) key->Check();
+  for (const auto& note : room_.notes) note->Check();
 }
 
-// The hero's walks should end on elements in the order that the notes show. A wrong one blocks the chests
-// until the next right one, even if he hasn't completed the order by then.
+// The hero's walks should end on the four elements in the order that the notes show. A wrong element blocks
+// the chests. The next right one unblocks them; the order needn't be completed for this.
 void Phases::StepOnElement(CardCell& cell) {
   if (cell.element.empty()) return ResetElements();  // he must begin the order again
   const std::vector<int>& order = room_.dungeonKey;
-  const bool isRightElement =
-      nextElementIndex_ < order.size() && cell.element == cellElements[order[nextElementIndex_]];
+  const bool hasNextElement = nextElementIndex_ < order.size();  // false if the room has no order
+  const bool isRightElement = hasNextElement && cell.element == cellElements[order[nextElementIndex_]];
   room_.roomTreasureBlocked = !isRightElement;
   if (!isRightElement) {
-    for (const auto& note : room_.keys) note->Execute();  // activates the note's traps
+    for (const auto& note : room_.notes) note->Execute();  // activates the note's traps
     return ResetElements();
   }
   cell.GlowElement(true);
-  nextElementIndex_ = (nextElementIndex_ + 1) % cellElements.size();  // begins again after the fourth
+  ++nextElementIndex_;
+  if (nextElementIndex_ == cellElements.size()) nextElementIndex_ = 0;  // the order begins again
 }
 
 void Phases::ResetElements() {

@@ -159,7 +159,7 @@ bool SensiblePlayer::pays(int skill, const Fight& fight) const {
   const CardObjectUnitDungeon& hero = player_.hero();
   const Room& room = player_.room();
   const double hurt = 1 - double(hero.health) / hero.maxHealth;
-  const bool isBoss = room.kind == Room::boss, isNeeded = isBoss || hurt > 0.6;
+  const bool isBoss = room.kind == Room::bossRoom, isNeeded = isBoss || hurt > 0.6;
   constexpr int kept = 6;  // charges that are saved for the boss
   const bool isSpare = isNeeded || player_.mode().skills.skillsCharges[skill] > kept;
 
@@ -279,7 +279,7 @@ Offer SensiblePlayer::explore(const std::vector<Offer>& offers) const {
   const Room& room = player_.room();
   std::vector<const CardCell*> goals;
   for (const auto* find : room.consumables) goals.push_back(room.cellAt(find->position()));
-  if (goals.empty() && room.keys.empty()) {  // rooms with riddles are skipped
+  if (goals.empty() && room.notes.empty()) {  // rooms with riddles are skipped
     for (const DungeonTreasure* chest : room.treasures) {
       if (chest->isOpen()) continue;
       for (const CardCell* cell : room.cellsWithin(1, chest->position())) goals.push_back(cell);

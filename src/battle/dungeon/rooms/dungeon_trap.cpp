@@ -40,14 +40,14 @@ DungeonTrap::DungeonTrap(Game& game, Room& room, const RoomObject& object)
   if (kind != spikes && kind != saw && kind != launcher) reader.fail("name", "no trap is named " + kind);
 }
 
-void DungeonTrap::ActivateOnce() {
+void DungeonTrap::ActivateAsPenalty() {
   isActived_ = true;
-  activeOnce_ = true;
+  isPenalty_ = true;
 }
 
-void DungeonTrap::DeactivateIfActiveOnce() {
-  if (activeOnce_) isActived_ = false;
-  activeOnce_ = false;
+void DungeonTrap::EndPenalty() {
+  if (isPenalty_) isActived_ = false;
+  isPenalty_ = false;
 }
 
 // The dungeon phase
@@ -73,7 +73,7 @@ void DungeonTrap::UpdateSpikes(int turn) {
     lastActionTurn_ = turn;
     isOut_ = !isOut_;
     trapContainer_->visible = isOut_;
-    if (!isOut_) DeactivateIfActiveOnce();
+    if (!isOut_) EndPenalty();  // spikes that a wrong step in the puzzle has activated only extend once
   } else if (isOut_) {
     game.sounds.PlaySound("card_comparing_start", 0.6);
     HitIfInReach(position(), turn);
@@ -108,9 +108,9 @@ void DungeonTrap::Update(double seconds) {
   }
   setUpdatable(false);
   sparks_.end();
-  DeactivateIfActiveOnce();
-  Hit(lastActionTurn_);  // counts for the turn in which the saw began to move
-  ReleaseNextTrap();
+  EndPenalty();  // a saw that a wrong step in the puzzle has activated only moves by one cell
+  HitIfInReach(lastActionTurn_);  // at most one hit for the turn in which the saw began to move
+  LetNextTrapAct();
   setPosition(goal);  // less than two pixels away
 }
 
@@ -124,7 +124,7 @@ void DungeonTrap::HitInPassing(runtime::Point step) {
 }
 
 void DungeonTrap::Shoot(int turn, const Done& done) {
-  DeactivateIfActiveOnce();  // a launcher's cycle is one turn, even if its delay keeps it from shooting
+  EndPenalty();  // a wrong step in the puzzle activates a launcher for one turn, even if it must still wait
   const bool isWaiting = turn <= lastActionTurn_ + properties.delay_opened;
   if (isWaiting) return done();
   lastActionTurn_ = turn;
@@ -135,7 +135,7 @@ void DungeonTrap::Shoot(int turn, const Done& done) {
 
 // Hits
 
-void DungeonTrap::ReleaseNextTrap() {
+void DungeonTrap::LetNextTrapAct() {
   if (!room_.phases.isDungeonPhase()) return;
   const Done letNextTrapAct = std::exchange(letNextTrapAct_, {});
   letNextTrapAct();  // does nothing if no trap is waiting

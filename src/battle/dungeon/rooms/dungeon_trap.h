@@ -20,10 +20,10 @@ class DungeonTrap : public Entity {
   const std::string kind;                // the type of the trap, also the name of its picture
   const bool isMelee;                    // true for all traps except arrow launchers
   bool isOut() const { return isOut_; }  // true while the trap can hurt the hero
-  void ActivateOnce();          // activates the trap for one cycle, after a step on the wrong element
+  void ActivateAsPenalty();     // activates the trap for one cycle, after a step on the wrong element
   void UpdateState(Done done);  // acts in the dungeon phase and calls `done`
-  void Hit(int turn) { HitIfInReach(position(), turn); }  // hurts a hero within reach, at most once a turn
-  void ReleaseNextTrap();  // lets the next trap act if it is waiting for this saw
+  void HitIfInReach(int turn) { HitIfInReach(position(), turn); }  // hurts the hero, at most once a turn
+  void LetNextTrapAct();  // has no effect unless the next trap is waiting for this saw
 
   void Added() override;
   void Update(double seconds) override;
@@ -33,14 +33,14 @@ class DungeonTrap : public Entity {
   void Move(int turn, Done done);  // starts a saw, which calls `done` at the next cell of its path
   void HitInPassing(runtime::Point step);
   void Shoot(int turn, const Done& done);
-  void UpdateSpikes(int turn);    // extends or retracts the spikes after their delay
-  void DeactivateIfActiveOnce();  // ends what ActivateOnce has begun
+  void UpdateSpikes(int turn);  // extends or retracts the spikes after their delay
+  void EndPenalty();            // deactivates the trap if ActivateAsPenalty has activated it
 
   Room& room_;
   const double angle_;
   std::vector<CardCell*> path_;  // the path of a saw, or the target of a launcher
   bool isActived_;
-  bool activeOnce_ = false;      // true if the trap is only active for one cycle
+  bool isPenalty_ = false;       // true if the trap is only active for one cycle
   bool usesOpenedDelay_ = true;  // which of its two delays a saw waits for next; they alternate
   bool isOut_;                   // true while the trap can hurt the hero
   int lastActionTurn_ = -1;      // the last turn in which the trap moved, shot or was inactive

@@ -60,13 +60,13 @@ void DungeonKey::Check() {
 void DungeonKey::Execute() {
   if (!isActived_ || !isVisible_) return;
   for (DungeonTrap* trap : room_.traps) {
-    if (properties.actsOn(trap->properties)) trap->ActivateOnce();
+    if (properties.actsOn(trap->properties)) trap->ActivateAsPenalty();
   }
 }
 
-void DungeonKey::Switch(bool activity, bool visibility) {
-  if (activity) isActived_ = !isActived_;
-  if (visibility) isVisible_ = !isVisible_;
+void DungeonKey::Switch(bool togglesActivity, bool togglesVisibility) {
+  if (togglesActivity) isActived_ = !isActived_;
+  if (togglesVisibility) isVisible_ = !isVisible_;
   ShowPicture();
 }
 
@@ -91,16 +91,16 @@ void DungeonTrigger::Check() {
 }
 
 void DungeonTrigger::Fire() {
+  const bool togglesActivity = properties_.trig_activity, togglesVisibility = properties_.trig_visibility;
   for (const auto& trigger : room_.triggers) {  // a trigger can also switch itself off
-    const bool isSwitched = properties_.trig_activity && properties_.actsOn(trigger->properties_);
-    if (isSwitched) trigger->isActived_ = !trigger->isActived_;
+    const bool isToggled = togglesActivity && properties_.actsOn(trigger->properties_);
+    if (isToggled) trigger->isActived_ = !trigger->isActived_;
   }
   for (DungeonTreasure* chest : room_.treasures) {
     if (properties_.actsOn(chest->properties)) ChangeChest(*chest);
   }
-  for (const auto& note : room_.keys) {
-    if (properties_.actsOn(note->properties))
-      note->Switch(properties_.trig_activity, properties_.trig_visibility);
+  for (const auto& note : room_.notes) {
+    if (properties_.actsOn(note->properties)) note->Switch(togglesActivity, togglesVisibility);
   }
 }
 

@@ -26,8 +26,7 @@ class DungeonKey {
   // Keys are notes that show the order in which the hero must step on fire, water, earth and air. After a
   // wrong step, this activates the note's traps for one cycle.
   void Execute();
-  // `activity` toggles whether the note is active, `visibility` whether it is visible.
-  void Switch(bool activity, bool visibility);
+  void Switch(bool togglesActivity, bool togglesVisibility);
 
  private:
   void ShowPicture();

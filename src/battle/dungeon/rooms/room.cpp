@@ -78,9 +78,10 @@ void Room::Lay() {
   AddGlow(game, area());
   AddDust(game);
   for (CardCell* cell : game.scene.unitCells) cell->frame->alpha = 0.6;  // so that lit cells stand out
-  if (kind != boss) AddRandomEnemies();
+  if (kind != bossRoom) AddRandomEnemies();
 }
 
+// Called only when the room is destroyed, or if its constructor fails.
 void Room::Clear() {
   guard_->alive = false;  // cancels the room's callbacks
   statuses.Clear();
@@ -96,10 +97,7 @@ void Room::Clear() {
       others.push_back(entity);
     }
   }
-  for (Entity* entity : others) {
-    game.scene.Remove(entity);
-    game.discard(*entity);
-  }
+  for (Entity* entity : others) RemoveAndFree(*entity);
   for (runtime::Container* layer :
        {game.scene.groundContainer, game.scene.cellsContainer, game.scene.containerLights}) {
     if (layer) layer->removeChildren();
@@ -117,9 +115,9 @@ void Room::AddObject(const RoomObject& object) {
     case RoomObject::chest:
       AddChest(object);
       break;
-    case RoomObject::key:
+    case RoomObject::key:  // a note, which may set the order in which the hero must visit the elements
       SetElementOrder(dungeonKey, object.puzzle);
-      keys.push_back(std::make_unique<DungeonKey>(*this, object));
+      notes.push_back(std::make_unique<DungeonKey>(*this, object));
       break;
     case RoomObject::trigger:
       triggers.push_back(std::make_unique<DungeonTrigger>(*this, object));
@@ -129,7 +127,7 @@ void Room::AddObject(const RoomObject& object) {
       traps.insert(traps.begin(), scene.Add(game.make<DungeonTrap>(*this, object), scene.cellsContainer));
       break;
     case RoomObject::boss:
-      if (kind == boss) AddBoss(cellOf(object));
+      if (kind == bossRoom) AddBoss(cellOf(object));
       break;
   }
 }
@@ -144,7 +142,7 @@ void Room::AddTileOrExit(const RoomObject& tile) {
 }
 
 void Room::AddChest(const RoomObject& chest) {
-  if (kind == treasure) {
+  if (kind == treasureRoom) {
     AddPrize(*this, cellOf(chest), "chest_gold");
   } else {
     treasures.push_back(game.scene.Add(game.make<DungeonTreasure>(*this, chest), game.scene.cellsContainer));
@@ -154,9 +152,9 @@ void Room::AddChest(const RoomObject& chest) {
 void Room::AddBoss(CardCell& cell) {
   const CardInfo& card = *game.cards.find(mode.dungeon.bossName);
   for (const auto& tier : Dungeon::bossesStats) {
-    for (std::size_t type = 0; type < tier.size(); ++type) {
-      const std::string& bossCard = tier[type].listIDs[0];  // a boss has only one
-      if (bossCard == card.name) AddEnemy(card, tier[type], static_cast<int>(type), cell);
+    for (int bossClass = knight; bossClass <= assassin; ++bossClass) {
+      const DungeonStat& stat = tier[bossClass];
+      if (stat.onlyCard() == card.name) AddEnemy(card, stat, bossClass, cell);  // only one entry matches
     }
   }
 }
@@ -179,9 +177,8 @@ void Room::AddRandomEnemies() {
   }
 }
 
-CardObjectUnitDungeon& Room::AddHero(const CardInfo& card, const DungeonStat& stat, int typeID,
-                                     CardCell& cell) {
-  playerUnit = &AddUnit(card, stat, typeID, heroTeam, cell);
+CardObjectUnitDungeon& Room::AddHero(const DungeonStat& stat, int typeID, CardCell& cell) {
+  playerUnit = &AddUnit(*game.cards.find(stat.onlyCard()), stat, typeID, heroTeam, cell);
   return *playerUnit;
 }
 
@@ -205,9 +202,13 @@ void Room::CloseExitsAt(const CardCell& entry) {
   for (RoomExit* exit : allExits) {
     if (!isWithinCells(1, exit->position(), entry.position())) continue;
     std::erase(exits, exit);
-    game.scene.Remove(exit);
-    game.discard(*exit);
+    RemoveAndFree(*exit);
   }
+}
+
+void Room::RemoveAndFree(Entity& entity) {
+  game.scene.Remove(&entity);
+  game.discard(entity);
 }
 
 // Cells

@@ -31,7 +31,7 @@ Side opposite(Side side);
 
 class Room {
  public:
-  enum Kind { ordinary, boss, treasure };
+  enum Kind { ordinaryRoom, bossRoom, treasureRoom };
 
   // Creates the room from the map with this name. If the map is invalid, throws std::runtime_error with the
   // name of the map and the position of the cell.
@@ -52,7 +52,7 @@ class Room {
   // Units in the room. Dead enemies are removed from the list.
   CardObjectUnitDungeon* playerUnit = nullptr;         // the hero
   std::vector<CardObjectUnitDungeon*> enemyUnitsList;  // in turn order
-  CardObjectUnitDungeon& AddHero(const CardInfo& card, const DungeonStat& stat, int typeID, CardCell& cell);
+  CardObjectUnitDungeon& AddHero(const DungeonStat& stat, int typeID, CardCell& cell);
   CardObjectUnitDungeon& AddEnemy(const CardInfo& card, const DungeonStat& stat, int typeID, CardCell& cell);
   StatusEffects statuses;
 
@@ -62,7 +62,7 @@ class Room {
   std::vector<DungeonTrap*> traps;           // in the order in which they act
   std::vector<DungeonTreasure*> treasures;
   std::vector<EffectDungeonConsumable*> consumables;  // potions and weapons that the hero can pick up
-  std::vector<std::unique_ptr<DungeonKey>> keys;      // notes on the floor
+  std::vector<std::unique_ptr<DungeonKey>> notes;     // on the floor
   std::vector<std::unique_ptr<DungeonTrigger>> triggers;
   // The order in which the hero must visit the elements. 0 is fire, 1 water, 2 earth and 3 air.
   std::vector<int> dungeonKey;
@@ -71,6 +71,7 @@ class Room {
   std::vector<runtime::Point> dungeonDebuffs;
   CardCell* prizeCell = nullptr;  // the cell with the prize; the run ends when the hero enters it
 
+  void RemoveAndFree(Entity& entity);            // takes it off the board and destroys it
   CardCell* cellAt(runtime::Point point) const;  // null where there is no unit cell
   // Cells, in the order of their ids. `reach` is a radius in cells: 1 covers a cell and its four neighbours.
   std::vector<CardCell*> cellsWithin(int reach, runtime::Point point) const;

@@ -177,13 +177,13 @@ void AddBorder(Game& game, const runtime::TexturePtr& kerb, const std::vector<ru
 }
 
 void AddBareRock(Game& game) {
-  constexpr int across = 15, down = 6, size = Game::MORV_SIZE;
-  // The centre of the floor, aligned with the room's cells
+  constexpr int columnsPerSide = 15, rowsPerSide = 6, cellSize = Game::MORV_SIZE;
+  // Whole cells are subtracted from a cell's position, so that the rock is centred but aligned with the room.
   const CardCell& cell = *game.scene.unitCells.at(0);
-  const runtime::Point middle{std::remainder(cell.x, size), std::remainder(cell.y, size)};
-  for (int col = -across; col <= across; ++col) {
-    for (int row = -down; row <= down; ++row)
-      AddFloor(game, game.texture(rock), middle + runtime::Point{double(col * size), double(row * size)});
+  const runtime::Point middle{std::remainder(cell.x, cellSize), std::remainder(cell.y, cellSize)};
+  for (int column = -columnsPerSide; column <= columnsPerSide; ++column) {
+    for (int row = -rowsPerSide; row <= rowsPerSide; ++row)
+      AddFloor(game, game.texture(rock), middle + runtime::Point{double(column), double(row)} * cellSize);
   }
 }
 
@@ -225,12 +225,11 @@ void AddTile(Game& game, const RoomObject& tile) {
   Emit(game, vapour->preset, {at.x, at.y - vapour->height}, vapour->color);
   if (tile.name == "tile_08_vent") scene.Add(game.make<CellVent>(at), scene.cellsContainer);
   if (tile.name == "tile_09_kettle") {
-    auto glow = std::make_shared<runtime::Image>(game.texture("ele_glow"));
-    glow->center().setPosition({at.x, at.y - 70});
-    glow->setScale(3);
-    glow->tint = vapour->color;
-    glow->blendMode = runtime::BlendMode::screen;
-    scene.cellsContainer->addChild(glow);
+    auto& glow = scene.cellsContainer->make<runtime::Image>(game.texture("ele_glow")).center();
+    glow.setPosition({at.x, at.y - 70});
+    glow.setScale(3);
+    glow.tint = vapour->color;
+    glow.blendMode = runtime::BlendMode::screen;
   }
 }
 
@@ -269,14 +268,13 @@ void AddDust(Game& game) {
   FMath& random = game.random;
   const auto randomOffset = [&] { return double(random.wholeBetween(-farthest, farthest)); };
   for (int i = 0; i < count; ++i) {
-    auto dust = std::make_shared<runtime::Image>(game.texture("dung_dust"));
+    auto& dust = game.scene.groundContainer->make<runtime::Image>(game.texture("dung_dust")).center();
     const double scale = random.wholeBetween(3.5, 5);  // rounded: 4, or half as often 5
-    dust->center().setPosition({randomOffset(), randomOffset()});
-    dust->scaleX = scale * random.RandomSign();  // a negative scale mirrors the picture
-    dust->scaleY = scale * random.RandomSign();
-    dust->alpha = random.between(0.1, 0.2);
-    dust->tint = runtime::mix(0x5C6150, 0x505A61, random.between(0, 1));
-    game.scene.groundContainer->addChild(dust);
+    dust.setPosition({randomOffset(), randomOffset()});
+    dust.scaleX = scale * random.RandomSign();  // a negative scale mirrors the picture
+    dust.scaleY = scale * random.RandomSign();
+    dust.alpha = random.between(0.1, 0.2);
+    dust.tint = runtime::mix(0x5C6150, 0x505A61, random.between(0, 1));
   }
   for (const char* dustInAir : {"dungeonDust", "dungeonMotes"}) Emit(game, dustInAir, /*at=*/{});
 }

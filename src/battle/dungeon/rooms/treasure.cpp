@@ -132,9 +132,8 @@ void CardObjectChestDungeon::Removed() {
 
 void AddPrize(Room& room, CardCell& cell, const char* picture) {
   room.prizeCell = &cell;
-  auto image = std::make_shared<runtime::Image>(room.game.texture(picture));
-  image->center().setPosition(cell.position());
-  room.game.scene.cellsContainer->addChild(image);
+  auto& image = room.game.scene.cellsContainer->make<runtime::Image>(room.game.texture(picture));
+  image.center().setPosition(cell.position());
   EffectChestDungeon(room.game, cell.position());
 }
 

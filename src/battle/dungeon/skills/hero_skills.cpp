@@ -70,15 +70,13 @@ void EndCharge(Unit& hero, const Done& done) {
 // cell. `stride` leads from one cell to the next.
 void Charge(Unit& hero, runtime::Point stride, const Done& done) {
   const CardCell* next = hero.room.cellAt(hero.position() + stride);
+  // The tapped cell is already reserved for the hero himself.
   const bool canRunOn = next && (!next->childCard || next->childCard == &hero);
   if (!canRunOn) return EndCharge(hero, done);
   hero.SetDestination(next->x, next->y, Movement::steady, [&hero, stride, done] {
     HitAllAround(hero);
-    if (hero.room.mode.isEnded) {
-      done();
-    } else {
-      Charge(hero, stride, done);
-    }
+    if (hero.room.mode.isEnded) return done();
+    Charge(hero, stride, done);
   });
 }
 

@@ -89,7 +89,7 @@ CardObjectUnitDungeon::CardObjectUnitDungeon(Game& game, Room& room, const CardI
     }
   }
   maxHealth = health;
-  isClone = !isBoss;  // copies of cards never show the mark of a skill, and here only bosses should
+  isClone = !isBoss;  // hides the mark of a skill, which only bosses show; has no other effect here
   isShowing = true;   // face up
   TakeCell(cell);
 }
@@ -182,7 +182,7 @@ void CardObjectUnitDungeon::Take(const Hit& hit) {
 void CardObjectUnitDungeon::ShowAndTake(const Hit& hit, EffectHandle (*play)(Game& game, Blow blow),
                                         Blow blow, const Done& done) {
   Done takeHit = room.callback([this, hit, done] {
-    Take(hit);
+    Take(hit);  // subtracts the damage, or shows that the hit was blocked or evaded
     done();
   });
   blow.end = position();
@@ -199,14 +199,15 @@ void CardObjectUnitDungeon::Damage(CardObjectUnitDungeon& attacker, const Done& 
   if (!isAlive()) return done();
   if (!isHero() && typeID == knight) RaiseOrLowerGuard();
 
-  const int defenceDraw = game.random.RandomInt(99);
+  const int defenceDraw = game.random.RandomInt(99);  // decides both about evading and about blocking
   Hit hit;
   hit.isCrit = game.random.RandomInt(99) < attacker.crit;
   const double protectionFactor = damageTakenReduce;  // below 1 while a boss protects himself by his skill
   const double fireFactor = damageTakenMultiplier;    // above 1 while the hero is beside a boss's fire
   hit.damage = static_cast<int>(attacker.power * (hit.isCrit ? 2 : 1) * protectionFactor * fireFactor);
-  const int chanceToEvadeAnyHit = uevasion;  // `evasion` only works against shots and spells
-  hit.isEvaded = defenceDraw < chanceToEvadeAnyHit || (defenceDraw < evasion && !attacker.isMelee);
+  // `uevasion` works against all attacks, `evasion` only against shots and spells.
+  const int evasionChance = attacker.isMelee ? uevasion : std::max(uevasion, evasion);
+  hit.isEvaded = defenceDraw < evasionChance;
   hit.isBlocked = defenceDraw < blockChance() && attacker.isMelee;
   static constexpr std::array effectsByClass{EffectDungeonMeleeHit, EffectDungeonSpellAtttack,
                                              EffectDungeonBowAtttack, EffectDungeonMeleeHit};
@@ -223,13 +224,16 @@ void CardObjectUnitDungeon::RaiseOrLowerGuard() {
 }
 
 void CardObjectUnitDungeon::EnemyAttack(const Done& done) {
-  constexpr int hitsUntilBleeding = 3;
-  // While the hero is bleeding, the number of hits stays at its limit.
-  if (typeID == assassin && hitsDealt_ < hitsUntilBleeding) {
-    ++hitsDealt_;
-    if (hitsDealt_ == hitsUntilBleeding) CauseBleeding();
-  }
+  CountHitForBleeding();
   room.playerUnit->Damage(*this, done);
+}
+
+void CardObjectUnitDungeon::CountHitForBleeding() {
+  constexpr int hitsUntilBleeding = 3;
+  const bool isHeroBleeding = hitsDealt_ == hitsUntilBleeding;  // from an earlier hit of this enemy
+  if (typeID != assassin || isHeroBleeding) return;
+  ++hitsDealt_;
+  if (hitsDealt_ == hitsUntilBleeding) CauseBleeding();
 }
 
 // Makes the hero bleed. The assassin flees until the bleeding ends.

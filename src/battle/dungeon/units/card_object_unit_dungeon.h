@@ -61,6 +61,7 @@ class CardObjectUnitDungeon : public UnitFigure {
   void ShowAndTake(const Hit& hit, EffectHandle (*play)(Game& game, Blow blow), Blow blow, const Done& done);
   void Damage(CardObjectUnitDungeon& attacker, const Done& done);  // an ordinary attack on this unit
   void EnemyAttack(const Done& done);                              // an ordinary attack on the hero
+  void CountHitForBleeding();  // an assassin's third hit makes the hero bleed
   void IncreaseHP(int value);
   void DecreaseHP(int value);
 

@@ -63,7 +63,7 @@ bool WindowDungeonCardSelect::canEnter(int type) const {
 void WindowDungeonCardSelect::ShowHero() {
   const int type = heroClass();
   const DungeonStat& stat = mode_.dungeon.playerStats[type];
-  const CardInfo& card = *game.cards.find(stat.listIDs[0]);
+  const CardInfo& card = *game.cards.find(stat.onlyCard());
   std::vector<SkillText> skills;
   for (int slot = 0; slot < 4; ++slot) skills.push_back(skillText(game, type, slot));
   const std::string title =
