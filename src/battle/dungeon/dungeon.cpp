@@ -138,6 +138,7 @@ runtime::RecordPtr Dungeon::RandomConfiguration(FMath& random) {
   const DungeonStat& boss = tier[random.RandomIndex(tier.size())];
   const char* reward = random.wholeBetween(0, 1) == 1 ? "recipe" : "chest";
   const bool hasTreasureRoom = random.RandomSign() > 0;
+  // Rooms count from 0, and -1 stands for no room.
   return runtime::share({{"boss", boss.onlyCard()},
                          {"boss_encounter_room", 1},
                          {"boss_reward", reward},

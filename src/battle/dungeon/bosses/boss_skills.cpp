@@ -157,7 +157,7 @@ void LayFire(Unit& boss, Unit& hero, CardCell& cell) {
   // An aura has no effect of its own, so it can serve as a timer.
   StatusEffect& timer = boss.room.statuses.Begin(Status::aura, boss, /*life=*/2);
   timer.onStep = [fire] { fire->CheckHero(); };
-  // Cancelled if the fire only ends because the hero leaves the room, which cancels all its callbacks
+  // Leaving the room also ends the fire, but without a burst, because it cancels the room's callbacks.
   const Done showBurst = boss.room.callback([fire] { EffectSpellSetup(fire->card, fire->card.position()); });
   timer.onEnd = [fire, showBurst] {
     fire->SetWeakensHero(false);
@@ -387,7 +387,7 @@ void BossAttack(Unit& boss, const Done& done) {
     const bool hasAttacked = skill->attack && skill->attack(boss, hero, done);
     if (hasAttacked) return;  // the skill has replaced the ordinary attack
   }
-  if (skill->causesBleeding) boss.CountHitForBleeding();  // every third hit of an assassin makes him bleed
+  if (skill->causesBleeding) boss.CountHitForBleeding();  // an assassin's third hit makes the hero bleed
   hero.Damage(boss, done);
 }
 

@@ -76,7 +76,7 @@ void DungeonTrap::UpdateSpikes(int turn) {
     if (!isOut_) EndPenalty();  // spikes that a wrong step in the puzzle has activated only extend once
   } else if (isOut_) {
     game.sounds.PlaySound("card_comparing_start", 0.6);
-    HitIfInReach(position(), turn);
+    HitIfInReach(turn);
   }
 }
 
