@@ -6,21 +6,22 @@ namespace {
 
 // A crystal that grows from `root`: a lit side, a shaded side and a bright ridge between them.
 void crystal(cairo_t* canvas, Point root, double angle, double size, double halfWidth, double opacity) {
-  const Point axis = polar(angle, size), tip = root + axis;
-  const Point side = polar(angle + kTurn / 4, halfWidth), waist = root + axis * 0.6;
+  const Point axis = polar(angle, size), tip = root + axis, waist = root + axis * 0.6;
+  const Point toRight = polar(angle + kTurn / 4, halfWidth);  // from the waist, as seen from the root
 
-  // The dark outline, which is equally thick for crystals of all sizes
-  const Point margin = axis * (0.03 / std::max(size, 0.03));
-  const Point outerSide = side * (1 + 0.025 / std::max(halfWidth, 0.025));
-  fillPolygon(canvas, {root - margin, waist - outerSide, tip + margin * 1.6, waist + outerSide},
+  // The dark outline is equally thick for crystals of all sizes. Only tiny ones have a thinner one.
+  constexpr double outlineAtEnds = 0.03, outlineAtSides = 0.025;
+  const Point end = axis * (outlineAtEnds / std::max(size, outlineAtEnds));
+  const Point toOutline = toRight * (1 + outlineAtSides / std::max(halfWidth, outlineAtSides));
+  fillPolygon(canvas, {root - end, waist - toOutline, tip + end * 1.6, waist + toOutline},
               solid(0x0B3A66) * (0.8 * opacity));
 
-  const Point leftCorner = waist - side, rightCorner = waist + side;  // as seen from the root
-  const bool isLeftLit = side.x + side.y > 0;  // then `side` points away from the light at the upper left
+  // The light comes from the upper left, so a side that faces the lower right is dark.
+  const bool isRightDark = toRight.x + toRight.y > 0;
   const Ink bright = solid(0xC9F1FF) * opacity, dark = solid(0x3A93D6) * opacity;
-  fillPolygon(canvas, {root, leftCorner, tip}, isLeftLit ? bright : dark);
-  fillPolygon(canvas, {root, rightCorner, tip}, isLeftLit ? dark : bright);
-  fillPolygon(canvas, {root, waist + side * 0.16, tip, waist - side * 0.16}, solid(0xFFFFFF) * opacity);
+  fillPolygon(canvas, {root, waist - toRight, tip}, isRightDark ? bright : dark);
+  fillPolygon(canvas, {root, waist + toRight, tip}, isRightDark ? dark : bright);
+  fillPolygon(canvas, {root, waist + toRight * 0.16, tip, waist - toRight * 0.16}, solid(0xFFFFFF) * opacity);
 }
 
 // Two wreaths of crystals that grow from the centre and melt, in a frosty mist.
@@ -29,10 +30,11 @@ void wreathsOfIce(cairo_t* canvas, double width, double height, int frame, int c
   const double progress = clipProgress(frame, count), melt = smoothstep(0.5, 1.1, progress);
   const double mistRadius = mix(0.25, 0.8, easeOut(progress * 1.2));  // grows ahead of the crystals
   shadeCoarsely(canvas, width, height, [&](Point p) {
-    const double radius = length(p), insideMist = smoothstep(mistRadius + 0.25, mistRadius * 0.4, radius);
+    const double radius = length(p), firstFlash = fadeOut(0, 0.75, radius) * (1 - progress);
     const double density = std::max(0.0, noise.cloud(p.x * 1.8, p.y * 1.8, progress * 1.5) + 0.4);
-    const double firstFlash = smoothstep(0.75, 0, radius) * (1 - progress);
-    return light(kFrost, density * insideMist + firstFlash) * (smoothstep(1, 0.5, radius) * (1 - melt));
+    const double mist = density * fadeOut(mistRadius * 0.4, mistRadius + 0.25, radius);
+    const double opacity = fadeOut(0.5, 1, radius) * (1 - melt);  // 0 at the picture's border
+    return light(kFrost, mist + firstFlash) * opacity;
   });
 
   useCentredUnits(canvas, width, height);

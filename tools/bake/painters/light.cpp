@@ -14,66 +14,68 @@ Ink tinted(std::uint32_t colour, double strength) {
 
 // Four long rays and four short ones around a small core.
 template <std::uint32_t kColour>
-void star(cairo_t* canvas, double width, double height, int, int) {
+void star(cairo_t* canvas, double width, double height, int /*frame*/, int /*count*/) {
   shadePixels(canvas, width, height, [&](Point p) {
     const double radius = length(p);
-    // Returns the brightness of four rays along the axes, which get thinner towards their tips.
-    const auto rays = [&](Point q, double rayLength) {
-      const double distanceFromRay = std::min(std::abs(q.x), std::abs(q.y));
-      const double tip = std::max(1 - radius / rayLength, 0.0);  // 1 in the centre, 0 at the tip
-      return smoothstep(0.2 * tip * tip + 0.06, 0, distanceFromRay) * std::pow(tip, 0.7);
+    // Returns how bright four rays along the axes are at a point with this distance from the centre.
+    const auto rays = [radius](Point at, double rayLength) {
+      const double distanceFromRay = std::min(std::abs(at.x), std::abs(at.y));
+      const double toTip = std::max(1 - radius / rayLength, 0.0);  // 1 in the centre, 0 at the tip
+      const double halfWidth = 0.2 * toTip * toTip + 0.06;
+      return fadeOut(0, halfWidth, distanceFromRay) * std::pow(toTip, 0.7);
     };
-    const Point diagonal = {(p.x + p.y) * 0.7071, (p.x - p.y) * 0.7071};  // `p` turned by 45 degrees
-    const double glow = 0.34 * std::pow(smoothstep(0.95, 0, radius), 2), core = smoothstep(0.26, 0, radius);
-    return tinted(kColour, rays(p, 0.98) + 0.7 * rays(diagonal, 0.55) + glow + 0.7 * core);
+    const Point turned = {(p.x + p.y) * 0.7071, (p.x - p.y) * 0.7071};  // by 45 degrees, for diagonal rays
+    const double longRays = rays(p, 0.98), shortRays = 0.7 * rays(turned, 0.55);
+    const double glow = 0.34 * std::pow(fadeOut(0, 0.95, radius), 2), core = 0.7 * fadeOut(0, 0.26, radius);
+    return tinted(kColour, longRays + shortRays + glow + core);
   });
 }
 
 // White spikes of random length, a faint ring and a bright core.
-void hit(cairo_t* canvas, double width, double height, int, int) {
+void hit(cairo_t* canvas, double width, double height, int /*frame*/, int /*count*/) {
   Random random(171);
   std::array<double, 17> lengths;
   for (double& length : lengths) length = random.between(0.45, 0.98);
   shadePixels(canvas, width, height, [&](Point p) {
     const double radius = length(p);
-    const double position = (std::atan2(p.y, p.x) / kTurn + 0.5) * lengths.size();  // among the spikes
+    // The spike's index, and behind the decimal point the place in it: 2.5 is the middle of the third spike.
+    const double position = (std::atan2(p.y, p.x) / kTurn + 0.5) * lengths.size();
     const double spikeLength = lengths[static_cast<std::size_t>(position) % lengths.size()];
-    const double aside = std::abs(position - std::floor(position) - 0.5) * 2;  // 0 on the middle of a spike
-    const double thinning = 0.3 + 1.6 * radius / spikeLength;                  // towards the tip
-    const double spike = smoothstep(1, 0, aside * thinning) * smoothstep(spikeLength, 0.05, radius);
-    const double ring = 0.3 * smoothstep(0.1, 0, std::abs(radius - 0.56)), core = smoothstep(0.42, 0, radius);
-    const double strength = std::clamp(spike * 0.8 + ring + 1.2 * core, 0.0, 1.0);
-    return solid(0xFFFFFF) * (strength * smoothstep(1, 0.85, radius));
+    const double aside = std::abs(position - std::floor(position) - 0.5) * 2;  // 0: its middle, 1: its edge
+    const double sharpness = 0.3 + 1.6 * radius / spikeLength;  // makes spikes narrower towards their tips
+    const double spike = 0.8 * (fadeOut(0, 1, aside * sharpness) * fadeOut(0.05, spikeLength, radius));
+    const double ring = 0.3 * fadeOut(0, 0.1, std::abs(radius - 0.56)), core = 1.2 * fadeOut(0, 0.42, radius);
+    return solid(0xFFFFFF) * (std::clamp(spike + ring + core, 0.0, 1.0) * fadeOut(0.85, 1, radius));
   });
 }
 
 // Lightning in all directions, in a round glow.
-void airFlash(cairo_t* canvas, double width, double height, int, int) {
+void airFlash(cairo_t* canvas, double width, double height, int /*frame*/, int /*count*/) {
   Random random(181);
   Bolts bolts;
   bolts.burst(random, /*lines=*/6, /*shortest=*/0.55, /*longest=*/0.85,
               {.jitter = 0.2, .width = 0.02, .branches = 1});
   shadePixels(canvas, width, height, [&](Point p) {
-    const double radius = length(p), glow = std::pow(smoothstep(0.95, 0, radius), 2);
-    return light(kStorm, bolts.brightnessAt(p) * 0.7 + glow * 0.9) * smoothstep(0.98, 0.6, radius);
+    const double radius = length(p), glow = std::pow(fadeOut(0, 0.95, radius), 2);
+    return light(kStorm, bolts.brightnessAt(p) * 0.7 + glow * 0.9) * fadeOut(0.6, 0.98, radius);
   });
 }
 
-void fireworksFlash(cairo_t* canvas, double width, double height, int, int) {
+void fireworksFlash(cairo_t* canvas, double width, double height, int /*frame*/, int /*count*/) {
   shadePixels(canvas, width, height,
-              [](Point p) { return light(kStorm, 0.95 * std::pow(smoothstep(0.97, 0, length(p)), 1.5)); });
+              [](Point p) { return light(kStorm, 0.95 * std::pow(fadeOut(0, 0.97, length(p)), 1.5)); });
 }
 
-void sparkRed(cairo_t* canvas, double width, double height, int, int) {
+void sparkRed(cairo_t* canvas, double width, double height, int /*frame*/, int /*count*/) {
   shadePixels(canvas, width, height, [](Point p) {
-    const double radius = length(p), whiteness = smoothstep(0.46, 0.14, radius);
-    return mix(solid(0xFF5A26), solid(0xFFFFFF), whiteness) * std::pow(smoothstep(0.98, 0.08, radius), 1.3);
+    const double radius = length(p), whiteness = fadeOut(0.14, 0.46, radius);
+    return mix(solid(0xFF5A26), solid(0xFFFFFF), whiteness) * std::pow(fadeOut(0.08, 0.98, radius), 1.3);
   });
 }
 
 // A streak that flies to the right: a bright head and a tail that thins out.
 template <std::uint32_t kColour>
-void streak(cairo_t* canvas, double width, double height, int, int) {
+void streak(cairo_t* canvas, double width, double height, int /*frame*/, int /*count*/) {
   const double rightEdge = width / height, headX = rightEdge - 0.85;  // where the tail joins the head
   shadePixels(canvas, width, height, [&](Point p) {
     const double tailProgress = (p.x + rightEdge) / (headX + rightEdge);  // 0 to 1 in the tail
@@ -81,18 +83,20 @@ void streak(cairo_t* canvas, double width, double height, int, int) {
     const double thickness = tailProgress > 1 ? 1 - headProgress : tailProgress;
     if (thickness <= 0) return Ink{};
     const double halfHeight = std::max(0.85 * thickness, 0.02);
-    return tinted(kColour, smoothstep(1, 0, std::abs(p.y) / halfHeight) * smoothstep(0, 1, tailProgress));
+    return tinted(kColour, fadeOut(0, 1, std::abs(p.y) / halfHeight) * smoothstep(0, 1, tailProgress));
   });
 }
 
 // A cloud that is lit from above left.
 template <std::uint32_t kDark, std::uint32_t kBright>
-void puff(cairo_t* canvas, double width, double height, int, int) {
+void puff(cairo_t* canvas, double width, double height, int /*frame*/, int /*count*/) {
   const Noise noise(/*seed=*/kDark);  // so that each colour has a cloud of its own
   shadePixels(canvas, width, height, [&](Point p) {
     const double billow = noise.cloud(p.x * 1.5, p.y * 1.5, /*z=*/0.5), radius = length(p);
-    const double opacity = smoothstep(0.95, 0.1, radius + billow * 0.35) * smoothstep(1, 0.7, radius);
-    const double brightness = std::clamp(0.5 - p.x * 0.3 - p.y * 0.4 + billow * 0.8, 0.0, 1.0);
+    const double raggedRadius = radius + billow * 0.35;  // gives the cloud an uneven edge
+    const double opacity = fadeOut(0.1, 0.95, raggedRadius) * fadeOut(0.7, 1, radius);
+    const double lightFromAboveLeft = 0.5 - p.x * 0.3 - p.y * 0.4;
+    const double brightness = std::clamp(lightFromAboveLeft + billow * 0.8, 0.0, 1.0);
     return mix(solid(kDark), solid(kBright), brightness) * (opacity * 0.95);
   });
 }

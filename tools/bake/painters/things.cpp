@@ -35,12 +35,13 @@ void frameWeapon(cairo_t* canvas, double width, double height, int frame, int co
   cairo_save(canvas);
   useCentredUnits(canvas, width, height);
 
-  // Each strap shoots in from the edge until 45% of the clip, and is pulled tight from 30% to 75%.
-  const double tail = 0.36 * smoothstep(0.3, 0.75, progress);
-  const double head = 0.12 + 0.88 * std::pow(std::min(progress / 0.45, 1.0), 1.4);
+  // Each strap shoots in from the card's edge (0) to the clasp (1), until 45% of the clip. From 30% to 75%,
+  // it is pulled tight, so that its tail leaves the edge.
+  const double shot = std::min(progress / 0.45, 1.0), pull = smoothstep(0.3, 0.75, progress);
+  const double head = 0.12 + 0.88 * std::pow(shot, 1.4), tail = 0.36 * pull;
   for (double side : {-1.0, 1.0}) strap(canvas, side, tail, head);
 
-  // Meanwhile the clasp falls from above into its place.
+  // Meanwhile the clasp falls from above into its place: it appears, and shrinks to its size.
   const double arrival = smoothstep(0.3, 0.6, progress);
   for (const auto& [radius, colour] : {std::pair{0.27, 0x1C1013U},
                                        {0.25, 0x6E4A1CU},
@@ -53,12 +54,13 @@ void frameWeapon(cairo_t* canvas, double width, double height, int frame, int co
   }
   cairo_restore(canvas);
 
-  // A flash and a ring of light that spreads from the clasp
-  const double flash = smoothstep(0.45, 0.6, progress) * smoothstep(1, 0.65, progress);
+  // A glow around the clasp and a ring that spreads from it light up together, and fade until the end.
+  const double brightness = smoothstep(0.45, 0.6, progress) * fadeOut(0.65, 1, progress);
+  const double ringRadius = mix(0.2, 0.62, smoothstep(0.5, 1, progress));
   shadePixels(canvas, width, height, [&](Point p) {
-    const double distance = length(p - clasp), ringRadius = mix(0.2, 0.62, smoothstep(0.5, 1, progress));
-    const double ring = smoothstep(0.14, 0, std::abs(distance - ringRadius));
-    return light(kStorm, flash * (ring * 0.9 + smoothstep(0.45, 0, distance) * 0.6));
+    const double distance = length(p - clasp), glow = 0.6 * fadeOut(0, 0.45, distance);
+    const double ring = 0.9 * fadeOut(0, 0.14, std::abs(distance - ringRadius));
+    return light(kStorm, brightness * (ring + glow));
   });
 }
 
