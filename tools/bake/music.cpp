@@ -186,10 +186,10 @@ class Player {
 
   // Adds one of the sine waves of which a tone consists.
   void addPartial(Tone& tone, const SoundRecipe::Partial& partial) {
-    const double pitch = tone.pitch * partial.ratio, ring = tone.instrument.ring * partial.ring;
+    const double pitch = tone.pitch * partial.pitchRatio, ring = tone.instrument.ring * partial.ringingRatio;
     if (pitch > HIGHEST_PITCH) return;
     // Soft notes also sound duller: their overtones are weaker.
-    const double strength = partial.strength * std::pow(tone.force, 0.3 * (partial.ratio - 1));
+    const double strength = partial.strength * std::pow(tone.force, 0.3 * (partial.pitchRatio - 1));
     const Phasor start = std::polar(strength, TURN * deviation());  // at a random phase
     const size_t end = std::min(tone.samples.size(), tone.holdEnd + samplesOf(INAUDIBLE_AFTER * ring));
     const Phasor atHoldEnd = addWave(tone, 0, tone.holdEnd, start, pitch, /*fading=*/1);

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <future>
 
-#include "batch.h"
 #include "cuts.h"
 #include "faults.h"
 #include "files.h"
@@ -24,10 +23,11 @@ Surface paint(const Picture& picture, Paint paint) {
 }  // namespace
 
 PictureBake::PictureBake(const fs::path& art) : art_(art) {
+  // The code is stored with each painter, because pictures are painted again when it changes.
   const std::string brushes = sourceCode("brushes") + sourceCode("brushes.h");
   const auto add = [&](const std::string& subject, std::span<const Painter> painters) {
-    for (const Painter& painter : painters)
-      painters_[painter.name] = {painter.paint, brushes + sourceCode("painters/" + subject)};
+    const std::string code = brushes + sourceCode("painters/" + subject);
+    for (const Painter& painter : painters) painters_[painter.name] = {painter.paint, code};
   };
   add("fire", firePainters());
   add("ice", icePainters());
@@ -42,17 +42,19 @@ std::vector<Product> PictureBake::products() {
   const std::vector<Picture> pictures = readManifest(art_ / "manifest");
   for (auto picture = pictures.begin(); picture != pictures.end();) {
     const auto isOnOtherSheet = [&](const Picture& other) { return other.sheet != picture->sheet; };
-    const auto end = picture->sheet ? std::find_if(picture, pictures.end(), isOnOtherSheet) : picture + 1;
+    const auto next = picture->sheet ? std::find_if(picture, pictures.end(), isOnOtherSheet) : picture + 1;
     try {
       if (picture->sheet)
-        addSheet(products, {picture, end});
+        addSheet(products, {picture, next});
       else
         products.push_back(singlePicture(*picture));
-    } catch (const std::exception& error) {  // reported later by the product, together with other faults
+    } catch (const std::exception& error) {
+      // A product that can't be made reports the fault later, together with those of other products.
       const std::string fault = error.what();
-      products.push_back({picture->name, fault, [=](const fs::path&) { throw std::runtime_error(fault); }});
+      const auto fail = [=](const fs::path&) { throw std::runtime_error(fault); };
+      products.push_back({.file = picture->name, .cacheKey = "", .make = fail});
     }
-    picture = end;
+    picture = next;
   }
   return products;
 }
@@ -82,11 +84,12 @@ void PictureBake::addSheet(std::vector<Product>& products, std::span<const Pictu
   }
   faults.throwIfAny();
 
-  // The product that is made first draws the atlas for both.
+  // The atlas contains the picture and the layout. It is drawn once, by the first product that needs it.
   const std::shared_future<Atlas> atlas =
       std::async(std::launch::deferred, drawSheet, std::vector(frames.begin(), frames.end()), plans);
   const auto write = sheet.texture ? writeTexture : writePicture;
-  products.push_back({sheet.file + (sheet.texture ? ".texture" : ".png"), cacheKey + sourceCode("formats"),
+  const std::string pictureKey = cacheKey + sourceCode("formats");  // which defines both functions
+  products.push_back({sheet.file + (sheet.texture ? ".texture" : ".png"), pictureKey,
                       [=](const fs::path& file) { write(atlas.get().picture, file); }});
   products.push_back(
       {sheet.file + ".layout", cacheKey, [=](const fs::path& file) { writeText(atlas.get().layout, file); }});
@@ -108,7 +111,8 @@ Atlas PictureBake::drawSheet(const std::vector<Picture>& frames, const std::vect
   return packAtlas(drawnFrames, sheet.width, sheet.height, sheet.duration, sheet.texture);
 }
 
-// Returns how to draw a picture, and the cache key that decides whether it has to be drawn again.
+// Returns how to draw a picture, and its cache key. The key contains the source code that draws the picture,
+// so that it is drawn again when the code changes.
 PictureBake::Plan PictureBake::plan(const Picture& picture) const {
   const std::string size = std::to_string(picture.width) + "x" + std::to_string(picture.height);
   if (picture.painted) {

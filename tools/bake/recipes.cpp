@@ -18,7 +18,7 @@ SoundRecipe::Layer readLayer(const std::string& body, std::istringstream& settin
   static const std::map<std::string, double Layer::*> times = {{"at", &Layer::start},
                                                                {"attack", &Layer::attack},
                                                                {"hold", &Layer::hold},
-                                                               {"ring", &Layer::ring},
+                                                               {"ring", &Layer::ringingTime},
                                                                {"over", &Layer::period}};
   static const std::map<std::string, double Layer::*> amounts = {
       {"width", &Layer::bandwidth}, {"level", &Layer::level}, {"vary", &Layer::pitchVariation}};

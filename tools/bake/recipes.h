@@ -8,14 +8,14 @@
 // A sound is made of layers: struck bodies and noise. Times are in seconds.
 struct SoundRecipe {
   struct Partial {
-    double ratio, strength, ring;  // relative to the pitch, loudness and ringing time of the whole body
+    double pitchRatio, strength, ringingRatio;  // relative to pitch, loudness and ringing time of the body
   };
   struct Layer {
     std::vector<Partial> partials;  // the tones of a struck body; empty if the layer is noise
     double start = 0;
     double pitch = 440, endPitch = 440;
-    double bandwidth = 1;                     // of noise, in octaves
-    double attack = 0, hold = 0, ring = 0.1;  // times to rise, to stay, and to fade to a hundredth
+    double bandwidth = 1;                            // of noise, in octaves
+    double attack = 0, hold = 0, ringingTime = 0.1;  // times to rise, to stay, and to fade to a hundredth
     double level = 1;
     int times = 1;              // how many times the layer is played, at random moments
     double period = 0;          // in which these moments are, from `start` on

@@ -1,11 +1,8 @@
 #include "sound.h"
 
-#include <algorithm>
 #include <array>
-#include <cmath>
 #include <cstdint>
 #include <fstream>
-#include <numbers>
 #include <random>
 
 namespace {
@@ -33,15 +30,15 @@ class Chance {
 };
 
 // Returns a layer's strength at a time: it rises smoothly, stays at 1, and fades.
-double strengthAt(const Layer& layer, double time, double ring) {
+double strengthAt(const Layer& layer, double time, double ringingTime) {
   if (time < layer.attack) return std::pow(std::sin(time / layer.attack * TURN / 4), 2);
   const double fadingTime = std::max(0.0, time - layer.attack - layer.hold);
-  return std::exp(-4.6 * fadingTime / ring);  // a hundredth after the ringing time
+  return std::exp(-4.6 * fadingTime / ringingTime);  // a hundredth at its end
 }
 
 // Returns a layer's pitch at a time. It glides from `pitch` to `endPitch` while the layer sounds.
 double pitchAt(const Layer& layer, double time) {
-  const double progress = std::min(1.0, time / (layer.attack + layer.hold + layer.ring));
+  const double progress = std::min(1.0, time / (layer.attack + layer.hold + layer.ringingTime));
   return layer.pitch * std::pow(layer.endPitch / layer.pitch, progress);
 }
 
@@ -49,12 +46,13 @@ double pitchAt(const Layer& layer, double time) {
 void addBody(Samples& samples, const Layer& layer, Chance& chance) {
   const size_t first = static_cast<size_t>(layer.start / SAMPLE_TIME);
   for (const SoundRecipe::Partial& partial : layer.partials) {
-    double phase = chance.deviation();
+    const double ringingTime = layer.ringingTime * partial.ringingRatio;
+    double phase = chance.deviation();  // in turns; starts at random
     for (size_t i = first; i < samples.size(); ++i) {
-      const double time = (i - first) * SAMPLE_TIME, pitch = pitchAt(layer, time) * partial.ratio;
+      const double time = (i - first) * SAMPLE_TIME, pitch = pitchAt(layer, time) * partial.pitchRatio;
       phase += pitch * SAMPLE_TIME;
       if (pitch > HIGHEST_PITCH) break;
-      const double strength = strengthAt(layer, time, layer.ring * partial.ring);
+      const double strength = strengthAt(layer, time, ringingTime);
       samples[i] += layer.level * partial.strength * strength * std::sin(TURN * phase);
     }
   }
@@ -63,8 +61,10 @@ void addBody(Samples& samples, const Layer& layer, Chance& chance) {
 // A band-pass filter that may be retuned from sample to sample.
 class BandPass {
  public:
+  static double tuningFor(double pitch) { return std::tan(pitch * SAMPLE_TIME * TURN / 2); }
+
   // Filters the next sample, with the formulas of a state-variable filter with trapezoidal integration.
-  // `tuning` is tan(pi * pitch / sample rate); `relativeWidth` is the width of the band divided by its pitch.
+  // `relativeWidth` is the width of the band divided by its pitch.
   double filter(double input, double tuning, double relativeWidth) {
     const double gain = 1 / (1 + tuning * (tuning + relativeWidth));
     const double band = gain * (bandState_ + tuning * (input - lowState_));  // frequencies around the pitch
@@ -80,18 +80,18 @@ class BandPass {
 
 // Adds white noise in a frequency band around the layer's pitch.
 void addNoise(Samples& samples, const Layer& layer, Chance& chance) {
-  std::array<BandPass, 2> filters;  // the second one makes the band's limits sharper
-  const double lowest = 1, highest = std::exp2(layer.bandwidth), middle = std::sqrt(highest);
-  const double relativeWidth = (highest - lowest) / middle;
+  std::array<BandPass, 2> filters;                       // the second one makes the band's limits sharper
+  const double limitRatio = std::exp2(layer.bandwidth);  // the band's upper limit divided by its lower one
+  const double relativeWidth = (limitRatio - 1) / std::sqrt(limitRatio);  // width / pitch in the middle
   const size_t first = static_cast<size_t>(layer.start / SAMPLE_TIME);
   for (size_t i = first; i < samples.size(); ++i) {
     const double time = (i - first) * SAMPLE_TIME, pitch = std::min(pitchAt(layer, time), HIGHEST_PITCH);
     // Wide bands contain more of the noise than narrow ones. The factor makes all of them equally loud.
     const double widthInHertz = pitch * relativeWidth;
     double sample = chance.deviation() * std::sqrt(SAMPLE_RATE / widthInHertz);
-    const double tuning = std::tan(pitch * SAMPLE_TIME * TURN / 2);  // the pitch, as the filters need it
+    const double tuning = BandPass::tuningFor(pitch);
     for (BandPass& bandPass : filters) sample = bandPass.filter(sample, tuning, relativeWidth);
-    samples[i] += layer.level * strengthAt(layer, time, layer.ring) * sample;
+    samples[i] += layer.level * strengthAt(layer, time, layer.ringingTime) * sample;
   }
 }
 
@@ -122,12 +122,12 @@ void normalize(Samples& samples) {
   }
 }
 
-// Returns a layer with random changes, for one of the times that it is played.
+// Returns a layer with random changes, for one of the times that it is played. Deviations are from -1 to 1.
 Layer varied(const Layer& layer, double pitchOfTake, Chance& chance) {
   Layer result = layer;
   if (layer.times > 1) {
     result.start += layer.period * std::abs(chance.deviation());
-    result.level *= 0.6 + 0.4 * chance.deviation();
+    result.level *= 0.6 + 0.4 * chance.deviation();  // at least 0.2, at most 1
   }
   const double pitchFactor = pitchOfTake * std::exp2(layer.pitchVariation * chance.deviation());
   result.pitch *= pitchFactor;

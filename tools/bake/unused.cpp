@@ -19,14 +19,15 @@ struct Mentions {
 
 // In code and layouts, names are in quotation marks. In the dungeon's rooms, any word may be a name.
 void addMentions(const fs::path& file, Mentions& mentions) {
-  static const std::regex quotedWord(R"re("(\w{3,})(\$|\.png)?)re"), anyWord(R"((\w{3,}))");
+  // The first group is the word, the second one its ending, which is always empty in rooms.
+  static const std::regex quotedWord(R"re("(\w{3,})(\$|\.png)?)re"), anyWord(R"((\w{3,})())");
   const bool isRoom = file.extension() == ".room" || file.filename() == "legend";
   const std::string text = readText(file);
   for (std::sregex_iterator match(text.begin(), text.end(), isRoom ? anyWord : quotedWord), end; match != end;
        ++match) {
     const std::string word = (*match)[1], ending = (*match)[2];
     mentions.words.insert(word);
-    // Names are also joined at run time: "element_" + element, card + "_skill", or "rank_$n" in layouts.
+    // Names are also joined at run time: "element_" + element, card + "_skill", or "rank_$n" with a number n.
     const bool isPart = word.starts_with('_') || word.ends_with('_') || ending == "$";
     if (isPart) mentions.nameParts.insert(word);
   }
