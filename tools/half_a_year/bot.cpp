@@ -1,8 +1,5 @@
 #include "bot.h"
 
-#include <algorithm>
-#include <cmath>
-
 #include "core/formats.h"
 #include "lobby/rules/resources.h"
 #include "lobby/rules/tutorial_stages.h"
@@ -38,7 +35,7 @@ Bot::Bot(const server::Rules& rules, Habits habits, unsigned seed)
   clock_.startedAt = firstMidnight + evening.hour * core::MS_IN_HOUR;
   server::beginClans(rules, database_, clock_.unixTime());
   database_.save(server::Database::Table::players, id, newPlayer(rules, clock_.unixTime()));
-  gameClock.setGametime(0);
+  worldMapClock.setGametime(0);
 }
 
 // Requests
@@ -98,7 +95,7 @@ bool Bot::isBeingUpgraded(const std::string& building) {
 
 void Bot::passTime(double minutes) {
   clock_.advance(minutes * core::MS_IN_MINUTE);
-  gameClock.advance(minutes * 60);
+  worldMapClock.advance(minutes * 60);
   minutesLeft_ -= minutes;
 }
 
@@ -143,8 +140,7 @@ double Bot::strength() {
   double power = 0, numCards = 0;
   for (const std::string& id : bestUnits(UnitLevel::current)) {
     const auto& kind = *rules.items.find<lobby::InventoryUnitCardSKU>(id);
-    const std::uint32_t levelFromZero = std::max(level(id), 1u) - 1;  // default cards may have none
-    power += powerOf(kind, levelFromZero) * kind.limit;  // the deck has as many copies as allowed
+    power += powerOf(kind, unitLevelFromZero(id)) * kind.limit;  // the deck has as many copies as allowed
     numCards += kind.limit;
   }
   return power / numCards / averageOfBestDeck;
@@ -159,7 +155,7 @@ void Bot::passDay() {
     visit(evening.minutes + 20);
     return;
   }
-  // The clock runs since the registration.
+  // Today's midnight by `clock_`, which was 0 at the registration, in the evening of the first day
   const double midnight = (days_ - 1) * core::MS_IN_DAY - evening.hour * core::MS_IN_HOUR;
   for (const auto& [hour, minutes] : habits.visits) {
     const double delay = std::uniform_real_distribution<>(-0.7, 0.7)(random);  // hours
@@ -277,14 +273,13 @@ void Bot::buyPlannedProducts() {
   while (numPurchases_ < planned.size() && planned[numPurchases_].day <= days_) {
     const char* product = planned[numPurchases_].product;
     ++numPurchases_;
-    buy(product);
+    buy(product, /*paymentId=*/"payment " + std::to_string(numPurchases_));
   }
 }
 
-void Bot::buy(const char* product) {
+void Bot::buy(const char* product, const std::string& paymentId) {
   // Such as "se;somebody;USD;499" for the player "se@somebody". The server ignores the price.
   const std::string payload = "se;" + id.substr(3) + ";x;x";
-  const std::string paymentId = "payment " + std::to_string(numPurchases_);
   const Record payment = {{"id", paymentId}, {"product", product}, {"payload", payload}};
   changePlayer("bought", [&](Player& player) {
     server::bookPayment(game, payment);

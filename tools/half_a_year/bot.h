@@ -1,6 +1,7 @@
 // A bot that plays with the game server's own operations and a simulated clock
 #pragma once
 
+#include <algorithm>
 #include <map>
 #include <nlohmann/json.hpp>
 #include <random>
@@ -50,6 +51,9 @@ class Bot {
   }
   std::uint32_t total(const char* resource);
   std::uint32_t level(const std::string& item);  // from 1; 0 if the player doesn't own it
+  // Counts from 0, as the rules do. Default cards, which everybody has, may have no record, and return 0,
+  // too.
+  std::uint32_t unitLevelFromZero(const std::string& unit) { return std::max(level(unit), 1u) - 1; }
   bool isBeingUpgraded(const std::string& building);
 
   // Time and luck
@@ -68,7 +72,7 @@ class Bot {
   std::map<std::string, int> battles;  // their numbers by result, such as "duels won"
 
   const std::string id = "se@somebody";
-  core::GameClock gameClock;
+  core::GameClock worldMapClock;                 // seconds since the registration
   lobby::WorldMap::ExtraChances extraChances{};  // of encounters on the world map
   std::mt19937 random;
 
@@ -77,13 +81,13 @@ class Bot {
   void logIn();
   void takeLessons();
   void buyPlannedProducts();
-  void buy(const char* product);
+  void buy(const char* product, const std::string& paymentId);
   void collectRewards();
   void collectAchievements();
   void fillMine(const std::string& mine);
   bool assignMiner(const std::string& mine);
 
-  runtime::ManualClock clock_;
+  runtime::ManualClock clock_;  // the server's; starts at the registration
   runtime::Log log_;
   runtime::Errors errors_{log_};
   runtime::Timers timers_{clock_, errors_};

@@ -1,5 +1,4 @@
 // half_a_year: simulates what players get and spend with the prices and rewards of server.json.
-#include <algorithm>
 #include <cstdio>
 #include <filesystem>
 #include <iostream>
@@ -29,12 +28,11 @@ using Amounts = std::map<std::string, double>;  // by purpose
 
 // Returns the average amount per day since the last report, and its parts by purpose, the largest first:
 // "430 (duels won 310, mines 120)"
-static std::string perDay(const Amounts& total, Amounts& lastReported, int daysSince) {
+static std::string perDay(const Amounts& total, Amounts lastReported, int daysSince) {
   std::vector<std::pair<double, std::string>> purposes;  // with negative amounts, to sort the largest first
   double sum = 0;
   for (const auto& [purpose, amount] : total) {
     const double average = (amount - lastReported[purpose]) / daysSince;
-    lastReported[purpose] = amount;
     sum += average;
     if (average >= 0.05) purposes.emplace_back(-average, purpose);
   }
@@ -60,6 +58,8 @@ static void simulate(const server::Rules& rules, const Habits& habits) {
                   perDay(bot.income[resource], reportedIncome[resource], day - lastReport).c_str(),
                   perDay(bot.expenses[resource], reportedExpenses[resource], day - lastReport).c_str());
     }
+    reportedIncome = bot.income;
+    reportedExpenses = bot.expenses;
     lastReport = day;
   }
   for (const auto& [result, number] : bot.battles) std::printf("  %s: %d\n", result.c_str(), number);
@@ -69,11 +69,10 @@ static void simulate(const server::Rules& rules, const Habits& habits) {
 int main(int count, char** words) {
   std::string player, changedRules;
   for (const std::string& word : std::vector<std::string>(words + 1, words + count)) {
-    if (word.ends_with(".json")) {
+    if (word.ends_with(".json"))
       changedRules = word;
-    } else {
+    else
       player = word;
-    }
   }
   const auto isWanted = [&](const Habits& habits) { return player.empty() || player == habits.name; };
   if (std::ranges::none_of(players, isWanted)) {

@@ -1,6 +1,4 @@
 // Battles aren't simulated: they are won as often as real players have won them against the same opponents.
-#include <algorithm>
-
 #include "bot.h"
 #include "core/cell.h"
 #include "core/duel_signature.h"
@@ -122,18 +120,20 @@ namespace {
 
 class Exploration {
  public:
+  // The first random generator decides what is discovered, the second one only which pictures bosses have.
   explicit Exploration(Bot& bot)
       : bot_(bot),  // `| 1` because a generator with the seed 0 only returns zeros
         encounterRandom_(static_cast<std::uint32_t>(bot.random() | 1)),
-        map_(bot.gameClock, encounterRandom_, runtime::PRNG(static_cast<std::uint32_t>(bot.random() | 1))) {
+        map_(bot.worldMapClock, encounterRandom_,
+             runtime::PRNG(static_cast<std::uint32_t>(bot.random() | 1))) {
     std::vector<std::uint32_t> storedCells = load();
     constexpr double nearlyAll = 0.97;
     if (lobby::WorldMap::CountKnownCells(storedCells) >= nearlyAll * map_.size() * map_.size()) {
       bot.perform("worldmap: reset", {}, "world map");
       storedCells = load();
     }
-    constexpr std::uint32_t seed = 4711;
-    map_.fillup(seed, bot.extraChances, storedCells);
+    constexpr std::uint32_t landSeed = 4711;  // fixed, so that each visit finds the same land
+    map_.fillup(landSeed, bot.extraChances, storedCells);
   }
 
   void exploreFor(double minutes) {
@@ -159,13 +159,12 @@ class Exploration {
 
   // Retries bosses that were too strong, and chests for which there was no place.
   void retryEncounters(double minutesLeftAtEnd) {
-    for (int row = 0; row < map_.size(); ++row) {
+    for (int row = 0; row < map_.size(); ++row)
       for (int column = 0; column < map_.size(); ++column) {
         if (bot_.minutesLeft() <= minutesLeftAtEnd) return;
         const core::OffsetCoord place{column, row};
         if (hasEncounter(cellAt(place))) visitEncounter(place);
       }
-    }
   }
 
   std::vector<std::uint32_t> load() {
@@ -182,7 +181,7 @@ class Exploration {
   std::optional<core::OffsetCoord> nearestDiscoverable() const {
     std::optional<core::OffsetCoord> nearest;
     double shortest = std::numeric_limits<double>::infinity();
-    for (int row = 0; row < map_.size(); ++row) {
+    for (int row = 0; row < map_.size(); ++row)
       for (int column = 0; column < map_.size(); ++column) {
         const core::OffsetCoord place{column, row};
         if (cellAt(place).state != Cell::STATE_DISCOVERABLE) continue;
@@ -191,7 +190,6 @@ class Exploration {
         nearest = place;
         shortest = distance;
       }
-    }
     return nearest;
   }
 

@@ -1,6 +1,4 @@
 // Buys what is worth most for its price, and saves for it if necessary.
-#include <algorithm>
-
 #include "bot.h"
 #include "lobby/rules/card_rules.h"
 #include "lobby/rules/enums.h"
@@ -21,9 +19,9 @@ struct Wish {
   const char* purpose;
 };
 
-constexpr double usualBenefit = 2;        // of a building or a fusion
-constexpr double benefitOfCorner = 0.25;  // that rises by 1, on one copy of a unit
-constexpr double leastBenefit = 0.5;      // of an upgrade, such as of units without corners
+constexpr double benefitOfBuilding = 2, benefitOfFusion = 2;  // estimates, only for comparisons
+constexpr double benefitOfCorner = 0.25;                      // that rises by 1, on one copy of a unit
+constexpr double leastBenefit = 0.5;  // of an upgrade, such as of units without corners
 
 class Shopping {
  public:
@@ -96,11 +94,11 @@ class Shopping {
   std::vector<Wish> buildings() {
     std::vector<Wish> wishes;
     const auto wish = [&](const char* operation, const std::string& building, std::uint32_t price) {
-      const double pricePerBenefit = price / usualBenefit;
+      const double pricePerBenefit = price / benefitOfBuilding;  // to be compared with other wishes
       wishes.push_back({pricePerBenefit, price, operation, {{"sku_id", building}}, "buildings"});
     };
     for (const std::string& id : items_.buildings) {
-      const std::uint32_t level = bot_.level(id);
+      const std::uint32_t level = bot_.level(id);  // from 1; 0 if it isn't built yet
       if (level == 0) {
         const auto offer = variables_.shop_pricelist.find(id);
         const bool isOffered =
@@ -108,7 +106,7 @@ class Shopping {
         if (isOffered) wish("shop.purchase", id, offer->second.price);
         continue;
       }
-      const auto* upgrade = variables_.buildingUpgrade(id, level - 1);
+      const auto* upgrade = variables_.buildingUpgrade(id, /*level from 0=*/level - 1);
       const bool isAllowed = id == "bld_castle" || bot_.level("bld_castle") > level;
       if (upgrade && isAllowed && !bot_.isBeingUpgraded(id)) wish("building.upgrade", id, upgrade->price);
     }
@@ -126,11 +124,10 @@ class Shopping {
     std::vector<Wish> wishes;
     for (const std::string& id : bot_.bestUnits(Bot::UnitLevel::highest)) {
       const auto& kind = *items_.find<lobby::InventoryUnitCardSKU>(id);
-      const std::uint32_t levelFromZero = std::max(bot_.level(id), 1u) - 1;  // default cards may have none
-      const lobby::CardUpgrade upgrade = lobby::cardUpgrade(variables_, kind, levelFromZero, forgeLevel);
+      const auto upgrade = lobby::cardUpgrade(variables_, kind, bot_.unitLevelFromZero(id), forgeLevel);
       if (upgrade.price == 0) continue;  // no upgrade is possible
       const auto corners = std::ranges::count_if(kind.default_corners, [](auto value) { return value > 0; });
-      // All corners of all copies rise by 1, if the upgrade succeeds.
+      // All corners of all copies rise by 1, if the upgrade succeeds. Catalysts aren't considered.
       const double benefitOfSuccess = std::max(benefitOfCorner * double(corners) * kind.limit, leastBenefit);
       const double pricePerBenefit = upgrade.price / (benefitOfSuccess * upgrade.chance / 100);
       constexpr std::uint32_t reserve = 3;
@@ -153,7 +150,7 @@ class Shopping {
         if (!knowsRecipe(player, kind) || !hasIngredients(player, kind, recipe)) continue;
         const std::uint32_t price = lobby::fusingPrice(variables_, kind);
         const auto& [baseUnit, goldenCard] = recipe;
-        const double pricePerBenefit = price / usualBenefit;
+        const double pricePerBenefit = price / benefitOfFusion;
         const Record request = {{"desired_sku", id}, {"recipe", baseUnit + "+" + goldenCard}};
         wishes.push_back({pricePerBenefit, price, "fuse.card", request, "fusing"});
       }
@@ -183,7 +180,8 @@ class Shopping {
 
   bool buyBooster(const char* id) { return bot_.perform("shop.purchase", {{"sku_id", id}}, "boosters"); }
 
-  // Returns false if the player can't afford the next skill.
+  // A skill costs as many tomes as the card's tier. Emeralds replace those that the player lacks. Returns
+  // false if there aren't enough emeralds for the next skill.
   bool unlockSkills() {
     for (const std::string& id : bot_.bestUnits(Bot::UnitLevel::highest)) {
       const auto& kind = *items_.find<lobby::InventoryUnitCardSKU>(id);
@@ -191,7 +189,8 @@ class Shopping {
           bot_.readPlayer([&](const Player& player) { return player.itemNumber(id, ItemKey::SKILL) > 0; });
       if (kind.tierless() || isUnlocked) continue;
       const std::uint32_t tomes = std::min(bot_.total("tomes"), kind.tier);
-      if (!bot_.perform("unit_card.unlock_skill", {{"id", id}, {"tomes", tomes}}, "skills")) return false;
+      if (!bot_.perform("unit_card.unlock_skill", {{"id", id}, {"tomes", tomes}}, /*purpose=*/"skills"))
+        return false;
     }
     return true;
   }
@@ -230,8 +229,8 @@ class Shopping {
   bool raiseAtAltar(const std::string& id) {
     const auto& kind = *items_.find<lobby::InventoryUnitCardSKU>(id);
     if (kind.tierless()) return false;
-    const std::uint32_t highestInForge = lobby::cardMaxLevel(variables_, kind) + 1;  // counted from 1
-    if (bot_.level(id) < highestInForge) return false;  // can still be raised there
+    const std::uint32_t highestInForge = lobby::cardMaxLevel(variables_, kind) + 1;  // from 1, as level()
+    if (bot_.level(id) < highestInForge) return false;  // the forge can still raise it
     for (const std::string& other : items_.cards_by_tier[kind.tier].units) {
       if (other == id || bot_.level(other) != bot_.level(id)) continue;
       if (bot_.perform("card: sacrifice", {{"id", id}, {"victim_id", other}}, "altar")) return true;
