@@ -72,13 +72,13 @@ void useLobbySession(runtime::Application& application, const std::string& name,
   lobby::PlayerNews news;
   lobby::GameSession login(clock, language, items, news, application.log, *application.clock);
   const auto file = runtime::parse(application.readText("assets/data/server.json"));
-  login.init(
-      server::loginRecord(file, server::modelPlayer(file, "rich"), "se@rich", application.clock->unixTime()));
+  const runtime::Record player = server::modelPlayer(file, "rich");
+  login.init(server::loginRecord(file, player, /*player id=*/"se@rich", application.clock->unixTime()));
 
   runtime::PRNG chance = runtime::PRNG::seededBy(*application.clock);
   const lobby::BattleData battle = launcher->launch(login, chance);
   bridge::Session launched = battle.session(login, chance, /*onSteam=*/false);
-  // The lobby's session has no files yet, and doesn't know the device.
+  // The lobby adds files and the device's margins later. Here, the old session already has them.
   launched.cardDatabase = session.cardDatabase;
   launched.cardImages = session.cardImages;
   launched.gameplayImages = session.gameplayImages;
@@ -111,20 +111,18 @@ class Play {
                                     const std::vector<std::string>& arguments) {
     std::string name = "practice", file;
     for (const std::string& argument : arguments) {
-      if (argument.ends_with(".json")) {
+      if (argument.ends_with(".json"))
         file = argument;
-      } else {
+      else
         name = argument;
-      }
     }
     host::Sessions sessions(application);
     bridge::Session session = sessions.make(name);
     useLobbySession(application, name, session);
-    if (!file.empty()) {
+    if (!file.empty())
       host::readSessionFile(file, session);
-    } else if (name == "pvp") {
+    else if (name == "pvp")
       session.harnessPort = 7777;  // the port of tools/relay, to which another `battle pvp` also connects
-    }
     sessions.drawPlayers(session);
     return session;
   }
