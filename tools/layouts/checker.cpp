@@ -21,19 +21,19 @@ struct Checker {
   };
   std::vector<Element> buttons, texts;  // that were already visited
 
-  // `visiblePart` is that of the list that contains `parent`; not set outside of lists.
+  // `listBounds` are those of the list that contains `parent`; not set outside of lists.
   void visit(const runtime::Container& parent, const std::string& path,
-             std::optional<runtime::Rectangle> visiblePart = {}) {
-    if (parent.scrollRectangle) visiblePart = parent.getBounds(&view);
+             std::optional<runtime::Rectangle> listBounds = {}) {
+    if (parent.scrollRectangle) listBounds = parent.getBounds(&view);
     for (const auto& child : parent.children()) {
       if (!child->visible) continue;
       const std::string childPath = path + "." + child->name;
       if (const auto* text = dynamic_cast<const runtime::TextField*>(child.get()))
         checkText(childPath, *text);
       if (dynamic_cast<const gui::Button*>(child.get()))
-        checkButton(childPath, child->getBounds(&view), visiblePart);
+        checkButton(childPath, child->getBounds(&view), listBounds);
       if (const auto* container = dynamic_cast<const runtime::Container*>(child.get()))
-        visit(*container, childPath, visiblePart);
+        visit(*container, childPath, listBounds);
     }
   }
 
@@ -66,28 +66,28 @@ struct Checker {
     return {topLeft.x, topLeft.y, bottomRight.x - topLeft.x, bottomRight.y - topLeft.y};
   }
 
-  void checkButton(const std::string& path, runtime::Rectangle bounds,
-                   const std::optional<runtime::Rectangle>& visiblePart) {
+  void checkButton(const std::string& path, const runtime::Rectangle& bounds,
+                   const std::optional<runtime::Rectangle>& listBounds) {
     constexpr double tolerance = 3;
-    if (visiblePart) {
-      if (!bounds.intersects(*visiblePart)) return;
-      const double top = std::max(bounds.y, visiblePart->y),
-                   bottom = std::min(bounds.bottom(), visiblePart->bottom());
-      bounds = {bounds.x, top, bounds.width, bottom - top};
+    runtime::Rectangle visible = bounds;
+    if (listBounds) {  // the list may hide the button's upper or lower part, or all of it
+      if (!bounds.intersects(*listBounds)) return;
+      visible.y = std::max(bounds.y, listBounds->y);
+      visible.height = std::min(bounds.bottom(), listBounds->bottom()) - visible.y;
     } else if (!contains(enlarged(area, tolerance), bounds)) {
       faults.push_back(path + " sticks out");
     }
 
-    const runtime::Rectangle core = enlarged(bounds, -tolerance);
-    for (const Element& button : buttons) {
+    const runtime::Rectangle inner = enlarged(visible, -tolerance);
+    for (const Element& other : buttons) {
       // A small button may lie on a large one, for example on a card that is a button itself.
-      const bool isOnButton = button.bounds.contains({bounds.x, bounds.y}) &&
-                              button.bounds.contains({bounds.right(), bounds.bottom()});
-      if (!isOnButton && core.intersects(button.bounds)) faults.push_back(path + " lies over " + button.path);
+      const bool isInside = other.bounds.contains({visible.x, visible.y}) &&
+                            other.bounds.contains({visible.right(), visible.bottom()});
+      if (!isInside && inner.intersects(other.bounds)) faults.push_back(path + " lies over " + other.path);
     }
     for (const Element& text : texts)
-      if (core.intersects(text.bounds)) faults.push_back(path + " lies over " + text.path);
-    buttons.push_back({path, bounds});
+      if (inner.intersects(text.bounds)) faults.push_back(path + " lies over " + text.path);
+    buttons.push_back({path, visible});
   }
 
   static runtime::Rectangle enlarged(const runtime::Rectangle& bounds, double margin) {

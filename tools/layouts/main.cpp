@@ -1,12 +1,8 @@
-// Shows the views of the lobby with sample data, in both languages.
-//   layouts                          draws sheets: layouts_1.png and so on with all views on three displays,
-//                                    styles.png with the styles of theme.xml, and kingdoms.png with a new
-//                                    player's kingdom and a rich one's, during an upgrade and after it
-//   layouts NAME FILE.png            draws one view by the name of its getter, such as dlg_msgbox_notice, or
-//                                    a layout without its class
-//   layouts NAME FILE.png 1280x720   draws it as players see it on a display of that size
-//   layouts --open NAME...           opens the first view in a window. The space bar opens the next one above
-//                                    it, and buttons close the top one.
+// Shows the views of the lobby with sample data, in both languages. `help` below lists the commands.
+// The sheets are layouts_1.png and so on with all views on three displays, styles.png with the styles of
+// theme.xml, and kingdoms.png with a new player's kingdom and a rich one's, during an upgrade and after it.
+// NAME is that of a view's getter, such as dlg_msgbox_notice, or of a layout without its class. In a window,
+// the space bar opens the next view above the first one, and buttons close the top one.
 // Also takes the start options of programs with a window, such as --system Android. Prints faults, and how
 // many pixels of pictures each view loads in addition.
 #include <unistd.h>
@@ -50,9 +46,8 @@ class Painter {
 
   // Draws a view by itself. Names that begin with "asset_" are those of layouts without their class.
   runtime::PicturePtr draw(const std::string& name) {
-    if (!name.starts_with("asset_")) return draw(lobby_.show(name));
-    const gui::Symbol layout(lobby_.gui, name);
-    return draw(layout);
+    if (name.starts_with("asset_")) return draw(gui::Symbol(lobby_.gui, name));
+    return draw(lobby_.show(name));
   }
 
   // Draws a view as players see it: on the lobby's background, with a screen below the top panel, or a dialog
@@ -62,23 +57,17 @@ class Painter {
     addBackground(*picture);
 
     // Screens are 1280 wide and are scaled to the display. On a wide one they don't fill its whole width.
-    const double widthOnDisplay = std::min<double>(display.width, display.height * 16 / 9.0);
-    const double scale = widthOnDisplay / 1280, height = display.height / scale;
+    const double screenWidth = std::min<double>(display.width, display.height * 16 / 9.0);
+    const double scale = screenWidth / 1280, height = display.height / scale;
     gui::Symbol& view = lobby_.show(name, height);
     printNewFaults(view, height);
     if (const auto* screen = dynamic_cast<lobby::Screen*>(&view)) {
-      add(*picture, view, {scale, 0, 0, scale, (display.width - widthOnDisplay) / 2, 0});
-      auto& panel = dynamic_cast<lobby::Panel_LobbyTop&>(lobby_.show("panel_lobby_top"));
-      const bool hasPanel = screen->title() != "";  // all but the world map
-      if (hasPanel) {
-        panel.setScreenName(screen->title());
-        addTopPanel(*picture, panel, scale);
-      }
+      addScreen(*picture, *screen, scale, /*x=*/(display.width - screenWidth) / 2);
     } else if (name.starts_with("panel_")) {
       addTopPanel(*picture, dynamic_cast<lobby::Panel_LobbyTop&>(view), scale);
     } else {
-      place(view, display);
-      add(*picture, view, {view.scaleX, 0, 0, view.scaleY, view.x, view.y});
+      placeDialog(view, display);
+      add(*picture, view, {view.x, view.y, view.scaleX, view.scaleY});
     }
     return picture;
   }
@@ -95,29 +84,41 @@ class Painter {
     const int width = static_cast<int>(bounds.width) + 2 * margin;
     const int height = static_cast<int>(bounds.height) + 2 * margin;
     const auto picture = std::make_shared<runtime::Picture>(width, height, ground);
-    const runtime::Matrix place{1, 0, 0, 1, margin - bounds.x, margin - bounds.y};
-    picture->draw(*application_.draw(view, width, height, place), 0, 0);
+    add(*picture, view, {.x = margin - bounds.x, .y = margin - bounds.y});
     return picture;
   }
 
-  void add(runtime::Picture& picture, const runtime::DisplayObject& object, const runtime::Matrix& place) {
-    picture.draw(*application_.draw(object, picture.width(), picture.height(), place), 0, 0);
+  struct Place {
+    double x = 0, y = 0, scaleX = 1, scaleY = 1;
+  };
+  void add(runtime::Picture& picture, const runtime::DisplayObject& object, const Place& place) {
+    const runtime::Matrix matrix{place.scaleX, 0, 0, place.scaleY, place.x, place.y};
+    picture.draw(*application_.draw(object, picture.width(), picture.height(), matrix), 0, 0);
   }
 
   void addBackground(runtime::Picture& picture) {
     const runtime::Image background(lobby_.gui.picture("asset_morvane_background_jpg"));
     add(picture, background,
-        {picture.width() / background.width(), 0, 0, picture.height() / background.height(), 0, 0});
+        {.scaleX = picture.width() / background.width(), .scaleY = picture.height() / background.height()});
+  }
+
+  // Adds a screen and the top panel, which only the world map doesn't have.
+  void addScreen(runtime::Picture& picture, const lobby::Screen& screen, double scale, double x) {
+    add(picture, screen, {.x = x, .scaleX = scale, .scaleY = scale});
+    auto& panel = dynamic_cast<lobby::Panel_LobbyTop&>(lobby_.show("panel_lobby_top"));
+    if (screen.title() == "") return;
+    panel.setScreenName(screen.title());
+    addTopPanel(picture, panel, scale);
   }
 
   void addTopPanel(runtime::Picture& picture, lobby::Panel_LobbyTop& panel, double scale) {
     const double width = picture.width() / scale;
     panel.stretch(width, /*left=*/0, /*display=*/width);
-    add(picture, panel, {scale, 0, 0, scale, 0, 0});
+    add(picture, panel, {.scaleX = scale, .scaleY = scale});
   }
 
   // Places and scales a dialog as the lobby does, so that it fits into the display.
-  void place(gui::Symbol& dialog, const Display& display) {
+  void placeDialog(gui::Symbol& dialog, const Display& display) {
     application_.stage.resize(display.width, display.height);
     gui::DisplayObjectStackController dialogs(lobby_.gui, gui::InterstitialEffect::instantSwapWithCentering,
                                               /*duration=*/0, gui::LAYER::GUI_MODAL_DIALOG);
@@ -229,19 +230,19 @@ class Window {
   Window(runtime::Application& application, std::vector<std::string> names)
       : lobby_(application, core::Language::of(application.device.language).index()),
         names_(std::move(names)),
-        dialogs_(lobby_.gui,
-                 lobby_.gui.mobile ? gui::InterstitialEffect::instantSwapWithCentering
-                                   : gui::InterstitialEffect::fade,
-                 /*duration=*/lobby_.gui.mobile ? 0 : 0.7, gui::LAYER::GUI_MODAL_DIALOG,
-                 gui::LAYER::GUI_MODAL_DIALOG_TINT),
-        screens_(lobby_.gui, gui::InterstitialEffect::instantSwap, /*duration=*/0, gui::LAYER::GUI),
+        dialogStack_(lobby_.gui,
+                     lobby_.gui.mobile ? gui::InterstitialEffect::instantSwapWithCentering
+                                       : gui::InterstitialEffect::fade,
+                     /*duration=*/lobby_.gui.mobile ? 0 : 0.7, gui::LAYER::GUI_MODAL_DIALOG,
+                     gui::LAYER::GUI_MODAL_DIALOG_TINT),
+        screenStack_(lobby_.gui, gui::InterstitialEffect::instantSwap, /*duration=*/0, gui::LAYER::GUI),
         keys_(application.stage.keyDown.add([this](runtime::KeyEvent& event) {
           if (event.code == ' ') openNext();
         })) {
     application.stage.clearColor = 0x6A5040;
-    dialogs_.setGlobalScale(
+    dialogStack_.setGlobalScale(
         core::EvalGlobalScaleFactor(application.stage.stageHeight(), application.device.dotsPerInch));
-    lobby_.loop.tick = [this] { dialogs_.update(); };
+    lobby_.loop.tick = [this] { dialogStack_.update(); };
     openNext();
   }
 
@@ -255,25 +256,24 @@ class Window {
       const runtime::Stage& stage = lobby_.gui.application.stage;
       gui::SetScreenWidthProportionally(*screen, stage.stageWidth());
       screen->layoutControls(stage.stageHeight() / screen->scaleY);
-      open(view, screens_);
+      showWithClosingButtons(view, screenStack_);
     } else {
-      open(view, dialogs_);
+      showWithClosingButtons(view, dialogStack_);
     }
   }
 
-  // Puts a view on top of a stack. All its buttons close it.
-  static void open(gui::Symbol& view, gui::DisplayObjectStackController& stack) {
+  // Shows a view above those that the stack already shows. All its buttons close it.
+  static void showWithClosingButtons(gui::Symbol& view, gui::DisplayObjectStackController& stack) {
     gui::DisplayObjectStackController::Clicks clicks;
-    for (const auto& child : view.children()) {
+    for (const auto& child : view.children())
       if (auto* button = dynamic_cast<gui::Button*>(child.get())) clicks[button] = [&stack] { stack.hide(); };
-    }
     stack.show(view, {.clicks = std::move(clicks)});
   }
 
   SampleLobby lobby_;
   const std::vector<std::string> names_;
   std::size_t numOpened_ = 0;
-  gui::DisplayObjectStackController dialogs_, screens_;
+  gui::DisplayObjectStackController dialogStack_, screenStack_;
   runtime::Listener keys_;
 };
 
@@ -310,12 +310,14 @@ int main(int count, char** arguments) {
     };
     return runtime::runProgram(count, arguments, "layouts", openWindow);
   }
+  // Otherwise the words are a view, a file and maybe a display, such as "screen_mine mine.png 1280x720".
   const std::optional<Display> display = words.size() == 3 ? displayOf(words[2]) : std::nullopt;
   try {
     if (words.empty()) {
       drawSheets();
     } else if (words.size() == 2 || display) {
-      drawView(words[0], words[1], display);
+      const std::string &view = words[0], &file = words[1];
+      drawView(view, file, display);
     } else {
       std::fputs(help, stderr);
       return 2;

@@ -92,11 +92,11 @@ static ClanWar clanWar(WarStage stage) {
 }
 
 // Shows the battlefield of a clan war.
-static void showField(SampleLobby& lobby, std::optional<Screen_WorldMap_ClanWar::Actions> actions,
-                      ClanWar::State state) {
+static void showField(SampleLobby& lobby, ClanWar::State state,
+                      const Screen_WorldMap_ClanWar::Actions& possibleActions = {true, true, true}) {
   Screen_WorldMap_ClanWar& screen = lobby.screens.get<Screen_WorldMap_ClanWar>();
-  screen.fillup(*std::make_shared<runtime::Container>(), clanWar(WarStage::running), /*action_reward=*/5,
-                actions);
+  const auto emptyMap = std::make_shared<runtime::Container>();  // becomes a child of the screen
+  screen.fillup(*emptyMap, clanWar(WarStage::running), /*action_reward=*/5, possibleActions);
   screen.btn_latest.setText(lobby.language.tr("ВАШ ХОД", "YOUR TURN"));
   screen.showTurn(/*turn=*/11, /*last=*/12);
   screen.setState(state);
@@ -143,9 +143,8 @@ const Samples screenSamples = {
        static const std::string no_lesson;
        Screen_Lobby& screen = lobby.screens.get<Screen_Lobby>();
        screen.clearNotifications();
-       for (auto& notification : lobbyNotifications(lobby.gui, session, true, no_lesson)) {
+       for (auto& notification : lobbyNotifications(lobby.gui, session, true, no_lesson))
          screen.appendNotification(std::move(notification));
-       }
        screen.layoutControls(720);
        screen.fillup(lobby.session, 0);
        screen.update(lobby.session, false);
@@ -192,10 +191,9 @@ const Samples screenSamples = {
      [](SampleLobby& lobby) {
        const AllItemsDatabase& items = lobby.session.items;
        std::vector<const InventorySpecialCardSKU*> cards;
-       for (const char* id : {"sp_red_banish", "sp_blue_clone", "sp_yellow_deathcall", "sp_green_voodoo",
-                              "sp_blue_antimagic"}) {
+       for (const char* id :
+            {"sp_red_banish", "sp_blue_clone", "sp_yellow_deathcall", "sp_green_voodoo", "sp_blue_antimagic"})
          cards.push_back(items.find<InventorySpecialCardSKU>(id));
-       }
        lobby.screens.get<Screen_Booster>().fillup(
            lobby.icons, *items.find<InventoryBoosterSKU>("booster_3"), cards, [](std::size_t) {}, [] {});
        lobby.screens.get<Screen_Booster>().showAll();
@@ -206,11 +204,10 @@ const Samples screenSamples = {
        std::string table;
        static constexpr const char* names[] = {"Wolfgangus Montgomery", "Vera", "Елизавета Воронцова", "李雷",
                                                SampleLobby::longName,   "محمد"};
-       for (int i = 0; i < 100; ++i) {
+       for (int i = 0; i < 100; ++i)
          table += (i == 6 ? "se@rich\nMarta"
                           : std::string(i % 2 ? "fb@" : "vk@") + std::to_string(i) + "\n" + names[i % 6]) +
                   "\b" + std::to_string(1234567 / (i + 1)) + "\r";
-       }
        screen.layoutControls(720);
        screen.setActiveCategory(ScoreTableType::RATING_CURRENT);
        screen.setLoadingState(false);
@@ -302,21 +299,16 @@ const Samples screenSamples = {
      [](SampleLobby& lobby) {
        lobby.screens.get<Screen_ClanWarInfo>().fillup(clanWar(WarStage::finished), true, true);
      }},
-    {"screen_worldmap_clanwar",
-     [](SampleLobby& lobby) {
-       showField(lobby, {{true, true, true}}, ClanWar::CLANWAR_STATE_NONE);
-     }},
+    {"screen_worldmap_clanwar", [](SampleLobby& lobby) { showField(lobby, ClanWar::CLANWAR_STATE_NONE); }},
     {"screen_worldmap_clanwar.weaken",
      [](SampleLobby& lobby) {
-       showField(lobby, {{false, true, true}}, ClanWar::CLANWAR_STATE_DEBUFF);
+       showField(lobby, ClanWar::CLANWAR_STATE_DEBUFF, {false, true, true});
      }},
     {"screen_worldmap_clanwar.history",
-     [](SampleLobby& lobby) {
-       showField(lobby, {{true, true, true}}, ClanWar::CLANWAR_STATE_HISTORY);
-     }},
+     [](SampleLobby& lobby) { showField(lobby, ClanWar::CLANWAR_STATE_HISTORY); }},
     {"screen_worldmap_clanwar.fallen",
      [](SampleLobby& lobby) {
-       showField(lobby, {{true, true, true}}, ClanWar::CLANWAR_STATE_HISTORY);
+       showField(lobby, ClanWar::CLANWAR_STATE_HISTORY);
        lobby.screens.get<Screen_WorldMap_ClanWar>().showFallen();
      }},
     {"screen_playerinfo",
