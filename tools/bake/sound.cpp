@@ -51,7 +51,7 @@ void addBody(Samples& samples, const Layer& layer, Chance& chance) {
     for (size_t i = first; i < samples.size(); ++i) {
       const double time = (i - first) * SAMPLE_TIME, pitch = pitchAt(layer, time) * partial.pitchRatio;
       phase += pitch * SAMPLE_TIME;
-      if (pitch > HIGHEST_PITCH) break;
+      if (pitch > HIGHEST_PITCH) break;  // samples can't represent it
       const double strength = strengthAt(layer, time, ringingTime);
       samples[i] += layer.level * partial.strength * strength * std::sin(TURN * phase);
     }
@@ -122,7 +122,7 @@ void normalize(Samples& samples) {
   }
 }
 
-// Returns a layer with random changes, for one of the times that it is played. Deviations are from -1 to 1.
+// Returns a randomly changed layer, for one of the times that it is played. Deviations are from -1 to 1.
 Layer varied(const Layer& layer, double pitchOfTake, Chance& chance) {
   Layer result = layer;
   if (layer.times > 1) {

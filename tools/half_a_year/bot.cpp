@@ -35,7 +35,7 @@ Bot::Bot(const server::Rules& rules, Habits habits, unsigned seed)
   clock_.startedAt = firstMidnight + evening.hour * core::MS_IN_HOUR;
   server::beginClans(rules, database_, clock_.unixTime());
   database_.save(server::Database::Table::players, id, newPlayer(rules, clock_.unixTime()));
-  worldMapClock.setGametime(0);
+  worldMapClock.setGametime(0);  // it counts the seconds since the registration
 }
 
 // Requests

@@ -304,7 +304,7 @@ constexpr char help[] =
 
 int main(int count, char** arguments) {
   const std::vector<std::string> words(arguments + 1, arguments + count);
-  if (words.size() > 1 && words[0] == "--open") {
+  if (words.size() > 1 && words[0] == "--open") {  // the names of views follow
     const auto openWindow = [](runtime::Application& application, const std::vector<std::string>& names) {
       return std::make_shared<Window>(application, std::vector(names.begin() + 1, names.end()));
     };

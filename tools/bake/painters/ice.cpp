@@ -11,9 +11,9 @@ void crystal(cairo_t* canvas, Point root, double angle, double size, double half
 
   // The dark outline is equally thick for crystals of all sizes. Only tiny ones have a thinner one.
   constexpr double outlineAtEnds = 0.03, outlineAtSides = 0.025;
-  const Point end = axis * (outlineAtEnds / std::max(size, outlineAtEnds));
+  const Point margin = axis * (outlineAtEnds / std::max(size, outlineAtEnds));
   const Point toOutline = toRight * (1 + outlineAtSides / std::max(halfWidth, outlineAtSides));
-  fillPolygon(canvas, {root - end, waist - toOutline, tip + end * 1.6, waist + toOutline},
+  fillPolygon(canvas, {root - margin, waist - toOutline, tip + margin * 1.6, waist + toOutline},
               solid(0x0B3A66) * (0.8 * opacity));
 
   // The light comes from the upper left, so a side that faces the lower right is dark.
