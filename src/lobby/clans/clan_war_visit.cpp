@@ -105,34 +105,36 @@ void ClanWarVisit::createMap(const std::vector<runtime::TexturePtr>& pictures) {
   wg_map_ = widget;
 }
 
+// If the map was only closed because the next turn has begun, the visit goes on: the music still plays, and
+// past turns are shown from where the player stopped watching.
 void ClanWarVisit::openMap() {
+  const bool isNewVisit = !isReopeningForNextTurn();
+  const std::uint32_t watched_turns = turns_watched_before_reopening_.value_or(0);
+  turns_watched_before_reopening_.reset();
+
   const bool isOver = clanwar_->final_results.has_value();
-  self_ = isOver ? nullptr : clanwar_->findPlayer(client_.session->user.qvuid());
-  wg_map_->marks.self = self_;
-  std::optional<Screen_WorldMap_ClanWar::Actions> available;
-  if (self_) {  // null if the player only watches
-    available = availableActions();
-    showOwnCell();
-  }
-  if (!isReopeningForNextTurn()) {  // otherwise the music still plays
-    if (!self_) client_.track.CustomEvent(Metric::CLANWAR_SPECTATING);
-    startMusic();
-  }
-  next_request_time_ = 0;  // the last visit may have stopped the requests
+  own_player_ = isOver ? nullptr : clanwar_->findPlayer(client_.session->user.qvuid());
+  wg_map_->marks.self = own_player_;
+  const bool takesPart = own_player_ != nullptr;
+  if (takesPart) showOwnCell();
+  if (isNewVisit && !takesPart) client_.track.CustomEvent(Metric::CLANWAR_SPECTATING);
+  if (isNewVisit) startMusic();
+  next_request_time_ = 0;  // the last visit may have stopped the requests for new turns
 
   handleOrderClicks();
   Screen_WorldMap_ClanWar& screen = this->screen();
-  screen.fillup(*wg_map_, *clanwar_, client_.session->server_vars.CLANWAR_ACTION_REWARD, available);
-  const bool hasPastTurns = clanwar_->turns_data_available > 0;
-  if (self_ && !hasPastTurns) {
+  screen.fillup(*wg_map_, *clanwar_, client_.session->server_vars.CLANWAR_ACTION_REWARD,
+                takesPart ? std::optional(availableActions()) : std::nullopt);
+  const std::uint32_t current_turn = clanwar_->turns_data_available;  // counts from 0
+  shown_turn_ = current_turn;
+  if (takesPart && current_turn == 0) {
     enterCurrentTurn();
   } else {
-    showPastTurns();  // its buttons lead participants to the current turn; others can only watch
+    showPastTurns(watched_turns);  // its buttons lead participants to the current turn; others only watch
   }
-  turns_watched_before_reopening_.reset();  // the map is open again
 
   const auto closeLoadingScreenAndLeave = [this](const std::function<void()>& leave) {
-    closeMapLoading(client_);  // it is still open below the map
+    closeMapLoading(client_);  // still open below the map, and would be visible after leaving it
     leave();
   };
   client_.frame.showScreen(screen, {.on_tick = [this] { update(); },
@@ -161,8 +163,7 @@ void ClanWarVisit::showOwnCell() {
   // On a narrow stage, the banners leave no room between them. The cell then has to be further down.
   const bool isNarrow = stage.stageWidth() < 1.5 * stage.stageHeight();
   const double most_above_middle = isNarrow ? 0.08 : 0.32;  // as a fraction of the height
-  wg_map_->reveal({static_cast<int>(self_->state().x), static_cast<int>(self_->state().y)},
-                  most_above_middle);
+  wg_map_->reveal({int(own_player_->state().x), int(own_player_->state().y)}, most_above_middle);
 }
 
 void ClanWarVisit::update() {
@@ -186,11 +187,9 @@ void ClanWarVisit::update() {
 // Returns false while the player watches earlier turns, and if the war was already over when the map opened.
 bool ClanWarVisit::isShownTurnOver(double now) const {
   const bool wasOverAtOpening = clanwar_->final_results.has_value();
-  const bool canGiveOrders = wg_map_->marks.edit_mode;  // in the first turn, `shown_turn_` isn't set
-  const bool showsLatestTurn = shown_turn_ == clanwar_->turns_data_available;
-  const bool watchesPast = !canGiveOrders && !showsLatestTurn;
+  const bool watchesPast = shown_turn_ < clanwar_->turns_data_available;
   if (wasOverAtOpening || watchesPast) return false;
-  const double war_start = clanwar_->reg_date;
+  const double war_start = clanwar_->reg_date;  // when turn 1 began
   const double turn_end = war_start + double(clanwar_->turn) * clanwar_->turn_duration_ms;
   return now >= turn_end;
 }
@@ -229,7 +228,7 @@ void ClanWarVisit::closeMap() {
   wg_map_.reset();
   clanwar_.reset();
   map_.reset();
-  self_ = nullptr;
+  own_player_ = nullptr;  // pointed to one of the war's players
   if (!isReopeningForNextTurn()) endMusic();
 }
 
@@ -241,16 +240,15 @@ void ClanWarVisit::endMusic() {
 // Past turns
 
 // Begins where the player has stopped watching, but leaves at least the latest turn to watch.
-void ClanWarVisit::showPastTurns() {
+void ClanWarVisit::showPastTurns(std::uint32_t watched_turns) {
   const std::uint32_t latest_turn = clanwar_->turns_data_available;
   Screen_WorldMap_ClanWar& screen = this->screen();
   screen.setState(ClanWar::CLANWAR_STATE_HISTORY);
-  screen.btn_latest.setText(self_ && !self_->dead() ? client_.language.tr("ВАШ ХОД", "YOUR TURN")
-                                                    : client_.language.tr("В КОНЕЦ", "LATEST"));
+  screen.btn_latest.setText(own_player_ && !own_player_->dead() ? client_.language.tr("ВАШ ХОД", "YOUR TURN")
+                                                                : client_.language.tr("В КОНЕЦ", "LATEST"));
   handleHistoryClicks(latest_turn);
 
-  const std::uint32_t turn_of_last_action = self_ ? self_->history_turn_mark : 0;
-  const std::uint32_t watched_turns = turns_watched_before_reopening_.value_or(0);
+  const std::uint32_t turn_of_last_action = own_player_ ? own_player_->history_turn_mark : 0;
   const std::uint32_t last_watched = std::max(watched_turns, turn_of_last_action);
   const std::uint32_t before_latest = latest_turn > 0 ? latest_turn - 1 : 0;
   const std::uint32_t first_turn = std::min(last_watched, before_latest);
@@ -269,7 +267,7 @@ void ClanWarVisit::handleHistoryClicks(std::uint32_t latest_turn) {
   client_.frame.onClick(screen.btn_next, [this, latest_turn, &screen] {
     const std::uint32_t old_turn = shown_turn_, new_turn = old_turn + 1;
     selectTurnInControls(new_turn);
-    const bool entersCurrentTurn = self_ && new_turn >= latest_turn;  // `self_` is null for spectators
+    const bool entersCurrentTurn = own_player_ && new_turn >= latest_turn;  // spectators only watch
     if (!entersCurrentTurn) return animate_turn(old_turn, new_turn);
     screen.hideHistory();
     animate_turn(old_turn, new_turn, [this] { enterCurrentTurn(); });
@@ -278,7 +276,7 @@ void ClanWarVisit::handleHistoryClicks(std::uint32_t latest_turn) {
     client_.loop.task.stop(turnAnimation);
     selectTurnInControls(latest_turn);
     set_turn_time(latest_turn);
-    if (self_) enterCurrentTurn();
+    if (own_player_) enterCurrentTurn();
   });
 }
 
@@ -302,7 +300,7 @@ void ClanWarVisit::set_turn_time(double t) {
 }
 
 void ClanWarVisit::enterCurrentTurn() {
-  if (self_->dead()) return screen().showFallen();
+  if (own_player_->dead()) return screen().showFallen();
   wg_map_->marks.edit_mode = true;
   screen().setState(ClanWar::CLANWAR_STATE_NONE);
   client_.gui.sounds.Play("gong");
@@ -310,16 +308,13 @@ void ClanWarVisit::enterCurrentTurn() {
 
 // Orders
 
-// Orders that the player hasn't given yet in this turn, and for which there is a target
-Screen_WorldMap_ClanWar::Actions ClanWarVisit::availableActions() {
-  set_turn_time(clanwar_->turns_data_available);  // uses the positions of the current turn
+// The actions that the player hasn't taken yet in this turn, and for which there is a target
+Screen_WorldMap_ClanWar::Actions ClanWarVisit::availableActions() const {
   Screen_WorldMap_ClanWar::Actions available{};
-  const std::uint32_t done_actions = self_->act;  // one bit for each
   for (std::uint32_t action = 0; action < available.size(); ++action) {
-    const bool isDone = done_actions >> action & 1;
-    // Highlighting is how targets are found. It isn't shown, because the player hasn't chosen an action yet.
-    available[action] = !isDone && highlightTargets(stateFor(action));
-    clearHighlights();
+    const bool isDone = own_player_->act >> action & 1;  // `act` has one bit for each action
+    const bool hasTarget = std::ranges::any_of(targetsOf(stateFor(action)), &Target::isAllowed);
+    available[action] = !isDone && hasTarget;
   }
   return available;
 }
@@ -332,11 +327,7 @@ void ClanWarVisit::choose(ClanWar::State action) {
   wg_map_->marks.choosing_target = !isCancelled;
   if (isCancelled) return;
   wg_map_->marks.target_color = Screen_WorldMap_ClanWar::colorOf(action);
-  highlightTargets(action);
-}
-
-bool ClanWarVisit::highlightTargets(ClanWar::State action) {
-  return action == ClanWar::CLANWAR_STATE_MOVE ? highlightNeighbors() : highlightPlayers(action);
+  for (const Target& target : targetsOf(action)) setHighlighted(target.x, target.y, true);
 }
 
 // Each state of a cell has a highlighted variant, which differs in this bit.
@@ -351,31 +342,30 @@ void ClanWarVisit::setHighlighted(int x, int y, bool isHighlighted) {
   map_->putStorageCellUnsafe(x, y, Cell::EncodeState(encoded_cell, new_state));
 }
 
-bool ClanWarVisit::highlightNeighbors() {
-  bool canMove = false;
-  map_->scanTileNeighbors(self_->state().x, self_->state().y, [&](int x, int y, const Cell& cell) {
+std::vector<ClanWarVisit::Target> ClanWarVisit::neighborCells() const {
+  std::vector<Target> cells;
+  const auto addCell = [&](int x, int y, const Cell& cell) {
     const ClanWarPlayer* occupant = clanwar_->findPlayerAt(x, y);
-    const bool isTakenByTeammate = occupant && occupant->team == self_->team;
-    if (isTakenByTeammate) return;
-    setHighlighted(x, y, true);  // impassable cells turn red
-    if (cell.state == Cell::STATE_CLANWAR_PASSABLE) canMove = true;
-  });
-  return canMove;
+    const bool isTakenByTeammate = occupant && occupant->team == own_player_->team;
+    const bool isPassable = cell.state == Cell::STATE_CLANWAR_PASSABLE;
+    if (!isTakenByTeammate) cells.push_back({.x = x, .y = y, .isAllowed = isPassable});
+  };
+  map_->scanTileNeighbors(own_player_->state().x, own_player_->state().y, addCell);
+  return cells;
 }
 
 // Weapons strengthen a friend. Spells weaken an enemy, unless a single hit point is left.
-bool ClanWarVisit::highlightPlayers(ClanWar::State action) {
-  bool hasTarget = false;
+std::vector<ClanWarVisit::Target> ClanWarVisit::targetsOf(ClanWar::State action) const {
+  if (action == ClanWar::CLANWAR_STATE_MOVE) return neighborCells();
+  std::vector<Target> cells;
   for (const ClanWarPlayer& player : clanwar_->players) {
-    const bool isTeammate = player.team == self_->team;
+    const bool isTeammate = player.team == own_player_->team;
     const bool isTarget = action == ClanWar::CLANWAR_STATE_BUFF
-                              ? isTeammate && &player != self_ && !player.dead()
+                              ? isTeammate && &player != own_player_ && !player.dead()
                               : !isTeammate && player.hp() > 1;
-    if (!isTarget) continue;
-    setHighlighted(player.state().x, player.state().y, true);
-    hasTarget = true;
+    if (isTarget) cells.push_back({.x = int(player.state().x), .y = int(player.state().y)});
   }
-  return hasTarget;
+  return cells;
 }
 
 void ClanWarVisit::clearHighlights() {
@@ -388,7 +378,7 @@ void ClanWarVisit::clearHighlights() {
 void ClanWarVisit::order(int x, int y) {
   const ClanWar::Action action = actionFor(screen().state());
   Record order = {{"war_id", clanwar_->id}, {"turn", clanwar_->turn}};
-  ClanWarPlayer* target = self_;  // a move only concerns the player
+  ClanWarPlayer* target = own_player_;  // a move only concerns the player
   if (action == ClanWar::CLANWAR_ACTION_MOVE) {
     order.update({{"action", "move"}, {"x", x}, {"y", y}});
   } else {
@@ -415,10 +405,10 @@ void ClanWarVisit::showOrder(ClanWar::Action action, ClanWarPlayer& target, int 
     target.setMovementIntent(x, y);
     client_.track.CustomEvent(Metric::CLANWAR_MOVE_DONE);
   } else if (action == ClanWar::CLANWAR_ACTION_BUFF) {
-    target.addBuffIntent(self_->weapons);
+    target.addBuffIntent(own_player_->weapons);
     client_.track.CustomEvent(Metric::CLANWAR_BUFF_DONE);
   } else {
-    target.addDebuffIntent(self_->spells);
+    target.addDebuffIntent(own_player_->spells);
     client_.track.CustomEvent(Metric::CLANWAR_DEBUFF_DONE);
   }
 }
@@ -431,8 +421,8 @@ void ClanWarVisit::reward(const Record& answer) {
           "Клан наградил вас за отвагу в бою. Очки чести принимает Военторг клана:",
           "Your clan rewards your courage in battle with honor points, to be spent in the Clan Shop:"),
       ResourceType::HONOR, toUnsigned(member(answer, "honor_reward")));
-  const std::uint32_t total_honor = toUnsigned(member(answer, "honor"));  // including the reward
-  client_.session->user.adjustHonor(total_honor);
+  const std::uint32_t new_balance = toUnsigned(member(answer, "honor"));  // includes the reward
+  client_.session->user.adjustHonor(new_balance);
 }
 
 void ClanWarVisit::showRejection(const std::string& error) {

@@ -40,7 +40,7 @@ class ClanWarVisit {
   void endMusic();
 
   // Past turns
-  void showPastTurns();
+  void showPastTurns(std::uint32_t watched_turns);
   void handleHistoryClicks(std::uint32_t latest_turn);
   void selectTurnInControls(std::uint32_t turn);  // doesn't change the map
   void animate_turn(double from, double to, std::function<void()> on_finish = {});
@@ -48,12 +48,14 @@ class ClanWarVisit {
   void enterCurrentTurn();       // lets the player give orders
 
   // The player's orders
-  Screen_WorldMap_ClanWar::Actions availableActions();
+  struct Target {  // a cell that is highlighted when the player has chosen an action
+    int x, y;
+    bool isAllowed = true;  // false for impassable cells, which turn red
+  };
+  Screen_WorldMap_ClanWar::Actions availableActions() const;
   void choose(ClanWar::State action);
-  // These highlight the cells that the player can choose for an action, and return false if there are none.
-  bool highlightTargets(ClanWar::State action);
-  bool highlightNeighbors();
-  bool highlightPlayers(ClanWar::State action);
+  std::vector<Target> targetsOf(ClanWar::State action) const;
+  std::vector<Target> neighborCells() const;
   void setHighlighted(int x, int y, bool isHighlighted);
   void clearHighlights();
   void order(int x, int y);  // sends the chosen action with this cell as its target
@@ -80,10 +82,10 @@ class ClanWarVisit {
 
   // Only set during a visit
   std::shared_ptr<ClanWar> clanwar_;
-  ClanWarPlayer* self_ = nullptr;  // null if the player only watches
+  ClanWarPlayer* own_player_ = nullptr;  // null if the player only watches
   std::shared_ptr<WorldMapWidgetClanWar> wg_map_;
   std::shared_ptr<WorldMap> map_;
-  std::uint32_t shown_turn_ = 0;
+  std::uint32_t shown_turn_ = 0;  // `turns_data_available` is the current turn
   double next_request_time_ = 0;  // when to ask for the next turn, in server time
 };
 
