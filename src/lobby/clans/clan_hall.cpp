@@ -232,14 +232,16 @@ void ClanHall::ifTreasuryCanPay(std::uint32_t price, const PayCallback& pay, con
   });
 }
 
-// Despite its name, this asks for no confirmation. It checks whether the treasury has enough coins.
-void ClanHall::showClanPurchaseConfirmation(std::uint32_t price, Purchases::Callback callback) {
+// An established name, but the player isn't asked: if the treasury has enough coins, `callback` is called at
+// once. Otherwise it is called after a notice, with `may_go_on` set to false.
+void ClanHall::showClanPurchaseConfirmation(std::uint32_t price, const Purchases::Callback& callback) {
   const core::Language& language = client_.language;
   const Clan* clan = client_.session->user_clan();
   const std::uint32_t balance = clan ? clan->softcurrency : 0;
-  // In prices, the treasury's id stands for the clan's coins, which aren't the player's own.
-  const Requests::Price coins_of_treasury{{ClanBuildingType::TREASURY, price}};
-  if (balance >= price) return callback(/*may_go_on=*/true, coins_of_treasury);
+  if (balance >= price) {
+    const char* treasury_coins = ClanBuildingType::TREASURY;  // in prices, this id means the clan's coins
+    return callback(/*may_go_on=*/true, /*agreed=*/{{treasury_coins, price}});
+  }
   const auto missing = static_cast<std::int32_t>(price - balance);
   client_.requests.showNoticeBox(
       language.tr(captions::failure),
@@ -247,7 +249,7 @@ void ClanHall::showClanPurchaseConfirmation(std::uint32_t price, Purchases::Call
                   "The treasury lacks %1. It grows with donations and 10% of what members earn.",
                   {core::FormatVerbalPrice(language, CurrencyType::CURRENCY_COINS, missing,
                                            core::GrammaticalCase::genitive)}),
-      [callback = std::move(callback)] { callback(/*may_go_on=*/false, /*agreed=*/{}); });
+      [callback] { callback(/*may_go_on=*/false, /*agreed=*/{}); });
 }
 
 // The treasury
@@ -297,6 +299,7 @@ void ClanHall::onDonated(std::uint32_t price, const Record& answer) {
   User& user = client_.session->user;
   client_.gui.sounds.Play("gui_purchase_complete");
   client_.track.CustomEvent(Metric::CLAN_DEPOSIT_DONE);
+  // These set the balances: the answer contains the new totals.
   user.adjustHonor(toUnsigned(member(answer, "honor")));
   user.adjustSoftCurrency(toUnsigned(member(answer, "softcurrency")));
   Clan* clan = client_.session->user_clan();
@@ -330,7 +333,7 @@ void ClanHall::collectPendingHonor() {
         if (!answer) return;
         client_.gui.sounds.Play("gui_purchase_complete");
         client_.screens.get<Screen_ClanTreasury>().showPendingHonor(0);
-        client_.session->user.adjustHonor(toUnsigned(member(*answer, "honor")));
+        client_.session->user.adjustHonor(toUnsigned(member(*answer, "honor")));  // sets the balance
         showCollectedResources(client_,
                                client_.language.tr("Очки чести за заработанные монеты.",
                                                    "Honor points for the coins you've earned."),

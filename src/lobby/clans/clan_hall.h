@@ -37,7 +37,7 @@ class ClanHall {
   void onUpgradeAnswer(const std::string& sku, const runtime::Record& answer);
   using PayCallback = std::function<void(const Requests::Price& agreed)>;
   void ifTreasuryCanPay(std::uint32_t price, const PayCallback& pay, const Callback& on_refused);
-  void showClanPurchaseConfirmation(std::uint32_t price, Purchases::Callback callback);
+  void showClanPurchaseConfirmation(std::uint32_t price, const Purchases::Callback& callback);
 
   // The treasury
   void showClanTreasury(const runtime::Done& on_close);

@@ -40,22 +40,23 @@ void ClanWars::fillList() {
   const GameSession& session = *client_.session;
   const User& user = session.user;
   const Clan* clan = session.user_clan();
-  const std::string war_ids = clan ? clan->active_wars.value_or("") : "";
-  std::vector<Slot> slots;  // one for each war that has begun, with its id
-  for (const std::string& id : runtime::split(war_ids, ";")) {
-    if (!id.empty()) slots.push_back(id);
-  }
-  const auto isOwnWar = [&](const Slot& id) { return id == user.activeClanWar; };
-  std::ranges::stable_partition(slots, isOwnWar);
-  if (!user.activeClanWar) {
-    // The next war has no id yet, so its slot says how far the registration is.
-    const Slot can_register = std::nullopt;
-    const Slot has_registered = std::to_string(registered_players_);  // how many players wait, such as "3"
-    slots.insert(slots.begin(), user.activeClanWarRegistration ? has_registered : can_register);
-  }
+  std::vector<std::string> war_ids = runtime::split(clan ? clan->active_wars.value_or("") : "", ";");
+  std::erase(war_ids, "");
+  std::ranges::stable_partition(war_ids, [&](const std::string& id) { return id == user.activeClanWar; });
+
+  std::vector<Slot> slots;  // each is a war's id, or the state of the registration for the next war
+  if (!user.activeClanWar) slots.push_back(slotOfNextWar());
+  slots.insert(slots.end(), war_ids.begin(), war_ids.end());
   client_.screens.get<Screen_ClanWarList>().fillup(
       session, std::move(slots), [this](const Slot& slot) { onActionClick(slot); },
       [this](const Slot& slot) { onInfoClick(slot); });
+}
+
+// The next war has no id yet. Its slot is the number of players who have registered, such as "3", or not set
+// if the player hasn't registered.
+ClanWars::Slot ClanWars::slotOfNextWar() const {
+  const bool hasRegistered = client_.session->user.activeClanWarRegistration.has_value();
+  return hasRegistered ? Slot(std::to_string(registered_players_)) : std::nullopt;
 }
 
 // Opens a war that has begun, or registers the player for the next one. After that, a click updates the

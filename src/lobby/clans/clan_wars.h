@@ -23,6 +23,7 @@ class ClanWars {
 
   void showClanWarsList();
   void fillList();
+  Slot slotOfNextWar() const;
   void onActionClick(const Slot& slot);
   void onInfoClick(const Slot& slot);
   void updateRegisteredPlayers();

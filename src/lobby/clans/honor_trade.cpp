@@ -171,7 +171,7 @@ void HonorTrade::requestPurchase(const InventorySKU& sku, const Requests::Price&
     }
     addAndShowPurchase(sku, *answer);
     client_.gui.sounds.Play("gui_purchase_complete");
-    client_.session->user.adjustHonor(toUnsigned(member(*answer, "honor")));
+    client_.session->user.adjustHonor(toUnsigned(member(*answer, "honor")));  // sets the balance
     client_.track.Purchase(sku.id, "honor", honor_paid);
   };
   client_.requests.modalCommand("clan", "shop_purchase", std::move(params), price, on_answer);
@@ -206,7 +206,7 @@ void HonorTrade::addAndShowPurchase(const InventorySKU& sku, const Record& answe
 
 void HonorTrade::raiseRank(const InventoryMilitaryRankSKU& new_rank) {
   User& user = client_.session->user;
-  // The player's rank is the amount of this item.
+  // The player's rank is the amount of this item. A new item has the amount 1, which is the first rank.
   if (InventoryItem* rank_item = user.inventoryGenericItem("mrank")) {
     ++rank_item->amount;
   } else {
@@ -262,10 +262,10 @@ void HonorTrade::fillAltar(const std::string& id) {
   const Clan* clan = session.user_clan();
   const auto* card = dynamic_cast<const InventoryUnitCard*>(session.user.inventoryCard(id));
   if (!clan || !card) return client_.frame.closeScreen(screen);
-  ServerVariables::Amounts prices_by_level = session.server_vars.ALTAR_PRICELIST;
-  for (std::uint32_t& price : prices_by_level) price = discounted(price, clan->clanaltarDiscountPercents());
-  // The list begins with level 1. For a card of level 0, `screen.fillup` disables all sacrifices.
-  const std::uint32_t price = ServerVariables::itemOrZero(prices_by_level, card->level - 1);
+  ServerVariables::Amounts prices = session.server_vars.ALTAR_PRICELIST;
+  for (std::uint32_t& price : prices) price = discounted(price, clan->clanaltarDiscountPercents());
+  // The first price is for level 1. For a card of level 0, `screen.fillup` disables all sacrifices.
+  const std::uint32_t price = card->level > 0 ? ServerVariables::itemOrZero(prices, card->level - 1) : 0;
 
   const std::vector<const InventoryUnitCardSKU*> victim_skus = victimsFor(card->sku());
   Screen_ClanAltar::Victims victims{};
@@ -281,7 +281,7 @@ void HonorTrade::fillAltar(const std::string& id) {
       confirmSacrifice({.card = id, .victim = victim_id, .price = price});
     });
   }
-  screen.fillup(client_.icons, *card, victims, prices_by_level, altarMaxLevel(session.server_vars));
+  screen.fillup(client_.icons, *card, victims, prices, altarMaxLevel(session.server_vars));
 }
 
 void HonorTrade::confirmSacrifice(const Sacrifice& sacrifice) {
@@ -314,8 +314,8 @@ void HonorTrade::onSacrificed(const Sacrifice& sacrifice, const Record& answer) 
   InventoryCard& risen_card = *user.inventoryCard(sacrifice.card);
   client_.gui.sounds.Play("win");
   risen_card.setLevel(toUnsigned(answer["new_level"]));
-  user.inventoryCard(sacrifice.victim)->setLevel(0);  // the first level, which players see as 1
-  user.adjustHonor(toUnsigned(member(answer, "honor")));
+  user.inventoryCard(sacrifice.victim)->setLevel(0);      // the first level, which players see as 1
+  user.adjustHonor(toUnsigned(member(answer, "honor")));  // sets the balance
   client_.track.Purchase("unit_sacrifice", "honor", sacrifice.price);
   client_.track.CustomEvent(Metric::CARD_SACRIFICED);
   showUnitCardUpgradeResult(client_, risen_card.sku(), risen_card, /*downgraded=*/false,
