@@ -44,9 +44,10 @@ void Chat::subscribeAndAhowChat(Purpose purpose) {
 // Replaces the channels and lines of the previous login.
 void Chat::subscribeAfterLogin() {
   if (lines_are_in_dialog_) client_.dialogs.get<Dialog_Chat>().clear();
-  lines_are_in_dialog_ = false;  // `channels_` stores new ones until the player opens the chat
-  const std::string global_channel = "global_" + std::string(client_.language.code());
-  channels_ = {Channel{global_channel}, Channel{}, Channel{"events"}};  // in the order of Tab
+  lines_are_in_dialog_ = false;  // new lines are stored in `channels_` until the player opens the chat
+  channels_ = {};
+  channels_[CHAT_GLOBAL].name = "global_" + std::string(client_.language.code());
+  channels_[CHAT_EVENTS].name = "events";  // the clan's channel is set by `updateSubscriptions`
   reconnections_ = client_.server.transport->reconnections.add([this] {
     client_.track.CustomEvent(Metric::CHAT_AUTO_RECONNECTION);
     for (Channel& channel : channels_) channel.subscription = {};  // lost by the new login
@@ -245,10 +246,12 @@ void Chat::send(const std::shared_ptr<const Line>& line, bool is_retry) {
   const auto on_answer = [this, line, is_retry, returnText](const RecordPtr& answer) {
     if (answer) {
       client_.track.CustomEvent(Metric::CHAT_MSG_PUBLISHED);
-      if (unanswered_line_ == line) unanswered_line_.reset();
+      if (unanswered_line_ == line) unanswered_line_.reset();  // the same text would now be a new line
       if (is_retry) fetchHistory(line->tab);  // shows the line if the first attempt has already posted it
     } else if (is_retry) {
-      returnText();  // `unanswered_line_` stays set, so that posting the text again doesn't show it twice
+      // `unanswered_line_` stays set: if the player posts the text again, `post` sends this line with the
+      // same number, so that the server doesn't show it twice.
+      returnText();
     } else {
       client_.loop.task.event(secondsBeforeRetry, [this, line] { send(line, /*is_retry=*/true); });
     }

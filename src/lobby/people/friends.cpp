@@ -150,7 +150,7 @@ void Friends::takePrize() {
         if (!answer) return;
         client_.track.CustomEvent(Metric::GOT_REFPROG_PRIZE);
         GameSession& session = *client_.session;
-        // Owning this item means that the quest is complete.
+        // Owning this item means that the quest is complete. The lobby then hides its button.
         session.user.putGenericItem(
             std::make_unique<InventoryItem>(*client_.items.find(platform::StaticConfig::REFPROG_PRIZE_ID)));
         client_.screens.get<Screen_Lobby>().fillup(

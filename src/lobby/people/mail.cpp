@@ -91,7 +91,7 @@ void Mail::markDeleted(const std::string& id) {
 }
 
 void Mail::emailDelete(const std::string& id, std::function<void(bool)> callback) {
-  // `emailAction` sets this before the answer. If that failed, the row would show "Accepted", not "Deleted".
+  // Still true if an attempt to accept the message has failed. The deleted message would show "Accepted".
   if (ReceivedMail* entry = find(id)) entry->accepted = false;
   client_.requests.modalCommand(
       "mail", "delete", {{"id", id}}, [this, id, callback = std::move(callback)](const RecordPtr& answer) {
