@@ -58,8 +58,8 @@ class Duel {
 
   // The course of the duel
   std::array<bool, 2> ready{};            // which players are ready to load the battle
-  std::array<bool, 2> failedToRespond{};  // to the server, before the duel began
-  std::array<bool, 2> leftBeforeStart{};
+  std::array<bool, 2> failedToRespond{};  // before the duel began; these players only meet bots for a while
+  std::array<bool, 2> leftBeforeStart{};  // has the same effect if it happens often
   std::array<std::vector<std::string>, 2> playedCards;  // that each side has placed, in order
   int turn = 0;                                         // counts finished turns
   double seconds() const;
@@ -79,17 +79,19 @@ class Duel {
   bool finishLoading(int side);  // returns whether the opponent has finished, too
   void moveOnce(int side, const runtime::Record& request);
   void move(int side, const runtime::Record& request);
+  void logMove(int side, const runtime::Record& request, const std::string& card, const std::string& drawn);
   std::string requireCard(const runtime::Record& request, const char* field) const;
   void sendEmote(int side, const runtime::Record& request);
   void skipOnce(int side, const runtime::Record& request);
   void skip(int side);
   void skipOverdueTurn();
   void checkEnd(int side, const runtime::Record& request);
-  bool hasReportedEnd(int side) const { return reports_[side].finalHealth && !reports_[side].boardGoesOn; }
+  // The mover's client continues, but the opponent's has reported the end instead of showing the last move.
+  bool boardsDiffer(int mover) const { return reports_[1 - mover].hasOnlyEnd(); }
 
   bool playing() const { return setup.againstBot || (loaded_[0] && loaded_[1]); }
   void addToLog(int side, std::vector<std::string> event);
-  void sendMoves(int side);
+  void sendNewMovesTo(int side);
   void sendMove(int side, const bridge::EnemyTurn& move, int finishedTurns);
   void reconnect(int side, const runtime::Record& receivedMoves);
   void leaveBot(int side);
@@ -104,6 +106,7 @@ class Duel {
   void endByBoardOrCallOff();
   void sendEvent(int side, const char* event, runtime::Record data);
   void end(const std::string& code);
+  void callOff() { end("NOT_STARTED"); }          // nobody wins or loses
   void endAgainstBot(const std::string& result);  // `result` comes from the battle module
   void endBy(int side, const char* reason) { end((side == 0 ? "P1_" : "P2_") + std::string(reason)); }
 
@@ -113,14 +116,15 @@ class Duel {
   runtime::DelayedCall timeout_;
   double beganAt_;  // milliseconds
   std::array<bool, 2> loaded_{};
-  std::array<bool, 2> mustReconnect_{};     // players who haven't reconnected since the server's restart
-  std::array<std::size_t, 2> sentMoves_{};  // how many of the opponent's moves each client has received
-  bool hasLostMoves_ = false;               // the server has lost moves; only the clients know the board
+  std::array<bool, 2> mustReconnect_{};       // players who haven't reconnected since the server's restart
+  std::array<std::size_t, 2> movesSentTo_{};  // how many of the opponent's moves each client has received
+  bool serverLostMoves_ = false;              // in a failure, so only the clients know the board
   std::array<int, 2> skippedTurns_{};
-  struct Report {  // what a client has sent since the last move
-    bool boardGoesOn = false;
-    std::optional<Health> finalHealth;  // only set if its board has ended
+  struct Report {                       // what a client has sent since the last move
+    bool hasShownMove = false;          // sent first, even if the move has ended the board
+    std::optional<Health> finalHealth;  // set if the board has ended, or if the client can't play the move
     int emotes = 0;
+    bool hasOnlyEnd() const { return finalHealth && !hasShownMove; }
   };
   std::array<Report, 2> reports_;
   int sideToMove_;

@@ -434,7 +434,7 @@ void Duels::begin(std::vector<Seeker> seekers, std::vector<std::string> maps) {
   const std::string uuid = duel->uuid;
   for (const Seeker& seeker : seekers) game_.push(seeker.player, battle);
   addToMemory({std::move(duel), std::move(seekers)});
-  if (againstBot) markChanged(uuid);  // others are saved once both players have loaded the battle
+  if (againstBot) saveSoon(uuid);  // others are saved once both players have loaded the battle
   game_.onRollback([this, uuid] { removeFromMemory(uuid); });
 }
 

@@ -55,7 +55,7 @@ class Duels {
 
   // Current duels are saved in the database, to survive a restart of the server.
   void resume();
-  void markChanged(const std::string& uuid) { changedDuels_.insert(uuid); }
+  void saveSoon(const std::string& uuid) { changedDuels_.insert(uuid); }
   void saveChanged();  // call it after the transaction that changed them
 
   // For the arena. Throws a Refusal if the player can't fight.
