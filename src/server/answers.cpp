@@ -13,7 +13,7 @@ namespace server {
 // string, since a long list would slow down every access to the record.
 static constexpr std::size_t mostAnswers = 20, mostNumbers = 300, longestNumber = 40;
 static constexpr char separator = ';';
-static constexpr char expiredRequests[] = "over";  // the record's field with these numbers
+static constexpr char forbiddenRequests[] = "over";  // the record's field with their numbers
 
 // Positions in the record of a cached answer
 static constexpr std::size_t numberIndex = 0, operationIndex = 1, answerIndex = 2;
@@ -26,20 +26,21 @@ static std::string requireRequestNumber(const Record& value) {
 }
 
 // Whether the request with this number must not run any more
-static bool hasExpired(const Player& player, const std::string& number) {
-  const std::string expired = separator + toText(member(player.record, expiredRequests)) + separator;
-  return expired.find(separator + number + separator) != expired.npos;
+static bool isForbidden(const Player& player, const std::string& number) {
+  const std::string forbidden = separator + toText(member(player.record, forbiddenRequests)) + separator;
+  return forbidden.find(separator + number + separator) != forbidden.npos;
 }
 
-static void expireRequest(Player& player, const std::string& number) {
-  if (hasExpired(player, number)) return;
-  std::string expired = toText(member(player.record, expiredRequests));
-  if (!expired.empty()) expired += separator;
-  expired += number;
+// Makes sure that the request with this number doesn't run any more, even if it arrives later.
+static void forbidRequest(Player& player, const std::string& number) {
+  if (isForbidden(player, number)) return;
+  std::string forbidden = toText(member(player.record, forbiddenRequests));
+  if (!forbidden.empty()) forbidden += separator;
+  forbidden += number;
 
-  const auto count = static_cast<std::size_t>(std::ranges::count(expired, separator)) + 1;
-  if (count > mostNumbers) expired.erase(0, expired.find(separator) + 1);  // the oldest number
-  player.record[expiredRequests] = std::move(expired);
+  const auto count = static_cast<std::size_t>(std::ranges::count(forbidden, separator)) + 1;
+  if (count > mostNumbers) forbidden.erase(0, forbidden.find(separator) + 1);  // the oldest number
+  player.record[forbiddenRequests] = std::move(forbidden);
 }
 
 static Record& cachedAnswersOf(Player& player) {
@@ -59,7 +60,7 @@ static void cacheAnswer(Player& player, Record answer) {
   if (answers.size() <= mostAnswers) return;
   const std::string oldestNumber = toText(answers[0][numberIndex]);
   answers.erase(answers.begin());
-  expireRequest(player, oldestNumber);
+  forbidRequest(player, oldestNumber);
 }
 
 // Called with the numbers of requests that the client has given up. If one has run nevertheless, the player
@@ -74,7 +75,7 @@ static void giveUpRequests(Player& player, const Record& numbers) {
       completedOperation = findOperation(toText(answer->at(operationIndex)));
       answers.erase(answer);
     }
-    expireRequest(player, number);
+    forbidRequest(player, number);  // it may still arrive, or be repeated
     if (completedOperation && completedOperation->compensate) completedOperation->compensate(player, number);
   }
 }
@@ -93,22 +94,18 @@ static void rejectOtherPrice(const Request& request) {
   }
 }
 
-// Runs an operation that is safe to repeat. It must be free, since the player would pay for each repetition.
-static Record runRepeatable(const OperationRow& operation, const Request& request) {
-  Record answer = operation.run(request);
-  ASSERT(request.player().spent.empty(), operation.name);
-  return answer;
-}
-
 Record answerOnce(const OperationRow& operation, const Request& request) {
-  if (const Record& numbers = request["given_up"]; !numbers.is_null()) {
-    giveUpRequests(request.player(), numbers);
-  }
+  const Record& givenUp = request["given_up"];  // numbers of other requests
+  if (!givenUp.is_null()) giveUpRequests(request.player(), givenUp);
   if (request["__once"].is_null()) return runWithQuestProgress(operation, request);
 
   const std::string number = requireRequestNumber(request["__once"]);
-  rejectUnless(!hasExpired(request.player(), number), "the request has expired");
-  if (operation.onRepeat == OnRepeat::runAgain) return runRepeatable(operation, request);
+  rejectUnless(!isForbidden(request.player(), number), "the request has expired");
+  if (operation.onRepeat == OnRepeat::runAgain) {  // such as "clan: fetch", which needs no cached answer
+    Record answer = operation.run(request);
+    ASSERT(request.player().spent.empty(), operation.name);  // the player would pay for each repetition
+    return answer;
+  }
 
   Record& answers = cachedAnswersOf(request.player());
   if (const auto cached = findAnswer(answers, number); cached != answers.end()) {

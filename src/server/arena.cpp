@@ -31,12 +31,12 @@ std::string Arena::faultOf(const Seeker& seeker) const {
 }
 
 // Returns the reason as the answer's result. Lobbies show one message for all reasons but "won_enough".
-Record Arena::refuse(const std::string& player, const std::string& fault) {
+Record Arena::answerWithFault(const std::string& player, const std::string& fault) {
   game_.log.write(player + " can't bet in the arena: " + fault);
   return {{"result", fault}, {"won_a_day", game_.rules.value("rules.arena.won_a_day")}};
 }
 
-void Arena::demandCoins(const std::string& player, std::uint32_t bet) {
+void Arena::rejectUnlessAffordable(const std::string& player, std::uint32_t bet) {
   rejectUnless(game_.duels.betOf(player) == 0, "the player is already in a duel for another bet");
   rejectUnless(game_.player(player).total("softcurrency") >= bet, "not enough");
 }
@@ -44,9 +44,11 @@ void Arena::demandCoins(const std::string& player, std::uint32_t bet) {
 Record Arena::create(const std::string& player, const Record& request) {
   Seeker seeker = game_.duels.seekerOf(player, request);
   seeker.bet = toUnsigned(member(request, "bet"));
-  if (const std::string fault = faultOf(seeker); !fault.empty()) return refuse(player, fault);
+  // Lobbies have a message for this fault, so it becomes the result. The other faults throw a Refusal.
+  if (const std::string fault = faultOf(seeker); !fault.empty()) return answerWithFault(player, fault);
   rejectUnless(runtime::holds(platform::StaticConfig::ARENA_BETS, seeker.bet), "no such bet");
-  demandCoins(player, seeker.bet);
+  rejectUnlessAffordable(player, seeker.bet);
+
   game_.duels.leave(player);
   offer(std::move(seeker));
   return {{"result", "success"}};
@@ -61,9 +63,10 @@ Record Arena::accept(const std::string& player, const Record& request) {
 
   const Seeker opponent = (*place)->seeker;
   accepting.bet = opponent.bet;
-  if (const std::string fault = faultOf(accepting); !fault.empty()) return refuse(player, fault);
+  // Lobbies have a message for this fault, so it becomes the result. The other faults throw a Refusal.
+  if (const std::string fault = faultOf(accepting); !fault.empty()) return answerWithFault(player, fault);
   rejectUnless(opponent.player != player, "the player's own bet");
-  demandCoins(player, opponent.bet);
+  rejectUnlessAffordable(player, opponent.bet);
 
   leave(opponent.player);
   // The opponent may have changed the deck since making the offer.
@@ -96,14 +99,15 @@ void Arena::leave(const std::string& player) {
   const auto place = std::ranges::find_if(
       places_, [&](const Place& place) { return place && place->seeker.player == player; });
   if (place == places_.end()) return;
-  place->reset();
-  const bool wasHidden = place - places_.begin() >= visiblePlaces;
-  if (wasHidden) {
+  // The first places are visible, and their offers stay in place. The hidden offers follow without gaps.
+  const bool isHidden = place - places_.begin() >= visiblePlaces;
+  if (isHidden) {
     places_.erase(place);
   } else if (hasHiddenOffers()) {
-    // Other visible offers must stay in place, so the first hidden one fills the gap.
     swapWithFirstHidden(*place);
-    places_.erase(places_.begin() + visiblePlaces);  // the gap
+    places_.erase(places_.begin() + visiblePlaces);  // the player's offer, which is now the first hidden one
+  } else {
+    place->reset();
   }
   handleChangedOffers();
 }
@@ -144,13 +148,11 @@ std::string Arena::room() const {
 // Sends the offers to all clients in the arena, and lets hidden offers take turns as long as there are some.
 void Arena::handleChangedOffers() {
   game_.publish("/arena/room", {{"type", "roomupdate"}, {"msg", room()}});
-  if (!hasHiddenOffers()) {
-    nextRotation_.cancel();
-  } else if (!nextRotation_.pending()) {
-    nextRotation_ = game_.after(rotationInterval, [this] {
-      if (hasHiddenOffers()) rotateOffers();
-    });
-  }
+  if (!hasHiddenOffers()) return nextRotation_.cancel();
+  if (nextRotation_.pending()) return;
+  nextRotation_ = game_.after(rotationInterval, [this] {
+    if (hasHiddenOffers()) rotateOffers();
+  });
 }
 
 }  // namespace server

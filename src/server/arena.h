@@ -34,8 +34,8 @@ class Arena {
   using Place = std::optional<Offer>;
   // Returns why the player can't bet in the arena, as a code for the client; "" if the player can.
   std::string faultOf(const Seeker& seeker) const;
-  runtime::Record refuse(const std::string& player, const std::string& fault);
-  void demandCoins(const std::string& player, std::uint32_t bet);
+  runtime::Record answerWithFault(const std::string& player, const std::string& fault);
+  void rejectUnlessAffordable(const std::string& player, std::uint32_t bet);
   bool hasHiddenOffers() const;
   void swapWithFirstHidden(Place& visible);
   void rotateOffers();
