@@ -68,7 +68,7 @@ void thousandWarsBetweenTurns(benchmark::State& state) {
     record["id"] = "war " + std::to_string(i);
     war.database.save(Database::Table::wars, record["id"], record);
   }
-  war.game.wars.resume();
+  war.game.wars.scheduleSavedWars();
   war.game.wars.turn();
   for (auto _ : state) war.game.wars.turn();
 }

@@ -15,16 +15,16 @@ class Calendar {
  public:
   // Clients are told that an event ends this many milliseconds earlier, so that players can finish an attempt
   // that they have begun.
-  static constexpr double attemptTime = 60e3;
+  static constexpr double attemptMs = 60e3;
 
   // Throws std::runtime_error with the path of an invalid value.
   explicit Calendar(const Rules& rules);
 
   struct Event {
     std::string_view type;  // "" if there is no event
-    double end;
+    double endUnixMs;
   };
-  Event at(double unixTime) const;
+  Event at(double unixMs) const;
 
   // Updates the weekly event, the secret chest and the lottery in a player's login record. Each week has a
   // new secret chest, unless the player still has an unopened one. The lottery is open on the first three
@@ -32,9 +32,9 @@ class Calendar {
   void updateEvents(Player& player) const;
 
  private:
-  void updateWeeklyEvent(Player& player, double unixTime) const;
-  void updateLottery(Player& player, double unixTime) const;
-  void updateSecretChest(Player& player, double unixTime) const;
+  void updateWeeklyEvent(Player& player, double unixMs) const;
+  void updateLottery(Player& player, double unixMs) const;
+  void updateSecretChest(Player& player, double unixMs) const;
   const Rules& rules_;
   std::vector<std::string> order_;  // types of the events, which repeat in this order; "" is a pause
   double eventLength_;              // milliseconds

@@ -26,7 +26,7 @@ static constexpr std::size_t longestField = 300;  // characters of a name or an 
 Clan::Clan(const lobby::ServerVariables& variables, Record record)
     : variables_(variables), record_(std::move(record)) {}
 
-Record Clan::newRecord(const std::string& tag, const std::string& leader, double unixTime) {
+Record Clan::newRecord(const std::string& tag, const std::string& leader, double unixMs) {
   Record buildings = Record::object();
   for (const lobby::BuildingKind& kind : lobby::BuildingKind::all) {
     if (kind.is(lobby::BuildingKind::CLAN) && !kind.is(lobby::BuildingKind::FOR_SALE))
@@ -35,7 +35,7 @@ Record Clan::newRecord(const std::string& tag, const std::string& leader, double
   return {{"tag", tag},
           {"snapshot",
            {{"leader_qvuid", leader},
-            {"reg_date", unixTime},
+            {"reg_date", unixMs},
             {"points", 0},
             {"insignia", 0},
             {"faction", 0},
@@ -170,15 +170,15 @@ void Clan::gainPoints(std::uint32_t points) { increase(change()["snapshot"]["poi
 
 void Clan::increment(const char* statistic) { increase(change()["snapshot"]["stats"][statistic], 1); }
 
-void Clan::addToLog(const char* type, const Player& player, double unixTime, const Record& more) {
+void Clan::addToLog(const char* type, const Player& player, double unixMs, const Record& more) {
   Record entry = {{"qvuid", player.id}, {"dispname", cleaned(player.name(), longestField)}};
   if (!more.is_null()) entry.update(more);
-  addToLog(type, unixTime, entry);
+  addToLog(type, unixMs, entry);
 }
 
-void Clan::addToLog(const char* type, double unixTime, const Record& more) {
+void Clan::addToLog(const char* type, double unixMs, const Record& more) {
   static constexpr std::size_t longest = 100;
-  Record entry = {{"type", type}, {"unixtime_ms", unixTime}};
+  Record entry = {{"type", type}, {"unixtime_ms", unixMs}};
   entry.update(more);
   Record& log = change()["log"];
   log.insert(log.begin(), std::move(entry));
@@ -249,23 +249,23 @@ static void expectCanJoin(const Player& player, const Clan& clan) {
   answerErrorUnless(clan.freePlaces() > 0, "no_room");
 }
 
-static void addRequestToJoin(Clan& clan, const std::string& player, double unixTime, double expires) {
+static void addRequestToJoin(Clan& clan, const std::string& player, double unixMs, double expires) {
   Record requests = Record::object();
   for (const auto& [id, otherExpires] : member(clan.record(), "requests").items()) {
-    if (clan.hasPendingRequest(id, unixTime)) requests[id] = otherExpires;
+    if (clan.hasPendingRequest(id, unixMs)) requests[id] = otherExpires;
   }
   requests[player] = expires;
   clan.change()["requests"] = std::move(requests);
 }
 
 void askToJoin(Game& game, Player& player, Clan& clan) {
-  const double now = game.clock.unixTime();
+  const double nowMs = game.clock.unixTime();
   expectCanJoin(player, clan);
-  answerErrorUnless(!clan.hasPendingRequest(player.id, now), "antispam_triggered");
-  addRequestToJoin(clan, player.id, now,
-                   now + game.rules.variables.CLAN_JOINREQUEST_EXPIRATION * core::MS_IN_HOUR);
+  answerErrorUnless(!clan.hasPendingRequest(player.id, nowMs), "antispam_triggered");
+  const double expirationMs = game.rules.variables.CLAN_JOINREQUEST_EXPIRATION * core::MS_IN_HOUR;
+  addRequestToJoin(clan, player.id, nowMs, /*expires=*/nowMs + expirationMs);
 
-  if (isBot(clan.leader())) {  // bots accept every request
+  if (isBot(clan.leader())) {  // bots accept every request; the player then joins by accepting this mail
     writeMail(
         game, player.id,
         {.kind = "CLAN_JOIN_ALLOWED", .sender = senderOf(game.player(clan.leader())), .clan = clan.tag()});

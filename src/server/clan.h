@@ -27,7 +27,7 @@ class Clan {
  public:
   Clan(const lobby::ServerVariables& variables, runtime::Record record);
   // The record of a newly founded clan, with citadel, shop and treasury
-  static runtime::Record newRecord(const std::string& tag, const std::string& leader, double unixTime);
+  static runtime::Record newRecord(const std::string& tag, const std::string& leader, double unixMs);
   // A tag has 5 to 15 Latin letters, digits and single spaces. Returns an error code for clients, or "" if
   // the tag is valid.
   static const char* faultOf(std::string_view tag);
@@ -55,8 +55,8 @@ class Clan {
   // The Unix time at which the player's request to join expires, even if the leader has denied it; 0 if there
   // is none. Until then, further requests are rejected.
   double requestExpires(const std::string& player) const;
-  bool hasPendingRequest(const std::string& player, double unixTime) const {
-    return requestExpires(player) > unixTime;
+  bool hasPendingRequest(const std::string& player, double unixMs) const {
+    return requestExpires(player) > unixMs;
   }
 
   // Buildings, each with its level
@@ -77,8 +77,8 @@ class Clan {
 
   void increment(const char* statistic);
   // Adds an entry to the clan's log; `more` has the fields of its type.
-  void addToLog(const char* type, const Player& player, double unixTime, const runtime::Record& more = {});
-  void addToLog(const char* type, double unixTime, const runtime::Record& more);
+  void addToLog(const char* type, const Player& player, double unixMs, const runtime::Record& more = {});
+  void addToLog(const char* type, double unixMs, const runtime::Record& more);
 
   runtime::Record describe(Game& game, ClanDetail detail) const;  // for clients
 

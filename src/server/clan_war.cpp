@@ -72,16 +72,17 @@ Record ClanWar::record() const {
   return record;
 }
 
-Record ClanWar::describe(std::optional<std::uint32_t> team) const {
-  // During a turn, a team only sees what it has planned itself. Spectators see no plans.
-  std::vector<Fighter> visibleFighters = fighters_;
+Record ClanWar::describe(std::optional<std::uint32_t> viewingTeam) const {
+  // Teams only see their own plans: the moves and healing of their fighters, and the injuries of enemies.
+  std::vector<Fighter> visibleFighters = fighters_;  // spectators see them without any plans
   for (Fighter& fighter : visibleFighters) {
-    const bool isFriend = fighter.team == team, isEnemy = team && !isFriend;
-    if (!isFriend) {  // hides what the fighter's own team has planned
+    const bool isOwnFighter = viewingTeam && fighter.team == *viewingTeam;
+    const bool isEnemy = viewingTeam && fighter.team != *viewingTeam;
+    if (!isOwnFighter) {
       fighter.planToStay();
       fighter.healing = fighter.planned = fighter.lastActed = 0;
     }
-    if (!isEnemy) fighter.injury = 0;  // planned by the fighter's enemies
+    if (!isEnemy) fighter.injury = 0;
   }
   Record snapshot = this->snapshot();
   snapshot["players_state"] = statesOf(visibleFighters, fieldsForClients);
@@ -100,10 +101,10 @@ double ClanWar::turnBegan() const {
   return warBegan + (turn() - 1) * toNumber(member(snapshot(), "turn_duration_ms"));
 }
 
-void ClanWar::restartTurn(double unixTime) {
+void ClanWar::restartTurn(double unixMs) {
   const double startBeforeRestart = turnBegan();
   // The turn's start is computed from the start of the war, so that is moved.
-  record_["snapshot"]["reg_date"] = toNumber(record_["snapshot"]["reg_date"]) + unixTime - startBeforeRestart;
+  record_["snapshot"]["reg_date"] = toNumber(record_["snapshot"]["reg_date"]) + unixMs - startBeforeRestart;
   // If the system clock is only behind for now, the turn is restarted again later.
   record_["formerly_began"] = startBeforeRestart;
 }

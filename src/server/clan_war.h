@@ -48,16 +48,16 @@ class ClanWar {
   // The record's "id" and "snapshot" have the format of clients.
   ClanWar(const Rules& rules, runtime::Record record);
   runtime::Record record() const;
-  // The war as a team may see it: the enemy's plans are only shown in the history, after the turn. If `team`
-  // isn't set, the record is for spectators.
-  runtime::Record describe(std::optional<std::uint32_t> team) const;
+  // The war as a team may see it: the enemy's plans are only shown in the history, after the turn. If
+  // `viewingTeam` isn't set, the record is for spectators.
+  runtime::Record describe(std::optional<std::uint32_t> viewingTeam) const;
 
   std::string id() const;
   std::string tag(std::uint32_t team) const;
   const runtime::Record& snapshot() const;
   std::uint32_t turn() const;  // counts from 1
   double turnBegan() const;    // Unix time in milliseconds
-  void restartTurn(double unixTime);
+  void restartTurn(double unixMs);
   double beganBeforeRestart() const;  // the turn's start before the last `restartTurn`; 0 if there was none
   const std::vector<Fighter>& fighters() const { return fighters_; }  // the blue team first
   std::optional<std::size_t> find(const std::string& player) const;

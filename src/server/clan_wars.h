@@ -20,8 +20,8 @@ class Player;
 class ClanWars {
  public:
   explicit ClanWars(Game& game) : game_(game) {}
-  void resume();  // schedules the wars that aren't over
-  void turn();    // makes the scheduled changes that are due
+  void scheduleSavedWars();  // those that aren't over, and the clan that waits for an enemy
+  void turn();               // makes the scheduled changes that are due
 
   enum Power : std::size_t { ARMY, SPELLS, WEAPONS };
   using Powers = std::array<std::uint32_t, 3>;  // by Power
@@ -59,7 +59,7 @@ class ClanWars {
   void armBots(std::array<Side, 2>& sides);
   ClanWar createWar(const std::array<Side, 2>& sides);
   void addTeam(runtime::Record& snapshot, std::size_t team, const Side& side, const DrawnField& field);
-  std::string uniqueId(const std::array<Side, 2>& sides, const DrawnField& field, double unixTime) const;
+  std::string uniqueId(const std::array<Side, 2>& sides, const DrawnField& field, double unixMs) const;
   void settle(ClanWar& war);
   void correctTurnStart(ClanWar& war);
   void reportDeath(const ClanWar& war, const ClanWar::Fall& fall, std::uint32_t turn);
@@ -67,12 +67,12 @@ class ClanWars {
   void mailResults(const ClanWar& war);
   void releaseParticipants(const ClanWar& war);
 
-  void schedule(double unixTime, std::function<void()> changes);
+  void schedule(double unixMs, std::function<void()> changes);
   void scheduleTurn(const ClanWar& war);
 
   Game& game_;
   std::multimap<double, std::function<void()>> scheduled_;  // changes, by Unix time
-  double lastTurn_ = 0;                                     // when `turn` was called last
+  double lastClockReading_ = 0;                             // when `turn` was called last
 };
 
 }  // namespace server

@@ -27,7 +27,7 @@ bool isBot(const std::string& player) { return player.starts_with(botPrefix); }
 // first: {"Vera": {"rank": 4, "deposit": 45000, "rating": 1800}, ...}
 static Record clanOfFile(const Record& serverJson, const std::string& tag) {
   const Record& clanInFile = member(member(serverJson, "clans"), tag);
-  Record clan = Clan::newRecord(tag, /*leader=*/"", /*unixTime=*/0), members = Record::object();
+  Record clan = Clan::newRecord(tag, /*leader=*/"", /*unixMs=*/0), members = Record::object();
   for (const auto& [name, memberInFile] : member(clanInFile, "members").items()) {
     members[std::string(botPrefix) + name] = {{"deposit", toUnsigned(member(memberInFile, "deposit"))}};
   }

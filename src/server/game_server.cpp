@@ -58,7 +58,7 @@ GameServer::GameServer(const Rules& rules, const runtime::Clock& clock, runtime:
   game_.runOf = std::bind_front(&Sessions::clientRunOf, &sessions);
 
   beginClans(rules, database, clock.unixTime());
-  game_.wars.resume();
+  game_.wars.scheduleSavedWars();
   game_.duels.resume();
 }
 

@@ -60,7 +60,7 @@ static Record beginAttempt(const Request& request, std::string_view type, Record
   // Events have Unix times, and waiting times are on the player's game clock. Both are in milliseconds.
   const double unixTime = request.game.clock.unixTime();
   const Calendar::Event event = request.game.calendar.at(unixTime);
-  rejectUnless(event.type == type && unixTime < event.end - Calendar::attemptTime, "no such event now");
+  rejectUnless(event.type == type && unixTime < event.endUnixMs - Calendar::attemptMs, "no such event now");
   rejectUnless(player.now + clockTolerance > toNumber(member(player.user(), UserKey::WEEKLYEVENT_CD_END_MS)),
                "too early");
   const double waitEnd = player.now + toNumber(request.game.rules.value("rules.events.wait")) * 1000;
