@@ -7,12 +7,11 @@
 #include <nlohmann/json.hpp>
 
 #include "lobby/rules/user_keys.h"
+#include "runtime/lists.h"
 #include "runtime/text.h"
 
 using lobby::UserKey;
 using runtime::member, runtime::Record;
-
-#include "runtime/lists.h"
 
 namespace server {
 
@@ -199,21 +198,24 @@ std::vector<std::string> Database::list(const std::string& command, const std::v
 
 // The cache
 
+// Whether both are objects that contain the same names in the same order
+static bool haveSameNames(const Record& one, const Record& other) {
+  using Object = Record::object_t;
+  const auto isSameName = [](const auto& left, const auto& right) { return left.first == right.first; };
+  return one.is_object() && other.is_object() &&
+         std::ranges::equal(one.get_ref<const Object&>(), other.get_ref<const Object&>(), isSameName);
+}
+
 // Makes `target` equal to `source` by copying only the values that differ. Returns false if there are none.
 static bool copyDifferences(const Record& source, Record& target) {
-  using Object = Record::object_t;
-  const auto name = &Object::value_type::first;  // so that only the names are compared, not the values
-  const bool haveSameNames =
-      source.is_object() && target.is_object() &&
-      std::ranges::equal(source.get_ref<const Object&>(), target.get_ref<const Object&>(), {}, name, name);
-  if (!haveSameNames) {
+  if (!haveSameNames(source, target)) {
     const bool differs = target != source;
     if (differs) target = source;
     return differs;
   }
 
   bool differs = false;
-  auto sourceValue = source.begin();
+  auto sourceValue = source.begin();  // always has the same name as `targetValue`
   for (Record& targetValue : target) {
     differs |= copyDifferences(*sourceValue, targetValue);
     ++sourceValue;
@@ -336,19 +338,21 @@ std::vector<std::string> Database::oldestDuels(std::size_t amount) {
   return list("SELECT id FROM duels ORDER BY rowid" + limit);
 }
 
+// Defines a table of 79 random row numbers of `ratings`. It begins with 0, which is no row.
+static constexpr char withRandomRows[] =
+    "WITH RECURSIVE highest(last_row) AS MATERIALIZED (SELECT max(rowid) FROM ratings),"
+    " random_rows(number) AS"
+    "  (SELECT 0 UNION ALL SELECT 1 + abs(random() % last_row) FROM random_rows, highest LIMIT 80) ";
+
 // Tries some random players first. If too few of them have such a rating, it is rare, and all players are
 // searched.
 std::vector<std::string> Database::playersRated(std::uint32_t least, std::uint32_t most, std::size_t amount) {
   const std::vector<std::string> values{std::to_string(least), std::to_string(most), std::to_string(amount)};
-  std::vector<std::string> found = list(
-      "WITH RECURSIVE"
-      " highest(last_row) AS MATERIALIZED (SELECT max(rowid) FROM ratings),"
-      // The recursion begins with 0, which is no row, and adds 79 random row numbers up to `last_row`.
-      " drawn(random_row) AS"
-      "  (SELECT 0 UNION ALL SELECT 1 + abs(random() % last_row) FROM drawn, highest LIMIT 80) "
-      "SELECT DISTINCT id FROM drawn JOIN ratings ON ratings.rowid = random_row "
-      "WHERE rating BETWEEN ? AND ? LIMIT ?",
-      values);
+  std::vector<std::string> found =
+      list(std::string(withRandomRows) +
+               "SELECT DISTINCT id FROM random_rows JOIN ratings ON ratings.rowid = random_rows.number "
+               "WHERE rating BETWEEN ? AND ? LIMIT ?",
+           values);
   if (found.size() == amount) return found;
   return list("SELECT id FROM ratings WHERE rating BETWEEN ? AND ? ORDER BY random() LIMIT ?", values);
 }
