@@ -97,9 +97,9 @@ static void rejectOtherPrice(const Request& request) {
 Record answerOnce(const OperationRow& operation, const Request& request) {
   const Record& givenUp = request["given_up"];  // numbers of other requests
   if (!givenUp.is_null()) giveUpRequests(request.player(), givenUp);
-  if (request["__once"].is_null()) return runWithQuestProgress(operation, request);
+  if (request.number().is_null()) return runWithQuestProgress(operation, request);
 
-  const std::string number = requireRequestNumber(request["__once"]);
+  const std::string number = requireRequestNumber(request.number());
   rejectUnless(!isForbidden(request.player(), number), "the request has expired");
   if (operation.onRepeat == OnRepeat::runAgain) {  // such as "clan: fetch", which needs no cached answer
     Record answer = operation.run(request);

@@ -99,8 +99,8 @@ void Calendar::updateLottery(Player& player, double unixMs) const {
   if (!endUnixMs) return;
   const double registeredAt = toNumber(member(player.user(), UserKey::REG_DATE));  // clients count from then
   // New players already have a lottery for their first days, which may end later than this month's.
-  Record& end = player.user()[LoginKey::LOTTERY_END_TIME_MS];
-  end = std::max(*endUnixMs - registeredAt, toNumber(end));
+  Record& endForClient = player.user()[LoginKey::LOTTERY_END_TIME_MS];
+  endForClient = std::max(*endUnixMs - registeredAt, toNumber(endForClient));
 }
 
 }  // namespace server
