@@ -34,7 +34,8 @@ void Buildings::showMissingBuilding(const std::string& type, const Navigator::Do
   const auto* kind = client_.items.find<InventoryBuildingSKU>(type);
   ASSERT(kind, type.c_str());
   Dialog_MissingBuildingInfo& dialog = client_.dialogs.get<Dialog_MissingBuildingInfo>();
-  const auto fill = [this, &dialog, kind, on_close] {
+  // Also called when the server has sent newer data of the player, in which the building may exist.
+  const auto refill = [this, &dialog, kind, on_close] {
     const bool is_built = client_.session->user.inventoryBuilding(kind->id) != nullptr;
     if (is_built) return client_.frame.closeModalDialog(dialog, on_close);
     const auto& prices = client_.session->server_vars.shop_pricelist;
@@ -49,18 +50,16 @@ void Buildings::showMissingBuilding(const std::string& type, const Navigator::Do
     client_.frame.closeModalDialog(
         dialog, [this, type, price, on_close] { confirmBuilding(type, price, on_close); }, Frame::instantly);
   });
-  const auto announce = [this, &dialog] { client_.frame.announce("a site is open", dialog.btn_buy); };
-  client_.frame.showModalDialog(dialog, {.fill = fill, .on_open = announce});
+  // If a lesson waits for this, it then points at the button.
+  const auto announce = [this, &dialog] { client_.frame.announce("a building is offered", dialog.btn_buy); };
+  client_.frame.showModalDialog(dialog, {.fill = refill, .on_open = announce});
 }
 
 void Buildings::confirmBuilding(const std::string& type, const ShopPricelistEntry& price,
                                 const Navigator::Done& on_close) {
   const auto on_confirmed = [this, type, on_close](bool yes, const Requests::Price& agreed) {
-    if (yes) {
-      build(type, agreed, on_close);
-    } else {
-      on_close();
-    }
+    if (!yes) return on_close();
+    build(type, agreed, on_close);
   };
   client_.purchases.showPurchaseConfirmation(price.price, price.currency, on_confirmed,
                                              {.purchased = Metric::PURCHASEINTENT_MISSINGBUILDING_SUCCESS,
@@ -162,22 +161,21 @@ void Buildings::speedUp(const std::string& type) {
       client_.session->server_vars.buildingUpgradeSpeedupPrice(*building, client_.loop.clock.now());
   client_.purchases.showPurchaseConfirmation(
       price, CurrencyType::CURRENCY_EMERALDS,
-      [this, type, price](bool yes, const Requests::Price& agreed) {
-        if (yes) requestSpeedUp(type, price, agreed);
+      [this, type](bool yes, const Requests::Price& agreed) {
+        if (yes) requestSpeedUp(type, agreed);
       },
       {.purchased = Metric::PURCHASEINTENT_BUILDINGUPGRADESPEEDUP_SUCCESS,
        .skipped = Metric::PURCHASEINTENT_BUILDINGUPGRADESPEEDUP_FAILED});
 }
 
-void Buildings::requestSpeedUp(const std::string& type, std::uint32_t emeralds,
-                               const Requests::Price& agreed) {
-  const auto on_answer = [this, type, emeralds](const RecordPtr& answer) {
+void Buildings::requestSpeedUp(const std::string& type, const Requests::Price& price) {
+  const auto on_answer = [this, type, price](const RecordPtr& answer) {
     if (!answer || !answer->contains("hardcurrency")) return;
     client_.gui.sounds.Play("gui_purchase_complete");
     InventoryBuilding& building = *client_.session->user.inventoryBuilding(type);
     if (building.upgrading()) building.completeUpgrade();  // it may be complete already
     client_.requests.applyTotals(*answer);
-    client_.track.Purchase("bld_upgrade_speedup", "emeralds", emeralds);
+    client_.track.Purchase("bld_upgrade_speedup", "emeralds", price.at(ResourceType::EMERALDS));
     client_.requests.showNoticeBox(
         client_.language.tr(captions::success),
         client_.language.tr("Вы успешно ускорили апгрейд здания «%1». Теперь оно в вашем распоряжении!",
@@ -185,7 +183,7 @@ void Buildings::requestSpeedUp(const std::string& type, std::uint32_t emeralds,
                             {building.sku().name}));
     client_.track.CustomEvent(Metric::BUILDING_UPGRADE_SPEEDUP);
   };
-  client_.requests.modalServerRequest("building.speedup_upgrade", {{"sku_id", type}}, agreed, on_answer);
+  client_.requests.modalServerRequest("building.speedup_upgrade", {{"sku_id", type}}, price, on_answer);
 }
 
 }  // namespace lobby

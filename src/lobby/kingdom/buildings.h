@@ -29,7 +29,7 @@ class Buildings {
   void upgrade(const std::string& type, const Requests::Price& price);
   void showUpgradeStart(const InventoryBuilding& building, double end, const std::function<void()>& on_close);
   void speedUp(const std::string& type);
-  void requestSpeedUp(const std::string& type, std::uint32_t emeralds, const Requests::Price& agreed);
+  void requestSpeedUp(const std::string& type, const Requests::Price& price);
 
   Client& client_;
   Home& home_;

@@ -77,12 +77,16 @@ constexpr auto ingame_steps = [] {
 static_assert(std::size(ingame_steps) == static_cast<std::size_t>(bridge::FirstDuelStep::victory),
               "each step of bridge/first_duel.h has its tip here, up to the victory");
 
-constexpr unsigned steps_before_battle = 1;
+constexpr unsigned firstStep = 1, steps_before_battle = 1;
 constexpr int first_duel_steps = steps_before_battle + std::size(ingame_steps);
 static_assert(first_duel_steps == Tutorial::find(firstDuelStage)->steps,
               "say the new length in lobby/rules/tutorial_stages.h, too");
 static_assert(first_duel_steps == platform::MainFunnelStages::FIRST_DUEL_STAGES,
               "analytics counts this lesson's steps in platform/main_funnel.h");
+
+void reportStepToAnalytics(Client& client, unsigned step) {
+  client.funnel.NewStage(platform::MainFunnelStages::TUTORIAL_FIRSTDUEL_PREFIX + std::to_string(step));
+}
 
 }  // namespace
 
@@ -94,19 +98,12 @@ void FirstDuelTutorial::launch() {
     client_.tutorial.EnableStage(firstDuelStage);
     client_.track.TutorialBegin();
   }
-  // Asks the player to press the button. If the lesson is passed, only reports this step to analytics.
-  pressPlayButton(client_.screens.get<Screen_Lobby>().btn_quick_match);
+  reportStepToAnalytics(client_, firstStep);  // even if the lesson is passed
+  // Shows an arrow that asks the player to press the button.
+  if (!is_passed) pressPlayButton(client_.screens.get<Screen_Lobby>().btn_quick_match);
 }
 
-// Reports the player's progress to analytics.
-static void reportStep(Client& client, unsigned step) {
-  client.funnel.NewStage(platform::MainFunnelStages::TUTORIAL_FIRSTDUEL_PREFIX + std::to_string(step));
-}
-
-// Asks the player to press the button.
 void FirstDuelTutorial::pressPlayButton(runtime::DisplayObject& button) {
-  static constexpr unsigned firstStep = 1;
-  reportStep(client_, firstStep);
   client_.tutorial.ClickButtonTask(firstStep, firstDuelStage, button, /*arrow_angle=*/-45, {greeting});
 }
 
@@ -116,7 +113,8 @@ void FirstDuelTutorial::finalize() {
   // If the game is closed while the reward is shown, the next start continues with the next lesson.
   client_.options.lesson_step = 0;
   client_.options.lesson = Tutorial::STAGE_COMPLEX;
-  client_.tutorial.endStage();  // otherwise the next lesson couldn't begin
+  client_.tutorial.endStage();  // hides this lesson, otherwise the next one couldn't begin
+  // Marks this lesson as passed, shows the reward, and then begins the next lesson.
   client_.tutorial.finalizeTutorial(
       firstDuelStage, steps, [this] { client_.navigator.tryToLaunchTutorial(Tutorial::STAGE_COMPLEX); });
 }
@@ -126,21 +124,21 @@ void FirstDuelTutorial::finalize() {
 void FirstDuelTutorial::setup(bridge::Callback<bridge::FirstDuelStep> gameplay_callback) {
   begin_step_in_battle_ = std::move(gameplay_callback);
   gameplay_step_ = 0;
-  next_arrow_.reset();
+  arrow_sent_ahead_.reset();
   client_.tutorial.SetShadeAllowed(false);  // the battle stays bright
   executeNextStep();
 }
 
-// Shows the tip of `gameplay_step_`, with an arrow if the battle has sent one during the previous step. Then
-// begins the step in the battle, which allows the moves that the tip asks for.
+// Shows the tip of `gameplay_step_`, then begins the step in the battle, which allows the moves that the tip
+// asks for. The battle sends arrows one step ahead: at the beginning of `turns`, that of `readCard`.
 void FirstDuelTutorial::executeNextStep() {
   if (gameplay_step_ == std::size(ingame_steps)) return begin_step_in_battle_(bridge::FirstDuelStep::over);
   const IngameStep& step = ingame_steps[gameplay_step_];
   const unsigned number = steps_before_battle + gameplay_step_ + 1;
   const Tutorial::Tip tip{step.text};
-  reportStep(client_, number);
-  const std::optional<runtime::Point> arrow = next_arrow_;
-  next_arrow_.reset();
+  reportStepToAnalytics(client_, number);
+  const std::optional<runtime::Point> arrow = arrow_sent_ahead_;
+  arrow_sent_ahead_.reset();
   if (arrow) {  // ends when the battle calls `gameplayActionComplete`
     constexpr double areaSize = 70, arrowAngle = 45;
     client_.tutorial.ClickGameplayAreaTask(number, firstDuelStage, *arrow, areaSize, arrowAngle, tip,
@@ -153,18 +151,17 @@ void FirstDuelTutorial::executeNextStep() {
       executeNextStep();
     });
   }
-  begin_step_in_battle_(step.name);  // may already send the next arrow
+  begin_step_in_battle_(step.name);  // may set `arrow_sent_ahead_` for the following step
 }
 
 void FirstDuelTutorial::gameplayArrow(runtime::Point on_stage, bool update_after_resize) {
   const bool hides_arrow = on_stage.x < 0;
   if (hides_arrow) return client_.tutorial.hideArrowAndTip();
-  // Moves the current arrow after a resize. The battle only sends a new one during steps without an arrow.
-  client_.tutorial.UpdateGameplayArrow(on_stage);
-  if (!update_after_resize) {
-    next_arrow_ = on_stage;  // a new arrow, which is shown when the next step begins
-  } else if (next_arrow_) {
-    next_arrow_ = on_stage;  // the resize has moved the place of an arrow that isn't shown yet
+  const bool is_new_arrow = !update_after_resize;  // only sent during steps without an arrow
+  if (is_new_arrow || arrow_sent_ahead_) {
+    arrow_sent_ahead_ = on_stage;  // not shown before the next step begins
+  } else {
+    client_.tutorial.UpdateGameplayArrow(on_stage);  // moves the arrow that is shown, if any
   }
 }
 

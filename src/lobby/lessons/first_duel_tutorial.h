@@ -37,7 +37,7 @@ class FirstDuelTutorial {
   Client& client_;
   std::size_t gameplay_step_ = 0;  // index of the battle's current step
   bridge::Callback<bridge::FirstDuelStep> begin_step_in_battle_;
-  std::optional<runtime::Point> next_arrow_;  // of the next step, in pixels of the stage
+  std::optional<runtime::Point> arrow_sent_ahead_;  // for the next step, in pixels of the stage
 };
 
 }  // namespace lobby

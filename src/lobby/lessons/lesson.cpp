@@ -12,32 +12,33 @@ Lesson::Lesson(Client& client, const char* id, std::span<const Step> steps, cons
     : client_(client), id_(id), funnel_(funnel), steps_(steps) {
   listeners_.push_back(client.frame.moments.add(
       [this](std::string_view moment, DisplayObject& control) { onMoment(moment, control); }));
-  listeners_.push_back(client.loop.enterFrame.add([this] { update(); }));
-  listeners_.push_back(client.session_renewed.add([this] { resume(); }));
+  listeners_.push_back(client.loop.enterFrame.add([this] { continueIfPossible(); }));
+  listeners_.push_back(client.session_renewed.add([this] { skipDoneStepsAndResume(); }));
 }
 
 void Lesson::begin(unsigned passed) {
   client_.tutorial.EnableStage(id_);
-  new_moments_.clear();
-  way_back_control_.reset();
-  const auto passed_steps = steps_.first(std::min<std::size_t>(passed, steps_.size()));
-  if (!passed_steps.empty()) {
-    // Analytics has counted these steps before the game was closed, and continues there.
+  new_moments_.clear();       // from an earlier run of this lesson
+  way_back_control_.reset();  // likewise
+  if (passed > 0) {
+    const auto passed_steps = steps_.first(std::min<std::size_t>(passed, steps_.size()));
+    // Analytics has already counted these steps, some of them several times, and continues from there.
     reported_steps_ = std::max(reported_steps_, stepsForAnalytics(passed_steps, steps_));
     client_.tutorial.setStepsDone(static_cast<unsigned>(passed_steps.size()));
-    resume();
+    skipDoneStepsAndResume();
   }
-  update();
+  continueIfPossible();
 }
+
+// Whether a step is shown, and not an arrow that leads the player back to the lesson
+bool Lesson::isStepShown() const { return client_.tutorial.stepRuns() && !way_back_control_; }
 
 // Stores how many steps the next start skips. Called in every frame, as the game may be closed at any time.
 void Lesson::storeProgress() {
-  const unsigned begun = client_.tutorial.steps_done();  // includes the step that is shown
-  const bool is_step_shown = client_.tutorial.stepRuns() && !way_back_control_;
-  const Step* shown_step = is_step_shown ? &steps_[begun - 1] : nullptr;
-  // The next start shows this step again, unless it only leads to the home screen, where the game starts.
-  const bool is_repeated = shown_step && !shown_step->leads_home;
-  const int passed = static_cast<int>(is_repeated ? begun - 1 : begun);
+  int passed = static_cast<int>(client_.tutorial.steps_done());  // includes the step that is shown
+  // The next start shows that step again, unless it only leads to the home screen, where the game starts.
+  const bool is_repeated = isStepShown() && !steps_[passed - 1].leads_home;
+  if (is_repeated) --passed;
   platform::OptionsManager& options = client_.options;
   if (options.lesson_step != passed) options.lesson_step = passed;
   if (options.lesson.get() != id_) options.lesson = id_;
@@ -54,45 +55,45 @@ void Lesson::onMoment(std::string_view moment, DisplayObject& control) {
   reportSteps(stepsForAnalytics(*step, steps_));  // even after the lesson was skipped
 }
 
-// Called in every frame. Begins the next step as soon as that is possible.
-void Lesson::update() {
+// Called in every frame. Begins the next step as soon as that is possible. After an interruption, the player
+// may be in the wrong place for it. Then an arrow shows the way back, for instance to the shop.
+void Lesson::continueIfPossible() {
   Tutorial& tutorial = client_.tutorial;
   if (!tutorial.StageEnabled(id_)) return;
   storeProgress();
-  if (client_.frame.player_waits) return;
-  if (tutorial.stepRuns()) {  // the lesson's next step, or an arrow that leads the player back to it
-    const bool is_way_back_blocked = way_back_control_ && !canBeClicked(way_back_control_->lock().get());
-    if (!is_way_back_blocked) return;  // the player hasn't clicked yet
-    tutorial.endStep();                // so that the next step or another way back can be shown
+  if (client_.frame.player_waits) return;  // for the server
+  if (isStepShown()) return;               // the player hasn't done it yet
+  if (tutorial.stepRuns()) {               // an arrow leads the player back to the lesson
+    if (canBeClicked(way_back_control_->lock().get())) return;  // the player hasn't clicked there yet
+    tutorial.endStep();  // hides the arrow, since something covers its control
   }
   way_back_control_.reset();
 
-  const unsigned steps_done = tutorial.steps_done();
+  const unsigned steps_done = tutorial.steps_done();  // also the index of the next step
   if (steps_done == steps_.size()) {
-    tutorial.endStage();
-    tutorial.finalizeTutorial(id_, static_cast<int>(steps_done));
+    tutorial.endStage();                                           // hides the lesson
+    tutorial.finalizeTutorial(id_, static_cast<int>(steps_done));  // marks it as passed, shows its reward
     return;
   }
   const bool has_begun = tryToBegin(/*step_index=*/steps_done);
-  if (has_begun || !is_resuming_) return;
-  // The game was interrupted, so the player may be in the wrong place or lack something for the next step.
+  if (has_begun || !is_resuming_) return;  // without an interruption, the step begins soon
   if (isEarlierClickLost(steps_[steps_done])) return repeatEarlierClick();
   showWayBack();
 }
 
 // Called when the lesson continues after the game was closed, and when the session was updated, for instance
 // after a lost answer. Skips steps that the player has done without the lesson's knowledge.
-void Lesson::resume() {
+void Lesson::skipDoneStepsAndResume() {
   Tutorial& tutorial = client_.tutorial;
   if (!tutorial.StageEnabled(id_)) return;
-  if (way_back_control_) tutorial.endStep();  // hides the way back, since it may lead to a step that is done
-  if (tutorial.stepRuns()) return;            // the player is where the lesson continues
+  if (isStepShown()) return;  // the player is where the lesson continues
+  tutorial.endStep();         // hides an arrow that leads back to a step, since the step may be done by now
   const auto isNextStepDone = [&] {
     const unsigned next = tutorial.steps_done();
     return next < steps_.size() && steps_[next].done && steps_[next].done(client_);
   };
   while (isNextStepDone()) tutorial.setStepsDone(tutorial.steps_done() + 1);
-  is_resuming_ = true;  // until the next step is shown
+  is_resuming_ = true;  // until the next step is shown, the player may have to be led back to it
 }
 
 // Called if the step can't begin. Steps with `steps_back` need the result of an earlier click, such as the
@@ -106,7 +107,7 @@ bool Lesson::isEarlierClickLost(const Step& step) const {
 void Lesson::repeatEarlierClick() {
   const unsigned next = client_.tutorial.steps_done();
   const unsigned repeated = next - steps_[next].steps_back;
-  client_.tutorial.setStepsDone(repeated);  // `update` begins the repeated step in the next frame
+  client_.tutorial.setStepsDone(repeated);  // the repeated step begins in the next frame
   // That step waits for its moment, such as "the shop is open". The shop is still open and isn't announced
   // again, so the earlier announcement counts as new.
   new_moments_.insert(steps_[repeated].moment);
@@ -120,7 +121,7 @@ void Lesson::showWayBack() {
     if (earlier_step.kind != Step::press) continue;
     DisplayObject* control = findControl(earlier_step);
     if (!canBeClicked(control)) continue;
-    // The arrow isn't a new step, so it takes the place of the last one.
+    // The tutorial counts each arrow as one more step. This one repeats an old step, so one is subtracted.
     client_.tutorial.setStepsDone(steps_done - 1);
     point(earlier_step, /*number=*/steps_done, *control);
     way_back_control_ = control->weak_from_this();

@@ -2,13 +2,13 @@
 //
 //   static constexpr Step goldMine[] = {
 //       {.tip = {"Постройте шахту!", "Build a mine!"}, .control = [](Client& client) { return ...; }},
-//       {.moment = "a site is open", .arrow = 45},
+//       {.moment = "a building is offered", .arrow = 45},
 //   };
 //
 // The first step begins at once: the lobby is darkened except for the control, and the player has to click
 // it. This opens a building's dialog, whose owner announces the moment:
 //
-//   client.frame.announce("a site is open", dialog.btn_buy);
+//   client.frame.announce("a building is offered", dialog.btn_buy);
 //
 // The second step waits for this moment, and points at the button that was announced with it. Moments are
 // announced whether a lesson is running or not.
@@ -74,9 +74,10 @@ class Lesson {
 
  private:
   void onMoment(std::string_view moment, runtime::DisplayObject& control);
-  void update();
+  bool isStepShown() const;
   void storeProgress();
-  void resume();
+  void continueIfPossible();
+  void skipDoneStepsAndResume();
   bool isEarlierClickLost(const Step& step) const;
   void repeatEarlierClick();
   void showWayBack();

@@ -35,7 +35,7 @@ static constexpr Step goldMine[] = {
      .tip = {"В земле лежит золото! Постройте шахту, и она будет приносить вам монеты.",
              "There is gold in the ground! Build a mine, and it will bring you coins."},
      .control = buildMine},
-    {.moment = "a site is open", .arrow = 45},
+    {.moment = "a building is offered", .arrow = 45},
     {.moment = "the notice is open",
      .arrow = -30,
      .ready = ownsGoldMine,
