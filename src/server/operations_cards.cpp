@@ -169,7 +169,7 @@ static Record increaseLimit(const Request& request) {
   const auto& card = ownCard<lobby::InventoryElementalAffectedCardSKU>(request, "card_id");
   rejectUnless(!isUnit(card) || !card.tierless(), "the player can have only one of this card");
   rejectUnless(player.itemNumber(card.id, ItemKey::LIMIT_BONUS) == 0, "the card's limit was already raised");
-  const std::uint32_t runes = player.pay("runes", lobby::extraCopyPrice(card));
+  const std::uint32_t runes = player.pay("runes", lobby::raiseLimitPrice(card));
   entryOf(player, card.id)[ItemKey::LIMIT_BONUS] = 1;
   return {{"limit_bonus", 1}, {"runes", runes}};
 }

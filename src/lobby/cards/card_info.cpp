@@ -18,12 +18,12 @@ using platform::Metric;
 using runtime::member, runtime::Record, runtime::toUnsigned;
 
 // The name of a kind of card, and how to obtain one
-struct Family {
+struct KindTexts {
   core::Text title, how_to_obtain;
 };
 
-static std::optional<Family> familyOf(const InventoryCardSKU& sku, const InventoryCard* item) {
-  static const std::map<std::uint32_t, Family> fused_families_by_subtier = {
+static std::optional<KindTexts> textsOf(const InventoryCardSKU& sku, const InventoryCard* item = nullptr) {
+  static const std::map<std::uint32_t, KindTexts> fused_kinds_by_subtier = {
       {CardSubtierType::SUBTIER_BOSS,
        {{"КАРТА БОССА", "BOSS CARD"},
         {"Эту загадочную карту вы получите, собрав все ее осколки на Карте Мира в качестве трофеев за "
@@ -58,26 +58,26 @@ static std::optional<Family> familyOf(const InventoryCardSKU& sku, const Invento
         {"Рецепт Карты Слияния второго порядка хранит Босс Каземата. Он появляется не при каждом заходе.",
          "A second-order Fusion Card can be produced from a recipe found in the Dungeon by killing its "
          "boss. Note that the Boss does not appear every time you enter."}}}};
-  if (sku.fused && !fused_families_by_subtier.contains(sku.subtier)) return std::nullopt;
-  if (sku.fused) return fused_families_by_subtier.at(sku.subtier);
+  if (sku.fused && !fused_kinds_by_subtier.contains(sku.subtier)) return std::nullopt;
+  if (sku.fused) return fused_kinds_by_subtier.at(sku.subtier);
   if (dynamic_cast<const InventoryUnitCardSKU*>(&sku)) {
-    return Family{{"КАРТА БОЙЦА", "UNIT CARD"},
-                  {"Эта Карта Бойца станет доступной сразу же, когда вы перейдете в эту лигу!",
-                   "This Unit Card will become available immediately when you move to this league."}};
+    return KindTexts{{"КАРТА БОЙЦА", "UNIT CARD"},
+                     {"Эта Карта Бойца станет доступной сразу же, когда вы перейдете в эту лигу!",
+                      "This Unit Card will become available immediately when you move to this league."}};
   }
   if (dynamic_cast<const InventorySpellCardSKU*>(&sku)) {
-    return Family{{"КАРТА ЗАКЛЯТИЯ", "SPELL CARD"},
-                  {"Эта Карта Заклятия станет доступной сразу же, когда вы перейдете в эту лигу!",
-                   "This Spell Card will become available immediately when you move to this league."}};
+    return KindTexts{{"КАРТА ЗАКЛЯТИЯ", "SPELL CARD"},
+                     {"Эта Карта Заклятия станет доступной сразу же, когда вы перейдете в эту лигу!",
+                      "This Spell Card will become available immediately when you move to this league."}};
   }
   if (dynamic_cast<const InventoryWeaponCardSKU*>(&sku)) {
-    return Family{{"КАРТА ОРУЖИЯ", "WEAPON CARD"},
-                  {"Эта Карта Оружия станет доступной сразу же, когда вы перейдете в эту лигу!",
-                   "This Weapon Card will become available immediately when you move to this league."}};
+    return KindTexts{{"КАРТА ОРУЖИЯ", "WEAPON CARD"},
+                     {"Эта Карта Оружия станет доступной сразу же, когда вы перейдете в эту лигу!",
+                      "This Weapon Card will become available immediately when you move to this league."}};
   }
   const auto* special_card = dynamic_cast<const InventorySpecialCard*>(item);
   const bool is_black = special_card && special_card->black;
-  return Family{
+  return KindTexts{
       is_black ? core::Text("ЧЕРНАЯ КАРТА", "BLACK CARD") : core::Text("ЗОЛОТАЯ КАРТА", "GOLDEN CARD"),
       {"Самый простой способ получить подобную карту — открыть Бустер из магазина. Также эти карты выпадают "
        "на Карте Мира.",
@@ -96,7 +96,7 @@ void CardInfo::showCardInfo(const Navigator::CardInfo& card) {
   Dialog_CardInfo& dialog = client_.dialogs.get<Dialog_CardInfo>();
   const Frame::Transition transition = card.close_instantly ? Frame::instantly : Frame::animated;
   client_.frame.onClick(dialog.btn_close, [this, &dialog, transition] {
-    client_.frame.closeModalDialog(dialog, std::exchange(on_close_, {}), transition);
+    client_.frame.closeModalDialog(dialog, takeCloseCallback(), transition);
   });
   handleClicks(*sku);
 
@@ -117,9 +117,9 @@ void CardInfo::showCardInfo(const Navigator::CardInfo& card) {
 void CardInfo::handleClicks(const InventoryCardSKU& sku) {
   Dialog_CardInfo& dialog = client_.dialogs.get<Dialog_CardInfo>();
   Frame& frame = client_.frame;
-  frame.onClick(dialog.btn_obtain_info, [this, &sku] {
+  frame.onClick(dialog.btn_obtain_info, [this, &sku] {  // only visible if `textsOf` knows the card
     client_.requests.showNoticeBox(client_.language.tr("КАК ПОЛУЧИТЬ?", "HOW TO OBTAIN?"),
-                                   client_.language.tr(familyOf(sku, nullptr)->how_to_obtain));
+                                   client_.language.tr(textsOf(sku)->how_to_obtain));
   });
   frame.onClick(dialog.btn_info, [this] {
     client_.requests.showNoticeBox(
@@ -133,37 +133,31 @@ void CardInfo::handleClicks(const InventoryCardSKU& sku) {
   frame.onClick(dialog.btn_dissipate, [this, &sku] { dissipate(sku, /*all=*/false); });
   frame.onClick(dialog.btn_dissipate_all, [this, &sku] { dissipate(sku, /*all=*/true); });
   frame.onClick(dialog.btn_increase_limit, [this, &sku] { raiseLimit(sku); });
-  // The next view takes over the callback, so that the caller continues when that view closes.
-  closeOnClick(dialog.btn_upgrade,
-               [this, &sku] { showCardUpgrade(client_, sku.id, std::exchange(on_close_, {})); });
-  closeOnClick(dialog.btn_unlock_skill,
-               [this, &sku] { showUnitSkillUpgrade(client_, sku.id, std::exchange(on_close_, {})); });
-  closeOnClick(dialog.btn_altar, [this, &sku] {
-    on_close_.cancel();  // the view that has shown the card doesn't continue, since the altar opens
+  // The caller of this dialog continues when the upgrade's screen closes, for instance with its next card.
+  frame.closeOnClick(dialog.btn_upgrade, dialog,
+                     [this, &sku] { showCardUpgrade(client_, sku.id, takeCloseCallback()); });
+  frame.closeOnClick(dialog.btn_unlock_skill, dialog,
+                     [this, &sku] { showUnitSkillUpgrade(client_, sku.id, takeCloseCallback()); });
+  frame.closeOnClick(dialog.btn_altar, dialog, [this, &sku] {
+    takeCloseCallback().cancel();  // the caller doesn't continue at all, since the player goes to the altar
     const auto* card = dynamic_cast<const InventoryUnitCard*>(client_.session->user.inventoryCard(sku.id));
     if (card) client_.navigator.showClanAltar(*card, {});
   });
 }
 
-void CardInfo::closeOnClick(runtime::DisplayObject& button, std::function<void()> on_closed) {
-  client_.frame.onClick(button, [this, on_closed = std::move(on_closed)] {
-    client_.frame.closeModalDialog(client_.dialogs.get<Dialog_CardInfo>(), on_closed);
-  });
-}
-
 void CardInfo::fillup(const Navigator::CardInfo& card) {
   const auto& sku = dynamic_cast<const InventoryCardSKU&>(*card.sku);
-  // Null if a kind of card is shown. Otherwise one card: the player's own or, for instance, a prize.
+  // The player's own card or, for instance, a prize. Null if only a kind of card is described.
   const auto* item = dynamic_cast<const InventoryCard*>(card.item);
-  const std::optional<Family> family = familyOf(sku, item);
+  const std::optional<KindTexts> texts = textsOf(sku, item);
   Dialog_CardInfo& dialog = client_.dialogs.get<Dialog_CardInfo>();
-  dialog.btn_obtain_info.visible = family && !item;  // shows how to obtain such a card
+  dialog.btn_obtain_info.visible = texts && !item;  // the button explains how to obtain a card of this kind
   const bool owns_such_card = client_.session->user.inventoryCard(sku.id) != nullptr;
   dialog.fillup(client_.icons, *client_.session,
-                {.title = family ? std::optional(family->title) : std::nullopt,
+                {.title = texts ? std::optional(texts->title) : std::nullopt,
                  .sku = sku,
                  .item = item,
-                 .raise_limit_price = owns_such_card ? extraCopyPrice(sku) : 0,
+                 .raise_limit_price = owns_such_card ? raiseLimitPrice(sku) : 0,
                  .disable_dissipation = card.disable_dissipation,
                  .disable_upgrade = card.disable_upgrade});
 }
@@ -174,10 +168,10 @@ void CardInfo::refill(const InventoryCardSKU& sku) {
 
 void CardInfo::dissipate(const InventoryCardSKU& sku, bool all) {
   client_.gui.sounds.Play("prize_mystery");
+  // `sku` belongs to the table of all items, so it still exists when the server answers.
   const auto on_answer = [this, &sku](const runtime::RecordPtr& answer) {
-    const bool has_succeeded =
-        succeeded(client_, "card.dissipate", answer, {"scrolls", "cards_dissipated", "scrolls_gain"});
-    if (has_succeeded) onDissipated(sku, *answer);
+    const auto expected_fields = {"scrolls", "cards_dissipated", "scrolls_gain"};
+    if (succeeded(client_, "card.dissipate", answer, expected_fields)) onDissipated(sku, *answer);
   };
   client_.requests.modalServerRequest("card.dissipate", {{"card_id", sku.id}, {"all", all}}, on_answer);
 }
@@ -203,7 +197,7 @@ void CardInfo::onDissipated(const InventoryCardSKU& sku, const Record& answer) {
 }
 
 void CardInfo::raiseLimit(const InventoryCardSKU& sku) {
-  const std::uint32_t price = extraCopyPrice(sku), owned_runes = client_.session->user.runes();
+  const std::uint32_t price = raiseLimitPrice(sku), owned_runes = client_.session->user.runes();
   if (price > owned_runes) return offerRunes(/*missing=*/price - owned_runes);
   const auto on_answer = [this, &sku, price](const runtime::RecordPtr& answer) {
     if (!succeeded(client_, "card.increase_limit", answer, {"limit_bonus", "runes"})) return;

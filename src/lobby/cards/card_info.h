@@ -3,10 +3,6 @@
 
 #include "lobby/navigator.h"
 
-namespace runtime {
-class DisplayObject;
-}
-
 namespace lobby {
 
 class Client;
@@ -25,7 +21,7 @@ class CardInfo {
   void onDissipated(const InventoryCardSKU& sku, const runtime::Record& answer);
   void raiseLimit(const InventoryCardSKU& sku);
   void offerRunes(std::uint32_t missing);
-  void closeOnClick(runtime::DisplayObject& button, std::function<void()> on_closed);
+  Navigator::Done takeCloseCallback() { return std::exchange(on_close_, {}); }
 
   Client& client_;
   Navigator::Done on_close_;  // callback for the card that is currently shown

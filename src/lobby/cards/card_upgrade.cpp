@@ -171,20 +171,19 @@ class Workshop : public std::enable_shared_from_this<Workshop> {
   void requestUpgrade(Requests::Price price) {
     const char* request = screen_.unit_mode ? "unit_card.upgrade" : "support_card.upgrade";
     const InventoryCardSKU& sku = card().sku();
-    const bool is_fused_unit = screen_.unit_mode && sku.fused;
     const bool uses_catalyst = screen_.catalystUsed();
     if (uses_catalyst) price[ResourceType::CATALYSTS] = upgrade_.catalysts;
     screen_.btn_upgrade.visible = false;
     const Record params{{"id", id_},
                         {"use_catalyst", uses_catalyst},
-                        {"t", sku.tier},
-                        {"st", sku.subtier},
+                        {/*tier*/ "t", sku.tier},
+                        {/*subtier*/ "st", sku.subtier},
                         {"tutorial", client_.frame.tutorial == TutorialStages::STAGE_COMPLEX},
-                        {"f", is_fused_unit}};
+                        {/*is a fused unit*/ "f", screen_.unit_mode && sku.fused}};
     const auto on_answer = [self = shared_from_this(), request,
                             uses_catalyst](const runtime::RecordPtr& answer) {
-      const char* balance = self->screen_.unit_mode ? "softcurrency" : "scrolls";
-      if (succeeded(self->client_, request, answer, {balance})) {
+      const char* new_balance = self->screen_.unit_mode ? "softcurrency" : "scrolls";
+      if (succeeded(self->client_, request, answer, /*expected_fields=*/{new_balance})) {
         self->onAttempted(*answer, uses_catalyst);
       } else {
         self->screen_.btn_upgrade.visible = true;

@@ -25,7 +25,7 @@ void DeckEditor::showDeck(DeckCategory category, const Navigator::Done& on_close
   Screen_Deck& screen = client_.screens.get<Screen_Deck>();
   Frame& frame = client_.frame;
   if (frame.isOpen(screen)) {
-    on_close.cancel();  // cancels it: the open editor keeps the callback of its first caller
+    on_close.cancel();  // never called, since the open editor continues with its first caller when it closes
     return frame.closeScreensAbove(screen, [&screen, category] { screen.setActiveCategory(category); });
   }
 
@@ -37,7 +37,7 @@ void DeckEditor::showDeck(DeckCategory category, const Navigator::Done& on_close
     });
   }
   frame.onClick(screen.btn_help, [this] {
-    constexpr std::uint32_t required_cards = DeckPreset::MAX_BASE_CARDS;  // battles need a full deck
+    constexpr std::uint32_t required_cards = DeckPreset::MAX_BASE_CARDS;  // battles need the maximum
     client_.requests.showNoticeBox(
         client_.language.tr("СПРАВКА", "TIP"),
         client_.language.tr(

@@ -39,18 +39,27 @@ static void offerPost(Client& client, const InventoryUnitCardSKU& card) {
            client.application.draw(*poster, static_cast<int>(size.width), static_cast<int>(size.height))});
 }
 
-// Replaces the fused cards by the new one, and shows it.
-static void onFused(Client& client, const InventoryUnitCardSKU& card, const User::FuseRecipe& recipe,
-                    const runtime::Record& answer, std::uint32_t price) {
+// What the laboratory's screen offers. Shared by its callbacks.
+struct Fusion {
+  Client& client;
+  const InventoryUnitCardSKU& card;  // the new card
+  const User::FuseRecipe recipe;
+  const std::uint32_t price = fusingPrice(client.session->server_vars, card);  // coins
+  bool is_done = false;
+};
+
+// Gives the new card to the player and shows it. This uses up the recipe's golden cards, but not its unit.
+static void finishFusion(Fusion& fusion, const runtime::Record& answer) {
+  auto& [client, card, recipe, price, is_done] = fusion;
+  is_done = true;
   User& user = client.session->user;
   client.gui.sounds.Play("gui_purchase_complete");
   user.putInventoryUnitCard(card);
-  const auto* special = dynamic_cast<const InventorySpecialCard*>(user.inventoryCard(recipe.special));
-  const bool is_used_up = special && !special->black;  // black cards can be used any number of times
-  if (is_used_up) {
-    for (std::uint32_t i = 0; i < recipe.special_amount; ++i) {
-      if (!user.decreaseCardAmount(recipe.special)) break;
-    }
+  const auto* golden_card = dynamic_cast<const InventorySpecialCard*>(user.inventoryCard(recipe.special));
+  const bool is_used_up = golden_card && !golden_card->black;  // black ones can be used any number of times
+  const std::uint32_t used_copies = is_used_up ? recipe.special_amount : 0;
+  for (std::uint32_t i = 0; i < used_copies; ++i) {
+    if (!user.decreaseCardAmount(recipe.special)) break;  // that was the last copy
   }
   // In this answer, the new total of coins has a different name than in all others.
   if (answer.contains("coins")) user.adjustSoftCurrency(runtime::toUnsigned(answer["coins"]));
@@ -63,53 +72,53 @@ static void onFused(Client& client, const InventoryUnitCardSKU& card, const User
   client.track.CustomEvent(Metric::CARD_FUSED);
 }
 
-// Sets `is_fused` if the card has been made.
-static void fuse(Client& client, const InventoryUnitCardSKU& card, const User::FuseRecipe& recipe,
-                 const Requests::Price& price, const std::shared_ptr<bool>& is_fused) {
-  const runtime::Record params{{"recipe", recipe.base + "+" + recipe.special},
-                               {"desired_sku", card.id},
-                               {"tier", card.tier},
-                               {"subtier", card.subtier}};
-  const auto on_answer = [&client, &card, recipe, price, is_fused](const runtime::RecordPtr& answer) {
-    if (!succeeded(client, "fuse.card", answer, {"coins"})) return;
-    *is_fused = true;
-    onFused(client, card, recipe, *answer, price.at(ResourceType::COINS));
+static void requestFusion(const std::shared_ptr<Fusion>& fusion, const Requests::Price& price) {
+  const runtime::Record params{{"recipe", fusion->recipe.base + "+" + fusion->recipe.special},
+                               {"desired_sku", fusion->card.id},
+                               {"tier", fusion->card.tier},
+                               {"subtier", fusion->card.subtier}};
+  const auto on_answer = [fusion](const runtime::RecordPtr& answer) {
+    if (!succeeded(fusion->client, "fuse.card", answer, /*expected_fields=*/{"coins"})) return;
+    finishFusion(*fusion, *answer);
   };
-  client.requests.modalServerRequest("fuse.card", params, price, on_answer);
+  fusion->client.requests.modalServerRequest("fuse.card", params, price, on_answer);
+}
+
+// Called when the screen opens, and when the player's data may have changed
+static void fillFusingScreen(Fusion& fusion) {
+  auto& [client, card, recipe, price, is_done] = fusion;
+  // If the answer to the fusion was lost, only the player's cards show that it has succeeded.
+  const InventoryCard* new_card = client.session->user.inventoryCard(card.id);
+  if (new_card) is_done = true;
+  InventoryUnitCard base(*client.items.find<InventoryUnitCardSKU>(recipe.base));
+  base.setLevel(recipe.base_level);
+  InventorySpecialCard special(*client.items.find<InventorySpecialCardSKU>(recipe.special));
+  special.amount = recipe.special_amount;
+  Screen_Fusing& screen = client.screens.get<Screen_Fusing>();
+  screen.fillup(client.icons, base, special, card, price, new_card);
+  if (is_done) screen.onFusingComplete();
 }
 
 void showFusing(Client& client, const InventoryUnitCardSKU& card, const User::FuseRecipe& recipe,
                 std::function<void()> on_card_fused) {
   client.track.CustomEvent(Metric::VISIT_FUSING);
   client.track.ScreenView("card_fuse");
-  const std::uint32_t price = fusingPrice(client.session->server_vars, card);
-  const auto is_fused = std::make_shared<bool>(false);  // whether the card has been made
+  const std::shared_ptr<Fusion> fusion(new Fusion{client, card, recipe});
   Screen_Fusing& screen = client.screens.get<Screen_Fusing>();
-  client.frame.onClick(screen.btn_fuse, [&client, &card, recipe, price, is_fused] {
-    client.purchases.showPurchaseConfirmation(
-        price, CurrencyType::CURRENCY_COINS,
-        [&client, &card, recipe, is_fused](bool yes, const Requests::Price& agreed) {
-          if (yes) fuse(client, card, recipe, agreed, is_fused);
+  client.frame.onClick(screen.btn_fuse, [fusion] {
+    fusion->client.purchases.showPurchaseConfirmation(
+        fusion->price, CurrencyType::CURRENCY_COINS,
+        [fusion](bool yes, const Requests::Price& agreed) {
+          if (yes) requestFusion(fusion, agreed);
         },
         {.purchased = Metric::PURCHASEINTENT_FUSE_SUCCESS, .skipped = Metric::PURCHASEINTENT_FUSE_FAILED});
   });
-
-  const auto fill = [&client, &screen, &card, recipe, price, is_fused] {
-    // If the answer to the fusion was lost, only the player's cards show that it has succeeded.
-    if (client.session->user.inventoryCard(card.id)) *is_fused = true;
-    InventoryUnitCard base(*client.items.find<InventoryUnitCardSKU>(recipe.base));
-    base.setLevel(recipe.base_level);
-    InventorySpecialCard special(*client.items.find<InventorySpecialCardSKU>(recipe.special));
-    special.amount = recipe.special_amount;
-    screen.fillup(client.icons, base, special, card, price, client.session->user.inventoryCard(card.id));
-    if (*is_fused) screen.onFusingComplete();
-  };
-  const auto on_closed = [is_fused, on_card_fused = std::move(on_card_fused)] {
-    if (*is_fused && on_card_fused) on_card_fused();
+  const auto on_closed = [fusion, on_card_fused = std::move(on_card_fused)] {
+    if (fusion->is_done && on_card_fused) on_card_fused();
   };
   client.frame.showScreen(
       screen,
-      {.fill = fill,
+      {.fill = [fusion] { fillFusingScreen(*fusion); },
        .on_open = [&client, &screen] { client.frame.announce("the laboratory is open", screen.btn_fuse); },
        .on_closed = {client.completion(on_closed)}});
 }

@@ -26,16 +26,17 @@ void showRecipe(Client& client, const InventorySKU& card, std::function<void()> 
   const auto isOwned = [&client, fused_card] {
     return client.session->user.inventoryCard(fused_card->id) != nullptr;
   };
-  // The player may already own the card, for instance from a package.
-  const auto fill = [&client, &dialog, fused_card, recipe, isOwned, owned_before = isOwned()] {
-    const bool has_been_made = !owned_before && isOwned();
+  // Also called when the server has sent newer data of the player. If the card has been made since then, for
+  // instance on another device, the recipe closes. It stays open if the player has owned the card before.
+  const auto refill = [&client, &dialog, fused_card, recipe, isOwned, was_owned = isOwned()] {
+    const bool has_been_made = !was_owned && isOwned();
     if (has_been_made) return client.frame.closeModalDialog(dialog);
     dialog.fillup(client.icons, client.items, *fused_card, *recipe);
   };
   const auto announce = [&client, &dialog] {
     client.frame.announce("a recipe is shown", dialog.btn_goto_fuse);
   };
-  client.frame.showModalDialog(dialog, {.fill = fill, .on_open = announce});
+  client.frame.showModalDialog(dialog, {.fill = refill, .on_open = announce});
 }
 
 }  // namespace lobby

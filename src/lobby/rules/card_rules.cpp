@@ -59,7 +59,7 @@ std::uint32_t catalysedChance(const ServerVariables& variables, std::uint32_t ch
   return std::min(chance + static_cast<std::uint32_t>(variables.CATALYST_EFFECT) + clan_bonus, 100u);
 }
 
-std::uint32_t extraCopyPrice(const InventoryCardSKU& kind) {
+std::uint32_t raiseLimitPrice(const InventoryCardSKU& kind) {
   const bool isFusedUnit = asUnit(kind) && kind.fused;
   return isFusedUnit ? kind.tier + 2 * kind.subtier : kind.tier;  // subtier 1: fused once, 2: fused twice
 }

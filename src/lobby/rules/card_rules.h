@@ -36,7 +36,7 @@ std::uint32_t catalysedChance(const ServerVariables& variables, std::uint32_t ch
                               std::uint32_t clan_bonus);
 
 // Runes for the right to put one more copy of the card into each deck
-std::uint32_t extraCopyPrice(const InventoryCardSKU& kind);
+std::uint32_t raiseLimitPrice(const InventoryCardSKU& kind);
 std::uint32_t fusingPrice(const ServerVariables& variables, const InventoryCardSKU& kind);  // coins
 
 // What a card adds to its owner's powers in clan wars: units, spells, weapons. All are 0 if the league
