@@ -3,6 +3,7 @@
 #pragma once
 
 #include <array>
+#include <cmath>
 #include <cstdint>
 #include <map>
 #include <optional>
@@ -55,6 +56,7 @@ struct LoginData {
   // Offers and events. `next_day_time` is when the daily quests are renewed. Once that time has come, it is
   // infinite until the server sends the next one.
   double next_day_time = 0;
+  bool waitsForNextDay() const { return std::isinf(next_day_time); }
   std::map<std::string, QuestTracker, std::less<>> daily_quests_tracker;
   std::optional<WeeklyEvent> weeklyevent;  // may be over; use GameSession::active_weeklyevent
   std::optional<std::string> specialact_type;

@@ -1,6 +1,5 @@
 #include "lobby/events/daily_quests.h"
 
-#include <cmath>
 #include <nlohmann/json.hpp>
 
 #include "lobby/client.h"
@@ -24,15 +23,15 @@ void DailyQuests::showQuestTracker(const std::string& type) {
   Dialog_QuestTracker& dialog = client_.dialogs.get<Dialog_QuestTracker>();
   client_.frame.closeOnClick(dialog.btn_close, dialog);
   const auto updateTimer = [this, &dialog, next_request_at = 0.]() mutable {
-    const double now = client_.loop.clock.now(), day_ends = client_.session->login->next_day_time;
-    // After the day's end, this is infinite until the server sends the next day. The server may begin it
-    // later, so it is asked every 2 seconds.
-    const bool waits_for_next_day = std::isinf(day_ends);
-    if (waits_for_next_day && now >= next_request_at) {
-      client_.requests.renewSessionWhenFree(/*seconds=*/1);  // at a random moment within a second
+    const double now = client_.loop.clock.now();
+    const LoginData& login = *client_.session->login;
+    // The day has ended, but the server may begin the next one later. Asks for it every 2 seconds.
+    if (login.waitsForNextDay() && now >= next_request_at) {
+      constexpr double max_delay = 1;  // seconds; spreads the requests of all players
+      client_.requests.renewSessionWhenFree(max_delay);
       next_request_at = now + 2;
     }
-    dialog.update(/*seconds_left=*/day_ends - now);
+    dialog.update(/*seconds_left=*/login.next_day_time - now);
   };
   client_.track.CustomEvent(platform::Metric::VISIT_QUEST_TRACKER);
   client_.frame.showModalDialog(dialog,

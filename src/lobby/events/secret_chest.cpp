@@ -28,10 +28,11 @@ void SecretChest::showSecretChest() {
     dialog.update(seconds_left);
   };
   update();
-  const auto closeWithoutChest = [this, &dialog] {
+  // Also called when the server has sent newer data of the player, which may no longer contain the chest.
+  const auto refill = [this, &dialog] {
     if (!client_.session->login->secret_chest_unlock_time) client_.frame.closeModalDialog(dialog);
   };
-  client_.frame.showModalDialog(dialog, {.fill = closeWithoutChest, .on_tick = update});
+  client_.frame.showModalDialog(dialog, {.fill = refill, .on_tick = update});
 }
 
 void SecretChest::open() {

@@ -20,7 +20,7 @@ std::uint32_t Warlock::price() const {
   return client_.session->server_vars.WEEKLYEVENT_WARLOCK_CATALYSTS_PRICE;
 }
 
-std::string Warlock::findTarget() const {
+std::string Warlock::findOfferedCard() const {
   GameSession& session = *client_.session;
   const WeeklyEvent* event = session.active_weeklyevent();
   const bool is_here = event && event->type == WeeklyEventType::WARLOCK;
@@ -32,14 +32,14 @@ std::string Warlock::findTarget() const {
 
 // Shows the card that the player can win with an attempt, or the time until the next attempt.
 void Warlock::refill_attempt() {
-  target_ = findTarget();
-  const bool is_attempt_allowed = !target_.empty() && client_.session->user.weeklyEventAttemptAllowed();
+  offered_card_ = findOfferedCard();
+  const bool is_attempt_allowed = !offered_card_.empty() && client_.session->user.weeklyEventAttemptAllowed();
   if (!is_attempt_allowed) return showWaiting(/*after_reveal=*/false);
-  showTarget();
+  showOfferedCard();
 }
 
-void Warlock::showTarget() {
-  const auto* card = client_.items.find<InventoryUnitCardSKU>(target_);
+void Warlock::showOfferedCard() {
+  const auto* card = client_.items.find<InventoryUnitCardSKU>(offered_card_);
   client_.screens.get<Screen_WarlockEvent>().fillup(/*next_trial_time=*/{}, card, price());
 }
 
@@ -48,7 +48,7 @@ void Warlock::showTarget() {
 void Warlock::showWaiting(bool after_reveal) {
   GameSession& session = *client_.session;
   std::optional<double> next_attempt = session.user.nextWeeklyEventAttemptTime();
-  const bool is_over = findTarget().empty();  // the event has ended, or no card is left to win
+  const bool is_over = findOfferedCard().empty();  // the event has ended, or no card is left to win
   if (is_over || next_attempt >= session.active_weeklyevent()->finish_time) next_attempt.reset();
   client_.screens.get<Screen_WarlockEvent>().fillup(next_attempt, /*card=*/nullptr, price(), after_reveal);
 }
@@ -71,10 +71,10 @@ void Warlock::showWarlock() {
   const auto tick = [this, &screen] {
     const User& user = client_.session->user;
     screen.update(user.catalysts());
-    const bool has_warlock_returned = screen.attemptBlocked() && user.weeklyEventAttemptAllowed();
-    if (!has_warlock_returned) return;
-    refill_attempt();
-    if (!target_.empty()) client_.gui.sounds.Play("restocking");
+    const bool is_waiting_over = screen.attemptBlocked() && user.weeklyEventAttemptAllowed();
+    if (!is_waiting_over) return;
+    refill_attempt();  // looks for a card that the player can win now
+    if (!offered_card_.empty()) client_.gui.sounds.Play("restocking");
   };
   frame.showScreen(screen, {.fill = fill, .on_tick = tick, .on_end = [this] { hidden_prize_.reset(); }});
 }
@@ -103,14 +103,14 @@ void Warlock::requestPrize(const Requests::Price& agreed) {
     }
     shuffle();
   };
-  client_.requests.modalCommand("misc", "start_weeklyevent_warlock_session", {{"target_card_id", target_}},
-                                agreed, on_answer);
+  client_.requests.modalCommand("misc", "start_weeklyevent_warlock_session",
+                                {{"target_card_id", offered_card_}}, agreed, on_answer);
 }
 
 // Shuffles the cups. Called again if the player opens another view before choosing one.
 void Warlock::shuffle() {
   Screen_WarlockEvent& screen = client_.screens.get<Screen_WarlockEvent>();
-  showTarget();
+  showOfferedCard();
   screen.btn_gamble.visible = false;
   screen.btn_back.setEnabled(false);
   screen.animateGamble();

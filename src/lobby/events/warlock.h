@@ -18,9 +18,9 @@ class Warlock {
   void showWarlock();
 
  private:
-  std::string findTarget() const;  // the card of this hour, or "" if there is none
+  std::string findOfferedCard() const;  // the card of this hour, or "" if there is none
   void refill_attempt();
-  void showTarget();
+  void showOfferedCard();
   void showWaiting(bool after_reveal);
   void bet();
   void requestPrize(const Requests::Price& agreed);
@@ -29,7 +29,7 @@ class Warlock {
   std::uint32_t price() const;
 
   Client& client_;
-  std::string target_;
+  std::string offered_card_;  // its id, or "" if no card can be won
   // The card that the player has won, or "" for nothing. Only set between the bet and the choice of a cup.
   std::optional<std::string> hidden_prize_;
 };

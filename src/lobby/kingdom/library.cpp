@@ -65,6 +65,7 @@ void Library::updateScrolls() {
 }
 
 void Library::callPurchase(std::uint32_t sku_idx, std::function<void(const Record&)> on_bought) {
+  // For this building, the table contains the price of each good instead of values by level.
   const std::int32_t price = client_.session->server_vars.buildingValue(BuildingType::LIBRARY, sku_idx);
   const auto on_answer = [this, on_bought = std::move(on_bought)](const RecordPtr& answer) {
     if (!answer || !answer->contains("scrolls")) return;
@@ -108,9 +109,8 @@ void Library::buyTomeOrRune(std::uint32_t sku_idx) {
     client_.track.CustomEvent(is_tome ? Metric::LIBRARYPURCHASE_TOME : Metric::LIBRARYPURCHASE_RUNES);
     const bool is_first = !bought_in_this_visit_[sku_idx];
     bought_in_this_visit_[sku_idx] = true;
-    if (is_first) {
-      showCollectedResources(client_, client_.language.tr(resource.help), resource.name, /*gain=*/1);
-    }
+    if (!is_first) return;
+    showCollectedResources(client_, client_.language.tr(resource.help), resource.name, /*gain=*/1);
   });
 }
 

@@ -93,7 +93,8 @@ void Mine::spawnAssignDialog(const std::string& type, std::size_t slot_idx) {
       confirmFriend(type, slot_idx, candidate);
     });
   }
-  const auto fill = [this, &dialog, type, slot_idx, working_friends] {
+  // Also called when the server has sent newer data of the player, in which the slot may be taken.
+  const auto refill = [this, &dialog, type, slot_idx, working_friends] {
     const bool is_slot_taken = !mineOf(type).slots.at(slot_idx).empty();
     if (is_slot_taken) return client_.frame.closeModalDialog(dialog);
     const User& user = client_.session->user;
@@ -105,7 +106,7 @@ void Mine::spawnAssignDialog(const std::string& type, std::size_t slot_idx) {
                    .total_assigned_appfriends = working_friends,
                    .total_appfriends = static_cast<std::uint32_t>(client_.session->appfriends.size())});
   };
-  client_.frame.showModalDialog(dialog, {.fill = fill});
+  client_.frame.showModalDialog(dialog, {.fill = refill});
 }
 
 void Mine::confirmFriend(const std::string& type, std::size_t slot_idx,

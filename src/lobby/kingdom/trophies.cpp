@@ -101,14 +101,15 @@ void Trophies::addAndShowContent(const std::string& type, std::uint32_t amount, 
     const auto cards = runtime::split(toText(member(answer, "resulting_cards")), ";");
     const std::uint32_t scrolls = toUnsigned(member(answer, "scrolls_gain"));
     addSpecialCards(client_, cards);
-    client_.requests.applyTotals(answer);
+    client_.requests.applyTotals(answer);  // sets the balance of scrolls, if there are any
     show_cards = [this, cards, scrolls] {
       showSpecialCards(client_, /*booster=*/nullptr, cards,
                        [this, scrolls] { showScrollsForCopies(client_, scrolls); });
     };
   } else {
-    const std::uint32_t new_balance = toUnsigned(member(answer, type));  // from {"coins": 500}
-    client_.session->user.adjust(type, new_balance);
+    // From {"coins": 500}. `applyTotals` would look for "softcurrency".
+    const std::uint32_t new_balance = toUnsigned(member(answer, type));
+    client_.session->user.adjust(type, new_balance);  // sets the balance
   }
   // Resources that aren't in the table have no text and no event of their own.
   const auto content = std::ranges::find(contents, type, &Content::type);
