@@ -96,7 +96,7 @@ void ModePVE::Pass() {
 
 void ModePVE::Skip() {
   if (isEnded) return;
-  ModeDuel::Skip();  // only logs the skipped turn and blocks the Pass button
+  ModeDuel::Skip();  // doesn't begin the other side's turn yet
   if (imitatesPvp_ && !game.lobby.Send(&Lobby::Commands::MultiplayerPvPSession_SkipTurnOnTimeout, noAnswer)) {
     return;  // the lobby has ended the battle
   }

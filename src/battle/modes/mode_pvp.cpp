@@ -105,7 +105,7 @@ const CardInfo* ModePVP::RandomCardOfDeck() const {
 void ModePVP::Skip() {
   if (isEnded) return;
   isPassedOrSkipped_ = true;
-  ModeDuel::Skip();  // only logs the skipped turn and blocks the Pass button
+  ModeDuel::Skip();  // doesn't begin the other side's turn yet
   game.gui.myHub->Block();
   // Continues even after a failure, because the server may have received the message anyway.
   const auto onAnswer = [this, skippedTurn = turn](bool /*success*/) {

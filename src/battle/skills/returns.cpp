@@ -105,8 +105,8 @@ class HitAndRun : public Return {
  public:
   using Return::Return;
 
-  // When this unit has beaten another one, it returns to its hand in the end step. If a third unit has beaten
-  // it in the same fights, it is saved.
+  // When this unit has beaten another one, it returns to its hand in the end step. If a third unit has
+  // already beaten it in the same fights, it is saved.
   void OwnerHit(CardObjectUnit&, CardCell*) override {
     CardObjectUnit& self = *owner();
     self.CostNoHealthWhenDestroyed();
