@@ -363,6 +363,13 @@ bool Requests::waitForSync(Callback next, bool even_if_synced) {
   return true;
 }
 
+std::function<void()> onlyOnce(std::function<void()> callback) {
+  return [shared_callback = std::make_shared<std::function<void()>>(std::move(callback))] {
+    const std::function<void()> first_call = std::exchange(*shared_callback, nullptr);
+    if (first_call) first_call();
+  };
+}
+
 void Requests::applyTotals(const runtime::Record& answer) {
   for (const Resource& resource : resources) {
     const runtime::Record& total = runtime::member(answer, resource.total_key);

@@ -24,6 +24,9 @@ constexpr core::Text attention{"ВНИМАНИЕ", "ATTENTION"}, confirm{"ПОД
     reward{"НАГРАДА", "REWARD"}, success{"УСПЕХ", "SUCCESS"};
 }  // namespace captions
 
+// Returns a function that calls the callback the first time, and then does nothing.
+std::function<void()> onlyOnce(std::function<void()> callback);
+
 class Requests {
  public:
   using Callback = std::function<void()>;

@@ -136,7 +136,7 @@ struct ClosedRunTest : BadConnectionTest {
 
   void enterDungeon() {
     client->navigator.enterDungeon();
-    if (!client->session->login->dungeon_is_paid) {
+    if (!client->session->login->dungeon_is_free) {
       wait(100);
       const gui::Button& yes = client->dialogs.get<Dialog_ConfirmationMsgBox>().btn_yes;
       if (yes.stage()) press(*device, yes.globalBounds().center());
@@ -159,8 +159,8 @@ struct ClosedRunTest : BadConnectionTest {
       isTold |= findText(device->application->stage, text) != nullptr;
       if (gui::Symbol* dialog = client->frame.modalDialog()) client->frame.closeModalDialog(*dialog);
     }
-    EXPECT_EQ(isTold, client->session->login->dungeon_is_paid && !was_told_);
-    was_told_ = client->session->login->dungeon_is_paid;
+    EXPECT_EQ(isTold, client->session->login->dungeon_is_free && !was_told_);
+    was_told_ = client->session->login->dungeon_is_free;
     return isTold;
   }
   Record roomsThere() {
@@ -205,7 +205,7 @@ TEST_F(ClosedRunTest, FinishedDungeonRunIsRewardedIfItsEndIsReportedLate) {
   serverIsSilentUntil = 0;
   enter("ruth");
   ASSERT_TRUE(until([&] { return user().softCurrency() > coins; }));
-  EXPECT_FALSE(client->session->login->dungeon_is_paid);
+  EXPECT_FALSE(client->session->login->dungeon_is_free);
   EXPECT_FALSE(saved().contains("dungeon"));
 }
 
@@ -218,7 +218,7 @@ TEST_F(ClosedRunTest, InterruptedDungeonRunStaysFreeIfTheServerDoesNotAnswer) {
   leave();
   serverIsSilentUntil = 0;
   enter("ruth");
-  ASSERT_TRUE(until([&] { return client->session->login->dungeon_is_paid; }));
+  ASSERT_TRUE(until([&] { return client->session->login->dungeon_is_free; }));
   enterDungeon();
   EXPECT_EQ(paidRuns(), 1u);
 }
@@ -234,7 +234,7 @@ TEST_F(ClosedRunTest, InterruptedDungeonRunIsOnlyFreeOnTheDeviceThatStartedIt) {
   });
   enter("ruth");
   wait(300);
-  EXPECT_FALSE(client->session->login->dungeon_is_paid);
+  EXPECT_FALSE(client->session->login->dungeon_is_free);
 }
 
 TEST_F(BadConnectionTest, DeckCanBeSavedAfterOneOfItsCardsWasDissipated) {

@@ -260,7 +260,7 @@ TEST_F(BattlesTest, playersAndRefereeStartWithTheSameBoard) {
                          {"turn_timeout", 40},           {"seed", 4000000000},
                          {"first_turn_player_index", 0}};
   runtime::PRNG chance(7);
-  const bridge::Session players = readDuel(battle).session(*client.session, chance, false),
+  const bridge::Session players = readDuel(battle).moduleInput(*client.session, chance, false),
                         referees = server::sessionOf(*rules, battle);
   const auto start = [](const bridge::Session& session) {
     return std::tie(session.map_filename, session.map_setting, session.initial_seed, session.turn_timeout,
@@ -281,7 +281,7 @@ TEST_F(BattlesTest, playersAndRefereeStartWithTheSameBoard) {
   EXPECT_EQ(decks(referees), decks(players));
 
   BattleData practice = battleAgainstComputer(BattleKind::PRACTICE, *client.session);
-  EXPECT_EQ(practice.session(*client.session, chance, false).turn_timeout, 1800u)
+  EXPECT_EQ(practice.moduleInput(*client.session, chance, false).turn_timeout, 1800u)
       << "a practice turn lasts half an hour";
 }
 

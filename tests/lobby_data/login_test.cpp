@@ -139,7 +139,7 @@ TEST(RichPlayer, richPlayerHasOneOfEverythingThatAViewCanShow) {
 #define FIELDS                                                                                             \
   SESSION_CONFIG_RAW, SESSION_DATA_RAW, app_version_available, login_time, is_first, superuser_level,      \
       last_pdata_set_time, last_donation_time, last_support_ticket_sent, appfriends_used_in_mines,         \
-      duel_hp_tab, turn_timeout, last_duel_uuid, dungeon_is_paid, next_firstvictoryreward_time,            \
+      duel_hp_tab, turn_timeout, last_duel_uuid, dungeon_is_free, next_firstvictoryreward_time,            \
       toprank_tab_info, next_day_time, daily_quests_tracker, weeklyevent, specialact_type, specialact_end, \
       dragonegg_regen_time, secret_chest_unlock_time, lottery_end_time
 #define NAMES_OF(...) #__VA_ARGS__

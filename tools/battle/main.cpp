@@ -77,7 +77,7 @@ void useLobbySession(runtime::Application& application, const std::string& name,
 
   runtime::PRNG chance = runtime::PRNG::seededBy(*application.clock);
   const lobby::BattleData battle = launcher->launch(login, chance);
-  bridge::Session launched = battle.session(login, chance, /*onSteam=*/false);
+  bridge::Session launched = battle.moduleInput(login, chance, /*onSteam=*/false);
   // The lobby adds files and the device's margins later. Here, `session` already has them.
   launched.cardDatabase = session.cardDatabase;
   launched.cardImages = session.cardImages;

@@ -23,7 +23,8 @@ unsigned BattleData::myIndex(const std::string& qvuid) const {
   return index;
 }
 
-bridge::Session BattleData::session(const GameSession& account, runtime::PRNG& chance, bool onSteam) const {
+bridge::Session BattleData::moduleInput(const GameSession& account, runtime::PRNG& chance,
+                                        bool onSteam) const {
   const bridge::BattleRow& row = bridge::rowOf(kind);
   const unsigned my_index = myIndex(account.user.qvuid());
   bridge::Session session;

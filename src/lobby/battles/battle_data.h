@@ -47,7 +47,7 @@ struct BattleData {
   unsigned myIndex(const std::string& qvuid) const;
 
   // Returns the input of the battle module, without pictures and sounds.
-  bridge::Session session(const GameSession& session, runtime::PRNG& chance, bool onSteam) const;
+  bridge::Session moduleInput(const GameSession& account, runtime::PRNG& chance, bool onSteam) const;
 };
 
 // Parses the matchmaker's duel message. Throws std::runtime_error that says what is wrong with it.

@@ -60,18 +60,18 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
   void prepare() {
     try {
       const bool onSteam = client_.device.appPlatform() == platform::ApplicationPlatform::STEAM;
-      session_ = host_.withFiles(data_.session(*client_.session, chance_, onSteam));
-      session_.safeAreaInsets = client_.frame.safe_area_insets;
-      session_.touchScreenMode = client_.device.mobile();
-      session_.gameplayImages["my_name"] = drawNamePlate(session_.my_name, /*mirrored=*/false);
-      session_.gameplayImages["enemy_name"] = drawNamePlate(session_.enemy_name, /*mirrored=*/true);
-      if (!client_.frame.tutorialRuns()) {
+      module_input_ = host_.withPicturesAndSounds(data_.moduleInput(*client_.session, chance_, onSteam));
+      module_input_.safeAreaInsets = client_.frame.safe_area_insets;
+      module_input_.touchScreenMode = client_.device.mobile();
+      module_input_.gameplayImages["my_name"] = drawNamePlate(module_input_.my_name, /*mirrored=*/false);
+      module_input_.gameplayImages["enemy_name"] = drawNamePlate(module_input_.enemy_name, /*mirrored=*/true);
+      if (!client_.frame.tutorialRuns()) {  // lessons keep the lobby's music
         client_.frame.muteLobbyJukebox();
         constexpr double volume = 0.4;
-        host_.music_ = Jukebox::play(client_.gui, musicOf(session_.map_setting), volume);
+        host_.music_ = Jukebox::play(client_.gui, musicOf(module_input_.map_setting), volume);
       }
-      if (isDuel()) relay_.emplace(client_, data_, [this] { end({}); });
-      startWithAvatars();
+      if (isDuel()) relay_.emplace(client_, data_, /*on_not_started=*/[this] { end({}); });
+      loadAvatarsAndStartModule();
     } catch (const std::exception& error) {
       fail(error);
     }
@@ -81,7 +81,7 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
       display_ = std::make_shared<runtime::Container>();
       display_->visible = false;
       client_.application.stage.addChild(display_);
-      module_.emplace(client_.application, *this, session_, *host_.assets_, *display_);
+      module_.emplace(client_.application, *this, module_input_, *host_.assets_, *display_);
     } catch (const std::exception& error) {
       fail(error);
     }
@@ -96,13 +96,13 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
     if (hasEnded) return;
     const std::shared_ptr<Battle> self = std::move(host_.battle_);  // has ended, but stays alive
     result.has_loaded |= has_loaded_;
-    if (relay_ && !is_session_over_) relay_->reportPending();
+    if (relay_ && !is_session_over_) relay_->reportUnansweredCommands();
     delayed_calls_.clear();
     avatar_wait_.remove();
+    // The module's code may have called this function. So `reset` only closes the battle: the code can run on
+    // until this loop iteration ends. Until then, it uses the assets and the input, a member of this object.
     module_.reset();
     returnToLobby();
-    // The module's code may have called this function. Until the end of this loop iteration, it uses the
-    // session, which is a member of this object, and the assets.
     client_.application.destroyLater(self);
     client_.application.destroyLater(host_.assets_);
     const auto reportEnd = [on_close = std::move(on_close_), result] {
@@ -209,23 +209,23 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
 
   // Loads both players' avatars, and starts the battle module as soon as they are there. After a few seconds
   // it starts with default pictures instead.
-  void startWithAvatars() {
+  void loadAvatarsAndStartModule() {
     const unsigned me = data_.myIndex(client_.session->user.qvuid());
-    loadAvatar(data_.players[me], session_.my_avatar, /*mirrored=*/false);
-    loadAvatar(data_.players[1 - me], session_.enemy_avatar, /*mirrored=*/true);
+    loadAvatar(data_.players[me], module_input_.my_avatar, /*mirrored=*/false);
+    loadAvatar(data_.players[1 - me], module_input_.enemy_avatar, /*mirrored=*/true);
     constexpr double patience = 4000;  // milliseconds
     delayed_calls_.after(patience, [this] { avatars_timed_out_ = true; });
     avatar_wait_ = client_.loop.enterFrame.add([this] {
-      const bool areLoaded = session_.my_avatar && session_.enemy_avatar;
+      const bool areLoaded = module_input_.my_avatar && module_input_.enemy_avatar;
       if (!areLoaded && !avatars_timed_out_) return;
-      if (!session_.my_avatar) useDefaultAvatar(session_.my_avatar);
-      if (!session_.enemy_avatar) useDefaultAvatar(session_.enemy_avatar);
+      if (!module_input_.my_avatar) useDefaultAvatar(module_input_.my_avatar);
+      if (!module_input_.enemy_avatar) useDefaultAvatar(module_input_.enemy_avatar);
       avatar_wait_.remove();
       startModule();
     });
   }
 
-  // Sets `avatar`, a member of `session_`, as soon as the picture is loaded.
+  // Sets `avatar`, a member of `module_input_`, as soon as the picture is loaded.
   void loadAvatar(const BattleData::Player& player, runtime::PicturePtr& avatar, bool mirrored) {
     // The picture has the icon of the platform that the player's id begins with. The computer's id, such as
     // "ai", contains no platform, so it gets the same icon as the player.
@@ -279,7 +279,7 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
   const std::shared_ptr<gui::DeveloperConsole> console_;  // null if the player isn't a developer
   std::vector<std::string> commands_;                     // console commands that the battle has added
   runtime::PRNG chance_ = runtime::PRNG::seededBy(*client_.application.clock);
-  bridge::Session session_;
+  bridge::Session module_input_;
   std::shared_ptr<runtime::Container> display_;
   std::optional<host::HostedBattle> module_;
   std::optional<DuelRelay> relay_;
@@ -311,7 +311,7 @@ void BattleHost::stop() {
   end({.retreat = true});
 }
 
-bridge::Session BattleHost::withFiles(bridge::Session session) {
+bridge::Session BattleHost::withPicturesAndSounds(bridge::Session session) {
   if (!files_) {
     files_ =
         std::make_shared<bridge::Session>(host::loadFiles(client_.application, client_.items.cards_database));

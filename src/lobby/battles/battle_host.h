@@ -33,7 +33,7 @@ class BattleHost {
 
  private:
   class Battle;
-  bridge::Session withFiles(bridge::Session session);  // adds pictures and sounds; the first call loads them
+  bridge::Session withPicturesAndSounds(bridge::Session session);  // the first call loads them
 
   Client& client_;
   std::shared_ptr<Battle> battle_;

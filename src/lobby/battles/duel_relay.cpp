@@ -77,7 +77,7 @@ void DuelRelay::finishFirstPending(const runtime::RecordPtr& answer) {
   if (on_answer) on_answer(answer);           // last, because it may destroy the relay
 }
 
-void DuelRelay::reportPending() {
+void DuelRelay::reportUnansweredCommands() {
   if (!against_bot_) return;
   retry_.cancel();
   sent_request_.ignoreAnswer();
@@ -200,12 +200,12 @@ void DuelRelay::move(const Move& move, SuccessCallback on_answer) {
                       {"fetched_card_id", orNull(move.drawnCardID)}};
   Record turn = command("turn", fields, /*fieldsWithoutSignature=*/{{"debug_data", nullptr}});
   if (against_bot_) return sendUntilAnswered(std::move(turn));  // the battle needs no answer
+  // The battle goes on when `on_answer(true)` is called. Without that, it ends after some time, as if the
+  // connection was lost. So it makes no difference to the battle whether it gets `false` or no answer.
   sendUntilAnswered(std::move(turn), [this, on_answer](const runtime::RecordPtr& answer) {
     if (!answer) return on_answer(false);  // the server has rejected the command
     const std::weak_ptr relay = alive_;    // expires if `on_answer` destroys the relay
-    // After an error, the battle gets no answer. It waits for some time, and then ends.
-    const bool isError = answer->contains("__gameplay_error");
-    if (!isError) on_answer(true);
+    if (!answer->contains("__gameplay_error")) on_answer(true);
     if (!relay.expired() && answer->contains("result")) handleEnd(toText(member(*answer, "result")));
   });
 }

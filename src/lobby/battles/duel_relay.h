@@ -41,9 +41,8 @@ class DuelRelay {
   void animationDone();
   void chat(int emote);
   void retreat();
-  // Reports the unanswered commands after a duel against a bot, because the server only knows the moves that
-  // the client sends.
-  void reportPending();
+  // Only after a duel against a bot, because the server only knows the moves that the client sends.
+  void reportUnansweredCommands();
 
  private:
   // Fields of a command, in the order in which they are signed

@@ -56,18 +56,16 @@ void Duels::showUnseenResults(const std::string& uuid, const runtime::RecordPtr&
 }
 
 void Duels::fetch(const Fetch& duel, std::function<void()> on_close) {
-  // If the first attempts fail, `modalReport` calls back with null, and later again with the results. All
-  // copies of `closeOnce` share `on_close`, so that only the first call has an effect.
-  const auto closeOnce = [on_close = std::make_shared<std::function<void()>>(std::move(on_close))] {
-    const std::function<void()> callback = std::exchange(*on_close, nullptr);  // null in all later calls
-    if (callback) callback();
-  };
+  // On a bad connection, `modalReport` first calls back with null, so that the player can go on. It calls
+  // back again with the results, which are then shown, but must not call `on_close` a second time.
+  const auto closeOnce = onlyOnce(std::move(on_close));
   client_.requests.modalReport(
       "duel", "fetch_results", {{"uuid", duel.uuid}, {"extra", duel.extra ? *duel.extra : Record()}},
       [this, duel, closeOnce](const runtime::RecordPtr& answer) {
         if (!answer) return closeOnce();
         if (answer->contains("rating_gain")) return handleResults(duel, answer, closeOnce);
-        if (toText(member(*answer, "result")) != "NOT_STARTED") return closeOnce();
+        const bool nobodyHasWon = toText(member(*answer, "result")) == "NOT_STARTED";
+        if (!nobodyHasWon) return closeOnce();  // results of a later duel have replaced these on the server
         client_.requests.showNoticeBox(client_.language.tr("ДУЭЛЬ", "DUEL"),
                                        client_.language.tr(whyNobodyHasWon(*answer)), closeOnce);
       });
@@ -75,7 +73,8 @@ void Duels::fetch(const Fetch& duel, std::function<void()> on_close) {
 
 void Duels::handleResults(const Fetch& duel, const runtime::RecordPtr& answer,
                           const std::function<void()>& on_close) {
-  // If the game was closed before it got these results, `showUnseenResults` may have shown them since.
+  // If the game was closed while it waited for these results, the next run receives them twice: it repeats
+  // the old request (see `showUnseenResults`), and asks for the last duel after the login. One is ignored.
   const bool wasAlreadyShown = duel.ended_before_login && last_shown_duel_ == duel.uuid;
   last_shown_duel_ = duel.uuid;
   if (wasAlreadyShown) return on_close();
@@ -165,6 +164,7 @@ void Duels::showResults(const FinishedDuel& duel) {
       if (duel.isWon() && dialog.share_allowed()) brag(client_);
       showChest(duel);
     });
+    // Skips the boxes for the chest and the rating. The warehouse shows the chest after the next login.
     const auto showVipOffers = [this, on_close = duel.on_close] {
       client_.navigator.showShop(ShopItemType::CATEGORY_VIP, client_.completion(on_close));
     };
@@ -187,11 +187,8 @@ void Duels::showChest(const FinishedDuel& duel) {
 }
 
 void Duels::proposeToRate(const FinishedDuel& duel) {
-  if (duel.isWon()) {
-    tryProposeToRateApp(client_, duel.on_close);
-  } else {
-    duel.on_close();
-  }
+  if (!duel.isWon()) return duel.on_close();
+  tryProposeToRateApp(client_, duel.on_close);
 }
 
 }  // namespace lobby

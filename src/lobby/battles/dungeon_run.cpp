@@ -100,10 +100,9 @@ DungeonRuns::DungeonRuns(Client& client)
 
 // After an interrupted run, notifies the player of the free entry as soon as the server grants it.
 void DungeonRuns::announceFreeEntryIfDue() {
-  if (client_.preloader || !client_.session->login->dungeon_is_paid) return;
-  if (client_.options.dungeon_run != RUN_UNFINISHED || !client_.frame.isIdle() ||
-      client_.frame.tutorialRuns())
-    return;
+  if (client_.preloader || !client_.session->login->dungeon_is_free) return;  // loading, or nothing is free
+  if (client_.options.dungeon_run != RUN_UNFINISHED) return;
+  if (!client_.frame.isIdle() || client_.frame.tutorialRuns()) return;
   client_.options.dungeon_run = RUN_LOSS_SHOWN;
   const core::Language& language = client_.language;
   client_.requests.showNoticeBox(
@@ -124,7 +123,7 @@ void DungeonRuns::enterDungeon() {
             "elemental affinity of your clan."));
   }
   const Requests::Price nothing;
-  if (client_.session->login->dungeon_is_paid) return buyEntry(nothing);
+  if (client_.session->login->dungeon_is_free) return buyEntry(nothing);
   client_.purchases.showPurchaseConfirmation(client_.session->server_vars.DUNGEON_PRICE,
                                              CurrencyType::CURRENCY_EMERALDS,
                                              [this](bool yes, const Requests::Price& agreed) {
@@ -143,11 +142,12 @@ void DungeonRuns::buyEntry(const Requests::Price& price) {
 
 void DungeonRuns::handleEntry(const Record& answer) {
   client_.requests.applyTotals(answer);
-  // An entry is free if an earlier one was paid, but its run was interrupted, or the answer to it got lost.
-  const bool wasFree = client_.session->login->dungeon_is_paid;
+  // An entry is free if the player has paid for one without getting a complete run. Either that run was
+  // interrupted, and is repeated now, or the answer to its request got lost, so it only begins now.
+  const bool wasFree = client_.session->login->dungeon_is_free;
   const bool repeatsInterruptedRun = wasFree && client_.options.dungeon_run != RUN_FINISHED;
-  client_.session->login->dungeon_is_paid = false;
-  client_.frame.refill();  // shows the price again, since the next entry isn't free
+  client_.session->login->dungeon_is_free = false;
+  client_.frame.refill();  // shows the price of the next entry
   if (repeatsInterruptedRun) {
     client_.options.dungeon_run = RUN_FINISHED;  // already now, because a run can only be repeated once
   } else {                                 // a new run, paid now or by the request whose answer got lost

@@ -42,7 +42,7 @@ void GameModes::fill() {
                  .campaign_stage = client_.local_battles.campaign_stage(),
                  .arena_rating = canEnterArena ? -1 : top_league_rating,
                  .has_clan = user.clanTag.has_value(),
-                 .dungeon_price = client_.session->login->dungeon_is_paid ? 0 : variables.DUNGEON_PRICE});
+                 .dungeon_price = client_.session->login->dungeon_is_free ? 0 : variables.DUNGEON_PRICE});
 }
 
 void GameModes::updateMarks() {

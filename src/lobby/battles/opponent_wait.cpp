@@ -114,15 +114,15 @@ void OpponentWait::sendReady() {
     ready_retry_ = runtime::DelayedCall(client_.application.timers, delay, [this] { sendReady(); });
   };
   const auto handleAnswer = [this, retryLater](const runtime::RecordPtr& answer) {
-    const bool isLost = !answer && !ready_request_.wasRejected();  // the server was busy, or not connected
-    if (isLost && found_duel_) retryLater();
+    const bool isAnswered = answer || ready_request_.wasRejected();
+    if (!isAnswered && found_duel_) retryLater();  // the server was busy, or the connection was lost
   };
   ready_request_.ignoreAnswer();  // of the previous attempt, so that only the latest one can cause a retry
   ready_request_ = client_.server.Command("duel", "able_to_bootstrap", {{"uuid", found_duel_->session_uuid}},
                                           handleAnswer);
   const bool isOffline = !ready_request_.sent();
-  if (isOffline) {
-    ready_request_.ignoreAnswer();  // otherwise `handleAnswer` could also retry when the connection ends
+  if (isOffline) {  // retries without waiting for `handleAnswer`, which would only be called much later
+    ready_request_.ignoreAnswer();
     retryLater();
   }
 }

@@ -19,8 +19,8 @@ using runtime::member, runtime::Record, runtime::toText, runtime::toUnsigned;
 static constexpr std::uint32_t numTrials = 3, trialOfWhiteSeal = 0, lastTrial = numTrials - 1;
 static const struct {
   BattleData (*prepare)(GameSession&, runtime::PRNG&);
-  // Items: the trial uses up the `seal`, and a victory brings a piece of the `prize`.
-  const char *seal, *prize;
+  // Items: each attempt uses up the `seal`, and a victory brings a piece of the seal for the next trial.
+  const char *seal, *next_seal;
   std::uint32_t tried_metric, won_metric;
   core::Text help;
 } trials[numTrials] = {
@@ -118,8 +118,9 @@ void Portal::buyWhiteSeal(std::uint32_t emeralds, const Requests::Price& agreed_
                                 });
 }
 
+// Each attempt uses up the seal that has opened the trial.
 void Portal::launch(std::uint32_t trial) {
-  if (client_.requests.waitForSync()) return;  // an unanswered report may have used up this seal
+  if (client_.requests.waitForSync()) return;  // an attempt that isn't reported yet may have used up the seal
   if (!checkMyDeckCompletenessAndShowWarning(client_)) return;
   runtime::PRNG chance = runtime::PRNG::seededBy(*client_.application.clock);
   const auto reportIfLoaded = [this, trial](const BattleEnd& end) {
@@ -155,20 +156,19 @@ void Portal::useSeal(std::uint32_t trial) {
 
 void Portal::takeReward(std::uint32_t trial, const Record& answer) {
   User& user = client_.session->user;
-  if (const char* prize = trials[trial].prize) {
-    user.increasePortalSealProgress(prize);
-    showSeal(trial + 1);
-  } else {
+  if (trial == lastTrial) {
     ++user.stats.portals_completed;
+  } else {
+    user.increasePortalSealProgress(trials[trial].next_seal);  // by one of four pieces
+    showSeal(trial + 1);
   }
   const std::uint32_t coins = toUnsigned(member(answer, "softcurrency_gain"));
   const auto* card = client_.items.find<InventoryUnitCardSKU>(toText(member(answer, "reward_card_id")));
+  const bool isCardComplete = member(answer, "reward_shard_id").is_null();
   const InventoryItem* shards = nullptr;
-  if (card && !member(answer, "reward_shard_id").is_null()) {
+  if (card && isCardComplete) user.putInventoryConquestUnitCard(*card);
+  if (card && !isCardComplete)
     shards = user.appendConquestCardShards(card->id, toUnsigned(member(answer, "reward_shards")));
-  } else if (card) {
-    user.putInventoryConquestUnitCard(*card);
-  }
   client_.requests.applyTotals(answer);
   client_.gui.sounds.Play("win");
   if (card) {

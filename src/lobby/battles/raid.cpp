@@ -89,22 +89,22 @@ void Raid::openScreen(const Screen_Raid::Candidates& candidates) {
 }
 
 void Raid::speedUp() {
-  const std::uint32_t price = client_.session->user.raidRenewalPrice();
-  client_.purchases.showPurchaseConfirmation(price, CurrencyType::CURRENCY_EMERALDS,
-                                             [this, price](bool yes, const Requests::Price& agreed) {
-                                               if (yes) buyAttempts(price, agreed);
+  const std::uint32_t emeralds = client_.session->user.raidRenewalPrice();
+  client_.purchases.showPurchaseConfirmation(emeralds, CurrencyType::CURRENCY_EMERALDS,
+                                             [this](bool yes, const Requests::Price& price) {
+                                               if (yes) buyAttempts(price);
                                              },
                                              {.purchased = Metric::PURCHASEINTENT_RAIDSPEEDUP_SUCCESS,
                                               .skipped = Metric::PURCHASEINTENT_RAIDSPEEDUP_FAILED});
 }
 
-void Raid::buyAttempts(std::uint32_t price, const Requests::Price& agreed) {
-  client_.requests.modalCommand("raid", "speedup_renewal", Record::object(), agreed,
-                                [this, price](const RecordPtr& answer) {
+void Raid::buyAttempts(const Requests::Price& price) {
+  client_.requests.modalCommand("raid", "speedup_renewal", Record::object(), price,
+                                [this, emeralds = price.at(ResourceType::EMERALDS)](const RecordPtr& answer) {
                                   if (!answer) return;
                                   client_.session->user.renewRaidTrials();
                                   client_.requests.applyTotals(*answer);
-                                  client_.track.Purchase("raids_speedup", "emeralds", price);
+                                  client_.track.Purchase("raids_speedup", "emeralds", emeralds);
                                   client_.gui.sounds.Play("gui_purchase_complete");
                                   client_.track.CustomEvent(Metric::RAID_RENEWAL);
                                 });
@@ -172,11 +172,12 @@ BattleData raidBattle(const GameSession& session, const RaidForces& forces, cons
   return data;
 }
 
-void Raid::launch(const RaidCandidate& candidate, const RaidForces& forces, const std::string& salt) {
+// The server has sent `signing_salt` for this raid. It only accepts a result that is signed with it.
+void Raid::launch(const RaidCandidate& candidate, const RaidForces& forces, const std::string& signing_salt) {
   runtime::PRNG chance = runtime::PRNG::seededBy(*client_.application.clock);
-  const auto closeScreenAndFinish = [this, salt](const BattleEnd& end) {
-    client_.frame.closeScreen(client_.screens.get<Screen_Raid>(), [this, salt, end] {
-      if (!end.retreat) finish(salt, end.victory);
+  const auto closeScreenAndFinish = [this, signing_salt](const BattleEnd& end) {
+    client_.frame.closeScreen(client_.screens.get<Screen_Raid>(), [this, signing_salt, end] {
+      if (!end.retreat) finish(signing_salt, end.victory);
       client_.requests.markBattleEnded();
     });
   };
@@ -184,9 +185,9 @@ void Raid::launch(const RaidCandidate& candidate, const RaidForces& forces, cons
                                           closeScreenAndFinish);
 }
 
-void Raid::finish(const std::string& salt, bool victory) {
+void Raid::finish(const std::string& signing_salt, bool victory) {
   const bool retreat = false;  // `launch` doesn't report retreats
-  const std::string signature = core::calcSignature({victory, retreat, salt});
+  const std::string signature = core::calcSignature({victory, retreat, signing_salt});
   client_.requests.modalReport("raid", "finish",
                                {{"retreat", retreat}, {"victory", victory}, {"signature", signature}},
                                [this, victory](const RecordPtr& answer) {

@@ -27,11 +27,11 @@ class Raid {
   Screen_Raid::Candidates readCandidates(const runtime::Record& found) const;
   void openScreen(const Screen_Raid::Candidates& candidates);
   void speedUp();
-  void buyAttempts(std::uint32_t price, const Requests::Price& agreed);
+  void buyAttempts(const Requests::Price& price);
   void choose(const RaidCandidate& candidate, std::size_t slot);
   bool begin(const RaidCandidate& candidate, const runtime::Record& answer);
-  void launch(const RaidCandidate& candidate, const RaidForces& forces, const std::string& salt);
-  void finish(const std::string& salt, bool victory);
+  void launch(const RaidCandidate& candidate, const RaidForces& forces, const std::string& signing_salt);
+  void finish(const std::string& signing_salt, bool victory);
   void showResults(const runtime::Record& answer, bool victory);
 
   Client& client_;

@@ -5,7 +5,7 @@
 
 namespace lobby {
 
-BattleData titanTrial(GameSession& session, runtime::PRNG& chance);   // nothing but titans
+BattleData titanTrial(GameSession& session, runtime::PRNG& chance);   // the player has only titans
 BattleData mortalTrial(GameSession& session, runtime::PRNG& chance);  // spells against a full board
 BattleData powerTrial(GameSession& session, runtime::PRNG& chance);   // against twenty units of the computer
 

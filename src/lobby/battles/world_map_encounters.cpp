@@ -165,10 +165,10 @@ void WorldMapEncounters::payRessurection(const Encounter& dead) {
 
 void WorldMapEncounters::fightRessurectedBoss(const Encounter& dead) {
   visit_.enableMouseEvents(false);
-  visit_.commit_queue(*dead.map, [this, dead](bool isSaved) {
+  visit_.commit_queue(*dead.map, [this, dead](bool isSaved) {  // sends the revival to the server
     if (isSaved) return fight(dead, /*ressurected=*/true);
     runtime::addOnce(paid_revivals, packedCell(dead));  // the player can fight later without paying again
-    // Shows the dead boss again. This changes only what the player sees: the server isn't informed.
+    // Paying removes the boss from the map. "Unsafe" puts him back there, without informing the server.
     dead.map->putStorageCellUnsafe(dead.x, dead.y, dead.cell.storageValue());
     visit_.enableMouseEvents(true);
   });

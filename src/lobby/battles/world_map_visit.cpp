@@ -1,5 +1,6 @@
 #include "lobby/battles/world_map_visit.h"
 
+#include <algorithm>
 #include <nlohmann/json.hpp>
 #include <utility>
 
@@ -22,9 +23,10 @@ WorldMapVisit::WorldMapVisit(Client& client)
       })),
       // After standby, the map may be outdated, because the player may have used another device. If so, the
       // session is renewed next, and then the map is loaded again too.
-      resume_listener_(client.loop.resumed.add([this] { may_be_outdated_ = true; })),
+      resume_listener_(
+          client.loop.resumed.add([this] { map_state_ = std::max(map_state_, MapState::unconfirmed); })),
       renewal_listener_(client.session_renewed.add([this] {
-        if (worldmap_ && may_be_outdated_) must_reload_ = true;
+        if (worldmap_ && map_state_ == MapState::unconfirmed) map_state_ = MapState::outdated;
       })) {
   client.navigator.showWorldMap = [this] { showWorldMap(); };
   client.navigator.reenterWorldMap = [this] { reenterWorldMap(); };
@@ -77,6 +79,7 @@ void WorldMapVisit::readRevivedBosses(const Record& answer) {
   }
 }
 
+// `reenter`: the player returns from another view, or the map was outdated. Otherwise a visit begins.
 void WorldMapVisit::load(bool reenter) {
   client_.screens.get<Screen_WorldMapLoading>().wg_panel.visible = true;
   Record params = Record::object();
@@ -99,10 +102,9 @@ void WorldMapVisit::load(bool reenter) {
         if (!reenter && WorldMap::CountKnownCells(saved_cells) >= almostDiscovered * num_cells) {
           offerReset(std::move(saved_cells));
         } else {
-          // A guest, such as a goblin, has left when the player returns from another view, but stays if the
-          // map was only loaded again because it was outdated.
-          const bool can_have_guest = !reenter || must_reload_;
-          actually_launch_map(saved_cells, can_have_guest);
+          const bool returns_from_view = reenter && map_state_ != MapState::outdated;
+          // Guests, such as goblins, leave the map while the player is in another view.
+          actually_launch_map(saved_cells, /*can_have_guest=*/!returns_from_view);
         }
       });
 }
@@ -133,8 +135,7 @@ void WorldMapVisit::actually_launch_map(std::span<const std::uint32_t> saved_cel
     exit_worldmap([this] { client_.navigator.showClanShop(ClanShopItemType::CATEGORY_RESPOTIONS, {}); });
   });
 
-  must_reload_ = false;  // the server has just sent these cells
-  may_be_outdated_ = false;
+  map_state_ = MapState::current;  // the server has just sent these cells
   createMap(saved_cells, can_have_guest);
   screen.fillup(*wg_map_, client_.session->user.ressurectionPointsCap() > 0);
   const auto saveAndLeave = [this](const Callback& leave) {
@@ -170,11 +171,8 @@ void WorldMapVisit::createMap(std::span<const std::uint32_t> saved_cells, bool c
   wg_map_->discoverable_clicked = [this](int x, int y, const Cell&) { discover(x, y); };
   wg_map_->encounter_touched = [this](const Cell& cell, int x, int y, std::uint32_t slot, bool ressurecting) {
     const Encounter encounter{cell, x, y, slot, worldmap_};
-    if (ressurecting) {
-      encounters_.ressurectBoss(encounter);
-    } else {
-      encounters_.handleTouch(encounter);
-    }
+    if (ressurecting) return encounters_.ressurectBoss(encounter);
+    encounters_.handleTouch(encounter);
   };
   wg_map_->idle_clicked = [this](const Cell& cell) {
     const bool isLocked = cell.state == Cell::STATE_DISCOVERABLE_LOCKED;
@@ -194,7 +192,7 @@ void WorldMapVisit::update(Screen_WorldMap& screen) {
   if (hasPaused) reportNewChanges(*worldmap_);  // does nothing if there are none
   screen.update(user.explorationPoints(), user.nextExplorationPointRegenTime(), user.ressurectionPoints(),
                 user.nextRessurectionPointRegenTime());
-  if (must_reload_) renewMap();
+  if (map_state_ == MapState::outdated) renewMap();
 }
 
 // Exploring
@@ -251,24 +249,26 @@ void WorldMapVisit::commit_queue(WorldMap& map, std::function<void(bool)> callba
 void WorldMapVisit::reportNewChanges(WorldMap& map) {
   if (map.storageQueue().empty()) return;
   client_.requests.report("worldmap.commands", takeChanges(map), [this](const RecordPtr& answer) {
-    if (!answer) may_be_outdated_ = true;
+    if (!answer) map_state_ = std::max(map_state_, MapState::unconfirmed);
   });
 }
 
+// Waits for the server, and then calls itself to check again, until all is saved or the map is outdated.
 void WorldMapVisit::catchUp(const std::shared_ptr<WorldMap>& map, const Callback& on_synced) {
-  const bool isOutdated = map != worldmap_ || must_reload_;
+  const bool isOutdated = map != worldmap_ || map_state_ == MapState::outdated;
   if (isOutdated) return;  // without `on_synced`, which would use the old map
-  const auto handleAnswer = [this, map, on_synced] {
-    // If the player has used another device, the answer has scheduled a renewal of the session.
-    const bool mustRenewSession = may_be_outdated_ && client_.requests.isRenewalScheduled();
+  const auto checkAgain = [this, map, on_synced] {
+    // If the player has used another device, the server's answer has scheduled a renewal of the session.
+    const bool mustRenewSession = map_state_ != MapState::current && client_.requests.isRenewalScheduled();
     if (mustRenewSession) {
-      client_.requests.renewSession();  // at once; when it has ended, `must_reload_` is set
-    } else {
-      may_be_outdated_ = false;
+      client_.requests.renewSession();  // now; the next call waits for it, and it marks the map as outdated
+    } else if (map_state_ == MapState::unconfirmed) {
+      map_state_ = MapState::current;
     }
-    catchUp(map, on_synced);  // calls `on_synced`, or waits for the renewal and then returns above
+    catchUp(map, on_synced);
   };
-  const bool isWaiting = client_.requests.waitForSync(handleAnswer, /*even_if_synced=*/may_be_outdated_);
+  const bool mustAskServer = map_state_ == MapState::unconfirmed;
+  const bool isWaiting = client_.requests.waitForSync(checkAgain, /*even_if_synced=*/mustAskServer);
   if (!isWaiting) on_synced();
 }
 

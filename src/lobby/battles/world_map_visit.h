@@ -46,7 +46,6 @@ class WorldMapVisit {
   } guest;
 
  private:
-  // `reenter`: the player returns to the map, or it is updated. Otherwise a visit begins.
   void load(bool reenter);
   void readRevivedBosses(const runtime::Record& answer);
   void offerReset(std::vector<std::uint32_t> saved_cells);
@@ -64,10 +63,11 @@ class WorldMapVisit {
   std::shared_ptr<WorldMapWidget> wg_map_;  // null while the map is closed
   std::shared_ptr<WorldMap> worldmap_;
   double explored_at_ = 0;  // when the player last explored a cell, in ms
-  // The server may have a different map, because it has rejected changes or because the player has used
-  // another device while this one was in standby.
-  bool may_be_outdated_ = false;
-  bool must_reload_ = false;  // it is outdated, and is loaded again as soon as the player is idle
+  enum class MapState {
+    current,      // as on the server
+    unconfirmed,  // the server may have rejected changes, or the player may have used another device
+    outdated,     // is loaded again as soon as the player is idle
+  } map_state_ = MapState::current;
   WorldMapEncounters encounters_{client_, *this};
 };
 

@@ -70,7 +70,7 @@ void LoginData::readSession(const Record& session, Faults& faults) {
   last_pdata_set_time = secondsFromMs(session, LoginKey::LAST_PDATA_SET_MS);
   turn_timeout = runtime::toUnsigned(member(session, LoginKey::TURN_TIMEOUT));
   last_duel_uuid = textIn(session, LoginKey::LAST_DUEL_UUID);
-  dungeon_is_paid = runtime::toBoolean(member(session, LoginKey::DUNGEON_IS_PAID));
+  dungeon_is_free = runtime::toBoolean(member(session, LoginKey::DUNGEON_IS_PAID));
 
   readEvents(*this, session);
   if (const Record& seasons = member(session, LoginKey::SEASONS); seasons.is_object()) {

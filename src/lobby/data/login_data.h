@@ -49,7 +49,7 @@ struct LoginData {
   std::array<std::uint32_t, 5> duel_hp_tab{};  // health in duels, by league
   std::uint32_t turn_timeout = 0;              // seconds for a turn in duels; 0: the duel's default
   std::optional<std::string> last_duel_uuid;   // a duel whose results haven't been shown yet
-  bool dungeon_is_paid = false;                // the last run was cut off; the next is free
+  bool dungeon_is_free = false;                // the last run was cut off; the next is free
   std::optional<double> next_firstvictoryreward_time;
   std::map<std::string, TopRankTabCategoryInfo, std::less<>> toprank_tab_info;  // by score table
 

@@ -337,14 +337,6 @@ void Tutorial::forgetPlace(const std::string& id) {
   if (client_.options.lesson.get() == id) client_.options.lesson = "";
 }
 
-// Returns a function that calls the callback the first time, and then does nothing.
-static Tutorial::Callback onlyOnce(Tutorial::Callback callback) {
-  return [shared_callback = std::make_shared<Tutorial::Callback>(std::move(callback))] {
-    const Tutorial::Callback call = std::exchange(*shared_callback, [] {});
-    call();
-  };
-}
-
 void Tutorial::finalizeTutorial(const std::string& id, int steps_done, Callback on_close) {
   forgetPlace(id);
   User& user = client_.session->user;
