@@ -96,7 +96,7 @@ void fill(const TextureHeader& header, std::string_view container) {
 std::vector<std::uint32_t> premultipliedRgba(const runtime::Picture& picture) {
   std::vector<std::uint32_t> pixels(static_cast<std::size_t>(picture.width()) * picture.height());
   std::transform(picture.pixels(), picture.pixels() + pixels.size(), pixels.begin(),
-                 [](auto pixel) { return runtime::redFirst(runtime::premultiplied(pixel)); });
+                 [](auto pixel) { return runtime::swapRedAndBlue(runtime::premultiplied(pixel)); });
   return pixels;
 }
 

@@ -34,9 +34,9 @@ constexpr std::uint32_t premultiplied(Picture::Pixel pixel) {
   const std::uint32_t redAndBlue = multiplied(pixel), green = multiplied(pixel >> 8 & 255);
   return alpha << 24 | redAndBlue | green << 8;
 }
-// Swaps red and blue.
-constexpr std::uint32_t redFirst(std::uint32_t blueFirst) {
-  return (blueFirst & 0xFF00FF00) | (blueFirst >> 16 & 255) | (blueFirst & 255) << 16;
+
+constexpr std::uint32_t swapRedAndBlue(std::uint32_t pixel) {
+  return (pixel & 0xFF00FF00) | (pixel >> 16 & 255) | (pixel & 255) << 16;
 }
 
 }  // namespace runtime

@@ -7,7 +7,6 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
-#include <numeric>
 #include <stdexcept>
 #include <utility>
 
@@ -20,8 +19,7 @@ namespace runtime {
 
 namespace {
 
-// The largest accepted picture, in pixels. Without this limit, a small file that claims a huge size could use
-// up the memory.
+// In pixels. Without this limit, a small file that claims a huge size could use up the memory.
 constexpr std::uint64_t largestArea = 4096 * 4096;
 constexpr Picture::Pixel placeholderColor = 0xFFFF00FF;
 
@@ -116,49 +114,51 @@ Picture::Pixel addBytes(Picture::Pixel one, Picture::Pixel other) {
   return sumOfLowBits ^ highestBits;
 }
 
-// Prefix sum: adds to each pixel all those before it.
+// Moves four pixels to later places: (p0, p1, p2, p3) becomes (0, p0, p1, p2) if the distance is 1.
+template <int distance>
+Pixels movedBy(Pixels pixels) {
+  constexpr Pixels zeros{};  // the indexes 0 to 3 refer to these, and 4 to 7 to the pixels
+  return __builtin_shufflevector(zeros, pixels, 4 - distance, 5 - distance, 6 - distance, 7 - distance);
+}
+
+// Prefix sum: adds to each pixel all those before it, so that 1, 2, 3, 4 becomes 1, 3, 6, 10.
 void toPrefixSum(Picture::Pixel* line, std::size_t width) {
-  // Four pixels at a time are summed up in two steps: each with the one before it, then with the sum that is
-  // two places before it. `__builtin_shufflevector` numbers the pixels of both arguments from 0 to 7.
-  constexpr Pixels zeros{};
-  Pixels sumBefore = zeros;  // each element is the sum of all pixels before these four
+  Pixels sumBefore{};  // each element is the sum of all pixels before x
   std::size_t x = 0;
   for (; x + 4 <= width; x += 4) {
-    Pixels pixels = fourPixelsAt(line + x);
-    const Pixels movedByOne = __builtin_shufflevector(zeros, pixels, 3, 4, 5, 6);  // 0, p0, p1, p2
-    pixels = sumOfBytes(pixels, movedByOne);
-    const Pixels movedByTwo = __builtin_shufflevector(zeros, pixels, 2, 3, 4, 5);  // 0, 0, p0, p1
-    pixels = sumOfBytes(pixels, movedByTwo);
-    pixels = sumOfBytes(pixels, sumBefore);
-    std::memcpy(line + x, &pixels, sizeof pixels);
-    sumBefore = __builtin_shufflevector(pixels, pixels, 3, 3, 3, 3);
+    Pixels sums = fourPixelsAt(line + x);       // a, b, c, d
+    sums = sumOfBytes(sums, movedBy<1>(sums));  // a, a+b, b+c, c+d
+    sums = sumOfBytes(sums, movedBy<2>(sums));  // a, a+b, a+b+c, a+b+c+d
+    sums = sumOfBytes(sums, sumBefore);
+    std::memcpy(line + x, &sums, sizeof sums);
+    sumBefore = __builtin_shufflevector(sums, sums, 3, 3, 3, 3);  // the last sum, four times
   }
-  // For the remaining pixels, begins at the last sum, which is in the pixel before them and doesn't change.
-  Picture::Pixel* const start = x > 0 ? line + x - 1 : line;
-  std::partial_sum(start, line + width, start, addBytes);
+  Picture::Pixel sum = sumBefore[0];
+  for (; x < width; ++x) {  // the last pixels, if the width isn't a multiple of four
+    sum = addBytes(sum, line[x]);
+    line[x] = sum;
+  }
 }
 
 // Returns the compressed rows of a file in the form that `save` writes, or "" for other forms. `sizeOfPng`
 // has already checked that all chunks are intact.
 std::string rowsOfSavedPng(const std::string& bytes) {
-  constexpr std::size_t firstData = 33;  // after the signature and the chunk IHDR
-  constexpr std::size_t endChunkSize = chunkHeaderSize + checksumSize;
-  // The end of IHDR, before its checksum: 8 bits per channel, with alpha, not interlaced.
-  constexpr std::string_view plainForm("\x08\x06\0\0\0", 5);
-  constexpr std::size_t formPosition = firstData - checksumSize - plainForm.size();
-  if (bytes.compare(formPosition, plainForm.size(), plainForm) != 0) return "";
+  // After the signature, the chunk IHDR begins with the width and height (8 bytes), followed by the format.
+  constexpr std::size_t formatPosition = pngSignatureSize + chunkHeaderSize + 8;
+  constexpr std::string_view savedFormat("\x08\x06\0\0\0", 5);  // 8 bits per channel, alpha, not interlaced
+  if (bytes.compare(formatPosition, savedFormat.size(), savedFormat) != 0) return "";
 
+  // The next chunks, called IDAT, contain the rows. Only an empty chunk may follow, which marks the end.
   std::string rows;
-  std::size_t position = firstData;
+  std::size_t position = formatPosition + savedFormat.size() + checksumSize;
   while (bytes.compare(position + chunkLengthSize, chunkTypeSize, "IDAT") == 0) {
     const std::size_t length = bigEndian(bytesOf(bytes) + position);
-    const std::size_t content = position + chunkHeaderSize;
-    rows.append(bytes, content, length);
-    position = content + length + checksumSize;
+    rows.append(bytes, position + chunkHeaderSize, length);
+    position += chunkHeaderSize + length + checksumSize;
   }
-  const bool hasOtherChunks = position + endChunkSize != bytes.size();
-  if (hasOtherChunks) return "";
-  return rows;
+  constexpr std::size_t emptyChunkSize = chunkHeaderSize + checksumSize;
+  const bool hasOtherChunks = position + emptyChunkSize != bytes.size();
+  return hasOtherChunks ? "" : rows;
 }
 
 // Reverses the filter of a PNG row, which has stored each pixel as its difference to another one. Returns
@@ -180,7 +180,7 @@ bool unpackSavedPng(const std::string& bytes, Picture& picture) {
   if (packedRows.empty()) return false;
 
   const std::size_t width = picture.width(), height = picture.height();
-  const std::size_t rowSize = 1 + sizeof(Picture::Pixel) * width;  // the first byte is the filter
+  const std::size_t rowSize = 1 + sizeof(Picture::Pixel) * width;  // the filter's number, then the pixels
   const auto rows = std::make_unique_for_overwrite<char[]>(rowSize * height);
   const std::unique_ptr<libdeflate_decompressor, void (*)(libdeflate_decompressor*)> unpacker(
       libdeflate_alloc_decompressor(), libdeflate_free_decompressor);
@@ -192,8 +192,10 @@ bool unpackSavedPng(const std::string& bytes, Picture& picture) {
   for (std::size_t y = 0; y < height; ++y) {
     const char* row = rows.get() + y * rowSize;
     std::memcpy(line, row + 1, sizeof(Picture::Pixel) * width);
-    std::transform(line, line + width, line, redFirst);
-    if (!reverseFilter(row[0], line, width, lineAbove)) return false;
+    // PNG files store red first, pictures blue. This may precede the filter, which treats all channels alike.
+    std::transform(line, line + width, line, swapRedAndBlue);
+    const char filter = row[0];
+    if (!reverseFilter(filter, line, width, lineAbove)) return false;
     lineAbove = line;
     line += width;
   }

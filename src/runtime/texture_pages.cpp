@@ -16,10 +16,16 @@ namespace runtime {
 namespace {
 
 constexpr int shelfStep = 16;  // shelf heights are multiples of this, which makes shelves easier to reuse
-constexpr int numSharedCopies = 3, numCopiesAlone = 5;
+constexpr int numSharedLevels = 3, numLevelsAlone = 5;
 constexpr int border = 4;  // pixels around each picture on a shared page; one is left at quarter size
 
 int roundedUp(int size, int step) { return (size + step - 1) / step * step; }
+
+bool isOpaqueLine(const Picture::Pixel* line, int width) {
+  // The bits that are set in all pixels. If they include all 8 bits of alpha, each alpha is 255.
+  const Picture::Pixel commonBits = std::accumulate(line, line + width, ~0u, std::bit_and());
+  return commonBits >> 24 == 255;
+}
 
 void premultiply(const Picture::Pixel* from, int width, std::uint32_t* to) {
   int x = 0;
@@ -55,9 +61,8 @@ void halve(std::uint32_t* pixels, int width, int height) {
 }  // namespace
 
 std::array<float, 4> TexturePages::Place::coordinatesOf(const Rectangle& pixels) const {
-  return {x + static_cast<float>(pixels.x) * pixelWidth, y + static_cast<float>(pixels.y) * pixelHeight,
-          x + static_cast<float>(pixels.right()) * pixelWidth,
-          y + static_cast<float>(pixels.bottom()) * pixelHeight};
+  return {x + float(pixels.x) * pixelWidth, y + float(pixels.y) * pixelHeight,
+          x + float(pixels.right()) * pixelWidth, y + float(pixels.bottom()) * pixelHeight};
 }
 
 TexturePages::TexturePages() {
@@ -66,8 +71,7 @@ TexturePages::TexturePages() {
   const auto* extensions = reinterpret_cast<const char*>(glGetString(GL_EXTENSIONS));
   const bool supportsBlueFirst = extensions && std::strstr(extensions, "GL_EXT_texture_format_BGRA8888");
   format_ = supportsBlueFirst ? blueFirst : GL_RGBA;
-  // Limits the size of a page. Larger ones take a long time to create, even for a single picture, and waste
-  // memory.
+  // Larger pages take a long time to create, even for a single picture, and waste memory.
   glGetIntegerv(GL_MAX_TEXTURE_SIZE, &pageWidth_);
   pageWidth_ = std::min(pageWidth_, 2048);
   pageHeight_ = pageWidth_ / 2;
@@ -83,7 +87,7 @@ const TexturePages::Place& TexturePages::findOrUpload(const Texture& texture, in
   if (found == entries_.end()) found = entries_.emplace(picture, upload(texture)).first;
   Entry& entry = found->second;
   entry.lastFrame = frameNumber_;
-  return entry.copies[std::min(halvings, entry.numCopies - 1)].place;
+  return entry.levels[std::min(halvings, entry.numLevels - 1)].place;
 }
 
 unsigned TexturePages::makePage(int width, int height) const {
@@ -101,32 +105,32 @@ bool TexturePages::fitsWithOthers(int width, int height) const {
 TexturePages::Entry TexturePages::upload(const Texture& texture) {
   const Picture& picture = *texture.picture();
   const bool isAlone = texture.mipmaps() || !fitsWithOthers(picture.width(), picture.height());
-  const int numCopies = isAlone ? numCopiesAlone : numSharedCopies, edge = isAlone ? 0 : border;
-  const int step = 1 << (numCopies - 1);  // a multiple of this can be halved for each copy
-  int width = roundedUp(picture.width() + 2 * edge, step);
-  int height = roundedUp(picture.height() + 2 * edge, step);
-  const auto pixels =
-      std::make_unique_for_overwrite<std::uint32_t[]>(static_cast<std::size_t>(width) * height);
-  const bool isOpaque = writePixels(picture, pixels.get(), edge, width, height);
+  const int numLevels = isAlone ? numLevelsAlone : numSharedLevels, borderWidth = isAlone ? 0 : border;
+  const int step = 1 << (numLevels - 1);  // a multiple of this can be halved for each level
+  int width = roundedUp(picture.width() + 2 * borderWidth, step);
+  int height = roundedUp(picture.height() + 2 * borderWidth, step);
+  const auto pixels = std::make_unique_for_overwrite<std::uint32_t[]>(std::size_t(width) * height);
+  const bool isOpaque = writePixels(picture, pixels.get(), borderWidth, width, height);
   picture.freePixels();  // until they are needed again
 
-  Entry entry{.picture = texture.picture(), .copies = {}, .numCopies = numCopies};
+  Entry entry{.picture = texture.picture(), .levels = {}, .numLevels = numLevels};
   ++numUploads_;
   float scale = 1;
-  for (int i = 0; i < numCopies; ++i) {
+  for (int i = 0; i < numLevels; ++i) {
     if (i > 0) {
       halve(pixels.get(), width, height);  // many times faster than drivers do it
       width /= 2;
       height /= 2;
       scale /= 2;
     }
-    entry.copies[i] = reserveAndBind(width, height, isAlone);
-    auto& [place, spot] = entry.copies[i];
-    glTexSubImage2D(GL_TEXTURE_2D, 0, spot.x, spot.y, width, height, format_, GL_UNSIGNED_BYTE, pixels.get());
-    place.pixelWidth *= scale;  // now that of a pixel of the full size
+    entry.levels[i] = reserveAndBind(width, height, isAlone);
+    auto& [place, area] = entry.levels[i];
+    glTexSubImage2D(GL_TEXTURE_2D, 0, area.x, area.y, width, height, format_, GL_UNSIGNED_BYTE, pixels.get());
+    // Callers count in pixels of the full size, of which each pixel of the page contains 1 / scale.
+    place.pixelWidth *= scale;
     place.pixelHeight *= scale;
-    place.x += edge * place.pixelWidth;  // the picture begins inside the border
-    place.y += edge * place.pixelHeight;
+    place.x += borderWidth * place.pixelWidth;  // from the border's corner to the picture's
+    place.y += borderWidth * place.pixelHeight;
     place.isOpaque = isOpaque;
     entry.bytes += sizeof(std::uint32_t) * width * height;
   }
@@ -135,33 +139,39 @@ TexturePages::Entry TexturePages::upload(const Texture& texture) {
 }
 
 TexturePtr TexturePages::copyFromFramebuffer(int left, int top, int width, int height) {
-  // The pixels are only in the graphics memory, so they are lost if they are removed from there.
+  // The picture only exists in the graphics memory: it has no pixels that could be uploaded again.
   const auto paintNothing = [](Picture&) {};
   const auto picture = std::make_shared<Picture>(width, height, paintNothing);
-  Entry entry{.picture = picture, .copies = {}, .numCopies = 1, .canBeCopiedAgain = false};
+  Entry entry{.picture = picture, .levels = {}, .numLevels = 1, .canBeUploadedAgain = false};
   ++numUploads_;
   const bool isAlone = !fitsWithOthers(width, height);
-  entry.copies[0] = reserveAndBind(width, height, isAlone);
-  const Spot& spot = entry.copies[0].spot;
-  glCopyTexSubImage2D(GL_TEXTURE_2D, /*level=*/0, spot.x, spot.y, left, top, width, height);
+  MipLevel& fullSize = entry.levels[0];
+  fullSize = reserveAndBind(width, height, isAlone);
+  glCopyTexSubImage2D(GL_TEXTURE_2D, /*level=*/0, fullSize.area.x, fullSize.area.y, left, top, width, height);
   entries_.emplace(picture.get(), std::move(entry));
   return std::make_shared<Texture>(picture);
 }
 
-TexturePages::Copy TexturePages::reserveAndBind(int width, int height, bool isAlone) {
-  Spot spot;
+TexturePages::MipLevel TexturePages::reserveAndBind(int width, int height, bool isAlone) {
+  PixelArea area;
   if (isAlone) {
-    spot = {makePage(width, height), 0, 0, width};
-    pages_.push_back({spot.page, {}});
+    area = {.page = makePage(width, height), .x = 0, .y = 0, .width = width};
+    pages_.push_back({.name = area.page, .shelves = {}});
   } else {
-    spot = reserve(width, height);
+    area = reserve(width, height);
   }
-  glBindTexture(GL_TEXTURE_2D, spot.page);
-  const float pixelWidth = 1.f / (isAlone ? width : pageWidth_),
-              pixelHeight = 1.f / (isAlone ? height : pageHeight_);
-  const float x = spot.x * pixelWidth, y = spot.y * pixelHeight;
-  return {{spot.page, x, y, pixelWidth, pixelHeight, /*contentVersion=*/numUploads_, /*isOpaque=*/false},
-          spot};
+  glBindTexture(GL_TEXTURE_2D, area.page);
+  // In texture coordinates, a whole page has the size 1.
+  const float pixelWidth = 1.f / (isAlone ? width : pageWidth_);
+  const float pixelHeight = 1.f / (isAlone ? height : pageHeight_);
+  const Place place{.page = area.page,
+                    .x = area.x * pixelWidth,
+                    .y = area.y * pixelHeight,
+                    .pixelWidth = pixelWidth,
+                    .pixelHeight = pixelHeight,
+                    .contentVersion = numUploads_,
+                    .isOpaque = false};
+  return {.place = place, .area = area};
 }
 
 // Repeats the outermost pixels on the border, which keeps the edges clean when the picture is scaled.
@@ -173,21 +183,18 @@ bool TexturePages::writePixels(const Picture& picture, std::uint32_t* target, in
   for (int row = 0; row < fullHeight; ++row) {
     const int y = std::clamp(row - border, 0, height - 1);
     const Picture::Pixel* line = pixels + static_cast<std::size_t>(y) * width;
-    std::uint32_t *const start = target + border, *const end = start + width;
-    // The bits that are set in all pixels. If they include all 8 bits of alpha, each alpha is 255.
-    const Picture::Pixel commonBits = std::accumulate(line, line + width, ~0u, std::bit_and());
-    const bool isOpaqueLine = commonBits >> 24 == 255;
-    if (isOpaqueLine) {
-      std::copy_n(line, width, start);
+    std::uint32_t* const rowStart = target + static_cast<std::size_t>(row) * fullWidth;
+    std::uint32_t *const lineStart = rowStart + border, *const lineEnd = lineStart + width;
+    if (isOpaqueLine(line, width)) {
+      std::copy_n(line, width, lineStart);
     } else {
-      premultiply(line, width, start);
+      premultiply(line, width, lineStart);
       isOpaque = false;
     }
-    if (format_ != blueFirst) std::transform(start, end, start, redFirst);
-    std::uint32_t* const nextRow = target + fullWidth;
-    std::fill(target, start, start[0]);  // the border on the left
-    std::fill(end, nextRow, end[-1]);    // and on the right
-    target = nextRow;
+    const bool isRedFirst = format_ != blueFirst;  // pictures have blue first
+    if (isRedFirst) std::transform(lineStart, lineEnd, lineStart, swapRedAndBlue);
+    std::fill(rowStart, lineStart, lineStart[0]);           // the border on the left
+    std::fill(lineEnd, rowStart + fullWidth, lineEnd[-1]);  // and on the right
   }
   return isOpaque;
 }
@@ -209,7 +216,7 @@ void TexturePages::beginFrame(std::size_t memory) {
   std::vector<std::pair<int, const Picture*>> removable;  // with the last frame that showed them
   for (const auto& [picture, entry] : entries_) {
     const bool isIdle = entry.lastFrame + patience < frameNumber_;
-    const bool mayBeRemoved = entry.canBeCopiedAgain && !picture->staysInGraphicsMemory;
+    const bool mayBeRemoved = entry.canBeUploadedAgain && !picture->staysInGraphicsMemory;
     if (isIdle && mayBeRemoved) removable.emplace_back(entry.lastFrame, picture);
   }
   std::ranges::sort(removable);
@@ -222,7 +229,7 @@ void TexturePages::beginFrame(std::size_t memory) {
 }
 
 void TexturePages::release(const Entry& entry) {
-  for (int i = 0; i < entry.numCopies; ++i) release(entry.copies[i].spot);
+  for (int i = 0; i < entry.numLevels; ++i) release(entry.levels[i].area);
   bytes_ -= entry.bytes;
 }
 
@@ -232,7 +239,7 @@ bool TexturePages::isEmpty(const Shelf& shelf) const {
 
 // Chooses the shelf with the smallest sufficient height. A shelf in use mustn't be much too high. An empty
 // one is only chosen if no other fits, and is cut to size.
-TexturePages::Spot TexturePages::reserve(int width, int height) {
+TexturePages::PixelArea TexturePages::reserve(int width, int height) {
   height = roundedUp(height, shelfStep);
   const auto hasRoom = [width](const Shelf& shelf) {
     return std::ranges::any_of(shelf.gaps, [width](const Gap& gap) { return gap.width >= width; });
@@ -260,7 +267,7 @@ TexturePages::Spot TexturePages::reserve(int width, int height) {
 }
 
 // Takes a part of a shelf that has a sufficient gap.
-TexturePages::Spot TexturePages::take(Page& page, std::size_t index, int width, int height) {
+TexturePages::PixelArea TexturePages::take(Page& page, std::size_t index, int width, int height) {
   std::vector<Shelf>& shelves = page.shelves;
   const int unusedHeight = shelves[index].height - height;
   if (unusedHeight > 0 && isEmpty(shelves[index])) {  // the unused part becomes a shelf of its own
@@ -270,19 +277,19 @@ TexturePages::Spot TexturePages::take(Page& page, std::size_t index, int width, 
   }
   Shelf& shelf = shelves[index];
   const auto gap = std::ranges::find_if(shelf.gaps, [&](const Gap& one) { return one.width >= width; });
-  const Spot spot{.page = page.name, .x = gap->x, .y = shelf.y, .width = width};
+  const PixelArea area{.page = page.name, .x = gap->x, .y = shelf.y, .width = width};
   gap->x += width;
   gap->width -= width;
   if (gap->width == 0) shelf.gaps.erase(gap);
-  return spot;
+  return area;
 }
 
-void TexturePages::release(const Spot& spot) {
-  const auto page = std::ranges::find(pages_, spot.page, &Page::name);
-  const auto shelf = std::ranges::find(page->shelves, spot.y, &Shelf::y);
+void TexturePages::release(const PixelArea& area) {
+  const auto page = std::ranges::find(pages_, area.page, &Page::name);
+  const auto shelf = std::ranges::find(page->shelves, area.y, &Shelf::y);
   const bool isShared = shelf != page->shelves.end();  // a page of a single picture has no shelves
   if (isShared) {
-    addGap(shelf->gaps, {spot.x, spot.width});
+    addGap(shelf->gaps, {area.x, area.width});
     if (!isEmpty(*shelf)) return;
     mergeEmptyShelves(page->shelves);
     const bool isPageUsed = page->shelves.size() > 1;  // otherwise a single empty shelf is left

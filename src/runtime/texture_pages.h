@@ -12,8 +12,7 @@ namespace runtime {
 
 // Pictures share large textures ("pages"), so that a screen full of them is drawn in a few batches. Each
 // picture is also stored at half and at quarter size. Very large and mipmapped ones have their own pages, and
-// are stored down to a sixteenth of their size. The OpenGL context must be current whenever this class is
-// used.
+// are stored down to a sixteenth of their size. The OpenGL context must be current for every call.
 class TexturePages {
  public:
   struct Place {
@@ -43,8 +42,7 @@ class TexturePages {
   void beginFrame(std::size_t memory);
 
  private:
-  // A shared page is divided into horizontal shelves, without space between them. A gap is a free part of a
-  // shelf.
+  // A shared page is divided into horizontal shelves without space between them. A gap is a free part of one.
   struct Gap {
     int x, width;
   };
@@ -56,35 +54,35 @@ class TexturePages {
     unsigned name;
     std::vector<Shelf> shelves;  // empty if the page belongs to a single picture
   };
-  struct Spot {
+  struct PixelArea {  // in pixels of the page, while `Place` has texture coordinates
     unsigned page;
     int x, y, width;
   };
-  struct Copy {
+  struct MipLevel {
     Place place;
-    Spot spot;
+    PixelArea area;
   };
   struct Entry {
     std::weak_ptr<const Picture> picture;
-    std::array<Copy, 5> copies;  // each has half the size of the one before it
-    int numCopies;
+    std::array<MipLevel, 5> levels;  // the picture at its full size, at half of it, and so on
+    int numLevels;
     std::size_t bytes = 0;
-    int lastFrame = 0;             // number of the last frame that showed it
-    bool canBeCopiedAgain = true;  // false if it was copied from the frame buffer
+    int lastFrame = 0;               // number of the last frame that showed it
+    bool canBeUploadedAgain = true;  // false if its pixels are only in the graphics memory
   };
 
   Entry upload(const Texture& texture);
   // Reserves space on a shared page, or a whole page if `isAlone` is set, and binds the page's texture.
-  Copy reserveAndBind(int width, int height, bool isAlone);
+  MipLevel reserveAndBind(int width, int height, bool isAlone);
   bool fitsWithOthers(int width, int height) const;
   unsigned makePage(int width, int height) const;
   // Writes the pixels, premultiplied and with a border, to `target`. Returns whether all are opaque.
   bool writePixels(const Picture& picture, std::uint32_t* target, int border, int fullWidth,
                    int fullHeight) const;
-  Spot reserve(int width, int height);
-  Spot take(Page& page, std::size_t shelf, int width, int height);
+  PixelArea reserve(int width, int height);
+  PixelArea take(Page& page, std::size_t shelf, int width, int height);
   void release(const Entry& entry);
-  void release(const Spot& spot);
+  void release(const PixelArea& area);
   static void addGap(std::vector<Gap>& gaps, Gap newGap);
   void mergeEmptyShelves(std::vector<Shelf>& shelves) const;
   bool isEmpty(const Shelf& shelf) const;

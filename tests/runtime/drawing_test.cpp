@@ -31,7 +31,7 @@ class Drawing : public testing::Test {
     const int width = stage.stageWidth(), height = stage.stageHeight();
     std::vector<Picture::Pixel> pixels(static_cast<std::size_t>(width) * height);
     glReadPixels(0, 0, width, height, GL_RGBA, GL_UNSIGNED_BYTE, pixels.data());
-    for (Picture::Pixel& pixel : pixels) pixel = black | redFirst(pixel);
+    for (Picture::Pixel& pixel : pixels) pixel = black | swapRedAndBlue(pixel);
     return pixels;
   }
 
