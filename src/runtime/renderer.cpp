@@ -46,8 +46,7 @@ const char* const quadShader = R"(
 void main() { pixel = color * texture(page, onPage); }
 )";
 
-// The common part of the shaders for recolouring and filters. Each recolouring has three rows, see
-// Frame::Recoloring.
+// Shared by the shaders for recolouring and filters. A recolouring has three rows, see Frame::Recoloring.
 const std::string effectHead =
     "uniform vec4 recolorings[3 * " + std::to_string(Frame::recoloringsPerBlock) + R"(];
 uniform sampler2D layer;
@@ -88,9 +87,11 @@ void main() {
 }
 )";
 
+// Texture units from which the shaders read `page` and `layer`
+constexpr int pageUnit = 0, layerUnit = 1;
+
 unsigned linkProgram(const std::string& fragmentShader) {
   const unsigned program = makeProgram(vertexShader, fragmentHead + fragmentShader);
-  constexpr int pageUnit = 0, layerUnit = 1;  // GL_TEXTURE0 and GL_TEXTURE1
   glUseProgram(program);
   glUniform1i(glGetUniformLocation(program, "page"), pageUnit);
   glUniform1i(glGetUniformLocation(program, "layer"), layerUnit);
@@ -181,26 +182,27 @@ bool Renderer::draw(const Stage& stage, double now, std::size_t pictureMemory) {
     freeLayers();
     width_ = stage.stageWidth();
     height_ = stage.stageHeight();
-    isLastFrameKept_ = false;
+    hasLastFrame_ = false;
   }
   pages_.beginFrame(pictureMemory);
   const Canvas::Background background = backgroundOf(stage);
-  const bool canReuseLastFrame = isLastFrameKept_;
-  isLastFrameKept_ = false;  // stays false if an object throws while it is drawn
-  const bool hasChanged = canvas_.collect(stage, /*place=*/{}, width_, height_, &background);
-  const bool mustDraw = hasChanged || !canReuseLastFrame || isWindowLost_;
+  const bool canReuseLastFrame = hasLastFrame_;
+  hasLastFrame_ = false;  // stays false if an object throws while it is drawn
+  // Collects what all objects draw, and compares it with the last frame.
+  const bool differsFromLastFrame = canvas_.collect(stage, /*place=*/{}, width_, height_, &background);
+  const bool mustDraw = differsFromLastFrame || !canReuseLastFrame || isRedrawRequested_;
   if (mustDraw) {
     resetDrawingState();
-    if (canReuseLastFrame) {
+    const bool isComparisonPaused = now < compareAgainAt_;
+    if (canReuseLastFrame && !isComparisonPaused) {
       paintChanges(now);
     } else {
-      stillPictures_.clear();  // they refer to the last frame, which can't be compared with this one
-      paint(canvas_.frame(), findOrMakeLayer(outputLayer));
+      paintWholeStage();
     }
     if (target_ == Target::window) copyToWindow();
-    isWindowLost_ = false;
+    isRedrawRequested_ = false;
   }
-  isLastFrameKept_ = true;
+  hasLastFrame_ = true;
   return mustDraw;
 }
 
@@ -263,19 +265,20 @@ void Renderer::enlargeIndexBuffer(std::size_t numQuads) {
   numIndexedQuads_ = numQuads;
   std::vector<QuadIndices> indices(numQuads);
   for (std::uint32_t i = 0; i < numQuads; ++i) {
-    const std::uint32_t topLeft = 4 * i, topRight = 4 * i + 1, bottomLeft = 4 * i + 2,
-                        bottomRight = 4 * i + 3;
+    const unsigned topLeft = 4 * i, topRight = 4 * i + 1, bottomLeft = 4 * i + 2, bottomRight = 4 * i + 3;
     indices[i] = {topLeft, topRight, bottomLeft, bottomLeft, topRight, bottomRight};
   }
   glBufferData(GL_ELEMENT_ARRAY_BUFFER, numQuads * sizeof(QuadIndices), indices.data(), GL_STATIC_DRAW);
 }
 
+void Renderer::paintWholeStage() {
+  stillPictures_.clear();  // they are only valid if each frame is compared with the last one
+  paint(canvas_.frame(), findOrMakeLayer(outputLayer));
+}
+
 // Only draws what has changed since the previous frame, which the output layer still shows.
 void Renderer::paintChanges(double now) {
   const Frame& frame = canvas_.frame();
-  const bool isComparisonPaused = now < compareAgainAt_;
-  if (isComparisonPaused) return paint(frame, findOrMakeLayer(outputLayer));
-
   changes_.find(canvas_.previousFrame(), frame);
   // Objects that haven't changed for some frames are drawn into pictures once. Where something moves over
   // them, it is faster to draw the picture again than all the objects.
@@ -285,14 +288,15 @@ void Renderer::paintChanges(double now) {
   }
   const Frame& wholeFrame = stillPictures_.withPictures(frame, pages_);
 
-  const Frame& changedParts = patches_.changedParts(changes_, wholeFrame);
-  paint(changedParts, findOrMakeLayer(outputLayer));
+  // Returns `wholeFrame` itself if drawing all of it is as fast.
+  const Frame& frameToPaint = patches_.changedParts(changes_, wholeFrame);
+  paint(frameToPaint, findOrMakeLayer(outputLayer));
 
-  const bool isDrawnWhole = &changedParts == &wholeFrame;
-  const bool wasComparisonUseless = isDrawnWhole && changes_.isMostlyNew();
+  const bool isPaintedWhole = &frameToPaint == &wholeFrame;
+  const bool wasComparisonUseless = isPaintedWhole && changes_.isMostlyNew();
   if (wasComparisonUseless) {
-    compareAgainAt_ = now + 333;  // milliseconds
-    stillPictures_.clear();       // they are only valid if each frame is compared
+    compareAgainAt_ = now + 333;  // milliseconds; until then, `draw` paints the whole stage
+    stillPictures_.clear();
   }
 }
 
@@ -344,8 +348,7 @@ static void setBlending(Frame::Batch::Blend blend) {
 }
 
 static void drawQuads(int first, int count) {
-  // Software drivers fill upright boxes in half the time, but only recognise them in draw calls with at most
-  // this many quads.
+  // Software drivers fill upright boxes in half the time, but only in calls with at most this many quads.
   constexpr int quadsPerCall = 20;
   for (int i = 0; i < count; i += quadsPerCall) {
     const int numIndices = 6 * std::min(quadsPerCall, count - i);
@@ -358,9 +361,9 @@ void Renderer::paint(const Frame::Batch& batch, std::span<const Frame::Recolorin
   const Program& program = programFor(batch);
   glUseProgram(program.name);
   glUniform4f(program.view, 2.f / width_, 2.f / height_, -1, -1);
-  glActiveTexture(GL_TEXTURE0);
+  glActiveTexture(GL_TEXTURE0 + pageUnit);
   glBindTexture(GL_TEXTURE_2D, batch.page.name);
-  glBindSampler(0, samplers_[batch.page.sampling]);
+  glBindSampler(pageUnit, samplers_[batch.page.sampling]);
   if (batch.effect.kind != Frame::Effect::none) setEffect(batch.effect, program);
   if (!recolorings.empty()) {
     const int numRows = 3 * static_cast<int>(recolorings.size());
@@ -370,20 +373,19 @@ void Renderer::paint(const Frame::Batch& batch, std::span<const Frame::Recolorin
   drawQuads(batch.firstQuad, batch.numQuads);
 }
 
-// Binds the layer that the filter reads, and sets the uniforms of its shader. The shader measures lengths in
-// shares of the layer's size.
+// Binds the filter's input layer and sets its shader's uniforms. Lengths are shares of the layer's size.
 void Renderer::setEffect(const Frame::Effect& effect, const Program& program) {
-  glActiveTexture(GL_TEXTURE1);
+  glActiveTexture(GL_TEXTURE0 + layerUnit);
   glBindTexture(GL_TEXTURE_2D, findOrMakeLayer(effect.inputLayer).texture);
-  glBindSampler(1, samplers_[Frame::Page::smooth]);
+  glBindSampler(layerUnit, samplers_[Frame::Page::smooth]);
   const auto width = static_cast<float>(width_), height = static_cast<float>(height_);
   if (effect.kind == Frame::Effect::blur) {
     glUniform2f(program.blurOffset, effect.blurOffset.x / width, effect.blurOffset.y / height);
     glUniform2f(program.blurLength, effect.blurLength.x / width, effect.blurLength.y / height);
     glUniform1f(program.blurStrength, effect.blurStrength);
-  } else {
+  } else {  // a displacement, which shifts each pixel by the red and green of another picture, the map
     const auto &red = effect.shiftForRed, &green = effect.shiftForGreen;
-    glUniform4fv(program.map, 1, effect.map.data());
+    glUniform4fv(program.map, 1, effect.map.data());  // its left, top, right and bottom edge on the page
     glUniform4f(program.shifts, red.x / width, red.y / height, green.x / width, green.y / height);
   }
 }

@@ -13,8 +13,7 @@
 
 namespace runtime {
 
-// Belongs to the OpenGL context that is current when it is created. The same context must be current for
-// every call.
+// The OpenGL context that is current when it is created must also be current for every call.
 class Renderer {
  public:
   enum class Target { window, memory };
@@ -29,7 +28,7 @@ class Renderer {
   // Draws an object's content into a picture, see Application::draw.
   PicturePtr draw(const DisplayObject& object, int width, int height, const Matrix& place);
   // Draws the next frame even if nothing has changed, because the window has lost its content.
-  void requestRedraw() { isWindowLost_ = true; }
+  void requestRedraw() { isRedrawRequested_ = true; }
   void setBackdrop(unsigned texture, int left, int top);  // see Window::setBackdrop
 
  private:
@@ -44,6 +43,7 @@ class Renderer {
   void upload(const Frame& frame);
   void enlargeIndexBuffer(std::size_t numQuads);
   void paint(const Frame& frame, Layer target);
+  void paintWholeStage();
   void paintChanges(double now);
   void makePicture(StillPictures::Still& still);
   void paint(const Frame::Batch& batch, std::span<const Frame::Recoloring> recolorings);
@@ -60,8 +60,8 @@ class Renderer {
   FrameChanges changes_;
   StillPictures stillPictures_;
   Patches patches_;
-  bool isLastFrameKept_ = false;  // whether `outputLayer` still shows the stage's last frame, for reuse
-  bool isWindowLost_ = false;     // whether the window has lost its content
+  bool hasLastFrame_ = false;  // whether `outputLayer` still shows the stage's last frame
+  bool isRedrawRequested_ = false;
   // Until this time, frames are drawn whole without comparing them to the last one, because most of their
   // quads were changing.
   double compareAgainAt_ = 0;

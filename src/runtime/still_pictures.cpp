@@ -88,31 +88,31 @@ void StillPictures::addStills(const Frame& frame, int first, int end) {
       ++first;
       continue;
     }
-    Still still{.firstQuad = first, .endQuad = first + 1, .box = frame.boundsOf(first), .picture = {}};
-    const double areaOfQuads = extend(still, frame, end);
+    Still still{.firstQuad = first, .endQuad = first + 1, .box = frame.boundsOf(first)};
+    still.areaOfQuads = areaOf(still.box);
+    addFollowingQuads(still, frame, end);
     first = still.endQuad;
-    const double savedPixels = areaOfQuads - areaOf(still.box);
+    const double savedPixels = still.areaOfQuads - areaOf(still.box);
     if (savedPixels > worthwhile) newStills_.push_back(std::move(still));
   }
 }
 
-// Adds the following quads to a picture of one quad, as long as they are still and near. Returns the sum of
-// the areas of all its quads.
-double StillPictures::extend(Still& still, const Frame& frame, int end) const {
-  const bool hidesBackground = frame.batchOf(still.firstQuad).blend == Frame::Batch::opaque;
-  double areaOfQuads = areaOf(still.box);
+// Adds the following quads to a picture of one quad, while they are still, near, and look the same in it.
+void StillPictures::addFollowingQuads(Still& still, const Frame& frame, int end) const {
+  // An opaque quad is the stage's background itself.
+  const bool hasBackground = frame.batchOf(still.firstQuad).blend == Frame::Batch::opaque;
   for (; still.endQuad < end && isStill(frame, still.endQuad); ++still.endQuad) {
-    // On the stage, the sum of an additive quad and its background is clamped to white before the next quad
-    // covers it. A picture without the background can't reproduce this, so it ends before that quad.
-    const bool needsBackground = isAdditive(frame, still.endQuad - 1) && !isAdditive(frame, still.endQuad);
-    if (needsBackground && !hidesBackground) break;
+    // An additive quad brightens the background up to white, and the next quad may darken this white again. A
+    // picture without the background doesn't know where white was reached, so it ends before the next quad.
+    const bool coversAdditive = isAdditive(frame, still.endQuad - 1) && !isAdditive(frame, still.endQuad);
+    if (coversAdditive && !hasBackground) break;
     const Frame::Box quadBox = frame.boundsOf(still.endQuad), commonBox = unionOf(still.box, quadBox);
-    const bool isMostlyEmpty = areaOf(commonBox) > areaOfQuads + areaOf(quadBox);  // the quad is far away
+    const double areaOfQuads = still.areaOfQuads + areaOf(quadBox);
+    const bool isMostlyEmpty = areaOf(commonBox) > areaOfQuads;  // the quad is far away
     if (isMostlyEmpty) break;
     still.box = commonBox;
-    areaOfQuads += areaOf(quadBox);
+    still.areaOfQuads = areaOfQuads;
   }
-  return areaOfQuads;
 }
 
 const Frame& StillPictures::quadsOf(const Still& still, const Frame& frame) {
@@ -125,16 +125,18 @@ const Frame& StillPictures::withPictures(const Frame& frame, TexturePages& pages
   if (stills_.empty()) return frame;
   Frame& result = frameWithPictures_;
   result.begin(frame);
-  int nextQuad = 0;
+  int nextQuad = 0;  // the first one that the result doesn't contain yet
   for (const Still& still : stills_) {
-    result.append(frame, nextQuad, still.firstQuad);
+    result.append(frame, nextQuad, still.firstQuad);  // those before the picture stay as they are
     nextQuad = still.endQuad;
 
     const auto& [left, top, right, bottom] = still.box;
     const Rectangle box{double(left), double(top), double(right - left), double(bottom - top)};
     const TexturePages::Place& place = pages.findOrUpload(*still.picture);
+    const std::array<float, 4> wholePicture = place.coordinatesOf({0, 0, box.width, box.height});
+    // A batch with a single quad, which shows the picture where its quads were
     result.open({.blend = frame.batchOf(still.firstQuad).blend, .page = {place.page, Frame::Page::sharp}});
-    result.add(makeQuad({}, box, place.coordinatesOf({0, 0, box.width, box.height}), place.contentVersion));
+    result.add(makeQuad(/*place=*/{}, box, wholePicture, place.contentVersion));
   }
   result.append(frame, nextQuad, frame.numQuads);
   return result;

@@ -1,5 +1,4 @@
-// Caches groups of unchanging quads as pictures, wherever drawing the picture is cheaper than drawing the
-// quads.
+// Caches groups of unchanging quads as pictures, wherever a picture is cheaper to draw than its quads.
 #pragma once
 
 #include <vector>
@@ -15,7 +14,8 @@ class StillPictures {
     // The picture replaces the quads from `firstQuad` up to, but not including, `endQuad`.
     int firstQuad, endQuad;
     Frame::Box box;
-    TexturePtr picture;  // null until the renderer has drawn it
+    double areaOfQuads = 0;   // the sum of their areas; larger than that of the box if they overlap
+    TexturePtr picture = {};  // null until the renderer has drawn it
   };
 
   void update(const FrameChanges& changes);  // for each new frame; call `clear` before skipping any
@@ -30,7 +30,7 @@ class StillPictures {
   void keepUnchanged(const FrameChanges& changes);
   void addStills(const Frame& frame, int first, int end);
   bool isStill(const Frame& frame, int quad) const;
-  double extend(Still& still, const Frame& frame, int end) const;
+  void addFollowingQuads(Still& still, const Frame& frame, int end) const;
 
   std::vector<int> ages_, previousAges_;  // for each quad, the number of frames since it last changed
   std::vector<Still> stills_;

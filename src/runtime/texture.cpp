@@ -47,8 +47,7 @@ RectanglePacker::RectanglePacker(int width, int height, int padding)
 
 void RectanglePacker::insert(int width, int height, int id) { boxes_.push_back({width, height, id}); }
 
-// The lower edge of the boxes that have been placed, for the skyline algorithm. Boxes are placed from the top
-// of an area downwards.
+// Skyline algorithm: the lower edge of the boxes that have been placed, from the top of an area downwards.
 struct Skyline {
   struct Step {
     int x, freeY;  // from x to the next step, the area is occupied above `freeY` and free below
@@ -79,25 +78,27 @@ struct Skyline {
     }
     return best;
   }
-  // Adds a box. The steps are the lower edge of all boxes, and each one ends where the next begins. Those
-  // that the new box covers are replaced by one at its own lower edge.
+  // Adds a box. It replaces the steps that it covers, and shortens one that it covers partly:
+  //   steps before:  aaaabbbbbbcccccc
+  //   new box:       NNNNNNNN
+  //   steps after:   NNNNNNNNbbcccccc
   void occupy(const Place& place, int width, int height) {
-    const int end = place.x + width;
+    const int boxEnd = place.x + width;
     const auto firstCovered = steps.begin() + static_cast<std::ptrdiff_t>(place.step);
-    auto next = firstCovered;
-    int lastCoveredY = 0;
-    for (; next != steps.end() && next->x < end; ++next) lastCoveredY = next->freeY;
-    const int lastCoveredEnd = next == steps.end() ? right : next->x;
-    const bool hasRest = lastCoveredEnd > end;  // the part of the last covered step that is beside the box
+    auto next = firstCovered;  // the first step that stays
+    while (next != steps.end() && next->x < boxEnd) ++next;
+    const int coveredEnd = next == steps.end() ? right : next->x;
+    if (coveredEnd > boxEnd) {  // a part of the last covered step stays
+      --next;
+      next->x = boxEnd;
+    }
     next = steps.erase(firstCovered, next);
-    if (hasRest) next = steps.insert(next, {end, lastCoveredY});
     steps.insert(next, {place.x, place.y + height});
   }
 };
 
 std::vector<int> RectanglePacker::pack() {
-  // Each box has padding on its right and lower side. Boxes at the right and lower edge don't need it, so the
-  // area is enlarged by one padding.
+  // Boxes have padding on their right and lower side. At the edges of the area, it may be outside.
   Skyline skyline{.right = width_ + padding_, .bottom = height_ + padding_};
   std::vector<int> leftOut;
   placed_.clear();
