@@ -70,6 +70,8 @@ bool Stage::deliverInput() {
   return isBackKeyUnhandled;
 }
 
+// The pointer is the finger or mouse that was pressed last, until it is released. While nothing is pressed,
+// the mouse is the pointer. All other fingers only change `touches()`.
 void Stage::deliverPointer(const Input& input) {
   updateTouches(input);
   if (isInputBlocked()) {
@@ -78,14 +80,14 @@ void Stage::deliverPointer(const Input& input) {
     tapCandidates_.clear();
     return;
   }
-  constexpr int mouse = 0;  // is the pointer unless a finger is pressed
-  const bool isPointer = input.id == pressedPointer_.value_or(mouse);
+  constexpr int mouseId = 0;
+  const bool isPointer = input.id == pressedPointer_.value_or(mouseId);
   switch (input.kind) {
     case Input::press:
-      if (pressedPointer_) endPreviousPress();
+      if (pressedPointer_) endPreviousPress();  // another finger takes over
       pressedPointer_ = input.id;
       pressedAt_ = input.position;
-      movePointerAndDispatch(PointerEvent::press, input.position);  // also sets `tapCandidates_`
+      movePointerAndDispatch(PointerEvent::press, input.position);
       break;
     case Input::move:
       if (isPointer) movePointerAndDispatch(PointerEvent::move, input.position);
@@ -93,12 +95,13 @@ void Stage::deliverPointer(const Input& input) {
     case Input::release:
       if (input.id != pressedPointer_) return;  // isn't the pointer, or was pressed outside the window
       movePointerAndDispatch(PointerEvent::release, input.position);
+      // A tap is a press and a release on the same object, without moving in between.
       if (DisplayObject* object = tappedObject(); object && !isInputBlocked()) {
         dispatchPointer(PointerEvent::tap, *object);
       }
       tapCandidates_.clear();
       pressedPointer_.reset();
-      if (input.id != mouse) setHovered(nullptr);  // a lifted finger isn't over any object
+      if (input.id != mouseId) setHovered(nullptr);  // a lifted finger isn't over any object
       break;
     case Input::wheel:
       movePointerAndDispatch(PointerEvent::wheel, pointerPosition_, input.delta);
@@ -114,8 +117,7 @@ void Stage::updateTouches(const Input& input) {
   if (input.kind == Input::release) touches_.erase(input.id);
 }
 
-// Sends `over` and `out` to the objects that the pointer enters and leaves, and then the event to the object
-// that is under it now.
+// Moves the pointer, which sends `over` and `out`, and then sends the event to the object that is under it.
 void Stage::movePointerAndDispatch(PointerEvent::Kind kind, Point position, double delta) {
   pointerPosition_ = position;
   const bool isDragged = (position - pressedAt_).length() > tapTolerance();
@@ -132,30 +134,31 @@ void Stage::endPreviousPress() {
 
 // The innermost object that was pressed and is still under the pointer; null if there is none.
 DisplayObject* Stage::tappedObject() const {
-  const auto isCandidate = [this](const DisplayObject* object) {
-    return std::ranges::any_of(tapCandidates_,
-                               [&](const auto& other) { return other.lock().get() == object; });
-  };
-  const auto found = std::ranges::find_if(hovered_, isCandidate);
-  return found == hovered_.end() ? nullptr : *found;
+  for (DisplayObject* object : hovered_) {
+    const auto isSame = [object](const auto& other) { return other.lock().get() == object; };
+    if (std::ranges::any_of(tapCandidates_, isSame)) return object;
+  }
+  return nullptr;
 }
 
 static void eraseFrom(std::vector<std::weak_ptr<DisplayObject>>& objects, const DisplayObject& object) {
   std::erase_if(objects, [&](const auto& other) { return other.lock().get() == &object; });
 }
 
-// Moves the pointer into the target and its ancestors, and out of all other objects.
+// Moves the pointer into the target and its ancestors, and out of all other objects. Listeners may remove
+// objects from the stage, which also removes them from `hovered_`. So each one is checked before its event.
 void Stage::setHovered(DisplayObject* target) {
-  std::vector<std::shared_ptr<DisplayObject>> path;  // from the target to the stage's child
+  std::vector<std::shared_ptr<DisplayObject>> newHovered;  // from the target to the stage's child
   for (DisplayObject* object = target; object && object != this; object = object->parent()) {
-    path.push_back(object->shared_from_this());
+    newHovered.push_back(object->shared_from_this());
   }
-  // Listeners may remove objects from the stage. So each one is checked again before its event.
   for (DisplayObject* object : std::vector(hovered_)) {
-    const bool isInPath = std::ranges::any_of(path, [&](const auto& other) { return other.get() == object; });
-    if (!isInPath && holds(hovered_, object)) movePointerOutOf(*object);
+    const auto isSame = [object](const auto& other) { return other.get() == object; };
+    const bool mustLeave = std::ranges::none_of(newHovered, isSame) && holds(hovered_, object);
+    if (mustLeave) movePointerOutOf(*object);
   }
-  for (const auto& object : std::views::reverse(path)) {
+  // Enters parents before their children. `hovered_` begins with the innermost object.
+  for (const auto& object : std::views::reverse(newHovered)) {
     const bool isEntered = !holds(hovered_, object.get()) && object->stage() == this;
     if (!isEntered) continue;
     hovered_.insert(hovered_.begin(), object.get());
@@ -182,18 +185,21 @@ void Stage::dispatchPointer(PointerEvent::Kind kind, DisplayObject& target, doub
     receivers.push_back(object->shared_from_this());
     if (isOnlyForTarget) break;
   }
-  // Releasing the pointer may tap one of the objects that get the press.
-  if (kind == PointerEvent::press) tapCandidates_.assign(receivers.begin(), receivers.end());
+  // A press becomes a tap of one of these objects if the pointer is released without moving.
+  const bool isPress = kind == PointerEvent::press;
+  if (isPress) tapCandidates_.assign(receivers.begin(), receivers.end());
 
   pointerFilter.dispatch(errors_, event);
-  for (std::size_t i = 0; i < receivers.size() && !event.stopped; ++i) {
-    const bool hasSignals = receivers[i]->signals_ != nullptr;  // otherwise `pointer` would create them
-    if (hasSignals) receivers[i]->pointer().dispatch(errors_, event);
-
-    const bool isPressStopped = kind == PointerEvent::press && event.stopped;
-    if (isPressStopped) {  // the remaining ancestors don't get it, so they can't be tapped
-      for (const auto& ancestor : std::views::drop(receivers, i + 1)) eraseFrom(tapCandidates_, *ancestor);
-    }
+  if (event.stopped) return;
+  std::size_t numReached = 0;
+  while (numReached < receivers.size() && !event.stopped) {
+    DisplayObject& receiver = *receivers[numReached];
+    ++numReached;
+    const bool hasSignals = receiver.signals_ != nullptr;  // otherwise `pointer` would create them
+    if (hasSignals) receiver.pointer().dispatch(errors_, event);
+  }
+  if (isPress) {  // ancestors that it hasn't reached can't be tapped
+    for (const auto& ancestor : std::views::drop(receivers, numReached)) eraseFrom(tapCandidates_, *ancestor);
   }
   if (!isOnlyForTarget && !event.stopped) pointer().dispatch(errors_, event);
 }

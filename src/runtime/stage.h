@@ -88,8 +88,7 @@ class Stage : public Container {
   std::map<int, Point> touches_;
   std::optional<int> pressedPointer_;  // id of the finger or mouse that is the pointer while it is pressed
   Point pressedAt_;
-  // Objects that are tapped if the pointer is released: the one that was pressed, and its ancestors. Empty
-  // once the pointer has moved.
+  // What a release would tap: the pressed object and its ancestors. Empty once the pointer has moved.
   std::vector<std::weak_ptr<DisplayObject>> tapCandidates_;
   std::vector<DisplayObject*> hovered_;  // objects under the pointer, from the innermost to the stage's child
   std::shared_ptr<void> block_;

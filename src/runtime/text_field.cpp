@@ -105,8 +105,7 @@ Point TextField::boxSize() const {
   return {style_.boxWidth > 0 ? style_.boxWidth : size.x, style_.boxHeight > 0 ? style_.boxHeight : size.y};
 }
 
-// Chinese and Japanese have no blanks between words: lines may break next to each character, but not before
-// punctuation.
+// Chinese and Japanese have no blanks: lines may break next to each character, but not before punctuation.
 static bool mayBreakBetween(char32_t before, char32_t after) {
   const auto isEastAsian = [](char32_t code) {
     const bool isPunctuation = code >= 0x3000 && code <= 0x303F;
@@ -312,13 +311,14 @@ Rectangle TextField::caretBefore(std::size_t character) const {
   const Layout& layout = this->layout();
   std::size_t line = layout.lines.size() - 1;
   while (line > 0 && layout.lines[line].firstCharacter > character) --line;
-  // Clusters are in the order of the text, even if it runs from right to left. If the caret isn't before a
-  // cluster, for example at the end of the line, it is behind the last one.
+  // A cluster is a character, or a letter with its accents. The caret is at the start of the character's
+  // cluster, in a Hebrew text its right edge. At the end of the line, it is at the end of the last cluster.
   double x = 0;
   for (std::size_t i = layout.lines[line].firstCluster; i < layout.endOf(line); ++i) {
     const Layout::Cluster& cluster = layout.clusters[i];
-    if (cluster.character > character) break;
-    x = cluster.character == character ? cluster.startX() : cluster.endX();
+    const std::size_t firstCharacter = cluster.character;
+    if (firstCharacter > character) break;
+    x = firstCharacter == character ? cluster.startX() : cluster.endX();
   }
   const double height = font_->lineHeight() * layout.scale;
   return {lineLeft(line) + x * layout.scale, textTop() + static_cast<double>(line) * height, 0, height};
@@ -340,14 +340,13 @@ std::size_t TextField::caretNear(Point point) const {
   const double row = (point.y - textTop()) / (font_->lineHeight() * layout.scale);
   const std::size_t lastLine = layout.lines.size() - 1;
   const auto line = static_cast<std::size_t>(std::clamp(row, 0., static_cast<double>(lastLine)));
-  // If "one two" is wrapped, place 4 is before "two" in the next line, so this line's last place is 3.
-  const std::size_t lastPlace =
-      line < lastLine ? layout.lines[line + 1].firstCharacter - 1 : layout.numCharacters;
+  // The caret may be at the end of the line: if "one two" is wrapped, that is before the blank, character 3.
+  std::size_t nearest = line < lastLine ? layout.lines[line + 1].firstCharacter - 1 : layout.numCharacters;
+  // Or it may be before any cluster of the line, which is a character, or a letter with its accents.
   const auto distance = [&](std::size_t character) { return std::abs(caretBefore(character).x - point.x); };
-  std::size_t nearest = lastPlace;
   for (std::size_t i = layout.lines[line].firstCluster; i < layout.endOf(line); ++i) {
-    const std::size_t character = layout.clusters[i].character;
-    if (distance(character) < distance(nearest)) nearest = character;
+    const std::size_t firstCharacter = layout.clusters[i].character;
+    if (distance(firstCharacter) < distance(nearest)) nearest = firstCharacter;
   }
   return nearest;
 }

@@ -9,8 +9,7 @@ namespace runtime {
 enum class Align { left, center, right };
 enum class VerticalAlign { top, center, bottom };
 
-// The layout is computed when the text is first measured or drawn after a change, so its size is always
-// correct.
+// The layout is computed when it is first needed after a change, so the text's size is always correct.
 class TextField : public DisplayObject {
  public:
   struct Style {

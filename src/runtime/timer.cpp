@@ -12,7 +12,7 @@ struct Timers::Entry {
   Timer* timer;  // null after the timer has been destroyed
   bool isRunning = false;
   double dueAt = 0;
-  std::uint64_t startNumber = 0;  // counts the starts of all timers
+  std::uint64_t startNumber = 0;  // number of timers that had been started before; set by each `start`
 };
 
 Timers::Timers(const Clock& clock, Errors& errors)
@@ -26,28 +26,26 @@ double Timers::now() const {
   return now_ + std::min(clock_.milliseconds() - lastClockTime_, longestStep);
 }
 
-void Timers::beginTurn() { firstStartNumberToSkip_ = nextStartNumber_; }
+void Timers::beginTurn() { numStartsBeforeTurn_ = numStarts_; }
 
 void Timers::turn() {
   const double clockTime = clock_.milliseconds();
   const double turnEnd = now_ + std::min(clockTime - lastClockTime_, longestStep);
   lastClockTime_ = clockTime;
-  // Timers that were started since `beginTurn`, or are started by a tick, wait for the next turn.
-  const std::uint64_t firstStartNumberToSkip = firstStartNumberToSkip_.value_or(nextStartNumber_);
-  isTicking_ = true;  // meanwhile `now` returns the time of the tick
-  while (const std::shared_ptr<Entry> entry = nextDue(turnEnd, firstStartNumberToSkip)) tick(*entry);
+  if (!numStartsBeforeTurn_) beginTurn();  // loops without input needn't call it
+  isTicking_ = true;                       // meanwhile `now` returns the time of the tick
+  while (const std::shared_ptr<Entry> entry = nextDue(turnEnd)) tick(*entry);
   isTicking_ = false;
   now_ = turnEnd;
-  firstStartNumberToSkip_.reset();  // until `beginTurn` is called again
+  numStartsBeforeTurn_.reset();
 }
 
-// Returns null if no timer is due in this turn. Timers whose start has the number `firstStartNumberToSkip` or
-// a higher one wait for the next turn.
-std::shared_ptr<Timers::Entry> Timers::nextDue(double turnEnd, std::uint64_t firstStartNumberToSkip) const {
+// Returns the timer that ticks next, or null if no other is due. Timers started during this turn aren't due.
+std::shared_ptr<Timers::Entry> Timers::nextDue(double turnEnd) const {
   std::shared_ptr<Entry> next;
   for (const auto& entry : running_) {
-    const bool isDue = entry->startNumber < firstStartNumberToSkip && entry->dueAt <= turnEnd;
-    if (!isDue) continue;
+    const bool wasStartedBeforeTurn = entry->startNumber < *numStartsBeforeTurn_;
+    if (!wasStartedBeforeTurn || entry->dueAt > turnEnd) continue;
     const bool isEarlier =
         !next || std::tie(entry->dueAt, entry->startNumber) < std::tie(next->dueAt, next->startNumber);
     if (isEarlier) next = entry;
@@ -55,9 +53,9 @@ std::shared_ptr<Timers::Entry> Timers::nextDue(double turnEnd, std::uint64_t fir
   return next;
 }
 
+// Calls the functions of a due timer. They may destroy the timer or start it again, but the entry stays.
 void Timers::tick(Entry& entry) {
   Timer& timer = *entry.timer;
-  const std::uint64_t startNumberBefore = entry.startNumber;
   now_ = entry.dueAt;
   ++timer.count_;
   const bool isLastTick = timer.repeatCount > 0 && timer.count_ >= timer.repeatCount;
@@ -67,11 +65,11 @@ void Timers::tick(Entry& entry) {
     entry.dueAt += timer.delay > shortestDelay ? timer.delay : shortestDelay;
   }
 
+  const std::uint64_t startNumberBefore = entry.startNumber;  // only `Timer::start` changes it
   const auto onTick = timer.tick;  // copied like the completion, because the call may destroy the timer
   if (onTick) errors_.guard(onTick);
-  // The entry exists longer than the timer. A destroyed timer has set `entry.timer` to null, and one that the
-  // call has started again has a new start number.
-  const bool isDestroyed = entry.timer == nullptr, wasStartedAgain = entry.startNumber != startNumberBefore;
+  const bool isDestroyed = entry.timer == nullptr;  // set by the timer's destructor
+  const bool wasStartedAgain = entry.startNumber != startNumberBefore;
   if (!isLastTick || isDestroyed || wasStartedAgain) return;
   const auto onCompletion = timer.completion;
   if (onCompletion) errors_.guard(onCompletion);
@@ -93,8 +91,8 @@ Timer::~Timer() {
 void Timer::start() {
   if (entry_->isRunning) return;
   const double dueAt = timers_.now() + (delay > 0 ? delay : 0);
-  *entry_ = {.timer = this, .isRunning = true, .dueAt = dueAt, .startNumber = timers_.nextStartNumber_};
-  ++timers_.nextStartNumber_;
+  *entry_ = {.timer = this, .isRunning = true, .dueAt = dueAt, .startNumber = timers_.numStarts_};
+  ++timers_.numStarts_;
   timers_.running_.push_back(entry_);
 }
 

@@ -22,15 +22,15 @@ class Timers {
   Timers(const Clock& clock, Errors& errors);
   ~Timers();
 
-  // To be called at the beginning of a turn of the loop. Timers started afterwards wait for the next turn.
+  // To be called at the start of a turn, before input. Timers started afterwards wait for the next turn.
   void beginTurn();
-  void turn();
+  void turn();         // calls all due ticks
   double now() const;  // in milliseconds; inside a tick, the time at which it was due
 
  private:
   friend class Timer;
   struct Entry;
-  std::shared_ptr<Entry> nextDue(double turnEnd, std::uint64_t firstStartNumberToSkip) const;
+  std::shared_ptr<Entry> nextDue(double turnEnd) const;
   void tick(Entry& entry);
 
   const Clock& clock_;
@@ -38,9 +38,8 @@ class Timers {
   std::vector<std::shared_ptr<Entry>> running_;
   double now_ = 0, lastClockTime_;
   bool isTicking_ = false;
-  std::uint64_t nextStartNumber_ = 0;  // the starts of all timers are numbered
-  // Timers with this start number or a higher one were started since `beginTurn`, and wait for the next turn.
-  std::optional<std::uint64_t> firstStartNumberToSkip_;  // set by `beginTurn` until the end of `turn`
+  std::uint64_t numStarts_ = 0;                       // how often a timer has been started
+  std::optional<std::uint64_t> numStartsBeforeTurn_;  // not set between the turns
 };
 
 // Ticks every `delay` milliseconds (at least 1 ms apart), `repeatCount` times (0: without end). It never

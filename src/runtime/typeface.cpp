@@ -19,8 +19,8 @@
 namespace runtime {
 
 static constexpr int unitsPerEm = 1000, precision = 64;
-static constexpr double heightAboveBaseline = 937.5,
-                        heightBelowBaseline = 265.5;  // of a line; they centre capitals in it
+// Of a line. They centre capitals in it.
+static constexpr double heightAboveBaseline = 937.5, heightBelowBaseline = 265.5;
 static constexpr double narrowing = 0.95;      // makes this typeface narrower, but not the system's fonts
 static constexpr double boldNarrowing = 0.88;  // as `narrowing`, for its bold weight, which is wider
 
@@ -114,11 +114,14 @@ struct Typeface::Faces {
   const Face* findInSystem(char32_t code);
   void listSystemFonts();
   const Face* open(FcPattern* font);  // null if that fails
-  const Face* replaceMissing(char32_t& code, bool isLaterPart);
-  std::vector<const Face*> chooseFaces(std::u32string_view text, std::u32string& shown);
+  struct ShownText {
+    std::u32string characters;
+    std::vector<const Face*> faces;  // the font of each character
+  };
+  ShownText chooseFaces(std::u32string_view text);
   void shapeText(std::u32string_view text, std::size_t start, std::size_t end, const Face& face,
                  bool isRightToLeft);
-  void layOut(std::u32string_view text, std::size_t start, std::size_t end, const Face& face, int level,
+  void addRun(std::u32string_view text, std::size_t start, std::size_t end, const Face& face, int level,
               Line& line);
 
   FT_Library library = nullptr;
@@ -201,7 +204,7 @@ void Typeface::Faces::shapeText(std::u32string_view text, std::size_t start, std
 }
 
 // Adds characters of the same font, script and direction to the line.
-void Typeface::Faces::layOut(std::u32string_view text, std::size_t start, std::size_t end, const Face& face,
+void Typeface::Faces::addRun(std::u32string_view text, std::size_t start, std::size_t end, const Face& face,
                              int level, Line& line) {
   const bool isRightToLeft = level % 2 == 1;  // of embedding, see `levelsOf`
   shapeText(text, start, end, face, isRightToLeft);
@@ -262,8 +265,7 @@ static bool isEmoji(char32_t code) {
   return (code >= 0x1F000 && code < 0x1FB00) || (code >= 0x2600 && code < 0x27C0);
 }
 
-// Whether this character belongs to the emoji before it. Families, skin colours and flags are several
-// characters that are shown as one.
+// Whether this character is a later part of an emoji. Families, skin colours and flags have several parts.
 static bool continuesEmoji(std::u32string_view text, std::size_t index) {
   if (index == 0) return false;
   constexpr char32_t joiner = 0x200D;
@@ -277,57 +279,46 @@ static bool continuesEmoji(std::u32string_view text, std::size_t index) {
   return isFlagLetter(index) && numLettersBefore % 2 == 1;
 }
 
-// Replaces a character that no font has: emojis by a smiley, others by a question mark. Of an emoji that
-// consists of several characters, only the first becomes a smiley. Returns the font of the new character.
-const Typeface::Face* Typeface::Faces::replaceMissing(char32_t& code, bool isLaterPart) {
-  constexpr char32_t smiley = 0x263A, nothing = 0x200B;
-  const Face* smileyFace = isEmoji(code) ? find(smiley) : nullptr;
-  if (!smileyFace) {
-    code = U'?';
-    return faces.front().get();
-  }
-  code = isLaterPart ? nothing : smiley;
-  return smileyFace;
-}
-
 static hb_script_t scriptOf(char32_t code) { return hb_unicode_script(hb_unicode_funcs_get_default(), code); }
 
-// Returns the font of each character. `shown` is a copy of the text, in which this replaces characters that
-// no font has. An emoji may have several parts, such as a man, a woman and a girl for a family. If no font
-// has the first part, a smiley replaces it, and the other parts are hidden.
-std::vector<const Typeface::Face*> Typeface::Faces::chooseFaces(std::u32string_view text,
-                                                                std::u32string& shown) {
-  std::vector<const Face*> result;
+// Returns the text as it is shown, with the font of each character. Characters that no font has are replaced:
+// emojis by a smiley, others by a question mark. An emoji may have several parts, such as a man, a woman and
+// a girl for a family. If a smiley replaces the first part, the others are hidden.
+Typeface::Faces::ShownText Typeface::Faces::chooseFaces(std::u32string_view text) {
+  ShownText shown{.characters = std::u32string(text), .faces = {}};
+  std::ranges::replace(shown.characters, U'\t', U' ');
+  constexpr char32_t smiley = 0x263A, invisible = 0x200B;
   bool isEmojiReplaced = false;  // whether the latest emoji is shown as a smiley
   for (std::size_t i = 0; i < text.size(); ++i) {
     // Accents and similar marks stay with their letter.
     const bool isMark = i > 0 && scriptOf(text[i]) == HB_SCRIPT_INHERITED;
-    const Face* face = isMark ? result.back() : find(shown[i]);
+    const Face* face = isMark ? shown.faces.back() : find(shown.characters[i]);
     const bool isLaterPart = isEmoji(text[i]) && continuesEmoji(text, i);  // such as the woman
     const bool mustHide = isLaterPart && isEmojiReplaced;
     if (!face || mustHide) {
-      face = replaceMissing(shown[i], isLaterPart);  // by a smiley, nothing or a question mark
-      isEmojiReplaced = shown[i] != U'?';
+      const Face* smileyFace = isEmoji(text[i]) ? find(smiley) : nullptr;
+      isEmojiReplaced = smileyFace != nullptr;
+      const char32_t emojiReplacement = isLaterPart ? invisible : smiley;
+      shown.characters[i] = isEmojiReplaced ? emojiReplacement : U'?';
+      face = isEmojiReplaced ? smileyFace : faces.front().get();
     } else if (!isMark) {  // marks belong to the emoji before them
       isEmojiReplaced = false;
     }
-    result.push_back(face);
+    shown.faces.push_back(face);
   }
-  return result;
+  return shown;
 }
 
 Font::Line Typeface::layOut(std::u32string_view text) const {
   if (text.empty()) return {};
-  std::u32string shown(text);
-  std::ranges::replace(shown, U'\t', U' ');
-  // Also replaces characters in `shown` that no font has.
-  const std::vector<const Face*> faces = faces_->chooseFaces(text, shown);
+  const auto [shown, faces] = faces_->chooseFaces(text);
   const std::vector<FriBidiLevel> levels = levelsOf(text);
 
-  // Divides the text into runs: successive characters with the same font, script and direction.
+  // Divides the text into runs: successive characters with the same font, script and direction. HarfBuzz can
+  // only arrange one script at a time, which it recognises by itself.
   Line line;
   std::size_t runStart = 0;
-  hb_script_t runScript = HB_SCRIPT_COMMON;
+  hb_script_t runScript = HB_SCRIPT_COMMON;  // until the first character that belongs to a script
   for (std::size_t i = 0; i < text.size(); ++i) {
     hb_script_t script = scriptOf(text[i]);
     const bool hasOwnScript = script != HB_SCRIPT_COMMON && script != HB_SCRIPT_INHERITED;
@@ -335,12 +326,12 @@ Font::Line Typeface::layOut(std::u32string_view text) const {
     const bool isScriptNew = script != runScript && runScript != HB_SCRIPT_COMMON;
     const bool endsRun = faces[i] != faces[runStart] || levels[i] != levels[runStart] || isScriptNew;
     if (endsRun) {
-      faces_->layOut(shown, runStart, i, *faces[runStart], levels[runStart], line);
+      faces_->addRun(shown, runStart, i, *faces[runStart], levels[runStart], line);
       runStart = i;
     }
     runScript = script;
   }
-  faces_->layOut(shown, runStart, shown.size(), *faces[runStart], levels[runStart], line);
+  faces_->addRun(shown, runStart, shown.size(), *faces[runStart], levels[runStart], line);
   return line;
 }
 

@@ -56,12 +56,10 @@ int codeOf(const SDL_Keysym& pressed) {
   return key >= 'a' && key <= 'z' ? key - 'a' + 'A' : key;
 }
 
-// Whether the modifiers make a key a shortcut. Some keyboards report AltGr, which is used for typing, as Ctrl
-// and Alt.
+// Whether the modifiers make a key a shortcut. Some keyboards report AltGr, for typing, as Ctrl and Alt.
 bool isCommand(unsigned modifiers) { return (modifiers & (KMOD_CTRL | KMOD_GUI)) && !(modifiers & KMOD_ALT); }
 
-// Limits Mesa's software driver to four threads. It wakes all of them in every frame, so more would cost more
-// time than they save.
+// Limits Mesa's software driver to four threads. It wakes all in every frame, so more would take longer.
 void limitSoftwareDriver() { setenv("LP_NUM_THREADS", "4", false); }
 
 std::string takeText(char* text) {
@@ -90,8 +88,7 @@ struct Window::Screen : Window::Surface {
   void startVideo() {
     SDL_SetHint(SDL_HINT_TOUCH_MOUSE_EVENTS, "0");   // otherwise SDL reports fingers as a mouse, too
     SDL_SetHint(SDL_HINT_VIDEO_X11_FORCE_EGL, "1");  // otherwise SDL prefers GLX, made for desktop OpenGL
-    // If this variable is missing, doesn't try Wayland: there can't be a server, and its library would log an
-    // error.
+    // Without this variable, there can't be a Wayland server, and its library would log an error.
     if (!std::getenv("XDG_RUNTIME_DIR")) SDL_SetHint(SDL_HINT_VIDEODRIVER, "x11,KMSDRM");
     const bool isStarted = SDL_InitSubSystem(SDL_INIT_VIDEO) == 0;
     // Without a display, SDL still starts, but with a driver whose windows are invisible.
@@ -153,9 +150,9 @@ struct Window::Screen : Window::Surface {
     SDL_GL_GetDrawableSize(window, &pixelWidth, &pixelHeight);
     stage.resize(pixelWidth, pixelHeight);
     pixelsPerUnit = width > 0 ? static_cast<double>(pixelWidth) / width : 1;
-    if (clipboard != stage.clipboard) {
-      clipboard = stage.clipboard;
-      SDL_SetClipboardText(clipboard.c_str());
+    if (systemClipboard != stage.clipboard) {  // a shortcut has copied a text
+      systemClipboard = stage.clipboard;
+      SDL_SetClipboardText(systemClipboard.c_str());
     }
 
     bool isClosedByUser = false;
@@ -227,12 +224,12 @@ struct Window::Screen : Window::Surface {
       stage.releaseKey(code, isShiftHeld, isCommandHeld);
       return;
     }
-    // Reads the system's clipboard before pasting. This is also done before copying: if another program has
-    // replaced the text, copying the same text again must count as a change.
+    // Pasting reads the stage's clipboard, and copying changes it. Both need the system's text there first:
+    // `pollEvents` recognises a copied text because it differs from that of the system.
     const bool usesClipboard = isCommandHeld && (code == 'C' || code == 'X' || code == 'V');
     if (usesClipboard) {
-      clipboard = takeText(SDL_GetClipboardText());
-      stage.clipboard = clipboard;
+      systemClipboard = takeText(SDL_GetClipboardText());
+      stage.clipboard = systemClipboard;
     }
     stage.pressKey(code, isShiftHeld, isCommandHeld);
   }
@@ -273,7 +270,7 @@ struct Window::Screen : Window::Surface {
   int pixelWidth = 0, pixelHeight = 0;         // size of the window
   double pixelsPerUnit = 1;                    // per unit in which SDL measures positions in the window
   const DisplayObject* editedField = nullptr;  // the field that the keyboard is open for
-  std::string clipboard;                       // the system clipboard's text when it was last read or written
+  std::string systemClipboard;                 // the system's text when it was last read or written
   bool isCommandHeld = false;  // whether Ctrl is held, so that keys are shortcuts and not text
   bool isFullScreen = false, isHandShown = false;
   std::unique_ptr<SDL_Cursor, decltype(&SDL_FreeCursor)> handCursor{nullptr, SDL_FreeCursor};
@@ -323,7 +320,8 @@ struct Window::Memory : Window::Surface {
     createContext();
   }
   void createContext() {
-    const EGLint wanted[] = {EGL_SURFACE_TYPE, 0, EGL_RENDERABLE_TYPE, EGL_OPENGL_ES3_BIT, EGL_NONE};
+    constexpr EGLint anySurface = 0;  // none is used, since the renderer only draws into frame buffers
+    const EGLint wanted[] = {EGL_SURFACE_TYPE, anySurface, EGL_RENDERABLE_TYPE, EGL_OPENGL_ES3_BIT, EGL_NONE};
     const EGLint version[] = {EGL_CONTEXT_MAJOR_VERSION, 3, EGL_NONE};
     EGLConfig config = nullptr;
     EGLint numConfigs = 0;

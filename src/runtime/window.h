@@ -26,8 +26,7 @@ class Window {
 
   bool pollEvents(Stage& stage);  // passes input and size to the stage; returns true if the user quits
   bool hasEvents();               // whether pollEvents has something to do
-  // Returns false if nothing has changed, so that nothing was drawn. `now` is the stage's time in
-  // milliseconds.
+  // Returns false if nothing has changed, so that nothing was drawn. `now` is in milliseconds.
   bool draw(const Stage& stage, double now);
   bool isVisible() const;                // false if it is minimised
   void setIcon(const PicturePtr& icon);  // in its title bar and the system's lists of windows
@@ -41,8 +40,7 @@ class Window {
   void setBackdrop(unsigned texture, int left = 0, int top = 0);
   void makeCurrent();  // lets other code draw in the window's OpenGL context
 
-  // Increases with each new OpenGL context. A phone may replace the context at any time, which destroys
-  // everything in it.
+  // Increases with each new OpenGL context. A phone may replace it at any time, which destroys its content.
   int deviceNumber() const;
   void loseDevice();  // replaces the OpenGL context, for tests
 
