@@ -114,7 +114,7 @@ TexturePages::Entry TexturePages::upload(const Texture& texture) {
   picture.freePixels();  // until they are needed again
 
   Entry entry{.picture = texture.picture(), .levels = {}, .numLevels = numLevels};
-  ++numUploads_;
+  ++latestContentVersion_;
   float scale = 1;
   for (int i = 0; i < numLevels; ++i) {
     if (i > 0) {
@@ -143,7 +143,7 @@ TexturePtr TexturePages::copyFromFramebuffer(int left, int top, int width, int h
   const auto paintNothing = [](Picture&) {};
   const auto picture = std::make_shared<Picture>(width, height, paintNothing);
   Entry entry{.picture = picture, .levels = {}, .numLevels = 1, .canBeUploadedAgain = false};
-  ++numUploads_;
+  ++latestContentVersion_;
   const bool isAlone = !fitsWithOthers(width, height);
   MipLevel& fullSize = entry.levels[0];
   fullSize = reserveAndBind(width, height, isAlone);
@@ -169,8 +169,8 @@ TexturePages::MipLevel TexturePages::reserveAndBind(int width, int height, bool 
                     .y = area.y * pixelHeight,
                     .pixelWidth = pixelWidth,
                     .pixelHeight = pixelHeight,
-                    .contentVersion = numUploads_,
-                    .isOpaque = false};
+                    .contentVersion = latestContentVersion_,
+                    .isOpaque = false};  // `upload` sets it if that is known
   return {.place = place, .area = area};
 }
 

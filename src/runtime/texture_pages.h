@@ -91,7 +91,7 @@ class TexturePages {
   int pageWidth_ = 0, pageHeight_ = 0;
   std::vector<Page> pages_;
   std::unordered_map<const Picture*, Entry> entries_;
-  int numUploads_ = 0, frameNumber_ = 0;
+  int latestContentVersion_ = 0, frameNumber_ = 0;
   std::size_t bytes_ = 0;  // graphics memory that all pictures take
 };
 
