@@ -207,8 +207,7 @@ static std::vector<std::pair<std::size_t, Font::Line>> paragraphsOf(std::u32stri
   return paragraphs;
 }
 
-// Looks for the narrowest lines that don't need more of them, between half and all of the width. `layout` is
-// the one for the whole width.
+// Looks for the narrowest lines, between half and all of the width, that aren't more than in `layout`.
 static auto withEvenLines(auto layout, double width, const auto& breakLines) {
   double tooNarrow = width / 2, sufficient = width;
   for (int step = 0; step < 6; ++step) {

@@ -61,8 +61,7 @@ class Timer {
 
   double delay;
   int repeatCount;
-  // When `tick` is called, `currentCount()` already includes this tick. During the last tick, the timer has
-  // already stopped.
+  // `currentCount()` already includes the current tick. During the last tick, the timer has already stopped.
   Function tick;
   Function completion;  // called after the last tick, unless `tick` has started the timer again
 
