@@ -93,14 +93,14 @@ std::shared_ptr<const runtime::TextureAtlas> CardAtlasBuilder::fromContainer(
     runtime::Application& application, const runtime::Container& container, bool mipmaps) {
   std::vector<AtlasPicture> pictures;
   for (const auto& child : container.children()) {
-    const TransformedChild transformed(*child);  // as it appears in the container
-    const runtime::Matrix toContainer;           // the identity, since `transformed` is in this space already
-    const runtime::Rectangle bounds = transformed.contentBounds(toContainer).value_or(runtime::Rectangle());
-    runtime::Matrix containerToPicture;  // moves the child's upper left corner to the picture's
+    const runtime::Matrix childToContainer = child->matrix();
+    const runtime::Rectangle bounds = child->contentBounds(childToContainer).value_or(runtime::Rectangle());
+    runtime::Matrix containerToPicture;  // moves the upper left corner of `bounds` to the picture's
     containerToPicture.tx = -std::floor(bounds.x);
     containerToPicture.ty = -std::floor(bounds.y);
     const int width = std::max(1, int(std::ceil(bounds.right() + containerToPicture.tx)));
     const int height = std::max(1, int(std::ceil(bounds.bottom() + containerToPicture.ty)));
+    const TransformedChild transformed(*child);  // as it appears in the container
     pictures.push_back({child->name, application.draw(transformed, width, height, containerToPicture)});
   }
   return fromPictureEntries(pictures, mipmaps);

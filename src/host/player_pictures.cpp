@@ -7,23 +7,19 @@
 
 namespace host {
 
-runtime::PicturePtr drawNamePlate(const runtime::Typeface& typeface, const std::string& name, Side side) {
-  const bool isMirroredByBattle = side == Side::opponent;
-  constexpr int width = 538, height = 70, maxTextWidth = 430, maxTextHeight = 50;
-  constexpr double straightWidth = 470;  // without the slanted end
-
-  // The text is arranged in the typeface's own units, and converted to pixels when it is drawn.
+// Draws the name in capitals around `centerX`, in the middle of the plate's height and as large as it fits.
+static void drawPlayerName(runtime::Picture& plate, double centerX, const runtime::Typeface& typeface,
+                           const std::string& name) {
+  constexpr int maxWidth = 430, maxHeight = 50;
+  // The letters are arranged in the typeface's own units. `toPixels` converts them for drawing.
   const auto line = typeface.layOut(runtime::decode(runtime::toUpper(name)));
-  double textUnits = 1;  // not 0 for an empty name, since it is a divisor
-  for (const auto& cluster : line.clusters) textUnits += cluster.advance;
-  const double pixelsPerUnit = std::min(maxTextWidth / textUnits, maxTextHeight / typeface.lineHeight());
+  double nameUnits = 1;  // the width; not 0 for an empty name, since it is a divisor
+  for (const auto& cluster : line.clusters) nameUnits += cluster.advance;
+  const double pixelsPerUnit = std::min(maxWidth / nameUnits, maxHeight / typeface.lineHeight());
   const auto toPixels = [&](double units) { return static_cast<int>(std::lround(units * pixelsPerUnit)); };
 
-  auto plate = std::make_shared<runtime::Picture>(width, height);
-  // The name is drawn where players will see it. Mirrored plates have their straight part on the right.
-  const double centerPixelX = isMirroredByBattle ? width - straightWidth / 2 : straightWidth / 2;
-  double unitX = centerPixelX / pixelsPerUnit - textUnits / 2;
-  const double unitY = (height / pixelsPerUnit - typeface.lineHeight()) / 2;
+  double unitX = centerX / pixelsPerUnit - nameUnits / 2;
+  const double unitY = (plate.height() / pixelsPerUnit - typeface.lineHeight()) / 2;
   for (const auto& cluster : line.clusters) {
     for (std::size_t i = 0; i < cluster.numGlyphs; ++i) {
       const auto& glyph = line.glyphs[cluster.firstGlyph + i];
@@ -31,11 +27,24 @@ runtime::PicturePtr drawNamePlate(const runtime::Typeface& typeface, const std::
       if (!texture) continue;
       // Typefaces draw each glyph in a few sizes only, so its picture is scaled to the exact one.
       const auto letter = texture->picture()->scaled(toPixels(texture->width()), toPixels(texture->height()));
-      plate->draw(*letter, toPixels(unitX + glyph.x + left), toPixels(unitY + glyph.y + top));
+      plate.draw(*letter, toPixels(unitX + glyph.x + left), toPixels(unitY + glyph.y + top));
     }
     unitX += cluster.advance;
   }
-  return isMirroredByBattle ? plate->mirrored() : plate;  // readable again once the battle mirrors it
+}
+
+runtime::PicturePtr drawNamePlate(const runtime::Typeface& typeface, const std::string& name, Side side) {
+  constexpr int width = 538, height = 70;
+  constexpr double straightWidth = 470;  // of the plate's left part; its right end is slanted
+  const auto plate = std::make_shared<runtime::Picture>(width, height);
+  if (side == Side::player) {
+    drawPlayerName(*plate, straightWidth / 2, typeface, name);
+    return plate;
+  }
+  // The battle mirrors the opponent's plate, so players see its straight part on the right. The name is drawn
+  // there, and then mirrored in advance, which makes it readable in the battle.
+  drawPlayerName(*plate, width - straightWidth / 2, typeface, name);
+  return plate->mirrored();
 }
 
 // Draws the portrait as a triangle with a gold edge on its diagonal side, for the corner of the screen beside

@@ -161,8 +161,9 @@ void readSessionFile(const std::filesystem::path& file, Session& session) {
   constexpr int deepest = 64;  // limits the recursion when records are copied
   const auto checkDepth = [&](int depth, Record::parse_event_t, const Record&) {
     if (depth > deepest) throw std::runtime_error(file.string() + ": nested too deeply");
-    return true;
+    return true;  // keeps the value
   };
+  // After a syntax error, the record isn't an object, so `readSession` throws.
   const Record record = Record::parse(stream, checkDepth, /*allow_exceptions=*/false);
   readSession(record, file.string(), session);
 }

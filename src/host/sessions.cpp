@@ -50,16 +50,16 @@ void addAll(bridge::CardCounts& deck, const Cards& cards, int copies = 1) {
   for (const std::string& id : cards) bridge::add(deck, id, copies);
 }
 
-using Family = bridge::TierWords bridge::TieredCards::*;  // such as `TieredCards::units`
 constexpr int numTiers = std::tuple_size_v<bridge::TierWords>;
 
-// Returns the units of this tier, counted from 0, in every colour.
-Cards unitsOf(int tier, std::initializer_list<Family> families) {
+// Returns the units of a tier from 0 to 4, in every colour, that are made by one of these numbers of fusions.
+Cards unitsOf(int tier, std::initializer_list<int> fusionCounts) {
   Cards units;
-  for (const Family family : families) {
+  for (const int fusions : fusionCounts) {
     for (const bridge::TieredCards& cards : bridge::tieredCards) {
-      const auto& lastWords = cards.*family;  // of the family's card ids, by tier; such as `cards.units`
-      units.push_back(std::string("c_") + cards.colour + "_" + lastWords[tier]);  // such as "c_red_knight"
+      const bridge::TierWords names[] = {cards.units, cards.fusedOnce, cards.fusedTwice};  // by fusions
+      const char* const name = names[fusions][tier];
+      units.push_back(std::string("c_") + cards.colour + "_" + name);  // such as "c_red_knight"
     }
   }
   return units;
@@ -69,7 +69,7 @@ Cards unitsOf(int tier, std::initializer_list<Family> families) {
 Cards baseUnits() {
   Cards units;
   for (int tier = 0; tier < numTiers; ++tier) {
-    std::ranges::copy(unitsOf(tier, {&bridge::TieredCards::units}), std::back_inserter(units));
+    std::ranges::copy(unitsOf(tier, /*fusionCounts=*/{0}), std::back_inserter(units));
   }
   return units;
 }
@@ -299,8 +299,7 @@ void Sessions::preparePower(bridge::Session& session) {
   };
   constexpr Upgrade upgrades[] = {{1, 0, 2}, {2, 2, 4}, {3, 4, 7}, {4, 8, 8}};
   for (const auto& [tier, least, most] : upgrades) {
-    using All = bridge::TieredCards;
-    Cards units = unitsOf(tier, {&All::units, &All::fusedOnce, &All::fusedTwice});
+    Cards units = unitsOf(tier, /*fusionCounts=*/{0, 1, 2});
     for (int i = 0; i < 5; ++i) {
       const std::string id = takeRandom(units);
       const int extraValue = randomBetween(least, most);
@@ -311,7 +310,7 @@ void Sessions::preparePower(bridge::Session& session) {
 
 void Sessions::prepareDungeon(bridge::Session& session) {
   constexpr int noRoom = -1;  // for the chest, which this dungeon doesn't have
-  Cards bosses = unitsOf(/*tier=*/randomBetween(0, numTiers - 1), {&bridge::TieredCards::fusedTwice});
+  Cards bosses = unitsOf(/*tier=*/randomBetween(0, numTiers - 1), /*fusionCounts=*/{2});
   session.dungeonConfig = runtime::share({{"boss", takeRandom(bosses)},
                                           {"boss_encounter_room", 4},
                                           {"chest_encounter_room", noRoom},

@@ -6,6 +6,7 @@
 
 namespace host {
 
+// Stands in for the real lobby. Prints the battle's commands for developers who start a battle without it.
 WillingLobby::WillingLobby(runtime::Application& application) : delayedCalls_(application.timers) {
   commandReceived = [](const std::string& command, const runtime::Record& arguments) {
     if (command == "loading.resource_loaded") return;  // not reported, since it is sent for each of 400 files
@@ -81,8 +82,7 @@ void WillingLobby::MultiplayerPvPSession_CheckEndgameState(unsigned myHealth, un
   report("multiplayerpvp.endgame_check", myHealth, enemyHealth);
   acknowledge(std::move(answer));
   const char* result = resultOf(myHealth, enemyHealth);
-  delayedCalls_.inNextTurn(
-      [this, result] { push(bridge::Endgame{result}); });  // otherwise sent by the server
+  delayedCalls_.inNextTurn([this, result] { push(bridge::Endgame{result}); });  // in place of the server
 }
 void WillingLobby::MultiplayerPvPSession_AnimationDoneAtEnemyTurnEvent() {
   report("multiplayerpvp.anim_done");
@@ -121,25 +121,27 @@ void WillingLobby::Tutorial_RegisterNextStepHandler(bridge::Callback<bridge::Fir
 // Called for each new arrow, and with `onlyMovesArrow` when it follows its target or leaves the view.
 void WillingLobby::Tutorial_SetArrow(double x, double y, bool onlyMovesArrow) {
   report("tutorial.setarrow", x, y, onlyMovesArrow);
-  if (!onlyMovesArrow) nextStepNeedsAction_ = true;  // announced by each new arrow
+  if (!onlyMovesArrow) hasNewArrow_ = true;
 }
 void WillingLobby::Tutorial_NotifyLobbyThatActionIsComplete() {
   report("tutorial.stepactioncomplete");
   if (waitsForAction_) runStep(stepAfter(step_));
 }
 
-// An arrow announces that the player has to act in the next step, which then lasts until the battle reports
-// the action. `pirateFalls` lasts until the battle reports the pirate's fall. Other steps end after seconds.
+// Most steps end after some seconds. `pirateFalls`, and each step after one that has shown an arrow, last
+// until the battle reports that the player has acted or the pirate has fallen.
 void WillingLobby::runStep(bridge::FirstDuelStep step) {
   using enum bridge::FirstDuelStep;
   constexpr double readingTime = 3000;  // milliseconds
+  const bool previousStepHadArrow = hasNewArrow_;
+  hasNewArrow_ = false;
+
   step_ = step;
-  waitsForAction_ = nextStepNeedsAction_ || step == pirateFalls;
-  nextStepNeedsAction_ = false;  // set again if this step shows an arrow
+  waitsForAction_ = previousStepHadArrow || step == pirateFalls;
   if (step != over && !waitsForAction_) {
     delayedCalls_.after(readingTime, [this, step] { runStep(stepAfter(step)); });
   }
-  showStep_(step);  // in the battle, which may call `Tutorial_SetArrow`
+  showStep_(step);  // the battle calls `Tutorial_SetArrow` if the step has an arrow
 }
 
 // Sound switch and console

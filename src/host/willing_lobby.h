@@ -61,8 +61,8 @@ class WillingLobby : public bridge::LobbyConnection {
   bool soundOn_ = true;
   bridge::Callback<bridge::FirstDuelStep> showStep_;  // in the battle
   bridge::FirstDuelStep step_ = bridge::FirstDuelStep::over;
-  bool nextStepNeedsAction_ = false;  // set by the current step's arrow
-  bool waitsForAction_ = false;       // whether the current step lasts until the battle reports an action
+  bool hasNewArrow_ = false;     // whether the current step has shown an arrow
+  bool waitsForAction_ = false;  // whether the current step lasts until the battle reports an action
 };
 
 }  // namespace host
