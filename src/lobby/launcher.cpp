@@ -237,7 +237,7 @@ void Launcher::replaceConnection() {
   client_.application.destroyLater(std::move(transport));
   transport =
       std::make_shared<net::BayeuxServerBackend>(client_.application, client_.http, client_.web, config);
-  transport->isFighting = [this] { return client_.battles.running(); };
+  transport->askIfFighting = [this] { return client_.battles.running(); };
   push_listener_ = transport->notifications.add([this](const Record& push) {
     const std::string cmd = runtime::toText(runtime::member(push, "__cmd"));
     const bool endsSession =

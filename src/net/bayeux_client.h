@@ -118,6 +118,7 @@ class BayeuxClient : public std::enable_shared_from_this<BayeuxClient> {
   void handle(const runtime::RecordPtr& message, const std::string& advisedAction);
   void countDownToFirstPoll();
   void handshakeSucceeded(runtime::Record reply);
+  void pollOrEnd();
   void handshakeFailed(const runtime::RecordPtr& reply, const std::string& advisedAction);
   void connectSucceeded(const runtime::RecordPtr& reply);
   void connectFailed(const runtime::RecordPtr& reply, const std::string& advisedAction);

@@ -44,11 +44,8 @@ void BayeuxServerBackend::start(std::function<void(bool)> on_reconnected,
                                 std::function<bool(const std::string&)> on_handshake_error) {
   on_reconnected_ = std::move(on_reconnected);
   on_handshake_error_ = std::move(on_handshake_error);
-  if (config.NODE_URL.empty()) {
-    tryRequestNodeURL();
-  } else {
-    initBayeux(config.NODE_URL);
-  }
+  if (config.NODE_URL.empty()) return tryRequestNodeURL();
+  initBayeux(config.NODE_URL);
 }
 
 void BayeuxServerBackend::recoverFromStandby() {
@@ -92,7 +89,9 @@ void BayeuxServerBackend::tryRequestNodeURL() {
 void BayeuxServerBackend::initBayeux(const std::string& node) {
   bayeux_ =
       std::make_shared<BayeuxClient>(application_, client_, node + "/" + config.SERVER_PROTOCOL + "/bayeux");
-  if (isFighting) bayeux_->registerExtension("fights", std::make_shared<FightsExtension>(isFighting));
+  if (askIfFighting) {  // each poll then reports battles, so that the player's other devices can't end them
+    bayeux_->registerExtension("fights", std::make_shared<FightsExtension>(askIfFighting));
+  }
 
   const auto listen = [this](const char* channel, BayeuxClient::Callback callback) {
     sessionListeners_.push_back(bayeux_->addListener(channel, std::move(callback)));
@@ -249,11 +248,8 @@ Subscription BayeuxServerBackend::subscribeChannel(const std::string& channel,
 
 void BayeuxServerBackend::sendTogether(const std::function<void()>& sendMessages) {
   const auto session = bayeux_;  // keeps the session alive, since a callback may replace the connection
-  if (session) {
-    session->sendTogether(sendMessages);
-  } else {
-    application_.errors.guard(sendMessages);
-  }
+  if (session) return session->sendTogether(sendMessages);
+  application_.errors.guard(sendMessages);
 }
 
 void BayeuxServerBackend::handleMessage(const RecordPtr& message) {

@@ -90,7 +90,7 @@ class BayeuxServerBackend {
 
   BayeuxServerConfig config;  // read again at each login
   // Returns whether the player is in a battle, which is sent with each poll. Has to be set before `start`.
-  std::function<bool()> isFighting;
+  std::function<bool()> askIfFighting;
 
  private:
   struct PendingRequest {

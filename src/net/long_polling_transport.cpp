@@ -13,11 +13,8 @@ namespace net {
 static constexpr double maxNetworkDelay = 10000;  // milliseconds
 
 void LongPollingTransport::send(Envelope envelope) {
-  if (runningRequest_) {
-    waitingEnvelopes_.push_back(std::move(envelope));
-  } else {
-    start(&runningRequest_, std::move(envelope), maxNetworkDelay);
-  }
+  if (!runningRequest_) return start(&runningRequest_, std::move(envelope), maxNetworkDelay);
+  waitingEnvelopes_.push_back(std::move(envelope));
 }
 
 void LongPollingTransport::poll(Envelope envelope, double patience) {
@@ -38,7 +35,7 @@ runtime::HttpRequest LongPollingTransport::httpRequest(const Envelope& envelope)
   return request;
 }
 
-// Sends the envelope as the slot's request, which is `runningPoll_` or `runningRequest_`.
+// Sends the envelope. The slot, `runningPoll_` or `runningRequest_`, contains the request until it ends.
 void LongPollingTransport::start(Slot* slot, Envelope envelope, double timeout) {
   lastRequestId_++;
   const int id = lastRequestId_;
@@ -51,9 +48,9 @@ void LongPollingTransport::start(Slot* slot, Envelope envelope, double timeout) 
   };
 
   runtime::HttpCall call = client_.send(httpRequest(envelope), handleHttpAnswer);
-  *slot = Request{.id = id, .envelope = std::move(envelope), .call = std::move(call), .timeout = {}};
-  const bool hasTimeout = (*slot)->envelope.hasTimeout;
-  if (hasTimeout) (*slot)->timeout = runtime::DelayedCall(application_.timers, timeout, failByTimeout);
+  runtime::DelayedCall timeoutCall;
+  if (envelope.hasTimeout) timeoutCall = {application_.timers, timeout, failByTimeout};
+  *slot = Request{id, std::move(envelope), std::move(call), std::move(timeoutCall)};
 }
 
 void LongPollingTransport::handleAnswer(Slot* slot, const runtime::HttpAnswer& answer) {
