@@ -117,13 +117,13 @@ static const Record& answerOfVkontakte(const Record& answers, const std::string&
 
 // Returns a picture as Steam does: width, height, a name of 16 bytes and the pixels.
 static Record steamAvatar(const std::filesystem::path& file) {
-  const runtime::PicturePtr picture = runtime::Picture::load(file);
+  const std::shared_ptr<const runtime::Picture> picture = runtime::Picture::load(file);
   const int count = picture->width() * picture->height();
   std::string bytes;
   runtime::put<std::int32_t>(bytes, picture->width());
   runtime::put<std::int32_t>(bytes, picture->height());
-  bytes += runtime::md5(runtime::readFile(file)).substr(0, 16);
-  for (int i = 0; i < count; ++i) runtime::put(bytes, std::as_const(*picture).pixels()[i]);
+  bytes += runtime::md5(runtime::readFile(file)).substr(0, 16);  // a different name for each picture
+  for (int i = 0; i < count; ++i) runtime::put(bytes, picture->pixels()[i]);
   return Record::binary({bytes.begin(), bytes.end()});
 }
 
@@ -134,28 +134,37 @@ Record LocalExtension::call(const std::string& name, const Arguments& arguments)
 
   if (name == "AlertDialog") return showAlert(arguments);
   if (name == "OpenURL") return openInBrowser(arguments.at(0));
-  // These two are only logged, and then answered from the table.
+  // These two are logged, and then answered from the table like all others.
   if (name == "RedirectUserToStore") application_.log.write("simulated: the game's page in the store opens");
   if (name == "TryRateApp") application_.log.write("simulated: the store asks for a rating");
+  return answerFromTable(*call, arguments);
+}
 
-  const Record& answer = runtime::member(*answers_, name);  // the table's entry; null if there is none
-  if (name == "Steam_GetUserAvatarByteArray" && answer.is_object()) {
+// Returns the table's answer, or sends it as an event if devices answer this call later.
+Record LocalExtension::answerFromTable(const NativeCall& call, const Arguments& arguments) {
+  const std::string_view name = call.name;
+  const Record& entry = runtime::member(*answers_, name);             // null if there is none
+  if (name == "Steam_GetUserAvatarByteArray" && entry.is_object()) {  // lists files by player id
     const std::string playerId = textOf(arguments.at(0));
-    const Record& file = runtime::member(answer, playerId);
+    const Record& file = runtime::member(entry, playerId);
     return file.is_string() ? steamAvatar(application_.file(textOf(file))) : Record();
   }
-  if (name == "FB_api" || name == "OK_request") {
+  if (name == "FB_api" || name == "OK_request") {  // the entry lists results by path or method
     const std::string pathOrMethod = textOf(arguments.at(1));
-    return sendResult(runtime::member(answer, pathOrMethod));  // returns only the id of the result's event
+    return sendResult(runtime::member(entry, pathOrMethod));  // returns only the id of the result's event
   }
 
-  const bool isAnsweredByEvent = call->success != nullptr;
-  if (isAnsweredByEvent) {
-    sendSuccessOrFailure(call, arguments);
-    return Record();
+  const bool isAnsweredByEvent = call.success != nullptr;
+  if (!isAnsweredByEvent) {
+    const bool isObjectOrList = entry.is_structured();  // which devices return as JSON text
+    return isObjectOrList ? Record(entry.dump()) : entry;
   }
-  const bool isObjectOrList = answer.is_structured();  // which devices return as JSON text
-  return isObjectOrList ? Record(answer.dump()) : answer;
+  if (name == "VK_request") {
+    sendVkontakteResponse(call, arguments);
+  } else {
+    sendSuccessOrFailure(call, arguments);
+  }
+  return Record();  // the answer follows as an event
 }
 
 // Sends the result as an event with a new id, and returns this id. Returns null if there is no result.
@@ -167,27 +176,27 @@ Record LocalExtension::sendResult(const Record& result) {
   return id;
 }
 
-// Answers a call by its success event, which contains the table's entry, or by its failure event. Calls that
-// aren't in the table may be answered by the store. For "VK_request", the table has an entry for each method.
-void LocalExtension::sendSuccessOrFailure(const NativeCall* call, const Arguments& arguments) {
-  const Record& answer = runtime::member(*answers_, call->name);
-  if (std::string_view(call->name) == "VK_request") {
-    const std::string method = textOf(arguments.at(0));
-    const Record& response = answerOfVkontakte(answer, method, arguments.at(1));
-    const Record eventData{{"listenerID", arguments.at(2)}, {"response", response}};
-    return sendEvent(response.is_null() ? call->failure : call->success, eventData.dump());
-  }
+// Sends the table's response. The arguments are the method, its parameters and the listener's id.
+void LocalExtension::sendVkontakteResponse(const NativeCall& call, const Arguments& arguments) {
+  const Record& responses = runtime::member(*answers_, call.name);
+  const Record& response = answerOfVkontakte(responses, textOf(arguments.at(0)), arguments.at(1));
+  const Record eventData{{"listenerID", arguments.at(2)}, {"response", response}};
+  sendEvent(response.is_null() ? call.failure : call.success, eventData.dump());
+}
 
-  if (!answer.is_null()) return sendEvent(call->success, textOf(answer));
-  const bool failsByTable = answers_->contains(call->name);  // its entry is null
-  if (!failsByTable && answerStoreCall) {
-    const auto sendAnswer = [this, call](const std::string* eventData) {
-      sendEvent(eventData ? call->success : call->failure, eventData ? *eventData : "");
-    };
-    const bool isStoreCall = answerStoreCall(call->name, arguments, sendAnswer);
-    if (isStoreCall) return;
+// Answers a call by its success or failure event. It fails if its entry in the table is null.
+void LocalExtension::sendSuccessOrFailure(const NativeCall& call, const Arguments& arguments) {
+  const auto entry = answers_->find(call.name);
+  const bool isInTable = entry != answers_->end();
+  if (isInTable) {
+    const bool fails = entry->is_null();
+    return sendEvent(fails ? call.failure : call.success, fails ? "" : textOf(*entry));
   }
-  sendEvent(call->failure, "");
+  const auto sendStoreAnswer = [this, call](const std::string* eventData) {  // null after a failure
+    sendEvent(eventData ? call.success : call.failure, eventData ? *eventData : "");
+  };
+  const bool isStoreCall = answerStoreCall && answerStoreCall(call.name, arguments, sendStoreAnswer);
+  if (!isStoreCall) sendEvent(call.failure, "");
 }
 
 void LocalExtension::sendEvent(const char* code, std::string eventData) {

@@ -45,7 +45,9 @@ class LocalExtension : public NativeExtension {
 
  private:
   void sendEvent(const char* code, std::string eventData);  // sends the event in the next loop iteration
-  void sendSuccessOrFailure(const NativeCall* call, const Arguments& arguments);
+  runtime::Record answerFromTable(const NativeCall& call, const Arguments& arguments);
+  void sendVkontakteResponse(const NativeCall& call, const Arguments& arguments);
+  void sendSuccessOrFailure(const NativeCall& call, const Arguments& arguments);
   runtime::Record sendResult(const runtime::Record& result);
   runtime::Record showAlert(const Arguments& arguments);
 

@@ -199,6 +199,7 @@ NativeAppBackend::PurchaseCallback NativeAppBackend::withPaymentCheck(
   return [this, order, answer = std::move(answer)](const Record& receipt) {
     steamPolling_.stop();  // was started for this purchase, since Steam only answers while it is polled
     const bool isBought = receipt != Record(false);
+    // Without encryption, anybody in the network could forge the gateway's confirmation.
     if (!isBought || !net::HTTP::isEncryptedOrLocal(paymentGateway_)) return answer(false);
     const auto answerIfPaid = [answer](const runtime::RecordPtr& isPaid) {
       answer(isPaid && *isPaid == Record(true));

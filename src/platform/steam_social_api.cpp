@@ -64,7 +64,7 @@ SocialNetworkUser SteamSocialAPI::parseUserData(const Record& data, bool uploads
   return user;
 }
 
-// Returns the profile of the player who is logged in. After each login, it is read again with the friends.
+// Returns the player's profile. It is read, together with the friends, when a different player has logged in.
 const std::optional<SocialNetworkUser>& SteamSocialAPI::viewer() {
   const Record profile = services_.backend.loggedIn();
   const std::string uid = toText(member(profile, "id"));

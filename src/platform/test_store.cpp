@@ -101,11 +101,8 @@ void TestStore::confirmPurchase(const std::string& product, const AnswerCallback
   if (!device_.alert) return answer(nullptr);
   if (!prices_) {
     return fetchPrices([=, this] {
-      if (prices_) {
-        confirmPurchase(product, answer, buy);
-      } else {
-        reportClosedStore(answer);
-      }
+      if (!prices_) return reportClosedStore(answer);
+      confirmPurchase(product, answer, buy);
     });
   }
   for (const Record& entry : (*prices_)["pricelist"]) {
@@ -135,11 +132,8 @@ void TestStore::askForConfirmation(const Record& product, const AnswerCallback& 
                    {runtime::capitalized(nameOf(product)), toText(member(product, "display_price"))});
   const auto handleButton = [answer, buy](int button) {
     const bool isDeclined = button == 0;
-    if (isDeclined) {
-      answer(nullptr);
-    } else {
-      buy();
-    }
+    if (isDeclined) return answer(nullptr);
+    buy();
   };
   device_.alert(
       {.title = storeTitle(language_),
@@ -160,11 +154,8 @@ void TestStore::subscribe(InappSubscriptionAction action, const std::string& id,
                                 answer(subscribed.status == 200 ? &subscribed.body : nullptr);
                               });
   };
-  if (action == InappSubscriptionAction::CREATE) {
-    confirmPurchase(id, answer, send);
-  } else {
-    send();
-  }
+  if (action == InappSubscriptionAction::CREATE) return confirmPurchase(id, answer, send);
+  send();
 }
 
 // Completes a purchase. Once its receipt is written, the purchase can't get lost.
@@ -175,8 +166,8 @@ void TestStore::pay(const std::string& product, const std::string& payload, cons
     const std::filesystem::path receipt = folder_ / (id + ".receipt");
     runtime::writeDurably(receipt, Record{{"id", id}, {"product", product}, {"payload", payload}}.dump());
     book(receipt, [answer] {
-      const std::string emptyEventData;
-      answer(&emptyEventData);
+      const std::string noReceipt;  // only real stores send one; null would mean a failure
+      answer(&noReceipt);
     });
   } catch (const std::exception& error) {
     application_.log.write(std::string("the purchase failed: ") + error.what());

@@ -96,29 +96,30 @@ void VkontakteMobileAPI::handleEvent(const std::string& code, const std::string&
 
 // Login
 
-std::vector<std::string> VkontakteMobileAPI::loginLines() {
+std::vector<std::string> VkontakteMobileAPI::readUidAndProof() {
   const Record answer = extension_.call("VK_userloggedin");
   return answer.is_string() ? runtime::split(answer.get<std::string>(), "\n") : std::vector<std::string>();
 }
 
-// The first line is the player's uid, the second one the login proof.
+// An empty list or uid means that nobody is logged in. The proof may be missing.
 static void answerLogin(const ILoginPlatformAPI::LoginCallback& answer,
-                        const std::vector<std::string>& lines) {
-  const bool isLoggedIn = !lines.empty() && !lines[0].empty(), hasProof = lines.size() > 1;
+                        const std::vector<std::string>& uidAndProof) {
+  const bool isLoggedIn = !uidAndProof.empty() && !uidAndProof[0].empty(), hasProof = uidAndProof.size() > 1;
   if (!isLoggedIn) return answer(false, Record());
-  answer(true, hasProof ? Record(lines[1]) : Record());
+  answer(true, hasProof ? Record(uidAndProof[1]) : Record());
 }
 
 void VkontakteMobileAPI::login(LoginCallback answer) {
   ASSERT(!requests_.isPending("VK_login"), "a login is already pending");
-  const std::vector<std::string> lines = loginLines();
-  const bool isLoggedIn = !lines.empty();
-  if (isLoggedIn) return answerLogin(answer, lines);
+  const std::vector<std::string> uidAndProof = readUidAndProof();
+  const bool isLoggedIn = !uidAndProof.empty();
+  if (isLoggedIn) return answerLogin(answer, uidAndProof);
 
-  const auto answerWithLines = [answer = std::move(answer)](const std::string* eventData) {
+  // `eventData` contains the uid and the login proof, each in a line. It is null if the login has failed.
+  const auto answerFromEvent = [answer = std::move(answer)](const std::string* eventData) {
     answerLogin(answer, eventData ? runtime::split(*eventData, "\n") : std::vector<std::string>());
   };
-  requests_.ask("VK_login", {config_.VK_APP_PERMISSIONS}, answerWithLines);
+  requests_.ask("VK_login", {config_.VK_APP_PERMISSIONS}, answerFromEvent);
 }
 
 void VkontakteMobileAPI::logout() {
@@ -127,8 +128,8 @@ void VkontakteMobileAPI::logout() {
 }
 
 std::optional<std::string> VkontakteMobileAPI::userLoggedIn() {
-  const auto lines = loginLines();
-  return lines.empty() ? std::nullopt : std::optional(lines[0]);
+  const auto uidAndProof = readUidAndProof();
+  return uidAndProof.empty() ? std::nullopt : std::optional(uidAndProof[0]);
 }
 
 void VkontakteMobileAPI::requestUserLoggedIn(UserCallback answer) {
@@ -197,8 +198,9 @@ VkontakteMobileAPI::FriendLists& VkontakteMobileAPI::friends() {
   return *friends_;
 }
 
-// Only the first waiting request fetches the lists. Its limit also applies to those that join it.
-void VkontakteMobileAPI::waitForFriends(std::function<void(const FriendLists&)> answer, int max_count) {
+// Calls `answer` when both lists have been fetched. Only the first waiting request fetches them, with its own
+// limit for each list.
+void VkontakteMobileAPI::fetchOrJoin(std::function<void(const FriendLists&)> answer, int max_count) {
   friends_->waiting.push_back(std::move(answer));
   const bool isFirst = friends_->waiting.size() == 1;
   if (isFirst) fetchFriends(max_count);
@@ -248,24 +250,23 @@ void VkontakteMobileAPI::requestFriendList(UsersCallback answer, int max_count) 
   const auto answerFrom = [answer = std::move(answer), max_count](const FriendLists& fetched) {
     Users all = *fetched.playing;
     all.insert(all.end(), fetched.invitable->begin(), fetched.invitable->end());
-    limit(all, max_count);
+    limit(all, max_count);  // since each of the two lists may contain that many
     answer(all);
   };
   const bool areCached = lists.playing && lists.invitable;
   if (areCached) return answerFrom(lists);
-  waitForFriends(answerFrom, max_count);
+  fetchOrJoin(answerFrom, max_count);  // fetches up to `max_count` friends for each list
 }
 
 void VkontakteMobileAPI::requestAppFriendList(UsersCallback answer, int max_count) {
   FriendLists& lists = friends();
   const auto answerFrom = [answer = std::move(answer), max_count](const FriendLists& fetched) {
     Users playing = *fetched.playing;
-    limit(playing, max_count);
+    limit(playing, max_count);  // since a request with a higher limit may have fetched the list
     answer(playing);
   };
-  const bool isCached = lists.playing.has_value();
-  if (isCached) return answerFrom(lists);
-  waitForFriends(answerFrom, max_count);
+  if (lists.playing) return answerFrom(lists);  // cached
+  fetchOrJoin(answerFrom, max_count);           // fetches up to `max_count` friends for each list
 }
 
 // Dialogs

@@ -38,7 +38,7 @@ class VkontakteMobileAPI : public ILoginPlatformAPI, public ISocialNetworkAPI {
   void api(const std::string& method, const NativeExtension::Arguments& parameters, ResultCallback result);
   void handleEvent(const std::string& code, const std::string& eventData);
   // The player's uid and login proof; empty if nobody is logged in
-  std::vector<std::string> loginLines();
+  std::vector<std::string> readUidAndProof();
 
   struct Lookup;
   void lookUp(std::shared_ptr<Lookup> lookup);  // looks up the next hundred users
@@ -51,7 +51,7 @@ class VkontakteMobileAPI : public ILoginPlatformAPI, public ISocialNetworkAPI {
     std::vector<std::function<void(const FriendLists&)>> waiting;
   };
   FriendLists& friends();
-  void waitForFriends(std::function<void(const FriendLists&)> answer, int max_count);
+  void fetchOrJoin(std::function<void(const FriendLists&)> answer, int max_count);
   void fetchFriends(int max_count);
   void fetchFriendList(const char* type, int max_count, std::function<void(const Users&)> store);
   static void answerIfComplete(FriendLists& lists);
