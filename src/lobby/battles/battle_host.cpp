@@ -137,7 +137,7 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
       client_.application.stage.addChild(console_);
     }
     if (relay_) relay_->setEventHandler(std::move(events));
-    if (data_.kind == BattleKind::TUTORIAL) client_.tutorial.showAbove(*display_);
+    if (data_.kind == BattleKind::TUTORIAL) client_.tutorial.moveOverlayAbove(*display_);
   }
 
   // A duel that the server referees

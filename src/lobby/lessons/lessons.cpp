@@ -12,6 +12,7 @@ namespace lobby {
 
 using Step = Lesson::Step;
 using runtime::DisplayObject;
+static constexpr const char* longLessonStage = Tutorial::STAGE_COMPLEX;
 
 static const Screen_Lobby::Site& mineSite(Client& client) {
   const auto& sites = client.screens.get<Screen_Lobby>().sites();  // one for each building
@@ -68,9 +69,8 @@ static_assert(std::ssize(goldMine) == Tutorial::find(Tutorial::STAGE_BUILD_MINE)
 
 Lessons::Lessons(Client& client)
     : client_(client),
-      gold_mine_(client, Tutorial::STAGE_BUILD_MINE, goldMine),
-      long_(client, Tutorial::STAGE_COMPLEX, longLesson,
-            platform::MainFunnelStages::TUTORIAL_COMPLEX_PREFIX) {
+      gold_mine_lesson_(client, Tutorial::STAGE_BUILD_MINE, goldMine),
+      long_lesson_(client, longLessonStage, longLesson, platform::MainFunnelStages::TUTORIAL_COMPLEX_PREFIX) {
   client.navigator.tryToLaunchTutorial = [this](const std::string& stage) { tryToLaunch(stage); };
 }
 
@@ -80,16 +80,16 @@ void Lessons::tryToLaunch(const std::string& stage) {
     const bool is_resumed = resumeLesson();
     if (!is_resumed) client_.first_duel.launch();
   } else if (stage == Tutorial::STAGE_BUILD_MINE) {
-    if (needsGoldMineLesson(*client_.session)) gold_mine_.begin();
-  } else if (stage == Tutorial::STAGE_COMPLEX) {
+    if (needsGoldMineLesson(*client_.session)) gold_mine_lesson_.begin();
+  } else if (stage == longLessonStage) {
     beginLongLesson();
   }
 }
 
 void Lessons::beginLongLesson() {
-  if (!longLessonIsAvailable(client_)) return client_.tutorial.forgetPlace(Tutorial::STAGE_COMPLEX);
+  if (!longLessonIsAvailable(client_)) return client_.tutorial.forgetPlace(longLessonStage);
   client_.track.CustomEvent(platform::Metric::TUTORIAL_COMPLEX_STARTED);
-  long_.begin();
+  long_lesson_.begin();
 }
 
 // Continues the lesson in which the game was closed. Returns false if there is none, or if it can't continue.
@@ -101,13 +101,13 @@ bool Lessons::resumeLesson() {
     client_.tutorial.forgetPlace(stage);
   } else if (stage == Tutorial::STAGE_BUILD_MINE) {
     const bool can_get_mine = ownsGoldMine(client_) || needsGoldMineLesson(*client_.session);
-    if (can_get_mine) gold_mine_.begin(passed_steps);
-  } else if (stage == Tutorial::STAGE_COMPLEX) {
+    if (can_get_mine) gold_mine_lesson_.begin(passed_steps);
+  } else if (stage == longLessonStage) {
     const bool has_begun = passed_steps > 0;  // false if the game was closed at the first duel's reward
     if (!has_begun) {
       beginLongLesson();
-    } else if (canAffordLongLesson(client_)) {
-      long_.begin(passed_steps);
+    } else if (canAffordRestOfLongLesson(client_)) {  // the player has to buy a booster and two buildings
+      long_lesson_.begin(passed_steps);
     }
   }
   return client_.frame.tutorialRuns();

@@ -17,7 +17,7 @@ class Lessons {
   void beginLongLesson();
 
   Client& client_;
-  Lesson gold_mine_, long_;
+  Lesson gold_mine_lesson_, long_lesson_;
 };
 
 }  // namespace lobby

@@ -208,12 +208,12 @@ unsigned countPlayedMissions(unsigned steps) {
   return static_cast<unsigned>(std::ranges::count(passed, "a mission is over", &Step::moment));
 }
 
-bool canAffordLongLesson(Client& client) {
+bool canAffordRestOfLongLesson(Client& client) {
   const GameSession& session = *client.session;
   const ServerVariables& variables = session.server_vars;
-  std::uint64_t missing_coins = 0;  // price of what the player doesn't own yet
-  const std::pair<const char*, bool> goods[] = {
-      {AllItemsDatabase::BOOSTER_ID_FOR_TUTORIAL, hasGoldenCard(client)},
+  std::uint64_t remaining_costs = 0;  // price of what the player doesn't own yet
+  const std::pair<const char*, bool /*is_owned*/> goods[] = {
+      {AllItemsDatabase::BOOSTER_ID_FOR_TUTORIAL, hasGoldenCard(client)},  // contains this card
       {BuildingType::SMITH, owns<BuildingType::SMITH>(client)},
       {BuildingType::ALCHEMYLAB, owns<BuildingType::ALCHEMYLAB>(client)}};
   for (const auto& [item, is_owned] : goods) {
@@ -222,21 +222,21 @@ bool canAffordLongLesson(Client& client) {
     const bool is_sold_for_coins =
         price != variables.shop_pricelist.end() && price->second.currency == CurrencyType::CURRENCY_COINS;
     if (!is_sold_for_coins) return false;
-    missing_coins += price->second.price;
+    remaining_costs += price->second.price;
   }
   if (!session.user.hasAnyUpgradedUnits()) {
-    missing_coins += variables.UnitCardUpgradePrice(/*tier=*/1, /*subtier=*/0, /*level=*/0);
+    remaining_costs += variables.UnitCardUpgradePrice(/*tier=*/1, /*subtier=*/0, /*level=*/0);
   }
   if (!session.user.hasAnyFusedUnits()) {
-    missing_coins += static_cast<std::uint32_t>(
+    remaining_costs += static_cast<std::uint32_t>(
         variables.buildingValue(BuildingType::ALCHEMYLAB, /*row=*/0, ServerVariables::FUSING_PRICE));
   }
-  return session.user.softCurrency() >= missing_coins;
+  return session.user.softCurrency() >= remaining_costs;
 }
 
 bool longLessonIsAvailable(Client& client) {
   User& user = client.session->user;
-  if (!canAffordLongLesson(client) || user.tutorialStagePassed(Tutorial::STAGE_COMPLEX)) return false;
+  if (!canAffordRestOfLongLesson(client) || user.tutorialStagePassed(Tutorial::STAGE_COMPLEX)) return false;
   const bool has_lesson_card =
       hasGoldenCard(client) ||
       user.currentDeck().getCardsNumber(AllItemsDatabase::SPECIAL_CARD_ID_FOR_TUTORIAL) > 0;

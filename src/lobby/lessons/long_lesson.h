@@ -11,7 +11,7 @@ extern const std::span<const Lesson::Step> longLesson;
 inline constexpr unsigned NUM_MISSIONS = 3;
 unsigned countPlayedMissions(unsigned steps);  // number of missions that are over after this many steps
 
-bool canAffordLongLesson(Client& client);  // whether the player has enough coins to finish the lesson
+bool canAffordRestOfLongLesson(Client& client);  // whether the player has the coins that its steps cost
 // Whether the player can afford the whole lesson, and hasn't done any part of it yet.
 bool longLessonIsAvailable(Client& client);
 

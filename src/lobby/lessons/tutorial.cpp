@@ -47,8 +47,8 @@ class Tutorial::Overlay : public runtime::Container {
   }
 
   // The reward of the first step is shown from the beginning. Each finished step adds the same amount.
-  void startReward() { reward_counter_.setInstant(step_reward()); }
-  void IncreaseReward(int steps) {
+  void resetRewardCounter() { reward_counter_.setInstant(step_reward()); }
+  void IncreaseReward(int steps = 1) {
     constexpr runtime::Rgb pulseColor = 0x3B281D;
     constexpr double pulseDuration = 0.6;  // seconds
     reward_counter_.setTarget(reward_counter_.target() + steps * step_reward());
@@ -75,19 +75,19 @@ class Tutorial::Overlay : public runtime::Container {
     const runtime::Stage& stage = client_.application.stage;
     const double pixels_per_unit = stage.stageWidth() / width;
     scaled_.setScale(pixels_per_unit);
-    // The edges of the area that no notch of the device covers, in units
     const auto& [left_pixels, top_pixels, right_pixels, bottom_pixels] = client_.frame.safe_area_insets;
+    // The edges of the area that no notch of the device covers, in units
     const double left = left_pixels / pixels_per_unit, right = width - right_pixels / pixels_per_unit;
     const double top = top_pixels / pixels_per_unit;
     const double bottom = (stage.stageHeight() - bottom_pixels) / pixels_per_unit;
     wg_control_.setPosition({right, top});
 
-    // At scale 1, the tip is as wide as the stage. At the top, it leaves room for the controls beside it.
-    const double scale_for_width = stick_to_top_ ? 0.8 : 1;
-    constexpr double usual_height = 720;  // units, on a 16:9 display; wider displays have less
-    const double scale_for_height = bottom / usual_height;
-    const double free_share_of_width = 1 - double(left_pixels + right_pixels) / stage.stageWidth();
-    wg_tip_.setScale(free_share_of_width * std::min(scale_for_width, scale_for_height));
+    // At scale 1, the tip is as wide as the stage.
+    double tip_scale = stick_to_top_ ? 0.8 : 1;              // at the top, the controls need room beside it
+    constexpr double usual_height = 720;                     // units, on a 16:9 display
+    tip_scale = std::min(tip_scale, bottom / usual_height);  // smaller on lower displays
+    tip_scale *= 1 - double(left_pixels + right_pixels) / stage.stageWidth();  // and between notches
+    wg_tip_.setScale(tip_scale);
 
     const double tip_height = wg_tip_.bounds().height * wg_tip_.scaleY;
     const double tip_bottom = stick_to_top_ ? top + tip_height : bottom;
@@ -182,21 +182,20 @@ class Tutorial::Overlay : public runtime::Container {
     return wg_tip_.visible ? 0.62 : 0.35;
   }
 
-  // Lays a dark picture with a hole over the spot, and darkens the stage around it. The picture is stretched
-  // between its round corners:
-  //   picture's dark edge | bright margin | spot | bright margin | picture's dark edge
+  // Lays a dark picture with a hole over the spot, and darkens the stage around the picture. From left to
+  // right, the picture shows: dark edge | bright margin | spot | bright margin | dark edge
   void coverWithHole(const Rectangle& spot) {
     const double pixels_per_unit = scaled_.scaleX, shorter_side = std::min(spot.width, spot.height);
     const double margin = std::clamp(0.15 * shorter_side, 8 * pixels_per_unit, 24 * pixels_per_unit);
-    // The hole's corners are as round as possible. With a radius above √2 / (√2 - 1) = 3.4 margins, they
-    // would darken the corners of the spot.
-    const double corner_radius = std::min(shorter_side / 2 + margin, 3.4 * margin);
-    const double scale = corner_radius / holeRadius;
+    // Around small spots, the hole ends in half circles. Around larger ones, these would cover the spot's
+    // corners, so the radius is limited: from 3.4 margins on, the rounding touches the corners.
+    const double half_circle = shorter_side / 2 + margin, largest_radius = 3.4 * margin;
+    const double scale = std::min(half_circle, largest_radius) / holeRadius;
     const double dark_edge = (holePictureSize / 2 - holeRadius) * scale;
 
     // Whole pixels, so that there is no seam between the picture and its surroundings
-    const double around = margin + dark_edge;
-    const double width = std::round(spot.width + 2 * around), height = std::round(spot.height + 2 * around);
+    const double border = margin + dark_edge;
+    const double width = std::round(spot.width + 2 * border), height = std::round(spot.height + 2 * border);
     const double x = std::round(spot.center().x - width / 2), y = std::round(spot.center().y - height / 2);
     hole_picture_.setPosition({x, y});
     hole_picture_.setScale(scale);
@@ -284,7 +283,7 @@ void Tutorial::EnableStage(const std::string& id) {
   last_step_ = 0;
   client_.setSoundOn(client_.options.sound_on);  // also for music, since the lesson has one button for both
   if (!overlay_) createOverlay();
-  overlay_->startReward();
+  overlay_->resetRewardCounter();
   overlay_->showSound();
   overlay_->is_shade_allowed = true;
 }
@@ -300,7 +299,7 @@ void Tutorial::createOverlay() {
   overlay_->btn_skip.onClick([this] { onSkipClick(); });
   runtime::Stage& stage = client_.application.stage;
   stage.addChild(overlay_);
-  showAbove(client_.gui.displayList.container());
+  moveOverlayAbove(client_.gui.displayList.container());  // above the lobby, but below a system alert
   listeners_.push_back(stage.pointerFilter.add([this](PointerEvent& event) { filterEvent(event); }));
   listeners_.push_back(client_.loop.enterFrame.add([this] { update(); }));
   listeners_.push_back(stage.resized.add([this] { overlay_->layout(); }));
@@ -346,27 +345,28 @@ void Tutorial::finalizeTutorial(const std::string& id, int steps_done, Callback 
     client_.track.CustomEvent(platform::Metric::TUTORIAL_COMPLEX_FINISHED);
     client_.track.TutorialComplete();
   }
-  // If the first attempt fails, this is called with null, which only calls `on_close`. It is called again
-  // with the answer, and then shows the reward.
-  const auto on_answer = [this, id, close_once = onlyOnce(std::move(on_close))](
-                             const runtime::RecordPtr& answer) { receiveReward(id, answer, close_once); };
+  const auto on_answer = [this, id, close_once = onlyOnce(std::move(on_close))](const auto& answer) {
+    // Null if the first attempt fails. The player then continues, and gets the reward with a later answer.
+    if (!answer) return close_once();
+    receiveReward(id, *answer, close_once);
+  };
   client_.requests.report("misc.commands",
                           {{"command", "finalize_tutorial"}, {"sku_id", id}, {"steps_done", steps_done}},
                           on_answer);
 }
 
-void Tutorial::receiveReward(const std::string& id, const runtime::RecordPtr& answer, Callback on_close) {
+void Tutorial::receiveReward(const std::string& id, const runtime::Record& answer, Callback on_close) {
   const User& user = client_.session->user;
   const std::uint32_t coins_before = user.softCurrency();
-  if (answer) client_.requests.applyTotals(*answer);
+  client_.requests.applyTotals(answer);  // sets the balance
   std::uint32_t gain = std::max(user.softCurrency(), coins_before) - coins_before;
   // The balance may also contain coins that the player has earned on another device.
-  if (answer && answer->contains("softcurrency_gain")) {
-    gain = std::min(gain, runtime::toUnsigned((*answer)["softcurrency_gain"]));
+  if (answer.contains("softcurrency_gain")) {
+    gain = std::min(gain, runtime::toUnsigned(answer["softcurrency_gain"]));
   }
-  const bool has_next_lesson_begun = client_.frame.tutorialRuns() && !StageEnabled(id);
-  if (has_next_lesson_begun) gain = 0;  // the reward's box would cover the lesson
-  showReward(gain, std::move(on_close));
+  const std::string& running_lesson = client_.frame.tutorial;  // "" if there is none
+  const bool has_next_lesson_begun = !running_lesson.empty() && running_lesson != id;
+  showReward(has_next_lesson_begun ? 0 : gain, std::move(on_close));  // its box would cover that lesson
 }
 
 // Without coins, only calls `on_close`.
@@ -439,22 +439,21 @@ void Tutorial::hideArrowAndTip() {
 }
 
 bool Tutorial::speaksAbove() const { return overlay_ && overlay_->speaksAbove(); }
-void Tutorial::IncreaseReward(int steps) { overlay_->IncreaseReward(steps); }
 
 void Tutorial::endStep() {
   if (!running_step_) return;
-  IncreaseReward();
+  overlay_->IncreaseReward();
   CleanupStage();  // in spite of its name, only ends the step
 }
 
 void Tutorial::setStepsDone(unsigned step) {
-  IncreaseReward(static_cast<int>(step) - static_cast<int>(last_step_));
+  overlay_->IncreaseReward(static_cast<int>(step) - static_cast<int>(last_step_));
   last_step_ = step;
 }
 
 // Called when the player has done what the step asks for.
 void Tutorial::finishStep() {
-  IncreaseReward();
+  overlay_->IncreaseReward();
   if (running_step_->proceed) delayed_calls_.inNextTurn(std::move(running_step_->proceed));
   CleanupStage();
 }
@@ -476,24 +475,24 @@ void Tutorial::filterEvent(PointerEvent& event) {
   if (is_swipe && client_.gui.displayList.container().contains(*event.target)) event.stop();
 }
 
-// Lets only those clicks pass that the running step asks for. Blocks others only in the lobby: battles
-// themselves restrict what the player can do, and a system alert must be answered.
+// Decides whether a press, or the click that follows it, reaches what the player has touched:
+//   the lesson's own buttons, and anything while the player waits for the server: yes
+//   the control that the player has to click: yes, and the click ends the step
+//   battles, which restrict the player themselves, and system alerts: yes
+//   the tip, and everything else in the lobby: no, but a click may end a step that the player only reads
 void Tutorial::filterPress(PointerEvent& event) {
   const DisplayObject& touched = *event.target;
-  if (client_.frame.player_waits) return;    // the notice that there is no answer must remain usable
-  if (overlay_->isControl(touched)) return;  // the buttons for skipping and sound always work
+  if (client_.frame.player_waits || overlay_->isControl(touched)) return;
 
+  const bool is_click = event.kind == client_.gui.click;
   const bool is_on_target = isOnTarget(touched);
-  const bool belongs_to_step = is_on_target || overlay_->isTip(touched);
-  const bool is_in_lobby = client_.gui.displayList.container().contains(touched);
-  if (!belongs_to_step && !is_in_lobby) return;
-
-  const bool is_click = event.kind == client_.gui.click;  // a finger only clicks by a tap, after the press
-  const bool is_requested = is_on_target && running_step_->ends_by == EndsBy::click;
-  if (is_requested) {
+  if (is_on_target && running_step_->ends_by == EndsBy::click) {
     if (is_click) finishStep();
-    return;  // the control receives the event, too
+    return;
   }
+  const bool is_in_lobby = client_.gui.displayList.container().contains(touched);
+  if (!is_in_lobby && !is_on_target && !overlay_->isTip(touched)) return;
+
   event.stop();
   if (is_click && running_step_->ends_by == EndsBy::reading) onClickWhileReading(event);
 }
@@ -531,7 +530,7 @@ void Tutorial::update() {
 
 void Tutorial::SetShadeAllowed(bool allowed) { overlay_->is_shade_allowed = allowed; }
 
-void Tutorial::showAbove(const DisplayObject& view) {
+void Tutorial::moveOverlayAbove(const DisplayObject& view) {
   if (!overlay_) return;
   runtime::Stage& stage = client_.application.stage;
   const int overlay_index = stage.childIndex(*overlay_), view_index = stage.childIndex(view);

@@ -67,10 +67,11 @@ class Tutorial : public TutorialStages {
   void setStepsDone(unsigned step);
 
   // The display
-  bool speaksAbove() const;                            // whether a tip covers the upper part of the screen
-  void SetShadeAllowed(bool allowed);                  // false in battles, which aren't darkened
-  void showAbove(const runtime::DisplayObject& view);  // moves the lesson above this child of the stage
-  void CleanupStage();                                 // hides the current step
+  bool speaksAbove() const;            // whether a tip covers the upper part of the screen
+  void SetShadeAllowed(bool allowed);  // false in battles, which aren't darkened
+  void moveOverlayAbove(
+      const runtime::DisplayObject& view);  // shows the lesson above this child of the stage
+  void CleanupStage();                      // hides the current step
   void PauseForExitConfirmation(bool paused);
 
  private:
@@ -91,13 +92,12 @@ class Tutorial : public TutorialStages {
   void onClickWhileReading(const runtime::PointerEvent& click);
   void createOverlay();
   void onSkipClick();
-  void receiveReward(const std::string& id, const runtime::RecordPtr& answer, Callback on_close);
+  void receiveReward(const std::string& id, const runtime::Record& answer, Callback on_close);
   void showReward(std::uint32_t coins, Callback on_close);
   void filterEvent(runtime::PointerEvent& event);
   void filterPress(runtime::PointerEvent& event);
   bool isOnTarget(const runtime::DisplayObject& touched) const;
   void update();
-  void IncreaseReward(int steps = 1);
 
   Client& client_;
   std::shared_ptr<Overlay> overlay_;  // null before the first stage
