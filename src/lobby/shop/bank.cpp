@@ -36,11 +36,10 @@ void Bank::showBank(const Navigator::Done& on_close, const BankEvents& events) {
     });
   }
 
-  // Reported when the player leaves the bank: `purchased` if the last purchase was successful
-  const auto final_event = std::make_shared<std::optional<Metric::Id>>(events.skipped);
-  const auto on_store_closed = [this, events, final_event](const RecordPtr& txn) {
-    *final_event = events.skipped;  // even if an earlier purchase was successful
-    if (txn) store_.applyAndShowInappTransactionResult(txn, [=] { *final_event = events.purchased; });
+  const auto has_bought = std::make_shared<bool>(false);  // whether the last purchase was successful
+  const auto on_store_closed = [this, has_bought](const RecordPtr& txn) {
+    *has_bought = false;  // even if an earlier purchase was successful
+    if (txn) store_.applyAndShowInappTransactionResult(txn, [has_bought] { *has_bought = true; });
   };
   const auto purchase = [=, this](const auto& sku) { store_.inappPurchase(sku, on_store_closed); };
   const auto fill = [this, &screen, purchase] {
@@ -52,8 +51,9 @@ void Bank::showBank(const Navigator::Done& on_close, const BankEvents& events) {
     screen.btn_rewads.visible = has_video;
     screen.btn_rewads_x2.visible = has_video;
   };
-  const auto reportEvent = [this, final_event] {
-    if (*final_event) client_.track.CustomEvent(**final_event);
+  const auto reportEvent = [this, events, has_bought] {
+    const std::optional<Metric::Id> event = *has_bought ? events.purchased : events.skipped;
+    if (event) client_.track.CustomEvent(*event);
   };
   client_.frame.showScreen(
       screen, {.fill = fill, .on_tick = showVideoButtons, .on_end = reportEvent, .on_closed = {on_close}});

@@ -79,8 +79,7 @@ static Record missingFusedUnits(const GameSession& session, std::uint32_t first_
 static Record cardsToWin(const GameSession& session) {
   const std::uint32_t highest_tier = session.user.league() + 1;  // league 0 can use the cards of tier 1
   return {{"reachable_fused_units", missingFusedUnits(session, CardTierType::TIER1, highest_tier)},
-          {"top_fused_units", missingFusedUnits(session, /*first_tier=*/CardTierType::TIER5,
-                                                /*last_tier=*/CardTierType::TIER5)}};
+          {"top_fused_units", missingFusedUnits(session, CardTierType::TIER5, CardTierType::TIER5)}};
 }
 
 // Returns the id of the card that was won; "" if the prize is something else.
@@ -165,7 +164,7 @@ void Lottery::spin() {
     screen.launchSelectionAnim(toText((*answer)["prize_type"]),
                                client_.completion([this, answer] { showPrize(answer); }));
   };
-  // The answer also contains the prizes of the next spin.
+  // The server also draws the prizes of the next spin. Some of them may be cards from this list.
   client_.requests.modalCommand("misc", "spin_lottery", cardsToWin(*client_.session),
                                 {{ResourceType::LOTTERYTICKETS, price}}, on_answer);
 }
@@ -230,10 +229,10 @@ void Lottery::showWonCard(const std::string& id, const std::function<void()>& on
   const core::Language& language = client_.language;
   const InventoryCard* card = client_.session->user.inventoryCard(id);
   if (!card) return on_close();
+  // Of the special cards, the lottery only gives black ones, not golden ones.
   const bool is_black = dynamic_cast<const InventorySpecialCard*>(card);
   client_.track.CustomEvent(is_black ? Metric::LOTTERY_PRIZE_BLACKCARD : Metric::LOTTERY_PRIZE_UNIT);
-  const core::Text title =
-      is_black ? core::Text("ЧЕРНАЯ КАРТА", "BLACK CARD") : core::Text("УДАЧА!", "FORTUNE!");
+  const auto title = is_black ? language.tr("ЧЕРНАЯ КАРТА", "BLACK CARD") : language.tr("УДАЧА!", "FORTUNE!");
   const core::Text text =
       is_black
           ? core::Text(
@@ -242,8 +241,7 @@ void Lottery::showWonCard(const std::string& id, const std::function<void()>& on
                 "Unbelievable! The black card '%1' is now at your disposal. It isn't used up in duels.")
           : core::Text("Невероятно! Боец «%1» теперь в вашем распоряжении!",
                        "Outstanding! The unit '%1' is now at your disposal.");
-  client_.requests.showNoticeBox(language.tr(title),
-                                 language.tr(text, {runtime::capitalized(card->sku().name)}),
+  client_.requests.showNoticeBox(title, language.tr(text, {runtime::capitalized(card->sku().name)}),
                                  [this, card, on_close] { showCard(*card, on_close); });
 }
 

@@ -30,11 +30,6 @@ static bool ownsLessonCard(const Client& client) {
   return client.session->user.inventoryCard(AllItemsDatabase::SPECIAL_CARD_ID_FOR_TUTORIAL) != nullptr;
 }
 
-// In one lesson, the player has to buy a card in the shop. The lesson then continues in the deck editor.
-static bool hasBoughtLessonCard(const Client& client, bool had_card_before) {
-  return client.frame.tutorial == cardLesson && !had_card_before && ownsLessonCard(client);
-}
-
 void Shop::showShop(ShopItemType category, const Navigator::Done& resume_caller) {
   client_.track.CustomEvent(Metric::VISIT_SHOP);
   client_.track.ScreenView("shop");
@@ -42,31 +37,38 @@ void Shop::showShop(ShopItemType category, const Navigator::Done& resume_caller)
       client_.device.inappCapabilities() & platform::InappPlatformCapabilities::HAS_SUBSCRIPTIONS;
   subscriptions_.reset();
   Screen_Shop& screen = client_.screens.get<Screen_Shop>();
-  // Shared by the handlers, so that the player returns from other screens to the category chosen last.
-  const auto last_category = std::make_shared<ShopItemType>(category);
-  for (std::size_t i = 0; i < screen.buttons_by_category.size(); ++i) {
-    client_.frame.onClick(*screen.buttons_by_category[i], [this, i, last_category] {
-      *last_category = static_cast<ShopItemType>(i);
-      activateCategory(*last_category);
-    });
-  }
-
+  const auto fillLastCategory = wireCategories(category);
   // Called when the shop opens, and when the player returns to it from another view
-  const auto fill = [this, &screen, last_category, had_lesson_card = ownsLessonCard(client_)] {
-    if (hasBoughtLessonCard(client_, had_lesson_card)) return client_.frame.closeScreen(screen);
-    fillShop(*last_category);
+  const auto fill = [this, &screen, fillLastCategory, had_lesson_card = ownsLessonCard(client_)] {
+    // A lesson sends the player from the deck editor to the shop to buy a card, and then continues there.
+    const bool has_bought_card = !had_lesson_card && ownsLessonCard(client_);
+    if (has_bought_card && client_.frame.tutorial == cardLesson) return client_.frame.closeScreen(screen);
+    fillLastCategory();
   };
   const auto on_open = [this, &screen, category] {
     if (category == ShopItemType::CATEGORY_VIP && sells_subscriptions_) showSubscriptions();
     if (screen.booster_for_tutorial) client_.frame.announce("the shop is open", *screen.booster_for_tutorial);
   };
   Navigator::Done on_closed;  // stays empty if no caller waits for the shop to close
-  if (resume_caller) on_closed = client_.completion([this, resume_caller] { returnToCaller(resume_caller); });
+  if (resume_caller) on_closed = client_.completion([this, resume_caller] { resumeCaller(resume_caller); });
   client_.frame.showScreen(screen, {.fill = fill, .on_open = on_open, .on_closed = {on_closed}});
 }
 
+// Lets the player change the category. Returns a function that fills the shop with the category chosen last.
+std::function<void()> Shop::wireCategories(ShopItemType first_category) {
+  const auto last_category = std::make_shared<ShopItemType>(first_category);
+  const Screen_Shop& screen = client_.screens.get<Screen_Shop>();
+  for (std::size_t i = 0; i < screen.buttons_by_category.size(); ++i) {
+    client_.frame.onClick(*screen.buttons_by_category[i], [this, i, last_category] {
+      *last_category = static_cast<ShopItemType>(i);
+      activateCategory(*last_category);
+    });
+  }
+  return [this, last_category] { fillShop(*last_category); };
+}
+
 // The caller will check whether the player is VIP, so it has to wait for a pending subscription.
-void Shop::returnToCaller(const Navigator::Done& resume_caller) {
+void Shop::resumeCaller(const Navigator::Done& resume_caller) {
   if (!pending_subscription_) return resume_caller();
   resume_waiting_caller_.cancel();  // from an earlier visit to the shop
   resume_waiting_caller_ = resume_caller;
@@ -154,17 +156,18 @@ static Metric::Id metricOf(platform::InappSubscriptionAction action) {
   return action == CANCEL ? Metric::VIPSUB_CANCELLED : Metric::VIPSUB_RESUMED;
 }
 
-// Asks the store to change the subscription, and then the server for the result. If the player leaves the
-// shop before that, `returnToCaller` lets the shop's caller wait for the result.
+// Asks the store to change the subscription, and then the server for the result.
 void Shop::subscribe(platform::InappSubscriptionAction action, const std::string& id) {
   pending_subscription_.cancel();  // drops an earlier request, since the store only answers the last one
-  pending_subscription_ = client_.completion([this] { resumeWaitingCaller(); });
-  const auto on_fetched = [this, on_finished = pending_subscription_](const RecordPtr& answer) {
+  // If the player leaves the shop before the result is there, the view that has opened the shop waits for it.
+  const runtime::Done finish = client_.completion([this] { resumeWaitingCaller(); });
+  pending_subscription_ = finish;  // counts as empty once `finish` is called
+  const auto on_fetched = [this, finish](const RecordPtr& answer) {
     storeSubscriptions(answer);
     const Screen_Shop& screen = client_.screens.get<Screen_Shop>();
     const bool is_shop_open = client_.frame.screen() == &screen;  // the player may have left it by now
     if (is_shop_open && screen.activeCategory() == ShopItemType::CATEGORY_VIP) fillSubscriptions();
-    on_finished();  // also resets `pending_subscription_`, since both are copies of one callback
+    finish();  // does nothing if a later request has cancelled this one
   };
   client_.device.subscriptionAction(action, id, [this, action, on_fetched](const std::string* subscription) {
     const bool is_confirmed = subscription && !subscription->empty();
@@ -174,20 +177,20 @@ void Shop::subscribe(platform::InappSubscriptionAction action, const std::string
   });
 }
 
-// Called when the result of a subscription is there. If the player has left the shop before that, the shop's
-// caller is still waiting. It continues now, but only if the player is still on its screen.
+// Called when the result of a subscription is there. Some screens, such as the one for founding a clan, send
+// players to the shop to become VIP, and continue when they are back. If they were back before the result,
+// the screen continues now, unless they have left it since.
 void Shop::resumeWaitingCaller() {
-  const runtime::Done resume = std::exchange(resume_waiting_caller_, {});
-  client_.loop.task.runEachFrame([this, resume, caller_screen = caller_screen_] {
+  const runtime::Done resume_caller = std::exchange(resume_waiting_caller_, {});
+  client_.loop.task.runEachFrame([this, resume_caller, caller_screen = caller_screen_] {
     constexpr bool call_again = true, done = false;
-    if (!resume) return done;  // no caller had to wait, or the session has ended
-    const bool is_player_elsewhere = client_.frame.screen() != caller_screen;
-    if (is_player_elsewhere) {
-      resume.cancel();  // callbacks that are neither called nor cancelled are reported as errors
+    if (!resume_caller) return done;                // no caller had to wait, or the session has ended
+    if (client_.frame.screen() != caller_screen) {  // the player has gone elsewhere
+      resume_caller.cancel();  // callbacks that are neither called nor cancelled are reported as errors
       return done;
     }
     if (!client_.frame.isIdle()) return call_again;
-    resume();
+    resume_caller();
     return done;
   });
 }
@@ -239,10 +242,9 @@ void Shop::requestPurchase(const InventorySKU& sku, const ShopPricelistEntry& pr
 void Shop::onPurchased(const InventorySKU& sku, const ShopPricelistEntry& price, const RecordPtr& answer) {
   addAndShowPurchase(sku, answer);
   client_.gui.sounds.Play("gui_purchase_complete");
-  const std::uint32_t coins_left = toUnsigned((*answer)["softcurrency"]);
-  const std::uint32_t emeralds_left = toUnsigned((*answer)["hardcurrency"]);
-  client_.session->user.adjustSoftCurrency(coins_left);
-  client_.session->user.adjustHardCurrency(emeralds_left);
+  User& user = client_.session->user;
+  user.adjustSoftCurrency(/*total=*/toUnsigned((*answer)["softcurrency"]));
+  user.adjustHardCurrency(/*total=*/toUnsigned((*answer)["hardcurrency"]));
 
   const bool is_paid_in_coins = price.currency == CurrencyType::CURRENCY_COINS;
   client_.track.Purchase(sku.id, is_paid_in_coins ? "coins" : "emeralds", price.price);
@@ -326,8 +328,8 @@ void Shop::becomeVip(const InventorySKU& sku, const RecordPtr& answer) {
 
 void Shop::raiseRating(const InventorySKU& sku, const RecordPtr& answer) {
   User& user = client_.session->user;
-  user.adjustRating(toUnsigned(member(*answer, "rating")));
-  user.adjustLeague(toUnsigned(member(*answer, "league")));
+  user.adjustRating(/*new_rating=*/toUnsigned(member(*answer, "rating")));
+  user.adjustLeague(/*new_league=*/toUnsigned(member(*answer, "league")));
   removePackage(sku.id);
   client_.requests.showNoticeBox(
       client_.language.tr("ВЫПОЛНЕНО", "DONE"),
@@ -341,28 +343,24 @@ void Shop::addFusedCards(const InventorySKU& sku, const RecordPtr&) {
   User& user = client_.session->user;
   for (const std::string& id : is_first_order ? client_.items.fuse1_cards : client_.items.fuse2_cards) {
     if (auto* owned_card = dynamic_cast<InventoryUnitCard*>(user.inventoryCard(id))) {
-      owned_card->fused_skill_level = 1;  // as in the package's new cards
+      owned_card->fused_skill_level = 1;  // unlocks the skill; there is no higher level
     } else {
       user.putInventoryConquestUnitCard(*client_.items.find<InventoryUnitCardSKU>(id));
     }
   }
   removePackage(sku.id);
-  const core::Text text =
-      is_first_order
-          ? core::Text(
-                "Вы получили полный набор из 20 Карт Слияния первого порядка! Хотите открыть редактор "
-                "колоды для их просмотра?",
-                "You've received a full set of 20 Fusion Cards (first order)! Do you want to open the Deck "
-                "Editor?")
-          : core::Text(
-                "Вы получили полный набор из 20 Карт Слияния второго порядка! Хотите открыть редактор "
-                "колоды для их просмотра?",
-                "You've received a full set of 20 Fusion Cards (second order)! Do you want to open the Deck "
-                "Editor?");
-  client_.requests.showConfirmationBox(client_.language.tr("ПОЗДРАВЛЯЕМ!", "CONGRATULATIONS!"),
-                                       client_.language.tr(text), [this](bool yes) {
-                                         if (yes) leaveForDeck();
-                                       });
+  const core::Language& language = client_.language;
+  const auto order = is_first_order ? language.tr("первого", "first") : language.tr("второго", "second");
+  client_.requests.showConfirmationBox(
+      language.tr("ПОЗДРАВЛЯЕМ!", "CONGRATULATIONS!"),
+      language.tr("Вы получили полный набор из 20 Карт Слияния %1 порядка! Хотите открыть редактор колоды "
+                  "для их просмотра?",
+                  "You've received a full set of 20 Fusion Cards (%1 order)! Do you want to open the Deck "
+                  "Editor?",
+                  {order}),
+      [this](bool yes) {
+        if (yes) leaveForDeck();
+      });
 }
 
 void Shop::leaveForDeck() {

@@ -20,8 +20,9 @@ class Shop {
   void showShop(ShopItemType category, const Navigator::Done& resume_caller);
 
  private:
+  std::function<void()> wireCategories(ShopItemType first_category);
   void fillShop(ShopItemType category);
-  void returnToCaller(const Navigator::Done& resume_caller);
+  void resumeCaller(const Navigator::Done& resume_caller);
   void activateCategory(ShopItemType category);
   void showSubscriptions();
   void storeSubscriptions(const runtime::RecordPtr& answer);

@@ -30,9 +30,9 @@ void StarterPack::showStarterPack() {
     return client_.session->user.inventoryGenericItem(platform::StaticConfig::STARTER_PACK_SKU_ID) != nullptr;
   };
   const auto closeIfBought = [this, &dialog, isOwned, owned_before = isOwned()] {
-    const bool has_bought = isOwned() != owned_before;
-    if (has_bought) client_.frame.closeModalDialog(dialog);
+    if (isOwned() != owned_before) client_.frame.closeModalDialog(dialog);
   };
+  // `fill` is also called each time the player's data have changed.
   client_.frame.showModalDialog(dialog, {.fill = closeIfBought});
 }
 

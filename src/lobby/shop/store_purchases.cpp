@@ -245,8 +245,8 @@ void StorePurchases::openStore(const platform::InappSKU& sku, const Record& orde
       .order_id = textIfSet("order_id"),
       .txn_id = textIfSet("txn_id")};
   const auto on_receipt = [on_closed = std::move(on_closed)](const Record& receipt) {
-    const bool is_cancelled = receipt == Record(false);
-    on_closed(/*credited=*/!is_cancelled);
+    // It is `false` if nothing was bought, and `true` if the store has sent no receipt for the purchase.
+    on_closed(/*credited=*/receipt != Record(false));
   };
   client_.device.purchaseItem(on_receipt, sku, attachment);
 }
@@ -283,16 +283,20 @@ bool StorePurchases::apply(const Record& txn) {
   }
   const std::string id = toText(member(txn, "id"));
   if (!id.empty()) {
-    confirm(id);
+    confirm(id);  // again if the server repeats the transaction
     const bool is_new = applied_ids_.insert(id).second;
     if (!is_new) return false;
   }
-  // Read before advertisements are offered. Every transaction counts, even the reward for a video.
-  client_.session->login->last_donation_time = client_.loop.clock.now();
+  addItems(txn);
+  return true;
+}
 
+void StorePurchases::addItems(const Record& txn) {
+  // Players who have paid see fewer advertisements. Even the reward for a video counts as a payment.
+  client_.session->login->last_donation_time = client_.loop.clock.now();
   User& user = client_.session->user;
   if (member(txn, "starterpack") == true) addStarterPack(txn);
-  user.adjustLotteryTickets(user.lotteryTickets() + toUnsigned(member(txn, "lottery_tickets")));
+  user.adjustLotteryTickets(/*total=*/user.lotteryTickets() + toUnsigned(member(txn, "lottery_tickets")));
   const std::uint32_t emeralds = toUnsigned(member(txn, "pkg_emeralds"));
   if (emeralds > 0) {
     client_.track.CustomEvent(Metric::TOTAL_HARDCURRENCY_PACKAGES_PURCHASED);
@@ -301,7 +305,6 @@ bool StorePurchases::apply(const Record& txn) {
     addGift(txn);
   }
   addVideoRewards(txn);
-  return true;
 }
 
 void StorePurchases::addStarterPack(const Record& txn) {
@@ -402,26 +405,24 @@ void StorePurchases::showQueueWhenFree() {
   });
 }
 
+// Closes the dialog in which the player has bought the pack, if it is open.
+static void closeStarterPackOffer(Client& client, const StorePurchases::Callback& next) {
+  gui::Symbol* dialog = client.frame.modalDialog();
+  const bool is_offer_open = dialog && dialog->name == "asset_dlg_starterpack";
+  if (!is_offer_open) return next();
+  client.frame.closeModalDialog(*dialog, next, Frame::instantly);
+}
+
+static void openStarterPackBooster(Client& client, const Record& txn, const StorePurchases::Callback& next) {
+  const auto* booster =
+      client.items.find<InventoryBoosterSKU>(client.session->server_vars.STARTERPACK_BOOSTER);
+  const std::uint32_t scrolls = toUnsigned(member(txn, "starterpack_scrolls"));
+  showSpecialCards(client, booster, runtime::split(toText(member(txn, "starterpack_special_cards")), ","),
+                   [&client, scrolls, next] { showScrollsForCopies(client, scrolls, next); });
+}
+
 void StorePurchases::checkStarterpack(const Record& txn, const Callback& next) {
   if (member(txn, "starterpack") != true) return next();
-  const std::vector<std::string> cards =
-      runtime::split(toText(member(txn, "starterpack_special_cards")), ",");
-  const std::uint32_t scrolls = toUnsigned(member(txn, "starterpack_scrolls"));
-  // After the notice below, these run in reverse order: the offer closes, the booster opens, and the scrolls
-  // are shown.
-  const auto showScrolls = [this, scrolls, next] { showScrollsForCopies(client_, scrolls, next); };
-  const auto openBooster = [this, cards, showScrolls] {
-    const auto* booster =
-        client_.items.find<InventoryBoosterSKU>(client_.session->server_vars.STARTERPACK_BOOSTER);
-    showSpecialCards(client_, booster, cards, showScrolls);
-  };
-  const auto closeOfferAndOpenBooster = [this, openBooster] {
-    gui::Symbol* dialog = client_.frame.modalDialog();
-    const bool is_offer_open = dialog && dialog->name == "asset_dlg_starterpack";
-    if (!is_offer_open) return openBooster();
-    client_.frame.closeModalDialog(*dialog, openBooster, Frame::instantly);
-  };
-
   client_.gui.sounds.Play("income");
   const core::Language& language = client_.language;
   const auto coins = static_cast<std::int32_t>(toUnsigned(member(txn, "starterpack_coins")));
@@ -434,7 +435,9 @@ void StorePurchases::checkStarterpack(const Record& txn, const Callback& next) {
                                            core::GrammaticalCase::accusative),
                    language.trCount(catalysts, {"катализатор", "катализатора", "катализаторов"},
                                     {"catalyst", "catalysts", "catalysts"})}),
-      closeOfferAndOpenBooster);
+      [=, this] {
+        closeStarterPackOffer(client_, [=, this] { openStarterPackBooster(client_, txn, next); });
+      });
 }
 
 void StorePurchases::checkLotteryTickets(const Record& txn, const Callback& next) {

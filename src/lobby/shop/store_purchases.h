@@ -59,6 +59,7 @@ class StorePurchases {
   void openStore(const platform::InappSKU& sku, const runtime::Record& order, StoreCallback on_closed);
 
   bool apply(const runtime::Record& txn);
+  void addItems(const runtime::Record& txn);
   void addStarterPack(const runtime::Record& txn);
   void addVideoRewards(const runtime::Record& txn);
   void addGift(const runtime::Record& txn);
