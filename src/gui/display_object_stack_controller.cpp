@@ -227,12 +227,13 @@ void DisplayObjectStackController::finishShow() {
 void DisplayObjectStackController::finishHide() {
   const StackElementPtr hidden = std::exchange(disappearing_, nullptr);
   const Callback afterHide = std::exchange(afterHide_, nullptr);
-  const bool staysVisible = hidden->element == returning_;  // if the element was on the stack twice
+  const auto returning = returning_;  // keeps the element alive until all callbacks have returned
+  const bool staysVisible = hidden->element == returning;  // if the element was on the stack twice
   // Listeners of the hidden element may call `objectOnTop`, which still needs `returning_`.
   if (!staysVisible) gui_.displayList.remove(*hidden->element);
-  if (returning_) {
-    gui_.displayList.changeOrder(*returning_, layer_);
-    returning_->touchableChildren = true;
+  if (returning) {
+    gui_.displayList.changeOrder(*returning, layer_);
+    returning->touchableChildren = true;
     returning_ = nullptr;
     enterState(State::on);
     refill();
