@@ -356,13 +356,13 @@ class Builder {
     const auto button = std::make_shared<Button>(gui_);
     // All attributes are read before `addContent`, which may pass the unread ones on to another symbol.
     button->fingerReach = element.number("reach", 0);
-    const std::string captionStyle = element.text("caption"), captionText = translatedText(element);
     Point size = element.point("size", {});
-    std::shared_ptr<Panel> background;
+    const std::string captionStyle = element.text("caption"), captionText = translatedText(element);
+    const Panel* background = nullptr;
     if (element.find("picture")) {
-      background = std::static_pointer_cast<Panel>(makePanel(element));
-      button->addChild(background);
-      size = background->size();  // that of the picture if the button has no size of its own
+      const TexturePtr texture = picture(element);
+      if (size == Point{}) size = {texture->width(), texture->height()};
+      background = &button->make<Panel>(texture, element.point("border", {}), size);
     }
 
     const Rectangle contentBounds = addContent(*button, element);
@@ -410,7 +410,7 @@ class Builder {
   ObjectPtr makeGroup(const Element& element) {
     const auto group = std::make_shared<Symbol>(gui_);
     const Point size = element.point("size", {});
-    addChildren(*group, element);
+    if (element.kind() != "box") addChildren(*group, element);  // code fills a box
     group->bounds_ = size == Point{} ? boundsOfChildren(*group) : Rectangle{0, 0, size.x, size.y};
     return group;
   }
