@@ -57,9 +57,9 @@ void Symbol::replaceChild(std::shared_ptr<DisplayObject> child, const std::strin
   if (DisplayObject* replaced = lookUp(name)) {
     // The new child is added below the one that has this index now. If that one is above the replaced child,
     // the removal lowers its index by 1. No view passes the index of the replaced child itself.
-    const bool isAboveReplaced = childIndex(*replaced) <= index;
+    const bool isAboveReplaced = index != onTop && childIndex(*replaced) <= index;
     removeChild(*replaced);
-    if (index != onTop && isAboveReplaced) --index;
+    if (isAboveReplaced) --index;
   }
   addChild(std::move(child), name, x, y, index);
 }
