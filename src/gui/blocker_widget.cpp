@@ -23,9 +23,8 @@ void BlockerWidget::blockSiblings() {
         const DisplayObject* sibling = event.target;  // or the sibling that contains the target
         while (sibling && sibling->parent() != parent()) sibling = sibling->parent();
         if (!sibling) return;
-        // The pointer can't hit siblings below, because this widget covers them.
-        const bool isCovered = parent()->childIndex(*sibling) < parent()->childIndex(*this);
-        if (!isCovered) event.stop();
+        const bool isBelow = parent()->childIndex(*sibling) < parent()->childIndex(*this);
+        if (!isBelow) event.stop();
       },
       beforeAllOthers);
 }
