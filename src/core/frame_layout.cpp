@@ -60,7 +60,7 @@ int FrameLayout::element(const std::string& name) const {
 
 runtime::Rectangle FrameLayout::place(int frame, const runtime::Rectangle& box) const {
   const auto& [pictureShare, offsetShare] = frames_.at(frame);
-  // The visible part's place in the whole frame, in pixels. The offset is a share of the first frame's one.
+  // Where the visible part begins in the whole frame, in pixels. Offsets are shares of the first one's size.
   const double left = firstVisiblePixels_.x + offsetShare.x * firstVisiblePixels_.width;
   const double top = firstVisiblePixels_.y + offsetShare.y * firstVisiblePixels_.height;
   // Computed as if the picture were one pixel smaller, so that the next frame's edge isn't drawn.
