@@ -158,7 +158,8 @@ std::string rowsOfSavedPng(const std::string& bytes) {
   }
   constexpr std::size_t emptyChunkSize = chunkHeaderSize + checksumSize;
   const bool hasOtherChunks = position + emptyChunkSize != bytes.size();
-  return hasOtherChunks ? "" : rows;
+  if (hasOtherChunks) return "";
+  return rows;
 }
 
 // Reverses the filter of a PNG row, which has stored each pixel as its difference to another one. Returns
