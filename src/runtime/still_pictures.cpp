@@ -101,11 +101,11 @@ void StillPictures::addStills(const Frame& frame, int first, int end) {
 void StillPictures::addFollowingQuads(Still& still, const Frame& frame, int end) const {
   // An opaque quad is the stage's background itself.
   const bool hasBackground = frame.batchOf(still.firstQuad).blend == Frame::Batch::opaque;
+  const auto coversAdditive = [&](int i) { return isAdditive(frame, i - 1) && !isAdditive(frame, i); };
   for (; still.endQuad < end && isStill(frame, still.endQuad); ++still.endQuad) {
     // An additive quad brightens the background up to white, and the next quad may darken this white again. A
     // picture without the background doesn't know where white was reached, so it ends before the next quad.
-    const bool coversAdditive = isAdditive(frame, still.endQuad - 1) && !isAdditive(frame, still.endQuad);
-    if (coversAdditive && !hasBackground) break;
+    if (!hasBackground && coversAdditive(still.endQuad)) break;
     const Frame::Box quadBox = frame.boundsOf(still.endQuad), commonBox = unionOf(still.box, quadBox);
     const double areaOfQuads = still.areaOfQuads + areaOf(quadBox);
     const bool isMostlyEmpty = areaOf(commonBox) > areaOfQuads;  // the quad is far away
