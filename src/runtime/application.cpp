@@ -126,8 +126,7 @@ void Application::destroyObjects() {
   for (const auto& call : calls) errors.guard(call);
 }
 
-static constexpr std::chrono::milliseconds inputInterval(
-    16);  // how often input is handled at low frame rates
+static constexpr std::chrono::milliseconds inputInterval(16);  // for handling input at low frame rates
 
 int Application::run() {
   using namespace std::chrono;

@@ -37,7 +37,7 @@ std::string fromBase91(std::string_view text);
 
 std::string encodeUriComponent(std::string_view text);  // escapes a value for use in a URL
 
-// Reads little-endian numbers one by one. Throws std::runtime_error at the end. The bytes must outlive it.
+// Reads little-endian numbers one by one. Throws std::runtime_error past the end. The bytes must outlive it.
 class ByteReader {
  public:
   explicit ByteReader(std::string_view bytes) : rest_(bytes) {}

@@ -335,7 +335,7 @@ void Canvas::drawGlowing(const DisplayObject& child, const Glow& glow, Filters e
   if (!bounds) return;
   const auto blurX = static_cast<float>(glow.blurX * std::hypot(toStage.a, toStage.b));
   const auto blurY = static_cast<float>(glow.blurY * std::hypot(toStage.c, toStage.d));
-  const float reachX = blurX / 2, reachY = blurY / 2;  // pixels are blurred with those up to here
+  const float reachX = blurX / 2, reachY = blurY / 2;  // the blur mixes pixels up to this distance
   const Rectangle blurBox = grown(*bounds, reachX, reachY);
   const Rectangle boxToRead = grown(blurBox, reachX + 1, reachY + 1);  // 1 more for smooth sampling
   const int childLayer = layer_ + 1, blurredLayer = layer_ + 2;
