@@ -106,7 +106,7 @@ bool Lessons::resumeLesson() {
     const bool has_begun = passed_steps > 0;  // false if the game was closed at the first duel's reward
     if (!has_begun) {
       beginLongLesson();
-    } else if (canAffordRestOfLongLesson(client_)) {  // the player has to buy a booster and two buildings
+    } else if (canAffordRestOfLongLesson(client_)) {  // for its booster, buildings and cards
       long_lesson_.begin(passed_steps);
     }
   }

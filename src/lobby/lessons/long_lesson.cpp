@@ -213,7 +213,7 @@ bool canAffordRestOfLongLesson(Client& client) {
   const ServerVariables& variables = session.server_vars;
   std::uint64_t remaining_costs = 0;  // price of what the player doesn't own yet
   const std::pair<const char*, bool /*is_owned*/> goods[] = {
-      {AllItemsDatabase::BOOSTER_ID_FOR_TUTORIAL, hasGoldenCard(client)},  // contains this card
+      {AllItemsDatabase::BOOSTER_ID_FOR_TUTORIAL, hasGoldenCard(client)},  // bought for its golden card
       {BuildingType::SMITH, owns<BuildingType::SMITH>(client)},
       {BuildingType::ALCHEMYLAB, owns<BuildingType::ALCHEMYLAB>(client)}};
   for (const auto& [item, is_owned] : goods) {

@@ -39,7 +39,7 @@ class Tutorial::Overlay : public runtime::Container {
     });
     const auto switchSound = [this](bool on) {
       client_.setSoundOn(on);
-      showSound();
+      updateSoundButton();
     };
     btn_sound_turnoff_.onClick([switchSound] { switchSound(false); });
     btn_sound_turnon_.onClick([switchSound] { switchSound(true); });
@@ -55,7 +55,7 @@ class Tutorial::Overlay : public runtime::Container {
     gui::PulseTextColor(client_.gui, lbl_reward_, reward_color_, pulseColor, pulseDuration,
                         "tutorial reward");
   }
-  void showSound() {
+  void updateSoundButton() {
     btn_sound_turnoff_.visible = client_.options.sound_on;
     btn_sound_turnon_.visible = !client_.options.sound_on;
   }
@@ -86,7 +86,7 @@ class Tutorial::Overlay : public runtime::Container {
     double tip_scale = stick_to_top_ ? 0.8 : 1;              // at the top, the controls need room beside it
     constexpr double usual_height = 720;                     // units, on a 16:9 display
     tip_scale = std::min(tip_scale, bottom / usual_height);  // smaller on lower displays
-    tip_scale *= 1 - double(left_pixels + right_pixels) / stage.stageWidth();  // and between notches
+    tip_scale *= 1 - double(left_pixels + right_pixels) / stage.stageWidth();  // and beside notches
     wg_tip_.setScale(tip_scale);
 
     const double tip_height = wg_tip_.bounds().height * wg_tip_.scaleY;
@@ -189,8 +189,8 @@ class Tutorial::Overlay : public runtime::Container {
     const double margin = std::clamp(0.15 * shorter_side, 8 * pixels_per_unit, 24 * pixels_per_unit);
     // Around small spots, the hole ends in half circles. Around larger ones, these would cover the spot's
     // corners, so the radius is limited: from 3.4 margins on, the rounding touches the corners.
-    const double half_circle = shorter_side / 2 + margin, largest_radius = 3.4 * margin;
-    const double scale = std::min(half_circle, largest_radius) / holeRadius;
+    const double half_circle_radius = shorter_side / 2 + margin, largest_radius = 3.4 * margin;
+    const double scale = std::min(half_circle_radius, largest_radius) / holeRadius;
     const double dark_edge = (holePictureSize / 2 - holeRadius) * scale;
 
     // Whole pixels, so that there is no seam between the picture and its surroundings
@@ -199,7 +199,7 @@ class Tutorial::Overlay : public runtime::Container {
     const double x = std::round(spot.center().x - width / 2), y = std::round(spot.center().y - height / 2);
     hole_picture_.setPosition({x, y});
     hole_picture_.setScale(scale);
-    hole_picture_.resize({width / scale, height / scale});
+    hole_picture_.resize({width / scale, height / scale});  // stretches it between its round corners
     darkenOutside({x, y, width, height});
   }
 
@@ -284,8 +284,8 @@ void Tutorial::EnableStage(const std::string& id) {
   client_.setSoundOn(client_.options.sound_on);  // also for music, since the lesson has one button for both
   if (!overlay_) createOverlay();
   overlay_->resetRewardCounter();
-  overlay_->showSound();
-  overlay_->is_shade_allowed = true;
+  overlay_->updateSoundButton();
+  overlay_->is_shade_allowed = true;  // until a battle begins
 }
 
 void Tutorial::endStage() {
@@ -346,7 +346,7 @@ void Tutorial::finalizeTutorial(const std::string& id, int steps_done, Callback 
     client_.track.TutorialComplete();
   }
   const auto on_answer = [this, id, close_once = onlyOnce(std::move(on_close))](const auto& answer) {
-    // Null if the first attempt fails. The player then continues, and gets the reward with a later answer.
+    // The answer is null if the first attempt fails. The player then continues, and is rewarded later.
     if (!answer) return close_once();
     receiveReward(id, *answer, close_once);
   };

@@ -40,7 +40,7 @@ void Shop::showShop(ShopItemType category, const Navigator::Done& resume_caller)
   const auto fillLastCategory = wireCategories(category);
   // Called when the shop opens, and when the player returns to it from another view
   const auto fill = [this, &screen, fillLastCategory, had_lesson_card = ownsLessonCard(client_)] {
-    // A lesson sends the player from the deck editor to the shop to buy a card, and then continues there.
+    // A lesson sends the player from the deck editor to the shop to buy a card, and continues in the editor.
     const bool has_bought_card = !had_lesson_card && ownsLessonCard(client_);
     if (has_bought_card && client_.frame.tutorial == cardLesson) return client_.frame.closeScreen(screen);
     fillLastCategory();

@@ -32,7 +32,7 @@ void StarterPack::showStarterPack() {
   const auto closeIfBought = [this, &dialog, isOwned, owned_before = isOwned()] {
     if (isOwned() != owned_before) client_.frame.closeModalDialog(dialog);
   };
-  // `fill` is also called each time the player's data have changed.
+  // `fill` is called again when the dialog returns to the top, and when the player's data were updated.
   client_.frame.showModalDialog(dialog, {.fill = closeIfBought});
 }
 

@@ -245,7 +245,7 @@ void StorePurchases::openStore(const platform::InappSKU& sku, const Record& orde
       .order_id = textIfSet("order_id"),
       .txn_id = textIfSet("txn_id")};
   const auto on_receipt = [on_closed = std::move(on_closed)](const Record& receipt) {
-    // It is `false` if nothing was bought, and `true` if the store has sent no receipt for the purchase.
+    // `false` means that nothing was bought, `true` a purchase for which the store has sent no receipt.
     on_closed(/*credited=*/receipt != Record(false));
   };
   client_.device.purchaseItem(on_receipt, sku, attachment);
@@ -283,7 +283,7 @@ bool StorePurchases::apply(const Record& txn) {
   }
   const std::string id = toText(member(txn, "id"));
   if (!id.empty()) {
-    confirm(id);  // again if the server repeats the transaction
+    confirm(id);  // even if it is repeated, since the first confirmation may have got lost
     const bool is_new = applied_ids_.insert(id).second;
     if (!is_new) return false;
   }
