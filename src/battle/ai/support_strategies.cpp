@@ -132,8 +132,8 @@ Placement GetDebuffForAttack(const Situation& situation, const CardCell& cellFor
     for (CardCell* cell : situation.emptySpellsCells) {
       // A spell weakens all units within reach, except those of its own element.
       const bool weakensMyCard = element != myElement && withinReach(cellForMyCard, *cell);
-      if (weakensMyCard || countWeakened(situation.computersUnits, element, *cell) > 0) continue;
-      if (countWeakened({target.unit}, element, *cell) > 0) moves.push_back({cell, spell});
+      if (weakensMyCard || countWeakened({target.unit}, element, *cell) == 0) continue;
+      if (countWeakened(situation.computersUnits, element, *cell) == 0) moves.push_back({cell, spell});
     }
   }
   return situation.pickRandom(moves);
