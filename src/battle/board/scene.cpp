@@ -236,7 +236,7 @@ void Scene::ZoomTo(double value, Pace pace) {
 // Only zooms. FocusTo centres the view.
 void Scene::FitToView(double maxZoom) {
   const auto& cellCentres = game_.grid.points;
-  if (!canFitView || !view_->world || cellCentres.empty()) return;  // some modes set canFitView to false
+  if (!canFitView || !view_->world || cellCentres.empty()) return;  // ModePower sets canFitView to false
   constexpr double cellSize = Game::MORV_SIZE;
   runtime::Rectangle board = area.value_or(runtime::Rectangle{});  // an empty rectangle adds nothing
   for (const CellData& centre : cellCentres) {
