@@ -215,10 +215,10 @@ void Game::ClearAll(bool restarting) {
   sounds.Clear();
   if (traits().has(REPLAYED)) replay.Clear(restarting);
   isDestroyed_ = true;
-  isDestroying_ = !restarting;  // Main only restarts the battle if this is false
   calls_.clear();
   if (restarting) {  // keeps the place on the stage, and what was created only once
     lobby.Detach();
+    isDestroying_ = false;  // Main only restarts the battle if this is false; Init then resets isDestroyed_
     return;
   }
 
