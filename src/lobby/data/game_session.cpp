@@ -81,7 +81,7 @@ void GameSession::init(const Record& bootstrap) {
   faults.throwIfAny();
 
   login->is_first = member(bootstrap, "first_session") == true;
-  // `server_vars` contains the sizes of the mines that `user.init` creates and readMineWorkers then fills.
+  // readPlayer and `user.init` need `server_vars`; readMineWorkers needs the mines that `user.init` creates.
   server_vars = ServerVariables(config, faults);
   server_vars.readSession(session, faults);
   faults.addIfThrows("session", [&] { login->readSession(session, faults); });
@@ -97,7 +97,7 @@ void GameSession::init(const Record& bootstrap) {
   day_end_ = login->next_day_time;
   login->SESSION_CONFIG_RAW = runtime::share(Record(config));
   login->SESSION_DATA_RAW = runtime::share(Record(session));
-  describeItems(items, language, server_vars);
+  describeItems(items, language, server_vars);  // some descriptions contain prices
   if (!user_profile.uid.empty()) socialuser_map[user_profile.uid] = user_profile;
 }
 

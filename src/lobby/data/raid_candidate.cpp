@@ -28,6 +28,7 @@ RaidForces::RaidForces(const runtime::Record& record, const AllItemsDatabase& it
   }
 }
 
+// Besides the forces, only "qvuid" is required. Missing numbers are 0.
 RaidCandidate::RaidCandidate(const runtime::Record& record, const AllItemsDatabase& items)
     : RaidForces(record, items),
       qvuid(textIn(record, "qvuid").value_or("")),
@@ -35,7 +36,7 @@ RaidCandidate::RaidCandidate(const runtime::Record& record, const AllItemsDataba
       name(textIn(record, "name")),
       rating(countIn(record, "rating")),
       league(countIn(record, "league")) {
-  demandValid(qvuid.find('@') != qvuid.npos, "qvuid");
+  demandValid(qvuid.find('@') != qvuid.npos, "qvuid");  // a player's id, such as "se@vera"
   demandValid(league <= LeagueType::TOP_LEAGUE, "league");
 }
 

@@ -107,35 +107,38 @@ static PicturePtr triangleAvatarFrom(Gui& gui, const Picture& photo, std::uint32
   return withPlatformIcon(gui, mirror ? avatar->mirrored() : avatar, loginplatform, mirror);
 }
 
-std::shared_ptr<runtime::DisplayObject> createTriangleAvatarWidget(Gui& gui, const std::string& url,
-                                                                   std::uint32_t loginplatform, bool mirror,
-                                                                   const AvatarCallback& on_load) {
-  if (isPackaged(url)) {
-    const PicturePtr packaged = loadPackaged(gui, "default_avatars", url);
-    const PicturePtr avatar =
-        packaged ? withPlatformIcon(gui, packaged, loginplatform, mirror) : defaultTriangleAvatar(gui);
-    if (on_load) on_load(avatar);
-    return createAvatarImage(avatar, avatarSize, avatarSize);
-  }
-
+// Returns a widget that shows a progress wheel, and the avatar once the photo has been loaded.
+static std::shared_ptr<runtime::Container> downloadTriangleAvatar(Gui& gui, const std::string& url,
+                                                                  std::uint32_t loginplatform, bool mirror,
+                                                                  const AvatarCallback& on_load) {
   const auto widget = std::make_shared<runtime::Container>();
   widget->name = widgetName;
   const auto loader = gui.images.GetInstance(url, avatarSize, avatarSize, /*wheel_outer_diameter=*/25,
                                              /*wheel_inner_diameter=*/15);
   widget->addChild(loader);
-  const std::weak_ptr<runtime::Container> weak_widget = widget;
-  loader->onLoad([=, &gui](const PicturePtr& photo) {
+  const std::weak_ptr<runtime::Container> weak_widget = widget;  // the loader mustn't own its parent
+  loader->onLoad([=, &gui, &finished_loader = *loader](const PicturePtr& photo) {
     const PicturePtr avatar =
         photo ? triangleAvatarFrom(gui, *photo, loginplatform, mirror) : defaultTriangleAvatar(gui);
     if (const auto shown = weak_widget.lock()) {
-      // The child is the loader, which is calling this function, so it is destroyed later.
-      if (shown->numChildren() > 0) gui.application.destroyLater(shown->childAt(0).shared_from_this());
-      shown->removeChildren();
-      shown->addChild(createAvatarImage(avatar, avatarSize, avatarSize));
+      // The loader is calling this function, so it has to exist until the function has returned.
+      gui.application.destroyLater(finished_loader.shared_from_this());
+      shown->replaceChild(finished_loader, createAvatarImage(avatar, avatarSize, avatarSize));
     }
     if (on_load) on_load(avatar);
   });
   return widget;
+}
+
+std::shared_ptr<runtime::DisplayObject> createTriangleAvatarWidget(Gui& gui, const std::string& url,
+                                                                   std::uint32_t loginplatform, bool mirror,
+                                                                   const AvatarCallback& on_load) {
+  if (!isPackaged(url)) return downloadTriangleAvatar(gui, url, loginplatform, mirror, on_load);
+  const PicturePtr packaged = loadPackaged(gui, "default_avatars", url);
+  const PicturePtr avatar =
+      packaged ? withPlatformIcon(gui, packaged, loginplatform, mirror) : defaultTriangleAvatar(gui);
+  if (on_load) on_load(avatar);
+  return createAvatarImage(avatar, avatarSize, avatarSize);
 }
 
 std::shared_ptr<runtime::DisplayObject> createSquareAvatarWidget(Gui& gui, const std::string& url,

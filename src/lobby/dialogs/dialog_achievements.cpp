@@ -18,10 +18,8 @@ Dialog_Achievements::Dialog_Achievements(Gui& gui)
                                         PageNavigationWidget::Direction::vertical,
                                         [this](double, int page) { showPage(page); })) {
   for (std::uint32_t i = 0; i < rows_.size(); ++i) {
-    rows_[i].btn_collect.onClick([this, i] {
-      const std::uint32_t row = page_ * static_cast<std::uint32_t>(rows_.size()) + i;
-      on_collect_click_fn_(row, i, rows_[i].uncollected);
-    });
+    Row& row = rows_[i];
+    row.btn_collect.onClick([this, i, &row] { on_collect_click_fn_(row.row_index, i, row.uncollected); });
   }
 }
 
@@ -38,20 +36,18 @@ void Dialog_Achievements::disableRewardButton(std::size_t button_idx) {
   rows_[button_idx].btn_collect.setEnabled(false);
 }
 
-// A page has a column for each of four categories, and a row for each of their three tiers.
+// Each page shows four categories side by side, and the three tiers of each category one below the other.
 void Dialog_Achievements::showPage(std::uint32_t page) {
-  page_ = page;
   const bool isOwn = player_->qvuid() == session_->user.qvuid();
   for (std::uint32_t tier = 0; tier < rows_.size(); ++tier) {
     Row& row = rows_[tier];
-    const std::uint32_t row_index = page * static_cast<std::uint32_t>(rows_.size()) + tier;  // on all pages
-    const core::Text& row_title = AchievementsSet::row_titles[row_index];  // such as "pennants"
-    TextField& lbl_row_title = row.lbl_category;
-    lbl_row_title.setText(runtime::capitalized(gui.language.tr(row_title)));
+    row.row_index = page * AchievementsSet::TIERS + tier;  // 0 to 5, on both pages
+    const core::Text& row_title = AchievementsSet::row_titles[row.row_index];
+    row.lbl_category.setText(runtime::capitalized(gui.language.tr(row_title)));  // such as "Pennants"
     row.uncollected.clear();
     for (std::uint32_t column = 0; column < AchievementsSet::COLUMNS; ++column) {
       const std::uint32_t category = page * AchievementsSet::COLUMNS + column;
-      const std::uint32_t achievement = AchievementsSet::TIERS * category + tier;  // its bit in the mask
+      const std::uint32_t achievement = AchievementsSet::bitOf(category, tier);
       const bool isEarned = player_->achievementsMask() >> achievement & 1;
       fillupSlot(*row.slots[column], category, tier, isEarned);
 
@@ -61,7 +57,7 @@ void Dialog_Achievements::showPage(std::uint32_t page) {
     }
 
     const std::uint32_t reward_of_each =
-        ServerVariables::itemOrZero(session_->server_vars.ACHIEVEMENT_REWARDS, row_index);
+        ServerVariables::itemOrZero(session_->server_vars.ACHIEVEMENT_REWARDS, row.row_index);
     const bool isCollectable = !row.uncollected.empty();
     row.lbl_reward.setText(isCollectable ? std::to_string(reward_of_each * row.uncollected.size()) : "---");
     row.btn_collect.setEnabled(isCollectable);

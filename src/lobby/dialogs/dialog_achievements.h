@@ -36,14 +36,14 @@ class Dialog_Achievements : public Symbol {
     TextField& lbl_reward = row.child("lbl_reward");
     Button& btn_collect = row.child("btn_collect");
     std::array<Symbol*, 4> slots = row.children("wg_slot");
-    std::vector<std::uint32_t> uncollected = {};
+    std::uint32_t row_index = 0;                  // on both pages
+    std::vector<std::uint32_t> uncollected = {};  // columns
   };
   void showPage(std::uint32_t page);
   void fillupSlot(Symbol& slot, std::uint32_t category, std::uint32_t tier, bool isEarned);
 
   std::array<Row, 3> rows_ = children("wg_row");
   PageNavigationWidget& pages_;
-  std::uint32_t page_ = 0;
   const User* player_ = nullptr;
   const GameSession* session_ = nullptr;
   Collect on_collect_click_fn_;

@@ -20,8 +20,7 @@ Dialog_CardInfo::Dialog_CardInfo(Gui& gui)
 }
 
 void Dialog_CardInfo::fillup(ItemIcons& icons, GameSession& session, const Shown& shown) {
-  const core::Language& language = gui.language;
-  lbl_title_.setText(language.tr(shown.title.value_or(core::Text("КАРТА", "CARD"))));
+  lbl_title_.setText(gui.language.tr(shown.title.value_or(core::Text("КАРТА", "CARD"))));
   lbl_cardname_.setText(runtime::capitalized(shown.sku.name));
   lbl_carddescription_.setText(shown.sku.description);
   fillupLimit(shown);
@@ -37,11 +36,11 @@ void Dialog_CardInfo::fillup(ItemIcons& icons, GameSession& session, const Shown
   }
   fitDescription();
 
-  // btn_obtain_info is shown or hidden by the caller.
+  // The caller has shown or hidden btn_obtain_info before this call.
   const bool isCloseTheOnlyButton = !btn_upgrade.visible && !btn_altar.visible && !btn_obtain_info.visible;
   btn_close.x = isCloseTheOnlyButton ? (bounds().width - btn_close.bounds().width) / 2 : close_x_in_layout_;
 
-  const runtime::Rectangle place = wg_card.getBounds(this);
+  const runtime::Rectangle place = wg_card.getBounds(this);  // a card's icon is placed by its centre
   replaceChildUnder(icons.createIcon(shown.sku, place.width, place.height, shown.item), "wg_icon",
                     wg_level_pad_, place.center().x, place.center().y);
 }

@@ -20,8 +20,9 @@ Dialog_Chat::Dialog_Chat(Gui& gui) : Symbol(gui, "asset_dlg_chatbox") {
   const auto ground = std::make_shared<runtime::Shape>();  // makes the gaps between messages touchable, too
   ground->rectangle({0, 0, area.width, area.height}, 0, 0);
   lists_->addChild(ground);
-  addChildUnder(lists_, "lists", wg_exclamations_, area.x, area.y);
-  const std::array<DisplayObject*, 4> marks = symbol("wg_exclamations").children("wg_exclamation");
+  addChildUnder(lists_, "lists", marks_of_tabs_, area.x, area.y);
+  // Each tab has a channel, and an exclamation mark that is shown while the channel has new messages.
+  const std::array<DisplayObject*, 4> marks = marks_of_tabs_.children("wg_exclamation");
   for (DisplayObject* mark : marks) {
     Channel& channel = *channels_.emplace_back(std::make_unique<Channel>(gui));
     channel.wg_list->x = padding;
@@ -71,14 +72,14 @@ void Dialog_Chat::setActiveTab(std::size_t tab) {
 
 // Tabs overlap, so those closer to the active tab are drawn above the others.
 void Dialog_Chat::orderTabs() {
-  std::vector<std::size_t> from_bottom_to_top;
+  std::vector<std::size_t> from_bottom_to_top;  // such as 0, 3, 2, 1 if tab 1 is active
   for (std::size_t i = 0; i < *active_tab_; ++i) from_bottom_to_top.push_back(i);
   for (std::size_t i = btn_tabs.size() - 1; i > *active_tab_; --i) from_bottom_to_top.push_back(i);
   from_bottom_to_top.push_back(*active_tab_);
-  // Each tab is moved above those before it, but stays below the exclamation marks.
+  // All tabs are below the exclamation marks, whose index therefore doesn't change when tabs are moved.
+  const int directly_below_marks = childIndex(marks_of_tabs_) - 1;
   for (const std::size_t i : from_bottom_to_top) {
-    const int directly_below_marks = childIndex(wg_exclamations_) - 1;
-    setChildIndex(*btn_tabs[i], directly_below_marks);
+    setChildIndex(*btn_tabs[i], directly_below_marks);  // above the tabs that were moved before
     SetDisplayObjectSelectionState(*btn_tabs[i], i == active_tab_);
   }
 }

@@ -85,8 +85,8 @@ class Dialog_Chat : public Symbol {
   void showReply();
 
   TextField& lbl_empty_ = child("lbl_empty");
-  DisplayObject &wg_pad_ = child("wg_pad"), &wg_exclamations_ = child("wg_exclamations"),
-                &wg_input_ = child("wg_input");
+  DisplayObject &wg_pad_ = child("wg_pad"), &wg_input_ = child("wg_input");
+  Symbol& marks_of_tabs_ = child("wg_exclamations");
   // Contains only the list of the active tab
   const std::shared_ptr<runtime::Container> lists_ = std::make_shared<runtime::Container>();
   TextField& lbl_reply_to_ = child("lbl_reply_to");

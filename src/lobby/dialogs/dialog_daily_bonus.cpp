@@ -6,7 +6,15 @@
 
 namespace lobby {
 
-void Dialog_DailyBonus::fillup(const std::vector<DailyBonus>& dailybonus_tab, std::uint32_t curr_stage) {
+// Such as "+20 000" for coins, and "5 shards" on two lines
+static std::string amountCaption(const core::Language& language, const DailyBonus& bonus) {
+  if (bonus.kind != "LOYALTY_CARD_SHARDS") return "+" + core::FormatPrice(bonus.amount);
+  return core::OnTwoLines(language.trCount(static_cast<std::int32_t>(bonus.amount),
+                                           {"осколок", "осколка", "осколков"},
+                                           {"shard", "shards", "shards"}));
+}
+
+void Dialog_DailyBonus::fillup(const std::vector<DailyBonus>& dailybonus_tab, std::uint32_t today) {
   ASSERT(dailybonus_tab.size() == slots_.size(), "the table of bonuses has another length");
   static constexpr std::pair<std::string_view, const char*> kinds[] = {
       {"SOFTCURRENCY", "wg_coins"}, {"HARDCURRENCY", "wg_emeralds"}, {"LOYALTY_CARD_SHARDS", "wg_shards"}};
@@ -15,18 +23,11 @@ void Dialog_DailyBonus::fillup(const std::vector<DailyBonus>& dailybonus_tab, st
     Symbol& slot = *slots_[i];
     for (const auto& [kind, icon] : kinds) slot.displayObject(icon).visible = kind == bonus.kind;
     slot.textField("lbl_day").setText(gui.language.tr("ДЕНЬ %1", "DAY %1", {i + 1}));
-    std::string text = "+" + core::FormatPrice(bonus.amount);
-    if (bonus.kind == "LOYALTY_CARD_SHARDS") {
-      const std::string shards =
-          gui.language.trCount(static_cast<std::int32_t>(bonus.amount), {"осколок", "осколка", "осколков"},
-                               {"shard", "shards", "shards"});
-      text = core::OnTwoLines(shards);
-    }
-    slot.textField("lbl_bonus").setText(text);
+    slot.textField("lbl_bonus").setText(amountCaption(gui.language, bonus));
 
-    slot.displayObject("wg_taken").visible = i < curr_stage;
+    slot.displayObject("wg_taken").visible = i < today;
     slot.filters.clear();
-    if (i != curr_stage) slot.filters.push_back(gui.looks.filter_desat100);
+    if (i != today) slot.filters.push_back(gui.looks.filter_desat100);
   }
 }
 

@@ -13,7 +13,7 @@ namespace lobby {
 class Dialog_DailyBonus : public Symbol {
  public:
   explicit Dialog_DailyBonus(Gui& gui) : Symbol(gui, "asset_dlg_daily_bonus") {}
-  void fillup(const std::vector<DailyBonus>& dailybonus_tab, std::uint32_t curr_stage);
+  void fillup(const std::vector<DailyBonus>& dailybonus_tab, std::uint32_t today);
 
   Button& btn_take = child("btn_take");
   Button& btn_shards_info = child("btn_shards_info");

@@ -13,8 +13,8 @@ void Dialog_LootboxResult::fillup(ItemIcons& icons, std::uint32_t lootbox_type,
     displayObject(boxes[type]).visible = type == lootbox_type;
   }
   Symbol& wg_frame = child("wg_frame");
-  wg_frame.removeChild("card_icon");
-  if (!conquest_card_sku) return;
+  wg_frame.removeChild("card_icon");  // of the previous gift
+  if (!conquest_card_sku) return;     // the gift contains no card, so nothing else is shown
 
   TextField& lbl_shards = child("lbl_shards");
   const bool isComplete = !shards;

@@ -9,11 +9,9 @@ namespace lobby {
 
 Dialog_Settings::Dialog_Settings(Gui& gui) : Symbol(gui, "asset_dlg_settings") {
   if (!gui.mobile) return;
-  for (DisplayObject* object :
-       {static_cast<DisplayObject*>(&lbl_fullscreen_), static_cast<DisplayObject*>(&btn_turn_fullscreen_on),
-        static_cast<DisplayObject*>(&btn_turn_fullscreen_off)}) {
-    object->visible = false;
-  }
+  lbl_fullscreen_.visible = false;
+  btn_turn_fullscreen_on.visible = false;
+  btn_turn_fullscreen_off.visible = false;
 }
 
 void Dialog_Settings::fillup(const Account& account, bool sound_on, bool music_on) {
@@ -56,13 +54,11 @@ void Dialog_SwitchAccount::fillup(const std::vector<Account>& shown_accounts) {
     const auto icon = std::make_shared<runtime::Image>(
         gui.picture(std::string(platform::StaticConfig::loginplatformIcon(account.login_platform))));
     icon->touchable = false;
-    const DisplayObject& place = button.displayObject("wg_icon");
-    button.replaceChild(icon, "icon", place.x, place.y);
-    if (icon->texture) {
-      constexpr double size = 113;
-      icon->setWidth(size);
-      icon->setHeight(size);
-    }
+    const DisplayObject& place = button.displayObject("wg_icon");  // an empty box of the layout
+    button.replaceChild(icon, "icon", place.x, place.y);           // replaces the icon of the previous call
+    constexpr double size = 113;
+    icon->setWidth(size);
+    icon->setHeight(size);
     button.textField("lbl_name").setText(account.title);
   }
 }

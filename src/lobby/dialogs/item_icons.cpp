@@ -13,15 +13,16 @@ using runtime::DisplayObject;
 ItemIcons::Icon ItemIcons::getIcon(const InventorySKU& kind, double width, double height,
                                    const InventoryItem* real_item) {
   const auto cached = cached_.find(kind.id);
-  const bool isReusable = !real_item && cached != cached_.end() && cached->second.width == width &&
-                          cached->second.height == height;
-  if (isReusable) return cached->second.icon;
+  if (!real_item && cached != cached_.end()) {
+    const auto& [icon, whole_width, whole_height] = cached->second;
+    // Sizes with a fraction never match, so their icons are always created again.
+    if (whole_width == width && whole_height == height) return icon;
+  }
 
   const Icon icon = createIcon(kind, width, height, real_item);
   // Only the last icon of each kind can be reused, and only if it doesn't depend on an item that may change.
   purgeIcon(kind);
-  if (!real_item)
-    cached_[kind.id] = {.icon = icon, .width = static_cast<int>(width), .height = static_cast<int>(height)};
+  if (!real_item) cached_[kind.id] = {icon, static_cast<int>(width), static_cast<int>(height)};
   return icon;
 }
 

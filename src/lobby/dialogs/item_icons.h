@@ -34,7 +34,7 @@ class ItemIcons {
 
   struct Cached {
     Icon icon;
-    int width, height;
+    int whole_width, whole_height;  // in pixels, rounded down
   };
   gui::Gui& gui_;
   std::map<std::string, Cached> cached_;

@@ -36,6 +36,7 @@ struct AchievementsSet {
                                                          {"медали", "medals"},
                                                          {"ордена", "insignia"}}};
 
+  static std::uint32_t bitOf(std::uint32_t category, std::uint32_t tier) { return TIERS * category + tier; }
   static const AchievementCategory& GetCategory(std::uint32_t bit_index) {
     return all_categories.at(bit_index / TIERS);
   }

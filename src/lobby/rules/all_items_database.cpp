@@ -239,8 +239,8 @@ void AllItemsDatabase::readCardDatabase() {
 
 // Adds `count` items, numbered from 1, whose purchase metrics have consecutive ids.
 template <class Kind>
-void AllItemsDatabase::addPacks(const std::string& id_prefix, int count, ItemIds& list,
-                                std::uint32_t first_metric, const std::string& symbol_prefix) {
+void AllItemsDatabase::addPacks(const std::string& id_prefix, ItemIds& list, std::uint32_t first_metric,
+                                const std::string& symbol_prefix, int count) {
   for (int i = 0; i < count; ++i) {
     const std::string number = std::to_string(i + 1);
     auto& item = addToLists<Kind>({&list}, id_prefix + number);
@@ -249,15 +249,16 @@ void AllItemsDatabase::addPacks(const std::string& id_prefix, int count, ItemIds
   }
 }
 
+// Adds "booster_1" to "booster_3" with the icons "asset_mc_shop_icon_booster1" to "...3", and so on.
 void AllItemsDatabase::addShopItems() {
   const std::string shop = "asset_mc_shop_icon_", clanshop = "asset_mc_clanshop_icon_";
-  addPacks<InventoryBoosterSKU>("booster_", 3, boosters, Metric::SHOPPURCHASE_BOOSTER1, shop + "booster");
-  addPacks<InventoryCatalystSKU>("catalyst_", 3, catalysts, Metric::SHOPPURCHASE_CATALYST1,
-                                 shop + "catalyst");
-  addPacks<InventoryChestSKU>("chest_", 3, chests, Metric::SHOPPURCHASE_CHEST1, shop + "chest");
-  addPacks<InventoryVIPSKU>("vip_", 1, vips, Metric::SHOPPURCHASE_VIP1, shop + "vip");
-  addPacks<InventoryElixirSKU>("elixir_", 3, elixirs, Metric::SHOPPURCHASE_ELIXIR1, shop + "elixir_");
-  addPacks<InventoryRessurectionPotionSKU>("respotion_", 3, respotions, Metric::SHOPPURCHASE_RESPOTION1,
+  addPacks<InventoryBoosterSKU>("booster_", boosters, Metric::SHOPPURCHASE_BOOSTER1, shop + "booster");
+  addPacks<InventoryCatalystSKU>("catalyst_", catalysts, Metric::SHOPPURCHASE_CATALYST1, shop + "catalyst");
+  addPacks<InventoryChestSKU>("chest_", chests, Metric::SHOPPURCHASE_CHEST1, shop + "chest");
+  addPacks<InventoryVIPSKU>("vip_", vips, Metric::SHOPPURCHASE_VIP1, shop + "vip", /*count=*/1);
+  // The icons of elixirs have another "_" before the number, as in "asset_mc_shop_icon_elixir_1".
+  addPacks<InventoryElixirSKU>("elixir_", elixirs, Metric::SHOPPURCHASE_ELIXIR1, shop + "elixir_");
+  addPacks<InventoryRessurectionPotionSKU>("respotion_", respotions, Metric::SHOPPURCHASE_RESPOTION1,
                                            clanshop + "respotion");
 }
 

@@ -87,8 +87,8 @@ class AllItemsDatabase {
   template <class Kind>
   Kind& addCard(std::initializer_list<ItemIds*> lists, const std::string& id, std::uint32_t tier);
   template <class Kind>
-  void addPacks(const std::string& id_prefix, int count, ItemIds& list, std::uint32_t first_metric,
-                const std::string& symbol_prefix);
+  void addPacks(const std::string& id_prefix, ItemIds& list, std::uint32_t first_metric,
+                const std::string& symbol_prefix, int count = 3);
 
   std::map<std::string, std::unique_ptr<InventorySKU>, std::less<>> registry_;
 };
