@@ -64,8 +64,7 @@ class LifeDrain : public EffectBase {
     const bool isCardGone = owner->isDestroyed || target->isDestroyed;
     if (!isFading_ && isCardGone) return Recycle();  // ends the effect, and calls `callback`
     for (Streak& streak : streaks_) {
-      const Point step = unitVector(wayToOwner_) * streak.distancePerUpdate;
-      streak.image->setPosition(streak.image->position() + step);
+      streak.image->setPosition(streak.image->position() + directionToOwner_ * streak.distancePerUpdate);
       --streak.updatesLeft;
       if (streak.updatesLeft <= 0) {
         UpdateWayToOwner();  // the cards may have moved
@@ -120,7 +119,10 @@ class LifeDrain : public EffectBase {
     int distancePerUpdate;
   };
 
-  void UpdateWayToOwner() { wayToOwner_ = owner->position() - target->position(); }
+  void UpdateWayToOwner() {
+    wayToOwner_ = owner->position() - target->position();
+    directionToOwner_ = unitVector(wayToOwner_);
+  }
   // Places the streak somewhere on the target, and points it at the owner.
   void Restart(Streak& streak) {
     streak.image->setPosition(
@@ -139,7 +141,7 @@ class LifeDrain : public EffectBase {
 
   std::array<Streak, 50> streaks_{};
   const std::shared_ptr<runtime::Displacement> waves_ = std::make_shared<runtime::Displacement>();
-  Point wayToOwner_;
+  Point wayToOwner_, directionToOwner_;
   double waveStep_ = 2;  // movement of the map per update
   bool isFading_ = false;
 };
