@@ -201,7 +201,7 @@ void WindowDebugCardSetter::Update(double) {
   scrolledDistance_ += std::abs(movement);
 
   const double tilesBottom = tileLayer_->getBounds(tileLayer_).bottom();
-  constexpr double firstRowBottom = 2 * tilePitch;  // both are distances from the layer's upper edge
+  constexpr double firstRowBottom = 2 * tilePitch;  // in the layer, like `tilesBottom`
   const double screenBottom = game.screenHeight / scaleY;
   // The tiles can be moved up until only the last row is visible, and down until only the first one is.
   const double highestY = std::min(0.0, tilePitch - tilesBottom);       // the last row at the screen's top

@@ -212,7 +212,7 @@ void WindowTools::Surrender() {
   const UIButton* surrender = button("Surrender");
   if (!surrender || surrender->isBlocked) return;
   // The header of message boxes depends on the battle's result, which is a victory at first. A draw gives
-  // this question a header without laurels. The end of the battle sets the result again.
+  // this question another header. The end of the battle sets the result again.
   game.mode->battleResult = bridge::result::DRAW;
   const char* text = game.traits().has(LOOT) ? TextBank::DUNGEON_RETREAT_CONFIRM : TextBank::RETREAT_CONFIRM;
   Ask("Surrender", {"draw", TextBank::RETREAT_TITLE, text}, [this] { Retreat(); });
