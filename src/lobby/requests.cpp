@@ -420,7 +420,8 @@ void Requests::showFatalNotice(std::string_view title, std::string_view msg, Cal
   Dialog_DefaultMsgBox& box = client_.dialogs.get<Dialog_FatalMsgBox>();
   box.fillup(title, msg);
   box.btn_close.visible = on_close != nullptr;
-  if (on_close) client_.frame.onClick(box.btn_close, on_close);
+  const Callback noCallback = [] {};
+  client_.frame.onClick(box.btn_close, on_close ? on_close : noCallback);  // replaces an earlier notice's
   client_.frame.showModalDialog(box);
 }
 
