@@ -376,13 +376,12 @@ void Unanswered::fetchOwnData() {
   const auto handleAnswer = [=, this](const RecordPtr& data, bool refused) {
     const bool is_connection_lost = !data && !refused;
     const bool is_outdated = !reports_.empty();  // the data don't include new reports yet
-    const bool would_disturb = !was_stale && !isPlayerIdle();
     if (is_connection_lost || is_outdated) {
       repeatLater();
-    } else if (would_disturb) {
-      scheduled_renewal_at_ = client_.application.clock->milliseconds() + reportRetryDelay;
-    } else {
+    } else if (was_stale || isPlayerIdle()) {
       finishRenewal(data);
+    } else {  // a scheduled update mustn't disturb the player
+      scheduled_renewal_at_ = client_.application.clock->milliseconds() + reportRetryDelay;
     }
   };
   send("users.fetch_own_data", Record::object(), handleAnswer);
