@@ -98,7 +98,7 @@ bool checkAndShowNewTrophyChest(Client& client, const Record& answer, Callback o
   if (!error_code.is_null()) error = toText(error_code);
   Dialog_NewTrophy& dialog = client.dialogs.get<Dialog_NewTrophy>();
   showRewardDialog(client, dialog, std::move(on_close), [&client, &dialog, answer, error] {
-    if (!error) storeNewTrophyChest(client, answer);  // does nothing if it is stored already
+    storeNewTrophyChest(client, answer);  // does nothing if it is stored already, or if there was no room
     const Record& chest = member(answer, "trophy_chest");
     const double seconds_left = toNumber(member(chest, "timer_end_time")) - client.loop.clock.now();
     const bool is_from_worldmap = member(answer, "worldmap_chest") == true;
