@@ -173,7 +173,7 @@ void Launcher::requestProfile(const UserAccountBundle& account, runtime::RecordP
 }
 
 // Replaces the current login, if there is one. `answer` is called once, after the first login or when it has
-// failed for good. Whenever the connection is lost, it repeats the login by itself.
+// failed for good, but not if the game needs an update. A lost connection repeats the login by itself.
 void Launcher::connect(const Login& newLogin, const LoginCallback& answer) {
   const Login previous = login_;  // restored after a rejection; without an account at the first login
   login_ = newLogin;
@@ -351,7 +351,7 @@ void Launcher::endSession(const std::string& cmd, const Record& push) {
     });
   }
   client_.frame.forceCloseScreens();
-  std::function<void()> exit;  // not set after a server error: the notice with its code stays open
+  std::function<void()> exit;  // not set after a server error or on iOS: the notice then has no button
   if (!isFault && client_.canExit()) exit = [this] { client_.exit(); };
   client_.requests.showFatalNotice(title, text, exit);
 }
