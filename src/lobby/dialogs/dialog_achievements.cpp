@@ -47,12 +47,12 @@ void Dialog_Achievements::showPage(std::uint32_t page) {
     row.uncollected.clear();
     for (std::uint32_t column = 0; column < AchievementsSet::COLUMNS; ++column) {
       const std::uint32_t category = page * AchievementsSet::COLUMNS + column;
-      const std::uint32_t achievement = AchievementsSet::bitOf(category, tier);
-      const bool isEarned = player_->achievementsMask() >> achievement & 1;
+      const std::uint32_t bit = AchievementsSet::bitOf(category, tier);
+      const bool isEarned = player_->achievementsMask() >> bit & 1;
       fillupSlot(*row.slots[column], category, tier, isEarned);
 
       // Collecting a reward gives the player an item that marks it as collected.
-      const bool isCollected = player_->inventoryGenericItem(AchievementsSet::rewardOf(achievement));
+      const bool isCollected = player_->inventoryGenericItem(AchievementsSet::rewardOf(bit));
       if (isEarned && isOwn && !isCollected) row.uncollected.push_back(column);
     }
 

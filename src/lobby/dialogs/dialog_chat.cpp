@@ -18,7 +18,7 @@ static constexpr double gap = 4, padding = 18;
 Dialog_Chat::Dialog_Chat(Gui& gui) : Symbol(gui, "asset_dlg_chatbox") {
   const runtime::Rectangle area = wg_pad_.getBounds(this);
   const auto ground = std::make_shared<runtime::Shape>();  // makes the gaps between messages touchable, too
-  ground->rectangle({0, 0, area.width, area.height}, 0, 0);
+  ground->rectangle({0, 0, area.width, area.height}, /*color=*/0, /*alpha=*/0);
   lists_->addChild(ground);
   addChildUnder(lists_, "lists", marks_of_tabs_, area.x, area.y);
   // Each tab has a channel, and an exclamation mark that is shown while the channel has new messages.

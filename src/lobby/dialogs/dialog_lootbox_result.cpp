@@ -14,7 +14,7 @@ void Dialog_LootboxResult::fillup(ItemIcons& icons, std::uint32_t lootbox_type,
   }
   Symbol& wg_frame = child("wg_frame");
   wg_frame.removeChild("card_icon");  // of the previous gift
-  if (!conquest_card_sku) return;     // the gift contains no card, so nothing else is shown
+  if (!conquest_card_sku) return;     // the gift contains no card, so nothing else is filled in
 
   TextField& lbl_shards = child("lbl_shards");
   const bool isComplete = !shards;

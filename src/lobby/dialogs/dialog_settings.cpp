@@ -54,7 +54,7 @@ void Dialog_SwitchAccount::fillup(const std::vector<Account>& shown_accounts) {
     const auto icon = std::make_shared<runtime::Image>(
         gui.picture(std::string(platform::StaticConfig::loginplatformIcon(account.login_platform))));
     icon->touchable = false;
-    const DisplayObject& place = button.displayObject("wg_icon");  // an empty box of the layout
+    const DisplayObject& place = button.displayObject("wg_icon");  // an empty box that marks the place
     button.replaceChild(icon, "icon", place.x, place.y);           // replaces the icon of the previous call
     constexpr double size = 113;
     icon->setWidth(size);
