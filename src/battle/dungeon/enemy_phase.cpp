@@ -211,8 +211,8 @@ void Phases::EndFight() {
   if (marker_) marker_->visible = false;
   OpenExits();
   isPlayerCanMove_ = true;
-  // The hero's effects advance at once, as at the start of his phase. If one of them, such as poison, has
-  // killed the enemy, they are already advancing.
+  // All status effects advance at once, as at the start of the hero's phase. If one of them, such as poison,
+  // has killed the enemy, they are already advancing.
   if (room_.statuses.isStepping()) return;
   room_.playerUnit->Phase();        // regenerates health
   room_.mode.skills.PlayerPhase();  // advances status effects and the armed skill

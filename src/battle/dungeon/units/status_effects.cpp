@@ -106,7 +106,7 @@ void StatusEffects::Clear() {
 void StatusEffects::Step() {
   isStepping_ = true;
   for (StatusEffect& effect : effects_) {  // a std::list, to which steps may add further effects
-    if (effect.isOver) continue;           // another effect's step has ended it
+    if (effect.isOver) continue;           // ended early, such as the aura of a disarmed skill
     if (effect.owner.isAlive()) TakeStep(effect);
     if (effect.life <= 0 || !effect.owner.isAlive()) End(effect);
   }
