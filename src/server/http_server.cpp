@@ -25,8 +25,7 @@ static constexpr std::size_t mostReceivedBytes = 64 << 20;
 static constexpr std::size_t mostSentBytes = 128 << 20;  // of all answers that are being sent
 static constexpr int deepestNesting = 32;
 static constexpr std::size_t mostValues = 5000, mostKeys = 1000;
-// Milliseconds that a client may take to send a request, and milliseconds between two searches for slow
-// clients
+// Milliseconds that a client may take to send a request, and between two searches for slow clients
 static constexpr double requestTimeout = 10000, slowCheckInterval = 1000;
 static constexpr unsigned mostConnections = 4000, memoryOfConnection = 8 << 10,
                           mostOfOrigin = mostConnections / 2,  // a thousand players may share an address
@@ -53,9 +52,8 @@ void HttpServer::Exchange::answer(std::string body, int status) {
   if (suspended_) MHD_resume_connection(connection_);
 }
 
-// How many leading bytes of an IPv6 address identify a client. Some customers own all addresses that begin
-// with the same six bytes. In a phone network, different customers may share these six bytes, and only the
-// first eight identify each of them.
+// How many leading bytes of an IPv6 address identify a client. Some customers own all addresses with the same
+// first six bytes. In a phone network, different customers may share these, but not the first eight.
 static constexpr std::size_t customerPrefixBytes = 6, devicePrefixBytes = 8;
 
 // Returns the part of the address that identifies a client; "" for this machine.
@@ -75,8 +73,7 @@ static std::string networkOf(const std::string& address, std::size_t ipv6Bytes) 
   return isOtherMachine ? address : "";
 }
 
-// Limits nesting, values and keys before anything is parsed, because nesting needs stack memory, and the
-// parser compares each key with all previous ones.
+// Checks JSON before parsing it, since nesting needs stack memory, and each key is compared with all others.
 static void rejectExpensiveJson(std::string_view json) {
   int depth = 0;
   std::size_t values = 1, keys = 0;
@@ -104,7 +101,7 @@ runtime::Record HttpServer::Exchange::json() const {
 }
 
 // Returns the address at the other end of a connection, which is always IPv4; "" for this machine.
-static std::string peerOf(MHD_Connection* connection) {
+static std::string remoteAddressOf(MHD_Connection* connection) {
   const auto* peer = reinterpret_cast<const sockaddr_in*>(
       MHD_get_connection_info(connection, MHD_CONNECTION_INFO_CLIENT_ADDRESS)->client_addr);
   char text[INET_ADDRSTRLEN];
@@ -112,21 +109,23 @@ static std::string peerOf(MHD_Connection* connection) {
   return address.starts_with("127.") ? "" : address;  // these addresses are this machine's
 }
 
-std::string HttpServer::Exchange::origin() const { return network(customerPrefixBytes); }
+static bool isLocal(MHD_Connection* connection) { return remoteAddressOf(connection).empty(); }
+
+std::string HttpServer::Exchange::origin() const { return clientAddress(customerPrefixBytes); }
 
 bool HttpServer::Exchange::isOfThisMachine() const {
   // Proxies add this header to requests that they forward. Even an empty header counts: the client may have
   // sent it, and some proxies add their own only after it.
-  return connection_ && peerOf(connection_).empty() &&
+  return connection_ && isLocal(connection_) &&
          !MHD_lookup_connection_value(connection_, MHD_HEADER_KIND, "X-Forwarded-For");
 }
 
-std::string HttpServer::Exchange::network(std::size_t ipv6Bytes) const {
+// Returns the client's address; "" for this machine. Of an IPv6 address, only the first bytes are kept.
+std::string HttpServer::Exchange::clientAddress(std::size_t ipv6Bytes) const {
   if (!connection_) return "";
-  const std::string peer = peerOf(connection_);  // "" for this machine
-  if (!peer.empty()) return peer;                // an IPv4 address, which is never shortened
-  // If a proxy on this machine has forwarded the request, it has added the header's last address. The client
-  // may have made up those before it.
+  const std::string peer = remoteAddressOf(connection_);  // "" for this machine
+  if (!peer.empty()) return peer;                         // an IPv4 address, which is never shortened
+  // A proxy on this machine appends the client's address. The client may have made up those before it.
   const std::string addresses = header("X-Forwarded-For");
   const std::string lastAddress = addresses.substr(addresses.rfind(',') + 1);
   return networkOf(std::string(runtime::trimmed(lastAddress)), ipv6Bytes);
@@ -198,10 +197,10 @@ HttpServer::HttpServer(const std::string& address, std::uint16_t port,
     if (code == MHD_CONNECTION_NOTIFY_STARTED) {
       ++server->newConnections_;
       server->startTimeout(connection);
-      if (!server->addConnection(peerOf(connection))) close(connection);
+      if (!server->addConnection(remoteAddressOf(connection))) close(connection);
     } else {
       server->waitingSince_.erase(connection);
-      server->removeConnection(peerOf(connection));
+      server->removeConnection(remoteAddressOf(connection));
     }
   };
   const auto completed = [](void* self, MHD_Connection* connection, void** slot, MHD_RequestTerminationCode) {
@@ -229,9 +228,8 @@ HttpServer::ExchangePtr HttpServer::createExchange(MHD_Connection* connection, c
   exchange->method = method;
   exchange->path = path;
   exchange->connection_ = connection;
-  // A proxy on this machine has the connections of many clients. They are counted by the clients' addresses.
-  const bool isFromThisMachine = peerOf(connection).empty();
-  if (isFromThisMachine) exchange->countedOrigin_ = exchange->network(devicePrefixBytes);
+  // A proxy on this machine forwards requests of many clients. They are counted by the clients' addresses.
+  if (isLocal(connection)) exchange->countedOrigin_ = exchange->clientAddress(devicePrefixBytes);
   return exchange;
 }
 
@@ -255,9 +253,8 @@ std::uint16_t HttpServer::port() const {
 }
 
 void HttpServer::turn(int milliseconds) {
-  // MHD_run_wait accepts only ten new connections per call, so it is repeated. Otherwise thousands of
-  // connections would wait under load until they are accepted, and their requests wouldn't be in the fair
-  // queue.
+  // MHD_run_wait accepts only ten new connections per call, so it is repeated. Otherwise thousands would
+  // wait under load until they are accepted, and their requests wouldn't be in the fair queue.
   static constexpr int mostRuns = 100;
   newConnections_ = 0;
   MHD_run_wait(daemon_, milliseconds);
@@ -279,8 +276,7 @@ void HttpServer::startTimeout(MHD_Connection* connection) {
   waitingSince_[connection] = clock_->milliseconds();
 }
 
-// Returns false if the origin has too many connections. There is no limit for this machine, since a proxy
-// here has the connections of all players.
+// Returns false if the origin has too many connections. A proxy on this machine may have any number.
 bool HttpServer::addConnection(const std::string& origin) {
   if (origin.empty()) return true;
   const unsigned count = ++connectionCounts_[origin];

@@ -25,8 +25,7 @@ class HttpServer {
     bool isTooLong = false;                         // its body was discarded
     std::string header(const char* name) const;     // "" if it is missing
     std::string parameter(const char* name) const;  // of the URL
-    // The parsed body. Throws std::runtime_error if parsing would be too expensive for its length, or
-    // std::exception if it is invalid
+    // The parsed body. Throws std::exception if it is invalid, or too expensive to parse for its length
     runtime::Record json() const;
     // The client's address, or its network; "" for this machine. If a proxy on this machine has forwarded the
     // request, this is the address that the proxy names.
@@ -40,7 +39,7 @@ class HttpServer {
    private:
     friend class HttpServer;
     void respond();
-    std::string network(std::size_t ipv6Bytes) const;
+    std::string clientAddress(std::size_t ipv6Bytes) const;
 
     MHD_Connection* connection_;  // null once it has ended
     // If a proxy has forwarded the request, it counts as a connection of this origin.
