@@ -195,7 +195,7 @@ void Duel::getReady(int side) {
   for (const std::string& player : players) game_.push(player, {{"__cmd", "matchmaker.able_to_bootstrap"}});
   timeout_ = game_.after(loadingTimeout, [this] {
     failedToRespond = {!loaded_[0], !loaded_[1]};  // these players only meet bots for a while
-    end("NOT_STARTED");
+    callOff();
   });
 }
 
@@ -480,7 +480,7 @@ void Duel::endAgainstBot(const std::string& result) {
   // This result means that either the player or the bot has skipped too many turns.
   if (result == "skip_turn_limit") code = skippedTurns_[0] >= mostSkips ? "P1_AFK" : "P1_VICTORY";
   const bool isDefeat = code != "P1_VICTORY" && code != "DRAW" && code != "P2_RETREAT";
-  end(isDefeat || fought(0) ? code : "NOT_STARTED");
+  end(isDefeat || fought(0) ? code : calledOff);
 }
 
 void Duel::end(const std::string& code) {

@@ -37,6 +37,7 @@ class Duel {
   // is called again later.
   using EndCallback = std::function<void(const std::string& code)>;
   static constexpr char neverMet[] = "";
+  static constexpr char calledOff[] = "NOT_STARTED";  // nobody wins or loses
   // Additional code for duels against bots: the player left before the board had ended
   static constexpr char brokenOff[] = "BROKEN_OFF";
 
@@ -106,7 +107,7 @@ class Duel {
   void endByBoardOrCallOff();
   void sendEvent(int side, const char* event, runtime::Record data);
   void end(const std::string& code);
-  void callOff() { end("NOT_STARTED"); }          // nobody wins or loses
+  void callOff() { end(calledOff); }
   void endAgainstBot(const std::string& result);  // `result` comes from the battle module
   void endBy(int side, const char* reason) { end((side == 0 ? "P1_" : "P2_") + std::string(reason)); }
 

@@ -29,7 +29,7 @@ DuelCards::DuelCards(const lobby::AllItemsDatabase& items, const Record& battle)
       for (std::uint32_t copy = 0; copy < copies; ++copy) side.deck.insert(card);
     }
     for (const Record& card : player["hand"]) {
-      side.hand.insert(runtime::toText(card));
+      side.presumedHand.insert(runtime::toText(card));
       removeOne(side.deck, runtime::toText(card));
     }
   }
@@ -42,18 +42,17 @@ bool DuelCards::mayComeFromEffect(const std::string& card) const {
 }
 
 void DuelCards::pass(int side, const std::string& card, const std::string& drawn) {
-  auto& [hand, deck] = sides_[side];
-  rejectUnless(card.empty() || hand.contains(card) || mayComeFromEffect(card),
-               "the card isn't in the player's hand");
-  // When an effect adds a card to a full hand, the newest card there goes back to the deck. The server isn't
-  // notified of effects, so `hand` still contains that card when it is drawn again.
-  const bool mayBeInDeck = deck.contains(drawn) || hand.contains(drawn) || mayComeFromEffect(drawn);
+  auto& [presumedHand, deck] = sides_[side];
+  const bool mayBeInHand = presumedHand.contains(card) || mayComeFromEffect(card);
+  rejectUnless(card.empty() || mayBeInHand, "the card isn't in the player's hand");
+  // The server isn't notified of effects. If one adds a card to a full hand, the newest card there returns to
+  // the deck. `presumedHand` still contains that card when the player draws it for the second time.
+  const bool mayBeInDeck = deck.contains(drawn) || presumedHand.contains(drawn) || mayComeFromEffect(drawn);
   rejectUnless(drawn.empty() || mayBeInDeck, "the card isn't in the player's deck");
 
-  removeOne(hand, card);
+  removeOne(presumedHand, card);
   const bool wasInDeck = removeOne(deck, drawn);
-  // Otherwise `hand` still contains the card, or the card may come from an effect and can be played anyway.
-  if (wasInDeck) hand.insert(drawn);
+  if (wasInDeck) presumedHand.insert(drawn);  // others are in it already, or are accepted as from an effect
 }
 
 void DuelCards::play(int side, const std::string& card, const std::string& drawn) {

@@ -1,5 +1,4 @@
-// Which cards both sides of a duel can play, as far as the server knows: it deals the hands, knows the decks,
-// and is told which cards are drawn.
+// Which cards both sides of a duel can play, by what the server knows: dealt hands, decks, and drawn cards.
 #pragma once
 
 #include <array>
@@ -26,7 +25,7 @@ class DuelCards {
 
  private:
   struct Side {
-    std::multiset<std::string> hand, deck;
+    std::multiset<std::string> presumedHand, deck;  // effects may have moved cards since
   };
   bool mayComeFromEffect(const std::string& card) const;
 

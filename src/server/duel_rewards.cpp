@@ -21,16 +21,15 @@ namespace server {
 
 static constexpr double eloStep = 32, eloScale = 400;
 // The lead in Elo points that players are assumed to have over a bot. With it they win two of three duels.
-static constexpr double leadOverBot = 108;
+static constexpr double assumedLeadOverBot = 108;
 
 // Returns 1 if this side has won, 0 if it has lost, and 0.5 after a draw.
 static double scoreOf(int side, const std::string& code) {
   if (code == "DRAW") return 0.5;
   // The code is about one side, such as "P1_VICTORY" or "P2_RETREAT".
   const int namedSide = code.starts_with("P1") ? 0 : 1;
-  const bool hasNamedSideWon = code.ends_with("VICTORY");
-  const bool hasWon = side == namedSide ? hasNamedSideWon : !hasNamedSideWon;
-  return hasWon ? 1 : 0;
+  const int winningSide = code.ends_with("VICTORY") ? namedSide : 1 - namedSide;
+  return side == winningSide ? 1 : 0;
 }
 
 // Returns how a duel changes the rating, such as 25 or -15. VIP increases gains and reduces losses.
@@ -113,6 +112,8 @@ static void rewardFirstVictory(Player& player, Record& answer) {
       player.now + variables.REWARD_FIRST_VICTORY_INTERVAL * 1000.0;
 }
 
+// `isRewarded` is false if the player has hardly fought, or fights too often. The duel then earns nothing,
+// can only lower the ratings, and doesn't count for achievements and daily quests.
 static void payRewards(Game& game, Player& player, Record& duel, bool isRewarded, const Record& initialDeck) {
   Record& answer = duel["answer"];
   answer["rating_gain"] = 0;  // tells the client that there are results
@@ -120,7 +121,7 @@ static void payRewards(Game& game, Player& player, Record& duel, bool isRewarded
   if (isRewarded) payCardBonuses(player, duel, initialDeck, answer);
   takePlayedGoldenCards(player, duel, answer);
 
-  player.user()[UserKey::BONUS_HP] = 0;
+  player.user()[UserKey::BONUS_HP] = 0;  // used up by this duel
   const bool hasWon = toNumber(duel["score"]) == 1;
   player.increment(StatisticKey::DUELS_PLAYED, /*earns=*/isRewarded);
   if (hasWon) player.increment(StatisticKey::DUEL_VICTORIES, /*earns=*/isRewarded);
@@ -131,9 +132,8 @@ static void payRewards(Game& game, Player& player, Record& duel, bool isRewarded
   if (hasWon) maybeFindTrophyChest(game, player, "duel", answer);
 }
 
-// These limits stop automated players, who could fight without end, against bots or each other. Nobody else
-// reaches them.
-bool countFight(Game& game, Player& player) {
+// These limits only stop automated players, who could fight without end, against bots or each other.
+bool countFightUnlessTooOften(Game& game, Player& player) {
   static constexpr std::pair<const char*, double> periods[] = {{"hour", core::MS_IN_HOUR},
                                                                {"day", core::MS_IN_DAY}};
   Record& fights = player.record["fights"];
@@ -158,54 +158,59 @@ static long eloChange(double score, double eloLead) {
   return std::lround(eloStep * (score - expectedScore));
 }
 
-// Returns how many coins the player has won, which is negative after a defeat.
+// Returns how many coins the player has won, which is negative after a defeat. `mayWin` limits their sum.
 static double settleBet(Player& player, double score, std::uint32_t bet) {
   player.coinsInBet = 0;  // the bet can be spent now
-  // A bet that was won isn't counted as income, since two friends could pass the same coins back and forth.
+  // Unlike `gain`, `receive` doesn't count the coins as earned, and gives the clan no share of them.
+  // Otherwise two friends would profit from passing the same coins back and forth.
   if (score == 1) player.receive("softcurrency", bet);
   if (score == 0) player.pay("softcurrency", bet);
-  const double wonCoins = (score * 2 - 1) * bet;
+  const double wonCoins = (score * 2 - 1) * bet;  // 0 after a draw
   if (wonCoins != 0) addRecent(player.record["bets"], wonCoins, player.now, core::MS_IN_DAY);
   return wonCoins;
 }
 
+// Saves the result in the player's record until the client fetches it, and pays the rewards.
+static void payPlayer(Game& game, const Duel& duel, int side, const std::string& code, std::uint32_t bet,
+                      double eloLead) {
+  Player& player = game.player(duel.players[side]);
+  const double score = scoreOf(side, code);
+  const bool hasFought = duel.fought(side);
+  bool isRewarded = false;
+  if (hasFought) isRewarded = countFightUnlessTooOften(game, player);
+  const double wonCoins = settleBet(player, score, bet);  // negative after a defeat
+  const Record &battle = *duel.setup.battle, &opponent = battle[duel.players[1 - side]];
+  const Record answer = {{"result", code},
+                         {"my_index", side},
+                         {"ranked", bet == 0},
+                         {"fights_too_often", hasFought && !isRewarded},
+                         {"arena", bet > 0},
+                         {"softcurrency_gain", wonCoins},
+                         {"duration", duel.seconds()},
+                         {"total_turns", duel.turn},
+                         {"opponent_name", opponent["name"]},
+                         {"opponent_rating", opponent["rating"]}};
+  player.record["duel"] = {{"uuid", duel.uuid},
+                           {"score", score},
+                           {"elo", eloChange(score, eloLead)},
+                           {"cards", duel.playedCards[side]},
+                           {"answer", answer}};
+  // The rewards are paid at once, so that the next login record contains them.
+  payRewards(game, player, player.record["duel"], isRewarded, battle[player.id]["deck"]);
+  player.session()[LoginKey::LAST_DUEL_UUID] = duel.uuid;
+}
+
 void payForDuel(Game& game, const Duel& duel, const std::string& code, std::uint32_t bet) {
-  const Record& battle = *duel.setup.battle;
-  const bool isAgainstBot = duel.setup.againstBot;
+  if (duel.setup.againstBot) return payPlayer(game, duel, /*side=*/0, code, bet, assumedLeadOverBot);
   const auto elo = [&](int side) {
     return toNumber(member(game.player(duel.players[side]).user(), UserKey::RATING_ELO));
   };
-  const double leadOfFirst = isAgainstBot ? leadOverBot : elo(0) - elo(1);
-  for (const int side : {0, 1}) {
-    if (side == 1 && isAgainstBot) break;
-    Player& player = game.player(duel.players[side]);
-    const double score = scoreOf(side, code), lead = side == 0 ? leadOfFirst : -leadOfFirst;
-    const bool hasFought = duel.fought(side), isRewarded = hasFought && countFight(game, player);
-    const double wonCoins = settleBet(player, score, bet);
-    const Record& opponent = battle[duel.players[1 - side]];
-    player.record["duel"] = {{"uuid", duel.uuid},
-                             {"score", score},
-                             {"elo", eloChange(score, lead)},
-                             {"cards", duel.playedCards[side]},
-                             {"answer",
-                              {{"result", code},
-                               {"my_index", side},
-                               {"ranked", bet == 0},
-                               {"fights_too_often", hasFought && !isRewarded},
-                               {"arena", bet > 0},
-                               {"softcurrency_gain", wonCoins},
-                               {"duration", duel.seconds()},
-                               {"total_turns", duel.turn},
-                               {"opponent_name", opponent["name"]},
-                               {"opponent_rating", opponent["rating"]}}}};
-    // The rewards are paid at once, so that the next login record contains them.
-    payRewards(game, player, player.record["duel"], isRewarded, battle[player.id]["deck"]);
-    player.session()[LoginKey::LAST_DUEL_UUID] = duel.uuid;
-  }
+  const double leadOfFirst = elo(0) - elo(1);  // before the duel changes it
+  payPlayer(game, duel, /*side=*/0, code, bet, leadOfFirst);
+  payPlayer(game, duel, /*side=*/1, code, bet, -leadOfFirst);
 }
 
-// The server can't know whether the phone has closed the game or the player wants to avoid a defeat. So only
-// a few duels a day are called off.
+// Limited, since the server can't know whether the phone closed the game, or the player to avoid a defeat.
 bool callOff(Player& player, const std::string& uuid) {
   static constexpr double mostADay = 2;
   Record& recent = player.record["called_off"];
@@ -213,7 +218,7 @@ bool callOff(Player& player, const std::string& uuid) {
   if (calledOffToday >= mostADay) return false;
   addRecent(recent, 1, player.now, core::MS_IN_DAY);
   const bool isLast = calledOffToday + 1 >= mostADay;  // the client warns that the next one will be a defeat
-  const Record answer = {{"result", "NOT_STARTED"}, {"called_off", true}, {"is_last", isLast}};
+  const Record answer = {{"result", Duel::calledOff}, {"called_off", true}, {"is_last", isLast}};
   // After the next login, whose record names the duel, the client requests this answer by `fetchDuelResults`.
   player.record["duel"] = {{"uuid", uuid}, {"answer", answer}};
   player.session()[LoginKey::LAST_DUEL_UUID] = uuid;
