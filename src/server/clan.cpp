@@ -64,7 +64,7 @@ const char* Clan::faultOf(std::string_view tag) {
 
 std::string Clan::keyOf(std::string_view tag) { return runtime::toUpper(tag); }
 
-Record& Clan::change() {
+Record& Clan::mutableRecord() {
   changed_ = true;
   return record_;
 }
@@ -89,14 +89,14 @@ std::uint32_t Clan::freePlaces() const {
 }
 
 void Clan::add(const std::string& player, std::uint32_t deposit) {
-  Record& record = change();
+  Record& record = mutableRecord();
   record["members"][player] = {{"deposit", deposit}};
   record["requests"].erase(player);
   increment("joins");
 }
 
 void Clan::remove(const std::string& player) {
-  change()["members"].erase(player);
+  mutableRecord()["members"].erase(player);
   increment("disjoins");
 }
 
@@ -123,7 +123,8 @@ std::uint32_t Clan::discounted(std::uint32_t price, std::string_view building) c
 }
 
 void Clan::build(const std::string& id, std::uint32_t level) {
-  change()["snapshot"][UserKey::INV_ITEMS]["items"][id] = {{ItemKey::AMOUNT, 1}, {ItemKey::LEVEL, level}};
+  mutableRecord()["snapshot"][UserKey::INV_ITEMS]["items"][id] = {{ItemKey::AMOUNT, 1},
+                                                                  {ItemKey::LEVEL, level}};
   increment(level == 0 ? "buildings" : "upgrades");
   if (id == ClanBuildingType::CITADEL) record_["snapshot"]["stats"]["citadel"] = level;
 }
@@ -136,14 +137,14 @@ std::uint32_t Clan::treasury() const {
 
 void Clan::gain(std::uint32_t coins) {
   if (coins == 0) return;
-  Record& record = change();
+  Record& record = mutableRecord();
   increase(record["realtime"]["softcurrency"], coins);
   increase(record["snapshot"]["stats"]["treasury_income"], coins);
 }
 
 void Clan::pay(std::uint32_t coins) {
   answerErrorUnless(treasury() >= coins, "not_enough");
-  Record& record = change();
+  Record& record = mutableRecord();
   record["realtime"]["softcurrency"] = treasury() - coins;
   increase(record["snapshot"]["stats"]["treasury_expenses"], coins);
 }
@@ -153,22 +154,22 @@ void Clan::pay(std::uint32_t coins) {
 static constexpr char activeWars[] = "active_wars";  // ids joined by semicolons, the newest first
 
 void Clan::beginWar(const std::string& id) {
-  Record& wars = change()["realtime"][activeWars];
+  Record& wars = mutableRecord()["realtime"][activeWars];
   wars = wars.is_null() ? id : id + ";" + toText(wars);
 }
 
 void Clan::endWar(const std::string& id) {
-  Record& wars = change()["realtime"][activeWars];
+  Record& wars = mutableRecord()["realtime"][activeWars];
   std::vector<std::string> remaining = runtime::split(toText(wars), ";");
   std::erase(remaining, id);
   wars = remaining.empty() ? Record() : Record(runtime::join(remaining, ";"));
 }
 
-void Clan::gainPoints(std::uint32_t points) { increase(change()["snapshot"]["points"], points); }
+void Clan::gainPoints(std::uint32_t points) { increase(mutableRecord()["snapshot"]["points"], points); }
 
 // Statistics and log
 
-void Clan::increment(const char* statistic) { increase(change()["snapshot"]["stats"][statistic], 1); }
+void Clan::increment(const char* statistic) { increase(mutableRecord()["snapshot"]["stats"][statistic], 1); }
 
 void Clan::addToLog(const char* type, const Player& player, double unixMs, const Record& more) {
   Record entry = {{"qvuid", player.id}, {"dispname", cleaned(player.name(), longestField)}};
@@ -180,7 +181,7 @@ void Clan::addToLog(const char* type, double unixMs, const Record& more) {
   static constexpr std::size_t longest = 100;
   Record entry = {{"type", type}, {"unixtime_ms", unixMs}};
   entry.update(more);
-  Record& log = change()["log"];
+  Record& log = mutableRecord()["log"];
   log.insert(log.begin(), std::move(entry));
   if (log.size() > longest) log.erase(longest);
 }
@@ -255,7 +256,7 @@ static void addRequestToJoin(Clan& clan, const std::string& player, double unixM
     if (clan.hasPendingRequest(id, unixMs)) requests[id] = otherExpires;
   }
   requests[player] = expires;
-  clan.change()["requests"] = std::move(requests);
+  clan.mutableRecord()["requests"] = std::move(requests);
 }
 
 void askToJoin(Game& game, Player& player, Clan& clan) {

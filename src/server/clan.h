@@ -37,7 +37,7 @@ class Clan {
   // are only for the server: "members" with their deposits, in the order of joining; "requests" to join with
   // their expiry times; and the "log", newest first.
   const runtime::Record& record() const { return record_; }
-  runtime::Record& change();  // to change the record; the clan is then saved
+  runtime::Record& mutableRecord();  // marks the clan as changed, so it is saved
   bool changed() const { return changed_; }
 
   std::string tag() const;

@@ -25,7 +25,7 @@ namespace server {
 static const Record& registrationsOf(const Clan& clan) { return member(clan.record(), "registrations"); }
 
 static void removeRegistration(Clan& clan, const std::string& player) {
-  std::erase_if(clan.change()["registrations"].get_ref<Record::array_t&>(),
+  std::erase_if(clan.mutableRecord()["registrations"].get_ref<Record::array_t&>(),
                 [&](const Record& entry) { return entry["qvuid"] == player; });
 }
 
@@ -50,7 +50,7 @@ void ClanWars::enlist(Player& player, Clan& clan) {
   answerErrorUnless(member(player.user(), UserKey::CLANWAR_REG).is_null(), "registered_already");
   const Powers powers = powersOf(player);
   answerErrorUnless(powers[ARMY] > 0, "no_army");
-  clan.change()["registrations"].push_back({{"qvuid", player.id}, {"powers", powers}});
+  clan.mutableRecord()["registrations"].push_back({{"qvuid", player.id}, {"powers", powers}});
   player.user()[UserKey::CLANWAR_REG] = clan.tag();
   seekEnemy(clan);
 }

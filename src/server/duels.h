@@ -27,7 +27,7 @@ struct Seeker {
   bool acceptsBot = false;  // gets a bot if the opponent doesn't come
   std::uint32_t league = 0;
   bool acceptsNextLeague = false;  // also meets its players
-  std::string run = {};            // id of the program's run on the player's device
+  std::string clientRun = {};      // identifies the client program from its start until it is closed
 
   bool isMatchFor(const Seeker& other) const;
   std::vector<std::string> commonMaps(const Seeker& other) const;
@@ -39,17 +39,17 @@ class Duels {
 
   runtime::Record enqueue(const std::string& player, const runtime::Record& request);
   runtime::Record command(const std::string& player, const runtime::Record& request);  // "duel.commands"
-  // Leaves the queue, the arena and the current duel.
+  // Leaves the queue, the arena and the current duel. `isAnnounced` is false if the connection was lost.
   void leave(const std::string& player, bool isAnnounced = true);
   // Called after the end of the player's session. Suspends a duel against a bot, and leaves everything else.
-  void suspendOrLeave(const std::string& player, bool isAnnounced);
+  void suspendOrLeave(const std::string& player, bool hasLoggedOut);
   // The player's client was restarted and has forgotten what it was doing, so the player leaves everything.
   // `reports` are messages about a duel that the client couldn't send before.
   void leaveAfterRestart(const std::string& player, const runtime::Record& reports);
 
   bool fights(const std::string& player) { return runningOf(player) != nullptr; }
   // Whether the player began the current duel in this run of the client
-  bool fightsIn(const std::string& player, const std::string& run);
+  bool fightsIn(const std::string& player, const std::string& clientRun);
   // Whether the player only meets bots for a while, because others have waited for the player in vain
   bool isShunned(const Player& player) const;
 
@@ -60,7 +60,7 @@ class Duels {
 
   // For the arena. Throws a Refusal if the player can't fight.
   Seeker seekerOf(const std::string& player, const runtime::Record& request);
-  void begin(std::vector<Seeker> seekers, std::vector<std::string> maps);
+  void begin(std::vector<Seeker> seekers, std::vector<std::string> maps);  // a single seeker meets a bot
   std::uint32_t betOf(const std::string& player) const;  // in the current duel; 0 if there is none
 
  private:
@@ -70,6 +70,7 @@ class Duels {
   };
 
   void meetBot(const Seeker& seeker);
+  void beginAgainstBot(const Seeker& seeker) { begin({seeker}, seeker.maps); }
   void meetPlayer(Seeker seeker);
   void pairUp();
   void endAbandonedDuels();
@@ -90,7 +91,7 @@ class Duels {
                                   const runtime::Record& command);
   runtime::Record fetchResults(const std::string& player, const std::string& uuid);
   void sendResultOfPastDuel(const std::string& player, const std::string& uuid);
-  void finishDuel(const std::string& uuid, const std::string& code);
+  void finishDuel(const std::string& uuid, const std::string& endCode);
   void endWithoutMeeting(const Running& running);
   void rewardDuel(const Running& running, const std::string& code);
   void shunPlayersWhoLeft(const Duel& duel);

@@ -33,6 +33,7 @@ static Record clanOfFile(const Record& serverJson, const std::string& tag) {
   }
   // What the file doesn't contain stays as in a new clan.
   for (const char* part : {"snapshot", "realtime"}) clan[part].merge_patch(member(clanInFile, part));
+  // Unlike other JSON objects, records keep the order of the file, so the leader is still the first.
   clan["snapshot"]["leader_qvuid"] = members.empty() ? "" : members.begin().key();
   clan["members"] = std::move(members);
   return clan;
@@ -121,17 +122,17 @@ static PublicProfile profileOf(const Record& player) {
   return PublicProfile(valuesAt(PublicProfile::paths, player));
 }
 
-Record clanOfModel(const Record& serverJson, const Record& model, const std::string& modelsId) {
-  const std::string tag = toText(member(member(model, "user"), UserKey::CLAN_TAG));
+Record clanOfModelPlayer(const Record& serverJson, const Record& modelPlayer, const std::string& leaderId) {
+  const std::string tag = toText(member(member(modelPlayer, "user"), UserKey::CLAN_TAG));
   if (!member(serverJson, "clans").contains(tag)) return nullptr;
-  Record clan = clanOfFile(serverJson, tag);
-  clan["snapshot"]["leader_qvuid"] = modelsId;
-  clan["members"][modelsId] = {{"deposit", toUnsigned(member(model, "deposit"))}};
+  Record clan = clanOfFile(serverJson, tag);  // its members are bots
+  clan["snapshot"]["leader_qvuid"] = leaderId;
+  clan["members"][leaderId] = {{"deposit", toUnsigned(member(modelPlayer, "deposit"))}};
   const auto findProfile = [&](const std::string& id) {
-    return profileOf(id == modelsId ? model : memberOfFile(serverJson, tag, id, /*unixTime=*/0));
+    return profileOf(id == leaderId ? modelPlayer : memberOfFile(serverJson, tag, id, /*unixTime=*/0));
   };
   Record clanForClients = describeClan(clan, findProfile, ClanDetail::withMembers);
-  // The leader is the model player, who has never logged in. `loginRecord` converts this to a Unix time.
+  // The model player has never logged in. `loginRecord` converts this to a Unix time.
   clanForClients["realtime"]["last_leader_visit"] = {{"days_ago", 1}};
   return clanForClients;
 }
@@ -147,7 +148,7 @@ void joinInitialClan(Game& game, Player& player) {
     return;
   }
   clan->add(player.id, coinsGivenToClan);
-  if (isBot(clan->leader())) clan->change()["snapshot"]["leader_qvuid"] = player.id;
+  if (isBot(clan->leader())) clan->mutableRecord()["snapshot"]["leader_qvuid"] = player.id;
 }
 
 // Fills a new clan's record with the copy that a member's record contained. Data about other members is

@@ -1,5 +1,4 @@
-// The clans of server.json, which exist from the beginning so that nobody plays alone. Their members are
-// bots, with the same records as players.
+// The clans of server.json, whose members are bots. They exist from the start, so that nobody plays alone.
 #pragma once
 
 #include <string>
@@ -32,8 +31,9 @@ std::string drawClanBot(Game& game, Player& player);
 // Remembers the opponent, so that the player doesn't meet the same one again soon.
 void rememberOpponent(Player& player, const std::string& opponent);
 
-// Returns the clan that a model player of server.json leads, in the format of login records, or null.
-runtime::Record clanOfModel(const runtime::Record& serverJson, const runtime::Record& model,
-                            const std::string& modelsId);
+// Model players are the records in server.json of which new players get a copy. Returns the clan that such a
+// player leads, in the format of login records, or null.
+runtime::Record clanOfModelPlayer(const runtime::Record& serverJson, const runtime::Record& modelPlayer,
+                                  const std::string& leaderId);
 
 }  // namespace server

@@ -26,21 +26,7 @@ Game::Game(const Rules& rules, Database& database, const runtime::Clock& clock, 
 
 void Game::change(const std::function<void()>& changes, const std::function<void()>& answer) {
   ranking.endSeasons();
-  players_.clear();
-  clans_.clear();
-  outbox_.clear();
-  onRollback_.clear();
-  try {
-    database.change([&] {
-      changes();
-      save();
-    });
-  } catch (...) {
-    for (const auto& call : std::exchange(onRollback_, {})) call();
-    throw;
-  }
-  onRollback_.clear();
-
+  changeDatabase(changes);  // if this throws, nothing has changed, and nothing is sent
   // Duels continue in memory even if they can't be saved, so this has a transaction of its own.
   duels.saveChanged();
   unsubscribeFromFormerClans();
@@ -48,6 +34,23 @@ void Game::change(const std::function<void()>& changes, const std::function<void
   for (Message& message : std::exchange(outbox_, {})) {
     (*message.send)(message.receiver, std::move(message.data));
   }
+}
+
+void Game::changeDatabase(const std::function<void()>& changes) {
+  players_.clear();
+  clans_.clear();
+  outbox_.clear();
+  onRollback_.clear();
+  try {
+    database.change([&] {
+      changes();
+      savePlayersAndClans();
+    });
+  } catch (...) {
+    for (const auto& undo : std::exchange(onRollback_, {})) undo();  // restores values in memory
+    throw;
+  }
+  onRollback_.clear();
 }
 
 void Game::unsubscribeFromFormerClans() {
@@ -58,14 +61,14 @@ void Game::unsubscribeFromFormerClans() {
   }
 }
 
-void Game::save() {
+void Game::savePlayersAndClans() {
   for (const auto& [id, player] : players_) {
     database.save(Database::Table::players, id, player.record);
     ranking.update(player);
   }
   for (auto& [key, clan] : clans_) {
     if (!clan.changed()) continue;
-    clan.change()["room"] = clan.freePlaces();
+    clan.mutableRecord()["room"] = clan.freePlaces();  // by which `clansWithRoom` finds it
     ranking.update(clan);
     database.save(Database::Table::clans, key, clan.record());
   }
@@ -100,7 +103,7 @@ Clan* Game::clan(const std::string& tag) {
 Clan& Game::addClan(runtime::Record record) {
   const std::string key = Clan::keyOf(runtime::toText(record["tag"]));
   Clan& clan = clans_.try_emplace(key, rules.variables, std::move(record)).first->second;
-  clan.change();  // otherwise it wouldn't be saved
+  clan.mutableRecord();  // marks the clan as changed, since otherwise it wouldn't be saved
   return clan;
 }
 
@@ -115,18 +118,17 @@ void Game::publish(const std::string& channel, runtime::Record data) {
 void Game::onRollback(std::function<void()> call) { onRollback_.push_back(std::move(call)); }
 
 runtime::DelayedCall Game::after(double milliseconds, std::function<void()> changes) {
-  // Each attempt owns the next one, so cancelling the returned call also cancels all later attempts. The
-  // pointer is shared only because std::function has to be copyable.
-  const auto nextAttempt = std::make_shared<runtime::DelayedCall>();
-  const auto attempt = [this, changes = std::move(changes), nextAttempt] {
+  // Scheduled only if the changes fail. The delayed call owns its retry, so cancelling it also cancels that.
+  const auto retry = std::make_shared<runtime::DelayedCall>();  // shared, since std::function copies it
+  const auto changeOrRetry = [this, changes = std::move(changes), retry] {
     try {
       change(changes);
     } catch (...) {
-      *nextAttempt = after(retryAfter, changes);
+      *retry = after(retryAfter, changes);
       throw;  // the timer logs the error
     }
   };
-  return {timers_, milliseconds, attempt};
+  return {timers_, milliseconds, changeOrRetry};
 }
 
 std::uint32_t Game::pick(std::size_t choices) {

@@ -31,8 +31,8 @@ class Game {
   Game(const Rules& rules, Database& database, const runtime::Clock& clock, runtime::Timers& timers,
        runtime::Log& log, Send push, Send publish);
 
-  // A transaction. Players are saved after the changes, then the answer is sent, and then the pushes. If it
-  // throws, nothing has changed.
+  // A transaction. Players are saved after the changes, then the answer is sent, and then the pushes. If
+  // `changes` or the saving throws, nothing has changed.
   void change(
       const std::function<void()>& changes, const std::function<void()>& answer = [] {});
   // Call these functions only within `change`.
@@ -55,7 +55,7 @@ class Game {
   std::function<void(const std::string& line)> logAlways = [this](const auto& line) { log.write(line); };
   std::function<bool(const std::string& player)> online = [](const std::string&) { return false; };
   // Returns the id of the client's run that has logged in last, since players may have several devices.
-  std::function<std::string(const std::string& player)> runOf = [](const std::string&) { return ""; };
+  std::function<std::string(const std::string& player)> clientRunOf = [](const auto&) { return ""; };
 
   const Rules& rules;
   Database& database;
@@ -71,7 +71,8 @@ class Game {
   Pictures pictures{rules, log};
 
  private:
-  void save();
+  void changeDatabase(const std::function<void()>& changes);
+  void savePlayersAndClans();
   void unsubscribeFromFormerClans();
 
   runtime::Timers& timers_;

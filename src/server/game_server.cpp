@@ -25,9 +25,11 @@ using runtime::member, runtime::Record, runtime::toNumber, runtime::toText;
 
 namespace server {
 
+// Lines that clients cause are written to `limitedLog_`: `logLimiter_` passes them on to `fullLog` until the
+// client's limit is reached. These members are declared first, since all others may log.
 GameServer::GameServer(const Rules& rules, const runtime::Clock& clock, runtime::Log& fullLog,
                        const Options& options)
-    : logLimiter_(fullLog, clock),  // limits what `limitedLog_` writes about each client
+    : logLimiter_(fullLog, clock),
       timers_(clock, errors_),
       sessions(timers_, limitedLog_, sessionCallbacks()),  // called only in `turn`, when all members exist
       database(options.database, [&fullLog](const std::string& line) { fullLog.write(line); }),
@@ -55,7 +57,7 @@ GameServer::GameServer(const Rules& rules, const runtime::Clock& clock, runtime:
   game_.pictures.server = address();
   game_.unsubscribe = std::bind_front(&Sessions::unsubscribe, &sessions);
   game_.online = std::bind_front(&Sessions::online, &sessions);
-  game_.runOf = std::bind_front(&Sessions::clientRunOf, &sessions);
+  game_.clientRunOf = std::bind_front(&Sessions::clientRunOf, &sessions);
 
   beginClans(rules, database, clock.unixTime());
   game_.wars.scheduleSavedWars();
@@ -67,8 +69,8 @@ Sessions::Game GameServer::sessionCallbacks() {
           .onRequest = std::bind_front(&GameServer::handleRequest, this),
           .onPublish = std::bind_front(&GameServer::handlePublished, this),
           .onLeave =
-              [this](const std::string& player, bool isAnnounced) {
-                game_.change([&] { game_.duels.suspendOrLeave(player, isAnnounced); });
+              [this](const std::string& player, bool hasLoggedOut) {
+                game_.change([&] { game_.duels.suspendOrLeave(player, hasLoggedOut); });
               },
           .isInDuel = [this](const std::string& player,
                              const std::string& run) { return game_.duels.fightsIn(player, run); },
@@ -93,20 +95,19 @@ void GameServer::turn(int milliseconds) {
 void GameServer::enqueue(const HttpServer::ExchangePtr& exchange) {
   static constexpr std::size_t longestLogin = 4 << 10;  // bytes
   const auto request = sessions.makeRequest(exchange);
-  const bool isLoggedIn = !request->player.empty();
-
-  // The account and the address are charged for the time that the request takes. The more both have used
-  // lately, the longer their requests wait while there are others.
-  WaitingLine::Asker charged{.account = request->player, .address = request->origin};
+  // An account and an address are charged for the time that the request takes; "" isn't charged. The more
+  // both have used lately, the longer their requests wait while there are others.
+  std::string account = request->player, address = request->origin;
+  const bool isLoggedIn = !account.empty();
   // Long requests without a session get an account of their own, so that they can't delay logins.
-  if (!isLoggedIn && exchange->body.size() > longestLogin)
-    charged.account = "strangers from " + request->origin;
-  // Without an address, regular players don't wait because of others at the same address.
-  if (isLoggedIn && knownPlayers_[request->player].isRegular) charged.address = "";
+  if (!isLoggedIn && exchange->body.size() > longestLogin) account = "strangers from " + address;
+  // Regular players only pay for themselves, so they don't wait because of others at the same address.
+  if (isLoggedIn && knownPlayers_[account].isRegular) address = "";
 
-  waitingLine_.add(charged, [this, request] {
+  waitingLine_.add({account, address}, [this, request] {
     bool isUnfinished = false;  // if true, this is called again. It stays false if `serve` throws.
-    logLimiter_.serve(request->asker, [&] { errors_.guard([&] { isUnfinished = serve(*request); }); });
+    const std::string& nameInLog = request->asker;  // the player, or the address before a login
+    logLimiter_.serve(nameInLog, [&] { errors_.guard([&] { isUnfinished = serve(*request); }); });
     return isUnfinished;
   });
 }
@@ -238,8 +239,7 @@ bool GameServer::isSigned(const std::string& player, const Record& proof) {
   return runtime::sha256(toText(proof)) == runtime::sha256(runtime::signature(player, secret));
 }
 
-// Throws a Refusal if too many players were created from the same origin in the last minute. Called in the
-// transaction that creates a player.
+// Called before a player is created. Throws a Refusal if the origin has created too many in the last minute.
 void GameServer::limitNewcomers(const std::string& origin) {
   if (origin.empty()) return;
   const double now = clock_.milliseconds();
@@ -255,26 +255,18 @@ void GameServer::limitNewcomers(const std::string& origin) {
   times.push_back(now);
 }
 
-void GameServer::createPlayer(const std::string& player, const std::string& origin) {
-  limitNewcomers(origin);
-  database.save(Database::Table::players, player, recordOfNewPlayer());
-  joinInitialClan(game_, game_.player(player));
-}
-
-// Moves a player's registration to the present. The ends of VIP and of a subscription keep their dates, which
-// are right if the clock is only behind now. They are stored relative to the registration: if it moves from
-// June 10 to June 1, VIP that lasts until June 15 ends 14 days after it instead of 5.
-static void moveRegistrationToPresent(Record& player, double unixTime) {
-  const double shift = toNumber(player["user"][UserKey::REG_DATE]) - unixTime;       // 9 days in the example
-  const double vipEnds = toNumber(member(player["session"], UserKey::VIP_ENDS_MS));  // 0 without VIP
-  const double lastLogin = toNumber(member(player["user"], UserKey::LAST_LOGIN_MS));
+// Moves a player's registration from a date in the future to the present. VIP and a subscription keep the
+// dates of their ends, which are right if only the present clock is wrong. They are stored relative to the
+// registration: if it moves from June 10 to June 1, VIP until June 15 ends 14 days after it instead of 5.
+static void moveRegistrationToPresent(Record& player, double unixMs) {
+  Record &user = player["user"], &session = player["session"], &subscription = player["subscription"];
+  const double msMovedBack = toNumber(user[UserKey::REG_DATE]) - unixMs;  // 9 days in the example
+  const double vipEnd = toNumber(member(session, UserKey::VIP_ENDS_MS));  // 0 without VIP
   // VIP that had ended before the last login mustn't begin again.
-  const bool hadVipAtLastLogin = vipEnds > 0 && vipEnds > lastLogin;
-  if (hadVipAtLastLogin) player["session"][UserKey::VIP_ENDS_MS] = vipEnds + shift;
-  if (Record& subscription = player["subscription"]; subscription.is_object()) {
-    subscription["ends_ms"] = toNumber(subscription["ends_ms"]) + shift;
-  }
-  player["user"][UserKey::REG_DATE] = unixTime;
+  const bool hadVipAtLastLogin = vipEnd > 0 && vipEnd > toNumber(member(user, UserKey::LAST_LOGIN_MS));
+  if (hadVipAtLastLogin) session[UserKey::VIP_ENDS_MS] = vipEnd + msMovedBack;
+  if (subscription.is_object()) subscription["ends_ms"] = toNumber(subscription["ends_ms"]) + msMovedBack;
+  user[UserKey::REG_DATE] = unixMs;
 }
 
 // Corrects a registration in the future, because the player's game clock would stand still until that date.
@@ -291,7 +283,7 @@ void GameServer::correctRegistration(const std::string& player, Record record) {
 
 // Any first key is accepted, and `login` saves it as the one that is required from then on. A superuser's
 // first key must come from this machine, since otherwise anybody could claim the name.
-static bool isKeyAccepted(Player& player, const Record& keyDigest, bool isOfThisMachine) {
+static bool isFirstOrRequiredKey(Player& player, const Record& keyDigest, bool isOfThisMachine) {
   const Record& requiredDigest = player.record["key"];  // null until a client has sent a key
   if (!requiredDigest.is_null()) return keyDigest == requiredDigest;
   const bool isSuperuser = !member(player.session(), LoginKey::SUPERUSER).is_null();
@@ -302,6 +294,19 @@ static bool isKeyAccepted(Player& player, const Record& keyDigest, bool isOfThis
 static bool isRegularPlayer(const Player& player) {
   static constexpr std::uint32_t enoughDuels = 10;
   return player.countedForAchievements(StatisticKey::DUELS_PLAYED) >= enoughDuels;
+}
+
+// Creates the record of a new player, or corrects the existing one.
+void GameServer::prepareRecord(const std::string& player, const std::string& origin) {
+  if (std::optional<Record> saved = database.find(Database::Table::players, player)) {
+    correctRegistration(player, std::move(*saved));
+  } else {
+    limitNewcomers(origin);
+    database.save(Database::Table::players, player, recordOfNewPlayer());
+    joinInitialClan(game_, game_.player(player));
+  }
+  // Support may have reset or replaced the player's data since the last login.
+  applyReplacement(game_, player, [this] { return recordOfNewPlayer(); });
 }
 
 Sessions::Login GameServer::login(const Record& authentication, const HttpServer::Exchange& asker) {
@@ -322,23 +327,18 @@ Sessions::Login GameServer::login(const Record& authentication, const HttpServer
     return rejected("wrong_key");
   }
 
+  // Devices identify their player by a key. Each later login requires the first one again, which a superuser
+  // has to set on the server's machine. Players of networks have no key.
+  const Record& key = member(proof, "key");
+  const Record keyDigest = key.is_null() ? Record() : Record(runtime::sha256(key.dump()));
   game_.change([&] {
-    if (std::optional<Record> saved = database.find(Database::Table::players, login.player)) {
-      correctRegistration(login.player, std::move(*saved));
-    } else {
-      createPlayer(login.player, asker.origin());
-    }
-    // Support may have reset or replaced the player's data since the last login.
-    applyReplacement(game_, login.player, [this] { return recordOfNewPlayer(); });
-
+    prepareRecord(login.player, asker.origin());
     Player& player = game_.player(login.player);
-    const Record& key = member(proof, "key");  // null for players of networks, whose proof is a signature
-    const Record keyDigest = key.is_null() ? Record() : Record(runtime::sha256(key.dump()));
-    if (isIdentifiedByNetwork || isKeyAccepted(player, keyDigest, asker.isOfThisMachine())) {
-      player.record["key"] = keyDigest;  // from now on, `isKeyAccepted` requires this key
+    if (isIdentifiedByNetwork || isFirstOrRequiredKey(player, keyDigest, asker.isOfThisMachine())) {
+      player.record["key"] = keyDigest;
       prepareSession(player, authentication);
     } else {
-      login.refusal = "wrong_key";  // the changes above are saved nevertheless
+      login.refusal = "wrong_key";  // the prepared record is saved nevertheless
     }
   });
   if (!login.refusal.empty()) limitedLog_.write(login.player + " can't log in: " + login.refusal);
@@ -378,8 +378,7 @@ static std::string operationNameOf(const Record& request) {
   return name;
 }
 
-// Clients only get the texts of refusals, since those of other errors may contain file names. After "busy",
-// clients retry.
+// Clients only get the texts of refusals, since others may contain file names. After "busy", clients retry.
 static std::string errorForClients(const std::exception& error) {
   if (dynamic_cast<const Refusal*>(&error)) return error.what();
   if (dynamic_cast<const Database::Busy*>(&error)) return "busy";

@@ -49,7 +49,7 @@ class GameServer {
                   const std::function<std::string(const runtime::Record& report)>& saveReport);
   Sessions::Login login(const runtime::Record& authentication, const HttpServer::Exchange& asker);
   bool isSigned(const std::string& player, const runtime::Record& proof);
-  void createPlayer(const std::string& player, const std::string& origin);
+  void prepareRecord(const std::string& player, const std::string& origin);
   void correctRegistration(const std::string& player, runtime::Record record);
   runtime::Record recordOfNewPlayer() const;
   void limitNewcomers(const std::string& origin);

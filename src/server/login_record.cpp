@@ -94,7 +94,7 @@ Record modelMergedWithBase(const Record& file, const std::string& name) {
 Record modelPlayer(const Record& file, const std::string& name) {
   Record player = modelMergedWithBase(file, name);
   const std::string id = "se@" + name;  // "se" is the platform of players without a network
-  if (Record clan = clanOfModel(file, player, id); !clan.is_null()) {
+  if (Record clan = clanOfModelPlayer(file, player, id); !clan.is_null()) {
     player["session"]["clan"] = std::move(clan);
   }
   return player;

@@ -88,7 +88,7 @@ static Record create(const Request& request) {
   answerErrorUnless(mayCreate && faction < lobby::ClanFactionType::FACTIONS_NUM, "unknown");
 
   Clan& clan = game.addClan(Clan::newRecord(tag, player.id, game.clock.unixTime()));
-  Record& snapshot = clan.change()["snapshot"];
+  Record& snapshot = clan.mutableRecord()["snapshot"];
   snapshot["faction"] = faction;
   snapshot["insignia"] = toUnsigned(request["insignia"]);
   snapshot["flags"] = request["invite_only"] == true ? lobby::ClanRecord::FLAG_INVITEONLY : 0u;
@@ -126,7 +126,7 @@ static Record takeLead(const Request& request) {
   answerErrorUnless(clan.leader() != player.id, "leader");
   answerErrorUnless(absence >= game.rules.variables.CLAN_LEADER_MAX_ABSENSE_DAYS * core::MS_IN_DAY,
                     "leader_present");
-  clan.change()["snapshot"]["leader_qvuid"] = player.id;
+  clan.mutableRecord()["snapshot"]["leader_qvuid"] = player.id;
   return answerWith(request, clan);
 }
 
@@ -206,7 +206,7 @@ static Record deposit(const Request& request) {
   const std::uint32_t bonus = amount * clan.valueOf(ClanBuildingType::TREASURY) / 100;  // a percentage
   const std::uint32_t coinsLeft = player.pay("softcurrency", amount);
   clan.gain(amount + bonus);
-  increase(clan.change()["members"][player.id]["deposit"], amount);
+  increase(clan.mutableRecord()["members"][player.id]["deposit"], amount);
   clan.addToLog("DEPOSIT", player, game.clock.unixTime(), {{"amount", amount}});
   return {{"honor", player.gain("honor", honor)},
           {"honor_gain", honor},

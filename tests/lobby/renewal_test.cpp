@@ -250,7 +250,7 @@ TEST_F(RenewalTest, ClanShopClosesWhenThePlayerIsExpelled) {
 TEST_F(RenewalTest, RepeatedUpgradeOfAClanBuildingIsDoneOnce) {
   const std::string player = user().qvuid();
   server->game().change([&] {
-    Record& clan = server->game().player(player).clan()->change();
+    Record& clan = server->game().player(player).clan()->mutableRecord();
     clan["snapshot"]["leader_qvuid"] = player;
     clan["snapshot"]["inv_items"]["items"][ClanBuildingType::ALTAR]["L"] = 0;
   });

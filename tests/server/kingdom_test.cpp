@@ -67,7 +67,7 @@ TEST_F(KingdomTest, MinePaysOneCycleAtATimeAndMoreWithMiners) {
   }
   give("bld_clanhall", {{"N", 1}, {"L", 0}});
   server->game().change([&] {
-    Record& clan = server->game().clan("Green Oath")->change();
+    Record& clan = server->game().clan("Green Oath")->mutableRecord();
     clan["snapshot"]["inv_items"]["items"]["bld_clanmasonry"] = {{"N", 1}, {"L", 1}};
   });
   command(anna, "clan", "join", {{"tag", "Green Oath"}});

@@ -279,9 +279,9 @@ TEST_F(PeopleTest, RankingsAreKeptForEachSeason) {
   EXPECT_EQ(table(anna, "COINSINCOME", 1), coins);
   EXPECT_THAT(table(anna, "CLANPOINTS", 1), testing::Not(testing::HasSubstr("OAK")));
   joinClan("anna", "OAKEN");
-  game.change([&] { game.clan("OAKEN")->change()["snapshot"]["points"] = 40; });
+  game.change([&] { game.clan("OAKEN")->mutableRecord()["snapshot"]["points"] = 40; });
   EXPECT_THAT(table(anna, "CLANPOINTS", 1), testing::HasSubstr("OAKEN\nOAKEN\b40\r"));
-  game.change([&] { game.clan("OAKEN")->change()["snapshot"]["points"] = 50; });
+  game.change([&] { game.clan("OAKEN")->mutableRecord()["snapshot"]["points"] = 50; });
   EXPECT_THAT(table(anna, "CLANPOINTS", 1), testing::HasSubstr("OAKEN\nOAKEN\b50\r"));
   for (const int season : {0, 2, -1}) EXPECT_EQ(table(anna, "RATING", season), "refused") << season;
   EXPECT_EQ(table(anna, "LUCK", 1), "refused");
