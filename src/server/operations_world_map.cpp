@@ -246,6 +246,8 @@ static void checkExplored(World& world, core::OffsetCoord place, const Cell& cha
 
 // Checks a change of a cell that isn't explored yet, and counts what the player has found there.
 static void checkUnexplored(World& world, core::OffsetCoord place, const Cell& changed, Changes& changes) {
+  rejectUnless(changed.state != Cell::STATE_FOGOFWAR && changed.state <= Cell::STATE_DISCOVERED,
+               "no such state");
   rejectUnless(changed.state == world.at(place).state || world.isWithinReach(place, changed.state),
                "the cell is out of reach");
   const bool isExplored = changed.state == Cell::STATE_DISCOVERED;
@@ -266,9 +268,8 @@ static void changeCell(World& world, PackedCell packed, Changes& changes) {
       knownState == Cell::STATE_DISCOVERABLE_LOCKED && changed.state == Cell::STATE_DISCOVERABLE;
   if (changed.state < knownState && !isUnlocked) return;
 
-  rejectUnless(changed.state != Cell::STATE_FOGOFWAR && changed.state <= Cell::STATE_DISCOVERED,
-               "no such state");
   if (knownState == Cell::STATE_DISCOVERED) {
+    rejectUnless(changed.state == knownState, "the cell is already explored");
     checkExplored(world, place, changed, changes);
   } else {
     checkUnexplored(world, place, changed, changes);
