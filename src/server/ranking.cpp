@@ -68,15 +68,16 @@ void Ranking::endSeasons() {
   const bool areAllUnchanged = spanWithoutSeasonEnd_.start <= now && now < spanWithoutSeasonEnd_.end;
   if (areAllUnchanged) return;
 
+  Record state;
   game_.database.change([&] {
-    Record state = savedState();
+    state = savedState();
     for (const auto& type : ScoreTableType::all) {
       const std::string table(type.id);
       state["current"][table] = endSeasonsOf(table, state, now);
     }
     game_.database.save(Database::Table::state, seasonsKey, state);
   });
-  spanWithoutSeasonEnd_ = spanOfCurrentSeasons(savedState());
+  spanWithoutSeasonEnd_ = spanOfCurrentSeasons(state);
 }
 
 // The time in which the current seasons of all tables last. The clock may leave it in both directions.
