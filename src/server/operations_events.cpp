@@ -13,7 +13,7 @@ using runtime::member, runtime::Record, runtime::toNumber, runtime::toText, runt
 
 namespace server {
 
-// Gives shards of the first loyalty card that the player lacks, and returns the answer, or null without one.
+// Gives shards of the first loyalty card that the player lacks. Returns the answer, or null if all are owned.
 static Record giveLoyaltyShards(Game& game, Player& player, std::uint32_t shards) {
   for (const std::string& card : game.rules.items.cards_by_tier[0].units) {
     const auto* kind = game.rules.items.find<lobby::InventoryUnitCardSKU>(card);
@@ -54,7 +54,7 @@ static Record collectQuest(const Request& request) {
 
 // Weekly events. They all share one waiting time.
 
-// Begins an attempt, if there is such an event and no waiting time, and adds the new waiting time's end.
+// Begins an attempt if there is such an event and no waiting time. Adds the next waiting time to the answer.
 static Record beginAttempt(const Request& request, std::string_view type, Record answer) {
   Player& player = request.player();
   // Events have Unix times, and waiting times are on the player's game clock. Both are in milliseconds.

@@ -208,7 +208,7 @@ static Record searchRaid(const Request& request) {
 
 // The raid. Leaving it costs the attempt, too.
 
-// Logs once that `giveAttemptBack` has stopped to refund interrupted raids.
+// Logs once that `giveAttemptBack` has stopped refunding interrupted raids.
 static void logFirstDeniedRefund(const Request& request) {
   static constexpr std::uint32_t firstDenied = mostRefunds + 1, firstDeniedAndLogged = mostRefunds + 2;
   Player& player = request.player();

@@ -172,7 +172,7 @@ std::uint32_t Player::earn(std::string_view name, std::uint32_t amount, bool inD
   return earned;
 }
 
-// A tenth of the income is added to the clan's treasury, and a hundredth of that to the player's honour.
+// The clan's treasury gets an additional tenth of the income, and the player's honour a hundredth of that.
 void Player::shareWithClan(std::uint32_t coins) {
   Clan* ownClan = clan();
   if (!ownClan) return;

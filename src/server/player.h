@@ -42,7 +42,7 @@ inline void rejectUnless(bool condition, const char* refusal) {
   if (!condition) throw Refusal(refusal);
 }
 
-// A refusal that is sent as the answer's "error", for which clients have a message of its own
+// A refusal that is sent as the answer's "error", so that clients can show a message for this case
 struct CodedRefusal : Refusal {
   using Refusal::Refusal;
 };

@@ -77,10 +77,8 @@ class ReplayingLobby : public bridge::DetachedLobby {
       sendEvent_(next);
     }
   }
-  // The board reports the health of both sides when it stops:
-  //   5 to 0  a side has lost all its health
-  //   1 to 1  a draw: the board is full, and both sides have as many units
-  //   2 to 2  no result, since the latest move can't be played
+  // Called when the board stops, with the health of both sides: such as 5 to 0 for a victory, 1 to 1 for a
+  // draw on a full board, or 2 to 2 if the latest move can't be played.
   void MultiplayerPvPSession_CheckEndgameState(unsigned firstHealth, unsigned secondHealth,
                                                AnswerCallback) override {
     const bool isMoveImpossible = std::min(firstHealth, secondHealth) > 1;
