@@ -8,7 +8,7 @@
 
 namespace lobby {
 
-static constexpr char roomName[] = "wg_room";  // the child that shows a room in the background
+static constexpr char backgroundName[] = "wg_room";  // the child with the picture of a room
 
 // Resizes the picture of a room behind the controls. It extends from the top panel to the lowest row of
 // buttons.
@@ -33,7 +33,8 @@ Screen::Screen(Gui& gui, const std::string& layout)
   // so that hiding or adding children later doesn't move the others.
   runtime::Rectangle content;
   for (const auto& child : children()) {
-    const bool isContent = !runtime::holds(at_bottom_, child.get()) && child->name != roomName;
+    const bool isBackground = child->name == backgroundName;  // fills the screen, so it isn't moved
+    const bool isContent = !isBackground && !runtime::holds(at_bottom_, child.get());
     if (isContent) content = content.united(child->getBounds(this));
   }
   center_in_layout_ = content.center().y;
@@ -44,7 +45,7 @@ void Screen::layoutControls(double height) {
   const bool isCentered = relative_center_ > 0;
   const double newShift = isCentered ? relative_center_ * height - center_in_layout_ : 0;
   for (const auto& child : children()) {
-    if (child->name == roomName) {
+    if (child->name == backgroundName) {
       fillRoom(dynamic_cast<Symbol&>(*child), height);
     } else if (runtime::holds(at_bottom_, child.get())) {
       MoveByBottom(*child, height - bottomOffset);

@@ -9,14 +9,9 @@ namespace lobby {
 using platform::StaticConfig::ARENA_BETS;
 
 Screen_Arena::Screen_Arena(Gui& gui) : Screen(gui, "asset_dlg_arena") {
-  btn_bet_decrease_.onClick([this] {
-    --bet_slot_index_;
-    showBet();
-  });
-  btn_bet_increase_.onClick([this] {
-    ++bet_slot_index_;
-    showBet();
-  });
+  // selectBet disables a button if it would leave the list of bets.
+  btn_bet_decrease_.onClick([this] { selectBet(bet_slot_index_ - 1); });
+  btn_bet_increase_.onClick([this] { selectBet(bet_slot_index_ + 1); });
   for (std::size_t i = 0; i < wg_slots_.size(); ++i) {
     wg_slots_[i].btn_player_info.onClick([this, i] { player_info_fn_(i); });
     wg_slots_[i].btn_accept.onClick([this, i] { accept_offer_fn_(i); });
@@ -29,7 +24,7 @@ void Screen_Arena::fillup(OfferCallback player_info_fn, OfferCallback accept_off
   player_info_fn_ = std::move(player_info_fn);
   accept_offer_fn_ = std::move(accept_offer_fn);
   for (const Slot& slot : wg_slots_) slot.symbol.visible = false;
-  showBet();
+  selectBet(bet_slot_index_);
 }
 
 void Screen_Arena::setSlots(const Offers& offers) {
@@ -54,9 +49,10 @@ void Screen_Arena::setSlots(const Offers& offers) {
 
 std::uint32_t Screen_Arena::bet() const { return ARENA_BETS[bet_slot_index_]; }
 
-void Screen_Arena::showBet() {
-  btn_bet_decrease_.setEnabled(bet_slot_index_ > 0);
-  btn_bet_increase_.setEnabled(bet_slot_index_ + 1 < ARENA_BETS.size());
+void Screen_Arena::selectBet(std::size_t index) {
+  bet_slot_index_ = index;
+  btn_bet_decrease_.setEnabled(index > 0);
+  btn_bet_increase_.setEnabled(index + 1 < ARENA_BETS.size());
   lbl_bet_.setText(core::FormatPrice(bet()));
 }
 

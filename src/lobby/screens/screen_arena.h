@@ -31,7 +31,7 @@ class Screen_Arena : public Screen {
               &lbl_player_name = symbol.child("lbl_player_name");
     Button &btn_player_info = symbol.child("btn_player_info"), &btn_accept = symbol.child("btn_accept");
   };
-  void showBet();
+  void selectBet(std::size_t index);
 
   std::array<Slot, 6> wg_slots_ = children("wg_slot");
   Button &btn_bet_decrease_ = child("btn_bet_decrease"), &btn_bet_increase_ = child("btn_bet_increase");

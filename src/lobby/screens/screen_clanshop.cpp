@@ -71,8 +71,9 @@ void Screen_Clanshop::refreshActivePage() {
     const std::uint32_t reducedPrice = slot.price->price * (100 - discount_perc_) / 100;
     slot.lbl_price.setText(core::FormatPrice(reducedPrice));
     constexpr double iconSize = 170, iconX = 29, iconY = 32;
-    slot.symbol.replaceChildUnder(icons_->createIcon(*slot.sku, iconSize, iconSize), "wg_icon", slot.btn_buy,
-                                  iconX, iconY);
+    const auto icon = icons_->createIcon(*slot.sku, iconSize, iconSize);
+    // Replaces the previous item's icon. The new one is drawn behind the button.
+    slot.symbol.replaceChildUnder(icon, "wg_icon", slot.btn_buy, iconX, iconY);
   }
 }
 

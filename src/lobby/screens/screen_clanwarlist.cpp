@@ -42,44 +42,45 @@ void Screen_ClanWarList::fillup(const GameSession& session, std::vector<Slot> li
 void Screen_ClanWarList::showPage(std::size_t page) {
   page_offset_ = page * wg_slots_.size();
   for (std::size_t i = 0; i < wg_slots_.size(); ++i) {
+    const Place& place = wg_slots_[i];
     const std::size_t index = page_offset_ + i;
     const bool isUsed = index < list_.size();
-    wg_slots_[i].slot.visible = isUsed;
+    place.slot.visible = isUsed;
     if (!isUsed) continue;
-    const std::optional<std::string>& idOrMembers = list_[index];  // a war's id, or how many have registered
-    if (isActiveWarSlot(idOrMembers)) {
-      showWar(wg_slots_[i], idOrMembers.value());
+
+    const Slot& entry = list_[index];
+    place.wg_register_exclamation.visible = isWarRegistrationSlot(entry);
+    if (isWarRegistrationSlot(entry)) {
+      const std::string name = gui.language.tr("СРАЖЕНИЕ %1x%1", "WAR %1x%1", {team_size_});
+      showNextWar(place, name, gui.language.tr("ЗАЯВКА", "REQUEST"));
+    } else if (isWarOngoingRegistrationsSlot(entry)) {
+      showNextWar(place, progressOfRegistration(/*registeredMembers=*/*entry),
+                  gui.language.tr("ОБНОВИТЬ...", "REFRESH..."));
     } else {
-      showNextWar(wg_slots_[i], idOrMembers);
+      showWar(place, /*war_id=*/*entry);
     }
   }
 }
 
 void Screen_ClanWarList::showWar(const Place& place, const std::string& war_id) {
-  place.wg_register_exclamation.visible = false;
   fillupClanWarSlot(war_id, place.slot);
   const bool takesPart = war_id == own_war_;
   place.btn_action.setText(takesPart ? gui.language.tr("ИГРАТЬ...", "PLAY...")
                                      : gui.language.tr("СМОТРЕТЬ...", "WATCH..."));
 }
 
-// Shows the war for which members can register. `registered` is how many have done so, such as "3", or not
-// set if the player hasn't.
-void Screen_ClanWarList::showNextWar(const Place& place, const std::optional<std::string>& registered) {
-  const core::Language& language = gui.language;
-  const bool canRegister = !registered;
-  place.wg_register_exclamation.visible = canRegister;
+// `registeredMembers` is their number, such as "3". It is "0" until the server has been asked for it.
+std::string Screen_ClanWarList::progressOfRegistration(const std::string& registeredMembers) const {
+  if (registeredMembers == "0") return std::string(gui.language.tr("ЖДЕМ ЗАЯВКИ", "WAITING..."));
+  return gui.language.tr("ЗАЯВКИ %1/%2", "REQUESTS %1/%2", {registeredMembers, team_size_});
+}
+
+// Shows a war that hasn't begun, so its enemy and land aren't known yet.
+void Screen_ClanWarList::showNextWar(const Place& place, std::string_view name, std::string_view action) {
   replaceClanWarPicture(place.slot, "asset_btn_clanwar_default");
   place.wg_clan1.visible = place.wg_clan2.visible = false;
-  place.btn_action.setText(canRegister ? language.tr("ЗАЯВКА", "REQUEST")
-                                       : language.tr("ОБНОВИТЬ...", "REFRESH..."));
-  if (canRegister) {
-    place.lbl_name.setText(language.tr("СРАЖЕНИЕ %1x%1", "WAR %1x%1", {team_size_}));
-  } else if (registered == "0") {
-    place.lbl_name.setText(language.tr("ЖДЕМ ЗАЯВКИ", "WAITING..."));
-  } else {
-    place.lbl_name.setText(language.tr("ЗАЯВКИ %1/%2", "REQUESTS %1/%2", {*registered, team_size_}));
-  }
+  place.lbl_name.setText(name);
+  place.btn_action.setText(action);
 }
 
 }  // namespace lobby

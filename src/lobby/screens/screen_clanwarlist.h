@@ -40,7 +40,8 @@ class Screen_ClanWarList : public Screen {
   };
   void showPage(std::size_t page);
   void showWar(const Place& place, const std::string& war_id);
-  void showNextWar(const Place& place, const std::optional<std::string>& registered);
+  std::string progressOfRegistration(const std::string& registeredMembers) const;
+  void showNextWar(const Place& place, std::string_view name, std::string_view action);
 
   std::array<Place, 3> wg_slots_ = children("wg_slot");
   const double first_x_ = wg_slots_[0].slot.x, middle_x_ = wg_slots_[1].slot.x;  // in the layout

@@ -2,12 +2,12 @@
 
 #include <algorithm>
 #include <cmath>
-#include <utility>
 
 #include "core/colors.h"
 #include "core/formats.h"
 #include "gui/gui.h"
 #include "lobby/rules/card_rules.h"
+#include "runtime/lists.h"
 #include "runtime/shape.h"
 
 namespace lobby {
@@ -20,13 +20,13 @@ static constexpr double header_height = 54, row_height = 240, column_step = 243,
 
 // The cards that each category contains
 static const struct {
-  std::uint32_t kind;  // a CardCategoryType
+  std::uint32_t card_type;  // a CardCategoryType
   std::vector<std::uint32_t> tiers;
 } categories[] = {{CardCategoryType::UNIT, {1, 2, 3, 4, 5}},
-                  {CardCategoryType::UNIT, {0}},
+                  {CardCategoryType::UNIT, {CardTierType::NO_TIER}},
                   {CardCategoryType::WEAPON, {1, 2, 3, 4, 5}},
                   {CardCategoryType::SPELL, {1, 2, 3, 4, 5}},
-                  {CardCategoryType::SPECIAL, {0}}};
+                  {CardCategoryType::SPECIAL, {CardTierType::NO_TIER}}};
 static_assert(std::size(categories) == static_cast<std::size_t>(DeckCategory::NUM_CATEGORIES));
 
 static std::shared_ptr<runtime::Filter> filter(const ColorMatrix& matrix) {
@@ -58,8 +58,7 @@ Screen_Deck::Screen_Deck(Gui& gui)
 
   for (std::uint32_t i = 0; i < btn_presets.size(); ++i) {
     btn_presets[i]->onClick([this, i] {
-      const bool isActive = session_().user.currentDeckIndex() == i;
-      if (!isActive) setActivePreset(i);
+      if (session_().user.currentDeckIndex() != i) setActivePreset(i);
     });
   }
 }
@@ -96,8 +95,7 @@ void Screen_Deck::refreshActiveCategory() {
 }
 
 void Screen_Deck::update() {
-  constexpr double millisecondsForPortraits = 4;
-  readPortraits(millisecondsForPortraits);
+  readPortraits(/*milliseconds=*/4);
   placeRows();
   updateDeckInfo();
   updateFlashes();
@@ -143,26 +141,26 @@ void Screen_Deck::reconstruct() {
   updateDeckInfo();
 }
 
-// Adds the rows of the active category: a group for each tier or, for units without a tier, for each family.
+// Adds the rows of the active category, a group for each tier. Cards without a tier are listed under NO_TIER:
+// special cards are a single group, and units get a group for each family.
 void Screen_Deck::addGroups() {
   const GameSession& session = session_();
-  const auto& [kind, tiers] = categories[static_cast<std::size_t>(active_cat_)];
+  const auto& [card_type, tiers] = categories[static_cast<std::size_t>(active_cat_)];
   for (const std::uint32_t tier : tiers) {
     Cards cards;
-    for (const std::string& id : session.items.cards_by_tier[tier].retrieve(kind)) {
+    for (const std::string& id : session.items.cards_by_tier[tier].retrieve(card_type)) {
       cards.push_back(session.items.find<InventoryCardSKU>(id));
     }
-    if (active_cat_ == DeckCategory::SPECIAL) {  // these cards have neither tiers nor families
+    if (tier != CardTierType::NO_TIER) {
+      if (!cards.empty()) addGroup(CardTierType::tier_names[tier], tier, sortElementalCards(cards));
+    } else if (card_type == CardCategoryType::SPECIAL) {
       addGroup(CardTierType::tierless_name, tier, cards);
-    } else if (active_cat_ == DeckCategory::SUPERUNIT) {  // units without a tier
+    } else {
       for (const std::uint32_t subtier : CardSubtierType::SUPERUNIT_SUBTIERS) {
-        Cards family;
-        std::ranges::copy_if(cards, std::back_inserter(family),
-                             [&](const InventoryCardSKU* card) { return card->subtier == subtier; });
+        Cards family = cards;
+        std::erase_if(family, [&](const InventoryCardSKU* card) { return card->subtier != subtier; });
         addGroup(CardSubtierType::CategoryName(subtier), tier, sortElementalCards(family));
       }
-    } else if (!cards.empty()) {
-      addGroup(CardTierType::tier_names[tier], tier, sortElementalCards(cards));
     }
   }
 }
@@ -236,36 +234,45 @@ Screen_Deck::Cards Screen_Deck::sortElementalCards(const Cards& cards) const {
   return sorted;
 }
 
-// Finds the controls that lessons point at: in the first row, and of two cards. The rows get card holders
-// even outside the view, so that the pointers stay valid during scrolling.
+// Finds the controls that lessons point at: those of the first card, and of another one that depends on the
+// category. Their rows get holders even outside the view, so that the pointers stay valid during scrolling.
 void Screen_Deck::findLessonTargets() {
-  const User& user = session_().user;
-  const InventoryCardSKU *missing_fused_card = nullptr, *tutorial_card = nullptr;
-  if (!rows_.empty()) rows_.front().is_for_lesson = true;
+  GameSession& session = session_();
+  const bool shows_specials = active_cat_ == DeckCategory::SPECIAL;
+  const InventoryCardSKU* lesson_card =
+      shows_specials ? session.items.find<InventoryCardSKU>(AllItemsDatabase::SPECIAL_CARD_ID_FOR_TUTORIAL)
+                     : firstMissingFusedCard();
   for (Row& row : rows_) {
-    for (const InventoryCardSKU* card : row.cards) {
-      if (!card) continue;
-      const bool is_first_missing = !missing_fused_card && card->fused && !user.inventoryCard(card->id);
-      const bool is_tutorial_card = card->id == AllItemsDatabase::SPECIAL_CARD_ID_FOR_TUTORIAL;
-      if (is_first_missing) missing_fused_card = card;
-      if (is_tutorial_card) tutorial_card = card;
-      if (is_first_missing || is_tutorial_card) row.is_for_lesson = true;
-    }
+    const bool is_first = &row == &rows_.front();
+    row.is_for_lesson = is_first || (lesson_card && runtime::holds(row.cards, lesson_card));
   }
   placeRows();  // fills the holders that are looked up below
 
-  Holder* first_holder = holderOf(rows_.empty() ? nullptr : rows_.front().cards[0]);
-  Holder* fused_holder = holderOf(missing_fused_card);
-  Holder* tutorial_holder = holderOf(tutorial_card);
-  const bool shows_specials = active_cat_ == DeckCategory::SPECIAL;
-  const bool owns_tutorial_card = tutorial_holder && user.inventoryCard(tutorial_card->id);
   first_row_header = headers_.front().get();
-  first_unit_card_slot = first_holder && !shows_specials ? first_holder->card.get() : nullptr;
-  first_fused_card = fused_holder ? fused_holder->card.get() : nullptr;
+  first_unit_card_slot = first_fused_card = nullptr;
+  first_special_card_append_button = final_special_card_increase_button = nullptr;
+  Holder* first_holder = rows_.empty() ? nullptr : holderOf(rows_.front().cards[0]);
+  Holder* lesson_holder = holderOf(lesson_card);
+  if (!shows_specials) {
+    if (first_holder) first_unit_card_slot = first_holder->card.get();
+    if (lesson_holder) first_fused_card = lesson_holder->card.get();
+    return;
+  }
+
   // The lesson about special cards first points at the plus of a missing card, which leads to the shop ...
-  first_special_card_append_button = first_holder && shows_specials ? &first_holder->btn_increase : nullptr;
+  if (first_holder) first_special_card_append_button = &first_holder->btn_increase;
   // ... and after the purchase at the plus that adds the tutorial card to the deck.
-  final_special_card_increase_button = owns_tutorial_card ? &tutorial_holder->btn_increase : nullptr;
+  const bool is_bought = lesson_holder && session.user.inventoryCard(lesson_card->id);
+  if (is_bought) final_special_card_increase_button = &lesson_holder->btn_increase;
+}
+
+const InventoryCardSKU* Screen_Deck::firstMissingFusedCard() const {
+  for (const Row& row : rows_) {
+    for (const InventoryCardSKU* card : row.cards) {
+      if (card && card->fused && !session_().user.inventoryCard(card->id)) return card;
+    }
+  }
+  return nullptr;
 }
 
 // The rows in view
@@ -339,6 +346,9 @@ void Screen_Deck::placeRows() {
   }
 }
 
+// Accessing the pixels decodes the picture. Its memory can be freed again later, since the access is const.
+static void decodeNow(const runtime::Picture& picture) { picture.pixels(); }
+
 // Loads a few portraits at a time, including those that will be scrolled in next. Loading all at once would
 // block the game for many frames.
 bool Screen_Deck::readPortraits(double milliseconds) {
@@ -351,13 +361,11 @@ bool Screen_Deck::readPortraits(double milliseconds) {
       const bool is_far = row.y + row_height < view_top - distance || row.y > view_bottom + distance;
       if (is_far) continue;
       for (const InventoryCardSKU* card : row.cards) {
-        if (!card) continue;
-        const bool is_new = portraits_.insert(card->id).second;
-        if (!is_new) continue;
+        if (!card || loaded_portraits_.contains(card->id)) continue;
+        loaded_portraits_.insert(card->id);
         const auto portrait = gui.picture(card->id);
-        const bool is_needed = portrait && gui.application.draws();
-        // Asking for the pixels decodes the picture. As it is const, its memory can be freed again later.
-        if (is_needed) std::as_const(*portrait->picture()).pixels();
+        const bool will_be_drawn = portrait && gui.application.draws();
+        if (will_be_drawn) decodeNow(*portrait->picture());
         if (clock.milliseconds() - start > milliseconds) return false;
       }
     }
@@ -397,7 +405,7 @@ Screen_Deck::Look Screen_Deck::lookAt(const InventoryCardSKU& card) const {
   User& user = session.user;
   const InventoryCard* item = user.inventoryCard(card.id);
   const bool needs_portrait = gui.application.draws();  // false if the game runs without a display
-  Look look{.portrait_loaded = !needs_portrait || portraits_.contains(card.id),
+  Look look{.portrait_loaded = !needs_portrait || loaded_portraits_.contains(card.id),
             .owned = item != nullptr,
             .out_of_league = card.tier > user.league() + 1};
   if (item) {
@@ -489,8 +497,7 @@ void Screen_Deck::fillupMissingFused(Holder& holder, const Look& look) {
 void Screen_Deck::tap(const DisplayObject& touched) {
   for (RowWidget& widget : row_widgets_) {
     for (Holder& holder : widget.holders) {
-      const bool is_touched = widget.row && holder.card->contains(touched);
-      if (!is_touched) continue;
+      if (!widget.row || !holder.card->contains(touched)) continue;
       if (&touched == &holder.btn_increase) {
         increaseOrDecrease(holder, 1);
       } else if (&touched == &holder.btn_decrease) {
@@ -511,7 +518,9 @@ void Screen_Deck::increaseOrDecrease(Holder& holder, int delta) {
     display_special_card_notice_fn_(card);
     return;
   }
-  if (delta > 0 && flashReachedLimit(card)) {
+  Limit* reached_limit = delta > 0 ? reachedLimit(card) : nullptr;
+  if (reached_limit) {
+    reached_limit->flash = 1;  // updateFlashes lets it fade
     gui.sounds.Play("gui_cancel");
     return;
   }
@@ -529,21 +538,15 @@ void Screen_Deck::increaseOrDecrease(Holder& holder, int delta) {
   gui.sounds.Play("gui_click");
 }
 
-// If the deck can't take another copy of the card, flashes the limit that has been reached, and returns true.
-bool Screen_Deck::flashReachedLimit(const InventoryCardSKU& card) {
+// Returns the limit that prevents adding another copy of the card to the deck, or null if there is none.
+Screen_Deck::Limit* Screen_Deck::reachedLimit(const InventoryCardSKU& card) {
   const DeckPreset& deck = session_().user.currentDeck();
   const bool is_unit = dynamic_cast<const InventoryUnitCardSKU*>(&card);
   const bool is_special = dynamic_cast<const InventorySpecialCardSKU*>(&card);
-  Limit* reached = nullptr;
-  if (is_unit && deck.unit_cards_num() >= DeckPreset::MAX_UNIT_CARDS) {
-    reached = &unit_limit_;
-  } else if (is_special && deck.special_cards_num() >= DeckPreset::MAX_EXTRA_SPECIAL_CARDS) {
-    reached = &special_limit_;
-  } else if (!is_special && deck.total_base_cards_num() >= DeckPreset::MAX_BASE_CARDS) {
-    reached = &total_limit_;
-  }
-  if (reached) reached->flash = 1;
-  return reached;
+  if (is_unit && deck.unit_cards_num() >= DeckPreset::MAX_UNIT_CARDS) return &unit_limit_;
+  if (is_special && deck.special_cards_num() >= DeckPreset::MAX_EXTRA_SPECIAL_CARDS) return &special_limit_;
+  if (!is_special && deck.total_base_cards_num() >= DeckPreset::MAX_BASE_CARDS) return &total_limit_;
+  return nullptr;
 }
 
 void Screen_Deck::updateDeckInfo() {

@@ -94,6 +94,7 @@ class Screen_Deck : public Screen {
   Cards sortElementalCards(const Cards& cards) const;
   void replacePages();
   void findLessonTargets();
+  const InventoryCardSKU* firstMissingFusedCard() const;
 
   // The rows in view
   void rebindScroller();
@@ -111,14 +112,13 @@ class Screen_Deck : public Screen {
   void replaceIcon(Holder& holder, const InventoryCardSKU& card, const Look& look);
   void tap(const DisplayObject& touched);
   void increaseOrDecrease(Holder& holder, int delta);
-  bool flashReachedLimit(const InventoryCardSKU& card);
 
   void highlightPage();
   void updateDeckInfo();
   void updateFlashes();
 
   ItemIcons* icons_ = nullptr;
-  std::set<std::string> portraits_;  // ids of the cards whose portraits are loaded
+  std::set<std::string> loaded_portraits_;  // by card id
   SessionGetter session_;
   CardTap display_card_info_fn_;
   std::function<void(const InventoryCardSKU&)> display_special_card_notice_fn_;
@@ -137,6 +137,7 @@ class Screen_Deck : public Screen {
     runtime::Rgb color = 0xFFFFFF;
     double flash = 0;  // how strongly it still flashes red, from 1 to 0
   };
+  Limit* reachedLimit(const InventoryCardSKU& card);
   Limit total_limit_{child("wg_title.lbl_deck_total")}, unit_limit_{child("wg_title.lbl_deck_units")},
       special_limit_{child("wg_title.lbl_deck_specials")};
 

@@ -95,7 +95,8 @@ void Screen_Lobby::fillup(GameSession& session, std::uint32_t social_capabilitie
     site.cell.visible = building != nullptr;
     if (site.btn_build) site.btn_build->visible = !building;
     if (!building) continue;
-    site.lbl_title.setText(building->sku().name + " " + std::to_string(building->next_upgrade_tier + 1));
+    const std::uint32_t shownLevel = building->level() + 1;  // players count levels from 1
+    site.lbl_title.setText(building->sku().name + " " + std::to_string(shownLevel));
   }
 
   const bool canInvite = SocialNetworkCapabilities::canInviteFriends(social_capabilities);
@@ -127,8 +128,7 @@ void Screen_Lobby::update(GameSession& session, bool tutorialRuns) {
 void Screen_Lobby::updateSite(Site& site, GameSession& session) {
   const InventoryBuilding* building = session.user.inventoryBuilding(site.building);
   const bool isUpgrading = building && building->upgrading();
-  const bool isTouchable = !isUpgrading;
-  const bool isUpToDate = site.speedup.visible == isUpgrading && site.cell.touchable == isTouchable;
+  const bool isUpToDate = site.speedup.visible == isUpgrading && site.cell.touchable == !isUpgrading;
   if (!isUpToDate) {
     site.speedup.visible = isUpgrading;
     site.cell.setUnaffectedByInteractions(isUpgrading);  // also changes `touchable`
@@ -168,10 +168,10 @@ void Screen_Lobby::reconstructAppfriendsRibbon(const GameSession& session) {
     if (!hasFriend) continue;
 
     const platform::SocialNetworkUser& user = session.socialuser_map.at(session.appfriends[i]);
-    constexpr double size = 68, wheelOuterDiameter = 32, wheelInnerDiameter = 16;
+    constexpr double size = 68, loadingWheelDiameter = 32, loadingWheelHole = 16;
     const auto avatar = gui.images.GetAvatarInstance(
-        {user.pic_small_url, user.pic_normal_url, user.pic_big_url}, size, size, wheelOuterDiameter,
-        wheelInnerDiameter, gui::ImageLoaderCache::AVATAR_NORMAL_SIZE);
+        {user.pic_small_url, user.pic_normal_url, user.pic_big_url}, size, size, loadingWheelDiameter,
+        loadingWheelHole, gui::ImageLoaderCache::AVATAR_NORMAL_SIZE);
     avatar->setPosition({4, 4});  // inside the slot's rim
     slot.addChildUnder(avatar, "avatar", slot.displayObject("wg_reflection"));
   }

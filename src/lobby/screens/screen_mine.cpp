@@ -126,10 +126,10 @@ void Screen_Mine::showFriend(Symbol& wg_socialuser, const GameSession& session, 
   const platform::SocialNetworkUser& user = found->second;
   lbl_name.setText(core::TruncateName(user.first_name, user.last_name, 12));
   const runtime::Rectangle place = wg_missing_user.getBounds(&wg_socialuser);
-  constexpr double wheelOuterDiameter = 15, wheelInnerDiameter = 5;
+  constexpr double loadingWheelDiameter = 15, loadingWheelHole = 5;  // shown until the picture is loaded
   const auto avatar = gui.images.GetAvatarInstance(
       {user.pic_small_url, user.pic_normal_url, user.pic_big_url}, place.width, place.height,
-      wheelOuterDiameter, wheelInnerDiameter, gui::ImageLoaderCache::AVATAR_NORMAL_SIZE);
+      loadingWheelDiameter, loadingWheelHole, gui::ImageLoaderCache::AVATAR_NORMAL_SIZE);
   wg_socialuser.replaceChild(avatar, "avatar", place.x, place.y);
 }
 
