@@ -41,11 +41,6 @@ Box boxAround(const Box& one, const Box& other) {
           std::max(one.bottom, other.bottom)};
 }
 
-// Returns the box with coordinates that begin at the upper left corner of `outer`.
-Box placeIn(const Box& outer, const Box& box) {
-  return {box.left - outer.left, box.top - outer.top, box.right - outer.left, box.bottom - outer.top};
-}
-
 }  // namespace
 
 HexMapRenderer::Shader::Shader(std::string package, Profile profile, gpu::UniformBinding parameterId)
@@ -63,8 +58,6 @@ HexMapRenderer::HexMapRenderer(gui::Gui& gui, const WorldMap& map, const Viewpor
       vertex_shader_(asset("screenspace.vs"), gpu::PreShader3D::PROFILE_VP, mproj),
       pixel_shader_(asset("screenspace.ps"), gpu::PreShader3D::PROFILE_FP, tex1_sampler),
       atlas_(loadAtlas("atlas")) {
-  last_frame_time_ = gui.loop.clock.now();
-  animation_time_ = last_frame_time_;
   constexpr double tileSize = 234;
   for (std::uint32_t setting = 0; setting < tiles_.size(); ++setting) {
     for (const Tile& tile : tilesOf(setting)) {
@@ -104,8 +97,6 @@ static double shareOfPicture(double secondsPassed, bool isScrolled) {
   return std::min(1.0, secondsPassed / secondsPerPicture);
 }
 
-// The shown picture scrolls with the map; only areas that come into view are added to it. Meanwhile, the next
-// picture, in which the clouds have moved on, is drawn in several steps. Once it is complete, it is shown.
 void HexMapRenderer::render(bool animates) {
   if (is_first_frame_) {
     is_first_frame_ = false;
@@ -118,26 +109,42 @@ void HexMapRenderer::render(bool animates) {
   last_frame_time_ = now;
   if (animates) animation_time_ += secondsPassed;
 
-  const bool isOutdated = detectOutdatedPicture();
-  if (isOutdated) picture_origin_ = viewport_.toWorld({0, 0});  // the new picture begins at pixel (0, 0)
+  if (detectOutdatedPicture()) {
+    replacePicture();
+  } else {
+    updatePicture(secondsPassed);
+  }
+  is_shown_ = true;
+}
+
+// Draws and shows a new picture at once.
+void HexMapRenderer::replacePicture() {
+  picture_origin_ = viewport_.toWorld({0, 0});  // the new picture begins at pixel (0, 0)
+  next_picture_.reset();                        // it may have been begun, but is outdated, too
+  const Box visible = visibleBox();
+  drawMoreOfNextPicture(/*share=*/1, visible);
+  scrollTo(visible, /*isNewPicture=*/true);
+}
+
+// Scrolls the shown picture with the map. Meanwhile, a next picture with moved clouds is drawn in several
+// steps. Once it is complete, it replaces the shown one.
+void HexMapRenderer::updatePicture(double secondsPassed) {
   const Box visible = visibleBox();
   const bool isScrolled = visible != shown_picture_.drawn;
-
-  const bool haveCloudsMoved = animation_time_ != shown_picture_.time;
-  if (isOutdated || (haveCloudsMoved && !next_picture_)) {                        // begins the next picture
-    const Box emptyAtTop{visible.left, visible.top, visible.right, visible.top};  // grows with each row
-    next_picture_ = {animation_time_, emptyAtTop};
-  }
-  const double shareToDraw = isOutdated ? 1 : shareOfPicture(secondsPassed, isScrolled);
-  const bool isNewPicture = next_picture_ && drawMoreOfNextPicture(shareToDraw);
+  const bool haveCloudsMoved = animation_time_ != shown_picture_.cloud_time;
+  const bool isNewPicture =
+      haveCloudsMoved && drawMoreOfNextPicture(shareOfPicture(secondsPassed, isScrolled), visible);
   if (isNewPicture || isScrolled) scrollTo(visible, isNewPicture);
-  is_shown_ = true;
 }
 
 // Returns true if the shown picture can't be used any more, not even scrolled. Call this once a frame, since
 // it compares with the previous frame.
 bool HexMapRenderer::detectOutdatedPicture() {
-  const bool isResized = updateSize(), hasMapChanged = detectChanges();
+  const runtime::Stage& stage = gui_.application.stage;
+  const Size size{stage.stageWidth(), stage.stageHeight(), viewport_.scale()};
+  const bool isResized = size != size_;
+  size_ = size;
+  const bool hasMapChanged = detectChanges();
   const bool isOutOfView = isEmpty(intersection(visibleBox(), shown_picture_.drawn));
   return isResized || hasMapChanged || isOutOfView || !is_shown_ || context_.isLost();
 }
@@ -146,20 +153,11 @@ bool HexMapRenderer::detectOutdatedPicture() {
 bool HexMapRenderer::loadTextures() {
   constexpr std::size_t bytesPerFrame = 3 << 19;  // 1.5 MB
   while (!loading_textures_.empty()) {
-    const bool wasComplete = loading_textures_.back()->fillMore(bytesPerFrame);
-    if (!wasComplete) return false;
+    const bool wasAlreadyComplete = loading_textures_.back()->fillMore(bytesPerFrame);
+    if (!wasAlreadyComplete) return false;  // even if it is complete now: this frame has loaded enough
     loading_textures_.pop_back();
   }
   return true;
-}
-
-// Returns true if the stage's size or the map's scale has changed since the last frame.
-bool HexMapRenderer::updateSize() {
-  const runtime::Stage& stage = gui_.application.stage;
-  const Size size{stage.stageWidth(), stage.stageHeight(), viewport_.scale()};
-  const bool isResized = size != size_;
-  size_ = size;
-  return isResized;
 }
 
 HexMapRenderer::Box HexMapRenderer::visibleBox() const {
@@ -173,9 +171,11 @@ runtime::Rectangle HexMapRenderer::areaOnMap(const Box& box) const {
           (box.right - box.left) / size_.scale, (box.bottom - box.top) / size_.scale};
 }
 
-// Draws the next rows of the new picture, from top to bottom: this share of its height, 0 to 1. Once the
-// picture is complete, shows it and returns true.
-bool HexMapRenderer::drawMoreOfNextPicture(double share) {
+// Draws further rows of the next picture, from top to bottom: this share of its height, 0 to 1. Begins a
+// picture of the visible box if there is none. Once it is complete, shows it and returns true.
+bool HexMapRenderer::drawMoreOfNextPicture(double share, const Box& visible) {
+  const Box noRowsYet{visible.left, visible.top, visible.right, /*bottom=*/visible.top};
+  if (!next_picture_) next_picture_ = {animation_time_, noRowsYet};
   Box& drawn = next_picture_->drawn;
   const int missingRows = size_.height - (drawn.bottom - drawn.top);
   const int rows = std::clamp(static_cast<int>(std::ceil(share * size_.height)), 1, missingRows);
@@ -189,27 +189,26 @@ bool HexMapRenderer::drawMoreOfNextPicture(double share) {
   return true;
 }
 
-// Scrolls the shown picture, and draws the areas that have come into view. All boxes are in the picture's
-// pixels, relative to `picture_origin_`.
+// Moves the view to this box of the shown picture, and draws what the picture lacks there.
 void HexMapRenderer::scrollTo(const Box& visible, bool isNewPicture) {
-  const Box before = shown_picture_.drawn;
+  const Box formerlyVisible = shown_picture_.drawn;
+  const Box formerCompass = compass_box_;
   shown_picture_.drawn = visible;
-  const Box oldOverlay = overlay_;
-  overlay_ = overlayIn(visible);
-  drawRevealedAreas(visible, before);
+  compass_box_ = fillCompassIn(visible);
+  drawRevealedAreas(visible, formerlyVisible);
 
-  // The overlay, such as the compass, doesn't scroll with the map. So it is erased at its old place in the
-  // picture, and drawn at its new one. In a new picture, there is nothing to erase.
-  const Box toRedraw = isNewPicture ? overlay_ : boxAround(oldOverlay, overlay_);
+  // The compass stays at its place on the stage, so it moves within the scrolled picture. Redrawing the box
+  // around both places removes the old compass and draws the new one. A new picture has no old compass.
+  const Box toRedraw = isNewPicture ? compass_box_ : boxAround(formerCompass, compass_box_);
   drawPart(shown_picture_, intersection(visible, toRedraw));
 
-  // The frame is a ring buffer, so the visible part can begin anywhere in it.
+  // The frame is a ring buffer: if it has 1000 columns, the picture's column 1100 is the frame's column 100.
   context_.Scroll(wrapped(visible.left, size_.width), wrapped(visible.top, size_.height));
 }
 
-// Fills the overlay, and returns its place in the picture.
-HexMapRenderer::Box HexMapRenderer::overlayIn(const Box& visible) {
-  const runtime::Rectangle onStage = fillOverlay();
+// Fills the compass, and returns its place in the picture.
+HexMapRenderer::Box HexMapRenderer::fillCompassIn(const Box& visible) {
+  const runtime::Rectangle onStage = fillCompass();
   return {visible.left + int(std::floor(onStage.x)), visible.top + int(std::floor(onStage.y)),
           visible.left + int(std::ceil(onStage.right())), visible.top + int(std::ceil(onStage.bottom()))};
 }
@@ -230,8 +229,8 @@ void HexMapRenderer::drawRevealedAreas(const Box& visible, const Box& before) {
 void HexMapRenderer::drawPart(const Picture& picture, const Box& part) {
   if (isEmpty(part)) return;
 
-  clock_.setGametime(picture.time);  // determines where `fill` puts the clouds
-  drawn_area_ = areaOnMap(part);     // determines which cells `fill` adds
+  clock_.setGametime(picture.cloud_time);  // determines where `fill` puts the clouds
+  drawn_area_ = areaOnMap(part);           // determines which cells `fill` adds
   ground_.clear();
   fill();
 
@@ -248,7 +247,10 @@ void HexMapRenderer::drawPart(const Picture& picture, const Box& part) {
 void HexMapRenderer::drawOnPage(const Picture& picture, const Box& part, const Box& page) {
   const bool isShown = &picture == &shown_picture_;
   using Target = gpu::ManagedContext3D::Target;
-  const Box pieceInFrame = placeIn(page, intersection(part, page));  // the page fills the frame
+  // The page fills the frame, so its upper left corner is the frame's pixel (0, 0).
+  const Box piece = intersection(part, page);
+  const Box pieceInFrame{piece.left - page.left, piece.top - page.top, piece.right - page.left,
+                         piece.bottom - page.top};
   // Also limits the next draws to this piece.
   context_.ClearPart(isShown ? Target::shown : Target::next, pieceInFrame, core::HexColor::GREEN);
 
@@ -259,11 +261,11 @@ void HexMapRenderer::drawOnPage(const Picture& picture, const Box& part, const B
   draw(ground_);
   drawLayers();
 
-  if (isShown) {  // otherwise, the overlay is drawn once the picture is complete
-    // The overlay has coordinates of the stage, which shows `picture.drawn`.
-    const auto [left, top, right, bottom] = placeIn(picture.drawn, page);
-    projectOntoFrame({double(left), double(top), double(right - left), double(bottom - top)});
-    drawOverlay();
+  if (isShown) {  // the next picture gets its compass once it is shown
+    // The compass has coordinates of the stage, whose upper left corner shows that of `picture.drawn`.
+    const double pageX = page.left - picture.drawn.left, pageY = page.top - picture.drawn.top;
+    projectOntoFrame({pageX, pageY, double(size_.width), double(size_.height)});
+    drawCompass();
   }
 }
 

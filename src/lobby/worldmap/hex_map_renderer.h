@@ -40,9 +40,9 @@ class HexMapRenderer {
   virtual bool detectChanges() { return true; }
   virtual void fill() = 0;        // fills the layers, cell by cell
   virtual void drawLayers() = 0;  // called after the land has been drawn
-  // Fills an overlay that has a fixed place on the stage, such as the compass. Returns its area on the stage.
-  virtual runtime::Rectangle fillOverlay() { return {}; }
-  virtual void drawOverlay() {}
+  // Fills the compass, if the map has one. It doesn't scroll with the map. Returns its area on the stage.
+  virtual runtime::Rectangle fillCompass() { return {}; }
+  virtual void drawCompass() {}
   // Calls `call` with (column, row, cell, centre) for all cells that may be visible in the area that is being
   // drawn. Cells nearer to the viewer come last, so that they cover the others. For places outside the
   // largest possible map, `cell` is null.
@@ -75,19 +75,20 @@ class HexMapRenderer {
     bool operator==(const Size&) const = default;
   };
   struct Picture {
-    double time;  // animation time of clouds and lights
-    Box drawn;    // the part that has been drawn
+    double cloud_time;  // animation time of clouds and lights
+    Box drawn;          // of the shown picture: what the stage shows; of the next one: the complete rows
   };
 
   std::string asset(const std::string& name) const;
   bool loadTextures();
   bool detectOutdatedPicture();
-  bool updateSize();
+  void replacePicture();
+  void updatePicture(double secondsPassed);
   Box visibleBox() const;
   runtime::Rectangle areaOnMap(const Box& box) const;
-  bool drawMoreOfNextPicture(double share);
+  bool drawMoreOfNextPicture(double share, const Box& visible);
   void scrollTo(const Box& visible, bool isNewPicture);
-  Box overlayIn(const Box& visible);
+  Box fillCompassIn(const Box& visible);
   void drawRevealedAreas(const Box& visible, const Box& before);
   void drawPart(const Picture& picture, const Box& part);
   void drawOnPage(const Picture& picture, const Box& part, const Box& page);
@@ -104,10 +105,10 @@ class HexMapRenderer {
   Size size_{};
   Picture shown_picture_{};
   std::optional<Picture> next_picture_;
-  Box overlay_{};                  // the overlay's area in the picture that is shown
+  Box compass_box_{};              // the compass's area in the picture that is shown
   runtime::Rectangle drawn_area_;  // the part of the world that is being drawn
   // When the last frame was drawn, and the animation time of clouds and lights
-  double last_frame_time_, animation_time_;
+  double last_frame_time_ = gui_.loop.clock.now(), animation_time_ = last_frame_time_;
 };
 
 template <class Call>

@@ -7,14 +7,14 @@
 namespace lobby {
 
 double Viewport::scale() const {
-  if (!application_.device.isPhone()) return zoom.value_or(1);
+  if (!application_.device.isPhone()) return scale_to_fit.value_or(1);
 
-  // In centimetres. On larger displays, tiles are larger, too.
+  // In centimetres. Tiles are 0.8 high on stages up to 5, and 1.7 on stages from 14 on.
   const double dotsPerInch = application_.device.dotsPerInch;
   const double stageHeight = core::PixelsToCentimeters(application_.stage.stageHeight(), dotsPerInch);
-  const double tappableHeight = core::remap(stageHeight, 5, 14, 0.8, 1.7);
-  const double unscaledHeight = core::PixelsToCentimeters(TILE_HEIGHT_ws, dotsPerInch);
-  return std::max(tappableHeight / unscaledHeight, zoom.value_or(0));
+  const double tileHeight = core::remap(stageHeight, 5, 14, 0.8, 1.7);
+  const double tileHeightAtScale1 = core::PixelsToCentimeters(TILE_HEIGHT_ws, dotsPerInch);
+  return std::max(tileHeight / tileHeightAtScale1, scale_to_fit.value_or(0));
 }
 
 runtime::Point Viewport::toWorld(runtime::Point stage_point) const {

@@ -12,8 +12,8 @@ class Viewport {
  public:
   explicit Viewport(const runtime::Application& application) : application_(application) {}
 
-  runtime::Point target;       // the point in the middle of the stage
-  std::optional<double> zoom;  // set for small maps: the scale at which the map fits the window
+  runtime::Point target;               // the point in the middle of the stage
+  std::optional<double> scale_to_fit;  // set for small maps: the scale at which the map fits the window
 
   // Pixels per unit of the map. On a phone, a hex is at least high enough to be tapped with a finger.
   double scale() const;

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <nlohmann/json.hpp>
 #include <numbers>
+#include <ranges>
 #include <stdexcept>
 
 #include "core/predictive_randomness_selector.h"
@@ -16,7 +17,7 @@ namespace lobby {
 using core::Cell, core::CellWord, runtime::member, runtime::Record, runtime::toText;
 
 WorldMap::WorldMap(const core::GameClock& clock) : clock_(clock) {
-  reusable_slots_.fill(NO_SLOT);
+  slots_to_overwrite_.fill(NO_SLOT);
   encounter_slots_.fill(NO_SLOT);
 }
 
@@ -45,22 +46,22 @@ static bool isKnownCell(const Cell& cell) {
 void WorldMap::fillup(std::uint32_t tile_seed, const ExtraChances& extra_chances,
                       std::span<const std::uint32_t> known_storage_cells) {
   extra_chances_ = extra_chances;
-  flushStorageQueue();  // also clears `reusable_slots_`
+  flushStorageQueue();  // also resets `slots_to_overwrite_`, since changes after a request get new slots
   encounter_slots_.fill(NO_SLOT);
   generateLand(tile_seed);
   placeCastle();
 
-  // The server stores one word in each slot: a cell and its coordinates.
+  // The server stores changed cells in numbered slots. Each contains one word: a cell and its coordinates.
   next_free_slot_ = 0;
   for (const std::uint32_t word : known_storage_cells) {
     const std::uint32_t slot = next_free_slot_++;
     const std::size_t index = word & CellWord::COORD_BITS_MASK;  // the same as indexOf(x, y)
-    reusable_slots_[index] = slot;  // even if the cell is ignored below, so that a change can replace it
+    slots_to_overwrite_[index] = slot;  // the next change replaces the word, even if it is ignored below
 
     const Cell cell = Cell::Decode(CellWord::cell(word));
     if (!isKnownCell(cell)) continue;
     cells_[index] = CellWord::cell(word);
-    if (cell.content == Cell::CONTENT_ENCOUNTER) encounter_slots_[index] = slot;
+    if (cell.content == Cell::CONTENT_ENCOUNTER) encounter_slots_[index] = slot;  // needed to use it up
   }
 }
 
@@ -85,11 +86,8 @@ static std::uint32_t landAt(int x, int y, const LandDirections& directions) {
   const auto distanceTowards = [&](std::uint32_t land) {
     return x * directions[land].x + y * directions[land].y;
   };
-  std::uint32_t nearest = 0;
-  for (std::uint32_t land = 1; land < directions.size(); ++land) {
-    if (distanceTowards(land) > distanceTowards(nearest)) nearest = land;
-  }
-  return nearest;
+  const auto allLands = std::views::iota(0u, +Cell::SETTING_NUM);
+  return std::ranges::max(allLands, {}, distanceTowards);  // the first one if several are equally near
 }
 
 void WorldMap::generateLand(std::uint32_t tile_seed) {
@@ -150,9 +148,8 @@ bool WorldMap::discoverTile(int x, int y) {
 // Gives the state to the unexplored neighbours of a discovered cell, and thins the fog behind them.
 void WorldMap::openNeighbors(int x, int y, Cell::State state) {
   scanTileNeighbors(x, y, [&](int neighborX, int neighborY, Cell neighbor) {
-    const bool keepsState =
-        neighbor.state > Cell::STATE_DISCOVERABLE;  // discovered, or blocked by another boss
-    if (keepsState) return;
+    const bool isDiscoveredOrBlocked = neighbor.state > Cell::STATE_DISCOVERABLE;
+    if (isDiscoveredOrBlocked) return;
     neighbor.state = state;
     upsertStorageCell(neighborX, neighborY, neighbor.storageValue());
     const bool isAnimationRunning = !std::isnan(discovering_start_time_);
@@ -184,17 +181,15 @@ static std::uint32_t drawDiscovery(Cell::Encounter kind, std::uint32_t Discovery
 }
 
 void WorldMap::rollEncounter(Cell& cell) {
-  enum Result : std::uint32_t { NOTHING, RESOURCE, BOSS, CHEST };  // the order of Tile::chances
+  constexpr Cell::Encounter results[]{Cell::NO_ENCOUNTER, Cell::ENCOUNTER_RESOURCE, Cell::ENCOUNTER_BOSS,
+                                      Cell::ENCOUNTER_CHEST};  // in the order of Tile::chances
   constexpr std::uint32_t extraChanceIncrement = 15;
   const Tile& tile = tilesOf(cell.setting_id)[cell.tile_id];
   // The longer a result hasn't occurred, the likelier it becomes. `extra_chances_` keeps count of that.
   core::PredictiveRandomnessSelector selector({tile.chances.begin(), tile.chances.end()});
-  const std::uint32_t result = selector.roll(*encounter_rng_, extra_chances_, extraChanceIncrement);
-  if (result == NOTHING) return;
+  const auto encounter = results[selector.roll(*encounter_rng_, extra_chances_, extraChanceIncrement)];
+  if (encounter == Cell::NO_ENCOUNTER) return;
 
-  const Cell::Encounter encounter = result == RESOURCE ? Cell::ENCOUNTER_RESOURCE
-                                    : result == BOSS   ? Cell::ENCOUNTER_BOSS
-                                                       : Cell::ENCOUNTER_CHEST;
   const bool isLair = tile.filename == "sand_08.png";  // the tile with the most bosses
   const auto weight = isLair ? &Discovery::weight_in_lair : &Discovery::weight;
   cell.content = Cell::CONTENT_ENCOUNTER;
@@ -247,10 +242,10 @@ void WorldMap::upsertStorageCell(int x, int y, std::uint32_t cell) {
   const std::size_t index = indexOf(x, y);
   cells_[index] = cell;
 
-  std::uint32_t& slot = reusable_slots_[index];  // repeated changes overwrite each other
+  std::uint32_t& slot = slots_to_overwrite_[index];  // further changes reuse it until the next request
   if (slot == NO_SLOT) slot = next_free_slot_++;
 
-  // The request that uses up an encounter names its slot. `reusable_slots_` may have forgotten it by then.
+  // The request that uses up an encounter names its slot, so other requests don't reset this table.
   const std::uint32_t content = Cell::DecodeContent(cell);
   if (content == Cell::CONTENT_ENCOUNTER) encounter_slots_[index] = slot;
   if (content == Cell::CONTENT_CONSUMED_ENCOUNTER) encounter_slots_[index] = NO_SLOT;
@@ -269,7 +264,7 @@ std::string WorldMap::storageQueueText() const {
 void WorldMap::flushStorageQueue() {
   queue_.clear();
   // If a cell changes again, it gets another slot. The server uses the last slot of each cell.
-  reusable_slots_.fill(NO_SLOT);
+  slots_to_overwrite_.fill(NO_SLOT);
   exploration_points_used_ = 0;
   ressurection_point_used_ = false;
 }
@@ -323,6 +318,13 @@ std::uint32_t settingOf(const std::string& source) {
   return static_cast<std::uint32_t>(found - setting_lands.begin());
 }
 
+// The editor's set of sand tiles lacks our first one, endOfMapTile. So it begins with our second one.
+std::uint32_t tileIdOf(std::uint32_t setting, std::int64_t positionInSet) {
+  const std::int64_t tileId = positionInSet + (setting == Cell::SETTING_SAND ? endOfMapTile + 1 : 0);
+  require(positionInSet >= 0 && tileId < std::ssize(tilesOf(setting)), "a tile is unknown");
+  return static_cast<std::uint32_t>(tileId);
+}
+
 }  // namespace
 
 void WorldMap::fillupUsingMapFile(const Record& raw) {
@@ -341,21 +343,16 @@ void WorldMap::fillupUsingMapFile(const Record& raw) {
     require(data->is_array() && data->size() == static_cast<std::size_t>(size * size), "a layer has gaps");
   }
 
-  const std::span<const Tile> tiles = tilesOf(setting);
-  // The editor's set of sand tiles lacks our first one, endOfMapTile. So it begins with our second one.
-  const std::int64_t firstTileId = setting == Cell::SETTING_SAND ? endOfMapTile + 1 : 0;
   constexpr std::int64_t shieldMark = 2;
-  Cells cells = cells_;  // a copy, since a broken file must change nothing
+  // A copy, since a broken file must change nothing. In a new map, cells beyond `size` remain endOfMapTile.
+  Cells cells = cells_;
   for (std::int64_t i = 0; i < size * size; ++i) {
-    const std::int64_t positionInSet = tileNumber(terrain[i]) - firstNumber;
-    const std::int64_t tileId = firstTileId + positionInSet;
-    require(tileId >= firstTileId && tileId < std::ssize(tiles), "a tile is unknown");
-    Cell cell{setting, static_cast<std::uint32_t>(tileId)};
-    cell.state = tiles[tileId].passable ? Cell::STATE_CLANWAR_PASSABLE : Cell::STATE_CLANWAR_UNPASSABLE;
+    Cell cell{setting, tileIdOf(setting, tileNumber(terrain[i]) - firstNumber)};
+    const bool isPassable = tilesOf(setting)[cell.tile_id].passable;
+    cell.state = isPassable ? Cell::STATE_CLANWAR_PASSABLE : Cell::STATE_CLANWAR_UNPASSABLE;
     const bool hasShield = tileNumber(marks[i]) - firstMark == shieldMark;
     if (hasShield) cell.encounter = Cell::ENCOUNTER_CHEST;  // drawn as a shield in clan wars
-    const std::int64_t x = i % size, y = i / size;
-    cells[indexOf(x, y)] = cell.storageValue();
+    cells[indexOf(/*x=*/i % size, /*y=*/i / size)] = cell.storageValue();
   }
   cells_ = cells;
   size_ = static_cast<int>(size);

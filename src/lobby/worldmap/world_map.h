@@ -101,7 +101,7 @@ class WorldMap {
   bool ressurection_point_used_ = false;
   std::vector<std::uint32_t> queue_;
   // For each cell, the slot that its next change overwrites; NO_SLOT if the change gets a new one
-  Cells reusable_slots_;
+  Cells slots_to_overwrite_;
   // For each cell, the slot of its encounter. NO_SLOT if there is none, or if it has been used up.
   Cells encounter_slots_;
 };

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <utility>
 
 #include "core/colors.h"
 #include "lobby/rules/enums.h"
@@ -19,6 +18,9 @@ struct CloudLook {
   unsigned shape;        // 0 or 1
   std::uint32_t tint;
 };
+
+// Clouds cover the cells with the first two states, STATE_FOGOFWAR and STATE_MISTYFOG.
+bool isUnderClouds(std::uint32_t state) { return state <= Cell::STATE_MISTYFOG; }
 
 // Mixes high, bright clouds with flat, dark ones, so that no pattern is visible. `mayCoverNeighbors` must be
 // false if a neighbouring cell isn't under clouds.
@@ -52,7 +54,7 @@ WorldMapRenderer::WorldMapRenderer(gui::Gui& gui, const WorldMap& map, const Vie
     : HexMapRenderer(gui, map, viewport),
       object_(object),
       // The second argument is the width and height of a sprite on the map. The size of the compass depends
-      // on the stage: here it reaches from -1 to 1, and fillOverlay scales it.
+      // on the stage: here it reaches from -1 to 1, and fillCompass scales it.
       castle_(prebakedFrame("tile_wasteland_castle_01.png", 210 * propScale)),
       cloud_shadow_(prebakedFrame("cloud_shadow.png", 150 * propScale)),
       compass_base_(prebakedFrame("compass_base.png", 2)),
@@ -68,18 +70,18 @@ WorldMapRenderer::WorldMapRenderer(gui::Gui& gui, const WorldMap& map, const Vie
       mines_{prebakedFrame("abandoned_mine.png", 200 * propScale),
              prebakedFrame("abandoned_crystal.png", 200 * propScale),
              prebakedFrame("abandoned_emerald.png", 200 * propScale)},
-      sunglow_(clock_, loadAtlas("sunglow"), 1.1, 200 * propScale) {
+      sunglow_(clock_, loadAtlas("sunglow"), /*seconds=*/1.1, 200 * propScale) {
   for (const Cell::Boss& boss : Cell::bosses) {
     bosses_.push_back(prebakedFrame(std::string(boss.filename), 250 * propScale));
   }
-  sunglow_.playback.start(0, core::Playback::PINGPONG);
+  sunglow_.playback.start(/*starttime=*/0, core::Playback::PINGPONG);
 
   if (!object_) return;
   constexpr const char* goblins[]{"goblin_red", "goblin_blue", "goblin_green", "goblin_yellow"};
   static_assert(std::size(goblins) == CardElementType::MAX_ELEMENTS);
   ASSERT(object_->element < std::size(goblins));
-  goblin_.emplace(clock_, loadAtlas(goblins[object_->element]), 1.5, 180 * propScale);
-  goblin_->playback.start(0, core::Playback::PINGPONG);
+  goblin_.emplace(clock_, loadAtlas(goblins[object_->element]), /*seconds=*/1.5, 180 * propScale);
+  goblin_->playback.start(/*starttime=*/0, core::Playback::PINGPONG);
 }
 
 void WorldMapRenderer::fill() {
@@ -92,7 +94,7 @@ void WorldMapRenderer::fill() {
   // By the cell's state: unknown, misty, discoverable, blocked by a boss, discovered
   const Color tints[]{white, grey, tintOfOpenCells(), lightRed, white};
   forEachCell([&](int col, int row, const Cell* cell, Point center) {
-    if (!isHidden(col, row)) appendGround(cell, center, cell ? tints[cell->state] : white);
+    if (!isAmongClouds(col, row)) appendGround(cell, center, cell ? tints[cell->state] : white);
     if (cell) fillCell(*cell, col, row, center);
   });
 
@@ -111,16 +113,13 @@ bool WorldMapRenderer::detectChanges() {
   return true;
 }
 
-bool WorldMapRenderer::isHidden(int col, int row) const {
-  const auto isUnderClouds = [this](int x, int y) {
-    return map_.contains(x, y) && Cell::DecodeState(map_.storageCell(x, y)) <= Cell::STATE_MISTYFOG;
-  };
-  int clouds = isUnderClouds(col, row) ? 1 : 0;
-  map_.scanTileNeighbors(col, row, [&](int x, int y, const Cell&) {
-    if (isUnderClouds(x, y)) ++clouds;
+bool WorldMapRenderer::isAmongClouds(int col, int row) const {
+  if (!map_.contains(col, row) || !isUnderClouds(Cell::DecodeState(map_.storageCell(col, row)))) return false;
+  int neighborsWithClouds = 0;
+  map_.scanTileNeighbors(col, row, [&](int, int, const Cell& neighbor) {
+    if (isUnderClouds(neighbor.state)) ++neighborsWithClouds;
   });
-  constexpr int cellAndNeighbors = 7;
-  return clouds == cellAndNeighbors;
+  return neighborsWithClouds == 6;  // cells at the map's edge have fewer neighbours
 }
 
 void WorldMapRenderer::fillCell(const Cell& cell, int col, int row, Point center) {
@@ -128,7 +127,7 @@ void WorldMapRenderer::fillCell(const Cell& cell, int col, int row, Point center
     fillEncounter(cell, center);
   } else if (cell.state == Cell::STATE_DISCOVERABLE) {
     marks_.appendQuad(mark_, center, tintOfOpenCells());
-  } else if (cell.state <= Cell::STATE_MISTYFOG) {
+  } else if (isUnderClouds(cell.state)) {
     fillCloud(cell, col, row, center);
   }
 }
@@ -158,10 +157,11 @@ void WorldMapRenderer::fillEncounter(const Cell& cell, Point center) {
 }
 
 void WorldMapRenderer::fillCloud(const Cell& cell, int col, int row, Point center) {
-  const bool isCellHidden = isHidden(col, row);
-  if (!isCellHidden) shadows_.appendQuad(cloud_shadow_, center);
+  // Where the clouds end, beside visible cells or the map's edge, they cast a shadow on the land.
+  const bool isAtEndOfClouds = !isAmongClouds(col, row);
+  if (isAtEndOfClouds) shadows_.appendQuad(cloud_shadow_, center);
 
-  const CloudLook look = lookOfCloud(col, row, isCellHidden);
+  const CloudLook look = lookOfCloud(col, row, /*mayCoverNeighbors=*/!isAtEndOfClouds);
   // Beside visible cells, clouds are scaled to the same height, 1.
   const bool isBesideVisibleCells = cell.state == Cell::STATE_MISTYFOG;
   const double scale = isBesideVisibleCells ? 1 / look.height : 1;
@@ -181,7 +181,7 @@ WorldMapRenderer::Compass WorldMapRenderer::compassOf(const runtime::Application
   return {.size = size, .middle = {left + distanceFromEdge, top + distanceFromEdge}};
 }
 
-runtime::Rectangle WorldMapRenderer::fillOverlay() {
+runtime::Rectangle WorldMapRenderer::fillCompass() {
   compass_.clear();
   const auto [size, middle] = compassOf(gui_.application);
   compass_.appendTransformedQuad(compass_base_, {size, 0, 0, size, middle.x, middle.y});

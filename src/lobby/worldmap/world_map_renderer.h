@@ -29,14 +29,13 @@ class WorldMapRenderer : public HexMapRenderer {
  private:
   bool detectChanges() override;
   void fill() override;
-  bool isHidden(int col, int row) const;  // true if clouds cover the cell and all its neighbours
+  bool isAmongClouds(int col, int row) const;  // true if clouds cover the cell and all six neighbours
   void fillCell(const core::Cell& cell, int col, int row, runtime::Point center);
   void fillEncounter(const core::Cell& cell, runtime::Point center);
   void fillCloud(const core::Cell& cell, int col, int row, runtime::Point center);
   void drawLayers() override;
-  // Prepares the compass for drawing, and returns its area on the stage.
-  runtime::Rectangle fillOverlay() override;
-  void drawOverlay() override { draw(compass_); }
+  runtime::Rectangle fillCompass() override;
+  void drawCompass() override { draw(compass_); }
 
   const std::optional<CustomObject>& object_;
   std::vector<std::uint32_t> previous_cells_;  // the map's cells in the last frame

@@ -17,10 +17,8 @@ static int getOffsetDirection_oddq(int x, int dx, int dy) {
   constexpr core::OffsetCoord stepsFromOdd[]{{0, -1}, {-1, 0}, {-1, 1}, {0, 1}, {1, 1}, {1, 0}};
   const bool isOdd = x & 1;
   const auto& steps = isOdd ? stepsFromOdd : stepsFromEven;
-  for (int direction = 0; direction < 6; ++direction) {
-    if (steps[direction] == core::OffsetCoord{dx, dy}) return direction;
-  }
-  return 0;
+  const auto* step = std::ranges::find(steps, core::OffsetCoord{dx, dy});
+  return step == std::end(steps) ? 0 : static_cast<int>(step - steps);
 }
 
 WorldMapRendererClanWar::WorldMapRendererClanWar(gui::Gui& gui, const WorldMap& map, const Viewport& viewport,
@@ -64,7 +62,7 @@ void WorldMapRendererClanWar::fill() {
     if (isOffered) ground_marks_.appendQuad(mark_, center, offered);
     if (cell) fillCell(*cell, col, row, center);
 
-    // Beyond the map's edge, cells are null or have the tile `endOfMapTile`.
+    // Beyond the map's edge, cells are null or have the tile `endOfMapTile`, which is one of the sand tiles.
     const bool isLand = cell && (cell->setting_id != Cell::SETTING_SAND || cell->tile_id != endOfMapTile);
     if (!isLand) appendCloud(center);
   });
@@ -92,8 +90,8 @@ void WorldMapRendererClanWar::fillMarkers() {
                      isDimmed(avatar->player) ? dimmed : gpu::DynamicQuadBatch::white);
   }
 
-  // drawLayers draws the markers in this order, so those further to the lower right cover the others. If one
-  // is further right and the other further down, the product of their coordinates decides.
+  // Sorts from the upper left to the lower right. This is the drawing order, so later markers cover earlier
+  // ones. Both coordinates count equally in their product, which grows to the right and downwards.
   std::ranges::stable_sort(markers_, {}, [](const Marker& marker) {
     const Point place = marker.avatar->position();
     return place.x * place.y;

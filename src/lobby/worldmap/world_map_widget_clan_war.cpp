@@ -21,7 +21,7 @@ std::shared_ptr<WorldMap> WorldMapWidgetClanWar::fillupClanwar(const runtime::Re
   const double mapHeight = map_->size() * TILE_HEIGHT_ws;
   const double fittingZoom = 0.7 * gui_.application.stage.stageHeight() / mapHeight;
   constexpr double smallest = 0.6, largest = 1.6;  // so that names can be read, and pictures aren't blurred
-  viewport_.zoom = std::clamp(fittingZoom, smallest, largest);
+  viewport_.scale_to_fit = std::clamp(fittingZoom, smallest, largest);
   gotoCenter();
   return map_;
 }
