@@ -9,7 +9,7 @@ namespace lobby {
 double Viewport::scale() const {
   if (!application_.device.isPhone()) return scale_to_fit.value_or(1);
 
-  // In centimetres. Tiles are 0.8 high on stages up to 5, and 1.7 on stages from 14 on.
+  // In centimetres. Tiles are 0.8 high if the stage's height is 5, growing to 1.7 if it is 14 or more.
   const double dotsPerInch = application_.device.dotsPerInch;
   const double stageHeight = core::PixelsToCentimeters(application_.stage.stageHeight(), dotsPerInch);
   const double tileHeight = core::remap(stageHeight, 5, 14, 0.8, 1.7);
