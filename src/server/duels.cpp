@@ -354,7 +354,8 @@ static std::string drawUnfusedCard(Game& game, const lobby::ItemIds& cards, cons
 }
 
 // Replaces each of the player's cards by an unfused one of the same kind and tier; cards without a tier by
-// one of the league's highest tier. Also sums up what each card replaces, so that it can get equal strength.
+// one of the league's highest tier. Also sums up the copies, levels and skills that each of the
+// bot's cards replaces, from which `drawBotsDeck` computes its strength.
 static BotsCards drawBotsCards(Game& game, const Player& player) {
   const lobby::AllItemsDatabase& items = game.rules.items;
   BotsCards botsCards;
