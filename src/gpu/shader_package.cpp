@@ -51,8 +51,10 @@ void updateBindings(std::span<UniformBinding> bindtab, std::string_view table, s
     binding.active = record.has_value();
     if (!record) continue;
     ByteReader reader(*record);
-    const auto mark = reader.read<std::int32_t>(), type = reader.read<std::int32_t>();
-    ASSERT(mark == bindingMark && type == static_cast<std::int32_t>(binding.type));
+    const auto mark = reader.read<std::int32_t>();
+    ASSERT(mark == bindingMark);
+    const auto type = reader.read<std::int32_t>();
+    ASSERT(type == static_cast<std::int32_t>(binding.type));
     binding.index = reader.read<std::uint32_t>();
     binding.count = reader.read<std::uint32_t>();
   }
