@@ -17,11 +17,6 @@ enum Axis { AXIS_X, AXIS_Y, AXIS_Z };
 
 }  // namespace
 
-Matrix4& Matrix4::setIdentity() {
-  column_major = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1};
-  return *this;
-}
-
 Matrix4& Matrix4::setTranslation(double x, double y, double z) {
   SetRow3(*this, {x, y, z}, translationRow);
   return *this;

@@ -22,7 +22,7 @@ class Matrix4 {
   Vector3 extractTranslation() const { return ExtractRow3(*this, translationRow); }
 
   // These change the matrix in place.
-  Matrix4& setIdentity();
+  Matrix4& setIdentity() { return *this = {{1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1}}; }
   Matrix4& setZero() { return *this = {}; }
   Matrix4& setTranslation(double x, double y, double z);
   Matrix4& setRotateX(double radians);  // by the right-hand rule, like all rotations
