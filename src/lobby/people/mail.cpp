@@ -91,7 +91,7 @@ void Mail::markDeleted(const std::string& id) {
 }
 
 void Mail::emailDelete(const std::string& id, std::function<void(bool)> callback) {
-  // Still true if an attempt to accept the message has failed. The deleted message would show "Accepted".
+  // `accepted` is still true after a failed attempt, and the deleted message would then show "Accepted".
   if (ReceivedMail* entry = find(id)) entry->accepted = false;
   client_.requests.modalCommand(
       "mail", "delete", {{"id", id}}, [this, id, callback = std::move(callback)](const RecordPtr& answer) {
