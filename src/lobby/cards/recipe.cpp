@@ -26,8 +26,8 @@ void showRecipe(Client& client, const InventorySKU& card, std::function<void()> 
   const auto isOwned = [&client, fused_card] {
     return client.session->user.inventoryCard(fused_card->id) != nullptr;
   };
-  // Also called when the server has sent newer data of the player. If the card has been made since then, for
-  // instance on another device, the recipe closes. It stays open if the player has owned the card before.
+  // Also called when the server has sent newer data of the player. The recipe closes if the card was made
+  // in the meantime, such as on another device. It stays open if the player had owned the card before.
   const auto refill = [&client, &dialog, fused_card, recipe, isOwned, was_owned = isOwned()] {
     const bool has_been_made = !was_owned && isOwned();
     if (has_been_made) return client.frame.closeModalDialog(dialog);

@@ -65,7 +65,7 @@ void Lesson::continueIfPossible() {
   if (isStepShown()) return;               // the player hasn't done it yet
   if (tutorial.stepRuns()) {               // an arrow leads the player back to the lesson
     if (canBeClicked(way_back_control_->lock().get())) return;  // the player hasn't clicked there yet
-    tutorial.endStep();  // hides the arrow, since something covers its control
+    tutorial.endStep();  // hides the arrow, since its control can't be clicked any more
   }
   way_back_control_.reset();
 
