@@ -36,15 +36,17 @@ std::string inherited(const pugi::xml_node& theme, pugi::xml_node style, const c
 // The sheet is a layout itself, generated from the theme.
 class Sheet {
  public:
+  // Shows panels in two columns, each button in a row of its own with all states, and texts in three columns.
   explicit Sheet(const pugi::xml_node& theme) : theme_(theme) {
     for (const pugi::xml_node& panel : theme.children("panel")) addPanel(panel.attribute("name").value());
-    if (column_ > 0) endRow(panelHeight);
-    y_ += rowHeight;
+    const bool isRowIncomplete = column_ > 0;  // `addPanel` has ended all complete rows
+    if (isRowIncomplete) endRow(panelHeight);
+    y_ += rowHeight;  // leaves an empty row
     for (const pugi::xml_node& button : theme.children("button")) {
-      const bool isOneButton = button.attribute("en");  // a style with a fixed text, for a single button
-      if (!isOneButton) addButton(button.attribute("name").value());
+      const bool hasFixedText = button.attribute("en");  // such as BACK: the style of a single button
+      if (!hasFixedText) addButton(button.attribute("name").value());
     }
-    y_ += rowHeight;
+    y_ += rowHeight;  // leaves an empty row
     for (const char* kind : {"text", "input"})
       for (const pugi::xml_node& text : theme.children(kind)) addText(text);
   }
@@ -93,25 +95,25 @@ class Sheet {
     y_ += rowHeight;
   }
 
-  // Adds a sample of a text style on the background that fits its colour, with its size and contrast.
+  // Adds a sample of a text style on a fitting background, with its height and contrast: "title 32, 6.5 : 1".
   void addText(const pugi::xml_node& style) {
     const std::string name = style.attribute("name").value();
     const auto color = static_cast<std::uint32_t>(std::stoul(inherited(theme_, style, "color"), nullptr, 16));
     const bool isDark = luminance(color) < 0.1;
     const std::uint32_t background = isDark ? parchment : wood;
-    char label[80], backgroundText[8];
-    std::snprintf(label, sizeof label, "%s %s, %.1f : 1", name.c_str(),
+    char caption[80], backgroundShape[80];
+    std::snprintf(caption, sizeof caption, "%s %s, %.1f : 1", name.c_str(),
                   inherited(theme_, style, "height").c_str(), contrast(color, background));
-    std::snprintf(backgroundText, sizeof backgroundText, "%06X", background);
-
     const int x = 20 + column_ * 590;
-    elements_ += "<shape at=\"" + std::to_string(x) + " " + std::to_string(y_) +
-                 "\" size=\"570 86\" color=\"" + backgroundText + "\"/>";
-    // Styles of input fields can't be used for texts.
-    const bool isForInput = style.name() == std::string("input");
-    add("text", isForInput ? "hint" : name, x + 10, y_ + 2, 550, 54, "text=\"Битва Morvane 0123\"");
-    add("text", isDark ? "hint" : "label", x + 10, y_ + 54, 550, 30,
-        "height=\"18\" align=\"center\" text=\"" + std::string(label) + "\"");
+    std::snprintf(backgroundShape, sizeof backgroundShape,
+                  R"(<shape at="%d %d" size="570 86" color="%06X"/>)", x, y_, background);
+    elements_ += backgroundShape;
+    // Texts can't have the style of an input field, so its sample has the text style with the same colour.
+    const std::string sampleStyle = style.name() == std::string("input") ? "hint" : name;
+    const std::string captionStyle = isDark ? "hint" : "label";  // a dark and a light text style
+    add("text", sampleStyle, x + 10, y_ + 2, 550, 54, "text=\"Битва Morvane 0123\"");
+    add("text", captionStyle, x + 10, y_ + 54, 550, 30,
+        "height=\"18\" align=\"center\" text=\"" + std::string(caption) + "\"");
     ++column_;
     if (column_ == 3) endRow(rowHeight);
   }
