@@ -11,10 +11,10 @@
 
 #include "battle/modes/mode_base.h"
 #include "crawl.h"
-#include "ear.h"
 #include "lobby/tool/random_player.h"
 #include "scenario.h"
 #include "sensible_player.h"
+#include "sound_recorder.h"
 
 namespace {
 
@@ -47,7 +47,7 @@ class Measuring {
       }
       player.finish();
     };
-    record("duel", duel::sessionOf(scenario, library_), "alchemists.mp3", playCards);
+    measureBattle("duel", duel::sessionOf(scenario, library_), "alchemists.mp3", playCards);
   }
 
   // Measures each file at the volume at which most files are played.
@@ -84,26 +84,26 @@ class Measuring {
       }
       player.finish();
     };
-    record("dungeon", crawl::crawlSessionOf(scenario, library_), "dungeon.mp3", explore);
+    measureBattle("dungeon", crawl::crawlSessionOf(scenario, library_), "dungeon.mp3", explore);
   }
 
-  // Lets a random player open the lobby's views.
+  // Measures the loudness of what a player hears in the lobby. A random player opens its views.
   void measureLobby() {
     Mix mix(decoder_);
-    std::vector<std::unique_ptr<Ear>> ears;
-    const auto listenTo = [&](runtime::Application& game) {
-      ears.push_back(std::make_unique<Ear>(mix, game));
+    std::vector<std::unique_ptr<SoundRecorder>> recorders;
+    const auto recordGame = [&](runtime::Application& game) {  // called with each game that the player starts
+      recorders.push_back(std::make_unique<SoundRecorder>(mix, game));
     };
     lobby::RandomPlayer player(
-        {.seed = static_cast<std::uint32_t>(seed_), .presses = 200, .outages = 0, .watch = listenTo});
+        {.seed = static_cast<std::uint32_t>(seed_), .presses = 200, .outages = 0, .watch = recordGame});
     if (const std::string fault = player.play(); !fault.empty()) throw std::runtime_error(fault);
     print("lobby", mix);
   }
 
  private:
-  // Records a battle with its music while `play` plays it, and prints the measurements.
+  // Lets `play` play a battle, and prints how loud its sounds and its music are.
   template <class Play>
-  void record(const char* name, bridge::Session session, const std::string& musicFile, const Play& play) {
+  void measureBattle(const char* name, bridge::Session session, const char* musicFile, const Play& play) {
     for (const auto& file : std::filesystem::directory_iterator(library_.folder / "assets/sounds"))
       session.sounds[file.path().stem()] = runtime::Sound::load(file.path());
     duel::Arena arena(library_, std::move(session), {.random = seed_});
@@ -112,7 +112,7 @@ class Measuring {
     const auto music = runtime::Sound::load(library_.folder / "assets/music" / musicFile);
     const auto channel = application.mixer.play(music, /*volume=*/0.4, /*repeats=*/1000);
     Mix mix(decoder_);
-    const Ear ear(mix, application);
+    const SoundRecorder recorder(mix, application);  // adds to the mix what is played from here on
     play(arena);
     channel->stop();
     print(name, mix);

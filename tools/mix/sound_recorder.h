@@ -36,9 +36,9 @@ class Mix {
 };
 
 // Adds everything that one game plays to a mix.
-class Ear {
+class SoundRecorder {
  public:
-  Ear(Mix& mix, runtime::Application& application);
+  SoundRecorder(Mix& mix, runtime::Application& application);
 
  private:
   struct Playing {

@@ -1,4 +1,4 @@
-#include "ear.h"
+#include "sound_recorder.h"
 
 #include <algorithm>
 #include <array>
@@ -118,7 +118,7 @@ const Samples& Mix::samplesOf(const std::string& file) {
   return entry->second;
 }
 
-Ear::Ear(Mix& mix, runtime::Application& application)
+SoundRecorder::SoundRecorder(Mix& mix, runtime::Application& application)
     : mix_(mix),
       application_(application),
       startTime_(application.clock->milliseconds()),
@@ -127,7 +127,7 @@ Ear::Ear(Mix& mix, runtime::Application& application)
 }
 
 // Adds what was played since the last frame.
-void Ear::recordFrame() {
+void SoundRecorder::recordFrame() {
   const double seconds = (application_.clock->milliseconds() - startTime_) / 1000;
   const std::size_t first = mix_.effects.size(),
                     end = startSample_ + static_cast<std::size_t>(seconds * SAMPLE_RATE);
@@ -146,7 +146,7 @@ void Ear::recordFrame() {
 }
 
 // Removes sounds that have ended, and adds those that have begun since the last frame.
-void Ear::updatePlaying() {
+void SoundRecorder::updatePlaying() {
   std::erase_if(playing_, [](const Playing& sound) { return !sound.channel->playing(); });
   for (const auto& channel : application_.mixer.playing()) {
     const bool isNew = std::ranges::find(playing_, channel, &Playing::channel) == playing_.end();
@@ -155,7 +155,7 @@ void Ear::updatePlaying() {
 }
 
 // Adds a sound to the samples from `first` on. Sounds are repeated until their channel ends.
-void Ear::addTo(Samples& mixed, std::size_t first, Playing& sound, double volume) {
+void SoundRecorder::addTo(Samples& mixed, std::size_t first, Playing& sound, double volume) {
   const runtime::SoundChannel& channel = *sound.channel;
   const Samples& samples = mix_.samplesOf(channel.sound().name());
   const double left = volume * std::min(1., 1 - channel.panning()),
