@@ -121,10 +121,12 @@ std::string packChannel(animation_format::Channel tag, const std::vector<std::st
   return channel + values;
 }
 
-// Packs the motion of a node, relative to its place in the model.
+// Packs a node's motion, relative to its place in the model: an INITTM element, or empty if it is additive.
 std::string packTrack(const Motion& motion, int keys, const pugi::xml_node& placeInModel) {
   const Vector3 initialPosition = vectorOf(placeInModel, "POS");
   const Quaternion3D initialRotation = rotationOf(placeInModel);
+  // A 3x3 matrix, and -1 for an additional reflection or 1. Negative scales already reflect by the matrix.
+  const auto packScale = [](Vector3 v) { return floats({v.x, 0, 0, 0, v.y, 0, 0, 0, v.z, 1}); };
   std::vector<std::string> positions, rotations, scales;
   for (int key = 0; key < keys; ++key) {
     const auto [at, pos, angles, scale] = motion.interpolated(double(key) / keys);
@@ -133,12 +135,11 @@ std::string packTrack(const Motion& motion, int keys, const pugi::xml_node& plac
     positions.push_back(
         floats({initialPosition.x + pos.x, initialPosition.y + pos.y, initialPosition.z + pos.z}));
     rotations.push_back(floats({x, y, z, w}));
-    // A 3x3 matrix and the sign of its determinant
-    scales.push_back(floats({scale.x, 0, 0, 0, scale.y, 0, 0, 0, scale.z, 1}));
+    scales.push_back(packScale(scale));
   }
   std::string track = packChannel(animation_format::POS_CHANNEL_TAG, positions) +
                       packChannel(animation_format::ROT_CHANNEL_TAG, rotations);
-  const std::string unscaled = floats({1, 0, 0, 0, 1, 0, 0, 0, 1, 1});
+  const std::string unscaled = packScale({1, 1, 1});
   const bool isScaled = std::ranges::any_of(scales, [&](const auto& scale) { return scale != unscaled; });
   if (isScaled) track += packChannel(animation_format::SCALE_CHANNEL_TAG, scales);
   return track + static_cast<char>(animation_format::CHANNELS_END);
@@ -147,35 +148,37 @@ std::string packTrack(const Motion& motion, int keys, const pugi::xml_node& plac
 // Waves in a cloth, which grow with the distance from where it is held
 struct Waves {
   explicit Waves(const pugi::xml_node& node)
-      : from(vectorOf(node, "FROM")),
-        along(vectorOf(node, "ALONG", {1, 0, 0}).normalized()),
-        push(vectorOf(node, "PUSH", {0, 0, 1})),
-        length(node.attribute("LENGTH").as_double(1)),
+      : heldAt(vectorOf(node, "FROM")),
+        runDirection(vectorOf(node, "ALONG", {1, 0, 0}).normalized()),
+        pushDirection(vectorOf(node, "PUSH", {0, 0, 1})),
+        wavelength(node.attribute("LENGTH").as_double(1)),
         height(node.attribute("HEIGHT").as_double(0.1)) {}
 
   // Returns how far the waves push a point at this distance from where the cloth is held. `time` is 0 to 1.
-  double shift(double distance, double time) const {
+  double heightAt(double distance, double time) const {
     if (distance <= 0) return 0;
-    const double growth = 1 - std::exp(-2 * distance / length);
-    const double phase = 2 * std::numbers::pi * (distance / length - time);
+    const double growth = 1 - std::exp(-2 * distance / wavelength);
+    const double phase = 2 * std::numbers::pi * (distance / wavelength - time);
     const double irregularity = 0.3 * std::sin(2 * phase + 1);
     return height * growth * (std::sin(phase) + irregularity);
   }
 
+  // Returns the vertex of a flat cloth as the waves move it: they run along the cloth, and push it sideways.
   Vertex moved(const Vertex& vertex, double time) const {
+    const double distance = DotProduct(vertex.pos - heldAt, runDirection);
+    const double waveHeight = heightAt(distance, time);
     constexpr double step = 1e-4;
-    const double distance = DotProduct(vertex.pos - from, along);
-    const double offset = shift(distance, time);
-    const double slope = (shift(distance + step, time) - offset) / step;
+    const double slope = (heightAt(distance + step, time) - waveHeight) / step;
     Vertex result = vertex;
-    result.pos = vertex.pos + push * offset;
+    result.pos = vertex.pos + pushDirection * waveHeight;
     // The normal leans back where the wave rises.
-    result.normal = (vertex.normal - along * (slope * DotProduct(vertex.normal, push))).normalized();
+    const double lean = slope * DotProduct(vertex.normal, pushDirection);
+    result.normal = (vertex.normal - runDirection * lean).normalized();
     return result;
   }
 
-  Vector3 from, along, push;
-  double length, height;
+  Vector3 heldAt, runDirection, pushDirection;
+  double wavelength, height;
 };
 
 Triangles allTrianglesOf(const pugi::xml_node& mesh, const Skeleton& skeleton) {

@@ -127,14 +127,15 @@ std::string textOf(Vector3 v) { return textOf(std::array{v.x, v.y, v.z}); }
 
 // Adding what the source leaves out
 
+constexpr int noEarlierMesh = -1;  // the CACHE of a mesh or chunk that doesn't reuse the triangles of another
+
 template <class Value>
 void setIfMissing(pugi::xml_node node, const char* name, const Value& value) {
   if (node.attribute(name)) return;
-  if constexpr (std::is_same_v<Value, std::string>) {
+  if constexpr (std::is_same_v<Value, std::string>)
     node.append_attribute(name).set_value(value.c_str());
-  } else {
+  else
     node.append_attribute(name).set_value(value);
-  }
 }
 
 pugi::xml_node childOrNewOne(pugi::xml_node node, const char* name) {
@@ -142,14 +143,13 @@ pugi::xml_node childOrNewOne(pugi::xml_node node, const char* name) {
   return child ? child : node.append_child(name);
 }
 
-XForm3D xformOf(const pugi::xml_node& inittm) {
-  XForm3D xform;
-  xform.pos = vectorOf(inittm, "POS");
-  xform.rot = rotationOf(inittm);
-  const Vector3 scale = vectorOf(inittm, "SCALE", {1, 1, 1});
-  xform.scale.appendScale(scale.x, scale.y, scale.z);
-  xform.dsign = inittm.attribute("DSIGN").as_double(1);
-  return xform;
+// Reads an element such as <INITTM POS="0 1 0" ANGLES="0 0 90" SCALE="1 1 1"/>. DSIGN="-1" adds a reflection.
+XForm3D readTransform(const pugi::xml_node& element) {
+  const Vector3 scale = vectorOf(element, "SCALE", {1, 1, 1});
+  return {.dsign = element.attribute("DSIGN").as_double(1),
+          .scale = Matrix4().setIdentity().appendScale(scale.x, scale.y, scale.z),
+          .rot = rotationOf(element),
+          .pos = vectorOf(element, "POS")};
 }
 
 // Collects vertices and indices for the end of the file, and writes their offsets into the elements.
@@ -163,9 +163,9 @@ class Geometry {
 
   // Adds a mesh. If it has a CACHE, it shows the triangles of the earlier mesh with this number.
   void addMesh(pugi::xml_node mesh, Kind kind) {
-    const int sourceMesh = mesh.attribute("CACHE").as_int(-1);
-    if (sourceMesh != -1) {
-      reuseChunks(mesh, sourceMesh);
+    const int earlierMesh = mesh.attribute("CACHE").as_int(noEarlierMesh);
+    if (earlierMesh != noEarlierMesh) {
+      reuseChunks(mesh, earlierMesh);
       meshes_.push_back(mesh);
       return;
     }
@@ -208,18 +208,18 @@ class Geometry {
   }
 
  private:
-  // Lets the mesh show the triangles of an earlier one. If the source doesn't list which chunks it has, it
-  // gets a reference to each chunk of that mesh.
-  void reuseChunks(pugi::xml_node mesh, int sourceMesh) {
-    for (const pugi::xml_node chunk : mesh.children("FACECHUNK")) setIfMissing(chunk, "CACHE", sourceMesh);
-    const bool listsChunks = mesh.child("FACECHUNK");
-    const bool isKnown = sourceMesh >= 0 && static_cast<std::size_t>(sourceMesh) < meshes_.size();
-    if (listsChunks || !isKnown) return;
-    for (const pugi::xml_node chunk : meshes_[sourceMesh].children("FACECHUNK")) {
+  // Lets the mesh show the triangles of an earlier one, whose number is the CACHE of each chunk. A mesh
+  // without chunks gets copies of all chunks of the earlier one.
+  void reuseChunks(pugi::xml_node mesh, int earlierMesh) {
+    for (const pugi::xml_node chunk : mesh.children("FACECHUNK")) setIfMissing(chunk, "CACHE", earlierMesh);
+    const bool hasChunks = mesh.child("FACECHUNK");
+    const bool exists = earlierMesh >= 0 && static_cast<std::size_t>(earlierMesh) < meshes_.size();
+    if (hasChunks || !exists) return;  // a wrong number is kept, so that tests can make invalid files
+    for (const pugi::xml_node chunk : meshes_[earlierMesh].children("FACECHUNK")) {
       pugi::xml_node copy = mesh.append_child("FACECHUNK");
       for (const char* name : {"MATERIALINDEX", "NUMINDICES", "FIRSTVERTEX", "NUMVERTICES"})
         copy.append_attribute(name).set_value(chunk.attribute(name).value());
-      copy.append_attribute("CACHE").set_value(sourceMesh);
+      copy.append_attribute("CACHE").set_value(earlierMesh);
     }
   }
 
@@ -227,10 +227,9 @@ class Geometry {
   static std::vector<int> addBoneGroup(pugi::xml_node chunk, const Triangles& triangles) {
     std::set<int> group;
     for (const Vertex& vertex : triangles.vertices) group.insert(vertex.bones.begin(), vertex.bones.end());
-    if (group.size() > MAX_BONES_PER_CHUNK) {
+    if (group.size() > MAX_BONES_PER_CHUNK)
       throw std::runtime_error("a FACECHUNK stands on " + std::to_string(group.size()) + " bones, at most " +
                                std::to_string(MAX_BONES_PER_CHUNK) + ": split it");
-    }
     if (!group.empty()) setIfMissing(chunk, "BONEGROUP", textOf(group));
     return {group.begin(), group.end()};
   }
@@ -249,10 +248,10 @@ class Geometry {
 
 // Returns the mesh whose shapes this one shows: the mesh itself, or the one with the number in its CACHE.
 pugi::xml_node meshWithShapes(const pugi::xml_node& mesh, const pugi::xml_node& model) {
-  const int cache = mesh.attribute("CACHE").as_int(-1);
-  if (cache < 0) return mesh;
+  const int earlierMesh = mesh.attribute("CACHE").as_int(noEarlierMesh);
+  if (earlierMesh < 0) return mesh;
   const pugi::xpath_node_set meshes = model.select_nodes(".//MESH");
-  return static_cast<std::size_t>(cache) < meshes.size() ? meshes[cache].node() : mesh;
+  return static_cast<std::size_t>(earlierMesh) < meshes.size() ? meshes[earlierMesh].node() : mesh;
 }
 
 AABB3D boxAround(const std::vector<Vector3>& points) {
@@ -294,8 +293,8 @@ void replaceNameByCode(pugi::xml_attribute attribute, std::span<const CodeName> 
   if (found != codes.end()) attribute.set_value(found->code);
 }
 
-// Adds the attributes and elements that the source leaves out, such as hashes and counts, to an element and
-// to all elements within it. The skeleton is needed for the matrices of bones.
+// Adds the attributes and elements that the XML leaves out but the packed file needs, such as hashes and
+// counts, to an element and to all elements within it. The skeleton is needed for the matrices of bones.
 void addMissingAttributes(pugi::xml_node node, const Skeleton& skeleton) {
   const std::string name = node.name();
   if (name == "MESH" || name == "BONE" || name == "DUMMY" || name == "SPLINE") {
@@ -322,10 +321,11 @@ void addMissingAttributes(pugi::xml_node node, const Skeleton& skeleton) {
     const std::size_t coordinates = numbers(node.attribute("KNOTS").value()).size();
     setIfMissing(node, "KNOTCOUNT", static_cast<int>(coordinates / 3));
   }
-  if (name == "FACECHUNK" || name == "SKINNEDMODEL" || name == "MESH") setIfMissing(node, "CACHE", -1);
+  if (name == "FACECHUNK" || name == "SKINNEDMODEL" || name == "MESH")
+    setIfMissing(node, "CACHE", noEarlierMesh);
   for (const pugi::xml_node child : node.children()) {
-    const bool isInFile = elementOfFormat(child.name());  // false for shapes, which are packed as vertices
-    if (isInFile) addMissingAttributes(child, skeleton);
+    const bool isShape = !elementOfFormat(child.name());  // such as <box>: the file only has its vertices
+    if (!isShape) addMissingAttributes(child, skeleton);
   }
 }
 
@@ -361,42 +361,34 @@ void writeField(std::string& file, const pugi::xml_node& node, const Field& fiel
   file += static_cast<char>(field.code);
   switch (field.kind) {
     case Kind::text:
-      writeText(file, attribute.value(), field.name);
-      break;
+      return writeText(file, attribute.value(), field.name);
     case Kind::integer:  // read as 64 bits, since hashes can be too large for a signed number
-      put(file, static_cast<std::int32_t>(static_cast<std::int64_t>(attribute.as_llong())));
-      break;
+      return put(file, static_cast<std::int32_t>(static_cast<std::int64_t>(attribute.as_llong())));
     case Kind::number:
-      put(file, attribute.as_float());
-      break;
+      return put(file, attribute.as_float());
     case Kind::vector:
-      put(file, vectorOf(node, field.name));
-      break;
+      return put(file, vectorOf(node, field.name));
     case Kind::transform:
-      writeTransform(file, xformOf(node));
-      break;
+      return writeTransform(file, readTransform(node));
     case Kind::matrix:
-      writeMatrix(file, numbers(attribute.as_string("1 0 0 0  0 1 0 0  0 0 1 0")));
-      break;
+      return writeMatrix(file, numbers(attribute.as_string("1 0 0 0  0 1 0 0  0 0 1 0")));
     case Kind::knotsOffset:
-      writeKnotsOffset(file, attribute);
-      break;
+      return writeKnotsOffset(file, attribute);
   }
 }
 
-// Writes an element with everything in it.
+// Writes an element: its tag, the number of its fields, the fields, the elements within it, and an end mark.
 void writeElement(std::string& file, const pugi::xml_node& node) {
   const Element* element = elementOfFormat(node.name());
-  if (!element) return;  // such as a shape, which isn't part of the file
+  if (!element) return;  // a shape such as <box>: the file only has its vertices
   file += static_cast<char>(element->tag);
   file += static_cast<char>(element->fields.size());
   for (const Field& field : element->fields) {
-    // The value of a material's property is a colour or a number.
+    // The value of a material's property is a colour, VEC3VALUE="1 0 0", or a number, FLOATVALUE="0.5".
     const bool isNumber = field.code == ATTRIB_VEC3VALUE && node.attribute("FLOATVALUE");
     writeField(file, node, isNumber ? FLOATVALUE : field);
   }
-  const bool isSpline = element->tag == TAG_SPLINE;
-  if (isSpline)
+  if (element->tag == TAG_SPLINE)  // its knots follow the fields, where KNOTCOUNT is their number
     for (const double value : numbers(node.attribute("KNOTS").value())) put(file, static_cast<float>(value));
   for (const pugi::xml_node child : node.children()) writeElement(file, child);
   file += static_cast<char>(TAG_TERMINAL);
@@ -467,7 +459,7 @@ ModelSource::ModelSource(const pugi::xml_document& source) {
   document.reset(source);
   for (const pugi::xpath_node& found : document.select_nodes("//BONE")) {
     const pugi::xml_node bone = found.node();
-    Matrix4 tm = xformOf(bone.child("INITTM")).evalMatrix();
+    Matrix4 tm = readTransform(bone.child("INITTM")).evalMatrix();
     if (const std::string parent = bone.attribute("PARENT").value(); skeleton.contains(parent))
       tm.multiply(skeleton[parent].tm);
     const int index = static_cast<int>(skeleton.size());

@@ -120,24 +120,26 @@ class Box {
     if (!bone.empty()) bone_ = boneOf(skeleton, bone).index;
   }
 
+  // Stacks layers, and joins them by walls. A bevel makes the lowest and the highest layer smaller.
   void addTo(Soup& soup) const {
-    std::vector<Polygon> layers{layer(-half_.y, bevel_)};
+    const double top = half_.y, bottom = -half_.y;
+    std::vector<Polygon> layers{layer(bottom, /*inset=*/bevel_)};
     if (bevel_ > 0) {
-      layers.push_back(layer(bevel_ - half_.y, 0));
-      layers.push_back(layer(half_.y - bevel_, 0));
+      layers.push_back(layer(bottom + bevel_, /*inset=*/0));
+      layers.push_back(layer(top - bevel_, /*inset=*/0));
     }
-    layers.push_back(layer(half_.y, bevel_));
+    layers.push_back(layer(top, /*inset=*/bevel_));
 
     for (std::size_t i = 1; i < layers.size(); ++i) {
       const Polygon &below = layers[i - 1], &above = layers[i];
-      for (std::size_t k = 0; k < below.size(); ++k) {
-        const std::size_t next = (k + 1) % below.size();
-        addPolygon(soup, {below[k], below[next], above[next], above[k]});
+      for (std::size_t side = 0; side < below.size(); ++side) {
+        const std::size_t next = (side + 1) % below.size();
+        addPolygon(soup, {below[side], below[next], above[next], above[side]});
       }
     }
-    const Polygon &bottom = layers.front(), &top = layers.back();
-    addPolygon(soup, top);
-    addPolygon(soup, {bottom.rbegin(), bottom.rend()});
+    const Polygon &lowest = layers.front(), &highest = layers.back();
+    addPolygon(soup, highest);
+    addPolygon(soup, {lowest.rbegin(), lowest.rend()});  // reversed, since it is seen from below
   }
 
  private:
@@ -185,7 +187,7 @@ class Box {
 };
 
 struct Ring {
-  double place, side, front;  // the place on the line, and two radii
+  double place, sideRadius, frontRadius;  // the place on the line: see `Tube`
 };
 
 // Reads rings such as "0:1 0.5:1.2/0.8 1:0". If a ring has only one radius, it is used for both.
@@ -195,7 +197,7 @@ std::vector<Ring> ringsOf(const std::string& text) {
   for (std::string word; words >> word;) {
     const std::vector<double> values = numbers(word);
     if (values.size() < 2) throw std::runtime_error("a ring has to be place:radius or place:side/front");
-    rings.push_back({.place = values[0], .side = values[1], .front = values.back()});
+    rings.push_back({.place = values[0], .sideRadius = values[1], .frontRadius = values.back()});
   }
   if (rings.size() < 2) throw std::runtime_error("at least two rings are needed");
   return rings;
@@ -205,24 +207,25 @@ std::vector<Ring> ringsOf(const std::string& text) {
 // between the second point and the third.
 class Tube {
  public:
+  // `shape` is an element such as <rings points="0 0 0, 0 2 0" radii="0:1 1:0.5" sides="8" edge="0.8"/>.
   Tube(const pugi::xml_node& shape, const Skeleton& skeleton)
       : shape_(shape),
         isSmooth_(shape.attribute("smooth").as_bool()),
         sides_(shape.attribute("sides").as_int(16)),
         // An arc has a corner at each end, but a full ring ends at its first corner.
-        corners_(shape.attribute("arc") ? sides_ + 1 : sides_),
+        numCorners_(shape.attribute("arc") ? sides_ + 1 : sides_),
         arcAngle_(core::radians(shape.attribute("arc").as_double(360))),
-        roundness_(shape.attribute("edge").as_double(1)),
-        bendLength_(shape.attribute("soft").as_double(0.3)),
+        roundness_(shape.attribute("edge").as_double(1)),     // 1 for ellipses, less for squarer rings
+        bendLength_(shape.attribute("soft").as_double(0.3)),  // how far from a joint the tube bends
         rotation_(rotationOf(shape)),
-        region_(shape) {
+        textureRegion_(shape) {
     readLine(skeleton);
     rings_ = ringsOf(shape.attribute("radii").value());
   }
 
   void addTo(Soup& soup) const {
     for (std::size_t ring = 1; ring < rings_.size(); ++ring) {
-      for (int step = 0; step < corners_; ++step) {
+      for (int step = 0; step < numCorners_; ++step) {
         soup.quad(corner(ring - 1, step), corner(ring - 1, step + 1), corner(ring, step + 1),
                   corner(ring, step));
       }
@@ -239,60 +242,65 @@ class Tube {
     std::istringstream boneNames(shape_.attribute("bones").value());
     for (std::string name; boneNames >> name;) {
       const Bone& bone = boneOf(skeleton, name);
-      line_.push_back(bone.tm.extractTranslation());
+      linePoints_.push_back(bone.tm.extractTranslation());
       bones_.push_back(bone.index);
     }
     // With the attribute "bone", the whole tube follows this bone, even if its line goes through others.
     if (shape_.attribute("bone")) bones_ = {boneOf(skeleton, shape_.attribute("bone").value()).index};
     const std::vector<double> points = numbers(shape_.attribute("points").value());
-    for (std::size_t i = 0; i + 3 <= points.size(); i += 3) line_.push_back(vectorFrom(points, i));
-    if (shape_.attribute("tip")) line_.push_back(line_.back() + vectorOf(shape_, "tip"));
-    if (line_.size() < 2) throw std::runtime_error("rings need a line");
+    for (std::size_t i = 0; i + 3 <= points.size(); i += 3) linePoints_.push_back(vectorFrom(points, i));
+    if (shape_.attribute("tip")) linePoints_.push_back(linePoints_.back() + vectorOf(shape_, "tip"));
+    if (linePoints_.size() < 2) throw std::runtime_error("rings need a line");
   }
 
   // Returns a corner of a ring, counted from 0. After the last one, the first one follows again.
   Corner corner(std::size_t ring, int number) const {
     const double place = rings_[ring].place, firstPlace = rings_.front().place,
                  lastPlace = rings_.back().place;
-    const Vector3 point = centerAt(place) + offsetFromLine(rings_[ring], number % corners_);
-    const Vector3 pivot = line_[0];
+    // In the model, but before the tube is rotated about the beginning of its line
+    const Vector3 unrotated = pointOnLine(place) + offsetFromLine(rings_[ring], number % numCorners_);
+    const Vector3 pivot = linePoints_[0];
     // The texture is wrapped around the tube once. Its bottom is at the first ring.
-    const double u = double(number) / corners_, v = (lastPlace - place) / (lastPlace - firstPlace);
-    Corner result{Quaternion3D::RotatePoint(rotation_, point - pivot) + pivot, region_.at(u, v)};
+    const double u = double(number) / numCorners_, v = (lastPlace - place) / (lastPlace - firstPlace);
+    Corner result{Quaternion3D::RotatePoint(rotation_, unrotated - pivot) + pivot, textureRegion_.at(u, v)};
     bindToBones(result, place);
     return result;
   }
 
-  // The corners go around the line: from the back along one side to the front, and back along the other.
+  // Returns where a corner is, relative to the middle of its ring. As seen from the front, four corners are
+  // at the back, left, front and right. An arc has its middle in front.
   Vector3 offsetFromLine(const Ring& ring, int corner) const {
-    const Vector3 along = directionAt(ring.place);
+    const Vector3 along = lineDirection(ring.place);
     const Vector3 defaultFront = std::abs(along.z) > 0.9 ? Vector3{0, 1, 0} : Vector3{0, 0, 1};
     const Vector3 front = core::ProjectToPlane(vectorOf(shape_, "front", defaultFront), along).normalized();
-    const Vector3 side = CrossProduct(along, front);
-    const double angle = arcAngle_ * (double(corner) / sides_ - 0.5);  // 0 in front, negative on one side
+    const Vector3 right = CrossProduct(along, front);
+    const double angle = arcAngle_ * (double(corner) / sides_ - 0.5);  // 0 in front, negative at the left
     // The ring is a superellipse: an ellipse if the exponent is 1, and squarer if it is less.
     const auto signedPower = [this](double value) {
       return std::copysign(std::pow(std::abs(value), roundness_), value);
     };
-    return side * (ring.side * signedPower(std::sin(angle))) +
-           front * (ring.front * signedPower(std::cos(angle)));
+    return right * (ring.sideRadius * signedPower(std::sin(angle))) +
+           front * (ring.frontRadius * signedPower(std::cos(angle)));
   }
 
   // Measured over a short distance, so that a ring at a bend faces halfway between both directions.
-  Vector3 directionAt(double place) const {
+  Vector3 lineDirection(double place) const {
     constexpr double distance = 1e-3;
-    return (centerAt(place + distance) - centerAt(place - distance)).normalized();
+    return (pointOnLine(place + distance) - pointOnLine(place - distance)).normalized();
   }
 
-  Vector3 centerAt(double place) const {
-    const int last = static_cast<int>(line_.size()) - 1;
-    const int begin = std::clamp(static_cast<int>(std::floor(place)), 0, last - 1);
-    const Vector3 a = line_[begin], b = line_[begin + 1];
-    const double t = place - begin;
-    if (!isSmooth_) return core::Lerp(a, b, t);
-    const Vector3 beforeA = line_[std::max(0, begin - 1)], afterB = line_[std::min(last, begin + 2)];
+  // Returns the point at a place such as 1.5, which is halfway between the second point and the third.
+  Vector3 pointOnLine(double place) const {
+    const int last = static_cast<int>(linePoints_.size()) - 1;
+    const int index = std::clamp(static_cast<int>(std::floor(place)), 0, last - 1);
+    const Vector3 start = linePoints_[index], end = linePoints_[index + 1];
+    const double t = place - index;  // 0 at the start, 1 at the end
+    if (!isSmooth_) return core::Lerp(start, end, t);
+    const Vector3 beforeStart = linePoints_[std::max(0, index - 1)],
+                  afterEnd = linePoints_[std::min(last, index + 2)];
+    const Vector3 startTangent = (end - beforeStart) * 0.5, endTangent = (afterEnd - start) * 0.5;
     models::BezierFunction3D curve;
-    curve.setFromEnds(a, (b - beforeA) * 0.5, b, (afterB - a) * 0.5);
+    curve.setFromEnds(start, startTangent, end, endTangent);
     return curve.getValue(t);
   }
 
@@ -311,20 +319,19 @@ class Tube {
   void closeEnd(std::size_t ring, const AddTriangle& addTriangle) const {
     Corner middle = corner(ring, 0);
     middle.pos = {};
-    for (int step = 0; step < corners_; ++step)
-      middle.pos = middle.pos + corner(ring, step).pos * (1. / corners_);
-    for (int step = 0; step < corners_; ++step)
+    for (int step = 0; step < numCorners_; ++step)
+      middle.pos = middle.pos + corner(ring, step).pos * (1. / numCorners_);
+    for (int step = 0; step < numCorners_; ++step)
       addTriangle(middle, corner(ring, step), corner(ring, step + 1));
   }
 
   const pugi::xml_node shape_;
   const bool isSmooth_;
-  const int sides_, corners_;
-  const double arcAngle_, roundness_;  // in radians; 1 for ellipses, less for squarer rings
-  const double bendLength_;  // the part of the line before and after a joint that follows both bones
+  const int sides_, numCorners_;
+  const double arcAngle_, roundness_, bendLength_;  // the angle is in radians
   const Quaternion3D rotation_;
-  const Region region_;
-  std::vector<Vector3> line_;
+  const Region textureRegion_;
+  std::vector<Vector3> linePoints_;
   std::vector<int> bones_;  // those at the line's first points
   std::vector<Ring> rings_;
 };
@@ -374,12 +381,8 @@ std::vector<double> numbers(const std::string& text) {
     char* end = nullptr;
     const double value = std::strtod(rest, &end);
     const bool isNumber = end != rest;
-    if (isNumber) {
-      values.push_back(value);
-      rest = end;
-    } else {
-      ++rest;
-    }
+    if (isNumber) values.push_back(value);
+    rest = isNumber ? end : rest + 1;
   }
   return values;
 }
