@@ -44,13 +44,13 @@ bool has(const Words& words, std::string_view word) { return std::ranges::find(w
 // The meanings of each symbol of a drawing. Each begins with a kind of thing, followed by its attributes.
 using Legend = std::map<char, std::vector<Words>>;
 
-// Reads a drawing and its legend from a file. Lines that begin with a blank belong to the drawing, the others
-// to the legend.
+// Reads a drawing and its legend from a file. Lines that begin with a blank belong to the drawing, others to
+// the legend, such as "n ground crypt" and "n tile tile_coffin": a symbol can have several meanings.
 void read(const fs::path& file, Legend& legend, std::vector<Mark>& drawing) {
   std::ifstream in(file);
   if (!in) throw std::runtime_error("can't be read");
   Legend newEntries;
-  int row = 0;
+  int row = 0;  // in the file; it doesn't matter where the drawing begins, since the room is centred later
   for (std::string text; std::getline(in, text); ++row) {
     const bool isComment = text.starts_with("//"), isDrawing = text.empty() || text[0] == ' ';
     if (isComment) continue;
@@ -66,8 +66,7 @@ void read(const fs::path& file, Legend& legend, std::vector<Mark>& drawing) {
       for (const char symbol : symbols) newEntries[symbol].push_back(meaning);
     }
   }
-  for (auto& [symbol, meanings] : newEntries)
-    legend[symbol] = meanings;  // replaces those of the common legend
+  for (auto& [symbol, meanings] : newEntries) legend[symbol] = meanings;  // replaces the common meanings
 }
 
 class Room {
@@ -123,22 +122,22 @@ class Room {
     return cell;
   }
 
-  // Adds a cell with the attributes of all meanings that its symbol has.
+  // Adds a cell with all meanings of its symbol, such as "floor crypt", "element fire" and "enemy 03".
   void AddCell(const Mark& mark) {
     const bool isKnown = std::ranges::find(cells_, mark.at) != cells_.end();
     if (isKnown) return;
     cells_.push_back(mark.at);
     pugi::xml_node cell = Put(board_, mark.at);
     cell.append_attribute("type") = 0;
-    std::string picture = wordAfter(legend_['.'].at(0), "floor");  // that of a plain cell
+    std::string floor = wordAfter(legend_['.'].at(0), "floor");  // that of plain cells, unless it has its own
     for (const Words& meaning : legend_[mark.symbol]) {
-      const std::string &ownPicture = wordAfter(meaning, "floor"), &element = wordAfter(meaning, "element"),
-                        &classes = wordAfter(meaning, "enemy");
-      if (!ownPicture.empty()) picture = ownPicture;
+      const std::string &ownFloor = wordAfter(meaning, "floor"), &element = wordAfter(meaning, "element"),
+                        &enemyClasses = wordAfter(meaning, "enemy");
+      if (!ownFloor.empty()) floor = ownFloor;
       if (!element.empty()) cell.append_attribute("element") = ("ele_" + element).c_str();
-      if (!classes.empty()) cell.append_attribute("encounters") = encountersOf(classes).c_str();
+      if (!enemyClasses.empty()) cell.append_attribute("encounters") = encountersOf(enemyClasses).c_str();
     }
-    AddTile(ground_, mark.at, "floor_" + picture);
+    AddTile(ground_, mark.at, "floor_" + floor);
   }
 
   // Returns a flag for each class of enemies: "0101" for the classes "13".
@@ -169,26 +168,17 @@ class Room {
   }
 
   // Returns the properties of a thing as a list of fields. Only those that rooms use are set.
-  static std::string Properties(const Words& words, const std::string& path = {}) {
-    enum Field {
-      GROUP,
-      DELAY_OPENED = 2,
-      DELAY_CLOSED,
-      IS_ACTIVE,
-      IS_OUT,
-      IS_VISIBLE,
-      PATH = 8,
-      FOR_GROUPS = 15,
-      FIELDS = 26
-    };
-    std::array<std::string, FIELDS> fields;
+  static std::string Properties(const Words& words, const std::string& pathOfCellIds = {}) {
+    constexpr std::size_t GROUP = 0, DELAY_OPENED = 2, DELAY_CLOSED = 3, IS_ACTIVE = 4, IS_OUT = 5,
+                          IS_VISIBLE = 6, PATH = 8, FOR_GROUPS = 15, NUM_FIELDS = 26;
+    std::array<std::string, NUM_FIELDS> fields;
     fields[GROUP] = wordAfter(words, "group");
     fields[DELAY_OPENED] = wordAfter(words, "opened");
     fields[DELAY_CLOSED] = wordAfter(words, "closed");
     fields[IS_ACTIVE] = has(words, "idle") ? "0" : "1";
     fields[IS_OUT] = has(words, "in") ? "0" : "1";
     fields[IS_VISIBLE] = "1";
-    fields[PATH] = path;
+    fields[PATH] = pathOfCellIds;
     fields[FOR_GROUPS] = wordAfter(words, "for");
     std::string joined = fields[0];
     for (std::size_t i = 1; i < fields.size(); ++i) joined += ";" + fields[i];
@@ -222,26 +212,26 @@ class Room {
     }
   }
 
-  // Adds a saw that follows a track, a launcher of arrows, or spikes.
+  // Adds a trap: "saw abcd" runs in a circle from its own cell a through b, c and d, "saw ab" to and fro,
+  // "launcher c" shoots arrows at the cell c, and "spikes" have no track.
   void AddTrap(Point at, const Words& words) {
-    const std::string& kind = words[0];
-    const bool isSaw = kind == "saw", hasTrack = kind != "spikes" && words.size() > 1;
-    const std::string& stations = hasTrack ? words[1] : "";  // symbols of cells, such as "abcd"
-    std::string path;
+    const bool isSaw = words[0] == "saw", isLauncher = words[0] == "launcher";
+    const bool hasTrack = (isSaw || isLauncher) && words.size() > 1;
+    const std::string& symbols = hasTrack ? words[1] : "";
+    std::string cellIds;  // such as "4,12"
     Point last = at;
-    for (const char symbol : stations) {
+    for (const char symbol : symbols) {
       const Point next = placeOf(symbol);
-      path += (path.empty() ? "" : ",") + cellIdAt(next);
+      cellIds += (cellIds.empty() ? "" : ",") + cellIdAt(next);
       AddTrack(isSaw ? "track_saw" : "track_arrow", last, next);
       last = next;
     }
-    const bool isCircle = stations.size() > 2;  // only saws have several stations
+    const bool isCircle = symbols.size() > 2;
     if (isCircle) AddTrack("track_saw", last, at);
 
-    const char* name = isSaw ? "trap_saw" : kind == "spikes" ? "trap_spike" : "trap_arrows";
-    pugi::xml_node trap = Put(things_, at, name);
-    if (kind == "launcher") trap.append_attribute("rotation") = degreesBetween(at, last);
-    trap.append_attribute("properties") = Properties(words, path).c_str();
+    pugi::xml_node trap = Put(things_, at, isSaw ? "trap_saw" : isLauncher ? "trap_arrows" : "trap_spike");
+    if (isLauncher) trap.append_attribute("rotation") = degreesBetween(at, last);
+    trap.append_attribute("properties") = Properties(words, cellIds).c_str();
   }
 
   // Only walls above a floor show their front. All cells have a floor, and "ground" is floor without a cell.
