@@ -3,7 +3,7 @@
 // The source begins with lines that describe it:
 //   //! entry 3584231070                          the number by which programs request it
 //   //! switch USE_DIFFUSE USE_TEX2               macros; there is a variant for each set of defined ones
-//   //! uniform 3697949316 MAT2X3 0 2 mproj       the name's hash, type, first register, their number
+//   //! uniform 3697949316 MAT2X3 0 2 mproj       the name's hash, type, first register, their number, name
 //   //! attribute 0 XYZRHW                        a vertex stream and its content
 //   //! stage 1                                   a texture that is sampled
 // If an attribute or a stage ends with SWITCH or !SWITCH, only variants with or without that switch have it.
@@ -114,8 +114,11 @@ std::string codeWith(const std::set<std::string>& switches, const Source& source
   return code;
 }
 
+// Packs a variant: the number of uniforms, and then five sections, each after its size in bytes. They contain
+// the uniforms, the code, constants, the attributes (3 bytes each) and the stages (two numbers each).
 std::string packVariant(const Source& source, std::uint32_t variant) {
-  constexpr std::uint32_t bindingMark = 1, unusedType = 0, unusedOffset = 0;
+  constexpr std::uint32_t uniformMark = 1;                   // each uniform begins with it
+  constexpr std::uint32_t unusedType = 0, unusedOffset = 0;  // parts of the format that programs skip
   const std::set<std::string> switches = switchesOf(source, variant);
   Entries uniforms;
   std::string attributes, stages;
@@ -124,11 +127,11 @@ std::string packVariant(const Source& source, std::uint32_t variant) {
     std::string kind, content, condition;
     std::uint32_t key = 0;  // a uniform's hash, or the index of an attribute or stage
     words >> kind >> key;
-    if (kind == "uniform") {  // such as "uniform 3697949316 MAT2X3 0 2 mproj"
-      std::uint32_t firstRegister = 0, registers = 0;
-      words >> content >> firstRegister >> registers;
-      uniforms.emplace_back(
-          key, number(bindingMark) + number(typeNumber(content)) + number(firstRegister) + number(registers));
+    if (kind == "uniform") {  // such as "uniform 3697949316 MAT2X3 0 2 mproj", whose name isn't packed
+      std::uint32_t firstRegister = 0, numRegisters = 0;
+      words >> content >> firstRegister >> numRegisters;
+      uniforms.emplace_back(key, number(uniformMark) + number(typeNumber(content)) + number(firstRegister) +
+                                     number(numRegisters));
     } else if (kind == "attribute") {  // such as "attribute 1 NORMAL !MORPHED"
       words >> content >> condition;
       if (isMet(condition, switches))
@@ -141,7 +144,6 @@ std::string packVariant(const Source& source, std::uint32_t variant) {
     }
   }
   const std::string constants;  // none, because the code contains its own
-  // The number of uniforms, and then five sections, each after its size in bytes
   return number(static_cast<std::uint32_t>(uniforms.size())) + section(table(uniforms)) +
          section(codeWith(switches, source)) + section(constants) + section(attributes) + section(stages);
 }
