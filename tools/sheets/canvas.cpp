@@ -30,11 +30,12 @@ void multiply(cairo_surface_t* surface, unsigned tint) {
 
 Gallery::Gallery(const std::vector<Picture>& pictures, const std::filesystem::path& assets) {
   for (const Picture& picture : pictures) {
-    if (picture.card) continue;  // skipped, because the card's own portrait has the same name
-    files_[picture.name] = assets / picture.folder / std::filesystem::path(picture.file()).filename();
+    if (picture.card) continue;  // the world map's copy of a portrait has the same name as the portrait
     if (picture.sheet) {
       const std::string extension = picture.sheet->texture ? ".texture" : ".png";
       packed_[picture.name] = {assets / (picture.sheet->file + extension), picture.width, picture.height};
+    } else {
+      files_[picture.name] = assets / picture.folder / std::filesystem::path(picture.file()).filename();
     }
   }
 }
@@ -66,12 +67,12 @@ Surface Gallery::unpack(const std::string& name, const Packed& packed) {
 }
 
 cairo_surface_t* Gallery::get(const std::string& name, unsigned tint) {
+  const auto packed = packed_.find(name);
   const auto file = files_.find(name);
-  if (file == files_.end()) return nullptr;
+  if (packed == packed_.end() && file == files_.end()) return nullptr;
   Surface& cached = loaded_[{name, tint}];
   if (!cached) {
-    const auto packed = packed_.find(name);
-    cached = packed == packed_.end() ? readPicture(file->second) : unpack(name, packed->second);
+    cached = packed != packed_.end() ? unpack(name, packed->second) : readPicture(file->second);
     if (tint != 0xFFFFFF) multiply(cached.get(), tint);
   }
   return cached.get();

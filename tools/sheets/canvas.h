@@ -23,8 +23,8 @@ class Gallery {
   };
   Surface unpack(const std::string& name, const Packed& packed);
 
-  std::map<std::string, std::filesystem::path> files_;
-  std::map<std::string, Packed> packed_;
+  std::map<std::string, std::filesystem::path> files_;  // of pictures with a file of their own
+  std::map<std::string, Packed> packed_;                // the others, which share a sheet
   std::map<std::filesystem::path, Surface> sheets_;
   std::map<std::pair<std::string, unsigned>, Surface> loaded_;
 };

@@ -20,6 +20,22 @@ constexpr unsigned WALNUT = 0x2A1B14;
 
 int rowsFor(int count, int perRow) { return (count + perRow - 1) / perRow; }
 
+std::vector<std::string> namesWith(const std::string& prefix, const std::vector<Picture>& pictures) {
+  std::vector<std::string> names;
+  for (const Picture& picture : pictures)
+    if (picture.name.starts_with(prefix)) names.push_back(picture.name);
+  return names;
+}
+
+// Draws a cell of the board with a card. Enemies glow at both sides.
+void drawUnitCell(Canvas& sheet, const std::string& card, double x, double y, Owner owner) {
+  sheet.centred("cell_unit", x, y);
+  drawCard(sheet, card, x, y, 1, owner);
+  if (owner == Owner::player) return;
+  sheet.centred("corner_compare_marker_1", x + 100, y, {.scale = 2, .alpha = 0.5});
+  sheet.centred("corner_compare_marker_1", x - 100, y, {.scale = 2, .alpha = 0.5, .mirrored = true});
+}
+
 class Sheets {
  public:
   Sheets(const std::vector<Picture>& pictures, const fs::path& assets, const fs::path& output)
@@ -58,37 +74,31 @@ class Sheets {
     save(sheet, "cards_all");
   }
 
-  // Draws a full board on the game's smallest screen.
+  // Draws a full board on the game's smallest screen, with other cards for each setting.
   void board(const std::string& setting, const std::vector<Picture>& portraits) {
-    constexpr int WIDTH = 1280, HEIGHT = 720, ROWS = 5;
-    constexpr double CELL_SIZE = 360, BACKGROUND_HEIGHT = 960;  // of the pictures and the map
-    constexpr double reserve = 1.25;  // the background is larger than the screen, as in the battle
+    constexpr int WIDTH = 1280, HEIGHT = 720;
+    Canvas sheet(gallery_, WIDTH, HEIGHT, /*ground=*/0);
+    constexpr double PICTURE_HEIGHT = 960, ENLARGEMENT = 1.25;  // larger than the screen, as in the battle
+    sheet.centred("env_" + setting, WIDTH / 2, HEIGHT / 2, {.scale = ENLARGEMENT * HEIGHT / PICTURE_HEIGHT});
+    constexpr double MAP_HEIGHT = 5 * 360;  // five rows of cells, which fill the screen
+    sheet.enter(WIDTH / 2, HEIGHT / 2, /*scale=*/HEIGHT / MAP_HEIGHT);
     pugi::xml_document map;
     map.load_file((assets_ / "maps/l1_morv_5x5.xml").c_str());
-    Canvas sheet(gallery_, WIDTH, HEIGHT, /*ground=*/0);
-    sheet.centred("env_" + setting, WIDTH / 2, HEIGHT / 2, {.scale = reserve * HEIGHT / BACKGROUND_HEIGHT});
-    sheet.enter(WIDTH / 2, HEIGHT / 2, HEIGHT / (ROWS * CELL_SIZE));
-    std::vector<std::string> units, spells;
-    for (const Picture& portrait : portraits) {
-      if (portrait.name.starts_with("c_")) units.push_back(portrait.name);
-      if (portrait.name.starts_with("d_")) spells.push_back(portrait.name);
-    }
-    size_t cellNumber = std::hash<std::string>()(setting) % 100;  // so that each setting shows other cards
+    const std::vector<std::string> units = namesWith("c_", portraits), spells = namesWith("d_", portraits);
+    size_t number = std::hash<std::string>()(setting) % 100;  // so that each setting shows other cards
     for (const pugi::xml_node cell : map.document_element().child("cells")) {
-      ++cellNumber;
+      ++number;
       const double x = cell.attribute("x").as_double(), y = cell.attribute("y").as_double();
       const bool isForSpells = cell.attribute("type").as_int() == 1;
+      // Steps of 5 and 7 spread the choice over the whole list of cards.
       if (isForSpells) {
         sheet.centred("cell_spell", x, y);
-        if (cellNumber % 3 == 0) drawSpellInCell(sheet, spells[cellNumber * 5 % spells.size()], x, y);
-        continue;
+        const bool hasSpell = number % 3 == 0;
+        if (hasSpell) drawSpellInCell(sheet, spells[number * 5 % spells.size()], x, y);
+      } else {
+        const Owner owner = number % 2 == 1 ? Owner::enemy : Owner::player;
+        drawUnitCell(sheet, units[number * 7 % units.size()], x, y, owner);
       }
-      const Owner owner = cellNumber % 2 == 1 ? Owner::enemy : Owner::player;
-      sheet.centred("cell_unit", x, y);
-      drawCard(sheet, units[cellNumber * 7 % units.size()], x, y, 1, owner);
-      if (owner == Owner::player) continue;  // only enemies glow
-      sheet.centred("corner_compare_marker_1", x + 100, y, {.scale = 2, .alpha = 0.5});
-      sheet.centred("corner_compare_marker_1", x - 100, y, {.scale = 2, .alpha = 0.5, .mirrored = true});
     }
     sheet.leave();
     save(sheet, "board_" + setting);
@@ -106,10 +116,7 @@ class Sheets {
 
   // Draws a part of the world map with explored tiles of one land.
   void land(const std::string& name, const std::vector<Picture>& all) {
-    std::vector<std::string> tiles;
-    for (const Picture& picture : all) {
-      if (picture.name.starts_with(name + "_")) tiles.push_back(picture.name);
-    }
+    const std::vector<std::string> tiles = namesWith(name + "_", all);
     if (tiles.empty()) return;
     constexpr double SCALE = 0.39, WIDTH = 279 * SCALE, HEIGHT = 228 * SCALE;
     Canvas sheet(gallery_, static_cast<int>(9 * WIDTH), static_cast<int>(6.5 * HEIGHT), 0x4A3A72);
@@ -244,7 +251,7 @@ int main(int count, char** arguments) {
     std::fputs("usage: sheets MANIFEST ASSETS_FOLDER OUTPUT_FOLDER [BEGINNING]\n", stderr);
     return 2;
   }
-  const std::string beginning = count > 4 ? arguments[4] : "";
+  const std::string beginning = count > 4 ? arguments[4] : "";  // such as "c_red_": shows only such pictures
   std::vector<Picture> all = readManifest(arguments[1]);
   // The folder distinguishes pictures with the same name, such as the two shapes of an avatar.
   for (Picture& picture : all)
@@ -252,17 +259,17 @@ int main(int count, char** arguments) {
 
   std::map<std::string, std::vector<Picture>> picturesBySheet;
   for (const Picture& picture : all) {
-    const bool isCopyOfPortrait = picture.card;
-    if (isCopyOfPortrait || !picture.name.starts_with(beginning)) continue;
+    const bool isCopyForWorldMap = picture.card;  // of a portrait that is already on the sheet "cards"
+    if (isCopyForWorldMap || !picture.name.starts_with(beginning)) continue;
     picturesBySheet[sheetOf(picture)].push_back(picture);
   }
 
   Sheets sheets(all, arguments[2], arguments[3]);
   for (const auto& [name, pictures] : picturesBySheet) {
-    const bool isDrawnBelow = name == "cards" || name == "insignia";
+    if (name == "cards" || name == "insignia") continue;  // drawn below, assembled as in the game
     if (name == "icons")
       sheets.icons(pictures);
-    else if (!isDrawnBelow)
+    else
       sheets.pictures(name, pictures, WALNUT);
   }
   for (const char* land : {"sand", "grass", "lava", "snow"}) sheets.land(land, all);

@@ -57,6 +57,7 @@ void drawDescription(Canvas& canvas, const std::string& id, double x, double y) 
 }
 
 void drawStatus(Canvas& canvas, double x, double y) {
+  constexpr int maxHealth = 10, health = 7, phase = 2;  // sample values, like the names and the 25 seconds
   canvas.enter(x, y, 1);
   canvas.centred("turnTextPlask", 0, -210);
   canvas.text("ВАШ ХОД", 0, -210, 30);
@@ -65,9 +66,9 @@ void drawStatus(Canvas& canvas, double x, double y) {
     const int sign = isRight ? 1 : -1;
     const std::string healthPicture = isRight ? "hud_elements_health_1" : "hud_elements_health_0";
     canvas.centred("hud_element_health_field", 380 * sign, 0, {.mirrored = isRight});
-    for (int i = 0; i < 10; ++i) {  // ten points of health, of which seven are left
+    for (int i = 0; i < maxHealth; ++i) {
       canvas.centred("hud_elements_health_frame", 380 * sign, 76 - 16 * i);
-      if (i < 7) canvas.centred(healthPicture, 380 * sign, 76 - 16 * i);
+      if (i < health) canvas.centred(healthPicture, 380 * sign, 76 - 16 * i);
     }
     canvas.centred("hud_element_name_field", 220 * sign, -150, {.mirrored = isRight});
     canvas.text(isRight ? "ДРУИД" : "MORGAN", 220 * sign, -150, 20);
@@ -78,7 +79,7 @@ void drawStatus(Canvas& canvas, double x, double y) {
   canvas.text("25", 20, -130, 25);
   canvas.centred("turnBarPlask", 0, -80);
   canvas.centred("turnBar", 0, -80, {.tint = 0x0081FF});
-  for (int i = 0; i < 3; ++i) canvas.centred(i < 2 ? "phase_buble" : "phase_buble_off", -30 + 30 * i, -40);
+  for (int i = 0; i < 3; ++i) canvas.centred(i < phase ? "phase_buble" : "phase_buble_off", 30 * i - 30, -40);
 
   canvas.centred("dialog_plask", -60, 60);
   const char* emotes[] = {"smile_hello", "snile_rofl", "smile_angry"};

@@ -9,5 +9,5 @@ void drawMessage(Canvas& canvas, const std::string& result, double x, double y);
 // Draws the plaque that describes a card.
 void drawDescription(Canvas& canvas, const std::string& id, double x, double y);
 
-// Draws both players' health and names, the turn with its time and phases, and the emotes.
+// Draws a sample of what a battle shows around its board: health, names, the turn, emotes and buttons.
 void drawStatus(Canvas& canvas, double x, double y);

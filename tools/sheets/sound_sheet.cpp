@@ -45,7 +45,8 @@ void fourierTransform(std::vector<std::complex<double>>& values) {
 // Returns the power at each frequency, relative to the others.
 std::vector<double> spectrum(const Samples& samples) {
   std::vector<double> power(window / 2);
-  const std::size_t step = std::max(window / 2, samples.size() / 400);
+  constexpr std::size_t mostWindows = 400;  // saves time: in long music, the windows are further apart
+  const std::size_t step = std::max(window / 2, samples.size() / mostWindows);
   // A sound shorter than the window is padded with silence.
   for (std::size_t first = 0; first == 0 || first + window <= samples.size(); first += step) {
     std::vector<std::complex<double>> part(window);
