@@ -70,8 +70,8 @@ void Figure::playInAddition(const AnimationSet& animation, AnimationQuality qual
 // after each new animation, which removes the controllers of all nodes that it doesn't move.
 void Figure::bindHeadAndFollowers() {
   const auto bind = [this](Node3D& node, ExternalTransform type, ExternalSource source) {
-    const bool isAnimated = node.ctrl != nullptr;
-    if (!isAnimated) node.ctrl = std::make_unique<BiChannelPRSAutocrossfadeController>(clock_);
+    // Only a controller can apply the value. Without an animation, it does nothing else.
+    if (!node.ctrl) node.ctrl = std::make_unique<BiChannelPRSAutocrossfadeController>(clock_);
     node.ctrl->bindExternalTransform(type, source);
   };
   const auto* skinned = dynamic_cast<const SkinnedModel3D*>(model.get());

@@ -20,27 +20,20 @@ const Vector3 sun = Vector3{0.45, 0.8, 0.55}.normalized();
 constexpr Vector3 groundColor{0.47, 0.54, 0.42}, horizonColor{0.2, 0.27, 0.36}, shadowColor{0.28, 0.35, 0.33};
 
 // The first constant of each value in model.vert
-enum VertexConstant : std::size_t {
-  TO_SCREEN = 0,
-  TO_WORLD = 4,
-  NORMALS = 7,
-  TEXTURE = 10,
-  FRAME_WEIGHTS = 12,
-  BONES = 14
-};
-constexpr std::size_t numVertexConstants = 128;
-constexpr int unusedResult = 0;           // of functions that IRenderEffect declares
+constexpr std::size_t TO_SCREEN = 0, TO_WORLD = 4, NORMALS_TO_WORLD = 7, TEXTURE = 10, FRAME_WEIGHTS = 12,
+                      BONES = 14, numVertexConstants = 128;
 constexpr std::uint32_t shaderEntry = 1;  // the number that both shaders have in their sources
-// What is drawn, as `user_params` of the render context. Only solid things have light and depth.
+// What is drawn. ModelRenderer stores it in `user_params`, where effects can read it.
 enum Subject : std::uint32_t { SOLID, GROUND_OR_SHADOW };
+bool isGroundOrShadow(const RenderContext& drawn) { return drawn.user_params == GROUND_OR_SHADOW; }
 
 Register registerOf(Vector3 v, double w = 0) {
   return {static_cast<float>(v.x), static_cast<float>(v.y), static_cast<float>(v.z), static_cast<float>(w)};
 }
 
-void sendToVertexShader(gpu::ManagedContext3D& context, VertexConstant first,
+void sendToVertexShader(gpu::ManagedContext3D& context, std::size_t firstConstant,
                         std::initializer_list<Register> registers) {
-  context.SetShaderConstants(gpu::vertex_shader, first, {registers.begin(), registers.size()});
+  context.SetShaderConstants(gpu::vertex_shader, firstConstant, {registers.begin(), registers.size()});
 }
 
 // Sets the first constants of the pixel shader.
@@ -84,9 +77,9 @@ const StandartMaterial& LitEffect::material() const {
   return dynamic_cast<const StandartMaterial&>(*material_);
 }
 
-void LitEffect::updateSelector(const RenderContext& frame) {
-  const bool isFlat = frame.user_params == GROUND_OR_SHADOW;
-  const bool showsBothSides = isFlat || material().twosided;
+// Sets the render state for the next draw.
+void LitEffect::updateSelector(const RenderContext& drawn) {
+  const bool isFlat = isGroundOrShadow(drawn), showsBothSides = isFlat || material().twosided;
   context_.state = gpu::GeomStateShader;
   context_.state.cullMode = showsBothSides ? gpu::CullMode3D::NONE : gpu::CullMode3D::CW;
   if (isFlat) context_.state.depth = {.write = false, .func = gpu::CompFunc::ALWAYS};
@@ -95,46 +88,48 @@ void LitEffect::updateSelector(const RenderContext& frame) {
   context_.state.samplers[0].wrap = isRepeated ? gpu::SamplerWrapMode::REPEAT : gpu::SamplerWrapMode::CLAMP;
 }
 
-int LitEffect::setupVertexShader(const RenderContext& frame) {
-  vertexShader_ = shaders_.vertex(frame.skinned, frame.vertexAnimMode());
+int LitEffect::setupVertexShader(const RenderContext& drawn) {
+  vertexShader_ = shaders_.vertex(drawn.skinned, drawn.vertexAnimMode());
   context_.SetVertexShader(vertexShader_);
-  context_.SetShaderMatrixConstant(gpu::vertex_shader, TO_SCREEN, frame.mworldviewproj.column_major,
-                                   gpu::ManagedContext3D::all_columns);
-  context_.SetShaderMatrixConstant(gpu::vertex_shader, TO_WORLD, frame.mworld.column_major,
-                                   gpu::ManagedContext3D::only_3_columns);
-  context_.SetShaderMatrixConstant(gpu::vertex_shader, NORMALS, frame.w4normal.column_major,
-                                   gpu::ManagedContext3D::only_3_columns);
+  const auto sendMatrix = [&](std::size_t firstConstant, const Matrix4& matrix, auto columns) {
+    context_.SetShaderMatrixConstant(gpu::vertex_shader, firstConstant, matrix.column_major, columns);
+  };
+  sendMatrix(TO_SCREEN, drawn.mworldviewproj, gpu::ManagedContext3D::all_columns);
+  sendMatrix(TO_WORLD, drawn.mworld, gpu::ManagedContext3D::only_3_columns);
+  sendMatrix(NORMALS_TO_WORLD, drawn.w4normal, gpu::ManagedContext3D::only_3_columns);
   const Sampler& albedo = material().albedo;
   sendToVertexShader(context_, TEXTURE, {registerOf(albedo.uvtrans_col1), registerOf(albedo.uvtrans_col2)});
-  if (frame.vertexAnimMode()) {
-    const VertexAnimation3D& animation = *frame.mesh->applied_vanim;
+  if (drawn.vertexAnimMode()) {
+    const VertexAnimation3D& animation = *drawn.mesh->applied_vanim;
     sendToVertexShader(context_, FRAME_WEIGHTS,
                        {registerOf({animation.src_factor, animation.dest_factor, 0})});
   }
-  context_.SetShaderConstants(gpu::vertex_shader, BONES, frame.local_bone_group);
-  return unusedResult;
+  context_.SetShaderConstants(gpu::vertex_shader, BONES, drawn.local_bone_group);
+  return 0;  // IRenderEffect declares a result, but nobody reads it
 }
 
-int LitEffect::setupPixelShader(const RenderContext& frame) {
+int LitEffect::setupPixelShader(const RenderContext& drawn) {
   const Sampler& albedo = material().albedo;
-  const bool isFlat = frame.user_params == GROUND_OR_SHADOW;
-  pixelShader_ = shaders_.pixel(albedo.valid(), isFlat);
+  pixelShader_ = shaders_.pixel(albedo.valid(), isGroundOrShadow(drawn));
   context_.SetPixelShader(pixelShader_);
   context_.SetTextureAt(0, albedo.tex);
-  if (isFlat) return unusedResult;  // drawGround has already set the colours
+  // The ground and shadows only need colours, which ModelRenderer has already sent.
+  if (!isGroundOrShadow(drawn)) sendLightAndMaterial(drawn);
+  return 0;  // IRenderEffect declares a result, but nobody reads it
+}
 
+void LitEffect::sendLightAndMaterial(const RenderContext& drawn) {
   Vector3 edgeColor = glows_ ? Vector3{1, 0.8, 0.3} : Vector3{0.06, 0.08, 0.12};
-  if (glows_ && frame.render_params)  // a colour that the model chooses, such as "1 0.8 0.3"
-    std::istringstream(frame.render_params->raw) >> edgeColor.x >> edgeColor.y >> edgeColor.z;
+  if (glows_ && drawn.render_params)  // a colour that the model chooses, such as "1 0.8 0.3"
+    std::istringstream(drawn.render_params->raw) >> edgeColor.x >> edgeColor.y >> edgeColor.z;
   constexpr Vector3 sunlight{0.78, 0.72, 0.62}, skyLight{0.5, 0.56, 0.68}, groundLight{0.26, 0.25, 0.26};
-  const Vector3 eye = frame.inv_mview.extractTranslation();
+  const Vector3 eye = drawn.inv_mview.extractTranslation();
   const auto& [shininess, diffuse, ambient, specular, emissive] = material().params;
-  // In the order in which model.frag reads them, from pixelConstants[0] on
+  // In the order in which model.frag reads them. A register has room for a vector and one more number.
   sendToPixelShader(context_,
                     {registerOf(sun), registerOf(sunlight), registerOf(skyLight), registerOf(groundLight),
                      registerOf(diffuse), registerOf(specular, shininess), registerOf(emissive),
                      registerOf(eye, material().twosided), registerOf(edgeColor)});
-  return unusedResult;
 }
 
 // Drawing
@@ -142,11 +137,11 @@ int LitEffect::setupPixelShader(const RenderContext& frame) {
 ModelRenderer::ModelRenderer(gpu::ManagedContext3D& context, const std::filesystem::path& shaders)
     : context_(context),
       shaders_(shaders),
-      plain_(std::make_shared<LitTechnique>(context, shaders_)),
+      plainTechnique_(std::make_shared<LitTechnique>(context, shaders_)),
       glow_(std::make_shared<LitTechnique>(context, shaders_, LitTechnique::GLOWS)),
       shape_(context, gpu::KnownVertexDeclarations::XYZ_NORMAL_TEX1, /*num_verts=*/10),
       triangles_(context, /*num_indices=*/30) {
-  white_.params.diffuse = {0.8, 0.8, 0.8};
+  whiteMaterial_.params.diffuse = {0.8, 0.8, 0.8};
   // The first 4 corners and 6 indices are a square, the others an octahedron.
   constexpr float corners[10][3]{{-1, 0, -1}, {1, 0, -1}, {1, 0, 1},  {-1, 0, 1}, {1, 0, 0},
                                  {-1, 0, 0},  {0, 1, 0},  {0, -1, 0}, {0, 0, 1},  {0, 0, -1}};
@@ -163,10 +158,11 @@ void ModelRenderer::draw(const Camera& camera, std::span<const Placed> models, b
   context_.Clear(gpu::ManagedContext3D::ALL, packed(horizonColor));
   constexpr double tangent = 0.36;  // of half the vertical angle of view
   const double away = Distance(camera.eye, camera.target);
-  frame_.setViewProj(Matrix4::MakeLookAtMatrix(camera.eye, camera.target, {0, 1, 0}),
+  drawn_.setViewProj(Matrix4::MakeLookAtMatrix(camera.eye, camera.target, {0, 1, 0}),
                      Matrix4::MakePerspectiveProjection(away / 50, away * 20, 2 * std::atan(tangent),
                                                         2 * std::atan(tangent * camera.aspect)));
   drawGround(camera.size);
+  sendToPixelShader(context_, {registerOf(shadowColor)});  // in place of the ground's colour
   for (const Placed& model : models) drawModel(model, Pass::shadows);
   for (const Placed& model : models) drawModel(model, Pass::models);
   if (showsMarks)
@@ -174,62 +170,63 @@ void ModelRenderer::draw(const Camera& camera, std::span<const Placed> models, b
   context_.Present();
 }
 
-void ModelRenderer::setUpEffect(IRenderEffect& effect) {
-  effect.updateSelector(frame_);
-  effect.setupVertexShader(frame_);
-  effect.setupPixelShader(frame_);
+// Prepares the next draw call for the things that `drawn_` describes.
+void ModelRenderer::setUpEffect(IRenderEffectSelector& technique, const Material& material) {
+  IRenderEffect& effect = technique.select(material);
+  effect.updateSelector(drawn_);
+  effect.setupVertexShader(drawn_);
+  effect.setupPixelShader(drawn_);
 }
 
-// Also sets the colour of the shadows, which are drawn next.
 void ModelRenderer::drawGround(double modelSize) {
-  const double fadeRadius = 3 * modelSize;  // from there on, the ground has the colour of the horizon
+  const double fadeRadius = 3 * modelSize;  // where the ground has faded into the horizon's colour
   sendToPixelShader(context_, {registerOf(groundColor), registerOf(horizonColor, fadeRadius)});
-  frame_.mesh = nullptr;
-  frame_.skinned = false;
-  frame_.user_params = GROUND_OR_SHADOW;
-  frame_.local_bone_group.clear();
-  frame_.setWorld(Matrix4().setIdentity().appendScale(20 * modelSize, 1, 20 * modelSize));
-  setUpEffect(plain_->select(white_));
+  drawn_.mesh = nullptr;
+  drawn_.skinned = false;
+  drawn_.user_params = GROUND_OR_SHADOW;  // so the effect uses no light and no depth
+  drawn_.local_bone_group.clear();
+  drawn_.setWorld(Matrix4().setIdentity().appendScale(20 * modelSize, 1, 20 * modelSize));
+  setUpEffect(*plainTechnique_, whiteMaterial_);
   context_.DrawTriangles(shape_, triangles_, /*first_index=*/0, /*num_tris=*/2);
-  sendToPixelShader(context_, {registerOf(shadowColor)});
 }
 
 void ModelRenderer::drawModel(const Placed& placed, Pass pass) {
   if (placed.model.is_hidden) return;
-  frame_.model = &placed.model;
+  drawn_.model = &placed.model;
   const Matrix4 world =
       pass == Pass::shadows ? Matrix4::Multiply(placed.world, shadowMatrix()) : placed.world;
   if (const auto* skinned = dynamic_cast<const SkinnedModel3D*>(&placed.model)) {
     bones_.resize(3 * skinned->bones.size());  // three registers for each bone
     const std::span<float> numbers(bones_.data()->data(), 4 * bones_.size());  // four in each register
     skinned->extractBoneTransforms(numbers);
-    frame_.skinned = true;
+    drawn_.skinned = true;
     drawMesh(*skinned->mesh, world, pass);
   }
-  frame_.skinned = false;
+  drawn_.skinned = false;
   for (const auto& mesh : placed.model.meshes)
     if (!mesh->is_hidden) drawMesh(*mesh, Matrix4::Multiply(mesh->tm, world), pass);
 }
 
 void ModelRenderer::drawMesh(const TriMesh3D& mesh, const Matrix4& world, Pass pass) {
-  // The effects read from `frame_` what they draw.
-  const auto& materials = *frame_.model->materials;
+  IRenderEffectSelector& technique = mesh.custom_shader ? *mesh.custom_shader : *plainTechnique_;
+  // The effects read from `drawn_` what is drawn.
+  drawn_.mesh = &mesh;
+  drawn_.vdecl = &mesh.vertexDeclaration();
+  drawn_.render_type = &technique;
+  drawn_.render_params = mesh.custom_shader_params ? &*mesh.custom_shader_params : nullptr;
+  drawn_.user_params = pass == Pass::shadows ? GROUND_OR_SHADOW : SOLID;
+  drawn_.setWorld(world);
+  const auto& materials = *drawn_.model->materials;
   const VertexAnimation3D* animation = mesh.applied_vanim ? &*mesh.applied_vanim : nullptr;
-  frame_.mesh = &mesh;
-  frame_.vdecl = &mesh.vertexDeclaration();
-  frame_.render_type = mesh.custom_shader ? mesh.custom_shader.get() : plain_.get();
-  frame_.render_params = mesh.custom_shader_params ? &*mesh.custom_shader_params : nullptr;
-  frame_.user_params = pass == Pass::shadows ? GROUND_OR_SHADOW : SOLID;
-  frame_.setWorld(world);
+  // An animation has indices of its own. In each frame, those of all chunks follow one another.
   std::size_t animatedIndex = animation ? animation->frame_offset_index : 0;
   for (const auto& chunk : *mesh.chunks) {
-    // A vertex animation has indices for all chunks in a row, but not for those shared with another mesh.
-    const bool isShared = chunk->cache != nullptr;
-    if (chunk->num_tris == 0 || (animation && isShared)) continue;
-    frame_.chunk = chunk.get();
+    const bool isLeftOut = animation && chunk->sharesIndices();  // those of an earlier mesh aren't animated
+    if (chunk->num_tris == 0 || isLeftOut) continue;
+    drawn_.chunk = chunk.get();
     selectBones(*chunk);
     const auto material = static_cast<std::size_t>(chunk->mtl_idx);
-    setUpEffect(frame_.render_type->select(material < materials.size() ? *materials[material] : white_));
+    setUpEffect(technique, material < materials.size() ? *materials[material] : whiteMaterial_);
     if (animation) {
       auto& indices = dynamic_cast<gpu::ManagedIndexBuffer&>(animation->iblock->buffer());
       context_.DrawTriangles(*animation->vbuff, indices, animatedIndex, chunk->num_tris);
@@ -243,9 +240,9 @@ void ModelRenderer::drawMesh(const TriMesh3D& mesh, const Matrix4& world, Pass p
 
 // Selects those bones of a skinned model that the chunk follows, as far as the shader has constants for them.
 void ModelRenderer::selectBones(const TrianglesChunk& chunk) {
-  std::vector<Register>& selected = frame_.local_bone_group;
+  std::vector<Register>& selected = drawn_.local_bone_group;
   selected.clear();
-  if (!frame_.skinned) return;
+  if (!drawn_.skinned) return;
   for (const std::uint32_t bone : chunk.bonegroup)  // three registers for each
     selected.insert(selected.end(), &bones_[3 * bone], &bones_[3 * bone] + 3);
   selected.resize(std::min(selected.size(), numVertexConstants - BONES));
@@ -253,10 +250,10 @@ void ModelRenderer::selectBones(const TrianglesChunk& chunk) {
 
 void ModelRenderer::drawMarks(const Placed& placed, double size) {
   // Marks belong to no mesh, so the settings of the last one are cleared.
-  frame_.mesh = nullptr;
-  frame_.user_params = SOLID;
-  frame_.render_params = nullptr;
-  frame_.local_bone_group.clear();
+  drawn_.mesh = nullptr;
+  drawn_.user_params = SOLID;
+  drawn_.render_params = nullptr;
+  drawn_.local_bone_group.clear();
   constexpr Vector3 blue{0.2, 0.9, 1}, yellow{1, 0.75, 0.2};
   for (const auto& dummy : placed.model.dummies)
     drawMark(Matrix4::TransformPoint(placed.world, dummy->tm.extractTranslation()), size, blue);
@@ -270,10 +267,10 @@ void ModelRenderer::drawMarks(const Placed& placed, double size) {
 }
 
 void ModelRenderer::drawMark(Vector3 place, double size, Vector3 color) {
-  marked_.params.emissive = color;
-  frame_.setWorld(
+  markMaterial_.params.emissive = color;
+  drawn_.setWorld(
       Matrix4().setIdentity().appendScale(size, size, size).appendTranslation(place.x, place.y, place.z));
-  setUpEffect(plain_->select(marked_));
+  setUpEffect(*plainTechnique_, markMaterial_);
   // Models don't hide marks. This only applies to one draw, since setUpEffect resets the state.
   context_.state.depth.func = gpu::CompFunc::ALWAYS;
   context_.DrawTriangles(shape_, triangles_, /*first_index=*/6, /*num_tris=*/8);  // the octahedron

@@ -27,14 +27,15 @@ class LitEffect final : public models::IRenderEffect {
       : context_(context), shaders_(shaders), glows_(glows) {}
 
   void bind(const models::Material& material) override { material_ = &material; }
-  void updateSelector(const models::RenderContext& frame) override;
-  int setupVertexShader(const models::RenderContext& frame) override;
-  int setupPixelShader(const models::RenderContext& frame) override;
+  void updateSelector(const models::RenderContext& drawn) override;
+  int setupVertexShader(const models::RenderContext& drawn) override;
+  int setupPixelShader(const models::RenderContext& drawn) override;
   gpu::ShaderSourcePtr vertexShader() const override { return vertexShader_; }
   gpu::ShaderSourcePtr pixelShader() const override { return pixelShader_; }
 
  private:
   const models::StandartMaterial& material() const;
+  void sendLightAndMaterial(const models::RenderContext& drawn);
 
   gpu::ManagedContext3D& context_;
   Shaders& shaders_;
@@ -87,17 +88,17 @@ class ModelRenderer {
   void drawModel(const Placed& placed, Pass pass);
   void drawMesh(const models::TriMesh3D& mesh, const Matrix4& world, Pass pass);
   void selectBones(const models::TrianglesChunk& chunk);
-  void setUpEffect(models::IRenderEffect& effect);
+  void setUpEffect(models::IRenderEffectSelector& technique, const models::Material& material);
   void drawMarks(const Placed& placed, double size);
   void drawMark(Vector3 place, double size, Vector3 color);
 
   gpu::ManagedContext3D& context_;
   Shaders shaders_;
-  std::shared_ptr<LitTechnique> plain_, glow_;
-  models::StandartMaterial white_, marked_;
+  std::shared_ptr<LitTechnique> plainTechnique_, glow_;
+  models::StandartMaterial whiteMaterial_, markMaterial_;
   gpu::ManagedVertexBuffer shape_;  // the vertices of a square, then those of an octahedron
   gpu::ManagedIndexBuffer triangles_;
-  models::RenderContext frame_;
+  models::RenderContext drawn_;       // describes to the effects what is drawn next
   std::vector<gpu::Register> bones_;  // all bones of the current model, three registers for each
 };
 
