@@ -70,7 +70,7 @@ class Storage {
  public:
   explicit Storage(std::string file) : file_(std::move(file)) {
     const bool exists = std::ifstream(file_).is_open();
-    if (exists) words = CellWord::unpack(read(file_));
+    if (exists) knownCells = CellWord::unpack(read(file_));
   }
 
   // Stores all cells that have changed on the map since the last call.
@@ -89,15 +89,15 @@ class Storage {
     save();
   }
 
-  std::vector<std::uint32_t> words;  // known cells with their coordinates, in the order of their discovery
+  std::vector<std::uint32_t> knownCells;  // with their coordinates, in the order of their discovery
 
  private:
   void setWord(std::uint32_t slot, std::uint32_t word) {
-    words.resize(std::max<std::size_t>(words.size(), slot + 1));
-    words[slot] = word;
+    knownCells.resize(std::max<std::size_t>(knownCells.size(), slot + 1));
+    knownCells[slot] = word;
   }
   void save() const {
-    if (!file_.empty()) std::ofstream(file_, std::ios::binary) << CellWord::pack(words);
+    if (!file_.empty()) std::ofstream(file_, std::ios::binary) << CellWord::pack(knownCells);
   }
 
   const std::string file_;
@@ -133,10 +133,10 @@ struct Exploration : Program {
   Exploration(runtime::Application& application, const Options& options)
       : Program(application), storage(options.storage), rng(options.seed + 1) {  // seed 0 gives only zeros
     settings.setAccountId("explorer");
-    std::optional<lobby::CustomObject> goblin;
+    std::optional<lobby::CustomObject> goblin;  // stands on the map until it is tapped
     if (options.goblin) goblin = {.cell = {33, 30}, .element = *options.goblin};  // near the castle
-    world =
-        widget->fillupBossWorldmap(options.seed, storage.words, /*boss_ressurection_allowed=*/true, goblin);
+    world = widget->fillupBossWorldmap(options.seed, storage.knownCells, /*boss_ressurection_allowed=*/true,
+                                       goblin);
     widget->discoverable_clicked = [this](int x, int y, const Cell&) { discover(x, y); };
     widget->encounter_touched = [this](Cell cell, int x, int y, std::uint32_t slot, bool isRevived) {
       if (isRevived) {
@@ -224,23 +224,23 @@ struct War : Program {
   ~War() override { widget->removeFromParent(); }
   lobby::HexMapWidget& map() override { return *widget; }
 
-  // The cells to which the next living player can move
-  void markTargets() { setMarks(true); }
-  void unmarkTargets() { setMarks(false); }
+  // Marks the cells around the next player. The map offers those that can be passed as targets of a move.
+  void markTargets() { setMarksAround(nextLivingPlayer(), true); }
+  void unmarkTargets() { setMarksAround(nextLivingPlayer(), false); }
 
-  void setMarks(bool isMarked) {
-    skipDeadPlayers();
-    constexpr std::uint32_t mark = 1;  // a bit of the state
-    const lobby::ClanWarPlayerState& player = war.players[mover].state();
-    field->scanTileNeighbors(player.x, player.y, [&](int x, int y, Cell cell) {
-      cell.state = isMarked ? cell.state | mark : cell.state & ~mark;
+  void setMarksAround(const lobby::ClanWarPlayer& player, bool isMarked) {
+    constexpr std::uint32_t markedBit = 1;  // set in STATE_CLANWAR_PASSABLE_SHOWN and ..._UNPASSABLE_SHOWN
+    field->scanTileNeighbors(player.state().x, player.state().y, [&](int x, int y, Cell cell) {
+      cell.state = isMarked ? cell.state | markedBit : cell.state & ~markedBit;
       field->putStorageCellUnsafe(x, y, cell.storageValue());
     });
   }
 
-  void skipDeadPlayers() {
+  // Returns the player whose move is planned next, after skipping dead ones.
+  const lobby::ClanWarPlayer& nextLivingPlayer() {
     for (std::size_t i = 0; i < war.players.size() && war.players[mover].dead(); ++i)
       mover = (mover + 1) % war.players.size();
+    return war.players[mover];
   }
 
   void handleKey(int code) override {
