@@ -123,8 +123,8 @@ class BattleHost::Battle : public bridge::DetachedLobby, public std::enable_shar
   }
   void LoadingProcess_OnResourceLoaded() override {
     ++resources_loaded_;
-    // The total contains one step more than there are resources. That step always counts as done, so the
-    // dialog ends at "11 / 11" if there are ten.
+    // The total contains one step more than there are resources. That step counts as done with the first
+    // resource, so the dialog goes on from "0 / 11" to "2 / 11" if there are ten, and ends at "11 / 11".
     dialog_.setProgress(resources_loaded_ + 1, resources_total_);
   }
   void LoadingProcess_OnFinish(EventCallback events) override {
