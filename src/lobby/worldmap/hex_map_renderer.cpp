@@ -132,8 +132,8 @@ void HexMapRenderer::updatePicture(double secondsPassed) {
   const Box visible = visibleBox();
   const bool isScrolled = visible != shown_picture_.drawn;
   const bool haveCloudsMoved = animation_time_ != shown_picture_.cloud_time;
-  const bool isNewPicture =
-      haveCloudsMoved && drawMoreOfNextPicture(shareOfPicture(secondsPassed, isScrolled), visible);
+  const bool isNewPicture = (next_picture_ || haveCloudsMoved) &&
+                            drawMoreOfNextPicture(shareOfPicture(secondsPassed, isScrolled), visible);
   if (isNewPicture || isScrolled) scrollTo(visible, isNewPicture);
 }
 
