@@ -175,8 +175,8 @@ void Duel::handle(const std::string& command, int side, const Record& request) {
     return leave(side);
   }
   rejectUnless(command == "anim_done", "no such command");
-  // The client has shown the last move. After reporting the end, it only sends this to reconnect.
-  if (!reports_[side].finalHealth) reports_[side].hasShownMove = true;
+  // The client's board continues after the last move. Once it has ended, this is only sent to reconnect.
+  if (!reports_[side].finalHealth) reports_[side].boardContinues = true;
 }
 
 void Duel::sendEmote(int side, const Record& request) {
@@ -287,8 +287,8 @@ void Duel::move(int side, const Record& request) {
     ++turn;
     sideToMove_ = 1 - sideToMove_;
   }
-  reports_ = {};                         // both clients report when they have shown this move
-  reports_[side].hasShownMove = passes;  // except the player's own client after a pass
+  reports_ = {};                           // both clients report whether their board continues or has ended
+  reports_[side].boardContinues = passes;  // except the player's own client after a pass
   sendNewMovesTo(1 - side);
   restartDeadline();
 }
@@ -357,8 +357,8 @@ void Duel::skip(int side) {
   addToLog(side, {"skip"});
   ++turn;
   sideToMove_ = 1 - sideToMove_;
-  reports_ = {};                       // of the previous move
-  reports_[side].hasShownMove = true;  // the player's client has nothing to show for a skipped turn
+  reports_ = {};                         // of the previous move
+  reports_[side].boardContinues = true;  // since skipping a turn can't end it
   ++skippedTurns_[side];
   if (skippedTurns_[side] == mostSkips && !setup.againstBot) return giveUp(side, "AFK");
   sendNewMovesTo(1 - side);
@@ -462,10 +462,10 @@ void Duel::restartDeadline() {
 
 // Called if one client has reported the end of the battle, and the other one hasn't confirmed it in time.
 void Duel::settleUnconfirmedEnd() {
-  const bool hasAnyoneShownMove = reports_[0].hasShownMove || reports_[1].hasShownMove;
-  if (hasAnyoneShownMove) return letRefereeDecide();  // either client may be wrong
+  const bool isEndDisputed = reports_[0].boardContinues || reports_[1].boardContinues;
+  if (isEndDisputed) return letRefereeDecide();  // either client may be wrong
 
-  // Connected clients show each move, so the one that hasn't reported the end has lost the connection.
+  // Connected clients report either the end or that their board continues, so the silent one is disconnected.
   const bool hasFirstReportedEnd = reports_[0].finalHealth.has_value();
   const int silentSide = hasFirstReportedEnd ? 1 : 0;
   giveUp(silentSide, "GONE");

@@ -87,7 +87,7 @@ class Duel {
   void skip(int side);
   void skipOverdueTurn();
   void checkEnd(int side, const runtime::Record& request);
-  // The mover's client continues, but the opponent's has reported the end instead of showing the last move.
+  // The mover's board continues after the last move, but the opponent's client has only reported the end.
   bool boardsDiffer(int mover) const { return reports_[1 - mover].hasOnlyEnd(); }
 
   bool playing() const { return setup.againstBot || (loaded_[0] && loaded_[1]); }
@@ -122,10 +122,10 @@ class Duel {
   bool serverLostMoves_ = false;              // in a failure, so only the clients know the board
   std::array<int, 2> skippedTurns_{};
   struct Report {                       // what a client has sent since the last move
-    bool hasShownMove = false;          // sent first, even if the move has ended the board
+    bool boardContinues = false;        // also sent when reconnecting, so the board may still end
     std::optional<Health> finalHealth;  // set if the board has ended, or if the client can't play the move
     int emotes = 0;
-    bool hasOnlyEnd() const { return finalHealth && !hasShownMove; }
+    bool hasOnlyEnd() const { return finalHealth && !boardContinues; }
   };
   std::array<Report, 2> reports_;
   int sideToMove_;
