@@ -41,7 +41,7 @@ void Dialog_Achievements::showPage(std::uint32_t page) {
   const bool isOwn = player_->qvuid() == session_->user.qvuid();
   for (std::uint32_t tier = 0; tier < rows_.size(); ++tier) {
     Row& row = rows_[tier];
-    row.row_index = page * AchievementsSet::TIERS + tier;  // 0 to 5, on both pages
+    row.row_index = page * AchievementsSet::TIERS + tier;
     const core::Text& row_title = AchievementsSet::row_titles[row.row_index];
     row.lbl_category.setText(runtime::capitalized(gui.language.tr(row_title)));  // such as "Pennants"
     row.uncollected.clear();

@@ -36,7 +36,7 @@ class Dialog_Achievements : public Symbol {
     TextField& lbl_reward = row.child("lbl_reward");
     Button& btn_collect = row.child("btn_collect");
     std::array<Symbol*, 4> slots = row.children("wg_slot");
-    std::uint32_t row_index = 0;                  // on both pages
+    std::uint32_t row_index = 0;                  // 0 to 2 on the first page, 3 to 5 on the second
     std::vector<std::uint32_t> uncollected = {};  // columns
   };
   void showPage(std::uint32_t page);
