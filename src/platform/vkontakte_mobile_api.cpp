@@ -255,7 +255,7 @@ void VkontakteMobileAPI::requestFriendList(UsersCallback answer, int max_count) 
   };
   const bool areCached = lists.playing && lists.invitable;
   if (areCached) return answerFrom(lists);
-  fetchOrJoin(answerFrom, max_count);  // fetches up to `max_count` friends for each list
+  fetchOrJoin(answerFrom, max_count);  // a fetch that is running already keeps its own limit
 }
 
 void VkontakteMobileAPI::requestAppFriendList(UsersCallback answer, int max_count) {
@@ -266,7 +266,7 @@ void VkontakteMobileAPI::requestAppFriendList(UsersCallback answer, int max_coun
     answer(playing);
   };
   if (lists.playing) return answerFrom(lists);  // cached
-  fetchOrJoin(answerFrom, max_count);           // fetches up to `max_count` friends for each list
+  fetchOrJoin(answerFrom, max_count);           // a fetch that is running already keeps its own limit
 }
 
 // Dialogs
