@@ -52,7 +52,7 @@ std::vector<Product> PictureBake::products() {
       // A product that can't be made reports the fault later, together with those of other products.
       const std::string fault = error.what();
       const auto fail = [=](const fs::path&) { throw std::runtime_error(fault); };
-      products.push_back({.file = picture->name, .cacheKey = "", .make = fail});
+      products.push_back({.file = picture->name, .cacheKey = fault, .make = fail});
     }
     picture = next;
   }
