@@ -66,8 +66,9 @@ void UITurnTime::AddSide(int team) {
 void UITurnTime::AddTime() {
   auto& background = make<runtime::Image>(game.texture("timer_field"));
   background.x = -background.width() / 2;
-  timeText_ = &AddText("00:00", runtime::TextField::Style::centered(25, timeWidth, timeHeight));
+  timeText_ = &AddText("", runtime::TextField::Style::centered(25, timeWidth, timeHeight));
   timeText_->x = -timeWidth / 2;
+  timeText_->setText("00:00");  // unlike AddText, never shrinks the text
   waitingCircle_ = &make<runtime::Image>(game.texture("timer_circle")).center();
   waitingCircle_->y = middleY;
   waitingCircle_->visible = false;
