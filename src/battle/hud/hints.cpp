@@ -189,7 +189,7 @@ void UITooltip::AddCurse(const CardObjectUnit& unit) {
     if (const CardInfo* weapon = game.cards.find(unit.weaponName)) {
       addLineAbout(*weapon, game.colorOfElement(weapon->element));
     }
-  } else {
+  } else if (unit.weaponPower == 0) {
     // If several special cards have this word, the last one counts.
     const auto& specials = game.cards.CARDS_SPECIALS;
     const auto special = std::find_if(specials.rbegin(), specials.rend(),

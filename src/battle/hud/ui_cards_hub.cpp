@@ -122,13 +122,16 @@ void UICardsHub::Update(double) {
 void UICardsHub::SelectCard(CardObject* card) {
   if (list.empty()) return SelectionFrameVisibility(false);
   if (team != 0) return;  // the opponent's cards can be pressed, but not selected
-  if (card) game.sounds.PlaySound("card_select");
-  if (!card) card = list.front();
+  if (card) {
+    game.sounds.PlaySound("card_select");
+    SelectionFrameVisibility(true);  // the opponent's turn hides it, but the player can still select cards
+  } else {
+    card = list.front();
+  }
   const bool canBeTapped = card->isCollidable;
   if (!canBeTapped) card = FirstTappableOrLastCard();
   currentSelected = card;
-  SelectionFrameVisibility(true);  // the opponent's turn hides it, but the player can still select cards
-  Update(0);                       // moves the frame to the card
+  Update(0);  // moves the frame to the card
   game.taps.CardSelected(*card);
   game.events.dispatch(Game::EVENT_SELECTION_CHANGED);
 }
@@ -248,10 +251,11 @@ void UICardsHub::Block(bool supportsOnly) {
 void UICardsHub::Unlock(bool unitsOnly, int singleID) {
   const bool isForOneCard = singleID >= 0, isForUnits = !isForOneCard && unitsOnly;
   for (CardObject* card : list) {
+    const bool isUnit = card->cardInfo->isUnit();
     if (isForOneCard && card->inHubID != singleID) continue;
-    if (isForUnits && !card->cardInfo->isUnit()) continue;
-    // In a phase for units, they don't depend on the health.
-    if (isForUnits || CanBePaid(*card)) card->Unblock();
+    if (isForUnits && !isUnit) continue;
+    const bool isFree = unitsOnly && isUnit;  // in a phase for units, they don't depend on the health
+    if (isFree || CanBePaid(*card)) card->Unblock();
   }
   SelectionFrameVisibility(true);
   isBlocked = false;
