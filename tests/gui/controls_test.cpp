@@ -33,11 +33,11 @@ int blueOf(Controls& test) { return test.application.draw(test.yes, 240, 70)->pi
 
 TEST_F(Controls, ButtonsLightUpUnderTheMousePointer) {
   const int plain = blueOf(*this);
-  move(onYes);
+  movePointer(onYes);
   EXPECT_TRUE(application.stage.showsHand());
   const int lively = blueOf(*this);
   EXPECT_NEAR(lively, plain + 20, 2);
-  press(onYes);
+  tap(yes);
   EXPECT_EQ(blueOf(*this), lively);
   yes.setEnabled(false);
   EXPECT_FALSE(application.stage.showsHand());
@@ -48,16 +48,16 @@ TEST_F(Controls, ButtonsLightUpUnderTheMousePointer) {
 TEST_F(ControlsOnAPhone, ButtonsOnAPhoneLightUpWhileTheyArePressed) {
   const int plain = blueOf(*this);
   application.stage.press(onYes, 1);
-  turn();
+  runFrame();
   EXPECT_NE(blueOf(*this), plain);
   application.stage.move(onYes + runtime::Point{13, 0}, 1);
-  turn();
+  runFrame();
   EXPECT_EQ(blueOf(*this), plain) << "the finger has moved too far to click";
   application.stage.press(onYes, 2);
-  turn();
+  runFrame();
   EXPECT_NE(blueOf(*this), plain);
   application.stage.release(onYes, 2);
-  turn();
+  runFrame();
   EXPECT_EQ(blueOf(*this), plain);
 }
 
@@ -67,19 +67,19 @@ TEST_F(ControlsOnAPhone, OnlyClickableSymbolsLightUpUnderAFinger) {
   const runtime::Point onTitle = title.globalBounds().center();
   const auto shinesUnder = [&](runtime::Point finger) {
     application.stage.move(finger, 1);
-    turn();
+    runFrame();
     return title.shine != runtime::Color(0, 0, 0);
   };
   application.stage.press(onTitle, 1);
   EXPECT_FALSE(shinesUnder(onTitle)) << "the symbol isn't clickable";
   application.stage.release(onTitle, 1);
-  turn();
+  runFrame();
   title.setClickable(true);
   application.stage.press(onTitle, 1);
   EXPECT_TRUE(shinesUnder(onTitle));
   EXPECT_FALSE(shinesUnder(onTitle + runtime::Point{13, 0}));
   application.stage.press(onTitle, 2);
-  turn();
+  runFrame();
   title.setClickable(false);
   EXPECT_FALSE(shinesUnder(onTitle));
 }
@@ -90,14 +90,14 @@ TEST_F(ControlsOnAPhone, FingerOnlyClicksAButtonIfItHasHardlyMoved) {
   const auto drag = [&](std::vector<runtime::Point> ways) {
     clicks = 0;
     application.stage.press(onYes, 1);
-    turn();
+    runFrame();
     EXPECT_EQ(clicks, 0);
     for (const runtime::Point way : ways) {
       application.stage.move(onYes + way, 1);
-      turn();
+      runFrame();
     }
     application.stage.release(onYes + (ways.empty() ? runtime::Point{} : ways.back()), 1);
-    turn();
+    runFrame();
     return clicks;
   };
   EXPECT_EQ(drag({}), 1);
@@ -108,40 +108,39 @@ TEST_F(ControlsOnAPhone, FingerOnlyClicksAButtonIfItHasHardlyMoved) {
   gui.displayList.insert(*box, gui::LAYER::GUI);
   gui.pauseTaps();
   application.stage.press(onYes, 1);
-  turn();
-  clock->advance(1000);
+  runFrame();
+  advanceDeviceClock(1000ms);
   application.stage.release(onYes, 1);
-  turn();
+  runFrame();
   EXPECT_EQ(clicks, 0) << "the tap was meant for what was there before";
-  clock->advance(500);
+  advanceDeviceClock(500ms);
   EXPECT_EQ(drag({}), 1);
 }
 
 TEST_F(Controls, DisabledButtonsRejectClicks) {
   yes.onClick([&] { ++clicks; });
-  press(onYes);
+  tap(yes);
   EXPECT_EQ(clicks, 1);
   yes.filters.push_back(gui.looks.filter_desat100);
   yes.setEnabled(false);
   yes.setEnabled(false);
   EXPECT_THAT(yes.filters, ElementsAre(gui.looks.filter_desat100, gui.looks.disabled));
-  press(onYes);
+  tap(yes);
   EXPECT_EQ(clicks, 1);
   yes.setEnabled(true);
   EXPECT_THAT(yes.filters, ElementsAre());
-  press(onYes);
+  tap(yes);
   EXPECT_EQ(clicks, 2);
 }
 
 TEST_F(Controls, SymbolsAreOnlyClickableInButtonMode) {
   Symbol& title = box->child("wg_title_bar");
   box->setPosition({0, 100});
-  const runtime::Point onTitle = title.globalBounds().center();
   title.onClick([&] { ++clicks; });
-  press(onTitle);
+  tap(title);
   EXPECT_EQ(clicks, 0);
   title.setClickable(true);
-  press(onTitle);
+  tap(title);
   EXPECT_EQ(clicks, 1);
 }
 
@@ -158,8 +157,8 @@ TEST_F(Controls, PageMarksAreSpacedEvenlyAndReportTheirPageWhenTapped) {
   application.stage.addChild(pages);
   EXPECT_EQ(pages->childAt(0).x, 20);
   EXPECT_EQ(pages->childAt(1).x, 100);
-  press({120, 500});  // taps the mark of the current page
-  press({200, 500});
+  tap({120, 500});  // taps the mark of the current page
+  tap({200, 500});
   EXPECT_THAT(reported, ElementsAre(std::pair(0.25, 1)));
   EXPECT_FALSE(static_cast<Button&>(pages->childAt(1)).enabled());
   EXPECT_THAT(PageNavigationWidget::GenerateUniformUnknownPages(3, 7), ElementsAre(0, 0.5, 1));
@@ -171,10 +170,10 @@ TEST_F(ControlsOnAPhone, TapsCloseToButtonsAndPageMarksStillClickThem) {
   yes.onClick([&] { ++clicks; });
   const runtime::Rectangle box = yes.globalBounds();
   const runtime::Point beside{box.x - 8, box.center().y};
-  press(beside);
+  tap(beside);
   EXPECT_EQ(clicks, 0);
   yes.fingerReach = 10;
-  press(beside);
+  tap(beside);
   EXPECT_EQ(clicks, 1);
 
   const auto line = std::make_shared<runtime::Shape>();
@@ -186,7 +185,7 @@ TEST_F(ControlsOnAPhone, TapsCloseToButtonsAndPageMarksStillClickThem) {
       gui, *line, "asset_btn_navigation_mark", PageNavigationWidget::GenerateUniformPages(3),
       PageNavigationWidget::Direction::vertical, [&](double, int index) { reported.push_back(index); });
   application.stage.addChild(pages);
-  for (const double y : {395., 320., 290., 420.}) press({1005, y});
+  for (const double y : {395., 320., 290., 420.}) tap({1005, y});
   EXPECT_THAT(reported, ElementsAre(2, 1))
       << "the nearest mark, except for the current page, and only on the line";
 }
@@ -209,11 +208,9 @@ TEST_F(Controls, NewTextPulseReplacesARunningOneWithTheSameId) {
   TextField& text = box->child("lbl_message");
   PulseTextColor(gui, text, 0xFF0000, 0x0000FF, 1, "pulse");
   PulseTextColor(gui, text, 0x000000, 0x00FF00, 1, "pulse");
-  pass(0.4);
-  loop.task.executeAll();
+  runGameTasksAfter(0.4s);
   EXPECT_EQ(text.style().color, 0x00FF00u);
-  pass(0.7);
-  loop.task.executeAll();
+  runGameTasksAfter(0.7s);
   EXPECT_EQ(text.style().color, 0x000000u);
 }
 
@@ -226,14 +223,14 @@ TEST_F(Controls, DeveloperConsoleRunsCommandsAndShowsRecords) {
   const auto type = [&](const std::string& text) {
     application.stage.type(text);
     application.stage.pressKey(runtime::keyEnter);
-    turn();
+    runFrame();
   };
   const auto shows = [&](const std::string& text) {
     return TraceDisplayObject(*console).find('"' + text + '"') != std::string::npos;
   };
   type("/add unheard");
   application.stage.pressKey('`');
-  turn();
+  runFrame();
   EXPECT_TRUE(console->visible);
   type("/add me coins 5");
   EXPECT_EQ(heard, "me coins 5");
@@ -243,15 +240,15 @@ TEST_F(Controls, DeveloperConsoleRunsCommandsAndShowsRecords) {
   EXPECT_TRUE(shows("There is no such command"));
   double value = 3;
   console->addGraph("waves", [&] { return value; });
-  turn();
+  runFrame();
   value = 7;
-  turn();
+  runFrame();
   EXPECT_TRUE(shows("waves: 7 (3 to 7)"));
   console->fixGraphRange("waves", 0, 10);
-  turn();
+  runFrame();
   EXPECT_TRUE(shows("waves: 7 (0 to 10)"));
   application.stage.pressKey('`');
-  turn();
+  runFrame();
   EXPECT_FALSE(console->visible);
 }
 

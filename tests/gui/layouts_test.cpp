@@ -14,7 +14,7 @@ class Layout : public LayoutFolder, public GuiFixture {
   Layout() : GuiFixture("Linux", path) {}
   std::shared_ptr<Symbol> make(const std::string& text) {
     const std::string name = "test" + std::to_string(++made_);
-    write(name, text);
+    writeLayout(name, text);
     return std::make_shared<Symbol>(gui, name);
   }
   std::string faultOf(const std::string& text) {
@@ -30,8 +30,8 @@ class Layout : public LayoutFolder, public GuiFixture {
 };
 
 TEST_F(Layout, ChildrenInALayoutAreBoundByNameAndNumber) {
-  write("row",
-        R"(<symbol size="200 30"><text name="lbl_name" ru="$ru" en="$en" height="$height"/></symbol>)");
+  writeLayout("row",
+              R"(<symbol size="200 30"><text name="lbl_name" ru="$ru" en="$en" height="$height"/></symbol>)");
   const auto symbol = make(R"(<symbol size="400 300">
       <use name="wg_row1..4" symbol="row" at="10 20" step="210 40" columns="2" ru="ряд $n" en="row $n"/>
       <group name="wg_block" at="5 5"><button name="btn_ok" style="green" size="240 70" text="OK"/></group>
@@ -58,9 +58,9 @@ TEST_F(Layout, InputFieldsAcceptOnlyAllowedCharacters) {
     </symbol>)");
   application.stage.addChild(symbol);
   runtime::InputField& name = symbol->child("lbl_name");
-  press({20, 30});
+  tap({20, 30});
   application.stage.type("An7na!Lee");
-  turn();
+  runFrame();
   EXPECT_EQ(name.text(), "Anna");
   EXPECT_EQ(symbol->hit({380, 30}), nullptr);  // labels let the pointer through
 }

@@ -30,7 +30,7 @@ class Scroll : public GuiFixture {
   }
 
   void frame(double milliseconds = 33) {
-    clock->advance(milliseconds);
+    deviceClock->advance(milliseconds);
     application.turn();
   }
   double scrolled() const { return controller.scrollPosition().y; }

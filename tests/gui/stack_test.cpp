@@ -22,8 +22,8 @@ struct Stack : GuiFixture {
   std::function<void()> note(const std::string& word) {
     return [this, word] { notes += word + " "; };
   }
-  void update(DisplayObjectStackController& stack, double seconds) {
-    pass(seconds);
+  void updateAfter(Seconds time, DisplayObjectStackController& stack) {
+    advanceGameClock(time);
     stack.update();
   }
 
@@ -61,8 +61,8 @@ TEST_F(Stack, TapsAreIgnoredRightAfterASuddenChange) {
   }
   const auto tapTwice = [&] {
     for (int i = 0; i < 2; ++i) {
-      press(one->globalBounds().center() + runtime::Point{0, -90});
-      clock->advance(400);
+      tap(one->globalBounds().center() + runtime::Point{0, -90});
+      advanceDeviceClock(400ms);
     }
   };
   stack.show(*one, {.on_open = note("open")});
@@ -83,23 +83,23 @@ TEST_F(Stack, RepeatedTapsInOnePlaceAreIgnored) {
     note(std::to_string(static_cast<int>(event.position.x)))();
     if (changesScreens) gui.pauseRepeatedTaps();
   });
-  const auto tap = [&](double x, double pause) {
-    press({x, 100});
-    clock->advance(pause);
+  const auto tapAndWait = [&](double x, Milliseconds pause) {
+    tap({x, 100});
+    advanceDeviceClock(pause);
   };
-  for (int i = 0; i < 5; ++i) tap(10 + i, 300);
-  for (const double x : {100, 200, 100, 200}) tap(x, 100);
+  for (int i = 0; i < 5; ++i) tapAndWait(10 + i, 300ms);
+  for (const double x : {100, 200, 100, 200}) tapAndWait(x, 100ms);
   EXPECT_EQ(notes, "10 100 200 100 200 ");
   notes.clear();
-  clock->advance(400);
+  advanceDeviceClock(400ms);
   changesScreens = false;
-  tap(10, 0);
+  tapAndWait(10, 0ms);
   gui.pauseTaps();  // ignores all taps, not only repeated ones
-  tap(200, 300);
-  tap(10, 250);
-  tap(200, 0);
-  tap(10, 400);
-  tap(10, 0);
+  tapAndWait(200, 300ms);
+  tapAndWait(10, 250ms);
+  tapAndWait(200, 0ms);
+  tapAndWait(10, 400ms);
+  tapAndWait(10, 0ms);
   EXPECT_EQ(notes, "10 200 10 ") << "only repeated taps are still ignored";
 }
 
@@ -111,19 +111,18 @@ TEST_F(Stack, TapsAreIgnoredUntilTheChangeWasDrawn) {
     note("buys")();
     gui.pauseRepeatedTaps();
   });
-  const auto tap = [&](double pause) {  // each frame takes 200 ms
+  const auto tapSlowly = [&] {  // each frame takes 200 ms
     for (const bool down : {true, false}) {
       down ? application.stage.press({50, 50}) : application.stage.release({50, 50});
-      clock->advance(180);
-      turn();
+      advanceDeviceClock(180ms);
+      runFrame();
     }
-    clock->advance(pause);
   };
-  tap(0);
-  tap(0);
+  tapSlowly();
+  tapSlowly();
   EXPECT_EQ(notes, "buys ");
-  clock->advance(600);
-  tap(0);
+  advanceDeviceClock(600ms);
+  tapSlowly();
   EXPECT_EQ(notes, "buys buys ");
 }
 
@@ -137,8 +136,8 @@ TEST_F(Stack, RepeatedTapsOnACloseButtonCloseSeveralDialogs) {
     gui.pauseTaps();  // the next dialog looks the same
   });
   for (int i = 0; i < 6; ++i) {
-    press(close.globalBounds().center());
-    clock->advance(293);
+    tap(close);
+    advanceDeviceClock(293ms);
   }
   EXPECT_EQ(notes, "closed closed closed ");
 }
@@ -147,13 +146,13 @@ TEST_F(Stack, RepeatedTapsOnACloseButtonCloseSeveralDialogs) {
 TEST_F(Stack, TapsAreIgnoredAfterATransitionThatWasShortInRealTime) {
   DisplayObjectStackController stack(gui, InterstitialEffect::fade, 0.7, layer, tintLayer);
   stack.show(*one, {});
-  clock->advance(20);
-  update(stack, 5);
+  advanceDeviceClock(20ms);
+  updateAfter(5s, stack);
   EXPECT_TRUE(gui.ignoresTap({400, 300}));
-  for (int i = 0; i < 30; ++i) turn();
+  runFrames(30);
   stack.hide();
-  clock->advance(700);
-  update(stack, 0.7);
+  advanceDeviceClock(700ms);
+  updateAfter(0.7s, stack);
   EXPECT_FALSE(gui.ignoresTap({400, 300}))
       << "the transition was slow enough for the player to see it coming";
 }
@@ -166,15 +165,15 @@ TEST_F(Stack, TopElementIsKnownEvenDuringTransitions) {
   const runtime::Listener listener = application.stage.pointerFilter.add(
       [&](const runtime::PointerEvent&) { seen.push_back(stack.objectOnTop()); });
   stack.show(*one, {}, 0);
-  move({400, 300});
+  movePointer({400, 300});
   for (const auto& [change, onTop] : {std::pair(std::function<void()>([&] { stack.show(*two, {}); }), two),
                                       std::pair(std::function<void()>([&] { stack.hide(); }), one)}) {
     change();
     seen.clear();
-    update(stack, 1);
+    updateAfter(1s, stack);
     EXPECT_THAT(seen, testing::Contains(onTop.get()));
     EXPECT_THAT(seen, testing::Each(onTop.get()));
-    move({400, 300});
+    movePointer({400, 300});
   }
 }
 
@@ -189,32 +188,32 @@ TEST_F(Stack, DialogsZoomInAboveADarkenedBackground) {
   EXPECT_FALSE(one->touchableChildren);
   EXPECT_EQ(stack.objectOnTop(), one.get());
   EXPECT_THAT(stack.objectsStack(), ElementsAre());
-  update(stack, 0.4);  // the zoom has ended, but the dialog isn't opaque yet
+  updateAfter(0.4s, stack);  // the zoom has ended, but the dialog isn't opaque yet
   EXPECT_EQ(one->globalBounds().center(), (runtime::Point{400, 300}));
   EXPECT_EQ(one->scaleX, 1);
   EXPECT_THAT(one->alpha, DoubleNear(0.8, 1e-6));
   EXPECT_EQ(static_cast<BlockerWidget&>(tint).childAt(0).alpha, 12. / 32);
   stack.waitInterstateFinish(note("ready"));
-  update(stack, 0.7);
+  updateAfter(0.7s, stack);
   EXPECT_EQ(notes, "shown ready ");
   EXPECT_TRUE(one->touchableChildren);
 
   stack.show(*two, {});
-  update(stack, 0.5);
+  updateAfter(0.5s, stack);
   EXPECT_LT(one->scaleX, 0.3);
   EXPECT_LT(one->x, 20);
   EXPECT_GT(gui.displayList.getZOrder(*two), gui.displayList.getZOrder(*one));
-  update(stack, 0.5);
+  updateAfter(0.5s, stack);
   stack.hide();
   EXPECT_FALSE(stack.hasObject(*two));
   EXPECT_GT(gui.displayList.getZOrder(*one), gui.displayList.getZOrder(*two));
-  update(stack, 1);
+  updateAfter(1s, stack);
   EXPECT_EQ(one->alpha, 1);
   EXPECT_EQ(one->globalBounds().center(), (runtime::Point{400, 300}));
   stack.hide();
   EXPECT_EQ(stack.objectOnTop(), nullptr);
   EXPECT_TRUE(stack.on());
-  update(stack, 1.1);
+  updateAfter(1.1s, stack);
   EXPECT_FALSE(stack.on());
   EXPECT_FALSE(tint.visible);
 }
@@ -231,9 +230,9 @@ TEST_F(Stack, PictureReplacesTheContentOfALargeStageWhileADialogAppears) {
   stack.show(*one, {});
   EXPECT_EQ(looks(), std::tuple(0, 0, true));
   EXPECT_EQ(tint.childAt(0).width(), 1920);
-  update(stack, 0.5);
+  updateAfter(0.5s, stack);
   EXPECT_EQ(looks(), std::tuple(1, 0.5, false));
-  update(stack, 0.5);
+  updateAfter(0.5s, stack);
   EXPECT_EQ(looks(), std::tuple(0, 1, true));
 }
 
@@ -258,11 +257,11 @@ TEST_F(Stack, ClosingDialogsIgnoreClicks) {
   button->rectangle({0, 0, 400, 200});
   one->addChild(button);
   stack.show(*one, {.clicks = {{button.get(), note("clicked")}}}, 0);
-  press({400, 300});
+  tap({400, 300});
   (*stack.findClickHandler(*button))();
   EXPECT_EQ(notes, "clicked clicked ");
   stack.hide();
-  press({400, 300});
+  tap({400, 300});
   EXPECT_EQ(notes, "clicked clicked ");
 }
 
@@ -279,7 +278,7 @@ TEST_F(Stack, DialogShownTwiceHasSeparateCallbacks) {
                                                        .clicks = {{button.get(), note("click-" + name)}}};
   };
   const auto expect = [&](const std::string& expected) {
-    press({100, 100});
+    tap({100, 100});
     EXPECT_EQ(notes, expected);
     notes.clear();
   };
@@ -303,7 +302,7 @@ TEST_F(Stack, ShowingADialogDuringATransitionThrows) {
   EXPECT_THROW(stack.show(*two, {.on_open = note("second")}), runtime::AssertionError);
   stack.waitInterstateFinish(note("forgotten"));
   stack.waitInterstateFinish({});
-  update(stack, 5);
+  updateAfter(5s, stack);
   EXPECT_EQ(notes, "shown ");
 }
 

@@ -53,7 +53,7 @@ TEST_F(Dialogs, OpponentSearchShowsItsDuration) {
   const std::pair<double, const char*> times[] = {
       {5.25, "05:250"}, {65.5, "01:05:500"}, {3725, "01:02:05:000"}, {90000, "1:01:00:00:000"}};
   for (const auto& [seconds, text] : times) {
-    pass(seconds - now);
+    advanceGameClock(Seconds(seconds - now));
     now = seconds;
     search.update();
     EXPECT_EQ(search.textField("lbl_timer").text(), text);
@@ -68,11 +68,11 @@ TEST_F(Dialogs, ArenaSearchCantBeCancelledFor15Seconds) {
   };
   search.startTimer();
   EXPECT_EQ(caption(), "00:15 (disabled)");
-  pass(0.25);
+  advanceGameClock(0.25s);
   EXPECT_EQ(caption(), "00:14 (disabled)");
-  pass(14.5);
+  advanceGameClock(14.5s);
   EXPECT_EQ(caption(), "00:00 (disabled)");
-  pass(0.25);
+  advanceGameClock(0.25s);
   EXPECT_EQ(caption(), "CANCEL");
 }
 
@@ -100,13 +100,11 @@ TEST_F(Dialogs, InvalidCharactersInANameAreRejectedAndTheRuleIsHighlighted) {
   const std::pair<const char*, const char*> typed[] = {{"Ann", "Ann"}, {"ж", "Ann"}, {"a1", "Ann"}};
   for (const auto& [text, name] : typed) {
     application.stage.type(text);
-    turn();
-    pass(0.2);
-    loop.task.executeAll();
+    runFrame();
+    runGameTasksAfter(0.2s);
     EXPECT_EQ(dialog.lbl_name.text(), name);
     EXPECT_EQ(caution.style().color != usual, text != std::string("Ann")) << text;
-    pass(1);
-    loop.task.executeAll();
+    runGameTasksAfter(1s);
   }
 }
 
@@ -148,12 +146,11 @@ TEST_F(Screens, BrokenLayoutIsLoggedAndTheProgramContinues) {
   ModalDialogs dialogs(gui);
   std::string logged;
   application.log.sink = [&](const std::string& line) { logged += line + "\n"; };
-  write("asset_dlg_lfg_progress", "<symbol size='9 9'>\n  <txt/>\n</symbol>");
+  writeLayout("asset_dlg_lfg_progress", "<symbol size='9 9'>\n  <txt/>\n</symbol>");
   runtime::DelayedCalls calls(application.timers);
   calls.inNextTurn([&] { dialogs.get<Dialog_LFGProgress>(); });
   calls.inNextTurn([&] { logged += "and the next call"; });
-  turn();
-  turn();
+  runFrames(2);
   EXPECT_THAT(logged, testing::HasSubstr("assets/layouts/asset_dlg_lfg_progress.xml:2: there is no <txt>"));
   EXPECT_THAT(logged, testing::EndsWith("and the next call"));
 }
@@ -163,7 +160,7 @@ TEST_F(Screens, ControlsAdaptToTheHeightOfTheDisplay) {
     explicit Shop(Gui& gui) : Screen(gui, "shop") {}
     std::optional<std::string_view> title() const override { return "SHOP"; }
   };
-  write("shop", R"(<symbol size="1280 720" center="0.5" bottom="btn_back">
+  writeLayout("shop", R"(<symbol size="1280 720" center="0.5" bottom="btn_back">
       <box name="wg_pad" at="0 100" size="100 100"/><box name="wg_note" at="0 250" size="100 50"/>
       <button name="btn_back" style="red" at="20 630" size="240 70" text="BACK"/>
     </symbol>)");
@@ -186,14 +183,14 @@ TEST_F(Dialogs, ChatShowsItsNewestLineHoweverFastPlayersWrite) {
   chat.setActiveTab(0);
   const auto say = [&](int who, const std::string& text) {
     const std::string name = "player" + std::to_string(who);
-    chat.onNewMessage(0, ChatMessage({0, name, name, 0, 1.7e12, text}, *clock));
+    chat.onNewMessage(0, ChatMessage({0, name, name, 0, 1.7e12, text}, *deviceClock));
   };
   for (int i = 0; i < 12; ++i) say(i, "line");
-  for (int i = 0; i < 30; ++i) turn();
+  runFrames(30);
   say(1, "first");
-  turn();
+  runFrame();
   say(2, "newest");
-  for (int i = 0; i < 30; ++i) turn();
+  runFrames(30);
   const runtime::DisplayObject* line = nullptr;
   const std::function<void(const runtime::Container&)> find = [&](const runtime::Container& in) {
     for (const auto& child : in.children()) {

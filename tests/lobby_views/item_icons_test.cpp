@@ -13,13 +13,14 @@ using gui::CardIcon, gui::Symbol;
 class Icons : private LayoutFolder, public GuiFixture {
  protected:
   Icons() : GuiFixture("Linux", path) {
-    write("house",
-          R"(<symbol size="90 60"><text name="lbl_title" text="House"/><box name="wg_door"/></symbol>)");
-    write("flask", R"(<symbol size="40 80"/>)");
-    write("asset_mc_clanshop_mrank_pad", R"(<symbol size="100 50"/>)");
-    write("asset_mc_rank_title_stack", R"(<symbol size="9 9"><box name="r0..3" size="9 9"/></symbol>)");
-    write("asset_mc_shop_faction_card",
-          R"(<symbol size="200 300"><box name="wg_glow" at="20 40" size="60 80"/></symbol>)");
+    writeLayout(
+        "house",
+        R"(<symbol size="90 60"><text name="lbl_title" text="House"/><box name="wg_door"/></symbol>)");
+    writeLayout("flask", R"(<symbol size="40 80"/>)");
+    writeLayout("asset_mc_clanshop_mrank_pad", R"(<symbol size="100 50"/>)");
+    writeLayout("asset_mc_rank_title_stack", R"(<symbol size="9 9"><box name="r0..3" size="9 9"/></symbol>)");
+    writeLayout("asset_mc_shop_faction_card",
+                R"(<symbol size="200 300"><box name="wg_glow" at="20 40" size="60 80"/></symbol>)");
     unit.default_corners = {3, 0, 1, 5};
   }
 

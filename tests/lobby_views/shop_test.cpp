@@ -18,8 +18,9 @@ struct ShopViews : testing::Test {
   runtime::Application application{{.clock = clock, .folder = applicationFolder()}};
   SampleLobby lobby{application, core::Language::english};
 
-  void pass(double seconds) {
-    for (int frame = 0; frame < seconds * 50; ++frame) {
+  // Runs the lobby for this time, with 50 frames a second.
+  void runFor(Seconds time) {
+    for (int frame = 0; frame < time.count() * 50; ++frame) {
       clock->advance(20);
       application.turn();
     }
@@ -108,15 +109,15 @@ TEST_F(ShopViews, LotteryWheelBlocksInputUntilItStopsAtThePrize) {
   };
   int stops = 0;
   wheel.launchSelectionAnim("coins_big", [&] { ++stops; });
-  pass(5);
+  runFor(5s);
   look();
   EXPECT_NE(lit, "");
   EXPECT_TRUE(application.stage.isInputBlocked());
-  pass(5.2);
+  runFor(5.2s);
   look();
   EXPECT_EQ(lit, "wg_slot4 ");
   EXPECT_EQ(stops, 0);
-  pass(1.6);
+  runFor(1.6s);
   look();
   EXPECT_EQ(lit, "");
   EXPECT_EQ(stops, 1);

@@ -120,11 +120,11 @@ TEST_F(GuiFixture, RefillingAViewWithTheSameTextsNeitherAllocatesNorRedraws) {
   const std::string message =
       "And a message that takes more than one line, because it goes on and on and on.";
   box->fillup(title, message);
-  turn();
+  runFrame();
   const int drawn = application.framesDrawn(), taken = allocations;
   box->fillup(title, message);
   EXPECT_EQ(allocations, taken);
-  turn();
+  runFrame();
   EXPECT_EQ(application.framesDrawn(), drawn);
 }
 

@@ -53,7 +53,7 @@ struct MapView : OwnSettings, GuiFixture {
     };
     widget->idle_clicked = [this](const Cell&) { isRefused = true; };
     application.stage.addChild(widget);
-    EXPECT_EQ(tap(shownAt(32, 31)), "") << "the map isn't visible yet";
+    EXPECT_EQ(reportOfTap(shownAt(32, 31)), "") << "the map isn't visible yet";
     awaitPictures(*widget);
   }
   void note(const std::string& what, int x, int y) {
@@ -62,19 +62,19 @@ struct MapView : OwnSettings, GuiFixture {
   // Returns where the middle of a cell is shown while the castle is in the middle of the display.
   Point shownAt(int x, int y) const { return centerOf({x, y}) - centerOf({32, 32}) + Point{400, 300}; }
   void put(int x, int y, Cell cell) { map->upsertStorageCell(x, y, cell.storageValue()); }
-  std::string tap(Point place) {
+  std::string reportOfTap(Point place) {
     heard.clear();
     isRefused = false;
-    press(place);
+    tap(place);
     return heard;
   }
   void drag(const std::vector<Point>& way) {
     heard.clear();
     application.stage.press(way.front());
-    turn();
-    for (const Point& point : way) move(point);
+    runFrame();
+    for (const Point& point : way) movePointer(point);
     application.stage.release(way.back());
-    turn();
+    runFrame();
   }
   std::vector<std::uint32_t> picture() {
     for (int i = 0; i < 30; ++i) widget->update();  // its textures are loaded one after another
@@ -108,18 +108,18 @@ TEST_F(MapView, worldMapReportsWhatIsTapped) {
                {32, 32, ""},
                {32, 29, ""}};
   for (const auto& [x, y, expected] : cases) {
-    EXPECT_EQ(tap(shownAt(x, y)), expected) << x << ", " << y;
+    EXPECT_EQ(reportOfTap(shownAt(x, y)), expected) << x << ", " << y;
     EXPECT_EQ(isRefused, *expected == 0) << x << ", " << y;
-    move(shownAt(x, y));
+    movePointer(shownAt(x, y));
     EXPECT_EQ(application.stage.showsHand(), *expected != 0) << x << ", " << y;
   }
   widget->removeCustomObject();
-  EXPECT_EQ(tap(shownAt(32, 33)), "discover 32 33;");
-  EXPECT_EQ(tap({50, 50}) + std::to_string(isRefused), "0") << "the compass covers the field";
+  EXPECT_EQ(reportOfTap(shownAt(32, 33)), "discover 32 33;");
+  EXPECT_EQ(reportOfTap({50, 50}) + std::to_string(isRefused), "0") << "the compass covers the field";
   widget->enableMouseEvents(false);
-  EXPECT_EQ(tap(shownAt(32, 31)), "");
+  EXPECT_EQ(reportOfTap(shownAt(32, 31)), "");
   widget->enableMouseEvents(true);
-  EXPECT_EQ(tap(shownAt(32, 31)), "discover 32 31;");
+  EXPECT_EQ(reportOfTap(shownAt(32, 31)), "discover 32 31;");
 }
 
 // A boss's picture also covers the cells behind it.
@@ -128,12 +128,12 @@ TEST_F(MapView, bossCanBeTappedOnItsWholePicture) {
   const Cell boss{0, 1, 4, 1, 1, 0}, land{0, 1, 4, 0, 0, 0}, mine{0, 1, 4, 1, 3, 0};
   put(33, 31, boss);
   const Point face = shownAt(33, 31) - Point{0, 85};
-  EXPECT_EQ(tap(face), "") << "the cell behind the boss is unexplored";
+  EXPECT_EQ(reportOfTap(face), "") << "the cell behind the boss is unexplored";
   put(33, 30, land);
-  EXPECT_EQ(tap(face), "touch 33 31;");
-  EXPECT_EQ(tap(shownAt(33, 30) - Point{0, 20}), "");
+  EXPECT_EQ(reportOfTap(face), "touch 33 31;");
+  EXPECT_EQ(reportOfTap(shownAt(33, 30) - Point{0, 20}), "");
   put(33, 30, mine);
-  EXPECT_EQ(tap(face), "touch 33 30;");
+  EXPECT_EQ(reportOfTap(face), "touch 33 30;");
 }
 
 TEST_F(MapView, worldMapDistinguishesATapFromADrag) {
@@ -159,7 +159,7 @@ TEST_F(MapView, worldMapIgnoresTapsOnControlsAboveIt) {
   auto& control = application.stage.make<runtime::Container>();
   control.make<runtime::Image>(gui.picture("sign_plus"));
   control.setPosition(shownAt(32, 31));
-  EXPECT_EQ(tap(shownAt(32, 31) + Point{5, 5}), "");
+  EXPECT_EQ(reportOfTap(shownAt(32, 31) + Point{5, 5}), "");
 }
 
 TEST_F(MapView, worldMapIsRestoredAfterTheGraphicsDeviceIsLost) {
@@ -174,16 +174,16 @@ TEST_F(MapView, worldMapIsRestoredAfterTheGraphicsDeviceIsLost) {
 TEST_F(MapView, worldMapAfterADragMatchesACompleteRedraw) {
   open(CustomObject{{33, 32}, 2});
   application.stage.press({400, 300});
-  turn();
+  runFrame();
   for (const Point& point : std::vector<Point>{
            {393, 311}, {390, 311}, {150, 20}, {790, 590}, {5, 580}, {700, 10}, {20, 400}, {420, 250}}) {
-    pass(0.03);
-    move(point);
+    advanceGameClock(0.03s);
+    movePointer(point);
     map->discoverTile(31, 32);
     widget->update();
   }
   for (int i = 0; i < 2; ++i) {  // finishes the current picture, and draws another one
-    pass(1);
+    advanceGameClock(1s);
     widget->update();
   }
   const auto dragged = picture();
@@ -222,7 +222,7 @@ TEST_F(MapView, widgetWithoutAMapKeepsTheEncounterChances) {
   application.log.sink = [&](const std::string& line) { log += line; };
   widget = std::make_shared<WorldMapWidget>(gui, options, rng, lastTarget);
   application.stage.addChild(widget);
-  turn();
+  runFrame();
   widget->removeFromParent();
   EXPECT_NE(log.find("a map has to be filled"), log.npos) << log;
   EXPECT_EQ(std::vector<std::uint32_t>(options.worldmap_encounter_generators).size(), 3u);
@@ -236,7 +236,7 @@ TEST_F(WithoutPictures, worldMapOpensWithoutItsPicturesAndLogsThem) {
   application.log.sink = [&](const std::string& line) { log += line; };
   open();
   widget->update();
-  turn();
+  runFrame();
   EXPECT_NE(log.find("assets/worldmap/"), log.npos) << log;
 }
 
@@ -272,10 +272,10 @@ struct WarView : GuiFixture {
 };
 
 TEST_F(WarView, onlyMarkedCellsOfAClanWarCanBeTapped) {
-  press({400, 300});
+  tap({400, 300});
   EXPECT_EQ(clicked, core::OffsetCoord());
   map->putStorageCellUnsafe(8, 8, Cell{1, 0, Cell::STATE_CLANWAR_PASSABLE_SHOWN}.storageValue());
-  press({400, 300});
+  tap({400, 300});
   EXPECT_EQ(clicked, (core::OffsetCoord{8, 8}));
 }
 
@@ -285,10 +285,10 @@ TEST_F(WarView, clanWarMapOnlyScrollsToPlayersOutOfSight) {
                               Cell{1, 0, Cell::STATE_CLANWAR_PASSABLE_SHOWN}.storageValue());
   }
   widget->reveal({7, 8});
-  press({400, 300});
+  tap({400, 300});
   EXPECT_EQ(clicked, (core::OffsetCoord{8, 8})) << "the player was already visible";
   widget->reveal({0, 0});
-  press({80, 108});
+  tap({80, 108});
   EXPECT_EQ(clicked, core::OffsetCoord());
 }
 
