@@ -303,7 +303,7 @@ struct DuelsTest : BattlesTest {
         if (player.get() != &away) player->application->turn();
       }
       server->turn(0);
-      awaitWhatWasSent();
+      awaitSentPackets();
     }
   }
   // Both players tap at random on their cards and the board.

@@ -160,9 +160,9 @@ struct LobbyFixture : testing::Test {
     for (const auto& device : devices) {
       if (!device->isStopped) device->application->turn();
     }
-    if (connection) awaitWhatWasSent(), connection->carry(clock->milliseconds()), awaitWhatWasSent();
+    if (connection) awaitSentPackets(), connection->carry(clock->milliseconds()), awaitSentPackets();
     if (server && clock->milliseconds() >= serverIsSilentUntil) server->turn(0);
-    awaitWhatWasSent();
+    awaitSentPackets();
   }
   bool until(const std::function<bool()>& done) {
     for (int i = 0; i < 3000 && !done(); ++i) turn();

@@ -30,7 +30,7 @@ struct Peer : testing::Test {
   void turn() {
     application.turn();
     server.turn(0);
-    awaitWhatWasSent();
+    awaitSentPackets();
   }
   // Runs both main loops without advancing the clock.
   bool turnUntil(const std::function<bool()>& done) {

@@ -85,7 +85,7 @@ struct GameFixture : testing::Test {
   void turn() {
     for (const auto& client : clients) client->application.turn();
     server->turn(0);
-    awaitWhatWasSent();
+    awaitSentPackets();
   }
   // Runs clients and server until `done` returns true, while the game's clock stands still. Returns false if
   // that never happens.

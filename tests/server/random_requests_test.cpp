@@ -475,7 +475,7 @@ struct RandomRequests : GameFixture {
       const double before = processorTime();
       server->turn(0);
       reply.spent = std::max(reply.spent, processorTime() - before);
-      awaitWhatWasSent();
+      awaitSentPackets();
     }
     reply.answer = std::move(*heard);
     return reply;
