@@ -1,4 +1,5 @@
-// The game server's data file, and a lobby into which its sample players can log in.
+// The game server's data file, and the lobby's data without its views: the session of a player who has logged
+// in. There is no connection; tests pass the login record to the lobby themselves.
 #pragma once
 
 #include <gmock/gmock.h>
@@ -24,6 +25,7 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
 
+// The settings and sample players of the shipped game server
 inline const Record& serverFile() {
   static const Record file =
       runtime::parse(runtime::readFile(applicationFolder() / "assets/data/server.json"));
@@ -35,73 +37,84 @@ inline std::shared_ptr<const bridge::CardDatabase> cardDatabase() {
   return cards;
 }
 
-// Records what players earn.
-struct HeardNews : PlayerNews {
+// Collects reports of the player's progress, such as "coins 40" for 40 coins that were earned.
+struct CollectedNews : PlayerNews {
   void onEarned(const std::string& resource, std::uint32_t amount) override {
-    heard.push_back(resource + " " + std::to_string(amount));
+    reports.push_back(resource + " " + std::to_string(amount));
   }
   void onRatingChanged(std::uint32_t rating, std::uint32_t league) override {
-    heard.push_back("rating " + std::to_string(rating) + " in " + std::to_string(league));
+    reports.push_back("rating " + std::to_string(rating) + " in " + std::to_string(league));
   }
-  void onLeagueEntered(std::uint32_t league) override { heard.push_back("league " + std::to_string(league)); }
+  void onLeagueEntered(std::uint32_t league) override {
+    reports.push_back("league " + std::to_string(league));
+  }
 
-  std::vector<std::string> heard;
+  std::vector<std::string> reports;
 };
 
-// One lobby: its own clock, language and catalogue, and the session of its last login.
+// The parts of a login record, such as "user" and "session", are JSON texts, which may be compressed.
+enum class Parts { plain, packed };
+inline Record partOf(const Record& loginRecord, const std::string& part) {
+  return runtime::parse(loginRecord.at(part).get<std::string>());
+}
+
+// One lobby: its own clocks, language and catalogue of items, and the session of its last login. The sample
+// player "new" has just begun; "rich" has one of everything. A login sets the game clock.
 struct Lobby {
   explicit Lobby(core::Language::Index index = core::Language::english) : language(index) {
-    device.startedAt = 1.8e12;
+    deviceClock.startedAt = 1.8e12;
   }
 
-  Record record(const char* player, bool packed = false) const {
+  // What the server sends when this sample player logs in
+  Record loginRecord(const char* player, Parts parts = Parts::plain) const {
     return server::loginRecord(serverFile(), server::modelPlayer(serverFile(), player),
-                               std::string("se@") + player, device.unixTime(),
-                               packed ? server::packedConfig(serverFile()) : "");
+                               std::string("se@") + player, deviceClock.unixTime(),
+                               parts == Parts::packed ? server::packedConfig(serverFile()) : "");
   }
-  GameSession& login(const Record& bootstrap) {
-    auto next = std::make_shared<GameSession>(clock, language, items, news, log, device);
-    next->init(bootstrap);
+  GameSession& logInWith(const Record& loginRecord) {
+    auto next = std::make_shared<GameSession>(gameClock, language, items, news, log, deviceClock);
+    next->init(loginRecord);
     session = next;
-    clock.setGametime(session->login->login_time);
+    gameClock.setGametime(session->login->login_time);
     return *session;
   }
-  GameSession& login(const char* player) { return login(record(player)); }
-  std::string faultsOf(const Record& bootstrap) {
+  GameSession& logInAs(const char* player) { return logInWith(loginRecord(player)); }
+  // Logs in, and returns the error, or "" if the login succeeds.
+  std::string errorOfLogin(const Record& loginRecord) {
     try {
-      login(bootstrap);
+      logInWith(loginRecord);
     } catch (const std::exception& error) {
       return error.what();
     }
     return "";
   }
 
-  core::GameClock clock;
-  runtime::ManualClock device;
+  core::GameClock gameClock;  // in seconds
+  runtime::ManualClock deviceClock;
   const core::Language language;
   AllItemsDatabase items{cardDatabase()};
-  HeardNews news;
+  CollectedNews news;
   runtime::Log log;
   std::shared_ptr<GameSession> session;
 };
 
-// Damages the values of a record, one at a time, and calls `tryOut` after each change. Each value is replaced
+// Damages the values of a record, one at a time, and calls `test` after each change. Each value is replaced
 // by one of another kind, and strings are also truncated. Every run of the test continues with other values,
 // so --gtest_repeat=11 tries them all.
-inline void damage(Record& value, const std::function<void()>& tryOut) {
+inline void damageEachValue(Record& value, const std::function<void()>& test) {
   static const Record others[] = {nullptr,          -1,     1e300, "",  "x;1,2\n=+:", Record::array(),
                                   Record::object(), {1, 2}, true,  4e9, "3000000000"};
   static std::size_t next = 0;
   if (value.is_structured()) {
-    for (Record& inner : value) damage(inner, tryOut);
+    for (Record& inner : value) damageEachValue(inner, test);
   }
   Record original = value;
   value = others[next++ % std::size(others)];
-  tryOut();
+  test();
   if (original.is_string()) {
     const std::string& text = original.get_ref<const std::string&>();
     value = text.substr(0, text.size() / 2);
-    tryOut();
+    test();
   }
   value = std::move(original);
 }

@@ -36,10 +36,10 @@ Record loginAfterPlay(const Lobby& lobby) {
         {"clanwar_id", "a war"},
         {"clanwar_reg", "WOLVES"},
         {"referrer", "se@vera"}}}};
-  Record login = lobby.record("rich");
+  Record login = lobby.loginRecord("rich");
   login["first_session"] = true;
   for (const auto& [part, values] : met) {
-    Record content = runtime::parse(login[part].get<std::string>());
+    Record content = partOf(login, part);
     content.merge_patch(values);
     login[part] = content.dump();
   }
@@ -106,7 +106,7 @@ void misspell(Record& record, const std::function<void(const std::string& name)>
 
 TEST(NewPlayer, newPlayerCanFollowTheTutorial) {
   Lobby lobby;
-  User& user = lobby.login("new").user;
+  User& user = lobby.logInAs("new").user;
   EXPECT_TRUE(user.currentDeck().complete());
   EXPECT_GT(user.catalysts(), 0u);
   EXPECT_FALSE(user.hasAnyUpgradedUnits() || user.hasAnyFusedUnits() || user.inventoryCard("sp_red_smash"));
@@ -119,7 +119,7 @@ TEST(NewPlayer, newPlayerCanFollowTheTutorial) {
 
 TEST(RichPlayer, richPlayerHasOneOfEverythingThatAViewCanShow) {
   Lobby lobby;
-  GameSession& session = lobby.login("rich");
+  GameSession& session = lobby.logInAs("rich");
   const std::string text = reportOf(session);
   for (const char* detail :
        {"Marta, se@rich", "Diamond league", "VIP for 12d.", "Arsenal 4, the next level in 1min.",
@@ -144,7 +144,7 @@ TEST(RichPlayer, richPlayerHasOneOfEverythingThatAViewCanShow) {
       dragonegg_regen_time, secret_chest_unlock_time, lottery_end_time
 #define NAMES_OF(...) #__VA_ARGS__
 #define EXPECT_ALL_TO_BE_SET(...) expectAllToBeSet(NAMES_OF(__VA_ARGS__), __VA_ARGS__)
-  const auto& [FIELDS] = *lobby.login(loginAfterPlay(lobby)).login;
+  const auto& [FIELDS] = *lobby.logInWith(loginAfterPlay(lobby)).login;
   EXPECT_ALL_TO_BE_SET(FIELDS);
 }
 
@@ -153,20 +153,20 @@ TEST(RichPlayer, everyNameInTheLoginIsRead) {
   Lobby lobby;
   lobby.log.sink = [](const std::string&) {};
   const Record login = loginAfterPlay(lobby);
-  lobby.login(login);
+  lobby.logInWith(login);
   const std::shared_ptr<GameSession> right = lobby.session;
   for (const char* part : {"user", "session"}) {
     // For each name, whether the lobby noticed a misspelling. One occurrence is enough, since a value that is
     // read as 0 may make no difference elsewhere.
     std::map<std::string, bool> isMissed;
-    Record content = runtime::parse(login[part].get<std::string>());
+    Record content = partOf(login, part);
     misspell(content, [&](const std::string& name) {
       bool& missed = isMissed[name];
       if (missed) return;
       Record wrong = login;
       wrong[part] = content.dump();
       try {
-        missed = !lobby.faultsOf(wrong).empty() || !knowTheSame(*right, *lobby.session);
+        missed = !lobby.errorOfLogin(wrong).empty() || !knowTheSame(*right, *lobby.session);
       } catch (const std::exception&) {
         missed = true;  // an error also counts, such as for a clan without a name
       }
@@ -182,11 +182,11 @@ TEST(DamagedRecord, damagedLoginRecordIsRejectedOrCanBeRead) {
   lobby.log.sink = [](const std::string&) {};
   int refused = 0, taken = 0;
   for (const char* part : {"user", "config", "session"}) {
-    Record login = lobby.record("rich");
-    Record content = runtime::parse(login[part].get<std::string>());
-    damage(content, [&] {
+    Record login = lobby.loginRecord("rich");
+    Record content = partOf(login, part);
+    damageEachValue(content, [&] {
       login[part] = content.dump();
-      if (!lobby.faultsOf(login).empty()) {
+      if (!lobby.errorOfLogin(login).empty()) {
         ++refused;
         return;
       }

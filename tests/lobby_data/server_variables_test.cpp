@@ -9,7 +9,7 @@ namespace {
 
 Record shippedConfig() {
   const Record login = server::loginRecord(serverFile(), serverFile()["players"]["new"], "se@1", 1.7e12);
-  return runtime::parse(login["config"].get<std::string>());
+  return partOf(login, "config");
 }
 
 ServerVariables read(const Record& config) {

@@ -11,9 +11,9 @@ namespace lobby {
 namespace {
 
 TEST(Login, plainAndPackedLoginRecordsAreRead) {
-  for (const bool packed : {false, true}) {
+  for (const Parts parts : {Parts::plain, Parts::packed}) {
     Lobby lobby;
-    GameSession& rich = lobby.login(lobby.record("rich", packed));
+    GameSession& rich = lobby.logInWith(lobby.loginRecord("rich", parts));
     EXPECT_EQ(rich.user.qvuid(), "se@rich");
     EXPECT_EQ(rich.user.softCurrency(), 200000u);
     EXPECT_EQ(rich.user.personalData().name, "Marta");
@@ -28,15 +28,15 @@ TEST(Login, plainAndPackedLoginRecordsAreRead) {
     EXPECT_EQ(rich.user_clan()->softcurrency, 60000u);
     EXPECT_FALSE(rich.login->is_first);
 
-    EXPECT_TRUE(lobby.login(lobby.record("new", packed)).login->is_first);
+    EXPECT_TRUE(lobby.logInWith(lobby.loginRecord("new", parts)).login->is_first);
   }
 }
 
 TEST(Login, loginForgetsThePreviousAccount) {
   Lobby lobby;
-  lobby.login("rich").achievement_popup_queue.push_back(3);
+  lobby.logInAs("rich").achievement_popup_queue.push_back(3);
   const std::weak_ptr<GameSession> rich = lobby.session;
-  GameSession& fresh = lobby.login("new");
+  GameSession& fresh = lobby.logInAs("new");
   EXPECT_TRUE(rich.expired());
   EXPECT_EQ(fresh.cachedClan("WOLVES"), nullptr);
   EXPECT_TRUE(fresh.achievement_popup_queue.empty());
@@ -45,41 +45,41 @@ TEST(Login, loginForgetsThePreviousAccount) {
 
 TEST(Login, twoSessionsAreIndependent) {
   Lobby russian(core::Language::russian), english;
-  russian.login("rich");
-  english.login("new");
+  russian.logInAs("rich");
+  english.logInAs("new");
   const std::string card = "c_red_knight";
   EXPECT_NE(russian.items.find(card)->name, english.items.find(card)->name);
-  russian.clock.advance(500);
-  EXPECT_EQ(english.clock.now(), 0);
+  russian.gameClock.advance(500);
+  EXPECT_EQ(english.gameClock.now(), 0);
   EXPECT_NE(russian.session->user.softCurrency(), english.session->user.softCurrency());
 }
 
 TEST(Login, brokenLoginReportsAllFaultsAndKeepsThePreviousSession) {
   Lobby lobby;
-  GameSession& before = lobby.login("rich");
-  Record broken = lobby.record("new");
-  Record session = runtime::parse(broken["session"].get<std::string>());
+  GameSession& before = lobby.logInAs("rich");
+  Record broken = lobby.loginRecord("new");
+  Record session = partOf(broken, "session");
   session.erase("g_time_ms");
   session["hp_tab"] = {3, 4};
   session["daily_quests"]["daily_duels"] = "none";
-  Record config = runtime::parse(broken["config"].get<std::string>());
+  Record config = partOf(broken, "config");
   config.erase("SHOP_PRICELIST");
   broken["session"] = session.dump();
   broken["config"] = config.dump();
-  const std::string faults = lobby.faultsOf(broken);
+  const std::string errors = lobby.errorOfLogin(broken);
   for (const char* key : {"g_time_ms", "hp_tab", "daily_duels", "SHOP_PRICELIST"})
-    EXPECT_THAT(faults, HasSubstr(key));
+    EXPECT_THAT(errors, HasSubstr(key));
   EXPECT_EQ(lobby.session.get(), &before);
 
-  EXPECT_THAT(lobby.faultsOf(Record::object()), HasSubstr("user: missing"));
-  broken = lobby.record("new", true);
+  EXPECT_THAT(lobby.errorOfLogin(Record::object()), HasSubstr("user: missing"));
+  broken = lobby.loginRecord("new", Parts::packed);
   broken["user"] = broken["user"].get<std::string>().substr(0, 100);
-  EXPECT_THAT(lobby.faultsOf(broken), HasSubstr("user: "));
+  EXPECT_THAT(lobby.errorOfLogin(broken), HasSubstr("user: "));
 }
 
 TEST(Session, dailyQuestsCountUntilTheDayEnds) {
   Lobby lobby;
-  GameSession& session = lobby.login("rich");
+  GameSession& session = lobby.logInAs("rich");
   QuestTracker& duels = session.login->daily_quests_tracker.at("daily_duels");
   QuestTracker& victories = session.login->daily_quests_tracker.at("daily_duel_victories");
   EXPECT_TRUE(duels.consumed() && duels.complete());
@@ -100,7 +100,7 @@ TEST(Session, dailyQuestsCountUntilTheDayEnds) {
   EXPECT_EQ(session.login->next_day_time, midnight);
   session.beginNewDay();
   EXPECT_EQ(duels.progress, 0);
-  EXPECT_EQ(core::FormatClockTimeInterval((session.login->next_day_time - lobby.clock.now()) * 1000),
+  EXPECT_EQ(core::FormatClockTimeInterval((session.login->next_day_time - lobby.gameClock.now()) * 1000),
             "--:--");
   EXPECT_TRUE(session.updateQuest({"daily_duels", 1, 5000}));
   EXPECT_EQ(duels.progress, 1);
@@ -109,24 +109,24 @@ TEST(Session, dailyQuestsCountUntilTheDayEnds) {
 
 TEST(Session, weeklyEventStaysOverIfTheClockGoesBack) {
   Lobby lobby;
-  GameSession& session = lobby.login("rich");
-  lobby.clock.setGametime(session.active_weeklyevent()->finish_time);
+  GameSession& session = lobby.logInAs("rich");
+  lobby.gameClock.setGametime(session.active_weeklyevent()->finish_time);
   EXPECT_EQ(session.active_weeklyevent(), nullptr);
-  lobby.clock.setGametime(0);
+  lobby.gameClock.setGametime(0);
   EXPECT_EQ(session.active_weeklyevent(), nullptr);
 }
 
 TEST(Session, sessionRenewalKeepsTheObjectsThatViewsShow) {
   Lobby lobby;
-  GameSession& session = lobby.login("rich");
+  GameSession& session = lobby.logInAs("rich");
   const Clan* clan = session.user_clan();
   const InventoryCard* card = session.user.inventoryCard("c_red_knight");
   const ShopPricelistEntry& price = session.server_vars.shop_pricelist.begin()->second;
   const std::uint32_t paid = price.price;
   session.socialuser_map["vk@1"].first_name = "Oleg";
 
-  Record record = lobby.record("rich");
-  Record changed = runtime::parse(record["session"].get<std::string>());
+  Record record = lobby.loginRecord("rich");
+  Record changed = partOf(record, "session");
   changed["seasons"]["CLANPOINTS"] = {3, 1, 0, 9};
   changed["clan"]["snapshot"]["points"] = 7;
   changed["dailybonus_slot"] = 4;
@@ -149,7 +149,7 @@ TEST(Session, sessionRenewalKeepsTheObjectsThatViewsShow) {
 
 TEST(Clan, clanIsUpdatedInPlaceUnlessItsRecordIsInvalid) {
   Lobby lobby;
-  GameSession& session = lobby.login("rich");
+  GameSession& session = lobby.logInAs("rich");
   Clan* clan = session.user_clan();
   InventoryBuilding* shop = clan->inventoryBuilding(ClanBuildingType::SHOP);
   session.precacheClan({{"tag", "WOLVES"},
@@ -182,7 +182,7 @@ TEST(Clan, clanIsUpdatedInPlaceUnlessItsRecordIsInvalid) {
 
 TEST(Clan, clanBonusesDependOnItsBuildings) {
   Lobby lobby;
-  GameSession& session = lobby.login("rich");
+  GameSession& session = lobby.logInAs("rich");
   Clan& clan = *session.user_clan();
   EXPECT_GE(clan.membersCapacity(), 4u);
   EXPECT_GT(clan.catalystExtraPercents(), 0u);
@@ -370,10 +370,10 @@ TEST(FriendRanks, friendsAreRankedByScoreThenByName) {
 TEST(DamagedMessage, damagedMessageIsRejectedOrCanBeRead) {
   Lobby lobby;
   lobby.log.sink = [](const std::string&) {};
-  GameSession& session = lobby.login("rich");
+  GameSession& session = lobby.logInAs("rich");
   const auto tryAll = [](Record message, const std::function<void(const Record&)>& read) {
     int refused = 0, taken = 0;
-    damage(message, [&] {
+    damageEachValue(message, [&] {
       try {
         read(message);
         ++taken;
@@ -388,7 +388,7 @@ TEST(DamagedMessage, damagedMessageIsRejectedOrCanBeRead) {
     ClanWar clanWar(raw);
     clanWar.findPlayer("a");
     clanWar.findPlayerAt(2, 2);
-    clanWar.nextTurnIsMs(lobby.device.unixTime());
+    clanWar.nextTurnIsMs(lobby.deviceClock.unixTime());
     for (ClanWarPlayer& player : clanWar.players) {
       for (const double t : {0., 1.5, 9.}) {
         player.setTime(t);
@@ -411,7 +411,7 @@ TEST(DamagedMessage, damagedMessageIsRejectedOrCanBeRead) {
            if (mailbox.entries->empty()) throw std::runtime_error("left out");
          });
   tryAll({5, "se@a", "Ann", 3, 1000, "se@b", "Bob", 20, "duel-1"},
-         [&](const Record& raw) { ChatMessage(raw, lobby.device); });
+         [&](const Record& raw) { ChatMessage(raw, lobby.deviceClock); });
   tryAll({"se@q", "Q", 900, 800, 300, 7}, [](const Record& raw) { ArenaOffer{raw}; });
   tryAll({"daily_duels", 1, 5000}, [&](const Record& update) {
     if (!session.updateQuest(update)) throw std::runtime_error("unknown");

@@ -26,7 +26,7 @@ class Player : public testing::Test {
   core::GameClock clock;
   const core::Language language{core::Language::english};
   AllItemsDatabase items{cardDatabase()};
-  HeardNews news;
+  CollectedNews news;
   runtime::Log log;
   const runtime::ManualClock device;
   GameSession session{clock, language, items, news, log, device};
@@ -130,11 +130,11 @@ TEST_F(Player, changesOfABalanceCountAsEarnedOrSpent) {
          {"pending_honor_x100", 1999}});
   user->adjustSoftCurrency(60);
   user->adjustScrolls(5);
-  EXPECT_THAT(news.heard, IsEmpty());
+  EXPECT_THAT(news.reports, IsEmpty());
   user->adjustSoftCurrency(100);
   user->adjustScrolls(9);
   user->adjustChestkeys(2);
-  EXPECT_THAT(news.heard, ElementsAre("coins 40", "scrolls 4"));
+  EXPECT_THAT(news.reports, ElementsAre("coins 40", "scrolls 4"));
   EXPECT_EQ(user->stats.softcurrency_earned, 40u);
   EXPECT_EQ(user->stats.chestkeys_earned, 2u);
   user->decreaseSoftCurrency(60);
@@ -154,11 +154,11 @@ TEST_F(Player, changesOfABalanceCountAsEarnedOrSpent) {
   EXPECT_THROW(user->getCurrency(5), runtime::AssertionError);
   EXPECT_EQ(user->pendingHonor(), 19u);
 
-  news.heard.clear();
+  news.reports.clear();
   user->adjustLeague(0);
   user->adjustLeague(2);
   user->adjustRating(1200);
-  EXPECT_THAT(news.heard, ElementsAre("league 2", "rating 1200 in 2"));
+  EXPECT_THAT(news.reports, ElementsAre("league 2", "rating 1200 in 2"));
 }
 
 TEST_F(Player, rankAndVipIncreaseGains) {

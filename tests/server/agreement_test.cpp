@@ -10,7 +10,7 @@ struct AgreementTest : GameFixture, testing::WithParamInterface<const char*> {
   std::shared_ptr<lobby::GameSession> session;
 
   lobby::User& read(Client& client) {
-    lobby.login(ask(client, "users.fetch_own_data"));
+    lobby.logInWith(ask(client, "users.fetch_own_data"));
     session = lobby.session;
     return session->user;
   }
@@ -73,7 +73,7 @@ TEST_P(AgreementTest, ValuesComputedByTheLobbyMatchTheNextLogin) {
   const Record raid = command(anna, "raid", "choose_opponent", {{"qvuid", victim["qvuid"]}, {"index", 2}});
   user.consumeRaidTrial();
   clock->advance(15000);
-  lobby.clock.advance(15);
+  lobby.gameClock.advance(15);
   answer = command(anna, "raid", "finish",
                    {{"victory", true}, {"signature", core::calcSignature({true, false, raid["salt"]})}});
   EXPECT_EQ(answer["softcurrency_gain"],
