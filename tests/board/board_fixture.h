@@ -1,4 +1,3 @@
-// A practice battle with a few cards made for these tests, on the smallest board.
 #pragma once
 
 #include "battle/board/input.h"
@@ -13,50 +12,54 @@
 
 namespace battle {
 
+// A practice battle in which the player has the first turn. The board has 3 x 3 cells for units and is empty.
+// There are only the cards made here. Time only passes in `runFrame` and `wait`.
 struct BoardTest : BattleTest {
+  static constexpr int player = 0, enemy = 1;  // teams
+  static constexpr bridge::Corners redImpCorners{4, 3, 5, 2}, blueImpCorners{1, 2, 3, 4};
+  static constexpr int blueRainPower = 2, greenMossPower = 1, redAxePower = 2;
+
   BoardTest() {
     session.gameMode = "practice";
     session.map_filename = "mode_practice";
     auto cards = std::make_shared<bridge::CardDatabase>();
-    cards->units = {unit("c_red_imp", {4, 3, 5, 2}), unit("c_blue_imp", {1, 2, 3, 4})};
-    cards->spells = {support("d_blue_rain", 2), support("d_green_moss", 1)};
-    cards->weapons = {support("w_red_axe", 2)};
+    cards->units = {unitCard("c_red_imp", redImpCorners), unitCard("c_blue_imp", blueImpCorners)};
+    cards->spells = {supportCard("d_blue_rain", blueRainPower), supportCard("d_green_moss", greenMossPower)};
+    cards->weapons = {supportCard("w_red_axe", redAxePower)};
     session.cardDatabase = cards;
   }
 
   void SetUp() override {
-    start();
+    openBattle();
     game->cards.FillCardsList(*session.cardDatabase, game->language);
     game->mode->isPlayerTurn = true;
     game->gui.CloseWindow<WindowTurnSelection>();  // closing the coin toss starts the battle
   }
 
-  static bridge::UnitEntry unit(const char* id, bridge::Corners corners) {
+  static bridge::UnitEntry unitCard(const char* id, bridge::Corners corners) {
     bridge::UnitEntry entry;
     entry.id = id;
     entry.corners = corners;
     return entry;
   }
-  static bridge::SupportEntry support(const char* id, int power) {
+  static bridge::SupportEntry supportCard(const char* id, int power) {
     bridge::SupportEntry entry;
     entry.id = id;
     entry.power = power;
     return entry;
   }
 
+  // Puts a card onto the board at once. It has no effect on its neighbours yet.
   template <class Card>
-  Card* place(const char* id, CardCell* cell, int team = 0) {
+  Card* place(const char* id, CardCell* cell, int team = player) {
     auto* card = game->make<Card>(*game->cards.find(id), cell->x, cell->y, team);
     card->TakeCell(*cell);
     game->scene.Add(card, game->scene.unitsContainer);
     return card;
   }
-  CardCell* unitCell(int id) const { return game->scene.unitCells.at(id); }  // numbered row by row, 3 in each
+  // Unit cells are numbered row by row, so 4 is in the middle. A support cell is where four unit cells meet.
+  CardCell* unitCell(int id) const { return game->scene.unitCells.at(id); }
   CardCell* supportCell(int id) const { return game->scene.supportCells.at(id); }
-
-  void pass(double seconds) {
-    for (double passed = 0; passed < seconds * 1000; passed += 20) turn();
-  }
 };
 
 }  // namespace battle

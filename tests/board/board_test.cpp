@@ -6,7 +6,7 @@ namespace {
 using testing::ElementsAre;
 
 TEST_F(BoardTest, cellsListTheirNeighboursAndFacingCorners) {
-  place<CardObjectUnit>("c_blue_imp", unitCell(1), 1);
+  place<CardObjectUnit>("c_blue_imp", unitCell(1), enemy);
   place<CardObjectUnit>("c_red_imp", unitCell(3));
   for (CardCell* cell : game->scene.unitCells) cell->UpdateState();
 
@@ -40,20 +40,20 @@ TEST_F(BoardTest, pressingAButtonDoesNotDragTheBoard) {
 
   const runtime::Point place = game->scene.toStage(unitCell(0)->position());
   application.stage.press(place);
-  pass(0.5);  // much longer than it takes to start dragging the board
+  wait(0.5);  // much longer than it takes to start dragging the board
   EXPECT_FALSE(game->playerInput.isDrag);
   EXPECT_TRUE(game->playerInput.isTouched);
   application.stage.release(place);
-  turn();
+  runFrame();
   EXPECT_EQ(calls, 1);
-  turn();
+  runFrame();
   EXPECT_FALSE(game->playerInput.isTouched);
 }
 
 TEST_F(BoardTest, wholeBoardFitsBesideTheInterface) {
   for (const auto& [width, height] : {std::pair{1280, 720}, {1024, 768}, {1600, 720}, {700, 900}}) {
     application.stage.resize(width, height);
-    pass(0.1);
+    wait(0.1);
     const runtime::Rectangle room = game->gui.freeRectangle();
     const runtime::Point first = game->scene.toStage(unitCell(0)->position() - runtime::Point{180, 180});
     const runtime::Point last = game->scene.toStage(unitCell(8)->position() + runtime::Point{180, 180});
@@ -65,10 +65,10 @@ TEST_F(BoardTest, wholeBoardFitsBesideTheInterface) {
 }
 
 TEST_F(BoardTest, zoomReachesItsTargetEvenWithLongFrames) {
-  turn();  // the first frame still fits the board into the view
+  runFrame();  // the first frame still fits the board into the view
   game->scene.ZoomTo(0.6);
-  turn(5000);
-  turn(5000);
+  runFrame(5000);
+  runFrame(5000);
   EXPECT_NEAR(game->scene.zoom, 0.6, 0.01);
 }
 

@@ -18,12 +18,12 @@ TEST_F(UnitTest, weaponRemovesAMarkerAndItsChangeOfCorners) {
     imp->CompleteMarkerEquiping();
     imp->SetCoercionValues({1, 0, -2, 3});
   }));
-  pass(1);
+  wait(1);
   EXPECT_THAT(imp->params, ElementsAre(5, 3, 3, 5));
 
   imp->EquipWeapon(*game->cards.find("w_red_axe"), 2);
   EXPECT_THAT(imp->params, ElementsAre(4, 3, 5, 2));
-  pass(2.5);
+  wait(2.5);
   EXPECT_THAT(imp->params, ElementsAre(6, 5, 7, 4));
   EXPECT_EQ(imp->weaponName, "w_red_axe");
   EXPECT_FALSE(imp->HasAction("berserk"));
@@ -34,12 +34,12 @@ TEST_F(UnitTest, removingASpellRestoresTheCornersThatItLowered) {
   bool done = false;
   rain->UpdateState(game->callback([&] { done = true; }));
   EXPECT_TRUE(imp->inflictedDebuffs["water"]);
-  pass(0.6);
+  wait(0.6);
   EXPECT_TRUE(done);
   EXPECT_THAT(imp->params, ElementsAre(2, 1, 3, 0));
 
   rain->UpdateState(game->callback([] {}));  // has no effect the second time
-  pass(0.6);
+  wait(0.6);
   EXPECT_THAT(imp->params, ElementsAre(2, 1, 3, 0));
   game->scene.Remove(rain);
   EXPECT_THAT(imp->params, ElementsAre(4, 3, 5, 2));
@@ -50,7 +50,7 @@ TEST_F(UnitTest, linkRaisesTheCornersOfBothUnitsUntilOneIsHit) {
   for (CardCell* cell : game->scene.unitCells) cell->UpdateState();
   int ends = 0;
   imp->Assist(game->callback([&] { ++ends; }));
-  pass(2.5);
+  wait(2.5);
   EXPECT_EQ(ends, 1);
   EXPECT_THAT(imp->params, ElementsAre(5, 4, 6, 3));
   EXPECT_THAT(friendly->params, ElementsAre(2, 3, 4, 5));
@@ -64,9 +64,9 @@ TEST_F(UnitTest, linkBrokenDuringItsAnimationChangesNoCorners) {
   auto* friendly = place<CardObjectUnit>("c_blue_imp", unitCell(5));
   for (CardCell* cell : game->scene.unitCells) cell->UpdateState();
   imp->Assist();
-  pass(0.1);
+  wait(0.1);
   friendly->RemoveAllAssists();
-  pass(3);
+  wait(3);
   EXPECT_THAT(imp->params, ElementsAre(4, 3, 5, 2));
   EXPECT_THAT(friendly->params, ElementsAre(1, 2, 3, 4));
 }
@@ -74,9 +74,9 @@ TEST_F(UnitTest, linkBrokenDuringItsAnimationChangesNoCorners) {
 TEST_F(UnitTest, flippedUnitFightsForTheOtherSide) {
   bool done = false;
   imp->Flip(CardObjectUnit::FlipTo::otherTeam, game->callback([&] { done = true; }));
-  pass(1);
+  wait(1);
   EXPECT_TRUE(done);
-  EXPECT_EQ(imp->team, 1);
+  EXPECT_EQ(imp->team, enemy);
   EXPECT_THAT(game->scene.enemyUnits, ElementsAre(imp));
   EXPECT_TRUE(game->scene.myUnits.empty());
 }

@@ -17,21 +17,21 @@ struct Walker : Entity {
 };
 
 TEST_F(GameTest, entitiesAreUpdatedWithTheElapsedGameTime) {
-  start();
+  openBattle();
   auto* walker = game->make<Walker>();
   walker->setUpdatable(true);
   game->scene.Add(walker);
 
-  turn(40);
+  runFrame(40);
   EXPECT_DOUBLE_EQ(walker->walked, 0.04);
   game->gamespeed = 0.5;
-  turn(40);
+  runFrame(40);
   EXPECT_DOUBLE_EQ(walker->walked, 0.06);
-  turn(0.2);
+  runFrame(0.2);
   EXPECT_DOUBLE_EQ(walker->walked, 0.0605);
 
   game->ClearAll();
-  turn();
+  runFrame();
   EXPECT_DOUBLE_EQ(walker->walked, 0.0605);
 }
 
@@ -42,7 +42,7 @@ struct Spark : IRecycle {
 };
 
 TEST_F(GameTest, pooledObjectsAreReusedInTheOrderOfTheirReturn) {
-  start();
+  openBattle();
   const auto take = [&](int value) {
     auto* spark = game->CreateObject<Spark>("sparks", [&](Spark& object) {
       object.value = value;
@@ -71,7 +71,7 @@ TEST_F(GameTest, pooledObjectsAreReusedInTheOrderOfTheirReturn) {
 }
 
 TEST_F(GameTest, picturesOfARemovedEntityStayInMemory) {
-  start();
+  openBattle();
   auto* entity = game->make<Entity>();
   auto& picture = entity->make<runtime::Container>();
   game->scene.Add(entity);
@@ -81,14 +81,14 @@ TEST_F(GameTest, picturesOfARemovedEntityStayInMemory) {
 }
 
 TEST_F(GameTest, screenScaleIsRelativeToTheBaseSize) {
-  start();
+  openBattle();
   application.stage.resize(1920, 1080);
-  turn();
+  runFrame();
   EXPECT_EQ(game->screenWidth, 1920);
   EXPECT_DOUBLE_EQ(game->screenScaleFactor, 1.5);
   EXPECT_DOUBLE_EQ(game->stageScale, 2.25);
   application.stage.resize(1280, 1024);
-  turn();
+  runFrame();
   EXPECT_DOUBLE_EQ(game->screenScaleFactor, 1);
   EXPECT_NEAR(game->stageScaleY, 1.4222, 1e-4);
 }
@@ -106,26 +106,26 @@ TEST_F(GameTest, textsAreInTheSessionsLanguage) {
 
 // Calls that are still pending when a game is cleared are dropped without reporting an error.
 TEST_F(GameTest, clearedGameDropsPendingCalls) {
-  start();
+  openBattle();
   int calls = 0;
   const Done done = game->callback([&] { ++calls; });
   game->after(5, [&] { ++calls; });
   game->inNextFrame([&] { game->ClearAll(); });
-  turn();
-  turn();
+  runFrame();
+  runFrame();
   EXPECT_TRUE(game->isDestroyed());
   EXPECT_TRUE(game->isDestroying());
   EXPECT_EQ(game->scene.Add(game->make<Entity>()), nullptr);
   game->mode->StartCalcs();
   done();
-  turn(1000);
+  runFrame(1000);
   EXPECT_EQ(calls, 0);
   game.reset();
   EXPECT_THAT(errors, testing::IsEmpty());
 }
 
 TEST_F(GameTest, callbackRunsOnceAndIsReportedIfItIsNeverCalled) {
-  start();
+  openBattle();
   int calls = 0;
   {
     const Done done = game->callback([&] { ++calls; }), copy = done;
@@ -146,7 +146,7 @@ TEST_F(GameTest, callbackRunsOnceAndIsReportedIfItIsNeverCalled) {
 
 // A cell has the shape of a diamond. Its edge is ragged, because it is computed with whole numbers.
 TEST_F(GameTest, onlyTapsInsideItsDiamondHitACell) {
-  start();
+  openBattle();
   auto* cell = game->make<Entity>();
   cell->make<runtime::Image>(std::make_shared<runtime::Texture>(std::make_shared<runtime::Picture>(362, 362)))
       .center();
@@ -167,7 +167,7 @@ TEST_F(GameTest, onlyTapsInsideItsDiamondHitACell) {
 }
 
 TEST_F(GameTest, developersLogShowsObjectsByName) {
-  start();
+  openBattle();
   Entity* walker = game->make<Walker>();
   EXPECT_EQ(walker->toString(), "Walker_" + std::to_string(walker->id));
   game->Log({"nobody sees this"});
@@ -179,7 +179,7 @@ TEST_F(GameTest, developersLogShowsObjectsByName) {
 }
 
 TEST_F(GameTest, repeatedSoundsVaryAndSimultaneousOnesPlayOnce) {
-  start();
+  openBattle();
   const auto sounds = applicationFolder() / "assets/sounds";
   for (const char* take : {"card_fly", "card_fly.1", "card_fly.2", "heal"}) {
     game->assetManager->addSound(take, runtime::Sound::load(sounds / (std::string(take) + ".wav")));
@@ -190,7 +190,7 @@ TEST_F(GameTest, repeatedSoundsVaryAndSimultaneousOnesPlayOnce) {
     for (int i = 0; i < 3; ++i) game->sounds.PlaySound(name);
     ASSERT_EQ(application.mixer.playing().size(), 1u);
     heard.push_back(std::filesystem::path(application.mixer.playing()[0]->sound().name()).stem());
-    turn(40);
+    runFrame(40);
   }
   EXPECT_THAT(heard,
               testing::ElementsAre("card_fly", "card_fly.1", "card_fly.2", "card_fly", "heal", "heal"));

@@ -8,7 +8,7 @@ namespace {
 
 struct InputTest : BattleTest {
   InputTest() {
-    start();
+    openBattle();
     game->playerInput.isBlocked = false;
   }
   Input& input() { return game->input; }
@@ -22,39 +22,39 @@ struct InputTest : BattleTest {
 
 TEST_F(InputTest, pressAndReleaseAreReportedForOneFrame) {
   application.stage.press({10.7, 20});
-  turn();
+  runFrame();
   EXPECT_TRUE(pressed && !released);
   EXPECT_EQ(input().mouseX, 10);
   application.stage.release({30, 20});
-  turn();
+  runFrame();
   EXPECT_TRUE(!pressed && released);
-  turn();
+  runFrame();
   EXPECT_TRUE(!pressed && !released && input().mouseUp);
 }
 
 TEST_F(InputTest, boardIsDraggedOnceThePointerMoves) {
   application.stage.move({900, 600});  // where the mouse rests
-  turn();
+  runFrame();
   application.stage.press({500, 300}, 1);
   application.stage.move({505, 300}, 1);
-  for (int i = 0; i < 20; ++i) turn();
+  wait(0.4);
   EXPECT_TRUE(player().isTap && !player().isDrag)
       << "a pointer that hardly moves for 0.4 s shouldn't drag the board";
   application.stage.move({515, 300}, 1);
-  turn();
+  runFrame();
   EXPECT_TRUE(!player().isTap && player().isDrag);
   EXPECT_EQ(player().MOUSE_DELTA, (runtime::Point{-10, 0}));
   application.stage.release({500, 300}, 1);
-  turn();
+  runFrame();
   EXPECT_FALSE(player().isDrag);
 
   application.stage.press({500, 300});
-  for (int i = 0; i < 30; ++i) turn();
+  wait(0.6);
   EXPECT_TRUE(!player().isTap && !player().isDrag) << "a resting thumb should neither tap nor drag";
 
   game->playerInput.isTouched = true;
   application.stage.move({600, 300});
-  turn();
+  runFrame();
   EXPECT_FALSE(player().isDrag) << "a touch of the interface shouldn't drag the board";
 }
 
@@ -79,9 +79,9 @@ TEST_F(InputTest, groupOfKeysReportsAnyOfItsKeys) {
       application.stage.frame.add([&](double) { wasPressed = input().pressed("digits"); }, 1);
   application.stage.pressKey('2');
   application.stage.pressKey(300);
-  turn();
+  runFrame();
   EXPECT_TRUE(wasPressed && input().check("digits") && !input().check('1') && !input().check("letters"));
-  turn();
+  runFrame();
   EXPECT_FALSE(wasPressed);
   input().clear();
   EXPECT_FALSE(input().check(-1));
@@ -94,22 +94,22 @@ TEST_F(InputTest, touchesOnObjectsAboveTheBattleAreIgnored) {
   const auto count = button.pointer().add(
       [&](const runtime::PointerEvent& event) { taps += event.kind == runtime::PointerEvent::press; });
   application.stage.press({450, 320});
-  turn();
+  runFrame();
   application.stage.move({600, 320});  // the pointer leaves the button while it is still pressed
-  turn();
+  runFrame();
   EXPECT_TRUE(!pressed && !input().mouseDown);
   application.stage.release({600, 320});
-  turn();
+  runFrame();
   EXPECT_EQ(taps, 1);
 
   application.stage.press({600, 320});
-  turn();
+  runFrame();
   application.stage.move({450, 320});
-  turn();
+  runFrame();
   EXPECT_TRUE(!input().mouseDown && !input().mouseUp)
       << "above the button, the pointer should count as outside the window";
   application.stage.move({600, 320});
-  turn();
+  runFrame();
   EXPECT_TRUE(pressed && input().mouseDown);
 }
 

@@ -47,7 +47,7 @@ struct MainTest : BattleTest {
   }
   bool finished() const { return std::find(said.begin(), said.end(), "loading.finish") != said.end(); }
   void load() {
-    for (int i = 0; i < 1000 && main && !finished(); ++i) turn();
+    for (int i = 0; i < 1000 && main && !finished(); ++i) runFrame();
   }
 };
 
@@ -72,7 +72,7 @@ TEST_F(MainTest, everyKindOfBattleStarts) {
     load();
     ASSERT_TRUE(main && finished()) << testing::PrintToString(log);
     EXPECT_FALSE(main->game().scene.cells.empty());
-    for (int i = 0; i < 100; ++i) turn();
+    wait(2);
     main.reset();
     EXPECT_EQ(application.stage.numChildren(), 0);
     EXPECT_THAT(errors, IsEmpty());
@@ -83,10 +83,10 @@ TEST_F(MainTest, battleCanBeDestroyedAtAnyPointOfItsStart) {
   for (int turns = 0; !finished(); ++turns) {
     said.clear();
     start();
-    for (int i = 0; i < turns; ++i) turn();
+    for (int i = 0; i < turns; ++i) runFrame();
     main.reset();
     const std::size_t before = said.size();
-    turn();
+    runFrame();
     EXPECT_EQ(said.size(), before);
   }
   EXPECT_THAT(errors, IsEmpty());
@@ -178,7 +178,7 @@ TEST_F(MainTest, secondBattleStartsAtOnceWithTheLoadedAssets) {
   said.clear();
   const auto atlas = assets.unitAtlas;
   start(session);
-  turn();
+  runFrame();
   EXPECT_THAT(said, ElementsAre("loading.start", "loading.finish"));
   EXPECT_EQ(main->game().CACHE.unitAtlas, atlas);
 }
@@ -189,11 +189,11 @@ TEST_F(MainTest, twoBattlesRunSideBySide) {
   host::WillingLobby other(application);
   other.commandReceived = [](const std::string&, const runtime::Record&) {};
   auto second = std::make_unique<Main>(application, application.stage, other, session, assets);
-  turn();
-  turn();
+  runFrame();
+  runFrame();
   EXPECT_FALSE(second->game().scene.cells.empty());
   main.reset();
-  for (int i = 0; i < 200; ++i) turn();
+  wait(4);
   EXPECT_FALSE(second->game().isDestroyed());
   EXPECT_FALSE(second->game().scene.cells.empty());
   EXPECT_THAT(errors, IsEmpty());
@@ -207,13 +207,13 @@ TEST_F(MainTest, memoryDoesNotGrowOverAHundredBattles) {
     main.reset();
     said.clear();
     log.clear();
-    turn();
+    runFrame();
     if (i == 2) afterTheSecond = mallinfo2().uordblks;
     if (i == 100) {
       EXPECT_LT(mallinfo2().uordblks, afterTheSecond + 50000);
     }
     start(session);
-    for (int frame = 0; frame < 50; ++frame) turn();
+    wait(1);
   }
 }
 
@@ -224,11 +224,11 @@ TEST_F(MainTest, backKeyDoesNotReachTheLobbyDuringABattle) {
   const auto listener = application.stage.keyDown.add([&](runtime::KeyEvent&) { ++heard; });
   application.stage.pressKey(runtime::keyBack);
   application.stage.pressKey('a');
-  turn();
+  runFrame();
   EXPECT_EQ(heard, 1);
   main.reset();
   application.stage.pressKey(runtime::keyBack);
-  turn();
+  runFrame();
   EXPECT_EQ(heard, 2);
 }
 
@@ -260,7 +260,7 @@ TEST_F(MainTest, replayRestartsInPlace) {
     game.ClearAll(true);
     EXPECT_TRUE(game.isDestroyed() && !game.isDestroying());
     restart();
-    turn();
+    runFrame();
     EXPECT_THAT(said, IsEmpty());
     EXPECT_TRUE(game.lobby.isEmulation());
     EXPECT_FALSE(game.isDestroyed());
