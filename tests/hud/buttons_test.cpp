@@ -17,7 +17,7 @@ using testing::IsEmpty;
 
 struct ButtonTest : HudTest {
   UIButton* add() {
-    startTurn();
+    startBattle();
     auto* button = game().make<UIButton>(640, 360, game().texture("btn_sound"));
     button->callback = [this] { calls.push_back("tap"); };
     return gui().Add(button);
@@ -28,25 +28,25 @@ struct ButtonTest : HudTest {
 TEST_F(ButtonTest, buttonReactsToItsReleaseHoweverLongItWasHeld) {
   UIButton* button = add();
   application.stage.press({640, 360});
-  turn();
-  turn();
+  runFrame();
+  runFrame();
   EXPECT_GT(button->scaleX, 1) << "the button should grow at once";
   application.stage.release({640, 360});
-  run(0.05);
-  tap({640, 360}, 3);
+  wait(0.05);
+  hold({640, 360}, 3);
   EXPECT_THAT(calls, ElementsAre("tap", "tap"));
-  run(0.3);
+  wait(0.3);
   EXPECT_EQ(button->scaleX, 1);
 }
 
 TEST_F(ButtonTest, buttonDistinguishesTapsFromLongPresses) {
   add()->delayedCallback = [this] { calls.push_back("long"); };
-  tap({640, 360}, 0.1);
+  hold({640, 360}, 0.1);
   EXPECT_THAT(calls, ElementsAre("tap"));
-  tap({640, 360}, 0.5);  // too long for a tap, but too short for a long press
-  run(2);
+  hold({640, 360}, 0.5);  // too long for a tap, but too short for a long press
+  wait(2);
   EXPECT_THAT(calls, ElementsAre("tap"));
-  tap({640, 360}, 1.5);
+  hold({640, 360}, 1.5);
   EXPECT_THAT(calls, ElementsAre("tap", "long"));
 }
 
@@ -80,10 +80,10 @@ TEST_F(ButtonTest, triggerButtonSwitchesOnAndOff) {
 }
 
 TEST_F(HudTest, tapsOnABlockedButtonDoNotReachTheBoard) {
-  startTurn();
+  startBattle();
   auto& tools = *gui().GetWindow<WindowTools>();
   ASSERT_FALSE(tools.canPass());
-  gui().myHub->SelectCard(gui().myHub->list[0]);
+  hand().SelectCard(hand().list[0]);
 
   // Moves the board so that a free cell is behind the dimmed button.
   const runtime::Point pass{640 + 200, 720 - 50};
@@ -106,36 +106,36 @@ TEST_F(HudTest, tapsOnABlockedButtonDoNotReachTheBoard) {
 // The tool bar
 
 TEST_F(HudTest, toolBarWorksWhileASpecialCardDarkensTheScreen) {
-  startTurn();
+  startBattle();
   const runtime::Point sound = middleOf(gui().GetWindow<WindowTools>()->childAt(3));
   const bool before = game().isSoundsOn();
   gui().DarkenScreen();
-  run(0.5);
+  wait(0.5);
   tap(sound);
   EXPECT_NE(game().isSoundsOn(), before);
 }
 
 TEST_F(HudTest, passButtonWorksOnceAndOnlyWhenPassingIsAllowed) {
-  startTurn();
+  startBattle();
   auto& tools = *gui().GetWindow<WindowTools>();
   tools.UnblockPass();
   EXPECT_FALSE(tools.canPass());
   game().mode->turnsForPass = 2;
   tools.UnblockPass();
-  application.stage.press(middleOf(*gui().myHub->list[0]));  // drags a card, which mustn't press the button
-  run(0.1);
-  application.stage.move({840, 670});
-  run(0.1);
-  application.stage.release({840, 670});
-  run(0.1);
+  application.stage.press(middleOf(*hand().list[0]));  // drags a card, which mustn't press the button
+  wait(0.1);
+  application.stage.move(passButton);
+  wait(0.1);
+  application.stage.release(passButton);
+  wait(0.1);
   EXPECT_TRUE(game().mode->isPlayerTurn);
-  tap({840, 670});
+  tap(passButton);
   EXPECT_FALSE(game().mode->isPlayerTurn);
   EXPECT_FALSE(tools.canPass());
 }
 
 TEST_F(HudTest, zoomButtonsAllowOneStepInEachDirectionFromTheFittingZoom) {
-  startTurn();
+  startBattle();
   const double fitting = game().scene.zoom;
   const runtime::Point in{440, 670}, out{540, 670};
   struct Step {
@@ -145,7 +145,7 @@ TEST_F(HudTest, zoomButtonsAllowOneStepInEachDirectionFromTheFittingZoom) {
   for (const Step& step : {Step{in, 1.5}, {in, 1.5}, {out, 1}, {out, 1 / 1.5}, {out, 1 / 1.5}, {in, 1}}) {
     gui().GetWindow<WindowTools>()->UnblockZoom();  // called by each move of a replay, too
     tap(step.button);
-    run(3);
+    wait(3);
     EXPECT_NEAR(game().scene.zoom / fitting, step.zoom, 0.01);
   }
 }
@@ -153,42 +153,42 @@ TEST_F(HudTest, zoomButtonsAllowOneStepInEachDirectionFromTheFittingZoom) {
 // Questions
 
 TEST_F(HudTest, resultIsReportedOnceEvenAfterACancelledRetreat) {
-  startTurn();
+  startBattle();
   gui().GetWindow<WindowTools>()->Surrender();
-  run(1.5);
-  tap({770, 550});  // the No button
+  wait(1.5);
+  tap(noButton);
   ASSERT_TRUE(gui().HasWindow<WindowPlask>()) << "the question should still be flying out";
-  commands.clear();
+  sentCommands.clear();
   game().mode->Endgame("victory");
-  run(2);
+  wait(2);
   ASSERT_EQ(gui().GetWindows<WindowPlask>().size(), 1u);
-  tap({640, 550});
-  run(10);
-  EXPECT_THAT(commands, ElementsAre("localsession.finish"));
+  tap(closeButton);
+  wait(10);
+  EXPECT_THAT(sentCommands, ElementsAre("localsession.finish"));
 }
 
 TEST_F(HudTest, aBattleThatIsWonCantBeGivenUp) {
-  startTurn();
+  startBattle();
   gui().GetWindow<WindowTools>()->Surrender();
-  run(1.5);
-  commands.clear();
+  wait(1.5);
+  sentCommands.clear();
   game().mode->Endgame("victory");
-  tap({510, 550});  // the Yes button
-  run(2);
-  EXPECT_THAT(commands, testing::Not(testing::Contains("localsession.retreat")));
+  tap(yesButton);
+  wait(2);
+  EXPECT_THAT(sentCommands, testing::Not(testing::Contains("localsession.retreat")));
   EXPECT_EQ(gui().GetWindows<WindowPlask>().size(), 1u) << "only the result should be open";
 }
 
 TEST_F(HudTest, playerRetreatsAfterConfirmingTheQuestion) {
-  startTurn();
+  startBattle();
   auto& tools = *gui().GetWindow<WindowTools>();
   tools.Surrender();
   tools.Surrender();  // as if the player had pressed the back key again
   EXPECT_EQ(gui().GetWindows<WindowPlask>().size(), 1u);
-  commands.clear();
-  run(1.5);
-  tap({510, 550});
-  EXPECT_THAT(commands, ElementsAre("localsession.retreat"));
+  sentCommands.clear();
+  wait(1.5);
+  tap(yesButton);
+  EXPECT_THAT(sentCommands, ElementsAre("localsession.retreat"));
 }
 
 TEST_F(HudTest, restartedReplayShowsItsNamesAndEndsWithTheBackKey) {
@@ -204,24 +204,24 @@ TEST_F(HudTest, restartedReplayShowsItsNamesAndEndsWithTheBackKey) {
                       {"first_turn", 0},
                       {"result", "P1_VICTORY"},
                       {"log", "1,0,skip"}});
-  startTurn("replay");
-  const runtime::Point play{690, 670}, restart{790, 670}, yes{510, 550};
+  startBattle("replay");
+  const runtime::Point play{690, 670}, restart{790, 670};
   tap(play);
   EXPECT_FALSE(game().mode->isPlayerTurn);
-  run(5);
+  wait(5);
   gui().CloseWindow<WindowPlask>();  // closes the box with the result
   tap(restart);
-  run(1.5);
-  tap(yes);
-  ASSERT_TRUE(until([this] { return game().mode && game().mode->turnsTotal == 1; }));
+  wait(1.5);
+  tap(yesButton);
+  ASSERT_TRUE(waitUntil([this] { return game().mode && game().mode->turnsTotal == 1; }));
   EXPECT_TRUE(game().mode->isPlayerTurn);
   EXPECT_TRUE(dynamic_cast<runtime::Image*>(gui().myName->children().back().get()))
       << "the name should be the lobby's picture";
-  commands.clear();
+  sentCommands.clear();
   gui().GetWindow<WindowTools>()->Surrender();
-  run(1.5);
-  tap(yes);
-  EXPECT_THAT(commands, ElementsAre("localsession.finish"));
+  wait(1.5);
+  tap(yesButton);
+  EXPECT_THAT(sentCommands, ElementsAre("localsession.finish"));
 }
 
 }  // namespace

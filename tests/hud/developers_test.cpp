@@ -12,12 +12,11 @@ struct DeveloperTest : HudTest {
 };
 
 TEST_F(DeveloperTest, developersCanReplaceTheSelectedCardByAnUpgradedOne) {
-  startTurn();
-  UICardsHub& hand = *gui().myHub;
-  CardObject* selected = hand.list[2];
-  hand.SelectCard(selected);
+  startBattle();
+  CardObject* selected = hand().list[2];
+  hand().SelectCard(selected);
   gui().OpenWindow<WindowDebugCardSetter>(0);
-  run(0.1);
+  wait(0.1);
   EXPECT_FALSE(gui().turnTime->turnTimer.running());
 
   const CardInfo& first = *game().cards.CARDS_UNITS[0];
@@ -25,9 +24,9 @@ TEST_F(DeveloperTest, developersCanReplaceTheSelectedCardByAnUpgradedOne) {
   tap(plus);
   tap(plus);
   tap(tile);
-  EXPECT_EQ(hand.list.size(), 6u);
+  EXPECT_EQ(hand().list.size(), 6u);
   EXPECT_EQ(selected->parentHub, nullptr);
-  const auto& card = dynamic_cast<const CardObjectUnit&>(*hand.list.back());
+  const auto& card = dynamic_cast<const CardObjectUnit&>(*hand().list.back());
   EXPECT_EQ(card.cardInfo, &first);
   EXPECT_EQ(card.level, 3);
   for (int i = 0; i < 4; ++i) EXPECT_EQ(card.params[i], first.params[i] == 0 ? 0 : first.params[i] + 2);
@@ -37,11 +36,11 @@ TEST_F(DeveloperTest, developersCanReplaceTheSelectedCardByAnUpgradedOne) {
   EXPECT_TRUE(gui().turnTime->turnTimer.running());
 
   // No card is selected in the enemy's hand, so none is replaced.
-  const auto enemys = gui().enemyHub->list;
+  const auto enemys = enemyHand().list;
   gui().OpenWindow<WindowDebugCardSetter>(1);
-  run(0.1);
+  wait(0.1);
   tap(tile);
-  EXPECT_EQ(gui().enemyHub->list, enemys);
+  EXPECT_EQ(enemyHand().list, enemys);
 }
 
 }  // namespace

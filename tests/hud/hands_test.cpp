@@ -16,8 +16,6 @@ namespace {
 using testing::IsEmpty;
 
 struct HandTest : HudTest {
-  UICardsHub& hand() { return *gui().myHub; }
-
   // Checks that the hand, its owner's list of card ids and the cards' places in the hand agree, and that no
   // card is lost or duplicated.
   void expectInStep(std::size_t cards) {
@@ -35,7 +33,7 @@ struct HandTest : HudTest {
 };
 
 TEST_F(HandTest, handAndDeckStayConsistentWhileCardsComeAndGo) {
-  startTurn();
+  startBattle();
   std::size_t cards = 13;  // number of cards in the deck and the hand
   expectInStep(cards);
 
@@ -71,7 +69,7 @@ TEST_F(HandTest, handAndDeckStayConsistentWhileCardsComeAndGo) {
 }
 
 TEST_F(HandTest, noDrawnCardIsReportedIfTheDeckIsEmpty) {
-  startTurn();
+  startBattle();
   for (auto& kind : hand().owner->DECK) kind.clear();
   hand().RemoveCard(hand().list[0]);
   EXPECT_EQ(hand().lastAdded, "");
@@ -86,7 +84,7 @@ TEST_F(HandTest, noDrawnCardIsReportedIfTheDeckIsEmpty) {
 TEST_F(HandTest, handHoldsSixCardsAtMostAndShrinksIfCardsAreNotReplaced) {
   session.my_hand.push_back("c_red_knight");
   session.my_hand.push_back("c_blue_titan");
-  startTurn("mortal");
+  startBattle("mortal");
   EXPECT_EQ(hand().list.size(), 6u);
   EXPECT_EQ(hand().owner->hand->size(), 6u);
   hand().RemoveCard(hand().list[0]);
@@ -94,25 +92,25 @@ TEST_F(HandTest, handHoldsSixCardsAtMostAndShrinksIfCardsAreNotReplaced) {
 }
 
 TEST_F(HandTest, aDrawnCardFliesInFromTheTop) {
-  startTurn();
+  startBattle();
   hand().RemoveCard(hand().list[0]);
   const CardObject& drawn = *hand().lastAddedCard;
   EXPECT_LT(drawn.y, 50);
-  run(2);
+  wait(2);
   EXPECT_EQ(drawn.position(), hand().slot(5));
 }
 
 TEST_F(HandTest, longPressOnACardWorksEvenIfTheOpponentsTurnBegins) {
-  startTurn();
-  application.stage.press(hand().list[1]->localToGlobal({}));
-  run(0.3);
-  gui().enemyHub->Unlock();
-  run(0.3);
+  startBattle();
+  application.stage.press(placeOf(*hand().list[1]));
+  wait(0.3);
+  enemyHand().Unlock();
+  wait(0.3);
   EXPECT_TRUE(gui().HasWindow<WindowCardDescription>());
 }
 
 TEST_F(HandTest, unlockingTheHandEnablesOnlyPlayableCards) {
-  startTurn();
+  startBattle();
   const auto playable = [&] {
     std::string marks;
     for (const CardObject* card : hand().list) marks += card->canBePlaced ? '+' : '-';
@@ -140,87 +138,86 @@ TEST_F(HandTest, unlockingTheHandEnablesOnlyPlayableCards) {
 }
 
 TEST_F(HandTest, aTappedCardGoesToTheTappedCell) {
-  startTurn();
+  startBattle();
   CardObject* card = hand().list[1];
   CardCell* cell = game().scene.unitCells[4];
-  tap(card->localToGlobal({}));
+  tap(*card);
   EXPECT_EQ(hand().currentSelected, card);
   EXPECT_TRUE(cell->isGlowed());
-  gui().enemyHub->SelectCard(gui().enemyHub->list[3]);
-  EXPECT_EQ(gui().enemyHub->currentSelected, nullptr);
-  tap(cell->localToGlobal({}));
-  run(1);
+  enemyHand().SelectCard(enemyHand().list[3]);
+  EXPECT_EQ(enemyHand().currentSelected, nullptr);
+  tap(*cell);
+  wait(1);
   EXPECT_EQ(cell->childCard, card);
   expectInStep(12);
 }
 
 TEST_F(HandTest, onlyATapOnTheCellItselfPlaysTheCard) {
-  startTurn();
+  startBattle();
   CardCell* cell = game().scene.unitCells[4];
-  const auto place = [&] { return cell->localToGlobal({}); };
-  tap(place(), 0.6);  // too long for a tap, like a resting thumb
+  const auto place = [&] { return placeOf(*cell); };
+  hold(place(), 0.6);  // too long for a tap, like a resting thumb
   const runtime::Point start = place();
   application.stage.press(start);
-  run(0.05);
+  wait(0.05);
   application.stage.move(start + runtime::Point{30, 0});
-  run(0.05);
+  wait(0.05);
   application.stage.release(start + runtime::Point{30, 0});
-  run(1);
+  wait(1);
   EXPECT_GT(place().x, start.x) << "the board should follow the finger";
 
   // A button that the lobby lays over the battle
   auto& button = application.stage.make<runtime::Shape>().rectangle({place().x - 20, place().y - 20, 40, 40});
   tap(place());
-  run(1);
+  wait(1);
   EXPECT_EQ(cell->childCard, nullptr);
   button.removeFromParent();
-  tap(place(), 0.4);
-  run(1);
+  hold(place(), 0.4);
+  wait(1);
   EXPECT_NE(cell->childCard, nullptr);
 }
 
 TEST_F(HandTest, aFingerThatSlipsOffTheCellStillPlaysTheCardThere) {
-  startTurn();
+  startBattle();
   CardCell* cell = game().scene.unitCells[4];
-  runtime::Point beside = cell->localToGlobal({});
+  runtime::Point beside = placeOf(*cell);
   while (cell->HitTest(int(beside.x), int(beside.y))) ++beside.x;
   application.stage.press(beside - runtime::Point{5, 0});
-  run(0.05);
+  wait(0.05);
   application.stage.move(beside + runtime::Point{5, 0});
-  run(0.05);
+  wait(0.05);
   application.stage.release(beside + runtime::Point{5, 0});
-  run(1);
+  wait(1);
   EXPECT_NE(cell->childCard, nullptr);
 }
 
 // The player's right thumb rests on the edge of the screen while the left one plays.
 TEST_F(HandTest, cardsCanBePlayedWhileAThumbRestsOnTheScreen) {
-  startTurn();
+  startBattle();
   CardObject* card = hand().list[2];
   CardCell* cell = game().scene.unitCells[4];
   application.stage.press({1270, 360}, 1);
-  run(0.3);
-  tap(card->localToGlobal({}));
+  wait(0.3);
+  tap(*card);
   EXPECT_EQ(hand().currentSelected, card);
-  tap(cell->localToGlobal({}) + runtime::Point{3, 0});
-  run(1);
+  tap(placeOf(*cell) + runtime::Point{3, 0});
+  wait(1);
   EXPECT_EQ(cell->childCard, card);
 }
 
 TEST_F(HandTest, twoFingersOnTheBoardPlayNoCard) {
-  startTurn();
-  const runtime::Point one = game().scene.unitCells[4]->localToGlobal({}),
-                       other = one + runtime::Point{60, 60};
+  startBattle();
+  const runtime::Point one = placeOf(*game().scene.unitCells[4]), other = one + runtime::Point{60, 60};
   application.stage.press(one, 1);
-  run(0.05);
+  wait(0.05);
   application.stage.press(other, 2);
-  run(0.05);
+  wait(0.05);
   application.stage.move(one - runtime::Point{50, 50}, 1);
   application.stage.move(other + runtime::Point{50, 50}, 2);
-  run(0.05);
+  wait(0.05);
   application.stage.release(one - runtime::Point{50, 50}, 1);
   application.stage.release(other + runtime::Point{50, 50}, 2);
-  run(1);
+  wait(1);
   for (const CardCell* cell : game().scene.unitCells) EXPECT_EQ(cell->childCard, nullptr);
 }
 
@@ -228,7 +225,7 @@ TEST_F(HandTest, twoFingersOnTheBoardPlayNoCard) {
 // button that passes the turn.
 TEST_F(HandTest, swipesPlayNoCard) {
   session.turn_timeout = 100000;
-  startTurn();
+  startBattle();
   game().mode->turnsForPass = 2;
   gui().GetWindow<WindowTools>()->UnblockPass();
   runtime::Random chance;
@@ -240,7 +237,7 @@ TEST_F(HandTest, swipesPlayNoCard) {
     };
     const auto anywhere = [&] { return runtime::Point{1280 * chance.next(), 720 * chance.next()}; };
     const runtime::Point from = i % 4 < 2 ? middleOf(*hand().list[i % 3]) : anywhere();
-    const runtime::Point to = i % 8 < 2 ? runtime::Point{840, 670} : anywhere();
+    const runtime::Point to = i % 8 < 2 ? passButton : anywhere();
     if ((to - from).length() < 40) continue;
     application.stage.press(from, 1);
     if (i % 3 > 0) frame();
@@ -253,27 +250,27 @@ TEST_F(HandTest, swipesPlayNoCard) {
     ASSERT_TRUE(game().mode->isPlayerTurn) << i;
     ASSERT_FALSE(gui().HasWindow<WindowPlask>()) << i;
   }
-  tap({840, 670});
+  tap(passButton);
   EXPECT_FALSE(game().mode->isPlayerTurn);
 }
 
 // When two fingers pinch the board, one of them often rests.
 TEST_F(HandTest, aStillFingerInAPinchPlaysNoCard) {
-  startTurn();
+  startBattle();
   CardCell* cell = game().scene.unitCells[4];
-  const runtime::Point rest = cell->localToGlobal({});
+  const runtime::Point rest = placeOf(*cell);
   for (const int resting : {1, 2}) {
     const int moving = 3 - resting;
     for (const int finger : {1, 2}) {
       application.stage.press(finger == resting ? rest : rest + runtime::Point{200, 0}, finger);
-      run(0.05);
+      wait(0.05);
     }
     application.stage.move(rest + runtime::Point{300, 0}, moving);
-    run(0.05);
+    wait(0.05);
     application.stage.release(rest + runtime::Point{300, 0}, moving);
-    run(0.05);
+    wait(0.05);
     application.stage.release(rest, resting);
-    run(1);
+    wait(1);
     EXPECT_EQ(cell->childCard, nullptr) << resting;
   }
 }

@@ -1,4 +1,3 @@
-// A battle with its interface, without a window, on a clock that is advanced by hand.
 #pragma once
 
 #include <gmock/gmock.h>
@@ -15,11 +14,17 @@
 
 namespace battle {
 
+// A battle with its interface, in a stage of 1280 x 720 without a window. Time only passes in `runFrame`,
+// `wait` and the functions that tap. Both players have the same 6 cards in their hands (3 units, a spell, a
+// weapon and an offering) and 7 in their decks. The player has the first turn. Uncaught exceptions fail the
+// test.
 struct HudTest : testing::Test {
   std::shared_ptr<runtime::ManualClock> clock = std::make_shared<runtime::ManualClock>();
   runtime::Application application;
   host::WillingLobby lobby{application};
-  std::vector<std::string> commands, errors, log;
+  std::vector<std::string> sentCommands;  // by the battle to the lobby
+  std::vector<std::string> errors;        // messages of uncaught exceptions
+  std::vector<std::string> log;           // lines of the application's log
   bridge::Session session = bridge::Session::standAlone();
   bridge::BattleAssets assets;
   std::unique_ptr<Main> main;
@@ -30,7 +35,7 @@ struct HudTest : testing::Test {
     application.errors.handler = [this](const std::string& message) { errors.push_back(message); };
     application.log.sink = [this](const std::string& line) { log.push_back(line); };
     lobby.commandReceived = [this](const std::string& command, const runtime::Record&) {
-      commands.push_back(command);
+      sentCommands.push_back(command);
     };
 
     static const auto cards = bridge::loadCardDatabase(application.file("assets/data/cards.json"));
@@ -58,8 +63,8 @@ struct HudTest : testing::Test {
     EXPECT_THAT(errors, testing::IsEmpty());
   }
 
-  // Starts a battle and runs until its interface is ready; no turn has begun yet.
-  void start(const std::string& mode = "practice") {
+  // Opens a battle and waits until its interface is ready. The coin toss has only begun.
+  void openBattle(const std::string& mode = "practice") {
     session.gameMode = mode;
     assets.files = std::make_shared<runtime::Assets>(application);
     for (const char* folder : {"assets/ui", "assets/enviroment", "assets/maps", "assets/fonts"})
@@ -76,41 +81,53 @@ struct HudTest : testing::Test {
     main = std::make_unique<Main>(application, application.stage, lobby, session, assets);
     while (!gui().playerLayer) {
       if (game().isDestroyed()) throw std::runtime_error("the battle can't start");
-      turn();
+      runFrame();
     }
   }
-  void startTurn(const std::string& mode = "practice") {
-    start(mode);
-    ASSERT_TRUE(until([this] { return game().mode->turnsTotal > 0; }));
-    run(0.1);
+  // Opens a battle and waits until the first turn has begun.
+  void startBattle(const std::string& mode = "practice") {
+    openBattle(mode);
+    ASSERT_TRUE(waitUntil([this] { return game().mode->turnsTotal > 0; }));
+    wait(0.1);
   }
 
   Game& game() { return main->game(); }
   GUI& gui() { return game().gui; }
+  UICardsHub& hand() { return *gui().myHub; }
+  UICardsHub& enemyHand() { return *gui().enemyHub; }
 
-  void turn() {
+  void runFrame() {
     clock->advance(1000.0 / 60);
     application.turn();
   }
-  void run(double seconds) {
-    for (double end = clock->milliseconds() + seconds * 1000; clock->milliseconds() < end;) turn();
+  void wait(double seconds) {
+    for (double end = clock->milliseconds() + seconds * 1000; clock->milliseconds() < end;) runFrame();
   }
-  bool until(const std::function<bool()>& reached, double seconds = 20) {
-    for (const double end = clock->milliseconds() + seconds * 1000; !reached(); turn()) {
+  // Returns false if this takes too long.
+  bool waitUntil(const std::function<bool()>& reached, double seconds = 20) {
+    for (const double end = clock->milliseconds() + seconds * 1000; !reached(); runFrame()) {
       if (clock->milliseconds() > end) return false;
     }
     return true;
   }
 
+  // Buttons of the tool bar, and of message boxes with one or two buttons
+  static constexpr runtime::Point passButton{840, 670};
+  static constexpr runtime::Point yesButton{510, 550}, noButton{770, 550}, closeButton{640, 550};
+
+  // Where an object's origin is in the stage. For cards and cells, this is their middle.
+  static runtime::Point placeOf(const runtime::DisplayObject& object) { return object.localToGlobal({}); }
   static runtime::Point middleOf(const runtime::DisplayObject& object) {
     return object.globalBounds().center();
   }
-  void tap(runtime::Point place, double held = 0.05) {
+  void hold(runtime::Point place, double seconds) {
     application.stage.press(place);
-    run(held);
+    wait(seconds);
     application.stage.release(place);
-    run(0.05);
+    wait(0.05);
   }
+  void tap(runtime::Point place) { hold(place, 0.05); }
+  void tap(const runtime::DisplayObject& object) { tap(placeOf(object)); }
 };
 
 }  // namespace battle

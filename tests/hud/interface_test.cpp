@@ -33,7 +33,7 @@ TEST_F(HudTest, eachModeShowsItsOwnPartsOfTheInterface) {
     SCOPED_TRACE(c.mode);
     session.map_filename.clear();
     if (c.mode == std::string("power")) session.my_hand = session.enemy_hand = {"c_red_knight"};
-    start(c.mode);
+    openBattle(c.mode);
     EXPECT_EQ(gui().myHub && gui().enemyHub, c.hands);
     EXPECT_EQ(gui().myHealth && gui().enemyHealth, c.health);
     EXPECT_EQ(gui().myAvatar && gui().enemyName, c.sides);
@@ -51,8 +51,8 @@ TEST_F(HudTest, theInterfaceNeverCoversTheBoard) {
        {std::tuple{1280, 720, std::array<unsigned, 4>{}}, {1024, 768, {}}, {1600, 720, {80, 0, 80, 40}}}) {
     session.safeAreaInsets = insets;
     application.stage.resize(width, height);
-    startTurn();
-    run(1);
+    startBattle();
+    wait(1);
     const runtime::Rectangle board = game().scene.cellsContainer->globalBounds();
     const runtime::Rectangle free = gui().freeRectangle();
     EXPECT_GE(board.x, free.x - 1);
@@ -73,20 +73,20 @@ TEST_F(HudTest, theInterfaceNeverCoversTheBoard) {
 }
 
 TEST_F(HudTest, anIdleFrameAllocatesNoMemory) {
-  startTurn();
-  run(10);
+  startBattle();
+  wait(10);
   gui().StartTurnTime({});
-  run(0.2);
+  wait(0.2);
   const int before = allocations;
   ASSERT_GT(before, 0) << "allocations should be counted";
-  for (int i = 0; i < 30; ++i) turn();
+  for (int i = 0; i < 30; ++i) runFrame();
   EXPECT_EQ(allocations, before);
 }
 
 // Texts
 
 TEST_F(HudTest, aBattleKeepsItsFontWhenAnotherOneEnds) {
-  start();
+  openBattle();
   const auto first = std::exchange(main, nullptr);
   const auto width = [&] {
     return first->game().gui.Add(first->game().make<UIPlayerName>(0, 0, 0))->width();
@@ -94,9 +94,9 @@ TEST_F(HudTest, aBattleKeepsItsFontWhenAnotherOneEnds) {
   first->game().user.name = "Esmeralda";
   const double before = width();
   EXPECT_NE(first->game().font, nullptr);
-  start();
+  openBattle();
   main.reset();
-  turn();
+  runFrame();
   EXPECT_EQ(width(), before);
 }
 
@@ -123,7 +123,7 @@ TEST_F(HudTest, everyTextIsInBothLanguages) {
 }
 
 TEST_F(HudTest, textsExistForAllKeysMadeAtRunTime) {
-  start();
+  openBattle();
   log.clear();
   std::vector<std::string> keys;
   for (const char* element : {"FIRE", "WATER", "EARTH", "AIR", "CURSE"}) {

@@ -17,22 +17,22 @@ namespace {
 TEST_F(HudTest, theCoinTossStartsTheBattleOnceForTheRightSide) {
   for (const bool mine : {true, false}) {
     session.first_turn_is_mine = mine;
-    start();
+    openBattle();
     ASSERT_TRUE(gui().HasWindow<WindowTurnSelection>());
     EXPECT_EQ(game().mode->isPlayerTurn, mine);
-    run(1);
+    wait(1);
     EXPECT_FALSE(game().mode->isStarted);
-    ASSERT_TRUE(until([&] { return game().mode->isStarted; }, 6));
+    ASSERT_TRUE(waitUntil([&] { return game().mode->isStarted; }, 6));
     EXPECT_FALSE(gui().HasWindow<WindowTurnSelection>());
-    ASSERT_TRUE(until([&] { return game().mode->turnsTotal > 0; }, 3));
-    run(1);
+    ASSERT_TRUE(waitUntil([&] { return game().mode->turnsTotal > 0; }, 3));
+    wait(1);
     EXPECT_EQ(game().mode->turnsTotal, 1);
     main.reset();
   }
 }
 
 TEST_F(HudTest, theCoinTossEndsOnASlowDevice) {
-  start();
+  openBattle();
   for (int frame = 0; frame < 50 && !game().mode->isStarted; ++frame) {
     clock->advance(200);
     application.turn();
@@ -41,27 +41,27 @@ TEST_F(HudTest, theCoinTossEndsOnASlowDevice) {
 }
 
 TEST_F(HudTest, aBattleDestroyedDuringTheTossNeverStarts) {
-  start();
-  run(1);
+  openBattle();
+  wait(1);
   game().ClearAll();
-  run(5);
+  wait(5);
   EXPECT_FALSE(game().mode->isStarted);
 }
 
 TEST_F(HudTest, bannerShownAgainBeforeItEndsCallsBackOnlyOnce) {
-  startTurn();
+  startBattle();
   int calls = 0;
   auto* banner = gui().Add(game().make<UINextTurnMessage>());
   const auto show = [&](const char* text) {
     banner->Show(text, "", 0xFFFFFF, 1000, game().callback([&] { ++calls; }));
   };
   show("one");
-  run(0.9);
+  wait(0.9);
   show("two");
   EXPECT_TRUE(banner->isShowing());
-  run(0.9);
+  wait(0.9);
   EXPECT_EQ(calls, 0);
-  run(3);
+  wait(3);
   EXPECT_EQ(calls, 1);
   EXPECT_FALSE(banner->visible);
 }
@@ -70,49 +70,49 @@ TEST_F(HudTest, bannerShownAgainBeforeItEndsCallsBackOnlyOnce) {
 TEST_F(HudTest, theSecondBoardOfARaidIsCentred) {
   session.map_filename.clear();
   session.my_hand = session.enemy_hand = std::vector<std::string>(6, "c_red_knight");
-  start("raid");
-  ASSERT_TRUE(until([this] { return !gui().myHub->isBlocked; }));
+  openBattle("raid");
+  ASSERT_TRUE(waitUntil([this] { return !hand().isBlocked; }));
   const auto boardIsCentred = [this] {
     return (game().scene.toStage({0, 0}) - game().scene.freeScreen.center()).length() < 2;
   };
   game().scene.SceneMoved(200, 100);
-  run(2);
+  wait(2);
   EXPECT_FALSE(boardIsCentred());
   for (const double lane : {-360, 0, 360}) {
     for (CardCell* cell : game().scene.unitCells) {
       if (cell->x < 0 && cell->y == lane) game().mode->UseCard(cell);
     }
-    run(2);
+    wait(2);
   }
-  ASSERT_TRUE(until([this] { return !gui().myHub->isBlocked; }, 60));
+  ASSERT_TRUE(waitUntil([this] { return !hand().isBlocked; }, 60));
   EXPECT_TRUE(boardIsCentred());
 }
 
 TEST_F(HudTest, aDuelCanBePlayedByTapsFromTheTossToTheResult) {
-  startTurn();
+  startBattle();
   const auto playUnit = [this] {
-    const auto& hand = gui().myHub->list;
-    const auto unit = std::find_if(hand.begin(), hand.end(), [](const CardObject* card) {
+    const auto& cards = hand().list;
+    const auto unit = std::find_if(cards.begin(), cards.end(), [](const CardObject* card) {
       return card->canBePlaced && card->cardInfo->id == CardInfo::ID_FIGHTER;
     });
     const auto& cells = game().scene.unitCells;
     const auto cell =
         std::find_if(cells.begin(), cells.end(), [](const CardCell* cell) { return !cell->childCard; });
-    if (unit == hand.end() || cell == cells.end()) return;
-    tap((*unit)->localToGlobal({}));
-    tap((*cell)->localToGlobal({}));
+    if (unit == cards.end() || cell == cells.end()) return;
+    tap(**unit);
+    tap(**cell);
   };
-  ASSERT_TRUE(until(
+  ASSERT_TRUE(waitUntil(
       [&] {
-        if (!game().mode->isEnded && game().mode->isPlayerTurn && !gui().myHub->isBlocked) playUnit();
+        if (!game().mode->isEnded && game().mode->isPlayerTurn && !hand().isBlocked) playUnit();
         return game().mode->isEnded;
       },
       600));
-  EXPECT_TRUE(until([&] { return gui().HasWindow<WindowPlask>(); }, 1))
+  EXPECT_TRUE(waitUntil([&] { return gui().HasWindow<WindowPlask>(); }, 1))
       << "the last hit should be shown first";
-  commands.clear();
-  run(8);
-  EXPECT_THAT(commands, testing::ElementsAre("localsession.finish"));
+  sentCommands.clear();
+  wait(8);
+  EXPECT_THAT(sentCommands, testing::ElementsAre("localsession.finish"));
 }
 
 // The turn clock
@@ -121,34 +121,34 @@ TEST_F(HudTest, aTimeoutSkipsOnlyThePlayersTurn) {
   session.turn_timeout = 12;
   for (const bool mine : {true, false}) {
     session.first_turn_is_mine = mine;
-    startTurn("pvp");
-    commands.clear();
-    run(11);
+    startBattle("pvp");
+    sentCommands.clear();
+    wait(11);
     EXPECT_EQ(game().mode->isPlayerTurn, mine);
-    run(20);
+    wait(20);
     EXPECT_FALSE(game().mode->isPlayerTurn) << "the opponent's turn should last until he moves";
-    EXPECT_EQ(std::count(commands.begin(), commands.end(), "multiplayerpvp.skip_turn"), mine ? 1 : 0);
+    EXPECT_EQ(std::count(sentCommands.begin(), sentCommands.end(), "multiplayerpvp.skip_turn"), mine ? 1 : 0);
     main.reset();
   }
 }
 
 TEST_F(HudTest, aTurnWithoutATimeLimitNeverTimesOut) {
   session.turn_timeout = 0;
-  startTurn();
-  run(30);
+  startBattle();
+  wait(30);
   EXPECT_TRUE(game().mode->isPlayerTurn);
 }
 
 TEST_F(HudTest, aPausedTurnClockContinuesWhereItStopped) {
   session.turn_timeout = 10;
-  startTurn();
-  run(4);
+  startBattle();
+  wait(4);
   gui().turnTime->Pause();
-  run(20);
+  wait(20);
   gui().turnTime->Resume();
-  run(5);
+  wait(5);
   EXPECT_TRUE(game().mode->isPlayerTurn);
-  run(2);
+  wait(2);
   EXPECT_FALSE(game().mode->isPlayerTurn);
 }
 
@@ -156,7 +156,7 @@ TEST_F(HudTest, aPausedTurnClockContinuesWhereItStopped) {
 
 TEST_F(HudTest, healthNeverFallsBelowZeroAndMayExceedItsInitialValue) {
   session.my_hp = 2;
-  startTurn();
+  startBattle();
   User& user = game().user;
   for (int i = 0; i < 3; ++i) user.ChangeHealth(-1);
   EXPECT_EQ(user.health, 0);

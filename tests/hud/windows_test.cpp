@@ -23,19 +23,19 @@ struct BoxTest : HudTest {
     settings.cancelCallback = [this] { calls.push_back("closed"); };
     return *gui().OpenWindow<WindowPlask>(std::move(settings));
   }
-  static constexpr runtime::Point yes{510, 550}, no{770, 550}, close{640, 550};
 };
 
 TEST_F(BoxTest, messageBoxCallsBackOnceAndCloses) {
-  startTurn();
-  for (const auto& [place, answer] :
-       {std::pair{yes, std::vector<std::string>{"closed", "confirmed"}}, {no, {"closed"}}, {close, {}}}) {
+  startBattle();
+  for (const auto& [place, answer] : {std::pair{yesButton, std::vector<std::string>{"closed", "confirmed"}},
+                                      {noButton, {"closed"}},
+                                      {closeButton, {}}}) {
     WindowPlask& box = open();
-    run(1.5);
+    wait(1.5);
     tap(place);
     tap(place);
     EXPECT_EQ(calls, answer);
-    run(1);
+    wait(1);
     EXPECT_EQ(gui().HasWindow<WindowPlask>(), answer.empty());
     if (answer.empty()) gui().CloseWindow(&box);
     EXPECT_EQ(calls, answer) << "closing the box from outside shouldn't call back";
@@ -44,45 +44,45 @@ TEST_F(BoxTest, messageBoxCallsBackOnceAndCloses) {
 }
 
 TEST_F(BoxTest, messageBoxCanCloseAfterATimeoutAndDelayItsButtons) {
-  startTurn();
+  startBattle();
   open({.isInfoPlask = true, .useAutoclosing = true});
-  run(5);
+  wait(5);
   EXPECT_THAT(calls, IsEmpty());
-  run(3);
+  wait(3);
   EXPECT_THAT(calls, ElementsAre("closed"));
 
   calls.clear();
   open({.isInfoPlask = true, .buttonsBlockDelay = 4000});
-  run(3.8);
-  tap(close);
+  wait(3.8);
+  tap(closeButton);
   EXPECT_THAT(calls, IsEmpty());
-  run(0.2);
-  tap(close);
+  wait(0.2);
+  tap(closeButton);
   EXPECT_THAT(calls, ElementsAre("closed"));
 }
 
 TEST_F(BoxTest, lowerMessageBoxIsHiddenUntilTheUpperOneCloses) {
-  startTurn();
+  startBattle();
   WindowPlask& question = open();
   WindowPlask& notice = open({.isInfoPlask = true, .buttonsBlockDelay = 10'000});
-  run(1.5);
+  wait(1.5);
   EXPECT_FALSE(question.visible);
-  tap(yes);
-  tap(no);
+  tap(yesButton);
+  tap(noButton);
   EXPECT_THAT(calls, IsEmpty());
   gui().CloseWindow(&notice);
   EXPECT_TRUE(question.visible);
-  tap(yes);
+  tap(yesButton);
   EXPECT_THAT(calls, ElementsAre("closed", "confirmed"));
 }
 
 TEST_F(BoxTest, messageBoxClosesTheEmoteWindowButNotTheToolBar) {
-  startTurn();
+  startBattle();
   gui().OpenWindow<WindowEmotes>();
   EXPECT_TRUE(gui().HasAnyActiveWindow());
-  run(0.1);
+  wait(0.1);
   application.stage.press({100, 600});
-  run(0.1);
+  wait(0.1);
   ASSERT_NE(game().scene.lastClickedEntity, nullptr);
   open();
   EXPECT_EQ(game().scene.lastClickedEntity, nullptr) << "the touched window should be gone";
@@ -99,22 +99,22 @@ int countObjects(const runtime::DisplayObject& object) {
 }
 
 TEST_F(BoxTest, closedWindowsAreFreed) {
-  startTurn();
+  startBattle();
   const int before = countObjects(gui());
   WindowPlask& box = open();
   const auto button =
       static_cast<const runtime::Container&>(*box.children().back()).children().back()->weak_from_this();
   EXPECT_FALSE(button.expired());
   gui().CloseWindow(&box);
-  turn();
+  runFrame();
   EXPECT_TRUE(button.expired()) << "a closed window should be freed, not only hidden";
   for (int i = 0; i < 1000; ++i) {
     gui().CloseWindow(&open());
     gui().CloseWindow(gui().OpenWindow<WindowEmotes>());
     auto* plaque = gui().OpenWindow<WindowCardDescription>();
-    plaque->Set(*gui().myHub->list[i % 6]);
+    plaque->Set(*hand().list[i % 6]);
     gui().CloseWindow(plaque);
-    if (i % 100 == 0) turn();
+    if (i % 100 == 0) runFrame();
   }
   EXPECT_EQ(countObjects(gui()), before);
 }
@@ -122,62 +122,62 @@ TEST_F(BoxTest, closedWindowsAreFreed) {
 // Card descriptions
 
 TEST_F(HudTest, longPressOnACardShowsItsDescriptionUntilThatIsClosed) {
-  startTurn();
-  application.stage.press(gui().myHub->list[1]->localToGlobal({}));
-  run(0.4);
+  startBattle();
+  application.stage.press(placeOf(*hand().list[1]));
+  wait(0.4);
   EXPECT_FALSE(gui().HasWindow<WindowCardDescription>());
-  run(1.5);
+  wait(1.5);
   auto* plaque = gui().GetWindow<WindowCardDescription>();
   ASSERT_TRUE(plaque);
   EXPECT_TRUE(plaque->openingComplete);
   application.stage.release({0, 0});
-  run(0.1);
+  wait(0.1);
   tap({640, 582});
-  run(0.5);
+  wait(0.5);
   EXPECT_FALSE(gui().HasWindow<WindowCardDescription>());
 }
 
 TEST_F(HudTest, longPressOnAUnitShowsItsRuleBesideTheFinger) {
-  startTurn();
+  startBattle();
   application.stage.move({900, 700});                // where the mouse rests
   const CardCell& lit = *game().scene.unitCells[1];  // in the middle of the first row
-  const runtime::Point place = lit.localToGlobal({});
+  const runtime::Point place = placeOf(lit);
   application.stage.press(place, 1);
-  run(0.4);
+  wait(0.4);
   application.stage.release(place, 1);
-  run(1);
+  wait(1);
   ASSERT_TRUE(lit.childCard);
 
   const auto& windows = dynamic_cast<const runtime::Container&>(gui().childAt(gui().numChildren() - 1));
   const auto& tooltip = dynamic_cast<const UITooltip&>(windows.childAt(0));
   application.stage.press(place, 1);
-  run(0.7);
+  wait(0.7);
   EXPECT_EQ(tooltip.target, lit.childCard);
   const runtime::Rectangle shown = tooltip.globalBounds();
   EXPECT_FALSE(shown.intersects(lit.globalBounds()));
   EXPECT_GE(shown.x, game().scene.freeScreen.x) << "the tooltip shouldn't cover the hand";
   application.stage.release(place, 1);
-  run(0.2);
+  wait(0.2);
   EXPECT_FALSE(tooltip.visible);
 }
 
 TEST_F(HudTest, tappedCardsOfTheLogShowTheirDescription) {
-  startTurn();
-  const auto& hand = gui().myHub->list;
-  gui().Log(*hand[0]);
-  gui().Log(*hand[1]);
+  startBattle();
+  const auto& cards = hand().list;
+  gui().Log(*cards[0]);
+  gui().Log(*cards[1]);
   const runtime::Point first{274, 50}, second{305, 50};
-  run(0.1);
+  wait(0.1);
   tap(second);
-  run(0.5);
+  wait(0.5);
   auto* plaque = gui().GetWindow<WindowCardLogDescription>();
   ASSERT_TRUE(plaque && plaque->currentSelected);
-  EXPECT_EQ(plaque->currentSelected->cardInfo, hand[1]->cardInfo);
+  EXPECT_EQ(plaque->currentSelected->cardInfo, cards[1]->cardInfo);
   EXPECT_FALSE(gui().HasAnyActiveWindow());
 
   // The pass replaces both entries of the log, which closes the open description.
   gui().LogPass(0);
-  run(0.5);
+  wait(0.5);
   EXPECT_EQ(plaque->currentSelected, nullptr);
   EXPECT_EQ(gui().GetWindow<WindowCardLogDescription>(), plaque);
   tap(first);
@@ -188,14 +188,14 @@ TEST_F(HudTest, tappedCardsOfTheLogShowTheirDescription) {
 
 TEST_F(HudTest, playerSendsOneEmoteATurnAndUnknownOnesAreIgnored) {
   session.duelBotMode = true;
-  startTurn("bossduel");
-  commands.clear();
+  startBattle("bossduel");
+  sentCommands.clear();
   gui().OpenWindow<WindowEmotes>();
-  run(1.5);
+  wait(1.5);
   tap({420, 285});
-  EXPECT_THAT(commands, ElementsAre("multiplayerpvp.chat"));
+  EXPECT_THAT(sentCommands, ElementsAre("multiplayerpvp.chat"));
   EXPECT_TRUE(gui().messages[0]->visible);
-  run(1);
+  wait(1);
   EXPECT_FALSE(gui().HasWindow<WindowEmotes>());
   tap({790, 670});
   EXPECT_FALSE(gui().HasWindow<WindowEmotes>());
@@ -206,7 +206,7 @@ TEST_F(HudTest, playerSendsOneEmoteATurnAndUnknownOnesAreIgnored) {
   EXPECT_EQ(log.size(), 2u);
   game().mode->ServerNotify(bridge::Chat{5});
   EXPECT_TRUE(gui().messages[1]->visible);
-  run(4);
+  wait(4);
   EXPECT_FALSE(gui().messages[1]->visible);
 }
 
