@@ -8,16 +8,16 @@ using testing::IsEmpty;
 
 struct BossesTest : DungeonTest {
   BossesTest() {
-    draw({".....", "..@..", "....."});
+    drawRoom({".....", "..@..", "....."});
     // Adds support cells at two points where four cells meet.
     for (const auto& [x, y] : {std::pair{540, 180}, {900, 540}}) {
-      auto support = room.child("map").child("cells").append_child("cell");
+      auto support = map.child("map").child("cells").append_child("cell");
       support.append_attribute("x") = x;
       support.append_attribute("y") = y;
       support.append_attribute("type") = 1;
     }
-    chance.reset();
-    enter();
+    everyRandomDraw.reset();
+    enterDungeon();
     hero().health = hero().maxHealth = 1'000'000;
     hero().block = hero().evasion = 0;
   }
@@ -28,7 +28,7 @@ struct BossesTest : DungeonTest {
       for (int type = 0; type < 4; ++type) {
         const std::string& card = tier[type].listIDs[0];
         if (!card.ends_with("_" + word)) continue;
-        auto& boss = mode().room->AddEnemy(*game->cards.find(card), tier[type], type, cell(3, 1));
+        auto& boss = room().AddEnemy(*game->cards.find(card), tier[type], type, cell(3, 1));
         boss.health = boss.maxHealth = 1000;
         boss.power = 10;
         return boss;
@@ -40,10 +40,10 @@ struct BossesTest : DungeonTest {
   void attack(CardObjectUnitDungeon& boss, int times = 1) {
     for (int i = 0; i < times; ++i) {
       int done = 0;
-      BossAttack(boss, mode().room->callback([&] { ++done; }));
-      for (int frames = 0; frames < 300; ++frames) turn();
+      BossAttack(boss, room().callback([&] { ++done; }));
+      wait(6);
       ASSERT_EQ(done, 1) << boss.cardInfo->name;
-      mode().room->statuses.Step();
+      room().statuses.Step();
       ++mode().turn;
     }
   }
@@ -59,8 +59,8 @@ TEST_F(BossesTest, everyBossAttackPassesTheTurnOnExactlyOnce) {
       boss.deathCallback = nullptr;
       boss.cantBeKilled = false;
       boss.DecreaseHP(boss.health);
-      while (!mode().room->enemyUnitsList.empty()) {
-        auto& left = *mode().room->enemyUnitsList.back();
+      while (!room().enemyUnitsList.empty()) {
+        auto& left = *room().enemyUnitsList.back();
         left.DecreaseHP(left.health);
       }
       hero().health = hero().maxHealth;
@@ -74,7 +74,7 @@ TEST_F(BossesTest, everyBossAttackPassesTheTurnOnExactlyOnce) {
 
 TEST_F(BossesTest, cobraPoisonsTheHero) {
   attack(place("cobra"));
-  EXPECT_TRUE(mode().room->statuses.find(Status::poisoning, hero()));
+  EXPECT_TRUE(room().statuses.find(Status::poisoning, hero()));
 }
 
 TEST_F(BossesTest, succubusStealsSkillCharges) {
@@ -87,7 +87,7 @@ TEST_F(BossesTest, queenHealsWhenHerVampireDies) {
   auto& queen = place("queen");
   queen.health = 100;
   attack(queen);
-  ASSERT_EQ(mode().room->enemyUnitsList.size(), 2u);
+  ASSERT_EQ(room().enemyUnitsList.size(), 2u);
   auto& vampire = enemy(1);
   EXPECT_EQ(vampire.health, 1);
   vampire.DecreaseHP(1);
@@ -100,18 +100,18 @@ TEST_F(BossesTest, queensNextVampireGetsAFreeNumberAfterOneHasDied) {
   enemy(1).DecreaseHP(1);
   attack(queen);
   std::vector<int> numbers;
-  for (const CardObjectUnitDungeon* unit : mode().room->enemyUnitsList) numbers.push_back(unit->index());
+  for (const CardObjectUnitDungeon* unit : room().enemyUnitsList) numbers.push_back(unit->index());
   EXPECT_THAT(numbers, testing::ElementsAre(1, 2, 3)) << "the queen and two vampires";
 }
 
 TEST_F(BossesTest, killingTheQueenKillsHerVampiresInTheSamePhase) {
   auto& queen = place("queen");
   attack(queen);
-  ASSERT_EQ(mode().room->enemyUnitsList.size(), 2u);
-  mode().room->statuses.Harm(Status::poisoning, hero(), 5);
+  ASSERT_EQ(room().enemyUnitsList.size(), 2u);
+  room().statuses.Harm(Status::poisoning, hero(), 5);
   const int health = hero().health;
   queen.DecreaseHP(queen.health);
-  EXPECT_THAT(mode().room->enemyUnitsList, IsEmpty());
+  EXPECT_THAT(room().enemyUnitsList, IsEmpty());
   EXPECT_EQ(hero().health, health) << "no second phase should begin, in which the poison hurts him";
 }
 
@@ -121,10 +121,10 @@ TEST_F(BossesTest, phoenixRisesOnlyOnce) {
   phoenix.DecreaseHP(2000);
   EXPECT_EQ(phoenix.health, 1);
   for (int i = 0; i < 200; ++i) {  // the phoenix isn't stronger yet while it comes back to life
-    BossAttack(phoenix, mode().room->callback([] {}));
+    BossAttack(phoenix, room().callback([] {}));
     ASSERT_EQ(phoenix.power, 10);
   }
-  for (int frames = 0; frames < 200; ++frames) turn();
+  wait(4);
   EXPECT_EQ(phoenix.health, 300);
   attack(phoenix);
   phoenix.DecreaseHP(2000);
@@ -143,7 +143,7 @@ TEST_F(BossesTest, ifritsFiresIncreaseTheDamageToTheHero) {
     if (!cell->childCard) continue;
     EXPECT_LT(layer.childIndex(*cell->childCard), layer.childIndex(hero()));
   }
-  mode().room->statuses.Step();
+  room().statuses.Step();
   EXPECT_EQ(hero().damageTakenMultiplier, 1);
 }
 

@@ -29,9 +29,6 @@ struct RoomObjectsTest : DungeonTest {
   static constexpr int group = 0, delayOpened = 2, startActived = 4, startOpened = 5, forGroups = 15,
                        trigActivity = 20;
 
-  void rest(double seconds) {
-    for (; seconds > 0; seconds -= 0.02) turn();
-  }
   int charges() const {
     const auto& charges = mode().skills.skillsCharges;
     return std::accumulate(charges.begin(), charges.end(), 0);
@@ -39,57 +36,57 @@ struct RoomObjectsTest : DungeonTest {
 };
 
 TEST_F(RoomObjectsTest, aTriggerOpensAChestOnce) {
-  draw({"@...."});
+  drawRoom({"@...."});
   addObject("treasury", 2, 0, {{group, "hoard"}});
   addTrigger(1, 0, "Open", {{forGroups, "other,hoard"}});
-  enter();
-  rest(1);
-  EXPECT_THAT(mode().room->consumables, IsEmpty());
+  enterDungeon();
+  wait(1);
+  EXPECT_THAT(room().consumables, IsEmpty());
 
   tap(cell(1, 0));
-  rest(1);
-  EXPECT_THAT(mode().room->consumables, SizeIs(3)) << "each free cell beside the chest should hold an item";
+  wait(1);
+  EXPECT_THAT(room().consumables, SizeIs(3)) << "each free cell beside the chest should hold an item";
   EXPECT_EQ(charges(), 2) << "items without a free cell should become skill charges";
   tap(cell(0, 0));
   tap(cell(1, 0));
-  rest(1);
+  wait(1);
   EXPECT_EQ(charges(), 2);
-  EXPECT_THAT(mode().room->consumables, SizeIs(2)) << "the hero should have picked up the item on his cell";
+  EXPECT_THAT(room().consumables, SizeIs(2)) << "the hero should have picked up the item on his cell";
   EXPECT_THAT(errors, IsEmpty());
 }
 
 TEST_F(RoomObjectsTest, steppingOnTheWrongElementBlocksTheChestAndActivatesTraps) {
-  draw({"@....", "     "});
+  drawRoom({"@....", "     "});
   addObject("treasury", 4, 0, {{group, "hoard"}});
   addObject("key", 4, 0, {{forGroups, "teeth"}}, {{"key", "key_0123"}});
   addObject("trap_spike", 1, 0,
             {{group, "teeth"}, {delayOpened, "2"}, {startActived, "0"}, {startOpened, "0"}});
   addTrigger(2, 0, "Open", {{forGroups, "hoard"}});
-  enter();
+  enterDungeon();
   cell(1, 0).element = "ele_water";
   cell(3, 0).element = "ele_fire";
   const int health = hero().health;
 
   tap(cell(1, 0));
-  EXPECT_TRUE(mode().room->roomTreasureBlocked);
+  EXPECT_TRUE(room().roomTreasureBlocked);
   tap(cell(2, 0));
-  rest(1);
+  wait(1);
   EXPECT_EQ(charges(), 0) << "the chest should stay shut";
   tap(cell(1, 0));
   EXPECT_LT(hero().health, health) << "the spikes should be out";
   tap(cell(2, 0));
   tap(cell(3, 0));
-  EXPECT_FALSE(mode().room->roomTreasureBlocked);
+  EXPECT_FALSE(room().roomTreasureBlocked);
   tap(cell(2, 0));
-  rest(1);
-  EXPECT_GT(charges() + int(mode().room->consumables.size()), 1);
+  wait(1);
+  EXPECT_GT(charges() + int(room().consumables.size()), 1);
 }
 
 TEST_F(RoomObjectsTest, onlyAnActiveNoteShowsTheOrderOfElements) {
-  draw({"@.."});
+  drawRoom({"@.."});
   addObject("key", 1, 0, {{group, "note"}}, {{"key", "key_1534"}});
   addTrigger(2, 0, "", {{group, "door"}, {forGroups, "note,door"}, {trigActivity, "1"}});
-  enter();
+  enterDungeon();
   const auto box = [&] { return game->gui.GetWindow<WindowPlask>(); };
   EXPECT_FALSE(box());
   tap(cell(1, 0));
@@ -98,7 +95,7 @@ TEST_F(RoomObjectsTest, onlyAnActiveNoteShowsTheOrderOfElements) {
             game->Text("DUNGEON_KEY_ELE_WATER") + " " + game->Text("DUNGEON_KEY_ELE_AIR"));
   EXPECT_EQ(mode().battleResult, "") << "otherwise the box would show laurels";
   box()->Close();
-  rest(2);
+  wait(2);
 
   tap(cell(2, 0));  // this trigger switches off the note and itself
   tap(cell(1, 0));
@@ -109,13 +106,13 @@ TEST_F(RoomObjectsTest, onlyAnActiveNoteShowsTheOrderOfElements) {
 }
 
 TEST_F(RoomObjectsTest, aChestCanOnlyBeTakenWithTheHeroBesideIt) {
-  draw({"@.."});
-  enter();
+  drawRoom({"@.."});
+  enterDungeon();
   auto* chest = game->make<CardObjectChestDungeon>(cell(2, 0));
   game->scene.Add(chest, game->scene.cellsContainer);
   tap(*chest);
   EXPECT_TRUE(chest->stage());
-  walk(1, 0);
+  walkTo(1, 0);
   tap(*chest);
   EXPECT_FALSE(chest->stage());
   EXPECT_THAT(errors, IsEmpty());

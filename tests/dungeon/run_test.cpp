@@ -18,28 +18,28 @@ struct RunTest : DungeonTest {
   }
   // Leaves by an exit, and waits until the next room is open.
   void leave(int exit) {
-    mode().UseCard(mode().room->exits.at(exit));
-    for (int i = 0; i < 40; ++i) turn();
-    wait();
+    mode().UseCard(room().exits.at(exit));
+    wait(0.8);
+    waitForPlayersTurn();
   }
 };
 
 TEST_F(RunTest, aHeroLeavesAClearedRoomAndEntersTheNextFromTheOtherSide) {
-  draw({"@.0"});
+  drawRoom({"@.k"});
   addStart(2, 0, "right");
   addExit(-1, 0);
   addExit(3, 0);
-  enter();
-  for (const RoomExit* exit : mode().room->exits) EXPECT_FALSE(exit->isOpen());
+  enterDungeon();
+  for (const RoomExit* exit : room().exits) EXPECT_FALSE(exit->isOpen());
   enemy().health = 1;
   enemy().power = 0;
-  walk(1, 0);
-  strike();
-  ASSERT_EQ(mode().room->exits.size(), 1u) << "the exit beside the entry should be removed";
-  EXPECT_EQ(mode().room->area().width, 5 * 360) << "the removed exit should stay in view";
-  EXPECT_TRUE(mode().room->exits[0]->isOpen());
+  walkTo(1, 0);
+  attackEnemy();
+  ASSERT_EQ(room().exits.size(), 1u) << "the exit beside the entry should be removed";
+  EXPECT_EQ(room().area().width, 5 * 360) << "the removed exit should stay in view";
+  EXPECT_TRUE(room().exits[0]->isOpen());
 
-  walk(2, 0);
+  walkTo(2, 0);
   hero().health = 37;
   leave(0);
   EXPECT_EQ(mode().roomIndex, 1);
@@ -61,14 +61,13 @@ TEST_F(RunTest, killedEnemiesDropSkillChargesAndItems) {
        {Case{0, {0, 0, 0, 1}, 1, true}, Case{0.15, {0, 0, 1, 0}, 1, true}, Case{0.29, {0, 1, 0, 0}, 1, false},
         Case{0.99, {1, 0, 0, 0}, 0, false}}) {
     SCOPED_TRACE(chance);
-    room.reset();
-    draw({"@0."});
-    enter();
+    drawRoom({"@k."});
+    enterDungeon();
     game->random.always = chance;
     enemy().block = 0;
     enemy().DecreaseHP(999);
     EXPECT_THAT(mode().skills.skillsCharges, testing::ElementsAreArray(charges));
-    const auto& found = mode().room->consumables;
+    const auto& found = room().consumables;
     ASSERT_EQ(int(found.size()), finds);
     EXPECT_TRUE(finds == 0 || found[0]->isHeal == isHeal);
     game->ClearAll();
@@ -77,34 +76,34 @@ TEST_F(RunTest, killedEnemiesDropSkillChargesAndItems) {
 
 TEST_F(RunTest, potionsHealAndWeaponsStrengthenTheHero) {
   configuration["difficulty"] = 2;
-  draw({"@.."});
-  enter();
+  drawRoom({"@.."});
+  enterDungeon();
   hero().health = 100;
-  AddPotion(*mode().room, cell(1, 0).position());
-  walk(1, 0);
+  AddPotion(room(), cell(1, 0).position());
+  walkTo(1, 0);
   EXPECT_EQ(hero().health, 140) << "a potion should heal a fifth of 200";
-  AddWeapon(*mode().room, cell(2, 0).position());
-  walk(2, 0);
+  AddWeapon(room(), cell(2, 0).position());
+  walkTo(2, 0);
   EXPECT_EQ(hero().power, 15 + 15)
       << "a weapon should add half of the hero's power, doubled by the difficulty";
-  EXPECT_THAT(mode().room->consumables, IsEmpty());
+  EXPECT_THAT(room().consumables, IsEmpty());
 }
 
 TEST_F(RunTest, runEndsWhenTheHeroTakesThePrize) {
   configuration["boss"] = "c_red_cerberus";
   configuration["boss_encounter_room"] = 0;
   configuration["boss_reward"] = "recipe";
-  draw({"@.."});
+  drawRoom({"@.."});
   add(2, 0, {{"dungeon", "true"}, {"name", "boss"}});
-  enter("dung_boss_fire");
-  ASSERT_EQ(mode().room->kind, Room::bossRoom);
+  enterDungeon("dung_boss_fire");
+  ASSERT_EQ(room().kind, Room::bossRoom);
   EXPECT_EQ(enemy().health, 51);
   enemy().health = 1;
   enemy().power = 0;
-  walk(1, 0);
-  strike();
+  walkTo(1, 0);
+  attackEnemy();
   EXPECT_FALSE(mode().isEnded) << "the hero hasn't taken the prize yet";
-  walk(2, 0);
+  walkTo(2, 0);
   EXPECT_TRUE(mode().isEnded);
   EXPECT_EQ(mode().battleResult, "victory");
 }

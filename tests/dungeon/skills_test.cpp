@@ -13,22 +13,41 @@ using testing::IsEmpty;
 using testing::Pair;
 
 struct HeroSkillsTest : DungeonTest {
-  enum Slot { first, second, third, fourth };
+  // The skills of each class, by their slot in the bar
+  enum Skill {
+    firstSlot,
+    block = 0,
+    cleave,
+    survival,
+    charge,  // knight
+    frostRain = 0,
+    hypothermia,
+    teleport,
+    iceBlast,  // mage
+    ricochet = 0,
+    silentStep,
+    stunShot,
+    pierce,  // ranger
+    focus = 0,
+    ultimateEvasion,
+    vampirism,
+    annihilation  // assassin
+  };
 
-  void begin(const char* element, const std::vector<std::string>& rows) {
-    configuration["heroes"] = {element};
-    draw(rows);
-    enter();
+  void begin(DungeonClass heroClass, const std::vector<std::string>& rows) {
+    playAs(heroClass);
+    drawRoom(rows);
+    enterDungeon();
     hero().health = hero().maxHealth = 1000;
     hero().crit = hero().evasion = 0;
     hero().power = 10;
-    for (CardObjectUnitDungeon* unit : mode().room->enemyUnitsList) {
+    for (CardObjectUnitDungeon* unit : room().enemyUnitsList) {
       unit->health = unit->maxHealth = 1000;
       unit->block = unit->evasion = unit->crit = 0;
       units.push_back(unit);
     }
   }
-  void arm(Slot slot, int charges = 1) {
+  void arm(Skill slot, int charges = 1) {
     mode().skills.skillsCharges[slot] = charges;
     mode().skills.PlayerActivateSkill(slot);
   }
@@ -43,65 +62,65 @@ struct HeroSkillsTest : DungeonTest {
 };
 
 TEST_F(HeroSkillsTest, aKnightsCleaveHitsAllUnitsAroundHim) {
-  begin("fire", {"120", "1@2", "020"});
-  arm(second);
+  begin(knight, {"mrk", "m@r", "krk"});
+  arm(cleave);
   tap(enemy(1));
   EXPECT_THAT(losses(), ElementsAre(0, 10, 0, 10, 10, 0, 10, 0));
 }
 
 TEST_F(HeroSkillsTest, aKnightChargesUntilSomethingIsInHisWay) {
-  begin("fire", {"@...1", "  2  "});
-  arm(fourth);
+  begin(knight, {"@...m", "  r  "});
+  arm(charge);
   tap(cell(1, 0));
   EXPECT_THAT(placeOf(hero()), Pair(3, 0));
   EXPECT_THAT(losses(), ElementsAre(10, 10))
       << "the charge should hit one enemy beside the way and one at its end";
-  EXPECT_EQ(mode().skills.skillsCharges[fourth], 0);
+  EXPECT_EQ(mode().skills.skillsCharges[charge], 0);
 }
 
 TEST_F(HeroSkillsTest, aChargingKnightPicksUpAPotionBeforePoisonHurtsHim) {
-  begin("fire", {"@..."});
+  begin(knight, {"@..."});
   hero().health = 5;
-  StatusEffect& poison = mode().room->statuses.Begin(Status::poisoning, hero(), 3);
+  StatusEffect& poison = room().statuses.Begin(Status::poisoning, hero(), 3);
   poison.damage = 50;
-  AddPotion(*mode().room, cell(3, 0).position());
-  arm(fourth);
+  AddPotion(room(), cell(3, 0).position());
+  arm(charge);
   tap(cell(1, 0));
   EXPECT_TRUE(hero().isAlive());
 }
 
 TEST_F(HeroSkillsTest, theSurvivalSkillHealsEvenIfTheLastEnemyDies) {
-  begin("fire", {"@1"});
+  begin(knight, {"@m"});
   hero().health = 20;
   hero().maxHealth = 200;
   enemy().health = 1;
-  arm(third);
-  strike();
+  arm(survival);
+  attackEnemy();
   EXPECT_EQ(hero().health, 70);
-  EXPECT_EQ(mode().skills.skillsCharges[third], 0);
+  EXPECT_EQ(mode().skills.skillsCharges[survival], 0);
 }
 
 TEST_F(HeroSkillsTest, theSurvivalSkillHealsOnlyUpToTheUsualHealth) {
-  begin("fire", {"@.."});
+  begin(knight, {"@.."});
   hero().health = 190;
-  arm(third);
-  walk(1, 0);
+  arm(survival);
+  walkTo(1, 0);
   EXPECT_EQ(hero().health, 200);
 }
 
 TEST_F(HeroSkillsTest, cureHealsATenthOfTheHealthAndSkillHooksAreCalledOnce) {
-  begin("fire", {"@.."});
+  begin(knight, {"@.."});
   hero().health = 20;
   hero().maxHealth = 200;
   auto& skills = mode().skills;
-  skills.skillsCharges[first] = 1;
-  skills.PlayerActivateSkill(first, &Cure);
+  skills.skillsCharges[firstSlot] = 1;
+  skills.PlayerActivateSkill(firstSlot, &Cure);
   int steps = 0, deaths = 0;
   skills.stepHook = [&] { ++steps; };
   skills.playerDeathHook = [&] { return ++deaths > 1; };
-  walk(1, 0);
+  walkTo(1, 0);
   EXPECT_EQ(hero().health, 40);
-  walk(0, 0);
+  walkTo(0, 0);
   EXPECT_EQ(steps, 1);
   for (int i = 0; i < 2; ++i) mode().KillPlayer();
   EXPECT_TRUE(mode().isEnded);
@@ -112,19 +131,19 @@ TEST_F(HeroSkillsTest, cureHealsATenthOfTheHealthAndSkillHooksAreCalledOnce) {
 }
 
 TEST_F(HeroSkillsTest, aMagesSkillsHitSeveralEnemiesFromAfar) {
-  begin("water", {"@.10", "  2."});
-  arm(first, 2);
+  begin(mage, {"@.mk", "  r."});
+  arm(frostRain, 2);
   tap(*units[0]);
   EXPECT_THAT(losses(), ElementsAre(10, 10, 10))
       << "the target and its neighbours should each be hit twice at half strength";
-  arm(fourth);
-  tap(*mode().room->phases.hittableEnemies().front());
+  arm(iceBlast);
+  tap(*room().phases.hittableEnemies().front());
   EXPECT_THAT(losses(), ElementsAre(20, 20, 20)) << "the skill should hit all enemies";
 }
 
 TEST_F(HeroSkillsTest, aMageFreezesTheEnemiesBesideHim) {
-  begin("water", {"@0"});
-  arm(second);
+  begin(mage, {"@k"});
+  arm(hypothermia);
   tap(*units[0]);
   const int health = hero().health;
   for (int frozen = 0; frozen < 3; ++frozen) tap(*units[0]);
@@ -134,43 +153,43 @@ TEST_F(HeroSkillsTest, aMageFreezesTheEnemiesBesideHim) {
 }
 
 TEST_F(HeroSkillsTest, enemiesCantEvadeAMageWhoTeleportsNextToThem) {
-  begin("water", {"@1.", "  2"});
+  begin(mage, {"@m.", "  r"});
   for (CardObjectUnitDungeon* unit : units) unit->evasion = 100;
   EXPECT_FALSE(cell(2, 0).isGlowed());
-  arm(third, 2);
+  arm(teleport, 2);
   ASSERT_TRUE(cell(2, 0).isGlowed()) << "a teleport should reach cells behind enemies";
   mode().UseCard(&cell(2, 0));
-  while (mode().skills.skillsCharges[third] == 2) turn();
+  while (mode().skills.skillsCharges[teleport] == 2) runFrame();
   EXPECT_THAT(placeOf(hero()), Pair(2, 0));
   EXPECT_THAT(losses(), ElementsAre(10, 10));
-  wait();
-  EXPECT_EQ(mode().skills.skillsCharges[third], 1);
+  waitForPlayersTurn();
+  EXPECT_EQ(mode().skills.skillsCharges[teleport], 1);
   EXPECT_EQ(hero().speed, hero().stat.speed);
 }
 
 TEST_F(HeroSkillsTest, aRangersArrowsHitSeveralEnemies) {
-  begin("earth", {"@.11", "  1 "});
-  arm(first);
+  begin(ranger, {"@.mm", "  m "});
+  arm(ricochet);
   tap(*units[0]);
   EXPECT_THAT(losses(), ElementsAre(10, 10, 10));
-  arm(fourth);
+  arm(pierce);
   tap(*units[0]);
   EXPECT_THAT(losses(), Each(testing::Ge(10)));
   EXPECT_GE(losses()[0], 30);
   EXPECT_GE(losses()[1], 30) << "the arrow should also hit the enemy behind the target";
-  EXPECT_TRUE(mode().room->statuses.find(Status::poisoning, *units[0]));
+  EXPECT_TRUE(room().statuses.find(Status::poisoning, *units[0]));
 }
 
 TEST_F(HeroSkillsTest, aRangerStunsEnemiesAndHidesFromThem) {
-  begin("earth", {"@..0"});
-  arm(third);
+  begin(ranger, {"@..k"});
+  arm(stunShot);
   tap(*units[0]);
   EXPECT_TRUE(units[0]->isDisabled());
   for (int phase = 0; phase < 4; ++phase) tap(*units[0]);
-  EXPECT_FALSE(mode().room->statuses.isDisabled(*units[0]));
+  EXPECT_FALSE(room().statuses.isDisabled(*units[0]));
   const auto place = placeOf(*units[0]);
   ASSERT_GE(place.first, 2) << "the enemy is too near for hiding";
-  arm(second, 3);
+  arm(silentStep, 3);
   EXPECT_TRUE(hero().isHidden);
   tap(*units[0]);
   EXPECT_EQ(placeOf(*units[0]), place) << "the enemy should stay while the hero is hidden";
@@ -180,24 +199,24 @@ TEST_F(HeroSkillsTest, aRangerStunsEnemiesAndHidesFromThem) {
 
 TEST_F(HeroSkillsTest, anAssassinsSkillsHealHimOrKillWithOneHit) {
   configuration.update({{"boss", "c_red_ifrit"}, {"boss_encounter_room", 9}});
-  begin("air", {"@3", "."});
+  begin(assassin, {"@a", "."});
   hero().health = 500;
   units[0]->power = 0;
-  arm(third);
+  arm(vampirism);
   tap(*units[0]);
   EXPECT_EQ(hero().health, 510);
   units[0]->block = 100;
-  arm(third);
+  arm(vampirism);
   tap(*units[0]);
   EXPECT_EQ(hero().health, 510) << "a blocked hit shouldn't heal him";
   units[0]->block = 0;
-  auto& boss = mode().room->AddEnemy(*game->cards.find("c_red_ifrit"), units[0]->stat, 3, cell(0, 1));
+  auto& boss = room().AddEnemy(*game->cards.find("c_red_ifrit"), units[0]->stat, 3, cell(0, 1));
   boss.health = 800;
   game->random.always = 0.3;  // so that a chance of one half succeeds
-  arm(fourth);
+  arm(annihilation);
   tap(*units[0]);
-  EXPECT_THAT(mode().room->enemyUnitsList, ElementsAre(&boss));
-  arm(fourth);
+  EXPECT_THAT(room().enemyUnitsList, ElementsAre(&boss));
+  arm(annihilation);
   tap(boss);
   EXPECT_EQ(boss.health, 200) << "a boss only loses three quarters of his health";
 }

@@ -6,38 +6,33 @@ namespace battle {
 using testing::ElementsAre;
 
 TEST_F(DungeonTest, anEnemyKnightBlocksTheThirdAndFourthHit) {
-  draw({"@0."});
-  enter();
+  drawRoom({"@k."});
+  enterDungeon();
   enemy().health = enemy().maxHealth = 1000;
-  std::vector<int> lost;
-  for (int blow = 0; blow < 6; ++blow) {
-    const int health = enemy().health;
-    strike();
-    lost.push_back(health - enemy().health);
-  }
+  const std::vector<int> lost = healthLostEachTime(enemy(), 6, [&] { attackEnemy(); });
   EXPECT_THAT(lost, ElementsAre(15, 15, 0, 0, 15, 15));
 }
 
 TEST_F(DungeonTest, everyThirdHitOfAnAssassinCausesBleeding) {
-  draw({"@3.."});
-  enter();
+  drawRoom({"@a.."});
+  enterDungeon();
   enemy().health = enemy().maxHealth = 10000;
   enemy().power = 50;
   std::vector<int> lost;
   for (int turn = 0; turn < 7; ++turn) {
     const int health = hero().health;
-    enemy().parentCell ? strike() : void();
+    enemy().parentCell ? attackEnemy() : void();
     lost.push_back(health - hero().health);
-    if (!mode().room->phases.hittableEnemies().empty()) continue;
+    if (!room().phases.hittableEnemies().empty()) continue;
     enemy().TakeCell(cell(1, 0));  // puts an enemy that has fled back into reach
     enemy().setPosition(cell(1, 0).position());
-    mode().room->playerUnit->range = 3;
+    room().playerUnit->range = 3;
   }
   EXPECT_EQ(lost[0], 50);
   EXPECT_EQ(lost[2], 50) << "the hit that causes the bleeding should do its usual damage";
   EXPECT_TRUE(enemy().escaping || lost[6] >= 10);
 
-  StatusEffects& statuses = mode().room->statuses;
+  StatusEffects& statuses = room().statuses;
   for (int step = 0; step < 9; ++step) statuses.Step();
   EXPECT_FALSE(statuses.find(Status::bleeding, hero()));
   for (int blow = 0; blow < 3; ++blow) enemy().EnemyAttack({});
@@ -45,18 +40,10 @@ TEST_F(DungeonTest, everyThirdHitOfAnAssassinCausesBleeding) {
 }
 
 TEST_F(DungeonTest, poisonHurtsForThreePhasesAfterADelayOfOne) {
-  draw({"@."});
-  enter();
-  StatusEffects& statuses = mode().room->statuses;
-  const auto lostIn = [&](int steps) {
-    std::vector<int> lost;
-    for (int i = 0; i < steps; ++i) {
-      const int health = hero().health;
-      statuses.Step();
-      lost.push_back(health - hero().health);
-    }
-    return lost;
-  };
+  drawRoom({"@."});
+  enterDungeon();
+  StatusEffects& statuses = room().statuses;
+  const auto lostIn = [&](int steps) { return healthLostEachTime(hero(), steps, [&] { statuses.Step(); }); };
   statuses.Harm(Status::poisoning, hero(), 7.9);
   EXPECT_THAT(lostIn(5), ElementsAre(0, 7, 7, 7, 0));
 
@@ -68,56 +55,56 @@ TEST_F(DungeonTest, poisonHurtsForThreePhasesAfterADelayOfOne) {
 }
 
 TEST_F(DungeonTest, runIsLostIfPoisonKillsTheHeroAndTheLastEnemyAtOnce) {
-  draw({"@.0"});
-  enter();
+  drawRoom({"@.k"});
+  enterDungeon();
   for (CardObjectUnitDungeon* unit : {&hero(), &enemy()}) {
     unit->health = 1;
-    mode().room->statuses.Harm(Status::poisoning, *unit, 5);
+    room().statuses.Harm(Status::poisoning, *unit, 5);
   }
-  for (int step = 0; step < 2; ++step) mode().room->statuses.Step();
-  EXPECT_TRUE(mode().isEnded && mode().room->enemyUnitsList.empty());
+  for (int step = 0; step < 2; ++step) room().statuses.Step();
+  EXPECT_TRUE(mode().isEnded && room().enemyUnitsList.empty());
   EXPECT_EQ(mode().battleResult, "defeat");
-  for (int frame = 0; frame < 100; ++frame) turn();
+  wait(2);
   EXPECT_THAT(errors, testing::IsEmpty());
 }
 
 TEST_F(DungeonTest, poisonThatKillsTheLastEnemyHurtsTheHeroOnce) {
-  draw({"@.0"});
-  enter();
+  drawRoom({"@.k"});
+  enterDungeon();
   enemy().health = 1;
   hero().health = 10;
   for (CardObjectUnitDungeon* unit : {&enemy(), &hero()}) {
-    mode().room->statuses.Harm(Status::poisoning, *unit, 5);
+    room().statuses.Harm(Status::poisoning, *unit, 5);
   }
-  for (int step = 0; step < 2; ++step) mode().room->statuses.Step();
-  EXPECT_THAT(mode().room->enemyUnitsList, testing::IsEmpty());
+  for (int step = 0; step < 2; ++step) room().statuses.Step();
+  EXPECT_THAT(room().enemyUnitsList, testing::IsEmpty());
   EXPECT_EQ(hero().health, 5);
 }
 
 TEST_F(DungeonTest, fearTakesAwaySkillChargesUntilItEnds) {
-  draw({"@."});
-  enter();
+  drawRoom({"@."});
+  enterDungeon();
   auto& charges = mode().skills.skillsCharges;
   charges = {1, 2, 0, 3};
-  mode().room->statuses.Frighten(hero());
+  room().statuses.Frighten(hero());
   EXPECT_THAT(charges, ElementsAre(0, 0, 0, 0));
   charges[0] = 5;  // gained while the hero is afraid, and lost when that ends
-  walk(1, 0);
+  walkTo(1, 0);
   EXPECT_FALSE(mode().skills.canArm(3));
-  walk(0, 0);
+  walkTo(0, 0);
   EXPECT_THAT(charges, ElementsAre(1, 2, 0, 3));
 }
 
 TEST_F(DungeonTest, armedSkillsCostAChargeInEachPhase) {
-  draw({"@."});
-  enter();
+  drawRoom({"@."});
+  enterDungeon();
   auto& skills = mode().skills;
   skills.skillsCharges = {2, 0, 1, 0};
   skills.PlayerActivateSkill(0);
   EXPECT_EQ(hero().block, 75);
-  walk(1, 0);
+  walkTo(1, 0);
   EXPECT_EQ(hero().block, 75);
-  walk(0, 0);
+  walkTo(0, 0);
   EXPECT_EQ(hero().block, 5) << "the skill should end with its last charge";
 
   hero().health = 10;
@@ -125,7 +112,7 @@ TEST_F(DungeonTest, armedSkillsCostAChargeInEachPhase) {
   skills.PlayerActivateSkill();
   EXPECT_EQ(skills.skillsCharges[2], 1) << "a skill that is disarmed in the same phase should cost nothing";
   skills.PlayerActivateSkill(2);
-  walk(1, 0);
+  walkTo(1, 0);
   EXPECT_EQ(hero().health, 10 + 50) << "the skill should heal a quarter of the hero's health";
   EXPECT_EQ(skills.skillsCharges[2], 0);
 }

@@ -15,16 +15,13 @@ struct DungeonWindowsTest : DungeonTest {
   // Opens the window for choosing a hero, without choosing one.
   WindowDungeonCardSelect& choose(const std::vector<std::string>& heroes) {
     configuration["heroes"] = heroes;
-    draw({"@..0"});
-    open();
+    drawRoom({"@..k"});
+    openDungeon();
     return *game->gui.GetWindow<WindowDungeonCardSelect>();
-  }
-  void rest(double seconds) {
-    for (; seconds > 0; seconds -= 0.02) turn();
   }
   void show(WindowDungeonCardSelect& window, int by) {
     window.Turn(by);
-    rest(1);
+    wait(1);
   }
 };
 
@@ -41,8 +38,8 @@ TEST_F(DungeonWindowsTest, onlyAllowedHeroesMayEnterTheDungeon) {
   window.Close();
   window.Close();
   EXPECT_EQ(mode().heroClass, 3);
-  wait();
-  rest(2);
+  waitForPlayersTurn();
+  wait(2);
   EXPECT_FALSE(game->gui.HasWindow<WindowDungeonCardSelect>());
   EXPECT_THAT(errors, IsEmpty());
 }
@@ -50,22 +47,22 @@ TEST_F(DungeonWindowsTest, onlyAllowedHeroesMayEnterTheDungeon) {
 // The finger is still down from a click in the lobby when the dungeon opens under it.
 TEST_F(DungeonWindowsTest, aFingerHeldSinceTheLobbyChoosesNoHero) {
   application.stage.press({640, 582});
-  turn();
+  runFrame();
   choose({"fire"});
-  rest(2);
+  wait(2);
   application.stage.release({640, 582});
-  rest(0.1);
+  wait(0.1);
   EXPECT_EQ(mode().heroClass, -1);
   application.stage.press({640, 582});
-  rest(0.1);
+  wait(0.1);
   application.stage.release({640, 582});
-  rest(0.1);
+  wait(0.1);
   EXPECT_EQ(mode().heroClass, 0);
 }
 
 TEST_F(DungeonWindowsTest, retreatIsBlockedOnceTheRunHasEnded) {
-  draw({"@..0"});
-  enter();
+  drawRoom({"@..k"});
+  enterDungeon();
   auto& tools = *game->gui.GetWindow<WindowTools>();
   tools.Surrender();
   ASSERT_TRUE(game->gui.HasWindow<WindowPlask>()) << "the player should be asked to confirm the retreat";
@@ -80,7 +77,7 @@ TEST_F(DungeonWindowsTest, thePlayerRetreatsIfNoHeroMayEnter) {
   for (const bool isDead : {false, true}) {
     configuration["hp"] = isDead ? 0 : 100;
     auto& window = choose(isDead ? std::vector<std::string>{"fire"} : std::vector<std::string>{});
-    rest(0.5);
+    wait(0.5);
     EXPECT_FALSE(game->isDestroyed());
     window.Close();
     EXPECT_TRUE(game->isDestroyed());
@@ -91,23 +88,24 @@ TEST_F(DungeonWindowsTest, thePlayerRetreatsIfNoHeroMayEnter) {
 TEST_F(DungeonWindowsTest, frameRateFallsAndHazeStopsWhileThePlayerIsIdle) {
   choose({"air"});
   const double usual = application.frameRate;
-  rest(9);
+  wait(9);
+  runFrame();
   EXPECT_EQ(game->scene.wind, 0);
   EXPECT_LT(application.frameRate, usual);
   application.stage.pressKey('x');
-  rest(0.5);
+  wait(0.5);
   EXPECT_GT(game->scene.wind, 0);
   EXPECT_LT(game->scene.wind, 1) << "the haze should speed up gradually";
-  rest(1);
+  wait(1);
   EXPECT_EQ(game->scene.wind, 1);
   EXPECT_EQ(application.frameRate, usual);
 }
 
 TEST_F(DungeonWindowsTest, aTapArmsASkillAndALongPressExplainsIt) {
-  draw({"@..0"});
-  enter();
+  drawRoom({"@..k"});
+  enterDungeon();
   mode().skills.skillsCharges = {1, 0, 0, 0};
-  rest(0.1);
+  wait(0.1);
   std::vector<UIButton*> buttons;
   for (const auto& part : game->gui.GetWindow<WindowDungeonSkills>()->children()) {
     if (auto* button = dynamic_cast<UIButton*>(part.get())) buttons.push_back(button);
@@ -115,9 +113,9 @@ TEST_F(DungeonWindowsTest, aTapArmsASkillAndALongPressExplainsIt) {
   ASSERT_EQ(buttons.size(), 4u);
   const auto press = [&](UIButton& button, double seconds) {
     button.Pressed();
-    rest(seconds);
+    wait(seconds);
     button.LetGo(true);
-    rest(0.1);
+    wait(0.1);
   };
   press(*buttons[1], 0.1);
   EXPECT_EQ(mode().skills.armedSlot(), -1) << "a skill without a charge shouldn't be armed";
@@ -125,14 +123,14 @@ TEST_F(DungeonWindowsTest, aTapArmsASkillAndALongPressExplainsIt) {
   EXPECT_EQ(mode().skills.armedSlot(), 0);
 
   mode().UseCard(&cell(1, 0));
-  turn();
+  runFrame();
   press(*buttons[0], 0.02);
   EXPECT_TRUE(buttons[0]->isBlocked && buttons[0]->alpha == 1)
       << "the armed skill should be lit, but blocked while the hero walks";
   EXPECT_EQ(mode().skills.armedSlot(), 0);
   mode().skills.skillsCharges = {2, 0, 0, 0};
-  wait();
-  rest(0.1);
+  waitForPlayersTurn();
+  wait(0.1);
 
   press(*buttons[0], 2);
   EXPECT_EQ(mode().skills.armedSlot(), 0);
@@ -145,9 +143,9 @@ TEST_F(DungeonWindowsTest, aTapArmsASkillAndALongPressExplainsIt) {
 
 TEST_F(DungeonWindowsTest, healthOnABossCardDiffersFromThatOfTheBossInTheRoom) {
   configuration.update({{"boss", "c_red_cerberus"}, {"boss_encounter_room", 0}});
-  draw({"@..."});
+  drawRoom({"@..."});
   add(3, 0, {{"dungeon", "true"}, {"name", "boss"}});
-  enter("dung_boss_fire");
+  enterDungeon("dung_boss_fire");
   auto* card = game->gui.GetWindow<WindowDungeonBossCard>();
   ASSERT_TRUE(card);
   const std::function<std::string(const runtime::Container&)> read = [&](const runtime::Container& group) {
