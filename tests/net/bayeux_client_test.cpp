@@ -7,26 +7,27 @@ using testing::ElementsAre, testing::IsEmpty;
 struct BayeuxClientTest : Peer {
   std::shared_ptr<net::BayeuxClient> session =
       std::make_shared<net::BayeuxClient>(application, client, url("/bayeux"));
-  std::vector<std::string> heard;
+  std::vector<std::string> received;  // such as "/a/* < /a/b": the listener's channel and the message's
   std::vector<net::Subscription> listeners;
 
   void listen(const char* channel) {
     listeners.push_back(session->addListener(channel, [this, channel](const runtime::RecordPtr& message) {
-      heard.push_back(channel + std::string(" < ") + runtime::toText((*message)["channel"]) +
-                      (runtime::member(*message, "successful") == false ? " failed" : ""));
+      received.push_back(channel + std::string(" < ") + runtime::toText((*message)["channel"]) +
+                         (runtime::member(*message, "successful") == false ? " failed" : ""));
     }));
   }
-  // Answers the next request, whose path has to end in this message type.
-  Record answerNext(const char* path, const Record& answer) {
-    const Exchange exchange = next();
+  // The server answers the next request, whose path has to end in this message type. Returns the request's
+  // messages.
+  Record serverAnswers(const char* path, const Record& answer) {
+    const Exchange exchange = nextRequest();
     EXPECT_TRUE(exchange) << path;
     if (!exchange) return Record::array({Record::object()});
     EXPECT_EQ(exchange->path, std::string("/bayeux/") + path);
     exchange->answer(answer.dump());
-    settle();
+    deliverMessages();
     return runtime::parse(exchange->body);
   }
-  static Record handshaken(const Record& more = Record::object()) {
+  static Record loginAccepted(const Record& more = Record::object()) {
     Record reply = {{"channel", "/meta/handshake"},
                     {"successful", true},
                     {"clientId", "c"},
@@ -34,7 +35,7 @@ struct BayeuxClientTest : Peer {
     reply.update(more);
     return Record::array({reply});
   }
-  const Record connected = Record::array({{{"channel", "/meta/connect"}, {"successful", true}}});
+  const Record pollAnswer = Record::array({{{"channel", "/meta/connect"}, {"successful", true}}});
 };
 
 TEST_F(BayeuxClientTest, MessagesPublishedDuringALoginAreSentAfterIt) {
@@ -42,8 +43,8 @@ TEST_F(BayeuxClientTest, MessagesPublishedDuringALoginAreSentAfterIt) {
   session->publish("/a", {{"x", 1}});
   session->publish("/b", nullptr);
   const auto room = session->subscribe("/room", [](const auto&) {});
-  answerNext("handshake", handshaken());
-  const Record held = answerNext("", Record::array({{{"channel", "/a"}, {"successful", true}}}));
+  serverAnswers("handshake", loginAccepted());
+  const Record held = serverAnswers("", Record::array({{{"channel", "/a"}, {"successful", true}}}));
   EXPECT_EQ(held.size(), 3u);
   EXPECT_EQ(held[0]["clientId"], "c");
   EXPECT_FALSE(held[1].contains("data"));
@@ -55,18 +56,18 @@ TEST_F(BayeuxClientTest, MessagesPublishedDuringALoginAreSentAfterIt) {
   session->publish("/c", 1);
   listen("/meta/publish");
   listen("/meta/unsuccessful");
-  asked.clear();
-  answerNext("handshake", handshaken({{"supportedConnectionTypes", {"websocket"}}}));
-  EXPECT_THAT(heard, ElementsAre("/meta/unsuccessful < /meta/handshake failed", "/meta/publish < /c failed",
-                                 "/meta/unsuccessful < /c failed"));
+  pendingRequests.clear();
+  serverAnswers("handshake", loginAccepted({{"supportedConnectionTypes", {"websocket"}}}));
+  EXPECT_THAT(received, ElementsAre("/meta/unsuccessful < /meta/handshake failed",
+                                    "/meta/publish < /c failed", "/meta/unsuccessful < /c failed"));
   EXPECT_TRUE(session->isDisconnected());
   EXPECT_THROW(session->publish("/d", 1), std::runtime_error);
 }
 
 TEST_F(BayeuxClientTest, MessagesSentTogetherUseOneRequestEvenIfTheCallbackThrows) {
   session->handshake({});
-  answerNext("handshake", handshaken());
-  next();  // the poll
+  serverAnswers("handshake", loginAccepted());
+  nextRequest();  // the poll
   session->sendTogether([&] {
     session->publish("/a", 1);
     session->sendTogether([&] {
@@ -76,84 +77,84 @@ TEST_F(BayeuxClientTest, MessagesSentTogetherUseOneRequestEvenIfTheCallbackThrow
     session->publish("/c", 3);
   });
   const Record answer = Record::array({{{"channel", "/a"}, {"successful", true}}});
-  EXPECT_EQ(answerNext("", answer).size(), 3u);
+  EXPECT_EQ(serverAnswers("", answer).size(), 3u);
   session->publish("/d", 4);
-  EXPECT_EQ(answerNext("", answer).size(), 1u) << "messages are no longer held back";
+  EXPECT_EQ(serverAnswers("", answer).size(), 1u) << "messages are no longer held back";
 }
 
 TEST_F(BayeuxClientTest, MessagesReachExactAndWildcardListeners) {
   for (const char* channel : {"/a/b/c", "/a/b/*", "/a/b/**", "/a/*", "/a/**", "/**", "/*"}) listen(channel);
   session->handshake({});
-  answerNext("handshake", handshaken({{"x-messages", 2}}));
-  EXPECT_THAT(asked, IsEmpty()) << "two messages have to arrive first";
-  heard.clear();
+  serverAnswers("handshake", loginAccepted({{"x-messages", 2}}));
+  EXPECT_THAT(pendingRequests, IsEmpty()) << "two messages have to arrive first";
+  received.clear();
   session->publish("/x", 1);
   const Record delivery = {{"channel", "/a/b/c"}, {"data", 1}};
-  answerNext("", Record::array({delivery, {{"channel", "top"}, {"data", 1}}}));
-  EXPECT_THAT(heard, ElementsAre("/a/b/c < /a/b/c", "/a/b/* < /a/b/c", "/a/b/** < /a/b/c", "/a/** < /a/b/c",
-                                 "/** < /a/b/c"));
-  answerNext("connect", connected);
+  serverAnswers("", Record::array({delivery, {{"channel", "top"}, {"data", 1}}}));
+  EXPECT_THAT(received, ElementsAre("/a/b/c < /a/b/c", "/a/b/* < /a/b/c", "/a/b/** < /a/b/c",
+                                    "/a/** < /a/b/c", "/** < /a/b/c"));
+  serverAnswers("connect", pollAnswer);
 }
 
 TEST_F(BayeuxClientTest, MessagesInAnAnswerWithoutAPollReplyAreHandledUnlessTheServerResendsThem) {
   const Record news = Record::array({{{"channel", "/a"}, {"data", 1}}});
   for (const bool sendsAgain : {false, true}) {
     session->handshake({});
-    answerNext("handshake", handshaken({{"ext", {{"ack", sendsAgain}}}}));
+    serverAnswers("handshake", loginAccepted({{"ext", {{"ack", sendsAgain}}}}));
     listen("/a");
-    answerNext("connect", news);
-    EXPECT_EQ(heard.size(), sendsAgain ? 0u : 1u);
-    heard.clear();
+    serverAnswers("connect", news);
+    EXPECT_EQ(received.size(), sendsAgain ? 0u : 1u);
+    received.clear();
     listeners.clear();
-    pass(5000);
-    answerNext("connect", connected);
-    asked.clear();
+    runFor(5s);
+    serverAnswers("connect", pollAnswer);
+    pendingRequests.clear();
   }
 }
 
 TEST_F(BayeuxClientTest, SessionLogsInAgainWhenPollsFailForTooLong) {
   session->handshake({});
-  answerNext("handshake", handshaken({{"advice", {{"timeout", 3000}, {"maxInterval", 1000}}}}));
+  serverAnswers("handshake", loginAccepted({{"advice", {{"timeout", 3000}, {"maxInterval", 1000}}}}));
   int polls = 0;
   std::string path;
   while (path != "/bayeux/handshake" && polls < 10) {
-    const Exchange exchange = next();
+    const Exchange exchange = nextRequest();
     ASSERT_TRUE(exchange);
     path = exchange->path;
     polls += path == "/bayeux/connect";
     exchange->answer("");
-    settle();
-    pass(4100);
+    deliverMessages();
+    runFor(4100ms);
   }
   EXPECT_EQ(polls, 2);
 }
 
 TEST_F(BayeuxClientTest, RetryDelayIsResetAfterEachOutage) {
   session->handshake({});
-  answerNext("handshake", handshaken());
+  serverAnswers("handshake", loginAccepted());
   for (int outage = 0; outage < 3; ++outage) {
-    answerNext("connect", nullptr);
-    pass(1000);
-    answerNext("connect", connected);
+    serverAnswers("connect", nullptr);
+    runFor(1s);
+    serverAnswers("connect", pollAnswer);
   }
 }
 
 TEST_F(BayeuxClientTest, RetryNowSkipsTheDelayUnlessTheServerRejectsTheLogin) {
   session->handshake({});
-  answerNext("handshake", handshaken());
-  answerNext("connect", nullptr);
+  serverAnswers("handshake", loginAccepted());
+  serverAnswers("connect", nullptr);
   session->retryNow();
   const auto refusal = [](const char* channel) {
     return Record::array(
         {{{"channel", channel}, {"successful", false}, {"advice", {{"reconnect", "handshake"}}}}});
   };
-  answerNext("connect", refusal("/meta/connect"));
-  for (int login = 0; login < 2; ++login) answerNext("handshake", refusal("/meta/handshake"));
+  serverAnswers("connect", refusal("/meta/connect"));
+  for (int login = 0; login < 2; ++login) serverAnswers("handshake", refusal("/meta/handshake"));
   session->retryNow();
-  settle();
-  EXPECT_THAT(asked, IsEmpty());
-  pass(1000);
-  answerNext("handshake", handshaken());
+  deliverMessages();
+  EXPECT_THAT(pendingRequests, IsEmpty());
+  runFor(1s);
+  serverAnswers("handshake", loginAccepted());
 }
 
 TEST_F(BayeuxClientTest, EachSenderGetsTheReplyToItsOwnMessage) {
@@ -167,7 +168,7 @@ TEST_F(BayeuxClientTest, EachSenderGetsTheReplyToItsOwnMessage) {
   };
   // Answers all messages of the next request in the same way, and returns the first.
   const auto reply = [&](bool successful, const Record& more = Record::object()) {
-    const Exchange exchange = next();
+    const Exchange exchange = nextRequest();
     const Record sent = runtime::parse(exchange->body);
     Record answers = Record::array();
     for (const Record& message : sent) {
@@ -175,16 +176,16 @@ TEST_F(BayeuxClientTest, EachSenderGetsTheReplyToItsOwnMessage) {
       answers.back().update(more);
     }
     exchange->answer(answers.dump());
-    settle();
+    deliverMessages();
     return sent[0];
   };
   const auto own = runtime::share({{"own", 1}});
 
   session->handshake(*own, note("handshake"));
-  EXPECT_EQ(reply(true, handshaken()[0])["own"], 1);
+  EXPECT_EQ(reply(true, loginAccepted()[0])["own"], 1);
   EXPECT_EQ(last["reestablish"], false);
   EXPECT_EQ(session->getClientId(), "c");
-  const Exchange poll = next();
+  const Exchange poll = nextRequest();
   EXPECT_EQ(session->getStatus(), "connected");
   session->publish("/a", 1, note("publish"), own);
   EXPECT_EQ(reply(true)["own"], 1);
@@ -195,8 +196,8 @@ TEST_F(BayeuxClientTest, EachSenderGetsTheReplyToItsOwnMessage) {
   session->unsubscribe(hall, note("unsubscribe"), own);
   EXPECT_EQ(reply(true)["subscription"], "/hall");
   session->publish("/b", 2, note("publish"));
-  next()->answer("");
-  settle();
+  nextRequest()->answer("");
+  deliverMessages();
   EXPECT_EQ(last["failure"]["message"]["data"], 2);
   listen("/meta/disconnect");
   listen("/meta/unsuccessful");
@@ -204,8 +205,8 @@ TEST_F(BayeuxClientTest, EachSenderGetsTheReplyToItsOwnMessage) {
   EXPECT_EQ(reply(false)["own"], 1);
   EXPECT_THAT(replies, ElementsAre("handshake", "publish", "subscribe refused", "subscribe", "unsubscribe",
                                    "publish refused", "disconnect refused"));
-  EXPECT_THAT(heard, ElementsAre("/meta/disconnect < /meta/disconnect failed",
-                                 "/meta/unsuccessful < /meta/disconnect failed"));
+  EXPECT_THAT(received, ElementsAre("/meta/disconnect < /meta/disconnect failed",
+                                    "/meta/unsuccessful < /meta/disconnect failed"));
   EXPECT_EQ(session->getStatus(), "disconnected");
   EXPECT_THROW(session->unsubscribe(room, {}), std::runtime_error);
 }
@@ -214,29 +215,29 @@ TEST_F(BayeuxClientTest, HeldBackMessagesAreCancelledWhenTheServerWantsNoSession
   listen("/meta/publish");
   session->handshake({});
   session->publish("/a", 1);
-  answerNext("handshake", handshaken({{"advice", {{"reconnect", "none"}}}}));
+  serverAnswers("handshake", loginAccepted({{"advice", {{"reconnect", "none"}}}}));
   EXPECT_TRUE(session->isDisconnected());
-  for (const Exchange& late : asked) late->answer(R"([{"channel": "/a", "successful": true}])");
-  settle();
-  EXPECT_THAT(heard, IsEmpty());
+  for (const Exchange& late : pendingRequests) late->answer(R"([{"channel": "/a", "successful": true}])");
+  deliverMessages();
+  EXPECT_THAT(received, IsEmpty());
 }
 
 TEST_F(BayeuxClientTest, SessionCanBeEndedDuringTheLogin) {
   listen("/meta/**");
   session->handshake({});
-  const Exchange login = next();
+  const Exchange login = nextRequest();
   bool ended = false;
   session->publish("/a", 1, [&](const runtime::RecordPtr& reply) {
     EXPECT_EQ((*reply)["failure"]["reason"], "Disconnected");
   });
   session->disconnect([&](const runtime::RecordPtr&) { ended = true; });
   EXPECT_FALSE(ended);
-  login->answer(Record(handshaken()).dump());
-  settle();
-  pass(10);
+  login->answer(Record(loginAccepted()).dump());
+  deliverMessages();
+  runFor(10ms);
   EXPECT_TRUE(ended);
   EXPECT_EQ(session->getStatus(), "disconnected");
-  EXPECT_THAT(asked, IsEmpty()) << "neither a disconnect without a session nor held messages";
+  EXPECT_THAT(pendingRequests, IsEmpty()) << "neither a disconnect without a session nor held messages";
 }
 
 TEST_F(BayeuxClientTest, MessageTypeIsNotAppendedToUrlsOfFilesOrWithAQuery) {
@@ -247,11 +248,11 @@ TEST_F(BayeuxClientTest, MessageTypeIsNotAppendedToUrlsOfFilesOrWithAQuery) {
   for (const auto& [address, path] : cases) {
     session = std::make_shared<net::BayeuxClient>(application, client, url(address));
     session->handshake({});
-    EXPECT_EQ(next()->path, path);
+    EXPECT_EQ(nextRequest()->path, path);
   }
   session = std::make_shared<net::BayeuxClient>(application, client, url("/a?key=b"));
   session->handshake({});
-  EXPECT_EQ(next()->parameter("key"), "b");
+  EXPECT_EQ(nextRequest()->parameter("key"), "b");
 }
 
 TEST_F(BayeuxClientTest, BatchedMessagesPassThroughExtensions) {
@@ -265,14 +266,14 @@ TEST_F(BayeuxClientTest, BatchedMessagesPassThroughExtensions) {
   session->setAutoBatch(true);
   session->ackEnabled = false;
   session->handshake({});
-  const Record login = answerNext("handshake", handshaken())[0];
+  const Record login = serverAnswers("handshake", loginAccepted())[0];
   EXPECT_EQ(login["ext"]["ack"], false);
   EXPECT_EQ(login["id"], "1") << "extensions can't change the id";
-  const Exchange poll = next();
+  const Exchange poll = nextRequest();
   for (const char* channel : {"/a", "/b", "/c"}) session->publish(channel, 1);
   const Record answer = Record::array({{{"channel", "/a"}, {"successful", true}}});
-  EXPECT_EQ(answerNext("", answer).size(), 1u);
-  const Record rest = answerNext("", answer);
+  EXPECT_EQ(serverAnswers("", answer).size(), 1u);
+  const Record rest = serverAnswers("", answer);
   EXPECT_EQ(rest.size(), 2u);
   EXPECT_EQ(rest[1]["stamp"], true);
   EXPECT_FALSE(rest[1].contains("ext")) << "the extension that signs it was removed";

@@ -39,37 +39,37 @@ TEST_F(HttpTest, JsonpAnswersAreParsedOrReportedAsErrors) {
   int call = 0;
   for (const auto& [answer, expected] : cases) {
     lookUp();
-    const Exchange exchange = next();
+    const Exchange exchange = nextRequest();
     ASSERT_TRUE(exchange);
     EXPECT_EQ(exchange->parameter("callback"), std::to_string(call++));
     EXPECT_EQ(exchange->parameter("tm"), "2000");
     exchange->answer(answer);
-    ASSERT_TRUE(turnUntil([&] { return !heard.empty(); }));
+    ASSERT_TRUE(runUntil([&] { return !heard.empty(); }));
     EXPECT_EQ(runtime::takeFirst(heard), expected);
   }
   for (const char* answer : {"{}", ")(", "0(nonsense)", "0(12)"}) {
     lookUp();
-    next()->answer(answer);
-    ASSERT_TRUE(turnUntil([&] { return !heard.empty(); }));
+    nextRequest()->answer(answer);
+    ASSERT_TRUE(runUntil([&] { return !heard.empty(); }));
     EXPECT_THAT(runtime::takeFirst(heard), testing::StartsWith("no {\"error\""));
   }
 }
 
 TEST_F(HttpTest, AnswersAfterATimeoutAreIgnored) {
   lookUp(500);
-  const Exchange exchange = next();
-  pass(600);
+  const Exchange exchange = nextRequest();
+  runFor(600ms);
   EXPECT_THAT(heard, ElementsAre(R"(no {"error":"Timeout"})"));
   heard.clear();
   for (const char* address : {"http://127.0.0.1:1/", "gopher:none"}) {
     http.RequestViaJSONP(address, 2000,
                          [&](bool, const Record& data) { heard.push_back(runtime::toText(data["error"])); });
-    ASSERT_TRUE(turnUntil([&] { return !heard.empty(); }));
+    ASSERT_TRUE(runUntil([&] { return !heard.empty(); }));
     EXPECT_EQ(runtime::takeFirst(heard),
               address[0] == 'h' ? "Network error." : "Unable to load requested URL.");
   }
   exchange->answer(R"(0({"a":1}))");
-  settle();
+  deliverMessages();
   EXPECT_THAT(heard, IsEmpty());
 }
 
@@ -80,32 +80,32 @@ TEST_F(HttpTest, ArgumentsAreSentAsQueryOrForm) {
                   [&](const runtime::RecordPtr& answer) { answers.push_back(answer); });
   };
   ask();
-  Exchange exchange = next();
+  Exchange exchange = nextRequest();
   EXPECT_EQ(exchange->parameter("a b"), "ж&=");
   EXPECT_EQ(exchange->parameter("zero"), "0");
   exchange->answer("[1]");
   ask();
-  next()->answer("<html>");
-  ASSERT_TRUE(turnUntil([&] { return answers.size() == 2; }));
+  nextRequest()->answer("<html>");
+  ASSERT_TRUE(runUntil([&] { return answers.size() == 2; }));
   EXPECT_EQ(*answers[0], Record::array({1}));
   EXPECT_FALSE(answers[1]);
 
   std::vector<std::string> texts;
   const auto note = [&](const std::optional<std::string>& text) { texts.push_back(text.value_or("none")); };
   http.POSTBinaryData(url("/upload"), std::string("\0\xff", 2), note);
-  exchange = next();
+  exchange = nextRequest();
   EXPECT_EQ(exchange->method, "POST");
   EXPECT_EQ(exchange->body, std::string("\0\xff", 2));
   exchange->answer("stored");
   http.POST(url("/form"), {{"a", "b c"}, {"none", nullptr}, {"zero", 0}}, note);
-  exchange = next();
+  exchange = nextRequest();
   EXPECT_EQ(exchange->body, "a=b%20c&zero=0");
   exchange->answer("");
-  ASSERT_TRUE(turnUntil([&] { return texts.size() == 2; }));
+  ASSERT_TRUE(runUntil([&] { return texts.size() == 2; }));
   http.GET(url("/late?x=1"), {{"y", 2}}, note, 1);
-  exchange = next();
+  exchange = nextRequest();
   EXPECT_EQ(exchange->parameter("x") + exchange->parameter("y"), "12");
-  pass(1100);
+  runFor(1100ms);
   EXPECT_THAT(texts, ElementsAre("stored", "", "none"));
 }
 
@@ -122,8 +122,8 @@ TEST_F(HttpTest, PictureLoaderReportsEachPictureOrNull) {
   for (const std::string& answer : {png, png.substr(0, 20), std::string("<html>")}) {
     loader.load(url("/picture"));
     EXPECT_THROW(loader.load(url("/another")), runtime::AssertionError);
-    next()->answer(answer);
-    ASSERT_TRUE(turnUntil([&] { return !loader.loading(); }));
+    nextRequest()->answer(answer);
+    ASSERT_TRUE(runUntil([&] { return !loader.loading(); }));
   }
   loader.loadBytes(png);
   EXPECT_TRUE(loader.loading());
@@ -133,11 +133,11 @@ TEST_F(HttpTest, PictureLoaderReportsEachPictureOrNull) {
   widths.pop_back();
 
   loader.load(url("/slow"));
-  pass(5600);
+  runFor(5600ms);
   EXPECT_THAT(widths, ElementsAre(3, 0, 0, 0));
   widths.clear();
   loader.load(url("/closed"));
   loader.close();
-  pass(6000);
+  runFor(6s);
   EXPECT_THAT(widths, IsEmpty());
 }

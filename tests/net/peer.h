@@ -1,8 +1,9 @@
-// A web server whose answers the test chooses, and an HTTP client. Tests run the main loops of both.
+// Tests the client's side of the network against a real web server, whose answers the test chooses.
 #pragma once
 
 #include <gmock/gmock.h>
 
+#include <chrono>
 #include <nlohmann/json.hpp>
 
 #include "net/bayeux_server_backend.h"
@@ -13,46 +14,53 @@
 #include "tests/sent.h"
 
 using runtime::Record;
+using namespace std::chrono_literals;
+using Milliseconds = std::chrono::duration<double, std::milli>;
 
+// An application with an HTTP client, and a server on this machine. Both only run while the test waits for
+// something, and the client's clock only advances in `runFor`.
 struct Peer : testing::Test {
   using Exchange = server::HttpServer::ExchangePtr;
 
   std::shared_ptr<runtime::ManualClock> clock = std::make_shared<runtime::ManualClock>();
   runtime::Application application{{.clock = clock}};
   runtime::HttpClient client{application};
-  std::vector<Exchange> asked;
-  server::HttpServer server{"127.0.0.1", 0, [this](const Exchange& exchange) { asked.push_back(exchange); }};
+  std::vector<Exchange> pendingRequests;  // have reached the server; `nextRequest` takes them from here
+  server::HttpServer server{"127.0.0.1", 0,
+                            [this](const Exchange& exchange) { pendingRequests.push_back(exchange); }};
 
   std::string url(const std::string& path) const {
     return "http://127.0.0.1:" + std::to_string(server.port()) + path;
   }
 
-  void turn() {
+  void runMainLoops() {
     application.turn();
     server.turn(0);
     awaitSentPackets();
   }
-  // Runs both main loops without advancing the clock.
-  bool turnUntil(const std::function<bool()>& done) {
+  // Returns false if it takes too long.
+  bool runUntil(const std::function<bool()>& done) {
     for (int i = 0; i < 2000; ++i) {
       if (done()) return true;
-      turn();
+      runMainLoops();
     }
     return false;
   }
-  void settle() {
-    for (int i = 0; i < 50; ++i) turn();
+  // Runs the client and the server until all requests and answers have arrived.
+  void deliverMessages() {
+    for (int i = 0; i < 50; ++i) runMainLoops();
   }
-  void pass(double milliseconds) {
-    for (; milliseconds > 0; milliseconds -= 250) {
+  // Runs the client and the server while this time passes on the client's clock.
+  void runFor(Milliseconds time) {
+    for (double milliseconds = time.count(); milliseconds > 0; milliseconds -= 250) {
       clock->advance(std::min(milliseconds, 250.0));
-      turn();
+      runMainLoops();
     }
   }
 
   // Waits for the next request and returns it, or null if none arrives.
-  Exchange next() {
-    if (!turnUntil([this] { return !asked.empty(); })) return nullptr;
-    return runtime::takeFirst(asked);
+  Exchange nextRequest() {
+    if (!runUntil([this] { return !pendingRequests.empty(); })) return nullptr;
+    return runtime::takeFirst(pendingRequests);
   }
 };
