@@ -84,7 +84,7 @@ TEST(DuelBot, botAnswersAGreetingBeforeItsMove) {
   Table table({}, {"c_green_driad", "c_blue_sprite"}, posing);
   table.player.settle();
   table.game().ai.AnswerToEmote(0);
-  table.player.place(0, "c_red_musketer", 6);
+  table.player.place(duel::playerSide, "c_red_musketer", 6);
   table.run([&] { return table.game().mode->turnsTotal == 2; });  // until the computer's phase begins
   EXPECT_TRUE(table.game().ai.canSandEmote);
   table.run([&] { return !table.game().ai.canSandEmote; });

@@ -40,10 +40,10 @@ TEST_P(Ends, resultBoxShowsWhyTheDuelEnded) {
   duel::Player player(arena, scenario);
   player.begin();
   player.settle();
-  if (GetParam().isFull) player.place(0, "c_yellow_imp", 0);
+  if (GetParam().isFull) player.place(duel::playerSide, "c_yellow_imp", 0);
   Game& game = arena.game();
-  for (const double end = arena.seconds() + 120; !game.mode->isEnded && arena.seconds() < end;) arena.turn();
-  for (const double end = arena.seconds() + 1; arena.seconds() < end;) arena.turn();
+  arena.waitUntil([&] { return game.mode->isEnded; });
+  arena.wait(1);
   const auto* box = game.gui.GetWindow<WindowPlask>();
   ASSERT_TRUE(box);
   EXPECT_EQ(box->settings.descriptionText, game.Text(GetParam().reason));

@@ -62,8 +62,8 @@ TEST(ReplayTest, moveRequestedDuringTheFirstBannerIsPlayedAfterIt) {
   duel::Player player(arena, scenario);
   player.begin();
   auto& mode = dynamic_cast<ModeReplay&>(*arena.game().mode);
-  while (!mode.isStarted) arena.turn();
-  for (const double end = arena.seconds() + 1.1; arena.seconds() < end;) arena.turn();
+  arena.waitUntil([&] { return mode.isStarted; });
+  arena.wait(1.1);
   ASSERT_EQ(mode.turnsTotal, 0) << "the banner should still be shown";
   mode.NextStep();
   player.settle();
@@ -79,7 +79,7 @@ TEST(ReplayTest, replayWithoutMovesShowsTheResultAtOnce) {
   duel::Arena arena(duel::library(), duel::sessionOf(scenario, duel::library()));
   duel::Player player(arena, scenario);
   player.begin();
-  for (const double end = arena.seconds() + 5; arena.seconds() < end;) arena.turn();
+  arena.wait(5);
   EXPECT_TRUE(arena.game().gui.HasWindow<battle::WindowPlask>());
 }
 

@@ -40,7 +40,7 @@ class Resolution : public testing::Test {
     return dynamic_cast<CardObjectUnit&>(*game_.scene.cells[cell]->childCard);
   }
   std::array<int, 2> health() { return {*game_.user.health, *game_.enemy.health}; }
-  void attack() { EXPECT_EQ(player_.place(0, "c_green_golem", 1), ""); }
+  void attack() { EXPECT_EQ(player_.place(duel::playerSide, "c_green_golem", 1), ""); }
   void enemyMovesTo(int cell) {
     bridge::EnemyTurn move;
     move.card_id = "c_yellow_imp";
@@ -48,15 +48,12 @@ class Resolution : public testing::Test {
     move.enemy_turn_is_over = true;
     arena_.lobby().push(move);
   }
-  void run(double seconds) {
-    for (const double end = arena_.seconds() + seconds; arena_.seconds() < end;) arena_.turn();
-  }
   // Plays until well after the turn has been handed over, which must happen only once.
   void expectOneHandOver() {
     const int before = game_.mode->turnsTotal;
     player_.settle();
     const auto final = health();
-    run(10);
+    arena_.wait(10);
     EXPECT_EQ(game_.mode->turnsTotal, before + 1);
     EXPECT_EQ(health(), final);
   }
@@ -83,7 +80,7 @@ TEST_F(Resolution, turnIsHandedOverOnceIfABeatenUnitDestroysItsAttacker) {
 TEST_F(Resolution, turnIsHandedOverEvenIfAFallingUnitIsRemovedEarly) {
   attack();
   CardObjectUnit& falling = unitOn(2);
-  while (falling.parentCell) arena_.turn();
+  arena_.waitUntil([&] { return !falling.parentCell; });
   falling.isReplacing = false;
   game_.scene.Remove(&falling);
   expectOneHandOver();
@@ -92,14 +89,14 @@ TEST_F(Resolution, turnIsHandedOverEvenIfAFallingUnitIsRemovedEarly) {
 
 TEST_F(Resolution, opponentsMoveAndTheResultWaitUntilTheBoardIsResolved) {
   attack();
-  run(0.5);
+  arena_.wait(0.5);
   enemyMovesTo(4);
   arena_.lobby().push(bridge::Endgame{bridge::result::VICTORY});
-  run(0.5);
+  arena_.wait(0.5);
   EXPECT_EQ(game_.scene.cells[4]->childCard, nullptr);
   EXPECT_FALSE(game_.mode->isEnded);
 
-  while (!game_.mode->isEnded) arena_.turn();
+  arena_.waitUntil([&] { return game_.mode->isEnded; });
   EXPECT_EQ(health(), (std::array{6, 3}));  // the result is only shown after all three enemies have fallen
   EXPECT_TRUE(game_.gui.enemyHub->list.empty());
 }
@@ -150,7 +147,7 @@ TEST_F(SkillStep, skillCanRestartTheResolution) {
       self.used++ == 0 ? resolution.resolveBoardAgain() : resolution.continueWithNextSkill();
     });
   });
-  EXPECT_EQ(player_.place(0, "c_yellow_imp", 4), "");
+  EXPECT_EQ(player_.place(duel::playerSide, "c_yellow_imp", 4), "");
   expectOneHandOver();
   EXPECT_EQ(skill.used, 2);
   EXPECT_EQ(passes_, 2);
@@ -159,8 +156,8 @@ TEST_F(SkillStep, skillCanRestartTheResolution) {
 
 TEST_F(SkillStep, resolutionContinuesIfASkillThrows) {
   give([](TestSkill&, PausedResolution) { throw std::runtime_error("broken"); });
-  EXPECT_EQ(player_.place(0, "c_yellow_imp", 4), "");
-  run(5);
+  EXPECT_EQ(player_.place(duel::playerSide, "c_yellow_imp", 4), "");
+  arena_.wait(5);
   EXPECT_TRUE(game_.mode->isAtRest());
   EXPECT_EQ(unitOn(0).skill, nullptr);
   EXPECT_THAT(arena_.errors, testing::ElementsAre("broken"));
@@ -169,8 +166,8 @@ TEST_F(SkillStep, resolutionContinuesIfASkillThrows) {
 
 TEST_F(SkillStep, resolutionContinuesIfASkillNeverFinishes) {
   give([](TestSkill&, PausedResolution) {});
-  EXPECT_EQ(player_.place(0, "c_yellow_imp", 4), "");
-  run(5);
+  EXPECT_EQ(player_.place(duel::playerSide, "c_yellow_imp", 4), "");
+  arena_.wait(5);
   EXPECT_TRUE(game_.mode->isAtRest());
   EXPECT_EQ(arena_.errors.size(), 1u);
   arena_.errors.clear();

@@ -39,7 +39,7 @@ struct Scenarios : testing::TestWithParam<std::string> {
 };
 
 TEST_P(Scenarios, scenariosEndWithTheExpectedOutput) {
-  duel::expectEnds(scenarios, [](const Record& scenario, std::ostream& out) {
+  duel::expectLastLines(scenarios, [](const Record& scenario, std::ostream& out) {
     duel::playScenario(duel::library(), scenario, out);
   });
 }

@@ -11,7 +11,7 @@ namespace crawl {
 
 TEST(Crawl, roomScenariosEndWithTheExpectedOutput) {
   std::ifstream file(projectFolder() / "tests/dungeon/scenarios/rooms.json");
-  duel::expectEnds(Record::parse(file), [](const Record& scenario, std::ostream& out) {
+  duel::expectLastLines(Record::parse(file), [](const Record& scenario, std::ostream& out) {
     playRoom(duel::library(), scenario, out);
   });
 }

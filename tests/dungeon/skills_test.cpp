@@ -14,25 +14,10 @@ using testing::Pair;
 
 struct HeroSkillsTest : DungeonTest {
   // The skills of each class, by their slot in the bar
-  enum Skill {
-    firstSlot,
-    block = 0,
-    cleave,
-    survival,
-    charge,  // knight
-    frostRain = 0,
-    hypothermia,
-    teleport,
-    iceBlast,  // mage
-    ricochet = 0,
-    silentStep,
-    stunShot,
-    pierce,  // ranger
-    focus = 0,
-    ultimateEvasion,
-    vampirism,
-    annihilation  // assassin
-  };
+  enum KnightSkill { block, cleave, survival, charge };
+  enum MageSkill { frostRain, hypothermia, teleport, iceBlast };
+  enum RangerSkill { ricochet, silentStep, stunShot, pierce };
+  enum AssassinSkill { focus, ultimateEvasion, vampirism, annihilation };
 
   void begin(DungeonClass heroClass, const std::vector<std::string>& rows) {
     playAs(heroClass);
@@ -47,9 +32,9 @@ struct HeroSkillsTest : DungeonTest {
       units.push_back(unit);
     }
   }
-  void arm(Skill slot, int charges = 1) {
-    mode().skills.skillsCharges[slot] = charges;
-    mode().skills.PlayerActivateSkill(slot);
+  void arm(int skill, int charges = 1) {
+    mode().skills.skillsCharges[skill] = charges;
+    mode().skills.PlayerActivateSkill(skill);
   }
   std::vector<int> losses() const {
     std::vector<int> lost;
@@ -113,6 +98,7 @@ TEST_F(HeroSkillsTest, cureHealsATenthOfTheHealthAndSkillHooksAreCalledOnce) {
   hero().health = 20;
   hero().maxHealth = 200;
   auto& skills = mode().skills;
+  constexpr int firstSlot = 0;
   skills.skillsCharges[firstSlot] = 1;
   skills.PlayerActivateSkill(firstSlot, &Cure);
   int steps = 0, deaths = 0;

@@ -77,6 +77,14 @@ void Arena::turn() {
   nextPicture_ += 0.25;
 }
 
+void Arena::wait(double seconds) {
+  waitUntil([] { return false; }, seconds);
+}
+
+void Arena::waitUntil(const std::function<bool()>& condition, double limit) {
+  for (const double end = seconds() + limit; !condition() && seconds() < end;) turn();
+}
+
 bool Arena::hasStarted() const { return game().mode && game().mode->isStarted; }
 
 }  // namespace duel

@@ -1,6 +1,6 @@
-// A battle without a window, on a clock that is advanced by hand.
 #pragma once
 
+#include <functional>
 #include <map>
 #include <memory>
 #include <string>
@@ -37,12 +37,17 @@ struct Machine {
   std::filesystem::path film = {};
 };
 
+// One player's game in a battle, without a window. The lobby is a stand-in.
+// Time only passes in `turn` and the functions that wait.
 class Arena {
  public:
   Arena(const Library& library, bridge::Session session, const Machine& machine = {});
   ~Arena();
 
   void turn();  // runs one frame
+  void wait(double seconds);
+  // Returns once the condition holds, or after the time limit in seconds.
+  void waitUntil(const std::function<bool()>& condition, double limit = 120);
   double seconds() const { return clock_->milliseconds() / 1000; }
 
   battle::Game& game() const { return main_->game(); }

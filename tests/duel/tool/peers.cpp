@@ -166,15 +166,16 @@ void playPeers(const Library& library, const Record& scenario, std::ostream& out
     const int side = sideOf(move);
     const std::string card = runtime::toText(runtime::member(move, "card"));
     // Both players' games must give the turn to the same side before the move.
-    const bool mine = peers.player(side).giveTurnTo(0), theirs = peers.player(1 - side).giveTurnTo(1);
+    const bool mine = peers.player(side).giveTurnTo(playerSide),
+               theirs = peers.player(1 - side).giveTurnTo(opponentSide);
     if (mine || theirs) peers.settle();
     if (const CardInfo* info = peers.game(1 - side).cards.find(card))
-      peers.player(1 - side).cardInHand(1, *info);
+      peers.player(1 - side).cardInHand(opponentSide, *info);
 
     const std::string refusal =
         runtime::member(move, "pass") == true
-            ? peers.player(side).pass(0)
-            : peers.player(side).place(0, card, runtime::toInteger(runtime::member(move, "cell")));
+            ? peers.player(side).pass(playerSide)
+            : peers.player(side).place(playerSide, card, runtime::toInteger(runtime::member(move, "cell")));
     if (refusal.empty()) {
       peers.settle();
       out << peers.player(0).nextLine() << std::endl;

@@ -1,4 +1,3 @@
-// Plays a scenario and records what happens.
 #pragma once
 
 #include <functional>
@@ -22,13 +21,17 @@ struct Failure : std::runtime_error {
   using std::runtime_error::runtime_error;
 };
 
+// Sides, as the game in the arena numbers them
+constexpr int playerSide = 0, opponentSide = 1;
+
 int sideOf(const Record& record);  // throws Failure for anything but 0 and 1
 bridge::Session sessionOf(const Record& scenario, const Library& library);
 
 // The current state of the battle; `mirrored`: as the opponent sees it.
 Record stateOf(battle::Game& game, bool mirrored = false);
 
-// Plays one battle of a scenario.
+// Makes the moves of both sides in a battle. A scenario describes the battle in "session" and the cards that
+// are already on the "board". `act` gives the turn to the side of the move first.
 class Player {
  public:
   Player(Arena& arena, const Record& scenario);
@@ -42,6 +45,7 @@ class Player {
 
   // Each returns why a move was rejected, or an empty string.
   std::string act(const Record& move);
+  // Plays a card, which is added to the side's hand if necessary. Doesn't wait for the effect.
   std::string place(int side, const std::string& cardID, int cellID);
   std::string pass(int side);
   bool placeAny(std::mt19937_64& random);  // makes a random move for side 0; returns false if there is none

@@ -1,4 +1,3 @@
-// For tests: checks that the output of each scenario ends with the lines that it lists.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -22,19 +21,21 @@ inline bool matches(const Record& found, const Record& named) {
   return found.size() == named.size() && std::equal(found.begin(), found.end(), named.begin(), matches);
 }
 
+// Plays each scenario, and checks that the output ends with the lines that the scenario lists as "expected".
+// An expected line names only the values that matter.
 template <class Play>
-void expectEnds(const Record& scenarios, Play play) {
+void expectLastLines(const Record& scenarios, Play play) {
   for (const Record& scenario : scenarios) {
     SCOPED_TRACE(scenario["shows"].get<std::string>());
     std::stringstream out;
     play(scenario, out);
     std::vector<Record> lines;
     for (std::string line; std::getline(out, line);) lines.push_back(runtime::parse(line));
-    const Record& ends = scenario["ends"];
-    ASSERT_GE(lines.size(), ends.size());
-    for (std::size_t i = 0; i < ends.size(); ++i) {
-      const Record& line = lines[lines.size() - ends.size() + i];
-      EXPECT_TRUE(matches(line, ends[i])) << line << "\nshould contain\n" << ends[i];
+    const Record& expected = scenario["expected"];
+    ASSERT_GE(lines.size(), expected.size());
+    for (std::size_t i = 0; i < expected.size(); ++i) {
+      const Record& line = lines[lines.size() - expected.size() + i];
+      EXPECT_TRUE(matches(line, expected[i])) << line << "\nshould contain\n" << expected[i];
     }
   }
 }
