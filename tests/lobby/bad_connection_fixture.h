@@ -13,19 +13,17 @@ struct BadConnectionFixture : LobbyFixture {
   std::vector<runtime::RecordPtr> answers;
 
   BadConnectionFixture() {
-    server.reset();
     newPlayersAre = "rich";
-    startServer();
+    restartServer();
     enter("ruth");
   }
   void enter(const std::string& name) {
-    device = &start(name);
+    device = &startAndLogIn(name);
     client = device->client.get();
-    EXPECT_TRUE(until([&] { return device->isIn(); }));
     if (client->frame.tutorialRuns()) client->tutorial.skip();
-    wait(100);
+    wait(1s);
     while (client->frame.modalDialog())
-      client->frame.closeModalDialog(*client->frame.modalDialog()), wait(100);
+      client->frame.closeModalDialog(*client->frame.modalDialog()), wait(1s);
     device->log.clear();
   }
   void leave() {
@@ -44,12 +42,12 @@ struct BadConnectionFixture : LobbyFixture {
   // Calls `act`, which sends a request. It is only answered 2 s after the player has closed the notice that
   // the server doesn't answer.
   void actWithLateAnswer(const std::function<void()>& act) {
-    serverIsSilentUntil = std::numeric_limits<double>::infinity();
+    pauseServer();
     act();
-    ASSERT_TRUE(until([&] { return failureIsShown(); }));
-    press(*device, "GOT IT");
-    wait(200);
-    serverIsSilentUntil = 0;
+    ASSERT_TRUE(waitUntil([&] { return failureIsShown(); }));
+    tap(*device, "GOT IT");
+    wait(2s);
+    resumeServer();
   }
   bool failureIsShown() {
     const Dialog_Process& notice = client->dialogs.get<Dialog_Process>();

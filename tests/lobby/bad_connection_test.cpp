@@ -30,13 +30,13 @@ TEST_F(BadConnectionTest, RepeatedPurchaseAfterALostAnswerIsPaidOnce) {
   actWithLateAnswer([&] { buy(); });
   EXPECT_THAT(answers, testing::ElementsAre(nullptr));
   buy();
-  ASSERT_TRUE(until([&] { return answers.size() == 2; }));
+  ASSERT_TRUE(waitUntil([&] { return answers.size() == 2; }));
   ASSERT_TRUE(answers[1]);
   const std::uint32_t price = emeralds - emeraldsOnServer();
   EXPECT_GT(price, 0);
   EXPECT_EQ((*answers[1])["hardcurrency"], emeralds - price);
   buy();
-  ASSERT_TRUE(until([&] { return answers.size() == 3; }));
+  ASSERT_TRUE(waitUntil([&] { return answers.size() == 3; }));
   EXPECT_EQ(emeraldsOnServer(), emeralds - 2 * price) << "a later tap is another purchase";
 
   // A late answer also reaches the client if the player does something else instead of repeating the
@@ -45,7 +45,7 @@ TEST_F(BadConnectionTest, RepeatedPurchaseAfterALostAnswerIsPaidOnce) {
   const InventoryCard* card = user().cards().begin()->second.get();
   EXPECT_EQ(user().hardCurrency(), emeralds) << "the late answers aren't applied yet";
   ask("time.sync", Record::object());
-  ASSERT_TRUE(until([&] { return answers.size() == 5; }));
+  ASSERT_TRUE(waitUntil([&] { return answers.size() == 5; }));
   EXPECT_EQ(user().hardCurrency(), emeralds - 3 * price);
   EXPECT_EQ(user().cards().begin()->second.get(), card) << "views keep pointers to it";
   EXPECT_THAT(device->log, testing::IsEmpty());
@@ -54,76 +54,76 @@ TEST_F(BadConnectionTest, RepeatedPurchaseAfterALostAnswerIsPaidOnce) {
 TEST_F(BadConnectionTest, PurchaseRetriedForMinutesIsPaidOnce) {
   const std::uint32_t emeralds = emeraldsOnServer();
   actWithLateAnswer([&] { buy(); });
-  ASSERT_TRUE(until([&] { return emeraldsOnServer() < emeralds; }));
+  ASSERT_TRUE(waitUntil([&] { return emeraldsOnServer() < emeralds; }));
   const std::uint32_t left = emeraldsOnServer();
   for (int press = 0; press < 3; ++press) {
-    for (int i = 0; i < 400; ++i) turn(100);
-    server.reset();
-    wait(press * 100);  // in some cases, the game notices the lost connection before the next tap
+    wait(40s, /*frame=*/100ms);
+    stopServer();
+    wait(press * 1s);  // in some cases, the game notices the lost connection before the next tap
     buy();
-    ASSERT_TRUE(until([&] { return failureIsShown(); }));
-    LobbyFixture::press(*device, "GOT IT");
+    ASSERT_TRUE(waitUntil([&] { return failureIsShown(); }));
+    LobbyFixture::tap(*device, "GOT IT");
     startServer();
-    wait(1000);  // the client renews its session
+    wait(10s);  // the client renews its session
   }
   buy();
-  wait(200);
+  wait(2s);
   EXPECT_EQ(emeraldsOnServer(), left);
 }
 
 TEST_F(BadConnectionTest, DailyBonusIsOfferedAgainIfItsRequestWasLost) {
   const Dialog_DailyBonus& bonus = client->dialogs.get<Dialog_DailyBonus>();
   showDailyBonus(*client, client->completion([] {}));
-  wait(100);
-  server.reset();
-  press(*device, bonus.btn_take.globalBounds().center());
-  ASSERT_TRUE(until([&] { return failureIsShown(); }));
-  press(*device, "GOT IT");
-  wait(200);
+  wait(1s);
+  stopServer();
+  tap(*device, bonus.btn_take);
+  ASSERT_TRUE(waitUntil([&] { return failureIsShown(); }));
+  tap(*device, "GOT IT");
+  wait(2s);
   EXPECT_FALSE(bonus.stage());
   startServer();
   client->requests.renewSession();
-  ASSERT_TRUE(until([&] { return client->frame.isOpen(bonus); }));
-  wait(100);
-  press(*device, bonus.btn_take.globalBounds().center());
-  ASSERT_TRUE(until([&] { return !client->session->dailybonus_stage; }));
-  wait(300);
+  ASSERT_TRUE(waitUntil([&] { return client->frame.isOpen(bonus); }));
+  wait(1s);
+  tap(*device, bonus.btn_take);
+  ASSERT_TRUE(waitUntil([&] { return !client->session->dailybonus_stage; }));
+  wait(3s);
   client->requests.renewSession();
-  wait(300);
+  wait(3s);
   EXPECT_FALSE(bonus.stage()) << "the bonus was already received";
 }
 
 TEST_F(BadConnectionTest, PaidDungeonRunIsKeptIfItsAnswerIsLate) {
   const std::uint32_t emeralds = emeraldsOnServer(), price = client->session->server_vars.DUNGEON_PRICE;
   actWithLateAnswer([&] { client->navigator.enterDungeon(); });
-  ASSERT_TRUE(until([&] { return emeraldsOnServer() == emeralds - price; }));
+  ASSERT_TRUE(waitUntil([&] { return emeraldsOnServer() == emeralds - price; }));
   ask("time.sync", Record::object());
-  ASSERT_TRUE(until([&] { return !answers.empty(); }));
+  ASSERT_TRUE(waitUntil([&] { return !answers.empty(); }));
   user().adjustHardCurrency(0);  // no emeralds are left, but the run is already paid
   client->navigator.showGameModeSelection();
   const runtime::TextField& shown =
       client->screens.get<Screen_MatchMaking>().textField("wg_dungeon_price.lbl_price");
   EXPECT_EQ(shown.text(), "0");
   client->navigator.enterDungeon();
-  ASSERT_TRUE(until([&] { return client->battles.running(); }));
+  ASSERT_TRUE(waitUntil([&] { return client->battles.running(); }));
   EXPECT_EQ(emeraldsOnServer(), emeralds - price);
   EXPECT_EQ(user().hardCurrency(), emeralds - price);
   client->battles.end({.retreat = true});
-  wait(100);
+  wait(1s);
   EXPECT_EQ(shown.text(), std::to_string(price)) << "the next run isn't free";
 }
 
 TEST_F(BadConnectionTest, PaidDungeonRunIsKeptIfTheGameIsClosedBeforeTheAnswer) {
   const std::uint32_t emeralds = emeraldsOnServer(), price = client->session->server_vars.DUNGEON_PRICE;
-  serverIsSilentUntil = std::numeric_limits<double>::infinity();
+  pauseServer();
   client->navigator.enterDungeon();
-  wait(3000);
+  wait(30s);
   leave();
-  serverIsSilentUntil = 0;
+  resumeServer();
   enter("ruth");
-  ASSERT_TRUE(until([&] { return emeraldsOnServer() == emeralds - price; }));
+  ASSERT_TRUE(waitUntil([&] { return emeraldsOnServer() == emeralds - price; }));
   client->navigator.enterDungeon();
-  ASSERT_TRUE(until([&] { return client->battles.running(); }));
+  ASSERT_TRUE(waitUntil([&] { return client->battles.running(); }));
   EXPECT_EQ(emeraldsOnServer(), emeralds - price);
   EXPECT_EQ(user().hardCurrency(), emeralds - price);
 }
@@ -137,26 +137,25 @@ struct ClosedRunTest : BadConnectionTest {
   void enterDungeon() {
     client->navigator.enterDungeon();
     if (!client->session->login->dungeon_is_free) {
-      wait(100);
+      wait(1s);
       const gui::Button& yes = client->dialogs.get<Dialog_ConfirmationMsgBox>().btn_yes;
-      if (yes.stage()) press(*device, yes.globalBounds().center());
+      if (yes.stage()) tap(*device, yes);
     }
-    ASSERT_TRUE(until([&] { return client->battles.running(); }));
+    ASSERT_TRUE(waitUntil([&] { return client->battles.running(); }));
   }
   // Returns whether the restarted game offers to repeat the run.
   bool restartShowsOffer(const std::string& spoken = "en") {
     leave();
     language = spoken;
-    device = &start("ruth");
+    device = &startAndLogIn("ruth");
     client = device->client.get();
-    EXPECT_TRUE(until([&] { return device->isIn(); }));
     const char* text = spoken == "en"
                            ? "Your run in the dungeon was cut off. You can begin it again for free."
                            : "Ваш поход в Каземат прервался. Его можно начать заново бесплатно.";
     bool isTold = false;
     for (int i = 0; i < 5; ++i) {
-      wait(100);
-      isTold |= findText(device->application->stage, text) != nullptr;
+      wait(1s);
+      isTold |= textIsShown(*device, text);
       if (gui::Symbol* dialog = client->frame.modalDialog()) client->frame.closeModalDialog(*dialog);
     }
     EXPECT_EQ(isTold, client->session->login->dungeon_is_free && !was_told_);
@@ -178,7 +177,7 @@ TEST_F(ClosedRunTest, InterruptedDungeonRunCanBeRepeatedOnce) {
     const std::uint32_t before = paidRuns();
     enterDungeon();
     const Record rooms = roomsThere();
-    wait(spoken == std::string("en") ? 2000 : 0);  // the game is closed in the first room, or while loading
+    wait(spoken == std::string("en") ? 20s : 0s);  // the game is closed in the first room, or while loading
     EXPECT_TRUE(restartShowsOffer(spoken));
     EXPECT_FALSE(restartShowsOffer()) << "the notice is shown once";
     enterDungeon();
@@ -188,23 +187,23 @@ TEST_F(ClosedRunTest, InterruptedDungeonRunCanBeRepeatedOnce) {
     enterDungeon();
     EXPECT_EQ(paidRuns(), before + 2);
     client->battles.end({.retreat = true});
-    wait(100);
+    wait(1s);
     EXPECT_FALSE(restartShowsOffer()) << "the run was left by retreating";
   }
 }
 
 TEST_F(ClosedRunTest, FinishedDungeonRunIsRewardedIfItsEndIsReportedLate) {
   enterDungeon();
-  wait(2000);
-  serverIsSilentUntil = std::numeric_limits<double>::infinity();
+  wait(20s);
+  pauseServer();
   const Record run = {{"mobs_killed", 3}};
   const std::uint32_t coins = user().softCurrency();
   client->battles.end({.victory = true, .extra = runtime::share(Record(run))});
-  wait(20);
+  wait(200ms);
   leave();
-  serverIsSilentUntil = 0;
+  resumeServer();
   enter("ruth");
-  ASSERT_TRUE(until([&] { return user().softCurrency() > coins; }));
+  ASSERT_TRUE(waitUntil([&] { return user().softCurrency() > coins; }));
   EXPECT_FALSE(client->session->login->dungeon_is_free);
   EXPECT_FALSE(saved().contains("dungeon"));
 }
@@ -212,13 +211,13 @@ TEST_F(ClosedRunTest, FinishedDungeonRunIsRewardedIfItsEndIsReportedLate) {
 TEST_F(ClosedRunTest, InterruptedDungeonRunStaysFreeIfTheServerDoesNotAnswer) {
   enterDungeon();
   EXPECT_TRUE(restartShowsOffer());
-  serverIsSilentUntil = std::numeric_limits<double>::infinity();
+  pauseServer();
   client->navigator.enterDungeon();
-  wait(100);
+  wait(1s);
   leave();
-  serverIsSilentUntil = 0;
+  resumeServer();
   enter("ruth");
-  ASSERT_TRUE(until([&] { return client->session->login->dungeon_is_free; }));
+  ASSERT_TRUE(waitUntil([&] { return client->session->login->dungeon_is_free; }));
   enterDungeon();
   EXPECT_EQ(paidRuns(), 1u);
 }
@@ -233,7 +232,7 @@ TEST_F(ClosedRunTest, InterruptedDungeonRunIsOnlyFreeOnTheDeviceThatStartedIt) {
     run["number"] = "of another device";
   });
   enter("ruth");
-  wait(300);
+  wait(3s);
   EXPECT_FALSE(client->session->login->dungeon_is_free);
 }
 
@@ -246,9 +245,9 @@ TEST_F(BadConnectionTest, DeckCanBeSavedAfterOneOfItsCardsWasDissipated) {
   user().currentDeck().appendCard(card, 1);
   actWithLateAnswer([&] { ask("card.dissipate", {{"card_id", card}, {"all", true}}); });
   ask("time.sync", Record::object());
-  ASSERT_TRUE(until([&] { return answers.size() == 2; }));
+  ASSERT_TRUE(waitUntil([&] { return answers.size() == 2; }));
   ask("deck.save", user().serializeDeckPresetsDelta());
-  ASSERT_TRUE(until([&] { return answers.size() == 3; }));
+  ASSERT_TRUE(waitUntil([&] { return answers.size() == 3; }));
   ASSERT_TRUE(answers[2]);
   EXPECT_FALSE(answers[2]->contains("error"));
   EXPECT_FALSE(user().inventoryCard(card));
@@ -257,26 +256,26 @@ TEST_F(BadConnectionTest, DeckCanBeSavedAfterOneOfItsCardsWasDissipated) {
 TEST_F(BadConnectionTest, OnlyRaidsThatBeginUseUpAnAttempt) {
   const std::uint32_t attempts = user().raidTrials();
   const auto choose = [&](std::size_t slot) {
-    press(*device, client->screens.get<Screen_Raid>().wg_slots[slot].btn_select.globalBounds().center());
+    tap(*device, client->screens.get<Screen_Raid>().wg_slots[slot].btn_select);
   };
   client->navigator.searchRaid();
-  wait(200);
+  wait(2s);
   actWithLateAnswer([&] { choose(1); });
-  while (client->frame.modalDialog()) press(*device, "OK"), wait(100);
+  while (client->frame.modalDialog()) tap(*device, "OK"), wait(1s);
   EXPECT_EQ(saved()["user"]["raid_trials"], attempts - 1);
   choose(0);
-  ASSERT_TRUE(until([&] { return client->battles.running(); }));
+  ASSERT_TRUE(waitUntil([&] { return client->battles.running(); }));
   EXPECT_EQ(saved()["user"]["raid_trials"], attempts - 1);
   EXPECT_EQ(user().raidTrials(), attempts - 1);
 }
 
 TEST_F(BadConnectionTest, PlayerWhoStopsWaitingLeavesTheQueue) {
   actWithLateAnswer([&] { client->matchmaking.search(); });
-  wait(300);
+  wait(3s);
   const std::string absent = user().qvuid();
   enter("vera");
   client->matchmaking.search();
-  wait(300);
+  wait(3s);
   EXPECT_FALSE(server->game().duels.fights(absent));
 }
 
@@ -290,28 +289,28 @@ TEST_F(BadConnectionTest, ReportIsRepeatedUntilTheServerAnswers) {
   const std::uint32_t coins = user().softCurrency(), there = coinsThere(),
                       reward = user().withBonuses(ResourceType::COINS, rules->number("rules.practice.coins"));
   actWithLateAnswer(report);
-  ASSERT_TRUE(until([&] { return answers.size() == 2; }));
+  ASSERT_TRUE(waitUntil([&] { return answers.size() == 2; }));
   EXPECT_FALSE(answers[0]);
   ASSERT_TRUE(answers[1]) << "the report is repeated automatically";
   EXPECT_EQ(coinsThere(), there + reward);
 
-  serverIsSilentUntil = std::numeric_limits<double>::infinity();
+  pauseServer();
   report();
-  ASSERT_TRUE(until([&] { return failureIsShown(); }));
-  serverIsSilentUntil = 0;
-  wait(300);
-  press(*device, "GOT IT");
+  ASSERT_TRUE(waitUntil([&] { return failureIsShown(); }));
+  resumeServer();
+  wait(3s);
+  tap(*device, "GOT IT");
   ASSERT_EQ(answers.size(), 4u);
   EXPECT_TRUE(answers[3]) << "the report arrived while the notice was open";
 
-  wait(6000);  // the time that the next battle takes
-  server.reset();
+  wait(60s);  // the time that the next battle takes
+  stopServer();
   report();
-  ASSERT_TRUE(until([&] { return failureIsShown(); }));
+  ASSERT_TRUE(waitUntil([&] { return failureIsShown(); }));
   leave();
   startServer();
   enter("ruth");
-  ASSERT_TRUE(until([&] { return user().softCurrency() == coins + 3 * reward; }));
+  ASSERT_TRUE(waitUntil([&] { return user().softCurrency() == coins + 3 * reward; }));
   EXPECT_EQ(coinsThere(), there + 3 * reward);
 }
 
@@ -325,11 +324,11 @@ struct FullDiskTest : BadConnectionTest {
     hinder([&] {
       client->requests.modalReport("misc", "practice_reward", Record::object(),
                                    [this](const RecordPtr& answer) { answers.push_back(answer); });
-      EXPECT_TRUE(until([&] { return failureIsShown(); }));
-      press(*device, "GOT IT");
-      wait(300);
+      EXPECT_TRUE(waitUntil([&] { return failureIsShown(); }));
+      tap(*device, "GOT IT");
+      wait(3s);
     });
-    ASSERT_TRUE(until([&] { return answers.size() == 2; }));
+    ASSERT_TRUE(waitUntil([&] { return answers.size() == 2; }));
     EXPECT_FALSE(answers[0]);
     ASSERT_TRUE(answers[1]) << "the report is repeated automatically";
     client->requests.applyTotals(*answers[1]);
@@ -360,29 +359,28 @@ TEST_F(FullDiskTest, ReportIsRepeatedWhileTheDiskIsFull) {
 
 TEST_F(BadConnectionTest, ProgressMadeWhileTheSessionIsRenewedIsKept) {
   leave();
-  server.reset();
   newPlayersAre = "new";
-  startServer();
+  restartServer();
   enter("nina");
-  serverIsSilentUntil = std::numeric_limits<double>::infinity();
+  pauseServer();
   client->requests.renewSession();
-  wait(10);
+  wait(100ms);
   client->tutorial.finalizeTutorial("tut_goldmine", -1);
-  serverIsSilentUntil = 0;
+  resumeServer();
   for (int i = 0; i < 300; ++i) {
-    turn();
+    runFrame();
     ASSERT_TRUE(user().tutorialStagePassed("tut_goldmine")) << i;
   }
   EXPECT_EQ(saved()["user"]["inv_items"]["items"]["tut_goldmine"]["N"], 1);
 }
 
 TEST_F(BadConnectionTest, ConnectionDialogBlocksOtherInput) {
-  serverIsSilentUntil = std::numeric_limits<double>::infinity();
+  pauseServer();
   ask("time.sync", Record::object());
-  wait(300);
+  wait(3s);
   ASSERT_TRUE(client->dialogs.get<Dialog_Process>().stage()) << "the dialog waits for the answer";
   device->application->stage.resize(480, 320);
-  ASSERT_TRUE(until([&] { return failureIsShown(); }));
+  ASSERT_TRUE(waitUntil([&] { return failureIsShown(); }));
   const runtime::Point gotIt = client->dialogs.get<Dialog_Process>().btn_close.globalBounds().center();
   EXPECT_NEAR(gotIt.x, 240, 1);
   EXPECT_LT(gotIt.y, 320);
@@ -390,7 +388,7 @@ TEST_F(BadConnectionTest, ConnectionDialogBlocksOtherInput) {
     const runtime::DisplayObject* met = nullptr;
     const auto listener = device->application->stage.pointer().add(
         [&](const runtime::PointerEvent& event) { met = event.target; });
-    press(*device, place);
+    tap(*device, place);
     return met != nullptr;
   };
   runtime::Stage& stage = device->application->stage;
@@ -405,11 +403,11 @@ TEST_F(BadConnectionTest, ConnectionDialogBlocksOtherInput) {
   client->requests.showDefaultBox("", "one");
   client->requests.showNoticeBox("", "two");
   for (int i = 0; i < 6; ++i) {
-    wait(200);
+    wait(2s);
     for (const gui::Button* button : {&client->dialogs.get<Dialog_NoticeMsgBox>().btn_close,
                                       &client->dialogs.get<Dialog_DefaultMsgBox>().btn_close,
                                       &client->dialogs.get<Dialog_Process>().btn_close}) {
-      if (button->stage()) press(*device, button->globalBounds().center());
+      if (button->stage()) tap(*device, *button);
     }
   }
   EXPECT_FALSE(client->frame.modalDialog());
@@ -419,7 +417,7 @@ TEST_F(BadConnectionTest, ConnectionDialogBlocksOtherInput) {
 
 TEST_F(BadConnectionTest, RejectedRequestIsNotShownAsAConnectionFailure) {
   ask("shop.purchase", {{"sku_id", "nothing"}});
-  ASSERT_TRUE(until([&] { return failureIsShown(); }));
+  ASSERT_TRUE(waitUntil([&] { return failureIsShown(); }));
   EXPECT_TRUE(findText(device->application->stage, "That isn't possible now.")->visible);
 }
 
@@ -444,18 +442,17 @@ struct ClosedAtOnceFixture : BadConnectionFixture {
   }
   // Closes all dialogs that open after the start, and returns their names.
   std::vector<std::string> restartAndReadBoxes() {
-    device = &start("rita");
+    device = &startAndLogIn("rita");
     client = device->client.get();
-    EXPECT_TRUE(until([&] { return device->isIn(); }));
     std::vector<std::string> boxes;
     for (int quiet = 0; quiet < 300; ++quiet) {
-      turn();
+      runFrame();
       gui::Symbol* dialog = client->frame.modalDialog();
       if (!dialog) continue;
       boxes.push_back(dialog->name);
-      wait(100);
-      press(*device, dialog->displayObject("btn_close").globalBounds().center());
-      wait(100);
+      wait(1s);
+      tap(*device, dialog->displayObject("btn_close"));
+      wait(1s);
       quiet = 0;
     }
     return boxes;
@@ -477,12 +474,12 @@ TEST_P(UnseenRewardsTest, UnseenRewardsAreShownOnceAtTheNextStart) {
       bool isAnswered = false;
       client->requests.report(family, report,
                               [&](const RecordPtr& answer) { isAnswered = answer != nullptr; });
-      ASSERT_TRUE(until([&] { return isAnswered; }));
+      ASSERT_TRUE(waitUntil([&] { return isAnswered; }));
     } else {
-      serverIsSilentUntil = std::numeric_limits<double>::infinity();
+      pauseServer();
       client->requests.report(family, report);
-      wait(50);
-      serverIsSilentUntil = 0;
+      wait(500ms);
+      resumeServer();
     }
     leave();
     EXPECT_THAT(restartAndReadBoxes(), testing::ElementsAreArray(GetParam().boxes));
@@ -492,7 +489,7 @@ TEST_P(UnseenRewardsTest, UnseenRewardsAreShownOnceAtTheNextStart) {
   // Rewards that the game has already shown aren't shown again at the next start.
   server->game().change([&] { GetParam().before(server->game().player(id)); });
   client->requests.report(family, report);
-  wait(200);
+  wait(2s);
   leave();
   EXPECT_THAT(restartAndReadBoxes(), testing::IsEmpty());
 }
@@ -520,7 +517,7 @@ TEST_F(UnseenDuelTest, UnseenDuelResultIsShownDespiteALaterDuel) {
   device->application->stage.setActive(false);
   bool isAnswered = false;
   client->requests.report("duel.commands", report, [&](const RecordPtr& answer) { isAnswered = !!answer; });
-  ASSERT_TRUE(until([&] { return isAnswered; }));
+  ASSERT_TRUE(waitUntil([&] { return isAnswered; }));
   change([](server::Player& player) { player.record["duel"] = duel("second", "Vera"); });
   leave();
   EXPECT_THAT(restartAndReadBoxes(), testing::ElementsAre("asset_dlg_match_results"));
@@ -533,11 +530,11 @@ TEST_F(UnseenDuelTest, UnseenDuelResultIsShownOnceEvenIfTheLoginAlsoNamesIt) {
     player.record["duel"] = duel("first", "Olga");
     player.session()["last_duel_uuid"] = "first";
   });
-  serverIsSilentUntil = std::numeric_limits<double>::infinity();
+  pauseServer();
   client->requests.report("duel.commands", report);
-  wait(50);
+  wait(500ms);
   leave();
-  serverIsSilentUntil = 0;
+  resumeServer();
   EXPECT_THAT(restartAndReadBoxes(), testing::ElementsAre("asset_dlg_match_results"));
 }
 
@@ -548,13 +545,13 @@ TEST_F(UnseenDuelTest, UnseenDuelResultIsShownOnceEvenIfTheStartIsSlow) {
   change([](server::Player& player) { player.record["duel"] = duel("first", "Olga"); });
   auto& results = client->dialogs.get<Dialog_DuelResults>();
   client->duels.showUnseenResults("first", runtime::share(answer));
-  ASSERT_TRUE(until([&] { return client->frame.isOpen(results); }));
-  wait(100);
-  press(*device, results.btn_close.globalBounds().center());
-  ASSERT_TRUE(until([&] { return !client->frame.isOpen(results); }));
+  ASSERT_TRUE(waitUntil([&] { return client->frame.isOpen(results); }));
+  wait(1s);
+  tap(*device, results.btn_close);
+  ASSERT_TRUE(waitUntil([&] { return !client->frame.isOpen(results); }));
   bool isOver = false;
   client->duels.showLastDuel("first", [&] { isOver = true; });
-  EXPECT_TRUE(until([&] { return isOver || client->frame.isOpen(results); }));
+  EXPECT_TRUE(waitUntil([&] { return isOver || client->frame.isOpen(results); }));
   EXPECT_TRUE(isOver);
 }
 

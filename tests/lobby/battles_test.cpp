@@ -50,12 +50,12 @@ struct DelayedAnswers : LobbyFixture {
 };
 
 struct BattlesTest : DelayedAnswers {
-  Device& device = start("anna");
+  Device& device = startGame("anna");
   Client& client = *device.client;
   std::vector<BattleEnd> ends;
 
   BattlesTest() {
-    EXPECT_TRUE(until([&] { return device.isIn(); }));
+    EXPECT_TRUE(waitUntil([&] { return device.isLoggedIn(); }));
   }
   void play(BattleKind kind) {
     BattleData data = battleAgainstComputer(kind, *client.session);
@@ -79,12 +79,12 @@ struct BattlesTest : DelayedAnswers {
 TEST_F(BattlesTest, stoppedBattleReturnsToTheLobbyAndUnloadsItsModule) {
   for (int i = 0; i < 2; ++i) {
     play(BattleKind::PRACTICE);
-    ASSERT_TRUE(until([&] { return !lobbyIsShown(); })) << "the battle is shown";
+    ASSERT_TRUE(waitUntil([&] { return !lobbyIsShown(); })) << "the battle is shown";
     EXPECT_EQ(device.application->frameRate, 60);
     device.application->stage.pressKey(runtime::keyBack);  // opens the question whether to retreat
     client.battles.stop();
     EXPECT_TRUE(lobbyIsShown());
-    EXPECT_TRUE(until([&] { return !moduleIsOpen(); }));
+    EXPECT_TRUE(waitUntil([&] { return !moduleIsOpen(); }));
     EXPECT_EQ(device.application->frameRate, 30);
   }
   EXPECT_THAT(ends, testing::IsEmpty()) << "a stopped battle doesn't report its end";
@@ -92,10 +92,11 @@ TEST_F(BattlesTest, stoppedBattleReturnsToTheLobbyAndUnloadsItsModule) {
 
 TEST_F(BattlesTest, battleEndsWhenAnotherLoginEndsTheSession) {
   play(BattleKind::PRACTICE);
-  ASSERT_TRUE(until([&] { return !lobbyIsShown(); }));
-  start("anna");
-  EXPECT_TRUE(until([&] { return lobbyIsShown(); }));
-  EXPECT_TRUE(until([&] { return client.frame.modalDialog() == &client.dialogs.get<Dialog_FatalMsgBox>(); }));
+  ASSERT_TRUE(waitUntil([&] { return !lobbyIsShown(); }));
+  startGame("anna");
+  EXPECT_TRUE(waitUntil([&] { return lobbyIsShown(); }));
+  EXPECT_TRUE(
+      waitUntil([&] { return client.frame.modalDialog() == &client.dialogs.get<Dialog_FatalMsgBox>(); }));
   EXPECT_FALSE(client.battles.running());
 }
 
@@ -103,42 +104,40 @@ TEST_F(BattlesTest, battleEndsWhenAnotherLoginEndsTheSession) {
 // at that moment.
 TEST_F(BattlesTest, duelAgainstABotBeginsIfNoOpponentIsFound) {
   client.matchmaking.search();
-  wait(100);
-  server.reset();
-  wait(2300);
+  wait(1s);
+  stopServer();
+  wait(23s);
   startServer();
-  EXPECT_TRUE(until([&] { return client.battles.running(); }));
+  EXPECT_TRUE(waitUntil([&] { return client.battles.running(); }));
 }
 
 // The connection stalls while the server waits for both players to confirm, which it does for 10 s.
 TEST_F(BattlesTest, duelBeginsEvenIfAConnectionStalls) {
-  Device& other = start("boris");
-  ASSERT_TRUE(until([&] { return other.isIn(); }));
+  Device& other = startAndLogIn("boris");
   other.client->matchmaking.search();
-  wait(100);
+  wait(1s);
   holdAnswersTo(other);
   client.matchmaking.search();
-  wait(1200);
+  wait(12s);
   releaseAnswers();
-  EXPECT_TRUE(until([&] { return client.battles.running() && other.client->battles.running(); }));
+  EXPECT_TRUE(waitUntil([&] { return client.battles.running() && other.client->battles.running(); }));
 }
 
 // One player's connection breaks, as when a phone leaves the range of its Wi-Fi. The players still meet
 // without a delay.
 TEST_F(BattlesTest, duelBeginsEvenIfAConnectionBreaks) {
-  Device& other = start("boris");
-  ASSERT_TRUE(until([&] { return other.isIn(); }));
+  Device& other = startAndLogIn("boris");
   other.client->matchmaking.search();
-  wait(60);
+  wait(600ms);
   client.matchmaking.search();
-  wait(2);
+  wait(20ms);
   server->sessions.sendAnswer = [&, id = other.client->session->user.qvuid()](const auto& exchange,
                                                                               std::string answer) {
     exchange->answer(server->sessions.askerOf(*exchange) == id ? "" : std::move(answer));
   };
-  wait(40);
+  wait(400ms);
   releaseAnswers();
-  wait(500);
+  wait(5s);
   EXPECT_TRUE(client.battles.running() && other.client->battles.running());
 }
 
@@ -148,22 +147,22 @@ TEST_F(BattlesTest, duelAgainstABotWaitsWhileThePlayerIsAway) {
   runtime::Random random;
   random.seed(7);
   client.matchmaking.search();
-  ASSERT_TRUE(until([&] { return !lobbyIsShown(); }));
+  ASSERT_TRUE(waitUntil([&] { return !lobbyIsShown(); }));
   for (int i = 0; i < 20000 && client.battles.running(); ++i) {
-    if (i % 5 == 0) press(device, host::randomTap(random, true));
-    turn(20);
+    if (i % 5 == 0) tap(device, host::randomTap(random, true));
+    runFrame(20ms);
     if (i == 1000 || i == 1300) {
       for (const double end = clock->milliseconds() + longPause; clock->milliseconds() < end;) {
         clock->advance(250);
         server->turn(0);
       }
     }
-    if (i == 1500) serverIsSilentUntil = clock->milliseconds() + 40e3;
+    if (i == 1500) pauseServer(40s);
   }
   const User& user = client.session->user;
   for (int i = 0; i < 6000 && user.stats.duels_played == 0; ++i) {
-    turn();
-    if (findButton(device.application->stage, "GOT IT")) press(device, "GOT IT");
+    runFrame();
+    if (buttonIsShown(device, "GOT IT")) tap(device, "GOT IT");
   }
   ASSERT_EQ(user.stats.duels_played, 1);
   const Record duel = server->database.find(server::Database::Table::players, user.qvuid()).value()["duel"],
@@ -182,13 +181,13 @@ TEST_F(BattlesTest, victoryOverABotCountsEvenIfTheGameIsClosed) {
   runtime::Random random;
   random.seed(7);
   client.tutorial.skip();
-  wait(100);
+  wait(1s);
   client.matchmaking.search();
-  ASSERT_TRUE(until([&] { return !lobbyIsShown(); }));
-  serverIsSilentUntil = std::numeric_limits<double>::infinity();
+  ASSERT_TRUE(waitUntil([&] { return !lobbyIsShown(); }));
+  pauseServer();
   for (int i = 0; i < 1000; ++i) {
-    if (i % 5 == 0) press(device, host::randomTap(random, true));
-    turn(20);
+    if (i % 5 == 0) tap(device, host::randomTap(random, true));
+    runFrame(20ms);
   }
   ASSERT_TRUE(client.battles.running());
   // A long duel has many moves to report, but the server limits the size of requests.
@@ -198,38 +197,34 @@ TEST_F(BattlesTest, victoryOverABotCountsEvenIfTheGameIsClosed) {
     client.requests.report("duel.commands", std::move(move));
   }
   client.battles.end({.victory = true, .extra = runtime::share({{"result", "victory"}})});
-  wait(500);
+  wait(5s);
   device.client.reset();
   devices.clear();
-  serverIsSilentUntil = 0;
+  resumeServer();
 
-  Device& next = start("anna");
-  ASSERT_TRUE(until([&] { return next.isIn(); }));
+  Device& next = startAndLogIn("anna");
   auto& results = next.client->dialogs.get<Dialog_DuelResults>();
-  EXPECT_TRUE(until([&] { return next.client->frame.isOpen(results); }));
+  EXPECT_TRUE(waitUntil([&] { return next.client->frame.isOpen(results); }));
   EXPECT_EQ(next.client->session->user.stats.duel_victories, 1);
-  wait(200);
-  press(next, results.btn_close.globalBounds().center());
-  EXPECT_TRUE(until([&] { return next.client->requests.trySync(); }));
-  wait(200);
+  wait(2s);
+  tap(next, results.btn_close);
+  EXPECT_TRUE(waitUntil([&] { return next.client->requests.trySync(); }));
+  wait(2s);
   EXPECT_FALSE(next.client->frame.isOpen(results)) << "once";
   EXPECT_EQ(next.client->session->user.stats.duel_victories, 1);
 }
 
 TEST_F(BattlesTest, searchStopsWhenAPhoneGoesToTheBackground) {
-  Device& phone = start("boris", "Android");
-  ASSERT_TRUE(until([&] { return phone.isIn(); }));
+  Device& phone = startAndLogIn("boris", "Android");
   for (Device* player : {&device, &phone}) {
     OpponentWait& search = player->client->opponent_wait;
     player->client->matchmaking.search();
-    ASSERT_TRUE(until([&] { return search.running(); }));
+    ASSERT_TRUE(waitUntil([&] { return search.running(); }));
     player->application->stage.setActive(false);
     EXPECT_EQ(search.running(), player == &device) << "only phones stop the search";
     search.cancel();
   }
-  EXPECT_TRUE(until([&] {
-    return findText(phone.application->stage, "The search has stopped: keep the game open while it runs.");
-  }));
+  EXPECT_TRUE(waitForText(phone, "The search has stopped: keep the game open while it runs."));
 
   // Without boards for the player's league, no battle begins either.
   restartServerWith([&](const Record&) {
@@ -237,10 +232,10 @@ TEST_F(BattlesTest, searchStopsWhenAPhoneGoesToTheBackground) {
       std::filesystem::remove(folder / "assets/maps" / (std::string(board) + ".xml"));
     }
   });
-  wait(200);
+  wait(2s);
   client.options.agressive_lfg = false;
   client.matchmaking.search();
-  EXPECT_FALSE(until([&] { return client.battles.running(); }));
+  EXPECT_FALSE(waitUntil([&] { return client.battles.running(); }));
 }
 
 // The referee, which checks duels on the server, would judge wrongly if it had a different board.
@@ -287,13 +282,14 @@ TEST_F(BattlesTest, playersAndRefereeStartWithTheSameBoard) {
 
 // A duel of two players
 struct DuelsTest : BattlesTest {
-  Device& other = start("boris");
+  Device& other = startGame("boris");
 
   DuelsTest() {
-    EXPECT_TRUE(until([&] { return other.isIn(); }));
+    EXPECT_TRUE(waitUntil([&] { return other.isLoggedIn(); }));
     client.matchmaking.search();
     other.client->matchmaking.search();
-    EXPECT_TRUE(until([&] { return !lobbyIsShown() && !other.client->gui.displayList.container().visible; }));
+    EXPECT_TRUE(
+        waitUntil([&] { return !lobbyIsShown() && !other.client->gui.displayList.container().visible; }));
   }
   // Pauses one device for this time, while everything else continues.
   void standStill(const Device& away, double milliseconds) {
@@ -310,18 +306,18 @@ struct DuelsTest : BattlesTest {
   void play(double milliseconds) {
     for (const double end = clock->milliseconds() + milliseconds; clock->milliseconds() < end;) {
       for (Device* player : {&device, &other}) {
-        if (player->client->battles.running()) press(*player, host::randomTap(random, true));
+        if (player->client->battles.running()) tap(*player, host::randomTap(random, true));
       }
-      for (int i = 0; i < 5; ++i) turn(20);
+      wait(100ms, /*frame=*/20ms);
     }
   }
   static bool isOver(const Device& player) { return player.client->session->user.stats.duels_played > 0; }
   bool areOver() const { return isOver(device) && isOver(other); }
   void awaitResults() {
     for (Device* player : {&device, &other}) {
-      EXPECT_TRUE(until([&] {
+      EXPECT_TRUE(waitUntil([&] {
         // If the result is late, a notice says so, and has to be closed.
-        if (findButton(player->application->stage, "GOT IT")) press(*player, "GOT IT");
+        if (buttonIsShown(*player, "GOT IT")) tap(*player, "GOT IT");
         return isOver(*player);
       }));
     }
@@ -330,7 +326,7 @@ struct DuelsTest : BattlesTest {
 
   // Waits until the duel ends by itself, since neither player makes a move.
   void awaitDuelEnd() {
-    for (int i = 0; i < 20000 && client.session->user.stats.duels_played == 0; ++i) turn(30);
+    for (int i = 0; i < 20000 && client.session->user.stats.duels_played == 0; ++i) runFrame(30ms);
     EXPECT_FALSE(client.battles.running());
     EXPECT_TRUE(lobbyIsShown());
     EXPECT_EQ(client.session->user.stats.duels_played, 1);
@@ -345,7 +341,7 @@ TEST_F(DuelsTest, duelHasTheSameResultForBothPlayers) {
     exchange->answer(isLost ? "" : std::move(answer));
   };
   random.seed(3);
-  LobbyFixture::wait(100);
+  wait(1s);
   for (int i = 0; i < 1200 && !areOver(); ++i) play(1000);
   ASSERT_TRUE(areOver());
   for (const char* fault : {"GONE", "RETREAT"}) EXPECT_THAT(serverLog.back(), Not(HasSubstr(fault)));
@@ -355,7 +351,7 @@ TEST_F(DuelsTest, duelHasTheSameResultForBothPlayers) {
   EXPECT_TRUE(two.stats.duel_victories == 0 || two.rating() >= one.rating());
   for (const Device* player : {&device, &other}) {
     auto& results = player->client->dialogs.get<Dialog_DuelResults>();
-    EXPECT_TRUE(until([&] { return player->client->frame.isOpen(results); }));
+    EXPECT_TRUE(waitUntil([&] { return player->client->frame.isOpen(results); }));
     EXPECT_EQ(results.displayObject("wg_emeralds").visible,
               player->client->session->user.stats.duel_victories == 1)
         << "only the day's first victory brings emeralds";
@@ -374,7 +370,8 @@ TEST_F(DuelsTest, duelContinuesAfterAnyPause) {
     const bool bothThink = random.next() < 0.5;
     const double time = 5000 + 15000 * random.next();
     if (bothThink) {
-      for (const double end = clock->milliseconds() + 25000 + time; clock->milliseconds() < end;) turn(20);
+      for (const double end = clock->milliseconds() + 25000 + time; clock->milliseconds() < end;)
+        runFrame(20ms);
     } else {
       play(time);
     }
@@ -389,7 +386,7 @@ TEST_F(DuelsTest, duelContinuesAfterAnyPause) {
       play(pause);
       releaseAnswers();
     } else {
-      serverIsSilentUntil = clock->milliseconds() + pause / 3;
+      pauseServer(pause / 3 * 1ms);
       play(pause / 3);
     }
   }
@@ -406,25 +403,25 @@ TEST_F(DuelsTest, skippingThreeTurnsLosesTheDuel) {
   client.session->user.setBonusHP();
   awaitDuelEnd();
   EXPECT_FALSE(client.session->user.hasBonusHP()) << "the bonus health is only for one duel";
-  EXPECT_TRUE(until([&] { return other.client->session->user.stats.duels_played == 1; }));
+  EXPECT_TRUE(waitUntil([&] { return other.client->session->user.stats.duels_played == 1; }));
   EXPECT_EQ(client.session->user.stats.duel_victories + other.client->session->user.stats.duel_victories, 1);
 }
 
 TEST_F(DuelsTest, retreatCountsEvenIfTheServerIsBusy) {
-  LobbyFixture::wait(1000);
+  wait(10s);
   server->database.setBusyTimeout(0);
   server::Database((folder / "server.db").string()).change([&] {
     retreat(device);
-    LobbyFixture::wait(200);
+    wait(2s);
   });
-  press(device, "GOT IT");  // closes the notice that the result is late
-  EXPECT_TRUE(until([&] { return isOver(device); }));
+  tap(device, "GOT IT");  // closes the notice that the result is late
+  EXPECT_TRUE(waitUntil([&] { return isOver(device); }));
   EXPECT_THAT(serverLog, testing::Contains(HasSubstr("RETREAT")));
 }
 
 TEST_F(DuelsTest, duelIsWonWhenTheOpponentLeaves) {
   const std::uint32_t coins = client.session->user.softCurrency();
-  LobbyFixture::wait(500);  // a duel only begins when both players have loaded it
+  wait(5s);  // a duel only begins when both players have loaded it
   other.client.reset();
   std::erase_if(devices, [&](const auto& device) { return device.get() == &other; });
   awaitDuelEnd();
@@ -436,21 +433,21 @@ TEST_F(DuelsTest, duelIsWonWhenTheOpponentLeaves) {
   const Record duel = server->database.find(server::Database::Table::players, player).value()["duel"];
   auto& results = client.dialogs.get<Dialog_DuelResults>();
   const auto isOpen = [&] { return client.frame.isOpen(results); };
-  ASSERT_TRUE(until(isOpen));
+  ASSERT_TRUE(waitUntil(isOpen));
   client.duels.showUnseenResults("another", runtime::share(duel["answer"]));
   client.tutorial.skip();
   for (int i = 0; i < 2; ++i) {
-    LobbyFixture::wait(200);
+    wait(2s);
     EXPECT_TRUE(isOpen()) << i;
-    press(device, results.btn_close.globalBounds().center());
+    tap(device, results.btn_close);
   }
-  EXPECT_TRUE(until([&] { return !isOpen(); }));
+  EXPECT_TRUE(waitUntil([&] { return !isOpen(); }));
 }
 
 // The old server may have received moves that it couldn't forward before it stopped.
 TEST_F(DuelsTest, duelContinuesAfterServerRestarts) {
   random.seed(static_cast<std::uint64_t>(5 + testing::UnitTest::GetInstance()->random_seed()));
-  LobbyFixture::wait(100);
+  wait(1s);
   int restarts = 0;
   for (; (client.battles.running() || other.client->battles.running()) && restarts < 100; ++restarts) {
     play(5000 + 15000 * random.next());
@@ -460,7 +457,7 @@ TEST_F(DuelsTest, duelContinuesAfterServerRestarts) {
       play(10000 * random.next());
     }
     held.clear();
-    server.reset();
+    stopServer();
     play(30000 * random.next());
     startServer();
     // Both players reconnect at once. The first two attempts get no answer, so they have to be repeated.
@@ -483,18 +480,17 @@ TEST_F(DuelsTest, duelContinuesAfterServerRestarts) {
 // The opponent may have left because of the server's failure, so there is no winner.
 TEST_F(DuelsTest, duelIsCalledOffIfTheOpponentLeavesDuringAServerFailure) {
   const std::uint32_t coins = client.session->user.softCurrency();
-  LobbyFixture::wait(500);
-  server.reset();
-  LobbyFixture::wait(200);
+  wait(5s);
+  stopServer();
+  wait(2s);
   other.client.reset();
   std::erase_if(devices, [&](const auto& device) { return device.get() == &other; });
   startServer();
-  LobbyFixture::wait(6000);
+  wait(60s);
   for (const auto& device : devices) {
-    EXPECT_TRUE(until([&] { return LobbyFixture::lobbyIsShown(*device->client); }));
-    EXPECT_TRUE(until([&] {
-      return findText(device->application->stage, "The duel didn't take place: nobody has won or lost.");
-    })) << "the player is notified";
+    EXPECT_TRUE(waitUntil([&] { return LobbyFixture::lobbyIsShown(*device->client); }));
+    EXPECT_TRUE(waitForText(*device, "The duel didn't take place: nobody has won or lost."))
+        << "the player is notified";
     EXPECT_EQ(device->client->session->user.stats.duels_played, 0u);
     EXPECT_EQ(device->client->session->user.softCurrency(), coins);
   }
@@ -503,12 +499,12 @@ TEST_F(DuelsTest, duelIsCalledOffIfTheOpponentLeavesDuringAServerFailure) {
 // The server's disk was full, so the latest moves weren't saved.
 TEST_F(DuelsTest, nobodyLosesIfTheServerForgetsMoves) {
   using Table = server::Database::Table;
-  LobbyFixture::wait(100);
+  wait(1s);
   play(8000);
   const std::string first = server->database.idsAfter(Table::runningDuels, "", 1).at(0);
   const Record known = server->database.find(Table::runningDuels, first).value();
   play(10000);
-  server.reset();
+  stopServer();
   server::Database((folder / "server.db").string()).save(Table::runningDuels, first, known);
   startServer();
   for (int i = 0; i < 300 && (client.battles.running() || other.client->battles.running()); ++i) play(1000);
@@ -523,27 +519,27 @@ TEST_F(BattlesTest, portalChallengeUsesUpItsSeal) {
   ASSERT_TRUE(client.session->user.whitePortalSealReady());
   client.tutorial.skip();
   client.navigator.showPortal();
-  wait(100);  // the screen slides in first
-  press(device, "CHALLENGE\nOF LUCK");
+  wait(1s);  // the screen slides in first
+  tap(device, "CHALLENGE\nOF LUCK");
   client.battles.end({.retreat = true});
-  wait(100);
+  wait(1s);
   EXPECT_TRUE(client.session->user.whitePortalSealReady()) << "the battle hadn't begun";
-  press(device, "CHALLENGE\nOF LUCK");
-  ASSERT_TRUE(until([&] { return !lobbyIsShown(); }));
+  tap(device, "CHALLENGE\nOF LUCK");
+  ASSERT_TRUE(waitUntil([&] { return !lobbyIsShown(); }));
   server->sessions.sendAnswer = [&](const auto& exchange, std::string answer) {
     exchange->answer(answer.find("__cbid") == std::string::npos ? std::move(answer) : "");
   };
   retreat(device);
-  ASSERT_TRUE(until([&] { return findButton(device.application->stage, "GOT IT"); }));
+  ASSERT_TRUE(waitForButton(device, "GOT IT"));
   server->sessions.sendAnswer = [](const auto& exchange, std::string answer) {
     exchange->answer(std::move(answer));
   };
   EXPECT_TRUE(client.session->user.whitePortalSealReady());
-  press(device, "GOT IT");
-  press(device, "CHALLENGE\nOF LUCK");  // the seal isn't ready for another challenge
-  EXPECT_TRUE(until([&] { return !client.session->user.whitePortalSealReady(); }));
+  tap(device, "GOT IT");
+  tap(device, "CHALLENGE\nOF LUCK");  // the seal isn't ready for another challenge
+  EXPECT_TRUE(waitUntil([&] { return !client.session->user.whitePortalSealReady(); }));
   EXPECT_TRUE(lobbyIsShown());
-  EXPECT_TRUE(until([&] { return findButton(device.application->stage, "OK"); }));
+  EXPECT_TRUE(waitForButton(device, "OK"));
 }
 
 // The attempt is used up even though the lobby reports no result of an abandoned raid.
@@ -551,12 +547,12 @@ TEST_F(BattlesTest, abandonedRaidUsesUpAnAttempt) {
   client.tutorial.skip();
   const std::uint32_t attempts = client.session->user.raidTrials();
   client.navigator.searchRaid();
-  wait(200);
+  wait(2s);
   gui::Button& raid = client.screens.get<Screen_Raid>().wg_slots[1].btn_select;
-  press(device, raid.globalBounds().center());
-  ASSERT_TRUE(until([&] { return !lobbyIsShown(); }));
+  tap(device, raid);
+  ASSERT_TRUE(waitUntil([&] { return !lobbyIsShown(); }));
   retreat(device);
-  wait(200);
+  wait(2s);
   EXPECT_EQ(client.session->user.raidTrials(), attempts - 1);
   EXPECT_EQ(client.session->user.stats.raids_made, 0u);
   EXPECT_FALSE(client.frame.isOpen(client.screens.get<Screen_Raid>()));
@@ -574,14 +570,14 @@ TEST_F(BattlesTest, emeraldsRenewRaidAttemptsAtOnce) {
 
   const std::uint32_t emeralds = user.hardCurrency(), price = user.raidRenewalPrice();
   client.navigator.searchRaid();
-  wait(200);
-  press(device, client.screens.get<Screen_Raid>().wg_slots[0].btn_select.globalBounds().center());
-  wait(100);
+  wait(2s);
+  tap(device, client.screens.get<Screen_Raid>().wg_slots[0].btn_select);
+  wait(1s);
   EXPECT_FALSE(client.battles.running());
-  press(device, "OK");
-  wait(100);
-  press(device, "SPEED UP");
-  EXPECT_TRUE(until([&] { return user.raidPossible(); }));
+  tap(device, "OK");
+  wait(1s);
+  tap(device, "SPEED UP");
+  EXPECT_TRUE(waitUntil([&] { return user.raidPossible(); }));
   EXPECT_EQ(user.hardCurrency(), emeralds - price);
 }
 
@@ -592,42 +588,39 @@ struct ArenaTest : DelayedAnswers {
   ArenaTest() {
     hasDailyBonus = false;
     restartServerWith([](Record& settings) { settings["players"]["new"] = settings["players"]["rich"]; });
-    anna = &start("anna");
-    boris = &start("boris");
-    EXPECT_TRUE(until([&] { return anna->isIn() && boris->isIn(); }));
+    anna = &startGame("anna");
+    boris = &startGame("boris");
+    EXPECT_TRUE(waitUntil([&] { return anna->isLoggedIn() && boris->isLoggedIn(); }));
     for (const auto& device : devices) device->client->navigator.showArena();
-    wait(100);
+    wait(1s);
   }
 };
 
 TEST_F(ArenaTest, acceptedArenaOfferLeadsToADuelForTheBet) {
   const std::uint32_t coins = anna->client->session->user.softCurrency();
-  press(*anna, "CREATE");
-  wait(100);
-  EXPECT_TRUE(findText(boris->application->stage, "ARENA: NEW OFFER!"));
-  EXPECT_FALSE(findText(anna->application->stage, "ARENA: NEW OFFER!"))
-      << "players aren't notified of their own offer";
-  press(*boris,
-        boris->client->screens.get<Screen_Arena>().button("wg_slot1.btn_accept").globalBounds().center());
+  tap(*anna, "CREATE");
+  wait(1s);
+  EXPECT_TRUE(textIsShown(*boris, "ARENA: NEW OFFER!"));
+  EXPECT_FALSE(textIsShown(*anna, "ARENA: NEW OFFER!")) << "players aren't notified of their own offer";
+  tap(*boris, boris->client->screens.get<Screen_Arena>().button("wg_slot1.btn_accept"));
   const auto fights = [](const Device* device) { return !lobbyIsShown(*device->client); };
-  ASSERT_TRUE(until([&] { return fights(anna) && fights(boris); }));
-  wait(200);
-  server.reset();
-  startServer();
+  ASSERT_TRUE(waitUntil([&] { return fights(anna) && fights(boris); }));
+  wait(2s);
+  restartServer();
   EXPECT_EQ(server->game().duels.betOf(anna->client->session->user.qvuid()), 10000u)
       << "the bet is still reserved after a restart";
-  wait(500);
+  wait(5s);
   retreat(*boris);
-  EXPECT_TRUE(until([&] { return anna->client->session->user.softCurrency() == coins + 10000; }));
-  EXPECT_TRUE(until([&] { return boris->client->session->user.softCurrency() == coins - 10000; }));
+  EXPECT_TRUE(waitUntil([&] { return anna->client->session->user.softCurrency() == coins + 10000; }));
+  EXPECT_TRUE(waitUntil([&] { return boris->client->session->user.softCurrency() == coins - 10000; }));
 }
 
 TEST_F(ArenaTest, incompleteMatchmakerMessageStartsNoDuel) {
-  press(*anna, "CREATE");
-  wait(100);
+  tap(*anna, "CREATE");
+  wait(1s);
   const auto push = [&](const Record& data) {
     server->sessions.push(anna->client->session->user.qvuid(), data);
-    wait(100);
+    wait(1s);
     EXPECT_FALSE(anna->client->battles.running());
   };
   push({{"__cmd", "matchmaker.able_to_bootstrap"}});
@@ -639,31 +632,31 @@ TEST_F(ArenaTest, incompleteMatchmakerMessageStartsNoDuel) {
 
 // The server answers too late: when it stores the offer, the player is no longer waiting for an opponent.
 TEST_F(ArenaTest, arenaOfferEndsWhenItsPlayerStopsWaiting) {
-  press(*anna, "CREATE");
+  tap(*anna, "CREATE");
   std::unique_ptr<server::GameServer> silent = std::move(server);
-  wait(750);
+  wait(7500ms);
   server = std::move(silent);
-  press(*anna, "GOT IT");
-  wait(100);
+  tap(*anna, "GOT IT");
+  wait(1s);
   EXPECT_FALSE(anna->client->opponent_wait.running());
-  EXPECT_TRUE(findText(boris->application->stage, "ARENA: NEW OFFER!"));
+  EXPECT_TRUE(textIsShown(*boris, "ARENA: NEW OFFER!"));
   EXPECT_FALSE(boris->client->screens.get<Screen_Arena>().displayObject("wg_slot1").visible);
 }
 
 // The server cancels the offers of players who lose their connection. So the game must stop waiting for an
 // opponent.
 TEST_F(ArenaTest, lostConnectionCancelsTheArenaOffer) {
-  press(*anna, "CREATE");
-  wait(100);
+  tap(*anna, "CREATE");
+  wait(1s);
   EXPECT_TRUE(anna->client->opponent_wait.running());
-  server.reset();
-  wait(200);
+  stopServer();
+  wait(2s);
   startServer();
-  EXPECT_TRUE(until([&] { return !anna->client->opponent_wait.running(); }));
-  wait(100);
+  EXPECT_TRUE(waitUntil([&] { return !anna->client->opponent_wait.running(); }));
+  wait(1s);
   EXPECT_EQ(anna->client->frame.modalDialog(), nullptr);
-  press(*boris, "CREATE");
-  EXPECT_TRUE(until([&] {
+  tap(*boris, "CREATE");
+  EXPECT_TRUE(waitUntil([&] {
     return anna->client->screens.get<Screen_Arena>().displayObject("wg_slot1").visible;
   })) << "the room is subscribed again";
   EXPECT_FALSE(anna->client->screens.get<Screen_Arena>().displayObject("wg_slot2").visible);
@@ -672,16 +665,16 @@ TEST_F(ArenaTest, lostConnectionCancelsTheArenaOffer) {
 // A player who doesn't confirm a duel in time loses the offer and stops waiting. The opponent's offer is then
 // open again.
 TEST_F(ArenaTest, stalledConnectionCancelsTheArenaOffer) {
-  press(*anna, "CREATE");
-  wait(100);
+  tap(*anna, "CREATE");
+  wait(1s);
   holdAnswersTo(*anna);
   const auto& screen = boris->client->screens.get<Screen_Arena>();
-  press(*boris, screen.button("wg_slot1.btn_accept").globalBounds().center());
-  wait(1200);
+  tap(*boris, screen.button("wg_slot1.btn_accept"));
+  wait(12s);
   EXPECT_TRUE(anna->client->opponent_wait.running());
   releaseAnswers();
-  EXPECT_TRUE(until([&] { return !anna->client->opponent_wait.running(); }));
-  wait(100);
+  EXPECT_TRUE(waitUntil([&] { return !anna->client->opponent_wait.running(); }));
+  wait(1s);
   EXPECT_TRUE(boris->client->opponent_wait.running());
   EXPECT_TRUE(anna->client->screens.get<Screen_Arena>().displayObject("wg_slot1").visible);
 }
@@ -690,33 +683,30 @@ TEST_F(ArenaTest, stalledConnectionCancelsTheArenaOffer) {
 TEST_F(LobbyFixture, helpTextOfEveryKindOfBattleFitsAboveItsButton) {
   for (const char* spoken : {"en", "ru"}) {
     language = spoken;
-    Device& device = start(spoken);
-    ASSERT_TRUE(until([&] { return device.isIn(); }));
+    Device& device = startAndLogIn(spoken);
     Client& client = *device.client;
     client.tutorial.skip();
     client.navigator.showGameModeSelection();
-    wait(100);
+    wait(1s);
     auto& screen = client.screens.get<Screen_MatchMaking>();
     auto& notice = client.dialogs.get<Dialog_NoticeMsgBox>();
     for (gui::Button* help : {&screen.btn_duel_info, &screen.btn_arena_info, &screen.btn_worldmap_info,
                               &screen.btn_raid_info, &screen.btn_contest_info, &screen.btn_practice_info}) {
-      press(device, help->globalBounds().center());
-      ASSERT_TRUE(until([&] { return client.frame.isOpen(notice); }));
-      wait(80);
+      tap(device, *help);
+      ASSERT_TRUE(waitUntil([&] { return client.frame.isOpen(notice); }));
+      wait(800ms);
       const runtime::Rectangle text = notice.displayObject("lbl_message").globalBounds();
       EXPECT_LT(text.y + text.height, notice.btn_close.globalBounds().y) << spoken << help->name;
-      press(device, notice.btn_close.globalBounds().center());
-      wait(80);
+      tap(device, notice.btn_close);
+      wait(800ms);
     }
   }
 }
 
 TEST_F(LobbyFixture, dungeonRunIsPaidAndOffersAHeroOfTheClansElement) {
   newPlayersAre = "rich";
-  server.reset();
-  startServer();
-  Device& device = start("ruth");
-  ASSERT_TRUE(until([&] { return device.isIn(); }));
+  restartServer();
+  Device& device = startAndLogIn("ruth");
   Client& client = *device.client;
   const User& user = client.session->user;
   const DungeonEntry entry({{"boss_encounter_room", 4}, {"target_recipe", "c_red_ifrit"}, {"difficulty", 1}});
@@ -728,14 +718,14 @@ TEST_F(LobbyFixture, dungeonRunIsPaidAndOffersAHeroOfTheClansElement) {
 
   for (const std::string& prize : client.items.fuse2_cards) {
     client.navigator.showRecipe(*client.items.find(prize), {});
-    EXPECT_TRUE(until([&] { return findText(device.application->stage, "RECIPE"); })) << prize;
-    press(device, "OK");
-    wait(20);
+    EXPECT_TRUE(waitForText(device, "RECIPE")) << prize;
+    tap(device, "OK");
+    wait(200ms);
   }
 
   const std::uint32_t emeralds = user.hardCurrency();
   client.navigator.enterDungeon();
-  EXPECT_TRUE(until([&] { return !client.gui.displayList.container().visible; }));
+  EXPECT_TRUE(waitUntil([&] { return !client.gui.displayList.container().visible; }));
   EXPECT_EQ(user.hardCurrency(), emeralds - client.session->server_vars.DUNGEON_PRICE);
   const Record run = server->database.find(server::Database::Table::players, user.qvuid()).value()["dungeon"];
   // The difficulty is that of air, the element of the hired hero.
@@ -751,29 +741,28 @@ TEST_F(LobbyFixture, dungeonLootSurvivesALostConnection) {
   restartServerWith([](Record& settings) {
     settings["rules"]["dungeon"]["least_difficulty"] = 300;  // makes the run short
   });
-  Device& device = start("ruth");
-  ASSERT_TRUE(until([&] { return device.isIn(); }));
+  Device& device = startAndLogIn("ruth");
   Client& client = *device.client;
   client.navigator.enterDungeon();
-  ASSERT_TRUE(until([&] { return client.battles.running() && !lobbyIsShown(client); }));
-  server.reset();
+  ASSERT_TRUE(waitUntil([&] { return client.battles.running() && !lobbyIsShown(client); }));
+  stopServer();
   runtime::Random random;
   random.seed(5);
   for (int i = 0; i < 60000 && client.battles.running(); ++i) {
-    if (i % 5 == 0) press(device, runtime::Point{200 + 900 * random.next(), 30 + 600 * random.next()});
-    turn(20);
+    if (i % 5 == 0) tap(device, runtime::Point{200 + 900 * random.next(), 30 + 600 * random.next()});
+    runFrame(20ms);
   }
   ASSERT_FALSE(client.battles.running());
   const gui::Button& gotIt = client.dialogs.get<Dialog_Process>().btn_close;
-  ASSERT_TRUE(until([&] { return gotIt.stage() && gotIt.visible; }));
-  press(device, "GOT IT");
+  ASSERT_TRUE(waitUntil([&] { return gotIt.stage() && gotIt.visible; }));
+  tap(device, "GOT IT");
   startServer();
   auto& loot = client.dialogs.get<Dialog_DungeonResult>();
-  ASSERT_TRUE(until([&] { return client.frame.isOpen(loot); }));
-  wait(80);  // the dialog slides in first
+  ASSERT_TRUE(waitUntil([&] { return client.frame.isOpen(loot); }));
+  wait(800ms);  // the dialog slides in first
   const auto close = [&] {
-    press(device, loot.btn_close.globalBounds().center());
-    wait(80);
+    tap(device, loot.btn_close);
+    wait(800ms);
     return !client.frame.isOpen(loot);
   };
   EXPECT_FALSE(close()) << "a tap right after the opening is ignored";
@@ -783,17 +772,15 @@ TEST_F(LobbyFixture, dungeonLootSurvivesALostConnection) {
 // Replays print their moves in the console, so it must also be visible in battles.
 TEST_F(LobbyFixture, developerConsoleIsAvailableInBattles) {
   newPlayersAre = "keeper";
-  server.reset();
-  startServer();
-  Device& device = start("kate");
-  ASSERT_TRUE(until([&] { return device.isIn(); }));
+  restartServer();
+  Device& device = startAndLogIn("kate");
   Client& client = *device.client;
   client.local_battles.launchPractice();
-  ASSERT_TRUE(until([&] { return !lobbyIsShown(client); }));
+  ASSERT_TRUE(waitUntil([&] { return !lobbyIsShown(client); }));
   device.application->stage.pressKey('`');
-  wait(10);
+  wait(100ms);
   client.frame.dev_console->info("a move");
-  EXPECT_TRUE(findText(device.application->stage, "a move"));
+  EXPECT_TRUE(textIsShown(device, "a move"));
   EXPECT_TRUE(client.frame.dev_console->visible && client.frame.dev_console->parent()->visible);
   client.battles.stop();
   EXPECT_FALSE(client.frame.dev_console->visible);
@@ -803,7 +790,7 @@ TEST_F(LobbyFixture, developerConsoleIsAvailableInBattles) {
 // The player must get back to the lobby, whatever prevents the battle.
 TEST_F(BattlesTest, battleThatCantBeginCountsAsARetreat) {
   play(BattleKind::BOSSDUEL);  // a boss duel needs a board, which `play` doesn't choose
-  ASSERT_TRUE(until([&] { return !ends.empty(); }));
+  ASSERT_TRUE(waitUntil([&] { return !ends.empty(); }));
   EXPECT_TRUE(ends[0].retreat);
   EXPECT_FALSE(ends[0].has_loaded);
   EXPECT_TRUE(lobbyIsShown());

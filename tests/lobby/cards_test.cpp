@@ -16,9 +16,8 @@ struct CardsTest : LobbyFixture {
     }
   }
   Device& logIn(const std::string& name) {
-    Device& device = start(name);
-    EXPECT_TRUE(until([&] { return device.isIn(); }));
-    wait(200);
+    Device& device = startAndLogIn(name);
+    wait(2s);
     return device;
   }
   Device& logInRich() {
@@ -30,12 +29,8 @@ struct CardsTest : LobbyFixture {
   Screen_Deck& openDeck(Device& device, DeckCategory category) {
     device.client->navigator.showDeck(category, {});
     Screen_Deck& screen = device.client->screens.get<Screen_Deck>();
-    EXPECT_TRUE(until([&] { return device.client->frame.screen() == &screen; }));
+    EXPECT_TRUE(waitUntil([&] { return device.client->frame.screen() == &screen; }));
     return screen;
-  }
-  using LobbyFixture::press;
-  void press(Device& device, const runtime::DisplayObject& control) {
-    LobbyFixture::press(device, control.globalBounds().center());
   }
   // Returns the player's record on the server.
   Record saved() {
@@ -48,29 +43,30 @@ TEST_F(CardsTest, ADeckLeftDuringAServerFailureIsSavedLater) {
   Device& anna = logInRich();
   Screen_Deck& screen = openDeck(anna, DeckCategory::UNIT);
   const std::string before = runtime::toText(saved()["deck1"]);
-  press(anna, dynamic_cast<gui::Symbol&>(*screen.first_unit_card_slot).button("btn_increase"));
+  tap(anna, dynamic_cast<gui::Symbol&>(*screen.first_unit_card_slot).button("btn_increase"));
   EXPECT_TRUE(anna.client->session->user.serializeDeckPresetsDelta().is_null()) << "the deck is full";
   const runtime::TextField& units = screen.textField("wg_title.lbl_deck_units");
-  EXPECT_TRUE(until([&] { return units.style().color >> 16 > 0xF0; })) << "the number of cards flashes";
+  EXPECT_TRUE(waitUntil([&] { return units.style().color >> 16 > 0xF0; })) << "the number of cards flashes";
   anna.client->session->user.currentDeck().setCardsNumber("c_red_knight", 0);
-  press(anna, dynamic_cast<gui::Symbol&>(*screen.first_unit_card_slot).button("btn_increase"));
+  tap(anna, dynamic_cast<gui::Symbol&>(*screen.first_unit_card_slot).button("btn_increase"));
   const std::string changed = anna.client->session->user.currentDeck().serialize();
   EXPECT_NE(changed, before);
   EXPECT_EQ(saved()["deck1"], before) << "the deck is only saved when it is left";
 
-  server.reset();
-  press(anna, screen.btn_back);
+  stopServer();
+  tap(anna, screen.btn_back);
   Dialog_Process& notice = anna.client->dialogs.get<Dialog_Process>();
-  ASSERT_TRUE(until([&] { return notice.stage() && notice.btn_close.visible; })) << "the player is notified";
+  ASSERT_TRUE(waitUntil([&] { return notice.stage() && notice.btn_close.visible; }))
+      << "the player is notified";
   startServer();
-  press(anna, notice.btn_close);
+  tap(anna, notice.btn_close);
   EXPECT_EQ(anna.client->frame.screen(), &screen);
-  EXPECT_THAT(reports("anna"), testing::Contains("DeckSaved")) << "each attempt counts";
+  EXPECT_THAT(reportedEvents("anna"), testing::Contains("DeckSaved")) << "each attempt counts";
   EXPECT_FALSE(anna.client->session->user.serializeDeckPresetsDelta().is_null())
       << "the changes aren't saved yet";
   for (int i = 0; i < 20 && saved()["deck1"] != changed; ++i) {
-    press(anna, notice.stage() ? static_cast<runtime::DisplayObject&>(notice.btn_close) : screen.btn_back);
-    wait(200);
+    tap(anna, notice.stage() ? static_cast<runtime::DisplayObject&>(notice.btn_close) : screen.btn_back);
+    wait(2s);
   }
   EXPECT_EQ(saved()["deck1"], changed);
 }
@@ -82,12 +78,12 @@ TEST_F(CardsTest, ADeckIsSavedBeforeAPhoneCanEndTheGame) {
   user.currentDeck().setCardsNumber("c_red_knight", 0);
   anna.application->stage.setActive(false);
   user.currentDeck().setCardsNumber("c_red_knight", 1);  // changed back before the server has answered
-  EXPECT_TRUE(until([&] { return saved()["deck1"] != user.currentDeck().serialize(); }));
-  wait(50);
+  EXPECT_TRUE(waitUntil([&] { return saved()["deck1"] != user.currentDeck().serialize(); }));
+  wait(500ms);
   EXPECT_FALSE(user.serializeDeckPresetsDelta().is_null());
   anna.application->stage.setActive(true);
   anna.application->stage.setActive(false);
-  EXPECT_TRUE(until([&] { return saved()["deck1"] == user.currentDeck().serialize(); }));
+  EXPECT_TRUE(waitUntil([&] { return saved()["deck1"] == user.currentDeck().serialize(); }));
 }
 
 TEST_F(CardsTest, ATapShowsTheCardAndADragScrolls) {
@@ -95,22 +91,22 @@ TEST_F(CardsTest, ATapShowsTheCardAndADragScrolls) {
   Screen_Deck& screen = openDeck(anna, DeckCategory::UNIT);
   const runtime::Point place = screen.first_unit_card_slot->globalBounds().center();
   Dialog_CardInfo& dialog = anna.client->dialogs.get<Dialog_CardInfo>();
-  LobbyFixture::press(anna, place);
-  ASSERT_TRUE(until([&] { return anna.client->frame.modalDialog() == &dialog; }));
-  wait(120);
-  press(anna, dialog.btn_close);
-  wait(120);
+  tap(anna, place);
+  ASSERT_TRUE(waitUntil([&] { return anna.client->frame.modalDialog() == &dialog; }));
+  wait(1200ms);
+  tap(anna, dialog.btn_close);
+  wait(1200ms);
   ASSERT_EQ(anna.client->frame.modalDialog(), nullptr);
 
   runtime::Stage& stage = anna.application->stage;
   stage.press(place);
-  turn(33);
+  runFrame(33ms);
   for (int i = 1; i <= 5; ++i) {
     stage.move({place.x, place.y - 20 * i});
-    turn(33);
+    runFrame(33ms);
   }
   stage.release({place.x, place.y - 100});
-  wait(200);
+  wait(2s);
   EXPECT_EQ(anna.client->frame.modalDialog(), nullptr);
   EXPECT_LT(screen.first_unit_card_slot->globalBounds().center().y, place.y - 50);
 }
@@ -123,11 +119,11 @@ TEST_F(CardsTest, TheLastGoldenCardLeavesTheDeckWhileItsDialogStaysOpen) {
   anna.client->navigator.showCardInfo(
       {.sku = anna.client->items.find("sp_green_voodoo"), .item = user.inventoryCard("sp_green_voodoo")});
   Dialog_CardInfo& dialog = anna.client->dialogs.get<Dialog_CardInfo>();
-  ASSERT_TRUE(until([&] { return anna.client->frame.modalDialog() == &dialog; }));
-  wait(120);
-  press(anna, dialog.btn_dissipate_all);
-  ASSERT_TRUE(until([&] { return !user.inventoryCard("sp_green_voodoo"); }));
-  wait(100);
+  ASSERT_TRUE(waitUntil([&] { return anna.client->frame.modalDialog() == &dialog; }));
+  wait(1200ms);
+  tap(anna, dialog.btn_dissipate_all);
+  ASSERT_TRUE(waitUntil([&] { return !user.inventoryCard("sp_green_voodoo"); }));
+  wait(1s);
   EXPECT_EQ(user.currentDeck().getCardsNumber("sp_green_voodoo"), 0u);
   EXPECT_FALSE(dialog.btn_dissipate.parent()->visible);
   EXPECT_TRUE(dialog.btn_obtain_info.visible);
@@ -139,24 +135,24 @@ TEST_F(CardsTest, AnUpgradeAttemptShowsTheServersResult) {
   anna.client->navigator.showCardInfo(
       {.sku = anna.client->items.find("c_red_musketer"), .item = user.inventoryCard("c_red_musketer")});
   Dialog_CardInfo& dialog = anna.client->dialogs.get<Dialog_CardInfo>();
-  ASSERT_TRUE(until([&] { return anna.client->frame.modalDialog() == &dialog; }));
-  wait(120);
-  press(anna, dialog.btn_upgrade);
+  ASSERT_TRUE(waitUntil([&] { return anna.client->frame.modalDialog() == &dialog; }));
+  wait(1200ms);
+  tap(anna, dialog.btn_upgrade);
   Screen_CardUpgrade& forge = anna.client->screens.get<Screen_CardUpgrade>();
-  ASSERT_TRUE(until([&] { return anna.client->frame.screen() == &forge; }));
-  wait(120);
+  ASSERT_TRUE(waitUntil([&] { return anna.client->frame.screen() == &forge; }));
+  wait(1200ms);
   const runtime::TextField& chance = forge.textField("lbl_chance");
   const std::string alone = chance.text();
-  press(anna, forge.btn_catalyst_slot);
+  tap(anna, forge.btn_catalyst_slot);
   EXPECT_NE(chance.text(), alone);
-  press(anna, forge.btn_catalyst_slot);
+  tap(anna, forge.btn_catalyst_slot);
   EXPECT_EQ(chance.text(), alone) << "the catalyst was removed";
   const std::uint32_t coins = user.softCurrency(), attempts = user.stats.card_upgrade_attempts;
-  press(anna, forge.btn_upgrade);
-  ASSERT_TRUE(until([&] { return user.stats.card_upgrade_attempts > attempts; }));
+  tap(anna, forge.btn_upgrade);
+  ASSERT_TRUE(waitUntil([&] { return user.stats.card_upgrade_attempts > attempts; }));
   EXPECT_LT(user.softCurrency(), coins);
   EXPECT_TRUE(anna.application->stage.isInputBlocked());
-  wait(400);
+  wait(4s);
   EXPECT_FALSE(anna.application->stage.isInputBlocked());
   EXPECT_EQ(runtime::toUnsigned(saved()["inv_items"]["items"]["c_red_musketer"]["L"]),
             user.inventoryCard("c_red_musketer")->level);
@@ -170,7 +166,7 @@ TEST_F(CardsTest, ARecipeIsShownEvenIfTheCardIsOwned) {
   const auto& card = *client.items.find<InventoryUnitCardSKU>("c_red_mekka");
   client.session->user.putInventoryUnitCard(card);
   client.navigator.showRecipe(card, {});
-  wait(200);
+  wait(2s);
   EXPECT_EQ(client.frame.modalDialog(), &client.dialogs.get<Dialog_Recipe>());
 }
 
@@ -181,9 +177,8 @@ TEST_F(CardsTest, AFusedCardIsPostedToANetworkThatAcceptsPictures) {
   std::ifstream file(projectFolder() / "tests/lobby/devices/vkontakte.json");
   Record answers = Record::parse(file);
   answers["VK_share"] = "";
-  Device& anna = start("anna", "Android", answers);
-  ASSERT_TRUE(until([&] { return anna.isIn(); }));
-  wait(200);
+  Device& anna = startAndLogIn("anna", "Android", answers);
+  wait(2s);
   Record post;
   dynamic_cast<platform::LocalExtension&>(anna.client->extension()).onCall =
       [&](const std::string& name, const platform::LocalExtension::Arguments& arguments) {
@@ -192,11 +187,11 @@ TEST_F(CardsTest, AFusedCardIsPostedToANetworkThatAcceptsPictures) {
 
   // The recipe needs the golden card "clone". The player has a black one, which isn't used up.
   anna.client->navigator.showRecipe(*anna.client->items.find("c_blue_naga"), {});
-  wait(100);
-  press(anna, anna.client->dialogs.get<Dialog_Recipe>().btn_goto_fuse);
-  wait(200);
-  press(anna, anna.client->screens.get<Screen_Fusing>().btn_fuse);
-  ASSERT_TRUE(until([&] { return !post.is_null(); }));
+  wait(1s);
+  tap(anna, anna.client->dialogs.get<Dialog_Recipe>().btn_goto_fuse);
+  wait(2s);
+  tap(anna, anna.client->screens.get<Screen_Fusing>().btn_fuse);
+  ASSERT_TRUE(waitUntil([&] { return !post.is_null(); }));
   EXPECT_EQ(post[0], "I've got a new card 'NAGA'.");
   EXPECT_EQ(post[1], "New card");
   const auto& picture = post[4][0].get_binary();

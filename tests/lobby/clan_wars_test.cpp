@@ -28,27 +28,26 @@ struct ClanWarsPlay : LobbyFixture {
     });
   }
   Device& enter(const std::string& name) {
-    Device& device = start(name);
-    EXPECT_TRUE(until([&] { return device.isIn(); }));
-    wait(200);
+    Device& device = startAndLogIn(name);
+    wait(2s);
     return device;
   }
   void go(Device& device, const std::string& button) {
-    press(device, button);
-    wait(150);
+    LobbyFixture::tap(device, button);
+    wait(1500ms);
   }
   void tap(Device& device, const runtime::DisplayObject& control) {
-    press(device, control.globalBounds().center());
-    wait(100);
+    LobbyFixture::tap(device, control);
+    wait(1s);
   }
   // Taps a cell of the battlefield, which is shown slightly smaller than a world map. The difference is less
   // than half a cell.
   void tapCell(Device& device, OffsetCoord cell) {
     const runtime::Stage& stage = device.application->stage;
     const Point middle{stage.stageWidth() / 2., stage.stageHeight() / 2.};
-    press(device, middle + (centerOf(cell) - centerOf({mapSize / 2, mapSize / 2})) *
-                               Viewport(*device.application).scale());
-    wait(100);
+    LobbyFixture::tap(device, middle + (centerOf(cell) - centerOf({mapSize / 2, mapSize / 2})) *
+                                           Viewport(*device.application).scale());
+    wait(1s);
   }
   void tapAnyCell(Device& device) {  // taps all cells until a dialog opens
     for (int i = 0; i < mapSize * mapSize && !device.client->frame.modalDialog(); ++i) {
@@ -56,16 +55,14 @@ struct ClanWarsPlay : LobbyFixture {
     }
   }
   void endTurn() {
-    for (int i = 0; i <= turnSeconds * 5; ++i) turn(200);  // spectators poll the server meanwhile
-    wait(100);
+    for (int i = 0; i <= turnSeconds * 5; ++i) runFrame(200ms);  // spectators poll the server meanwhile
+    wait(1s);
   }
   static Screen_WorldMap_ClanWar& field(Device& device) {
     return device.client->screens.get<Screen_WorldMap_ClanWar>();
   }
   static bool onField(Device& device) { return device.client->frame.screen() == &field(device); }
-  static bool reads(const Device& device, const std::string& text) {
-    return findText(device.application->stage, text) != nullptr;
-  }
+  static bool reads(const Device& device, const std::string& text) { return textIsShown(device, text); }
   // Returns the war as the server shows it to this player.
   std::unique_ptr<ClanWar> fetch(Device& device, const std::string& id) {
     std::unique_ptr<ClanWar> war;
@@ -73,20 +70,20 @@ struct ClanWarsPlay : LobbyFixture {
         "clanwar", "fetch", {{"id", id}, {"full", true}}, [&](const runtime::RecordPtr& answer) {
           war = std::make_unique<ClanWar>(runtime::parse((*answer)["clanwar"].get<std::string>()));
         });
-    EXPECT_TRUE(until([&] { return war != nullptr; }));
+    EXPECT_TRUE(waitUntil([&] { return war != nullptr; }));
     return war;
   }
   void enlist(Device& device) {
     device.client->navigator.showClanWarsList();
-    wait(20);
+    wait(200ms);
     go(device, "REQUEST");
     go(device, "YES");
   }
   // Waits until the server has found an enemy, which takes five seconds. Returns the war's id.
   std::string awaitWar(Device& device) {
-    for (int i = 0; i < 6; ++i) turn(1000);
+    wait(6s, /*frame=*/1s);
     const std::optional<std::string>& id = device.client->session->user.activeClanWar;
-    EXPECT_TRUE(until([&] { return id.has_value(); }));
+    EXPECT_TRUE(waitUntil([&] { return id.has_value(); }));
     return id.value_or("");
   }
   void leaveField(Device& device) {
@@ -137,37 +134,37 @@ TEST_F(ClanWarsPlay, OnePlayerCanPlayAWholeWar) {
   const runtime::Sound* before = music();
   EXPECT_NE(before, nullptr);
   endTurn();
-  EXPECT_TRUE(until([&] { return reads(anna, "0/1"); })) << "the open battlefield shows the last turn";
+  EXPECT_TRUE(waitUntil([&] { return reads(anna, "0/1"); })) << "the open battlefield shows the last turn";
   EXPECT_EQ(music(), before) << "the music continues";
-  EXPECT_EQ(std::ranges::count(reports("anna"), "VisitClanwar"), 1);
+  EXPECT_EQ(std::ranges::count(reportedEvents("anna"), "VisitClanwar"), 1);
   tap(anna, field(anna).btn_next);
   EXPECT_EQ(field(anna).state(), ClanWar::CLANWAR_STATE_NONE);
   EXPECT_TRUE(field(anna).action_buttons[0]->enabled()) << "actions are possible in the new turn";
 
-  while (anna.client->session->serverTime() < war->reg_date + (2 * turnSeconds - 1) * 1000.) turn(100);
-  serverIsSilentUntil = clock->milliseconds() + 2000;
-  EXPECT_TRUE(until([&] { return field(anna).lbl_hint.text().starts_with("This turn is over"); }));
+  while (anna.client->session->serverTime() < war->reg_date + (2 * turnSeconds - 1) * 1000.) runFrame(100ms);
+  pauseServer(2s);
+  EXPECT_TRUE(waitUntil([&] { return field(anna).lbl_hint.text().starts_with("This turn is over"); }));
   leaveField(anna);
-  wait(300);  // the next turn begins while nobody watches
+  wait(3s);  // the next turn begins while nobody watches
   anna.client->navigator.showClanWar(id);
-  wait(100);
+  wait(1s);
   EXPECT_TRUE(onField(anna));
 
   for (int i = 0; i < 8; ++i) endTurn();
-  EXPECT_TRUE(until([&] { return !user.activeClanWar; }));
+  EXPECT_TRUE(waitUntil([&] { return !user.activeClanWar; }));
   go(anna, "YOUR TURN");
-  EXPECT_TRUE(until([&] { return reads(anna, "YES"); }));
+  EXPECT_TRUE(waitUntil([&] { return reads(anna, "YES"); }));
   go(anna, "YES");
   EXPECT_EQ(anna.client->frame.screen(), &anna.client->screens.get<Screen_ClanWarInfo>());
-  EXPECT_TRUE(findText(anna.application->stage, "WOLVES VICTORY!") ||
-              findText(anna.application->stage, fetch(anna, id)->clan2_tag + " VICTORY!"));
+  EXPECT_TRUE(textIsShown(anna, "WOLVES VICTORY!") ||
+              textIsShown(anna, fetch(anna, id)->clan2_tag + " VICTORY!"));
   EXPECT_FALSE(findButton(*anna.client->frame.screen(), "WATCH")->visible);
   go(anna, "BACK");
 
   anna.client->navigator.showClanHall();
-  wait(100);
+  wait(1s);
   tap(anna, anna.client->screens.get<Panel_LobbyTop>().btn_clanlog);
-  wait(50);
+  wait(500ms);
   go(anna, "WATCH");
   go(anna, "WATCH");
   ASSERT_TRUE(onField(anna)) << "the clan's log opens the replay";
@@ -186,9 +183,9 @@ TEST_F(ClanWarsPlay, ResumedDeviceShowsTheCurrentTurn) {
   go(anna, "PLAY...");
   ASSERT_TRUE(onField(anna));
   anna.isStopped = true;
-  for (int i = 0; i < 1300; ++i) turn(100);
+  wait(130s, /*frame=*/100ms);
   anna.isStopped = false;
-  wait(500);
+  wait(5s);
   for (int i = 0; i < 3 && field(anna).btn_next.enabled(); ++i) tap(anna, field(anna).btn_next);
   EXPECT_TRUE(field(anna).action_buttons[0]->enabled()) << "actions are possible in the new turn";
   const double passed = (anna.client->session->serverTime() - fetch(anna, id)->reg_date) / 1000;
@@ -204,7 +201,7 @@ TEST_F(ClanWarsPlay, TwoClansFightAndAMemberWatches) {
     bool done = false;
     device.client->server.Command("clan", name, std::move(data),
                                   [&](const runtime::RecordPtr& answer) { done = answer != nullptr; });
-    EXPECT_TRUE(until([&] { return done; }));
+    EXPECT_TRUE(waitUntil([&] { return done; }));
   };
   const auto createClan = [&](Device& device, const std::string& tag) {
     command(device, "create", {{"tag", tag}, {"insignia", 67}, {"faction", 0}});
@@ -219,7 +216,7 @@ TEST_F(ClanWarsPlay, TwoClansFightAndAMemberWatches) {
   for (Device* device : {&anna, &otto, &vera}) {
     device->client->session->user.clanTag = device == &otto ? "Day Larks" : "Night Owls";
     device->client->navigator.showClanHall();
-    wait(50);
+    wait(500ms);
   }
   enlist(anna);
   enlist(otto);
@@ -234,7 +231,7 @@ TEST_F(ClanWarsPlay, TwoClansFightAndAMemberWatches) {
   EXPECT_TRUE(reads(vera, "WATCH...")) << "the open hall is updated";
 
   anna.client->navigator.showClanWar(id);
-  wait(50);
+  wait(500ms);
   go(anna, "WEAKEN");
   const ClanWarPlayerState target = fetch(anna, id)->players[1].state();
   tapCell(anna, {static_cast<int>(target.x), static_cast<int>(target.y)});
@@ -243,11 +240,11 @@ TEST_F(ClanWarsPlay, TwoClansFightAndAMemberWatches) {
   EXPECT_EQ(fetch(otto, id)->players[1].debuff(), 0u) << "hidden from the opponent";
 
   endTurn();
-  EXPECT_TRUE(until([&] { return reads(otto, "0/1"); }));
+  EXPECT_TRUE(waitUntil([&] { return reads(otto, "0/1"); }));
   leaveField(otto);
   for (Device* device : {&otto, &vera}) {
     device->client->navigator.showClanWar(id);
-    wait(50);
+    wait(500ms);
     const runtime::DisplayObject& damage = field(*device).displayObject("wg_clan1.wg_damage");
     EXPECT_TRUE(reads(*device, "0/1"));
     EXPECT_FALSE(damage.visible);
@@ -259,14 +256,14 @@ TEST_F(ClanWarsPlay, TwoClansFightAndAMemberWatches) {
 
   leaveField(otto);
   otto.client->navigator.showClanWarsList();
-  wait(50);
+  wait(500ms);
   EXPECT_TRUE(reads(otto, "PLAY..."));
   endTurn();
-  EXPECT_TRUE(until([&] { return reads(vera, "1/2"); })) << "the spectator's view continues, too";
+  EXPECT_TRUE(waitUntil([&] { return reads(vera, "1/2"); })) << "the spectator's view continues, too";
   for (int i = 0; i < 6; ++i) endTurn();
-  EXPECT_TRUE(until([&] { return reads(otto, "REQUEST"); })) << "the open list shows the war's end, too";
+  EXPECT_TRUE(waitUntil([&] { return reads(otto, "REQUEST"); })) << "the open list shows the war's end, too";
   vera.client->server.Request("time.sync", Record::object(), [](const auto&) {});
-  wait(50);  // by then, her client has received the changes of the treasury
+  wait(500ms);  // by then, her client has received the changes of the treasury
 }
 
 TEST_F(ClanWarsPlay, AWarThatCannotBeLoadedLeavesTheLobbyUnchanged) {
@@ -283,7 +280,7 @@ TEST_F(ClanWarsPlay, AWarThatCannotBeLoadedLeavesTheLobbyUnchanged) {
       {broken, "The clan war could not be loaded. Please try again later."}};
   for (const auto& [id, reason] : wars) {
     anna.client->navigator.showClanWar(id);
-    wait(100);
+    wait(1s);
     EXPECT_TRUE(reads(anna, reason)) << id;
     go(anna, "OK");
     EXPECT_EQ(anna.client->frame.screen(), before);

@@ -16,10 +16,10 @@ struct ClansTest : LobbyFixture {
     newPlayersAre = "founder";
     hasDailyBonus = false;
     restartServerWith();
-    anna = &start("anna");
-    otto = &start("otto");
-    EXPECT_TRUE(until([&] { return anna->isIn() && otto->isIn(); }));
-    wait(200);
+    anna = &startGame("anna");
+    otto = &startGame("otto");
+    EXPECT_TRUE(waitUntil([&] { return anna->isLoggedIn() && otto->isLoggedIn(); }));
+    wait(2s);
   }
   static Clan* clanOf(const Device* device) { return device->client->session->user_clan(); }
   static bool shows(const Device* device, std::string_view screen) {
@@ -27,12 +27,12 @@ struct ClansTest : LobbyFixture {
     return top && top->name == screen && !device->client->frame.modalDialog();
   }
   void go(Device* device, const std::string& button) {
-    press(*device, button);
-    wait(150);
+    tap(*device, button);
+    wait(1500ms);
   }
   void createClan() {
     anna->client->navigator.showClanHall();  // without a clan, this offers to create one
-    wait(200);
+    wait(2s);
     go(anna, "CREATE...");
     anna->client->screens.get<Screen_ClanCreate>().lbl_tag.setText("  Night   Owls ");
     go(anna, "CREATE!");
@@ -42,7 +42,7 @@ struct ClansTest : LobbyFixture {
   }
   void join() {
     otto->client->navigator.showClanSearch();
-    wait(200);
+    wait(2s);
     Screen_ClanSearch& search = otto->client->screens.get<Screen_ClanSearch>();
     search.searchOptionByTag();
     search.lbl_tag.setText("night owls");
@@ -56,18 +56,18 @@ struct ClansTest : LobbyFixture {
 
 TEST_F(ClansTest, ADoubleClickOnClanSearchPaysOnce) {
   otto->client->navigator.showClanSearch();
-  wait(200);
+  wait(2s);
   const GameSession& session = *otto->client->session;
   const std::uint32_t coins = session.user.softCurrency();
   runtime::Stage& stage = otto->application->stage;
   const runtime::Point search = findButton(stage, "SEARCH...")->globalBounds().center();
   for (int i = 0; i < 2; ++i) {
     stage.press(search);
-    turn();
+    runFrame();
     stage.release(search);
-    wait(20);
+    wait(200ms);
   }
-  wait(200);
+  wait(2s);
   EXPECT_EQ(session.user.softCurrency() + static_cast<std::uint32_t>(session.server_vars.CLAN_SEARCH_PRICE),
             coins);
 }
@@ -77,8 +77,8 @@ TEST_F(ClansTest, DonationsPayForBuildingsThatAllMembersSee) {
   join();
   go(otto, "TREASURY");
   const std::uint32_t honor = otto->client->session->user.honor();
-  press(*otto, otto->client->frame.screen()->displayObject("wg_slot3.btn_purchase").globalBounds().center());
-  wait(150);
+  tap(*otto, otto->client->frame.screen()->displayObject("wg_slot3.btn_purchase"));
+  wait(1500ms);
   EXPECT_EQ(otto->client->session->user.honor(), honor + 200);
   const ClanMember* self = clanOf(otto)->findMember(otto->client->session->user.qvuid());
   ASSERT_TRUE(self);
@@ -86,15 +86,15 @@ TEST_F(ClansTest, DonationsPayForBuildingsThatAllMembersSee) {
   go(otto, "OK");
 
   anna->client->navigator.showClanHall();
-  wait(150);
+  wait(1500ms);
   EXPECT_EQ(clanOf(anna)->members_count, 2);
   EXPECT_EQ(clanOf(anna)->softcurrency, 20000u);
   Screen_Clanhall& hall = anna->client->screens.get<Screen_Clanhall>();
   const auto altar = std::ranges::find(hall.sites, ClanBuildingType::ALTAR, &Screen_Clanhall::Site::id);
   EXPECT_FALSE(altar->cell.visible);
   ASSERT_TRUE(altar->selector->visible);
-  press(*anna, altar->selector->globalBounds().center());
-  wait(150);
+  tap(*anna, *altar->selector);
+  wait(1500ms);
   go(anna, "BUILD");
   EXPECT_EQ(clanOf(anna)->softcurrency, 0u);
   go(anna, "OK");
@@ -103,23 +103,23 @@ TEST_F(ClansTest, DonationsPayForBuildingsThatAllMembersSee) {
   go(otto, "BACK");
   go(otto, "BACK");
   otto->client->server.Request("time.sync", Record::object(), [](const auto&) {});
-  wait(50);
+  wait(500ms);
   EXPECT_TRUE(clanOf(otto)->inventoryBuilding(ClanBuildingType::ALTAR))
       << "the clan is updated on any screen";
   otto->client->navigator.showClanHall();
-  wait(150);
-  EXPECT_FALSE(findButton(otto->application->stage, "BUILD")) << "only the leader can build";
+  wait(1500ms);
+  EXPECT_FALSE(buttonIsShown(*otto, "BUILD")) << "only the leader can build";
 
   const User& user = otto->client->session->user;
   const auto& card = dynamic_cast<const InventoryUnitCard&>(*user.inventoryCard("c_red_musketer"));
   otto->client->navigator.showClanAltar(card, {});
-  wait(200);
+  wait(2s);
   Screen& screen = *otto->client->frame.screen();
   ASSERT_EQ(screen.name, "asset_dlg_clan_altar");
   for (const char* button : {"wg_slot1.btn_sacrifice", "wg_slot2.btn_sacrifice", "wg_slot3.btn_sacrifice"}) {
-    if (screen.button(button).enabled()) press(*otto, screen.button(button).globalBounds().center());
+    if (screen.button(button).enabled()) tap(*otto, screen.button(button));
   }
-  wait(200);
+  wait(2s);
   go(otto, "YES");
   EXPECT_EQ(card.level, 2u);
   EXPECT_EQ(user.inventoryCard("c_blue_sprite")->level, 0u);
@@ -142,16 +142,16 @@ TEST_F(ClansTest, ClanMembersLeaveOrAreExpelled) {
   const std::string id = otto->client->session->user.qvuid();
   otto->client.reset();
   devices.pop_back();
-  for (int i = 0; i < 400; ++i) turn(100);  // by then, the server has ended the session
+  wait(40s, /*frame=*/100ms);  // by then, the server has ended the session
   anna->client->navigator.showClanHall();
-  wait(150);
+  wait(1500ms);
   go(anna, "CLAN");
   EXPECT_EQ(clanOf(anna)->members->size(), 2u);
   const Screen& members = *anna->client->frame.screen();
-  press(*anna, members.displayObject("wg_members.wg_slot2").globalBounds().center());
-  wait(150);
-  press(*anna, anna->client->frame.modalDialog()->displayObject("btn_clan_kick").globalBounds().center());
-  wait(200);
+  tap(*anna, members.displayObject("wg_members.wg_slot2"));
+  wait(1500ms);
+  tap(*anna, anna->client->frame.modalDialog()->displayObject("btn_clan_kick"));
+  wait(2s);
   go(anna, "YES");
   go(anna, "OK");
   EXPECT_EQ(clanOf(anna)->members->size(), 1u);

@@ -32,18 +32,17 @@ struct EventsTest : LobbyFixture {
       events["secret_chest"]["wait"] = 10;
       if (edit) edit(settings["players"]["new"]["user"]);
     });
-    device = &start("anna");
-    ASSERT_TRUE(until([&] { return device->isIn(); }));
+    device = &startAndLogIn("anna");
     client().tutorial.skip();
     pass(1);
   }
   void pass(double seconds) {
-    for (int i = 0; i < seconds * 20; ++i) turn(50);
+    for (int i = 0; i < seconds * 20; ++i) runFrame(50ms);
   }
-  void click(const runtime::DisplayObject& control) { press(*device, control.globalBounds().center()); }
+  void click(const runtime::DisplayObject& control) { tap(*device, control); }
   void closeFailure() {
     Dialog_Process& failure = client().dialogs.get<Dialog_Process>();
-    ASSERT_TRUE(until([&] { return failure.stage() && failure.btn_close.visible; }));
+    ASSERT_TRUE(waitUntil([&] { return failure.stage() && failure.btn_close.visible; }));
     click(failure.btn_close);
     pass(1);
   }
@@ -86,7 +85,7 @@ TEST_F(EventsTest, aGoblinOnlyRewardsTheRightAnswer) {
     const auto goblin = goblins.chooseGoblin(smallWorld(25));
     ASSERT_TRUE(goblin);
     goblins.requestRiddle(*goblin, [&] { ++left; });
-    ASSERT_TRUE(until([&] { return client().frame.isOpen(riddle); }));
+    ASSERT_TRUE(waitUntil([&] { return client().frame.isOpen(riddle); }));
     pass(1);
   };
   // The file lists the right answer of each riddle first.
@@ -107,15 +106,15 @@ TEST_F(EventsTest, aGoblinOnlyRewardsTheRightAnswer) {
   EXPECT_EQ(left, 1);
   EXPECT_FALSE(goblins.chooseGoblin(smallWorld(25))) << "the attempt was used up";
   pass(27);
-  serverIsSilentUntil = clock->milliseconds() + 3000;
+  pauseServer(3s);
   answer(true);
   pass(2.9);
   EXPECT_NE(riddle.btn_answers[0]->text(), "time is up...") << "the answer was in time";
-  ASSERT_TRUE(until([&] { return riddle.displayObject("wg_tooltip").visible; }));
-  expectSameLogin(client());  // the server has already booked the prize, which isn't shown yet
+  ASSERT_TRUE(waitUntil([&] { return riddle.displayObject("wg_tooltip").visible; }));
+  expectSameAfterNewLogin(client());  // the server has already booked the prize, which isn't shown yet
   pass(2.6);
   EXPECT_TRUE(client().frame.isOpen(riddle)) << "the verdict is still shown";
-  ASSERT_TRUE(until([&] { return client().frame.isOpen(reward); }));
+  ASSERT_TRUE(waitUntil([&] { return client().frame.isOpen(reward); }));
   pass(1);
   EXPECT_EQ(reward.textField("lbl_shards").text(), "2/20");
   click(reward.btn_close);
@@ -142,7 +141,7 @@ TEST_F(EventsTest, aGoblinDisappearsWhenTheEventEnds) {
   startEvent("GOBLINS");
   Goblins goblins(client());
   int left = 0;
-  server.reset();
+  stopServer();
   goblins.requestRiddle({}, [&] { ++left; });
   closeFailure();
   EXPECT_EQ(left, 0) << "the goblin can be asked again";
@@ -172,7 +171,7 @@ TEST_F(EventsTest, theWarlocksGameCanBeWonLostAndRepeated) {
     ASSERT_TRUE(screen.btn_gamble.visible);
     const std::uint32_t catalysts = user().catalysts();
     click(screen.btn_gamble);
-    ASSERT_TRUE(until([&] { return screen.reveal_buttons[1]->visible; }));
+    ASSERT_TRUE(waitUntil([&] { return screen.reveal_buttons[1]->visible; }));
     EXPECT_EQ(user().catalysts(), catalysts - 3);
     EXPECT_FALSE(screen.btn_back.enabled());
     click(*screen.reveal_buttons[1]);
@@ -192,7 +191,7 @@ TEST_F(EventsTest, theWarlocksGameCanBeWonLostAndRepeated) {
   }
   EXPECT_TRUE(won && lost);
 
-  server.reset();
+  stopServer();
   click(screen.btn_gamble);
   closeFailure();
   EXPECT_TRUE(screen.btn_gamble.visible) << "the lost answer can be requested again";
@@ -221,9 +220,9 @@ TEST_F(EventsTest, theWarlocksGameContinuesAfterAVisitToTheBank) {
     pass(0.2);
     client().navigator.showBank({}, {});
     won = owned() > before;
-    expectSameLogin(client());  // the server has already booked the prize
+    expectSameAfterNewLogin(client());  // the server has already booked the prize
     client().frame.leaveScreen();
-    ASSERT_TRUE(until([&] { return screen.reveal_buttons[1]->visible; }));
+    ASSERT_TRUE(waitUntil([&] { return screen.reveal_buttons[1]->visible; }));
     click(*screen.reveal_buttons[1]);
     pass(4);
     Dialog_ShardsReceived& reward = client().dialogs.get<Dialog_ShardsReceived>();
@@ -265,7 +264,7 @@ TEST_F(EventsTest, theSecretChestCanBeOpenedAfterItsWaitingTime) {
   const std::uint32_t coins = user().softCurrency();
   click(chest.btn_open);
   ASSERT_TRUE(
-      until([&] { return client().frame.isOpen(client().dialogs.get<Dialog_CollectedResources>()); }));
+      waitUntil([&] { return client().frame.isOpen(client().dialogs.get<Dialog_CollectedResources>()); }));
   EXPECT_EQ(user().softCurrency(), coins + 1500);
   EXPECT_FALSE(client().session->login->secret_chest_unlock_time);
 }

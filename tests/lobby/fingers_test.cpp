@@ -20,10 +20,9 @@ struct FingersTest : LobbyFixture {
     newPlayersAre = "rich";
     hasDailyBonus = false;
     restartServerWith();
-    device = &start("anna", "Android");
+    device = &startAndLogIn("anna", "Android");
     client = device->client.get();
-    EXPECT_TRUE(until([&] { return device->isIn(); }));
-    wait(100);
+    wait(1s);
   }
   runtime::Stage& stage() { return device->application->stage; }
   double between(double least, double most) {
@@ -34,13 +33,13 @@ struct FingersTest : LobbyFixture {
     const runtime::Point from = anywhere(), way = anywhere() - from;
     const double length = between(0.05, 0.6) * stage().stageHeight();
     stage().press(from, 1);
-    turn(frame);
+    runFrame(frame * 1ms);
     for (const double passed : {0.1, 0.5, 1.}) {
       stage().move(from + way * (passed * length / way.length()), 1);
-      turn(frame);
+      runFrame(frame * 1ms);
     }
     stage().release(from + way * (length / way.length()), 1);
-    for (double time = 0; time < 400; time += frame) turn(frame);
+    for (double time = 0; time < 400; time += frame) runFrame(frame * 1ms);
   }
 };
 
@@ -64,8 +63,8 @@ TEST_F(FingersTest, SwipesBuyAndOpenNothing) {
     stage().resize(width, height);
     for (const auto& open : views) {
       open();
-      ASSERT_TRUE(until([&] { return !stage().isInputBlocked(); }));
-      wait(100);
+      ASSERT_TRUE(waitUntil([&] { return !stage().isInputBlocked(); }));
+      wait(1s);
       const Screen* screen = client->frame.screen();
       for (int i = 0; i < 12; ++i) {
         swipe(i % 2 == 0 ? 1000. / 60 : 200);
@@ -81,7 +80,7 @@ TEST_F(FingersTest, SwipesBuyAndOpenNothing) {
 TEST_F(FingersTest, TheDeckScrollsFromAnyControlAndKeepsItsPosition) {
   Screen_Deck& deck = client->screens.get<Screen_Deck>();
   client->navigator.showDeck(DeckCategory::UNIT, {});
-  wait(100);
+  wait(1s);
   const auto heightOf = [&] { return deck.first_row_header->getBounds(&deck).y; };
   const gui::Symbol& card = dynamic_cast<gui::Symbol&>(*deck.first_unit_card_slot);
   const double start = heightOf();
@@ -89,43 +88,43 @@ TEST_F(FingersTest, TheDeckScrollsFromAnyControlAndKeepsItsPosition) {
     deck.scrollTo(0);
     const runtime::Point from = card.displayObject(part).globalBounds().center();
     stage().press(from, 1);
-    turn();
+    runFrame();
     for (const double way : {20, 60, 100}) {
       stage().move(from - runtime::Point{0, way}, 1);
-      turn();
+      runFrame();
     }
     stage().release(from - runtime::Point{0, 100}, 1);
-    wait(200);
+    wait(2s);
     EXPECT_LT(heightOf(), start - 50) << part;
   }
   EXPECT_FALSE(client->frame.modalDialog());
 
   const double place = heightOf();
   stage().resize(1280, 800);  // the display changes its height, as when a system bar disappears
-  wait(10);
+  wait(100ms);
   EXPECT_EQ(heightOf(), place);
 }
 
 TEST_F(FingersTest, RepeatedTapsOnMinusDoNotOpenTheCard) {
   client->navigator.showDeck(DeckCategory::UNIT, {});
-  wait(100);
+  wait(1s);
   DeckPreset& deck = client->session->user.currentDeck();
   const std::string card = "c_red_musketer";
   deck.setCardsNumber(card, 2);
-  wait(1);
+  wait(10ms);
   const runtime::DisplayObject& slot = *client->screens.get<Screen_Deck>().first_unit_card_slot;
   const auto& minus = dynamic_cast<const gui::Symbol&>(slot).displayObject("btn_decrease");
   const runtime::Point finger = minus.globalBounds().center();
   for (int i = 0; i < 4; ++i) {
     stage().press(finger, 1);
-    turn(50);
+    runFrame(50ms);
     stage().release(finger, 1);
-    turn(100);
+    runFrame(100ms);
   }
   EXPECT_EQ(deck.getCardsNumber(card), 0);
   EXPECT_FALSE(client->frame.modalDialog());
   client->frame.leaveScreen();
-  wait(100);
+  wait(1s);
 }
 
 // On the home screen, BACK ends the game, except right after another BACK.
@@ -134,22 +133,22 @@ TEST_F(FingersTest, BackDoesNotEndTheGameRightAfterAnotherBack) {
   // code.
   const auto endsTheGame = [&] {
     stage().pressKey(runtime::keyBack);
-    turn();
+    runFrame();
     runtime::Application& application = *device->application;
     const auto next = stage().frame.add([&](double) { application.quit(1); });
     return application.run() == 0;
   };
   client->navigator.showBank({}, {});
-  wait(100);
+  wait(1s);
   EXPECT_FALSE(endsTheGame());
   EXPECT_EQ(client->frame.screen()->name, "asset_dlg_lobby");
-  wait(50);
+  wait(500ms);
   EXPECT_FALSE(endsTheGame());
-  wait(110);
+  wait(1100ms);
   client->frame.tutorial = "tut_fd";
   EXPECT_FALSE(endsTheGame());
   client->frame.tutorial = "";
-  wait(110);
+  wait(1100ms);
   EXPECT_TRUE(endsTheGame());
 }
 

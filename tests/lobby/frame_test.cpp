@@ -25,16 +25,15 @@ struct FrameTest : LobbyFixture {
   Client* client = nullptr;
 
   Client& enter(const std::string& system = "Linux") {
-    device = &start("anna", system);
+    device = &startAndLogIn("anna", system);
     client = device->client.get();
-    EXPECT_TRUE(until([&] { return device->isIn(); }));
     if (client->frame.tutorialRuns()) client->tutorial.skip();
     return *client;
   }
   void pass(double seconds) {
-    for (int i = 0; i < seconds * 100; ++i) turn();
+    for (int i = 0; i < seconds * 100; ++i) runFrame();
   }
-  void click(runtime::DisplayObject& control) { press(*device, control.globalBounds().center()); }
+  void click(runtime::DisplayObject& control) { tap(*device, control); }
   std::string noticeText() {
     return client->dialogs.get<Dialog_NoticeMsgBox>().textField("lbl_message").text();
   }
@@ -91,7 +90,7 @@ TEST_F(FrameTest, ClickListenersEndWhenTheirDialogCloses) {
   int pressed = 0;
   frame.onClick(asked.btn_yes, [&] { ++pressed; });
   client->requests.showDefaultBox("TITLE", "slips in between");
-  press(*device, "OK");
+  tap(*device, "OK");
   frame.showModalDialog(asked);
   click(asked.btn_yes);
   EXPECT_EQ(pressed, 1);
@@ -161,8 +160,8 @@ TEST_F(FrameTest, ScreensAndPanelAdaptToTheDisplay) {
 TEST_F(FrameTest, TheWholeAvatarIsClickableAndNothingBesideIt) {
   Panel_LobbyTop& panel = enter().screens.get<Panel_LobbyTop>();
   EXPECT_FALSE(panel.hit({120, 150})) << "the area below its slanting edge belongs to the screen";
-  press(*device, panel.globalMatrix() * runtime::Point{16, 150});
-  EXPECT_TRUE(until([&] { return client->frame.isOpen("asset_dlg_playerinfo"); }));
+  tap(*device, panel.globalMatrix() * runtime::Point{16, 150});
+  EXPECT_TRUE(waitUntil([&] { return client->frame.isOpen("asset_dlg_playerinfo"); }));
 }
 
 TEST_F(FrameTest, ARequestIsAnsweredOnceOrFails) {
@@ -189,7 +188,7 @@ TEST_F(FrameTest, ARequestIsAnsweredOnceOrFails) {
   pass(5.7);
   EXPECT_FALSE(device->application->stage.isInputBlocked());
   EXPECT_EQ(answered.size(), 1u);
-  press(*device, "GOT IT");
+  tap(*device, "GOT IT");
   EXPECT_THAT(answered, ElementsAre(true, false));
   EXPECT_FALSE(client->gui.displayList.has(box));
 }
@@ -199,9 +198,8 @@ TEST_F(FrameTest, ARequestIsAnsweredOnceOrFails) {
 struct HomeTest : FrameTest, testing::WithParamInterface<const char*> {};
 
 TEST_P(HomeTest, EveryControlOfTheHomeScreenResponds) {
-  server.reset();
   newPlayersAre = GetParam();
-  startServer();
+  restartServer();
   enter("Android");
   const Frame& frame = client->frame;
   const Screen_Lobby& screen = client->screens.get<Screen_Lobby>();
@@ -213,7 +211,7 @@ TEST_P(HomeTest, EveryControlOfTheHomeScreenResponds) {
     while (gui::Symbol* dialog = frame.modalDialog()) {
       auto* button = dialog->find("btn_close");
       click(button ? *button : dialog->displayObject("btn_take"));
-      until([&] { return frame.modalDialog() != dialog; });
+      waitUntil([&] { return frame.modalDialog() != dialog; });
     }
     while (frame.screen() != &screen) click(frame.screen()->displayObject("btn_back"));
     pass(1);  // waits, because a news notice may cover the panel
@@ -237,7 +235,7 @@ TEST_P(HomeTest, EveryControlOfTheHomeScreenResponds) {
   EXPECT_GT(controls.size(), 20u);
   for (runtime::DisplayObject* control : controls) {
     click(*control);
-    ASSERT_TRUE(until(isAnswered)) << control->name;
+    ASSERT_TRUE(waitUntil(isAnswered)) << control->name;
     goBack();
   }
   EXPECT_THAT(device->log, testing::Not(testing::Contains(testing::HasSubstr("error"))));
@@ -294,9 +292,8 @@ TEST_F(FrameTest, AMixedRewardShowsTheAmountThatFitsItsIcon) {
 }
 
 TEST_F(FrameTest, EachAchievementIsRewardedOnce) {
-  server.reset();
   newPlayersAre = "rich";
-  startServer();
+  restartServer();
   enter("Android");
   const auto& dialog = client->dialogs.get<Dialog_Achievements>();
   const auto rewards = [&] {
@@ -312,7 +309,7 @@ TEST_F(FrameTest, EachAchievementIsRewardedOnce) {
   client->navigator.showAchievements(user);
   EXPECT_EQ(rewards(), "5 15 --- ");
   click(dialog.button("wg_row1.btn_collect"));
-  ASSERT_TRUE(until([&] { return client->frame.modalDialog() != &dialog; }));
+  ASSERT_TRUE(waitUntil([&] { return client->frame.modalDialog() != &dialog; }));
   EXPECT_EQ(user.hardCurrency(), emeralds + 5);
   click(client->dialogs.get<Dialog_CollectedResources>().btn_close);
   EXPECT_EQ(rewards(), "--- 15 --- ");
@@ -342,27 +339,24 @@ TEST_F(FrameTest, NewAchievementsUpdateTheirOpenListButNoOtherView) {
 // Other players
 
 TEST_F(FrameTest, PlayerLookupShowsTheClanAndSkipsUnknownPlayers) {
-  server.reset();
   newPlayersAre = "rich";
-  startServer();
-  Device& marta = start("marta");
-  ASSERT_TRUE(until([&] { return marta.isIn(); }));
-  server.reset();
+  restartServer();
+  Device& marta = startAndLogIn("marta");
   newPlayersAre = "new";
-  startServer();
+  restartServer();
   enter("Android");
   int closed = 0;
   const auto look = [&](const std::string& qvuid) {
     client->navigator.fetchAndShowPlayerLookup(qvuid, client->completion([&] { ++closed; }));
   };
   look("se@nobody");
-  EXPECT_TRUE(until([&] { return closed == 1; }));
+  EXPECT_TRUE(waitUntil([&] { return closed == 1; }));
   EXPECT_FALSE(client->frame.modalDialog());
 
   const auto& dialog = client->dialogs.get<Dialog_PlayerLookup>();
   const std::string qvuid = marta.client->session->user.qvuid();
   look(qvuid);
-  ASSERT_TRUE(until([&] { return client->frame.isOpen(dialog); })) << testing::PrintToString(device->log);
+  ASSERT_TRUE(waitUntil([&] { return client->frame.isOpen(dialog); })) << testing::PrintToString(device->log);
   EXPECT_EQ(dialog.textField("lbl_player_name").text(), "Marquess Marta");
   EXPECT_EQ(dialog.textField("wg_clan.lbl_title").text(), "WOLVES");
   EXPECT_TRUE(dialog.displayObject("wg_vip").filters.empty());
@@ -370,7 +364,7 @@ TEST_F(FrameTest, PlayerLookupShowsTheClanAndSkipsUnknownPlayers) {
   EXPECT_EQ(client->session->cached_users.at(qvuid)->softCurrency(), 0) << "balances of others are private";
   click(dialog.btn_close);
   EXPECT_EQ(closed, 2);
-  server.reset();
+  stopServer();
   look(qvuid);  // the data come from the cache
   EXPECT_TRUE(client->frame.isOpen(dialog));
 }
@@ -384,11 +378,11 @@ TEST_F(FrameTest, ASecondLoginEndsTheFirstSessionAndSaysWhy) {
   client->requests.showDefaultBox("", "and a question above it");
   pass(2);
   device->application->stage.setActive(false);  // the new window covers the game
-  start("anna");
+  startGame("anna");
   const auto& box = client->dialogs.get<Dialog_FatalMsgBox>();
-  ASSERT_TRUE(until([&] { return client->frame.modalDialog() == &box; }));
+  ASSERT_TRUE(waitUntil([&] { return client->frame.modalDialog() == &box; }));
   EXPECT_THAT(box.textField("lbl_message").text(), testing::StartsWith("The game is already running"));
-  EXPECT_THAT(reports("anna"), testing::Contains("SessionConflict"));
+  EXPECT_THAT(reportedEvents("anna"), testing::Contains("SessionConflict"));
   pass(0.8);
   click(box.btn_close);  // this button ends the program instead of closing the notice
   EXPECT_EQ(client->frame.modalDialog(), &box);
@@ -454,9 +448,10 @@ TEST_F(FrameTest, EnterConfirmsThePlayersNewName) {
 }
 
 TEST_F(FrameTest, AchievementsAreReportedToSteam) {
-  device = &start("anna", "Linux",
-                  {{"GetPlatformID", "sm"},
-                   {"UserLoggedIn", {{"id", "s1"}, {"name", "Anna Berg"}, {"proof", proofOf("sm@s1")}}}});
+  device = &startGame(
+      "anna", "Linux",
+      {{"GetPlatformID", "sm"},
+       {"UserLoggedIn", {{"id", "s1"}, {"name", "Anna Berg"}, {"proof", networkSignature("sm@s1")}}}});
   client = device->client.get();
   client->config.STEAM_APP = 1;
   std::vector<std::string> reported;
@@ -464,7 +459,7 @@ TEST_F(FrameTest, AchievementsAreReportedToSteam) {
                                                                             const auto& id) {
     if (name == "Steam_SetAchievement") reported.push_back(id.at(0));
   };
-  ASSERT_TRUE(until([&] { return device->isIn(); }));
+  ASSERT_TRUE(waitUntil([&] { return device->isLoggedIn(); }));
   if (client->frame.tutorialRuns()) client->tutorial.skip();
   EXPECT_EQ(client->session->user_profile.last_name, "Berg");
   // The lobby is hidden, as in a battle. Achievements are reported at once, since the game may be closed

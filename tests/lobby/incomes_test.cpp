@@ -41,23 +41,22 @@ struct IncomesTest : LobbyFixture, testing::WithParamInterface<Standing> {
       player["session"]["daily_quests"] = {{"daily_raids", {0, 1, 0, 5, 400, 0, nullptr}}};
       settings["players"]["new"] = player;
     });
-    anna = &start("anna");
-    boris = &start("boris");
-    EXPECT_TRUE(until([&] { return anna->isIn() && boris->isIn(); }));
+    anna = &startGame("anna");
+    boris = &startGame("boris");
+    EXPECT_TRUE(waitUntil([&] { return anna->isLoggedIn() && boris->isLoggedIn(); }));
     client = anna->client.get();
-    wait(100);
+    wait(1s);
     closeDialogs(*anna);
     closeDialogs(*boris);
   }
-  void press(const runtime::DisplayObject& control) {
-    LobbyFixture::press(*anna, control.globalBounds().center());
-    wait(100);
+  void tap(const runtime::DisplayObject& control) {
+    LobbyFixture::tap(*anna, control);
+    wait(1s);
   }
   void closeDialogs(Device& device) {
     for (int i = 0; i < 20 && device.client->frame.modalDialog(); ++i) {
-      LobbyFixture::press(device,
-                          device.client->frame.modalDialog()->button("btn_close").globalBounds().center());
-      wait(100);
+      LobbyFixture::tap(device, device.client->frame.modalDialog()->button("btn_close"));
+      wait(1s);
     }
   }
   // Reads a number as views show it: "+8 784" is 8784.
@@ -71,7 +70,7 @@ struct IncomesTest : LobbyFixture, testing::WithParamInterface<Standing> {
   void expectGain(const char* what, const std::string& label, std::uint32_t before,
                   std::optional<std::uint32_t> promised = {}) {
     Results& results = client->dialogs.get<Results>();
-    ASSERT_TRUE(until([&] { return client->frame.modalDialog() == &results; })) << what;
+    ASSERT_TRUE(waitUntil([&] { return client->frame.modalDialog() == &results; })) << what;
     const std::uint32_t told = numberIn(results.textField(label).text());
     EXPECT_GT(told, 0) << what;
     if (promised) {
@@ -82,7 +81,7 @@ struct IncomesTest : LobbyFixture, testing::WithParamInterface<Standing> {
   }
   // Wins the battle after 30 s, since the server rejects faster victories.
   void win(const runtime::RecordPtr& extra) {
-    for (int i = 0; i < 300; ++i) turn(100);
+    wait(30s, /*frame=*/100ms);
     ASSERT_TRUE(client->battles.running());
     client->battles.end({.victory = true, .extra = extra});
   }
@@ -92,33 +91,33 @@ struct IncomesTest : LobbyFixture, testing::WithParamInterface<Standing> {
 TEST_P(IncomesTest, GainedCoinsMatchThePromisedAmount) {
   std::uint32_t before = coins();
   client->navigator.showMine(BuildingType::GOLDMINE);
-  wait(100);
+  wait(1s);
   Screen_Mine& mine = client->screens.get<Screen_Mine>();
   const std::uint32_t mined = numberIn(mine.textField("lbl_mined_value").text());
-  LobbyFixture::press(*anna, "COLLECT");
+  LobbyFixture::tap(*anna, "COLLECT");
   expectGain<Dialog_CollectedResources>("mine", "lbl_amount", before, mined);
-  press(mine.btn_back);
+  tap(mine.btn_back);
 
   before = coins();
   client->navigator.showTrophies({});
-  wait(100);
-  press(client->screens.get<Screen_Trophies>().button("wg_slot1.btn_collect"));
+  wait(1s);
+  tap(client->screens.get<Screen_Trophies>().button("wg_slot1.btn_collect"));
   expectGain<Dialog_CollectedResources>("trophy chest", "lbl_amount", before);
-  press(client->screens.get<Screen_Trophies>().btn_back);
+  tap(client->screens.get<Screen_Trophies>().btn_back);
 
   client->navigator.showQuestTracker("daily_raids");
-  wait(100);
+  wait(1s);
   const std::uint32_t quest =
       numberIn(client->dialogs.get<Dialog_QuestTracker>().textField("lbl_reward").text());
   closeDialogs(*anna);
 
   before = coins();
   client->navigator.searchRaid();
-  wait(200);
+  wait(2s);
   Screen_Raid& raid = client->screens.get<Screen_Raid>();
   const std::uint32_t loot = numberIn(raid.wg_slots[0].lbl_reward.text());
-  press(raid.wg_slots[0].btn_select);
-  ASSERT_TRUE(until([&] { return !lobbyIsShown(*client); }));
+  tap(raid.wg_slots[0].btn_select);
+  ASSERT_TRUE(waitUntil([&] { return !lobbyIsShown(*client); }));
   win({});
   expectGain<Dialog_RaidResults>("raid", "lbl_coins", before, loot);
 
@@ -127,12 +126,12 @@ TEST_P(IncomesTest, GainedCoinsMatchThePromisedAmount) {
   expectGain<Dialog_QuestRewards>("quest", "lbl_reward", before, quest);
 
   client->navigator.showPortal();
-  wait(100);
+  wait(1s);
   for (const auto& [trial, button] :
        {std::pair("trial 2", "CHALLENGE\nOF SKILL"), {"trial 3", "CHALLENGE\nOF POWER"}}) {
     before = coins();
-    LobbyFixture::press(*anna, button);
-    ASSERT_TRUE(until([&] { return !lobbyIsShown(*client); }));
+    LobbyFixture::tap(*anna, button);
+    ASSERT_TRUE(waitUntil([&] { return !lobbyIsShown(*client); }));
     win(std::make_shared<Record>(Record{{"progress", 20}}));
     if (trial == std::string("trial 2")) {
       expectGain<Dialog_PortalResults>(trial, "lbl_coins_value", before);
@@ -145,14 +144,14 @@ TEST_P(IncomesTest, GainedCoinsMatchThePromisedAmount) {
 TEST_P(IncomesTest, DuelResultsShowTheCoinsGained) {
   const std::uint32_t before = coins();
   for (Device* device : {anna, boris}) device->client->matchmaking.search();
-  ASSERT_TRUE(until([&] { return !lobbyIsShown(*client) && !lobbyIsShown(*boris->client); }));
+  ASSERT_TRUE(waitUntil([&] { return !lobbyIsShown(*client) && !lobbyIsShown(*boris->client); }));
   runtime::Random random;
   random.seed(3);
   for (int i = 0; i < 1500; ++i) {
     for (Device* player : {anna, boris}) {
-      if (i % 5 == 0) LobbyFixture::press(*player, host::randomTap(random, true));
+      if (i % 5 == 0) LobbyFixture::tap(*player, host::randomTap(random, true));
     }
-    turn(20);
+    runFrame(20ms);
   }
   if (boris->client->battles.running()) retreat(*boris);
   expectGain<Dialog_DuelResults>("duel", "lbl_coins_value", before);

@@ -20,42 +20,37 @@ struct LessonFixture : LobbyFixture {
 
   void enter(const std::string& player) {
     name = player;
-    device = &start(player);
+    device = &startAndLogIn(player);
     client = device->client.get();
-    ASSERT_TRUE(until([&] { return device->isIn(); }));
-    wait(50);
+    wait(500ms);
   }
   void restartTheGame() {
     device->client.reset();
     devices.clear();
     enter(name);
   }
-  void restartTheServer() {
-    server.reset();
-    startServer();
-  }
   void enterLesson(const std::string& player, const std::string& lesson) {
     enter(player);
     client->tutorial.skip();
-    wait(50);
+    wait(500ms);
     client->navigator.tryToLaunchTutorial(lesson);
   }
   User& user() { return client->session->user; }
   void doNextStep() {
     const Dialog_Process& notice = client->dialogs.get<Dialog_Process>();
     if (notice.stage() && notice.btn_close.visible) {
-      press(*device, "GOT IT");
+      tap(*device, "GOT IT");
     } else if (client->battles.running()) {
-      wait(500);
+      wait(5s);
       client->battles.end({.victory = true, .has_loaded = true});
     } else if (client->tutorial.stepRuns()) {
       const auto spot = client->tutorial.spot();
       const bool isTipAbove = !spot && client->tutorial.speaksAbove();
-      press(*device, spot ? spot->center() : runtime::Point{640, isTipAbove ? 100. : 650.});
+      tap(*device, spot ? spot->center() : runtime::Point{640, isTipAbove ? 100. : 650.});
     }
   }
   void comeTo(unsigned step) {
-    for (int i = 0; i < 1000 && !isShown(step); ++i) doNextStep(), wait(50);
+    for (int i = 0; i < 1000 && !isShown(step); ++i) doNextStep(), wait(500ms);
     ASSERT_TRUE(isShown(step)) << client->tutorial.steps_done();
   }
   bool isShown(unsigned step) const {
@@ -75,10 +70,10 @@ struct InterruptedLessonsTest : LessonFixture, testing::WithParamInterface<bool>
       const bool isDue = client->tutorial.stepRuns() && steps.erase(client->tutorial.steps_done()) > 0;
       if (!isDue || GetParam()) doNextStep();
       if (isDue) (this->*disturb)();
-      wait(50);
+      wait(500ms);
     }
     EXPECT_FALSE(client->frame.tutorialRuns()) << "stopped at step " << client->tutorial.steps_done();
-    EXPECT_TRUE(until([&] { return client->requests.trySync(); }));
+    EXPECT_TRUE(waitUntil([&] { return client->requests.trySync(); }));
     return user().softCurrency();
   }
   void disturbEachStep(const std::string& lesson, Disturb disturb) {
@@ -99,13 +94,13 @@ TEST_P(InterruptedLessonsTest, GoldMineLessonContinuesAfterARestartOfTheGame) {
   disturbEachStep("tut_goldmine", &InterruptedLessonsTest::restartTheGame);
 }
 TEST_P(InterruptedLessonsTest, GoldMineLessonContinuesAfterARestartOfTheServer) {
-  disturbEachStep("tut_goldmine", &InterruptedLessonsTest::restartTheServer);
+  disturbEachStep("tut_goldmine", &InterruptedLessonsTest::restartServer);
 }
 TEST_P(InterruptedLessonsTest, LongLessonContinuesAfterARestartOfTheGame) {
   disturbEachStep("tut_complex", &InterruptedLessonsTest::restartTheGame);
 }
 TEST_P(InterruptedLessonsTest, LongLessonContinuesAfterARestartOfTheServer) {
-  disturbEachStep("tut_complex", &InterruptedLessonsTest::restartTheServer);
+  disturbEachStep("tut_complex", &InterruptedLessonsTest::restartServer);
 }
 
 INSTANTIATE_TEST_SUITE_P(Renewal, InterruptedLessonsTest, testing::Bool(),
@@ -117,21 +112,20 @@ struct EndedLessonsTest : LessonFixture {
   void closeUnheard() {
     device->client.reset();
     devices.clear();
-    serverIsSilentUntil = 0;
+    resumeServer();
     enter(name);
-    EXPECT_TRUE(until([&] { return client->requests.trySync(); }));
-    wait(50);
+    EXPECT_TRUE(waitUntil([&] { return client->requests.trySync(); }));
+    wait(500ms);
   }
-  void silence() { serverIsSilentUntil = std::numeric_limits<double>::infinity(); }
 };
 
 TEST_F(EndedLessonsTest, FinishedLessonsDontStartAgain) {
   for (const char* lesson : {"tut_fd", "tut_goldmine", "tut_complex"}) {
     lesson == std::string("tut_fd") ? enter(lesson) : enterLesson(lesson, lesson);
     ASSERT_EQ(client->frame.tutorial, lesson);
-    silence();
+    pauseServer();
     client->tutorial.skip();
-    wait(10);
+    wait(100ms);
     closeUnheard();
     EXPECT_EQ(client->frame.tutorial, "") << lesson;
     EXPECT_TRUE(user().tutorialStagePassed(lesson));
@@ -139,7 +133,7 @@ TEST_F(EndedLessonsTest, FinishedLessonsDontStartAgain) {
   enterLesson("anna", "tut_goldmine");
   comeTo(8);
   const std::uint32_t coins = user().softCurrency();
-  silence();
+  pauseServer();
   while (client->frame.tutorialRuns()) doNextStep();
   closeUnheard();
   EXPECT_EQ(client->frame.tutorial, "");
@@ -151,20 +145,20 @@ TEST_F(EndedLessonsTest, TheLongLessonStartsAfterTheFirstDuelsReward) {
     enter(isHeard ? "heard" : "unheard");
     ASSERT_EQ(client->frame.tutorial, "tut_fd");
     const std::uint32_t coins = user().softCurrency();
-    if (!isHeard) silence();
+    if (!isHeard) pauseServer();
     client->tutorial.setStepsDone(15);
     client->first_duel.finalize();
     const auto isTold = [this] {
       return client->frame.modalDialog() == &client->dialogs.get<Dialog_CollectedResources>();
     };
     if (isHeard) {
-      ASSERT_TRUE(until(isTold));
+      ASSERT_TRUE(waitUntil(isTold));
     }
     closeUnheard();
     if (!isHeard) {
-      ASSERT_TRUE(until(isTold)) << "first the reward is shown";
-      press(*device, "OK");
-      wait(100);
+      ASSERT_TRUE(waitUntil(isTold)) << "first the reward is shown";
+      tap(*device, "OK");
+      wait(1s);
     }
     EXPECT_EQ(client->frame.tutorial, "tut_complex");
     EXPECT_EQ(user().softCurrency(), coins + 160);
@@ -181,32 +175,32 @@ TEST_F(EndedLessonsTest, LessonFinishedOnAnotherDeviceCounts) {
 }
 
 TEST_F(LessonFixture, EachAccountContinuesItsOwnLesson) {
-  const Record google{{"Login", proofOf("ga@g1")}, {"UserLoggedIn", {{"id", "g1"}, {"name", "Anna"}}}};
+  const Record google{{"Login", networkSignature("ga@g1")},
+                      {"UserLoggedIn", {{"id", "g1"}, {"name", "Anna"}}}};
   const auto enterPhone = [&] {
     devices.clear();
-    device = &start("phone", "Android", google);
+    device = &startAndLogIn("phone", "Android", google);
     client = device->client.get();
-    ASSERT_TRUE(until([&] { return device->isIn(); }));
-    wait(50);
+    wait(500ms);
   };
   const auto click = [&](runtime::DisplayObject& control) {
-    press(*device, control.globalBounds().center());
-    wait(50);
+    tap(*device, control);
+    wait(500ms);
   };
   const auto changeTo = [&](std::size_t account) {
     const std::shared_ptr<GameSession> before = client->session;
     client->navigator.showSettings();
-    wait(50);
+    wait(500ms);
     click(client->dialogs.get<Dialog_Settings>().btn_switch_account);
     click(*client->dialogs.get<Dialog_SwitchAccount>().accounts[account]);
-    ASSERT_TRUE(until([&] { return client->session != before; }));
-    wait(100);
+    ASSERT_TRUE(waitUntil([&] { return client->session != before; }));
+    wait(1s);
     click(client->frame.modalDialog()->button("btn_close"));
-    wait(100);
+    wait(1s);
   };
   enterPhone();
   client->tutorial.skip();
-  wait(50);
+  wait(500ms);
   client->navigator.tryToLaunchTutorial("tut_complex");
   comeTo(5);
   client->options.last_account_id = "gp";
@@ -215,7 +209,7 @@ TEST_F(LessonFixture, EachAccountContinuesItsOwnLesson) {
   EXPECT_TRUE(user().qvuid().starts_with("gp@"));
   EXPECT_EQ(client->frame.tutorial, "tut_fd");
   client->tutorial.skip();
-  wait(50);
+  wait(500ms);
   changeTo(1);
   EXPECT_EQ(user().qvuid(), "ga@g1");
   EXPECT_EQ(client->frame.tutorial, "tut_complex");
@@ -228,11 +222,11 @@ TEST_F(LessonFixture, TheLessonsUnitCantBeRemovedFromTheDeck) {
   enterLesson("anna", "tut_complex");
   comeTo(23);
   gui::Symbol& card = dynamic_cast<gui::Symbol&>(*client->screens.get<Screen_Deck>().first_unit_card_slot);
-  press(*device, card.button("btn_decrease").globalBounds().center());
-  wait(50);
+  tap(*device, card.button("btn_decrease"));
+  wait(500ms);
   EXPECT_TRUE(isShown(23));
   doNextStep();
-  EXPECT_TRUE(until([&] { return isShown(24); }));
+  EXPECT_TRUE(waitUntil([&] { return isShown(24); }));
 }
 
 // The lesson was finished on another device, where the player has also won some coins.
@@ -246,7 +240,7 @@ TEST_F(LessonFixture, RewardReceivedOnAnotherDeviceIsNotShown) {
   bool is_over = false;
   client->tutorial.EnableStage("");
   client->tutorial.finalizeTutorial("tut_complex", 3, [&] { is_over = true; });
-  ASSERT_TRUE(until([&] { return is_over || client->frame.modalDialog(); }));
+  ASSERT_TRUE(waitUntil([&] { return is_over || client->frame.modalDialog(); }));
   EXPECT_TRUE(is_over);
 }
 
@@ -257,13 +251,13 @@ TEST_F(LessonFixture, ShopWorksAfterALessonWhoseCardThePlayerAlreadyHad) {
   restartTheGame();
   ASSERT_EQ(client->frame.tutorial, "tut_complex");
   client->navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, {});
-  wait(50);
+  wait(500ms);
   client->frame.refill();  // fills the views again, as after a purchase
-  wait(50);
+  wait(500ms);
   client->tutorial.skip();
   Screen_Shop& shop = client->screens.get<Screen_Shop>();
   ASSERT_EQ(client->frame.screen(), &shop);
-  press(*device, shop.buttons_by_category[1]->globalBounds().center());
+  tap(*device, *shop.buttons_by_category[1]);
   EXPECT_EQ(shop.activeCategory(), ShopItemType::CATEGORY_CATALYSTS);
 }
 
@@ -271,7 +265,7 @@ TEST_F(LessonFixture, GoldMineLessonContinuesWhenTheListOfMinersIsRefilled) {
   enterLesson("anna", "tut_goldmine");
   comeTo(6);
   doNextStep();
-  EXPECT_TRUE(until([&] {
+  EXPECT_TRUE(waitUntil([&] {
     client->frame.refill();
     return isShown(7);
   }));

@@ -30,21 +30,20 @@ struct KingdomTest : LobbyFixture {
       hasDailyBonus = false;
       restartServerWith();
     }
-    device = &start("anna");
+    device = &startAndLogIn("anna");
     client = device->client.get();
-    ASSERT_TRUE(until([&] { return device->isIn(); }));
     if (client->frame.tutorialRuns()) client->tutorial.skip();
-    wait(100);
+    wait(1s);
     closeDialogs();
   }
   void closeDialogs() {
     for (int i = 0; i < 20 && client->frame.modalDialog(); ++i) {
-      press(client->frame.modalDialog()->button("btn_close"));
+      tap(client->frame.modalDialog()->button("btn_close"));
     }
   }
-  void press(runtime::DisplayObject& control) {
-    LobbyFixture::press(*device, control.globalBounds().center());
-    wait(100);
+  void tap(runtime::DisplayObject& control) {
+    LobbyFixture::tap(*device, control);
+    wait(1s);
   }
   User& user() { return client->session->user; }
   std::uint32_t coins() { return user().softCurrency(); }
@@ -59,14 +58,14 @@ TEST_F(KingdomTest, TheFirstMineIsBuiltInALesson) {
   for (int i = 0; i < 60 && client->frame.tutorialRuns(); ++i) {
     const auto spot = client->tutorial.spot();
     if (client->tutorial.stepRuns())
-      LobbyFixture::press(*device, spot ? spot->center() : runtime::Point{640, 650});
-    wait(100);
+      LobbyFixture::tap(*device, spot ? spot->center() : runtime::Point{640, 650});
+    wait(1s);
   }
   ASSERT_FALSE(client->frame.tutorialRuns()) << "stopped at step " << client->tutorial.steps_done();
   EXPECT_TRUE(user().tutorialStagePassed("tut_goldmine"));
   const std::uint32_t reward = 9 * client->session->server_vars.TUTORIAL_STEP_REWARD;
-  EXPECT_TRUE(until([&] { return coins() == before - 600 + 150 + reward; })) << coins();
-  wait(100);
+  EXPECT_TRUE(waitUntil([&] { return coins() == before - 600 + 150 + reward; })) << coins();
+  wait(1s);
   EXPECT_EQ(client->frame.screen(), &client->screens.get<Screen_Lobby>());
   EXPECT_THAT(client->screens.get<Screen_Lobby>().shownNotifications(),
               testing::Not(testing::Contains("tut_goldmine")));
@@ -81,10 +80,10 @@ TEST_F(KingdomTest, ACompletedQuestIsShownEvenIfTheNotificationBarIsFull) {
     if (quest.depends_on || std::ranges::count(before, id)) continue;
     ++crowded_out;
     quest.progress = static_cast<std::int32_t>(quest.threshold);
-    wait(1);
+    wait(10ms);
     EXPECT_THAT(bar(), testing::AllOf(testing::Contains(id), testing::SizeIs(before.size())));
     quest.progress = 0;
-    wait(1);
+    wait(10ms);
     EXPECT_EQ(bar(), before);
   }
   EXPECT_GT(crowded_out, 0);
@@ -93,16 +92,16 @@ TEST_F(KingdomTest, ACompletedQuestIsShownEvenIfTheNotificationBarIsFull) {
 TEST_F(KingdomTest, UpgradesEndWhileThePlayerIsAway) {
   enter("new");
   client->navigator.showBuilding("bld_castle", {});
-  wait(100);
+  wait(1s);
   Dialog_BuildingInfo& dialog = client->dialogs.get<Dialog_BuildingInfo>();
   const std::uint32_t before = coins(), price = dialog.upgrade->price;
-  press(dialog.btn_upgrade);
-  EXPECT_TRUE(until([&] { return coins() == before - price; }));
+  tap(dialog.btn_upgrade);
+  EXPECT_TRUE(waitUntil([&] { return coins() == before - price; }));
   EXPECT_TRUE(user().inventoryBuilding("bld_castle")->upgrading());
-  wait(100);
+  wait(1s);
   closeDialogs();
   device->client.reset();
-  for (int i = 0; i < 5 * 60 * 4; ++i) turn(250);
+  for (int i = 0; i < 5 * 60 * 4; ++i) runFrame(250ms);
   enter("new");
   EXPECT_EQ(user().inventoryBuilding("bld_castle")->level(), 1);
   EXPECT_EQ(coins(), before - price);
@@ -112,49 +111,49 @@ TEST_F(KingdomTest, ARichPlayerCanUseMinesChestsAndTheLibrary) {
   enter("rich");
   // The clan's masons reduce the duration of upgrades.
   client->navigator.showBuilding("bld_goldmine", {});
-  wait(100);
+  wait(1s);
   EXPECT_THAT(client->dialogs.get<Dialog_BuildingInfo>().textField("lbl_desc").text(),
               testing::HasSubstr("in 108 minutes"));
   closeDialogs();
 
   // A robot works in the mine, which then yields more.
   client->navigator.showMine("bld_goldmine");
-  wait(100);
+  wait(1s);
   const std::uint32_t free = user().miners() - user().assignedMiners();
   gui::Symbol& row = *client->screens.get<Screen_Mine>().first_miner_row_for_tutorial;
-  press(row.button("wg_slot5.btn_add_friend"));
-  press(client->dialogs.get<Dialog_AssignMiner>().btn_assign);
-  EXPECT_TRUE(until([&] { return user().miners() - user().assignedMiners() == free - 1; }));
+  tap(row.button("wg_slot5.btn_add_friend"));
+  tap(client->dialogs.get<Dialog_AssignMiner>().btn_assign);
+  EXPECT_TRUE(waitUntil([&] { return user().miners() - user().assignedMiners() == free - 1; }));
   EXPECT_EQ(client->screens.get<Screen_Mine>().textField("lbl_mined_value").text(), "2 049")
       << "including the bonuses for rank and VIP";
-  press(client->screens.get<Screen_Mine>().btn_back);
+  tap(client->screens.get<Screen_Mine>().btn_back);
 
   // One chest is open, and another one needs keys.
   client->navigator.showTrophies({});
-  wait(100);
+  wait(1s);
   const std::uint32_t before = coins(), keys = user().chestkeys();
-  press(client->screens.get<Screen_Trophies>().button("wg_slot1.btn_collect"));
-  EXPECT_TRUE(until([&] { return coins() == before + 640; }));
+  tap(client->screens.get<Screen_Trophies>().button("wg_slot1.btn_collect"));
+  EXPECT_TRUE(waitUntil([&] { return coins() == before + 640; }));
   EXPECT_FALSE(user().inventoryTrophy("tr_1"));
-  wait(100);
+  wait(1s);
   closeDialogs();
-  press(client->screens.get<Screen_Trophies>().button("wg_slot2.wg_speedup.btn_speedup"));
-  LobbyFixture::press(*device, "YES");
-  EXPECT_TRUE(until([&] { return user().chestkeys() < keys; }));
-  wait(100);
+  tap(client->screens.get<Screen_Trophies>().button("wg_slot2.wg_speedup.btn_speedup"));
+  LobbyFixture::tap(*device, "YES");
+  EXPECT_TRUE(waitUntil([&] { return user().chestkeys() < keys; }));
+  wait(1s);
   closeDialogs();
   EXPECT_TRUE(client->screens.get<Screen_Trophies>().displayObject("wg_slot2.btn_collect").visible);
-  press(client->screens.get<Screen_Trophies>().btn_back);
+  tap(client->screens.get<Screen_Trophies>().btn_back);
 
   // The library sells a rune, but no second heart.
   client->navigator.showLibrary();
-  wait(100);
+  wait(1s);
   const std::uint32_t scrolls = user().scrolls(), runes = user().runes();
-  press(client->screens.get<Screen_Library>().wg_slots[0].btn_buy);
+  tap(client->screens.get<Screen_Library>().wg_slots[0].btn_buy);
   closeDialogs();
   EXPECT_EQ(user().scrolls(), scrolls);
-  press(client->screens.get<Screen_Library>().wg_slots[2].btn_buy);
-  EXPECT_TRUE(until([&] { return user().runes() == runes + 1; }));
+  tap(client->screens.get<Screen_Library>().wg_slots[2].btn_buy);
+  EXPECT_TRUE(waitUntil([&] { return user().runes() == runes + 1; }));
   EXPECT_EQ(user().scrolls(), scrolls - 40);
 }
 
@@ -178,7 +177,7 @@ TEST_F(KingdomTest, SpeedupButtonsOfNeighboringBuildingsDontOverlap) {
   ASSERT_EQ(upgraded(), 9);
   for (const auto& [width, height] : {std::pair(2400, 1080), {1280, 720}, {1024, 768}}) {
     stage.resize(width, height);
-    wait(1);
+    wait(10ms);
     for (const Screen_Lobby::Site& site : sites) {
       if (!site.speedup.visible) continue;
       const runtime::Rectangle button = site.btn_speedup.globalBounds();
@@ -197,7 +196,7 @@ TEST_F(KingdomTest, SpeedupButtonsOfNeighboringBuildingsDontOverlap) {
   client->navigator.showBuilding("bld_clanhall", {});
   client->frame.refill();
   long least = 9;
-  for (int i = 0; i < 1500; ++i) turn(), least = std::min<long>(least, upgraded());
+  for (int i = 0; i < 1500; ++i) runFrame(), least = std::min<long>(least, upgraded());
   EXPECT_FALSE(user().inventoryBuilding("bld_smith")->upgrading());
   EXPECT_EQ(least, 8);
 }
@@ -223,10 +222,10 @@ TEST_F(KingdomTest, ShownTimesFollowTheServersClock) {
     enter("new");
     if (!user().inventoryBuilding("bld_castle")->upgrading()) {
       client->navigator.showBuilding("bld_castle", {});
-      wait(100);
+      wait(1s);
       client->loop.clock.advance(-0.9);  // a small difference between both clocks, which isn't corrected
-      press(client->dialogs.get<Dialog_BuildingInfo>().btn_upgrade);
-      ASSERT_TRUE(until([&] { return user().inventoryBuilding("bld_castle")->upgrading(); }));
+      tap(client->dialogs.get<Dialog_BuildingInfo>().btn_upgrade);
+      ASSERT_TRUE(waitUntil([&] { return user().inventoryBuilding("bld_castle")->upgrading(); }));
       EXPECT_THAT(client->dialogs.get<Dialog_NoticeMsgBox>().textField("lbl_message").text(),
                   testing::HasSubstr("will be finished in 5M"));
     }
@@ -236,7 +235,7 @@ TEST_F(KingdomTest, ShownTimesFollowTheServersClock) {
     EXPECT_GT(before, 200) << first;
     EXPECT_LE(before, 301) << first;
     wrong->fault = then;
-    wait(300);  // the lobby takes the jump of the clock for standby, and reconnects
+    wait(3s);  // the lobby takes the jump of the clock for standby, and reconnects
     EXPECT_NEAR(left(), before - 3, 1) << then;
     EXPECT_EQ(client->session->server_vars.buildingUpgradeSpeedupPrice(castle, client->loop.clock.now()), 3);
 
@@ -245,7 +244,7 @@ TEST_F(KingdomTest, ShownTimesFollowTheServersClock) {
       server::writeMail(server->game(), user().qvuid(), {.kind = "BROADCAST", .attachment = {{"text", "!"}}});
     });
     client->navigator.showMailbox();
-    wait(100);
+    wait(1s);
     EXPECT_THAT(client->dialogs.get<Dialog_Mailbox>().textField("wg_entry1.lbl_date").text(),
                 testing::EndsWith("S"));
     Clan clan(*client->session);

@@ -23,12 +23,11 @@ struct LeavingTest : BadConnectionFixture {
     });
   }
   void enterOn(const std::string& system) {
-    device = &start(system, system);
+    device = &startAndLogIn(system, system);
     client = device->client.get();
-    ASSERT_TRUE(until([&] { return device->isIn(); }));
     if (client->frame.tutorialRuns()) client->tutorial.skip();
-    wait(100);
-    ASSERT_TRUE(until([&] { return client->requests.trySync(); }));
+    wait(1s);
+    ASSERT_TRUE(waitUntil([&] { return client->requests.trySync(); }));
   }
   const runtime::TextField* result() const {
     const runtime::TextField* victory = findText(device->application->stage, "VICTORY");
@@ -36,25 +35,25 @@ struct LeavingTest : BadConnectionFixture {
   }
   void raid() {
     client->navigator.searchRaid();
-    wait(200);
+    wait(2s);
     const auto& screen = client->screens.get<Screen_Raid>();
-    press(*device, screen.wg_slots[0].btn_select.globalBounds().center());
+    tap(*device, screen.wg_slots[0].btn_select);
   }
   void showMap() {
     client->navigator.showWorldMap();
-    ASSERT_TRUE(until([&] { return client->frame.screen() == &client->screens.get<Screen_WorldMap>(); }));
-    turn();
+    ASSERT_TRUE(waitUntil([&] { return client->frame.screen() == &client->screens.get<Screen_WorldMap>(); }));
+    runFrame();
   }
   void touch(core::OffsetCoord cell) {  // taps a cell; the castle must be in the middle of the display
     const runtime::Stage& stage = device->application->stage;
     const runtime::Point middle{stage.stageWidth() / 2., stage.stageHeight() / 2.};
-    press(*device, middle + (centerOf(cell) - centerOf({32, 32})) * Viewport(*device->application).scale());
+    tap(*device, middle + (centerOf(cell) - centerOf({32, 32})) * Viewport(*device->application).scale());
   }
   // Taps at random until the result is shown, but doesn't close it.
   void fight() {
     runtime::Stage& stage = device->application->stage;
     const auto looksOn = [&](int turns) {
-      while (turns-- > 0 && !result()) turn(20);
+      while (turns-- > 0 && !result()) runFrame(20ms);
     };
     for (int i = 0; i < 20000 && !result(); ++i) {
       const runtime::Point anywhere{200 + 900 * random.next(), 30 + 600 * random.next()},
@@ -76,12 +75,12 @@ struct LeavingTest : BadConnectionFixture {
   // Ends the game as the system does to free memory: in the background, and without running its code once
   // more. The server doesn't answer meanwhile.
   void kill() {
-    serverIsSilentUntil = std::numeric_limits<double>::infinity();
+    pauseServer();
     device->application->stage.setActive(false);
-    wait(3);
+    wait(30ms);
     client->preloader = std::make_shared<PreloaderScreen>(client->gui);
     leave();
-    serverIsSilentUntil = 0;
+    resumeServer();
   }
   runtime::Random random;
 };
@@ -103,14 +102,14 @@ TEST_P(FightTest, RecordedBattleResultIsTheOneThatWasShown) {
     enterOn(system);
     const Record before = saved();
     GetParam().begin(*this);
-    ASSERT_TRUE(until([&] { return !lobbyIsShown(*client); }));
+    ASSERT_TRUE(waitUntil([&] { return !lobbyIsShown(*client); }));
     fight();
     const bool won = result()->text() == "VICTORY";
     system == std::string("Linux") ? close() : kill();
     enterOn(system);
     EXPECT_TRUE(GetParam().isRecorded(before, saved(), won)) << system << (won ? ", won" : ", lost");
     const char* const told = GetParam().told;
-    EXPECT_TRUE(!won || !told || until([&] {
+    EXPECT_TRUE(!won || !told || waitUntil([&] {
       const gui::Symbol* box = client->frame.modalDialog();
       return box && box->name == told;
     })) << system
@@ -155,23 +154,21 @@ TEST_F(LeavingTest, ResumedPhoneFirstShowsWhatWasWon) {
   for (const double seconds : {20., 1500., 9 * 3600.}) {
     const std::uint32_t coins = user().softCurrency();
     raid();
-    ASSERT_TRUE(until([&] { return !lobbyIsShown(*client); }));
+    ASSERT_TRUE(waitUntil([&] { return !lobbyIsShown(*client); }));
     fight();
     const bool won = result()->text() == "VICTORY";
-    device->application->stage.setActive(false);
-    device->isStopped = true;
-    for (double left = seconds; left > 0; left -= 5) turn(5000);
-    device->isStopped = false;
-    device->application->stage.setActive(true);
-    ASSERT_TRUE(until(
+    device->startStandby();
+    for (double left = seconds; left > 0; left -= 5) runFrame(5s);
+    device->endStandby();
+    ASSERT_TRUE(waitUntil(
         [&] { return failureIsShown() || (!client->battles.running() && !client->frame.player_waits); }));
     EXPECT_FALSE(failureIsShown()) << "there is no message about a missing answer";
     EXPECT_EQ(user().softCurrency() > coins, won) << seconds;
-    wait(100);
+    wait(1s);
     while (client->frame.modalDialog())
-      client->frame.closeModalDialog(*client->frame.modalDialog()), wait(100);
+      client->frame.closeModalDialog(*client->frame.modalDialog()), wait(1s);
     client->frame.closeScreensAbove(client->screens.get<Screen_Lobby>());
-    EXPECT_TRUE(until([&] { return user().hardCurrency() == emeraldsOnServer(); }))
+    EXPECT_TRUE(waitUntil([&] { return user().hardCurrency() == emeraldsOnServer(); }))
         << "including the daily bonus";
   }
 }
@@ -181,7 +178,7 @@ TEST_F(LeavingTest, AnInterruptedRaidCostsNoAttempt) {
   enterOn("Android");
   const std::uint32_t attempts = user().raidTrials();
   raid();
-  ASSERT_TRUE(until([&] { return !lobbyIsShown(*client); }));
+  ASSERT_TRUE(waitUntil([&] { return !lobbyIsShown(*client); }));
   EXPECT_EQ(user().raidTrials(), attempts - 1);
   kill();
   enterOn("Android");
@@ -196,7 +193,7 @@ TEST_F(LeavingTest, ExplorationIsReportedBeforeAPhoneCanEndTheGame) {
   EXPECT_EQ(user().explorationPoints(), points - 1);
   device->application->stage.setActive(false);
   device->application->stage.setActive(true);
-  EXPECT_TRUE(until([&] { return saved().contains("worldmap"); }));
+  EXPECT_TRUE(waitUntil([&] { return saved().contains("worldmap"); }));
   touch({32, 31});  // explores another cell
   kill();
   enterOn("Android");
@@ -208,10 +205,10 @@ TEST_F(LeavingTest, ExplorationIsSoonAvailableOnOtherDevices) {
   const std::uint32_t points = user().explorationPoints();
   showMap();
   touch({32, 33});
-  wait(100);
+  wait(1s);
   touch({32, 31});
   EXPECT_FALSE(saved().contains("worldmap")) << "not reported while the player explores";
-  wait(400);
+  wait(4s);
   EXPECT_TRUE(saved().contains("worldmap"));
   EXPECT_EQ(user().explorationPoints(), points - 2);
 }
@@ -235,9 +232,9 @@ TEST_F(LeavingTest, ARevivedBossStaysUntilTheFightHasEnded) {
   const auto fightHim = [&] {
     showMap();
     touch({32, 31});
-    wait(100);
-    press(*device, "YES");
-    ASSERT_TRUE(until([&] { return !lobbyIsShown(*client); }));
+    wait(1s);
+    tap(*device, "YES");
+    ASSERT_TRUE(waitUntil([&] { return !lobbyIsShown(*client); }));
     EXPECT_EQ(revived(), 1u);
   };
   revive();
@@ -246,9 +243,9 @@ TEST_F(LeavingTest, ARevivedBossStaysUntilTheFightHasEnded) {
   for (const bool hasWon : {true, false}) {
     fightHim();
     client->battles.end({.victory = hasWon});
-    wait(100);
+    wait(1s);
     if (!hasWon) leave(), enterOn("Android"), showMap();
-    EXPECT_TRUE(until([&] { return revived() == 0; }));
+    EXPECT_TRUE(waitUntil([&] { return revived() == 0; }));
     if (hasWon) leave(), enterOn("Android"), revive();
   }
 }
@@ -257,18 +254,18 @@ TEST_F(LeavingTest, TheDeckChosenOnAnotherDeviceIsUsed) {
   enterOn("Android");
   server->game().change([&] { server->game().player(user().qvuid()).user()["curr_deck_preset"] = 1; });
   client->requests.renewSession();
-  EXPECT_TRUE(until([&] { return user().currentDeckIndex() == 1; }));
+  EXPECT_TRUE(waitUntil([&] { return user().currentDeckIndex() == 1; }));
   user().switchCurrentDeck(2);  // this choice isn't saved yet
   client->requests.renewSession();
-  ASSERT_TRUE(until([&] { return client->requests.trySync(); }));
+  ASSERT_TRUE(waitUntil([&] { return client->requests.trySync(); }));
   EXPECT_EQ(user().currentDeckIndex(), 2u);
   user().switchCurrentDeck(1);
 }
 
 TEST_F(LeavingTest, NothingIsSavedAfterAnUnreadableLogin) {
   restartServerWith([](Record& settings) { settings["session"].erase("hp_tab"); });
-  device = &start("anna");
-  ASSERT_TRUE(until([&] { return findButton(device->application->stage, "TRY AGAIN") != nullptr; }));
+  device = &startGame("anna");
+  ASSERT_TRUE(waitForButton(*device, "TRY AGAIN"));
   device->log.clear();
   device->application->stage.setActive(false);
   EXPECT_THAT(device->log, testing::IsEmpty());
@@ -287,22 +284,20 @@ TEST_F(LeavingTest, ACellExploredOnAnotherDeviceGetsNoNewBoss) {
     showMap();
     server->game().change([&] { server->game().player(user().qvuid()).record["worldmap"] = explored; });
     if (sleeps) {
-      device->application->stage.setActive(false);
-      device->isStopped = true;
-      for (int i = 0; i < 100; ++i) turn(1000);
-      device->isStopped = false;
-      device->application->stage.setActive(true);
-      wait(500);
+      device->startStandby();
+      wait(100s, /*frame=*/1s);
+      device->endStandby();
+      wait(5s);
     }
     touch({32, 33});
     EXPECT_EQ(user().explorationPoints(), points - !sleeps) << "a resumed phone knows the explored cell";
-    wait(400);
+    wait(4s);
     touch({32, 33});
-    wait(200);
+    wait(2s);
     EXPECT_FALSE(client->battles.running());
     EXPECT_EQ(user().explorationPoints(), points);
     client->frame.leaveScreen();
-    wait(200);
+    wait(2s);
   }
 }
 
@@ -311,11 +306,11 @@ TEST_F(LeavingTest, ClosingTheGameEndsTheSearch) {
   enterOn("Linux");
   const std::string seeker = user().qvuid();
   client->matchmaking.search();
-  ASSERT_TRUE(until([&] { return client->opponent_wait.running(); }));
+  ASSERT_TRUE(waitUntil([&] { return client->opponent_wait.running(); }));
   device->client.reset();
   device->application->network.finish(50);  // the program also sends its last requests when it ends
   leave();
-  wait(10);
+  wait(100ms);
   EXPECT_FALSE(server->sessions.online(seeker));
 }
 

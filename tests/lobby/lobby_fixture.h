@@ -1,11 +1,15 @@
-// Whole lobbies and their game server in one process, on a clock that only the test advances.
+// The whole game in one process: any number of simulated devices, each with a lobby, and the game server,
+// which is already running. Devices and server share a clock that stands still until the test waits.
 #pragma once
 
 #include <gmock/gmock.h>
 #include <unistd.h>
 
+#include <chrono>
+#include <cmath>
 #include <filesystem>
 #include <fstream>
+#include <limits>
 #include <nlohmann/json.hpp>
 #include <regex>
 #include <sstream>
@@ -26,6 +30,9 @@
 namespace lobby {
 
 using runtime::Record;
+using namespace std::chrono_literals;
+
+using Milliseconds = std::chrono::duration<double, std::milli>;
 
 struct LobbyFixture : testing::Test {
   const std::filesystem::path folder =
@@ -42,22 +49,31 @@ struct LobbyFixture : testing::Test {
   std::unique_ptr<server::GameServer> server;
   const Port port;
   std::unique_ptr<Connection> connection;  // null if the devices connect to the server directly
+  // Which of the server's sample players new accounts resemble, such as "rich"; applies to servers that start
+  // later.
   std::string newPlayersAre = "new";
   // Set this to false, and then call restartServerWith, if the dialog of the daily bonus would cover the
   // views under test.
   bool hasDailyBonus = true;
-  std::string language = "en";     // for devices that start later
-  double serverIsSilentUntil = 0;  // requests aren't answered before this time on the clock (milliseconds)
-  bool checksNextLogin = true;     // at the test's end, compares the sessions with what new logins return
+  std::string language = "en";  // for devices that start later
+  bool checksNextLogin = true;  // at the test's end, compares the sessions with what new logins return
   bool hasStore = true, hasAdverts = false, sellsSubscriptions = false;
 
-  // One device with the lobby that runs on it
+  // A player's phone or computer, with the game that runs on it
   struct Device {
     std::unique_ptr<runtime::Application> application;
     std::unique_ptr<Client> client;
     std::vector<std::string> log;
-    bool isStopped = false;
-    bool isIn() const { return client->session != nullptr; }
+    bool isStopped = false;  // the system runs none of the game's code, such as on standby
+    bool isLoggedIn() const { return client->session != nullptr; }
+    void startStandby() {
+      application->stage.setActive(false);
+      isStopped = true;
+    }
+    void endStandby() {
+      isStopped = false;
+      application->stage.setActive(true);
+    }
   };
   std::vector<std::unique_ptr<Device>> devices;
 
@@ -71,16 +87,17 @@ struct LobbyFixture : testing::Test {
   }
   ~LobbyFixture() override {
     if (checksNextLogin && server) {
-      wait(100);  // by then, pending messages have arrived
+      wait(1s);  // by then, pending messages have arrived
       for (const auto& device : devices) {
-        if (device->client && device->isIn()) expectSameLogin(*device->client);
+        if (device->client && device->isLoggedIn()) expectSameAfterNewLogin(*device->client);
       }
     }
     for (auto& device : devices) device->client.reset();
     devices.clear();
     std::filesystem::remove_all(folder);
   }
-  void expectSameLogin(Client& client) {
+  // Expects that a new login would show the same data as the running game.
+  void expectSameAfterNewLogin(Client& client) {
     const std::string player = client.session->user.qvuid();
     const auto known = [](GameSession& session) {
       std::ostringstream text;
@@ -91,7 +108,7 @@ struct LobbyFixture : testing::Test {
       return std::regex_replace(text.str(), unheard, " ");
     };
     // Waits until the client has ended overdue timers. On the server, they end a second earlier.
-    for (int i = 0; i < 200 && known(*client.session).find(" in -") != std::string::npos; ++i) turn();
+    for (int i = 0; i < 200 && known(*client.session).find(" in -") != std::string::npos; ++i) runFrame();
     GameSession next(client.loop.clock, client.language, client.items, news_, log, *clock);
     server->game().change([&] {
       next.init(server::findOperation("users.fetch_own_data")
@@ -108,15 +125,26 @@ struct LobbyFixture : testing::Test {
                                     .testStore = hasStore,
                                     .newPlayersModel = newPlayersAre});
   }
+  // Closes all connections. The server's data are kept for the next start.
+  void stopServer() { server.reset(); }
+  void restartServer() {
+    stopServer();
+    startServer();
+  }
+  // The server doesn't answer, but connections stay open. It carries out all requests when it resumes.
+  void pauseServer(Milliseconds duration = Milliseconds(std::numeric_limits<double>::infinity())) {
+    serverResumesAt_ = clock->milliseconds() + duration.count();
+  }
+  void resumeServer() { serverResumesAt_ = 0; }
 
   // Returns the signature with which a social network confirms a player's login.
-  std::string proofOf(const std::string& player) const {
+  std::string networkSignature(const std::string& player) const {
     return runtime::signature(player, runtime::toText(rules->value("rules.network_secret")));
   }
 
   // Restarts the server with other settings: `change` edits a copy of its files.
   void restartServerWith(const std::function<void(Record& settings)>& change = [](Record&) {}) {
-    server.reset();
+    stopServer();
     const std::filesystem::path from = applicationFolder() / "assets/data", to = folder / "assets/data";
     std::filesystem::create_directories(to);
     std::filesystem::copy_file(from / "cards.json", to / "cards.json",
@@ -133,7 +161,10 @@ struct LobbyFixture : testing::Test {
     startServer();
   }
 
-  Device& start(const std::string& name, const std::string& system = "Linux", const Record& answers = {}) {
+  // Starts the game on the device of this name, which keeps its player and files between starts. `answers`:
+  // what the device's social networks return.
+  Device& startGame(const std::string& name, const std::string& system = "Linux",
+                    const Record& answers = {}) {
     devices.push_back(std::make_unique<Device>());
     Device& device = *devices.back();
     const std::filesystem::path home = folder / name;
@@ -155,25 +186,43 @@ struct LobbyFixture : testing::Test {
                                              .test_subscriptions = sellsSubscriptions});
     return device;
   }
-  void turn(double milliseconds = 10) {
-    clock->advance(milliseconds);
+  Device& startAndLogIn(const std::string& name, const std::string& system = "Linux",
+                        const Record& answers = {}) {
+    Device& device = startGame(name, system, answers);
+    EXPECT_TRUE(waitUntil([&] { return device.isLoggedIn(); })) << name << " should log in";
+    return device;
+  }
+
+  // Advances the clock, then runs one frame of all games, and lets the server answer.
+  void runFrame(Milliseconds duration = 10ms) {
+    clock->advance(duration.count());
     for (const auto& device : devices) {
       if (!device->isStopped) device->application->turn();
     }
     if (connection) awaitSentPackets(), connection->carry(clock->milliseconds()), awaitSentPackets();
-    if (server && clock->milliseconds() >= serverIsSilentUntil) server->turn(0);
+    if (server && clock->milliseconds() >= serverResumesAt_) server->turn(0);
     awaitSentPackets();
   }
-  bool until(const std::function<bool()>& done) {
-    for (int i = 0; i < 3000 && !done(); ++i) turn();
-    return done();
+  // Runs all games and the server for this time on the clock. Longer frames make long times faster.
+  void wait(Milliseconds duration, Milliseconds frame = 10ms) {
+    const long frames = std::lround(duration / frame);
+    for (long i = 0; i < frames; ++i) runFrame(frame);
   }
-  void wait(int turns) {
-    for (int i = 0; i < turns; ++i) turn();
+  // Waits for at most 30 s. Returns whether the condition has become true.
+  bool waitUntil(const std::function<bool()>& condition) {
+    for (int i = 0; i < 3000 && !condition(); ++i) runFrame();
+    return condition();
   }
+  bool waitForText(const Device& device, const std::string& text) {
+    return waitUntil([&] { return textIsShown(device, text); });
+  }
+  bool waitForButton(const Device& device, const std::string& caption) {
+    return waitUntil([&] { return buttonIsShown(device, caption); });
+  }
+
   // Returns the names of the analytics events that a device has reported, in order. Events with a category
   // are left out.
-  std::vector<std::string> reports(const std::string& name) const {
+  std::vector<std::string> reportedEvents(const std::string& name) const {
     std::vector<std::string> names;
     std::ifstream stream(folder / name / "reports");
     for (std::string line; std::getline(stream, line);) {
@@ -183,32 +232,41 @@ struct LobbyFixture : testing::Test {
     return names;
   }
   // Taps the first button with this caption.
-  void press(Device& device, const std::string& caption) {
+  void tap(Device& device, const std::string& caption) {
     gui::Button* button = findButton(device.application->stage, caption);
     ASSERT_TRUE(button) << caption;
-    press(device, button->globalBounds().center());
+    tap(device, *button);
   }
-  void press(Device& device, runtime::Point point) {
+  void tap(Device& device, const runtime::DisplayObject& control) {
+    tap(device, control.globalBounds().center());
+  }
+  void tap(Device& device, runtime::Point point) {
     // Taps right after a change of the view are ignored.
-    while (device.client && device.client->gui.ignoresTap(point)) turn();
+    while (device.client && device.client->gui.ignoresTap(point)) runFrame();
     device.application->stage.press(point);
-    turn();
+    runFrame();
     device.application->stage.release(point);
-    turn();
+    runFrame();
   }
   static bool lobbyIsShown(const Client& client) { return client.gui.displayList.container().visible; }
   // Leaves the battle that is shown.
   void retreat(Device& device) {
     const runtime::TextField* yes = nullptr;
     for (int i = 0; i < 20 && !yes; ++i) {  // repeated, because the battle has to start first
-      wait(100);
+      wait(1s);
       device.application->stage.pressKey(runtime::keyBack);
-      wait(100);
+      wait(1s);
       yes = findText(device.application->stage, "YES");
     }
     ASSERT_TRUE(yes);
-    press(device, yes->globalBounds().center());
-    ASSERT_TRUE(until([&] { return lobbyIsShown(*device.client); }));
+    tap(device, *yes);
+    ASSERT_TRUE(waitUntil([&] { return lobbyIsShown(*device.client); }));
+  }
+  static bool textIsShown(const Device& device, const std::string& text) {
+    return findText(device.application->stage, text) != nullptr;
+  }
+  static bool buttonIsShown(const Device& device, const std::string& caption) {
+    return findButton(device.application->stage, caption) != nullptr;
   }
   // Also finds the captions of a battle's buttons, which aren't of type gui::Button.
   static const runtime::TextField* findText(const runtime::Container& in, const std::string& text) {
@@ -234,6 +292,7 @@ struct LobbyFixture : testing::Test {
 
  private:
   PlayerNews news_;
+  double serverResumesAt_ = 0;  // in milliseconds on the clock
 };
 
 }  // namespace lobby

@@ -21,29 +21,28 @@ struct PeoplePlay : LobbyFixture {
     restartServerWith([](Record& settings) { settings["players"]["rich"]["user"]["chat_banlist"] = ""; });
   }
   Device& enter(const std::string& name, const std::string& system = "Linux", const Record& answers = {}) {
-    Device& device = start(name, system, answers);
-    EXPECT_TRUE(until([&] { return device.isIn(); }));
-    wait(100);
+    Device& device = startAndLogIn(name, system, answers);
+    wait(1s);
     device.client->server.Request("personal_data.update", {{"name", name}, {"fixate", true}});
     device.client->session->user.updatePersonalDataNickname(name);
-    wait(50);
+    wait(500ms);
     return device;
   }
   void click(Device& device, runtime::DisplayObject& control) {
-    press(device, control.globalBounds().center());
-    wait(60);
+    tap(device, control);
+    wait(600ms);
   }
   void say(Device& device, const std::string& text) {
     device.client->dialogs.get<Dialog_Chat>().lbl_text.setText(text);
     click(device, device.client->dialogs.get<Dialog_Chat>().btn_post);
-    wait(120);  // the client sends the message after a second
+    wait(1200ms);  // the client sends the message after a second
   }
   bool reads(Device& device, const std::string& text) {
     return findText(device.client->dialogs.get<Dialog_Chat>(), text) != nullptr;
   }
   void openChat(Device& device) {
     device.client->navigator.showChat();
-    wait(100);
+    wait(1s);
   }
   static gui::Button& headerButton(Dialog_Chat& dialog, const std::string& name, const char* button) {
     const runtime::TextField* lbl_name = findText(dialog, name);
@@ -71,29 +70,29 @@ TEST_F(PeoplePlay, PlayersChatUntilOneBlocksTheOther) {
 
   Dialog_Chat& annas = anna.client->dialogs.get<Dialog_Chat>();
   click(anna, headerButton(annas, "ben", "btn_mute"));
-  wait(60);
-  press(anna, "YES");
-  wait(100);
+  wait(600ms);
+  tap(anna, "YES");
+  wait(1s);
   EXPECT_TRUE(reads(anna, "ben [banned]"));
   say(ben, "Can you hear me?");
   EXPECT_FALSE(reads(anna, "Reply to anna: Can you hear me?"));
 
   click(anna, *annas.btn_tabs[3]);
-  wait(60);
+  wait(600ms);
   gui::Button& unban = headerButton(annas, "ben", "btn_reply");
   runtime::Stage& stage = anna.application->stage;
   runtime::Point finger = unban.globalBounds().center();
   stage.press(finger);
-  turn();
+  runFrame();
   stage.move(finger = finger + runtime::Point{0, 40});
-  turn();
+  runFrame();
   stage.release(finger);
-  wait(60);
+  wait(600ms);
   EXPECT_FALSE(findButton(stage, "YES")) << "the finger has scrolled the list";
   click(anna, unban);
-  wait(60);
-  press(anna, "YES");
-  wait(100);
+  wait(600ms);
+  tap(anna, "YES");
+  wait(1s);
   EXPECT_TRUE(anna.client->session->user.chatBanlist().empty());
   click(anna, *annas.btn_tabs[0]);
   say(ben, "And now?");
@@ -110,7 +109,7 @@ TEST_F(PeoplePlay, TheNewestOfManyChatLinesIsVisible) {
     const std::string number = std::to_string(i);
     dialog.onNewMessage(0, {{0, "se@" + number, "speaker", 0, 0, "line " + number, nullptr}, *clock});
   }
-  wait(150);
+  wait(1500ms);
   const runtime::TextField* newest = findText(dialog, "line 11");
   ASSERT_TRUE(newest);
   const runtime::Rectangle seen = dialog.displayObject("wg_pad").globalBounds(),
@@ -124,8 +123,8 @@ TEST_F(PeoplePlay, UnsentChatTextReturnsToTheInput) {
   openChat(anna);
   anna.client->dialogs.get<Dialog_Chat>().lbl_text.setText("Lost words");
   click(anna, anna.client->dialogs.get<Dialog_Chat>().btn_post);
-  server.reset();
-  wait(300);
+  stopServer();
+  wait(3s);
   EXPECT_EQ(anna.client->dialogs.get<Dialog_Chat>().lbl_text.text(), "Lost words");
 }
 
@@ -134,9 +133,9 @@ TEST_F(PeoplePlay, ChatLineWithALostAnswerAppearsOnce) {
   Device &anna = enter("anna"), &ben = enter("ben");
   openChat(anna);
   openChat(ben);
-  serverIsSilentUntil = clock->milliseconds() + 12000;
+  pauseServer(12s);
   say(anna, "Is anybody there?");
-  wait(2500);
+  wait(25s);
   EXPECT_TRUE(reads(ben, "Is anybody there?"));
   EXPECT_TRUE(reads(anna, "Is anybody there?"));
   EXPECT_EQ(anna.client->dialogs.get<Dialog_Chat>().lbl_text.text(), "");
@@ -148,14 +147,14 @@ TEST_F(PeoplePlay, ItemsAttachedToMailAreReceivedOnce) {
   const std::uint32_t emeralds = client.session->user.hardCurrency();
   EXPECT_TRUE(client.session->mailbox.has_unfetched_mail);
   client.navigator.showMailbox();
-  wait(100);
+  wait(1s);
   EXPECT_FALSE(client.session->mailbox.has_unfetched_mail);
   ASSERT_TRUE(findText(client.dialogs.get<Dialog_Mailbox>(), "Attention, please!"));
   const ReceivedMail& gift = client.session->mailbox.entries->at(0);
-  press(ben, "OPEN");
-  wait(100);
-  press(ben, "ACCEPT");
-  wait(100);
+  tap(ben, "OPEN");
+  wait(1s);
+  tap(ben, "ACCEPT");
+  wait(1s);
   EXPECT_EQ(client.session->user.hardCurrency(), emeralds + 50);
   EXPECT_TRUE(gift.deleted);
   EXPECT_TRUE(findText(client.dialogs.get<Dialog_Mailbox>(), "[Accepted]"));
@@ -165,17 +164,17 @@ TEST_F(PeoplePlay, ItemsAttachedToMailAreReceivedOnce) {
                                  EXPECT_EQ((*answer)["error"], "missing");
                                  EXPECT_EQ((*answer)["hardcurrency"], emeralds + 50);
                                });
-  wait(100);
+  wait(1s);
   const ReceivedMail& other = client.session->mailbox.entries->at(1);
   client.server.Command("mail", "delete", {{"id", other.id}}, [](const auto&) {});
-  wait(50);
+  wait(500ms);
   click(ben, client.dialogs.get<Dialog_Mailbox>().displayObject("wg_entry2.btn_delete"));
   EXPECT_TRUE(other.deleted) << "the mail had already been deleted";
-  press(ben, "OK");
-  wait(100);
+  tap(ben, "OK");
+  wait(1s);
   const std::size_t letters = client.session->mailbox.entries->size();
   client.navigator.showMailbox();
-  wait(50);
+  wait(500ms);
   EXPECT_EQ(client.session->mailbox.entries->size(), letters - 2);
 }
 
@@ -187,13 +186,13 @@ TEST_F(PeoplePlay, TheRankingShowsThePlayerAndOthers) {
   game.change([&] { game.player(ben.client->session->user.qvuid()).user()["rating"] = 3000; });
   Client& client = *ben.client;
   client.navigator.showRanking();
-  wait(150);
+  wait(1500ms);
   Screen_Ranking& screen = client.screens.get<Screen_Ranking>();
   EXPECT_TRUE(findText(screen, "You're ranked #1!"));
   EXPECT_TRUE(findText(screen, "Season #1"));
   EXPECT_TRUE(findText(screen, "Nov 1, 2023 –\nNov 30, 2023"));
-  press(ben, findText(screen, "anna")->globalBounds().center());
-  wait(100);
+  tap(ben, *findText(screen, "anna"));
+  wait(1s);
   EXPECT_TRUE(client.frame.isOpen(client.dialogs.get<Dialog_PlayerLookup>()));
 }
 
@@ -204,11 +203,11 @@ TEST_F(PeoplePlay, TheRankingChangesWithTheSeason) {
   clock->startedAt += december - 20000 - clock->unixTime();
   Client& client = *enter("anna").client;
   client.navigator.showRanking();
-  wait(150);
+  wait(1500ms);
   Screen_Ranking& screen = client.screens.get<Screen_Ranking>();
   client.loop.clock.advance(0.9);
   ASSERT_TRUE(findText(screen, "Season #1"));
-  for (int i = 0; i < 600 && !findText(screen, "Season #2"); ++i) turn(50);
+  for (int i = 0; i < 600 && !findText(screen, "Season #2"); ++i) runFrame(50ms);
   EXPECT_TRUE(findText(screen, "Season #2"));
   EXPECT_LT(clock->unixTime(), december + 5000);
 }
@@ -221,39 +220,39 @@ TEST_F(PeoplePlay, FriendsSolveTheReferralQuest) {
   };
   Device& ben = enter("ben", "Android", file("facebook_ben.json"));
   EXPECT_EQ(ben.client->session->user.qvuid(), "fb@1002");
-  wait(200);
+  wait(2s);
   Device& anna = enter("anna", "Android", file("facebook_anna.json"));
   Client& client = *anna.client;
   Device& vera = enter("vera", "Android", file("vkontakte.json"));
   EXPECT_TRUE(vera.client->screens.get<Screen_Lobby>().wg_slot_refprog.visible)
       << "the referral quest is offered in all networks";
   click(anna, client.screens.get<Screen_Lobby>().wg_slot_refprog);
-  wait(100);
-  press(anna, "CHOOSE");
-  wait(100);
-  press(anna, "SELECT");
-  wait(150);
+  wait(1s);
+  tap(anna, "CHOOSE");
+  wait(1s);
+  tap(anna, "SELECT");
+  wait(1500ms);
   EXPECT_EQ(client.session->user.referrer, "1002");
-  press(anna, "TAKE");  // the reward is available, since players like "rich" start with two referrals
-  wait(150);
+  tap(anna, "TAKE");  // the reward is available, since players like "rich" start with two referrals
+  wait(1500ms);
   EXPECT_TRUE(client.session->user.inventoryGenericItem("refprog"));
   EXPECT_FALSE(client.frame.isOpen(client.dialogs.get<Dialog_ReferralProgram>()));
 
-  press(anna, "OK");
+  tap(anna, "OK");
 
   // Ben can work in one of Anna's mines, but not in two.
   const auto offer = [&](const char* mine, const char* slot) {
     client.navigator.showMine(mine);
-    wait(100);
+    wait(1s);
     click(anna, client.screens.get<Screen_Mine>().first_miner_row_for_tutorial->button(slot));
-    wait(100);
+    wait(1s);
     return client.dialogs.get<Dialog_AssignMiner>().btn_assign_friend.enabled();
   };
   EXPECT_TRUE(offer("bld_goldmine", "wg_slot5.btn_add_friend"));
   click(anna, client.dialogs.get<Dialog_AssignMiner>().btn_assign_friend);
-  wait(100);
-  press(anna, "YES");
-  wait(100);
+  wait(1s);
+  tap(anna, "YES");
+  wait(1s);
   EXPECT_FALSE(offer("bld_catalystmine", "wg_slot2.btn_add_friend"));
 }
 

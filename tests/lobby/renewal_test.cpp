@@ -95,19 +95,19 @@ const Offer offers[] = {
 struct OffersTest : RenewalTest, testing::WithParamInterface<Offer> {
   void open() {
     if (*GetParam().button) GetParam().open(*client);
-    wait(200);
+    wait(2s);
   }
   void take() {
     const Offer& offer = GetParam();
-    *offer.button ? press(offer.button) : offer.open(*client);
-    if (*offer.next) wait(100), press(offer.next);
+    *offer.button ? tap(offer.button) : offer.open(*client);
+    if (*offer.next) wait(1s), tap(offer.next);
   }
   void lose() {
     actWithLateAnswer([&] { take(); });
     renew();
-    if (&top() == &client->dialogs.get<Dialog_NoticeMsgBox>()) press("btn_close"), wait(100);
+    if (&top() == &client->dialogs.get<Dialog_NoticeMsgBox>()) tap("btn_close"), wait(1s);
     // Deleted mail is shown greyed out until the list is opened again.
-    if (&top() == &client->dialogs.get<Dialog_Mailbox>()) press("btn_close"), wait(100), open();
+    if (&top() == &client->dialogs.get<Dialog_Mailbox>()) tap("btn_close"), wait(1s), open();
   }
 };
 
@@ -122,7 +122,7 @@ TEST_P(OffersTest, ViewsAfterALostAnswerMatchANewLogin) {
   if (find(top(), GetParam().button)) {
     const auto before = balances();
     take();
-    wait(300);
+    wait(3s);
     for (const auto& [resource, amount] : balances()) {
       if (amount >= before.at(resource)) continue;
       const std::string taken = core::FormatPrice(before.at(resource) - amount);
@@ -155,11 +155,11 @@ TEST_P(OffersTest, FirstTapAfterALostAnswerIsCarriedOut) {
   const auto isDone = [&] { return !known.contains(last()); };
   known.insert(last());
   actWithLateAnswer([&] { buy(); });
-  ASSERT_TRUE(until(isDone));
+  ASSERT_TRUE(waitUntil(isDone));
   known.insert(last());
   take();
-  EXPECT_TRUE(until(isDone)) << "the offer wasn't taken";
-  wait(300);
+  EXPECT_TRUE(waitUntil(isDone)) << "the offer wasn't taken";
+  wait(3s);
 }
 
 INSTANTIATE_TEST_SUITE_P(Renewal, OffersTest, testing::ValuesIn(offers), [](const auto& offer) {
@@ -175,28 +175,28 @@ TEST_F(RenewalTest, WaitingUpgradeIsRejectedIfARenewalChangesItsPrice) {
   const std::string card = "c_red_musketer";
   const auto level = [&] { return saved()["user"]["inv_items"]["items"][card]["L"]; };
   showCardUpgrade(*client, card, {});
-  wait(100);
+  wait(1s);
   Screen_CardUpgrade& forge = client->screens.get<Screen_CardUpgrade>();
   const Record before = level();
   std::string said;
   for (int i = 0; i < 30 && level() == before; ++i) {
     said = forge.textField("btn_upgrade.lbl_price_value").text();
-    actWithLateAnswer([&] { press("btn_upgrade"); });
-    wait(50);
+    actWithLateAnswer([&] { tap("btn_upgrade"); });
+    wait(500ms);
     if (level() == before) renew();
   }
   ASSERT_NE(level(), before);
-  press("btn_catalyst_slot");
+  tap("btn_catalyst_slot");
   const std::uint32_t coins = balances()[ResourceType::COINS];
-  press("btn_upgrade");
-  wait(300);
+  tap("btn_upgrade");
+  wait(3s);
   EXPECT_EQ(balances()[ResourceType::COINS], coins) << "the new price wasn't confirmed";
   EXPECT_NE(forge.textField("btn_upgrade.lbl_price_value").text(), said);
   EXPECT_TRUE(forge.btn_upgrade.visible);
   EXPECT_TRUE(forge.displayObject("btn_catalyst_slot.wg_catalyst_icon").visible)
       << "the catalyst stays selected";
-  press("btn_upgrade");
-  ASSERT_TRUE(until([&] { return balances()[ResourceType::COINS] < coins; }));
+  tap("btn_upgrade");
+  ASSERT_TRUE(waitUntil([&] { return balances()[ResourceType::COINS] < coins; }));
   EXPECT_EQ(core::FormatPrice(coins - balances()[ResourceType::COINS]),
             forge.textField("btn_upgrade.lbl_price_value").text());
 }
@@ -209,17 +209,17 @@ TEST_F(RenewalTest, UpgradeIsRejectedIfItsPriceChangesBetweenTwoAttempts) {
   std::uint32_t shown = 0;
   const auto paidForUpgrade = [&](const std::function<void(Record & warehouse)>& meanwhile) {
     client->navigator.showBuilding(BuildingType::WAREHOUSE, {});
-    wait(100);
+    wait(1s);
     shown = dialog.upgrade->price;
     const std::uint32_t coins = balances()[ResourceType::COINS];
-    server.reset();
-    press("btn_upgrade");
-    wait(50);
+    stopServer();
+    tap("btn_upgrade");
+    wait(500ms);
     startServer();
     server->game().change([&] {
       meanwhile(server->game().player(player).user()["inv_items"]["items"][BuildingType::WAREHOUSE]);
     });
-    wait(500);
+    wait(5s);
     return coins - balances()[ResourceType::COINS];
   };
   EXPECT_EQ(paidForUpgrade([](Record& warehouse) { warehouse["L"] = 3; }), 0u)
@@ -231,10 +231,10 @@ TEST_F(RenewalTest, UpgradeIsRejectedIfItsPriceChangesBetweenTwoAttempts) {
 
 TEST_F(RenewalTest, ClanShopClosesWhenThePlayerIsExpelled) {
   client->navigator.showClanShop(ClanShopItemType::CATEGORY_MILITARYRANK, {});
-  wait(100);
+  wait(1s);
   ASSERT_EQ(&top(), &client->screens.get<Screen_Clanshop>());
   const std::string player = user().qvuid();
-  actWithLateAnswer([&] { press("btn_buy"); });
+  actWithLateAnswer([&] { tap("btn_buy"); });
   server->game().change([&] {
     server::Player& expelled = server->game().player(player);
     expelled.clan()->remove(player);
@@ -255,35 +255,35 @@ TEST_F(RenewalTest, RepeatedUpgradeOfAClanBuildingIsDoneOnce) {
     clan["snapshot"]["inv_items"]["items"][ClanBuildingType::ALTAR]["L"] = 0;
   });
   client->navigator.showClanHall();
-  wait(200);
+  wait(2s);
   Screen_Clanhall& hall = client->screens.get<Screen_Clanhall>();
   const auto altar = std::ranges::find(hall.sites, ClanBuildingType::ALTAR, &Screen_Clanhall::Site::id);
   const auto open = [&] {
-    LobbyFixture::press(*device, altar->cell.globalBounds().center());
-    wait(200);
+    LobbyFixture::tap(*device, altar->cell);
+    wait(2s);
   };
   open();
-  actWithLateAnswer([&] { press("btn_upgrade"), wait(50); });
+  actWithLateAnswer([&] { tap("btn_upgrade"), wait(500ms); });
   open();
-  press("btn_upgrade");
-  wait(200);
+  tap("btn_upgrade");
+  wait(2s);
   EXPECT_THAT(textOf(top()), testing::HasSubstr("upgraded 'Altar' to level 2"));
 }
 
 // The rows of the mailbox keep their places, and an open message stays open unless it was deleted.
 TEST_F(RenewalTest, OpenMailStaysOpenUnlessItIsDeleted) {
   client->navigator.showMailbox();
-  wait(100);
-  press("btn_read");
-  wait(100);
+  wait(1s);
+  tap("btn_read");
+  wait(1s);
   Dialog_EMail& letter = client->dialogs.get<Dialog_EMail>();
   Dialog_Mailbox& list = client->dialogs.get<Dialog_Mailbox>();
   int renewals = 0;
   const auto renewSession = [&] {
     const int before = renewals;
     client->requests.renewSession();
-    ASSERT_TRUE(until([&] { return renewals > before; }));
-    wait(100);
+    ASSERT_TRUE(waitUntil([&] { return renewals > before; }));
+    wait(1s);
   };
   const runtime::Listener renewed = client->session_renewed.add([&] { ++renewals; });
   server->game().change([&] {
@@ -293,21 +293,21 @@ TEST_F(RenewalTest, OpenMailStaysOpenUnlessItIsDeleted) {
   EXPECT_EQ(&top(), &letter);
 
   const std::uint32_t emeralds = user().hardCurrency();
-  actWithLateAnswer([&] { press("btn_accept"); });
+  actWithLateAnswer([&] { tap("btn_accept"); });
   client->requests.cancelUnanswered();
   renewSession();
   EXPECT_EQ(user().hardCurrency(), emeralds + 50);
   EXPECT_EQ(&top(), &list);
   EXPECT_EQ(list.textField("wg_entry1.lbl_subject").text(), "[Accepted]");
   EXPECT_TRUE(client->session->mailbox.has_unfetched_mail) << "there is new mail";
-  press("btn_close");
+  tap("btn_close");
   client->navigator.showMailbox();
-  wait(100);
+  wait(1s);
   EXPECT_FALSE(client->session->mailbox.has_unfetched_mail);
   EXPECT_EQ(list.textField("wg_entry1.lbl_subject").text(), "Attention, please!");
   const auto age = [&] { return list.textField("wg_entry1.lbl_date").text(); };
   EXPECT_THAT(age(), testing::EndsWith("S"));
-  for (int i = 0; i < 70; ++i) turn(1000);
+  wait(70s, /*frame=*/1s);
   renewSession();
   EXPECT_THAT(age(), testing::EndsWith("M"));
 }
@@ -315,8 +315,7 @@ TEST_F(RenewalTest, OpenMailStaysOpenUnlessItIsDeleted) {
 // The renewed data come from the server, whose clock may be ahead of the lobby's.
 TEST_F(RenewalTest, SessionRenewalKeepsTheRewardForTheFirstVictory) {
   newPlayersAre = "new";
-  server.reset();
-  startServer();
+  restartServer();
   leave();
   enter("nora");
   int renewals = 0;
@@ -326,29 +325,29 @@ TEST_F(RenewalTest, SessionRenewalKeepsTheRewardForTheFirstVictory) {
   });
   client->loop.clock.advance(-0.9);
   client->requests.renewSession();
-  EXPECT_TRUE(until([&] { return renewals > 0; }));
+  EXPECT_TRUE(waitUntil([&] { return renewals > 0; }));
 }
 
 // Three victories while the server is unavailable count three times, and each is shown.
 TEST_F(RenewalTest, EachVictoryDuringAServerFailureIsRewarded) {
   const std::uint32_t coins = user().softCurrency(),
                       reward = user().withBonuses(ResourceType::COINS, rules->number("rules.practice.coins"));
-  server.reset();
+  stopServer();
   for (int i = 0; i < 3; ++i) {
-    wait(2000);  // the time that a battle takes
+    wait(20s);  // the time that a battle takes
     client->local_battles.launchPractice();
-    wait(10);
+    wait(100ms);
     client->battles.end({.victory = true, .has_loaded = true});
-    ASSERT_TRUE(until([&] { return failureIsShown(); }));
-    LobbyFixture::press(*device, "GOT IT");
-    wait(100);
+    ASSERT_TRUE(waitUntil([&] { return failureIsShown(); }));
+    LobbyFixture::tap(*device, "GOT IT");
+    wait(1s);
   }
   startServer();
   const Dialog_PracticeVictory& dialog = client->dialogs.get<Dialog_PracticeVictory>();
   for (int i = 0; i < 3; ++i) {
-    ASSERT_TRUE(until([&] { return dialog.stage() && dialog.touchableChildren; })) << i;
-    press("btn_close");
-    wait(100);
+    ASSERT_TRUE(waitUntil([&] { return dialog.stage() && dialog.touchableChildren; })) << i;
+    tap("btn_close");
+    wait(1s);
   }
   EXPECT_EQ(user().softCurrency(), coins + 3 * reward);
   EXPECT_FALSE(client->frame.modalDialog());
@@ -361,31 +360,31 @@ struct LessonsTest : RenewalTest, testing::WithParamInterface<bool> {
 
   void doNextStep() {
     if (client->battles.running()) {
-      wait(2000);
+      wait(20s);
       client->battles.end({.victory = true, .has_loaded = true});
     } else if (client->tutorial.stepRuns()) {
       const auto spot = client->tutorial.spot();
       const bool isTipAbove = !spot && client->tutorial.speaksAbove();
-      LobbyFixture::press(*device, spot ? spot->center() : runtime::Point{640, isTipAbove ? 100. : 650.});
+      LobbyFixture::tap(*device, spot ? spot->center() : runtime::Point{640, isTipAbove ? 100. : 650.});
     }
-    wait(100);
+    wait(1s);
   }
   // Loses the request of the next step, or the answer to it. If possible, taps once more before the server
   // answers again.
   void lose() {
     const auto spot = client->tutorial.spot();
-    if (GetParam()) serverIsSilentUntil = std::numeric_limits<double>::infinity();
-    if (!GetParam()) server.reset();
+    if (GetParam()) pauseServer();
+    if (!GetParam()) stopServer();
     doNextStep();
-    ASSERT_TRUE(until([&] { return failureIsShown(); }));
-    LobbyFixture::press(*device, "GOT IT");
-    wait(100);
-    while (goesHome && !isHome() && !HasFailure()) press("btn_back"), wait(100);
-    if (spot && !isHome()) LobbyFixture::press(*device, spot->center());
-    serverIsSilentUntil = 0;
+    ASSERT_TRUE(waitUntil([&] { return failureIsShown(); }));
+    LobbyFixture::tap(*device, "GOT IT");
+    wait(1s);
+    while (goesHome && !isHome() && !HasFailure()) tap("btn_back"), wait(1s);
+    if (spot && !isHome()) LobbyFixture::tap(*device, spot->center());
+    resumeServer();
     if (!server) startServer();
-    wait(500);
-    if (failureIsShown()) LobbyFixture::press(*device, "GOT IT");
+    wait(5s);
+    if (failureIsShown()) LobbyFixture::tap(*device, "GOT IT");
   }
   // Returns each step three times if its request is lost, since the step is then repeated, and once if only
   // its answer is lost.
@@ -399,12 +398,11 @@ struct LessonsTest : RenewalTest, testing::WithParamInterface<bool> {
   // Plays a lesson, and loses the requests of the given steps, or the answers to them.
   void play(const std::string& lesson, std::multiset<unsigned> steps) {
     leave();
-    server.reset();
     newPlayersAre = "new";
-    startServer();
+    restartServer();
     enter(steps.empty() ? "anna" : "nina" + std::to_string(*steps.begin()));
     client->navigator.tryToLaunchTutorial(lesson);
-    if (breaks) server.reset(), wait(100), startServer(), wait(600);
+    if (breaks) stopServer(), wait(1s), startServer(), wait(6s);
     for (int i = 0; i < 300 && client->frame.tutorialRuns(); ++i) {
       const auto lost = client->tutorial.stepRuns() ? steps.find(client->tutorial.steps_done()) : steps.end();
       if (lost == steps.end()) {
@@ -461,7 +459,7 @@ struct PaymentTest : RenewalTest {
       server::bookPayment(server->game(), {{"id", product}, {"product", product}, {"payload", payload}});
     });
     client->requests.renewSession();
-    wait(300);
+    wait(3s);
   }
 };
 
@@ -472,8 +470,8 @@ TEST_F(PaymentTest, LatePaymentIsDeliveredOnce) {
     EXPECT_EQ(user().hardCurrency(), emeralds + 50);
   }
   EXPECT_TRUE(findText(top(), "YOUR EMERALDS"));
-  press("btn_close");
-  wait(100);
+  tap("btn_close");
+  wait(1s);
   EXPECT_TRUE(isHome()) << "the payment is shown once";
 }
 
@@ -481,21 +479,20 @@ TEST_F(PaymentTest, LatePaymentIsDeliveredOnce) {
 // the dialog's buttons.
 TEST_F(PaymentTest, PaymentIsShownAfterTheLesson) {
   leave();
-  server.reset();
   newPlayersAre = "new";
-  startServer();
+  restartServer();
   enter("anna");
   client->navigator.tryToLaunchTutorial("tut_goldmine");
-  ASSERT_TRUE(until([&] { return client->tutorial.stepRuns(); }));
+  ASSERT_TRUE(waitUntil([&] { return client->tutorial.stepRuns(); }));
   book("emeralds.0");
   EXPECT_TRUE(isHome());
-  LobbyFixture::press(*device, client->tutorial.spot()->center());
-  wait(100);
+  LobbyFixture::tap(*device, client->tutorial.spot()->center());
+  wait(1s);
   EXPECT_TRUE(client->frame.modalDialog()) << "the building site's dialog is open";
   client->navigator.endTutorials();
-  wait(100);
-  press("btn_close");
-  wait(100);
+  wait(1s);
+  tap("btn_close");
+  wait(1s);
   EXPECT_TRUE(findText(top(), "YOUR EMERALDS"));
 }
 
@@ -505,7 +502,7 @@ TEST_F(PaymentTest, PaymentEndsTheOfferOfTheStarterPack) {
   leave();
   enter("ruth");
   client->navigator.showStarterPack();
-  wait(100);
+  wait(1s);
   EXPECT_TRUE(find(top(), "btn_purchase"));
   book("starterpack.0");
   EXPECT_TRUE(findText(top(), "SUCCESS"));
@@ -518,25 +515,25 @@ TEST_F(RenewalTest, OpenRankingChangesWithTheSeason) {
   clock->advance(december - 60e3 - clock->unixTime());
   enter("ruth");
   client->navigator.showRanking();
-  wait(200);
+  wait(2s);
   EXPECT_TRUE(findText(top(), "Season #1"));
-  for (int i = 0; i < 80; ++i) turn(1000);
-  EXPECT_TRUE(until([&] { return findText(top(), "Season #2") != nullptr; }));
+  wait(80s, /*frame=*/1s);
+  EXPECT_TRUE(waitUntil([&] { return findText(top(), "Season #2") != nullptr; }));
 }
 
 TEST_F(RenewalTest, RefilledListKeepsItsScrollPosition) {
   client->navigator.showMine(BuildingType::GOLDMINE);
-  wait(100);
+  wait(1s);
   Screen_Mine& mine = client->screens.get<Screen_Mine>();
   const runtime::Rectangle line = mine.displayObject("wg_navigation_bar").globalBounds();
-  LobbyFixture::press(*device, runtime::Point{line.center().x, line.y + 0.9 * line.height});
+  LobbyFixture::tap(*device, runtime::Point{line.center().x, line.y + 0.9 * line.height});
   const double first = mine.first_miner_row_for_tutorial->globalBounds().y;
   client->frame.refill();
-  wait(10);
+  wait(100ms);
   EXPECT_EQ(mine.first_miner_row_for_tutorial->globalBounds().y, first);
-  press("btn_back");
+  tap("btn_back");
   client->navigator.showMine(BuildingType::GOLDMINE);
-  wait(100);
+  wait(1s);
   EXPECT_GT(mine.first_miner_row_for_tutorial->globalBounds().y, first) << "reopened lists start at the top";
 }
 

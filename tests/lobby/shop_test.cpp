@@ -17,9 +17,8 @@ struct ShopPlay : LobbyFixture {
     restartServerWith();
   }
   Device& enter() {
-    Device& device = start("anna");
-    EXPECT_TRUE(until([&] { return device.isIn(); }));
-    wait(200);
+    Device& device = startAndLogIn("anna");
+    wait(2s);
     return device;
   }
   User& user(Device& device) { return device.client->session->user; }
@@ -28,9 +27,7 @@ struct ShopPlay : LobbyFixture {
     const std::string id = devices.back()->client->session->user.qvuid();
     return (*server->database.find(server::Database::Table::players, id))["user"];
   }
-  bool waitFor(Device& device, const std::string& text) {
-    return until([&] { return findText(device.application->stage, text) != nullptr; });
-  }
+  bool waitFor(Device& device, const std::string& text) { return waitForText(device, text); }
   void leave() {
     devices.back()->client.reset();
     devices.clear();
@@ -42,51 +39,51 @@ TEST_F(ShopPlay, EmeraldsAreSoldWithAGift) {
   Client& client = *device.client;
   bool isLeft = false;
   client.navigator.showBank(client.completion([&] { isLeft = true; }), {});
-  wait(100);
+  wait(1s);
   Screen_Bank& bank = client.screens.get<Screen_Bank>();
   const runtime::Rectangle line = bank.displayObject("wg_navigation_bar").globalBounds();
-  press(device, runtime::Point{line.x + 0.9 * line.width, line.center().y});
+  tap(device, runtime::Point{line.x + 0.9 * line.width, line.center().y});
   EXPECT_TRUE(findText(bank, "30%\nfor free"));
 
-  press(device, "9.99 $");
+  tap(device, "9.99 $");
   ASSERT_TRUE(waitFor(device, "TEST STORE"));
   EXPECT_FALSE(client.application.stage.isInputBlocked()) << "the store's dialog needs input";
-  wait(100);
-  press(device, "NO");
-  wait(100);
+  wait(1s);
+  tap(device, "NO");
+  wait(1s);
   EXPECT_FALSE(client.application.stage.isInputBlocked());
   EXPECT_EQ(user(device).hardCurrency(), 1500u);
 
-  press(device, "9.99 $");
+  tap(device, "9.99 $");
   ASSERT_TRUE(waitFor(device, "TEST STORE"));
-  wait(100);
-  press(device, "BUY");
+  wait(1s);
+  tap(device, "BUY");
   ASSERT_TRUE(waitFor(device, "YOUR EMERALDS"));
   EXPECT_EQ(user(device).hardCurrency(), 2150u);
-  wait(100);
-  expectSameLogin(client);  // a new login already includes the gift
-  press(device, "OK");
+  wait(1s);
+  expectSameAfterNewLogin(client);  // a new login already includes the gift
+  tap(device, "OK");
   ASSERT_TRUE(waitFor(device, "GIFT"));
-  wait(100);
-  press(device, "OK");
-  wait(100);
+  wait(1s);
+  tap(device, "OK");
+  wait(1s);
   EXPECT_EQ(int(saved()["free_hard_currency"]) + int(saved()["paid_hard_currency"]), 2150);
-  press(device, "BACK");
-  wait(200);
+  tap(device, "BACK");
+  wait(2s);
   EXPECT_TRUE(isLeft);
 }
 
 TEST_F(ShopPlay, StarterPackIsDeliveredBeforeItsDialogOpens) {
   Device& device = enter();
   device.client->navigator.showStarterPack();
-  wait(100);
-  press(device, "1.99 $");
+  wait(1s);
+  tap(device, "1.99 $");
   ASSERT_TRUE(waitFor(device, "TEST STORE"));
-  wait(100);
-  press(device, "BUY");
+  wait(1s);
+  tap(device, "BUY");
   ASSERT_TRUE(waitFor(device, "SUCCESS"));
-  wait(100);
-  expectSameLogin(*device.client);
+  wait(1s);
+  expectSameAfterNewLogin(*device.client);
 }
 
 TEST_F(ShopPlay, BoosterShowsTheScrollsReceivedForOwnedBlackCards) {
@@ -98,58 +95,55 @@ TEST_F(ShopPlay, BoosterShowsTheScrollsReceivedForOwnedBlackCards) {
   Client& client = *device.client;
   const std::uint32_t scrolls = user(device).scrolls();
   client.navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, {});
-  wait(100);
-  press(device, client.screens.get<Screen_Shop>().button("wg_slot1.btn_buy").globalBounds().center());
+  wait(1s);
+  tap(device, client.screens.get<Screen_Shop>().button("wg_slot1.btn_buy"));
   const Screen_Booster& booster = client.screens.get<Screen_Booster>();
-  ASSERT_TRUE(until([&] { return client.frame.screen() == &booster; }));
+  ASSERT_TRUE(waitUntil([&] { return client.frame.screen() == &booster; }));
   const std::uint32_t gain = user(device).scrolls() - scrolls;
   EXPECT_GT(gain, 0);
-  ASSERT_TRUE(until([&] { return booster.btn_back.enabled() && client.frame.isIdle(); }));
-  wait(300);
+  ASSERT_TRUE(waitUntil([&] { return booster.btn_back.enabled() && client.frame.isIdle(); }));
+  wait(3s);
   client.frame.refill();
-  wait(2);
+  wait(20ms);
   for (const auto& channel : device.application->mixer.playing())
     EXPECT_THAT(channel->sound().name(), testing::HasSubstr("lobby.mp3"))
         << "only the first opening has a sound";
   client.frame.closeScreen(client.screens.get<Screen_Booster>());
   const Dialog_CollectedResources& told = client.dialogs.get<Dialog_CollectedResources>();
-  ASSERT_TRUE(until([&] { return client.frame.isOpen(told); }));
+  ASSERT_TRUE(waitUntil([&] { return client.frame.isOpen(told); }));
   EXPECT_EQ(told.textField("lbl_amount").text(), std::to_string(gain));
 }
 
 TEST_F(ShopPlay, SteamPurchaseIsDeliveredOnceConfirmed) {
   const std::filesystem::path sample = projectFolder() / "tests/lobby/devices/steam_anna.json";
-  Device& device = start("anna", "Linux", runtime::parse(runtime::readFile(sample)));
-  ASSERT_TRUE(until([&] { return device.isIn(); }));
-  wait(200);
+  Device& device = startAndLogIn("anna", "Linux", runtime::parse(runtime::readFile(sample)));
+  wait(2s);
   const std::uint32_t emeralds = user(device).hardCurrency();
   device.client->navigator.showBank({}, {});
-  wait(100);
-  press(device, "0.99 $");
+  wait(1s);
+  tap(device, "0.99 $");
   ASSERT_TRUE(waitFor(device, "TEST STORE"));
-  wait(100);
-  press(device, "BUY");
+  wait(1s);
+  tap(device, "BUY");
   ASSERT_TRUE(waitFor(device, "YOUR EMERALDS"));
   EXPECT_EQ(user(device).hardCurrency(), emeralds + 50);
 }
 
 TEST_F(ShopPlay, SteamPurchaseWorksAfterALostConnection) {
   connection = std::make_unique<Connection>(port.number);
-  server.reset();
-  startServer();
+  restartServer();
   const std::filesystem::path sample = projectFolder() / "tests/lobby/devices/steam_anna.json";
-  Device& device = start("anna", "Linux", runtime::parse(runtime::readFile(sample)));
-  ASSERT_TRUE(until([&] { return device.isIn(); }));
-  wait(200);
+  Device& device = startAndLogIn("anna", "Linux", runtime::parse(runtime::readFile(sample)));
+  wait(2s);
   device.client->navigator.showBank({}, {});
-  wait(100);
+  wait(1s);
   connection->cut();
-  wait(100);
-  press(device, "0.99 $");
-  wait(100);
+  wait(1s);
+  tap(device, "0.99 $");
+  wait(1s);
   connection->restore();
-  wait(1500);
-  press(device, "0.99 $");
+  wait(15s);
+  tap(device, "0.99 $");
   EXPECT_TRUE(waitFor(device, "TEST STORE"));
 }
 
@@ -173,17 +167,17 @@ TEST_F(ShopPlay, PaidItemsAreDeliveredOnceAfterACrash) {
   EXPECT_FALSE(exists(receipts / "r1.receipt"));
   for (int i = 0; i < 2; ++i) {
     ASSERT_TRUE(waitFor(*device, "YOUR EMERALDS"));
-    wait(100);
+    wait(1s);
     EXPECT_EQ(user(*device).hardCurrency(), 1600u) << "both payments are delivered at once";
-    EXPECT_EQ(std::ranges::count(reports("anna"), "TotalHardPurchased"), 2)
+    EXPECT_EQ(std::ranges::count(reportedEvents("anna"), "TotalHardPurchased"), 2)
         << "both payments are reported before the dialogs are closed";
-    press(*device, "OK");
-    wait(100);
+    tap(*device, "OK");
+    wait(1s);
   }
   leave();
   device = &enter();
   EXPECT_EQ(user(*device).hardCurrency(), 1600u);
-  EXPECT_EQ(findText(device->application->stage, "YOUR EMERALDS"), nullptr);
+  EXPECT_FALSE(textIsShown(*device, "YOUR EMERALDS"));
 }
 
 TEST_F(ShopPlay, PurchaseContinuesAfterBuyingTheMissingCoins) {
@@ -192,24 +186,24 @@ TEST_F(ShopPlay, PurchaseContinuesAfterBuyingTheMissingCoins) {
   user(device).decreaseSoftCurrency(user(device).softCurrency() - 100);  // only changes the client's balance
   int left = 0;
   client.navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, client.completion([&] { ++left; }));
-  wait(100);
+  wait(1s);
   Screen_Shop& shop = client.screens.get<Screen_Shop>();
-  press(device, shop.booster_for_tutorial->globalBounds().center());
+  tap(device, *shop.booster_for_tutorial);
   ASSERT_TRUE(waitFor(device, "FAILURE"));
-  wait(100);
-  press(device, "YES");
-  wait(200);
+  wait(1s);
+  tap(device, "YES");
+  wait(2s);
   EXPECT_EQ(shop.activeCategory(), ShopItemType::CATEGORY_CHESTS);
   EXPECT_EQ(left, 0);
-  press(device, shop.booster_for_tutorial->globalBounds().center());
+  tap(device, *shop.booster_for_tutorial);
   ASSERT_TRUE(waitFor(device, "TREASURE CHEST"));
-  wait(100);
-  press(device, "OK");
-  wait(200);
-  if (findText(device.application->stage, "GIFT")) press(device, "OK");  // a trophy chest may follow
-  wait(100);
-  press(device, "BACK");
-  wait(300);
+  wait(1s);
+  tap(device, "OK");
+  wait(2s);
+  if (textIsShown(device, "GIFT")) tap(device, "OK");  // a trophy chest may follow
+  wait(1s);
+  tap(device, "BACK");
+  wait(3s);
   EXPECT_EQ(left, 1);
   EXPECT_EQ(client.frame.screen(), &client.screens.get<Screen_Booster>())
       << "the purchase that lacked coins continues";
@@ -217,19 +211,18 @@ TEST_F(ShopPlay, PurchaseContinuesAfterBuyingTheMissingCoins) {
 
 TEST_F(ShopPlay, ClosedStoreIsReported) {
   hasStore = false;
-  server.reset();
-  startServer();
+  restartServer();
   Device& device = enter();
   device.client->navigator.showBank(device.client->completion([] {}), {});
-  wait(100);
-  press(device, "0.99 $");
+  wait(1s);
+  tap(device, "0.99 $");
   ASSERT_TRUE(waitFor(device, "TEST STORE"));
-  wait(100);
-  press(device, "OK");
-  wait(100);
+  wait(1s);
+  tap(device, "OK");
+  wait(1s);
   EXPECT_FALSE(device.application->stage.isInputBlocked());
-  press(device, "BACK");
-  wait(100);
+  tap(device, "BACK");
+  wait(1s);
 }
 
 // The bank offers videos with a reward.
@@ -240,15 +233,15 @@ struct VideoPlay : ShopPlay {
   }
   Screen_Bank& openBank(Device& device) {
     device.client->navigator.showBank(device.client->completion([] {}), {});
-    wait(100);
+    wait(1s);
     return device.client->screens.get<Screen_Bank>();
   }
   // Starts a video and waits until it plays.
   void begin(Device& device) {
-    press(device, device.client->screens.get<Screen_Bank>().btn_rewads.globalBounds().center());
+    tap(device, device.client->screens.get<Screen_Bank>().btn_rewads);
     ASSERT_TRUE(waitFor(device, "SPECIAL OFFER"));
-    wait(100);
-    press(device, "YES");
+    wait(1s);
+    tap(device, "YES");
     ASSERT_TRUE(waitFor(device, "TEST ADVERTISEMENT"));
   }
 };
@@ -258,23 +251,23 @@ TEST_F(VideoPlay, VideoIsOnlyRewardedIfWatchedToTheEnd) {
   Screen_Bank& bank = openBank(device);
   ASSERT_TRUE(bank.btn_rewads.visible);
   begin(device);
-  wait(300);
+  wait(3s);
   runtime::Container* video = findText(device.application->stage, "TEST ADVERTISEMENT")->parent();
-  press(device, dynamic_cast<gui::Symbol&>(*video).button("btn_close").globalBounds().center());
-  wait(300);
-  EXPECT_EQ(findText(device.application->stage, "TEST ADVERTISEMENT"), nullptr);
+  tap(device, dynamic_cast<gui::Symbol&>(*video).button("btn_close"));
+  wait(3s);
+  EXPECT_FALSE(textIsShown(device, "TEST ADVERTISEMENT"));
   EXPECT_EQ(user(device).hardCurrency(), 1500u);
 
   begin(device);
   ASSERT_TRUE(waitFor(device, "YOUR EMERALDS"));
   EXPECT_EQ(user(device).hardCurrency(), 1501u);
-  wait(100);
-  press(device, "OK");
-  wait(100);
+  wait(1s);
+  tap(device, "OK");
+  wait(1s);
   EXPECT_EQ(saved()["free_hard_currency"], 601);
 
   for (int i = 2; i < rules->variables.REWADS_BASE_CAP; ++i) device.client->videos->consumePoints(1);
-  wait(2);
+  wait(20ms);
   EXPECT_FALSE(bank.btn_rewads.visible) << "no points for videos are left";
 
   // Other screens offer videos even if no points are left. The server rejects them, since it checks the
@@ -284,8 +277,8 @@ TEST_F(VideoPlay, VideoIsOnlyRewardedIfWatchedToTheEnd) {
   }
   device.client->videos->showRewardedVideo(RewardedVideoType::RAIDS, ResourceType::RAIDS, 5);
   ASSERT_TRUE(waitFor(device, "SPECIAL OFFER"));
-  wait(100);
-  press(device, "YES");
+  wait(1s);
+  tap(device, "YES");
   EXPECT_TRUE(waitFor(device, "LATER"));
 }
 
@@ -293,8 +286,8 @@ TEST_F(VideoPlay, VideosRewardSurvivesAServerFailure) {
   Device& device = enter();
   openBank(device);
   begin(device);
-  server.reset();
-  wait(600);
+  stopServer();
+  wait(6s);
   startServer();
   ASSERT_TRUE(waitFor(device, "YOUR EMERALDS"));
   EXPECT_EQ(user(device).hardCurrency(), 1501u);
@@ -317,31 +310,31 @@ TEST_F(ShopPlay, VipSubscriptionLastsUntilItIsCancelled) {
     goesOn = true;
   }));
   ASSERT_TRUE(waitFor(device, "4.99 $"));
-  wait(100);
-  press(device, "SUBSCRIBE");
+  wait(1s);
+  tap(device, "SUBSCRIBE");
   ASSERT_TRUE(waitFor(device, "TEST STORE"));
-  wait(100);
+  wait(1s);
   // The player leaves the screen, because the store is slow. Then the answer to the purchase gets lost.
   device.client->frame.leaveScreen();
-  press(device, "BUY");
+  tap(device, "BUY");
   const std::string player = user(device).qvuid();
-  ASSERT_TRUE(until([&] {
+  ASSERT_TRUE(waitUntil([&] {
     return server->database.find(server::Database::Table::players, player)->contains("subscription");
   }));
-  serverIsSilentUntil = clock->milliseconds() + 12000;
-  ASSERT_TRUE(until([&] { return user(device).vipAccountActive(); }));
-  wait(100);
+  pauseServer(12s);
+  ASSERT_TRUE(waitUntil([&] { return user(device).vipAccountActive(); }));
+  wait(1s);
   EXPECT_TRUE(goesOn);
   device.client->navigator.showShop(ShopItemType::CATEGORY_VIP, {});
-  wait(100);
+  wait(1s);
   // Returning to the VIP page sends no request, so other screens can be opened at once.
   device.client->navigator.showBank({}, {});
   device.client->frame.leaveScreen();
   EXPECT_FALSE(device.client->frame.player_waits);
   for (const char* button : {"cancel subscription", "RESUME", "cancel subscription"}) {
-    wait(100);
-    press(device, button);
-    wait(200);
+    wait(1s);
+    tap(device, button);
+    wait(2s);
   }
   leave();
   clock->advance(29 * 86400e3);

@@ -20,29 +20,28 @@ struct StandbyTest : ViewsFixture {
     leave();
     connection = std::make_unique<Connection>(port.number);
     connection->round_trip = round_trip;
-    server.reset();
-    startServer();
+    restartServer();
   }
   void lookAt(Device& phone) {
     device = &phone;
     client = phone.client.get();
   }
   void sleep(double seconds, bool tells = true) {
-    for (const auto& phone : devices) phone->application->stage.setActive(false), phone->isStopped = true;
+    for (const auto& phone : devices) phone->startStandby();
     tells ? connection->cut() : connection->dropSilently();
     for (double left = seconds, step = 0; left > 0; left -= step) {
       // Time passes in steps, so that the server can end sessions meanwhile.
       step = std::min(left, left > 60 ? 5 : 0.1);
-      turn(step * 1000);
+      runFrame(step * 1s);
     }
-    for (const auto& phone : devices) phone->isStopped = false, phone->application->stage.setActive(true);
+    for (const auto& phone : devices) phone->endStandby();
   }
   void change(const std::function<void(server::Player&)>& call) {
     server->game().change([&] { call(server->game().player(user().qvuid())); });
   }
   void closeBonus() {
     Dialog_DailyBonus& bonus = client->dialogs.get<Dialog_DailyBonus>();
-    if (client->frame.modalDialog() == &bonus) client->frame.closeModalDialog(bonus), wait(100);
+    if (client->frame.modalDialog() == &bonus) client->frame.closeModalDialog(bonus), wait(1s);
   }
 };
 
@@ -61,11 +60,11 @@ struct Standby {
 struct StandbyCasesTest : StandbyTest, testing::WithParamInterface<Standby> {
   void standBy(double seconds, const std::function<void()>& at_once = {}) {
     sleep(seconds, GetParam().tells);
-    if (GetParam().restarts) server.reset(), startServer();
+    if (GetParam().restarts) restartServer();
     if (at_once) at_once();
-    for (double left = GetParam().connection_delay; left > 0; left -= 0.01) turn();
+    for (double left = GetParam().connection_delay; left > 0; left -= 0.01) runFrame();
     connection->restore();
-    for (double left = GetParam().until_right; left > 0; left -= 0.01) turn();
+    for (double left = GetParam().until_right; left > 0; left -= 0.01) runFrame();
   }
 };
 
@@ -89,9 +88,9 @@ TEST_P(StandbyCasesTest, ViewsAfterStandbyMatchANewLogin) {
       player.user()["inv_items"]["items"]["bld_arsenal"]["U"] = player.now / 1000 + GetParam().seconds / 2;
     });
     client->requests.renewSession();
-    wait(200);
+    wait(2s);
     view.open(*client);
-    wait(300);
+    wait(3s);
   }
   // During standby, one player gets a present, and another one is expelled from the clan.
   change([](server::Player& player) { player.gain("hardcurrency", 100); });
@@ -114,7 +113,7 @@ TEST_P(StandbyCasesTest, ViewsAfterStandbyMatchANewLogin) {
   for (std::size_t i = 0; i < std::size(views); ++i) {
     enter(views[i].player);
     if (!was_home[i]) views[i].open(*client);
-    wait(300);
+    wait(3s);
     EXPECT_EQ(shown[i], textOf(client->screens.get<Panel_LobbyTop>()) + textOf(top())) << views[i].player;
   }
 }
@@ -126,12 +125,12 @@ TEST_P(StandbyCasesTest, FirstTapAfterStandbyCountsOnce) {
   for (int i = 0; i < players; ++i) {
     enter("buyer" + std::to_string(i));
     client->navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, {});
-    wait(300 + 40 * i);  // so that standby begins at different moments of the polling
+    wait(3s + i * 400ms);  // so that standby begins at different moments of the polling
   }
   std::map<Device*, std::uint32_t> coins;
   for (const auto& phone : devices) lookAt(*phone), coins[device] = balances()[ResourceType::COINS];
   standBy(GetParam().seconds, [&] {
-    for (const auto& phone : devices) lookAt(*phone), press("btn_buy");
+    for (const auto& phone : devices) lookAt(*phone), tap("btn_buy");
   });
   int told = 0;
   for (const auto& phone : devices) {
@@ -139,10 +138,10 @@ TEST_P(StandbyCasesTest, FirstTapAfterStandbyCountsOnce) {
     const std::uint32_t paid = coins[device] - balances()[ResourceType::COINS];
     told += failureIsShown();
     if (failureIsShown()) {
-      LobbyFixture::press(*device, "GOT IT");
-      wait(100);
-      press("btn_buy");
-      wait(300);
+      LobbyFixture::tap(*device, "GOT IT");
+      wait(1s);
+      tap("btn_buy");
+      wait(3s);
     }
     const std::uint32_t paid_at_last = coins[device] - balances()[ResourceType::COINS];
     EXPECT_GT(paid_at_last, 0u);
@@ -180,24 +179,24 @@ TEST_F(StandbyTest, DailyBonusIsOfferedOnceEachMorning) {
     client->navigator.showMine(BuildingType::GOLDMINE);
     sleep(24 * 3600);
     connection->restore();
-    wait(600);
+    wait(6s);
     EXPECT_FALSE(client->frame.modalDialog()) << "the bonus only opens on the home screen";
     device->application->stage.press({640, 5});
     client->frame.leaveScreen();
-    wait(50);
+    wait(500ms);
     EXPECT_FALSE(client->frame.modalDialog()) << "the bonus doesn't open while a finger is down";
     device->application->stage.release({640, 5});
-    ASSERT_TRUE(until([&] { return client->frame.modalDialog() == &bonus; }));
-    wait(100);
-    press("btn_take");
-    wait(200);
+    ASSERT_TRUE(waitUntil([&] { return client->frame.modalDialog() == &bonus; }));
+    wait(1s);
+    tap("btn_take");
+    wait(2s);
     while (client->frame.modalDialog())
-      client->frame.closeModalDialog(*client->frame.modalDialog()), wait(100);
+      client->frame.closeModalDialog(*client->frame.modalDialog()), wait(1s);
     EXPECT_EQ(saved()["bonuses"], before + day);
     connection->cut();
-    wait(100);
+    wait(1s);
     connection->restore();
-    wait(600);
+    wait(6s);
     EXPECT_TRUE(isHome()) << "the bonus is offered once a day";
   }
 }
@@ -207,17 +206,17 @@ TEST_F(StandbyTest, TheNextDayBeginsDuringTheGame) {
   enter("anna");
   sleep(client->session->login->next_day_time - client->loop.clock.now() - 20);
   connection->restore();
-  wait(600);
+  wait(6s);
   client->navigator.showQuestTracker("daily_upgrades");
-  wait(100);
+  wait(1s);
   const gui::Symbol* quest = client->frame.modalDialog();
   ASSERT_TRUE(quest);
-  for (int i = 0; i < 900; ++i) turn(100);
+  wait(90s, /*frame=*/100ms);
   EXPECT_EQ(client->frame.modalDialog(), quest) << "an open dialog stays open";
   EXPECT_NEAR(client->session->login->next_day_time - client->loop.clock.now(), 24 * 3600, 100);
   client->frame.closeModalDialog(*client->frame.modalDialog());
   EXPECT_TRUE(
-      until([&] { return client->frame.modalDialog() == &client->dialogs.get<Dialog_DailyBonus>(); }));
+      waitUntil([&] { return client->frame.modalDialog() == &client->dialogs.get<Dialog_DailyBonus>(); }));
 }
 
 // A VIP subscription continues with the next month. Without a subscription, VIP ends, and the client doesn't
@@ -235,9 +234,9 @@ TEST_F(StandbyTest, VipExpiresOrIsExtendedDuringTheGame) {
     int renewals = 0;
     const runtime::Listener renewed = client->session_renewed.add([&] { ++renewals; });
     client->requests.renewSession();
-    ASSERT_TRUE(until([&] { return renewals == 1; }));
+    ASSERT_TRUE(waitUntil([&] { return renewals == 1; }));
     EXPECT_TRUE(user().vipAccountActive());
-    wait(1500);
+    wait(15s);
     EXPECT_EQ(renewals, 2);
     EXPECT_EQ(user().vipAccountActive(), is_subscribed);
   }
@@ -249,35 +248,35 @@ TEST_F(StandbyTest, OpenViewsUpdateWhenTheirTimersExpire) {
   const runtime::Container& home = top();
   login.weeklyevent = {WeeklyEventType::GOBLINS, soon()};
   client->navigator.showGoblins();
-  wait(100);
+  wait(1s);
   EXPECT_NE(&top(), &home);
-  wait(200);
+  wait(2s);
   EXPECT_EQ(&top(), &home) << "the goblins have left";
 
   client->navigator.showTrophies({});
-  wait(100);
+  wait(1s);
   const runtime::Container& chests = top();
-  press("btn_speedup");
-  wait(100);
+  tap("btn_speedup");
+  wait(1s);
   EXPECT_NE(&top(), &chests);
   for (const int place : {1, 2, 3, 4}) {
     InventoryTrophy* chest =
         user().inventoryTrophy(AllItemsDatabase::TROPHY_CHEST_ID_PREFIX + std::to_string(place));
     if (chest && chest->timer_end_time) chest->timer_end_time = soon();
   }
-  wait(400);
+  wait(4s);
   EXPECT_EQ(&top(), &chests) << "the chest can be opened";
-  press("btn_back");
+  tap("btn_back");
 
   login.next_firstvictoryreward_time = soon();
   client->navigator.showGameModeSelection();
-  wait(400);
+  wait(4s);
   EXPECT_THAT(textOf(top()), testing::Not(testing::HasSubstr("lbl_reward: +0")));
-  press("btn_back");
+  tap("btn_back");
 
   login.next_day_time = soon();
   client->navigator.showQuestTracker("daily_upgrades");
-  wait(500);
+  wait(5s);
   EXPECT_GT(login.next_day_time, soon());
   EXPECT_TRUE(std::isfinite(login.next_day_time));
 }
@@ -285,20 +284,20 @@ TEST_F(StandbyTest, OpenViewsUpdateWhenTheirTimersExpire) {
 TEST_F(StandbyTest, PlayersCanEnterOnceTheirBanHasExpired) {
   change([](server::Player& player) { server::restrict(player, "ban", 0.5, "noise"); });
   leave();
-  device = &start("ruth");
+  device = &startGame("ruth");
   client = device->client.get();
-  const auto isBanned = [&] { return findText(device->application->stage, "RESTRICTIONS") != nullptr; };
-  ASSERT_TRUE(until(isBanned));
-  wait(100);
-  press("btn_close");
-  wait(200);
+  const auto isBanned = [&] { return textIsShown(*device, "RESTRICTIONS"); };
+  ASSERT_TRUE(waitUntil(isBanned));
+  wait(1s);
+  tap("btn_close");
+  wait(2s);
   EXPECT_TRUE(isBanned());
-  wait(3000);
-  press("btn_close");
-  wait(200);
+  wait(30s);
+  tap("btn_close");
+  wait(2s);
   EXPECT_FALSE(isBanned());
-  press("btn_take");
-  wait(200);
+  tap("btn_take");
+  wait(2s);
   EXPECT_FALSE(failureIsShown());
 }
 
@@ -307,7 +306,7 @@ TEST_F(StandbyTest, ANewEventAppearsDuringTheGame) {
   change([](server::Player& player) { player.session().erase("weeklyevent"); });
   client->session->login->weeklyevent.reset();
   client->requests.renewSessionWhenFree();
-  EXPECT_TRUE(until([&] { return client->session->login->weeklyevent.has_value(); }));
+  EXPECT_TRUE(waitUntil([&] { return client->session->login->weeklyevent.has_value(); }));
 }
 
 TEST_F(StandbyTest, ChatShowsMessagesSentDuringStandby) {
@@ -321,18 +320,18 @@ TEST_F(StandbyTest, ChatShowsMessagesSentDuringStandby) {
     });
   };
   say(user().qvuid(), "Good evening!");
-  wait(200);
+  wait(2s);
   EXPECT_FALSE(client->session->unread_chat_message) << "the player's own message is not news";
   Dialog_Chat& chat = client->dialogs.get<Dialog_Chat>();
   const auto read = [&] {
     client->navigator.showChat();
-    wait(100);
-    LobbyFixture::press(*device, chat.btn_tabs[1]->globalBounds().center());
-    wait(100);
+    wait(1s);
+    LobbyFixture::tap(*device, *chat.btn_tabs[1]);
+    wait(1s);
     EXPECT_FALSE(client->session->unread_chat_message);
     const std::string text = textOf(chat);
     client->frame.closeModalDialog(chat);
-    wait(100);
+    wait(1s);
     return text;
   };
   // New messages must appear whether or not the chat was opened since the start of the game.
@@ -340,7 +339,7 @@ TEST_F(StandbyTest, ChatShowsMessagesSentDuringStandby) {
     sleep(news[0] == 'W' ? 20 : 8 * 3600.);
     say(leader, news);
     connection->restore();
-    wait(600);
+    wait(6s);
     closeBonus();
     EXPECT_TRUE(client->session->unread_chat_message);
     const std::string text = read();
@@ -350,7 +349,7 @@ TEST_F(StandbyTest, ChatShowsMessagesSentDuringStandby) {
   }
   sleep(20);
   connection->restore();
-  wait(600);
+  wait(6s);
   EXPECT_FALSE(client->session->unread_chat_message) << "there was no new message";
 }
 
@@ -364,7 +363,7 @@ TEST_F(StandbyTest, TheClockIsRightAfterTenStandbys) {
     for (int standby = 0; standby < 10; ++standby) {
       sleep(7 + 33 * standby / 9., standby % 2);
       connection->restore();
-      wait(600);
+      wait(6s);
       EXPECT_NEAR(client->session->serverTime(), clock->unixTime(), 2000) << standby << lesson;
     }
   }
@@ -392,21 +391,21 @@ TEST_F(StandbyTest, SessionRenewalKeepsOpenViewsAndTypedText) {
       {"the world", [](Navigator& go) { go.showWorldMap(); }}};
   for (const auto& [name, open] : views) {
     open(client->navigator);
-    wait(300);
+    wait(3s);
     device->application->stage.type("Wolves of the north");
-    wait(20);
+    wait(200ms);
     const std::string before = textOf(top());
     const runtime::RecordPtr data = client->session->login->SESSION_DATA_RAW;
     connection->cut();
-    wait(100);
+    wait(1s);
     connection->restore();
-    ASSERT_TRUE(until([&] { return client->session->login->SESSION_DATA_RAW != data; })) << name;
-    wait(100);
+    ASSERT_TRUE(waitUntil([&] { return client->session->login->SESSION_DATA_RAW != data; })) << name;
+    wait(1s);
     EXPECT_EQ(textOf(top()), before) << name;
     while (client->frame.modalDialog())
-      client->frame.closeModalDialog(*client->frame.modalDialog()), wait(100);
+      client->frame.closeModalDialog(*client->frame.modalDialog()), wait(1s);
     client->frame.closeScreensAbove(client->screens.get<Screen_Lobby>());
-    wait(100);
+    wait(1s);
   }
 }
 
@@ -414,19 +413,19 @@ TEST_F(StandbyTest, SessionRenewalWaitsUntilTheFingerIsLifted) {
   useSlowConnection(100);
   enter("anna");
   client->navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, {});
-  wait(100);
+  wait(1s);
   const auto coins = balances()[ResourceType::COINS];
   const runtime::Point button = find(top(), "btn_buy")->globalBounds().center();
   const runtime::RecordPtr data = client->session->login->SESSION_DATA_RAW;
   device->application->stage.press(button);
   connection->cut();
-  wait(100);
+  wait(1s);
   connection->restore();
-  wait(600);
+  wait(6s);
   EXPECT_EQ(client->session->login->SESSION_DATA_RAW, data);
   device->application->stage.release(button);
-  EXPECT_TRUE(until([&] { return balances()[ResourceType::COINS] < coins; }));
-  EXPECT_TRUE(until([&] { return client->session->login->SESSION_DATA_RAW != data; }));
+  EXPECT_TRUE(waitUntil([&] { return balances()[ResourceType::COINS] < coins; }));
+  EXPECT_TRUE(waitUntil([&] { return client->session->login->SESSION_DATA_RAW != data; }));
 }
 
 // The player was told that the server doesn't answer, and taps again. But the first purchase succeeded, as
@@ -435,19 +434,19 @@ TEST_F(StandbyTest, PurchaseRepeatedAfterTheSessionWasRenewedIsPaidOnce) {
   useSlowConnection(100);
   enter("anna");
   client->navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, {});
-  wait(100);
+  wait(1s);
   const std::uint32_t coins = balances()[ResourceType::COINS];
-  actWithLateAnswer([&] { press("btn_buy"); });
-  ASSERT_TRUE(until([&] { return balances()[ResourceType::COINS] < coins; }));
+  actWithLateAnswer([&] { tap("btn_buy"); });
+  ASSERT_TRUE(waitUntil([&] { return balances()[ResourceType::COINS] < coins; }));
   const std::uint32_t left = balances()[ResourceType::COINS];
   const runtime::RecordPtr data = client->session->login->SESSION_DATA_RAW;
   connection->cut();
-  wait(100);
+  wait(1s);
   connection->restore();
-  ASSERT_TRUE(until([&] { return client->session->login->SESSION_DATA_RAW != data; }));
+  ASSERT_TRUE(waitUntil([&] { return client->session->login->SESSION_DATA_RAW != data; }));
   EXPECT_EQ(user().softCurrency(), left);
-  press("btn_buy");
-  wait(500);
+  tap("btn_buy");
+  wait(5s);
   EXPECT_EQ(balances()[ResourceType::COINS], left);
   EXPECT_EQ(user().softCurrency(), left);
 }
@@ -459,9 +458,10 @@ TEST_F(StandbyTest, SessionRenewalReusesTheListOfPrices) {
   const ShopPricelistEntry* price = &session.server_vars.shop_pricelist.begin()->second;
   const runtime::RecordPtr before = session.login->SESSION_DATA_RAW;
   connection->cut();
-  wait(100);
+  wait(1s);
   connection->restore();
-  ASSERT_TRUE(until([&] { return session.login->SESSION_DATA_RAW != before; })) << "the session is renewed";
+  ASSERT_TRUE(waitUntil([&] { return session.login->SESSION_DATA_RAW != before; }))
+      << "the session is renewed";
   EXPECT_EQ(&session.server_vars.shop_pricelist.begin()->second, price) << "views keep pointers to it";
 }
 
@@ -472,7 +472,7 @@ TEST_F(StandbyTest, TheFirstTapAfterStandbyTakesFewRoundTrips) {
     const double pressed = clock->milliseconds();
     answers.clear();
     ask("mail.commands", {{"command", "fetch"}});
-    EXPECT_TRUE(until([&] { return !answers.empty(); }));
+    EXPECT_TRUE(waitUntil([&] { return !answers.empty(); }));
     return (clock->milliseconds() - pressed) / connection->round_trip;
   };
   enter("anna");
@@ -482,7 +482,7 @@ TEST_F(StandbyTest, TheFirstTapAfterStandbyTakesFewRoundTrips) {
   };
   // After 20 s, the client only has to reconnect. After 10 minutes, the server also needs a new login.
   for (const Standby& standby : {Standby{20, 2}, Standby{600, 4}}) {
-    wait(1000);
+    wait(10s);
     sleep(standby.seconds);
     connection->restore();
     EXPECT_LT(roundTrips(), standby.round_trips + 0.5) << standby.seconds;

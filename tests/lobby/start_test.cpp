@@ -11,102 +11,96 @@ using testing::ElementsAre;
 using StartTest = LobbyFixture;
 
 TEST_F(StartTest, restartFindsTheSamePlayerAndReportsOnlyNewEvents) {
-  ASSERT_TRUE(until([&, &anna = start("anna")] { return anna.isIn(); }));
+  startAndLogIn("anna");
   const std::string player = devices[0]->client->session->user.qvuid();
-  EXPECT_THAT(reports("anna"),
+  EXPECT_THAT(reportedEvents("anna"),
               ElementsAre("Funnel_APPMAIN", "Funnel_INIT", "Hit", "Funnel_INIT_DONE", "Funnel_TUTFD_1"));
-  Device& otto = start("otto");
-  ASSERT_TRUE(until([&] { return otto.isIn(); }));
+  Device& otto = startAndLogIn("otto");
   EXPECT_NE(otto.client->session->user.qvuid(), player);
 
   devices[0]->client.reset();
   devices.erase(devices.begin());
   std::filesystem::remove(folder / "anna/reports");
-  ASSERT_TRUE(until([&, &anna = start("anna")] { return anna.isIn(); }));
+  startAndLogIn("anna");
   EXPECT_EQ(devices.back()->client->session->user.qvuid(), player);
-  EXPECT_THAT(reports("anna"), ElementsAre("Hit"));
+  EXPECT_THAT(reportedEvents("anna"), ElementsAre("Hit"));
 }
 
 TEST_F(StartTest, startWaitsForTheServer) {
-  server.reset();
-  Device& anna = start("anna");
+  stopServer();
+  Device& anna = startGame("anna");
   const std::weak_ptr<runtime::Picture> first = anna.client->gui.picture("loader_back")->picture();
-  EXPECT_FALSE(until([&] { return anna.isIn(); }));
-  EXPECT_TRUE(findText(anna.application->stage, "The server can't be reached. The game keeps trying."));
+  EXPECT_FALSE(waitUntil([&] { return anna.isLoggedIn(); }));
+  EXPECT_TRUE(textIsShown(anna, "The server can't be reached. The game keeps trying."));
   startServer();
-  EXPECT_TRUE(until([&] { return anna.isIn(); }));
-  turn();
+  EXPECT_TRUE(waitUntil([&] { return anna.isLoggedIn(); }));
+  runFrame();
   EXPECT_TRUE(first.expired()) << "the preloader's pictures are released";
 }
 
 TEST_F(StartTest, outdatedGameAsksForAnUpdateAndStops) {
   restartServerWith([](Record& settings) { settings["rules"]["oldest_version"] = "2.0.0"; });
-  Device& anna = start("anna");
-  serverIsSilentUntil = clock->milliseconds() + 9000;
+  Device& anna = startGame("anna");
+  pauseServer(9s);
   const char* delay = "The server can't be reached. The game keeps trying.";
-  EXPECT_TRUE(until([&] { return findText(anna.application->stage, delay) != nullptr; }));
-  EXPECT_TRUE(until([&] { return findButton(anna.application->stage, "OK") != nullptr; }));
-  EXPECT_FALSE(findText(anna.application->stage, delay)) << "the server has answered";
-  press(anna, "OK");
-  EXPECT_FALSE(until([&] { return anna.isIn(); }));
-  EXPECT_TRUE(findButton(anna.application->stage, "OK"));
+  EXPECT_TRUE(waitForText(anna, delay));
+  EXPECT_TRUE(waitForButton(anna, "OK"));
+  EXPECT_FALSE(textIsShown(anna, delay)) << "the server has answered";
+  tap(anna, "OK");
+  EXPECT_FALSE(waitUntil([&] { return anna.isLoggedIn(); }));
+  EXPECT_TRUE(buttonIsShown(anna, "OK"));
 }
 
 TEST_F(StartTest, outdatedGameOpensTheStoreIfTheDeviceCantShowADialog) {
   restartServerWith([](Record& settings) { settings["rules"]["oldest_version"] = "2.0.0"; });
-  Device& anna = start("anna");
+  Device& anna = startGame("anna");
   dynamic_cast<platform::LocalExtension&>(anna.client->extension()).alert = nullptr;
-  wait(500);
+  wait(5s);
   EXPECT_EQ(std::ranges::count(anna.log, "simulated: the game's page in the store opens"), 1);
 }
 
 TEST_F(StartTest, runningGameAsksForAnUpdate) {
-  Device& anna = start("anna");
-  ASSERT_TRUE(until([&] { return anna.isIn(); }));
+  Device& anna = startAndLogIn("anna");
   restartServerWith([](Record& settings) { settings["rules"]["oldest_version"] = "2.0.0"; });
-  EXPECT_TRUE(until([&] { return findText(anna.application->stage, "The game needs an update."); }));
+  EXPECT_TRUE(waitForText(anna, "The game needs an update."));
   checksNextLogin = false;  // reports may be pending
 }
 
 TEST_F(StartTest, temporarilyRejectedLoginIsShownAndRetried) {
-  const Record google = {{"Login", proofOf("ga@g1")}, {"UserLoggedIn", {{"id", "g1"}, {"name", "Anna"}}}};
+  const Record google = {{"Login", networkSignature("ga@g1")},
+                         {"UserLoggedIn", {{"id", "g1"}, {"name", "Anna"}}}};
   const auto restartWith = [&](const std::filesystem::path& secrets) {
-    server.reset();
+    stopServer();
     rules = std::make_unique<server::Rules>(applicationFolder() / "assets", secrets);
     startServer();
   };
   restartWith({});
-  Device& phone = start("phone", "Android", google);
-  EXPECT_TRUE(until([&] {
-    return findText(phone.application->stage,
-                    "The server can't let you in right now. The game will ask again.") != nullptr;
-  }));
-  wait(300);
+  Device& phone = startGame("phone", "Android", google);
+  EXPECT_TRUE(waitForText(phone, "The server can't let you in right now. The game will ask again."));
+  wait(3s);
   EXPECT_THAT(phone.log, ElementsAre("The server refuses the login: later"));
   restartWith(networkSecrets);
-  EXPECT_TRUE(until([&] { return phone.isIn(); }));
+  EXPECT_TRUE(waitUntil([&] { return phone.isLoggedIn(); }));
   EXPECT_EQ(phone.client->session->user.qvuid(), "ga@g1") << "no new account of the device was created";
 }
 
 // Players start the game twice by a double click on its icon, on a phone and a tablet, or in a second window
 // while the first one reconnects.
 TEST_F(StartTest, startingTwiceAtOnceShowsASessionConflict) {
-  const auto isTold = [](const Device& device) {
-    return findText(device.application->stage, "SESSION CONFLICT") != nullptr;
-  };
+  const auto isTold = [](const Device& device) { return textIsShown(device, "SESSION CONFLICT"); };
   for (const int turns : {0, 1, 2, 3, 5, 8, 12, 200}) {
-    Device& first = start("anna");
-    wait(turns);
-    if (first.isIn()) {
-      server.reset();
-      wait(100);
+    Device& first = startGame("anna");
+    wait(turns * 10ms);
+    if (first.isLoggedIn()) {
+      stopServer();
+      wait(1s);
       startServer();
     }
-    Device& second = start("anna");
-    ASSERT_TRUE(until([&] { return isTold(first) || isTold(second); })) << turns;
+    Device& second = startGame("anna");
+    ASSERT_TRUE(waitUntil([&] { return isTold(first) || isTold(second); })) << turns;
     Device& other = isTold(first) ? second : first;
-    EXPECT_TRUE(until([&] { return other.isIn(); })) << turns;
-    wait(200);
+    EXPECT_TRUE(waitUntil([&] { return other.isLoggedIn(); })) << turns;
+    wait(2s);
     EXPECT_FALSE(isTold(other)) << turns;
     devices.clear();
   }
@@ -115,9 +109,9 @@ TEST_F(StartTest, startingTwiceAtOnceShowsASessionConflict) {
 TEST_F(StartTest, friendsAreOnlyListedInTheGameIfTheyHavePlayedIt) {
   const auto enter = [&](const std::string& name) -> const GameSession& {
     const std::string sample = "tests/lobby/devices/facebook_" + name + ".json";
-    Device& device = start(name, "Android", runtime::parse(runtime::readFile(projectFolder() / sample)));
-    EXPECT_TRUE(until([&] { return device.isIn(); }));
-    wait(50);
+    Device& device =
+        startAndLogIn(name, "Android", runtime::parse(runtime::readFile(projectFolder() / sample)));
+    wait(500ms);
     return *device.client->session;
   };
   EXPECT_THAT(enter("anna").appfriends, testing::IsEmpty())
@@ -139,16 +133,16 @@ TEST_F(StartTest, lobbyIsRebuiltAfterAFault) {
     std::uint32_t adsCapabities() const override { return 0; }
   };
   for (const bool tries : {false, true}) {
-    Device& anna = start("anna");
+    Device& anna = startGame("anna");
     anna.client->adverts = std::make_unique<Adverts>();
-    const auto asks = [&] { return findButton(anna.application->stage, "TRY AGAIN") != nullptr; };
-    ASSERT_TRUE(until(asks));
-    wait(10);
+    const auto asks = [&] { return buttonIsShown(anna, "TRY AGAIN"); };
+    ASSERT_TRUE(waitUntil(asks));
+    wait(100ms);
     if (tries) {
-      press(anna, "TRY AGAIN");
-      ASSERT_TRUE(until(asks));
-      press(anna, "TRY AGAIN");
-      EXPECT_TRUE(until([&] { return anna.application->isReady; }));
+      tap(anna, "TRY AGAIN");
+      ASSERT_TRUE(waitUntil(asks));
+      tap(anna, "TRY AGAIN");
+      EXPECT_TRUE(waitUntil([&] { return anna.application->isReady; }));
     }
     EXPECT_THAT(anna.log, testing::Each(testing::HasSubstr("no adverts today")));
     devices.clear();  // the player may also close the game instead of trying again
@@ -157,24 +151,23 @@ TEST_F(StartTest, lobbyIsRebuiltAfterAFault) {
 
 TEST_F(StartTest, unreadableLoginDataCanBeRequestedAgain) {
   restartServerWith([](Record& settings) { settings["session"].erase("hp_tab"); });
-  Device& anna = start("anna");
-  ASSERT_TRUE(until([&] { return findButton(anna.application->stage, "TRY AGAIN") != nullptr; }));
-  EXPECT_FALSE(anna.isIn());
+  Device& anna = startGame("anna");
+  ASSERT_TRUE(waitForButton(anna, "TRY AGAIN"));
+  EXPECT_FALSE(anna.isLoggedIn());
   restartServerWith([](Record&) {});
-  press(anna, "TRY AGAIN");
-  EXPECT_TRUE(until([&] { return anna.isIn(); }));
+  tap(anna, "TRY AGAIN");
+  EXPECT_TRUE(waitUntil([&] { return anna.isLoggedIn(); }));
 }
 
 TEST_F(StartTest, steamAvatarsAreShownToOthers) {
   const std::filesystem::path sample = projectFolder() / "tests/lobby/devices/steam_anna.json";
-  Device& device = start("anna", "Linux", runtime::parse(runtime::readFile(sample)));
-  ASSERT_TRUE(until([&] { return device.isIn(); }));
+  Device& device = startAndLogIn("anna", "Linux", runtime::parse(runtime::readFile(sample)));
   const std::string face = device.client->session->user.personalData().avatar_url;
   EXPECT_TRUE(face.starts_with(server->address() + "/images/")) << face;
   std::string picture;
   runtime::HttpCall call;
   bool asks = false;
-  EXPECT_TRUE(until([&] {
+  EXPECT_TRUE(waitUntil([&] {
     if (!std::exchange(asks, true)) {
       call = device.client->http.send({.url = face}, [&](const runtime::HttpAnswer& answer) {
         asks = false;
@@ -187,9 +180,9 @@ TEST_F(StartTest, steamAvatarsAreShownToOthers) {
 }
 
 TEST_F(StartTest, accountChangesUnlessItsNetworkRejectsIt) {
-  Device& phone = start("phone", "Android",
-                        {{"Login", proofOf("ga@g1")}, {"UserLoggedIn", {{"id", "g1"}, {"name", "Anna"}}}});
-  ASSERT_TRUE(until([&] { return phone.isIn(); }));
+  Device& phone = startAndLogIn(
+      "phone", "Android",
+      {{"Login", networkSignature("ga@g1")}, {"UserLoggedIn", {{"id", "g1"}, {"name", "Anna"}}}});
   Launcher& launcher = phone.client->launcher;
   ASSERT_EQ(launcher.accounts().size(), 4u);
   EXPECT_EQ(phone.client->session->user.qvuid(), "ga@g1")
@@ -198,7 +191,7 @@ TEST_F(StartTest, accountChangesUnlessItsNetworkRejectsIt) {
 
   std::optional<bool> changed;
   launcher.switchAccount(launcher.accounts().front(), [&](bool done) { changed = done; });
-  ASSERT_TRUE(until([&] { return changed.has_value(); }));
+  ASSERT_TRUE(waitUntil([&] { return changed.has_value(); }));
   EXPECT_TRUE(*changed);
   EXPECT_TRUE(phone.client->session->user.qvuid().starts_with("gp@"));
   EXPECT_TRUE(first.expired());
@@ -206,14 +199,13 @@ TEST_F(StartTest, accountChangesUnlessItsNetworkRejectsIt) {
   changed.reset();
   // Facebook rejects this login.
   launcher.switchAccount(launcher.accounts().back(), [&](bool done) { changed = done; });
-  ASSERT_TRUE(until([&] { return changed.has_value(); }));
+  ASSERT_TRUE(waitUntil([&] { return changed.has_value(); }));
   EXPECT_FALSE(*changed);
   EXPECT_TRUE(phone.client->session->user.qvuid().starts_with("gp@"));
 }
 
 TEST_F(StartTest, startContinuesWithoutASocialNetworkThatDoesntAnswer) {
-  Device& phone = start("phone", "Android", {{"FB_login", ""}, {"FB_userloggedin", "?"}});
-  ASSERT_TRUE(until([&] { return phone.isIn(); }));
+  Device& phone = startAndLogIn("phone", "Android", {{"FB_login", ""}, {"FB_userloggedin", "?"}});
   const std::string player = phone.client->session->user.qvuid();
   EXPECT_TRUE(player.starts_with("gp@"));
   EXPECT_THAT(phone.log, testing::Contains(testing::StartsWith("Facebook returned no player id")));
@@ -226,7 +218,7 @@ TEST_F(StartTest, startContinuesWithoutASocialNetworkThatDoesntAnswer) {
     if (name == "FB_logout") isForgotten = true;
   };
   launcher.switchAccount(launcher.accounts().back(), [&](bool done) { changed = done; });
-  ASSERT_TRUE(until([&] { return changed.has_value(); }));
+  ASSERT_TRUE(waitUntil([&] { return changed.has_value(); }));
   EXPECT_FALSE(*changed);
   EXPECT_TRUE(isForgotten) << "otherwise the next start would use this account";
   EXPECT_EQ(phone.client->session->user.qvuid(), player);
@@ -235,49 +227,48 @@ TEST_F(StartTest, startContinuesWithoutASocialNetworkThatDoesntAnswer) {
 
 TEST_F(StartTest, accountIsKeptIfTheServerRejectsTheNewOne) {
   Device& phone =  // Google identifies the player, but returns no signature, so the server rejects the login.
-      start("phone", "Android", {{"Login", ""}, {"UserLoggedIn", {{"id", "g1"}, {"name", "Anna"}}}});
-  ASSERT_TRUE(until([&] { return phone.isIn(); }));
+      startGame("phone", "Android", {{"Login", ""}, {"UserLoggedIn", {{"id", "g1"}, {"name", "Anna"}}}});
+  ASSERT_TRUE(waitUntil([&] { return phone.isLoggedIn(); }));
   const std::string own = phone.client->session->user.qvuid();
   EXPECT_TRUE(own.starts_with("gp@"));
   std::optional<bool> changed;
   Launcher& launcher = phone.client->launcher;
   launcher.switchAccount(launcher.accounts()[1], [&](bool done) { changed = done; });
-  ASSERT_TRUE(until([&] { return changed.has_value(); }));
+  ASSERT_TRUE(waitUntil([&] { return changed.has_value(); }));
   EXPECT_FALSE(*changed);
   EXPECT_EQ(phone.client->session->user.qvuid(), own);
   bool answers = false;
   phone.client->requests.modalServerRequest("time.sync", Record::object(),
                                             [&](const auto& answer) { answers = answer != nullptr; });
-  EXPECT_TRUE(until([&] { return answers; }));
+  EXPECT_TRUE(waitUntil([&] { return answers; }));
 }
 
 TEST_F(StartTest, accountChangeFinishesAfterARetryOfUnreadableData) {
-  Device& phone = start("phone", "Android",
-                        {{"Login", proofOf("ga@g1")}, {"UserLoggedIn", {{"id", "g1"}, {"name", "Anna"}}}});
-  ASSERT_TRUE(until([&] { return phone.isIn(); }));
+  Device& phone = startAndLogIn(
+      "phone", "Android",
+      {{"Login", networkSignature("ga@g1")}, {"UserLoggedIn", {{"id", "g1"}, {"name", "Anna"}}}});
   restartServerWith([](Record& settings) { settings["session"].erase("hp_tab"); });
   bool changed = false;
   Launcher& launcher = phone.client->launcher;
   launcher.switchAccount(launcher.accounts().front(), [&](bool done) { changed = done; });
-  ASSERT_TRUE(until([&] { return findButton(phone.application->stage, "TRY AGAIN") != nullptr; }));
+  ASSERT_TRUE(waitForButton(phone, "TRY AGAIN"));
   restartServerWith([](Record&) {});
-  press(phone, "TRY AGAIN");
-  EXPECT_TRUE(until([&] { return changed; }));
+  tap(phone, "TRY AGAIN");
+  EXPECT_TRUE(waitUntil([&] { return changed; }));
   EXPECT_TRUE(phone.client->session->user.qvuid().starts_with("gp@"));
 }
 
 TEST_F(StartTest, onlyTwoUncaughtErrorsAreReportedButAllAreLogged) {
-  Device& anna = start("anna");
-  ASSERT_TRUE(until([&] { return anna.isIn(); }));
+  Device& anna = startAndLogIn("anna");
   for (const char* fault : {"one", "two", "three"}) {
     anna.application->errors.guard([&] { throw std::runtime_error(fault); });
   }
-  for (int i = 0; i < 50; ++i) turn();
+  wait(500ms);
   const auto times = [](const std::vector<std::string>& lines, const std::string& word) {
     return std::ranges::count_if(lines,
                                  [&](const auto& line) { return line.find(word) != std::string::npos; });
   };
-  EXPECT_EQ(times(reports("anna"), "UncaughtError"), 2);
+  EXPECT_EQ(times(reportedEvents("anna"), "UncaughtError"), 2);
   EXPECT_EQ(times(anna.log, "three"), 1);
   EXPECT_EQ(times(serverLog, "two"), 1);
   EXPECT_EQ(times(serverLog, "three"), 0);

@@ -21,51 +21,48 @@ struct SuspendedDuelsTest : LobbyFixture {
   // Starts the game on one of Anna's devices, which all use the same account.
   Device& enter(const std::string& name) {
     std::ifstream answers(projectFolder() / "tests/lobby/devices/facebook_anna.json");
-    Device& device = start(name, "Android", Record::parse(answers));
-    EXPECT_TRUE(until([&] { return device.isIn(); }));
+    Device& device = startAndLogIn(name, "Android", Record::parse(answers));
     if (device.client->frame.tutorialRuns()) device.client->tutorial.skip();
-    wait(100);
+    wait(1s);
     return device;
   }
   void kill(Device& device) { device.isStopped = true; }  // the game's code no longer runs
   void sleep(Device& device, double seconds) {
-    device.application->stage.setActive(false);
-    device.isStopped = true;
+    device.startStandby();
     const double step = seconds > 3600 ? 5 : 0.25;  // longer steps would break the server's timers
-    for (double left = seconds; left > 0; left -= step) turn(step * 1000);
+    for (double left = seconds; left > 0; left -= step) runFrame(step * 1s);
   }
   void wake(Device& device) {
-    device.isStopped = false;
-    device.application->stage.setActive(true);
-    wait(300);
+    device.endStandby();
+    wait(3s);
   }
 
   void closeDialogs(Device& device) {
     Frame& frame = device.client->frame;
-    while (frame.modalDialog()) frame.closeModalDialog(*frame.modalDialog()), wait(100);
+    while (frame.modalDialog()) frame.closeModalDialog(*frame.modalDialog()), wait(1s);
   }
   void fight(Device& device) {
     closeDialogs(device);
     device.client->matchmaking.search();
-    ASSERT_TRUE(until([&] { return !lobbyIsShown(*device.client); }));
+    ASSERT_TRUE(waitUntil([&] { return !lobbyIsShown(*device.client); }));
   }
   // Taps at random until the result is shown, or for the given number of turns. Returns the result.
   std::string play(Device& device, int turns = 30000) {
     for (int i = 0; i < turns; ++i) {
-      if (i % 5 == 0) press(device, host::randomTap(random, true));
-      turn(20);
+      if (i % 5 == 0) tap(device, host::randomTap(random, true));
+      runFrame(20ms);
       for (const char* end : {"VICTORY", "DEFEAT"}) {
-        if (findText(device.application->stage, end)) return end;
+        if (textIsShown(device, end)) return end;
       }
     }
     return "";
   }
   void playHalf(Device& device) { EXPECT_EQ(play(device, 600), ""); }
   bool awaitLobby(Device& device) {
-    return until([&] { return lobbyIsShown(*device.client) && device.client->requests.trySync(); });
+    return waitUntil([&] { return lobbyIsShown(*device.client) && device.client->requests.trySync(); });
   }
   bool awaitConflict(Device& device) {
-    return until([&] {
+    return waitUntil([&] {
       return device.client->frame.modalDialog() == &device.client->dialogs.get<Dialog_FatalMsgBox>();
     });
   }
@@ -138,7 +135,7 @@ TEST_F(SuspendedDuelsTest, ThirdDuelInterruptedByKillingTheGameIsLost) {
     }
     next->isStopped = false;
     EXPECT_EQ(endOf(*next), code);
-    EXPECT_TRUE(until([&] { return findText(next->application->stage, told); })) << told;
+    EXPECT_TRUE(waitForText(*next, told)) << told;
     kill(*next);
   }
 }
@@ -159,7 +156,7 @@ TEST_F(SuspendedDuelsTest, DuelContinuesEvenIfAnotherDeviceIsResumed) {
   EXPECT_FALSE(phone.client->frame.modalDialog() == &phone.client->dialogs.get<Dialog_FatalMsgBox>());
 
   Device& again = enter("tablet");
-  EXPECT_TRUE(again.isIn());
+  EXPECT_TRUE(again.isLoggedIn());
   EXPECT_TRUE(awaitConflict(phone)) << "a restarted game takes over";
 }
 
@@ -169,9 +166,9 @@ TEST_F(SuspendedDuelsTest, RaidContinuesEvenIfAnotherDeviceIsResumed) {
   sleep(tablet, 60);
   Device& phone = enter("phone");
   phone.client->navigator.searchRaid();
-  wait(200);
-  press(phone, phone.client->screens.get<Screen_Raid>().wg_slots[0].btn_select.globalBounds().center());
-  ASSERT_TRUE(until([&] { return !lobbyIsShown(*phone.client); }));
+  wait(2s);
+  tap(phone, phone.client->screens.get<Screen_Raid>().wg_slots[0].btn_select);
+  ASSERT_TRUE(waitUntil([&] { return !lobbyIsShown(*phone.client); }));
   wake(tablet);
   EXPECT_TRUE(awaitConflict(tablet));
   EXPECT_TRUE(phone.client->battles.running());
@@ -199,9 +196,9 @@ TEST_F(SuspendedDuelsTest, SuspendedDuelDoesNotBlockAnotherDevice) {
   playHalf(phone);
   sleep(phone, 600);
   Device& fresh = enter("tablet");
-  EXPECT_TRUE(fresh.isIn());
+  EXPECT_TRUE(fresh.isLoggedIn());
   wake(phone);
-  EXPECT_TRUE(until([&] { return lobbyIsShown(*phone.client); }));
+  EXPECT_TRUE(waitUntil([&] { return lobbyIsShown(*phone.client); }));
 }
 
 // The server is restarted after an update, or after a power failure. Duels must still end as the player sees
@@ -218,9 +215,9 @@ struct RestartedServerTest : SuspendedDuelsTest, testing::WithParamInterface<con
     std::filesystem::create_directories(killed);
     const bool isKilled = GetParam() == std::string("killed");
     if (isKilled) copyTo(killed, folder);
-    server.reset();
+    stopServer();
     if (isKilled) copyTo(folder, killed);
-    wait(500);
+    wait(5s);
     startServer();
   }
 };

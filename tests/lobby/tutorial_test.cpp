@@ -20,20 +20,20 @@ namespace {
 
 struct TutorialTest : LobbyFixture {
   const bool hasFingers;  // fingers slip off a control before they tap it, and don't hold still
-  Device& device = start("anna", hasFingers ? "Android" : "Linux");
+  Device& device = startGame("anna", hasFingers ? "Android" : "Linux");
   Client& client = *device.client;
   runtime::Stage& stage = device.application->stage;
 
   explicit TutorialTest(bool hasFingers = false) : hasFingers(hasFingers) {
-    EXPECT_TRUE(until([&] { return device.isIn(); }));
+    EXPECT_TRUE(waitUntil([&] { return device.isLoggedIn(); }));
     pass(1);
   }
   void pass(double seconds) {
-    for (int i = 0; i < seconds * 100; ++i) turn();
+    for (int i = 0; i < seconds * 100; ++i) runFrame();
   }
-  void press(runtime::Point point, double seconds = 0.05) {
+  void tap(runtime::Point point, double seconds = 0.05) {
     if (!hasFingers) stage.move(point);
-    turn();
+    runFrame();
     const int finger = hasFingers ? 1 : 0;
     if (hasFingers && !client.battles.running()) {
       stage.press(point, finger);
@@ -57,10 +57,10 @@ struct TutorialTest : LobbyFixture {
   }
   void closeReward(std::uint32_t coins) {
     auto& dialog = client.dialogs.get<Dialog_CollectedResources>();
-    ASSERT_TRUE(until([&] { return client.frame.modalDialog() == &dialog; }));
+    ASSERT_TRUE(waitUntil([&] { return client.frame.modalDialog() == &dialog; }));
     EXPECT_EQ(dialog.textField("lbl_amount").text(), core::FormatPrice(coins));
     pass(1);
-    press(onStage(dialog.btn_close));
+    tap(onStage(dialog.btn_close));
   }
   // Plays the long lesson with the prices of server.json. It leaves the lesson's missions by retreating,
   // which also completes them.
@@ -71,7 +71,7 @@ struct TutorialTest : LobbyFixture {
         retreat(device);
         ++missions;
       } else if (client.tutorial.stepRuns()) {
-        press(whatComesNext());
+        tap(whatComesNext());
       }
       pass(0.6);
     }
@@ -91,8 +91,8 @@ TEST_F(TutorialTest, TutorialLeadsFromTheFirstDuelToTheAlchemist) { learn(); }
 TEST_F(TutorialOnAPhone, TutorialLeadsFromTheFirstDuelToTheAlchemist) { learn(); }
 
 void TutorialTest::playFirstDuel() {
-  press(battleButton());
-  ASSERT_TRUE(until([&] { return client.tutorial.steps_done() == 2; }));
+  tap(battleButton());
+  ASSERT_TRUE(waitUntil([&] { return client.tutorial.steps_done() == 2; }));
   std::set<unsigned> read;
   for (int i = 0; i < 400 && client.battles.running(); ++i) {
     const unsigned step = client.tutorial.steps_done();
@@ -100,7 +100,7 @@ void TutorialTest::playFirstDuel() {
     if (!hasFingers && client.tutorial.steps_done() != step) continue;
     read.insert(step);
     // Step 4 asks for a long press.
-    press(whatComesNext(), client.tutorial.steps_done() == 4 ? 1.5 : 0.05);
+    tap(whatComesNext(), client.tutorial.steps_done() == 4 ? 1.5 : 0.05);
   }
   if (!hasFingers) {
     EXPECT_THAT(read, testing::ElementsAre(2, 3, 4, 5, 6, 7, 8, 9, 11, 12, 13, 14, 15)) << "10 is a pause";
@@ -111,7 +111,7 @@ void TutorialTest::playFirstDuel() {
 void TutorialTest::learn() {
   EXPECT_EQ(client.frame.tutorial, "tut_fd");
   EXPECT_THAT(client.screens.get<Screen_Lobby>().shownNotifications(), testing::Contains("tut_fd"));
-  press(onStage(client.screens.get<Panel_LobbyTop>().btn_settings));
+  tap(onStage(client.screens.get<Panel_LobbyTop>().btn_settings));
   EXPECT_FALSE(client.frame.modalDialog()) << "lessons block other buttons";
 
   const std::uint32_t coins = client.session->user.softCurrency();
@@ -121,7 +121,7 @@ void TutorialTest::learn() {
   const std::uint32_t reward = steps * client.session->server_vars.TUTORIAL_STEP_REWARD;
   closeReward(reward);
   EXPECT_EQ(client.session->user.softCurrency(), coins + reward);
-  EXPECT_TRUE(until([&] { return client.frame.tutorial == "tut_complex"; }));
+  EXPECT_TRUE(waitUntil([&] { return client.frame.tutorial == "tut_complex"; }));
 
   playLongLesson();
   closeReward(47 * client.session->server_vars.TUTORIAL_STEP_REWARD);
@@ -165,28 +165,28 @@ struct PlainServerTest : TutorialTest {
 TEST_F(PlainServerTest, BasicServerProtocolIsEnoughForALessonAndAVictory) {
   playFirstDuel();
   closeReward(16 * client.session->server_vars.TUTORIAL_STEP_REWARD);
-  ASSERT_TRUE(until([&] { return client.frame.tutorialRuns(); }));
+  ASSERT_TRUE(waitUntil([&] { return client.frame.tutorialRuns(); }));
   client.tutorial.skip();
   User& user = client.session->user;
   EXPECT_TRUE(user.firstDuelVictoryRewardAvailable());
   client.matchmaking.search();
-  ASSERT_TRUE(until([&] { return !lobbyIsShown(client); }));
+  ASSERT_TRUE(waitUntil([&] { return !lobbyIsShown(client); }));
   runtime::Random random;
   random.seed(7);
   for (int i = 0; i < 1000; ++i) {
-    if (i % 5 == 0) LobbyFixture::press(device, host::randomTap(random, true));
-    turn(20);
+    if (i % 5 == 0) LobbyFixture::tap(device, host::randomTap(random, true));
+    runFrame(20ms);
   }
   client.battles.end({.victory = true, .extra = runtime::share({{"result", "victory"}})});
-  EXPECT_TRUE(until([&] { return user.stats.duel_victories == 1; }));
+  EXPECT_TRUE(waitUntil([&] { return user.stats.duel_victories == 1; }));
   EXPECT_FALSE(user.firstDuelVictoryRewardAvailable());
   EXPECT_FALSE(client.frame.isOpen(client.dialogs.get<Dialog_FatalMsgBox>()));
 }
 
 TEST_F(LobbyFixture, lessonsAvoidTheNotch) {
-  Device& phone = start("boris", "Android", {{"iOS_GetSafeAreaInsets", "[150,20,200,40]"}});
+  Device& phone = startGame("boris", "Android", {{"iOS_GetSafeAreaInsets", "[150,20,200,40]"}});
   const runtime::Stage& stage = phone.application->stage;
-  ASSERT_TRUE(until([&] { return phone.isIn() && phone.client->tutorial.stepRuns(); }));
+  ASSERT_TRUE(waitUntil([&] { return phone.isLoggedIn() && phone.client->tutorial.stepRuns(); }));
   for (const char* text :
        {"Welcome to your kingdom! Press here: your first battle is waiting.", "Skip\nthe lesson"}) {
     const runtime::TextField* field = findText(stage, text);
@@ -202,17 +202,17 @@ TEST_F(LobbyFixture, lessonsAvoidTheNotch) {
 TEST_F(TutorialTest, TutorialIsOfferedAgainUntilItIsSkipped) {
   const auto again = [&] {
     device.client.reset();
-    return start("anna").client.get();
+    return startGame("anna").client.get();
   };
   Client* next = again();
-  ASSERT_TRUE(until([&] { return next->session != nullptr; }));
+  ASSERT_TRUE(waitUntil([&] { return next->session != nullptr; }));
   EXPECT_EQ(next->frame.tutorial, "tut_fd");
   next->tutorial.skip();
   EXPECT_FALSE(next->frame.tutorialRuns());
   pass(1);
   devices.back()->client.reset();
-  next = start("anna").client.get();
-  ASSERT_TRUE(until([&] { return next->session != nullptr; }));
+  next = startGame("anna").client.get();
+  ASSERT_TRUE(waitUntil([&] { return next->session != nullptr; }));
   EXPECT_FALSE(next->frame.tutorialRuns());
 }
 

@@ -44,16 +44,16 @@ struct ViewsFixture : BadConnectionFixture {
     }
     return nullptr;
   }
-  void press(const std::string& name) {
+  void tap(const std::string& name) {
     runtime::DisplayObject* control = find(top(), name);
     ASSERT_TRUE(control) << name << " in\n" << textOf(top());
-    LobbyFixture::press(*device, control->globalBounds().center());
+    LobbyFixture::tap(*device, *control);
   }
   void renew() {
     answers.clear();
     ask("time.sync", Record::object());
-    ASSERT_TRUE(until([&] { return !answers.empty(); }));
-    wait(100);
+    ASSERT_TRUE(waitUntil([&] { return !answers.empty(); }));
+    wait(1s);
   }
   // Logs in a player who can pay for every offer, in a week with the warlock's event.
   void enterWithPlenty(const std::string& name) {

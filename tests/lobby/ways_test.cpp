@@ -33,14 +33,13 @@ struct WaysTest : LobbyFixture {
   }
   void enter() {
     std::ifstream answers(projectFolder() / "tests/lobby/devices/facebook_anna.json");
-    device = &start("anna", "Android", Record::parse(answers));
+    device = &startAndLogIn("anna", "Android", Record::parse(answers));
     client = device->client.get();
-    EXPECT_TRUE(until([&] { return device->isIn(); }));
-    wait(50);
+    wait(500ms);
   }
   void click(runtime::DisplayObject& control) {
-    press(*device, control.globalBounds().center());
-    wait(20);
+    tap(*device, control);
+    wait(200ms);
   }
   runtime::Done note(const std::string& what) {
     return client->completion([this, what] { told.push_back(what); });
@@ -50,8 +49,8 @@ struct WaysTest : LobbyFixture {
     client->navigator.showSettings();
     click(client->dialogs.get<Dialog_Settings>().btn_switch_account);
     click(*client->dialogs.get<Dialog_SwitchAccount>().accounts[0]);
-    ASSERT_TRUE(until([&] { return client->session != before; }));
-    wait(50);
+    ASSERT_TRUE(waitUntil([&] { return client->session != before; }));
+    wait(500ms);
   }
   Screen* screen() const { return client->frame.screen(); }
 };
@@ -85,9 +84,9 @@ TEST_F(WaysTest, FiveQuickTapsOnBackCountAsOne) {
   runtime::Stage& stage = device->application->stage;
   const auto tap = [&](runtime::Point place) {  // taps, then waits 0.2 s
     stage.press(place);
-    turn();
+    runFrame();
     stage.release(place);
-    wait(19);
+    wait(190ms);
   };
   const std::uint32_t emeralds = client->session->user.hardCurrency();
   Navigator& navigator = client->navigator;
@@ -96,10 +95,10 @@ TEST_F(WaysTest, FiveQuickTapsOnBackCountAsOne) {
       [&] { navigator.showDeck(DeckCategory::UNIT, {}); }, [&] { navigator.showRanking(); }};
   for (const auto& open : ways) {
     open();
-    wait(100);
+    wait(1s);
     const runtime::Point back = screen()->displayObject("btn_back").globalBounds().center();
     for (int i = 0; i < 5; ++i) tap(back);
-    wait(100);
+    wait(1s);
     EXPECT_EQ(screen(), &client->screens.get<Screen_Lobby>());
     EXPECT_FALSE(client->frame.modalDialog());
     EXPECT_EQ(client->session->user.hardCurrency(), emeralds);
@@ -125,13 +124,13 @@ TEST_F(WaysTest, RepeatedTapsOnFuseBuyNothingElse) {
   const std::uint32_t coins = client->session->user.softCurrency(),
                       price = fusingPrice(client->session->server_vars, card);
   showFusing(*client, card, *client->session->user.fuseRecipe(card), {});
-  wait(100);
+  wait(1s);
   const runtime::Point finger = client->screens.get<Screen_Fusing>().btn_fuse.globalBounds().center();
   for (int i = 0; i < 30; ++i) {
     device->application->stage.press(finger);
-    wait(10);
+    wait(100ms);
     device->application->stage.release(finger);
-    wait(25);
+    wait(250ms);
   }
   EXPECT_TRUE(client->session->user.inventoryCard(card.id));
   EXPECT_EQ(client->session->user.softCurrency(), coins - price);
@@ -152,7 +151,7 @@ TEST_F(WaysTest, ChangingTheAccountCancelsAPendingPurchase) {
   while (gui::Symbol* dialog = client->frame.modalDialog()) click(dialog->displayObject("btn_close"));
   client->navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, {});
   click(shop.btn_back);
-  wait(50);
+  wait(500ms);
   EXPECT_EQ(screen(), &client->screens.get<Screen_Lobby>());
   EXPECT_EQ(client->session->user.softCurrency(), coins);
   EXPECT_THAT(device->log, IsEmpty());
@@ -169,12 +168,12 @@ TEST_F(WaysTest, PurchasesThatWaitForTheShopAreMadeInTurn) {
   };
   for (int i = 0; i < 2; ++i) {
     client->purchases.showPurchaseConfirmation(10, CurrencyType::CURRENCY_COINS, buy);
-    wait(20);
+    wait(200ms);
     click(client->dialogs.get<Dialog_ConfirmationMsgBox>().btn_yes);
   }
   client->session->user.adjustSoftCurrency(50);
   client->frame.leaveScreen();
-  EXPECT_TRUE(until([&] { return bought == 2; }));
+  EXPECT_TRUE(waitUntil([&] { return bought == 2; }));
   EXPECT_THAT(device->log, IsEmpty());
 }
 
@@ -204,7 +203,7 @@ TEST_F(WaysTest, RejectedChangeOfTheAccountIsShown) {
   client->navigator.showSettings();
   click(client->dialogs.get<Dialog_Settings>().btn_switch_account);
   click(*client->dialogs.get<Dialog_SwitchAccount>().accounts[1]);  // Google rejects the login
-  EXPECT_TRUE(until([&] { return findText(device->application->stage, "FAILURE") != nullptr; }));
+  EXPECT_TRUE(waitForText(*device, "FAILURE"));
   EXPECT_EQ(client->session->user.qvuid(), me);
 }
 
@@ -228,7 +227,7 @@ TEST_F(WaysTest, OpenScreensUpdateWithThePlayersItems) {
   User& user = client->session->user;
   client->navigator.showLibrary();
   user.adjustScrolls(7);
-  turn();
+  runFrame();
   EXPECT_EQ(client->screens.get<Screen_Library>().lbl_scrolls_amount.text(), "7");
   client->frame.leaveScreen();
 
@@ -236,7 +235,7 @@ TEST_F(WaysTest, OpenScreensUpdateWithThePlayersItems) {
   const auto& chest = client->screens.get<Screen_Trophies>().displayObject("wg_slot1.wg_smtrophy_icon");
   EXPECT_TRUE(chest.visible);
   user.removeTrophy(*user.inventoryTrophy("tr_1"));
-  turn();
+  runFrame();
   EXPECT_FALSE(chest.visible);
 }
 
@@ -244,18 +243,18 @@ TEST_F(WaysTest, WorldMapReturnsAfterAVisitToTheShop) {
   ScreensAndPanels& screens = client->screens;
   client->navigator.showWorldMap();
   const auto mapIsShown = [&] { return screen() == &screens.get<Screen_WorldMap>(); };
-  ASSERT_TRUE(until(mapIsShown));
+  ASSERT_TRUE(waitUntil(mapIsShown));
   click(screens.get<Screen_WorldMap>().btn_add_expts);
-  ASSERT_TRUE(until([&] { return screen() == &screens.get<Screen_Shop>(); }));
+  ASSERT_TRUE(waitUntil([&] { return screen() == &screens.get<Screen_Shop>(); }));
   client->navigator.showBank({}, {});
   client->navigator.showShop(ShopItemType::CATEGORY_VIP, {});
   client->frame.leaveScreen();
   client->frame.leaveScreen();
   EXPECT_EQ(screen(), &screens.get<Screen_Shop>());
   client->frame.leaveScreen();
-  ASSERT_TRUE(until(mapIsShown));
+  ASSERT_TRUE(waitUntil(mapIsShown));
   click(screens.get<Screen_WorldMap>().btn_back);
-  EXPECT_TRUE(until([&] { return screen() == &screens.get<Screen_Lobby>(); }));
+  EXPECT_TRUE(waitUntil([&] { return screen() == &screens.get<Screen_Lobby>(); }));
   EXPECT_THAT(device->log, IsEmpty());
 }
 

@@ -28,18 +28,18 @@ struct WithAdverts : LobbyFixture {
 };
 
 struct WorldMapTest : WithAdverts {
-  Device& device = start("anna");
+  Device& device = startGame("anna");
   Client& client = *device.client;
   Screen_WorldMap& screen = client.screens.get<Screen_WorldMap>();
 
   WorldMapTest() {
-    EXPECT_TRUE(until([&] { return device.isIn(); }));
+    EXPECT_TRUE(waitUntil([&] { return device.isLoggedIn(); }));
     client.tutorial.skip();
     pass(1);
   }
   User& user() { return client.session->user; }
   void pass(double seconds) {
-    for (int i = 0; i < seconds * 100; ++i) turn();
+    for (int i = 0; i < seconds * 100; ++i) runFrame();
   }
   // Stores discovered cells on the server. Each costs an exploration point.
   void sendDiscoveries(const std::vector<std::pair<OffsetCoord, Cell>>& cells) {
@@ -53,20 +53,20 @@ struct WorldMapTest : WithAdverts {
     client.server.Command("worldmap", "commit_queue",
                           {{"queue", queue}, {"expts_used", cells.size()}, {"respt_used", false}},
                           [&](const runtime::RecordPtr& answer) { stored = answer != nullptr; });
-    ASSERT_TRUE(until([&] { return stored; }));
+    ASSERT_TRUE(waitUntil([&] { return stored; }));
     user().consumeExplorationPoints(static_cast<std::uint32_t>(cells.size()));
   }
   bool mapIsShown() { return client.frame.screen() == &screen; }
   void enter() {
     client.navigator.showWorldMap();
-    ASSERT_TRUE(until([&] { return mapIsShown(); }));
-    turn();
+    ASSERT_TRUE(waitUntil([&] { return mapIsShown(); }));
+    runFrame();
   }
-  void click(Point place) { press(device, place); }
+  void click(Point place) { tap(device, place); }
   void click(const runtime::DisplayObject& control) { click(control.globalBounds().center()); }
   void closeFailure() {
     Dialog_Process& failure = client.dialogs.get<Dialog_Process>();
-    ASSERT_TRUE(until([&] { return failure.stage() && failure.btn_close.visible; }));
+    ASSERT_TRUE(waitUntil([&] { return failure.stage() && failure.btn_close.visible; }));
     click(failure.btn_close);
   }
   void closeFinds() {
@@ -99,11 +99,12 @@ TEST_F(WorldMapTest, reopenedMapContainsExploredCellsAndNoTakenLoot) {
   touch(south);
   EXPECT_EQ(user().explorationPoints(), points - 1);
   touch(north);
-  ASSERT_TRUE(until([&] { return client.frame.isOpen(client.dialogs.get<Dialog_CollectedResources>()); }));
+  ASSERT_TRUE(
+      waitUntil([&] { return client.frame.isOpen(client.dialogs.get<Dialog_CollectedResources>()); }));
   closeFinds();
   EXPECT_GT(user().softCurrency(), coins);
   click(screen.btn_back);
-  ASSERT_TRUE(until([&] { return !mapIsShown(); }));
+  ASSERT_TRUE(waitUntil([&] { return !mapIsShown(); }));
   EXPECT_TRUE(client.screens.get<Panel_LobbyTop>().visible);
   EXPECT_FALSE(client.frame.isOpen(client.screens.get<Screen_WorldMapLoading>()));
 
@@ -125,15 +126,16 @@ TEST_F(WorldMapTest, repeatedTapsOnACellDontStartItsEncounter) {
   const Point cell = middle + (centerOf(south) - centerOf({32, 32})) * Viewport(*device.application).scale();
   for (int i = 0; i < 3; ++i) {
     device.application->stage.press(cell);
-    turn(60);
+    runFrame(60ms);
     device.application->stage.release(cell);
-    turn(140);
+    runFrame(140ms);
   }
   pass(1);
   EXPECT_TRUE(mapIsShown());
   EXPECT_FALSE(client.frame.modalDialog());
   click(cell);
-  EXPECT_TRUE(until([&] { return !mapIsShown() || client.frame.modalDialog(); })) << "the encounter begins";
+  EXPECT_TRUE(waitUntil([&] { return !mapIsShown() || client.frame.modalDialog(); }))
+      << "the encounter begins";
   if (client.battles.running()) retreat(device);
 }
 
@@ -148,12 +150,11 @@ TEST_F(WorldMapTest, discoveriesAreSavedWhenTheGameIsClosed) {
   closed = true;
   serving.join();
 
-  const Device& again = start("anna");
-  ASSERT_TRUE(until([&] { return again.isIn(); }));
+  const Device& again = startAndLogIn("anna");
   runtime::RecordPtr map;
   again.client->server.Command("worldmap", "load", Record::object(),
                                [&](const runtime::RecordPtr& answer) { map = answer; });
-  ASSERT_TRUE(until([&] { return map != nullptr; }));
+  ASSERT_TRUE(waitUntil([&] { return map != nullptr; }));
   EXPECT_TRUE(map->contains("storage"));
 }
 
@@ -187,7 +188,7 @@ TEST_F(WorldMapTest, mapSurvivesAServerFailure) {
   sendDiscoveries({{north, mine}});
   enter();
   const std::uint32_t coins = user().softCurrency();
-  server.reset();
+  stopServer();
   touch(south);
   touch(north);
   closeFailure();
@@ -195,10 +196,10 @@ TEST_F(WorldMapTest, mapSurvivesAServerFailure) {
   startServer();
   pass(5);
   touch(north);
-  ASSERT_TRUE(until([&] { return user().softCurrency() > coins; }));
+  ASSERT_TRUE(waitUntil([&] { return user().softCurrency() > coins; }));
   closeFinds();
 
-  server.reset();
+  stopServer();
   click(screen.btn_add_expts);
   pass(1);
   click(client.screens.get<Screen_Shop>().btn_back);
@@ -212,12 +213,12 @@ TEST_F(WorldMapTest, mapLosesNothingWhileTheServerIsSilent) {
   sendDiscoveries({{north, mine}});
   enter();
   const std::uint32_t coins = user().softCurrency(), points = user().explorationPoints();
-  serverIsSilentUntil = std::numeric_limits<double>::infinity();
+  pauseServer();
   touch(north);
   closeFailure();
   touch(north);  // the player tries again
-  serverIsSilentUntil = 0;
-  ASSERT_TRUE(until([&] { return user().softCurrency() > coins; }));
+  resumeServer();
+  ASSERT_TRUE(waitUntil([&] { return user().softCurrency() > coins; }));
   closeFinds();
   EXPECT_FALSE(client.dialogs.get<Dialog_Process>().stage()) << "no request was rejected";
   const std::uint32_t rich = user().softCurrency();
@@ -225,12 +226,12 @@ TEST_F(WorldMapTest, mapLosesNothingWhileTheServerIsSilent) {
   pass(1);
   EXPECT_EQ(user().softCurrency(), rich) << "nothing is left there";
 
-  serverIsSilentUntil = std::numeric_limits<double>::infinity();
+  pauseServer();
   touch(south);
   click(screen.btn_back);
   closeFailure();
-  serverIsSilentUntil = 0;
-  ASSERT_TRUE(until([&] { return !mapIsShown(); }));
+  resumeServer();
+  ASSERT_TRUE(waitUntil([&] { return !mapIsShown(); }));
   pass(2);
   EXPECT_EQ(user().explorationPoints(), points - 1);
 }
@@ -255,12 +256,12 @@ TEST_F(WorldMapTest, playerReturnsToTheMapFromABoss) {
   client.requests
       .renewSession();  // the next tap first waits for new data, and then works without a second tap
   touch(north);
-  ASSERT_TRUE(until([&] { return !client.gui.displayList.container().visible; })) << "the fight begins";
+  ASSERT_TRUE(waitUntil([&] { return !client.gui.displayList.container().visible; })) << "the fight begins";
   // The player wins without a tap: the board fills up, and a boss so near the castle has less health than the
   // player.
-  for (int i = 0; i < 100000 && client.battles.running(); ++i) turn(200);
+  for (int i = 0; i < 100000 && client.battles.running(); ++i) runFrame(200ms);
   Dialog_BossResults& results = client.dialogs.get<Dialog_BossResults>();
-  ASSERT_TRUE(until([&] { return client.frame.isOpen(results); }));
+  ASSERT_TRUE(waitUntil([&] { return client.frame.isOpen(results); }));
   pass(1);
   const InventoryItem* shards =
       user().inventoryGenericItem(AllItemsDatabase::ExtractShardId("c_yellow_wyvern"));  // the boss in sand
@@ -272,16 +273,16 @@ TEST_F(WorldMapTest, playerReturnsToTheMapFromABoss) {
   const std::uint32_t coins = user().softCurrency();
   click(results.btn_rewads);
   pass(1);
-  press(device, "YES");
+  tap(device, "YES");
   pass(6);
-  ASSERT_TRUE(until([&] { return user().softCurrency() > coins; }));
+  ASSERT_TRUE(waitUntil([&] { return user().softCurrency() > coins; }));
   EXPECT_EQ(user().softCurrency(), coins + client.session->server_vars.REWADS_BOSSCOINS_REWARD);
   pass(1);
   click(client.dialogs.get<Dialog_CollectedResources>().btn_close);
   pass(1);
   EXPECT_FALSE(results.btn_rewads.enabled()) << "once for each victory";
   click(results.btn_close);
-  ASSERT_TRUE(until([&] { return mapIsShown(); }));
+  ASSERT_TRUE(waitUntil([&] { return mapIsShown(); }));
 }
 
 TEST_F(WorldMapTest, bossShowsItsRunesAndCanBeRevived) {
@@ -301,34 +302,34 @@ TEST_F(WorldMapTest, bossShowsItsRunesAndCanBeRevived) {
   enter();
   const std::uint32_t runes = user().runes();
   touch(north);
-  ASSERT_TRUE(until([&] { return client.battles.running(); }));
+  ASSERT_TRUE(waitUntil([&] { return client.battles.running(); }));
   client.battles.end({.victory = true});
   Dialog_BossResults& results = client.dialogs.get<Dialog_BossResults>();
-  ASSERT_TRUE(until([&] { return client.frame.isOpen(results); }));
+  ASSERT_TRUE(waitUntil([&] { return client.frame.isOpen(results); }));
   const gui::TextField& amount = results.textField("wg_win.lbl_shards");
   EXPECT_TRUE(amount.visible);
   EXPECT_EQ(amount.text(), "x" + std::to_string(user().runes() - runes));
   EXPECT_GT(user().runes(), runes + 1);
   pass(1);
   click(results.btn_close);
-  ASSERT_TRUE(until([&] { return mapIsShown(); }));
+  ASSERT_TRUE(waitUntil([&] { return mapIsShown(); }));
   pass(1);
 
   // The boss can be revived. If the answer is lost, the second attempt isn't paid again.
   const std::uint32_t points = user().ressurectionPoints();
   for (const bool isSilent : {true, false}) {
-    serverIsSilentUntil = isSilent ? std::numeric_limits<double>::infinity() : 0;
+    if (isSilent) pauseServer();
     touch(north);
     pass(1);
-    press(device, "YES");
+    tap(device, "YES");
     if (!isSilent) break;
     closeFailure();
-    serverIsSilentUntil = 0;
+    resumeServer();
     click(screen.btn_back);
-    ASSERT_TRUE(until([&] { return !mapIsShown(); }));
+    ASSERT_TRUE(waitUntil([&] { return !mapIsShown(); }));
     enter();
   }
-  ASSERT_TRUE(until([&] { return client.battles.running(); }));
+  ASSERT_TRUE(waitUntil([&] { return client.battles.running(); }));
   EXPECT_EQ(user().ressurectionPoints(), points - 1);
 
   // Players who fight too often get no reward, but don't lose anything.
@@ -340,8 +341,8 @@ TEST_F(WorldMapTest, bossShowsItsRunesAndCanBeRevived) {
   user().setBonusHP();
   client.battles.end({.victory = true});
   const auto& notice = client.dialogs.get<Dialog_NoticeMsgBox>();
-  ASSERT_TRUE(until([&] { return client.frame.isOpen(notice); }));
-  EXPECT_TRUE(until([&] { return user().hasBonusHP(); }));
+  ASSERT_TRUE(waitUntil([&] { return client.frame.isOpen(notice); }));
+  EXPECT_TRUE(waitUntil([&] { return user().hasBonusHP(); }));
 }
 
 // Bosses of the same tier always have the same cards; the rest is random.

@@ -91,8 +91,8 @@ std::string DeviceOwner::deviceFolder() const { return homeOf(*device_->applicat
 
 void DeviceOwner::createBen() {
   openServer();
-  start("ben", "Android", answersOf("facebook_ben"));
-  if (!until([&] { return devices.back()->isIn(); })) throw Fault("Ben can't log in");
+  LobbyFixture::startGame("ben", "Android", answersOf("facebook_ben"));
+  if (!waitUntil([&] { return devices.back()->isLoggedIn(); })) throw Fault("Ben can't log in");
   devices.clear();
 }
 
@@ -104,7 +104,7 @@ void DeviceOwner::note(const std::string& what) {
 // The server
 
 void DeviceOwner::openServer() {
-  server.reset();
+  stopServer();
   startServer();
   server->sessions.sendAnswer = [this](const server::HttpServer::ExchangePtr& exchange, std::string answer) {
     for (const auto& [command, heard] : {std::pair("turn", &receivedMoves_), {"skip_turn", &turnsRunOut_}}) {
@@ -117,14 +117,14 @@ void DeviceOwner::openServer() {
 
 void DeviceOwner::restartServer() {
   note("--- the server restarts");
-  server.reset();
-  for (std::size_t i = below(200); i > 0; --i) turn(100);
+  stopServer();
+  for (std::size_t i = below(200); i > 0; --i) runFrame(100ms);
   openServer();
 }
 
 void DeviceOwner::stallLine() {
   note("--- the server doesn't answer for " + std::to_string(static_cast<int>(habits_.silence)) + " s");
-  serverIsSilentUntil = clock->milliseconds() + habits_.silence * 1000;
+  pauseServer(habits_.silence * 1s);
   lineWasStalled_ = true;
 }
 
@@ -164,11 +164,11 @@ DeviceOwner::Device& DeviceOwner::startGame(const std::string& folder) {
   if (system_ == "Android") {
     answers = answersOf("facebook_anna");
     answers["FB_userloggedin"]["id"] = name;
-    answers["FB_login"] = proofOf("fb@" + name);
+    answers["FB_login"] = networkSignature("fb@" + name);
   }
   const auto own = std::make_shared<DeviceClock>(clock);
   deviceClock = own;
-  Device& device = start(folder, system_, answers);
+  Device& device = LobbyFixture::startGame(folder, system_, answers);
   clocks_[&device] = own;
   return device;
 }
@@ -191,13 +191,13 @@ void DeviceOwner::logIn(std::string home) {
   // reconnects if the server has ended its session before notifying it.
   if (devices.size() == 1 && chance(habits_.hurry)) {
     note("a second game starts right away");
-    wait(static_cast<int>(below(15)));
+    wait(below(15) * 10ms);
     startGame(home);
     keepOneOfTwo();
   }
   device_->application->random.seed(random_());
   if (habits_.watch) habits_.watch(*device_->application);
-  if (!until([&] { return device_->isIn(); })) throw Fault("the player can't log in");
+  if (!waitUntil([&] { return device_->isLoggedIn(); })) throw Fault("the player can't log in");
   settle();
   compareWithMemory();
 }
@@ -211,7 +211,7 @@ void DeviceOwner::compareWithMemory() {
   };
   std::string lack = missing();
   for (int i = 0; i < 300 && !lack.empty(); ++i)
-    wait(10), lack = missing();  // the device may still have to send stored reports
+    wait(100ms), lack = missing();  // the device may still have to send stored reports
   if (!lack.empty()) throw Fault(lack);
   memory_.forgetAllButMap(playerId());
   const auto late = [this] {
@@ -220,17 +220,17 @@ void DeviceOwner::compareWithMemory() {
     return now / 1000 - client().loop.clock.now();
   };
   constexpr double unnoticed = 3;  // in seconds
-  if (isLineGood() && !until([&] { return std::abs(late()) < unnoticed; }))
+  if (isLineGood() && !waitUntil([&] { return std::abs(late()) < unnoticed; }))
     throw Fault("the game's clock is late by " + std::to_string(late()) + " s");
 }
 
 void DeviceOwner::settle() {
   const runtime::Stage& stage = device_->application->stage;
-  for (int i = 0; i < 5; ++i) turn();
+  wait(50ms);
   for (int i = 0; i < 1000; ++i) {
     if (client().battles.running()) return;
     if (!stage.isInputBlocked() && !controlsOf(client(), 1).empty()) return;
-    turn(i < 20 ? 10 : 50);
+    runFrame(i < 20 ? 10ms : 50ms);
   }
   if (server) throw Fault("no control responds any more: " + placeOf(client()));
 }
@@ -241,13 +241,13 @@ void DeviceOwner::settle() {
 // to have failed may have been carried out.
 void DeviceOwner::catchUp() {
   note("--- the server answers again");
-  serverIsSilentUntil = 0;
-  for (int i = 0; i < 300; ++i) turn(50);  // 15 s; the lobby asks for missing purchases for 10 s
+  resumeServer();
+  wait(15s, /*frame=*/50ms);  // 15 s; the lobby asks for missing purchases for 10 s
   client().requests.cancelUnanswered();
   const Dialog_Process& notice = client().dialogs.get<Dialog_Process>();
-  const bool hears = until([&] {
+  const bool hears = waitUntil([&] {
     if (notice.stage() && notice.btn_close.visible) {
-      LobbyFixture::press(*device_, notice.btn_close.globalBounds().center());
+      LobbyFixture::tap(*device_, notice.btn_close);
       client().requests.cancelUnanswered();
     }
     return !client().frame.player_waits && !client().requests.waitForSync();
@@ -257,7 +257,7 @@ void DeviceOwner::catchUp() {
 
 void DeviceOwner::logOut() {
   hands_.letGo();
-  for (int i = 0; i < 40; ++i) turn(50);  // by then, the last answers have arrived
+  wait(2s, /*frame=*/50ms);  // by then, the last answers have arrived
   const bool isPatient = habits_.stalls == 0 || chance(0.7);
   if (habits_.stalls > 0 && isPatient) catchUp();
   note("--- the player closes the game");
@@ -306,7 +306,7 @@ void DeviceOwner::leaveSuddenly(bool isKnown) {
   const bool isKilled = chance(0.5);
   if (isKilled) {  // the system only ends games in the background
     device_->application->stage.setActive(false);
-    for (std::size_t i = below(4); i > 0; --i) turn(10);
+    for (std::size_t i = below(4); i > 0; --i) runFrame(10ms);
   }
   note(placeOf(client()) +
        (isKilled ? ": --- the system ends the game" : ": --- the player closes the game"));
@@ -327,7 +327,7 @@ void DeviceOwner::leaveSuddenly(bool isKnown) {
 
 void DeviceOwner::fallAsleep(Device& device) {
   device.application->stage.setActive(false);
-  turn();
+  runFrame();
   device.isStopped = true;
   clocks_[&device]->asleep_at = clock->milliseconds();
 }
@@ -346,16 +346,14 @@ void DeviceOwner::standBy(double seconds) {
   fallAsleep(*device_);
   for (double left = seconds, step = 0; left > 0; left -= step) {
     step = std::min(left, left > 3600 ? 30 : left > 60 ? 5 : 0.1);
-    turn(step * 1000);
+    runFrame(step * 1s);
   }
   wake(*device_);
 }
 
 // Two devices
 
-bool DeviceOwner::hasSessionConflict(const Device& device) {
-  return findText(device.application->stage, "SESSION CONFLICT") != nullptr;
-}
+bool DeviceOwner::hasSessionConflict(const Device& device) { return textIsShown(device, "SESSION CONFLICT"); }
 
 // Waits until one of the last two games reports a session conflict, and closes it.
 void DeviceOwner::keepOneOfTwo() {
@@ -363,7 +361,7 @@ void DeviceOwner::keepOneOfTwo() {
   const auto over = [&] {
     return std::find_if(first, devices.end(), [](const auto& device) { return hasSessionConflict(*device); });
   };
-  if (!until([&] { return over() != devices.end(); })) throw Fault("two games run for the same player");
+  if (!waitUntil([&] { return over() != devices.end(); })) throw Fault("two games run for the same player");
   Device& lost = **over();
   close(lost);
   drop(lost);
@@ -391,7 +389,7 @@ bool DeviceOwner::holdingsAreSettled() {
 void DeviceOwner::takeOtherDevice() {
   hands_.letGo();
   if (isLineGood())
-    until([this] { return client().requests.trySync(); });  // otherwise reports would be sent much later
+    waitUntil([this] { return client().requests.trySync(); });  // otherwise reports would be sent much later
   note(placeOf(client()) + ": --- the player puts the device away and takes the other one");
   Device& first = *device_;
   const bool isKnown = holdingsAreSettled();
@@ -403,7 +401,8 @@ void DeviceOwner::takeOtherDevice() {
   note("--- the game starts there");
   take(startGame(isTablet ? own : own + "_tablet"));
   device_->application->random.seed(random_());
-  if (!until([&] { return device_->isIn(); })) throw Fault("the player can't log in on the other device");
+  if (!waitUntil([&] { return device_->isLoggedIn(); }))
+    throw Fault("the player can't log in on the other device");
   settle();
   compareWithMemory();
 }
@@ -414,13 +413,13 @@ void DeviceOwner::lookAtOldDevice() {
   const auto isSame = [&] { return old.client->session->user.qvuid() == playerId(); };
   const bool fights = client().battles.running() && server->game().duels.fights(playerId());
   note(placeOf(client()) + ": --- the player looks at the other device again");
-  wait(500);  // changing the device takes some seconds
+  wait(5s);  // changing the device takes some seconds
   if (!isSame()) return drop(old);
   // The holdings aren't certain if the old device still has to save the deck.
   const bool editsDeck = old.client->frame.isOpen(old.client->screens.get<Screen_Deck>());
   if (!fights && !editsDeck && holdingsAreSettled()) memory_.rememberHoldings(*client().session, false);
   wake(old);
-  if (!until([&] { return hasSessionConflict(old) || hasSessionConflict(now) || !isSame(); }))
+  if (!waitUntil([&] { return hasSessionConflict(old) || hasSessionConflict(now) || !isSame(); }))
     throw Fault("the game runs on both devices");
   if (!isSame()) return drop(old);  // the old device was just changing its account
   if (fights && hasSessionConflict(now)) throw Fault("looking at the other device has ended the duel");

@@ -80,7 +80,7 @@ class DeviceOwner : protected LobbyFixture {
 
   const Habits habits_;
   std::mt19937 random_;
-  Hands hands_{random_, [this](double milliseconds) { turn(milliseconds); }};
+  Hands hands_{random_, [this](double milliseconds) { runFrame(milliseconds * 1ms); }};
   Memory memory_;
   std::string kind_, system_;
   Device* device_ = nullptr;

@@ -78,7 +78,7 @@ void RandomPlayer::playOn() {
   if (randomlyCloses()) {
     // Closes the game after a random time, which may be during an animation, while loading or during a
     // request.
-    for (std::size_t i = below(60); i > 0; --i) turn(10);
+    for (std::size_t i = below(60); i > 0; --i) runFrame(10ms);
     return leaveSuddenly(!client().battles.running());
   }
   moveMouse();
@@ -105,7 +105,7 @@ void RandomPlayer::goHome() {
       if (way == all.end()) way = wayBack(name);
     }
     if (way == all.end()) {
-      turn(100);
+      runFrame(100ms);
       continue;
     }
     press(*way);
@@ -144,7 +144,7 @@ void RandomPlayer::act() {
   }
   if (chance(0.002)) {
     note("--- the player is away for some minutes");
-    for (std::size_t quarters = below(1200); quarters > 0; --quarters) turn(250);
+    for (std::size_t quarters = below(1200); quarters > 0; --quarters) runFrame(250ms);
     return;
   }
   if (chance(0.05)) stage.type(chance(0.5) ? "Wolves of the north" : "x");
@@ -170,14 +170,14 @@ void RandomPlayer::press(const Control& control) {
   hands_.tap(control.middle);
   if (!chance(habits_.hurry)) return;
   note("and again");
-  turn(double(below(400)));
+  runFrame(below(400) * 1ms);
   hands_.tapAgain();
 }
 
 void RandomPlayer::moveMouse() {
   if (system_ == "Android" || chance(0.7)) return;
   device_->application->stage.move(anywhere());
-  turn();
+  runFrame();
 }
 
 // Swipes over the display, which must not trigger anything.
@@ -281,7 +281,7 @@ void RandomPlayer::seekBattle() {
     for (const Control& control : controlsOf(client())) {
       if (control.name.starts_with("btn_no")) press(control);  // starts without golden cards
     }
-    until([this] { return client().battles.running(); });
+    waitUntil([this] { return client().battles.running(); });
   }
   if (way == 1) client().navigator.searchRaid();
   if (way == 2) client().navigator.showWorldMap();
@@ -291,7 +291,7 @@ void RandomPlayer::seekBattle() {
 void RandomPlayer::fight() {
   if (chance(habits_.boards)) return playBoard();
   if (randomlyCloses()) {
-    for (std::size_t i = below(60); i > 0; --i) turn(100);
+    for (std::size_t i = below(60); i > 0; --i) runFrame(100ms);
     if (chance(0.5)) endBattle();
     return leaveSuddenly(false);
   }
@@ -313,7 +313,7 @@ void RandomPlayer::playBoard() {
   for (int tap = 0; tap < longest && result.empty() && client().battles.running(); ++tap) {
     was_duel |= server->game().duels.fights(playerId());
     hands_.tap(host::randomTap(chances, true));
-    for (int i = 0; i < 5; ++i) turn(20);
+    wait(100ms, /*frame=*/20ms);
     if (chance(habits_.naps)) standBy(randomPause());
     if (chance(habits_.restarts)) restartServer(), was_restarted = true;
     if (system_ == "Android" && chance(habits_.swipes / 20)) swipeOverBoard();
@@ -328,11 +328,11 @@ void RandomPlayer::playBoard() {
   note("--- the board shows " + result);
   if (isLineGood() && !client().frame.tutorialRuns())
     memory_.sawResult(*client().session, was_duel, result == bestResult);
-  for (std::size_t i = below(80); i > 0; --i) turn(100);  // the box closes by itself after a while
+  for (std::size_t i = below(80); i > 0; --i) runFrame(100ms);  // the box closes by itself after a while
   if (chance(habits_.restarts * 100)) restartServer(), was_restarted = true;
   if (chance(0.3)) return leaveSuddenly(false);
   if (chance(0.3)) standBy(randomPause());
-  if (!until([&] { return !client().battles.running(); })) throw Fault("the battle doesn't end");
+  if (!waitUntil([&] { return !client().battles.running(); })) throw Fault("the battle doesn't end");
   if (was_restarted) catchUp();
   stage.resize(width, height);
   settle();
@@ -343,22 +343,19 @@ void RandomPlayer::playBoard() {
 // a turn, so if it makes no move for longer, it is the player's turn. The board then sends nothing until the
 // player moves or the time runs out.
 void RandomPlayer::swipeOverBoard() {
-  const auto wait = [this](int seconds) {
-    for (int i = 0; i < seconds * 10; ++i) turn(100);
-  };
   const int heard = receivedMoves(), run_out = turnsRunOut();
-  wait(20);
+  wait(20s, /*frame=*/100ms);
   if (heard != receivedMoves() || run_out != turnsRunOut() || !isLineGood()) return;
   note("--- the player swipes over the board");
   for (std::size_t i = 1 + below(5); i > 0; --i) hands_.swipe(anywhere());
-  wait(1);
+  wait(1s, /*frame=*/100ms);
   if (heard != receivedMoves() && run_out == turnsRunOut())
     throw Fault("a swipe has played a card or passed the turn");
 }
 
 void RandomPlayer::endBattle() {
   for (int i = 0; i < 64 && client().battles.running(); ++i)
-    turn(250);  // waits, because the server rejects battles that are too short
+    runFrame(250ms);  // waits, because the server rejects battles that are too short
   if (!client().battles.running()) return;
   const BattleEnd end{.retreat = chance(0.2),
                       .victory = chance(0.7),
@@ -368,7 +365,7 @@ void RandomPlayer::endBattle() {
                                                      {"progress", below(20)}}),
                       .has_loaded = true};
   note(std::string("--- a battle: ") + (end.retreat ? "left" : end.victory ? "won" : "lost"));
-  for (int i = 0; i < 20; ++i) turn(1000);  // the server rejects faster victories
+  wait(20s, /*frame=*/1s);  // the server rejects faster victories
   if (!client().battles.running()) return;
   client().battles.end(end);
 }
@@ -392,7 +389,7 @@ void RandomPlayer::sleepAtHome() {
   standBy(60. * double(chance(0.5) ? 1 + below(10) : 60 + below(20 * 60)));
   runtime::Stage& stage = device_->application->stage;
   const auto lookOn = [this] {  // waits, because clients request a new day's data after a random delay
-    for (int i = 0; i < 700; ++i) turn(100);
+    wait(70s, /*frame=*/100ms);
   };
   lookOn();
   const int width = stage.stageWidth(), height = stage.stageHeight();
@@ -429,7 +426,7 @@ void RandomPlayer::cutLine() {
   const bool comesBack = chance(0.5);
   note(comesBack ? "--- the server stops for a moment" : "--- the server stops");
   lineWasCut_ = true;
-  server.reset();
+  stopServer();
   for (std::size_t i = below(6); i > 0; --i) {
     act();
     settle();
@@ -446,7 +443,7 @@ void RandomPlayer::lockDatabase() {
   other.change([this] {
     for (std::size_t i = below(4); i > 0; --i) {
       act();
-      wait(200);  // the database must be unlocked before a change of the account can end
+      wait(2s);  // the database must be unlocked before a change of the account can end
     }
   });
   note("--- the database is unlocked");
