@@ -30,8 +30,8 @@ struct AnimationTest : FileTest {
   AnimationSetPtr loadAnimation(const std::string& text) {
     return cache.AnimlInstance(packAnimation(text, model));
   }
-  std::string loadError(const std::string& file) {
-    return errorOf([&] { cache.AnimlInstance(std::make_shared<const std::string>(file)); });
+  std::string errorOfLoading(const std::string& file) {
+    return errorOf([&] { cache.AnimlInstance(fileWith(file)); });
   }
 };
 
@@ -80,7 +80,7 @@ TEST_F(AnimationTest, animationWithASingleKeyNeverChanges) {
 }
 
 TEST_F(AnimationTest, vertexAnimationBlendsTheCurrentAndNextFrame) {
-  const auto flag = load(pack(model));
+  const auto flag = loadModel(model);
   const auto waving = [&](int frames) {
     return loadAnimation(R"(<ANIMATION><WAVES NODE="flag" FRAMES=")" + std::to_string(frames) +
                          R"(" DURATION="3" HEIGHT="0.5"/></ANIMATION>)");
@@ -102,7 +102,7 @@ TEST_F(AnimationTest, vertexAnimationBlendsTheCurrentAndNextFrame) {
   // of the current frame.
   show(0.1875, CYCLIC_REVERSE, 2, 0.25);
 
-  const auto other = load(pack(model));
+  const auto other = loadModel(model);
   other->allNodes.bindAnimation(*waving(4));
   other->update(0);
   show(1.6875, CYCLIC, 2, 0.75);
@@ -124,11 +124,11 @@ TEST_F(AnimationTest, brokenAnimationsAreRejected) {
                     waves = *packAnimation(R"(<ANIMATION><WAVES NODE="flag"/></ANIMATION>)", model);
   for (const std::string& file : {good, waves}) {
     for (std::size_t size = 0; size < file.size(); size += 3)
-      EXPECT_NE(loadError(file.substr(0, size)), "no error") << size;
+      EXPECT_NE(errorOfLoading(file.substr(0, size)), "no error") << size;
   }
-  EXPECT_EQ(loadError(good + "and more"), "no error");
+  EXPECT_EQ(errorOfLoading(good + "and more"), "no error");
   const auto change = [&](std::size_t place, const std::string& bytes) {
-    return loadError(std::string(good).replace(place, bytes.size(), bytes));
+    return errorOfLoading(std::string(good).replace(place, bytes.size(), bytes));
   };
   const std::size_t headers = 24 + 2 * 4 + 4, header = 1 + 4 + 8, channels = headers + 2 * header;
   EXPECT_THAT(change(0, "x"), HasSubstr("ASSERT"));
@@ -139,7 +139,7 @@ TEST_F(AnimationTest, brokenAnimationsAreRejected) {
   EXPECT_THAT(change(channels + 2, "\3"), HasSubstr("beyond its track"));
   std::string lost = waves;
   lost[24] = static_cast<char>(lost[24] + 1);
-  EXPECT_THAT(loadError(lost), HasSubstr("cannot find node flag"));
+  EXPECT_THAT(errorOfLoading(lost), HasSubstr("cannot find node flag"));
   EXPECT_EQ(context.numResources(), 0u);
 }
 

@@ -1,4 +1,4 @@
-// Packs and loads models and animations that tests describe in a few lines.
+// Packs and loads models and animations that tests describe in a few lines of XML.
 #pragma once
 
 #include <gmock/gmock.h>
@@ -12,24 +12,26 @@
 
 namespace models {
 
+// Packs descriptions into files as the tools do, and loads them as the game does. The package "empty" exists,
+// but hasn't been loaded.
 struct FileTest : testing::Test {
   using File = AssetCache::File;
 
-  static pugi::xml_document parse(const std::string& text) {
+  static File fileWith(std::string bytes) { return std::make_shared<const std::string>(std::move(bytes)); }
+  static pugi::xml_document parseXml(const std::string& text) {
     pugi::xml_document document;
     EXPECT_TRUE(document.load_string(text.c_str())) << text;
     return document;
   }
-  static File pack(const std::string& model) {
-    return std::make_shared<const std::string>(packing::packModel(parse(model)));
-  }
+  static File packModel(const std::string& model) { return fileWith(packing::packModel(parseXml(model))); }
   static File packAnimation(const std::string& animation, const std::string& model) {
-    return std::make_shared<const std::string>(packing::packAnimation(parse(animation), parse(model)));
+    return fileWith(packing::packAnimation(parseXml(animation), parseXml(model)));
   }
   template <class Kind = RigidModel3D>
-  std::shared_ptr<Kind> load(const File& file, const std::vector<std::string>& packages = {}) {
+  std::shared_ptr<Kind> loadModel(const File& file, const std::vector<std::string>& packages = {}) {
     return std::dynamic_pointer_cast<Kind>(cache.ModelInstance(file, packages));
   }
+  std::shared_ptr<RigidModel3D> loadModel(const std::string& xml) { return loadModel(packModel(xml)); }
   template <class Call>
   static std::string errorOf(Call&& call) {
     try {
@@ -39,10 +41,11 @@ struct FileTest : testing::Test {
     }
     return "no error";
   }
-  std::string loadError(const std::string& model) {
-    const File file = pack(model);
+  // Packs and loads the model, whose loading has to fail.
+  std::string errorOfLoading(const std::string& model) {
+    const File file = packModel(model);
     const std::size_t resources = context.numResources();
-    const std::string error = errorOf([&] { load(file); });
+    const std::string error = errorOf([&] { loadModel(file); });
     EXPECT_EQ(context.numResources(), resources) << "parts of a broken file stay in memory";
     return error;
   }

@@ -51,7 +51,7 @@ TEST_F(ModelLoaderTest, modelFileWrittenByteByByteIsRead) {
   for (const std::uint16_t index : {0, 2, 1}) number(index);
   number(region);
 
-  const auto model = load(std::make_shared<const std::string>(file));
+  const auto model = loadModel(fileWith(file));
   ASSERT_TRUE(model);
   const TriMesh3D& mesh = *model->mesh("leaf");
   EXPECT_EQ(mesh.name_hash, 77u);
@@ -76,11 +76,12 @@ std::string rigid(const std::string& content) {
 }
 
 TEST_F(ModelLoaderTest, meshesOfAModelShareTheirBuffers) {
-  const auto model = load(pack(rigid(R"(
+  const auto model = loadModel(rigid(R"(
     <MESH NAME="a">)" + cube + R"(<INITTM POS="1 0 0"/></MESH>
     <MESH NAME="b" PARENT="a">)" + cube +
-                                     cube + R"(<INITTM POS="0 1 0"/></MESH>
-    <MESH NAME="again" PARENT="b" CACHE="1"></MESH>)")));
+                                     cube +
+                                     R"(<INITTM POS="0 1 0"/></MESH>
+    <MESH NAME="again" PARENT="b" CACHE="1"></MESH>)"));
   const auto &a = *model->mesh("a"), &b = *model->mesh("b"), &again = *model->mesh("again");
   EXPECT_EQ(a.vbuff, b.vbuff);
   EXPECT_EQ(a.vbuff->elementsNumber(), 72u);
@@ -94,9 +95,9 @@ TEST_F(ModelLoaderTest, meshesOfAModelShareTheirBuffers) {
   EXPECT_EQ(context.numResources(), 2u);
 
   // 150 vertices in two meshes, with 32 bytes each
-  const auto sheets = load(pack(rigid(R"(
+  const auto sheets = loadModel(rigid(R"(
     <MESH NAME="a"><FACECHUNK><sheet across="1 0 0" down="0 1 0" cells="9 9"/></FACECHUNK></MESH>
-    <MESH NAME="b"><FACECHUNK><sheet corner="7 0 0" across="1 0 0" down="0 1 0" cells="9 4"/></FACECHUNK></MESH>)")));
+    <MESH NAME="b"><FACECHUNK><sheet corner="7 0 0" across="1 0 0" down="0 1 0" cells="9 4"/></FACECHUNK></MESH>)"));
   const auto vertices = sheets->mesh("b")->vbuff;
   ASSERT_EQ(vertices->elementsNumber(), 150u);
   float x = 0;
@@ -115,8 +116,8 @@ const std::string worm = R"(<MODEL>
   </SKINNEDMODEL></MODEL>)";
 
 TEST_F(ModelLoaderTest, modelNodesFollowTheirBones) {
-  const File file = pack(worm);
-  const auto first = load<SkinnedModel3D>(file), second = load<SkinnedModel3D>(file);
+  const File file = packModel(worm);
+  const auto first = loadModel<SkinnedModel3D>(file), second = loadModel<SkinnedModel3D>(file);
   EXPECT_EQ(context.numResources(), 4u) << "vertices and indices, of the skin and of the others";
   EXPECT_EQ(second->mesh->vbuff, first->mesh->vbuff);
   for (const auto& model : {first, second}) {
@@ -155,7 +156,7 @@ TEST_F(ModelLoaderTest, modelPropertiesAndMaterialsAreRead) {
   const auto technique = std::make_shared<Technique>();
   cache.techniques.Register("gold", std::make_shared<Technique>());
   cache.techniques.Register("gold", technique);
-  const File file = pack(R"(<MODEL><RIGIDMODEL><MESH NAME="a"><CUSTOMPROPERTIES>
+  const File file = packModel(R"(<MODEL><RIGIDMODEL><MESH NAME="a"><CUSTOMPROPERTIES>
       <CUSTOMPROPERTY NAME="shader" UTF8VALUE="gold"/><CUSTOMPROPERTY NAME="shader_params" UTF8VALUE="1 2"/>
     </CUSTOMPROPERTIES></MESH></RIGIDMODEL>
     <MATERIALLIST><MATERIAL NAME="whole"><SUBMATERIAL NAME="part">
@@ -164,8 +165,8 @@ TEST_F(ModelLoaderTest, modelPropertiesAndMaterialsAreRead) {
         <SAMPLER TYPE="NORMAL" FILENAME="nowhere" MAPCHANNEL="-1"><UVTRANSFORM MATRIX="2 0 0 0.5  0 3 0 0  0 0 1 0"/></SAMPLER>
       </MATERIAL><MATERIAL><MATERIALPROPERTY HASH="GLOSSINESSLEVEL" FLOATVALUE="40"/>
         <MATERIALPROPERTY HASH="SPECULARPOWER" FLOATVALUE="0"/></MATERIAL></MATERIALLIST></MODEL>)");
-  EXPECT_THAT(errorOf([&] { load(file); }), HasSubstr("texture source packages are not specified"));
-  EXPECT_THAT(errorOf([&] { load(file, {"empty"}); }), HasSubstr("package was not loaded"));
+  EXPECT_THAT(errorOf([&] { loadModel(file); }), HasSubstr("texture source packages are not specified"));
+  EXPECT_THAT(errorOf([&] { loadModel(file, {"empty"}); }), HasSubstr("package was not loaded"));
   bool loaded = false;
   const std::string archive = "PK\5\6" + std::string(18, '\0');
   PackageManager others(application, {{"none", {PackageManager::Bytes{archive}}}});
@@ -230,15 +231,14 @@ TEST_F(ModelLoaderTest, brokenModelsAreRejected) {
       {skinned("1: 1"), "a bone that isn't there"},
       {skinned("2: 0"), "a bone group is broken"},
   };
-  for (const auto& [text, error] : cases) EXPECT_THAT(loadError(text), HasSubstr(error)) << text;
+  for (const auto& [text, error] : cases) EXPECT_THAT(errorOfLoading(text), HasSubstr(error)) << text;
 
-  const File good = pack(worm);
+  const File good = packModel(worm);
   for (std::size_t size = 0; size < good->size(); size += 3)
-    EXPECT_THROW(load(std::make_shared<const std::string>(good->substr(0, size))), std::exception) << size;
+    EXPECT_THROW(loadModel(fileWith(good->substr(0, size))), std::exception) << size;
   std::string strange = *good;
   strange[strange.find('\3', 4)] = 30;
-  EXPECT_THAT(errorOf([&] { load(std::make_shared<const std::string>(strange)); }),
-              HasSubstr("unknown tag encountered: 30"));
+  EXPECT_THAT(errorOf([&] { loadModel(fileWith(strange)); }), HasSubstr("unknown tag encountered: 30"));
 }
 
 }  // namespace

@@ -54,18 +54,19 @@ struct PackageManagerTest : testing::Test {
   std::atomic<int> requests = 0;
 
   PackageManager::ResultCallback note(const std::string& who) {
-    return [this, who](bool success) { heard.push_back(who + (success ? " yes" : " no")); };
+    return [this, who](bool success) { results.push_back(who + (success ? " yes" : " no")); };
   }
-  std::vector<std::string> await(std::size_t results) {
-    for (int i = 0; i < 500 && heard.size() < results; ++i) {
+  // Waits for this number of callbacks that `note` has created, and returns their results.
+  std::vector<std::string> awaitResults(std::size_t count) {
+    for (int i = 0; i < 500 && results.size() < count; ++i) {
       application.turn();
       application.network.wait(10);
     }
-    return std::exchange(heard, {});
+    return std::exchange(results, {});
   }
 
   runtime::Application application{{.folder = applicationFolder()}};
-  std::vector<std::string> heard;
+  std::vector<std::string> results;
   std::string log;
 };
 
@@ -84,7 +85,7 @@ TEST_F(PackageManagerTest, packagesAreLoadedOnceWithTheirDependencies) {
   packages.Require({"icons"}, note("icons"));
   packages.Require({"icons", "drawn"}, note("again"));
   packages.OnLoad("more", note("late"));
-  EXPECT_THAT(heard, ElementsAre("waiting yes", "icons yes", "again yes", "late yes"));
+  EXPECT_THAT(results, ElementsAre("waiting yes", "icons yes", "again yes", "late yes"));
   EXPECT_EQ(packages.PackageStatus("other"), PackageManager::ASSET_STATUS_UNLOADED);
 
   EXPECT_THAT(packages.BinaryFileList("icons"), ElementsAre(Key("../b"), Key("icons/a.txt")));
@@ -132,7 +133,7 @@ TEST_F(PackageManagerTest, packagesAreDownloadedWithTheirDependencies) {
   });
   packages.Require({"b"}, note("b"));
   EXPECT_EQ(packages.PackageStatus("b"), PackageManager::ASSET_STATUS_LOADING);
-  EXPECT_THAT(await(2), testing::UnorderedElementsAre("a yes", "b yes"));
+  EXPECT_THAT(awaitResults(2), testing::UnorderedElementsAre("a yes", "b yes"));
   EXPECT_THAT(fractions, ElementsAre(0.25, 0.5, 0.75, 1));
   EXPECT_EQ(requests, 4);
   EXPECT_EQ(*packages.BinaryFileList("a").at("path"), "/base/a");
@@ -152,7 +153,7 @@ TEST_F(PackageManagerTest, failedPackagesAreReportedOnceAndCanBeRequestedAgain) 
                           server.url(""));
   packages.Require({"lost", "fine", "local"}, note("first"));
   packages.Require({"lost"}, note("second"));
-  EXPECT_THAT(await(2), ElementsAre("first no", "second no"));
+  EXPECT_THAT(awaitResults(2), ElementsAre("first no", "second no"));
   EXPECT_EQ(packages.PackageStatus("lost"), PackageManager::ASSET_STATUS_UNLOADED);
   EXPECT_EQ(packages.PackageStatus("fine"), PackageManager::ASSET_STATUS_UNLOADED)
       << "the package was requested together with one that failed";
@@ -162,10 +163,10 @@ TEST_F(PackageManagerTest, failedPackagesAreReportedOnceAndCanBeRequestedAgain) 
 
   packages.Require({"fine"}, note("fine"));
   packages.Require({"nonsense"}, note("nonsense"));
-  EXPECT_THAT(await(2), testing::UnorderedElementsAre("fine yes", "nonsense no"));
+  EXPECT_THAT(awaitResults(2), testing::UnorderedElementsAre("fine yes", "nonsense no"));
   for (const char* broken : {"cut", "missing", "empty"}) {
     packages.Require({broken, "local"}, note(broken));
-    EXPECT_THAT(std::exchange(heard, {}), ElementsAre(std::string(broken) + " no"));
+    EXPECT_THAT(std::exchange(results, {}), ElementsAre(std::string(broken) + " no"));
     EXPECT_EQ(packages.PackageStatus(broken), PackageManager::ASSET_STATUS_UNLOADED);
     EXPECT_THAT(log, HasSubstr("package " + std::string(broken) + ": "));
   }
@@ -174,13 +175,13 @@ TEST_F(PackageManagerTest, failedPackagesAreReportedOnceAndCanBeRequestedAgain) 
 TEST_F(PackageManagerTest, failedPackageDownloadIsRetriedTwice) {
   PackageManager packages(application, {{"late", {Address{"late"}}}}, server.url(""));
   packages.Require({"late"}, note("late"));
-  EXPECT_THAT(await(1), ElementsAre("late yes"));
+  EXPECT_THAT(awaitResults(1), ElementsAre("late yes"));
   EXPECT_EQ(requests, 3);
   // Destroying the manager cancels its downloads without a callback.
   std::make_unique<PackageManager>(application, PackageManager::Registry{{"a", {Address{server.url("/a")}}}})
       ->Require({"a"}, note("a"));
   for (int i = 0; i < 10; ++i) application.turn(), application.network.wait(5);
-  EXPECT_THAT(heard, ElementsAre());
+  EXPECT_THAT(results, ElementsAre());
 }
 
 TEST(Archive, archiveLargerThanTheLimitThrows) {

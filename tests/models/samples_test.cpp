@@ -23,7 +23,7 @@ struct SampleTest : FileTest {
   }
   File read(const std::string& name) {
     File& file = files[name];
-    if (!file) file = std::make_shared<const std::string>(application.readText("models/" + name));
+    if (!file) file = fileWith(application.readText("models/" + name));
     return file;
   }
   static Vector3 placeOf(const Node3D* node) { return node->tm.extractTranslation(); }
