@@ -1,6 +1,8 @@
 // Tweens, sprites and sounds.
 #include <gmock/gmock.h>
 
+#include <chrono>
+
 #include "gui/sound_manager.h"
 #include "gui/sprite_animation.h"
 #include "gui/tweener.h"
@@ -9,6 +11,7 @@
 namespace gui {
 namespace {
 
+using namespace std::chrono_literals;
 using testing::ElementsAre;
 
 class Motion : public testing::Test {
@@ -105,8 +108,8 @@ TEST_F(Motion, spriteAnimationShowsTheFrameThatIsDue) {
 
 class Sounds : public Motion {
  protected:
-  void pass(double milliseconds) {
-    clock->advance(milliseconds);
+  void runFrameAfter(std::chrono::milliseconds time) {
+    clock->advance(static_cast<double>(time.count()));
     application.turn();
   }
   SoundManager sounds{application};
@@ -123,16 +126,16 @@ TEST_F(Sounds, soundsCountTowardsTheLimitUntilTheyEnd) {
   EXPECT_TRUE(sounds.Play(click, once));
   EXPECT_FALSE(sounds.Play(click, once));
   EXPECT_THROW(sounds.PlayMusic(click), std::exception) << "the same sound is already played as an effect";
-  pass(1000);
+  runFrameAfter(1s);
   EXPECT_THAT(heard, ElementsAre("first"));
-  pass(1000);
+  runFrameAfter(1s);
 
   const auto closed = sounds.PlayMusic(click, 1, 5, [&] { heard.push_back("closed"); });
   sounds.CloseChannel(closed);
   sounds.CloseChannel(closed);
   const auto terminated = sounds.PlayMusic(click, 1, 5, [&] { heard.push_back("terminated"); });
   sounds.TerminateChannel(terminated);
-  pass(1000);
+  runFrameAfter(1s);
   EXPECT_THAT(heard, ElementsAre("first", "closed"));
   EXPECT_THROW(sounds.SetChannelVolume(terminated, 0.5), std::exception);
   EXPECT_FALSE(sounds.Play("none")) << "a missing sound is ignored";

@@ -40,17 +40,17 @@ struct HttpClientTest : testing::Test {
     return client.send(std::move(request),
                        [this](HttpAnswer answer) { answers.push_back(std::move(answer)); });
   }
-  void turnUntil(std::size_t numAnswers) {
-    for (int i = 0; i < 500 && answers.size() < numAnswers; ++i) {
+  void awaitAnswers(std::size_t count) {
+    for (int i = 0; i < 500 && answers.size() < count; ++i) {
       application.turn();
       application.network.wait(10);
     }
-    EXPECT_EQ(answers.size(), numAnswers);
+    EXPECT_EQ(answers.size(), count);
   }
   HttpAnswer ask(HttpRequest request) {
     const HttpCall call = send(std::move(request));
     EXPECT_THAT(answers, IsEmpty());
-    turnUntil(1);
+    awaitAnswers(1);
     answers.resize(1);
     return std::exchange(answers, {}).front();
   }
@@ -111,13 +111,13 @@ TEST_F(HttpClientTest, callbackOfACancelledRequestIsNeverCalled) {
   application.turn();
   cancelled.reset();
   send({.url = server.url("/kept")}).detach();
-  turnUntil(1);
+  awaitAnswers(1);
   EXPECT_THAT(requests, Contains(StartsWith("GET /kept")));
 
   HttpCall call;  // the callback of the first request replaces this by a second request
   call = client.send({.url = server.url("/1")},
                      [&](const HttpAnswer&) { call = send({.url = server.url("/2")}); });
-  turnUntil(2);
+  awaitAnswers(2);
   EXPECT_THAT(requests.back(), StartsWith("GET /2"));
 }
 

@@ -19,15 +19,16 @@ struct InputFieldTest : testing::Test {
     field.y = 110 * stage.numChildren();
     return field;
   }
-  void press(int code, bool shift = false, bool control = false) {
-    stage.pressKey(code, shift, control);
+  enum Modifier { none, shift, control };
+  void pressKey(int code, Modifier modifier = none) {
+    stage.pressKey(code, modifier == shift, modifier == control);
     stage.deliverInput();
   }
   void type(const std::string& text) {
     stage.type(text);
     stage.deliverInput();
   }
-  void touch(Point position) {
+  void tap(Point position) {
     stage.press(position);
     stage.deliverInput();
     stage.release(position);
@@ -43,31 +44,31 @@ struct InputFieldTest : testing::Test {
 TEST_F(InputFieldTest, KeysEditTheTextAtTheCaret) {
   InputField& field = make("Иван");
   type("lost: nobody has the focus");
-  touch({250, field.y + 10});
+  tap({250, field.y + 10});
   type("!");
   EXPECT_EQ(field.text(), "Иван!");
 
   struct Step {
     int code;
-    bool shift, control;
+    Modifier modifier;
     const char* text;
     const char* selected;
   };
-  for (const auto& [code, shift, control, text, selected] : std::initializer_list<Step>{
-           {keyBackspace, false, false, "Иван", ""},
-           {arrowLeft, false, false, "Иван", ""},
-           {arrowLeft, true, false, "Иван", "а"},
-           {arrowLeft, true, false, "Иван", "ва"},
-           {'C', false, true, "Иван", "ва"},
-           {arrowRight, false, false, "Иван", ""},
-           {keyDelete, false, false, "Ива", ""},
-           {'V', false, true, "Ивава", ""},
-           {keyHome, true, false, "Ивава", "Ивава"},
-           {'X', false, true, "", ""},
-           {'V', false, true, "Ивава", ""},
-           {keyBackspace, false, true, "", ""},
+  for (const auto& [code, modifier, text, selected] : std::initializer_list<Step>{
+           {keyBackspace, none, "Иван", ""},
+           {arrowLeft, none, "Иван", ""},
+           {arrowLeft, shift, "Иван", "а"},
+           {arrowLeft, shift, "Иван", "ва"},
+           {'C', control, "Иван", "ва"},
+           {arrowRight, none, "Иван", ""},
+           {keyDelete, none, "Ива", ""},
+           {'V', control, "Ивава", ""},
+           {keyHome, shift, "Ивава", "Ивава"},
+           {'X', control, "", ""},
+           {'V', control, "Ивава", ""},
+           {keyBackspace, control, "", ""},
        }) {
-    press(code, shift, control);
+    pressKey(code, modifier);
     EXPECT_EQ(field.text(), text) << code;
     EXPECT_EQ(field.selectedText(), selected) << code;
   }
@@ -90,9 +91,9 @@ TEST_F(InputFieldTest, InputRespectsMaximumLengthAllowedCharactersAndReadOnly) {
   EXPECT_EQ(field.text(), "xyC DE") << "the new text replaces the selection";
   field.readOnly = true;
   type("F");
-  press(keyBackspace);
-  press('A', false, true);
-  press('X', false, true);
+  pressKey(keyBackspace);
+  pressKey('A', control);
+  pressKey('X', control);
   EXPECT_EQ(field.text(), "xyC DE");
   EXPECT_EQ(stage.clipboard, "xyC DE");
 }
@@ -103,18 +104,18 @@ TEST_F(InputFieldTest, PointerAndTabKeyMoveTheFocus) {
   std::vector<int> keys, others;
   const Listener listener = stage.keyDown.add([&](KeyEvent& event) { others.push_back(event.code); });
   first.keyPressed = [&](int code) { keys.push_back(code); };
-  touch({5, first.y + 5});
-  press(keyEnter);
+  tap({5, first.y + 5});
+  pressKey(keyEnter);
   EXPECT_EQ(first.text(), "1");
-  press(keyTab);
+  pressKey(keyTab);
   EXPECT_TRUE(second.hasFocus());
   type("new");
   EXPECT_EQ(second.text(), "new") << "the tab key has selected the old text";
-  press(keyTab, true);
+  pressKey(keyTab, shift);
   EXPECT_TRUE(first.hasFocus());
-  touch({900, 700});
+  tap({900, 700});
   EXPECT_FALSE(first.hasFocus());
-  press('7');
+  pressKey('7');
   EXPECT_THAT(keys, ElementsAre(keyEnter, keyTab));
   EXPECT_THAT(others, ElementsAre('7')) << "typed text isn't sent to other listeners";
 
@@ -130,11 +131,11 @@ TEST_F(InputFieldTest, CaretMovesBetweenLines) {
   InputField& field = make("one\ntwo three", true);
   field.takeFocus();
   field.select(2, 2);
-  press(arrowDown);
-  press(keyEnter);
+  pressKey(arrowDown);
+  pressKey(keyEnter);
   EXPECT_EQ(field.text(), "one\ntw\no three");
-  press(keyEnd);
-  press(arrowUp, true);
+  pressKey(keyEnd);
+  pressKey(arrowUp, shift);
   EXPECT_EQ(field.selectedText(), "\no three");
   EXPECT_EQ(field.numLines(), 3);
 }
@@ -144,7 +145,7 @@ TEST_F(InputFieldTest, PastedLineBreaksBecomeBlanksInASingleLineField) {
   for (const bool lines : {false, true}) {
     InputField& field = make("", lines);
     field.takeFocus();
-    press('V', false, true);
+    pressKey('V', control);
     EXPECT_EQ(field.text(), lines ? "one\ntwo\n" : "one two");
   }
 }
@@ -155,7 +156,7 @@ TEST_F(InputFieldTest, LongLineScrollsWithTheCaret) {
   field.select(100, 100);
   EXPECT_LE(field.caretBefore(100).x, 300);
   EXPECT_LT(field.caretBefore(0).x, -100);
-  press(keyHome);
+  pressKey(keyHome);
   EXPECT_EQ(field.caretBefore(0).x, 0);
 }
 
@@ -165,9 +166,9 @@ TEST_F(InputFieldTest, SettingAShorterTextMovesTheCaretToItsEnd) {
   field.select(100, 100);
   field.setText("one two");
   EXPECT_EQ(field.caretBefore(0).x, 0) << "the text isn't scrolled out of its box";
-  press(keyBackspace);
+  pressKey(keyBackspace);
   EXPECT_EQ(field.text(), "one tw");
-  press(keyBackspace, false, true);
+  pressKey(keyBackspace, control);
   EXPECT_EQ(field.text(), "one ");
 }
 

@@ -27,9 +27,10 @@ struct StageTest : testing::Test {
     listen(shape, name);
     return shape;
   }
-  std::vector<std::string> turn() {
+  // Delivers the input of one frame, and returns the events that listeners got.
+  std::vector<std::string> deliverInput() {
     notes.clear();
-    unanswered = stage.deliverInput();
+    backKeyWasIgnored = stage.deliverInput();
     return notes;
   }
 
@@ -38,7 +39,7 @@ struct StageTest : testing::Test {
   Stage stage{errors, 1280, 720};
   std::vector<std::string> notes;
   std::vector<Listener> listeners;
-  bool unanswered = false;
+  bool backKeyWasIgnored = false;
 };
 
 TEST_F(StageTest, PressAndReleaseAreDeliveredInDifferentTurns) {
@@ -48,17 +49,17 @@ TEST_F(StageTest, PressAndReleaseAreDeliveredInDifferentTurns) {
   stage.release({3, 0});
   stage.pressKey('1');
   stage.press({4, 0});
-  EXPECT_THAT(turn(), ElementsAre("stage move 1", "stage press 2"));
-  EXPECT_THAT(turn(), ElementsAre("stage release 3", "49"));
-  EXPECT_THAT(turn(), ElementsAre("stage press 4"));
-  EXPECT_THAT(turn(), ElementsAre());
+  EXPECT_THAT(deliverInput(), ElementsAre("stage move 1", "stage press 2"));
+  EXPECT_THAT(deliverInput(), ElementsAre("stage release 3", "49"));
+  EXPECT_THAT(deliverInput(), ElementsAre("stage press 4"));
+  EXPECT_THAT(deliverInput(), ElementsAre());
 }
 
 // For example, a thumb that rests on the edge of the screen doesn't block other fingers.
 TEST_F(StageTest, PointerIsTheLatestFingerOrOtherwiseTheMouse) {
   const auto after = [this](auto&& input) {
     input();
-    return turn();
+    return deliverInput();
   };
   EXPECT_THAT(after([&] { stage.move({1, 0}); }), ElementsAre("stage move 1"));
   EXPECT_THAT(after([&] { stage.press({10, 0}, 1); }), ElementsAre("stage press 10"));
@@ -79,20 +80,20 @@ TEST_F(StageTest, PointerEventsPassFromTheTargetToItsParents) {
   auto& left = area(group, "left", 0, 10);
   area(group, "right", 10, 10);
   stage.press({5, 5});
-  EXPECT_THAT(turn(),
+  EXPECT_THAT(deliverInput(),
               ElementsAre("group over 5", "left over 5", "left press 5", "group press 5", "stage press 5"));
   stage.move({15, 5});
-  EXPECT_THAT(turn(),
+  EXPECT_THAT(deliverInput(),
               ElementsAre("left out 15", "right over 15", "right move 15", "group move 15", "stage move 15"));
 
   const Listener stopping = left.pointer().add([](PointerEvent& event) { event.stop(); }, -1);
   stage.release({5, 5});
-  EXPECT_THAT(turn(), ElementsAre("right out 5", "left over 5", "left release 5", "left tap 5"));
+  EXPECT_THAT(deliverInput(), ElementsAre("right out 5", "left over 5", "left release 5", "left tap 5"));
   const Listener filter = stage.pointerFilter.add([&](PointerEvent& event) {
     if (event.target == &left) event.stop();
   });
   stage.wheel(1);
-  EXPECT_THAT(turn(), ElementsAre());
+  EXPECT_THAT(deliverInput(), ElementsAre());
 }
 
 TEST_F(StageTest, ReleaseIsATapOnlyIfThePointerHasntMoved) {
@@ -108,10 +109,10 @@ TEST_F(StageTest, ReleaseIsATapOnlyIfThePointerHasntMoved) {
   const auto drag = [&](std::vector<double> way) {
     taps.clear();
     stage.press({way[0], 5}, 1);
-    turn();
-    for (const double x : way) stage.move({x, 5}, 1), turn();
+    deliverInput();
+    for (const double x : way) stage.move({x, 5}, 1), deliverInput();
     stage.release({way.back(), 5}, 1);
-    turn();
+    deliverInput();
     return taps;
   };
   EXPECT_THAT(drag({10, 24}), ElementsAre("left")) << "the tolerance is a fiftieth of the stage's height";
@@ -123,15 +124,15 @@ TEST_F(StageTest, ReleaseIsATapOnlyIfThePointerHasntMoved) {
   EXPECT_THAT(drag({30, 35}), ElementsAre("left"));
 
   stage.press({100, 5}, 1);
-  turn();
+  deliverInput();
   stage.press({200, 5}, 2);
-  turn();
+  deliverInput();
   taps.clear();
   stage.release({100, 5}, 1);
-  turn();
+  deliverInput();
   EXPECT_THAT(taps, ElementsAre()) << "another finger has become the pointer";
   stage.release({200, 5}, 2);
-  turn();
+  deliverInput();
   EXPECT_THAT(taps, ElementsAre("right"));
 }
 
@@ -140,7 +141,7 @@ TEST_F(StageTest, RemovedObjectGetsAnOutEventAndNoLaterPointerEvents) {
   area(group, "button", 0, 10);
   group.handCursor = true;
   stage.press({5, 5});
-  turn();
+  deliverInput();
   EXPECT_TRUE(stage.showsHand());
   notes.clear();
   const auto kept = group.shared_from_this();
@@ -148,17 +149,17 @@ TEST_F(StageTest, RemovedObjectGetsAnOutEventAndNoLaterPointerEvents) {
   EXPECT_THAT(notes, ElementsAre("button out 5"));
   EXPECT_FALSE(stage.showsHand());
   stage.release({5, 5});
-  EXPECT_THAT(turn(), ElementsAre("stage release 5"));
+  EXPECT_THAT(deliverInput(), ElementsAre("stage release 5"));
 
   stage.addChild(kept);
   stage.press({6, 5}, 1);
   stage.release({6, 5}, 1);
-  turn();
-  EXPECT_THAT(turn(), ElementsAre("button release 6", "stage release 6", "button tap 6", "stage tap 6",
-                                  "button out 6"));
+  deliverInput();
+  EXPECT_THAT(deliverInput(), ElementsAre("button release 6", "stage release 6", "button tap 6",
+                                          "stage tap 6", "button out 6"));
   stage.move({7, 5});
   stage.leave();
-  EXPECT_THAT(turn(), ElementsAre("button over 7", "button move 7", "stage move 7", "button out 7"));
+  EXPECT_THAT(deliverInput(), ElementsAre("button over 7", "button move 7", "stage move 7", "button out 7"));
 }
 
 // For example a tap that closes its own window
@@ -171,38 +172,38 @@ TEST_F(StageTest, ListenerMayDestroyTheObjectUnderThePointer) {
       },
       1);
   stage.press({5, 5});
-  EXPECT_THAT(turn(), ElementsAre("outer out 5", "outer over 5", "stage press 5"));
+  EXPECT_THAT(deliverInput(), ElementsAre("outer out 5", "outer over 5", "stage press 5"));
   EXPECT_TRUE(ended.expired());
 }
 
 TEST_F(StageTest, BlockedInputStopsPointerEventsButNotKeys) {
   area(stage, "button", 0, 10);
   stage.press({5, 5});
-  turn();
+  deliverInput();
   auto one = stage.blockInput(), other = stage.blockInput();
   stage.release({5, 5});
   stage.pressKey('1');
-  EXPECT_THAT(turn(), ElementsAre("button out 5", "49"));
+  EXPECT_THAT(deliverInput(), ElementsAre("button out 5", "49"));
   one.reset();
   EXPECT_TRUE(stage.isInputBlocked());
   stage.press({5, 5});
-  EXPECT_THAT(turn(), ElementsAre());
+  EXPECT_THAT(deliverInput(), ElementsAre());
   other.reset();
   stage.release({5, 5});
-  EXPECT_THAT(turn(), ElementsAre()) << "a release is ignored if its press was blocked";
+  EXPECT_THAT(deliverInput(), ElementsAre()) << "a release is ignored if its press was blocked";
   stage.press({5, 5});
-  EXPECT_THAT(turn(), ElementsAre("button over 5", "button press 5", "stage press 5"));
+  EXPECT_THAT(deliverInput(), ElementsAre("button over 5", "button press 5", "stage press 5"));
 }
 
 TEST_F(StageTest, StageReportsWhetherTheBackKeyWasHandled) {
   stage.pressKey(keyBack);
   stage.releaseKey(keyBack);
-  turn();
-  EXPECT_TRUE(unanswered);
+  deliverInput();
+  EXPECT_TRUE(backKeyWasIgnored);
   const Listener answering = stage.keyDown.add([](KeyEvent& event) { event.cancel(); });
   stage.pressKey(keyBack);
-  turn();
-  EXPECT_FALSE(unanswered);
+  deliverInput();
+  EXPECT_FALSE(backKeyWasIgnored);
 }
 
 TEST_F(StageTest, StoppedKeyEventIsntSentToFurtherListeners) {
@@ -213,7 +214,7 @@ TEST_F(StageTest, StoppedKeyEventIsntSentToFurtherListeners) {
       1));
   stage.pressKey(keyBack);
   stage.pressKey('A');
-  EXPECT_THAT(turn(), ElementsAre("65"));
+  EXPECT_THAT(deliverInput(), ElementsAre("65"));
 }
 
 TEST(Keys, KeysHaveNames) {

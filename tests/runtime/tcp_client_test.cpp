@@ -45,8 +45,8 @@ struct TcpClientTest : testing::Test {
     client->received = [this](const std::string& bytes) { events.push_back(bytes); };
     client->closed = [this](const std::string&) { events.push_back("closed"); };
   }
-  void turnUntil(std::size_t numEvents) {
-    for (int i = 0; i < 2000 && events.size() < numEvents; ++i) {
+  void awaitEvents(std::size_t count) {
+    for (int i = 0; i < 2000 && events.size() < count; ++i) {
       application.turn();
       std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
@@ -57,7 +57,7 @@ TEST_F(TcpClientTest, tcpClientSendsAndReceivesOnceConnected) {
   connect();
   client->send("early ");
   EXPECT_THAT(events, IsEmpty());
-  turnUntil(1);
+  awaitEvents(1);
   peer = accept(listener, nullptr, nullptr);
   client->send("late");
   std::string heard(10, ' ');
@@ -65,9 +65,9 @@ TEST_F(TcpClientTest, tcpClientSendsAndReceivesOnceConnected) {
   EXPECT_EQ(heard, "early late");
 
   send(peer, "hello", 5, 0);
-  turnUntil(2);
+  awaitEvents(2);
   close(std::exchange(peer, -1));
-  turnUntil(3);
+  awaitEvents(3);
   EXPECT_THAT(events, ElementsAre("opened", "hello", "closed"));
   EXPECT_FALSE(client->connected());
   client->send("nobody hears this");
@@ -75,7 +75,7 @@ TEST_F(TcpClientTest, tcpClientSendsAndReceivesOnceConnected) {
 
 TEST_F(TcpClientTest, tcpClientSendsMoreThanTheSocketTakesAtOnce) {
   connect();
-  turnUntil(1);
+  awaitEvents(1);
   peer = accept(listener, nullptr, nullptr);
   const std::string much(20'000'000, 'x');
   client->send(much);
@@ -97,7 +97,7 @@ TEST_F(TcpClientTest, tcpClientSendsMoreThanTheSocketTakesAtOnce) {
 
 TEST_F(TcpClientTest, tcpClientReceivesTheLastDataIfThePeerClosesDuringSending) {
   connect();
-  turnUntil(1);
+  awaitEvents(1);
   peer = accept(listener, nullptr, nullptr);
   ASSERT_EQ(write(peer, "farewell", 8), 8);
   close(std::exchange(peer, -1));
@@ -105,18 +105,18 @@ TEST_F(TcpClientTest, tcpClientReceivesTheLastDataIfThePeerClosesDuringSending) 
     client->send("hello");
     std::this_thread::sleep_for(std::chrono::milliseconds(5));
   }
-  turnUntil(3);
+  awaitEvents(3);
   EXPECT_THAT(events, ElementsAre("opened", "farewell", "closed"));
 }
 
 TEST_F(TcpClientTest, tcpClientReportsAFailedConnection) {
   close(listener);
   connect();
-  turnUntil(1);
+  awaitEvents(1);
   EXPECT_THAT(events, ElementsAre("closed"));
 
   connect("no such host");
-  turnUntil(2);
+  awaitEvents(2);
   EXPECT_THAT(events, ElementsAre("closed", "closed"));
 }
 
@@ -126,7 +126,7 @@ TEST_F(TcpClientTest, tcpClientMayBeDestroyedInItsOwnCallbacks) {
     events.push_back("opened");
     client.reset();
   };
-  turnUntil(1);
+  awaitEvents(1);
   application.turn();
   EXPECT_THAT(events, SizeIs(1));
 }

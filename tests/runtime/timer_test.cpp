@@ -2,13 +2,17 @@
 
 #include <gmock/gmock.h>
 
+#include <chrono>
+
 namespace runtime {
 
+using namespace std::chrono_literals;
 using testing::ElementsAre;
 
 struct TimerTest : testing::Test {
-  void turn(double milliseconds) {
-    clock.advance(milliseconds);
+  // Advances the clock, and then calls the timers that are due.
+  void runTimersAfter(std::chrono::milliseconds time) {
+    clock.advance(static_cast<double>(time.count()));
     timers.turn();
   }
   Timer::Function note(const std::string& word) {
@@ -27,7 +31,7 @@ TEST_F(TimerTest, DueTimersAreCalledInOrderOfDueTimeThenStart) {
   Timer fast(timers, 10, 0, note("fast"));
   slow.start();
   fast.start();
-  turn(45);
+  runTimersAfter(45ms);
   EXPECT_THAT(notes,
               ElementsAre("fast 10", "slow 20", "fast 20", "fast 30", "slow 40", "slow ends 40", "fast 40"));
   EXPECT_FALSE(slow.running());
@@ -47,7 +51,7 @@ TEST_F(TimerTest, LastTickMayRestartItsTimer) {
   };
   timer.completion = note("end");
   timer.start();
-  for (int i = 0; i < 20; ++i) turn(130);
+  for (int i = 0; i < 20; ++i) runTimersAfter(130ms);
   EXPECT_THAT(notes, ElementsAre("tick 500", "tick 1000", "tick 1500", "tick 2000", "end 2000"));
 }
 
@@ -58,11 +62,11 @@ TEST_F(TimerTest, ChainedDelayedCallsDontDrift) {
     if (notes.size() < 4) calls.after(20, again);
   };
   calls.after(20, again);
-  turn(33);
+  runTimersAfter(33ms);
   EXPECT_THAT(notes, ElementsAre("call 20"));  // the next call is due at 40 ms
-  turn(33);
-  turn(33);
-  turn(0);
+  runTimersAfter(33ms);
+  runTimersAfter(33ms);
+  runTimersAfter(0ms);
   EXPECT_THAT(notes, ElementsAre("call 20", "call 40", "call 60", "call 80"));
 }
 
@@ -81,9 +85,9 @@ TEST_F(TimerTest, TimersDontFireInTheTurnThatStartedThem) {
 TEST_F(TimerTest, LongStallDoesntCauseAFloodOfTicks) {
   Timer timer(timers, 100, 0, note("tick"));
   timer.start();
-  turn(60'000);
+  runTimersAfter(60s);
   EXPECT_EQ(timer.currentCount(), 2);
-  turn(50);
+  runTimersAfter(50ms);
   EXPECT_EQ(timer.currentCount(), 3);
 }
 
@@ -105,7 +109,7 @@ TEST_F(TimerTest, TimersMayBeDestroyedInTheirOwnCallbacks) {
   stopped.cancel();
   Timer restless(timers, 0, 3, note("restless"));
   restless.start();
-  turn(10);
+  runTimersAfter(10ms);
   EXPECT_THAT(notes, ElementsAre("restless 0", "restless 1", "restless 2", word, "Error: goes to the log"));
 }
 
