@@ -10,7 +10,7 @@ struct AgreementTest : GameFixture, testing::WithParamInterface<const char*> {
   std::shared_ptr<lobby::GameSession> session;
 
   lobby::User& read(Client& client) {
-    lobby.logInWith(ask(client, "users.fetch_own_data"));
+    lobby.logInWith(client.request("users.fetch_own_data"));
     session = lobby.session;
     return session->user;
   }
@@ -38,8 +38,7 @@ struct AgreementTest : GameFixture, testing::WithParamInterface<const char*> {
 };
 
 TEST_P(AgreementTest, ValuesComputedByTheLobbyMatchTheNextLogin) {
-  server.reset();
-  start({.port = 0, .newPlayersModel = GetParam()});
+  restartServerWithPlayersLike(GetParam());
   Client& anna = logIn("anna");
   lobby::User& user = read(anna);
   lobby::GameSession& before = *session;
@@ -48,34 +47,33 @@ TEST_P(AgreementTest, ValuesComputedByTheLobbyMatchTheNextLogin) {
   const std::uint32_t boss = CellWord::PackCellWithCoords(
       Cell{0, 0, Cell::STATE_DISCOVERED, Cell::CONTENT_ENCOUNTER, Cell::ENCOUNTER_BOSS, 2}.storageValue(), 32,
       31);
-  command(anna, "worldmap", "commit_queue", {{"queue", "0;" + std::to_string(boss)}, {"expts_used", 2}});
+  anna.request("worldmap: commit_queue", {{"queue", "0;" + std::to_string(boss)}, {"expts_used", 2}});
   user.consumeExplorationPoints(2);
-  Record answer = command(anna, "worldmap", "consume_encounter",
-                          {{"index", 0},
-                           {"cell", boss + (1u << 21)},
-                           {"encounter_type", "boss"},
-                           {"reward", "tomes"},
-                           {"boss_power", 0.3}});
+  Record answer = anna.request("worldmap: consume_encounter", {{"index", 0},
+                                                               {"cell", boss + (1u << 21)},
+                                                               {"encounter_type", "boss"},
+                                                               {"reward", "tomes"},
+                                                               {"boss_power", 0.3}});
   user.consumeBonusHP();
   user.adjustSoftCurrency(answer["softcurrency"]);
   user.adjustTomes(answer["tomes"]);
   ++user.stats.boss_kills;
   if (answer.contains("quest_update")) before.updateQuest(answer["quest_update"]);
 
-  answer = command(anna, "portal", "challenge_result", {{"challenge_idx", 0}, {"victory", true}});
-  if (!answer.is_null()) {
+  answer = anna.request("portal: challenge_result", {{"challenge_idx", 0}, {"victory", true}});
+  if (!isRejected(answer)) {
     user.consumeWhitePortalSeal();
     user.increasePortalSealProgress("seal2");
     user.adjustSoftCurrency(answer["softcurrency"]);
   }
 
-  const Record victim = command(anna, "raid", "search_candidates")["candidates"][2];
-  const Record raid = command(anna, "raid", "choose_opponent", {{"qvuid", victim["qvuid"]}, {"index", 2}});
+  const Record victim = anna.request("raid: search_candidates")["candidates"][2];
+  const Record raid = anna.request("raid: choose_opponent", {{"qvuid", victim["qvuid"]}, {"index", 2}});
   user.consumeRaidTrial();
-  clock->advance(15000);
+  skipTime(15s);
   lobby.gameClock.advance(15);
-  answer = command(anna, "raid", "finish",
-                   {{"victory", true}, {"signature", core::calcSignature({true, false, raid["salt"]})}});
+  answer = anna.request("raid: finish",
+                        {{"victory", true}, {"signature", core::calcSignature({true, false, raid["salt"]})}});
   EXPECT_EQ(answer["softcurrency_gain"],
             user.modifySoftCurrencyGain(static_cast<int>(before.server_vars.REWARD_RAID[2])))
       << "the loot that the lobby shows";
@@ -86,13 +84,13 @@ TEST_P(AgreementTest, ValuesComputedByTheLobbyMatchTheNextLogin) {
       dynamic_cast<const lobby::InventoryBuildingMine*>(user.inventoryBuilding("bld_goldmine"));
   if (mine) {
     const std::uint32_t promised = before.mineReward(*mine);
-    answer = ask(anna, "building.mine_collect", {{"building_id", "bld_goldmine"}});
+    answer = anna.request("building.mine_collect", {{"building_id", "bld_goldmine"}});
     EXPECT_EQ(answer["gain"], promised);
     user.adjustSoftCurrency(answer["coins"]);
   }
   if (const lobby::InventoryTrophy* chest = user.inventoryTrophy("tr_1")) {
     const std::uint32_t promised = user.withBonuses(chest->content_type, chest->content_amount);
-    answer = ask(anna, "trophy.open", {{"sku_id", "tr_1"}});
+    answer = anna.request("trophy.open", {{"sku_id", "tr_1"}});
     EXPECT_EQ(answer["coins"], user.softCurrency() + promised);
     user.adjustSoftCurrency(answer["coins"]);
   }

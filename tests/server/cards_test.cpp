@@ -3,13 +3,12 @@
 
 struct CardsTest : GameFixture {
   Client& rich() {
-    server.reset();
-    start({.port = 0, .newPlayersModel = "rich"});
+    restartServerWithPlayersLike("rich");
     return logIn("anna");
   }
   ~CardsTest() override {
     if (HasFailure()) {
-      for (const std::string& line : logged) std::puts(line.c_str());
+      for (const std::string& line : serverLog) std::puts(line.c_str());
     }
   }
   static const Record& item(const Record& saved, const char* id) {
@@ -19,8 +18,8 @@ struct CardsTest : GameFixture {
 
 TEST_F(CardsTest, RejectedCardRequestsChangeNothing) {
   Client& anna = rich();
-  settle();
-  const Record before = saved("anna");
+  deliverMessages();
+  const Record before = savedPlayer("anna");
   const struct {
     const char *request, *why;
     Record data;
@@ -44,9 +43,9 @@ TEST_F(CardsTest, RejectedCardRequestsChangeNothing) {
       {"deck.save", "no such deck", {{"curr_deck_preset", 3}}},
   };
   for (const auto& [request, why, data] : refusals) {
-    EXPECT_TRUE(isRefused(ask(anna, request, data))) << request << ": " << why;
+    EXPECT_TRUE(hasFailed(anna.request(request, data))) << request << ": " << why;
   }
-  EXPECT_EQ(saved("anna"), before);
+  EXPECT_EQ(savedPlayer("anna"), before);
 }
 
 // Each request succeeds with exactly what it needs, and fails if a single thing is missing.
@@ -84,41 +83,40 @@ TEST_F(CardsTest, CardRequestsFailIfAnythingIsMissing) {
   const auto change = [](Record& player, const auto& places) {
     for (const auto& [place, value] : places) player["user"][Record::json_pointer(place)] = value;
   };
-  const auto save = [&](const Record& player) { edit("anna", [&](Record& saved) { saved = player; }); };
+  const auto save = [&](const Record& player) { editPlayer("anna", [&](Record& saved) { saved = player; }); };
   for (const auto& [request, data, takes, lacks] : cases) {
-    Record enough = saved("anna");
+    Record enough = savedPlayer("anna");
     for (const char* paid : {"paid_soft_currency", "paid_hard_currency"}) enough["user"][paid] = 0;
     change(enough, takes);
     for (const auto& lack : lacks) {
       Record tooLittle = enough;
       change(tooLittle, std::array{lack});
       save(tooLittle);
-      EXPECT_TRUE(ask(anna, request, data).is_null()) << request << ": " << lack.first;
-      EXPECT_EQ(saved("anna"), tooLittle) << request << ": " << lack.first;
+      EXPECT_TRUE(isRejected(anna.request(request, data))) << request << ": " << lack.first;
+      EXPECT_EQ(savedPlayer("anna"), tooLittle) << request << ": " << lack.first;
     }
     save(enough);
-    EXPECT_FALSE(ask(anna, request, data).is_null()) << request;
+    EXPECT_FALSE(isRejected(anna.request(request, data))) << request;
   }
 }
 
 TEST_F(CardsTest, DecksWithCardsOfHigherLeaguesAreRejected) {
   Client& anna = logIn("anna");
-  EXPECT_TRUE(isRefused(ask(anna, "deck.save", {{"deck_preset1", "c_red_duelist:1"}})));
-  EXPECT_FALSE(isRefused(ask(anna, "deck.save", {{"deck_preset1", "c_red_musketer:1"}})));
+  EXPECT_TRUE(hasFailed(anna.request("deck.save", {{"deck_preset1", "c_red_duelist:1"}})));
+  EXPECT_FALSE(hasFailed(anna.request("deck.save", {{"deck_preset1", "c_red_musketer:1"}})));
 }
 
 TEST_F(CardsTest, FusionUsesUpCoinsAndGoldenCardsButNoBlackOnes) {
   Client& anna = rich();
-  const Record before = saved("anna");
+  const Record before = savedPlayer("anna");
   const auto coins = [&](const Record& record) {
     return runtime::toUnsigned(record["user"]["free_soft_currency"]) +
            runtime::toUnsigned(record["user"]["paid_soft_currency"]);
   };
   ASSERT_EQ(item(before, "sp_red_banish")["N"], 5);
-  EXPECT_FALSE(
-      ask(anna, "fuse.card", {{"desired_sku", "c_red_mekka"}, {"recipe", "c_red_knight+sp_red_banish"}})
-          .is_null());
-  Record after = saved("anna");
+  EXPECT_FALSE(isRejected(
+      anna.request("fuse.card", {{"desired_sku", "c_red_mekka"}, {"recipe", "c_red_knight+sp_red_banish"}})));
+  Record after = savedPlayer("anna");
   EXPECT_EQ(coins(before) - coins(after), 5000u);
   EXPECT_EQ(item(after, "c_red_mekka"), Record({{"N", 1}}));
   EXPECT_TRUE(item(after, "sp_red_banish").is_null());
@@ -126,20 +124,20 @@ TEST_F(CardsTest, FusionUsesUpCoinsAndGoldenCardsButNoBlackOnes) {
   for (const char* deck : {"deck1", "deck2", "deck3"}) {
     EXPECT_EQ(runtime::toText(member(after["user"], deck)).find("sp_red_banish"), std::string::npos) << deck;
   }
-  EXPECT_FALSE(
-      ask(anna, "fuse.card", {{"desired_sku", "c_blue_naga"}, {"recipe", "c_blue_wizard+sp_blue_clone"}})
-          .is_null());
-  const Record last = saved("anna");
+  EXPECT_FALSE(isRejected(anna.request(
+      "fuse.card", {{"desired_sku", "c_blue_naga"}, {"recipe", "c_blue_wizard+sp_blue_clone"}})));
+  const Record last = savedPlayer("anna");
   EXPECT_EQ(coins(after) - coins(last), 2500u);
   EXPECT_EQ(item(last, "sp_blue_clone"), item(before, "sp_blue_clone"));
 }
 
 TEST_F(CardsTest, UpgradeAttemptsCostCoinsEvenIfTheyFail) {
   Client& anna = rich();
-  std::uint32_t level = runtime::toUnsigned(member(item(saved("anna"), "c_red_musketer"), "L"));
+  std::uint32_t level = runtime::toUnsigned(member(item(savedPlayer("anna"), "c_red_musketer"), "L"));
   int raised = 0;
   for (int i = 0; i < 40 && level < 5; ++i) {
-    const Record answer = ask(anna, "unit_card.upgrade", {{"id", "c_red_musketer"}, {"use_catalyst", i < 5}});
+    const Record answer =
+        anna.request("unit_card.upgrade", {{"id", "c_red_musketer"}, {"use_catalyst", i < 5}});
     ASSERT_TRUE(answer.is_object()) << i;
     EXPECT_TRUE(answer.contains("softcurrency"));
     if (!answer.contains("new_level")) continue;
@@ -149,24 +147,25 @@ TEST_F(CardsTest, UpgradeAttemptsCostCoinsEvenIfTheyFail) {
     level = next;
   }
   EXPECT_GT(raised, 0);
-  EXPECT_EQ(item(saved("anna"), "c_red_musketer")["L"], level);
-  EXPECT_GE(item(saved("anna"), "c_red_musketer")["N"], 1) << "the next login needs an amount";
-  EXPECT_EQ(ask(anna, "unit_card.upgrade", {{"id", "c_red_musketer"}}).is_null(), level == 5)
+  EXPECT_EQ(item(savedPlayer("anna"), "c_red_musketer")["L"], level);
+  EXPECT_GE(item(savedPlayer("anna"), "c_red_musketer")["N"], 1) << "the next login needs an amount";
+  EXPECT_EQ(isRejected(anna.request("unit_card.upgrade", {{"id", "c_red_musketer"}})), level == 5)
       << "there is no higher level";
 
   const auto levelAfter = [&](const char* card, int level, bool isCatalysed) {
-    edit("anna", [&](Record& player) {
+    editPlayer("anna", [&](Record& player) {
       player["user"]["free_soft_currency"] = 100'000;
       player["user"]["inv_items"]["items"][card]["L"] = level;
     });
-    return member(ask(anna, "unit_card.upgrade", {{"id", card}, {"use_catalyst", isCatalysed}}), "new_level");
+    return member(anna.request("unit_card.upgrade", {{"id", card}, {"use_catalyst", isCatalysed}}),
+                  "new_level");
   };
   for (int i = 0; i < 30; ++i) {
     EXPECT_EQ(levelAfter("c_red_musketer", 1, true), 2)
         << "with a catalyst and the clan's help it is certain";
     EXPECT_NE(levelAfter("c_red_knight", 4, false), 3) << "VIPs' cards keep their level";
   }
-  edit("anna", [](Record& player) {
+  editPlayer("anna", [](Record& player) {
     player["session"]["vip_ends_ms"] = 0;
     player["user"]["catalysts"] = 1000;
   });
@@ -177,20 +176,20 @@ TEST_F(CardsTest, UpgradeAttemptsCostCoinsEvenIfTheyFail) {
 
 TEST_F(CardsTest, UpgradingUnitsNeedsASmith) {
   Client& anna = logIn("anna");
-  EXPECT_TRUE(ask(anna, "unit_card.upgrade", {{"id", "c_red_musketer"}, {"tutorial", true}}).is_null());
+  EXPECT_TRUE(isRejected(anna.request("unit_card.upgrade", {{"id", "c_red_musketer"}, {"tutorial", true}})));
 }
 
 TEST_F(CardsTest, CardRequestsUseUpGoldenCardsAndRunes) {
   Client& anna = rich();
-  const Record before = saved("anna");
-  Record answer = ask(anna, "card.dissipate", {{"card_id", "sp_red_banish"}, {"all", true}});
+  const Record before = savedPlayer("anna");
+  Record answer = anna.request("card.dissipate", {{"card_id", "sp_red_banish"}, {"all", true}});
   EXPECT_EQ(answer["cards_dissipated"], 5);
   EXPECT_EQ(answer["scrolls"], runtime::toUnsigned(before["user"]["scrolls"]) + 10);
-  EXPECT_TRUE(item(saved("anna"), "sp_red_banish").is_null());
-  EXPECT_TRUE(ask(anna, "card.dissipate", {{"card_id", "sp_red_banish"}}).is_null());
+  EXPECT_TRUE(item(savedPlayer("anna"), "sp_red_banish").is_null());
+  EXPECT_TRUE(isRejected(anna.request("card.dissipate", {{"card_id", "sp_red_banish"}})));
 
-  answer = ask(anna, "card.increase_limit", {{"card_id", "d_red_arrow"}, {"runes", 0}});
+  answer = anna.request("card.increase_limit", {{"card_id", "d_red_arrow"}, {"runes", 0}});
   EXPECT_EQ(answer["limit_bonus"], 1);
   EXPECT_EQ(answer["runes"], 2) << "the price comes from the catalogue, not from the client";
-  EXPECT_TRUE(ask(anna, "card.increase_limit", {{"card_id", "d_red_arrow"}}).is_null());
+  EXPECT_TRUE(isRejected(anna.request("card.increase_limit", {{"card_id", "d_red_arrow"}})));
 }

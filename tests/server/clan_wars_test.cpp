@@ -175,73 +175,70 @@ TEST(WarFields, RandomClanWarFieldsLetTeamsMeetInTheThirdTurn) {
 
 // Complete wars, one against one: eight turns of 20 seconds, and a bot as enemy after five seconds
 struct ClanWarsTest : GameFixture {
-  ClanWarsTest() { restart("founder"); }
-  void restart(const std::string& like, const std::string& database = ":memory:") {
-    static const server::Rules rules(applicationFolder() / "assets",
-                                     projectFolder() / "tests/server/short_war.json");
-    server.reset();
-    server = std::make_unique<server::GameServer>(
-        rules, *clock, log,
-        server::GameServer::Options{.port = 0, .database = database, .newPlayersModel = like});
+  // The rules of these wars, in short_war.json
+  static constexpr auto warTurn = 20s;
+  static constexpr auto botDelay = 5s;  // until a bot's clan fights against a clan that finds no enemy
+
+  ClanWarsTest() { restartWithShortWars("founder"); }
+  // Restarts the server. New players start like this player in server.json.
+  void restartWithShortWars(const std::string& like, const std::string& database = ":memory:") {
+    static const server::Rules shortWars(applicationFolder() / "assets",
+                                         projectFolder() / "tests/server/short_war.json");
+    restartServer({.port = 0, .database = database, .newPlayersModel = like}, shortWars);
   }
 
   // A player who has founded a clan with gates
   Client& leader(const std::string& name, const std::string& tag) {
     Client& client = logIn(name);
-    command(client, "clan", "create", {{"tag", tag}, {"insignia", 67}, {"faction", 0}});
-    Record clan = savedClan(tag);
-    clan["snapshot"]["inv_items"]["items"]["bld_clangates"] = {{"N", 1}, {"L", 0}};
-    server->database.save(server::Database::Table::clans, server::Clan::keyOf(tag), clan);
+    client.request("clan: create", {{"tag", tag}, {"insignia", 67}, {"faction", 0}});
+    buildGates(tag);
     return client;
   }
-  Record savedClan(const std::string& tag) {
-    return server->database.find(server::Database::Table::clans, server::Clan::keyOf(tag)).value();
+  void buildGates(const std::string& tag) {  // without them, members can't register for wars
+    editClan(tag, [](Record& clan) {
+      clan["snapshot"]["inv_items"]["items"]["bld_clangates"] = {{"N", 1}, {"L", 0}};
+    });
   }
   // The server ignores these powers, and computes them from the player's cards.
   Record enlist(Client& client) {
-    return command(client, "clanwar", "register", {{"army", 1}, {"spells", 10000}, {"weapons", 0}});
+    return client.request("clanwar: register", {{"army", 1}, {"spells", 10000}, {"weapons", 0}});
   }
   lobby::ClanWar fetch(Client& client, const std::string& id) {
-    const Record answer = command(client, "clanwar", "fetch", {{"id", id}, {"full", true}});
+    const Record answer = client.request("clanwar: fetch", {{"id", id}, {"full", true}});
     return lobby::ClanWar(runtime::parse(answer["clanwar"].get<std::string>()));
   }
   Record act(Client& client, const lobby::ClanWar& war, const char* action, Record data) {
     data.update({{"war_id", war.id}, {"turn", war.turn}, {"action", action}});
-    return command(client, "clanwar", "player_action", data);
-  }
-  Record lastMailOf(const std::string& player) {
-    return server->database.find(server::Database::Table::mailboxes, "se@" + player).value()[0];
+    return client.request("clanwar: player_action", data);
   }
 };
 
 TEST_F(ClanWarsTest, TwoRegisteredClansFightAWar) {
   Client &anna = leader("anna", "Night Owls"), &otto = logIn("otto"), &vera = logIn("vera");
   EXPECT_EQ(enlist(otto)["error"], "no_clan");
-  command(otto, "clan", "create", {{"tag", "Day Larks"}, {"insignia", 5}, {"faction", 1}});
+  otto.request("clan: create", {{"tag", "Day Larks"}, {"insignia", 5}, {"faction", 1}});
   EXPECT_EQ(enlist(otto)["error"], "no_gates");
-  command(vera, "clan", "join", {{"tag", "Night Owls"}});
+  vera.request("clan: join", {{"tag", "Night Owls"}});
 
   const Record waits = enlist(anna);
   EXPECT_EQ(waits["regqueue_size"], 1);
   EXPECT_EQ(waits["started_war_id"], "");
-  EXPECT_EQ(saved("anna")["user"]["clanwar_reg"], waits["reg"]);
+  EXPECT_EQ(savedUser("anna")["clanwar_reg"], waits["reg"]);
   EXPECT_EQ(enlist(anna)["error"], "registered_already");
   enlist(vera);
-  EXPECT_EQ(command(anna, "clanwar", "query_queue_size")["queue_size"], 2);
-  EXPECT_FALSE(command(vera, "clan", "leave_clan").contains("error"));
-  EXPECT_FALSE(saved("vera")["user"].contains("clanwar_reg"));
-  command(vera, "clan", "join", {{"tag", "Night Owls"}});
+  EXPECT_EQ(anna.request("clanwar: query_queue_size")["queue_size"], 2);
+  EXPECT_FALSE(vera.request("clan: leave_clan").contains("error"));
+  EXPECT_FALSE(savedUser("vera").contains("clanwar_reg"));
+  vera.request("clan: join", {{"tag", "Night Owls"}});
 
-  Record larks = savedClan("Day Larks");
-  larks["snapshot"]["inv_items"]["items"]["bld_clangates"] = {{"N", 1}, {"L", 0}};
-  server->database.save(server::Database::Table::clans, "DAY LARKS", larks);
+  buildGates("Day Larks");
   const std::string id = enlist(otto)["started_war_id"];
   EXPECT_THAT(id, testing::MatchesRegex("Night Owls@827@67@Day Larks@827@5@[a-z]+@6@1700000000"));
-  settle();
-  EXPECT_EQ(anna.takePush("clanwar.started")["id"], id);
-  EXPECT_TRUE(vera.takePush("clanwar.started").is_null()) << "Vera doesn't fight in this war";
-  EXPECT_EQ(saved("anna")["user"]["clanwar_id"], id);
-  EXPECT_EQ(lastMailOf("anna")["kind"], "CLANWAR_STARTED");
+  deliverMessages();
+  EXPECT_EQ(anna.takeMessage("clanwar.started")["id"], id);
+  EXPECT_TRUE(vera.takeMessage("clanwar.started").is_null()) << "Vera doesn't fight in this war";
+  EXPECT_EQ(savedUser("anna")["clanwar_id"], id);
+  EXPECT_EQ(savedMail("anna")[0]["kind"], "CLANWAR_STARTED");
   EXPECT_EQ(enlist(anna)["error"], "in_war");
   EXPECT_EQ(savedClan("Day Larks")["realtime"]["active_wars"], id);
 
@@ -250,7 +247,7 @@ TEST_F(ClanWarsTest, TwoRegisteredClansFightAWar) {
   EXPECT_EQ(war.turn, 1u);
   EXPECT_EQ(war.turns_data_available, 0u);
   EXPECT_TRUE(war.map_raw);
-  const int honor = saved("anna")["user"]["honor"];
+  const int honor = savedUser("anna")["honor"];
   const Record paid = act(anna, war, "debuff", {{"target", 1}});
   EXPECT_EQ(paid["honor_reward"], 2);
   EXPECT_EQ(paid["honor"], honor + 2);
@@ -263,7 +260,7 @@ TEST_F(ClanWarsTest, TwoRegisteredClansFightAWar) {
   for (Client* other : {&otto, &vera}) EXPECT_EQ(fetch(*other, id).players[1].debuff(), 0u);
   for (Client* other : {&otto, &vera}) EXPECT_EQ(fetch(*other, id).players[0].act, 0u);
 
-  pass(20000);
+  pass(warTurn);
   EXPECT_EQ(act(anna, war, "debuff", {{"target", 1}})["error"], "invalid_turn");
   war = fetch(otto, id);
   EXPECT_EQ(war.turn, 2u);
@@ -278,7 +275,7 @@ TEST_F(ClanWarsTest, TwoRegisteredClansFightAWar) {
   act(otto, war, "debuff", {{"target", 0}});
 
   const Record before = savedClan("Night Owls");
-  pass(7 * 20000);
+  pass(7 * warTurn);
   EXPECT_EQ(act(anna, war, "debuff", {{"target", 1}})["error"], "war_is_over");
   war = fetch(otto, id);
   ASSERT_TRUE(war.final_results);
@@ -286,7 +283,7 @@ TEST_F(ClanWarsTest, TwoRegisteredClansFightAWar) {
   EXPECT_EQ(war.final_results->turns, 8u);
   EXPECT_EQ(war.turns_data_available, 8u);
 
-  const Record told = runtime::parse(anna.takePush("clanwar.finished")["clan"].get<std::string>());
+  const Record told = runtime::parse(anna.takeMessage("clanwar.finished")["clan"].get<std::string>());
   EXPECT_EQ(told["tag"], "Night Owls");
   EXPECT_TRUE(told["realtime"].contains("active_wars") && told["realtime"]["active_wars"].is_null());
   const Record owls = savedClan("Night Owls");
@@ -297,24 +294,24 @@ TEST_F(ClanWarsTest, TwoRegisteredClansFightAWar) {
   EXPECT_EQ(owls["log"][0]["id"], id);
   EXPECT_EQ(savedClan("Day Larks")["log"][0]["type"], "WAR_DEFEAT");
   EXPECT_EQ(savedClan("Day Larks")["snapshot"]["stats"]["clanwars"], 1);
-  EXPECT_FALSE(saved("otto")["user"].contains("clanwar_id"));
-  EXPECT_EQ(lastMailOf("otto")["kind"], "CLANWAR_FINISHED");
-  EXPECT_EQ(lastMailOf("otto")["resource"]["amount"], 20) << "losers get half as much for an action";
+  EXPECT_FALSE(savedUser("otto").contains("clanwar_id"));
+  EXPECT_EQ(savedMail("otto")[0]["kind"], "CLANWAR_FINISHED");
+  EXPECT_EQ(savedMail("otto")[0]["resource"]["amount"], 20) << "losers get half as much for an action";
 }
 
 TEST_F(ClanWarsTest, BotsFightAClanThatFindsNoEnemy) {
-  restart("rich");
+  restartWithShortWars("rich");
   Client& ruth = logIn("ruth");
   EXPECT_EQ(enlist(ruth)["started_war_id"], "");
-  pass(5000);
-  const std::string id = ruth.takePush("clanwar.started")["id"];
+  pass(botDelay);
+  const std::string id = ruth.takeMessage("clanwar.started")["id"];
   EXPECT_THAT(id, HasSubstr("WOLVES@827@"));
   for (int turn = 1; turn <= 8; ++turn) {  // the player doesn't move, but the bot does
     const lobby::ClanWar war = fetch(ruth, id);
     if (war.final_results) break;
     EXPECT_EQ(war.turn, static_cast<std::uint32_t>(turn));
     act(ruth, war, "debuff", {{"target", 1}});
-    pass(20000);
+    pass(warTurn);
   }
   const lobby::ClanWar war = fetch(ruth, id);
   ASSERT_TRUE(war.final_results);
@@ -324,12 +321,12 @@ TEST_F(ClanWarsTest, BotsFightAClanThatFindsNoEnemy) {
 }
 
 TEST_F(ClanWarsTest, ServerPlaysForFightersWhoPlanNothing) {
-  restart("rich");
+  restartWithShortWars("rich");
   Client& ruth = logIn("ruth");
   enlist(ruth);
-  pass(5000);
-  const std::string id = ruth.takePush("clanwar.started")["id"];
-  pass(2 * 20000);
+  pass(botDelay);
+  const std::string id = ruth.takeMessage("clanwar.started")["id"];
+  pass(2 * warTurn);
   const Record war = server->database.find(server::Database::Table::wars, id).value();
   const Record &she = war["snapshot"]["players_state"][0], &he = war["snapshot"]["players_state"][1];
   EXPECT_GT(she["dmg"], 0);
@@ -339,82 +336,80 @@ TEST_F(ClanWarsTest, ServerPlaysForFightersWhoPlanNothing) {
 }
 
 TEST_F(ClanWarsTest, FightersCantLeaveTheirClanDuringAWar) {
-  restart("rich");
+  restartWithShortWars("rich");
   Client &ruth = logIn("ruth"), &rolf = logIn("rolf");
   enlist(rolf);
-  pass(5000);
-  EXPECT_EQ(command(rolf, "clan", "leave_clan")["error"], "in_war");
-  clients.pop_back();
-  pass(31000);
-  const auto expel = [&] { return command(ruth, "clan", "kick_member", {{"qvuid", "se@rolf"}}); };
+  pass(botDelay);
+  EXPECT_EQ(rolf.request("clan: leave_clan")["error"], "in_war");
+  closeClient(rolf);
+  pass(sessionTimeout);
+  const auto expel = [&] { return ruth.request("clan: kick_member", {{"qvuid", "se@rolf"}}); };
   EXPECT_EQ(expel()["error"], "in_war");
-  pass(8 * 20000);
+  pass(8 * warTurn);
   EXPECT_TRUE(expel().contains("clan"));
 }
 
 // A phone that returns from standby doesn't fetch a new login record, so it needs these messages.
 TEST_F(ClanWarsTest, PlayersAreToldAboutWarsAtTheirNextLogin) {
-  restart("rich");
+  restartWithShortWars("rich");
   enlist(logIn("ruth"));
-  clients.clear();
-  pass(31000);
-  const Record id = saved("ruth")["user"]["clanwar_id"];
+  closeAllClients();
+  pass(sessionTimeout);
+  const Record id = savedUser("ruth")["clanwar_id"];
   ASSERT_TRUE(id.is_string());
   const auto hears = [&](const char* news) {
     Client& ruth = logIn("ruth");
-    settle();
-    const Record push = ruth.takePush(news);
-    clients.clear();
-    pass(31000);
+    deliverMessages();
+    const Record push = ruth.takeMessage(news);
+    closeAllClients();
+    pass(sessionTimeout);
     return push;
   };
   EXPECT_EQ(hears("clanwar.started")["id"], id);
-  pass(8 * 20000);
+  pass(8 * warTurn);
   EXPECT_TRUE(hears("clanwar.finished").contains("clan"));
   EXPECT_TRUE(hears("clanwar.finished").is_null()) << "the news is sent only once";
 }
 
 TEST_F(ClanWarsTest, SuperusersCanDeleteAWar) {
-  restart("keeper");
+  restartWithShortWars("keeper");
   Client& ruth = logIn("ruth");
   enlist(ruth);
-  pass(5000);
-  const std::string id = ruth.takePush("clanwar.started")["id"];
+  pass(botDelay);
+  const std::string id = ruth.takeMessage("clanwar.started")["id"];
   const auto remove = [&](const std::string& war) {
-    return command(ruth, "admin", "delete_clan_war", {{"id", war}});
+    return ruth.request("admin: delete_clan_war", {{"id", war}});
   };
   EXPECT_TRUE(remove("nobody knows it").contains("error_msg"));
   EXPECT_FALSE(remove(id).contains("error_msg"));
-  EXPECT_FALSE(ruth.takePush("clanwar.finished").is_null());
-  EXPECT_FALSE(saved("ruth")["user"].contains("clanwar_id"));
+  EXPECT_FALSE(ruth.takeMessage("clanwar.finished").is_null());
+  EXPECT_FALSE(savedUser("ruth").contains("clanwar_id"));
   EXPECT_TRUE(savedClan("WOLVES")["realtime"]["active_wars"].is_null());
-  EXPECT_EQ(command(ruth, "clanwar", "fetch", {{"id", id}, {"full", true}})["error"], "no_war");
+  EXPECT_EQ(ruth.request("clanwar: fetch", {{"id", id}, {"full", true}})["error"], "no_war");
   EXPECT_EQ(enlist(ruth)["started_war_id"], "") << "the player can register again";
 }
 
 TEST_F(ClanWarsTest, WarsAreKeptWhileMailLinksToThem) {
   using Table = server::Database::Table;
-  restart("rich");
+  restartWithShortWars("rich");
   Client& ruth = logIn("ruth");
   enlist(ruth);
-  pass(5000);
-  const std::string id = ruth.takePush("clanwar.started")["id"];
+  pass(botDelay);
+  const std::string id = ruth.takeMessage("clanwar.started")["id"];
   const auto isKept = [&] {
     for (int i = 0; i < 2; ++i) server->game().change([&] { server->game().replays.forgetOldWars(); });
     return server->database.find(Table::wars, id).has_value();
   };
-  pass(8 * 20000);
-  clients.clear();
-  const Record letters = server->database.find(Table::mailboxes, "se@ruth").value();
+  pass(8 * warTurn);
+  closeAllClients();
+  const Record letters = savedMail("ruth");
   const std::string tags[] = {"WOLVES", runtime::toText(member(savedClan("WOLVES")["log"][0], "tag"))};
   server->database.save(Table::mailboxes, "se@ruth", Record::array());
   for (const std::string& tag : tags) {
-    Record clan = savedClan(tag);
-    clan["log"] = Record::array();
-    server->database.save(Table::clans, server::Clan::keyOf(tag), clan);
+    editClan(tag, [](Record& clan) { clan["log"] = Record::array(); });
   }
   EXPECT_TRUE(isKept()) << "the war was today";
-  clock->advance(30 * 864e5);
+  skipTime(30 * 24h);
   server->database.save(Table::mailboxes, "se@ruth", letters);
   EXPECT_TRUE(isKept()) << "a mail links to it";
   server->database.save(Table::mailboxes, "se@ruth", Record::array());
@@ -424,58 +419,57 @@ TEST_F(ClanWarsTest, WarsAreKeptWhileMailLinksToThem) {
 // A war that began while the clock was ahead would otherwise last until that date, and its players couldn't
 // leave their clan.
 TEST_F(ClanWarsTest, WarsEndEvenIfTheSystemClockWasAhead) {
-  restart("rich");
-  constexpr double year = 365 * 864e5;
+  restartWithShortWars("rich");
+  constexpr auto year = 365 * 24h;
   Client& ruth = logIn("ruth");
-  clock->startedAt += year;
+  moveSystemClock(year);
   enlist(ruth);
-  clock->startedAt -= year;
-  pass(5000);
-  const std::string id = ruth.takePush("clanwar.started")["id"];
-  clock->startedAt += year;
+  moveSystemClock(-year);
+  pass(botDelay);
+  const std::string id = ruth.takeMessage("clanwar.started")["id"];
+  moveSystemClock(year);
   enlist(logIn("rolf"));
-  pass(5000 + 3 * 20000);
-  const Record later = saved("rolf")["user"]["clanwar_id"];
-  clock->startedAt -= year;
+  pass(botDelay + 3 * warTurn);
+  const Record later = savedUser("rolf")["clanwar_id"];
+  moveSystemClock(-year);
   EXPECT_EQ(fetch(ruth, later).turn, 4u);
-  pass(20000);
+  pass(warTurn);
   EXPECT_EQ(fetch(ruth, later).turn, 5u);
-  pass(4 * 20000);
-  EXPECT_FALSE(saved("rolf")["user"].contains("clanwar_id"));
+  pass(4 * warTurn);
+  EXPECT_FALSE(savedUser("rolf").contains("clanwar_id"));
 }
 
 TEST_F(ClanWarsTest, WarsContinueAfterTheSystemClockWasBehind) {
-  restart("rich");
-  constexpr double year = 365 * 864e5;
+  restartWithShortWars("rich");
+  constexpr auto year = 365 * 24h;
   Client& ruth = logIn("ruth");
   enlist(ruth);
-  pass(5000 + 20000);
-  const Record id = saved("ruth")["user"]["clanwar_id"];
+  pass(botDelay + warTurn);
+  const Record id = savedUser("ruth")["clanwar_id"];
   for (const std::uint32_t turn : {2, 3}) {
     EXPECT_EQ(fetch(ruth, id).turn, turn);
-    clock->startedAt -= year;
-    pass(1000);
+    moveSystemClock(-year);
+    pass(1s);
     EXPECT_EQ(fetch(ruth, id).turn, turn);
-    clock->startedAt += year;
-    pass(1000);
+    moveSystemClock(year);
+    pass(1s);
     EXPECT_EQ(fetch(ruth, id).turn, turn);
-    pass(20000);
+    pass(warTurn);
   }
-  pass(5 * 20000);  // the jumps of the clock may have delayed the war's end a little
-  EXPECT_FALSE(saved("ruth")["user"].contains("clanwar_id"));
+  pass(5 * warTurn);  // the jumps of the clock may have delayed the war's end a little
+  EXPECT_FALSE(savedUser("ruth").contains("clanwar_id"));
 }
 
 // A war of five against five that takes six hours
 TEST_F(ClanWarsTest, BotsFillTheTeamsOfAWar) {
-  server.reset();
-  start({.port = 0, .newPlayersModel = "rich"});
+  restartServerWithPlayersLike("rich");
   EXPECT_EQ(enlist(logIn("ruth"))["regqueue_size"], 5);
-  clients.clear();
-  clock->advance(60e3);
-  turn();
-  const std::string id = saved("ruth")["user"]["clanwar_id"];
-  clock->advance(12 * 30 * 60e3);
-  turn();
+  closeAllClients();
+  skipTime(60s);
+  runLoopTurn();
+  const std::string id = savedUser("ruth")["clanwar_id"];
+  skipTime(12 * 30min);
+  runLoopTurn();
   const lobby::ClanWar war = fetch(logIn("ruth"), id);
   EXPECT_EQ(war.players.size(), 10u);
   ASSERT_TRUE(war.final_results);
@@ -485,21 +479,20 @@ TEST_F(ClanWarsTest, BotsFillTheTeamsOfAWar) {
 
 // Six volunteer for five places.
 TEST_F(ClanWarsTest, StrongestVolunteersFightTheClanWar) {
-  server.reset();
-  start({.port = 0, .newPlayersModel = "founder"});
+  restartServerWithPlayersLike("founder");
   Client& anna = leader("anna", "Night Owls");
   const auto army = [](int points) { return Record{points, 1, 1}; };
-  Record clan = savedClan("Night Owls");
-  for (int i = 0; i < 5; ++i) {
-    const std::string id = "se@" + std::to_string(i);
-    server->database.save(server::Database::Table::players, id, saved("anna"));
-    clan["registrations"].push_back({{"qvuid", id}, {"powers", army(i == 2 ? 1 : 900)}});
-  }
-  server->database.save(server::Database::Table::clans, "NIGHT OWLS", clan);
+  editClan("Night Owls", [&](Record& clan) {
+    for (int i = 0; i < 5; ++i) {
+      const std::string id = "se@" + std::to_string(i);
+      server->database.save(server::Database::Table::players, id, savedPlayer("anna"));
+      clan["registrations"].push_back({{"qvuid", id}, {"powers", army(i == 2 ? 1 : 900)}});
+    }
+  });
   enlist(anna);
-  pass(60e3);
+  pass(60s);
   std::string team;
-  clan = savedClan("Night Owls");
+  const Record clan = savedClan("Night Owls");
   for (const Record& entry : clan["registrations"]) team += entry["qvuid"].get<std::string>();
   EXPECT_EQ(team, "se@2") << "the weakest volunteer waits for the next war";
 }
@@ -508,25 +501,25 @@ TEST_F(ClanWarsTest, WarsContinueWhileTheServerIsOff) {
   const std::filesystem::path file =
       std::filesystem::temp_directory_path() / ("morvane_wars" + std::to_string(getpid()));
   std::filesystem::remove(file);
-  restart("rich", file);
+  restartWithShortWars("rich", file);
   enlist(logIn("ruth"));
-  pass(5000);
-  const std::string id = saved("ruth")["user"]["clanwar_id"];
+  pass(botDelay);
+  const std::string id = savedUser("ruth")["clanwar_id"];
   const auto turnAfter = [&](double seconds) {
-    clients.clear();
-    server.reset();
-    clock->advance(seconds * 1000);
-    restart("rich", file);
-    turn();
+    closeAllClients();
+    stopServer();
+    skipTime(seconds * 1s);
+    restartWithShortWars("rich", file);
+    runLoopTurn();
     const Record war = server->database.find(server::Database::Table::wars, id).value();
     return war["snapshot"].contains("results") ? 0 : war["snapshot"]["turn"].get<int>();
   };
   EXPECT_EQ(turnAfter(65), 4);
-  pass(20000);
+  pass(warTurn);
   EXPECT_EQ(turnAfter(0), 5) << "turns continue after a restart";
   EXPECT_EQ(turnAfter(1000), 0);
-  EXPECT_FALSE(saved("ruth")["user"].contains("clanwar_id"));
+  EXPECT_FALSE(savedUser("ruth").contains("clanwar_id"));
   EXPECT_EQ(fetch(logIn("ruth"), id).final_results.has_value(), true);
-  server.reset();
+  stopServer();
   std::filesystem::remove(file);
 }

@@ -8,19 +8,15 @@ using testing::ElementsAre, testing::HasSubstr;
 
 // New players start like the model player "founder", who is rich and has a clan hall, but no clan.
 struct ClansTest : GameFixture {
-  ClansTest() { restart(); }
-  void restart(const std::string& like = "founder") {
-    server.reset();
-    start({.port = 0, .newPlayersModel = like});
-  }
+  ClansTest() { restartServerWithPlayersLike("founder"); }
 
   Record clan(Client& client, const char* name, Record data = Record::object()) {
-    return command(client, "clan", name, std::move(data));
+    return client.request(std::string("clan: ") + name, std::move(data));
   }
   // The answer's "error"; "failed" if there is no answer
   std::string refusal(Client& client, const char* name, Record data = Record::object()) {
     const Record answer = clan(client, name, std::move(data));
-    return answer.is_null() ? "failed" : runtime::toText(member(answer, "error"));
+    return isRejected(answer) ? "failed" : runtime::toText(member(answer, "error"));
   }
   Record createClan(Client& client, const std::string& tag, int faction = 0, bool inviteOnly = false) {
     const Record answer =
@@ -31,14 +27,6 @@ struct ClansTest : GameFixture {
   }
   Record fetched(Client& client, const std::string& tag) {
     return runtime::parse(clan(client, "fetch", {{"tag", tag}, {"full", true}})["clan"].get<std::string>());
-  }
-  Record savedClan(const std::string& key) {
-    return server->database.find(server::Database::Table::clans, key).value();
-  }
-  void change(const std::string& key, const std::function<void(Record& clan)>& change) {
-    Record clan = savedClan(key);
-    change(clan);
-    server->database.save(server::Database::Table::clans, key, clan);
   }
 };
 
@@ -52,14 +40,14 @@ TEST_F(ClansTest, PlayersFoundJoinAndLeaveClans) {
       {"Events", "tag_exists"},       {"wolves", "tag_exists"}};
   for (const auto& [tag, expected] : faults) EXPECT_EQ(fault(tag), expected) << tag;
 
-  ask(otto, "personal_data.update", {{"name", "Ot\nto"}, {"fixate", true}});
+  otto.request("personal_data.update", {{"name", "Ot\nto"}, {"fixate", true}});
   createClan(anna, "Night Owls", lobby::CardElementType::AIR);
   EXPECT_EQ(refusal(anna, "create", {{"tag", "Day Owls"}}), "unknown") << "players can have only one clan";
   EXPECT_EQ(refusal(anna, "leave_clan"), "leader");
 
-  const int coins = saved("otto")["user"]["free_soft_currency"];
+  const int coins = savedCoins("otto");
   EXPECT_FALSE(clan(otto, "search", {{"tag", "Day Owls"}}).contains("clans"));
-  EXPECT_EQ(saved("otto")["user"]["free_soft_currency"], coins) << "finding nothing costs nothing";
+  EXPECT_EQ(savedCoins("otto"), coins) << "finding nothing costs nothing";
   const Record search{{"tag", "night owls"}, {"__once", "1"}};
   const Record result = clan(otto, "search", search);
   EXPECT_EQ(clan(otto, "search", search)["softcurrency"], result["softcurrency"])
@@ -80,11 +68,11 @@ TEST_F(ClansTest, PlayersFoundJoinAndLeaveClans) {
   EXPECT_EQ(fetched(anna, "Night Owls")["snapshot"]["members_count"], 1);
 
   clan(otto, "join", {{"tag", "Night Owls"}});
-  clients.pop_back();
-  pass(31000);
+  closeClient(otto);
+  pass(sessionTimeout);
   EXPECT_TRUE(clan(anna, "kick_member", {{"qvuid", "se@otto"}}).contains("clan"));
-  EXPECT_FALSE(saved("otto")["user"].contains("clan_tag"));
-  EXPECT_EQ(saved("otto")["session"]["has_mail_to_fetch"], true) << "the player is notified";
+  EXPECT_FALSE(savedUser("otto").contains("clan_tag"));
+  EXPECT_EQ(savedPlayer("otto")["session"]["has_mail_to_fetch"], true) << "the player is notified";
   std::vector<std::string> told;
   for (const Record& entry : runtime::parse(clan(anna, "fetch_log")["log"].get<std::string>())) {
     told.push_back(entry["type"].get<std::string>() + " " + entry["qvuid"].get<std::string>());
@@ -96,20 +84,21 @@ TEST_F(ClansTest, PlayersFoundJoinAndLeaveClans) {
 TEST_F(ClansTest, JoiningAClanNeedsAFreePlaceAndSometimesTheLeadersConsent) {
   Client &anna = logIn("anna"), &otto = logIn("otto"), &vera = logIn("vera");
   createClan(anna, "Night Owls");
-  change("NIGHT OWLS", [](Record& clan) {
+  editClan("Night Owls", [](Record& clan) {
     for (int i = 0; i < 8; ++i) clan["members"]["se@~" + std::to_string(i)] = {{"deposit", 0}};
   });
   EXPECT_EQ(refusal(otto, "join", {{"tag", "Night Owls"}}), "");
   EXPECT_EQ(refusal(vera, "join", {{"tag", "Night Owls"}}), "no_room");
-  EXPECT_FALSE(saved("vera")["user"].contains("clan_tag"));
+  EXPECT_FALSE(savedUser("vera").contains("clan_tag"));
 
   const auto ask = [&] { return refusal(vera, "join", {{"tag", "Storm Callers"}}); };
   EXPECT_EQ(ask(), "");
-  EXPECT_FALSE(saved("vera")["user"].contains("clan_tag")) << "the leader must accept the request";
-  EXPECT_FALSE(vera.takePush("mail.received").is_null()) << "the clan's leader is a bot, and answers at once";
+  EXPECT_FALSE(savedUser("vera").contains("clan_tag")) << "the leader must accept the request";
+  EXPECT_FALSE(vera.takeMessage("mail.received").is_null())
+      << "the clan's leader is a bot, and answers at once";
   EXPECT_EQ(ask(), "antispam_triggered");
   EXPECT_EQ(refusal(vera, "search", {{"tag", "Storm Callers"}}), "antispam_triggered");
-  change("STORM CALLERS", [](Record& clan) { clan["requests"]["se@vera"] = 1.7e12; });
+  editClan("Storm Callers", [](Record& clan) { clan["requests"]["se@vera"] = 1.7e12; });
   EXPECT_EQ(ask(), "") << "the first request has expired";
 
   std::set<std::string> seen;
@@ -120,7 +109,7 @@ TEST_F(ClansTest, JoiningAClanNeedsAFreePlaceAndSometimesTheLeadersConsent) {
   }
   EXPECT_THAT(seen, ElementsAre("Green Oath", "Raven Order", "Storm Callers", "WOLVES"))
       << "the other clans are full";
-  edit("vera", [](Record& player) { player["user"]["inv_items"]["items"].erase("bld_clanhall"); });
+  editPlayer("vera", [](Record& player) { player["user"]["inv_items"]["items"].erase("bld_clanhall"); });
   EXPECT_EQ(refusal(vera, "join", {{"tag", "Green Oath"}}), "no_clanhall");
 }
 
@@ -128,22 +117,21 @@ TEST_F(ClansTest, PlayersJoinAfterTheLeaderAcceptsTheirRequest) {
   Client &anna = logIn("anna"), &otto = logIn("otto");
   createClan(anna, "Night Owls", 0, true);
   const auto accept = [&](Client& client, const char* name, const char* kind) {
-    const Record letters = server->database.find(server::Database::Table::mailboxes, name).value();
-    for (const Record& letter : letters) {
+    for (const Record& letter : savedMail(name)) {
       if (letter["kind"] == kind)
-        return command(client, "mail", "action", {{"id", letter["id"]}, {"accept", true}});
+        return client.request("mail: action", {{"id", letter["id"]}, {"accept", true}});
     }
     return Record("no such letter");
   };
   EXPECT_EQ(refusal(otto, "join", {{"tag", "Night Owls"}}), "");
-  EXPECT_TRUE(accept(anna, "se@anna", "CLAN_JOIN_REQUEST").is_object());
+  EXPECT_TRUE(accept(anna, "anna", "CLAN_JOIN_REQUEST").is_object());
   EXPECT_EQ(fetched(anna, "Night Owls")["snapshot"]["members_count"], 1) << "the player must confirm";
-  EXPECT_TRUE(accept(otto, "se@otto", "CLAN_JOIN_ALLOWED").contains("clan"));
+  EXPECT_TRUE(accept(otto, "otto", "CLAN_JOIN_ALLOWED").contains("clan"));
   EXPECT_EQ(fetched(anna, "Night Owls")["snapshot"]["members_count"], 2);
 
   Client& vera = logIn("vera");
   EXPECT_EQ(refusal(vera, "join", {{"tag", "Storm Callers"}}), "");
-  EXPECT_TRUE(accept(vera, "se@vera", "CLAN_JOIN_ALLOWED").contains("clan")) << "a bot accepts every request";
+  EXPECT_TRUE(accept(vera, "vera", "CLAN_JOIN_ALLOWED").contains("clan")) << "a bot accepts every request";
 }
 
 TEST_F(ClansTest, ClanBuildingsArePaidFromTheTreasury) {
@@ -154,18 +142,18 @@ TEST_F(ClansTest, ClanBuildingsArePaidFromTheTreasury) {
     return refusal(who, "purchase_building", {{"sku_id", id}});
   };
   EXPECT_EQ(build(anna, "bld_clanwall1"), "not_enough");
-  const int honor = saved("otto")["user"]["honor"];
+  const int honor = savedUser("otto")["honor"];
   for (const Record& pack : {Record(7), Record(-1), Record("1"), Record()}) {
     EXPECT_EQ(refusal(otto, "deposit", {{"idx", pack}}), "no_pack") << pack;
   }
   const Record given = clan(otto, "deposit", {{"idx", 2}});
   EXPECT_EQ(given["honor"], honor + 200);
   EXPECT_EQ(given["__ct"], 20000);
-  EXPECT_EQ(command(anna, "misc", "practice_reward")["__ct"], 20003)
+  EXPECT_EQ(anna.request("misc: practice_reward")["__ct"], 20003)
       << "the treasury gets a tenth of what members earn";
-  EXPECT_EQ(ask(anna, "shop.purchase", {{"sku_id", "chest_1"}})["__ct"], 20003)
+  EXPECT_EQ(anna.request("shop.purchase", {{"sku_id", "chest_1"}})["__ct"], 20003)
       << "the treasury gets nothing of what members buy";
-  EXPECT_EQ(saved("anna")["user"]["pending_honor_x100"], 3);
+  EXPECT_EQ(savedUser("anna")["pending_honor_x100"], 3);
 
   EXPECT_EQ(build(otto, "bld_clanwall1"), "not_leader");
   for (const char* id : {"bld_castle", "bld_clancitadel", "", "c_red_knight"}) {
@@ -174,9 +162,9 @@ TEST_F(ClansTest, ClanBuildingsArePaidFromTheTreasury) {
   EXPECT_EQ(clan(anna, "purchase_building", {{"sku_id", "bld_clanfountain"}})["treasury"], 5003);
   EXPECT_EQ(build(anna, "bld_clanfountain"), "built_already");
   EXPECT_EQ(build(anna, "bld_clanaltar"), "not_enough");
-  EXPECT_EQ(savedClan("NIGHT OWLS")["realtime"]["softcurrency"], 5003);
+  EXPECT_EQ(savedClan("Night Owls")["realtime"]["softcurrency"], 5003);
 
-  change("NIGHT OWLS", [](Record& clan) { clan["realtime"]["softcurrency"] = 1000000; });
+  editClan("Night Owls", [](Record& clan) { clan["realtime"]["softcurrency"] = 1000000; });
   const auto upgrade = [&](const char* id) { return refusal(anna, "upgrade_building", {{"sku_id", id}}); };
   EXPECT_EQ(upgrade("bld_clanfountain"), "no_upgrade") << "no building can be higher than the citadel";
   EXPECT_EQ(upgrade("bld_clancitadel"), "no_upgrade") << "the citadel waits for the other buildings";
@@ -187,7 +175,7 @@ TEST_F(ClansTest, ClanBuildingsArePaidFromTheTreasury) {
             "other_price");
   EXPECT_EQ(upgrade("bld_clancitadel"), "");
   EXPECT_EQ(upgrade("bld_clanfountain"), "");
-  change("NIGHT OWLS", [](Record& clan) {
+  editClan("Night Owls", [](Record& clan) {
     clan["snapshot"]["inv_items"]["items"]["bld_clantreasury"]["L"] = 2;
     clan["realtime"]["softcurrency"] = 0;
   });
@@ -200,17 +188,17 @@ TEST_F(ClansTest, ClanBuildingsArePaidFromTheTreasury) {
 TEST_F(ClansTest, ClanShopSellsOnlyWhatTheFactionAllows) {
   Client& anna = logIn("anna");
   createClan(anna, "Night Owls", lobby::CardElementType::FIRE);
-  change("NIGHT OWLS", [](Record& clan) {
+  editClan("Night Owls", [](Record& clan) {
     clan["snapshot"]["inv_items"]["items"]["bld_clanshop"]["L"] = 1;  // reduces prices by 5 percent
   });
-  edit("anna", [](Record& player) {
+  editPlayer("anna", [](Record& player) {
     player["user"]["honor"] = 1000;
     player["user"]["pending_honor_x100"] = 250;
     player["user"]["inv_items"]["items"]["mrank"] = {{"N", 2}};
     player["user"]["inv_items"]["items"].erase("dhero_air");
   });
   EXPECT_EQ(clan(anna, "collect_pending_honor")["honor"], 1002);
-  EXPECT_EQ(saved("anna")["user"]["pending_honor_x100"], 50) << "the fraction is kept";
+  EXPECT_EQ(savedUser("anna")["pending_honor_x100"], 50) << "the fraction is kept";
 
   const auto buy = [&](const char* id) { return clan(anna, "shop_purchase", {{"sku_id", id}}); };
   EXPECT_EQ(buy("mrank_4")["error"], "no_such_rank");
@@ -235,10 +223,10 @@ TEST_F(ClansTest, ClanShopSellsOnlyWhatTheFactionAllows) {
 TEST_F(ClansTest, AltarRaisesACardByResettingAnother) {
   Client& anna = logIn("anna");
   const auto offer = [&](const char* id, const char* victim) {
-    return command(anna, "card", "sacrifice", {{"id", id}, {"victim_id", victim}});
+    return anna.request("card: sacrifice", {{"id", id}, {"victim_id", victim}});
   };
   createClan(anna, "Night Owls", lobby::CardElementType::FIRE);
-  edit("anna", [](Record& player) {
+  editPlayer("anna", [](Record& player) {
     Record& items = player["user"]["inv_items"]["items"];
     for (const char* card :
          {"c_red_musketer", "c_blue_sprite", "c_green_driad", "c_red_monk", "c_red_exorcist"}) {
@@ -247,7 +235,7 @@ TEST_F(ClansTest, AltarRaisesACardByResettingAnother) {
     player["user"]["honor"] = 100;
   });
   EXPECT_EQ(offer("c_red_musketer", "c_green_driad")["error"], "no_altar");
-  change("NIGHT OWLS", [](Record& clan) {
+  editClan("Night Owls", [](Record& clan) {
     clan["snapshot"]["inv_items"]["items"]["bld_clanaltar"] = {{"N", 1}, {"L", 1}};
   });
   EXPECT_EQ(offer("c_red_musketer", "c_red_musketer")["error"], "no_such_cards");
@@ -260,7 +248,7 @@ TEST_F(ClansTest, AltarRaisesACardByResettingAnother) {
   const Record risen = offer("c_red_musketer", "c_blue_sprite");
   EXPECT_EQ(risen["new_level"], 3);
   EXPECT_EQ(risen["honor"], 100 - 19);
-  EXPECT_EQ(saved("anna")["user"]["inv_items"]["items"]["c_blue_sprite"]["L"], 0);
+  EXPECT_EQ(savedUser("anna")["inv_items"]["items"]["c_blue_sprite"]["L"], 0);
 }
 
 TEST_F(ClansTest, MembersCanReplaceAnAbsentLeader) {
@@ -269,13 +257,13 @@ TEST_F(ClansTest, MembersCanReplaceAnAbsentLeader) {
   clan(otto, "join", {{"tag", "Night Owls"}});
   EXPECT_EQ(refusal(otto, "switch_leader"), "leader_present");
   const auto passTwoWeeks = [&] {
-    edit("anna", [](Record& player) {
+    editPlayer("anna", [](Record& player) {
       Record& visit = player["user"]["last_login_ms"];
       visit = visit.get<double>() - 15 * 24 * 3600e3;
     });
   };
   passTwoWeeks();
-  ask(anna, "users.fetch_own_data", {{"given_up", Record::array()}});
+  anna.request("users.fetch_own_data", {{"given_up", Record::array()}});
   EXPECT_EQ(refusal(otto, "switch_leader"), "leader_present")
       << "the leader plays without ever closing the game";
   passTwoWeeks();
@@ -286,13 +274,13 @@ TEST_F(ClansTest, MembersCanReplaceAnAbsentLeader) {
 }
 
 TEST_F(ClansTest, NewPlayersStartInTheClanOfTheirModelPlayer) {
-  restart("rich");
+  restartServerWithPlayersLike("rich");
   logIn("ruth");
   Client& rolf = logIn("rolf");
   const Record wolves = fetched(rolf, "WOLVES")["snapshot"];
   EXPECT_EQ(wolves["leader_qvuid"], "se@ruth");
   EXPECT_EQ(wolves["members_count"], 6);
-  EXPECT_FALSE(ask(rolf, "users.fetch", {{"qvuid", "se@~Vera"}, {"fetch_clan", true}})["clan"].is_null());
+  EXPECT_FALSE(rolf.request("users.fetch", {{"qvuid", "se@~Vera"}, {"fetch_clan", true}})["clan"].is_null());
 }
 
 // In old databases each member's record has a copy of the clan.
@@ -315,14 +303,13 @@ TEST_F(ClansTest, ClansOfOldDatabasesAreConvertedOnce) {
     }
   }
   for (int start = 0; start < 2; ++start) {
-    server.reset();
-    this->start({.port = 0, .database = file});
+    restartServer({.port = 0, .database = file});
     const Record wolves = savedClan("WOLVES");
     EXPECT_EQ(wolves["members"].size(), 2u);
     EXPECT_EQ(wolves["snapshot"]["points"], 77);
     EXPECT_EQ(wolves["snapshot"]["leader_qvuid"], "se@ada");
-    EXPECT_FALSE(saved("ada")["session"].contains("clan"));
+    EXPECT_FALSE(savedPlayer("ada")["session"].contains("clan"));
   }
-  server.reset();
+  stopServer();
   std::filesystem::remove(file);
 }

@@ -20,32 +20,32 @@ struct DuelTest : GameFixture {
   int first() { return battle["first_turn_player_index"]; }
 
   Record enqueue(Client& client, bool bot = false) {
-    return ask(client, "matchmaker.enqueue", {{"v", 20}, {"maps_list", {"l1_morv_4x4"}}, {"bot", bot}});
+    return client.request("matchmaker.enqueue", {{"v", 20}, {"maps_list", {"l1_morv_4x4"}}, {"bot", bot}});
   }
   void takeBattle(Client& client) {
     ASSERT_TRUE(
-        until([&] { return !(battle = client.takePush("matchmaker.group_has_complete")).is_null(); }));
+        runUntil([&] { return !(battle = client.takeMessage("matchmaker.group_has_complete")).is_null(); }));
     salt = runtime::inflate(runtime::fromBase64(battle["salt"].get<std::string>()));
   }
   void meet() {
     enqueue(anna);
     enqueue(otto);
     takeBattle(anna);
-    ASSERT_TRUE(until([&] { return !otto.pushes.empty(); }));
-    EXPECT_EQ(otto.takePush("matchmaker.group_has_complete"), battle);
+    ASSERT_TRUE(runUntil([&] { return !otto.messages.empty(); }));
+    EXPECT_EQ(otto.takeMessage("matchmaker.group_has_complete"), battle);
   }
   void load() {
     for (Client* client : {&anna, &otto}) duel(*client, "able_to_bootstrap");
-    EXPECT_TRUE(until([&] { return !anna.pushes.empty() && !otto.pushes.empty(); }));
-    EXPECT_FALSE(anna.takePush("matchmaker.able_to_bootstrap").is_null());
-    EXPECT_FALSE(otto.takePush("matchmaker.able_to_bootstrap").is_null());
+    EXPECT_TRUE(runUntil([&] { return !anna.messages.empty() && !otto.messages.empty(); }));
+    EXPECT_FALSE(anna.takeMessage("matchmaker.able_to_bootstrap").is_null());
+    EXPECT_FALSE(otto.takeMessage("matchmaker.able_to_bootstrap").is_null());
   }
   void begin() {
     meet();
     load();
     EXPECT_EQ(duel(otto, "bootstrap_finished")["opponent_bootstrapped"], false);
     EXPECT_EQ(duel(anna, "bootstrap_finished")["opponent_bootstrapped"], true);
-    EXPECT_TRUE(until([&] { return !otto.takePush("opponent_bootstrapped").is_null(); }));
+    EXPECT_TRUE(runUntil([&] { return !otto.takeMessage("opponent_bootstrapped").is_null(); }));
   }
 
   // The fields must be in the order in which they are signed.
@@ -56,7 +56,7 @@ struct DuelTest : GameFixture {
     for (const auto& [name, value] : fields) values.push_back(data[name] = value);
     values.push_back(salt);
     data["signature"] = core::calcSignature(values);
-    return this->command(client, "duel", command, data);
+    return client.request("duel: " + command, data);
   }
   std::string dealt(Client& client, std::size_t number = 0) {
     return battle[&client == &anna ? "se@anna" : "se@otto"]["hand"][number];
@@ -78,7 +78,7 @@ struct DuelTest : GameFixture {
   }
   std::string endOf(Client& client) {
     Record end;
-    until([&] { return !(end = client.takePush("endgame")).is_null(); });
+    runUntil([&] { return !(end = client.takeMessage("endgame")).is_null(); });
     return runtime::toText(member(end, "type"));
   }
   Record record() {
@@ -101,7 +101,7 @@ TEST_F(DuelTest, DuelIsCompletedAlthoughAnswersGetLost) {
   };
   const auto hear = [&](Client& client) {
     Record move;
-    for (int i = 0; i < 200 && (move = client.takePush("enemy_turn")).is_null(); ++i) pass(250);
+    for (int i = 0; i < 200 && (move = client.takeMessage("enemy_turn")).is_null(); ++i) pass(250ms);
     return move;
   };
   const auto move = [&](Client& client, int turn, const std::string& card, bool isOver) {
@@ -117,7 +117,7 @@ TEST_F(DuelTest, DuelIsCompletedAlthoughAnswersGetLost) {
                    {"fetched_card_id", "c_blue_sprite"}};
     data["signature"] =
         core::calcSignature({battle["session_uuid"], turn, card, 2, 5, 3, 3, isOver, "c_blue_sprite", salt});
-    while (!client.link.enqueueRequest("duel.commands", data, [](const auto&) {}).sent()) pass(250);
+    while (!client.link.enqueueRequest("duel.commands", data, [](const auto&) {}).sent()) pass(250ms);
   };
   move(one, 0, dealt(one, 0), false);
   Record heard = hear(two);
@@ -133,12 +133,12 @@ TEST_F(DuelTest, DuelIsCompletedAlthoughAnswersGetLost) {
   server->sessions.sendAnswer = [](const auto& exchange, std::string answer) {
     exchange->answer(std::move(answer));
   };
-  pass(30000);  // a client waits 25 seconds for a lost answer
-  EXPECT_THAT(one.pushes, IsEmpty());
-  EXPECT_THAT(two.pushes, IsEmpty());
+  pass(30s);  // a client waits 25 seconds for a lost answer
+  EXPECT_THAT(one.messages, IsEmpty());
+  EXPECT_THAT(two.messages, IsEmpty());
 
-  EXPECT_FALSE(reportEnd(one, 2, 0).is_null());
-  EXPECT_FALSE(reportEnd(two, 0, 2).is_null());
+  EXPECT_FALSE(isRejected(reportEnd(one, 2, 0)));
+  EXPECT_FALSE(isRejected(reportEnd(two, 0, 2)));
   const std::string code = first() == 0 ? "P1_VICTORY" : "P2_VICTORY";
   EXPECT_EQ(endOf(one), code);
   EXPECT_EQ(endOf(two), code);
@@ -149,10 +149,10 @@ TEST_F(DuelTest, DuelIsCompletedAlthoughAnswersGetLost) {
   EXPECT_EQ(record()["log"], "0," + a + ",turn," + dealt(one, 0) + cell + "0," + a + ",turn," +
                                  dealt(one, 1) + cell + "1," + b + ",turn," + dealt(two, 0) + cell);
 
-  EXPECT_EQ(saved("anna")["session"]["last_duel_uuid"], battle["session_uuid"]);
-  const Record paid = saved("anna")["user"];
+  EXPECT_EQ(savedPlayer("anna")["session"]["last_duel_uuid"], battle["session_uuid"]);
+  const Record paid = savedUser("anna");
   const Record won = duel(one, "fetch_results"), lost = duel(two, "fetch_results");
-  EXPECT_EQ(saved("anna")["user"], paid) << "everything was paid before the results were fetched";
+  EXPECT_EQ(savedUser("anna"), paid) << "everything was paid before the results were fetched";
   EXPECT_EQ(won["result"], code);
   EXPECT_EQ(lost["result"], code);
   EXPECT_EQ(won["total_turns"], lost["total_turns"]);
@@ -163,9 +163,9 @@ TEST_F(DuelTest, DuelIsCompletedAlthoughAnswersGetLost) {
   EXPECT_EQ(won["quest_update"][3], "daily_duel_victories") << "progress of a hidden quest counts, too";
   EXPECT_EQ(duel(one, "fetch_results")["softcurrency"], won["softcurrency"])
       << "fetching the results again pays nothing";
-  EXPECT_FALSE(saved("anna")["session"].contains("last_duel_uuid"));
+  EXPECT_FALSE(savedPlayer("anna")["session"].contains("last_duel_uuid"));
 
-  clock->advance(24 * 3600e3);
+  skipTime(24h);
   const Record late = duel(one, "fetch_results")["quest_update"];
   EXPECT_EQ(late[1], 0) << "the progress of a new day";
   EXPECT_GT(late[2], won["quest_update"][2]);
@@ -193,10 +193,10 @@ TEST_F(DuelTest, InvalidDuelRequestsAreRejected) {
   const std::string right = std::exchange(salt, "guessed");
   EXPECT_TRUE(isRefused(place(one, 1, card, true))) << "the signature is wrong";
   salt = right;
-  EXPECT_TRUE(duel(two, "skip_turn").is_null()) << "any answer would confirm the skip";
-  EXPECT_TRUE(duel(logIn("eve"), "skip_turn").is_null()) << "the player isn't in this duel";
-  settle();
-  EXPECT_THAT(two.pushes, IsEmpty());
+  EXPECT_TRUE(isRejected(duel(two, "skip_turn"))) << "any answer would confirm the skip";
+  EXPECT_TRUE(isRejected(duel(logIn("eve"), "skip_turn"))) << "the player isn't in this duel";
+  deliverMessages();
+  EXPECT_THAT(two.messages, IsEmpty());
   EXPECT_FALSE(isRefused(place(one, 1, card, true)));
   EXPECT_FALSE(duel(two, "pass", {}).is_object()) << "passes must be sent as turns";
 }
@@ -218,17 +218,16 @@ TEST_F(DuelTest, OpponentGetsExactlyTheLoggedMove) {
   Client &one = side(first()), &two = side(1 - first());
   const std::string card = dealt(one);
   const Record uuid = battle["session_uuid"];
-  command(one, "duel", "turn",
-          {{"uuid", uuid},
-           {"turn", 1},
-           {"my_turn_is_over", true},
-           {"pass_card_id", card},
-           {"card_index", 0},
-           {"card_id", dealt(one, 1)},
-           {"cell_id", 5},
-           {"signature", core::calcSignature({uuid, 1, true, card, 0, nullptr, salt})}});
+  one.request("duel: turn", {{"uuid", uuid},
+                             {"turn", 1},
+                             {"my_turn_is_over", true},
+                             {"pass_card_id", card},
+                             {"card_index", 0},
+                             {"card_id", dealt(one, 1)},
+                             {"cell_id", 5},
+                             {"signature", core::calcSignature({uuid, 1, true, card, 0, nullptr, salt})}});
   Record heard;
-  ASSERT_TRUE(until([&] { return !(heard = two.takePush("enemy_turn")).is_null(); }));
+  ASSERT_TRUE(runUntil([&] { return !(heard = two.takeMessage("enemy_turn")).is_null(); }));
   EXPECT_EQ(heard["pass_card_id"], card);
   EXPECT_FALSE(heard.contains("card_id")) << "the opponent would see a move";
 }
@@ -241,17 +240,17 @@ TEST_F(DuelTest, RepeatedMovesAreAppliedOnce) {
   EXPECT_EQ(move().contains("__gameplay_error"), false);
   EXPECT_EQ(move().contains("__gameplay_error"), false);
   const auto skip = [&](Client& client, int number) {
-    return command(client, "duel", "skip_turn",
-                   {{"uuid", battle["session_uuid"]},
-                    {"skips", number},
-                    {"signature", core::calcSignature({battle["session_uuid"], salt})}});
+    return client.request("duel: skip_turn",
+                          {{"uuid", battle["session_uuid"]},
+                           {"skips", number},
+                           {"signature", core::calcSignature({battle["session_uuid"], salt})}});
   };
-  for (const int number : {1, 1}) EXPECT_FALSE(skip(one, number).is_null());
-  EXPECT_FALSE(skip(two, 1).is_null());
-  EXPECT_FALSE(skip(one, 1).is_null()) << "a late repetition is answered but ignored";
-  settle();
-  EXPECT_THAT(two.pushes, testing::SizeIs(2));
-  EXPECT_THAT(one.pushes, testing::SizeIs(1));
+  for (const int number : {1, 1}) EXPECT_FALSE(isRejected(skip(one, number)));
+  EXPECT_FALSE(isRejected(skip(two, 1)));
+  EXPECT_FALSE(isRejected(skip(one, 1))) << "a late repetition is answered but ignored";
+  deliverMessages();
+  EXPECT_THAT(two.messages, testing::SizeIs(2));
+  EXPECT_THAT(one.messages, testing::SizeIs(1));
 }
 
 // A player who sends emotes without end could otherwise disconnect the opponent, who would lose the duel.
@@ -260,8 +259,8 @@ TEST_F(DuelTest, EmotesAreLimitedBetweenMoves) {
   Client &one = side(first()), &two = side(1 - first());
   const auto heardOfMany = [&] {
     for (int i = 0; i < 30; ++i) duel(two, "chat", {{"smile_id", i % 6}});
-    settle();
-    return std::exchange(one.pushes, {}).size();
+    deliverMessages();
+    return std::exchange(one.messages, {}).size();
   };
   EXPECT_EQ(heardOfMany(), 10);
   duel(one, "skip_turn");
@@ -283,17 +282,17 @@ TEST_F(DuelTest, DuelResultFollowsTheReportsOfBothSides) {
        "DRAW"},
       {"one makes up an end, and the other plays on",
        [&](Client& one, Client& two) { reportEnd(two, 1, 0), place(one, 1, dealt(one), true); }, "1_VICTORY"},
-      {"one doesn't confirm the end", [&](Client& one, Client&) { reportEnd(one, 1, 0), pass(101000); },
+      {"one doesn't confirm the end", [&](Client& one, Client&) { reportEnd(one, 1, 0), pass(101s); },
        "2_GONE"},
       {"one claims an end in place of his move",
        [&](Client& one, Client& two) {
          for (Client* client : {&one, &two}) duel(*client, "anim_done");
-         for (int i = 0; i < 3; ++i) reportEnd(one, 5, 0), pass(33000);
-         pass(2000);
+         for (int i = 0; i < 3; ++i) reportEnd(one, 5, 0), pass(33s);
+         pass(2s);
        },
        "2_VICTORY"},
       {"one makes up an end, and the other one's board goes on",
-       [&](Client& one, Client& two) { duel(two, "anim_done"), reportEnd(one, 5, 0), pass(101000); },
+       [&](Client& one, Client& two) { duel(two, "anim_done"), reportEnd(one, 5, 0), pass(101s); },
        "2_VICTORY"},
       {"one's move can't be played",
        [&](Client& one, Client& two) { place(one, 1, dealt(one, 5), true), reportEnd(two, 2, 2); },
@@ -301,7 +300,7 @@ TEST_F(DuelTest, DuelResultFollowsTheReportsOfBothSides) {
       {"one claims that a valid move can't be played",
        [&](Client& one, Client& two) { place(one, 1, dealt(one, 2), true), reportEnd(two, 2, 2); },
        "1_VICTORY"},
-      {"nobody moves", [&](Client&, Client&) { pass(5 * 101000); }, "1_AFK"},
+      {"nobody moves", [&](Client&, Client&) { pass(5 * 101s); }, "1_AFK"},
       {"a retreat", [&](Client&, Client& two) { duel(two, "retreat"); }, "2_RETREAT"},
       {"one fetches the results too early", [&](Client& one, Client&) { duel(one, "fetch_results"); },
        "1_GONE"},
@@ -329,9 +328,9 @@ TEST_F(DuelTest, DuelResultFollowsTheReportsOfBothSides) {
       EXPECT_EQ(results["softcurrency_gain"], 0)
           << "players who haven't fought earn nothing: " << example.what;
     }
-    for (Client* client : {&anna, &otto}) client->pushes.clear();
+    for (Client* client : {&anna, &otto}) client->messages.clear();
   }
-  EXPECT_THAT(logged, testing::Contains(HasSubstr("boards differ")));
+  EXPECT_THAT(serverLog, testing::Contains(HasSubstr("boards differ")));
 }
 
 TEST_F(DuelTest, RankAndVipIncreaseTheCoinsOfADuel) {
@@ -348,7 +347,7 @@ TEST_F(DuelTest, RankAndVipIncreaseTheCoinsOfADuel) {
   begin();
   place(side(first()), 1, dealt(side(first())), true);
   place(side(1 - first()), 2, dealt(side(1 - first())), true, nullptr, 0);
-  pass(20000);
+  pass(20s);
   reportEnd(anna, 2, 0);
   reportEnd(otto, 0, 2);
   endOf(anna);
@@ -367,18 +366,18 @@ TEST_F(DuelTest, EndOfADuelIsRetriedUntilItIsSaved) {
   };
   for (int i = 0; i < 3; ++i) EXPECT_THROW(game.change(leave), std::runtime_error);
   EXPECT_TRUE(record().is_null());
-  pass(1500);
+  pass(1.5s);
   const std::string code = battle["players"][0] == "se@otto" ? "P1_GONE" : "P2_GONE";
   EXPECT_EQ(endOf(anna), code);
   EXPECT_EQ(duel(anna, "fetch_results")["result"], code);
-  EXPECT_LT(saved("otto")["user"]["rating"], 100) << "the defeat is counted once";
+  EXPECT_LT(savedUser("otto")["rating"], 100) << "the defeat is counted once";
 
   // Saving is also retried if the player leaves before the duel has begun.
   meet();
   load();
   duel(anna, "bootstrap_finished");
   EXPECT_THROW(game.change(leave), std::runtime_error);
-  pass(1500);
+  pass(1.5s);
   EXPECT_EQ(endOf(anna), "NOT_STARTED");
 }
 
@@ -398,27 +397,27 @@ TEST_F(DuelTest, NobodyLosesIfTheServerForgetsTheEndOfADuel) {
     EXPECT_THAT(endOf(two), HasSubstr("_VICTORY"));
 
     server->database.save(Table::runningDuels, id, known);
-    for (const char* name : {"anna", "otto"}) edit(name, [](Record& player) { player.erase("duel"); });
+    for (const char* name : {"anna", "otto"}) editPlayer(name, [](Record& player) { player.erase("duel"); });
     server->game().duels.resume();
     for (Client* client : {&one, &two}) {
       const Record back = {{"uuid", battle["session_uuid"]},
                            {"heard", 1},
                            {"signature", core::calcSignature({battle["session_uuid"], salt})}};
-      if (isStillShown) command(*client, "duel", "anim_done", back);
+      if (isStillShown) client->request("duel: anim_done", back);
     }
     EXPECT_EQ(resultFor(two), "NOT_STARTED");
     EXPECT_EQ(resultFor(one), "NOT_STARTED");
-    for (Client* client : {&one, &two}) client->pushes.clear();
+    for (Client* client : {&one, &two}) client->messages.clear();
   }
 }
 
 // If players were paid without fighting, two accounts could win hundreds of duels in seconds.
 TEST_F(DuelTest, OnlyPlayersWhoHaveFoughtArePaid) {
   static constexpr int rating = 500;
-  const Record emeralds = saved("anna")["user"]["free_hard_currency"];
+  const Record emeralds = savedEmeralds("anna");
   for (const double seconds : {0, 15}) {
     for (const char* name : {"anna", "otto"}) {
-      edit(name, [](Record& player) {
+      editPlayer(name, [](Record& player) {
         player["user"]["rating"] = rating;
         player["user"]["league"] = 1;
         player["user"]["next_first_victory_ms"] = 2e9;
@@ -428,7 +427,7 @@ TEST_F(DuelTest, OnlyPlayersWhoHaveFoughtArePaid) {
     begin();
     Client &one = side(first()), &two = side(1 - first());
     place(one, 1, dealt(one, 2), true);
-    pass(seconds * 1000);
+    pass(seconds * 1s);
     duel(two, "retreat");
     const Record won = duel(one, "fetch_results"), lost = duel(two, "fetch_results");
     EXPECT_EQ(won["rating_gain"] > 0, seconds > 0);
@@ -436,13 +435,12 @@ TEST_F(DuelTest, OnlyPlayersWhoHaveFoughtArePaid) {
     EXPECT_LT(lost["rating_gain"], 0);
     EXPECT_EQ(lost["softcurrency_gain"], 0);
     for (const char* name : {"anna", "otto"}) {
-      EXPECT_EQ(saved(name)["user"]["league"], 1) << "nobody falls back to a lower league";
-      EXPECT_EQ(saved(name)["user"]["free_hard_currency"], emeralds)
-          << "it wasn't the first victory of the day";
-      EXPECT_EQ(saved(name)["user"]["bonus_hp"], 0) << "bonus health lasts for one duel";
+      EXPECT_EQ(savedUser(name)["league"], 1) << "nobody falls back to a lower league";
+      EXPECT_EQ(savedEmeralds(name), emeralds) << "it wasn't the first victory of the day";
+      EXPECT_EQ(savedUser(name)["bonus_hp"], 0) << "bonus health lasts for one duel";
     }
     EXPECT_EQ(record().is_null(), seconds == 0) << "very short duels aren't saved";
-    for (Client* client : {&anna, &otto}) client->pushes.clear();
+    for (Client* client : {&anna, &otto}) client->messages.clear();
     duel(one, "anim_done");
     EXPECT_EQ(endOf(one), &one == &side(0) ? "P2_RETREAT" : "P1_RETREAT")
         << "a player who was offline can ask for the result";
@@ -452,16 +450,16 @@ TEST_F(DuelTest, OnlyPlayersWhoHaveFoughtArePaid) {
 // The results show what was paid when the duel ended, even if they are fetched later.
 TEST_F(DuelTest, DuelResultsReportTheFirstVictoryAndTooManyFights) {
   const auto win = [&] {
-    for (Client* client : {&anna, &otto}) client->pushes.clear();
+    for (Client* client : {&anna, &otto}) client->messages.clear();
     begin();
     Client &one = side(first()), &two = side(1 - first());
     place(one, 1, dealt(one, 2), true);
-    pass(15000);
+    pass(15s);
     duel(two, "retreat");
     return duel(one, "fetch_results");
   };
   for (const char* name : {"anna", "otto"}) {
-    edit(name, [](Record& player) { player["user"].erase("next_first_victory_ms"); });
+    editPlayer(name, [](Record& player) { player["user"].erase("next_first_victory_ms"); });
   }
   const Record won = win();
   EXPECT_EQ(won["first_victory_emeralds"], 5);
@@ -469,7 +467,7 @@ TEST_F(DuelTest, DuelResultsReportTheFirstVictoryAndTooManyFights) {
   EXPECT_EQ(won["fights_too_often"], false);
 
   for (const char* name : {"anna", "otto"}) {
-    edit(name, [&](Record& player) {
+    editPlayer(name, [&](Record& player) {
       const double now = clock->unixTime() - player["user"]["reg_date"].get<double>();
       player["fights"]["day"] = {{now, 150}};
       player["user"].erase("next_first_victory_ms");
@@ -486,35 +484,35 @@ TEST_F(DuelTest, DuelResultsReportTheFirstVictoryAndTooManyFights) {
 TEST_F(DuelTest, OverdueTurnsAreSkipped) {
   begin();
   Client &one = side(first()), &two = side(1 - first());
-  pass(battle["turn_timeout"].get<int>() * 1000.0 + 61000);
-  EXPECT_EQ(two.takePush("enemy_skip")["turn"], 1);
-  EXPECT_EQ(one.takePush("enemy_skip")["skips"], 1) << "the client may have been on standby";
+  pass(battle["turn_timeout"].get<int>() * 1s + 61s);
+  EXPECT_EQ(two.takeMessage("enemy_skip")["turn"], 1);
+  EXPECT_EQ(one.takeMessage("enemy_skip")["skips"], 1) << "the client may have been on standby";
   EXPECT_TRUE(place(one, 1, dealt(one), true).contains("__gameplay_error"));
   EXPECT_FALSE(place(two, 2, dealt(two), true).contains("__gameplay_error"));
 }
 
 TEST_F(DuelTest, PlayersLoseNothingIfADuelDoesNotBegin) {
-  ask(otto, "matchmaker.enqueue", {{"v", 19}, {"maps_list", {"l1_morv_4x4"}}});
+  otto.request("matchmaker.enqueue", {{"v", 19}, {"maps_list", {"l1_morv_4x4"}}});
   enqueue(anna);
-  settle();
-  EXPECT_THAT(anna.pushes, IsEmpty()) << "the other client has another version of the rules";
+  deliverMessages();
+  EXPECT_THAT(anna.messages, IsEmpty()) << "the other client has another version of the rules";
 
   // Otto doesn't answer, and loses his place in the queue. Anna keeps hers.
   meet();
   duel(anna, "able_to_bootstrap");
-  pass(10500);
+  pass(10.5s);
   Client& third = logIn("third");
   enqueue(third);
   takeBattle(third);
   EXPECT_EQ(battle["players"], Record::array({"se@anna", "se@third"}));
-  EXPECT_FALSE(anna.takePush("matchmaker.group_has_complete").is_null());
-  EXPECT_THAT(otto.pushes, IsEmpty());
+  EXPECT_FALSE(anna.takeMessage("matchmaker.group_has_complete").is_null());
+  EXPECT_THAT(otto.messages, IsEmpty());
 
   // Both begin to load, but one takes too long.
   duel(anna, "able_to_bootstrap");
   duel(third, "able_to_bootstrap");
   duel(anna, "bootstrap_finished");
-  pass(61000);
+  pass(61s);
   EXPECT_EQ(endOf(anna), "NOT_STARTED");
   duel(third, "bootstrap_finished");
   EXPECT_EQ(endOf(third), "NOT_STARTED");
@@ -528,8 +526,8 @@ TEST_F(DuelTest, UnresponsivePlayerOnlyMeetsBots) {
     battle = nullptr;
     enqueue(anna);
     EXPECT_EQ(enqueue(otto)["result"], "success");
-    settle();
-    for (Record next; !(next = anna.takePush("matchmaker.group_has_complete")).is_null();) battle = next;
+    deliverMessages();
+    for (Record next; !(next = anna.takeMessage("matchmaker.group_has_complete")).is_null();) battle = next;
     if (battle.is_null()) return false;
     salt = runtime::inflate(runtime::fromBase64(battle["salt"].get<std::string>()));
     duel(anna, "able_to_bootstrap");
@@ -537,53 +535,53 @@ TEST_F(DuelTest, UnresponsivePlayerOnlyMeetsBots) {
   };
   for (const int minutes : {1, 2, 4}) {
     EXPECT_TRUE(meetsOtto());
-    ask(anna, "matchmaker.leave_queue");
+    anna.request("matchmaker.leave_queue");
     EXPECT_TRUE(meetsOtto()) << "leaving properly isn't punished";
-    pass(10500);
-    EXPECT_FALSE(saved("anna").contains("shunned")) << "the player who was ready isn't punished";
+    pass(10.5s);
+    EXPECT_FALSE(savedPlayer("anna").contains("shunned")) << "the player who was ready isn't punished";
     EXPECT_FALSE(meetsOtto());
-    otto.pushes.clear();
+    otto.messages.clear();
     enqueue(otto, true);
     takeBattle(otto);
     EXPECT_EQ(battle["bot_match"], true) << "he can still play against bots";
-    pass(minutes * 60e3 - 5000);
+    pass(minutes * 1min - 5s);
     EXPECT_FALSE(meetsOtto());
-    pass(10000);
+    pass(10s);
   }
   for (int i = 0; i < 370; ++i) {  // a little more than an hour
-    clock->advance(10000);
-    settle();
+    skipTime(10s);
+    deliverMessages();
   }
   EXPECT_TRUE(meetsOtto());
-  pass(10500);
-  EXPECT_EQ(saved("otto")["shunned"]["time"], 60e3) << "it starts with the shortest time again";
+  pass(10.5s);
+  EXPECT_EQ(savedPlayer("otto")["shunned"]["time"], 60e3) << "it starts with the shortest time again";
 }
 
 // Players don't wait a whole minute for such an opponent: they click "Exit".
 TEST_F(DuelTest, PlayerWhoNeverFinishesLoadingOnlyMeetsBots) {
-  const auto isShunned = [&](const std::string& name) { return saved(name).contains("shunned"); };
-  const auto leaveAfter = [&](double milliseconds) {
+  const auto isShunned = [&](const std::string& name) { return savedPlayer(name).contains("shunned"); };
+  const auto leaveAfter = [&](Milliseconds time) {
     meet();
     load();
     duel(anna, "bootstrap_finished");
-    pass(milliseconds);
+    pass(time);
     duel(anna, "retreat");
     EXPECT_EQ(endOf(anna), "NOT_STARTED");
   };
-  for (int i = 0; i < 5; ++i) leaveAfter(31000);
+  for (int i = 0; i < 5; ++i) leaveAfter(31s);
   EXPECT_FALSE(isShunned("otto")) << "slow devices are tolerated a few times";
-  leaveAfter(31000);
+  leaveAfter(31s);
   EXPECT_TRUE(isShunned("otto"));
   EXPECT_FALSE(isShunned("anna"));
 
-  pass(62000);
+  pass(62s);
   for (int i = 0; i < 6; ++i) {
     meet();
     duel(otto, "able_to_bootstrap");
-    pass(9000);  // just before the time to get ready is up
+    pass(9s);  // just before the time to get ready is up
     duel(anna, "able_to_bootstrap");
     duel(anna, "bootstrap_finished");
-    pass(25000);
+    pass(25s);
     duel(anna, "retreat");
   }
   EXPECT_TRUE(isShunned("anna")) << "she never gives her opponents enough time";
@@ -594,9 +592,9 @@ TEST_F(DuelTest, RewardsForDuelsAgainstBotsAreLimited) {
     enqueue(anna, true);
     takeBattle(anna);
     for (int turn = 1; turn <= 2; ++turn) place(anna, turn, dealt(anna), true);
-    clock->advance(15000);
-    return command(anna, "duel", "fetch_results",
-                   {{"uuid", battle["session_uuid"]}, {"extra", {{"result", result}}}});
+    skipTime(15s);
+    return anna.request("duel: fetch_results",
+                        {{"uuid", battle["session_uuid"]}, {"extra", {{"result", result}}}});
   };
   const auto paidOf = [&](int fights) {
     int paid = 0;
@@ -605,8 +603,8 @@ TEST_F(DuelTest, RewardsForDuelsAgainstBotsAreLimited) {
   };
   const auto wait = [&](int minutes) {
     for (int i = 0; i < 6 * minutes; ++i) {
-      clock->advance(10000);
-      settle();
+      skipTime(10s);
+      deliverMessages();
     }
   };
   EXPECT_EQ(paidOf(1), 1);
@@ -620,13 +618,13 @@ TEST_F(DuelTest, BotReplacesAnOpponentWhoDoesNotRespond) {
   meet();
   duel(anna, "able_to_bootstrap");
   EXPECT_EQ(enqueue(anna, true)["result"], "success");
-  settle();
-  EXPECT_THAT(anna.pushes, IsEmpty());
-  pass(10500);
+  deliverMessages();
+  EXPECT_THAT(anna.messages, IsEmpty());
+  pass(10.5s);
   duel(anna, "able_to_bootstrap");  // late, because of a slow connection
   takeBattle(anna);
   EXPECT_EQ(battle["bot_match"], true);
-  EXPECT_THAT(anna.pushes, IsEmpty()) << "the bot comes without another search";
+  EXPECT_THAT(anna.messages, IsEmpty()) << "the bot comes without another search";
   const Record first = battle;
   enqueue(anna, true);
   takeBattle(anna);
@@ -649,17 +647,17 @@ struct BotDuelTest : DuelTest {
   }
   bool playsOn() { return server->game().duels.fights("se@anna"); }
   void rest(double hours) {
-    for (int minute = 0; minute < hours * 60; ++minute) clock->advance(60e3), turn();
-    settle();
+    for (int minute = 0; minute < hours * 60; ++minute) skipTime(60s), runLoopTurn();
+    deliverMessages();
   }
   Record restartGame() {
     Client& player = logIn("anna");
-    ask(player, "users.fetch_own_data");
+    player.request("users.fetch_own_data");
     EXPECT_FALSE(playsOn());
-    EXPECT_EQ(saved("anna")["session"]["last_duel_uuid"], battle["session_uuid"])
+    EXPECT_EQ(savedPlayer("anna")["session"]["last_duel_uuid"], battle["session_uuid"])
         << "the login record names the duel";
     const Record results = duel(player, "fetch_results");
-    EXPECT_FALSE(saved("anna")["session"].contains("last_duel_uuid"))
+    EXPECT_FALSE(savedPlayer("anna")["session"].contains("last_duel_uuid"))
         << "the login record names the duel only once";
     return results;
   }
@@ -675,40 +673,40 @@ TEST_F(BotDuelTest, DuelContinuesIfItsPlayerReturnsWithinADay) {
   for (const auto& [hours, saysGoodbye, waits] : cases) {
     fight();
     if (!saysGoodbye) asleep.push_back(std::exchange(clients, {}));
-    clients.clear();
-    pass(60e3);
+    closeAllClients();
+    pass(60s);
     rest(hours);
     enqueue(logIn("eve"), true);  // any player who leaves triggers a check of old duels
-    clients.clear();
-    pass(60e3);
+    closeAllClients();
+    pass(60s);
     EXPECT_EQ(playsOn(), waits) << hours;
     Client& back = logIn("anna");
-    ask(back, "users.fetch_own_data", {{"given_up", Record::array()}});
+    back.request("users.fetch_own_data", {{"given_up", Record::array()}});
     EXPECT_EQ(playsOn(), waits) << hours;
     restartGame();
   }
 }
 
 TEST_F(BotDuelTest, ThirdDuelLeftInADayIsADefeat) {
-  edit("anna", [](Record& player) {
+  editPlayer("anna", [](Record& player) {
     player["user"]["inv_items"]["items"]["sp_red_smash"] = {{"N", 3}, {"L", 0}};
     player["user"]["bonus_hp"] = 1;
   });
   const auto isPaid = [&](const Record& results) { return results.contains("rating_gain"); };
-  const auto golden = [&] { return saved("anna")["user"]["inv_items"]["items"]["sp_red_smash"]["N"]; };
+  const auto golden = [&] { return savedUser("anna")["inv_items"]["items"]["sp_red_smash"]["N"]; };
   for (const bool isLast : {false, true}) {
     fight({"c_yellow_imp", "sp_red_smash"});
     rest(0.1);
-    const Record results = restartGame(), before = saved("anna")["user"];
+    const Record results = restartGame(), before = savedUser("anna");
     EXPECT_EQ(results["result"], "NOT_STARTED");
     EXPECT_EQ(results["is_last"], isLast);
     EXPECT_EQ(golden(), 3);
     EXPECT_EQ(before["bonus_hp"], 1);
     // The duel has already ended, but a different device has continued it and reports a victory.
     Client& late = *clients.back();
-    EXPECT_FALSE(isPaid(command(late, "duel", "fetch_results",
-                                {{"uuid", battle["session_uuid"]}, {"extra", {{"result", "victory"}}}})));
-    EXPECT_EQ(saved("anna")["user"], before);
+    EXPECT_FALSE(isPaid(late.request(
+        "duel: fetch_results", {{"uuid", battle["session_uuid"]}, {"extra", {{"result", "victory"}}}})));
+    EXPECT_EQ(savedUser("anna"), before);
     duel(late, "anim_done");
     EXPECT_EQ(endOf(late), "NOT_STARTED") << "the result of the other device doesn't count";
   }
@@ -728,30 +726,29 @@ TEST_F(BotDuelTest, VictoryCountsIfTheServerWasDownDuringTheDuel) {
   const std::filesystem::path folder = testing::TempDir() + "morvane_duels_" + std::to_string(getpid());
   std::filesystem::create_directories(folder);
   const server::GameServer::Options options{.port = 0, .database = (folder / "server.db").string()};
-  clients.clear();
-  server.reset();
-  start(options);
+  closeAllClients();
+  restartServer(options);
   fight({"c_yellow_imp", "c_blue_sprite"});
-  pass(2000);
-  clients.clear();
-  server.reset();
-  clock->advance(40e3);
-  start(options);
+  pass(2s);
+  closeAllClients();
+  stopServer();
+  skipTime(40s);
+  restartServer(options);
   const Record end = {{"uuid", battle["session_uuid"]}, {"extra", {{"result", "victory"}}}};
-  EXPECT_EQ(command(logIn("anna"), "duel", "fetch_results", end)["result"], "P1_VICTORY");
-  clients.clear();
-  server.reset();
+  EXPECT_EQ(logIn("anna").request("duel: fetch_results", end)["result"], "P1_VICTORY");
+  closeAllClients();
+  stopServer();
   std::filesystem::remove_all(folder);
 }
 
 TEST_F(DuelTest, PlayersWithIncompleteDecksAreNotMatched) {
-  const Record deck = saved("anna")["user"]["deck1"];
+  const Record deck = savedUser("anna")["deck1"];
   enqueue(anna);
-  ask(anna, "deck.save", {{"deck_preset1", ""}});
+  anna.request("deck.save", {{"deck_preset1", ""}});
   enqueue(otto);
-  settle();
-  EXPECT_THAT(otto.pushes, IsEmpty());
-  ask(anna, "deck.save", {{"deck_preset1", deck}});
+  deliverMessages();
+  EXPECT_THAT(otto.messages, IsEmpty());
+  anna.request("deck.save", {{"deck_preset1", deck}});
   enqueue(anna);
   takeBattle(anna);
   EXPECT_EQ(battle["players"], Record::array({"se@otto", "se@anna"}));
@@ -771,18 +768,18 @@ TEST_F(DuelTest, PlayersMeetOnlyInTheirOwnOrTheNextLeague) {
       server->game().player("se@anna").user()["league"] = annas;
       server->game().player("se@otto").user()["league"] = ottos;
     });
-    ask(anna, "matchmaker.enqueue", {{"v", 20}, {"maps_list", boards}, {"agressive_mode", annaIsBold}});
-    ask(otto, "matchmaker.enqueue", {{"v", 20}, {"maps_list", boards}, {"agressive_mode", ottoIsBold}});
-    settle();
-    battle = anna.takePush("matchmaker.group_has_complete");
+    anna.request("matchmaker.enqueue", {{"v", 20}, {"maps_list", boards}, {"agressive_mode", annaIsBold}});
+    otto.request("matchmaker.enqueue", {{"v", 20}, {"maps_list", boards}, {"agressive_mode", ottoIsBold}});
+    deliverMessages();
+    battle = anna.takeMessage("matchmaker.group_has_complete");
     EXPECT_EQ(!battle.is_null(), meet) << annas << " and " << ottos;
     if (meet) {
       EXPECT_EQ(battle["snapshot_id"], "l1_morv_5x5") << "on the other map whoever begins loses";
     }
     for (Client* client : {&anna, &otto}) {
-      ask(*client, "matchmaker.leave_queue");
-      settle();
-      client->pushes.clear();
+      client->request("matchmaker.leave_queue");
+      deliverMessages();
+      client->messages.clear();
     }
   }
 }
@@ -840,8 +837,8 @@ TEST_F(DuelTest, BotsHaveCardsAsStrongAsThePlayers) {
 TEST_F(DuelTest, ClientReportsTheResultOfADuelAgainstABot) {
   enqueue(anna, true);
   takeBattle(anna);
-  ask(anna, "matchmaker.leave_queue");  // the search was given up while the battle was on its way
-  EXPECT_FALSE(saved("anna")["session"].contains("last_duel_uuid"));
+  anna.request("matchmaker.leave_queue");  // the search was given up while the battle was on its way
+  EXPECT_FALSE(savedPlayer("anna")["session"].contains("last_duel_uuid"));
 
   const std::pair<const char*, const char*> cases[] = {
       {"victory", "P1_VICTORY"}, {"defeat", "P2_VICTORY"},       {"draw", "DRAW"},
@@ -858,10 +855,10 @@ TEST_F(DuelTest, ClientReportsTheResultOfADuelAgainstABot) {
       EXPECT_EQ(battle["ai"]["rating"], standIn.value()["user"]["rating"]);
       for (int turn = 1; moves && turn <= 2; ++turn) place(anna, turn, dealt(anna), true);  // by both sides
       reportEnd(anna, 2, 2);  // ignored; only `fetch_results` ends duels against bots
-      pass(seconds * 1000);
+      pass(seconds * 1s);
       Record extra;
       if (*result) extra = {{"result", result}};
-      return command(anna, "duel", "fetch_results", {{"uuid", battle["session_uuid"]}, {"extra", extra}});
+      return anna.request("duel: fetch_results", {{"uuid", battle["session_uuid"]}, {"extra", extra}});
     };
     const Record results = fight(true, 60);
     EXPECT_EQ(results["result"], code) << result;
@@ -870,40 +867,40 @@ TEST_F(DuelTest, ClientReportsTheResultOfADuelAgainstABot) {
     EXPECT_EQ(fight(false, 60)["result"], "NOT_STARTED") << result << " without a move";
     EXPECT_EQ(fight(true, 1)["result"], "NOT_STARTED") << result << " in a second";
   }
-  EXPECT_EQ(saved("anna")["user"]["stats"]["duels_played"], std::size(cases));
-  EXPECT_EQ(saved("anna")["user"]["stats"]["duel_victories"], 3);
+  EXPECT_EQ(savedUser("anna")["stats"]["duels_played"], std::size(cases));
+  EXPECT_EQ(savedUser("anna")["stats"]["duel_victories"], 3);
 }
 
 TEST_F(DuelTest, DuelUsesUpPlayedGoldenCardsAndPaysTheBonusesOfUnits) {
-  Record player = saved("anna");
+  Record player = savedPlayer("anna");
   player["user"]["inv_items"]["items"]["sp_red_smash"] = {{"N", 1}, {"L", 0}};
   player["user"]["inv_items"]["items"]["sp_blue_clone"] = {{"N", 1}, {"L", 1}};
   std::string deck = player["user"]["deck1"].get<std::string>() + ";sp_red_smash:1;sp_blue_clone:1";
   deck.replace(deck.find("c_blue_sprite:5"), 15, "c_blue_sprite:4;c_blue_miner:1");
   player["user"]["deck1"] = deck;
   player["user"]["deck2"] = "sp_red_smash:1";
-  edit("anna", [&](Record& saved) { saved = player; });
+  editPlayer("anna", [&](Record& saved) { saved = player; });
   begin();
   if (&side(first()) != &anna) {
     duel(otto, "skip_turn");
     battle["first_turn_player_index"] = 1 - first();
   }
-  int turn = runtime::toInteger(member(anna.takePush("enemy_skip"), "turn"));
+  int turn = runtime::toInteger(member(anna.takeMessage("enemy_skip"), "turn"));
   std::string card = dealt(anna);
   for (const char* next :
        {"sp_red_smash", "sp_blue_clone", "c_blue_miner", "c_blue_miner", "c_blue_sprite"}) {
     EXPECT_FALSE(place(anna, turn, std::exchange(card, next), false, next).contains("__gameplay_error"));
   }
-  EXPECT_TRUE(ask(anna, "card.dissipate", {{"card_id", "sp_red_smash"}}).is_null())
+  EXPECT_TRUE(isRejected(anna.request("card.dissipate", {{"card_id", "sp_red_smash"}})))
       << "the card is in a duel";
-  pass(15000);
+  pass(15s);
   duel(anna, "retreat");
   const Record answer = duel(anna, "fetch_results");
   EXPECT_EQ(answer["special_cards_used"], "sp_red_smash;sp_blue_clone");
   EXPECT_THAT(answer["adjusted_deck"], testing::Not(HasSubstr("sp_red_smash")));
   EXPECT_THAT(answer["adjusted_deck"].get<std::string>(), HasSubstr("sp_blue_clone:1"));
   EXPECT_EQ(answer["bonus_catalysts"], 1) << "the bonus is paid once for each copy";
-  const Record after = saved("anna")["user"];
+  const Record after = savedUser("anna");
   EXPECT_FALSE(after["inv_items"]["items"].contains("sp_red_smash"));
   EXPECT_EQ(after["deck2"], "");
   EXPECT_EQ(after["catalysts"], player["user"]["catalysts"].get<int>() + 1);
@@ -922,26 +919,25 @@ struct ArenaTest : DuelTest {
     for (const char* name : {"anna", "otto"}) give(name, bet + 500);
   }
   void give(const std::string& name, int coins) {  // also raises the player to the top league
-    edit(name, [&](Record& player) {
+    editPlayer(name, [&](Record& player) {
       player["user"]["free_soft_currency"] = coins;
       player["user"]["league"] = 4;
     });
   }
-  int coins(const std::string& name) { return saved(name)["user"]["free_soft_currency"]; }
   Record offer(Client& client, int coins = bet) {
     Record request = maps;
     request["bet"] = coins;
-    return command(client, "arena", "createoffer", request);
+    return client.request("arena: createoffer", request);
   }
   Record accept(Client& client, const Record& key) {
     Record request = maps;
     request["key_lock"] = key;
-    return command(client, "arena", "acceptoffer", request);
+    return client.request("arena: acceptoffer", request);
   }
   int stake = bet;
   void meet() {
     EXPECT_EQ(offer(anna, stake)["result"], "success");
-    pass(500);
+    pass(500ms);
     ASSERT_TRUE(room.is_array() && !room[0].is_null());
     EXPECT_EQ(accept(otto, room[0][5])["result"], "success");
     for (Client* client : {&anna, &otto}) takeBattle(*client);
@@ -955,14 +951,14 @@ struct ArenaTest : DuelTest {
 };
 
 TEST_F(ArenaTest, WinnerGetsTheBetOfTheLoser) {
-  const Record earned = saved("anna")["user"]["stats"]["softcurrency_earned"];
+  const Record earned = savedUser("anna")["stats"]["softcurrency_earned"];
   begin();
-  EXPECT_TRUE(offer(anna).is_null()) << "the coins are in a bet";
-  EXPECT_TRUE(ask(anna, "shop.purchase", {{"sku_id", "bld_goldmine"}}).is_null())
+  EXPECT_TRUE(isRejected(offer(anna))) << "the coins are in a bet";
+  EXPECT_TRUE(isRejected(anna.request("shop.purchase", {{"sku_id", "bld_goldmine"}})))
       << "coins in a bet can't be spent";
   duel(otto, "retreat");
-  EXPECT_EQ(coins("anna"), 2 * bet + 500);
-  EXPECT_EQ(coins("otto"), 500) << "the bet is paid before the results are fetched";
+  EXPECT_EQ(savedCoins("anna"), 2 * bet + 500);
+  EXPECT_EQ(savedCoins("otto"), 500) << "the bet is paid before the results are fetched";
   const Record won = duel(anna, "fetch_results"), lost = duel(otto, "fetch_results");
   EXPECT_EQ(won["arena"], true);
   EXPECT_EQ(won["softcurrency_gain"], bet);
@@ -970,8 +966,8 @@ TEST_F(ArenaTest, WinnerGetsTheBetOfTheLoser) {
   EXPECT_EQ(lost["softcurrency_gain"], -bet);
   EXPECT_EQ(lost["softcurrency"], 500);
   EXPECT_EQ(won["rating_gain"], 0);
-  EXPECT_EQ(saved("anna")["user"]["stats"]["duel_victories"], 1);
-  EXPECT_EQ(saved("anna")["user"]["stats"]["softcurrency_earned"], earned) << "bets aren't counted as income";
+  EXPECT_EQ(savedUser("anna")["stats"]["duel_victories"], 1);
+  EXPECT_EQ(savedUser("anna")["stats"]["softcurrency_earned"], earned) << "bets aren't counted as income";
 }
 
 // Without these limits, players could create accounts and win their coins.
@@ -984,8 +980,8 @@ TEST_F(ArenaTest, ArenaRejectsLowerLeaguesAndLimitsDailyWinnings) {
   for (const bool wins : {true, true, true, true, true, false, true, true}) {
     begin();
     duel(wins ? otto : anna, "retreat");
-    settle();
-    for (Client* client : {&anna, &otto}) client->pushes.clear();
+    deliverMessages();
+    for (Client* client : {&anna, &otto}) client->messages.clear();
     refill();
   }
   const Record refusal = offer(anna);
@@ -996,7 +992,7 @@ TEST_F(ArenaTest, ArenaRejectsLowerLeaguesAndLimitsDailyWinnings) {
   EXPECT_EQ(accept(anna, key)["result"], "won_enough");
 
   Client& eve = logIn("eve");
-  edit("eve", [](Record& player) { player["user"]["free_soft_currency"] = 60000; });
+  editPlayer("eve", [](Record& player) { player["user"]["free_soft_currency"] = 60000; });
   EXPECT_EQ(accept(eve, key)["result"], "other_league");
   EXPECT_EQ(offer(eve)["result"], "other_league");
 }
@@ -1010,7 +1006,7 @@ TEST_F(ArenaTest, HiddenArenaOffersReplaceVisibleOnesInTurn) {
   }
   for (Client* player : players) {
     EXPECT_EQ(offer(*player)["result"], "success");
-    clock->advance(10);
+    skipTime(10ms);
   }
   const auto shown = [&] {
     std::string names;
@@ -1019,14 +1015,14 @@ TEST_F(ArenaTest, HiddenArenaOffersReplaceVisibleOnesInTurn) {
     return names;
   };
   EXPECT_EQ(shown(), "abcdefgh");
-  pass(30500);
+  pass(30.5s);
   EXPECT_EQ(shown(), "gbcdefha");
-  pass(30000);
+  pass(30s);
   EXPECT_EQ(shown(), "ghcdefab");
-  command(*players[3], "arena", "deleteoffer");
+  players[3]->request("arena: deleteoffer");
   EXPECT_EQ(shown(), "ghcaefb");
-  command(*players[1], "arena", "deleteoffer");
-  pass(60000);
+  players[1]->request("arena: deleteoffer");
+  pass(60s);
   EXPECT_EQ(shown(), "ghcaef") << "all offers are shown";
 }
 
@@ -1035,12 +1031,12 @@ TEST_F(ArenaTest, ArenaOffersThatNobodyCanAcceptAreRejected) {
   const std::pair<int, Record> others[] = {{19, {"mode_arena"}}, {20, {"l1_morv_4x4"}}};
   for (const auto& [version, boards] : others) {
     const Record answer =
-        command(otto, "arena", "createoffer", {{"v", version}, {"maps_list", boards}, {"bet", bet}});
+        otto.request("arena: createoffer", {{"v", version}, {"maps_list", boards}, {"bet", bet}});
     EXPECT_TRUE(answer.is_object() && answer["result"] != "success") << answer;
   }
   offer(anna);
   accept(otto, runtime::parse(server->game().arena.room())[0][5]);
-  pass(10500);
+  pass(10.5s);
   EXPECT_EQ(server->game().arena.room(), "[null]");
   EXPECT_EQ(offer(otto)["result"], "shunned");
 }
@@ -1049,20 +1045,20 @@ TEST_F(ArenaTest, NobodyLosesTheBetIfAnArenaDuelIsDrawn) {
   begin();
   reportEnd(anna, 1, 1), reportEnd(otto, 1, 1);
   EXPECT_EQ(duel(anna, "fetch_results")["softcurrency_gain"], 0);
-  EXPECT_EQ(coins("anna"), bet + 500);
-  EXPECT_EQ(coins("otto"), bet + 500);
+  EXPECT_EQ(savedCoins("anna"), bet + 500);
+  EXPECT_EQ(savedCoins("otto"), bet + 500);
 }
 
 TEST_F(ArenaTest, ArenaOffersEndWhenTheirPlayersLeave) {
   const auto places = [&] {
-    pass(500);
+    pass(500ms);
     std::string names;
     for (const Record& place : room)
       names += place.is_null() ? "-" : place[0].get<std::string>().substr(3, 1);
     return names;
   };
-  EXPECT_TRUE(offer(anna, bet + 1).is_null()) << "no such bet";
-  EXPECT_TRUE(offer(anna, 30000).is_null()) << "more coins than the player has";
+  EXPECT_TRUE(isRejected(offer(anna, bet + 1))) << "no such bet";
+  EXPECT_TRUE(isRejected(offer(anna, 30000))) << "more coins than the player has";
   offer(anna);
   Client& eve = logIn("eve");
   give("eve", bet);
@@ -1070,11 +1066,10 @@ TEST_F(ArenaTest, ArenaOffersEndWhenTheirPlayersLeave) {
   EXPECT_EQ(places(), "ae");
   offer(eve);
   EXPECT_EQ(places(), "ae") << "only one offer for each player";
-  EXPECT_TRUE(accept(eve, room[1][5]).is_null()) << "players can't accept their own offer";
-  EXPECT_TRUE(command(otto, "arena", "acceptoffer",
-                      {{"v", 20}, {"maps_list", {"elsewhere"}}, {"key_lock", room[1][5]}})
-                  .is_null());
-  command(anna, "arena", "deleteoffer");
+  EXPECT_TRUE(isRejected(accept(eve, room[1][5]))) << "players can't accept their own offer";
+  EXPECT_TRUE(isRejected(otto.request("arena: acceptoffer",
+                                      {{"v", 20}, {"maps_list", {"elsewhere"}}, {"key_lock", room[1][5]}})));
+  anna.request("arena: deleteoffer");
   EXPECT_EQ(places(), "-e");
 
   // If the opponent doesn't respond, the player who was ready gets an offer in the room.
@@ -1084,13 +1079,13 @@ TEST_F(ArenaTest, ArenaOffersEndWhenTheirPlayersLeave) {
   EXPECT_EQ(accept(anna, key)["result"], "gone");
   takeBattle(otto);
   duel(otto, "able_to_bootstrap");
-  pass(10500);
+  pass(10.5s);
   EXPECT_EQ(places(), "o-");
 
   logIn("otto");
   Record asked;
   anna.link.serverPublish("/arena/command", {{"cmd", "fetchroom"}},
                           [&](const auto& answer) { asked = answer ? *answer : Record(); });
-  EXPECT_TRUE(until([&] { return !asked.is_null(); }));
+  EXPECT_TRUE(runUntil([&] { return !asked.is_null(); }));
   EXPECT_EQ(asked, "[null,null]") << "the offer ended with its session";
 }

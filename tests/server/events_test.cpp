@@ -9,25 +9,21 @@ struct EventsTest : GameFixture {
 
   // Logs in again, since a long silence ends the session.
   void enterAt(double unixTime) {
-    clock->advance(unixTime - clock->unixTime());
-    clients.clear();
+    skipTime(Milliseconds(unixTime - clock->unixTime()));
+    closeAllClients();
     anna = &logIn("anna");
   }
   void wait(double milliseconds) { enterAt(clock->unixTime() + milliseconds); }
-  Record user() { return saved("anna")["user"]; }
-  int items(const std::string& id) {
-    return runtime::toInteger(member(member(user()["inv_items"]["items"], id), "N"));
-  }
-  Record event() { return member(saved("anna")["session"], "weeklyevent"); }
-  double registered() { return user()["reg_date"]; }
-  Record startGoblin() { return command(*anna, "misc", "start_weeklyevent_goblin_session", {{"nq", 67}}); }
+  Record event() { return member(savedPlayer("anna")["session"], "weeklyevent"); }
+  double registered() { return savedUser("anna")["reg_date"]; }
+  Record startGoblin() { return anna->request("misc: start_weeklyevent_goblin_session", {{"nq", 67}}); }
   Record claim(const Record& cards) {
-    return command(*anna, "misc", "weeklyevent_goblin_commit_prize", {{"possible_cards", cards}});
+    return anna->request("misc: weeklyevent_goblin_commit_prize", {{"possible_cards", cards}});
   }
   Record bet(const char* card = "c_red_general") {
-    return command(*anna, "misc", "start_weeklyevent_warlock_session", {{"target_card_id", card}});
+    return anna->request("misc: start_weeklyevent_warlock_session", {{"target_card_id", card}});
   }
-  Record open() { return command(*anna, "misc", "consume_secret_chest"); }
+  Record open() { return anna->request("misc: consume_secret_chest"); }
   Client* anna = nullptr;
 };
 
@@ -43,20 +39,19 @@ TEST_F(EventsTest, EventsAlternateWeekly) {
 TEST_F(EventsTest, RiddleCanBeRequestedAgainIfTheServersAnswerGotLost) {
   for (enterAt(monday); event()["type"] != "GOBLINS";) wait(week);
   const auto touch = [&](const char* number, const Record& givenUp) {
-    return !command(*anna, "misc", "start_weeklyevent_goblin_session",
-                    {{"nq", 67}, {"__once", number}, {"given_up", givenUp}})
-                .is_null();
+    return !isRejected(anna->request("misc: start_weeklyevent_goblin_session",
+                                     {{"nq", 67}, {"__once", number}, {"given_up", givenUp}}));
   };
   EXPECT_TRUE(touch("1", nullptr));
   EXPECT_FALSE(touch("2", nullptr));
   EXPECT_TRUE(touch("3", {"1"}));
-  EXPECT_FALSE(claim({rules().items.goblin_cards[0]}).is_null());
+  EXPECT_FALSE(isRejected(claim({rules().items.goblin_cards[0]})));
   EXPECT_FALSE(touch("4", {"3"})) << "its prize has been taken";
 }
 
 TEST_F(EventsTest, LotteryIsOpenOnTheFirstThreeDaysOfEachMonth) {
   constexpr double december = 1701392400000, january = december + 31 * 24 * hour;  // on the first, at 1:00
-  const auto end = [&] { return double(user()["lottery_end_time_ms"]) + registered(); };
+  const auto end = [&] { return double(savedUser("anna")["lottery_end_time_ms"]) + registered(); };
   enterAt(monday);
   enterAt(december - 2 * minute);
   EXPECT_LT(end(), clock->unixTime()) << "a new player's three days are over";
@@ -67,7 +62,7 @@ TEST_F(EventsTest, LotteryIsOpenOnTheFirstThreeDaysOfEachMonth) {
   enterAt(january + 2 * 24 * hour);
   EXPECT_EQ(end(), january + 3 * 24 * hour);
   for (int i = 0; i < 2; ++i) logIn("ben");
-  const Record ben = saved("ben")["user"];
+  const Record ben = savedUser("ben");
   EXPECT_NEAR(ben["lottery_end_time_ms"], 3 * 24 * hour, minute) << "the player registered on the third day";
 }
 
@@ -77,57 +72,57 @@ TEST_F(EventsTest, EachGoblinPaysOnePrizeDuringItsEvent) {
   for (enterAt(monday); event()["type"] != "GOBLINS";) wait(week);
   const double end = event()["finish_time_ms"].get<double>() + registered() + minute;
 
-  EXPECT_TRUE(claim({card}).is_null()) << "a prize needs a riddle";
-  EXPECT_TRUE(command(*anna, "misc", "start_weeklyevent_goblin_session", {{"nq", 0}}).is_null());
+  EXPECT_TRUE(isRejected(claim({card}))) << "a prize needs a riddle";
+  EXPECT_TRUE(isRejected(anna->request("misc: start_weeklyevent_goblin_session", {{"nq", 0}})));
   const Record answer = startGoblin();
   EXPECT_LT(answer["qidx"], 67);
-  EXPECT_EQ(answer["new_cd_ms"], user()["weeklyevent_cd_end_ms"]);
-  pass(1000);
-  EXPECT_TRUE(startGoblin().is_null()) << "one at a time";
-  EXPECT_EQ(user()["weeklyevent_cd_end_ms"], answer["new_cd_ms"]);
+  EXPECT_EQ(answer["new_cd_ms"], savedUser("anna")["weeklyevent_cd_end_ms"]);
+  pass(1s);
+  EXPECT_TRUE(isRejected(startGoblin())) << "one at a time";
+  EXPECT_EQ(savedUser("anna")["weeklyevent_cd_end_ms"], answer["new_cd_ms"]);
 
   for (const Record& wrong : {Record::array(), Record{card, items.goblin_cards[1]}, Record{"c_red_general"},
                               Record{items.default_cards[0]}, Record(card), Record()}) {
-    EXPECT_TRUE(claim(wrong).is_null()) << wrong;
+    EXPECT_TRUE(isRejected(claim(wrong))) << wrong;
   }
   EXPECT_EQ(claim({card})["shards_gain"], 2);
-  EXPECT_TRUE(claim({card}).is_null()) << "each prize is paid once";
-  EXPECT_EQ(this->items(shards), 2);
+  EXPECT_TRUE(isRejected(claim({card}))) << "each prize is paid once";
+  EXPECT_EQ(savedCopies("anna", shards), 2);
 
   wait(2 * minute);
-  EXPECT_TRUE(startGoblin().is_null()) << "too early";
+  EXPECT_TRUE(isRejected(startGoblin())) << "too early";
   enterAt(end - minute - 1000);
-  EXPECT_FALSE(startGoblin().is_null());
+  EXPECT_FALSE(isRejected(startGoblin()));
   enterAt(end - 10000);
-  EXPECT_FALSE(claim({card}).is_null()) << "what was begun in time is paid until the end";
-  edit("anna", [](Record& player) { player["user"].erase("weeklyevent_cd_end_ms"); });
+  EXPECT_FALSE(isRejected(claim({card}))) << "what was begun in time is paid until the end";
+  editPlayer("anna", [](Record& player) { player["user"].erase("weeklyevent_cd_end_ms"); });
   enterAt(end - 500);
-  EXPECT_TRUE(startGoblin().is_null()) << "clients already show the event as over";
-  EXPECT_EQ(this->items(shards), 4);
+  EXPECT_TRUE(isRejected(startGoblin())) << "clients already show the event as over";
+  EXPECT_EQ(savedCopies("anna", shards), 4);
 
   enterAt(end + week);
-  EXPECT_FALSE(startGoblin().is_null());
+  EXPECT_FALSE(isRejected(startGoblin()));
   wait(10 * minute);
-  EXPECT_FALSE(claim({card}).is_null()) << "a claim may arrive late";
-  edit("anna", [&](Record& player) {
+  EXPECT_FALSE(isRejected(claim({card}))) << "a claim may arrive late";
+  editPlayer("anna", [&](Record& player) {
     player["user"].erase("weeklyevent_cd_end_ms");
     for (const std::string& id : items.goblin_cards) player["user"]["inv_items"]["items"][id] = {{"N", 1}};
   });
-  EXPECT_TRUE(startGoblin().is_null()) << "nothing left to win";
+  EXPECT_TRUE(isRejected(startGoblin())) << "nothing left to win";
 }
 
 TEST_F(EventsTest, WarlockBetsCostCatalystsAndWinOneOfThreeTimes) {
   for (enterAt(monday); event()["type"] != "WARLOCK";) wait(week);
-  EXPECT_TRUE(bet("c_red_hammerite").is_null()) << "that card is a goblin's prize";
+  EXPECT_TRUE(isRejected(bet("c_red_hammerite"))) << "that card is a goblin's prize";
   EXPECT_EQ(bet()["catalysts"], 0) << "new players can pay one bet";
-  edit("anna", [](Record& player) { player["user"].erase("weeklyevent_cd_end_ms"); });
+  editPlayer("anna", [](Record& player) { player["user"].erase("weeklyevent_cd_end_ms"); });
   wait(minute + 1);
-  EXPECT_TRUE(bet().is_null()) << "no catalysts are left";
+  EXPECT_TRUE(isRejected(bet())) << "no catalysts are left";
 
   int won = 0;
   for (int i = 0; i < 90; ++i) {
     wait(minute + 1);
-    edit("anna", [](Record& player) {
+    editPlayer("anna", [](Record& player) {
       player["user"].erase("weeklyevent_cd_end_ms");
       player["user"]["inv_items"]["items"].erase("c_red_general");
       player["user"]["inv_items"]["items"].erase("shrd_general");
@@ -136,7 +131,7 @@ TEST_F(EventsTest, WarlockBetsCostCatalystsAndWinOneOfThreeTimes) {
     const Record answer = bet();
     ASSERT_EQ(answer["catalysts"], 0);
     const bool win = answer.contains("card_id");
-    EXPECT_EQ(items("shrd_general"), win ? 6 : 0);
+    EXPECT_EQ(savedCopies("anna", "shrd_general"), win ? 6 : 0);
     won += win;
   }
   EXPECT_GT(won, 10);  // a third of the bets should win
@@ -144,17 +139,17 @@ TEST_F(EventsTest, WarlockBetsCostCatalystsAndWinOneOfThreeTimes) {
 }
 
 TEST_F(EventsTest, SecretChestAppearsWeeklyUnlessAnotherIsUnopened) {
-  const auto due = [&] { return member(user(), "secret_end_time_ms"); };
+  const auto due = [&] { return member(savedUser("anna"), "secret_end_time_ms"); };
   enterAt(monday + week);
-  EXPECT_TRUE(open().is_null()) << "too early";
+  EXPECT_TRUE(isRejected(open())) << "too early";
   EXPECT_EQ(due(), hour);
   wait(hour - 500);
-  const int coins = user()["free_soft_currency"], gain = open()["softcurrency_gain"];
-  EXPECT_TRUE(open().is_null());
-  EXPECT_EQ(user()["free_soft_currency"], coins + gain);
+  const int coins = savedCoins("anna"), gain = open()["softcurrency_gain"];
+  EXPECT_TRUE(isRejected(open()));
+  EXPECT_EQ(savedCoins("anna"), coins + gain);
   EXPECT_TRUE(due().is_null()) << "one chest a week";
   wait(2 * minute);
-  EXPECT_TRUE(open().is_null());
+  EXPECT_TRUE(isRejected(open()));
 
   enterAt(monday + 2 * week);
   const Record second = due();
@@ -167,7 +162,7 @@ TEST_F(EventsTest, SecretChestAppearsWeeklyUnlessAnotherIsUnopened) {
     const Record opened = open();
     EXPECT_GT(opened["softcurrency_gain"], 0) << visit;
     EXPECT_EQ(opened["secret_end_time_ms"], due());
-    EXPECT_TRUE(open().is_null()) << "too early";
+    EXPECT_TRUE(isRejected(open())) << "too early";
     enterAt(monday + visit * week);
   }
 }

@@ -1,9 +1,10 @@
-// A game server and its clients in one process, with a clock that the test controls
+// A game server and its clients in one process
 #pragma once
 
 #include <gmock/gmock.h>
 #include <unistd.h>
 
+#include <chrono>
 #include <deque>
 #include <nlohmann/json.hpp>
 
@@ -14,28 +15,36 @@
 #include "tests/folders.h"
 #include "tests/sent.h"
 
+using namespace std::chrono_literals;
 using runtime::member, runtime::Record;
 
+// Runs a complete game server and the players' clients, which send it real requests. Nobody is logged in yet.
+// The server starts with an empty database and the rules of the game. Server and clients share a clock, which
+// stands still except in `pass` and `skipTime`.
 struct GameFixture : testing::Test {
-  // A player's device
+  using Milliseconds = std::chrono::duration<double, std::milli>;
+
+  // The connection of a player's device. The game itself doesn't run.
   struct Client {
+    GameFixture& test;
     runtime::Application application;
     runtime::HttpClient http{application};
     net::HTTP requests{application, http};
     net::BayeuxServerBackend link;
-    std::vector<Record> pushes;
-    bool connected = false;
-    std::string refusal;
+    std::vector<Record> messages;  // from the server, without answers to requests
+    bool isLoggedIn = false;
+    std::string loginError;  // the server's reason for rejecting the login, such as "wrong_key"
     runtime::Listener listener =
-        link.notifications.add([this](const Record& push) { pushes.push_back(push); });
+        link.notifications.add([this](const Record& message) { messages.push_back(message); });
 
-    Client(std::shared_ptr<runtime::Clock> clock, const std::string& server, const std::string& name,
-           Record auth = {})
-        : application({.clock = clock}),
+    Client(GameFixture& test, std::shared_ptr<runtime::Clock> clock, const std::string& server,
+           const std::string& name, Record auth = {})
+        : test(test),
+          application({.clock = clock}),
           link(application, http, requests, config(server, name, std::move(auth))) {
-      link.start([this](bool) { connected = true; },
+      link.start([this](bool) { isLoggedIn = true; },
                  [this](const std::string& reason) {
-                   refusal = reason;
+                   loginError = reason;
                    return false;
                  });
     }
@@ -48,16 +57,35 @@ struct GameFixture : testing::Test {
       config.AUTH_DATA = runtime::share(std::move(auth));
       return config;
     }
-    // Removes and returns the first push whose "__cmd" has this name. Pushes of a battle are found by their
-    // "event" instead. Returns null if there is none.
-    Record takePush(const std::string& name) {
-      const auto push = std::ranges::find_if(pushes, [&](const Record& push) {
-        return member(push, push["__cmd"] == "gameplay" ? "event" : "__cmd") == name;
+
+    // Sends a request, such as "deck.save" or "misc: practice_reward", and returns the server's answer, or
+    // null if the server rejected the request.
+    Record request(const std::string& name, Record data = Record::object()) {
+      std::optional<Record> answer;
+      const net::SentRequest sent = send(name, std::move(data), [&](const runtime::RecordPtr& given) {
+        answer = given ? *given : Record();
       });
-      if (push == pushes.end()) return nullptr;
-      Record heard = *push;
-      pushes.erase(push);
-      return heard;
+      EXPECT_TRUE(sent.sent()) << name;
+      EXPECT_TRUE(test.runUntil([&] { return answer.has_value(); })) << name << ": no answer";
+      return answer.value_or(nullptr);
+    }
+    // Like `request`, but doesn't wait for the answer.
+    net::SentRequest send(const std::string& name, Record data, net::AnswerCallback on_answer) {
+      const std::size_t colon = name.find(": ");
+      if (colon == name.npos) return link.enqueueRequest(name, std::move(data), std::move(on_answer));
+      data["command"] = name.substr(colon + 2);
+      return link.enqueueRequest(name.substr(0, colon) + ".commands", std::move(data), std::move(on_answer));
+    }
+    // Removes the first message with this "__cmd" from `messages` and returns it, or null if there is none.
+    // Messages of a duel are found by their "event" instead.
+    Record takeMessage(const std::string& name) {
+      const auto found = std::ranges::find_if(messages, [&](const Record& message) {
+        return member(message, message["__cmd"] == "gameplay" ? "event" : "__cmd") == name;
+      });
+      if (found == messages.end()) return nullptr;
+      Record message = *found;
+      messages.erase(found);
+      return message;
     }
   };
 
@@ -68,74 +96,111 @@ struct GameFixture : testing::Test {
   }
 
   std::shared_ptr<runtime::ManualClock> clock = std::make_shared<runtime::ManualClock>();
-  std::vector<std::string> logged;
+  std::vector<std::string> serverLog;
   runtime::Log log;
   std::unique_ptr<server::GameServer> server;
   std::deque<std::unique_ptr<Client>> clients;
 
   GameFixture() {
-    clock->startedAt = 1.7e12;
-    log.sink = [this](const std::string& line) { logged.push_back(line); };
-    start({.port = 0});
+    clock->startedAt = 1.7e12;  // 14 November 2023
+    log.sink = [this](const std::string& line) { serverLog.push_back(line); };
+    restartServer({.port = 0});
   }
-  void start(const server::GameServer::Options& options) {
-    server = std::make_unique<server::GameServer>(rules(), *clock, log, options);
+  // Players are only kept if `options` name a database file.
+  void restartServer(const server::GameServer::Options& options, const server::Rules& gameRules = rules()) {
+    stopServer();
+    server = std::make_unique<server::GameServer>(gameRules, *clock, log, options);
   }
+  // Starts a server without players, where each new one gets the possessions of a player in server.json:
+  // "rich" has most buildings and a clan, "founder" is as rich but has no clan, and "keeper" is a rich
+  // superuser.
+  void restartServerWithPlayersLike(const std::string& model) {
+    restartServer({.port = 0, .newPlayersModel = model});
+  }
+  void stopServer() { server.reset(); }
 
-  void turn() {
+  // Lets all clients and the server handle what has arrived, once.
+  void runLoopTurn() {
     for (const auto& client : clients) client->application.turn();
     server->turn(0);
     awaitSentPackets();
   }
-  // Runs clients and server until `done` returns true, while the game's clock stands still. Returns false if
-  // that never happens.
-  bool until(const std::function<bool()>& done) {
+  // Runs clients and server until `done` returns true, while the clock stands still. Returns false if that
+  // never happens.
+  bool runUntil(const std::function<bool()>& done) {
     for (int i = 0; i < 4000; ++i) {
       if (done()) return true;
-      turn();
+      runLoopTurn();
     }
     return false;
   }
-  void settle() {
-    for (int i = 0; i < 40; ++i) turn();
+  // Runs clients and server until all messages have arrived, while the clock stands still.
+  void deliverMessages() {
+    for (int i = 0; i < 40; ++i) runLoopTurn();
   }
-  void pass(double milliseconds) {
-    for (; milliseconds > 0; milliseconds -= 250) {
-      clock->advance(std::min(milliseconds, 250.0));
-      turn();
+  // Runs clients and server for this time of the clock.
+  void pass(Milliseconds time) {
+    for (; time > 0ms; time -= 250ms) {
+      skipTime(std::min(time, Milliseconds(250)));
+      runLoopTurn();
     }
-    settle();
+    deliverMessages();
   }
+  // Advances the clock at once. Clients and server don't run meanwhile, as if the machine had been suspended.
+  void skipTime(Milliseconds time) { clock->advance(time.count()); }
+  // Changes the date without any time passing, as if somebody had set the machine's clock.
+  void moveSystemClock(Milliseconds change) { clock->startedAt += change.count(); }
 
+  // Logs a player in, who is registered if the name is new. Another client of the same player loses its
+  // session.
   Client& logIn(const std::string& name, Record auth = {}) {
-    clients.push_back(std::make_unique<Client>(clock, server->address(), name, std::move(auth)));
-    Client& client = *clients.back();
-    EXPECT_TRUE(until([&] { return client.connected || !client.refusal.empty(); })) << name;
+    Client& client = startLogin(name, std::move(auth));
+    EXPECT_TRUE(runUntil([&] { return client.isLoggedIn || !client.loginError.empty(); })) << name;
     return client;
   }
-  // Sends a request and returns the answer, or null if the request was rejected.
-  Record ask(Client& client, const std::string& name, Record data = Record::object()) {
-    std::optional<Record> answer;
-    const auto sent = client.link.enqueueRequest(
-        name, std::move(data), [&](const runtime::RecordPtr& given) { answer = given ? *given : Record(); });
-    EXPECT_TRUE(sent.sent()) << name;
-    EXPECT_TRUE(until([&] { return answer.has_value(); })) << name << ": no answer";
-    return answer.value_or(nullptr);
+  Client& startLogin(const std::string& name, Record auth = {}) {
+    clients.push_back(std::make_unique<Client>(*this, clock, server->address(), name, std::move(auth)));
+    return *clients.back();
   }
-  static bool isRefused(const Record& answer) { return answer.is_null() || answer.contains("error"); }
-  // Sends a request that belongs to a family, such as command(anna, "misc", "practice_reward").
-  Record command(Client& client, const std::string& family, const std::string& name,
-                 Record data = Record::object()) {
-    data["command"] = name;
-    return ask(client, family + ".commands", std::move(data));
+  // Closes the game on a player's device.
+  void closeClient(const Client& closed) {
+    std::erase_if(clients, [&](const auto& client) { return client.get() == &closed; });
   }
-  // The player's saved record
-  Record saved(const std::string& name) {
+  void closeAllClients() { clients.clear(); }
+  static constexpr auto sessionTimeout = 31s;  // the server ends sessions after 30 s without a request
+
+  // The server has rejected the request.
+  static bool isRejected(const Record& answer) { return answer.is_null(); }
+  // The server has rejected the request, or its answer contains an error.
+  static bool hasFailed(const Record& answer) { return isRejected(answer) || answer.contains("error"); }
+
+  // What the server has saved about a player: "user" for what the player owns and has achieved, "session" for
+  // the rest of the login record, and fields that clients don't get.
+  Record savedPlayer(const std::string& name) {
     return server->database.find(server::Database::Table::players, "se@" + name).value();
   }
-  void edit(const std::string& name, const std::function<void(Record& player)>& change) {
-    Record player = saved(name);
+  Record savedUser(const std::string& name) { return savedPlayer(name)["user"]; }
+  int savedCoins(const std::string& name) { return savedUser(name)["free_soft_currency"]; }
+  int savedEmeralds(const std::string& name) { return savedUser(name)["free_hard_currency"]; }
+  // How many of this card or other item the player owns
+  int savedCopies(const std::string& name, const std::string& item) {
+    return runtime::toInteger(member(member(savedUser(name)["inv_items"]["items"], item), "N"));
+  }
+  void editPlayer(const std::string& name, const std::function<void(Record& player)>& change) {
+    Record player = savedPlayer(name);
     change(player);
     server->database.save(server::Database::Table::players, "se@" + name, player);
+  }
+  // The player's mail, newest first
+  Record savedMail(const std::string& name) {
+    return server->database.find(server::Database::Table::mailboxes, "se@" + name).value();
+  }
+  Record savedClan(const std::string& tag) {
+    return server->database.find(server::Database::Table::clans, server::Clan::keyOf(tag)).value();
+  }
+  void editClan(const std::string& tag, const std::function<void(Record& clan)>& change) {
+    Record clan = savedClan(tag);
+    change(clan);
+    server->database.save(server::Database::Table::clans, server::Clan::keyOf(tag), clan);
   }
 };

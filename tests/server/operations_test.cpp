@@ -16,55 +16,51 @@ using testing::Contains, testing::HasSubstr, testing::Not;
 
 struct OperationsTest : GameFixture {
   Client& anna = logIn("anna");
-
-  Record user() { return saved("anna")["user"]; }
-  int owned(const char* item) {
-    return runtime::toInteger(member(member(user()["inv_items"]["items"], item), "N"));
-  }
 };
 
 TEST_F(OperationsTest, LessonsAndQuestsArePaidOnce) {
-  const int coins = user()["free_soft_currency"], step = rules().variables.TUTORIAL_STEP_REWARD;
+  const int coins = savedCoins("anna"), step = rules().variables.TUTORIAL_STEP_REWARD;
   const auto finish = [&](const char* stage, int steps) {
-    return command(anna, "misc", "finalize_tutorial", {{"sku_id", stage}, {"steps_done", steps}});
+    return anna.request("misc: finalize_tutorial", {{"sku_id", stage}, {"steps_done", steps}});
   };
   const int all = coins + (lobby::TutorialStages::find("tut_fd")->steps + 1) * step;
   EXPECT_EQ(finish("tut_fd", 1000)["softcurrency"], all);
   EXPECT_EQ(finish("tut_fd", 15)["softcurrency"], all) << "another device has already reported it";
   EXPECT_EQ(finish("tut_complex", -1)["softcurrency"], all) << "a skipped lesson isn't paid";
-  EXPECT_TRUE(finish("bld_castle", 5).is_null());
+  EXPECT_TRUE(isRejected(finish("bld_castle", 5)));
   EXPECT_EQ(finish("tut_goldmine", -214748366)["softcurrency"], all);
 
-  const auto collect = [&] { return command(anna, "misc", "consume_quest_reward", {{"id", "daily_duels"}}); };
-  EXPECT_TRUE(collect().is_null()) << "the quest isn't complete";
-  edit("anna", [](Record& player) {
+  const auto collect = [&] { return anna.request("misc: consume_quest_reward", {{"id", "daily_duels"}}); };
+  EXPECT_TRUE(isRejected(collect())) << "the quest isn't complete";
+  editPlayer("anna", [](Record& player) {
     player["session"]["daily_quests"]["daily_duels"][0] = 3;
     player["session"]["daily_quests"]["daily_upgrades"][1] = 30;  // as in older rules
   });
   const Record reward = collect();
   EXPECT_EQ(reward["softcurrency_gain"], 300);
   EXPECT_EQ(reward["rating_gain"], 10);
-  EXPECT_TRUE(collect().is_null());
+  EXPECT_TRUE(isRejected(collect()));
   const Record late{{"id", "daily_duels"}, {"__price", Record::object()}};  // as the player saw it yesterday
-  EXPECT_EQ(command(anna, "misc", "consume_quest_reward", late)["error"], "other_price")
+  EXPECT_EQ(anna.request("misc: consume_quest_reward", late)["error"], "other_price")
       << "yesterday's quest was paid overnight";
-  pass(0);
+  deliverMessages();
   // The player registered late in the evening, and days end at one o'clock.
   const Record anew = rules().value("players.new.session.daily_quests");
   for (const bool isNextDay : {false, true}) {
-    edit("anna",
-         [](Record& player) { player["session"]["next_day_time_ms"] = 24 * 3600e3; });  // as in older records
-    clock->advance(isNextDay ? 0.2 * 3600e3 : 2.7 * 3600e3);
-    settle();
-    EXPECT_TRUE(logIn("anna").connected);
-    EXPECT_EQ(saved("anna")["session"]["daily_quests"] == anew, isNextDay);
+    editPlayer("anna", [](Record& player) {
+      player["session"]["next_day_time_ms"] = 24 * 3600e3;  // as in older records
+    });
+    skipTime(isNextDay ? 0.2h : 2.7h);
+    deliverMessages();
+    EXPECT_TRUE(logIn("anna").isLoggedIn);
+    EXPECT_EQ(savedPlayer("anna")["session"]["daily_quests"] == anew, isNextDay);
   }
-  EXPECT_EQ(saved("anna")["session"]["dailybonus_slot"], 0);
+  EXPECT_EQ(savedPlayer("anna")["session"]["dailybonus_slot"], 0);
 }
 
 TEST_F(OperationsTest, UncollectedQuestRewardsArePaidTheNextDay) {
   const int done = lobby::DailyQuest::CONSUMED;
-  edit("anna", [&](Record& player) {
+  editPlayer("anna", [&](Record& player) {
     for (const auto& [quest, progress] : {std::pair("daily_duels", 3),
                                           {"daily_duel_victories", 2},  // hidden behind the quest for duels
                                           {"daily_boss_fights", 1},
@@ -72,19 +68,20 @@ TEST_F(OperationsTest, UncollectedQuestRewardsArePaidTheNextDay) {
                                           {"daily_upgrades", done}})
       player["session"]["daily_quests"][quest][0] = progress;
   });
-  EXPECT_TRUE(command(anna, "misc", "consume_quest_reward", {{"id", "daily_raids"}}).is_null())
+  EXPECT_TRUE(isRejected(anna.request("misc: consume_quest_reward", {{"id", "daily_raids"}})))
       << "hidden behind the quest for bosses";
-  const Record before = user();
-  clock->advance(24 * 3600e3);
+  const Record before = savedUser("anna");
+  skipTime(24h);
   for (int login = 0; login < 2; ++login) {
     logIn("anna");
-    EXPECT_EQ(user()["free_soft_currency"], int(before["free_soft_currency"]) + 300);
-    EXPECT_EQ(user()["free_hard_currency"], int(before["free_hard_currency"]) + 5);
-    EXPECT_EQ(user()["rating"], 20);
-    EXPECT_EQ(user()["stats"]["quests_done"], 2);
+    EXPECT_EQ(savedCoins("anna"), int(before["free_soft_currency"]) + 300);
+    EXPECT_EQ(savedEmeralds("anna"), int(before["free_hard_currency"]) + 5);
+    EXPECT_EQ(savedUser("anna")["rating"], 20);
+    EXPECT_EQ(savedUser("anna")["stats"]["quests_done"], 2);
   }
-  EXPECT_EQ(saved("anna")["session"]["daily_quests"], rules().value("players.new.session.daily_quests"));
-  const Record letters = server->database.find(server::Database::Table::mailboxes, "se@anna").value();
+  EXPECT_EQ(savedPlayer("anna")["session"]["daily_quests"],
+            rules().value("players.new.session.daily_quests"));
+  const Record letters = savedMail("anna");
   EXPECT_EQ(letters[0]["kind"], "DAILY_QUESTS");
   EXPECT_EQ(letters[0]["attachment"],
             Record({{"softcurrency_gain", 300}, {"rating_gain", 20}, {"hardcurrency_gain", 5}}));
@@ -93,36 +90,36 @@ TEST_F(OperationsTest, UncollectedQuestRewardsArePaidTheNextDay) {
 
 TEST_F(OperationsTest, EachAchievementIsPaidOnce) {
   const auto collect = [&](int row, const Record& slots) {
-    return command(anna, "misc", "collect_achievement_reward", {{"row_index", row}, {"reward_slots", slots}});
+    return anna.request("misc: collect_achievement_reward", {{"row_index", row}, {"reward_slots", slots}});
   };
   const int badges = 1 << 12 | 1 << 15;  // the first tier of two categories, on the second page
-  edit("anna", [&](Record& player) { player["user"]["achievements"] = badges; });
+  editPlayer("anna", [&](Record& player) { player["user"]["achievements"] = badges; });
   const std::uint32_t each = rules().variables.ACHIEVEMENT_REWARDS[3];
   const Record refused[] = {{0, 2}, {0, 0}, {9}, Record::array(), nullptr};
-  for (const Record& slots : refused) EXPECT_TRUE(collect(3, slots).is_null()) << slots;
-  EXPECT_TRUE(collect(0, {0}).is_null());
-  EXPECT_TRUE(collect(6, {0}).is_null());
+  for (const Record& slots : refused) EXPECT_TRUE(isRejected(collect(3, slots))) << slots;
+  EXPECT_TRUE(isRejected(collect(0, {0})));
+  EXPECT_TRUE(isRejected(collect(6, {0})));
   EXPECT_EQ(collect(3, {0, 1})["hardcurrency_gain"], 2 * each);
-  EXPECT_TRUE(collect(3, {1}).is_null());
+  EXPECT_TRUE(isRejected(collect(3, {1})));
 }
 
 TEST_F(OperationsTest, DailyBonusIsPaidOnceADayFromTheSecondDay) {
-  const auto collect = [&] { return command(anna, "misc", "collect_dailybonus"); };
-  EXPECT_TRUE(collect().is_null()) << "no bonus on the first day";
+  const auto collect = [&] { return anna.request("misc: collect_dailybonus"); };
+  EXPECT_TRUE(isRejected(collect())) << "no bonus on the first day";
   const std::vector<lobby::DailyBonus>& bonuses = rules().variables.dailybonus_tab;
   for (std::uint32_t day = 0; day < bonuses.size(); ++day) {
-    edit("anna", [&](Record& player) { player["session"]["dailybonus_slot"] = day; });
+    editPlayer("anna", [&](Record& player) { player["session"]["dailybonus_slot"] = day; });
     const Record bonus = collect();
     const char* const gain = bonuses[day].kind == "SOFTCURRENCY"   ? "softcurrency_gain"
                              : bonuses[day].kind == "HARDCURRENCY" ? "hardcurrency_gain"
                                                                    : "shards_gain";
     EXPECT_EQ(bonus[gain], bonuses[day].amount) << day;
-    EXPECT_TRUE(collect().is_null());
+    EXPECT_TRUE(isRejected(collect()));
   }
 }
 
 TEST_F(OperationsTest, InvalidDecksAreNotSaved) {
-  edit("anna", [](Record& player) {
+  editPlayer("anna", [](Record& player) {
     Record& items = player["user"]["inv_items"]["items"];
     for (const char* card : {"sp_red_smash", "sp_red_banish", "sp_blue_clone", "sp_blue_mirror"})
       items[card] = {{"N", 4}};
@@ -146,50 +143,52 @@ TEST_F(OperationsTest, InvalidDecksAreNotSaved) {
       {"c_red_musketer:1;c_red_musketer:1", false},
   };
   for (const auto& [deck, allowed] : decks) {
-    EXPECT_NE(isRefused(ask(anna, "deck.save", {{"deck_preset2", deck}, {"curr_deck_preset", 1}})), allowed)
+    EXPECT_NE(hasFailed(anna.request("deck.save", {{"deck_preset2", deck}, {"curr_deck_preset", 1}})),
+              allowed)
         << deck;
   }
-  EXPECT_EQ(user()["deck2"], "sp_blue_clone:1;sp_red_banish:1;sp_red_smash:1");
-  EXPECT_EQ(user()["curr_deck_preset"], 1);
-  EXPECT_TRUE(ask(anna, "matchmaker.enqueue", {{"v", 20}, {"maps_list", {"l1_morv_4x4"}}}).is_null())
+  EXPECT_EQ(savedUser("anna")["deck2"], "sp_blue_clone:1;sp_red_banish:1;sp_red_smash:1");
+  EXPECT_EQ(savedUser("anna")["curr_deck_preset"], 1);
+  EXPECT_TRUE(isRejected(anna.request("matchmaker.enqueue", {{"v", 20}, {"maps_list", {"l1_morv_4x4"}}})))
       << "the deck is incomplete";
 }
 
 TEST_F(OperationsTest, OthersSeeOnlyCleanNamesAndAllowedPictures) {
   const std::string tooLong(1000, 'x');
-  ask(anna, "personal_data.update",
+  anna.request(
+      "personal_data.update",
       {{"name", "Анна" + tooLong}, {"age", 30}, {"avatar_url", server->address() + "/images/b.jpg"}});
-  Record data = saved("anna")["session"]["personal_data"];
+  Record data = savedPlayer("anna")["session"]["personal_data"];
   EXPECT_EQ(data["name"], "Анна" + tooLong.substr(0, 36));
   EXPECT_EQ(data["avatar_url"], server->address() + "/images/b.jpg");
-  ask(anna, "personal_data.update", {{"name", "Anna"}, {"fixate", true}});
+  anna.request("personal_data.update", {{"name", "Anna"}, {"fixate", true}});
   for (const std::string url :
        {"file:///etc/passwd", "default://../../secret", "javascript:1", tooLong.c_str()}) {
-    ask(anna, "personal_data.update", {{"name", "Somebody"}, {"avatar_url", url}});
-    EXPECT_EQ(saved("anna")["session"]["personal_data"]["avatar_url"], "?") << url;
+    anna.request("personal_data.update", {{"name", "Somebody"}, {"avatar_url", url}});
+    EXPECT_EQ(savedPlayer("anna")["session"]["personal_data"]["avatar_url"], "?") << url;
   }
-  ask(anna, "personal_data.update", {{"avatar_url", "default://avatar_1.png"}});
-  data = saved("anna")["session"]["personal_data"];
+  anna.request("personal_data.update", {{"avatar_url", "default://avatar_1.png"}});
+  data = savedPlayer("anna")["session"]["personal_data"];
   EXPECT_EQ(data["avatar_url"], "default://avatar_1.png");
   EXPECT_EQ(data["name"], "Anna") << "that name was fixed";
 
   for (const char* nothing :
        {"", " \u00A0", "\u3164", "\u2800\u2800", "\u200D\uFE0F", "\u0301", "\uE000", "\U0001BCA0"}) {
-    ask(anna, "personal_data.update", {{"name", nothing}, {"fixate", true}});
-    EXPECT_EQ(saved("anna")["session"]["personal_data"]["name"], "Anna") << "the name would be invisible";
+    anna.request("personal_data.update", {{"name", nothing}, {"fixate", true}});
+    EXPECT_EQ(savedPlayer("anna")["session"]["personal_data"]["name"], "Anna")
+        << "the name would be invisible";
   }
-  command(anna, "misc", "support_ticket",
-          {{"text", "help\nse@otto may \u009B31m" + std::string(100000, 'x')}});
-  EXPECT_TRUE(command(anna, "misc", "support_ticket", {{"text", "Помогите"}}).is_null())
+  anna.request("misc: support_ticket", {{"text", "help\nse@otto may \u009B31m" + std::string(100000, 'x')}});
+  EXPECT_TRUE(isRejected(anna.request("misc: support_ticket", {{"text", "Помогите"}})))
       << "one support request a day";
-  clock->advance(20 * 3600e3);
+  skipTime(20h);
   for (int i = 0; i < 15; ++i) {  // more than the log allows for a client
-    command(anna, "misc", "client.uncaught_error", {{"error", std::string(2000, 'x')}});
+    anna.request("misc: client.uncaught_error", {{"error", std::string(2000, 'x')}});
   }
-  EXPECT_FALSE(command(anna, "misc", "support_ticket", {{"text", "Помогите"}}).is_null());
-  EXPECT_THAT(logged.back(), testing::HasSubstr("\"Помогите\""));
-  ask(anna, "deck.save", {{"deck_preset1", "a\nse@otto has won\x1b[2J"}});
-  for (const std::string& line : logged) {
+  EXPECT_FALSE(isRejected(anna.request("misc: support_ticket", {{"text", "Помогите"}})));
+  EXPECT_THAT(serverLog.back(), testing::HasSubstr("\"Помогите\""));
+  anna.request("deck.save", {{"deck_preset1", "a\nse@otto has won\x1b[2J"}});
+  for (const std::string& line : serverLog) {
     EXPECT_THAT(line, testing::Not(testing::ContainsRegex("[\x01-\x1F]|\xC2\x9B")))
         << "a forged line in the log";
     EXPECT_LT(line.size(), 2500u);
@@ -197,65 +196,65 @@ TEST_F(OperationsTest, OthersSeeOnlyCleanNamesAndAllowedPictures) {
 }
 
 TEST_F(OperationsTest, DungeonRunsAreChargedAndRewardedOnce) {
-  EXPECT_TRUE(command(anna, "misc", "enter_dungeon").is_null()) << "only for clan members";
-  edit("anna", [](Record& player) {
+  EXPECT_TRUE(isRejected(anna.request("misc: enter_dungeon"))) << "only for clan members";
+  editPlayer("anna", [](Record& player) {
     player["user"]["inv_items"]["items"]["bld_clanhall"] = {{"N", 1}, {"L", 0}};
     player["user"]["free_hard_currency"] = 500;
   });
-  EXPECT_TRUE(command(anna, "clan", "join", {{"tag", "Green Oath"}}).contains("clan"));
-  const Record run = command(anna, "misc", "enter_dungeon");
+  EXPECT_TRUE(anna.request("clan: join", {{"tag", "Green Oath"}}).contains("clan"));
+  const Record run = anna.request("misc: enter_dungeon");
   EXPECT_EQ(run["hardcurrency"], 500 - rules().variables.DUNGEON_PRICE);
   const Record exit = {{"boss_defeated", true}, {"mobs_defeated", 10}, {"chest_received", true}};
-  clock->advance(15000);
-  const Record loot = command(anna, "misc", "exit_dungeon", exit);
+  skipTime(15s);
+  const Record loot = anna.request("misc: exit_dungeon", exit);
   EXPECT_EQ(loot.contains("recipe_reward"), run["boss_encounter_room"] != -1);
   EXPECT_EQ(loot.contains("chest_reward_type"), run["chest_encounter_room"] != -1);
   EXPECT_EQ(loot["mobs_reward"], 10 * rules().number("rules.dungeon.coins_per_mob"));
-  EXPECT_TRUE(command(anna, "misc", "exit_dungeon", exit).is_null());
+  EXPECT_TRUE(isRejected(anna.request("misc: exit_dungeon", exit)));
 
-  edit("anna", [](Record& player) { player["user"]["free_hard_currency"] = 100'000; });
+  editPlayer("anna", [](Record& player) { player["user"]["free_hard_currency"] = 100'000; });
   for (int i = 0; i < 100; ++i) {
-    const Record next = command(anna, "misc", "enter_dungeon");
+    const Record next = anna.request("misc: enter_dungeon");
     EXPECT_NE(next["boss_encounter_room"], next["chest_encounter_room"])
         << "boss and chest must be in different rooms";
-    const Record none = command(anna, "misc", "exit_dungeon", exit);
+    const Record none = anna.request("misc: exit_dungeon", exit);
     EXPECT_EQ(none["mobs_reward"], 0) << "no reward without any time in the dungeon";
     EXPECT_FALSE(none.contains("recipe_reward") || none.contains("chest_reward_type"));
   }
-  command(anna, "misc", "enter_dungeon", {{"__once", "entry"}});
-  clock->advance(3600e3);
-  const Record left = command(anna, "misc", "exit_dungeon", {{"mobs_defeated", -1}, {"given_up", {"entry"}}});
+  anna.request("misc: enter_dungeon", {{"__once", "entry"}});
+  skipTime(1h);
+  const Record left = anna.request("misc: exit_dungeon", {{"mobs_defeated", -1}, {"given_up", {"entry"}}});
   EXPECT_EQ(left["mobs_reward"], 0);
-  EXPECT_FALSE(saved("anna")["session"].contains("dungeon_is_paid"))
+  EXPECT_FALSE(savedPlayer("anna")["session"].contains("dungeon_is_paid"))
       << "otherwise the lobby would offer the next run for free";
-  const int emeralds = user()["free_hard_currency"];
-  EXPECT_TRUE(command(anna, "misc", "enter_dungeon").contains("boss_encounter_room"));
-  EXPECT_EQ(user()["free_hard_currency"], emeralds - rules().variables.DUNGEON_PRICE)
+  const int emeralds = savedEmeralds("anna");
+  EXPECT_TRUE(anna.request("misc: enter_dungeon").contains("boss_encounter_room"));
+  EXPECT_EQ(savedEmeralds("anna"), emeralds - rules().variables.DUNGEON_PRICE)
       << "the finished run can't be entered again for free";
 }
 
 TEST_F(OperationsTest, EachPortalChallengeUsesUpASeal) {
   const auto end = [&](int trial, bool victory, int progress = 0) {
-    return command(anna, "portal", "challenge_result",
-                   {{"challenge_idx", trial}, {"victory", victory}, {"extra", progress}});
+    return anna.request("portal: challenge_result",
+                        {{"challenge_idx", trial}, {"victory", victory}, {"extra", progress}});
   };
   EXPECT_GT(end(0, true)["softcurrency_gain"], 0);
-  EXPECT_EQ(owned("seal2"), 1);
-  EXPECT_TRUE(end(0, true).is_null()) << "the white seal regenerates slowly";
-  edit("anna", [](Record& player) { player["user"]["free_hard_currency"] = 1000; });
-  const Record whole = command(anna, "portal", "speedup_white_seal");
+  EXPECT_EQ(savedCopies("anna", "seal2"), 1);
+  EXPECT_TRUE(isRejected(end(0, true))) << "the white seal regenerates slowly";
+  editPlayer("anna", [](Record& player) { player["user"]["free_hard_currency"] = 1000; });
+  const Record whole = anna.request("portal: speedup_white_seal");
   EXPECT_LT(whole["hardcurrency"], 1000);
-  EXPECT_EQ(command(anna, "portal", "speedup_white_seal")["hardcurrency"], whole["hardcurrency"]);
-  EXPECT_FALSE(end(0, false).is_null());
-  EXPECT_TRUE(end(1, true).is_null());
+  EXPECT_EQ(anna.request("portal: speedup_white_seal")["hardcurrency"], whole["hardcurrency"]);
+  EXPECT_FALSE(isRejected(end(0, false)));
+  EXPECT_TRUE(isRejected(end(1, true)));
   const auto walk = [&](int progress) {
-    edit("anna", [](Record& player) { player["user"]["inv_items"]["items"]["seal3"] = {{"N", 5}}; });
+    editPlayer("anna", [](Record& player) { player["user"]["inv_items"]["items"]["seal3"] = {{"N", 5}}; });
     return end(2, true, progress);
   };
   const Record won = walk(12);
-  EXPECT_EQ(owned("seal3"), 0);
-  EXPECT_EQ(owned(won["reward_shard_id"].get<std::string>().c_str()), won["reward_shards"]);
-  EXPECT_EQ(user()["stats"]["portals_completed"], 1);
+  EXPECT_EQ(savedCopies("anna", "seal3"), 0);
+  EXPECT_EQ(savedCopies("anna", won["reward_shard_id"]), won["reward_shards"]);
+  EXPECT_EQ(savedUser("anna")["stats"]["portals_completed"], 1);
 
   const Record turnedBackEarly = walk(5);
   EXPECT_LT(turnedBackEarly["softcurrency_gain"], won["softcurrency_gain"]);
@@ -263,25 +262,23 @@ TEST_F(OperationsTest, EachPortalChallengeUsesUpASeal) {
   EXPECT_GT(turnedBackEarly["reward_shards"], 0);
   const Record wholePath = walk(21);
   EXPECT_FALSE(wholePath.contains("reward_shards"));
-  EXPECT_EQ(owned(wholePath["reward_card_id"].get<std::string>().c_str()), 1)
-      << "the whole way gives the complete card";
+  EXPECT_EQ(savedCopies("anna", wholePath["reward_card_id"]), 1) << "the whole way gives the complete card";
 }
 
 TEST_F(OperationsTest, EachRaidIsPaidOnce) {
   Client& vera = logIn("vera");
-  ask(vera, "personal_data.update", {{"name", "Vera"}});
+  vera.request("personal_data.update", {{"name", "Vera"}});
   server->game().change([&] {
     for (const char* alone : {"se@anna", "se@vera"}) server->game().player(alone).user()["rating"] = 9000;
   });
-  const auto search = [&] { return command(anna, "raid", "search_candidates")["candidates"]; };
+  const auto search = [&] { return anna.request("raid: search_candidates")["candidates"]; };
   const auto choose = [&](const Record& victim, int slot) {
-    return command(anna, "raid", "choose_opponent", {{"qvuid", victim["qvuid"]}, {"index", slot}});
+    return anna.request("raid: choose_opponent", {{"qvuid", victim["qvuid"]}, {"index", slot}});
   };
   const auto finish = [&](const Record& salt, bool victory) {
-    return command(anna, "raid", "finish",
-                   {{"retreat", false},
-                    {"victory", victory},
-                    {"signature", core::calcSignature({victory, false, salt})}});
+    return anna.request("raid: finish", {{"retreat", false},
+                                         {"victory", victory},
+                                         {"signature", core::calcSignature({victory, false, salt})}});
   };
   const Record victims = search();
   ASSERT_EQ(victims.size(), 3u) << "bots fill the list";
@@ -290,49 +287,49 @@ TEST_F(OperationsTest, EachRaidIsPaidOnce) {
   };
   EXPECT_THAT(victims, Contains(isCalled("se@vera")));
   EXPECT_THAT(victims, Not(Contains(isCalled("se@anna")))) << "players can't raid themselves";
-  EXPECT_TRUE(choose(victims[1], 0).is_null()) << "the wrong slot";
+  EXPECT_TRUE(isRejected(choose(victims[1], 0))) << "the wrong slot";
 
   const Record lost = finish(choose(victims[0], 0)["salt"], false)["quest_update"];
   EXPECT_EQ(lost[0], "daily_raids") << "progress of a hidden quest counts, too";
   EXPECT_EQ(lost[1], 1);
-  const int coins = user()["free_soft_currency"], attempts = rules().variables.RAID_MAX_TRIALS;
+  const int coins = savedCoins("anna"), attempts = rules().variables.RAID_MAX_TRIALS;
   const Record raid = choose(victims[1], 1);
-  EXPECT_EQ(user()["raid_trials"], attempts - 2) << "each raid costs an attempt";
-  EXPECT_TRUE(finish("guessed", true).is_null());
-  EXPECT_TRUE(finish(raid["salt"], true).is_null()) << "too fast for a victory";
-  clock->advance(15000);
+  EXPECT_EQ(savedUser("anna")["raid_trials"], attempts - 2) << "each raid costs an attempt";
+  EXPECT_TRUE(isRejected(finish("guessed", true)));
+  EXPECT_TRUE(isRejected(finish(raid["salt"], true))) << "too fast for a victory";
+  skipTime(15s);
   const Record won = finish(raid["salt"], true);
   EXPECT_EQ(won["softcurrency_gain"], rules().variables.REWARD_RAID[1]);
   EXPECT_EQ(won["softcurrency"], coins + won["softcurrency_gain"].get<int>());
   EXPECT_EQ(won["quest_update"][1], 2);
-  EXPECT_TRUE(finish(raid["salt"], true).is_null()) << "paid already";
+  EXPECT_TRUE(isRejected(finish(raid["salt"], true))) << "paid already";
   EXPECT_EQ(finish(choose(victims[2], 2)["salt"], false)["softcurrency"], won["softcurrency"]);
 
   // All attempts are restored together: after some time, or earlier for a price that falls with the remaining
   // time.
-  while (!choose(search()[0], 0).is_null()) continue;
-  EXPECT_EQ(user()["raid_trials"], 0);
-  pass(0);
-  edit("anna", [](Record& player) { player["user"]["free_hard_currency"] = 100; });
-  clock->advance(rules().variables.RAID_RENEWAL_PERIOD * 30e3);
+  while (!isRejected(choose(search()[0], 0))) continue;
+  EXPECT_EQ(savedUser("anna")["raid_trials"], 0);
+  deliverMessages();
+  editPlayer("anna", [](Record& player) { player["user"]["free_hard_currency"] = 100; });
+  skipTime(rules().variables.RAID_RENEWAL_PERIOD * 30s);
   Client& again = logIn("anna");
   const int emeralds = 100 - (rules().variables.RAID_TRIAL_SPEEDUP_PRICE + 1) / 2;
-  EXPECT_EQ(command(again, "raid", "speedup_renewal")["hardcurrency"], emeralds);
-  EXPECT_EQ(user()["raid_trials"], attempts);
-  EXPECT_FALSE(user().contains("raid_trials_reset_ms"));
-  EXPECT_EQ(command(again, "raid", "speedup_renewal")["hardcurrency"], emeralds)
+  EXPECT_EQ(again.request("raid: speedup_renewal")["hardcurrency"], emeralds);
+  EXPECT_EQ(savedUser("anna")["raid_trials"], attempts);
+  EXPECT_FALSE(savedUser("anna").contains("raid_trials_reset_ms"));
+  EXPECT_EQ(again.request("raid: speedup_renewal")["hardcurrency"], emeralds)
       << "nothing to pay if no attempt is missing";
-  edit("anna", [&](Record& player) {
+  editPlayer("anna", [&](Record& player) {
     player["user"]["raid_trials"] = 0;
     player["user"]["raid_trials_reset_ms"] = 1;
   });
-  EXPECT_EQ(command(again, "raid", "speedup_renewal")["hardcurrency"], emeralds)
+  EXPECT_EQ(again.request("raid: speedup_renewal")["hardcurrency"], emeralds)
       << "the attempts were restored by time";
-  EXPECT_EQ(user()["raid_trials"], attempts);
+  EXPECT_EQ(savedUser("anna")["raid_trials"], attempts);
 }
 
 TEST_F(OperationsTest, RaidedBotsAreAboutAsStrongAsTheAttacker) {
-  edit("anna", [](Record& player) {
+  editPlayer("anna", [](Record& player) {
     Record& user = player["user"];
     user["rating"] = 1200;
     user["league"] = 2;
@@ -341,7 +338,7 @@ TEST_F(OperationsTest, RaidedBotsAreAboutAsStrongAsTheAttacker) {
   });
   int higher[3] = {};
   for (int i = 0; i < 20; ++i) {
-    const Record victims = command(anna, "raid", "search_candidates")["candidates"];
+    const Record victims = anna.request("raid: search_candidates")["candidates"];
     for (std::size_t slot = 0; slot < victims.size(); ++slot) {
       const Record& victim = victims[slot];
       EXPECT_EQ(victim["league"], 2);
@@ -358,15 +355,15 @@ TEST_F(OperationsTest, RaidedBotsAreAboutAsStrongAsTheAttacker) {
   EXPECT_LT(higher[1], higher[2]);
 
   for (int i = 0; i < 6; ++i) {  // players who always lose meet weaker victims
-    edit("anna", [](Record& player) { player["user"]["raid_trials"] = 5; });
-    const Record victim = command(anna, "raid", "search_candidates")["candidates"][2];
-    const Record raid = command(anna, "raid", "choose_opponent", {{"index", 2}, {"qvuid", victim["qvuid"]}});
+    editPlayer("anna", [](Record& player) { player["user"]["raid_trials"] = 5; });
+    const Record victim = anna.request("raid: search_candidates")["candidates"][2];
+    const Record raid = anna.request("raid: choose_opponent", {{"index", 2}, {"qvuid", victim["qvuid"]}});
     const std::string signature = core::calcSignature({false, false, raid["salt"]});
-    EXPECT_FALSE(isRefused(command(anna, "raid", "finish", {{"victory", false}, {"signature", signature}})));
+    EXPECT_FALSE(hasFailed(anna.request("raid: finish", {{"victory", false}, {"signature", signature}})));
   }
   int weaker = 0;
   for (int i = 0; i < 20; ++i) {
-    const Record victims = command(anna, "raid", "search_candidates")["candidates"];
+    const Record victims = anna.request("raid: search_candidates")["candidates"];
     for (const Record& victim : victims) {
       const int level = victim["grinds"]["c_red_exorcist"];
       EXPECT_LE(level, 2);
@@ -378,13 +375,14 @@ TEST_F(OperationsTest, RaidedBotsAreAboutAsStrongAsTheAttacker) {
 
 // Players who lose a raid could claim that an answer got lost, to get the attempt back.
 TEST_F(OperationsTest, OnlyAFewRaidAttemptsAreRefundedAfterLostAnswers) {
-  const Record victim = command(anna, "raid", "search_candidates")["candidates"][0];
+  const Record victim = anna.request("raid: search_candidates")["candidates"][0];
   std::string last;
   const auto raid = [&](const std::string& number) {
-    command(*clients.back(), "raid", "choose_opponent",
-            {{"qvuid", victim["qvuid"]}, {"index", 0}, {"__once", number}, {"given_up", {last}}});
+    clients.back()->request(
+        "raid: choose_opponent",
+        {{"qvuid", victim["qvuid"]}, {"index", 0}, {"__once", number}, {"given_up", {last}}});
     last = number;
-    return user()["raid_trials"].get<int>();
+    return savedUser("anna")["raid_trials"].get<int>();
   };
   const int most = rules().variables.RAID_MAX_TRIALS;
   EXPECT_EQ(raid("1"), most - 1);
@@ -392,21 +390,22 @@ TEST_F(OperationsTest, OnlyAFewRaidAttemptsAreRefundedAfterLostAnswers) {
   EXPECT_EQ(raid("3"), most - 1);
   EXPECT_EQ(raid("4"), most - 2);
   for (int i = 5; i < most + 3; ++i) raid(std::to_string(i));
-  EXPECT_EQ(user()["raid_trials"], 0);
+  EXPECT_EQ(savedUser("anna")["raid_trials"], 0);
   EXPECT_EQ(std::ranges::count_if(
-                logged, [](const auto& line) { return line.find("interrupted more raids") != line.npos; }),
+                serverLog, [](const auto& line) { return line.find("interrupted more raids") != line.npos; }),
             1);
-  clock->advance(rules().variables.RAID_RENEWAL_PERIOD * 60e3);
+  skipTime(rules().variables.RAID_RENEWAL_PERIOD * 1min);
   logIn("anna");
   EXPECT_EQ(raid("99"), most - 1);
   EXPECT_EQ(raid("100"), most - 1) << "the limit starts again when all attempts are restored";
-  edit("anna", [](Record& player) {
+  editPlayer("anna", [](Record& player) {
     player["user"]["raid_trials"] = 0;
     player["user"]["raid_trials_reset_ms"] = 2e9;
   });
-  command(*clients.back(), "raid", "search_candidates", {{"__once", "101"}, {"given_up", {last}}});
-  EXPECT_EQ(user()["raid_trials"], 1);
-  EXPECT_FALSE(user().contains("raid_trials_reset_ms")) << "no waiting time while attempts are left";
+  clients.back()->request("raid: search_candidates", {{"__once", "101"}, {"given_up", {last}}});
+  EXPECT_EQ(savedUser("anna")["raid_trials"], 1);
+  EXPECT_FALSE(savedUser("anna").contains("raid_trials_reset_ms"))
+      << "no waiting time while attempts are left";
 }
 
 // Fields in an order in which they can be explored: the castle's neighbours, theirs, and so on
@@ -430,9 +429,9 @@ TEST_F(OperationsTest, EachExploredFieldCostsAPoint) {
   std::uint32_t fields = 0;
   for (std::uint32_t i = 0; i < 40; ++i) {
     const std::uint32_t word = wordOf(fieldAt(i), found);
-    fields += !command(anna, "worldmap", "commit_queue",
-                       {{"queue", std::to_string(i) + ";" + std::to_string(word)}, {"expts_used", 1}})
-                   .is_null();
+    fields += !isRejected(
+        anna.request("worldmap: commit_queue",
+                     {{"queue", std::to_string(i) + ";" + std::to_string(word)}, {"expts_used", 1}}));
   }
   EXPECT_EQ(fields, rules().variables.EXPLORATION_POINTS_CAP);
 }
@@ -454,13 +453,13 @@ TEST_F(OperationsTest, LateExplorationReportsOfAnotherDeviceAreMerged) {
       queue += (queue.empty() ? "" : ";") + std::to_string(slot) + ";" +
                std::to_string(wordOf(fieldAt(changes[slot].first), changes[slot].second));
     }
-    return !command(anna, "worldmap", "commit_queue", {{"queue", queue}, {"expts_used", points}}).is_null();
+    return !isRejected(anna.request("worldmap: commit_queue", {{"queue", queue}, {"expts_used", points}}));
   };
   EXPECT_TRUE(commit({{here, explored}, {between, locked}, {behind, open}}, 1));
   EXPECT_TRUE(commit({{there, explored}, {between, open}, {behind, misty}, {here, open}}, 1));
   std::map<std::uint32_t, std::uint32_t> states;
   for (const std::uint32_t word :
-       CellWord::unpack(runtime::toText(command(anna, "worldmap", "load")["storage"]))) {
+       CellWord::unpack(runtime::toText(anna.request("worldmap: load")["storage"]))) {
     states[word & CellWord::COORD_BITS_MASK] = Cell::DecodeState(CellWord::cell(word));
   }
   const auto stateOf = [&](std::size_t field) {
@@ -476,9 +475,9 @@ TEST_F(OperationsTest, LateExplorationReportsOfAnotherDeviceAreMerged) {
 // could by luck.
 TEST_F(OperationsTest, ImplausiblyManyEncountersAreRejected) {
   using core::Cell;
-  edit("anna", [](Record& player) { player["user"]["expts_extra"] = 100000; });
+  editPlayer("anna", [](Record& player) { player["user"]["expts_extra"] = 100000; });
   const auto commit = [&](const std::string& queue, std::uint32_t points) {
-    return !command(anna, "worldmap", "commit_queue", {{"queue", queue}, {"expts_used", points}}).is_null();
+    return !isRejected(anna.request("worldmap: commit_queue", {{"queue", queue}, {"expts_used", points}}));
   };
   Cell mine{.state = Cell::STATE_DISCOVERED,
             .content = Cell::CONTENT_ENCOUNTER,
@@ -547,7 +546,7 @@ TEST_F(OperationsTest, OnlyReachableFieldsCanBeExplored) {
       {"a second castle", {{first, with(explored, Cell::CONTENT_CASTLE)}}, 1, false},
   };
   for (const Case& example : cases) {
-    command(anna, "worldmap", "reset");
+    anna.request("worldmap: reset");
     std::vector<std::size_t> slots;
     std::string queue;
     for (const auto& [field, cell] : example.queue) {
@@ -556,19 +555,19 @@ TEST_F(OperationsTest, OnlyReachableFieldsCanBeExplored) {
                ";" + std::to_string(wordOf(fieldAt(field), cell));
     }
     const auto commit = [&] {
-      return !command(anna, "worldmap", "commit_queue", {{"queue", queue}, {"expts_used", example.points}})
-                  .is_null();
+      return !isRejected(
+          anna.request("worldmap: commit_queue", {{"queue", queue}, {"expts_used", example.points}}));
     };
     EXPECT_EQ(commit(), example.isTaken) << example.what;
     if (!example.isTaken) continue;
-    const Record stored = saved("anna")["worldmap"];
+    const Record stored = savedPlayer("anna")["worldmap"];
     EXPECT_TRUE(commit()) << "a repeated commit is accepted";
-    EXPECT_EQ(saved("anna")["worldmap"], stored);
+    EXPECT_EQ(savedPlayer("anna")["worldmap"], stored);
   }
 }
 
 TEST_F(OperationsTest, HonestExplorationIsAccepted) {
-  edit("anna", [](Record& player) { player["user"]["expts_extra"] = 100000; });
+  editPlayer("anna", [](Record& player) { player["user"]["expts_extra"] = 100000; });
   server::Game& game = server->game();
   core::GameClock time;
   time.setGametime(0);
@@ -607,7 +606,7 @@ TEST_F(OperationsTest, HonestExplorationIsAccepted) {
     }
     request("worldmap: reset", {});
   }
-  EXPECT_GT(saved("anna")["finds"]["fields"], 10000);
+  EXPECT_GT(savedPlayer("anna")["finds"]["fields"], 10000);
 }
 
 TEST_F(OperationsTest, WorldMapIsSavedAndItsEncountersArePaid) {
@@ -622,15 +621,14 @@ TEST_F(OperationsTest, WorldMapIsSavedAndItsEncountersArePaid) {
   const auto commit = [&](std::initializer_list<std::uint32_t> queue, int points) {
     std::string text;
     for (const std::uint32_t number : queue) text += (text.empty() ? "" : ";") + std::to_string(number);
-    return !command(anna, "worldmap", "commit_queue",
-                    {{"queue", text}, {"expts_used", points}, {"respt_used", false}})
-                .is_null();
+    return !isRejected(anna.request("worldmap: commit_queue",
+                                    {{"queue", text}, {"expts_used", points}, {"respt_used", false}}));
   };
   const auto consume = [&](std::uint32_t slot, std::uint32_t word, const char* type, const char* field,
                            const char* value) {
     const std::uint32_t taken = word + (1u << (12 + 9));  // the next value of the content is "consumed"
-    return command(
-        anna, "worldmap", "consume_encounter",
+    return anna.request(
+        "worldmap: consume_encounter",
         {{"index", slot}, {"cell", taken}, {"encounter_type", type}, {field, value}, {"boss_power", 0.5}});
   };
   EXPECT_FALSE(commit({0, coins, 1, chest}, 1)) << "two explored cells cost two points";
@@ -643,51 +641,51 @@ TEST_F(OperationsTest, WorldMapIsSavedAndItsEncountersArePaid) {
   };
   EXPECT_TRUE(commit({3, ground(4)}, static_cast<int>(rate.cap) - 3));
   const auto stay = [&](int minutes) {
-    edit("anna", [&](Record& player) {
+    editPlayer("anna", [&](Record& player) {
       Record& registered = player["user"]["reg_date"];
       registered = registered.get<double>() - minutes * 60e3;
     });
   };
   stay(20 * 10);
-  command(anna, "worldmap", "load");
+  anna.request("worldmap: load");
   stay(25);
   EXPECT_FALSE(commit({4, ground(5)}, static_cast<int>(rate.cap) + 4));
   EXPECT_TRUE(commit({4, ground(5)}, static_cast<int>(rate.cap) + 2))
       << "two points have regenerated meanwhile";
 
-  EXPECT_TRUE(consume(0, coins, "resource", "resource_type", "emeralds").is_null());
+  EXPECT_TRUE(isRejected(consume(0, coins, "resource", "resource_type", "emeralds")));
   EXPECT_GT(consume(7, coins, "resource", "resource_type", "coins")["resource_gain"], 0)
       << "the slot number may be outdated";
-  EXPECT_TRUE(consume(0, coins, "resource", "resource_type", "coins").is_null())
+  EXPECT_TRUE(isRejected(consume(0, coins, "resource", "resource_type", "coins")))
       << "each encounter is paid once";
   EXPECT_FALSE(commit({5, coins}, 0)) << "a consumed encounter can't come back";
 
   EXPECT_EQ(consume(1, chest, "chest", "chest_type", "BIG")["trophy_chest"]["error"], "missing_building");
-  edit("anna", [](Record& player) {
+  editPlayer("anna", [](Record& player) {
     player["user"]["inv_items"]["items"]["bld_warehouse"] = {{"N", 1}, {"L", 0}};
   });
   EXPECT_EQ(consume(1, chest, "chest", "chest_type", "BIG")["trophy_sku_id"], "tr_1");
-  EXPECT_TRUE(consume(1, chest, "chest", "chest_type", "BIG").is_null());
+  EXPECT_TRUE(isRejected(consume(1, chest, "chest", "chest_type", "BIG")));
 
   const auto foughtAt = [&](double time) {
-    edit("anna", [&](Record& player) { player["fights"]["hour"] = {{time, 40}}; });
+    editPlayer("anna", [&](Record& player) { player["fights"]["hour"] = {{time, 40}}; });
   };
-  foughtAt(clock->unixTime() - user()["reg_date"].get<double>());
+  foughtAt(clock->unixTime() - savedUser("anna")["reg_date"].get<double>());
   EXPECT_EQ(consume(2, boss, "boss", "reward", "tomes")["error"], "fights_too_often");
   foughtAt(1e15);  // a fight that was saved while the system clock was ahead
-  const int tomes = runtime::toInteger(member(user(), "tomes"));
+  const int tomes = runtime::toInteger(member(savedUser("anna"), "tomes"));
   const Record beaten = consume(2, boss, "boss", "reward", "tomes");
   EXPECT_EQ(beaten["tomes"], tomes + 1);
   EXPECT_LT(beaten["softcurrency_gain"], 100) << "the reward depends on the boss's place, not on the client";
   EXPECT_EQ(beaten["quest_update"][0], "daily_boss_fights");
-  EXPECT_TRUE(command(anna, "worldmap", "consume_ressurected_boss", {{"boss_power", 1}}).is_null());
+  EXPECT_TRUE(isRejected(anna.request("worldmap: consume_ressurected_boss", {{"boss_power", 1}})));
 
   const std::string bytes =
-      runtime::inflate(runtime::fromBase64(command(anna, "worldmap", "load")["storage"].get<std::string>()));
+      runtime::inflate(runtime::fromBase64(anna.request("worldmap: load")["storage"].get<std::string>()));
   EXPECT_EQ(bytes.size(), 20u);
   EXPECT_EQ(runtime::ByteReader(bytes).read<std::uint32_t>(), coins + (1u << 21));
-  command(anna, "worldmap", "reset");
-  EXPECT_FALSE(command(anna, "worldmap", "load").contains("storage"));
+  anna.request("worldmap: reset");
+  EXPECT_FALSE(anna.request("worldmap: load").contains("storage"));
 }
 
 // If the answer to a revival got lost, the boss is still revived on the next visit, without a second payment.
@@ -697,42 +695,42 @@ TEST_F(OperationsTest, RevivedBossStaysOnTheMapUntilTheFight) {
     return wordOf(fieldAt(3), {0, 0, Cell::STATE_DISCOVERED, content, encounter, 2});
   };
   const auto commit = [&](std::uint32_t word, bool revives) {
-    return command(
-        anna, "worldmap", "commit_queue",
+    return anna.request(
+        "worldmap: commit_queue",
         {{"queue", "0;" + std::to_string(word)}, {"expts_used", revives ? 0 : 1}, {"respt_used", revives}});
   };
   const std::uint32_t dead = word(Cell::CONTENT_CONSUMED_ENCOUNTER, Cell::ENCOUNTER_BOSS);
-  edit("anna", [](Record& player) { player["user"]["respts_extra"] = 1; });
+  editPlayer("anna", [](Record& player) { player["user"]["respts_extra"] = 1; });
   commit(word(Cell::CONTENT_ENCOUNTER, Cell::ENCOUNTER_BOSS), false);
-  command(
-      anna, "worldmap", "consume_encounter",
+  anna.request(
+      "worldmap: consume_encounter",
       {{"index", 0}, {"cell", dead}, {"encounter_type", "boss"}, {"reward", "tomes"}, {"boss_power", 0.5}});
   const std::uint32_t risen = word(Cell::CONTENT_WILDERNESS, Cell::NO_ENCOUNTER);
-  EXPECT_TRUE(commit(risen, false).is_null()) << "reviving a boss costs a point";
-  ASSERT_FALSE(commit(risen, true).is_null());
-  EXPECT_FALSE(commit(risen, true).is_null()) << "a repeated request is accepted";
+  EXPECT_TRUE(isRejected(commit(risen, false))) << "reviving a boss costs a point";
+  ASSERT_FALSE(isRejected(commit(risen, true)));
+  EXPECT_FALSE(isRejected(commit(risen, true))) << "a repeated request is accepted";
   for (int visit = 0; visit < 2; ++visit) {
-    const Record map = command(anna, "worldmap", "load");
+    const Record map = anna.request("worldmap: load");
     EXPECT_EQ(map["revived"], Record::array({dead}));
     EXPECT_EQ(CellWord::unpack(map["storage"].get<std::string>()), std::vector{dead});
   }
   const auto beat = [&](std::uint32_t boss) {
-    return command(anna, "worldmap", "consume_ressurected_boss", {{"boss_power", 1}, {"cell", boss}});
+    return anna.request("worldmap: consume_ressurected_boss", {{"boss_power", 1}, {"cell", boss}});
   };
-  EXPECT_TRUE(beat(risen).is_null()) << "this boss wasn't revived";
+  EXPECT_TRUE(isRejected(beat(risen))) << "this boss wasn't revived";
   EXPECT_LT(beat(dead)["honor_gain"], 10);
-  EXPECT_TRUE(beat(dead).is_null()) << "once for each revival";
-  edit("anna", [&](Record& player) { player["revived"] = {dead}; });
-  EXPECT_TRUE(command(anna, "worldmap", "load", {{"lost_to", dead}})["revived"].empty());
-  EXPECT_TRUE(beat(dead).is_null()) << "the boss has won";
+  EXPECT_TRUE(isRejected(beat(dead))) << "once for each revival";
+  editPlayer("anna", [&](Record& player) { player["revived"] = {dead}; });
+  EXPECT_TRUE(anna.request("worldmap: load", {{"lost_to", dead}})["revived"].empty());
+  EXPECT_TRUE(isRejected(beat(dead))) << "the boss has won";
 }
 
 // Clients number their requests, and repeat them if an answer doesn't arrive.
 TEST_F(OperationsTest, RepeatedRequestsAreExecutedOnce) {
-  edit("anna", [](Record& player) { player["user"]["free_hard_currency"] = 500; });
+  editPlayer("anna", [](Record& player) { player["user"]["free_hard_currency"] = 500; });
   const auto buy = [&](Client& player, const char* number, const Record& givenUp = nullptr) {
-    return ask(player, "shop.purchase",
-               {{"sku_id", "catalyst_2"}, {"__once", number}, {"given_up", givenUp}});
+    return player.request("shop.purchase",
+                          {{"sku_id", "catalyst_2"}, {"__once", number}, {"given_up", givenUp}});
   };
   const int price = 45;
   EXPECT_EQ(buy(anna, "1")["hardcurrency"], 500 - price);
@@ -741,33 +739,33 @@ TEST_F(OperationsTest, RepeatedRequestsAreExecutedOnce) {
   Client& again = logIn("anna");
   EXPECT_EQ(buy(again, "2")["hardcurrency"], 500 - 2 * price);
   EXPECT_EQ(buy(again, "3", {"4"})["hardcurrency"], 500 - 3 * price);
-  EXPECT_TRUE(buy(again, "4").is_null()) << "the client has given up this request";
-  EXPECT_TRUE(buy(again, std::string(1000, '5').c_str()).is_null());
-  EXPECT_EQ(user()["free_hard_currency"], 500 - 3 * price);
+  EXPECT_TRUE(isRejected(buy(again, "4"))) << "the client has given up this request";
+  EXPECT_TRUE(isRejected(buy(again, std::string(1000, '5').c_str())));
+  EXPECT_EQ(savedEmeralds("anna"), 500 - 3 * price);
 
   for (int i = 0; i < 30; ++i) {
-    ask(again, "matchmaker.leave_queue", {{"__once", "leave" + std::to_string(i)}});
+    again.request("matchmaker.leave_queue", {{"__once", "leave" + std::to_string(i)}});
   }
-  EXPECT_TRUE(buy(again, "3").is_null()) << "an old number is still known";
-  EXPECT_EQ(user()["free_hard_currency"], 500 - 3 * price);
+  EXPECT_TRUE(isRejected(buy(again, "3"))) << "an old number is still known";
+  EXPECT_EQ(savedEmeralds("anna"), 500 - 3 * price);
   const auto search = [&](const Record& givenUp) {
-    return command(again, "raid", "search_candidates", {{"__once", "late"}, {"given_up", givenUp}});
+    return again.request("raid: search_candidates", {{"__once", "late"}, {"given_up", givenUp}});
   };
   EXPECT_TRUE(search(nullptr).contains("candidates"));
   EXPECT_TRUE(search(nullptr).contains("candidates")) << "harmless requests can be repeated";
-  EXPECT_TRUE(search({"late"}).is_null()) << "the client has given up this request";
+  EXPECT_TRUE(isRejected(search({"late"}))) << "the client has given up this request";
 }
 
 TEST_F(OperationsTest, PurchaseFailsIfThePriceHasChanged) {
-  edit("anna", [](Record& player) { player["user"]["free_hard_currency"] = 500; });
+  editPlayer("anna", [](Record& player) { player["user"]["free_hard_currency"] = 500; });
   const auto buy = [&](const Record& price) {
-    return ask(anna, "shop.purchase",
-               {{"sku_id", "catalyst_2"}, {"__once", price.dump()}, {"__price", price}});
+    return anna.request("shop.purchase",
+                        {{"sku_id", "catalyst_2"}, {"__once", price.dump()}, {"__price", price}});
   };
   EXPECT_EQ(buy({{"emeralds", 40}})["error"], "other_price");
   EXPECT_EQ(buy({{"coins", 45}})["error"], "other_price");
   EXPECT_EQ(buy(Record::object())["error"], "other_price") << "the client expected no price";
-  EXPECT_EQ(user()["free_hard_currency"], 500);
+  EXPECT_EQ(savedEmeralds("anna"), 500);
   EXPECT_EQ(buy({{"emeralds", 45}, {"coins", 5}})["hardcurrency"], 455)
       << "a lower price than expected is fine";
 }

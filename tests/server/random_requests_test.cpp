@@ -326,7 +326,7 @@ struct RandomRequests : GameFixture {
     return found == all.end() ? Record::object() : found->second();
   }
   Record sacrifice(const std::string& name) {
-    const Record owned = saved(name)["user"]["inv_items"]["items"];
+    const Record owned = savedUser(name)["inv_items"]["items"];
     std::map<std::string, std::vector<std::string>> alike;
     for (const std::string& id : rules().items.unit_cards) {
       const auto* card = rules().items.find<lobby::InventoryUnitCardSKU>(id);
@@ -354,7 +354,7 @@ struct RandomRequests : GameFixture {
   }
   Record encounter(const std::string& name) {
     using core::Cell, core::CellWord;
-    const Record kept = member(saved(name), "worldmap");
+    const Record kept = member(savedPlayer(name), "worldmap");
     std::vector<std::uint32_t> words;
     if (kept.is_array()) {
       kept.get_to(words);
@@ -463,12 +463,7 @@ struct RandomRequests : GameFixture {
     if (operation.starts_with('/')) {
       client.link.serverPublish(operation, std::move(data), hear);
     } else {
-      std::string request = operation;
-      if (const std::size_t end = operation.find(": "); end != operation.npos) {
-        request = operation.substr(0, end) + ".commands";
-        data["command"] = operation.substr(end + 2);
-      }
-      client.link.enqueueRequest(request, std::move(data), hear);
+      client.send(operation, std::move(data), hear);
     }
     for (int i = 0; i < 400 && !*heard; ++i) {
       for (const auto& other : clients) other->application.turn();
@@ -485,11 +480,11 @@ struct RandomRequests : GameFixture {
     const Record data = parametersOf(operation, name);
     auto [answer, spent] = exchange(*clients[place], operation, data);
     if (answer) remember(*answer);
-    if (answer && !isRefused(*answer)) accepted[operation] = data;
-    for (const Record& push : std::exchange(clients[place]->pushes, {})) remember(push);
+    if (answer && !hasFailed(*answer)) accepted[operation] = data;
+    for (const Record& message : std::exchange(clients[place]->messages, {})) remember(message);
     if (!answer || !server->sessions.online("se@" + name)) {  // the server has ended the session
-      clients[place] = std::make_unique<Client>(clock, server->address(), name);
-      until([&] { return clients[place]->connected || !clients[place]->refusal.empty(); });
+      clients[place] = std::make_unique<Client>(*this, clock, server->address(), name);
+      runUntil([&] { return clients[place]->isLoggedIn || !clients[place]->loginError.empty(); });
     }
     // On a busy machine any request may seem slow, so slow ones are repeated. Those that really are will be
     // slow again, or take even longer.
@@ -506,7 +501,7 @@ struct RandomRequests : GameFixture {
   // Players may own no more than what they had at the start and have earned since; this also finds numbers
   // that fell below 0, since they become huge. Coins may also be bought, or won from others.
   void checkWealth(const std::string& name, const Record& start, double hours) {
-    const Record user = saved(name)["user"], &stats = user["stats"];
+    const Record user = savedUser(name), &stats = user["stats"];
     const auto number = [](const Record& record, const char* field) {
       return runtime::toNumber(member(record, field));
     };
@@ -539,10 +534,9 @@ struct RandomRequests : GameFixture {
 
 TEST_F(RandomRequests, OddRequestsNeitherStopTheServerNorMakeAnybodyRich) {
   readOperations();
-  server.reset();
   const char* given = std::getenv("LIKE");
   const std::string like = given ? given : "rich";
-  start({.port = 0, .newPlayersModel = like});
+  restartServerWithPlayersLike(like);
   const lobby::AllItemsDatabase& items = rules().items;
   for (const lobby::ItemIds* ids :
        {&items.unit_cards, &items.special_cards, &items.fuse2_cards, &items.boosters, &items.catalysts,
@@ -557,12 +551,12 @@ TEST_F(RandomRequests, OddRequestsNeitherStopTheServerNorMakeAnybodyRich) {
   for (int i = 0; i < numPlayers; ++i) {
     names.push_back("vandal" + std::to_string(i));
     logIn(names.back());
-    clock->advance(1000);
+    skipTime(1s);
   }
   setTheStage();
-  for (const std::string& name : names) start[name] = saved(name)["user"];
+  for (const std::string& name : names) start[name] = savedUser(name);
   if (const double others = setting("PLAYERS", 0); others > 0) {  // more players, whom searches have to skip
-    Record player = saved(names.front());
+    Record player = savedPlayer(names.front());
     server->database.change([&] {
       for (int i = 0; i < others; ++i) {
         player["user"]["rating"] = i % 1000;
@@ -578,8 +572,8 @@ TEST_F(RandomRequests, OddRequestsNeitherStopTheServerNorMakeAnybodyRich) {
   int sent = 0;
   for (; !HasFailure() && (minutes > 0 ? std::time(nullptr) < end : sent < 3000); ++sent) {
     send(any(names), any(kinds));
-    clock->advance(happens(0.0002) ? 3 * 86400e3 : happens(0.02) ? 20000 : 100);
-    if (sent % 500 == 0) logged.clear();
+    skipTime(happens(0.0002) ? 3 * 24h : happens(0.02) ? 20s : 100ms);
+    if (sent % 500 == 0) serverLog.clear();
   }
   const double hours = (clock->milliseconds() - began) / 3600e3;
   const bool canBeRich = like == "keeper";  // keepers are superusers, who can give themselves anything

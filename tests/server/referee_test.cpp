@@ -136,7 +136,7 @@ TEST_F(RefereeTest, BadLoserCantPreventAVictory) {
     place(loser, "c_yellow_imp", 0);
     place(winner, "c_blue_titan", 1);
     for (const Word& word : example.words) say(word);
-    if (code.empty()) pass(101000);
+    if (code.empty()) pass(101s);
     EXPECT_EQ(code, "P2_VICTORY") << example.what;
   }
 }

@@ -27,7 +27,7 @@ struct ServerTest : GameFixture {
     std::filesystem::create_directories(folder);
   }
   ~ServerTest() override {
-    server.reset();
+    stopServer();
     std::filesystem::remove_all(folder);
   }
 
@@ -42,7 +42,7 @@ struct ServerTest : GameFixture {
     const auto call = http.send(
         {.url = server->address() + path, .method = "POST", .headers = headers, .body = body},
         [&](const runtime::HttpAnswer& given) { answer = given.error.empty() ? given.body : "broken"; });
-    until([&] {
+    runUntil([&] {
       application.turn();
       return answer.has_value();
     });
@@ -53,32 +53,30 @@ struct ServerTest : GameFixture {
 TEST_F(ServerTest, PlayersSurviveARestartOfTheServer) {
   const Port port;
   const server::GameServer::Options options{.port = port.number, .database = (folder / "server.db").string()};
-  server.reset();
-  start(options);
+  restartServer(options);
   Client& anna = logIn("anna");
-  const Record paid = command(anna, "misc", "practice_reward");
-  server.reset();
-  start(options);
+  const Record paid = anna.request("misc: practice_reward");
+  restartServer(options);
   // The client reconnects by itself, and logs in again.
   Record answer;
   for (int i = 0; i < 100 && answer.is_null(); ++i) {
-    pass(250);
+    pass(250ms);
     if (anna.link.enqueueRequest("time.sync", {}, [](const auto&) {}).sent())
-      answer = command(anna, "misc", "practice_reward");
+      answer = anna.request("misc: practice_reward");
   }
   EXPECT_EQ(answer["softcurrency"], paid["softcurrency"].get<int>() + answer["softcurrency_gain"].get<int>());
   int won = 0;
-  while (!command(anna, "misc", "practice_reward").is_null()) ++won;
+  while (!isRejected(anna.request("misc: practice_reward"))) ++won;
   EXPECT_LT(won, 20) << "too many victories in this time";
-  pass(15000);
-  EXPECT_FALSE(command(anna, "misc", "practice_reward").is_null());
+  pass(15s);
+  EXPECT_FALSE(isRejected(anna.request("misc: practice_reward")));
 
-  server.reset();
-  clients.clear();
+  stopServer();
+  closeAllClients();
   std::ofstream(folder / "server.db", std::ios::in | std::ios::binary)
       .write(std::string(5000, 'x').data(), 5000);
   try {
-    start(options);
+    restartServer(options);
     ADD_FAILURE() << "a damaged database was accepted";
   } catch (const std::runtime_error& error) {
     EXPECT_THAT(error.what(), HasSubstr("server.db"));
@@ -88,19 +86,19 @@ TEST_F(ServerTest, PlayersSurviveARestartOfTheServer) {
 
 TEST_F(ServerTest, LoginNeedsThePlayersKey) {
   Client& first = logIn("anna", {{"key", "her own"}});
-  EXPECT_EQ(logIn("anna", {{"key", "guess"}}).refusal, "wrong_key");
-  EXPECT_EQ(logIn("anna").refusal, "wrong_key");
-  EXPECT_EQ(logIn("a;b").refusal, "invalid_player");
-  EXPECT_THAT(first.pushes, IsEmpty());
+  EXPECT_EQ(logIn("anna", {{"key", "guess"}}).loginError, "wrong_key");
+  EXPECT_EQ(logIn("anna").loginError, "wrong_key");
+  EXPECT_EQ(logIn("a;b").loginError, "invalid_player");
+  EXPECT_THAT(first.messages, IsEmpty());
   Client& second = logIn("anna", {{"key", "her own"}});
-  settle();
-  EXPECT_FALSE(first.takePush("session.conflict").is_null());
-  EXPECT_FALSE(command(second, "misc", "practice_reward").is_null());
-  EXPECT_THAT(second.pushes, IsEmpty());
-  EXPECT_TRUE(logIn("anna", {{"key", "her own"}}).connected);
-  EXPECT_FALSE(second.takePush("session.conflict").is_null());
-  for (const std::string& line : logged) EXPECT_THAT(line, testing::Not(HasSubstr("her own")));
-  EXPECT_THAT(saved("anna").dump(), testing::Not(HasSubstr("her own")));
+  deliverMessages();
+  EXPECT_FALSE(first.takeMessage("session.conflict").is_null());
+  EXPECT_FALSE(isRejected(second.request("misc: practice_reward")));
+  EXPECT_THAT(second.messages, IsEmpty());
+  EXPECT_TRUE(logIn("anna", {{"key", "her own"}}).isLoggedIn);
+  EXPECT_FALSE(second.takeMessage("session.conflict").is_null());
+  for (const std::string& line : serverLog) EXPECT_THAT(line, testing::Not(HasSubstr("her own")));
+  EXPECT_THAT(savedPlayer("anna").dump(), testing::Not(HasSubstr("her own")));
 
   // A stolen client id is useless without its cookie.
   const std::string answer = post(R"([{"channel":"/meta/connect","clientId":"c1"}])");
@@ -110,8 +108,7 @@ TEST_F(ServerTest, LoginNeedsThePlayersKey) {
 // Requests from other machines may arrive through a web server on this one. Some web servers add their header
 // after one that the client has sent.
 TEST_F(ServerTest, SuperuserWithoutAKeyCanLogInOnlyFromThisMachine) {
-  server.reset();
-  start({.port = 0, .newPlayersModel = "keeper"});
+  restartServerWithPlayersLike("keeper");
   const auto logIn = [&](const char* key, const std::vector<std::string>& origins) {
     const Record who = {{"pid", "se"}, {"uid", "anna"}, {"auth", {{"key", key}}}};
     const std::string answer =
@@ -149,9 +146,9 @@ TEST_F(ServerTest, LoginWithASocialNetworkNeedsTheNetworksSignature) {
     }
   }
   const server::Rules without(applicationFolder() / "assets");
-  server = std::make_unique<server::GameServer>(without, *clock, log, server::GameServer::Options{.port = 0});
+  restartServer({.port = 0}, without);
   EXPECT_FALSE(logIn("fb", runtime::signature("fb@1001", "")));
-  EXPECT_THAT(logged, Contains(HasSubstr("rules.network_secret is missing")));
+  EXPECT_THAT(serverLog, Contains(HasSubstr("rules.network_secret is missing")));
 }
 
 TEST_F(ServerTest, NewPlayersFromOneOriginAreLimited) {
@@ -173,29 +170,29 @@ TEST_F(ServerTest, NewPlayersFromOneOriginAreLimited) {
   EXPECT_EQ(come("2001:db8:1:2:3::4"), 60);
   EXPECT_EQ(come("2001:db8:1:3:4::5"), 0) << "both are in the same IPv6 network";
   EXPECT_EQ(come("2001:db8:2:2:3::4"), 60);
-  clock->advance(60e3);
+  skipTime(60s);
   EXPECT_EQ(come("192.0.2.7"), 60);
 }
 
 TEST_F(ServerTest, FailedLoginsAreRetriedAfterADelay) {
   server->database.save(server::Database::Table::players, "se@anna", 5);
-  clients.push_back(std::make_unique<Client>(clock, server->address(), "anna"));
-  settle();
-  pass(5000);
-  EXPECT_THAT(logged, testing::SizeIs(testing::AllOf(testing::Ge(2), testing::Le(6))));
+  startLogin("anna");
+  deliverMessages();
+  pass(5s);
+  EXPECT_THAT(serverLog, testing::SizeIs(testing::AllOf(testing::Ge(2), testing::Le(6))));
 }
 
 TEST_F(ServerTest, UnknownRequestsAreRejectedAndLogged) {
   Client& anna = logIn("anna");
-  EXPECT_TRUE(ask(anna, "raid.commands", {{"command", "find"}}).is_null());
-  EXPECT_THAT(logged, Contains(HasSubstr("raid: find")));
+  EXPECT_TRUE(isRejected(anna.request("raid: find")));
+  EXPECT_THAT(serverLog, Contains(HasSubstr("raid: find")));
   std::optional<bool> published;
   anna.link.serverPublish("/chat/x/say", {{"text", "hi"}},
                           [&](const runtime::RecordPtr& answer) { published = answer != nullptr; });
-  ASSERT_TRUE(until([&] { return published.has_value(); }));
+  ASSERT_TRUE(runUntil([&] { return published.has_value(); }));
   EXPECT_FALSE(*published);
   const auto room = anna.link.subscribeChannel("/chat/x", [](const Record&) { ADD_FAILURE(); });
-  EXPECT_FALSE(ask(anna, "time.sync").is_null());
+  EXPECT_FALSE(isRejected(anna.request("time.sync")));
 }
 
 TEST_F(ServerTest, MassLoginsAndUnfetchedMessagesAreLimited) {
@@ -209,7 +206,7 @@ TEST_F(ServerTest, MassLoginsAndUnfetchedMessagesAreLimited) {
   EXPECT_FALSE(server->sessions.online("se@a0"));
 
   const auto news = logIn("anna").link.subscribeChannel("/arena/newoffers", [](const Record&) {});
-  settle();
+  deliverMessages();
   // The client doesn't fetch any messages after this.
   const Record much = {{"text", std::string(1 << 20, 'x')}};
   const auto tell = [&](const std::function<void()>& say) {
@@ -284,15 +281,15 @@ TEST_F(WaitingLineTest, NewAccountsAtABusyAddressAreServedLater) {
 
 TEST_F(ServerTest, RejectedRequestsDontFillTheLog) {
   for (int i = 0; i < 1000; ++i) post("[" + std::string(i % 10, ' ') + "]");
-  EXPECT_LT(logged.size(), 400u);
-  EXPECT_EQ(logged.back(), "Log limit reached; no more lines this hour about this machine");
-  EXPECT_TRUE(logIn("anna").connected);
-  clock->advance(3600e3);
+  EXPECT_LT(serverLog.size(), 400u);
+  EXPECT_EQ(serverLog.back(), "Log limit reached; no more lines this hour about this machine");
+  EXPECT_TRUE(logIn("anna").isLoggedIn);
+  skipTime(1h);
   server->turn(0);
-  EXPECT_THAT(logged.back(),
+  EXPECT_THAT(serverLog.back(),
               HasSubstr("lines were omitted, the last one: Rejected a request from this machine"));
   post("[]");
-  EXPECT_THAT(logged.back(), testing::StartsWith("Rejected a request from this machine, 2 bytes"));
+  EXPECT_THAT(serverLog.back(), testing::StartsWith("Rejected a request from this machine, 2 bytes"));
 }
 
 // Each of these requests could block the server for seconds if it was parsed, and anybody can send them
@@ -306,16 +303,16 @@ TEST_F(ServerTest, ExpensiveJsonIsRejectedBeforeParsing) {
   for (const auto& [request, fault] : {std::pair(records, "too many values"),
                                        std::pair(keys, "too many values"), std::pair(lists, "too deeply")}) {
     EXPECT_EQ(post(request), "[]");
-    EXPECT_THAT(logged.back(), HasSubstr(fault));
+    EXPECT_THAT(serverLog.back(), HasSubstr(fault));
   }
   std::string friends = R"([{"channel":"/do","data":[0)";
   for (int i = 0; i < 4000; ++i) friends += ",\"765611980000\"";
   post(friends + "]}]");
-  EXPECT_EQ(logged.size(), 3u) << "lists may be long";
+  EXPECT_EQ(serverLog.size(), 3u) << "lists may be long";
   // Brackets within strings don't count.
   post(R"([{"channel":"/meta/connect","id":"\"[[[[[[[[[[[[[[[[[[[[[[[[[[[[[[[[[[[[[[[["}])");
-  EXPECT_THAT(logged.back(), HasSubstr("too deeply"));
-  EXPECT_EQ(logged.size(), 3u);
+  EXPECT_THAT(serverLog.back(), HasSubstr("too deeply"));
+  EXPECT_EQ(serverLog.size(), 3u);
 }
 
 TEST_F(ServerTest, ClientsWithTheMostUnfetchedMessagesAreDisconnected) {
@@ -336,15 +333,14 @@ TEST_F(ServerTest, ClientsSendRequestsWithTheContentTypeJson) {
     types.insert(exchange->header("Content-Type"));
     exchange->answer(std::move(answer));
   };
-  EXPECT_FALSE(ask(logIn("anna"), "time.sync").is_null());
+  EXPECT_FALSE(isRejected(logIn("anna").request("time.sync")));
   EXPECT_THAT(types, testing::ElementsAre("application/json"));
 }
 
 // First, another program locks the file. Then the disk is full, which ends a transaction by itself.
 TEST_F(ServerTest, RequestsSucceedAgainAfterTheDatabaseWasLockedOrFull) {
   const std::string file = (folder / "server.db").string();
-  server.reset();
-  start({.port = 0, .database = file});
+  restartServer({.port = 0, .database = file});
   Client& anna = logIn("anna");
   sqlite3* other = nullptr;
   ASSERT_EQ(sqlite3_open(file.c_str(), &other), SQLITE_OK);
@@ -356,18 +352,18 @@ TEST_F(ServerTest, RequestsSucceedAgainAfterTheDatabaseWasLockedOrFull) {
     usleep(200000);
     run("COMMIT");
   });
-  EXPECT_FALSE(command(anna, "misc", "practice_reward").is_null());
+  EXPECT_FALSE(isRejected(anna.request("misc: practice_reward")));
   release.join();
 
   ASSERT_EQ(run("CREATE TRIGGER full BEFORE INSERT ON players "
                 "BEGIN SELECT RAISE(ROLLBACK, 'the disk is full'); END"),
             SQLITE_OK);
-  EXPECT_FALSE(ask(anna, "time.sync").is_null()) << "this request writes nothing";
-  pass(15000);
-  EXPECT_TRUE(command(anna, "misc", "practice_reward").is_null());
-  EXPECT_THAT(logged.back(), HasSubstr("the disk is full"));
+  EXPECT_FALSE(isRejected(anna.request("time.sync"))) << "this request writes nothing";
+  pass(15s);
+  EXPECT_TRUE(isRejected(anna.request("misc: practice_reward")));
+  EXPECT_THAT(serverLog.back(), HasSubstr("the disk is full"));
   ASSERT_EQ(run("DROP TRIGGER full"), SQLITE_OK);
-  EXPECT_FALSE(command(anna, "misc", "practice_reward").is_null());
+  EXPECT_FALSE(isRejected(anna.request("misc: practice_reward")));
   sqlite3_close(other);
 }
 
@@ -529,8 +525,8 @@ TEST_F(ServerTest, StoppedServerLeavesASingleDatabaseFile) {
     if (isNew) line = program.line();
     ASSERT_TRUE(line.starts_with("http")) << line;
     const std::string player = "player" + std::to_string(signal);
-    Client client(std::make_shared<runtime::SystemClock>(), line.substr(0, line.find('\n')), player);
-    while (!client.connected) {
+    Client client(*this, std::make_shared<runtime::SystemClock>(), line.substr(0, line.find('\n')), player);
+    while (!client.isLoggedIn) {
       client.application.network.wait(10);
       client.application.turn();
     }
@@ -569,14 +565,13 @@ TEST_F(ServerTest, PublicServerFailsToStartIfItsPortIsInUse) {
 
 TEST_F(ServerTest, ClientsGetThePublicAddressIfThereIsOne) {
   const auto addressOf = [&](const std::string& address, const std::string& publicAddress) {
-    server.reset();
-    start({.address = address, .publicAddress = publicAddress, .port = 0});
+    restartServer({.address = address, .publicAddress = publicAddress, .port = 0});
     return server->address();
   };
   EXPECT_EQ(addressOf("127.0.0.1", "https://play.example/morvane"), "https://play.example/morvane");
   EXPECT_THROW(addressOf("127.0.0.1", "http://play.example"), std::runtime_error) << "clients need https";
   EXPECT_THAT(addressOf("0.0.0.0", ""), testing::StartsWith("http://127.0.0.1:"));
-  EXPECT_TRUE(logIn("anna").connected);
+  EXPECT_TRUE(logIn("anna").isLoggedIn);
 }
 
 // Clients load pictures from their hosts, so the owner of an unknown host could see who plays the game.
@@ -601,7 +596,7 @@ TEST_F(ServerTest, PicturesFromUnknownHostsAreHidden) {
     EXPECT_EQ(pictures.shown(unknown), "?") << unknown;
   }
   const auto told = [&] {
-    return std::ranges::count_if(logged,
+    return std::ranges::count_if(serverLog,
                                  [](const auto& line) { return line.find("\"evil.net\"") != line.npos; });
   };
   EXPECT_EQ(told(), 1);
@@ -633,10 +628,9 @@ TEST_F(ServerTest, SizeOfSavedDuelsIsLimited) {
   const std::filesystem::path file = folder / "rules.json";
   std::ofstream(file) << R"({"rules": {"database": {"replay_mb": 1}}})";
   const server::Rules rules(applicationFolder() / "assets", file);
-  server.reset();
-  server = std::make_unique<server::GameServer>(rules, *clock, log, server::GameServer::Options{.port = 0});
+  restartServer({.port = 0}, rules);
   const auto keep = [&](const std::string& id, const char* opponent) {
-    clock->advance(1000);
+    skipTime(1s);
     server->game().change([&] {
       server->game().replays.keep(
           id, {{"creation", clock->unixTime()}, {"player2", opponent}, {"log", std::string(300000, 'x')}});
@@ -716,7 +710,7 @@ TEST(HttpServer, AllWaitingConnectionsAreAccepted) {
 // Garbled requests are rejected, and other players can continue.
 TEST_F(ServerTest, GarbledRequestsChangeNothing) {
   Client &anna = logIn("anna"), &otto = logIn("otto");
-  const Record before = saved("anna");
+  const Record before = savedPlayer("anna");
   const std::string deep(100000, '['), huge(2 << 20, ' ');
   for (const std::string& body :
        {std::string(), std::string("nonsense"), std::string("{}"), std::string("[[]]"), deep, huge,
@@ -747,13 +741,11 @@ TEST_F(ServerTest, GarbledRequestsChangeNothing) {
     for (const Record& value : values) {
       Record data;
       for (const char* field : fields) data[field] = value;
-      const auto colon = request.find(": ");
-      if (colon != std::string::npos) data["command"] = request.substr(colon + 2);
-      ask(anna, colon == std::string::npos ? request : request.substr(0, colon) + ".commands", data);
+      anna.request(request, data);
     }
   }
-  EXPECT_FALSE(command(otto, "misc", "practice_reward").is_null());
-  Record after = saved("anna");
+  EXPECT_FALSE(isRejected(otto.request("misc: practice_reward")));
+  Record after = savedPlayer("anna");
   for (Record* player : {&after}) (*player)["session"]["personal_data"] = before["session"]["personal_data"];
   EXPECT_EQ(after["user"]["inv_items"], before["user"]["inv_items"]);
   EXPECT_EQ(after["user"]["free_soft_currency"], before["user"]["free_soft_currency"]);
