@@ -51,11 +51,8 @@ struct DuelTest : GameFixture {
   // The fields must be in the order in which they are signed.
   Record duel(Client& client, const std::string& command,
               const std::vector<std::pair<std::string, Record>>& fields = {}) {
-    Record data = {{"uuid", battle["session_uuid"]}};
-    std::vector<Record> values{battle["session_uuid"]};
-    for (const auto& [name, value] : fields) values.push_back(data[name] = value);
-    values.push_back(salt);
-    data["signature"] = core::calcSignature(values);
+    Record data = signedDuelFields(battle["session_uuid"], salt, fields);
+    data["uuid"] = battle["session_uuid"];
     return client.request("duel: " + command, data);
   }
   std::string dealt(Client& client, std::size_t number = 0) {

@@ -8,6 +8,7 @@
 #include <deque>
 #include <nlohmann/json.hpp>
 
+#include "core/duel_signature.h"
 #include "net/bayeux_server_backend.h"
 #include "net/http.h"
 #include "runtime/application.h"
@@ -174,12 +175,25 @@ struct GameFixture : testing::Test {
   // The server has rejected the request, or its answer contains an error.
   static bool hasFailed(const Record& answer) { return isRejected(answer) || answer.contains("error"); }
 
+  // The fields of a request for this duel, with their signature. They must be in the order in which they are
+  // signed.
+  static Record signedDuelFields(const Record& duelId, const std::string& salt,
+                                 const std::vector<std::pair<std::string, Record>>& fields) {
+    Record data = Record::object();
+    std::vector<Record> values{duelId};
+    for (const auto& [name, value] : fields) values.push_back(data[name] = value);
+    values.push_back(salt);
+    data["signature"] = core::calcSignature(values);
+    return data;
+  }
+
   // What the server has saved about a player: "user" for what the player owns and has achieved, "session" for
   // the rest of the login record, and fields that clients don't get.
   Record savedPlayer(const std::string& name) {
     return server->database.find(server::Database::Table::players, "se@" + name).value();
   }
   Record savedUser(const std::string& name) { return savedPlayer(name)["user"]; }
+  // Without the coins and emeralds that were bought, which are saved apart
   int savedCoins(const std::string& name) { return savedUser(name)["free_soft_currency"]; }
   int savedEmeralds(const std::string& name) { return savedUser(name)["free_hard_currency"]; }
   // How many of this card or other item the player owns

@@ -1,6 +1,5 @@
 #include "server/referee.h"
 
-#include "core/duel_signature.h"
 #include "game_fixture.h"
 
 // Both players have one health left. Placing a titan beside the opponent's imp wins.
@@ -110,11 +109,8 @@ TEST_F(RefereeTest, BadLoserCantPreventAVictory) {
                       [&](const std::string& given) { code = given; });
     const auto say = [&](const Word& word) {
       if (!code.empty()) return;
-      Record request = {{"command", word.command}};
-      std::vector<Record> values{"duel"};
-      for (const auto& [name, value] : word.fields) values.push_back(request[name] = value);
-      values.push_back(salt);
-      request["signature"] = core::calcSignature(values);
+      Record request = signedDuelFields("duel", salt, word.fields);
+      request["command"] = word.command;
       const bool leaves = word.command == std::string("leave");
       game.change([&] { leaves ? duel.leave(word.side) : void(duel.command(word.side, request)); });
     };
@@ -169,14 +165,16 @@ TEST_F(RefereeTest, RefereeFindsTheUnreportedEndOfADuelAgainstABot) {
                       [&](const std::string& given) { heard = given; });
     int turn = 0;
     for (const auto& [card, cell] : moves) {
-      Record request = {{"command", "turn"}};
-      std::vector<Record> values{"duel"};
-      const std::pair<const char*, Record> fields[] = {
-          {"turn", ++turn}, {"card_id", card}, {"card_index", 0},         {"cell_id", cell},
-          {"my_hp", 1},     {"enemy_hp", 1},   {"my_turn_is_over", true}, {"fetched_card_id", nullptr}};
-      for (const auto& [name, value] : fields) values.push_back(request[name] = value);
-      values.push_back("salt");
-      request["signature"] = core::calcSignature(values);
+      Record request = signedDuelFields("duel", "salt",
+                                        {{"turn", ++turn},
+                                         {"card_id", card},
+                                         {"card_index", 0},
+                                         {"cell_id", cell},
+                                         {"my_hp", 1},
+                                         {"enemy_hp", 1},
+                                         {"my_turn_is_over", true},
+                                         {"fetched_card_id", nullptr}});
+      request["command"] = "turn";
       game.change([&] { duel.command(0, request); });
     }
     game.change([&] { duel.leave(0); });
