@@ -19,7 +19,7 @@ struct ShopViews : testing::Test {
   SampleLobby lobby{application, core::Language::english};
 
   // Runs the lobby for this time, with 50 frames a second.
-  void runFor(Seconds time) {
+  void wait(Seconds time) {
     for (int frame = 0; frame < time.count() * 50; ++frame) {
       clock->advance(20);
       application.turn();
@@ -109,15 +109,15 @@ TEST_F(ShopViews, LotteryWheelBlocksInputUntilItStopsAtThePrize) {
   };
   int stops = 0;
   wheel.launchSelectionAnim("coins_big", [&] { ++stops; });
-  runFor(5s);
+  wait(5s);
   look();
   EXPECT_NE(lit, "");
   EXPECT_TRUE(application.stage.isInputBlocked());
-  runFor(5.2s);
+  wait(5.2s);
   look();
   EXPECT_EQ(lit, "wg_slot4 ");
   EXPECT_EQ(stops, 0);
-  runFor(1.6s);
+  wait(1.6s);
   look();
   EXPECT_EQ(lit, "");
   EXPECT_EQ(stops, 1);

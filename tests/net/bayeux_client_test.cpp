@@ -106,7 +106,7 @@ TEST_F(BayeuxClientTest, MessagesInAnAnswerWithoutAPollReplyAreHandledUnlessTheS
     EXPECT_EQ(received.size(), sendsAgain ? 0u : 1u);
     received.clear();
     listeners.clear();
-    runFor(5s);
+    wait(5s);
     serverAnswers("connect", pollAnswer);
     pendingRequests.clear();
   }
@@ -124,7 +124,7 @@ TEST_F(BayeuxClientTest, SessionLogsInAgainWhenPollsFailForTooLong) {
     polls += path == "/bayeux/connect";
     exchange->answer("");
     deliverMessages();
-    runFor(4100ms);
+    wait(4100ms);
   }
   EXPECT_EQ(polls, 2);
 }
@@ -134,7 +134,7 @@ TEST_F(BayeuxClientTest, RetryDelayIsResetAfterEachOutage) {
   serverAnswers("handshake", loginAccepted());
   for (int outage = 0; outage < 3; ++outage) {
     serverAnswers("connect", nullptr);
-    runFor(1s);
+    wait(1s);
     serverAnswers("connect", pollAnswer);
   }
 }
@@ -153,7 +153,7 @@ TEST_F(BayeuxClientTest, RetryNowSkipsTheDelayUnlessTheServerRejectsTheLogin) {
   session->retryNow();
   deliverMessages();
   EXPECT_THAT(pendingRequests, IsEmpty());
-  runFor(1s);
+  wait(1s);
   serverAnswers("handshake", loginAccepted());
 }
 
@@ -234,7 +234,7 @@ TEST_F(BayeuxClientTest, SessionCanBeEndedDuringTheLogin) {
   EXPECT_FALSE(ended);
   login->answer(Record(loginAccepted()).dump());
   deliverMessages();
-  runFor(10ms);
+  wait(10ms);
   EXPECT_TRUE(ended);
   EXPECT_EQ(session->getStatus(), "disconnected");
   EXPECT_THAT(pendingRequests, IsEmpty()) << "neither a disconnect without a session nor held messages";

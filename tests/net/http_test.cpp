@@ -58,7 +58,7 @@ TEST_F(HttpTest, JsonpAnswersAreParsedOrReportedAsErrors) {
 TEST_F(HttpTest, AnswersAfterATimeoutAreIgnored) {
   lookUp(500);
   const Exchange exchange = nextRequest();
-  runFor(600ms);
+  wait(600ms);
   EXPECT_THAT(heard, ElementsAre(R"(no {"error":"Timeout"})"));
   heard.clear();
   for (const char* address : {"http://127.0.0.1:1/", "gopher:none"}) {
@@ -105,7 +105,7 @@ TEST_F(HttpTest, ArgumentsAreSentAsQueryOrForm) {
   http.GET(url("/late?x=1"), {{"y", 2}}, note, 1);
   exchange = nextRequest();
   EXPECT_EQ(exchange->parameter("x") + exchange->parameter("y"), "12");
-  runFor(1100ms);
+  wait(1100ms);
   EXPECT_THAT(texts, ElementsAre("stored", "", "none"));
 }
 
@@ -133,11 +133,11 @@ TEST_F(HttpTest, PictureLoaderReportsEachPictureOrNull) {
   widths.pop_back();
 
   loader.load(url("/slow"));
-  runFor(5600ms);
+  wait(5600ms);
   EXPECT_THAT(widths, ElementsAre(3, 0, 0, 0));
   widths.clear();
   loader.load(url("/closed"));
   loader.close();
-  runFor(6s);
+  wait(6s);
   EXPECT_THAT(widths, IsEmpty());
 }

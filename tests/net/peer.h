@@ -18,7 +18,7 @@ using namespace std::chrono_literals;
 using Milliseconds = std::chrono::duration<double, std::milli>;
 
 // An application with an HTTP client, and a server on this machine. Both only run while the test waits for
-// something, and the client's clock only advances in `runFor`.
+// something, and the client's clock only advances in `wait`.
 struct Peer : testing::Test {
   using Exchange = server::HttpServer::ExchangePtr;
 
@@ -51,7 +51,7 @@ struct Peer : testing::Test {
     for (int i = 0; i < 50; ++i) runMainLoops();
   }
   // Runs the client and the server while this time passes on the client's clock.
-  void runFor(Milliseconds time) {
+  void wait(Milliseconds time) {
     for (double milliseconds = time.count(); milliseconds > 0; milliseconds -= 250) {
       clock->advance(std::min(milliseconds, 250.0));
       runMainLoops();

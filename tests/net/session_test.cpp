@@ -101,7 +101,7 @@ TEST_F(SessionTest, LoginIsNotSentToAServerWithoutHttps) {
   careful.start({}, {});
   nextRequest()->answer(R"(1({"node_url": "http://127.0.0.1.example.com"}))");
   deliverMessages();
-  runFor(2s);
+  wait(2s);
   const Exchange again = nextRequest();
   ASSERT_TRUE(again);
   EXPECT_EQ(again->path, "/pavlyte_release/selector/") << "the client asks the balancer again";
@@ -150,9 +150,9 @@ TEST_F(SessionTest, LostRequestFailsAllRequestsThatWaitForIt) {
   EXPECT_THAT(pendingRequests, IsEmpty());
   serverAnswers({requestAccepted()});
   EXPECT_EQ(serverReceives()[0]["data"]["__cmd"], "b");
-  runFor(10100ms);
-  runFor(10ms);
-  runFor(10ms);
+  wait(10100ms);
+  wait(10ms);
+  wait(10ms);
   EXPECT_THAT(reports, ElementsAre("b none", "c none", "d none"));
   EXPECT_THAT(pendingRequests, IsEmpty());
   request("e");
@@ -185,11 +185,11 @@ TEST_F(SessionTest, LostConnectionIsRetriedWithGrowingDelays) {
     currentRequest->answer(answer, 500);
     deliverMessages();
     const Milliseconds longest = 1s * std::min(++pause, 5);  // random jitter takes away up to half of it
-    runFor(longest / 2 - 100ms);
+    wait(longest / 2 - 100ms);
     std::erase_if(pendingRequests,
                   [](const Exchange& exchange) { return exchange->path.ends_with("/bayeux/"); });
     EXPECT_THAT(pendingRequests, IsEmpty()) << "too early after " << answer;
-    runFor(longest / 2 + 200ms);
+    wait(longest / 2 + 200ms);
     const Record connect = serverReceives("connect")[0];
     EXPECT_EQ(connect["advice"]["timeout"], 0);
     EXPECT_EQ(connect["ext"]["ack"], 0);
@@ -205,16 +205,16 @@ TEST_F(SessionTest, SessionLogsInAgainWhenTheServerHasForgottenIt) {
   serverReceives("connect");
   serverAnswers(
       {{{"channel", "/meta/connect"}, {"successful", false}, {"advice", {{"reconnect", "handshake"}}}}});
-  runFor(10ms);
+  wait(10ms);
   EXPECT_FALSE(serverReceives("handshake")[0].contains("clientId"));
   Record reply = loginAccepted();
   reply.erase("advice");  // the advice of the lost session mustn't apply any more
   serverAnswers({reply});
-  runFor(10ms);
+  wait(10ms);
   EXPECT_EQ(serverReceives("connect")[0]["ext"]["ack"], -1);
   serverAnswers({pollAnswer(0)});
   EXPECT_THAT(reports, ElementsAre("again", "reconnection"));
-  runFor(10ms);
+  wait(10ms);
   serverReceives("connect");
 }
 
@@ -231,19 +231,19 @@ TEST_F(SessionTest, RejectedLoginIsRetriedDependingOnTheReason) {
   for (const auto& [reason, pause] : cases) {
     serverReceives("handshake");
     serverAnswers({refusal(reason)});
-    runFor(pause - 10ms);
+    wait(pause - 10ms);
     deliverMessages();
     EXPECT_THAT(pendingRequests, IsEmpty());
-    runFor(20ms);
+    wait(20ms);
   }
   retriesRejectedLogin = true;
   serverReceives("handshake");
   serverAnswers({refusal("later")});
-  runFor(10ms);
+  wait(10ms);
   retriesRejectedLogin = false;
   serverReceives("handshake");
   serverAnswers({refusal("update_required")});
-  runFor(60s);
+  wait(60s);
   deliverMessages();
   EXPECT_THAT(pendingRequests, IsEmpty());
   EXPECT_THAT(reports, ElementsAre("refused: later", "refused: update_required"));
@@ -266,7 +266,7 @@ TEST_F(SessionTest, CriticalErrorInAnAnswerEndsTheSession) {
   serverReceives("disconnect");
   serverAnswers({{{"channel", "/meta/disconnect"}, {"successful", true}}});
   EXPECT_THAT(reports, ElementsAre("a none", "push server.error", "b none"));
-  runFor(60s);
+  wait(60s);
   deliverMessages();
   EXPECT_THAT(pendingRequests, IsEmpty());
   EXPECT_FALSE(request("c").sent());
@@ -296,10 +296,10 @@ TEST_F(SessionTest, ReconnectionEndsIfThePlayerFightsOnAnotherDevice) {
                     {"successful", false},
                     {"ext", {{"com.acme.auth", {{"error_msg", refusal}}}}},
                     {"advice", {{"reconnect", "none"}}}}});
-    runFor(1010ms);
+    wait(1010ms);
   }
   EXPECT_THAT(reports, ElementsAre("push session.conflict"));
-  runFor(60s);
+  wait(60s);
   deliverMessages();
   EXPECT_THAT(pendingRequests, IsEmpty());
 }
