@@ -1,4 +1,5 @@
-// A rich player whose server can stop answering for a while, and then answers all pending requests.
+// A rich player who has logged in and sees the home screen. The server can stop answering for a while, and
+// then answers all pending requests. The fixture's functions are about the device that logged in last.
 #pragma once
 
 #include "lobby/dialogs/dialog_process.h"
@@ -9,55 +10,68 @@ namespace lobby {
 
 struct BadConnectionFixture : LobbyFixture {
   Device* device = nullptr;
-  Client* client = nullptr;
-  std::vector<runtime::RecordPtr> answers;
+  Client* client = nullptr;                 // the game on this device
+  std::vector<runtime::RecordPtr> answers;  // to `sendRequest`; null for a request that has failed
 
   BadConnectionFixture() {
     newPlayersAre = "rich";
     restartServer();
-    enter("ruth");
+    logIn("ruth");
   }
-  void enter(const std::string& name) {
+  // Starts the game on the device of this name, and closes all dialogs that open at the start.
+  void logIn(const std::string& name) {
     device = &startAndLogIn(name);
     client = device->client.get();
     if (client->frame.tutorialRuns()) client->tutorial.skip();
     wait(1s);
-    while (client->frame.modalDialog())
-      client->frame.closeModalDialog(*client->frame.modalDialog()), wait(1s);
+    closeDialogs();
     device->log.clear();
   }
-  void leave() {
+  void closeDialogs() {
+    while (client->frame.modalDialog()) {
+      client->frame.closeModalDialog(*client->frame.modalDialog());
+      wait(1s);
+    }
+  }
+  // Also closes the games on other devices.
+  void closeGame() {
     device->client.reset();
     devices.clear();
   }
-  User& user() { return client->session->user; }
-  Record saved() {
-    return *server->database.find(server::Database::Table::players, client->session->user.qvuid());
-  }
+
+  User& user() { return client->session->user; }  // as the client knows the player
+  using LobbyFixture::recordOnServer;
+  Record recordOnServer() const { return recordOnServer(*device); }
   std::uint32_t emeraldsOnServer() {
-    const Record user = saved()["user"];
+    const Record user = recordOnServer()["user"];
     return runtime::toUnsigned(user["free_hard_currency"]) +
            runtime::toUnsigned(runtime::member(user, "paid_hard_currency"));
   }
+  using LobbyFixture::editPlayerOnServer;
+  void editPlayerOnServer(const std::function<void(server::Player& player)>& edit) {
+    editPlayerOnServer(user().qvuid(), edit);
+  }
+
   // Calls `act`, which sends a request. It is only answered 2 s after the player has closed the notice that
   // the server doesn't answer.
   void actWithLateAnswer(const std::function<void()>& act) {
     pauseServer();
     act();
-    ASSERT_TRUE(waitUntil([&] { return failureIsShown(); }));
+    ASSERT_TRUE(waitUntil([&] { return failureNoticeIsShown(); }));
     tap(*device, "GOT IT");
     wait(2s);
     resumeServer();
   }
-  bool failureIsShown() {
+  // Whether the player is told that a request has failed, or that the server doesn't answer.
+  bool failureNoticeIsShown() {
     const Dialog_Process& notice = client->dialogs.get<Dialog_Process>();
     return notice.stage() && notice.btn_close.visible;
   }
-  void ask(const char* cmd, Record params) {
+  void sendRequest(const char* command, Record params) {
     client->requests.modalServerRequest(
-        cmd, std::move(params), [this](const runtime::RecordPtr& answer) { answers.push_back(answer); });
+        command, std::move(params), [this](const runtime::RecordPtr& answer) { answers.push_back(answer); });
   }
-  void buy() { ask("shop.purchase", {{"sku_id", "booster_2"}}); }
+  void buyBooster() { sendRequest("shop.purchase", {{"sku_id", "booster_2"}}); }
 };
 
 }  // namespace lobby

@@ -27,24 +27,24 @@ struct BadConnectionTest : BadConnectionFixture {};
 
 TEST_F(BadConnectionTest, RepeatedPurchaseAfterALostAnswerIsPaidOnce) {
   const std::uint32_t emeralds = emeraldsOnServer();
-  actWithLateAnswer([&] { buy(); });
+  actWithLateAnswer([&] { buyBooster(); });
   EXPECT_THAT(answers, testing::ElementsAre(nullptr));
-  buy();
+  buyBooster();
   ASSERT_TRUE(waitUntil([&] { return answers.size() == 2; }));
   ASSERT_TRUE(answers[1]);
   const std::uint32_t price = emeralds - emeraldsOnServer();
   EXPECT_GT(price, 0);
   EXPECT_EQ((*answers[1])["hardcurrency"], emeralds - price);
-  buy();
+  buyBooster();
   ASSERT_TRUE(waitUntil([&] { return answers.size() == 3; }));
   EXPECT_EQ(emeraldsOnServer(), emeralds - 2 * price) << "a later tap is another purchase";
 
   // A late answer also reaches the client if the player does something else instead of repeating the
   // purchase.
-  actWithLateAnswer([&] { buy(); });
+  actWithLateAnswer([&] { buyBooster(); });
   const InventoryCard* card = user().cards().begin()->second.get();
   EXPECT_EQ(user().hardCurrency(), emeralds) << "the late answers aren't applied yet";
-  ask("time.sync", Record::object());
+  sendRequest("time.sync", Record::object());
   ASSERT_TRUE(waitUntil([&] { return answers.size() == 5; }));
   EXPECT_EQ(user().hardCurrency(), emeralds - 3 * price);
   EXPECT_EQ(user().cards().begin()->second.get(), card) << "views keep pointers to it";
@@ -53,20 +53,20 @@ TEST_F(BadConnectionTest, RepeatedPurchaseAfterALostAnswerIsPaidOnce) {
 
 TEST_F(BadConnectionTest, PurchaseRetriedForMinutesIsPaidOnce) {
   const std::uint32_t emeralds = emeraldsOnServer();
-  actWithLateAnswer([&] { buy(); });
+  actWithLateAnswer([&] { buyBooster(); });
   ASSERT_TRUE(waitUntil([&] { return emeraldsOnServer() < emeralds; }));
   const std::uint32_t left = emeraldsOnServer();
   for (int press = 0; press < 3; ++press) {
     wait(40s, /*frame=*/100ms);
     stopServer();
     wait(press * 1s);  // in some cases, the game notices the lost connection before the next tap
-    buy();
-    ASSERT_TRUE(waitUntil([&] { return failureIsShown(); }));
-    LobbyFixture::tap(*device, "GOT IT");
+    buyBooster();
+    ASSERT_TRUE(waitUntil([&] { return failureNoticeIsShown(); }));
+    tap(*device, "GOT IT");
     startServer();
     wait(10s);  // the client renews its session
   }
-  buy();
+  buyBooster();
   wait(2s);
   EXPECT_EQ(emeraldsOnServer(), left);
 }
@@ -77,7 +77,7 @@ TEST_F(BadConnectionTest, DailyBonusIsOfferedAgainIfItsRequestWasLost) {
   wait(1s);
   stopServer();
   tap(*device, bonus.btn_take);
-  ASSERT_TRUE(waitUntil([&] { return failureIsShown(); }));
+  ASSERT_TRUE(waitUntil([&] { return failureNoticeIsShown(); }));
   tap(*device, "GOT IT");
   wait(2s);
   EXPECT_FALSE(bonus.stage());
@@ -97,7 +97,7 @@ TEST_F(BadConnectionTest, PaidDungeonRunIsKeptIfItsAnswerIsLate) {
   const std::uint32_t emeralds = emeraldsOnServer(), price = client->session->server_vars.DUNGEON_PRICE;
   actWithLateAnswer([&] { client->navigator.enterDungeon(); });
   ASSERT_TRUE(waitUntil([&] { return emeraldsOnServer() == emeralds - price; }));
-  ask("time.sync", Record::object());
+  sendRequest("time.sync", Record::object());
   ASSERT_TRUE(waitUntil([&] { return !answers.empty(); }));
   user().adjustHardCurrency(0);  // no emeralds are left, but the run is already paid
   client->navigator.showGameModeSelection();
@@ -118,9 +118,9 @@ TEST_F(BadConnectionTest, PaidDungeonRunIsKeptIfTheGameIsClosedBeforeTheAnswer) 
   pauseServer();
   client->navigator.enterDungeon();
   wait(30s);
-  leave();
+  closeGame();
   resumeServer();
-  enter("ruth");
+  logIn("ruth");
   ASSERT_TRUE(waitUntil([&] { return emeraldsOnServer() == emeralds - price; }));
   client->navigator.enterDungeon();
   ASSERT_TRUE(waitUntil([&] { return client->battles.running(); }));
@@ -145,7 +145,7 @@ struct ClosedRunTest : BadConnectionTest {
   }
   // Returns whether the restarted game offers to repeat the run.
   bool restartShowsOffer(const std::string& spoken = "en") {
-    leave();
+    closeGame();
     language = spoken;
     device = &startAndLogIn("ruth");
     client = device->client.get();
@@ -163,7 +163,7 @@ struct ClosedRunTest : BadConnectionTest {
     return isTold;
   }
   Record roomsThere() {
-    const Record run = saved()["dungeon"];
+    const Record run = recordOnServer()["dungeon"];
     return {run["boss_encounter_room"], run["chest_encounter_room"], run["target_recipe"]};
   }
   std::uint32_t paidRuns() { return (emeralds - emeraldsOnServer()) / price; }
@@ -200,12 +200,12 @@ TEST_F(ClosedRunTest, FinishedDungeonRunIsRewardedIfItsEndIsReportedLate) {
   const std::uint32_t coins = user().softCurrency();
   client->battles.end({.victory = true, .extra = runtime::share(Record(run))});
   wait(200ms);
-  leave();
+  closeGame();
   resumeServer();
-  enter("ruth");
+  logIn("ruth");
   ASSERT_TRUE(waitUntil([&] { return user().softCurrency() > coins; }));
   EXPECT_FALSE(client->session->login->dungeon_is_free);
-  EXPECT_FALSE(saved().contains("dungeon"));
+  EXPECT_FALSE(recordOnServer().contains("dungeon"));
 }
 
 TEST_F(ClosedRunTest, InterruptedDungeonRunStaysFreeIfTheServerDoesNotAnswer) {
@@ -214,9 +214,9 @@ TEST_F(ClosedRunTest, InterruptedDungeonRunStaysFreeIfTheServerDoesNotAnswer) {
   pauseServer();
   client->navigator.enterDungeon();
   wait(1s);
-  leave();
+  closeGame();
   resumeServer();
-  enter("ruth");
+  logIn("ruth");
   ASSERT_TRUE(waitUntil([&] { return client->session->login->dungeon_is_free; }));
   enterDungeon();
   EXPECT_EQ(paidRuns(), 1u);
@@ -226,12 +226,10 @@ TEST_F(ClosedRunTest, InterruptedDungeonRunStaysFreeIfTheServerDoesNotAnswer) {
 TEST_F(ClosedRunTest, InterruptedDungeonRunIsOnlyFreeOnTheDeviceThatStartedIt) {
   enterDungeon();
   const std::string player = user().qvuid();
-  leave();
-  server->game().change([&] {
-    Record& run = server->game().player(player).record["dungeon"];
-    run["number"] = "of another device";
-  });
-  enter("ruth");
+  closeGame();
+  editPlayerOnServer(player,
+                     [](server::Player& owner) { owner.record["dungeon"]["number"] = "of another device"; });
+  logIn("ruth");
   wait(3s);
   EXPECT_FALSE(client->session->login->dungeon_is_free);
 }
@@ -243,10 +241,10 @@ TEST_F(BadConnectionTest, DeckCanBeSavedAfterOneOfItsCardsWasDissipated) {
   });
   user().currentDeck().setCardsNumber(card, 0);
   user().currentDeck().appendCard(card, 1);
-  actWithLateAnswer([&] { ask("card.dissipate", {{"card_id", card}, {"all", true}}); });
-  ask("time.sync", Record::object());
+  actWithLateAnswer([&] { sendRequest("card.dissipate", {{"card_id", card}, {"all", true}}); });
+  sendRequest("time.sync", Record::object());
   ASSERT_TRUE(waitUntil([&] { return answers.size() == 2; }));
-  ask("deck.save", user().serializeDeckPresetsDelta());
+  sendRequest("deck.save", user().serializeDeckPresetsDelta());
   ASSERT_TRUE(waitUntil([&] { return answers.size() == 3; }));
   ASSERT_TRUE(answers[2]);
   EXPECT_FALSE(answers[2]->contains("error"));
@@ -262,10 +260,10 @@ TEST_F(BadConnectionTest, OnlyRaidsThatBeginUseUpAnAttempt) {
   wait(2s);
   actWithLateAnswer([&] { choose(1); });
   while (client->frame.modalDialog()) tap(*device, "OK"), wait(1s);
-  EXPECT_EQ(saved()["user"]["raid_trials"], attempts - 1);
+  EXPECT_EQ(recordOnServer()["user"]["raid_trials"], attempts - 1);
   choose(0);
   ASSERT_TRUE(waitUntil([&] { return client->battles.running(); }));
-  EXPECT_EQ(saved()["user"]["raid_trials"], attempts - 1);
+  EXPECT_EQ(recordOnServer()["user"]["raid_trials"], attempts - 1);
   EXPECT_EQ(user().raidTrials(), attempts - 1);
 }
 
@@ -273,7 +271,7 @@ TEST_F(BadConnectionTest, PlayerWhoStopsWaitingLeavesTheQueue) {
   actWithLateAnswer([&] { client->matchmaking.search(); });
   wait(3s);
   const std::string absent = user().qvuid();
-  enter("vera");
+  logIn("vera");
   client->matchmaking.search();
   wait(3s);
   EXPECT_FALSE(server->game().duels.fights(absent));
@@ -285,7 +283,7 @@ TEST_F(BadConnectionTest, ReportIsRepeatedUntilTheServerAnswers) {
     client->requests.modalReport("misc", "practice_reward", Record::object(),
                                  [this](const RecordPtr& answer) { answers.push_back(answer); });
   };
-  const auto coinsThere = [&] { return toUnsigned(saved()["user"]["free_soft_currency"]); };
+  const auto coinsThere = [&] { return toUnsigned(recordOnServer()["user"]["free_soft_currency"]); };
   const std::uint32_t coins = user().softCurrency(), there = coinsThere(),
                       reward = user().withBonuses(ResourceType::COINS, rules->number("rules.practice.coins"));
   actWithLateAnswer(report);
@@ -296,7 +294,7 @@ TEST_F(BadConnectionTest, ReportIsRepeatedUntilTheServerAnswers) {
 
   pauseServer();
   report();
-  ASSERT_TRUE(waitUntil([&] { return failureIsShown(); }));
+  ASSERT_TRUE(waitUntil([&] { return failureNoticeIsShown(); }));
   resumeServer();
   wait(3s);
   tap(*device, "GOT IT");
@@ -306,10 +304,10 @@ TEST_F(BadConnectionTest, ReportIsRepeatedUntilTheServerAnswers) {
   wait(60s);  // the time that the next battle takes
   stopServer();
   report();
-  ASSERT_TRUE(waitUntil([&] { return failureIsShown(); }));
-  leave();
+  ASSERT_TRUE(waitUntil([&] { return failureNoticeIsShown(); }));
+  closeGame();
   startServer();
-  enter("ruth");
+  logIn("ruth");
   ASSERT_TRUE(waitUntil([&] { return user().softCurrency() == coins + 3 * reward; }));
   EXPECT_EQ(coinsThere(), there + 3 * reward);
 }
@@ -324,7 +322,7 @@ struct FullDiskTest : BadConnectionTest {
     hinder([&] {
       client->requests.modalReport("misc", "practice_reward", Record::object(),
                                    [this](const RecordPtr& answer) { answers.push_back(answer); });
-      EXPECT_TRUE(waitUntil([&] { return failureIsShown(); }));
+      EXPECT_TRUE(waitUntil([&] { return failureNoticeIsShown(); }));
       tap(*device, "GOT IT");
       wait(3s);
     });
@@ -358,10 +356,10 @@ TEST_F(FullDiskTest, ReportIsRepeatedWhileTheDiskIsFull) {
 }
 
 TEST_F(BadConnectionTest, ProgressMadeWhileTheSessionIsRenewedIsKept) {
-  leave();
+  closeGame();
   newPlayersAre = "new";
   restartServer();
-  enter("nina");
+  logIn("nina");
   pauseServer();
   client->requests.renewSession();
   wait(100ms);
@@ -371,16 +369,16 @@ TEST_F(BadConnectionTest, ProgressMadeWhileTheSessionIsRenewedIsKept) {
     runFrame();
     ASSERT_TRUE(user().tutorialStagePassed("tut_goldmine")) << i;
   }
-  EXPECT_EQ(saved()["user"]["inv_items"]["items"]["tut_goldmine"]["N"], 1);
+  EXPECT_EQ(recordOnServer()["user"]["inv_items"]["items"]["tut_goldmine"]["N"], 1);
 }
 
 TEST_F(BadConnectionTest, ConnectionDialogBlocksOtherInput) {
   pauseServer();
-  ask("time.sync", Record::object());
+  sendRequest("time.sync", Record::object());
   wait(3s);
   ASSERT_TRUE(client->dialogs.get<Dialog_Process>().stage()) << "the dialog waits for the answer";
   device->application->stage.resize(480, 320);
-  ASSERT_TRUE(waitUntil([&] { return failureIsShown(); }));
+  ASSERT_TRUE(waitUntil([&] { return failureNoticeIsShown(); }));
   const runtime::Point gotIt = client->dialogs.get<Dialog_Process>().btn_close.globalBounds().center();
   EXPECT_NEAR(gotIt.x, 240, 1);
   EXPECT_LT(gotIt.y, 320);
@@ -416,8 +414,8 @@ TEST_F(BadConnectionTest, ConnectionDialogBlocksOtherInput) {
 }
 
 TEST_F(BadConnectionTest, RejectedRequestIsNotShownAsAConnectionFailure) {
-  ask("shop.purchase", {{"sku_id", "nothing"}});
-  ASSERT_TRUE(waitUntil([&] { return failureIsShown(); }));
+  sendRequest("shop.purchase", {{"sku_id", "nothing"}});
+  ASSERT_TRUE(waitUntil([&] { return failureNoticeIsShown(); }));
   EXPECT_TRUE(findText(device->application->stage, "That isn't possible now.")->visible);
 }
 
@@ -432,13 +430,13 @@ struct Happened {
 };
 struct ClosedAtOnceFixture : BadConnectionFixture {
   ClosedAtOnceFixture() {
-    leave();
+    closeGame();
     hasDailyBonus = false;
     restartServerWith([](Record& settings) {
       settings["rules"]["finds"]["raid"] = {{"BIG", 100}};
       settings["rules"]["resources"]["miner_chance"] = 100;
     });
-    enter("rita");
+    logIn("rita");
   }
   // Closes all dialogs that open after the start, and returns their names.
   std::vector<std::string> restartAndReadBoxes() {
@@ -467,7 +465,7 @@ TEST_P(UnseenRewardsTest, UnseenRewardsAreShownOnceAtTheNextStart) {
   report["command"] = command.substr(command.find(' ') + 1);
   const std::string family = command.substr(0, command.find(':')) + ".commands";
   for (const bool isHeard : {false, true}) {
-    server->game().change([&] { GetParam().before(server->game().player(id)); });
+    editPlayerOnServer(id, GetParam().before);
     // The server receives the report while the phone's screen is off. Then the system ends the game.
     if (isHeard) {
       device->application->stage.setActive(false);
@@ -481,16 +479,16 @@ TEST_P(UnseenRewardsTest, UnseenRewardsAreShownOnceAtTheNextStart) {
       wait(500ms);
       resumeServer();
     }
-    leave();
+    closeGame();
     EXPECT_THAT(restartAndReadBoxes(), testing::ElementsAreArray(GetParam().boxes));
-    leave();
+    closeGame();
     EXPECT_THAT(restartAndReadBoxes(), testing::IsEmpty()) << "the boxes are shown only once";
   }
   // Rewards that the game has already shown aren't shown again at the next start.
-  server->game().change([&] { GetParam().before(server->game().player(id)); });
+  editPlayerOnServer(id, GetParam().before);
   client->requests.report(family, report);
   wait(2s);
-  leave();
+  closeGame();
   EXPECT_THAT(restartAndReadBoxes(), testing::IsEmpty());
 }
 
@@ -505,35 +503,32 @@ struct UnseenDuelTest : ClosedAtOnceFixture {
               {"softcurrency_gain", 20},
               {"opponent_name", opponent}}}};
   }
-  void change(const std::function<void(server::Player&)>& call) {
-    server->game().change([&] { call(server->game().player(user().qvuid())); });
-  }
   const Record report = {{"command", "fetch_results"}, {"uuid", "first"}, {"extra", nullptr}};
 };
 
 // The later duel was played on another device.
 TEST_F(UnseenDuelTest, UnseenDuelResultIsShownDespiteALaterDuel) {
-  change([](server::Player& player) { player.record["duel"] = duel("first", "Olga"); });
+  editPlayerOnServer([](server::Player& player) { player.record["duel"] = duel("first", "Olga"); });
   device->application->stage.setActive(false);
   bool isAnswered = false;
   client->requests.report("duel.commands", report, [&](const RecordPtr& answer) { isAnswered = !!answer; });
   ASSERT_TRUE(waitUntil([&] { return isAnswered; }));
-  change([](server::Player& player) { player.record["duel"] = duel("second", "Vera"); });
-  leave();
+  editPlayerOnServer([](server::Player& player) { player.record["duel"] = duel("second", "Vera"); });
+  closeGame();
   EXPECT_THAT(restartAndReadBoxes(), testing::ElementsAre("asset_dlg_match_results"));
 }
 
 // The login also names the duel whose result is unseen, because the server hasn't received the request for
 // the result yet.
 TEST_F(UnseenDuelTest, UnseenDuelResultIsShownOnceEvenIfTheLoginAlsoNamesIt) {
-  change([](server::Player& player) {
+  editPlayerOnServer([](server::Player& player) {
     player.record["duel"] = duel("first", "Olga");
     player.session()["last_duel_uuid"] = "first";
   });
   pauseServer();
   client->requests.report("duel.commands", report);
   wait(500ms);
-  leave();
+  closeGame();
   resumeServer();
   EXPECT_THAT(restartAndReadBoxes(), testing::ElementsAre("asset_dlg_match_results"));
 }
@@ -542,7 +537,7 @@ TEST_F(UnseenDuelTest, UnseenDuelResultIsShownOnceEvenIfTheLoginAlsoNamesIt) {
 // already been shown.
 TEST_F(UnseenDuelTest, UnseenDuelResultIsShownOnceEvenIfTheStartIsSlow) {
   const Record answer = duel("first", "Olga")["answer"];
-  change([](server::Player& player) { player.record["duel"] = duel("first", "Olga"); });
+  editPlayerOnServer([](server::Player& player) { player.record["duel"] = duel("first", "Olga"); });
   auto& results = client->dialogs.get<Dialog_DuelResults>();
   client->duels.showUnseenResults("first", runtime::share(answer));
   ASSERT_TRUE(waitUntil([&] { return client->frame.isOpen(results); }));

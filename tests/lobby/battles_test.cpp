@@ -165,7 +165,7 @@ TEST_F(BattlesTest, duelAgainstABotWaitsWhileThePlayerIsAway) {
     if (buttonIsShown(device, "GOT IT")) tap(device, "GOT IT");
   }
   ASSERT_EQ(user.stats.duels_played, 1);
-  const Record duel = server->database.find(server::Database::Table::players, user.qvuid()).value()["duel"],
+  const Record duel = recordOnServer(device)["duel"],
                record = server->database.find(server::Database::Table::duels, duel["uuid"]).value();
   EXPECT_THAT(duel["answer"]["result"].get<std::string>(), Not(HasSubstr("GONE")));
   std::vector<int> turns;  // the number of each move's turn; a gap means that the server has missed a move
@@ -429,8 +429,7 @@ TEST_F(DuelsTest, duelIsWonWhenTheOpponentLeaves) {
   EXPECT_EQ(client.session->user.softCurrency(), coins) << "no reward without a move";
 
   // A result that arrives while another result is open is shown after it.
-  const std::string player = client.session->user.qvuid();
-  const Record duel = server->database.find(server::Database::Table::players, player).value()["duel"];
+  const Record duel = recordOnServer(device)["duel"];
   auto& results = client.dialogs.get<Dialog_DuelResults>();
   const auto isOpen = [&] { return client.frame.isOpen(results); };
   ASSERT_TRUE(waitUntil(isOpen));
@@ -563,7 +562,7 @@ TEST_F(BattlesTest, emeraldsRenewRaidAttemptsAtOnce) {
   User& user = client.session->user;
   while (user.raidTrials() > 0) user.consumeRaidTrial();
   using Table = server::Database::Table;
-  Record player = server->database.find(Table::players, user.qvuid()).value();
+  Record player = recordOnServer(device);
   player["user"]["raid_trials"] = 0;
   player["user"]["raid_trials_reset_ms"] = user.raidRenewalEndTime() * 1000;
   server->database.save(Table::players, user.qvuid(), player);
@@ -727,7 +726,7 @@ TEST_F(LobbyFixture, dungeonRunIsPaidAndOffersAHeroOfTheClansElement) {
   client.navigator.enterDungeon();
   EXPECT_TRUE(waitUntil([&] { return !client.gui.displayList.container().visible; }));
   EXPECT_EQ(user.hardCurrency(), emeralds - client.session->server_vars.DUNGEON_PRICE);
-  const Record run = server->database.find(server::Database::Table::players, user.qvuid()).value()["dungeon"];
+  const Record run = recordOnServer(device)["dungeon"];
   // The difficulty is that of air, the element of the hired hero.
   const double factor = runtime::toNumber(rules->value("rules.dungeon.difficulty.air"));
   EXPECT_NEAR(run["difficulty"], factor * std::pow(health, 0.45), 1e-9)

@@ -33,10 +33,7 @@ struct CardsTest : LobbyFixture {
     return screen;
   }
   // Returns the player's record on the server.
-  Record saved() {
-    const std::string id = devices.back()->client->session->user.qvuid();
-    return (*server->database.find(server::Database::Table::players, id))["user"];
-  }
+  Record saved() { return recordOnServer(*devices.back())["user"]; }
 };
 
 TEST_F(CardsTest, ADeckLeftDuringAServerFailureIsSavedLater) {

@@ -62,7 +62,6 @@ struct ClanWarsPlay : LobbyFixture {
     return device.client->screens.get<Screen_WorldMap_ClanWar>();
   }
   static bool onField(Device& device) { return device.client->frame.screen() == &field(device); }
-  static bool reads(const Device& device, const std::string& text) { return textIsShown(device, text); }
   // Returns the war as the server shows it to this player.
   std::unique_ptr<ClanWar> fetch(Device& device, const std::string& id) {
     std::unique_ptr<ClanWar> war;
@@ -98,7 +97,7 @@ TEST_F(ClanWarsPlay, OnePlayerCanPlayAWholeWar) {
   Device& anna = enter("anna");
   User& user = anna.client->session->user;
   enlist(anna);
-  EXPECT_TRUE(reads(anna, "REQUESTS 1/1"));
+  EXPECT_TRUE(textIsShown(anna, "REQUESTS 1/1"));
   const std::string id = awaitWar(anna);
   go(anna, "PLAY...");  // the list has updated itself and now has this button
   ASSERT_TRUE(onField(anna));
@@ -134,7 +133,7 @@ TEST_F(ClanWarsPlay, OnePlayerCanPlayAWholeWar) {
   const runtime::Sound* before = music();
   EXPECT_NE(before, nullptr);
   endTurn();
-  EXPECT_TRUE(waitUntil([&] { return reads(anna, "0/1"); })) << "the open battlefield shows the last turn";
+  EXPECT_TRUE(waitForText(anna, "0/1")) << "the open battlefield shows the last turn";
   EXPECT_EQ(music(), before) << "the music continues";
   EXPECT_EQ(std::ranges::count(reportedEvents("anna"), "VisitClanwar"), 1);
   tap(anna, field(anna).btn_next);
@@ -153,7 +152,7 @@ TEST_F(ClanWarsPlay, OnePlayerCanPlayAWholeWar) {
   for (int i = 0; i < 8; ++i) endTurn();
   EXPECT_TRUE(waitUntil([&] { return !user.activeClanWar; }));
   go(anna, "YOUR TURN");
-  EXPECT_TRUE(waitUntil([&] { return reads(anna, "YES"); }));
+  EXPECT_TRUE(waitForText(anna, "YES"));
   go(anna, "YES");
   EXPECT_EQ(anna.client->frame.screen(), &anna.client->screens.get<Screen_ClanWarInfo>());
   EXPECT_TRUE(textIsShown(anna, "WOLVES VICTORY!") ||
@@ -220,7 +219,7 @@ TEST_F(ClanWarsPlay, TwoClansFightAndAMemberWatches) {
   }
   enlist(anna);
   enlist(otto);
-  EXPECT_TRUE(reads(otto, "The war has just begun!"));
+  EXPECT_TRUE(textIsShown(otto, "The war has just begun!"));
   go(otto, "OK");
   go(otto, "PLAY...");
   ASSERT_TRUE(onField(otto));
@@ -228,7 +227,7 @@ TEST_F(ClanWarsPlay, TwoClansFightAndAMemberWatches) {
   EXPECT_EQ(anna.client->session->user.activeClanWar, id);
   EXPECT_FALSE(vera.client->session->user.activeClanWar);
   go(vera, "WARS");
-  EXPECT_TRUE(reads(vera, "WATCH...")) << "the open hall is updated";
+  EXPECT_TRUE(textIsShown(vera, "WATCH...")) << "the open hall is updated";
 
   anna.client->navigator.showClanWar(id);
   wait(500ms);
@@ -240,13 +239,13 @@ TEST_F(ClanWarsPlay, TwoClansFightAndAMemberWatches) {
   EXPECT_EQ(fetch(otto, id)->players[1].debuff(), 0u) << "hidden from the opponent";
 
   endTurn();
-  EXPECT_TRUE(waitUntil([&] { return reads(otto, "0/1"); }));
+  EXPECT_TRUE(waitForText(otto, "0/1"));
   leaveField(otto);
   for (Device* device : {&otto, &vera}) {
     device->client->navigator.showClanWar(id);
     wait(500ms);
     const runtime::DisplayObject& damage = field(*device).displayObject("wg_clan1.wg_damage");
-    EXPECT_TRUE(reads(*device, "0/1"));
+    EXPECT_TRUE(textIsShown(*device, "0/1"));
     EXPECT_FALSE(damage.visible);
     tap(*device, field(*device).btn_next);
     EXPECT_TRUE(damage.visible);
@@ -257,11 +256,11 @@ TEST_F(ClanWarsPlay, TwoClansFightAndAMemberWatches) {
   leaveField(otto);
   otto.client->navigator.showClanWarsList();
   wait(500ms);
-  EXPECT_TRUE(reads(otto, "PLAY..."));
+  EXPECT_TRUE(textIsShown(otto, "PLAY..."));
   endTurn();
-  EXPECT_TRUE(waitUntil([&] { return reads(vera, "1/2"); })) << "the spectator's view continues, too";
+  EXPECT_TRUE(waitForText(vera, "1/2")) << "the spectator's view continues, too";
   for (int i = 0; i < 6; ++i) endTurn();
-  EXPECT_TRUE(waitUntil([&] { return reads(otto, "REQUEST"); })) << "the open list shows the war's end, too";
+  EXPECT_TRUE(waitForText(otto, "REQUEST")) << "the open list shows the war's end, too";
   vera.client->server.Request("time.sync", Record::object(), [](const auto&) {});
   wait(500ms);  // by then, her client has received the changes of the treasury
 }
@@ -281,7 +280,7 @@ TEST_F(ClanWarsPlay, AWarThatCannotBeLoadedLeavesTheLobbyUnchanged) {
   for (const auto& [id, reason] : wars) {
     anna.client->navigator.showClanWar(id);
     wait(1s);
-    EXPECT_TRUE(reads(anna, reason)) << id;
+    EXPECT_TRUE(textIsShown(anna, reason)) << id;
     go(anna, "OK");
     EXPECT_EQ(anna.client->frame.screen(), before);
     EXPECT_TRUE(anna.client->screens.get<Panel_LobbyTop>().visible);

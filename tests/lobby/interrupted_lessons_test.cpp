@@ -169,7 +169,7 @@ TEST_F(EndedLessonsTest, LessonFinishedOnAnotherDeviceCounts) {
   enterLesson("anna", "tut_complex");
   comeTo(7);
   const std::string player = user().qvuid();
-  server->game().change([&] { server->game().player(player).give("tut_complex"); });
+  editPlayerOnServer(player, [](server::Player& owner) { owner.give("tut_complex"); });
   restartTheGame();
   EXPECT_EQ(client->frame.tutorial, "");
 }
@@ -232,8 +232,7 @@ TEST_F(LessonFixture, TheLessonsUnitCantBeRemovedFromTheDeck) {
 // The lesson was finished on another device, where the player has also won some coins.
 TEST_F(LessonFixture, RewardReceivedOnAnotherDeviceIsNotShown) {
   enterLesson("anna", "tut_complex");
-  server->game().change([&] {
-    server::Player& player = server->game().player(client->session->user.qvuid());
+  editPlayerOnServer(client->session->user.qvuid(), [](server::Player& player) {
     player.give("tut_complex");
     player.gain("softcurrency", 1000);
   });

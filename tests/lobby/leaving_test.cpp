@@ -16,7 +16,7 @@ namespace {
 
 struct LeavingTest : BadConnectionFixture {
   LeavingTest() {
-    leave();
+    closeGame();
     hasDailyBonus = false;
     restartServerWith([](Record& settings) {
       settings["rules"]["dungeon"]["least_difficulty"] = 300;  // makes the run short
@@ -70,7 +70,7 @@ struct LeavingTest : BadConnectionFixture {
   void close() {
     const runtime::Listener serving =
         device->application->stage.frame.add([this](double) { server->turn(0); });
-    leave();
+    closeGame();
   }
   // Ends the game as the system does to free memory: in the background, and without running its code once
   // more. The server doesn't answer meanwhile.
@@ -79,7 +79,7 @@ struct LeavingTest : BadConnectionFixture {
     device->application->stage.setActive(false);
     wait(30ms);
     client->preloader = std::make_shared<PreloaderScreen>(client->gui);
-    leave();
+    closeGame();
     resumeServer();
   }
   runtime::Random random;
@@ -100,21 +100,21 @@ TEST_P(FightTest, RecordedBattleResultIsTheOneThatWasShown) {
   random.seed(4);  // with this seed, most battles are won
   for (const char* system : {"Linux", "Android"}) {
     enterOn(system);
-    const Record before = saved();
+    const Record before = recordOnServer();
     GetParam().begin(*this);
     ASSERT_TRUE(waitUntil([&] { return !lobbyIsShown(*client); }));
     fight();
     const bool won = result()->text() == "VICTORY";
     system == std::string("Linux") ? close() : kill();
     enterOn(system);
-    EXPECT_TRUE(GetParam().isRecorded(before, saved(), won)) << system << (won ? ", won" : ", lost");
+    EXPECT_TRUE(GetParam().isRecorded(before, recordOnServer(), won)) << system << (won ? ", won" : ", lost");
     const char* const told = GetParam().told;
     EXPECT_TRUE(!won || !told || waitUntil([&] {
       const gui::Symbol* box = client->frame.modalDialog();
       return box && box->name == told;
     })) << system
         << ": the reward wasn't shown";
-    leave();
+    closeGame();
   }
 }
 
@@ -160,13 +160,13 @@ TEST_F(LeavingTest, ResumedPhoneFirstShowsWhatWasWon) {
     device->startStandby();
     for (double left = seconds; left > 0; left -= 5) runFrame(5s);
     device->endStandby();
-    ASSERT_TRUE(waitUntil(
-        [&] { return failureIsShown() || (!client->battles.running() && !client->frame.player_waits); }));
-    EXPECT_FALSE(failureIsShown()) << "there is no message about a missing answer";
+    ASSERT_TRUE(waitUntil([&] {
+      return failureNoticeIsShown() || (!client->battles.running() && !client->frame.player_waits);
+    }));
+    EXPECT_FALSE(failureNoticeIsShown()) << "there is no message about a missing answer";
     EXPECT_EQ(user().softCurrency() > coins, won) << seconds;
     wait(1s);
-    while (client->frame.modalDialog())
-      client->frame.closeModalDialog(*client->frame.modalDialog()), wait(1s);
+    closeDialogs();
     client->frame.closeScreensAbove(client->screens.get<Screen_Lobby>());
     EXPECT_TRUE(waitUntil([&] { return user().hardCurrency() == emeraldsOnServer(); }))
         << "including the daily bonus";
@@ -193,7 +193,7 @@ TEST_F(LeavingTest, ExplorationIsReportedBeforeAPhoneCanEndTheGame) {
   EXPECT_EQ(user().explorationPoints(), points - 1);
   device->application->stage.setActive(false);
   device->application->stage.setActive(true);
-  EXPECT_TRUE(waitUntil([&] { return saved().contains("worldmap"); }));
+  EXPECT_TRUE(waitUntil([&] { return recordOnServer().contains("worldmap"); }));
   touch({32, 31});  // explores another cell
   kill();
   enterOn("Android");
@@ -207,9 +207,9 @@ TEST_F(LeavingTest, ExplorationIsSoonAvailableOnOtherDevices) {
   touch({32, 33});
   wait(1s);
   touch({32, 31});
-  EXPECT_FALSE(saved().contains("worldmap")) << "not reported while the player explores";
+  EXPECT_FALSE(recordOnServer().contains("worldmap")) << "not reported while the player explores";
   wait(4s);
-  EXPECT_TRUE(saved().contains("worldmap"));
+  EXPECT_TRUE(recordOnServer().contains("worldmap"));
   EXPECT_EQ(user().explorationPoints(), points - 2);
 }
 
@@ -223,12 +223,11 @@ TEST_F(LeavingTest, ARevivedBossStaysUntilTheFightHasEnded) {
   const std::uint32_t dead = CellWord::PackCellWithCoords(
       Cell::EncodeContent(boss.storageValue(), Cell::CONTENT_CONSUMED_ENCOUNTER), 32, 31);
   const auto revive = [&] {
-    server->game().change([&] {
-      server::Player& player = server->game().player(user().qvuid());
+    editPlayerOnServer([&](server::Player& player) {
       player.record["revived"] = player.record["worldmap"] = Record::array({dead});
     });
   };
-  const auto revived = [&] { return saved()["revived"].size(); };
+  const auto revived = [&] { return recordOnServer()["revived"].size(); };
   const auto fightHim = [&] {
     showMap();
     touch({32, 31});
@@ -244,15 +243,15 @@ TEST_F(LeavingTest, ARevivedBossStaysUntilTheFightHasEnded) {
     fightHim();
     client->battles.end({.victory = hasWon});
     wait(1s);
-    if (!hasWon) leave(), enterOn("Android"), showMap();
+    if (!hasWon) closeGame(), enterOn("Android"), showMap();
     EXPECT_TRUE(waitUntil([&] { return revived() == 0; }));
-    if (hasWon) leave(), enterOn("Android"), revive();
+    if (hasWon) closeGame(), enterOn("Android"), revive();
   }
 }
 
 TEST_F(LeavingTest, TheDeckChosenOnAnotherDeviceIsUsed) {
   enterOn("Android");
-  server->game().change([&] { server->game().player(user().qvuid()).user()["curr_deck_preset"] = 1; });
+  editPlayerOnServer([](server::Player& player) { player.user()["curr_deck_preset"] = 1; });
   client->requests.renewSession();
   EXPECT_TRUE(waitUntil([&] { return user().currentDeckIndex() == 1; }));
   user().switchCurrentDeck(2);  // this choice isn't saved yet
@@ -280,9 +279,9 @@ TEST_F(LeavingTest, ACellExploredOnAnotherDeviceGetsNoNewBoss) {
   const Record explored = Record::array({core::CellWord::PackCellWithCoords(land.storageValue(), 32, 33)});
   const std::uint32_t points = user().explorationPoints();
   for (const bool sleeps : {true, false}) {
-    server->game().change([&] { server->game().player(user().qvuid()).record.erase("worldmap"); });
+    editPlayerOnServer([](server::Player& player) { player.record.erase("worldmap"); });
     showMap();
-    server->game().change([&] { server->game().player(user().qvuid()).record["worldmap"] = explored; });
+    editPlayerOnServer([&](server::Player& player) { player.record["worldmap"] = explored; });
     if (sleeps) {
       device->startStandby();
       wait(100s, /*frame=*/1s);
@@ -309,7 +308,7 @@ TEST_F(LeavingTest, ClosingTheGameEndsTheSearch) {
   ASSERT_TRUE(waitUntil([&] { return client->opponent_wait.running(); }));
   device->client.reset();
   device->application->network.finish(50);  // the program also sends its last requests when it ends
-  leave();
+  closeGame();
   wait(100ms);
   EXPECT_FALSE(server->sessions.online(seeker));
 }

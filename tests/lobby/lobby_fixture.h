@@ -137,6 +137,16 @@ struct LobbyFixture : testing::Test {
   }
   void resumeServer() { serverResumesAt_ = 0; }
 
+  // Returns what the server's database contains about a player.
+  Record recordOnServer(const Device& device) const {
+    const std::string player = device.client->session->user.qvuid();
+    return server->database.find(server::Database::Table::players, player).value();
+  }
+  // Changes a player on the server, without the client's knowledge.
+  void editPlayerOnServer(const std::string& id, const std::function<void(server::Player& player)>& edit) {
+    server->game().change([&] { edit(server->game().player(id)); });
+  }
+
   // Returns the signature with which a social network confirms a player's login.
   std::string networkSignature(const std::string& player) const {
     return runtime::signature(player, runtime::toText(rules->value("rules.network_secret")));

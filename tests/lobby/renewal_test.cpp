@@ -104,26 +104,26 @@ struct OffersTest : RenewalTest, testing::WithParamInterface<Offer> {
   }
   void lose() {
     actWithLateAnswer([&] { take(); });
-    renew();
-    if (&top() == &client->dialogs.get<Dialog_NoticeMsgBox>()) tap("btn_close"), wait(1s);
+    syncWithServer();
+    if (&topView() == &client->dialogs.get<Dialog_NoticeMsgBox>()) tap("btn_close"), wait(1s);
     // Deleted mail is shown greyed out until the list is opened again.
-    if (&top() == &client->dialogs.get<Dialog_Mailbox>()) tap("btn_close"), wait(1s), open();
+    if (&topView() == &client->dialogs.get<Dialog_Mailbox>()) tap("btn_close"), wait(1s), open();
   }
 };
 
 TEST_P(OffersTest, ViewsAfterALostAnswerMatchANewLogin) {
-  enterWithPlenty("rosa");
+  logInWithPlenty("rosa");
   open();
   lose();
-  const std::string shown = textOf(top());
-  const bool wasHome = isHome();
+  const std::string shown = textOf(topView());
+  const bool wasHome = homeIsShown();
 
   // If the offer is still available, it must cost what the view shows.
-  if (find(top(), GetParam().button)) {
-    const auto before = balances();
+  if (findControl(topView(), GetParam().button)) {
+    const auto before = balancesOnServer();
     take();
     wait(3s);
-    for (const auto& [resource, amount] : balances()) {
+    for (const auto& [resource, amount] : balancesOnServer()) {
       if (amount >= before.at(resource)) continue;
       const std::string taken = core::FormatPrice(before.at(resource) - amount);
       EXPECT_THAT(shown, testing::HasSubstr(taken)) << "the shown price in " << resource;
@@ -131,30 +131,30 @@ TEST_P(OffersTest, ViewsAfterALostAnswerMatchANewLogin) {
   }
 
   // Another player loses the same answer. The view must then show the same as after a new login.
-  enterWithPlenty("vera");
+  logInWithPlenty("vera");
   open();
   lose();
-  const std::string seen = textOf(top());
-  EXPECT_EQ(isHome(), wasHome);
-  leave();
-  enter("vera");
+  const std::string seen = textOf(topView());
+  EXPECT_EQ(homeIsShown(), wasHome);
+  closeGame();
+  logIn("vera");
   if (!wasHome) open();
-  EXPECT_EQ(seen, textOf(top()));
+  EXPECT_EQ(seen, textOf(topView()));
 }
 
 // The first tap after a lost answer waits until the player's data are renewed, and is only carried out at the
 // price that was shown.
 TEST_P(OffersTest, FirstTapAfterALostAnswerIsCarriedOut) {
-  enterWithPlenty("rosa");
+  logInWithPlenty("rosa");
   open();
   std::set<std::string> known{""};
   const auto last = [this]() -> std::string {  // the number of the last request that was carried out
-    const Record answers = saved()["answers"];
+    const Record answers = recordOnServer()["answers"];
     return answers.empty() ? "" : answers.back()[0];
   };
   const auto isDone = [&] { return !known.contains(last()); };
   known.insert(last());
-  actWithLateAnswer([&] { buy(); });
+  actWithLateAnswer([&] { buyBooster(); });
   ASSERT_TRUE(waitUntil(isDone));
   known.insert(last());
   take();
@@ -173,7 +173,7 @@ INSTANTIATE_TEST_SUITE_P(Renewal, OffersTest, testing::ValuesIn(offers), [](cons
 // answer was lost.
 TEST_F(RenewalTest, WaitingUpgradeIsRejectedIfARenewalChangesItsPrice) {
   const std::string card = "c_red_musketer";
-  const auto level = [&] { return saved()["user"]["inv_items"]["items"][card]["L"]; };
+  const auto level = [&] { return recordOnServer()["user"]["inv_items"]["items"][card]["L"]; };
   showCardUpgrade(*client, card, {});
   wait(1s);
   Screen_CardUpgrade& forge = client->screens.get<Screen_CardUpgrade>();
@@ -183,21 +183,21 @@ TEST_F(RenewalTest, WaitingUpgradeIsRejectedIfARenewalChangesItsPrice) {
     said = forge.textField("btn_upgrade.lbl_price_value").text();
     actWithLateAnswer([&] { tap("btn_upgrade"); });
     wait(500ms);
-    if (level() == before) renew();
+    if (level() == before) syncWithServer();
   }
   ASSERT_NE(level(), before);
   tap("btn_catalyst_slot");
-  const std::uint32_t coins = balances()[ResourceType::COINS];
+  const std::uint32_t coins = coinsOnServer();
   tap("btn_upgrade");
   wait(3s);
-  EXPECT_EQ(balances()[ResourceType::COINS], coins) << "the new price wasn't confirmed";
+  EXPECT_EQ(coinsOnServer(), coins) << "the new price wasn't confirmed";
   EXPECT_NE(forge.textField("btn_upgrade.lbl_price_value").text(), said);
   EXPECT_TRUE(forge.btn_upgrade.visible);
   EXPECT_TRUE(forge.displayObject("btn_catalyst_slot.wg_catalyst_icon").visible)
       << "the catalyst stays selected";
   tap("btn_upgrade");
-  ASSERT_TRUE(waitUntil([&] { return balances()[ResourceType::COINS] < coins; }));
-  EXPECT_EQ(core::FormatPrice(coins - balances()[ResourceType::COINS]),
+  ASSERT_TRUE(waitUntil([&] { return coinsOnServer() < coins; }));
+  EXPECT_EQ(core::FormatPrice(coins - coinsOnServer()),
             forge.textField("btn_upgrade.lbl_price_value").text());
 }
 
@@ -211,16 +211,16 @@ TEST_F(RenewalTest, UpgradeIsRejectedIfItsPriceChangesBetweenTwoAttempts) {
     client->navigator.showBuilding(BuildingType::WAREHOUSE, {});
     wait(1s);
     shown = dialog.upgrade->price;
-    const std::uint32_t coins = balances()[ResourceType::COINS];
+    const std::uint32_t coins = coinsOnServer();
     stopServer();
     tap("btn_upgrade");
     wait(500ms);
     startServer();
-    server->game().change([&] {
-      meanwhile(server->game().player(player).user()["inv_items"]["items"][BuildingType::WAREHOUSE]);
+    editPlayerOnServer(player, [&](server::Player& owner) {
+      meanwhile(owner.user()["inv_items"]["items"][BuildingType::WAREHOUSE]);
     });
     wait(5s);
-    return coins - balances()[ResourceType::COINS];
+    return coins - coinsOnServer();
   };
   EXPECT_EQ(paidForUpgrade([](Record& warehouse) { warehouse["L"] = 3; }), 0u)
       << "rejected, since it was upgraded on another device";
@@ -232,16 +232,15 @@ TEST_F(RenewalTest, UpgradeIsRejectedIfItsPriceChangesBetweenTwoAttempts) {
 TEST_F(RenewalTest, ClanShopClosesWhenThePlayerIsExpelled) {
   client->navigator.showClanShop(ClanShopItemType::CATEGORY_MILITARYRANK, {});
   wait(1s);
-  ASSERT_EQ(&top(), &client->screens.get<Screen_Clanshop>());
+  ASSERT_EQ(&topView(), &client->screens.get<Screen_Clanshop>());
   const std::string player = user().qvuid();
   actWithLateAnswer([&] { tap("btn_buy"); });
-  server->game().change([&] {
-    server::Player& expelled = server->game().player(player);
+  editPlayerOnServer(player, [&](server::Player& expelled) {
     expelled.clan()->remove(player);
     expelled.user().erase("clan_tag");
   });
-  renew();
-  EXPECT_TRUE(isHome());
+  syncWithServer();
+  EXPECT_TRUE(homeIsShown());
   EXPECT_THAT(device->log, testing::IsEmpty());
 }
 
@@ -249,8 +248,8 @@ TEST_F(RenewalTest, ClanShopClosesWhenThePlayerIsExpelled) {
 // repeated tap still means the same upgrade.
 TEST_F(RenewalTest, RepeatedUpgradeOfAClanBuildingIsDoneOnce) {
   const std::string player = user().qvuid();
-  server->game().change([&] {
-    Record& clan = server->game().player(player).clan()->mutableRecord();
+  editPlayerOnServer(player, [&](server::Player& leader) {
+    Record& clan = leader.clan()->mutableRecord();
     clan["snapshot"]["leader_qvuid"] = player;
     clan["snapshot"]["inv_items"]["items"][ClanBuildingType::ALTAR]["L"] = 0;
   });
@@ -259,7 +258,7 @@ TEST_F(RenewalTest, RepeatedUpgradeOfAClanBuildingIsDoneOnce) {
   Screen_Clanhall& hall = client->screens.get<Screen_Clanhall>();
   const auto altar = std::ranges::find(hall.sites, ClanBuildingType::ALTAR, &Screen_Clanhall::Site::id);
   const auto open = [&] {
-    LobbyFixture::tap(*device, altar->cell);
+    tap(*device, altar->cell);
     wait(2s);
   };
   open();
@@ -267,7 +266,7 @@ TEST_F(RenewalTest, RepeatedUpgradeOfAClanBuildingIsDoneOnce) {
   open();
   tap("btn_upgrade");
   wait(2s);
-  EXPECT_THAT(textOf(top()), testing::HasSubstr("upgraded 'Altar' to level 2"));
+  EXPECT_THAT(textOf(topView()), testing::HasSubstr("upgraded 'Altar' to level 2"));
 }
 
 // The rows of the mailbox keep their places, and an open message stays open unless it was deleted.
@@ -290,14 +289,14 @@ TEST_F(RenewalTest, OpenMailStaysOpenUnlessItIsDeleted) {
     server::writeMail(server->game(), user().qvuid(), {.kind = "BROADCAST", .attachment = {{"text", "!"}}});
   });
   renewSession();
-  EXPECT_EQ(&top(), &letter);
+  EXPECT_EQ(&topView(), &letter);
 
   const std::uint32_t emeralds = user().hardCurrency();
   actWithLateAnswer([&] { tap("btn_accept"); });
   client->requests.cancelUnanswered();
   renewSession();
   EXPECT_EQ(user().hardCurrency(), emeralds + 50);
-  EXPECT_EQ(&top(), &list);
+  EXPECT_EQ(&topView(), &list);
   EXPECT_EQ(list.textField("wg_entry1.lbl_subject").text(), "[Accepted]");
   EXPECT_TRUE(client->session->mailbox.has_unfetched_mail) << "there is new mail";
   tap("btn_close");
@@ -316,8 +315,8 @@ TEST_F(RenewalTest, OpenMailStaysOpenUnlessItIsDeleted) {
 TEST_F(RenewalTest, SessionRenewalKeepsTheRewardForTheFirstVictory) {
   newPlayersAre = "new";
   restartServer();
-  leave();
-  enter("nora");
+  closeGame();
+  logIn("nora");
   int renewals = 0;
   const runtime::Listener renewed = client->session_renewed.add([&] {
     ++renewals;
@@ -338,8 +337,8 @@ TEST_F(RenewalTest, EachVictoryDuringAServerFailureIsRewarded) {
     client->local_battles.launchPractice();
     wait(100ms);
     client->battles.end({.victory = true, .has_loaded = true});
-    ASSERT_TRUE(waitUntil([&] { return failureIsShown(); }));
-    LobbyFixture::tap(*device, "GOT IT");
+    ASSERT_TRUE(waitUntil([&] { return failureNoticeIsShown(); }));
+    tap(*device, "GOT IT");
     wait(1s);
   }
   startServer();
@@ -365,7 +364,7 @@ struct LessonsTest : RenewalTest, testing::WithParamInterface<bool> {
     } else if (client->tutorial.stepRuns()) {
       const auto spot = client->tutorial.spot();
       const bool isTipAbove = !spot && client->tutorial.speaksAbove();
-      LobbyFixture::tap(*device, spot ? spot->center() : runtime::Point{640, isTipAbove ? 100. : 650.});
+      tap(*device, spot ? spot->center() : runtime::Point{640, isTipAbove ? 100. : 650.});
     }
     wait(1s);
   }
@@ -376,15 +375,15 @@ struct LessonsTest : RenewalTest, testing::WithParamInterface<bool> {
     if (GetParam()) pauseServer();
     if (!GetParam()) stopServer();
     doNextStep();
-    ASSERT_TRUE(waitUntil([&] { return failureIsShown(); }));
-    LobbyFixture::tap(*device, "GOT IT");
+    ASSERT_TRUE(waitUntil([&] { return failureNoticeIsShown(); }));
+    tap(*device, "GOT IT");
     wait(1s);
-    while (goesHome && !isHome() && !HasFailure()) tap("btn_back"), wait(1s);
-    if (spot && !isHome()) LobbyFixture::tap(*device, spot->center());
+    while (goesHome && !homeIsShown() && !HasFailure()) tap("btn_back"), wait(1s);
+    if (spot && !homeIsShown()) tap(*device, spot->center());
     resumeServer();
     if (!server) startServer();
     wait(5s);
-    if (failureIsShown()) LobbyFixture::tap(*device, "GOT IT");
+    if (failureNoticeIsShown()) tap(*device, "GOT IT");
   }
   // Returns each step three times if its request is lost, since the step is then repeated, and once if only
   // its answer is lost.
@@ -397,10 +396,10 @@ struct LessonsTest : RenewalTest, testing::WithParamInterface<bool> {
   }
   // Plays a lesson, and loses the requests of the given steps, or the answers to them.
   void play(const std::string& lesson, std::multiset<unsigned> steps) {
-    leave();
+    closeGame();
     newPlayersAre = "new";
     restartServer();
-    enter(steps.empty() ? "anna" : "nina" + std::to_string(*steps.begin()));
+    logIn(steps.empty() ? "anna" : "nina" + std::to_string(*steps.begin()));
     client->navigator.tryToLaunchTutorial(lesson);
     if (breaks) stopServer(), wait(1s), startServer(), wait(6s);
     for (int i = 0; i < 300 && client->frame.tutorialRuns(); ++i) {
@@ -469,56 +468,56 @@ TEST_F(PaymentTest, LatePaymentIsDeliveredOnce) {
     book("emeralds.0");
     EXPECT_EQ(user().hardCurrency(), emeralds + 50);
   }
-  EXPECT_TRUE(findText(top(), "YOUR EMERALDS"));
+  EXPECT_TRUE(findText(topView(), "YOUR EMERALDS"));
   tap("btn_close");
   wait(1s);
-  EXPECT_TRUE(isHome()) << "the payment is shown once";
+  EXPECT_TRUE(homeIsShown()) << "the payment is shown once";
 }
 
 // During a lesson, the dialog of a payment would cover what the lesson points at. The lesson would also block
 // the dialog's buttons.
 TEST_F(PaymentTest, PaymentIsShownAfterTheLesson) {
-  leave();
+  closeGame();
   newPlayersAre = "new";
   restartServer();
-  enter("anna");
+  logIn("anna");
   client->navigator.tryToLaunchTutorial("tut_goldmine");
   ASSERT_TRUE(waitUntil([&] { return client->tutorial.stepRuns(); }));
   book("emeralds.0");
-  EXPECT_TRUE(isHome());
-  LobbyFixture::tap(*device, client->tutorial.spot()->center());
+  EXPECT_TRUE(homeIsShown());
+  tap(*device, client->tutorial.spot()->center());
   wait(1s);
   EXPECT_TRUE(client->frame.modalDialog()) << "the building site's dialog is open";
   client->navigator.endTutorials();
   wait(1s);
   tap("btn_close");
   wait(1s);
-  EXPECT_TRUE(findText(top(), "YOUR EMERALDS"));
+  EXPECT_TRUE(findText(topView(), "YOUR EMERALDS"));
 }
 
 TEST_F(PaymentTest, PaymentEndsTheOfferOfTheStarterPack) {
-  server->game().change(
-      [&] { server->game().player(user().qvuid()).user()["inv_items"]["items"].erase("starterpack"); });
-  leave();
-  enter("ruth");
+  editPlayerOnServer(
+      [](server::Player& player) { player.user()["inv_items"]["items"].erase("starterpack"); });
+  closeGame();
+  logIn("ruth");
   client->navigator.showStarterPack();
   wait(1s);
-  EXPECT_TRUE(find(top(), "btn_purchase"));
+  EXPECT_TRUE(findControl(topView(), "btn_purchase"));
   book("starterpack.0");
-  EXPECT_TRUE(findText(top(), "SUCCESS"));
+  EXPECT_TRUE(findText(topView(), "SUCCESS"));
   EXPECT_FALSE(client->frame.isOpen(client->dialogs.get<Dialog_StarterPack>()));
 }
 
 TEST_F(RenewalTest, OpenRankingChangesWithTheSeason) {
-  leave();
+  closeGame();
   constexpr double december = 1701388800e3;
   clock->advance(december - 60e3 - clock->unixTime());
-  enter("ruth");
+  logIn("ruth");
   client->navigator.showRanking();
   wait(2s);
-  EXPECT_TRUE(findText(top(), "Season #1"));
+  EXPECT_TRUE(findText(topView(), "Season #1"));
   wait(80s, /*frame=*/1s);
-  EXPECT_TRUE(waitUntil([&] { return findText(top(), "Season #2") != nullptr; }));
+  EXPECT_TRUE(waitUntil([&] { return findText(topView(), "Season #2") != nullptr; }));
 }
 
 TEST_F(RenewalTest, RefilledListKeepsItsScrollPosition) {
@@ -526,7 +525,7 @@ TEST_F(RenewalTest, RefilledListKeepsItsScrollPosition) {
   wait(1s);
   Screen_Mine& mine = client->screens.get<Screen_Mine>();
   const runtime::Rectangle line = mine.displayObject("wg_navigation_bar").globalBounds();
-  LobbyFixture::tap(*device, runtime::Point{line.center().x, line.y + 0.9 * line.height});
+  tap(*device, runtime::Point{line.center().x, line.y + 0.9 * line.height});
   const double first = mine.first_miner_row_for_tutorial->globalBounds().y;
   client->frame.refill();
   wait(100ms);

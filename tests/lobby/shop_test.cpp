@@ -23,11 +23,7 @@ struct ShopPlay : LobbyFixture {
   }
   User& user(Device& device) { return device.client->session->user; }
   // Returns the player's record on the server.
-  Record saved() {
-    const std::string id = devices.back()->client->session->user.qvuid();
-    return (*server->database.find(server::Database::Table::players, id))["user"];
-  }
-  bool waitFor(Device& device, const std::string& text) { return waitForText(device, text); }
+  Record saved() { return recordOnServer(*devices.back())["user"]; }
   void leave() {
     devices.back()->client.reset();
     devices.clear();
@@ -46,7 +42,7 @@ TEST_F(ShopPlay, EmeraldsAreSoldWithAGift) {
   EXPECT_TRUE(findText(bank, "30%\nfor free"));
 
   tap(device, "9.99 $");
-  ASSERT_TRUE(waitFor(device, "TEST STORE"));
+  ASSERT_TRUE(waitForText(device, "TEST STORE"));
   EXPECT_FALSE(client.application.stage.isInputBlocked()) << "the store's dialog needs input";
   wait(1s);
   tap(device, "NO");
@@ -55,15 +51,15 @@ TEST_F(ShopPlay, EmeraldsAreSoldWithAGift) {
   EXPECT_EQ(user(device).hardCurrency(), 1500u);
 
   tap(device, "9.99 $");
-  ASSERT_TRUE(waitFor(device, "TEST STORE"));
+  ASSERT_TRUE(waitForText(device, "TEST STORE"));
   wait(1s);
   tap(device, "BUY");
-  ASSERT_TRUE(waitFor(device, "YOUR EMERALDS"));
+  ASSERT_TRUE(waitForText(device, "YOUR EMERALDS"));
   EXPECT_EQ(user(device).hardCurrency(), 2150u);
   wait(1s);
   expectSameAfterNewLogin(client);  // a new login already includes the gift
   tap(device, "OK");
-  ASSERT_TRUE(waitFor(device, "GIFT"));
+  ASSERT_TRUE(waitForText(device, "GIFT"));
   wait(1s);
   tap(device, "OK");
   wait(1s);
@@ -78,10 +74,10 @@ TEST_F(ShopPlay, StarterPackIsDeliveredBeforeItsDialogOpens) {
   device.client->navigator.showStarterPack();
   wait(1s);
   tap(device, "1.99 $");
-  ASSERT_TRUE(waitFor(device, "TEST STORE"));
+  ASSERT_TRUE(waitForText(device, "TEST STORE"));
   wait(1s);
   tap(device, "BUY");
-  ASSERT_TRUE(waitFor(device, "SUCCESS"));
+  ASSERT_TRUE(waitForText(device, "SUCCESS"));
   wait(1s);
   expectSameAfterNewLogin(*device.client);
 }
@@ -122,10 +118,10 @@ TEST_F(ShopPlay, SteamPurchaseIsDeliveredOnceConfirmed) {
   device.client->navigator.showBank({}, {});
   wait(1s);
   tap(device, "0.99 $");
-  ASSERT_TRUE(waitFor(device, "TEST STORE"));
+  ASSERT_TRUE(waitForText(device, "TEST STORE"));
   wait(1s);
   tap(device, "BUY");
-  ASSERT_TRUE(waitFor(device, "YOUR EMERALDS"));
+  ASSERT_TRUE(waitForText(device, "YOUR EMERALDS"));
   EXPECT_EQ(user(device).hardCurrency(), emeralds + 50);
 }
 
@@ -144,7 +140,7 @@ TEST_F(ShopPlay, SteamPurchaseWorksAfterALostConnection) {
   connection->restore();
   wait(15s);
   tap(device, "0.99 $");
-  EXPECT_TRUE(waitFor(device, "TEST STORE"));
+  EXPECT_TRUE(waitForText(device, "TEST STORE"));
 }
 
 // The game crashes when the receipt has been written to the disk, or when the server has booked the payment.
@@ -166,7 +162,7 @@ TEST_F(ShopPlay, PaidItemsAreDeliveredOnceAfterACrash) {
   EXPECT_TRUE(exists(receipts / "torn.receipt.refused"));
   EXPECT_FALSE(exists(receipts / "r1.receipt"));
   for (int i = 0; i < 2; ++i) {
-    ASSERT_TRUE(waitFor(*device, "YOUR EMERALDS"));
+    ASSERT_TRUE(waitForText(*device, "YOUR EMERALDS"));
     wait(1s);
     EXPECT_EQ(user(*device).hardCurrency(), 1600u) << "both payments are delivered at once";
     EXPECT_EQ(std::ranges::count(reportedEvents("anna"), "TotalHardPurchased"), 2)
@@ -189,14 +185,14 @@ TEST_F(ShopPlay, PurchaseContinuesAfterBuyingTheMissingCoins) {
   wait(1s);
   Screen_Shop& shop = client.screens.get<Screen_Shop>();
   tap(device, *shop.booster_for_tutorial);
-  ASSERT_TRUE(waitFor(device, "FAILURE"));
+  ASSERT_TRUE(waitForText(device, "FAILURE"));
   wait(1s);
   tap(device, "YES");
   wait(2s);
   EXPECT_EQ(shop.activeCategory(), ShopItemType::CATEGORY_CHESTS);
   EXPECT_EQ(left, 0);
   tap(device, *shop.booster_for_tutorial);
-  ASSERT_TRUE(waitFor(device, "TREASURE CHEST"));
+  ASSERT_TRUE(waitForText(device, "TREASURE CHEST"));
   wait(1s);
   tap(device, "OK");
   wait(2s);
@@ -216,7 +212,7 @@ TEST_F(ShopPlay, ClosedStoreIsReported) {
   device.client->navigator.showBank(device.client->completion([] {}), {});
   wait(1s);
   tap(device, "0.99 $");
-  ASSERT_TRUE(waitFor(device, "TEST STORE"));
+  ASSERT_TRUE(waitForText(device, "TEST STORE"));
   wait(1s);
   tap(device, "OK");
   wait(1s);
@@ -239,10 +235,10 @@ struct VideoPlay : ShopPlay {
   // Starts a video and waits until it plays.
   void begin(Device& device) {
     tap(device, device.client->screens.get<Screen_Bank>().btn_rewads);
-    ASSERT_TRUE(waitFor(device, "SPECIAL OFFER"));
+    ASSERT_TRUE(waitForText(device, "SPECIAL OFFER"));
     wait(1s);
     tap(device, "YES");
-    ASSERT_TRUE(waitFor(device, "TEST ADVERTISEMENT"));
+    ASSERT_TRUE(waitForText(device, "TEST ADVERTISEMENT"));
   }
 };
 
@@ -259,7 +255,7 @@ TEST_F(VideoPlay, VideoIsOnlyRewardedIfWatchedToTheEnd) {
   EXPECT_EQ(user(device).hardCurrency(), 1500u);
 
   begin(device);
-  ASSERT_TRUE(waitFor(device, "YOUR EMERALDS"));
+  ASSERT_TRUE(waitForText(device, "YOUR EMERALDS"));
   EXPECT_EQ(user(device).hardCurrency(), 1501u);
   wait(1s);
   tap(device, "OK");
@@ -276,10 +272,10 @@ TEST_F(VideoPlay, VideoIsOnlyRewardedIfWatchedToTheEnd) {
     device.client->server.Command("misc", "rewads_start_playback", {{"type", "raids"}});
   }
   device.client->videos->showRewardedVideo(RewardedVideoType::RAIDS, ResourceType::RAIDS, 5);
-  ASSERT_TRUE(waitFor(device, "SPECIAL OFFER"));
+  ASSERT_TRUE(waitForText(device, "SPECIAL OFFER"));
   wait(1s);
   tap(device, "YES");
-  EXPECT_TRUE(waitFor(device, "LATER"));
+  EXPECT_TRUE(waitForText(device, "LATER"));
 }
 
 TEST_F(VideoPlay, VideosRewardSurvivesAServerFailure) {
@@ -289,7 +285,7 @@ TEST_F(VideoPlay, VideosRewardSurvivesAServerFailure) {
   stopServer();
   wait(6s);
   startServer();
-  ASSERT_TRUE(waitFor(device, "YOUR EMERALDS"));
+  ASSERT_TRUE(waitForText(device, "YOUR EMERALDS"));
   EXPECT_EQ(user(device).hardCurrency(), 1501u);
   leave();
   EXPECT_EQ(user(enter()).hardCurrency(), 1501u);
@@ -309,10 +305,10 @@ TEST_F(ShopPlay, VipSubscriptionLastsUntilItIsCancelled) {
     EXPECT_TRUE(user(device).vipAccountActive());
     goesOn = true;
   }));
-  ASSERT_TRUE(waitFor(device, "4.99 $"));
+  ASSERT_TRUE(waitForText(device, "4.99 $"));
   wait(1s);
   tap(device, "SUBSCRIBE");
-  ASSERT_TRUE(waitFor(device, "TEST STORE"));
+  ASSERT_TRUE(waitForText(device, "TEST STORE"));
   wait(1s);
   // The player leaves the screen, because the store is slow. Then the answer to the purchase gets lost.
   device.client->frame.leaveScreen();

@@ -17,7 +17,7 @@ using runtime::toUnsigned;
 struct StandbyTest : ViewsFixture {
   // Gives all devices that start later a connection with this latency, in milliseconds.
   void useSlowConnection(double round_trip) {
-    leave();
+    closeGame();
     connection = std::make_unique<Connection>(port.number);
     connection->round_trip = round_trip;
     restartServer();
@@ -35,9 +35,6 @@ struct StandbyTest : ViewsFixture {
       runFrame(step * 1s);
     }
     for (const auto& phone : devices) phone->endStandby();
-  }
-  void change(const std::function<void(server::Player&)>& call) {
-    server->game().change([&] { call(server->game().player(user().qvuid())); });
   }
   void closeBonus() {
     Dialog_DailyBonus& bonus = client->dialogs.get<Dialog_DailyBonus>();
@@ -83,8 +80,8 @@ TEST_P(StandbyCasesTest, ViewsAfterStandbyMatchANewLogin) {
       {"quester", [](Client& client) { client.navigator.showQuestTracker("daily_upgrades"); }}};
   useSlowConnection(GetParam().round_trip);
   for (const View& view : views) {
-    enter(view.player);
-    change([&](server::Player& player) {
+    logIn(view.player);
+    editPlayerOnServer([&](server::Player& player) {
       player.user()["inv_items"]["items"]["bld_arsenal"]["U"] = player.now / 1000 + GetParam().seconds / 2;
     });
     client->requests.renewSession();
@@ -93,28 +90,29 @@ TEST_P(StandbyCasesTest, ViewsAfterStandbyMatchANewLogin) {
     wait(3s);
   }
   // During standby, one player gets a present, and another one is expelled from the clan.
-  change([](server::Player& player) { player.gain("hardcurrency", 100); });
+  editPlayerOnServer([](server::Player& player) { player.gain("hardcurrency", 100); });
   lookAt(*devices[3]);
-  change([&](server::Player& player) { server::leaveClan(server->game(), player, "MEMBER_KICK"); });
+  editPlayerOnServer(
+      [&](server::Player& player) { server::leaveClan(server->game(), player, "MEMBER_KICK"); });
   standBy(GetParam().seconds);
 
   std::vector<std::string> shown;
   std::vector<bool> was_home;  // false if the view is still open; views that no longer apply were closed
   for (const auto& phone : devices) {
     lookAt(*phone);
-    EXPECT_FALSE(failureIsShown());
+    EXPECT_FALSE(failureNoticeIsShown());
     shown.push_back(textOf(client->screens.get<Panel_LobbyTop>()));
     closeBonus();
-    shown.back() += textOf(top());
-    was_home.push_back(isHome());
+    shown.back() += textOf(topView());
+    was_home.push_back(homeIsShown());
   }
   EXPECT_THAT(was_home, testing::ElementsAre(true, false, true, true, false, false, false));
-  leave();
+  closeGame();
   for (std::size_t i = 0; i < std::size(views); ++i) {
-    enter(views[i].player);
+    logIn(views[i].player);
     if (!was_home[i]) views[i].open(*client);
     wait(3s);
-    EXPECT_EQ(shown[i], textOf(client->screens.get<Panel_LobbyTop>()) + textOf(top())) << views[i].player;
+    EXPECT_EQ(shown[i], textOf(client->screens.get<Panel_LobbyTop>()) + textOf(topView())) << views[i].player;
   }
 }
 
@@ -123,27 +121,27 @@ TEST_P(StandbyCasesTest, FirstTapAfterStandbyCountsOnce) {
   useSlowConnection(GetParam().round_trip);
   constexpr int players = 6;
   for (int i = 0; i < players; ++i) {
-    enter("buyer" + std::to_string(i));
+    logIn("buyer" + std::to_string(i));
     client->navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, {});
     wait(3s + i * 400ms);  // so that standby begins at different moments of the polling
   }
   std::map<Device*, std::uint32_t> coins;
-  for (const auto& phone : devices) lookAt(*phone), coins[device] = balances()[ResourceType::COINS];
+  for (const auto& phone : devices) lookAt(*phone), coins[device] = coinsOnServer();
   standBy(GetParam().seconds, [&] {
     for (const auto& phone : devices) lookAt(*phone), tap("btn_buy");
   });
   int told = 0;
   for (const auto& phone : devices) {
     lookAt(*phone);
-    const std::uint32_t paid = coins[device] - balances()[ResourceType::COINS];
-    told += failureIsShown();
-    if (failureIsShown()) {
-      LobbyFixture::tap(*device, "GOT IT");
+    const std::uint32_t paid = coins[device] - coinsOnServer();
+    told += failureNoticeIsShown();
+    if (failureNoticeIsShown()) {
+      tap(*device, "GOT IT");
       wait(1s);
       tap("btn_buy");
       wait(3s);
     }
-    const std::uint32_t paid_at_last = coins[device] - balances()[ResourceType::COINS];
+    const std::uint32_t paid_at_last = coins[device] - coinsOnServer();
     EXPECT_GT(paid_at_last, 0u);
     EXPECT_TRUE(paid == 0 || paid == paid_at_last) << "the purchase was paid twice";
   }
@@ -172,8 +170,8 @@ INSTANTIATE_TEST_SUITE_P(Standby, StandbyCasesTest, testing::ValuesIn(standbys),
 // The phone is only used for a moment each morning, for three days.
 TEST_F(StandbyTest, DailyBonusIsOfferedOnceEachMorning) {
   useSlowConnection(300);
-  enter("anna");
-  const std::uint32_t before = toUnsigned(runtime::member(saved(), "bonuses"));
+  logIn("anna");
+  const std::uint32_t before = toUnsigned(runtime::member(recordOnServer(), "bonuses"));
   const Dialog_DailyBonus& bonus = client->dialogs.get<Dialog_DailyBonus>();
   for (std::uint32_t day = 1; day <= 3; ++day) {
     client->navigator.showMine(BuildingType::GOLDMINE);
@@ -190,20 +188,19 @@ TEST_F(StandbyTest, DailyBonusIsOfferedOnceEachMorning) {
     wait(1s);
     tap("btn_take");
     wait(2s);
-    while (client->frame.modalDialog())
-      client->frame.closeModalDialog(*client->frame.modalDialog()), wait(1s);
-    EXPECT_EQ(saved()["bonuses"], before + day);
+    closeDialogs();
+    EXPECT_EQ(recordOnServer()["bonuses"], before + day);
     connection->cut();
     wait(1s);
     connection->restore();
     wait(6s);
-    EXPECT_TRUE(isHome()) << "the bonus is offered once a day";
+    EXPECT_TRUE(homeIsShown()) << "the bonus is offered once a day";
   }
 }
 
 TEST_F(StandbyTest, TheNextDayBeginsDuringTheGame) {
   useSlowConnection(300);
-  enter("anna");
+  logIn("anna");
   sleep(client->session->login->next_day_time - client->loop.clock.now() - 20);
   connection->restore();
   wait(6s);
@@ -224,7 +221,7 @@ TEST_F(StandbyTest, TheNextDayBeginsDuringTheGame) {
 TEST_F(StandbyTest, VipExpiresOrIsExtendedDuringTheGame) {
   client->loop.clock.advance(0.9);  // a small error of the clock, which isn't corrected
   for (const bool is_subscribed : {true, false}) {
-    change([&](server::Player& player) {
+    editPlayerOnServer([&](server::Player& player) {
       const double end = player.now + 3000;
       player.session()["vip_ends_ms"] = end;
       player.user().erase("vip_bonus_days");
@@ -245,33 +242,33 @@ TEST_F(StandbyTest, VipExpiresOrIsExtendedDuringTheGame) {
 TEST_F(StandbyTest, OpenViewsUpdateWhenTheirTimersExpire) {
   LoginData& login = *client->session->login;
   const auto soon = [&] { return client->loop.clock.now() + 2; };
-  const runtime::Container& home = top();
+  const runtime::Container& home = topView();
   login.weeklyevent = {WeeklyEventType::GOBLINS, soon()};
   client->navigator.showGoblins();
   wait(1s);
-  EXPECT_NE(&top(), &home);
+  EXPECT_NE(&topView(), &home);
   wait(2s);
-  EXPECT_EQ(&top(), &home) << "the goblins have left";
+  EXPECT_EQ(&topView(), &home) << "the goblins have left";
 
   client->navigator.showTrophies({});
   wait(1s);
-  const runtime::Container& chests = top();
+  const runtime::Container& chests = topView();
   tap("btn_speedup");
   wait(1s);
-  EXPECT_NE(&top(), &chests);
+  EXPECT_NE(&topView(), &chests);
   for (const int place : {1, 2, 3, 4}) {
     InventoryTrophy* chest =
         user().inventoryTrophy(AllItemsDatabase::TROPHY_CHEST_ID_PREFIX + std::to_string(place));
     if (chest && chest->timer_end_time) chest->timer_end_time = soon();
   }
   wait(4s);
-  EXPECT_EQ(&top(), &chests) << "the chest can be opened";
+  EXPECT_EQ(&topView(), &chests) << "the chest can be opened";
   tap("btn_back");
 
   login.next_firstvictoryreward_time = soon();
   client->navigator.showGameModeSelection();
   wait(4s);
-  EXPECT_THAT(textOf(top()), testing::Not(testing::HasSubstr("lbl_reward: +0")));
+  EXPECT_THAT(textOf(topView()), testing::Not(testing::HasSubstr("lbl_reward: +0")));
   tap("btn_back");
 
   login.next_day_time = soon();
@@ -282,8 +279,8 @@ TEST_F(StandbyTest, OpenViewsUpdateWhenTheirTimersExpire) {
 }
 
 TEST_F(StandbyTest, PlayersCanEnterOnceTheirBanHasExpired) {
-  change([](server::Player& player) { server::restrict(player, "ban", 0.5, "noise"); });
-  leave();
+  editPlayerOnServer([](server::Player& player) { server::restrict(player, "ban", 0.5, "noise"); });
+  closeGame();
   device = &startGame("ruth");
   client = device->client.get();
   const auto isBanned = [&] { return textIsShown(*device, "RESTRICTIONS"); };
@@ -298,12 +295,12 @@ TEST_F(StandbyTest, PlayersCanEnterOnceTheirBanHasExpired) {
   EXPECT_FALSE(isBanned());
   tap("btn_take");
   wait(2s);
-  EXPECT_FALSE(failureIsShown());
+  EXPECT_FALSE(failureNoticeIsShown());
 }
 
 // The session has been running since last week, so it doesn't contain the new event yet.
 TEST_F(StandbyTest, ANewEventAppearsDuringTheGame) {
-  change([](server::Player& player) { player.session().erase("weeklyevent"); });
+  editPlayerOnServer([](server::Player& player) { player.session().erase("weeklyevent"); });
   client->session->login->weeklyevent.reset();
   client->requests.renewSessionWhenFree();
   EXPECT_TRUE(waitUntil([&] { return client->session->login->weeklyevent.has_value(); }));
@@ -311,7 +308,7 @@ TEST_F(StandbyTest, ANewEventAppearsDuringTheGame) {
 
 TEST_F(StandbyTest, ChatShowsMessagesSentDuringStandby) {
   useSlowConnection(300);
-  enter("anna");
+  logIn("anna");
   const std::string tag = *user().clanTag, leader = client->session->user_clan()->leader_qvuid;
   const auto say = [&](const std::string& who, const std::string& text) {
     server->game().change([&] {
@@ -326,7 +323,7 @@ TEST_F(StandbyTest, ChatShowsMessagesSentDuringStandby) {
   const auto read = [&] {
     client->navigator.showChat();
     wait(1s);
-    LobbyFixture::tap(*device, *chat.btn_tabs[1]);
+    tap(*device, *chat.btn_tabs[1]);
     wait(1s);
     EXPECT_FALSE(client->session->unread_chat_message);
     const std::string text = textOf(chat);
@@ -357,7 +354,7 @@ TEST_F(StandbyTest, ChatShowsMessagesSentDuringStandby) {
 // not the client notices the lost connection.
 TEST_F(StandbyTest, TheClockIsRightAfterTenStandbys) {
   useSlowConnection(300);
-  enter("anna");
+  logIn("anna");
   for (const char* lesson : {"", "a lesson"}) {
     client->frame.tutorial = lesson;
     for (int standby = 0; standby < 10; ++standby) {
@@ -372,7 +369,7 @@ TEST_F(StandbyTest, TheClockIsRightAfterTenStandbys) {
 
 TEST_F(StandbyTest, SessionRenewalKeepsOpenViewsAndTypedText) {
   useSlowConnection(100);
-  enter("anna");
+  logIn("anna");
   const std::pair<const char*, std::function<void(Navigator&)>> views[] = {
       {"mail", [](Navigator& go) { go.showMailbox(); }},
       {"the chat", [](Navigator& go) { go.showChat(); }},
@@ -394,16 +391,15 @@ TEST_F(StandbyTest, SessionRenewalKeepsOpenViewsAndTypedText) {
     wait(3s);
     device->application->stage.type("Wolves of the north");
     wait(200ms);
-    const std::string before = textOf(top());
+    const std::string before = textOf(topView());
     const runtime::RecordPtr data = client->session->login->SESSION_DATA_RAW;
     connection->cut();
     wait(1s);
     connection->restore();
     ASSERT_TRUE(waitUntil([&] { return client->session->login->SESSION_DATA_RAW != data; })) << name;
     wait(1s);
-    EXPECT_EQ(textOf(top()), before) << name;
-    while (client->frame.modalDialog())
-      client->frame.closeModalDialog(*client->frame.modalDialog()), wait(1s);
+    EXPECT_EQ(textOf(topView()), before) << name;
+    closeDialogs();
     client->frame.closeScreensAbove(client->screens.get<Screen_Lobby>());
     wait(1s);
   }
@@ -411,11 +407,11 @@ TEST_F(StandbyTest, SessionRenewalKeepsOpenViewsAndTypedText) {
 
 TEST_F(StandbyTest, SessionRenewalWaitsUntilTheFingerIsLifted) {
   useSlowConnection(100);
-  enter("anna");
+  logIn("anna");
   client->navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, {});
   wait(1s);
-  const auto coins = balances()[ResourceType::COINS];
-  const runtime::Point button = find(top(), "btn_buy")->globalBounds().center();
+  const auto coins = coinsOnServer();
+  const runtime::Point button = findControl(topView(), "btn_buy")->globalBounds().center();
   const runtime::RecordPtr data = client->session->login->SESSION_DATA_RAW;
   device->application->stage.press(button);
   connection->cut();
@@ -424,7 +420,7 @@ TEST_F(StandbyTest, SessionRenewalWaitsUntilTheFingerIsLifted) {
   wait(6s);
   EXPECT_EQ(client->session->login->SESSION_DATA_RAW, data);
   device->application->stage.release(button);
-  EXPECT_TRUE(waitUntil([&] { return balances()[ResourceType::COINS] < coins; }));
+  EXPECT_TRUE(waitUntil([&] { return coinsOnServer() < coins; }));
   EXPECT_TRUE(waitUntil([&] { return client->session->login->SESSION_DATA_RAW != data; }));
 }
 
@@ -432,13 +428,13 @@ TEST_F(StandbyTest, SessionRenewalWaitsUntilTheFingerIsLifted) {
 // the renewed data show.
 TEST_F(StandbyTest, PurchaseRepeatedAfterTheSessionWasRenewedIsPaidOnce) {
   useSlowConnection(100);
-  enter("anna");
+  logIn("anna");
   client->navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, {});
   wait(1s);
-  const std::uint32_t coins = balances()[ResourceType::COINS];
+  const std::uint32_t coins = coinsOnServer();
   actWithLateAnswer([&] { tap("btn_buy"); });
-  ASSERT_TRUE(waitUntil([&] { return balances()[ResourceType::COINS] < coins; }));
-  const std::uint32_t left = balances()[ResourceType::COINS];
+  ASSERT_TRUE(waitUntil([&] { return coinsOnServer() < coins; }));
+  const std::uint32_t left = coinsOnServer();
   const runtime::RecordPtr data = client->session->login->SESSION_DATA_RAW;
   connection->cut();
   wait(1s);
@@ -447,13 +443,13 @@ TEST_F(StandbyTest, PurchaseRepeatedAfterTheSessionWasRenewedIsPaidOnce) {
   EXPECT_EQ(user().softCurrency(), left);
   tap("btn_buy");
   wait(5s);
-  EXPECT_EQ(balances()[ResourceType::COINS], left);
+  EXPECT_EQ(coinsOnServer(), left);
   EXPECT_EQ(user().softCurrency(), left);
 }
 
 TEST_F(StandbyTest, SessionRenewalReusesTheListOfPrices) {
   useSlowConnection(0);
-  enter("anna");
+  logIn("anna");
   const GameSession& session = *client->session;
   const ShopPricelistEntry* price = &session.server_vars.shop_pricelist.begin()->second;
   const runtime::RecordPtr before = session.login->SESSION_DATA_RAW;
@@ -471,11 +467,11 @@ TEST_F(StandbyTest, TheFirstTapAfterStandbyTakesFewRoundTrips) {
   const auto roundTrips = [this] {
     const double pressed = clock->milliseconds();
     answers.clear();
-    ask("mail.commands", {{"command", "fetch"}});
+    sendRequest("mail.commands", {{"command", "fetch"}});
     EXPECT_TRUE(waitUntil([&] { return !answers.empty(); }));
     return (clock->milliseconds() - pressed) / connection->round_trip;
   };
-  enter("anna");
+  logIn("anna");
   EXPECT_LT(roundTrips(), 2) << "after the login";
   struct Standby {
     double seconds, round_trips;

@@ -66,12 +66,9 @@ struct SuspendedDuelsTest : LobbyFixture {
       return device.client->frame.modalDialog() == &device.client->dialogs.get<Dialog_FatalMsgBox>();
     });
   }
-  Record saved(Device& device) {
-    return *server->database.find(server::Database::Table::players, device.client->session->user.qvuid());
-  }
   // Returns the duel's result from the player's record on the server.
   std::string endOf(Device& device) {
-    return toText(member(member(saved(device), "duel"), "answer")["result"]);
+    return toText(member(member(recordOnServer(device), "duel"), "answer")["result"]);
   }
   // Returns a matcher for recorded results that fit the shown one; `seen` is "" if none was shown. The board
   // shows a draw as a defeat.
@@ -93,7 +90,7 @@ TEST_F(SuspendedDuelsTest, DuelCanBeFinishedTheNextMorning) {
     const std::string seen = play(phone);
     ASSERT_TRUE(awaitLobby(phone));
     EXPECT_THAT(endOf(phone), fits(seen));
-    victories = runtime::toInteger(saved(phone)["user"]["stats"]["duel_victories"]);
+    victories = runtime::toInteger(recordOnServer(phone)["user"]["stats"]["duel_victories"]);
     EXPECT_EQ(victories, seen == "VICTORY");
   }
   EXPECT_EQ(victories, 1);
@@ -130,7 +127,7 @@ TEST_F(SuspendedDuelsTest, ThirdDuelInterruptedByKillingTheGameIsLost) {
       playHalf(phone);
       kill(phone);
       next = &enter("phone");
-      last = member(member(saved(*next), "duel"), "uuid");
+      last = member(member(recordOnServer(*next), "duel"), "uuid");
       kill(*next);
     }
     next->isStopped = false;
@@ -234,7 +231,7 @@ TEST_P(RestartedServerTest, RunningDuelSurvivesAServerRestart) {
     const std::string seen = play(phone);
     ASSERT_TRUE(awaitLobby(phone));
     EXPECT_THAT(endOf(phone), fits(seen));
-    victories = runtime::toInteger(saved(phone)["user"]["stats"]["duel_victories"]);
+    victories = runtime::toInteger(recordOnServer(phone)["user"]["stats"]["duel_victories"]);
     EXPECT_EQ(victories, seen == "VICTORY");
     kill(phone);
   }

@@ -1,4 +1,5 @@
-// Reads the texts of views, to compare them with those after a new login.
+// A player whose open views can be read and tapped. Tests compare the texts of a view with those after a new
+// login, which shows what the server has stored.
 #pragma once
 
 #include "lobby/rules/resources.h"
@@ -23,13 +24,14 @@ struct ViewsFixture : BadConnectionFixture {
     static const std::regex times("[0-9]+:[0-9:]+"), victims("lbl_name: [^\n]*\nlbl_rating: [^\n]*");
     return std::regex_replace(std::regex_replace(text, times, "(time)"), victims, "(victim)");
   }
-  const runtime::Container& top() const {
+  // Returns the open dialog, or the screen if there is none.
+  const runtime::Container& topView() const {
     const gui::Symbol* dialog = client->frame.modalDialog();
     return dialog ? *dialog : static_cast<const runtime::Container&>(*client->frame.screen());
   }
-  bool isHome() const { return &top() == &client->screens.get<Screen_Lobby>(); }
+  bool homeIsShown() const { return &topView() == &client->screens.get<Screen_Lobby>(); }
   // Returns the first control of this name that a tap would reach.
-  runtime::DisplayObject* find(const runtime::Container& in, const std::string& name) const {
+  runtime::DisplayObject* findControl(const runtime::Container& in, const std::string& name) const {
     for (const auto& child : in.children()) {
       const auto* inner = dynamic_cast<const runtime::Container*>(child.get());
       if (!child->visible) continue;
@@ -39,31 +41,34 @@ struct ViewsFixture : BadConnectionFixture {
         if (met == child.get() || (met && inner && inner->contains(*met))) return child.get();
       }
       if (inner) {
-        if (runtime::DisplayObject* found = find(*inner, name)) return found;
+        if (runtime::DisplayObject* found = findControl(*inner, name)) return found;
       }
     }
     return nullptr;
   }
+  using LobbyFixture::tap;
+  // Taps the control of this name, such as "btn_buy", in the open dialog or screen.
   void tap(const std::string& name) {
-    runtime::DisplayObject* control = find(top(), name);
-    ASSERT_TRUE(control) << name << " in\n" << textOf(top());
-    LobbyFixture::tap(*device, *control);
+    runtime::DisplayObject* control = findControl(topView(), name);
+    ASSERT_TRUE(control) << name << " in\n" << textOf(topView());
+    tap(*device, *control);
   }
-  void renew() {
+  // Sends a request and waits for its answer. The client then also knows the results of requests whose
+  // answers were late.
+  void syncWithServer() {
     answers.clear();
-    ask("time.sync", Record::object());
+    sendRequest("time.sync", Record::object());
     ASSERT_TRUE(waitUntil([&] { return !answers.empty(); }));
     wait(1s);
   }
   // Logs in a player who can pay for every offer, in a week with the warlock's event.
-  void enterWithPlenty(const std::string& name) {
-    leave();
+  void logInWithPlenty(const std::string& name) {
+    closeGame();
     clock->startedAt = 1.7e12 + 7 * 24 * 3600e3;
-    enter(name);
+    logIn(name);
     const std::string player = user().qvuid();
-    leave();
-    server->game().change([&] {
-      server::Player& rich = server->game().player(player);
+    closeGame();
+    editPlayerOnServer(player, [](server::Player& rich) {
       for (const char* resource : {"free_hard_currency", "honor", "runes", "scrolls", "catalysts"}) {
         rich.user()[resource] = 20000;
       }
@@ -73,9 +78,10 @@ struct ViewsFixture : BadConnectionFixture {
       rich.user()["referrer"] = "oleg";
       rich.user()["inv_items"]["items"]["bld_arsenal"]["U"] = rich.now / 1000 + 24 * 3600;
     });
-    enter(name);
+    logIn(name);
   }
-  std::map<std::string, std::uint32_t> balances() {
+  // Returns the amount of each resource.
+  std::map<std::string, std::uint32_t> balancesOnServer() {
     std::map<std::string, std::uint32_t> all;
     server->game().change([&] {
       const server::Player& player = server->game().player(user().qvuid());
@@ -84,6 +90,7 @@ struct ViewsFixture : BadConnectionFixture {
     });
     return all;
   }
+  std::uint32_t coinsOnServer() { return balancesOnServer()[ResourceType::COINS]; }
 };
 
 }  // namespace lobby

@@ -76,8 +76,7 @@ TEST_F(WaysTest, BackReturnsToWhereTheScreenWasOpened) {
 TEST_F(WaysTest, FiveQuickTapsOnBackCountAsOne) {
   const std::string me = client->session->user.qvuid();
   device->client.reset();
-  server->game().change([&] {
-    server::Player& player = server->game().player(me);
+  editPlayerOnServer(me, [](server::Player& player) {
     player.user()["inv_items"]["items"]["bld_smith"]["U"] = player.now / 1000 + 24 * 3600;
   });
   enter();
