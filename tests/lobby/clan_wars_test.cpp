@@ -27,7 +27,7 @@ struct ClanWarsPlay : LobbyFixture {
       settings["rules"]["clanwar"]["turn_seconds"] = turnSeconds;
     });
   }
-  Device& enter(const std::string& name) {
+  Device& logIn(const std::string& name) {
     Device& device = startAndLogIn(name);
     wait(2s);
     return device;
@@ -94,7 +94,7 @@ struct ClanWarsPlay : LobbyFixture {
 
 TEST_F(ClanWarsPlay, OnePlayerCanPlayAWholeWar) {
   startServer("rich");
-  Device& anna = enter("anna");
+  Device& anna = logIn("anna");
   User& user = anna.client->session->user;
   enlist(anna);
   EXPECT_TRUE(textIsShown(anna, "REQUESTS 1/1"));
@@ -176,7 +176,7 @@ TEST_F(ClanWarsPlay, OnePlayerCanPlayAWholeWar) {
 
 TEST_F(ClanWarsPlay, ResumedDeviceShowsTheCurrentTurn) {
   startServer("rich");
-  Device& anna = enter("anna");
+  Device& anna = logIn("anna");
   enlist(anna);
   const std::string id = awaitWar(anna);
   go(anna, "PLAY...");
@@ -195,7 +195,7 @@ TEST_F(ClanWarsPlay, ResumedDeviceShowsTheCurrentTurn) {
 
 TEST_F(ClanWarsPlay, TwoClansFightAndAMemberWatches) {
   startServer("founder");
-  Device &anna = enter("anna"), &otto = enter("otto"), &vera = enter("vera");
+  Device &anna = logIn("anna"), &otto = logIn("otto"), &vera = logIn("vera");
   const auto command = [&](Device& device, const char* name, Record data) {
     bool done = false;
     device.client->server.Command("clan", name, std::move(data),
@@ -267,7 +267,7 @@ TEST_F(ClanWarsPlay, TwoClansFightAndAMemberWatches) {
 
 TEST_F(ClanWarsPlay, AWarThatCannotBeLoadedLeavesTheLobbyUnchanged) {
   startServer("rich");
-  Device& anna = enter("anna");
+  Device& anna = logIn("anna");
   enlist(anna);
   const std::string broken = awaitWar(anna);
   Record war = server->database.find(server::Database::Table::wars, broken).value();

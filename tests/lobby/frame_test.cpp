@@ -24,7 +24,7 @@ struct FrameTest : LobbyFixture {
   Device* device = nullptr;
   Client* client = nullptr;
 
-  Client& enter(const std::string& system = "Linux") {
+  Client& logIn(const std::string& system = "Linux") {
     device = &startAndLogIn("anna", system);
     client = device->client.get();
     if (client->frame.tutorialRuns()) client->tutorial.skip();
@@ -40,7 +40,7 @@ struct FrameTest : LobbyFixture {
 };
 
 TEST_F(FrameTest, ACoveredDialogClosesAfterTheOneAboveIt) {
-  Frame& frame = enter().frame;
+  Frame& frame = logIn().frame;
   auto& first = client->dialogs.get<Dialog_DefaultMsgBox>();
   auto& second = client->dialogs.get<Dialog_ConfirmationMsgBox>();
   std::vector<std::string> happened;
@@ -62,7 +62,7 @@ TEST_F(FrameTest, ACoveredDialogClosesAfterTheOneAboveIt) {
 
 // The dialog times out while another one covers it. From then on it tries to close itself in every frame.
 TEST_F(FrameTest, DialogThatClosesItselfWhileCoveredOpensAgain) {
-  Frame& frame = enter().frame;
+  Frame& frame = logIn().frame;
   auto& timed = client->dialogs.get<Dialog_DefaultMsgBox>();
   auto& above = client->dialogs.get<Dialog_ConfirmationMsgBox>();
   bool is_over = false;
@@ -85,7 +85,7 @@ TEST_F(FrameTest, DialogThatClosesItselfWhileCoveredOpensAgain) {
 }
 
 TEST_F(FrameTest, ClickListenersEndWhenTheirDialogCloses) {
-  Frame& frame = enter("Android").frame;
+  Frame& frame = logIn("Android").frame;
   auto& asked = client->dialogs.get<Dialog_ConfirmationMsgBox>();
   int pressed = 0;
   frame.onClick(asked.btn_yes, [&] { ++pressed; });
@@ -101,7 +101,7 @@ TEST_F(FrameTest, ClickListenersEndWhenTheirDialogCloses) {
 }
 
 TEST_F(FrameTest, ASecondBoxOfTheSameKindOpensAfterTheFirst) {
-  enter("Android");
+  logIn("Android");
   std::vector<std::string> closed;
   for (const std::string name : {"one", "two"}) {
     client->requests.showNoticeBox("", name, [&closed, name] { closed.push_back(name); });
@@ -115,7 +115,7 @@ TEST_F(FrameTest, ASecondBoxOfTheSameKindOpensAfterTheFirst) {
 }
 
 TEST_F(FrameTest, TheBackKeyClicksTheButtonThatLeadsBack) {
-  enter("Android");
+  logIn("Android");
   const auto back = [&] {
     device->application->stage.pressKey(runtime::keyBack);
     device->application->stage.releaseKey(runtime::keyBack);
@@ -140,7 +140,7 @@ TEST_F(FrameTest, TheBackKeyClicksTheButtonThatLeadsBack) {
 }
 
 TEST_F(FrameTest, ScreensAndPanelAdaptToTheDisplay) {
-  enter();
+  logIn();
   const struct {
     int width, height;
     double screenLeft, screenWidth, panelRight;
@@ -158,14 +158,14 @@ TEST_F(FrameTest, ScreensAndPanelAdaptToTheDisplay) {
 // Requests
 
 TEST_F(FrameTest, TheWholeAvatarIsClickableAndNothingBesideIt) {
-  Panel_LobbyTop& panel = enter().screens.get<Panel_LobbyTop>();
+  Panel_LobbyTop& panel = logIn().screens.get<Panel_LobbyTop>();
   EXPECT_FALSE(panel.hit({120, 150})) << "the area below its slanting edge belongs to the screen";
   tap(*device, panel.globalMatrix() * runtime::Point{16, 150});
   EXPECT_TRUE(waitUntil([&] { return client->frame.isOpen("asset_dlg_playerinfo"); }));
 }
 
 TEST_F(FrameTest, ARequestIsAnsweredOnceOrFails) {
-  enter();
+  logIn();
   std::vector<bool> answered;
   const auto ask = [&] {
     client->requests.modalServerRequest("time.sync", Record::object(), [&](const runtime::RecordPtr& answer) {
@@ -200,7 +200,7 @@ struct HomeTest : FrameTest, testing::WithParamInterface<const char*> {};
 TEST_P(HomeTest, EveryControlOfTheHomeScreenResponds) {
   newPlayersAre = GetParam();
   restartServer();
-  enter("Android");
+  logIn("Android");
   const Frame& frame = client->frame;
   const Screen_Lobby& screen = client->screens.get<Screen_Lobby>();
   const auto isAnswered = [&] {
@@ -246,7 +246,7 @@ INSTANTIATE_TEST_SUITE_P(Players, HomeTest, testing::Values("new", "rich"));
 // Rewards
 
 TEST_F(FrameTest, AFoundChestIsStoredIfThereIsAFreeSlot) {
-  enter();
+  logIn();
   const Record chest = {{"size", "SMALL"},
                         {"content_type", "coins"},
                         {"content_amount", 70},
@@ -281,7 +281,7 @@ TEST_F(FrameTest, AFoundChestIsStoredIfThereIsAFreeSlot) {
 
 TEST_F(FrameTest, AMixedRewardShowsTheAmountThatFitsItsIcon) {
   checksNextLogin = false;  // the server doesn't know of this reward
-  enter();
+  logIn();
   processAndShowQuestReward(*client, "", "",
                             {{"hardcurrency", 12}, {"hardcurrency_gain", 5}, {"softcurrency_gain", 100}});
   EXPECT_EQ(client->session->user.hardCurrency(), 12);
@@ -294,7 +294,7 @@ TEST_F(FrameTest, AMixedRewardShowsTheAmountThatFitsItsIcon) {
 TEST_F(FrameTest, EachAchievementIsRewardedOnce) {
   newPlayersAre = "rich";
   restartServer();
-  enter("Android");
+  logIn("Android");
   const auto& dialog = client->dialogs.get<Dialog_Achievements>();
   const auto rewards = [&] {
     std::string shown;
@@ -319,7 +319,7 @@ TEST_F(FrameTest, EachAchievementIsRewardedOnce) {
 }
 
 TEST_F(FrameTest, NewAchievementsUpdateTheirOpenListButNoOtherView) {
-  enter("Android");
+  logIn("Android");
   const auto earn = [&](std::uint32_t achievements) {
     client->session->latest_server_achmask = achievements;
     pass(0.1);
@@ -344,7 +344,7 @@ TEST_F(FrameTest, PlayerLookupShowsTheClanAndSkipsUnknownPlayers) {
   Device& marta = startAndLogIn("marta");
   newPlayersAre = "new";
   restartServer();
-  enter("Android");
+  logIn("Android");
   int closed = 0;
   const auto look = [&](const std::string& qvuid) {
     client->navigator.fetchAndShowPlayerLookup(qvuid, client->completion([&] { ++closed; }));
@@ -372,7 +372,7 @@ TEST_F(FrameTest, PlayerLookupShowsTheClanAndSkipsUnknownPlayers) {
 // The end of a session
 
 TEST_F(FrameTest, ASecondLoginEndsTheFirstSessionAndSaysWhy) {
-  enter();
+  logIn();
   client->requests.showNoticeBox("", "an older notice",
                                  [] { FAIL() << "the older notice wasn't closed by the player"; });
   client->requests.showDefaultBox("", "and a question above it");
@@ -389,7 +389,7 @@ TEST_F(FrameTest, ASecondLoginEndsTheFirstSessionAndSaysWhy) {
 }
 
 TEST_F(FrameTest, InvalidServerMessagesChangeNothing) {
-  enter();
+  logIn();
   const User& user = client->session->user;
   const std::uint32_t coins = user.softCurrency();
   const std::pair<const char*, std::uint32_t> pushes[] = {
@@ -408,7 +408,7 @@ TEST_F(FrameTest, InvalidServerMessagesChangeNothing) {
 }
 
 TEST_F(FrameTest, NewAchievementsSlideInOneAfterAnother) {
-  enter();
+  logIn();
   const auto shown = [&] {
     const auto* popup =
         dynamic_cast<gui::Symbol*>(client->gui.displayList.getAtZOrder(gui::LAYER::GUI_POPUP));
@@ -429,7 +429,7 @@ TEST_F(FrameTest, NewAchievementsSlideInOneAfterAnother) {
 }
 
 TEST_F(FrameTest, EnterConfirmsThePlayersNewName) {
-  enter();
+  logIn();
   pass(1);
   click(client->screens.get<Panel_LobbyTop>().btn_change_name);
   pass(1);
@@ -471,7 +471,7 @@ TEST_F(FrameTest, AchievementsAreReportedToSteam) {
 }
 
 TEST_F(FrameTest, MusicLoopsWithoutAPauseUntilItFades) {
-  enter();
+  logIn();
   const auto bell = runtime::Sound::load(device->application->file("assets/gui/sounds/bell.wav"));
   const auto playings = [&] {
     std::vector<const runtime::SoundChannel*> found;

@@ -18,7 +18,7 @@ struct LessonFixture : LobbyFixture {
   Client* client = nullptr;
   std::string name;
 
-  void enter(const std::string& player) {
+  void logIn(const std::string& player) {
     name = player;
     device = &startAndLogIn(player);
     client = device->client.get();
@@ -27,10 +27,10 @@ struct LessonFixture : LobbyFixture {
   void restartTheGame() {
     device->client.reset();
     devices.clear();
-    enter(name);
+    logIn(name);
   }
   void enterLesson(const std::string& player, const std::string& lesson) {
-    enter(player);
+    logIn(player);
     client->tutorial.skip();
     wait(500ms);
     client->navigator.tryToLaunchTutorial(lesson);
@@ -113,7 +113,7 @@ struct EndedLessonsTest : LessonFixture {
     device->client.reset();
     devices.clear();
     resumeServer();
-    enter(name);
+    logIn(name);
     EXPECT_TRUE(waitUntil([&] { return client->requests.trySync(); }));
     wait(500ms);
   }
@@ -121,7 +121,7 @@ struct EndedLessonsTest : LessonFixture {
 
 TEST_F(EndedLessonsTest, FinishedLessonsDontStartAgain) {
   for (const char* lesson : {"tut_fd", "tut_goldmine", "tut_complex"}) {
-    lesson == std::string("tut_fd") ? enter(lesson) : enterLesson(lesson, lesson);
+    lesson == std::string("tut_fd") ? logIn(lesson) : enterLesson(lesson, lesson);
     ASSERT_EQ(client->frame.tutorial, lesson);
     pauseServer();
     client->tutorial.skip();
@@ -142,7 +142,7 @@ TEST_F(EndedLessonsTest, FinishedLessonsDontStartAgain) {
 
 TEST_F(EndedLessonsTest, TheLongLessonStartsAfterTheFirstDuelsReward) {
   for (const bool isHeard : {true, false}) {
-    enter(isHeard ? "heard" : "unheard");
+    logIn(isHeard ? "heard" : "unheard");
     ASSERT_EQ(client->frame.tutorial, "tut_fd");
     const std::uint32_t coins = user().softCurrency();
     if (!isHeard) pauseServer();

@@ -23,7 +23,7 @@ struct KingdomTest : LobbyFixture {
   Device* device = nullptr;
   Client* client = nullptr;
 
-  void enter(const std::string& like) {
+  void logIn(const std::string& like) {
     if (device) device->client.reset();
     if (like != newPlayersAre) {
       newPlayersAre = like;
@@ -50,7 +50,7 @@ struct KingdomTest : LobbyFixture {
 };
 
 TEST_F(KingdomTest, TheFirstMineIsBuiltInALesson) {
-  enter("new");
+  logIn("new");
   EXPECT_THAT(client->screens.get<Screen_Lobby>().shownNotifications(), testing::Contains("tut_goldmine"));
   const std::uint32_t before = coins();
   client->navigator.tryToLaunchTutorial("tut_goldmine");
@@ -72,7 +72,7 @@ TEST_F(KingdomTest, TheFirstMineIsBuiltInALesson) {
 }
 
 TEST_F(KingdomTest, ACompletedQuestIsShownEvenIfTheNotificationBarIsFull) {
-  enter("new");
+  logIn("new");
   const auto bar = [&] { return client->screens.get<Screen_Lobby>().shownNotifications(); };
   const std::vector<std::string> before = bar();
   int crowded_out = 0;
@@ -90,7 +90,7 @@ TEST_F(KingdomTest, ACompletedQuestIsShownEvenIfTheNotificationBarIsFull) {
 }
 
 TEST_F(KingdomTest, UpgradesEndWhileThePlayerIsAway) {
-  enter("new");
+  logIn("new");
   client->navigator.showBuilding("bld_castle", {});
   wait(1s);
   Dialog_BuildingInfo& dialog = client->dialogs.get<Dialog_BuildingInfo>();
@@ -102,13 +102,13 @@ TEST_F(KingdomTest, UpgradesEndWhileThePlayerIsAway) {
   closeDialogs();
   device->client.reset();
   for (int i = 0; i < 5 * 60 * 4; ++i) runFrame(250ms);
-  enter("new");
+  logIn("new");
   EXPECT_EQ(user().inventoryBuilding("bld_castle")->level(), 1);
   EXPECT_EQ(coins(), before - price);
 }
 
 TEST_F(KingdomTest, ARichPlayerCanUseMinesChestsAndTheLibrary) {
-  enter("rich");
+  logIn("rich");
   // The clan's masons reduce the duration of upgrades.
   client->navigator.showBuilding("bld_goldmine", {});
   wait(1s);
@@ -168,7 +168,7 @@ TEST_F(KingdomTest, SpeedupButtonsOfNeighboringBuildingsDontOverlap) {
       item["U"] = age + (id == "bld_smith" ? 10 : day);
     }
   });
-  enter("rich");
+  logIn("rich");
   runtime::Stage& stage = device->application->stage;
   const std::vector<Screen_Lobby::Site>& sites = client->screens.get<Screen_Lobby>().sites();
   const auto upgraded = [&] {
@@ -219,7 +219,7 @@ TEST_F(KingdomTest, ShownTimesFollowTheServersClock) {
   const std::pair<double, double> faults[] = {{day, -day}, {-day, day}};
   for (const auto& [first, then] : faults) {
     wrong->fault = first;
-    enter("new");
+    logIn("new");
     if (!user().inventoryBuilding("bld_castle")->upgrading()) {
       client->navigator.showBuilding("bld_castle", {});
       wait(1s);

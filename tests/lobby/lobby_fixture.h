@@ -171,6 +171,11 @@ struct LobbyFixture : testing::Test {
     startServer();
   }
 
+  // Returns what the social networks of a sample device answer, such as "facebook_anna"; for `startGame`.
+  static Record answersOfDevice(const std::string& sample) {
+    std::ifstream file(projectFolder() / "tests/lobby/devices" / (sample + ".json"));
+    return Record::parse(file);
+  }
   // Starts the game on the device of this name, which keeps its player and files between starts. `answers`:
   // what the device's social networks return.
   Device& startGame(const std::string& name, const std::string& system = "Linux",

@@ -20,7 +20,7 @@ struct PeoplePlay : LobbyFixture {
     hasDailyBonus = false;
     restartServerWith([](Record& settings) { settings["players"]["rich"]["user"]["chat_banlist"] = ""; });
   }
-  Device& enter(const std::string& name, const std::string& system = "Linux", const Record& answers = {}) {
+  Device& logIn(const std::string& name, const std::string& system = "Linux", const Record& answers = {}) {
     Device& device = startAndLogIn(name, system, answers);
     wait(1s);
     device.client->server.Request("personal_data.update", {{"name", name}, {"fixate", true}});
@@ -51,7 +51,7 @@ struct PeoplePlay : LobbyFixture {
 };
 
 TEST_F(PeoplePlay, PlayersChatUntilOneBlocksTheOther) {
-  Device &anna = enter("anna"), &ben = enter("ben");
+  Device &anna = logIn("anna"), &ben = logIn("ben");
   openChat(anna);
   say(anna, "Hello, everybody");
   EXPECT_TRUE(reads(anna, "Hello, everybody"));
@@ -102,7 +102,7 @@ TEST_F(PeoplePlay, PlayersChatUntilOneBlocksTheOther) {
 
 // Each new line scrolls the list to it, even if the list is still scrolling to the previous line.
 TEST_F(PeoplePlay, TheNewestOfManyChatLinesIsVisible) {
-  Device& anna = enter("anna");
+  Device& anna = logIn("anna");
   openChat(anna);
   Dialog_Chat& dialog = anna.client->dialogs.get<Dialog_Chat>();
   for (int i = 0; i < 12; ++i) {
@@ -119,7 +119,7 @@ TEST_F(PeoplePlay, TheNewestOfManyChatLinesIsVisible) {
 }
 
 TEST_F(PeoplePlay, UnsentChatTextReturnsToTheInput) {
-  Device& anna = enter("anna");
+  Device& anna = logIn("anna");
   openChat(anna);
   anna.client->dialogs.get<Dialog_Chat>().lbl_text.setText("Lost words");
   click(anna, anna.client->dialogs.get<Dialog_Chat>().btn_post);
@@ -130,7 +130,7 @@ TEST_F(PeoplePlay, UnsentChatTextReturnsToTheInput) {
 
 // The server receives the line, but answers too late.
 TEST_F(PeoplePlay, ChatLineWithALostAnswerAppearsOnce) {
-  Device &anna = enter("anna"), &ben = enter("ben");
+  Device &anna = logIn("anna"), &ben = logIn("ben");
   openChat(anna);
   openChat(ben);
   pauseServer(12s);
@@ -142,7 +142,7 @@ TEST_F(PeoplePlay, ChatLineWithALostAnswerAppearsOnce) {
 }
 
 TEST_F(PeoplePlay, ItemsAttachedToMailAreReceivedOnce) {
-  Device& ben = enter("ben");
+  Device& ben = logIn("ben");
   Client& client = *ben.client;
   const std::uint32_t emeralds = client.session->user.hardCurrency();
   EXPECT_TRUE(client.session->mailbox.has_unfetched_mail);
@@ -180,8 +180,8 @@ TEST_F(PeoplePlay, ItemsAttachedToMailAreReceivedOnce) {
 
 TEST_F(PeoplePlay, TheRankingShowsThePlayerAndOthers) {
   checksNextLogin = false;  // the test changes the players' ratings on the server
-  enter("anna");
-  Device& ben = enter("ben");
+  logIn("anna");
+  Device& ben = logIn("ben");
   server::Game& game = server->game();
   game.change([&] { game.player(ben.client->session->user.qvuid()).user()["rating"] = 3000; });
   Client& client = *ben.client;
@@ -201,7 +201,7 @@ TEST_F(PeoplePlay, TheRankingShowsThePlayerAndOthers) {
 TEST_F(PeoplePlay, TheRankingChangesWithTheSeason) {
   constexpr double december = 1701388800000;
   clock->startedAt += december - 20000 - clock->unixTime();
-  Client& client = *enter("anna").client;
+  Client& client = *logIn("anna").client;
   client.navigator.showRanking();
   wait(1500ms);
   Screen_Ranking& screen = client.screens.get<Screen_Ranking>();
@@ -218,12 +218,12 @@ TEST_F(PeoplePlay, FriendsSolveTheReferralQuest) {
     std::ifstream stream(projectFolder() / "tests/lobby/devices" / name);
     return Record::parse(stream);
   };
-  Device& ben = enter("ben", "Android", file("facebook_ben.json"));
+  Device& ben = logIn("ben", "Android", file("facebook_ben.json"));
   EXPECT_EQ(ben.client->session->user.qvuid(), "fb@1002");
   wait(2s);
-  Device& anna = enter("anna", "Android", file("facebook_anna.json"));
+  Device& anna = logIn("anna", "Android", file("facebook_anna.json"));
   Client& client = *anna.client;
-  Device& vera = enter("vera", "Android", file("vkontakte.json"));
+  Device& vera = logIn("vera", "Android", file("vkontakte.json"));
   EXPECT_TRUE(vera.client->screens.get<Screen_Lobby>().wg_slot_refprog.visible)
       << "the referral quest is offered in all networks";
   click(anna, client.screens.get<Screen_Lobby>().wg_slot_refprog);

@@ -5,7 +5,6 @@
 #include "lobby/screens/screen_booster.h"
 #include "lobby/screens/screen_shop.h"
 #include "lobby_fixture.h"
-#include "runtime/file.h"
 
 namespace lobby {
 namespace {
@@ -16,7 +15,7 @@ struct ShopPlay : LobbyFixture {
     hasDailyBonus = false;
     restartServerWith();
   }
-  Device& enter() {
+  Device& logIn() {
     Device& device = startAndLogIn("anna");
     wait(2s);
     return device;
@@ -24,14 +23,14 @@ struct ShopPlay : LobbyFixture {
   User& user(Device& device) { return device.client->session->user; }
   // Returns the player's record on the server.
   Record saved() { return recordOnServer(*devices.back())["user"]; }
-  void leave() {
+  void closeGame() {
     devices.back()->client.reset();
     devices.clear();
   }
 };
 
 TEST_F(ShopPlay, EmeraldsAreSoldWithAGift) {
-  Device& device = enter();
+  Device& device = logIn();
   Client& client = *device.client;
   bool isLeft = false;
   client.navigator.showBank(client.completion([&] { isLeft = true; }), {});
@@ -70,7 +69,7 @@ TEST_F(ShopPlay, EmeraldsAreSoldWithAGift) {
 }
 
 TEST_F(ShopPlay, StarterPackIsDeliveredBeforeItsDialogOpens) {
-  Device& device = enter();
+  Device& device = logIn();
   device.client->navigator.showStarterPack();
   wait(1s);
   tap(device, "1.99 $");
@@ -87,7 +86,7 @@ TEST_F(ShopPlay, BoosterShowsTheScrollsReceivedForOwnedBlackCards) {
     for (const std::string& card : rules->items.special_cards)
       settings["players"]["rich"]["user"]["inv_items"]["items"][card] = {{"N", 1}, {"L", 1}};
   });
-  Device& device = enter();
+  Device& device = logIn();
   Client& client = *device.client;
   const std::uint32_t scrolls = user(device).scrolls();
   client.navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, {});
@@ -111,8 +110,7 @@ TEST_F(ShopPlay, BoosterShowsTheScrollsReceivedForOwnedBlackCards) {
 }
 
 TEST_F(ShopPlay, SteamPurchaseIsDeliveredOnceConfirmed) {
-  const std::filesystem::path sample = projectFolder() / "tests/lobby/devices/steam_anna.json";
-  Device& device = startAndLogIn("anna", "Linux", runtime::parse(runtime::readFile(sample)));
+  Device& device = startAndLogIn("anna", "Linux", answersOfDevice("steam_anna"));
   wait(2s);
   const std::uint32_t emeralds = user(device).hardCurrency();
   device.client->navigator.showBank({}, {});
@@ -128,8 +126,7 @@ TEST_F(ShopPlay, SteamPurchaseIsDeliveredOnceConfirmed) {
 TEST_F(ShopPlay, SteamPurchaseWorksAfterALostConnection) {
   connection = std::make_unique<Connection>(port.number);
   restartServer();
-  const std::filesystem::path sample = projectFolder() / "tests/lobby/devices/steam_anna.json";
-  Device& device = startAndLogIn("anna", "Linux", runtime::parse(runtime::readFile(sample)));
+  Device& device = startAndLogIn("anna", "Linux", answersOfDevice("steam_anna"));
   wait(2s);
   device.client->navigator.showBank({}, {});
   wait(1s);
@@ -145,20 +142,20 @@ TEST_F(ShopPlay, SteamPurchaseWorksAfterALostConnection) {
 
 // The game crashes when the receipt has been written to the disk, or when the server has booked the payment.
 TEST_F(ShopPlay, PaidItemsAreDeliveredOnceAfterACrash) {
-  enter();
-  leave();
+  logIn();
+  closeGame();
   const std::filesystem::path receipts = folder / "anna/purchases";
   std::filesystem::create_directories(receipts);
   std::ofstream(receipts / "torn.receipt") << "{\"id\": \"to";
-  Device* device = &enter();
+  Device* device = &logIn();
   const std::string qvuid = user(*device).qvuid();
   const std::string uid = qvuid.substr(qvuid.find('@') + 1), code = qvuid.substr(0, qvuid.find('@'));
-  leave();
+  closeGame();
   for (const char* id : {"r1", "r2"}) {
     std::ofstream(receipts / (std::string(id) + ".receipt"))
         << Record{{"id", id}, {"product", "emeralds.0"}, {"payload", code + ";" + uid + ";USD;99"}};
   }
-  device = &enter();
+  device = &logIn();
   EXPECT_TRUE(exists(receipts / "torn.receipt.refused"));
   EXPECT_FALSE(exists(receipts / "r1.receipt"));
   for (int i = 0; i < 2; ++i) {
@@ -170,14 +167,14 @@ TEST_F(ShopPlay, PaidItemsAreDeliveredOnceAfterACrash) {
     tap(*device, "OK");
     wait(1s);
   }
-  leave();
-  device = &enter();
+  closeGame();
+  device = &logIn();
   EXPECT_EQ(user(*device).hardCurrency(), 1600u);
   EXPECT_FALSE(textIsShown(*device, "YOUR EMERALDS"));
 }
 
 TEST_F(ShopPlay, PurchaseContinuesAfterBuyingTheMissingCoins) {
-  Device& device = enter();
+  Device& device = logIn();
   Client& client = *device.client;
   user(device).decreaseSoftCurrency(user(device).softCurrency() - 100);  // only changes the client's balance
   int left = 0;
@@ -208,7 +205,7 @@ TEST_F(ShopPlay, PurchaseContinuesAfterBuyingTheMissingCoins) {
 TEST_F(ShopPlay, ClosedStoreIsReported) {
   hasStore = false;
   restartServer();
-  Device& device = enter();
+  Device& device = logIn();
   device.client->navigator.showBank(device.client->completion([] {}), {});
   wait(1s);
   tap(device, "0.99 $");
@@ -243,7 +240,7 @@ struct VideoPlay : ShopPlay {
 };
 
 TEST_F(VideoPlay, VideoIsOnlyRewardedIfWatchedToTheEnd) {
-  Device& device = enter();
+  Device& device = logIn();
   Screen_Bank& bank = openBank(device);
   ASSERT_TRUE(bank.btn_rewads.visible);
   begin(device);
@@ -279,7 +276,7 @@ TEST_F(VideoPlay, VideoIsOnlyRewardedIfWatchedToTheEnd) {
 }
 
 TEST_F(VideoPlay, VideosRewardSurvivesAServerFailure) {
-  Device& device = enter();
+  Device& device = logIn();
   openBank(device);
   begin(device);
   stopServer();
@@ -287,8 +284,8 @@ TEST_F(VideoPlay, VideosRewardSurvivesAServerFailure) {
   startServer();
   ASSERT_TRUE(waitForText(device, "YOUR EMERALDS"));
   EXPECT_EQ(user(device).hardCurrency(), 1501u);
-  leave();
-  EXPECT_EQ(user(enter()).hardCurrency(), 1501u);
+  closeGame();
+  EXPECT_EQ(user(logIn()).hardCurrency(), 1501u);
 }
 
 TEST_F(ShopPlay, VipSubscriptionLastsUntilItIsCancelled) {
@@ -298,7 +295,7 @@ TEST_F(ShopPlay, VipSubscriptionLastsUntilItIsCancelled) {
     rich["session"].erase("vip_ends_ms");
     rich["user"].erase("vip_bonus_days");
   });
-  Device& device = enter();
+  Device& device = logIn();
   EXPECT_FALSE(user(device).vipAccountActive());
   bool goesOn = false;
   device.client->navigator.showShop(ShopItemType::CATEGORY_VIP, device.client->completion([&] {
@@ -332,12 +329,12 @@ TEST_F(ShopPlay, VipSubscriptionLastsUntilItIsCancelled) {
     tap(device, button);
     wait(2s);
   }
-  leave();
+  closeGame();
   clock->advance(29 * 86400e3);
-  EXPECT_TRUE(user(enter()).vipAccountActive()) << "the paid month isn't over";
-  leave();
+  EXPECT_TRUE(user(logIn()).vipAccountActive()) << "the paid month isn't over";
+  closeGame();
   clock->advance(2 * 86400e3);
-  EXPECT_FALSE(user(enter()).vipAccountActive());
+  EXPECT_FALSE(user(logIn()).vipAccountActive());
 }
 
 }  // namespace

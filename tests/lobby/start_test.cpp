@@ -1,6 +1,5 @@
 // Starts of the whole lobby.
 #include "platform/local_extension.h"
-#include "runtime/file.h"
 #include "runtime/picture.h"
 #include "tests/lobby/lobby_fixture.h"
 
@@ -107,18 +106,16 @@ TEST_F(StartTest, startingTwiceAtOnceShowsASessionConflict) {
 }
 
 TEST_F(StartTest, friendsAreOnlyListedInTheGameIfTheyHavePlayedIt) {
-  const auto enter = [&](const std::string& name) -> const GameSession& {
-    const std::string sample = "tests/lobby/devices/facebook_" + name + ".json";
-    Device& device =
-        startAndLogIn(name, "Android", runtime::parse(runtime::readFile(projectFolder() / sample)));
+  const auto logIn = [&](const std::string& name) -> const GameSession& {
+    Device& device = startAndLogIn(name, "Android", answersOfDevice("facebook_" + name));
     wait(500ms);
     return *device.client->session;
   };
-  EXPECT_THAT(enter("anna").appfriends, testing::IsEmpty())
+  EXPECT_THAT(logIn("anna").appfriends, testing::IsEmpty())
       << "Ben's network lists him, but he has never played";
-  enter("ben");
+  logIn("ben");
   devices.clear();
-  EXPECT_THAT(enter("anna").appfriends, ElementsAre("1002"));
+  EXPECT_THAT(logIn("anna").appfriends, ElementsAre("1002"));
 }
 
 TEST_F(StartTest, lobbyIsRebuiltAfterAFault) {
@@ -160,8 +157,7 @@ TEST_F(StartTest, unreadableLoginDataCanBeRequestedAgain) {
 }
 
 TEST_F(StartTest, steamAvatarsAreShownToOthers) {
-  const std::filesystem::path sample = projectFolder() / "tests/lobby/devices/steam_anna.json";
-  Device& device = startAndLogIn("anna", "Linux", runtime::parse(runtime::readFile(sample)));
+  Device& device = startAndLogIn("anna", "Linux", answersOfDevice("steam_anna"));
   const std::string face = device.client->session->user.personalData().avatar_url;
   EXPECT_TRUE(face.starts_with(server->address() + "/images/")) << face;
   std::string picture;

@@ -19,9 +19,8 @@ struct SuspendedDuelsTest : LobbyFixture {
   SuspendedDuelsTest() { checksNextLogin = false; }  // killed games have outdated data
 
   // Starts the game on one of Anna's devices, which all use the same account.
-  Device& enter(const std::string& name) {
-    std::ifstream answers(projectFolder() / "tests/lobby/devices/facebook_anna.json");
-    Device& device = startAndLogIn(name, "Android", Record::parse(answers));
+  Device& logIn(const std::string& name) {
+    Device& device = startAndLogIn(name, "Android", answersOfDevice("facebook_anna"));
     if (device.client->frame.tutorialRuns()) device.client->tutorial.skip();
     wait(1s);
     return device;
@@ -80,7 +79,7 @@ struct SuspendedDuelsTest : LobbyFixture {
 };
 
 TEST_F(SuspendedDuelsTest, DuelCanBeFinishedTheNextMorning) {
-  Device& phone = enter("phone");
+  Device& phone = logIn("phone");
   int victories = 0;
   for (int duels = 0; victories == 0 && duels < enough; ++duels) {
     fight(phone);
@@ -98,11 +97,11 @@ TEST_F(SuspendedDuelsTest, DuelCanBeFinishedTheNextMorning) {
 
 TEST_F(SuspendedDuelsTest, ShownDuelResultCountsEvenIfTheGameIsKilled) {
   for (int i = 0; i < 4; ++i) {
-    Device& phone = enter("phone");
+    Device& phone = logIn("phone");
     fight(phone);
     const std::string seen = play(phone);
     kill(phone);
-    Device& next = enter("phone");
+    Device& next = logIn("phone");
     EXPECT_THAT(endOf(next), fits(seen));
     kill(next);
   }
@@ -122,11 +121,11 @@ TEST_F(SuspendedDuelsTest, ThirdDuelInterruptedByKillingTheGameIsLost) {
     // Plays another duel if this one has no result because it had no moves, or if it had just ended when the
     // game was killed.
     for (const Record before = last; last == before || !fits("").Matches(endOf(*next));) {
-      Device& phone = enter("phone");
+      Device& phone = logIn("phone");
       fight(phone);
       playHalf(phone);
       kill(phone);
-      next = &enter("phone");
+      next = &logIn("phone");
       last = member(member(recordOnServer(*next), "duel"), "uuid");
       kill(*next);
     }
@@ -138,9 +137,9 @@ TEST_F(SuspendedDuelsTest, ThirdDuelInterruptedByKillingTheGameIsLost) {
 }
 
 TEST_F(SuspendedDuelsTest, DuelContinuesEvenIfAnotherDeviceIsResumed) {
-  Device& tablet = enter("tablet");
+  Device& tablet = logIn("tablet");
   sleep(tablet, 60);
-  Device& phone = enter("phone");
+  Device& phone = logIn("phone");
   fight(phone);
   playHalf(phone);
   wake(tablet);
@@ -152,16 +151,16 @@ TEST_F(SuspendedDuelsTest, DuelContinuesEvenIfAnotherDeviceIsResumed) {
   EXPECT_TRUE(awaitConflict(tablet)) << "the tablet doesn't reconnect by itself";
   EXPECT_FALSE(phone.client->frame.modalDialog() == &phone.client->dialogs.get<Dialog_FatalMsgBox>());
 
-  Device& again = enter("tablet");
+  Device& again = logIn("tablet");
   EXPECT_TRUE(again.isLoggedIn());
   EXPECT_TRUE(awaitConflict(phone)) << "a restarted game takes over";
 }
 
 // The raid continues even if the tablet is resumed in the raid's first second.
 TEST_F(SuspendedDuelsTest, RaidContinuesEvenIfAnotherDeviceIsResumed) {
-  Device& tablet = enter("tablet");
+  Device& tablet = logIn("tablet");
   sleep(tablet, 60);
-  Device& phone = enter("phone");
+  Device& phone = logIn("phone");
   phone.client->navigator.searchRaid();
   wait(2s);
   tap(phone, phone.client->screens.get<Screen_Raid>().wg_slots[0].btn_select);
@@ -173,9 +172,9 @@ TEST_F(SuspendedDuelsTest, RaidContinuesEvenIfAnotherDeviceIsResumed) {
 
 // The phone is put away during a duel, which is then suspended.
 TEST_F(SuspendedDuelsTest, SuspendedDuelDoesNotBlockAnotherDevice) {
-  Device& tablet = enter("tablet");
+  Device& tablet = logIn("tablet");
   sleep(tablet, 60);
-  Device& phone = enter("phone");
+  Device& phone = logIn("phone");
   fight(phone);
   playHalf(phone);
   sleep(phone, 600);
@@ -192,7 +191,7 @@ TEST_F(SuspendedDuelsTest, SuspendedDuelDoesNotBlockAnotherDevice) {
   fight(phone);
   playHalf(phone);
   sleep(phone, 600);
-  Device& fresh = enter("tablet");
+  Device& fresh = logIn("tablet");
   EXPECT_TRUE(fresh.isLoggedIn());
   wake(phone);
   EXPECT_TRUE(waitUntil([&] { return lobbyIsShown(*phone.client); }));
@@ -224,7 +223,7 @@ INSTANTIATE_TEST_SUITE_P(Servers, RestartedServerTest, testing::Values("ended", 
 TEST_P(RestartedServerTest, RunningDuelSurvivesAServerRestart) {
   int victories = 0;
   for (int duels = 0; victories == 0 && duels < enough; ++duels) {
-    Device& phone = enter("phone");
+    Device& phone = logIn("phone");
     fight(phone);
     playHalf(phone);
     restart();
@@ -239,7 +238,7 @@ TEST_P(RestartedServerTest, RunningDuelSurvivesAServerRestart) {
 }
 
 TEST_P(RestartedServerTest, SuspendedDuelSurvivesAServerRestart) {
-  Device& phone = enter("phone");
+  Device& phone = logIn("phone");
   fight(phone);
   playHalf(phone);
   sleep(phone, 3600);
@@ -253,12 +252,12 @@ TEST_P(RestartedServerTest, SuspendedDuelSurvivesAServerRestart) {
 
 TEST_P(RestartedServerTest, ShownDuelResultSurvivesAServerRestart) {
   for (int i = 0; i < 4; ++i) {
-    Device& phone = enter("phone");
+    Device& phone = logIn("phone");
     fight(phone);
     const std::string seen = play(phone);
     kill(phone);
     restart();
-    Device& next = enter("phone");
+    Device& next = logIn("phone");
     EXPECT_THAT(endOf(next), fits(seen));
     kill(next);
   }

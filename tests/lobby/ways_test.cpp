@@ -29,11 +29,10 @@ struct WaysTest : LobbyFixture {
     newPlayersAre = "rich";
     hasDailyBonus = false;
     restartServerWith();
-    enter();
+    logIn();
   }
-  void enter() {
-    std::ifstream answers(projectFolder() / "tests/lobby/devices/facebook_anna.json");
-    device = &startAndLogIn("anna", "Android", Record::parse(answers));
+  void logIn() {
+    device = &startAndLogIn("anna", "Android", answersOfDevice("facebook_anna"));
     client = device->client.get();
     wait(500ms);
   }
@@ -79,7 +78,7 @@ TEST_F(WaysTest, FiveQuickTapsOnBackCountAsOne) {
   editPlayerOnServer(me, [](server::Player& player) {
     player.user()["inv_items"]["items"]["bld_smith"]["U"] = player.now / 1000 + 24 * 3600;
   });
-  enter();
+  logIn();
   runtime::Stage& stage = device->application->stage;
   const auto tap = [&](runtime::Point place) {  // taps, then waits 0.2 s
     stage.press(place);
@@ -185,7 +184,7 @@ TEST_F(WaysTest, DeckIsSavedWhenTheGameOrTheAccountIsLeft) {
   const auto comeBack = [&] {
     const runtime::Listener serving = device->application->stage.frame.add([&](double) { server->turn(0); });
     device->client.reset();
-    enter();
+    logIn();
     EXPECT_EQ(client->session->user.qvuid(), me);
     return client->session->user.currentDeck().getCardsNumber("c_blue_wizard");
   };

@@ -57,7 +57,7 @@ struct WorldMapTest : WithAdverts {
     user().consumeExplorationPoints(static_cast<std::uint32_t>(cells.size()));
   }
   bool mapIsShown() { return client.frame.screen() == &screen; }
-  void enter() {
+  void openMap() {
     client.navigator.showWorldMap();
     ASSERT_TRUE(waitUntil([&] { return mapIsShown(); }));
     runFrame();
@@ -94,7 +94,7 @@ constexpr Cell mine{.state = Cell::STATE_DISCOVERED,
 TEST_F(WorldMapTest, reopenedMapContainsExploredCellsAndNoTakenLoot) {
   sendDiscoveries({{north, mine}});
   const std::uint32_t points = user().explorationPoints(), coins = user().softCurrency();
-  enter();
+  openMap();
   EXPECT_FALSE(client.screens.get<Panel_LobbyTop>().visible);
   touch(south);
   EXPECT_EQ(user().explorationPoints(), points - 1);
@@ -109,7 +109,7 @@ TEST_F(WorldMapTest, reopenedMapContainsExploredCellsAndNoTakenLoot) {
   EXPECT_FALSE(client.frame.isOpen(client.screens.get<Screen_WorldMapLoading>()));
 
   const std::uint32_t rich = user().softCurrency();
-  enter();
+  openMap();
   touch(north);
   pass(1);
   EXPECT_EQ(user().softCurrency(), rich);
@@ -120,7 +120,7 @@ TEST_F(WorldMapTest, reopenedMapContainsExploredCellsAndNoTakenLoot) {
 
 TEST_F(WorldMapTest, repeatedTapsOnACellDontStartItsEncounter) {
   client.options.worldmap_encounter_generators = {0, 0, 10000, 0};  // the next encounter is a boss
-  enter();
+  openMap();
   const runtime::Stage& stage = device.application->stage;
   const Point middle{stage.stageWidth() / 2., stage.stageHeight() / 2.};
   const Point cell = middle + (centerOf(south) - centerOf({32, 32})) * Viewport(*device.application).scale();
@@ -140,7 +140,7 @@ TEST_F(WorldMapTest, repeatedTapsOnACellDontStartItsEncounter) {
 }
 
 TEST_F(WorldMapTest, discoveriesAreSavedWhenTheGameIsClosed) {
-  enter();
+  openMap();
   touch(south);
   std::atomic closed = false;
   std::thread serving([&] {
@@ -186,7 +186,7 @@ TEST_F(WorldMapTest, mapOpensOnceHoweverOftenItIsRequested) {
 
 TEST_F(WorldMapTest, mapSurvivesAServerFailure) {
   sendDiscoveries({{north, mine}});
-  enter();
+  openMap();
   const std::uint32_t coins = user().softCurrency();
   stopServer();
   touch(south);
@@ -211,7 +211,7 @@ TEST_F(WorldMapTest, mapSurvivesAServerFailure) {
 
 TEST_F(WorldMapTest, mapLosesNothingWhileTheServerIsSilent) {
   sendDiscoveries({{north, mine}});
-  enter();
+  openMap();
   const std::uint32_t coins = user().softCurrency(), points = user().explorationPoints();
   pauseServer();
   touch(north);
@@ -238,7 +238,7 @@ TEST_F(WorldMapTest, mapLosesNothingWhileTheServerIsSilent) {
 
 TEST_F(WorldMapTest, cellsAreNotDiscoveredWithoutPoints) {
   checksNextLogin = false;  // the server doesn't know that the points are used up
-  enter();
+  openMap();
   user().consumeExplorationPoints(user().explorationPoints());
   touch(south);
   EXPECT_GT(screen.expts_flash, 0);
@@ -252,7 +252,7 @@ TEST_F(WorldMapTest, playerReturnsToTheMapFromABoss) {
                   .encounter = Cell::ENCOUNTER_BOSS,
                   .encounter_value = Cell::ENCOUNTERVALUE_BOSS_CARD_SHARD};
   sendDiscoveries({{north, boss}});
-  enter();
+  openMap();
   client.requests
       .renewSession();  // the next tap first waits for new data, and then works without a second tap
   touch(north);
@@ -299,7 +299,7 @@ TEST_F(WorldMapTest, bossShowsItsRunesAndCanBeRevived) {
   });
   client.requests.renewSession();
   pass(1);
-  enter();
+  openMap();
   const std::uint32_t runes = user().runes();
   touch(north);
   ASSERT_TRUE(waitUntil([&] { return client.battles.running(); }));
@@ -327,7 +327,7 @@ TEST_F(WorldMapTest, bossShowsItsRunesAndCanBeRevived) {
     resumeServer();
     click(screen.btn_back);
     ASSERT_TRUE(waitUntil([&] { return !mapIsShown(); }));
-    enter();
+    openMap();
   }
   ASSERT_TRUE(waitUntil([&] { return client.battles.running(); }));
   EXPECT_EQ(user().ressurectionPoints(), points - 1);
