@@ -12,12 +12,14 @@ using namespace gui;
 using testing::ElementsAre;
 
 struct List : testing::Test {
+  // Adds a shape of 200 by 100 in the top left corner.
   runtime::Shape& add(int zorder) {
     shapes.push_back(std::make_shared<runtime::Shape>());
     shapes.back()->rectangle({0, 0, 200, 100});
     list.insert(*shapes.back(), zorder);
     return *shapes.back();
   }
+  // Returns the z-order of each displayed object, from bottom to top.
   std::vector<int> orders() const {
     std::vector<int> orders;
     for (const auto& child : list.container().children()) orders.push_back(list.getZOrder(*child));
@@ -29,14 +31,16 @@ struct List : testing::Test {
 };
 
 TEST_F(List, DisplayObjectsAreOrderedByZOrder) {
-  for (int zorder : {5, 1, 3}) add(zorder);
+  runtime::Shape& five = add(5);
+  runtime::Shape& one = add(1);
+  add(3);
   EXPECT_THAT(orders(), ElementsAre(1, 3, 5));
   add(2);
   add(0);
   add(9);
   EXPECT_THAT(orders(), ElementsAre(0, 1, 2, 3, 5, 9));
-  list.changeOrder(*shapes[0], 0);
-  list.changeOrder(*shapes[1], 20);
+  list.changeOrder(five, 0);
+  list.changeOrder(one, 20);
   EXPECT_THAT(orders(), ElementsAre(0, 0, 2, 3, 9, 20));
   list.removeAtZOrder(0);
   EXPECT_THAT(orders(), ElementsAre(2, 3, 9, 20));
@@ -46,47 +50,53 @@ TEST_F(List, DisplayObjectsAreOrderedByZOrder) {
 TEST_F(List, NewObjectIsPlacedAmongObjectsOfTheSameZOrder) {
   for (int i = 0; i < 3; ++i) add(5);
   const auto& fourth = add(5);
-  EXPECT_EQ(list.container().childIndex(fourth), 1);
+  EXPECT_EQ(list.container().childIndex(fourth), 1)
+      << "the binary search should find the middle one of the three, and place the new object below it";
 }
 
 TEST_F(List, InvalidChangesOfTheDisplayListThrow) {
   runtime::Shape& listed = add(1);
-  const auto other = std::make_shared<runtime::Shape>();
+  const auto unlisted = std::make_shared<runtime::Shape>();
   EXPECT_THROW(list.insert(listed, 2), runtime::AssertionError);
-  EXPECT_THROW(list.changeOrder(*other, 2), runtime::AssertionError);
-  EXPECT_THROW(list.remove(*other), std::invalid_argument);
-  list.container().addChildAt(other, 0);
-  EXPECT_THAT(list.getForeigns(), ElementsAre(other.get()));
+  EXPECT_THROW(list.changeOrder(*unlisted, 2), runtime::AssertionError);
+  EXPECT_THROW(list.remove(*unlisted), std::invalid_argument);
+
+  // All children of the container should be added through the list.
+  list.container().addChildAt(unlisted, 0);
+  EXPECT_THAT(list.getForeigns(), ElementsAre(unlisted.get()));
   EXPECT_THROW(list.remove(listed), runtime::AssertionError);
   EXPECT_THROW(list.checkIntegrity(), std::logic_error);
 }
 
-TEST_F(List, ObjectsAreCenteredOnTheStageAndFoundByHitTest) {
-  runtime::Application application({.width = 800, .height = 600});
-  application.stage.addChild(list.container());
+struct ListOnStage : List {
+  ListOnStage() { application.stage.addChild(list.container()); }
+  runtime::Application application{{.width = 800, .height = 600}};
+};
+
+TEST_F(ListOnStage, ObjectsAreCenteredOnTheStageAndFoundByHitTest) {
   runtime::Shape& below = add(1);
   const auto centered = std::make_shared<runtime::Shape>();
   centered->rectangle({0, 0, 200, 100});
   list.insertCentered(*centered, 2);
-  EXPECT_EQ(centered->position(), (runtime::Point{300, 250}));
-  EXPECT_EQ(list.hitTest({310, 260}), centered.get());
-  EXPECT_EQ(list.hitTest({10, 10}), &below);
+  EXPECT_EQ(centered->position(), (runtime::Point{(800 - 200) / 2, (600 - 100) / 2}));
+
+  const runtime::Point onCentered{310, 260}, onBelow{10, 10};
+  EXPECT_EQ(list.hitTest(onCentered), centered.get());
+  EXPECT_EQ(list.hitTest(onBelow), &below);
   centered->touchable = false;
-  EXPECT_EQ(list.hitTest({310, 260}), centered.get()) << "objects that ignore the pointer are found, too";
+  EXPECT_EQ(list.hitTest(onCentered), centered.get()) << "objects that ignore the pointer are found, too";
   centered->visible = false;
-  EXPECT_EQ(list.hitTest({310, 260}), nullptr);
+  EXPECT_EQ(list.hitTest(onCentered), nullptr) << "invisible objects aren't found";
 }
 
-TEST_F(List, BlockerKeepsPointerEventsFromObjectsBelow) {
-  runtime::Application application({.width = 800, .height = 600});
-  application.stage.addChild(list.container());
-  std::string heard;
-  const auto listen = [&](runtime::DisplayObject& object, const char* name) {
-    return object.pointer().add([&heard, name](const runtime::PointerEvent& event) {
-      if (event.kind == runtime::PointerEvent::press) heard += name;
+TEST_F(ListOnStage, BlockerKeepsPointerEventsFromObjectsBelow) {
+  std::string pressed;  // the names of all objects that received a press
+  const auto recordPresses = [&](runtime::DisplayObject& object, const char* name) {
+    return object.pointer().add([&pressed, name](const runtime::PointerEvent& event) {
+      if (event.kind == runtime::PointerEvent::press) pressed += name;
     });
   };
-  const auto press = [&](runtime::Point place) {
+  const auto tap = [&](runtime::Point place) {
     application.stage.press(place);
     application.turn();
     application.stage.release(place);
@@ -97,15 +107,16 @@ TEST_F(List, BlockerKeepsPointerEventsFromObjectsBelow) {
   list.insert(*blocker, 2);
   runtime::Shape& above = add(3);
   above.x = 400;
-  const runtime::Listener all[] = {listen(below, "below "), listen(above, "above "),
-                                   listen(list.container(), "list ")};
-  press({10, 10});
-  press({410, 10});
-  EXPECT_EQ(heard, "above ");
-  EXPECT_EQ(list.hitTest({10, 10}), blocker.get()) << "the blocker covers everything";
+  const runtime::Point onBelow{10, 10}, onAbove{410, 10};
+  const runtime::Listener listeners[] = {recordPresses(below, "below "), recordPresses(above, "above "),
+                                         recordPresses(list.container(), "list ")};
+  tap(onBelow);
+  tap(onAbove);
+  EXPECT_EQ(pressed, "above ") << "the list itself shouldn't get events while the blocker is in it";
+  EXPECT_EQ(list.hitTest(onBelow), blocker.get()) << "the blocker covers everything below it";
   list.remove(*blocker);
-  press({10, 10});
-  EXPECT_EQ(heard, "above below list ");
+  tap(onBelow);
+  EXPECT_EQ(pressed, "above below list ") << "without the blocker, the object and its parent get the press";
 }
 
 }  // namespace

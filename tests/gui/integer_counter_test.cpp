@@ -4,27 +4,40 @@
 
 namespace {
 
+// A number on the screen, such as the player's coins, counts up or down to its new value.
 TEST(IntegerCounter, CounterReachesEachNewNumberInOneSecond) {
   core::GameClock clock;
   clock.setGametime(50);
   gui::IntegerCounterController counter(clock, 1000);
+  constexpr std::int64_t threeBillion = 3'000'000'000;  // too large for a signed 32-bit integer
   const struct {
-    double after;
+    double secondsLater;  // than the case above
     std::int64_t target, shown;
+    const char* reason;
   } moments[] = {
-      {0, 1000, 1000},       {0, 3000, 1000},
-      {0.2, 3000, 1083},     {0.3, 3000, 2000},
-      {0, 3000000000, 3000}, {1, 3000000000, 3000000000},  // too large for a signed 32-bit integer
-      {0, 100, 3000000000},  {5, 100, 100},
+      {0, 1000, 1000, "it begins at 1000"},
+      {0, 3000, 1000, "it has just begun to count to 3000"},
+      {0.2, 3000, 1083, "it begins slowly, with 4% of the way after 20% of the time"},
+      {0.3, 3000, 2000, "it is halfway after half a second"},
+      {0, threeBillion, 3000, "a new target completes the old one"},
+      {1, threeBillion, threeBillion, "it arrives after a second"},
+      {0, 100, threeBillion, "it has just begun to count down"},
+      {5, 100, 100, "it stays at its target"},
   };
-  for (const auto& [after, target, shown] : moments) {
-    clock.advance(after);
+  for (const auto& [secondsLater, target, shown, reason] : moments) {
+    clock.advance(secondsLater);
     counter.setTarget(target);
-    EXPECT_EQ(counter.value(), shown) << target << " after " << after;
+    EXPECT_EQ(counter.value(), shown) << reason;
   }
-  EXPECT_EQ(counter.shake_factor(), 1);
+}
+
+TEST(IntegerCounter, CounterShakesMoreForLargerChanges) {
+  core::GameClock clock;
+  gui::IntegerCounterController counter(clock, 3'000'000'000);
+  counter.setTarget(100);
+  EXPECT_EQ(counter.shake_factor(), 1) << "changes of 3000 and more should have the full effect";
   counter.setTarget(250);
-  EXPECT_DOUBLE_EQ(counter.shake_factor(), 0.05);
+  EXPECT_DOUBLE_EQ(counter.shake_factor(), (250 - 100) / 3000.);
 }
 
 }  // namespace
