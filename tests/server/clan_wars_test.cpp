@@ -11,36 +11,44 @@ using testing::ElementsAre, testing::HasSubstr;
 // Turns, on an open field of six by six cells. Neighbours of (2, 2) are (2, 1), (2, 3), and in the columns
 // beside it (1, 1), (1, 2), (3, 1) and (3, 2).
 struct WarTurnsTest : GameFixture {
-  struct Army {
-    int hp, x, y, spells = 10, weapons = 20;
+  struct Fighter {
+    int health;
+    WarField::Cell cell;      // column, row
+    int weakeningPower = 10;  // health that the fighter takes from an enemy
+    int strengtheningPower = 20;
   };
-  static ClanWar war(const std::vector<Army>& blue, const std::vector<Army>& red, int turns = 9) {
+  // Actions name fighters by their index, the blue team first.
+  static ClanWar war(const std::vector<Fighter>& blue, const std::vector<Fighter>& red, int turns = 9) {
     const Record tiles = {{"data", std::vector<int>(36, 1)}}, marks = {{"data", std::vector<int>(36, 0)}};
     const Record lands = {{{"source", "tiles/grass.tsx"}, {"firstgid", 1}},
                           {{"source", "tiles/marks.tsx"}, {"firstgid", 101}}};
     const Record map = {{"width", 6}, {"height", 6}, {"tilesets", lands}, {"layers", {tiles, marks}}};
     Record snapshot = {{"turn", 1}, {"total_turns", turns}, {"map_file", map.dump()}};
     for (const auto* team : {&blue, &red}) {
-      for (const Army& army : *team) {
+      for (const auto& [health, cell, weakeningPower, strengtheningPower] : *team) {
         snapshot["players_info"].push_back(
-            {{"team", team == &red ? 1 : 0}, {"spells", army.spells}, {"weapons", army.weapons}});
+            {{"team", team == &red ? 1 : 0}, {"spells", weakeningPower}, {"weapons", strengtheningPower}});
         snapshot["players_state"].push_back(
-            {{"hp", army.hp}, {"x", army.x}, {"y", army.y}, {"nx", army.x}, {"ny", army.y}});
+            {{"hp", health}, {"x", cell.col}, {"y", cell.row}, {"nx", cell.col}, {"ny", cell.row}});
       }
     }
     return {rules(), {{"id", "war"}, {"snapshot", snapshot}}};
   }
+  // These return a value of each fighter.
   static std::vector<std::uint32_t> health(const ClanWar& war) { return of(war, &ClanWar::Fighter::hp); }
-  static std::vector<std::uint32_t> damage(const ClanWar& war) { return of(war, &ClanWar::Fighter::dmg); }
+  static std::vector<std::uint32_t> damageDone(const ClanWar& war) { return of(war, &ClanWar::Fighter::dmg); }
+  static std::vector<std::uint32_t> columns(const ClanWar& war) { return of(war, &ClanWar::Fighter::x); }
+  static std::vector<std::uint32_t> rows(const ClanWar& war) { return of(war, &ClanWar::Fighter::y); }
   static std::vector<std::uint32_t> of(const ClanWar& war, std::uint32_t ClanWar::Fighter::*value) {
     std::vector<std::uint32_t> values;
     for (const auto& fighter : war.fighters()) values.push_back(fighter.*value);
     return values;
   }
-  template <class Call>
-  static std::string refusal(Call&& call) {
+  // The error code with which the war rejects the action; "" if it accepts it
+  template <class Action>
+  static std::string errorOf(Action&& action) {
     try {
-      call();
+      action();
       return "";
     } catch (const server::CodedRefusal& refusal) {
       return refusal.what();
@@ -48,94 +56,138 @@ struct WarTurnsTest : GameFixture {
   }
 };
 
+// Planned actions take effect together at the end of the turn, whatever their order.
 TEST_F(WarTurnsTest, FightersAreStrengthenedBeforeTheyAreWeakened) {
-  ClanWar war = this->war({{100, 0, 0}, {5, 0, 1}}, {{15, 4, 0}, {100, 4, 1, 30}});
-  war.strengthen(0, 1);
-  war.weaken(3, 1);
-  war.weaken(0, 2);
-  war.weaken(1, 2);
-  war.strengthen(3, 2);
+  constexpr std::size_t blueHelper = 0, blueVictim = 1, redVictim = 2, redHelper = 3;
+  ClanWar war =
+      this->war({{.health = 100, .cell = {0, 0}}, {.health = 5, .cell = {0, 1}}},
+                {{.health = 15, .cell = {4, 0}}, {.health = 100, .cell = {4, 1}, .weakeningPower = 30}});
+  war.strengthen(blueHelper, blueVictim);
+  war.weaken(redHelper, blueVictim);
+  war.weaken(blueHelper, redVictim);
+  war.weaken(blueVictim, redVictim);
+  war.strengthen(redHelper, redVictim);
   const auto fallen = war.endTurn();
-  EXPECT_THAT(health(war), ElementsAre(100, 0, 15, 100)) << "20 more and 30 less, 20 more and 20 less";
-  EXPECT_THAT(damage(war), ElementsAre(10, 10, 0, 25)) << "no more than the health that was left";
+  EXPECT_THAT(health(war), ElementsAre(100, 0, 15 + 20 - 10 - 10, 100));
+  EXPECT_THAT(damageDone(war), ElementsAre(10, 10, 0, 5 + 20))
+      << "damage of 30 only counts as far as the victim had health left";
   ASSERT_EQ(fallen.size(), 1u);
-  EXPECT_EQ(fallen[0].victim, 1u);
-  EXPECT_FALSE(fallen[0].killer.has_value());
+  EXPECT_EQ(fallen[0].victim, blueVictim);
+  EXPECT_FALSE(fallen[0].killer.has_value()) << "only strikes count as kills";
 }
 
-TEST_F(WarTurnsTest, FightersStrikeBeforeTheyMove) {
-  // The damage of a strike is a fifth of the striker's health, that of striking back a tenth.
-  ClanWar hard = war({{100, 2, 2}}, {{60, 2, 3}});
-  hard.move(0, {2, 3});
-  EXPECT_TRUE(hard.endTurn().empty());
-  EXPECT_THAT(health(hard), ElementsAre(94, 40));
-  EXPECT_THAT(damage(hard), ElementsAre(20, 6));
-  EXPECT_THAT(of(hard, &ClanWar::Fighter::y), ElementsAre(2, 3)) << "he doesn't move while the enemy lives";
+// The damage of a strike is a fifth of the striker's health, that of striking back a tenth.
+TEST_F(WarTurnsTest, MovingToAnEnemysCellStrikesTheEnemy) {
+  ClanWar war = this->war({{.health = 100, .cell = {2, 2}}}, {{.health = 60, .cell = {2, 3}}});
+  war.move(0, {2, 3});
+  EXPECT_TRUE(war.endTurn().empty()) << "nobody should die";
+  EXPECT_THAT(health(war), ElementsAre(100 - 60 / 10, 60 - 100 / 5));
+  EXPECT_THAT(damageDone(war), ElementsAre(100 / 5, 60 / 10));
+  EXPECT_THAT(rows(war), ElementsAre(2, 3)) << "the striker can't move while the enemy lives";
+}
 
-  ClanWar deadly = war({{100, 2, 2}, {40, 1, 2}}, {{21, 2, 3}, {50, 5, 5}});
-  deadly.move(0, {2, 3});
-  deadly.move(1, {2, 3});
-  const auto fallen = deadly.endTurn();
-  EXPECT_THAT(health(deadly), ElementsAre(97, 37, 0, 50));
-  EXPECT_THAT(damage(deadly), ElementsAre(15, 6, 6, 0)) << "21 in total, split 20 to 8";
-  EXPECT_EQ(fallen[0].killer, 0u);
-  EXPECT_THAT(of(deadly, &ClanWar::Fighter::y), ElementsAre(3, 2, 3, 5))
-      << "the stronger one gets the free cell";
+// Two blue fighters strike the same red one. Another red fighter is far away.
+TEST_F(WarTurnsTest, StrongestStrikerKillsTheEnemyAndGetsItsCell) {
+  constexpr std::size_t strong = 0, weak = 1;
+  ClanWar war = this->war({{.health = 100, .cell = {2, 2}}, {.health = 40, .cell = {1, 2}}},
+                          {{.health = 21, .cell = {2, 3}}, {.health = 50, .cell = {5, 5}}});
+  war.move(strong, {2, 3});
+  war.move(weak, {2, 3});
+  const auto fallen = war.endTurn();
+  constexpr int strikeBack = 3;  // a tenth of 21, rounded up
+  EXPECT_THAT(health(war), ElementsAre(100 - strikeBack, 40 - strikeBack, 0, 50));
+  EXPECT_THAT(damageDone(war), ElementsAre(21 * 20 / (20 + 8), 21 * 8 / (20 + 8), 2 * strikeBack, 0))
+      << "strikes of 20 and 8 share the victim's health of 21";
+  EXPECT_EQ(fallen[0].killer, strong);
+  EXPECT_THAT(rows(war), ElementsAre(3, 2, 3, 5)) << "only the stronger one moves to the free cell";
+}
 
-  ClanWar narrow = war({{50, 2, 2}, {40, 1, 3}}, {{40, 3, 3}, {40, 2, 5}});
-  narrow.move(1, {2, 3});
-  narrow.move(2, {2, 3});
-  narrow.move(3, {2, 4});
-  narrow.endTurn();
-  EXPECT_THAT(of(narrow, &ClanWar::Fighter::x), ElementsAre(2, 1, 3, 2))
-      << "of equally strong fighters nobody gets the cell";
-  EXPECT_THAT(of(narrow, &ClanWar::Fighter::y), ElementsAre(2, 3, 3, 4));
+TEST_F(WarTurnsTest, NobodyGetsACellThatEquallyStrongFightersWant) {
+  constexpr std::size_t blueRival = 1, redRival = 2, other = 3;
+  ClanWar war = this->war({{.health = 50, .cell = {2, 2}}, {.health = 40, .cell = {1, 3}}},
+                          {{.health = 40, .cell = {3, 3}}, {.health = 40, .cell = {2, 5}}});
+  war.move(blueRival, {2, 3});
+  war.move(redRival, {2, 3});
+  war.move(other, {2, 4});
+  war.endTurn();
+  EXPECT_THAT(columns(war), ElementsAre(2, 1, 3, 2)) << "the rivals should stay in columns 1 and 3";
+  EXPECT_THAT(rows(war), ElementsAre(2, 3, 3, 4)) << "only the last fighter should move, from row 5 to 4";
 }
 
 TEST_F(WarTurnsTest, ImpossibleWarActionsAreRejected) {
-  ClanWar war = this->war({{100, 2, 2}, {100, 2, 1}, {0, 0, 0}}, {{100, 2, 3}, {100, 5, 5}, {0, 1, 1}});
+  constexpr std::size_t self = 0, ally = 1, deadAlly = 2, enemy = 3, deadEnemy = 5, nobody = 6;
+  ClanWar war = this->war(
+      {{.health = 100, .cell = {2, 2}}, {.health = 100, .cell = {2, 1}}, {.health = 0, .cell = {0, 0}}},
+      {{.health = 100, .cell = {2, 3}}, {.health = 100, .cell = {5, 5}}, {.health = 0, .cell = {1, 1}}});
   const auto before = war.record();
-  const auto move = [&](int col, int row) { return refusal([&] { war.move(0, {col, row}); }); };
-  EXPECT_EQ(move(4, 2), "no_way");
-  EXPECT_EQ(move(1, 3), "no_way") << "a cell has only six neighbours";
-  EXPECT_EQ(move(2, 2), "no_way");
-  EXPECT_EQ(move(2, 1), "no_room") << "a friend stands there";
-  for (const std::size_t whom : {0, 1, 2, 5, 6}) {
-    EXPECT_EQ(refusal([&] { war.weaken(0, whom); }), "no_target") << whom;
+  const auto errorOfMove = [&](WarField::Cell to) { return errorOf([&] { war.move(self, to); }); };
+  EXPECT_EQ(errorOfMove({4, 2}), "no_way") << "the cell is two steps away";
+  EXPECT_EQ(errorOfMove({1, 3}), "no_way") << "a cell has only six neighbours";
+  EXPECT_EQ(errorOfMove({2, 2}), "no_way") << "the fighter is already there";
+  EXPECT_EQ(errorOfMove({2, 1}), "no_room") << "an ally is there";
+  for (const std::size_t target : {self, ally, deadAlly, deadEnemy, nobody}) {
+    EXPECT_EQ(errorOf([&] { war.weaken(self, target); }), "no_target") << target;
   }
-  for (const std::size_t whom : {0, 2, 3, 5, 6}) {
-    EXPECT_EQ(refusal([&] { war.strengthen(0, whom); }), "no_target") << whom;
+  for (const std::size_t target : {self, deadAlly, enemy, deadEnemy, nobody}) {
+    EXPECT_EQ(errorOf([&] { war.strengthen(self, target); }), "no_target") << target;
   }
-  EXPECT_EQ(refusal([&] { war.weaken(2, 3); }), "dead");
-  EXPECT_EQ(war.record(), before);
-  EXPECT_EQ(move(1, 1), "");
-  EXPECT_EQ(move(2, 3), "repeat_action");
-  war.endTurn();
-  EXPECT_EQ(move(1, 2), "") << "the next turn allows another move";
-  EXPECT_EQ(war.fighters()[0].lastActed, 1u);
+  EXPECT_EQ(errorOf([&] { war.weaken(deadAlly, enemy); }), "dead");
+  EXPECT_EQ(war.record(), before) << "rejected actions shouldn't change anything";
 }
 
-TEST_F(WarTurnsTest, WarsEndWithTheLastTurnOrADefeatedTeam) {
+TEST_F(WarTurnsTest, FightersCanMoveOnceInEachTurn) {
+  ClanWar war = this->war({{.health = 100, .cell = {2, 2}}}, {{.health = 100, .cell = {2, 3}}});
+  const auto errorOfMove = [&](WarField::Cell to) { return errorOf([&] { war.move(0, to); }); };
+  EXPECT_EQ(errorOfMove({1, 1}), "");
+  EXPECT_EQ(errorOfMove({2, 3}), "repeat_action");
+  war.endTurn();
+  EXPECT_EQ(errorOfMove({1, 2}), "") << "the next turn allows another move";
+  EXPECT_EQ(war.fighters()[0].lastActed, 1u) << "the second turn, counted from 0";
+}
+
+// Wars of two turns, one against one. Both fighters survive.
+TEST_F(WarTurnsTest, MoreDamageOrElseMoreHealthWinsAfterTheLastTurn) {
+  constexpr int blueTeam = 0, redTeam = 1;
   struct Case {
-    const char* how;
-    Army blue, red;
-    bool blueWeakens, redWeakens;
+    const char* difference;
+    Fighter blue, red;
+    bool weakenEachOther;
     int winner;
   };
-  const Case cases[] = {{"more damage", {50, 0, 0, 9}, {90, 5, 5, 10}, true, true, 1},
-                        {"more health", {50, 0, 0}, {60, 5, 5}, false, false, 1},
-                        {"nothing", {50, 0, 0}, {50, 5, 5}, false, false, 0}};
-  for (const auto& [how, blue, red, blueWeakens, redWeakens, winner] : cases) {
-    ClanWar war = this->war({blue}, {red}, 2);
-    if (blueWeakens) war.weaken(0, 1);
-    if (redWeakens) war.weaken(1, 0);
+  const Case cases[] = {
+      {.difference = "red does more damage, 10 instead of 9",
+       .blue = {.health = 50, .cell = {0, 0}, .weakeningPower = 9},
+       .red = {.health = 90, .cell = {5, 5}, .weakeningPower = 10},
+       .weakenEachOther = true,
+       .winner = redTeam},
+      {.difference = "no damage, but red has more health",
+       .blue = {.health = 50, .cell = {0, 0}},
+       .red = {.health = 60, .cell = {5, 5}},
+       .weakenEachOther = false,
+       .winner = redTeam},
+      {.difference = "none, so blue wins",
+       .blue = {.health = 50, .cell = {0, 0}},
+       .red = {.health = 50, .cell = {5, 5}},
+       .weakenEachOther = false,
+       .winner = blueTeam},
+  };
+  for (const auto& [difference, blue, red, weakenEachOther, winner] : cases) {
+    ClanWar war = this->war({blue}, {red}, /*turns=*/2);
+    if (weakenEachOther) {
+      war.weaken(0, 1);
+      war.weaken(1, 0);
+    }
     war.endTurn();
-    EXPECT_FALSE(war.over()) << how;
+    EXPECT_FALSE(war.over()) << difference;
     war.endTurn();
-    ASSERT_TRUE(war.over()) << how;
-    EXPECT_EQ(war.results()["winner"], winner) << how;
+    ASSERT_TRUE(war.over()) << difference;
+    EXPECT_EQ(war.results()["winner"], winner) << difference;
   }
-  ClanWar war = this->war({{50, 0, 0, 60}}, {{60, 5, 5}});
+}
+
+TEST_F(WarTurnsTest, WarEndsEarlyWhenATeamIsDefeated) {
+  ClanWar war = this->war({{.health = 50, .cell = {0, 0}, .weakeningPower = 60}},
+                          {{.health = 60, .cell = {5, 5}}}, /*turns=*/9);
   war.weaken(0, 1);
   war.endTurn();
   ASSERT_TRUE(war.over());
@@ -143,31 +195,37 @@ TEST_F(WarTurnsTest, WarsEndWithTheLastTurnOrADefeatedTeam) {
   EXPECT_EQ(war.results()["team_damage"], Record({60, 0}));
 }
 
+// Draws fields for teams of one to seven fighters. Enemies who are 4 or 5 steps apart meet in the third turn,
+// since both go one step in each turn.
 TEST(WarFields, RandomClanWarFieldsLetTeamsMeetInTheThirdTurn) {
   std::mt19937 random(1);
   std::set<std::string> lands;
   for (int i = 0; i < 60; ++i) {
-    const std::size_t team = 1 + static_cast<std::size_t>(i % 7);
-    const DrawnField drawn(team, [&](std::size_t choices) { return random() % choices; });
+    const std::size_t teamSize = 1 + static_cast<std::size_t>(i % 7);
+    const DrawnField drawn(teamSize, [&](std::size_t choices) { return random() % choices; });
     const WarField field(drawn.packed);
     lands.insert(drawn.land);
-    int free = 0;
-    const std::vector<int> ways = field.stepsFrom(drawn.starts[0]);
+
+    int freeCells = 0;
+    const std::vector<int> stepsFromFirstFighter = field.stepsFrom(drawn.starts[0]);
     for (int row = 0; row < drawn.size; ++row) {
       for (int col = 0; col < drawn.size; ++col) {
         if (!field.isFree({col, row})) continue;
-        ++free;
-        EXPECT_LT(ways[field.indexOf({col, row})], WarField::unreachable);
+        ++freeCells;
+        EXPECT_LT(stepsFromFirstFighter[field.indexOf({col, row})], WarField::unreachable)
+            << "all free cells should be connected";
       }
     }
-    EXPECT_LT(free, drawn.size * drawn.size) << "some cells are blocked";
-    ASSERT_EQ(drawn.starts.size(), 2 * team);
-    for (std::size_t one = 0; one < team; ++one) {
-      int nearest = WarField::unreachable;
-      for (std::size_t other = team; other < 2 * team; ++other) {
-        nearest = std::min(nearest, field.stepsFrom(drawn.starts[one])[field.indexOf(drawn.starts[other])]);
+    EXPECT_LT(freeCells, drawn.size * drawn.size) << "some cells are blocked";
+
+    ASSERT_EQ(drawn.starts.size(), 2 * teamSize);
+    for (std::size_t fighter = 0; fighter < teamSize; ++fighter) {
+      int stepsToNearestEnemy = WarField::unreachable;
+      for (std::size_t enemy = teamSize; enemy < 2 * teamSize; ++enemy) {
+        const int steps = field.stepsFrom(drawn.starts[fighter])[field.indexOf(drawn.starts[enemy])];
+        stepsToNearestEnemy = std::min(stepsToNearestEnemy, steps);
       }
-      EXPECT_TRUE(nearest == 4 || nearest == 5) << nearest;
+      EXPECT_TRUE(stepsToNearestEnemy == 4 || stepsToNearestEnemy == 5) << stepsToNearestEnemy;
     }
   }
   EXPECT_THAT(lands, ElementsAre("grass", "lava", "sand", "snow"));
@@ -179,12 +237,17 @@ struct ClanWarsTest : GameFixture {
   static constexpr auto warTurn = 20s;
   static constexpr auto botDelay = 5s;  // until a bot's clan fights against a clan that finds no enemy
 
-  ClanWarsTest() { restartWithShortWars("founder"); }
-  // Restarts the server. New players start like this player in server.json.
-  void restartWithShortWars(const std::string& like, const std::string& database = ":memory:") {
+  // Players in server.json, whose possessions new players get
+  static constexpr char founder[] = "founder";    // rich, but without a clan
+  static constexpr char wolvesMember[] = "rich";  // in the clan "WOLVES", which can fight wars
+  static constexpr char superuser[] = "keeper";   // in the same clan
+
+  ClanWarsTest() { restartWithShortWars(founder); }
+  // Restarts the server, where new players start like `model`.
+  void restartWithShortWars(const std::string& model, const std::string& database = ":memory:") {
     static const server::Rules shortWars(applicationFolder() / "assets",
                                          projectFolder() / "tests/server/short_war.json");
-    restartServer({.port = 0, .database = database, .newPlayersModel = like}, shortWars);
+    restartServer({.port = 0, .database = database, .newPlayersModel = model}, shortWars);
   }
 
   // A player who has founded a clan with gates
@@ -199,32 +262,43 @@ struct ClanWarsTest : GameFixture {
       clan["snapshot"]["inv_items"]["items"]["bld_clangates"] = {{"N", 1}, {"L", 0}};
     });
   }
-  // The server ignores these powers, and computes them from the player's cards.
+  // Registers a player for the clan's next war. The server ignores these powers, and computes them from the
+  // player's cards.
   Record enlist(Client& client) {
     return client.request("clanwar: register", {{"army", 1}, {"spells", 10000}, {"weapons", 0}});
   }
+  // Registers a player whose clan finds no enemy and fights a clan of bots. Returns the war's id.
+  std::string startWarAgainstBots(Client& client) {
+    enlist(client);
+    pass(botDelay);
+    return client.takeMessage("clanwar.started")["id"];
+  }
+  // The war as this player sees it
   lobby::ClanWar fetch(Client& client, const std::string& id) {
     const Record answer = client.request("clanwar: fetch", {{"id", id}, {"full", true}});
     return lobby::ClanWar(runtime::parse(answer["clanwar"].get<std::string>()));
   }
+  // Plans an action for this turn: "move", "debuff" (weaken an enemy) or "buff" (strengthen an ally).
   Record act(Client& client, const lobby::ClanWar& war, const char* action, Record data) {
     data.update({{"war_id", war.id}, {"turn", war.turn}, {"action", action}});
     return client.request("clanwar: player_action", data);
   }
 };
 
-TEST_F(ClanWarsTest, TwoRegisteredClansFightAWar) {
+TEST_F(ClanWarsTest, WarStartsWhenTwoClansHaveRegistered) {
   Client &anna = leader("anna", "Night Owls"), &otto = logIn("otto"), &vera = logIn("vera");
   EXPECT_EQ(enlist(otto)["error"], "no_clan");
   otto.request("clan: create", {{"tag", "Day Larks"}, {"insignia", 5}, {"faction", 1}});
   EXPECT_EQ(enlist(otto)["error"], "no_gates");
   vera.request("clan: join", {{"tag", "Night Owls"}});
 
-  const Record waits = enlist(anna);
-  EXPECT_EQ(waits["regqueue_size"], 1);
-  EXPECT_EQ(waits["started_war_id"], "");
-  EXPECT_EQ(savedUser("anna")["clanwar_reg"], waits["reg"]);
+  const Record registration = enlist(anna);
+  EXPECT_EQ(registration["regqueue_size"], 1);
+  EXPECT_EQ(registration["started_war_id"], "") << "there is no enemy yet";
+  EXPECT_EQ(savedUser("anna")["clanwar_reg"], registration["reg"]);
   EXPECT_EQ(enlist(anna)["error"], "registered_already");
+
+  // Leaving the clan cancels the registration.
   enlist(vera);
   EXPECT_EQ(anna.request("clanwar: query_queue_size")["queue_size"], 2);
   EXPECT_FALSE(vera.request("clan: leave_clan").contains("error"));
@@ -233,6 +307,8 @@ TEST_F(ClanWarsTest, TwoRegisteredClansFightAWar) {
 
   buildGates("Day Larks");
   const std::string id = enlist(otto)["started_war_id"];
+  // For each clan its tag, the strength of its army and its insignia; then the field's land and size, and the
+  // time
   EXPECT_THAT(id, testing::MatchesRegex("Night Owls@827@67@Day Larks@827@5@[a-z]+@6@1700000000"));
   deliverMessages();
   EXPECT_EQ(anna.takeMessage("clanwar.started")["id"], id);
@@ -241,53 +317,82 @@ TEST_F(ClanWarsTest, TwoRegisteredClansFightAWar) {
   EXPECT_EQ(savedMail("anna")[0]["kind"], "CLANWAR_STARTED");
   EXPECT_EQ(enlist(anna)["error"], "in_war");
   EXPECT_EQ(savedClan("Day Larks")["realtime"]["active_wars"], id);
+}
 
-  // The enemy sees a player's plans only when the turn has ended.
+// Anna fights against Otto. Vera is in Anna's clan, but only watches.
+TEST_F(ClanWarsTest, PlansAreHiddenFromOthersUntilTheTurnEnds) {
+  constexpr std::size_t annasFighter = 0, ottosFighter = 1;
+  constexpr unsigned army = 827, spells = 65;  // each fighter's health, and what a debuff takes from it
+  Client &anna = leader("anna", "Night Owls"), &otto = leader("otto", "Day Larks"), &vera = logIn("vera");
+  vera.request("clan: join", {{"tag", "Night Owls"}});
+  enlist(anna);
+  const std::string id = enlist(otto)["started_war_id"];
+
   lobby::ClanWar war = fetch(anna, id);
   EXPECT_EQ(war.turn, 1u);
-  EXPECT_EQ(war.turns_data_available, 0u);
+  EXPECT_EQ(war.turns_data_available, 0u) << "no turn has ended yet";
   EXPECT_TRUE(war.map_raw);
   const int honor = savedUser("anna")["honor"];
-  const Record paid = act(anna, war, "debuff", {{"target", 1}});
-  EXPECT_EQ(paid["honor_reward"], 2);
-  EXPECT_EQ(paid["honor"], honor + 2);
-  EXPECT_EQ(act(anna, war, "debuff", {{"target", 1}})["error"], "repeat_action");
-  EXPECT_EQ(act(anna, war, "buff", {{"target", 0}})["error"], "no_target");
+  const Record reward = act(anna, war, "debuff", {{"target", ottosFighter}});
+  EXPECT_EQ(reward["honor_reward"], 2);
+  EXPECT_EQ(reward["honor"], honor + 2);
+  EXPECT_EQ(act(anna, war, "debuff", {{"target", ottosFighter}})["error"], "repeat_action");
+  EXPECT_EQ(act(anna, war, "buff", {{"target", annasFighter}})["error"], "no_target");
   EXPECT_EQ(act(anna, war, "dance", {})["error"], "no_action");
-  EXPECT_EQ(act(vera, war, "debuff", {{"target", 1}})["error"], "no_fighter");
-  EXPECT_EQ(fetch(anna, id).players[1].debuff(), 65u);
-  EXPECT_EQ(fetch(anna, id).players[0].act, 2u);
-  for (Client* other : {&otto, &vera}) EXPECT_EQ(fetch(*other, id).players[1].debuff(), 0u);
-  for (Client* other : {&otto, &vera}) EXPECT_EQ(fetch(*other, id).players[0].act, 0u);
+  EXPECT_EQ(act(vera, war, "debuff", {{"target", ottosFighter}})["error"], "no_fighter");
+
+  constexpr unsigned debuffPlanned = 2;  // a bit for each kind of action
+  EXPECT_EQ(fetch(anna, id).players[ottosFighter].debuff(), spells);
+  EXPECT_EQ(fetch(anna, id).players[annasFighter].act, debuffPlanned);
+  for (Client* other : {&otto, &vera}) EXPECT_EQ(fetch(*other, id).players[ottosFighter].debuff(), 0u);
+  for (Client* other : {&otto, &vera}) EXPECT_EQ(fetch(*other, id).players[annasFighter].act, 0u);
 
   pass(warTurn);
-  EXPECT_EQ(act(anna, war, "debuff", {{"target", 1}})["error"], "invalid_turn");
+  EXPECT_EQ(act(anna, war, "debuff", {{"target", ottosFighter}})["error"], "invalid_turn")
+      << "her game still shows the first turn";
   war = fetch(otto, id);
   EXPECT_EQ(war.turn, 2u);
   EXPECT_EQ(war.turns_data_available, 1u);
-  EXPECT_EQ(war.players[1].hp(), 762u);
-  war.players[1].setTime(0);
-  EXPECT_EQ(war.players[1].debuff(), 65u);
-  act(anna, war, "debuff", {{"target", 1}});
-  EXPECT_EQ(fetch(anna, id).players[0].history_turn_mark, 1u);
-  EXPECT_EQ(fetch(otto, id).players[0].history_turn_mark, 0u)
-      << "the enemy can't see whether she has planned anything";
-  act(otto, war, "debuff", {{"target", 0}});
+  EXPECT_EQ(war.players[ottosFighter].hp(), army - spells);
+  war.players[ottosFighter].setTime(0);  // plays back the first turn
+  EXPECT_EQ(war.players[ottosFighter].debuff(), spells);
 
-  const Record before = savedClan("Night Owls");
+  act(anna, war, "debuff", {{"target", ottosFighter}});
+  EXPECT_EQ(fetch(anna, id).players[annasFighter].history_turn_mark, 1u)
+      << "her last action was in the second turn, counted from 0";
+  EXPECT_EQ(fetch(otto, id).players[annasFighter].history_turn_mark, 0u)
+      << "the enemy can't see whether she has planned anything";
+}
+
+// Anna and Otto are equally strong and do the same damage. The clan that registered first wins such a tie.
+TEST_F(ClanWarsTest, FinishedWarRewardsTheWinnersClanAndAllFighters) {
+  constexpr std::size_t annasFighter = 0, ottosFighter = 1;
+  Client &anna = leader("anna", "Night Owls"), &otto = leader("otto", "Day Larks");
+  enlist(anna);
+  const std::string id = enlist(otto)["started_war_id"];
+  act(anna, fetch(anna, id), "debuff", {{"target", ottosFighter}});
+  pass(warTurn);
+  lobby::ClanWar war = fetch(otto, id);
+  act(anna, war, "debuff", {{"target", ottosFighter}});
+  act(otto, war, "debuff", {{"target", annasFighter}});
+
+  const int treasury = savedClan("Night Owls")["realtime"]["softcurrency"];
   pass(7 * warTurn);
-  EXPECT_EQ(act(anna, war, "debuff", {{"target", 1}})["error"], "war_is_over");
+  EXPECT_EQ(act(anna, war, "debuff", {{"target", ottosFighter}})["error"], "war_is_over");
   war = fetch(otto, id);
   ASSERT_TRUE(war.final_results);
-  EXPECT_EQ(war.final_results->winner, 0u);
+  EXPECT_EQ(war.final_results->winner, 0u) << "the team of the clan that registered first";
   EXPECT_EQ(war.final_results->turns, 8u);
   EXPECT_EQ(war.turns_data_available, 8u);
 
-  const Record told = runtime::parse(anna.takeMessage("clanwar.finished")["clan"].get<std::string>());
-  EXPECT_EQ(told["tag"], "Night Owls");
-  EXPECT_TRUE(told["realtime"].contains("active_wars") && told["realtime"]["active_wars"].is_null());
+  const Record clanInMessage =
+      runtime::parse(anna.takeMessage("clanwar.finished")["clan"].get<std::string>());
+  EXPECT_EQ(clanInMessage["tag"], "Night Owls");
+  EXPECT_TRUE(clanInMessage["realtime"].contains("active_wars") &&
+              clanInMessage["realtime"]["active_wars"].is_null())
+      << "the message should say that no war is active";
   const Record owls = savedClan("Night Owls");
-  EXPECT_EQ(owls["realtime"]["softcurrency"], before["realtime"]["softcurrency"].get<int>() + 5000);
+  EXPECT_EQ(owls["realtime"]["softcurrency"], treasury + 5000);
   EXPECT_EQ(owls["snapshot"]["points"], 100);
   EXPECT_EQ(owls["snapshot"]["stats"]["clanwars_victories"], 1);
   EXPECT_EQ(owls["log"][0]["type"], "WAR_VICTORY");
@@ -296,151 +401,161 @@ TEST_F(ClanWarsTest, TwoRegisteredClansFightAWar) {
   EXPECT_EQ(savedClan("Day Larks")["snapshot"]["stats"]["clanwars"], 1);
   EXPECT_FALSE(savedUser("otto").contains("clanwar_id"));
   EXPECT_EQ(savedMail("otto")[0]["kind"], "CLANWAR_FINISHED");
-  EXPECT_EQ(savedMail("otto")[0]["resource"]["amount"], 20) << "losers get half as much for an action";
+  EXPECT_EQ(savedMail("otto")[0]["resource"]["amount"], 20)
+      << "for his only action; winners get 40 coins for each";
 }
 
 TEST_F(ClanWarsTest, BotsFightAClanThatFindsNoEnemy) {
-  restartWithShortWars("rich");
+  constexpr std::size_t ruthsTeam = 0, botsTeam = 1, bot = 1;
+  restartWithShortWars(wolvesMember);
   Client& ruth = logIn("ruth");
-  EXPECT_EQ(enlist(ruth)["started_war_id"], "");
+  EXPECT_EQ(enlist(ruth)["started_war_id"], "") << "there is no enemy yet";
   pass(botDelay);
   const std::string id = ruth.takeMessage("clanwar.started")["id"];
-  EXPECT_THAT(id, HasSubstr("WOLVES@827@"));
+  EXPECT_THAT(id, HasSubstr("WOLVES@827@")) << "her clan, and the strength of its army";
+
   for (int turn = 1; turn <= 8; ++turn) {  // the player doesn't move, but the bot does
     const lobby::ClanWar war = fetch(ruth, id);
     if (war.final_results) break;
     EXPECT_EQ(war.turn, static_cast<std::uint32_t>(turn));
-    act(ruth, war, "debuff", {{"target", 1}});
+    act(ruth, war, "debuff", {{"target", bot}});
     pass(warTurn);
   }
   const lobby::ClanWar war = fetch(ruth, id);
   ASSERT_TRUE(war.final_results);
-  EXPECT_GT(war.final_results->team_damage[0], 80);
-  EXPECT_GT(war.final_results->team_damage[1], 200) << "the bot also strikes";
+  EXPECT_GT(war.final_results->team_damage[ruthsTeam], 80);
+  EXPECT_GT(war.final_results->team_damage[botsTeam], 200) << "the bot also strikes";
   EXPECT_EQ(enlist(ruth)["started_war_id"], "") << "the player can register for the next war";
 }
 
 TEST_F(ClanWarsTest, ServerPlaysForFightersWhoPlanNothing) {
-  restartWithShortWars("rich");
-  Client& ruth = logIn("ruth");
-  enlist(ruth);
-  pass(botDelay);
-  const std::string id = ruth.takeMessage("clanwar.started")["id"];
+  restartWithShortWars(wolvesMember);
+  const std::string id = startWarAgainstBots(logIn("ruth"));
   pass(2 * warTurn);
   const Record war = server->database.find(server::Database::Table::wars, id).value();
-  const Record &she = war["snapshot"]["players_state"][0], &he = war["snapshot"]["players_state"][1];
-  EXPECT_GT(she["dmg"], 0);
-  EXPECT_EQ(she["actions"], 0) << "automatic actions earn nothing";
-  EXPECT_EQ(she["mrk"], 0) << "the client still has to show these turns";
-  EXPECT_GT(he["dmg"], 0);
+  const Record &ruth = war["snapshot"]["players_state"][0], &bot = war["snapshot"]["players_state"][1];
+  EXPECT_GT(ruth["dmg"], 0) << "her fighter should have done damage";
+  EXPECT_EQ(ruth["actions"], 0) << "automatic actions earn nothing";
+  EXPECT_EQ(ruth["mrk"], 0) << "the client still has to show these turns";
+  EXPECT_GT(bot["dmg"], 0) << "the bot should have done damage";
 }
 
+// Ruth leads the clan. Rolf is a member, and fights in its war.
 TEST_F(ClanWarsTest, FightersCantLeaveTheirClanDuringAWar) {
-  restartWithShortWars("rich");
+  restartWithShortWars(wolvesMember);
   Client &ruth = logIn("ruth"), &rolf = logIn("rolf");
   enlist(rolf);
   pass(botDelay);
   EXPECT_EQ(rolf.request("clan: leave_clan")["error"], "in_war");
-  closeClient(rolf);
+  closeClient(rolf);  // since leaders can't expel players who are online
   pass(sessionTimeout);
-  const auto expel = [&] { return ruth.request("clan: kick_member", {{"qvuid", "se@rolf"}}); };
-  EXPECT_EQ(expel()["error"], "in_war");
+  const auto expelRolf = [&] { return ruth.request("clan: kick_member", {{"qvuid", "se@rolf"}}); };
+  EXPECT_EQ(expelRolf()["error"], "in_war");
   pass(8 * warTurn);
-  EXPECT_TRUE(expel().contains("clan"));
+  EXPECT_TRUE(expelRolf().contains("clan")) << "the war is over";
 }
 
 // A phone that returns from standby doesn't fetch a new login record, so it needs these messages.
 TEST_F(ClanWarsTest, PlayersAreToldAboutWarsAtTheirNextLogin) {
-  restartWithShortWars("rich");
+  restartWithShortWars(wolvesMember);
   enlist(logIn("ruth"));
   closeAllClients();
   pass(sessionTimeout);
   const Record id = savedUser("ruth")["clanwar_id"];
-  ASSERT_TRUE(id.is_string());
-  const auto hears = [&](const char* news) {
+  ASSERT_TRUE(id.is_string()) << "the war should have started while she was offline";
+  const auto messageAfterLogin = [&](const char* name) {
     Client& ruth = logIn("ruth");
     deliverMessages();
-    const Record push = ruth.takeMessage(news);
+    const Record message = ruth.takeMessage(name);
     closeAllClients();
     pass(sessionTimeout);
-    return push;
+    return message;
   };
-  EXPECT_EQ(hears("clanwar.started")["id"], id);
+  EXPECT_EQ(messageAfterLogin("clanwar.started")["id"], id);
   pass(8 * warTurn);
-  EXPECT_TRUE(hears("clanwar.finished").contains("clan"));
-  EXPECT_TRUE(hears("clanwar.finished").is_null()) << "the news is sent only once";
+  EXPECT_TRUE(messageAfterLogin("clanwar.finished").contains("clan"));
+  EXPECT_TRUE(messageAfterLogin("clanwar.finished").is_null()) << "the news is sent only once";
 }
 
 TEST_F(ClanWarsTest, SuperusersCanDeleteAWar) {
-  restartWithShortWars("keeper");
+  restartWithShortWars(superuser);
   Client& ruth = logIn("ruth");
-  enlist(ruth);
-  pass(botDelay);
-  const std::string id = ruth.takeMessage("clanwar.started")["id"];
-  const auto remove = [&](const std::string& war) {
+  const std::string id = startWarAgainstBots(ruth);
+  const auto deleteWar = [&](const std::string& war) {
     return ruth.request("admin: delete_clan_war", {{"id", war}});
   };
-  EXPECT_TRUE(remove("nobody knows it").contains("error_msg"));
-  EXPECT_FALSE(remove(id).contains("error_msg"));
-  EXPECT_FALSE(ruth.takeMessage("clanwar.finished").is_null());
+  EXPECT_TRUE(deleteWar("an unknown id").contains("error_msg"));
+  EXPECT_FALSE(deleteWar(id).contains("error_msg"));
+  EXPECT_FALSE(ruth.takeMessage("clanwar.finished").is_null()) << "fighters should be notified";
   EXPECT_FALSE(savedUser("ruth").contains("clanwar_id"));
   EXPECT_TRUE(savedClan("WOLVES")["realtime"]["active_wars"].is_null());
   EXPECT_EQ(ruth.request("clanwar: fetch", {{"id", id}, {"full", true}})["error"], "no_war");
   EXPECT_EQ(enlist(ruth)["started_war_id"], "") << "the player can register again";
 }
 
+// Old wars are deleted when another one ends. Mail and the clans' logs have links to play back a war.
 TEST_F(ClanWarsTest, WarsAreKeptWhileMailLinksToThem) {
   using Table = server::Database::Table;
-  restartWithShortWars("rich");
+  restartWithShortWars(wolvesMember);
   Client& ruth = logIn("ruth");
-  enlist(ruth);
-  pass(botDelay);
-  const std::string id = ruth.takeMessage("clanwar.started")["id"];
-  const auto isKept = [&] {
+  const std::string id = startWarAgainstBots(ruth);
+  const auto deleteOldWars = [&] {
+    // Each call checks the next few wars. If the last one has been checked, the second call begins again.
     for (int i = 0; i < 2; ++i) server->game().change([&] { server->game().replays.forgetOldWars(); });
-    return server->database.find(Table::wars, id).has_value();
   };
+  const auto isKept = [&] { return server->database.find(Table::wars, id).has_value(); };
   pass(8 * warTurn);
   closeAllClients();
-  const Record letters = savedMail("ruth");
-  const std::string tags[] = {"WOLVES", runtime::toText(member(savedClan("WOLVES")["log"][0], "tag"))};
-  server->database.save(Table::mailboxes, "se@ruth", Record::array());
-  for (const std::string& tag : tags) {
-    editClan(tag, [](Record& clan) { clan["log"] = Record::array(); });
+
+  const Record mailWithLink = savedMail("ruth"), noMail = Record::array();
+  const std::string enemy = runtime::toText(member(savedClan("WOLVES")["log"][0], "tag"));
+  server->database.save(Table::mailboxes, "se@ruth", noMail);
+  for (const std::string& clanTag : {std::string("WOLVES"), enemy}) {
+    editClan(clanTag, [](Record& clan) { clan["log"] = Record::array(); });
   }
+  deleteOldWars();
   EXPECT_TRUE(isKept()) << "the war was today";
+
   skipTime(30 * 24h);
-  server->database.save(Table::mailboxes, "se@ruth", letters);
+  server->database.save(Table::mailboxes, "se@ruth", mailWithLink);
+  deleteOldWars();
   EXPECT_TRUE(isKept()) << "a mail links to it";
-  server->database.save(Table::mailboxes, "se@ruth", Record::array());
-  EXPECT_FALSE(isKept());
+
+  server->database.save(Table::mailboxes, "se@ruth", noMail);
+  deleteOldWars();
+  EXPECT_FALSE(isKept()) << "nothing links to it any more";
 }
 
 // A war that began while the clock was ahead would otherwise last until that date, and its players couldn't
 // leave their clan.
 TEST_F(ClanWarsTest, WarsEndEvenIfTheSystemClockWasAhead) {
-  restartWithShortWars("rich");
+  restartWithShortWars(wolvesMember);
   constexpr auto year = 365 * 24h;
+
+  // The clock is set back while Ruth's clan is waiting for an enemy.
   Client& ruth = logIn("ruth");
   moveSystemClock(year);
   enlist(ruth);
   moveSystemClock(-year);
   pass(botDelay);
-  const std::string id = ruth.takeMessage("clanwar.started")["id"];
+  EXPECT_TRUE(ruth.takeMessage("clanwar.started")["id"].is_string()) << "the war should have started";
+
+  // The clock is set back during the fourth turn of Rolf's war.
   moveSystemClock(year);
   enlist(logIn("rolf"));
   pass(botDelay + 3 * warTurn);
-  const Record later = savedUser("rolf")["clanwar_id"];
+  const Record rolfsWar = savedUser("rolf")["clanwar_id"];
   moveSystemClock(-year);
-  EXPECT_EQ(fetch(ruth, later).turn, 4u);
+  EXPECT_EQ(fetch(ruth, rolfsWar).turn, 4u);
   pass(warTurn);
-  EXPECT_EQ(fetch(ruth, later).turn, 5u);
+  EXPECT_EQ(fetch(ruth, rolfsWar).turn, 5u);
   pass(4 * warTurn);
-  EXPECT_FALSE(savedUser("rolf").contains("clanwar_id"));
+  EXPECT_FALSE(savedUser("rolf").contains("clanwar_id")) << "the war should have ended after 8 turns";
 }
 
+// For a second of each turn, the clock is a year behind.
 TEST_F(ClanWarsTest, WarsContinueAfterTheSystemClockWasBehind) {
-  restartWithShortWars("rich");
+  restartWithShortWars(wolvesMember);
   constexpr auto year = 365 * 24h;
   Client& ruth = logIn("ruth");
   enlist(ruth);
@@ -450,22 +565,23 @@ TEST_F(ClanWarsTest, WarsContinueAfterTheSystemClockWasBehind) {
     EXPECT_EQ(fetch(ruth, id).turn, turn);
     moveSystemClock(-year);
     pass(1s);
-    EXPECT_EQ(fetch(ruth, id).turn, turn);
+    EXPECT_EQ(fetch(ruth, id).turn, turn) << "while the clock is behind";
     moveSystemClock(year);
     pass(1s);
-    EXPECT_EQ(fetch(ruth, id).turn, turn);
+    EXPECT_EQ(fetch(ruth, id).turn, turn) << "after the clock was corrected";
     pass(warTurn);
   }
   pass(5 * warTurn);  // the jumps of the clock may have delayed the war's end a little
-  EXPECT_FALSE(savedUser("ruth").contains("clanwar_id"));
+  EXPECT_FALSE(savedUser("ruth").contains("clanwar_id")) << "the war should be over";
 }
 
-// A war of five against five that takes six hours
+// A war with the game's normal rules: five against five, and 12 turns of half an hour. Ruth is the only
+// player.
 TEST_F(ClanWarsTest, BotsFillTheTeamsOfAWar) {
-  restartServerWithPlayersLike("rich");
-  EXPECT_EQ(enlist(logIn("ruth"))["regqueue_size"], 5);
+  restartServerWithPlayersLike(wolvesMember);
+  EXPECT_EQ(enlist(logIn("ruth"))["regqueue_size"], 5) << "four bots of her clan should join her";
   closeAllClients();
-  skipTime(60s);
+  skipTime(60s);  // until bots fight against a clan that finds no enemy
   runLoopTurn();
   const std::string id = savedUser("ruth")["clanwar_id"];
   skipTime(12 * 30min);
@@ -477,47 +593,53 @@ TEST_F(ClanWarsTest, BotsFillTheTeamsOfAWar) {
   for (const double damage : war.final_results->team_damage) EXPECT_GT(damage, 1000);
 }
 
-// Six volunteer for five places.
+// With the game's normal rules, a team has five places. Anna and five others register, and no. 2 is the
+// weakest.
 TEST_F(ClanWarsTest, StrongestVolunteersFightTheClanWar) {
-  restartServerWithPlayersLike("founder");
+  restartServerWithPlayersLike(founder);
   Client& anna = leader("anna", "Night Owls");
-  const auto army = [](int points) { return Record{points, 1, 1}; };
   editClan("Night Owls", [&](Record& clan) {
     for (int i = 0; i < 5; ++i) {
       const std::string id = "se@" + std::to_string(i);
       server->database.save(server::Database::Table::players, id, savedPlayer("anna"));
-      clan["registrations"].push_back({{"qvuid", id}, {"powers", army(i == 2 ? 1 : 900)}});
+      const int army = i == 2 ? 1 : 900, spells = 1, weapons = 1;
+      clan["registrations"].push_back({{"qvuid", id}, {"powers", {army, spells, weapons}}});
     }
   });
   enlist(anna);
-  pass(60s);
-  std::string team;
+  pass(60s);  // until the war begins, against bots
+  std::string waitingPlayers;
   const Record clan = savedClan("Night Owls");
-  for (const Record& entry : clan["registrations"]) team += entry["qvuid"].get<std::string>();
-  EXPECT_EQ(team, "se@2") << "the weakest volunteer waits for the next war";
+  for (const Record& entry : clan["registrations"]) waitingPlayers += entry["qvuid"].get<std::string>();
+  EXPECT_EQ(waitingPlayers, "se@2") << "the weakest volunteer waits for the next war";
 }
 
 TEST_F(ClanWarsTest, WarsContinueWhileTheServerIsOff) {
   const std::filesystem::path file =
       std::filesystem::temp_directory_path() / ("morvane_wars" + std::to_string(getpid()));
   std::filesystem::remove(file);
-  restartWithShortWars("rich", file);
+  restartWithShortWars(wolvesMember, file);
   enlist(logIn("ruth"));
   pass(botDelay);
   const std::string id = savedUser("ruth")["clanwar_id"];
-  const auto turnAfter = [&](double seconds) {
+  const auto restartAfter = [&](std::chrono::seconds timeOff) {
     closeAllClients();
     stopServer();
-    skipTime(seconds * 1s);
-    restartWithShortWars("rich", file);
+    skipTime(timeOff);
+    restartWithShortWars(wolvesMember, file);
     runLoopTurn();
+  };
+  const auto currentTurn = [&] {  // 0: the war is over
     const Record war = server->database.find(server::Database::Table::wars, id).value();
     return war["snapshot"].contains("results") ? 0 : war["snapshot"]["turn"].get<int>();
   };
-  EXPECT_EQ(turnAfter(65), 4);
+  restartAfter(65s);
+  EXPECT_EQ(currentTurn(), 4) << "three turns of 20 s have passed";
   pass(warTurn);
-  EXPECT_EQ(turnAfter(0), 5) << "turns continue after a restart";
-  EXPECT_EQ(turnAfter(1000), 0);
+  restartAfter(0s);
+  EXPECT_EQ(currentTurn(), 5) << "turns continue after a restart";
+  restartAfter(1000s);
+  EXPECT_EQ(currentTurn(), 0) << "all 8 turns have passed";
   EXPECT_FALSE(savedUser("ruth").contains("clanwar_id"));
   EXPECT_EQ(fetch(logIn("ruth"), id).final_results.has_value(), true);
   stopServer();
