@@ -17,6 +17,7 @@ namespace battle {
 struct BoardTest : BattleTest {
   static constexpr int player = 0, enemy = 1;  // teams
   static constexpr bridge::Corners redImpCorners{4, 3, 5, 2}, blueImpCorners{1, 2, 3, 4};
+  static constexpr int up = 0, right = 1, down = 2, left = 3;  // the order of corners and neighbours
   static constexpr int blueRainPower = 2, greenMossPower = 1, redAxePower = 2;
 
   BoardTest() {

@@ -6,44 +6,49 @@ namespace {
 using testing::ElementsAre;
 
 TEST_F(BoardTest, cellsListTheirNeighboursAndFacingCorners) {
-  place<CardObjectUnit>("c_blue_imp", unitCell(1), enemy);
-  place<CardObjectUnit>("c_red_imp", unitCell(3));
+  CardCell *above = unitCell(1), *toTheLeft = unitCell(3), *toTheRight = unitCell(5), *below = unitCell(7);
+  place<CardObjectUnit>("c_blue_imp", above, enemy);
+  place<CardObjectUnit>("c_red_imp", toTheLeft, player);
   for (CardCell* cell : game->scene.unitCells) cell->UpdateState();
 
   const CardCell& middle = *unitCell(4);
-  EXPECT_THAT(middle.connections, ElementsAre(unitCell(1), unitCell(5), unitCell(7), unitCell(3)));
-  EXPECT_THAT(middle.influenceEnemy, ElementsAre(3, 0, 0, 0));   // the bottom corner of the unit above
-  EXPECT_THAT(middle.influencePlayer, ElementsAre(0, 0, 0, 3));  // the right corner of the unit on the left
-  EXPECT_EQ(unitCell(0)->connectionsCount, 2);
+  EXPECT_THAT(middle.connections, ElementsAre(above, toTheRight, below, toTheLeft));
+  EXPECT_THAT(middle.influenceEnemy, ElementsAre(blueImpCorners[down], 0, 0, 0));
+  EXPECT_THAT(middle.influencePlayer, ElementsAre(0, 0, 0, redImpCorners[right]));
+  const CardCell& topLeft = *unitCell(0);
+  EXPECT_EQ(topLeft.connectionsCount, 2);
 }
 
+// A spell reaches the four unit cells around it. On this board of 3 x 3 unit cells, one spell is up on the
+// left and the other one down on the right, so both reach the cell in the middle.
 TEST_F(BoardTest, cellsListTheSpellsWithinReach) {
   place<CardObjectSpell>("d_blue_rain", supportCell(0));
   place<CardObjectSpell>("d_green_moss", supportCell(3));
   for (CardCell* cell : game->scene.unitCells) cell->UpdateState();
-  EXPECT_EQ(unitCell(0)->debuffs["water"], 2);
-  EXPECT_EQ(unitCell(0)->debuffs["earth"], 0);
-  EXPECT_EQ(unitCell(4)->debuffCards.size(), 2u);
-  EXPECT_FALSE(unitCell(2)->debuffed);
+  CardCell &topLeft = *unitCell(0), &topRight = *unitCell(2), &middle = *unitCell(4);
+  EXPECT_EQ(topLeft.debuffs["water"], blueRainPower);
+  EXPECT_EQ(topLeft.debuffs["earth"], 0) << "the moss should be too far away";
+  EXPECT_EQ(middle.debuffCards.size(), 2u);
+  EXPECT_FALSE(topRight.debuffed);
 }
 
 TEST_F(BoardTest, pressingAButtonDoesNotDragTheBoard) {
   auto* button = game->make<UIButton>(unitCell(0)->x, unitCell(0)->y);
   int calls = 0;
   button->callback = [&] { ++calls; };
-  button->isMorvShape = true;
-  auto& body = button->make<runtime::Image>(
+  button->isMorvShape = true;  // only reacts within its diamond
+  auto& picture = button->make<runtime::Image>(
       std::make_shared<runtime::Texture>(std::make_shared<runtime::Picture>(360, 360)));
-  body.center();
+  picture.center();
   game->scene.Add(button, game->scene.unitsContainer);
   game->playerInput.isBlocked = false;
 
-  const runtime::Point place = game->scene.toStage(unitCell(0)->position());
-  application.stage.press(place);
+  const runtime::Point placeOfButton = game->scene.toStage(unitCell(0)->position());
+  application.stage.press(placeOfButton);
   wait(0.5);  // much longer than it takes to start dragging the board
   EXPECT_FALSE(game->playerInput.isDrag);
-  EXPECT_TRUE(game->playerInput.isTouched);
-  application.stage.release(place);
+  EXPECT_TRUE(game->playerInput.isTouched) << "the button should count as touched";
+  application.stage.release(placeOfButton);
   runFrame();
   EXPECT_EQ(calls, 1);
   runFrame();
@@ -55,21 +60,26 @@ TEST_F(BoardTest, wholeBoardFitsBesideTheInterface) {
     application.stage.resize(width, height);
     wait(0.1);
     const runtime::Rectangle room = game->gui.freeRectangle();
-    const runtime::Point first = game->scene.toStage(unitCell(0)->position() - runtime::Point{180, 180});
-    const runtime::Point last = game->scene.toStage(unitCell(8)->position() + runtime::Point{180, 180});
-    EXPECT_GE(first.x, room.x - 2) << width;
-    EXPECT_GE(first.y, room.y - 2) << width;
-    EXPECT_LE(last.x, room.right() + 2) << width;
-    EXPECT_LE(last.y, room.bottom() + 2) << width;
+    const runtime::Point halfACell{180, 180};
+    const CardCell &firstCell = *unitCell(0), &lastCell = *unitCell(8);
+    const runtime::Point topLeft = game->scene.toStage(firstCell.position() - halfACell);
+    const runtime::Point bottomRight = game->scene.toStage(lastCell.position() + halfACell);
+    const double tolerance = 2;  // pixels
+    EXPECT_GE(topLeft.x, room.x - tolerance) << width;
+    EXPECT_GE(topLeft.y, room.y - tolerance) << width;
+    EXPECT_LE(bottomRight.x, room.right() + tolerance) << width;
+    EXPECT_LE(bottomRight.y, room.bottom() + tolerance) << width;
   }
 }
 
 TEST_F(BoardTest, zoomReachesItsTargetEvenWithLongFrames) {
   runFrame();  // the first frame still fits the board into the view
-  game->scene.ZoomTo(0.6);
-  runFrame(5000);
-  runFrame(5000);
-  EXPECT_NEAR(game->scene.zoom, 0.6, 0.01);
+  const double target = 0.6;
+  const double longFrame = 5000;  // milliseconds
+  game->scene.ZoomTo(target);
+  runFrame(longFrame);
+  runFrame(longFrame);
+  EXPECT_NEAR(game->scene.zoom, target, 0.01);
 }
 
 }  // namespace

@@ -3,8 +3,19 @@
 namespace battle {
 namespace {
 
-using testing::ElementsAre;
+using bridge::Corners;
+using testing::ElementsAre, testing::ElementsAreArray;
 
+Corners sum(const Corners& corners, const Corners& changes) {
+  Corners result = corners;
+  for (std::size_t i = 0; i < result.size(); ++i) result[i] += changes[i];
+  return result;
+}
+Corners allRaisedBy(int change, const Corners& corners) {
+  return sum(corners, {change, change, change, change});
+}
+
+// The player has a red imp in the middle of the board.
 struct UnitTest : BoardTest {
   CardObjectUnit* imp = nullptr;
   void SetUp() override {
@@ -13,38 +24,42 @@ struct UnitTest : BoardTest {
   }
 };
 
+// A unit has either a weapon or a marker. This one is marked as berserk, which changes its corners.
 TEST_F(UnitTest, weaponRemovesAMarkerAndItsChangeOfCorners) {
+  const Corners changesByMarker{1, 0, -2, 3};
   imp->SetMarker({"berserk"}, game->callback([&] {
     imp->CompleteMarkerEquiping();
-    imp->SetCoercionValues({1, 0, -2, 3});
+    imp->SetCoercionValues(changesByMarker);
   }));
   wait(1);
-  EXPECT_THAT(imp->params, ElementsAre(5, 3, 3, 5));
+  EXPECT_THAT(imp->params, ElementsAreArray(sum(redImpCorners, changesByMarker)));
 
-  imp->EquipWeapon(*game->cards.find("w_red_axe"), 2);
-  EXPECT_THAT(imp->params, ElementsAre(4, 3, 5, 2));
+  imp->EquipWeapon(*game->cards.find("w_red_axe"), redAxePower);
+  EXPECT_THAT(imp->params, ElementsAreArray(redImpCorners)) << "the marker should be removed at once";
   wait(2.5);
-  EXPECT_THAT(imp->params, ElementsAre(6, 5, 7, 4));
+  EXPECT_THAT(imp->params, ElementsAreArray(allRaisedBy(redAxePower, redImpCorners)));
   EXPECT_EQ(imp->weaponName, "w_red_axe");
   EXPECT_FALSE(imp->HasAction("berserk"));
 }
 
 TEST_F(UnitTest, removingASpellRestoresTheCornersThatItLowered) {
-  auto* rain = place<CardObjectSpell>("d_blue_rain", supportCell(0));
+  auto* rain = place<CardObjectSpell>("d_blue_rain", supportCell(0));  // next to the imp
   bool done = false;
-  rain->UpdateState(game->callback([&] { done = true; }));
+  rain->UpdateState(game->callback([&] { done = true; }));  // weakens all units within reach
   EXPECT_TRUE(imp->inflictedDebuffs["water"]);
   wait(0.6);
   EXPECT_TRUE(done);
-  EXPECT_THAT(imp->params, ElementsAre(2, 1, 3, 0));
+  EXPECT_THAT(imp->params, ElementsAreArray(allRaisedBy(-blueRainPower, redImpCorners)));
 
-  rain->UpdateState(game->callback([] {}));  // has no effect the second time
+  rain->UpdateState(game->callback([] {}));
   wait(0.6);
-  EXPECT_THAT(imp->params, ElementsAre(2, 1, 3, 0));
+  EXPECT_THAT(imp->params, ElementsAreArray(allRaisedBy(-blueRainPower, redImpCorners)))
+      << "a spell should weaken each unit only once";
   game->scene.Remove(rain);
-  EXPECT_THAT(imp->params, ElementsAre(4, 3, 5, 2));
+  EXPECT_THAT(imp->params, ElementsAreArray(redImpCorners));
 }
 
+// Neighbouring units of the same side assist each other: a link raises all corners of both by 1.
 TEST_F(UnitTest, linkRaisesTheCornersOfBothUnitsUntilOneIsHit) {
   auto* friendly = place<CardObjectUnit>("c_blue_imp", unitCell(5));
   for (CardCell* cell : game->scene.unitCells) cell->UpdateState();
@@ -52,23 +67,23 @@ TEST_F(UnitTest, linkRaisesTheCornersOfBothUnitsUntilOneIsHit) {
   imp->Assist(game->callback([&] { ++ends; }));
   wait(2.5);
   EXPECT_EQ(ends, 1);
-  EXPECT_THAT(imp->params, ElementsAre(5, 4, 6, 3));
-  EXPECT_THAT(friendly->params, ElementsAre(2, 3, 4, 5));
+  EXPECT_THAT(imp->params, ElementsAreArray(allRaisedBy(1, redImpCorners)));
+  EXPECT_THAT(friendly->params, ElementsAreArray(allRaisedBy(1, blueImpCorners)));
 
   friendly->TakeHit(nullptr);
-  EXPECT_THAT(imp->params, ElementsAre(4, 3, 5, 2));
+  EXPECT_THAT(imp->params, ElementsAreArray(redImpCorners));
   EXPECT_TRUE(imp->assisted.empty());
 }
 
 TEST_F(UnitTest, linkBrokenDuringItsAnimationChangesNoCorners) {
   auto* friendly = place<CardObjectUnit>("c_blue_imp", unitCell(5));
   for (CardCell* cell : game->scene.unitCells) cell->UpdateState();
-  imp->Assist();
-  wait(0.1);
+  imp->Assist();  // links the two neighbours
+  wait(0.1);      // the animation takes longer
   friendly->RemoveAllAssists();
   wait(3);
-  EXPECT_THAT(imp->params, ElementsAre(4, 3, 5, 2));
-  EXPECT_THAT(friendly->params, ElementsAre(1, 2, 3, 4));
+  EXPECT_THAT(imp->params, ElementsAreArray(redImpCorners));
+  EXPECT_THAT(friendly->params, ElementsAreArray(blueImpCorners));
 }
 
 TEST_F(UnitTest, flippedUnitFightsForTheOtherSide) {
@@ -84,12 +99,12 @@ TEST_F(UnitTest, flippedUnitFightsForTheOtherSide) {
 TEST_F(UnitTest, onlyAHitOnTheLastLifeDefeatsAUnit) {
   imp->hitPoints = 2;
   imp->TakeHit(nullptr);
-  EXPECT_FALSE(imp->isAttacked);
+  EXPECT_FALSE(imp->isAttacked) << "the unit should have a life left";
   imp->TakeHit(nullptr);
   EXPECT_TRUE(imp->isAttacked);
   EXPECT_THAT(game->mode->CARDS_TO_DESTROY, ElementsAre(imp));
-  imp->TakeHit(nullptr);  // ignored, since the unit is already beaten
-  EXPECT_EQ(game->mode->CARDS_TO_DESTROY.size(), 1u);
+  imp->TakeHit(nullptr);
+  EXPECT_EQ(game->mode->CARDS_TO_DESTROY.size(), 1u) << "hits on a beaten unit should be ignored";
 }
 
 }  // namespace
