@@ -15,14 +15,16 @@ runtime::PicturePtr picture(int width, int height, runtime::Picture::Pixel color
   return std::make_shared<runtime::Picture>(width, height, color);
 }
 
+// An atlas has room for 2048 x 2048 pixels.
 TEST(CardAtlasBuilder, atlasPicturesAreHalvedUntilAllFit) {
   struct Case {
     std::vector<AtlasPicture> pictures;
     double scale;
   };
-  const Case cases[] = {{{{"a", picture(224, 224)}, {"b", picture(84, 84)}}, 1},
-                        {{{"a", picture(3000, 100)}, {"b", picture(84, 84)}}, 0.5},
-                        {{{"a", picture(2048, 4096)}, {"b", picture(2048, 4096)}}, 0.25}};
+  const Case cases[] = {
+      {.pictures = {{"a", picture(224, 224)}, {"b", picture(84, 84)}}, .scale = 1},
+      {.pictures = {{"a", picture(3000, 100)}, {"b", picture(84, 84)}}, .scale = 0.5},
+      {.pictures = {{"a", picture(2048, 4096)}, {"b", picture(2048, 4096)}}, .scale = 0.25}};
   for (const auto& [pictures, scale] : cases) {
     const auto atlas = CardAtlasBuilder::fromPictureEntries(pictures);
     EXPECT_EQ(atlas->whole().scale(), scale);
@@ -35,17 +37,18 @@ TEST(CardAtlasBuilder, atlasPicturesAreHalvedUntilAllFit) {
 }
 
 TEST(CardAtlasBuilder, eachPictureIsPaintedIntoItsPlaceInTheAtlas) {
+  const runtime::Picture::Pixel red = 0xFFFF0000, transparent = 0;
   const auto atlas = CardAtlasBuilder::fromPictureEntries(
-      {{"red", picture(300, 40, 0xFFFF0000)}, {"clear", picture(20, 70, 0)}}, true);
+      {{"red", picture(300, 40, red)}, {"clear", picture(20, 70, transparent)}}, /*mipmaps=*/true);
   const runtime::Picture& canvas = *atlas->whole().picture();
-  EXPECT_TRUE(std::has_single_bit(unsigned(canvas.width())) &&
-              std::has_single_bit(unsigned(canvas.height())));
-  const auto at = [&](const char* name) {
+  EXPECT_TRUE(std::has_single_bit(unsigned(canvas.width())) && std::has_single_bit(unsigned(canvas.height())))
+      << "mipmaps need sides that are powers of two";
+  const auto colorInTheMiddleOf = [&](const char* name) {
     const runtime::Point middle = atlas->get(name)->region().center();
     return canvas.pixel(int(middle.x), int(middle.y));
   };
-  EXPECT_EQ(at("red"), 0xFFFF0000);
-  EXPECT_EQ(at("clear"), 0u);
+  EXPECT_EQ(colorInTheMiddleOf("red"), red);
+  EXPECT_EQ(colorInTheMiddleOf("clear"), transparent);
 }
 
 TEST(CardAtlasBuilder, atlasWithAPictureWithoutPixelsIsRejected) {
@@ -54,22 +57,27 @@ TEST(CardAtlasBuilder, atlasWithAPictureWithoutPixelsIsRejected) {
   }
 }
 
-TEST(CardAtlasBuilder, atlasesAreDrawnFromContainersAndFonts) {
+TEST(CardAtlasBuilder, atlasShowsPicturesAsInTheirContainer) {
   runtime::Application application({.display = runtime::Application::Display::offscreen});
   runtime::Container pictures;
+  const int width = 6, height = 4;
   auto& red = pictures.make<runtime::Image>(
-      std::make_shared<runtime::Texture>(std::make_shared<runtime::Picture>(6, 4, 0xFFFF0000)));
+      std::make_shared<runtime::Texture>(std::make_shared<runtime::Picture>(width, height, 0xFFFF0000)));
   red.name = "red";
   red.setPosition({100.5, 50});
   red.setScale(2);
   red.alpha = 0.5;
   const auto atlas = CardAtlasBuilder::fromContainer(application, pictures);
-  EXPECT_EQ(atlas->get("red")->width(), 13)
+  EXPECT_EQ(atlas->get("red")->width(), 2 * width + 1)
       << "the picture starts between two pixels and needs one more column";
-  EXPECT_EQ(atlas->get("red")->picture()->pixel(11, 7) >> 24, 128u)
-      << "the picture should be half transparent, as in the container";
+  const runtime::Picture::Pixel pixelInside = atlas->get("red")->picture()->pixel(11, 7);
+  const unsigned opacity = pixelInside >> 24;
+  EXPECT_EQ(opacity, 128u) << "the picture should be half transparent, as in the container";
+}
 
-  const auto boxes = runtime::BitmapFont::placeholder();
+TEST(CardAtlasBuilder, fontIsDrawnFromTheGivenCharacters) {
+  runtime::Application application({.display = runtime::Application::Display::offscreen});
+  const auto boxes = runtime::BitmapFont::placeholder();  // with a box of the same width for each character
   const auto font = std::dynamic_pointer_cast<const runtime::BitmapFont>(
       CardAtlasBuilder::fontFromCharacters(application, boxes, "A?", 32));
   ASSERT_TRUE(font && font->character('A') && font->character('?'));

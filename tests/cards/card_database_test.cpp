@@ -18,13 +18,12 @@ const std::string someCards = R"({
   "special": {"sp_yellow_evaporate": [1, ["пар", "steam"], ["Сушит.", "Dries."], 1, -1]}
 })";
 
-// Returns the text of `someCards` with one part replaced.
-std::string with(const std::string& place, const std::string& change) {
+std::string someCardsWith(const std::string& oldPart, const std::string& newPart) {
   std::string text = someCards;
-  return text.replace(text.find(place), place.size(), change);
+  return text.replace(text.find(oldPart), oldPart.size(), newPart);
 }
 
-std::string faultsOf(const std::string& text) {
+std::string errorOfReading(const std::string& text) {
   try {
     bridge::parseCardDatabase(text, "cards.json");
   } catch (const std::runtime_error& error) {
@@ -33,10 +32,12 @@ std::string faultsOf(const std::string& text) {
   return "none";
 }
 
+// The card file has three units (a monk, a knight and an empty card), a spell, no weapon and a special card.
+// Names and texts are in Russian and English.
 TEST(CardDatabase, CardsAreListedInTheOrderOfTheCardFile) {
   const auto cards = bridge::parseCardDatabase(someCards, "cards.json");
   ASSERT_EQ(cards->units.size(), 3);
-  const auto& monk = cards->units[0];
+  const auto &monk = cards->units[0], &knight = cards->units[1], &emptyCard = cards->units[2];
   EXPECT_EQ(monk.id, "c_red_monk");
   EXPECT_THAT(monk.corners, ElementsAre(5, 0, 1, 10));
   EXPECT_EQ(monk.limit, 3);
@@ -44,26 +45,29 @@ TEST(CardDatabase, CardsAreListedInTheOrderOfTheCardFile) {
   EXPECT_THAT(monk.description, ElementsAre("Молчит.", "Says nothing."));
   EXPECT_THAT(monk.skillName, ElementsAre("ОБМЕН", "TRADE"));
   EXPECT_THAT(monk.skillText, ElementsAre("Меняется.", "Trades."));
-  EXPECT_EQ(cards->units[1].limit, 2);
-  EXPECT_THAT(cards->units[1].skillText, ElementsAre("", ""));
-  EXPECT_EQ(cards->units[2].id, "empty");
+  EXPECT_EQ(knight.limit, 2);
+  EXPECT_THAT(knight.skillText, ElementsAre("", "")) << "the knight has no skill";
+  EXPECT_EQ(emptyCard.id, "empty");
 
   ASSERT_EQ(cards->spells.size(), 1);
-  EXPECT_EQ(cards->spells[0].power, 5);
-  EXPECT_EQ(cards->spells[0].limit, 1);
+  const auto& comet = cards->spells[0];
+  EXPECT_EQ(comet.power, 5);
+  EXPECT_EQ(comet.limit, 1);
   EXPECT_TRUE(cards->weapons.empty());
 
   ASSERT_EQ(cards->specials.size(), 1);
-  EXPECT_THAT(cards->specials[0].description, ElementsAre("Сушит.", "Dries."));
-  EXPECT_EQ(cards->specials[0].targetKind, 1);
-  EXPECT_EQ(cards->specials[0].allowedSide, -1);
+  const auto& steam = cards->specials[0];
+  EXPECT_THAT(steam.description, ElementsAre("Сушит.", "Dries."));
+  EXPECT_EQ(steam.targetKind, 1);
+  EXPECT_EQ(steam.allowedSide, -1);
 }
 
+// Each case replaces a part of a correct card file by a faulty one.
 TEST(CardDatabase, ErrorsInTheCardFileNameCardAndField) {
   const struct {
-    const char* place;
-    const char* change;
-    const char* fault;
+    const char* correctPart;
+    const char* faultyPart;
+    const char* error;
   } cases[] = {
       {R"("Trades.")", R"("")", "units, c_red_monk, skill text, English: missing"},
       {R"(, "Trades.")", "", "units, c_red_monk, skill text, English: missing"},
@@ -81,21 +85,22 @@ TEST(CardDatabase, ErrorsInTheCardFileNameCardAndField) {
       {R"("spells")", R"("spels")", "spels: unknown section"},
       {R"("spells")", R"("units")", "units: there twice"},
   };
-  for (const auto& [place, change, fault] : cases) {
-    EXPECT_THAT(faultsOf(with(place, change)), testing::StartsWith(std::string("cards.json: ") + fault));
+  for (const auto& [correctPart, faultyPart, error] : cases) {
+    EXPECT_THAT(errorOfReading(someCardsWith(correctPart, faultyPart)),
+                testing::StartsWith(std::string("cards.json: ") + error));
   }
 }
 
 TEST(CardDatabase, AllErrorsInTheCardFileAreReportedAtOnce) {
-  EXPECT_EQ(faultsOf(R"({"weapons": {"w_red_axe": [0, 1, ["топор", ""], ["Рубит.", "Cuts."]]}})"),
+  EXPECT_EQ(errorOfReading(R"({"weapons": {"w_red_axe": [0, 1, ["топор", ""], ["Рубит.", "Cuts."]]}})"),
             "cards.json: weapons, w_red_axe, power: not a whole number from 1 to 6\n"
             "cards.json: weapons, w_red_axe, name, English: missing");
 }
 
 TEST(CardDatabase, SyntaxErrorInTheCardFileIsReportedWithItsPlace) {
-  EXPECT_THAT(faultsOf("{\n  \"units\": }"),
+  EXPECT_THAT(errorOfReading("{\n  \"units\": }"),
               testing::StartsWith("cards.json: parse error at line 2, column 12"));
-  EXPECT_EQ(faultsOf("[]"), "cards.json: not an object");
+  EXPECT_EQ(errorOfReading("[]"), "cards.json: not an object");
   EXPECT_THROW(bridge::loadCardDatabase("no/such/cards.json"), std::runtime_error);
 }
 

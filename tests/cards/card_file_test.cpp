@@ -81,15 +81,16 @@ TEST_F(CardFile, EveryCardHasAPictureAndTexts) {
 }
 
 TEST_F(CardFile, StrongSpellsAndWeaponsAreRare) {
-  const std::array limits{4, 2, 2, 1, 1, 1};
+  const std::array copiesAllowed{4, 2, 2, 1, 1, 1};  // in a deck, for a power of 1 to 6
   for (const auto* section : {&cards->spells, &cards->weapons}) {
-    for (const auto& card : *section) EXPECT_EQ(card.limit, limits.at(card.power - 1)) << card.id;
+    for (const auto& card : *section) EXPECT_EQ(card.limit, copiesAllowed.at(card.power - 1)) << card.id;
   }
 }
 
 TEST_F(CardFile, TextsHaveTheRightLengthAndAlphabet) {
   EXPECT_THAT(Wording(*cards).faults, testing::IsEmpty());
 
+  // Checks the check: a Russian name with a Latin letter that looks like a Cyrillic one is a fault.
   CardDatabase lookAlike;
   lookAlike.weapons.emplace_back();
   lookAlike.weapons[0].id = "w_red_cleaver";
@@ -98,27 +99,28 @@ TEST_F(CardFile, TextsHaveTheRightLengthAndAlphabet) {
 }
 
 TEST_F(CardFile, OnlyCardsWithTheSameSkillShareTexts) {
-  for (int language = 0; language < 2; ++language) {
-    const auto readSection = [&](const auto& section) {
+  for (const int language : {0, 1}) {  // Russian and English
+    const auto checkNames = [&](const auto& section) {
       std::set<std::string> names;
       for (const auto& card : section) {
         if (card.description[language].empty()) continue;
         EXPECT_TRUE(names.insert(card.name[language]).second) << card.id << " has another card's name";
       }
     };
-    readSection(cards->units);
-    readSection(cards->spells);
-    readSection(cards->weapons);
-    readSection(cards->specials);
-    std::set<std::string> stories;
-    std::map<std::string, std::string> skills;  // skill names by skill text
+    checkNames(cards->units);
+    checkNames(cards->spells);
+    checkNames(cards->weapons);
+    checkNames(cards->specials);
+
+    std::set<std::string> descriptions;
+    std::map<std::string, std::string> skillNamesByText;
     for (const auto& card : cards->units) {
-      if (card.skillName[language].empty()) continue;
-      EXPECT_TRUE(stories.insert(card.description[language]).second)
+      const std::string &skillName = card.skillName[language], &skillText = card.skillText[language];
+      if (skillName.empty()) continue;
+      EXPECT_TRUE(descriptions.insert(card.description[language]).second)
           << card.id << " has another card's description";
-      EXPECT_EQ(skills.emplace(card.skillText[language], card.skillName[language]).first->second,
-                card.skillName[language])
-          << card.id << " has another name for the same skill";
+      const auto firstWithThisText = skillNamesByText.emplace(skillText, skillName).first;
+      EXPECT_EQ(firstWithThisText->second, skillName) << card.id << " has another name for the same skill";
     }
   }
 }
