@@ -34,8 +34,8 @@ using testing::HasSubstr, testing::Not;
 struct DelayedAnswers : LobbyFixture {
   // Delays all answers to this player until `releaseAnswers` is called.
   void holdAnswersTo(const Device& player) {
-    server->sessions.sendAnswer = [this, id = player.client->session->user.qvuid()](const auto& exchange,
-                                                                                    std::string answer) {
+    server->sessions.sendAnswer = [this, id = player.user().qvuid()](const auto& exchange,
+                                                                     std::string answer) {
       if (server->sessions.askerOf(*exchange) != id) return exchange->answer(std::move(answer));
       held.emplace_back(exchange, std::move(answer));
     };
@@ -131,8 +131,7 @@ TEST_F(BattlesTest, duelBeginsEvenIfAConnectionBreaks) {
   wait(600ms);
   client.matchmaking.search();
   wait(20ms);
-  server->sessions.sendAnswer = [&, id = other.client->session->user.qvuid()](const auto& exchange,
-                                                                              std::string answer) {
+  server->sessions.sendAnswer = [&, id = other.user().qvuid()](const auto& exchange, std::string answer) {
     exchange->answer(server->sessions.askerOf(*exchange) == id ? "" : std::move(answer));
   };
   wait(400ms);
@@ -205,13 +204,13 @@ TEST_F(BattlesTest, victoryOverABotCountsEvenIfTheGameIsClosed) {
   Device& next = startAndLogIn("anna");
   auto& results = next.client->dialogs.get<Dialog_DuelResults>();
   EXPECT_TRUE(waitUntil([&] { return next.client->frame.isOpen(results); }));
-  EXPECT_EQ(next.client->session->user.stats.duel_victories, 1);
+  EXPECT_EQ(next.user().stats.duel_victories, 1);
   wait(2s);
   tap(next, results.btn_close);
   EXPECT_TRUE(waitUntil([&] { return next.client->requests.trySync(); }));
   wait(2s);
   EXPECT_FALSE(next.client->frame.isOpen(results)) << "once";
-  EXPECT_EQ(next.client->session->user.stats.duel_victories, 1);
+  EXPECT_EQ(next.user().stats.duel_victories, 1);
 }
 
 TEST_F(BattlesTest, searchStopsWhenAPhoneGoesToTheBackground) {
@@ -311,7 +310,7 @@ struct DuelsTest : BattlesTest {
       wait(100ms, /*frame=*/20ms);
     }
   }
-  static bool isOver(const Device& player) { return player.client->session->user.stats.duels_played > 0; }
+  static bool isOver(const Device& player) { return player.user().stats.duels_played > 0; }
   bool areOver() const { return isOver(device) && isOver(other); }
   void awaitResults() {
     for (Device* player : {&device, &other}) {
@@ -345,15 +344,14 @@ TEST_F(DuelsTest, duelHasTheSameResultForBothPlayers) {
   for (int i = 0; i < 1200 && !areOver(); ++i) play(1000);
   ASSERT_TRUE(areOver());
   for (const char* fault : {"GONE", "RETREAT"}) EXPECT_THAT(serverLog.back(), Not(HasSubstr(fault)));
-  const User &one = client.session->user, &two = other.client->session->user;
+  const User &one = client.session->user, &two = other.user();
   EXPECT_LE(one.stats.duel_victories + two.stats.duel_victories, 1);
   EXPECT_TRUE(one.stats.duel_victories == 0 || one.rating() >= two.rating());
   EXPECT_TRUE(two.stats.duel_victories == 0 || two.rating() >= one.rating());
   for (const Device* player : {&device, &other}) {
     auto& results = player->client->dialogs.get<Dialog_DuelResults>();
     EXPECT_TRUE(waitUntil([&] { return player->client->frame.isOpen(results); }));
-    EXPECT_EQ(results.displayObject("wg_emeralds").visible,
-              player->client->session->user.stats.duel_victories == 1)
+    EXPECT_EQ(results.displayObject("wg_emeralds").visible, player->user().stats.duel_victories == 1)
         << "only the day's first victory brings emeralds";
     EXPECT_THAT(player->log, testing::IsEmpty());
   }
@@ -403,8 +401,8 @@ TEST_F(DuelsTest, skippingThreeTurnsLosesTheDuel) {
   client.session->user.setBonusHP();
   awaitDuelEnd();
   EXPECT_FALSE(client.session->user.hasBonusHP()) << "the bonus health is only for one duel";
-  EXPECT_TRUE(waitUntil([&] { return other.client->session->user.stats.duels_played == 1; }));
-  EXPECT_EQ(client.session->user.stats.duel_victories + other.client->session->user.stats.duel_victories, 1);
+  EXPECT_TRUE(waitUntil([&] { return other.user().stats.duels_played == 1; }));
+  EXPECT_EQ(client.session->user.stats.duel_victories + other.user().stats.duel_victories, 1);
 }
 
 TEST_F(DuelsTest, retreatCountsEvenIfTheServerIsBusy) {
@@ -472,7 +470,7 @@ TEST_F(DuelsTest, duelContinuesAfterServerRestarts) {
   awaitResults();
   for (const char* fault : {"took too long", "boards differ", "GONE"})
     EXPECT_THAT(serverLog, Not(testing::Contains(HasSubstr(fault))));
-  const User &one = client.session->user, &two = other.client->session->user;
+  const User &one = client.session->user, &two = other.user();
   EXPECT_LE(one.stats.duel_victories + two.stats.duel_victories, 1);
 }
 
@@ -490,8 +488,8 @@ TEST_F(DuelsTest, duelIsCalledOffIfTheOpponentLeavesDuringAServerFailure) {
     EXPECT_TRUE(waitUntil([&] { return LobbyFixture::lobbyIsShown(*device->client); }));
     EXPECT_TRUE(waitForText(*device, "The duel didn't take place: nobody has won or lost."))
         << "the player is notified";
-    EXPECT_EQ(device->client->session->user.stats.duels_played, 0u);
-    EXPECT_EQ(device->client->session->user.softCurrency(), coins);
+    EXPECT_EQ(device->user().stats.duels_played, 0u);
+    EXPECT_EQ(device->user().softCurrency(), coins);
   }
 }
 
@@ -596,7 +594,7 @@ struct ArenaTest : DelayedAnswers {
 };
 
 TEST_F(ArenaTest, acceptedArenaOfferLeadsToADuelForTheBet) {
-  const std::uint32_t coins = anna->client->session->user.softCurrency();
+  const std::uint32_t coins = anna->user().softCurrency();
   tap(*anna, "CREATE");
   wait(1s);
   EXPECT_TRUE(textIsShown(*boris, "ARENA: NEW OFFER!"));
@@ -606,19 +604,19 @@ TEST_F(ArenaTest, acceptedArenaOfferLeadsToADuelForTheBet) {
   ASSERT_TRUE(waitUntil([&] { return fights(anna) && fights(boris); }));
   wait(2s);
   restartServer();
-  EXPECT_EQ(server->game().duels.betOf(anna->client->session->user.qvuid()), 10000u)
+  EXPECT_EQ(server->game().duels.betOf(anna->user().qvuid()), 10000u)
       << "the bet is still reserved after a restart";
   wait(5s);
   retreat(*boris);
-  EXPECT_TRUE(waitUntil([&] { return anna->client->session->user.softCurrency() == coins + 10000; }));
-  EXPECT_TRUE(waitUntil([&] { return boris->client->session->user.softCurrency() == coins - 10000; }));
+  EXPECT_TRUE(waitUntil([&] { return anna->user().softCurrency() == coins + 10000; }));
+  EXPECT_TRUE(waitUntil([&] { return boris->user().softCurrency() == coins - 10000; }));
 }
 
 TEST_F(ArenaTest, incompleteMatchmakerMessageStartsNoDuel) {
   tap(*anna, "CREATE");
   wait(1s);
   const auto push = [&](const Record& data) {
-    server->sessions.push(anna->client->session->user.qvuid(), data);
+    server->sessions.push(anna->user().qvuid(), data);
     wait(1s);
     EXPECT_FALSE(anna->client->battles.running());
   };

@@ -41,12 +41,12 @@ TEST_F(CardsTest, ADeckLeftDuringAServerFailureIsSavedLater) {
   Screen_Deck& screen = openDeck(anna, DeckCategory::UNIT);
   const std::string before = runtime::toText(saved()["deck1"]);
   tap(anna, dynamic_cast<gui::Symbol&>(*screen.first_unit_card_slot).button("btn_increase"));
-  EXPECT_TRUE(anna.client->session->user.serializeDeckPresetsDelta().is_null()) << "the deck is full";
+  EXPECT_TRUE(anna.user().serializeDeckPresetsDelta().is_null()) << "the deck is full";
   const runtime::TextField& units = screen.textField("wg_title.lbl_deck_units");
   EXPECT_TRUE(waitUntil([&] { return units.style().color >> 16 > 0xF0; })) << "the number of cards flashes";
-  anna.client->session->user.currentDeck().setCardsNumber("c_red_knight", 0);
+  anna.user().currentDeck().setCardsNumber("c_red_knight", 0);
   tap(anna, dynamic_cast<gui::Symbol&>(*screen.first_unit_card_slot).button("btn_increase"));
-  const std::string changed = anna.client->session->user.currentDeck().serialize();
+  const std::string changed = anna.user().currentDeck().serialize();
   EXPECT_NE(changed, before);
   EXPECT_EQ(saved()["deck1"], before) << "the deck is only saved when it is left";
 
@@ -59,8 +59,7 @@ TEST_F(CardsTest, ADeckLeftDuringAServerFailureIsSavedLater) {
   tap(anna, notice.btn_close);
   EXPECT_EQ(anna.client->frame.screen(), &screen);
   EXPECT_THAT(reportedEvents("anna"), testing::Contains("DeckSaved")) << "each attempt counts";
-  EXPECT_FALSE(anna.client->session->user.serializeDeckPresetsDelta().is_null())
-      << "the changes aren't saved yet";
+  EXPECT_FALSE(anna.user().serializeDeckPresetsDelta().is_null()) << "the changes aren't saved yet";
   for (int i = 0; i < 20 && saved()["deck1"] != changed; ++i) {
     tap(anna, notice.stage() ? static_cast<runtime::DisplayObject&>(notice.btn_close) : screen.btn_back);
     wait(2s);
@@ -71,7 +70,7 @@ TEST_F(CardsTest, ADeckLeftDuringAServerFailureIsSavedLater) {
 TEST_F(CardsTest, ADeckIsSavedBeforeAPhoneCanEndTheGame) {
   Device& anna = logInRich();
   openDeck(anna, DeckCategory::UNIT);
-  User& user = anna.client->session->user;
+  User& user = anna.user();
   user.currentDeck().setCardsNumber("c_red_knight", 0);
   anna.application->stage.setActive(false);
   user.currentDeck().setCardsNumber("c_red_knight", 1);  // changed back before the server has answered
@@ -110,7 +109,7 @@ TEST_F(CardsTest, ATapShowsTheCardAndADragScrolls) {
 
 TEST_F(CardsTest, TheLastGoldenCardLeavesTheDeckWhileItsDialogStaysOpen) {
   Device& anna = logInRich();
-  User& user = anna.client->session->user;
+  User& user = anna.user();
   user.currentDeck().setCardsNumber("sp_green_voodoo", 1);
   openDeck(anna, DeckCategory::SPECIAL);
   anna.client->navigator.showCardInfo(
@@ -128,7 +127,7 @@ TEST_F(CardsTest, TheLastGoldenCardLeavesTheDeckWhileItsDialogStaysOpen) {
 
 TEST_F(CardsTest, AnUpgradeAttemptShowsTheServersResult) {
   Device& anna = logInRich();
-  User& user = anna.client->session->user;
+  User& user = anna.user();
   anna.client->navigator.showCardInfo(
       {.sku = anna.client->items.find("c_red_musketer"), .item = user.inventoryCard("c_red_musketer")});
   Dialog_CardInfo& dialog = anna.client->dialogs.get<Dialog_CardInfo>();
@@ -171,8 +170,7 @@ TEST_F(CardsTest, AFusedCardIsPostedToANetworkThatAcceptsPictures) {
   newPlayersAre = "rich";
   hasDailyBonus = false;
   restartServerWith();
-  std::ifstream file(projectFolder() / "tests/lobby/devices/vkontakte.json");
-  Record answers = Record::parse(file);
+  Record answers = answersOfDevice("vkontakte");
   answers["VK_share"] = "";
   Device& anna = startAndLogIn("anna", "Android", answers);
   wait(2s);

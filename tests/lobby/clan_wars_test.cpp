@@ -81,7 +81,7 @@ struct ClanWarsPlay : LobbyFixture {
   // Waits until the server has found an enemy, which takes five seconds. Returns the war's id.
   std::string awaitWar(Device& device) {
     wait(6s, /*frame=*/1s);
-    const std::optional<std::string>& id = device.client->session->user.activeClanWar;
+    const std::optional<std::string>& id = device.user().activeClanWar;
     EXPECT_TRUE(waitUntil([&] { return id.has_value(); }));
     return id.value_or("");
   }
@@ -95,7 +95,7 @@ struct ClanWarsPlay : LobbyFixture {
 TEST_F(ClanWarsPlay, OnePlayerCanPlayAWholeWar) {
   startServer("rich");
   Device& anna = logIn("anna");
-  User& user = anna.client->session->user;
+  User& user = anna.user();
   enlist(anna);
   EXPECT_TRUE(textIsShown(anna, "REQUESTS 1/1"));
   const std::string id = awaitWar(anna);
@@ -213,7 +213,7 @@ TEST_F(ClanWarsPlay, TwoClansFightAndAMemberWatches) {
   createClan(otto, "Day Larks");
   command(vera, "join", {{"tag", "Night Owls"}});
   for (Device* device : {&anna, &otto, &vera}) {
-    device->client->session->user.clanTag = device == &otto ? "Day Larks" : "Night Owls";
+    device->user().clanTag = device == &otto ? "Day Larks" : "Night Owls";
     device->client->navigator.showClanHall();
     wait(500ms);
   }
@@ -223,9 +223,9 @@ TEST_F(ClanWarsPlay, TwoClansFightAndAMemberWatches) {
   go(otto, "OK");
   go(otto, "PLAY...");
   ASSERT_TRUE(onField(otto));
-  const std::string id = otto.client->session->user.activeClanWar.value();
-  EXPECT_EQ(anna.client->session->user.activeClanWar, id);
-  EXPECT_FALSE(vera.client->session->user.activeClanWar);
+  const std::string id = otto.user().activeClanWar.value();
+  EXPECT_EQ(anna.user().activeClanWar, id);
+  EXPECT_FALSE(vera.user().activeClanWar);
   go(vera, "WARS");
   EXPECT_TRUE(textIsShown(vera, "WATCH...")) << "the open hall is updated";
 

@@ -76,11 +76,11 @@ TEST_F(ClansTest, DonationsPayForBuildingsThatAllMembersSee) {
   createClan();
   join();
   go(otto, "TREASURY");
-  const std::uint32_t honor = otto->client->session->user.honor();
+  const std::uint32_t honor = otto->user().honor();
   tap(*otto, otto->client->frame.screen()->displayObject("wg_slot3.btn_purchase"));
   wait(1500ms);
-  EXPECT_EQ(otto->client->session->user.honor(), honor + 200);
-  const ClanMember* self = clanOf(otto)->findMember(otto->client->session->user.qvuid());
+  EXPECT_EQ(otto->user().honor(), honor + 200);
+  const ClanMember* self = clanOf(otto)->findMember(otto->user().qvuid());
   ASSERT_TRUE(self);
   EXPECT_EQ(self->deposit, 20000u);
   go(otto, "OK");
@@ -110,7 +110,7 @@ TEST_F(ClansTest, DonationsPayForBuildingsThatAllMembersSee) {
   wait(1500ms);
   EXPECT_FALSE(buttonIsShown(*otto, "BUILD")) << "only the leader can build";
 
-  const User& user = otto->client->session->user;
+  const User& user = otto->user();
   const auto& card = dynamic_cast<const InventoryUnitCard&>(*user.inventoryCard("c_red_musketer"));
   otto->client->navigator.showClanAltar(card, {});
   wait(2s);
@@ -130,16 +130,16 @@ TEST_F(ClansTest, ClanMembersLeaveOrAreExpelled) {
   join();
   go(otto, "CLAN");
   EXPECT_TRUE(shows(otto, "asset_dlg_clan_info"));
-  otto->client->session->user.activeClanWarRegistration = "Night Owls";
+  otto->user().activeClanWarRegistration = "Night Owls";
   go(otto, "LEAVE...");
   go(otto, "YES");
   go(otto, "OK");
-  EXPECT_FALSE(otto->client->session->user.activeClanWarRegistration) << "the next clan has other wars";
-  EXPECT_FALSE(otto->client->session->user.clanTag);
+  EXPECT_FALSE(otto->user().activeClanWarRegistration) << "the next clan has other wars";
+  EXPECT_FALSE(otto->user().clanTag);
   EXPECT_TRUE(shows(otto, "asset_dlg_lobby"));
 
   join();
-  const std::string id = otto->client->session->user.qvuid();
+  const std::string id = otto->user().qvuid();
   otto->client.reset();
   devices.pop_back();
   wait(40s, /*frame=*/100ms);  // by then, the server has ended the session

@@ -354,7 +354,7 @@ TEST_F(FrameTest, PlayerLookupShowsTheClanAndSkipsUnknownPlayers) {
   EXPECT_FALSE(client->frame.modalDialog());
 
   const auto& dialog = client->dialogs.get<Dialog_PlayerLookup>();
-  const std::string qvuid = marta.client->session->user.qvuid();
+  const std::string qvuid = marta.user().qvuid();
   look(qvuid);
   ASSERT_TRUE(waitUntil([&] { return client->frame.isOpen(dialog); })) << testing::PrintToString(device->log);
   EXPECT_EQ(dialog.textField("lbl_player_name").text(), "Marquess Marta");

@@ -66,6 +66,7 @@ struct LobbyFixture : testing::Test {
     std::vector<std::string> log;
     bool isStopped = false;  // the system runs none of the game's code, such as on standby
     bool isLoggedIn() const { return client->session != nullptr; }
+    User& user() const { return client->session->user; }  // as the client knows the player
     void startStandby() {
       application->stage.setActive(false);
       isStopped = true;
@@ -139,7 +140,7 @@ struct LobbyFixture : testing::Test {
 
   // Returns what the server's database contains about a player.
   Record recordOnServer(const Device& device) const {
-    const std::string player = device.client->session->user.qvuid();
+    const std::string player = device.user().qvuid();
     return server->database.find(server::Database::Table::players, player).value();
   }
   // Changes a player on the server, without the client's knowledge.

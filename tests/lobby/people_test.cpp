@@ -24,7 +24,7 @@ struct PeoplePlay : LobbyFixture {
     Device& device = startAndLogIn(name, system, answers);
     wait(1s);
     device.client->server.Request("personal_data.update", {{"name", name}, {"fixate", true}});
-    device.client->session->user.updatePersonalDataNickname(name);
+    device.user().updatePersonalDataNickname(name);
     wait(500ms);
     return device;
   }
@@ -93,7 +93,7 @@ TEST_F(PeoplePlay, PlayersChatUntilOneBlocksTheOther) {
   wait(600ms);
   tap(anna, "YES");
   wait(1s);
-  EXPECT_TRUE(anna.client->session->user.chatBanlist().empty());
+  EXPECT_TRUE(anna.user().chatBanlist().empty());
   click(anna, *annas.btn_tabs[0]);
   say(ben, "And now?");
   EXPECT_TRUE(reads(anna, "Reply to anna: Hi!\nReply to anna: Can you hear me?\nReply to anna: And now?"))
@@ -183,7 +183,7 @@ TEST_F(PeoplePlay, TheRankingShowsThePlayerAndOthers) {
   logIn("anna");
   Device& ben = logIn("ben");
   server::Game& game = server->game();
-  game.change([&] { game.player(ben.client->session->user.qvuid()).user()["rating"] = 3000; });
+  game.change([&] { game.player(ben.user().qvuid()).user()["rating"] = 3000; });
   Client& client = *ben.client;
   client.navigator.showRanking();
   wait(1500ms);
@@ -214,16 +214,12 @@ TEST_F(PeoplePlay, TheRankingChangesWithTheSeason) {
 
 // Each phone gets its social network's data from a file, which names the other player as a friend.
 TEST_F(PeoplePlay, FriendsSolveTheReferralQuest) {
-  const auto file = [](const char* name) {
-    std::ifstream stream(projectFolder() / "tests/lobby/devices" / name);
-    return Record::parse(stream);
-  };
-  Device& ben = logIn("ben", "Android", file("facebook_ben.json"));
-  EXPECT_EQ(ben.client->session->user.qvuid(), "fb@1002");
+  Device& ben = logIn("ben", "Android", answersOfDevice("facebook_ben"));
+  EXPECT_EQ(ben.user().qvuid(), "fb@1002");
   wait(2s);
-  Device& anna = logIn("anna", "Android", file("facebook_anna.json"));
+  Device& anna = logIn("anna", "Android", answersOfDevice("facebook_anna"));
   Client& client = *anna.client;
-  Device& vera = logIn("vera", "Android", file("vkontakte.json"));
+  Device& vera = logIn("vera", "Android", answersOfDevice("vkontakte"));
   EXPECT_TRUE(vera.client->screens.get<Screen_Lobby>().wg_slot_refprog.visible)
       << "the referral quest is offered in all networks";
   click(anna, client.screens.get<Screen_Lobby>().wg_slot_refprog);

@@ -20,7 +20,7 @@ struct ShopPlay : LobbyFixture {
     wait(2s);
     return device;
   }
-  User& user(Device& device) { return device.client->session->user; }
+  User& user(Device& device) { return device.user(); }
   // Returns the player's record on the server.
   Record saved() { return recordOnServer(*devices.back())["user"]; }
   void closeGame() {

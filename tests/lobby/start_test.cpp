@@ -15,13 +15,13 @@ TEST_F(StartTest, restartFindsTheSamePlayerAndReportsOnlyNewEvents) {
   EXPECT_THAT(reportedEvents("anna"),
               ElementsAre("Funnel_APPMAIN", "Funnel_INIT", "Hit", "Funnel_INIT_DONE", "Funnel_TUTFD_1"));
   Device& otto = startAndLogIn("otto");
-  EXPECT_NE(otto.client->session->user.qvuid(), player);
+  EXPECT_NE(otto.user().qvuid(), player);
 
   devices[0]->client.reset();
   devices.erase(devices.begin());
   std::filesystem::remove(folder / "anna/reports");
   startAndLogIn("anna");
-  EXPECT_EQ(devices.back()->client->session->user.qvuid(), player);
+  EXPECT_EQ(devices.back()->user().qvuid(), player);
   EXPECT_THAT(reportedEvents("anna"), ElementsAre("Hit"));
 }
 
@@ -80,7 +80,7 @@ TEST_F(StartTest, temporarilyRejectedLoginIsShownAndRetried) {
   EXPECT_THAT(phone.log, ElementsAre("The server refuses the login: later"));
   restartWith(networkSecrets);
   EXPECT_TRUE(waitUntil([&] { return phone.isLoggedIn(); }));
-  EXPECT_EQ(phone.client->session->user.qvuid(), "ga@g1") << "no new account of the device was created";
+  EXPECT_EQ(phone.user().qvuid(), "ga@g1") << "no new account of the device was created";
 }
 
 // Players start the game twice by a double click on its icon, on a phone and a tablet, or in a second window
@@ -158,7 +158,7 @@ TEST_F(StartTest, unreadableLoginDataCanBeRequestedAgain) {
 
 TEST_F(StartTest, steamAvatarsAreShownToOthers) {
   Device& device = startAndLogIn("anna", "Linux", answersOfDevice("steam_anna"));
-  const std::string face = device.client->session->user.personalData().avatar_url;
+  const std::string face = device.user().personalData().avatar_url;
   EXPECT_TRUE(face.starts_with(server->address() + "/images/")) << face;
   std::string picture;
   runtime::HttpCall call;
@@ -181,15 +181,14 @@ TEST_F(StartTest, accountChangesUnlessItsNetworkRejectsIt) {
       {{"Login", networkSignature("ga@g1")}, {"UserLoggedIn", {{"id", "g1"}, {"name", "Anna"}}}});
   Launcher& launcher = phone.client->launcher;
   ASSERT_EQ(launcher.accounts().size(), 4u);
-  EXPECT_EQ(phone.client->session->user.qvuid(), "ga@g1")
-      << "Google's account is preferred to the device's own";
+  EXPECT_EQ(phone.user().qvuid(), "ga@g1") << "Google's account is preferred to the device's own";
   const std::weak_ptr<GameSession> first = phone.client->session;
 
   std::optional<bool> changed;
   launcher.switchAccount(launcher.accounts().front(), [&](bool done) { changed = done; });
   ASSERT_TRUE(waitUntil([&] { return changed.has_value(); }));
   EXPECT_TRUE(*changed);
-  EXPECT_TRUE(phone.client->session->user.qvuid().starts_with("gp@"));
+  EXPECT_TRUE(phone.user().qvuid().starts_with("gp@"));
   EXPECT_TRUE(first.expired());
 
   changed.reset();
@@ -197,12 +196,12 @@ TEST_F(StartTest, accountChangesUnlessItsNetworkRejectsIt) {
   launcher.switchAccount(launcher.accounts().back(), [&](bool done) { changed = done; });
   ASSERT_TRUE(waitUntil([&] { return changed.has_value(); }));
   EXPECT_FALSE(*changed);
-  EXPECT_TRUE(phone.client->session->user.qvuid().starts_with("gp@"));
+  EXPECT_TRUE(phone.user().qvuid().starts_with("gp@"));
 }
 
 TEST_F(StartTest, startContinuesWithoutASocialNetworkThatDoesntAnswer) {
   Device& phone = startAndLogIn("phone", "Android", {{"FB_login", ""}, {"FB_userloggedin", "?"}});
-  const std::string player = phone.client->session->user.qvuid();
+  const std::string player = phone.user().qvuid();
   EXPECT_TRUE(player.starts_with("gp@"));
   EXPECT_THAT(phone.log, testing::Contains(testing::StartsWith("Facebook returned no player id")));
 
@@ -217,7 +216,7 @@ TEST_F(StartTest, startContinuesWithoutASocialNetworkThatDoesntAnswer) {
   ASSERT_TRUE(waitUntil([&] { return changed.has_value(); }));
   EXPECT_FALSE(*changed);
   EXPECT_TRUE(isForgotten) << "otherwise the next start would use this account";
-  EXPECT_EQ(phone.client->session->user.qvuid(), player);
+  EXPECT_EQ(phone.user().qvuid(), player);
   EXPECT_EQ(launcher.currentAccount(), &launcher.accounts().front());
 }
 
@@ -225,14 +224,14 @@ TEST_F(StartTest, accountIsKeptIfTheServerRejectsTheNewOne) {
   Device& phone =  // Google identifies the player, but returns no signature, so the server rejects the login.
       startGame("phone", "Android", {{"Login", ""}, {"UserLoggedIn", {{"id", "g1"}, {"name", "Anna"}}}});
   ASSERT_TRUE(waitUntil([&] { return phone.isLoggedIn(); }));
-  const std::string own = phone.client->session->user.qvuid();
+  const std::string own = phone.user().qvuid();
   EXPECT_TRUE(own.starts_with("gp@"));
   std::optional<bool> changed;
   Launcher& launcher = phone.client->launcher;
   launcher.switchAccount(launcher.accounts()[1], [&](bool done) { changed = done; });
   ASSERT_TRUE(waitUntil([&] { return changed.has_value(); }));
   EXPECT_FALSE(*changed);
-  EXPECT_EQ(phone.client->session->user.qvuid(), own);
+  EXPECT_EQ(phone.user().qvuid(), own);
   bool answers = false;
   phone.client->requests.modalServerRequest("time.sync", Record::object(),
                                             [&](const auto& answer) { answers = answer != nullptr; });
@@ -251,7 +250,7 @@ TEST_F(StartTest, accountChangeFinishesAfterARetryOfUnreadableData) {
   restartServerWith([](Record&) {});
   tap(phone, "TRY AGAIN");
   EXPECT_TRUE(waitUntil([&] { return changed; }));
-  EXPECT_TRUE(phone.client->session->user.qvuid().starts_with("gp@"));
+  EXPECT_TRUE(phone.user().qvuid().starts_with("gp@"));
 }
 
 TEST_F(StartTest, onlyTwoUncaughtErrorsAreReportedButAllAreLogged) {

@@ -78,11 +78,6 @@ DeviceOwner::DeviceOwner(Habits habits) : habits_(std::move(habits)), random_(ha
   clock->startedAt += double(below(7 * 24)) * 3600e3;  // the test begins at a random hour of the week
 }
 
-static Record answersOf(const std::string& owner) {
-  std::ifstream file(projectFolder() / "tests/lobby/devices" / (owner + ".json"));
-  return Record::parse(file);
-}
-
 static std::filesystem::path homeOf(const runtime::Application& device) {
   return device.userFile("").parent_path();
 }
@@ -91,7 +86,7 @@ std::string DeviceOwner::deviceFolder() const { return homeOf(*device_->applicat
 
 void DeviceOwner::createBen() {
   openServer();
-  LobbyFixture::startGame("ben", "Android", answersOf("facebook_ben"));
+  LobbyFixture::startGame("ben", "Android", answersOfDevice("facebook_ben"));
   if (!waitUntil([&] { return devices.back()->isLoggedIn(); })) throw Fault("Ben can't log in");
   devices.clear();
 }
@@ -162,7 +157,7 @@ DeviceOwner::Device& DeviceOwner::startGame(const std::string& folder) {
   const std::string name = kind_ + "_" + system_;
   Record answers;
   if (system_ == "Android") {
-    answers = answersOf("facebook_anna");
+    answers = answersOfDevice("facebook_anna");
     answers["FB_userloggedin"]["id"] = name;
     answers["FB_login"] = networkSignature("fb@" + name);
   }
