@@ -28,6 +28,18 @@ struct DungeonTest : BattleTest {
   // The lobby's parameters of the run
   runtime::Record configuration = {{"heroes", {"fire"}}, {"hp", 100}};
 
+  // The damage of an ordinary hit
+  static constexpr int heroKnightPower = 15, enemyKnightPower = 5, enemyMagePower = 15, enemyRangerPower = 7;
+  static constexpr int heroKnightHealth = 2 * 100;  // knights have twice the configured health
+  // The health of the boss cerberus in the first room is 51.6% of his basic health, which is 100.
+  static constexpr int cerberusHealth = 51;
+
+  // The skills of each class, by their slot in the bar
+  enum KnightSkill { block, cleave, survival, charge };
+  enum MageSkill { frostRain, hypothermia, teleport, iceBlast };
+  enum RangerSkill { ricochet, silentStep, stunShot, pierce };
+  enum AssassinSkill { focus, ultimateEvasion, vampirism, annihilation };
+
   static const char* elementOf(DungeonClass heroClass) {
     constexpr const char* elements[] = {"fire", "water", "earth", "air"};
     return elements[heroClass];
@@ -121,6 +133,11 @@ struct DungeonTest : BattleTest {
   }
   void walkTo(int column, int row) { tap(cell(column, row)); }
   void attackEnemy(int index = 0) { tap(enemy(index)); }
+
+  // Status effects, such as poison, act once in each phase of the hero. This lets them act at once.
+  void advanceStatusEffects(int phases = 1) {
+    for (int phase = 0; phase < phases; ++phase) room().statuses.Step();
+  }
 
   // Repeats an action, and returns how much health the unit loses each time.
   template <class Action>

@@ -13,30 +13,29 @@ using testing::IsEmpty;
 using testing::Pair;
 
 struct HeroSkillsTest : DungeonTest {
-  // The skills of each class, by their slot in the bar
-  enum KnightSkill { block, cleave, survival, charge };
-  enum MageSkill { frostRain, hypothermia, teleport, iceBlast };
-  enum RangerSkill { ricochet, silentStep, stunShot, pierce };
-  enum AssassinSkill { focus, ultimateEvasion, vampirism, annihilation };
+  static constexpr int hit = 10;  // the damage of the hero's ordinary hits
 
+  // Enters a room in which all units have 1000 health, and hits are never critical, blocked or evaded.
   void begin(DungeonClass heroClass, const std::vector<std::string>& rows) {
     playAs(heroClass);
     drawRoom(rows);
     enterDungeon();
     hero().health = hero().maxHealth = 1000;
     hero().crit = hero().evasion = 0;
-    hero().power = 10;
+    hero().power = hit;
     for (CardObjectUnitDungeon* unit : room().enemyUnitsList) {
       unit->health = unit->maxHealth = 1000;
       unit->block = unit->evasion = unit->crit = 0;
       units.push_back(unit);
     }
   }
+  // Selects a skill for the hero's next action.
   void arm(int skill, int charges = 1) {
     mode().skills.skillsCharges[skill] = charges;
     mode().skills.PlayerActivateSkill(skill);
   }
-  std::vector<int> losses() const {
+  // The health that each enemy has lost so far, row by row, including dead enemies
+  std::vector<int> damageToEnemies() const {
     std::vector<int> lost;
     for (const CardObjectUnitDungeon* unit : units) lost.push_back(unit->maxHealth - unit->health);
     return lost;
@@ -47,18 +46,24 @@ struct HeroSkillsTest : DungeonTest {
 };
 
 TEST_F(HeroSkillsTest, aKnightsCleaveHitsAllUnitsAroundHim) {
-  begin(knight, {"mrk", "m@r", "krk"});
+  begin(knight, {"mrk",  //
+                 "m@r",  //
+                 "krk"});
   arm(cleave);
   tap(enemy(1));
-  EXPECT_THAT(losses(), ElementsAre(0, 10, 0, 10, 10, 0, 10, 0));
+  EXPECT_THAT(damageToEnemies(), ElementsAre(0, hit, 0,  //
+                                             hit, hit,   //
+                                             0, hit, 0))
+      << "enemies in the corners shouldn't be hit";
 }
 
 TEST_F(HeroSkillsTest, aKnightChargesUntilSomethingIsInHisWay) {
-  begin(knight, {"@...m", "  r  "});
+  begin(knight, {"@...m",  //
+                 "  r  "});
   arm(charge);
-  tap(cell(1, 0));
-  EXPECT_THAT(placeOf(hero()), Pair(3, 0));
-  EXPECT_THAT(losses(), ElementsAre(10, 10))
+  walkTo(1, 0);
+  EXPECT_THAT(placeOf(hero()), Pair(3, 0)) << "he should run on past the tapped cell";
+  EXPECT_THAT(damageToEnemies(), ElementsAre(hit, hit))
       << "the charge should hit one enemy beside the way and one at its end";
   EXPECT_EQ(mode().skills.skillsCharges[charge], 0);
 }
@@ -66,48 +71,60 @@ TEST_F(HeroSkillsTest, aKnightChargesUntilSomethingIsInHisWay) {
 TEST_F(HeroSkillsTest, aChargingKnightPicksUpAPotionBeforePoisonHurtsHim) {
   begin(knight, {"@..."});
   hero().health = 5;
-  StatusEffect& poison = room().statuses.Begin(Status::poisoning, hero(), 3);
+  constexpr int phases = 3;  // without the harmless first phase, so that the poison hurts at once
+  StatusEffect& poison = room().statuses.Begin(Status::poisoning, hero(), phases);
   poison.damage = 50;
   AddPotion(room(), cell(3, 0).position());
   arm(charge);
-  tap(cell(1, 0));
-  EXPECT_TRUE(hero().isAlive());
+  walkTo(1, 0);
+  EXPECT_TRUE(hero().isAlive()) << "the potion at the end of his way should have saved him";
 }
 
 TEST_F(HeroSkillsTest, theSurvivalSkillHealsEvenIfTheLastEnemyDies) {
   begin(knight, {"@m"});
   hero().health = 20;
-  hero().maxHealth = 200;
+  hero().maxHealth = heroKnightHealth;
   enemy().health = 1;
   arm(survival);
   attackEnemy();
-  EXPECT_EQ(hero().health, 70);
+  EXPECT_EQ(hero().health, 20 + heroKnightHealth / 4) << "the skill should heal a quarter of his health";
   EXPECT_EQ(mode().skills.skillsCharges[survival], 0);
 }
 
+// The skill could heal a quarter of his usual health, but here he needs less.
 TEST_F(HeroSkillsTest, theSurvivalSkillHealsOnlyUpToTheUsualHealth) {
   begin(knight, {"@.."});
-  hero().health = 190;
+  hero().health = heroKnightHealth - 10;
   arm(survival);
   walkTo(1, 0);
-  EXPECT_EQ(hero().health, 200);
+  EXPECT_EQ(hero().health, heroKnightHealth);
 }
 
-TEST_F(HeroSkillsTest, cureHealsATenthOfTheHealthAndSkillHooksAreCalledOnce) {
+TEST_F(HeroSkillsTest, cureHealsATenthOfTheHealth) {
   begin(knight, {"@.."});
   hero().health = 20;
-  hero().maxHealth = 200;
-  auto& skills = mode().skills;
-  constexpr int firstSlot = 0;
-  skills.skillsCharges[firstSlot] = 1;
-  skills.PlayerActivateSkill(firstSlot, &Cure);
-  int steps = 0, deaths = 0;
-  skills.stepHook = [&] { ++steps; };
-  skills.playerDeathHook = [&] { return ++deaths > 1; };
+  hero().maxHealth = heroKnightHealth;
+  constexpr int slot = 0;  // whose charge is used up
+  mode().skills.skillsCharges[slot] = 1;
+  mode().skills.PlayerActivateSkill(slot, &Cure);
   walkTo(1, 0);
-  EXPECT_EQ(hero().health, 40);
+  EXPECT_EQ(hero().health, 20 + heroKnightHealth / 10);
+}
+
+// Skills can set functions that are called at the hero's next step and at his death.
+TEST_F(HeroSkillsTest, hooksOfSkillsAreCalledOnce) {
+  begin(knight, {"@.."});
+  int steps = 0, deaths = 0;
+  mode().skills.stepHook = [&] { ++steps; };
+  mode().skills.playerDeathHook = [&] {
+    ++deaths;
+    const bool showsResult = deaths > 1;
+    return showsResult;
+  };
+  walkTo(1, 0);
   walkTo(0, 0);
   EXPECT_EQ(steps, 1);
+
   for (int i = 0; i < 2; ++i) mode().KillPlayer();
   EXPECT_TRUE(mode().isEnded);
   EXPECT_EQ(deaths, 1);
@@ -117,94 +134,115 @@ TEST_F(HeroSkillsTest, cureHealsATenthOfTheHealthAndSkillHooksAreCalledOnce) {
 }
 
 TEST_F(HeroSkillsTest, aMagesSkillsHitSeveralEnemiesFromAfar) {
-  begin(mage, {"@.mk", "  r."});
+  begin(mage, {"@.mk",  //
+               "  r."});
   arm(frostRain, 2);
   tap(*units[0]);
-  EXPECT_THAT(losses(), ElementsAre(10, 10, 10))
+  EXPECT_THAT(damageToEnemies(), ElementsAre(hit, hit, hit))
       << "the target and its neighbours should each be hit twice at half strength";
+
   arm(iceBlast);
   tap(*room().phases.hittableEnemies().front());
-  EXPECT_THAT(losses(), ElementsAre(20, 20, 20)) << "the skill should hit all enemies";
+  EXPECT_THAT(damageToEnemies(), ElementsAre(2 * hit, 2 * hit, 2 * hit))
+      << "the second skill should hit all enemies, too";
 }
 
 TEST_F(HeroSkillsTest, aMageFreezesTheEnemiesBesideHim) {
   begin(mage, {"@k"});
   arm(hypothermia);
-  tap(*units[0]);
+  attackEnemy();  // the enemy hits back, and freezes afterwards
   const int health = hero().health;
-  for (int frozen = 0; frozen < 3; ++frozen) tap(*units[0]);
-  EXPECT_EQ(hero().health, health);
-  tap(*units[0]);
+  for (int frozenTurn = 0; frozenTurn < 3; ++frozenTurn) attackEnemy();
+  EXPECT_EQ(hero().health, health) << "a frozen enemy shouldn't hit back";
+  attackEnemy();
   EXPECT_LT(hero().health, health) << "the ice should be gone";
 }
 
 TEST_F(HeroSkillsTest, enemiesCantEvadeAMageWhoTeleportsNextToThem) {
-  begin(mage, {"@m.", "  r"});
+  begin(mage, {"@m.",  //
+               "  r"});
   for (CardObjectUnitDungeon* unit : units) unit->evasion = 100;
-  EXPECT_FALSE(cell(2, 0).isGlowed());
+  CardCell& goal = cell(2, 0);
+  EXPECT_FALSE(goal.isGlowed()) << "the mage shouldn't be able to walk past the enemy";
   arm(teleport, 2);
-  ASSERT_TRUE(cell(2, 0).isGlowed()) << "a teleport should reach cells behind enemies";
-  mode().UseCard(&cell(2, 0));
-  while (mode().skills.skillsCharges[teleport] == 2) runFrame();
+  ASSERT_TRUE(goal.isGlowed()) << "a teleport should reach cells behind enemies";
+
+  mode().UseCard(&goal);
+  const auto hasArrived = [&] { return mode().skills.skillsCharges[teleport] < 2; };
+  while (!hasArrived()) runFrame();
   EXPECT_THAT(placeOf(hero()), Pair(2, 0));
-  EXPECT_THAT(losses(), ElementsAre(10, 10));
+  EXPECT_THAT(damageToEnemies(), ElementsAre(hit, hit)) << "both neighbours of the new cell should be hit";
+
   waitForPlayersTurn();
-  EXPECT_EQ(mode().skills.skillsCharges[teleport], 1);
-  EXPECT_EQ(hero().speed, hero().stat.speed);
+  EXPECT_EQ(mode().skills.skillsCharges[teleport], 1) << "a teleport should cost one charge";
+  EXPECT_EQ(hero().speed, hero().stat.speed) << "the mage should walk as usual again";
 }
 
 TEST_F(HeroSkillsTest, aRangersArrowsHitSeveralEnemies) {
-  begin(ranger, {"@.mm", "  m "});
+  begin(ranger, {"@.mm",  //
+                 "  m "});
   arm(ricochet);
   tap(*units[0]);
-  EXPECT_THAT(losses(), ElementsAre(10, 10, 10));
+  EXPECT_THAT(damageToEnemies(), ElementsAre(hit, hit, hit))
+      << "the arrow should fly on from the target to its neighbours";
+
   arm(pierce);
   tap(*units[0]);
-  EXPECT_THAT(losses(), Each(testing::Ge(10)));
-  EXPECT_GE(losses()[0], 30);
-  EXPECT_GE(losses()[1], 30) << "the arrow should also hit the enemy behind the target";
-  EXPECT_TRUE(room().statuses.find(Status::poisoning, *units[0]));
+  constexpr int piercingHit = 2 * hit;
+  EXPECT_THAT(damageToEnemies(), Each(testing::Ge(hit)));
+  EXPECT_GE(damageToEnemies()[0], hit + piercingHit);
+  EXPECT_GE(damageToEnemies()[1], hit + piercingHit)
+      << "the arrow should also hit the enemy behind the target";
+  EXPECT_TRUE(room().statuses.find(Status::poisoning, *units[0])) << "a piercing arrow should poison";
 }
 
-TEST_F(HeroSkillsTest, aRangerStunsEnemiesAndHidesFromThem) {
+TEST_F(HeroSkillsTest, aRangersStunShotDisablesAnEnemyForAWhile) {
   begin(ranger, {"@..k"});
   arm(stunShot);
-  tap(*units[0]);
-  EXPECT_TRUE(units[0]->isDisabled());
-  for (int phase = 0; phase < 4; ++phase) tap(*units[0]);
-  EXPECT_FALSE(room().statuses.isDisabled(*units[0]));
-  const auto place = placeOf(*units[0]);
-  ASSERT_GE(place.first, 2) << "the enemy is too near for hiding";
+  attackEnemy();
+  EXPECT_TRUE(enemy().isDisabled());
+  for (int turn = 0; turn < 4; ++turn) attackEnemy();
+  EXPECT_FALSE(room().statuses.isDisabled(enemy()));
+}
+
+TEST_F(HeroSkillsTest, enemiesDontApproachAHiddenRanger) {
+  begin(ranger, {"@.k"});  // he can't hide from an enemy beside him
   arm(silentStep, 3);
   EXPECT_TRUE(hero().isHidden);
-  tap(*units[0]);
-  EXPECT_EQ(placeOf(*units[0]), place) << "the enemy should stay while the hero is hidden";
-  mode().skills.PlayerActivateSkill();
+  attackEnemy();
+  EXPECT_THAT(placeOf(enemy()), Pair(2, 0)) << "the enemy should stay while the hero is hidden";
+  mode().skills.PlayerActivateSkill();  // disarms the skill
   EXPECT_FALSE(hero().isHidden);
 }
 
-TEST_F(HeroSkillsTest, anAssassinsSkillsHealHimOrKillWithOneHit) {
-  configuration.update({{"boss", "c_red_ifrit"}, {"boss_encounter_room", 9}});
-  begin(assassin, {"@a", "."});
+TEST_F(HeroSkillsTest, anAssassinsVampirismHealsHimByTheDamageOfHisHit) {
+  begin(assassin, {"@a"});
   hero().health = 500;
-  units[0]->power = 0;
+  enemy().power = 0;
   arm(vampirism);
-  tap(*units[0]);
-  EXPECT_EQ(hero().health, 510);
-  units[0]->block = 100;
+  attackEnemy();
+  EXPECT_EQ(hero().health, 500 + hit);
+
+  enemy().block = 100;  // percent
   arm(vampirism);
-  tap(*units[0]);
-  EXPECT_EQ(hero().health, 510) << "a blocked hit shouldn't heal him";
-  units[0]->block = 0;
-  auto& boss = room().AddEnemy(*game->cards.find("c_red_ifrit"), units[0]->stat, 3, cell(0, 1));
+  attackEnemy();
+  EXPECT_EQ(hero().health, 500 + hit) << "a blocked hit shouldn't heal him";
+}
+
+TEST_F(HeroSkillsTest, anAssassinsAnnihilationKillsEnemiesButOnlyWeakensBosses) {
+  configuration.update({{"boss", "c_red_ifrit"}, {"boss_encounter_room", 9}});
+  begin(assassin, {"@a",  //
+                   "."});
+  auto& boss = room().AddEnemy(*game->cards.find("c_red_ifrit"), enemy().stat, assassin, cell(0, 1));
   boss.health = 800;
-  game->random.always = 0.3;  // so that a chance of one half succeeds
+  game->random.always = 0.3;  // the skill succeeds with a chance of one half
+
   arm(annihilation);
-  tap(*units[0]);
-  EXPECT_THAT(room().enemyUnitsList, ElementsAre(&boss));
+  attackEnemy();
+  EXPECT_THAT(room().enemyUnitsList, ElementsAre(&boss)) << "the other enemy should be dead";
   arm(annihilation);
   tap(boss);
-  EXPECT_EQ(boss.health, 200) << "a boss only loses three quarters of his health";
+  EXPECT_EQ(boss.health, 800 / 4) << "a boss should only lose three quarters of his health";
 }
 
 }  // namespace battle

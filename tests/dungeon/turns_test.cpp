@@ -12,19 +12,20 @@ TEST_F(DungeonTest, aHeroCanWalkAndAttackUntilAnEnemyKillsHim) {
   configuration["hp"] = 10;
   drawRoom({"@..k"});
   enterDungeon();
-  ASSERT_EQ(hero().health, 20);
-  EXPECT_THAT(litCells(), ElementsAre(Pair(1, 0)));
+  constexpr int fullHealth = 2 * 10;
+  ASSERT_EQ(hero().health, fullHealth) << "a knight should have twice the configured health";
+  EXPECT_THAT(litCells(), ElementsAre(Pair(1, 0))) << "a knight should be able to walk one cell";
 
   walkTo(1, 0);
   EXPECT_THAT(placeOf(hero()), Pair(1, 0));
   EXPECT_THAT(placeOf(enemy()), Pair(2, 0)) << "the enemy should come nearer and attack";
-  EXPECT_EQ(hero().health, 15);
+  EXPECT_EQ(hero().health, fullHealth - enemyKnightPower);
 
-  const int health = enemy().health;
-  enemy().power = 100;
+  const int enemyHealth = enemy().health;
+  enemy().power = 100;  // so that the next hit kills the hero
   attackEnemy();
-  EXPECT_EQ(enemy().health, health - 15);
-  EXPECT_TRUE(mode().isEnded && !hero().isAlive());
+  EXPECT_EQ(enemy().health, enemyHealth - heroKnightPower);
+  EXPECT_TRUE(mode().isEnded && !hero().isAlive()) << "the enemy should hit back, which ends the run";
   EXPECT_THAT(errors, IsEmpty());
 }
 
@@ -36,12 +37,15 @@ TEST_F(DungeonTest, anAssassinCanWalkTwoCellsAroundOtherUnits) {
   enterDungeon();
   EXPECT_THAT(litCells(),
               UnorderedElementsAre(Pair(0, 0), Pair(1, 0), Pair(2, 0), Pair(0, 2), Pair(1, 2), Pair(2, 2)));
+
+  // Some skills let heroes walk through other units.
   hero().speed = 100;
   hero().isIgnoreCollision = true;
   room().phases.GlowCells();
-  EXPECT_EQ(litCells().size(), 6u) << "occupied cells should never be lit";
+  EXPECT_EQ(litCells().size(), 6u) << "the hero still shouldn't be able to stop on an occupied cell";
 }
 
+// Rangers hit enemies up to three cells away, in a straight line.
 TEST_F(DungeonTest, theRangeOfAShooterIsACircle) {
   playAs(ranger);
   drawRoom({"@...",  //
@@ -58,64 +62,76 @@ TEST_F(DungeonTest, afterAWalkTheHeroMayAttackButNotWalkAgain) {
   enterDungeon();
   enemy().power = 0;
   walkTo(1, 0);
-  EXPECT_EQ(mode().turn, 0) << "it should still be the hero's phase";
+  EXPECT_EQ(mode().turn, 0) << "the hero's turn should go on, because an enemy is beside him";
   EXPECT_TRUE(room().phases.isPlayerPhase() && !room().phases.canWalk());
   attackEnemy();
-  EXPECT_EQ(mode().turn, 1);
+  EXPECT_EQ(mode().turn, 1) << "the attack should end the turn";
 }
 
+// After each attack of the hero, one enemy hits him. The damage shows which one it was.
 TEST_F(DungeonTest, enemiesActOneAfterAnotherEvenIfOneDies) {
   drawRoom({"kkk",  //
             ".@.",  //
             "..."});
   enterDungeon();
-  const auto& enemies = room().enemyUnitsList;
-  for (int i = 0; i < 3; ++i) enemies[i]->power = i + 1, enemies[i]->health = 1000;
-  CardObjectUnitDungeon& second = *enemies[1];
-  const auto whoStrikes = [&] {
-    const int health = hero().health;
-    tap(second);
-    return health - hero().health;
-  };
-  EXPECT_EQ(whoStrikes(), 1);
-  EXPECT_EQ(whoStrikes(), 2);
-  second.Moved();  // the enemy stops blocking hits
+  constexpr int powerOfFirst = 1, powerOfSecond = 2, powerOfThird = 3;
+  CardObjectUnitDungeon &first = enemy(0), &second = enemy(1), &third = enemy(2);
+  first.power = powerOfFirst;
+  second.power = powerOfSecond;
+  third.power = powerOfThird;
+  for (CardObjectUnitDungeon* enemy : {&first, &second, &third}) enemy->health = 1000;
+  const auto attackSecond = [&] { tap(second); };
+
+  const std::vector<int> damage = healthLostEachTime(hero(), 2, attackSecond);
+  EXPECT_EQ(damage[0], powerOfFirst);
+  EXPECT_EQ(damage[1], powerOfSecond);
+
+  second.Moved();  // otherwise it would block the next hit
   second.health = 1;
-  EXPECT_EQ(whoStrikes(), 1) << "the third enemy should lose its turn when the second dies";
+  const std::vector<int> damageAfterDeath = healthLostEachTime(hero(), 1, attackSecond);
+  EXPECT_EQ(damageAfterDeath[0], powerOfFirst) << "the third enemy should lose its turn when the second dies";
 }
 
+// The hero steps into the first cell of the enemy's row. Then the enemy acts.
 TEST_F(DungeonTest, knightsApproachTheHeroWhileShootersStepBackFromHim) {
   struct Case {
     const char* row;
-    int speed, place, damage;
+    int speed;           // of the enemy, in cells
+    int column, damage;  // where the enemy should be after its turn, and what the hero should lose
   };
-  for (const auto& [row, speed, place, damage] : {
-           Case{".....k", 2, 3, 0},  // a knight comes two steps nearer
-           Case{"...k", 2, 1, 5},    // a knight takes two steps, then hits
-           Case{"...k", 0, 2, 0},    // a knight takes at least one step
-           Case{"..r..", 1, 3, 7},   // a ranger steps back and shoots
-           Case{"..r", 1, 2, 7},     // a ranger without room to step back just shoots
-           Case{".m.", 1, 2, 15},    // a mage steps back and shoots
+  for (const auto& [row, speed, column, damage] : {
+           // A knight comes two steps nearer.
+           Case{.row = ".....k", .speed = 2, .column = 3, .damage = 0},
+           // A knight takes two steps, then hits.
+           Case{.row = "...k", .speed = 2, .column = 1, .damage = enemyKnightPower},
+           // A knight takes at least one step.
+           Case{.row = "...k", .speed = 0, .column = 2, .damage = 0},
+           // A ranger steps back and shoots.
+           Case{.row = "..r..", .speed = 1, .column = 3, .damage = enemyRangerPower},
+           // A ranger without room to step back just shoots.
+           Case{.row = "..r", .speed = 1, .column = 2, .damage = enemyRangerPower},
+           // A mage steps back and shoots.
+           Case{.row = ".m.", .speed = 1, .column = 2, .damage = enemyMagePower},
        }) {
     SCOPED_TRACE(std::string(row) + ", speed " + std::to_string(speed));
     drawRoom({row, "@"});
     enterDungeon();
     enemy().speed = speed;
-    hero().range = 0;
+    hero().range = 0;  // so that the walk ends his turn, even beside an enemy
     const int health = hero().health;
     walkTo(0, 0);
-    EXPECT_EQ(placeOf(enemy()).first, place);
+    EXPECT_EQ(placeOf(enemy()).first, column);
     EXPECT_EQ(health - hero().health, damage);
   }
 }
 
 TEST_F(DungeonTest, anEnemyThatCantComeNearerPasses) {
-  drawRoom({"@ k.",  //
+  drawRoom({"@ k.",  // the enemy can't cross the gap
             ".   "});
   enterDungeon();
   walkTo(0, 1);
-  EXPECT_EQ(mode().turn, 1);
-  EXPECT_THAT(placeOf(enemy()), Pair(2, 0));
+  EXPECT_EQ(mode().turn, 1) << "the hero should get his next turn";
+  EXPECT_THAT(placeOf(enemy()), Pair(2, 0)) << "the enemy should stay where it was";
 }
 
 TEST_F(DungeonTest, aFleeingEnemyWhoseWayIsBlockedStaysWhereItIs) {
@@ -124,26 +140,34 @@ TEST_F(DungeonTest, aFleeingEnemyWhoseWayIsBlockedStaysWhereItIs) {
   enemy().speed = 2;
   enemy().escaping = true;
   walkTo(1, 0);
-  EXPECT_EQ(mode().turn, 1);
+  EXPECT_EQ(mode().turn, 1) << "the hero should get his next turn";
   EXPECT_THAT(placeOf(enemy()), Pair(3, 0));
 }
 
-TEST_F(DungeonTest, disabledUnitsMissTheirPhaseAndNobodyActsInTheirPlace) {
+TEST_F(DungeonTest, aStunnedEnemyMissesItsTurnsAndNobodyActsInItsPlace) {
   drawRoom({"@k",  //
             "k."});
   enterDungeon();
-  StatusEffects& statuses = room().statuses;
+  CardObjectUnitDungeon &stunned = enemy(0), &other = enemy(1);
   const int health = hero().health;
-  enemy(1).health = 1000;
-  statuses.Begin(Status::stun, enemy(0));
-  for (int turn = 0; turn < 4; ++turn) attackEnemy(1);
-  EXPECT_EQ(hero().health, health);
+  other.health = 1000;
+  room().statuses.Begin(Status::stun, stunned);
+  constexpr int stunnedTurns = 4;
+  for (int turn = 0; turn < stunnedTurns; ++turn) tap(other);
+  EXPECT_EQ(hero().health, health) << "no enemy should have attacked";
+}
 
-  statuses.Begin(Status::roots, hero());
+TEST_F(DungeonTest, aHeroCaughtInRootsMissesATurn) {
+  drawRoom({"@k",  //
+            "k."});
+  enterDungeon();
+  const int health = hero().health;
+  room().statuses.Begin(Status::roots, hero());
   const double start = clock->milliseconds();
   attackEnemy(1);
-  EXPECT_EQ(health - hero().health, 10) << "both enemies should attack";
-  EXPECT_GT(clock->milliseconds() - start, 1000);
+  EXPECT_EQ(health - hero().health, 2 * enemyKnightPower)
+      << "both enemies should attack before the hero can act again";
+  EXPECT_GT(clock->milliseconds() - start, 1000) << "the missed turn should take a second";
 }
 
 }  // namespace battle

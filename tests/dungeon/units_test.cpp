@@ -10,48 +10,47 @@ TEST_F(DungeonTest, anEnemyKnightBlocksTheThirdAndFourthHit) {
   enterDungeon();
   enemy().health = enemy().maxHealth = 1000;
   const std::vector<int> lost = healthLostEachTime(enemy(), 6, [&] { attackEnemy(); });
-  EXPECT_THAT(lost, ElementsAre(15, 15, 0, 0, 15, 15));
+  constexpr int hit = heroKnightPower, blocked = 0;
+  EXPECT_THAT(lost, ElementsAre(hit, hit, blocked, blocked, hit, hit));
 }
 
+// The assassin hits back after each of the hero's attacks.
 TEST_F(DungeonTest, everyThirdHitOfAnAssassinCausesBleeding) {
   drawRoom({"@a.."});
   enterDungeon();
+  constexpr int power = 50;
   enemy().health = enemy().maxHealth = 10000;
-  enemy().power = 50;
-  std::vector<int> lost;
-  for (int turn = 0; turn < 7; ++turn) {
-    const int health = hero().health;
-    enemy().parentCell ? attackEnemy() : void();
-    lost.push_back(health - hero().health);
-    if (!room().phases.hittableEnemies().empty()) continue;
-    enemy().TakeCell(cell(1, 0));  // puts an enemy that has fled back into reach
-    enemy().setPosition(cell(1, 0).position());
-    room().playerUnit->range = 3;
-  }
-  EXPECT_EQ(lost[0], 50);
-  EXPECT_EQ(lost[2], 50) << "the hit that causes the bleeding should do its usual damage";
-  EXPECT_TRUE(enemy().escaping || lost[6] >= 10);
+  enemy().power = power;
+  const std::vector<int> lost = healthLostEachTime(hero(), 3, [&] { attackEnemy(); });
+  EXPECT_EQ(lost[0], power);
+  EXPECT_EQ(lost[2], power) << "the hit that causes the bleeding should do its usual damage";
+  EXPECT_TRUE(enemy().escaping) << "the assassin should flee while the hero is bleeding";
 
-  StatusEffects& statuses = room().statuses;
-  for (int step = 0; step < 9; ++step) statuses.Step();
-  EXPECT_FALSE(statuses.find(Status::bleeding, hero()));
-  for (int blow = 0; blow < 3; ++blow) enemy().EnemyAttack({});
-  EXPECT_TRUE(statuses.find(Status::bleeding, hero())) << "bleeding should be able to begin again";
+  advanceStatusEffects(9);
+  EXPECT_FALSE(room().statuses.find(Status::bleeding, hero())) << "the bleeding should have ended";
+  for (int hit = 0; hit < 3; ++hit) enemy().EnemyAttack({});
+  EXPECT_TRUE(room().statuses.find(Status::bleeding, hero())) << "bleeding should be able to begin again";
 }
 
 TEST_F(DungeonTest, poisonHurtsForThreePhasesAfterADelayOfOne) {
   drawRoom({"@."});
   enterDungeon();
-  StatusEffects& statuses = room().statuses;
-  const auto lostIn = [&](int steps) { return healthLostEachTime(hero(), steps, [&] { statuses.Step(); }); };
-  statuses.Harm(Status::poisoning, hero(), 7.9);
-  EXPECT_THAT(lostIn(5), ElementsAre(0, 7, 7, 7, 0));
+  room().statuses.Harm(Status::poisoning, hero(), 7.9);
+  const std::vector<int> lost = healthLostEachTime(hero(), 5, [&] { advanceStatusEffects(); });
+  EXPECT_THAT(lost, ElementsAre(0, 7, 7, 7, 0)) << "the damage should be rounded down";
+}
 
-  statuses.Harm(Status::poisoning, hero(), 5);
-  EXPECT_THAT(lostIn(2), ElementsAre(0, 5));
-  statuses.Harm(Status::poisoning, hero(), 2);
-  EXPECT_THAT(lostIn(4), ElementsAre(7, 7, 7, 0))
-      << "the poison should get stronger and last one step longer";
+TEST_F(DungeonTest, furtherPoisonAddsItsDamageAndLastsOnePhaseLonger) {
+  drawRoom({"@."});
+  enterDungeon();
+  const auto healthLostInPhases = [&](int phases) {
+    return healthLostEachTime(hero(), phases, [&] { advanceStatusEffects(); });
+  };
+  room().statuses.Harm(Status::poisoning, hero(), 5);
+  EXPECT_THAT(healthLostInPhases(2), ElementsAre(0, 5));
+  room().statuses.Harm(Status::poisoning, hero(), 2);
+  constexpr int both = 5 + 2;
+  EXPECT_THAT(healthLostInPhases(4), ElementsAre(both, both, both, 0));
 }
 
 TEST_F(DungeonTest, runIsLostIfPoisonKillsTheHeroAndTheLastEnemyAtOnce) {
@@ -61,8 +60,8 @@ TEST_F(DungeonTest, runIsLostIfPoisonKillsTheHeroAndTheLastEnemyAtOnce) {
     unit->health = 1;
     room().statuses.Harm(Status::poisoning, *unit, 5);
   }
-  for (int step = 0; step < 2; ++step) room().statuses.Step();
-  EXPECT_TRUE(mode().isEnded && room().enemyUnitsList.empty());
+  advanceStatusEffects(2);  // poison does no damage in the first phase
+  EXPECT_TRUE(mode().isEnded && room().enemyUnitsList.empty()) << "both should be dead";
   EXPECT_EQ(mode().battleResult, "defeat");
   wait(2);
   EXPECT_THAT(errors, testing::IsEmpty());
@@ -71,16 +70,18 @@ TEST_F(DungeonTest, runIsLostIfPoisonKillsTheHeroAndTheLastEnemyAtOnce) {
 TEST_F(DungeonTest, poisonThatKillsTheLastEnemyHurtsTheHeroOnce) {
   drawRoom({"@.k"});
   enterDungeon();
+  constexpr int poison = 5;
   enemy().health = 1;
   hero().health = 10;
   for (CardObjectUnitDungeon* unit : {&enemy(), &hero()}) {
-    room().statuses.Harm(Status::poisoning, *unit, 5);
+    room().statuses.Harm(Status::poisoning, *unit, poison);
   }
-  for (int step = 0; step < 2; ++step) room().statuses.Step();
+  advanceStatusEffects(2);  // poison does no damage in the first phase
   EXPECT_THAT(room().enemyUnitsList, testing::IsEmpty());
-  EXPECT_EQ(hero().health, 5);
+  EXPECT_EQ(hero().health, 10 - poison);
 }
 
+// Fear lasts for two phases of the hero.
 TEST_F(DungeonTest, fearTakesAwaySkillChargesUntilItEnds) {
   drawRoom({"@."});
   enterDungeon();
@@ -90,31 +91,38 @@ TEST_F(DungeonTest, fearTakesAwaySkillChargesUntilItEnds) {
   EXPECT_THAT(charges, ElementsAre(0, 0, 0, 0));
   charges[0] = 5;  // gained while the hero is afraid, and lost when that ends
   walkTo(1, 0);
-  EXPECT_FALSE(mode().skills.canArm(3));
+  EXPECT_FALSE(mode().skills.canArm(3)) << "the hero should still be afraid";
   walkTo(0, 0);
-  EXPECT_THAT(charges, ElementsAre(1, 2, 0, 3));
+  EXPECT_THAT(charges, ElementsAre(1, 2, 0, 3)) << "he should have his former charges again";
 }
 
-TEST_F(DungeonTest, armedSkillsCostAChargeInEachPhase) {
+TEST_F(DungeonTest, anArmedSkillCostsAChargeInEachPhase) {
+  drawRoom({"@."});
+  enterDungeon();
+  constexpr int usualBlockChance = 5, blockChanceWithSkill = 75;  // percent
+  mode().skills.skillsCharges[block] = 2;
+  mode().skills.PlayerActivateSkill(block);
+  EXPECT_EQ(hero().block, blockChanceWithSkill);
+  walkTo(1, 0);
+  EXPECT_EQ(hero().block, blockChanceWithSkill);
+  walkTo(0, 0);
+  EXPECT_EQ(hero().block, usualBlockChance) << "the skill should end with its last charge";
+}
+
+TEST_F(DungeonTest, aSkillThatIsDisarmedInTheSamePhaseCostsNothing) {
   drawRoom({"@."});
   enterDungeon();
   auto& skills = mode().skills;
-  skills.skillsCharges = {2, 0, 1, 0};
-  skills.PlayerActivateSkill(0);
-  EXPECT_EQ(hero().block, 75);
-  walkTo(1, 0);
-  EXPECT_EQ(hero().block, 75);
-  walkTo(0, 0);
-  EXPECT_EQ(hero().block, 5) << "the skill should end with its last charge";
-
+  skills.skillsCharges[survival] = 1;
   hero().health = 10;
-  skills.PlayerActivateSkill(2);
-  skills.PlayerActivateSkill();
-  EXPECT_EQ(skills.skillsCharges[2], 1) << "a skill that is disarmed in the same phase should cost nothing";
-  skills.PlayerActivateSkill(2);
+  skills.PlayerActivateSkill(survival);
+  skills.PlayerActivateSkill();  // disarms it
+  EXPECT_EQ(skills.skillsCharges[survival], 1);
+
+  skills.PlayerActivateSkill(survival);
   walkTo(1, 0);
-  EXPECT_EQ(hero().health, 10 + 50) << "the skill should heal a quarter of the hero's health";
-  EXPECT_EQ(skills.skillsCharges[2], 0);
+  EXPECT_EQ(hero().health, 10 + heroKnightHealth / 4) << "the skill should heal a quarter of his health";
+  EXPECT_EQ(skills.skillsCharges[survival], 0);
 }
 
 }  // namespace battle
