@@ -17,11 +17,12 @@ using testing::ElementsAre;
 class Motion : public testing::Test {
  protected:
   Motion() { loop.clock.setGametime(0); }
-  static std::shared_ptr<runtime::Image> makeBox() {
+  static std::shared_ptr<runtime::Image> makeBox() {  // 100 by 50, and opaque
     return std::make_shared<runtime::Image>(
         std::make_shared<runtime::Texture>(std::make_shared<runtime::Picture>(100, 50)));
   }
-  void frameAt(double seconds) {
+  // Runs a frame at this time of the game clock, which begins at 0.
+  void runFrameAt(double seconds) {
     loop.clock.setGametime(seconds);
     loop.enterFrame.dispatch(application.errors);
   }
@@ -34,24 +35,36 @@ class Motion : public testing::Test {
 TEST_F(Motion, tweensOfDifferentPropertiesRunIndependently) {
   const auto box = makeBox();
   Tweener tween(loop);
-  tween(*box, 1, core::easing::linear).alpha(0);
-  tween(*box, 100, core::easing::linear).width(300);
-  frameAt(0.5);
-  EXPECT_EQ(box->alpha, 0.5);
-  EXPECT_EQ(box->width(), 150);
-
-  tween(*box, 100).alpha(1);  // the running tween reverses, with its old speed and curve
-  frameAt(0.75);
-  EXPECT_EQ(box->alpha, 0.75);
-  frameAt(9);
-  EXPECT_EQ(box->alpha, 1);
+  tween(*box, /*unitsPerSecond=*/1, core::easing::linear).alpha(0);
+  tween(*box, /*unitsPerSecond=*/100, core::easing::linear).width(300);
+  runFrameAt(0.5);
+  EXPECT_EQ(box->alpha, 1 - 0.5 * 1);
+  EXPECT_EQ(box->width(), 100 + 0.5 * 100);
+  runFrameAt(9);
   EXPECT_EQ(box->width(), 300);
+}
 
-  tween(*box, 0.5).alpha(0);  // a new tween has its own speed and curve
-  box->x = 5;
-  frameAt(10);
-  EXPECT_EQ(box->alpha, 0.125);
-  EXPECT_THROW(tween(*box, 0).height(1), std::exception);
+TEST_F(Motion, tweenKeepsItsSpeedAndCurveUntilItEnds) {
+  const auto box = makeBox();
+  Tweener tween(loop);
+  tween(*box, /*unitsPerSecond=*/1, core::easing::linear).alpha(0);
+  runFrameAt(0.5);
+  tween(*box, /*unitsPerSecond=*/100).alpha(1);
+  runFrameAt(0.75);
+  EXPECT_EQ(box->alpha, 0.5 + 0.25 * 1) << "the running tween should reverse, with its old speed";
+  runFrameAt(9);
+  EXPECT_EQ(box->alpha, 1);
+
+  tween(*box, /*unitsPerSecond=*/0.5).alpha(0);  // takes two seconds
+  runFrameAt(10);
+  const double remaining = 0.5 * 0.5 * 0.5;  // at half the time, since the default curve is cubic
+  EXPECT_EQ(box->alpha, remaining) << "a new tween should have its own speed and curve";
+}
+
+TEST_F(Motion, tweenWithoutSpeedThrows) {
+  const auto box = makeBox();
+  Tweener tween(loop);
+  EXPECT_THROW(tween(*box, /*unitsPerSecond=*/0).height(1), std::exception);
 }
 
 TEST_F(Motion, objectMayBeDestroyedDuringItsTween) {
@@ -60,48 +73,68 @@ TEST_F(Motion, objectMayBeDestroyedDuringItsTween) {
     const auto box = makeBox();
     tween(*box).alpha(0);
   }
-  frameAt(1);
+  runFrameAt(1);  // shouldn't crash
 }
 
-// Four frames side by side, which take one second together. The second and the fourth are drawn an eighth of
-// a frame further right.
+// Describes four frames of 128 by 64 side by side, which take one second together. The second and the fourth
+// are drawn an eighth of a frame further right.
 constexpr std::string_view sideBySide = "q:Zf,(LvC<zA7kiK7r<kJx<1ER5V#?z?oBGi$dHqE0nCb7ItUu$4d";
 
-TEST_F(Motion, spriteAnimationShowsTheFrameThatIsDue) {
-  const auto sheet = std::make_shared<runtime::Texture>(std::make_shared<runtime::Picture>(512, 64));
-  SpriteAnimation sprite(loop.clock, {sheet}, sideBySide);
+class Sprites : public Motion {
+ protected:
+  const runtime::TexturePtr sheet =  // transparent
+      std::make_shared<runtime::Texture>(std::make_shared<runtime::Picture>(4 * 128, 64));
+  SpriteAnimation sprite{loop.clock, {sheet}, sideBySide};
+  const runtime::Rectangle firstFrame{0, 0, 128, 64}, secondFrame{128, 0, 128, 64};  // on the sheet
+};
+
+TEST_F(Sprites, spriteAnimationShowsTheFrameThatIsDue) {
   EXPECT_EQ(sprite.duration(), 1);
-  sprite.update(100, 100);
-  EXPECT_EQ(sprite.texture->region(), (runtime::Rectangle{0, 0, 128, 64}));
-  EXPECT_EQ(sprite.position(), (runtime::Point{36, 68}));
+  sprite.update(/*center_x=*/100, /*center_y=*/100);
+  EXPECT_EQ(sprite.texture->region(), firstFrame);
+  EXPECT_EQ(sprite.position(), (runtime::Point{100 - 128 / 2, 100 - 64 / 2}));
 
   sprite.playback.start(0, core::Playback::PINGPONG);
   loop.clock.setGametime(0.4);
   sprite.update(100, 100);
-  EXPECT_EQ(sprite.texture->region(), (runtime::Rectangle{128, 0, 128, 64}));
-  EXPECT_EQ(sprite.position(), (runtime::Point{52, 68}));
-  EXPECT_EQ(sprite.currentFrameTexCoords(), (runtime::Rectangle{0.25, 0, 0.25, 1}));
-  EXPECT_EQ(sprite.currentFrameOffset(), (runtime::Point{0.125, 0}));
+  EXPECT_EQ(sprite.texture->region(), secondFrame);
+  EXPECT_EQ(sprite.position(), (runtime::Point{100 - 128 / 2 + 128 / 8, 100 - 64 / 2}));
+  EXPECT_EQ(sprite.currentFrameTexCoords(), (runtime::Rectangle{0.25, 0, 0.25, 1}))
+      << "the second quarter of the sheet";
+  EXPECT_EQ(sprite.currentFrameOffset(), (runtime::Point{1 / 8., 0}));
+
   sprite.playback.stop();
   loop.clock.setGametime(0.9);
-  const auto second = sprite.texture;
+  const auto textureWhenStopped = sprite.texture;
   sprite.update(100, 100);
-  EXPECT_EQ(sprite.texture, second);
-  EXPECT_EQ(sprite.extractCurrentFrameOutputRect({0, 0, 128, 64}).x, 16);
-  sprite.update(100, 100, runtime::Point(256, 128));
-  EXPECT_EQ(sprite.position(), (runtime::Point{4, 36})) << "its offset grows with the frame's size";
+  EXPECT_EQ(sprite.texture, textureWhenStopped) << "a stopped animation should stay on its frame";
+  EXPECT_EQ(sprite.extractCurrentFrameOutputRect({0, 0, 128, 64}).x, 128 / 8);
+  sprite.update(100, 100, /*frame_size=*/runtime::Point(256, 128));
+  EXPECT_EQ(sprite.position(), (runtime::Point{100 - 256 / 2 + 256 / 8, 100 - 128 / 2}))
+      << "the frame's offset should grow with its size";
+}
 
+TEST_F(Sprites, newInstanceOfASpriteHasItsOwnTime) {
+  sprite.playback.start(0);
+  loop.clock.setGametime(0.9);
+  sprite.update();  // shows its last frame
   const auto instance = sprite.makeInstance();
   instance->playback.start(0.9);
   instance->update(64, 32);
-  EXPECT_EQ(instance->texture->region().x, 0) << "a new instance has its own time";
-  EXPECT_FALSE(instance->hitTest({10, 10}));
-  sheet->picture()->fill(10, 10, 1, 1, 0xFF000000);
-  EXPECT_TRUE(instance->hitTest({10, 10}));
-  EXPECT_FALSE(instance->hitTest({200, 10}));
+  EXPECT_EQ(instance->texture->region().x, firstFrame.x);
+}
 
+TEST_F(Sprites, spriteIsOnlyHitWhereItIsVisible) {
+  sprite.update(128 / 2, 64 / 2);  // its corner is now at (0, 0)
+  EXPECT_FALSE(sprite.hitTest({10, 10})) << "the picture is still transparent";
+  sheet->picture()->fill(10, 10, 1, 1, 0xFF000000);
+  EXPECT_TRUE(sprite.hitTest({10, 10}));
+  EXPECT_FALSE(sprite.hitTest({200, 10})) << "the point is outside the frame";
+}
+
+TEST_F(Sprites, picturesThatDontMatchTheirDescriptionThrow) {
   EXPECT_THROW(SpriteAnimation(loop.clock, {sheet, sheet}, sideBySide), std::runtime_error)
-      << "four pictures are needed";
+      << "the four frames need one picture or four";
   EXPECT_THROW(SpriteAnimation(loop.clock, {nullptr}, sideBySide), std::runtime_error);
   EXPECT_THROW(SpriteAnimation(loop.clock, {sheet}, "broken"), std::runtime_error);
 }
@@ -113,60 +146,69 @@ class Sounds : public Motion {
     application.turn();
   }
   SoundManager sounds{application};
-  runtime::SoundPtr click = runtime::Sound::load(application.file("assets/gui/sounds/gui_click.wav"));
+  runtime::SoundPtr click =  // takes less than a second
+      runtime::Sound::load(application.file("assets/gui/sounds/gui_click.wav"));
 };
 
 TEST_F(Sounds, soundsCountTowardsTheLimitUntilTheyEnd) {
-  std::vector<std::string> heard;
-  SoundOptions once{.max_concurrent = 1};
-  once.finish_callback = [&] {
-    heard.push_back("first");
+  std::vector<std::string> ended;
+  SoundOptions onlyOne{.max_concurrent = 1};
+  onlyOne.finish_callback = [&] {
+    ended.push_back("first");
     EXPECT_TRUE(sounds.Play(click, {.max_concurrent = 1})) << "the first one has ended";
   };
-  EXPECT_TRUE(sounds.Play(click, once));
-  EXPECT_FALSE(sounds.Play(click, once));
+  EXPECT_TRUE(sounds.Play(click, onlyOne));
+  EXPECT_FALSE(sounds.Play(click, onlyOne)) << "the first one is still playing";
   EXPECT_THROW(sounds.PlayMusic(click), std::exception) << "the same sound is already played as an effect";
   runFrameAfter(1s);
-  EXPECT_THAT(heard, ElementsAre("first"));
-  runFrameAfter(1s);
-
-  const auto closed = sounds.PlayMusic(click, 1, 5, [&] { heard.push_back("closed"); });
-  sounds.CloseChannel(closed);
-  sounds.CloseChannel(closed);
-  const auto terminated = sounds.PlayMusic(click, 1, 5, [&] { heard.push_back("terminated"); });
-  sounds.TerminateChannel(terminated);
-  runFrameAfter(1s);
-  EXPECT_THAT(heard, ElementsAre("first", "closed"));
-  EXPECT_THROW(sounds.SetChannelVolume(terminated, 0.5), std::exception);
-  EXPECT_FALSE(sounds.Play("none")) << "a missing sound is ignored";
+  EXPECT_THAT(ended, ElementsAre("first"));
 }
 
+TEST_F(Sounds, closedSoundsCallBackOnceAndTerminatedSoundsDont) {
+  std::vector<std::string> calledBack;
+  const int repeats = 5;
+  const auto closed = sounds.PlayMusic(click, 1, repeats, [&] { calledBack.push_back("closed"); });
+  sounds.CloseChannel(closed);
+  sounds.CloseChannel(closed);
+  const auto terminated = sounds.PlayMusic(click, 1, repeats, [&] { calledBack.push_back("terminated"); });
+  sounds.TerminateChannel(terminated);
+  runFrameAfter(1s);
+  EXPECT_THAT(calledBack, ElementsAre("closed"));
+  EXPECT_THROW(sounds.SetChannelVolume(terminated, 0.5), std::exception) << "the sound has ended";
+}
+
+TEST_F(Sounds, missingSoundsAreIgnored) { EXPECT_FALSE(sounds.Play("none")); }
+
+// Effects and music have separate master volumes, by which the volume of each sound is multiplied.
 TEST_F(Sounds, soundsFollowTheVolumeOfTheirKind) {
   sounds.set_master_sound_volume(0);
-  const auto effect = sounds.Play(click), bell = sounds.Play(click, {.enforce_volume = true});
+  const auto effect = sounds.Play(click), enforcedEffect = sounds.Play(click, {.enforce_volume = true});
   const auto music =
       sounds.PlayMusic(runtime::Sound::load(application.file("assets/gui/sounds/gong.wav")), 0.4);
   EXPECT_EQ(effect->channel->volume(), 0);
-  EXPECT_EQ(bell->channel->volume(), 1);
+  EXPECT_EQ(enforcedEffect->channel->volume(), 1) << "it should be audible even if effects are switched off";
+
   sounds.set_master_music_volume(0.5);
-  EXPECT_EQ(music->channel->volume(), 0.2);
-  EXPECT_EQ(bell->channel->volume(), 1);
+  EXPECT_EQ(music->channel->volume(), 0.4 * 0.5);
+  EXPECT_EQ(enforcedEffect->channel->volume(), 1) << "the volume of music shouldn't change effects";
   sounds.SetChannelVolume(music, 1);
-  EXPECT_EQ(music->channel->volume(), 0.5);
+  EXPECT_EQ(music->channel->volume(), 1 * 0.5);
   sounds.set_master_sound_volume(0.5);
-  EXPECT_EQ(bell->channel->volume(), 0.5);
-  sounds.Reset(false, true);
+  EXPECT_EQ(enforcedEffect->channel->volume(), 0.5) << "later changes should affect it like other effects";
+
+  sounds.Reset(/*sound=*/false, /*music=*/true);
   EXPECT_FALSE(music->channel->playing());
   EXPECT_TRUE(effect->channel->playing());
 }
 
+// There are three recordings of the click, which are played in turn.
 TEST_F(Sounds, frequentSoundsAlternateBetweenTheirVersions) {
   const auto first = sounds.Play("gui_click"), second = sounds.Play("gui_click"),
-             third = sounds.Play("gui_click"), again = sounds.Play("gui_click");
-  ASSERT_TRUE(first && second && third && again);
+             third = sounds.Play("gui_click"), fourth = sounds.Play("gui_click");
+  ASSERT_TRUE(first && second && third && fourth);
   EXPECT_NE(first->sound, second->sound);
   EXPECT_NE(second->sound, third->sound);
-  EXPECT_EQ(first->sound, again->sound);
+  EXPECT_EQ(first->sound, fourth->sound);
   EXPECT_EQ(sounds.Play("gong")->sound, sounds.Play("gong")->sound) << "the gong has only one version";
 }
 
