@@ -16,90 +16,93 @@ using testing::ElementsAre;
 using testing::IsEmpty;
 
 struct ButtonTest : HudTest {
-  UIButton* add() {
+  static constexpr runtime::Point place{640, 360};  // the middle of the screen
+  std::vector<std::string> calls;                   // of the button's callbacks: "tap" or "long"
+
+  UIButton* addButton() {
     startBattle();
-    auto* button = game().make<UIButton>(640, 360, game().texture("btn_sound"));
+    auto* button = game().make<UIButton>(place.x, place.y, game().texture("btn_sound"));
     button->callback = [this] { calls.push_back("tap"); };
     return gui().Add(button);
   }
-  std::vector<std::string> calls;
+  UIButton* addButtonWithLongPress() {
+    UIButton* button = addButton();
+    button->delayedCallback = [this] { calls.push_back("long"); };
+    return button;
+  }
 };
 
 TEST_F(ButtonTest, buttonReactsToItsReleaseHoweverLongItWasHeld) {
-  UIButton* button = add();
-  application.stage.press({640, 360});
+  UIButton* button = addButton();
+  application.stage.press(place);
   runFrame();
   runFrame();
   EXPECT_GT(button->scaleX, 1) << "the button should grow at once";
-  application.stage.release({640, 360});
+  application.stage.release(place);
   wait(0.05);
-  hold({640, 360}, 3);
+  hold(place, 3);
   EXPECT_THAT(calls, ElementsAre("tap", "tap"));
   wait(0.3);
-  EXPECT_EQ(button->scaleX, 1);
+  EXPECT_EQ(button->scaleX, 1) << "the button should have its usual size again";
 }
 
 TEST_F(ButtonTest, buttonDistinguishesTapsFromLongPresses) {
-  add()->delayedCallback = [this] { calls.push_back("long"); };
-  hold({640, 360}, 0.1);
+  addButtonWithLongPress();
+  hold(place, 0.1);
   EXPECT_THAT(calls, ElementsAre("tap"));
-  hold({640, 360}, 0.5);  // too long for a tap, but too short for a long press
+  hold(place, 0.5);  // too long for a tap, but too short for a long press
   wait(2);
   EXPECT_THAT(calls, ElementsAre("tap"));
-  hold({640, 360}, 1.5);
+  hold(place, 1.5);
   EXPECT_THAT(calls, ElementsAre("tap", "long"));
 }
 
 // If a finger touches the button at the end of a long frame, the length of that frame must not count as
 // pressing.
 TEST_F(ButtonTest, longFrameDoesNotTurnATapIntoALongPress) {
-  add()->delayedCallback = [this] { calls.push_back("long"); };
-  for (const bool down : {true, false}) {
-    down ? application.stage.press({640, 360}) : application.stage.release({640, 360});
-    clock->advance(300);
-    application.turn();
-  }
+  addButtonWithLongPress();
+  const double longFrame = 300;  // milliseconds; a tap may take 200
+  application.stage.press(place);
+  runFrame(longFrame);
+  application.stage.release(place);
+  runFrame(longFrame);
   EXPECT_THAT(calls, ElementsAre("tap"));
 }
 
 TEST_F(ButtonTest, triggerButtonSwitchesOnAndOff) {
-  UIButton* button = add();
+  UIButton* button = addButton();
   button->isTrigger = true;
-  const auto release = [&](bool byOther = false) {
-    button->Released(true, byOther);
-    return button->isTriggered;
-  };
-  EXPECT_TRUE(release());
-  EXPECT_FALSE(release());
-  EXPECT_TRUE(release());
+  button->Released();
+  EXPECT_TRUE(button->isTriggered);
+  button->Released();
+  EXPECT_FALSE(button->isTriggered);
+  button->Released();
+  EXPECT_TRUE(button->isTriggered);
   EXPECT_EQ(calls.size(), 2u) << "switching off shouldn't call back";
+
+  // Of several switchable buttons, one is always on, until another one switches it off.
   button->isSwitchable = true;
-  EXPECT_TRUE(release());
-  EXPECT_FALSE(release(true));
+  button->Released();
+  EXPECT_TRUE(button->isTriggered);
+  button->Released(/*callCallback=*/true, /*byOtherButton=*/true);
+  EXPECT_FALSE(button->isTriggered);
   EXPECT_EQ(calls.size(), 2u);
 }
 
+// The player has selected a card, and the dimmed pass button covers a free cell for it.
 TEST_F(HudTest, tapsOnABlockedButtonDoNotReachTheBoard) {
   startBattle();
-  auto& tools = *gui().GetWindow<WindowTools>();
-  ASSERT_FALSE(tools.canPass());
+  ASSERT_FALSE(gui().GetWindow<WindowTools>()->canPass());
   hand().SelectCard(hand().list[0]);
-
-  // Moves the board so that a free cell is behind the dimmed button.
-  const runtime::Point pass{640 + 200, 720 - 50};
   CardCell& cell = *game().scene.unitCells[0];
-  const auto moveBoard = [&] {
-    const runtime::Point behind = pass * (1 / game().scene.zoom);
-    cell.setPosition(behind - runtime::Point{double(game().scene.worldX()), double(game().scene.worldY())} *
-                                  (1 / game().scene.zoom));
-  };
-  moveBoard();
-  tap(pass);
+  cell.setPosition(game().scene.toWorld(passButton));
+
+  tap(passButton);
   EXPECT_EQ(cell.childCard, nullptr);
   EXPECT_TRUE(game().mode->isPlayerTurn);
 
   gui().CloseWindow<WindowTools>();
-  tap(pass);
+  tap(passButton);
   EXPECT_NE(cell.childCard, nullptr) << "without the button, the same tap should play the card";
 }
 
@@ -107,69 +110,78 @@ TEST_F(HudTest, tapsOnABlockedButtonDoNotReachTheBoard) {
 
 TEST_F(HudTest, toolBarWorksWhileASpecialCardDarkensTheScreen) {
   startBattle();
-  const runtime::Point sound = middleOf(gui().GetWindow<WindowTools>()->childAt(3));
-  const bool before = game().isSoundsOn();
+  const int indexOfSound = 3;  // after the two zoom buttons and the retreat button
+  const runtime::Point soundButton = middleOf(gui().GetWindow<WindowTools>()->childAt(indexOfSound));
+  const bool wasSoundOn = game().isSoundsOn();
   gui().DarkenScreen();
   wait(0.5);
-  tap(sound);
-  EXPECT_NE(game().isSoundsOn(), before);
+  tap(soundButton);
+  EXPECT_NE(game().isSoundsOn(), wasSoundOn);
 }
 
 TEST_F(HudTest, passButtonWorksOnceAndOnlyWhenPassingIsAllowed) {
   startBattle();
   auto& tools = *gui().GetWindow<WindowTools>();
   tools.UnblockPass();
-  EXPECT_FALSE(tools.canPass());
+  EXPECT_FALSE(tools.canPass()) << "passing should only be allowed after some turns";
   game().mode->turnsForPass = 2;
   tools.UnblockPass();
-  application.stage.press(middleOf(*hand().list[0]));  // drags a card, which mustn't press the button
+
+  // Dragging a card onto the button must not press it.
+  application.stage.press(middleOf(*hand().list[0]));
   wait(0.1);
   application.stage.move(passButton);
   wait(0.1);
   application.stage.release(passButton);
   wait(0.1);
   EXPECT_TRUE(game().mode->isPlayerTurn);
+
   tap(passButton);
   EXPECT_FALSE(game().mode->isPlayerTurn);
   EXPECT_FALSE(tools.canPass());
 }
 
+// At first, the zoom fits the board into the screen. A step is a factor of 1.5.
 TEST_F(HudTest, zoomButtonsAllowOneStepInEachDirectionFromTheFittingZoom) {
   startBattle();
   const double fitting = game().scene.zoom;
-  const runtime::Point in{440, 670}, out{540, 670};
+  const runtime::Point zoomIn{440, 670}, zoomOut{540, 670};  // buttons
+  const double near = 1.5, far = 1 / 1.5;                    // relative to the fitting zoom
   struct Step {
     runtime::Point button;
-    double zoom;
+    double zoomAfterwards;
   };
-  for (const Step& step : {Step{in, 1.5}, {in, 1.5}, {out, 1}, {out, 1 / 1.5}, {out, 1 / 1.5}, {in, 1}}) {
+  for (const Step& step :
+       {Step{zoomIn, near}, {zoomIn, near}, {zoomOut, 1}, {zoomOut, far}, {zoomOut, far}, {zoomIn, 1}}) {
     gui().GetWindow<WindowTools>()->UnblockZoom();  // called by each move of a replay, too
     tap(step.button);
     wait(3);
-    EXPECT_NEAR(game().scene.zoom / fitting, step.zoom, 0.01);
+    EXPECT_NEAR(game().scene.zoom / fitting, step.zoomAfterwards, 0.01);
   }
 }
 
 // Questions
 
+// The player has just cancelled a retreat when the battle ends.
 TEST_F(HudTest, resultIsReportedOnceEvenAfterACancelledRetreat) {
   startBattle();
-  gui().GetWindow<WindowTools>()->Surrender();
+  gui().GetWindow<WindowTools>()->Surrender();  // asks for confirmation
   wait(1.5);
   tap(noButton);
   ASSERT_TRUE(gui().HasWindow<WindowPlask>()) << "the question should still be flying out";
   sentCommands.clear();
   game().mode->Endgame("victory");
   wait(2);
-  ASSERT_EQ(gui().GetWindows<WindowPlask>().size(), 1u);
+  ASSERT_EQ(gui().GetWindows<WindowPlask>().size(), 1u) << "only the result should be open";
   tap(closeButton);
   wait(10);
   EXPECT_THAT(sentCommands, ElementsAre("localsession.finish"));
 }
 
+// The battle is won while the player is asked whether to retreat.
 TEST_F(HudTest, aBattleThatIsWonCantBeGivenUp) {
   startBattle();
-  gui().GetWindow<WindowTools>()->Surrender();
+  gui().GetWindow<WindowTools>()->Surrender();  // asks for confirmation
   wait(1.5);
   sentCommands.clear();
   game().mode->Endgame("victory");
@@ -182,15 +194,17 @@ TEST_F(HudTest, aBattleThatIsWonCantBeGivenUp) {
 TEST_F(HudTest, playerRetreatsAfterConfirmingTheQuestion) {
   startBattle();
   auto& tools = *gui().GetWindow<WindowTools>();
-  tools.Surrender();
+  tools.Surrender();  // asks for confirmation
   tools.Surrender();  // as if the player had pressed the back key again
-  EXPECT_EQ(gui().GetWindows<WindowPlask>().size(), 1u);
+  EXPECT_EQ(gui().GetWindows<WindowPlask>().size(), 1u) << "there should be only one question";
   sentCommands.clear();
   wait(1.5);
   tap(yesButton);
   EXPECT_THAT(sentCommands, ElementsAre("localsession.retreat"));
 }
 
+// The lobby draws the names of players as pictures. The replay has a single move: the player skips the first
+// turn.
 TEST_F(HudTest, restartedReplayShowsItsNamesAndEndsWithTheBackKey) {
   session.gameplayImages["my_name"] = std::make_shared<runtime::Picture>(90, 30);
   session.replayContent =
@@ -205,20 +219,22 @@ TEST_F(HudTest, restartedReplayShowsItsNamesAndEndsWithTheBackKey) {
                       {"result", "P1_VICTORY"},
                       {"log", "1,0,skip"}});
   startBattle("replay");
-  const runtime::Point play{690, 670}, restart{790, 670};
-  tap(play);
-  EXPECT_FALSE(game().mode->isPlayerTurn);
+  const runtime::Point playButton{690, 670}, restartButton{790, 670};
+  tap(playButton);
+  EXPECT_FALSE(game().mode->isPlayerTurn) << "the move should have been played";
   wait(5);
-  gui().CloseWindow<WindowPlask>();  // closes the box with the result
-  tap(restart);
+  gui().CloseWindow<WindowPlask>();  // with the result
+
+  tap(restartButton);
   wait(1.5);
   tap(yesButton);
   ASSERT_TRUE(waitUntil([this] { return game().mode && game().mode->turnsTotal == 1; }));
   EXPECT_TRUE(game().mode->isPlayerTurn);
   EXPECT_TRUE(dynamic_cast<runtime::Image*>(gui().myName->children().back().get()))
       << "the name should be the lobby's picture";
+
   sentCommands.clear();
-  gui().GetWindow<WindowTools>()->Surrender();
+  gui().GetWindow<WindowTools>()->Surrender();  // called for the back key
   wait(1.5);
   tap(yesButton);
   EXPECT_THAT(sentCommands, ElementsAre("localsession.finish"));

@@ -11,36 +11,43 @@ struct DeveloperTest : HudTest {
   DeveloperTest() : HudTest(true) {}
 };
 
+// The window shows all cards as tiles, with buttons to upgrade them. It covers the battle and stops the
+// clock.
 TEST_F(DeveloperTest, developersCanReplaceTheSelectedCardByAnUpgradedOne) {
   startBattle();
   CardObject* selected = hand().list[2];
   hand().SelectCard(selected);
-  gui().OpenWindow<WindowDebugCardSetter>(0);
+  const int player = 0, enemy = 1;  // whose card is replaced
+  gui().OpenWindow<WindowDebugCardSetter>(player);
   wait(0.1);
   EXPECT_FALSE(gui().turnTime->turnTimer.running());
 
-  const CardInfo& first = *game().cards.CARDS_UNITS[0];
-  const runtime::Point tile{375, 200}, plus = tile + runtime::Point{65, -65};
-  tap(plus);
-  tap(plus);
-  tap(tile);
+  const CardInfo& firstCard = *game().cards.CARDS_UNITS[0];
+  const runtime::Point firstTile{375, 200}, upgradeButton = firstTile + runtime::Point{65, -65};
+  const runtime::Point closeWindowButton{60, 700};
+  const int upgrades = 2;
+  for (int i = 0; i < upgrades; ++i) tap(upgradeButton);
+  tap(firstTile);
   EXPECT_EQ(hand().list.size(), 6u);
-  EXPECT_EQ(selected->parentHub, nullptr);
-  const auto& card = dynamic_cast<const CardObjectUnit&>(*hand().list.back());
-  EXPECT_EQ(card.cardInfo, &first);
-  EXPECT_EQ(card.level, 3);
-  for (int i = 0; i < 4; ++i) EXPECT_EQ(card.params[i], first.params[i] == 0 ? 0 : first.params[i] + 2);
+  EXPECT_EQ(selected->parentHub, nullptr) << "the selected card should have left the hand";
+  const auto& newCard = dynamic_cast<const CardObjectUnit&>(*hand().list.back());
+  EXPECT_EQ(newCard.cardInfo, &firstCard);
+  EXPECT_EQ(newCard.level, 1 + upgrades);
+  for (int i = 0; i < 4; ++i) {
+    const int usualCorner = firstCard.params[i];
+    EXPECT_EQ(newCard.params[i], usualCorner == 0 ? 0 : usualCorner + upgrades);
+  }
 
-  tap({60, 700});
+  tap(closeWindowButton);
   EXPECT_FALSE(gui().HasWindow<WindowDebugCardSetter>());
   EXPECT_TRUE(gui().turnTime->turnTimer.running());
 
   // No card is selected in the enemy's hand, so none is replaced.
-  const auto enemys = enemyHand().list;
-  gui().OpenWindow<WindowDebugCardSetter>(1);
+  const auto enemysCards = enemyHand().list;
+  gui().OpenWindow<WindowDebugCardSetter>(enemy);
   wait(0.1);
-  tap(tile);
-  EXPECT_EQ(enemyHand().list, enemys);
+  tap(firstTile);
+  EXPECT_EQ(enemyHand().list, enemysCards);
 }
 
 }  // namespace

@@ -16,9 +16,11 @@ namespace {
 using testing::IsEmpty;
 
 struct HandTest : HudTest {
+  CardCell* middleCell() { return game().scene.unitCells[4]; }  // of 3 x 3 cells
+
   // Checks that the hand, its owner's list of card ids and the cards' places in the hand agree, and that no
   // card is lost or duplicated.
-  void expectInStep(std::size_t cards) {
+  void expectConsistentHand(std::size_t cardsInHandAndDeck) {
     const auto& ids = *hand().owner->hand;
     ASSERT_EQ(ids.size(), hand().list.size());
     for (std::size_t i = 0; i < ids.size(); ++i) {
@@ -28,44 +30,51 @@ struct HandTest : HudTest {
     }
     std::size_t total = ids.size();
     for (const auto& kind : hand().owner->DECK) total += kind.size();
-    EXPECT_EQ(total, cards);
+    EXPECT_EQ(total, cardsInHandAndDeck);
   }
 };
 
 TEST_F(HandTest, handAndDeckStayConsistentWhileCardsComeAndGo) {
   startBattle();
-  std::size_t cards = 13;  // number of cards in the deck and the hand
-  expectInStep(cards);
+  std::size_t cardsInHandAndDeck = 6 + 7;
+  expectConsistentHand(cardsInHandAndDeck);
 
+  // A played card is replaced by one from the deck.
   CardObject* played = hand().list[2];
   hand().RemoveCard(played);
-  --cards;
-  expectInStep(cards);
+  --cardsInHandAndDeck;
+  expectConsistentHand(cardsInHandAndDeck);
   EXPECT_EQ(hand().list.size(), 6u);
   EXPECT_EQ(hand().lastAddedCard, hand().list.back());
   EXPECT_EQ(hand().lastAdded, hand().list.back()->name);
-  EXPECT_EQ(played->inHubID, -1);
+  EXPECT_EQ(played->inHubID, -1) << "the played card should have no place in the hand";
 
-  hand().RemoveCard(hand().list[0], true, "c_green_druid");
-  --cards;
+  // The caller can choose the new card.
+  hand().RemoveCard(hand().list[0], /*addNew=*/true, "c_green_druid");
+  --cardsInHandAndDeck;
   EXPECT_EQ(hand().lastAdded, "c_green_druid");
-  expectInStep(cards);
+  expectConsistentHand(cardsInHandAndDeck);
 
   hand().ReturnCardToDeck(hand().lastAddedCard);
   EXPECT_EQ(hand().list.size(), 5u);
-  expectInStep(cards);
-  const Corners corners{1, 2, 3, 4};
-  auto* added = hand().AddCard(game().cards.find("c_red_musketer"),
-                               {.instantlyPosition = true, .customParams = &corners});
-  expectInStep(++cards);  // one more than before, since this card came from the board, not from the deck
-  EXPECT_EQ(added->params, corners);
-  EXPECT_EQ(added->position(), hand().slot(5));
+  expectConsistentHand(cardsInHandAndDeck);
 
+  // A unit that returns from the board to the hand keeps its corners.
+  const Corners corners{1, 2, 3, 4};
+  auto* returned = hand().AddCard(game().cards.find("c_red_musketer"),
+                                  {.instantlyPosition = true, .customParams = &corners});
+  ++cardsInHandAndDeck;
+  expectConsistentHand(cardsInHandAndDeck);
+  EXPECT_EQ(returned->params, corners);
+  const int lastSlot = 5;
+  EXPECT_EQ(returned->position(), hand().slot(lastSlot));
+
+  // The played card is no longer in the hand, so this changes nothing.
   hand().RemoveCard(played);
   bool called = false;
   hand().ReturnCardToDeck(played, [&] { called = true; });
   EXPECT_TRUE(called);
-  expectInStep(cards);
+  expectConsistentHand(cardsInHandAndDeck);
 }
 
 TEST_F(HandTest, noDrawnCardIsReportedIfTheDeckIsEmpty) {
@@ -73,14 +82,17 @@ TEST_F(HandTest, noDrawnCardIsReportedIfTheDeckIsEmpty) {
   for (auto& kind : hand().owner->DECK) kind.clear();
   hand().RemoveCard(hand().list[0]);
   EXPECT_EQ(hand().lastAdded, "");
+
+  // Even the last card can be removed. Then there is nothing to select until a new one is added.
   while (!hand().list.empty()) hand().RemoveCard(hand().list[0]);
   EXPECT_EQ(hand().currentSelected, nullptr);
   hand().SelectCard();
-  expectInStep(0);
+  expectConsistentHand(0);
   ASSERT_TRUE(hand().AddCard(game().cards.find("c_red_knight")));
-  expectInStep(1);
+  expectConsistentHand(1);
 }
 
+// The session deals eight cards. In the mode "mortal", played cards aren't replaced.
 TEST_F(HandTest, handHoldsSixCardsAtMostAndShrinksIfCardsAreNotReplaced) {
   session.my_hand.push_back("c_red_knight");
   session.my_hand.push_back("c_blue_titan");
@@ -93,100 +105,98 @@ TEST_F(HandTest, handHoldsSixCardsAtMostAndShrinksIfCardsAreNotReplaced) {
 
 TEST_F(HandTest, aDrawnCardFliesInFromTheTop) {
   startBattle();
-  hand().RemoveCard(hand().list[0]);
+  hand().RemoveCard(hand().list[0]);  // draws another one
   const CardObject& drawn = *hand().lastAddedCard;
   EXPECT_LT(drawn.y, 50);
   wait(2);
-  EXPECT_EQ(drawn.position(), hand().slot(5));
+  const int lastSlot = 5;
+  EXPECT_EQ(drawn.position(), hand().slot(lastSlot));
 }
 
 TEST_F(HandTest, longPressOnACardWorksEvenIfTheOpponentsTurnBegins) {
   startBattle();
   application.stage.press(placeOf(*hand().list[1]));
   wait(0.3);
-  enemyHand().Unlock();
-  wait(0.3);
+  enemyHand().Unlock();  // called when the opponent's turn begins
+  wait(0.3);             // a long press takes half a second
   EXPECT_TRUE(gui().HasWindow<WindowCardDescription>());
 }
 
+// An offering costs a point of health, so it can't be played with the last one.
 TEST_F(HandTest, unlockingTheHandEnablesOnlyPlayableCards) {
   startBattle();
-  const auto playable = [&] {
+  const auto playableCards = [&] {
     std::string marks;
     for (const CardObject* card : hand().list) marks += card->canBePlaced ? '+' : '-';
     return marks;
   };
   struct Case {
-    int health;
-    bool unitsOnly;
-    int single;
-    // Which cards are playable: "+" or "-" for three units, a spell, a weapon and the offering.
-    const char* playable;
+    int health = 3;
+    bool unitsOnly = false;
+    int onlyIndex = -1;    // of a single card to unlock; -1: all cards
+    const char* playable;  // "+" or "-" for three units, a spell, a weapon and the offering
   };
-  for (const Case& c : {Case{3, false, -1, "++++++"},
-                        {3, true, -1, "+++---"},
-                        {1, false, -1, "+++++-"},
-                        {3, false, 3, "---+--"},
-                        {1, false, 5, "------"},
-                        {3, false, 9, "------"}}) {
+  for (const Case& c : {Case{.playable = "++++++"},
+                        {.unitsOnly = true, .playable = "+++---"},
+                        {.health = 1, .playable = "+++++-"},
+                        {.onlyIndex = 3, .playable = "---+--"},
+                        {.health = 1, .onlyIndex = 5, .playable = "------"},
+                        {.onlyIndex = 9, .playable = "------"}}) {
     hand().Block();
-    EXPECT_EQ(playable(), "------");
+    EXPECT_EQ(playableCards(), "------");
     game().user.health = c.health;
-    hand().Unlock(c.unitsOnly, c.single);
-    EXPECT_EQ(playable(), c.playable);
+    hand().Unlock(c.unitsOnly, c.onlyIndex);
+    EXPECT_EQ(playableCards(), c.playable);
   }
 }
 
 TEST_F(HandTest, aTappedCardGoesToTheTappedCell) {
   startBattle();
   CardObject* card = hand().list[1];
-  CardCell* cell = game().scene.unitCells[4];
+  CardCell* cell = middleCell();
   tap(*card);
   EXPECT_EQ(hand().currentSelected, card);
-  EXPECT_TRUE(cell->isGlowed());
+  EXPECT_TRUE(cell->isGlowed()) << "free cells should light up";
   enemyHand().SelectCard(enemyHand().list[3]);
-  EXPECT_EQ(enemyHand().currentSelected, nullptr);
+  EXPECT_EQ(enemyHand().currentSelected, nullptr) << "the opponent's cards can't be selected";
   tap(*cell);
   wait(1);
   EXPECT_EQ(cell->childCard, card);
-  expectInStep(12);
+  const std::size_t cardsInHandAndDeck = 6 + 7, playedCards = 1;
+  expectConsistentHand(cardsInHandAndDeck - playedCards);
 }
 
+// The first card of the hand is selected, so a tap on a cell would play it there.
 TEST_F(HandTest, onlyATapOnTheCellItselfPlaysTheCard) {
   startBattle();
-  CardCell* cell = game().scene.unitCells[4];
-  const auto place = [&] { return placeOf(*cell); };
-  hold(place(), 0.6);  // too long for a tap, like a resting thumb
-  const runtime::Point start = place();
-  application.stage.press(start);
-  wait(0.05);
-  application.stage.move(start + runtime::Point{30, 0});
-  wait(0.05);
-  application.stage.release(start + runtime::Point{30, 0});
-  wait(1);
-  EXPECT_GT(place().x, start.x) << "the board should follow the finger";
+  CardCell* cell = middleCell();
+  hold(placeOf(*cell), 0.6);  // too long for a tap, like a resting thumb
 
-  // A button that the lobby lays over the battle
-  auto& button = application.stage.make<runtime::Shape>().rectangle({place().x - 20, place().y - 20, 40, 40});
-  tap(place());
+  const runtime::Point start = placeOf(*cell);
+  drag(start, start + runtime::Point{30, 0});
+  wait(1);
+  EXPECT_GT(placeOf(*cell).x, start.x) << "the board should follow the finger";
+
+  // A button that the lobby lays over the battle takes the tap.
+  const runtime::Point place = placeOf(*cell);
+  auto& button = application.stage.make<runtime::Shape>().rectangle({place.x - 20, place.y - 20, 40, 40});
+  tap(*cell);
   wait(1);
   EXPECT_EQ(cell->childCard, nullptr);
+
   button.removeFromParent();
-  hold(place(), 0.4);
+  hold(placeOf(*cell), 0.4);  // still short enough for a tap
   wait(1);
   EXPECT_NE(cell->childCard, nullptr);
 }
 
 TEST_F(HandTest, aFingerThatSlipsOffTheCellStillPlaysTheCardThere) {
   startBattle();
-  CardCell* cell = game().scene.unitCells[4];
-  runtime::Point beside = placeOf(*cell);
-  while (cell->HitTest(int(beside.x), int(beside.y))) ++beside.x;
-  application.stage.press(beside - runtime::Point{5, 0});
-  wait(0.05);
-  application.stage.move(beside + runtime::Point{5, 0});
-  wait(0.05);
-  application.stage.release(beside + runtime::Point{5, 0});
+  CardCell* cell = middleCell();
+  runtime::Point edge = placeOf(*cell);
+  while (cell->HitTest(int(edge.x), int(edge.y))) ++edge.x;
+  const runtime::Point inside = edge - runtime::Point{5, 0}, outside = edge + runtime::Point{5, 0};
+  drag(inside, outside);
   wait(1);
   EXPECT_NE(cell->childCard, nullptr);
 }
@@ -195,8 +205,9 @@ TEST_F(HandTest, aFingerThatSlipsOffTheCellStillPlaysTheCardThere) {
 TEST_F(HandTest, cardsCanBePlayedWhileAThumbRestsOnTheScreen) {
   startBattle();
   CardObject* card = hand().list[2];
-  CardCell* cell = game().scene.unitCells[4];
-  application.stage.press({1270, 360}, 1);
+  CardCell* cell = middleCell();
+  const int restingThumb = 1;
+  application.stage.press({1270, 360}, restingThumb);
   wait(0.3);
   tap(*card);
   EXPECT_EQ(hand().currentSelected, card);
@@ -205,73 +216,82 @@ TEST_F(HandTest, cardsCanBePlayedWhileAThumbRestsOnTheScreen) {
   EXPECT_EQ(cell->childCard, card);
 }
 
+// Two fingers zoom the board by moving apart. The first one begins on a free cell.
 TEST_F(HandTest, twoFingersOnTheBoardPlayNoCard) {
   startBattle();
-  const runtime::Point one = placeOf(*game().scene.unitCells[4]), other = one + runtime::Point{60, 60};
-  application.stage.press(one, 1);
+  const int first = 1, second = 2;
+  const runtime::Point firstStart = placeOf(*middleCell()), firstEnd = firstStart - runtime::Point{50, 50};
+  const runtime::Point secondStart = firstStart + runtime::Point{60, 60};
+  const runtime::Point secondEnd = secondStart + runtime::Point{50, 50};
+  application.stage.press(firstStart, first);
   wait(0.05);
-  application.stage.press(other, 2);
+  application.stage.press(secondStart, second);
   wait(0.05);
-  application.stage.move(one - runtime::Point{50, 50}, 1);
-  application.stage.move(other + runtime::Point{50, 50}, 2);
+  application.stage.move(firstEnd, first);
+  application.stage.move(secondEnd, second);
   wait(0.05);
-  application.stage.release(one - runtime::Point{50, 50}, 1);
-  application.stage.release(other + runtime::Point{50, 50}, 2);
+  application.stage.release(firstEnd, first);
+  application.stage.release(secondEnd, second);
   wait(1);
   for (const CardCell* cell : game().scene.unitCells) EXPECT_EQ(cell->childCard, nullptr);
 }
 
-// Tries swipes at 60 and at 5 frames per second. Some of them lead from a card onto the board, or onto the
-// button that passes the turn.
+// Tries 400 random swipes at 60 and at 5 frames per second. Some of them lead from a card onto the board, or
+// onto the button that passes the turn.
 TEST_F(HandTest, swipesPlayNoCard) {
   session.turn_timeout = 100000;
   startBattle();
-  game().mode->turnsForPass = 2;
+  game().mode->turnsForPass = 2;  // allows the player to pass
   gui().GetWindow<WindowTools>()->UnblockPass();
   runtime::Random chance;
   chance.seed(3);
-  for (int i = 0; i < 400; ++i) {
-    const auto frame = [&] {
-      clock->advance(i % 2 == 0 ? 1000. / 60 : 200);
-      application.turn();
-    };
-    const auto anywhere = [&] { return runtime::Point{1280 * chance.next(), 720 * chance.next()}; };
-    const runtime::Point from = i % 4 < 2 ? middleOf(*hand().list[i % 3]) : anywhere();
-    const runtime::Point to = i % 8 < 2 ? passButton : anywhere();
-    if ((to - from).length() < 40) continue;
-    application.stage.press(from, 1);
-    if (i % 3 > 0) frame();
-    application.stage.move(from + (to - from) * 0.5, 1);
-    frame();
-    application.stage.move(to, 1);
-    application.stage.release(to, 1);
-    for (int more = 0; more < 4; ++more) frame();
-    for (const CardCell* cell : game().scene.cells) ASSERT_EQ(cell->childCard, nullptr) << i;
-    ASSERT_TRUE(game().mode->isPlayerTurn) << i;
-    ASSERT_FALSE(gui().HasWindow<WindowPlask>()) << i;
+  const auto anywhere = [&] { return runtime::Point{1280 * chance.next(), 720 * chance.next()}; };
+  for (int swipe = 0; swipe < 400; ++swipe) {
+    const bool isFastDevice = swipe % 2 == 0, beginsOnCard = swipe % 4 < 2, endsOnPassButton = swipe % 8 < 2;
+    const bool restsAtStart = swipe % 3 > 0;
+    const double frame = isFastDevice ? 1000. / 60 : 200;  // milliseconds
+    const runtime::Point from = beginsOnCard ? middleOf(*hand().list[swipe % 3]) : anywhere();
+    const runtime::Point to = endsOnPassButton ? passButton : anywhere();
+    const bool isTooShort = (to - from).length() < 40;  // it could count as a tap
+    if (isTooShort) continue;
+
+    const int finger = 1;
+    application.stage.press(from, finger);
+    if (restsAtStart) runFrame(frame);
+    application.stage.move(from + (to - from) * 0.5, finger);
+    runFrame(frame);
+    application.stage.move(to, finger);
+    application.stage.release(to, finger);
+    for (int i = 0; i < 4; ++i) runFrame(frame);
+    for (const CardCell* cell : game().scene.cells) ASSERT_EQ(cell->childCard, nullptr) << swipe;
+    ASSERT_TRUE(game().mode->isPlayerTurn) << swipe;
+    ASSERT_FALSE(gui().HasWindow<WindowPlask>()) << swipe;
   }
   tap(passButton);
-  EXPECT_FALSE(game().mode->isPlayerTurn);
+  EXPECT_FALSE(game().mode->isPlayerTurn) << "a tap should still pass the turn";
 }
 
-// When two fingers pinch the board, one of them often rests.
+// When two fingers pinch the board, one of them often rests. Here it rests on a free cell, and is either the
+// first or the second finger.
 TEST_F(HandTest, aStillFingerInAPinchPlaysNoCard) {
   startBattle();
-  CardCell* cell = game().scene.unitCells[4];
-  const runtime::Point rest = placeOf(*cell);
+  CardCell* cell = middleCell();
+  const runtime::Point restingPlace = placeOf(*cell);
+  const runtime::Point start = restingPlace + runtime::Point{200, 0};  // of the moving finger
+  const runtime::Point end = restingPlace + runtime::Point{300, 0};
   for (const int resting : {1, 2}) {
-    const int moving = 3 - resting;
+    const int moving = resting == 1 ? 2 : 1;
     for (const int finger : {1, 2}) {
-      application.stage.press(finger == resting ? rest : rest + runtime::Point{200, 0}, finger);
+      application.stage.press(finger == resting ? restingPlace : start, finger);
       wait(0.05);
     }
-    application.stage.move(rest + runtime::Point{300, 0}, moving);
+    application.stage.move(end, moving);
     wait(0.05);
-    application.stage.release(rest + runtime::Point{300, 0}, moving);
+    application.stage.release(end, moving);
     wait(0.05);
-    application.stage.release(rest, resting);
+    application.stage.release(restingPlace, resting);
     wait(1);
-    EXPECT_EQ(cell->childCard, nullptr) << resting;
+    EXPECT_EQ(cell->childCard, nullptr) << "finger " << resting << " rests";
   }
 }
 

@@ -96,8 +96,8 @@ struct HudTest : testing::Test {
   UICardsHub& hand() { return *gui().myHub; }
   UICardsHub& enemyHand() { return *gui().enemyHub; }
 
-  void runFrame() {
-    clock->advance(1000.0 / 60);
+  void runFrame(double milliseconds = 1000.0 / 60) {
+    clock->advance(milliseconds);
     application.turn();
   }
   void wait(double seconds) {
@@ -128,6 +128,13 @@ struct HudTest : testing::Test {
   }
   void tap(runtime::Point place) { hold(place, 0.05); }
   void tap(const runtime::DisplayObject& object) { tap(placeOf(object)); }
+  void drag(runtime::Point from, runtime::Point to) {
+    application.stage.press(from);
+    wait(0.05);
+    application.stage.move(to);
+    wait(0.05);
+    application.stage.release(to);
+  }
 };
 
 }  // namespace battle

@@ -20,23 +20,23 @@ using testing::IsEmpty;
 TEST_F(HudTest, eachModeShowsItsOwnPartsOfTheInterface) {
   struct Case {
     const char* mode;
-    bool hands, health, sides, emotes, clock;
-    int tools;
+    int tools;  // number of buttons in the tool bar
+    bool hands = true, health = true, avatars = true, emotes = true, clock = false;
   };
-  for (const Case& c : {Case{"practice", true, true, true, true, true, 5},
-                        {"pvp", true, true, true, true, true, 6},
-                        {"tutorial", true, true, true, true, false, 0},
-                        {"raid", true, true, true, true, false, 4},
-                        {"titan", false, true, true, true, false, 4},
-                        {"mortal", true, true, true, true, false, 4},
-                        {"power", true, false, true, false, false, 2}}) {
+  for (const Case& c : {Case{.mode = "practice", .tools = 5, .clock = true},
+                        {.mode = "pvp", .tools = 6, .clock = true},
+                        {.mode = "tutorial", .tools = 0},
+                        {.mode = "raid", .tools = 4},
+                        {.mode = "titan", .tools = 4, .hands = false},
+                        {.mode = "mortal", .tools = 4},
+                        {.mode = "power", .tools = 2, .health = false, .emotes = false}}) {
     SCOPED_TRACE(c.mode);
-    session.map_filename.clear();
+    session.map_filename.clear();  // each mode has its own map
     if (c.mode == std::string("power")) session.my_hand = session.enemy_hand = {"c_red_knight"};
     openBattle(c.mode);
     EXPECT_EQ(gui().myHub && gui().enemyHub, c.hands);
     EXPECT_EQ(gui().myHealth && gui().enemyHealth, c.health);
-    EXPECT_EQ(gui().myAvatar && gui().enemyName, c.sides);
+    EXPECT_EQ(gui().myAvatar && gui().enemyName, c.avatars);
     EXPECT_EQ(gui().messages[0] && gui().messages[1], c.emotes);
     EXPECT_EQ(gui().turnTime != nullptr, c.clock);
     const auto* tools = gui().GetWindow<WindowTools>();
@@ -46,19 +46,23 @@ TEST_F(HudTest, eachModeShowsItsOwnPartsOfTheInterface) {
   }
 }
 
+// Tries screens of different shapes. The last one has margins that the interface must
+// leave free.
 TEST_F(HudTest, theInterfaceNeverCoversTheBoard) {
+  using Insets = std::array<unsigned, 4>;  // left, top, right, bottom
   for (const auto& [width, height, insets] :
-       {std::tuple{1280, 720, std::array<unsigned, 4>{}}, {1024, 768, {}}, {1600, 720, {80, 0, 80, 40}}}) {
+       {std::tuple{1280, 720, Insets{}}, {1024, 768, {}}, {1600, 720, {80, 0, 80, 40}}}) {
     session.safeAreaInsets = insets;
     application.stage.resize(width, height);
     startBattle();
     wait(1);
     const runtime::Rectangle board = game().scene.cellsContainer->globalBounds();
     const runtime::Rectangle free = gui().freeRectangle();
-    EXPECT_GE(board.x, free.x - 1);
-    EXPECT_GE(board.y, free.y - 1);
-    EXPECT_LE(board.right(), free.right() + 1);
-    EXPECT_LE(board.bottom(), free.bottom() + 1);
+    const double tolerance = 1;  // pixel
+    EXPECT_GE(board.x, free.x - tolerance);
+    EXPECT_GE(board.y, free.y - tolerance);
+    EXPECT_LE(board.right(), free.right() + tolerance);
+    EXPECT_LE(board.bottom(), free.bottom() + tolerance);
     for (const UIComponent* part : {static_cast<UIComponent*>(gui().turnTime),
                                     static_cast<UIComponent*>(gui().GetWindow<WindowTools>())}) {
       EXPECT_FALSE(board.intersects(part->globalBounds()));
@@ -77,51 +81,59 @@ TEST_F(HudTest, anIdleFrameAllocatesNoMemory) {
   wait(10);
   gui().StartTurnTime({});
   wait(0.2);
-  const int before = allocations;
-  ASSERT_GT(before, 0) << "allocations should be counted";
+  const int allocationsBefore = allocations;  // counts those of the whole program
+  ASSERT_GT(allocationsBefore, 0) << "allocations should be counted";
   for (int i = 0; i < 30; ++i) runFrame();
-  EXPECT_EQ(allocations, before);
+  EXPECT_EQ(allocations, allocationsBefore);
 }
 
 // Texts
 
+// While the first battle exists, another one is opened and destroyed. The width of a name shows whether the
+// first one can still draw texts.
 TEST_F(HudTest, aBattleKeepsItsFontWhenAnotherOneEnds) {
   openBattle();
-  const auto first = std::exchange(main, nullptr);
-  const auto width = [&] {
-    return first->game().gui.Add(first->game().make<UIPlayerName>(0, 0, 0))->width();
+  const auto firstBattle = std::exchange(main, nullptr);
+  const auto widthOfNewName = [&] {
+    Game& game = firstBattle->game();
+    return game.gui.Add(game.make<UIPlayerName>(0, 0, 0))->width();
   };
-  first->game().user.name = "Esmeralda";
-  const double before = width();
-  EXPECT_NE(first->game().font, nullptr);
+  firstBattle->game().user.name = "Esmeralda";
+  const double widthBefore = widthOfNewName();
+  EXPECT_NE(firstBattle->game().font, nullptr);
   openBattle();
   main.reset();
   runFrame();
-  EXPECT_EQ(width(), before);
+  EXPECT_EQ(widthOfNewName(), widthBefore);
 }
 
+// A text consists of an English and a Russian half, such as "lvl. ;ур. ". Letters of the wrong alphabet
+// are easily overlooked.
 TEST_F(HudTest, everyTextIsInBothLanguages) {
   const auto bank = runtime::parse(application.readText("assets/data/battle_texts.json"));
   EXPECT_FALSE(bank.empty());
-  const auto check = [](const std::string& key, const std::string& text) {
+  const auto isCyrillic = [](char32_t letter) { return letter >= 0x400 && letter < 0x500; };
+  const auto isLetter = [&](char32_t letter) { return isCyrillic(letter) || (letter | 32) - 'a' < 26; };
+  const auto check = [&](const std::string& key, const std::string& text) {
     const auto halves = runtime::split(text, ";");
     ASSERT_EQ(halves.size(), 2u) << key;
-    const auto isCyrillic = [](char32_t letter) { return letter >= 0x400 && letter < 0x500; };
     const std::u32string english = runtime::decode(halves[0]), russian = runtime::decode(halves[1]);
-    EXPECT_FALSE(english.empty() || std::any_of(english.begin(), english.end(), isCyrillic)) << key;
-    const auto isLetter = [&](char32_t letter) { return isCyrillic(letter) || (letter | 32) - 'a' < 26; };
-    const bool hasWords = std::any_of(russian.begin(), russian.end(), isLetter);
-    EXPECT_EQ(std::any_of(russian.begin(), russian.end(), isCyrillic), hasWords) << key;
+    EXPECT_FALSE(english.empty() || std::ranges::any_of(english, isCyrillic)) << key;
+    const bool hasRussianWords = std::ranges::any_of(russian, isCyrillic);
+    const bool hasWords = std::ranges::any_of(russian, isLetter);  // false for a text such as ": "
+    EXPECT_EQ(hasRussianWords, hasWords) << key;
   };
   for (const auto& [key, text] : bank.items()) {
     if (text.is_string()) {
       check(key, text);
     } else {
-      for (const auto& entry : text) check(key, entry);
+      for (const auto& variant : text) check(key, variant);
     }
   }
 }
 
+// The game looks up texts by keys such as "BATTLE_SKIP_0_TEXT". Some of these keys are put together at run
+// time.
 TEST_F(HudTest, textsExistForAllKeysMadeAtRunTime) {
   openBattle();
   log.clear();
@@ -144,7 +156,7 @@ TEST_F(HudTest, textsExistForAllKeysMadeAtRunTime) {
 
   EXPECT_EQ(game().Text("NOTHING"), "");
   EXPECT_EQ(game().Text("NOTHING"), "");
-  EXPECT_EQ(log.size(), 1u);
+  EXPECT_EQ(log.size(), 1u) << "a missing text should be logged once";
 }
 
 }  // namespace

@@ -17,8 +17,8 @@ using testing::ElementsAre;
 using testing::IsEmpty;
 
 struct BoxTest : HudTest {
-  std::vector<std::string> calls;
-  WindowPlask& open(WindowPlask::Settings settings = {}) {
+  std::vector<std::string> calls;  // of the box's callbacks: "closed" and "confirmed"
+  WindowPlask& openBox(WindowPlask::Settings settings = {}) {
     settings.confirmCallback = [this] { calls.push_back("confirmed"); };
     settings.cancelCallback = [this] { calls.push_back("closed"); };
     return *gui().OpenWindow<WindowPlask>(std::move(settings));
@@ -27,32 +27,37 @@ struct BoxTest : HudTest {
 
 TEST_F(BoxTest, messageBoxCallsBackOnceAndCloses) {
   startBattle();
-  for (const auto& [place, answer] : {std::pair{yesButton, std::vector<std::string>{"closed", "confirmed"}},
-                                      {noButton, {"closed"}},
-                                      {closeButton, {}}}) {
-    WindowPlask& box = open();
+  struct Case {
+    runtime::Point tapped;
+    std::vector<std::string> expectedCalls;
+  };
+  for (const auto& [tapped, expectedCalls] : {Case{yesButton, {"closed", "confirmed"}},
+                                              {noButton, {"closed"}},
+                                              {closeButton, {}}}) {  // this box doesn't have it
+    WindowPlask& box = openBox();
     wait(1.5);
-    tap(place);
-    tap(place);
-    EXPECT_EQ(calls, answer);
+    tap(tapped);
+    tap(tapped);
+    EXPECT_EQ(calls, expectedCalls);
     wait(1);
-    EXPECT_EQ(gui().HasWindow<WindowPlask>(), answer.empty());
-    if (answer.empty()) gui().CloseWindow(&box);
-    EXPECT_EQ(calls, answer) << "closing the box from outside shouldn't call back";
+    const bool staysOpen = expectedCalls.empty();
+    EXPECT_EQ(gui().HasWindow<WindowPlask>(), staysOpen);
+    if (staysOpen) gui().CloseWindow(&box);
+    EXPECT_EQ(calls, expectedCalls) << "closing the box from outside shouldn't call back";
     calls.clear();
   }
 }
 
 TEST_F(BoxTest, messageBoxCanCloseAfterATimeoutAndDelayItsButtons) {
   startBattle();
-  open({.isInfoPlask = true, .useAutoclosing = true});
-  wait(5);
+  openBox({.isInfoPlask = true, .useAutoclosing = true});
+  wait(5);  // the timeout of 5 seconds only begins when the box has appeared
   EXPECT_THAT(calls, IsEmpty());
   wait(3);
   EXPECT_THAT(calls, ElementsAre("closed"));
 
   calls.clear();
-  open({.isInfoPlask = true, .buttonsBlockDelay = 4000});
+  openBox({.isInfoPlask = true, .buttonsBlockDelay = 4000});  // milliseconds
   wait(3.8);
   tap(closeButton);
   EXPECT_THAT(calls, IsEmpty());
@@ -63,13 +68,13 @@ TEST_F(BoxTest, messageBoxCanCloseAfterATimeoutAndDelayItsButtons) {
 
 TEST_F(BoxTest, lowerMessageBoxIsHiddenUntilTheUpperOneCloses) {
   startBattle();
-  WindowPlask& question = open();
-  WindowPlask& notice = open({.isInfoPlask = true, .buttonsBlockDelay = 10'000});
+  WindowPlask& question = openBox();
+  WindowPlask& notice = openBox({.isInfoPlask = true, .buttonsBlockDelay = 10'000});
   wait(1.5);
   EXPECT_FALSE(question.visible);
   tap(yesButton);
   tap(noButton);
-  EXPECT_THAT(calls, IsEmpty());
+  EXPECT_THAT(calls, IsEmpty()) << "the hidden question shouldn't take taps";
   gui().CloseWindow(&notice);
   EXPECT_TRUE(question.visible);
   tap(yesButton);
@@ -81,10 +86,10 @@ TEST_F(BoxTest, messageBoxClosesTheEmoteWindowButNotTheToolBar) {
   gui().OpenWindow<WindowEmotes>();
   EXPECT_TRUE(gui().HasAnyActiveWindow());
   wait(0.1);
-  application.stage.press({100, 600});
+  application.stage.press({100, 600});  // a finger still touches the window when the box opens
   wait(0.1);
   ASSERT_NE(game().scene.lastClickedEntity, nullptr);
-  open();
+  openBox();
   EXPECT_EQ(game().scene.lastClickedEntity, nullptr) << "the touched window should be gone";
   EXPECT_FALSE(gui().HasWindow<WindowEmotes>());
   EXPECT_TRUE(gui().HasWindow<WindowTools>());
@@ -100,23 +105,24 @@ int countObjects(const runtime::DisplayObject& object) {
 
 TEST_F(BoxTest, closedWindowsAreFreed) {
   startBattle();
-  const int before = countObjects(gui());
-  WindowPlask& box = open();
-  const auto button =
-      static_cast<const runtime::Container&>(*box.children().back()).children().back()->weak_from_this();
-  EXPECT_FALSE(button.expired());
+  const int objectsBefore = countObjects(gui());
+  WindowPlask& box = openBox();
+  const auto& panel = static_cast<const runtime::Container&>(*box.children().back());
+  const auto buttonOfBox = panel.children().back()->weak_from_this();
+  EXPECT_FALSE(buttonOfBox.expired());
   gui().CloseWindow(&box);
   runFrame();
-  EXPECT_TRUE(button.expired()) << "a closed window should be freed, not only hidden";
+  EXPECT_TRUE(buttonOfBox.expired()) << "a closed window should be freed, not only hidden";
+
   for (int i = 0; i < 1000; ++i) {
-    gui().CloseWindow(&open());
+    gui().CloseWindow(&openBox());
     gui().CloseWindow(gui().OpenWindow<WindowEmotes>());
-    auto* plaque = gui().OpenWindow<WindowCardDescription>();
-    plaque->Set(*hand().list[i % 6]);
-    gui().CloseWindow(plaque);
+    auto* description = gui().OpenWindow<WindowCardDescription>();
+    description->Set(*hand().list[i % 6]);
+    gui().CloseWindow(description);
     if (i % 100 == 0) runFrame();
   }
-  EXPECT_EQ(countObjects(gui()), before);
+  EXPECT_EQ(countObjects(gui()), objectsBefore);
 }
 
 // Card descriptions
@@ -125,89 +131,98 @@ TEST_F(HudTest, longPressOnACardShowsItsDescriptionUntilThatIsClosed) {
   startBattle();
   application.stage.press(placeOf(*hand().list[1]));
   wait(0.4);
-  EXPECT_FALSE(gui().HasWindow<WindowCardDescription>());
+  EXPECT_FALSE(gui().HasWindow<WindowCardDescription>()) << "a long press takes half a second";
   wait(1.5);
-  auto* plaque = gui().GetWindow<WindowCardDescription>();
-  ASSERT_TRUE(plaque);
-  EXPECT_TRUE(plaque->openingComplete);
+  auto* description = gui().GetWindow<WindowCardDescription>();
+  ASSERT_TRUE(description);
+  EXPECT_TRUE(description->openingComplete);
   application.stage.release({0, 0});
   wait(0.1);
-  tap({640, 582});
+  const runtime::Point closeDescriptionButton{640, 582};
+  tap(closeDescriptionButton);
   wait(0.5);
   EXPECT_FALSE(gui().HasWindow<WindowCardDescription>());
 }
 
 TEST_F(HudTest, longPressOnAUnitShowsItsRuleBesideTheFinger) {
   startBattle();
-  application.stage.move({900, 700});                // where the mouse rests
-  const CardCell& lit = *game().scene.unitCells[1];  // in the middle of the first row
-  const runtime::Point place = placeOf(lit);
-  application.stage.press(place, 1);
+  application.stage.move({900, 700});  // where the mouse rests
+  const int finger = 1;
+  const CardCell& cell = *game().scene.unitCells[1];  // in the middle of the first row
+  const runtime::Point place = placeOf(cell);
+  application.stage.press(place, finger);  // a tap, which plays the selected unit
   wait(0.4);
-  application.stage.release(place, 1);
+  application.stage.release(place, finger);
   wait(1);
-  ASSERT_TRUE(lit.childCard);
+  ASSERT_TRUE(cell.childCard);
 
   const auto& windows = dynamic_cast<const runtime::Container&>(gui().childAt(gui().numChildren() - 1));
   const auto& tooltip = dynamic_cast<const UITooltip&>(windows.childAt(0));
-  application.stage.press(place, 1);
+  application.stage.press(place, finger);
   wait(0.7);
-  EXPECT_EQ(tooltip.target, lit.childCard);
+  EXPECT_EQ(tooltip.target, cell.childCard);
   const runtime::Rectangle shown = tooltip.globalBounds();
-  EXPECT_FALSE(shown.intersects(lit.globalBounds()));
+  EXPECT_FALSE(shown.intersects(cell.globalBounds()));
   EXPECT_GE(shown.x, game().scene.freeScreen.x) << "the tooltip shouldn't cover the hand";
-  application.stage.release(place, 1);
+  application.stage.release(place, finger);
   wait(0.2);
   EXPECT_FALSE(tooltip.visible);
 }
 
+// The log at the upper edge shows played cards and passes as small pictures.
 TEST_F(HudTest, tappedCardsOfTheLogShowTheirDescription) {
   startBattle();
   const auto& cards = hand().list;
   gui().Log(*cards[0]);
   gui().Log(*cards[1]);
-  const runtime::Point first{274, 50}, second{305, 50};
+  const runtime::Point firstEntry{274, 50}, secondEntry{305, 50};
   wait(0.1);
-  tap(second);
+  tap(secondEntry);
   wait(0.5);
-  auto* plaque = gui().GetWindow<WindowCardLogDescription>();
-  ASSERT_TRUE(plaque && plaque->currentSelected);
-  EXPECT_EQ(plaque->currentSelected->cardInfo, cards[1]->cardInfo);
+  auto* description = gui().GetWindow<WindowCardLogDescription>();
+  ASSERT_TRUE(description && description->currentSelected);
+  EXPECT_EQ(description->currentSelected->cardInfo, cards[1]->cardInfo);
   EXPECT_FALSE(gui().HasAnyActiveWindow());
 
   // The pass replaces both entries of the log, which closes the open description.
-  gui().LogPass(0);
+  const int player = 0;
+  gui().LogPass(player);
   wait(0.5);
-  EXPECT_EQ(plaque->currentSelected, nullptr);
-  EXPECT_EQ(gui().GetWindow<WindowCardLogDescription>(), plaque);
-  tap(first);
+  EXPECT_EQ(description->currentSelected, nullptr);
+  EXPECT_EQ(gui().GetWindow<WindowCardLogDescription>(), description)
+      << "the description should only be hidden";
+  tap(firstEntry);  // now the pass, which a message box explains
   EXPECT_TRUE(gui().HasWindow<WindowPlask>()) << "the hidden description shouldn't take the tap";
 }
 
 // Emotes
 
+// The opponent is a bot that poses as a player.
 TEST_F(HudTest, playerSendsOneEmoteATurnAndUnknownOnesAreIgnored) {
   session.duelBotMode = true;
   startBattle("bossduel");
+  const UIMessage &playersEmote = *gui().messages[0], &opponentsEmote = *gui().messages[1];
   sentCommands.clear();
   gui().OpenWindow<WindowEmotes>();
   wait(1.5);
-  tap({420, 285});
+  const runtime::Point firstEmote{420, 285}, openEmotesButton{790, 670};
+  tap(firstEmote);
   EXPECT_THAT(sentCommands, ElementsAre("multiplayerpvp.chat"));
-  EXPECT_TRUE(gui().messages[0]->visible);
+  EXPECT_TRUE(playersEmote.visible);
   wait(1);
   EXPECT_FALSE(gui().HasWindow<WindowEmotes>());
-  tap({790, 670});
-  EXPECT_FALSE(gui().HasWindow<WindowEmotes>());
+  tap(openEmotesButton);
+  EXPECT_FALSE(gui().HasWindow<WindowEmotes>()) << "the button should be blocked until the next turn";
 
   log.clear();
-  for (const int emote : {-1, 6}) game().mode->ServerNotify(bridge::Chat{emote});
-  EXPECT_FALSE(gui().messages[1]->visible);
-  EXPECT_EQ(log.size(), 2u);
-  game().mode->ServerNotify(bridge::Chat{5});
-  EXPECT_TRUE(gui().messages[1]->visible);
+  const int lastEmote = 5;
+  for (const int unknown : {-1, lastEmote + 1}) game().mode->ServerNotify(bridge::Chat{unknown});
+  EXPECT_FALSE(opponentsEmote.visible);
+  EXPECT_EQ(log.size(), 2u) << "each unknown emote should be logged";
+  game().mode->ServerNotify(bridge::Chat{lastEmote});
+  EXPECT_TRUE(opponentsEmote.visible);
   wait(4);
-  EXPECT_FALSE(gui().messages[1]->visible);
+  EXPECT_FALSE(opponentsEmote.visible);
 }
 
 }  // namespace
