@@ -7,325 +7,492 @@
 using testing::ElementsAre, testing::HasSubstr, testing::IsEmpty;
 
 TEST(DuelSignature, DuelSignatureIsAKnownDigestOfTheJoinedFields) {
-  EXPECT_EQ(core::calcSignature({"duel1", "salt"}), "8B655374FAC1C24A16CA0D219D62D8F2");
+  const char* md5OfDuel1Salt = "8B655374FAC1C24A16CA0D219D62D8F2";
+  EXPECT_EQ(core::calcSignature({"duel1", "salt"}), md5OfDuel1Salt);
   EXPECT_EQ(core::calcSignature({"d", 7, -1, true, nullptr, "s"}), core::calcSignature({"d7-1truenulls"}));
 }
 
+// Anna and Otto, who can meet in a duel. Their clients only send requests: no board is computed, except by
+// the server's referee, which decides if the clients' reports differ.
 struct DuelTest : GameFixture {
   Client &anna = logIn("anna"), &otto = logIn("otto");
-  Record battle;
+  Record battle;  // the server's message that began the latest duel
   std::string salt;
 
-  Client& side(int index) { return battle["players"][index] == "se@anna" ? anna : otto; }
-  int first() { return battle["first_turn_player_index"]; }
+  static constexpr auto readyTimeout = 10.5s;  // clients have 10 s to report that they are ready
+  static constexpr auto loadingTimeout = 61s;  // and then 60 s to load the battle
+  static constexpr auto turnTimeout = 101s;    // a turn has 40 s, and the server waits for another 60 s
+  static constexpr auto shortestBattle = 15s;  // nobody can win faster, so shorter duels earn nothing
 
-  Record enqueue(Client& client, bool bot = false) {
+  // Players in the order of the duel's record, where results call them P1 and P2
+  Client& playerAt(int index) { return battle["players"][index] == "se@anna" ? anna : otto; }
+  Client& firstPlayer() { return playerAt(battle["first_turn_player_index"]); }  // makes the first move
+  Client& secondPlayer() { return playerAt(1 - battle["first_turn_player_index"].get<int>()); }
+  // Such as "P1_RETREAT" if this player has retreated, or "P1_VICTORY"
+  std::string resultCode(const Client& player, const std::string& end) {
+    return (&player == &playerAt(0) ? "P1_" : "P2_") + end;
+  }
+
+  // Before the first move
+
+  Record enqueue(Client& client) { return requestOpponent(client, /*bot=*/false); }
+  Record requestBot(Client& client) { return requestOpponent(client, /*bot=*/true); }
+  Record requestOpponent(Client& client, bool bot) {
     return client.request("matchmaker.enqueue", {{"v", 20}, {"maps_list", {"l1_morv_4x4"}}, {"bot", bot}});
   }
-  void takeBattle(Client& client) {
+  // Leaves the last duel, if there is one, and begins another against a bot.
+  void meetNewBot() {
+    enqueue(anna);
+    requestBot(anna);
+    awaitBattle(anna);
+  }
+  // Waits until the server has found an opponent for this player.
+  void awaitBattle(Client& client) {
     ASSERT_TRUE(
         runUntil([&] { return !(battle = client.takeMessage("matchmaker.group_has_complete")).is_null(); }));
-    salt = runtime::inflate(runtime::fromBase64(battle["salt"].get<std::string>()));
+    readSalt();
   }
-  void meet() {
+  void readSalt() { salt = runtime::inflate(runtime::fromBase64(battle["salt"].get<std::string>())); }
+  void matchPlayers() {
     enqueue(anna);
     enqueue(otto);
-    takeBattle(anna);
+    awaitBattle(anna);
     ASSERT_TRUE(runUntil([&] { return !otto.messages.empty(); }));
     EXPECT_EQ(otto.takeMessage("matchmaker.group_has_complete"), battle);
   }
-  void load() {
-    for (Client* client : {&anna, &otto}) duel(*client, "able_to_bootstrap");
+  void reportReady(Client& client) { sendCommand(client, "able_to_bootstrap"); }
+  Record reportLoaded(Client& client) { return sendCommand(client, "bootstrap_finished"); }
+  // Both players are ready, and their clients begin to load the battle.
+  void beginLoading() {
+    for (Client* client : {&anna, &otto}) reportReady(*client);
     EXPECT_TRUE(runUntil([&] { return !anna.messages.empty() && !otto.messages.empty(); }));
     EXPECT_FALSE(anna.takeMessage("matchmaker.able_to_bootstrap").is_null());
     EXPECT_FALSE(otto.takeMessage("matchmaker.able_to_bootstrap").is_null());
   }
-  void begin() {
-    meet();
-    load();
-    EXPECT_EQ(duel(otto, "bootstrap_finished")["opponent_bootstrapped"], false);
-    EXPECT_EQ(duel(anna, "bootstrap_finished")["opponent_bootstrapped"], true);
+  // Begins a duel of Anna and Otto, up to the first move.
+  void beginDuel() {
+    matchPlayers();
+    beginLoading();
+    EXPECT_EQ(reportLoaded(otto)["opponent_bootstrapped"], false);
+    EXPECT_EQ(reportLoaded(anna)["opponent_bootstrapped"], true);
     EXPECT_TRUE(runUntil([&] { return !otto.takeMessage("opponent_bootstrapped").is_null(); }));
   }
 
-  // The fields must be in the order in which they are signed.
-  Record duel(Client& client, const std::string& command,
-              const std::vector<std::pair<std::string, Record>>& fields = {}) {
+  // Commands of a duel
+
+  using Fields = std::vector<std::pair<std::string, Record>>;  // in the order in which they are signed
+  Record signedData(const Fields& fields) {
     Record data = signedDuelFields(battle["session_uuid"], salt, fields);
     data["uuid"] = battle["session_uuid"];
+    return data;
+  }
+  Record sendCommand(Client& client, const std::string& command, const Fields& signedFields = {},
+                     const Record& unsignedFields = Record::object()) {
+    Record data = signedData(signedFields);
+    data.update(unsignedFields);
     return client.request("duel: " + command, data);
   }
-  std::string dealt(Client& client, std::size_t number = 0) {
+
+  // Each player begins with six cards: three or four units, then supports.
+  std::string cardInHand(Client& client, std::size_t number) {
     return battle[&client == &anna ? "se@anna" : "se@otto"]["hand"][number];
   }
-  Record place(Client& client, int turn, const Record& card, bool isOver, const Record& drawn = nullptr,
-               int cell = 5) {
-    return duel(client, "turn",
-                {{"turn", turn},
-                 {"card_id", card},
-                 {"card_index", 2},
-                 {"cell_id", cell},
-                 {"my_hp", 3},
-                 {"enemy_hp", 3},
-                 {"my_turn_is_over", isOver},
-                 {"fetched_card_id", drawn}});
+  std::string unitInHand(Client& client, std::size_t number = 0) { return cardInHand(client, number); }
+  std::string supportInHand(Client& client) { return cardInHand(client, 5); }
+
+  struct Move {
+    int finishedTurns;  // of both players, including the one that this move ends
+    bool endsTurn = true;
+    Record drawnCard = nullptr;
+    int cell = 5;
+  };
+  static Fields moveFields(const Record& card, const Move& move) {
+    return {{"turn", move.finishedTurns},
+            {"card_id", card},
+            {"card_index", 2},
+            {"cell_id", move.cell},
+            {"my_hp", 3},
+            {"enemy_hp", 3},
+            {"my_turn_is_over", move.endsTurn},
+            {"fetched_card_id", move.drawnCard}};
   }
-  Record reportEnd(Client& client, int mine, int theirs) {
-    return duel(client, "endgame_check", {{"my_hp", mine}, {"enemy_hp", theirs}});
+  Record place(Client& client, const Record& card, const Move& move) {
+    return sendCommand(client, "turn", moveFields(card, move));
   }
-  std::string endOf(Client& client) {
+  static bool isRejectedMove(const Record& answer) { return answer.contains("__gameplay_error"); }
+
+  // The end of a duel
+
+  struct FinalHealth {
+    int own, opponents;
+  };
+  // Reports that the battle has ended on this client's board, or that it can't play the opponent's move.
+  Record reportEnd(Client& client, const FinalHealth& health) {
+    return sendCommand(client, "endgame_check", {{"my_hp", health.own}, {"enemy_hp", health.opponents}});
+  }
+  // Waits for the message that ends the duel, and returns its result code.
+  std::string awaitResult(Client& client) {
     Record end;
     runUntil([&] { return !(end = client.takeMessage("endgame")).is_null(); });
     return runtime::toText(member(end, "type"));
   }
-  Record record() {
+  Record fetchResults(Client& client) { return sendCommand(client, "fetch_results"); }
+  // Against bots, only the player's client knows the result, such as "victory", and reports it.
+  Record reportBotDuel(Client& client, const std::string& result) {
+    Record extra;
+    if (!result.empty()) extra = {{"result", result}};
+    return client.request("duel: fetch_results", {{"uuid", battle["session_uuid"]}, {"extra", extra}});
+  }
+  // The duel as saved for replays; null if it wasn't saved
+  Record savedDuel() {
     return server->database.find(server::Database::Table::duels, battle["session_uuid"]).value_or(Record());
+  }
+  void discardMessages() {
+    for (Client* client : {&anna, &otto}) client->messages.clear();
+  }
+
+  // Anna wins a duel in which both have placed a unit, after 20 s.
+  void letAnnaWin() {
+    beginDuel();
+    place(firstPlayer(), unitInHand(firstPlayer()), {.finishedTurns = 1});
+    place(secondPlayer(), unitInHand(secondPlayer()), {.finishedTurns = 2, .cell = 0});
+    pass(20s);
+    reportEnd(anna, {.own = 2, .opponents = 0});
+    reportEnd(otto, {.own = 0, .opponents = 2});
+    awaitResult(anna);
+  }
+  // The first player places a unit, and wins since the second one retreats after this time.
+  void winByRetreat(Milliseconds duration) {
+    beginDuel();
+    place(firstPlayer(), unitInHand(firstPlayer(), 2), {.finishedTurns = 1});
+    pass(duration);
+    sendCommand(secondPlayer(), "retreat");
+  }
+  // In her first turn, Anna places a unit, and then each of these cards as soon as she has drawn it.
+  void placeDrawnCards(std::vector<std::string> cards) {
+    if (&firstPlayer() != &anna) sendCommand(otto, "skip_turn");
+    const int finishedTurns = runtime::toInteger(member(anna.takeMessage("enemy_skip"), "turn"));
+    cards.push_back("c_blue_sprite");  // is only drawn
+    std::string card = unitInHand(anna);
+    for (const std::string& drawn : cards) {
+      const Move move{.finishedTurns = finishedTurns, .endsTurn = false, .drawnCard = drawn};
+      EXPECT_FALSE(isRejectedMove(place(anna, card, move))) << card;
+      card = drawn;
+    }
+  }
+  // Lets a long time pass in steps of 10 s, which are short enough to keep the players logged in.
+  void passQuickly(Milliseconds time) {
+    for (; time > 0ms; time -= 10s) {
+      skipTime(10s);
+      deliverMessages();
+    }
   }
 };
 
 TEST_F(DuelTest, DuelIsCompletedAlthoughAnswersGetLost) {
-  begin();
-  Client &one = side(first()), &two = side(1 - first());
+  beginDuel();
+  Client &first = firstPlayer(), &second = secondPlayer();
   EXPECT_EQ(battle["se@anna"]["hand"].size(), 6u);
-  EXPECT_EQ(battle["se@anna"]["hp"], 3);
+  EXPECT_EQ(battle["se@anna"]["hp"], 3) << "the health in the lowest league";
 
-  // Of every four answers to a player's polls, one gets lost and one is empty.
+  // Clients get the opponent's moves by polls. Of every four answers to a player's polls, one gets lost and
+  // one is empty.
   std::map<std::string, int> polls;
   server->sessions.sendAnswer = [&](const auto& exchange, std::string answer) {
-    const int fate = exchange->path.ends_with("/connect") ? ++polls[exchange->header("Cookie")] % 4 : 0;
-    if (fate == 1) return;
-    exchange->answer(fate == 3 ? "" : std::move(answer));
+    const bool isPoll = exchange->path.ends_with("/connect");
+    const int fate = isPoll ? ++polls[exchange->header("Cookie")] % 4 : 0;
+    const bool isLost = fate == 1, isEmptied = fate == 3;
+    if (isLost) return;
+    exchange->answer(isEmptied ? "" : std::move(answer));
   };
-  const auto hear = [&](Client& client) {
+  const auto awaitOpponentsMove = [&](Client& client) {
     Record move;
     for (int i = 0; i < 200 && (move = client.takeMessage("enemy_turn")).is_null(); ++i) pass(250ms);
     return move;
   };
-  const auto move = [&](Client& client, int turn, const std::string& card, bool isOver) {
-    Record data = {{"uuid", battle["session_uuid"]},
-                   {"command", "turn"},
-                   {"turn", turn},
-                   {"card_id", card},
-                   {"card_index", 2},
-                   {"cell_id", 5},
-                   {"my_hp", 3},
-                   {"enemy_hp", 3},
-                   {"my_turn_is_over", isOver},
-                   {"fetched_card_id", "c_blue_sprite"}};
-    data["signature"] =
-        core::calcSignature({battle["session_uuid"], turn, card, 2, 5, 3, 3, isOver, "c_blue_sprite", salt});
-    while (!client.link.enqueueRequest("duel.commands", data, [](const auto&) {}).sent()) pass(250ms);
+  const auto placeWithoutAnswer = [&](Client& client, const std::string& card, const Move& move) {
+    const Record data = signedData(moveFields(card, move));
+    while (!client.send("duel: turn", data, [](const auto&) {}).sent()) pass(250ms);
   };
-  move(one, 0, dealt(one, 0), false);
-  Record heard = hear(two);
-  EXPECT_EQ(heard["card_id"], dealt(one, 0));
-  EXPECT_EQ(heard["turn_is_over"], false);
-  move(one, 1, dealt(one, 1), true);
-  heard = hear(two);
-  EXPECT_EQ(heard["turn"], 1);
-  EXPECT_EQ(heard["cell_id"], 5);
-  EXPECT_EQ(heard["fetched_card_id"], "c_blue_sprite");
-  move(two, 2, dealt(two, 0), true);
-  EXPECT_EQ(hear(one)["card_id"], dealt(two, 0));
+  const std::string drawn = "c_blue_sprite";
+  placeWithoutAnswer(first, unitInHand(first, 0),
+                     {.finishedTurns = 0, .endsTurn = false, .drawnCard = drawn, .cell = 5});
+  Record received = awaitOpponentsMove(second);
+  EXPECT_EQ(received["card_id"], unitInHand(first, 0));
+  EXPECT_EQ(received["turn_is_over"], false);
+  placeWithoutAnswer(first, unitInHand(first, 1), {.finishedTurns = 1, .drawnCard = drawn, .cell = 5});
+  received = awaitOpponentsMove(second);
+  EXPECT_EQ(received["turn"], 1);
+  EXPECT_EQ(received["cell_id"], 5);
+  EXPECT_EQ(received["fetched_card_id"], drawn);
+  placeWithoutAnswer(second, unitInHand(second, 0), {.finishedTurns = 2, .drawnCard = drawn, .cell = 5});
+  EXPECT_EQ(awaitOpponentsMove(first)["card_id"], unitInHand(second, 0));
+
+  // From now on, all answers arrive.
   server->sessions.sendAnswer = [](const auto& exchange, std::string answer) {
     exchange->answer(std::move(answer));
   };
   pass(30s);  // a client waits 25 seconds for a lost answer
-  EXPECT_THAT(one.messages, IsEmpty());
-  EXPECT_THAT(two.messages, IsEmpty());
+  EXPECT_THAT(first.messages, IsEmpty()) << "no move should arrive twice";
+  EXPECT_THAT(second.messages, IsEmpty()) << "no move should arrive twice";
 
-  EXPECT_FALSE(isRejected(reportEnd(one, 2, 0)));
-  EXPECT_FALSE(isRejected(reportEnd(two, 0, 2)));
-  const std::string code = first() == 0 ? "P1_VICTORY" : "P2_VICTORY";
-  EXPECT_EQ(endOf(one), code);
-  EXPECT_EQ(endOf(two), code);
-  duel(one, "anim_done");
-  EXPECT_EQ(endOf(one), code) << "a player who was offline is told afterwards";
-  const std::string a = std::to_string(first()), b = std::to_string(1 - first());
-  const std::string cell = ",2,5,c_blue_sprite;";
-  EXPECT_EQ(record()["log"], "0," + a + ",turn," + dealt(one, 0) + cell + "0," + a + ",turn," +
-                                 dealt(one, 1) + cell + "1," + b + ",turn," + dealt(two, 0) + cell);
+  EXPECT_FALSE(isRejected(reportEnd(first, {.own = 2, .opponents = 0})));
+  EXPECT_FALSE(isRejected(reportEnd(second, {.own = 0, .opponents = 2})));
+  const std::string victoryOfFirst = resultCode(first, "VICTORY");
+  EXPECT_EQ(awaitResult(first), victoryOfFirst);
+  EXPECT_EQ(awaitResult(second), victoryOfFirst);
+  sendCommand(first, "anim_done");  // as a client does that was offline at the end
+  EXPECT_EQ(awaitResult(first), victoryOfFirst) << "a player who was offline is told afterwards";
 
-  EXPECT_EQ(savedPlayer("anna")["session"]["last_duel_uuid"], battle["session_uuid"]);
+  const auto logEntry = [&](int turn, Client& player, const std::string& card) {
+    const std::string side = &player == &playerAt(0) ? "0" : "1", indexInHand = "2", cell = "5";
+    return std::to_string(turn) + "," + side + ",turn," + card + "," + indexInHand + "," + cell + "," +
+           drawn + ";";
+  };
+  EXPECT_EQ(savedDuel()["log"], logEntry(0, first, unitInHand(first, 0)) +
+                                    logEntry(0, first, unitInHand(first, 1)) +
+                                    logEntry(1, second, unitInHand(second, 0)));
+}
+
+TEST_F(DuelTest, DuelIsPaidOnceBeforeItsResultsAreFetched) {
+  letAnnaWin();
+  EXPECT_EQ(savedPlayer("anna")["session"]["last_duel_uuid"], battle["session_uuid"])
+      << "the login record names the duel until its results are fetched";
   const Record paid = savedUser("anna");
-  const Record won = duel(one, "fetch_results"), lost = duel(two, "fetch_results");
+  const Record won = fetchResults(anna), lost = fetchResults(otto);
   EXPECT_EQ(savedUser("anna"), paid) << "everything was paid before the results were fetched";
-  EXPECT_EQ(won["result"], code);
-  EXPECT_EQ(lost["result"], code);
+  EXPECT_EQ(won["result"], resultCode(anna, "VICTORY"));
+  EXPECT_EQ(lost["result"], resultCode(anna, "VICTORY"));
   EXPECT_EQ(won["total_turns"], lost["total_turns"]);
   EXPECT_GT(won["rating_gain"], 0);
-  EXPECT_EQ(won["rating_elo_gain"], 16);
+  EXPECT_EQ(won["rating_elo_gain"], 32 / 2) << "half of the highest gain, since both had the same rating";
   EXPECT_GT(won["softcurrency_gain"], lost["softcurrency_gain"]);
-  EXPECT_EQ(won["quest_update"][0], "daily_duels");
-  EXPECT_EQ(won["quest_update"][3], "daily_duel_victories") << "progress of a hidden quest counts, too";
-  EXPECT_EQ(duel(one, "fetch_results")["softcurrency"], won["softcurrency"])
+  EXPECT_EQ(fetchResults(anna)["softcurrency"], won["softcurrency"])
       << "fetching the results again pays nothing";
   EXPECT_FALSE(savedPlayer("anna")["session"].contains("last_duel_uuid"));
+}
+
+TEST_F(DuelTest, DuelResultsContainTheProgressOfDailyQuests) {
+  // The progress is a list with three values for each quest.
+  constexpr int firstQuest = 0, firstProgress = 1, endOfDay = 2, secondQuest = 3;
+  letAnnaWin();
+  const Record progress = fetchResults(anna)["quest_update"];
+  EXPECT_EQ(progress[firstQuest], "daily_duels");
+  EXPECT_EQ(progress[secondQuest], "daily_duel_victories") << "progress of a hidden quest counts, too";
 
   skipTime(24h);
-  const Record late = duel(one, "fetch_results")["quest_update"];
-  EXPECT_EQ(late[1], 0) << "the progress of a new day";
-  EXPECT_GT(late[2], won["quest_update"][2]);
+  const Record progressOfNextDay = fetchResults(anna)["quest_update"];
+  EXPECT_EQ(progressOfNextDay[firstProgress], 0) << "quests should begin again on a new day";
+  EXPECT_GT(progressOfNextDay[endOfDay], progress[endOfDay]);
 }
 
 TEST_F(DuelTest, InvalidDuelRequestsAreRejected) {
-  begin();
-  Client &one = side(first()), &two = side(1 - first());
-  const auto isRefused = [](const Record& answer) { return answer.contains("__gameplay_error"); };
-  const std::string card = dealt(one);
-  EXPECT_TRUE(isRefused(place(two, 1, dealt(two), true))) << "it is the opponent's move";
-  EXPECT_TRUE(isRefused(place(one, 2, card, true))) << "the wrong turn number";
-  EXPECT_TRUE(isRefused(place(one, 1, "c_red,0;1", true))) << "not a valid card";
-  EXPECT_TRUE(isRefused(place(one, 1, nullptr, true))) << "not a valid card";
-  EXPECT_TRUE(isRefused(place(one, 1, "c_green_hulk", true))) << "the card isn't in the hand";
-  EXPECT_TRUE(isRefused(place(one, 1, card, true, "c_blue_titan"))) << "the drawn card isn't in the deck";
-  for (const int cell : {-1, 21}) EXPECT_TRUE(isRefused(place(one, 1, card, true, nullptr, cell))) << cell;
-  EXPECT_TRUE(isRefused(duel(one, "turn",
-                             {{"turn", 0},
-                              {"my_turn_is_over", false},
-                              {"pass_card_id", card},
-                              {"card_index", 0},
-                              {"fetched_card_id", nullptr}})))
+  beginDuel();
+  Client &first = firstPlayer(), &second = secondPlayer();
+  const std::string card = unitInHand(first);
+  const Move validMove{.finishedTurns = 1};
+  EXPECT_TRUE(isRejectedMove(place(second, unitInHand(second), validMove))) << "it is the opponent's move";
+  EXPECT_TRUE(isRejectedMove(place(first, card, {.finishedTurns = 2}))) << "the wrong turn number";
+  EXPECT_TRUE(isRejectedMove(place(first, "c_red,0;1", validMove))) << "not a valid card";
+  EXPECT_TRUE(isRejectedMove(place(first, nullptr, validMove))) << "not a valid card";
+  EXPECT_TRUE(isRejectedMove(place(first, "c_green_hulk", validMove))) << "the card isn't in the hand";
+  EXPECT_TRUE(isRejectedMove(place(first, card, {.finishedTurns = 1, .drawnCard = "c_blue_titan"})))
+      << "the drawn card isn't in the deck";
+  for (const int cell : {-1, 21}) {
+    EXPECT_TRUE(isRejectedMove(place(first, card, {.finishedTurns = 1, .cell = cell})))
+        << cell << ": the map has the cells 0 to 20";
+  }
+  EXPECT_TRUE(isRejectedMove(sendCommand(first, "turn",
+                                         {{"turn", 0},
+                                          {"my_turn_is_over", false},
+                                          {"pass_card_id", card},
+                                          {"card_index", 0},
+                                          {"fetched_card_id", nullptr}})))
       << "a pass must end the turn";
-  const std::string right = std::exchange(salt, "guessed");
-  EXPECT_TRUE(isRefused(place(one, 1, card, true))) << "the signature is wrong";
-  salt = right;
-  EXPECT_TRUE(isRejected(duel(two, "skip_turn"))) << "any answer would confirm the skip";
-  EXPECT_TRUE(isRejected(duel(logIn("eve"), "skip_turn"))) << "the player isn't in this duel";
+  const std::string rightSalt = std::exchange(salt, "guessed");
+  EXPECT_TRUE(isRejectedMove(place(first, card, validMove))) << "the signature is wrong";
+  salt = rightSalt;
+  EXPECT_TRUE(isRejected(sendCommand(second, "skip_turn"))) << "any answer would confirm the skip";
+  EXPECT_TRUE(isRejected(sendCommand(logIn("eve"), "skip_turn"))) << "the player isn't in this duel";
   deliverMessages();
-  EXPECT_THAT(two.messages, IsEmpty());
-  EXPECT_FALSE(isRefused(place(one, 1, card, true)));
-  EXPECT_FALSE(duel(two, "pass", {}).is_object()) << "passes must be sent as turns";
+  EXPECT_THAT(second.messages, IsEmpty()) << "the opponent should get no rejected move";
+
+  EXPECT_FALSE(isRejectedMove(place(first, card, validMove))) << "the rejected moves should change nothing";
+  EXPECT_FALSE(sendCommand(second, "pass").is_object()) << "passes must be sent as turns";
 }
 
-// Some cards return others from the board to the player's hand, or even to the opponent's.
+// Some cards return others from the board to the player's hand, or even to the opponent's. The server doesn't
+// know the board, so it accepts all cards that may have got into a hand in this way.
 TEST_F(DuelTest, CardsFromTheBoardCanBePlayedAgain) {
-  begin();
-  Client &one = side(first()), &two = side(1 - first());
-  const auto isTaken = [](const Record& answer) { return !answer.contains("__gameplay_error"); };
-  EXPECT_FALSE(isTaken(place(one, 0, "d_blue_comet", false)));
-  EXPECT_TRUE(isTaken(place(one, 1, dealt(one), true)));
-  EXPECT_TRUE(isTaken(place(two, 1, "d_blue_comet", false))) << "a skill may have created the spell";
-  EXPECT_TRUE(isTaken(place(two, 2, dealt(one), true, dealt(one))));
+  beginDuel();
+  Client &first = firstPlayer(), &second = secondPlayer();
+  const auto isAccepted = [](const Record& answer) { return !isRejectedMove(answer); };
+  const std::string foreignSpell = "d_blue_comet", playedUnit = unitInHand(first);  // the spell is in no deck
+  EXPECT_FALSE(isAccepted(place(first, foreignSpell, {.finishedTurns = 0, .endsTurn = false})))
+      << "no card has been played that could have created the spell";
+  EXPECT_TRUE(isAccepted(place(first, playedUnit, {.finishedTurns = 1})));
+  EXPECT_TRUE(isAccepted(place(second, foreignSpell, {.finishedTurns = 1, .endsTurn = false})))
+      << "a skill may have created the spell";
+  EXPECT_TRUE(isAccepted(place(second, playedUnit, {.finishedTurns = 2, .drawnCard = playedUnit})))
+      << "the opponent's unit may have returned to this player's hand";
 }
 
 // If the opponent got a different move, the boards of both clients and of a referee would differ.
 TEST_F(DuelTest, OpponentGetsExactlyTheLoggedMove) {
-  begin();
-  Client &one = side(first()), &two = side(1 - first());
-  const std::string card = dealt(one);
-  const Record uuid = battle["session_uuid"];
-  one.request("duel: turn", {{"uuid", uuid},
-                             {"turn", 1},
-                             {"my_turn_is_over", true},
-                             {"pass_card_id", card},
-                             {"card_index", 0},
-                             {"card_id", dealt(one, 1)},
-                             {"cell_id", 5},
-                             {"signature", core::calcSignature({uuid, 1, true, card, 0, nullptr, salt})}});
-  Record heard;
-  ASSERT_TRUE(runUntil([&] { return !(heard = two.takeMessage("enemy_turn")).is_null(); }));
-  EXPECT_EQ(heard["pass_card_id"], card);
-  EXPECT_FALSE(heard.contains("card_id")) << "the opponent would see a move";
+  beginDuel();
+  Client &first = firstPlayer(), &second = secondPlayer();
+  // The player passes, and the request also contains a card to place, which isn't signed.
+  const std::string discardedCard = cardInHand(first, 0);
+  sendCommand(first, "turn",
+              {{"turn", 1},
+               {"my_turn_is_over", true},
+               {"pass_card_id", discardedCard},
+               {"card_index", 0},
+               {"fetched_card_id", nullptr}},
+              {{"card_id", cardInHand(first, 1)}, {"cell_id", 5}});
+  Record received;
+  ASSERT_TRUE(runUntil([&] { return !(received = second.takeMessage("enemy_turn")).is_null(); }));
+  EXPECT_EQ(received["pass_card_id"], discardedCard);
+  EXPECT_FALSE(received.contains("card_id")) << "the opponent would see a move";
 }
 
 // Clients repeat requests if they get no answer.
 TEST_F(DuelTest, RepeatedMovesAreAppliedOnce) {
-  begin();
-  Client &one = side(first()), &two = side(1 - first());
-  const auto move = [&] { return place(one, 0, dealt(one), false, "c_blue_sprite"); };
-  EXPECT_EQ(move().contains("__gameplay_error"), false);
-  EXPECT_EQ(move().contains("__gameplay_error"), false);
-  const auto skip = [&](Client& client, int number) {
-    return client.request("duel: skip_turn",
-                          {{"uuid", battle["session_uuid"]},
-                           {"skips", number},
-                           {"signature", core::calcSignature({battle["session_uuid"], salt})}});
+  beginDuel();
+  Client &first = firstPlayer(), &second = secondPlayer();
+  const auto placeUnit = [&] {
+    return place(first, unitInHand(first),
+                 {.finishedTurns = 0, .endsTurn = false, .drawnCard = "c_blue_sprite"});
   };
-  for (const int number : {1, 1}) EXPECT_FALSE(isRejected(skip(one, number)));
-  EXPECT_FALSE(isRejected(skip(two, 1)));
-  EXPECT_FALSE(isRejected(skip(one, 1))) << "a late repetition is answered but ignored";
+  EXPECT_EQ(isRejectedMove(placeUnit()), false);
+  EXPECT_EQ(isRejectedMove(placeUnit()), false) << "a repeated move should be answered like the first one";
+
+  // Clients number their skips, so that the server recognises repetitions.
+  const auto skipTurn = [&](Client& client, int number) {
+    return sendCommand(client, "skip_turn", {}, {{"skips", number}});
+  };
+  for (const int number : {1, 1}) EXPECT_FALSE(isRejected(skipTurn(first, number)));
+  EXPECT_FALSE(isRejected(skipTurn(second, 1)));
+  EXPECT_FALSE(isRejected(skipTurn(first, 1))) << "a late repetition is answered but ignored";
   deliverMessages();
-  EXPECT_THAT(two.messages, testing::SizeIs(2));
-  EXPECT_THAT(one.messages, testing::SizeIs(1));
+  EXPECT_THAT(second.messages, testing::SizeIs(2)) << "the opponent's unit and skipped turn";
+  EXPECT_THAT(first.messages, testing::SizeIs(1)) << "the opponent's skipped turn";
 }
 
 // A player who sends emotes without end could otherwise disconnect the opponent, who would lose the duel.
 TEST_F(DuelTest, EmotesAreLimitedBetweenMoves) {
-  begin();
-  Client &one = side(first()), &two = side(1 - first());
-  const auto heardOfMany = [&] {
-    for (int i = 0; i < 30; ++i) duel(two, "chat", {{"smile_id", i % 6}});
+  beginDuel();
+  Client &first = firstPlayer(), &second = secondPlayer();
+  constexpr int mostEmotes = 10;
+  const auto sendThirtyEmotes = [&] {
+    for (int i = 0; i < 30; ++i) sendCommand(second, "chat", {{"smile_id", i % 6}});
     deliverMessages();
-    return std::exchange(one.messages, {}).size();
   };
-  EXPECT_EQ(heardOfMany(), 10);
-  duel(one, "skip_turn");
-  EXPECT_EQ(heardOfMany(), 10);
+  sendThirtyEmotes();
+  EXPECT_EQ(std::exchange(first.messages, {}).size(), mostEmotes);
+  sendCommand(first, "skip_turn");
+  sendThirtyEmotes();
+  EXPECT_EQ(std::exchange(first.messages, {}).size(), mostEmotes)
+      << "after a move, emotes are possible again";
 }
 
-// In the codes "1" stands for the player who moves first, "2" for the other.
+// Both clients compute the board, and report when it has ended. If their reports differ, the server's referee
+// plays the moves again.
 TEST_F(DuelTest, DuelResultFollowsTheReportsOfBothSides) {
   struct Case {
     const char* what;
-    std::function<void(Client& one, Client& two)> play;
-    const char* code;
+    std::function<void(Client& first, Client& second)> play;  // `first` makes the first move
+    std::string result;
   };
+  constexpr FinalHealth victory{.own = 1, .opponents = 0}, defeat{.own = 0, .opponents = 2},
+      draw{.own = 1, .opponents = 1}, cantPlayMove{.own = 2, .opponents = 2};
   const Case cases[] = {
-      {"the loser reports the end", [&](Client&, Client& two) { reportEnd(two, 0, 2); }, "1_VICTORY"},
-      {"both see a draw", [&](Client& one, Client& two) { reportEnd(one, 1, 1), reportEnd(two, 1, 1); },
-       "DRAW"},
-      {"both see a victory", [&](Client& one, Client& two) { reportEnd(one, 1, 0), reportEnd(two, 1, 0); },
-       "DRAW"},
-      {"one makes up an end, and the other plays on",
-       [&](Client& one, Client& two) { reportEnd(two, 1, 0), place(one, 1, dealt(one), true); }, "1_VICTORY"},
-      {"one doesn't confirm the end", [&](Client& one, Client&) { reportEnd(one, 1, 0), pass(101s); },
-       "2_GONE"},
-      {"one claims an end in place of his move",
-       [&](Client& one, Client& two) {
-         for (Client* client : {&one, &two}) duel(*client, "anim_done");
-         for (int i = 0; i < 3; ++i) reportEnd(one, 5, 0), pass(33s);
-         pass(2s);
+      {"the loser reports the end", [&](Client&, Client& second) { reportEnd(second, defeat); },
+       "first_VICTORY"},
+      {"both see a draw",
+       [&](Client& first, Client& second) {
+         reportEnd(first, draw);
+         reportEnd(second, draw);
        },
-       "2_VICTORY"},
-      {"one makes up an end, and the other one's board goes on",
-       [&](Client& one, Client& two) { duel(two, "anim_done"), reportEnd(one, 5, 0), pass(101s); },
-       "2_VICTORY"},
-      {"one's move can't be played",
-       [&](Client& one, Client& two) { place(one, 1, dealt(one, 5), true), reportEnd(two, 2, 2); },
-       "2_VICTORY"},
-      {"one claims that a valid move can't be played",
-       [&](Client& one, Client& two) { place(one, 1, dealt(one, 2), true), reportEnd(two, 2, 2); },
-       "1_VICTORY"},
-      {"nobody moves", [&](Client&, Client&) { pass(5 * 101s); }, "1_AFK"},
-      {"a retreat", [&](Client&, Client& two) { duel(two, "retreat"); }, "2_RETREAT"},
-      {"one fetches the results too early", [&](Client& one, Client&) { duel(one, "fetch_results"); },
-       "1_GONE"},
-      {"three skips",
-       [&](Client& one, Client& two) {
+       "DRAW"},
+      {"both see a victory",
+       [&](Client& first, Client& second) {
+         reportEnd(first, victory);
+         reportEnd(second, victory);
+       },
+       "DRAW"},
+      {"the second player makes up an end, and the first one plays on",
+       [&](Client& first, Client& second) {
+         reportEnd(second, victory);
+         place(first, unitInHand(first), {.finishedTurns = 1});
+       },
+       "first_VICTORY"},
+      {"the second player doesn't confirm the end",
+       [&](Client& first, Client&) {
+         reportEnd(first, victory);
+         pass(turnTimeout);
+       },
+       "second_GONE"},
+      {"the first player repeatedly claims an end instead of moving",
+       [&](Client& first, Client& second) {
+         for (Client* client : {&first, &second}) sendCommand(*client, "anim_done");  // their boards continue
          for (int i = 0; i < 3; ++i) {
-           duel(one, "skip_turn");
-           if (i < 2) duel(two, "skip_turn");
+           reportEnd(first, {.own = 5, .opponents = 0});
+           pass(33s);
+         }
+         pass(turnTimeout - 3 * 33s);
+       },
+       "second_VICTORY"},
+      {"the first player makes up an end, and the second one's board continues",
+       [&](Client& first, Client& second) {
+         sendCommand(second, "anim_done");  // reports that the board continues
+         reportEnd(first, {.own = 5, .opponents = 0});
+         pass(turnTimeout);
+       },
+       "second_VICTORY"},
+      {"the first player ends the turn with a support, which is impossible",
+       [&](Client& first, Client& second) {
+         place(first, supportInHand(first), {.finishedTurns = 1});
+         reportEnd(second, cantPlayMove);
+       },
+       "second_VICTORY"},
+      {"the second player claims that a valid move can't be played",
+       [&](Client& first, Client& second) {
+         place(first, unitInHand(first, 2), {.finishedTurns = 1});
+         reportEnd(second, cantPlayMove);
+       },
+       "first_VICTORY"},
+      {"nobody moves, so the first player is the first to miss three turns",
+       [&](Client&, Client&) { pass(5 * turnTimeout); }, "first_AFK"},
+      {"the second player retreats", [&](Client&, Client& second) { sendCommand(second, "retreat"); },
+       "second_RETREAT"},
+      {"the first player fetches the results too early", [&](Client& first, Client&) { fetchResults(first); },
+       "first_GONE"},
+      {"the first player skips three turns",
+       [&](Client& first, Client& second) {
+         for (int i = 0; i < 3; ++i) {
+           sendCommand(first, "skip_turn");
+           if (i < 2) sendCommand(second, "skip_turn");
          }
        },
-       "1_AFK"},
+       "first_AFK"},
   };
   for (const Case& example : cases) {
-    begin();
-    Client &one = side(first()), &two = side(1 - first());
-    example.play(one, two);
-    std::string code = example.code;
-    if (code != "DRAW")
-      code = "P" + std::to_string((code[0] == '1') == (first() == 0) ? 1 : 2) + code.substr(1);
-    EXPECT_EQ(endOf(one), code) << example.what;
-    EXPECT_EQ(endOf(two), code) << example.what;
-    for (Client* client : {&one, &two}) {
-      const Record results = duel(*client, "fetch_results");
-      EXPECT_EQ(results["result"], code);
+    beginDuel();
+    Client &first = firstPlayer(), &second = secondPlayer();
+    example.play(first, second);
+    std::string code = example.result;
+    if (code.starts_with("first_")) code = resultCode(first, code.substr(6));
+    if (code.starts_with("second_")) code = resultCode(second, code.substr(7));
+    EXPECT_EQ(awaitResult(first), code) << example.what;
+    EXPECT_EQ(awaitResult(second), code) << example.what;
+    for (Client* client : {&first, &second}) {
+      const Record results = fetchResults(*client);
+      EXPECT_EQ(results["result"], code) << example.what;
       EXPECT_EQ(results["softcurrency_gain"], 0)
           << "players who haven't fought earn nothing: " << example.what;
     }
-    for (Client* client : {&anna, &otto}) client->messages.clear();
+    discardMessages();
   }
   EXPECT_THAT(serverLog, testing::Contains(HasSubstr("boards differ")));
 }
@@ -335,142 +502,137 @@ TEST_F(DuelTest, RankAndVipIncreaseTheCoinsOfADuel) {
   game.change([&] {
     for (const char* id : {"se@anna", "se@otto"}) {
       server::Player& player = game.player(id);
-      player.user()["inv_items"]["items"]["mrank"] = {{"N", 5}};
+      player.user()["inv_items"]["items"]["mrank"] = {{"N", 5}};  // the fifth military rank
       player.session()["vip_ends_ms"] = 1e15;
     }
+  });
+  letAnnaWin();
+  constexpr double coinsForVictory = 120, rankBonus = 0.10, vipBonus = 0.20;
+  const int coins = static_cast<int>(std::ceil(coinsForVictory * (1 + rankBonus) * (1 + vipBonus)));
+  EXPECT_EQ(fetchResults(anna)["softcurrency_gain"], coins);
+}
+
+TEST_F(DuelTest, VictoryOverAWeakerPlayerHardlyRaisesTheEloRating) {
+  server::Game& game = server->game();
+  game.change([&] {
     game.player("se@anna").user()["rating_elo"] = 1400;
     game.player("se@otto").user()["rating_elo"] = 1000;
   });
-  begin();
-  place(side(first()), 1, dealt(side(first())), true);
-  place(side(1 - first()), 2, dealt(side(1 - first())), true, nullptr, 0);
-  pass(20s);
-  reportEnd(anna, 2, 0);
-  reportEnd(otto, 0, 2);
-  endOf(anna);
-  const Record won = duel(anna, "fetch_results");
-  EXPECT_EQ(won["softcurrency_gain"], 159) << "120 and 10 percent, and another 20 percent of that";
-  EXPECT_EQ(won["rating_elo_gain"], 3) << "she had the higher rating";
+  letAnnaWin();
+  // With 400 points more, Anna is expected to win 10 of 11 duels.
+  EXPECT_EQ(fetchResults(anna)["rating_elo_gain"], std::lround(32 * (1 - 10 / 11.)));
 }
 
 // While the end can't be saved, nobody loses the duel. Afterwards it is counted only once.
 TEST_F(DuelTest, EndOfADuelIsRetriedUntilItIsSaved) {
-  begin();
+  beginDuel();
   server::Game& game = server->game();
-  const auto leave = [&] {
+  const auto leaveWithFullDisk = [&] {
     game.duels.leave("se@otto");
     throw std::runtime_error("the disk is full");
   };
-  for (int i = 0; i < 3; ++i) EXPECT_THROW(game.change(leave), std::runtime_error);
-  EXPECT_TRUE(record().is_null());
-  pass(1.5s);
-  const std::string code = battle["players"][0] == "se@otto" ? "P1_GONE" : "P2_GONE";
-  EXPECT_EQ(endOf(anna), code);
-  EXPECT_EQ(duel(anna, "fetch_results")["result"], code);
-  EXPECT_LT(savedUser("otto")["rating"], 100) << "the defeat is counted once";
+  for (int i = 0; i < 3; ++i) EXPECT_THROW(game.change(leaveWithFullDisk), std::runtime_error);
+  EXPECT_TRUE(savedDuel().is_null());
+  pass(1.5s);  // the server tries again after 1 s, and the disk isn't full any more
+  EXPECT_EQ(awaitResult(anna), resultCode(otto, "GONE"));
+  EXPECT_EQ(fetchResults(anna)["result"], resultCode(otto, "GONE"));
+  EXPECT_LT(savedUser("otto")["rating"], 100) << "the defeat should bring no points";
 
   // Saving is also retried if the player leaves before the duel has begun.
-  meet();
-  load();
-  duel(anna, "bootstrap_finished");
-  EXPECT_THROW(game.change(leave), std::runtime_error);
+  matchPlayers();
+  beginLoading();
+  reportLoaded(anna);
+  EXPECT_THROW(game.change(leaveWithFullDisk), std::runtime_error);
   pass(1.5s);
-  EXPECT_EQ(endOf(anna), "NOT_STARTED");
+  EXPECT_EQ(awaitResult(anna), "NOT_STARTED");
 }
 
 // After a power failure, the server may have lost the last move of a duel whose end both clients have seen.
 TEST_F(DuelTest, NobodyLosesIfTheServerForgetsTheEndOfADuel) {
   using Table = server::Database::Table;
-  const auto resultFor = [&](Client& client) { return duel(client, "fetch_results")["result"]; };
-  for (const bool isStillShown : {false, true}) {
-    begin();
-    Client &one = side(first()), &two = side(1 - first());
-    duel(one, "skip_turn");
-    const std::string id = battle["players"][0];
-    const Record known = server->database.find(Table::runningDuels, id).value();
-    duel(two, "skip_turn");
-    reportEnd(two, 2, 0);
-    reportEnd(one, 0, 2);
-    EXPECT_THAT(endOf(two), HasSubstr("_VICTORY"));
+  for (const bool clientsReconnect : {false, true}) {
+    beginDuel();
+    Client &first = firstPlayer(), &second = secondPlayer();
+    sendCommand(first, "skip_turn");
+    const std::string duelsKey = battle["players"][0];
+    const Record stateAfterFirstTurn = server->database.find(Table::runningDuels, duelsKey).value();
+    sendCommand(second, "skip_turn");
+    reportEnd(second, {.own = 2, .opponents = 0});
+    reportEnd(first, {.own = 0, .opponents = 2});
+    EXPECT_THAT(awaitResult(second), HasSubstr("_VICTORY"));
 
-    server->database.save(Table::runningDuels, id, known);
+    // The server restarts with the state after the first turn.
+    server->database.save(Table::runningDuels, duelsKey, stateAfterFirstTurn);
     for (const char* name : {"anna", "otto"}) editPlayer(name, [](Record& player) { player.erase("duel"); });
     server->game().duels.resume();
-    for (Client* client : {&one, &two}) {
-      const Record back = {{"uuid", battle["session_uuid"]},
-                           {"heard", 1},
-                           {"signature", core::calcSignature({battle["session_uuid"], salt})}};
-      if (isStillShown) client->request("duel: anim_done", back);
+    for (Client* client : {&first, &second}) {
+      const Record receivedMoves = {{"heard", 1}};  // the first player's client has received a forgotten one
+      if (clientsReconnect) sendCommand(*client, "anim_done", {}, receivedMoves);
     }
-    EXPECT_EQ(resultFor(two), "NOT_STARTED");
-    EXPECT_EQ(resultFor(one), "NOT_STARTED");
-    for (Client* client : {&one, &two}) client->messages.clear();
+    EXPECT_EQ(fetchResults(second)["result"], "NOT_STARTED");
+    EXPECT_EQ(fetchResults(first)["result"], "NOT_STARTED");
+    discardMessages();
   }
 }
 
 // If players were paid without fighting, two accounts could win hundreds of duels in seconds.
 TEST_F(DuelTest, OnlyPlayersWhoHaveFoughtArePaid) {
-  static constexpr int rating = 500;
+  static constexpr int lowestRatingOfLeague1 = 500;
   const Record emeralds = savedEmeralds("anna");
-  for (const double seconds : {0, 15}) {
+  for (const Milliseconds duration : {Milliseconds(0), Milliseconds(shortestBattle)}) {
+    const bool haveFought = duration >= shortestBattle;
     for (const char* name : {"anna", "otto"}) {
       editPlayer(name, [](Record& player) {
-        player["user"]["rating"] = rating;
+        player["user"]["rating"] = lowestRatingOfLeague1;
         player["user"]["league"] = 1;
-        player["user"]["next_first_victory_ms"] = 2e9;
+        player["user"]["next_first_victory_ms"] = 2e9;  // today's first victory has been paid
         player["user"]["bonus_hp"] = 1;
       });
     }
-    begin();
-    Client &one = side(first()), &two = side(1 - first());
-    place(one, 1, dealt(one, 2), true);
-    pass(seconds * 1s);
-    duel(two, "retreat");
-    const Record won = duel(one, "fetch_results"), lost = duel(two, "fetch_results");
-    EXPECT_EQ(won["rating_gain"] > 0, seconds > 0);
-    EXPECT_EQ(won["softcurrency_gain"] > 0, seconds > 0);
+    winByRetreat(duration);
+    Client &winner = firstPlayer(), &loser = secondPlayer();
+    const Record won = fetchResults(winner), lost = fetchResults(loser);
+    EXPECT_EQ(won["rating_gain"] > 0, haveFought);
+    EXPECT_EQ(won["softcurrency_gain"] > 0, haveFought);
     EXPECT_LT(lost["rating_gain"], 0);
-    EXPECT_EQ(lost["softcurrency_gain"], 0);
+    EXPECT_EQ(lost["softcurrency_gain"], 0) << "players who retreat earn nothing";
     for (const char* name : {"anna", "otto"}) {
       EXPECT_EQ(savedUser(name)["league"], 1) << "nobody falls back to a lower league";
       EXPECT_EQ(savedEmeralds(name), emeralds) << "it wasn't the first victory of the day";
       EXPECT_EQ(savedUser(name)["bonus_hp"], 0) << "bonus health lasts for one duel";
     }
-    EXPECT_EQ(record().is_null(), seconds == 0) << "very short duels aren't saved";
-    for (Client* client : {&anna, &otto}) client->messages.clear();
-    duel(one, "anim_done");
-    EXPECT_EQ(endOf(one), &one == &side(0) ? "P2_RETREAT" : "P1_RETREAT")
+    EXPECT_EQ(savedDuel().is_null(), !haveFought) << "very short duels aren't saved";
+    discardMessages();
+    sendCommand(winner, "anim_done");  // as a client does that was offline at the end
+    EXPECT_EQ(awaitResult(winner), resultCode(loser, "RETREAT"))
         << "a player who was offline can ask for the result";
   }
 }
 
 // The results show what was paid when the duel ended, even if they are fetched later.
-TEST_F(DuelTest, DuelResultsReportTheFirstVictoryAndTooManyFights) {
-  const auto win = [&] {
-    for (Client* client : {&anna, &otto}) client->messages.clear();
-    begin();
-    Client &one = side(first()), &two = side(1 - first());
-    place(one, 1, dealt(one, 2), true);
-    pass(15s);
-    duel(two, "retreat");
-    return duel(one, "fetch_results");
-  };
+TEST_F(DuelTest, DuelResultsReportTheFirstVictoryOfTheDay) {
   for (const char* name : {"anna", "otto"}) {
     editPlayer(name, [](Record& player) { player["user"].erase("next_first_victory_ms"); });
   }
-  const Record won = win();
-  EXPECT_EQ(won["first_victory_emeralds"], 5);
+  winByRetreat(shortestBattle);
+  const Record won = fetchResults(firstPlayer());
+  constexpr int emeraldsForFirstVictory = 5;
+  EXPECT_EQ(won["first_victory_emeralds"], emeraldsForFirstVictory);
   EXPECT_GT(won["next_first_victory_ms"], 0);
   EXPECT_EQ(won["fights_too_often"], false);
+}
 
+TEST_F(DuelTest, PlayersWhoFightTooOftenEarnNothing) {
+  static constexpr int mostPaidFightsADay = 150;
   for (const char* name : {"anna", "otto"}) {
     editPlayer(name, [&](Record& player) {
       const double now = clock->unixTime() - player["user"]["reg_date"].get<double>();
-      player["fights"]["day"] = {{now, 150}};
+      player["fights"]["day"] = {{now, mostPaidFightsADay}};
       player["user"].erase("next_first_victory_ms");
     });
   }
-  const Record unpaid = win();
+  winByRetreat(shortestBattle);
+  const Record unpaid = fetchResults(firstPlayer());
   EXPECT_EQ(unpaid["fights_too_often"], true);
   EXPECT_EQ(unpaid["softcurrency_gain"], 0);
   EXPECT_FALSE(unpaid.contains("first_victory_emeralds"));
@@ -479,181 +641,197 @@ TEST_F(DuelTest, DuelResultsReportTheFirstVictoryAndTooManyFights) {
 
 // If a client doesn't end its turn, the opponent mustn't wait forever.
 TEST_F(DuelTest, OverdueTurnsAreSkipped) {
-  begin();
-  Client &one = side(first()), &two = side(1 - first());
-  pass(battle["turn_timeout"].get<int>() * 1s + 61s);
-  EXPECT_EQ(two.takeMessage("enemy_skip")["turn"], 1);
-  EXPECT_EQ(one.takeMessage("enemy_skip")["skips"], 1) << "the client may have been on standby";
-  EXPECT_TRUE(place(one, 1, dealt(one), true).contains("__gameplay_error"));
-  EXPECT_FALSE(place(two, 2, dealt(two), true).contains("__gameplay_error"));
+  beginDuel();
+  Client &first = firstPlayer(), &second = secondPlayer();
+  pass(turnTimeout);
+  EXPECT_EQ(second.takeMessage("enemy_skip")["turn"], 1);
+  EXPECT_EQ(first.takeMessage("enemy_skip")["skips"], 1) << "the client may have been on standby";
+  EXPECT_TRUE(isRejectedMove(place(first, unitInHand(first), {.finishedTurns = 1})))
+      << "the first player's turn is over";
+  EXPECT_FALSE(isRejectedMove(place(second, unitInHand(second), {.finishedTurns = 2})));
 }
 
-TEST_F(DuelTest, PlayersLoseNothingIfADuelDoesNotBegin) {
-  otto.request("matchmaker.enqueue", {{"v", 19}, {"maps_list", {"l1_morv_4x4"}}});
+TEST_F(DuelTest, PlayersWithDifferentRulesAreNotMatched) {
+  constexpr int olderVersion = 19;  // Anna's client has version 20
+  otto.request("matchmaker.enqueue", {{"v", olderVersion}, {"maps_list", {"l1_morv_4x4"}}});
   enqueue(anna);
   deliverMessages();
-  EXPECT_THAT(anna.messages, IsEmpty()) << "the other client has another version of the rules";
+  EXPECT_THAT(anna.messages, IsEmpty());
+}
 
-  // Otto doesn't answer, and loses his place in the queue. Anna keeps hers.
-  meet();
-  duel(anna, "able_to_bootstrap");
-  pass(10.5s);
+// Otto doesn't respond when an opponent is found, and loses his place in the queue. Anna keeps hers.
+TEST_F(DuelTest, OnlyPlayersWhoWereReadyStayInTheQueue) {
+  matchPlayers();
+  reportReady(anna);
+  pass(readyTimeout);
   Client& third = logIn("third");
   enqueue(third);
-  takeBattle(third);
+  awaitBattle(third);
   EXPECT_EQ(battle["players"], Record::array({"se@anna", "se@third"}));
   EXPECT_FALSE(anna.takeMessage("matchmaker.group_has_complete").is_null());
   EXPECT_THAT(otto.messages, IsEmpty());
-
-  // Both begin to load, but one takes too long.
-  duel(anna, "able_to_bootstrap");
-  duel(third, "able_to_bootstrap");
-  duel(anna, "bootstrap_finished");
-  pass(61s);
-  EXPECT_EQ(endOf(anna), "NOT_STARTED");
-  duel(third, "bootstrap_finished");
-  EXPECT_EQ(endOf(third), "NOT_STARTED");
-  EXPECT_FALSE(duel(anna, "fetch_results").contains("rating_gain"));
-  EXPECT_TRUE(record().is_null());
 }
 
-// Thirty players who never respond could otherwise keep all others from meeting.
+// Both begin to load the battle, but Otto's client takes too long.
+TEST_F(DuelTest, PlayersLoseNothingIfADuelDoesNotBegin) {
+  matchPlayers();
+  beginLoading();
+  reportLoaded(anna);
+  pass(loadingTimeout);
+  EXPECT_EQ(awaitResult(anna), "NOT_STARTED");
+  reportLoaded(otto);
+  EXPECT_EQ(awaitResult(otto), "NOT_STARTED");
+  EXPECT_FALSE(fetchResults(anna).contains("rating_gain"));
+  EXPECT_TRUE(savedDuel().is_null());
+}
+
+// Thirty players who never respond could otherwise keep all others from meeting. Each time that Otto doesn't
+// respond, he only meets bots for twice as long as the last time.
 TEST_F(DuelTest, UnresponsivePlayerOnlyMeetsBots) {
-  const auto meetsOtto = [&] {
+  bool haveMet = false;
+  // Anna and Otto look for opponents. If they meet, only Anna responds.
+  const auto lookForOpponents = [&] {
     battle = nullptr;
     enqueue(anna);
     EXPECT_EQ(enqueue(otto)["result"], "success");
     deliverMessages();
     for (Record next; !(next = anna.takeMessage("matchmaker.group_has_complete")).is_null();) battle = next;
-    if (battle.is_null()) return false;
-    salt = runtime::inflate(runtime::fromBase64(battle["salt"].get<std::string>()));
-    duel(anna, "able_to_bootstrap");
-    return true;
+    haveMet = !battle.is_null();
+    if (!haveMet) return;
+    readSalt();
+    reportReady(anna);
   };
   for (const int minutes : {1, 2, 4}) {
-    EXPECT_TRUE(meetsOtto());
+    lookForOpponents();
+    EXPECT_TRUE(haveMet);
     anna.request("matchmaker.leave_queue");
-    EXPECT_TRUE(meetsOtto()) << "leaving properly isn't punished";
-    pass(10.5s);
+    lookForOpponents();
+    EXPECT_TRUE(haveMet) << "leaving properly isn't punished";
+    pass(readyTimeout);
     EXPECT_FALSE(savedPlayer("anna").contains("shunned")) << "the player who was ready isn't punished";
-    EXPECT_FALSE(meetsOtto());
+    lookForOpponents();
+    EXPECT_FALSE(haveMet) << "Otto hasn't responded";
+
     otto.messages.clear();
-    enqueue(otto, true);
-    takeBattle(otto);
+    requestBot(otto);
+    awaitBattle(otto);
     EXPECT_EQ(battle["bot_match"], true) << "he can still play against bots";
     pass(minutes * 1min - 5s);
-    EXPECT_FALSE(meetsOtto());
+    lookForOpponents();
+    EXPECT_FALSE(haveMet) << "5 s before " << minutes << " min are over";
     pass(10s);
   }
-  for (int i = 0; i < 370; ++i) {  // a little more than an hour
-    skipTime(10s);
-    deliverMessages();
-  }
-  EXPECT_TRUE(meetsOtto());
-  pass(10.5s);
-  EXPECT_EQ(savedPlayer("otto")["shunned"]["time"], 60e3) << "it starts with the shortest time again";
+  passQuickly(3700s);  // after more than an hour, the last time is forgotten
+  lookForOpponents();
+  EXPECT_TRUE(haveMet);
+  pass(readyTimeout);
+  constexpr double minute = 60e3;
+  EXPECT_EQ(savedPlayer("otto")["shunned"]["time"], minute) << "it starts with the shortest time again";
 }
 
 // Players don't wait a whole minute for such an opponent: they click "Exit".
 TEST_F(DuelTest, PlayerWhoNeverFinishesLoadingOnlyMeetsBots) {
-  const auto isShunned = [&](const std::string& name) { return savedPlayer(name).contains("shunned"); };
-  const auto leaveAfter = [&](Milliseconds time) {
-    meet();
-    load();
-    duel(anna, "bootstrap_finished");
-    pass(time);
-    duel(anna, "retreat");
-    EXPECT_EQ(endOf(anna), "NOT_STARTED");
+  const auto onlyMeetsBots = [&](const std::string& name) { return savedPlayer(name).contains("shunned"); };
+  const auto leaveWhileOttoIsLoading = [&] {
+    matchPlayers();
+    beginLoading();
+    reportLoaded(anna);
+    pass(31s);  // after 30 s, the opponent is to blame
+    sendCommand(anna, "retreat");
+    EXPECT_EQ(awaitResult(anna), "NOT_STARTED");
   };
-  for (int i = 0; i < 5; ++i) leaveAfter(31s);
-  EXPECT_FALSE(isShunned("otto")) << "slow devices are tolerated a few times";
-  leaveAfter(31s);
-  EXPECT_TRUE(isShunned("otto"));
-  EXPECT_FALSE(isShunned("anna"));
+  for (int i = 0; i < 5; ++i) leaveWhileOttoIsLoading();
+  EXPECT_FALSE(onlyMeetsBots("otto")) << "slow devices are tolerated a few times";
+  leaveWhileOttoIsLoading();
+  EXPECT_TRUE(onlyMeetsBots("otto")) << "this was the sixth time within an hour";
+  EXPECT_FALSE(onlyMeetsBots("anna"));
+}
 
-  pass(62s);
+// Anna always leaves 34 s after the players were matched, when Otto's client has only had 25 s for loading.
+TEST_F(DuelTest, PlayerWhoNeverGivesOpponentsTimeToLoadOnlyMeetsBots) {
   for (int i = 0; i < 6; ++i) {
-    meet();
-    duel(otto, "able_to_bootstrap");
+    matchPlayers();
+    reportReady(otto);
     pass(9s);  // just before the time to get ready is up
-    duel(anna, "able_to_bootstrap");
-    duel(anna, "bootstrap_finished");
+    reportReady(anna);
+    reportLoaded(anna);
     pass(25s);
-    duel(anna, "retreat");
+    sendCommand(anna, "retreat");
   }
-  EXPECT_TRUE(isShunned("anna")) << "she never gives her opponents enough time";
+  EXPECT_TRUE(savedPlayer("anna").contains("shunned")) << "she never gives her opponents enough time";
 }
 
 TEST_F(DuelTest, RewardsForDuelsAgainstBotsAreLimited) {
-  const auto fight = [&](const char* result) {
-    enqueue(anna, true);
-    takeBattle(anna);
-    for (int turn = 1; turn <= 2; ++turn) place(anna, turn, dealt(anna), true);
-    skipTime(15s);
-    return anna.request("duel: fetch_results",
-                        {{"uuid", battle["session_uuid"]}, {"extra", {{"result", result}}}});
+  constexpr int mostPaidAnHour = 40;
+  const auto fightBot = [&](const char* result) {
+    requestBot(anna);
+    awaitBattle(anna);
+    for (int turn = 1; turn <= 2; ++turn) place(anna, unitInHand(anna), {.finishedTurns = turn});
+    skipTime(shortestBattle);
+    return reportBotDuel(anna, result);
   };
-  const auto paidOf = [&](int fights) {
+  const auto countPaidFights = [&](int fights) {
     int paid = 0;
-    for (int i = 0; i < fights; ++i) paid += fight(i % 2 ? "victory" : "defeat")["softcurrency_gain"] > 0;
+    for (int i = 0; i < fights; ++i) paid += fightBot(i % 2 ? "victory" : "defeat")["softcurrency_gain"] > 0;
     return paid;
   };
-  const auto wait = [&](int minutes) {
-    for (int i = 0; i < 6 * minutes; ++i) {
-      skipTime(10s);
-      deliverMessages();
-    }
-  };
-  EXPECT_EQ(paidOf(1), 1);
-  wait(55);
-  EXPECT_EQ(paidOf(12), 12);
-  wait(6);
-  EXPECT_EQ(paidOf(35), 28) << "the limit is for the last 60 minutes";
+  EXPECT_EQ(countPaidFights(1), 1);
+  passQuickly(55min);
+  EXPECT_EQ(countPaidFights(12), 12);
+  passQuickly(6min);  // now the first fight was more than an hour ago, unlike the other twelve
+  EXPECT_EQ(countPaidFights(35), mostPaidAnHour - 12) << "the limit is for the last 60 minutes";
 }
 
+// Anna has already been matched with Otto when she asks for a bot.
 TEST_F(DuelTest, BotReplacesAnOpponentWhoDoesNotRespond) {
-  meet();
-  duel(anna, "able_to_bootstrap");
-  EXPECT_EQ(enqueue(anna, true)["result"], "success");
+  matchPlayers();
+  reportReady(anna);
+  EXPECT_EQ(requestBot(anna)["result"], "success");
   deliverMessages();
-  EXPECT_THAT(anna.messages, IsEmpty());
-  pass(10.5s);
-  duel(anna, "able_to_bootstrap");  // late, because of a slow connection
-  takeBattle(anna);
+  EXPECT_THAT(anna.messages, IsEmpty()) << "Otto still has time to respond";
+  pass(readyTimeout);
+  reportReady(anna);  // late, because of a slow connection
+  awaitBattle(anna);
   EXPECT_EQ(battle["bot_match"], true);
   EXPECT_THAT(anna.messages, IsEmpty()) << "the bot comes without another search";
-  const Record first = battle;
-  enqueue(anna, true);
-  takeBattle(anna);
-  EXPECT_EQ(battle, first) << "a repeated request gets the same duel";
-  duel(otto, "able_to_bootstrap");
+  const Record botDuel = battle;
+  requestBot(anna);
+  awaitBattle(anna);
+  EXPECT_EQ(battle, botDuel) << "a repeated request gets the same duel";
+  reportReady(otto);
 }
 
 // Players who leave a duel against a bot
 struct BotDuelTest : DuelTest {
   // Clients that are on standby, and haven't logged out
-  std::vector<std::deque<std::unique_ptr<Client>>> asleep;
+  std::vector<std::deque<std::unique_ptr<Client>>> clientsOnStandby;
 
-  // Begins a duel against a bot, which moves first.
-  Client& fight(const std::vector<const char*>& cards = {"c_yellow_imp"}) {
+  // Anna logs in, and begins a duel against a bot. The bot places the first of these cards, and she the
+  // second.
+  Client& beginBotDuel(const std::vector<const char*>& cards = {"c_yellow_imp"}) {
     Client& player = logIn("anna");
-    enqueue(player, true);
-    takeBattle(player);
-    for (const char* card : cards) place(player, 1, card, true);
+    requestBot(player);
+    awaitBattle(player);
+    for (const char* card : cards) place(player, card, {.finishedTurns = 1});
     return player;
   }
-  bool playsOn() { return server->game().duels.fights("se@anna"); }
-  void rest(double hours) {
-    for (int minute = 0; minute < hours * 60; ++minute) skipTime(60s), runLoopTurn();
+  bool isDuelRunning() { return server->game().duels.fights("se@anna"); }
+  // Lets hours pass in steps of a minute, which are too long for players to stay logged in.
+  void passOffline(double hours) {
+    for (int minute = 0; minute < hours * 60; ++minute) {
+      skipTime(60s);
+      runLoopTurn();
+    }
     deliverMessages();
   }
+  // Anna's client has forgotten the duel after a restart, which ends it. Returns the duel's results.
   Record restartGame() {
     Client& player = logIn("anna");
     player.request("users.fetch_own_data");
-    EXPECT_FALSE(playsOn());
+    EXPECT_FALSE(isDuelRunning());
     EXPECT_EQ(savedPlayer("anna")["session"]["last_duel_uuid"], battle["session_uuid"])
         << "the login record names the duel";
-    const Record results = duel(player, "fetch_results");
+    const Record results = fetchResults(player);
     EXPECT_FALSE(savedPlayer("anna")["session"].contains("last_duel_uuid"))
         << "the login record names the duel only once";
     return results;
@@ -664,57 +842,67 @@ struct BotDuelTest : DuelTest {
 // forgotten the duel, which then ends.
 TEST_F(BotDuelTest, DuelContinuesIfItsPlayerReturnsWithinADay) {
   const struct {
-    double hours;
-    bool saysGoodbye, waits;
-  } cases[] = {{0.5, false, true}, {12, false, true}, {12, true, true}, {25, false, false}};
-  for (const auto& [hours, saysGoodbye, waits] : cases) {
-    fight();
-    if (!saysGoodbye) asleep.push_back(std::exchange(clients, {}));
+    double hoursOffline;
+    bool logsOut, continues;
+  } cases[] = {{.hoursOffline = 0.5, .logsOut = false, .continues = true},
+               {.hoursOffline = 12, .logsOut = false, .continues = true},
+               {.hoursOffline = 12, .logsOut = true, .continues = true},
+               {.hoursOffline = 25, .logsOut = false, .continues = false}};
+  for (const auto& [hoursOffline, logsOut, continues] : cases) {
+    beginBotDuel();
+    if (!logsOut) clientsOnStandby.push_back(std::exchange(clients, {}));
     closeAllClients();
     pass(60s);
-    rest(hours);
-    enqueue(logIn("eve"), true);  // any player who leaves triggers a check of old duels
+    passOffline(hoursOffline);
+    requestBot(logIn("eve"));  // any player who leaves triggers a check of old duels
     closeAllClients();
     pass(60s);
-    EXPECT_EQ(playsOn(), waits) << hours;
-    Client& back = logIn("anna");
-    back.request("users.fetch_own_data", {{"given_up", Record::array()}});
-    EXPECT_EQ(playsOn(), waits) << hours;
+    EXPECT_EQ(isDuelRunning(), continues) << hoursOffline << " hours";
+
+    // Only clients that were restarted send this request without "given_up".
+    logIn("anna").request("users.fetch_own_data", {{"given_up", Record::array()}});
+    EXPECT_EQ(isDuelRunning(), continues) << hoursOffline << " hours";
     restartGame();
   }
 }
 
+// The server can't know whether the phone closed the game, or the player to avoid a defeat. So two duels a
+// day are called off, and cost neither golden cards nor bonus health.
 TEST_F(BotDuelTest, ThirdDuelLeftInADayIsADefeat) {
-  editPlayer("anna", [](Record& player) {
-    player["user"]["inv_items"]["items"]["sp_red_smash"] = {{"N", 3}, {"L", 0}};
+  const char* goldenCard = "sp_red_smash";
+  constexpr int goldenCopies = 3;
+  editPlayer("anna", [&](Record& player) {
+    player["user"]["inv_items"]["items"][goldenCard] = {{"N", goldenCopies}, {"L", 0}};
     player["user"]["bonus_hp"] = 1;
   });
   const auto isPaid = [&](const Record& results) { return results.contains("rating_gain"); };
-  const auto golden = [&] { return savedUser("anna")["inv_items"]["items"]["sp_red_smash"]["N"]; };
   for (const bool isLast : {false, true}) {
-    fight({"c_yellow_imp", "sp_red_smash"});
-    rest(0.1);
-    const Record results = restartGame(), before = savedUser("anna");
+    beginBotDuel({"c_yellow_imp", goldenCard});
+    passOffline(0.1);
+    const Record results = restartGame(), userAfterDuel = savedUser("anna");
     EXPECT_EQ(results["result"], "NOT_STARTED");
-    EXPECT_EQ(results["is_last"], isLast);
-    EXPECT_EQ(golden(), 3);
-    EXPECT_EQ(before["bonus_hp"], 1);
+    EXPECT_EQ(results["is_last"], isLast) << "the client warns that the next one will be a defeat";
+    EXPECT_EQ(savedCopies("anna", goldenCard), goldenCopies);
+    EXPECT_EQ(userAfterDuel["bonus_hp"], 1);
+
     // The duel has already ended, but a different device has continued it and reports a victory.
-    Client& late = *clients.back();
-    EXPECT_FALSE(isPaid(late.request(
-        "duel: fetch_results", {{"uuid", battle["session_uuid"]}, {"extra", {{"result", "victory"}}}})));
-    EXPECT_EQ(savedUser("anna"), before);
-    duel(late, "anim_done");
-    EXPECT_EQ(endOf(late), "NOT_STARTED") << "the result of the other device doesn't count";
+    Client& otherDevice = *clients.back();
+    EXPECT_FALSE(isPaid(reportBotDuel(otherDevice, "victory")));
+    EXPECT_EQ(savedUser("anna"), userAfterDuel);
+    sendCommand(otherDevice, "anim_done");  // asks for the result, since the duel has ended
+    EXPECT_EQ(awaitResult(otherDevice), "NOT_STARTED") << "the result of the other device doesn't count";
   }
-  fight({"c_yellow_imp", "sp_red_smash"});
-  rest(0.1);
+
+  // The third duel
+  beginBotDuel({"c_yellow_imp", goldenCard});
+  passOffline(0.1);
   const Record lost = restartGame();
   EXPECT_EQ(lost["result"], "P1_GONE");
-  EXPECT_EQ(lost["special_cards_used"], "sp_red_smash");
-  EXPECT_EQ(golden(), 2);
-  rest(25);
-  fight();
+  EXPECT_EQ(lost["special_cards_used"], goldenCard);
+  EXPECT_EQ(savedCopies("anna", goldenCard), goldenCopies - 1);
+
+  passOffline(25);
+  beginBotDuel();
   EXPECT_EQ(restartGame()["result"], "NOT_STARTED") << "the limit is per day";
 }
 
@@ -725,51 +913,60 @@ TEST_F(BotDuelTest, VictoryCountsIfTheServerWasDownDuringTheDuel) {
   const server::GameServer::Options options{.port = 0, .database = (folder / "server.db").string()};
   closeAllClients();
   restartServer(options);
-  fight({"c_yellow_imp", "c_blue_sprite"});
+  beginBotDuel({"c_yellow_imp", "c_blue_sprite"});
   pass(2s);
   closeAllClients();
   stopServer();
   skipTime(40s);
   restartServer(options);
-  const Record end = {{"uuid", battle["session_uuid"]}, {"extra", {{"result", "victory"}}}};
-  EXPECT_EQ(logIn("anna").request("duel: fetch_results", end)["result"], "P1_VICTORY");
+  EXPECT_EQ(reportBotDuel(logIn("anna"), "victory")["result"], "P1_VICTORY");
   closeAllClients();
   stopServer();
   std::filesystem::remove_all(folder);
 }
 
 TEST_F(DuelTest, PlayersWithIncompleteDecksAreNotMatched) {
-  const Record deck = savedUser("anna")["deck1"];
+  const Record completeDeck = savedUser("anna")["deck1"];
   enqueue(anna);
   anna.request("deck.save", {{"deck_preset1", ""}});
   enqueue(otto);
   deliverMessages();
-  EXPECT_THAT(otto.messages, IsEmpty());
-  anna.request("deck.save", {{"deck_preset1", deck}});
+  EXPECT_THAT(otto.messages, IsEmpty()) << "Anna's deck is empty";
+  anna.request("deck.save", {{"deck_preset1", completeDeck}});
   enqueue(anna);
-  takeBattle(anna);
-  EXPECT_EQ(battle["players"], Record::array({"se@otto", "se@anna"}));
+  awaitBattle(anna);
+  EXPECT_EQ(battle["players"], Record::array({"se@otto", "se@anna"}))
+      << "Otto was in the queue before Anna returned";
 }
 
+// Players of the lower league can choose whether they also meet those of the next one.
 TEST_F(DuelTest, PlayersMeetOnlyInTheirOwnOrTheNextLeague) {
   struct Case {
-    int annas, ottos;
-    bool annaIsBold, ottoIsBold, meet;
+    int annasLeague, ottosLeague;
+    bool annaAcceptsNext = false, ottoAcceptsNext = false, meet = false;
   };
-  constexpr Case cases[] = {{0, 1, false, false, false}, {0, 1, false, true, false},
-                            {0, 1, true, false, true},   {1, 0, false, true, true},
-                            {0, 2, true, true, false},   {2, 2, false, false, true}};
-  const Record boards = {"l1_morv_4x4", "l1_morv_5x5"};
-  for (const auto& [annas, ottos, annaIsBold, ottoIsBold, meet] : cases) {
+  constexpr Case cases[] = {
+      {.annasLeague = 0, .ottosLeague = 1},
+      {.annasLeague = 0, .ottosLeague = 1, .ottoAcceptsNext = true},
+      {.annasLeague = 0, .ottosLeague = 1, .annaAcceptsNext = true, .meet = true},
+      {.annasLeague = 1, .ottosLeague = 0, .ottoAcceptsNext = true, .meet = true},
+      {.annasLeague = 0, .ottosLeague = 2, .annaAcceptsNext = true, .ottoAcceptsNext = true},
+      {.annasLeague = 2, .ottosLeague = 2, .meet = true}};
+  const auto enqueueFor = [](Client& client, bool acceptsNextLeague) {
+    const Record maps = {"l1_morv_4x4", "l1_morv_5x5"};
+    client.request("matchmaker.enqueue",
+                   {{"v", 20}, {"maps_list", maps}, {"agressive_mode", acceptsNextLeague}});
+  };
+  for (const auto& [annasLeague, ottosLeague, annaAcceptsNext, ottoAcceptsNext, meet] : cases) {
     server->game().change([&] {
-      server->game().player("se@anna").user()["league"] = annas;
-      server->game().player("se@otto").user()["league"] = ottos;
+      server->game().player("se@anna").user()["league"] = annasLeague;
+      server->game().player("se@otto").user()["league"] = ottosLeague;
     });
-    anna.request("matchmaker.enqueue", {{"v", 20}, {"maps_list", boards}, {"agressive_mode", annaIsBold}});
-    otto.request("matchmaker.enqueue", {{"v", 20}, {"maps_list", boards}, {"agressive_mode", ottoIsBold}});
+    enqueueFor(anna, annaAcceptsNext);
+    enqueueFor(otto, ottoAcceptsNext);
     deliverMessages();
     battle = anna.takeMessage("matchmaker.group_has_complete");
-    EXPECT_EQ(!battle.is_null(), meet) << annas << " and " << ottos;
+    EXPECT_EQ(!battle.is_null(), meet) << "leagues " << annasLeague << " and " << ottosLeague;
     if (meet) {
       EXPECT_EQ(battle["snapshot_id"], "l1_morv_5x5") << "on the other map whoever begins loses";
     }
@@ -782,140 +979,171 @@ TEST_F(DuelTest, PlayersMeetOnlyInTheirOwnOrTheNextLeague) {
 }
 
 TEST_F(DuelTest, BotsHaveCardsAsStrongAsThePlayers) {
+  // Anna has 16 units of tier 1, three of tier 2 with level 3, and one of tier 3 with a skill.
+  constexpr int levelOfTier2 = 3;
   server->game().change([&] {
     Record& user = server->game().player("se@anna").user();
     user["league"] = 2;
     user["bonus_hp"] = 1;
     Record& items = user["inv_items"]["items"];
-    items["c_red_duelist"] = {{"N", 1}, {"L", 3}};
+    items["c_red_duelist"] = {{"N", 1}, {"L", levelOfTier2}};
     items["c_red_general"] = {{"N", 1}, {"S", 1}};
     items["d_red_arrow"] = {{"N", 1}, {"L", 2}};
     user["deck1"] =
         "c_red_duelist:3;c_red_general:1;c_red_musketer:5;c_blue_sprite:5;c_green_driad:5;c_yellow_imp:1;"
         "d_red_arrow:4;d_blue_cascade:4;w_red_hatchet:4";
   });
-  std::vector<std::string> met;
-  std::set<int> begins;
   for (int i = 0; i < 12; ++i) {
-    enqueue(anna);
-    enqueue(anna, true);
-    takeBattle(anna);
-    const Record& computer = battle["ai"];
+    meetNewBot();
+    const Record& bot = battle["ai"];
     lobby::DeckPreset deck(rules().items);
-    deck.deserialize(computer["deck"].get<std::string>());
-    EXPECT_TRUE(deck.complete()) << computer["deck"];
-    std::map<std::uint32_t, std::uint32_t> units;  // number of unit cards by tier
+    deck.deserialize(bot["deck"].get<std::string>());
+    EXPECT_TRUE(deck.complete()) << bot["deck"];
+    std::map<std::uint32_t, std::uint32_t> unitsByTier;
     for (const auto& [id, copies] : deck.allIds()) {
-      const auto& kind = *rules().items.find<lobby::InventoryCardSKU>(id);
+      const std::uint32_t tier = rules().items.find<lobby::InventoryCardSKU>(id)->tier;
+      const int level = runtime::toInteger(member(bot["grinds"], id));
       const bool isUnit = id.starts_with("c_");
-      if (isUnit) units[kind.tier] += copies;
-      const int level = runtime::toInteger(member(computer["grinds"], id));
-      if (isUnit) {
-        EXPECT_EQ(level, kind.tier == 2 ? 3 : 0) << id;
-      }
+      if (!isUnit) continue;
+      unitsByTier[tier] += copies;
+      EXPECT_EQ(level, tier == 2 ? levelOfTier2 : 0) << id;
     }
-    EXPECT_THAT(units, ElementsAre(testing::Pair(1, 16), testing::Pair(2, 3), testing::Pair(3, 1)));
-    for (const Record& id : computer["skilled_units"]) {
+    EXPECT_THAT(unitsByTier, ElementsAre(testing::Pair(1, 16), testing::Pair(2, 3), testing::Pair(3, 1)));
+    for (const Record& id : bot["skilled_units"]) {
       EXPECT_EQ(rules().items.find<lobby::InventoryCardSKU>(id.get<std::string>())->tier, 3u)
           << id << ": only the player's general has a skill";
     }
-    EXPECT_EQ(battle["se@anna"]["hp"], computer["hp"].get<int>() + 1)
-        << "only the player gets the bonus health";
-    begins.insert(first());
-    EXPECT_NE(computer["avatar"], battle["se@anna"]["avatar"]);
-    const std::string name = computer["name"];
-    EXPECT_THAT(std::vector(met.end() - std::min<std::ptrdiff_t>(std::ssize(met), 3), met.end()),
-                testing::Not(testing::Contains(name)));
-    met.push_back(name);
+    EXPECT_EQ(battle["se@anna"]["hp"], bot["hp"].get<int>() + 1) << "only the player gets the bonus health";
   }
-  EXPECT_THAT(begins, ElementsAre(1)) << "whoever begins on this map loses, so the bot does";
+}
+
+TEST_F(DuelTest, BotsHaveOtherNamesThanTheLastThree) {
+  std::vector<std::string> formerNames;
+  for (int i = 0; i < 12; ++i) {
+    meetNewBot();
+    EXPECT_NE(battle["ai"]["avatar"], battle["se@anna"]["avatar"]);
+    const std::string name = battle["ai"]["name"];
+    const auto lastThree = formerNames.end() - std::min<std::ptrdiff_t>(std::ssize(formerNames), 3);
+    EXPECT_THAT(std::vector(lastThree, formerNames.end()), testing::Not(testing::Contains(name)));
+    formerNames.push_back(name);
+  }
+}
+
+TEST_F(DuelTest, BotBeginsOnTheMapWhereWhoeverBeginsLoses) {
+  constexpr int botsSide = 1;
+  std::set<int> sidesThatBegan;
+  for (int i = 0; i < 12; ++i) {
+    meetNewBot();
+    sidesThatBegan.insert(battle["first_turn_player_index"].get<int>());
+  }
+  EXPECT_THAT(sidesThatBegan, ElementsAre(botsSide));
+}
+
+// The player gives up the search when the server has just begun a duel against a bot.
+TEST_F(DuelTest, BotDuelThatThePlayerNeverSawHasNoResults) {
+  requestBot(anna);
+  awaitBattle(anna);
+  anna.request("matchmaker.leave_queue");
+  EXPECT_FALSE(savedPlayer("anna")["session"].contains("last_duel_uuid"));
 }
 
 TEST_F(DuelTest, ClientReportsTheResultOfADuelAgainstABot) {
-  enqueue(anna, true);
-  takeBattle(anna);
-  anna.request("matchmaker.leave_queue");  // the search was given up while the battle was on its way
-  EXPECT_FALSE(savedPlayer("anna")["session"].contains("last_duel_uuid"));
-
-  const std::pair<const char*, const char*> cases[] = {
-      {"victory", "P1_VICTORY"}, {"defeat", "P2_VICTORY"},       {"draw", "DRAW"},
-      {"retreat", "P1_RETREAT"}, {"boss_retreat", "P2_RETREAT"}, {"skip_turn_limit", "P1_VICTORY"},
-      {"", "P2_VICTORY"}};
-  for (const auto& [result, code] : cases) {
-    const auto fight = [&](bool moves, double seconds) {
-      enqueue(anna);
-      enqueue(anna, true);
-      takeBattle(anna);
+  const struct {
+    const char *reported, *result;  // P1 is the player
+  } cases[] = {{"victory", "P1_VICTORY"},
+               {"defeat", "P2_VICTORY"},
+               {"draw", "DRAW"},
+               {"retreat", "P1_RETREAT"},
+               {"boss_retreat", "P2_RETREAT"},
+               {"skip_turn_limit", "P1_VICTORY"},  // of the bot, since the player hasn't skipped any
+               {"", "P2_VICTORY"}};
+  constexpr int victories = 3;  // "victory", "boss_retreat" and "skip_turn_limit"
+  for (const auto& [reported, result] : cases) {
+    const auto fightBot = [&](bool placesCards, Milliseconds duration) {
+      meetNewBot();
       EXPECT_EQ(battle["bot_match"], true);
       const std::string name = battle["ai"]["name"];  // a bot with a saved record, and a picture of its own
-      const auto standIn = server->database.find(server::Database::Table::players, "se@~" + name);
-      EXPECT_EQ(battle["ai"]["rating"], standIn.value()["user"]["rating"]);
-      for (int turn = 1; moves && turn <= 2; ++turn) place(anna, turn, dealt(anna), true);  // by both sides
-      reportEnd(anna, 2, 2);  // ignored; only `fetch_results` ends duels against bots
-      pass(seconds * 1s);
-      Record extra;
-      if (*result) extra = {{"result", result}};
-      return anna.request("duel: fetch_results", {{"uuid", battle["session_uuid"]}, {"extra", extra}});
+      const auto savedBot = server->database.find(server::Database::Table::players, "se@~" + name);
+      EXPECT_EQ(battle["ai"]["rating"], savedBot.value()["user"]["rating"]);
+      for (int turn = 1; placesCards && turn <= 2; ++turn)  // by both sides
+        place(anna, unitInHand(anna), {.finishedTurns = turn});
+      reportEnd(anna, {.own = 2, .opponents = 2});  // ignored; only `fetch_results` ends duels against bots
+      pass(duration);
+      return reportBotDuel(anna, reported);
     };
-    const Record results = fight(true, 60);
-    EXPECT_EQ(results["result"], code) << result;
+    const Record results = fightBot(/*placesCards=*/true, 60s);
+    EXPECT_EQ(results["result"], result) << reported;
+    // A victory over an equal player would bring 16.
     EXPECT_LE(results["rating_elo_gain"], 11) << "bots count as weaker than the player";
-    if (code == std::string("P2_VICTORY") || code == std::string("P1_RETREAT")) continue;
-    EXPECT_EQ(fight(false, 60)["result"], "NOT_STARTED") << result << " without a move";
-    EXPECT_EQ(fight(true, 1)["result"], "NOT_STARTED") << result << " in a second";
+    const bool isDefeat = result == std::string("P2_VICTORY") || result == std::string("P1_RETREAT");
+    if (isDefeat) continue;
+    EXPECT_EQ(fightBot(/*placesCards=*/false, 60s)["result"], "NOT_STARTED") << reported << " without a move";
+    EXPECT_EQ(fightBot(/*placesCards=*/true, 1s)["result"], "NOT_STARTED") << reported << " in a second";
   }
   EXPECT_EQ(savedUser("anna")["stats"]["duels_played"], std::size(cases));
-  EXPECT_EQ(savedUser("anna")["stats"]["duel_victories"], 3);
+  EXPECT_EQ(savedUser("anna")["stats"]["duel_victories"], victories);
 }
 
-TEST_F(DuelTest, DuelUsesUpPlayedGoldenCardsAndPaysTheBonusesOfUnits) {
-  Record player = savedPlayer("anna");
-  player["user"]["inv_items"]["items"]["sp_red_smash"] = {{"N", 1}, {"L", 0}};
-  player["user"]["inv_items"]["items"]["sp_blue_clone"] = {{"N", 1}, {"L", 1}};
-  std::string deck = player["user"]["deck1"].get<std::string>() + ";sp_red_smash:1;sp_blue_clone:1";
-  deck.replace(deck.find("c_blue_sprite:5"), 15, "c_blue_sprite:4;c_blue_miner:1");
-  player["user"]["deck1"] = deck;
-  player["user"]["deck2"] = "sp_red_smash:1";
-  editPlayer("anna", [&](Record& saved) { saved = player; });
-  begin();
-  if (&side(first()) != &anna) {
-    duel(otto, "skip_turn");
-    battle["first_turn_player_index"] = 1 - first();
-  }
-  int turn = runtime::toInteger(member(anna.takeMessage("enemy_skip"), "turn"));
-  std::string card = dealt(anna);
-  for (const char* next :
-       {"sp_red_smash", "sp_blue_clone", "c_blue_miner", "c_blue_miner", "c_blue_sprite"}) {
-    EXPECT_FALSE(place(anna, turn, std::exchange(card, next), false, next).contains("__gameplay_error"));
-  }
-  EXPECT_TRUE(isRejected(anna.request("card.dissipate", {{"card_id", "sp_red_smash"}})))
-      << "the card is in a duel";
-  pass(15s);
-  duel(anna, "retreat");
-  const Record answer = duel(anna, "fetch_results");
-  EXPECT_EQ(answer["special_cards_used"], "sp_red_smash;sp_blue_clone");
-  EXPECT_THAT(answer["adjusted_deck"], testing::Not(HasSubstr("sp_red_smash")));
-  EXPECT_THAT(answer["adjusted_deck"].get<std::string>(), HasSubstr("sp_blue_clone:1"));
-  EXPECT_EQ(answer["bonus_catalysts"], 1) << "the bonus is paid once for each copy";
-  const Record after = savedUser("anna");
-  EXPECT_FALSE(after["inv_items"]["items"].contains("sp_red_smash"));
-  EXPECT_EQ(after["deck2"], "");
-  EXPECT_EQ(after["catalysts"], player["user"]["catalysts"].get<int>() + 1);
+// Special cards are golden at level 0, and black at level 1. Black ones aren't used up.
+TEST_F(DuelTest, DuelUsesUpPlayedGoldenCards) {
+  const std::string golden = "sp_red_smash", black = "sp_blue_clone";
+  editPlayer("anna", [&](Record& player) {
+    Record& user = player["user"];
+    user["inv_items"]["items"][golden] = {{"N", 1}, {"L", 0}};
+    user["inv_items"]["items"][black] = {{"N", 1}, {"L", 1}};
+    user["deck1"] = user["deck1"].get<std::string>() + ";" + golden + ":1;" + black + ":1";
+    user["deck2"] = golden + ":1";
+  });
+  beginDuel();
+  placeDrawnCards({golden, black});
+  EXPECT_TRUE(isRejected(anna.request("card.dissipate", {{"card_id", golden}}))) << "the card is in a duel";
+  pass(shortestBattle);
+  sendCommand(anna, "retreat");
+
+  const Record results = fetchResults(anna);
+  EXPECT_EQ(results["special_cards_used"], golden + ";" + black);
+  EXPECT_THAT(results["adjusted_deck"], testing::Not(HasSubstr(golden)));
+  EXPECT_THAT(results["adjusted_deck"].get<std::string>(), HasSubstr(black + ":1"));
+  const Record userAfterDuel = savedUser("anna");
+  EXPECT_FALSE(userAfterDuel["inv_items"]["items"].contains(golden));
+  EXPECT_EQ(userAfterDuel["deck2"], "") << "the golden card should also leave other decks";
 }
 
+// A miner brings one catalyst when it is placed. Anna has one in her deck, which returns to her hand once.
+TEST_F(DuelTest, DuelPaysTheBonusOfAUnitOnceForEachCopy) {
+  editPlayer("anna", [](Record& player) {
+    std::string deck = player["user"]["deck1"];
+    const std::string fiveSprites = "c_blue_sprite:5";
+    deck.replace(deck.find(fiveSprites), fiveSprites.size(), "c_blue_sprite:4;c_blue_miner:1");
+    player["user"]["deck1"] = deck;
+  });
+  const int catalysts = savedUser("anna")["catalysts"];
+  beginDuel();
+  placeDrawnCards({"c_blue_miner", "c_blue_miner"});
+  pass(shortestBattle);
+  sendCommand(anna, "retreat");
+  EXPECT_EQ(fetchResults(anna)["bonus_catalysts"], 1);
+  EXPECT_EQ(savedUser("anna")["catalysts"], catalysts + 1);
+}
+
+// Duels for a bet of coins. Players offer them in a room that all lobbies show, and others accept them.
 struct ArenaTest : DuelTest {
-  static constexpr int bet = 10000;
+  static constexpr int bet = 10000;       // the lowest possible bet
+  static constexpr int otherCoins = 500;  // that Anna and Otto have besides
   const Record maps = {{"v", 20}, {"maps_list", {"mode_arena"}}};
+  // The offers that Otto's lobby shows: lists with the player's id, ..., and a key for accepting the offer
   Record room;
+  static constexpr int playerId = 0, offerKey = 5;
   net::Subscription updates = otto.link.subscribeChannel("/arena/room", [this](const Record& update) {
     EXPECT_EQ(update["type"], "roomupdate");
     room = runtime::parse(update["msg"].get<std::string>());
   });
 
   ArenaTest() {
-    for (const char* name : {"anna", "otto"}) give(name, bet + 500);
+    for (const char* name : {"anna", "otto"}) enterTopLeague(name, bet + otherCoins);
   }
-  void give(const std::string& name, int coins) {  // also raises the player to the top league
+  // Only players of the top league can enter the arena.
+  void enterTopLeague(const std::string& name, int coins) {
     editPlayer(name, [&](Record& player) {
       player["user"]["free_soft_currency"] = coins;
       player["user"]["league"] = 4;
@@ -931,158 +1159,189 @@ struct ArenaTest : DuelTest {
     request["key_lock"] = key;
     return client.request("arena: acceptoffer", request);
   }
-  int stake = bet;
-  void meet() {
-    EXPECT_EQ(offer(anna, stake)["result"], "success");
+  Record savedRoom() { return runtime::parse(server->game().arena.room()); }
+  // The initials of the players in Otto's lobby, such as "a-" for Anna's offer and an empty place
+  std::string initialsInLobby() {
+    pass(500ms);
+    std::string initials;
+    for (const Record& place : room)
+      initials += place.is_null() ? "-" : place[playerId].get<std::string>().substr(3, 1);  // of "se@anna"
+    return initials;
+  }
+  // Otto accepts Anna's offer, and the battle begins.
+  void beginArenaDuel(int coins = bet) {
+    EXPECT_EQ(offer(anna, coins)["result"], "success");
     pass(500ms);
     ASSERT_TRUE(room.is_array() && !room[0].is_null());
-    EXPECT_EQ(accept(otto, room[0][5])["result"], "success");
-    for (Client* client : {&anna, &otto}) takeBattle(*client);
+    EXPECT_EQ(accept(otto, room[0][offerKey])["result"], "success");
+    for (Client* client : {&anna, &otto}) awaitBattle(*client);
     EXPECT_EQ(battle["snapshot_id"], "mode_arena");
-  }
-  void begin() {
-    meet();
-    load();
-    for (Client* client : {&anna, &otto}) duel(*client, "bootstrap_finished");
+    beginLoading();
+    for (Client* client : {&anna, &otto}) reportLoaded(*client);
   }
 };
 
 TEST_F(ArenaTest, WinnerGetsTheBetOfTheLoser) {
   const Record earned = savedUser("anna")["stats"]["softcurrency_earned"];
-  begin();
+  beginArenaDuel();
   EXPECT_TRUE(isRejected(offer(anna))) << "the coins are in a bet";
   EXPECT_TRUE(isRejected(anna.request("shop.purchase", {{"sku_id", "bld_goldmine"}})))
       << "coins in a bet can't be spent";
-  duel(otto, "retreat");
-  EXPECT_EQ(savedCoins("anna"), 2 * bet + 500);
-  EXPECT_EQ(savedCoins("otto"), 500) << "the bet is paid before the results are fetched";
-  const Record won = duel(anna, "fetch_results"), lost = duel(otto, "fetch_results");
+  sendCommand(otto, "retreat");
+  EXPECT_EQ(savedCoins("anna"), 2 * bet + otherCoins);
+  EXPECT_EQ(savedCoins("otto"), otherCoins) << "the bet is paid before the results are fetched";
+  const Record won = fetchResults(anna), lost = fetchResults(otto);
   EXPECT_EQ(won["arena"], true);
   EXPECT_EQ(won["softcurrency_gain"], bet);
-  EXPECT_EQ(won["softcurrency"], 2 * bet + 500);
+  EXPECT_EQ(won["softcurrency"], 2 * bet + otherCoins);
   EXPECT_EQ(lost["softcurrency_gain"], -bet);
-  EXPECT_EQ(lost["softcurrency"], 500);
-  EXPECT_EQ(won["rating_gain"], 0);
+  EXPECT_EQ(lost["softcurrency"], otherCoins);
+  EXPECT_EQ(won["rating_gain"], 0) << "arena duels don't change the rating";
   EXPECT_EQ(savedUser("anna")["stats"]["duel_victories"], 1);
   EXPECT_EQ(savedUser("anna")["stats"]["softcurrency_earned"], earned) << "bets aren't counted as income";
 }
 
-// Without these limits, players could create accounts and win their coins.
-TEST_F(ArenaTest, ArenaRejectsLowerLeaguesAndLimitsDailyWinnings) {
-  stake = 50000;
-  const auto refill = [&] {
-    for (const char* name : {"anna", "otto"}) give(name, stake);
+// Without this limit, players could create accounts and win their coins.
+TEST_F(ArenaTest, ArenaLimitsDailyWinnings) {
+  constexpr int highestBet = 50000, mostWonADay = 300000;
+  const auto refillCoins = [&] {
+    for (const char* name : {"anna", "otto"}) enterTopLeague(name, highestBet);
   };
-  refill();
-  for (const bool wins : {true, true, true, true, true, false, true, true}) {
-    begin();
-    duel(wins ? otto : anna, "retreat");
+  refillCoins();
+  // Seven victories and a defeat, so Anna has won six bets, which is the limit.
+  for (const bool annaWins : {true, true, true, true, true, false, true, true}) {
+    beginArenaDuel(highestBet);
+    sendCommand(annaWins ? otto : anna, "retreat");
     deliverMessages();
-    for (Client* client : {&anna, &otto}) client->messages.clear();
-    refill();
+    discardMessages();
+    refillCoins();
   }
-  const Record refusal = offer(anna);
-  EXPECT_EQ(refusal["result"], "won_enough");
-  EXPECT_EQ(refusal["won_a_day"], 300000);
-  EXPECT_EQ(offer(otto)["result"], "success");
-  const Record key = runtime::parse(server->game().arena.room())[0][5];
-  EXPECT_EQ(accept(anna, key)["result"], "won_enough");
+  const Record annasOffer = offer(anna);
+  EXPECT_EQ(annasOffer["result"], "won_enough");
+  EXPECT_EQ(annasOffer["won_a_day"], mostWonADay);
+  EXPECT_EQ(offer(otto)["result"], "success") << "Otto has lost coins";
+  EXPECT_EQ(accept(anna, savedRoom()[0][offerKey])["result"], "won_enough");
+}
 
+// Otherwise players could create accounts and win their coins.
+TEST_F(ArenaTest, ArenaRejectsLowerLeagues) {
+  offer(otto);
   Client& eve = logIn("eve");
   editPlayer("eve", [](Record& player) { player["user"]["free_soft_currency"] = 60000; });
-  EXPECT_EQ(accept(eve, key)["result"], "other_league");
+  EXPECT_EQ(accept(eve, savedRoom()[0][offerKey])["result"], "other_league");
   EXPECT_EQ(offer(eve)["result"], "other_league");
 }
 
-// Lobbies show only six offers.
+// Lobbies show only the first six offers of the room. Every 30 s, the first hidden offer replaces the one
+// that has been visible longest, which becomes the last hidden one.
 TEST_F(ArenaTest, HiddenArenaOffersReplaceVisibleOnesInTurn) {
   std::vector<Client*> players{&anna};
   for (const char* name : {"b", "c", "d", "e", "f", "g", "h"}) {
     players.push_back(&logIn(name));
-    give(name, bet);
+    enterTopLeague(name, bet);
   }
   for (Client* player : players) {
     EXPECT_EQ(offer(*player)["result"], "success");
     skipTime(10ms);
   }
-  const auto shown = [&] {
-    std::string names;
-    for (const Record& place : runtime::parse(server->game().arena.room()))
-      names += place[0].get<std::string>()[3];
-    return names;
+  const auto initialsInRoom = [&] {
+    std::string initials;
+    for (const Record& place : savedRoom())
+      initials += place[playerId].get<std::string>()[3];  // such as "se@anna"
+    return initials;
   };
-  EXPECT_EQ(shown(), "abcdefgh");
+  EXPECT_EQ(initialsInRoom(), "abcdefgh");
   pass(30.5s);
-  EXPECT_EQ(shown(), "gbcdefha");
+  EXPECT_EQ(initialsInRoom(), "gbcdefha") << "g should replace a";
   pass(30s);
-  EXPECT_EQ(shown(), "ghcdefab");
-  players[3]->request("arena: deleteoffer");
-  EXPECT_EQ(shown(), "ghcaefb");
-  players[1]->request("arena: deleteoffer");
+  EXPECT_EQ(initialsInRoom(), "ghcdefab") << "h should replace b";
+  Client &b = *players[1], &d = *players[3];
+  d.request("arena: deleteoffer");
+  EXPECT_EQ(initialsInRoom(), "ghcaefb") << "the first hidden offer should replace the deleted one";
+  b.request("arena: deleteoffer");
   pass(60s);
-  EXPECT_EQ(shown(), "ghcaef") << "all offers are shown";
+  EXPECT_EQ(initialsInRoom(), "ghcaef") << "all offers are shown";
 }
 
 // Lobbies show only six offers, so six invalid ones would hide all others.
 TEST_F(ArenaTest, ArenaOffersThatNobodyCanAcceptAreRejected) {
-  const std::pair<int, Record> others[] = {{19, {"mode_arena"}}, {20, {"l1_morv_4x4"}}};
-  for (const auto& [version, boards] : others) {
+  const struct {
+    int version;
+    Record maps;
+  } cases[] = {{.version = 19, .maps = {"mode_arena"}},    // outdated rules
+               {.version = 20, .maps = {"l1_morv_4x4"}}};  // not the arena's map
+  for (const auto& [version, otherMaps] : cases) {
     const Record answer =
-        otto.request("arena: createoffer", {{"v", version}, {"maps_list", boards}, {"bet", bet}});
+        otto.request("arena: createoffer", {{"v", version}, {"maps_list", otherMaps}, {"bet", bet}});
     EXPECT_TRUE(answer.is_object() && answer["result"] != "success") << answer;
   }
+}
+
+TEST_F(ArenaTest, PlayersWhoDoNotRespondCannotOfferArenaDuels) {
   offer(anna);
-  accept(otto, runtime::parse(server->game().arena.room())[0][5]);
-  pass(10.5s);
-  EXPECT_EQ(server->game().arena.room(), "[null]");
+  accept(otto, savedRoom()[0][offerKey]);
+  pass(readyTimeout);  // neither player reports to be ready
+  EXPECT_EQ(server->game().arena.room(), "[null]") << "Anna's offer should not return to the room";
   EXPECT_EQ(offer(otto)["result"], "shunned");
 }
 
 TEST_F(ArenaTest, NobodyLosesTheBetIfAnArenaDuelIsDrawn) {
-  begin();
-  reportEnd(anna, 1, 1), reportEnd(otto, 1, 1);
-  EXPECT_EQ(duel(anna, "fetch_results")["softcurrency_gain"], 0);
-  EXPECT_EQ(savedCoins("anna"), bet + 500);
-  EXPECT_EQ(savedCoins("otto"), bet + 500);
+  beginArenaDuel();
+  for (Client* client : {&anna, &otto}) reportEnd(*client, {.own = 1, .opponents = 1});
+  EXPECT_EQ(fetchResults(anna)["softcurrency_gain"], 0);
+  EXPECT_EQ(savedCoins("anna"), bet + otherCoins);
+  EXPECT_EQ(savedCoins("otto"), bet + otherCoins);
 }
 
-TEST_F(ArenaTest, ArenaOffersEndWhenTheirPlayersLeave) {
-  const auto places = [&] {
-    pass(500ms);
-    std::string names;
-    for (const Record& place : room)
-      names += place.is_null() ? "-" : place[0].get<std::string>().substr(3, 1);
-    return names;
-  };
+TEST_F(ArenaTest, InvalidArenaBetsAndOpponentsAreRejected) {
   EXPECT_TRUE(isRejected(offer(anna, bet + 1))) << "no such bet";
   EXPECT_TRUE(isRejected(offer(anna, 30000))) << "more coins than the player has";
   offer(anna);
+  const Record annasKey = savedRoom()[0][offerKey];
+  EXPECT_TRUE(isRejected(accept(anna, annasKey))) << "players can't accept their own offer";
+  EXPECT_TRUE(isRejected(
+      otto.request("arena: acceptoffer", {{"v", 20}, {"maps_list", {"elsewhere"}}, {"key_lock", annasKey}})))
+      << "no such map";
+}
+
+TEST_F(ArenaTest, ArenaShowsOneOfferForEachPlayer) {
   Client& eve = logIn("eve");
-  give("eve", bet);
+  enterTopLeague("eve", bet);
+  offer(anna);
   offer(eve);
-  EXPECT_EQ(places(), "ae");
+  EXPECT_EQ(initialsInLobby(), "ae");
   offer(eve);
-  EXPECT_EQ(places(), "ae") << "only one offer for each player";
-  EXPECT_TRUE(isRejected(accept(eve, room[1][5]))) << "players can't accept their own offer";
-  EXPECT_TRUE(isRejected(otto.request("arena: acceptoffer",
-                                      {{"v", 20}, {"maps_list", {"elsewhere"}}, {"key_lock", room[1][5]}})));
+  EXPECT_EQ(initialsInLobby(), "ae") << "Eve's second offer should replace the first one";
   anna.request("arena: deleteoffer");
-  EXPECT_EQ(places(), "-e");
+  EXPECT_EQ(initialsInLobby(), "-e");
+}
 
-  // If the opponent doesn't respond, the player who was ready gets an offer in the room.
-  const Record key = room[1][5];
-  EXPECT_EQ(accept(otto, key)["result"], "success");
-  EXPECT_EQ(places(), "--");
-  EXPECT_EQ(accept(anna, key)["result"], "gone");
-  takeBattle(otto);
-  duel(otto, "able_to_bootstrap");
-  pass(10.5s);
-  EXPECT_EQ(places(), "o-");
+// Otto accepts Eve's offer, but she doesn't respond. He was ready, so the arena now offers his bet.
+TEST_F(ArenaTest, ReadyPlayerGetsAnArenaOfferIfTheOpponentDoesNotRespond) {
+  Client& eve = logIn("eve");
+  enterTopLeague("eve", bet);
+  offer(anna);
+  offer(eve);
+  anna.request("arena: deleteoffer");
+  EXPECT_EQ(initialsInLobby(), "-e");
+  const Record evesKey = room[1][offerKey];
+  EXPECT_EQ(accept(otto, evesKey)["result"], "success");
+  EXPECT_EQ(initialsInLobby(), "--");
+  EXPECT_EQ(accept(anna, evesKey)["result"], "gone");
+  awaitBattle(otto);
+  reportReady(otto);
+  pass(readyTimeout);
+  EXPECT_EQ(initialsInLobby(), "o-");
+}
 
-  logIn("otto");
-  Record asked;
+TEST_F(ArenaTest, ArenaOffersEndWhenTheirPlayersLeave) {
+  offer(anna);
+  offer(otto);
+  anna.request("arena: deleteoffer");
+  logIn("otto");  // on another device, which ends the session with the offer
+  Record answeredRoom;
   anna.link.serverPublish("/arena/command", {{"cmd", "fetchroom"}},
-                          [&](const auto& answer) { asked = answer ? *answer : Record(); });
-  EXPECT_TRUE(runUntil([&] { return !asked.is_null(); }));
-  EXPECT_EQ(asked, "[null,null]") << "the offer ended with its session";
+                          [&](const auto& answer) { answeredRoom = answer ? *answer : Record(); });
+  EXPECT_TRUE(runUntil([&] { return !answeredRoom.is_null(); }));
+  EXPECT_EQ(answeredRoom, "[null,null]");
 }
