@@ -2,7 +2,6 @@
 #include <gmock/gmock.h>
 #include <unistd.h>
 
-#include <array>
 #include <fstream>
 #include <iterator>
 
@@ -16,27 +15,36 @@ namespace {
 using runtime::Rectangle;
 using testing::ElementsAre;
 
+// The server answers every address with a red picture of 30 by 20, except those that begin with "/page": they
+// lead to a web page instead.
 class RemotePictures : public testing::Test {
  protected:
-  RemotePictures() { offer(30, 20); }
-  void offer(int width, int height) {  // serves a red picture of this size at every address
+  RemotePictures() { servePicturesOf(30, 20); }
+  void servePicturesOf(int width, int height) {
     const std::string file = testing::TempDir() + "remote_picture" + std::to_string(getpid()) + ".png";
-    runtime::Picture(width, height, 0xFFFF0000).save(file);
+    runtime::Picture(width, height, red).save(file);
     std::ifstream stream(file, std::ios::binary);
     png.assign(std::istreambuf_iterator<char>(stream), {});
     std::filesystem::remove(file);
   }
-  ImageLoaderCache::Widget get(const std::string& path, double width = 100, double height = 100) {
-    return images.GetInstance(server.url(path), width, height, 30, 20);
+  // Creates a widget of this size, which loads the picture unless it is cached.
+  ImageLoaderCache::Widget widgetFor(const std::string& path, double width = 100, double height = 100) {
+    constexpr double outerWheelDiameter = 30, innerWheelDiameter = 20;
+    return images.GetInstance(server.url(path), width, height, outerWheelDiameter, innerWheelDiameter);
   }
-  void settle(const ImageLoaderWidget& widget) {
+  // Waits until the widget's picture has loaded or failed.
+  void awaitEndOfLoading(const ImageLoaderWidget& widget) {
     for (int i = 0; i < 500 && !widget.ended(); ++i) {
       application.turn();
       application.network.wait(10);
     }
     EXPECT_TRUE(widget.ended());
   }
+  static runtime::Image& imageIn(const ImageLoaderWidget& widget) {
+    return static_cast<runtime::Image&>(widget.childAt(0));
+  }
 
+  static constexpr std::uint32_t red = 0xFFFF0000;
   std::string png;
   std::vector<std::string> requests;  // the requested addresses
   HttpServer server{[this](const std::string& request) {
@@ -49,114 +57,132 @@ class RemotePictures : public testing::Test {
 };
 
 TEST_F(RemotePictures, pictureIsLoadedOnceForAllWidgets) {
-  const auto first = get("/a"), second = get("/a", 60, 60);
-  std::vector<std::string> heard;
-  const auto note = [&](const std::string& name) {
+  const auto first = widgetFor("/a"), second = widgetFor("/a", 60, 60);
+  std::vector<std::string> reports;
+  const auto report = [&](const std::string& name) {
     return [&, name](const runtime::PicturePtr& picture) {
-      heard.push_back(name + (picture ? " " + std::to_string(picture->width()) : " none"));
+      reports.push_back(name + (picture ? " " + std::to_string(picture->width()) : " none"));
     };
   };
-  EXPECT_FALSE(second->onLoad(note("second")));
-  EXPECT_FALSE(first->onLoad(note("first")));
-  EXPECT_FALSE(first->onLoad([&](const auto&) { EXPECT_TRUE(first->onLoad(note("asked again"))); }));
-  EXPECT_EQ(first->numChildren(), 1) << "a progress wheel is shown";
-  EXPECT_EQ(first->childAt(0).position(), (runtime::Point{50, 50}));
-  settle(*second);
-  EXPECT_THAT(heard, ElementsAre("first 30", "asked again 30", "second 30"));
-  const auto third = get("/a");
-  EXPECT_TRUE(third->onLoad(note("third")));
+  EXPECT_FALSE(second->onLoad(report("second"))) << "the picture hasn't loaded yet";
+  EXPECT_FALSE(first->onLoad(report("first")));
+  EXPECT_FALSE(first->onLoad([&](const auto&) { EXPECT_TRUE(first->onLoad(report("asked again"))); }));
+  awaitEndOfLoading(*second);
+  EXPECT_THAT(reports, ElementsAre("first 30", "asked again 30", "second 30"))
+      << "each callback should get the picture, which is 30 wide, in the order of the widgets";
+
+  const auto third = widgetFor("/a");
+  EXPECT_TRUE(third->onLoad(report("third"))) << "the picture has already loaded";
   for (const auto& widget : {first, second, third}) {
     ASSERT_EQ(widget->numChildren(), 1);
-    EXPECT_EQ(static_cast<runtime::Image&>(widget->childAt(0)).texture->picture()->pixel(0, 0), 0xFFFF0000);
+    EXPECT_EQ(imageIn(*widget).texture->picture()->pixel(0, 0), red);
   }
   EXPECT_EQ(requests.size(), 1u);
+}
+
+TEST_F(RemotePictures, progressWheelIsShownInTheMiddleWhileAPictureLoads) {
+  const auto widget = widgetFor("/a", 100, 100);
+  EXPECT_EQ(widget->numChildren(), 1);
+  EXPECT_EQ(widget->childAt(0).position(), (runtime::Point{100 / 2, 100 / 2}));
 }
 
 TEST_F(RemotePictures, failedPictureIsNotRequestedAgain) {
-  const auto widget = get("/page");
+  const auto widget = widgetFor("/page");
   int failures = 0;
-  const auto count = [&](const runtime::PicturePtr& picture) { failures += !picture; };
-  widget->onLoad(count);
-  settle(*widget);
-  EXPECT_EQ(widget->numChildren(), 0);
-  EXPECT_TRUE(get("/page")->onLoad(count));
-  EXPECT_EQ(failures, 2);
+  const auto countFailure = [&](const runtime::PicturePtr& picture) { failures += !picture; };
+  widget->onLoad(countFailure);
+  awaitEndOfLoading(*widget);
+  EXPECT_EQ(widget->numChildren(), 0) << "the progress wheel should have disappeared";
+  EXPECT_TRUE(widgetFor("/page")->onLoad(countFailure)) << "it is already known that the picture can't load";
+  EXPECT_EQ(failures, 2) << "both callbacks should get null instead of a picture";
   EXPECT_EQ(requests.size(), 1u);
+}
 
-  runtime::Container place;
-  place.addChild(get("/page?again"));
-  auto& replaced = static_cast<ImageLoaderWidget&>(place.childAt(0));
-  replaced.onLoad([&](const auto&) { place.removeChildren(); });
-  replaced.onLoad(count);
-  settle(*get("/page?again"));
-  EXPECT_EQ(place.numChildren(), 0);
-  EXPECT_EQ(failures, 3);
+TEST_F(RemotePictures, callbackMayRemoveItsWidgetBeforeOthersAreCalled) {
+  runtime::Container parent;
+  parent.addChild(widgetFor("/page"));
+  auto& removed = static_cast<ImageLoaderWidget&>(parent.childAt(0));
+  int failures = 0;
+  removed.onLoad([&](const auto&) { parent.removeChildren(); });
+  removed.onLoad([&](const runtime::PicturePtr& picture) { failures += !picture; });
+  awaitEndOfLoading(*widgetFor("/page"));
+  EXPECT_EQ(parent.numChildren(), 0);
+  EXPECT_EQ(failures, 1) << "the second callback should still be called";
 }
 
 TEST_F(RemotePictures, remotePictureOfAWidgetCanBeReplaced) {
-  const auto widget = get("/first");
-  std::vector<int> heard;
-  widget->onLoad([&](const runtime::PicturePtr& picture) { heard.push_back(picture->width()); });
+  const auto widget = widgetFor("/first");
+  std::vector<int> loadedWidths;
+  widget->onLoad([&](const runtime::PicturePtr& picture) { loadedWidths.push_back(picture->width()); });
   widget->stop();
-  settle(*get("/first"));
-  EXPECT_EQ(widget->numChildren(), 0);
+  awaitEndOfLoading(*widgetFor("/first"));
+  EXPECT_EQ(widget->numChildren(), 0) << "the widget no longer waits for this picture";
+
   widget->smoothing = false;
   widget->load(std::make_shared<RemotePicture>(application, client, server.url("/second")));
   EXPECT_EQ(widget->numChildren(), 1) << "a progress wheel is shown again";
-  settle(*widget);
-  EXPECT_THAT(heard, ElementsAre(30)) << "callbacks that waited for the first picture get the second";
-  EXPECT_FALSE(static_cast<runtime::Image&>(widget->childAt(0)).smoothing);
-  widget->load(
-      std::make_shared<RemotePicture>(application, client, std::make_shared<runtime::Picture>(7, 7)));
+  awaitEndOfLoading(*widget);
+  EXPECT_THAT(loadedWidths, ElementsAre(30)) << "callbacks that waited for the first picture get the second";
+  EXPECT_FALSE(imageIn(*widget).smoothing);
+
+  const auto loadedPicture = std::make_shared<runtime::Picture>(7, 7);
+  widget->load(std::make_shared<RemotePicture>(application, client, loadedPicture));
   widget->stop();
-  ASSERT_EQ(widget->numChildren(), 1) << "the picture had already loaded";
-  EXPECT_EQ(static_cast<runtime::Image&>(widget->childAt(0)).texture->width(), 7);
+  ASSERT_EQ(widget->numChildren(), 1) << "`stop` should keep a picture that has already loaded";
+  EXPECT_EQ(imageIn(*widget).texture->width(), 7);
 }
 
 TEST_F(RemotePictures, cacheKeepsTheLastThirtyOneRemotePictures) {
-  const auto shown = get("/0");
-  settle(*shown);
-  for (int i = 1; i < 31; ++i) settle(*get("/" + std::to_string(i)));
-  settle(*get("/0"));
-  EXPECT_EQ(requests.size(), 31u);
-  settle(*get("/31"));
-  EXPECT_EQ(shown->numChildren(), 1) << "visible pictures stay";
-  settle(*get("/0"));
-  EXPECT_EQ(requests.size(), 33u);
+  const auto oldest = widgetFor("/0");
+  awaitEndOfLoading(*oldest);
+  for (int i = 1; i < 31; ++i) awaitEndOfLoading(*widgetFor("/" + std::to_string(i)));
+  awaitEndOfLoading(*widgetFor("/0"));
+  EXPECT_EQ(requests.size(), 31u) << "the oldest picture should still be cached";
+
+  awaitEndOfLoading(*widgetFor("/31"));  // removes the oldest picture from the cache
+  EXPECT_EQ(oldest->numChildren(), 1) << "visible pictures stay";
+  awaitEndOfLoading(*widgetFor("/0"));
+  EXPECT_EQ(requests.size(), 31u + 2) << "the oldest picture should have been requested again";
 }
 
 // Other players choose these pictures, and up to thirty are visible at a time, so large ones would use too
-// much memory.
+// much memory. Sides of more than 512 pixels are scaled down; sides of more than 2048 are rejected.
 TEST_F(RemotePictures, largePicturesAreScaledDownOrRejected) {
-  for (const auto& [width, height, shownWidth, shownHeight] :
-       {std::array{2048, 1024, 512, 256}, std::array{1, 2000, 1, 512}}) {
-    offer(width, height);
-    const auto widget = get("/" + std::to_string(width));
-    settle(*widget);
+  const struct {
+    int width, height, shownWidth, shownHeight;
+  } cases[] = {{2048, 1024, 512, 256}, {1, 2000, 1, 512}};
+  for (const auto& [width, height, shownWidth, shownHeight] : cases) {
+    servePicturesOf(width, height);
+    const auto widget = widgetFor("/" + std::to_string(width));
+    awaitEndOfLoading(*widget);
     ASSERT_EQ(widget->numChildren(), 1);
-    const runtime::PicturePtr picture = static_cast<runtime::Image&>(widget->childAt(0)).texture->picture();
+    const runtime::PicturePtr picture = imageIn(*widget).texture->picture();
     EXPECT_EQ(picture->width(), shownWidth);
     EXPECT_EQ(picture->height(), shownHeight);
-    EXPECT_EQ(picture->pixel(0, shownHeight - 1), 0xFFFF0000);
+    EXPECT_EQ(picture->pixel(0, shownHeight - 1), red);
   }
-  offer(2049, 1);
-  const auto widget = get("/endless");
-  settle(*widget);
+  servePicturesOf(2048 + 1, 1);
+  const auto widget = widgetFor("/too-wide");
+  awaitEndOfLoading(*widget);
   EXPECT_EQ(widget->numChildren(), 0);
 }
 
+// The longer side of a picture gets the size of its area. The other side may be larger than the area.
 TEST_F(RemotePictures, remotePicturesAreFittedIntoTheirArea) {
   struct Case {
     int width, height;
     runtime::Point area;
     Rectangle place;
+    const char* reason;
   };
-  const Case cases[] = {{300, 200, {100, 100}, {0, 100 / 6.0, 100, 200 / 3.0}},
-                        {200, 200, {100, 50}, {25, 0, 50, 50}},
-                        {200, 200, {50, 100}, {0, 25, 50, 50}},
-                        {150, 100, {200, 100}, {0, -100 / 6.0, 200, 400 / 3.0}},
-                        {100, 200, {100, 100}, {25, 0, 50, 100}}};
-  for (const auto& [width, height, area, place] : cases) {
+  const Case cases[] = {
+      {300, 200, {100, 100}, {0, 100 / 6.0, 100, 200 / 3.0}, "a wide picture gets the area's width"},
+      {200, 200, {100, 50}, {25, 0, 50, 50}, "a square picture gets the height of a wide area"},
+      {200, 200, {50, 100}, {0, 25, 50, 50}, "a square picture gets the width of a tall area"},
+      {150, 100, {200, 100}, {0, -100 / 6.0, 200, 400 / 3.0}, "a wide picture may be taller than its area"},
+      {100, 200, {100, 100}, {25, 0, 50, 100}, "a tall picture gets the area's height"}};
+  for (const auto& [width, height, area, place, reason] : cases) {
+    SCOPED_TRACE(reason);
     images.PrecacheImage("memory", std::make_shared<runtime::Picture>(width, height));
     const auto widget = images.GetInstance("memory", 10, 10);
     widget->setTargetSize(area.x, area.y);
@@ -169,27 +195,30 @@ TEST_F(RemotePictures, remotePicturesAreFittedIntoTheirArea) {
   }
 }
 
+// Each profile has addresses for three sizes of its avatar, but some may be missing.
 TEST_F(RemotePictures, missingAvatarIsReplacedByAnotherSizeOrTheDefault) {
   images.default_avatar_url = server.url("/default");
-  struct Case {
-    std::array<const char*, 3> sizes;
-    const char* expected;
-  };
-  constexpr Case cases[] = {{{"/small1", "/normal1", "/big1"}, "/normal1"},
-                            {{"/small2", "", "/big2"}, "/small2"},
-                            {{"", "", "/big3"}, "/big3"},
-                            {{"", "", ""}, "/default"}};
-  for (const auto& [sizes, expected] : cases) {
-    ImageLoaderCache::AvatarAddresses addresses;
-    for (std::size_t i = 0; i < sizes.size(); ++i) addresses[i] = *sizes[i] ? server.url(sizes[i]) : "";
-    settle(*images.GetAvatarInstance(addresses, 10, 10, 0, 0, ImageLoaderCache::AVATAR_NORMAL_SIZE));
-    EXPECT_EQ(requests.back(), expected);
+  const struct {
+    std::string small, normal, big, requested;
+  } cases[] = {{.small = "/small1", .normal = "/normal1", .big = "/big1", .requested = "/normal1"},
+               {.small = "/small2", .normal = "", .big = "/big2", .requested = "/small2"},
+               {.small = "", .normal = "", .big = "/big3", .requested = "/big3"},
+               {.small = "", .normal = "", .big = "", .requested = "/default"}};
+  const auto addressOf = [&](const std::string& path) { return path.empty() ? "" : server.url(path); };
+  for (const auto& [small, normal, big, requested] : cases) {
+    awaitEndOfLoading(*images.GetAvatarInstance({addressOf(small), addressOf(normal), addressOf(big)}, 10, 10,
+                                                0, 0, ImageLoaderCache::AVATAR_NORMAL_SIZE));
+    EXPECT_EQ(requests.back(), requested);
   }
+}
+
+TEST_F(RemotePictures, defaultAvatarReplacesABrokenPicture) {
+  images.default_avatar_url = server.url("/default");
   const std::string page = server.url("/page");
-  const auto broken =
+  const auto avatar =
       images.GetAvatarInstance({page, page, page}, 10, 10, 0, 0, ImageLoaderCache::AVATAR_BIG_SIZE);
-  settle(*broken);
-  EXPECT_EQ(broken->numChildren(), 1) << "the default avatar replaces a broken picture";
+  awaitEndOfLoading(*avatar);
+  EXPECT_EQ(avatar->numChildren(), 1);
 }
 
 }  // namespace
