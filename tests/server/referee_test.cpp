@@ -4,180 +4,228 @@
 
 // Both players have one health left. Placing a titan beside the opponent's imp wins.
 struct RefereeTest : GameFixture {
+  static constexpr int one = 0, two = 1, nobody = -1;  // the players' sides; player one begins
+  static constexpr char imp[] = "c_yellow_imp", titan[] = "c_blue_titan", flame[] = "d_red_flame",
+                        catpaw[] = "w_yellow_catpaw";  // two units, a spell and a weapon
+
   static Record player(const std::vector<std::string>& hand) {
     return {{"deck", "c_yellow_imp:5;c_blue_titan:2;w_yellow_catpaw:2;d_red_flame:3"},
             {"hand", hand},
             {"hp", 1},
-            {"grinds", {{"c_yellow_imp", 1}}},
+            {"grinds", {{imp, 1}}},
             {"skilled_units", Record::array()}};
   }
   const Record battle = {{"session_uuid", "duel"},
                          {"players", {"one", "two"}},
-                         {"one", player({"c_yellow_imp", "d_red_flame", "d_red_flame", "w_yellow_catpaw"})},
-                         {"two", player({"c_blue_titan", "c_yellow_imp", "w_yellow_catpaw"})},
+                         {"one", player({imp, flame, flame, catpaw})},
+                         {"two", player({titan, imp, catpaw})},
                          {"snapshot_id", "l1_morv_4x4"},
                          {"snapshot_setting", "air"},
                          {"turn_timeout", 40},
                          {"seed", 7},
-                         {"first_turn_player_index", 0}};
+                         {"first_turn_player_index", one}};
+
+  struct Move {
+    int side;
+    std::string card = {};
+    int cell = 0;
+    int placeInHand = 0;
+    std::string drawnCard = {};
+    std::string kind = "turn";  // or "skip", or "pass", which exchanges a card
+  };
+  // The moves as the server logs them
+  static std::string logOf(const std::vector<Move>& moves) {
+    std::string log;
+    int turn = 0, side = one;
+    for (const Move& move : moves) {
+      if (move.side != side) ++turn;
+      side = move.side;
+      log += std::to_string(turn) + "," + std::to_string(side) + "," + move.kind;
+      if (move.kind != "skip") log += "," + move.card + "," + std::to_string(move.placeInHand) + ",";
+      if (move.kind == "turn") log += std::to_string(move.cell) + ",";
+      log += move.drawnCard + ";";
+    }
+    return log;
+  }
+  // A request of a client that takes part in the duel
+  static Record request(const char* command, const std::vector<std::pair<std::string, Record>>& fields = {}) {
+    Record request = signedDuelFields("duel", "salt", fields);
+    request["command"] = command;
+    return request;
+  }
+  // Places the first card of the hand. `turn` counts from 1.
+  static Record requestToPlace(const char* card, int cell, int turn) {
+    return request("turn", {{"turn", turn},
+                            {"card_id", card},
+                            {"card_index", 0},
+                            {"cell_id", cell},
+                            {"my_hp", 1},
+                            {"enemy_hp", 1},
+                            {"my_turn_is_over", true},
+                            {"fetched_card_id", nullptr}});
+  }
 };
 
-TEST_F(RefereeTest, RefereeFindsTheWinnerOrTheCheater) {
-  constexpr int one = 0, two = 1, nobody = -1;
+// Each player has one health left, so the first lost fight decides.
+TEST_F(RefereeTest, RefereeFindsTheWinnerIfTheBoardHasEnded) {
+  const Move impInCell0{.side = one, .card = imp, .cell = 0},
+      titanBesideIt{.side = two, .card = titan, .cell = 1, .drawnCard = imp},
+      spell{.side = one, .card = flame, .cell = 12, .placeInHand = 1},
+      skippedTurn{.side = two, .kind = "skip"},
+      exchangedCard{.side = one, .card = flame, .drawnCard = titan, .kind = "pass"};
   const struct {
     const char* what;
-    std::string log;
-    int mover, winner;
+    std::vector<Move> moves;
+    int nextMover, winner;
     const char* reason;
   } cases[] = {
-      {"nothing has happened", "", one, nobody, "the board goes on"},
-      {"a titan", "0,0,turn,c_yellow_imp,0,0,;1,1,turn,c_blue_titan,0,1,c_yellow_imp;", one, two,
-       "the board has ended with 0 to 1"},
-      {"a turn with a support, a skipped and a passed one",
-       "0,0,turn,d_red_flame,1,12,;0,0,turn,c_yellow_imp,0,0,;1,1,skip;2,0,pass,d_red_flame,0,c_blue_titan;",
-       two, nobody, "the board goes on"},
-      {"a taken cell", "0,0,turn,c_yellow_imp,0,0,;1,1,turn,c_blue_titan,0,0,;", one, one,
-       "move 2 can't be played"},
-      {"a cell that doesn't exist", "0,0,turn,c_yellow_imp,0,-1,;", two, two, "move 1 can't be played"},
-      {"a cell for spells", "0,0,turn,c_yellow_imp,0,12,;", two, two, "move 1 can't be played"},
-      {"a weapon for the other's unit", "0,0,turn,c_yellow_imp,0,0,;1,1,turn,w_yellow_catpaw,2,0,;", two, one,
-       "move 2 can't be played"},
-      {"a second support", "0,0,turn,d_red_flame,1,12,;0,0,turn,d_red_flame,1,13,;", one, two,
-       "move 2 can't be played"},
-      {"a support in place of a unit", "0,0,turn,d_red_flame,1,12,;", two, two, "move 1 can't be played"},
-      {"a unit that doesn't end the turn", "0,0,turn,c_yellow_imp,0,0,;0,0,turn,d_red_flame,0,12,;", one, two,
-       "move 1 can't be played"},
-      {"a card that isn't in the hand", "0,0,turn,c_blue_titan,0,0,;", two, two, "move 1 can't be played"},
-      {"a drawn card that isn't in the deck", "0,0,turn,c_yellow_imp,0,0,c_red_monk;", two, two,
-       "move 1 can't be played"},
+      {"nothing has happened", {}, one, nobody, "the board goes on"},
+      {"a titan beats the imp", {impInCell0, titanBesideIt}, one, two, "the board has ended with 0 to 1"},
+      {"nobody has fought",
+       {spell, impInCell0, skippedTurn, exchangedCard},
+       two,
+       nobody,
+       "the board goes on"},
   };
-  for (const auto& example : cases) {
-    const server::Ruling ruling = server::settle(rules(), battle, example.log, example.mover);
-    EXPECT_EQ(ruling.reason, example.reason) << example.what;
-    EXPECT_EQ(ruling.winner.value_or(nobody), example.winner) << example.what;
+  for (const auto& [what, moves, nextMover, winner, reason] : cases) {
+    const server::Ruling ruling = server::settle(rules(), battle, logOf(moves), nextMover);
+    EXPECT_EQ(ruling.reason, reason) << what;
+    EXPECT_EQ(ruling.winner.value_or(nobody), winner) << what;
+  }
+}
+
+// In a turn, a player may place one spell or weapon, and then has to place a unit, which ends the turn.
+TEST_F(RefereeTest, ImpossibleMoveLosesTheDuel) {
+  const Move impInCell0{.side = one, .card = imp, .cell = 0},
+      titanInCell0{.side = two, .card = titan, .cell = 0},
+      weaponInCell0{.side = two, .card = catpaw, .cell = 0, .placeInHand = 2},
+      spell{.side = one, .card = flame, .cell = 12, .placeInHand = 1},  // cells 12 and 13 are for spells
+      secondSpell{.side = one, .card = flame, .cell = 13, .placeInHand = 1},
+      spellAfterUnit{.side = one, .card = flame, .cell = 12};
+  const struct {
+    const char* what;
+    std::vector<Move> moves;
+    int nextMover;           // shows whether the last move has ended the turn
+    int impossibleMove = 1;  // counts from 1
+  } cases[] = {
+      {"a taken cell", {impInCell0, titanInCell0}, one, 2},
+      {"a cell that doesn't exist", {{.side = one, .card = imp, .cell = -1}}, two},
+      {"a unit in a cell for spells", {{.side = one, .card = imp, .cell = 12}}, two},
+      {"a weapon for the other's unit", {impInCell0, weaponInCell0}, two, 2},
+      {"a second spell", {spell, secondSpell}, one, 2},
+      {"a spell in place of a unit", {spell}, two},
+      {"a unit that doesn't end the turn", {impInCell0, spellAfterUnit}, one},
+      {"a card that isn't in the hand", {{.side = one, .card = titan, .cell = 0}}, two},
+      {"a drawn card that isn't in the deck", {{.side = one, .card = imp, .drawnCard = "c_red_monk"}}, two},
+  };
+  for (const auto& [what, moves, nextMover, impossibleMove] : cases) {
+    const server::Ruling ruling = server::settle(rules(), battle, logOf(moves), nextMover);
+    EXPECT_EQ(ruling.reason, "move " + std::to_string(impossibleMove) + " can't be played") << what;
+    const int cheater = moves[impossibleMove - 1].side;
+    EXPECT_EQ(ruling.winner.value_or(nobody), cheater == one ? two : one) << what;
   }
 }
 
 TEST_F(RefereeTest, RefereeDecidesNothingIfTheBoardCantBeLoaded) {
-  Record nowhere = battle;
-  nowhere["snapshot_id"] = "nowhere";
-  EXPECT_EQ(server::settle(rules(), nowhere, "", 0).reason, "the referee can't begin");
+  Record battleOnUnknownMap = battle;
+  battleOnUnknownMap["snapshot_id"] = "nowhere";
+  EXPECT_EQ(server::settle(rules(), battleOnUnknownMap, "", one).reason, "the referee can't begin");
 
+  // An installation with the game's assets, but without its battle module
   const std::filesystem::path folder =
       std::filesystem::temp_directory_path() / ("without_battles" + std::to_string(getpid()));
   std::filesystem::create_directories(folder);
   std::filesystem::remove(folder / "assets");
   std::filesystem::create_directory_symlink(applicationFolder() / "assets", folder / "assets");
-  const server::Ruling ruling = server::settle(server::Rules(folder / "assets"), battle, "", 0);
+  const server::Ruling ruling = server::settle(server::Rules(folder / "assets"), battle, "", one);
   EXPECT_THAT(ruling.reason, testing::StartsWith("there is no referee: module"));
   EXPECT_FALSE(ruling.winner || ruling.isUnfinished);
   std::filesystem::remove_all(folder);
 }
 
-// The winner gets the victory even if the loser reports something wrong or nothing at all.
+// The winner's last move ends the board. The winner gets the victory even if the loser's client reports
+// something wrong or nothing at all.
 TEST_F(RefereeTest, BadLoserCantPreventAVictory) {
-  constexpr int loser = 0, winner = 1;
-  const std::string salt = "salt";
-  const auto battleAgainstComputer = runtime::share(battle);
-  using Fields = std::vector<std::pair<std::string, Record>>;
-  struct Word {
+  constexpr int loser = one, winner = two;
+  struct Report {
     int side;
-    const char* command;
-    Fields fields = {};
+    Record data;
   };
-  const auto end = [](int side, int mine, int theirs) {
-    return Word{side, "endgame_check", {{"my_hp", mine}, {"enemy_hp", theirs}}};
+  const auto endWithHealth = [](int own, int opponents) {
+    return request("endgame_check", {{"my_hp", own}, {"enemy_hp", opponents}});
   };
-  const Word victory = end(winner, 1, 0), goesOn{loser, "anim_done"}, skip{loser, "skip_turn"};
+  const Report victory{winner, endWithHealth(1, 0)}, losersBoardGoesOn{loser, request("anim_done")},
+      loserSkipsTurn{loser, request("skip_turn")};
   const struct {
     const char* what;
-    std::vector<Word> words;
+    std::vector<Report> reports;
   } cases[] = {
-      {"the loser claims a victory, too", {victory, end(loser, 1, 0)}},
-      {"the loser claims that the last move can't be played", {victory, end(loser, 2, 2)}},
-      {"the loser's board goes on", {victory, goesOn}},
-      {"the loser is silent, and the winner loses the connection", {{winner, "anim_done"}, victory}},
-      {"the loser plays on", {victory, goesOn, skip}},
-      {"the loser is silent until the winner leaves", {victory, {winner, "leave"}}},
-      {"the loser is silent until the winner gives up", {victory, {winner, "retreat"}}},
-      {"the loser plays on, and the winner loses the connection", {skip}},
+      {"the loser claims a victory, too", {victory, {loser, endWithHealth(1, 0)}}},
+      {"the loser claims that the last move can't be played", {victory, {loser, endWithHealth(2, 2)}}},
+      {"the loser's board goes on", {victory, losersBoardGoesOn}},
+      {"the loser is silent, and the winner loses the connection", {{winner, request("anim_done")}, victory}},
+      {"the loser plays on", {victory, losersBoardGoesOn, loserSkipsTurn}},
+      {"the loser is silent until the winner leaves", {victory, {winner, request("leave")}}},
+      {"the loser is silent until the winner gives up", {victory, {winner, request("retreat")}}},
+      {"the loser plays on, and the winner loses the connection", {loserSkipsTurn}},
   };
-  for (const auto& example : cases) {
-    std::string code;
+  for (const auto& [what, reports] : cases) {
+    std::string result;  // empty until the duel ends
     server::Game& game = server->game();
-    server::Duel duel(game, {battleAgainstComputer, salt, false, 20},
-                      [&](const std::string& given) { code = given; });
-    const auto say = [&](const Word& word) {
-      if (!code.empty()) return;
-      Record request = signedDuelFields("duel", salt, word.fields);
-      request["command"] = word.command;
-      const bool leaves = word.command == std::string("leave");
-      game.change([&] { leaves ? duel.leave(word.side) : void(duel.command(word.side, request)); });
+    server::Duel duel(game,
+                      {.battle = runtime::share(battle), .salt = "salt", .againstBot = false, .version = 20},
+                      [&](const std::string& code) { result = code; });
+    const auto send = [&](int side, const Record& data) {
+      if (!result.empty()) return;
+      const bool leaves = data["command"] == "leave";
+      game.change([&] { leaves ? duel.leave(side) : void(duel.command(side, data)); });
     };
-    const auto place = [&](int side, const char* card, int cell) {
-      say({side,
-           "turn",
-           {{"turn", side + 1},
-            {"card_id", card},
-            {"card_index", 0},
-            {"cell_id", cell},
-            {"my_hp", 1},
-            {"enemy_hp", 1},
-            {"my_turn_is_over", true},
-            {"fetched_card_id", nullptr}}});
-    };
-    for (const char* command : {"able_to_bootstrap", "bootstrap_finished"}) {
-      for (const int side : {0, 1}) say({side, command});
+    for (const char* command : {"able_to_bootstrap", "bootstrap_finished"}) {  // both load the battle
+      for (const int side : {one, two}) send(side, request(command));
     }
-    place(loser, "c_yellow_imp", 0);
-    place(winner, "c_blue_titan", 1);
-    for (const Word& word : example.words) say(word);
-    if (code.empty()) pass(101s);
-    EXPECT_EQ(code, "P2_VICTORY") << example.what;
+    send(loser, requestToPlace(imp, 0, 1));
+    send(winner, requestToPlace(titan, 1, 2));
+    for (const auto& [side, data] : reports) send(side, data);
+    if (result.empty()) pass(101s);  // a turn of 40 s, and 60 s overtime
+    EXPECT_EQ(result, "P2_VICTORY") << what;
   }
 }
 
 // Players may close the game shortly before the end, so that their clients don't report it.
 TEST_F(RefereeTest, RefereeFindsTheUnreportedEndOfADuelAgainstABot) {
-  struct Move {
+  struct PlacedCard {
     const char* card;
     int cell;
   };
+  const PlacedCard impInCell0{imp, 0}, titanBesideIt{titan, 1}, titanInTheSameCell{titan, 0};
   const struct {
     const char* what;
-    std::vector<Move> moves;
-    int first;
-    const char* code;
+    std::vector<PlacedCard> cards;  // placed in turns; the titan belongs to the side that moves second
+    int firstMover;                 // side one is the player, side two the bot
+    const char* result;
   } cases[] = {
-      {"a defeat", {{"c_yellow_imp", 0}, {"c_blue_titan", 1}}, 0, "P2_VICTORY"},
-      {"a victory", {{"c_yellow_imp", 0}, {"c_blue_titan", 1}}, 1, "P1_VICTORY"},
-      {"it goes on", {{"c_yellow_imp", 0}}, 0, server::Duel::brokenOff},
-      {"a move got lost", {{"c_yellow_imp", 0}, {"c_blue_titan", 0}}, 0, server::Duel::brokenOff},
-      {"nothing has happened", {}, 0, "NOT_STARTED"},
+      {"a defeat", {impInCell0, titanBesideIt}, one, "P2_VICTORY"},
+      {"a victory", {impInCell0, titanBesideIt}, two, "P1_VICTORY"},
+      {"it goes on", {impInCell0}, one, "BROKEN_OFF"},
+      {"a move got lost", {impInCell0, titanInTheSameCell}, one, "BROKEN_OFF"},
+      {"nothing has happened", {}, one, "NOT_STARTED"},
   };
-  for (const auto& [what, moves, first, code] : cases) {
-    Record fought = battle;
-    fought["first_turn_player_index"] = first;
-    if (first == 1) std::swap(fought["one"], fought["two"]);  // the second player has the titan
-    std::string heard;
+  for (const auto& [what, cards, firstMover, expectedResult] : cases) {
+    Record botBattle = battle;
+    botBattle["first_turn_player_index"] = firstMover;
+    if (firstMover == two) std::swap(botBattle["one"], botBattle["two"]);
+    std::string result;
     server::Game& game = server->game();
-    server::Duel duel(game, {runtime::share(fought), "salt", true, 20},
-                      [&](const std::string& given) { heard = given; });
+    server::Duel duel(
+        game, {.battle = runtime::share(botBattle), .salt = "salt", .againstBot = true, .version = 20},
+        [&](const std::string& code) { result = code; });
     int turn = 0;
-    for (const auto& [card, cell] : moves) {
-      Record request = signedDuelFields("duel", "salt",
-                                        {{"turn", ++turn},
-                                         {"card_id", card},
-                                         {"card_index", 0},
-                                         {"cell_id", cell},
-                                         {"my_hp", 1},
-                                         {"enemy_hp", 1},
-                                         {"my_turn_is_over", true},
-                                         {"fetched_card_id", nullptr}});
-      request["command"] = "turn";
-      game.change([&] { duel.command(0, request); });
+    for (const auto& [card, cell] : cards) {
+      // The player's client also reports the bot's moves.
+      const Record move = requestToPlace(card, cell, ++turn);
+      game.change([&] { duel.command(one, move); });
     }
-    game.change([&] { duel.leave(0); });
-    EXPECT_EQ(heard, code) << what;
+    game.change([&] { duel.leave(one); });
+    EXPECT_EQ(result, expectedResult) << what;
   }
 }
