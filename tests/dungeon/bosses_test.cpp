@@ -23,7 +23,8 @@ struct BossesTest : DungeonTest {
   }
   ~BossesTest() override { EXPECT_THAT(errors, IsEmpty()); }
 
-  CardObjectUnitDungeon& place(const std::string& word) {
+  // Adds the boss whose card's id ends with this word, beside the hero. Its health is 1000, its power 10.
+  CardObjectUnitDungeon& addBoss(const std::string& word) {
     for (const auto& tier : Dungeon::bossesStats) {
       for (int type = 0; type < 4; ++type) {
         const std::string& card = tier[type].listIDs[0];
@@ -37,7 +38,7 @@ struct BossesTest : DungeonTest {
     throw std::runtime_error("no boss " + word);
   }
   // Lets the boss attack several times. Each attack must pass the turn on exactly once.
-  void attack(CardObjectUnitDungeon& boss, int times = 1) {
+  void letAttack(CardObjectUnitDungeon& boss, int times = 1) {
     for (int i = 0; i < times; ++i) {
       int done = 0;
       BossAttack(boss, room().callback([&] { ++done; }));
@@ -52,10 +53,13 @@ struct BossesTest : DungeonTest {
 TEST_F(BossesTest, everyBossAttackPassesTheTurnOnExactlyOnce) {
   for (const auto& tier : Dungeon::bossesStats) {
     for (const DungeonStat& stat : tier) {
-      CardObjectUnitDungeon& boss = place(stat.listIDs[0].substr(stat.listIDs[0].rfind('_') + 1));
-      attack(boss, 12);
-      boss.health = 400;
-      attack(boss, 4);
+      const std::string& card = stat.listIDs[0];  // such as "c_green_cobra"
+      CardObjectUnitDungeon& boss = addBoss(card.substr(card.rfind('_') + 1));
+      letAttack(boss, 12);
+      boss.health = 400;  // some bosses use their skill below half of their health
+      letAttack(boss, 4);
+
+      // Clears the room for the next boss.
       boss.deathCallback = nullptr;
       boss.cantBeKilled = false;
       boss.DecreaseHP(boss.health);
@@ -73,41 +77,43 @@ TEST_F(BossesTest, everyBossAttackPassesTheTurnOnExactlyOnce) {
 }
 
 TEST_F(BossesTest, cobraPoisonsTheHero) {
-  attack(place("cobra"));
+  letAttack(addBoss("cobra"));
   EXPECT_TRUE(room().statuses.find(Status::poisoning, hero()));
 }
 
 TEST_F(BossesTest, succubusStealsSkillCharges) {
   mode().skills.skillsCharges = {5, 0, 0, 0};
-  attack(place("succubus"), 3);
-  EXPECT_EQ(mode().skills.skillsCharges[0], 2);
+  letAttack(addBoss("succubus"), 3);
+  EXPECT_EQ(mode().skills.skillsCharges[0], 5 - 3) << "each attack should steal a charge";
 }
 
 TEST_F(BossesTest, queenHealsWhenHerVampireDies) {
-  auto& queen = place("queen");
+  auto& queen = addBoss("queen");
   queen.health = 100;
-  attack(queen);
-  ASSERT_EQ(room().enemyUnitsList.size(), 2u);
+  letAttack(queen);
+  ASSERT_EQ(room().enemyUnitsList.size(), 2u) << "the queen should have summoned a vampire";
   auto& vampire = enemy(1);
   EXPECT_EQ(vampire.health, 1);
   vampire.DecreaseHP(1);
-  EXPECT_EQ(queen.health, 200);
+  EXPECT_EQ(queen.health, 100 + queen.maxHealth / 10);
 }
 
+// Enemies show their numbers in the turn order. The queen summons a vampire with each attack.
 TEST_F(BossesTest, queensNextVampireGetsAFreeNumberAfterOneHasDied) {
-  auto& queen = place("queen");
-  attack(queen, 2);
-  enemy(1).DecreaseHP(1);
-  attack(queen);
+  auto& queen = addBoss("queen");
+  letAttack(queen, 2);
+  auto& firstVampire = enemy(1);
+  firstVampire.DecreaseHP(1);
+  letAttack(queen);
   std::vector<int> numbers;
   for (const CardObjectUnitDungeon* unit : room().enemyUnitsList) numbers.push_back(unit->index());
   EXPECT_THAT(numbers, testing::ElementsAre(1, 2, 3)) << "the queen and two vampires";
 }
 
 TEST_F(BossesTest, killingTheQueenKillsHerVampiresInTheSamePhase) {
-  auto& queen = place("queen");
-  attack(queen);
-  ASSERT_EQ(room().enemyUnitsList.size(), 2u);
+  auto& queen = addBoss("queen");
+  letAttack(queen);
+  ASSERT_EQ(room().enemyUnitsList.size(), 2u) << "the queen should have summoned a vampire";
   room().statuses.Harm(Status::poisoning, hero(), 5);
   const int health = hero().health;
   queen.DecreaseHP(queen.health);
@@ -116,35 +122,40 @@ TEST_F(BossesTest, killingTheQueenKillsHerVampiresInTheSamePhase) {
 }
 
 TEST_F(BossesTest, phoenixRisesOnlyOnce) {
-  auto& phoenix = place("phoenix");
-  attack(phoenix);
-  phoenix.DecreaseHP(2000);
-  EXPECT_EQ(phoenix.health, 1);
-  for (int i = 0; i < 200; ++i) {  // the phoenix isn't stronger yet while it comes back to life
+  constexpr int deadly = 2000;
+  auto& phoenix = addBoss("phoenix");
+  const int power = phoenix.power;
+  letAttack(phoenix);
+  phoenix.DecreaseHP(deadly);
+  EXPECT_EQ(phoenix.health, 1) << "the phoenix should begin to rise";
+  for (int i = 0; i < 200; ++i) {
     BossAttack(phoenix, room().callback([] {}));
-    ASSERT_EQ(phoenix.power, 10);
+    ASSERT_EQ(phoenix.power, power) << "the phoenix should only get stronger in its second life";
   }
   wait(4);
-  EXPECT_EQ(phoenix.health, 300);
-  attack(phoenix);
-  phoenix.DecreaseHP(2000);
+  EXPECT_EQ(phoenix.health, phoenix.maxHealth * 3 / 10) << "the phoenix should have risen";
+
+  letAttack(phoenix);
+  phoenix.DecreaseHP(deadly);
   EXPECT_FALSE(phoenix.isAlive());
 }
 
+// With its fifth attack, the ifrit lights a fire on each support cell beside the hero. Here there are two.
 TEST_F(BossesTest, ifritsFiresIncreaseTheDamageToTheHero) {
-  auto& ifrit = place("ifrit");
+  auto& ifrit = addBoss("ifrit");
   hero().typeID = mage;  // knights are immune
-  attack(ifrit, 4);
+  letAttack(ifrit, 4);
   EXPECT_EQ(hero().damageTakenMultiplier, 1);
-  attack(ifrit);
-  EXPECT_EQ(hero().damageTakenMultiplier, 1.5);
+  letAttack(ifrit);
+  EXPECT_EQ(hero().damageTakenMultiplier, 1 + 2 * 0.25) << "each fire should add a quarter";
   const runtime::Container& layer = *hero().game.scene.unitsContainer;
   for (const CardCell* cell : hero().game.scene.supportCells) {
     if (!cell->childCard) continue;
-    EXPECT_LT(layer.childIndex(*cell->childCard), layer.childIndex(hero()));
+    EXPECT_LT(layer.childIndex(*cell->childCard), layer.childIndex(hero()))
+        << "fires should be drawn behind the units";
   }
-  room().statuses.Step();
-  EXPECT_EQ(hero().damageTakenMultiplier, 1);
+  advanceStatusEffects();
+  EXPECT_EQ(hero().damageTakenMultiplier, 1) << "the fires should have burnt down";
 }
 
 }  // namespace battle

@@ -29,36 +29,41 @@ struct RoomObjectsTest : DungeonTest {
   static constexpr int group = 0, delayOpened = 2, startActived = 4, startOpened = 5, forGroups = 15,
                        trigActivity = 20;
 
-  int charges() const {
+  int chargesOfAllSkills() const {
     const auto& charges = mode().skills.skillsCharges;
     return std::accumulate(charges.begin(), charges.end(), 0);
   }
 };
 
+// With the random draws of these tests, a chest drops five items.
 TEST_F(RoomObjectsTest, aTriggerOpensAChestOnce) {
   drawRoom({"@...."});
   addObject("treasury", 2, 0, {{group, "hoard"}});
   addTrigger(1, 0, "Open", {{forGroups, "other,hoard"}});
   enterDungeon();
   wait(1);
-  EXPECT_THAT(room().consumables, IsEmpty());
+  EXPECT_THAT(room().consumables, IsEmpty()) << "the chest should still be shut";
 
-  tap(cell(1, 0));
+  walkTo(1, 0);
   wait(1);
-  EXPECT_THAT(room().consumables, SizeIs(3)) << "each free cell beside the chest should hold an item";
-  EXPECT_EQ(charges(), 2) << "items without a free cell should become skill charges";
-  tap(cell(0, 0));
-  tap(cell(1, 0));
+  EXPECT_THAT(room().consumables, SizeIs(3))
+      << "the chest's cell and both cells beside it should each contain an item";
+  EXPECT_EQ(chargesOfAllSkills(), 5 - 3) << "items without a free cell should become skill charges";
+
+  walkTo(0, 0);
+  walkTo(1, 0);  // back to the trigger
   wait(1);
-  EXPECT_EQ(charges(), 2);
-  EXPECT_THAT(room().consumables, SizeIs(2)) << "the hero should have picked up the item on his cell";
+  EXPECT_EQ(chargesOfAllSkills(), 5 - 3) << "the chest shouldn't drop anything again";
+  EXPECT_THAT(room().consumables, SizeIs(3 - 1)) << "the hero should have picked up the item on his cell";
   EXPECT_THAT(errors, IsEmpty());
 }
 
+// The hero should step on fire first, but begins with water. The trigger between them opens the chest.
 TEST_F(RoomObjectsTest, steppingOnTheWrongElementBlocksTheChestAndActivatesTraps) {
-  drawRoom({"@....", "     "});
+  drawRoom({"@...."});
   addObject("treasury", 4, 0, {{group, "hoard"}});
-  addObject("key", 4, 0, {{forGroups, "teeth"}}, {{"key", "key_0123"}});
+  constexpr const char* fireWaterEarthAir = "key_0123";
+  addObject("key", 4, 0, {{forGroups, "teeth"}}, {{"key", fireWaterEarthAir}});
   addObject("trap_spike", 1, 0,
             {{group, "teeth"}, {delayOpened, "2"}, {startActived, "0"}, {startOpened, "0"}});
   addTrigger(2, 0, "Open", {{forGroups, "hoard"}});
@@ -66,42 +71,50 @@ TEST_F(RoomObjectsTest, steppingOnTheWrongElementBlocksTheChestAndActivatesTraps
   cell(1, 0).element = "ele_water";
   cell(3, 0).element = "ele_fire";
   const int health = hero().health;
+  const auto stepOnWater = [&] { walkTo(1, 0); };
+  const auto stepOnTrigger = [&] { walkTo(2, 0); };
+  const auto stepOnFire = [&] { walkTo(3, 0); };
 
-  tap(cell(1, 0));
+  stepOnWater();
   EXPECT_TRUE(room().roomTreasureBlocked);
-  tap(cell(2, 0));
+  stepOnTrigger();
   wait(1);
-  EXPECT_EQ(charges(), 0) << "the chest should stay shut";
-  tap(cell(1, 0));
-  EXPECT_LT(hero().health, health) << "the spikes should be out";
-  tap(cell(2, 0));
-  tap(cell(3, 0));
-  EXPECT_FALSE(room().roomTreasureBlocked);
-  tap(cell(2, 0));
+  EXPECT_EQ(chargesOfAllSkills(), 0) << "the chest should stay shut";
+  stepOnWater();
+  EXPECT_LT(hero().health, health) << "the spikes on this cell should be out";
+
+  stepOnTrigger();
+  stepOnFire();
+  EXPECT_FALSE(room().roomTreasureBlocked) << "this was the right element";
+  stepOnTrigger();
   wait(1);
-  EXPECT_GT(charges() + int(room().consumables.size()), 1);
+  EXPECT_GT(chargesOfAllSkills() + int(room().consumables.size()), 1)
+      << "the chest should have dropped several items or charges";
 }
 
 TEST_F(RoomObjectsTest, onlyAnActiveNoteShowsTheOrderOfElements) {
   drawRoom({"@.."});
-  addObject("key", 1, 0, {{group, "note"}}, {{"key", "key_1534"}});
+  constexpr const char* waterThenAir = "key_1534";  // there are no elements 5 and 4
+  addObject("key", 1, 0, {{group, "note"}}, {{"key", waterThenAir}});
   addTrigger(2, 0, "", {{group, "door"}, {forGroups, "note,door"}, {trigActivity, "1"}});
   enterDungeon();
+  const auto stepOnNote = [&] { walkTo(1, 0); };
+  const auto stepOnTrigger = [&] { walkTo(2, 0); };
   const auto box = [&] { return game->gui.GetWindow<WindowPlask>(); };
   EXPECT_FALSE(box());
-  tap(cell(1, 0));
-  ASSERT_TRUE(box());
+  stepOnNote();
+  ASSERT_TRUE(box()) << "the note should be shown";
   EXPECT_EQ(box()->settings.descriptionText,
             game->Text("DUNGEON_KEY_ELE_WATER") + " " + game->Text("DUNGEON_KEY_ELE_AIR"));
   EXPECT_EQ(mode().battleResult, "") << "otherwise the box would show laurels";
   box()->Close();
   wait(2);
 
-  tap(cell(2, 0));  // this trigger switches off the note and itself
-  tap(cell(1, 0));
-  tap(cell(2, 0));
-  tap(cell(1, 0));
-  EXPECT_FALSE(box());
+  stepOnTrigger();  // switches off the note and the trigger itself
+  stepOnNote();
+  stepOnTrigger();
+  stepOnNote();
+  EXPECT_FALSE(box()) << "the trigger shouldn't have switched the note on again";
   EXPECT_THAT(errors, IsEmpty());
 }
 
@@ -111,10 +124,10 @@ TEST_F(RoomObjectsTest, aChestCanOnlyBeTakenWithTheHeroBesideIt) {
   auto* chest = game->make<CardObjectChestDungeon>(cell(2, 0));
   game->scene.Add(chest, game->scene.cellsContainer);
   tap(*chest);
-  EXPECT_TRUE(chest->stage());
+  EXPECT_TRUE(chest->stage()) << "the hero is too far away, so the chest should still be there";
   walkTo(1, 0);
   tap(*chest);
-  EXPECT_FALSE(chest->stage());
+  EXPECT_FALSE(chest->stage()) << "the chest should be gone";
   EXPECT_THAT(errors, IsEmpty());
 }
 

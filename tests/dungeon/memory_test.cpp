@@ -14,8 +14,9 @@ TEST(Crawl, memoryDoesNotGrowWithTheNumberOfRooms) {
   duel::Arena arena(duel::library(), crawlSessionOf(Record::object(), duel::library()));
   Player player(arena);
   player.begin(0);
-  const auto usedAfter = [&](int rooms) {
-    while (player.mode().roomIndex < rooms) {
+  // Walks on to this room, and returns the number of bytes that are then in use.
+  const auto memoryInRoom = [&](int room) {
+    while (player.mode().roomIndex < room) {
       const auto enemies = player.room().enemyUnitsList;
       for (battle::CardObjectUnitDungeon* enemy : enemies) enemy->DecreaseHP(enemy->health);
       player.mode().LeaveRoom(*player.room().exits.front());
@@ -23,10 +24,11 @@ TEST(Crawl, memoryDoesNotGrowWithTheNumberOfRooms) {
     }
     return static_cast<long>(mallinfo2().uordblks);
   };
-  const long first = usedAfter(20);
+  const long early = memoryInRoom(20);
+  const long late = memoryInRoom(120);
   // Object pools grow when rare effects are first needed. A room that isn't freed would take far more.
-  constexpr long pools = 200'000;
-  EXPECT_LT(usedAfter(120) - first, pools);
+  constexpr long growthOfPools = 200'000;
+  EXPECT_LT(late - early, growthOfPools);
 }
 
 }  // namespace crawl

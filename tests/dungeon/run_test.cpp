@@ -16,9 +16,9 @@ struct RunTest : DungeonTest {
   void addStart(int column, int row, const char* side) {
     add(column, row, {{"type", "99"}, {"startpoint", side}});
   }
-  // Leaves by an exit, and waits until the next room is open.
-  void leave(int exit) {
-    mode().UseCard(room().exits.at(exit));
+  // Leaves by the room's only exit, and waits until the next room is open.
+  void leaveRoom() {
+    mode().UseCard(room().exits.at(0));
     wait(0.8);
     waitForPlayersTurn();
   }
@@ -30,46 +30,49 @@ TEST_F(RunTest, aHeroLeavesAClearedRoomAndEntersTheNextFromTheOtherSide) {
   addExit(-1, 0);
   addExit(3, 0);
   enterDungeon();
-  for (const RoomExit* exit : room().exits) EXPECT_FALSE(exit->isOpen());
+  for (const RoomExit* exit : room().exits) EXPECT_FALSE(exit->isOpen()) << "an enemy is still alive";
   enemy().health = 1;
   enemy().power = 0;
   walkTo(1, 0);
   attackEnemy();
   ASSERT_EQ(room().exits.size(), 1u) << "the exit beside the entry should be removed";
-  EXPECT_EQ(room().area().width, 5 * 360) << "the removed exit should stay in view";
+  constexpr int cells = 3, exits = 2, cellWidth = 360;
+  EXPECT_EQ(room().area().width, (cells + exits) * cellWidth) << "the removed exit should stay in view";
   EXPECT_TRUE(room().exits[0]->isOpen());
 
   walkTo(2, 0);
   hero().health = 37;
-  leave(0);
-  EXPECT_EQ(mode().roomIndex, 1);
-  EXPECT_EQ(hero().health, 37);
-  EXPECT_EQ(mode().turn, 0);
+  leaveRoom();
+  EXPECT_EQ(mode().roomIndex, 1) << "rooms count from 0";
+  EXPECT_EQ(hero().health, 37) << "the hero should keep his health";
+  EXPECT_EQ(mode().turn, 0) << "turns should count from 0 again in each room";
   EXPECT_THAT(placeOf(hero()), Pair(0, 0))
       << "the hero left by the right exit, so he should enter on the left";
   EXPECT_THAT(errors, IsEmpty());
 }
 
+// One random draw chooses which of the four skills gets a charge, another one the item.
 TEST_F(RunTest, killedEnemiesDropSkillChargesAndItems) {
+  enum Item { nothing, potion, weapon };
   struct Case {
-    double chance;  // result of every random draw
-    std::vector<int> charges;
-    int finds;
-    bool isHeal;
+    double draw;               // the result of both draws, from 0 to 1
+    std::vector<int> charges;  // by skill
+    Item item;
   };
-  for (const auto& [chance, charges, finds, isHeal] :
-       {Case{0, {0, 0, 0, 1}, 1, true}, Case{0.15, {0, 0, 1, 0}, 1, true}, Case{0.29, {0, 1, 0, 0}, 1, false},
-        Case{0.99, {1, 0, 0, 0}, 0, false}}) {
-    SCOPED_TRACE(chance);
+  for (const auto& [draw, charges, item] : {Case{.draw = 0, .charges = {0, 0, 0, 1}, .item = potion},
+                                            Case{.draw = 0.15, .charges = {0, 0, 1, 0}, .item = potion},
+                                            Case{.draw = 0.29, .charges = {0, 1, 0, 0}, .item = weapon},
+                                            Case{.draw = 0.99, .charges = {1, 0, 0, 0}, .item = nothing}}) {
+    SCOPED_TRACE(draw);
     drawRoom({"@k."});
     enterDungeon();
-    game->random.always = chance;
-    enemy().block = 0;
-    enemy().DecreaseHP(999);
+    game->random.always = draw;
+    enemy().DecreaseHP(enemy().health);
     EXPECT_THAT(mode().skills.skillsCharges, testing::ElementsAreArray(charges));
-    const auto& found = room().consumables;
-    ASSERT_EQ(int(found.size()), finds);
-    EXPECT_TRUE(finds == 0 || found[0]->isHeal == isHeal);
+    const auto& items = room().consumables;
+    ASSERT_EQ(int(items.size()), item == nothing ? 0 : 1);
+    const bool isPotion = !items.empty() && items[0]->isHeal;
+    EXPECT_TRUE(isPotion == (item == potion));
     game->ClearAll();
   }
 }
@@ -81,14 +84,15 @@ TEST_F(RunTest, potionsHealAndWeaponsStrengthenTheHero) {
   hero().health = 100;
   AddPotion(room(), cell(1, 0).position());
   walkTo(1, 0);
-  EXPECT_EQ(hero().health, 140) << "a potion should heal a fifth of 200";
+  EXPECT_EQ(hero().health, 100 + heroKnightHealth / 5) << "a potion should heal a fifth of his full health";
   AddWeapon(room(), cell(2, 0).position());
   walkTo(2, 0);
-  EXPECT_EQ(hero().power, 15 + 15)
+  EXPECT_EQ(hero().power, heroKnightPower + 2 * heroKnightPower / 2)
       << "a weapon should add half of the hero's power, doubled by the difficulty";
   EXPECT_THAT(room().consumables, IsEmpty());
 }
 
+// The boss drops the prize on its cell when it dies.
 TEST_F(RunTest, runEndsWhenTheHeroTakesThePrize) {
   configuration["boss"] = "c_red_cerberus";
   configuration["boss_encounter_room"] = 0;
@@ -97,7 +101,7 @@ TEST_F(RunTest, runEndsWhenTheHeroTakesThePrize) {
   add(2, 0, {{"dungeon", "true"}, {"name", "boss"}});
   enterDungeon("dung_boss_fire");
   ASSERT_EQ(room().kind, Room::bossRoom);
-  EXPECT_EQ(enemy().health, 51);
+  EXPECT_EQ(enemy().health, cerberusHealth);
   enemy().health = 1;
   enemy().power = 0;
   walkTo(1, 0);

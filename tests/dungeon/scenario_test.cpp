@@ -20,12 +20,18 @@ TEST(Crawl, roomScenariosEndWithTheExpectedOutput) {
 TEST(Crawl, wholeRunsCanBePlayedWithEveryHeroAndBoss) {
   const Terms terms{.difficulty = 1, .firstRoom = 1, .lastRoom = 3};
   std::ostringstream out;
-  const auto play = [&](int runs, std::uint64_t seed, Style style) {
-    return playRuns(duel::library(), runs, seed, style, out, terms);
+  struct Runs {
+    int count;
+    std::uint64_t firstSeed;
+    Style style;
   };
-  EXPECT_EQ(play(160, 1, Style::random), 0) << out.str();
-  EXPECT_EQ(play(80, 1000, Style::plain), 0) << out.str();
-  EXPECT_EQ(play(1, 9008, Style::random), 0) << "a saw kills a charging knight in this run";
+  const auto countFailures = [&](const Runs& runs) {
+    return playRuns(duel::library(), runs.count, runs.firstSeed, runs.style, out, terms);
+  };
+  EXPECT_EQ(countFailures({.count = 160, .firstSeed = 1, .style = Style::random}), 0) << out.str();
+  EXPECT_EQ(countFailures({.count = 80, .firstSeed = 1000, .style = Style::plain}), 0) << out.str();
+  EXPECT_EQ(countFailures({.count = 1, .firstSeed = 9008, .style = Style::random}), 0)
+      << "a saw kills a charging knight in this run";
 }
 
 }  // namespace crawl

@@ -12,32 +12,63 @@ namespace battle {
 using testing::IsEmpty;
 
 struct DungeonWindowsTest : DungeonTest {
-  // Opens the window for choosing a hero, without choosing one.
-  WindowDungeonCardSelect& choose(const std::vector<std::string>& heroes) {
-    configuration["heroes"] = heroes;
+  static constexpr int noHero = -1, knightHero = 0, mageHero = 1, rangerHero = 2, assassinHero = 3;
+
+  // Opens the window for choosing one of these heroes, which are named by their elements.
+  WindowDungeonCardSelect& openHeroSelection(const std::vector<std::string>& allowedHeroes) {
+    configuration["heroes"] = allowedHeroes;
     drawRoom({"@..k"});
     openDungeon();
     return *game->gui.GetWindow<WindowDungeonCardSelect>();
   }
-  void show(WindowDungeonCardSelect& window, int by) {
-    window.Turn(by);
+  void showNextHero(WindowDungeonCardSelect& window) { turn(window, 1); }
+  void showPreviousHero(WindowDungeonCardSelect& window) { turn(window, -1); }
+  void turn(WindowDungeonCardSelect& window, int direction) {
+    window.Turn(direction);
     wait(1);
+  }
+
+  // The buttons of the hero's four skills
+  std::vector<UIButton*> skillButtons() const {
+    std::vector<UIButton*> buttons;
+    for (const auto& part : game->gui.GetWindow<WindowDungeonSkills>()->children()) {
+      if (auto* button = dynamic_cast<UIButton*>(part.get())) buttons.push_back(button);
+    }
+    return buttons;
+  }
+  void press(UIButton& button, double seconds) {
+    button.Pressed();
+    wait(seconds);
+    button.LetGo(true);
+    wait(0.1);
+  }
+  void tapButton(UIButton& button) { press(button, 0.1); }
+
+  static std::string textsIn(const runtime::Container& group) {
+    std::string text;
+    for (const auto& part : group.children()) {
+      if (const auto* field = dynamic_cast<runtime::TextField*>(part.get())) text += field->text() + "\n";
+      if (const auto* inner = dynamic_cast<runtime::Container*>(part.get())) text += textsIn(*inner);
+    }
+    return text;
   }
 };
 
+// The window shows the allowed heroes first, here the mage and the assassin, and the others after them.
 TEST_F(DungeonWindowsTest, onlyAllowedHeroesMayEnterTheDungeon) {
-  auto& window = choose({"air", "water"});
-  EXPECT_EQ(window.heroClass(), 1) << "the first allowed hero should be shown, in the order of classes";
-  show(window, -1);
-  EXPECT_EQ(window.heroClass(), 2) << "the last hero who isn't allowed should be shown";
+  auto& window = openHeroSelection({"air", "water"});
+  EXPECT_EQ(window.heroClass(), mageHero);
+  showPreviousHero(window);
+  EXPECT_EQ(window.heroClass(), rangerHero) << "the last hero should be shown, who isn't allowed";
   window.Close();
-  EXPECT_EQ(mode().heroClass, -1);
-  show(window, 1);
-  show(window, 1);
-  EXPECT_EQ(window.heroClass(), 3);
+  EXPECT_EQ(mode().heroClass, noHero) << "the ranger shouldn't enter";
+
+  showNextHero(window);
+  showNextHero(window);
+  EXPECT_EQ(window.heroClass(), assassinHero);
   window.Close();
-  window.Close();
-  EXPECT_EQ(mode().heroClass, 3);
+  window.Close();  // a repeated tap has no effect
+  EXPECT_EQ(mode().heroClass, assassinHero);
   waitForPlayersTurn();
   wait(2);
   EXPECT_FALSE(game->gui.HasWindow<WindowDungeonCardSelect>());
@@ -46,25 +77,27 @@ TEST_F(DungeonWindowsTest, onlyAllowedHeroesMayEnterTheDungeon) {
 
 // The finger is still down from a click in the lobby when the dungeon opens under it.
 TEST_F(DungeonWindowsTest, aFingerHeldSinceTheLobbyChoosesNoHero) {
-  application.stage.press({640, 582});
+  constexpr runtime::Point selectButton{640, 582};
+  application.stage.press(selectButton);
   runFrame();
-  choose({"fire"});
+  openHeroSelection({"fire"});
   wait(2);
-  application.stage.release({640, 582});
+  application.stage.release(selectButton);
   wait(0.1);
-  EXPECT_EQ(mode().heroClass, -1);
-  application.stage.press({640, 582});
+  EXPECT_EQ(mode().heroClass, noHero);
+
+  application.stage.press(selectButton);
   wait(0.1);
-  application.stage.release({640, 582});
+  application.stage.release(selectButton);
   wait(0.1);
-  EXPECT_EQ(mode().heroClass, 0);
+  EXPECT_EQ(mode().heroClass, knightHero) << "a new tap should choose the hero";
 }
 
 TEST_F(DungeonWindowsTest, retreatIsBlockedOnceTheRunHasEnded) {
   drawRoom({"@..k"});
   enterDungeon();
   auto& tools = *game->gui.GetWindow<WindowTools>();
-  tools.Surrender();
+  tools.Surrender();  // called by the retreat button
   ASSERT_TRUE(game->gui.HasWindow<WindowPlask>()) << "the player should be asked to confirm the retreat";
   mode().KillPlayer();
   tools.Surrender();
@@ -74,73 +107,75 @@ TEST_F(DungeonWindowsTest, retreatIsBlockedOnceTheRunHasEnded) {
 }
 
 TEST_F(DungeonWindowsTest, thePlayerRetreatsIfNoHeroMayEnter) {
-  for (const bool isDead : {false, true}) {
+  for (const bool isDead : {false, true}) {  // the player has no hero, or only a dead one
     configuration["hp"] = isDead ? 0 : 100;
-    auto& window = choose(isDead ? std::vector<std::string>{"fire"} : std::vector<std::string>{});
+    auto& window = openHeroSelection(isDead ? std::vector<std::string>{"fire"} : std::vector<std::string>{});
     wait(0.5);
     EXPECT_FALSE(game->isDestroyed());
     window.Close();
-    EXPECT_TRUE(game->isDestroyed());
+    EXPECT_TRUE(game->isDestroyed()) << "the player should have retreated, which ends the battle";
   }
   EXPECT_THAT(errors, IsEmpty());
 }
 
+// Haze drifts through the dungeon with the speed of the wind, which is at most 1.
 TEST_F(DungeonWindowsTest, frameRateFallsAndHazeStopsWhileThePlayerIsIdle) {
-  choose({"air"});
-  const double usual = application.frameRate;
+  openHeroSelection({"air"});
+  const double usualFrameRate = application.frameRate;
   wait(9);
   runFrame();
   EXPECT_EQ(game->scene.wind, 0);
-  EXPECT_LT(application.frameRate, usual);
+  EXPECT_LT(application.frameRate, usualFrameRate);
+
   application.stage.pressKey('x');
   wait(0.5);
   EXPECT_GT(game->scene.wind, 0);
   EXPECT_LT(game->scene.wind, 1) << "the haze should speed up gradually";
   wait(1);
   EXPECT_EQ(game->scene.wind, 1);
-  EXPECT_EQ(application.frameRate, usual);
+  EXPECT_EQ(application.frameRate, usualFrameRate);
 }
 
-TEST_F(DungeonWindowsTest, aTapArmsASkillAndALongPressExplainsIt) {
+TEST_F(DungeonWindowsTest, aTapArmsASkillThatHasACharge) {
   drawRoom({"@..k"});
   enterDungeon();
+  constexpr int charged = 0, uncharged = 1, noSkill = -1;
   mode().skills.skillsCharges = {1, 0, 0, 0};
   wait(0.1);
-  std::vector<UIButton*> buttons;
-  for (const auto& part : game->gui.GetWindow<WindowDungeonSkills>()->children()) {
-    if (auto* button = dynamic_cast<UIButton*>(part.get())) buttons.push_back(button);
-  }
+  const std::vector<UIButton*> buttons = skillButtons();
   ASSERT_EQ(buttons.size(), 4u);
-  const auto press = [&](UIButton& button, double seconds) {
-    button.Pressed();
-    wait(seconds);
-    button.LetGo(true);
-    wait(0.1);
-  };
-  press(*buttons[1], 0.1);
-  EXPECT_EQ(mode().skills.armedSlot(), -1) << "a skill without a charge shouldn't be armed";
-  press(*buttons[0], 0.1);
-  EXPECT_EQ(mode().skills.armedSlot(), 0);
+  tapButton(*buttons[uncharged]);
+  EXPECT_EQ(mode().skills.armedSlot(), noSkill);
+  tapButton(*buttons[charged]);
+  EXPECT_EQ(mode().skills.armedSlot(), charged);
 
-  mode().UseCard(&cell(1, 0));
+  mode().UseCard(&cell(1, 0));  // the hero begins to walk
   runFrame();
-  press(*buttons[0], 0.02);
-  EXPECT_TRUE(buttons[0]->isBlocked && buttons[0]->alpha == 1)
+  press(*buttons[charged], 0.02);
+  EXPECT_TRUE(buttons[charged]->isBlocked && buttons[charged]->alpha == 1)
       << "the armed skill should be lit, but blocked while the hero walks";
-  EXPECT_EQ(mode().skills.armedSlot(), 0);
-  mode().skills.skillsCharges = {2, 0, 0, 0};
-  waitForPlayersTurn();
-  wait(0.1);
-
-  press(*buttons[0], 2);
-  EXPECT_EQ(mode().skills.armedSlot(), 0);
-  ASSERT_TRUE(game->gui.HasWindow<WindowPlask>());
-  EXPECT_EQ(game->gui.GetWindow<WindowPlask>()->settings.titleText, game->Text("DUNGEON_SKILL_0_0_NAME"));
-  EXPECT_EQ(mode().battleResult, "") << "otherwise the box would show laurels";
-  press(*buttons[0], 0.1);
-  EXPECT_EQ(mode().skills.armedSlot(), -1);
+  EXPECT_EQ(mode().skills.armedSlot(), charged);
 }
 
+TEST_F(DungeonWindowsTest, aLongPressExplainsASkillWithoutDisarmingIt) {
+  drawRoom({"@..k"});
+  enterDungeon();
+  constexpr int skill = 0, noSkill = -1;
+  mode().skills.skillsCharges = {2, 0, 0, 0};
+  wait(0.1);
+  UIButton& button = *skillButtons().at(skill);
+  tapButton(button);  // arms the skill
+
+  press(button, 2);
+  EXPECT_EQ(mode().skills.armedSlot(), skill);
+  ASSERT_TRUE(game->gui.HasWindow<WindowPlask>()) << "the explanation should be shown";
+  EXPECT_EQ(game->gui.GetWindow<WindowPlask>()->settings.titleText, game->Text("DUNGEON_SKILL_0_0_NAME"));
+  EXPECT_EQ(mode().battleResult, "") << "otherwise the box would show laurels";
+  tapButton(button);
+  EXPECT_EQ(mode().skills.armedSlot(), noSkill) << "a tap on the armed skill should disarm it";
+}
+
+// The card shows an estimate: the boss's basic health, which is 100.
 TEST_F(DungeonWindowsTest, healthOnABossCardDiffersFromThatOfTheBossInTheRoom) {
   configuration.update({{"boss", "c_red_cerberus"}, {"boss_encounter_room", 0}});
   drawRoom({"@..."});
@@ -148,16 +183,8 @@ TEST_F(DungeonWindowsTest, healthOnABossCardDiffersFromThatOfTheBossInTheRoom) {
   enterDungeon("dung_boss_fire");
   auto* card = game->gui.GetWindow<WindowDungeonBossCard>();
   ASSERT_TRUE(card);
-  const std::function<std::string(const runtime::Container&)> read = [&](const runtime::Container& group) {
-    std::string text;
-    for (const auto& part : group.children()) {
-      if (const auto* field = dynamic_cast<runtime::TextField*>(part.get())) text += field->text() + "\n";
-      if (const auto* inner = dynamic_cast<runtime::Container*>(part.get())) text += read(*inner);
-    }
-    return text;
-  };
-  EXPECT_THAT(read(*card), testing::HasSubstr(game->Text("DUNGEON_STAT_HEALTH") + ": 100\n"));
-  EXPECT_EQ(enemy().health, 51);
+  EXPECT_THAT(textsIn(*card), testing::HasSubstr(game->Text("DUNGEON_STAT_HEALTH") + ": 100\n"));
+  EXPECT_EQ(enemy().health, cerberusHealth);
 }
 
 }  // namespace battle
