@@ -48,6 +48,13 @@ struct ServerTest : GameFixture {
     });
     return answer.value_or("nothing");
   }
+
+  // Sends a login without a client. `forwardedFor` are the addresses that web servers have added to it.
+  bool isLoginAccepted(const Record& authentication, const std::vector<std::string>& forwardedFor = {}) {
+    const Record login = {{"channel", "/meta/handshake"}, {"ext", {{"authentication", authentication}}}};
+    const std::string answer = post(Record::array({login}).dump(), "/pavlyte_release/bayeux/", forwardedFor);
+    return runtime::parse(answer)[0]["successful"] == true;
+  }
 };
 
 TEST_F(ServerTest, PlayersSurviveARestartOfTheServer) {
@@ -64,15 +71,21 @@ TEST_F(ServerTest, PlayersSurviveARestartOfTheServer) {
     if (anna.link.enqueueRequest("time.sync", {}, [](const auto&) {}).sent())
       answer = anna.request("misc: practice_reward");
   }
-  EXPECT_EQ(answer["softcurrency"], paid["softcurrency"].get<int>() + answer["softcurrency_gain"].get<int>());
+  EXPECT_EQ(answer["softcurrency"], paid["softcurrency"].get<int>() + answer["softcurrency_gain"].get<int>())
+      << "the coins from before the restart are lost";
+
+  // The server rewards 20 victories at once, since each takes 15 s of the last five minutes. Two were paid.
   int won = 0;
   while (!isRejected(anna.request("misc: practice_reward"))) ++won;
-  EXPECT_LT(won, 20) << "too many victories in this time";
+  EXPECT_LT(won, 20) << "the server should remember the rewards from before the restart";
   pass(15s);
   EXPECT_FALSE(isRejected(anna.request("misc: practice_reward")));
+}
 
+TEST_F(ServerTest, DamagedDatabaseIsNeitherUsedNorReplaced) {
+  const server::GameServer::Options options{.port = 0, .database = (folder / "server.db").string()};
+  restartServer(options);
   stopServer();
-  closeAllClients();
   std::ofstream(folder / "server.db", std::ios::in | std::ios::binary)
       .write(std::string(5000, 'x').data(), 5000);
   try {
@@ -89,7 +102,18 @@ TEST_F(ServerTest, LoginNeedsThePlayersKey) {
   EXPECT_EQ(logIn("anna", {{"key", "guess"}}).loginError, "wrong_key");
   EXPECT_EQ(logIn("anna").loginError, "wrong_key");
   EXPECT_EQ(logIn("a;b").loginError, "invalid_player");
-  EXPECT_THAT(first.messages, IsEmpty());
+  EXPECT_THAT(first.messages, IsEmpty()) << "rejected logins shouldn't disturb the player";
+  for (const std::string& line : serverLog) EXPECT_THAT(line, testing::Not(HasSubstr("her own")));
+  EXPECT_THAT(savedPlayer("anna").dump(), testing::Not(HasSubstr("her own")));
+}
+
+TEST_F(ServerTest, ClientsWithAnUnknownSessionHaveToLogInAgain) {
+  const std::string answer = post(R"([{"channel":"/meta/connect","clientId":"c1"}])");
+  EXPECT_THAT(answer, HasSubstr("\"reconnect\":\"handshake\""));
+}
+
+TEST_F(ServerTest, NewLoginEndsThePlayersPreviousSession) {
+  Client& first = logIn("anna", {{"key", "her own"}});
   Client& second = logIn("anna", {{"key", "her own"}});
   deliverMessages();
   EXPECT_FALSE(first.takeMessage("session.conflict").is_null());
@@ -97,29 +121,20 @@ TEST_F(ServerTest, LoginNeedsThePlayersKey) {
   EXPECT_THAT(second.messages, IsEmpty());
   EXPECT_TRUE(logIn("anna", {{"key", "her own"}}).isLoggedIn);
   EXPECT_FALSE(second.takeMessage("session.conflict").is_null());
-  for (const std::string& line : serverLog) EXPECT_THAT(line, testing::Not(HasSubstr("her own")));
-  EXPECT_THAT(savedPlayer("anna").dump(), testing::Not(HasSubstr("her own")));
-
-  // A stolen client id is useless without its cookie.
-  const std::string answer = post(R"([{"channel":"/meta/connect","clientId":"c1"}])");
-  EXPECT_THAT(answer, HasSubstr("\"reconnect\":\"handshake\""));
 }
 
 // Requests from other machines may arrive through a web server on this one. Some web servers add their header
 // after one that the client has sent.
 TEST_F(ServerTest, SuperuserWithoutAKeyCanLogInOnlyFromThisMachine) {
-  restartServerWithPlayersLike("keeper");
-  const auto logIn = [&](const char* key, const std::vector<std::string>& origins) {
-    const Record who = {{"pid", "se"}, {"uid", "anna"}, {"auth", {{"key", key}}}};
-    const std::string answer =
-        post(Record::array({{{"channel", "/meta/handshake"}, {"ext", {{"authentication", who}}}}}).dump(),
-             "/pavlyte_release/bayeux/", origins);
-    return runtime::parse(answer)[0]["successful"] == true;
+  restartServerWithPlayersLike("keeper");  // a superuser
+  const auto logIn = [&](const char* key, const std::vector<std::string>& forwardedFor) {
+    return isLoginAccepted({{"pid", "se"}, {"uid", "anna"}, {"auth", {{"key", key}}}}, forwardedFor);
   };
   EXPECT_FALSE(logIn("guess", {"192.0.2.7"}));
   EXPECT_FALSE(logIn("guess", {"127.0.0.1"}));
   EXPECT_FALSE(logIn("guess", {"", "192.0.2.7"}));
-  EXPECT_TRUE(logIn("her own", {}));
+  EXPECT_TRUE(logIn("her own", {}))
+      << "the first key from this machine is accepted, and required from now on";
   EXPECT_TRUE(logIn("her own", {"192.0.2.7"}));
   EXPECT_FALSE(logIn("guess", {}));
 }
@@ -128,15 +143,13 @@ TEST_F(ServerTest, SuperuserWithoutAKeyCanLogInOnlyFromThisMachine) {
 TEST_F(ServerTest, LoginWithASocialNetworkNeedsTheNetworksSignature) {
   const std::string secret = rules().value("rules.network_secret");
   const auto logIn = [&](const std::string& platform, const Record& proof) {
-    const Record who = {{"pid", platform}, {"uid", "1001"}, {"auth", proof}};
-    const std::string answer =
-        post(Record::array({{{"channel", "/meta/handshake"}, {"ext", {{"authentication", who}}}}}).dump());
-    return runtime::parse(answer)[0]["successful"] == true;
+    return isLoginAccepted({{"pid", platform}, {"uid", "1001"}, {"auth", proof}});
   };
   for (const char* platform : {"fb", "vk", "ga", "sm", "fb_dev"}) {
     const std::string player = std::string(platform) + "@1001";
-    for (const Record& proof : {Record(), Record{{"key", "first"}}, Record(""), Record("guess"),
-                                Record(runtime::signature(platform + std::string("@1002"), secret))}) {
+    const Record noProof, deviceKey = {{"key", "first"}}, empty = "", guess = "guess",
+                          signatureOfOther = runtime::signature(platform + std::string("@1002"), secret);
+    for (const Record& proof : {noProof, deviceKey, empty, guess, signatureOfOther}) {
       EXPECT_FALSE(logIn(platform, proof)) << platform << proof;
     }
     EXPECT_FALSE(server->database.find(server::Database::Table::players, player))
@@ -145,37 +158,37 @@ TEST_F(ServerTest, LoginWithASocialNetworkNeedsTheNetworksSignature) {
       EXPECT_TRUE(logIn(platform, runtime::signature(player, secret))) << platform;
     }
   }
-  const server::Rules without(applicationFolder() / "assets");
-  restartServer({.port = 0}, without);
+
+  const server::Rules rulesWithoutSecret(applicationFolder() / "assets");
+  restartServer({.port = 0}, rulesWithoutSecret);
   EXPECT_FALSE(logIn("fb", runtime::signature("fb@1001", "")));
   EXPECT_THAT(serverLog, Contains(HasSubstr("rules.network_secret is missing")));
 }
 
+// Each origin can create 60 players a minute.
 TEST_F(ServerTest, NewPlayersFromOneOriginAreLimited) {
-  int uid = 0;
-  const auto come = [&](const std::string& origin) {
-    int taken = 0;
+  int lastPlayer = 0;
+  const auto playersCreatedBy = [&](const std::string& forwardedFor) {
+    int created = 0;
     for (int i = 0; i < 70; ++i) {
-      const std::string answer =
-          post(R"([{"channel":"/meta/handshake","ext":{"authentication":{"pid":"se","uid":"n)" +
-                   std::to_string(++uid) + "\"}}}]",
-               "/pavlyte_release/bayeux/", {origin});
-      taken += runtime::parse(answer)[0]["successful"] == true;
+      const std::string newPlayer = "n" + std::to_string(++lastPlayer);
+      created += isLoginAccepted({{"pid", "se"}, {"uid", newPlayer}}, {forwardedFor});
     }
-    return taken;
+    return created;
   };
-  EXPECT_EQ(come(""), 70) << "no limit for this machine";
-  EXPECT_EQ(come("10.0.0.1, 192.0.2.7"), 60);
-  EXPECT_EQ(come("192.0.2.7"), 0) << "only the last address in the header counts";
-  EXPECT_EQ(come("2001:db8:1:2:3::4"), 60);
-  EXPECT_EQ(come("2001:db8:1:3:4::5"), 0) << "both are in the same IPv6 network";
-  EXPECT_EQ(come("2001:db8:2:2:3::4"), 60);
+  EXPECT_EQ(playersCreatedBy(""), 70) << "no limit for this machine";
+  EXPECT_EQ(playersCreatedBy("10.0.0.1, 192.0.2.7"), 60);
+  EXPECT_EQ(playersCreatedBy("192.0.2.7"), 0) << "only the last address in the header counts";
+  EXPECT_EQ(playersCreatedBy("2001:db8:1:2:3::4"), 60);
+  EXPECT_EQ(playersCreatedBy("2001:db8:1:3:4::5"), 0) << "both are in the same IPv6 network";
+  EXPECT_EQ(playersCreatedBy("2001:db8:2:2:3::4"), 60) << "this is a different network";
   skipTime(60s);
-  EXPECT_EQ(come("192.0.2.7"), 60);
+  EXPECT_EQ(playersCreatedBy("192.0.2.7"), 60);
 }
 
 TEST_F(ServerTest, FailedLoginsAreRetriedAfterADelay) {
-  server->database.save(server::Database::Table::players, "se@anna", 5);
+  const int damagedRecord = 5;  // each login fails, and writes a line to the log
+  server->database.save(server::Database::Table::players, "se@anna", damagedRecord);
   startLogin("anna");
   deliverMessages();
   pass(5s);
@@ -186,16 +199,18 @@ TEST_F(ServerTest, UnknownRequestsAreRejectedAndLogged) {
   Client& anna = logIn("anna");
   EXPECT_TRUE(isRejected(anna.request("raid: find")));
   EXPECT_THAT(serverLog, Contains(HasSubstr("raid: find")));
-  std::optional<bool> published;
+
+  // "x" is neither a public chat room nor that of the player's clan.
+  std::optional<bool> wasPublished;
   anna.link.serverPublish("/chat/x/say", {{"text", "hi"}},
-                          [&](const runtime::RecordPtr& answer) { published = answer != nullptr; });
-  ASSERT_TRUE(runUntil([&] { return published.has_value(); }));
-  EXPECT_FALSE(*published);
+                          [&](const runtime::RecordPtr& answer) { wasPublished = answer != nullptr; });
+  ASSERT_TRUE(runUntil([&] { return wasPublished.has_value(); }));
+  EXPECT_FALSE(*wasPublished);
   const auto room = anna.link.subscribeChannel("/chat/x", [](const Record&) { ADD_FAILURE(); });
-  EXPECT_FALSE(isRejected(anna.request("time.sync")));
+  EXPECT_FALSE(isRejected(anna.request("time.sync"))) << "the player should stay logged in";
 }
 
-TEST_F(ServerTest, MassLoginsAndUnfetchedMessagesAreLimited) {
+TEST_F(ServerTest, ThousandLoginsInOneRequestAreRejected) {
   std::string logins = "[";
   for (int i = 0; i < 1000; ++i) {
     logins += R"({"channel":"/meta/handshake","ext":{"authentication":{"pid":"se","uid":"a)" +
@@ -204,17 +219,19 @@ TEST_F(ServerTest, MassLoginsAndUnfetchedMessagesAreLimited) {
   logins.back() = ']';
   EXPECT_EQ(post(logins), "[]");
   EXPECT_FALSE(server->sessions.online("se@a0"));
+}
 
+// The player's client has stopped fetching messages. It loses its session once 8 MB are waiting for it.
+TEST_F(ServerTest, UnfetchedMessagesAreLimited) {
   const auto news = logIn("anna").link.subscribeChannel("/arena/newoffers", [](const Record&) {});
   deliverMessages();
-  // The client doesn't fetch any messages after this.
-  const Record much = {{"text", std::string(1 << 20, 'x')}};
-  const auto tell = [&](const std::function<void()>& say) {
-    for (int i = 0; i < 100; ++i) say(), server->sessions.flush();
+  const Record megabyte = {{"text", std::string(1 << 20, 'x')}};
+  const auto repeat100Times = [&](const std::function<void()>& send) {
+    for (int i = 0; i < 100; ++i) send(), server->sessions.flush();
   };
-  tell([&] { server->sessions.publish("/arena/newoffers", much); });
+  repeat100Times([&] { server->sessions.publish("/arena/newoffers", megabyte); });
   EXPECT_TRUE(server->sessions.online("se@anna")) << "news by others mustn't end her session";
-  tell([&] { server->sessions.push("se@anna", much); });
+  repeat100Times([&] { server->sessions.push("se@anna", megabyte); });
   EXPECT_FALSE(server->sessions.online("se@anna"));
 }
 
@@ -223,8 +240,9 @@ struct WaitingLineTest : testing::Test {
   server::WaitingLine line{clock};
   std::string served;
 
-  // Adds a request with parts that take that many milliseconds each.
-  void ask(const std::string& account, double milliseconds, int parts = 1, const std::string& address = "") {
+  // Adds a request with parts that take that many milliseconds each. Without an account, it is a login.
+  void addRequest(const std::string& account, double milliseconds, int parts = 1,
+                  const std::string& address = "") {
     line.add({account, address}, [=, this, left = parts]() mutable {
       served += account.empty() ? "?" : account;
       const std::clock_t end = std::clock() + static_cast<std::clock_t>(milliseconds * CLOCKS_PER_SEC / 1000);
@@ -233,7 +251,8 @@ struct WaitingLineTest : testing::Test {
       return --left > 0;
     });
   }
-  std::string serve() {
+  // Returns the accounts in the order in which their parts were served, with "?" for logins.
+  std::string serveAll() {
     served.clear();
     while (!line.isEmpty()) line.serve();
     return served;
@@ -241,44 +260,47 @@ struct WaitingLineTest : testing::Test {
 };
 
 // The share doesn't depend on how many connections an account uses, or how much it requests at once.
+// Accounts that have used the least time are served first, unless others have waited for long.
 TEST_F(WaitingLineTest, AllAccountsGetTheSameShareOfTheServer) {
-  for (int i = 0; i < 2; ++i) ask("v", 20, 2);
+  for (int i = 0; i < 2; ++i) addRequest("v", 20, 2);
   line.serve();
   EXPECT_EQ(served, "v") << "no request could be added meanwhile";
-  for (int i = 0; i < 3; ++i) ask("a", 2);
-  ask("w", 30, 2);
-  EXPECT_EQ(serve(), "awaavwvv") << "a's three cost less than one of the others";
+  for (int i = 0; i < 3; ++i) addRequest("a", 2);
+  addRequest("w", 30, 2);
+  EXPECT_EQ(serveAll(), "awaavwvv") << "a's three cost less than one of the others";
 
   // Pauses between requests give no advantage either. Nor does a long request from a minute ago: only one of
   // its parts has waited since then.
   clock.advance(60e3);
-  ask("v", 20, 9);
+  addRequest("v", 20, 9);
   line.serve();
   clock.advance(60e3);
-  for (const char* asker : {"v", "w", "l"}) ask(asker, 2);
-  EXPECT_EQ(serve().substr(0, 3), "vlw") << "l hasn't requested anything before";
+  for (const char* account : {"v", "w", "l"}) addRequest(account, 2);
+  EXPECT_EQ(serveAll().substr(0, 3), "vlw") << "l hasn't requested anything before";
 }
 
+// Otherwise a player could create an account for each request.
 TEST_F(WaitingLineTest, NewAccountsAtABusyAddressAreServedLater) {
-  for (const char* cheat : {"b", "c", "d"}) ask(cheat, 20, 1, "theirs");
-  serve();
-  ask("e", 2, 1, "theirs");
-  ask("b", 2, 1, "theirs");
-  ask("l", 2, 1, "another");
-  ask("", 2, 1, "theirs");
-  EXPECT_EQ(serve(), "le?b") << "e has the same address, but no costs of its own";
-  ask("", 20, 3, "theirs");
-  serve();
-  ask("", 2, 1, "theirs");
-  ask("e", 2, 1, "theirs");
-  EXPECT_EQ(serve(), "e?") << "requests without an account come last";
+  for (const char* account : {"b", "c", "d"}) addRequest(account, 20, 1, "busy");
+  serveAll();
+  addRequest("e", 2, 1, "busy");
+  addRequest("b", 2, 1, "busy");
+  addRequest("l", 2, 1, "another");
+  addRequest("", 2, 1, "busy");
+  EXPECT_EQ(serveAll(), "le?b") << "e has the same address as b, but no costs of its own";
+  addRequest("", 20, 3, "busy");
+  serveAll();
+  addRequest("", 2, 1, "busy");
+  addRequest("e", 2, 1, "busy");
+  EXPECT_EQ(serveAll(), "e?") << "logins come last";
   clock.advance(600e3);
-  ask("b", 2, 1, "theirs");
-  ask("m", 2, 1, "theirs");
-  ask("n", 2, 1, "another");
-  EXPECT_EQ(serve(), "mnb") << "costs of an address decay quickly, since thousands may share it";
+  addRequest("b", 2, 1, "busy");
+  addRequest("m", 2, 1, "busy");
+  addRequest("n", 2, 1, "another");
+  EXPECT_EQ(serveAll(), "mnb") << "costs of an address decay quickly, since thousands may share it";
 }
 
+// Each client can cause 20 kB of log lines in an hour.
 TEST_F(ServerTest, RejectedRequestsDontFillTheLog) {
   for (int i = 0; i < 1000; ++i) post("[" + std::string(i % 10, ' ') + "]");
   EXPECT_LT(serverLog.size(), 400u);
@@ -295,26 +317,30 @@ TEST_F(ServerTest, RejectedRequestsDontFillTheLog) {
 // Each of these requests could block the server for seconds if it was parsed, and anybody can send them
 // without a login.
 TEST_F(ServerTest, ExpensiveJsonIsRejectedBeforeParsing) {
-  std::string records = "[", keys = "[{", lists(200, '[');
-  while (records.size() < 250000) records += "{},";
-  for (int i = 0; keys.size() < 250000; ++i) keys += "\"" + std::to_string(i) + "\":0,";
-  records += "{}]";
-  keys += "\"last\":0}]";
-  for (const auto& [request, fault] : {std::pair(records, "too many values"),
-                                       std::pair(keys, "too many values"), std::pair(lists, "too deeply")}) {
+  std::string manyRecords = "[", manyKeys = "[{";
+  const std::string nestedLists(200, '[');
+  while (manyRecords.size() < 250000) manyRecords += "{},";
+  for (int i = 0; manyKeys.size() < 250000; ++i) manyKeys += "\"" + std::to_string(i) + "\":0,";
+  manyRecords += "{}]";
+  manyKeys += "\"last\":0}]";
+  for (const auto& [request, fault] :
+       {std::pair(manyRecords, "too many values"), std::pair(manyKeys, "too many values"),
+        std::pair(nestedLists, "too deeply")}) {
     EXPECT_EQ(post(request), "[]");
     EXPECT_THAT(serverLog.back(), HasSubstr(fault));
   }
+
+  // The following requests are parsed, and add nothing to the three lines in the log.
   std::string friends = R"([{"channel":"/do","data":[0)";
   for (int i = 0; i < 4000; ++i) friends += ",\"765611980000\"";
   post(friends + "]}]");
   EXPECT_EQ(serverLog.size(), 3u) << "lists may be long";
-  // Brackets within strings don't count.
   post(R"([{"channel":"/meta/connect","id":"\"[[[[[[[[[[[[[[[[[[[[[[[[[[[[[[[[[[[[[[[["}])");
   EXPECT_THAT(serverLog.back(), HasSubstr("too deeply"));
-  EXPECT_EQ(serverLog.size(), 3u);
+  EXPECT_EQ(serverLog.size(), 3u) << "brackets within strings don't count";
 }
 
+// All messages together may take 128 MB. Here, 7 MB are waiting for each of 20 players.
 TEST_F(ServerTest, ClientsWithTheMostUnfetchedMessagesAreDisconnected) {
   constexpr int most = 7 << 20, players = 20;
   const auto name = [](int i) { return "greedy" + std::to_string(i); };
@@ -337,7 +363,6 @@ TEST_F(ServerTest, ClientsSendRequestsWithTheContentTypeJson) {
   EXPECT_THAT(types, testing::ElementsAre("application/json"));
 }
 
-// First, another program locks the file. Then the disk is full, which ends a transaction by itself.
 TEST_F(ServerTest, RequestsSucceedAgainAfterTheDatabaseWasLockedOrFull) {
   const std::string file = (folder / "server.db").string();
   restartServer({.port = 0, .database = file});
@@ -347,6 +372,8 @@ TEST_F(ServerTest, RequestsSucceedAgainAfterTheDatabaseWasLockedOrFull) {
   const auto run = [&](const char* command) {
     return sqlite3_exec(other, command, nullptr, nullptr, nullptr);
   };
+
+  // Another program locks the file for a moment.
   ASSERT_EQ(run("BEGIN IMMEDIATE"), SQLITE_OK);
   std::thread release([&] {
     usleep(200000);
@@ -355,6 +382,7 @@ TEST_F(ServerTest, RequestsSucceedAgainAfterTheDatabaseWasLockedOrFull) {
   EXPECT_FALSE(isRejected(anna.request("misc: practice_reward")));
   release.join();
 
+  // The disk is full, which ends a transaction by itself.
   ASSERT_EQ(run("CREATE TRIGGER full BEFORE INSERT ON players "
                 "BEGIN SELECT RAISE(ROLLBACK, 'the disk is full'); END"),
             SQLITE_OK);
@@ -389,7 +417,8 @@ TEST_F(ServerTest, DatabasesOfOtherProgramsAreRejected) {
   }
 }
 
-// This includes players of older databases, which have no table of ratings.
+// This includes players of older databases, which have no table of ratings. Players without a valid rating
+// are found as if it was 0.
 TEST_F(ServerTest, PlayersAreFoundByTheirRating) {
   const std::string file = (folder / "old.db").string();
   sqlite3* old = nullptr;
@@ -404,7 +433,7 @@ TEST_F(ServerTest, PlayersAreFoundByTheirRating) {
             SQLITE_OK);
   sqlite3_close(old);
   using Table = server::Database::Table;
-  const auto rise = [](server::Database& database, int rating) {
+  const auto setRatingOfGood = [](server::Database& database, int rating) {
     database.change([&] { database.save(Table::players, "good", {{"user", {{"rating", rating}}}}); });
   };
   const auto found = [](server::Database& database, std::uint32_t least, std::uint32_t most) {
@@ -415,28 +444,32 @@ TEST_F(ServerTest, PlayersAreFoundByTheirRating) {
   {
     server::Database database(file);
     EXPECT_EQ(found(database, 0, 100), "broken good new odd");
-    rise(database, 101);
+    setRatingOfGood(database, 101);
     EXPECT_EQ(found(database, 0, 100), "broken new odd");
   }
   server::Database database(file);
   EXPECT_EQ(found(database, 101, 900), "best good");
-  rise(database, 0);
+  setRatingOfGood(database, 0);
   EXPECT_EQ(found(database, 0, 0), "broken good new odd");
+}
 
-  // The choice is also random if there are many players.
+TEST(Database, PlayersWithARatingAreChosenAtRandom) {
+  server::Database database(":memory:");
+  constexpr std::uint32_t frequentRating = 5000, rareRating = 7000;  // of 900 and of 100 players
   database.change([&] {
     for (int i = 0; i < 1000; ++i) {
-      database.save(Table::players, std::to_string(i), {{"user", {{"rating", i % 10 ? 5000 : 7000}}}});
+      const std::uint32_t rating = i % 10 == 0 ? rareRating : frequentRating;
+      database.save(server::Database::Table::players, std::to_string(i), {{"user", {{"rating", rating}}}});
     }
   });
-  for (const std::uint32_t rating : {5000u, 7000u}) {
-    std::set<std::string> ids;
+  for (const std::uint32_t rating : {frequentRating, rareRating}) {
+    std::set<std::string> allFound;
     for (int i = 0; i < 20; ++i) {
-      const std::vector<std::string> some = database.playersRated(rating, rating + 9, 4);
-      EXPECT_EQ(std::set(some.begin(), some.end()).size(), 4u);
-      ids.insert(some.begin(), some.end());
+      const std::vector<std::string> found = database.playersRated(rating, rating + 9, 4);
+      EXPECT_EQ(std::set(found.begin(), found.end()).size(), 4u) << "four different players";
+      allFound.insert(found.begin(), found.end());
     }
-    EXPECT_GT(ids.size(), 30u);
+    EXPECT_GT(allFound.size(), 30u) << "20 searches should find many different players";
   }
 }
 
@@ -470,7 +503,7 @@ TEST(Database, DatabaseRecordsAreTheSameWithAnyCacheSize) {
 }
 
 // ./run starts a server like this for each game: games with the same database share one, others have their
-// own.
+// own. Each server prints its address, and ends once no game holds a lock on the file after --while.
 TEST_F(ServerTest, GamesWithTheSameDatabaseShareAServer) {
   const std::filesystem::path playing = folder / "playing";
   const int lock = open(playing.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
@@ -484,11 +517,11 @@ TEST_F(ServerTest, GamesWithTheSameDatabaseShareAServer) {
   };
   for (int evening = 0; evening < 2; ++evening) {
     ASSERT_EQ(flock(lock, LOCK_SH), 0);
-    const std::string annas = startFor("anna.db"), bens = startFor("ben.db");
-    EXPECT_THAT(annas, testing::StartsWith("http://127.0.0.1:"));
-    EXPECT_EQ(startFor("anna.db"), annas);
-    EXPECT_THAT(bens, testing::StartsWith("http://127.0.0.1:"));
-    EXPECT_NE(bens, annas);
+    const std::string annasServer = startFor("anna.db"), bensServer = startFor("ben.db");
+    EXPECT_THAT(annasServer, testing::StartsWith("http://127.0.0.1:"));
+    EXPECT_EQ(startFor("anna.db"), annasServer);
+    EXPECT_THAT(bensServer, testing::StartsWith("http://127.0.0.1:"));
+    EXPECT_NE(bensServer, annasServer);
     ASSERT_EQ(flock(lock, LOCK_UN), 0);
     programs.clear();  // waits until all have ended
   }
@@ -506,6 +539,7 @@ struct ServerProgram {
     char text[256] = "";
     return fgets(text, sizeof text, output) ? text : "";
   }
+  // Waits for the program's end, after sending a signal unless it is 0. Returns the exit status.
   int end(int signal) {
     kill(id, signal);
     return pclose(output);
@@ -538,29 +572,30 @@ TEST_F(ServerTest, StoppedServerLeavesASingleDatabaseFile) {
 
 // The web server in front of a public server only knows this port, so the server can't use a different one.
 TEST_F(ServerTest, PublicServerFailsToStartIfItsPortIsInUse) {
-  const std::string world = " --public https://play.example --database " + (folder / "server.db").string();
-  std::unique_ptr<server::HttpServer> other;
+  const std::string options = " --public https://play.example --database " + (folder / "server.db").string();
+  std::unique_ptr<server::HttpServer> portUser;
   try {
-    other = std::make_unique<server::HttpServer>("127.0.0.1", 7780, [](const auto&) {});
+    portUser = std::make_unique<server::HttpServer>("127.0.0.1", 7780, [](const auto&) {});
   } catch (const std::system_error&) {  // another program is using the port
   }
-  ServerProgram second(world);
-  std::string said = second.line();
-  said += second.line();
-  if (said.ends_with("https://play.example\n")) {
-    EXPECT_FALSE(other) << "another program had the port, and has ended";
-    EXPECT_EQ(second.end(SIGTERM), 0);
+  ServerProgram blocked(options);
+  std::string output = blocked.line();
+  output += blocked.line();
+  if (output.ends_with("https://play.example\n")) {
+    EXPECT_FALSE(portUser) << "another program had the port, and has ended";
+    EXPECT_EQ(blocked.end(SIGTERM), 0);
   } else {
-    EXPECT_THAT(said, HasSubstr("127.0.0.1:7780: Address already in use"));
-    EXPECT_NE(second.end(0), 0);
+    EXPECT_THAT(output, HasSubstr("127.0.0.1:7780: Address already in use"));
+    EXPECT_NE(blocked.end(0), 0);
   }
 
-  ServerProgram first(world + " --port 0");
-  EXPECT_EQ(first.line(), "https://play.example\n");
-  ServerProgram third(world + " --port 0");
-  EXPECT_THAT(third.line(), HasSubstr("is already in use by the server at https://play.example"));
-  EXPECT_NE(third.end(0), 0);
-  EXPECT_EQ(first.end(SIGTERM), 0);
+  // With any other port, it starts, unless another server is using its database.
+  ServerProgram running(options + " --port 0");
+  EXPECT_EQ(running.line(), "https://play.example\n");
+  ServerProgram sameDatabase(options + " --port 0");
+  EXPECT_THAT(sameDatabase.line(), HasSubstr("is already in use by the server at https://play.example"));
+  EXPECT_NE(sameDatabase.end(0), 0);
+  EXPECT_EQ(running.end(SIGTERM), 0);
 }
 
 TEST_F(ServerTest, ClientsGetThePublicAddressIfThereIsOne) {
@@ -595,56 +630,58 @@ TEST_F(ServerTest, PicturesFromUnknownHostsAreHidden) {
         "https://evil.net%2f.pics.net/", "https:///evil.net/.pics.net", "https://evil.net/\n.pics.net"}) {
     EXPECT_EQ(pictures.shown(unknown), "?") << unknown;
   }
-  const auto told = [&] {
-    return std::ranges::count_if(serverLog,
-                                 [](const auto& line) { return line.find("\"evil.net\"") != line.npos; });
-  };
-  EXPECT_EQ(told(), 1);
+  const auto namesEvilNet = [](const std::string& line) { return line.find("\"evil.net\"") != line.npos; };
+  EXPECT_EQ(std::ranges::count_if(serverLog, namesEvilNet), 1) << "each host should be logged once";
 }
 
+// A jump of more than a second has to last for ten minutes.
 TEST(PatientClock, ServerFollowsOnlyLastingJumpsOfTheSystemClock) {
   runtime::ManualClock system;
   runtime::Log log;
   log.sink = [](const auto&) {};
   const server::PatientClock clock(system, log);
   const double day = 864e5, start = clock.unixTime();
-  const auto passed = [&](double seconds) {
+  // Lets this time pass, and returns how many seconds the server's clock has advanced since the start.
+  const auto secondsShownAfter = [&](double seconds) {
     for (; seconds > 0; --seconds) system.advance(1000), clock.unixTime();
     return std::round((clock.unixTime() - start) / 1000);
   };
   system.startedAt += 40 * day;
-  EXPECT_EQ(passed(5), 5);
+  EXPECT_EQ(secondsShownAfter(5), 5);
   system.startedAt -= 40 * day;
-  EXPECT_EQ(passed(595), 600);
+  EXPECT_EQ(secondsShownAfter(595), 5 + 595);
   system.startedAt += 300;  // a small correction, as time servers make it
-  EXPECT_EQ(std::round(clock.unixTime() - start), 600300);
+  EXPECT_EQ(std::round(clock.unixTime() - start), 600000 + 300) << "small corrections are followed at once";
   system.startedAt -= day + 300;
-  EXPECT_EQ(passed(590), 1190);
-  EXPECT_EQ(passed(20), 1210 - 86400);
+  EXPECT_EQ(secondsShownAfter(590), 600 + 590);
+  EXPECT_EQ(secondsShownAfter(20), 600 + 590 + 20 - 86400) << "this jump has lasted for ten minutes";
 }
 
+// There is room for three duels. The oldest ones against bots are deleted first, then the oldest others.
 TEST_F(ServerTest, SizeOfSavedDuelsIsLimited) {
   using Table = server::Database::Table;
   const std::filesystem::path file = folder / "rules.json";
   std::ofstream(file) << R"({"rules": {"database": {"replay_mb": 1}}})";
   const server::Rules rules(applicationFolder() / "assets", file);
   restartServer({.port = 0}, rules);
-  const auto keep = [&](const std::string& id, const char* opponent) {
+  const char *bot = "ai", *player = "se@otto";
+  const auto saveDuel = [&](const std::string& id, const char* opponent) {
     skipTime(1s);
     server->game().change([&] {
       server->game().replays.keep(
           id, {{"creation", clock->unixTime()}, {"player2", opponent}, {"log", std::string(300000, 'x')}});
     });
   };
-  keep("d1", "se@otto");
-  keep("d3", "ai");
-  keep("d2", "ai");
-  keep("d4", "se@otto");
+  saveDuel("d1", player);
+  saveDuel("d3", bot);
+  saveDuel("d2", bot);
+  saveDuel("d4", player);
   EXPECT_THAT(server->database.idsAfter(Table::duels, "", 9), testing::ElementsAre("d1", "d2", "d4"));
-  for (const char* id : {"d5", "d6"}) keep(id, "se@otto");
+  for (const char* id : {"d5", "d6"}) saveDuel(id, player);
   EXPECT_THAT(server->database.idsAfter(Table::duels, "", 9), testing::ElementsAre("d4", "d5", "d6"));
 }
 
+// Duels are deleted after four weeks. The chat invites players to watch the one named "offered".
 TEST_F(ServerTest, OldDuelsAreDeletedUnlessTheChatLinksToThem) {
   using Table = server::Database::Table;
   const double now = clock->unixTime(), week = 7 * 864e5;
@@ -654,11 +691,13 @@ TEST_F(ServerTest, OldDuelsAreDeletedUnlessTheChatLinksToThem) {
     server->database.save(Table::duels, id, {{"creation", now - 5 * week}});
   }
   server->database.save(Table::duels, "new", {{"creation", now - 3 * week}});
+  // Each call checks only some of the duels.
   for (int i = 0; i < 4; ++i) server->game().change([&] { server->game().replays.forgetOldDuels(); });
   EXPECT_THAT(server->database.idsAfter(Table::duels, "", 9), testing::ElementsAre("new", "offered"));
 }
 
-// Clients that never complete their requests could otherwise use up the limit of connections.
+// Clients that never complete their requests could otherwise use up the limit of connections. They have ten
+// seconds after the connection or the previous request.
 TEST(HttpServer, IncompleteRequestsTimeOut) {
   const auto clock = std::make_shared<runtime::ManualClock>();
   server::HttpServer server(
@@ -668,8 +707,9 @@ TEST(HttpServer, IncompleteRequestsTimeOut) {
   inet_pton(AF_INET, "127.0.0.1", &place.sin_addr);
   ASSERT_EQ(connect(client, reinterpret_cast<sockaddr*>(&place), sizeof place), 0);
   char byte;
-  const auto waitsAfter = [&](const std::string& said, int seconds) {
-    EXPECT_EQ(send(client, said.data(), said.size(), MSG_NOSIGNAL), static_cast<ssize_t>(said.size()));
+  // Sends a part of a request, and returns whether the connection is still open after this time.
+  const auto isOpenAfter = [&](const std::string& part, int seconds) {
+    EXPECT_EQ(send(client, part.data(), part.size(), MSG_NOSIGNAL), static_cast<ssize_t>(part.size()));
     for (int i = 0; i < seconds; ++i) {
       server.turn(1);
       clock->advance(1000);
@@ -677,11 +717,11 @@ TEST(HttpServer, IncompleteRequestsTimeOut) {
     for (int i = 0; i < 3; ++i) server.turn(1);
     return recv(client, &byte, 1, MSG_DONTWAIT | MSG_PEEK) != 0;
   };
-  EXPECT_TRUE(waitsAfter("GET / HTTP/1.1\r\nHost: here\r\n\r\n", 8)) << "the request was complete";
+  EXPECT_TRUE(isOpenAfter("GET / HTTP/1.1\r\nHost: here\r\n\r\n", 8)) << "the request was complete";
   char answer[1000];
   EXPECT_GT(recv(client, answer, sizeof answer, 0), 0);
-  EXPECT_TRUE(waitsAfter("GET / HTTP/1.1\r\n", 1));
-  EXPECT_FALSE(waitsAfter("H", 4));
+  EXPECT_TRUE(isOpenAfter("GET / HTTP/1.1\r\n", 1));
+  EXPECT_FALSE(isOpenAfter("H", 4)) << "8 + 1 + 4 seconds after the first request";
   close(client);
 }
 
@@ -745,8 +785,7 @@ TEST_F(ServerTest, GarbledRequestsChangeNothing) {
     }
   }
   EXPECT_FALSE(isRejected(otto.request("misc: practice_reward")));
-  Record after = savedPlayer("anna");
-  for (Record* player : {&after}) (*player)["session"]["personal_data"] = before["session"]["personal_data"];
+  const Record after = savedPlayer("anna");
   EXPECT_EQ(after["user"]["inv_items"], before["user"]["inv_items"]);
   EXPECT_EQ(after["user"]["free_soft_currency"], before["user"]["free_soft_currency"]);
 }
