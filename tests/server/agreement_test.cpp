@@ -7,50 +7,56 @@
 // contain the same values.
 struct AgreementTest : GameFixture, testing::WithParamInterface<const char*> {
   lobby::Lobby lobby;
-  std::shared_ptr<lobby::GameSession> session;
 
-  lobby::User& read(Client& client) {
+  // The player's data as the lobby reads it at a login
+  std::shared_ptr<lobby::GameSession> readLoginRecord(Client& client) {
     lobby.logInWith(client.request("users.fetch_own_data"));
-    session = lobby.session;
-    return session->user;
+    return lobby.session;
   }
-  static std::vector<double> countsOf(lobby::GameSession& session) {
+  static std::map<std::string, double> valuesOf(lobby::GameSession& session) {
     lobby::User& user = session.user;
-    return {double(user.softCurrency()),
-            double(user.hardCurrency()),
-            double(user.tomes()),
-            double(user.explorationPoints()),
-            user.nextExplorationPointRegenTime().value_or(-1),
-            double(user.getPortalSealProgress(0)),
-            double(user.getPortalSealProgress(1)),
-            double(user.rating()),
-            double(user.league()),
-            double(user.hasBonusHP()),
-            double(user.raidTrials()),
-            double(user.stats.raids_made),
-            double(user.stats.softcurrency_earned),
-            double(user.stats.tomes_acquired),
-            double(user.stats.boss_kills),
-            double(user.stats.quests_done),
-            double(session.login->daily_quests_tracker.at("daily_boss_fights").progress),
-            double(session.login->daily_quests_tracker.at("daily_upgrades").progress)};
+    const auto& quests = session.login->daily_quests_tracker;
+    return {{"coins", user.softCurrency()},
+            {"emeralds", user.hardCurrency()},
+            {"tomes", user.tomes()},
+            {"exploration points", user.explorationPoints()},
+            {"time of the next exploration point", user.nextExplorationPointRegenTime().value_or(-1)},
+            {"shards of the first seal", user.getPortalSealProgress(0)},
+            {"shards of the second seal", user.getPortalSealProgress(1)},
+            {"rating", user.rating()},
+            {"league", user.league()},
+            {"bonus health", user.hasBonusHP()},
+            {"raid attempts", user.raidTrials()},
+            {"raids", user.stats.raids_made},
+            {"earned coins", user.stats.softcurrency_earned},
+            {"earned tomes", user.stats.tomes_acquired},
+            {"beaten bosses", user.stats.boss_kills},
+            {"completed quests", user.stats.quests_done},
+            {"progress of the quest for bosses", quests.at("daily_boss_fights").progress},
+            {"progress of the quest for upgrades", quests.at("daily_upgrades").progress}};
   }
 };
 
+// Sends what the client sends while somebody plays, and updates the lobby's values as the game does. The test
+// runs for a new player and for one who has everything.
 TEST_P(AgreementTest, ValuesComputedByTheLobbyMatchTheNextLogin) {
   restartServerWithPlayersLike(GetParam());
   Client& anna = logIn("anna");
-  lobby::User& user = read(anna);
-  lobby::GameSession& before = *session;
+  const std::shared_ptr<lobby::GameSession> session = readLoginRecord(anna);
+  lobby::User& user = session->user;
 
+  // The player explores a cell beside the castle, and beats the boss there.
   using core::Cell, core::CellWord;
-  const std::uint32_t boss = CellWord::PackCellWithCoords(
-      Cell{0, 0, Cell::STATE_DISCOVERED, Cell::CONTENT_ENCOUNTER, Cell::ENCOUNTER_BOSS, 2}.storageValue(), 32,
-      31);
-  anna.request("worldmap: commit_queue", {{"queue", "0;" + std::to_string(boss)}, {"expts_used", 2}});
+  Cell boss{.state = Cell::STATE_DISCOVERED,
+            .content = Cell::CONTENT_ENCOUNTER,
+            .encounter = Cell::ENCOUNTER_BOSS,
+            .encounter_value = Cell::ENCOUNTERVALUE_BOSS_TOME};
+  const auto packedBoss = [&] { return CellWord::PackCellWithCoords(boss.storageValue(), 32, 31); };
+  anna.request("worldmap: commit_queue", {{"queue", "0;" + std::to_string(packedBoss())}, {"expts_used", 2}});
   user.consumeExplorationPoints(2);
+  boss.content = Cell::CONTENT_CONSUMED_ENCOUNTER;
   Record answer = anna.request("worldmap: consume_encounter", {{"index", 0},
-                                                               {"cell", boss + (1u << 21)},
+                                                               {"cell", packedBoss()},
                                                                {"encounter_type", "boss"},
                                                                {"reward", "tomes"},
                                                                {"boss_power", 0.3}});
@@ -58,8 +64,9 @@ TEST_P(AgreementTest, ValuesComputedByTheLobbyMatchTheNextLogin) {
   user.adjustSoftCurrency(answer["softcurrency"]);
   user.adjustTomes(answer["tomes"]);
   ++user.stats.boss_kills;
-  if (answer.contains("quest_update")) before.updateQuest(answer["quest_update"]);
+  if (answer.contains("quest_update")) session->updateQuest(answer["quest_update"]);
 
+  // The player wins the portal's first trial, if the seal for it is complete.
   answer = anna.request("portal: challenge_result", {{"challenge_idx", 0}, {"victory", true}});
   if (!isRejected(answer)) {
     user.consumeWhitePortalSeal();
@@ -67,36 +74,38 @@ TEST_P(AgreementTest, ValuesComputedByTheLobbyMatchTheNextLogin) {
     user.adjustSoftCurrency(answer["softcurrency"]);
   }
 
-  const Record victim = anna.request("raid: search_candidates")["candidates"][2];
-  const Record raid = anna.request("raid: choose_opponent", {{"qvuid", victim["qvuid"]}, {"index", 2}});
+  // The player wins a raid against the last of the three offered victims.
+  constexpr int slot = 2;
+  const Record victim = anna.request("raid: search_candidates")["candidates"][slot];
+  const Record raid = anna.request("raid: choose_opponent", {{"qvuid", victim["qvuid"]}, {"index", slot}});
   user.consumeRaidTrial();
   skipTime(15s);
   lobby.gameClock.advance(15);
-  answer = anna.request("raid: finish",
-                        {{"victory", true}, {"signature", core::calcSignature({true, false, raid["salt"]})}});
+  const std::string signature = core::calcSignature({/*victory=*/true, /*isDraw=*/false, raid["salt"]});
+  answer = anna.request("raid: finish", {{"victory", true}, {"signature", signature}});
   EXPECT_EQ(answer["softcurrency_gain"],
-            user.modifySoftCurrencyGain(static_cast<int>(before.server_vars.REWARD_RAID[2])))
+            user.modifySoftCurrencyGain(static_cast<int>(session->server_vars.REWARD_RAID[slot])))
       << "the loot that the lobby shows";
   user.adjustSoftCurrency(answer["softcurrency"]);
   ++user.stats.raids_made;
 
+  // Only the rich player has a mine and a chest.
   const auto* mine =
       dynamic_cast<const lobby::InventoryBuildingMine*>(user.inventoryBuilding("bld_goldmine"));
   if (mine) {
-    const std::uint32_t promised = before.mineReward(*mine);
+    const std::uint32_t shownCoins = session->mineReward(*mine);
     answer = anna.request("building.mine_collect", {{"building_id", "bld_goldmine"}});
-    EXPECT_EQ(answer["gain"], promised);
+    EXPECT_EQ(answer["gain"], shownCoins) << "the lobby shows how much the mine contains";
     user.adjustSoftCurrency(answer["coins"]);
   }
   if (const lobby::InventoryTrophy* chest = user.inventoryTrophy("tr_1")) {
-    const std::uint32_t promised = user.withBonuses(chest->content_type, chest->content_amount);
+    const std::uint32_t shownCoins = user.withBonuses(chest->content_type, chest->content_amount);
     answer = anna.request("trophy.open", {{"sku_id", "tr_1"}});
-    EXPECT_EQ(answer["coins"], user.softCurrency() + promised);
+    EXPECT_EQ(answer["coins"], user.softCurrency() + shownCoins) << "the lobby shows what the chest contains";
     user.adjustSoftCurrency(answer["coins"]);
   }
-  const std::vector<double> counted = countsOf(before);
-  const auto kept = session;
-  read(anna);
-  EXPECT_EQ(countsOf(*session), counted);
+
+  const std::map<std::string, double> computedValues = valuesOf(*session);
+  EXPECT_EQ(valuesOf(*readLoginRecord(anna)), computedValues);
 }
 INSTANTIATE_TEST_SUITE_P(Players, AgreementTest, testing::Values("new", "rich"));
