@@ -50,6 +50,7 @@ struct BossesTest : DungeonTest {
   }
 };
 
+// `letAttack` checks each attack. Bosses draw at random whether they use their skill, so they attack often.
 TEST_F(BossesTest, everyBossAttackPassesTheTurnOnExactlyOnce) {
   for (const auto& tier : Dungeon::bossesStats) {
     for (const DungeonStat& stat : tier) {

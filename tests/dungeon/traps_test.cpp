@@ -44,7 +44,7 @@ TEST_F(TrapsTest, spikesExtendAndRetractAfterTheirDelays) {
     states += trap().isOut() ? "o" : "-";
     walkToAndFro(1);
   }
-  EXPECT_EQ(states, "oo---oo---") << "each delay should add a turn to the usual one";
+  EXPECT_EQ(states, "oo---oo---") << "the spikes should be out for 1 + 1 turns, then in for 2 + 1";
 }
 
 // The hero steps on the spikes in the first and the third turn, and leaves them in the others.
