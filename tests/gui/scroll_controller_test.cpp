@@ -8,74 +8,90 @@ namespace {
 using runtime::Point;
 using testing::ElementsAre;
 
-// A list of twenty rows, each 50 high, in a viewport of 200 by 200 at (100, 50) on the stage.
+// A list of twenty rows, each 50 high, in a viewport of 200 by 200 at (100, 50) on the stage. So the list can
+// be scrolled from 0 to 800. Frames normally take 33 ms.
 class Scroll : public GuiFixture {
  protected:
   explicit Scroll(const std::string& system = "Linux") : GuiFixture(system) {
-    auto& pad = *container;
     application.stage.addChild(container);
-    pad.setPosition({100, 50});
-    pad.make<runtime::Shape>().rectangle({0, 0, 200, 200});
-    pad.addChild(list);
-    for (int i = 0; i < 20; ++i) {
-      auto& row = list->make<runtime::Shape>().rectangle({0, 0, 200, 50});
-      row.y = 50 * i;
-      clicks.push_back(row.pointer().add([this](runtime::PointerEvent& event) {
-        if (event.kind == runtime::PointerEvent::press) ++clicked;
-      }));
-    }
+    container->setPosition({100, 50});
+    container->make<runtime::Shape>().rectangle({0, 0, 200, 200});
+    container->addChild(list);
+    addRows(20);
     controller.displayVerticalScrollbar = true;
-    controller.addScrollControl(*list, pad);
-    frame();
+    controller.addScrollControl(*list, *container);
+    runFrameAfter(33ms);
   }
 
-  void frame(double milliseconds = 33) {
-    deviceClock->advance(milliseconds);
+  void addRows(int count) {
+    for (int i = 0; i < count; ++i) {
+      const int rowsAbove = list->numChildren();
+      auto& row = list->make<runtime::Shape>().rectangle({0, 0, 200, 50});
+      row.y = 50 * rowsAbove;
+      rowListeners.push_back(row.pointer().add([this](runtime::PointerEvent& event) {
+        if (event.kind == runtime::PointerEvent::press) ++clickedRows;
+      }));
+    }
+  }
+  void runFrameAfter(Milliseconds time) {
+    advanceDeviceClock(time);
     application.turn();
   }
+  // Returns how far the list is scrolled down.
   double scrolled() const { return controller.scrollPosition().y; }
-  // Presses, moves the finger by these distances, one in each frame, and releases it.
-  void drag(const std::vector<double>& ways, bool letsGo = true, double from = 240) {
-    Point finger{200, from};
+  // Presses the list and moves the finger down by these distances, one in each frame. Negative ones move it
+  // up.
+  void pressAndMove(const std::vector<double>& distances, double startY = 240) {
+    finger = {200, startY};
     application.stage.press(finger);
-    frame();
-    for (const double way : ways) {
-      finger.y += way;
-      application.stage.move(finger);
-      frame();
-    }
-    if (letsGo) application.stage.release(finger);
+    runFrameAfter(33ms);
+    for (const double distance : distances) moveFinger(distance);
   }
-  // Returns the position in each frame until the list is at rest.
-  std::vector<double> coast() {
-    std::vector<double> places;
+  void moveFinger(double distance) {
+    finger.y += distance;
+    application.stage.move(finger);
+    runFrameAfter(33ms);
+  }
+  void liftFinger() { application.stage.release(finger); }
+  void drag(const std::vector<double>& distances) {
+    pressAndMove(distances);
+    liftFinger();
+  }
+  void touch() { drag({}); }
+  // Runs frames until the list is at rest, and returns its positions on the way.
+  std::vector<double> coastToRest() {
+    std::vector<double> positions;
     do {
-      frame();
-      if (places.empty() || places.back() != scrolled()) places.push_back(scrolled());
-    } while (!isResting() && places.size() < 500);
-    return places;
+      runFrameAfter(33ms);
+      if (positions.empty() || positions.back() != scrolled()) positions.push_back(scrolled());
+    } while (!isResting() && positions.size() < 500);
+    return positions;
   }
   bool isResting() const {
     return controller.inFreeScrollingState() && controller.scrollingWithinContentArea() &&
            controller.speed() == Point{};
   }
-  const runtime::DisplayObject& bar() const { return pad().childAt(pad().numChildren() - 2); }
-  const runtime::Container& pad() const { return *container; }
+  const runtime::DisplayObject& verticalScrollBar() const {
+    return container->childAt(container->numChildren() - 2);  // below the horizontal one
+  }
 
   std::shared_ptr<runtime::Container> container = std::make_shared<runtime::Container>(),
                                       list = std::make_shared<runtime::Container>();
-  std::vector<runtime::Listener> clicks;
-  int clicked = 0;
+  std::vector<runtime::Listener> rowListeners;
+  int clickedRows = 0;
+  Point finger;
   ScrollController controller{gui};
 };
 
 TEST_F(Scroll, listFollowsTheFingerAndCoasts) {
   drag({-30, -0.5, -0.5, -40, -40});
-  EXPECT_EQ(scrolled(), 111) << "steps of less than a unit add up";
-  const std::vector<double> coasting = coast();
+  const double released = 30 + 0.5 + 0.5 + 40 + 40;
+  EXPECT_EQ(scrolled(), released) << "steps of less than a unit add up";
+  const std::vector<double> coasting = coastToRest();
   ASSERT_GT(coasting.size(), 5u);
-  EXPECT_NEAR(coasting[0] - 111, 40 * 0.87, 1);
-  EXPECT_NEAR(coasting[1] - coasting[0], 40 * 0.87 * 0.87, 1.5);
+  const double keptSpeed = 0.87;  // friction takes 13% of the speed in each frame
+  EXPECT_NEAR(coasting[0] - released, 40 * keptSpeed, 1);
+  EXPECT_NEAR(coasting[1] - coasting[0], 40 * keptSpeed * keptSpeed, 1.5);
   EXPECT_TRUE(controller.inFreeScrollingState());
   EXPECT_EQ(list->scrollRectangle, (runtime::Rectangle{0, scrolled(), 200, 200}));
 }
@@ -84,119 +100,134 @@ struct ScrollOnAPhone : Scroll {
   ScrollOnAPhone() : Scroll("Android") {}
 };
 
+// A touch that moves by up to 12 pixels may still be a tap.
 TEST_F(ScrollOnAPhone, listStaysInPlaceUntilTheFingerHasClearlyMoved) {
-  drag({-6, -6}, false);
+  pressAndMove({-6, -6});
   EXPECT_EQ(scrolled(), 0);
-  application.stage.move({200, 208});
-  frame();
-  EXPECT_EQ(scrolled(), 20) << "the list doesn't jump";
-  application.stage.move({200, 238});
-  frame();
-  EXPECT_EQ(scrolled(), -10) << "the tolerance applies once per touch";
+  moveFinger(-20);
+  EXPECT_EQ(scrolled(), 20) << "the list doesn't jump by the first 12 pixels";
+  moveFinger(30);
+  EXPECT_EQ(scrolled(), 20 - 30) << "the tolerance applies once per touch";
 }
 
 TEST_F(Scroll, rowsCannotBeClickedWhileTheListMoves) {
-  drag({-30, -40}, false);
-  EXPECT_EQ(clicked, 1) << "only the press that began the drag is a click";
-  application.stage.release({200, 170});
-  frame();
-  drag({});
-  EXPECT_EQ(clicked, 1);
-  coast();
-  drag({});
-  EXPECT_EQ(clicked, 2);
+  pressAndMove({-30, -40});
+  EXPECT_EQ(clickedRows, 1) << "only the press that began the drag is a click";
+  liftFinger();
+  runFrameAfter(33ms);
+  touch();
+  EXPECT_EQ(clickedRows, 1) << "the list was still coasting";
+  coastToRest();
+  touch();
+  EXPECT_EQ(clickedRows, 2);
 }
 
 TEST_F(Scroll, listSpringsBackFromBeyondItsEnds) {
   controller.scrollTo({0, -40});
-  drag({});
-  EXPECT_THAT(coast(), ElementsAre(-28, -19, -12, -6, -3, 0));
-  drag({80, 20}, false, 60);
-  EXPECT_EQ(scrolled(), -90) << "beyond the end it moves only half as far";
-  application.stage.release({200, 160});
-  coast();
+  touch();  // the list only begins to move after a touch
+  EXPECT_THAT(coastToRest(), ElementsAre(-28, -19, -12, -6, -3, 0))
+      << "it should slow down on its way, and stop exactly at its start";
+}
+
+TEST_F(Scroll, listFollowsTheFingerOnlyHalfAsFarBeyondItsEnds) {
+  pressAndMove({80, 20}, /*startY=*/60);
+  EXPECT_EQ(scrolled(), -(80 + 20 / 2)) << "the first step began at the end, the second one beyond it";
+  liftFinger();
+  coastToRest();
   EXPECT_EQ(scrolled(), 0);
 }
 
-TEST_F(Scroll, animatedScrollingStopsAtTheEnd) {
-  controller.scrollTo({0, 75}, true);
-  frame(50);
-  EXPECT_EQ(scrolled(), 25);
-  frame(100);
+TEST_F(Scroll, animatedScrollingTakes150Milliseconds) {
+  controller.scrollTo({0, 75}, /*animated=*/true);
+  runFrameAfter(50ms);
+  EXPECT_EQ(scrolled(), 75 * 50 / 150);
+  runFrameAfter(100ms);
   EXPECT_EQ(scrolled(), 75);
-  controller.scrollTo({0, 95}, true);  // moves less than a unit in each frame
-  for (int i = 0; i < 50; ++i) frame(4);
+  controller.scrollTo({0, 95}, /*animated=*/true);  // moves less than a unit in each frame
+  for (int i = 0; i < 50; ++i) runFrameAfter(4ms);
   EXPECT_EQ(scrolled(), 95);
   EXPECT_TRUE(controller.inFreeScrollingState());
-  controller.scrollTo({0, 5000}, true);
-  coast();
-  EXPECT_EQ(scrolled(), 800);
-  for (int i = 0; i < 10; ++i) {
-    auto& row = list->make<runtime::Shape>().rectangle({0, 0, 200, 50});
-    row.y = 1000 + 50 * i;
-  }
+}
+
+TEST_F(Scroll, animatedScrollingStopsAtTheEnd) {
+  controller.scrollTo({0, 5000}, /*animated=*/true);
+  coastToRest();
+  EXPECT_EQ(scrolled(), 20 * 50 - 200) << "the last row should be at the viewport's lower edge";
+  addRows(10);
   controller.scrollToBottom();
-  EXPECT_EQ(scrolled(), 1300);
+  EXPECT_EQ(scrolled(), 30 * 50 - 200) << "the new rows should count";
 }
 
 TEST_F(Scroll, mouseWheelScrollsUnlessEverythingIsVisible) {
-  const auto turnWheel = [&](double delta) {
+  const auto turnWheelDown = [&] {
     application.stage.move({200, 150});
-    frame();
-    application.stage.wheel(delta);
-    frame(0);
+    runFrameAfter(33ms);
+    application.stage.wheel(-1);
+    runFrameAfter(0ms);
   };
-  std::vector<double> places;
-  const auto listener = controller.scrollPositionChange.add([&] { places.push_back(scrolled()); });
-  turnWheel(-1);
-  EXPECT_EQ(places.at(0), 10);
-  EXPECT_GT(coast().back(), 10);
-  while (list->numChildren() > 4) list->removeChild(list->childAt(4));
+  std::vector<double> reportedPositions;
+  const auto listener = controller.scrollPositionChange.add([&] { reportedPositions.push_back(scrolled()); });
+  turnWheelDown();
+  EXPECT_EQ(reportedPositions.at(0), 10) << "the wheel should scroll by 10 at once";
+  EXPECT_GT(coastToRest().back(), 10) << "the list should coast after that";
+
+  const int visibleRows = 200 / 50;
+  while (list->numChildren() > visibleRows) list->removeChild(list->childAt(visibleRows));
   controller.contentHasChanged();
   controller.scrollToOrigin();
-  turnWheel(-1);
+  turnWheelDown();
   EXPECT_EQ(scrolled(), 0);
 }
 
 TEST_F(Scroll, scrollBarIsVisibleWhileTheListIsDragged) {
-  EXPECT_EQ(bar().alpha, 0);
-  drag({-30}, false);
-  EXPECT_EQ(bar().alpha, 1);
-  EXPECT_EQ(bar().height(), 100) << "the minimum, instead of 40 for the list's length";
-  EXPECT_NEAR(bar().y, 100 * 30 / 800.0, 1e-9);
-  EXPECT_EQ(bar().x, 194);
-  application.stage.release({200, 210});
-  coast();
-  EXPECT_EQ(bar().alpha, 1);
-  frame(250);
+  const runtime::DisplayObject& bar = verticalScrollBar();
+  EXPECT_EQ(bar.alpha, 0);
+  pressAndMove({-30});
+  EXPECT_EQ(bar.alpha, 1);
+  EXPECT_EQ(bar.height(), 100) << "the minimum, instead of 40 for the list's length";
+  EXPECT_NEAR(bar.y, (200 - 100) * 30 / 800.0, 1e-9) << "the list is scrolled by 30 of 800";
+  EXPECT_EQ(bar.x, 200 - 4 - 2) << "the bar is 4 wide, and 2 from the right edge";
+  liftFinger();
+  coastToRest();
+  EXPECT_EQ(bar.alpha, 1);
+
+  runFrameAfter(250ms);  // the bar now fades out in five frames, of which this is the first
   for (const double alpha : {0.8, 0.6, 0.4, 0.2, 0.0, 0.0}) {
-    EXPECT_NEAR(bar().alpha, alpha, 1e-9);
-    frame();
+    EXPECT_NEAR(bar.alpha, alpha, 1e-9);
+    runFrameAfter(33ms);
   }
 }
 
 TEST_F(Scroll, releasedListSnapsToPages) {
   controller.pagingEnabled = true;
   drag({-30, -40});
-  coast();
-  EXPECT_EQ(scrolled(), 200);
+  coastToRest();
+  EXPECT_EQ(scrolled(), 200) << "a page has the viewport's height";
   EXPECT_EQ(controller.currentPage(), (Point{0, 1}));
 }
 
 TEST_F(Scroll, controllerScrollsOnlyOneContentAtATime) {
   const auto other = std::make_shared<runtime::Container>();
   controller.addScrollControl(*other, *container);
-  EXPECT_FALSE(other->scrollRectangle);
+  EXPECT_FALSE(other->scrollRectangle) << "the controller still scrolls the list";
+}
+
+TEST_F(Scroll, removedListIsNoLongerScrolled) {
   drag({-30, -40});
   controller.removeScrollControll();
   EXPECT_FALSE(list->scrollRectangle);
-  EXPECT_TRUE(pad().touchableChildren);
-  EXPECT_EQ(pad().numChildren(), 2);
-  frame();
-  controller.scrollToBottom(true);
+  EXPECT_TRUE(container->touchableChildren) << "the rows should be clickable, though the list was moving";
+  EXPECT_EQ(container->numChildren(), 2) << "only the background and the list, without scroll bars";
+  runFrameAfter(33ms);
+  controller.scrollToBottom(/*animated=*/true);
   EXPECT_EQ(controller.scrollPosition(), Point{});
-  controller.addScrollControl(*other, *container, runtime::Rectangle{0, 0, 100, 50},
-                              runtime::Rectangle{10, 20, 100, 70});
+}
+
+TEST_F(Scroll, viewportShowsTheStartOfTheContentRectangle) {
+  controller.removeScrollControll();
+  const auto other = std::make_shared<runtime::Container>();
+  const runtime::Rectangle viewport{0, 0, 100, 50}, contentRectangle{10, 20, 100, 70};
+  controller.addScrollControl(*other, *container, viewport, contentRectangle);
   EXPECT_EQ(other->scrollRectangle, (runtime::Rectangle{10, 20, 100, 50}));
 }
 
