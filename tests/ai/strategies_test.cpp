@@ -10,7 +10,7 @@ namespace {
 
 struct Position {
   const char* shows;
-  std::vector<Piece> board;
+  std::vector<Piece> board;       // cell, side and card, if necessary with other corners and a marker
   std::vector<std::string> hand;  // the computer's cards; strategies consider the last one first
   Strategy strategy;
   std::set<std::string> moves;  // all moves that the strategy may choose; empty if it should find none
@@ -20,133 +20,148 @@ struct Position {
 
 const Record cross = {{"map", "l1_one_three_one"}};  // cell 0 is above the row of 1 to 3, cell 4 below it
 
+// Cells of the 5x5 map: units are played in 0 to 12, spells in 13 to 24.
+//
+//                0
+//             13    14
+//          1     2     3
+//       15    16    17    18
+//    4     5     6     7     8
+//       19    20    21    22
+//          9    10    11
+//             23    24
+//               12
+//
+// Units fight with the corners that face each other. These are the usual ones, as up, right, down, left:
+//   c_red_musketer 0 0 0 5    c_red_goblin 0 5 0 5    c_green_golem   5 5 5 1
+//   c_blue_sprite  0 5 0 0    c_red_knight 1 5 5 5    c_yellow_viking 7 2 7 2
+//   c_green_driad  5 0 0 0    c_blue_titan 3 4 7 4    c_red_scorpio   5 5 5 5
+//   c_yellow_imp   0 0 5 0
 const Position positions[] = {
     // Attack
-    {"a weak corner is beaten, from the highest cell that allows it",
-     {{6, player, "c_red_musketer"}},
-     {"c_blue_sprite", "c_yellow_imp", "c_green_driad"},
-     TryToAttack,
-     {"c_green_driad 10"}},
-    {"two units beaten at once are better than one",
-     {{6, player, "c_red_musketer"}, {8, player, "c_blue_sprite"}},
-     {"c_red_goblin", "c_green_driad"},
-     TryToAttack,
-     {"c_red_goblin 7"}},
-    {"a frozen unit isn't worth an attack",
-     {{6, player, "c_red_musketer", {}, "frozen"}},
-     {"c_green_driad"},
-     TryToAttack,
-     {}},
-    {"a unit with a bomb isn't worth an attack",
-     {{6, player, "c_red_musketer", {}, "suicide"}},
-     {"c_green_driad"},
-     TryToAttack,
-     {}},
-    {"a spell breaks a tie if it doesn't weaken the attacker",
-     {{6, player, "c_red_scorpio"}},
-     {"d_red_flame", "d_blue_icespear", "c_green_driad"},
-     TryToAttack,
-     {"d_blue_icespear 16", "d_blue_icespear 17"}},
-    {"a spell breaks a tie only in the first phase",
-     {{6, player, "c_red_scorpio"}},
-     {"d_blue_icespear", "c_green_driad"},
-     TryToAttack,
-     {},
-     2},
-    {"spells in reach weaken the attacker, unless they are of its element",
-     {{6, player, "c_red_scorpio", Corners{3, 3, 3, 3}},
-      {24, player, "d_red_flame"},
-      {22, player, "d_red_flame"}},
-     {"c_red_musketer", "c_green_driad"},
-     TryToAttack,
-     {"c_red_musketer 7"}},
+    {.shows = "a weak corner is beaten, from the highest cell that allows it",
+     .board = {{6, player, "c_red_musketer"}},
+     .hand = {"c_blue_sprite", "c_yellow_imp", "c_green_driad"},
+     .strategy = TryToAttack,
+     .moves = {"c_green_driad 10"}},
+    {.shows = "two units beaten at once are better than one",
+     .board = {{6, player, "c_red_musketer"}, {8, player, "c_blue_sprite"}},
+     .hand = {"c_red_goblin", "c_green_driad"},
+     .strategy = TryToAttack,
+     .moves = {"c_red_goblin 7"}},
+    {.shows = "a frozen unit isn't worth an attack",
+     .board = {{6, player, "c_red_musketer", usualCorners, "frozen"}},
+     .hand = {"c_green_driad"},
+     .strategy = TryToAttack,
+     .moves = {}},
+    {.shows = "a unit with a bomb isn't worth an attack",
+     .board = {{6, player, "c_red_musketer", usualCorners, "suicide"}},
+     .hand = {"c_green_driad"},
+     .strategy = TryToAttack,
+     .moves = {}},
+    {.shows = "a spell breaks a tie if it doesn't weaken the attacker",
+     .board = {{6, player, "c_red_scorpio"}},
+     .hand = {"d_red_flame", "d_blue_icespear", "c_green_driad"},
+     .strategy = TryToAttack,
+     .moves = {"d_blue_icespear 16", "d_blue_icespear 17"}},
+    {.shows = "a spell breaks a tie only in the first phase",
+     .board = {{6, player, "c_red_scorpio"}},
+     .hand = {"d_blue_icespear", "c_green_driad"},
+     .strategy = TryToAttack,
+     .moves = {},
+     .phase = 2},
+    {.shows = "spells in reach weaken the attacker, unless they are of its element",
+     .board = {{6, player, "c_red_scorpio", Corners{3, 3, 3, 3}},
+               {24, player, "d_red_flame"},
+               {22, player, "d_red_flame"}},
+     .hand = {"c_red_musketer", "c_green_driad"},
+     .strategy = TryToAttack,
+     .moves = {"c_red_musketer 7"}},
 
     // Exchange
-    {"a unit is beaten even if another one will strike back",
-     {{6, player, "c_red_musketer"}, {8, player, "c_blue_sprite", Corners{9, 9, 9, 9}}},
-     {"c_red_musketer"},
-     TryToExchange,
-     {"c_red_musketer 7"}},
-    {"a frozen unit counts as beaten",
-     {{6, player, "c_red_musketer", Corners{9, 9, 9, 9}, "frozen"}},
-     {"c_green_driad", "c_blue_sprite"},
-     TryToExchange,
-     {"c_blue_sprite 10"}},
+    {.shows = "a unit is beaten even if another one will strike back",
+     .board = {{6, player, "c_red_musketer"}, {8, player, "c_blue_sprite", Corners{9, 9, 9, 9}}},
+     .hand = {"c_red_musketer"},
+     .strategy = TryToExchange,
+     .moves = {"c_red_musketer 7"}},
+    {.shows = "a frozen unit counts as beaten",
+     .board = {{6, player, "c_red_musketer", Corners{9, 9, 9, 9}, "frozen"}},
+     .hand = {"c_green_driad", "c_blue_sprite"},
+     .strategy = TryToExchange,
+     .moves = {"c_blue_sprite 10"}},
 
     // Defend
-    {"a strong corner covers a cell with one neighbour",
-     {},
-     {"c_green_driad", "c_blue_sprite"},
-     TryToDefend,
-     {"c_green_driad 12"}},
-    {"an ally makes a weak corner hold",
-     {{10, own, "c_red_knight"}},
-     {"c_yellow_imp"},
-     TryToDefend,
-     {"c_yellow_imp 12"}},
-    {"where every cell is in danger, the corner must hold against the opponent",
-     {{2, player, "c_red_scorpio", Corners{3, 3, 3, 3}}},
-     {"c_green_driad", "c_yellow_imp", "c_red_musketer"},
-     TryToDefend,
-     {"c_green_driad 4"},
-     1,
-     cross},
+    {.shows = "a strong corner covers a cell with one neighbour",
+     .board = {},
+     .hand = {"c_green_driad", "c_blue_sprite"},
+     .strategy = TryToDefend,
+     .moves = {"c_green_driad 12"}},
+    {.shows = "an ally makes a weak corner hold",
+     .board = {{10, computer, "c_red_knight"}},
+     .hand = {"c_yellow_imp"},
+     .strategy = TryToDefend,
+     .moves = {"c_yellow_imp 12"}},
+    {.shows = "where every cell is in danger, the corner must hold against the opponent",
+     .board = {{2, player, "c_red_scorpio", Corners{3, 3, 3, 3}}},
+     .hand = {"c_green_driad", "c_yellow_imp", "c_red_musketer"},
+     .strategy = TryToDefend,
+     .moves = {"c_green_driad 4"},
+     .session = cross},
 
     // Assist
-    {"a threatened unit gets the strongest neighbour that holds there",
-     {{6, own, "c_red_knight"},
-      {2, player, "c_red_musketer"},
-      {1, player, "c_red_scorpio", Corners{0, 0, 7, 0}}},
-     {"c_yellow_viking", "c_red_scorpio", "c_green_driad"},
-     TryToAssist,
-     {"c_yellow_viking 5"}},
-    {"no unit is assisted without a threat",
-     {{6, own, "c_red_knight"}},
-     {"c_yellow_viking"},
-     TryToAssist,
-     {}},
+    {.shows = "a threatened unit gets the strongest neighbour that holds there",
+     .board = {{6, computer, "c_red_knight"},
+               {2, player, "c_red_musketer"},
+               {1, player, "c_red_scorpio", Corners{0, 0, 7, 0}}},
+     .hand = {"c_yellow_viking", "c_red_scorpio", "c_green_driad"},
+     .strategy = TryToAssist,
+     .moves = {"c_yellow_viking 5"}},
+    {.shows = "no unit is assisted without a threat",
+     .board = {{6, computer, "c_red_knight"}},
+     .hand = {"c_yellow_viking"},
+     .strategy = TryToAssist,
+     .moves = {}},
 
     // Weapons
-    {"a weapon goes to the unit that faces the most opponents",
-     {{6, own, "c_red_knight"},
-      {5, player, "c_red_musketer"},
-      {7, player, "c_red_musketer"},
-      {12, own, "c_blue_titan"}},
-     {"w_red_cleaver", "w_blue_staff"},
-     TryToUseWeapon,
-     {"w_red_cleaver 6"}},
-    {"without opponents nearby, a weapon goes to an open unit with weak corners",
-     {{12, own, "c_blue_titan"}, {6, own, "c_red_musketer", Corners{0, 0, 0, 1}}},
-     {"w_red_hatchet", "w_red_cleaver", "w_blue_staff"},
-     TryToUseWeapon,
-     {"w_red_cleaver 6"}},
-    {"a weapon never goes to a unit of another element",
-     {{6, own, "c_red_knight"}},
-     {"w_blue_staff"},
-     TryToUseWeapon,
-     {}},
+    {.shows = "a weapon goes to the unit that faces the most opponents",
+     .board = {{6, computer, "c_red_knight"},
+               {5, player, "c_red_musketer"},
+               {7, player, "c_red_musketer"},
+               {12, computer, "c_blue_titan"}},
+     .hand = {"w_red_cleaver", "w_blue_staff"},
+     .strategy = TryToUseWeapon,
+     .moves = {"w_red_cleaver 6"}},
+    {.shows = "without opponents nearby, a weapon goes to an open unit with weak corners",
+     .board = {{12, computer, "c_blue_titan"}, {6, computer, "c_red_musketer", Corners{0, 0, 0, 1}}},
+     .hand = {"w_red_hatchet", "w_red_cleaver", "w_blue_staff"},
+     .strategy = TryToUseWeapon,
+     .moves = {"w_red_cleaver 6"}},
+    {.shows = "a weapon never goes to a unit of another element",
+     .board = {{6, computer, "c_red_knight"}},
+     .hand = {"w_blue_staff"},
+     .strategy = TryToUseWeapon,
+     .moves = {}},
 
     // Spells
-    {"a spell weakens as many opponents as it can, and no own unit",
-     {{6, own, "c_red_knight"},
-      {7, player, "c_green_golem"},
-      {8, player, "c_green_golem"},
-      {11, player, "c_green_golem"}},
-     {"d_blue_icespear"},
-     TryToUseDebuff,
-     {"d_blue_icespear 22"}},
+    {.shows = "a spell weakens as many opponents as it can, and no own unit",
+     .board = {{6, computer, "c_red_knight"},
+               {7, player, "c_green_golem"},
+               {8, player, "c_green_golem"},
+               {11, player, "c_green_golem"}},
+     .hand = {"d_blue_icespear"},
+     .strategy = TryToUseDebuff,
+     .moves = {"d_blue_icespear 22"}},
 
     // Last resort
-    {"the weakest unit is given up where it fits",
-     {{0, own, "c_red_knight"},
-      {1, player, "c_red_knight"},
-      {2, own, "c_red_knight"},
-      {3, player, "c_red_knight"}},
-     {"c_red_knight", "c_red_musketer", "c_yellow_viking"},
-     DiscardWeakest,
-     {"c_red_musketer 4"},
-     1,
-     cross},
+    {.shows = "the weakest unit is given up where it fits",
+     .board = {{0, computer, "c_red_knight"},
+               {1, player, "c_red_knight"},
+               {2, computer, "c_red_knight"},
+               {3, player, "c_red_knight"}},
+     .hand = {"c_red_knight", "c_red_musketer", "c_yellow_viking"},
+     .strategy = DiscardWeakest,
+     .moves = {"c_red_musketer 4"},
+     .session = cross},
 };
 
 TEST(Strategies, eachStrategyChoosesTheExpectedMoves) {
@@ -154,91 +169,131 @@ TEST(Strategies, eachStrategyChoosesTheExpectedMoves) {
     SCOPED_TRACE(position.shows);
     const Table table(position.board, position.hand, position.session);
     table.game().mode->phase = position.phase;
-    std::set<std::string> moves;
-    for (int i = 0; i < 30; ++i) {
-      const Placement move = position.strategy(table.look());
+    std::set<std::string> moves;  // card and cell, such as "c_green_driad 10"
+    const int attempts = 30;      // because strategies choose between equal moves at random
+    for (int i = 0; i < attempts; ++i) {
+      const Placement move = position.strategy(table.situation());
       if (move.enemyCard) moves.insert(move.enemyCard->name + " " + std::to_string(move.targetCell->id));
     }
     EXPECT_EQ(moves, position.moves);
   }
 }
 
+// The sprite is weaker than the knight, but belongs to another element than the cells.
 TEST(Strategies, weakestUnitThatFitsACellIsSacrificed) {
-  const Table table({}, {"c_red_knight", "c_blue_sprite"});
+  const Table table(emptyBoard, {"c_red_knight", "c_blue_sprite"});
   for (CardCell* cell : table.game().scene.unitCells) cell->element = "fire";
-  EXPECT_EQ(DiscardWeakest(table.look()).enemyCard->name, "c_red_knight");
+  EXPECT_EQ(DiscardWeakest(table.situation()).enemyCard->name, "c_red_knight");
 }
 
 // Golden cards
 
 struct Target {
   const char* card;
+  const char* best;  // which target is expected
   std::vector<Piece> board;
   std::vector<int> cells;  // a cell listed twice is twice as likely
   Record session = Record::object();
 };
 
-const std::vector<Piece> swaps = {{6, own, "c_red_knight", Corners{5, 2, 5, 2}},
-                                  {7, player, "c_red_knight", Corners{9, 1, 9, 5}},
-                                  {2, player, "c_red_knight", Corners{1, 9, 9, 9}}};
-const std::vector<Piece> twoOwn = {{12, own, "c_red_scorpio"}, {6, own, "c_red_knight"}};
-const std::vector<Piece> ownPair = {{6, own, "c_red_knight", Corners{1, 1, 1, 1}}, {7, own, "c_red_scorpio"}};
+// The knight in the middle has opponents on its right and above it.
+const std::vector<Piece> opponentsToSwap = {{6, computer, "c_red_knight", Corners{5, 2, 5, 2}},
+                                            {7, player, "c_red_knight", Corners{9, 1, 9, 5}},
+                                            {2, player, "c_red_knight", Corners{1, 9, 9, 9}}};
+// The scorpio is in the lowest cell, the knight in the middle.
+const std::vector<Piece> twoApart = {{12, computer, "c_red_scorpio"}, {6, computer, "c_red_knight"}};
 
+// The cells and usual corners are explained above `positions`. The middle of the board is cell 6.
 const Target targets[] = {
     {"sp_red_smash",
+     "the opponent with the highest corners towards empty cells, once for each of them",
      {{2, player, "c_red_knight", Corners{9, 9, 1, 1}}, {12, player, "c_red_scorpio"}},
      {2, 2}},
     {"sp_green_toxin",
+     "none if the opponent with the highest corner is immune",
      {{2, player, "c_red_knight", Corners{9, 9, 1, 1}, "immune"}, {12, player, "c_red_scorpio"}},
      {}},
-    // A copy of the stronger unit would be beaten, so the weaker one is copied.
     {"sp_blue_clone",
-     {{12, own, "c_red_scorpio"},
-      {4, own, "c_red_musketer"},
+     "the weaker unit, because a copy of the stronger one would be beaten",
+     {{12, computer, "c_red_scorpio"},
+      {4, computer, "c_red_musketer"},
       {6, player, "c_red_knight", Corners{0, 0, 9, 0}}},
      {4}},
     {"sp_yellow_evaporate",
-     {{12, own, "c_blue_titan"},
+     "the strongest spell that weakens a unit of the computer",
+     {{12, computer, "c_blue_titan"},
       {23, player, "d_red_flame"},
       {24, player, "d_red_arrow"},
       {22, player, "d_red_flame"}},
      {23}},
     {"sp_red_berserk",
-     {{12, own, "c_red_scorpio"},
-      {6, own, "c_red_knight", Corners{1, 3, 5, 1}},
+     "a unit that wins a tie when all its corners rise to the highest one",
+     {{12, computer, "c_red_scorpio"},
+      {6, computer, "c_red_knight", Corners{1, 3, 5, 1}},
       {7, player, "c_red_knight", Corners{3, 3, 3, 3}}},
      {6}},
-    {"sp_blue_mirror", swaps, {7}},
-    {"sp_blue_horizon", swaps, {2}},
-    {"sp_green_voodoo", {{6, player, "c_red_scorpio"}, {7, player, "c_blue_sprite"}}, {6}},
-    {"sp_green_voodoo", {{6, player, "c_red_scorpio"}, {12, player, "c_red_musketer"}}, {6}},
-    {"sp_green_voodoo", {{6, player, "c_red_scorpio", {}, "voodoo"}}, {}},
-    {"sp_red_banish", ownPair, {6}},
-    {"sp_yellow_cloack", twoOwn, {6}},
+    {"sp_blue_mirror",
+     "an opponent that can be beaten when its left and right corners are swapped",
+     opponentsToSwap,
+     {7}},
+    {"sp_blue_horizon",
+     "an opponent that can be beaten when its upper and lower corners are swapped",
+     opponentsToSwap,
+     {2}},
+    {"sp_green_voodoo",
+     "an opponent that its former friends can't beat when it has changed sides",
+     {{6, player, "c_red_scorpio"}, {7, player, "c_blue_sprite"}},
+     {6}},
+    {"sp_green_voodoo",
+     "the strongest opponent if none has friends beside it",
+     {{6, player, "c_red_scorpio"}, {12, player, "c_red_musketer"}},
+     {6}},
+    {"sp_green_voodoo",
+     "no opponent that is under voodoo already",
+     {{6, player, "c_red_scorpio", usualCorners, "voodoo"}},
+     {}},
+    {"sp_red_banish",
+     "a unit that its former friends can beat when it has changed sides",
+     {{6, computer, "c_red_knight", Corners{1, 1, 1, 1}}, {7, computer, "c_red_scorpio"}},
+     {6}},
+    {"sp_yellow_cloack", "the unit that can be attacked from the most sides", twoApart, {6}},
     {"sp_blue_antimagic",
-     {{6, own, "c_red_knight", Corners{2, 2, 2, 2}},
+     "a unit that beats its opponent when spells no longer weaken it",
+     {{6, computer, "c_red_knight", Corners{2, 2, 2, 2}},
       {7, player, "c_red_knight", Corners{4, 4, 4, 4}},
       {16, player, "d_blue_icespear"}},
      {6}},
-    {"sp_blue_antimagic", {{6, own, "c_red_knight"}, {16, player, "d_red_flame"}}, {}},
-    {"sp_green_offering", twoOwn, {12}, {{"my_hp", 2u}}},
-    {"sp_green_offering", twoOwn, {}, {{"my_hp", 3u}}},
-    {"sp_green_offering", twoOwn, {}, {{"my_hp", 2u}, {"enemy_hp", 1u}}},
-    {"sp_red_suicide", twoOwn, {6}},
+    {"sp_blue_antimagic",
+     "none if the only spell has the element of the unit, which it doesn't weaken",
+     {{6, computer, "c_red_knight"}, {16, player, "d_red_flame"}},
+     {}},
+    {"sp_green_offering", "any unit if the player is near defeat", twoApart, {12}, {{"my_hp", 2u}}},
+    {"sp_green_offering", "none if the player has more health", twoApart, {}, {{"my_hp", 3u}}},
+    {"sp_green_offering",
+     "none if it would cost the computer's last point of health",
+     twoApart,
+     {},
+     {{"my_hp", 2u}, {"enemy_hp", 1u}}},
+    {"sp_red_suicide", "the unit that can be attacked from the most sides", twoApart, {6}},
     {"sp_yellow_sacrifice",
-     {{12, own, "c_red_musketer"}, {10, own, "c_red_scorpio"}},
+     "a unit enclosed by friends that are at least as strong",
+     {{12, computer, "c_red_musketer"}, {10, computer, "c_red_scorpio"}},
      {12},
      {{"enemy_hp", 2u}}},
-    {"sp_yellow_sacrifice", twoOwn, {6}, {{"enemy_hp", 2u}}},
-    {"sp_yellow_sacrifice", twoOwn, {}},
+    {"sp_yellow_sacrifice",
+     "the unit with the most weak corners if none is enclosed",
+     twoApart,
+     {6},
+     {{"enemy_hp", 2u}}},
+    {"sp_yellow_sacrifice", "none if the computer has 3 points of health", twoApart, {}},
 };
 
 TEST(Strategies, goldenCardsGetTheBestTargets) {
   for (const Target& target : targets) {
-    SCOPED_TRACE(target.card);
+    SCOPED_TRACE(std::string(target.card) + ": " + target.best);
     const Table table(target.board, {}, target.session);
     std::vector<int> cells;
-    for (const CardCell* cell : targetsForGold(table.look(), target.card)) cells.push_back(cell->id);
+    for (const CardCell* cell : targetsForGold(table.situation(), target.card)) cells.push_back(cell->id);
     EXPECT_THAT(cells, testing::UnorderedElementsAreArray(target.cells));
   }
 }

@@ -13,14 +13,16 @@ namespace ai {
 using namespace battle;
 using duel::library, duel::Record;
 
-constexpr int player = 0, own = 1;
+constexpr int player = 0, computer = 1;         // sides
+constexpr std::optional<Corners> usualCorners;  // those of the card
 struct Piece {
   int cell;
   int side;
   const char* card;
-  std::optional<Corners> corners = {};  // corners of the unit; if not set, the usual ones of its card
-  std::string mark = {};                // a marker such as "voodoo", or "immune"
+  std::optional<Corners> corners = usualCorners;
+  std::string mark = {};  // a marker such as "voodoo", or "immune"
 };
+const std::vector<Piece> emptyBoard;
 
 // A battle on the 5x5 map. The middle row consists of the unit cells 4 to 8, the middle column of 0, 2, 6, 10
 // and 12.
@@ -43,10 +45,11 @@ class Table {
   }
 
   Game& game() const { return arena_.game(); }
-  Situation look() const { return {game(), 3}; }
+  Situation situation() const { return {game(), 3}; }
 
+  void waitForPlayersTurn() { player.settle(); }  // or for the end of the battle
   template <class Condition>
-  double run(Condition until) {  // runs until the condition holds, and returns how many seconds that took
+  double waitUntil(Condition until) {  // returns how many seconds that took
     const double begin = arena_.seconds();
     while (!until() && arena_.seconds() < begin + 60) arena_.turn();
     if (!until()) throw duel::Failure("the battle doesn't get there");
