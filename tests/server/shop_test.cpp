@@ -42,8 +42,7 @@ struct ShopTest : GameFixture {
   runtime::HttpAnswer reportPayment(const char* id, const char* product) {
     return reportPayment(payment(id, product));
   }
-  // What was paid is sent to the client as a transaction, and given to the player once the client confirms
-  // it.
+  // Clients receive what was paid as a transaction. The player gets it once the client confirms it.
   Record fetchTransaction() { return confirmTransaction(nullptr); }
   Record confirmTransaction(const Record& id) {  // returns the next one
     return member(anna().request("user.poll_pending_transactions", {{"received", id}}), "inapp_txn");
@@ -203,13 +202,12 @@ TEST_F(ShopTest, PaidItemsAreAddedOnceTheClientConfirmsThem) {
   EXPECT_EQ(savedUser("anna")["paid_hard_currency"], 500 + 150);
   const std::string giftedCard = toText(purchase["lootbox_card_id"]);
   EXPECT_EQ(savedCopies("anna", lobby::AllItemsDatabase::ExtractShardId(giftedCard)), 8);
-  EXPECT_TRUE(hasPaidBefore()) << "the player is marked as a customer";
+  EXPECT_TRUE(hasPaidBefore());
 
   EXPECT_EQ(starterPack["starterpack"], true);
   EXPECT_TRUE(confirmTransaction("r2").is_null()) << "there are no more purchases";
   EXPECT_TRUE(confirmTransaction("r1").is_null());
-  EXPECT_EQ(savedUser("anna")["paid_hard_currency"], 500 + 150)
-      << "r1 was confirmed twice, but should be given once";
+  EXPECT_EQ(savedUser("anna")["paid_hard_currency"], 500 + 150) << "r1 was confirmed twice";
   EXPECT_EQ(savedUser("anna")["paid_soft_currency"], 5000) << "the starter pack has 5000 coins";
   EXPECT_EQ(savedCopies("anna", "starterpack"), 1);
 }
@@ -240,9 +238,7 @@ TEST_F(ShopTest, PaymentsAreRejectedWithoutTheTestStore) {
 TEST_F(ShopTest, LotteryPrizesStayTheSameUntilTheNextSpin) {
   EXPECT_TRUE(isRejected(spinLottery())) << "the prizes weren't shown yet";
   const Record prizes = showLottery();
-  for (int i = 0; i < 3; ++i) {
-    EXPECT_EQ(showLottery(), prizes) << "otherwise players could choose their prizes";
-  }
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(showLottery(), prizes) << "players could choose their prizes";
 
   // Only a card that the player has got in the meantime is replaced.
   const std::string card = toText(prizes["fused_unit_reachable"]);
@@ -328,7 +324,7 @@ TEST_F(ShopTest, VideosAreLimitedAndMustBeReportedWithinADay) {
   skipTime(12h);
   closeAllClients();
   EXPECT_EQ(reportPayment("v4", "video").body, "booked") << "the device was on standby meanwhile";
-  EXPECT_TRUE(startVideo("scrolls")) << "there should be new points";
+  EXPECT_TRUE(startVideo("scrolls"));
   skipTime(25h);
   closeAllClients();
   EXPECT_EQ(reportPayment("v5", "video").status, 400) << "too late";
