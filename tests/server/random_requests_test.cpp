@@ -35,17 +35,17 @@ double setting(const char* name, double otherwise) {
 }
 
 struct RandomRequests : GameFixture {
-  static constexpr double longest = 20 * slower;  // milliseconds of processor time for a request
+  static constexpr double timeLimit = 20 * slower;  // milliseconds of processor time for a request
   static constexpr int numPlayers = 6;
 
   std::mt19937 random{static_cast<std::mt19937::result_type>(setting("SEED", 1))};
   std::map<std::string, std::vector<std::string>> operations;  // by name, with the quoted words in their code
-  std::vector<std::string> known;                              // ids of all kinds
-  std::vector<Record> heard;                                   // values of answers and pushes
-  std::vector<std::string> names;
-  std::map<std::string, Record> accepted;  // accepted parameters, by operation
-  double dearest = 0;
-  std::string dearestRequest;
+  std::vector<std::string> knownIds;                           // ids of all kinds
+  std::vector<Record> receivedValues;                          // values from answers and messages
+  std::vector<std::string> playerNames;
+  std::map<std::string, Record> acceptedParameters;  // by operation
+  double slowestTime = 0;                            // milliseconds of processor time
+  std::string slowestRequest;
 
   std::size_t below(std::size_t limit) {
     return std::uniform_int_distribution<std::size_t>(0, limit - 1)(random);
@@ -122,9 +122,9 @@ struct RandomRequests : GameFixture {
       case 4:
       case 5:
       case 6:
-        return any(known);
+        return any(knownIds);
       case 7:
-        return heard.empty() ? Record() : any(heard);
+        return receivedValues.empty() ? Record() : any(receivedValues);
       case 8:
       case 9: {
         Record list = Record::array();
@@ -133,7 +133,7 @@ struct RandomRequests : GameFixture {
       }
       default: {
         Record record = Record::object();
-        for (std::size_t i = below(4); i > 0; --i) record[any(known)] = oddValue(depth + 1);
+        for (std::size_t i = below(4); i > 0; --i) record[any(knownIds)] = oddValue(depth + 1);
         return record;
       }
     }
@@ -145,7 +145,7 @@ struct RandomRequests : GameFixture {
       return std::ranges::find(fields, field) != fields.end();
     };
     if (isOneOf({"qvuid", "uid", "target_uid", "target", "victim_id"})) {
-      const std::string name = any(names);
+      const std::string name = any(playerNames);
       return happens(0.5) ? name : "se@" + name;
     }
     if (field == "maps_list") return {"l1_morv_4x4", "mode_arena"};
@@ -172,11 +172,11 @@ struct RandomRequests : GameFixture {
       return happens(0.7);
     if (field.ends_with("idx") || field.ends_with("index") || isOneOf({"x", "y", "turn"})) return below(4);
     if (happens(0.3)) return any(words);
-    return happens(0.7) ? Record(any(known)) : oddNumber();
+    return happens(0.7) ? Record(any(knownIds)) : oddNumber();
   }
 
   // Gives players resources, encounters, golden cards and a complete clan, so that requests can be accepted.
-  void setTheStage() {
+  void preparePlayers() {
     using core::Cell, core::CellWord;
     server::Game& game = server->game();
     Record encounters = Record::array();
@@ -188,7 +188,7 @@ struct RandomRequests : GameFixture {
       encounters.push_back(CellWord::PackCellWithCoords(cell.storageValue(), i, 0));
     }
     game.change([&] {
-      for (const std::string& name : names) {
+      for (const std::string& name : playerNames) {
         server::Player& player = game.player("se@" + name);
         for (const char* good : {"scrolls", "runes", "tomes", "honor", "catalysts"}) player.gain(good, 10000);
         player.record["worldmap"] = encounters;
@@ -201,7 +201,7 @@ struct RandomRequests : GameFixture {
           if (items.contains(card)) items[card]["L"] = 2;
         }
       }
-      server::Clan* clan = game.player("se@" + names.front()).clan();
+      server::Clan* clan = game.player("se@" + playerNames.front()).clan();
       if (!clan) return;
       clan->gain(100000000);
       for (const char* building : {"bld_clanaltar", "bld_clanfountain", "bld_clanobelisk"})
@@ -221,7 +221,7 @@ struct RandomRequests : GameFixture {
   }
 
   // Parameters that the operation probably accepts from that player
-  Record fitting(const std::string& operation, const std::string& name) {
+  Record probablyValidParameters(const std::string& operation, const std::string& name) {
     using Table = server::Database::Table;
     const lobby::AllItemsDatabase& items = rules().items;
     const lobby::ServerVariables& variables = rules().variables;
@@ -294,7 +294,7 @@ struct RandomRequests : GameFixture {
          }},
         {"misc: commit_referrer",
          [&] {
-           return Record{{"uid", any(names)}};
+           return Record{{"uid", any(playerNames)}};
          }},
         {"misc: take_referral_program_prize", [] { return Record::object(); }},
         {"misc: fetch_duel",
@@ -383,7 +383,7 @@ struct RandomRequests : GameFixture {
   }
 
   Record latest(const char* field) {  // the field's latest value in all received records
-    for (auto value = heard.rbegin(); value != heard.rend(); ++value) {
+    for (auto value = receivedValues.rbegin(); value != receivedValues.rend(); ++value) {
       if (value->is_object() && value->contains(field)) return (*value)[field];
     }
     return nullptr;
@@ -391,9 +391,11 @@ struct RandomRequests : GameFixture {
   Record parametersOf(const std::string& operation, const std::string& name) {
     const std::vector<std::string>& words = operations[operation];
     // Parameters that probably fit, or that were accepted before, are sent both unchanged and with changes.
-    const auto good = accepted.find(operation);
-    const bool isKnown = good != accepted.end() && happens(0.5);
-    Record data = isKnown ? good->second : happens(0.7) ? fitting(operation, name) : Record::object();
+    const auto good = acceptedParameters.find(operation);
+    const bool isKnown = good != acceptedParameters.end() && happens(0.5);
+    Record data = isKnown        ? good->second
+                  : happens(0.7) ? probablyValidParameters(operation, name)
+                                 : Record::object();
     if (!isKnown && !data.empty() && happens(0.5)) return data;
     for (const std::string& word : words) {
       if (happens(data.contains(word) ? 0.2 : 0.7)) data[word] = valueFor(word, words);
@@ -420,7 +422,7 @@ struct RandomRequests : GameFixture {
         {"chat", {"smile_id"}}};
     if (const auto found = fields.find(command); found != fields.end()) {
       for (const char* field : found->second) {
-        data[field] = field == std::string("my_turn_is_over") ? Record(true) : valueFor(field, known);
+        data[field] = field == std::string("my_turn_is_over") ? Record(true) : valueFor(field, knownIds);
         values.push_back(data[field]);
       }
     }
@@ -431,18 +433,19 @@ struct RandomRequests : GameFixture {
   void remember(const Record& record) {
     static constexpr std::size_t most = 400;
     if (!record.is_object()) return;
-    heard.push_back(record);
-    if (record.contains("session_uuid")) heard.push_back({{"battle", record}});
+    receivedValues.push_back(record);
+    if (record.contains("session_uuid")) receivedValues.push_back({{"battle", record}});
     if (record.contains("mailbox")) {
       const std::string packed = runtime::toText(record["mailbox"]);
       for (const Record& letter : runtime::parse(runtime::inflate(runtime::fromBase64(packed)))) {
-        heard.push_back(runtime::split(letter.get<std::string>(), "\n")[0]);  // the message's id
+        receivedValues.push_back(runtime::split(letter.get<std::string>(), "\n")[0]);  // the message's id
       }
     }
     for (const Record& value : record) {
-      if (!value.is_structured() && value.size() < 200) heard.push_back(value);
+      if (!value.is_structured() && value.size() < 200) receivedValues.push_back(value);
     }
-    if (heard.size() > most) heard.erase(heard.begin(), heard.begin() + most / 2);
+    if (receivedValues.size() > most)
+      receivedValues.erase(receivedValues.begin(), receivedValues.begin() + most / 2);
   }
 
   // Returns the processor time that this thread has used, in milliseconds. Other programs hardly influence
@@ -453,34 +456,35 @@ struct RandomRequests : GameFixture {
     return static_cast<double>(time.tv_sec) * 1e3 + static_cast<double>(time.tv_nsec) * 1e-6;
   }
   struct Reply {
-    std::optional<Record> answer;
-    double spent = 0;  // milliseconds of the server's longest turn
+    std::optional<Record> answer;  // not set if none arrived
+    double spent = 0;              // milliseconds of the server's longest turn
   };
-  Reply exchange(Client& client, const std::string& operation, Record data) {
+  Reply sendAndMeasure(Client& client, const std::string& operation, Record data) {
     Reply reply;
-    const auto heard = std::make_shared<std::optional<Record>>();
-    const auto hear = [heard](const runtime::RecordPtr& given) { *heard = given ? *given : Record(); };
+    const auto answer = std::make_shared<std::optional<Record>>();  // null if the server rejects the request
+    const auto onAnswer = [answer](const runtime::RecordPtr& given) { *answer = given ? *given : Record(); };
     if (operation.starts_with('/')) {
-      client.link.serverPublish(operation, std::move(data), hear);
+      client.link.serverPublish(operation, std::move(data), onAnswer);
     } else {
-      client.send(operation, std::move(data), hear);
+      client.send(operation, std::move(data), onAnswer);
     }
-    for (int i = 0; i < 400 && !*heard; ++i) {
+    for (int i = 0; i < 400 && !*answer; ++i) {
       for (const auto& other : clients) other->application.turn();
       const double before = processorTime();
       server->turn(0);
       reply.spent = std::max(reply.spent, processorTime() - before);
       awaitSentPackets();
     }
-    reply.answer = std::move(*heard);
+    reply.answer = std::move(*answer);
     return reply;
   }
-  void send(const std::string& name, const std::string& operation) {
-    const std::size_t place = std::ranges::find(names, name) - names.begin();
+  // Sends a request with random parameters, and expects that the server handles it within the time limit.
+  void sendRandomRequest(const std::string& name, const std::string& operation) {
+    const std::size_t place = std::ranges::find(playerNames, name) - playerNames.begin();
     const Record data = parametersOf(operation, name);
-    auto [answer, spent] = exchange(*clients[place], operation, data);
+    auto [answer, spent] = sendAndMeasure(*clients[place], operation, data);
     if (answer) remember(*answer);
-    if (answer && !hasFailed(*answer)) accepted[operation] = data;
+    if (answer && !hasFailed(*answer)) acceptedParameters[operation] = data;
     for (const Record& message : std::exchange(clients[place]->messages, {})) remember(message);
     if (!answer || !server->sessions.online("se@" + name)) {  // the server has ended the session
       clients[place] = std::make_unique<Client>(*this, clock, server->address(), name);
@@ -488,19 +492,19 @@ struct RandomRequests : GameFixture {
     }
     // On a busy machine any request may seem slow, so slow ones are repeated. Those that really are will be
     // slow again, or take even longer.
-    for (int i = 0; i < 3 && spent > longest && spent < 50 * longest; ++i)
-      spent = std::min(spent, exchange(*clients[place], operation, data).spent);
-    if (spent > dearest) {
-      dearest = spent;
-      dearestRequest =
+    for (int i = 0; i < 3 && spent > timeLimit && spent < 50 * timeLimit; ++i)
+      spent = std::min(spent, sendAndMeasure(*clients[place], operation, data).spent);
+    if (spent > slowestTime) {
+      slowestTime = spent;
+      slowestRequest =
           name + ": " + operation + " " + data.dump(-1, ' ', false, Record::error_handler_t::replace);
     }
-    EXPECT_LT(dearest, longest) << dearestRequest.substr(0, 2000);
+    EXPECT_LT(slowestTime, timeLimit) << "too slow: " << slowestRequest.substr(0, 2000);
   }
 
   // Players may own no more than what they had at the start and have earned since; this also finds numbers
   // that fell below 0, since they become huge. Coins may also be bought, or won from others.
-  void checkWealth(const std::string& name, const Record& start, double hours) {
+  void expectNoUnearnedWealth(const std::string& name, const Record& start, double hours) {
     const Record user = savedUser(name), &stats = user["stats"];
     const auto number = [](const Record& record, const char* field) {
       return runtime::toNumber(member(record, field));
@@ -527,62 +531,78 @@ struct RandomRequests : GameFixture {
     if (std::getenv("MINUTES"))
       std::cout << name << " has earned " << coins << " coins, " << emeralds << " emeralds in " << hours
                 << " h\n";
-    EXPECT_LT(coins, 50000 + 20000 * hours) << name;
-    EXPECT_LT(emeralds, 2000 + 100 * hours) << name;
+    EXPECT_LT(coins, 50000 + 20000 * hours) << name << " has earned too many coins";
+    EXPECT_LT(emeralds, 2000 + 100 * hours) << name << " has earned too many emeralds";
   }
-};
 
-TEST_F(RandomRequests, OddRequestsNeitherStopTheServerNorMakeAnybodyRich) {
-  readOperations();
-  const char* given = std::getenv("LIKE");
-  const std::string like = given ? given : "rich";
-  restartServerWithPlayersLike(like);
-  const lobby::AllItemsDatabase& items = rules().items;
-  for (const lobby::ItemIds* ids :
-       {&items.unit_cards, &items.special_cards, &items.fuse2_cards, &items.boosters, &items.catalysts,
-        &items.chests, &items.elixirs, &items.vips, &items.mines, &items.trophies, &items.goblin_cards,
-        &items.warlock_cards}) {
-    known.insert(known.end(), ids->begin(), ids->end());
+  // Ids and other texts that requests may contain
+  void collectKnownIds() {
+    const lobby::AllItemsDatabase& items = rules().items;
+    for (const lobby::ItemIds* ids :
+         {&items.unit_cards, &items.special_cards, &items.fuse2_cards, &items.boosters, &items.catalysts,
+          &items.chests, &items.elixirs, &items.vips, &items.mines, &items.trophies, &items.goblin_cards,
+          &items.warlock_cards}) {
+      knownIds.insert(knownIds.end(), ids->begin(), ids->end());
+    }
+    for (const auto& [map, cells] : rules().maps) knownIds.push_back(map);
+    for (const char* other : {"Green Oath", "RATING", "global_en", "", "0", "-1", "se@", "@", "~"})
+      knownIds.push_back(other);
   }
-  for (const auto& [map, cells] : rules().maps) known.push_back(map);
-  for (const char* other : {"Green Oath", "RATING", "global_en", "", "0", "-1", "se@", "@", "~"})
-    known.push_back(other);
-  std::map<std::string, Record> start;
-  for (int i = 0; i < numPlayers; ++i) {
-    names.push_back("vandal" + std::to_string(i));
-    logIn(names.back());
-    skipTime(1s);
+  void logInPlayers() {
+    for (int i = 0; i < numPlayers; ++i) {
+      playerNames.push_back("vandal" + std::to_string(i));
+      logIn(playerNames.back());
+      skipTime(1s);
+    }
   }
-  setTheStage();
-  for (const std::string& name : names) start[name] = savedUser(name);
-  if (const double others = setting("PLAYERS", 0); others > 0) {  // more players, whom searches have to skip
-    Record player = savedPlayer(names.front());
+  // Adds players who are never online, but whom searches have to skip.
+  void addOtherPlayers(double count) {
+    Record player = savedPlayer(playerNames.front());
     server->database.change([&] {
-      for (int i = 0; i < others; ++i) {
+      for (int i = 0; i < count; ++i) {
         player["user"]["rating"] = i % 1000;
         server->database.save(server::Database::Table::players, "se@other" + std::to_string(i), player);
       }
     });
   }
-  std::vector<std::string> kinds;
-  for (const auto& [operation, words] : operations) kinds.push_back(operation);
+};
 
-  const double minutes = setting("MINUTES", 0), began = clock->milliseconds();
+// Six players send requests with random parameters, many of which are valid or nearly so. `sendRandomRequest`
+// fails if the server needs too long.
+TEST_F(RandomRequests, OddRequestsNeitherStopTheServerNorMakeAnybodyRich) {
+  readOperations();
+  const char* const givenModel = std::getenv("LIKE");
+  const std::string model = givenModel ? givenModel : "rich";
+  restartServerWithPlayersLike(model);
+  collectKnownIds();
+  logInPlayers();
+  preparePlayers();
+  std::map<std::string, Record> usersAtStart;
+  for (const std::string& name : playerNames) usersAtStart[name] = savedUser(name);
+  if (const double others = setting("PLAYERS", 0); others > 0) addOtherPlayers(others);
+  std::vector<std::string> operationNames;
+  for (const auto& [operation, words] : operations) operationNames.push_back(operation);
+
+  const double minutes = setting("MINUTES", 0);  // 0: a short run with a fixed number of requests
   const std::time_t end = std::time(nullptr) + static_cast<std::time_t>(minutes * 60);
+  const double gameStart = clock->milliseconds();
   int sent = 0;
   for (; !HasFailure() && (minutes > 0 ? std::time(nullptr) < end : sent < 3000); ++sent) {
-    send(any(names), any(kinds));
+    sendRandomRequest(any(playerNames), any(operationNames));
     skipTime(happens(0.0002) ? 3 * 24h : happens(0.02) ? 20s : 100ms);
-    if (sent % 500 == 0) serverLog.clear();
+    if (sent % 500 == 0) serverLog.clear();  // saves memory
   }
-  const double hours = (clock->milliseconds() - began) / 3600e3;
-  const bool canBeRich = like == "keeper";  // keepers are superusers, who can give themselves anything
-  for (const auto& [name, user] : start) canBeRich ? void() : checkWealth(name, user, hours);
+
+  const double hours = (clock->milliseconds() - gameStart) / 3600e3;
+  const bool canBeRich = model == "keeper";  // keepers are superusers, who can give themselves anything
+  if (!canBeRich) {
+    for (const auto& [name, user] : usersAtStart) expectNoUnearnedWealth(name, user, hours);
+  }
   if (minutes > 0) {
-    for (const std::string& kind : kinds)
-      std::cout << (accepted.contains(kind) ? "" : "never accepted: " + kind + "\n");
-    std::cout << sent << " requests; the dearest took " << dearest << " ms: " << dearestRequest.substr(0, 300)
-              << "\n";
+    for (const std::string& operation : operationNames)
+      std::cout << (acceptedParameters.contains(operation) ? "" : "never accepted: " + operation + "\n");
+    std::cout << sent << " requests; the slowest took " << slowestTime
+              << " ms: " << slowestRequest.substr(0, 300) << "\n";
   }
 }
 
