@@ -358,7 +358,7 @@ struct RaidOperationsTest : OperationsTest {
   }
   // `raid` is the answer to `beginRaid`. Its secret "salt" is needed for the signature of the result.
   Record finishRaid(const Record& raid, bool isVictory) {
-    const std::string signature = core::calcSignature({isVictory, /*isDraw=*/false, raid["salt"]});
+    const std::string signature = core::calcSignature({isVictory, /*isDraw=*/false, member(raid, "salt")});
     return anna.request("raid: finish",
                         {{"retreat", false}, {"victory", isVictory}, {"signature", signature}});
   }
@@ -384,6 +384,7 @@ TEST_F(RaidOperationsTest, RaidVictimsArePlayersWithASimilarRatingAndBots) {
   EXPECT_THAT(victims, Not(Contains(hasId("se@anna")))) << "players can't raid themselves";
 }
 
+// The player chooses one of three victims, in the slots 0 to 2. Each slot has its own reward.
 TEST_F(RaidOperationsTest, EachRaidIsPaidOnce) {
   const Record victims = findVictims();
   EXPECT_TRUE(isRejected(beginRaid(victims[1], 0))) << "the wrong slot";
@@ -529,6 +530,8 @@ TEST_F(RaidOperationsTest, RefundedRaidAttemptEndsTheWaitingTime) {
 struct WorldMapOperationsTest : OperationsTest {
   using Cell = core::Cell;
   using Changes = std::vector<std::pair<std::size_t, Cell>>;  // field numbers with their new cells
+  static constexpr std::size_t besideCastle = 3;              // one of these fields
+  enum Points : std::uint32_t {};                             // exploration points
 
   static constexpr Cell explored{.state = Cell::STATE_DISCOVERED},
       reachable{.state = Cell::STATE_DISCOVERABLE}, lockedByBoss{.state = Cell::STATE_DISCOVERABLE_LOCKED},
@@ -577,10 +580,10 @@ struct WorldMapOperationsTest : OperationsTest {
       runtime::addOnce(changedFields, field);
       return std::ranges::find(changedFields, field) - changedFields.begin();
     }
-    // Sends changed cells, and the number of exploration points that the player has used for them. Returns
-    // whether the server has accepted this.
-    bool report(const Changes& changes, std::uint32_t points) {
-      return !isRejected(send(changes, {{"expts_used", points}}));
+    // Sends changed cells, and the exploration points that the player has used for them. Returns whether the
+    // server has accepted this.
+    bool report(const Changes& changes, Points points) {
+      return !isRejected(send(changes, {{"expts_used", std::uint32_t{points}}}));
     }
     Record send(const Changes& changes, Record request) {
       std::string queue;
@@ -608,7 +611,8 @@ struct WorldMapOperationsTest : OperationsTest {
 
 TEST_F(WorldMapOperationsTest, EachExploredFieldCostsAPoint) {
   int exploredFields = 0;
-  for (std::size_t field = 0; field < 40; ++field) exploredFields += device.report({{field, explored}}, 1);
+  for (std::size_t field = 0; field < 40; ++field)
+    exploredFields += device.report({{field, explored}}, Points(1));
   EXPECT_EQ(exploredFields, rules().variables.EXPLORATION_POINTS_CAP) << "new players have all points";
 }
 
@@ -616,9 +620,11 @@ TEST_F(WorldMapOperationsTest, LateExplorationReportsOfAnotherDeviceAreMerged) {
   constexpr std::size_t tabletsField = 0, phonesField = 1, between = 6, behind = 7;
   // The player explores on a phone, which reports it only after a tablet has reported its own changes.
   Device tablet{anna}, phone{anna};
-  EXPECT_TRUE(tablet.report({{tabletsField, explored}, {between, lockedByBoss}, {behind, reachable}}, 1));
+  EXPECT_TRUE(
+      tablet.report({{tabletsField, explored}, {between, lockedByBoss}, {behind, reachable}}, Points(1)));
   EXPECT_TRUE(phone.report(
-      {{phonesField, explored}, {between, reachable}, {behind, misty}, {tabletsField, reachable}}, 1));
+      {{phonesField, explored}, {between, reachable}, {behind, misty}, {tabletsField, reachable}},
+      Points(1)));
 
   std::map<std::uint32_t, std::uint32_t> states;  // by coordinates
   for (const std::uint32_t cell :
@@ -635,24 +641,25 @@ TEST_F(WorldMapOperationsTest, LateExplorationReportsOfAnotherDeviceAreMerged) {
 }
 
 TEST_F(WorldMapOperationsTest, EncounterOfAnExploredFieldCantChange) {
-  EXPECT_TRUE(device.report({{0, coins}}, 1));
-  EXPECT_FALSE(device.report({{0, emeralds}}, 1));
+  EXPECT_TRUE(device.report({{besideCastle, coins}}, Points(1)));
+  EXPECT_FALSE(device.report({{besideCastle, emeralds}}, Points(1)));
 }
 
 TEST_F(WorldMapOperationsTest, UnknownResourceIsRejected) {
   constexpr std::uint32_t unknown = 3;  // there are coins, catalysts and emeralds: 0 to 2
-  EXPECT_FALSE(device.report({{0, exploredWith(Cell::ENCOUNTER_RESOURCE, unknown)}}, 1));
+  EXPECT_FALSE(device.report({{besideCastle, exploredWith(Cell::ENCOUNTER_RESOURCE, unknown)}}, Points(1)));
 }
 
 // Clients report which encounters players have found. Clients that make them up gain little more than they
 // could by luck.
 TEST_F(WorldMapOperationsTest, ImplausiblyManyEncountersAreRejected) {
   giveManyExplorationPoints();
-  device.report({{0, coins}}, 1);
-  std::size_t field = 1;
+  std::size_t field = 0;
+  device.report({{field, coins}}, Points(1));
+  ++field;
   std::uint32_t foundEmeralds = 0;
   for (int i = 0; i < 500; ++i) {
-    if (!device.report({{field, emeralds}}, 1)) continue;
+    if (!device.report({{field, emeralds}}, Points(1))) continue;
     ++foundEmeralds;
     ++field;
   }
@@ -662,10 +669,10 @@ TEST_F(WorldMapOperationsTest, ImplausiblyManyEncountersAreRejected) {
   for (; field <= 110; ++field) {
     bool isBoss = false;
     for (std::uint32_t reward = 0; reward < 4 && !isBoss; ++reward) {
-      isBoss = device.report({{field, exploredWith(Cell::ENCOUNTER_BOSS, reward)}}, 1);
+      isBoss = device.report({{field, exploredWith(Cell::ENCOUNTER_BOSS, reward)}}, Points(1));
     }
     foundBosses += isBoss;
-    if (!isBoss) device.report({{field, explored}}, 1);
+    if (!isBoss) device.report({{field, explored}}, Points(1));
   }
   EXPECT_LT(foundBosses, 60u) << "the limit is for all bosses, regardless of their rewards";
 }
@@ -680,25 +687,25 @@ TEST_F(WorldMapOperationsTest, OnlyReachableFieldsCanBeExplored) {
   struct Case {
     const char* what;
     Changes changes;  // in this order
-    std::uint32_t points;
+    Points points;
     bool isAccepted = false;
   };
   const Case cases[] = {
       {"one after the other",
        {{first, explored}, {second, reachable}, {third, misty}, {second, explored}},
-       2,
+       Points(2),
        true},
-      {"in the wrong order", {{second, explored}, {first, explored}}, 2},
-      {"without enough points", {{first, explored}, {second, explored}}, 1},
-      {"far away", {{third, explored}}, 1},
-      {"reachable beside an unexplored field", {{second, reachable}}, 1},
-      {"locked beside an unexplored field", {{second, lockedByBoss}}, 1},
-      {"mist beside unexplored fields", {{second, misty}, {third, misty}}, 1},
-      {"fog in place of fog", {{second, foggy}}, 1},
-      {"explored twice", {{first, explored}, {first, reachable}, {first, boss}}, 2},
-      {"a find before it is explored", {{first, unexploredBoss}}, 1},
-      {"a dead boss whom nobody has beaten", {{first, consumed(boss)}}, 1},
-      {"a second castle", {{first, secondCastle}}, 1},
+      {"in the wrong order", {{second, explored}, {first, explored}}, Points(2)},
+      {"without enough points", {{first, explored}, {second, explored}}, Points(1)},
+      {"far away", {{third, explored}}, Points(1)},
+      {"reachable beside an unexplored field", {{second, reachable}}, Points(1)},
+      {"locked beside an unexplored field", {{second, lockedByBoss}}, Points(1)},
+      {"mist beside unexplored fields", {{second, misty}, {third, misty}}, Points(1)},
+      {"fog in place of fog", {{second, foggy}}, Points(1)},
+      {"explored twice", {{first, explored}, {first, reachable}, {first, boss}}, Points(2)},
+      {"a find before it is explored", {{first, unexploredBoss}}, Points(1)},
+      {"a dead boss whom nobody has beaten", {{first, consumed(boss)}}, Points(1)},
+      {"a second castle", {{first, secondCastle}}, Points(1)},
   };
   for (const auto& [what, changes, points, isAccepted] : cases) {
     anna.request("worldmap: reset");
@@ -756,13 +763,14 @@ TEST_F(WorldMapOperationsTest, HonestExplorationIsAccepted) {
   EXPECT_GT(savedPlayer("anna")["finds"]["fields"], 10000) << "most of the 3 * 64 * 64 cells can be explored";
 }
 
-// Players have at most 20 points. One regenerates every ten minutes.
+// Players have at most 20 points. One regenerates every ten minutes. The fields 1 to 5 are beside the castle.
 TEST_F(WorldMapOperationsTest, ExplorationPointsRegenerateWhileThePlayerExplores) {
   const auto mostPoints = static_cast<std::uint32_t>(rules().variables.EXPLORATION_POINTS_CAP);
-  EXPECT_FALSE(device.report({{1, explored}, {2, explored}}, 1)) << "two explored cells cost two points";
-  EXPECT_FALSE(device.report({{1, explored}}, 1000)) << "more points than there can be";
-  EXPECT_TRUE(device.report({{1, explored}, {2, explored}, {3, explored}}, 3));
-  EXPECT_TRUE(device.report({{4, explored}}, mostPoints - 3)) << "all points are used up now";
+  EXPECT_FALSE(device.report({{1, explored}, {2, explored}}, Points(1)))
+      << "two explored cells cost two points";
+  EXPECT_FALSE(device.report({{1, explored}}, Points(1000))) << "more points than there can be";
+  EXPECT_TRUE(device.report({{1, explored}, {2, explored}, {3, explored}}, Points(3)));
+  EXPECT_TRUE(device.report({{4, explored}}, Points(mostPoints - 3))) << "all points are used up now";
 
   // Players' clocks start at their registration.
   const auto advancePlayersClock = [&](std::chrono::minutes time) {
@@ -774,12 +782,13 @@ TEST_F(WorldMapOperationsTest, ExplorationPointsRegenerateWhileThePlayerExplores
   advancePlayersClock(20 * 10min);  // restores all 20 points
   anna.request("worldmap: load");   // the player begins to explore
   advancePlayersClock(25min);
-  EXPECT_FALSE(device.report({{5, explored}}, mostPoints + 4));
-  EXPECT_TRUE(device.report({{5, explored}}, mostPoints + 2)) << "two points have regenerated meanwhile";
+  EXPECT_FALSE(device.report({{5, explored}}, Points(mostPoints + 4)));
+  EXPECT_TRUE(device.report({{5, explored}}, Points(mostPoints + 2)))
+      << "two points have regenerated meanwhile";
 }
 
 TEST_F(WorldMapOperationsTest, ChangedFieldsAreSavedUntilTheMapIsReset) {
-  device.report({{1, coins}, {2, explored}, {3, explored}, {4, explored}, {5, explored}}, 5);
+  device.report({{1, coins}, {2, explored}, {3, explored}, {4, explored}, {5, explored}}, Points(5));
   device.consume(1, coins, {{"encounter_type", "resource"}, {"resource_type", "coins"}});
   const std::string savedCells =
       runtime::inflate(runtime::fromBase64(anna.request("worldmap: load")["storage"].get<std::string>()));
@@ -790,34 +799,34 @@ TEST_F(WorldMapOperationsTest, ChangedFieldsAreSavedUntilTheMapIsReset) {
 }
 
 TEST_F(WorldMapOperationsTest, ResourceOnTheMapIsPaidOnce) {
-  device.report({{1, coins}}, 1);
+  device.report({{besideCastle, coins}}, Points(1));
   const auto take = [&](const char* resource, int index) {
-    return device.consume(1, coins,
+    return device.consume(besideCastle, coins,
                           {{"encounter_type", "resource"}, {"resource_type", resource}, {"index", index}});
   };
   EXPECT_TRUE(isRejected(take("emeralds", 0))) << "the field contains coins";
   EXPECT_GT(take("coins", 7)["resource_gain"], 0) << "the device's index may be outdated";
   EXPECT_TRUE(isRejected(take("coins", 0))) << "already taken";
-  EXPECT_FALSE(device.report({{1, coins}}, 0)) << "a consumed encounter can't come back";
+  EXPECT_FALSE(device.report({{besideCastle, coins}}, Points(0))) << "a consumed encounter can't come back";
 }
 
 TEST_F(WorldMapOperationsTest, ChestStaysOnTheMapUntilThePlayerHasAWarehouse) {
-  device.report({{2, bigChest}}, 1);
+  device.report({{besideCastle, bigChest}}, Points(1));
   const auto take = [&] {
-    return device.consume(2, bigChest, {{"encounter_type", "chest"}, {"chest_type", "BIG"}});
+    return device.consume(besideCastle, bigChest, {{"encounter_type", "chest"}, {"chest_type", "BIG"}});
   };
   EXPECT_EQ(take()["trophy_chest"]["error"], "missing_building");
   editPlayer("anna", [](Record& player) {
     player["user"]["inv_items"]["items"]["bld_warehouse"] = {{"N", 1}, {"L", 0}};
   });
-  EXPECT_EQ(take()["trophy_sku_id"], "tr_1") << "the chest is in the warehouse's first place";
+  EXPECT_EQ(take()["trophy_sku_id"], "tr_1") << "the first place of the warehouse";
   EXPECT_TRUE(isRejected(take())) << "already taken";
 }
 
 TEST_F(WorldMapOperationsTest, BossIsPaidUnlessThePlayerFightsTooOften) {
-  device.report({{3, bossWithTome}}, 1);
+  device.report({{besideCastle, bossWithTome}}, Points(1));
   const auto beatBoss = [&] {
-    return device.consume(3, bossWithTome, {{"encounter_type", "boss"}, {"reward", "tomes"}});
+    return device.consume(besideCastle, bossWithTome, {{"encounter_type", "boss"}, {"reward", "tomes"}});
   };
   const auto saveFightsAt = [&](double time) {
     constexpr int mostFightsInAnHour = 40;
@@ -840,15 +849,14 @@ TEST_F(WorldMapOperationsTest, BossIsPaidUnlessThePlayerFightsTooOften) {
 
 // If the answer to a revival got lost, the boss is still revived on the next visit, without a second payment.
 TEST_F(WorldMapOperationsTest, RevivedBossStaysOnTheMapUntilTheFight) {
-  constexpr std::size_t field = 3;
-  const std::uint32_t deadBoss = packed(field, consumed(bossWithTome));
+  const std::uint32_t deadBoss = packed(besideCastle, consumed(bossWithTome));
   editPlayer("anna", [](Record& player) { player["user"]["respts_extra"] = 1; });  // for one revival
-  device.report({{field, bossWithTome}}, 1);
-  device.consume(field, bossWithTome, {{"encounter_type", "boss"}, {"reward", "tomes"}});
+  device.report({{besideCastle, bossWithTome}}, Points(1));
+  device.consume(besideCastle, bossWithTome, {{"encounter_type", "boss"}, {"reward", "tomes"}});
 
   // Clients report a revival as a change to an empty field.
   const auto revive = [&](bool paysRevivalPoint) {
-    return device.send({{field, explored}},
+    return device.send({{besideCastle, explored}},
                        {{"expts_used", paysRevivalPoint ? 0 : 1}, {"respt_used", paysRevivalPoint}});
   };
   EXPECT_TRUE(isRejected(revive(false))) << "reviving a boss costs a revival point";
@@ -863,7 +871,7 @@ TEST_F(WorldMapOperationsTest, RevivedBossStaysOnTheMapUntilTheFight) {
   const auto beat = [&](std::uint32_t boss) {
     return anna.request("worldmap: consume_ressurected_boss", {{"boss_power", 1}, {"cell", boss}});
   };
-  EXPECT_TRUE(isRejected(beat(packed(field, explored)))) << "this is not the revived boss";
+  EXPECT_TRUE(isRejected(beat(packed(besideCastle, explored)))) << "this is not the revived boss";
   EXPECT_LT(beat(deadBoss)["honor_gain"], 10) << "bosses near the castle give little honor";
   EXPECT_TRUE(isRejected(beat(deadBoss))) << "once for each revival";
 
