@@ -61,7 +61,7 @@ TEST_F(Controls, ButtonsLightUpUnderTheMousePointer) {
   movePointer(onYes);
   EXPECT_TRUE(application.stage.showsHand());
   const int lit = brightnessOfYes();
-  EXPECT_NEAR(lit, normal + 20, 2);
+  EXPECT_NEAR(lit, normal + 20, 2) << "a lit button should be brighter by 20 of 255";
   tap(yes);
   EXPECT_EQ(brightnessOfYes(), lit) << "a click shouldn't change the light";
   yes.setEnabled(false);
