@@ -44,7 +44,7 @@ TEST_F(ClansTest, ClansWithInvalidOrUsedTagsAreRejected) {
   for (const auto& [tag, error] : errors) EXPECT_EQ(errorOf(anna, "create", {{"tag", tag}}), error) << tag;
 }
 
-TEST_F(ClansTest, SearchingAClanCostsCoinsOnlyIfItIsFound) {
+TEST_F(ClansTest, ClanSearchIsPaidOnceAndOnlyIfSuccessful) {
   Client &anna = logIn("anna"), &otto = logIn("otto");
   createClan(anna, "Night Owls");
   const int coins = savedCoins("otto");
