@@ -8,7 +8,6 @@
 #include "lobby/jukebox.h"
 #include "lobby/lessons/tutorial.h"
 #include "lobby/rewards.h"
-#include "lobby/rules/achievements_set.h"
 #include "lobby/screens/panel_lobby_top.h"
 #include "lobby/screens/screen_booster.h"
 #include "lobby/screens/screen_lobby.h"
@@ -24,40 +23,36 @@ struct FrameTest : LobbyFixture {
   Device* device = nullptr;
   Client* client = nullptr;
 
+  // Starts the game of a new player, and skips the first lesson.
   Client& logIn(const std::string& system = "Linux") {
     device = &startAndLogIn("anna", system);
     client = device->client.get();
     if (client->frame.tutorialRuns()) client->tutorial.skip();
     return *client;
   }
-  void pass(double seconds) {
-    for (int i = 0; i < seconds * 100; ++i) runFrame();
-  }
   void click(runtime::DisplayObject& control) { tap(*device, control); }
-  std::string noticeText() {
-    return client->dialogs.get<Dialog_NoticeMsgBox>().textField("lbl_message").text();
-  }
 };
 
 TEST_F(FrameTest, ACoveredDialogClosesAfterTheOneAboveIt) {
   Frame& frame = logIn().frame;
   auto& first = client->dialogs.get<Dialog_DefaultMsgBox>();
   auto& second = client->dialogs.get<Dialog_ConfirmationMsgBox>();
-  std::vector<std::string> happened;
-  const auto note = [&](const char* what) { return [&happened, what] { happened.push_back(what); }; };
+  std::vector<std::string> events;
+  const auto record = [&](const char* event) { return [&events, event] { events.push_back(event); }; };
 
-  frame.showModalDialog(first, {.on_open = note("first open")});
-  frame.showModalDialog(second, {.on_open = note("second open")});
-  frame.closeModalDialog(first, note("first closed"));  // it is still covered by the second dialog
-  pass(2);
-  EXPECT_THAT(happened, ElementsAre("first open", "second open"));
+  frame.showModalDialog(first, {.on_open = record("first open")});
+  frame.showModalDialog(second, {.on_open = record("second open")});
+  frame.closeModalDialog(first, record("first closed"));
+  wait(2s);
+  EXPECT_THAT(events, ElementsAre("first open", "second open")) << "the second dialog still covers the first";
   EXPECT_EQ(frame.modalDialog(), &second);
-  frame.closeModalDialog(second, note("second closed"));
-  pass(2);
-  EXPECT_THAT(happened, ElementsAre("first open", "second open", "second closed", "first closed"));
+  frame.closeModalDialog(second, record("second closed"));
+  wait(2s);
+  EXPECT_THAT(events, ElementsAre("first open", "second open", "second closed", "first closed"));
   EXPECT_EQ(frame.modalDialog(), nullptr);
-  frame.closeModalDialog(first, note("gone already"));
-  EXPECT_EQ(happened.back(), "gone already");
+
+  frame.closeModalDialog(first, record("gone already"));
+  EXPECT_EQ(events.back(), "gone already") << "the callback should be called even if the dialog isn't open";
 }
 
 // The dialog times out while another one covers it. From then on it tries to close itself in every frame.
@@ -65,178 +60,194 @@ TEST_F(FrameTest, DialogThatClosesItselfWhileCoveredOpensAgain) {
   Frame& frame = logIn().frame;
   auto& timed = client->dialogs.get<Dialog_DefaultMsgBox>();
   auto& above = client->dialogs.get<Dialog_ConfirmationMsgBox>();
-  bool is_over = false;
-  int closed = 0;
+  bool hasTimedOut = false;
   frame.showModalDialog(timed, {.on_tick = [&] {
-                          if (is_over) frame.closeModalDialog(timed);
+                          if (hasTimedOut) frame.closeModalDialog(timed);
                         }});
-  pass(2);
-  is_over = true;
+  wait(2s);
+  hasTimedOut = true;
   frame.showModalDialog(above);
-  pass(2);
-  for (int i = 0; i < 2; ++i) frame.closeModalDialog(timed, [&] { ++closed; });
+  wait(2s);
+
+  int callbacksCalled = 0;
+  frame.closeModalDialog(timed, [&] { ++callbacksCalled; });
+  frame.closeModalDialog(timed, [&] { ++callbacksCalled; });
   frame.closeModalDialog(above);
-  pass(3);
+  wait(3s);
   EXPECT_EQ(frame.modalDialog(), nullptr);
-  EXPECT_EQ(closed, 2) << "all callbacks for its end are called";
+  EXPECT_EQ(callbacksCalled, 2) << "each request to close the dialog has a callback";
+
   frame.showModalDialog(timed);
-  pass(2);
+  wait(2s);
   EXPECT_EQ(frame.modalDialog(), &timed);
 }
 
+// The listener is added before its dialog opens, and another dialog is shown first.
 TEST_F(FrameTest, ClickListenersEndWhenTheirDialogCloses) {
   Frame& frame = logIn("Android").frame;
-  auto& asked = client->dialogs.get<Dialog_ConfirmationMsgBox>();
-  int pressed = 0;
-  frame.onClick(asked.btn_yes, [&] { ++pressed; });
+  auto& question = client->dialogs.get<Dialog_ConfirmationMsgBox>();
+  int clicksReported = 0;
+  frame.onClick(question.btn_yes, [&] { ++clicksReported; });
   client->requests.showDefaultBox("TITLE", "slips in between");
   tap(*device, "OK");
-  frame.showModalDialog(asked);
-  click(asked.btn_yes);
-  EXPECT_EQ(pressed, 1);
-  frame.closeModalDialog(asked);
-  frame.showModalDialog(asked);
-  click(asked.btn_yes);
-  EXPECT_EQ(pressed, 1);
+
+  frame.showModalDialog(question);
+  click(question.btn_yes);
+  EXPECT_EQ(clicksReported, 1);
+  frame.closeModalDialog(question);
+  frame.showModalDialog(question);
+  click(question.btn_yes);
+  EXPECT_EQ(clicksReported, 1) << "the listener was only for the first showing";
 }
 
+// Two notices are shown at once, but they share one dialog.
 TEST_F(FrameTest, ASecondBoxOfTheSameKindOpensAfterTheFirst) {
   logIn("Android");
   std::vector<std::string> closed;
-  for (const std::string name : {"one", "two"}) {
-    client->requests.showNoticeBox("", name, [&closed, name] { closed.push_back(name); });
+  for (const std::string text : {"one", "two"}) {
+    client->requests.showNoticeBox(/*title=*/"", text, [&closed, text] { closed.push_back(text); });
   }
-  for (const char* name : {"one", "two"}) {
-    EXPECT_EQ(noticeText(), name);
-    click(client->dialogs.get<Dialog_NoticeMsgBox>().btn_close);
-    EXPECT_EQ(closed.back(), name);
+  auto& box = client->dialogs.get<Dialog_NoticeMsgBox>();
+  for (const char* text : {"one", "two"}) {
+    EXPECT_EQ(box.textField("lbl_message").text(), text);
+    click(box.btn_close);
+    EXPECT_EQ(closed.back(), text);
   }
   EXPECT_FALSE(client->frame.modalDialog());
 }
 
+// A question is open, whose button NO leads back.
 TEST_F(FrameTest, TheBackKeyClicksTheButtonThatLeadsBack) {
   logIn("Android");
-  const auto back = [&] {
+  const auto pressBackKey = [&] {
     device->application->stage.pressKey(runtime::keyBack);
     device->application->stage.releaseKey(runtime::keyBack);
-    pass(0.05);
+    wait(50ms);
   };
   std::vector<bool> answers;
-  const auto ask = [&] {
-    client->requests.showConfirmationBox({}, "?", [&](bool yes) { answers.push_back(yes); });
-  };
-  ask();
+  client->requests.showConfirmationBox({}, "?", [&](bool yes) { answers.push_back(yes); });
+
   client->frame.tutorial = "tut_fd";
-  back();
-  EXPECT_THAT(answers, IsEmpty());
+  pressBackKey();
+  EXPECT_THAT(answers, IsEmpty()) << "the key should be ignored during lessons";
   client->frame.tutorial = "";
+
   gui::Button& no = client->dialogs.get<Dialog_ConfirmationMsgBox>().btn_no;
   no.visible = false;
-  back();
+  pressBackKey();
   EXPECT_THAT(answers, IsEmpty()) << "the hidden button can't be clicked, either";
+
   no.visible = true;
-  back();
+  pressBackKey();
   EXPECT_THAT(answers, ElementsAre(false));
 }
 
+// Screens are centered and 16:9 at most. The panel above them reaches the display's right edge.
 TEST_F(FrameTest, ScreensAndPanelAdaptToTheDisplay) {
   logIn();
   const struct {
     int width, height;
-    double screenLeft, screenWidth, panelRight;
-  } displays[] = {{1280, 720, 0, 1280, 1280}, {2400, 1080, 240, 1920, 2400}, {1024, 768, 0, 1024, 1024}};
+    double screenWidth;
+  } displays[] = {{1280, 720, 1280}, {2400, 1080, 1080 * 16 / 9.}, {1024, 768, 1024}};
   for (const auto& display : displays) {
     device->application->stage.resize(display.width, display.height);
     const Screen_Lobby& screen = client->screens.get<Screen_Lobby>();
-    EXPECT_DOUBLE_EQ(screen.x, display.screenLeft);
+    EXPECT_DOUBLE_EQ(screen.x, (display.width - display.screenWidth) / 2);
     EXPECT_DOUBLE_EQ(screen.bounds().width * screen.scaleX, display.screenWidth);
     const Panel_LobbyTop& panel = client->screens.get<Panel_LobbyTop>();
-    EXPECT_DOUBLE_EQ(panel.x + panel.wg_rhs.x * panel.scaleX, display.panelRight);
+    const double panelRight = panel.x + panel.wg_rhs.x * panel.scaleX;
+    EXPECT_DOUBLE_EQ(panelRight, display.width);
   }
+}
+
+// The avatar in the panel is a triangle. A click on it opens the player's own page.
+TEST_F(FrameTest, TheWholeAvatarIsClickableAndNothingBesideIt) {
+  Panel_LobbyTop& panel = logIn().screens.get<Panel_LobbyTop>();
+  const runtime::Point belowSlantingEdge{120, 150}, lowerLeft{16, 150};  // in the panel's coordinates
+  EXPECT_FALSE(panel.hit(belowSlantingEdge)) << "this area belongs to the screen";
+  tap(*device, panel.globalMatrix() * lowerLeft);
+  EXPECT_TRUE(waitUntil([&] { return client->frame.isOpen("asset_dlg_playerinfo"); }));
 }
 
 // Requests
 
-TEST_F(FrameTest, TheWholeAvatarIsClickableAndNothingBesideIt) {
-  Panel_LobbyTop& panel = logIn().screens.get<Panel_LobbyTop>();
-  EXPECT_FALSE(panel.hit({120, 150})) << "the area below its slanting edge belongs to the screen";
-  tap(*device, panel.globalMatrix() * runtime::Point{16, 150});
-  EXPECT_TRUE(waitUntil([&] { return client->frame.isOpen("asset_dlg_playerinfo"); }));
-}
-
-TEST_F(FrameTest, ARequestIsAnsweredOnceOrFails) {
+TEST_F(FrameTest, RequestsBlockInputUntilTheyAreAnsweredOrFail) {
   logIn();
-  std::vector<bool> answered;
-  const auto ask = [&] {
+  std::vector<bool> hasAnswer;  // of each request whose callback was called
+  const auto sendRequest = [&] {
     client->requests.modalServerRequest("time.sync", Record::object(), [&](const runtime::RecordPtr& answer) {
-      answered.push_back(answer != nullptr);
+      hasAnswer.push_back(answer != nullptr);
     });
   };
-  const auto& box = client->dialogs.get<Dialog_Process>();
-  ask();
+  sendRequest();
   EXPECT_TRUE(device->application->stage.isInputBlocked());
-  pass(0.5);
-  EXPECT_THAT(answered, ElementsAre(true));
+  wait(500ms);
+  EXPECT_THAT(hasAnswer, ElementsAre(true));
   EXPECT_FALSE(device->application->stage.isInputBlocked());
 
-  const auto running = std::move(server);  // the server stops answering
-  ask();
-  pass(1.4);
-  EXPECT_FALSE(client->gui.displayList.has(box));
-  pass(0.3);
-  EXPECT_TRUE(client->gui.displayList.has(box));
-  pass(5.7);
-  EXPECT_FALSE(device->application->stage.isInputBlocked());
-  EXPECT_EQ(answered.size(), 1u);
+  // Without an answer, a box asks the player to wait after 1.5 s, and shows the failure after 7 s.
+  const auto& statusBox = client->dialogs.get<Dialog_Process>();
+  const auto silentServer = std::move(server);  // still connected, but no longer run by the fixture
+  sendRequest();
+  wait(1400ms);
+  EXPECT_FALSE(client->gui.displayList.has(statusBox));
+  wait(300ms);
+  EXPECT_TRUE(client->gui.displayList.has(statusBox));
+  wait(5700ms);
+  EXPECT_FALSE(device->application->stage.isInputBlocked()) << "the player has to close the box";
+  EXPECT_EQ(hasAnswer.size(), 1u) << "the second callback should wait until the box is closed";
   tap(*device, "GOT IT");
-  EXPECT_THAT(answered, ElementsAre(true, false));
-  EXPECT_FALSE(client->gui.displayList.has(box));
+  EXPECT_THAT(hasAnswer, ElementsAre(true, false));
+  EXPECT_FALSE(client->gui.displayList.has(statusBox));
 }
 
 // The home screen
 
 struct HomeTest : FrameTest, testing::WithParamInterface<const char*> {};
 
+// Taps each control of the home screen and of the panel above it. Each has to open a dialog, another screen
+// or a lesson.
 TEST_P(HomeTest, EveryControlOfTheHomeScreenResponds) {
   newPlayersAre = GetParam();
   restartServer();
   logIn("Android");
   const Frame& frame = client->frame;
-  const Screen_Lobby& screen = client->screens.get<Screen_Lobby>();
-  const auto isAnswered = [&] {
-    return frame.modalDialog() || frame.screen() != &screen || frame.tutorialRuns();
+  const Screen_Lobby& home = client->screens.get<Screen_Lobby>();
+  const auto hasSomethingOpened = [&] {
+    return frame.modalDialog() || frame.screen() != &home || frame.tutorialRuns();
   };
-  const auto goBack = [&] {
+  const auto returnHome = [&] {
     if (frame.tutorialRuns()) client->tutorial.skip();
     while (gui::Symbol* dialog = frame.modalDialog()) {
       auto* button = dialog->find("btn_close");
       click(button ? *button : dialog->displayObject("btn_take"));
       waitUntil([&] { return frame.modalDialog() != dialog; });
     }
-    while (frame.screen() != &screen) click(frame.screen()->displayObject("btn_back"));
-    pass(1);  // waits, because a news notice may cover the panel
+    while (frame.screen() != &home) click(frame.screen()->displayObject("btn_back"));
+    wait(1s);  // because a news notice may cover the panel
   };
-  pass(0.1);
-  goBack();  // closes the daily bonus
+  wait(100ms);
+  returnHome();  // closes the daily bonus
 
   std::vector<runtime::DisplayObject*> controls;
-  const std::function<void(const runtime::Container&)> collect = [&](const runtime::Container& in) {
+  const std::function<void(const runtime::Container&)> collectControls = [&](const runtime::Container& in) {
     for (const auto& child : in.children()) {
       if (!child->visible || !child->touchable) continue;
-      if (child->handCursor) {
+      const bool isControl = child->handCursor;
+      if (isControl) {
         controls.push_back(child.get());
       } else if (const auto* inner = dynamic_cast<const runtime::Container*>(child.get())) {
-        collect(*inner);
+        collectControls(*inner);
       }
     }
   };
-  collect(screen);
-  collect(client->screens.get<Panel_LobbyTop>());
-  EXPECT_GT(controls.size(), 20u);
+  collectControls(home);
+  collectControls(client->screens.get<Panel_LobbyTop>());
+  EXPECT_GT(controls.size(), 20u) << "some controls weren't found";
   for (runtime::DisplayObject* control : controls) {
     click(*control);
-    ASSERT_TRUE(waitUntil(isAnswered)) << control->name;
-    goBack();
+    ASSERT_TRUE(waitUntil(hasSomethingOpened)) << control->name;
+    returnHome();
   }
   EXPECT_THAT(device->log, testing::Not(testing::Contains(testing::HasSubstr("error"))));
 }
@@ -245,208 +256,239 @@ INSTANTIATE_TEST_SUITE_P(Players, HomeTest, testing::Values("new", "rich"));
 
 // Rewards
 
+// The server's answer contains a chest that the player has found, and the id of its slot in the warehouse.
 TEST_F(FrameTest, AFoundChestIsStoredIfThereIsAFreeSlot) {
   logIn();
+  constexpr int coins = 70;
+  const double almostHalfAnHour = 30 * 60 - 0.5;  // seconds; the dialog rounds up to minutes
   const Record chest = {{"size", "SMALL"},
                         {"content_type", "coins"},
-                        {"content_amount", 70},
-                        {"timer_end_time", client->loop.clock.now() + 1799.5}};
-  Record full = chest, odd = chest;
-  full["error"] = "no_free_slot";
-  odd["size"] = "HUGE";
+                        {"content_amount", coins},
+                        {"timer_end_time", client->loop.clock.now() + almostHalfAnHour}};
+  Record chestWithoutSlot = chest, chestOfUnknownSize = chest;
+  chestWithoutSlot["error"] = "no_free_slot";
+  chestOfUnknownSize["size"] = "HUGE";
   const struct {
     Record answer;
     bool isStored, isShown;
-  } cases[] = {{{{"trophy_chest", chest}, {"trophy_sku_id", "tr_1"}}, true, true},
-               {{{"trophy_chest", full}}, false, true},
-               {{{"trophy_chest", odd}, {"trophy_sku_id", "tr_1"}}, true, false},
-               {Record::object(), false, false}};
+  } cases[] = {
+      {.answer = {{"trophy_chest", chest}, {"trophy_sku_id", "tr_1"}}, .isStored = true, .isShown = true},
+      {.answer = {{"trophy_chest", chestWithoutSlot}}, .isStored = false, .isShown = true},
+      {.answer = {{"trophy_chest", chestOfUnknownSize}, {"trophy_sku_id", "tr_1"}},
+       .isStored = true,
+       .isShown = false},
+      {.answer = Record::object(), .isStored = false, .isShown = false}};
   for (const auto& [answer, isStored, isShown] : cases) {
-    int closed = 0;
-    EXPECT_EQ(checkAndShowNewTrophyChest(*client, answer, [&] { ++closed; }), isStored) << answer;
-    EXPECT_EQ(closed, isShown ? 0 : 1) << answer;
-    pass(1);
+    int timesClosed = 0;
+    EXPECT_EQ(checkAndShowNewTrophyChest(*client, answer, [&] { ++timesClosed; }), isStored) << answer;
+    EXPECT_EQ(timesClosed, isShown ? 0 : 1) << "called at once if there is no dialog; " << answer;
+    wait(1s);
     const Dialog_NewTrophy& dialog = client->dialogs.get<Dialog_NewTrophy>();
     if (isStored && isShown) {
       EXPECT_EQ(dialog.textField("lbl_timer").text(), "30min.");
     }
     if (isShown) click(dialog.btn_close);
-    pass(1);
-    EXPECT_EQ(closed, 1) << answer;
-    const InventoryTrophy* trophy = client->session->user.inventoryTrophy("tr_1");
-    EXPECT_EQ(trophy ? trophy->content_amount : 0, isStored ? 70 : 0) << answer;
-    if (trophy) client->session->user.removeTrophy(*trophy);
+    wait(1s);
+    EXPECT_EQ(timesClosed, 1) << answer;
+    const InventoryTrophy* storedChest = client->session->user.inventoryTrophy("tr_1");
+    EXPECT_EQ(storedChest ? storedChest->content_amount : 0, isStored ? coins : 0) << answer;
+    if (storedChest) client->session->user.removeTrophy(*storedChest);
   }
 }
 
+// The dialog has room for one resource. If a reward has several, emeralds come first.
 TEST_F(FrameTest, AMixedRewardShowsTheAmountThatFitsItsIcon) {
   checksNextLogin = false;  // the server doesn't know of this reward
   logIn();
-  processAndShowQuestReward(*client, "", "",
-                            {{"hardcurrency", 12}, {"hardcurrency_gain", 5}, {"softcurrency_gain", 100}});
-  EXPECT_EQ(client->session->user.hardCurrency(), 12);
+  const int totalEmeralds = 12;
+  processAndShowQuestReward(
+      *client, /*title=*/"", /*text=*/"",
+      {{"hardcurrency", totalEmeralds}, {"hardcurrency_gain", 5}, {"softcurrency_gain", 100}});
+  EXPECT_EQ(client->session->user.hardCurrency(), totalEmeralds);
   const auto& dialog = client->dialogs.get<Dialog_QuestRewards>();
   EXPECT_EQ(dialog.textField("lbl_reward").text(), "+5");
   const runtime::Image& wg_icon = dialog.child("wg_icon");
   EXPECT_EQ(wg_icon.texture, client->gui.picture("icon_emerald"));
 }
 
+// The player can collect the rewards of one pennant, which is worth 5 emeralds, and of one flag, worth 15.
 TEST_F(FrameTest, EachAchievementIsRewardedOnce) {
   newPlayersAre = "rich";
   restartServer();
   logIn("Android");
   const auto& dialog = client->dialogs.get<Dialog_Achievements>();
-  const auto rewards = [&] {
-    std::string shown;
+  // Returns the rewards shown for pennants, flags and banners; "---" if there is nothing to collect.
+  const auto shownRewards = [&] {
+    std::string rewards;
     for (const char* row : {"wg_row1", "wg_row2", "wg_row3"}) {
-      shown += dialog.textField(std::string(row) + ".lbl_reward").text() + " ";
+      rewards += dialog.textField(std::string(row) + ".lbl_reward").text() + " ";
     }
-    return shown;
+    return rewards;
   };
   User& user = client->session->user;
   const std::uint32_t emeralds = user.hardCurrency();
   client->frame.closeModalDialog(*client->frame.modalDialog());  // closes the daily bonus
   client->navigator.showAchievements(user);
-  EXPECT_EQ(rewards(), "5 15 --- ");
-  click(dialog.button("wg_row1.btn_collect"));
+  EXPECT_EQ(shownRewards(), "5 15 --- ");
+
+  gui::Button& collectPennants = dialog.button("wg_row1.btn_collect");
+  click(collectPennants);
   ASSERT_TRUE(waitUntil([&] { return client->frame.modalDialog() != &dialog; }));
   EXPECT_EQ(user.hardCurrency(), emeralds + 5);
   click(client->dialogs.get<Dialog_CollectedResources>().btn_close);
-  EXPECT_EQ(rewards(), "--- 15 --- ");
+  EXPECT_EQ(shownRewards(), "--- 15 --- ");
+
   click(dialog.btn_close);
   client->navigator.showAchievements(user);
-  EXPECT_EQ(rewards(), "--- 15 --- ");
+  EXPECT_EQ(shownRewards(), "--- 15 --- ") << "the reward is offered again";
 }
 
 TEST_F(FrameTest, NewAchievementsUpdateTheirOpenListButNoOtherView) {
   logIn("Android");
-  const auto earn = [&](std::uint32_t achievements) {
+  const auto earn = [&](std::uint32_t achievements) {  // one bit for each achievement
     client->session->latest_server_achmask = achievements;
-    pass(0.1);
+    wait(100ms);
   };
+  constexpr std::uint32_t looterPennant = 0b0001, collectorPennant = 0b1000;
   client->navigator.showAchievements(client->session->user);
   const auto& dialog = client->dialogs.get<Dialog_Achievements>();
-  earn(0b1);
-  EXPECT_TRUE(dialog.button("wg_row1.btn_collect").enabled());
+  earn(looterPennant);
+  const gui::Button& collectPennants = dialog.button("wg_row1.btn_collect");
+  EXPECT_TRUE(collectPennants.enabled());
   client->frame.closeModalDialog(*client->frame.modalDialog());
 
+  // Opening a booster earns an achievement. An update of the screen would interrupt the opening.
   const auto* booster = client->items.find<InventoryBoosterSKU>(client->items.boosters.front());
   showSpecialCards(*client, booster, {client->items.special_cards.front()});
-  earn(0b1001);  // adds an achievement for the number of boosters
+  earn(looterPennant | collectorPennant);
   EXPECT_FALSE(client->screens.get<Screen_Booster>().btn_back.enabled()) << "the booster is still opening";
 }
 
 // Other players
 
 TEST_F(FrameTest, PlayerLookupShowsTheClanAndSkipsUnknownPlayers) {
-  newPlayersAre = "rich";
+  newPlayersAre = "rich";  // a VIP player with the rank of a marquess, in the clan WOLVES
   restartServer();
   Device& marta = startAndLogIn("marta");
   newPlayersAre = "new";
   restartServer();
   logIn("Android");
-  int closed = 0;
-  const auto look = [&](const std::string& qvuid) {
-    client->navigator.fetchAndShowPlayerLookup(qvuid, client->completion([&] { ++closed; }));
+  int timesClosed = 0;
+  const auto lookUp = [&](const std::string& player) {
+    client->navigator.fetchAndShowPlayerLookup(player, client->completion([&] { ++timesClosed; }));
   };
-  look("se@nobody");
-  EXPECT_TRUE(waitUntil([&] { return closed == 1; }));
+  lookUp("se@nobody");
+  EXPECT_TRUE(waitUntil([&] { return timesClosed == 1; }));
   EXPECT_FALSE(client->frame.modalDialog());
 
   const auto& dialog = client->dialogs.get<Dialog_PlayerLookup>();
-  const std::string qvuid = marta.user().qvuid();
-  look(qvuid);
+  const std::string martasId = marta.user().qvuid();
+  lookUp(martasId);
   ASSERT_TRUE(waitUntil([&] { return client->frame.isOpen(dialog); })) << testing::PrintToString(device->log);
   EXPECT_EQ(dialog.textField("lbl_player_name").text(), "Marquess Marta");
   EXPECT_EQ(dialog.textField("wg_clan.lbl_title").text(), "WOLVES");
-  EXPECT_TRUE(dialog.displayObject("wg_vip").filters.empty());
-  EXPECT_FALSE(dialog.btn_clan_kick.visible);
-  EXPECT_EQ(client->session->cached_users.at(qvuid)->softCurrency(), 0) << "balances of others are private";
+  EXPECT_TRUE(dialog.displayObject("wg_vip").filters.empty()) << "Marta is a VIP, so the sign isn't gray";
+  EXPECT_FALSE(dialog.btn_clan_kick.visible) << "only the leader of Marta's clan can expel her";
+  EXPECT_EQ(client->session->cached_users.at(martasId)->softCurrency(), 0)
+      << "balances of others are private";
   click(dialog.btn_close);
-  EXPECT_EQ(closed, 2);
+  EXPECT_EQ(timesClosed, 2);
+
   stopServer();
-  look(qvuid);  // the data come from the cache
-  EXPECT_TRUE(client->frame.isOpen(dialog));
+  lookUp(martasId);
+  EXPECT_TRUE(client->frame.isOpen(dialog)) << "the second time, the data should come from the cache";
 }
 
 // The end of a session
 
+// The player starts the game in a second window while two boxes are open in the first one.
 TEST_F(FrameTest, ASecondLoginEndsTheFirstSessionAndSaysWhy) {
   logIn();
   client->requests.showNoticeBox("", "an older notice",
                                  [] { FAIL() << "the older notice wasn't closed by the player"; });
   client->requests.showDefaultBox("", "and a question above it");
-  pass(2);
+  wait(2s);
   device->application->stage.setActive(false);  // the new window covers the game
   startGame("anna");
   const auto& box = client->dialogs.get<Dialog_FatalMsgBox>();
   ASSERT_TRUE(waitUntil([&] { return client->frame.modalDialog() == &box; }));
   EXPECT_THAT(box.textField("lbl_message").text(), testing::StartsWith("The game is already running"));
   EXPECT_THAT(reportedEvents("anna"), testing::Contains("SessionConflict"));
-  pass(0.8);
-  click(box.btn_close);  // this button ends the program instead of closing the notice
-  EXPECT_EQ(client->frame.modalDialog(), &box);
+  wait(800ms);
+  click(box.btn_close);
+  EXPECT_EQ(client->frame.modalDialog(), &box) << "the button should end the program, not close the box";
 }
 
 TEST_F(FrameTest, InvalidServerMessagesChangeNothing) {
   logIn();
+  const auto receive = [&](const Record& message) {
+    client->server.transport->notifications.dispatch(device->application->errors, message);
+  };
   const User& user = client->session->user;
   const std::uint32_t coins = user.softCurrency();
-  const std::pair<const char*, std::uint32_t> pushes[] = {
-      {R"({"__cmd": "resource.add", "resource": "coins"})", coins},
-      {R"({"__cmd": "resource.add", "resource": "coins", "amount": "many"})", coins},
-      {R"({"__cmd": "resource.add", "resource": "mud", "amount": 7})", coins},
-      {R"({"__cmd": "clanwar.finished", "clan": "{\"tag\": "})", coins},
-      {R"({"__cmd": "resource.add", "resource": "coins", "amount": 7})", 7}};
-  for (const auto& [push, expected] : pushes) {
-    client->server.transport->notifications.dispatch(device->application->errors, runtime::parse(push));
-    EXPECT_EQ(user.softCurrency(), expected) << push;
+  for (const char* invalid : {R"({"__cmd": "resource.add", "resource": "coins"})",
+                              R"({"__cmd": "resource.add", "resource": "coins", "amount": "many"})",
+                              R"({"__cmd": "resource.add", "resource": "mud", "amount": 7})",
+                              R"({"__cmd": "clanwar.finished", "clan": "{\"tag\": "})"}) {
+    receive(runtime::parse(invalid));
+    EXPECT_EQ(user.softCurrency(), coins) << invalid;
   }
-  bool& mailWaits = client->session->mailbox.has_unfetched_mail = false;
-  client->server.transport->notifications.dispatch(device->application->errors, {{"__cmd", "mail.received"}});
-  EXPECT_TRUE(mailWaits);
+
+  // Valid messages still have an effect.
+  const std::uint32_t newTotal = 7;
+  receive({{"__cmd", "resource.add"}, {"resource", "coins"}, {"amount", newTotal}});
+  EXPECT_EQ(user.softCurrency(), newTotal);
+  client->session->mailbox.has_unfetched_mail = false;
+  receive({{"__cmd", "mail.received"}});
+  EXPECT_TRUE(client->session->mailbox.has_unfetched_mail);
 }
 
+// The player earns two achievements in a battle. Back in the lobby, each has a notice, which is shown for 6.7
+// s.
 TEST_F(FrameTest, NewAchievementsSlideInOneAfterAnother) {
   logIn();
-  const auto shown = [&] {
-    const auto* popup =
+  const auto shownTitle = [&] {
+    const auto* notice =
         dynamic_cast<gui::Symbol*>(client->gui.displayList.getAtZOrder(gui::LAYER::GUI_POPUP));
-    return popup ? popup->textField("lbl_name").text() : "";
+    return notice ? notice->textField("lbl_name").text() : "";
   };
-  client->session->latest_server_achmask = 0b11;
-  bool& isSeen = client->gui.displayList.container().visible;
-  isSeen = false;  // the lobby is hidden, as in a battle
-  pass(1);
-  EXPECT_EQ(shown(), "");
-  isSeen = true;
-  const std::pair<double, const char*> moments[] = {
-      {0.1, "Looter Pennant"}, {6, "Looter Pennant"}, {1, "Looter Flag"}, {7, ""}};
-  for (const auto& [after, title] : moments) {
-    pass(after);
-    EXPECT_EQ(shown(), title);
+  constexpr std::uint32_t looterPennant = 0b01, looterFlag = 0b10;
+  client->session->latest_server_achmask = looterPennant | looterFlag;
+  bool& isLobbyVisible = client->gui.displayList.container().visible;
+  isLobbyVisible = false;  // as in a battle
+  wait(1s);
+  EXPECT_EQ(shownTitle(), "");
+
+  isLobbyVisible = true;
+  const std::pair<Milliseconds, const char*> waits[] = {
+      {100ms, "Looter Pennant"}, {6s, "Looter Pennant"}, {1s, "Looter Flag"}, {7s, ""}};
+  for (const auto& [duration, titleAfterwards] : waits) {
+    wait(duration);
+    EXPECT_EQ(shownTitle(), titleAfterwards);
   }
 }
 
+// Names need at least five letters.
 TEST_F(FrameTest, EnterConfirmsThePlayersNewName) {
   logIn();
-  pass(1);
+  wait(1s);
   click(client->screens.get<Panel_LobbyTop>().btn_change_name);
-  pass(1);
+  wait(1s);
   runtime::Stage& stage = device->application->stage;
-  const auto say = [&](const std::string& name) {
-    for (const char letter : name) stage.type({letter});
+  const auto typeAndPressEnter = [&](const std::string& letters) {
+    for (const char letter : letters) stage.type({letter});
     stage.pressKey('\r');
     stage.releaseKey('\r');
-    pass(1);
+    wait(1s);
   };
-  say("Ann");
+  typeAndPressEnter("Ann");
   EXPECT_TRUE(client->frame.modalDialog()) << "a name that is too short is rejected";
-  say("abel");
+  typeAndPressEnter("abel");  // completes the name
   EXPECT_FALSE(client->frame.modalDialog());
   EXPECT_EQ(client->session->user.personalData().name, "Annabel");
 }
 
+// The player earns an achievement in a battle. Steam gets it at once, since the game may be closed there.
 TEST_F(FrameTest, AchievementsAreReportedToSteam) {
   device = &startGame(
       "anna", "Linux",
@@ -455,40 +497,42 @@ TEST_F(FrameTest, AchievementsAreReportedToSteam) {
   client = device->client.get();
   client->config.STEAM_APP = 1;
   std::vector<std::string> reported;
-  dynamic_cast<platform::LocalExtension&>(client->extension()).onCall = [&](const auto& name,
-                                                                            const auto& id) {
-    if (name == "Steam_SetAchievement") reported.push_back(id.at(0));
+  dynamic_cast<platform::LocalExtension&>(client->extension()).onCall = [&](const auto& function,
+                                                                            const auto& arguments) {
+    if (function == "Steam_SetAchievement") reported.push_back(arguments.at(0));
   };
   ASSERT_TRUE(waitUntil([&] { return device->isLoggedIn(); }));
   if (client->frame.tutorialRuns()) client->tutorial.skip();
-  EXPECT_EQ(client->session->user_profile.last_name, "Berg");
-  // The lobby is hidden, as in a battle. Achievements are reported at once, since the game may be closed
-  // then.
-  client->gui.displayList.container().visible = false;
-  client->session->latest_server_achmask = 1 << 3 * AchievementsSet::DUELIST;
-  pass(1);
+  EXPECT_EQ(client->session->user_profile.last_name, "Berg") << "the player's name in Steam is Anna Berg";
+
+  client->gui.displayList.container().visible = false;  // the lobby is hidden, as in a battle
+  // Each category has three achievements. That of duelists is the fifth.
+  constexpr std::uint32_t firstOfDuelists = 1 << 3 * 4;
+  client->session->latest_server_achmask = firstOfDuelists;
+  wait(1s);
   EXPECT_THAT(reported, ElementsAre("ACH_DUELIST_1"));
 }
 
 TEST_F(FrameTest, MusicLoopsWithoutAPauseUntilItFades) {
   logIn();
-  const auto bell = runtime::Sound::load(device->application->file("assets/gui/sounds/bell.wav"));
-  const auto playings = [&] {
-    std::vector<const runtime::SoundChannel*> found;
+  const auto music = runtime::Sound::load(device->application->file("assets/gui/sounds/bell.wav"));
+  const auto channelsWithMusic = [&] {
+    std::vector<const runtime::SoundChannel*> channels;
     for (const auto& channel : device->application->mixer.playing())
-      if (&channel->sound() == bell.get()) found.push_back(channel.get());
-    return found;
+      if (&channel->sound() == music.get()) channels.push_back(channel.get());
+    return channels;
   };
-  Jukebox jukebox(client->gui, {{bell}}, 0.4);
+  const double volume = 0.4;
+  Jukebox jukebox(client->gui, {{music}}, volume);
   jukebox.start();
-  const auto first = playings();
-  ASSERT_EQ(first.size(), 1u);
-  EXPECT_EQ(first[0]->volume(), 0.4) << "the music begins at full volume";
-  pass(3 * bell->seconds());
-  EXPECT_EQ(playings(), first) << "the music loops on the same channel";
+  const auto channelsAtStart = channelsWithMusic();
+  ASSERT_EQ(channelsAtStart.size(), 1u);
+  EXPECT_EQ(channelsAtStart[0]->volume(), volume) << "the music begins at full volume";
+  wait(3 * music->seconds() * 1s);
+  EXPECT_EQ(channelsWithMusic(), channelsAtStart) << "the music loops on the same channel";
   jukebox.stop();
-  pass(2.1);
-  EXPECT_THAT(playings(), IsEmpty());
+  wait(2100ms);  // it fades for 2 s
+  EXPECT_THAT(channelsWithMusic(), IsEmpty());
 }
 
 }  // namespace
