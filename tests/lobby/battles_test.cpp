@@ -30,9 +30,9 @@ namespace {
 
 using testing::HasSubstr, testing::Not;
 
-// Can delay the server's answers to a player.
+// Can delay or lose the server's answers.
 struct DelayedAnswers : LobbyFixture {
-  // Delays all answers to this player until `releaseAnswers` is called.
+  // Delays all answers to this player until `resumeAnswers` is called.
   void holdAnswersTo(const Device& player) {
     server->sessions.sendAnswer = [this, id = player.user().qvuid()](const auto& exchange,
                                                                      std::string answer) {
@@ -40,24 +40,44 @@ struct DelayedAnswers : LobbyFixture {
       held.emplace_back(exchange, std::move(answer));
     };
   }
-  void releaseAnswers() {
+  // The server carries out this player's requests, but its answers get lost until `resumeAnswers` is called.
+  void loseAnswersTo(const Device& player) {
+    server->sessions.sendAnswer = [this, id = player.user().qvuid()](const auto& exchange,
+                                                                     std::string answer) {
+      exchange->answer(server->sessions.askerOf(*exchange) == id ? "" : std::move(answer));
+    };
+  }
+  // The next answers that contain this text get lost, whichever player they are for.
+  void loseNextAnswersWith(const std::string& text, int count) {
+    server->sessions.sendAnswer = [text, count](const auto& exchange, std::string answer) mutable {
+      const bool isLost = count > 0 && answer.find(text) != std::string::npos;
+      if (isLost) --count;
+      exchange->answer(isLost ? "" : std::move(answer));
+    };
+  }
+  // Sends the delayed answers, and all later ones at once.
+  void resumeAnswers() {
     server->sessions.sendAnswer = [](const auto& exchange, std::string answer) {
       exchange->answer(std::move(answer));
     };
     for (auto& [exchange, answer] : std::exchange(held, {})) exchange->answer(std::move(answer));
   }
   std::vector<std::pair<server::HttpServer::ExchangePtr, std::string>> held;
+
+  // In the server's messages, only answers to commands, such as the moves of a duel, contain this text.
+  static constexpr char commandAnswer[] = "__cbid";
 };
 
 struct BattlesTest : DelayedAnswers {
   Device& device = startGame("anna");
   Client& client = *device.client;
-  std::vector<BattleEnd> ends;
+  std::vector<BattleEnd> reportedEnds;  // of battles that `startBattle` has started
 
   BattlesTest() {
     EXPECT_TRUE(waitUntil([&] { return device.isLoggedIn(); }));
   }
-  void play(BattleKind kind) {
+  // Starts a battle against the computer, which has the player's deck.
+  void startBattle(BattleKind kind) {
     BattleData data = battleAgainstComputer(kind, *client.session);
     runtime::PRNG chance(7);
     addOwnDeck(data, *client.session, chance);
@@ -66,10 +86,18 @@ struct BattlesTest : DelayedAnswers {
     computer.deck = me.deck;
     computer.hand = me.hand;
     client.battles.bootstrapGameplayModule(std::move(data),
-                                           [&](const BattleEnd& end) { ends.push_back(end); });
+                                           [&](const BattleEnd& end) { reportedEnds.push_back(end); });
   }
   bool lobbyIsShown() const { return LobbyFixture::lobbyIsShown(client); }
-  static bool moduleIsOpen() {
+  // Returns whether a battle has replaced the lobby on the screen within 30 s.
+  bool waitForBattle() {
+    return waitUntil([&] { return !lobbyIsShown(); });
+  }
+  void closeGame(Device& closed) {
+    closed.client.reset();
+    std::erase_if(devices, [&](const auto& each) { return each.get() == &closed; });
+  }
+  static bool battleModuleIsLoaded() {
     void* library = dlopen((applicationFolder() / "libbattle.so").c_str(), RTLD_LAZY | RTLD_NOLOAD);
     if (library) dlclose(library);
     return library != nullptr;
@@ -77,26 +105,28 @@ struct BattlesTest : DelayedAnswers {
 };
 
 TEST_F(BattlesTest, stoppedBattleReturnsToTheLobbyAndUnloadsItsModule) {
-  for (int i = 0; i < 2; ++i) {
-    play(BattleKind::PRACTICE);
-    ASSERT_TRUE(waitUntil([&] { return !lobbyIsShown(); })) << "the battle is shown";
-    EXPECT_EQ(device.application->frameRate, 60);
+  constexpr int battleFrameRate = 60, lobbyFrameRate = 30;
+  for (int battle = 0; battle < 2; ++battle) {  // the second one loads the module again
+    startBattle(BattleKind::PRACTICE);
+    ASSERT_TRUE(waitForBattle());
+    EXPECT_EQ(device.application->frameRate, battleFrameRate);
     device.application->stage.pressKey(runtime::keyBack);  // opens the question whether to retreat
     client.battles.stop();
     EXPECT_TRUE(lobbyIsShown());
-    EXPECT_TRUE(waitUntil([&] { return !moduleIsOpen(); }));
-    EXPECT_EQ(device.application->frameRate, 30);
+    EXPECT_TRUE(waitUntil([&] { return !battleModuleIsLoaded(); }));
+    EXPECT_EQ(device.application->frameRate, lobbyFrameRate);
   }
-  EXPECT_THAT(ends, testing::IsEmpty()) << "a stopped battle doesn't report its end";
+  EXPECT_THAT(reportedEnds, testing::IsEmpty()) << "a stopped battle doesn't report its end";
 }
 
+// The player starts the game a second time during a battle.
 TEST_F(BattlesTest, battleEndsWhenAnotherLoginEndsTheSession) {
-  play(BattleKind::PRACTICE);
-  ASSERT_TRUE(waitUntil([&] { return !lobbyIsShown(); }));
+  startBattle(BattleKind::PRACTICE);
+  ASSERT_TRUE(waitForBattle());
   startGame("anna");
   EXPECT_TRUE(waitUntil([&] { return lobbyIsShown(); }));
-  EXPECT_TRUE(
-      waitUntil([&] { return client.frame.modalDialog() == &client.dialogs.get<Dialog_FatalMsgBox>(); }));
+  const auto& sessionEndNotice = client.dialogs.get<Dialog_FatalMsgBox>();
+  EXPECT_TRUE(waitUntil([&] { return client.frame.modalDialog() == &sessionEndNotice; }));
   EXPECT_FALSE(client.battles.running());
 }
 
@@ -111,7 +141,8 @@ TEST_F(BattlesTest, duelAgainstABotBeginsIfNoOpponentIsFound) {
   EXPECT_TRUE(waitUntil([&] { return client.battles.running(); }));
 }
 
-// The connection stalls while the server waits for both players to confirm, which it does for 10 s.
+// One player's connection stalls for 12 s when the duel is found. The server only waits 10 s for both players
+// to confirm it, then the search continues.
 TEST_F(BattlesTest, duelBeginsEvenIfAConnectionStalls) {
   Device& other = startAndLogIn("boris");
   other.client->matchmaking.search();
@@ -119,7 +150,7 @@ TEST_F(BattlesTest, duelBeginsEvenIfAConnectionStalls) {
   holdAnswersTo(other);
   client.matchmaking.search();
   wait(12s);
-  releaseAnswers();
+  resumeAnswers();
   EXPECT_TRUE(waitUntil([&] { return client.battles.running() && other.client->battles.running(); }));
 }
 
@@ -131,61 +162,66 @@ TEST_F(BattlesTest, duelBeginsEvenIfAConnectionBreaks) {
   wait(600ms);
   client.matchmaking.search();
   wait(20ms);
-  server->sessions.sendAnswer = [&, id = other.user().qvuid()](const auto& exchange, std::string answer) {
-    exchange->answer(server->sessions.askerOf(*exchange) == id ? "" : std::move(answer));
-  };
+  loseAnswersTo(other);
   wait(400ms);
-  releaseAnswers();
+  resumeAnswers();
   wait(5s);
   EXPECT_TRUE(client.battles.running() && other.client->battles.running());
 }
 
 // The game pauses for two phone calls, one in each side's turn, and loses its connection in a long tunnel.
 TEST_F(BattlesTest, duelAgainstABotWaitsWhileThePlayerIsAway) {
-  constexpr double longPause = 300e3;  // in milliseconds
+  const auto answerPhoneCall = [&] {  // for five minutes, in which only the server runs
+    for (const double end = clock->milliseconds() + 300e3; clock->milliseconds() < end;) {
+      clock->advance(250);
+      server->turn(0);
+    }
+  };
+  client.matchmaking.search();
+  ASSERT_TRUE(waitForBattle());
+
+  // The player taps at random until the duel ends.
   runtime::Random random;
   random.seed(7);
-  client.matchmaking.search();
-  ASSERT_TRUE(waitUntil([&] { return !lobbyIsShown(); }));
-  for (int i = 0; i < 20000 && client.battles.running(); ++i) {
-    if (i % 5 == 0) tap(device, host::randomTap(random, true));
+  for (int frame = 0; frame < 20000 && client.battles.running(); ++frame) {
+    if (frame % 5 == 0) tap(device, host::randomTap(random, /*onlyCards=*/true));
     runFrame(20ms);
-    if (i == 1000 || i == 1300) {
-      for (const double end = clock->milliseconds() + longPause; clock->milliseconds() < end;) {
-        clock->advance(250);
-        server->turn(0);
-      }
-    }
-    if (i == 1500) pauseServer(40s);
+    if (frame == 1000 || frame == 1300) answerPhoneCall();
+    const bool entersTunnel = frame == 1500;
+    if (entersTunnel) pauseServer(40s);
   }
   const User& user = client.session->user;
   for (int i = 0; i < 6000 && user.stats.duels_played == 0; ++i) {
     runFrame();
-    if (buttonIsShown(device, "GOT IT")) tap(device, "GOT IT");
+    if (buttonIsShown(device, "GOT IT")) tap(device, "GOT IT");  // closes the notice that the result is late
   }
   ASSERT_EQ(user.stats.duels_played, 1);
+
   const Record duel = recordOnServer(device)["duel"],
                record = server->database.find(server::Database::Table::duels, duel["uuid"]).value();
-  EXPECT_THAT(duel["answer"]["result"].get<std::string>(), Not(HasSubstr("GONE")));
-  std::vector<int> turns;  // the number of each move's turn; a gap means that the server has missed a move
+  EXPECT_THAT(duel["answer"]["result"].get<std::string>(), Not(HasSubstr("GONE")))
+      << "the player hasn't left the duel";
+  std::vector<int> turns;  // the turn of each move in the server's log; each entry begins with it
   for (const std::string& move : runtime::split(record["log"].get<std::string>(), ";")) {
     if (!move.empty()) turns.push_back(std::stoi(move));
   }
-  for (std::size_t i = 1; i < turns.size(); ++i) EXPECT_LE(turns[i] - turns[i - 1], 1) << record["log"];
-  EXPECT_GT(turns.size(), 2);
+  for (std::size_t i = 1; i < turns.size(); ++i) {
+    EXPECT_LE(turns[i] - turns[i - 1], 1) << "the server has missed a move: " << record["log"];
+  }
+  EXPECT_GT(turns.size(), 2) << "the duel should have several moves";
 }
 
 // The player wins while the server doesn't answer, and closes the game before it could report the victory.
 TEST_F(BattlesTest, victoryOverABotCountsEvenIfTheGameIsClosed) {
-  runtime::Random random;
-  random.seed(7);
   client.tutorial.skip();
   wait(1s);
   client.matchmaking.search();
-  ASSERT_TRUE(waitUntil([&] { return !lobbyIsShown(); }));
+  ASSERT_TRUE(waitForBattle());
   pauseServer();
-  for (int i = 0; i < 1000; ++i) {
-    if (i % 5 == 0) tap(device, host::randomTap(random, true));
+  runtime::Random random;
+  random.seed(7);
+  for (int frame = 0; frame < 1000; ++frame) {
+    if (frame % 5 == 0) tap(device, host::randomTap(random, /*onlyCards=*/true));
     runFrame(20ms);
   }
   ASSERT_TRUE(client.battles.running());
@@ -197,50 +233,54 @@ TEST_F(BattlesTest, victoryOverABotCountsEvenIfTheGameIsClosed) {
   }
   client.battles.end({.victory = true, .extra = runtime::share({{"result", "victory"}})});
   wait(5s);
-  device.client.reset();
-  devices.clear();
+  closeGame(device);
   resumeServer();
 
-  Device& next = startAndLogIn("anna");
-  auto& results = next.client->dialogs.get<Dialog_DuelResults>();
-  EXPECT_TRUE(waitUntil([&] { return next.client->frame.isOpen(results); }));
-  EXPECT_EQ(next.user().stats.duel_victories, 1);
+  // The next start reports the victory, and shows the results.
+  Device& restarted = startAndLogIn("anna");
+  auto& results = restarted.client->dialogs.get<Dialog_DuelResults>();
+  EXPECT_TRUE(waitUntil([&] { return restarted.client->frame.isOpen(results); }));
+  EXPECT_EQ(restarted.user().stats.duel_victories, 1);
   wait(2s);
-  tap(next, results.btn_close);
-  EXPECT_TRUE(waitUntil([&] { return next.client->requests.trySync(); }));
+  tap(restarted, results.btn_close);
+  EXPECT_TRUE(waitUntil([&] { return restarted.client->requests.trySync(); }));
   wait(2s);
-  EXPECT_FALSE(next.client->frame.isOpen(results)) << "once";
-  EXPECT_EQ(next.user().stats.duel_victories, 1);
+  EXPECT_FALSE(restarted.client->frame.isOpen(results)) << "the results should only be shown once";
+  EXPECT_EQ(restarted.user().stats.duel_victories, 1) << "the victory should only count once";
 }
 
 TEST_F(BattlesTest, searchStopsWhenAPhoneGoesToTheBackground) {
-  Device& phone = startAndLogIn("boris", "Android");
-  for (Device* player : {&device, &phone}) {
+  Device &computer = device, &phone = startAndLogIn("boris", "Android");
+  for (Device* player : {&computer, &phone}) {
     OpponentWait& search = player->client->opponent_wait;
     player->client->matchmaking.search();
     ASSERT_TRUE(waitUntil([&] { return search.running(); }));
     player->application->stage.setActive(false);
-    EXPECT_EQ(search.running(), player == &device) << "only phones stop the search";
+    const bool shouldContinue = player == &computer;
+    EXPECT_EQ(search.running(), shouldContinue) << "only phones stop the search";
     search.cancel();
   }
   EXPECT_TRUE(waitForText(phone, "The search has stopped: keep the game open while it runs."));
+}
 
-  // Without boards for the player's league, no battle begins either.
+// The server has lost the boards on which players of the lowest league fight.
+TEST_F(BattlesTest, noDuelBeginsWithoutABoardForTheLeague) {
+  constexpr unsigned lowestLeague = 0;
   restartServerWith([&](const Record&) {
-    for (const std::string_view board : platform::StaticConfig::battlefieldsByLeague(0)) {
+    for (const std::string_view board : platform::StaticConfig::battlefieldsByLeague(lowestLeague)) {
       std::filesystem::remove(folder / "assets/maps" / (std::string(board) + ".xml"));
     }
   });
   wait(2s);
-  client.options.agressive_lfg = false;
+  client.options.agressive_lfg = false;  // otherwise the search includes the next league's boards
   client.matchmaking.search();
   EXPECT_FALSE(waitUntil([&] { return client.battles.running(); }));
 }
 
-// The referee, which checks duels on the server, would judge wrongly if it had a different board.
+// The server's referee plays each duel, too. It would judge wrongly if its battle began differently.
 TEST_F(BattlesTest, playersAndRefereeStartWithTheSameBoard) {
-  const std::string own = client.session->user.qvuid();
-  const auto player = [&](const char* card, int hp) -> Record {
+  const std::string ownId = client.session->user.qvuid();
+  const auto playerWith = [&](const char* card, int hp) -> Record {
     return {
         {"deck", client.session->user.currentDeck().serialize() + ";sp_red_smash:1;" + card + ":2"},
         {"grinds", {{card, 2}, {"c_yellow_imp", 3}, {"w_red_hatchet", 1}}},
@@ -248,22 +288,28 @@ TEST_F(BattlesTest, playersAndRefereeStartWithTheSameBoard) {
         {"hp", hp},
         {"skilled_units", {card}}};
   };
-  const Record battle = {{"session_uuid", "duel"},       {"players", {own, "se@boris"}},
-                         {own, player("c_red_monk", 3)}, {"se@boris", player("d_red_arrow", 4)},
-                         {"snapshot_id", "l1_morv_5x5"}, {"snapshot_setting", "fire"},
-                         {"turn_timeout", 40},           {"seed", 4000000000},
-                         {"first_turn_player_index", 0}};
+  const Record duel = {{"session_uuid", "duel"},
+                       {"players", {ownId, "se@boris"}},
+                       {ownId, playerWith("c_red_monk", 3)},
+                       {"se@boris", playerWith("d_red_arrow", 4)},
+                       {"snapshot_id", "l1_morv_5x5"},
+                       {"snapshot_setting", "fire"},
+                       {"turn_timeout", 40},
+                       {"seed", 4000000000},  // too large for a signed number of 32 bits
+                       {"first_turn_player_index", 0}};
   runtime::PRNG chance(7);
-  const bridge::Session players = readDuel(battle).moduleInput(*client.session, chance, false),
-                        referees = server::sessionOf(*rules, battle);
-  const auto start = [](const bridge::Session& session) {
+  const bridge::Session playersBattle =
+                            readDuel(duel).moduleInput(*client.session, chance, /*onSteam=*/false),
+                        refereesBattle = server::sessionOf(*rules, duel);
+
+  const auto boardAndPlayers = [](const bridge::Session& session) {
     return std::tie(session.map_filename, session.map_setting, session.initial_seed, session.turn_timeout,
                     session.first_turn_is_mine, session.my_hp, session.enemy_hp, session.my_grinds,
                     session.enemy_grinds, session.my_skilled_units, session.enemy_skilled_units,
                     session.my_hand, session.enemy_hand);
   };
-  EXPECT_EQ(start(referees), start(players));
-  const auto decks = [](const bridge::Session& session) {
+  EXPECT_EQ(boardAndPlayers(refereesBattle), boardAndPlayers(playersBattle));
+  const auto cardsInDecks = [](const bridge::Session& session) {
     std::vector<std::pair<std::string, int>> cards;
     for (const auto* deck : {&session.my_cards, &session.enemy_cards}) {
       for (const auto& kind : *deck) {
@@ -272,57 +318,63 @@ TEST_F(BattlesTest, playersAndRefereeStartWithTheSameBoard) {
     }
     return cards;
   };
-  EXPECT_EQ(decks(referees), decks(players));
-
-  BattleData practice = battleAgainstComputer(BattleKind::PRACTICE, *client.session);
-  EXPECT_EQ(practice.moduleInput(*client.session, chance, false).turn_timeout, 1800u)
-      << "a practice turn lasts half an hour";
+  EXPECT_EQ(cardsInDecks(refereesBattle), cardsInDecks(playersBattle));
 }
 
-// A duel of two players
+TEST_F(BattlesTest, practiceTurnLastsHalfAnHour) {
+  runtime::PRNG chance(7);
+  const BattleData practice = battleAgainstComputer(BattleKind::PRACTICE, *client.session);
+  EXPECT_EQ(practice.moduleInput(*client.session, chance, /*onSteam=*/false).turn_timeout, 30 * 60u);
+}
+
+// Two players, whose duel has just begun
 struct DuelsTest : BattlesTest {
   Device& other = startGame("boris");
+  runtime::Random random;
 
   DuelsTest() {
     EXPECT_TRUE(waitUntil([&] { return other.isLoggedIn(); }));
     client.matchmaking.search();
     other.client->matchmaking.search();
-    EXPECT_TRUE(
-        waitUntil([&] { return !lobbyIsShown() && !other.client->gui.displayList.container().visible; }));
+    EXPECT_TRUE(waitUntil([&] { return !lobbyIsShown() && !LobbyFixture::lobbyIsShown(*other.client); }));
   }
   // Pauses one device for this time, while everything else continues.
-  void standStill(const Device& away, double milliseconds) {
-    for (const double end = clock->milliseconds() + milliseconds; clock->milliseconds() < end;) {
+  void pauseDevice(const Device& paused, Milliseconds duration) {
+    for (const double end = clock->milliseconds() + duration.count(); clock->milliseconds() < end;) {
       clock->advance(30);
       for (const auto& player : devices) {
-        if (player.get() != &away) player->application->turn();
+        if (player.get() != &paused) player->application->turn();
       }
       server->turn(0);
       awaitSentPackets();
     }
   }
   // Both players tap at random on their cards and the board.
-  void play(double milliseconds) {
-    for (const double end = clock->milliseconds() + milliseconds; clock->milliseconds() < end;) {
+  void playAtRandom(Milliseconds duration) {
+    for (const double end = clock->milliseconds() + duration.count(); clock->milliseconds() < end;) {
       for (Device* player : {&device, &other}) {
-        if (player->client->battles.running()) tap(*player, host::randomTap(random, true));
+        if (player->client->battles.running()) {
+          tap(*player, host::randomTap(random, /*onlyCards=*/true));
+        }
       }
       wait(100ms, /*frame=*/20ms);
     }
   }
-  static bool isOver(const Device& player) { return player.user().stats.duels_played > 0; }
-  bool areOver() const { return isOver(device) && isOver(other); }
+  Milliseconds randomTime(Milliseconds shortest, Milliseconds longest) {
+    return shortest + (longest - shortest) * random.next();
+  }
+  bool duelIsRunning() const { return client.battles.running() || other.client->battles.running(); }
+  static bool hasResult(const Device& player) { return player.user().stats.duels_played > 0; }
+  bool bothHaveResults() const { return hasResult(device) && hasResult(other); }
   void awaitResults() {
     for (Device* player : {&device, &other}) {
       EXPECT_TRUE(waitUntil([&] {
         // If the result is late, a notice says so, and has to be closed.
         if (buttonIsShown(*player, "GOT IT")) tap(*player, "GOT IT");
-        return isOver(*player);
+        return hasResult(*player);
       }));
     }
   }
-  runtime::Random random;
-
   // Waits until the duel ends by itself, since neither player makes a move.
   void awaitDuelEnd() {
     for (int i = 0; i < 20000 && client.session->user.stats.duels_played == 0; ++i) runFrame(30ms);
@@ -330,98 +382,108 @@ struct DuelsTest : BattlesTest {
     EXPECT_TRUE(lobbyIsShown());
     EXPECT_EQ(client.session->user.stats.duels_played, 1);
   }
+  // Expects that the server hasn't skipped a turn, found different boards, or counted a player as gone.
+  void expectUndisturbedDuelInServerLog() const {
+    for (const char* fault : {"took too long", "boards differ", "GONE"})
+      EXPECT_THAT(serverLog, Not(testing::Contains(HasSubstr(fault))));
+  }
 };
 
-// Some answers are lost: the confirmation that both players have loaded the duel, and those to some moves.
+// Some answers get lost: the confirmation that both players have loaded the duel, and those to some moves.
 TEST_F(DuelsTest, duelHasTheSameResultForBothPlayers) {
-  server->sessions.sendAnswer = [lost = 0](const auto& exchange, std::string answer) mutable {
-    const bool isLost = answer.find("__cbid") != std::string::npos && lost < 3;
-    lost += isLost;
-    exchange->answer(isLost ? "" : std::move(answer));
-  };
+  loseNextAnswersWith(commandAnswer, 3);
   random.seed(3);
   wait(1s);
-  for (int i = 0; i < 1200 && !areOver(); ++i) play(1000);
-  ASSERT_TRUE(areOver());
-  for (const char* fault : {"GONE", "RETREAT"}) EXPECT_THAT(serverLog.back(), Not(HasSubstr(fault)));
-  const User &one = client.session->user, &two = other.user();
-  EXPECT_LE(one.stats.duel_victories + two.stats.duel_victories, 1);
-  EXPECT_TRUE(one.stats.duel_victories == 0 || one.rating() >= two.rating());
-  EXPECT_TRUE(two.stats.duel_victories == 0 || two.rating() >= one.rating());
+  for (int i = 0; i < 1200 && !bothHaveResults(); ++i) playAtRandom(1s);
+  ASSERT_TRUE(bothHaveResults());
+  for (const char* earlyEnd : {"GONE", "RETREAT"}) {
+    EXPECT_THAT(serverLog.back(), Not(HasSubstr(earlyEnd))) << "the duel should be played to its end";
+  }
+
+  const User &anna = client.session->user, &boris = other.user();
+  EXPECT_LE(anna.stats.duel_victories + boris.stats.duel_victories, 1) << "only one player can win";
+  EXPECT_TRUE(anna.stats.duel_victories == 0 || anna.rating() >= boris.rating())
+      << "the winner's rating should rise";
+  EXPECT_TRUE(boris.stats.duel_victories == 0 || boris.rating() >= anna.rating())
+      << "the winner's rating should rise";
   for (const Device* player : {&device, &other}) {
     auto& results = player->client->dialogs.get<Dialog_DuelResults>();
     EXPECT_TRUE(waitUntil([&] { return player->client->frame.isOpen(results); }));
-    EXPECT_EQ(results.displayObject("wg_emeralds").visible, player->user().stats.duel_victories == 1)
-        << "only the day's first victory brings emeralds";
+    const bool hasWon = player->user().stats.duel_victories == 1;
+    EXPECT_EQ(results.displayObject("wg_emeralds").visible, hasWon)
+        << "the day's first victory brings emeralds, but a defeat doesn't";
     EXPECT_THAT(player->log, testing::IsEmpty());
   }
 }
 
 // The pauses are like those caused by a phone call, a closed lid, a stalled connection or a busy server.
 TEST_F(DuelsTest, duelContinuesAfterAnyPause) {
-  constexpr double longest = 29900;  // in milliseconds; the server ends sessions that are silent for longer
+  constexpr Milliseconds longestPause = 29900ms;  // the server ends sessions that are silent for 30 s
   random.seed(static_cast<std::uint64_t>(5 + testing::UnitTest::GetInstance()->random_seed()));
   int pauses = 0;
-  for (; (client.battles.running() || other.client->battles.running()) && pauses < 100; ++pauses) {
+  for (; duelIsRunning() && pauses < 100; ++pauses) {
     // Before the pause, both players play, or they think until their time has almost run out. A long pause is
     // worst then.
     const bool bothThink = random.next() < 0.5;
-    const double time = 5000 + 15000 * random.next();
+    const Milliseconds time = randomTime(5s, 20s);
     if (bothThink) {
-      for (const double end = clock->milliseconds() + 25000 + time; clock->milliseconds() < end;)
+      for (const double end = clock->milliseconds() + 25000 + time.count(); clock->milliseconds() < end;)
         runFrame(20ms);
     } else {
-      play(time);
+      playAtRandom(time);
     }
+
     // The players pause alternately, since two pauses of the same player would exceed the server's timeout.
     const Device& away = pauses % 2 ? device : other;
-    const double pause = longest * (bothThink ? 1 - 0.2 * random.next() : random.next());
-    const double kind = random.next();
-    if (kind < 0.4) {
-      standStill(away, pause);
-    } else if (kind < 0.8) {
+    const Milliseconds pause = longestPause * (bothThink ? 1 - 0.2 * random.next() : random.next());
+    const double cause = random.next();
+    const bool deviceSleeps = cause < 0.4, connectionStalls = !deviceSleeps && cause < 0.8;
+    if (deviceSleeps) {
+      pauseDevice(away, pause);
+    } else if (connectionStalls) {
       holdAnswersTo(away);
-      play(pause);
-      releaseAnswers();
-    } else {
-      pauseServer(pause / 3 * 1ms);
-      play(pause / 3);
+      playAtRandom(pause);
+      resumeAnswers();
+    } else {  // the server is busy
+      pauseServer(pause / 3);
+      playAtRandom(pause / 3);
     }
   }
   RecordProperty("pauses", pauses);
   EXPECT_GT(pauses, 0);
-  EXPECT_LT(pauses, 100);
+  EXPECT_LT(pauses, 100) << "the duel should come to an end";
   awaitResults();
-  for (const char* fault : {"took too long", "boards differ", "GONE"})
-    EXPECT_THAT(serverLog, Not(testing::Contains(HasSubstr(fault))));
+  expectUndisturbedDuelInServerLog();
   for (const Device* player : {&device, &other}) EXPECT_THAT(player->log, testing::IsEmpty());
 }
 
+// Neither player makes a move. The first one to skip three turns loses.
 TEST_F(DuelsTest, skippingThreeTurnsLosesTheDuel) {
   client.session->user.setBonusHP();
   awaitDuelEnd();
   EXPECT_FALSE(client.session->user.hasBonusHP()) << "the bonus health is only for one duel";
   EXPECT_TRUE(waitUntil([&] { return other.user().stats.duels_played == 1; }));
-  EXPECT_EQ(client.session->user.stats.duel_victories + other.user().stats.duel_victories, 1);
+  EXPECT_EQ(client.session->user.stats.duel_victories + other.user().stats.duel_victories, 1)
+      << "one of the players should win";
 }
 
+// Another program has locked the server's database while the player retreats.
 TEST_F(DuelsTest, retreatCountsEvenIfTheServerIsBusy) {
   wait(10s);
-  server->database.setBusyTimeout(0);
+  server->database.setBusyTimeout(0);  // the server doesn't wait for the lock
   server::Database((folder / "server.db").string()).change([&] {
     retreat(device);
     wait(2s);
   });
   tap(device, "GOT IT");  // closes the notice that the result is late
-  EXPECT_TRUE(waitUntil([&] { return isOver(device); }));
+  EXPECT_TRUE(waitUntil([&] { return hasResult(device); }));
   EXPECT_THAT(serverLog, testing::Contains(HasSubstr("RETREAT")));
 }
 
 TEST_F(DuelsTest, duelIsWonWhenTheOpponentLeaves) {
   const std::uint32_t coins = client.session->user.softCurrency();
   wait(5s);  // a duel only begins when both players have loaded it
-  other.client.reset();
-  std::erase_if(devices, [&](const auto& device) { return device.get() == &other; });
+  closeGame(other);
   awaitDuelEnd();
   EXPECT_EQ(client.session->user.stats.duel_victories, 1);
   EXPECT_EQ(client.session->user.softCurrency(), coins) << "no reward without a move";
@@ -429,16 +491,16 @@ TEST_F(DuelsTest, duelIsWonWhenTheOpponentLeaves) {
   // A result that arrives while another result is open is shown after it.
   const Record duel = recordOnServer(device)["duel"];
   auto& results = client.dialogs.get<Dialog_DuelResults>();
-  const auto isOpen = [&] { return client.frame.isOpen(results); };
-  ASSERT_TRUE(waitUntil(isOpen));
+  const auto resultIsShown = [&] { return client.frame.isOpen(results); };
+  ASSERT_TRUE(waitUntil(resultIsShown));
   client.duels.showUnseenResults("another", runtime::share(duel["answer"]));
   client.tutorial.skip();
-  for (int i = 0; i < 2; ++i) {
+  for (const char* shown : {"first result", "second result"}) {
     wait(2s);
-    EXPECT_TRUE(isOpen()) << i;
+    EXPECT_TRUE(resultIsShown()) << shown;
     tap(device, results.btn_close);
   }
-  EXPECT_TRUE(waitUntil([&] { return !isOpen(); }));
+  EXPECT_TRUE(waitUntil([&] { return !resultIsShown(); }));
 }
 
 // The old server may have received moves that it couldn't forward before it stopped.
@@ -446,32 +508,29 @@ TEST_F(DuelsTest, duelContinuesAfterServerRestarts) {
   random.seed(static_cast<std::uint64_t>(5 + testing::UnitTest::GetInstance()->random_seed()));
   wait(1s);
   int restarts = 0;
-  for (; (client.battles.running() || other.client->battles.running()) && restarts < 100; ++restarts) {
-    play(5000 + 15000 * random.next());
-    releaseAnswers();
-    if (random.next() < 0.7) {
+  for (; duelIsRunning() && restarts < 100; ++restarts) {
+    playAtRandom(randomTime(5s, 20s));
+    resumeAnswers();
+    const bool losesLastAnswers = random.next() < 0.7;
+    if (losesLastAnswers) {
       holdAnswersTo(restarts % 2 ? device : other);
-      play(10000 * random.next());
+      playAtRandom(randomTime(0s, 10s));
     }
     held.clear();
     stopServer();
-    play(30000 * random.next());
+    playAtRandom(randomTime(0s, 30s));
     startServer();
     // Both players reconnect at once. The first two attempts get no answer, so they have to be repeated.
-    server->sessions.sendAnswer = [lost = 0](const auto& exchange, std::string answer) mutable {
-      const bool isLost = answer.find("/meta/handshake") != std::string::npos && lost++ < 2;
-      exchange->answer(isLost ? "" : std::move(answer));
-    };
-    play(10000 * random.next());  // the server may restart again before both players are back
+    loseNextAnswersWith("/meta/handshake", 2);
+    playAtRandom(randomTime(0s, 10s));  // the server may restart again before both players are back
   }
   RecordProperty("restarts", restarts);
   EXPECT_GT(restarts, 0);
-  EXPECT_LT(restarts, 100);
+  EXPECT_LT(restarts, 100) << "the duel should come to an end";
   awaitResults();
-  for (const char* fault : {"took too long", "boards differ", "GONE"})
-    EXPECT_THAT(serverLog, Not(testing::Contains(HasSubstr(fault))));
-  const User &one = client.session->user, &two = other.user();
-  EXPECT_LE(one.stats.duel_victories + two.stats.duel_victories, 1);
+  expectUndisturbedDuelInServerLog();
+  EXPECT_LE(client.session->user.stats.duel_victories + other.user().stats.duel_victories, 1)
+      << "only one player can win";
 }
 
 // The opponent may have left because of the server's failure, so there is no winner.
@@ -480,34 +539,31 @@ TEST_F(DuelsTest, duelIsCalledOffIfTheOpponentLeavesDuringAServerFailure) {
   wait(5s);
   stopServer();
   wait(2s);
-  other.client.reset();
-  std::erase_if(devices, [&](const auto& device) { return device.get() == &other; });
+  closeGame(other);
   startServer();
   wait(60s);
-  for (const auto& device : devices) {
-    EXPECT_TRUE(waitUntil([&] { return LobbyFixture::lobbyIsShown(*device->client); }));
-    EXPECT_TRUE(waitForText(*device, "The duel didn't take place: nobody has won or lost."))
-        << "the player is notified";
-    EXPECT_EQ(device->user().stats.duels_played, 0u);
-    EXPECT_EQ(device->user().softCurrency(), coins);
-  }
+  EXPECT_TRUE(waitUntil([&] { return lobbyIsShown(); }));
+  EXPECT_TRUE(waitForText(device, "The duel didn't take place: nobody has won or lost."));
+  EXPECT_EQ(device.user().stats.duels_played, 0u);
+  EXPECT_EQ(device.user().softCurrency(), coins);
 }
 
-// The server's disk was full, so the latest moves weren't saved.
+// The server's disk was full, so the latest moves weren't saved when it restarts.
 TEST_F(DuelsTest, nobodyLosesIfTheServerForgetsMoves) {
   using Table = server::Database::Table;
   wait(1s);
-  play(8000);
-  const std::string first = server->database.idsAfter(Table::runningDuels, "", 1).at(0);
-  const Record known = server->database.find(Table::runningDuels, first).value();
-  play(10000);
+  playAtRandom(8s);
+  const std::string duelId = server->database.idsAfter(Table::runningDuels, "", 1).at(0);
+  const Record earlierState = server->database.find(Table::runningDuels, duelId).value();
+  playAtRandom(10s);
   stopServer();
-  server::Database((folder / "server.db").string()).save(Table::runningDuels, first, known);
+  server::Database((folder / "server.db").string()).save(Table::runningDuels, duelId, earlierState);
   startServer();
-  for (int i = 0; i < 300 && (client.battles.running() || other.client->battles.running()); ++i) play(1000);
-  for (const char* fault : {"took too long", "boards differ", "GONE"})
-    EXPECT_THAT(serverLog, Not(testing::Contains(HasSubstr(fault))));
-  for (const Device* player : {&device, &other}) EXPECT_FALSE(player->client->battles.running());
+  for (int i = 0; i < 300 && duelIsRunning(); ++i) playAtRandom(1s);
+  expectUndisturbedDuelInServerLog();
+  for (const Device* player : {&device, &other}) {
+    EXPECT_FALSE(player->client->battles.running()) << "the duel should come to an end";
+  }
 }
 
 // Retreating from a challenge of the portal loses it and uses up its seal, however late the server's answer
@@ -517,26 +573,29 @@ TEST_F(BattlesTest, portalChallengeUsesUpItsSeal) {
   client.tutorial.skip();
   client.navigator.showPortal();
   wait(1s);  // the screen slides in first
+
+  // A battle that ends while it is loading doesn't use up the seal.
   tap(device, "CHALLENGE\nOF LUCK");
   client.battles.end({.retreat = true});
   wait(1s);
-  EXPECT_TRUE(client.session->user.whitePortalSealReady()) << "the battle hadn't begun";
+  EXPECT_TRUE(client.session->user.whitePortalSealReady());
+
+  // The player retreats from the next challenge, but the server's answer gets lost.
   tap(device, "CHALLENGE\nOF LUCK");
-  ASSERT_TRUE(waitUntil([&] { return !lobbyIsShown(); }));
-  server->sessions.sendAnswer = [&](const auto& exchange, std::string answer) {
-    exchange->answer(answer.find("__cbid") == std::string::npos ? std::move(answer) : "");
-  };
+  ASSERT_TRUE(waitForBattle());
+  loseNextAnswersWith(commandAnswer, std::numeric_limits<int>::max());
   retreat(device);
   ASSERT_TRUE(waitForButton(device, "GOT IT"));
-  server->sessions.sendAnswer = [](const auto& exchange, std::string answer) {
-    exchange->answer(std::move(answer));
-  };
-  EXPECT_TRUE(client.session->user.whitePortalSealReady());
+  resumeAnswers();
+  EXPECT_TRUE(client.session->user.whitePortalSealReady()) << "the game doesn't know the answer yet";
+
+  // Another challenge can't begin before the retreat is reported again. This time the answer arrives, and
+  // uses up the seal.
   tap(device, "GOT IT");
-  tap(device, "CHALLENGE\nOF LUCK");  // the seal isn't ready for another challenge
+  tap(device, "CHALLENGE\nOF LUCK");
   EXPECT_TRUE(waitUntil([&] { return !client.session->user.whitePortalSealReady(); }));
   EXPECT_TRUE(lobbyIsShown());
-  EXPECT_TRUE(waitForButton(device, "OK"));
+  EXPECT_TRUE(waitForButton(device, "OK"));  // closes the dialog that shows the defeat
 }
 
 // The attempt is used up even though the lobby reports no result of an abandoned raid.
@@ -545,18 +604,20 @@ TEST_F(BattlesTest, abandonedRaidUsesUpAnAttempt) {
   const std::uint32_t attempts = client.session->user.raidTrials();
   client.navigator.searchRaid();
   wait(2s);
-  gui::Button& raid = client.screens.get<Screen_Raid>().wg_slots[1].btn_select;
-  tap(device, raid);
-  ASSERT_TRUE(waitUntil([&] { return !lobbyIsShown(); }));
+  const gui::Button& secondVictim = client.screens.get<Screen_Raid>().wg_slots[1].btn_select;
+  tap(device, secondVictim);
+  ASSERT_TRUE(waitForBattle());
   retreat(device);
   wait(2s);
   EXPECT_EQ(client.session->user.raidTrials(), attempts - 1);
   EXPECT_EQ(client.session->user.stats.raids_made, 0u);
-  EXPECT_FALSE(client.frame.isOpen(client.screens.get<Screen_Raid>()));
+  EXPECT_FALSE(client.frame.isOpen(client.screens.get<Screen_Raid>())) << "the choice of victims is closed";
 }
 
 TEST_F(BattlesTest, emeraldsRenewRaidAttemptsAtOnce) {
   client.tutorial.skip();
+
+  // The player has used up all attempts, as the game and the server know.
   User& user = client.session->user;
   while (user.raidTrials() > 0) user.consumeRaidTrial();
   using Table = server::Database::Table;
@@ -568,9 +629,10 @@ TEST_F(BattlesTest, emeraldsRenewRaidAttemptsAtOnce) {
   const std::uint32_t emeralds = user.hardCurrency(), price = user.raidRenewalPrice();
   client.navigator.searchRaid();
   wait(2s);
-  tap(device, client.screens.get<Screen_Raid>().wg_slots[0].btn_select);
+  const gui::Button& firstVictim = client.screens.get<Screen_Raid>().wg_slots[0].btn_select;
+  tap(device, firstVictim);
   wait(1s);
-  EXPECT_FALSE(client.battles.running());
+  EXPECT_FALSE(client.battles.running()) << "no attempt is left";
   tap(device, "OK");
   wait(1s);
   tap(device, "SPEED UP");
@@ -578,9 +640,10 @@ TEST_F(BattlesTest, emeraldsRenewRaidAttemptsAtOnce) {
   EXPECT_EQ(user.hardCurrency(), emeralds - price);
 }
 
-// Two rich players who can bet the same amount
+// Two rich players in the arena, where players offer duels for a bet
 struct ArenaTest : DelayedAnswers {
   Device *anna, *boris;
+  static constexpr std::uint32_t lowestBet = 10000;  // coins; the arena proposes it for new offers
 
   ArenaTest() {
     hasDailyBonus = false;
@@ -591,6 +654,14 @@ struct ArenaTest : DelayedAnswers {
     for (const auto& device : devices) device->client->navigator.showArena();
     wait(1s);
   }
+  // Returns whether the player sees at least this number of offers.
+  static bool offersAreShown(const Device& player, int count) {
+    const std::string lastOffer = "wg_slot" + std::to_string(count);
+    return player.client->screens.get<Screen_Arena>().displayObject(lastOffer).visible;
+  }
+  void acceptFirstOffer(Device& player) {
+    tap(player, player.client->screens.get<Screen_Arena>().button("wg_slot1.btn_accept"));
+  }
 };
 
 TEST_F(ArenaTest, acceptedArenaOfferLeadsToADuelForTheBet) {
@@ -599,30 +670,39 @@ TEST_F(ArenaTest, acceptedArenaOfferLeadsToADuelForTheBet) {
   wait(1s);
   EXPECT_TRUE(textIsShown(*boris, "ARENA: NEW OFFER!"));
   EXPECT_FALSE(textIsShown(*anna, "ARENA: NEW OFFER!")) << "players aren't notified of their own offer";
-  tap(*boris, boris->client->screens.get<Screen_Arena>().button("wg_slot1.btn_accept"));
+
+  acceptFirstOffer(*boris);
   const auto fights = [](const Device* device) { return !lobbyIsShown(*device->client); };
   ASSERT_TRUE(waitUntil([&] { return fights(anna) && fights(boris); }));
   wait(2s);
   restartServer();
-  EXPECT_EQ(server->game().duels.betOf(anna->user().qvuid()), 10000u)
+  EXPECT_EQ(server->game().duels.betOf(anna->user().qvuid()), lowestBet)
       << "the bet is still reserved after a restart";
+
+  // Both players had the same number of coins. The loser's bet goes to the winner.
   wait(5s);
   retreat(*boris);
-  EXPECT_TRUE(waitUntil([&] { return anna->user().softCurrency() == coins + 10000; }));
-  EXPECT_TRUE(waitUntil([&] { return boris->user().softCurrency() == coins - 10000; }));
+  EXPECT_TRUE(waitUntil([&] { return anna->user().softCurrency() == coins + lowestBet; }));
+  EXPECT_TRUE(waitUntil([&] { return boris->user().softCurrency() == coins - lowestBet; }));
 }
 
 TEST_F(ArenaTest, incompleteMatchmakerMessageStartsNoDuel) {
   tap(*anna, "CREATE");
   wait(1s);
-  const auto push = [&](const Record& data) {
-    server->sessions.push(anna->user().qvuid(), data);
+  const auto sendToAnna = [&](const Record& message) {
+    server->sessions.push(anna->user().qvuid(), message);
     wait(1s);
-    EXPECT_FALSE(anna->client->battles.running());
   };
-  push({{"__cmd", "matchmaker.able_to_bootstrap"}});
+
+  // Both players are said to be ready, but no opponent was found before.
+  sendToAnna({{"__cmd", "matchmaker.able_to_bootstrap"}});
+  EXPECT_FALSE(anna->client->battles.running());
   EXPECT_TRUE(anna->client->opponent_wait.running());
-  push({{"__cmd", "matchmaker.group_has_complete"}, {"session_uuid", "cut"}, {"snapshot_id", "mode_arena"}});
+
+  // An opponent was found, but the message doesn't contain the players.
+  sendToAnna(
+      {{"__cmd", "matchmaker.group_has_complete"}, {"session_uuid", "cut"}, {"snapshot_id", "mode_arena"}});
+  EXPECT_FALSE(anna->client->battles.running());
   EXPECT_FALSE(anna->client->opponent_wait.running());
   EXPECT_THAT(anna->log, testing::Contains(testing::HasSubstr("\"players\" is missing")));
 }
@@ -630,14 +710,14 @@ TEST_F(ArenaTest, incompleteMatchmakerMessageStartsNoDuel) {
 // The server answers too late: when it stores the offer, the player is no longer waiting for an opponent.
 TEST_F(ArenaTest, arenaOfferEndsWhenItsPlayerStopsWaiting) {
   tap(*anna, "CREATE");
-  std::unique_ptr<server::GameServer> silent = std::move(server);
+  pauseServer();
   wait(7500ms);
-  server = std::move(silent);
-  tap(*anna, "GOT IT");
+  resumeServer();
+  tap(*anna, "GOT IT");  // closes the notice that the server doesn't answer
   wait(1s);
   EXPECT_FALSE(anna->client->opponent_wait.running());
-  EXPECT_TRUE(textIsShown(*boris, "ARENA: NEW OFFER!"));
-  EXPECT_FALSE(boris->client->screens.get<Screen_Arena>().displayObject("wg_slot1").visible);
+  EXPECT_TRUE(textIsShown(*boris, "ARENA: NEW OFFER!")) << "the server has stored the offer";
+  EXPECT_FALSE(offersAreShown(*boris, 1)) << "the offer should be withdrawn";
 }
 
 // The server cancels the offers of players who lose their connection. So the game must stop waiting for an
@@ -652,11 +732,11 @@ TEST_F(ArenaTest, lostConnectionCancelsTheArenaOffer) {
   EXPECT_TRUE(waitUntil([&] { return !anna->client->opponent_wait.running(); }));
   wait(1s);
   EXPECT_EQ(anna->client->frame.modalDialog(), nullptr);
+
   tap(*boris, "CREATE");
-  EXPECT_TRUE(waitUntil([&] {
-    return anna->client->screens.get<Screen_Arena>().displayObject("wg_slot1").visible;
-  })) << "the room is subscribed again";
-  EXPECT_FALSE(anna->client->screens.get<Screen_Arena>().displayObject("wg_slot2").visible);
+  EXPECT_TRUE(waitUntil([&] { return offersAreShown(*anna, 1); }))
+      << "the arena should show new offers again after the connection was lost";
+  EXPECT_FALSE(offersAreShown(*anna, 2)) << "only the new offer is left";
 }
 
 // A player who doesn't confirm a duel in time loses the offer and stops waiting. The opponent's offer is then
@@ -665,15 +745,14 @@ TEST_F(ArenaTest, stalledConnectionCancelsTheArenaOffer) {
   tap(*anna, "CREATE");
   wait(1s);
   holdAnswersTo(*anna);
-  const auto& screen = boris->client->screens.get<Screen_Arena>();
-  tap(*boris, screen.button("wg_slot1.btn_accept"));
-  wait(12s);
-  EXPECT_TRUE(anna->client->opponent_wait.running());
-  releaseAnswers();
+  acceptFirstOffer(*boris);
+  wait(12s);  // the server waits 10 s for the confirmation
+  EXPECT_TRUE(anna->client->opponent_wait.running()) << "the game can't know yet that the offer is lost";
+  resumeAnswers();
   EXPECT_TRUE(waitUntil([&] { return !anna->client->opponent_wait.running(); }));
   wait(1s);
   EXPECT_TRUE(boris->client->opponent_wait.running());
-  EXPECT_TRUE(anna->client->screens.get<Screen_Arena>().displayObject("wg_slot1").visible);
+  EXPECT_TRUE(offersAreShown(*anna, 1)) << "the opponent's offer should be open";
 }
 
 // The text with the rules of a kind of battle has up to nine lines.
@@ -700,35 +779,50 @@ TEST_F(LobbyFixture, helpTextOfEveryKindOfBattleFitsAboveItsButton) {
   }
 }
 
-TEST_F(LobbyFixture, dungeonRunIsPaidAndOffersAHeroOfTheClansElement) {
+TEST_F(LobbyFixture, dungeonRunOffersAHeroOfTheClansElement) {
+  newPlayersAre = "rich";
+  restartServer();
+  Client& client = *startAndLogIn("ruth").client;
+  const DungeonEntry entry({{"boss_encounter_room", 4}, {"target_recipe", "c_red_ifrit"}, {"difficulty", 1}});
+  const Record configuration = *dungeonRun(*client.session, entry).dungeon_config;
+  EXPECT_EQ(configuration["heroes"][0], CardElementType::names[client.session->user_clan()->faction].en);
+  EXPECT_EQ(configuration["boss"], "c_red_ifrit") << "the boss guards the recipe of its own card";
+  EXPECT_GT(configuration["hp"].get<double>(), 0);
+}
+
+// The bosses of the dungeon guard these recipes.
+TEST_F(LobbyFixture, recipeOfEveryFusedCardCanBeShown) {
   newPlayersAre = "rich";
   restartServer();
   Device& device = startAndLogIn("ruth");
   Client& client = *device.client;
-  const User& user = client.session->user;
-  const DungeonEntry entry({{"boss_encounter_room", 4}, {"target_recipe", "c_red_ifrit"}, {"difficulty", 1}});
-  const Record configuration = *dungeonRun(*client.session, entry).dungeon_config;
-  EXPECT_EQ(configuration["heroes"][0], CardElementType::names[client.session->user_clan()->faction].en);
-  EXPECT_EQ(configuration["boss"], "c_red_ifrit");
-  const double health = configuration["hp"];
-  EXPECT_GT(health, 0);
-
-  for (const std::string& prize : client.items.fuse2_cards) {
-    client.navigator.showRecipe(*client.items.find(prize), {});
-    EXPECT_TRUE(waitForText(device, "RECIPE")) << prize;
+  for (const std::string& card : client.items.fuse2_cards) {
+    client.navigator.showRecipe(*client.items.find(card), {});
+    EXPECT_TRUE(waitForText(device, "RECIPE")) << card;
     tap(device, "OK");
     wait(200ms);
   }
+}
 
-  const std::uint32_t emeralds = user.hardCurrency();
+TEST_F(LobbyFixture, dungeonRunIsPaidAndAsDifficultAsTheHeroIsStrong) {
+  newPlayersAre = "rich";
+  hasDailyBonus = false;
+  restartServerWith();
+  Device& device = startAndLogIn("ruth");
+  Client& client = *device.client;
+  const double heroHealth =
+      (*dungeonRun(*client.session, DungeonEntry(Record::object())).dungeon_config)["hp"];
+  const std::uint32_t emeralds = device.user().hardCurrency(),
+                      price = client.session->server_vars.DUNGEON_PRICE;
+
   client.navigator.enterDungeon();
-  EXPECT_TRUE(waitUntil([&] { return !client.gui.displayList.container().visible; }));
-  EXPECT_EQ(user.hardCurrency(), emeralds - client.session->server_vars.DUNGEON_PRICE);
+  EXPECT_TRUE(waitUntil([&] { return !lobbyIsShown(client); }));
+  EXPECT_EQ(device.user().hardCurrency(), emeralds - price);
   const Record run = recordOnServer(device)["dungeon"];
-  // The difficulty is that of air, the element of the hired hero.
-  const double factor = runtime::toNumber(rules->value("rules.dungeon.difficulty.air"));
-  EXPECT_NEAR(run["difficulty"], factor * std::pow(health, 0.45), 1e-9)
-      << "server and lobby calculate with the same units";
+  // The player's strongest hero is that of air.
+  const double difficultyOfAir = runtime::toNumber(rules->value("rules.dungeon.difficulty.air"));
+  EXPECT_NEAR(run["difficulty"], difficultyOfAir * std::pow(heroHealth, 0.45), 1e-9)
+      << "server and lobby should calculate with the same units";
 }
 
 // The loot is shown once the server answers again.
@@ -742,28 +836,31 @@ TEST_F(LobbyFixture, dungeonLootSurvivesALostConnection) {
   Client& client = *device.client;
   client.navigator.enterDungeon();
   ASSERT_TRUE(waitUntil([&] { return client.battles.running() && !lobbyIsShown(client); }));
+
+  // The connection is lost, and the player taps at random until the run ends.
   stopServer();
   runtime::Random random;
   random.seed(5);
-  for (int i = 0; i < 60000 && client.battles.running(); ++i) {
-    if (i % 5 == 0) tap(device, runtime::Point{200 + 900 * random.next(), 30 + 600 * random.next()});
+  for (int frame = 0; frame < 60000 && client.battles.running(); ++frame) {
+    if (frame % 5 == 0) tap(device, runtime::Point{200 + 900 * random.next(), 30 + 600 * random.next()});
     runFrame(20ms);
   }
   ASSERT_FALSE(client.battles.running());
   const gui::Button& gotIt = client.dialogs.get<Dialog_Process>().btn_close;
   ASSERT_TRUE(waitUntil([&] { return gotIt.stage() && gotIt.visible; }));
   tap(device, "GOT IT");
+
   startServer();
   auto& loot = client.dialogs.get<Dialog_DungeonResult>();
   ASSERT_TRUE(waitUntil([&] { return client.frame.isOpen(loot); }));
   wait(800ms);  // the dialog slides in first
-  const auto close = [&] {
-    tap(device, loot.btn_close);
-    wait(800ms);
-    return !client.frame.isOpen(loot);
-  };
-  EXPECT_FALSE(close()) << "a tap right after the opening is ignored";
-  EXPECT_TRUE(close());
+  const auto lootIsClosed = [&] { return !client.frame.isOpen(loot); };
+  tap(device, loot.btn_close);
+  wait(800ms);
+  EXPECT_FALSE(lootIsClosed()) << "a tap right after the opening is ignored";
+  tap(device, loot.btn_close);
+  wait(800ms);
+  EXPECT_TRUE(lootIsClosed());
 }
 
 // Replays print their moves in the console, so it must also be visible in battles.
@@ -774,22 +871,23 @@ TEST_F(LobbyFixture, developerConsoleIsAvailableInBattles) {
   Client& client = *device.client;
   client.local_battles.launchPractice();
   ASSERT_TRUE(waitUntil([&] { return !lobbyIsShown(client); }));
-  device.application->stage.pressKey('`');
+  device.application->stage.pressKey('`');  // opens the console
   wait(100ms);
   client.frame.dev_console->info("a move");
   EXPECT_TRUE(textIsShown(device, "a move"));
   EXPECT_TRUE(client.frame.dev_console->visible && client.frame.dev_console->parent()->visible);
+
   client.battles.stop();
   EXPECT_FALSE(client.frame.dev_console->visible);
-  EXPECT_TRUE(client.gui.displayList.has(*client.frame.dev_console));
+  EXPECT_TRUE(client.gui.displayList.has(*client.frame.dev_console)) << "the console is in the lobby again";
 }
 
 // The player must get back to the lobby, whatever prevents the battle.
 TEST_F(BattlesTest, battleThatCantBeginCountsAsARetreat) {
-  play(BattleKind::BOSSDUEL);  // a boss duel needs a board, which `play` doesn't choose
-  ASSERT_TRUE(waitUntil([&] { return !ends.empty(); }));
-  EXPECT_TRUE(ends[0].retreat);
-  EXPECT_FALSE(ends[0].has_loaded);
+  startBattle(BattleKind::BOSSDUEL);  // a boss duel needs a board, which `startBattle` doesn't choose
+  ASSERT_TRUE(waitUntil([&] { return !reportedEnds.empty(); }));
+  EXPECT_TRUE(reportedEnds[0].retreat);
+  EXPECT_FALSE(reportedEnds[0].has_loaded);
   EXPECT_TRUE(lobbyIsShown());
   EXPECT_FALSE(client.battles.running());
 }
