@@ -56,7 +56,8 @@ struct WarTurnsTest : GameFixture {
   }
 };
 
-// Planned actions take effect together at the end of the turn, whatever their order.
+// Planned actions take effect together at the end of the turn, whatever their order. Strengthening adds 20 to
+// a fighter's health. Weakening takes 10 from it, or 30 if the red helper does it.
 TEST_F(WarTurnsTest, FightersAreStrengthenedBeforeTheyAreWeakened) {
   constexpr std::size_t blueHelper = 0, blueVictim = 1, redVictim = 2, redHelper = 3;
   ClanWar war =
@@ -79,7 +80,8 @@ TEST_F(WarTurnsTest, FightersAreStrengthenedBeforeTheyAreWeakened) {
 // The damage of a strike is a fifth of the striker's health, that of striking back a tenth.
 TEST_F(WarTurnsTest, MovingToAnEnemysCellStrikesTheEnemy) {
   ClanWar war = this->war({{.health = 100, .cell = {2, 2}}}, {{.health = 60, .cell = {2, 3}}});
-  war.move(0, {2, 3});
+  constexpr std::size_t striker = 0;
+  war.move(striker, {2, 3});
   EXPECT_TRUE(war.endTurn().empty()) << "nobody should die";
   EXPECT_THAT(health(war), ElementsAre(100 - 60 / 10, 60 - 100 / 5));
   EXPECT_THAT(damageDone(war), ElementsAre(100 / 5, 60 / 10));
@@ -148,6 +150,7 @@ TEST_F(WarTurnsTest, FightersCanMoveOnceInEachTurn) {
 // Wars of two turns, one against one. Both fighters survive.
 TEST_F(WarTurnsTest, MoreDamageOrElseMoreHealthWinsAfterTheLastTurn) {
   constexpr int blueTeam = 0, redTeam = 1;
+  constexpr std::size_t blueFighter = 0, redFighter = 1;
   struct Case {
     const char* difference;
     Fighter blue, red;
@@ -174,8 +177,8 @@ TEST_F(WarTurnsTest, MoreDamageOrElseMoreHealthWinsAfterTheLastTurn) {
   for (const auto& [difference, blue, red, weakenEachOther, winner] : cases) {
     ClanWar war = this->war({blue}, {red}, /*turns=*/2);
     if (weakenEachOther) {
-      war.weaken(0, 1);
-      war.weaken(1, 0);
+      war.weaken(blueFighter, redFighter);
+      war.weaken(redFighter, blueFighter);
     }
     war.endTurn();
     EXPECT_FALSE(war.over()) << difference;
@@ -188,7 +191,8 @@ TEST_F(WarTurnsTest, MoreDamageOrElseMoreHealthWinsAfterTheLastTurn) {
 TEST_F(WarTurnsTest, WarEndsEarlyWhenATeamIsDefeated) {
   ClanWar war = this->war({{.health = 50, .cell = {0, 0}, .weakeningPower = 60}},
                           {{.health = 60, .cell = {5, 5}}}, /*turns=*/9);
-  war.weaken(0, 1);
+  constexpr std::size_t blueFighter = 0, redFighter = 1;
+  war.weaken(blueFighter, redFighter);
   war.endTurn();
   ASSERT_TRUE(war.over());
   EXPECT_EQ(war.results()["turns"], 1);
