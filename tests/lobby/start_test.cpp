@@ -7,266 +7,298 @@ namespace lobby {
 namespace {
 
 using testing::ElementsAre;
-using StartTest = LobbyFixture;
 
+struct StartTest : LobbyFixture {
+  // Answers of a phone on which the player is logged in to Google as "g1"; for `startGame`.
+  const Record googleLogin = {{"Login", networkSignature("ga@g1")},
+                              {"UserLoggedIn", {{"id", "g1"}, {"name", "Anna"}}}};
+
+  // Lets the player change to another account. Returns whether the change has succeeded.
+  bool switchAccount(Device& device, const UserAccountBundle& account) {
+    std::optional<bool> hasChanged;
+    device.client->launcher.switchAccount(account, [&](bool done) { hasChanged = done; });
+    EXPECT_TRUE(waitUntil([&] { return hasChanged.has_value(); })) << "the change should end";
+    return hasChanged.value();
+  }
+  // Makes the server reject games older than version 2.0.0, such as those of the devices.
+  void requireNewerGame() {
+    restartServerWith([](Record& settings) { settings["rules"]["oldest_version"] = "2.0.0"; });
+  }
+  // Makes logins return data that the game can't use, since the players' health in duels is missing.
+  void breakLoginData() {
+    restartServerWith([](Record& settings) { settings["session"].erase("hp_tab"); });
+  }
+};
+
+// "Hit" is reported at each start. The stages of a player's way through the game ("Funnel_") are only
+// reported the first time.
 TEST_F(StartTest, restartFindsTheSamePlayerAndReportsOnlyNewEvents) {
-  startAndLogIn("anna");
-  const std::string player = devices[0]->client->session->user.qvuid();
+  Device& anna = startAndLogIn("anna");
+  const std::string player = anna.user().qvuid();
   EXPECT_THAT(reportedEvents("anna"),
               ElementsAre("Funnel_APPMAIN", "Funnel_INIT", "Hit", "Funnel_INIT_DONE", "Funnel_TUTFD_1"));
   Device& otto = startAndLogIn("otto");
-  EXPECT_NE(otto.user().qvuid(), player);
+  EXPECT_NE(otto.user().qvuid(), player) << "each device should have a player of its own";
 
-  devices[0]->client.reset();
+  anna.client.reset();
   devices.erase(devices.begin());
   std::filesystem::remove(folder / "anna/reports");
-  startAndLogIn("anna");
-  EXPECT_EQ(devices.back()->user().qvuid(), player);
+  Device& annaAfterRestart = startAndLogIn("anna");
+  EXPECT_EQ(annaAfterRestart.user().qvuid(), player);
   EXPECT_THAT(reportedEvents("anna"), ElementsAre("Hit"));
 }
 
 TEST_F(StartTest, startWaitsForTheServer) {
   stopServer();
   Device& anna = startGame("anna");
-  const std::weak_ptr<runtime::Picture> first = anna.client->gui.picture("loader_back")->picture();
+  const std::weak_ptr<runtime::Picture> loadingPicture = anna.client->gui.picture("loader_back")->picture();
   EXPECT_FALSE(waitUntil([&] { return anna.isLoggedIn(); }));
   EXPECT_TRUE(textIsShown(anna, "The server can't be reached. The game keeps trying."));
+
   startServer();
   EXPECT_TRUE(waitUntil([&] { return anna.isLoggedIn(); }));
   runFrame();
-  EXPECT_TRUE(first.expired()) << "the preloader's pictures are released";
+  EXPECT_TRUE(loadingPicture.expired()) << "the loading screen's pictures should be released";
 }
 
+// The server is slow, so the player first reads that it can't be reached.
 TEST_F(StartTest, outdatedGameAsksForAnUpdateAndStops) {
-  restartServerWith([](Record& settings) { settings["rules"]["oldest_version"] = "2.0.0"; });
+  requireNewerGame();
   Device& anna = startGame("anna");
   pauseServer(9s);
-  const char* delay = "The server can't be reached. The game keeps trying.";
-  EXPECT_TRUE(waitForText(anna, delay));
-  EXPECT_TRUE(waitForButton(anna, "OK"));
-  EXPECT_FALSE(textIsShown(anna, delay)) << "the server has answered";
+  const char* delayNotice = "The server can't be reached. The game keeps trying.";
+  EXPECT_TRUE(waitForText(anna, delayNotice));
+  EXPECT_TRUE(waitForButton(anna, "OK")) << "the request for an update has this button";
+  EXPECT_FALSE(textIsShown(anna, delayNotice)) << "the server has answered";
+
   tap(anna, "OK");
   EXPECT_FALSE(waitUntil([&] { return anna.isLoggedIn(); }));
-  EXPECT_TRUE(buttonIsShown(anna, "OK"));
+  EXPECT_TRUE(buttonIsShown(anna, "OK")) << "the request should be shown again";
 }
 
 TEST_F(StartTest, outdatedGameOpensTheStoreIfTheDeviceCantShowADialog) {
-  restartServerWith([](Record& settings) { settings["rules"]["oldest_version"] = "2.0.0"; });
+  requireNewerGame();
   Device& anna = startGame("anna");
-  dynamic_cast<platform::LocalExtension&>(anna.client->extension()).alert = nullptr;
+  auto& system = dynamic_cast<platform::LocalExtension&>(anna.client->extension());
+  system.alert = nullptr;  // the function that shows dialogs
   wait(5s);
   EXPECT_EQ(std::ranges::count(anna.log, "simulated: the game's page in the store opens"), 1);
 }
 
 TEST_F(StartTest, runningGameAsksForAnUpdate) {
   Device& anna = startAndLogIn("anna");
-  restartServerWith([](Record& settings) { settings["rules"]["oldest_version"] = "2.0.0"; });
+  requireNewerGame();
   EXPECT_TRUE(waitForText(anna, "The game needs an update."));
   checksNextLogin = false;  // reports may be pending
 }
 
+// For a while, the server lacks the secret with which it checks the logins of social networks.
 TEST_F(StartTest, temporarilyRejectedLoginIsShownAndRetried) {
-  const Record google = {{"Login", networkSignature("ga@g1")},
-                         {"UserLoggedIn", {{"id", "g1"}, {"name", "Anna"}}}};
-  const auto restartWith = [&](const std::filesystem::path& secrets) {
+  const auto restartServerWithSecrets = [&](const std::filesystem::path& secrets) {
     stopServer();
     rules = std::make_unique<server::Rules>(applicationFolder() / "assets", secrets);
     startServer();
   };
-  restartWith({});
-  Device& phone = startGame("phone", "Android", google);
+  restartServerWithSecrets({});
+  Device& phone = startGame("phone", "Android", googleLogin);
   EXPECT_TRUE(waitForText(phone, "The server can't let you in right now. The game will ask again."));
   wait(3s);
   EXPECT_THAT(phone.log, ElementsAre("The server refuses the login: later"));
-  restartWith(networkSecrets);
+
+  restartServerWithSecrets(networkSecrets);
   EXPECT_TRUE(waitUntil([&] { return phone.isLoggedIn(); }));
   EXPECT_EQ(phone.user().qvuid(), "ga@g1") << "no new account of the device was created";
 }
 
 // Players start the game twice by a double click on its icon, on a phone and a tablet, or in a second window
-// while the first one reconnects.
+// while the first one reconnects. One of both games ends, and the other one logs in.
 TEST_F(StartTest, startingTwiceAtOnceShowsASessionConflict) {
-  const auto isTold = [](const Device& device) { return textIsShown(device, "SESSION CONFLICT"); };
-  for (const int turns : {0, 1, 2, 3, 5, 8, 12, 200}) {
+  const auto hasEnded = [](const Device& device) { return textIsShown(device, "SESSION CONFLICT"); };
+  for (const int framesBetweenStarts : {0, 1, 2, 3, 5, 8, 12, 200}) {
     Device& first = startGame("anna");
-    wait(turns * 10ms);
-    if (first.isLoggedIn()) {
+    wait(framesBetweenStarts * 10ms);
+    if (first.isLoggedIn()) {  // makes it reconnect during the second start
       stopServer();
       wait(1s);
       startServer();
     }
     Device& second = startGame("anna");
-    ASSERT_TRUE(waitUntil([&] { return isTold(first) || isTold(second); })) << turns;
-    Device& other = isTold(first) ? second : first;
-    EXPECT_TRUE(waitUntil([&] { return other.isLoggedIn(); })) << turns;
+    ASSERT_TRUE(waitUntil([&] { return hasEnded(first) || hasEnded(second); })) << framesBetweenStarts;
+    Device& remaining = hasEnded(first) ? second : first;
+    EXPECT_TRUE(waitUntil([&] { return remaining.isLoggedIn(); })) << framesBetweenStarts;
     wait(2s);
-    EXPECT_FALSE(isTold(other)) << turns;
+    EXPECT_FALSE(hasEnded(remaining)) << framesBetweenStarts;
     devices.clear();
   }
 }
 
+// Anna and Ben are friends on Facebook.
 TEST_F(StartTest, friendsAreOnlyListedInTheGameIfTheyHavePlayedIt) {
   const auto logIn = [&](const std::string& name) -> const GameSession& {
     Device& device = startAndLogIn(name, "Android", answersOfDevice("facebook_" + name));
-    wait(500ms);
+    wait(500ms);  // until the friends are loaded
     return *device.client->session;
   };
   EXPECT_THAT(logIn("anna").appfriends, testing::IsEmpty())
       << "Ben's network lists him, but he has never played";
   logIn("ben");
   devices.clear();
-  EXPECT_THAT(logIn("anna").appfriends, ElementsAre("1002"));
+  const std::string bensId = "1002";  // on Facebook
+  EXPECT_THAT(logIn("anna").appfriends, ElementsAre(bensId));
 }
 
+// The lobby can't be built, because the adverts fail twice. The player closes the game, or tries again until
+// the lobby opens.
 TEST_F(StartTest, lobbyIsRebuiltAfterAFault) {
-  struct Adverts : platform::IAdsManagerAPI {
-    int faults = 2;
+  struct FailingAdverts : platform::IAdsManagerAPI {
+    int remainingFaults = 2;
     void init(const std::string&, const std::string&, const std::optional<std::string>&) override {
-      if (faults-- > 0) throw std::runtime_error("no adverts today");
+      if (remainingFaults-- > 0) throw std::runtime_error("no adverts today");
     }
     bool rewardedVideoReady() const override { return false; }
     void startRewardedVideo(std::function<void(bool)>) override {}
     void mediaBanner(bool) override {}
     std::uint32_t adsCapabities() const override { return 0; }
   };
-  for (const bool tries : {false, true}) {
+  for (const bool playerTriesAgain : {false, true}) {
     Device& anna = startGame("anna");
-    anna.client->adverts = std::make_unique<Adverts>();
-    const auto asks = [&] { return buttonIsShown(anna, "TRY AGAIN"); };
-    ASSERT_TRUE(waitUntil(asks));
+    anna.client->adverts = std::make_unique<FailingAdverts>();
+    ASSERT_TRUE(waitForButton(anna, "TRY AGAIN"));
     wait(100ms);
-    if (tries) {
+    if (playerTriesAgain) {
       tap(anna, "TRY AGAIN");
-      ASSERT_TRUE(waitUntil(asks));
+      ASSERT_TRUE(waitForButton(anna, "TRY AGAIN"));
       tap(anna, "TRY AGAIN");
       EXPECT_TRUE(waitUntil([&] { return anna.application->isReady; }));
     }
     EXPECT_THAT(anna.log, testing::Each(testing::HasSubstr("no adverts today")));
-    devices.clear();  // the player may also close the game instead of trying again
+    devices.clear();  // closes the game
   }
 }
 
 TEST_F(StartTest, unreadableLoginDataCanBeRequestedAgain) {
-  restartServerWith([](Record& settings) { settings["session"].erase("hp_tab"); });
+  breakLoginData();
   Device& anna = startGame("anna");
   ASSERT_TRUE(waitForButton(anna, "TRY AGAIN"));
   EXPECT_FALSE(anna.isLoggedIn());
-  restartServerWith([](Record&) {});
+  restartServerWith();  // with complete data
   tap(anna, "TRY AGAIN");
   EXPECT_TRUE(waitUntil([&] { return anna.isLoggedIn(); }));
 }
 
+// The game uploads Anna's avatar from Steam to the game server, where other players can load it.
 TEST_F(StartTest, steamAvatarsAreShownToOthers) {
   Device& device = startAndLogIn("anna", "Linux", answersOfDevice("steam_anna"));
-  const std::string face = device.user().personalData().avatar_url;
-  EXPECT_TRUE(face.starts_with(server->address() + "/images/")) << face;
+  const std::string address = device.user().personalData().avatar_url;
+  EXPECT_TRUE(address.starts_with(server->address() + "/images/")) << address;
+
   std::string picture;
   runtime::HttpCall call;
-  bool asks = false;
+  bool isRequested = false;
+  const auto requestPicture = [&] {
+    isRequested = true;
+    call = device.client->http.send({.url = address}, [&](const runtime::HttpAnswer& answer) {
+      isRequested = false;
+      if (answer.status == 200) picture = answer.body;
+    });
+  };
   EXPECT_TRUE(waitUntil([&] {
-    if (!std::exchange(asks, true)) {
-      call = device.client->http.send({.url = face}, [&](const runtime::HttpAnswer& answer) {
-        asks = false;
-        if (answer.status == 200) picture = answer.body;
-      });
-    }
+    if (!isRequested) requestPicture();  // again and again, since the upload takes a while
     return !picture.empty();
   }));
-  EXPECT_GT(runtime::Picture::decode(picture, face)->width(), 0);
+  EXPECT_GT(runtime::Picture::decode(picture, address)->width(), 0);
 }
 
+// The player is logged in to Google, but not to Facebook. Ids begin with "ga@" for Google's accounts, and
+// with "gp@" for the phone's own.
 TEST_F(StartTest, accountChangesUnlessItsNetworkRejectsIt) {
-  Device& phone = startAndLogIn(
-      "phone", "Android",
-      {{"Login", networkSignature("ga@g1")}, {"UserLoggedIn", {{"id", "g1"}, {"name", "Anna"}}}});
-  Launcher& launcher = phone.client->launcher;
-  ASSERT_EQ(launcher.accounts().size(), 4u);
+  Device& phone = startAndLogIn("phone", "Android", googleLogin);
+  const std::vector<UserAccountBundle>& accounts = phone.client->launcher.accounts();
+  ASSERT_EQ(accounts.size(), 4u) << "the phone's own, Google, VKontakte and Facebook";
+  const UserAccountBundle &phonesOwn = accounts.front(), &facebook = accounts.back();
   EXPECT_EQ(phone.user().qvuid(), "ga@g1") << "Google's account is preferred to the device's own";
-  const std::weak_ptr<GameSession> first = phone.client->session;
 
-  std::optional<bool> changed;
-  launcher.switchAccount(launcher.accounts().front(), [&](bool done) { changed = done; });
-  ASSERT_TRUE(waitUntil([&] { return changed.has_value(); }));
-  EXPECT_TRUE(*changed);
+  const std::weak_ptr<GameSession> googleSession = phone.client->session;
+  const bool hasChangedToPhonesOwn = switchAccount(phone, phonesOwn);
+  EXPECT_TRUE(hasChangedToPhonesOwn);
   EXPECT_TRUE(phone.user().qvuid().starts_with("gp@"));
-  EXPECT_TRUE(first.expired());
+  EXPECT_TRUE(googleSession.expired());
 
-  changed.reset();
-  // Facebook rejects this login.
-  launcher.switchAccount(launcher.accounts().back(), [&](bool done) { changed = done; });
-  ASSERT_TRUE(waitUntil([&] { return changed.has_value(); }));
-  EXPECT_FALSE(*changed);
+  const bool hasChangedToFacebook = switchAccount(phone, facebook);
+  EXPECT_FALSE(hasChangedToFacebook);
   EXPECT_TRUE(phone.user().qvuid().starts_with("gp@"));
 }
 
+// Facebook accepts the login, but doesn't return the player's profile. So the game uses the phone's own
+// account, whose id begins with "gp@".
 TEST_F(StartTest, startContinuesWithoutASocialNetworkThatDoesntAnswer) {
   Device& phone = startAndLogIn("phone", "Android", {{"FB_login", ""}, {"FB_userloggedin", "?"}});
   const std::string player = phone.user().qvuid();
   EXPECT_TRUE(player.starts_with("gp@"));
   EXPECT_THAT(phone.log, testing::Contains(testing::StartsWith("Facebook returned no player id")));
 
-  std::optional<bool> changed;
-  Launcher& launcher = phone.client->launcher;
-  bool isForgotten = false;
-  dynamic_cast<platform::LocalExtension&>(phone.client->extension()).onCall = [&](const std::string& name,
+  // The player tries to change to Facebook's account.
+  const Launcher& launcher = phone.client->launcher;
+  const UserAccountBundle &phonesOwn = launcher.accounts().front(), &facebook = launcher.accounts().back();
+  bool hasLoggedOut = false;
+  dynamic_cast<platform::LocalExtension&>(phone.client->extension()).onCall = [&](const std::string& function,
                                                                                   const auto&) {
-    if (name == "FB_logout") isForgotten = true;
+    if (function == "FB_logout") hasLoggedOut = true;
   };
-  launcher.switchAccount(launcher.accounts().back(), [&](bool done) { changed = done; });
-  ASSERT_TRUE(waitUntil([&] { return changed.has_value(); }));
-  EXPECT_FALSE(*changed);
-  EXPECT_TRUE(isForgotten) << "otherwise the next start would use this account";
+  const bool hasChanged = switchAccount(phone, facebook);
+  EXPECT_FALSE(hasChanged);
+  EXPECT_TRUE(hasLoggedOut) << "otherwise the next start would use this account";
   EXPECT_EQ(phone.user().qvuid(), player);
-  EXPECT_EQ(launcher.currentAccount(), &launcher.accounts().front());
+  EXPECT_EQ(launcher.currentAccount(), &phonesOwn);
 }
 
+// Google identifies the player, but returns no signature, so the server rejects the login.
 TEST_F(StartTest, accountIsKeptIfTheServerRejectsTheNewOne) {
-  Device& phone =  // Google identifies the player, but returns no signature, so the server rejects the login.
-      startGame("phone", "Android", {{"Login", ""}, {"UserLoggedIn", {{"id", "g1"}, {"name", "Anna"}}}});
-  ASSERT_TRUE(waitUntil([&] { return phone.isLoggedIn(); }));
-  const std::string own = phone.user().qvuid();
-  EXPECT_TRUE(own.starts_with("gp@"));
-  std::optional<bool> changed;
-  Launcher& launcher = phone.client->launcher;
-  launcher.switchAccount(launcher.accounts()[1], [&](bool done) { changed = done; });
-  ASSERT_TRUE(waitUntil([&] { return changed.has_value(); }));
-  EXPECT_FALSE(*changed);
-  EXPECT_EQ(phone.user().qvuid(), own);
-  bool answers = false;
+  Device& phone =
+      startAndLogIn("phone", "Android", {{"Login", ""}, {"UserLoggedIn", {{"id", "g1"}, {"name", "Anna"}}}});
+  const std::string player = phone.user().qvuid();
+  EXPECT_TRUE(player.starts_with("gp@")) << "this should be the phone's own account";
+  const UserAccountBundle& google = phone.client->launcher.accounts()[1];
+  const bool hasChanged = switchAccount(phone, google);
+  EXPECT_FALSE(hasChanged);
+  EXPECT_EQ(phone.user().qvuid(), player);
+
+  bool isAnswered = false;
   phone.client->requests.modalServerRequest("time.sync", Record::object(),
-                                            [&](const auto& answer) { answers = answer != nullptr; });
-  EXPECT_TRUE(waitUntil([&] { return answers; }));
+                                            [&](const auto& answer) { isAnswered = answer != nullptr; });
+  EXPECT_TRUE(waitUntil([&] { return isAnswered; })) << "the game should be connected again";
 }
 
+// The player changes from Google's account to the phone's own.
 TEST_F(StartTest, accountChangeFinishesAfterARetryOfUnreadableData) {
-  Device& phone = startAndLogIn(
-      "phone", "Android",
-      {{"Login", networkSignature("ga@g1")}, {"UserLoggedIn", {{"id", "g1"}, {"name", "Anna"}}}});
-  restartServerWith([](Record& settings) { settings["session"].erase("hp_tab"); });
-  bool changed = false;
+  Device& phone = startAndLogIn("phone", "Android", googleLogin);
+  breakLoginData();
+  bool hasChanged = false;
   Launcher& launcher = phone.client->launcher;
-  launcher.switchAccount(launcher.accounts().front(), [&](bool done) { changed = done; });
+  const UserAccountBundle& phonesOwn = launcher.accounts().front();
+  launcher.switchAccount(phonesOwn, [&](bool done) { hasChanged = done; });
   ASSERT_TRUE(waitForButton(phone, "TRY AGAIN"));
-  restartServerWith([](Record&) {});
+  restartServerWith();  // with complete data
   tap(phone, "TRY AGAIN");
-  EXPECT_TRUE(waitUntil([&] { return changed; }));
-  EXPECT_TRUE(phone.user().qvuid().starts_with("gp@"));
+  EXPECT_TRUE(waitUntil([&] { return hasChanged; }));
+  EXPECT_TRUE(phone.user().qvuid().starts_with("gp@")) << "ids of the phone's own accounts begin like this";
 }
 
+// Errors are reported to the analytics and to the server, which logs them.
 TEST_F(StartTest, onlyTwoUncaughtErrorsAreReportedButAllAreLogged) {
   Device& anna = startAndLogIn("anna");
   for (const char* fault : {"one", "two", "three"}) {
     anna.application->errors.guard([&] { throw std::runtime_error(fault); });
   }
   wait(500ms);
-  const auto times = [](const std::vector<std::string>& lines, const std::string& word) {
+  const auto linesWith = [](const std::string& word, const std::vector<std::string>& lines) {
     return std::ranges::count_if(lines,
                                  [&](const auto& line) { return line.find(word) != std::string::npos; });
   };
-  EXPECT_EQ(times(reportedEvents("anna"), "UncaughtError"), 2);
-  EXPECT_EQ(times(anna.log, "three"), 1);
-  EXPECT_EQ(times(serverLog, "two"), 1);
-  EXPECT_EQ(times(serverLog, "three"), 0);
+  EXPECT_EQ(linesWith("UncaughtError", reportedEvents("anna")), 2);
+  EXPECT_EQ(linesWith("three", anna.log), 1);
+  EXPECT_EQ(linesWith("two", serverLog), 1);
+  EXPECT_EQ(linesWith("three", serverLog), 0);
 }
 
 }  // namespace
