@@ -31,10 +31,12 @@ using runtime::toUnsigned;
 
 struct RenewalTest : ViewsFixture {};
 
+// Something that the player can buy, collect or accept
 struct Offer {
   const char* name;
-  void (*open)(Client&);
-  const char *button, *next = "";  // `next`: the button that confirms the offer, if any
+  void (*openView)(Client&);
+  const char* button;             // takes the offer; "" if opening the view does
+  const char* confirmation = "";  // the button that confirms it, if any
   friend void PrintTo(const Offer& offer, std::ostream* stream) { *stream << offer.name; }
 };
 const Offer offers[] = {
@@ -93,72 +95,76 @@ const Offer offers[] = {
 };
 
 struct OffersTest : RenewalTest, testing::WithParamInterface<Offer> {
-  void open() {
-    if (*GetParam().button) GetParam().open(*client);
+  void openView() {
+    if (*GetParam().button) GetParam().openView(*client);
     wait(2s);
   }
-  void take() {
+  void takeOffer() {
     const Offer& offer = GetParam();
-    *offer.button ? tap(offer.button) : offer.open(*client);
-    if (*offer.next) wait(1s), tap(offer.next);
+    *offer.button ? tap(offer.button) : offer.openView(*client);
+    if (*offer.confirmation) wait(1s), tap(offer.confirmation);
   }
-  void lose() {
-    actWithLateAnswer([&] { take(); });
+  // The answer comes too late for the client, which then renews the player's data to learn the result.
+  void takeOfferAndLoseAnswer() {
+    actWithLateAnswer([&] { takeOffer(); });
     syncWithServer();
     if (&topView() == &client->dialogs.get<Dialog_NoticeMsgBox>()) tap("btn_close"), wait(1s);
     // Deleted mail is shown greyed out until the list is opened again.
-    if (&topView() == &client->dialogs.get<Dialog_Mailbox>()) tap("btn_close"), wait(1s), open();
+    if (&topView() == &client->dialogs.get<Dialog_Mailbox>()) tap("btn_close"), wait(1s), openView();
   }
 };
 
 TEST_P(OffersTest, ViewsAfterALostAnswerMatchANewLogin) {
   logInWithPlenty("rosa");
-  open();
-  lose();
-  const std::string shown = textOf(topView());
-  const bool wasHome = homeIsShown();
+  openView();
+  takeOfferAndLoseAnswer();
+  const std::string shownToRosa = textOf(topView());
+  const bool viewHasClosed = homeIsShown();
 
   // If the offer is still available, it must cost what the view shows.
   if (findControl(topView(), GetParam().button)) {
-    const auto before = balancesOnServer();
-    take();
+    const auto balancesBefore = balancesOnServer();
+    takeOffer();
     wait(3s);
-    for (const auto& [resource, amount] : balancesOnServer()) {
-      if (amount >= before.at(resource)) continue;
-      const std::string taken = core::FormatPrice(before.at(resource) - amount);
-      EXPECT_THAT(shown, testing::HasSubstr(taken)) << "the shown price in " << resource;
+    for (const auto& [resource, balance] : balancesOnServer()) {
+      if (balance >= balancesBefore.at(resource)) continue;
+      const std::string paid = core::FormatPrice(balancesBefore.at(resource) - balance);
+      EXPECT_THAT(shownToRosa, testing::HasSubstr(paid)) << "the view should show the price in " << resource;
     }
   }
 
   // Another player loses the same answer. The view must then show the same as after a new login.
   logInWithPlenty("vera");
-  open();
-  lose();
-  const std::string seen = textOf(topView());
-  EXPECT_EQ(homeIsShown(), wasHome);
+  openView();
+  takeOfferAndLoseAnswer();
+  const std::string shownBeforeLogin = textOf(topView());
+  EXPECT_EQ(homeIsShown(), viewHasClosed) << "the view should close for both players or for none";
   closeGame();
   logIn("vera");
-  if (!wasHome) open();
-  EXPECT_EQ(seen, textOf(topView()));
+  if (!viewHasClosed) openView();
+  EXPECT_EQ(shownBeforeLogin, textOf(topView()));
 }
 
-// The first tap after a lost answer waits until the player's data are renewed, and is only carried out at the
-// price that was shown.
+// The answer to the purchase of a booster gets lost. The next tap takes the offer: it waits until the
+// player's data are renewed, and is only carried out at the price that was shown.
 TEST_P(OffersTest, FirstTapAfterALostAnswerIsCarriedOut) {
   logInWithPlenty("rosa");
-  open();
-  std::set<std::string> known{""};
-  const auto last = [this]() -> std::string {  // the number of the last request that was carried out
+  openView();
+  // The server stores its latest answers with the numbers of their requests.
+  const auto latestRequest = [this]() -> std::string {
     const Record answers = recordOnServer()["answers"];
     return answers.empty() ? "" : answers.back()[0];
   };
-  const auto isDone = [&] { return !known.contains(last()); };
-  known.insert(last());
+  std::set<std::string> earlierRequests{""};
+  const auto newRequestIsDone = [&] { return !earlierRequests.contains(latestRequest()); };
+
+  earlierRequests.insert(latestRequest());
   actWithLateAnswer([&] { buyBooster(); });
-  ASSERT_TRUE(waitUntil(isDone));
-  known.insert(last());
-  take();
-  EXPECT_TRUE(waitUntil(isDone)) << "the offer wasn't taken";
+  ASSERT_TRUE(waitUntil(newRequestIsDone)) << "the server should sell the booster";
+
+  earlierRequests.insert(latestRequest());
+  takeOffer();
+  EXPECT_TRUE(waitUntil(newRequestIsDone)) << "the first tap should take the offer";
   wait(3s);
 }
 
@@ -173,32 +179,39 @@ INSTANTIATE_TEST_SUITE_P(Renewal, OffersTest, testing::ValuesIn(offers), [](cons
 // answer was lost.
 TEST_F(RenewalTest, WaitingUpgradeIsRejectedIfARenewalChangesItsPrice) {
   const std::string card = "c_red_musketer";
-  const auto level = [&] { return recordOnServer()["user"]["inv_items"]["items"][card]["L"]; };
+  const auto levelOnServer = [&] { return recordOnServer()["user"]["inv_items"]["items"][card]["L"]; };
   showCardUpgrade(*client, card, {});
   wait(1s);
   Screen_CardUpgrade& forge = client->screens.get<Screen_CardUpgrade>();
-  const Record before = level();
-  std::string said;
-  for (int i = 0; i < 30 && level() == before; ++i) {
-    said = forge.textField("btn_upgrade.lbl_price_value").text();
+  const auto shownPrice = [&] { return forge.textField("btn_upgrade.lbl_price_value").text(); };
+
+  // Upgrades may fail, so this is repeated until one succeeds. The client doesn't know of its success.
+  const Record oldLevel = levelOnServer();
+  std::string oldPrice;
+  for (int attempt = 0; attempt < 30 && levelOnServer() == oldLevel; ++attempt) {
+    oldPrice = shownPrice();
     actWithLateAnswer([&] { tap("btn_upgrade"); });
     wait(500ms);
-    if (level() == before) syncWithServer();
+    if (levelOnServer() == oldLevel) syncWithServer();
   }
-  ASSERT_NE(level(), before);
+  ASSERT_NE(levelOnServer(), oldLevel) << "one of the upgrades should succeed";
+
+  // The next upgrade waits for the player's data, which contain the new level and thus another price.
   tap("btn_catalyst_slot");
   const std::uint32_t coins = coinsOnServer();
   tap("btn_upgrade");
   wait(3s);
-  EXPECT_EQ(coinsOnServer(), coins) << "the new price wasn't confirmed";
-  EXPECT_NE(forge.textField("btn_upgrade.lbl_price_value").text(), said);
+  EXPECT_EQ(coinsOnServer(), coins) << "the player hasn't seen the new price before the tap";
+  EXPECT_NE(shownPrice(), oldPrice);
   EXPECT_TRUE(forge.btn_upgrade.visible);
   EXPECT_TRUE(forge.displayObject("btn_catalyst_slot.wg_catalyst_icon").visible)
-      << "the catalyst stays selected";
+      << "the catalyst should stay selected";
+
+  // Now the player sees the new price, and taps again.
   tap("btn_upgrade");
   ASSERT_TRUE(waitUntil([&] { return coinsOnServer() < coins; }));
-  EXPECT_EQ(core::FormatPrice(coins - coinsOnServer()),
-            forge.textField("btn_upgrade.lbl_price_value").text());
+  const std::uint32_t paid = coins - coinsOnServer();
+  EXPECT_EQ(core::FormatPrice(paid), shownPrice());
 }
 
 // The server can't be reached at the first attempt, so the client repeats the upgrade. The second attempt is
@@ -206,29 +219,35 @@ TEST_F(RenewalTest, WaitingUpgradeIsRejectedIfARenewalChangesItsPrice) {
 TEST_F(RenewalTest, UpgradeIsRejectedIfItsPriceChangesBetweenTwoAttempts) {
   const std::string player = user().qvuid();
   const Dialog_BuildingInfo& dialog = client->dialogs.get<Dialog_BuildingInfo>();
-  std::uint32_t shown = 0;
-  const auto paidForUpgrade = [&](const std::function<void(Record & warehouse)>& meanwhile) {
+  std::uint32_t shownPrice = 0;
+  // Upgrades the warehouse, which `changeWarehouse` changes on the server between the two attempts. Returns
+  // the paid coins.
+  const auto payForUpgrade = [&](const std::function<void(Record & warehouse)>& changeWarehouse) {
     client->navigator.showBuilding(BuildingType::WAREHOUSE, {});
     wait(1s);
-    shown = dialog.upgrade->price;
+    shownPrice = dialog.upgrade->price;
     const std::uint32_t coins = coinsOnServer();
     stopServer();
     tap("btn_upgrade");
     wait(500ms);
     startServer();
     editPlayerOnServer(player, [&](server::Player& owner) {
-      meanwhile(owner.user()["inv_items"]["items"][BuildingType::WAREHOUSE]);
+      changeWarehouse(owner.user()["inv_items"]["items"][BuildingType::WAREHOUSE]);
     });
     wait(5s);
     return coins - coinsOnServer();
   };
-  EXPECT_EQ(paidForUpgrade([](Record& warehouse) { warehouse["L"] = 3; }), 0u)
-      << "rejected, since it was upgraded on another device";
-  const std::uint32_t before = shown;
-  EXPECT_EQ(paidForUpgrade([](Record&) {}), shown);
-  EXPECT_GT(shown, before);
+
+  const std::uint32_t paidAfterChange = payForUpgrade([](Record& warehouse) { warehouse["L"] = 3; });
+  EXPECT_EQ(paidAfterChange, 0u) << "it was upgraded on another device, so the next level costs more";
+
+  const std::uint32_t oldPrice = shownPrice;
+  const std::uint32_t paidWithoutChange = payForUpgrade([](Record&) {});
+  EXPECT_EQ(paidWithoutChange, shownPrice);
+  EXPECT_GT(shownPrice, oldPrice) << "the dialog should show the price of the next level";
 }
 
+// The player buys a rank, but is expelled from the clan before the server handles the request.
 TEST_F(RenewalTest, ClanShopClosesWhenThePlayerIsExpelled) {
   client->navigator.showClanShop(ClanShopItemType::CATEGORY_MILITARYRANK, {});
   wait(1s);
@@ -241,11 +260,11 @@ TEST_F(RenewalTest, ClanShopClosesWhenThePlayerIsExpelled) {
   });
   syncWithServer();
   EXPECT_TRUE(homeIsShown());
-  EXPECT_THAT(device->log, testing::IsEmpty());
+  EXPECT_THAT(device->log, testing::IsEmpty()) << "the client shouldn't log anything";
 }
 
 // The answer to an upgrade gets lost. The balance of the treasury shows that something was built, but a
-// repeated tap still means the same upgrade.
+// repeated tap still means the same upgrade. Levels are stored from 0, but shown from 1.
 TEST_F(RenewalTest, RepeatedUpgradeOfAClanBuildingIsDoneOnce) {
   const std::string player = user().qvuid();
   editPlayerOnServer(player, [&](server::Player& leader) {
@@ -257,58 +276,67 @@ TEST_F(RenewalTest, RepeatedUpgradeOfAClanBuildingIsDoneOnce) {
   wait(2s);
   Screen_Clanhall& hall = client->screens.get<Screen_Clanhall>();
   const auto altar = std::ranges::find(hall.sites, ClanBuildingType::ALTAR, &Screen_Clanhall::Site::id);
-  const auto open = [&] {
+  const auto openAltar = [&] {
     tap(*device, altar->cell);
     wait(2s);
   };
-  open();
+  openAltar();
   actWithLateAnswer([&] { tap("btn_upgrade"), wait(500ms); });
-  open();
+  openAltar();
   tap("btn_upgrade");
   wait(2s);
-  EXPECT_THAT(textOf(topView()), testing::HasSubstr("upgraded 'Altar' to level 2"));
+  EXPECT_THAT(textOf(topView()), testing::HasSubstr("upgraded 'Altar' to level 2"))
+      << "two upgrades would lead to level 3";
 }
 
 // The rows of the mailbox keep their places, and an open message stays open unless it was deleted.
 TEST_F(RenewalTest, OpenMailStaysOpenUnlessItIsDeleted) {
+  // The first message has a gift of 50 emeralds.
   client->navigator.showMailbox();
   wait(1s);
   tap("btn_read");
   wait(1s);
-  Dialog_EMail& letter = client->dialogs.get<Dialog_EMail>();
-  Dialog_Mailbox& list = client->dialogs.get<Dialog_Mailbox>();
+  Dialog_EMail& message = client->dialogs.get<Dialog_EMail>();
+  Dialog_Mailbox& mailbox = client->dialogs.get<Dialog_Mailbox>();
+  const auto firstSubject = [&] { return mailbox.textField("wg_entry1.lbl_subject").text(); };
+  const auto ageOfFirst = [&] { return mailbox.textField("wg_entry1.lbl_date").text(); };
   int renewals = 0;
+  const runtime::Listener renewed = client->session_renewed.add([&] { ++renewals; });
   const auto renewSession = [&] {
     const int before = renewals;
     client->requests.renewSession();
     ASSERT_TRUE(waitUntil([&] { return renewals > before; }));
     wait(1s);
   };
-  const runtime::Listener renewed = client->session_renewed.add([&] { ++renewals; });
+
+  // While it is open, another message arrives.
   server->game().change([&] {
     server::writeMail(server->game(), user().qvuid(), {.kind = "BROADCAST", .attachment = {{"text", "!"}}});
   });
   renewSession();
-  EXPECT_EQ(&topView(), &letter);
+  EXPECT_EQ(&topView(), &message) << "the open message should stay open";
 
+  // Accepting the gift deletes its message, but the answer gets lost.
   const std::uint32_t emeralds = user().hardCurrency();
   actWithLateAnswer([&] { tap("btn_accept"); });
   client->requests.cancelUnanswered();
   renewSession();
   EXPECT_EQ(user().hardCurrency(), emeralds + 50);
-  EXPECT_EQ(&topView(), &list);
-  EXPECT_EQ(list.textField("wg_entry1.lbl_subject").text(), "[Accepted]");
-  EXPECT_TRUE(client->session->mailbox.has_unfetched_mail) << "there is new mail";
+  EXPECT_EQ(&topView(), &mailbox) << "the deleted message should close";
+  EXPECT_EQ(firstSubject(), "[Accepted]") << "its row should keep its place";
+  EXPECT_TRUE(client->session->mailbox.has_unfetched_mail) << "the new message isn't in the open list yet";
+
   tap("btn_close");
   client->navigator.showMailbox();
   wait(1s);
   EXPECT_FALSE(client->session->mailbox.has_unfetched_mail);
-  EXPECT_EQ(list.textField("wg_entry1.lbl_subject").text(), "Attention, please!");
-  const auto age = [&] { return list.textField("wg_entry1.lbl_date").text(); };
-  EXPECT_THAT(age(), testing::EndsWith("S"));
+  EXPECT_EQ(firstSubject(), "Attention, please!") << "the new message should be the first";
+
+  // A renewal also updates the ages of messages.
+  EXPECT_THAT(ageOfFirst(), testing::EndsWith("S")) << "seconds";
   wait(70s, /*frame=*/1s);
   renewSession();
-  EXPECT_THAT(age(), testing::EndsWith("M"));
+  EXPECT_THAT(ageOfFirst(), testing::EndsWith("M")) << "minutes";
 }
 
 // The renewed data come from the server, whose clock may be ahead of the lobby's.
@@ -320,19 +348,21 @@ TEST_F(RenewalTest, SessionRenewalKeepsTheRewardForTheFirstVictory) {
   int renewals = 0;
   const runtime::Listener renewed = client->session_renewed.add([&] {
     ++renewals;
-    EXPECT_TRUE(user().firstDuelVictoryRewardAvailable());
+    EXPECT_TRUE(user().firstDuelVictoryRewardAvailable()) << "the player hasn't won a duel yet";
   });
-  client->loop.clock.advance(-0.9);
+  client->loop.clock.advance(-0.9);  // seconds
   client->requests.renewSession();
   EXPECT_TRUE(waitUntil([&] { return renewals > 0; }));
 }
 
-// Three victories while the server is unavailable count three times, and each is shown.
+// The player wins three practice battles while the server is unavailable. When it is back, each victory is
+// shown and paid.
 TEST_F(RenewalTest, EachVictoryDuringAServerFailureIsRewarded) {
+  constexpr int victories = 3;
   const std::uint32_t coins = user().softCurrency(),
                       reward = user().withBonuses(ResourceType::COINS, rules->number("rules.practice.coins"));
   stopServer();
-  for (int i = 0; i < 3; ++i) {
+  for (int i = 0; i < victories; ++i) {
     wait(20s);  // the time that a battle takes
     client->local_battles.launchPractice();
     wait(100ms);
@@ -343,19 +373,30 @@ TEST_F(RenewalTest, EachVictoryDuringAServerFailureIsRewarded) {
   }
   startServer();
   const Dialog_PracticeVictory& dialog = client->dialogs.get<Dialog_PracticeVictory>();
-  for (int i = 0; i < 3; ++i) {
-    ASSERT_TRUE(waitUntil([&] { return dialog.stage() && dialog.touchableChildren; })) << i;
+  for (int i = 0; i < victories; ++i) {
+    ASSERT_TRUE(waitUntil([&] { return dialog.stage() && dialog.touchableChildren; }))
+        << "only " << i << " victories were shown";
     tap("btn_close");
     wait(1s);
   }
-  EXPECT_EQ(user().softCurrency(), coins + 3 * reward);
-  EXPECT_FALSE(client->frame.modalDialog());
+  EXPECT_EQ(user().softCurrency(), coins + victories * reward);
+  EXPECT_FALSE(client->frame.modalDialog()) << "no victory should be shown twice";
 }
 
-// The parameter tells what is lost: true for the server's answer, false for the client's request.
-struct LessonsTest : RenewalTest, testing::WithParamInterface<bool> {
-  bool goesHome = false;  // returns to the home screen when a request or an answer is lost
-  bool breaks = false;    // the connection breaks at the beginning of the lesson
+enum class Lost { request, answer };
+
+// Plays lessons while requests to the server get lost, or the answers to them, depending on the parameter
+struct LessonsTest : RenewalTest, testing::WithParamInterface<Lost> {
+  // Steps that send a request, counted from 1
+  struct GoldMineLesson {
+    static constexpr unsigned buildMine = 2, emptyMine = 5;
+  };
+  struct LongLesson {
+    static constexpr unsigned buyBooster = 11, saveDeck = 15, buildForge = 20, upgradeUnit = 27,
+                              buildLaboratory = 36, fuseUnit = 41;
+  };
+  bool playerGoesHome = false;           // when a request or an answer is lost
+  bool connectionBreaksAtStart = false;  // of the lesson
 
   void doNextStep() {
     if (client->battles.running()) {
@@ -370,87 +411,97 @@ struct LessonsTest : RenewalTest, testing::WithParamInterface<bool> {
   }
   // Loses the request of the next step, or the answer to it. If possible, taps once more before the server
   // answers again.
-  void lose() {
+  void doNextStepAndLoseMessage() {
     const auto spot = client->tutorial.spot();
-    if (GetParam()) pauseServer();
-    if (!GetParam()) stopServer();
+    if (GetParam() == Lost::answer) pauseServer();
+    if (GetParam() == Lost::request) stopServer();
     doNextStep();
     ASSERT_TRUE(waitUntil([&] { return failureNoticeIsShown(); }));
     tap(*device, "GOT IT");
     wait(1s);
-    while (goesHome && !homeIsShown() && !HasFailure()) tap("btn_back"), wait(1s);
+    while (playerGoesHome && !homeIsShown() && !HasFailure()) tap("btn_back"), wait(1s);
     if (spot && !homeIsShown()) tap(*device, spot->center());
     resumeServer();
     if (!server) startServer();
     wait(5s);
     if (failureNoticeIsShown()) tap(*device, "GOT IT");
   }
-  // Returns each step three times if its request is lost, since the step is then repeated, and once if only
-  // its answer is lost.
-  static std::multiset<unsigned> repeated(const std::set<unsigned>& steps) {
+  // For `playLesson`: lists each step three times if its request is lost, since the step is then repeated,
+  // and once if only its answer is lost.
+  static std::multiset<unsigned> repeatedly(const std::set<unsigned>& steps) {
     std::multiset<unsigned> all;
     for (const unsigned step : steps) {
-      for (int i = 0; i < (GetParam() ? 1 : 3); ++i) all.insert(step);
+      for (int i = 0; i < (GetParam() == Lost::answer ? 1 : 3); ++i) all.insert(step);
     }
     return all;
   }
-  // Plays a lesson, and loses the requests of the given steps, or the answers to them.
-  void play(const std::string& lesson, std::multiset<unsigned> steps) {
+  // A new player plays a lesson to its end. The requests of the given steps get lost, or the answers to them.
+  void playLesson(const std::string& lesson, std::multiset<unsigned> stepsWithLoss = {}) {
     closeGame();
     newPlayersAre = "new";
     restartServer();
-    logIn(steps.empty() ? "anna" : "nina" + std::to_string(*steps.begin()));
+    logIn(stepsWithLoss.empty() ? "anna" : "nina" + std::to_string(*stepsWithLoss.begin()));
     client->navigator.tryToLaunchTutorial(lesson);
-    if (breaks) stopServer(), wait(1s), startServer(), wait(6s);
+    if (connectionBreaksAtStart) stopServer(), wait(1s), startServer(), wait(6s);
     for (int i = 0; i < 300 && client->frame.tutorialRuns(); ++i) {
-      const auto lost = client->tutorial.stepRuns() ? steps.find(client->tutorial.steps_done()) : steps.end();
-      if (lost == steps.end()) {
+      const auto lost = client->tutorial.stepRuns() ? stepsWithLoss.find(client->tutorial.steps_done())
+                                                    : stepsWithLoss.end();
+      if (lost == stepsWithLoss.end()) {
         doNextStep();
       } else {
-        steps.erase(lost);
-        lose();
+        stepsWithLoss.erase(lost);
+        doNextStepAndLoseMessage();
       }
     }
     EXPECT_FALSE(client->frame.tutorialRuns()) << "stopped at step " << client->tutorial.steps_done();
-    EXPECT_THAT(steps, testing::IsEmpty());
+    EXPECT_THAT(stepsWithLoss, testing::IsEmpty()) << "the lesson didn't reach these steps";
   }
 };
 
 TEST_P(LessonsTest, GoldMineLessonSurvivesLostMessages) {
-  play("tut_goldmine", repeated({2, 5}));
+  playLesson("tut_goldmine", repeatedly({GoldMineLesson::buildMine, GoldMineLesson::emptyMine}));
   EXPECT_TRUE(user().inventoryBuilding(BuildingType::GOLDMINE));
 }
 
+// In this lesson, players buy a booster and two buildings, and pay for an upgrade and a fused card.
 TEST_P(LessonsTest, LongLessonSurvivesLostMessages) {
-  play("tut_complex", {});
-  const std::uint32_t coins = user().softCurrency();
-  play("tut_complex", repeated({11, 20, 27, 36, 41}));
-  EXPECT_EQ(user().softCurrency(), coins);
-  play("tut_complex", {15});
+  playLesson("tut_complex");
+  const std::uint32_t coinsWithoutLoss = user().softCurrency();
+
+  playLesson("tut_complex",
+             repeatedly({LongLesson::buyBooster, LongLesson::buildForge, LongLesson::upgradeUnit,
+                         LongLesson::buildLaboratory, LongLesson::fuseUnit}));
+  EXPECT_EQ(user().softCurrency(), coinsWithoutLoss) << "each item should be paid once";
+
+  playLesson("tut_complex", {LongLesson::saveDeck});
   EXPECT_TRUE(user().hasAnyUpgradedUnits() && user().hasAnyFusedUnits());
-  EXPECT_EQ(user().softCurrency(), coins) << "each item was paid once";
+  EXPECT_EQ(user().softCurrency(), coinsWithoutLoss) << "each item should be paid once";
 }
 
 TEST_P(LessonsTest, LessonContinuesFromTheHomeScreenAfterALostMessage) {
-  goesHome = true;
-  play("tut_goldmine", {5});
-  for (unsigned step : {11, 27, 41}) play("tut_complex", {step});
+  playerGoesHome = true;
+  playLesson("tut_goldmine", {GoldMineLesson::emptyMine});
+  for (unsigned step : {LongLesson::buyBooster, LongLesson::upgradeUnit, LongLesson::fuseUnit}) {
+    playLesson("tut_complex", {step});
+  }
 }
 
 // The lesson continues with outdated data, which are only renewed at its end. So the server compares each
 // price with the one that was shown.
 TEST_P(LessonsTest, LessonContinuesAfterALostConnection) {
-  breaks = true;
-  play("tut_complex", {});
+  connectionBreaksAtStart = true;
+  playLesson("tut_complex");
   EXPECT_TRUE(user().hasAnyUpgradedUnits() && user().hasAnyFusedUnits());
 }
 
-INSTANTIATE_TEST_SUITE_P(Renewal, LessonsTest, testing::Bool(),
-                         [](const auto& arrives) { return arrives.param ? "Answer" : "Request"; });
+INSTANTIATE_TEST_SUITE_P(Renewal, LessonsTest, testing::Values(Lost::request, Lost::answer),
+                         [](const auto& lost) { return lost.param == Lost::answer ? "Answer" : "Request"; });
 
 // The server learns of payments late, since the store was slow or the connection bad.
 struct PaymentTest : RenewalTest {
-  void book(const char* product) {
+  // The store reports a payment to the server, and the client renews the player's data. Another call for the
+  // same product repeats the report of the same payment.
+  void reportPayment(const char* product) {
     const std::string player = user().qvuid();
     const std::size_t at = player.find('@');
     const std::string payload = player.substr(0, at) + ";" + player.substr(at + 1) + ";USD;99";
@@ -463,15 +514,16 @@ struct PaymentTest : RenewalTest {
 };
 
 TEST_F(PaymentTest, LatePaymentIsDeliveredOnce) {
+  constexpr std::uint32_t emeraldsInSmallestPack = 50;
   const std::uint32_t emeralds = user().hardCurrency();
-  for (int i = 0; i < 2; ++i) {
-    book("emeralds.0");
-    EXPECT_EQ(user().hardCurrency(), emeralds + 50);
+  for (const char* report : {"first report", "repeated report"}) {
+    reportPayment("emeralds.0");
+    EXPECT_EQ(user().hardCurrency(), emeralds + emeraldsInSmallestPack) << report;
   }
   EXPECT_TRUE(findText(topView(), "YOUR EMERALDS"));
   tap("btn_close");
   wait(1s);
-  EXPECT_TRUE(homeIsShown()) << "the payment is shown once";
+  EXPECT_TRUE(homeIsShown()) << "the payment should be shown once";
 }
 
 // During a lesson, the dialog of a payment would cover what the lesson points at. The lesson would also block
@@ -483,11 +535,12 @@ TEST_F(PaymentTest, PaymentIsShownAfterTheLesson) {
   logIn("anna");
   client->navigator.tryToLaunchTutorial("tut_goldmine");
   ASSERT_TRUE(waitUntil([&] { return client->tutorial.stepRuns(); }));
-  book("emeralds.0");
-  EXPECT_TRUE(homeIsShown());
+  reportPayment("emeralds.0");
+  EXPECT_TRUE(homeIsShown()) << "no dialog should open during the lesson";
   tap(*device, client->tutorial.spot()->center());
   wait(1s);
-  EXPECT_TRUE(client->frame.modalDialog()) << "the building site's dialog is open";
+  EXPECT_TRUE(client->frame.modalDialog()) << "the lesson's tap should open the building site's dialog";
+
   client->navigator.endTutorials();
   wait(1s);
   tap("btn_close");
@@ -502,16 +555,18 @@ TEST_F(PaymentTest, PaymentEndsTheOfferOfTheStarterPack) {
   logIn("ruth");
   client->navigator.showStarterPack();
   wait(1s);
-  EXPECT_TRUE(findControl(topView(), "btn_purchase"));
-  book("starterpack.0");
+  EXPECT_TRUE(findControl(topView(), "btn_purchase")) << "the player doesn't own the pack yet";
+  reportPayment("starterpack.0");
   EXPECT_TRUE(findText(topView(), "SUCCESS"));
   EXPECT_FALSE(client->frame.isOpen(client->dialogs.get<Dialog_StarterPack>()));
 }
 
+// Seasons last a month, and the server has been running since November. The player opens the ranking in the
+// last minute of that month.
 TEST_F(RenewalTest, OpenRankingChangesWithTheSeason) {
   closeGame();
-  constexpr double december = 1701388800e3;
-  clock->advance(december - 60e3 - clock->unixTime());
+  constexpr double december = 1701388800e3, minute = 60e3;  // milliseconds
+  clock->advance(december - minute - clock->unixTime());
   logIn("ruth");
   client->navigator.showRanking();
   wait(2s);
@@ -524,16 +579,20 @@ TEST_F(RenewalTest, RefilledListKeepsItsScrollPosition) {
   client->navigator.showMine(BuildingType::GOLDMINE);
   wait(1s);
   Screen_Mine& mine = client->screens.get<Screen_Mine>();
-  const runtime::Rectangle line = mine.displayObject("wg_navigation_bar").globalBounds();
-  tap(*device, runtime::Point{line.center().x, line.y + 0.9 * line.height});
-  const double first = mine.first_miner_row_for_tutorial->globalBounds().y;
+  const auto topOfFirstRow = [&] { return mine.first_miner_row_for_tutorial->globalBounds().y; };
+  const runtime::Rectangle scrollBar = mine.displayObject("wg_navigation_bar").globalBounds();
+  const runtime::Point nearItsEnd{scrollBar.center().x, scrollBar.y + 0.9 * scrollBar.height};
+  tap(*device, nearItsEnd);
+  const double topAfterScrolling = topOfFirstRow();
+
   client->frame.refill();
   wait(100ms);
-  EXPECT_EQ(mine.first_miner_row_for_tutorial->globalBounds().y, first);
+  EXPECT_EQ(topOfFirstRow(), topAfterScrolling);
+
   tap("btn_back");
   client->navigator.showMine(BuildingType::GOLDMINE);
   wait(1s);
-  EXPECT_GT(mine.first_miner_row_for_tutorial->globalBounds().y, first) << "reopened lists start at the top";
+  EXPECT_GT(topOfFirstRow(), topAfterScrolling) << "a reopened list should start at the top";
 }
 
 }  // namespace
