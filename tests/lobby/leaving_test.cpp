@@ -22,59 +22,60 @@ struct LeavingTest : BadConnectionFixture {
       settings["rules"]["dungeon"]["least_difficulty"] = 300;  // makes the run short
     });
   }
-  void enterOn(const std::string& system) {
+  // Starts the game on the player's device with this system, such as "Android", and waits until it has logged
+  // in.
+  void startGameOn(const std::string& system) {
     device = &startAndLogIn(system, system);
     client = device->client.get();
     if (client->frame.tutorialRuns()) client->tutorial.skip();
     wait(1s);
     ASSERT_TRUE(waitUntil([&] { return client->requests.trySync(); }));
   }
-  const runtime::TextField* result() const {
-    const runtime::TextField* victory = findText(device->application->stage, "VICTORY");
-    return victory ? victory : findText(device->application->stage, "DEFEAT");
+
+  // Battles
+  bool waitForBattle() {
+    return waitUntil([&] { return !lobbyIsShown(*client); });
   }
-  void raid() {
+  void startRaid() {
     client->navigator.searchRaid();
     wait(2s);
     const auto& screen = client->screens.get<Screen_Raid>();
     tap(*device, screen.wg_slots[0].btn_select);
   }
+  // Returns "VICTORY" or "DEFEAT"; null if the battle shows no result.
+  const runtime::TextField* shownResult() const {
+    const runtime::TextField* victory = findText(device->application->stage, "VICTORY");
+    return victory ? victory : findText(device->application->stage, "DEFEAT");
+  }
+  // Taps at random until the result is shown, but doesn't close it. Returns whether the battle was won.
+  bool playUntilResult() {
+    tapUntilResult();
+    return shownResult() && shownResult()->text() == "VICTORY";
+  }
+
+  // The world map
+  static constexpr core::OffsetCoord castle{32, 32}, cellBelowCastle{32, 33}, cellAboveCastle{32, 31};
   void showMap() {
     client->navigator.showWorldMap();
     ASSERT_TRUE(waitUntil([&] { return client->frame.screen() == &client->screens.get<Screen_WorldMap>(); }));
     runFrame();
   }
-  void touch(core::OffsetCoord cell) {  // taps a cell; the castle must be in the middle of the display
+  // The castle must be in the middle of the display.
+  void tapCell(core::OffsetCoord cell) {
     const runtime::Stage& stage = device->application->stage;
     const runtime::Point middle{stage.stageWidth() / 2., stage.stageHeight() / 2.};
-    tap(*device, middle + (centerOf(cell) - centerOf({32, 32})) * Viewport(*device->application).scale());
+    tap(*device, middle + (centerOf(cell) - centerOf(castle)) * Viewport(*device->application).scale());
   }
-  // Taps at random until the result is shown, but doesn't close it.
-  void fight() {
-    runtime::Stage& stage = device->application->stage;
-    const auto looksOn = [&](int turns) {
-      while (turns-- > 0 && !result()) runFrame(20ms);
-    };
-    for (int i = 0; i < 20000 && !result(); ++i) {
-      const runtime::Point anywhere{200 + 900 * random.next(), 30 + 600 * random.next()},
-          place = i % 2 ? host::randomTap(random, true) : anywhere;
-      stage.press(place);
-      looksOn(1);
-      stage.release(place);  // the lobby renews nothing while a finger is down
-      looksOn(5);
-    }
-    ASSERT_TRUE(result());
-    ASSERT_TRUE(client->battles.running());
-  }
+
   // Closes the game while the server answers its last requests.
-  void close() {
+  void closeGameProperly() {
     const runtime::Listener serving =
         device->application->stage.frame.add([this](double) { server->turn(0); });
     closeGame();
   }
   // Ends the game as the system does to free memory: in the background, and without running its code once
   // more. The server doesn't answer meanwhile.
-  void kill() {
+  void killGame() {
     pauseServer();
     device->application->stage.setActive(false);
     wait(30ms);
@@ -83,218 +84,276 @@ struct LeavingTest : BadConnectionFixture {
     resumeServer();
   }
   runtime::Random random;
+
+ private:
+  void tapUntilResult() {
+    runtime::Stage& stage = device->application->stage;
+    const auto runFrames = [&](int frames) {
+      while (frames-- > 0 && !shownResult()) runFrame(20ms);
+    };
+    for (int i = 0; i < 20000 && !shownResult(); ++i) {
+      const runtime::Point anywhere{200 + 900 * random.next(), 30 + 600 * random.next()},
+          place = i % 2 ? host::randomTap(random, true) : anywhere;
+      stage.press(place);
+      runFrames(1);
+      stage.release(place);  // the lobby renews nothing while a finger is down
+      runFrames(5);
+    }
+    ASSERT_TRUE(shownResult());
+    ASSERT_TRUE(client->battles.running());
+  }
 };
 
-struct Fight {
+struct KindOfBattle {
   const char* name;
   void (*begin)(LeavingTest& test);
-  // Returns whether the player's record contains the result. A battle whose end isn't reported doesn't count.
-  bool (*isRecorded)(const Record& before, const Record& now, bool won);
-  const char* told;  // dialog that the next start shows after a victory; null if there may be no reward
-  friend void PrintTo(const Fight& fight, std::ostream* stream) { *stream << fight.name; }
+  // Compares the player's records on the server before and after the battle. Returns whether the battle is
+  // counted once, with this result.
+  bool (*isRecorded)(const Record& before, const Record& after, bool isWon);
+  const char* rewardDialog;  // which the next start shows after a victory; null if there may be no reward
+  friend void PrintTo(const KindOfBattle& battle, std::ostream* stream) { *stream << battle.name; }
 };
 
-struct FightTest : LeavingTest, testing::WithParamInterface<Fight> {};
+struct FightTest : LeavingTest, testing::WithParamInterface<KindOfBattle> {};
 
+// The game is closed on a computer, or killed by a phone's system, while it shows the result of a battle.
 TEST_P(FightTest, RecordedBattleResultIsTheOneThatWasShown) {
   random.seed(4);  // with this seed, most battles are won
-  for (const char* system : {"Linux", "Android"}) {
-    enterOn(system);
+  for (const std::string system : {"Linux", "Android"}) {
+    startGameOn(system);
     const Record before = recordOnServer();
     GetParam().begin(*this);
-    ASSERT_TRUE(waitUntil([&] { return !lobbyIsShown(*client); }));
-    fight();
-    const bool won = result()->text() == "VICTORY";
-    system == std::string("Linux") ? close() : kill();
-    enterOn(system);
-    EXPECT_TRUE(GetParam().isRecorded(before, recordOnServer(), won)) << system << (won ? ", won" : ", lost");
-    const char* const told = GetParam().told;
-    EXPECT_TRUE(!won || !told || waitUntil([&] {
-      const gui::Symbol* box = client->frame.modalDialog();
-      return box && box->name == told;
-    })) << system
-        << ": the reward wasn't shown";
+    ASSERT_TRUE(waitForBattle());
+    const bool isWon = playUntilResult();
+    if (system == "Linux") {
+      closeGameProperly();
+    } else {
+      killGame();
+    }
+
+    startGameOn(system);
+    EXPECT_TRUE(GetParam().isRecorded(before, recordOnServer(), isWon))
+        << system << (isWon ? ", won" : ", lost");
+    const char* const rewardDialog = GetParam().rewardDialog;
+    const bool mustShowReward = isWon && rewardDialog;
+    const auto isRewardShown = [&] {
+      const gui::Symbol* dialog = client->frame.modalDialog();
+      return dialog && dialog->name == rewardDialog;
+    };
+    EXPECT_TRUE(!mustShowReward || waitUntil(isRewardShown)) << system << ": the reward wasn't shown";
     closeGame();
   }
 }
 
 // Returns by how much a number in the player's record has grown.
-static std::uint32_t grown(const Record& before, const Record& now, const char* path) {
+static std::uint32_t growth(const Record& before, const Record& after, const char* path) {
   const Record::json_pointer place(path);
-  return now.value(place, 0u) - before.value(place, 0u);
+  return after.value(place, 0u) - before.value(place, 0u);
 }
 
-const Fight fights[] = {
-    {"ARaid", [](LeavingTest& test) { test.raid(); },
-     [](const Record& before, const Record& now, bool won) {
-       return grown(before, now, "/user/stats/raids_made") == 1 &&
-              won == (grown(before, now, "/user/free_soft_currency") > 0);
-     },
-     "asset_dlg_msgbox_collected_resources"},
-    {"ADuel",
-     [](LeavingTest& test) {
-       test.user().adjustLeague(0);  // beginners meet weak bots
-       test.user().adjustMMR(0);
-       test.client->matchmaking.search();
-     },
-     [](const Record& before, const Record& now, bool won) {
-       return grown(before, now, "/user/stats/duels_played") == 1 &&
-              grown(before, now, "/user/stats/duel_victories") == won;
-     },
-     "asset_dlg_match_results"},
-    {"ARun", [](LeavingTest& test) { test.client->navigator.enterDungeon(); },
-     [](const Record&, const Record& now, bool) { return !now.contains("dungeon"); }, nullptr}};
-INSTANTIATE_TEST_SUITE_P(Leaving, FightTest, testing::ValuesIn(fights),
-                         [](const auto& fight) { return std::string(fight.param.name); });
+const KindOfBattle kindsOfBattle[] = {
+    {.name = "ARaid",
+     .begin = [](LeavingTest& test) { test.startRaid(); },
+     .isRecorded =
+         [](const Record& before, const Record& after, bool isWon) {
+           const bool hasWonCoins = growth(before, after, "/user/free_soft_currency") > 0;
+           return growth(before, after, "/user/stats/raids_made") == 1 && isWon == hasWonCoins;
+         },
+     .rewardDialog = "asset_dlg_msgbox_collected_resources"},
+    {.name = "ADuel",
+     .begin =
+         [](LeavingTest& test) {
+           test.user().adjustLeague(0);  // beginners meet weak bots
+           test.user().adjustMMR(0);
+           test.client->matchmaking.search();
+         },
+     .isRecorded =
+         [](const Record& before, const Record& after, bool isWon) {
+           return growth(before, after, "/user/stats/duels_played") == 1 &&
+                  growth(before, after, "/user/stats/duel_victories") == isWon;
+         },
+     .rewardDialog = "asset_dlg_match_results"},
+    {.name = "ARun",  // in the dungeon; the server's record contains it until its end is reported
+     .begin = [](LeavingTest& test) { test.client->navigator.enterDungeon(); },
+     .isRecorded = [](const Record&, const Record& after, bool) { return !after.contains("dungeon"); },
+     .rewardDialog = nullptr}};
+INSTANTIATE_TEST_SUITE_P(Leaving, FightTest, testing::ValuesIn(kindsOfBattle),
+                         [](const auto& battle) { return std::string(battle.param.name); });
 
-// The phone goes on standby while it shows the result of a battle.
+// The phone goes on standby while it shows the result of a raid.
 TEST_F(LeavingTest, ResumedPhoneFirstShowsWhatWasWon) {
   random.seed(4);
-  enterOn("Android");
-  for (const double seconds : {20., 1500., 9 * 3600.}) {
+  startGameOn("Android");
+  for (const Milliseconds standby : std::initializer_list<Milliseconds>{20s, 25min, 9h}) {
     const std::uint32_t coins = user().softCurrency();
-    raid();
-    ASSERT_TRUE(waitUntil([&] { return !lobbyIsShown(*client); }));
-    fight();
-    const bool won = result()->text() == "VICTORY";
+    startRaid();
+    ASSERT_TRUE(waitForBattle());
+    const bool isWon = playUntilResult();
     device->startStandby();
-    for (double left = seconds; left > 0; left -= 5) runFrame(5s);
+    wait(standby, /*frame=*/5s);
     device->endStandby();
-    ASSERT_TRUE(waitUntil([&] {
-      return failureNoticeIsShown() || (!client->battles.running() && !client->frame.player_waits);
-    }));
-    EXPECT_FALSE(failureNoticeIsShown()) << "there is no message about a missing answer";
-    EXPECT_EQ(user().softCurrency() > coins, won) << seconds;
+    const auto isLobbyReady = [&] { return !client->battles.running() && !client->frame.player_waits; };
+    ASSERT_TRUE(waitUntil([&] { return failureNoticeIsShown() || isLobbyReady(); }));
+    EXPECT_FALSE(failureNoticeIsShown()) << "there should be no message about a missing answer";
+    EXPECT_EQ(user().softCurrency() > coins, isWon)
+        << "only a victory brings coins; after a standby of " << standby / 1s << " s";
+
     wait(1s);
     closeDialogs();
     client->frame.closeScreensAbove(client->screens.get<Screen_Lobby>());
     EXPECT_TRUE(waitUntil([&] { return user().hardCurrency() == emeraldsOnServer(); }))
-        << "including the daily bonus";
+        << "the client should know all emeralds, including the daily bonus";
   }
 }
 
 // The attempt is given back, because the player hasn't seen the raid's result.
 TEST_F(LeavingTest, AnInterruptedRaidCostsNoAttempt) {
-  enterOn("Android");
+  startGameOn("Android");
   const std::uint32_t attempts = user().raidTrials();
-  raid();
-  ASSERT_TRUE(waitUntil([&] { return !lobbyIsShown(*client); }));
+  startRaid();
+  ASSERT_TRUE(waitForBattle());
   EXPECT_EQ(user().raidTrials(), attempts - 1);
-  kill();
-  enterOn("Android");
+  killGame();
+  startGameOn("Android");
   EXPECT_EQ(user().raidTrials(), attempts);
 }
 
+// Each explored cell costs an exploration point.
 TEST_F(LeavingTest, ExplorationIsReportedBeforeAPhoneCanEndTheGame) {
-  enterOn("Android");
+  startGameOn("Android");
   const std::uint32_t points = user().explorationPoints();
   showMap();
-  touch({32, 33});
+  tapCell(cellBelowCastle);
   EXPECT_EQ(user().explorationPoints(), points - 1);
+
+  // The player leaves the game for a moment.
   device->application->stage.setActive(false);
   device->application->stage.setActive(true);
-  EXPECT_TRUE(waitUntil([&] { return recordOnServer().contains("worldmap"); }));
-  touch({32, 31});  // explores another cell
-  kill();
-  enterOn("Android");
-  EXPECT_EQ(user().explorationPoints(), points - 2);
+  const auto isMapSaved = [&] { return recordOnServer().contains("worldmap"); };
+  EXPECT_TRUE(waitUntil(isMapSaved));
+
+  tapCell(cellAboveCastle);
+  killGame();
+  startGameOn("Android");
+  EXPECT_EQ(user().explorationPoints(), points - 2) << "the second cell should also be reported";
 }
 
+// The game reports explored cells once the player has explored nothing for 3 s.
 TEST_F(LeavingTest, ExplorationIsSoonAvailableOnOtherDevices) {
-  enterOn("Android");
+  startGameOn("Android");
   const std::uint32_t points = user().explorationPoints();
   showMap();
-  touch({32, 33});
+  tapCell(cellBelowCastle);
   wait(1s);
-  touch({32, 31});
+  tapCell(cellAboveCastle);
   EXPECT_FALSE(recordOnServer().contains("worldmap")) << "not reported while the player explores";
   wait(4s);
   EXPECT_TRUE(recordOnServer().contains("worldmap"));
-  EXPECT_EQ(user().explorationPoints(), points - 2);
+  EXPECT_EQ(user().explorationPoints(), points - 2) << "each of the two cells costs a point";
 }
 
+// The player has revived a boss, and can fight it until one side has won.
 TEST_F(LeavingTest, ARevivedBossStaysUntilTheFightHasEnded) {
   using core::Cell, core::CellWord;
-  enterOn("Android");
-  const Cell boss{.state = Cell::STATE_DISCOVERED,
-                  .content = Cell::CONTENT_ENCOUNTER,
-                  .encounter = Cell::ENCOUNTER_BOSS,
-                  .encounter_value = Cell::ENCOUNTERVALUE_BOSS_RUNE};
-  const std::uint32_t dead = CellWord::PackCellWithCoords(
-      Cell::EncodeContent(boss.storageValue(), Cell::CONTENT_CONSUMED_ENCOUNTER), 32, 31);
-  const auto revive = [&] {
+  startGameOn("Android");
+  const Cell deadBoss{.state = Cell::STATE_DISCOVERED,
+                      .content = Cell::CONTENT_CONSUMED_ENCOUNTER,
+                      .encounter = Cell::ENCOUNTER_BOSS,
+                      .encounter_value = Cell::ENCOUNTERVALUE_BOSS_RUNE};
+  const std::uint32_t savedBoss =
+      CellWord::PackCellWithCoords(deadBoss.storageValue(), cellAboveCastle.col, cellAboveCastle.row);
+  const auto reviveBoss = [&] {
     editPlayerOnServer([&](server::Player& player) {
-      player.record["revived"] = player.record["worldmap"] = Record::array({dead});
+      player.record["revived"] = player.record["worldmap"] = Record::array({savedBoss});
     });
   };
-  const auto revived = [&] { return recordOnServer()["revived"].size(); };
-  const auto fightHim = [&] {
+  const auto revivedBosses = [&] { return recordOnServer()["revived"].size(); };
+  const auto startBossFight = [&] {
     showMap();
-    touch({32, 31});
+    tapCell(cellAboveCastle);
     wait(1s);
     tap(*device, "YES");
-    ASSERT_TRUE(waitUntil([&] { return !lobbyIsShown(*client); }));
-    EXPECT_EQ(revived(), 1u);
+    ASSERT_TRUE(waitForBattle());
+    EXPECT_EQ(revivedBosses(), 1u) << "the boss should stay revived during the fight";
   };
-  revive();
-  fightHim();
-  kill(), enterOn("Android");
-  for (const bool hasWon : {true, false}) {
-    fightHim();
-    client->battles.end({.victory = hasWon});
-    wait(1s);
-    if (!hasWon) closeGame(), enterOn("Android"), showMap();
-    EXPECT_TRUE(waitUntil([&] { return revived() == 0; }));
-    if (hasWon) closeGame(), enterOn("Android"), revive();
-  }
+  reviveBoss();
+  startBossFight();
+  killGame();
+  startGameOn("Android");
+
+  // After the interrupted fight, the boss can be fought again. This time, the player wins.
+  startBossFight();
+  client->battles.end({.victory = true});
+  wait(1s);
+  EXPECT_TRUE(waitUntil([&] { return revivedBosses() == 0; })) << "a beaten boss should be dead";
+  closeGame();
+  startGameOn("Android");
+
+  // The player loses, and closes the game. The defeat is reported when the map is opened again.
+  reviveBoss();
+  startBossFight();
+  client->battles.end({.victory = false});
+  wait(1s);
+  closeGame();
+  startGameOn("Android");
+  showMap();
+  EXPECT_TRUE(waitUntil([&] { return revivedBosses() == 0; })) << "a boss that has won should be dead again";
 }
 
 TEST_F(LeavingTest, TheDeckChosenOnAnotherDeviceIsUsed) {
-  enterOn("Android");
-  editPlayerOnServer([](server::Player& player) { player.user()["curr_deck_preset"] = 1; });
+  startGameOn("Android");
+  constexpr std::uint32_t deckOfOtherDevice = 1, deckOfThisDevice = 2;
+  editPlayerOnServer([&](server::Player& player) { player.user()["curr_deck_preset"] = deckOfOtherDevice; });
   client->requests.renewSession();
-  EXPECT_TRUE(waitUntil([&] { return user().currentDeckIndex() == 1; }));
-  user().switchCurrentDeck(2);  // this choice isn't saved yet
+  EXPECT_TRUE(waitUntil([&] { return user().currentDeckIndex() == deckOfOtherDevice; }));
+
+  user().switchCurrentDeck(deckOfThisDevice);
   client->requests.renewSession();
   ASSERT_TRUE(waitUntil([&] { return client->requests.trySync(); }));
-  EXPECT_EQ(user().currentDeckIndex(), 2u);
-  user().switchCurrentDeck(1);
+  EXPECT_EQ(user().currentDeckIndex(), deckOfThisDevice) << "a choice that isn't saved yet should be kept";
+  user().switchCurrentDeck(deckOfOtherDevice);  // as on the server, for the fixture's comparison at the end
 }
 
+// The server's login record lacks the players' health, so the game can't start.
 TEST_F(LeavingTest, NothingIsSavedAfterAnUnreadableLogin) {
   restartServerWith([](Record& settings) { settings["session"].erase("hp_tab"); });
   device = &startGame("anna");
   ASSERT_TRUE(waitForButton(*device, "TRY AGAIN"));
   device->log.clear();
-  device->application->stage.setActive(false);
-  EXPECT_THAT(device->log, testing::IsEmpty());
+  device->application->stage.setActive(false);  // makes a running game save the player's changes
+  EXPECT_THAT(device->log, testing::IsEmpty()) << "there should be no errors";
 }
 
 // The cell has been explored on another device, either while the phone was on standby with its map open, or
 // just before the tap. A boss that only the phone knows would bring no reward.
 TEST_F(LeavingTest, ACellExploredOnAnotherDeviceGetsNoNewBoss) {
-  enterOn("Android");
+  startGameOn("Android");
   client->options.worldmap_encounter_generators = {0, 0, 10000, 0};  // the next encounter is a boss
   const core::Cell land{.state = core::Cell::STATE_DISCOVERED};
-  const Record explored = Record::array({core::CellWord::PackCellWithCoords(land.storageValue(), 32, 33)});
+  const Record mapOfOtherDevice = Record::array(
+      {core::CellWord::PackCellWithCoords(land.storageValue(), cellBelowCastle.col, cellBelowCastle.row)});
   const std::uint32_t points = user().explorationPoints();
-  for (const bool sleeps : {true, false}) {
+  for (const bool wasOnStandby : {true, false}) {
     editPlayerOnServer([](server::Player& player) { player.record.erase("worldmap"); });
     showMap();
-    editPlayerOnServer([&](server::Player& player) { player.record["worldmap"] = explored; });
-    if (sleeps) {
+    editPlayerOnServer([&](server::Player& player) { player.record["worldmap"] = mapOfOtherDevice; });
+    if (wasOnStandby) {
       device->startStandby();
       wait(100s, /*frame=*/1s);
       device->endStandby();
       wait(5s);
     }
-    touch({32, 33});
-    EXPECT_EQ(user().explorationPoints(), points - !sleeps) << "a resumed phone knows the explored cell";
+    tapCell(cellBelowCastle);
+    const std::uint32_t usedPoints = wasOnStandby ? 0 : 1;  // a resumed phone knows the explored cell
+    EXPECT_EQ(user().explorationPoints(), points - usedPoints);
+
+    // Later, the phone knows the explored cell in any case. If it had a boss, the next tap would start a
+    // fight.
     wait(4s);
-    touch({32, 33});
+    tapCell(cellBelowCastle);
     wait(2s);
     EXPECT_FALSE(client->battles.running());
-    EXPECT_EQ(user().explorationPoints(), points);
+    EXPECT_EQ(user().explorationPoints(), points) << "the cell should cost nothing in the end";
     client->frame.leaveScreen();
     wait(2s);
   }
@@ -302,7 +361,7 @@ TEST_F(LeavingTest, ACellExploredOnAnotherDeviceGetsNoNewBoss) {
 
 // Otherwise the next player in the queue would wait for an opponent who has left.
 TEST_F(LeavingTest, ClosingTheGameEndsTheSearch) {
-  enterOn("Linux");
+  startGameOn("Linux");
   const std::string seeker = user().qvuid();
   client->matchmaking.search();
   ASSERT_TRUE(waitUntil([&] { return client->opponent_wait.running(); }));
