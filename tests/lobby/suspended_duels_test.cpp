@@ -13,7 +13,7 @@ namespace {
 using runtime::member, runtime::toText;
 
 struct SuspendedDuelsTest : LobbyFixture {
-  static constexpr int enough = 50;  // with random taps, at least one of this many duels is won
+  static constexpr int mostDuels = 50;  // with random taps, at least one of this many duels is won
   runtime::Random random{7};
 
   SuspendedDuelsTest() { checksNextLogin = false; }  // killed games have outdated data
@@ -26,10 +26,10 @@ struct SuspendedDuelsTest : LobbyFixture {
     return device;
   }
   void kill(Device& device) { device.isStopped = true; }  // the game's code no longer runs
-  void sleep(Device& device, double seconds) {
+  void sleep(Device& device, Milliseconds duration) {
     device.startStandby();
-    const double step = seconds > 3600 ? 5 : 0.25;  // longer steps would break the server's timers
-    for (double left = seconds; left > 0; left -= step) runFrame(step * 1s);
+    const Milliseconds frame = duration > 1h ? 5s : 250ms;  // longer frames would break the server's timers
+    wait(duration, frame);
   }
   void wake(Device& device) {
     device.endStandby();
@@ -40,159 +40,173 @@ struct SuspendedDuelsTest : LobbyFixture {
     Frame& frame = device.client->frame;
     while (frame.modalDialog()) frame.closeModalDialog(*frame.modalDialog()), wait(1s);
   }
-  void fight(Device& device) {
+  void startDuel(Device& device) {
     closeDialogs(device);
     device.client->matchmaking.search();
     ASSERT_TRUE(waitUntil([&] { return !lobbyIsShown(*device.client); }));
   }
-  // Taps at random until the result is shown, or for the given number of turns. Returns the result.
-  std::string play(Device& device, int turns = 30000) {
-    for (int i = 0; i < turns; ++i) {
-      if (i % 5 == 0) tap(device, host::randomTap(random, true));
+  // Taps at random until the duel ends, or for this number of frames. Returns the result that the player
+  // sees: "VICTORY", "DEFEAT", or "" if there is none.
+  std::string playDuel(Device& device, int frames = 30000) {
+    for (int i = 0; i < frames; ++i) {
+      if (i % 5 == 0) tap(device, host::randomTap(random, /*onlyCards=*/true));
       runFrame(20ms);
-      for (const char* end : {"VICTORY", "DEFEAT"}) {
-        if (textIsShown(device, end)) return end;
+      for (const char* result : {"VICTORY", "DEFEAT"}) {
+        if (textIsShown(device, result)) return result;
       }
     }
     return "";
   }
-  void playHalf(Device& device) { EXPECT_EQ(play(device, 600), ""); }
-  bool awaitLobby(Device& device) {
+  void startAndPlayHalf(Device& device) {
+    startDuel(device);
+    EXPECT_EQ(playDuel(device, /*frames=*/600), "") << "the duel shouldn't have ended yet";
+  }
+  bool waitForLobby(Device& device) {
     return waitUntil([&] { return lobbyIsShown(*device.client) && device.client->requests.trySync(); });
   }
-  bool awaitConflict(Device& device) {
-    return waitUntil([&] {
-      return device.client->frame.modalDialog() == &device.client->dialogs.get<Dialog_FatalMsgBox>();
-    });
+  // Whether the game has ended with the notice that the account is used on another device
+  static bool isLoggedOut(const Device& device) {
+    return device.client->frame.modalDialog() == &device.client->dialogs.get<Dialog_FatalMsgBox>();
   }
-  // Returns the duel's result from the player's record on the server.
-  std::string endOf(Device& device) {
+  bool waitForLogout(const Device& device) {
+    return waitUntil([&] { return isLoggedOut(device); });
+  }
+  // Returns the result of the player's last duel, in which the player is P1.
+  std::string resultOnServer(const Device& device) {
     return toText(member(member(recordOnServer(device), "duel"), "answer")["result"]);
   }
-  // Returns a matcher for recorded results that fit the shown one; `seen` is "" if none was shown. The board
-  // shows a draw as a defeat.
-  static testing::Matcher<std::string> fits(const std::string& seen) {
-    if (seen.empty()) return testing::AnyOf("NOT_STARTED", "P1_GONE");
-    if (seen == "VICTORY") return "P1_VICTORY";
+  int victoriesOnServer(const Device& device) {
+    return runtime::toInteger(recordOnServer(device)["user"]["stats"]["duel_victories"]);
+  }
+  // Returns a matcher for the server's results that agree with what `playDuel` has returned. The board shows
+  // a draw as a defeat. Without a shown result, the duel was called off, or lost because the player left.
+  static testing::Matcher<std::string> agreesWith(const std::string& shownResult) {
+    if (shownResult.empty()) return testing::AnyOf("NOT_STARTED", "P1_GONE");
+    if (shownResult == "VICTORY") return "P1_VICTORY";
     return testing::AnyOf("P2_VICTORY", "DRAW");
   }
 };
 
+// Plays until a duel is won, which must be the only victory in the player's record.
 TEST_F(SuspendedDuelsTest, DuelCanBeFinishedTheNextMorning) {
   Device& phone = logIn("phone");
   int victories = 0;
-  for (int duels = 0; victories == 0 && duels < enough; ++duels) {
-    fight(phone);
-    playHalf(phone);
-    sleep(phone, 12 * 3600);
+  for (int duels = 0; victories == 0 && duels < mostDuels; ++duels) {
+    startAndPlayHalf(phone);
+    sleep(phone, 12h);
     wake(phone);
-    const std::string seen = play(phone);
-    ASSERT_TRUE(awaitLobby(phone));
-    EXPECT_THAT(endOf(phone), fits(seen));
-    victories = runtime::toInteger(recordOnServer(phone)["user"]["stats"]["duel_victories"]);
-    EXPECT_EQ(victories, seen == "VICTORY");
+    const std::string shownResult = playDuel(phone);
+    ASSERT_TRUE(waitForLobby(phone));
+    EXPECT_THAT(resultOnServer(phone), agreesWith(shownResult));
+    victories = victoriesOnServer(phone);
+    EXPECT_EQ(victories, shownResult == "VICTORY");
   }
-  EXPECT_EQ(victories, 1);
+  EXPECT_EQ(victories, 1) << "one of the duels should be won";
 }
 
 TEST_F(SuspendedDuelsTest, ShownDuelResultCountsEvenIfTheGameIsKilled) {
-  for (int i = 0; i < 4; ++i) {
+  for (int duel = 0; duel < 4; ++duel) {
     Device& phone = logIn("phone");
-    fight(phone);
-    const std::string seen = play(phone);
+    startDuel(phone);
+    const std::string shownResult = playDuel(phone);
     kill(phone);
-    Device& next = logIn("phone");
-    EXPECT_THAT(endOf(next), fits(seen));
-    kill(next);
+    Device& restartedPhone = logIn("phone");
+    EXPECT_THAT(resultOnServer(restartedPhone), agreesWith(shownResult));
+    kill(restartedPhone);
   }
 }
 
 TEST_F(SuspendedDuelsTest, ThirdDuelInterruptedByKillingTheGameIsLost) {
-  const std::pair<const char*, const char*> cases[] = {
-      {"NOT_STARTED",
-       "The game was closed during your duel, so it has been called off: nobody has won or lost."},
-      {"NOT_STARTED",
-       "The game was closed during a duel again, so it has been called off. The next time it will be a "
-       "defeat."},
-      {"P1_GONE", "DEFEAT"}};
-  Record last;
-  for (const auto& [code, told] : cases) {
-    Device* next = nullptr;
+  struct Interruption {
+    const char *result, *notice;  // on the server, and after the restart of the game
+  };
+  const Interruption interruptions[] = {
+      {.result = "NOT_STARTED",
+       .notice = "The game was closed during your duel, so it has been called off: nobody has won or lost."},
+      {.result = "NOT_STARTED",
+       .notice = "The game was closed during a duel again, so it has been called off. The next time it will "
+                 "be a defeat."},
+      {.result = "P1_GONE", .notice = "DEFEAT"}};
+  Record lastDuel;
+  for (const auto& [result, notice] : interruptions) {
+    Device* restartedPhone = nullptr;
+    const Record previousDuel = lastDuel;
     // Plays another duel if this one has no result because it had no moves, or if it had just ended when the
     // game was killed.
-    for (const Record before = last; last == before || !fits("").Matches(endOf(*next));) {
+    for (bool wasInterrupted = false; !wasInterrupted;) {
       Device& phone = logIn("phone");
-      fight(phone);
-      playHalf(phone);
+      startAndPlayHalf(phone);
       kill(phone);
-      next = &logIn("phone");
-      last = member(member(recordOnServer(*next), "duel"), "uuid");
-      kill(*next);
+      restartedPhone = &logIn("phone");
+      lastDuel = member(member(recordOnServer(*restartedPhone), "duel"), "uuid");
+      kill(*restartedPhone);
+      wasInterrupted = lastDuel != previousDuel && agreesWith("").Matches(resultOnServer(*restartedPhone));
     }
-    next->isStopped = false;
-    EXPECT_EQ(endOf(*next), code);
-    EXPECT_TRUE(waitForText(*next, told)) << told;
-    kill(*next);
+    restartedPhone->isStopped = false;
+    EXPECT_EQ(resultOnServer(*restartedPhone), result);
+    EXPECT_TRUE(waitForText(*restartedPhone, notice)) << notice;
+    kill(*restartedPhone);
   }
 }
 
+// The player's tablet wakes up while the player fights on the phone, with the same account.
 TEST_F(SuspendedDuelsTest, DuelContinuesEvenIfAnotherDeviceIsResumed) {
   Device& tablet = logIn("tablet");
-  sleep(tablet, 60);
+  sleep(tablet, 1min);
   Device& phone = logIn("phone");
-  fight(phone);
-  playHalf(phone);
+  startAndPlayHalf(phone);
   wake(tablet);
-  EXPECT_TRUE(awaitConflict(tablet));
-  const std::string seen = play(phone);
-  ASSERT_NE(seen, "");
-  ASSERT_TRUE(awaitLobby(phone));
-  EXPECT_THAT(endOf(phone), fits(seen));
-  EXPECT_TRUE(awaitConflict(tablet)) << "the tablet doesn't reconnect by itself";
-  EXPECT_FALSE(phone.client->frame.modalDialog() == &phone.client->dialogs.get<Dialog_FatalMsgBox>());
+  EXPECT_TRUE(waitForLogout(tablet));
+  const std::string shownResult = playDuel(phone);
+  ASSERT_NE(shownResult, "") << "the duel should continue on the phone";
+  ASSERT_TRUE(waitForLobby(phone));
+  EXPECT_THAT(resultOnServer(phone), agreesWith(shownResult));
+  EXPECT_TRUE(waitForLogout(tablet)) << "the tablet shouldn't reconnect by itself";
+  EXPECT_FALSE(isLoggedOut(phone));
 
-  Device& again = logIn("tablet");
-  EXPECT_TRUE(again.isLoggedIn());
-  EXPECT_TRUE(awaitConflict(phone)) << "a restarted game takes over";
+  // Only a restart of the game lets the tablet take over.
+  Device& restartedTablet = logIn("tablet");
+  EXPECT_TRUE(restartedTablet.isLoggedIn());
+  EXPECT_TRUE(waitForLogout(phone));
 }
 
 // The raid continues even if the tablet is resumed in the raid's first second.
 TEST_F(SuspendedDuelsTest, RaidContinuesEvenIfAnotherDeviceIsResumed) {
   Device& tablet = logIn("tablet");
-  sleep(tablet, 60);
+  sleep(tablet, 1min);
   Device& phone = logIn("phone");
   phone.client->navigator.searchRaid();
   wait(2s);
   tap(phone, phone.client->screens.get<Screen_Raid>().wg_slots[0].btn_select);
   ASSERT_TRUE(waitUntil([&] { return !lobbyIsShown(*phone.client); }));
   wake(tablet);
-  EXPECT_TRUE(awaitConflict(tablet));
+  EXPECT_TRUE(waitForLogout(tablet));
   EXPECT_TRUE(phone.client->battles.running());
 }
 
 // The phone is put away during a duel, which is then suspended.
 TEST_F(SuspendedDuelsTest, SuspendedDuelDoesNotBlockAnotherDevice) {
   Device& tablet = logIn("tablet");
-  sleep(tablet, 60);
+  sleep(tablet, 1min);
   Device& phone = logIn("phone");
-  fight(phone);
-  playHalf(phone);
-  sleep(phone, 600);
+  startAndPlayHalf(phone);
+  sleep(phone, 10min);
   wake(tablet);
-  EXPECT_FALSE(tablet.client->frame.modalDialog() == &tablet.client->dialogs.get<Dialog_FatalMsgBox>());
+  EXPECT_FALSE(isLoggedOut(tablet)) << "the tablet should be usable while the phone is on standby";
+
+  // When the phone is resumed, it continues the duel.
   wake(phone);
-  EXPECT_TRUE(awaitConflict(tablet));
-  const std::string seen = play(phone);
-  ASSERT_TRUE(awaitLobby(phone));
-  EXPECT_THAT(endOf(phone), fits(seen));
+  EXPECT_TRUE(waitForLogout(tablet));
+  const std::string shownResult = playDuel(phone);
+  ASSERT_TRUE(waitForLobby(phone));
+  EXPECT_THAT(resultOnServer(phone), agreesWith(shownResult));
 
   // If the game is restarted on the tablet, the suspended duel no longer counts. The phone must not continue
   // it.
-  fight(phone);
-  playHalf(phone);
-  sleep(phone, 600);
-  Device& fresh = logIn("tablet");
-  EXPECT_TRUE(fresh.isLoggedIn());
+  startAndPlayHalf(phone);
+  sleep(phone, 10min);
+  Device& restartedTablet = logIn("tablet");
+  EXPECT_TRUE(restartedTablet.isLoggedIn());
   wake(phone);
   EXPECT_TRUE(waitUntil([&] { return lobbyIsShown(*phone.client); }));
 }
@@ -200,19 +214,21 @@ TEST_F(SuspendedDuelsTest, SuspendedDuelDoesNotBlockAnotherDevice) {
 // The server is restarted after an update, or after a power failure. Duels must still end as the player sees
 // them end.
 struct RestartedServerTest : SuspendedDuelsTest, testing::WithParamInterface<const char*> {
-  void restart() {
-    const auto copyTo = [&](const std::filesystem::path& to, const std::filesystem::path& from) {
+  // Before the restart, the server is ended or killed, as the test's parameter says.
+  void restartServerAfter5s() {
+    const auto copyDatabase = [](const std::filesystem::path& from, const std::filesystem::path& to) {
       for (const char* file : {"server.db", "server.db-wal"}) {
         std::filesystem::remove(to / file);
         if (std::filesystem::exists(from / file)) std::filesystem::copy(from / file, to / file);
       }
     };
-    const std::filesystem::path killed = folder / "killed";
-    std::filesystem::create_directories(killed);
+    // What a killed server leaves behind is the database before `stopServer`, which may still save something.
+    const std::filesystem::path leftBehind = folder / "killed";
+    std::filesystem::create_directories(leftBehind);
     const bool isKilled = GetParam() == std::string("killed");
-    if (isKilled) copyTo(killed, folder);
+    if (isKilled) copyDatabase(folder, leftBehind);
     stopServer();
-    if (isKilled) copyTo(folder, killed);
+    if (isKilled) copyDatabase(leftBehind, folder);
     wait(5s);
     startServer();
   }
@@ -220,46 +236,45 @@ struct RestartedServerTest : SuspendedDuelsTest, testing::WithParamInterface<con
 INSTANTIATE_TEST_SUITE_P(Servers, RestartedServerTest, testing::Values("ended", "killed"),
                          [](const auto& info) { return info.param; });
 
+// Plays until a duel is won, which must be the only victory in the player's record.
 TEST_P(RestartedServerTest, RunningDuelSurvivesAServerRestart) {
   int victories = 0;
-  for (int duels = 0; victories == 0 && duels < enough; ++duels) {
+  for (int duels = 0; victories == 0 && duels < mostDuels; ++duels) {
     Device& phone = logIn("phone");
-    fight(phone);
-    playHalf(phone);
-    restart();
-    const std::string seen = play(phone);
-    ASSERT_TRUE(awaitLobby(phone));
-    EXPECT_THAT(endOf(phone), fits(seen));
-    victories = runtime::toInteger(recordOnServer(phone)["user"]["stats"]["duel_victories"]);
-    EXPECT_EQ(victories, seen == "VICTORY");
+    startAndPlayHalf(phone);
+    restartServerAfter5s();
+    const std::string shownResult = playDuel(phone);
+    ASSERT_TRUE(waitForLobby(phone));
+    EXPECT_THAT(resultOnServer(phone), agreesWith(shownResult));
+    victories = victoriesOnServer(phone);
+    EXPECT_EQ(victories, shownResult == "VICTORY");
     kill(phone);
   }
-  EXPECT_EQ(victories, 1);
+  EXPECT_EQ(victories, 1) << "one of the duels should be won";
 }
 
 TEST_P(RestartedServerTest, SuspendedDuelSurvivesAServerRestart) {
   Device& phone = logIn("phone");
-  fight(phone);
-  playHalf(phone);
-  sleep(phone, 3600);
-  restart();
-  sleep(phone, 3600);
+  startAndPlayHalf(phone);
+  sleep(phone, 1h);
+  restartServerAfter5s();
+  sleep(phone, 1h);
   wake(phone);
-  const std::string seen = play(phone);
-  ASSERT_TRUE(awaitLobby(phone));
-  EXPECT_THAT(endOf(phone), fits(seen));
+  const std::string shownResult = playDuel(phone);
+  ASSERT_TRUE(waitForLobby(phone));
+  EXPECT_THAT(resultOnServer(phone), agreesWith(shownResult));
 }
 
 TEST_P(RestartedServerTest, ShownDuelResultSurvivesAServerRestart) {
-  for (int i = 0; i < 4; ++i) {
+  for (int duel = 0; duel < 4; ++duel) {
     Device& phone = logIn("phone");
-    fight(phone);
-    const std::string seen = play(phone);
+    startDuel(phone);
+    const std::string shownResult = playDuel(phone);
     kill(phone);
-    restart();
-    Device& next = logIn("phone");
-    EXPECT_THAT(endOf(next), fits(seen));
-    kill(next);
+    restartServerAfter5s();
+    Device& restartedPhone = logIn("phone");
+    EXPECT_THAT(resultOnServer(restartedPhone), agreesWith(shownResult));
+    kill(restartedPhone);
   }
 }
 
