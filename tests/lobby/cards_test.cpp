@@ -20,7 +20,8 @@ struct CardsTest : LobbyFixture {
     wait(2s);
     return device;
   }
-  Device& logInRich() {
+  // Logs in a player who owns many cards and has plenty of coins.
+  Device& logInWithPlenty() {
     newPlayersAre = "rich";
     hasDailyBonus = false;
     restartServerWith();
@@ -32,133 +33,169 @@ struct CardsTest : LobbyFixture {
     EXPECT_TRUE(waitUntil([&] { return device.client->frame.screen() == &screen; }));
     return screen;
   }
-  // Returns the player's record on the server.
-  Record saved() { return recordOnServer(*devices.back())["user"]; }
+  // Opens the dialog of a card that the player owns.
+  Dialog_CardInfo& openCard(Device& device, const std::string& id) {
+    Client& client = *device.client;
+    client.navigator.showCardInfo({.sku = client.items.find(id), .item = device.user().inventoryCard(id)});
+    Dialog_CardInfo& dialog = client.dialogs.get<Dialog_CardInfo>();
+    EXPECT_TRUE(waitUntil([&] { return client.frame.modalDialog() == &dialog; }));
+    wait(1200ms);
+    return dialog;
+  }
+  // Taps the button that puts another copy of the first unit into the deck.
+  void addCopyOfFirstUnit(Device& device, const Screen_Deck& screen) {
+    tap(device, dynamic_cast<gui::Symbol&>(*screen.first_unit_card_slot).button("btn_increase"));
+  }
+  // Returns the deck as the server has stored it, such as "c_red_knight:1;c_red_monk:3".
+  Record savedDeck() { return recordOnServer(*devices.back())["user"]["deck1"]; }
+  // Whether the client has no changes of decks that it still has to send to the server
+  static bool hasSentAllChanges(const User& user) { return user.serializeDeckPresetsDelta().is_null(); }
 };
 
-TEST_F(CardsTest, ADeckLeftDuringAServerFailureIsSavedLater) {
-  Device& anna = logInRich();
+TEST_F(CardsTest, AFullDeckAcceptsNoFurtherUnit) {
+  Device& anna = logInWithPlenty();
   Screen_Deck& screen = openDeck(anna, DeckCategory::UNIT);
-  const std::string before = runtime::toText(saved()["deck1"]);
-  tap(anna, dynamic_cast<gui::Symbol&>(*screen.first_unit_card_slot).button("btn_increase"));
-  EXPECT_TRUE(anna.user().serializeDeckPresetsDelta().is_null()) << "the deck is full";
-  const runtime::TextField& units = screen.textField("wg_title.lbl_deck_units");
-  EXPECT_TRUE(waitUntil([&] { return units.style().color >> 16 > 0xF0; })) << "the number of cards flashes";
-  anna.user().currentDeck().setCardsNumber("c_red_knight", 0);
-  tap(anna, dynamic_cast<gui::Symbol&>(*screen.first_unit_card_slot).button("btn_increase"));
-  const std::string changed = anna.user().currentDeck().serialize();
-  EXPECT_NE(changed, before);
-  EXPECT_EQ(saved()["deck1"], before) << "the deck is only saved when it is left";
+  addCopyOfFirstUnit(anna, screen);
+  EXPECT_TRUE(hasSentAllChanges(anna.user())) << "the deck shouldn't change";
+  const runtime::TextField& numberOfUnits = screen.textField("wg_title.lbl_deck_units");
+  const auto isRed = [&] { return numberOfUnits.style().color >> 16 > 0xF0; };
+  EXPECT_TRUE(waitUntil(isRed)) << "the number of units, which is green, should flash red";
+}
+
+// The server can't be reached when the player leaves the changed deck.
+TEST_F(CardsTest, ADeckLeftDuringAServerFailureIsSavedLater) {
+  Device& anna = logInWithPlenty();
+  Screen_Deck& screen = openDeck(anna, DeckCategory::UNIT);
+  const std::string deckBefore = runtime::toText(savedDeck());
+  anna.user().currentDeck().setCardsNumber("c_red_knight", 0);  // makes room for another unit
+  addCopyOfFirstUnit(anna, screen);
+  const std::string changedDeck = anna.user().currentDeck().serialize();
+  EXPECT_NE(changedDeck, deckBefore);
+  EXPECT_EQ(savedDeck(), deckBefore) << "the deck should only be saved when the player leaves it";
 
   stopServer();
   tap(anna, screen.btn_back);
-  Dialog_Process& notice = anna.client->dialogs.get<Dialog_Process>();
-  ASSERT_TRUE(waitUntil([&] { return notice.stage() && notice.btn_close.visible; }))
-      << "the player is notified";
+  Dialog_Process& failureNotice = anna.client->dialogs.get<Dialog_Process>();
+  const auto canCloseNotice = [&] { return failureNotice.stage() && failureNotice.btn_close.visible; };
+  ASSERT_TRUE(waitUntil(canCloseNotice)) << "the player should be told that saving has failed";
   startServer();
-  tap(anna, notice.btn_close);
-  EXPECT_EQ(anna.client->frame.screen(), &screen);
-  EXPECT_THAT(reportedEvents("anna"), testing::Contains("DeckSaved")) << "each attempt counts";
-  EXPECT_FALSE(anna.user().serializeDeckPresetsDelta().is_null()) << "the changes aren't saved yet";
-  for (int i = 0; i < 20 && saved()["deck1"] != changed; ++i) {
-    tap(anna, notice.stage() ? static_cast<runtime::DisplayObject&>(notice.btn_close) : screen.btn_back);
+  tap(anna, failureNotice.btn_close);
+  EXPECT_EQ(anna.client->frame.screen(), &screen) << "the deck should stay open after the failure";
+  EXPECT_THAT(reportedEvents("anna"), testing::Contains("DeckSaved"))
+      << "analytics should count failed attempts, too";
+  EXPECT_FALSE(hasSentAllChanges(anna.user())) << "the client should still have to send the changes";
+
+  // The player leaves the deck again, and closes further notices, until the client has reconnected.
+  for (int i = 0; i < 20 && savedDeck() != changedDeck; ++i) {
+    tap(anna, failureNotice.stage() ? static_cast<runtime::DisplayObject&>(failureNotice.btn_close)
+                                    : screen.btn_back);
     wait(2s);
   }
-  EXPECT_EQ(saved()["deck1"], changed);
+  EXPECT_EQ(savedDeck(), changedDeck);
 }
 
+// When the player changes to another app, the phone may end the game at any time. So the deck is saved at
+// once, although its screen is still open.
 TEST_F(CardsTest, ADeckIsSavedBeforeAPhoneCanEndTheGame) {
-  Device& anna = logInRich();
+  Device& anna = logInWithPlenty();
+  runtime::Stage& stage = anna.application->stage;
   openDeck(anna, DeckCategory::UNIT);
   User& user = anna.user();
   user.currentDeck().setCardsNumber("c_red_knight", 0);
-  anna.application->stage.setActive(false);
-  user.currentDeck().setCardsNumber("c_red_knight", 1);  // changed back before the server has answered
-  EXPECT_TRUE(waitUntil([&] { return saved()["deck1"] != user.currentDeck().serialize(); }));
+  stage.setActive(false);  // the player changes to another app
+
+  // The deck is changed back before the server has answered.
+  user.currentDeck().setCardsNumber("c_red_knight", 1);
+  EXPECT_TRUE(waitUntil([&] { return savedDeck() != user.currentDeck().serialize(); }))
+      << "the deck without the knight should be saved";
   wait(500ms);
-  EXPECT_FALSE(user.serializeDeckPresetsDelta().is_null());
-  anna.application->stage.setActive(true);
-  anna.application->stage.setActive(false);
-  EXPECT_TRUE(waitUntil([&] { return saved()["deck1"] == user.currentDeck().serialize(); }));
+  EXPECT_FALSE(hasSentAllChanges(user)) << "the answer only confirms the first change";
+
+  stage.setActive(true);
+  stage.setActive(false);
+  EXPECT_TRUE(waitUntil([&] { return savedDeck() == user.currentDeck().serialize(); }))
+      << "the deck with the knight should be saved the next time";
 }
 
 TEST_F(CardsTest, ATapShowsTheCardAndADragScrolls) {
-  Device& anna = logInRich();
+  Device& anna = logInWithPlenty();
   Screen_Deck& screen = openDeck(anna, DeckCategory::UNIT);
-  const runtime::Point place = screen.first_unit_card_slot->globalBounds().center();
+  const runtime::Point card = screen.first_unit_card_slot->globalBounds().center();
   Dialog_CardInfo& dialog = anna.client->dialogs.get<Dialog_CardInfo>();
-  tap(anna, place);
-  ASSERT_TRUE(waitUntil([&] { return anna.client->frame.modalDialog() == &dialog; }));
+  tap(anna, card);
+  ASSERT_TRUE(waitUntil([&] { return anna.client->frame.modalDialog() == &dialog; }))
+      << "a tap should show the card";
   wait(1200ms);
   tap(anna, dialog.btn_close);
   wait(1200ms);
   ASSERT_EQ(anna.client->frame.modalDialog(), nullptr);
 
+  // Drags the card up by 100 pixels.
   runtime::Stage& stage = anna.application->stage;
-  stage.press(place);
+  stage.press(card);
   runFrame(33ms);
   for (int i = 1; i <= 5; ++i) {
-    stage.move({place.x, place.y - 20 * i});
+    stage.move({card.x, card.y - 20 * i});
     runFrame(33ms);
   }
-  stage.release({place.x, place.y - 100});
+  stage.release({card.x, card.y - 100});
   wait(2s);
-  EXPECT_EQ(anna.client->frame.modalDialog(), nullptr);
-  EXPECT_LT(screen.first_unit_card_slot->globalBounds().center().y, place.y - 50);
+  EXPECT_EQ(anna.client->frame.modalDialog(), nullptr) << "a drag shouldn't show the card";
+  EXPECT_LT(screen.first_unit_card_slot->globalBounds().center().y, card.y - 50)
+      << "the cards should follow the finger for at least half of its way";
 }
 
-TEST_F(CardsTest, TheLastGoldenCardLeavesTheDeckWhileItsDialogStaysOpen) {
-  Device& anna = logInRich();
+// In the card's dialog, the player turns all copies of a golden card into scrolls. One of them was in the
+// deck.
+TEST_F(CardsTest, AGoldenCardTurnedIntoScrollsLeavesTheDeck) {
+  Device& anna = logInWithPlenty();
   User& user = anna.user();
   user.currentDeck().setCardsNumber("sp_green_voodoo", 1);
   openDeck(anna, DeckCategory::SPECIAL);
-  anna.client->navigator.showCardInfo(
-      {.sku = anna.client->items.find("sp_green_voodoo"), .item = user.inventoryCard("sp_green_voodoo")});
-  Dialog_CardInfo& dialog = anna.client->dialogs.get<Dialog_CardInfo>();
-  ASSERT_TRUE(waitUntil([&] { return anna.client->frame.modalDialog() == &dialog; }));
-  wait(1200ms);
+  Dialog_CardInfo& dialog = openCard(anna, "sp_green_voodoo");
   tap(anna, dialog.btn_dissipate_all);
   ASSERT_TRUE(waitUntil([&] { return !user.inventoryCard("sp_green_voodoo"); }));
   wait(1s);
   EXPECT_EQ(user.currentDeck().getCardsNumber("sp_green_voodoo"), 0u);
-  EXPECT_FALSE(dialog.btn_dissipate.parent()->visible);
-  EXPECT_TRUE(dialog.btn_obtain_info.visible);
+  const runtime::Container& buttonsForScrolls = *dialog.btn_dissipate.parent();
+  EXPECT_FALSE(buttonsForScrolls.visible) << "no copy is left that could be turned into scrolls";
+  EXPECT_TRUE(dialog.btn_obtain_info.visible) << "the dialog should now offer to explain how to get the card";
 }
 
 TEST_F(CardsTest, AnUpgradeAttemptShowsTheServersResult) {
-  Device& anna = logInRich();
+  Device& anna = logInWithPlenty();
   User& user = anna.user();
-  anna.client->navigator.showCardInfo(
-      {.sku = anna.client->items.find("c_red_musketer"), .item = user.inventoryCard("c_red_musketer")});
-  Dialog_CardInfo& dialog = anna.client->dialogs.get<Dialog_CardInfo>();
-  ASSERT_TRUE(waitUntil([&] { return anna.client->frame.modalDialog() == &dialog; }));
-  wait(1200ms);
-  tap(anna, dialog.btn_upgrade);
+  tap(anna, openCard(anna, "c_red_musketer").btn_upgrade);
   Screen_CardUpgrade& forge = anna.client->screens.get<Screen_CardUpgrade>();
   ASSERT_TRUE(waitUntil([&] { return anna.client->frame.screen() == &forge; }));
   wait(1200ms);
+
+  // The player adds a catalyst, and takes it back.
   const runtime::TextField& chance = forge.textField("lbl_chance");
-  const std::string alone = chance.text();
+  const std::string chanceWithoutCatalyst = chance.text();
   tap(anna, forge.btn_catalyst_slot);
-  EXPECT_NE(chance.text(), alone);
+  EXPECT_NE(chance.text(), chanceWithoutCatalyst) << "a catalyst should change the chance of success";
   tap(anna, forge.btn_catalyst_slot);
-  EXPECT_EQ(chance.text(), alone) << "the catalyst was removed";
+  EXPECT_EQ(chance.text(), chanceWithoutCatalyst) << "the second tap should remove the catalyst";
+
+  // The attempt may succeed or fail.
   const std::uint32_t coins = user.softCurrency(), attempts = user.stats.card_upgrade_attempts;
   tap(anna, forge.btn_upgrade);
   ASSERT_TRUE(waitUntil([&] { return user.stats.card_upgrade_attempts > attempts; }));
-  EXPECT_LT(user.softCurrency(), coins);
-  EXPECT_TRUE(anna.application->stage.isInputBlocked());
+  EXPECT_LT(user.softCurrency(), coins) << "each attempt should cost coins";
+  EXPECT_TRUE(anna.application->stage.isInputBlocked()) << "taps should be ignored during the animation";
   wait(4s);
-  EXPECT_FALSE(anna.application->stage.isInputBlocked());
-  EXPECT_EQ(runtime::toUnsigned(saved()["inv_items"]["items"]["c_red_musketer"]["L"]),
-            user.inventoryCard("c_red_musketer")->level);
+  EXPECT_FALSE(anna.application->stage.isInputBlocked()) << "the animation should be over";
+  const Record savedCard = recordOnServer(anna)["user"]["inv_items"]["items"]["c_red_musketer"];
+  EXPECT_EQ(runtime::toUnsigned(savedCard["L"]), user.inventoryCard("c_red_musketer")->level)
+      << "the client should show the level that the server has stored";
 }
 
 // A player can own a card and still see its recipe, since such cards are also sold in the shop's packages,
 // and the dungeon still offers their recipes.
 TEST_F(CardsTest, ARecipeIsShownEvenIfTheCardIsOwned) {
   checksNextLogin = false;  // the server doesn't know of the card
-  Client& client = *logInRich().client;
+  Client& client = *logInWithPlenty().client;
   const auto& card = *client.items.find<InventoryUnitCardSKU>("c_red_mekka");
   client.session->user.putInventoryUnitCard(card);
   client.navigator.showRecipe(card, {});
@@ -166,12 +203,13 @@ TEST_F(CardsTest, ARecipeIsShownEvenIfTheCardIsOwned) {
   EXPECT_EQ(client.frame.modalDialog(), &client.dialogs.get<Dialog_Recipe>());
 }
 
+// The player fuses cards into a new one, called Naga, on a phone that is connected to a social network.
 TEST_F(CardsTest, AFusedCardIsPostedToANetworkThatAcceptsPictures) {
   newPlayersAre = "rich";
   hasDailyBonus = false;
   restartServerWith();
   Record answers = answersOfDevice("vkontakte");
-  answers["VK_share"] = "";
+  answers["VK_share"] = "";  // the network accepts the post
   Device& anna = startAndLogIn("anna", "Android", answers);
   wait(2s);
   Record post;
@@ -187,11 +225,13 @@ TEST_F(CardsTest, AFusedCardIsPostedToANetworkThatAcceptsPictures) {
   wait(2s);
   tap(anna, anna.client->screens.get<Screen_Fusing>().btn_fuse);
   ASSERT_TRUE(waitUntil([&] { return !post.is_null(); }));
-  EXPECT_EQ(post[0], "I've got a new card 'NAGA'.");
-  EXPECT_EQ(post[1], "New card");
-  const auto& picture = post[4][0].get_binary();
-  EXPECT_EQ(picture.at(0), 0xFF) << "a JPEG";
-  EXPECT_EQ(anna.client->frame.modalDialog(), &anna.client->dialogs.get<Dialog_CardInfo>());
+  const Record &text = post[0], &pictureTitle = post[1], &pictures = post[4];
+  EXPECT_EQ(text, "I've got a new card 'NAGA'.");
+  EXPECT_EQ(pictureTitle, "New card");
+  const auto& picture = pictures[0].get_binary();
+  EXPECT_EQ(picture.at(0), 0xFF) << "the picture should be a JPEG file, which begins with this byte";
+  EXPECT_EQ(anna.client->frame.modalDialog(), &anna.client->dialogs.get<Dialog_CardInfo>())
+      << "the new card should be shown";
 }
 
 }  // namespace lobby

@@ -10,6 +10,9 @@ namespace lobby {
 namespace {
 
 struct ShopPlay : LobbyFixture {
+  // What the player owns at first
+  static constexpr std::uint32_t initialFreeEmeralds = 600, initialEmeralds = initialFreeEmeralds + 900;
+
   ShopPlay() {
     newPlayersAre = "rich";
     hasDailyBonus = false;
@@ -21,40 +24,57 @@ struct ShopPlay : LobbyFixture {
     return device;
   }
   User& user(Device& device) { return device.user(); }
-  // Returns the player's record on the server.
-  Record saved() { return recordOnServer(*devices.back())["user"]; }
+  // Free emeralds were won or received as gifts; the others were bought.
+  std::uint32_t freeEmeraldsOnServer() {
+    return runtime::toUnsigned(recordOnServer(*devices.back())["user"]["free_hard_currency"]);
+  }
+  std::uint32_t emeraldsOnServer() {
+    return freeEmeraldsOnServer() +
+           runtime::toUnsigned(recordOnServer(*devices.back())["user"]["paid_hard_currency"]);
+  }
+  // Taps the button with this price. The store then asks the player to confirm the payment.
+  void startPayment(Device& device, const std::string& price) {
+    tap(device, price);
+    ASSERT_TRUE(waitForText(device, "TEST STORE"));
+  }
+  // Buys what has this price.
+  void pay(Device& device, const std::string& price) {
+    startPayment(device, price);
+    wait(1s);
+    tap(device, "BUY");
+  }
   void closeGame() {
     devices.back()->client.reset();
     devices.clear();
   }
 };
 
+// The package for $9.99 contains 500 emeralds, 30% more for free, and a gift.
 TEST_F(ShopPlay, EmeraldsAreSoldWithAGift) {
   Device& device = logIn();
   Client& client = *device.client;
-  bool isLeft = false;
-  client.navigator.showBank(client.completion([&] { isLeft = true; }), {});
+  bool isBankLeft = false;
+  client.navigator.showBank(client.completion([&] { isBankLeft = true; }), {});
   wait(1s);
   Screen_Bank& bank = client.screens.get<Screen_Bank>();
-  const runtime::Rectangle line = bank.displayObject("wg_navigation_bar").globalBounds();
-  tap(device, runtime::Point{line.x + 0.9 * line.width, line.center().y});
+  const runtime::Rectangle pages = bank.displayObject("wg_navigation_bar").globalBounds();
+  tap(device, runtime::Point{pages.x + 0.9 * pages.width, pages.center().y});  // opens the second page
   EXPECT_TRUE(findText(bank, "30%\nfor free"));
 
-  tap(device, "9.99 $");
-  ASSERT_TRUE(waitForText(device, "TEST STORE"));
+  // The player cancels the payment.
+  startPayment(device, "9.99 $");
   EXPECT_FALSE(client.application.stage.isInputBlocked()) << "the store's dialog needs input";
   wait(1s);
   tap(device, "NO");
   wait(1s);
-  EXPECT_FALSE(client.application.stage.isInputBlocked());
-  EXPECT_EQ(user(device).hardCurrency(), 1500u);
+  EXPECT_FALSE(client.application.stage.isInputBlocked()) << "the game should accept taps again";
+  EXPECT_EQ(user(device).hardCurrency(), initialEmeralds);
 
-  tap(device, "9.99 $");
-  ASSERT_TRUE(waitForText(device, "TEST STORE"));
-  wait(1s);
-  tap(device, "BUY");
+  // The player buys the package. One dialog shows the emeralds, and the next one the gift.
+  pay(device, "9.99 $");
   ASSERT_TRUE(waitForText(device, "YOUR EMERALDS"));
-  EXPECT_EQ(user(device).hardCurrency(), 2150u);
+  const std::uint32_t bonus = 500 * 30 / 100;
+  EXPECT_EQ(user(device).hardCurrency(), initialEmeralds + 500 + bonus);
   wait(1s);
   expectSameAfterNewLogin(client);  // a new login already includes the gift
   tap(device, "OK");
@@ -62,29 +82,29 @@ TEST_F(ShopPlay, EmeraldsAreSoldWithAGift) {
   wait(1s);
   tap(device, "OK");
   wait(1s);
-  EXPECT_EQ(int(saved()["free_hard_currency"]) + int(saved()["paid_hard_currency"]), 2150);
+  EXPECT_EQ(emeraldsOnServer(), initialEmeralds + 500 + bonus);
   tap(device, "BACK");
   wait(2s);
-  EXPECT_TRUE(isLeft);
+  EXPECT_TRUE(isBankLeft);
 }
 
 TEST_F(ShopPlay, StarterPackIsDeliveredBeforeItsDialogOpens) {
   Device& device = logIn();
   device.client->navigator.showStarterPack();
   wait(1s);
-  tap(device, "1.99 $");
-  ASSERT_TRUE(waitForText(device, "TEST STORE"));
-  wait(1s);
-  tap(device, "BUY");
-  ASSERT_TRUE(waitForText(device, "SUCCESS"));
+  pay(device, "1.99 $");
+  ASSERT_TRUE(waitForText(device, "SUCCESS"));  // the dialog that shows the pack's contents
   wait(1s);
   expectSameAfterNewLogin(*device.client);
 }
 
+// Boosters contain golden cards. Players who own such a card in black, which isn't used up in duels, receive
+// scrolls instead. This player owns all of them in black.
 TEST_F(ShopPlay, BoosterShowsTheScrollsReceivedForOwnedBlackCards) {
   restartServerWith([&](Record& settings) {
+    const Record blackCard{{"N", 1}, {"L", 1}};  // one copy; level 1 makes it black
     for (const std::string& card : rules->items.special_cards)
-      settings["players"]["rich"]["user"]["inv_items"]["items"][card] = {{"N", 1}, {"L", 1}};
+      settings["players"]["rich"]["user"]["inv_items"]["items"][card] = blackCard;
   });
   Device& device = logIn();
   Client& client = *device.client;
@@ -94,19 +114,22 @@ TEST_F(ShopPlay, BoosterShowsTheScrollsReceivedForOwnedBlackCards) {
   tap(device, client.screens.get<Screen_Shop>().button("wg_slot1.btn_buy"));
   const Screen_Booster& booster = client.screens.get<Screen_Booster>();
   ASSERT_TRUE(waitUntil([&] { return client.frame.screen() == &booster; }));
-  const std::uint32_t gain = user(device).scrolls() - scrolls;
-  EXPECT_GT(gain, 0);
+  const std::uint32_t receivedScrolls = user(device).scrolls() - scrolls;
+  EXPECT_GT(receivedScrolls, 0);
+
+  // The open booster is drawn again, as after an update of the player's data.
   ASSERT_TRUE(waitUntil([&] { return booster.btn_back.enabled() && client.frame.isIdle(); }));
   wait(3s);
   client.frame.refill();
   wait(20ms);
   for (const auto& channel : device.application->mixer.playing())
     EXPECT_THAT(channel->sound().name(), testing::HasSubstr("lobby.mp3"))
-        << "only the first opening has a sound";
+        << "only the lobby's music should play, since the booster isn't opened again";
+
   client.frame.closeScreen(client.screens.get<Screen_Booster>());
-  const Dialog_CollectedResources& told = client.dialogs.get<Dialog_CollectedResources>();
-  ASSERT_TRUE(waitUntil([&] { return client.frame.isOpen(told); }));
-  EXPECT_EQ(told.textField("lbl_amount").text(), std::to_string(gain));
+  const Dialog_CollectedResources& reward = client.dialogs.get<Dialog_CollectedResources>();
+  ASSERT_TRUE(waitUntil([&] { return client.frame.isOpen(reward); }));
+  EXPECT_EQ(reward.textField("lbl_amount").text(), std::to_string(receivedScrolls));
 }
 
 TEST_F(ShopPlay, SteamPurchaseIsDeliveredOnceConfirmed) {
@@ -115,12 +138,10 @@ TEST_F(ShopPlay, SteamPurchaseIsDeliveredOnceConfirmed) {
   const std::uint32_t emeralds = user(device).hardCurrency();
   device.client->navigator.showBank({}, {});
   wait(1s);
-  tap(device, "0.99 $");
-  ASSERT_TRUE(waitForText(device, "TEST STORE"));
-  wait(1s);
-  tap(device, "BUY");
+  pay(device, "0.99 $");
   ASSERT_TRUE(waitForText(device, "YOUR EMERALDS"));
-  EXPECT_EQ(user(device).hardCurrency(), emeralds + 50);
+  const std::uint32_t emeraldsInPackage = 50;
+  EXPECT_EQ(user(device).hardCurrency(), emeralds + emeraldsInPackage);
 }
 
 TEST_F(ShopPlay, SteamPurchaseWorksAfterALostConnection) {
@@ -132,63 +153,69 @@ TEST_F(ShopPlay, SteamPurchaseWorksAfterALostConnection) {
   wait(1s);
   connection->cut();
   wait(1s);
-  tap(device, "0.99 $");
+  tap(device, "0.99 $");  // can't reach the store
   wait(1s);
   connection->restore();
   wait(15s);
   tap(device, "0.99 $");
-  EXPECT_TRUE(waitForText(device, "TEST STORE"));
+  EXPECT_TRUE(waitForText(device, "TEST STORE")) << "the second attempt should open the store";
 }
 
-// The game crashes when the receipt has been written to the disk, or when the server has booked the payment.
+// The game has crashed after two payments, each for 50 emeralds. Their receipts are still on the device,
+// since it deletes them only when the server has confirmed them.
 TEST_F(ShopPlay, PaidItemsAreDeliveredOnceAfterACrash) {
   logIn();
   closeGame();
   const std::filesystem::path receipts = folder / "anna/purchases";
   std::filesystem::create_directories(receipts);
-  std::ofstream(receipts / "torn.receipt") << "{\"id\": \"to";
+  std::ofstream(receipts / "torn.receipt") << "{\"id\": \"to";  // the rest is missing
   Device* device = &logIn();
-  const std::string qvuid = user(*device).qvuid();
-  const std::string uid = qvuid.substr(qvuid.find('@') + 1), code = qvuid.substr(0, qvuid.find('@'));
+  const std::string player = user(*device).qvuid();  // such as "se@anna"
+  const std::string network = player.substr(0, player.find('@')), id = player.substr(player.find('@') + 1);
   closeGame();
-  for (const char* id : {"r1", "r2"}) {
-    std::ofstream(receipts / (std::string(id) + ".receipt"))
-        << Record{{"id", id}, {"product", "emeralds.0"}, {"payload", code + ";" + uid + ";USD;99"}};
+  for (const char* receipt : {"r1", "r2"}) {
+    std::ofstream(receipts / (std::string(receipt) + ".receipt"))
+        << Record{{"id", receipt}, {"product", "emeralds.0"}, {"payload", network + ";" + id + ";USD;99"}};
   }
+
   device = &logIn();
-  EXPECT_TRUE(exists(receipts / "torn.receipt.refused"));
-  EXPECT_FALSE(exists(receipts / "r1.receipt"));
-  for (int i = 0; i < 2; ++i) {
+  EXPECT_TRUE(exists(receipts / "torn.receipt.refused")) << "an incomplete receipt should be set aside";
+  EXPECT_FALSE(exists(receipts / "r1.receipt")) << "a confirmed receipt should be deleted";
+  for (int payment = 0; payment < 2; ++payment) {  // each has a dialog of its own
     ASSERT_TRUE(waitForText(*device, "YOUR EMERALDS"));
     wait(1s);
-    EXPECT_EQ(user(*device).hardCurrency(), 1600u) << "both payments are delivered at once";
+    EXPECT_EQ(user(*device).hardCurrency(), initialEmeralds + 2 * 50)
+        << "both payments should be delivered at once";
     EXPECT_EQ(std::ranges::count(reportedEvents("anna"), "TotalHardPurchased"), 2)
-        << "both payments are reported before the dialogs are closed";
+        << "both payments should be reported before the dialogs are closed";
     tap(*device, "OK");
     wait(1s);
   }
+
   closeGame();
   device = &logIn();
-  EXPECT_EQ(user(*device).hardCurrency(), 1600u);
+  EXPECT_EQ(user(*device).hardCurrency(), initialEmeralds + 2 * 50) << "nothing should be delivered again";
   EXPECT_FALSE(textIsShown(*device, "YOUR EMERALDS"));
 }
 
+// The player can't pay for a booster, and buys a chest of coins first.
 TEST_F(ShopPlay, PurchaseContinuesAfterBuyingTheMissingCoins) {
   Device& device = logIn();
   Client& client = *device.client;
   user(device).decreaseSoftCurrency(user(device).softCurrency() - 100);  // only changes the client's balance
-  int left = 0;
-  client.navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, client.completion([&] { ++left; }));
+  int timesShopWasLeft = 0;
+  client.navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, client.completion([&] { ++timesShopWasLeft; }));
   wait(1s);
   Screen_Shop& shop = client.screens.get<Screen_Shop>();
-  tap(device, *shop.booster_for_tutorial);
-  ASSERT_TRUE(waitForText(device, "FAILURE"));
+  const auto tapFirstOffer = [&] { tap(device, *shop.booster_for_tutorial); };  // of the page that is open
+  tapFirstOffer();
+  ASSERT_TRUE(waitForText(device, "FAILURE"));  // the dialog asks whether the player wants to buy coins
   wait(1s);
   tap(device, "YES");
   wait(2s);
-  EXPECT_EQ(shop.activeCategory(), ShopItemType::CATEGORY_CHESTS);
-  EXPECT_EQ(left, 0);
-  tap(device, *shop.booster_for_tutorial);
+  EXPECT_EQ(shop.activeCategory(), ShopItemType::CATEGORY_CHESTS) << "the shop should offer coins";
+  EXPECT_EQ(timesShopWasLeft, 0);
+  tapFirstOffer();
   ASSERT_TRUE(waitForText(device, "TREASURE CHEST"));
   wait(1s);
   tap(device, "OK");
@@ -197,31 +224,33 @@ TEST_F(ShopPlay, PurchaseContinuesAfterBuyingTheMissingCoins) {
   wait(1s);
   tap(device, "BACK");
   wait(3s);
-  EXPECT_EQ(left, 1);
+  EXPECT_EQ(timesShopWasLeft, 1);
   EXPECT_EQ(client.frame.screen(), &client.screens.get<Screen_Booster>())
-      << "the purchase that lacked coins continues";
+      << "the booster should now be bought and opened";
 }
 
+// The server accepts no payments. The store's dialog then only has an OK button.
 TEST_F(ShopPlay, ClosedStoreIsReported) {
   hasStore = false;
   restartServer();
   Device& device = logIn();
   device.client->navigator.showBank(device.client->completion([] {}), {});
   wait(1s);
-  tap(device, "0.99 $");
-  ASSERT_TRUE(waitForText(device, "TEST STORE"));
+  startPayment(device, "0.99 $");
   wait(1s);
   tap(device, "OK");
   wait(1s);
-  EXPECT_FALSE(device.application->stage.isInputBlocked());
+  EXPECT_FALSE(device.application->stage.isInputBlocked()) << "the game should accept taps again";
   tap(device, "BACK");
   wait(1s);
 }
 
-// The bank offers videos with a reward.
+// The bank gives an emerald for each advertising video. Each video costs a point, and points return with
+// time.
 struct VideoPlay : ShopPlay {
   VideoPlay() {
     hasAdverts = true;
+    // Without this, players who have paid recently aren't offered videos.
     restartServerWith([](Record& settings) { settings["config"]["REWADS_INACTIVE_DAYS_FOR_DONATOR"] = 0; });
   }
   Screen_Bank& openBank(Device& device) {
@@ -229,12 +258,15 @@ struct VideoPlay : ShopPlay {
     wait(1s);
     return device.client->screens.get<Screen_Bank>();
   }
-  // Starts a video and waits until it plays.
-  void begin(Device& device) {
-    tap(device, device.client->screens.get<Screen_Bank>().btn_rewads);
+  void acceptOfferOfVideo(Device& device) {
     ASSERT_TRUE(waitForText(device, "SPECIAL OFFER"));
     wait(1s);
     tap(device, "YES");
+  }
+  // Starts a video in the bank, and returns when it plays.
+  void startVideo(Device& device) {
+    tap(device, device.client->screens.get<Screen_Bank>().btn_rewads);
+    acceptOfferOfVideo(device);
     ASSERT_TRUE(waitForText(device, "TEST ADVERTISEMENT"));
   }
 };
@@ -243,70 +275,78 @@ TEST_F(VideoPlay, VideoIsOnlyRewardedIfWatchedToTheEnd) {
   Device& device = logIn();
   Screen_Bank& bank = openBank(device);
   ASSERT_TRUE(bank.btn_rewads.visible);
-  begin(device);
+  startVideo(device);
   wait(3s);
   runtime::Container* video = findText(device.application->stage, "TEST ADVERTISEMENT")->parent();
-  tap(device, dynamic_cast<gui::Symbol&>(*video).button("btn_close"));
+  tap(device, dynamic_cast<gui::Symbol&>(*video).button("btn_close"));  // before the video's end
   wait(3s);
   EXPECT_FALSE(textIsShown(device, "TEST ADVERTISEMENT"));
-  EXPECT_EQ(user(device).hardCurrency(), 1500u);
+  EXPECT_EQ(user(device).hardCurrency(), initialEmeralds) << "a closed video shouldn't be rewarded";
 
-  begin(device);
-  ASSERT_TRUE(waitForText(device, "YOUR EMERALDS"));
-  EXPECT_EQ(user(device).hardCurrency(), 1501u);
+  startVideo(device);
+  ASSERT_TRUE(waitForText(device, "YOUR EMERALDS"));  // after the video's end
+  EXPECT_EQ(user(device).hardCurrency(), initialEmeralds + 1);
   wait(1s);
   tap(device, "OK");
   wait(1s);
-  EXPECT_EQ(saved()["free_hard_currency"], 601);
+  EXPECT_EQ(freeEmeraldsOnServer(), initialFreeEmeralds + 1);
+}
 
-  for (int i = 2; i < rules->variables.REWADS_BASE_CAP; ++i) device.client->videos->consumePoints(1);
+TEST_F(VideoPlay, VideosNeedPoints) {
+  Device& device = logIn();
+  Screen_Bank& bank = openBank(device);
+  ASSERT_TRUE(bank.btn_rewads.visible);
+  const int points = rules->variables.REWADS_BASE_CAP;
+  for (int i = 0; i < points; ++i) device.client->videos->consumePoints(1);  // only on the client
   wait(20ms);
-  EXPECT_FALSE(bank.btn_rewads.visible) << "no points for videos are left";
+  EXPECT_FALSE(bank.btn_rewads.visible) << "the bank shouldn't offer videos without points";
 
   // Other screens offer videos even if no points are left. The server rejects them, since it checks the
   // points, too.
-  for (int i = 2; i < rules->variables.REWADS_BASE_CAP; ++i) {
+  for (int i = 0; i < points; ++i) {
     device.client->server.Command("misc", "rewads_start_playback", {{"type", "raids"}});
   }
-  device.client->videos->showRewardedVideo(RewardedVideoType::RAIDS, ResourceType::RAIDS, 5);
-  ASSERT_TRUE(waitForText(device, "SPECIAL OFFER"));
-  wait(1s);
-  tap(device, "YES");
-  EXPECT_TRUE(waitForText(device, "LATER"));
+  device.client->videos->showRewardedVideo(RewardedVideoType::RAIDS, ResourceType::RAIDS, /*amount=*/5);
+  acceptOfferOfVideo(device);
+  EXPECT_TRUE(waitForText(device, "LATER")) << "a notice should ask the player to come back later";
 }
 
+// The server stops during the video, and runs again before the reward is due.
 TEST_F(VideoPlay, VideosRewardSurvivesAServerFailure) {
   Device& device = logIn();
   openBank(device);
-  begin(device);
+  startVideo(device);
   stopServer();
   wait(6s);
   startServer();
   ASSERT_TRUE(waitForText(device, "YOUR EMERALDS"));
-  EXPECT_EQ(user(device).hardCurrency(), 1501u);
+  EXPECT_EQ(user(device).hardCurrency(), initialEmeralds + 1);
   closeGame();
-  EXPECT_EQ(user(logIn()).hardCurrency(), 1501u);
+  Device& restartedDevice = logIn();
+  EXPECT_EQ(user(restartedDevice).hardCurrency(), initialEmeralds + 1);
 }
 
-TEST_F(ShopPlay, VipSubscriptionLastsUntilItIsCancelled) {
+// Each payment for the subscription covers 30 days.
+TEST_F(ShopPlay, CancelledVipSubscriptionLastsUntilThePaidDaysAreOver) {
   sellsSubscriptions = true;
-  restartServerWith([](Record& settings) {
+  restartServerWith([](Record& settings) {  // the sample player is a VIP already
     Record& rich = settings["players"]["rich"];
     rich["session"].erase("vip_ends_ms");
     rich["user"].erase("vip_bonus_days");
   });
   Device& device = logIn();
   EXPECT_FALSE(user(device).vipAccountActive());
-  bool goesOn = false;
+  bool isShopLeft = false;
   device.client->navigator.showShop(ShopItemType::CATEGORY_VIP, device.client->completion([&] {
     EXPECT_TRUE(user(device).vipAccountActive());
-    goesOn = true;
+    isShopLeft = true;
   }));
   ASSERT_TRUE(waitForText(device, "4.99 $"));
   wait(1s);
   tap(device, "SUBSCRIBE");
   ASSERT_TRUE(waitForText(device, "TEST STORE"));
   wait(1s);
+
   // The player leaves the screen, because the store is slow. Then the answer to the purchase gets lost.
   device.client->frame.leaveScreen();
   tap(device, "BUY");
@@ -317,24 +357,30 @@ TEST_F(ShopPlay, VipSubscriptionLastsUntilItIsCancelled) {
   pauseServer(12s);
   ASSERT_TRUE(waitUntil([&] { return user(device).vipAccountActive(); }));
   wait(1s);
-  EXPECT_TRUE(goesOn);
+  EXPECT_TRUE(isShopLeft);
+
   device.client->navigator.showShop(ShopItemType::CATEGORY_VIP, {});
   wait(1s);
   // Returning to the VIP page sends no request, so other screens can be opened at once.
   device.client->navigator.showBank({}, {});
   device.client->frame.leaveScreen();
   EXPECT_FALSE(device.client->frame.player_waits);
+
+  // The player cancels the subscription, resumes it, and cancels it again.
   for (const char* button : {"cancel subscription", "RESUME", "cancel subscription"}) {
     wait(1s);
     tap(device, button);
     wait(2s);
   }
+  constexpr double day = 24 * 3600e3;  // milliseconds
   closeGame();
-  clock->advance(29 * 86400e3);
-  EXPECT_TRUE(user(logIn()).vipAccountActive()) << "the paid month isn't over";
+  clock->advance(29 * day);
+  Device& deviceOnDay29 = logIn();
+  EXPECT_TRUE(user(deviceOnDay29).vipAccountActive()) << "the 30 paid days aren't over";
   closeGame();
-  clock->advance(2 * 86400e3);
-  EXPECT_FALSE(user(logIn()).vipAccountActive());
+  clock->advance(2 * day);
+  Device& deviceOnDay31 = logIn();
+  EXPECT_FALSE(user(deviceOnDay31).vipAccountActive());
 }
 
 }  // namespace
