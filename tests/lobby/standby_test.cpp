@@ -14,28 +14,47 @@ namespace {
 
 using runtime::toUnsigned;
 
+using Seconds = std::chrono::duration<double>;
+
 struct StandbyTest : ViewsFixture {
-  // Gives all devices that start later a connection with this latency, in milliseconds.
-  void useSlowConnection(double round_trip) {
+  enum class Disconnect { noticed, unnoticed };  // by the client
+
+  // Gives all devices that start later a connection with this latency.
+  void useConnectionWithLatency(Milliseconds round_trip) {
     closeGame();
     connection = std::make_unique<Connection>(port.number);
-    connection->round_trip = round_trip;
+    connection->round_trip = round_trip.count();
     restartServer();
   }
+  // The fixture's functions are then about this device.
   void lookAt(Device& phone) {
     device = &phone;
     client = phone.client.get();
   }
-  void sleep(double seconds, bool tells = true) {
+  // All devices are on standby for this time, and lose their connections.
+  void standBy(Seconds duration, Disconnect disconnect = Disconnect::noticed) {
     for (const auto& phone : devices) phone->startStandby();
-    tells ? connection->cut() : connection->dropSilently();
-    for (double left = seconds, step = 0; left > 0; left -= step) {
+    disconnect == Disconnect::noticed ? connection->cut() : connection->dropSilently();
+    for (double left = duration.count(), step = 0; left > 0; left -= step) {
       // Time passes in steps, so that the server can end sessions meanwhile.
       step = std::min(left, left > 60 ? 5 : 0.1);
       runFrame(step * 1s);
     }
     for (const auto& phone : devices) phone->endStandby();
   }
+  // Restores the connection, and gives the client time to update its data.
+  void reconnect() {
+    connection->restore();
+    wait(6s);
+  }
+  // The client renews the player's data after this.
+  void interruptConnection() {
+    connection->cut();
+    wait(1s);
+    connection->restore();
+  }
+  // The player's data as the server has sent them: another record after each renewal
+  const runtime::RecordPtr& sessionData() const { return client->session->login->SESSION_DATA_RAW; }
   void closeBonus() {
     Dialog_DailyBonus& bonus = client->dialogs.get<Dialog_DailyBonus>();
     if (client->frame.modalDialog() == &bonus) client->frame.closeModalDialog(bonus), wait(1s);
@@ -45,26 +64,29 @@ struct StandbyTest : ViewsFixture {
 struct Standby {
   const char* name;
   // The duration of the standby, and the time from its end until the connection returns.
-  double seconds, connection_delay;
-  double round_trip = 300;
-  // The time from the connection's return until the views are right. It includes a second for totals that
-  // count up.
+  double seconds, connection_delay = 0;
+  Milliseconds round_trip = 300ms;
+  // The time from the connection's return until the views are right, in seconds. It includes a second for
+  // totals that count up.
   double until_right = 6;
-  bool restarts = false;  // the server restarts during standby
-  bool tells = true;      // whether the client notices the lost connection
+  bool server_restarts = false;  // during standby
+  StandbyTest::Disconnect disconnect = StandbyTest::Disconnect::noticed;
   friend void PrintTo(const Standby& standby, std::ostream* stream) { *stream << standby.name; }
 };
 struct StandbyCasesTest : StandbyTest, testing::WithParamInterface<Standby> {
-  void standBy(double seconds, const std::function<void()>& at_once = {}) {
-    sleep(seconds, GetParam().tells);
-    if (GetParam().restarts) restartServer();
-    if (at_once) at_once();
+  // Runs the parameter's case until the views are right. `act_at_once` is called when standby has ended, but
+  // before the connection returns.
+  void standByAndReconnect(const std::function<void()>& act_at_once = {}) {
+    standBy(Seconds(GetParam().seconds), GetParam().disconnect);
+    if (GetParam().server_restarts) restartServer();
+    if (act_at_once) act_at_once();
     for (double left = GetParam().connection_delay; left > 0; left -= 0.01) runFrame();
     connection->restore();
     for (double left = GetParam().until_right; left > 0; left -= 0.01) runFrame();
   }
 };
 
+// Each of seven players has another view open during standby.
 TEST_P(StandbyCasesTest, ViewsAfterStandbyMatchANewLogin) {
   struct View {
     const char* player;
@@ -78,9 +100,10 @@ TEST_P(StandbyCasesTest, ViewsAfterStandbyMatchANewLogin) {
       {"buyer", [](Client& client) { client.navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, {}); }},
       {"hunter", [](Client& client) { client.navigator.showTrophies({}); }},
       {"quester", [](Client& client) { client.navigator.showQuestTracker("daily_upgrades"); }}};
-  useSlowConnection(GetParam().round_trip);
+  useConnectionWithLatency(GetParam().round_trip);
   for (const View& view : views) {
     logIn(view.player);
+    // An upgrade of the player's arsenal ends in the middle of the standby.
     editPlayerOnServer([&](server::Player& player) {
       player.user()["inv_items"]["items"]["bld_arsenal"]["U"] = player.now / 1000 + GetParam().seconds / 2;
     });
@@ -89,15 +112,16 @@ TEST_P(StandbyCasesTest, ViewsAfterStandbyMatchANewLogin) {
     view.open(*client);
     wait(3s);
   }
-  // During standby, one player gets a present, and another one is expelled from the clan.
+  // During standby, the last player gets a present, and the fellow is expelled from the clan.
   editPlayerOnServer([](server::Player& player) { player.gain("hardcurrency", 100); });
-  lookAt(*devices[3]);
+  constexpr std::size_t fellow = 3;
+  lookAt(*devices[fellow]);
   editPlayerOnServer(
       [&](server::Player& player) { server::leaveClan(server->game(), player, "MEMBER_KICK"); });
-  standBy(GetParam().seconds);
+  standByAndReconnect();
 
   std::vector<std::string> shown;
-  std::vector<bool> was_home;  // false if the view is still open; views that no longer apply were closed
+  std::vector<bool> was_home;  // whether the home screen was shown, rather than the player's view
   for (const auto& phone : devices) {
     lookAt(*phone);
     EXPECT_FALSE(failureNoticeIsShown());
@@ -106,7 +130,11 @@ TEST_P(StandbyCasesTest, ViewsAfterStandbyMatchANewLogin) {
     shown.back() += textOf(topView());
     was_home.push_back(homeIsShown());
   }
-  EXPECT_THAT(was_home, testing::ElementsAre(true, false, true, true, false, false, false));
+  // The builder's dialog doesn't open during an upgrade, and the fellow's clan hall closes without a clan.
+  EXPECT_THAT(was_home,
+              testing::ElementsAre(/*at_home*/ true, /*miner*/ false, /*builder*/ true, /*fellow*/ true,
+                                   /*buyer*/ false, /*hunter*/ false, /*quester*/ false));
+
   closeGame();
   for (std::size_t i = 0; i < std::size(views); ++i) {
     logIn(views[i].player);
@@ -116,113 +144,133 @@ TEST_P(StandbyCasesTest, ViewsAfterStandbyMatchANewLogin) {
   }
 }
 
-// The purchase of the first tap is neither lost nor paid twice.
+// Players buy something as soon as they use their phones again, when the connection may still be missing. The
+// purchase is neither lost nor paid twice.
 TEST_P(StandbyCasesTest, FirstTapAfterStandbyCountsOnce) {
-  useSlowConnection(GetParam().round_trip);
+  useConnectionWithLatency(GetParam().round_trip);
   constexpr int players = 6;
   for (int i = 0; i < players; ++i) {
     logIn("buyer" + std::to_string(i));
     client->navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, {});
     wait(3s + i * 400ms);  // so that standby begins at different moments of the polling
   }
-  std::map<Device*, std::uint32_t> coins;
-  for (const auto& phone : devices) lookAt(*phone), coins[device] = coinsOnServer();
-  standBy(GetParam().seconds, [&] {
+  std::map<Device*, std::uint32_t> coins_before;
+  for (const auto& phone : devices) lookAt(*phone), coins_before[device] = coinsOnServer();
+  standByAndReconnect([&] {
     for (const auto& phone : devices) lookAt(*phone), tap("btn_buy");
   });
-  int told = 0;
+
+  int failure_notices = 0;
   for (const auto& phone : devices) {
     lookAt(*phone);
-    const std::uint32_t paid = coins[device] - coinsOnServer();
-    told += failureNoticeIsShown();
-    if (failureNoticeIsShown()) {
+    const std::uint32_t paid_for_first_tap = coins_before[device] - coinsOnServer();
+    failure_notices += failureNoticeIsShown();
+    if (failureNoticeIsShown()) {  // the player tries again
       tap(*device, "GOT IT");
       wait(1s);
       tap("btn_buy");
       wait(3s);
     }
-    const std::uint32_t paid_at_last = coins[device] - coinsOnServer();
-    EXPECT_GT(paid_at_last, 0u);
-    EXPECT_TRUE(paid == 0 || paid == paid_at_last) << "the purchase was paid twice";
+    const std::uint32_t paid = coins_before[device] - coinsOnServer();
+    EXPECT_GT(paid, 0u) << "the purchase was lost";
+    EXPECT_TRUE(paid_for_first_tap == 0 || paid_for_first_tap == paid) << "the purchase was paid twice";
   }
-  const bool may_fail = GetParam().round_trip > 500 || GetParam().connection_delay > 1;
-  EXPECT_TRUE(may_fail || told == 0) << told;
-  RecordProperty("told", told);
+  const bool may_fail = GetParam().round_trip > 500ms || GetParam().connection_delay > 1;
+  EXPECT_TRUE(may_fail || failure_notices == 0)
+      << failure_notices << " players were told of a failure, although the connection returned soon";
+  RecordProperty("failure_notices", failure_notices);
 }
 
 constexpr double night = 9 * 3600;
-const Standby standbys[] = {{"AMinute", 60, 0},
-                            {"AMinuteAndATenth", 61.3, 0.1},
-                            {"AMinuteAndASecond", 62.7, 1},
-                            {"ANight", night, 0},
-                            {"ANightAndATenth", night, 0.1},
-                            {"ANightAndASecond", night, 1},
-                            {"ANightWithARestart", night, 1, 300, 6, true},
-                            {"AMomentWithAnUnnoticedDisconnect", 20, 0, 300, 6, false, false},
-                            {"AMinuteWithAnUnnoticedDisconnect", 60, 0, 300, 6, false, false},
-                            {"ANightWithAnUnnoticedDisconnect", night, 0, 300, 6, false, false},
-                            {"AMinuteOnASlowConnection", 60, 0.1, 1000, 9},
-                            {"ANightOnASlowConnection", night, 1, 1000, 9},
-                            {"ANightAndThreeSeconds", night, 3, 300, 9}};
+constexpr auto unnoticed = StandbyTest::Disconnect::unnoticed;
+const Standby standbys[] = {
+    {.name = "AMinute", .seconds = 60},
+    {.name = "AMinuteAndATenth", .seconds = 61.3, .connection_delay = 0.1},
+    {.name = "AMinuteAndASecond", .seconds = 62.7, .connection_delay = 1},
+    {.name = "ANight", .seconds = night},
+    {.name = "ANightAndATenth", .seconds = night, .connection_delay = 0.1},
+    {.name = "ANightAndASecond", .seconds = night, .connection_delay = 1},
+    {.name = "ANightWithARestart", .seconds = night, .connection_delay = 1, .server_restarts = true},
+    {.name = "AMomentWithAnUnnoticedDisconnect", .seconds = 20, .disconnect = unnoticed},
+    {.name = "AMinuteWithAnUnnoticedDisconnect", .seconds = 60, .disconnect = unnoticed},
+    {.name = "ANightWithAnUnnoticedDisconnect", .seconds = night, .disconnect = unnoticed},
+    {.name = "AMinuteOnASlowConnection",
+     .seconds = 60,
+     .connection_delay = 0.1,
+     .round_trip = 1000ms,
+     .until_right = 9},
+    {.name = "ANightOnASlowConnection",
+     .seconds = night,
+     .connection_delay = 1,
+     .round_trip = 1000ms,
+     .until_right = 9},
+    {.name = "ANightAndThreeSeconds", .seconds = night, .connection_delay = 3, .until_right = 9}};
 INSTANTIATE_TEST_SUITE_P(Standby, StandbyCasesTest, testing::ValuesIn(standbys),
                          [](const auto& standby) { return std::string(standby.param.name); });
 
 // The phone is only used for a moment each morning, for three days.
 TEST_F(StandbyTest, DailyBonusIsOfferedOnceEachMorning) {
-  useSlowConnection(300);
+  useConnectionWithLatency(300ms);
   logIn("anna");
-  const std::uint32_t before = toUnsigned(runtime::member(recordOnServer(), "bonuses"));
+  const std::uint32_t bonuses_before = toUnsigned(runtime::member(recordOnServer(), "bonuses"));
   const Dialog_DailyBonus& bonus = client->dialogs.get<Dialog_DailyBonus>();
+  constexpr runtime::Point finger{640, 5};
   for (std::uint32_t day = 1; day <= 3; ++day) {
     client->navigator.showMine(BuildingType::GOLDMINE);
-    sleep(24 * 3600);
-    connection->restore();
-    wait(6s);
-    EXPECT_FALSE(client->frame.modalDialog()) << "the bonus only opens on the home screen";
-    device->application->stage.press({640, 5});
+    standBy(24h);
+    reconnect();
+    EXPECT_FALSE(client->frame.modalDialog()) << "the bonus should only open on the home screen";
+
+    device->application->stage.press(finger);
     client->frame.leaveScreen();
     wait(500ms);
-    EXPECT_FALSE(client->frame.modalDialog()) << "the bonus doesn't open while a finger is down";
-    device->application->stage.release({640, 5});
+    EXPECT_FALSE(client->frame.modalDialog()) << "the bonus shouldn't open while a finger is down";
+
+    device->application->stage.release(finger);
     ASSERT_TRUE(waitUntil([&] { return client->frame.modalDialog() == &bonus; }));
     wait(1s);
     tap("btn_take");
     wait(2s);
     closeDialogs();
-    EXPECT_EQ(recordOnServer()["bonuses"], before + day);
-    connection->cut();
-    wait(1s);
-    connection->restore();
+    EXPECT_EQ(recordOnServer()["bonuses"], bonuses_before + day);
+
+    interruptConnection();
     wait(6s);
-    EXPECT_TRUE(homeIsShown()) << "the bonus is offered once a day";
+    EXPECT_TRUE(homeIsShown()) << "the bonus should be offered once a day";
   }
 }
 
+// The player looks at a daily quest when the next day begins.
 TEST_F(StandbyTest, TheNextDayBeginsDuringTheGame) {
-  useSlowConnection(300);
+  useConnectionWithLatency(300ms);
   logIn("anna");
-  sleep(client->session->login->next_day_time - client->loop.clock.now() - 20);
-  connection->restore();
-  wait(6s);
+  const auto secondsUntilNextDay = [&] {
+    return client->session->login->next_day_time - client->loop.clock.now();
+  };
+  standBy(Seconds(secondsUntilNextDay() - 20));
+  reconnect();
   client->navigator.showQuestTracker("daily_upgrades");
   wait(1s);
   const gui::Symbol* quest = client->frame.modalDialog();
   ASSERT_TRUE(quest);
+
   wait(90s, /*frame=*/100ms);
-  EXPECT_EQ(client->frame.modalDialog(), quest) << "an open dialog stays open";
-  EXPECT_NEAR(client->session->login->next_day_time - client->loop.clock.now(), 24 * 3600, 100);
+  EXPECT_EQ(client->frame.modalDialog(), quest) << "an open dialog should stay open";
+  EXPECT_NEAR(secondsUntilNextDay(), 24 * 3600, 100) << "the client should know when the new day ends";
+
   client->frame.closeModalDialog(*client->frame.modalDialog());
-  EXPECT_TRUE(
-      waitUntil([&] { return client->frame.modalDialog() == &client->dialogs.get<Dialog_DailyBonus>(); }));
+  const Dialog_DailyBonus& bonus = client->dialogs.get<Dialog_DailyBonus>();
+  EXPECT_TRUE(waitUntil([&] { return client->frame.modalDialog() == &bonus; }))
+      << "the new day's bonus should be offered";
 }
 
 // A VIP subscription continues with the next month. Without a subscription, VIP ends, and the client doesn't
 // ask the server again.
 TEST_F(StandbyTest, VipExpiresOrIsExtendedDuringTheGame) {
-  client->loop.clock.advance(0.9);  // a small error of the clock, which isn't corrected
+  client->loop.clock.advance(0.9);  // seconds; a small error of the clock, which isn't corrected
   for (const bool is_subscribed : {true, false}) {
     editPlayerOnServer([&](server::Player& player) {
-      const double end = player.now + 3000;
+      const double end = player.now + 3000;  // in 3 s
       player.session()["vip_ends_ms"] = end;
       player.user().erase("vip_bonus_days");
       player.record.erase("subscription");
@@ -232,67 +280,79 @@ TEST_F(StandbyTest, VipExpiresOrIsExtendedDuringTheGame) {
     const runtime::Listener renewed = client->session_renewed.add([&] { ++renewals; });
     client->requests.renewSession();
     ASSERT_TRUE(waitUntil([&] { return renewals == 1; }));
-    EXPECT_TRUE(user().vipAccountActive());
+    EXPECT_TRUE(user().vipAccountActive()) << "VIP hasn't ended yet";
+
     wait(15s);
-    EXPECT_EQ(renewals, 2);
+    EXPECT_EQ(renewals, 2) << "the client should ask the server once when VIP ends";
     EXPECT_EQ(user().vipAccountActive(), is_subscribed);
   }
 }
 
+// Each view is open when one of its timers expires.
 TEST_F(StandbyTest, OpenViewsUpdateWhenTheirTimersExpire) {
   LoginData& login = *client->session->login;
-  const auto soon = [&] { return client->loop.clock.now() + 2; };
+  const auto inTwoSeconds = [&] { return client->loop.clock.now() + 2; };
+
+  // The goblins' event ends.
   const runtime::Container& home = topView();
-  login.weeklyevent = {WeeklyEventType::GOBLINS, soon()};
+  login.weeklyevent = {WeeklyEventType::GOBLINS, inTwoSeconds()};
   client->navigator.showGoblins();
   wait(1s);
-  EXPECT_NE(&topView(), &home);
+  EXPECT_NE(&topView(), &home) << "the goblins are still there";
   wait(2s);
   EXPECT_EQ(&topView(), &home) << "the goblins have left";
 
+  // A chest can be opened, so the dialog that offers to open it earlier closes.
   client->navigator.showTrophies({});
   wait(1s);
   const runtime::Container& chests = topView();
   tap("btn_speedup");
   wait(1s);
-  EXPECT_NE(&topView(), &chests);
+  EXPECT_NE(&topView(), &chests) << "the dialog should open";
   for (const int place : {1, 2, 3, 4}) {
     InventoryTrophy* chest =
         user().inventoryTrophy(AllItemsDatabase::TROPHY_CHEST_ID_PREFIX + std::to_string(place));
-    if (chest && chest->timer_end_time) chest->timer_end_time = soon();
+    if (chest && chest->timer_end_time) chest->timer_end_time = inTwoSeconds();
   }
   wait(4s);
-  EXPECT_EQ(&topView(), &chests) << "the chest can be opened";
+  EXPECT_EQ(&topView(), &chests) << "the dialog should close";
   tap("btn_back");
 
-  login.next_firstvictoryreward_time = soon();
+  // The reward for the next victory in a duel becomes available.
+  login.next_firstvictoryreward_time = inTwoSeconds();
   client->navigator.showGameModeSelection();
   wait(4s);
   EXPECT_THAT(textOf(topView()), testing::Not(testing::HasSubstr("lbl_reward: +0")));
   tap("btn_back");
 
-  login.next_day_time = soon();
+  // The next day begins, and the server sends when it ends.
+  login.next_day_time = inTwoSeconds();
   client->navigator.showQuestTracker("daily_upgrades");
   wait(5s);
-  EXPECT_GT(login.next_day_time, soon());
-  EXPECT_TRUE(std::isfinite(login.next_day_time));
+  EXPECT_GT(login.next_day_time, inTwoSeconds());
+  EXPECT_TRUE(std::isfinite(login.next_day_time)) << "it is infinite until the server's answer arrives";
 }
 
 TEST_F(StandbyTest, PlayersCanEnterOnceTheirBanHasExpired) {
-  editPlayerOnServer([](server::Player& player) { server::restrict(player, "ban", 0.5, "noise"); });
+  constexpr double minutes = 0.5;
+  editPlayerOnServer([](server::Player& player) { server::restrict(player, "ban", minutes, "noise"); });
   closeGame();
   device = &startGame("ruth");
   client = device->client.get();
-  const auto isBanned = [&] { return textIsShown(*device, "RESTRICTIONS"); };
-  ASSERT_TRUE(waitUntil(isBanned));
+  const auto banIsShown = [&] { return textIsShown(*device, "RESTRICTIONS"); };
+  ASSERT_TRUE(waitUntil(banIsShown));
   wait(1s);
+
+  // When the player closes the notice, it is shown again until the ban has expired.
   tap("btn_close");
   wait(2s);
-  EXPECT_TRUE(isBanned());
+  EXPECT_TRUE(banIsShown()) << "the ban hasn't expired yet";
   wait(30s);
   tap("btn_close");
   wait(2s);
-  EXPECT_FALSE(isBanned());
+  EXPECT_FALSE(banIsShown()) << "the ban has expired";
+
+  // The player is in the lobby, which offers the daily bonus.
   tap("btn_take");
   wait(2s);
   EXPECT_FALSE(failureNoticeIsShown());
@@ -307,68 +367,74 @@ TEST_F(StandbyTest, ANewEventAppearsDuringTheGame) {
 }
 
 TEST_F(StandbyTest, ChatShowsMessagesSentDuringStandby) {
-  useSlowConnection(300);
+  useConnectionWithLatency(300ms);
   logIn("anna");
-  const std::string tag = *user().clanTag, leader = client->session->user_clan()->leader_qvuid;
-  const auto say = [&](const std::string& who, const std::string& text) {
+  const std::string clan = *user().clanTag, leader = client->session->user_clan()->leader_qvuid;
+  const auto writeToClan = [&](const std::string& author, const std::string& text) {
     server->game().change([&] {
-      server->game().chat.handleMessage(server->game().player(who), "/chat/" + tag + "/say",
+      server->game().chat.handleMessage(server->game().player(author), "/chat/" + clan + "/say",
                                         {{"text", text}});
     });
   };
-  say(user().qvuid(), "Good evening!");
+  writeToClan(user().qvuid(), "Good evening!");
   wait(2s);
   EXPECT_FALSE(client->session->unread_chat_message) << "the player's own message is not news";
+
   Dialog_Chat& chat = client->dialogs.get<Dialog_Chat>();
-  const auto read = [&] {
+  constexpr std::size_t clan_tab = 1;
+  const auto readClanChat = [&] {
     client->navigator.showChat();
     wait(1s);
-    tap(*device, *chat.btn_tabs[1]);
+    tap(*device, *chat.btn_tabs[clan_tab]);
     wait(1s);
-    EXPECT_FALSE(client->session->unread_chat_message);
+    EXPECT_FALSE(client->session->unread_chat_message) << "the player is reading the messages";
     const std::string text = textOf(chat);
     client->frame.closeModalDialog(chat);
     wait(1s);
     return text;
   };
   // New messages must appear whether or not the chat was opened since the start of the game.
-  for (const char* news : {"The war begins at noon", "The war begins now", "We have won"}) {
-    sleep(news[0] == 'W' ? 20 : 8 * 3600.);
-    say(leader, news);
-    connection->restore();
-    wait(6s);
+  const std::pair<Seconds, const char*> standbys_with_news[] = {
+      {8h, "The war begins at noon"}, {8h, "The war begins now"}, {20s, "We have won"}};
+  for (const auto& [duration, news] : standbys_with_news) {
+    standBy(duration);
+    writeToClan(leader, news);
+    reconnect();
     closeBonus();
-    EXPECT_TRUE(client->session->unread_chat_message);
-    const std::string text = read();
+    EXPECT_TRUE(client->session->unread_chat_message) << news;
+    const std::string text = readClanChat();
     EXPECT_THAT(text, testing::HasSubstr(news));
-    EXPECT_EQ(text.find("Good evening!"), text.rfind("Good evening!")) << "earlier messages are shown once";
+    EXPECT_EQ(text.find("Good evening!"), text.rfind("Good evening!"))
+        << "earlier messages should be shown once";
     EXPECT_THAT(text, testing::HasSubstr("Good evening!"));
   }
-  sleep(20);
-  connection->restore();
-  wait(6s);
+
+  standBy(20s);
+  reconnect();
   EXPECT_FALSE(client->session->unread_chat_message) << "there was no new message";
 }
 
 // The clock must be right on the home screen and in a lesson, where nothing else is renewed, and whether or
 // not the client notices the lost connection.
 TEST_F(StandbyTest, TheClockIsRightAfterTenStandbys) {
-  useSlowConnection(300);
+  useConnectionWithLatency(300ms);
   logIn("anna");
+  constexpr double tolerance = 2000;  // milliseconds
   for (const char* lesson : {"", "a lesson"}) {
     client->frame.tutorial = lesson;
     for (int standby = 0; standby < 10; ++standby) {
-      sleep(7 + 33 * standby / 9., standby % 2);
-      connection->restore();
-      wait(6s);
-      EXPECT_NEAR(client->session->serverTime(), clock->unixTime(), 2000) << standby << lesson;
+      const Seconds duration(7 + 33 * standby / 9.);  // from 7 to 40 s
+      standBy(duration, standby % 2 ? Disconnect::noticed : Disconnect::unnoticed);
+      reconnect();
+      EXPECT_NEAR(client->session->serverTime(), clock->unixTime(), tolerance)
+          << "after standby " << standby << (*lesson ? " in a lesson" : " on the home screen");
     }
   }
   client->frame.tutorial = "";
 }
 
 TEST_F(StandbyTest, SessionRenewalKeepsOpenViewsAndTypedText) {
-  useSlowConnection(100);
+  useConnectionWithLatency(100ms);
   logIn("anna");
   const std::pair<const char*, std::function<void(Navigator&)>> views[] = {
       {"mail", [](Navigator& go) { go.showMailbox(); }},
@@ -391,97 +457,98 @@ TEST_F(StandbyTest, SessionRenewalKeepsOpenViewsAndTypedText) {
     wait(3s);
     device->application->stage.type("Wolves of the north");
     wait(200ms);
-    const std::string before = textOf(topView());
-    const runtime::RecordPtr data = client->session->login->SESSION_DATA_RAW;
-    connection->cut();
+    const std::string shown_before = textOf(topView());
+    const runtime::RecordPtr old_data = sessionData();
+    interruptConnection();
+    ASSERT_TRUE(waitUntil([&] { return sessionData() != old_data; })) << name;
     wait(1s);
-    connection->restore();
-    ASSERT_TRUE(waitUntil([&] { return client->session->login->SESSION_DATA_RAW != data; })) << name;
-    wait(1s);
-    EXPECT_EQ(textOf(topView()), before) << name;
+    EXPECT_EQ(textOf(topView()), shown_before) << name;
     closeDialogs();
     client->frame.closeScreensAbove(client->screens.get<Screen_Lobby>());
     wait(1s);
   }
 }
 
+// The connection is interrupted while the player's finger is on the button that buys a booster.
 TEST_F(StandbyTest, SessionRenewalWaitsUntilTheFingerIsLifted) {
-  useSlowConnection(100);
+  useConnectionWithLatency(100ms);
   logIn("anna");
   client->navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, {});
   wait(1s);
   const auto coins = coinsOnServer();
   const runtime::Point button = findControl(topView(), "btn_buy")->globalBounds().center();
-  const runtime::RecordPtr data = client->session->login->SESSION_DATA_RAW;
+  const runtime::RecordPtr old_data = sessionData();
   device->application->stage.press(button);
-  connection->cut();
-  wait(1s);
-  connection->restore();
+  interruptConnection();
   wait(6s);
-  EXPECT_EQ(client->session->login->SESSION_DATA_RAW, data);
+  EXPECT_EQ(sessionData(), old_data) << "the session shouldn't be renewed yet";
+
   device->application->stage.release(button);
-  EXPECT_TRUE(waitUntil([&] { return coinsOnServer() < coins; }));
-  EXPECT_TRUE(waitUntil([&] { return client->session->login->SESSION_DATA_RAW != data; }));
+  EXPECT_TRUE(waitUntil([&] { return coinsOnServer() < coins; })) << "the tap should buy the booster";
+  EXPECT_TRUE(waitUntil([&] { return sessionData() != old_data; })) << "the session should be renewed";
 }
 
 // The player was told that the server doesn't answer, and taps again. But the first purchase succeeded, as
 // the renewed data show.
 TEST_F(StandbyTest, PurchaseRepeatedAfterTheSessionWasRenewedIsPaidOnce) {
-  useSlowConnection(100);
+  useConnectionWithLatency(100ms);
   logIn("anna");
   client->navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, {});
   wait(1s);
   const std::uint32_t coins = coinsOnServer();
   actWithLateAnswer([&] { tap("btn_buy"); });
   ASSERT_TRUE(waitUntil([&] { return coinsOnServer() < coins; }));
-  const std::uint32_t left = coinsOnServer();
-  const runtime::RecordPtr data = client->session->login->SESSION_DATA_RAW;
-  connection->cut();
-  wait(1s);
-  connection->restore();
-  ASSERT_TRUE(waitUntil([&] { return client->session->login->SESSION_DATA_RAW != data; }));
-  EXPECT_EQ(user().softCurrency(), left);
+  const std::uint32_t coins_after_purchase = coinsOnServer();
+
+  const runtime::RecordPtr old_data = sessionData();
+  interruptConnection();
+  ASSERT_TRUE(waitUntil([&] { return sessionData() != old_data; }));
+  EXPECT_EQ(user().softCurrency(), coins_after_purchase) << "the renewed data contain the purchase";
+
   tap("btn_buy");
   wait(5s);
-  EXPECT_EQ(coinsOnServer(), left);
-  EXPECT_EQ(user().softCurrency(), left);
+  EXPECT_EQ(coinsOnServer(), coins_after_purchase);
+  EXPECT_EQ(user().softCurrency(), coins_after_purchase);
 }
 
+// Views keep pointers to entries of the list.
 TEST_F(StandbyTest, SessionRenewalReusesTheListOfPrices) {
-  useSlowConnection(0);
+  useConnectionWithLatency(0ms);
   logIn("anna");
-  const GameSession& session = *client->session;
-  const ShopPricelistEntry* price = &session.server_vars.shop_pricelist.begin()->second;
-  const runtime::RecordPtr before = session.login->SESSION_DATA_RAW;
-  connection->cut();
-  wait(1s);
-  connection->restore();
-  ASSERT_TRUE(waitUntil([&] { return session.login->SESSION_DATA_RAW != before; }))
-      << "the session is renewed";
-  EXPECT_EQ(&session.server_vars.shop_pricelist.begin()->second, price) << "views keep pointers to it";
+  const auto firstPrice = [&] { return &client->session->server_vars.shop_pricelist.begin()->second; };
+  const ShopPricelistEntry* price_before = firstPrice();
+  const runtime::RecordPtr old_data = sessionData();
+  interruptConnection();
+  ASSERT_TRUE(waitUntil([&] { return sessionData() != old_data; })) << "the session should be renewed";
+  EXPECT_EQ(firstPrice(), price_before) << "the entry should stay at its address";
 }
 
 // On a slow connection, players notice each round trip.
 TEST_F(StandbyTest, TheFirstTapAfterStandbyTakesFewRoundTrips) {
-  useSlowConnection(800);
-  const auto roundTrips = [this] {
-    const double pressed = clock->milliseconds();
+  useConnectionWithLatency(800ms);
+  // Sends a request, and returns how many round trips pass until its answer arrives.
+  const auto countRoundTrips = [this] {
+    const double sent_at = clock->milliseconds();
     answers.clear();
     sendRequest("mail.commands", {{"command", "fetch"}});
     EXPECT_TRUE(waitUntil([&] { return !answers.empty(); }));
-    return (clock->milliseconds() - pressed) / connection->round_trip;
+    return (clock->milliseconds() - sent_at) / connection->round_trip;
   };
   logIn("anna");
-  EXPECT_LT(roundTrips(), 2) << "after the login";
-  struct Standby {
-    double seconds, round_trips;
+  EXPECT_LT(countRoundTrips(), 2) << "after the login";
+
+  struct Case {
+    Seconds standby;
+    double round_trips;
   };
   // After 20 s, the client only has to reconnect. After 10 minutes, the server also needs a new login.
-  for (const Standby& standby : {Standby{20, 2}, Standby{600, 4}}) {
+  for (const Case& expected : {Case{20s, 2}, Case{10min, 4}}) {
     wait(10s);
-    sleep(standby.seconds);
+    standBy(expected.standby);
     connection->restore();
-    EXPECT_LT(roundTrips(), standby.round_trips + 0.5) << standby.seconds;
+    constexpr double tolerance = 0.5;
+    EXPECT_LT(countRoundTrips(), expected.round_trips + tolerance)
+        << "after " << expected.standby.count() << " s of standby";
   }
 }
 
