@@ -30,117 +30,170 @@ struct AnimationTest : FileTest {
   AnimationSetPtr loadAnimation(const std::string& text) {
     return cache.AnimlInstance(packAnimation(text, model));
   }
+  // An animation of 3 s that moves the flag's vertices
+  AnimationSetPtr waves(int frames) {
+    return loadAnimation(R"(<ANIMATION><WAVES NODE="flag" FRAMES=")" + std::to_string(frames) +
+                         R"(" DURATION="3" HEIGHT="0.5"/></ANIMATION>)");
+  }
   std::string errorOfLoading(const std::string& file) {
     return errorOf([&] { cache.AnimlInstance(fileWith(file)); });
   }
 };
 
+// At its four keys, the hand is at x = 0, 3, 6 and 3, always at y = 5. The animation takes 3 s.
 TEST_F(AnimationTest, animationTracksAreInterpolatedBetweenTheirKeys) {
   const AnimationSetPtr swinging = loadAnimation(swing);
   EXPECT_EQ(swinging->duration, 3);
-  const AnimTrackPtr hand = swinging->getTrack(packing::nameHash("hand")),
-                     foot = swinging->getTrack(packing::nameHash("foot"));
-  EXPECT_EQ(hand->node_name, "hand");
-  EXPECT_EQ(swinging->getTrack(1), nullptr);
+  const AnimTrackPtr hand = swinging->getTrack(packing::nameHash("hand"));
   struct Case {
-    // `once` and `looped` are x coordinates of the hand.
-    double time, once, looped;
+    double time, evaluatedX, playedX;
   };
-  // `eval` stops at the last key of a track. Played on a channel, the track continues to its first key.
-  for (const auto& [time, once, looped] :
+  // `eval` stops at the last key, so the keys are 1 s apart. Played on a channel, the track continues from
+  // its last key to its first one, so the keys are 0.75 s apart.
+  for (const auto& [time, evaluatedX, playedX] :
        {Case{-1, 0, 0}, {0.5, 1.5, 2}, {1.5, 4.5, 6}, {2.25, 5.25, 3}, {9, 3, 0}}) {
     Pose pose;
     hand->eval(time, pose.request);
-    EXPECT_THAT(pose.pos, Near(once, 5, 0, 1e-4)) << "at " << time;
+    EXPECT_THAT(pose.pos, Near(evaluatedX, 5, 0, 1e-4)) << "at " << time;
     EXPECT_TRUE(AnimTrackEvaluator(clock, hand).getValue(time, NORMAL, pose.request));
-    EXPECT_THAT(pose.pos, Near(looped, 5, 0, 1e-4)) << "at " << time;
+    EXPECT_THAT(pose.pos, Near(playedX, 5, 0, 1e-4)) << "at " << time;
   }
-  Pose pose;
-  AnimTrackEvaluator(clock, hand).getValue(2.25 + 3, CYCLIC, pose.request);
-  EXPECT_EQ(pose.scale.element(0, 0), 2);
-  EXPECT_EQ(pose.dsign, 1);
-  AnimTrackEvaluator(clock, foot).getValue(0, CYCLIC, pose.request);
-  EXPECT_THAT(pose.pos, Near(-6, 0, 0)) << "the mirror image, half a cycle later";
-  EvaluatedControllerData nothing;
-  hand->getKey(3, nothing);
-  EXPECT_THROW(hand->getKey(4, nothing), runtime::AssertionError);
 }
 
+// The fourth key, which is reached after 2.25 s, doubles the hand's width. The animation takes 3 s.
+TEST_F(AnimationTest, repeatedAnimationReturnsTheScaleOfItsKeys) {
+  const AnimTrackPtr hand = loadAnimation(swing)->getTrack(packing::nameHash("hand"));
+  Pose pose;
+  AnimTrackEvaluator(clock, hand).getValue(/*second cycle*/ 3 + 2.25, CYCLIC, pose.request);
+  EXPECT_EQ(pose.scale.element(0, 0), 2);
+  EXPECT_EQ(pose.dsign, 1) << "the scale doesn't mirror the hand";
+}
+
+// The hand begins at x = 0 and is at x = 6 after half a cycle.
+TEST_F(AnimationTest, footMirrorsTheHandHalfACycleLater) {
+  const AnimTrackPtr foot = loadAnimation(swing)->getTrack(packing::nameHash("foot"));
+  Pose pose;
+  AnimTrackEvaluator(clock, foot).getValue(0, CYCLIC, pose.request);
+  EXPECT_THAT(pose.pos, Near(-6, 0, 0));
+}
+
+TEST_F(AnimationTest, animationTracksAreFoundByTheHashOfTheirNode) {
+  const AnimationSetPtr swinging = loadAnimation(swing);
+  const AnimTrackPtr hand = swinging->getTrack(packing::nameHash("hand"));
+  EXPECT_EQ(hand->node_name, "hand");
+  const std::uint32_t unknownHash = 1;
+  EXPECT_EQ(swinging->getTrack(unknownHash), nullptr);
+}
+
+TEST_F(AnimationTest, animationKeyBeyondTheLastOneThrows) {
+  const AnimTrackPtr hand = loadAnimation(swing)->getTrack(packing::nameHash("hand"));
+  const int numKeys = 4;
+  EvaluatedControllerData nothing;
+  hand->getKey(numKeys - 1, nothing);
+  EXPECT_THROW(hand->getKey(numKeys, nothing), runtime::AssertionError);
+}
+
+// The only key turns the hand by 90 degrees. In the model, the hand is at y = 5.
 TEST_F(AnimationTest, animationWithASingleKeyNeverChanges) {
   const AnimationSetPtr still =
       loadAnimation(R"(<ANIMATION><POSE><NODE NAME="hand" ANGLES="0 0 90"/></POSE></ANIMATION>)");
   const AnimTrackPtr hand = still->tracks.front();
+  const double quarterTurn = std::acos(0);
+  const double anyTime = 7;
   Pose pose;
   for (const unsigned type : {NORMAL, CYCLIC, PINGPONG_REVERSE}) {
-    EXPECT_TRUE(AnimTrackEvaluator(clock, hand).getValue(7, type, pose.request));
-    EXPECT_THAT(pose.rot, SameRotation(Quaternion3D().setFromAxisAngle(0, 0, 1, std::acos(0))));
+    EXPECT_TRUE(AnimTrackEvaluator(clock, hand).getValue(anyTime, type, pose.request));
+    EXPECT_THAT(pose.rot, SameRotation(Quaternion3D().setFromAxisAngle(0, 0, 1, quarterTurn)));
   }
-  hand->eval(7, pose.request);
+  hand->eval(anyTime, pose.request);
   EXPECT_THAT(pose.pos, Near(0, 5, 0));
 }
 
+// A flag waves in four frames, which are 0.75 s apart. Each vertex of a frame also contains its position in
+// the next frame, and is drawn between the two.
 TEST_F(AnimationTest, vertexAnimationBlendsTheCurrentAndNextFrame) {
   const auto flag = loadModel(model);
-  const auto waving = [&](int frames) {
-    return loadAnimation(R"(<ANIMATION><WAVES NODE="flag" FRAMES=")" + std::to_string(frames) +
-                         R"(" DURATION="3" HEIGHT="0.5"/></ANIMATION>)");
-  };
   TriMesh3D& mesh = *flag->mesh("flag");
-  flag->allNodes.bindAnimation(*waving(4));
+  flag->allNodes.bindAnimation(*waves(/*frames=*/4));
   EXPECT_EQ(mesh.vertexDeclaration().vertexSizeInBytes(), VertexAnimation3D::VERTEX_SIZE);
-  const auto show = [&](double time, unsigned type, std::size_t frame, double share) {
-    flag->allNodes.startPlayback(type, 10);
+  // Checks which frame is drawn, and the weight of this frame's own positions.
+  const auto expectFrame = [&](std::size_t frame, double weight, double time, unsigned playbackType) {
+    const std::size_t indicesPerFrame = 4 * 2 * 3;  // the flag has four cells of two triangles
+    flag->allNodes.startPlayback(playbackType, /*start_time=*/10);
     flag->update(10 + time);
-    EXPECT_EQ(mesh.applied_vanim->frame_offset_index, frame * 24) << "at " << time;
-    EXPECT_NEAR(mesh.applied_vanim->src_factor, share, 1e-6) << "at " << time;
+    EXPECT_EQ(mesh.applied_vanim->frame_offset_index, frame * indicesPerFrame) << "at " << time;
+    EXPECT_NEAR(mesh.applied_vanim->src_factor, weight, 1e-6) << "at " << time;
     EXPECT_NEAR(mesh.applied_vanim->src_factor + mesh.applied_vanim->dest_factor, 1, 1e-9);
   };
-  show(0, CYCLIC, 0, 1);
-  show(1.6875, CYCLIC, 2, 0.75);
-  show(2.8125, CYCLIC, 3, 0.25);
-  // When played backwards, the frame that comes next is drawn, since its vertices also contain the positions
-  // of the current frame.
-  show(0.1875, CYCLIC_REVERSE, 2, 0.25);
+  expectFrame(0, /*weight=*/1, /*time=*/0, CYCLIC);
+  expectFrame(2, /*weight=*/1 - 0.25, /*time=*/2.25 * 0.75, CYCLIC);
+  expectFrame(3, /*weight=*/1 - 0.75, /*time=*/3.75 * 0.75, CYCLIC);
+  // Played backwards, the flag has moved by a quarter from frame 3 to frame 2. Frame 2 is drawn, since its
+  // vertices also contain the positions of frame 3.
+  expectFrame(2, /*weight=*/0.25, /*time=*/0.25 * 0.75, CYCLIC_REVERSE);
 
-  const auto other = loadModel(model);
-  other->allNodes.bindAnimation(*waving(4));
-  other->update(0);
-  show(1.6875, CYCLIC, 2, 0.75);
-  EXPECT_EQ(other->mesh("flag")->applied_vanim->frame_offset_index, 0u) << "each model has its own time";
+  const auto otherFlag = loadModel(model);
+  otherFlag->allNodes.bindAnimation(*waves(/*frames=*/4));
+  otherFlag->update(0);
+  expectFrame(2, /*weight=*/1 - 0.25, /*time=*/2.25 * 0.75, CYCLIC);
+  EXPECT_EQ(otherFlag->mesh("flag")->applied_vanim->frame_offset_index, 0u)
+      << "the other flag should stay at its first frame";
 
-  flag->allNodes.bindAnimation(*waving(1));
-  show(5, CYCLIC, 0, 1);
+  flag->allNodes.bindAnimation(*waves(/*frames=*/1));
+  expectFrame(0, /*weight=*/1, /*time=*/5, CYCLIC);
+
   flag->allNodes.bindAnimation(*loadAnimation(swing));
-  EXPECT_FALSE(mesh.applied_vanim);
-  EXPECT_EQ(mesh.vertexDeclaration().vertexSizeInBytes(), 32u);
-
-  VertexAnimation3D wrong = *waving(1)->tracks.front()->vanim;
-  wrong.num_indices_per_frame = 3;
-  EXPECT_THROW(mesh.setVertexAnim(&wrong), runtime::AssertionError);
+  EXPECT_FALSE(mesh.applied_vanim) << "an animation that doesn't move the flag should remove its waves";
+  const std::size_t floatsPerVertex = 3 + 3 + 2;  // position, normal and texture coordinates
+  EXPECT_EQ(mesh.vertexDeclaration().vertexSizeInBytes(), floatsPerVertex * 4);
 }
 
-TEST_F(AnimationTest, brokenAnimationsAreRejected) {
-  const std::string good = *packAnimation(swing, model),
-                    waves = *packAnimation(R"(<ANIMATION><WAVES NODE="flag"/></ANIMATION>)", model);
-  for (const std::string& file : {good, waves}) {
+TEST_F(AnimationTest, vertexAnimationWithAnotherNumberOfIndicesThanItsMeshIsRejected) {
+  const auto flag = loadModel(model);
+  VertexAnimation3D wrong = *waves(/*frames=*/1)->tracks.front()->vanim;
+  wrong.num_indices_per_frame = 3;
+  EXPECT_THROW(flag->mesh("flag")->setVertexAnim(&wrong), runtime::AssertionError);
+}
+
+TEST_F(AnimationTest, truncatedAnimationsAreRejected) {
+  const std::string poses = *packAnimation(swing, model),
+                    vertices = *packAnimation(R"(<ANIMATION><WAVES NODE="flag"/></ANIMATION>)", model);
+  for (const std::string& file : {poses, vertices}) {
     for (std::size_t size = 0; size < file.size(); size += 3)
-      EXPECT_NE(errorOfLoading(file.substr(0, size)), "no error") << size;
+      EXPECT_NE(errorOfLoading(file.substr(0, size)), "no error") << "only " << size << " bytes";
   }
-  EXPECT_EQ(errorOfLoading(good + "and more"), "no error");
-  const auto change = [&](std::size_t place, const std::string& bytes) {
+  EXPECT_EQ(errorOfLoading(poses + "and more"), "no error") << "bytes after the end are ignored";
+  EXPECT_EQ(context.numResources(), 0u) << "parts of a broken file stay in memory";
+}
+
+// Single values of a valid file are overwritten. It has the tracks "hand" and "foot".
+TEST_F(AnimationTest, brokenAnimationsAreRejected) {
+  const std::string good = *packAnimation(swing, model);
+  const auto errorAfterChange = [&](std::size_t place, const std::string& bytes) {
     return errorOfLoading(std::string(good).replace(place, bytes.size(), bytes));
   };
-  const std::size_t headers = 24 + 2 * 4 + 4, header = 1 + 4 + 8, channels = headers + 2 * header;
-  EXPECT_THAT(change(0, "x"), HasSubstr("ASSERT"));
-  EXPECT_THAT(change(16, std::string(4, '\0')), HasSubstr("no distance"));
-  EXPECT_THAT(change(28, good.substr(24, 4)), HasSubstr("ASSERT")) << "two tracks of one node";
-  EXPECT_THAT(change(headers + 9, "\2"), HasSubstr("spline knot animation loading not implemented"));
-  EXPECT_THAT(change(channels, "\4"), HasSubstr("unknown animation channel found: 4"));
-  EXPECT_THAT(change(channels + 2, "\3"), HasSubstr("beyond its track"));
-  std::string lost = waves;
-  lost[24] = static_cast<char>(lost[24] + 1);
-  EXPECT_THAT(errorOfLoading(lost), HasSubstr("cannot find node flag"));
-  EXPECT_EQ(context.numResources(), 0u);
+  // The file's mark, a reserved number, the numbers of tracks and keys, the seconds between keys and the
+  // duration have four bytes each. The hashes of both nodes, another reserved number and the headers follow.
+  const std::size_t secondsBetweenKeys = 4 * 4, handHash = 6 * 4, footHash = handHash + 4,
+                    headers = footHash + 4 + 4;
+  const std::size_t nameSize = 1 + 4, reservedSize = 4, flagsSize = 4;  // the parts of a track's header
+  const std::size_t flags = headers + nameSize + reservedSize;
+  const std::size_t firstChannel = headers + 2 * (nameSize + reservedSize + flagsSize);
+  const std::size_t firstKey = firstChannel + 2;  // after the channel's type and whether it has keys
+
+  EXPECT_THAT(errorAfterChange(0, "x"), HasSubstr("ASSERT")) << "the file's mark is wrong";
+  EXPECT_THAT(errorAfterChange(secondsBetweenKeys, std::string(4, '\0')), HasSubstr("no distance"));
+  EXPECT_THAT(errorAfterChange(footHash, good.substr(handHash, 4)), HasSubstr("ASSERT"))
+      << "two tracks of one node";
+  EXPECT_THAT(errorAfterChange(flags, "\2"), HasSubstr("spline knot animation loading not implemented"));
+  EXPECT_THAT(errorAfterChange(firstChannel, "\4"), HasSubstr("unknown animation channel found: 4"));
+  EXPECT_THAT(errorAfterChange(firstKey, "\3"), HasSubstr("beyond its track"))
+      << "the hand has only three different positions, 0 to 2";
+
+  std::string unknownMesh = *packAnimation(R"(<ANIMATION><WAVES NODE="flag"/></ANIMATION>)", model);
+  unknownMesh[handHash] = static_cast<char>(unknownMesh[handHash] + 1);
+  EXPECT_THAT(errorOfLoading(unknownMesh), HasSubstr("cannot find node flag"));
+  EXPECT_EQ(context.numResources(), 0u) << "parts of a broken file stay in memory";
 }
 
 }  // namespace

@@ -10,205 +10,258 @@ namespace {
 using testing::ElementsAre;
 using enum ExternalTransform;
 
-// Moves along the x axis with the time, beginning at `start`.
+// An animation that moves along the x axis by 1 per second, beginning at `startX`. It doubles the width.
 struct Walk : IControllerChannelEvaluator {
-  explicit Walk(double start, std::vector<double>* asked = nullptr) : start(start), asked(asked) {}
+  explicit Walk(double startX, std::vector<double>* sampledTimes = nullptr)
+      : startX(startX), sampledTimes(sampledTimes) {}
   bool getValue(double t, unsigned, EvaluatedControllerData& value) const override {
-    if (asked) asked->push_back(t);
-    if (value.in_pos) *value.in_pos = {start + t, 0, 0};
-    if (value.in_rot) *value.in_rot = Quaternion3D().setFromAxisAngle(0, 0, 1, start / 100);
+    if (sampledTimes) sampledTimes->push_back(t);
+    if (value.in_pos) *value.in_pos = {startX + t, 0, 0};
+    if (value.in_rot) *value.in_rot = Quaternion3D().setFromAxisAngle(0, 0, 1, startX / 100);
     if (value.in_scale) value.in_scale->setIdentity().appendScale(2, 1, 1);
     return true;
   }
-  double start;
-  std::vector<double>* asked;
+  double startX;
+  std::vector<double>* sampledTimes;
 };
 
 struct ControllersTest : testing::Test {
   ControllersTest() { clock.setGametime(0); }
 
-  static void play(IMultichannelPlaybackController& controller, int channel, double place, double start = 0) {
+  static constexpr int firstChannel = 0, secondChannel = 1, offsetChannel = 2;
+  static constexpr double notAnimated = -1;  // returned by `xAt` if the controller moves nothing
+
+  static void setWalk(IMultichannelPlaybackController& controller, int channel, double startX) {
     controller.resetEvaluator(channel);
-    controller.setEvaluator(channel, std::make_unique<Walk>(place));
-    controller.startChannelPlayback(channel, start, core::Playback::NORMAL);
+    controller.setEvaluator(channel, std::make_unique<Walk>(startX));
   }
-  static double at(INode3DController& controller, double t) {
-    Vector3 pos{-1, 0, 0};
+  static void playWalk(IMultichannelPlaybackController& controller, int channel, double startX,
+                       double startTime = 0) {
+    setWalk(controller, channel, startX);
+    controller.startChannelPlayback(channel, startTime, core::Playback::NORMAL);
+  }
+  static double xAt(INode3DController& controller, double time) {
+    Vector3 pos{notAnimated, 0, 0};
     EvaluatedControllerData data{&pos};
-    controller.sample(t, data);
+    controller.sample(time, data);
     return pos.x;
   }
 
   core::GameClock clock;
-  BiChannelPRSController two{clock};
-  BiChannelPRSAutocrossfadeController fading{clock};
-  SingleChannelPRController one{clock};
+  BiChannelPRSController blending{clock};
+  BiChannelPRSAutocrossfadeController crossfading{clock};
+  SingleChannelPRController single{clock};
 };
 
-TEST_F(ControllersTest, thirdAnimationChannelIsAddedToTheBlendOfTwo) {
-  EXPECT_EQ(at(two, 0), -1) << "no animation is playing";
-  play(two, 2, 1000);
-  EXPECT_EQ(at(two, 0), -1) << "nothing to add to";
-  play(two, 0, 10);
-  EXPECT_EQ(at(two, 1), 10 + 1 + 1000 + 1);
-  two.stopChannelPlayback(2);
-  play(two, 1, 20);
-  EXPECT_EQ(at(two, 0), 20) << "without a blend interval, the second one has the whole weight";
-  two.blend_start_time = 1, two.blend_end_time = 3;
-  EXPECT_EQ(at(two, 1), 11);
-  EXPECT_EQ(at(two, 2), 17);
-  EXPECT_NEAR(at(two, 1.5), 11.5 + 10 * 0.15625, 1e-9);
-  two.blend_reverse = true;
-  EXPECT_EQ(at(two, 3), 13);
+// Each walk moves along x by 1 per second. The third channel contains offsets to the other two.
+TEST_F(ControllersTest, thirdAnimationChannelIsAddedToTheOthers) {
+  EXPECT_EQ(xAt(blending, 0), notAnimated);
+  playWalk(blending, offsetChannel, /*startX=*/1000);
+  EXPECT_EQ(xAt(blending, 0), notAnimated) << "there is no animation yet to which the offset could be added";
+  playWalk(blending, firstChannel, /*startX=*/10);
+  EXPECT_EQ(xAt(blending, 1), (10 + 1) + (1000 + 1));
 }
 
+// Each walk moves along x by 1 per second, so the second one is always 10 ahead of the first.
+TEST_F(ControllersTest, secondAnimationReplacesTheFirstDuringTheBlendInterval) {
+  playWalk(blending, offsetChannel, /*startX=*/1000);
+  playWalk(blending, firstChannel, /*startX=*/10);
+  blending.stopChannelPlayback(offsetChannel);
+  playWalk(blending, secondChannel, /*startX=*/20);
+  EXPECT_EQ(xAt(blending, 0), 20) << "without a blend interval, only the second animation should be used";
+
+  blending.blend_start_time = 1, blending.blend_end_time = 3;
+  EXPECT_EQ(xAt(blending, 1), 10 + 1) << "the interval begins with the first animation";
+  EXPECT_EQ(xAt(blending, 2), 10 + 2 + 10 * 0.5) << "both have the same weight in the middle";
+  const double weightAfterAQuarter = 0.15625;  // 3 x² - 2 x³ for x = 0.25, since the blend starts smoothly
+  EXPECT_NEAR(xAt(blending, 1.5), 10 + 1.5 + 10 * weightAfterAQuarter, 1e-9);
+
+  blending.blend_reverse = true;
+  EXPECT_EQ(xAt(blending, 3), 10 + 3) << "a reversed blend ends with the first animation";
+}
+
+// Each walk moves along x by 1 per second. A crossfade takes 0.3 s.
 TEST_F(ControllersTest, newAnimationIsCrossfadedWithThePreviousOne) {
-  play(fading, 0, 10);
-  fading.resetEvaluator(0);
-  fading.setEvaluator(0, std::make_unique<Walk>(20));
-  EXPECT_EQ(at(fading, 5), 15) << "the new one hasn't begun";
-  fading.startChannelPlayback(0, 6, core::Playback::NORMAL);
-  EXPECT_EQ(at(fading, 6), 16);
-  EXPECT_NEAR(at(fading, 6.15), (16.15 + 20.15) / 2, 1e-9);
-  EXPECT_NEAR(at(fading, 6.3), 20.3, 1e-9);
-  EXPECT_NEAR(at(fading, 7), 21, 1e-9);
-  fading.stopChannelPlayback(0);
-  play(fading, 0, 30);
-  EXPECT_EQ(at(fading, 0.1), 30.1) << "an animation that was stopped isn't faded out";
+  playWalk(crossfading, firstChannel, /*startX=*/10);
+  setWalk(crossfading, firstChannel, /*startX=*/20);
+  EXPECT_EQ(xAt(crossfading, 5), 10 + 5) << "the old animation continues until the new one is started";
+
+  crossfading.startChannelPlayback(firstChannel, /*start_time=*/6, core::Playback::NORMAL);
+  EXPECT_EQ(xAt(crossfading, 6), 10 + 6) << "the crossfade begins with the old animation";
+  EXPECT_NEAR(xAt(crossfading, 6.15), ((10 + 6.15) + (20 + 0.15)) / 2, 1e-9) << "half of each";
+  EXPECT_NEAR(xAt(crossfading, 6.3), 20 + 0.3, 1e-9) << "only the new animation is left";
+  EXPECT_NEAR(xAt(crossfading, 7), 20 + 1, 1e-9);
+
+  crossfading.stopChannelPlayback(firstChannel);
+  playWalk(crossfading, firstChannel, /*startX=*/30);
+  EXPECT_EQ(xAt(crossfading, 0.1), 30 + 0.1) << "an animation that was stopped isn't faded out";
 }
 
+// The walk starts at x = 0 after 1 s, and moves by 1 per second. It is paused from 4 to 6 s, and its speed is
+// doubled at 8 s.
 TEST_F(ControllersTest, animationChannelsContinueAfterPausesAndSpeedChanges) {
   for (IMultichannelPlaybackController* controller :
-       std::initializer_list<IMultichannelPlaybackController*>{&two, &one}) {
+       std::initializer_list<IMultichannelPlaybackController*>{&blending, &single}) {
     clock.setGametime(0);
-    play(*controller, 0, 0, 1);
-    EXPECT_EQ(at(*controller, 0.5), 0) << "before its start";
+    playWalk(*controller, firstChannel, /*startX=*/0, /*startTime=*/1);
+    EXPECT_EQ(xAt(*controller, 0.5), 0) << "before its start";
+
     clock.setGametime(4);
-    controller->pauseChannelPlayback(0, true);
-    controller->pauseChannelPlayback(0, true);
-    EXPECT_EQ(at(*controller, 5), 3);
+    controller->pauseChannelPlayback(firstChannel, true);
+    controller->pauseChannelPlayback(firstChannel, true);  // has no effect
+    EXPECT_EQ(xAt(*controller, 5), 4 - 1) << "the pause should stop the animation";
     clock.setGametime(6);
-    controller->pauseChannelPlayback(0, false);
-    EXPECT_EQ(at(*controller, 6), 3);
-    EXPECT_EQ(at(*controller, 8), 5);
+    controller->pauseChannelPlayback(firstChannel, false);
+    EXPECT_EQ(xAt(*controller, 6), 4 - 1) << "the animation should continue where it was paused";
+    EXPECT_EQ(xAt(*controller, 8), 8 - 1 - 2) << "the pause of 2 s doesn't count";
+
+    // The blending controller also applies a new speed to the 5 s that were already played, so the animation
+    // jumps. The controller with a single channel continues from the current position.
+    const int playedBefore = controller == &blending ? 2 * 5 : 5;
     clock.setGametime(8);
-    controller->adjustChannelPlaybackSpeed(0, 2);
-    EXPECT_EQ(at(*controller, 8), controller == &two ? 10 : 5);
-    EXPECT_EQ(at(*controller, 9), controller == &two ? 12 : 7);
-    EXPECT_THROW(controller->adjustChannelPlaybackSpeed(0, 0), runtime::AssertionError);
-    controller->stopChannelPlayback(0);
-    EXPECT_EQ(at(*controller, 9), controller == &two ? -1 : 0);
+    controller->adjustChannelPlaybackSpeed(firstChannel, 2);
+    EXPECT_EQ(xAt(*controller, 8), playedBefore);
+    EXPECT_EQ(xAt(*controller, 9), playedBefore + 2 * 1);
+    EXPECT_THROW(controller->adjustChannelPlaybackSpeed(firstChannel, 0), runtime::AssertionError);
+
+    controller->stopChannelPlayback(firstChannel);
+    const double xWhenStopped = controller == &blending ? notAnimated : 0;  // the start of the walk
+    EXPECT_EQ(xAt(*controller, 9), xWhenStopped);
   }
-  EXPECT_THROW(one.startChannelPlayback(1, 0, 0), runtime::AssertionError);
+  EXPECT_THROW(single.startChannelPlayback(secondChannel, 0, 0), runtime::AssertionError);
 }
 
+// The program binds its own positions, rotations and scales to controllers. All poses are those after 10 s,
+// when the animation has moved the node to x = 10 and doubled its width.
 TEST_F(ControllersTest, boundTransformsReplaceOrAdjustTheAnimation) {
-  Vector3 pos{1, 0, 0};
-  const Quaternion3D quarter = Quaternion3D().setFromAxisAngle(0, 0, 1, std::acos(0));
-  const Matrix4 matrix = Matrix4().setIdentity().appendScale(3, 1, 1);
+  Vector3 boundPosition{1, 0, 0};
+  const Quaternion3D quarterTurn = Quaternion3D().setFromAxisAngle(0, 0, 1, std::acos(0));
+  const Matrix4 tripleWidth = Matrix4().setIdentity().appendScale(3, 1, 1);
   const double mirrored = -1;
-  Vector3 outPos;
-  Quaternion3D outRot;
-  Matrix4 outScale;
-  double outSign = 1;
-  const auto sample = [&](INode3DController& controller) {
-    EvaluatedControllerData data{&outPos, &outRot, &outScale, &outSign};
-    outScale.setIdentity();
-    const bool answered = controller.sample(10, data);
-    EXPECT_EQ(data.out_override_tm == &matrix, data.out_override_tm != nullptr);
-    return answered && !data.out_override_tm;
+
+  Vector3 position;
+  Quaternion3D rotation;
+  Matrix4 scale;
+  double scaleSign = 1;
+  bool hasPose = false;  // false if nothing moves the node, or if a bound matrix replaces the whole pose
+  const auto samplePose = [&](INode3DController& controller) {
+    EvaluatedControllerData data{&position, &rotation, &scale, &scaleSign};
+    scale.setIdentity();
+    const bool isMoved = controller.sample(10, data);
+    EXPECT_EQ(data.out_override_tm == &tripleWidth, data.out_override_tm != nullptr)
+        << "only the bound matrix can replace the whole pose";
+    hasPose = isMoved && !data.out_override_tm;
   };
-  EXPECT_FALSE(sample(two));
-  two.bindExternalTransform(POSITION, &pos);
-  EXPECT_FALSE(two.canBeLinearInterpolated());
-  pos.x = 2;
-  EXPECT_TRUE(sample(two));
-  EXPECT_EQ(outPos.x, 2) << "the current value of a bound transform is used";
 
-  play(two, 0, 0);
-  two.bindExternalTransform(POSITION_OFFSET, &pos);
-  two.bindExternalTransform(ROTATION_OFFSET, &quarter);
-  two.bindExternalTransform(SCALE_OFFSET, &matrix);
-  two.bindExternalTransform(SCALE_DSIGN, &mirrored);
-  EXPECT_TRUE(sample(two));
-  EXPECT_THAT(outPos, Near(2, 10, 0)) << "the position is rotated before it is moved";
-  EXPECT_THAT(outRot, SameRotation(quarter));
-  EXPECT_EQ(outScale.element(0, 0), 6);
-  EXPECT_EQ(outSign, -1);
-  two.bindExternalTransform(SCALE, &matrix);
-  sample(two);
-  EXPECT_EQ(outScale.element(0, 0), 3);
-  two.bindExternalTransform(WHOLE_TRANSFORM, &matrix);
-  EXPECT_FALSE(sample(two));
-  two.bindExternalTransform(POSITION, &pos);
-  EXPECT_TRUE(sample(two)) << "the position replaces the whole transform";
-  two.bindExternalTransform(POSITION, nullptr);
-  EXPECT_TRUE(two.canBeLinearInterpolated());
+  // Without an animation
+  samplePose(blending);
+  EXPECT_FALSE(hasPose);
+  blending.bindExternalTransform(POSITION, &boundPosition);
+  EXPECT_FALSE(blending.canBeLinearInterpolated()) << "a bound value may change between two samples";
+  boundPosition.x = 2;
+  samplePose(blending);
+  EXPECT_TRUE(hasPose);
+  EXPECT_EQ(position.x, 2) << "the current value of a bound transform is used";
 
-  play(one, 0, 0);
-  one.bindExternalTransform(POSITION_OFFSET, &pos);
-  one.bindExternalTransform(ROTATION_OFFSET, &quarter);
-  EXPECT_FALSE(one.canBeLinearInterpolated());
-  sample(one);
-  EXPECT_THAT(outPos, Near(12, 0, 0));
-  EXPECT_THROW(one.bindExternalTransform(SCALE, &matrix), runtime::AssertionError);
+  // Offsets adjust the animation.
+  playWalk(blending, firstChannel, /*startX=*/0);
+  blending.bindExternalTransform(POSITION_OFFSET, &boundPosition);
+  blending.bindExternalTransform(ROTATION_OFFSET, &quarterTurn);
+  blending.bindExternalTransform(SCALE_OFFSET, &tripleWidth);
+  blending.bindExternalTransform(SCALE_DSIGN, &mirrored);
+  samplePose(blending);
+  EXPECT_TRUE(hasPose);
+  EXPECT_THAT(position, Near(2, 10, 0)) << "x = 10 is turned to y = 10, and then moved by 2 along x";
+  EXPECT_THAT(rotation, SameRotation(quarterTurn));
+  EXPECT_EQ(scale.element(0, 0), 2 * 3);
+  EXPECT_EQ(scaleSign, mirrored);
+
+  // Other transforms replace parts of the animation, or all of it.
+  blending.bindExternalTransform(SCALE, &tripleWidth);
+  samplePose(blending);
+  EXPECT_EQ(scale.element(0, 0), 3) << "the animation's scale should be replaced";
+  blending.bindExternalTransform(WHOLE_TRANSFORM, &tripleWidth);
+  samplePose(blending);
+  EXPECT_FALSE(hasPose) << "the matrix should replace the whole pose";
+  blending.bindExternalTransform(POSITION, &boundPosition);
+  samplePose(blending);
+  EXPECT_TRUE(hasPose) << "binding a position should remove the matrix";
+  blending.bindExternalTransform(POSITION, nullptr);
+  EXPECT_TRUE(blending.canBeLinearInterpolated()) << "nothing is bound any more";
+
+  // The controller with a single channel doesn't rotate positions, and rejects bound scales.
+  playWalk(single, firstChannel, /*startX=*/0);
+  single.bindExternalTransform(POSITION_OFFSET, &boundPosition);
+  single.bindExternalTransform(ROTATION_OFFSET, &quarterTurn);
+  EXPECT_FALSE(single.canBeLinearInterpolated());
+  samplePose(single);
+  EXPECT_THAT(position, Near(10 + 2, 0, 0));
+  EXPECT_THROW(single.bindExternalTransform(SCALE, &tripleWidth), runtime::AssertionError);
 }
 
 // Nodes
 
+// The node samples its animation only every 0.125 s, one interval ahead, and interpolates between the last
+// two samples.
 TEST_F(ControllersTest, nodePosesAreInterpolatedBetweenSamples) {
-  std::vector<double> asked;
+  std::vector<double> sampledTimes;
   Dummy3D node;
   auto controller = std::make_unique<BiChannelPRSController>(clock);
-  controller->setEvaluator(0, std::make_unique<Walk>(0, &asked));
-  controller->startChannelPlayback(0, 0, core::Playback::NORMAL);
+  controller->setEvaluator(firstChannel, std::make_unique<Walk>(/*startX=*/0, &sampledTimes));
+  controller->startChannelPlayback(firstChannel, 0, core::Playback::NORMAL);
   node.ctrl = std::move(controller);
   node.lock_scale_anim = true;
   node.local_tm_interpolator_interval = 0.125;
-  const auto update = [&](double t) {
-    asked.clear();
-    node.update(t);
-    EXPECT_NEAR(node.tm.extractTranslation().x, t, 1e-9);
-    return asked;
+  const auto timesSampledByUpdate = [&](double time) {
+    sampledTimes.clear();
+    node.update(time);
+    EXPECT_NEAR(node.tm.extractTranslation().x, time, 1e-9) << "the animation moves by 1 per second";
+    return sampledTimes;
   };
-  EXPECT_THAT(update(10), ElementsAre(10, 10.125));
-  EXPECT_THAT(update(10.05), ElementsAre());
-  EXPECT_THAT(update(10.125), ElementsAre());
-  EXPECT_THAT(update(10.2), ElementsAre(10.25));
-  EXPECT_THAT(update(11), ElementsAre(11, 11.125));
+  EXPECT_THAT(timesSampledByUpdate(10), ElementsAre(10, 10 + 0.125));
+  EXPECT_THAT(timesSampledByUpdate(10.05), ElementsAre()) << "between the two samples";
+  EXPECT_THAT(timesSampledByUpdate(10.125), ElementsAre());
+  EXPECT_THAT(timesSampledByUpdate(10.2), ElementsAre(10 + 2 * 0.125)) << "the next sample";
+  EXPECT_THAT(timesSampledByUpdate(11), ElementsAre(11, 11 + 0.125)) << "long after the last sample";
   node.local_tm_interpolator_interval = 0;
-  EXPECT_THAT(update(11.01), ElementsAre(11.01));
+  EXPECT_THAT(timesSampledByUpdate(11.01), ElementsAre(11.01))
+      << "without an interval, nothing is interpolated";
 }
 
+// By default, the parent is at y = 1, and the node 1 above it. After 1 s, the animation has moved the node to
+// x = 1, y = 0, and doubled its width.
 TEST_F(ControllersTest, controllerMovesANodeRelativeToItsParent) {
   Dummy3D parent, node;
-  XForm3D home;
-  home.pos = {0, 1, 0};
-  parent.setDefault(home);
-  node.setDefault(home);
+  XForm3D oneUp;
+  oneUp.pos = {0, 1, 0};
+  parent.setDefault(oneUp);
+  node.setDefault(oneUp);
   node.parent = &parent;
-  const auto place = [&] {
+  const auto positionAfter1s = [&] {
     parent.update(1);
     node.update(1);
     return node.tm.extractTranslation();
   };
-  EXPECT_EQ(place(), (Vector3{0, 2, 0}));
+  const auto width = [&] { return Matrix4::ExtractRow3(node.tm, 0).length(); };
+  EXPECT_EQ(positionAfter1s(), (Vector3{0, 1 + 1, 0}));
   node.ctrl = std::make_unique<BiChannelPRSController>(clock);
-  EXPECT_EQ(place(), (Vector3{0, 2, 0})) << "no animation is playing";
+  EXPECT_EQ(positionAfter1s(), (Vector3{0, 1 + 1, 0})) << "no animation is playing";
   const Vector3 offset{5, 0, 0};
   node.ctrl->bindExternalTransform(POSITION_OFFSET, &offset);
-  EXPECT_EQ(place(), (Vector3{5, 2, 0})) << "the offset applies to the default pose";
-  play(dynamic_cast<BiChannelPRSController&>(*node.ctrl), 0, 0);
-  EXPECT_EQ(place(), (Vector3{6, 1, 0}));
-  EXPECT_NEAR(Matrix4::ExtractRow3(node.tm, 0).length(), 2, 1e-9);
+  EXPECT_EQ(positionAfter1s(), (Vector3{5, 1 + 1, 0})) << "the offset applies to the default pose";
+
+  playWalk(dynamic_cast<BiChannelPRSController&>(*node.ctrl), firstChannel, /*startX=*/0);
+  EXPECT_EQ(positionAfter1s(), (Vector3{1 + 5, 1 + 0, 0})) << "the animation replaces the default pose";
+  EXPECT_NEAR(width(), 2, 1e-9);
+
   node.lock_pos_anim = node.lock_scale_anim = true;
-  EXPECT_EQ(place(), (Vector3{0, 2, 0}));
-  EXPECT_NEAR(Matrix4::ExtractRow3(node.tm, 0).length(), 1, 1e-9);
+  EXPECT_EQ(positionAfter1s(), (Vector3{0, 1 + 1, 0})) << "locked parts should keep their default";
+  EXPECT_NEAR(width(), 1, 1e-9);
   node.pivot_pos = {0, 0, 3};
-  EXPECT_THAT(place(), Near(0, 2, -3));
+  EXPECT_THAT(positionAfter1s(), Near(0, 1 + 1, -3)) << "the pivot should be where the node's origin was";
   node.is_fixated = true;
   node.lock_pos_anim = false;
-  EXPECT_THAT(place(), Near(0, 2, -3));
+  EXPECT_THAT(positionAfter1s(), Near(0, 1 + 1, -3)) << "a fixated node should stay where it is";
 }
 
 }  // namespace
