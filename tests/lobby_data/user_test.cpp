@@ -5,10 +5,14 @@
 namespace lobby {
 namespace {
 
+// A player whose record each test passes to `login`. What the record doesn't contain is 0 or empty.
 class Player : public testing::Test {
  protected:
+  static constexpr double hour = 60 * 60, day = 24 * hour;  // seconds of the game clock
+
   Player() {
     clock.setGametime(100000);
+    // The laboratory fuses cards of tier 1, and from level 1 on those of tier 2, too. Mines have two levels.
     session.server_vars.buildings_config_info = {{"bld_alchemylab", {{1, 200}, {2, 600}}},
                                                  {"bld_goldmine", {{1}, {2}}}};
   }
@@ -33,40 +37,53 @@ class Player : public testing::Test {
   std::optional<User> user;
 };
 
-TEST_F(Player, playerIdsContainAPlatform) {
+TEST_F(Player, playerIdConsistsOfAPlatformCodeAndTheIdThere) {
   EXPECT_TRUE(User::ValidQVUID("gp@123"));
-  EXPECT_FALSE(User::ValidQVUID("gp123"));
+  EXPECT_FALSE(User::ValidQVUID("gp123")) << "the @ is missing";
   EXPECT_EQ(User::UIDFromQVUID("gp@12@3"), "12");
-  EXPECT_EQ(User::UIDFromQVUID("gp123"), "");
-  EXPECT_EQ(User::LoginPlatformFromQVUID("gp_x@123"), 8u);
-  EXPECT_EQ(User::LoginPlatformFromQVUID("zz@1"), ~0u);
+  EXPECT_EQ(User::UIDFromQVUID("gp123"), "") << "the @ is missing";
+
+  constexpr std::uint32_t androidDevice = 8, unknownPlatform = ~0u;
+  EXPECT_EQ(User::LoginPlatformFromQVUID("gp_x@123"), androidDevice) << "the suffix _x should be ignored";
+  EXPECT_EQ(User::LoginPlatformFromQVUID("zz@1"), unknownPlatform);
 }
 
 TEST_F(Player, playerWithAnEmptyRecordStartsWithDefaultItems) {
   login(Record::object());
-  EXPECT_EQ(user->cards().size(), 60u);
-  EXPECT_THAT(user->inventory(), testing::SizeIs(1));
+  constexpr std::size_t elements = 4, tiers = 5, kindsOfCards = 3;  // units, spells and weapons
+  EXPECT_EQ(user->cards().size(), elements * tiers * kindsOfCards);
+  EXPECT_THAT(user->inventory(), testing::SizeIs(1)) << "the castle should be the only item";
   EXPECT_EQ(user->inventoryBuilding("bld_castle")->level(), 0u);
   EXPECT_THAT(user->chatBanlist(), IsEmpty());
   EXPECT_FALSE(user->clanTag || user->lastLoginTimeMS() || user->vipAccountActive());
   EXPECT_EQ(user->personalData().name, "?");
+}
 
+TEST_F(Player, statisticsDatesAndClanAreReadFromTheRecord) {
   login({{"reg_date", 5000},
          {"chat_banlist", "a;b"},
          {"clan_tag", ""},
-         {"flags", 0xC5},
          {"stats", {{"duels_played", 5}, {"boss_kills", 2}, {"dishes_washed", 9}}}});
-  EXPECT_EQ(user->stats.duels_played + user->stats.boss_kills, 7u);
-  EXPECT_EQ(user->lastLoginTimeMS(), 5000);
+  EXPECT_EQ(user->stats.duels_played + user->stats.boss_kills, 5u + 2u);
+  EXPECT_EQ(user->lastLoginTimeMS(), 5000) << "without a later login, it is the time of the registration";
   EXPECT_THAT(user->chatBanlist(), ElementsAre("a", "b"));
   EXPECT_EQ(user->clanTag, "");
-  EXPECT_FALSE(user->isDonator()) << "only the player's own login has flags";
-  user->extractFlags({{"flags", 0xC5}});
-  EXPECT_TRUE(user->isDonator());
-  EXPECT_EQ(user->cohort(), 1u);
-  EXPECT_EQ(user->purchasePowerTier(), 3u);
 }
 
+// Flags aren't read from other players' records, only from that of the player who logs in.
+TEST_F(Player, flagsAreOnlyReadForTheOwnLogin) {
+  constexpr std::uint32_t cohort = 1, donator = 1 << 2, purchasePower = 3;
+  const Record record = {{"flags", purchasePower << 6 | donator | cohort}};
+  login(record);
+  EXPECT_FALSE(user->isDonator()) << "`init` also reads other players' records";
+  user->extractFlags(record);
+  EXPECT_TRUE(user->isDonator());
+  EXPECT_EQ(user->cohort(), cohort);
+  EXPECT_EQ(user->purchasePowerTier(), purchasePower);
+}
+
+// The keys of an item: N amount, L level, S unlocked skill, M additional copies allowed in a deck, U end of
+// an upgrade, T time at which a mine's load is ready, c size of a trophy chest.
 TEST_F(Player, itemsAreReadFromTheRecord) {
   std::string logged;
   log.sink = [&](const std::string& line) { logged += line; };
@@ -77,29 +94,37 @@ TEST_F(Player, itemsAreReadFromTheRecord) {
   login({{"inv_items", {{"items", owned}}}});
   EXPECT_THAT(logged, HasSubstr("unknown item 'c_new_card'"));
 
+  // A level adds 1 to each of the pirate's corners, 5 1 0 1, except for the one that is 0.
   const auto* pirate = dynamic_cast<InventoryUnitCard*>(user->inventoryCard("c_red_pirate"));
-  EXPECT_THAT(pirate->corners_grind, ElementsAre(3, 3, 0, 3)) << "for the corners 5 1 0 1";
-  EXPECT_EQ(pirate->cornersPower(), 16u);
-  EXPECT_EQ(pirate->rankValue(), 2 * (64 + 16 + 16));
+  EXPECT_THAT(pirate->corners_grind, ElementsAre(3, 3, 0, 3));
+  EXPECT_EQ(pirate->cornersPower(), 8u + 4u + 0u + 4u);
+  EXPECT_EQ(pirate->rankValue(), 2 * (8 * 8 + 4 * 4 + 4 * 4)) << "the unlocked skill should double it";
   EXPECT_EQ(pirate->limit_bonus, 2u);
-  EXPECT_EQ(dynamic_cast<InventorySpellCard*>(user->inventoryCard("d_red_arrow"))->power(), 3u);
-  EXPECT_TRUE(dynamic_cast<InventorySpecialCard*>(user->inventoryCard("sp_blue_clone"))->black);
-  EXPECT_EQ(user->getPortalSealProgress(1), 3u);
-  EXPECT_TRUE(user->hasTrophiesReadyToOpen());
+
+  constexpr std::uint32_t arrowPower = 1, arrowLevel = 2;
+  EXPECT_EQ(dynamic_cast<InventorySpellCard*>(user->inventoryCard("d_red_arrow"))->power(),
+            arrowPower + arrowLevel);
+  EXPECT_TRUE(dynamic_cast<InventorySpecialCard*>(user->inventoryCard("sp_blue_clone"))->black)
+      << "a special card with a level is black";
+  EXPECT_EQ(user->getPortalSealProgress(1), 3u) << "seal2 has the index 1";
+  EXPECT_TRUE(user->hasTrophiesReadyToOpen()) << "the chest tr_1 has no time to wait for";
 
   auto* mine = dynamic_cast<InventoryBuildingMine*>(user->inventoryBuilding("bld_goldmine"));
   ASSERT_TRUE(mine);
   EXPECT_TRUE(mine->canCollectResources());
-  EXPECT_EQ(mine->slots.size(), 10u);
-  mine->deserialize("m;-;vera;" + std::string(40, ';'));
+  constexpr std::size_t mineLevels = 2, slotsPerLevel = 5;
+  EXPECT_EQ(mine->slots.size(), mineLevels * slotsPerLevel);
+  const std::string tooManyEmptySlots(40, ';');
+  mine->deserialize("m;-;vera;" + tooManyEmptySlots);  // a miner, an empty slot, and the friend Vera
   EXPECT_EQ(mine->slots[2], "vera");
   EXPECT_EQ(mine->occupied_slots(), 2u);
-  EXPECT_EQ(user->assignedMiners(), 1u);
+  EXPECT_EQ(user->assignedMiners(), 1u) << "a friend is no miner";
 
-  clock.setGametime(100010);
+  const double upgradeEnd = 100010;
+  clock.setGametime(upgradeEnd);
   EXPECT_TRUE(user->inventoryBuilding("bld_smith")->upgrading());
-  clock.setGametime(100011);
-  EXPECT_EQ(user->inventoryBuilding("bld_smith")->level(), 2u);
+  clock.setGametime(upgradeEnd + 1);
+  EXPECT_EQ(user->inventoryBuilding("bld_smith")->level(), 1u + 1u);
 }
 
 TEST_F(Player, errorNamesTheFaultyFieldOfTheRecord) {
@@ -123,71 +148,86 @@ TEST_F(Player, errorNamesTheFaultyFieldOfTheRecord) {
   }
 }
 
-TEST_F(Player, changesOfABalanceCountAsEarnedOrSpent) {
-  login({{"free_soft_currency", 30},
-         {"paid_soft_currency", 50},
-         {"scrolls", 10},
-         {"pending_honor_x100", 1999}});
+// The server's answers contain new totals. `adjust` compares them with the old ones.
+TEST_F(Player, onlyGrowingTotalsCountAsEarned) {
+  login({{"free_soft_currency", 30}, {"paid_soft_currency", 50}, {"scrolls", 10}});
   user->adjustSoftCurrency(60);
   user->adjustScrolls(5);
-  EXPECT_THAT(news.reports, IsEmpty());
-  user->adjustSoftCurrency(100);
-  user->adjustScrolls(9);
+  EXPECT_THAT(news.reports, IsEmpty()) << "both totals have fallen";
+  user->adjustSoftCurrency(60 + 40);
+  user->adjustScrolls(5 + 4);
   user->adjustChestkeys(2);
-  EXPECT_THAT(news.reports, ElementsAre("coins 40", "scrolls 4"));
+  EXPECT_THAT(news.reports, ElementsAre("coins 40", "scrolls 4")) << "chest keys aren't reported";
   EXPECT_EQ(user->stats.softcurrency_earned, 40u);
   EXPECT_EQ(user->stats.chestkeys_earned, 2u);
+
+  // Balances stay between 0 and the highest number.
   user->decreaseSoftCurrency(60);
   user->increaseFreeSoftCurrency(1);
-  EXPECT_EQ(user->softCurrency(), 41u) << "free coins are spent first";
+  EXPECT_EQ(user->softCurrency(), 100u - 60u + 1u);
   user->decreaseSoftCurrency(1000);
-  EXPECT_EQ(user->softCurrency(), 0u);
-
+  EXPECT_EQ(user->softCurrency(), 0u) << "the player had fewer than 1000 coins";
   user->adjustSoftCurrency(4000000000u);
   EXPECT_EQ(user->softCurrency(), 4000000000u) << "a very large gain is still a gain";
   user->increaseFreeSoftCurrency(4000000000u);
-  EXPECT_EQ(user->softCurrency(), ~0u);
+  EXPECT_EQ(user->softCurrency(), ~0u) << "the sum is too large for the balance";
+}
 
+TEST_F(Player, buyingEmeraldsMakesThePlayerADonator) {
+  login(Record::object());
   user->increasePaidHardCurrency(1);
   EXPECT_TRUE(user->isDonator());
-  EXPECT_EQ(user->getCurrency(1), 1u);
-  EXPECT_THROW(user->getCurrency(5), runtime::AssertionError);
-  EXPECT_EQ(user->pendingHonor(), 19u);
+  constexpr std::uint32_t emeralds = 1, unknownCurrency = 5;
+  EXPECT_EQ(user->getCurrency(emeralds), 1u);
+  EXPECT_THROW(user->getCurrency(unknownCurrency), runtime::AssertionError);
+}
 
-  news.reports.clear();
-  user->adjustLeague(0);
-  user->adjustLeague(2);
+TEST_F(Player, pendingHonorIsRoundedDown) {
+  login({{"pending_honor_x100", 1999}});
+  EXPECT_EQ(user->pendingHonor(), 19u);
+}
+
+TEST_F(Player, newLeaguesAndRatingsAreReported) {
+  login(Record::object());
+  constexpr std::uint32_t firstLeague = 0, thirdLeague = 2;
+  user->adjustLeague(firstLeague);
+  user->adjustLeague(thirdLeague);
   user->adjustRating(1200);
-  EXPECT_THAT(news.reports, ElementsAre("league 2", "rating 1200 in 2"));
+  EXPECT_THAT(news.reports, ElementsAre("league 2", "rating 1200 in 2"))
+      << "entering the first league isn't reported";
 }
 
 TEST_F(Player, rankAndVipIncreaseGains) {
-  session.server_vars.military_rank_softcurrency_mod[2] = 10;
-  login({{"inv_items", {{"items", {{"mrank", {{"N", 2}}}}}}}});
-  EXPECT_EQ(user->modifySoftCurrencyGain(101), 111);
-  user->adjustVipStatus(100001);
-  EXPECT_EQ(user->modifySoftCurrencyGain(101), 166);
-  EXPECT_EQ(user->modifySoftCurrencyGain(-5), -5);
+  constexpr std::uint32_t rank = 2;
+  session.server_vars.military_rank_softcurrency_mod[rank] = 10;  // percent
+  login({{"inv_items", {{"items", {{"mrank", {{"N", rank}}}}}}}});
+  EXPECT_EQ(user->modifySoftCurrencyGain(101), 101 + 10) << "the rank should add 10%, rounded down";
+  user->adjustVipStatus(clock.now() + 1);
+  EXPECT_EQ(user->modifySoftCurrencyGain(101), 111 + 55) << "VIP should add half of that, rounded down";
+  EXPECT_EQ(user->modifySoftCurrencyGain(-5), -5) << "losses should stay the same";
 }
 
-TEST_F(Player, explorationPointsRegenerate) {
-  session.server_vars.EXPLORATION_POINTS_CAP = 10;
-  session.server_vars.EXPLORATION_POINTS_REGEN_SEC = 600;
+TEST_F(Player, explorationPointsRegenerateUpToACapThatVipDoubles) {
+  constexpr int cap = 10, secondsPerPoint = 600;
+  session.server_vars.EXPLORATION_POINTS_CAP = cap;
+  session.server_vars.EXPLORATION_POINTS_REGEN_SEC = secondsPerPoint;
   session.server_vars.vip_params.cap_mult = 2;
   login({{"expts_extra", 2}});
-  EXPECT_EQ(user->explorationPoints(), 12u);
-  EXPECT_FALSE(user->nextExplorationPointRegenTime());
+  EXPECT_EQ(user->explorationPoints(), 10u + 2u) << "extra points are added to the full ones";
+  EXPECT_FALSE(user->nextExplorationPointRegenTime()) << "nothing regenerates while the points are full";
+
   user->consumeExplorationPoints(5);
-  EXPECT_EQ(user->explorationPoints(), 7u);
-  EXPECT_EQ(user->nextExplorationPointRegenTime(), 600);
-  clock.advance(1000);
-  EXPECT_EQ(user->explorationPoints(), 8u);
+  EXPECT_EQ(user->explorationPoints(), 12u - 5u);
+  EXPECT_EQ(user->nextExplorationPointRegenTime(), secondsPerPoint);
+  clock.advance(secondsPerPoint + 400);
+  EXPECT_EQ(user->explorationPoints(), 7u + 1u);
   user->consumeExplorationPoints(1);
-  EXPECT_EQ(user->nextExplorationPointRegenTime(), 200) << "the elapsed time isn't lost";
+  EXPECT_EQ(user->nextExplorationPointRegenTime(), secondsPerPoint - 400) << "the elapsed time isn't lost";
   user->consumeExplorationPoints(100);
   EXPECT_EQ(user->explorationPoints(), 0u);
 
-  clock.advance(15 * 600);
+  // With VIP, more than 10 points regenerate. They are lost when it ends.
+  clock.advance(15 * secondsPerPoint);
   user->adjustVipStatus(clock.now() + 1);
   EXPECT_EQ(user->explorationPoints(), 15u);
   clock.advance(2);
@@ -200,67 +240,85 @@ TEST_F(Player, explorationPointsRegenerate) {
 
 TEST_F(Player, bonusDaysExtendVipOnce) {
   login({{"vip_bonus_days", 3}});
-  user->adjustVipStatus(clock.now() - 10);
+  const double vipEnd = clock.now() - 10;
+  user->adjustVipStatus(vipEnd);
   EXPECT_TRUE(user->vipAccountActive()) << "the bonus days count even before vipEndsTime is called";
-  EXPECT_EQ(user->vipEndsTime(), clock.now() - 10 + 3 * 86400);
-  EXPECT_EQ(user->vipBonusDays(), 0u);
-  clock.advance(4 * 86400);
+  EXPECT_EQ(user->vipEndsTime(), vipEnd + 3 * day);
+  EXPECT_EQ(user->vipBonusDays(), 0u) << "vipEndsTime has added them";
+  clock.advance(4 * day);
   EXPECT_FALSE(user->vipAccountActive());
 
   login({{"vip_bonus_days", 3}});
-  user->adjustVipStatus(clock.now() - 4 * 86400);
+  user->adjustVipStatus(clock.now() - 4 * day);
   EXPECT_FALSE(user->vipAccountActive()) << "the bonus days have also passed";
 }
 
-TEST_F(Player, raidAttemptsAndPortalSealsRenew) {
+TEST_F(Player, raidAttemptsRenewAfterTheLastOneIsUsed) {
   session.server_vars.RAID_MAX_TRIALS = 5;
-  session.server_vars.RAID_RENEWAL_PERIOD = 60;
-  session.server_vars.PORTAL_SHARD_REGEN_PERIOD = 100;
+  session.server_vars.RAID_RENEWAL_PERIOD = 60;  // minutes
   login({{"raid_trials", 2}});
   user->consumeRaidTrial();
-  EXPECT_EQ(user->raidRenewalEndTime(), 0);
+  EXPECT_EQ(user->raidRenewalEndTime(), 0) << "no renewal is pending while an attempt is left";
   user->consumeRaidTrial();
-  EXPECT_EQ(user->raidRenewalEndTime(), clock.now() + 3600);
+  EXPECT_EQ(user->raidRenewalEndTime(), clock.now() + hour);
   EXPECT_THROW(user->consumeRaidTrial(), runtime::AssertionError);
-  clock.advance(3600);
-  EXPECT_EQ(user->raidTrials(), 0u);
-  EXPECT_TRUE(user->raidPossible());
-  EXPECT_EQ(user->raidTrials(), 5u);
 
+  clock.advance(hour);
+  EXPECT_EQ(user->raidTrials(), 0u) << "raidTrials doesn't renew the attempts";
+  EXPECT_TRUE(user->raidPossible()) << "raidPossible renews them";
+  EXPECT_EQ(user->raidTrials(), 5u);
+}
+
+// The portal's white seal consists of four shards.
+TEST_F(Player, whitePortalSealRegeneratesShardByShard) {
+  constexpr int secondsPerShard = 100;
+  session.server_vars.PORTAL_SHARD_REGEN_PERIOD = secondsPerShard;
+  login(Record::object());
   EXPECT_TRUE(user->whitePortalSealReady());
   user->consumeWhitePortalSeal();
-  clock.advance(150);
+  clock.advance(secondsPerShard + 50);
   EXPECT_EQ(user->regeneratedPortalShards(), 1u);
-  EXPECT_EQ(user->whitePortalShardRegenTimer(), 50);
-  clock.advance(290);
+  EXPECT_EQ(user->whitePortalShardRegenTimer(), secondsPerShard - 50);
+  clock.advance(50 + 2 * secondsPerShard + 40);
   EXPECT_TRUE(user->whitePortalSealReady());
-  EXPECT_EQ(user->whitePortalShardRegenTimer(), 60) << "the timer continues";
+  EXPECT_EQ(user->whitePortalShardRegenTimer(), secondsPerShard - 40) << "the timer continues";
+
   user->speedupWhitePortalSeal();
   EXPECT_EQ(user->whitePortalShardRegenTimer(), 0);
   EXPECT_TRUE(user->whitePortalSealReady());
+}
 
+TEST_F(Player, weeklyEventCanBePlayedAfterItsCooldownUntilItsCardsAreWon) {
+  login(Record::object());
   EXPECT_TRUE(user->weeklyEventAttemptAllowed());
-  user->resetWeeklyEventCooldown(clock.now());
+  user->resetWeeklyEventCooldown(/*end_time=*/clock.now());
   EXPECT_FALSE(user->weeklyEventAttemptAllowed()) << "the cooldown hasn't passed yet";
+
   EXPECT_TRUE(user->canParticipateInEvent("GOBLINS"));
   for (const std::string& id : items.goblin_cards) user->putInventoryUnitCard(unit(id.c_str()));
-  EXPECT_FALSE(user->canParticipateInEvent("GOBLINS"));
-  EXPECT_FALSE(user->canParticipateInEvent("ELVES"));
+  EXPECT_FALSE(user->canParticipateInEvent("GOBLINS")) << "the player has all cards of the event";
+  EXPECT_FALSE(user->canParticipateInEvent("ELVES")) << "there is no such event";
 }
 
 TEST_F(Player, enoughShardsUnlockTheirCard) {
   session.server_vars.CONQUEST_CARD_SHARDS_REQUIRED = 10;
   login(Record::object());
-  EXPECT_EQ(user->appendConquestCardShards("c_red_scorpio", 8)->amount, 8u);
-  EXPECT_FALSE(user->appendConquestCardShards("c_red_scorpio", 5));
-  EXPECT_EQ(user->inventoryGenericItem("shrd_scorpio")->amount, 13u);
-  EXPECT_EQ(dynamic_cast<InventoryUnitCard*>(user->inventoryCard("c_red_scorpio"))->fused_skill_level, 1u);
-  EXPECT_THROW(user->appendConquestCardShards("c_red_scorpio", 1), runtime::AssertionError);
+  const InventoryItem* incompleteShards = user->appendConquestCardShards("c_red_scorpio", 8);
+  EXPECT_EQ(incompleteShards->amount, 8u);
+  incompleteShards = user->appendConquestCardShards("c_red_scorpio", 5);
+  EXPECT_FALSE(incompleteShards) << "there should be enough for the card";
+  EXPECT_EQ(user->inventoryGenericItem("shrd_scorpio")->amount, 8u + 5u);
+  EXPECT_EQ(dynamic_cast<InventoryUnitCard*>(user->inventoryCard("c_red_scorpio"))->fused_skill_level, 1u)
+      << "the new card's skill should be unlocked";
+  EXPECT_THROW(user->appendConquestCardShards("c_red_scorpio", 1), runtime::AssertionError)
+      << "the player has the card already";
 }
 
+// serializeDeckPresetsDelta returns what the next request has to save: the decks that have changed since the
+// last save that the server confirmed, and the index of the current deck if that has changed.
 TEST_F(Player, failedSaveLosesNoDeck) {
   login({{"deck1", "c_red_musketer:5"}, {"curr_deck_preset", 0}});
-  EXPECT_TRUE(user->serializeDeckPresetsDelta().is_null());
+  EXPECT_TRUE(user->serializeDeckPresetsDelta().is_null()) << "nothing has changed yet";
   user->currentDeck().setCardsNumber("c_red_monk", 2);
   const Record first = user->serializeDeckPresetsDelta();
   EXPECT_EQ(first, Record({{"deck_preset1", "c_red_monk:2;c_red_musketer:5"}}));
@@ -274,28 +332,37 @@ TEST_F(Player, failedSaveLosesNoDeck) {
   user->currentDeck().setCardsNumber("d_red_arrow", 3);  // changed before the second save is confirmed
   user->markDecksSaved(second);
   EXPECT_EQ(user->serializeDeckPresetsDelta(), Record({{"deck_preset2", "d_red_arrow:3"}}));
-  EXPECT_THROW(user->switchCurrentDeck(3), runtime::AssertionError);
+  EXPECT_THROW(user->switchCurrentDeck(3), runtime::AssertionError) << "there are only the decks 0 to 2";
 }
 
 TEST_F(Player, usingTheLastCopyOfASpecialCardRemovesItFromTheDecks) {
   login({{"deck1", "sp_red_smash:1;c_red_monk:1"}});
   user->putInventorySpecialCard(special("sp_red_smash"));
   user->putInventorySpecialCard(special("sp_red_smash"));
-  EXPECT_TRUE(user->decreaseCardAmount("sp_red_smash"));
-  EXPECT_FALSE(user->decreaseCardAmount("sp_red_smash"));
+  bool isCopyLeft = user->decreaseCardAmount("sp_red_smash");
+  EXPECT_TRUE(isCopyLeft);
+  isCopyLeft = user->decreaseCardAmount("sp_red_smash");
+  EXPECT_FALSE(isCopyLeft);
   EXPECT_EQ(user->serializeDeckPresetsDelta(),
-            Record({{"deck_preset1", "c_red_monk:1"}, {"deck_preset2", ""}, {"deck_preset3", ""}}));
+            Record({{"deck_preset1", "c_red_monk:1"}, {"deck_preset2", ""}, {"deck_preset3", ""}}))
+      << "all decks should be saved without the card";
   EXPECT_THROW(user->decreaseCardAmount("sp_red_smash"), runtime::AssertionError);
-
-  user->putInventorySpecialCard(special("sp_red_smash")).amount = 4;
-  EXPECT_EQ(user->putInventorySpecialCard(special("sp_red_smash"), true).amount, 1u)
-      << "there is only one black card";
 }
 
+// A black card isn't used up, so a single one is enough.
+TEST_F(Player, blackCardReplacesAllCopiesOfASpecialCard) {
+  login(Record::object());
+  user->putInventorySpecialCard(special("sp_red_smash")).amount = 4;
+  const InventorySpecialCard& blackCard =
+      user->putInventorySpecialCard(special("sp_red_smash"), /*is_black=*/true);
+  EXPECT_EQ(blackCard.amount, 1u);
+}
+
+// Each recipe fuses a unit with special cards: one for each tier of the new card, and three times as many if
+// the new card is one of the second order, such as the cerberus.
 TEST_F(Player, recipesNeedTheirCardsAndALab) {
   session.server_vars.fusing_recipes = {{"c_red_exorcist", {"c_red_musketer", "sp_red_smash"}},
-                                        {"c_red_cerberus", {"c_red_musketer", "sp_red_smash"}},
-                                        {"c_red_pirate", {"c_red_duelist", "sp_red_smash"}}};
+                                        {"c_red_cerberus", {"c_red_musketer", "sp_red_smash"}}};
   session.server_vars.FUSE2_RESOURCES_MOD = 3;
   login(Record::object());
   auto& smash = user->putInventorySpecialCard(special("sp_red_smash"));
@@ -306,58 +373,88 @@ TEST_F(Player, recipesNeedTheirCardsAndALab) {
 
   user->putInventoryUnitCard(unit("c_red_exorcist"));
   smash.amount = 3;
-  EXPECT_FALSE(user->hasAnyFuseRecipesApplicable()) << "the other recipe isn't known";
+  EXPECT_FALSE(user->hasAnyFuseRecipesApplicable())
+      << "the player has the exorcist already, and doesn't know the recipe of the cerberus";
   user->appendFuse2Recipe("c_red_cerberus");
   EXPECT_TRUE(user->hasAnyFuseRecipesApplicable());
+}
 
+// The pirate is a card of tier 2, and fused from the duelist.
+TEST_F(Player, recipesOfHigherTiersNeedABetterLabAndAnUpgradedCard) {
+  session.server_vars.fusing_recipes = {{"c_red_pirate", {"c_red_duelist", "sp_red_smash"}}};
+  login(Record::object());
+  user->putInventorySpecialCard(special("sp_red_smash")).amount = 3;
+  user->putNewInventoryBuilding(*items.find<InventoryBuildingSKU>("bld_alchemylab"));
   EXPECT_FALSE(user->fuseRecipeApplicable(unit("c_red_pirate"))) << "beyond the lab's tier";
   const auto recipe = user->fuseRecipe(unit("c_red_pirate"));
   EXPECT_EQ(recipe->lab_level, 1u);
   EXPECT_EQ(recipe->base_level, 1u);
   EXPECT_FALSE(user->fuseRecipe(unit("c_red_duelist"))) << "the duelist isn't made by fusing";
-  user->inventoryBuilding("bld_alchemylab")->next_upgrade_tier = 1;
+
+  user->inventoryBuilding("bld_alchemylab")->setLevel(1);
   EXPECT_FALSE(user->fuseRecipeApplicable(unit("c_red_pirate"))) << "the duelist has no level yet";
   user->inventoryCard("c_red_duelist")->setLevel(1);
   EXPECT_TRUE(user->fuseRecipeApplicable(unit("c_red_pirate")));
 }
 
-TEST_F(Player, achievementsLessonsAndClanWarPowersFollowTheRecord) {
-  login({{"achievements", 1 << 13}, {"league", 1}});
+TEST_F(Player, achievementWaitsUntilItsRewardIsReceived) {
+  constexpr int duelistMedal = 13;  // bit of the second achievement for duels
+  login({{"achievements", 1 << duelistMedal}});
   EXPECT_TRUE(user->hasUnreceivedAchievements());
-  user->putGenericItem(std::make_unique<InventoryItem>(*items.find("ar4_0")));
+  user->putGenericItem(std::make_unique<InventoryItem>(*items.find("ar4_0")));  // the medal's reward
   EXPECT_FALSE(user->hasUnreceivedAchievements());
+}
 
+TEST_F(Player, completedTutorialStageIsRemembered) {
+  login(Record::object());
   EXPECT_FALSE(user->tutorialStagePassed("tut_fd"));
   user->tutorialStageComplete("tut_fd");
   EXPECT_TRUE(user->tutorialStagePassed("tut_fd"));
-
-  const auto powers = user->evalClanWarPowers();
-  user->inventoryCard("c_red_monk")->setLevel(4);
-  EXPECT_EQ(user->evalClanWarPowers(), powers) << "the league doesn't admit its tier";
-  user->inventoryCard("c_red_musketer")->setLevel(4);
-  EXPECT_EQ(user->evalClanWarPowers()[0], powers[0] + 4 * 5) << "one corner of five copies grew by 4";
 }
 
-TEST_F(Player, decksCountTheirCards) {
+TEST_F(Player, upgradedCardsOfAdmittedTiersRaiseTheClanWarPower) {
+  constexpr std::uint32_t leagueOfTier2 = 1, unitPower = 0;
+  login({{"league", leagueOfTier2}});
+  const auto powers = user->evalClanWarPowers();
+  user->inventoryCard("c_red_monk")->setLevel(4);
+  EXPECT_EQ(user->evalClanWarPowers(), powers) << "the monk has tier 3, which the league doesn't admit";
+
+  constexpr std::uint32_t level = 4, musketeersInADeck = 5;
+  user->inventoryCard("c_red_musketer")->setLevel(level);
+  EXPECT_EQ(user->evalClanWarPowers()[unitPower], powers[unitPower] + level * musketeersInADeck)
+      << "each musketeer has a single corner that grows with the level";
+}
+
+TEST_F(Player, deckCountsItsCardsAndRejectsMalformedOnes) {
   DeckPreset deck(items);
   deck.reinit("c_red_musketer:5;c_blue_sprite:15;d_red_arrow:8;w_red_hatchet:4;sp_red_smash:1");
-  EXPECT_TRUE(deck.complete() && !deck.altered());
+  EXPECT_TRUE(deck.complete() && !deck.altered()) << "20 units, and 12 spells and weapons, are complete";
+
+  // deserialize adds two monks, and removes the hatchet and the arrow, whose number can't be read.
   deck.deserialize("c_red_monk:2;w_red_hatchet:0;d_red_arrow:x");
-  EXPECT_EQ(deck.unit_cards_num(), 22u);
+  EXPECT_EQ(deck.unit_cards_num(), 20u + 2u);
   EXPECT_THAT(deck.allSupportCardIds(), IsEmpty());
-  EXPECT_THROW(deck.reinit("c_red_monk:2;"), runtime::AssertionError);
+
+  EXPECT_THROW(deck.reinit("c_red_monk:2;"), runtime::AssertionError) << "there is no card behind the ;";
   EXPECT_EQ(deck.unit_cards_num(), 22u) << "the deck stays unchanged";
   deck.appendCard("c_nobody", 1);
   EXPECT_THROW(deck.unit_cards_num(), runtime::AssertionError);
+}
 
+// A battle gets the deck's cards in four sections, and for each upgraded card what its level adds to its
+// values.
+TEST_F(Player, battleGetsTheDecksCardsAndTheirUpgrades) {
+  constexpr std::size_t units = 0, specials = 2, weapons = 3;
+  DeckPreset deck(items);
   deck.reinit("c_red_pirate:2;w_red_hatchet:4;sp_red_smash:1;d_green_stench:1");
-  const auto [counts, grinds] =
+  const auto [cards, upgrades] =
       deck.extractGameplayForm({{"c_red_pirate", 2}, {"w_red_hatchet", 3}, {"sp_red_smash", 0}});
-  EXPECT_EQ(counts[0][0].count, 2);
-  EXPECT_THAT(grinds[0].at("c_red_pirate"), ElementsAre(2, 2, 0, 2));
-  EXPECT_EQ(grinds[3].at("w_red_hatchet")[0], 3);
-  EXPECT_EQ(counts[2].size(), 2u) << "cards that players can't own are listed with the special cards";
-  EXPECT_THAT(grinds[2], IsEmpty());
+  EXPECT_EQ(cards[units][0].count, 2);
+  EXPECT_THAT(upgrades[units].at("c_red_pirate"), ElementsAre(2, 2, 0, 2))
+      << "a corner that is 0 should stay 0";
+  EXPECT_EQ(upgrades[weapons].at("w_red_hatchet")[0], 3);
+  EXPECT_EQ(cards[specials].size(), 2u) << "cards that players can't own are listed with the special cards";
+  EXPECT_THAT(upgrades[specials], IsEmpty());
 }
 
 }  // namespace
