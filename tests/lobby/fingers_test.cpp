@@ -12,9 +12,10 @@ namespace lobby {
 namespace {
 
 struct FingersTest : LobbyFixture {
+  static constexpr int finger = 1;  // number of the pointer; 0 is the mouse
   Device* device = nullptr;
   Client* client = nullptr;
-  std::mt19937 chance{7};
+  std::mt19937 random{7};
 
   FingersTest() {
     newPlayersAre = "rich";
@@ -25,86 +26,94 @@ struct FingersTest : LobbyFixture {
     wait(1s);
   }
   runtime::Stage& stage() { return device->application->stage; }
-  double between(double least, double most) {
-    return std::uniform_real_distribution<double>(least, most)(chance);
+  double randomBetween(double least, double most) {
+    return std::uniform_real_distribution<double>(least, most)(random);
   }
-  runtime::Point anywhere() { return {between(0, stage().stageWidth()), between(0, stage().stageHeight())}; }
-  void swipe(double frame) {
-    const runtime::Point from = anywhere(), way = anywhere() - from;
-    const double length = between(0.05, 0.6) * stage().stageHeight();
-    stage().press(from, 1);
-    runFrame(frame * 1ms);
-    for (const double passed : {0.1, 0.5, 1.}) {
-      stage().move(from + way * (passed * length / way.length()), 1);
-      runFrame(frame * 1ms);
+  runtime::Point randomPlace() {
+    return {randomBetween(0, stage().stageWidth()), randomBetween(0, stage().stageHeight())};
+  }
+  // Swipes from a random place in a random direction, and waits for 0.4 s. `frame`: the duration of a frame.
+  void swipeAnywhere(Milliseconds frame) {
+    const runtime::Point start = randomPlace(), direction = randomPlace() - start;
+    const double length = randomBetween(0.05, 0.6) * stage().stageHeight();
+    stage().press(start, finger);
+    runFrame(frame);
+    for (const double progress : {0.1, 0.5, 1.}) {
+      stage().move(start + direction * (progress * length / direction.length()), finger);
+      runFrame(frame);
     }
-    stage().release(from + way * (length / way.length()), 1);
-    for (double time = 0; time < 400; time += frame) runFrame(frame * 1ms);
+    stage().release(start + direction * (length / direction.length()), finger);
+    for (Milliseconds time = 0ms; time < 400ms; time += frame) runFrame(frame);
   }
 };
 
 TEST_F(FingersTest, SwipesBuyAndOpenNothing) {
-  Navigator& go = client->navigator;
-  const std::function<void()> views[] = {[] {},
-                                         [&] { go.showShop(ShopItemType::CATEGORY_BOOSTERS, {}); },
-                                         [&] { go.showShop(ShopItemType::CATEGORY_CHESTS, {}); },
-                                         [&] { go.showBank({}, {}); },
-                                         [&] { go.showDeck(DeckCategory::UNIT, {}); },
-                                         [&] { go.showGameModeSelection(); },
-                                         [&] { go.showPortal(); },
-                                         [&] { go.showLibrary(); }};
+  Navigator& navigator = client->navigator;
+  const std::function<void()> waysToOpenAScreen[] = {
+      [] {},  // stays on the home screen
+      [&] { navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, {}); },
+      [&] { navigator.showShop(ShopItemType::CATEGORY_CHESTS, {}); },
+      [&] { navigator.showBank({}, {}); },
+      [&] { navigator.showDeck(DeckCategory::UNIT, {}); },
+      [&] { navigator.showGameModeSelection(); },
+      [&] { navigator.showPortal(); },
+      [&] { navigator.showLibrary(); }};
   const std::pair<int, int> displays[] = {{2400, 1080}, {1280, 720}, {2048, 1536}};
   const User& user = client->session->user;
-  const auto has = [&] {
+  const auto holdings = [&] {
     return std::tuple(user.softCurrency(), user.hardCurrency(), user.inventory().size());
   };
-  const auto before = has();
+  const auto holdingsBefore = holdings();
+  const Milliseconds smoothFrame = 1000ms / 60., slowFrame = 200ms;
   for (const auto& [width, height] : displays) {
     stage().resize(width, height);
-    for (const auto& open : views) {
-      open();
+    for (const auto& openScreen : waysToOpenAScreen) {
+      openScreen();
       ASSERT_TRUE(waitUntil([&] { return !stage().isInputBlocked(); }));
       wait(1s);
       const Screen* screen = client->frame.screen();
       for (int i = 0; i < 12; ++i) {
-        swipe(i % 2 == 0 ? 1000. / 60 : 200);
+        swipeAnywhere(i % 2 == 0 ? smoothFrame : slowFrame);
         ASSERT_EQ(client->frame.screen(), screen);
         ASSERT_FALSE(client->frame.modalDialog() || client->battles.running()) << screen->name;
       }
       client->frame.forceCloseScreens();
     }
   }
-  EXPECT_EQ(has(), before);
+  EXPECT_EQ(holdings(), holdingsBefore);
 }
 
 TEST_F(FingersTest, TheDeckScrollsFromAnyControlAndKeepsItsPosition) {
   Screen_Deck& deck = client->screens.get<Screen_Deck>();
   client->navigator.showDeck(DeckCategory::UNIT, {});
   wait(1s);
-  const auto heightOf = [&] { return deck.first_row_header->getBounds(&deck).y; };
+  const auto topOfCards = [&] { return deck.first_row_header->getBounds(&deck).y; };
   const gui::Symbol& card = dynamic_cast<gui::Symbol&>(*deck.first_unit_card_slot);
-  const double start = heightOf();
-  for (const char* part : {"btn_increase", "wg_icon"}) {
+  const double topBeforeScrolling = topOfCards();
+  for (const char* control : {"btn_increase", "wg_icon"}) {
     deck.scrollTo(0);
-    const runtime::Point from = card.displayObject(part).globalBounds().center();
-    stage().press(from, 1);
+    // The finger moves up by 100 pixels. The first ones may not scroll yet.
+    const runtime::Point start = card.displayObject(control).globalBounds().center();
+    stage().press(start, finger);
     runFrame();
-    for (const double way : {20, 60, 100}) {
-      stage().move(from - runtime::Point{0, way}, 1);
+    for (const double distance : {20, 60, 100}) {
+      stage().move(start - runtime::Point{0, distance}, finger);
       runFrame();
     }
-    stage().release(from - runtime::Point{0, 100}, 1);
+    stage().release(start - runtime::Point{0, 100}, finger);
     wait(2s);
-    EXPECT_LT(heightOf(), start - 50) << part;
+    EXPECT_LT(topOfCards(), topBeforeScrolling - 50) << control;
   }
-  EXPECT_FALSE(client->frame.modalDialog());
+  EXPECT_FALSE(client->frame.modalDialog()) << "swipes shouldn't click the controls";
 
-  const double place = heightOf();
+  const double topAfterScrolling = topOfCards();
   stage().resize(1280, 800);  // the display changes its height, as when a system bar disappears
   wait(100ms);
-  EXPECT_EQ(heightOf(), place);
+  EXPECT_EQ(topOfCards(), topAfterScrolling);
 }
 
+// The deck contains two copies of a card. Its MINUS button takes one of them out, and disappears with the
+// last.
 TEST_F(FingersTest, RepeatedTapsOnMinusDoNotOpenTheCard) {
   client->navigator.showDeck(DeckCategory::UNIT, {});
   wait(1s);
@@ -114,11 +123,11 @@ TEST_F(FingersTest, RepeatedTapsOnMinusDoNotOpenTheCard) {
   wait(10ms);
   const runtime::DisplayObject& slot = *client->screens.get<Screen_Deck>().first_unit_card_slot;
   const auto& minus = dynamic_cast<const gui::Symbol&>(slot).displayObject("btn_decrease");
-  const runtime::Point finger = minus.globalBounds().center();
+  const runtime::Point placeOfMinus = minus.globalBounds().center();
   for (int i = 0; i < 4; ++i) {
-    stage().press(finger, 1);
+    stage().press(placeOfMinus, finger);
     runFrame(50ms);
-    stage().release(finger, 1);
+    stage().release(placeOfMinus, finger);
     runFrame(100ms);
   }
   EXPECT_EQ(deck.getCardsNumber(card), 0);
@@ -127,29 +136,36 @@ TEST_F(FingersTest, RepeatedTapsOnMinusDoNotOpenTheCard) {
   wait(1s);
 }
 
-// On the home screen, BACK ends the game, except right after another BACK.
+// On the home screen, BACK ends the game, except during lessons and less than a second after another BACK.
 TEST_F(FingersTest, BackDoesNotEndTheGameRightAfterAnotherBack) {
-  // Returns whether BACK ends the game with exit code 0. If it doesn't, the next frame ends it with another
-  // code.
-  const auto endsTheGame = [&] {
+  // Returns whether the game has ended. If it hasn't, the next frame ends it with another exit code.
+  const auto pressBackAndCheckForEnd = [&] {
     stage().pressKey(runtime::keyBack);
     runFrame();
     runtime::Application& application = *device->application;
-    const auto next = stage().frame.add([&](double) { application.quit(1); });
-    return application.run() == 0;
+    constexpr int endedByBack = 0, endedByTest = 1;
+    const auto nextFrame = stage().frame.add([&](double) { application.quit(endedByTest); });
+    return application.run() == endedByBack;
   };
   client->navigator.showBank({}, {});
   wait(1s);
-  EXPECT_FALSE(endsTheGame());
+  bool hasEnded = pressBackAndCheckForEnd();
+  EXPECT_FALSE(hasEnded) << "the first BACK should only close the bank";
   EXPECT_EQ(client->frame.screen()->name, "asset_dlg_lobby");
+
   wait(500ms);
-  EXPECT_FALSE(endsTheGame());
+  hasEnded = pressBackAndCheckForEnd();
+  EXPECT_FALSE(hasEnded) << "this BACK follows too soon";
+
   wait(1100ms);
   client->frame.tutorial = "tut_fd";
-  EXPECT_FALSE(endsTheGame());
+  hasEnded = pressBackAndCheckForEnd();
+  EXPECT_FALSE(hasEnded) << "a lesson is running";
+
   client->frame.tutorial = "";
   wait(1100ms);
-  EXPECT_TRUE(endsTheGame());
+  hasEnded = pressBackAndCheckForEnd();
+  EXPECT_TRUE(hasEnded);
 }
 
 }  // namespace

@@ -23,7 +23,7 @@ using testing::IsEmpty;
 struct WaysTest : LobbyFixture {
   Device* device = nullptr;
   Client* client = nullptr;
-  std::vector<std::string> told;
+  std::vector<std::string> closed;  // names of callbacks from `whenClosed`, in the order of their calls
 
   WaysTest() {
     newPlayersAre = "rich";
@@ -40,9 +40,11 @@ struct WaysTest : LobbyFixture {
     tap(*device, control);
     wait(200ms);
   }
-  runtime::Done note(const std::string& what) {
-    return client->completion([this, what] { told.push_back(what); });
+  // Returns a callback for the closing of a screen.
+  runtime::Done whenClosed(const std::string& name) {
+    return client->completion([this, name] { closed.push_back(name); });
   }
+  // Changes from Facebook's account to the device's own.
   void changeAccount() {
     const std::shared_ptr<GameSession> before = client->session;
     client->navigator.showSettings();
@@ -54,33 +56,36 @@ struct WaysTest : LobbyFixture {
   Screen* screen() const { return client->frame.screen(); }
 };
 
+// The player opens the bank, from there the shop, and from there the bank again.
 TEST_F(WaysTest, BackReturnsToWhereTheScreenWasOpened) {
   ScreensAndPanels& screens = client->screens;
-  client->navigator.showBank(note("bank"), {});
-  client->navigator.showShop(ShopItemType::CATEGORY_VIP, note("shop"));
-  client->navigator.showBank(note("second bank"), {});
-  client->navigator.showBank(note("the same bank"), {});
+  client->navigator.showBank(whenClosed("bank"), {});
+  client->navigator.showShop(ShopItemType::CATEGORY_VIP, whenClosed("shop"));
+  client->navigator.showBank(whenClosed("second bank"), {});
+  client->navigator.showBank(whenClosed("the same bank"), {});  // is on top already
+
   click(screens.get<Screen_Bank>().btn_back);
-  EXPECT_THAT(told, ElementsAre("the same bank", "second bank"));
+  EXPECT_THAT(closed, ElementsAre("the same bank", "second bank"));
   EXPECT_EQ(screen(), &screens.get<Screen_Shop>());
   click(screens.get<Screen_Shop>().btn_back);
   click(screens.get<Screen_Bank>().btn_back);
-  EXPECT_THAT(told, ElementsAre("the same bank", "second bank", "shop", "bank"));
+  EXPECT_THAT(closed, ElementsAre("the same bank", "second bank", "shop", "bank"));
   EXPECT_EQ(screen(), &screens.get<Screen_Lobby>());
   EXPECT_THAT(device->log, IsEmpty());
 }
 
 // When BACK has closed a screen, the same place of the home screen has a button that speeds up the forge's
 // upgrade for emeralds.
-TEST_F(WaysTest, FiveQuickTapsOnBackCountAsOne) {
-  const std::string me = client->session->user.qvuid();
+TEST_F(WaysTest, QuickTapsCountAsOneOnlyInTheSamePlace) {
+  const std::string playerId = client->session->user.qvuid();
   device->client.reset();
-  editPlayerOnServer(me, [](server::Player& player) {
-    player.user()["inv_items"]["items"]["bld_smith"]["U"] = player.now / 1000 + 24 * 3600;
+  editPlayerOnServer(playerId, [](server::Player& player) {
+    const double tomorrow = player.now / 1000 + 24 * 3600;
+    player.user()["inv_items"]["items"]["bld_smith"]["U"] = tomorrow;  // the end of the forge's upgrade
   });
   logIn();
   runtime::Stage& stage = device->application->stage;
-  const auto tap = [&](runtime::Point place) {  // taps, then waits 0.2 s
+  const auto tapQuickly = [&](runtime::Point place) {  // the next tap can follow after 0.2 s
     stage.press(place);
     runFrame();
     stage.release(place);
@@ -88,29 +93,30 @@ TEST_F(WaysTest, FiveQuickTapsOnBackCountAsOne) {
   };
   const std::uint32_t emeralds = client->session->user.hardCurrency();
   Navigator& navigator = client->navigator;
-  const std::function<void()> ways[] = {
+  const std::function<void()> waysToOpenAScreen[] = {
       [&] { navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, {}); }, [&] { navigator.showBank({}, {}); },
       [&] { navigator.showDeck(DeckCategory::UNIT, {}); }, [&] { navigator.showRanking(); }};
-  for (const auto& open : ways) {
-    open();
+  for (const auto& openScreen : waysToOpenAScreen) {
+    openScreen();
     wait(1s);
     const runtime::Point back = screen()->displayObject("btn_back").globalBounds().center();
-    for (int i = 0; i < 5; ++i) tap(back);
+    for (int i = 0; i < 5; ++i) tapQuickly(back);
     wait(1s);
     EXPECT_EQ(screen(), &client->screens.get<Screen_Lobby>());
     EXPECT_FALSE(client->frame.modalDialog());
     EXPECT_EQ(client->session->user.hardCurrency(), emeralds);
   }
-  // Quick taps in different places all count.
+
+  // The player quickly taps two categories of the shop, and then BACK. All of these taps count.
   Screen_Shop& shop = client->screens.get<Screen_Shop>();
   client->navigator.showBank({}, {});
   for (int i = 0; i < 3; ++i) {
     client->navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, {});
     for (const auto category : {ShopItemType::CATEGORY_CHESTS, ShopItemType::CATEGORY_CATALYSTS}) {
-      tap(shop.buttons_by_category[static_cast<std::size_t>(category)]->globalBounds().center());
+      tapQuickly(shop.buttons_by_category[static_cast<std::size_t>(category)]->globalBounds().center());
       EXPECT_EQ(shop.activeCategory(), category);
     }
-    tap(shop.btn_back.globalBounds().center());
+    tapQuickly(shop.btn_back.globalBounds().center());
     EXPECT_EQ(screen(), &client->screens.get<Screen_Bank>());
   }
 }
@@ -119,15 +125,15 @@ TEST_F(WaysTest, FiveQuickTapsOnBackCountAsOne) {
 // for coins.
 TEST_F(WaysTest, RepeatedTapsOnFuseBuyNothingElse) {
   const auto& card = *client->items.find<InventoryUnitCardSKU>("c_red_mekka");
-  const std::uint32_t coins = client->session->user.softCurrency(),
-                      price = fusingPrice(client->session->server_vars, card);
+  const std::uint32_t coins = client->session->user.softCurrency();
+  const std::uint32_t price = 5000;  // of a card of tier 5
   showFusing(*client, card, *client->session->user.fuseRecipe(card), {});
   wait(1s);
-  const runtime::Point finger = client->screens.get<Screen_Fusing>().btn_fuse.globalBounds().center();
+  const runtime::Point fuseButton = client->screens.get<Screen_Fusing>().btn_fuse.globalBounds().center();
   for (int i = 0; i < 30; ++i) {
-    device->application->stage.press(finger);
+    device->application->stage.press(fuseButton);
     wait(100ms);
-    device->application->stage.release(finger);
+    device->application->stage.release(fuseButton);
     wait(250ms);
   }
   EXPECT_TRUE(client->session->user.inventoryCard(card.id));
@@ -135,17 +141,20 @@ TEST_F(WaysTest, RepeatedTapsOnFuseBuyNothingElse) {
   EXPECT_EQ(screen(), &client->screens.get<Screen_Fusing>());
 }
 
+// The player can't pay for a booster, and goes to the shop's page that sells coins. The purchase would
+// continue when the player leaves the shop.
 TEST_F(WaysTest, ChangingTheAccountCancelsAPendingPurchase) {
   Screen_Shop& shop = client->screens.get<Screen_Shop>();
   client->session->user.adjustSoftCurrency(0);
   client->navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, {});
   click(*shop.booster_for_tutorial);
-  click(client->dialogs.get<Dialog_ConfirmationMsgBox>().btn_yes);  // opens the shop's page that sells coins
-  EXPECT_EQ(shop.activeCategory(), ShopItemType::CATEGORY_CHESTS);
+  click(client->dialogs.get<Dialog_ConfirmationMsgBox>().btn_yes);  // agrees to get coins
+  EXPECT_EQ(shop.activeCategory(), ShopItemType::CATEGORY_CHESTS) << "this page sells coins";
+
   changeAccount();
   EXPECT_EQ(screen(), &client->screens.get<Screen_Lobby>());
   const std::uint32_t coins = client->session->user.softCurrency();
-  EXPECT_GT(coins, 0);
+  EXPECT_GT(coins, 0) << "the other account should have coins";
   while (gui::Symbol* dialog = client->frame.modalDialog()) click(dialog->displayObject("btn_close"));
   client->navigator.showShop(ShopItemType::CATEGORY_BOOSTERS, {});
   click(shop.btn_back);
@@ -155,73 +164,86 @@ TEST_F(WaysTest, ChangingTheAccountCancelsAPendingPurchase) {
   EXPECT_THAT(device->log, IsEmpty());
 }
 
+// Without coins, the player makes two purchases. Both continue when the player has got coins and leaves the
+// shop.
 TEST_F(WaysTest, PurchasesThatWaitForTheShopAreMadeInTurn) {
   checksNextLogin = false;  // the server doesn't know of these coins
   client->session->user.adjustSoftCurrency(0);
-  int bought = 0;
-  const auto buy = [&](bool paid, const Requests::Price&) {
-    EXPECT_TRUE(paid);
+  int purchasesMade = 0;
+  const auto buy = [&](bool canPay, const Requests::Price&) {
+    EXPECT_TRUE(canPay);
+    // Stands for the purchase. Only one such request can run at a time.
     client->requests.modalServerRequest("time.sync", Record::object(),
-                                        [&](const auto& answer) { bought += answer != nullptr; });
+                                        [&](const auto& answer) { purchasesMade += answer != nullptr; });
   };
   for (int i = 0; i < 2; ++i) {
-    client->purchases.showPurchaseConfirmation(10, CurrencyType::CURRENCY_COINS, buy);
+    client->purchases.showPurchaseConfirmation(/*price=*/10, CurrencyType::CURRENCY_COINS, buy);
     wait(200ms);
-    click(client->dialogs.get<Dialog_ConfirmationMsgBox>().btn_yes);
+    click(client->dialogs.get<Dialog_ConfirmationMsgBox>().btn_yes);  // opens the shop
   }
   client->session->user.adjustSoftCurrency(50);
   client->frame.leaveScreen();
-  EXPECT_TRUE(waitUntil([&] { return bought == 2; }));
+  EXPECT_TRUE(waitUntil([&] { return purchasesMade == 2; }));
   EXPECT_THAT(device->log, IsEmpty());
 }
 
 TEST_F(WaysTest, DeckIsSavedWhenTheGameOrTheAccountIsLeft) {
-  const std::string me = client->session->user.qvuid();
-  const auto change = [&](std::uint32_t knights) {
+  const std::string player = client->session->user.qvuid();
+  const char* wizard = "c_blue_wizard";
+  const auto putWizardsIntoDeck = [&](std::uint32_t count) {
     client->navigator.showDeck(DeckCategory::UNIT, {});
-    client->session->user.currentDeck().setCardsNumber("c_blue_wizard", knights);
+    client->session->user.currentDeck().setCardsNumber(wizard, count);
   };
-  const auto comeBack = [&] {
+  const auto restartGame = [&] {
+    // Lets the server answer while the game closes.
     const runtime::Listener serving = device->application->stage.frame.add([&](double) { server->turn(0); });
     device->client.reset();
     logIn();
-    EXPECT_EQ(client->session->user.qvuid(), me);
-    return client->session->user.currentDeck().getCardsNumber("c_blue_wizard");
+    EXPECT_EQ(client->session->user.qvuid(), player);
   };
-  change(1);
-  EXPECT_EQ(comeBack(), 1);
-  change(0);
+  const auto wizardsInDeck = [&] { return client->session->user.currentDeck().getCardsNumber(wizard); };
+
+  putWizardsIntoDeck(1);
+  restartGame();
+  EXPECT_EQ(wizardsInDeck(), 1);
+
+  putWizardsIntoDeck(0);
   changeAccount();
-  client->options.last_account_id = "fb";
-  EXPECT_EQ(comeBack(), 0);
+  client->options.last_account_id = "fb";  // the next start uses the first account again, that of Facebook
+  restartGame();
+  EXPECT_EQ(wizardsInDeck(), 0);
 }
 
 TEST_F(WaysTest, RejectedChangeOfTheAccountIsShown) {
-  const std::string me = client->session->user.qvuid();
+  const std::string player = client->session->user.qvuid();
   client->navigator.showSettings();
   click(client->dialogs.get<Dialog_Settings>().btn_switch_account);
-  click(*client->dialogs.get<Dialog_SwitchAccount>().accounts[1]);  // Google rejects the login
+  runtime::DisplayObject& google = *client->dialogs.get<Dialog_SwitchAccount>().accounts[1];
+  click(google);  // Google rejects the login
   EXPECT_TRUE(waitForText(*device, "FAILURE"));
-  EXPECT_EQ(client->session->user.qvuid(), me);
+  EXPECT_EQ(client->session->user.qvuid(), player);
 }
 
+// The player goes from the deck to the bank and on to the library, which has a button that leads to the deck.
 TEST_F(WaysTest, DeckButtonReturnsToTheOpenDeck) {
   ScreensAndPanels& screens = client->screens;
-  client->navigator.showDeck(DeckCategory::UNIT, note("deck"));
-  client->navigator.showBank(note("bank"), {});
+  client->navigator.showDeck(DeckCategory::UNIT, whenClosed("deck"));
+  client->navigator.showBank(whenClosed("bank"), {});
   client->navigator.showLibrary();
   click(screens.get<Screen_Library>().btn_goto_deck);
   EXPECT_EQ(screen(), &screens.get<Screen_Deck>());
-  EXPECT_EQ(screens.get<Screen_Deck>().activeCategory(), DeckCategory::SPECIAL);
+  EXPECT_EQ(screens.get<Screen_Deck>().activeCategory(), DeckCategory::SPECIAL)
+      << "the library's button leads to this category";
   EXPECT_FALSE(client->frame.isOpen(screens.get<Screen_Bank>()));
+
   click(screens.get<Screen_Deck>().btn_back);
-  EXPECT_THAT(told, ElementsAre("deck"));
+  EXPECT_THAT(closed, ElementsAre("deck")) << "the bank's callback should be cancelled";
   EXPECT_EQ(screen(), &screens.get<Screen_Lobby>());
   EXPECT_THAT(device->log, IsEmpty());
 }
 
 TEST_F(WaysTest, OpenScreensUpdateWithThePlayersItems) {
-  checksNextLogin = false;  // the server doesn't know of these gifts
+  checksNextLogin = false;  // the server doesn't know of these changes
   User& user = client->session->user;
   client->navigator.showLibrary();
   user.adjustScrolls(7);
@@ -230,13 +252,14 @@ TEST_F(WaysTest, OpenScreensUpdateWithThePlayersItems) {
   client->frame.leaveScreen();
 
   client->navigator.showTrophies({});
-  const auto& chest = client->screens.get<Screen_Trophies>().displayObject("wg_slot1.wg_smtrophy_icon");
-  EXPECT_TRUE(chest.visible);
+  const auto& firstChest = client->screens.get<Screen_Trophies>().displayObject("wg_slot1.wg_smtrophy_icon");
+  EXPECT_TRUE(firstChest.visible);
   user.removeTrophy(*user.inventoryTrophy("tr_1"));
   runFrame();
-  EXPECT_FALSE(chest.visible);
+  EXPECT_FALSE(firstChest.visible);
 }
 
+// The player opens the shop from the world map, and from there the bank and the shop again.
 TEST_F(WaysTest, WorldMapReturnsAfterAVisitToTheShop) {
   ScreensAndPanels& screens = client->screens;
   client->navigator.showWorldMap();
@@ -246,9 +269,10 @@ TEST_F(WaysTest, WorldMapReturnsAfterAVisitToTheShop) {
   ASSERT_TRUE(waitUntil([&] { return screen() == &screens.get<Screen_Shop>(); }));
   client->navigator.showBank({}, {});
   client->navigator.showShop(ShopItemType::CATEGORY_VIP, {});
+
   client->frame.leaveScreen();
   client->frame.leaveScreen();
-  EXPECT_EQ(screen(), &screens.get<Screen_Shop>());
+  EXPECT_EQ(screen(), &screens.get<Screen_Shop>()) << "this is the first visit to the shop";
   client->frame.leaveScreen();
   ASSERT_TRUE(waitUntil(mapIsShown));
   click(screens.get<Screen_WorldMap>().btn_back);
