@@ -9,36 +9,60 @@ namespace battle {
 namespace {
 
 TEST(Chance, randomIntDrawsItsBoundsHalfAsOftenAsOtherNumbers) {
-  runtime::Random source(1);
+  runtime::Random source(/*seed=*/1);
   FMath math(source);
   constexpr int draws = 60000;
-  std::map<int, int> counts;
-  for (int i = 0; i < draws; ++i) ++counts[math.RandomInt(3)];
-  for (const auto& [value, share] : {std::pair{0, 1 / 6.0}, {1, 1 / 3.0}, {2, 1 / 3.0}, {3, 1 / 6.0}}) {
-    EXPECT_NEAR(counts[value] / double(draws), share, 0.02) << value;
+  std::map<int, int> counts;  // how often each number was drawn
+  for (int i = 0; i < draws; ++i) ++counts[math.RandomInt(/*max=*/3)];
+  for (const auto& [number, share] : {std::pair{0, 1 / 6.0}, {1, 1 / 3.0}, {2, 1 / 3.0}, {3, 1 / 6.0}}) {
+    EXPECT_NEAR(counts[number] / double(draws), share, 0.02) << number;
   }
-  EXPECT_EQ(counts.size(), 4u);
-  EXPECT_EQ(math.RandomIndex(0), -1);
-  EXPECT_EQ(math.RandomIndex(1), 0);
+  EXPECT_EQ(counts.size(), 4u) << "only numbers from 0 to 3 should be drawn";
 }
 
+TEST(Chance, randomIndexOfAnEmptyListIsMinusOne) {
+  runtime::Random source(/*seed=*/1);
+  FMath math(source);
+  EXPECT_EQ(math.RandomIndex(/*size=*/0), -1);
+  EXPECT_EQ(math.RandomIndex(/*size=*/1), 0);
+}
+
+// The tables contain sines and cosines in steps of 0.01.
 TEST(Chance, angleTablesTruncateAngles) {
-  EXPECT_EQ(COSINUS_LUT.table.size(), 629u);
+  EXPECT_EQ(COSINUS_LUT.table.size(), 629u) << "a full turn of 6.283 has steps from 0 to 6.28";
   EXPECT_NEAR(COSINUS_LUT.at(1.2399), std::cos(1.23), 1e-9);
-  EXPECT_EQ(SINUS_LUT.at(-0.5), SINUS_LUT.at(2 * std::acos(-1.0) - 0.5));
-  EXPECT_NO_THROW(SINUS_LUT.at(-1e-18));
+  const double fullTurn = 2 * std::acos(-1.0);
+  EXPECT_EQ(SINUS_LUT.at(-0.5), SINUS_LUT.at(fullTurn - 0.5));
+  EXPECT_NO_THROW(SINUS_LUT.at(-1e-18))
+      << "rounding makes this angle a full turn, which is the table's last entry";
+
+  // Faster functions, which only accept some angles
   EXPECT_EQ(SINUS_LUT.atPositive(9), SINUS_LUT.at(9));
   EXPECT_EQ(SINUS_LUT.atNormalized(-0.5), SINUS_LUT.at(-0.5));
   EXPECT_EQ(SINUS_LUT.atNormalizedPositive(2), SINUS_LUT.at(2));
 }
 
-TEST(Chance, pointsSnapToGridsAndRussianNounsAgreeWithNumbers) {
+TEST(Chance, pointsSnapToTheNearestGridPoint) {
   using runtime::Point;
-  EXPECT_EQ(FMath::Snap2Grid(14, -15, 10, 20), (Point{10, -20}));
-  EXPECT_EQ(FMath::RoundTo(15, 10), 20);
-  EXPECT_EQ(FMath::Iso2Screen(30, 10, 5), (Point{20, 25}));
-  EXPECT_EQ(FMath::Screen2Iso(20, 20), (FMath::Space{30, 10, 0})) << "the point should be on the ground";
-  EXPECT_EQ(FMath::Closest({0, 0}, {3, 4}, {0, 5}), (Point{3, 4}));
+  EXPECT_EQ(FMath::Snap2Grid(14, -15, /*snapSizeX=*/10, /*snapSizeY=*/20), (Point{10, -20}));
+  EXPECT_EQ(FMath::RoundTo(15, /*step=*/10), 20) << "halves should be rounded up";
+}
+
+TEST(Chance, isometricPointsAreConvertedToTheScreenAndBack) {
+  const double x = 30, y = 10, height = 5;
+  EXPECT_EQ(FMath::Iso2Screen(x, y, height), (runtime::Point{x - y, (x + y) / 2 + height}));
+  EXPECT_EQ(FMath::Screen2Iso(x - y, (x + y) / 2), (FMath::Space{x, y, 0}))
+      << "the point should be on the ground";
+}
+
+TEST(Chance, firstOfTwoEquallyClosePointsIsTheClosest) {
+  EXPECT_EQ(FMath::Closest(/*target=*/{0, 0}, {3, 4}, {0, 5}), (runtime::Point{3, 4}))
+      << "both points are 5 away";
+}
+
+// A Russian noun has one form after 1, another after 2 to 4, and a third after all other numbers. The last
+// digit decides, except from 11 to 19.
+TEST(Chance, russianNounsAgreeWithNumbers) {
   const std::pair<int, const char*> counts[] = {{1, "one"},  {21, "one"},  {-3, "two"},  {22, "two"},
                                                 {0, "five"}, {11, "five"}, {14, "five"}, {111, "five"}};
   for (const auto& [count, form] : counts) {

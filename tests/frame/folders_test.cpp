@@ -11,30 +11,34 @@
 
 namespace {
 
-const std::vector<std::string> folders = {"",       "board", "cards", "effects", "hud",
-                                          "skills", "ai",    "modes", "dungeon", "harness"};
-const std::vector<std::string> above = {"game.cpp", "game_mode.cpp", "main.cpp", "main.h"};
+// From the lowest layer to the highest. "" stands for the files outside any folder.
+const std::vector<std::string> layers = {"",       "board", "cards", "effects", "hud",
+                                         "skills", "ai",    "modes", "dungeon", "harness"};
+// These put the battle together, and may include everything.
+const std::vector<std::string> filesAboveAllLayers = {"game.cpp", "game_mode.cpp", "main.cpp", "main.h"};
 
 TEST(BattleFolders, foldersOnlyIncludeLowerLayers) {
   const std::filesystem::path root = projectFolder() / "src/battle";
-  const auto place = [](const std::filesystem::path& file) {
+  const auto layerOf = [](const std::filesystem::path& file) {
     const std::string folder = file.has_parent_path() ? file.begin()->string() : "";
-    return std::ranges::find(folders, folder) - folders.begin();
+    return std::ranges::find(layers, folder) - layers.begin();
   };
   const std::regex include("#include \"battle/(.*)\"");
-  std::vector<std::string> wrong;
+  std::vector<std::string> forbiddenIncludes;
   for (const auto& entry : std::filesystem::recursive_directory_iterator(root)) {
     const std::filesystem::path file = entry.path().lexically_relative(root);
-    if (!entry.is_regular_file() || std::ranges::find(above, file.string()) != above.end()) continue;
+    const bool mayIncludeAll =
+        std::ranges::find(filesAboveAllLayers, file.string()) != filesAboveAllLayers.end();
+    if (!entry.is_regular_file() || mayIncludeAll) continue;
     std::ifstream stream(entry.path());
     std::smatch match;
     for (std::string line; std::getline(stream, line);) {
-      if (std::regex_search(line, match, include) && place(match[1].str()) > place(file)) {
-        wrong.push_back(file.string() + " includes " + match[1].str());
+      if (std::regex_search(line, match, include) && layerOf(match[1].str()) > layerOf(file)) {
+        forbiddenIncludes.push_back(file.string() + " includes " + match[1].str());
       }
     }
   }
-  EXPECT_THAT(wrong, testing::IsEmpty());
+  EXPECT_THAT(forbiddenIncludes, testing::IsEmpty());
 }
 
 }  // namespace

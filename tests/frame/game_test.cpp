@@ -10,10 +10,11 @@ namespace {
 
 struct GameTest : BattleTest {};
 
+// Counts the time for which it has been updated.
 struct Walker : Entity {
   using Entity::Entity;
-  void Update(double seconds) override { walked += seconds; }
-  double walked = 0;
+  void Update(double seconds) override { secondsWalked += seconds; }
+  double secondsWalked = 0;
 };
 
 TEST_F(GameTest, entitiesAreUpdatedWithTheElapsedGameTime) {
@@ -23,51 +24,54 @@ TEST_F(GameTest, entitiesAreUpdatedWithTheElapsedGameTime) {
   game->scene.Add(walker);
 
   runFrame(40);
-  EXPECT_DOUBLE_EQ(walker->walked, 0.04);
+  EXPECT_DOUBLE_EQ(walker->secondsWalked, 0.04);
+
   game->gamespeed = 0.5;
   runFrame(40);
-  EXPECT_DOUBLE_EQ(walker->walked, 0.06);
+  EXPECT_DOUBLE_EQ(walker->secondsWalked, 0.04 + 0.5 * 0.04);
+
   runFrame(0.2);
-  EXPECT_DOUBLE_EQ(walker->walked, 0.0605);
+  EXPECT_DOUBLE_EQ(walker->secondsWalked, 0.06 + 0.5 * 0.001) << "a shorter frame should count as 1 ms";
 
   game->ClearAll();
   runFrame();
-  EXPECT_DOUBLE_EQ(walker->walked, 0.0605);
+  EXPECT_DOUBLE_EQ(walker->secondsWalked, 0.0605) << "entities shouldn't be updated after the battle";
 }
 
+// An object of a pool, which remembers the values that it had when Setup was called.
 struct Spark : IRecycle {
   using IRecycle::IRecycle;
-  void Setup() override { seen = value, name = poolName; }
-  int value = 0, seen = 0;
+  void Setup() override { valueAtSetup = value, name = poolName; }
+  int value = 0, valueAtSetup = 0;
 };
 
 TEST_F(GameTest, pooledObjectsAreReusedInTheOrderOfTheirReturn) {
   openBattle();
-  const auto take = [&](int value) {
+  const auto takeSpark = [&](int value) {
     auto* spark = game->CreateObject<Spark>("sparks", [&](Spark& object) {
       object.value = value;
       object.poolName = "overwritten";
     });
-    EXPECT_EQ(spark->seen, value);
-    EXPECT_EQ(spark->name, "sparks");
+    EXPECT_EQ(spark->valueAtSetup, value) << "the object should be initialised before its Setup is called";
+    EXPECT_EQ(spark->name, "sparks") << "the initialiser can't change the object's pool";
     return game->scene.Add(spark);
   };
-  Spark* first = take(1);
-  Spark* second = take(2);
+  Spark* first = takeSpark(1);
+  Spark* second = takeSpark(2);
   EXPECT_NE(first, second);
 
   first->make<runtime::Container>();
   second->Recycle();
   first->Recycle();
-  first->Recycle();
+  first->Recycle();  // has no effect, since the object is already in the pool
   EXPECT_TRUE(first->isRecycled());
   game->scene.Remove(first);
   EXPECT_EQ(first->numChildren(), 1) << "a recycled object should keep its children";
 
-  EXPECT_EQ(take(3), second);
-  EXPECT_EQ(take(4), first);
+  EXPECT_EQ(takeSpark(3), second) << "this object was returned first";
+  EXPECT_EQ(takeSpark(4), first);
   EXPECT_FALSE(first->isRecycled());
-  EXPECT_NE(take(5), first);
+  EXPECT_NE(takeSpark(5), first) << "an object that was returned twice should be in the pool only once";
 }
 
 TEST_F(GameTest, picturesOfARemovedEntityStayInMemory) {
@@ -81,18 +85,21 @@ TEST_F(GameTest, picturesOfARemovedEntityStayInMemory) {
 }
 
 TEST_F(GameTest, screenScaleIsRelativeToTheBaseSize) {
+  constexpr double baseWidth = 1280, baseHeight = 720;
   openBattle();
   application.stage.resize(1920, 1080);
   runFrame();
   EXPECT_EQ(game->screenWidth, 1920);
-  EXPECT_DOUBLE_EQ(game->screenScaleFactor, 1.5);
-  EXPECT_DOUBLE_EQ(game->stageScale, 2.25);
+  EXPECT_DOUBLE_EQ(game->screenScaleFactor, 1920 / baseWidth);
+  EXPECT_DOUBLE_EQ(game->stageScale, (1920 / baseWidth) * (1080 / baseHeight)) << "this compares the areas";
+
   application.stage.resize(1280, 1024);
   runFrame();
-  EXPECT_DOUBLE_EQ(game->screenScaleFactor, 1);
-  EXPECT_NEAR(game->stageScaleY, 1.4222, 1e-4);
+  EXPECT_DOUBLE_EQ(game->screenScaleFactor, 1280 / baseWidth) << "the smaller of the two scales should count";
+  EXPECT_NEAR(game->stageScaleY, 1024 / baseHeight, 1e-4);
 }
 
+// Texts contain their English and Russian versions. English also replaces a missing translation.
 TEST_F(GameTest, textsAreInTheSessionsLanguage) {
   for (const auto& [language, text, shown] : {std::tuple{"ru", "Exit;Выход", "Выход"},
                                               {"en", "Exit;Выход", "Exit"},
@@ -114,9 +121,10 @@ TEST_F(GameTest, clearedGameDropsPendingCalls) {
   runFrame();
   runFrame();
   EXPECT_TRUE(game->isDestroyed());
-  EXPECT_TRUE(game->isDestroying());
-  EXPECT_EQ(game->scene.Add(game->make<Entity>()), nullptr);
-  game->mode->StartCalcs();
+  EXPECT_TRUE(game->isDestroying()) << "this should stay true after a teardown without a restart";
+  EXPECT_EQ(game->scene.Add(game->make<Entity>()), nullptr) << "a cleared scene should accept no entities";
+
+  game->mode->StartCalcs();  // can still be called, but does nothing
   done();
   runFrame(1000);
   EXPECT_EQ(calls, 0);
@@ -129,22 +137,23 @@ TEST_F(GameTest, callbackRunsOnceAndIsReportedIfItIsNeverCalled) {
   int calls = 0;
   {
     const Done done = game->callback([&] { ++calls; }), copy = done;
-    EXPECT_TRUE(copy);
+    EXPECT_TRUE(copy) << "the callback is still pending";
     copy();
     done();
-    EXPECT_FALSE(done);
+    EXPECT_FALSE(done) << "calling the copy should also complete the original";
   }
   game->callback([&] { ++calls; }).cancel();
-  Done{}();
-  EXPECT_EQ(calls, 1);
+  Done{}();  // an empty callback does nothing
+  EXPECT_EQ(calls, 1) << "only the callback that wasn't cancelled should run, and only once";
   EXPECT_THAT(errors, testing::IsEmpty());
 
-  game->callback([&] { ++calls; });
+  game->callback([&] { ++calls; });  // is destroyed at once without a call
   EXPECT_EQ(calls, 1);
   EXPECT_THAT(errors, testing::SizeIs(1)) << "a lost completion should be reported";
 }
 
-// A cell has the shape of a diamond. Its edge is ragged, because it is computed with whole numbers.
+// A cell has the shape of a diamond, whose corners are 180 pixels from its centre. Its edge is ragged,
+// because it is computed with whole numbers.
 TEST_F(GameTest, onlyTapsInsideItsDiamondHitACell) {
   openBattle();
   auto* cell = game->make<Entity>();
@@ -152,14 +161,16 @@ TEST_F(GameTest, onlyTapsInsideItsDiamondHitACell) {
       .center();
   game->scene.Add(cell, &application.stage);
   cell->setPosition({300, 300});
+  // The position is relative to the cell's centre.
   const auto hits = [&](int x, int y) { return cell->HitTest(300 + x, 300 + y); };
-  EXPECT_TRUE(hits(179, 179));
-  EXPECT_FALSE(hits(181, 0)) << "the point is just outside the cell";
-  cell->isMorvShape = true;
+  EXPECT_TRUE(hits(179, 179)) << "without the shape of a diamond, the whole picture should be hit";
+  EXPECT_FALSE(hits(181, 0)) << "the point is just outside the picture";
+
+  cell->isMorvShape = true;  // a diamond
   for (const auto& [x, y, hit] : {std::tuple{0, 0, true},
                                   {100, 85, true},
                                   {92, 92, false},
-                                  {93, 93, true},
+                                  {93, 93, true},  // because of the ragged edge
                                   {0, -180, true},
                                   {179, 179, false}}) {
     EXPECT_EQ(hits(x, y), hit) << x << ", " << y;
@@ -170,29 +181,32 @@ TEST_F(GameTest, developersLogShowsObjectsByName) {
   openBattle();
   Entity* walker = game->make<Walker>();
   EXPECT_EQ(walker->toString(), "Walker_" + std::to_string(walker->id));
-  game->Log({"nobody sees this"});
+  game->Log({"ignored, because there is no log yet"});
   game->CreateLog();
   for (int i = 0; i < 6; ++i) game->Log({walker->toString(), std::to_string(i)});
   const auto& log = dynamic_cast<const runtime::TextField&>(game->childAt(game->numChildren() - 1));
-  EXPECT_TRUE(log.text().starts_with("LOG 2: " + walker->toString() + ",1\n")) << log.text();
+  EXPECT_TRUE(log.text().starts_with("LOG 2: " + walker->toString() + ",1\n"))
+      << "the first of the six lines should have been removed:\n"
+      << log.text();
   EXPECT_EQ(log.numLines(), 5);
 }
 
+// "card_fly" has three variants, which are played in turn, and "heal" has only one.
 TEST_F(GameTest, repeatedSoundsVaryAndSimultaneousOnesPlayOnce) {
   openBattle();
   const auto sounds = applicationFolder() / "assets/sounds";
-  for (const char* take : {"card_fly", "card_fly.1", "card_fly.2", "heal"}) {
-    game->assetManager->addSound(take, runtime::Sound::load(sounds / (std::string(take) + ".wav")));
+  for (const char* file : {"card_fly", "card_fly.1", "card_fly.2", "heal"}) {
+    game->assetManager->addSound(file, runtime::Sound::load(sounds / (std::string(file) + ".wav")));
   }
-  std::vector<std::string> heard;
+  std::vector<std::string> playedFiles;
   for (const char* name : {"card_fly", "card_fly", "card_fly", "card_fly", "heal", "heal"}) {
     game->sounds.Clear();
     for (int i = 0; i < 3; ++i) game->sounds.PlaySound(name);
-    ASSERT_EQ(application.mixer.playing().size(), 1u);
-    heard.push_back(std::filesystem::path(application.mixer.playing()[0]->sound().name()).stem());
+    ASSERT_EQ(application.mixer.playing().size(), 1u) << "three simultaneous sounds should be played as one";
+    playedFiles.push_back(std::filesystem::path(application.mixer.playing()[0]->sound().name()).stem());
     runFrame(40);
   }
-  EXPECT_THAT(heard,
+  EXPECT_THAT(playedFiles,
               testing::ElementsAre("card_fly", "card_fly.1", "card_fly.2", "card_fly", "heal", "heal"));
 }
 

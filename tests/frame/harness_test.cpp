@@ -18,12 +18,14 @@
 namespace battle {
 namespace {
 
+// One player's game, with a clock and a lobby of its own.
 struct Player {
   std::shared_ptr<runtime::ManualClock> clock = std::make_shared<runtime::ManualClock>();
   runtime::Application application{{.clock = clock, .folder = applicationFolder()}};
   bridge::Session session;
   host::WillingLobby lobby{application};
-  std::vector<std::string> said, log;
+  std::vector<std::string> commands;  // names of the commands that the lobby has received
+  std::vector<std::string> log;
   bridge::BattleAssets assets;
   std::unique_ptr<Main> main;
 
@@ -31,13 +33,16 @@ struct Player {
     session.harnessPort = port;
     application.log.sink = [this](const std::string& line) { log.push_back(line); };
     lobby.commandReceived = [this](const std::string& command, const runtime::Record&) {
-      said.push_back(command);
+      commands.push_back(command);
     };
     lobby.onClosed = [this] { main.reset(); };
     main = std::make_unique<Main>(application, application.stage, lobby, session, assets);
   }
   Game& game() const { return main->game(); }
-  bool plays() const { return main && game().mode && game().mode->isStarted; }
+  bool hasCards() const { return main && game().mode; }  // the relay has dealt them
+  // True after the coin toss, which waits until a developer presses 1 or 2 to choose the side that starts.
+  bool hasStarted() const { return hasCards() && game().mode->isStarted; }
+  bool canPlayCards() const { return hasStarted() && !game().gui.myHub->isBlocked; }
 };
 
 struct HarnessTest : testing::Test {
@@ -47,39 +52,41 @@ struct HarnessTest : testing::Test {
   Relay relay{0, [this] { return session; }};
   Player one{session, relay.port()}, two{session, relay.port()};
 
-  bool runUntil(const std::function<bool()>& reached) {
-    for (int i = 0; i < 3000 && !reached(); ++i) {
+  // Runs both games until the condition holds, but for no more than a minute. Returns whether it holds.
+  bool runUntil(const std::function<bool()>& condition) {
+    for (int i = 0; i < 3000 && !condition(); ++i) {
       for (Player* player : {&one, &two}) {
         player->clock->advance(20);
         player->application.turn();
         relay.turn(0);
       }
     }
-    return reached();
+    return condition();
   }
 };
 
 TEST_F(HarnessTest, twoPlayersCanPlayADuelFromTheCoinTossToARetreat) {
-  const auto dealt = [](const Player& player) { return player.main && player.game().mode; };
-  ASSERT_TRUE(runUntil([&] { return dealt(one) && dealt(two); }));
-  EXPECT_EQ(*one.game().user.hand, *two.game().enemy.hand);
+  ASSERT_TRUE(runUntil([&] { return one.hasCards() && two.hasCards(); }));
+  EXPECT_EQ(*one.game().user.hand, *two.game().enemy.hand) << "both games should show the same hand";
   EXPECT_EQ(one.game().environmentID, session.map_setting);
 
-  EXPECT_FALSE(runUntil([&] { return one.plays() || two.plays(); }))
+  EXPECT_FALSE(runUntil([&] { return one.hasStarted() || two.hasStarted(); }))
       << "the coin should spin until a player chooses the side to start";
-  one.application.stage.pressKey('1');
-  ASSERT_TRUE(runUntil([&] { return one.plays() && two.plays() && !one.game().gui.myHub->isBlocked; }));
+  one.application.stage.pressKey('1');  // player one starts
+  ASSERT_TRUE(runUntil([&] { return one.canPlayCards() && two.hasStarted(); }));
   EXPECT_TRUE(one.game().mode->isPlayerTurn);
   EXPECT_FALSE(two.game().mode->isPlayerTurn);
 
+  // Player one plays a card, which appears in the game of player two.
+  constexpr int cellIndex = 3, opponent = 1;
   CardObject* card = one.game().gui.myHub->list[0];
   one.game().gui.myHub->SelectCard(card);
-  one.game().mode->UseCard(one.game().scene.unitCells[3]);
-  const auto& cell = *two.game().scene.unitCells[3];
-  ASSERT_TRUE(runUntil([&] { return cell.childCard; }));
-  EXPECT_EQ(cell.childCard->name, card->name);
-  EXPECT_EQ(cell.childCard->team, 1);
-  EXPECT_EQ(cell.childCard->rank, card->rank);
+  one.game().mode->UseCard(one.game().scene.unitCells[cellIndex]);
+  const auto& sameCell = *two.game().scene.unitCells[cellIndex];
+  ASSERT_TRUE(runUntil([&] { return sameCell.childCard; }));
+  EXPECT_EQ(sameCell.childCard->name, card->name);
+  EXPECT_EQ(sameCell.childCard->team, opponent);
+  EXPECT_EQ(sameCell.childCard->rank, card->rank);
 
   one.game().lobby.SendAfterTeardown(&Lobby::Commands::MultiplayerPvPSession_Retreat);
   ASSERT_TRUE(runUntil([&] { return two.game().mode->isEnded; }));
@@ -87,50 +94,55 @@ TEST_F(HarnessTest, twoPlayersCanPlayADuelFromTheCoinTossToARetreat) {
 }
 
 TEST_F(HarnessTest, turnSkippedByOnePlayerIsSkippedInBothGames) {
-  ASSERT_TRUE(runUntil([&] { return one.main && one.game().mode && two.main && two.game().mode; }));
-  one.application.stage.pressKey('1');
+  ASSERT_TRUE(runUntil([&] { return one.hasCards() && two.hasCards(); }));
+  one.application.stage.pressKey('1');  // player one starts
   for (int turn = 0; turn < 3; ++turn) {
     Player &mover = turn % 2 ? two : one, &other = turn % 2 ? one : two;
-    ASSERT_TRUE(runUntil([&] {
-      return mover.plays() && other.plays() && !mover.game().gui.myHub->isBlocked;
-    })) << turn;
+    ASSERT_TRUE(runUntil([&] { return mover.canPlayCards() && other.hasStarted(); })) << turn;
     mover.game().mode->Skip();
     ASSERT_TRUE(runUntil([&] { return other.game().mode->isPlayerTurn; })) << turn;
-    EXPECT_EQ(other.game().mode->turn, turn + 1);
+    EXPECT_EQ(other.game().mode->turn, turn + 1) << "the other game should count the skipped turn, too";
   }
 }
 
 TEST_F(HarnessTest, bothPlayersReceiveTheResultOfTheDuel) {
-  ASSERT_TRUE(runUntil([&] { return one.main && one.game().mode && two.main && two.game().mode; }));
-  one.application.stage.pressKey('1');
-  ASSERT_TRUE(runUntil([&] { return one.plays() && two.plays(); }));
-  ASSERT_TRUE(one.game().lobby.Send(&Lobby::Commands::MultiplayerPvPSession_CheckEndgameState, 3U, 0U,
-                                    Lobby::Commands::AnswerCallback()));
+  ASSERT_TRUE(runUntil([&] { return one.hasCards() && two.hasCards(); }));
+  one.application.stage.pressKey('1');  // player one starts
+  ASSERT_TRUE(runUntil([&] { return one.hasStarted() && two.hasStarted(); }));
+  constexpr unsigned healthOfOne = 3, healthOfTwo = 0;
+  ASSERT_TRUE(one.game().lobby.Send(&Lobby::Commands::MultiplayerPvPSession_CheckEndgameState, healthOfOne,
+                                    healthOfTwo, Lobby::Commands::AnswerCallback()));
   ASSERT_TRUE(runUntil([&] { return one.game().mode->isEnded && two.game().mode->isEnded; }));
   EXPECT_EQ(one.game().mode->battleResult, bridge::result::VICTORY);
   EXPECT_EQ(two.game().mode->battleResult, bridge::result::DEFEAT);
 }
 
+// Developers can put cards on the board and into a hand. Both games then show them. Invalid messages before
+// that change nothing.
 TEST_F(HarnessTest, invalidMessagesOfTheRelayAreIgnored) {
-  const auto dealt = [](const Player& player) { return player.main && player.game().mode; };
-  ASSERT_TRUE(runUntil([&] { return dealt(one) && dealt(two); }));
+  constexpr int player = 0, opponent = 1;
+  ASSERT_TRUE(runUntil([&] { return one.hasCards() && two.hasCards(); }));
   for (const char* text : {"COMMAND", "COMMAND*T", "COMMAND*T*x*y", "COMMAND*DEBUGCARD*c_red_pirate*0*0*0*99",
                            "COMMAND*PREDEFINE**c_red_pirate&-1&0&1,2,3,4",
                            "COMMAND*PREDEFINE**c_red_pirate&1&0&1,2", "COMMAND*DATA*a*b*c*d*e"}) {
     one.game().sendToPeer(text);
   }
-  PredefineCardsOnFieldForDebugger(one.game(),
-                                   {{"c_red_pirate", 2, 0, Corners{1, 2, 3, 4}}, {"d_red_flame", 1, 1}},
-                                   one.game().user.playerID);
+
+  const PredefinedCard pirate{.cardID = "c_red_pirate", .cell = 2, .team = player, .corners = {{1, 2, 3, 4}}};
+  const PredefinedCard flame{.cardID = "d_red_flame", .cell = 1, .team = opponent};
+  PredefineCardsOnFieldForDebugger(one.game(), {pirate, flame}, one.game().user.playerID);
+  // Replaces card 3 of the player's hand (side 0) by a pirate with a skill (1), whose corners are raised
+  // by 2.
   one.game().sendToPeer("COMMAND*DEBUGCARD*c_red_pirate*0*2*1*3");
+
   const auto& cells = two.game().scene.unitCells;
-  ASSERT_TRUE(
-      runUntil([&] { return cells[2]->childCard && two.game().gui.enemyHub->list.back()->isSkilled; }));
-  EXPECT_EQ(cells[2]->childCard->team, 1);
+  const auto& handOfOne = two.game().gui.enemyHub->list;  // as player two sees it
+  ASSERT_TRUE(runUntil([&] { return cells[2]->childCard && handOfOne.back()->isSkilled; }));
+  EXPECT_EQ(cells[2]->childCard->team, opponent) << "the player's pirate is the opponent's for player two";
   EXPECT_EQ(cells[2]->childCard->params, (Corners{1, 2, 3, 4}));
-  EXPECT_EQ(cells[1]->childCard->team, 0);
-  EXPECT_EQ(two.game().gui.enemyHub->list.size(), 6u);
-  EXPECT_EQ(two.game().gui.enemyHub->list.back()->params, (Corners{7, 3, 0, 3}));
+  EXPECT_EQ(cells[1]->childCard->team, player);
+  EXPECT_EQ(handOfOne.size(), 6u) << "a replaced card shouldn't change the number of cards";
+  EXPECT_EQ(handOfOne.back()->params, (Corners{5 + 2, 1 + 2, 0, 1 + 2})) << "a corner of 0 isn't raised";
 }
 
 }  // namespace

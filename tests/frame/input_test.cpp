@@ -9,42 +9,52 @@ namespace {
 struct InputTest : BattleTest {
   InputTest() {
     openBattle();
-    game->playerInput.isBlocked = false;
+    game->playerInput.isBlocked = false;  // lets the player drag the board
   }
   Input& input() { return game->input; }
   const PlayerInput& player() { return game->playerInput; }
 
-  // Copies of the input's states, because the end of the frame resets them
-  bool pressed = false, released = false;
+  // What the input reported during the last frame, whose end resets it
+  bool wasPressed = false, wasReleased = false;
   runtime::Listener watcher = application.stage.frame.add(
-      [this](double) { pressed = game->input.mousePressed, released = game->input.mouseReleased; }, 1);
+      [this](double) {
+        wasPressed = game->input.mousePressed;
+        wasReleased = game->input.mouseReleased;
+      },
+      /*priority=*/1);
 };
 
 TEST_F(InputTest, pressAndReleaseAreReportedForOneFrame) {
   application.stage.press({10.7, 20});
   runFrame();
-  EXPECT_TRUE(pressed && !released);
-  EXPECT_EQ(input().mouseX, 10);
+  EXPECT_TRUE(wasPressed && !wasReleased);
+  EXPECT_EQ(input().mouseX, 10) << "the position of 10.7 should be truncated";
+
   application.stage.release({30, 20});
   runFrame();
-  EXPECT_TRUE(!pressed && released);
+  EXPECT_TRUE(!wasPressed && wasReleased);
+
   runFrame();
-  EXPECT_TRUE(!pressed && !released && input().mouseUp);
+  EXPECT_TRUE(!wasPressed && !wasReleased && input().mouseUp) << "only the frame of the release reports it";
 }
 
+// A press becomes a drag when the pointer has moved by more than 14.4 pixels, which is 1/50 of the screen's
+// height. Without such a movement, it is a tap if it is shorter than 0.5 s.
 TEST_F(InputTest, boardIsDraggedOnceThePointerMoves) {
-  application.stage.move({900, 600});  // where the mouse rests
+  constexpr int finger = 1;
+  application.stage.move({900, 600});  // the mouse rests somewhere else
   runFrame();
-  application.stage.press({500, 300}, 1);
-  application.stage.move({505, 300}, 1);
+  application.stage.press({500, 300}, finger);
+  application.stage.move({505, 300}, finger);
   wait(0.4);
   EXPECT_TRUE(player().isTap && !player().isDrag)
       << "a pointer that hardly moves for 0.4 s shouldn't drag the board";
-  application.stage.move({515, 300}, 1);
+  application.stage.move({515, 300}, finger);
   runFrame();
   EXPECT_TRUE(!player().isTap && player().isDrag);
-  EXPECT_EQ(player().MOUSE_DELTA, (runtime::Point{-10, 0}));
-  application.stage.release({500, 300}, 1);
+  EXPECT_EQ(player().MOUSE_DELTA, (runtime::Point{505 - 515, 0}))
+      << "this is the previous position minus the new one";
+  application.stage.release({500, 300}, finger);
   runFrame();
   EXPECT_FALSE(player().isDrag);
 
@@ -52,65 +62,77 @@ TEST_F(InputTest, boardIsDraggedOnceThePointerMoves) {
   wait(0.6);
   EXPECT_TRUE(!player().isTap && !player().isDrag) << "a resting thumb should neither tap nor drag";
 
-  game->playerInput.isTouched = true;
+  game->playerInput.isTouched = true;  // the player touches the interface
   application.stage.move({600, 300});
   runFrame();
   EXPECT_FALSE(player().isDrag) << "a touch of the interface shouldn't drag the board";
 }
 
 TEST(TwoFingers, twoFingerGesturesStartWhereTheFingersTouch) {
+  constexpr int thumb = 1, forefinger = 2;
   TwoFingerTracker fingers;
   for (const double x : {100., 500.}) {  // the second gesture starts far from where the first one ended
-    fingers.Update({{1, {x, 0}}, {2, {x + 50, 0}}});
-    EXPECT_EQ(fingers.previous, fingers.current);
-    fingers.Update({{1, {x, 0}}, {2, {x + 80, 0}}});
-    EXPECT_EQ(fingers.vector() - fingers.previousVector(), (runtime::Point{-30, 0}));
-    fingers.Update({{1, {x, 0}}});
+    fingers.Update({{thumb, {x, 0}}, {forefinger, {x + 50, 0}}});
+    EXPECT_EQ(fingers.previous, fingers.current) << "a new gesture should begin without a movement";
+
+    fingers.Update({{thumb, {x, 0}}, {forefinger, {x + 80, 0}}});
+    EXPECT_EQ(fingers.vector() - fingers.previousVector(), (runtime::Point{50 - 80, 0}))
+        << "the vector from the forefinger to the thumb should have changed by the forefinger's movement";
+
+    fingers.Update({{thumb, {x, 0}}});  // lifting a finger ends the gesture
   }
 }
 
 TEST_F(InputTest, groupOfKeysReportsAnyOfItsKeys) {
-  game->inConnectEmulationMode = true;
+  game->inConnectEmulationMode = true;  // keys are only used in the developers' harness
   input().disable();
   input().enable();
   input().define("digits", {'1', '2'});
-  bool wasPressed = false;
-  const auto watcher =
-      application.stage.frame.add([&](double) { wasPressed = input().pressed("digits"); }, 1);
+  bool wasDigitPressed = false;  // during the last frame
+  const auto digitWatcher = application.stage.frame.add(
+      [&](double) { wasDigitPressed = input().pressed("digits"); }, /*priority=*/1);
+
   application.stage.pressKey('2');
-  application.stage.pressKey(300);
+  constexpr int unknownKey = 300;  // the input only knows codes up to 255
+  application.stage.pressKey(unknownKey);
   runFrame();
-  EXPECT_TRUE(wasPressed && input().check("digits") && !input().check('1') && !input().check("letters"));
+  EXPECT_TRUE(wasDigitPressed && input().check("digits") && !input().check('1') && !input().check("letters"));
+
   runFrame();
-  EXPECT_FALSE(wasPressed);
+  EXPECT_FALSE(wasDigitPressed) << "a key that is held should only be reported as pressed for one frame";
+
   input().clear();
-  EXPECT_FALSE(input().check(-1));
+  constexpr int anyKey = -1;
+  EXPECT_FALSE(input().check(anyKey));
 }
 
 // Objects above the battle are, for example, buttons and notices of the lobby.
 TEST_F(InputTest, touchesOnObjectsAboveTheBattleAreIgnored) {
   auto& button = application.stage.make<runtime::Shape>().rectangle({400, 300, 100, 50});
-  int taps = 0;
-  const auto count = button.pointer().add(
-      [&](const runtime::PointerEvent& event) { taps += event.kind == runtime::PointerEvent::press; });
-  application.stage.press({450, 320});
-  runFrame();
-  application.stage.move({600, 320});  // the pointer leaves the button while it is still pressed
-  runFrame();
-  EXPECT_TRUE(!pressed && !input().mouseDown);
-  application.stage.release({600, 320});
-  runFrame();
-  EXPECT_EQ(taps, 1);
+  constexpr runtime::Point onButton{450, 320}, besideButton{600, 320};
+  int presses = 0;  // of the button
+  const auto pressCounter = button.pointer().add(
+      [&](const runtime::PointerEvent& event) { presses += event.kind == runtime::PointerEvent::press; });
 
-  application.stage.press({600, 320});
+  application.stage.press(onButton);
   runFrame();
-  application.stage.move({450, 320});
+  application.stage.move(besideButton);  // while it is still pressed
+  runFrame();
+  EXPECT_TRUE(!wasPressed && !input().mouseDown) << "the press belongs to the button";
+  application.stage.release(besideButton);
+  runFrame();
+  EXPECT_EQ(presses, 1);
+
+  // A press that begins in the battle is interrupted while the pointer is above the button.
+  application.stage.press(besideButton);
+  runFrame();
+  application.stage.move(onButton);
   runFrame();
   EXPECT_TRUE(!input().mouseDown && !input().mouseUp)
       << "above the button, the pointer should count as outside the window";
-  application.stage.move({600, 320});
+  application.stage.move(besideButton);
   runFrame();
-  EXPECT_TRUE(pressed && input().mouseDown);
+  EXPECT_TRUE(wasPressed && input().mouseDown);
 }
 
 }  // namespace

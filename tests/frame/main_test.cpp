@@ -26,82 +26,88 @@ using testing::Not;
 struct MainTest : BattleTest {
   host::Sessions sessions{application};
   host::WillingLobby lobby{application};
-  std::vector<std::string> said;
-  runtime::Record first;  // arguments of the first command
-  bridge::BattleAssets assets;
+  std::vector<std::string> commands;  // names of the commands that the lobby has received
+  runtime::Record argumentsOfFirstCommand;
+  bridge::BattleAssets assets;  // the lobby's cache, which later battles reuse
   std::unique_ptr<Main> main;
 
   MainTest() {
     lobby.commandReceived = [this](const std::string& command, const runtime::Record& arguments) {
-      said.push_back(command);
-      if (said.size() == 1) first = arguments;
+      commands.push_back(command);
+      if (commands.size() == 1) argumentsOfFirstCommand = arguments;
     };
     lobby.onClosed = [this] { main.reset(); };
   }
-  void start(const std::string& kind = "practice") {
+  void startBattle(const std::string& kind = "practice") {
     session = sessions.make(kind);
-    start(session);
+    startBattle(session);
   }
-  void start(const bridge::Session& given) {
+  void startBattle(const bridge::Session& given) {
     main = std::make_unique<Main>(application, application.stage, lobby, given, assets);
   }
-  bool finished() const { return std::find(said.begin(), said.end(), "loading.finish") != said.end(); }
-  void load() {
-    for (int i = 0; i < 1000 && main && !finished(); ++i) runFrame();
+  void closeBattle() { main.reset(); }
+  bool isLoaded() const {
+    return std::find(commands.begin(), commands.end(), "loading.finish") != commands.end();
+  }
+  // Runs until the battle has loaded, or has been closed because of an error.
+  void finishLoading() {
+    for (int i = 0; i < 1000 && main && !isLoaded(); ++i) runFrame();
   }
 };
 
 TEST_F(MainTest, eachLoadedAssetIsReportedToTheLobby) {
-  start();
-  EXPECT_THAT(said, IsEmpty()) << "the lobby has no handle yet";
-  load();
-  ASSERT_TRUE(finished());
-  const auto loaded = std::count(said.begin(), said.end(), "loading.resource_loaded");
-  EXPECT_GT(loaded, 100);
-  EXPECT_EQ(said.front(), "loading.start");
-  EXPECT_EQ(first, runtime::Record::array({loaded + 1}));
-  EXPECT_EQ(said.back(), "loading.finish");
+  startBattle();
+  EXPECT_THAT(commands, IsEmpty()) << "the lobby can't close the battle before its constructor has returned";
+  finishLoading();
+  ASSERT_TRUE(isLoaded());
+  const auto loadedAssets = std::count(commands.begin(), commands.end(), "loading.resource_loaded");
+  EXPECT_GT(loadedAssets, 100);
+  EXPECT_EQ(commands.front(), "loading.start");
+  EXPECT_EQ(argumentsOfFirstCommand, runtime::Record::array({loadedAssets + 1}))
+      << "loading.start should announce one step for each asset, and one more";
+  EXPECT_EQ(commands.back(), "loading.finish");
   EXPECT_THAT(errors, IsEmpty());
 }
 
 TEST_F(MainTest, everyKindOfBattleStarts) {
   for (const bridge::BattleRow& battle : bridge::battles) {
     SCOPED_TRACE(battle.name);
-    said.clear();
-    start(battle.name);
-    load();
-    ASSERT_TRUE(main && finished()) << testing::PrintToString(log);
+    commands.clear();
+    startBattle(battle.name);
+    finishLoading();
+    ASSERT_TRUE(main && isLoaded()) << testing::PrintToString(log);
     EXPECT_FALSE(main->game().scene.cells.empty());
     wait(2);
-    main.reset();
-    EXPECT_EQ(application.stage.numChildren(), 0);
+    closeBattle();
+    EXPECT_EQ(application.stage.numChildren(), 0) << "a closed battle should leave nothing on the screen";
     EXPECT_THAT(errors, IsEmpty());
   }
 }
 
+// Each battle is destroyed one frame later than the one before it, until one has loaded completely.
 TEST_F(MainTest, battleCanBeDestroyedAtAnyPointOfItsStart) {
-  for (int turns = 0; !finished(); ++turns) {
-    said.clear();
-    start();
-    for (int i = 0; i < turns; ++i) runFrame();
-    main.reset();
-    const std::size_t before = said.size();
+  for (int frames = 0; !isLoaded(); ++frames) {
+    commands.clear();
+    startBattle();
+    for (int i = 0; i < frames; ++i) runFrame();
+    closeBattle();
+    const std::size_t commandsBefore = commands.size();
     runFrame();
-    EXPECT_EQ(said.size(), before);
+    EXPECT_EQ(commands.size(), commandsBefore) << "a destroyed battle should send no more commands";
   }
   EXPECT_THAT(errors, IsEmpty());
 }
 
 TEST_F(MainTest, failedStartIsLoggedAndReportedToTheLobbyAsARetreat) {
   struct Fault {
-    const char* said;
-    void (*make)(bridge::Session&);
+    const char* loggedText;
+    void (*addTo)(bridge::Session&);
   };
   for (const Fault& fault :
        {Fault{"card database", [](auto& session) { session.cardDatabase = nullptr; }},
         Fault{"card_armed", [](auto& session) { session.gameplayImages.erase("card_armed"); }},
-        Fault{"team_pvp", [](auto& session) { session.gameMode = "team_pvp"; }},
-        Fault{"replay", [](auto& session) { session.gameMode = "replay"; }},
+        Fault{"team_pvp", [](auto& session) { session.gameMode = "team_pvp"; }},  // can't be played yet
+        Fault{"replay", [](auto& session) { session.gameMode = "replay"; }},      // without a recorded duel
         Fault{"there is no map mode_nowhere",
               [](auto& session) {
                 session.gameMode = "mortal";
@@ -114,85 +120,88 @@ TEST_F(MainTest, failedStartIsLoggedAndReportedToTheLobbyAsARetreat) {
                 session.gameMode = "power";
                 session.my_hand = {"d_red_flame"};
               }}}) {
-    said.clear(), log.clear();
+    commands.clear(), log.clear();
     session = sessions.make();
-    fault.make(session);
-    start(session);
-    load();
-    EXPECT_FALSE(main) << fault.said;
-    EXPECT_THAT(said, Not(Contains("loading.finish")));
-    EXPECT_EQ(said.back(), "localsession.retreat");
-    EXPECT_THAT(log, Contains(HasSubstr(fault.said)));
+    fault.addTo(session);
+    startBattle(session);
+    finishLoading();
+    EXPECT_FALSE(main) << "the lobby should have closed the battle: " << fault.loggedText;
+    EXPECT_THAT(commands, Not(Contains("loading.finish")));
+    EXPECT_EQ(commands.back(), "localsession.retreat");
+    EXPECT_THAT(log, Contains(HasSubstr(fault.loggedText)));
   }
 }
 
 TEST_F(MainTest, invalidMapIsReportedWithItsError) {
-  start();
-  load();
-  for (const auto& [attributes, fault] :
+  startBattle();
+  finishLoading();  // fills the cache of assets, to which the invalid maps are added
+  for (const auto& [cellAttributes, error] :
        {std::pair{R"(x="0" y="0" type="0" team="9")", "team: 9 is not from 0 to 1"},
         {R"(x="zero" y="0" type="0")", "x: \"zero\" is no whole number"},
         {"", "has no cells"}}) {  // as in a truncated file
-    main.reset();
-    said.clear(), log.clear();
+    closeBattle();
+    commands.clear(), log.clear();
     const auto map = std::make_shared<pugi::xml_document>();
-    map->load_string(("<map><cells><cell " + std::string(attributes) + "/></cells></map>").c_str());
+    map->load_string(("<map><cells><cell " + std::string(cellAttributes) + "/></cells></map>").c_str());
     assets.files->addXml("mended", map);
     session.map_filename = "mended";
-    start(session);
-    load();
-    EXPECT_THAT(said, Contains("localsession.retreat"));
-    EXPECT_THAT(log, Contains(testing::AllOf(HasSubstr("map mended"), HasSubstr(fault))));
+    startBattle(session);
+    finishLoading();
+    EXPECT_THAT(commands, Contains("localsession.retreat"));
+    EXPECT_THAT(log, Contains(testing::AllOf(HasSubstr("map mended"), HasSubstr(error))));
   }
 }
 
-TEST_F(MainTest, decksAreFilledFromTheSession) {
+TEST_F(MainTest, decksAndTheirPicturesFollowTheSession) {
+  constexpr int units = 0, weapons = 3;  // positions of these kinds of cards in decks
   session = sessions.make();
   session.my_cards = {};
-  session.my_cards[0] = {{"c_red_pyroman", 2}, {"c_unknown", 1}};
-  session.my_cards[3] = {{"w_red_hatchet", 1}};
+  session.my_cards[units] = {{"c_red_pyroman", /*count=*/2}, {"c_unknown", 1}};
+  session.my_cards[weapons] = {{"w_red_hatchet", 1}};
   session.my_hand = {"c_red_pyroman", "c_yellow_imp"};
-  session.my_grinds[0]["c_blue_naga"] = {1, 2, 3, 4};
-  start(session);
-  load();
+  session.my_grinds[units]["c_blue_naga"] = {1, 2, 3, 4};  // upgrades of its four corners
+  startBattle(session);
+  finishLoading();
   const User& user = main->game().user;
-  EXPECT_THAT(user.DECK[0], testing::SizeIs(1))
-      << "one of the two copies is in the hand, so one should be in the deck";
-  EXPECT_THAT(user.DECK[3], testing::SizeIs(1));
-  EXPECT_EQ(user.GRINDS[0].at("c_blue_naga")[3], 4);
+  EXPECT_THAT(user.DECK[units], testing::SizeIs(1))
+      << "one of the two pyromancers is in the hand, so one should be in the deck";
+  EXPECT_THAT(user.DECK[weapons], testing::SizeIs(1));
+  EXPECT_EQ(user.GRINDS[units].at("c_blue_naga")[3], 4) << "the last corner's upgrade should be 4";
   EXPECT_THAT(log, Contains("Main.SetDecks() not found card c_unknown in LobbyConnection.my_cards"));
 
+  // Only pictures that the battle needs are packed into its atlases.
   const Cache& cache = main->game().CACHE;
   EXPECT_TRUE(cache.unitAtlas->get("c_red_pyroman"));
   EXPECT_TRUE(cache.unitAtlas->get("c_yellow_imp")) << "cards that are only in the hand need a picture, too";
-  EXPECT_TRUE(cache.unitAtlas->get("params_7") && cache.spellAtlas->get("params_7"));
+  EXPECT_TRUE(cache.unitAtlas->get("params_7") && cache.spellAtlas->get("params_7"))
+      << "both atlases need the digits of card values";
   EXPECT_TRUE(cache.spellAtlas->get("d_red_flame"))
       << "the pyromancer's skill needs the picture of its flames";
-  EXPECT_FALSE(cache.unitAtlas->get("my_name"));
+  EXPECT_FALSE(cache.unitAtlas->get("my_name")) << "the player's name doesn't belong to a card";
 }
 
 TEST_F(MainTest, secondBattleStartsAtOnceWithTheLoadedAssets) {
-  start();
-  load();
-  main.reset();
-  said.clear();
+  startBattle();
+  finishLoading();
+  closeBattle();
+  commands.clear();
   const auto atlas = assets.unitAtlas;
-  start(session);
+  startBattle(session);
   runFrame();
-  EXPECT_THAT(said, ElementsAre("loading.start", "loading.finish"));
+  EXPECT_THAT(commands, ElementsAre("loading.start", "loading.finish")) << "no asset should be loaded again";
   EXPECT_EQ(main->game().CACHE.unitAtlas, atlas);
 }
 
-TEST_F(MainTest, twoBattlesRunSideBySide) {
-  start();
-  load();
-  host::WillingLobby other(application);
-  other.commandReceived = [](const std::string&, const runtime::Record&) {};
-  auto second = std::make_unique<Main>(application, application.stage, other, session, assets);
+TEST_F(MainTest, battleContinuesWhenAnotherOneIsClosed) {
+  startBattle();
+  finishLoading();
+  host::WillingLobby secondLobby(application);
+  secondLobby.commandReceived = [](const std::string&, const runtime::Record&) {};
+  auto second = std::make_unique<Main>(application, application.stage, secondLobby, session, assets);
   runFrame();
   runFrame();
   EXPECT_FALSE(second->game().scene.cells.empty());
-  main.reset();
+  closeBattle();
   wait(4);
   EXPECT_FALSE(second->game().isDestroyed());
   EXPECT_FALSE(second->game().scene.cells.empty());
@@ -200,38 +209,41 @@ TEST_F(MainTest, twoBattlesRunSideBySide) {
 }
 
 TEST_F(MainTest, memoryDoesNotGrowOverAHundredBattles) {
-  start();
-  load();
-  std::size_t afterTheSecond = 0;
-  for (int i = 1; i <= 100; ++i) {
-    main.reset();
-    said.clear();
+  startBattle();
+  finishLoading();
+  std::size_t usedAfterTheSecond = 0;       // bytes; the first two battles fill caches
+  constexpr std::size_t tolerance = 50000;  // bytes for all battles together
+  for (int closedBattles = 1; closedBattles <= 100; ++closedBattles) {
+    closeBattle();
+    commands.clear();
     log.clear();
     runFrame();
-    if (i == 2) afterTheSecond = mallinfo2().uordblks;
-    if (i == 100) {
-      EXPECT_LT(mallinfo2().uordblks, afterTheSecond + 50000);
+    if (closedBattles == 2) usedAfterTheSecond = mallinfo2().uordblks;
+    if (closedBattles == 100) {
+      EXPECT_LT(mallinfo2().uordblks, usedAfterTheSecond + tolerance);
     }
-    start(session);
+    startBattle(session);
     wait(1);
   }
 }
 
 TEST_F(MainTest, backKeyDoesNotReachTheLobbyDuringABattle) {
-  start();
-  load();
-  int heard = 0;
-  const auto listener = application.stage.keyDown.add([&](runtime::KeyEvent&) { ++heard; });
+  startBattle();
+  finishLoading();
+  int keysInLobby = 0;
+  const auto lobbysListener = application.stage.keyDown.add([&](runtime::KeyEvent&) { ++keysInLobby; });
   application.stage.pressKey(runtime::keyBack);
   application.stage.pressKey('a');
   runFrame();
-  EXPECT_EQ(heard, 1);
-  main.reset();
+  EXPECT_EQ(keysInLobby, 1) << "only the letter should reach the lobby";
+
+  closeBattle();
   application.stage.pressKey(runtime::keyBack);
   runFrame();
-  EXPECT_EQ(heard, 2);
+  EXPECT_EQ(keysInLobby, 1 + 1) << "after the battle, the back key should reach the lobby again";
 }
 
+// The restart button clears the battle and starts it again, without the lobby and without loading anything.
 TEST_F(MainTest, replayRestartsInPlace) {
   session = sessions.make("replay");
   session.language = "en";
@@ -249,29 +261,30 @@ TEST_F(MainTest, replayRestartsInPlace) {
                       {"first_turn", 0},
                       {"result", "P1_VICTORY"},
                       {"log", ""}});
-  start(session);
-  load();
-  ASSERT_TRUE(finished()) << testing::PrintToString(log);
+  startBattle(session);
+  finishLoading();
+  ASSERT_TRUE(isLoaded()) << testing::PrintToString(log);
   Game& game = main->game();
   const auto atlas = game.CACHE.unitAtlas;
-  for (int i = 0; i < 2; ++i) {
-    said.clear();
+  for (int restarts = 0; restarts < 2; ++restarts) {
+    commands.clear();
     const auto restart = game.restartFunction;
-    game.ClearAll(true);
+    game.ClearAll(/*restarting=*/true);
     EXPECT_TRUE(game.isDestroyed() && !game.isDestroying());
     restart();
     runFrame();
-    EXPECT_THAT(said, IsEmpty());
-    EXPECT_TRUE(game.lobby.isEmulation());
+    EXPECT_THAT(commands, IsEmpty()) << "the lobby shouldn't notice the restart";
+    EXPECT_TRUE(game.lobby.isEmulation()) << "the lobby should stay detached";
     EXPECT_FALSE(game.isDestroyed());
     EXPECT_EQ(game.user.name, "Ann");
     EXPECT_EQ(game.SplitText("Exit;Выход"), "Exit");
     EXPECT_EQ(game.CACHE.unitAtlas, atlas);
     EXPECT_FALSE(game.scene.cells.empty());
   }
+
   game.ClearAll();
   game.lobby.SendAfterTeardown(&Lobby::Commands::LocalSession_Retreat, nullptr);
-  EXPECT_FALSE(main);
+  EXPECT_FALSE(main) << "the lobby should receive the command that closes a restarted replay";
   EXPECT_THAT(errors, IsEmpty());
 }
 
