@@ -24,12 +24,16 @@ struct EventsTest : LobbyFixture {
   Client& client() { return *device->client; }
   User& user() { return client().session->user; }
 
+  static constexpr int secondsBetweenAttempts = 70, secondsUntilChestOpens = 10;
+
+  // Starts a server that has this event in every week, and logs in a new player. `edit` changes the record of
+  // new players.
   void startEvent(const char* event, const std::function<void(Record& user)>& edit = {}) {
     restartServerWith([&](Record& settings) {
       Record& events = settings["rules"]["events"];
       events["order"] = {event};
-      events["wait"] = 70;
-      events["secret_chest"]["wait"] = 10;
+      events["wait"] = secondsBetweenAttempts;
+      events["secret_chest"]["wait"] = secondsUntilChestOpens;
       if (edit) edit(settings["players"]["new"]["user"]);
     });
     device = &startAndLogIn("anna");
@@ -39,8 +43,11 @@ struct EventsTest : LobbyFixture {
   void pass(double seconds) {
     for (int i = 0; i < seconds * 20; ++i) runFrame(50ms);
   }
+  void waitForNextAttempt() { pass(secondsBetweenAttempts + 2); }
+  void endEvent() { client().loop.clock.setGametime(client().session->active_weeklyevent()->finish_time); }
   void click(const runtime::DisplayObject& control) { tap(*device, control); }
-  void closeFailure() {
+  // Waits for the message that the server can't be reached, and closes it.
+  void closeFailureNotice() {
     Dialog_Process& failure = client().dialogs.get<Dialog_Process>();
     ASSERT_TRUE(waitUntil([&] { return failure.stage() && failure.btn_close.visible; }));
     click(failure.btn_close);
@@ -48,196 +55,221 @@ struct EventsTest : LobbyFixture {
   }
 };
 
-// Returns the explored cells around the castle, of which only one is empty.
-std::vector<std::uint32_t> smallWorld(std::uint32_t cells) {
-  const Cell found{.state = Cell::STATE_DISCOVERED, .content = Cell::CONTENT_CONSUMED_ENCOUNTER},
+// Returns the saved cells of a world map on which this many are explored. All of them have been used, except
+// that the one at 30, 30 can be empty.
+std::vector<std::uint32_t> exploredCells(std::uint32_t count, bool isOneEmpty = true) {
+  const Cell used{.state = Cell::STATE_DISCOVERED, .content = Cell::CONTENT_CONSUMED_ENCOUNTER},
       empty{.state = Cell::STATE_DISCOVERED};
   std::vector<std::uint32_t> words;
-  for (std::uint32_t i = 0; i < cells; ++i)
-    words.push_back(CellWord::PackCellWithCoords(found.storageValue(), 30 + i % 5, 30 + i / 5));
-  words.push_back(CellWord::PackCellWithCoords(empty.storageValue(), 30, 30));
+  for (std::uint32_t i = 0; i < count; ++i)
+    words.push_back(CellWord::PackCellWithCoords(used.storageValue(), 30 + i % 5, 30 + i / 5));
+  // Later words replace earlier ones with the same coordinates.
+  if (isOneEmpty) words.push_back(CellWord::PackCellWithCoords(empty.storageValue(), 30, 30));
   return words;
 }
 
 TEST_F(EventsTest, aGoblinAppearsOnAnEmptyCell) {
   startEvent("GOBLINS");
   Goblins goblins(client());
-  EXPECT_FALSE(goblins.chooseGoblin(smallWorld(24)));
-  const auto goblin = goblins.chooseGoblin(smallWorld(25));
+  EXPECT_FALSE(goblins.chooseGoblin(exploredCells(24))) << "goblins need 25 explored cells";
+  const auto goblin = goblins.chooseGoblin(exploredCells(25));
   ASSERT_TRUE(goblin);
   EXPECT_EQ(goblin->cell.col, 30);
   EXPECT_EQ(goblin->cell.row, 30);
-  EXPECT_EQ(goblin->element, currentHour(*client().session) % 4);
-  std::vector<std::uint32_t> full = smallWorld(25);
-  full.pop_back();
-  EXPECT_FALSE(goblins.chooseGoblin(full));
-  user().resetWeeklyEventCooldown(client().loop.clock.now() + 60);
-  EXPECT_FALSE(goblins.chooseGoblin(smallWorld(25)));
+  constexpr int elements = 4;
+  EXPECT_EQ(goblin->element, currentHour(*client().session) % elements) << "the element changes every hour";
+  EXPECT_FALSE(goblins.chooseGoblin(exploredCells(25, /*isOneEmpty=*/false)));
+  const double inAMinute = client().loop.clock.now() + 60;
+  user().resetWeeklyEventCooldown(inAMinute);
+  EXPECT_FALSE(goblins.chooseGoblin(exploredCells(25))) << "the next attempt is only possible in a minute";
 }
 
-TEST_F(EventsTest, aGoblinOnlyRewardsTheRightAnswer) {
-  startEvent("GOBLINS");
-  Goblins goblins(client());
-  Dialog_Riddle& riddle = client().dialogs.get<Dialog_Riddle>();
-  Dialog_ShardsReceived& reward = client().dialogs.get<Dialog_ShardsReceived>();
-  int left = 0;
-  const auto touch = [&] {
-    const auto goblin = goblins.chooseGoblin(smallWorld(25));
+// The player meets a goblin, who asks a riddle. It has to be answered within 30 s.
+struct RiddlesTest : EventsTest {
+  std::unique_ptr<Goblins> goblins;
+  int removedGoblins = 0;  // from the world map
+
+  RiddlesTest() {
+    startEvent("GOBLINS");
+    goblins = std::make_unique<Goblins>(client());
+  }
+  Dialog_Riddle& riddle() { return client().dialogs.get<Dialog_Riddle>(); }
+  void meetGoblin() {
+    const auto goblin = goblins->chooseGoblin(exploredCells(25));
     ASSERT_TRUE(goblin);
-    goblins.requestRiddle(*goblin, [&] { ++left; });
-    ASSERT_TRUE(waitUntil([&] { return client().frame.isOpen(riddle); }));
+    goblins->requestRiddle(*goblin, [&] { ++removedGoblins; });
+    ASSERT_TRUE(waitUntil([&] { return client().frame.isOpen(riddle()); }));
     pass(1);
-  };
-  // The file lists the right answer of each riddle first.
-  const auto riddles = runtime::parse(device->application->readText("assets/data/riddles.json"))["en"];
-  const auto answer = [&](bool right) {
-    for (gui::Button* button : riddle.btn_answers) {
-      const std::string text = button->text().substr(3);
+  }
+  // Clicks the right answer, or a wrong one.
+  void answer(bool rightly) {
+    // The file lists the right answer of each riddle first.
+    const auto riddles = runtime::parse(device->application->readText("assets/data/riddles.json"))["en"];
+    for (gui::Button* button : riddle().btn_answers) {
+      const std::string text = button->text().substr(std::string("1. ").size());
       const bool isRight = std::ranges::any_of(riddles, [&](const Record& known) {
         return runtime::toUpper(std::string(known[1])) == text &&
-               known[0] == riddle.textField("lbl_riddle").text();
+               known[0] == riddle().textField("lbl_riddle").text();
       });
-      if (isRight == right) return click(*button);
+      if (isRight == rightly) return click(*button);
     }
     FAIL() << "the riddle has no such answer";
-  };
+  }
+};
 
-  touch();
-  EXPECT_EQ(left, 1);
-  EXPECT_FALSE(goblins.chooseGoblin(smallWorld(25))) << "the attempt was used up";
+// The player answers after 28 s, and the server only responds after the 30 s are over.
+TEST_F(RiddlesTest, theRightAnswerWinsTwoShardsOfACard) {
+  Dialog_ShardsReceived& reward = client().dialogs.get<Dialog_ShardsReceived>();
+  meetGoblin();
+  EXPECT_EQ(removedGoblins, 1);
+  EXPECT_FALSE(goblins->chooseGoblin(exploredCells(25))) << "the attempt was used up";
   pass(27);
   pauseServer(3s);
-  answer(true);
+  answer(/*rightly=*/true);
   pass(2.9);
-  EXPECT_NE(riddle.btn_answers[0]->text(), "time is up...") << "the answer was in time";
-  ASSERT_TRUE(waitUntil([&] { return riddle.displayObject("wg_tooltip").visible; }));
+  EXPECT_NE(riddle().btn_answers[0]->text(), "time is up...") << "the answer was in time";
+  ASSERT_TRUE(waitUntil([&] { return riddle().displayObject("wg_tooltip").visible; }));
   expectSameAfterNewLogin(client());  // the server has already booked the prize, which isn't shown yet
   pass(2.6);
-  EXPECT_TRUE(client().frame.isOpen(riddle)) << "the verdict is still shown";
+  EXPECT_TRUE(client().frame.isOpen(riddle())) << "the verdict should be shown for three seconds";
   ASSERT_TRUE(waitUntil([&] { return client().frame.isOpen(reward); }));
   pass(1);
-  EXPECT_EQ(reward.textField("lbl_shards").text(), "2/20");
+  EXPECT_EQ(reward.textField("lbl_shards").text(), "2/20") << "2 of the 20 shards that the card needs";
   click(reward.btn_close);
+}
 
-  pass(72);
-  touch();
-  answer(false);
+TEST_F(RiddlesTest, aWrongAnswerClosesTheRiddleWithoutAPrize) {
+  meetGoblin();
+  answer(/*rightly=*/false);
   pass(5);
   EXPECT_EQ(client().frame.modalDialog(), nullptr);
+}
 
-  pass(72);
-  touch();
+TEST_F(RiddlesTest, aRiddleCanOnlyBeClosedAfterThirtySeconds) {
+  meetGoblin();
   pass(30);
-  EXPECT_EQ(riddle.btn_answers[0]->text(), "time is up...");
-  click(*riddle.btn_answers[0]);
+  EXPECT_EQ(riddle().btn_answers[0]->text(), "time is up...");
+  click(*riddle().btn_answers[0]);
   pass(4);
-  EXPECT_TRUE(client().frame.isOpen(riddle));
-  click(riddle.btn_close);
+  EXPECT_TRUE(client().frame.isOpen(riddle())) << "the click shouldn't count as an answer";
+  click(riddle().btn_close);
   pass(1);
   EXPECT_EQ(client().frame.modalDialog(), nullptr);
 }
 
+// The server can't be reached when the player asks the goblin for a riddle.
 TEST_F(EventsTest, aGoblinDisappearsWhenTheEventEnds) {
   startEvent("GOBLINS");
   Goblins goblins(client());
-  int left = 0;
+  int removedGoblins = 0;
   stopServer();
-  goblins.requestRiddle({}, [&] { ++left; });
-  closeFailure();
-  EXPECT_EQ(left, 0) << "the goblin can be asked again";
-  client().loop.clock.setGametime(client().session->active_weeklyevent()->finish_time);
-  goblins.requestRiddle({}, [&] { ++left; });
-  closeFailure();
-  EXPECT_EQ(left, 1);
+  goblins.requestRiddle({}, [&] { ++removedGoblins; });
+  closeFailureNotice();
+  EXPECT_EQ(removedGoblins, 0) << "during the event, the goblin can be asked again";
+  endEvent();
+  goblins.requestRiddle({}, [&] { ++removedGoblins; });
+  closeFailureNotice();
+  EXPECT_EQ(removedGoblins, 1);
 }
 
 TEST_F(EventsTest, brokenRiddlesAreSkipped) {
   std::vector<std::string> lines;
   runtime::Log log;
   log.sink = [&](const std::string& line) { lines.push_back(line); };
-  const Record list = {{"Who?", "a", "b", "c", "d"}, {"Who?", "a", "b", "c"}, {"Who?", "a", "b", "c", 4}, 5};
+  const Record valid = {"Who?", "a", "b", "c", "d"};  // a question and four answers
+  const Record list = {valid, {"Who?", "a", "b", "c"}, {"Who?", "a", "b", "c", 4}, 5};
   EXPECT_EQ(Goblins::readRiddles(list, log).size(), 1u);
-  EXPECT_EQ(lines.size(), 3u);
+  EXPECT_EQ(lines.size(), 3u) << "each broken riddle should be logged";
 }
 
+// The player pays with catalysts, and chooses one of three cups. A statuette below it means that the player
+// has won shards of a card, which the server decides at random.
 TEST_F(EventsTest, theWarlocksGameCanBeWonLostAndRepeated) {
+  constexpr std::uint32_t price = 3;
   startEvent("WARLOCK", [](Record& user) { user["catalysts"] = 300; });
   Screen_WarlockEvent& screen = client().screens.get<Screen_WarlockEvent>();
   Dialog_ShardsReceived& reward = client().dialogs.get<Dialog_ShardsReceived>();
   client().navigator.showWarlock();
   pass(1);
+  gui::Button& middleCup = *screen.reveal_buttons[1];
   bool won = false, lost = false;
   for (int i = 0; i < 40 && !(won && lost); ++i) {
     ASSERT_TRUE(screen.btn_gamble.visible);
     const std::uint32_t catalysts = user().catalysts();
     click(screen.btn_gamble);
-    ASSERT_TRUE(waitUntil([&] { return screen.reveal_buttons[1]->visible; }));
-    EXPECT_EQ(user().catalysts(), catalysts - 3);
-    EXPECT_FALSE(screen.btn_back.enabled());
-    click(*screen.reveal_buttons[1]);
-    EXPECT_TRUE(device->application->stage.isInputBlocked());
-    const bool underCup = screen.displayObject("wg_game.wg_statuette2").visible;
+    ASSERT_TRUE(waitUntil([&] { return middleCup.visible; }));
+    EXPECT_EQ(user().catalysts(), catalysts - price);
+    EXPECT_FALSE(screen.btn_back.enabled()) << "the player has paid, and should choose a cup";
+    click(middleCup);
+    EXPECT_TRUE(device->application->stage.isInputBlocked()) << "the result is still shown";
+    const bool hasWon = screen.displayObject("wg_game.wg_statuette2").visible;  // below the middle cup
     pass(3);
     EXPECT_FALSE(device->application->stage.isInputBlocked());
-    EXPECT_TRUE(screen.attemptBlocked());
-    EXPECT_EQ(client().frame.isOpen(reward), underCup) << "the cup shows what the server has decided";
-    (underCup ? won : lost) = true;
-    if (underCup) {
+    EXPECT_TRUE(screen.attemptBlocked()) << "the next attempt is only possible after a waiting time";
+    EXPECT_EQ(client().frame.isOpen(reward), hasWon) << "only a statuette below the cup should win shards";
+    (hasWon ? won : lost) = true;
+    if (hasWon) {
       pass(1);
       click(reward.btn_close);
       pass(1);
     }
-    pass(72);
+    waitForNextAttempt();
   }
-  EXPECT_TRUE(won && lost);
+  EXPECT_TRUE(won && lost) << "40 attempts should include both results";
 
+  // The server can't be reached.
   stopServer();
   click(screen.btn_gamble);
-  closeFailure();
-  EXPECT_TRUE(screen.btn_gamble.visible) << "the lost answer can be requested again";
-  client().loop.clock.setGametime(client().session->active_weeklyevent()->finish_time);
+  closeFailureNotice();
+  EXPECT_TRUE(screen.btn_gamble.visible) << "the player should be able to try again";
+
+  endEvent();
   user().resetWeeklyEventCooldown(0);
   client().navigator.showWarlock();
   pass(1);
-  EXPECT_FALSE(screen.btn_gamble.visible || screen.attemptBlocked()) << "the next attempt isn't blocked";
+  EXPECT_FALSE(screen.btn_gamble.visible || screen.attemptBlocked())
+      << "after the event, there should be neither an attempt nor a time until the next one";
 }
 
+// The player opens the bank after paying for the game, before choosing a cup.
 TEST_F(EventsTest, theWarlocksGameContinuesAfterAVisitToTheBank) {
   startEvent("WARLOCK", [](Record& user) { user["catalysts"] = 300; });
   Screen_WarlockEvent& screen = client().screens.get<Screen_WarlockEvent>();
   client().navigator.showWarlock();
   pass(1);
-  const std::string shards = "shrd_";
+  const auto ownedShards = [&] {
+    std::uint32_t amount = 0;
+    for (const auto& [id, item] : user().inventory()) amount += id.starts_with("shrd_") ? item->amount : 0;
+    return amount;
+  };
   bool won = false;
-  for (int i = 0; i < 40 && !won; ++i) {
-    const auto owned = [&] {
-      std::uint32_t amount = 0;
-      for (const auto& [id, item] : user().inventory()) amount += id.starts_with(shards) ? item->amount : 0;
-      return amount;
-    };
-    const std::uint32_t before = owned();
+  for (int i = 0; i < 40 && !won; ++i) {  // until the player wins
+    const std::uint32_t shardsBefore = ownedShards();
     click(screen.btn_gamble);
     pass(0.2);
     client().navigator.showBank({}, {});
-    won = owned() > before;
+    won = ownedShards() > shardsBefore;
     expectSameAfterNewLogin(client());  // the server has already booked the prize
     client().frame.leaveScreen();
-    ASSERT_TRUE(waitUntil([&] { return screen.reveal_buttons[1]->visible; }));
-    click(*screen.reveal_buttons[1]);
+    gui::Button& middleCup = *screen.reveal_buttons[1];
+    ASSERT_TRUE(waitUntil([&] { return middleCup.visible; }));
+    click(middleCup);
     pass(4);
     Dialog_ShardsReceived& reward = client().dialogs.get<Dialog_ShardsReceived>();
-    EXPECT_EQ(client().frame.isOpen(reward), won);
+    EXPECT_EQ(client().frame.isOpen(reward), won) << "the reward should be shown if shards were won";
     if (won) click(reward.btn_close);
-    pass(72);
+    waitForNextAttempt();
   }
   EXPECT_TRUE(won);
+
+  // If the game's screen is closed before the player chooses a cup, that attempt is over.
   click(screen.btn_gamble);
   pass(0.2);
-  client().frame.forceCloseScreens();  // leaves the screen without BACK
+  client().frame.forceCloseScreens();
   client().navigator.showWarlock();
   pass(1);
   EXPECT_TRUE(screen.btn_back.enabled());
-  EXPECT_TRUE(screen.attemptBlocked());
+  EXPECT_TRUE(screen.attemptBlocked()) << "the next attempt is only possible after a waiting time";
 }
 
 TEST_F(EventsTest, collectingAllShardsUnlocksTheirCard) {
@@ -247,26 +279,27 @@ TEST_F(EventsTest, collectingAllShardsUnlocksTheirCard) {
   gainAndShowShards(client(), "c_red_general", client().session->server_vars.CONQUEST_CARD_SHARDS_REQUIRED);
   pass(1);
   EXPECT_TRUE(user().inventoryCard("c_red_general"));
-  EXPECT_FALSE(reward.btn_info.visible);
-  click(reward.displayObject("wg_frame"));
+  EXPECT_FALSE(reward.btn_info.visible) << "it would explain that shards are missing";
+  click(reward.displayObject("wg_frame"));  // shows the new card
   pass(1);
   EXPECT_TRUE(client().frame.isOpen(client().dialogs.get<Dialog_CardInfo>()));
 }
 
 TEST_F(EventsTest, theSecretChestCanBeOpenedAfterItsWaitingTime) {
-  startEvent("PAUSE");
+  constexpr std::uint32_t coinsInChest = 1500;
+  startEvent("PAUSE");  // a week without an event
   Dialog_SecretChest& chest = client().dialogs.get<Dialog_SecretChest>();
   client().navigator.showSecretChest();
   pass(1);
   EXPECT_FALSE(chest.btn_open.visible);
-  pass(10);
+  pass(secondsUntilChestOpens);
   ASSERT_TRUE(chest.btn_open.visible);
   const std::uint32_t coins = user().softCurrency();
   click(chest.btn_open);
   ASSERT_TRUE(
       waitUntil([&] { return client().frame.isOpen(client().dialogs.get<Dialog_CollectedResources>()); }));
-  EXPECT_EQ(user().softCurrency(), coins + 1500);
-  EXPECT_FALSE(client().session->login->secret_chest_unlock_time);
+  EXPECT_EQ(user().softCurrency(), coins + coinsInChest);
+  EXPECT_FALSE(client().session->login->secret_chest_unlock_time) << "the chest should be gone";
 }
 
 }  // namespace
