@@ -311,7 +311,7 @@ TEST_F(VideoPlay, VideosNeedPoints) {
   EXPECT_TRUE(waitForText(device, "LATER")) << "a notice should ask the player to come back later";
 }
 
-// The server stops during the video, and runs again before the reward is due.
+// The server can't be reached when the video ends, and runs again a second later.
 TEST_F(VideoPlay, VideosRewardSurvivesAServerFailure) {
   Device& device = logIn();
   openBank(device);
