@@ -19,20 +19,22 @@ TEST(LobbyAreas, lobbyAreasIncludeNoFilesOfEachOther) {
   };
   const std::filesystem::path root = projectFolder() / "src/lobby";
   const std::regex include("#include \"lobby/([a-z]+)/.*\"");
-  std::vector<std::string> wrong;
+  std::vector<std::string> forbiddenIncludes;
   for (const std::string& area : areas) {
     if (!exists(root / area)) continue;
     for (const auto& file : std::filesystem::directory_iterator(root / area)) {
       std::ifstream stream(file.path());
       std::smatch match;
       for (std::string line; std::getline(stream, line);) {
-        if (std::regex_search(line, match, include) && std::ranges::count(areas, match[1].str()) &&
-            !mayInclude(area, match[1]))
-          wrong.push_back(file.path().lexically_relative(root).string() + ": " + line);
+        if (!std::regex_search(line, match, include)) continue;
+        const std::string includedFolder = match[1];
+        const bool isArea = std::ranges::count(areas, includedFolder) > 0;
+        if (isArea && !mayInclude(area, includedFolder))
+          forbiddenIncludes.push_back(file.path().lexically_relative(root).string() + ": " + line);
       }
     }
   }
-  EXPECT_THAT(wrong, testing::IsEmpty());
+  EXPECT_THAT(forbiddenIncludes, testing::IsEmpty());
 }
 
 }  // namespace

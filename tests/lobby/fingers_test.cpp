@@ -92,7 +92,7 @@ TEST_F(FingersTest, TheDeckScrollsFromAnyControlAndKeepsItsPosition) {
   const double topBeforeScrolling = topOfCards();
   for (const char* control : {"btn_increase", "wg_icon"}) {
     deck.scrollTo(0);
-    // The finger moves up by 100 pixels. The first ones may not scroll yet.
+    // The finger moves up by 100 pixels.
     const runtime::Point start = card.displayObject(control).globalBounds().center();
     stage().press(start, finger);
     runFrame();
@@ -102,7 +102,7 @@ TEST_F(FingersTest, TheDeckScrollsFromAnyControlAndKeepsItsPosition) {
     }
     stage().release(start - runtime::Point{0, 100}, finger);
     wait(2s);
-    EXPECT_LT(topOfCards(), topBeforeScrolling - 50) << control;
+    EXPECT_LT(topOfCards(), topBeforeScrolling - 50) << "the list should follow a finger on " << control;
   }
   EXPECT_FALSE(client->frame.modalDialog()) << "swipes shouldn't click the controls";
 
@@ -113,7 +113,7 @@ TEST_F(FingersTest, TheDeckScrollsFromAnyControlAndKeepsItsPosition) {
 }
 
 // The deck contains two copies of a card. Its MINUS button takes one of them out, and disappears with the
-// last.
+// last one, so that further taps hit the card.
 TEST_F(FingersTest, RepeatedTapsOnMinusDoNotOpenTheCard) {
   client->navigator.showDeck(DeckCategory::UNIT, {});
   wait(1s);

@@ -340,7 +340,7 @@ TEST_F(FrameTest, EachAchievementIsRewardedOnce) {
 
   click(dialog.btn_close);
   client->navigator.showAchievements(user);
-  EXPECT_EQ(shownRewards(), "--- 15 --- ") << "the reward is offered again";
+  EXPECT_EQ(shownRewards(), "--- 15 --- ") << "collected rewards shouldn't be offered again";
 }
 
 TEST_F(FrameTest, NewAchievementsUpdateTheirOpenListButNoOtherView) {
