@@ -12,27 +12,31 @@ namespace {
 using namespace battle;
 using duel::Record;
 
+// A duel ends if the board is full or if the player has skipped three turns.
+enum class Cause { fullBoard, skippedTurns };
 struct End {
   const char* name;
-  unsigned myHealth;
-  bool isFull;  // true: both sides fill the board with six units each; false: the player skips three turns
-  const char* reason;
+  Cause cause;
+  unsigned playersHealth;    // the computer has 3
+  const char* expectedText;  // its key in the text bank
 };
 void PrintTo(const End& end, std::ostream* stream) { *stream << end.name; }
 
 class Ends : public testing::TestWithParam<End> {};
 
 TEST_P(Ends, resultBoxShowsWhyTheDuelEnded) {
+  const bool fillsBoard = GetParam().cause == Cause::fullBoard;
   constexpr int cells = 12;
   Record scenario{{"session",
                    {{"game_mode", "bossduel"},
                     {"map", "l1_morv_4x4"},
                     {"turn_timeout", 5u},
-                    {"my_hp", GetParam().myHealth},
+                    {"my_hp", GetParam().playersHealth},
                     {"enemy_hp", 3u},
                     {"enemy_hand", {"c_yellow_imp", "c_yellow_imp", "c_yellow_imp", "c_yellow_imp"}}}},
                   {"board", Record::array()}};
-  for (int cell = 1; GetParam().isFull && cell < cells; ++cell) {
+  // The sides take turns in filling the board. Only cell 0 stays free, for the player's sixth unit.
+  for (int cell = 1; fillsBoard && cell < cells; ++cell) {
     scenario["board"].push_back(
         {{"cell", cell}, {"card", "c_yellow_imp"}, {"side", cell % 2}, {"lives", 99}});
   }
@@ -40,20 +44,21 @@ TEST_P(Ends, resultBoxShowsWhyTheDuelEnded) {
   duel::Player player(arena, scenario);
   player.begin();
   player.settle();
-  if (GetParam().isFull) player.place(duel::playerSide, "c_yellow_imp", 0);
+  if (fillsBoard) player.place(duel::playerSide, "c_yellow_imp", /*cellID=*/0);
   Game& game = arena.game();
-  arena.waitUntil([&] { return game.mode->isEnded; });
+  arena.waitUntil([&] { return game.mode->isEnded; });  // without a move, each of the player's turns runs out
   arena.wait(1);
   const auto* box = game.gui.GetWindow<WindowPlask>();
   ASSERT_TRUE(box);
-  EXPECT_EQ(box->settings.descriptionText, game.Text(GetParam().reason));
+  EXPECT_EQ(box->settings.descriptionText, game.Text(GetParam().expectedText));
 }
 
 INSTANTIATE_TEST_SUITE_P(
     Duel, Ends,
-    testing::Values(End{"evenField", 6, true, TextBank::BATTLE_EVEN_FULL_FIELD_TEXT},
-                    End{"timeoutsWithLessHealth", 2, false, TextBank::BATTLE_AUTO_DEFEAT},
-                    End{"timeoutsWithMoreHealth", 99, false, TextBank::BATTLE_TIMEOUTS_VICTORY_TEXT}),
+    testing::Values(End{"evenField", Cause::fullBoard, 6, TextBank::BATTLE_EVEN_FULL_FIELD_TEXT},
+                    End{"timeoutsWithLessHealth", Cause::skippedTurns, 2, TextBank::BATTLE_AUTO_DEFEAT},
+                    End{"timeoutsWithMoreHealth", Cause::skippedTurns, 99,
+                        TextBank::BATTLE_TIMEOUTS_VICTORY_TEXT}),
     [](const auto& info) { return std::string(info.param.name); });
 
 }  // namespace

@@ -20,10 +20,10 @@ struct ForgedMoves : testing::Test {
   const server::Rules rules{duel::library().folder / "assets"};
   std::mt19937 random{1};
   duel::PlayedDuel played;
-  std::vector<Fields> moves;
+  std::vector<Fields> moves;       // all moves of the duel
   std::vector<std::string> cards;  // ids of the cards in both decks
 
-  void play(std::uint64_t seed) {
+  void playHonestDuel(std::uint64_t seed) {
     played = duel::playRandomDuel(duel::library(), seed);
     moves.clear();
     for (const std::string& move : runtime::split(played.replay["log"].get<std::string>(), ";")) {
@@ -41,6 +41,7 @@ struct ForgedMoves : testing::Test {
     return std::to_string(numbers[below(std::size(numbers))]);
   }
   std::string card() { return cards[below(cards.size())]; }
+  // Returns the move with one changed field, or another move with random fields.
   Fields forged(const Fields& move) {
     const std::string cell = std::to_string(below(rules.maps.at(played.battle["snapshot_id"])));
     const std::string drawn = below(4) == 0 ? "" : card();
@@ -54,7 +55,8 @@ struct ForgedMoves : testing::Test {
     if (below(2) == 0) return {move[0], move[1], "pass", below(4) == 0 ? "" : card(), number(), drawn};
     return {move[0], move[1], "turn", card(), number(), cell, drawn};
   }
-  bool isAccepted(const std::vector<Fields>& log) const {
+  // Whether the server records these moves, since each side can have the cards that it plays.
+  bool isRecorded(const std::vector<Fields>& log) const {
     server::DuelCards dealt(rules.items, played.battle);
     try {
       for (const Fields& move : log) {
@@ -70,25 +72,31 @@ struct ForgedMoves : testing::Test {
 };
 
 TEST_F(ForgedMoves, RefereeReachesARulingEvenIfMovesAreForged) {
-  int judged = 0;
+  int rulings = 0;
   for (std::uint64_t seed = 1; seed <= 6; ++seed) {
-    play(seed);
+    playHonestDuel(seed);
     for (int i = 0; i < 60; ++i) {
-      const std::size_t place = below(moves.size());
-      std::vector<Fields> log(moves.begin(), moves.begin() + static_cast<std::ptrdiff_t>(place));
-      log.push_back(forged(moves[place]));
-      if (!isAccepted(log)) continue;
+      // The duel is honest up to a random move, which is forged and is the last one.
+      const std::size_t forgedMove = below(moves.size());
+      std::vector<Fields> log(moves.begin(), moves.begin() + static_cast<std::ptrdiff_t>(forgedMove));
+      log.push_back(forged(moves[forgedMove]));
+      if (!isRecorded(log)) continue;
       std::string text;
       for (const Fields& move : log) text += runtime::join(move, ",") + ";";
-      const int cheat = log.back()[1] == "0" ? 0 : 1;
-      const server::Ruling ruling =
-          server::settle(rules, played.battle, text, below(2) == 0 ? cheat : 1 - cheat);
-      EXPECT_TRUE(ruling.winner || ruling.isDraw || ruling.isUnfinished) << ruling.reason << "\n" << text;
-      EXPECT_FALSE(ruling.reason.ends_with("can't be played") && ruling.winner == cheat) << text;
-      ++judged;
+      const int cheater = log.back()[1] == "0" ? 0 : 1;
+      const int nextMover = below(2) == 0 ? cheater : 1 - cheater;
+
+      const server::Ruling ruling = server::settle(rules, played.battle, text, nextMover);
+      EXPECT_TRUE(ruling.winner || ruling.isDraw || ruling.isUnfinished)
+          << "the referee can't decide: " << ruling.reason << "\n"
+          << text;
+      EXPECT_FALSE(ruling.reason.ends_with("can't be played") && ruling.winner == cheater)
+          << "an impossible move shouldn't win the duel:\n"
+          << text;
+      ++rulings;
     }
   }
-  EXPECT_GT(judged, 100);
+  EXPECT_GT(rulings, 100) << "the server should record enough of the 360 forged moves for this test";
 }
 
 }  // namespace

@@ -12,14 +12,14 @@ TEST(MemoryTest, memoryDoesNotGrowWithTheNumberOfBattles) {
 #ifdef __SANITIZE_ADDRESS__
   GTEST_SKIP() << "the sanitizer finds leaks itself";
 #endif
-  const auto used = [](int battles) {
+  const auto memoryAfterPlaying = [](int battles) {
     for (int seed = 0; seed < battles; ++seed) duel::playRandomDuel(duel::library(), seed);
     return static_cast<long>(mallinfo2().uordblks);
   };
-  const long first = used(10);
-  // Caches fill up during the first battles. A battle that isn't freed would take far more.
-  constexpr long caches = 50'000;
-  EXPECT_LT(used(20) - first, caches);
+  const long memoryBefore = memoryAfterPlaying(10);
+  // Caches still grow a little. A battle that isn't freed would take far more.
+  constexpr long growthOfCaches = 50'000;  // bytes
+  EXPECT_LT(memoryAfterPlaying(20) - memoryBefore, growthOfCaches);
 }
 
 }  // namespace

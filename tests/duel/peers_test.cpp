@@ -10,8 +10,10 @@
 namespace {
 
 TEST(PeersTest, bothPlayersSeeTheSameBoardInRandomDuels) {
-  std::stringstream out;
-  EXPECT_EQ(duel::playRandom(duel::library(), 36, 1, out), 0) << out.str();
+  constexpr int duels = 36, seed = 1;
+  std::stringstream report;
+  const int duelsWithDifferentBoards = duel::playRandom(duel::library(), duels, seed, report);
+  EXPECT_EQ(duelsWithDifferentBoards, 0) << report.str();
 }
 
 }  // namespace

@@ -47,7 +47,8 @@ constexpr const char* names[] = {"plain", "steady", "all"};
 
 class RandomMoves : public testing::TestWithParam<Deck> {
  protected:
-  void play(std::uint64_t seed) {
+  // Makes 30 moves, and fails with a description of the first inconsistency after a move.
+  void playRandomMoves(std::uint64_t seed) {
     std::mt19937_64 random(seed);
     const auto pick = [&](const auto& list) -> const auto& { return list[random() % list.size()]; };
     const Record scenario = runtime::parse(
@@ -159,8 +160,10 @@ class RandomMoves : public testing::TestWithParam<Deck> {
   }
 };
 
+// After each move, all units must be at rest on their cells. Their corners must fit the cards, spells and
+// weapons on the board, and no unit may be left beside a foe that it should have beaten.
 TEST_P(RandomMoves, randomMovesLeaveAConsistentBoard) {
-  for (int seed = 1; seed <= 100 && !HasFatalFailure(); ++seed) play(seed);
+  for (int seed = 1; seed <= 100 && !HasFatalFailure(); ++seed) playRandomMoves(seed);
 }
 
 INSTANTIATE_TEST_SUITE_P(Duels, RandomMoves, testing::Values(plain, steady, all),

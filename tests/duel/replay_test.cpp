@@ -13,18 +13,27 @@ namespace {
 
 using battle::ModeReplay;
 
+// A recorded duel. Its "log" contains the moves, such as "1,0,turn,c_red_pirate,2,14,c_blue_naga;" for turn,
+// side, event, card, the card's place in the hand, cell and drawn card.
+duel::Record recordedDuel() { return duel::playRandomDuel(duel::library(), /*seed=*/11).replay; }
+
+// A replay that has just been opened. The banner of the first turn is still shown.
 struct Replay {
   explicit Replay(const duel::Record& record)
       : scenario{{"session", {{"game_mode", "replay"}, {"replay_content", record}}}},
         arena(duel::library(), duel::sessionOf(scenario, duel::library())),
         player(arena, scenario) {
     player.begin();
-    player.settle();
   }
+  ModeReplay& mode() { return dynamic_cast<ModeReplay&>(*arena.game().mode); }
+  duel::Record board() { return duel::stateOf(arena.game()); }
+  bool showsResult() { return arena.game().gui.HasWindow<battle::WindowPlask>(); }
+
+  void waitUntilAtRest() { player.settle(); }
   void play(std::size_t moves) {
     for (std::size_t i = 0; i < moves; ++i) {
-      dynamic_cast<ModeReplay&>(*arena.game().mode).NextStep();
-      player.settle();
+      mode().NextStep();
+      waitUntilAtRest();
     }
   }
   // Restarts the replay as the button in the tool bar does.
@@ -32,7 +41,7 @@ struct Replay {
     const auto again = arena.game().restartFunction;
     arena.game().ClearAll(true);
     again();
-    player.settle();
+    waitUntilAtRest();
   }
 
   const duel::Record scenario;
@@ -44,65 +53,68 @@ TEST(ReplayTest, replayEndsOnTheBoardOfTheDuelEvenAfterARestart) {
   for (const int seed : {11, 12, 13, 14}) {
     const duel::PlayedDuel duel = duel::playRandomDuel(duel::library(), seed);
     Replay replay(duel.replay);
+    replay.waitUntilAtRest();
     const std::size_t moves = replay.arena.game().replay.log.size();
     replay.play(moves / 2);
     replay.restart();
     replay.play(moves);
-    EXPECT_EQ(duel::stateOf(replay.arena.game()), duel.lastState) << "seed " << seed;
+    EXPECT_EQ(replay.board(), duel.lastState) << "seed " << seed;
     EXPECT_TRUE(replay.arena.errors.empty());
   }
 }
 
 TEST(ReplayTest, moveRequestedDuringTheFirstBannerIsPlayedAfterIt) {
-  duel::Record record = duel::playRandomDuel(duel::library(), 11).replay;
+  duel::Record record = recordedDuel();
   const std::string log = record["log"];
-  record["log"] = log.substr(0, log.find(';'));
-  const duel::Record scenario{{"session", {{"game_mode", "replay"}, {"replay_content", record}}}};
-  duel::Arena arena(duel::library(), duel::sessionOf(scenario, duel::library()));
-  duel::Player player(arena, scenario);
-  player.begin();
-  auto& mode = dynamic_cast<ModeReplay&>(*arena.game().mode);
-  arena.waitUntil([&] { return mode.isStarted; });
-  arena.wait(1.1);
-  ASSERT_EQ(mode.turnsTotal, 0) << "the banner should still be shown";
-  mode.NextStep();
-  player.settle();
-  EXPECT_EQ(arena.game().scene.units.size(), 1u);
-  EXPECT_TRUE(arena.game().gui.HasWindow<battle::WindowPlask>()) << "the result should follow the only move";
+  const std::string firstMove = log.substr(0, log.find(';'));  // places a unit
+  record["log"] = firstMove;
+  Replay replay(record);
+  replay.arena.waitUntil([&] { return replay.mode().isStarted; });
+  replay.arena.wait(1.1);
+  ASSERT_EQ(replay.mode().turnsTotal, 0) << "the banner should still be shown";
+
+  replay.mode().NextStep();
+  replay.waitUntilAtRest();
+  EXPECT_EQ(replay.arena.game().scene.units.size(), 1u) << "the move should have placed its unit";
+  EXPECT_TRUE(replay.showsResult()) << "the result should follow the only move";
 }
 
+// A duel has no moves if a player gives up at once.
 TEST(ReplayTest, replayWithoutMovesShowsTheResultAtOnce) {
-  duel::Record record = duel::playRandomDuel(duel::library(), 11).replay;
+  duel::Record record = recordedDuel();
   record["log"] = "";
   record["result"] = "P1_RETREAT";
-  const duel::Record scenario{{"session", {{"game_mode", "replay"}, {"replay_content", record}}}};
-  duel::Arena arena(duel::library(), duel::sessionOf(scenario, duel::library()));
-  duel::Player player(arena, scenario);
-  player.begin();
-  arena.wait(5);
-  EXPECT_TRUE(arena.game().gui.HasWindow<battle::WindowPlask>());
+  Replay replay(record);
+  replay.arena.wait(5);
+  EXPECT_TRUE(replay.showsResult());
 }
 
+// A player whose hand is empty passes without discarding a card.
 TEST(ReplayTest, passWithoutACardOnlyEndsTheTurn) {
-  duel::Record record = duel::playRandomDuel(duel::library(), 11).replay;
-  record["log"] = "1," + record["first_turn"].dump() + ",pass,,0,;" + record["log"].get<std::string>();
+  duel::Record record = recordedDuel();
+  const std::string firstSide = record["first_turn"].dump();
+  record["log"] = "1," + firstSide + ",pass,,0,;" + record["log"].get<std::string>();
   Replay replay(record);
-  const duel::Record before = duel::stateOf(replay.arena.game());
-  replay.play(1);
-  const duel::Record after = duel::stateOf(replay.arena.game());
-  EXPECT_NE(after["to_move"], before["to_move"]);
+  replay.waitUntilAtRest();
+  const duel::Record before = replay.board();
+  replay.play(/*moves=*/1);
+  const duel::Record after = replay.board();
+  EXPECT_NE(after["to_move"], before["to_move"]) << "the other side should have the turn";
   EXPECT_EQ(after["hands"], before["hands"]);
 }
 
 TEST(ReplayTest, replayStopsAtAMoveThatCantBePlayed) {
-  duel::Record record = duel::playRandomDuel(duel::library(), 11).replay;
-  record["log"] = "0,0,dance,c_yellow_imp,0,0,;" + record["log"].get<std::string>();
+  duel::Record record = recordedDuel();
+  const std::string unknownEvent = "0,0,dance,c_yellow_imp,0,0,;";
+  record["log"] = unknownEvent + record["log"].get<std::string>();
   Replay replay(record);
-  const duel::Record before = duel::stateOf(replay.arena.game());
-  replay.play(1);
-  EXPECT_EQ(duel::stateOf(replay.arena.game()), before);
-  dynamic_cast<ModeReplay&>(*replay.arena.game().mode).Exit();
-  EXPECT_TRUE(replay.arena.isOver());
+  replay.waitUntilAtRest();
+  const duel::Record before = replay.board();
+  replay.play(/*moves=*/1);
+  EXPECT_EQ(replay.board(), before);
+
+  replay.mode().Exit();
+  EXPECT_TRUE(replay.arena.isOver()) << "the player should still be able to close the replay";
 }
 
 }  // namespace

@@ -21,7 +21,10 @@ using duel::Record;
 
 class Resolution : public testing::Test {
  protected:
-  // Enemies above, beside and below the cell in the middle of the map
+  // Two weak enemies stand beside the free cell 1, where the player can attack both:
+  //   0 3
+  //   1 2
+  //   4
   const Record scenario_ = runtime::parse(R"({
     "session": {"map": "tutorial", "my_cards": {}, "enemy_cards": {}, "enemy_hand": ["c_yellow_imp"]},
     "board": [{"cell": 0, "card": "c_yellow_imp", "side": 1, "corners": [1, 1, 1, 1]},
@@ -39,8 +42,11 @@ class Resolution : public testing::Test {
   CardObjectUnit& unitOn(int cell) {
     return dynamic_cast<CardObjectUnit&>(*game_.scene.cells[cell]->childCard);
   }
-  std::array<int, 2> health() { return {*game_.user.health, *game_.enemy.health}; }
-  void attack() { EXPECT_EQ(player_.place(duel::playerSide, "c_green_golem", 1), ""); }
+  // A side loses 1 health for each of its units that falls.
+  static constexpr int startHealth = 6;
+  std::array<int, 2> healthOfBothSides() { return {*game_.user.health, *game_.enemy.health}; }
+  void attackBothEnemies() { EXPECT_EQ(player_.place(duel::playerSide, "c_green_golem", 1), ""); }
+  // The lobby reports that the opponent has placed a unit.
   void enemyMovesTo(int cell) {
     bridge::EnemyTurn move;
     move.card_id = "c_yellow_imp";
@@ -49,70 +55,78 @@ class Resolution : public testing::Test {
     arena_.lobby().push(move);
   }
   // Plays until well after the turn has been handed over, which must happen only once.
-  void expectOneHandOver() {
-    const int before = game_.mode->turnsTotal;
+  void expectTurnIsHandedOverOnce() {
+    const int turnsBefore = game_.mode->turnsTotal;
     player_.settle();
-    const auto final = health();
+    const auto healthAtHandOver = healthOfBothSides();
     arena_.wait(10);
-    EXPECT_EQ(game_.mode->turnsTotal, before + 1);
-    EXPECT_EQ(health(), final);
+    EXPECT_EQ(game_.mode->turnsTotal, turnsBefore + 1);
+    EXPECT_EQ(healthOfBothSides(), healthAtHandOver)
+        << "no unit should fall after the turn has been handed over";
   }
 };
 
 TEST_F(Resolution, turnIsHandedOverOnceEvenIfAUnitSurvivesItsHit) {
   unitOn(0).hitPoints = 3;
-  attack();
-  expectOneHandOver();
-  EXPECT_EQ(health(), (std::array{6, 5}));
-  // The unit was hit twice, since the board is resolved again after a unit has fallen.
-  EXPECT_EQ(unitOn(0).hitPoints, 1);
+  attackBothEnemies();
+  expectTurnIsHandedOverOnce();
+  EXPECT_EQ(healthOfBothSides(), (std::array{startHealth, startHealth - 1}))
+      << "only the other enemy should fall";
+  EXPECT_EQ(unitOn(0).hitPoints, 3 - 2)
+      << "the unit should be hit twice, since the board is resolved again after a unit has fallen";
 }
 
 TEST_F(Resolution, turnIsHandedOverOnceIfABeatenUnitDestroysItsAttacker) {
   unitOn(0).specialToggleHandler = [](CardObject* attacker, CardObjectUnit&) {
     dynamic_cast<CardObjectUnit&>(*attacker).Defeat();
   };
-  attack();
-  expectOneHandOver();
-  EXPECT_EQ(health(), (std::array{5, 4}));
+  attackBothEnemies();
+  expectTurnIsHandedOverOnce();
+  EXPECT_EQ(healthOfBothSides(), (std::array{startHealth - 1, startHealth - 2}))
+      << "the attacker and both enemies should fall";
 }
 
 TEST_F(Resolution, turnIsHandedOverEvenIfAFallingUnitIsRemovedEarly) {
-  attack();
+  attackBothEnemies();
   CardObjectUnit& falling = unitOn(2);
   arena_.waitUntil([&] { return !falling.parentCell; });
-  falling.isReplacing = false;
+  falling.isReplacing = false;  // lets the scene remove the unit completely
   game_.scene.Remove(&falling);
-  expectOneHandOver();
-  EXPECT_EQ(health(), (std::array{6, 5}));
+  expectTurnIsHandedOverOnce();
+  EXPECT_EQ(healthOfBothSides(), (std::array{startHealth, startHealth - 1}))
+      << "only the enemy that has fallen completely should cost health";
 }
 
 TEST_F(Resolution, opponentsMoveAndTheResultWaitUntilTheBoardIsResolved) {
-  attack();
+  attackBothEnemies();
   arena_.wait(0.5);
   enemyMovesTo(4);
   arena_.lobby().push(bridge::Endgame{bridge::result::VICTORY});
   arena_.wait(0.5);
-  EXPECT_EQ(game_.scene.cells[4]->childCard, nullptr);
-  EXPECT_FALSE(game_.mode->isEnded);
+  EXPECT_EQ(game_.scene.cells[4]->childCard, nullptr) << "the opponent's move should wait";
+  EXPECT_FALSE(game_.mode->isEnded) << "the result should wait";
 
   arena_.waitUntil([&] { return game_.mode->isEnded; });
-  EXPECT_EQ(health(), (std::array{6, 3}));  // the result is only shown after all three enemies have fallen
-  EXPECT_TRUE(game_.gui.enemyHub->list.empty());
+  EXPECT_EQ(healthOfBothSides(), (std::array{startHealth, startHealth - 3}))
+      << "both enemies and the unit of the opponent's move should fall before the result is shown";
+  EXPECT_TRUE(game_.gui.enemyHub->list.empty()) << "the opponent should have played the only card";
 }
 
 TEST_F(Resolution, impossibleMovesOfTheOpponentAreIgnored) {
-  for (const int cell : {-1, 0, 5, 6}) {
+  constexpr int takenCell = 0, cellForSpells = 5;
+  for (const int cell : {-1, takenCell, cellForSpells, /*after the last cell*/ 6}) {
     enemyMovesTo(cell);
     EXPECT_TRUE(game_.mode->isAtRest()) << cell;
   }
-  EXPECT_EQ(game_.gui.enemyHub->list.size(), 1u);
+  EXPECT_EQ(game_.gui.enemyHub->list.size(), 1u) << "the unit should still be in the opponent's hand";
 }
 
 // Skills
 
 constexpr SkillRow plainRow{"", nullptr, Skill::U_SETUP, "", 0, NOBODY};
 
+// Calls a function of the test when the skill acts. The resolution of the board pauses until this function
+// continues it.
 struct TestSkill : Skill {
   TestSkill(CardObjectUnit& owner, std::function<void(TestSkill&, PausedResolution)> act)
       : Skill(owner, plainRow), act(std::move(act)) {}
@@ -127,62 +141,69 @@ struct TestSkill : Skill {
 
 class SkillStep : public Resolution {
  protected:
-  int passes_ = 0;
+  int resolutions_ = 0;  // how often the board has been resolved
 
-  // Gives the skill to a unit that nobody can beat.
-  TestSkill& give(std::function<void(TestSkill&, PausedResolution)> act) {
+  // Gives a unit that nobody can beat a skill, which calls `act` when the next unit is placed.
+  TestSkill& addSkill(std::function<void(TestSkill&, PausedResolution)> act) {
     CardObjectUnit& unit = unitOn(0);
     unit.hitPoints = 99;
     auto skill = std::make_unique<TestSkill>(unit, std::move(act));
     TestSkill& reference = *skill;
     unit.skill = std::move(skill);
-    game_.mode->EFFECTS_COUNTERS.push_back({0, [this](int) { return ++passes_; }});
+    game_.mode->EFFECTS_COUNTERS.push_back({0, [this](int) { return ++resolutions_; }});
     return reference;
   }
+  void placeUnit() { EXPECT_EQ(player_.place(duel::playerSide, "c_yellow_imp", 4), ""); }
 };
 
 TEST_F(SkillStep, skillCanRestartTheResolution) {
-  TestSkill& skill = give([this](TestSkill& self, PausedResolution resolution) {
+  // Only the skill's first use restarts the resolution.
+  TestSkill& skill = addSkill([this](TestSkill& self, PausedResolution resolution) {
     game_.after(700, [&self, resolution] {
-      self.used++ == 0 ? resolution.resolveBoardAgain() : resolution.continueWithNextSkill();
+      ++self.used;
+      if (self.used == 1) {
+        resolution.resolveBoardAgain();
+      } else {
+        resolution.continueWithNextSkill();
+      }
     });
   });
-  EXPECT_EQ(player_.place(duel::playerSide, "c_yellow_imp", 4), "");
-  expectOneHandOver();
+  placeUnit();
+  expectTurnIsHandedOverOnce();
   EXPECT_EQ(skill.used, 2);
-  EXPECT_EQ(passes_, 2);
-  EXPECT_EQ(skill.completed, 1);
+  EXPECT_EQ(resolutions_, 2);
+  EXPECT_EQ(skill.completed, 1) << "only the second resolution should reach the end, where skills complete";
 }
 
 TEST_F(SkillStep, resolutionContinuesIfASkillThrows) {
-  give([](TestSkill&, PausedResolution) { throw std::runtime_error("broken"); });
-  EXPECT_EQ(player_.place(duel::playerSide, "c_yellow_imp", 4), "");
+  addSkill([](TestSkill&, PausedResolution) { throw std::runtime_error("broken"); });
+  placeUnit();
   arena_.wait(5);
   EXPECT_TRUE(game_.mode->isAtRest());
-  EXPECT_EQ(unitOn(0).skill, nullptr);
+  EXPECT_EQ(unitOn(0).skill, nullptr) << "the unit should lose the broken skill";
   EXPECT_THAT(arena_.errors, testing::ElementsAre("broken"));
   arena_.errors.clear();
 }
 
 TEST_F(SkillStep, resolutionContinuesIfASkillNeverFinishes) {
-  give([](TestSkill&, PausedResolution) {});
-  EXPECT_EQ(player_.place(duel::playerSide, "c_yellow_imp", 4), "");
+  addSkill([](TestSkill&, PausedResolution) {});
+  placeUnit();
   arena_.wait(5);
   EXPECT_TRUE(game_.mode->isAtRest());
-  EXPECT_EQ(arena_.errors.size(), 1u);
+  EXPECT_EQ(arena_.errors.size(), 1u) << "the skill's mistake should be reported";
   arena_.errors.clear();
 }
 
 TEST_F(SkillStep, usedSkillCompletesEvenIfItsUnitHasFallen) {
   TestSkill& skill =
-      give([](TestSkill&, PausedResolution resolution) { resolution.continueWithNextSkill(); });
-  unitOn(0).hitPoints = 1;
+      addSkill([](TestSkill&, PausedResolution resolution) { resolution.continueWithNextSkill(); });
+  unitOn(0).hitPoints = 1;  // the unit falls in the attack
   skill.isUsed = true;
-  game_.mode->AddSavedSkill(skill);
-  attack();
-  expectOneHandOver();
+  game_.mode->AddSavedSkill(skill);  // the skill has to complete after the attack
+  attackBothEnemies();
+  expectTurnIsHandedOverOnce();
   EXPECT_EQ(skill.completed, 1);
-  EXPECT_EQ(skill.owner(), nullptr);
+  EXPECT_EQ(skill.owner(), nullptr) << "a skill that has completed should no longer belong to a unit";
 }
 
 TEST_F(Resolution, everySkillAndSpecialCardHasARule) {

@@ -38,6 +38,7 @@ struct Scenarios : testing::TestWithParam<std::string> {
   }();
 };
 
+// A scenario describes a battle, its moves and the expected last lines of the output, which show the board.
 TEST_P(Scenarios, scenariosEndWithTheExpectedOutput) {
   duel::expectLastLines(scenarios, [](const Record& scenario, std::ostream& out) {
     duel::playScenario(duel::library(), scenario, out);
@@ -49,10 +50,11 @@ INSTANTIATE_TEST_SUITE_P(Cards, Scenarios, testing::ValuesIn(filesIn("cards/")),
 
 using CardScenarios = Scenarios;
 
+// Plays each scenario in two games, one for each player. `playPeers` throws if their boards differ.
 TEST_P(CardScenarios, cardsHaveTheSameEffectForBothPlayers) {
   for (const Record& scenario : scenarios) {
-    std::ostringstream out;
-    EXPECT_NO_THROW(duel::playPeers(duel::library(), scenario, out)) << scenario["shows"];
+    std::ostringstream ignoredOutput;
+    EXPECT_NO_THROW(duel::playPeers(duel::library(), scenario, ignoredOutput)) << scenario["shows"];
   }
 }
 

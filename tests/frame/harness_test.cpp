@@ -117,8 +117,8 @@ TEST_F(HarnessTest, bothPlayersReceiveTheResultOfTheDuel) {
   EXPECT_EQ(two.game().mode->battleResult, bridge::result::DEFEAT);
 }
 
-// Developers can put cards on the board and into a hand. Both games then show them. Invalid messages before
-// that change nothing.
+// Developers can put cards on the board and into a hand, which both games then show. This still works after
+// invalid messages.
 TEST_F(HarnessTest, invalidMessagesOfTheRelayAreIgnored) {
   constexpr int player = 0, opponent = 1;
   ASSERT_TRUE(runUntil([&] { return one.hasCards() && two.hasCards(); }));
