@@ -23,6 +23,7 @@ struct KingdomTest : LobbyFixture {
   Device* device = nullptr;
   Client* client = nullptr;
 
+  // Logs in as Anna, again if the game is running. `like`: the sample player whose data a new account gets
   void logIn(const std::string& like) {
     if (device) device->client.reset();
     if (like != newPlayersAre) {
@@ -52,9 +53,10 @@ struct KingdomTest : LobbyFixture {
 TEST_F(KingdomTest, TheFirstMineIsBuiltInALesson) {
   logIn("new");
   EXPECT_THAT(client->screens.get<Screen_Lobby>().shownNotifications(), testing::Contains("tut_goldmine"));
-  const std::uint32_t before = coins();
+  const std::uint32_t coinsBefore = coins();
   client->navigator.tryToLaunchTutorial("tut_goldmine");
   EXPECT_EQ(client->frame.tutorial, "tut_goldmine");
+  // Taps what the lesson points at, or anywhere if it only has a text.
   for (int i = 0; i < 60 && client->frame.tutorialRuns(); ++i) {
     const auto spot = client->tutorial.spot();
     if (client->tutorial.stepRuns())
@@ -63,30 +65,35 @@ TEST_F(KingdomTest, TheFirstMineIsBuiltInALesson) {
   }
   ASSERT_FALSE(client->frame.tutorialRuns()) << "stopped at step " << client->tutorial.steps_done();
   EXPECT_TRUE(user().tutorialStagePassed("tut_goldmine"));
-  const std::uint32_t reward = 9 * client->session->server_vars.TUTORIAL_STEP_REWARD;
-  EXPECT_TRUE(waitUntil([&] { return coins() == before - 600 + 150 + reward; })) << coins();
+  constexpr std::uint32_t priceOfMine = 600, minedCoins = 150, steps = 8, rewardPerStep = 10;
+  const std::uint32_t reward = (steps + 1) * rewardPerStep;  // the end of the lesson counts like another step
+  EXPECT_TRUE(waitUntil([&] { return coins() == coinsBefore - priceOfMine + minedCoins + reward; }))
+      << coins();
   wait(1s);
   EXPECT_EQ(client->frame.screen(), &client->screens.get<Screen_Lobby>());
   EXPECT_THAT(client->screens.get<Screen_Lobby>().shownNotifications(),
               testing::Not(testing::Contains("tut_goldmine")));
 }
 
+// The bar has no room for all notifications. Each quest that isn't shown is completed for a moment, and
+// should then take the place of another notification.
 TEST_F(KingdomTest, ACompletedQuestIsShownEvenIfTheNotificationBarIsFull) {
   logIn("new");
-  const auto bar = [&] { return client->screens.get<Screen_Lobby>().shownNotifications(); };
-  const std::vector<std::string> before = bar();
-  int crowded_out = 0;
+  const auto notifications = [&] { return client->screens.get<Screen_Lobby>().shownNotifications(); };
+  const std::vector<std::string> before = notifications();
+  int hiddenQuests = 0;
   for (auto& [id, quest] : client->session->login->daily_quests_tracker) {
-    if (quest.depends_on || std::ranges::count(before, id)) continue;
-    ++crowded_out;
+    const bool isShown = std::ranges::count(before, id) > 0;
+    if (quest.depends_on || isShown) continue;  // the others come after another quest
+    ++hiddenQuests;
     quest.progress = static_cast<std::int32_t>(quest.threshold);
     wait(10ms);
-    EXPECT_THAT(bar(), testing::AllOf(testing::Contains(id), testing::SizeIs(before.size())));
+    EXPECT_THAT(notifications(), testing::AllOf(testing::Contains(id), testing::SizeIs(before.size())));
     quest.progress = 0;
     wait(10ms);
-    EXPECT_EQ(bar(), before);
+    EXPECT_EQ(notifications(), before);
   }
-  EXPECT_GT(crowded_out, 0);
+  EXPECT_GT(hiddenQuests, 0) << "the bar should be too small for all quests";
 }
 
 TEST_F(KingdomTest, UpgradesEndWhileThePlayerIsAway) {
@@ -94,99 +101,113 @@ TEST_F(KingdomTest, UpgradesEndWhileThePlayerIsAway) {
   client->navigator.showBuilding("bld_castle", {});
   wait(1s);
   Dialog_BuildingInfo& dialog = client->dialogs.get<Dialog_BuildingInfo>();
-  const std::uint32_t before = coins(), price = dialog.upgrade->price;
+  const std::uint32_t coinsBefore = coins(), price = dialog.upgrade->price;
   tap(dialog.btn_upgrade);
-  EXPECT_TRUE(waitUntil([&] { return coins() == before - price; }));
+  EXPECT_TRUE(waitUntil([&] { return coins() == coinsBefore - price; }));
   EXPECT_TRUE(user().inventoryBuilding("bld_castle")->upgrading());
   wait(1s);
   closeDialogs();
   device->client.reset();
-  for (int i = 0; i < 5 * 60 * 4; ++i) runFrame(250ms);
+  wait(5min, /*frame=*/250ms);  // the duration of the upgrade
   logIn("new");
   EXPECT_EQ(user().inventoryBuilding("bld_castle")->level(), 1);
-  EXPECT_EQ(coins(), before - price);
+  EXPECT_EQ(coins(), coinsBefore - price) << "the upgrade should be paid once";
 }
 
-TEST_F(KingdomTest, ARichPlayerCanUseMinesChestsAndTheLibrary) {
+TEST_F(KingdomTest, ClansMasonryAndMinersImproveAMine) {
   logIn("rich");
-  // The clan's masons reduce the duration of upgrades.
   client->navigator.showBuilding("bld_goldmine", {});
   wait(1s);
   EXPECT_THAT(client->dialogs.get<Dialog_BuildingInfo>().textField("lbl_desc").text(),
-              testing::HasSubstr("in 108 minutes"));
+              testing::HasSubstr("in 108 minutes"))
+      << "the masonry of the player's clan should save 10% of 120 minutes";
   closeDialogs();
 
-  // A robot works in the mine, which then yields more.
+  // Five miners work in the mine. The player sends another one.
   client->navigator.showMine("bld_goldmine");
   wait(1s);
-  const std::uint32_t free = user().miners() - user().assignedMiners();
-  gui::Symbol& row = *client->screens.get<Screen_Mine>().first_miner_row_for_tutorial;
-  tap(row.button("wg_slot5.btn_add_friend"));
+  const std::uint32_t idleMiners = user().miners() - user().assignedMiners();
+  gui::Symbol& slots = *client->screens.get<Screen_Mine>().first_miner_row_for_tutorial;
+  tap(slots.button("wg_slot5.btn_add_friend"));
   tap(client->dialogs.get<Dialog_AssignMiner>().btn_assign);
-  EXPECT_TRUE(waitUntil([&] { return user().miners() - user().assignedMiners() == free - 1; }));
+  EXPECT_TRUE(waitUntil([&] { return user().miners() - user().assignedMiners() == idleMiners - 1; }));
   EXPECT_EQ(client->screens.get<Screen_Mine>().textField("lbl_mined_value").text(), "2 049")
-      << "including the bonuses for rank and VIP";
+      << "700 coins, 10% more for each of 6 miners, then 22% more for the rank, and 50% more with VIP";
   tap(client->screens.get<Screen_Mine>().btn_back);
+}
 
-  // One chest is open, and another one needs keys.
+// The first chest can be opened, and contains 350 coins. The second one opens in an hour, or with keys.
+TEST_F(KingdomTest, TrophyChestsOpenEarlierWithKeys) {
+  logIn("rich");
   client->navigator.showTrophies({});
   wait(1s);
-  const std::uint32_t before = coins(), keys = user().chestkeys();
-  tap(client->screens.get<Screen_Trophies>().button("wg_slot1.btn_collect"));
-  EXPECT_TRUE(waitUntil([&] { return coins() == before + 640; }));
-  EXPECT_FALSE(user().inventoryTrophy("tr_1"));
+  Screen_Trophies& trophies = client->screens.get<Screen_Trophies>();
+  const std::uint32_t coinsBefore = coins(), keysBefore = user().chestkeys();
+  tap(trophies.button("wg_slot1.btn_collect"));
+  constexpr std::uint32_t withRank = 350 * 122 / 100, withVip = withRank + withRank / 2;  // 22% and 50% more
+  EXPECT_TRUE(waitUntil([&] { return coins() == coinsBefore + withVip; }));
+  EXPECT_FALSE(user().inventoryTrophy("tr_1")) << "the chest should be gone";
   wait(1s);
   closeDialogs();
-  tap(client->screens.get<Screen_Trophies>().button("wg_slot2.wg_speedup.btn_speedup"));
-  LobbyFixture::tap(*device, "YES");
-  EXPECT_TRUE(waitUntil([&] { return user().chestkeys() < keys; }));
-  wait(1s);
-  closeDialogs();
-  EXPECT_TRUE(client->screens.get<Screen_Trophies>().displayObject("wg_slot2.btn_collect").visible);
-  tap(client->screens.get<Screen_Trophies>().btn_back);
 
-  // The library sells a rune, but no second heart.
+  tap(trophies.button("wg_slot2.wg_speedup.btn_speedup"));
+  LobbyFixture::tap(*device, "YES");
+  EXPECT_TRUE(waitUntil([&] { return user().chestkeys() < keysBefore; }));
+  wait(1s);
+  closeDialogs();
+  EXPECT_TRUE(trophies.displayObject("wg_slot2.btn_collect").visible);
+  tap(trophies.btn_back);
+}
+
+// The player already has an additional heart for the next battle.
+TEST_F(KingdomTest, LibrarySellsARuneButNoSecondHeart) {
+  logIn("rich");
   client->navigator.showLibrary();
   wait(1s);
   const std::uint32_t scrolls = user().scrolls(), runes = user().runes();
-  tap(client->screens.get<Screen_Library>().wg_slots[0].btn_buy);
+  const auto& slots = client->screens.get<Screen_Library>().wg_slots;
+  constexpr std::size_t heart = 0, rune = 2;
+  constexpr std::uint32_t priceOfRune = 40;
+  tap(slots[heart].btn_buy);
   closeDialogs();
   EXPECT_EQ(user().scrolls(), scrolls);
-  tap(client->screens.get<Screen_Library>().wg_slots[2].btn_buy);
+  tap(slots[rune].btn_buy);
   EXPECT_TRUE(waitUntil([&] { return user().runes() == runes + 1; }));
-  EXPECT_EQ(user().scrolls(), scrolls - 40);
+  EXPECT_EQ(user().scrolls(), scrolls - priceOfRune);
 }
 
+// Nine buildings are being upgraded: the smith's for another 10 s, and the others for a day.
 TEST_F(KingdomTest, SpeedupButtonsOfNeighboringBuildingsDontOverlap) {
   newPlayersAre = "rich";
   hasDailyBonus = false;
-  constexpr int day = 86400, age = 400 * day;  // age of the account at the login, in seconds
+  constexpr int day = 86400, accountAge = 400 * day;  // at the login, in seconds
   restartServerWith([](Record& settings) {
     for (auto& [id, item] : settings["players"]["rich"]["user"]["inv_items"]["items"].items()) {
       if (!id.starts_with("bld_") || id == "bld_clanhall") continue;
       item["L"] = 2;
-      item["U"] = age + (id == "bld_smith" ? 10 : day);
+      item["U"] = accountAge + (id == "bld_smith" ? 10 : day);
     }
   });
   logIn("rich");
   runtime::Stage& stage = device->application->stage;
   const std::vector<Screen_Lobby::Site>& sites = client->screens.get<Screen_Lobby>().sites();
-  const auto upgraded = [&] {
+  const auto visibleButtons = [&] {
     return std::ranges::count_if(sites, [](const auto& site) { return site.speedup.visible; });
   };
-  ASSERT_EQ(upgraded(), 9);
+  ASSERT_EQ(visibleButtons(), 9);
   for (const auto& [width, height] : {std::pair(2400, 1080), {1280, 720}, {1024, 768}}) {
     stage.resize(width, height);
     wait(10ms);
     for (const Screen_Lobby::Site& site : sites) {
       if (!site.speedup.visible) continue;
       const runtime::Rectangle button = site.btn_speedup.globalBounds();
-      for (int i = 0; i < 25; ++i) {
+      for (int i = 0; i < 25; ++i) {  // in five rows and columns
         const runtime::Point point{button.x + button.width * (0.05 + 0.225 * (i % 5)),
                                    button.y + button.height * (0.05 + 0.225 * (i / 5))};
-        const runtime::DisplayObject* met = stage.hit(point);
-        EXPECT_TRUE(met && (met == &site.btn_speedup || site.btn_speedup.contains(*met)))
-            << site.building << " at " << point.x << " " << point.y << " of " << width;
+        const runtime::DisplayObject* tapped = stage.hit(point);
+        EXPECT_TRUE(tapped && (tapped == &site.btn_speedup || site.btn_speedup.contains(*tapped)))
+            << "something covers the button of " << site.building << " at " << point.x << ", " << point.y
+            << " on a stage of " << width << " x " << height;
       }
     }
   }
@@ -195,30 +216,31 @@ TEST_F(KingdomTest, SpeedupButtonsOfNeighboringBuildingsDontOverlap) {
   // again after a dialog has opened.
   client->navigator.showBuilding("bld_clanhall", {});
   client->frame.refill();
-  long least = 9;
-  for (int i = 0; i < 1500; ++i) runFrame(), least = std::min<long>(least, upgraded());
+  long fewestButtons = 9;
+  for (int i = 0; i < 1500; ++i) runFrame(), fewestButtons = std::min<long>(fewestButtons, visibleButtons());
   EXPECT_FALSE(user().inventoryBuilding("bld_smith")->upgrading());
-  EXPECT_EQ(least, 8);
+  EXPECT_EQ(fewestButtons, 8);
 }
 
 // A clock that runs like the server's, but shows a different time.
 struct WrongClock : runtime::Clock {
   std::shared_ptr<runtime::Clock> right;
-  double fault = 0;
+  double error = 0;  // in milliseconds
   double milliseconds() const override { return right->milliseconds(); }
-  double unixTime() const override { return right->unixTime() + fault; }
+  double unixTime() const override { return right->unixTime() + error; }
   double utcOffset(double time) const override { return right->utcOffset(time); }
 };
 
+// The device's clock is wrong by a day, and jumps by two days while the castle is being upgraded, which takes
+// five minutes.
 TEST_F(KingdomTest, ShownTimesFollowTheServersClock) {
   constexpr double day = 86400e3;
   const auto wrong = std::make_shared<WrongClock>();
   wrong->right = clock;
   deviceClock = wrong;
-  // Errors of the device's clock in milliseconds: at the start of the game, and later.
-  const std::pair<double, double> faults[] = {{day, -day}, {-day, day}};
-  for (const auto& [first, then] : faults) {
-    wrong->fault = first;
+  const struct { double atStart, later; } errors[] = {{day, -day}, {-day, day}};
+  for (const auto& [atStart, later] : errors) {
+    wrong->error = atStart;
     logIn("new");
     if (!user().inventoryBuilding("bld_castle")->upgrading()) {
       client->navigator.showBuilding("bld_castle", {});
@@ -230,15 +252,17 @@ TEST_F(KingdomTest, ShownTimesFollowTheServersClock) {
                   testing::HasSubstr("will be finished in 5M"));
     }
     const InventoryBuilding& castle = *user().inventoryBuilding("bld_castle");
-    const auto left = [&] { return *castle.upgrade_end_time - client->loop.clock.now(); };
-    const double before = left();
-    EXPECT_GT(before, 200) << first;
-    EXPECT_LE(before, 301) << first;
-    wrong->fault = then;
+    const auto secondsLeft = [&] { return *castle.upgrade_end_time - client->loop.clock.now(); };
+    const double secondsLeftBefore = secondsLeft();
+    EXPECT_GT(secondsLeftBefore, 200) << atStart;
+    EXPECT_LE(secondsLeftBefore, 301) << atStart;
+    wrong->error = later;
     wait(3s);  // the lobby takes the jump of the clock for standby, and reconnects
-    EXPECT_NEAR(left(), before - 3, 1) << then;
-    EXPECT_EQ(client->session->server_vars.buildingUpgradeSpeedupPrice(castle, client->loop.clock.now()), 3);
+    EXPECT_NEAR(secondsLeft(), secondsLeftBefore - 3, 1) << later;
+    EXPECT_EQ(client->session->server_vars.buildingUpgradeSpeedupPrice(castle, client->loop.clock.now()), 3)
+        << "ending the upgrade at once should cost one emerald for each 100 s that are left, rounded up";
 
+    // A new mail shows its age.
     closeDialogs();
     server->game().change([&] {
       server::writeMail(server->game(), user().qvuid(), {.kind = "BROADCAST", .attachment = {{"text", "!"}}});
@@ -246,7 +270,10 @@ TEST_F(KingdomTest, ShownTimesFollowTheServersClock) {
     client->navigator.showMailbox();
     wait(1s);
     EXPECT_THAT(client->dialogs.get<Dialog_Mailbox>().textField("wg_entry1.lbl_date").text(),
-                testing::EndsWith("S"));
+                testing::EndsWith("S"))
+        << "the mail should be some seconds old";
+
+    // A leader can be replaced after a certain number of days without a visit.
     Clan clan(*client->session);
     clan.last_leader_visit =
         clock->unixTime() - (client->session->server_vars.CLAN_LEADER_MAX_ABSENSE_DAYS - 0.5) * day;
