@@ -5,6 +5,7 @@
 namespace models {
 namespace {
 
+// The camera is at z = 5. The world matrix doubles, turns and moves a mesh.
 TEST(RenderContext, renderContextDerivesItsMatricesFromViewAndWorld) {
   RenderContext context;
   const Matrix4 view = Matrix4::MakeLookAtMatrix({0, 0, 5}, {}, {0, 1, 0}),
@@ -14,14 +15,15 @@ TEST(RenderContext, renderContextDerivesItsMatricesFromViewAndWorld) {
                 world = Matrix4(turn).appendScale(2, 2, 2).setTranslation(3, 0, 0);
   context.setWorld(world);
   EXPECT_THAT(context.mworldviewproj, SameMatrix(Matrix4(world).multiply(view).multiply(projection)));
-  EXPECT_THAT(context.inv_mview.extractTranslation(), Near(0, 0, 5));
+  EXPECT_THAT(context.inv_mview.extractTranslation(), Near(0, 0, 5)) << "the camera's place in the world";
   EXPECT_THAT(Matrix4::TransformVector(context.w4normal, {0, 1, 0}),
-              NearTo(Matrix4::TransformVector(turn, {0, 1, 0}), 1e-9));
+              NearTo(Matrix4::TransformVector(turn, {0, 1, 0}), 1e-9))
+      << "normals should only be turned";
 
-  // The world matrix stretches a mesh along x.
-  context.setWorld(Matrix4().setIdentity().appendScale(2, 1, 1));
-  const Vector3 normal = Matrix4::TransformVector(context.w4normal, {0, 1, 0});
-  EXPECT_THAT(normal, Near(0, 1, 0));
+  const Matrix4 stretchedAlongX = Matrix4().setIdentity().appendScale(2, 1, 1);
+  context.setWorld(stretchedAlongX);
+  EXPECT_THAT(Matrix4::TransformVector(context.w4normal, {0, 1, 0}), Near(0, 1, 0))
+      << "a normal along y should keep its length";
   EXPECT_FALSE(context.vertexAnimMode());
 }
 

@@ -37,7 +37,8 @@ TEST_F(ModelLoaderTest, modelFileWrittenByteByByteIsRead) {
   integer(5, 3), integer(6, 16), text(7, "XYZ_DIFFUSE"), integer(31, -1);
   bytes({5, 9}), integer(38, 0), integer(8, 0), integer(9, 3), integer(22, 50), text(10, "");  // FACECHUNK
   integer(11, 0), integer(5, 3), integer(39, 0), integer(31, -1), bytes({255});
-  bytes({6, 1, 99}), floats({1, 2, 3, 0, 0, 0, 1, 2, 0, 0, 0, 1, 0, 0, 0, 1, -1}), bytes({255});  // INITTM
+  // INITTM: at (1, 2, 3), not rotated, with double width, and mirrored
+  bytes({6, 1, 99}), floats({1, 2, 3, 0, 0, 0, 1, 2, 0, 0, 0, 1, 0, 0, 0, 1, -1}), bytes({255});
   bytes({7, 2, 23}), floats({0, 0, 5}), bytes({24}), floats({4}), bytes({255});            // BOUNDINGSPHERE
   bytes({8, 2, 29}), floats({-1, 0, 0}), bytes({30}), floats({1, 0, 0}), bytes({255});     // AABB
   bytes({255, 255, 22, 1}), integer(13, 1);                                                // MATERIALLIST
@@ -45,23 +46,27 @@ TEST_F(ModelLoaderTest, modelFileWrittenByteByByteIsRead) {
   bytes({25, 2}), integer(43, 0x546E2A3D), bytes({17}), floats({0, 1, 0}), bytes({255});   // DIFFUSE
   bytes({25, 2}), integer(43, 0x464DEA0B), bytes({18}), floats({40}), bytes({255});        // GLOSSINESSLEVEL
   bytes({255, 255, 255});
-  const auto region = static_cast<std::uint32_t>(file.size());
-  bytes({0, 0});
-  for (const float x : {0.f, 1.f, 2.f}) floats({x, 0, 0}), number(~0u);
+  const auto meshData = static_cast<std::uint32_t>(file.size());
+  bytes({0, 0});  // not used: the mesh's OFFSET is 2
+  for (const float x : {0.f, 1.f, 2.f}) floats({x, 0, 0}), number(/*white*/ ~0u);
   for (const std::uint16_t index : {0, 2, 1}) number(index);
-  number(region);
+  number(meshData);
 
   const auto model = loadModel(fileWith(file));
   ASSERT_TRUE(model);
   const TriMesh3D& mesh = *model->mesh("leaf");
   EXPECT_EQ(mesh.name_hash, 77u);
   EXPECT_EQ(mesh.default_xform.pos, (Vector3{1, 2, 3}));
-  EXPECT_THAT(Matrix4::TransformPoint(mesh.default_local_tm, {1, 1, 0}), Near(-1, 1, 3));
+  EXPECT_THAT(Matrix4::TransformPoint(mesh.default_local_tm, {1, 1, 0}), Near(1 - 2 * 1, 2 - 1, 3))
+      << "the mesh should be stretched, mirrored and then moved";
   EXPECT_EQ(mesh.bs_os, (BoundingSphere3D{4, {0, 0, 5}}));
   EXPECT_EQ(mesh.aabb_os.maxs, (Vector3{1, 0, 0}));
-  EXPECT_EQ(mesh.vbuff->lock(0, 48)[16 + 3], std::byte(0x3F)) << "the second vertex is at 1";
+  const std::size_t vertexSize = 16, indexSize = 2;
+  EXPECT_EQ(mesh.vbuff->lock(0, 3 * vertexSize)[vertexSize + 3], std::byte(0x3F))
+      << "the second vertex is at x = 1, a float with the bytes 00 00 80 3F";
   ASSERT_EQ(mesh.chunks->size(), 1u);
-  EXPECT_EQ(mesh.chunks->front()->ibuffer_block->buffer().lock(0, 6)[2], std::byte(2));
+  EXPECT_EQ(mesh.chunks->front()->ibuffer_block->buffer().lock(0, 3 * indexSize)[indexSize], std::byte(2))
+      << "the second index";
   const auto& material = dynamic_cast<const StandartMaterial&>(*model->materials->front());
   EXPECT_EQ(material.name, "green");
   EXPECT_TRUE(material.twosided);
@@ -69,42 +74,50 @@ TEST_F(ModelLoaderTest, modelFileWrittenByteByByteIsRead) {
   EXPECT_EQ(material.params.specular_power, 40);
 }
 
-// A cube of 24 vertices and 36 indices
+// A cube of 24 vertices and 36 indices, whose edges have a length of 1
 const std::string cube = R"(<FACECHUNK><box/></FACECHUNK>)";
-std::string rigid(const std::string& content) {
+std::string rigidModel(const std::string& content) {
   return "<MODEL><RIGIDMODEL>" + content + "</RIGIDMODEL></MODEL>";
 }
 
+// Mesh "a" is a cube of 24 vertices and 36 indices, and "b" consists of two. The third mesh shows the
+// triangles of "b" (CACHE="1") at another place. Each mesh is placed relative to its parent.
 TEST_F(ModelLoaderTest, meshesOfAModelShareTheirBuffers) {
-  const auto model = loadModel(rigid(R"(
+  const auto model = loadModel(rigidModel(R"(
     <MESH NAME="a">)" + cube + R"(<INITTM POS="1 0 0"/></MESH>
-    <MESH NAME="b" PARENT="a">)" + cube +
-                                     cube +
-                                     R"(<INITTM POS="0 1 0"/></MESH>
-    <MESH NAME="again" PARENT="b" CACHE="1"></MESH>)"));
-  const auto &a = *model->mesh("a"), &b = *model->mesh("b"), &again = *model->mesh("again");
+    <MESH NAME="b" PARENT="a">)" + cube + cube +
+                                          R"(<INITTM POS="0 1 0"/></MESH>
+    <MESH NAME="copy" PARENT="b" CACHE="1"></MESH>)"));
+  const auto &a = *model->mesh("a"), &b = *model->mesh("b"), &copy = *model->mesh("copy");
   EXPECT_EQ(a.vbuff, b.vbuff);
-  EXPECT_EQ(a.vbuff->elementsNumber(), 72u);
-  EXPECT_TRUE(again.shares_earlier_mesh);
-  EXPECT_EQ((*again.chunks)[1]->indices(), (*b.chunks)[1]->indices());
-  EXPECT_EQ((*b.chunks)[1]->indices()->first(), 72u);
-  EXPECT_EQ(&(*b.chunks)[1]->indices()->buffer(), &a.chunks->front()->indices()->buffer());
-  model->update(0);
-  EXPECT_THAT(again.tm.extractTranslation(), Near(1, 1, 0));
-  EXPECT_EQ(b.aabb_ws().maxs, (Vector3{1.5, 1.5, 0.5}));
-  EXPECT_EQ(context.numResources(), 2u);
+  EXPECT_EQ(a.vbuff->elementsNumber(), 3 * 24u);
+  EXPECT_TRUE(copy.shares_earlier_mesh);
+  const auto &secondCubeOfB = *(*b.chunks)[1], &secondCubeOfCopy = *(*copy.chunks)[1];
+  EXPECT_EQ(secondCubeOfCopy.indices(), secondCubeOfB.indices());
+  EXPECT_EQ(secondCubeOfB.indices()->first(), 2 * 36u) << "after the indices of two other cubes";
+  EXPECT_EQ(&secondCubeOfB.indices()->buffer(), &a.chunks->front()->indices()->buffer());
 
-  // 150 vertices in two meshes, with 32 bytes each
-  const auto sheets = loadModel(rigid(R"(
+  model->update(0);
+  EXPECT_THAT(copy.tm.extractTranslation(), Near(1, 1, 0)) << "the copy is where its parent b is";
+  EXPECT_EQ(b.aabb_ws().maxs, (Vector3{1 + 0.5, 1 + 0.5, 0.5})) << "a corner of the cube around (1, 1, 0)";
+  EXPECT_EQ(context.numResources(), 2u) << "a buffer for all vertices, and one for all indices";
+}
+
+// Mesh "a" has 10 x 10 vertices, and "b" has 10 x 5, of which the first is at x = 7.
+TEST_F(ModelLoaderTest, verticesOfAMeshFollowThoseOfThePreviousMesh) {
+  const auto sheets = loadModel(rigidModel(R"(
     <MESH NAME="a"><FACECHUNK><sheet across="1 0 0" down="0 1 0" cells="9 9"/></FACECHUNK></MESH>
     <MESH NAME="b"><FACECHUNK><sheet corner="7 0 0" across="1 0 0" down="0 1 0" cells="9 4"/></FACECHUNK></MESH>)"));
   const auto vertices = sheets->mesh("b")->vbuff;
-  ASSERT_EQ(vertices->elementsNumber(), 150u);
+  ASSERT_EQ(vertices->elementsNumber(), 100u + 50u);
+  const std::size_t vertexSize = 32;
   float x = 0;
-  std::memcpy(&x, vertices->lock(3200, 4).data(), 4);
+  std::memcpy(&x, vertices->lock(100 * vertexSize, sizeof x).data(), sizeof x);
   EXPECT_EQ(x, 7);
 }
 
+// A worm that stands upright: its bones are at y = 0, 1 and 2, its hat at y = 3. Its eye is in front of the
+// hat, at z = 1, and the spline "gaze" leads 9 forward from there. The middle bone is turned by 90 degrees.
 const std::string worm = R"(<MODEL>
   <SKINNEDMODEL VERTEXFORMAT="XYZ_NORMAL_TEX1_BLENDWEIGHT_BLENDINDICES0">
     <FACECHUNK><rings bones="tail middle" tip="0 1 0" radii="0:1 2:1" sides="4"/></FACECHUNK>
@@ -115,34 +128,64 @@ const std::string worm = R"(<MODEL>
     <SPLINES><SPLINE NAME="gaze" PARENT="eye" KNOTS="0 0 0, 0 0 9"/></SPLINES>
   </SKINNEDMODEL></MODEL>)";
 
-TEST_F(ModelLoaderTest, modelNodesFollowTheirBones) {
+struct WormTest : ModelLoaderTest {
   const File file = packModel(worm);
-  const auto first = loadModel<SkinnedModel3D>(file), second = loadModel<SkinnedModel3D>(file);
+  // The second model is a copy of the first one, since both are loaded from the same file.
+  const std::shared_ptr<SkinnedModel3D> first = loadModel<SkinnedModel3D>(file),
+                                        second = loadModel<SkinnedModel3D>(file);
+};
+
+TEST_F(WormTest, modelsOfTheSameFileShareTheirBuffers) {
   EXPECT_EQ(context.numResources(), 4u) << "vertices and indices, of the skin and of the others";
   EXPECT_EQ(second->mesh->vbuff, first->mesh->vbuff);
+}
+
+// The worm's bones are one above the other, then its hat at y = 3. Its eye is in front of the hat, at z = 1,
+// and the spline "gaze" leads 9 forward from there.
+TEST_F(WormTest, modelNodesFollowTheirBones) {
   for (const auto& model : {first, second}) {
     model->update(0);
-    EXPECT_THAT(model->spline("gaze")->evalPosition(1, SplineCurve3D::world_space), Near(0, 3, 10))
-        << "upwards, as the middle is turned";
-    EXPECT_THAT(model->spline("gaze")->evalTangent(1, SplineCurve3D::world_space), Near(0, 0, 1));
-    EXPECT_THAT(model->bone("head")->skin_tm, SameMatrix(Matrix4().setIdentity())) << "nothing has moved";
+    const SplineCurve3D& gaze = *model->spline("gaze");
+    EXPECT_THAT(gaze.evalPosition(/*end*/ 1, SplineCurve3D::world_space), Near(0, 3, 1 + 9));
+    EXPECT_THAT(gaze.evalTangent(/*end*/ 1, SplineCurve3D::world_space), Near(0, 0, 1)) << "forward";
+    EXPECT_THAT(model->bone("head")->skin_tm, SameMatrix(Matrix4().setIdentity()))
+        << "the skin shouldn't move before the bones do";
+  }
+}
+
+// The worm has three bones, the mesh "hat", the dummy "eye" and the spline "gaze". Its skin only follows the
+// first two bones.
+TEST_F(WormTest, nodesOfAModelAreListedWithTheBonesFirst) {
+  for (const auto& model : {first, second}) {
     std::vector<std::string> names;
     for (const Node3D* node : model->allNodes.nodeList()) names.push_back(node->name);
     EXPECT_THAT(names, ElementsAre("tail", "middle", "head", "hat", "eye", "gaze"));
     EXPECT_EQ(model->skinnedBones.nodeList().size(), 2u);
-    EXPECT_EQ(model->bone("hat"), nullptr);
+    EXPECT_EQ(model->bone("hat"), nullptr) << "the hat is a mesh";
   }
-  EXPECT_THROW(first->allNodes.push(*first->bone("tail")), runtime::AssertionError);
+  EXPECT_THROW(first->allNodes.push(*first->bone("tail")), runtime::AssertionError)
+      << "the list of a loaded model accepts no more nodes";
+}
 
-  const Matrix4 lifted = Matrix4().setIdentity().setTranslation(0, 5, 0);
-  first->bone("tail")->default_local_tm = lifted;
+// The tail carries the whole worm. Its eye is at (0, 3, 1).
+TEST_F(WormTest, movingABoneOfOneModelDoesNotMoveItsCopy) {
+  first->bone("tail")->default_local_tm = Matrix4().setIdentity().setTranslation(0, 5, 0);
   first->update(0);
   second->update(0);
-  EXPECT_THAT(first->dummy("eye")->tm.extractTranslation(), Near(0, 8, 1));
+  EXPECT_THAT(first->dummy("eye")->tm.extractTranslation(), Near(0, 3 + 5, 1));
   EXPECT_THAT(second->dummy("eye")->tm.extractTranslation(), Near(0, 3, 1));
-  std::vector<float> transforms(8 + 36);
-  first->extractBoneTransforms(transforms, 8);
-  EXPECT_THAT(std::span(transforms).subspan(12, 4), ElementsAre(0, 1, 0, 5));
+}
+
+// Shaders get three rows of four numbers for each bone. The last number of a row is the bone's movement along
+// x, y or z.
+TEST_F(WormTest, boneTransformsAreWrittenForShaders) {
+  first->bone("tail")->default_local_tm = Matrix4().setIdentity().setTranslation(0, 5, 0);
+  first->update(0);
+  const std::size_t start = 8, numbersOfABone = 3 * 4;
+  std::vector<float> transforms(start + 3 * numbersOfABone);
+  first->extractBoneTransforms(transforms, start);
+  const std::size_t secondRow = start + 4;
+  EXPECT_THAT(std::span(transforms).subspan(secondRow, 4), ElementsAre(0, 1, 0, 5)) << "y + 5";
 }
 
 struct Technique : IRenderEffectSelector {
@@ -152,93 +195,116 @@ struct Technique : IRenderEffectSelector {
   void dispose() override {}
 };
 
-TEST_F(ModelLoaderTest, modelPropertiesAndMaterialsAreRead) {
-  const auto technique = std::make_shared<Technique>();
+// The property "shader" names a rendering technique. Here, the technique "gold" is registered twice.
+TEST_F(ModelLoaderTest, propertiesOfAMeshChooseItsTechnique) {
+  const auto newTechnique = std::make_shared<Technique>();
   cache.techniques.Register("gold", std::make_shared<Technique>());
-  cache.techniques.Register("gold", technique);
-  const File file = packModel(R"(<MODEL><RIGIDMODEL><MESH NAME="a"><CUSTOMPROPERTIES>
+  cache.techniques.Register("gold", newTechnique);
+  const File file = packModel(rigidModel(R"(<MESH NAME="a"><CUSTOMPROPERTIES>
       <CUSTOMPROPERTY NAME="shader" UTF8VALUE="gold"/><CUSTOMPROPERTY NAME="shader_params" UTF8VALUE="1 2"/>
-    </CUSTOMPROPERTIES></MESH></RIGIDMODEL>
+    </CUSTOMPROPERTIES></MESH>)"));
+  const auto loaded = loadModel(file), copy = loadModel(file);
+  for (const auto& model : {loaded, copy}) {
+    const TriMesh3D& mesh = model->meshes[0];
+    EXPECT_EQ(mesh.custom_shader, newTechnique);
+    EXPECT_EQ(mesh.custom_shader_params->raw, "1 2");
+    EXPECT_THAT(*mesh.defined_props, ElementsAre(Pair("shader", "gold"), Pair("shader_params", "1 2")));
+  }
+}
+
+// A material "whole" with a part, and a second material
+const std::string modelWithMaterials = R"(<MODEL><RIGIDMODEL><MESH NAME="a"/></RIGIDMODEL>
     <MATERIALLIST><MATERIAL NAME="whole"><SUBMATERIAL NAME="part">
           <MATERIALPROPERTY HASH="OPACITY" FLOATVALUE="0.5"/></SUBMATERIAL>
         <MATERIALPROPERTY HASH="GLOSSINESSLEVEL" FLOATVALUE="40"/><MATERIALPROPERTY HASH="SPECULARPOWER" FLOATVALUE="5"/>
         <SAMPLER TYPE="NORMAL" FILENAME="nowhere" MAPCHANNEL="-1"><UVTRANSFORM MATRIX="2 0 0 0.5  0 3 0 0  0 0 1 0"/></SAMPLER>
       </MATERIAL><MATERIAL><MATERIALPROPERTY HASH="GLOSSINESSLEVEL" FLOATVALUE="40"/>
-        <MATERIALPROPERTY HASH="SPECULARPOWER" FLOATVALUE="0"/></MATERIAL></MATERIALLIST></MODEL>)");
+        <MATERIALPROPERTY HASH="SPECULARPOWER" FLOATVALUE="0"/></MATERIAL></MATERIALLIST></MODEL>)";
+
+// The package "empty" exists, but hasn't been loaded.
+TEST_F(ModelLoaderTest, modelWithTexturesNeedsLoadedPackages) {
+  const File file = packModel(modelWithMaterials);
   EXPECT_THAT(errorOf([&] { loadModel(file); }), HasSubstr("texture source packages are not specified"));
   EXPECT_THAT(errorOf([&] { loadModel(file, {"empty"}); }), HasSubstr("package was not loaded"));
-  bool loaded = false;
-  const std::string archive = "PK\5\6" + std::string(18, '\0');
-  PackageManager others(application, {{"none", {PackageManager::Bytes{archive}}}});
-  others.Require({"none"}, [&](bool success) { loaded = success; });
-  ASSERT_TRUE(loaded);
-  AssetCache another(clock, context, others, application.log);
-  another.techniques = cache.techniques;
-  const auto first = another.ModelInstance(file, {"none"}), second = another.ModelInstance(file, {"none"});
-  for (const auto& model : {first, second}) {
-    const TriMesh3D& mesh = model->meshes[0];
-    EXPECT_EQ(mesh.custom_shader, technique);
-    EXPECT_EQ(mesh.custom_shader_params->raw, "1 2");
-    EXPECT_THAT(*mesh.defined_props, ElementsAre(Pair("shader", "gold"), Pair("shader_params", "1 2")));
-  }
-  ASSERT_EQ(first->materials->size(), 2u);
-  const auto material = [&](int i) {
-    return std::dynamic_pointer_cast<StandartMaterial>((*first->materials)[i]);
-  };
-  EXPECT_EQ(material(0)->params.specular_power, 40);
-  EXPECT_EQ(material(1)->params.specular_power, 0);
-  EXPECT_FALSE(material(0)->bump.valid());
-  EXPECT_EQ(material(0)->bump.channel, 1u);
-  EXPECT_EQ(material(0)->bump.uvtrans_col1, (Vector3{2, 0, 0.5}));
-  EXPECT_EQ(material(0)->submaterials.at(0)->name, "part");
-  EXPECT_EQ(material(0)->submaterials.at(0)->parent, material(0).get());
 }
 
+// Both materials have a glossiness of 40. The first one also has a specular power of 5, a submaterial "part",
+// and a normal map whose texture is in no package. The second one has a specular power of 0.
+TEST_F(ModelLoaderTest, materialsOfAModelAreRead) {
+  const std::string emptyArchive = "PK\5\6" + std::string(18, '\0');
+  PackageManager textures(application, {{"textures", {PackageManager::Bytes{emptyArchive}}}});
+  bool isLoaded = false;
+  textures.Require({"textures"}, [&](bool success) { isLoaded = success; });
+  ASSERT_TRUE(isLoaded);
+  AssetCache cacheWithTextures(clock, context, textures, application.log);
+  const auto model = cacheWithTextures.ModelInstance(packModel(modelWithMaterials), {"textures"});
+
+  ASSERT_EQ(model->materials->size(), 2u);
+  const auto first = std::dynamic_pointer_cast<StandartMaterial>((*model->materials)[0]),
+             second = std::dynamic_pointer_cast<StandartMaterial>((*model->materials)[1]);
+  EXPECT_EQ(first->params.specular_power, 40) << "only the glossiness sets the power";
+  EXPECT_EQ(second->params.specular_power, 0) << "a specular power of 0 removes the glossiness";
+  const Sampler& normalMap = first->bump;
+  EXPECT_FALSE(normalMap.valid()) << "its texture is missing";
+  EXPECT_EQ(normalMap.channel, 1u) << "any channel except 0 is the second one";
+  EXPECT_EQ(normalMap.uvtrans_col1, (Vector3{2, 0, 0.5})) << "u is doubled and moved by 0.5";
+  EXPECT_EQ(first->submaterials.at(0)->name, "part");
+  EXPECT_EQ(first->submaterials.at(0)->parent, first.get());
+}
+
+// Attributes that are given here replace the right ones: OFFSET is where a mesh's data begin in the file, and
+// CACHE is the number of an earlier mesh whose triangles are shown. A cube has 24 vertices and 36 indices.
 TEST_F(ModelLoaderTest, brokenModelsAreRejected) {
   const auto mesh = [](const std::string& attributes, const std::string& content = cube) {
     return "<MESH " + attributes + ">" + content + "</MESH>";
   };
-  const auto skinned = [](const std::string& group) {
+  // A skin whose group names the bones that move it, such as "1: 0": one bone, the first
+  const auto skinWithBones = [](const std::string& group) {
     return R"(<MODEL><SKINNEDMODEL VERTEXFORMAT="XYZ_DIFFUSE"><FACECHUNK BONEGROUP=")" + group +
            R"("/><BONES><BONE NAME="a"/></BONES><LINKEDMESHES/></SKINNEDMODEL></MODEL>)";
   };
   const std::pair<std::string, const char*> cases[] = {
       {"<MODEL/>", "no model"},
-      {rigid("<RIGIDMODEL/>"), "two models"},
-      {rigid(mesh("NAME='a' PARENT='b'")), "cannot find parent node b for mesh a"},
-      {rigid("<DUMMY NAME='a'/><DUMMY NAME='b' PARENT='a'/>"), "cannot find parent node a for dummy b"},
-      {rigid(mesh("NAME='a'") + mesh("NAME='a'")), "two meshes with the same name found: a"},
-      {rigid(mesh("VERTEXSIZE='31'")), "valid vertex size 31 while should be 32"},
-      {rigid("<MESH VERTEXFORMAT='XYZ_NORMAL_TEX1'/><MESH VERTEXFORMAT='XYZ_DIFFUSE'/>"), "differ"},
-      {rigid(mesh("CACHE='0'")), "isn't there"},
-      {rigid(mesh("NAME='a'") + mesh("NAME='b' CACHE='0'", "<FACECHUNK/><FACECHUNK/>")), "isn't there"},
-      {rigid(mesh("NAME='a'") + mesh("NAME='b' CACHE='0'", "<FACECHUNK NUMINDICES='39'/>")), "longer than"},
-      {rigid(mesh("OFFSET='-1'")), "outside its file"},
-      {rigid(mesh("NUMVERTICES='100000000'")), "outside its file"},
-      {rigid(mesh("NAME='a'") +
-             mesh("NAME='b' OFFSET='0' NUMVERTICES='24'", "<FACECHUNK OFFSET='0' NUMINDICES='1000'/>")),
+      {rigidModel("<RIGIDMODEL/>"), "two models"},
+      {rigidModel(mesh("NAME='a' PARENT='b'")), "cannot find parent node b for mesh a"},
+      {rigidModel("<DUMMY NAME='a'/><DUMMY NAME='b' PARENT='a'/>"), "cannot find parent node a for dummy b"},
+      {rigidModel(mesh("NAME='a'") + mesh("NAME='a'")), "two meshes with the same name found: a"},
+      {rigidModel(mesh("VERTEXSIZE='31'")), "valid vertex size 31 while should be 32"},
+      {rigidModel("<MESH VERTEXFORMAT='XYZ_NORMAL_TEX1'/><MESH VERTEXFORMAT='XYZ_DIFFUSE'/>"), "differ"},
+      {rigidModel(mesh("CACHE='0'")), "isn't there"},
+      {rigidModel(mesh("NAME='a'") + mesh("NAME='b' CACHE='0'", "<FACECHUNK/><FACECHUNK/>")), "isn't there"},
+      {rigidModel(mesh("NAME='a'") + mesh("NAME='b' CACHE='0'", "<FACECHUNK NUMINDICES='39'/>")),
+       "longer than"},
+      {rigidModel(mesh("OFFSET='-1'")), "outside its file"},
+      {rigidModel(mesh("NUMVERTICES='100000000'")), "outside its file"},
+      {rigidModel(mesh("NAME='a'") +
+                  mesh("NAME='b' OFFSET='0' NUMVERTICES='24'", "<FACECHUNK OFFSET='0' NUMINDICES='1000'/>")),
        "outside its file"},
-      {rigid(mesh("NUMVERTICES='23'")), "an index has no vertex"},
-      {rigid("<SPLINE KNOTS='0 0 0, 1 1 1' OFFSET='0'/>"), "don't follow"},
-      {rigid("<SPLINE KNOTS='0 0 0'/>"), "ASSERT"},
-      {rigid("<BONE/>"), "ASSERT"},
-      {rigid("<FACECHUNK/>"), "ASSERT"},
-      {rigid("<MATERIAL><MATERIALPROPERTY HASH='7'/></MATERIAL>"), "unknown material property: 7"},
-      {rigid("<MATERIAL><SAMPLER TYPE='7'/></MATERIAL>"), "unknown sampler type: 7"},
-      {rigid("<MATERIAL TYPE='Other'/>"), "ASSERT"},
-      {rigid("<MESH NAME='m'><CUSTOMPROPERTY NAME='a'/><CUSTOMPROPERTY NAME='a'/></MESH>"),
+      {rigidModel(mesh("NUMVERTICES='23'")), "an index has no vertex"},
+      {rigidModel("<SPLINE KNOTS='0 0 0, 1 1 1' OFFSET='0'/>"), "don't follow"},
+      {rigidModel("<SPLINE KNOTS='0 0 0'/>"), "ASSERT"},  // a single knot
+      {rigidModel("<BONE/>"), "ASSERT"},                  // outside a skinned model
+      {rigidModel("<FACECHUNK/>"), "ASSERT"},             // outside a mesh
+      {rigidModel("<MATERIAL><MATERIALPROPERTY HASH='7'/></MATERIAL>"), "unknown material property: 7"},
+      {rigidModel("<MATERIAL><SAMPLER TYPE='7'/></MATERIAL>"), "unknown sampler type: 7"},
+      {rigidModel("<MATERIAL TYPE='Other'/>"), "ASSERT"},
+      {rigidModel("<MESH NAME='m'><CUSTOMPROPERTY NAME='a'/><CUSTOMPROPERTY NAME='a'/></MESH>"),
        "custom property a defined twice for node m"},
-      {skinned("1: 1"), "a bone that isn't there"},
-      {skinned("2: 0"), "a bone group is broken"},
+      {skinWithBones("1: 1"), "a bone that isn't there"},
+      {skinWithBones("2: 0"), "a bone group is broken"},
   };
   for (const auto& [text, error] : cases) EXPECT_THAT(errorOfLoading(text), HasSubstr(error)) << text;
 
+  std::string unknownTag = *packModel(worm);
+  const char skinnedModelTag = 3;
+  unknownTag[unknownTag.find(skinnedModelTag, 4)] = 30;
+  EXPECT_THAT(errorOf([&] { loadModel(fileWith(unknownTag)); }), HasSubstr("unknown tag encountered: 30"));
+}
+
+TEST_F(ModelLoaderTest, truncatedModelsAreRejected) {
   const File good = packModel(worm);
   for (std::size_t size = 0; size < good->size(); size += 3)
-    EXPECT_THROW(loadModel(fileWith(good->substr(0, size))), std::exception) << size;
-  std::string strange = *good;
-  strange[strange.find('\3', 4)] = 30;
-  EXPECT_THAT(errorOf([&] { loadModel(fileWith(strange)); }), HasSubstr("unknown tag encountered: 30"));
+    EXPECT_THROW(loadModel(fileWith(good->substr(0, size))), std::exception) << "only " << size << " bytes";
 }
 
 }  // namespace

@@ -16,7 +16,7 @@ namespace {
 
 using testing::ElementsAre, testing::HasSubstr, testing::Key;
 
-std::string archive(const std::map<std::string, std::string>& files) {
+std::string zipArchive(const std::map<std::string, std::string>& files) {
   zip_source_t* source = zip_source_buffer_create(nullptr, 0, 0, nullptr);
   zip_source_keep(source);
   zip_t* written = zip_open_from_source(source, ZIP_TRUNCATE, nullptr);
@@ -49,14 +49,15 @@ struct PackageManagerTest : testing::Test {
     ++requests;
     if (path == "/broken/status" || (path == "/late" && requests < 3))
       return std::string("HTTP/1.1 404 No\r\nContent-Length: 0\r\n\r\n");
-    return HttpServer::ok(path == "/broken/archive" ? "nonsense" : archive({{"path", path}}));
+    return HttpServer::ok(path == "/broken/archive" ? "nonsense" : zipArchive({{"path", path}}));
   }};
   std::atomic<int> requests = 0;
 
-  PackageManager::ResultCallback note(const std::string& who) {
-    return [this, who](bool success) { results.push_back(who + (success ? " yes" : " no")); };
+  // Returns a callback that adds "NAME yes" to `results` if the packages were loaded, otherwise "NAME no".
+  PackageManager::ResultCallback noteResult(const std::string& name) {
+    return [this, name](bool success) { results.push_back(name + (success ? " yes" : " no")); };
   }
-  // Waits for this number of callbacks that `note` has created, and returns their results.
+  // Waits for this number of callbacks that `noteResult` has created, and returns their results.
   std::vector<std::string> awaitResults(std::size_t count) {
     for (int i = 0; i < 500 && results.size() < count; ++i) {
       application.turn();
@@ -70,125 +71,144 @@ struct PackageManagerTest : testing::Test {
   std::string log;
 };
 
+// "icons" needs "more" and "drawn", and "more" needs "icons" in turn. "drawn" has no archive: its picture is
+// created by a function.
 TEST_F(PackageManagerTest, packagesAreLoadedOnceWithTheirDependencies) {
-  const std::string icons = archive({{"icons/a.txt", "first"}, {"../b", std::string(100'000, 'b')}}),
-                    more = archive({{"c", ""}});
-  int made = 0;
-  const auto picture = [&]() -> PackageManager::Asset {
-    return ++made, std::make_shared<runtime::Picture>(3, 1);
+  const std::string icons = zipArchive({{"icons/a.txt", "first"}, {"../b", std::string(100'000, 'b')}}),
+                    more = zipArchive({{"c", ""}});
+  int createdPictures = 0;
+  const auto createSun = [&]() -> PackageManager::Asset {
+    ++createdPictures;
+    return std::make_shared<runtime::Picture>(/*width=*/3, /*height=*/1);
   };
-  PackageManager packages(application, {{"icons", {Bytes{icons}, {"more", "drawn"}}},
-                                        {"more", {Bytes{more}, {"icons"}}},
-                                        {"drawn", {Makers{{"sun", picture}}}},
+  PackageManager packages(application, {{"icons", {Bytes{icons}, /*depends_on=*/{"more", "drawn"}}},
+                                        {"more", {Bytes{more}, /*depends_on=*/{"icons"}}},
+                                        {"drawn", {Makers{{"sun", createSun}}}},
                                         {"other", {Bytes{more}}}});
-  packages.OnLoad("more", note("waiting"));
-  packages.Require({"icons"}, note("icons"));
-  packages.Require({"icons", "drawn"}, note("again"));
-  packages.OnLoad("more", note("late"));
+  // Callbacks may wait for a package before it is requested, and are called at once if it is already loaded.
+  packages.OnLoad("more", noteResult("waiting"));
+  packages.Require({"icons"}, noteResult("icons"));
+  packages.Require({"icons", "drawn"}, noteResult("again"));
+  packages.OnLoad("more", noteResult("late"));
   EXPECT_THAT(results, ElementsAre("waiting yes", "icons yes", "again yes", "late yes"));
-  EXPECT_EQ(packages.PackageStatus("other"), PackageManager::ASSET_STATUS_UNLOADED);
+  EXPECT_EQ(packages.PackageStatus("other"), PackageManager::ASSET_STATUS_UNLOADED) << "nothing needs it";
 
   EXPECT_THAT(packages.BinaryFileList("icons"), ElementsAre(Key("../b"), Key("icons/a.txt")));
   EXPECT_EQ(*packages.BinaryFileList("icons").at("icons/a.txt"), "first");
   EXPECT_EQ(packages.BinaryFileList("icons").at("../b")->size(), 100'000u);
+
   EXPECT_EQ(packages.picture("drawn", "sun")->width(), 3);
   EXPECT_EQ(packages.picture("drawn", "sun"), packages.picture("drawn", "sun"));
-  EXPECT_EQ(packages.sound("drawn", "sun"), nullptr);
+  EXPECT_EQ(packages.sound("drawn", "sun"), nullptr) << "the sun isn't a sound";
   EXPECT_EQ(packages.symbol("icons", "nobody"), nullptr);
-  EXPECT_EQ(made, 1);
-  EXPECT_THROW(packages.picture("icons", "../b"), std::runtime_error);
-  for (const char* name : {"drawn", "other", "nobody"})
-    EXPECT_THROW(packages.BinaryFileList(name), runtime::AssertionError);
-  EXPECT_THROW(packages.Require({"nobody"}, note("")), runtime::AssertionError);
+  EXPECT_EQ(createdPictures, 1) << "the picture should be created only once";
+  EXPECT_THROW(packages.picture("icons", "../b"), std::runtime_error) << "the file isn't a picture";
+
+  for (const char* withoutFiles : {"drawn", "other", "nobody"})  // no archive, not loaded, unknown
+    EXPECT_THROW(packages.BinaryFileList(withoutFiles), runtime::AssertionError);
+  EXPECT_THROW(packages.Require({"nobody"}, noteResult("")), runtime::AssertionError);
 }
 
 TEST_F(PackageManagerTest, picturesAndSoundsOfArchivesAreDecoded) {
   const auto png = std::filesystem::temp_directory_path() / ("package" + std::to_string(getpid()) + ".png");
-  runtime::Picture(5, 2, 0xFF112233).save(png);
+  const std::uint32_t blue = 0xFF112233;
+  runtime::Picture(5, 2, blue).save(png);
+  // One second of silence: 44100 samples of two bytes
   std::string wav = "RIFF----WAVEfmt \x10" + std::string(3, '\0') +
                     std::string("\1\0\1\0\x44\xAC\0\0\x88\x58\1\0\2\0\x10\0", 16) + "data";
-  const std::uint32_t size = 88200;
+  const std::uint32_t size = 44100 * 2;
   wav.append(reinterpret_cast<const char*>(&size), 4).append(size, '\0');
-  const std::string both = archive({{"sun.png", runtime::readFile(png)}, {"ring.wav", wav}});
+  const std::string both = zipArchive({{"sun.png", runtime::readFile(png)}, {"ring.wav", wav}});
   std::filesystem::remove(png);
+
   PackageManager packages(application, {{"both", {Bytes{both}}}});
-  packages.Require({"both"}, note("both"));
-  EXPECT_EQ(packages.symbol("both", "sun.png"), nullptr);
-  EXPECT_EQ(packages.picture("both", "sun.png")->pixel(4, 1), 0xFF112233);
+  packages.Require({"both"}, noteResult("both"));
+  EXPECT_EQ(packages.symbol("both", "sun.png"), nullptr) << "archives contain no symbols";
+  EXPECT_EQ(packages.picture("both", "sun.png")->pixel(4, 1), blue);
   EXPECT_NEAR(packages.sound("both", "ring.wav")->seconds(), 1, 1e-3);
 }
 
+// Package "a" needs three others. The server answers each request with an archive that contains the requested
+// path.
 TEST_F(PackageManagerTest, packagesAreDownloadedWithTheirDependencies) {
   PackageManager packages(application,
-                          {{"a", {Address{"a"}, {"b", "c", "d"}}},
+                          {{"a", {Address{"a"}, /*depends_on=*/{"b", "c", "d"}}},
                            {"b", {Address{"b"}}},
                            {"c", {Address{"c"}}},
                            {"d", {Address{server.url("/elsewhere/d")}}}},
-                          server.url("/base"));
-  std::vector<double> fractions;
-  packages.Require({"a"}, note("a"), [&](double fraction, std::size_t bytes) {
-    fractions.push_back(fraction);
+                          /*base_url=*/server.url("/base"));
+  std::vector<double> reportedFractions;
+  packages.Require({"a"}, noteResult("a"), [&](double fraction, std::size_t bytes) {
+    reportedFractions.push_back(fraction);
     EXPECT_GT(bytes, 0u);
-    throw std::runtime_error("whoever shows it fails, and the packages come all the same");
+    throw std::runtime_error("a failure to show the progress doesn't stop the download");
   });
-  packages.Require({"b"}, note("b"));
+  packages.Require({"b"}, noteResult("b"));
   EXPECT_EQ(packages.PackageStatus("b"), PackageManager::ASSET_STATUS_LOADING);
   EXPECT_THAT(awaitResults(2), testing::UnorderedElementsAre("a yes", "b yes"));
-  EXPECT_THAT(fractions, ElementsAre(0.25, 0.5, 0.75, 1));
-  EXPECT_EQ(requests, 4);
+  EXPECT_THAT(reportedFractions, ElementsAre(1 / 4., 2 / 4., 3 / 4., 1)) << "after each of four packages";
+  EXPECT_EQ(requests, 4) << "each package should be downloaded once";
   EXPECT_EQ(*packages.BinaryFileList("a").at("path"), "/base/a");
-  EXPECT_EQ(*packages.BinaryFileList("d").at("path"), "/elsewhere/d");
+  EXPECT_EQ(*packages.BinaryFileList("d").at("path"), "/elsewhere/d") << "d has an absolute address";
 }
 
+// The server has no package "lost", and sends something for "nonsense" that isn't an archive.
 TEST_F(PackageManagerTest, failedPackagesAreReportedOnceAndCanBeRequestedAgain) {
-  const std::string good = archive({{"a", "a"}});
+  const std::string local = zipArchive({{"a", "a"}});
   PackageManager packages(application,
                           {{"lost", {Address{"broken/status"}}},
                            {"fine", {Address{"fine"}}},
                            {"nonsense", {Address{"broken/archive"}}},
-                           {"local", {Bytes{good}}},
-                           {"cut", {Bytes{std::string_view(good).substr(0, 40)}}},
+                           {"local", {Bytes{local}}},
+                           {"cut", {Bytes{std::string_view(local).substr(0, 40)}}},
                            {"missing", {File{"no/such/file"}}},
                            {"empty", {Makers{{"sun", [] { return PackageManager::Asset(); }}}}}},
                           server.url(""));
-  packages.Require({"lost", "fine", "local"}, note("first"));
-  packages.Require({"lost"}, note("second"));
+  packages.Require({"lost", "fine", "local"}, noteResult("first"));
+  packages.Require({"lost"}, noteResult("second"));
   EXPECT_THAT(awaitResults(2), ElementsAre("first no", "second no"));
   EXPECT_EQ(packages.PackageStatus("lost"), PackageManager::ASSET_STATUS_UNLOADED);
   EXPECT_EQ(packages.PackageStatus("fine"), PackageManager::ASSET_STATUS_UNLOADED)
       << "the package was requested together with one that failed";
-  EXPECT_EQ(packages.PackageStatus("local"), PackageManager::ASSET_STATUS_COMPLETE);
+  EXPECT_EQ(packages.PackageStatus("local"), PackageManager::ASSET_STATUS_COMPLETE)
+      << "it was loaded before the download failed";
   EXPECT_THAT(log, HasSubstr("package lost: status 404"));
-  EXPECT_GE(requests, 3);
+  EXPECT_GE(requests, 3) << "a failed download is tried three times";
 
-  packages.Require({"fine"}, note("fine"));
-  packages.Require({"nonsense"}, note("nonsense"));
+  packages.Require({"fine"}, noteResult("fine"));
+  packages.Require({"nonsense"}, noteResult("nonsense"));
   EXPECT_THAT(awaitResults(2), testing::UnorderedElementsAre("fine yes", "nonsense no"));
-  for (const char* broken : {"cut", "missing", "empty"}) {
-    packages.Require({broken, "local"}, note(broken));
-    EXPECT_THAT(std::exchange(results, {}), ElementsAre(std::string(broken) + " no"));
+
+  // Packages that aren't downloaded fail at once.
+  for (const std::string broken : {"cut", "missing", "empty"}) {
+    packages.Require({broken, "local"}, noteResult(broken));
+    EXPECT_THAT(std::exchange(results, {}), ElementsAre(broken + " no"));
     EXPECT_EQ(packages.PackageStatus(broken), PackageManager::ASSET_STATUS_UNLOADED);
-    EXPECT_THAT(log, HasSubstr("package " + std::string(broken) + ": "));
+    EXPECT_THAT(log, HasSubstr("package " + broken + ": "));
   }
 }
 
+// The server rejects the first two requests for the package "late".
 TEST_F(PackageManagerTest, failedPackageDownloadIsRetriedTwice) {
   PackageManager packages(application, {{"late", {Address{"late"}}}}, server.url(""));
-  packages.Require({"late"}, note("late"));
+  packages.Require({"late"}, noteResult("late"));
   EXPECT_THAT(awaitResults(1), ElementsAre("late yes"));
   EXPECT_EQ(requests, 3);
-  // Destroying the manager cancels its downloads without a callback.
-  std::make_unique<PackageManager>(application, PackageManager::Registry{{"a", {Address{server.url("/a")}}}})
-      ->Require({"a"}, note("a"));
+}
+
+TEST_F(PackageManagerTest, destroyedManagerCancelsItsDownloadsWithoutACallback) {
+  const PackageManager::Registry registry{{"a", {Address{server.url("/a")}}}};
+  std::make_unique<PackageManager>(application, registry)->Require({"a"}, noteResult("a"));
   for (int i = 0; i < 10; ++i) application.turn(), application.network.wait(5);
   EXPECT_THAT(results, ElementsAre());
 }
 
+// The archive contains two files of 30,000 bytes, which are packed into less than 1,000.
 TEST(Archive, archiveLargerThanTheLimitThrows) {
-  const std::string bomb = archive({{"a", std::string(30'000, 'a')}, {"b", std::string(30'000, 'b')}});
-  EXPECT_LT(bomb.size(), 1'000u);
-  EXPECT_EQ(unpackArchive(bomb, 60'000).size(), 2u);
-  EXPECT_THROW(unpackArchive(bomb, 59'999), std::runtime_error);
+  const std::string zipBomb = zipArchive({{"a", std::string(30'000, 'a')}, {"b", std::string(30'000, 'b')}});
+  EXPECT_LT(zipBomb.size(), 1'000u);
+  EXPECT_EQ(unpackArchive(zipBomb, /*limit=*/60'000).size(), 2u);
+  EXPECT_THROW(unpackArchive(zipBomb, /*limit=*/59'999), std::runtime_error);
 }
 
 }  // namespace
