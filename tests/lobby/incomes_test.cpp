@@ -23,7 +23,7 @@ namespace {
 struct Standing {
   const char* name;
   std::uint32_t rank;
-  bool vip;
+  bool hasVip;
 };
 
 struct IncomesTest : LobbyFixture, testing::WithParamInterface<Standing> {
@@ -35,7 +35,7 @@ struct IncomesTest : LobbyFixture, testing::WithParamInterface<Standing> {
     restartServerWith([](Record& settings) {
       Record player = settings["players"]["rich"];
       player["user"]["inv_items"]["items"]["mrank"]["N"] = GetParam().rank;
-      if (!GetParam().vip) player["session"].erase("vip_ends_ms");
+      if (!GetParam().hasVip) player["session"].erase("vip_ends_ms");
       player["user"]["clan_tag"] = player["user"]["pending_honor_x100"] = player["deposit"] = nullptr;
       player["session"].erase("has_mail_to_fetch");
       player["session"]["daily_quests"] = {{"daily_raids", {0, 1, 0, 5, 400, 0, nullptr}}};
@@ -67,20 +67,20 @@ struct IncomesTest : LobbyFixture, testing::WithParamInterface<Standing> {
   // Waits for the dialog `Results`, and compares the amount in `label` with the promised one, and with what
   // the balance has gained when the dialog is closed.
   template <class Results>
-  void expectGain(const char* what, const std::string& label, std::uint32_t before,
-                  std::optional<std::uint32_t> promised = {}) {
+  void expectShownGain(const char* source, const std::string& label, std::uint32_t coinsBefore,
+                       std::optional<std::uint32_t> promised = {}) {
     Results& results = client->dialogs.get<Results>();
-    ASSERT_TRUE(waitUntil([&] { return client->frame.modalDialog() == &results; })) << what;
-    const std::uint32_t told = numberIn(results.textField(label).text());
-    EXPECT_GT(told, 0) << what;
+    ASSERT_TRUE(waitUntil([&] { return client->frame.modalDialog() == &results; })) << source;
+    const std::uint32_t shown = numberIn(results.textField(label).text());
+    EXPECT_GT(shown, 0) << source;
     if (promised) {
-      EXPECT_EQ(told, *promised) << what;
+      EXPECT_EQ(shown, *promised) << source;
     }
     closeDialogs(*anna);
-    EXPECT_EQ(client->session->user.softCurrency() - before, told) << what;
+    EXPECT_EQ(client->session->user.softCurrency() - coinsBefore, shown) << source;
   }
   // Wins the battle after 30 s, since the server rejects faster victories.
-  void win(const runtime::RecordPtr& extra) {
+  void winBattle(const runtime::RecordPtr& extra) {
     wait(30s, /*frame=*/100ms);
     ASSERT_TRUE(client->battles.running());
     client->battles.end({.victory = true, .extra = extra});
@@ -88,85 +88,90 @@ struct IncomesTest : LobbyFixture, testing::WithParamInterface<Standing> {
   std::uint32_t coins() { return client->session->user.softCurrency(); }
 };
 
+// Collects coins from a mine, a trophy chest, a raid, a quest and two challenges. Where a view has promised
+// an amount, the dialog with the results has to show the same one, and the balance has to grow by it.
 TEST_P(IncomesTest, GainedCoinsMatchThePromisedAmount) {
-  std::uint32_t before = coins();
+  std::uint32_t coinsBefore = coins();
   client->navigator.showMine(BuildingType::GOLDMINE);
   wait(1s);
   Screen_Mine& mine = client->screens.get<Screen_Mine>();
-  const std::uint32_t mined = numberIn(mine.textField("lbl_mined_value").text());
+  const std::uint32_t promisedByMine = numberIn(mine.textField("lbl_mined_value").text());
   LobbyFixture::tap(*anna, "COLLECT");
-  expectGain<Dialog_CollectedResources>("mine", "lbl_amount", before, mined);
+  expectShownGain<Dialog_CollectedResources>("mine", "lbl_amount", coinsBefore, promisedByMine);
   tap(mine.btn_back);
 
-  before = coins();
+  coinsBefore = coins();
   client->navigator.showTrophies({});
   wait(1s);
   tap(client->screens.get<Screen_Trophies>().button("wg_slot1.btn_collect"));
-  expectGain<Dialog_CollectedResources>("trophy chest", "lbl_amount", before);
+  expectShownGain<Dialog_CollectedResources>("trophy chest", "lbl_amount", coinsBefore);
   tap(client->screens.get<Screen_Trophies>().btn_back);
 
+  // The quest needs one successful raid, which follows.
   client->navigator.showQuestTracker("daily_raids");
   wait(1s);
-  const std::uint32_t quest =
+  const std::uint32_t promisedByQuest =
       numberIn(client->dialogs.get<Dialog_QuestTracker>().textField("lbl_reward").text());
   closeDialogs(*anna);
 
-  before = coins();
+  coinsBefore = coins();
   client->navigator.searchRaid();
   wait(2s);
   Screen_Raid& raid = client->screens.get<Screen_Raid>();
-  const std::uint32_t loot = numberIn(raid.wg_slots[0].lbl_reward.text());
+  const std::uint32_t promisedByRaid = numberIn(raid.wg_slots[0].lbl_reward.text());
   tap(raid.wg_slots[0].btn_select);
   ASSERT_TRUE(waitUntil([&] { return !lobbyIsShown(*client); }));
-  win({});
-  expectGain<Dialog_RaidResults>("raid", "lbl_coins", before, loot);
+  winBattle({});
+  expectShownGain<Dialog_RaidResults>("raid", "lbl_coins", coinsBefore, promisedByRaid);
 
-  before = coins();
+  coinsBefore = coins();
   client->navigator.showQuestTracker("daily_raids");
-  expectGain<Dialog_QuestRewards>("quest", "lbl_reward", before, quest);
+  expectShownGain<Dialog_QuestRewards>("quest", "lbl_reward", coinsBefore, promisedByQuest);
 
   client->navigator.showPortal();
   wait(1s);
-  for (const auto& [trial, button] :
-       {std::pair("trial 2", "CHALLENGE\nOF SKILL"), {"trial 3", "CHALLENGE\nOF POWER"}}) {
-    before = coins();
+  const auto winChallenge = [&](const char* button) {
+    coinsBefore = coins();
     LobbyFixture::tap(*anna, button);
     ASSERT_TRUE(waitUntil([&] { return !lobbyIsShown(*client); }));
-    win(std::make_shared<Record>(Record{{"progress", 20}}));
-    if (trial == std::string("trial 2")) {
-      expectGain<Dialog_PortalResults>(trial, "lbl_coins_value", before);
-    } else {
-      expectGain<Dialog_BossResults>(trial, "wg_win.lbl_coins_value", before);
-    }
-  }
+    winBattle(std::make_shared<Record>(Record{{"progress", 20}}));  // of 21; only the last challenge has it
+  };
+  winChallenge("CHALLENGE\nOF SKILL");
+  expectShownGain<Dialog_PortalResults>("challenge of skill", "lbl_coins_value", coinsBefore);
+  winChallenge("CHALLENGE\nOF POWER");
+  expectShownGain<Dialog_BossResults>("challenge of power", "wg_win.lbl_coins_value", coinsBefore);
 }
 
+// Anna and Boris tap at random for 30 s. Boris then gives up, unless the duel is already over. Players
+// without VIP also see what they would have gained with it.
 TEST_P(IncomesTest, DuelResultsShowTheCoinsGained) {
-  const std::uint32_t before = coins();
+  const std::uint32_t coinsBefore = coins();
   for (Device* device : {anna, boris}) device->client->matchmaking.search();
   ASSERT_TRUE(waitUntil([&] { return !lobbyIsShown(*client) && !lobbyIsShown(*boris->client); }));
   runtime::Random random;
   random.seed(3);
   for (int i = 0; i < 1500; ++i) {
     for (Device* player : {anna, boris}) {
-      if (i % 5 == 0) LobbyFixture::tap(*player, host::randomTap(random, true));
+      if (i % 5 == 0) LobbyFixture::tap(*player, host::randomTap(random, /*onlyCards=*/true));
     }
     runFrame(20ms);
   }
   if (boris->client->battles.running()) retreat(*boris);
-  expectGain<Dialog_DuelResults>("duel", "lbl_coins_value", before);
-  if (GetParam().vip) return;
-  const std::uint32_t victory =
+  expectShownGain<Dialog_DuelResults>("duel", "lbl_coins_value", coinsBefore);
+  if (GetParam().hasVip) return;
+
+  const std::uint32_t rewardOfVictory =
       runtime::toUnsigned(rules->value("rules.duel.coins.victory").at(client->session->user.league()));
-  EXPECT_EQ(
-      numberIn(client->dialogs.get<Dialog_DuelResults>().textField("wg_vip_reason.lbl_coins_value").text()),
-      client->session->server_vars.earnedCoins(victory, GetParam().rank, true, true))
-      << "the amount with VIP";
+  const std::uint32_t shownWithVip =
+      numberIn(client->dialogs.get<Dialog_DuelResults>().textField("wg_vip_reason.lbl_coins_value").text());
+  EXPECT_EQ(shownWithVip, client->session->server_vars.earnedCoins(rewardOfVictory, GetParam().rank,
+                                                                   /*vip=*/true, /*in_duel=*/true));
 }
 
 INSTANTIATE_TEST_SUITE_P(Players, IncomesTest,
-                         testing::Values(Standing{"EarlWithVip", 9, true}, Standing{"Earl", 9, false},
-                                         Standing{"EmperorWithVip", 14, true}),
+                         testing::Values(Standing{.name = "EarlWithVip", .rank = 9, .hasVip = true},
+                                         Standing{.name = "Earl", .rank = 9, .hasVip = false},
+                                         Standing{.name = "EmperorWithVip", .rank = 14, .hasVip = true}),
                          [](const auto& standing) { return standing.param.name; });
 
 }  // namespace

@@ -84,7 +84,7 @@ TEST_F(KingdomTest, ACompletedQuestIsShownEvenIfTheNotificationBarIsFull) {
   int hiddenQuests = 0;
   for (auto& [id, quest] : client->session->login->daily_quests_tracker) {
     const bool isShown = std::ranges::count(before, id) > 0;
-    if (quest.depends_on || isShown) continue;  // the others come after another quest
+    if (quest.depends_on || isShown) continue;  // a dependent quest comes later
     ++hiddenQuests;
     quest.progress = static_cast<std::int32_t>(quest.threshold);
     wait(10ms);
@@ -254,11 +254,11 @@ TEST_F(KingdomTest, ShownTimesFollowTheServersClock) {
     const InventoryBuilding& castle = *user().inventoryBuilding("bld_castle");
     const auto secondsLeft = [&] { return *castle.upgrade_end_time - client->loop.clock.now(); };
     const double secondsLeftBefore = secondsLeft();
-    EXPECT_GT(secondsLeftBefore, 200) << atStart;
-    EXPECT_LE(secondsLeftBefore, 301) << atStart;
+    EXPECT_GT(secondsLeftBefore, 200) << "the clock is wrong by " << atStart << " ms";
+    EXPECT_LE(secondsLeftBefore, 301) << "the clock is wrong by " << atStart << " ms";
     wrong->error = later;
     wait(3s);  // the lobby takes the jump of the clock for standby, and reconnects
-    EXPECT_NEAR(secondsLeft(), secondsLeftBefore - 3, 1) << later;
+    EXPECT_NEAR(secondsLeft(), secondsLeftBefore - 3, 1) << "the clock is now wrong by " << later << " ms";
     EXPECT_EQ(client->session->server_vars.buildingUpgradeSpeedupPrice(castle, client->loop.clock.now()), 3)
         << "ending the upgrade at once should cost one emerald for each 100 s that are left, rounded up";
 
