@@ -25,9 +25,9 @@ struct EffectsTest : testing::Test {
   bridge::DetachedLobby lobby;
   bridge::Session session = bridge::Session::standAlone();
   std::shared_ptr<Game> game;
-  CardInfo unit;
-  CardObjectUnit* owner = nullptr;
-  CardObjectUnit* target = nullptr;
+  CardInfo unit;                     // an imp, whose corners are all 0
+  CardObjectUnit* owner = nullptr;   // a unit of the player
+  CardObjectUnit* target = nullptr;  // a unit of the enemy in the neighbouring cell
 
   EffectsTest() {
     application.log.sink = [](const std::string&) {};
@@ -45,27 +45,29 @@ struct EffectsTest : testing::Test {
     unit.name = "c_red_imp";
     unit.element = Element::FIRE;
     unit.id = CardInfo::ID_FIGHTER;
-    owner = place(0, 0);
-    target = place(1, 1);
-    turn();
+    owner = placeUnit(0, player);
+    target = placeUnit(1, enemy);
+    runFrame();
   }
 
-  CardObjectUnit* place(int cell, int team) {
+  static constexpr int player = 0, enemy = 1;
+  CardObjectUnit* placeUnit(int cell, int team) {
     auto* card = game->make<CardObjectUnit>(unit, 0.0, 0.0, team);
     game->scene.Add(card, game->scene.unitsContainer);
     card->TakeCell(*game->scene.unitCells[cell]);
     card->setPosition(card->parentCell->position());
     return card;
   }
-  void turn() {
+  void runFrame() {
     clock->advance(frame);
     application.turn();
   }
-  void pass(double milliseconds) {
-    for (double passed = 0; passed < milliseconds; passed += frame) turn();
+  void wait(double milliseconds) {
+    for (double passed = 0; passed < milliseconds; passed += frame) runFrame();
   }
 };
 
+// An effect for whose end or decisive moment the battle waits.
 struct Awaited {
   const char* name;
   std::function<EffectHandle(EffectsTest&, Done)> play;
@@ -107,10 +109,10 @@ const Awaited awaited[] = {
 };
 
 struct AwaitedEffects : EffectsTest, testing::WithParamInterface<Awaited> {
-  int calls = 0;
-  double playUntilCalled() {
+  int calls = 0;  // of the effects' callbacks
+  double millisecondsUntilNextCall() {
     double passed = 0;
-    for (const int before = calls; calls == before && passed < 5000; passed += frame) turn();
+    for (const int before = calls; calls == before && passed < 5000; passed += frame) runFrame();
     return passed;
   }
 };
@@ -121,83 +123,91 @@ TEST_P(AwaitedEffects, effectsCallBackOnceAtTheExpectedTime) {
     ++calls;
     GetParam().play(*this, game->callback([&] { ++calls; }));
   }));
-  for (int run : {1, 2}) {
-    SCOPED_TRACE(run);
-    const double passed = playUntilCalled();
-    EXPECT_GE(passed, GetParam().earliest);
-    EXPECT_LE(passed, GetParam().latest);
+  for (const char* effect : {"first effect", "second effect"}) {
+    SCOPED_TRACE(effect);
+    const double duration = millisecondsUntilNextCall();
+    EXPECT_GE(duration, GetParam().earliest);
+    EXPECT_LE(duration, GetParam().latest);
   }
-  pass(3000);
-  EXPECT_EQ(calls, 2);
+  wait(3000);
+  EXPECT_EQ(calls, 2) << "each of the two effects should call back only once";
 }
 
 TEST_P(AwaitedEffects, effectsCallBackEvenIfTheirCardsAreRemoved) {
   GetParam().play(*this, game->callback([&] { ++calls; }));
-  pass(GetParam().earliest / 2);
+  wait(GetParam().earliest / 2);  // the effect hasn't called back yet
   game->scene.Remove(owner);
   game->scene.Remove(target);
-  pass(3000);
+  wait(3000);
   EXPECT_EQ(calls, 1);
 }
 
 TEST_P(AwaitedEffects, effectsCallBackAfterALongFrame) {
   GetParam().play(*this, game->callback([&] { ++calls; }));
-  turn();
-  clock->advance(60000);
-  pass(3000);
+  runFrame();
+  clock->advance(60000);  // a minute without a frame, as after a standby
+  wait(3000);
   EXPECT_EQ(calls, 1);
 }
 
 TEST_P(AwaitedEffects, effectsDoNotCallBackAfterTheBattle) {
   GetParam().play(*this, game->callback([&] { ++calls; }));
-  pass(GetParam().earliest / 2);
+  wait(GetParam().earliest / 2);  // the effect hasn't called back yet
   game->ClearAll();
-  pass(3000);
+  wait(3000);
   EXPECT_EQ(calls, 0);
 }
 
 INSTANTIATE_TEST_SUITE_P(All, AwaitedEffects, testing::ValuesIn(awaited),
                          [](const auto& info) { return std::string(info.param.name); });
 
+// At half the game's speed, a time in game time takes twice as long. Other times stay the same.
 TEST_F(EffectsTest, onlyEffectsInGameTimeSlowDownWithTheGame) {
   game->gamespeed = 0.5;
-  std::map<std::string, double> times;
-  double passed = 0;
-  const auto record = [&](const char* name) { return game->callback([&, name] { times[name] = passed; }); };
-  EffectCardDestroy(*game, "air", {}, record("burst"));
-  EffectParamsChange(*owner, CornerChange::rise, record("corners"));
-  EffectWeaponEquip(*game, {}, record("harness"));
-  EffectTitanBeam(*owner, *target, record("beam"));
-  for (; passed < 3000; passed += frame) turn();
-  EXPECT_NEAR(times["burst"], 2000, 50);
-  EXPECT_NEAR(times["corners"], 500 + 1000, 50);
-  EXPECT_NEAR(times["harness"], 500, 50);
-  EXPECT_NEAR(times["beam"], 1000, 50);
+  std::map<std::string, double> callTimes;  // milliseconds, by effect
+  double now = 0;
+  const auto recordTime = [&](const char* effect) {
+    return game->callback([&, effect] { callTimes[effect] = now; });
+  };
+  EffectCardDestroy(*game, "air", {}, recordTime("burst"));
+  EffectParamsChange(*owner, CornerChange::rise, recordTime("corners"));
+  EffectWeaponEquip(*game, {}, recordTime("harness"));
+  EffectTitanBeam(*owner, *target, recordTime("beam"));
+  for (; now < 3000; now += frame) runFrame();
+
+  constexpr double tolerance = 50;
+  EXPECT_NEAR(callTimes["burst"], 2 * 1000, tolerance);
+  EXPECT_NEAR(callTimes["corners"], 2 * 250 + 1000, tolerance) << "only the signs' growth is in game time";
+  EXPECT_NEAR(callTimes["harness"], 500, tolerance);
+  EXPECT_NEAR(callTimes["beam"], 1000, tolerance);
 }
 
 TEST_F(EffectsTest, auraCallsBackWhenItsUnitHasFallen) {
-  int fallen = 0;
-  EffectDungeonUltimateEvasion(*owner, game->callback([&] { ++fallen; }));
-  pass(500);
-  EXPECT_EQ(fallen, 0);
+  int calls = 0;
+  EffectDungeonUltimateEvasion(*owner, game->callback([&] { ++calls; }));
+  wait(500);
+  EXPECT_EQ(calls, 0) << "the unit is still on the board";
   owner->LeaveCell();
-  pass(100);
-  EXPECT_EQ(fallen, 1);
+  wait(100);
+  EXPECT_EQ(calls, 1);
 }
 
 TEST_F(EffectsTest, rangesPrintTheirBounds) { EXPECT_EQ((Range{0.5, 12}.toString()), "(min=0.5, max=12)"); }
 
 TEST_F(EffectsTest, effectsEndedByTheirCreatorDoNotCallBack) {
-  const auto never = [&] { return game->callback([] { ADD_FAILURE(); }); };
-  EffectHandle uses[] = {EffectFrozen(*target, never()), EffectAssistChain(*owner, *target, never()),
-                         EffectCardRitual(*owner, never())};
-  turn();
-  for (EffectHandle& use : uses) {
-    EXPECT_TRUE(use.running());
-    use.end();
-    EXPECT_FALSE(use.running());
+  const auto mustNotBeCalled = [&] {
+    return game->callback([] { ADD_FAILURE() << "an effect has called back"; });
+  };
+  EffectHandle effects[] = {EffectFrozen(*target, mustNotBeCalled()),
+                            EffectAssistChain(*owner, *target, mustNotBeCalled()),
+                            EffectCardRitual(*owner, mustNotBeCalled())};
+  runFrame();
+  for (EffectHandle& effect : effects) {
+    EXPECT_TRUE(effect.running());
+    effect.end();
+    EXPECT_FALSE(effect.running());
   }
-  pass(3000);
+  wait(3000);  // longer than any of the effects
 }
 
 TEST_F(EffectsTest, endingAnOldEffectDoesNotEndANewOneThatReusesItsObject) {
@@ -205,139 +215,152 @@ TEST_F(EffectsTest, endingAnOldEffectDoesNotEndANewOneThatReusesItsObject) {
   first.end();
   const EffectHandle second = EffectFrozen(*owner, {});
   ASSERT_EQ(second.get()->uses, 2u) << "the second effect should reuse the object of the first";
-  first.end();
+  first.end();  // has already ended
   EXPECT_TRUE(second.running());
 }
 
+// A weapon adds its power to the unit's corners, which are 0, when its harness has closed after 0.5 s. The
+// harness of an old weapon opens first, which takes as long.
 TEST_F(EffectsTest, newWeaponChangesCornersAfterTheOldOneIsRemoved) {
   game->CACHE.unitAtlas =
       std::make_shared<runtime::TextureAtlas>(runtime::Texture(std::make_shared<runtime::Picture>(1, 1)));
   CardInfo weapon;
   weapon.name = "w_red_hatchet";
-  owner->EquipWeapon(weapon, 1);
-  pass(600);
-  EXPECT_EQ(owner->params[0], 1);
-  pass(1500);
-  owner->EquipWeapon(weapon, 3);
-  EXPECT_EQ(owner->params[0], 0);
-  pass(900);
+  constexpr int oldPower = 1, newPower = 3;
+  owner->EquipWeapon(weapon, oldPower);
+  wait(600);
+  EXPECT_EQ(owner->params[0], oldPower);
+
+  wait(1500);
+  owner->EquipWeapon(weapon, newPower);
+  EXPECT_EQ(owner->params[0], 0) << "the old weapon's power should be lost at once";
+  wait(900);
   EXPECT_EQ(owner->params[0], 0) << "the new weapon's harness should close only after the old one has opened";
-  pass(200);
-  EXPECT_EQ(owner->params[0], 3);
+  wait(200);
+  EXPECT_EQ(owner->params[0], newPower);
 }
 
 TEST_F(EffectsTest, linkingCallsBackEvenIfTheUnitIsRemoved) {
-  place(3, 0);  // gives the unit a neighbour to link with
+  placeUnit(3, player);  // gives the unit a neighbour to link with
   int calls = 0;
   for (CardCell* cell : game->scene.unitCells) cell->UpdateState();
   owner->Assist(game->callback([&] { ++calls; }));
-  pass(200);
-  ASSERT_EQ(owner->assisted.size(), 1u);
+  wait(200);
+  ASSERT_EQ(owner->assisted.size(), 1u) << "the unit should be linking with its neighbour";
   game->scene.Remove(owner);
-  pass(100);
+  wait(100);
   EXPECT_EQ(calls, 1);
 }
 
 TEST_F(EffectsTest, ritualEffectCallsBackWhenItsCountdownReachesZero) {
   int calls = 0;
   const EffectHandle ritual = EffectCardRitual(*owner, game->callback([&] { ++calls; }));
-  for (int count : {1, 2, 3, 4}) {
+  constexpr int startOfCountdown = 3;
+  for (int decreases = 1; decreases <= 4; ++decreases) {
     DecreaseCount(ritual);
-    EXPECT_EQ(calls, count >= 3);
+    EXPECT_EQ(calls, decreases >= startOfCountdown ? 1 : 0) << "after " << decreases << " decreases";
   }
 }
 
+// The arrows of this effect fade for a second when the card has left its cell.
 TEST_F(EffectsTest, returnEffectCallsBackAfterItsCardHasLeftTheBoard) {
   int calls = 0;
   EffectCardReturn(*owner, game->callback([&] { ++calls; }));
-  pass(3000);
-  EXPECT_EQ(calls, 0);
+  wait(3000);
+  EXPECT_EQ(calls, 0) << "the card is still on the board";
+
   owner->parentCell = nullptr;
-  pass(900);
-  EXPECT_EQ(calls, 0);
-  pass(200);
+  wait(900);
+  EXPECT_EQ(calls, 0) << "the arrows are still fading";
+  wait(200);
   EXPECT_EQ(calls, 1);
 }
 
+// A coin flies to a corner of the screen, where it disappears.
 TEST_F(EffectsTest, rewardReachesItsCornerEvenIfTheBoardIsZoomed) {
-  const EffectHandle coin = EffectGoldCoin(*game, {100, 100}, 0, 0);
-  pass(1500);
-  ASSERT_TRUE(coin.running());
+  const EffectHandle coin = EffectGoldCoin(*game, /*at=*/{100, 100}, /*num=*/0, player);
+  wait(1500);
+  ASSERT_TRUE(coin.running()) << "the coin should still be on its way";
   game->scene.ZoomTo(game->scene.zoom * 3, Pace::immediately);
-  pass(2000);
+  wait(2000);
   EXPECT_FALSE(coin.running());
 }
 
 TEST_F(EffectsTest, damageTextFollowsItsUnitUntilTheUnitFalls) {
-  const EffectHandle words = EffectHitResultDungeon(*target, HitResult::hit, 5);
+  const EffectHandle text = EffectHitResultDungeon(*target, HitResult::hit, /*damage=*/5);
   target->x += Game::MORV_SIZE;
-  turn();
-  EXPECT_EQ(words.get()->x, target->x);
+  runFrame();
+  EXPECT_EQ(text.get()->x, target->x);
 
-  const double fallen = target->x;
+  const double placeOfFall = target->x;
   target->visible = false;
   target->x = 0;  // the unit flies off the board
-  turn();
-  EXPECT_EQ(words.get()->x, fallen);
+  runFrame();
+  EXPECT_EQ(text.get()->x, placeOfFall);
 }
 
+// When two units fight, the effect shows the corners with which they touch. After the hit, the loser's corner
+// fades for a second, unless the winner leaves the board.
 TEST_F(EffectsTest, comparedCornersDisappearWithTheWinner) {
   EffectComparer* corners = game->CreateObject<EffectComparer>(
       "corners", [&](EffectComparer& effect) { effect.data = {.me = owner, .opposite = target}; });
-  pass(200);
+  wait(200);
   corners->Hit();
-  pass(200);
-  EXPECT_FALSE(corners->isRecycled());
+  wait(200);
+  EXPECT_FALSE(corners->isRecycled()) << "the loser's corner should still be fading";
   owner->LeaveCell();
-  pass(200);
+  wait(200);
   EXPECT_TRUE(corners->isRecycled());
 }
 
 TEST_F(EffectsTest, emitterEndsWithItsParticles) {
   // Without a start position of their own, particles should still appear on a ring around the emitter.
   constexpr EmitterPreset cloud{.name = "cloud", .picture = "dust", .radialPosition = {50, 60}};
-  const EffectHandle use =
-      Play<ParticleEmitter>(*game, "cloud", {}, {}, [&](auto& emitter) { emitter.preset = &cloud; });
-  pass(30 * frame);
-  EXPECT_TRUE(use.running());
-  pass(3 * frame);
-  EXPECT_FALSE(use.running());
+  const EffectHandle emitter =
+      Play<ParticleEmitter>(*game, "cloud", {}, {}, [&](auto& created) { created.preset = &cloud; });
+  constexpr int lifeOfParticles = 30;  // frames
+  wait(lifeOfParticles * frame);
+  EXPECT_TRUE(emitter.running());
+  wait(3 * frame);
+  EXPECT_FALSE(emitter.running());
 }
 
 TEST_F(EffectsTest, effectsWithoutACallbackEndByThemselves) {
-  for (const auto show :
+  for (const auto playEffect :
        {EffectDungeonHeal, EffectDungeonIceNova, EffectDungeonRedFlash, EffectDungeonAngelFlash}) {
-    const EffectHandle use = show(*game, {});
-    EXPECT_TRUE(use.running());
-    pass(3000);
-    EXPECT_FALSE(use.running());
+    const EffectHandle effect = playEffect(*game, {});
+    EXPECT_TRUE(effect.running());
+    wait(3000);
+    EXPECT_FALSE(effect.running());
   }
 }
 
 TEST_F(EffectsTest, burstOutOfViewEndsAtOnce) {
-  turn();  // the first frame still fits the board into the view
+  runFrame();  // the first frame still fits the board into the view
   game->scene.ZoomTo(2, Pace::immediately);
   game->scene.FocusTo(300, 0);
-  turn();
-  const EffectHandle inView = EffectCardDestroy(*game, "water", {300, 0});
-  const EffectHandle farOff = EffectCardDestroy(*game, "water", {-1000, 0});
-  pass(2 * frame);
-  EXPECT_TRUE(inView.running());
-  EXPECT_FALSE(farOff.running());
+  runFrame();
+  const EffectHandle burstInView = EffectCardDestroy(*game, "water", {300, 0});
+  const EffectHandle burstOutOfView = EffectCardDestroy(*game, "water", {-1000, 0});
+  wait(2 * frame);
+  EXPECT_TRUE(burstInView.running());
+  EXPECT_FALSE(burstOutOfView.running());
 }
 
 TEST_F(EffectsTest, effectsReuseTheirObjects) {
   const auto playAll = [&] {
     for (const Awaited& effect : awaited) effect.play(*this, {});
     EffectDiamond(*game, {}, 0);
-    pass(5000);
+    wait(5000);
   };
   playAll();
-  const int made = game->entitiesMade;
-  const auto listed = game->scene.entityList().size();
+  const int entitiesMade = game->entitiesMade;
+  const auto entitiesInScene = game->scene.entityList().size();
   for (int i = 0; i < 3; ++i) playAll();
-  EXPECT_LE(game->entitiesMade, made + 6) << "chains and ice stay until they are ended";
-  EXPECT_EQ(game->scene.entityList().size(), listed + 6);
+  // A chain and an ice cover stay until they are ended, so each repetition needs new ones.
+  constexpr int lastingEffects = 3 * 2;
+  EXPECT_LE(game->entitiesMade, entitiesMade + lastingEffects);
+  EXPECT_EQ(game->scene.entityList().size(), entitiesInScene + lastingEffects);
 }
 
 }  // namespace

@@ -57,7 +57,7 @@ struct BattleModuleTest : testing::Test {
     clock->advance(20);
     application.turn();
   }
-  bool isOpen() const {
+  bool isModuleLoaded() const {
     void* library = dlopen(application.file("libbattle.so").c_str(), RTLD_LAZY | RTLD_NOLOAD);
     if (library) dlclose(library);
     return library != nullptr;
@@ -80,15 +80,16 @@ struct BattleModuleTest : testing::Test {
     application.stage.release(place);
   }
 
+  std::set<std::string> playToTheEnd(const std::string& kind) { return playAndDestroyDuring(kind, ""); }
   // Plays until the battle is closed, or destroys it inside the first command called `lastCommand`. Returns
-  // the names of all commands.
-  std::set<std::string> play(const std::string& kind, const std::string& lastCommand = "") {
+  // the names of all commands. Checks that the battle then sends nothing, and that it leaves nothing behind.
+  std::set<std::string> playAndDestroyDuring(const std::string& kind, const std::string& lastCommand) {
     const bridge::Session session = sessionFor(kind);
-    std::set<std::string> heard;
+    std::set<std::string> commands;
     std::optional<HostedBattle> battle(std::in_place, application, lobby, session, assets);
     lobby.commandReceived = [&](const std::string& command, const runtime::Record&) {
       EXPECT_TRUE(battle) << kind << ": " << command << " after " << lastCommand;
-      heard.insert(command);
+      commands.insert(command);
       if (command == lastCommand) battle.reset();
     };
     lobby.onClosed = [&] { battle.reset(); };
@@ -102,44 +103,49 @@ struct BattleModuleTest : testing::Test {
     }
     battle.reset();
     turn();
-    EXPECT_FALSE(isOpen()) << kind << ": " << lastCommand;
+    EXPECT_FALSE(isModuleLoaded()) << kind << ": " << lastCommand;
     EXPECT_EQ(application.stage.numChildren(), 0) << kind << ": " << lastCommand;
-    for (const auto& call : lobby.hoard) call();
+    for (const auto& call : lobby.hoard) call();  // must do nothing, since the battle has ended
     turn();
-    return heard;
+    return commands;
   }
 };
 
+// Plays each kind of battle to the end, and then again for each command that it has sent to the lobby. The
+// lobby destroys these battles during the command. Nothing may be left of them, and no more commands may
+// follow.
 TEST_F(BattleModuleTest, lobbyMayDestroyTheBattleDuringAnyCommand) {
-  std::set<std::string> all;
-  const auto playAll = [&](const std::string& kind) {
-    const auto commands = play(kind);
+  std::set<std::string> testedCommands;
+  const auto destroyDuringEachCommand = [&](const std::string& kind) {
+    const auto commands = playToTheEnd(kind);
     EXPECT_THAT(commands, testing::Contains("loading.finish")) << kind;
-    for (const std::string& command : commands) play(kind, command);
-    all.insert(commands.begin(), commands.end());
+    for (const std::string& command : commands) playAndDestroyDuring(kind, command);
+    testedCommands.insert(commands.begin(), commands.end());
   };
-  for (const bridge::BattleRow& battle : bridge::battles) playAll(battle.name);
-  playsOnlyCards = true;
-  playAll("pvp");
-  EXPECT_THAT(all, testing::IsSupersetOf(
-                       {"loading.start", "loading.resource_loaded", "loading.finish", "check.enemy_bootstrap",
-                        "bootstrap.finished", "multiplayerpvp.turn", "multiplayerpvp.skip_turn",
-                        "multiplayerpvp.anim_done", "multiplayerpvp.endgame_check", "multiplayerpvp.chat",
-                        "multiplayerpvp.retreat", "multiplayerpvp.finish", "localsession.finish",
-                        "localsession.retreat", "tutorial.setup", "tutorial.setarrow",
-                        "tutorial.stepactioncomplete", "set.sound_on", "console.log"}));
+  for (const bridge::BattleRow& battle : bridge::battles) destroyDuringEachCommand(battle.name);
+  playsOnlyCards = true;  // so that a duel also ends without a retreat
+  destroyDuringEachCommand("pvp");
+  EXPECT_THAT(testedCommands,
+              testing::IsSupersetOf({"loading.start", "loading.resource_loaded", "loading.finish",
+                                     "check.enemy_bootstrap", "bootstrap.finished", "multiplayerpvp.turn",
+                                     "multiplayerpvp.skip_turn", "multiplayerpvp.anim_done",
+                                     "multiplayerpvp.endgame_check", "multiplayerpvp.chat",
+                                     "multiplayerpvp.retreat", "multiplayerpvp.finish", "localsession.finish",
+                                     "localsession.retreat", "tutorial.setup", "tutorial.setarrow",
+                                     "tutorial.stepactioncomplete", "set.sound_on", "console.log"}));
   lobby.hoard.clear();
   EXPECT_THAT(errors, testing::IsEmpty());
 }
 
-// The lobby may destroy a battle that is still loading, after any of its files.
+// The lobby destroys a battle when it begins to load its files, and another one after the first file.
 TEST_F(BattleModuleTest, moduleIsUnloadedIfTheBattleIsDestroyedWhileLoading) {
   for (const char* command : {"loading.start", "loading.resource_loaded"}) {
-    assets = {};
-    play("practice", command);
+    assets = {};  // empties the cache, so that the battle loads its files again
+    playAndDestroyDuring("practice", command);
   }
 }
 
+// In a copy of the application's folder, the knight's picture is missing and the imp's can't be read.
 TEST(LoadFiles, missingAndBrokenCardPicturesAreLoggedAndReplaced) {
   namespace fs = std::filesystem;
   const fs::path folder = fs::path(testing::TempDir()) / ("morvane_cards_" + std::to_string(getpid()));
@@ -160,7 +166,8 @@ TEST(LoadFiles, missingAndBrokenCardPicturesAreLoggedAndReplaced) {
   for (const char* card : {"c_red_knight", "c_yellow_imp"}) {
     EXPECT_THAT(log, testing::HasSubstr(std::string(card) + ".png"));
     ASSERT_TRUE(session.cardImages.contains(card));
-    EXPECT_EQ(session.cardImages.at(card)->width(), session.cardImages.at("c_red_monk")->width());
+    EXPECT_EQ(session.cardImages.at(card)->width(), session.cardImages.at("c_red_monk")->width())
+        << "the replacement should be as wide as the picture of another card";
   }
   fs::remove_all(folder);
 }

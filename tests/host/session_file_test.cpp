@@ -9,6 +9,8 @@ namespace {
 using runtime::Record;
 
 TEST(SessionFile, keysOfTheFileReplaceValuesOfTheSession) {
+  constexpr int units = 0, spells = 1, specials = 2,
+                weapons = 3;  // positions of these kinds of cards in decks
   bridge::Session session = bridge::Session::standAlone();
   readSession(runtime::parse(R"({
     "my_hp": 9, "enemy_name": "Ann", "duel_bot_mode": true, "stupid_move_chance": 0.5, "low_end": false,
@@ -19,23 +21,23 @@ TEST(SessionFile, keysOfTheFileReplaceValuesOfTheSession) {
   })"),
               "test", session);
   EXPECT_EQ(session.my_hp, 9u);
-  EXPECT_EQ(session.enemy_hp, 6u);
+  EXPECT_EQ(session.enemy_hp, 6u) << "a value that isn't in the file should stay";
   EXPECT_EQ(session.enemy_name, "Ann");
   EXPECT_TRUE(session.duelBotMode);
   EXPECT_TRUE(session.lowEndDevice) << "the key counts whatever its value is";
   EXPECT_EQ(session.stupidMoveChance, 0.5);
   EXPECT_EQ(session.my_hand, std::vector<std::string>{"c_red_imp"});
   EXPECT_EQ(session.safeAreaInsets[3], 4u);
-  EXPECT_EQ(session.my_cards[0].at(0).count, 2);
-  EXPECT_EQ(session.my_cards[2].at(0).id, "sp_red_smash");
-  EXPECT_TRUE(session.my_cards[3].empty());
-  EXPECT_EQ(session.my_grinds[0].at("c_red_imp"), (bridge::Corners{1, 0, 0, 2}));
-  EXPECT_EQ(session.my_grinds[1].at("d_red_flame")[0], 3);
+  EXPECT_EQ(session.my_cards[units].at(0).count, 2);
+  EXPECT_EQ(session.my_cards[specials].at(0).id, "sp_red_smash");
+  EXPECT_TRUE(session.my_cards[weapons].empty());
+  EXPECT_EQ(session.my_grinds[units].at("c_red_imp"), (bridge::Corners{1, 0, 0, 2}));
+  EXPECT_EQ(session.my_grinds[spells].at("d_red_flame")[0], 3);
   ASSERT_TRUE(session.replayContent);
 }
 
 TEST(SessionFile, errorNamesTheFileAndTheKey) {
-  for (const auto& [text, fault] :
+  for (const auto& [content, expectedError] :
        {std::pair{"{", "x.json: not a JSON object"},
         {"[]", "x.json: not a JSON object"},
         {R"({"hp": 3})", R"(x.json: unknown key "hp")"},
@@ -46,10 +48,10 @@ TEST(SessionFile, errorNamesTheFileAndTheKey) {
          R"(x.json: "my_cards": a whole number from 0 is needed)"}}) {
     bridge::Session session;
     try {
-      readSession(runtime::parseOrNull(text), "x.json", session);
-      ADD_FAILURE() << text;
+      readSession(runtime::parseOrNull(content), "x.json", session);
+      ADD_FAILURE() << "this file should be rejected: " << content;
     } catch (const std::runtime_error& error) {
-      EXPECT_STREQ(error.what(), fault);
+      EXPECT_STREQ(error.what(), expectedError);
     }
   }
 }
