@@ -35,14 +35,11 @@ struct WorldMapTest : WithAdverts {
   WorldMapTest() {
     EXPECT_TRUE(waitUntil([&] { return device.isLoggedIn(); }));
     client.tutorial.skip();
-    pass(1);
+    wait(1s);
   }
   User& user() { return client.session->user; }
-  void pass(double seconds) {
-    for (int i = 0; i < seconds * 100; ++i) runFrame();
-  }
   // Stores discovered cells on the server. Each costs an exploration point.
-  void sendDiscoveries(const std::vector<std::pair<OffsetCoord, Cell>>& cells) {
+  void saveDiscoveredCells(const std::vector<std::pair<OffsetCoord, Cell>>& cells) {
     std::string queue;
     for (const auto& [place, cell] : cells) {
       queue += queue.empty() ? "" : ";";
@@ -62,226 +59,251 @@ struct WorldMapTest : WithAdverts {
     ASSERT_TRUE(waitUntil([&] { return mapIsShown(); }));
     runFrame();
   }
-  void click(Point place) { tap(device, place); }
-  void click(const runtime::DisplayObject& control) { click(control.globalBounds().center()); }
-  void closeFailure() {
-    Dialog_Process& failure = client.dialogs.get<Dialog_Process>();
-    ASSERT_TRUE(waitUntil([&] { return failure.stage() && failure.btn_close.visible; }));
-    click(failure.btn_close);
-  }
-  void closeFinds() {
-    pass(1);
-    while (client.frame.modalDialog()) {  // a miner may be found, too
-      click(client.dialogs.get<Dialog_CollectedResources>().btn_close);
-      pass(1);
-    }
-  }
-  void touch(OffsetCoord cell) {  // taps a cell; the castle must be in the middle of the display
+  using LobbyFixture::tap;
+  void tap(const runtime::DisplayObject& control) { tap(device, control); }
+  // Returns the cell's place on the display. The castle must be in the middle.
+  Point placeOf(OffsetCoord cell) {
     const runtime::Stage& stage = device.application->stage;
     const Point middle{stage.stageWidth() / 2., stage.stageHeight() / 2.};
-    click(middle + (centerOf(cell) - centerOf({32, 32})) * Viewport(*device.application).scale());
+    constexpr OffsetCoord castle{32, 32};
+    return middle + (centerOf(cell) - centerOf(castle)) * Viewport(*device.application).scale();
+  }
+  void tapCell(OffsetCoord cell) { tap(device, placeOf(cell)); }
+  // Waits until the player is told that the server doesn't answer.
+  void closeFailureNotice() {
+    Dialog_Process& notice = client.dialogs.get<Dialog_Process>();
+    ASSERT_TRUE(waitUntil([&] { return notice.stage() && notice.btn_close.visible; }));
+    tap(notice.btn_close);
+  }
+  // Closes the dialogs that show what the player has found.
+  void closeFinds() {
+    wait(1s);
+    while (client.frame.modalDialog()) {  // a miner may be found, too
+      tap(client.dialogs.get<Dialog_CollectedResources>().btn_close);
+      wait(1s);
+    }
   }
 
  private:
   int slots_ = 0;
 };
 
-constexpr OffsetCoord north{32, 31}, south{32, 33};
-constexpr Cell mine{.state = Cell::STATE_DISCOVERED,
-                    .content = Cell::CONTENT_ENCOUNTER,
-                    .encounter = Cell::ENCOUNTER_RESOURCE};
+constexpr OffsetCoord northOfCastle{32, 31}, southOfCastle{32, 33};
+constexpr Cell goldMine{.state = Cell::STATE_DISCOVERED,
+                        .content = Cell::CONTENT_ENCOUNTER,
+                        .encounter = Cell::ENCOUNTER_RESOURCE};
 
+// There is a gold mine to the north of the castle, and an unexplored cell to the south.
 TEST_F(WorldMapTest, reopenedMapContainsExploredCellsAndNoTakenLoot) {
-  sendDiscoveries({{north, mine}});
+  saveDiscoveredCells({{northOfCastle, goldMine}});
   const std::uint32_t points = user().explorationPoints(), coins = user().softCurrency();
+  const Panel_LobbyTop& lobbysTopPanel = client.screens.get<Panel_LobbyTop>();
   openMap();
-  EXPECT_FALSE(client.screens.get<Panel_LobbyTop>().visible);
-  touch(south);
-  EXPECT_EQ(user().explorationPoints(), points - 1);
-  touch(north);
+  EXPECT_FALSE(lobbysTopPanel.visible);
+  tapCell(southOfCastle);
+  EXPECT_EQ(user().explorationPoints(), points - 1) << "exploring a cell should cost a point";
+  tapCell(northOfCastle);
   ASSERT_TRUE(
       waitUntil([&] { return client.frame.isOpen(client.dialogs.get<Dialog_CollectedResources>()); }));
   closeFinds();
-  EXPECT_GT(user().softCurrency(), coins);
-  click(screen.btn_back);
+  EXPECT_GT(user().softCurrency(), coins) << "the player should receive the mine's coins";
+  tap(screen.btn_back);
   ASSERT_TRUE(waitUntil([&] { return !mapIsShown(); }));
-  EXPECT_TRUE(client.screens.get<Panel_LobbyTop>().visible);
+  EXPECT_TRUE(lobbysTopPanel.visible);
   EXPECT_FALSE(client.frame.isOpen(client.screens.get<Screen_WorldMapLoading>()));
 
-  const std::uint32_t rich = user().softCurrency();
+  const std::uint32_t coinsAfterFirstVisit = user().softCurrency();
   openMap();
-  touch(north);
-  pass(1);
-  EXPECT_EQ(user().softCurrency(), rich);
-  touch(south);  // already explored, but it may contain something
-  pass(1);
-  EXPECT_EQ(user().explorationPoints(), points - 1);
+  tapCell(northOfCastle);
+  wait(1s);
+  EXPECT_EQ(user().softCurrency(), coinsAfterFirstVisit) << "the mine should be empty";
+  tapCell(southOfCastle);  // already explored, but it may contain something
+  wait(1s);
+  EXPECT_EQ(user().explorationPoints(), points - 1) << "an explored cell shouldn't cost another point";
 }
 
+// The first tap explores the cell and finds a boss. Two more taps follow so quickly that they can't be meant
+// for the boss.
 TEST_F(WorldMapTest, repeatedTapsOnACellDontStartItsEncounter) {
   client.options.worldmap_encounter_generators = {0, 0, 10000, 0};  // the next encounter is a boss
   openMap();
-  const runtime::Stage& stage = device.application->stage;
-  const Point middle{stage.stageWidth() / 2., stage.stageHeight() / 2.};
-  const Point cell = middle + (centerOf(south) - centerOf({32, 32})) * Viewport(*device.application).scale();
+  const Point cell = placeOf(southOfCastle);
   for (int i = 0; i < 3; ++i) {
     device.application->stage.press(cell);
     runFrame(60ms);
     device.application->stage.release(cell);
     runFrame(140ms);
   }
-  pass(1);
+  wait(1s);
   EXPECT_TRUE(mapIsShown());
   EXPECT_FALSE(client.frame.modalDialog());
-  click(cell);
+  tap(device, cell);
   EXPECT_TRUE(waitUntil([&] { return !mapIsShown() || client.frame.modalDialog(); }))
-      << "the encounter begins";
+      << "a later tap should start the encounter";
   if (client.battles.running()) retreat(device);
 }
 
 TEST_F(WorldMapTest, discoveriesAreSavedWhenTheGameIsClosed) {
   openMap();
-  touch(south);
-  std::atomic closed = false;
-  std::thread serving([&] {
-    while (!closed) server->turn(1);
+  tapCell(southOfCastle);  // explores it
+  std::atomic isClosed = false;
+  std::thread serverThread([&] {  // closing the game waits for the server
+    while (!isClosed) server->turn(1);
   });
   device.client.reset();
-  closed = true;
-  serving.join();
+  isClosed = true;
+  serverThread.join();
 
-  const Device& again = startAndLogIn("anna");
+  const Device& restartedDevice = startAndLogIn("anna");
   runtime::RecordPtr map;
-  again.client->server.Command("worldmap", "load", Record::object(),
-                               [&](const runtime::RecordPtr& answer) { map = answer; });
+  restartedDevice.client->server.Command("worldmap", "load", Record::object(),
+                                         [&](const runtime::RecordPtr& answer) { map = answer; });
   ASSERT_TRUE(waitUntil([&] { return map != nullptr; }));
-  EXPECT_TRUE(map->contains("storage"));
+  EXPECT_TRUE(map->contains("storage")) << "the server should have stored the explored cell";
 }
 
 TEST_F(WorldMapTest, mapOpensOnceHoweverOftenItIsRequested) {
+  // The player opens the map, leaves it after a short stay, and soon opens it again.
   struct Visit {
     bool reenter;
-    double stay, pause;  // in seconds
+    Milliseconds stay, pause;
   };
   for (const auto& [reenter, stay, pause] :
-       std::initializer_list<Visit>{{true, 0.02, 0.51}, {false, 0.73, 0.38}, {true, 0, 0.69}}) {
+       std::initializer_list<Visit>{{.reenter = true, .stay = 20ms, .pause = 510ms},
+                                    {.reenter = false, .stay = 730ms, .pause = 380ms},
+                                    {.reenter = true, .stay = 0ms, .pause = 690ms}}) {
     reenter ? client.navigator.reenterWorldMap() : client.navigator.showWorldMap();
-    pass(stay);
+    wait(stay);
     if (client.frame.isIdle()) client.frame.leaveScreen();
-    pass(pause);
+    wait(pause);
   }
   client.navigator.showWorldMap();
-  pass(1);
+  wait(1s);
+
+  // The shop covers the map.
+  const Panel_LobbyTop& lobbysTopPanel = client.screens.get<Panel_LobbyTop>();
   client.navigator.showShop(ShopItemType::CATEGORY_VIP, {});
-  EXPECT_TRUE(client.screens.get<Panel_LobbyTop>().visible);
+  EXPECT_TRUE(lobbysTopPanel.visible);
   client.navigator.showWorldMap();
-  EXPECT_TRUE(mapIsShown()) << "the open map is shown again";
-  EXPECT_FALSE(client.screens.get<Panel_LobbyTop>().visible);
-  click(screen.btn_back);
-  pass(1);
-  EXPECT_EQ(client.frame.screen(), &client.screens.get<Screen_Lobby>());
-  EXPECT_TRUE(client.screens.get<Panel_LobbyTop>().visible);
+  EXPECT_TRUE(mapIsShown()) << "the open map should be shown again";
+  EXPECT_FALSE(lobbysTopPanel.visible);
+
+  tap(screen.btn_back);
+  wait(1s);
+  EXPECT_EQ(client.frame.screen(), &client.screens.get<Screen_Lobby>())
+      << "no second map should be open below the first";
+  EXPECT_TRUE(lobbysTopPanel.visible);
   EXPECT_THAT(device.log, testing::IsEmpty());
 }
 
 TEST_F(WorldMapTest, mapSurvivesAServerFailure) {
-  sendDiscoveries({{north, mine}});
+  saveDiscoveredCells({{northOfCastle, goldMine}});
   openMap();
   const std::uint32_t coins = user().softCurrency();
   stopServer();
-  touch(south);
-  touch(north);
-  closeFailure();
+  tapCell(southOfCastle);  // explores it
+  tapCell(northOfCastle);  // asks the server for the mine's coins
+  closeFailureNotice();
   EXPECT_TRUE(mapIsShown());
   startServer();
-  pass(5);
-  touch(north);
-  ASSERT_TRUE(waitUntil([&] { return user().softCurrency() > coins; }));
+  wait(5s);
+  tapCell(northOfCastle);
+  ASSERT_TRUE(waitUntil([&] { return user().softCurrency() > coins; }))
+      << "the mine should still contain its coins";
   closeFinds();
 
+  // The server fails while the player is in the shop. Returning to the map loads it again.
   stopServer();
-  click(screen.btn_add_expts);
-  pass(1);
-  click(client.screens.get<Screen_Shop>().btn_back);
+  tap(screen.btn_add_expts);
+  wait(1s);
+  tap(client.screens.get<Screen_Shop>().btn_back);
   EXPECT_TRUE(client.frame.isOpen(client.screens.get<Screen_WorldMapLoading>()));
-  closeFailure();
+  closeFailureNotice();
   EXPECT_FALSE(client.frame.isOpen(client.screens.get<Screen_WorldMapLoading>()))
-      << "the loading screen has no button to leave it";
+      << "the loading screen should close, since it has no button to leave it";
 }
 
 TEST_F(WorldMapTest, mapLosesNothingWhileTheServerIsSilent) {
-  sendDiscoveries({{north, mine}});
+  saveDiscoveredCells({{northOfCastle, goldMine}});
   openMap();
   const std::uint32_t coins = user().softCurrency(), points = user().explorationPoints();
+
+  // The server doesn't answer when the player takes the mine's coins.
   pauseServer();
-  touch(north);
-  closeFailure();
-  touch(north);  // the player tries again
+  tapCell(northOfCastle);
+  closeFailureNotice();
+  tapCell(northOfCastle);  // the player tries again
   resumeServer();
   ASSERT_TRUE(waitUntil([&] { return user().softCurrency() > coins; }));
   closeFinds();
-  EXPECT_FALSE(client.dialogs.get<Dialog_Process>().stage()) << "no request was rejected";
-  const std::uint32_t rich = user().softCurrency();
-  touch(north);
-  pass(1);
-  EXPECT_EQ(user().softCurrency(), rich) << "nothing is left there";
+  EXPECT_FALSE(client.dialogs.get<Dialog_Process>().stage()) << "no request should be rejected";
+  const std::uint32_t coinsWithLoot = user().softCurrency();
+  tapCell(northOfCastle);
+  wait(1s);
+  EXPECT_EQ(user().softCurrency(), coinsWithLoot) << "the mine should be empty";
 
+  // The server doesn't answer when the player explores a cell and leaves the map.
   pauseServer();
-  touch(south);
-  click(screen.btn_back);
-  closeFailure();
+  tapCell(southOfCastle);
+  tap(screen.btn_back);
+  closeFailureNotice();
   resumeServer();
   ASSERT_TRUE(waitUntil([&] { return !mapIsShown(); }));
-  pass(2);
-  EXPECT_EQ(user().explorationPoints(), points - 1);
+  wait(2s);
+  EXPECT_EQ(user().explorationPoints(), points - 1) << "the explored cell should cost one point";
 }
 
 TEST_F(WorldMapTest, cellsAreNotDiscoveredWithoutPoints) {
   checksNextLogin = false;  // the server doesn't know that the points are used up
   openMap();
   user().consumeExplorationPoints(user().explorationPoints());
-  touch(south);
-  EXPECT_GT(screen.expts_flash, 0);
-  click(screen.btn_back);
-  EXPECT_FALSE(mapIsShown()) << "nothing has to be saved";
+  tapCell(southOfCastle);
+  EXPECT_GT(screen.expts_flash, 0) << "the number of exploration points should flash";
+  tap(screen.btn_back);
+  EXPECT_FALSE(mapIsShown()) << "the map should close at once, since nothing has to be saved";
 }
 
+// The player fights the boss beside the castle, who guards a shard of a card.
 TEST_F(WorldMapTest, playerReturnsToTheMapFromABoss) {
   const Cell boss{.state = Cell::STATE_DISCOVERED,
                   .content = Cell::CONTENT_ENCOUNTER,
                   .encounter = Cell::ENCOUNTER_BOSS,
                   .encounter_value = Cell::ENCOUNTERVALUE_BOSS_CARD_SHARD};
-  sendDiscoveries({{north, boss}});
+  saveDiscoveredCells({{northOfCastle, boss}});
   openMap();
-  client.requests
-      .renewSession();  // the next tap first waits for new data, and then works without a second tap
-  touch(north);
-  ASSERT_TRUE(waitUntil([&] { return !client.gui.displayList.container().visible; })) << "the fight begins";
+  // The next tap first waits for new data, and then works without a second tap.
+  client.requests.renewSession();
+  tapCell(northOfCastle);
+  ASSERT_TRUE(waitUntil([&] { return !lobbyIsShown(client); })) << "the fight should begin";
   // The player wins without a tap: the board fills up, and a boss so near the castle has less health than the
   // player.
   for (int i = 0; i < 100000 && client.battles.running(); ++i) runFrame(200ms);
   Dialog_BossResults& results = client.dialogs.get<Dialog_BossResults>();
   ASSERT_TRUE(waitUntil([&] { return client.frame.isOpen(results); }));
-  pass(1);
+  wait(1s);
+  const std::string cardOfBossesInSand = "c_yellow_wyvern";
   const InventoryItem* shards =
-      user().inventoryGenericItem(AllItemsDatabase::ExtractShardId("c_yellow_wyvern"));  // the boss in sand
+      user().inventoryGenericItem(AllItemsDatabase::ExtractShardId(cardOfBossesInSand));
   ASSERT_TRUE(shards);
   EXPECT_EQ(shards->amount, 1u);
   EXPECT_EQ(user().stats.boss_kills, 1u);
 
+  // The results offer more coins for watching a video.
   ASSERT_TRUE(results.btn_rewads.visible);
   const std::uint32_t coins = user().softCurrency();
-  click(results.btn_rewads);
-  pass(1);
+  tap(results.btn_rewads);
+  wait(1s);
   tap(device, "YES");
-  pass(6);
+  wait(6s);
   ASSERT_TRUE(waitUntil([&] { return user().softCurrency() > coins; }));
-  EXPECT_EQ(user().softCurrency(), coins + client.session->server_vars.REWADS_BOSSCOINS_REWARD);
-  pass(1);
-  click(client.dialogs.get<Dialog_CollectedResources>().btn_close);
-  pass(1);
-  EXPECT_FALSE(results.btn_rewads.enabled()) << "once for each victory";
-  click(results.btn_close);
+  const auto coinsForVideo = client.session->server_vars.REWADS_BOSSCOINS_REWARD;
+  EXPECT_EQ(user().softCurrency(), coins + coinsForVideo);
+  wait(1s);
+  tap(client.dialogs.get<Dialog_CollectedResources>().btn_close);
+  wait(1s);
+  EXPECT_FALSE(results.btn_rewads.enabled()) << "each victory should only offer one video";
+
+  tap(results.btn_close);
   ASSERT_TRUE(waitUntil([&] { return mapIsShown(); }));
 }
 
@@ -290,92 +312,119 @@ TEST_F(WorldMapTest, bossShowsItsRunesAndCanBeRevived) {
                   .content = Cell::CONTENT_ENCOUNTER,
                   .encounter = Cell::ENCOUNTER_BOSS,
                   .encounter_value = Cell::ENCOUNTERVALUE_BOSS_RUNE};
-  sendDiscoveries({{north, boss}});
+  saveDiscoveredCells({{northOfCastle, boss}});
   server::Game& game = server->game();
   game.change([&] {
     const std::string id = user().qvuid();
     game.clan("WOLVES")->add(id);  // this clan's fountain can revive bosses
-    game.player(id).user().update({{"clan_tag", "WOLVES"}, {"respts_extra", 2}});
+    const int revivalPoints = 2;
+    game.player(id).user().update({{"clan_tag", "WOLVES"}, {"respts_extra", revivalPoints}});
   });
   client.requests.renewSession();
-  pass(1);
+  wait(1s);
+
+  // The player defeats the boss and receives runes.
   openMap();
   const std::uint32_t runes = user().runes();
-  touch(north);
+  tapCell(northOfCastle);
   ASSERT_TRUE(waitUntil([&] { return client.battles.running(); }));
   client.battles.end({.victory = true});
   Dialog_BossResults& results = client.dialogs.get<Dialog_BossResults>();
   ASSERT_TRUE(waitUntil([&] { return client.frame.isOpen(results); }));
-  const gui::TextField& amount = results.textField("wg_win.lbl_shards");
-  EXPECT_TRUE(amount.visible);
-  EXPECT_EQ(amount.text(), "x" + std::to_string(user().runes() - runes));
-  EXPECT_GT(user().runes(), runes + 1);
-  pass(1);
-  click(results.btn_close);
+  const gui::TextField& shownRunes = results.textField("wg_win.lbl_shards");
+  EXPECT_TRUE(shownRunes.visible);
+  EXPECT_EQ(shownRunes.text(), "x" + std::to_string(user().runes() - runes));
+  EXPECT_GT(user().runes(), runes + 1) << "the boss should guard several runes";
+  wait(1s);
+  tap(results.btn_close);
   ASSERT_TRUE(waitUntil([&] { return mapIsShown(); }));
-  pass(1);
+  wait(1s);
 
-  // The boss can be revived. If the answer is lost, the second attempt isn't paid again.
-  const std::uint32_t points = user().ressurectionPoints();
-  for (const bool isSilent : {true, false}) {
-    if (isSilent) pauseServer();
-    touch(north);
-    pass(1);
+  // The player revives the boss, but the answer is late. The second attempt isn't paid again.
+  const std::uint32_t revivalPoints = user().ressurectionPoints();
+  const auto reviveBoss = [&] {
+    tapCell(northOfCastle);
+    wait(1s);
     tap(device, "YES");
-    if (!isSilent) break;
-    closeFailure();
-    resumeServer();
-    click(screen.btn_back);
-    ASSERT_TRUE(waitUntil([&] { return !mapIsShown(); }));
-    openMap();
-  }
+  };
+  pauseServer();
+  reviveBoss();
+  closeFailureNotice();
+  resumeServer();
+  tap(screen.btn_back);
+  ASSERT_TRUE(waitUntil([&] { return !mapIsShown(); }));
+  openMap();
+  reviveBoss();
   ASSERT_TRUE(waitUntil([&] { return client.battles.running(); }));
-  EXPECT_EQ(user().ressurectionPoints(), points - 1);
+  EXPECT_EQ(user().ressurectionPoints(), revivalPoints - 1);
 
-  // Players who fight too often get no reward, but don't lose anything.
+  // Players who fight too often get no reward, but don't lose anything, such as the bonus health that a fight
+  // uses up.
   game.change([&] {
     server::Player& player = game.player(user().qvuid());
     player.user()["bonus_hp"] = 1;
-    player.record["fights"]["hour"] = {{player.now, 40}};
+    const int mostFightsPerHour = 40;
+    player.record["fights"]["hour"] = {{player.now, mostFightsPerHour}};
   });
   user().setBonusHP();
   client.battles.end({.victory = true});
   const auto& notice = client.dialogs.get<Dialog_NoticeMsgBox>();
-  ASSERT_TRUE(waitUntil([&] { return client.frame.isOpen(notice); }));
+  ASSERT_TRUE(waitUntil([&] { return client.frame.isOpen(notice); }))
+      << "the player should be told that the victory isn't rewarded";
   EXPECT_TRUE(waitUntil([&] { return user().hasBonusHP(); }));
 }
 
-// Bosses of the same tier always have the same cards; the rest is random.
-TEST_F(WorldMapTest, bossesGrowStrongerWithTheDistance) {
-  const auto bossAt = [&](double power, bool ressurected = false, std::uint32_t seed = 1) {
-    runtime::PRNG chance(seed);
-    return bossFight(*client.session, {"c_red_monk.png", "Monk", power, "air", ressurected}, chance);
+struct BossFightTest : WorldMapTest {
+  struct TestedBoss {
+    double power = 0;  // 0 beside the castle, 1 in the map's corners
+    bool isRevived = false;
+    std::uint32_t seed = 1;  // for what is random in the fight
   };
-  const BattleData weakest = bossAt(0), strongest = bossAt(1), risen = bossAt(0.5, true);
-  EXPECT_EQ(weakest.players[1].hp, 2u);
-  EXPECT_THAT(weakest.players[1].deck,
-              testing::StartsWith("c_blue_sprite:5;c_green_driad:5;c_red_musketer:5;"));
-  EXPECT_THAT(weakest.players[1].card_levels, testing::IsEmpty());
-  EXPECT_EQ(weakest.board, "mode_boss1");
-  EXPECT_DOUBLE_EQ(weakest.stupid_move_chance, 0.3);
-  EXPECT_EQ(strongest.players[1].hp, 8u);
-  EXPECT_EQ(strongest.stupid_move_chance, 0);
-  EXPECT_EQ(risen.players[1].hp, 6u);
-  for (const auto& [id, level] : risen.players[1].card_levels) EXPECT_EQ(level, 4u) << id;
-  const BattleData again = bossAt(1, false, 2);
-  EXPECT_EQ(again.players[1].card_levels, strongest.players[1].card_levels);
-  EXPECT_EQ(again.players[1].rating, strongest.players[1].rating);
-  EXPECT_EQ(again.players[0].hand.size(), 6u);
+  BattleData fightAgainst(const TestedBoss& boss) {
+    runtime::PRNG chance(boss.seed);
+    return bossFight(*client.session, {"c_red_monk.png", "Monk", boss.power, "air", boss.isRevived}, chance);
+  }
+  static const BattleData::Player& playerOf(const BattleData& fight) { return fight.players[0]; }
+  static const BattleData::Player& bossOf(const BattleData& fight) { return fight.players[1]; }
+};
 
+TEST_F(BossFightTest, bossesGrowStrongerWithTheDistance) {
+  const BattleData nearFight = fightAgainst({.power = 0}), farFight = fightAgainst({.power = 1});
+  EXPECT_EQ(bossOf(nearFight).hp, 2u);
+  EXPECT_THAT(bossOf(nearFight).deck,
+              testing::StartsWith("c_blue_sprite:5;c_green_driad:5;c_red_musketer:5;"))
+      << "the weakest boss should have simple cards";
+  EXPECT_THAT(bossOf(nearFight).card_levels, testing::IsEmpty()) << "its cards shouldn't be upgraded";
+  EXPECT_EQ(nearFight.board, "mode_boss1");
+  EXPECT_DOUBLE_EQ(nearFight.stupid_move_chance, 0.3);
+  EXPECT_EQ(bossOf(farFight).hp, 8u);
+  EXPECT_EQ(farFight.stupid_move_chance, 0) << "the strongest boss shouldn't make mistakes";
+
+  const BattleData revivedFight = fightAgainst({.power = 0.5, .isRevived = true});
+  EXPECT_EQ(bossOf(revivedFight).hp, 2 * 3u) << "a revived boss should have twice its health";
+  for (const auto& [id, level] : bossOf(revivedFight).card_levels) {
+    EXPECT_EQ(level, 4u) << "all cards of this revived boss should have the same level, also " << id;
+  }
+}
+
+TEST_F(BossFightTest, bossHasTheSameCardLevelsAndRatingInEachFight) {
+  const BattleData fight = fightAgainst({.power = 1, .seed = 1});
+  const BattleData nextFight = fightAgainst({.power = 1, .seed = 2});
+  EXPECT_EQ(bossOf(nextFight).card_levels, bossOf(fight).card_levels);
+  EXPECT_EQ(bossOf(nextFight).rating, bossOf(fight).rating);
+  EXPECT_EQ(playerOf(nextFight).hand.size(), 6u);
+}
+
+TEST_F(BossFightTest, playersUpgradesAndBonusHealthCountInBossFights) {
   const std::string id = user().currentDeck().allUnitCardIds().front();
   InventoryCard& unit = *user().inventoryCard(id);
   unit.setLevel(2);
-  EXPECT_EQ(bossAt(1).players[0].card_levels, (DeckPreset::Cards{{id, 2}})) << "the player's upgrades count";
+  EXPECT_EQ(playerOf(fightAgainst({.power = 1})).card_levels, (DeckPreset::Cards{{id, 2}}));
   unit.setLevel(0);  // the server doesn't know of the upgrade
 
-  const std::uint32_t health = strongest.players[0].hp;
-  user().setBonusHP();
-  EXPECT_EQ(bossAt(1).players[0].hp, health + 1) << "the library's bonus health";
+  const std::uint32_t health = playerOf(fightAgainst({.power = 1})).hp;
+  user().setBonusHP();  // from the library
+  EXPECT_EQ(playerOf(fightAgainst({.power = 1})).hp, health + 1);
 }
 
 }  // namespace
