@@ -20,32 +20,45 @@ TEST(AllItemsDatabase, itemDatabaseContainsEveryItemOnce) {
        {&items.unit_cards, &items.spell_cards, &items.weapon_cards, &items.special_cards, &items.boosters,
         &items.catalysts, &items.chests, &items.vips, &items.elixirs, &items.respotions,
         &items.factioncardshards, &items.military_ranks, &items.buildings, &items.trophies}) {
-    for (const std::string& id : *list) EXPECT_TRUE(items.find(id) && ids.insert(id).second) << id;
+    for (const std::string& id : *list) {
+      const bool isFirst = ids.insert(id).second;
+      EXPECT_TRUE(items.find(id) && isFirst) << id;
+    }
   }
   EXPECT_THAT(items.mines, testing::IsSupersetOf({"bld_goldmine", "bld_catalystmine", "bld_emeraldmine"}));
   EXPECT_THAT(items.goblin_cards_by_element[CardElementType::WATER], testing::Contains("c_blue_construct"));
+}
 
-  ASSERT_EQ(items.default_cards.size(), 60u);
+constexpr std::size_t numElements = 4, numTiers = 5;
+
+// Every player owns the default cards: a unit, a spell and a weapon for each element and tier.
+TEST(AllItemsDatabase, defaultCardsAreSortedByKindThenElementThenTier) {
+  const AllItemsDatabase items(cardDatabase());
+  ASSERT_EQ(items.default_cards.size(), 3 * numElements * numTiers);
   EXPECT_EQ(items.default_cards.front(), "c_red_musketer");
-  EXPECT_EQ(items.default_cards[5], "c_green_driad") << "fire, earth, air, water";
+  EXPECT_EQ(items.default_cards[numTiers], "c_green_driad") << "fire, earth, air, water";
   EXPECT_EQ(items.default_cards.back(), "w_blue_dragon");
+}
 
-  std::size_t tierless = items.unit_cards.size();
+TEST(AllItemsDatabase, everyTierHasTheSameNumberOfCards) {
+  const AllItemsDatabase items(cardDatabase());
+  constexpr std::size_t unitsPerTier = 3 * numElements;  // not fused, fused once, and fused twice
+  std::size_t tierlessUnits = items.unit_cards.size();
   for (std::uint32_t tier = 1; tier < items.cards_by_tier.size(); ++tier) {
     const auto count = [&](std::uint32_t category) {
       return items.cards_by_tier[tier].retrieve(category).size();
     };
-    EXPECT_EQ(count(CardCategoryType::UNIT), 12u);
-    EXPECT_EQ(count(CardCategoryType::SPELL), 4u);
-    EXPECT_EQ(count(CardCategoryType::WEAPON), 4u);
+    EXPECT_EQ(count(CardCategoryType::UNIT), unitsPerTier);
+    EXPECT_EQ(count(CardCategoryType::SPELL), numElements);
+    EXPECT_EQ(count(CardCategoryType::WEAPON), numElements);
     EXPECT_EQ(count(CardCategoryType::SPECIAL), 0u);
-    tierless -= 12;
+    tierlessUnits -= unitsPerTier;
   }
-  const CategorizedCardSet& others = items.cards_by_tier[CardTierType::NO_TIER];
-  EXPECT_EQ(others.units.size(), tierless);
-  EXPECT_EQ(others.specials, items.special_cards);
-  EXPECT_EQ(others.spells.size() + others.weapons.size(), 0u);
-  EXPECT_THROW(others.retrieve(CardCategoryType::NUM_CATEGORIES), runtime::AssertionError);
+  const CategorizedCardSet& tierless = items.cards_by_tier[CardTierType::NO_TIER];
+  EXPECT_EQ(tierless.units.size(), tierlessUnits);
+  EXPECT_EQ(tierless.specials, items.special_cards);
+  EXPECT_EQ(tierless.spells.size() + tierless.weapons.size(), 0u);
+  EXPECT_THROW(tierless.retrieve(CardCategoryType::NUM_CATEGORIES), runtime::AssertionError);
 }
 
 TEST(AllItemsDatabase, itemDatabaseMatchesTheCardFile) {
@@ -90,16 +103,7 @@ TEST(AllItemsDatabase, everyFamilyOfCardsIsBalanced) {
 TEST(AllItemsDatabase, cardsAreFoundByIdAndSubtier) {
   const AllItemsDatabase items(cardDatabase());
   EXPECT_FALSE(items.find("d_green_stench")) << "only a skill puts it on the board";
-  EXPECT_FALSE(items.find<InventorySpellCardSKU>("c_red_musketer"));
-
-  const auto* executor = items.find<InventoryUnitCardSKU>("c_red_executor");
-  EXPECT_THAT(executor->default_corners, ElementsAre(8, 2, 2, 8));
-  EXPECT_EQ(executor->subtier, CardSubtierType::SUBTIER_FACTION);
-  EXPECT_TRUE(executor->tierless() && executor->fused);
-  EXPECT_EQ(items.find<InventoryFactionCardShardSKU>("shrd_executor")->unit_sku, executor);
-  EXPECT_EQ(items.find("shrd_scorpio")->name, "");
-  EXPECT_EQ(AllItemsDatabase::ExtractShardId("c_yellow_mercenary"), "shrd_mercenary");
-  EXPECT_THROW(AllItemsDatabase::ExtractShardId("empty"), runtime::AssertionError);
+  EXPECT_FALSE(items.find<InventorySpellCardSKU>("c_red_musketer")) << "the musketeer is a unit";
 
   EXPECT_EQ(items.GatherFusedCardIds(CardSubtierType::SUBTIER_FUSE2), items.fuse2_cards);
   EXPECT_THAT(items.GatherFusedCardIds(CardSubtierType::NO_SUBTIER), IsEmpty());
@@ -107,22 +111,37 @@ TEST(AllItemsDatabase, cardsAreFoundByIdAndSubtier) {
   EXPECT_EQ(items.find<InventoryWeaponCardSKU>("w_blue_dragon")->limit, 1u);
 }
 
+// Players restore cards without a tier from shards. The last word of the card's id names its shards.
+TEST(AllItemsDatabase, tierlessCardsHaveShards) {
+  const AllItemsDatabase items(cardDatabase());
+  const auto* executor = items.find<InventoryUnitCardSKU>("c_red_executor");
+  EXPECT_THAT(executor->default_corners, ElementsAre(8, 2, 2, 8));
+  EXPECT_EQ(executor->subtier, CardSubtierType::SUBTIER_FACTION);
+  EXPECT_TRUE(executor->tierless() && executor->fused);
+  EXPECT_EQ(items.find<InventoryFactionCardShardSKU>("shrd_executor")->unit_sku, executor);
+  EXPECT_EQ(items.find("shrd_scorpio")->name, "") << "these shards have no name";
+  EXPECT_EQ(AllItemsDatabase::ExtractShardId("c_yellow_mercenary"), "shrd_mercenary");
+  EXPECT_THROW(AllItemsDatabase::ExtractShardId("empty"), runtime::AssertionError);
+}
+
 TEST(AllItemsDatabase, itemTextsContainTheAmountsOfTheLogin) {
-  AllItemsDatabase items(cardDatabase()), ours(cardDatabase());
+  AllItemsDatabase items(cardDatabase()), russianItems(cardDatabase());
   const InventorySKU* chest = items.find("chest_1");
   ServerVariables variables;
-  variables.boosters["booster_1"] = {3, {"sp_red_smash", "sp_green_toxin"}};
+  variables.boosters["booster_1"] = {.amount = 3, .cards = {"sp_red_smash", "sp_green_toxin"}};
   variables.pack_amounts = {{"chest_1", 500}, {"vip_1", 3}};
   variables.CLAN_SEARCH_PRICE = 100;
-  variables.military_rank_softcurrency_mod[3] = 6;
+  constexpr std::size_t knight = 3;
+  variables.military_rank_softcurrency_mod[knight] = 6;
   variables.vip_params.victory_rating_mod = 20;
   describeItems(items, english, variables);
-  describeItems(ours, russian, variables);
+  describeItems(russianItems, russian, variables);
   EXPECT_EQ(items.find("booster_3")->name, "Giant Booster");
   EXPECT_EQ(items.find("booster_1")->description, "A set of 3 cards. Can contain: Smash, Toxin.");
-  EXPECT_EQ(ours.find("booster_1")->description, "Набор из 3 случайных карт. Может содержать: Удар, Токсин.");
+  EXPECT_EQ(russianItems.find("booster_1")->description,
+            "Набор из 3 случайных карт. Может содержать: Удар, Токсин.");
   EXPECT_EQ(items.find("vip_1")->name, "3 days");
-  EXPECT_EQ(ours.find("vip_1")->name, "3 дня");
+  EXPECT_EQ(russianItems.find("vip_1")->name, "3 дня");
   EXPECT_THAT(items.find("vip_1")->description, HasSubstr("Duel rewards +20%;"));
   EXPECT_EQ(items.find("bld_clanhall")->description, "Create a clan, or find one for 100 coins");
   EXPECT_EQ(items.find("mrank_3")->name, "rank\nknight");
@@ -133,25 +152,38 @@ TEST(AllItemsDatabase, itemTextsContainTheAmountsOfTheLogin) {
   EXPECT_EQ(chest->name, "800\ncoins") << "the next login has other amounts";
 }
 
+// Each category of achievements has three tiers, and so three bits. Rewards are named after their row and
+// column on the screen: the first four categories use the rows 0 to 2, the others the rows 3 to 5.
 TEST(AchievementsSet, achievementBitsMatchCategoriesTiersAndRewards) {
-  const AchievementCategory& builder = AchievementsSet::GetCategory(11);
+  constexpr std::uint32_t highestForBuilders = 11, lowestForDuelists = 12, middleForDuelists = 13;
+  const AchievementCategory& builder = AchievementsSet::GetCategory(highestForBuilders);
   EXPECT_EQ(&builder, &AchievementsSet::all_categories[AchievementsSet::BUILDER]);
-  EXPECT_EQ(AchievementsSet::GetTier(11), 2u);
-  EXPECT_EQ(builder.caption(english, 4), "MINES LVL. 5");
-  EXPECT_EQ(AchievementsSet::GetCategory(3).caption(core::Language(core::Language::russian), 3), "3 БУСТЕРА");
+  EXPECT_EQ(AchievementsSet::GetTier(highestForBuilders), 2u);
   EXPECT_EQ(builder.tier_icon(2), "asset_builder_03_png");
-  EXPECT_EQ(AchievementsSet::rewardOf(11), "ar2_3");
-  EXPECT_EQ(AchievementsSet::rewardOf(12), "ar3_0");
-  EXPECT_EQ(AchievementsSet::rewardOf(13), "ar4_0");
+  EXPECT_EQ(AchievementsSet::rewardOf(highestForBuilders), "ar2_3");
+  EXPECT_EQ(AchievementsSet::rewardOf(lowestForDuelists), "ar3_0");
+  EXPECT_EQ(AchievementsSet::rewardOf(middleForDuelists), "ar4_0");
 }
 
-TEST(Enumerations, enumerationsTranslateTheServersValues) {
+TEST(AchievementsSet, achievementCaptionShowsItsThreshold) {
+  const AchievementCategory& builder = AchievementsSet::GetCategory(/*bit_index=*/11);
+  EXPECT_EQ(builder.caption(english, 4), "MINES LVL. 5") << "players see levels counted from 1";
+  const AchievementCategory& collector = AchievementsSet::GetCategory(/*bit_index=*/3);
+  EXPECT_EQ(collector.caption(russian, 3), "3 БУСТЕРА");
+}
+
+TEST(Enumerations, oppositeElementsAndFamilyNamesAreKnown) {
+  constexpr std::uint32_t unknownElement = 4, loyalty = 103, fusedOnce = 1;
   EXPECT_EQ(CardElementType::CounterElement(CardElementType::EARTH), CardElementType::AIR);
-  EXPECT_THROW(CardElementType::CounterElement(4), runtime::AssertionError);
-  EXPECT_EQ(english.tr(CardSubtierType::CategoryName(103)), "Loyalty Cards");
-  EXPECT_EQ(english.tr(CardSubtierType::CategoryName(1)), "");
-  EXPECT_EQ(DuelResultType::fromServer("P1_GONE", 1), "enemy_lost_connection");
-  EXPECT_EQ(DuelResultType::fromServer("P1_GONE", 2), "");
+  EXPECT_THROW(CardElementType::CounterElement(unknownElement), runtime::AssertionError);
+  EXPECT_EQ(english.tr(CardSubtierType::CategoryName(loyalty)), "Loyalty Cards");
+  EXPECT_EQ(english.tr(CardSubtierType::CategoryName(fusedOnce)), "") << "only tierless families have a name";
+}
+
+TEST(Enumerations, duelResultIsSeenFromThePlayersSide) {
+  constexpr std::uint32_t secondPlayer = 1, invalidPlayer = 2;
+  EXPECT_EQ(DuelResultType::fromServer("P1_GONE", secondPlayer), "enemy_lost_connection");
+  EXPECT_EQ(DuelResultType::fromServer("P1_GONE", invalidPlayer), "");
   EXPECT_TRUE(DuelResultType::isVictory("enemy_retreat"));
   EXPECT_FALSE(DuelResultType::isVictory("draw"));
 }

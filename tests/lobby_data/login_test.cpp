@@ -14,10 +14,9 @@ std::string reportOf(GameSession& session) {
   return text.str();
 }
 
-// The login record of the rich player after some time of play. It also contains values that no new player
-// has.
+// The rich player's login record with values that only occur after some time of play, such as a ban
 Record loginAfterPlay(const Lobby& lobby) {
-  static const std::map<std::string, Record> met = {
+  static const std::map<std::string, Record> addedValues = {
       {"session",
        {{"superuser", "1"},
         {"last_duel_uuid", "a duel"},
@@ -38,7 +37,7 @@ Record loginAfterPlay(const Lobby& lobby) {
         {"referrer", "se@vera"}}}};
   Record login = lobby.loginRecord("rich");
   login["first_session"] = true;
-  for (const auto& [part, values] : met) {
+  for (const auto& [part, values] : addedValues) {
     Record content = partOf(login, part);
     content.merge_patch(values);
     login[part] = content.dump();
@@ -58,7 +57,8 @@ void expectAllToBeSet(const std::string& names, const Values&... values) {
   (check(values), ...);
 }
 
-bool knowTheSame(GameSession& one, GameSession& other) {
+// Returns true if both sessions have read the same values from their login records.
+bool haveSameData(GameSession& one, GameSession& other) {
   const auto known = [](GameSession& session) {
     User& user = session.user;
     std::uint32_t limits = 0;
@@ -89,34 +89,38 @@ bool knowTheSame(GameSession& one, GameSession& other) {
          one.user.personalData() == other.user.personalData() && known(one) == known(other);
 }
 
-// Misspells the names in a record, one at a time, including nested ones. Calls `tryOut` after each change.
-void misspell(Record& record, const std::function<void(const std::string& name)>& tryOut) {
+// Misspells the names in a record, one at a time, including nested ones. Calls `test` after each change.
+void misspellEachName(Record& record, const std::function<void(const std::string& name)>& test) {
   if (!record.is_object()) return;
   std::vector<std::string> names;
   for (const auto& [name, value] : record.items()) names.push_back(name);
   for (const std::string& name : names) {
-    misspell(record[name], tryOut);
+    misspellEachName(record[name], test);
     record[name + "_"] = std::exchange(record[name], nullptr);
     record.erase(name);
-    tryOut(name);
+    test(name);
     record[name] = std::exchange(record[name + "_"], nullptr);
     record.erase(name + "_");
   }
 }
 
+// The tutorial lets the player upgrade and fuse a card. The first fusion needs a laboratory and a golden
+// card.
 TEST(NewPlayer, newPlayerCanFollowTheTutorial) {
   Lobby lobby;
   User& user = lobby.logInAs("new").user;
   EXPECT_TRUE(user.currentDeck().complete());
   EXPECT_GT(user.catalysts(), 0u);
-  EXPECT_FALSE(user.hasAnyUpgradedUnits() || user.hasAnyFusedUnits() || user.inventoryCard("sp_red_smash"));
+  EXPECT_FALSE(user.hasAnyUpgradedUnits() || user.hasAnyFusedUnits() || user.inventoryCard("sp_red_smash"))
+      << "the player should only get these in the tutorial";
 
   user.putNewInventoryBuilding(*lobby.items.find<InventoryBuildingSKU>("bld_alchemylab"));
-  EXPECT_FALSE(user.hasAnyFuseRecipesApplicable());
+  EXPECT_FALSE(user.hasAnyFuseRecipesApplicable()) << "the golden card is missing";
   user.putInventorySpecialCard(*lobby.items.find<InventorySpecialCardSKU>("sp_red_smash"));
   EXPECT_TRUE(user.fuseRecipeApplicable(*lobby.items.find<InventoryUnitCardSKU>("c_red_exorcist")));
 }
 
+// Other tests and the pictures of all views use this sample player of server.json.
 TEST(RichPlayer, richPlayerHasOneOfEverythingThatAViewCanShow) {
   Lobby lobby;
   GameSession& session = lobby.logInAs("rich");
@@ -129,10 +133,11 @@ TEST(RichPlayer, richPlayerHasOneOfEverythingThatAViewCanShow) {
   }
   EXPECT_TRUE(session.user.currentDeck().complete());
   EXPECT_TRUE(session.user.hasUnreceivedAchievements());
-  EXPECT_EQ(session.user.ressurectionPointsCap(), 3u);
+  EXPECT_EQ(session.user.ressurectionPointsCap(), 3u) << "from the fountain of the player's clan";
   EXPECT_TRUE(session.login->lottery_end_time && session.login->secret_chest_unlock_time);
   const InventoryItem* shards = session.user.inventoryGenericItem("shrd_gryphon");
-  EXPECT_TRUE(shards && shards->amount < session.server_vars.CONQUEST_CARD_SHARDS_REQUIRED);
+  EXPECT_TRUE(shards && shards->amount < session.server_vars.CONQUEST_CARD_SHARDS_REQUIRED)
+      << "one card's shards should be incomplete";
 
   // All fields of LoginData. If a new field isn't listed here, the test doesn't compile. The field also needs
   // a value in the sample record.
@@ -148,49 +153,52 @@ TEST(RichPlayer, richPlayerHasOneOfEverythingThatAViewCanShow) {
   EXPECT_ALL_TO_BE_SET(FIELDS);
 }
 
-// A name that the lobby spells differently than the server would be read as 0.
+// A name that the lobby spells differently than the server would be read as 0. So the test misspells each
+// name in the login record. If the session is the same as before, the lobby doesn't read that name.
 TEST(RichPlayer, everyNameInTheLoginIsRead) {
   Lobby lobby;
   lobby.log.sink = [](const std::string&) {};
   const Record login = loginAfterPlay(lobby);
   lobby.logInWith(login);
-  const std::shared_ptr<GameSession> right = lobby.session;
+  const std::shared_ptr<GameSession> expected = lobby.session;
   for (const char* part : {"user", "session"}) {
-    // For each name, whether the lobby noticed a misspelling. One occurrence is enough, since a value that is
+    // For each name, whether a misspelling made a difference. One occurrence is enough, since a value that is
     // read as 0 may make no difference elsewhere.
-    std::map<std::string, bool> isMissed;
+    std::map<std::string, bool> namesRead;
     Record content = partOf(login, part);
-    misspell(content, [&](const std::string& name) {
-      bool& missed = isMissed[name];
-      if (missed) return;
+    misspellEachName(content, [&](const std::string& name) {
+      bool& isRead = namesRead[name];
+      if (isRead) return;
       Record wrong = login;
       wrong[part] = content.dump();
       try {
-        missed = !lobby.errorOfLogin(wrong).empty() || !knowTheSame(*right, *lobby.session);
+        isRead = !lobby.errorOfLogin(wrong).empty() || !haveSameData(*expected, *lobby.session);
       } catch (const std::exception&) {
-        missed = true;  // an error also counts, such as for a clan without a name
+        isRead = true;  // an error also counts, such as for a clan without a name
       }
     });
-    for (const auto& [name, missed] : isMissed) {
-      EXPECT_TRUE(missed) << part << ", " << name << ": the lobby doesn't read it";
+    for (const auto& [name, isRead] : namesRead) {
+      EXPECT_TRUE(isRead) << part << ", " << name << ": the lobby doesn't read it";
     }
   }
 }
 
+// Damages each value of the login record in turn. The login must either fail with an error, or create a
+// session that can be read without a crash.
 TEST(DamagedRecord, damagedLoginRecordIsRejectedOrCanBeRead) {
   Lobby lobby;
   lobby.log.sink = [](const std::string&) {};
-  int refused = 0, taken = 0;
+  int rejectedLogins = 0, acceptedLogins = 0;
   for (const char* part : {"user", "config", "session"}) {
     Record login = lobby.loginRecord("rich");
     Record content = partOf(login, part);
     damageEachValue(content, [&] {
       login[part] = content.dump();
       if (!lobby.errorOfLogin(login).empty()) {
-        ++refused;
+        ++rejectedLogins;
         return;
       }
-      ++taken;
+      ++acceptedLogins;
       try {
         reportOf(*lobby.session);
       } catch (const std::exception&) {
@@ -198,8 +206,8 @@ TEST(DamagedRecord, damagedLoginRecordIsRejectedOrCanBeRead) {
       }
     });
   }
-  EXPECT_GT(refused, 100);
-  EXPECT_GT(taken, 100);
+  EXPECT_GT(rejectedLogins, 100);
+  EXPECT_GT(acceptedLogins, 100);
 }
 
 }  // namespace

@@ -39,12 +39,12 @@ TEST(ServerVariables, numbersOfTheConfigurationAreReadTolerantly) {
   config["CLAN_TREASURY_PRICELIST"] = "1;2";
   const ServerVariables variables = read(config);
   EXPECT_EQ(variables.RAID_MAX_TRIALS, 7);
-  EXPECT_EQ(variables.CATALYST_EFFECT, 0);
+  EXPECT_EQ(variables.CATALYST_EFFECT, 0) << "a text without a number is 0";
   EXPECT_EQ(variables.DUNGEON_PRICE, 12u);
-  EXPECT_THAT(variables.CARD_DOWNGRADE_TIERS, ElementsAre(0.5, 1.5, 0));
-  EXPECT_EQ(variables.CLAN_SEARCH_PRICE, 0);
+  EXPECT_THAT(variables.CARD_DOWNGRADE_TIERS, ElementsAre(0.5, 1.5, 0)) << "the text ends with an empty line";
+  EXPECT_EQ(variables.CLAN_SEARCH_PRICE, 0) << "a missing number is 0";
   EXPECT_EQ(variables.shop_pricelist.at("booster_1").price, 50u) << "the later line counts";
-  EXPECT_THAT(variables.honor_pricelist, ElementsAre(1, 2, 0));
+  EXPECT_THAT(variables.honor_pricelist, ElementsAre(1, 2, 0)) << "the third price is missing";
 }
 
 TEST(ServerVariables, allFaultsOfTheConfigurationAreReportedAtOnce) {
@@ -71,43 +71,67 @@ TEST(ServerVariables, sessionRecordAddsVariablesToTheConfiguration) {
   Faults faults;
   variables.readSession({{"league_thresholds", "10,20"}, {"inapp_pricelist", Record::object()}}, faults);
   EXPECT_THAT(variables.league_thresholds, ElementsAre(10, 20));
-  EXPECT_EQ(variables.CLANWAR_TEAM_SIZE, 0u);
+  EXPECT_EQ(variables.CLANWAR_TEAM_SIZE, 0u) << "this number is optional";
   EXPECT_THROW(faults.throwIfAny(), std::runtime_error) << "inapp_pricetiers is missing";
 }
 
+// Units cost (4 + 2 * tier) to the power of (2 + level / 9), and a quarter more for each subtier, rounded up
+// to a multiple of 5. Spells and weapons cost (1 + tier) squared.
 TEST(ServerVariables, upgradePricesFollowTheFormulas) {
   ServerVariables variables;
   variables.FORMULA_UPGRADE_UNIT = {4, 2, 2, 1, 0.25};
-  variables.FORMULA_UPGRADE_UNIT_PERC = {20, 70};
   variables.FORMULA_UPGRADE_SUPPORT = {1, 1, 2, 0};
-  variables.FORMULA_UPGRADE_SUPPORT_PERC = {-30.2, 60};
-  variables.UNIT_SKILL_PRICE_PER_TIER = 15;
-  variables.CARD_DOWNGRADE_CHANCES = {0, 15};
-  variables.CARD_DOWNGRADE_TIERS = {1, 0.5};
-  EXPECT_EQ(variables.UnitCardUpgradePrice(1, 0, 0), 40u) << "6 to the power of 2, up to a multiple of 5";
-  EXPECT_EQ(variables.UnitCardUpgradePrice(1, 2, 9), 325u) << "6 to the power of 3, half as much again";
-  EXPECT_EQ(variables.UnitCardUpgradePrice(0, 100, 0), 325u)
-      << "a tierless card counts as tier 7, whatever its family";
-  EXPECT_EQ(variables.UnitCardUpgradeChance(0, false), 90u);
-  EXPECT_EQ(variables.UnitCardUpgradeChance(3, true), 43u);
-  EXPECT_EQ(variables.SupportCardUpgradePrice(5, 3), 36u);
-  EXPECT_EQ(variables.SupportCardUpgradeChance(0), 30u);
-  EXPECT_EQ(variables.SupportCardUpgradeChance(4), 1u) << "at least 1%";
-  EXPECT_EQ(variables.UnitCardSkillUnlockEmeraldsPrice(5, 2), 45u);
-  EXPECT_EQ(variables.CardDowngradeChance(1, 1), 7u);
-  EXPECT_EQ(variables.CardDowngradeChance(9, 9), 0u);
+  const auto unitPrice = [&](unsigned tier, unsigned subtier, unsigned level) {
+    return variables.UnitCardUpgradePrice(tier, subtier, level);
+  };
+  EXPECT_EQ(unitPrice(/*tier=*/1, /*subtier=*/0, /*level=*/0), 40u) << "6 * 6, up to a multiple of 5";
+  EXPECT_EQ(unitPrice(/*tier=*/1, /*subtier=*/2, /*level=*/9), 325u) << "6 * 6 * 6, half as much again";
+  EXPECT_EQ(unitPrice(/*tier=*/0, /*subtier=*/100, /*level=*/0), 325u)
+      << "a tierless card counts as tier 7, whatever its family: 18 * 18";
+  EXPECT_EQ(variables.SupportCardUpgradePrice(/*tier=*/5, /*level=*/3), 6u * 6u);
   EXPECT_EQ(ServerVariables().UnitCardUpgradePrice(1, 0, 0), 5u) << "the default price without a formula";
-
-  EXPECT_EQ(ServerVariables::speedupPrice(15, 60, 1800), 8u);
-  EXPECT_EQ(ServerVariables::speedupPrice(15, 60, 0), 15u);
-  EXPECT_EQ(ServerVariables::speedupPrice(15, 0, 1800), 15u);
 }
 
-// Views and the server look up entries in these tables, and the tutorial relies on some prices.
-TEST(ServerFile, shippedServerFileIsComplete) {
-  const ServerVariables variables = read(shippedConfig());
-  AllItemsDatabase items(cardDatabase());
+// The first coefficient is the chance at level 5, the second one what is added at level 0, both in percent.
+TEST(ServerVariables, upgradeChancesFallWithTheLevel) {
+  ServerVariables variables;
+  variables.FORMULA_UPGRADE_UNIT_PERC = {20, 70};
+  variables.FORMULA_UPGRADE_SUPPORT_PERC = {-30.2, 60};
+  EXPECT_EQ(variables.UnitCardUpgradeChance(/*level=*/0, /*fused=*/false), 20u + 70u);
+  EXPECT_EQ(variables.UnitCardUpgradeChance(/*level=*/3, /*fused=*/true), 20u + 70u * 2u / 5u - 5u)
+      << "fused cards have 5% less";
+  EXPECT_EQ(variables.SupportCardUpgradeChance(0), 30u) << "60 - 30.2, rounded up";
+  EXPECT_EQ(variables.SupportCardUpgradeChance(4), 1u) << "at least 1%";
+}
 
+TEST(ServerVariables, failedUpgradeCanLowerTheLevel) {
+  ServerVariables variables;
+  variables.CARD_DOWNGRADE_CHANCES = {0, 15};  // by level, in percent
+  variables.CARD_DOWNGRADE_TIERS = {1, 0.5};   // factors by tier
+  EXPECT_EQ(variables.CardDowngradeChance(/*tier=*/1, /*level=*/1), 7u) << "15 * 0.5, rounded down";
+  EXPECT_EQ(variables.CardDowngradeChance(/*tier=*/9, /*level=*/9), 0u) << "both tables are shorter";
+}
+
+TEST(ServerVariables, emeraldsReplaceMissingTomesAndTheRestOfAWait) {
+  ServerVariables variables;
+  variables.UNIT_SKILL_PRICE_PER_TIER = 15;
+  EXPECT_EQ(variables.UnitCardSkillUnlockEmeraldsPrice(/*tier=*/5, /*paid_tomes=*/2), (5u - 2u) * 15u);
+
+  constexpr std::uint32_t fullPrice = 15, minutes = 60;
+  EXPECT_EQ(ServerVariables::speedupPrice(fullPrice, minutes, /*seconds_left=*/1800), 8u)
+      << "half of the price, rounded up";
+  EXPECT_EQ(ServerVariables::speedupPrice(fullPrice, minutes, /*seconds_left=*/0), fullPrice)
+      << "without a wait, it is the price for skipping the whole next one";
+  EXPECT_EQ(ServerVariables::speedupPrice(fullPrice, /*minutes=*/0, /*seconds_left=*/1800), fullPrice);
+}
+
+// Views and the server look up entries in the tables of the shipped server.json.
+struct ServerFile : testing::Test {
+  const ServerVariables variables = read(shippedConfig());
+  const AllItemsDatabase items{cardDatabase()};
+};
+
+TEST_F(ServerFile, everyItemForSaleHasAPrice) {
   for (const auto& [id, price] : variables.shop_pricelist) EXPECT_TRUE(items.find(id)) << id;
   for (const ItemIds* list : {&items.boosters, &items.catalysts, &items.chests, &items.elixirs, &items.vips,
                               &items.allowed_buildings, &items.allowed_clan_buildings}) {
@@ -116,7 +140,9 @@ TEST(ServerFile, shippedServerFileIsComplete) {
   for (const ItemIds* list : {&items.respotions, &items.factioncardshards, &items.military_ranks}) {
     for (const std::string& id : *list) EXPECT_TRUE(variables.clanshop_pricelist.contains(id)) << id;
   }
+}
 
+TEST_F(ServerFile, everyBuildingHasValuesForEachOfItsLevels) {
   for (const auto& [id, building] : serverFile()["buildings"].items()) {
     EXPECT_EQ(variables.buildings_upgrade_info.contains(id), !runtime::member(building, "upgrades").empty())
         << id;
@@ -124,9 +150,11 @@ TEST(ServerFile, shippedServerFileIsComplete) {
   }
   for (const auto& [id, upgrades] : variables.buildings_upgrade_info) {
     const char* highest = BuildingKind::of(id).is(BuildingKind::CLAN) ? "bld_clancitadel" : "bld_castle";
-    EXPECT_LE(upgrades.size(), variables.buildings_upgrade_info.at(highest).size()) << id;
-    EXPECT_EQ(variables.buildingRows(id), id == "bld_castle" ? 0 : upgrades.size() + 1) << id;
-    EXPECT_LE(upgrades.front().time_minutes, 60u) << id;
+    EXPECT_LE(upgrades.size(), variables.buildings_upgrade_info.at(highest).size())
+        << id << " has more levels than " << highest;
+    const std::size_t levels = upgrades.size() + 1;
+    EXPECT_EQ(variables.buildingRows(id), id == "bld_castle" ? 0 : levels) << id;
+    EXPECT_LE(upgrades.front().time_minutes, 60u) << id << ": the first upgrade takes more than an hour";
   }
   const struct {
     const char* building;
@@ -138,33 +166,46 @@ TEST(ServerFile, shippedServerFileIsComplete) {
     for (const auto& row : variables.buildings_config_info.at(building))
       EXPECT_EQ(row.size(), columns) << building;
   }
+}
 
+TEST_F(ServerFile, everyFusedCardHasARecipeOfItsOwnTier) {
   for (const ItemIds* list : {&items.fuse1_cards, &items.fuse2_cards}) {
     for (const std::string& id : *list) EXPECT_TRUE(variables.fusing_recipes.contains(id)) << id;
   }
   for (const auto& [id, recipe] : variables.fusing_recipes) {
+    const auto& [baseCard, specialCard] = recipe;
     EXPECT_TRUE(items.find<InventoryUnitCardSKU>(id)->fused) << id;
-    EXPECT_EQ(items.find<InventoryUnitCardSKU>(recipe[0])->tier, items.find<InventoryUnitCardSKU>(id)->tier)
+    EXPECT_EQ(items.find<InventoryUnitCardSKU>(baseCard)->tier, items.find<InventoryUnitCardSKU>(id)->tier)
         << id;
-    EXPECT_TRUE(items.find<InventorySpecialCardSKU>(recipe[1])) << id;
+    EXPECT_TRUE(items.find<InventorySpecialCardSKU>(specialCard)) << id;
   }
-  EXPECT_EQ(variables.ACHIEVEMENT_REWARDS.size(), 6u);
-  EXPECT_EQ(variables.REWARD_RAID.size(), 3u);
-  EXPECT_EQ(variables.LOOTBOX_SHARDS.size(), 3u);
-  EXPECT_EQ(variables.LOOTBOX_EMERALDS.size(), 3u);
-  EXPECT_EQ(variables.CARD_DOWNGRADE_TIERS.size(), 6u);
+}
+
+TEST_F(ServerFile, listsHaveAValueForEachCase) {
+  EXPECT_EQ(variables.ACHIEVEMENT_REWARDS.size(), 6u) << "one for each row of achievements";
+  EXPECT_EQ(variables.REWARD_RAID.size(), 3u) << "one for each opponent";
+  EXPECT_EQ(variables.LOOTBOX_SHARDS.size(), 3u) << "one for each size of the bank's gifts";
+  EXPECT_EQ(variables.LOOTBOX_EMERALDS.size(), 3u) << "one for each size of the bank's gifts";
+  EXPECT_EQ(variables.CARD_DOWNGRADE_TIERS.size(), 1u + 5u) << "tierless cards, and five tiers";
   EXPECT_EQ(variables.CARD_DOWNGRADE_CHANCES.size(), variables.MAX_UNIT_CARD_LEVEL + 3u)
       << "the altar adds three levels";
   const Record& session = serverFile()["session"];
-  EXPECT_EQ(variables.lootbox_mapping.size(), session["inapp_pricelist"]["emeralds"].size());
+  EXPECT_EQ(variables.lootbox_mapping.size(), session["inapp_pricelist"]["emeralds"].size())
+      << "one for each package of emeralds";
+}
 
-  const std::uint32_t road =
-      variables.shop_pricelist.at("booster_1").price + variables.UnitCardUpgradePrice(1, 0, 0) +
+TEST_F(ServerFile, newPlayerCanAffordTheTutorial) {
+  const std::uint32_t upgradeOfABronzeCard = variables.UnitCardUpgradePrice(1, 0, 0);
+  constexpr unsigned firstLevel = 0, priceColumn = 1;
+  const std::uint32_t firstFusion = variables.buildingValue("bld_alchemylab", firstLevel, priceColumn);
+  const std::uint32_t priceOfTutorial =
+      variables.shop_pricelist.at("booster_1").price + upgradeOfABronzeCard +
       variables.shop_pricelist.at("bld_smith").price + variables.shop_pricelist.at("bld_alchemylab").price +
-      variables.buildingValue("bld_alchemylab", 0, 1) + variables.shop_pricelist.at("bld_goldmine").price;
-  EXPECT_LE(road, serverFile()["players"]["new"]["user"]["free_soft_currency"]);
+      firstFusion + variables.shop_pricelist.at("bld_goldmine").price;
+  EXPECT_LE(priceOfTutorial, serverFile()["players"]["new"]["user"]["free_soft_currency"]);
   EXPECT_EQ(variables.shop_pricelist.at("booster_1").currency, CurrencyType::CURRENCY_COINS);
-  EXPECT_THAT(variables.boosters.at("booster_1").cards, testing::Contains("sp_red_smash"));
+  EXPECT_THAT(variables.boosters.at("booster_1").cards, testing::Contains("sp_red_smash"))
+      << "the exorcist is fused with it";
 }
 
 }  // namespace
