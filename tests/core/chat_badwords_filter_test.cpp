@@ -13,7 +13,7 @@ namespace {
 
 using runtime::Record;
 
-// These tests use the names of weeds as swear words.
+// These tests use the names of weeds as swear words. Some Latin letters look like Cyrillic ones.
 class ChatFilterTest : public testing::Test {
  protected:
   runtime::Random random{1};
@@ -24,6 +24,8 @@ class ChatFilterTest : public testing::Test {
                             random};
 };
 
+// "weed", "осот" and words beginning with "лопух" are swear words here, but "seaweed" and "сорняковед"
+// aren't.
 TEST_F(ChatFilterTest, spelledOutSwearWordsAreFound) {
   const struct {
     const char* text;
@@ -33,8 +35,8 @@ TEST_F(ChatFilterTest, spelledOutSwearWordsAreFound) {
                {"w.e-e_d", true},
                {"seaweed and сорняковед", false},
                {"осот", true},
-               {"осоты", false},
-               {"кислопух", false},
+               {"осоты", false},          // only the whole word is a swear word
+               {"кислопух", false},       // doesn't begin with the swear word
                {"o c o t", true},         // spelled out letter by letter, in the other alphabet
                {"oc красивый ot", true},  // the two parts of a swear word, around a long word
                {"oc красивый o", false},  // the parts together aren't a swear word
@@ -42,21 +44,23 @@ TEST_F(ChatFilterTest, spelledOutSwearWordsAreFound) {
   for (const auto& [text, found] : cases) EXPECT_EQ(filter.containsSwearings(text), found) << text;
 }
 
+// "Сорняк," and "ОСОТ" are swear words here. "осот!" isn't, because only the whole word "осот" is one.
 TEST_F(ChatFilterTest, swearWordsAreMaskedAndOtherWordsKept) {
   const std::string masked = filter.replaceSwearings("Мой  Сорняк, осот! и ОСОТ");
   const std::vector<std::string> words = runtime::split(masked, " ");
-  ASSERT_EQ(words.size(), 6u) << masked;
+  ASSERT_EQ(words.size(), 6u) << "the second word is empty, between two blanks: " << masked;
   EXPECT_EQ(words[0] + words[1] + words[3] + words[4], "Мойосот!и");
-  EXPECT_EQ(words[2].size(), 5u);
-  EXPECT_EQ(words[5].size(), 5u);
+  constexpr std::size_t maskLength = 5;  // such as "%!<@$"
+  EXPECT_EQ(words[2].size(), maskLength);
+  EXPECT_EQ(words[5].size(), maskLength);
   EXPECT_EQ(filter.replaceSwearings(""), "");
 }
 
 TEST_F(ChatFilterTest, addedSwearWordPatternsAndExceptionsApply) {
-  filter.addBadPattern("^moss");
+  filter.addBadPattern("^moss");  // any word that begins with "moss"
   EXPECT_TRUE(filter.containsSwearings("Mossy stones"));
   filter.addGoodPattern("^mossy");
-  filter.addGoodWord("weed");
+  filter.addGoodWord("weed");  // was a swear word before
   EXPECT_FALSE(filter.containsSwearings("Mossy weed"));
   EXPECT_TRUE(filter.containsSwearings("moss"));
 }

@@ -17,6 +17,7 @@ class FrameLoopTest : public testing::Test {
     log.sink = [this](const std::string& line) { logged += line; };
     loop.clock.setGametime(1000);
   }
+  // Runs a frame after this time on the device's clock. Returns by how much the game clock has advanced.
   double frame(double seconds = 1 / 30.) {
     const double before = loop.clock.now();
     device.advance(seconds * 1000);
@@ -31,31 +32,36 @@ class FrameLoopTest : public testing::Test {
   FrameLoop loop{device, errors};
 };
 
-TEST_F(FrameLoopTest, gameClockIsSmoothDespiteStallsAndSmallCorrections) {
-  EXPECT_EQ(loop.lastFrameTime(), 1);
+TEST_F(FrameLoopTest, gameClockIsSmoothDespiteStallsAndStandby) {
+  EXPECT_EQ(loop.lastFrameTime(), 1) << "the value before the first frame";
   for (int i = 0; i < 60; ++i) frame();
   EXPECT_NEAR(frame(), 1 / 30., 1e-9);
+
   EXPECT_EQ(frame(5), 1) << "a stall counts as one second";
+  // The frame time is an average in which newer frames weigh more, so the stall fades from frame to frame.
   for (const double smoothed : {0.293, 0.177, 0.132}) {
     frame();
     EXPECT_NEAR(loop.lastFrameTime(), smoothed, 0.001);
   }
   for (int i = 0; i < 100; ++i) frame();
-  EXPECT_NEAR(frame(), 1 / 30., 1e-4);
+  EXPECT_NEAR(frame(), 1 / 30., 1e-4) << "the game clock should have made up for the stall";
 
-  device.startedAt -= 3600e3;  // simulates a change of the device's clock
+  constexpr double hour = 3600e3;
+  device.startedAt -= hour;  // the user sets the device's clock back
   frame();
   EXPECT_NEAR(loop.lastFrameTime(), 1 / 30., 0.003);
 
-  int resumed = 0;
-  const auto listener = loop.resumed.add([&] { ++resumed; });
+  int timesResumed = 0;
+  const auto listener = loop.resumed.add([&] { ++timesResumed; });
   frame(2);
-  EXPECT_EQ(resumed, 0);
-  device.startedAt += 8 * 3600e3;  // simulates eight hours of standby
+  EXPECT_EQ(timesResumed, 0) << "two seconds are no pause";
+  device.startedAt += 8 * hour;  // simulates eight hours of standby
   EXPECT_LE(frame(), 1);
   frame();
-  EXPECT_EQ(resumed, 1);
+  EXPECT_EQ(timesResumed, 1);
+}
 
+TEST_F(FrameLoopTest, gameClockIgnoresCorrectionsBelowASecond) {
   loop.clock.setGametime(1000);
   loop.clock.adjustGametime(1000.9);
   EXPECT_EQ(loop.clock.now(), 1000);
@@ -65,17 +71,21 @@ TEST_F(FrameLoopTest, gameClockIsSmoothDespiteStallsAndSmallCorrections) {
   EXPECT_EQ(loop.clock.now(), 999);
 }
 
+// Smooth and slow frames alternate in several patterns.
 TEST_F(FrameLoopTest, gameClockStaysCloseToRealTimeDespiteUnevenFrames) {
-  for (const auto& [smooth, rough] : {std::pair(60, 10), {40, 1}, {1, 1}, {3, 5}}) {
-    const double ahead = loop.clock.now() - device.milliseconds() / 1000;
+  for (const auto& [numSmooth, numSlow] : {std::pair(60, 10), {40, 1}, {1, 1}, {3, 5}}) {
+    const auto aheadOfDevice = [&] { return loop.clock.now() - device.milliseconds() / 1000; };
+    const double aheadAtStart = aheadOfDevice();
     for (int times = 0; times < 100; ++times) {
-      for (int i = 0; i < smooth; ++i) EXPECT_GT(frame(1 / 60.), 0.005);
-      for (int i = 0; i < rough; ++i) EXPECT_GT(frame(0.2), 0.005);
-      ASSERT_NEAR(loop.clock.now() - device.milliseconds() / 1000, ahead, 0.3) << smooth << "/" << rough;
+      for (int i = 0; i < numSmooth; ++i) EXPECT_GT(frame(1 / 60.), 0.005) << "the game clock shouldn't stop";
+      for (int i = 0; i < numSlow; ++i) EXPECT_GT(frame(0.2), 0.005) << "the game clock shouldn't stop";
+      ASSERT_NEAR(aheadOfDevice(), aheadAtStart, 0.3)
+          << numSmooth << " smooth, " << numSlow << " slow frames";
     }
   }
 }
 
+// The tick, an updateable and a job throw errors. All others should be called in each frame.
 TEST_F(FrameLoopTest, frameCallsTheRemainingCallbacksInOrderAfterAnError) {
   std::string order;
   loop.tick = [&] {
@@ -87,93 +97,100 @@ TEST_F(FrameLoopTest, frameCallsTheRemainingCallbacksInOrderAfterAnError) {
   int updates = 0;
   loop.registerUpdateable([&] {
     order += "update ";
-    return ++updates < 2;
+    return ++updates < 2;  // ends after the second call
   });
-  int calls = 0;
+  int callsOfBrokenJob = 0;
   loop.task.runNamedEachFrame("broken", [&] {
-    if (++calls > 1) throw std::runtime_error("no job");
+    if (++callsOfBrokenJob > 1) throw std::runtime_error("no job");
   });
-  loop.task.event(0.01, [&] { order += "event "; });
+  loop.task.event(/*delay=*/0.01, [&] { order += "event "; });
   frame();
-  EXPECT_EQ(order, "tick frame update ");
+  EXPECT_EQ(order, "tick frame update ") << "the game clock only advances at the end of the frame";
   frame();
   frame();
   EXPECT_EQ(order, "tick frame update tick frame update event tick frame ");
-  EXPECT_EQ(calls, 4);
-  EXPECT_GT(loop.clock.now(), 1000);
+  EXPECT_EQ(callsOfBrokenJob, 1 + 3) << "when it was added, and in each frame";
+  EXPECT_GT(loop.clock.now(), 1000) << "the errors shouldn't stop the game clock";
   for (const char* error : {"no tick", "no update", "no job"})
     EXPECT_NE(logged.find(error), std::string::npos);
 }
 
+// Each job adds its letter to `calls`, and each frame begins with a blank.
 TEST_F(FrameLoopTest, jobsEndDependingOnTheirReturnValue) {
   Task& task = loop.task;
-  std::string heard;
-  EXPECT_EQ(task.runEachFrame([&] { heard += "t"; }), "2_thread");
-  EXPECT_EQ(task.process([&](double progress) { heard += progress == 1 ? "P" : "p"; }, 0.05), "3_process");
-  EXPECT_EQ(task.process(
-                [&] {
-                  heard += "q";
-                  return true;
-                },
-                0),
-            "4_process")
-      << "the process continues after its end, since it returns true";
-  task.process(
-      [&] {
-        heard += "r";
-        return false;
-      },
-      9);
-  EXPECT_EQ(heard, "tpqr") << "each job was called immediately";
-  loop.tick = [&] { heard += " "; };
+  std::string calls;
+  const std::string thread = task.runEachFrame([&] { calls += "t"; });
+  EXPECT_EQ(thread, "2_thread");
+  const std::string process =
+      task.process([&](double progress) { calls += progress == 1 ? "P" : "p"; }, /*duration=*/0.05);
+  EXPECT_EQ(process, "3_process");
+  const auto continues = [&] {
+    calls += "q";
+    return true;
+  };
+  EXPECT_EQ(task.process(continues, /*duration=*/0), "4_process");
+  const auto stops = [&] {
+    calls += "r";
+    return false;
+  };
+  task.process(stops, /*duration=*/9);
+  EXPECT_EQ(calls, "tpqr") << "each job should be called immediately";
+  loop.tick = [&] { calls += " "; };
   frame();
   frame();
   frame();
   frame();
-  EXPECT_EQ(heard, "tpqr tpq tpq tPq tq");
+  EXPECT_EQ(calls, "tpqr tpq tpq tPq tq")
+      << "p ends after its duration, q continues after it by returning true, and r ends early by returning "
+         "false";
+}
 
-  task.event(0, [&] { heard = "now"; });
-  EXPECT_EQ(heard, "now");
-  task.namedEvent("failing", 0.01, [&] {
-    heard = "once";
+TEST_F(FrameLoopTest, eventIsCalledOnceEvenIfItThrows) {
+  int calls = 0;
+  loop.task.event(/*delay=*/0, [&] { ++calls; });
+  EXPECT_EQ(calls, 1) << "without a delay it should be called immediately";
+  loop.task.namedEvent("failing", /*delay=*/0.01, [&] {
+    ++calls;
     throw std::runtime_error("no event");
   });
   frame();
   frame();
-  EXPECT_EQ(heard.substr(0, 4), "once");
-  EXPECT_FALSE(task.exists("failing"));
+  EXPECT_EQ(calls, 2);
+  EXPECT_FALSE(loop.task.exists("failing"));
 }
 
+// The first job shows a popup. When it is complete, it starts a second job under its own name.
 TEST_F(FrameLoopTest, jobsAreReplacedStoppedAndPausedByName) {
   Task& task = loop.task;
-  std::string heard;
-  task.namedProcess(
-      "popup",
-      [&](double progress) {
-        heard += 'a';
-        if (progress == 1)
-          task.namedProcess(
-              "popup", [&](double) { heard += 'b'; }, 1);
-      },
-      0);
-  EXPECT_EQ(heard, "ab");
+  std::string calls;
+  const auto second = [&](double) { calls += 'b'; };
+  const auto first = [&](double progress) {
+    calls += 'a';
+    if (progress == 1) task.namedProcess("popup", second, /*duration=*/1);
+  };
+  task.namedProcess("popup", first, /*duration=*/0);
+  EXPECT_EQ(calls, "ab");
   frame();
-  EXPECT_EQ(heard, "abb") << "the new job continues under the old name";
+  EXPECT_EQ(calls, "abb") << "the new job continues under the old name";
+
   EXPECT_TRUE(task.disable("popup"));
   frame();
-  EXPECT_EQ(heard, "abb");
+  EXPECT_EQ(calls, "abb") << "a disabled job shouldn't be called";
   EXPECT_TRUE(task.exists("popup"));
   EXPECT_TRUE(task.enable("popup"));
-  EXPECT_THROW(task.schedule("popup", 0), runtime::AssertionError);
+  EXPECT_THROW(task.schedule("popup", 0), runtime::AssertionError) << "only jobs without a duration can wait";
   EXPECT_TRUE(task.stop("popup"));
   EXPECT_FALSE(task.exists("popup"));
   EXPECT_FALSE(task.stop("popup"));
+}
 
-  task.runNamedEachFrame(
-      "later", [&] { heard += 'c'; }, 5);
-  task.schedule("later", loop.clock.now());
+TEST_F(FrameLoopTest, delayOfAJobCanBeShortened) {
+  int calls = 0;
+  loop.task.runNamedEachFrame(
+      "later", [&] { ++calls; }, /*delay=*/5);
+  loop.task.schedule("later", loop.clock.now());
   frame();
-  EXPECT_EQ(heard, "abbcc");
+  EXPECT_EQ(calls, 2) << "when it was added, and in this frame";
 }
 
 TEST_F(FrameLoopTest, frameLoopAllocatesNoMemory) {
@@ -183,44 +200,56 @@ TEST_F(FrameLoopTest, frameLoopAllocatesNoMemory) {
   loop.registerUpdateable([] { return true; });
   const Language english(Language::english);
   for (int i = 0; i < 60; ++i) frame();
-  const int before = allocations;
+  const int allocationsBefore = allocations;
   for (int i = 0; i < 60; ++i) {
     frame();
     english.tr("Играть", "Play");
   }
-  EXPECT_EQ(allocations, before);
+  EXPECT_EQ(allocations, allocationsBefore);
 }
 
-TEST(EaseNumber, easedNumberKeepsItsProgressWhenItsTargetChanges) {
+constexpr double unitsPerSecond = 10;  // the speed of all eased numbers in these tests
+
+TEST(EaseNumber, easedNumberSlowsDownBeforeItsTarget) {
   GameClock clock;
   clock.setGametime(0);
-  EaseNumber number(clock, 0, 10);
+  EaseNumber number(clock, 0, unitsPerSecond);
   number.setTarget(10);
   clock.advance(0.5);
-  EXPECT_DOUBLE_EQ(number.value(), 8.75);
+  EXPECT_DOUBLE_EQ(number.value(), 10 * (1 - 0.5 * 0.5 * 0.5)) << "a cubic curve, after half of the time";
   EXPECT_FALSE(number.targetReached());
   clock.advance(0.5);
   EXPECT_EQ(number.value(), 10);
   EXPECT_TRUE(number.targetReached());
+}
 
-  EaseNumber steady(clock, 0, 10, easing::linear);
-  steady.setTarget(10);
+TEST(EaseNumber, easedNumberKeepsItsProgressWhenItsTargetChanges) {
+  GameClock clock;
+  clock.setGametime(1);
+  EaseNumber number(clock, 0, unitsPerSecond, easing::linear);
+  number.setTarget(10);
   clock.advance(0.5);
-  steady.setTarget(20);
-  EXPECT_DOUBLE_EQ(steady.value(), 12.5) << "half of the motion still counts as passed";
+  number.setTarget(20);
+  EXPECT_DOUBLE_EQ(number.value(), 5 + (20 - 5) / 2.) << "half of the new motion should count as passed, too";
   clock.advance(9);
-  steady.setTarget(30);
-  EXPECT_EQ(steady.value(), 30) << "the time of the previous motion had passed";
-  steady.setTarget(30.000001);
-  EXPECT_TRUE(steady.targetReached());
+  number.setTarget(30);
+  EXPECT_EQ(number.value(), 30) << "the time of the previous motion had passed";
+  number.setTarget(30.000001);
+  EXPECT_TRUE(number.targetReached()) << "such a short way takes no time";
+}
 
-  steady.setInstant(5);
-  steady.setValue(25);
-  EXPECT_EQ(steady.toString(), "[EaseNumber 10.5, 25, 5, 2, 10]");
+TEST(EaseNumber, easedNumberReturnsToItsTargetAfterAJump) {
+  GameClock clock;
+  clock.setGametime(10.5);
+  EaseNumber number(clock, 0, unitsPerSecond, easing::linear);
+  number.setInstant(5);
+  number.setValue(25);
+  EXPECT_EQ(number.toString(), "[EaseNumber 10.5, 25, 5, 2, 10]")
+      << "start time, start, target, duration, speed";
   clock.advance(1);
-  EXPECT_EQ(steady.value(), 15) << "the number returns to its target";
+  EXPECT_EQ(number.value(), 25 - unitsPerSecond);
   clock.advance(1);
-  EXPECT_EQ(steady.value(), 5);
+  EXPECT_EQ(number.value(), 5);
 }
 
 TEST(Easing, easingCurvesRunFromZeroToOne) {
@@ -234,25 +263,43 @@ TEST(Easing, easingCurvesRunFromZeroToOne) {
   for (const auto& family : curves) {
     for (const Curve curve : family) {
       EXPECT_NEAR(curve(0), 0, 1e-12);
-      EXPECT_NEAR(curve(1), curve == expo_in ? 0.999 : 1, 1e-12);
+      EXPECT_NEAR(curve(1), curve == expo_in ? 0.999 : 1, 1e-12) << "only expo_in should end below 1";
     }
-    EXPECT_NEAR(family[2](0.5), 0.5, 1e-9);
+    const Curve inout = family[2];
+    EXPECT_NEAR(inout(0.5), 0.5, 1e-9);
   }
-  // The "in", "out" and "inout" curves at a quarter or half of their duration
-  EXPECT_NEAR(back_in(0.25), -0.0641366, 1e-6);
-  EXPECT_NEAR(back_inout(0.25), -0.0996818, 1e-6);
-  EXPECT_NEAR(elastic_out(0.25), 0.9116117, 1e-6);
-  EXPECT_NEAR(elastic_inout(0.25), 0.0119694, 1e-6);
-  EXPECT_NEAR(bounce_out(0.5), 0.765625, 1e-9);
-  EXPECT_EQ(Eval(cubic_out, 0.5, 10, 20), 18.75);
+}
 
-  EXPECT_EQ(ParametricEval(back_in, 0.5, 10, 20, 0), 11.25) << "without overshoot a cubic curve";
-  EXPECT_EQ(ParametricEval(elastic_in, 0.25, 0, 1, 0.5, 0.3), elastic_in(0.25))
-      << "smaller amplitudes count as 1";
-  EXPECT_NEAR(ParametricEval(elastic_out, 1e-9, 0, 1, 3, 0.5), 0, 1e-6)
-      << "larger amplitudes also start at 0";
-  EXPECT_NEAR(ParametricEval(elastic_inout, 0.5, 0, 1, 3, 0.5), 0.5, 1e-6);
-  EXPECT_GT(ParametricEval(elastic_out, 0.1, 0, 1, 3, 0.5), 2);
+// The formulas of the curves, at a quarter or half of their duration
+TEST(Easing, easingCurvesOvershootOscillateAndBounce) {
+  using namespace easing;
+  const double pi = std::acos(-1);
+  constexpr double overshoot = 1.70158, larger = overshoot * 1.525;
+  EXPECT_NEAR(back_in(0.25), 0.25 * 0.25 * ((overshoot + 1) * 0.25 - overshoot), 1e-6);
+  EXPECT_NEAR(back_inout(0.25), 0.5 * 0.5 * ((larger + 1) * 0.5 - larger) / 2, 1e-6);
+  EXPECT_NEAR(elastic_out(0.25), 1 - std::exp2(-10 * 0.25) * std::cos(2 * pi * 0.25 / 0.3), 1e-6);
+  EXPECT_NEAR(elastic_inout(0.25), std::exp2(-10 * 0.5) * std::cos(2 * pi * 0.5 / 0.45) / 2, 1e-6);
+  EXPECT_NEAR(bounce_out(0.5), 0.765625, 1e-9) << "during the first bounce, whose lowest point is 0.75";
+}
+
+TEST(Easing, easingCurvesAreScaledToARange) {
+  using namespace easing;
+  EXPECT_EQ(Eval(cubic_out, 0.5, /*lo=*/10, /*hi=*/20), 20 - 10 * 0.5 * 0.5 * 0.5);
+  EXPECT_EQ(ParametricEval(back_in, 0.5, /*lo=*/10, /*hi=*/20, /*overshoot=*/0), 10 + 10 * 0.5 * 0.5 * 0.5)
+      << "without overshoot a cubic curve";
+}
+
+TEST(Easing, elasticCurvesOscillateWithTheirAmplitude) {
+  using namespace easing;
+  const auto eval = [](auto curve, double t, double amplitude, double period) {
+    return ParametricEval(curve, t, /*lo=*/0, /*hi=*/1, amplitude, period);
+  };
+  using ElasticCurve = double (*)(double, double, double);
+  const ElasticCurve in = elastic_in, out = elastic_out, inout = elastic_inout;
+  EXPECT_EQ(eval(in, 0.25, 0.5, 0.3), elastic_in(0.25)) << "smaller amplitudes count as 1";
+  EXPECT_NEAR(eval(out, 1e-9, 3, 0.5), 0, 1e-6) << "larger amplitudes also start at 0";
+  EXPECT_NEAR(eval(inout, 0.5, 3, 0.5), 0.5, 1e-6);
+  EXPECT_GT(eval(out, 0.1, 3, 0.5), 2) << "an amplitude of 3 swings far beyond the end, 1";
 }
 
 }  // namespace

@@ -17,62 +17,77 @@ namespace {
 const Language ru(Language::russian), en(Language::english);
 constexpr double second = 1000;
 
-TEST(Formats, numbersAndPricesAreShortenedToFit) {
+TEST(Formats, digitsAreGroupedOrPaddedWithZeros) {
   EXPECT_EQ(FormatPrice(1234567), "1 234 567");
   EXPECT_EQ(FormatPrice(123), "123");
   EXPECT_EQ(FormatIntegerWithTriplets(1000005), "1 000 005");
   EXPECT_EQ(FormatIntegerWithTriplets(-12345), "-12 345");
   EXPECT_EQ(Zeropad(7, 3) + Zeropad(1234, 3), "0071234");
+}
+
+TEST(Formats, numbersAreShortenedToFit) {
   const struct {
     std::uint32_t value;
-    std::size_t fits;
+    std::size_t maxCharacters;
     const char* text;
   } cases[] = {{1234567, 7, "1234567"}, {1234567, 5, "1234K"}, {1234567, 4, "1.2M"}, {12345, 5, "12345"},
-               {12345, 4, "12K"},       {999, 2, "0K"},        {999, 1, "999"},      {4294967295, 3, "4B"}};
-  for (const auto& [value, fits, text] : cases) EXPECT_EQ(FormatAndFitValue(value, fits), text);
+               {12345, 4, "12K"},       {999, 2, "0K"},  // whole units are rounded down
+               {999, 1, "999"},                          // nothing fits
+               {4294967295, 3, "4B"}};
+  for (const auto& [value, maxCharacters, text] : cases)
+    EXPECT_EQ(FormatAndFitValue(value, maxCharacters), text);
   EXPECT_EQ(FormatAndFitValue(12345, 5, is_price), "12.3K") << "the blank in a price counts";
+}
 
-  EXPECT_EQ(FormatVerbalPrice(ru, 0, 21, GrammaticalCase::accusative), "21 монету");
-  EXPECT_EQ(FormatVerbalPrice(ru, 0, 21, GrammaticalCase::genitive), "21 монеты");
-  EXPECT_EQ(FormatVerbalPrice(ru, 0, 2, GrammaticalCase::genitive), "2 монет");
-  EXPECT_EQ(FormatVerbalPrice(ru, 1, 1, GrammaticalCase::dative), "1 изумруда")
+TEST(Formats, currencyAgreesWithTheAmountAndTheGrammaticalCase) {
+  constexpr std::uint32_t coins = 0, emeralds = 1;
+  EXPECT_EQ(FormatVerbalPrice(ru, coins, 21, GrammaticalCase::accusative), "21 монету");
+  EXPECT_EQ(FormatVerbalPrice(ru, coins, 21, GrammaticalCase::genitive), "21 монеты");
+  EXPECT_EQ(FormatVerbalPrice(ru, coins, 2, GrammaticalCase::genitive), "2 монет");
+  EXPECT_EQ(FormatVerbalPrice(ru, emeralds, 1, GrammaticalCase::dative), "1 изумруда")
       << "the dative uses the form of the genitive";
-  EXPECT_EQ(FormatVerbalPrice(ru, 1, 5, GrammaticalCase::nominative), "5 изумрудов");
-  EXPECT_EQ(FormatVerbalPrice(en, 1, 2, GrammaticalCase::genitive), "2 emeralds");
+  EXPECT_EQ(FormatVerbalPrice(ru, emeralds, 5, GrammaticalCase::nominative), "5 изумрудов");
+  EXPECT_EQ(FormatVerbalPrice(en, emeralds, 2, GrammaticalCase::genitive), "2 emeralds");
+}
+
+TEST(Formats, shortDurationOnlyShowsTheLargestUnit) {
+  const double oneOfEachUnit = MS_IN_DAY + MS_IN_HOUR + MS_IN_MINUTE + second;
+  EXPECT_EQ(FormatRemainingTimeInShortForm(en, oneOfEachUnit), "1D");
+  EXPECT_EQ(FormatRemainingTimeInShortForm(ru, oneOfEachUnit - MS_IN_DAY, /*variant2=*/true), "1 ч.");
+  EXPECT_EQ(FormatRemainingTimeInShortForm(en, 999), "0S");
+  EXPECT_EQ(FormatRemainingTimeInShortFormCeil(en, 1), "1D") << "a millisecond should be rounded up to a day";
+  EXPECT_EQ(FormatRemainingTimeInShortFormCeil(en, 2 * MS_IN_DAY), "2D");
+  EXPECT_EQ(FormatRemainingTimeInShortFormCeil(en, -5), "0S");
 }
 
 TEST(Formats, durationsAreFormattedInWordsAndAsAClock) {
-  const double all = MS_IN_DAY + MS_IN_HOUR + MS_IN_MINUTE + second;
-  EXPECT_EQ(FormatRemainingTimeInShortForm(en, all), "1D");
-  EXPECT_EQ(FormatRemainingTimeInShortForm(ru, all - MS_IN_DAY, true), "1 ч.");
-  EXPECT_EQ(FormatRemainingTimeInShortForm(en, 999), "0S");
-  EXPECT_EQ(FormatRemainingTimeInShortFormCeil(en, 1), "1D");
-  EXPECT_EQ(FormatRemainingTimeInShortFormCeil(en, 2 * MS_IN_DAY), "2D");
-  EXPECT_EQ(FormatRemainingTimeInShortFormCeil(en, -5), "0S");
-
-  EXPECT_EQ(FormatTimeInterval(en, 0), " 1SEC");
+  // Texts without days begin with a blank, which callers remove.
+  EXPECT_EQ(FormatTimeInterval(en, 0), " 1SEC") << "countdowns end without showing 0";
   EXPECT_EQ(FormatTimeInterval(ru, MS_IN_HOUR), " 1Ч 0М");
   EXPECT_EQ(FormatTimeInterval(en, MS_IN_DAY + MS_IN_MINUTE), "1D 0H 1M");
 
-  EXPECT_EQ(FormatClockTimeInterval(MS_IN_HOUR + 125 * second), "01:02:05");
-  EXPECT_EQ(FormatClockTimeInterval(MS_IN_HOUR + 125 * second, true), "01:02");
-  EXPECT_EQ(FormatClockTimeInterval(125 * second, true), "02:05");
+  constexpr double twoMinutesFive = (2 * 60 + 5) * second;
+  EXPECT_EQ(FormatClockTimeInterval(MS_IN_HOUR + twoMinutesFive), "01:02:05");
+  EXPECT_EQ(FormatClockTimeInterval(MS_IN_HOUR + twoMinutesFive, /*no_seconds=*/true), "01:02");
+  EXPECT_EQ(FormatClockTimeInterval(twoMinutesFive, /*no_seconds=*/true), "02:05")
+      << "only times of an hour or more omit the seconds";
   EXPECT_EQ(FormatClockTimeInterval(100 * MS_IN_HOUR), "100:00:00");
   EXPECT_EQ(FormatClockTimeInterval(std::numeric_limits<double>::infinity()), "--:--");
-  EXPECT_EQ(FormatClockTimerShort(3600 + 125), "02:05");
+  EXPECT_EQ(FormatClockTimerShort(3600 + 2 * 60 + 5), "02:05") << "this format never shows hours";
 
-  EXPECT_EQ(FormatTimeIntervalInLongForm(en, 366 * MS_IN_DAY), "1y. 1d.");
-  EXPECT_EQ(FormatTimeIntervalInLongForm(ru, 400 * MS_IN_DAY), "1 г. 1 мес.");
-  EXPECT_EQ(FormatTimeIntervalInLongForm(en, 500), "-");
+  EXPECT_EQ(FormatTimeIntervalInLongForm(en, (365 + 1) * MS_IN_DAY), "1y. 1d.");
+  EXPECT_EQ(FormatTimeIntervalInLongForm(ru, 400 * MS_IN_DAY), "1 г. 1 мес.") << "only the two largest units";
+  EXPECT_EQ(FormatTimeIntervalInLongForm(en, 500), "-") << "less than a second";
 }
 
 // In a time zone ten hours ahead of UTC
 TEST(Formats, datesUseThePlayersTimeZone) {
   setenv("TZ", "East-10", 1);
   tzset();
-  constexpr double newYear = 1798761600 * second;  // the beginning of 2027 in UTC
-  EXPECT_EQ(FormatShortDate(en, newYear - 10 * MS_IN_HOUR), "1/1/27");
-  EXPECT_EQ(FormatShortDate(ru, newYear - 10 * MS_IN_HOUR - second), "31.12.26");
+  constexpr double newYearInUtc = 1798761600 * second;  // the beginning of 2027
+  const double newYear = newYearInUtc - 10 * MS_IN_HOUR;
+  EXPECT_EQ(FormatShortDate(en, newYear), "1/1/27");
+  EXPECT_EQ(FormatShortDate(ru, newYear - second), "31.12.26");
   unsetenv("TZ");
   tzset();
 }
@@ -83,18 +98,19 @@ TEST(Formats, longNamesAreShortenedByCharactersNotBytes) {
   EXPECT_EQ(TruncateName("Ann", "Lee", 10), "Ann Lee");
   EXPECT_EQ(TruncateName("Alexandra", "Lee", 10), "Lee A.");
   EXPECT_EQ(TruncateName("Alexandra", "Montgomery", 10), "Montgom...");
-  EXPECT_EQ(TruncateName("Alexandra", "M", 6), "Ale...");
-  EXPECT_EQ(TruncateCompositeName("Ann Lee Fox", 20), "Ann Lee");
-  EXPECT_THROW(TruncateNamePart("Ann", 2), runtime::AssertionError);
+  EXPECT_EQ(TruncateName("Alexandra", "M", 6), "Ale...") << "a single letter doesn't count as a last name";
+  EXPECT_EQ(TruncateCompositeName("Ann Lee Fox", 20), "Ann Lee") << "only two names are shown";
+  EXPECT_THROW(TruncateNamePart("Ann", 2), runtime::AssertionError) << "too short for three dots";
 }
 
+// Compressed JSON is a zlib stream in base64. Plain JSON begins with a brace.
 TEST(Formats, compressedAndPlainJsonIsRead) {
   const std::string packed = runtime::toBase64(runtime::deflate(R"(["a"])"));
   EXPECT_EQ(DecompressString(packed), R"(["a"])");
   EXPECT_EQ(DecompressJSON(packed)[0], "a");
   EXPECT_EQ(DecompressJSON(R"({"a": 1})")["a"], 1);
-  for (const std::string& broken :
-       {std::string("[1]"), std::string("{"), std::string(), packed.substr(0, 8)}) {
+  const std::string truncated = packed.substr(0, 8);
+  for (const std::string& broken : {std::string("[1]"), std::string("{"), std::string(), truncated}) {
     EXPECT_THROW(DecompressJSON(broken), std::exception) << broken;
   }
 }

@@ -16,25 +16,36 @@ constexpr std::string_view table =
 constexpr std::string_view cutShort =
     "q:,1.(Lv_9MBQJ2CJB)<YLVzaiXLfufC$r&:l6bE37!VS._Xp<L4.d$H0Qc^rO}VyS#r&\"Ex(P";
 
+constexpr runtime::Point pictureSize{1024, 512};
+
+// The second frame covers a quarter of the picture's width and height, beginning at (0.25, 0.5). It is drawn
+// half of the first frame's width further right, which is in the middle of the box.
 TEST(FrameLayout, animationFramesAreDrawnAtTheirOffsetsInABox) {
-  const FrameLayout layout(table, {1024, 512}, true);
+  const FrameLayout layout(table, pictureSize, /*named=*/true);
   EXPECT_EQ(layout.numFrames(), 3);
   EXPECT_EQ(layout.duration(), 1.5);
-  EXPECT_EQ(layout.fullSize(), (runtime::Point{1024, 512}));
-  EXPECT_EQ(layout.texture(1), (runtime::Rectangle{0.25, 0.5, 0.25, 0.25}));
-  EXPECT_EQ(layout.place(1, {-50, -50, 100, 100}), (runtime::Rectangle{0, 0, 24.9755859375, 24.951171875}));
-  EXPECT_EQ(layout.place(1, {-50, -50, -100, 100}), layout.place(1, {-50, -50, 100, 100}));
-  EXPECT_EQ(layout.element("two.png"), 1);
+  EXPECT_EQ(layout.fullSize(), pictureSize);
+  constexpr int secondFrame = 1;
+  EXPECT_EQ(layout.texture(secondFrame), (runtime::Rectangle{0.25, 0.5, 0.25, 0.25}));
+
+  const runtime::Rectangle place = layout.place(secondFrame, /*box=*/{-50, -50, 100, 100});
+  EXPECT_EQ(place, (runtime::Rectangle{0, 0, 25 * 1023 / 1024., 25 * 511 / 512.}))
+      << "a quarter of the box, computed as if the picture were a pixel smaller";
+  EXPECT_EQ(layout.place(secondFrame, {-50, -50, -100, 100}), place) << "a negative width doesn't mirror it";
+
+  EXPECT_EQ(layout.element("two.png"), secondFrame);
   EXPECT_EQ(layout.element("one.png"), 2) << "the later frame of this name";
-  EXPECT_EQ(layout.element("none.png"), 0);
+  EXPECT_EQ(layout.element("none.png"), 0) << "unknown names mean the first frame";
 }
 
 TEST(FrameLayout, malformedFrameLayoutThrows) {
-  EXPECT_EQ(FrameLayout(cutShort, {1024, 512}).numFrames(), 3) << "names are only read if they are needed";
-  EXPECT_THROW(FrameLayout(cutShort, {1024, 512}, true), std::runtime_error);
-  EXPECT_THROW(FrameLayout(table.substr(0, 40), {1024, 512}), std::runtime_error);
-  EXPECT_THROW(FrameLayout("", {1024, 512}), std::runtime_error);
-  EXPECT_THROW(FrameLayout(table, {0, 0}), std::runtime_error);
+  // The names at the table's end are truncated.
+  EXPECT_EQ(FrameLayout(cutShort, pictureSize).numFrames(), 3) << "names are only read if they are needed";
+  EXPECT_THROW(FrameLayout(cutShort, pictureSize, /*named=*/true), std::runtime_error);
+
+  EXPECT_THROW(FrameLayout(table.substr(0, 40), pictureSize), std::runtime_error) << "truncated";
+  EXPECT_THROW(FrameLayout("", pictureSize), std::runtime_error);
+  EXPECT_THROW(FrameLayout(table, {0, 0}), std::runtime_error) << "the picture has no size";
 }
 
 }  // namespace

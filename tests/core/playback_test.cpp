@@ -5,6 +5,8 @@
 namespace core {
 namespace {
 
+// An animation of four frames in one second. PINGPONG plays it forward, backward and so on, and omits the
+// last frame of each pass, because the next pass begins with it.
 TEST(Playback, playbackShowsTheFrameThatIsDue) {
   using namespace Playback;
   struct Case {
@@ -32,51 +34,59 @@ TEST(Playback, playbackShowsTheFrameThatIsDue) {
                             {CYCLIC_REVERSE, 1.1, 3},
                             {PINGPONG_REVERSE, 0.5, 2}};
   GameClock clock;
-  FrameBasedPlayback playback(clock, 4, 1), single(clock, 1, 0);
+  FrameBasedPlayback playback(clock, /*num_frames=*/4, /*duration=*/1);
+  FrameBasedPlayback singleFrame(clock, /*num_frames=*/1, /*duration=*/0);
+  constexpr double start = 100;
   for (const auto& [type, time, frame] : cases) {
-    clock.setGametime(100);
-    playback.start(100, type);
-    single.start(100, type);
-    clock.setGametime(100 + time);
+    clock.setGametime(start);
+    playback.start(start, type);
+    singleFrame.start(start, type);
+    clock.setGametime(start + time);
     EXPECT_EQ(playback.currentFrame(), frame) << "type " << type << " at " << time;
-    EXPECT_EQ(single.currentFrame(), 0);
+    EXPECT_EQ(singleFrame.currentFrame(), 0);
   }
 }
 
+// An animation with ten frames a second
 TEST(Playback, playbackContinuesAfterPausesAndSpeedChanges) {
   GameClock clock;
   clock.setGametime(0);
-  FrameBasedPlayback playback(clock, 10, 1);
+  FrameBasedPlayback playback(clock, /*num_frames=*/10, /*duration=*/1);
   playback.setCurrentFrame(2);
   EXPECT_EQ(playback.currentFrame(), 2) << "until it is started";
   playback.start(0);
   clock.setGametime(0.45);
   EXPECT_EQ(playback.currentFrame(), 4);
+
   playback.pause(true);
   clock.setGametime(10.45);
-  EXPECT_EQ(playback.currentFrame(), 4);
+  EXPECT_EQ(playback.currentFrame(), 4) << "it should stay on its frame during the pause";
   playback.pause(false);
   clock.setGametime(10.65);
-  EXPECT_EQ(playback.currentFrame(), 6);
+  EXPECT_EQ(playback.currentFrame(), 6) << "0.2 s after the pause, it has been played for 0.65 s";
+
   playback.adjustSpeed(0.5);
-  EXPECT_NEAR(playback.timeBeingPlayed(10.65), 0.65, 1e-9);
-  EXPECT_NEAR(playback.timeBeingPlayed(10.85), 0.75, 1e-9);
+  EXPECT_NEAR(playback.timeBeingPlayed(10.65), 0.65, 1e-9) << "the new speed shouldn't make it jump";
+  EXPECT_NEAR(playback.timeBeingPlayed(10.65 + 0.2), 0.65 + 0.5 * 0.2, 1e-9);
   playback.stop();
-  EXPECT_EQ(playback.currentFrame(), 6);
-  EXPECT_THROW(playback.adjustSpeed(1), std::exception);
+  EXPECT_EQ(playback.currentFrame(), 6) << "the frame that was shown last";
+  EXPECT_THROW(playback.adjustSpeed(1), std::exception) << "it isn't playing";
 }
 
+// An animation with four frames in one second. After 0.3 s, it is 0.3 * 4 = 1.2 frames from its start.
 TEST(Playback, sampleLocationContainsTwoFramesAndTheProgressBetweenThem) {
   struct Case {
     unsigned type;
     double time;
     SampleLocationInfo expected;
   };
-  constexpr Case cases[] = {{Playback::CYCLIC, 0.3, {1, 2, 0.2, false}},
-                            {Playback::NORMAL, 2, {3, 0, 1, false}},
-                            {Playback::PINGPONG, 1.3, {2, 1, 0.2, true}}};
+  constexpr Case cases[] = {
+      {Playback::CYCLIC, 0.3, {.start_key = 1, .end_key = 2, .factor = 0.2, .reverse = false}},
+      // Even if it is played once, the last frame leads to the first one.
+      {Playback::NORMAL, 2, {.start_key = 3, .end_key = 0, .factor = 1, .reverse = false}},
+      {Playback::PINGPONG, 1.3, {.start_key = 2, .end_key = 1, .factor = 0.2, .reverse = true}}};
   GameClock clock;
-  FrameBasedPlayback playback(clock, 4, 1);
+  FrameBasedPlayback playback(clock, /*num_frames=*/4, /*duration=*/1);
   for (const auto& [type, time, expected] : cases) {
     playback.start(0, type);
     const SampleLocationInfo found = playback.findSampleLocation(time);

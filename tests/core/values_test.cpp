@@ -20,12 +20,15 @@ TEST(Language, textIsTranslatedAndItsPlaceholdersAreFilled) {
   EXPECT_EQ(ru.tr("ДЕНЬ %1", "DAY %1", {3}), "ДЕНЬ 3");
   EXPECT_EQ(en.tr("ДЕНЬ %1", "DAY %1", {3}), "DAY 3");
   EXPECT_EQ(en.tr("", "DAY %1"), "DAY %1") << "placeholders stay if there are no values";
+  // %1 is filled with 0.5 and %2 with "b". Everything else isn't a placeholder, except %9, which has no
+  // value.
   const struct {
     const char *pattern, *filled;
   } cases[] = {{"%2 of %1", "b of 0.5"}, {"%1%", "0.5%"}, {"%%1, %0, %a, %", "%0.5, %0, %a, %"},
                {"%12", "0.52"},          {"%9", "$(%9)"}, {"", ""}};
   for (const auto& [pattern, filled] : cases) EXPECT_EQ(en.tr("", pattern, {0.5, "b"}), filled);
-  EXPECT_EQ(en.tr("", "%1 %2 %3", {1e5, 4294967295., -2e9}), "100000 4294967295 -2000000000");
+  EXPECT_EQ(en.tr("", "%1 %2 %3", {1e5, 4294967295., -2e9}), "100000 4294967295 -2000000000")
+      << "whole numbers are written with all their digits";
   EXPECT_EQ(Language::of("ru-RU").index(), Language::russian);
 }
 
@@ -47,19 +50,19 @@ TEST(Language, nounAfterANumberHasTheRightPluralForm) {
   EXPECT_EQ(en.trCount(21, cards, items), "21 items");
 }
 
-TEST(Numbers, numbersAreMappedRoundedAndChecked) {
+// `remap(value, a, b, c, d)` maps the range from a to b to the range from c to d.
+TEST(Numbers, valueOfOneRangeIsMappedToAnother) {
   EXPECT_EQ(remap(5, 10, 0, 0, 100), 50);
-  EXPECT_EQ(remap(20, 0, 10, 0, 100), 100);
-  EXPECT_EQ(remap(20, 0, 10, 0, 100, false), 200);
+  EXPECT_EQ(remap(20, 0, 10, 0, 100), 100) << "values outside the range are clamped to it";
+  EXPECT_EQ(remap(20, 0, 10, 0, 100, /*clamp_source_value=*/false), 200);
   EXPECT_EQ(remap(0.3, 0, 1, 7, 7), 7);
-  EXPECT_THROW(remap(1, 2, 2, 0, 1), runtime::AssertionError);
-  EXPECT_EQ(discretize(-3.5, 1), -3);
+  EXPECT_THROW(remap(1, 2, 2, 0, 1), runtime::AssertionError) << "the first range is empty";
+}
+
+TEST(Numbers, numbersAreRoundedToMultiplesAndPowersOfTwo) {
+  EXPECT_EQ(discretize(-3.5, 1), -3) << "rounded towards zero";
   EXPECT_EQ(discretize(7.25, 0.5), 7);
-  EXPECT_EQ(fractionalPart(-0.25), 0.75);
-  EXPECT_NEAR(scurve_inverse(0.15625), 0.25, 1e-12);
-  EXPECT_EQ(bell_curve(0.4, 0.4), 1);
-  EXPECT_EQ(bell_curve(0.2, 0.4), 0.5);
-  EXPECT_EQ(falloff_curve(0.9, 0.1, 0.8), 0.5);
+  EXPECT_EQ(fractionalPart(-0.25), 0.75) << "-0.25 is -1 + 0.75";
   EXPECT_EQ(snap_up(101, 5), 105);
   EXPECT_EQ(snap_up(100, 5), 100);
   EXPECT_EQ(next_pow2(0), 1u);
@@ -67,67 +70,115 @@ TEST(Numbers, numbersAreMappedRoundedAndChecked) {
   EXPECT_EQ(next_pow2(65), 128u);
   EXPECT_TRUE(is_power_of_2(0));
   EXPECT_FALSE(is_power_of_2(6));
+}
+
+TEST(Numbers, curvesRiseToTheirTopAndFallAfterIt) {
+  const double x = 0.25;
+  EXPECT_NEAR(scurve_inverse(x * x * (3 - 2 * x)), x, 1e-12);
+  EXPECT_EQ(bell_curve(0.4, /*top=*/0.4), 1);
+  EXPECT_EQ(bell_curve(0.2, /*top=*/0.4), 0.5) << "halfway up to the top";
+  EXPECT_EQ(falloff_curve(0.9, /*top1=*/0.1, /*top2=*/0.8), 0.5) << "halfway down from 0.8 to 1";
+}
+
+TEST(Numbers, onlyPlainWholeNumbersOf32BitsCountAsIntegers) {
   for (const char* text : {"0", "12", "-5"}) EXPECT_TRUE(is_int(text)) << text;
   for (const char* text : {"", "012", "+5", "1.0", "1e3", " 1", "1 ", "4294967296"})
     EXPECT_FALSE(is_int(text)) << text;
-  EXPECT_EQ(EvalGlobalScaleFactor(720, 96), 1) << "a screen 19 cm high";
-  EXPECT_EQ(EvalGlobalScaleFactor(1440, 30), 1) << "a screen as large as a wall has half of the usual scale";
+}
+
+// Dialogs are designed for a stage 720 pixels high, and are usually scaled with its height.
+TEST(Numbers, dialogsAreScaledLessOnVeryTallScreens) {
+  EXPECT_EQ(EvalGlobalScaleFactor(/*stage_height=*/720, /*dpi=*/96), 1) << "a screen 19 cm high";
+  EXPECT_EQ(EvalGlobalScaleFactor(/*stage_height=*/1440, /*dpi=*/30), 1440 / 720 / 2)
+      << "a screen as large as a wall has half of the usual scale";
+}
+
+// The red channel after an adjustment of a colour with these channels
+double redAfter(const ColorMatrix& adjustment, double red, double green, double blue) {
+  const auto& m = adjustment.values();
+  return m[0] * red + m[1] * green + m[2] * blue + m[4];
+}
+
+TEST(Colors, saturationContrastHueAndTintChangeAColor) {
+  EXPECT_DOUBLE_EQ(redAfter(ColorMatrix().adjustSaturation(0), 100, 10, 1),
+                   0.212671 * 100 + 0.71516 * 10 + 0.072169 * 1)
+      << "without saturation, all channels are the perceived brightness";
+  EXPECT_NEAR(redAfter(ColorMatrix().adjustContrast(-0.3), 100, 0, 0), 128 + 0.7 * (100 - 128), 1e-9)
+      << "30% less contrast moves a channel by that much towards the middle, 128";
+  EXPECT_NEAR(redAfter(ColorMatrix().adjustHue(180).adjustHue(180), 100, 50, 10), 100, 0.1)
+      << "two half turns of the hue should restore the colour";
+  EXPECT_NEAR(redAfter(ColorMatrix().colorize(0x800000), 255, 255, 255), 0x80, 0.01)
+      << "white should get the colour itself";
 }
 
 TEST(Colors, colorAdjustmentsApplyInTheOrderOfTheirCalls) {
-  const auto red = [](const ColorMatrix& matrix, double r, double g, double b) {
-    const auto& m = matrix.values();
-    return m[0] * r + m[1] * g + m[2] * b + m[4];
-  };
-  EXPECT_DOUBLE_EQ(red(ColorMatrix().adjustSaturation(0), 100, 10, 1), 21.2671 + 7.1516 + 0.072169);
-  EXPECT_NEAR(red(ColorMatrix().adjustContrast(-0.3), 100, 0, 0), 108.4, 1e-9);
-  EXPECT_DOUBLE_EQ(red(ColorMatrix().adjustBrightness(10).invert(), 100, 0, 0), 145);
-  EXPECT_DOUBLE_EQ(red(ColorMatrix().invert().adjustBrightness(10), 100, 0, 0), 165);
-  EXPECT_NEAR(red(ColorMatrix().adjustHue(180).adjustHue(180), 100, 50, 10), 100, 0.1);
-  EXPECT_NEAR(red(ColorMatrix().colorize(0x800000), 255, 255, 255), 128, 0.01);
+  EXPECT_DOUBLE_EQ(redAfter(ColorMatrix().adjustBrightness(10).invert(), 100, 0, 0), 255 - (100 + 10));
+  EXPECT_DOUBLE_EQ(redAfter(ColorMatrix().invert().adjustBrightness(10), 100, 0, 0), (255 - 100) + 10);
 }
 
 TEST(Colors, colorsArePackedForVertices) {
-  EXPECT_EQ(HexColor::ToARGB8888(0xFF0000), 0xFF0000FFu);
-  EXPECT_EQ(HexColor::ToARGB8888(0x123456, 0.3), 0x4C563412u);
-  EXPECT_EQ(HexColor::Pack(1, 0, 0.5, 0.5), 0x7FFF007Fu);
+  EXPECT_EQ(HexColor::ToARGB8888(0xFF0000), 0xFF0000FFu) << "alpha, blue, green, red";
+  EXPECT_EQ(HexColor::ToARGB8888(0x123456, /*alpha=*/0.3), 0x4C563412u) << "0x4C is 0.3 * 255";
+  EXPECT_EQ(HexColor::Pack(/*r=*/1, /*g=*/0, /*b=*/0.5, /*a=*/0.5), 0x7FFF007Fu) << "alpha, red, green, blue";
+}
+
+TEST(Colors, randomColorsHaveTheRequestedBrightnessAndOpacity) {
   runtime::PRNG rng(1);
-  EXPECT_EQ(HexColor::RandomColor(rng, 300, 400), HexColor::WHITE);
-  EXPECT_EQ(HexColor::AlphaNormalized(HexColor::RandomColor(rng, 0, 255, true)), 1);
-  runtime::PRNG same = rng;
-  const std::uint32_t color = HexColor::RandomColor(rng, 0, 99, true, true);
+  EXPECT_EQ(HexColor::RandomColor(rng, 300, 400), HexColor::WHITE) << "channels are limited to 255";
+  EXPECT_EQ(HexColor::AlphaNormalized(HexColor::RandomColor(rng, 0, 255, /*b32=*/true)), 1);
+
+  runtime::PRNG same = rng;  // draws the same random numbers
+  const std::uint32_t color = HexColor::RandomColor(rng, 0, 99, /*b32=*/true, /*randAlpha=*/true);
   EXPECT_EQ(color & 0xFFFFFF, HexColor::RandomColor(same, 0, 99)) << "its opacity is drawn last";
   EXPECT_EQ(color >> 24, same.Inclusive(255));
 }
 
+// The selector draws options by weight. Each roll adds to the extra weights of all options, and resets that
+// of the chosen one. An option whose weight reaches 100 is certain.
 TEST(PredictiveRandomnessSelector, optionNotChosenForALongTimeBecomesCertain) {
   PredictiveRandomnessSelector selector({60, 0, 40});
-  std::vector<std::uint32_t> extra{0, 500, 0, 7};
+  constexpr std::uint32_t increment = 15;
+  std::vector<std::uint32_t> extra{0, 500, 0, 7};  // the second option has no weight of its own: never chosen
   runtime::PRNG rng(1);
-  EXPECT_EQ(selector.roll(rng, extra, 15), 2u);  // draws 97, which is in the third option's range of 60 to 99
-  EXPECT_EQ(extra, (std::vector<std::uint32_t>{15, 515, 0, 7}));
-  extra = {40, 0, 60};  // two options are certain; the odd random number chooses the second
-  EXPECT_EQ(selector.roll(rng, extra, 15), 2u);
-  EXPECT_EQ(extra, (std::vector<std::uint32_t>{55, 15, 0}));
-  extra = {0, 0};
-  EXPECT_THROW(selector.roll(rng, extra, 1), runtime::AssertionError);
-  EXPECT_THROW(PredictiveRandomnessSelector({0, 0}).roll(), runtime::AssertionError);
+  EXPECT_EQ(selector.roll(rng, extra, increment), 2u)
+      << "the random number is 97, which is in the third option's range of 60 to 99";
+  EXPECT_EQ(extra, (std::vector<std::uint32_t>{increment, 500 + increment, 0, 7}))
+      << "the last value belongs to no option";
 
+  extra = {100 - 60, 0, 100 - 40};  // the first and the third option are certain
+  EXPECT_EQ(selector.roll(rng, extra, increment), 2u) << "the odd random number chooses the second of them";
+  EXPECT_EQ(extra, (std::vector<std::uint32_t>{40 + increment, increment, 0}));
+
+  extra = {0, 0};
+  EXPECT_THROW(selector.roll(rng, extra, 1), runtime::AssertionError)
+      << "two extra weights for three options";
+  EXPECT_THROW(PredictiveRandomnessSelector({0, 0}).roll(), runtime::AssertionError)
+      << "no option is possible";
+}
+
+// A selector can also keep extra weights for all of its rolls, the overload.
+TEST(PredictiveRandomnessSelector, overloadMakesRareOptionsFrequent) {
   std::vector<std::uint32_t> overload{0, 0};
-  PredictiveRandomnessSelector pity({1, 99}, 1, overload, 50);
-  int rare = 0;
-  for (int i = 0; i < 100; ++i) rare += pity.roll() == 0;
-  EXPECT_GT(rare, 25) << "the overload often makes the rare option certain";
+  PredictiveRandomnessSelector selector({1, 99}, /*seed=*/1, overload, /*overload_increment=*/50);
+  int timesRare = 0;
+  for (int i = 0; i < 100; ++i) timesRare += selector.roll() == 0;
+  EXPECT_GT(timesRare, 25) << "the overload often makes the rare option certain";
   EXPECT_EQ(std::ranges::count(overload, 0u), 1) << "the selector changes the caller's own table";
-  EXPECT_THROW(PredictiveRandomnessSelector({1, 2, 3}, 1, overload), runtime::AssertionError);
+  EXPECT_THROW(PredictiveRandomnessSelector({1, 2, 3}, 1, overload), runtime::AssertionError)
+      << "two overloads for three options";
 }
 
 TEST(Vector3, vectorRotatesAroundAnAxis) {
-  const Vector3 x{1, 0, 0}, z{0, 0, 1};
-  EXPECT_LT(Distance(RotateVectorAroundAxis(x, z, 1.5707963267948966), {0, 1, 0}), 1e-12);
-  EXPECT_EQ(RotateVectorAroundAxis(z * 2, z, 1), z * 2);
+  const Vector3 x{1, 0, 0}, y{0, 1, 0}, z{0, 0, 1};
+  constexpr double quarterTurn = 1.5707963267948966;
+  EXPECT_LT(Distance(RotateVectorAroundAxis(x, z, quarterTurn), y), 1e-12);
+  EXPECT_EQ(RotateVectorAroundAxis(z * 2, z, 1), z * 2) << "the axis itself doesn't move";
+}
+
+TEST(Vector3, vectorIsProjectedMultipliedAndWrittenAsText) {
+  const Vector3 x{1, 0, 0}, y{0, 1, 0}, z{0, 0, 1};
   EXPECT_EQ(ProjectToPlane({1, 2, 3}, z), (Vector3{1, 2, 0}));
-  EXPECT_EQ(CrossProduct(z, x), (Vector3{0, 1, 0}));
+  EXPECT_EQ(CrossProduct(z, x), y);
   EXPECT_EQ((Vector3{1, 0.5, -2}).toString(), "Vector3(1, 0.5, -2)");
 }
 
@@ -140,16 +191,23 @@ TEST(Ids, objectIdsAreNeverReused) {
   one.reset();
   EXPECT_EQ(ids.GetUniqueObjectId(std::make_shared<int>()), 3u)
       << "ids aren't reused after an object was destroyed";
-
-  runtime::Random random(1);
-  runtime::ManualClock clock;
-  clock.startedAt = 1.7e12 + 0x40FF;
-  Guids guids(random, clock);
-  const std::string guid = guids.generateGUID();
-  EXPECT_THAT(guid, testing::MatchesRegex("ff00[0-9a-f]{4}-027f-[0-9a-f]{4}-[0-9a-f]{12}"));
-  EXPECT_EQ(guids.generateGUID().substr(0, 4), "0102");
 }
 
+// A GUID begins with the lowest bytes of two successive counts. Its second part is the millisecond of the
+// current second. The rest is random.
+TEST(Ids, guidsContainACountAndTheTime) {
+  runtime::Random random(1);
+  runtime::ManualClock clock;
+  clock.startedAt =
+      1.7e12 + 0x40FF;  // the count starts at the clock's last six digits: 0x40FF, which is 16639
+  Guids guids(random, clock);
+  const std::string guid = guids.generateGUID();
+  EXPECT_THAT(guid, testing::MatchesRegex("ff00[0-9a-f]{4}-027f-[0-9a-f]{4}-[0-9a-f]{12}"))
+      << "the counts are 0x40FF and 0x4100, and 639 ms are 0x27F";
+  EXPECT_EQ(guids.generateGUID().substr(0, 4), "0102") << "the next two counts";
+}
+
+// Cells are converted from columns and rows to cube coordinates, in which neighbours are easily found.
 TEST(Hex, hexNeighboursAreOneStepAway) {
   for (const OffsetCoord cell : {OffsetCoord{32, 32}, {-1, 0}, {-2, -3}, {7, 5}}) {
     const Hex hex = qoffsetToCube(OffsetCoord::ODD, cell);
@@ -160,29 +218,43 @@ TEST(Hex, hexNeighboursAreOneStepAway) {
       EXPECT_EQ(distance(hex, hex.diagonalNeighbor(direction)), 2);
     }
   }
-  EXPECT_EQ(qoffsetToCube(OffsetCoord::ODD, {32, 32}), (Hex{32, 16, -48}));
+  EXPECT_EQ(qoffsetToCube(OffsetCoord::ODD, {32, 32}), (Hex{32, 32 - 32 / 2, -48}))
+      << "rows are shifted by half of the column, and the sum is 0";
   EXPECT_EQ(qoffsetToCube(OffsetCoord::ODD, {-1, 0}), (Hex{-1, 1, 0}));
   // Odd columns are half a cell lower, so their neighbour to the lower right is one row down.
   EXPECT_EQ(qoffsetFromCube(OffsetCoord::ODD, qoffsetToCube(OffsetCoord::ODD, {3, 3}).neighbor(0)),
             (OffsetCoord{4, 4}));
-
-  EXPECT_EQ(hexRound({0.5, -0.25, -0.25}), Hex());
-  EXPECT_EQ(hexRound({-0.5, 0.5, 0}), Hex()) << "halves are rounded up";
-  EXPECT_EQ(hexFloor({1.2, 0.5, -1.7}), (Hex{1, 1, -2}));
 }
 
+TEST(Hex, coordinatesAreRoundedToACellWhoseSumIsZero) {
+  EXPECT_EQ(hexRound({0.5, -0.25, -0.25}), Hex());
+  EXPECT_EQ(hexRound({-0.5, 0.5, 0}), Hex()) << "halves are rounded up";
+  EXPECT_EQ(hexFloor({1.2, 0.5, -1.7}), (Hex{1, 1, -2}))
+      << "0.5 has the largest rounding error, so its coordinate is computed from the others";
+}
+
+// Maps are stored and sent in this form, so its bits mustn't change.
 TEST(Cell, mapCellIsPackedIntoBitsAndUnpackedAgain) {
-  const Cell boss{2, 5, Cell::STATE_DISCOVERED, Cell::CONTENT_ENCOUNTER, Cell::ENCOUNTER_BOSS, 3 | 7 << 2};
+  constexpr std::uint32_t lava = 2, tile = 5, cardShard = 3, bossIndex = 7;
+  const Cell boss{lava,
+                  tile,
+                  Cell::STATE_DISCOVERED,
+                  Cell::CONTENT_ENCOUNTER,
+                  Cell::ENCOUNTER_BOSS,
+                  cardShard | bossIndex << 2};
   const std::uint32_t word = boss.storageValue();
-  EXPECT_EQ(word, 2u | 5 << 2 | 4 << 6 | 1 << 9 | 1 << 11 | 31 << 13);
+  constexpr std::uint32_t discovered = 4, encounter = 1, ofABoss = 1;
+  EXPECT_EQ(word, lava | tile << 2 | discovered << 6 | encounter << 9 | ofABoss << 11 |
+                      (cardShard | bossIndex << 2) << 13);
   EXPECT_EQ(Cell::Decode(word), boss);
-  EXPECT_EQ(boss.bossIndex(), 7u);
+  EXPECT_EQ(boss.bossIndex(), bossIndex);
   EXPECT_EQ(boss.bossReward(), Cell::ENCOUNTERVALUE_BOSS_CARD_SHARD);
   EXPECT_FALSE(boss.isDeadBoss());
   EXPECT_TRUE(Cell::Decode(Cell::EncodeContent(word, Cell::CONTENT_CONSUMED_ENCOUNTER)).isDeadBoss());
-  EXPECT_EQ(Cell::EncodeState(Cell::BITS_MASK, 0), Cell::BITS_MASK & ~(7u << 6));
+  EXPECT_EQ(Cell::EncodeState(Cell::BITS_MASK, 0), Cell::BITS_MASK & ~(7u << 6))
+      << "only the three bits of the state should change";
 
-  const std::uint32_t placed = CellWord::PackCellWithCoords(word, 63, 1);
+  const std::uint32_t placed = CellWord::PackCellWithCoords(word, /*x=*/63, /*y=*/1);
   EXPECT_EQ(placed, word << 12 | 1 << 6 | 63);
   EXPECT_EQ(CellWord::cell(placed), word);
   EXPECT_EQ(CellWord::x(placed), 63u);
