@@ -16,7 +16,8 @@
 
 namespace {
 
-constexpr int PITCH = 360;  // distance between neighbouring unit cells
+constexpr int PITCH = 360;            // distance between neighbouring unit cells
+constexpr int PLAYER = 0, ENEMY = 1;  // the sides to which unit cells belong
 
 struct Position {
   int y, x;
@@ -66,7 +67,7 @@ std::vector<std::string> mapNames(const std::string& pattern) {
 }
 
 // All possible support cells: every point with at least three unit cells around it.
-std::vector<Position> supportsOf(const std::vector<Position>& units) {
+std::vector<Position> pointsBetween(const std::vector<Position>& units) {
   std::map<Position, int> around;
   for (const Position& unit : units)
     for (const int dy : {-PITCH / 2, PITCH / 2})
@@ -77,7 +78,8 @@ std::vector<Position> supportsOf(const std::vector<Position>& units) {
   return supports;
 }
 
-size_t connectedTo(const Position& start, const std::vector<Position>& units) {
+// Counts the unit cells that can be reached from a cell by steps to neighbouring cells.
+size_t countReachableFrom(const Position& start, const std::vector<Position>& units) {
   std::vector<Position> reached{start};
   for (size_t i = 0; i < reached.size(); ++i)
     for (const Position& unit : units)
@@ -99,28 +101,33 @@ TEST(Maps, cellsAreOnAGridAroundTheCentre) {
 
     const auto [left, right] = std::ranges::minmax(cells, {}, &Position::x);
     const auto [top, bottom] = std::ranges::minmax(cells, {}, &Position::y);
-    EXPECT_EQ(left.x + right.x, 0);
-    EXPECT_EQ(top.y + bottom.y, 0);
-    const auto offLattice = [&](int offset) {
-      return [&, offset](const Position& cell) {
-        return (cell.x - map.units[0].x - offset) % PITCH != 0 ||
-               (cell.y - map.units[0].y - offset) % PITCH != 0;
+    EXPECT_EQ(left.x + right.x, 0) << "the map's centre should be at x = 0";
+    EXPECT_EQ(top.y + bottom.y, 0) << "the map's centre should be at y = 0";
+    // The grid begins at this distance from the first unit cell, in both directions.
+    const auto isOffGrid = [&](int distance) {
+      return [&, distance](const Position& cell) {
+        return (cell.x - map.units[0].x - distance) % PITCH != 0 ||
+               (cell.y - map.units[0].y - distance) % PITCH != 0;
       };
     };
-    EXPECT_TRUE(std::ranges::none_of(map.units, offLattice(0)));
-    EXPECT_TRUE(std::ranges::none_of(map.supports, offLattice(PITCH / 2)));
+    EXPECT_TRUE(std::ranges::none_of(map.units, isOffGrid(0)));
+    EXPECT_TRUE(std::ranges::none_of(map.supports, isOffGrid(PITCH / 2)))
+        << "support cells should be halfway between unit cells";
   }
 }
 
+// Both players place units on the same unit cells, and cards that support them on the cells in between.
 TEST(Maps, duelMapsAreFairAndFitTheScreen) {
   for (const std::string& name : mapNames("l\\d_.*|mode_(practice|arena|boss\\d?)")) {
     SCOPED_TRACE(name);
     const Map map = load(name);
     EXPECT_TRUE(std::ranges::is_sorted(map.units))
         << "cells should be in reading order, since their order gives their ids";
-    EXPECT_EQ(map.supports, supportsOf(map.units));
-    EXPECT_EQ(connectedTo(map.units[0], map.units), map.units.size());
-    EXPECT_TRUE(map.unitsOf(0).size() == map.units.size() && !map.hasElements)
+    EXPECT_EQ(map.supports, pointsBetween(map.units))
+        << "there should be a support cell wherever three or four unit cells meet";
+    EXPECT_EQ(countReachableFrom(map.units[0], map.units), map.units.size())
+        << "all unit cells should be connected";
+    EXPECT_TRUE(map.unitsOf(PLAYER).size() == map.units.size() && !map.hasElements)
         << "all cells should admit units of both sides and of every element";
     // On a map with an odd number of cells, a full board can't end in a tie, which the player would lose
     // against the computer.
@@ -134,56 +141,72 @@ TEST(Maps, duelMapsAreFairAndFitTheScreen) {
   }
 }
 
+// In each lane, an enemy is between two cells of the player. Lanes are rows on the first map, and columns on
+// the second.
 TEST(Maps, raidMapsHaveThreeLanes) {
   const Map rows = load("mode_raid_v"), columns = load("mode_raid_h");
-  EXPECT_EQ(rows.teams, (std::vector{0, 1, 0, 0, 1, 0, 0, 1, 0}));
-  EXPECT_EQ(columns.teams, (std::vector{0, 0, 0, 1, 1, 1, 0, 0, 0}));
+  EXPECT_EQ(rows.teams, (std::vector{PLAYER, ENEMY, PLAYER,  //
+                                     PLAYER, ENEMY, PLAYER,  //
+                                     PLAYER, ENEMY, PLAYER}));
+  EXPECT_EQ(columns.teams, (std::vector{PLAYER, PLAYER, PLAYER,  //
+                                        ENEMY, ENEMY, ENEMY,     //
+                                        PLAYER, PLAYER, PLAYER}));
   for (const Map& map : {rows, columns}) {
-    EXPECT_TRUE(std::ranges::is_sorted(map.units));
-    EXPECT_EQ(connectedTo(map.units[0], map.units), 9u);
+    EXPECT_TRUE(std::ranges::is_sorted(map.units)) << "the cells should be listed row by row";
+    EXPECT_EQ(countReachableFrom(map.units[0], map.units), 9u) << "all nine cells should be connected";
     EXPECT_TRUE(map.supports.empty());
   }
 }
 
+// The player's titan is in the centre, on the first cell. The enemies form a square around it, two cells
+// away.
 TEST(Maps, titanMapSurroundsTheTitanWithEnemies) {
   const Map map = load("mode_titan");
   EXPECT_EQ(map.units[0], (Position{0, 0}));
-  EXPECT_EQ(map.unitsOf(0).size(), 1u);
-  const std::vector<Position> enemies = map.unitsOf(1);
+  EXPECT_EQ(map.unitsOf(PLAYER).size(), 1u);
+  const std::vector<Position> enemies = map.unitsOf(ENEMY);
   EXPECT_EQ(enemies.size(), 16u);
   for (const Position& enemy : enemies) EXPECT_EQ(std::max(std::abs(enemy.x), std::abs(enemy.y)), 2 * PITCH);
   EXPECT_TRUE(map.supports.empty());
 }
 
+// Row by row, every second cell belongs to the enemy.
 TEST(Maps, mortalMapAlternatesTheSides) {
   const Map map = load("mode_mortal");
   EXPECT_EQ(map.units.size(), 16u);
-  for (size_t i = 0; i < map.units.size(); ++i) EXPECT_EQ(map.teams[i], static_cast<int>(i % 2));
-  EXPECT_TRUE(std::ranges::is_sorted(map.units));
-  EXPECT_EQ(map.supports, supportsOf(map.units));
+  for (size_t i = 0; i < map.units.size(); ++i) EXPECT_EQ(map.teams[i], i % 2 == 0 ? PLAYER : ENEMY);
+  EXPECT_TRUE(std::ranges::is_sorted(map.units)) << "the cells should be listed row by row";
+  EXPECT_EQ(map.supports, pointsBetween(map.units))
+      << "there should be a support cell wherever three or four unit cells meet";
 }
 
+// The player fights 20 enemies, one after another. The pairs of cells form a column, the first one at the
+// bottom.
 TEST(Maps, powerMapPairsTheCellsFromTheBottomUp) {
   const Map map = load("mode_power");
-  const std::vector<Position> mine = map.unitsOf(0), enemies = map.unitsOf(1);
-  ASSERT_EQ(mine.size(), 20u);
+  const std::vector<Position> players = map.unitsOf(PLAYER), enemies = map.unitsOf(ENEMY);
+  ASSERT_EQ(players.size(), 20u);
   ASSERT_EQ(enemies.size(), 20u);
-  for (int k = 0; k < 20; ++k) {
-    EXPECT_EQ(enemies[k], (Position{mine[k].y, mine[k].x + PITCH}));
-    EXPECT_EQ(mine[k], (Position{mine[0].y - k * PITCH, mine[0].x}));
+  for (int fight = 0; fight < 20; ++fight) {
+    const Position& player = players[fight];
+    EXPECT_EQ(enemies[fight], (Position{player.y, player.x + PITCH})) << "to the right of the player's cell";
+    EXPECT_EQ(player, (Position{players[0].y - fight * PITCH, players[0].x})) << "above the previous fight";
   }
   EXPECT_TRUE(map.supports.empty());
 }
 
+// The tutorial places an imp, a pirate and a duelist on the first three unit cells. Then the player casts a
+// spark on the support cell.
 TEST(Maps, tutorialMapHasTheCellsThatItsStepsNeed) {
   const Map map = load("tutorial");
   ASSERT_EQ(map.units.size(), 5u) << "the script names the support cell 5";
   ASSERT_EQ(map.supports.size(), 1u);
+  const Position imp = map.units[0], pirate = map.units[1], duelist = map.units[2], spark = map.supports[0];
   const auto distance = [](const Position& a, const Position& b) { return std::hypot(a.x - b.x, a.y - b.y); };
-  EXPECT_EQ(map.units[1], (Position{map.units[0].y + PITCH, map.units[0].x}))
-      << "the pirate should be below the imp";
-  EXPECT_EQ(map.units[2], (Position{map.units[1].y, map.units[1].x + PITCH}))
+  EXPECT_EQ(pirate, (Position{imp.y + PITCH, imp.x})) << "the pirate should be below the imp";
+  EXPECT_EQ(duelist, (Position{pirate.y, pirate.x + PITCH}))
       << "the duelist should be to the right of the pirate";
-  EXPECT_LE(distance(map.supports[0], map.units[1]), 400) << "the spark should reach the pirate";
-  EXPECT_GT(distance(map.supports[0], map.units[2]), 400) << "the spark shouldn't reach the duelist";
+  const int reach = 400;
+  EXPECT_LE(distance(spark, pirate), reach) << "the spark should reach the pirate";
+  EXPECT_GT(distance(spark, duelist), reach) << "the spark shouldn't reach the duelist";
 }

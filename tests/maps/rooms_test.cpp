@@ -6,6 +6,7 @@
 #include <array>
 #include <cmath>
 #include <filesystem>
+#include <functional>
 #include <map>
 #include <pugixml.hpp>
 #include <set>
@@ -49,7 +50,7 @@ struct Trap {
 };
 
 struct Room {
-  std::vector<Point> cells, supports, exits, debuffs, triggers, enemies, chests, bosses;
+  std::vector<Point> cells, supports, exits, hazards, triggers, enemies, chests, bosses;
   std::array<std::vector<Point>, 4> starts;
   std::map<Point, std::string> elements;
   std::vector<Trap> traps;
@@ -69,7 +70,7 @@ struct Room {
       if (node.attribute("dungeon")) readObject(node);
   }
 
-  bool holds(const Point& point) const { return std::ranges::find(cells, point) != cells.end(); }
+  bool hasCellAt(const Point& point) const { return std::ranges::find(cells, point) != cells.end(); }
   std::vector<Point> allStarts() const {
     std::vector<Point> all;
     for (const auto& side : starts) all.insert(all.end(), side.begin(), side.end());
@@ -125,7 +126,7 @@ struct Room {
       if (node.attribute("type").as_int() == 97) exits.push_back(at);
       if (std::set<std::string>{"tile_02_pit", "tile_07_well", "tile_08_vent", "tile_09_kettle"}.contains(
               name))
-        debuffs.push_back(at);
+        hazards.push_back(at);
     }
   }
 };
@@ -144,10 +145,11 @@ std::vector<std::string> allRooms() {
   return names;
 }
 
-std::vector<Point> around(const Point& corner, const std::vector<Point>& cells) {
+// Returns the cells beside a point: a cell, or the corner of four cells.
+std::vector<Point> cellsBeside(const Point& point, const std::vector<Point>& cells) {
   std::vector<Point> near;
   for (const Point& cell : cells)
-    if (distance(cell, corner) <= ROOM_PITCH) near.push_back(cell);
+    if (distance(cell, point) <= ROOM_PITCH) near.push_back(cell);
   return near;
 }
 
@@ -161,8 +163,8 @@ TEST(Rooms, roomsAreConnectedAndFitTheScreen) {
     for (const auto* points : {&room.cells, &room.exits})
       for (const Point& cell : *points) columns.insert(cell.x), rows.insert(cell.y);
     ASSERT_FALSE(columns.empty());
-    EXPECT_LE(columns.size(), 9u);
-    EXPECT_LE(rows.size(), 5u);
+    EXPECT_LE(columns.size(), 9u) << "the room is too wide for the screen";
+    EXPECT_LE(rows.size(), 5u) << "the room is too high for the screen";
     EXPECT_EQ(*columns.rbegin() - *columns.begin(), (int(columns.size()) - 1) * ROOM_PITCH)
         << "the room has an empty column";
     EXPECT_EQ(*rows.rbegin() - *rows.begin(), (int(rows.size()) - 1) * ROOM_PITCH)
@@ -172,20 +174,21 @@ TEST(Rooms, roomsAreConnectedAndFitTheScreen) {
     for (size_t i = 0; i < reached.size(); ++i)
       for (int side = 0; side < 4; ++side)
         if (const Point next = neighbour(reached[i], side);
-            room.holds(next) && std::ranges::find(reached, next) == reached.end())
+            room.hasCellAt(next) && std::ranges::find(reached, next) == reached.end())
           reached.push_back(next);
-    EXPECT_EQ(reached.size(), room.cells.size());
+    EXPECT_EQ(reached.size(), room.cells.size()) << "some cells can't be reached from the first one";
   }
 }
 
+// Triggers and notes name the groups of objects that they act on.
 TEST(Rooms, triggersAndNotesActOnExistingObjects) {
   for (const std::string& name : allRooms()) {
     SCOPED_TRACE(name);
     const Room room(name);
     EXPECT_THAT(room.groups, testing::IsSupersetOf(room.targets));
-    const bool isHoard = name != "dung_treasure" && !room.chests.empty();
-    EXPECT_EQ(isHoard, !room.triggers.empty())
-        << "rooms with a chest need a trigger that opens it, other rooms none";
+    const bool hasLockedChest = !room.chests.empty() && name != "dung_treasure";
+    EXPECT_EQ(hasLockedChest, !room.triggers.empty())
+        << "rooms with a locked chest need a trigger that opens it, other rooms none";
   }
 }
 
@@ -198,39 +201,54 @@ TEST(Rooms, enemiesAndTrapsAreOutOfReachOfEnteringHeroes) {
         for (const Point& enemy : *enemies)
           EXPECT_GT(distance(start, enemy), ROOM_PITCH) << "an enemy is too near to the entry";
       for (const Trap& trap : room.traps) {
-        EXPECT_GT(distance(start, trap.at), TRAP_REACH) << trap.name;
+        EXPECT_GT(distance(start, trap.at), TRAP_REACH) << trap.name << " is too near to the entry";
         Point from = trap.at;
-        for (const Point& to : trap.path) EXPECT_GT(distance(start, std::exchange(from, to), to), TRAP_REACH);
+        for (const Point& to : trap.path) {
+          EXPECT_GT(distance(start, from, to), TRAP_REACH) << trap.name << " moves or shoots past the entry";
+          from = to;
+        }
       }
     }
-    // The turn waits for each saw and each launcher, so a room has two of them at most.
-    EXPECT_LE(std::ranges::count_if(room.traps, [](const Trap& trap) { return trap.name != "trap_spike"; }),
-              2);
-    for (const Trap& trap : room.traps) EXPECT_EQ(trap.path.empty(), trap.name == "trap_spike");
   }
 }
 
+// Spikes stay where they are. Saws move along a path, and launchers shoot along it.
+TEST(Rooms, roomsHaveAtMostTwoTrapsWithAPath) {
+  for (const std::string& name : allRooms()) {
+    SCOPED_TRACE(name);
+    const Room room(name);
+    const auto isSpike = [](const Trap& trap) { return trap.name == "trap_spike"; };
+    EXPECT_LE(std::ranges::count_if(room.traps, std::not_fn(isSpike)), 2)
+        << "the turn waits for each saw and each launcher, so more of them would take too long";
+    for (const Trap& trap : room.traps) EXPECT_EQ(trap.path.empty(), isSpike(trap)) << trap.name;
+  }
+}
+
+// Heroes enter a room from one of four sides. Each entry is a cell, with an exit just outside of it.
 TEST(Rooms, everyRoomHasAnExitBesidesItsEntry) {
   std::array<int, 4> roomsOfSide{};
   for (const std::string& name : ORDINARY) {
     SCOPED_TRACE(name);
     const Room room(name);
-    EXPECT_EQ(room.exits.size(), room.allStarts().size());
+    EXPECT_EQ(room.exits.size(), room.allStarts().size()) << "each exit should belong to one entry";
     for (int side = 0; side < 4; ++side) {
       roomsOfSide[side] += !room.starts[side].empty();
       for (const Point& start : room.starts[side]) {
-        EXPECT_TRUE(room.holds(start));
+        EXPECT_TRUE(room.hasCellAt(start));
         const Point exit = neighbour(start, side);
-        EXPECT_NE(std::ranges::find(room.exits, exit), room.exits.end());
-        EXPECT_EQ(around(exit, room.cells), std::vector{start});
-        EXPECT_LT(around(start, room.exits).size(), room.exits.size())
+        EXPECT_NE(std::ranges::find(room.exits, exit), room.exits.end()) << "the entry has no exit beside it";
+        EXPECT_EQ(cellsBeside(exit, room.cells), std::vector{start})
+            << "the exit should only be reachable from its entry";
+        EXPECT_LT(cellsBeside(start, room.exits).size(), room.exits.size())
             << "the entry should not be the only exit";
       }
     }
   }
-  EXPECT_THAT(roomsOfSide, testing::Each(testing::Gt(3)));
+  EXPECT_THAT(roomsOfSide, testing::Each(testing::Gt(3)))
+      << "from each side, there should be more than three rooms to choose from";
 }
 
+// These rooms contain one boss or one chest.
 TEST(Rooms, bossAndTreasureRoomsCanBeEnteredFromEverySide) {
   for (const std::string& name : allRooms()) {
     if (name.find("boss") == std::string::npos && name != "dung_treasure") continue;
@@ -238,64 +256,72 @@ TEST(Rooms, bossAndTreasureRoomsCanBeEnteredFromEverySide) {
     const Room room(name);
     const auto& goals = name == "dung_treasure" ? room.chests : room.bosses;
     ASSERT_EQ(goals.size(), 1u);
-    EXPECT_TRUE(room.holds(goals[0]));
-    for (const auto& side : room.starts) {
-      ASSERT_FALSE(side.empty());
-      for (const Point& start : side) EXPECT_TRUE(room.holds(start) && start != goals[0]);
+    EXPECT_TRUE(room.hasCellAt(goals[0]));
+    for (const auto& startsOfSide : room.starts) {
+      ASSERT_FALSE(startsOfSide.empty()) << "heroes can't enter from each side";
+      for (const Point& start : startsOfSide)
+        EXPECT_TRUE(room.hasCellAt(start) && start != goals[0]) << "heroes need a free cell to enter";
     }
   }
 }
 
-TEST(Rooms, bossRoomsContainWhatTheBossesSkillsNeed) {
-  const Room fire("dung_boss_fire");
-  EXPECT_GE(fire.supports.size(), 4u);
-  for (const Point& support : fire.supports) EXPECT_GE(around(support, fire.cells).size(), 2u);
+// The fire boss places fires on support cells, to harm heroes on the cells beside them.
+TEST(Rooms, fireBossHasRoomForItsFires) {
+  const Room room("dung_boss_fire");
+  EXPECT_GE(room.supports.size(), 4u);
+  for (const Point& support : room.supports) EXPECT_GE(cellsBeside(support, room.cells).size(), 2u);
+}
 
+// The skills of these bosses depend on whether somebody is beside a hazard, such as a well or a vent.
+TEST(Rooms, hazardsOfBossRoomsTouchAThirdToHalfOfTheCells) {
   for (const char* name : {"dung_boss_water", "dung_boss_air"}) {
     SCOPED_TRACE(name);
     const Room room(name);
-    std::set<Point> touched;
-    for (const Point& debuff : room.debuffs) {
-      const std::vector<Point> near = around(debuff, room.cells);
-      EXPECT_EQ(near.size(), 4u);
-      touched.insert(near.begin(), near.end());
+    std::set<Point> cellsBesideHazards;
+    for (const Point& hazard : room.hazards) {
+      const std::vector<Point> near = cellsBeside(hazard, room.cells);
+      EXPECT_EQ(near.size(), 4u) << "a hazard should be between four cells";
+      cellsBesideHazards.insert(near.begin(), near.end());
     }
-    EXPECT_GE(touched.size() * 3, room.cells.size());
-    EXPECT_LE(touched.size() * 2, room.cells.size());
+    EXPECT_GE(cellsBesideHazards.size() * 3, room.cells.size()) << "less than a third";
+    EXPECT_LE(cellsBesideHazards.size() * 2, room.cells.size()) << "more than half";
   }
 }
 
-// The hero reaches the chest's trigger if he visits the elements in the note's order, and in no other way.
+// A note shows an order of the four elements. The only way to the chest's trigger leads over cells with these
+// elements, in this order. On a plain cell, the order begins again.
 TEST(Rooms, riddlesCanOnlyBeSolvedInTheOrderOfTheNote) {
   for (const char* name : {"dung_9", "dung_13"}) {
     SCOPED_TRACE(name);
     const Room room(name);
     const std::array elements{"ele_fire", "ele_water", "ele_earth", "ele_air"};
     ASSERT_EQ(room.order.size(), elements.size());
-    // Each cell that the hero can reach, and how many elements he has visited in the right order by then
+    // Each cell that a hero can reach, and how many elements were visited in the right order by then
     std::vector<std::pair<Point, int>> reached;
     for (const Point& start : room.allStarts()) reached.emplace_back(start, 0);
-    bool isSolved = false;
+    bool isTriggerReached = false;
     for (size_t i = 0; i < reached.size(); ++i) {
       const auto [cell, steps] = reached[i];
-      isSolved |= std::ranges::find(room.triggers, cell) != room.triggers.end();
+      isTriggerReached |= std::ranges::find(room.triggers, cell) != room.triggers.end();
       for (int side = 0; side < 4; ++side) {
         const Point next = neighbour(cell, side);
-        if (!room.holds(next)) continue;
+        if (!room.hasCellAt(next)) continue;
         const auto element = room.elements.find(next);
         const bool isPlain = element == room.elements.end();
         if (!isPlain && element->second != elements[room.order[steps] - '0']) continue;
-        const std::pair<Point, int> then{next, isPlain ? 0 : (steps + 1) % 4};
-        if (std::ranges::find(reached, then) == reached.end()) reached.push_back(then);
+        const std::pair<Point, int> nextStep{next, isPlain ? 0 : (steps + 1) % 4};
+        if (std::ranges::find(reached, nextStep) == reached.end()) reached.push_back(nextStep);
       }
     }
-    EXPECT_TRUE(isSolved);
+    EXPECT_TRUE(isTriggerReached) << "the order of the note doesn't lead to the chest's trigger";
 
     std::vector<Point> plain = room.allStarts();  // reached without stepping on an element
     for (size_t i = 0; i < plain.size(); ++i) {
-      EXPECT_EQ(std::ranges::find(room.triggers, plain[i]), room.triggers.end());
+      EXPECT_EQ(std::ranges::find(room.triggers, plain[i]), room.triggers.end())
+          << "the trigger can be reached without visiting the elements";
       for (int side = 0; side < 4; ++side)
-        if (const Point next = neighbour(plain[i], side); room.holds(next) && !room.elements.contains(next) &&
+        if (const Point next = neighbour(plain[i], side); room.hasCellAt(next) &&
+                                                          !room.elements.contains(next) &&
                                                           std::ranges::find(plain, next) == plain.end())
           plain.push_back(next);
     }
