@@ -18,12 +18,22 @@ TEST(VertexDeclaration, vertexAttributesArePackedWithoutGaps) {
   constexpr VertexDeclaration colored = VertexDeclaration().FLOAT3(POSITION).BYTES4(DIFFUSE);
   static_assert(colored == KnownVertexDeclarations::XYZ_DIFFUSE);
   static_assert(colored.vertexSizeInBytes() == 16 && colored.hasVertexColor() && !colored.hasTangentSpace());
-  EXPECT_EQ(colored.toString(), "VertexDeclaration: float3 POSITION (0); bytes4 DIFFUSE (3)");
+  EXPECT_EQ(colored.toString(), "VertexDeclaration: float3 POSITION (0); bytes4 DIFFUSE (3)")
+      << "the numbers should be offsets in words of 32 bits";
+  constexpr unsigned numFloats = 3 + 3 + 2 + 1, numPackedInFourBytes = 2;
+  EXPECT_EQ(KnownVertexDeclarations::XYZ_NORMAL_TEX1_BLENDWEIGHT_BLENDINDICES0_TANGENTH.vertexSizeInBytes(),
+            4 * (numFloats + numPackedInFourBytes));
+}
+
+TEST(VertexDeclaration, onlyDeclarationsOfModelFilesAreFoundByName) {
   using namespace KnownVertexDeclarations;
   EXPECT_EQ(KnownVertexDeclarations::find("XYZ_NORMALQ_XYZ2_NORMALQ2"), &XYZ_NORMALQ_XYZ2_NORMALQ2_TEXCOORD0);
-  EXPECT_EQ(KnownVertexDeclarations::find("XYZRHW_DIFFUSE_SPECULAR_TEX2"), nullptr);
-  EXPECT_EQ(XYZ_NORMAL_TEX1_BLENDWEIGHT_BLENDINDICES0_TANGENTH.vertexSizeInBytes(), 44u);
+  EXPECT_EQ(KnownVertexDeclarations::find("XYZRHW_DIFFUSE_SPECULAR_TEX2"), nullptr)
+      << "only the program itself uses this declaration";
 }
+
+// The number by which programs request the shader of a package
+constexpr std::uint32_t shaderEntry = 3584231070;
 
 // Shaders, textures and buffers of a graphics device that draws into memory
 struct Device : testing::Test {
@@ -33,13 +43,15 @@ struct Device : testing::Test {
   ShaderSourcePtr shader(const std::string& file, PreShader3D::Profile profile, std::uint32_t variant = 1) {
     std::vector<UniformBinding> none;
     return PreShader3D(application.readText("assets/worldmap/" + file))
-        .queryShaderSource(3584231070, profile, variant, none);
+        .queryShaderSource(shaderEntry, profile, variant, none);
   }
-  // Draws a quad over the left half of the stage.
-  void draw(const TexturePtr& texture, std::uint32_t diffuse = ~0u) {
+  // Fills the left half of the stage with the texture, multiplied by the tint, and the right half with the
+  // background's colour.
+  static constexpr std::uint32_t background = 0x102030;
+  void drawLeftHalf(const TexturePtr& texture, std::uint32_t tint = ~0u) {
     batch.clear();
-    batch.appendQuad({{0, 0, 32, 32}, {0, 0, 1, 1}}, {}, diffuse);
-    context.Clear(ManagedContext3D::ALL, 0x102030);
+    batch.appendQuad({{0, 0, 32, 32}, {0, 0, 1, 1}}, {}, tint);
+    context.Clear(ManagedContext3D::ALL, background);
     context.SetVertexShader(vertex);
     context.SetPixelShader(pixel);
     context.state = DefaultStateShader;
@@ -49,7 +61,9 @@ struct Device : testing::Test {
     batch.drawTriangles();
     context.Present();
   }
-  std::uint32_t at(int x, int y) { return application.snapshot()->pixel(x, y) & 0xFFFFFF; }
+  std::uint32_t colorAt(int x, int y) {  // what the stage shows, as 0xRRGGBB
+    return application.snapshot()->pixel(x, y) & 0xFFFFFF;
+  }
 
   Application application;
   ManagedContext3D context{application};
@@ -58,57 +72,65 @@ struct Device : testing::Test {
                   pixel = shader("screenspace.ps", PreShader3D::PROFILE_FP);
 };
 
+// The texture is blue in its upper half and orange in its lower half.
 TEST_F(Device, drawingContinuesAfterTheGraphicsDeviceWasLost) {
-  const auto picture = std::make_shared<runtime::Picture>(4, 4, 0xFFFF8040);
-  picture->fill(0, 0, 4, 2, 0xFF4080FF);
-  const TexturePtr texture = context.TextureInstanceFromBitmapData(picture, true);
-  EXPECT_EQ(context.TextureInstanceFromBitmapData(picture), texture) << "both calls return the same texture";
+  constexpr std::uint32_t orange = 0xFF8040, blue = 0x4080FF, opaque = 0xFF000000;
+  const auto picture = std::make_shared<runtime::Picture>(4, 4, opaque | orange);
+  picture->fill(0, 0, 4, 2, opaque | blue);
+  const TexturePtr texture = context.TextureInstanceFromBitmapData(picture, /*mipmaps=*/true);
+  EXPECT_EQ(context.TextureInstanceFromBitmapData(picture), texture)
+      << "the same picture should give the same texture";
   EXPECT_NE(context.defaultWhiteTexture(), texture);
-  bool recreated = false;
-  context.onRecreated = [&] { recreated = true; };
-  for (const bool lost : {false, true}) {
-    if (lost) application.window()->loseDevice();
-    draw(texture);
-    EXPECT_EQ(recreated, lost);
-    EXPECT_EQ(at(5, 2), 0x4080FFu) << "the first row is the top";
-    EXPECT_EQ(at(5, 30), 0xFF8040u);
-    EXPECT_EQ(at(60, 2), 0x102030u);
+
+  bool wasRecreated = false;
+  context.onRecreated = [&] { wasRecreated = true; };
+  for (const bool isDeviceLost : {false, true}) {
+    if (isDeviceLost) application.window()->loseDevice();
+    drawLeftHalf(texture);
+    EXPECT_EQ(wasRecreated, isDeviceLost);
+    EXPECT_EQ(colorAt(5, 2), blue) << "the picture's first row should be at the top";
+    EXPECT_EQ(colorAt(5, 30), orange);
+    EXPECT_EQ(colorAt(60, 2), background);
   }
-  draw(texture, 0xFF0000FF);
-  EXPECT_EQ(at(5, 30), 0xFF0000u) << "red is the first byte of a colour";
+
+  constexpr std::uint32_t redTint = 0xFF0000FF;  // the lowest byte of a tint is red, the highest alpha
+  drawLeftHalf(texture, redTint);
+  EXPECT_EQ(colorAt(5, 30), orange & 0xFF0000) << "only the red of the texture should be left";
 }
 
+// Creating a texture binds it, which must not replace the one that is being drawn.
 TEST_F(Device, textureIsStillDrawnAfterAnotherWasCreated) {
-  const auto filled = [this](std::uint32_t color) {
+  const auto textureOfColor = [this](std::uint32_t color) {
     return context.TextureInstanceFromBitmapData(std::make_shared<runtime::Picture>(4, 4, color));
   };
-  const TexturePtr texture = filled(0xFF4080FF);
-  draw(texture);
+  const TexturePtr blue = textureOfColor(0xFF4080FF);
+  drawLeftHalf(blue);
   context.Clear();
   batch.drawTriangles();
-  const TexturePtr other = filled(0xFFFF8040);  // created in the middle of a frame
+  const TexturePtr orange = textureOfColor(0xFFFF8040);  // created in the middle of a frame
   batch.drawTriangles();
   context.Present();
-  EXPECT_EQ(at(5, 5), 0x4080FFu);
+  EXPECT_EQ(colorAt(5, 5), 0x4080FFu) << "the quad should still be blue";
 }
 
 TEST_F(Device, antialiasedFramesAreShown) {
   ManagedContext3D smooth{application, {.antialiasing = true}};
-  smooth.Clear(ManagedContext3D::ALL, 0x102030);
+  smooth.Clear(ManagedContext3D::ALL, background);
   smooth.Present();
-  EXPECT_EQ(at(5, 5), 0x102030u);
+  EXPECT_EQ(colorAt(5, 5), background);
 }
 
 TEST_F(Device, texturesWithFewerColoursAreShownCorrectly) {
   // The picture's rows have an odd length.
   const auto picture = std::make_shared<runtime::Picture>(3, 3, 0xFF4488CC);
+  // With 4 bits, the values of a colour are 16 apart, and with 5 bits 8.
   const std::pair<TextureFormat, int> formats[] = {{TextureFormat::BGRA4444, 16}, {TextureFormat::BGR565, 8}};
-  for (const auto& [format, step] : formats) {
+  for (const auto& [format, distanceOfValues] : formats) {
     const auto copy = std::make_shared<runtime::Picture>(*picture);
-    draw(context.TextureInstanceFromBitmapData(copy, false, format));
-    const runtime::Color shown(at(5, 5)), wanted(0x4488CC);
+    drawLeftHalf(context.TextureInstanceFromBitmapData(copy, /*mipmaps=*/false, format));
+    const runtime::Color shown(colorAt(5, 5)), original(0x4488CC);
     for (const auto part : {&runtime::Color::red, &runtime::Color::green, &runtime::Color::blue}) {
-      EXPECT_NEAR(shown.*part, wanted.*part, step / 255.) << step;
+      EXPECT_NEAR(shown.*part, original.*part, distanceOfValues / 255.) << distanceOfValues;
     }
   }
 }
@@ -116,12 +138,14 @@ TEST_F(Device, texturesWithFewerColoursAreShownCorrectly) {
 TEST_F(Device, textureThatNoShaderUsesIsReleased) {
   TexturePtr texture =
       context.TextureInstanceFromBitmapData(std::make_shared<runtime::Picture>(4, 4, 0xFF4080FF));
-  const std::weak_ptr watched(texture);
-  context.SetTextureAt(5, std::move(texture));
-  draw(context.defaultWhiteTexture());
-  EXPECT_TRUE(watched.expired());
+  const std::weak_ptr watchedTexture(texture);
+  constexpr std::size_t unusedStage = 5;  // the shader only samples stage 0
+  context.SetTextureAt(unusedStage, std::move(texture));
+  drawLeftHalf(context.defaultWhiteTexture());
+  EXPECT_TRUE(watchedTexture.expired());
 }
 
+// Each stream contains half a megabyte of pixels, and this texture has 2 MB.
 TEST(Texture, largeTextureIsPackedAndUnpackedInSeveralStreams) {
   std::vector<std::uint32_t> pixels(1024 * 512);
   std::ranges::generate(pixels,
@@ -130,135 +154,207 @@ TEST(Texture, largeTextureIsPackedAndUnpackedInSeveralStreams) {
   EXPECT_TRUE(std::ranges::equal(std::as_bytes(std::span(pixels)), std::as_bytes(std::span(unpacked))));
 }
 
+TEST(Texture, onlySidesThatArePowersOfTwoCanBePacked) {
+  const std::vector<std::uint32_t> pixels(8 * 2);
+  EXPECT_THROW(packTexture(pixels, /*width=*/5, /*height=*/3), std::runtime_error);
+}
+
 TEST_F(Device, packedTexturesAreReadAndBrokenOnesRejected) {
-  const std::vector<std::uint32_t> pixels(8 * 2, 0xFF332211);
+  const std::vector<std::uint32_t> pixels(8 * 2, 0xFF332211);  // alpha, blue, green, red
   const std::string good = packTexture(pixels, 8, 2);
   const TexturePtr texture = context.TextureInstance(std::make_shared<const std::string>(good));
   EXPECT_EQ(texture->width, 8);
   EXPECT_EQ(texture->height, 2);
-  draw(texture);
-  EXPECT_EQ(at(5, 5), 0x112233u);
+  drawLeftHalf(texture);
+  EXPECT_EQ(colorAt(5, 5), 0x112233u) << "the stage's colours are red, green, blue";
 
-  const std::size_t resources = context.numResources();
-  const auto refuse = [&](const std::string& container, const std::string& what) {
+  const std::size_t resourcesBefore = context.numResources();
+  const auto expectRejected = [&](const std::string& container, const std::string& fault) {
     EXPECT_THROW(context.TextureInstance(std::make_shared<const std::string>(container)), std::runtime_error)
-        << what;
+        << fault;
   };
-  for (std::size_t length = 0; length < good.size() - 4; ++length) refuse(good.substr(0, length), "cut");
-  const std::pair<int, char> changes[]{{6, 0},   {12, 6}, {13, 4},      {13, 2},
-                                       {13, 60}, {12, 2}, {12, '\x80'}, {20, 9}};
-  for (const auto& [place, value] : changes) {
-    std::string altered = good;
-    altered[place] = value;
-    refuse(altered, std::to_string(place) + " is " + std::to_string(value));
+  for (std::size_t length = 0; length < good.size() - 4; ++length) {
+    expectRejected(good.substr(0, length), "truncated to " + std::to_string(length) + " bytes");
   }
-  EXPECT_EQ(context.numResources(), resources);
-  EXPECT_THROW(packTexture(pixels, 5, 3), std::runtime_error);
+  // Bytes of the file. The width is stored as a power of two: 3 stands for 8 pixels.
+  constexpr int version = 6, format = 12, width = 13, packedPixels = 20;
+  struct Change {
+    int offset;
+    char value;
+    const char* fault;
+  };
+  for (const auto& [offset, value, fault] : {Change{version, 0, "unknown version"},
+                                             {format, 6, "unknown format"},
+                                             {width, 4, "more pixels than the file contains"},
+                                             {width, 2, "fewer pixels than the file contains"},
+                                             {width, 60, "too large"},
+                                             {format, 2, "pixels that aren't compressed as the format says"},
+                                             {format, '\x80', "a cube map with only one side"},
+                                             {packedPixels, 9, "damaged pixels"}}) {
+    std::string altered = good;
+    altered[offset] = value;
+    expectRejected(altered, fault);
+  }
+  EXPECT_EQ(context.numResources(), resourcesBefore) << "rejected textures should leave nothing behind";
 }
 
-TEST_F(Device, shadersAreFoundAndBrokenPackagesRejected) {
-  const std::string package = application.readText("assets/worldmap/screenspace.vs");
-  UniformBinding bindings[]{{3697949316, UniformBindingType::MAT2X3}, {1, UniformBindingType::VEC4}};
-  PreShader3D shaders(package);
-  const auto source = shaders.queryShaderSource(3584231070, PreShader3D::PROFILE_VP, 1, bindings);
-  EXPECT_TRUE(bindings[0].active);
-  EXPECT_EQ(bindings[0].count, 2u);
-  EXPECT_FALSE(bindings[1].active);
-  EXPECT_EQ(shaders.queryShaderSource(3584231070, PreShader3D::PROFILE_VP, 1, {}), source);
-  EXPECT_EQ(shaders.queryShaderSource(3584231070, PreShader3D::PROFILE_FP, 1, {}), nullptr);
-  EXPECT_EQ(shaders.queryShaderSource(3584231070, PreShader3D::PROFILE_VP, 9, {}), nullptr);
+// Parameters of shaders are found by the hashes of their names.
+constexpr UniformBinding projection{3697949316, UniformBindingType::MAT2X3};
+constexpr UniformBinding unknownParameter{1, UniformBindingType::VEC4};
 
-  const auto ask = [&](std::string altered) {
+// The package contains several variants of one vertex shader.
+TEST_F(Device, shadersAndTheirParametersAreFoundInAPackage) {
+  UniformBinding bindings[]{projection, unknownParameter};
+  PreShader3D shaders(application.readText("assets/worldmap/screenspace.vs"));
+  const auto source =
+      shaders.queryShaderSource(shaderEntry, PreShader3D::PROFILE_VP, /*variant_hash=*/1, bindings);
+  EXPECT_TRUE(bindings[0].active);
+  EXPECT_EQ(bindings[0].count, 2u) << "a projection of 2 x 3 numbers should take two registers";
+  EXPECT_FALSE(bindings[1].active) << "the shader has no such parameter";
+
+  EXPECT_EQ(shaders.queryShaderSource(shaderEntry, PreShader3D::PROFILE_VP, 1, {}), source)
+      << "the same variant should be read only once";
+  EXPECT_EQ(shaders.queryShaderSource(shaderEntry, PreShader3D::PROFILE_FP, 1, {}), nullptr)
+      << "the package contains no pixel shader";
+  EXPECT_EQ(shaders.queryShaderSource(shaderEntry, PreShader3D::PROFILE_VP, 9, {}), nullptr)
+      << "the shader has no variant 9";
+}
+
+TEST_F(Device, brokenShaderPackagesAreRejected) {
+  const std::string package = application.readText("assets/worldmap/screenspace.vs");
+  UniformBinding bindings[]{projection, unknownParameter};
+  const auto isRejected = [&](std::string broken) {
+    constexpr std::uint32_t lastVariant = 3;
     try {
-      PreShader3D(std::move(altered)).queryShaderSource(3584231070, PreShader3D::PROFILE_VP, 3, bindings);
+      PreShader3D(std::move(broken))
+          .queryShaderSource(shaderEntry, PreShader3D::PROFILE_VP, lastVariant, bindings);
     } catch (const std::exception&) {
       return true;
     }
     return false;
   };
-  for (std::size_t length = 0; length < package.size(); length += 7)
-    EXPECT_TRUE(ask(package.substr(0, length)));
-  for (std::size_t i = 0; i < package.size(); ++i) {  // any result is fine, but it mustn't read out of bounds
+  for (std::size_t length = 0; length < package.size(); length += 7) {
+    EXPECT_TRUE(isRejected(package.substr(0, length))) << "truncated to " << length << " bytes";
+  }
+  // A changed byte may have any result, but the sanitizer fails if it leads to reading out of bounds.
+  for (std::size_t i = 0; i < package.size(); ++i) {
     std::string altered = package;
     altered[i] = static_cast<char>(altered[i] ^ 0xFF);
-    ask(altered);
+    isRejected(altered);
   }
 }
 
 TEST_F(Device, drawingWithMissingDataFailsAnAssertion) {
-  draw(context.defaultWhiteTexture());
-  ManagedIndexBuffer indices(context, 3, false);
-  ManagedVertexBuffer plain(context, KnownVertexDeclarations::XYZ_DIFFUSE, 3, false);
-  EXPECT_THROW(context.DrawTriangles(plain, indices, 0, 1), runtime::AssertionError)
-      << "the vertices lack an attribute";
-  EXPECT_THROW(context.DrawTriangles(plain, indices, 0, 2), runtime::AssertionError);
+  drawLeftHalf(context.defaultWhiteTexture());
+  ManagedIndexBuffer indices(context, /*num_indices=*/3);
+  ManagedVertexBuffer verticesWithoutTexture(context, KnownVertexDeclarations::XYZ_DIFFUSE, /*num_verts=*/3);
+  const auto drawTriangles = [&](std::size_t count) {
+    context.DrawTriangles(verticesWithoutTexture, indices, /*first_index=*/0, count);
+  };
+  EXPECT_THROW(drawTriangles(1), runtime::AssertionError)
+      << "the vertices lack an attribute that the shader needs";
+  EXPECT_THROW(drawTriangles(2), runtime::AssertionError) << "two triangles need six indices";
   context.SetTextureAt(0, nullptr);
-  EXPECT_THROW(batch.drawTriangles(), runtime::AssertionError);
-  EXPECT_THROW(ManagedVertexBuffer(context, KnownVertexDeclarations::XYZ_DIFFUSE, 65536, false),
-               runtime::AssertionError);
+  EXPECT_THROW(batch.drawTriangles(), runtime::AssertionError) << "the shader needs a texture";
 }
 
 struct NoDevice : Device {
   NoDevice() : Device(Application::Display::none) {}
 };
 
+TEST_F(NoDevice, vertexBufferIsLimitedToWhatIndicesOf16BitsCanReach) {
+  EXPECT_THROW(ManagedVertexBuffer(context, KnownVertexDeclarations::XYZ_DIFFUSE, /*num_verts=*/65536),
+               runtime::AssertionError);
+}
+
 TEST_F(NoDevice, quadBatchesWorkWithoutAGraphicsDevice) {
+  // 20 x 40 pixels, with the origin in the centre
   const BakedAtlasElement sprite{{-10, -20, 20, 40}, {0, 0, 1, 1}};
-  batch.appendQuad(sprite, {100, 50});
-  batch.appendTransformedQuad(sprite, {0.7, 0, 0, 0.7, 100, 50});
+  constexpr int x = 100, y = 50;
+  constexpr double scale = 0.7;
+  batch.appendQuad(sprite, {x, y});
+  batch.appendTransformedQuad(sprite, {scale, 0, 0, scale, x, y});
   std::vector<std::pair<float, float>> corners;
   for (const auto& vertex : batch.vertices()) corners.emplace_back(vertex.x, vertex.y);
-  EXPECT_THAT(corners, ElementsAre(Pair(90, 30), Pair(90, 70), Pair(110, 70), Pair(110, 30), Pair(93, 36),
-                                   Pair(93, 64), Pair(107, 64), Pair(107, 36)));
-  draw(context.defaultWhiteTexture());
+  EXPECT_THAT(
+      corners,
+      ElementsAre(Pair(x - 10, y - 20), Pair(x - 10, y + 20), Pair(x + 10, y + 20), Pair(x + 10, y - 20),
+                  // 0.7 times as large
+                  Pair(x - 7, y - 14), Pair(x - 7, y + 14), Pair(x + 7, y + 14), Pair(x + 7, y - 14)));
+  drawLeftHalf(context.defaultWhiteTexture());  // draws nothing, but must not fail
 }
 
 TEST_F(NoDevice, bufferRemembersItsChangedRanges) {
-  ManagedIndexBuffer buffer(context, 100, true);
-  buffer.lock(0, 100);
-  buffer.lock(100, 50);
+  ManagedIndexBuffer buffer(context, /*num_indices=*/100, /*is_dynamic=*/true);  // has 200 bytes
+  buffer.lock(/*offset_bytes=*/0, /*size_bytes=*/100);
+  buffer.lock(100, 50);  // continues the first range
   buffer.lock(20, 10);
-  EXPECT_THAT(buffer.dirtyRanges(), ElementsAre(Pair(0, 150), Pair(20, 30)));
-  EXPECT_THROW(buffer.lock(190, 11), runtime::AssertionError);
+  EXPECT_THAT(buffer.dirtyRanges(), ElementsAre(Pair(0, 100 + 50), Pair(20, 20 + 10)));
+  EXPECT_THROW(buffer.lock(190, 11), runtime::AssertionError) << "the range ends after the buffer";
 }
 
-TEST_F(NoDevice, largeBuffersAreDividedIntoBlocks) {
-  HardwareBufferBlockManager manager(context);
-  const auto take = [&](std::size_t count) {
-    return manager.AcquireVertexBufferBlock(KnownVertexDeclarations::XYZ_DIFFUSE, count, true);
-  };
-  BufferBlockPtr a = take(100), b = take(100), c = take(100);
-  EXPECT_EQ(a->buffer().elementsNumber(), 4096u);
-  EXPECT_EQ(c->first(), 200u);
-  b.reset();
-  const BufferBlockPtr small = take(50), large = take(60);
-  EXPECT_EQ(small->first(), 100u);
-  EXPECT_EQ(large->first(), 300u) << "the gap is too short";
-  const BufferBlockPtr huge = take(10000);
-  EXPECT_EQ(huge->buffer().elementsNumber(), 12500u);
+struct BufferBlocks : NoDevice {
+  HardwareBufferBlockManager manager{context};
 
-  BufferBlockPtr first = manager.AllocateStaticIndexBufferBlock(100, nullptr, 300);
-  const BufferBlockPtr second = manager.AllocateStaticIndexBufferBlock(200, first.get(), 0);
+  BufferBlockPtr takeVertices(std::size_t count) {
+    return manager.AcquireVertexBufferBlock(KnownVertexDeclarations::XYZ_DIFFUSE, count, /*dynamic=*/true);
+  }
+  // The blocks of a group share one buffer of indices, which is created with the first block.
+  BufferBlockPtr beginGroup(std::size_t sizeOfFirstBlock, std::size_t sizeOfGroup) {
+    return manager.AllocateStaticIndexBufferBlock(sizeOfFirstBlock, nullptr, sizeOfGroup);
+  }
+  BufferBlockPtr addToGroupOf(const BufferBlockPtr& block, std::size_t size) {
+    return manager.AllocateStaticIndexBufferBlock(size, block.get(), 0);
+  }
+};
+
+TEST_F(BufferBlocks, blocksOfVerticesFillTheFirstGapThatIsLargeEnough) {
+  BufferBlockPtr first = takeVertices(100), second = takeVertices(100), third = takeVertices(100);
+  EXPECT_EQ(first->buffer().elementsNumber(), 4096u) << "a new buffer should have room for further blocks";
+  EXPECT_EQ(third->first(), 100u + 100u);
+
+  second.reset();  // leaves a gap of 100 vertices
+  const BufferBlockPtr small = takeVertices(50), large = takeVertices(60);
+  EXPECT_EQ(small->first(), 100u) << "the block should be in the gap";
+  EXPECT_EQ(large->first(), 300u) << "the rest of the gap is too short";
+
+  const BufferBlockPtr huge = takeVertices(10000);
+  EXPECT_EQ(huge->buffer().elementsNumber(), 10000u + 10000u / 4)
+      << "a large buffer should have a reserve of 25%";
+}
+
+TEST_F(BufferBlocks, blocksOfAGroupShareABufferOfTheAnnouncedSize) {
+  const BufferBlockPtr first = beginGroup(100, /*sizeOfGroup=*/300);
+  const BufferBlockPtr second = addToGroupOf(first, 200);
   EXPECT_EQ(&second->buffer(), &first->buffer());
-  EXPECT_EQ(second->first(), 100u);
-  EXPECT_THROW(manager.AllocateStaticIndexBufferBlock(1, first.get(), 0), runtime::AssertionError);
+  EXPECT_EQ(second->first(), 100u) << "the second block should follow the first one";
+  EXPECT_THROW(addToGroupOf(first, 1), runtime::AssertionError) << "the group is full";
+}
 
-  BufferBlockPtr group = manager.AllocateStaticIndexBufferBlock(0, nullptr, 300);
-  const BufferBlockPtr next = manager.AllocateStaticIndexBufferBlock(100, group.get(), 0),
-                       last = manager.AllocateStaticIndexBufferBlock(200, group.get(), 0);
-  EXPECT_NE(next->first(), last->first()) << "the first block of the group is empty";
-  group.reset();
-  EXPECT_THROW(manager.AllocateStaticIndexBufferBlock(1, next.get(), 0), runtime::AssertionError);
+TEST_F(BufferBlocks, groupMayBeginWithAnEmptyBlock) {
+  BufferBlockPtr empty = beginGroup(0, /*sizeOfGroup=*/300);
+  const BufferBlockPtr second = addToGroupOf(empty, 100), third = addToGroupOf(empty, 200);
+  EXPECT_NE(second->first(), third->first());
+  empty.reset();
+  EXPECT_THROW(addToGroupOf(second, 1), runtime::AssertionError) << "the group should still be full";
+}
 
-  BufferBlockPtr triangles = manager.AcquireDynamicIndexBufferBlock(3);
-  triangles->writeTriangle(100, 0, 1, 2);
-  triangles->writeTriangles(200, std::array<std::uint16_t, 9>{9, 9, 9, 0, 1, 2, 9, 9, 9}, 1, 1);
-  EXPECT_THROW(triangles->writeTriangles(0, std::array<std::uint16_t, 6>{}), runtime::AssertionError);
+TEST_F(BufferBlocks, trianglesAreWrittenOneAfterAnotherAndErasedWithTheirBlock) {
+  BufferBlockPtr triangles = manager.AcquireDynamicIndexBufferBlock(/*num_triangles=*/3);
+  triangles->writeTriangle(/*base_vertex=*/100, 0, 1, 2);
+  triangles->writeTriangles(/*base_vertex=*/200, std::array<std::uint16_t, 9>{9, 9, 9, 0, 1, 2, 9, 9, 9},
+                            /*first_triangle=*/1, /*triangles=*/1);
+  constexpr std::array<std::uint16_t, 6> twoTriangles{};
+  EXPECT_THROW(triangles->writeTriangles(0, twoTriangles), runtime::AssertionError)
+      << "the block has room for only one more";
   EXPECT_EQ(dynamic_cast<ManagedIndexBuffer&>(triangles->buffer()).traceBackingContent(0, 2),
-            "tri 0: 100, 101, 102\ntri 1: 200, 201, 202\n");
+            "tri 0: 100, 101, 102\ntri 1: 200, 201, 202\n")
+      << "the base vertex should be added to each index";
+
   ManagedBuffer& buffer = triangles->buffer();
   triangles.reset();
-  EXPECT_EQ(buffer.lock(4, 1)[0], std::byte(0));
+  constexpr std::size_t thirdIndex = 2 * sizeof(std::uint16_t);  // it was 102
+  EXPECT_EQ(buffer.lock(thirdIndex, 1)[0], std::byte(0)) << "triangles of a destroyed block should be erased";
 }
 
 }  // namespace
