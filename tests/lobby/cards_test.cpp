@@ -145,8 +145,7 @@ TEST_F(CardsTest, ATapShowsTheCardAndADragScrolls) {
       << "the cards should follow the finger for at least half of its way";
 }
 
-// In the card's dialog, the player turns all copies of a golden card into scrolls. One of them was in the
-// deck.
+// In a golden card's dialog, the player turns all copies into scrolls. One of them was in the deck.
 TEST_F(CardsTest, AGoldenCardTurnedIntoScrollsLeavesTheDeck) {
   Device& anna = logInWithPlenty();
   User& user = anna.user();

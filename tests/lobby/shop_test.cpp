@@ -162,7 +162,7 @@ TEST_F(ShopPlay, SteamPurchaseWorksAfterALostConnection) {
 }
 
 // The game has crashed after two payments, each for 50 emeralds. Their receipts are still on the device,
-// since it deletes them only when the server has confirmed them.
+// since the game only deletes them when the server has confirmed them.
 TEST_F(ShopPlay, PaidItemsAreDeliveredOnceAfterACrash) {
   logIn();
   closeGame();
@@ -245,8 +245,7 @@ TEST_F(ShopPlay, ClosedStoreIsReported) {
   wait(1s);
 }
 
-// The bank gives an emerald for each advertising video. Each video costs a point, and points return with
-// time.
+// The bank gives an emerald for each advertising video. Videos cost points, which return with time.
 struct VideoPlay : ShopPlay {
   VideoPlay() {
     hasAdverts = true;
