@@ -12,7 +12,7 @@ namespace {
 using namespace battle;
 using duel::Record;
 
-// A duel ends if the board is full or if the player has skipped three turns.
+// The duel ends because the board is full, or because the player has skipped three turns.
 enum class Cause { fullBoard, skippedTurns };
 struct End {
   const char* name;

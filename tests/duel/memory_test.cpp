@@ -17,7 +17,7 @@ TEST(MemoryTest, memoryDoesNotGrowWithTheNumberOfBattles) {
     return static_cast<long>(mallinfo2().uordblks);
   };
   const long memoryBefore = memoryAfterPlaying(10);
-  // Caches still grow a little. A battle that isn't freed would take far more.
+  // Caches may still grow a little. A battle that isn't freed would take far more.
   constexpr long growthOfCaches = 50'000;  // bytes
   EXPECT_LT(memoryAfterPlaying(20) - memoryBefore, growthOfCaches);
 }

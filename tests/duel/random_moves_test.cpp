@@ -160,8 +160,9 @@ class RandomMoves : public testing::TestWithParam<Deck> {
   }
 };
 
-// After each move, all units must be at rest on their cells. Their corners must fit the cards, spells and
-// weapons on the board, and no unit may be left beside a foe that it should have beaten.
+// After each move, all units must be at rest on their cells, and none may be left beside a foe that it should
+// have beaten. With the decks "plain" and "steady", the units' corners must also fit their cards, links,
+// weapons and spells.
 TEST_P(RandomMoves, randomMovesLeaveAConsistentBoard) {
   for (int seed = 1; seed <= 100 && !HasFatalFailure(); ++seed) playRandomMoves(seed);
 }

@@ -17,7 +17,7 @@ using battle::ModeReplay;
 // side, event, card, the card's place in the hand, cell and drawn card.
 duel::Record recordedDuel() { return duel::playRandomDuel(duel::library(), /*seed=*/11).replay; }
 
-// A replay that has just been opened. The banner of the first turn is still shown.
+// A replay that has just been opened. Its first move can be played after `waitUntilAtRest`.
 struct Replay {
   explicit Replay(const duel::Record& record)
       : scenario{{"session", {{"game_mode", "replay"}, {"replay_content", record}}}},
