@@ -21,7 +21,7 @@ struct AssetsTest : testing::Test {
     write("ui/coin_0.xml", "<coin side='heads'/>");
     write("ui/open.xml", "<coin");
     write("ui/click.wav", "RIFF");
-    application.log.sink = [this](const std::string& line) { lines.push_back(line); };
+    application.log.sink = [this](const std::string& line) { logLines.push_back(line); };
   }
   ~AssetsTest() override { std::filesystem::remove_all(folder); }
 
@@ -37,64 +37,85 @@ struct AssetsTest : testing::Test {
     return options;
   }
 
+  // Begins to load the queued files. Each takes 3 ms.
+  void startLoading(Assets& assets) {
+    const auto onProgress = [this](double share) { progress.push_back(share); };
+    const auto onLoaded = [this](const std::string& name) {
+      loadedNames.push_back(name);
+      clock->advance(3);
+    };
+    assets.load(onProgress, onLoaded);
+  }
+  void runTurns(int count) {
+    for (int i = 0; i < count; ++i) application.turn();
+  }
+
   const std::filesystem::path folder = newFolder();
   std::shared_ptr<ManualClock> clock = std::make_shared<ManualClock>();
   Application application{options(clock, folder)};
-  std::vector<std::string> lines, names;
-  std::vector<double> progress;
+  std::vector<std::string> logLines, loadedNames;
+  std::vector<double> progress;  // all reported shares of loaded files
 };
 
+// The folder "ui" contains click.wav, coin_0.xml, coin_1.png, damaged.png, deeper/coin_0.png and open.xml.
+// click.wav, damaged.png and open.xml are broken.
 TEST_F(AssetsTest, LoadingReportsEveryFileEvenIfItIsBroken) {
   Assets assets(application);
   assets.enqueue("ui");
   assets.enqueue("absent");
   EXPECT_EQ(assets.queued(), 6);
-  EXPECT_THAT(lines, ElementsAre(HasSubstr("absent")));
-  lines.clear();
+  EXPECT_THAT(logLines, ElementsAre(HasSubstr("absent"))) << "a missing folder should be logged";
+  logLines.clear();
 
-  assets.load([&](double share) { progress.push_back(share); },
-              [&](const std::string& name) {
-                names.push_back(name);
-                clock->advance(3);
-              });
-  EXPECT_THAT(names, ElementsAre());
-  application.turn();  // each file takes 3 ms, so a turn loads two
-  EXPECT_THAT(names, ElementsAre("click", "coin_0"));
-  for (int i = 0; i < 9; ++i) application.turn();
-  EXPECT_THAT(names, ElementsAre("click", "coin_0", "coin_1", "damaged", "coin_0", "open"));
+  startLoading(assets);
+  EXPECT_THAT(loadedNames, ElementsAre()) << "loading should begin in the next turn";
+  runTurns(1);
+  EXPECT_THAT(loadedNames, ElementsAre("click", "coin_0"))
+      << "a turn should load files for 4 ms, and each file takes 3 ms";
+  runTurns(9);
+  EXPECT_THAT(loadedNames, ElementsAre("click", "coin_0", "coin_1", "damaged", "coin_0", "open"));
   EXPECT_THAT(progress, ElementsAre(1 / 6., 2 / 6., 3 / 6., 4 / 6., 5 / 6., 1));
-  EXPECT_THAT(lines, ElementsAre(HasSubstr("click.wav"), HasSubstr("damaged.png"), HasSubstr("open.xml")));
+  EXPECT_THAT(logLines, ElementsAre(HasSubstr("click.wav"), HasSubstr("damaged.png"), HasSubstr("open.xml")));
+}
+
+// The folder "ui" contains the pictures coin_0 (5 pixels wide), coin_1 (3 pixels wide) and damaged, the XML
+// files coin_0 and open, and the sound click. damaged, open and click are broken.
+TEST_F(AssetsTest, LoadedAssetsAreFoundByKindAndName) {
+  Assets assets(application);
+  assets.enqueue("ui");
+  startLoading(assets);
+  runTurns(10);
 
   EXPECT_EQ(assets.texture("coin_0")->width(), 5);
   EXPECT_STREQ(assets.xml("coin_0")->child("coin").attribute("side").value(), "heads");
   EXPECT_THAT(assets.textureNames("coin_"), ElementsAre("coin_0", "coin_1"));
-  EXPECT_EQ(assets.textures("coin_").at(1)->width(), 3);
-  EXPECT_NE(assets.texture("damaged"), nullptr);  // a placeholder
-  EXPECT_NE(assets.xml("open"), nullptr);
-  EXPECT_EQ(assets.sound("click"), nullptr);
-  EXPECT_EQ(assets.texture("open"), nullptr);
+  EXPECT_EQ(assets.textures("coin_").at(1)->width(), 3) << "textures should be sorted by name";
+
+  EXPECT_NE(assets.texture("damaged"), nullptr) << "a placeholder should replace a broken picture";
+  EXPECT_NE(assets.xml("open"), nullptr) << "an empty document should replace a broken one";
+  EXPECT_EQ(assets.sound("click"), nullptr) << "a broken sound isn't replaced";
+  EXPECT_EQ(assets.texture("open"), nullptr) << "this is the name of an XML file";
 }
 
 TEST_F(AssetsTest, LoadingAnEmptyQueueReportsProgressOnce) {
   Assets assets(application);
   assets.load([&](double share) { progress.push_back(share); });
-  EXPECT_THAT(progress, ElementsAre());
-  application.turn();
-  application.turn();
+  EXPECT_THAT(progress, ElementsAre()) << "nothing should be reported before the next turn";
+  runTurns(2);
   EXPECT_THAT(progress, ElementsAre(1));
 }
 
 TEST_F(AssetsTest, AssetsMayBeDestroyedInTheirOwnCallback) {
   auto assets = std::make_unique<Assets>(application);
   assets->enqueue("ui");
-  assets->load([&](double share) { progress.push_back(share); },
-               [&](const std::string& name) {
-                 names.push_back(name);
-                 assets.reset();
-               });
-  application.turn();
-  application.turn();
-  EXPECT_THAT(names, ElementsAre("click"));
+  const auto onProgress = [&](double share) { progress.push_back(share); };
+  const auto onLoaded = [&](const std::string& name) {
+    loadedNames.push_back(name);
+    assets.reset();
+  };
+  assets->load(onProgress, onLoaded);
+  runTurns(2);
+  EXPECT_THAT(loadedNames, ElementsAre("click")) << "loading should stop after the first file";
   EXPECT_THAT(progress, ElementsAre());
 }
 

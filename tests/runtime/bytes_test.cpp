@@ -8,18 +8,25 @@ namespace runtime {
 
 using namespace std::string_literals;
 
-TEST(Bytes, inflateRestoresDataAndRejectsBrokenOrTooLongStreams) {
+TEST(Bytes, inflateRestoresWhatDeflateHasPacked) {
   const std::string text(1'000'000, 'x'), packed = deflate(text);
-  EXPECT_LT(packed.size(), 2000u);
+  EXPECT_LT(packed.size(), 2000u) << "a million equal letters should become very short";
   EXPECT_EQ(inflate(packed), text);
-  EXPECT_EQ(inflate(packed, text.size()), text);
   EXPECT_EQ(inflate(deflate("")), "");
-  EXPECT_THROW(inflate(packed, text.size() - 1), std::runtime_error);
-  for (const std::string& broken : {""s, "no packed data"s, packed.substr(0, packed.size() / 2)}) {
+}
+
+TEST(Bytes, inflateRejectsBrokenStreamsAndContentAboveTheLimit) {
+  const std::string text(1'000'000, 'x'), packed = deflate(text);
+  EXPECT_EQ(inflate(packed, /*limit=*/text.size()), text);
+  EXPECT_THROW(inflate(packed, /*limit=*/text.size() - 1), std::runtime_error);
+
+  const std::string truncated = packed.substr(0, packed.size() / 2);
+  for (const std::string& broken : {""s, "no packed data"s, truncated}) {
     EXPECT_THROW(inflate(broken), std::runtime_error);
   }
 }
 
+// The expected digests are test vectors of the standards RFC 1321 and FIPS 180-2.
 TEST(Bytes, digestsMatchKnownValues) {
   EXPECT_EQ(md5("abc"), "900150983cd24fb0d6963f7d28e17f72");
   EXPECT_EQ(sha256("abc"), "ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad");
@@ -32,19 +39,22 @@ TEST(Bytes, base64IsEncodedAndDecoded) {
     EXPECT_EQ(toBase64(bytes), text);
     EXPECT_EQ(fromBase64(text), bytes);
   }
-  EXPECT_EQ(toBase64Url("\xFF\xFE\0\xFB"s), "__4A-w");
+  EXPECT_EQ(toBase64Url("\xFF\xFE\0\xFB"s), "__4A-w") << "URLs need other characters, and no padding";
   EXPECT_EQ(fromBase64("Zg==Zm8="), "ffo") << "padded texts may follow each other";
   EXPECT_EQ(fromBase64("Zm9v\nZm9v"), "foo") << "it stops at the first character that isn't Base64";
+}
+
+TEST(Bytes, encodeUriComponentEscapesReservedAndNonAsciiCharacters) {
   EXPECT_EQ(encodeUriComponent("a/b c=Ж&~"), "a%2Fb%20c%3D%D0%96%26~");
 }
 
 TEST(Bytes, base91IsEncodedAndDecoded) {
   for (const std::string& bytes : {""s, "f"s, "fo"s, std::string(7, '\xFF'), "\0\0\0\0 mixed \x80"s}) {
     std::string text = toBase91(bytes);
-    if (!text.empty()) text.insert(1, " \n");
+    if (!text.empty()) text.insert(1, " \n");  // blanks and line breaks are ignored
     EXPECT_EQ(fromBase91(text), bytes);
   }
-  EXPECT_EQ(toBase91("test"), "fPNKd");
+  EXPECT_EQ(toBase91("test"), "fPNKd") << "tables in the source code were encoded like this";
 }
 
 TEST(Bytes, numbersAreLittleEndianAndReadingPastTheEndThrows) {
@@ -53,12 +63,14 @@ TEST(Bytes, numbersAreLittleEndianAndReadingPastTheEndThrows) {
   put(bytes, -1);
   put(bytes, 1.5f);
   put(bytes, '!');
-  EXPECT_EQ(bytes, "\x02\x01\xFF\xFF\xFF\xFF\0\0\xC0\x3F!"s);
+  const std::string shortNumber = "\x02\x01", minusOne = "\xFF\xFF\xFF\xFF", oneAndAHalf = "\0\0\xC0\x3F"s;
+  EXPECT_EQ(bytes, shortNumber + minusOne + oneAndAHalf + "!");
+
   ByteReader reader(bytes);
   EXPECT_EQ(reader.read<std::int16_t>(), 0x102);
   EXPECT_EQ(reader.read<std::int32_t>(), -1);
   EXPECT_EQ(reader.read<float>(), 1.5f);
-  EXPECT_THROW(reader.read<std::uint16_t>(), std::runtime_error);
+  EXPECT_THROW(reader.read<std::uint16_t>(), std::runtime_error) << "only one byte is left";
   EXPECT_EQ(reader.take(reader.left()), "!");
 }
 

@@ -20,37 +20,53 @@ struct DisplayTreeTest : testing::Test {
     EXPECT_NEAR(actual.width, expected.width, 1e-9);
     EXPECT_NEAR(actual.height, expected.height, 1e-9);
   }
+  // Adds a child for each letter, which becomes its name.
+  static void addChildren(Container& container, const std::string& letters) {
+    for (const char letter : letters) container.make<Container>().name = letter;
+  }
+  static std::string childNames(const Container& container) {
+    std::string names;
+    for (const auto& child : container.children()) names += child->name;
+    return names;
+  }
 
   Log log;
   Errors errors{log};
   Stage stage{errors, 1280, 720};
 };
 
+// A card lies on a board that is drawn at half its size. The card is 360 x 180 units large, but turned by 90
+// degrees, so its bounds on the board are 180 x 360.
 TEST_F(DisplayTreeTest, PointsAndBoundsAreConvertedToTheSpaceOfAnyObject) {
   auto& board = stage.make<Container>();
   board.x = 100;
   board.setScale(0.5);
   auto& card = board.make<Image>(texture(360, 180));
-  card.center();
+  card.center();  // its position is that of its middle
   card.x = 200;
   card.rotation = std::numbers::pi / 2;
-  expectNear(card.getBounds(&board), {110, -180, 180, 360});
-  expectNear(card.getBounds(&stage), {155, -90, 90, 180});
+  const Rectangle onBoard{200 - 180 / 2, -360 / 2, 180, 360};
+  const Rectangle onStage{100 + onBoard.x / 2, onBoard.y / 2, 180 / 2, 360 / 2};
+  expectNear(card.getBounds(&board), onBoard);
+  expectNear(card.getBounds(&stage), onStage);
   expectNear(card.getBounds(&card), {0, 0, 360, 180});
-  expectNear(card.globalBounds(), {155, -90, 90, 180});
+  expectNear(card.globalBounds(), onStage);
 
+  // An object that doesn't contain the card. Mirroring changes nothing, as the card's middle is at y = 0.
   auto& neighbour = stage.make<Container>();
-  neighbour.x = 155;
+  neighbour.x = onStage.x;
   neighbour.scaleY = -1;
-  expectNear(card.getBounds(&neighbour), {0, -90, 90, 180});
+  expectNear(card.getBounds(&neighbour), {0, onStage.y, onStage.width, onStage.height});
 
+  // The turn has moved the card's top left corner to the top right.
   const Point corner = card.localToGlobal({0, 0});
-  EXPECT_NEAR(corner.x, 245, 1e-9);
-  EXPECT_NEAR(corner.y, -90, 1e-9);
+  EXPECT_NEAR(corner.x, onStage.right(), 1e-9);
+  EXPECT_NEAR(corner.y, onStage.y, 1e-9);
   EXPECT_NEAR((card.globalToLocal(corner) - Point{0, 0}).length(), 0, 1e-9);
 }
 
-// The game's rules compare these numbers, so rounding errors would matter.
+// The game's rules compare these numbers, so rounding errors would matter. They would appear if the bounds
+// were converted to the stage and back, since the board's position and scale have no exact binary form.
 TEST_F(DisplayTreeTest, BoundsInTheParentHaveNoRoundingErrors) {
   auto& board = stage.make<Container>();
   board.x = 0.1;
@@ -63,53 +79,56 @@ TEST_F(DisplayTreeTest, BoundsInTheParentHaveNoRoundingErrors) {
 TEST_F(DisplayTreeTest, BoundsIncludeOnlyVisibleChildren) {
   Container group;
   EXPECT_EQ(group.width(), 0);
-  auto& seen = group.make<Image>(texture(10, 10));
-  seen.alpha = 0;
+  auto& transparent = group.make<Image>(texture(10, 10));
+  transparent.alpha = 0;  // still counts as visible
   auto& hidden = group.make<Image>(texture(100, 100));
   hidden.visible = false;
   group.make<Image>().x = 1000;  // an image without a texture has no bounds
-  EXPECT_EQ(group.width(), 10);
-  EXPECT_EQ(hidden.width(), 100);  // its own `visible` doesn't matter
+  EXPECT_EQ(group.width(), transparent.width());
+  EXPECT_EQ(hidden.width(), 100) << "an object's own `visible` doesn't matter";
 }
 
 TEST_F(DisplayTreeTest, SettingTheSizeChangesTheScale) {
   Image image(texture(200, 100));
   image.scaleX = 0;
   image.setWidth(50);
-  image.scaleY = -3;
+  image.scaleY = -3;  // mirrored
   image.setHeight(300);
-  EXPECT_EQ(image.scaleX, 0.25);
-  EXPECT_EQ(image.scaleY, -3);
+  EXPECT_EQ(image.scaleX, 50 / 200.);
+  EXPECT_EQ(image.scaleY, -300 / 100.) << "the image should stay mirrored";
   EXPECT_EQ(image.height(), 300);
 
   Container empty;
   empty.setWidth(10);
-  EXPECT_EQ(empty.scaleX, 1);
+  EXPECT_EQ(empty.scaleX, 1) << "no scale gives an empty object a width";
 }
 
 TEST_F(DisplayTreeTest, MovingAChildKeepsTheOrderOfTheOthers) {
-  const auto names = [](const Container& container) {
-    std::string all;
-    for (const auto& child : container.children()) all += child->name;
-    return all;
-  };
+  Container container;
+  addChildren(container, "abcd");
+  container.addChild(*container.childByName("b"));  // adding a child again moves it to the end
+  EXPECT_EQ(childNames(container), "acdb");
+  container.setChildIndex(*container.childByName("b"), 1);
+  container.addChildAt(*container.childByName("a"), 2);
+  EXPECT_EQ(childNames(container), "bcad");
+  container.swapChildren(container.childAt(0), container.childAt(3));
+  EXPECT_EQ(childNames(container), "dcab");
+}
+
+TEST_F(DisplayTreeTest, ChildAddedToAnotherContainerLeavesItsOldOne) {
   Container one, other;
-  for (const char* name : {"a", "b", "c", "d"}) one.make<Container>().name = name;
-  one.addChild(*one.childByName("b"));
-  EXPECT_EQ(names(one), "acdb");
-  one.setChildIndex(*one.childByName("b"), 1);
-  one.addChildAt(*one.childByName("a"), 2);
-  EXPECT_EQ(names(one), "bcad");
-  one.swapChildren(one.childAt(0), one.childAt(3));
-  EXPECT_EQ(names(one), "dcab");
+  addChildren(one, "dcab");
+  DisplayObject& c = *one.childByName("c");
+  other.addChild(c);
+  EXPECT_EQ(childNames(one), "dab");
+  EXPECT_EQ(one.childIndex(c), -1) << "it is no longer a child of this container";
 
-  other.addChild(*one.childByName("c"));
-  EXPECT_EQ(names(one), "dab");
-  EXPECT_EQ(one.childIndex(other.childAt(0)), -1);
-  one.replaceChild(*one.childByName("a"), other.childAt(0).shared_from_this());
-  EXPECT_EQ(names(one), "dcb");
+  one.replaceChild(*one.childByName("a"), c.shared_from_this());
+  EXPECT_EQ(childNames(one), "dcb");
   EXPECT_EQ(other.numChildren(), 0);
+}
 
+TEST_F(DisplayTreeTest, ContainerCantBeAddedToItselfOrItsDescendants) {
   auto group = std::make_shared<Container>();
   auto& inner = group->make<Container>();
   EXPECT_THROW(inner.addChild(group), AssertionError);
@@ -118,73 +137,86 @@ TEST_F(DisplayTreeTest, MovingAChildKeepsTheOrderOfTheOthers) {
 }
 
 TEST_F(DisplayTreeTest, ObjectsAreNotifiedOnceWhenTheyReachOrLeaveTheStage) {
-  std::vector<std::string> notes;
+  std::vector<std::string> notifications;  // "+" and a name: reached the stage; "-": left it
   std::vector<Listener> listeners;
-  const auto witness = [&](const std::string& name) {
+  const auto makeListeningContainer = [&](const std::string& name) {
     auto container = std::make_shared<Container>();
-    listeners.push_back(container->reachedStage().add([&notes, name] { notes.push_back("+" + name); }));
-    listeners.push_back(container->leftStage().add([&notes, name] { notes.push_back("-" + name); }));
+    const auto record = [&](const std::string& text) {
+      return [&notifications, text] { notifications.push_back(text); };
+    };
+    listeners.push_back(container->reachedStage().add(record("+" + name)));
+    listeners.push_back(container->leftStage().add(record("-" + name)));
     return container;
   };
-  const auto outer = witness("outer"), inner = witness("inner");
+  const auto outer = makeListeningContainer("outer"), inner = makeListeningContainer("inner");
   outer->addChild(inner);
   EXPECT_EQ(inner->stage(), nullptr);
   stage.addChild(outer);
-  stage.addChild(outer);
+  stage.addChild(outer);  // is already there, so nothing is notified again
   EXPECT_EQ(inner->stage(), &stage);
-  EXPECT_THAT(notes, ElementsAre("+outer", "+inner"));
-  notes.clear();
+  EXPECT_THAT(notifications, ElementsAre("+outer", "+inner"));
+
+  notifications.clear();
   stage.removeChildren();
-  inner->removeFromParent();
-  EXPECT_THAT(notes, ElementsAre("-outer", "-inner"));
+  inner->removeFromParent();  // has already left the stage with its parent
+  EXPECT_THAT(notifications, ElementsAre("-outer", "-inner"));
 }
 
+// A list that shows 40 units of its 400 units high content, from y = 300 on. It is drawn at double size.
 TEST_F(DisplayTreeTest, ScrolledContainerLimitsBoundsAndTouchesToItsVisiblePart) {
   auto& list = stage.make<Container>();
   list.setPosition({100, 50});
   list.setScale(2);
-  auto& row = list.make<Image>(texture(10, 400));
+  auto& content = list.make<Image>(texture(10, 400));
   list.scrollRectangle = {0, 300, 20, 40};
-  expectNear(list.getBounds(&stage), {100, 50, 40, 80});
-  EXPECT_EQ(row.localToGlobal({0, 310}), (Point{100, 70}));
-  EXPECT_EQ(row.getBounds(&list), (Rectangle{0, 0, 10, 400}));
-  EXPECT_EQ(stage.hit({101, 51}), &row);
-  EXPECT_EQ(stage.hit({101, 131}), nullptr);
-  EXPECT_EQ(stage.hit({101, 49}), nullptr);
+  expectNear(list.getBounds(&stage), {100, 50, 2 * 20, 2 * 40});
+  EXPECT_EQ(content.localToGlobal({0, 310}), (Point{100, 50 + 2 * (310 - 300)}));
+  EXPECT_EQ(content.getBounds(&list), (Rectangle{0, 0, 10, 400})) << "the content itself isn't limited";
+
+  constexpr double top = 50, bottom = top + 2 * 40;
+  EXPECT_EQ(stage.hit({101, top + 1}), &content);
+  EXPECT_EQ(stage.hit({101, bottom + 1}), nullptr);
+  EXPECT_EQ(stage.hit({101, top - 1}), nullptr);
 }
 
+// An image of a ring is in front of a rectangle with rounded corners. Everything is drawn ten times as large,
+// so the ring's box is 80 x 80 on the stage, with its hole in the middle, and the rectangle is 200 x 200.
 TEST_F(DisplayTreeTest, PointerHitsTheTopmostVisibleTouchableObject) {
-  auto ring = std::make_shared<Picture>(12, 12, 0xFF000000);
-  ring->fill(4, 4, 4, 4, 0);
+  auto picture = std::make_shared<Picture>(12, 12, 0xFF000000);
+  picture->fill(4, 4, 4, 4, 0);
   auto& group = stage.make<Container>();
   group.setScale(10);
-  auto& ground = group.make<Shape>().rectangle({0, 0, 20, 20}, 0, 0, 5);
-  auto& shade = group.make<Image>(std::make_shared<Texture>(Texture(ring), Rectangle{2, 2, 8, 8}));
-  shade.alpha = 0;
-  group.make<Image>(texture(20, 20)).visible = false;
-  group.make<Image>(texture(20, 20)).scaleX = 0;
-  EXPECT_EQ(stage.hit({40, 40}), &shade) << "an image is hit in its whole box, even if it is transparent";
-  shade.hitByPixels = true;
-  EXPECT_EQ(stage.hit({10, 10}), &shade);
-  EXPECT_EQ(stage.hit({40, 40}), &ground) << "with `hitByPixels`, transparent pixels aren't hit";
-  EXPECT_EQ(stage.hit({199, 199}), nullptr) << "the area beside a rounded corner isn't hit";
+  auto& ground = group.make<Shape>().rectangle({0, 0, 20, 20}, 0, /*alpha=*/0, /*cornerRadius=*/5);
+  auto& ring = group.make<Image>(std::make_shared<Texture>(Texture(picture), Rectangle{2, 2, 8, 8}));
+  ring.alpha = 0;
+  group.make<Image>(texture(20, 20)).visible = false;  // in front of all, but can't be hit
+  group.make<Image>(texture(20, 20)).scaleX = 0;       // nor can this one
 
-  shade.touchable = false;
-  EXPECT_EQ(stage.hit({10, 30}), &ground);
+  constexpr Point onRing{10, 10}, inHole{40, 40}, besideRoundedCorner{199, 199};
+  EXPECT_EQ(stage.hit(inHole), &ring) << "an image is hit in its whole box, even if it is transparent";
+  ring.hitByPixels = true;
+  EXPECT_EQ(stage.hit(onRing), &ring);
+  EXPECT_EQ(stage.hit(inHole), &ground) << "with `hitByPixels`, transparent pixels aren't hit";
+  EXPECT_EQ(stage.hit(besideRoundedCorner), nullptr);
+
+  // Objects that aren't touchable
+  constexpr Point onBoth{10, 30};
+  ring.touchable = false;
+  EXPECT_EQ(stage.hit(onBoth), &ground) << "the pointer should hit what is behind the ring";
   group.touchable = false;
-  EXPECT_EQ(stage.hit({10, 30}), &ground) << "children of an untouchable container are still hit";
+  EXPECT_EQ(stage.hit(onBoth), &ground) << "children of an untouchable container are still hit";
   group.touchable = true;
   group.touchableChildren = false;
-  EXPECT_EQ(stage.hit({10, 30}), &group);
+  EXPECT_EQ(stage.hit(onBoth), &group) << "the container should be hit instead of its children";
   group.touchable = false;
-  EXPECT_EQ(stage.hit({10, 30}), nullptr);
+  EXPECT_EQ(stage.hit(onBoth), nullptr);
 }
 
 TEST_F(DisplayTreeTest, ClipWithoutLoopPlaysItsFramesOnce) {
-  const std::vector<TexturePtr> frames{texture(1, 1), texture(2, 2), texture(3, 3)};
+  const std::vector<TexturePtr> frames{texture(1, 1), texture(2, 2), texture(3, 3)};  // told apart by width
   Clips clips(errors);
   int completed = 0;
-  Clip clip(frames, 30);
+  Clip clip(frames, /*frameRate=*/30);
   clip.loop = false;
   clip.completion = [&] { ++completed; };
   clip.play(clips);
@@ -193,19 +225,20 @@ TEST_F(DisplayTreeTest, ClipWithoutLoopPlaysItsFramesOnce) {
     clips.advance(1 / 60.0);
     widths.push_back(clip.width());
   }
-  EXPECT_THAT(widths, ElementsAre(1, 2, 2, 3, 3, 3));
+  EXPECT_THAT(widths, ElementsAre(1, 2, 2, 3, 3, 3)) << "each frame should last two turns of 1/60 s";
   EXPECT_EQ(completed, 1);
   EXPECT_FALSE(clip.playing());
 
+  // The same clip is played again, now backwards and in a loop. Four frames later it is at its second frame.
   clip.reverseFrames();
   clip.setCurrentFrame(0);
   clip.loop = true;
   clip.play(clips);
   clip.frameRate = 60;
   clips.advance(4 / 60.0);
-  EXPECT_EQ(clip.currentFrame(), 1);
+  EXPECT_EQ(clip.currentFrame(), 4 % 3);
   EXPECT_EQ(clip.width(), 2);
-  EXPECT_EQ(completed, 1);
+  EXPECT_EQ(completed, 1) << "a looping clip never completes";
 }
 
 TEST_F(DisplayTreeTest, ClipMayBeDestroyedInItsCompletionCallback) {

@@ -12,20 +12,28 @@ TEST(GeometryTest, SharedEdgeBelongsToOneRectangleOnly) {
   EXPECT_FALSE(left.contains({10, 5}));
   EXPECT_TRUE(right.contains({10, 5}));
   EXPECT_FALSE(left.intersects(right));
-  EXPECT_EQ(left.united(right), (Rectangle{0, 0, 20, 10}));
-  EXPECT_EQ(left.united({500, 500, 0, 3}), left);
 }
 
-TEST(GeometryTest, InverseOfASingularMatrixIsZero) {
-  const Matrix matrix{2, 0, 0, -4, 10, 20};
-  EXPECT_EQ(matrix.inverted() * (matrix * Point{3, 5}), (Point{3, 5}));
-  EXPECT_EQ((Matrix{0, 0, 0, 1, 7, 7}.inverted() * Point{3, 5}), (Point{0, 0}));
+TEST(GeometryTest, UnitedRectangleContainsBothUnlessOneIsEmpty) {
+  const Rectangle left{0, 0, 10, 10}, right{10, 0, 10, 10};
+  EXPECT_EQ(left.united(right), (Rectangle{0, 0, 20, 10}));
+  const Rectangle withoutWidth{500, 500, 0, 3};
+  EXPECT_EQ(left.united(withoutWidth), left);
+}
+
+TEST(GeometryTest, InverseMatrixMapsPointsBackUnlessTheScaleIsZero) {
+  const Point point{3, 5};
+  const Matrix mirroredAndMoved{.a = 2, .d = -4, .tx = 10, .ty = 20};
+  EXPECT_EQ(mirroredAndMoved.inverted() * (mirroredAndMoved * point), point);
+  const Matrix withoutWidth{.a = 0, .d = 1, .tx = 7, .ty = 7};
+  EXPECT_EQ(withoutWidth.inverted() * point, (Point{0, 0})) << "the inverse should be all zeros";
 }
 
 TEST(ColorTest, ColorsAreMixedChannelByChannel) {
-  EXPECT_EQ(mix(0xFF0000, 0x0000FF, 0), 0xFF0000u);
-  EXPECT_EQ(mix(0xFF0000, 0x0000FF, 0.5), 0x7F007Fu);
-  EXPECT_EQ(mix(0xFF0000, 0x0000FF, 1.5), 0x0000FFu);
+  constexpr Rgb red = 0xFF0000, blue = 0x0000FF;
+  EXPECT_EQ(mix(red, blue, 0), red);
+  EXPECT_EQ(mix(red, blue, 0.5), 0x7F007Fu) << "each channel should be half of FF, rounded down";
+  EXPECT_EQ(mix(red, blue, 1.5), blue) << "shares above 1 should count as 1";
 }
 
 }  // namespace runtime
