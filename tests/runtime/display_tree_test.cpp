@@ -84,7 +84,7 @@ TEST_F(DisplayTreeTest, BoundsIncludeOnlyVisibleChildren) {
   auto& hidden = group.make<Image>(texture(100, 100));
   hidden.visible = false;
   group.make<Image>().x = 1000;  // an image without a texture has no bounds
-  EXPECT_EQ(group.width(), transparent.width());
+  EXPECT_EQ(group.width(), 10) << "only the transparent image should count";
   EXPECT_EQ(hidden.width(), 100) << "an object's own `visible` doesn't matter";
 }
 

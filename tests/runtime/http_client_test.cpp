@@ -24,16 +24,17 @@ struct HttpClientTest : testing::Test {
   Application application{{}};
   HttpClient client{application};
   std::vector<HttpAnswer> answers;
-  std::vector<std::string> requests;
-  std::string response = HttpServer::ok("fine");
+  std::vector<std::string> receivedRequests;  // by the server, with their headers
+  // The server responds with this, but redirects requests for "/to?ADDRESS" to some addresses.
+  std::string serverResponse = HttpServer::ok("fine");
   HttpServer server{[this](const std::string& request) {
-    requests.push_back(request);
+    receivedRequests.push_back(request);
     for (const std::string address : {"http://elsewhere", "file:///etc/hostname", "/new"}) {
       if (request.starts_with("GET /to?" + address)) {
         return "HTTP/1.1 302 Found\r\nX-Old: 1\r\nContent-Length: 0\r\nLocation: " + address + "\r\n\r\n";
       }
     }
-    return response;
+    return serverResponse;
   }};
 
   HttpCall send(HttpRequest request) {
@@ -47,7 +48,7 @@ struct HttpClientTest : testing::Test {
     }
     EXPECT_EQ(answers.size(), count);
   }
-  HttpAnswer ask(HttpRequest request) {
+  HttpAnswer sendAndAwaitAnswer(HttpRequest request) {
     const HttpCall call = send(std::move(request));
     EXPECT_THAT(answers, IsEmpty());
     awaitAnswers(1);
@@ -57,68 +58,94 @@ struct HttpClientTest : testing::Test {
 };
 
 TEST_F(HttpClientTest, httpClientSendsAndReceivesHeadersAndBinaryBodies) {
-  response =
+  serverResponse =
       "HTTP/1.1 404 Not Found\r\nset-cookie: a=1; path=/\r\nSet-Cookie: b=2\r\nContent-Length: 3\r\n\r\n\0\1\2"s;
-  const HttpAnswer answer = ask({.url = server.url("/do?x=1"),
-                                 .method = "POST",
-                                 .headers = {{"Cookie", "c=3\r\nX-Other: 4"}},
-                                 .body = "\0packed"s});
+  const HttpAnswer answer = sendAndAwaitAnswer({.url = server.url("/do?x=1"),
+                                                .method = "POST",
+                                                .headers = {{"Cookie", "c=3\r\nX-Other: 4"}},
+                                                .body = "\0packed"s});
+
+  // What the client has received
   EXPECT_EQ(answer.error, "");
   EXPECT_EQ(answer.status, 404);
   EXPECT_EQ(answer.body, "\0\1\2"s);
   const auto [first, last] = answer.headers.equal_range("SET-COOKIE");
   EXPECT_THAT(std::vector(first, last),
-              ElementsAre(std::pair("set-cookie", "a=1; path=/"), std::pair("Set-Cookie", "b=2")));
+              ElementsAre(std::pair("set-cookie", "a=1; path=/"), std::pair("Set-Cookie", "b=2")))
+      << "header names should be found in any letter case";
 
-  EXPECT_THAT(requests.front(), StartsWith("POST /do?x=1 HTTP/1.1\r\n"));
-  EXPECT_THAT(requests.front(), HasSubstr("\r\nCookie: c=3X-Other: 4\r\n"))
-      << "line breaks can't add another header";
-  EXPECT_TRUE(requests.front().ends_with("\r\n\r\n\0packed"s));
-  ask({.url = server.url("/")});
-  EXPECT_THAT(requests.back(), Not(HasSubstr("Cookie"))) << "the client doesn't store cookies";
+  // What the server has received
+  const std::string& request = receivedRequests.front();
+  EXPECT_THAT(request, StartsWith("POST /do?x=1 HTTP/1.1\r\n"));
+  EXPECT_THAT(request, HasSubstr("\r\nCookie: c=3X-Other: 4\r\n")) << "line breaks can't add another header";
+  EXPECT_TRUE(request.ends_with("\r\n\r\n\0packed"s));
+
+  sendAndAwaitAnswer({.url = server.url("/")});
+  EXPECT_THAT(receivedRequests.back(), Not(HasSubstr("Cookie"))) << "the client doesn't store cookies";
+}
+
+// The server's redirect to "/new" has a header "X-Old".
+TEST_F(HttpClientTest, httpClientFollowsRedirects) {
+  const HttpAnswer answer = sendAndAwaitAnswer({.url = server.url("/to?/new")});
+  EXPECT_EQ(answer.body, "fine");
+  EXPECT_EQ(answer.headers.count("X-Old"), 0u) << "only the last response's headers should be returned";
 }
 
 TEST_F(HttpClientTest, httpClientRejectsOtherProtocolsEvenInRedirects) {
-  const HttpAnswer answer = ask({.url = server.url("/to?/new")});
-  EXPECT_EQ(answer.body, "fine");
-  EXPECT_EQ(answer.headers.count("X-Old"), 0u);
-  for (const std::string& url :
-       {server.url("/to?file:///etc/hostname"), "file:///etc/hostname"s, "nonsense://x"s, ""s}) {
-    const HttpAnswer refused = ask({.url = url});
-    EXPECT_THAT(refused.error, HasSubstr(url.empty() ? "URL" : "rotocol")) << url;
-    EXPECT_EQ(refused.body, "");
+  const std::string redirectToFile = server.url("/to?file:///etc/hostname");
+  const std::pair<std::string, std::string> cases[] = {
+      // Some messages write "Protocol", others "protocol".
+      {redirectToFile, "rotocol"},
+      {"file:///etc/hostname", "rotocol"},
+      {"nonsense://x", "rotocol"},
+      {"", "URL"},
+  };
+  for (const auto& [url, expectedError] : cases) {
+    const HttpAnswer answer = sendAndAwaitAnswer({.url = url});
+    EXPECT_THAT(answer.error, HasSubstr(expectedError)) << url;
+    EXPECT_EQ(answer.body, "");
   }
 }
 
 TEST_F(HttpClientTest, httpClientRejectsResponsesLongerThanTheLimit) {
-  EXPECT_EQ(ask({.url = server.url("/"), .maxLength = 4}).body, "fine");
+  const auto receiveAtMost = [&](std::size_t limit) {
+    return sendAndAwaitAnswer({.url = server.url("/"), .maxLength = limit});
+  };
+  const std::string fourBytes = HttpServer::ok("fine");
+  serverResponse = fourBytes;
+  EXPECT_EQ(receiveAtMost(4).body, "fine");
+
+  // A compressed response counts with its unpacked length.
   const std::string packed = deflate(std::string(100'000, 'x'));
-  const std::string bomb =
+  const std::string compressedResponse =
       "HTTP/1.1 200 OK\r\nContent-Encoding: deflate\r\nContent-Length: " + std::to_string(packed.size()) +
       "\r\n\r\n" + packed;
-  for (const auto& [text, limit] : {std::pair(HttpServer::ok("fine"), 3), std::pair(bomb, 99'999)}) {
-    response = text;
-    const HttpAnswer answer = ask({.url = server.url("/"), .maxLength = static_cast<std::size_t>(limit)});
+  for (const auto& [response, limit] :
+       {std::pair(fourBytes, 4 - 1), std::pair(compressedResponse, 100'000 - 1)}) {
+    serverResponse = response;
+    const HttpAnswer answer = receiveAtMost(static_cast<std::size_t>(limit));
     EXPECT_THAT(answer.error, HasSubstr("longer than " + std::to_string(limit)));
     EXPECT_EQ(answer.body, "");
   }
-  EXPECT_EQ(ask({.url = server.url("/")}).body.size(), 100'000u)
+  EXPECT_EQ(sendAndAwaitAnswer({.url = server.url("/")}).body.size(), 100'000u)
       << "a compressed response within the limit is unpacked";
 }
 
 TEST_F(HttpClientTest, callbackOfACancelledRequestIsNeverCalled) {
-  std::optional<HttpCall> cancelled = send({.url = server.url("/cancelled")});
+  std::optional<HttpCall> cancelledCall = send({.url = server.url("/cancelled")});
   application.turn();
-  cancelled.reset();
+  cancelledCall.reset();
   send({.url = server.url("/kept")}).detach();
-  awaitAnswers(1);
-  EXPECT_THAT(requests, Contains(StartsWith("GET /kept")));
+  awaitAnswers(1);  // fails if both requests are answered
+  EXPECT_THAT(receivedRequests, Contains(StartsWith("GET /kept")));
+}
 
-  HttpCall call;  // the callback of the first request replaces this by a second request
-  call = client.send({.url = server.url("/1")},
-                     [&](const HttpAnswer&) { call = send({.url = server.url("/2")}); });
-  awaitAnswers(2);
-  EXPECT_THAT(requests.back(), StartsWith("GET /2"));
+TEST_F(HttpClientTest, callbackMayReplaceItsOwnCallByANewRequest) {
+  HttpCall call;
+  const auto sendSecondRequest = [&](const HttpAnswer&) { call = send({.url = server.url("/2")}); };
+  call = client.send({.url = server.url("/1")}, sendSecondRequest);
+  awaitAnswers(1);  // to the second request, since the first one has its own callback
+  EXPECT_THAT(receivedRequests.back(), StartsWith("GET /2"));
 }
 
 }  // namespace runtime

@@ -18,7 +18,7 @@ struct ModuleTest : testing::Test {
     options.folder = applicationFolder() / "tests";
     return options;
   }
-  bool loaded() const {
+  bool libraryIsLoaded() const {
     void* library = dlopen(application.file("libguest.so").c_str(), RTLD_NOW | RTLD_NOLOAD);
     if (library) dlclose(library);
     return library;
@@ -31,15 +31,17 @@ TEST_F(ModuleTest, ModuleCanBeOpenedAndClosedRepeatedly) {
   for (int round = 0; round < 3; ++round) {
     auto module = std::make_unique<Module>(application, "guest");
     Guest* guest = module->function<Guest*(Application&)>("createGuest")(application);
-    // The library was unloaded after each round, so its count began at 0 again.
-    EXPECT_EQ(module->function<int()>("countGuests")(), 1);
+    // The library counts the guests that it has created. It was unloaded after each round, so its count began
+    // at 0 again.
+    const int numGuests = module->function<int()>("countGuests")();
+    EXPECT_EQ(numGuests, 1);
     application.turn();
     module->function<void(Guest*)>("destroyGuest")(guest);
     module.reset();
-    EXPECT_TRUE(loaded());
+    EXPECT_TRUE(libraryIsLoaded()) << "it may only be unloaded at the end of the turn";
     application.turn();
-    EXPECT_FALSE(loaded());
-    application.turn();
+    EXPECT_FALSE(libraryIsLoaded());
+    application.turn();  // would crash if the application still used an object of the library
   }
 }
 

@@ -9,31 +9,38 @@
 namespace runtime {
 namespace {
 
-// Both sides of a duel, all replays and every player's world depend on these numbers.
+// The first numbers with seed 1. Both sides of a duel, all replays and every player's world depend on them,
+// so they must never change.
+constexpr std::uint32_t firstNumber = 2647438197, secondNumber = 3169357253, thirdNumber = 4170493015;
+
 TEST(PRNG, sameSeedGivesTheSameNumbers) {
   PRNG rng(1);
-  EXPECT_EQ(rng.toString(), "2647438197");
-  EXPECT_EQ(rng.nextUnsignedInt(), 2647438197u);
-  EXPECT_EQ(rng.nextUnsignedInt(), 3169357253u);
-  EXPECT_EQ(rng.nextUnsignedInt(), 4170493015u);
+  EXPECT_EQ(rng.toString(), "2647438197") << "the first number should be shown, but not used up";
+  EXPECT_EQ(rng.nextUnsignedInt(), firstNumber);
+  EXPECT_EQ(rng.nextUnsignedInt(), secondNumber);
+  EXPECT_EQ(rng.nextUnsignedInt(), thirdNumber);
+  EXPECT_EQ(PRNG(0).nextUnsignedInt(), 0u) << "with seed 0, all numbers are 0";
 }
 
-TEST(PRNG, everyRandomRangeDrawsOneNumberWithinItsLimits) {
-  const auto third = [](auto range) {
+// So the number after two draws is always the generator's third.
+TEST(PRNG, everyRandomRangeDrawsExactlyOneNumber) {
+  const auto numberAfterTwo = [](auto draw) {
     PRNG rng(1);
-    range(rng);
-    range(rng);
+    draw(rng);
+    draw(rng);
     return rng.nextUnsignedInt();
   };
-  EXPECT_EQ(third([](PRNG& rng) { EXPECT_EQ(rng.Inclusive(0), 0u); }), 4170493015u);
-  EXPECT_EQ(third([](PRNG& rng) { EXPECT_EQ(rng.ExclusiveRange(-7, -6), -7); }), 4170493015u);
-  EXPECT_EQ(third([](PRNG& rng) { EXPECT_LE(rng.UnitRangeNumber(), 1); }), 4170493015u);
-  EXPECT_EQ(third([](PRNG& rng) { EXPECT_LT(rng.ExclusiveRangeNumber(2, 3), 3); }), 4170493015u);
+  EXPECT_EQ(numberAfterTwo([](PRNG& rng) { EXPECT_EQ(rng.Inclusive(0), 0u); }), thirdNumber);
+  EXPECT_EQ(numberAfterTwo([](PRNG& rng) { EXPECT_EQ(rng.ExclusiveRange(-7, -6), -7); }), thirdNumber);
+  EXPECT_EQ(numberAfterTwo([](PRNG& rng) { EXPECT_LE(rng.UnitRangeNumber(), 1); }), thirdNumber);
+  EXPECT_EQ(numberAfterTwo([](PRNG& rng) { EXPECT_LT(rng.ExclusiveRangeNumber(2, 3), 3); }), thirdNumber);
+}
 
-  EXPECT_EQ(PRNG(1).Inclusive(UINT_MAX), 2647438197u);
-  EXPECT_EQ(PRNG(1).InclusiveRange(INT_MIN, INT_MAX), static_cast<int>(2647438197u - 2147483648u));
-  EXPECT_EQ(PRNG(1).Exclusive(200), 197u);
-  EXPECT_EQ(PRNG(0).nextUnsignedInt(), 0u);
+TEST(PRNG, rangesMayBeAsLargeAsTheirTypeButNotEmpty) {
+  EXPECT_EQ(PRNG(1).Inclusive(UINT_MAX), firstNumber);
+  constexpr std::uint32_t distanceToZero = 2147483648;  // from INT_MIN
+  EXPECT_EQ(PRNG(1).InclusiveRange(INT_MIN, INT_MAX), static_cast<int>(firstNumber - distanceToZero));
+  EXPECT_EQ(PRNG(1).Exclusive(200), firstNumber % 200);
   EXPECT_THROW(PRNG(1).Exclusive(0), AssertionError);
   EXPECT_THROW(PRNG(1).InclusiveRange(200, 100), AssertionError);
 }

@@ -23,73 +23,84 @@ class Program : public testing::Test {
     std::filesystem::remove(picture);
   }
 
-  // Runs the program and returns its exit code. Stores what it has written to standard error in `said`.
+  // Runs the program and returns its exit code. Stores what it has written to standard error in
+  // `errorOutput`.
   int run(std::vector<std::string> arguments, const SceneFactory& scene) {
     arguments.insert(arguments.begin(), "program");
     std::vector<char*> words;
     for (std::string& argument : arguments) words.push_back(argument.data());
     testing::internal::CaptureStderr();
     const int exitCode = runProgram(static_cast<int>(words.size()), words.data(), "Title", scene);
-    said = testing::internal::GetCapturedStderr();
+    errorOutput = testing::internal::GetCapturedStderr();
     return exitCode;
   }
 
   const std::string picture = testing::TempDir() + "program_" + std::to_string(getpid()) + ".png";
-  std::string said;
+  std::string errorOutput;
 };
 
 TEST_F(Program, PictureOptionDrawsIntoAFileWithoutADisplay) {
-  std::vector<std::string> others;
+  std::vector<std::string> otherArguments;  // those that aren't start options
   std::string language;
-  double shownAfter = 0;
+  double lastFrameAt = 0;  // milliseconds
   const SceneFactory scene = [&](Application& application, const std::vector<std::string>& arguments) {
-    others = arguments;
+    otherArguments = arguments;
     language = application.device.language;
     application.stage.clearColor = 0x112233;
     return std::make_shared<Listener>(
-        application.stage.frame.add([&](double) { shownAfter = application.clock->milliseconds(); }));
+        application.stage.frame.add([&](double) { lastFrameAt = application.clock->milliseconds(); }));
   };
   const int exitCode =
       run({"duel", "--size", "40x30", "--picture", picture, "--after", "2.5", "--language", "ru"}, scene);
-  EXPECT_EQ(exitCode, 0) << said;
-  EXPECT_THAT(others, testing::ElementsAre("duel"));
+  EXPECT_EQ(exitCode, 0) << errorOutput;
+  EXPECT_THAT(otherArguments, testing::ElementsAre("duel"));
   EXPECT_EQ(language, "ru");
-  EXPECT_NEAR(shownAfter, 2500, 20);
+  EXPECT_NEAR(lastFrameAt, 2.5 * 1000, 20) << "the program should end after 2.5 s";
   const PicturePtr drawn = Picture::load(picture);
   EXPECT_EQ(drawn->width(), 40);
-  EXPECT_EQ(drawn->pixel(39, 29), 0xFF112233);
+  EXPECT_EQ(drawn->pixel(39, 29), 0xFF112233) << "the last pixel should have the background's colour";
 }
 
 TEST_F(Program, RequestsSentWhileTheProgramEndsStillArrive) {
-  std::atomic<int> arrived = 0;
+  std::atomic<int> numArrived = 0;
   const HttpServer server([&](const std::string&) {
-    ++arrived;
+    ++numArrived;
     return HttpServer::ok("");
   });
-  bool isHeard = false;
+  bool isCallbackCalled = false;
   const SceneFactory scene = [&](Application& application, const auto&) {
     const auto client = std::make_shared<HttpClient>(application);
-    return std::shared_ptr<void>(nullptr, [&, client](void*) {
-      client->send({.url = server.url("/")}, [&](const HttpAnswer&) { isHeard = true; }).detach();
-    });
+    const auto sendRequest = [&, client](void*) {
+      client->send({.url = server.url("/")}, [&](const HttpAnswer&) { isCallbackCalled = true; }).detach();
+    };
+    return std::shared_ptr<void>(nullptr, sendRequest);  // sends it when the program destroys its scene
   };
-  EXPECT_EQ(run({"--picture", picture, "--after", "0"}, scene), 0) << said;
-  EXPECT_EQ(arrived, 1);
-  EXPECT_FALSE(isHeard) << "the callback's owner has been destroyed";
+  EXPECT_EQ(run({"--picture", picture, "--after", "0"}, scene), 0) << errorOutput;
+  EXPECT_EQ(numArrived, 1);
+  EXPECT_FALSE(isCallbackCalled) << "the callback's owner has been destroyed";
 }
 
+// The program is started without a display and with wrong options, so it must end before it creates its
+// scene.
 TEST_F(Program, StartErrorIsExplainedInOneLine) {
-  const SceneFactory never = [](Application&, const auto&) -> std::shared_ptr<void> {
+  const SceneFactory scene = [](Application&, const auto&) -> std::shared_ptr<void> {
     throw std::runtime_error("began");
   };
-  const std::pair<std::vector<std::string>, const char*> faults[] = {
-      {{}, "--picture FILE.png"},       {{"--size", "40"}, "--size"}, {{"--size", "0x30"}, "--size"},
+  struct Case {
+    std::vector<std::string> arguments;
+    const char* expectedInError;
+  };
+  const Case cases[] = {
+      {{}, "--picture FILE.png"},  // the only way to run without a display
+      {{"--size", "40"}, "--size"},     {{"--size", "0x30"}, "--size"},
       {{"--after", "soon"}, "--after"}, {{"--picture"}, "--picture"},
   };
-  for (const auto& [arguments, reason] : faults) {
-    EXPECT_NE(run(arguments, never), 0);
-    EXPECT_THAT(said, testing::AllOf(testing::HasSubstr(reason), testing::Not(testing::HasSubstr("began"))));
-    EXPECT_EQ(std::count(said.begin(), said.end(), '\n'), 1) << said;
+  for (const auto& [arguments, expectedInError] : cases) {
+    const int exitCode = run(arguments, scene);
+    EXPECT_NE(exitCode, 0);
+    EXPECT_THAT(errorOutput, testing::AllOf(testing::HasSubstr(expectedInError),
+                                            testing::Not(testing::HasSubstr("began"))));
+    EXPECT_EQ(std::count(errorOutput.begin(), errorOutput.end(), '\n'), 1) << errorOutput;
   }
 }
 
