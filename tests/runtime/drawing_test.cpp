@@ -18,6 +18,7 @@ namespace {
 
 constexpr Picture::Pixel red = 0xFFFF0000, green = 0xFF00FF00, blue = 0xFF0000FF, black = 0xFF000000;
 
+// A texture of one colour
 TexturePtr plain(int width, int height, Picture::Pixel color, bool mipmaps = false) {
   return std::make_shared<Texture>(std::make_shared<Picture>(width, height, color), 1, mipmaps);
 }
@@ -25,9 +26,9 @@ TexturePtr plain(int width, int height, Picture::Pixel color, bool mipmaps = fal
 class Drawing : public testing::Test {
  protected:
   // The colour at a point of the stage.
-  Picture::Pixel at(int x, int y) { return application.snapshot()->pixel(x, y); }
+  Picture::Pixel colorAt(int x, int y) { return application.snapshot()->pixel(x, y); }
   // Returns what a window would show, row by row. The last turn must have drawn a frame.
-  std::vector<Picture::Pixel> shown() {
+  std::vector<Picture::Pixel> windowPixels() {
     const int width = stage.stageWidth(), height = stage.stageHeight();
     std::vector<Picture::Pixel> pixels(static_cast<std::size_t>(width) * height);
     glReadPixels(0, 0, width, height, GL_RGBA, GL_UNSIGNED_BYTE, pixels.data());
@@ -35,7 +36,8 @@ class Drawing : public testing::Test {
     return pixels;
   }
 
-  int framesDrawnBy(int turns) {
+  // Runs some turns, and returns how many of them have drawn a frame.
+  int framesDrawnInTurns(int turns) {
     const int before = application.framesDrawn();
     for (int i = 0; i < turns; ++i) application.turn();
     return application.framesDrawn() - before;
@@ -45,6 +47,7 @@ class Drawing : public testing::Test {
   Stage& stage = application.stage;
 };
 
+// Whether each channel differs by 2 at most
 MATCHER_P(Near, color, "") {
   for (int shift = 0; shift < 32; shift += 8) {
     if (std::abs(static_cast<int>(arg >> shift & 255) - static_cast<int>(color >> shift & 255)) > 2)
@@ -54,6 +57,7 @@ MATCHER_P(Near, color, "") {
 }
 
 TEST_F(Drawing, ImagesAreDrawnMirroredScaledAndRotated) {
+  // A red and a green pixel, drawn as squares of 4 x 4 pixels to the left of x = 10: first red, then green
   auto picture = std::make_shared<Picture>(2, 1, red);
   picture->pixels()[1] = green;
   auto& group = stage.make<Container>();
@@ -73,31 +77,36 @@ TEST_F(Drawing, ImagesAreDrawnMirroredScaledAndRotated) {
   for (const Point outside : {Point{10, 8}, {1, 8}, {9, 7}, {9, 12}}) {
     EXPECT_EQ(shown->pixel(outside.x, outside.y), blue);
   }
-  // Rotates it around its top left corner, so it is now above and to the left of that point.
+
+  // A half turn around the image's corner at (10, 8). It is now above and to the right of that point.
   image.rotation = std::numbers::pi;
-  EXPECT_EQ(at(12, 6), red);
-  EXPECT_EQ(at(16, 6), green);
+  EXPECT_EQ(colorAt(12, 6), red);
+  EXPECT_EQ(colorAt(16, 6), green);
 }
 
 TEST_F(Drawing, ColoursAreMixedByBlendModeAlphaAndTint) {
-  struct Row {
-    BlendMode groupMode, imageMode;
-    double alpha;
-    Rgb tint;
-    Picture::Pixel result;
+  // An image in a group. Without a mode of its own, the image uses the group's.
+  struct Case {
+    BlendMode groupMode = BlendMode::inherit, imageMode = BlendMode::inherit;
+    double alpha = 1;
+    Rgb tint = 0xFFFFFF;
+    Picture::Pixel result = 0;
   };
   stage.clearColor = 0x804000;
   const auto texture = plain(4, 4, 0xFF80FF80);
   for (const auto& [groupMode, imageMode, alpha, tint, result] : {
-           Row{BlendMode::inherit, BlendMode::inherit, 1, 0xFFFFFF, 0xFF80FF80},
-           Row{BlendMode::inherit, BlendMode::inherit, 0.5, 0xFFFFFF, 0xFF80A040},
-           Row{BlendMode::inherit, BlendMode::multiply, 1, 0xFFFFFF, 0xFF404000},
-           Row{BlendMode::inherit, BlendMode::multiply, 0.5, 0xFFFFFF, 0xFF604000},
-           Row{BlendMode::inherit, BlendMode::inherit, 1, 0xFF0080, 0xFF800040},
-           Row{BlendMode::add, BlendMode::inherit, 1, 0xFFFFFF, 0xFFFFFF80},
-           Row{BlendMode::add, BlendMode::inherit, 0.5, 0xFFFFFF, 0xFFC0C040},
-           Row{BlendMode::screen, BlendMode::inherit, 1, 0xFFFFFF, 0xFFC0FF80},
-           Row{BlendMode::add, BlendMode::normal, 0.5, 0xFFFFFF, 0xFF80A040},
+           Case{.result = 0xFF80FF80},                // the image's own colour
+           Case{.alpha = 0.5, .result = 0xFF80A040},  // the average of both colours
+           Case{.imageMode = BlendMode::multiply, .result = 0xFF404000},
+           Case{.imageMode = BlendMode::multiply, .alpha = 0.5, .result = 0xFF604000},
+           Case{.tint = 0xFF0080, .result = 0xFF800040},  // no green, and half of the blue
+           Case{.groupMode = BlendMode::add, .result = 0xFFFFFF80},
+           Case{.groupMode = BlendMode::add, .alpha = 0.5, .result = 0xFFC0C040},
+           Case{.groupMode = BlendMode::screen, .result = 0xFFC0FF80},
+           Case{.groupMode = BlendMode::add,
+           .imageMode = BlendMode::normal,
+           .alpha = 0.5,
+           .result = 0xFF80A040},  // the image's own mode counts
        }) {
     stage.removeChildren();
     auto& group = stage.make<Container>();
@@ -106,68 +115,83 @@ TEST_F(Drawing, ColoursAreMixedByBlendModeAlphaAndTint) {
     auto& image = group.make<Image>(texture);
     image.blendMode = imageMode;
     image.tint = tint;
-    EXPECT_THAT(at(1, 1), Near(result))
+    EXPECT_THAT(colorAt(1, 1), Near(result))
         << int(groupMode) << ' ' << int(imageMode) << ' ' << alpha << ' ' << tint;
   }
 }
 
 TEST_F(Drawing, BackgroundShinesThroughTransparentPixels) {
-  auto picture = std::make_shared<Picture>(6, 2, green);
-  constexpr Picture::Pixel row[] = {0x80FF0000, 0x0000FF00, 0xFF123456, 0x40FFFFFF, 0x8000FF00, 0xC00000FF};
-  constexpr Picture::Pixel onBlue[] = {0xFF80007F, blue, 0xFF123456, 0xFF4040FF, 0xFF00807F, blue};
-  std::ranges::copy(row, picture->pixels());
+  struct Case {
+    Picture::Pixel pixel, shownOnBlue;
+  };
+  constexpr Case cases[] = {
+      {0x80FF0000, 0xFF80007F},  // half red, half blue
+      {0x0000FF00, blue},        // completely transparent
+      {0xFF123456, 0xFF123456},  // opaque
+      {0x40FFFFFF, 0xFF4040FF},  // a quarter white
+      {0x8000FF00, 0xFF00807F},  // half green, half blue
+      {0xC00000FF, blue},        // blue on blue
+  };
+  auto picture = std::make_shared<Picture>(6, 2, green);  // the second row stays green
+  for (int x = 0; x < 6; ++x) picture->pixels()[x] = cases[x].pixel;
   stage.make<Image>(std::make_shared<Texture>(picture)).smoothing = false;
   stage.clearColor = 0x0000FF;
   const auto shown = application.snapshot();
   for (int x = 0; x < 6; ++x) {
-    EXPECT_THAT(shown->pixel(x, 0), Near(onBlue[x])) << x;
+    EXPECT_THAT(shown->pixel(x, 0), Near(cases[x].shownOnBlue)) << x;
     EXPECT_EQ(shown->pixel(x, 1), green) << x;
   }
 }
 
 TEST_F(Drawing, PicturesDontBleedIntoNeighboursInTheSameTexture) {
-  // Large and small pictures on more pages than fit in one batch
-  for (int i = 0; i < 24; ++i) {
-    const bool large = i % 2;
-    const Picture::Pixel color = black | (i * 10) << 16 | (255 - i * 10);
-    auto& image = stage.make<Image>(large ? plain(600, 8, color, i % 3 == 0) : plain(3, 3, color));
-    image.x = i % 6 * 10;
-    image.y = i / 6 * 10;
+  // Large and small pictures on more pages than fit in one batch, shown as four rows of six squares. Each has
+  // its own colour, from blue to red.
+  constexpr int numPictures = 24;
+  const auto colorOf = [](int i) { return black | (i * 10) << 16 | (255 - i * 10); };
+  const auto leftOf = [](int i) { return i % 6 * 10; };
+  const auto topOf = [](int i) { return i / 6 * 10; };
+  for (int i = 0; i < numPictures; ++i) {
+    const bool isLarge = i % 2, hasMipmaps = i % 3 == 0;
+    auto& image =
+        stage.make<Image>(isLarge ? plain(600, 8, colorOf(i), hasMipmaps) : plain(3, 3, colorOf(i)));
+    image.x = leftOf(i);
+    image.y = topOf(i);
     image.setWidth(9.5);
     image.setHeight(9.5);
   }
   const auto shown = application.snapshot();
-  for (int i = 0; i < 24; ++i) {
-    const Picture::Pixel color = black | (i * 10) << 16 | (255 - i * 10);
-    for (const int inside : {0, 4, 8}) {
-      EXPECT_THAT(shown->pixel(i % 6 * 10 + inside, i / 6 * 10 + inside), Near(color)) << i;
+  for (int i = 0; i < numPictures; ++i) {
+    for (const int inside : {0, 4, 8}) {  // from the top left corner to the bottom right one
+      EXPECT_THAT(shown->pixel(leftOf(i) + inside, topOf(i) + inside), Near(colorOf(i))) << i;
     }
   }
 }
 
 TEST_F(Drawing, ScaledDownPictureAveragesItsPixels) {
-  const auto board = std::make_shared<Picture>(48, 48, black);
+  constexpr Picture::Pixel white = 0xFFFFFFFF, grey = 0xFF808080;
+  const auto checkerboard = std::make_shared<Picture>(48, 48, black);
   for (int i = 0; i < 48 * 48; ++i) {
-    if ((i + i / 48) % 2) board->pixels()[i] = 0xFFFFFFFF;
+    const int x = i % 48, y = i / 48;
+    if ((x + y) % 2) checkerboard->pixels()[i] = white;
   }
-  auto& image = stage.make<Image>(std::make_shared<Texture>(board));
+  auto& image = stage.make<Image>(std::make_shared<Texture>(checkerboard));
   image.setScale(1 / 3.);
   const auto shown = application.snapshot();
-  for (int i = 0; i < 16; ++i) EXPECT_THAT(shown->pixel(i, 8), Near(0xFF808080)) << i;
+  for (int x = 0; x < 48 / 3; ++x) EXPECT_THAT(shown->pixel(x, 8), Near(grey)) << x;
 }
 
 TEST_F(Drawing, NewPictureIsDrawnEvenAtTheTextureCoordinatesOfTheOldOne) {
   auto& image = stage.make<Image>(plain(4, 4, red));
-  EXPECT_EQ(framesDrawnBy(2), 1);
+  EXPECT_EQ(framesDrawnInTurns(2), 1);
   image.texture = plain(4, 4, green);  // the new picture is copied to the same place on the texture page
-  EXPECT_EQ(framesDrawnBy(2), 1);
-  EXPECT_EQ(at(1, 1), green);
+  EXPECT_EQ(framesDrawnInTurns(2), 1);
+  EXPECT_EQ(colorAt(1, 1), green);
 }
 
 TEST_F(Drawing, FramesAreOnlyDrawnAfterAChange) {
   auto& group = stage.make<Container>();
   auto& image = group.make<Image>(plain(4, 4, red));
-  EXPECT_EQ(framesDrawnBy(3), 1);
+  EXPECT_EQ(framesDrawnInTurns(3), 1);
   const std::pair<const char*, std::function<void()>> changes[] = {
       {"place", [&] { group.x = 0.25; }},
       {"alpha", [&] { group.alpha = 0.5; }},
@@ -180,15 +204,16 @@ TEST_F(Drawing, FramesAreOnlyDrawnAfterAChange) {
   };
   for (const auto& [what, change] : changes) {
     change();
-    EXPECT_EQ(framesDrawnBy(3), 1) << what;
+    EXPECT_EQ(framesDrawnInTurns(3), 1) << what;
   }
   application.snapshot();
   image.x = 5;  // the image is hidden, so moving it isn't a visible change
-  EXPECT_EQ(framesDrawnBy(1), 0);
+  EXPECT_EQ(framesDrawnInTurns(1), 0);
 }
 
 // Only changed parts of a frame are redrawn, and groups of unchanging objects are drawn as a single picture.
-// The result must look as if everything were drawn in each frame.
+// The result must look as if everything were drawn in each frame. So this test changes a scene with all kinds
+// of objects, and compares what the window shows with a picture that is drawn from scratch.
 TEST_F(Drawing, PartialRedrawsLookLikeWholeFrames) {
   constexpr int scale = 8;  // large enough that the renderer draws groups of objects as a single picture
   stage.resize(64 * scale, 48 * scale);
@@ -226,18 +251,19 @@ TEST_F(Drawing, PartialRedrawsLookLikeWholeFrames) {
   auto& top = world.make<Image>(plain(10, 10, 0x800000FF));
   top.y = 25;
 
-  const auto check = [&](const std::string& what) {
+  const auto expectWholeFrame = [&](const std::string& situation) {
     application.turn();
-    const auto seen = shown();
-    const auto whole = application.snapshot();
-    for (std::size_t i = 0; i < seen.size(); ++i) {
-      const Picture::Pixel expected = whole->pixels()[i];
-      if (seen[i] == expected) continue;
-      ASSERT_THAT(seen[i], Near(expected))
-          << what << " at " << i % whole->width() << ", " << i / whole->width();
+    const auto shown = windowPixels();
+    const auto drawnFromScratch = application.snapshot();
+    for (std::size_t i = 0; i < shown.size(); ++i) {
+      const Picture::Pixel expected = drawnFromScratch->pixels()[i];
+      if (shown[i] == expected) continue;
+      const std::size_t width = drawnFromScratch->width();
+      ASSERT_THAT(shown[i], Near(expected)) << situation << " at " << i % width << ", " << i / width;
     }
   };
-  const auto play = [&](const std::string& what) {
+  // Moves one object and fades another for some frames, so that the renderer treats all others as unchanging.
+  const auto animateAndExpectWholeFrame = [&](const std::string& situation) {
     for (int i = 0; i < 8; ++i) {
       mover.setPosition({mover.x > 50 ? 0 : mover.x + 3, mover.y > 30 ? 0 : mover.y + 2});
       pulsing.alpha = 0.3 + 0.05 * i;
@@ -245,9 +271,10 @@ TEST_F(Drawing, PartialRedrawsLookLikeWholeFrames) {
       application.turn();
     }
     mover.x += 1;
-    check(what);
+    expectWholeFrame(situation);
   };
-  play("still");
+
+  animateAndExpectWholeFrame("before any change");
   const std::pair<const char*, std::function<void()>> changes[] = {
       {"an object behind the others", [&] { ground.tint = 0xFF8000; }},
       {"an object in front of the others", [&] { top.x = 25; }},
@@ -268,8 +295,8 @@ TEST_F(Drawing, PartialRedrawsLookLikeWholeFrames) {
   };
   for (const auto& [what, change] : changes) {
     change();
-    check(std::string("changed: ") + what);
-    play(std::string("after a change: ") + what);
+    expectWholeFrame(std::string("changed: ") + what);
+    animateAndExpectWholeFrame(std::string("after a change: ") + what);
   }
 }
 
@@ -277,32 +304,36 @@ TEST_F(Drawing, DrawingContinuesAfterAnObjectHasThrown) {
   struct Faulty : Image {
     void draw(Canvas&) const override { throw std::runtime_error("faulty"); }
   };
-  application.log.sink = [](const std::string&) {};
+  application.log.sink = [](const std::string&) {};  // hides the logged errors
   auto& image = stage.make<Image>(plain(4, 4, red));
-  EXPECT_EQ(framesDrawnBy(2), 1);
+  EXPECT_EQ(framesDrawnInTurns(2), 1);
   image.x = 10;
   auto& faulty = stage.make<Faulty>();
-  EXPECT_EQ(framesDrawnBy(2), 0);
+  EXPECT_EQ(framesDrawnInTurns(2), 0) << "the faulty object prevents drawing";
   faulty.removeFromParent();
-  EXPECT_EQ(framesDrawnBy(2), 1) << "the image has moved since the last frame";
+  EXPECT_EQ(framesDrawnInTurns(2), 1) << "the image has moved since the last frame";
 
+  // An error while drawing into a picture must not affect the stage.
   EXPECT_THROW(application.draw(Faulty{}, 64, 48), std::runtime_error);
   stage.make<Image>(plain(4, 4, green));
-  EXPECT_EQ(framesDrawnBy(1), 1);
-  EXPECT_EQ(shown()[10], red) << "the stage still shows the rest";
+  EXPECT_EQ(framesDrawnInTurns(1), 1);
+  const Picture::Pixel shownOnMovedImage = windowPixels()[10];  // at (10, 0)
+  EXPECT_EQ(shownOnMovedImage, red) << "the stage still shows the rest";
 }
 
 TEST_F(Drawing, DrawingAMovingSceneAllocatesNoMemory) {
   const TexturePtr textures[] = {plain(4, 4, red), plain(8, 8, green), plain(600, 8, blue)};
   for (int i = 0; i < 500; ++i) stage.make<Image>(textures[i % 3]).x = i;
-  const auto play = [&] {
+  const auto rotateAllAndDraw = [&] {
     for (const auto& child : stage.children()) child->rotation += 0.1;
-    return framesDrawnBy(1);
+    return framesDrawnInTurns(1);
   };
-  for (int i = 0; i < 3; ++i) play();
-  const int before = allocations;
-  EXPECT_EQ(play(), 1);
-  EXPECT_EQ(allocations - before, 0);
+  for (int i = 0; i < 3; ++i) rotateAllAndDraw();  // the first frames may allocate memory
+
+  const int allocationsBefore = allocations;
+  const int framesDrawn = rotateAllAndDraw();
+  EXPECT_EQ(framesDrawn, 1);
+  EXPECT_EQ(allocations - allocationsBefore, 0);
 }
 
 TEST_F(Drawing, ObjectsWithoutSizeOrValidPositionAreSkipped) {
@@ -310,13 +341,13 @@ TEST_F(Drawing, ObjectsWithoutSizeOrValidPositionAreSkipped) {
   image.x = std::nan("");
   stage.make<Image>(plain(0, 0, red));
   stage.make<Image>(plain(4, 4, green)).scaleX = 0;
-  stage.make<Image>();
-  EXPECT_EQ(at(0, 0), black);
+  stage.make<Image>();  // without a texture
+  EXPECT_EQ(colorAt(0, 0), black) << "only the background should be shown";
 }
 
 TEST_F(Drawing, DisplacementFilterShiftsPixelsByItsMap) {
   // The left half of the object is red, the right half blue. Where the map's left half is, pixels are taken
-  // from 8 units further to the right.
+  // from 8 units further to the right. On the stage, a unit is 2 pixels, and the object begins at x = 10.
   auto& group = stage.make<Container>();
   group.x = 10;
   group.scaleX = group.scaleY = 2;
@@ -329,46 +360,62 @@ TEST_F(Drawing, DisplacementFilterShiftsPixelsByItsMap) {
   displacement->map = std::make_shared<Texture>(map);
   displacement->scaleX = 16;
   group.filters = {displacement};
-  EXPECT_THAT(at(12, 5), Near(0xFF800000));
-  EXPECT_THAT(at(26, 5), Near(0xFF000080)) << "the shift is scaled with the subtree";
-  EXPECT_THAT(at(40, 5), Near(0xFF000080));
-  EXPECT_EQ(at(52, 5), black);
+  constexpr Picture::Pixel halfRed = 0xFF800000, halfBlue = 0xFF000080;  // with alpha 0.5 on black
+  EXPECT_THAT(colorAt(12, 5), Near(halfRed)) << "8 units further to the right it is still red";
+  EXPECT_THAT(colorAt(26, 5), Near(halfBlue)) << "the shift is scaled with the subtree";
+  EXPECT_THAT(colorAt(40, 5), Near(halfBlue)) << "the map's right half shifts nothing";
+  EXPECT_EQ(colorAt(52, 5), black) << "this is beside the object";
+
   displacement->mapOffset.x = -8;  // now the map's grey half, which shifts nothing, is at (26, 5)
-  EXPECT_THAT(at(26, 5), Near(0xFF800000));
+  EXPECT_THAT(colorAt(26, 5), Near(halfRed));
   group.filters.clear();
-  EXPECT_THAT(at(26, 5), Near(0xFF800000));
+  EXPECT_THAT(colorAt(26, 5), Near(halfRed));
 }
 
-constexpr ColorMatrix grey{0.25, 0.5, 0.25, 0, 0,  //
-                           0.25, 0.5, 0.25, 0, 0,  //
-                           0.25, 0.5, 0.25, 0, 51, 0, 0, 0, 1, 0};
+// Makes colours grey: a quarter of red, half of green and a quarter of blue. Then adds 51 (0x33) to blue.
+constexpr ColorMatrix bluishGrey{0.25, 0.5, 0.25, 0, 0,   // red
+                                 0.25, 0.5, 0.25, 0, 0,   // green
+                                 0.25, 0.5, 0.25, 0, 51,  // blue
+                                 0,    0,   0,    1, 0};  // alpha
 
-TEST_F(Drawing, ColorFilterAndColoursApplyToTheWholeSubtree) {
+// The filter turns FF0000 into 404073.
+TEST_F(Drawing, ColorFilterAppliesToItsSubtreeOnly) {
   stage.clearColor = 0x0000FF;
   auto& group = stage.make<Container>();
-  auto& image = group.make<Image>(plain(4, 4, 0x80FF0000));
-  auto& plainOne = stage.make<Image>(plain(4, 4, red));
-  plainOne.x = 4;
-  group.filters = {std::make_shared<ColorFilter>(grey)};
-  EXPECT_THAT(at(0, 0), Near(0xFF2020B9)) << "the recoloured 404073 with alpha 0.5 over blue";
-  EXPECT_EQ(at(4, 0), red);
+  group.make<Image>(plain(4, 4, 0x80FF0000));
+  auto& neighbour = stage.make<Image>(plain(4, 4, red));
+  neighbour.x = 4;
+  group.filters = {std::make_shared<ColorFilter>(bluishGrey)};
+  EXPECT_THAT(colorAt(0, 0), Near(0xFF2020B9)) << "the recoloured 404073 with alpha 0.5 over blue";
+  EXPECT_EQ(colorAt(4, 0), red);
+}
 
-  image.texture = plain(4, 4, 0xFF804000);
-  group.filters.clear();
+// `color` is multiplied with each channel, then `shine` is added.
+TEST_F(Drawing, ColorAndShineAreAppliedAfterAFilter) {
+  stage.clearColor = 0x0000FF;
+  auto& group = stage.make<Container>();
+  group.make<Image>(plain(4, 4, 0xFF804000));
   group.color = {0.5, 1, 1};
-  group.shine = {0, 0.2f, 1};
-  EXPECT_THAT(at(0, 0), Near(0xFF4073FF));
-  group.filters = {std::make_shared<ColorFilter>(grey)};  // the filter is applied before `color` and `shine`
-  EXPECT_THAT(at(0, 0), Near(0xFF2073FF));
-  auto& holder = stage.make<Container>();
-  holder.addChild(group);
-  holder.color = {1, 0, 1};  // the parent's colour is applied after the filter
-  EXPECT_THAT(at(0, 0), Near(0xFF2000FF));
-  holder.color = {};
+  group.shine = {0, 0.2f, 1};  // adds 0x33 to green and 0xFF to blue
+  EXPECT_THAT(colorAt(0, 0), Near(0xFF4073FF));
+  group.filters = {std::make_shared<ColorFilter>(bluishGrey)};
+  EXPECT_THAT(colorAt(0, 0), Near(0xFF2073FF)) << "the filter turns 804000 into 404073 first";
+
+  auto& parent = stage.make<Container>();
+  parent.addChild(group);
+  parent.color = {1, 0, 1};
+  EXPECT_THAT(colorAt(0, 0), Near(0xFF2000FF))
+      << "the parent's colour is applied last, and removes all green";
+}
+
+// The filter turns 400000 into 101043.
+TEST_F(Drawing, FilteredImageKeepsItsBlendMode) {
+  stage.clearColor = 0x0000FF;
+  auto& group = stage.make<Container>();
+  auto& image = group.make<Image>(plain(4, 4, 0xFF400000));
   image.blendMode = BlendMode::add;
-  group.color = {}, group.shine = {0, 0, 0};
-  image.texture = plain(4, 4, 0xFF400000);
-  EXPECT_THAT(at(0, 0), Near(0xFF1010FF));
+  group.filters = {std::make_shared<ColorFilter>(bluishGrey)};
+  EXPECT_THAT(colorAt(0, 0), Near(0xFF1010FF)) << "101043 should be added to the blue background";
 }
 
 TEST_F(Drawing, ScrolledContainerIsClipped) {
@@ -377,7 +424,7 @@ TEST_F(Drawing, ScrolledContainerIsClipped) {
   list.make<Image>(plain(30, 10, red));
   list.make<Image>(plain(30, 10, green)).y = 10;
   list.make<Image>(plain(30, 10, red)).y = 20;
-  list.scrollRectangle = {5, 10, 8, 10};
+  list.scrollRectangle = {5, 10, 8, 10};  // shows 8 x 10 pixels of the green image, at the list's position
   const auto shown = application.snapshot();
   EXPECT_EQ(shown->pixel(10, 10), green);
   EXPECT_EQ(shown->pixel(17, 19), green);
@@ -388,11 +435,15 @@ TEST_F(Drawing, ScrolledContainerIsClipped) {
 
 TEST_F(Drawing, ShapesAreFilled) {
   auto& shape = stage.make<Shape>();
-  shape.rectangle({0, 0, 20, 10}, 0xFF0000, 1, 4).line({30, 5}, {40, 5}, 2, 0x00FF00);
+  shape.rectangle({0, 0, 20, 10}, 0xFF0000, /*alpha=*/1, /*cornerRadius=*/4);
+  shape.line({30, 5}, {40, 5}, /*thickness=*/2, 0x00FF00);
   shape.ellipse({44, 0, 10, 20}, 0x0000FF);
   const auto shown = application.snapshot();
-  for (const Point corner : {Point{0, 0}, {19, 0}, {0, 9}, {19, 9}, {44, 0}, {53, 19}, {30, 3}, {30, 6}}) {
-    EXPECT_EQ(shown->pixel(corner.x, corner.y), black) << corner.x << " " << corner.y;
+  const Point outside[] = {{0, 0},  {19, 0},  {0, 9}, {19, 9},  // beside the rectangle's rounded corners
+                           {44, 0}, {53, 19},                   // beside the ellipse
+                           {30, 3}, {30, 6}};                   // above and below the line
+  for (const Point point : outside) {
+    EXPECT_EQ(shown->pixel(point.x, point.y), black) << point.x << " " << point.y;
   }
   EXPECT_EQ(shown->pixel(0, 5), red);
   EXPECT_EQ(shown->pixel(10, 9), red);
@@ -400,6 +451,8 @@ TEST_F(Drawing, ShapesAreFilled) {
   EXPECT_EQ(shown->pixel(44, 10), blue);
 }
 
+// A red square with a black shadow 3 units below it, which fades out over 4 units. A unit is 2 pixels, so the
+// square ends at y = 30 and its shadow at about y = 36.
 TEST_F(Drawing, GlowFollowsTheDrawnShape) {
   stage.clearColor = 0x808080;
   auto& image = stage.make<Image>(plain(10, 10, red));
@@ -410,20 +463,24 @@ TEST_F(Drawing, GlowFollowsTheDrawnShape) {
   shadow->blurX = shadow->blurY = 4;
   shadow->offset = {0, 3};
   image.filters = {shadow};
-  EXPECT_EQ(at(30, 29), red);
-  EXPECT_THAT(at(30, 31), Near(black)) << "the offset is scaled with the object";
-  const auto fading = at(30, 36) & 255;
+  EXPECT_EQ(colorAt(30, 29), red);
+  EXPECT_THAT(colorAt(30, 31), Near(black)) << "the offset is scaled with the object";
+  const auto fading = colorAt(30, 36) & 255;  // one channel, between the shadow's 0 and the background's 0x80
   EXPECT_TRUE(fading > 0x20 && fading < 0x70) << fading;
-  EXPECT_THAT(at(30, 42), Near(0xFF808080));
-  EXPECT_THAT(at(30, 8), Near(0xFF808080));
+  constexpr Picture::Pixel background = 0xFF808080;
+  EXPECT_THAT(colorAt(30, 42), Near(background)) << "this is below the shadow";
+  EXPECT_THAT(colorAt(30, 8), Near(background)) << "this is above the square";
+
   // This second filter is applied to the shadow, too.
-  image.filters.push_back(std::make_shared<ColorFilter>(grey));
-  EXPECT_THAT(at(30, 31), Near(0xFF000033));
+  image.filters.push_back(std::make_shared<ColorFilter>(bluishGrey));
+  EXPECT_THAT(colorAt(30, 31), Near(0xFF000033)) << "the filter adds 0x33 to the black shadow's blue";
 }
 
+// So an object with a filter looks the same whether its neighbour, which has a filter, too, is visible or
+// not.
 TEST_F(Drawing, FiltersIgnoreNeighbouringObjects) {
-  const auto unseen = std::make_shared<Glow>(), glow = std::make_shared<Glow>();
-  unseen->alpha = 0;
+  const auto invisibleGlow = std::make_shared<Glow>(), glow = std::make_shared<Glow>();
+  invisibleGlow->alpha = 0;
   glow->blurX = glow->blurY = 16;
   const auto displacement = std::make_shared<Displacement>();
   displacement->map = plain(10, 10, 0xFF008080);  // takes each pixel from 8 units further to the left
@@ -433,7 +490,7 @@ TEST_F(Drawing, FiltersIgnoreNeighbouringObjects) {
     stage.removeChildren();
     auto& neighbour = stage.make<Image>(plain(10, 10, red));
     neighbour.setPosition({10, 10});
-    neighbour.filters = {unseen};
+    neighbour.filters = {invisibleGlow};
     auto& image = stage.make<Image>(plain(10, 10, blue));
     image.setPosition({30, 10});
     image.filters = {filter};
@@ -444,6 +501,8 @@ TEST_F(Drawing, FiltersIgnoreNeighbouringObjects) {
   }
 }
 
+// A list shows its content from y = 20 on. A red object just above that must not affect the glow of a blue
+// one just below it.
 TEST_F(Drawing, FiltersIgnoreObjectsScrolledOutOfView) {
   const auto narrow = std::make_shared<Glow>(), wide = std::make_shared<Glow>();
   narrow->blurX = narrow->blurY = 2;
@@ -454,9 +513,9 @@ TEST_F(Drawing, FiltersIgnoreObjectsScrolledOutOfView) {
   auto& above = list.make<Image>(plain(10, 10, red));
   above.y = 8;
   above.filters = {narrow};
-  auto& shown = list.make<Image>(plain(10, 10, blue));
-  shown.y = 22;
-  shown.filters = {wide};
+  auto& inView = list.make<Image>(plain(10, 10, blue));
+  inView.y = 22;
+  inView.filters = {wide};
   const auto together = application.snapshot();
   above.visible = false;
   const auto alone = application.snapshot();
@@ -471,53 +530,64 @@ TEST_F(Drawing, RecolouredPicturesShareABatchWithSmallPlainOnes) {
     canvas.collect(stage, {}, stage.stageWidth(), stage.stageHeight());
     return canvas.frame().batches.size();
   };
+  // Rows of 16 red images. Every second one is recoloured: its green is its number plus 1.
+  const auto leftOf = [](int i) { return i % 16 * 4; };
+  const auto topOf = [](int i) { return i / 16 * 3; };
   for (int i = 0; i < 200; ++i) {
     auto& image = stage.make<Image>(picture);
-    image.setPosition({double(i % 16 * 4), double(i / 16 * 3)});
+    image.setPosition({double(leftOf(i)), double(topOf(i))});
     if (i % 2 == 0) image.shine = {0, (i + 1) / 255.F, 0};
   }
-  EXPECT_EQ(numBatches(), 2) << "a batch has at most 64 recolourings";
-  EXPECT_THAT(at(8 * 4, 11 * 3), Near(0xFFFFB900)) << "image 184 has its own recolouring";
-  EXPECT_THAT(at(9 * 4, 11 * 3), Near(red));
+  EXPECT_EQ(numBatches(), 2) << "there are 100 recolourings, and a batch has at most 64";
+  EXPECT_THAT(colorAt(leftOf(184), topOf(184)), Near(red | 185 << 8)) << "image 184 has its own recolouring";
+  EXPECT_THAT(colorAt(leftOf(185), topOf(185)), Near(red)) << "image 185 isn't recoloured";
   for (const auto& child : stage.children()) child->setScale(100);
   EXPECT_EQ(numBatches(), 200) << "large plain quads have batches of their own";
 }
 
 TEST_F(Drawing, PictureHiddenForALongTimeIsFreedIfMemoryIsShort) {
-  int decoded = 0;
-  const auto paint = [&](Picture& picture) { picture.fill(++decoded == 1 ? red : green); };
-  const auto texture = std::make_shared<Texture>(std::make_shared<Picture>(8, 8, paint, true));
+  // The picture is red when it is decoded for the first time, and green after that.
+  int timesDecoded = 0;
+  const auto decode = [&](Picture& picture) {
+    ++timesDecoded;
+    picture.fill(timesDecoded == 1 ? red : green);
+  };
+  const auto texture =
+      std::make_shared<Texture>(std::make_shared<Picture>(8, 8, decode, /*repaintsAfterFreeing=*/true));
   auto& image = stage.make<Image>(texture);
   stage.make<Image>(plain(8, 8, blue)).x = 8;
-  application.window()->pictureMemory = 8 * 8 * 4;
-  const auto playFor = [&](int frames) {
-    while (--frames >= 0) application.turn();
+  application.window()->pictureMemory = 8 * 8 * 4;  // bytes: enough for one of the two pictures
+  const auto runTurns = [&](int count) {
+    for (int i = 0; i < count; ++i) application.turn();
   };
-  playFor(1000);
-  EXPECT_EQ(decoded, 1) << "a visible picture isn't freed";
+
+  runTurns(1000);
+  EXPECT_EQ(timesDecoded, 1) << "a visible picture isn't freed";
   image.visible = false;
-  playFor(100);
+  runTurns(100);
   image.visible = true;
-  playFor(1);
-  EXPECT_EQ(decoded, 1) << "a picture hidden only briefly isn't freed";
+  runTurns(1);
+  EXPECT_EQ(timesDecoded, 1) << "a picture hidden only briefly isn't freed";
   image.visible = false;
-  playFor(1000);
+  runTurns(1000);
   image.visible = true;
-  EXPECT_THAT(at(4, 4), Near(green));
-  EXPECT_THAT(at(12, 4), Near(blue));
+  EXPECT_THAT(colorAt(4, 4), Near(green)) << "the hidden picture should have been freed and decoded again";
+  EXPECT_THAT(colorAt(12, 4), Near(blue));
+
   application.window()->pictureMemory = 1 << 20;
   image.visible = false;
-  playFor(1000);
+  runTurns(1000);
   image.visible = true;
-  playFor(1);
-  EXPECT_EQ(decoded, 2) << "a hidden picture isn't freed while there is enough memory";
+  runTurns(1);
+  EXPECT_EQ(timesDecoded, 2) << "a hidden picture isn't freed while there is enough memory";
+
   application.window()->pictureMemory = 0;
   texture->picture()->staysInGraphicsMemory = true;
   image.visible = false;
-  playFor(1000);
+  runTurns(1000);
   image.visible = true;
-  playFor(1);
-  EXPECT_EQ(decoded, 2) << "a picture with `staysInGraphicsMemory` isn't freed";
+  runTurns(1);
+  EXPECT_EQ(timesDecoded, 2) << "a picture with `staysInGraphicsMemory` isn't freed";
 }
 
 // For example, the lobby draws views into pictures and then shows the pictures.
@@ -525,17 +595,22 @@ TEST_F(Drawing, ObjectIsDrawnIntoAPicture) {
   auto& group = stage.make<Container>();
   group.x = 5;
   group.alpha = 0.5;
-  group.make<Image>(plain(4, 4, 0x80FF0000)).setPosition({-2, -2});
+  constexpr Picture::Pixel halfTransparentRed = 0x80FF0000, transparent = 0;
+  group.make<Image>(plain(4, 4, halfTransparentRed)).setPosition({-2, -2});
   application.turn();
-  const auto picture = application.draw(group, 100, 60, {5, 0, 0, 5, 10, 10});
-  EXPECT_EQ(picture->width(), 100);
-  EXPECT_THAT(picture->pixel(0, 0), Near(0x80FF0000));
-  EXPECT_THAT(picture->pixel(19, 19), Near(0x80FF0000));
-  EXPECT_EQ(picture->pixel(20, 0), 0u);
-  EXPECT_THAT(at(4, 0), Near(0xFF400000)) << "the stage looks the same as before";
 
-  Application blind({.width = 8, .height = 6});
-  EXPECT_EQ(blind.draw(group, 7, 5)->pixel(0, 0), 0u);
+  // Five times as large, the image covers 20 x 20 pixels. Moving it by 10 pixels puts it into the corner.
+  const Matrix place{.a = 5, .d = 5, .tx = 10, .ty = 10};
+  const auto picture = application.draw(group, 100, 60, place);
+  EXPECT_EQ(picture->width(), 100);
+  EXPECT_THAT(picture->pixel(0, 0), Near(halfTransparentRed)) << "the group's own alpha should be ignored";
+  EXPECT_THAT(picture->pixel(19, 19), Near(halfTransparentRed));
+  EXPECT_EQ(picture->pixel(20, 0), transparent);
+  EXPECT_THAT(colorAt(4, 0), Near(0xFF400000)) << "the stage looks the same as before";
+
+  Application withoutDisplay({.width = 8, .height = 6});
+  EXPECT_EQ(withoutDisplay.draw(group, 7, 5)->pixel(0, 0), transparent)
+      << "nothing is drawn without a display";
 }
 
 }  // namespace

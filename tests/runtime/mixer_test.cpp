@@ -18,7 +18,8 @@ struct MixerTest : testing::Test {
   }
   ~MixerTest() override { std::filesystem::remove_all(folder); }
 
-  // A constant level in the device's own format: 44100 pairs of 16-bit samples a second.
+  // Makes a sound whose samples all have the same level, in the device's own format: 44100 pairs of 16-bit
+  // samples a second, for the left and the right speaker.
   SoundPtr makeSound(double seconds, std::int16_t level) const {
     const auto size = static_cast<std::uint32_t>(seconds * 44100) * 4;
     std::ofstream file(folder / "sound.wav", std::ios::binary);
@@ -42,13 +43,15 @@ struct MixerTest : testing::Test {
     return Sound::load(folder / "sound.wav");
   }
 
-  // An MP3 file with 100 silent frames
+  // Makes an MP3 file with 100 silent frames, which lasts `musicLength`.
   SoundPtr makeMusic() const {
     std::ofstream file(folder / "music.mp3", std::ios::binary);
     for (int i = 0; i < 100; ++i) file << "\xFF\xFB\x90\x04" + std::string(413, '\0');
     file.close();
     return Sound::load(folder / "music.mp3");
   }
+
+  static constexpr double musicLength = 100 * 1152 / 44100.;  // seconds: an MP3 frame has 1152 samples
 
   std::filesystem::path folder;
   ManualClock clock;
@@ -57,67 +60,74 @@ struct MixerTest : testing::Test {
 };
 
 TEST_F(MixerTest, SoundsEndAfterTheirUsualTimeWithoutADevice) {
-  Mixer mixer(clock, errors, false);
-  const SoundPtr sound = makeSound(0.5, 0);
-  std::vector<std::string> notes;
+  Mixer mixer(clock, errors, /*wantsDevice=*/false);
+  const SoundPtr halfSecond = makeSound(0.5, /*level=*/0);
+  std::vector<std::string> completedSounds;
   const auto play = [&](const std::string& name) {
-    const SoundChannelPtr channel = mixer.play(sound);
-    channel->completion = [&notes, name] { notes.push_back(name); };
+    const SoundChannelPtr channel = mixer.play(halfSecond);
+    channel->completion = [&completedSounds, name] { completedSounds.push_back(name); };
     return channel;
   };
   const auto first = play("first"), stopped = play("stopped");
   clock.advance(100);
   const auto second = play("second");
   stopped->stop();
-  stopped->stop();
+  stopped->stop();  // must have no effect
   clock.advance(400);
   mixer.completeFinished();
-  EXPECT_THAT(notes, ElementsAre("first"));
-  first->stop();
+  EXPECT_THAT(completedSounds, ElementsAre("first")) << "only this sound has been played for 500 ms";
+  first->stop();  // must have no effect, since the sound has ended
   clock.advance(100);
   mixer.completeFinished();
-  EXPECT_THAT(notes, ElementsAre("first", "second"));
+  EXPECT_THAT(completedSounds, ElementsAre("first", "second"));
 
-  EXPECT_EQ(mixer.play(nullptr), nullptr);
-  for (int i = 0; i < Mixer::maxChannels; ++i) EXPECT_NE(mixer.play(sound), nullptr);
-  EXPECT_EQ(mixer.play(sound), nullptr);
+  // All channels are free again.
+  EXPECT_EQ(mixer.play(nullptr), nullptr) << "there is no sound to play";
+  for (int i = 0; i < Mixer::maxChannels; ++i) EXPECT_NE(mixer.play(halfSecond), nullptr);
+  EXPECT_EQ(mixer.play(halfSecond), nullptr) << "no channel is free";
 }
 
-TEST_F(MixerTest, RepeatedSoundsAndMp3FilesHaveTheRightLengthWithoutADevice) {
-  // Measures the length while no device can be opened, and again without a mixer.
+TEST_F(MixerTest, LengthOfAnMp3FileIsMeasuredWithoutADevice) {
+  // SDL's "disk" device writes the sound to a file. It can't be opened if the file's folder is missing.
   setenv("SDL_AUDIODRIVER", "disk", 1);
   setenv("SDL_DISKAUDIOFILE", (folder / "absent/played").c_str(), 1);
   {
-    const Mixer broken(clock, errors, true);
-    EXPECT_TRUE(broken.silent());
-    EXPECT_NEAR(makeMusic()->seconds(), 100 * 1152 / 44100., 0.05);
+    const Mixer mixerWithoutDevice(clock, errors, /*wantsDevice=*/true);
+    EXPECT_TRUE(mixerWithoutDevice.silent());
+    EXPECT_NEAR(makeMusic()->seconds(), musicLength, 0.05);
   }
   unsetenv("SDL_AUDIODRIVER");
-  EXPECT_NEAR(makeMusic()->seconds(), 100 * 1152 / 44100., 0.05);
-
-  Mixer mixer(clock, errors, false);
-  const SoundChannelPtr channel = mixer.play(makeSound(1, 0), 1, 2, 0.25);
-  for (const auto& [time, plays] : {std::pair(2200, true), std::pair(100, false)}) {
-    clock.advance(time);
-    mixer.completeFinished();
-    EXPECT_EQ(channel->playing(), plays);
-  }
+  EXPECT_NEAR(makeMusic()->seconds(), musicLength, 0.05) << "it should also be measured without a mixer";
 }
 
-// SDL's "disk" device writes the sound to a file.
+TEST_F(MixerTest, RepeatedSoundEndsAfterItsLastRepeatWithoutADevice) {
+  Mixer mixer(clock, errors, /*wantsDevice=*/false);
+  const SoundPtr oneSecond = makeSound(1, /*level=*/0);
+  // Plays the last 750 ms three times, which takes 2250 ms.
+  const SoundChannelPtr channel = mixer.play(oneSecond, /*volume=*/1, /*repeats=*/2, /*start=*/0.25);
+  clock.advance(2200);
+  mixer.completeFinished();
+  EXPECT_EQ(channel->playing(), true);
+  clock.advance(100);
+  mixer.completeFinished();
+  EXPECT_EQ(channel->playing(), false);
+}
+
+// SDL's "disk" device writes the sound to a file, which is then compared.
 TEST_F(MixerTest, VolumePanningAndLevelSetTheLoudnessOfEachSide) {
   setenv("SDL_AUDIODRIVER", "disk", 1);
   setenv("SDL_DISKAUDIOFILE", (folder / "played").c_str(), 1);
   int completed = 0;
   {
-    Mixer mixer(clock, errors, true);
+    Mixer mixer(clock, errors, /*wantsDevice=*/true);
     ASSERT_FALSE(mixer.silent());
-    constexpr SDL_AudioDeviceID first = 2;
-    SDL_LockAudioDevice(first);  // pauses playback until everything is set
-    const SoundChannelPtr channel = mixer.play(makeSound(0.1, 1000), 10, 1, 0.05);
-    channel->setPanning(-0.75);
+    constexpr SDL_AudioDeviceID firstDevice = 2;
+    SDL_LockAudioDevice(firstDevice);  // pauses playback until everything is set
+    const SoundPtr sound = makeSound(0.1, /*level=*/1000);
+    const SoundChannelPtr channel = mixer.play(sound, /*volume=*/10, /*repeats=*/1, /*start=*/0.05);
+    channel->setPanning(-0.75);  // leaves a quarter of the volume on the right
     mixer.setLevel(0.5);
-    SDL_UnlockAudioDevice(first);
+    SDL_UnlockAudioDevice(firstDevice);
     channel->completion = [&] { ++completed; };
     for (int i = 0; i < 500 && completed == 0; ++i) {
       std::this_thread::sleep_for(std::chrono::milliseconds(10));
@@ -127,53 +137,68 @@ TEST_F(MixerTest, VolumePanningAndLevelSetTheLoudnessOfEachSide) {
   unsetenv("SDL_AUDIODRIVER");
   EXPECT_EQ(completed, 1);
   std::ifstream file(folder / "played", std::ios::binary);
-  std::int16_t pair[2], left = 0, right = 0;
-  int heard = 0;
+  std::int16_t pair[2], loudestLeft = 0, loudestRight = 0;
+  int numAudiblePairs = 0;
   while (file.read(reinterpret_cast<char*>(pair), sizeof pair)) {
-    left = std::max(left, pair[0]);
-    right = std::max(right, pair[1]);
-    heard += pair[0] != 0;
+    loudestLeft = std::max(loudestLeft, pair[0]);
+    loudestRight = std::max(loudestRight, pair[1]);
+    if (pair[0] != 0) ++numAudiblePairs;
   }
-  EXPECT_EQ(left, 5000);
-  EXPECT_EQ(right, 1250);
-  EXPECT_EQ(heard, 4410) << "the second half of the sound is played twice";
+  constexpr int loudness =
+      1000 * 10 / 2;  // the sound's level, multiplied by its volume and the mixer's level
+  EXPECT_EQ(loudestLeft, loudness);
+  EXPECT_EQ(loudestRight, loudness / 4);
+  EXPECT_EQ(numAudiblePairs, 2 * 44100 / 20) << "the second half of the sound (1/20 s) is played twice";
 }
 
-// For example after headphones were unplugged, or if the sound server starts after the game.
+// For example after headphones were unplugged, or if the sound server starts after the game. SDL's "disk"
+// device writes the sound to a file. It is lost if writing fails, and can't be opened if the folder is
+// missing.
 TEST_F(MixerTest, SoundsContinueWhenADeviceIsAvailableAgain) {
   setenv("SDL_AUDIODRIVER", "disk", 1);
-  for (const std::string& first : {std::string("/dev/full"), (folder / "absent/played").string()}) {
-    const std::filesystem::path next = folder / "next";
-    setenv("SDL_DISKAUDIOFILE", first.c_str(), 1);
-    bool completed = false;
+  const std::string lostDevice = "/dev/full", missingDevice = folder / "absent/played";
+  for (const std::string& firstDevice : {lostDevice, missingDevice}) {
+    const std::filesystem::path newDevice = folder / "next";
+    setenv("SDL_DISKAUDIOFILE", firstDevice.c_str(), 1);
+    bool isVoiceCompleted = false;
     {
-      Mixer mixer(clock, errors, true);
-      const SoundChannelPtr music = mixer.play(makeSound(0.1, 1000), 1, 1000),
-                            voice = mixer.play(makeSound(6, 2000));
-      voice->completion = [&] { completed = true; };
-      const auto until = [&](const auto& done) {
-        for (int i = 0; i < 1000 && !done(); ++i) {
+      Mixer mixer(clock, errors, /*wantsDevice=*/true);
+      const SoundPtr tenthOfASecond = makeSound(0.1, /*level=*/1000);
+      const SoundChannelPtr music = mixer.play(tenthOfASecond, /*volume=*/1, /*repeats=*/1000);
+      const SoundPtr sixSeconds = makeSound(6, /*level=*/2000);
+      const SoundChannelPtr voice = mixer.play(sixSeconds);
+      voice->completion = [&] { isVoiceCompleted = true; };
+      // Returns false if the condition isn't met within 5 s.
+      const auto waitUntil = [&](const auto& condition) {
+        for (int i = 0; i < 1000 && !condition(); ++i) {
           std::this_thread::sleep_for(std::chrono::milliseconds(5));
           mixer.completeFinished();
         }
-        return done();
+        return condition();
       };
-      EXPECT_TRUE(until([&] { return mixer.silent(); }));
+      EXPECT_TRUE(waitUntil([&] { return mixer.silent(); }));
       makeMusic();  // measuring its length opens a silent device, unless the lost one is still open
-      setenv("SDL_DISKAUDIOFILE", next.c_str(), 1);
-      clock.advance(5900);
-      EXPECT_TRUE(until([&] { return !mixer.silent(); }));
-      EXPECT_FALSE(completed);
-      EXPECT_TRUE(until([&] { return completed; })) << "the voice continues with its last tenth of a second";
+
+      setenv("SDL_DISKAUDIOFILE", newDevice.c_str(), 1);
+      clock.advance(5900);  // the mixer looks for a device every 5 s
+      EXPECT_TRUE(waitUntil([&] { return !mixer.silent(); }));
+      EXPECT_FALSE(isVoiceCompleted);
+      EXPECT_TRUE(waitUntil([&] { return isVoiceCompleted; }))
+          << "the voice continues with its last tenth of a second";
       EXPECT_TRUE(music->playing());
     }
-    std::ifstream file(next, std::ios::binary);
-    int heard[3] = {};  // numbers of samples with only music, only the voice, and both
+
+    // The new device has played samples of level 1000 (only music), 2000 (only the voice) and 3000 (both).
+    std::ifstream file(newDevice, std::ios::binary);
+    int numSamples[4] = {};  // by level in thousands
     for (std::int16_t pair[2]; file.read(reinterpret_cast<char*>(pair), sizeof pair);) {
-      if (pair[0] > 0) ++heard[pair[0] / 1000 - 1];
+      if (pair[0] > 0) ++numSamples[pair[0] / 1000];
     }
-    EXPECT_GT(heard[0] + heard[2], 4410) << "the music repeats";
-    EXPECT_NEAR(heard[1] + heard[2], 4410, 50);
+    constexpr int onlyMusic = 1, onlyVoice = 2, both = 3;
+    constexpr int samplesInATenth = 44100 / 10;
+    EXPECT_GT(numSamples[onlyMusic] + numSamples[both], samplesInATenth) << "the music repeats";
+    EXPECT_NEAR(numSamples[onlyVoice] + numSamples[both], samplesInATenth, 50)
+        << "only the voice's last tenth of a second is left";
   }
   unsetenv("SDL_AUDIODRIVER");
 }

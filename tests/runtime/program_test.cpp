@@ -91,7 +91,7 @@ TEST_F(Program, StartErrorIsExplainedInOneLine) {
     const char* expectedInError;
   };
   const Case cases[] = {
-      {{}, "--picture FILE.png"},  // the only way to run without a display
+      {{}, "--picture FILE.png"},  // the error suggests this option, since there is no display
       {{"--size", "40"}, "--size"},     {{"--size", "0x30"}, "--size"},
       {{"--after", "soon"}, "--after"}, {{"--picture"}, "--picture"},
   };
