@@ -66,6 +66,7 @@ class Resolution : public testing::Test {
   }
 };
 
+// In these tests, the player places a unit beside two weaker enemies, on cells 0 and 2, and attacks both.
 TEST_F(Resolution, turnIsHandedOverOnceEvenIfAUnitSurvivesItsHit) {
   unitOn(0).hitPoints = 3;
   attackBothEnemies();
@@ -77,6 +78,7 @@ TEST_F(Resolution, turnIsHandedOverOnceEvenIfAUnitSurvivesItsHit) {
 }
 
 TEST_F(Resolution, turnIsHandedOverOnceIfABeatenUnitDestroysItsAttacker) {
+  // Called when the unit is hit, like a mine's explosion
   unitOn(0).specialToggleHandler = [](CardObject* attacker, CardObjectUnit&) {
     dynamic_cast<CardObjectUnit&>(*attacker).Defeat();
   };
@@ -86,6 +88,7 @@ TEST_F(Resolution, turnIsHandedOverOnceIfABeatenUnitDestroysItsAttacker) {
       << "the attacker and both enemies should fall";
 }
 
+// The unit is removed while the animation of its fall is still running.
 TEST_F(Resolution, turnIsHandedOverEvenIfAFallingUnitIsRemovedEarly) {
   attackBothEnemies();
   CardObjectUnit& falling = unitOn(2);
@@ -97,6 +100,7 @@ TEST_F(Resolution, turnIsHandedOverEvenIfAFallingUnitIsRemovedEarly) {
       << "only the enemy that has fallen completely should cost health";
 }
 
+// The opponent's move and the result arrive while two beaten enemies are still falling.
 TEST_F(Resolution, opponentsMoveAndTheResultWaitUntilTheBoardIsResolved) {
   attackBothEnemies();
   arena_.wait(0.5);
