@@ -66,7 +66,7 @@ class Resolution : public testing::Test {
   }
 };
 
-// In these tests, the player places a unit beside two weaker enemies, on cells 0 and 2, and attacks both.
+// The player places a unit beside two weaker enemies, on cells 0 and 2, and so attacks both.
 TEST_F(Resolution, turnIsHandedOverOnceEvenIfAUnitSurvivesItsHit) {
   unitOn(0).hitPoints = 3;
   attackBothEnemies();
@@ -100,7 +100,7 @@ TEST_F(Resolution, turnIsHandedOverEvenIfAFallingUnitIsRemovedEarly) {
       << "only the enemy that has fallen completely should cost health";
 }
 
-// The opponent's move and the result arrive while two beaten enemies are still falling.
+// The opponent's move and the result arrive while the player's attack on two enemies is still being resolved.
 TEST_F(Resolution, opponentsMoveAndTheResultWaitUntilTheBoardIsResolved) {
   attackBothEnemies();
   arena_.wait(0.5);
