@@ -7,8 +7,11 @@
 
 using runtime::Rectangle;
 
-static AtlasFrame frame(const std::string& name, const Rectangle& filled, double red) {
-  AtlasFrame frame{name, newSurface(100, 80)};
+static constexpr int frameWidth = 100, frameHeight = 80;
+
+// Creates a transparent frame with a red rectangle. The red ranges from 0 to 1.
+static AtlasFrame frameWithRectangle(const std::string& name, const Rectangle& filled, double red) {
+  AtlasFrame frame{name, newSurface(frameWidth, frameHeight)};
   cairo_t* canvas = cairo_create(frame.picture.get());
   cairo_set_source_rgb(canvas, red, 0, 0);
   cairo_rectangle(canvas, filled.x, filled.y, filled.width, filled.height);
@@ -17,36 +20,47 @@ static AtlasFrame frame(const std::string& name, const Rectangle& filled, double
   return frame;
 }
 
+// Each frame is transparent except for a rectangle, which has a red of its own. Only the rectangles are
+// packed.
 TEST(Atlas, packedFramesAreDrawnAtTheirOriginalPlaces) {
-  const Rectangle filled[] = {{20, 10, 40, 50}, {0, 0, 100, 80}, {90, 70, 10, 10}};
-  for (const int room : {200, 64}) {  // the second is too small, so the frames shrink
+  const Rectangle rectangles[] = {{20, 10, 40, 50}, {0, 0, 100, 80}, {90, 70, 10, 10}};
+  for (const int maxSize : {200, 64}) {  // the second is too small, so the frames shrink
     std::vector<AtlasFrame> frames;
-    for (int i = 0; i < 3; ++i) frames.push_back(frame("f" + std::to_string(i), filled[i], (i + 1) / 3.0));
-    const Atlas atlas = packAtlas(frames, room, room, 1.5);
+    for (int i = 0; i < 3; ++i)
+      frames.push_back(frameWithRectangle("f" + std::to_string(i), rectangles[i], (i + 1) / 3.0));
+    const Atlas atlas = packAtlas(frames, maxSize, maxSize, /*duration=*/1.5);
     const double width = cairo_image_surface_get_width(atlas.picture.get());
     const double height = cairo_image_surface_get_height(atlas.picture.get());
-    EXPECT_LE(width, room);
-    EXPECT_LE(height, room);
+    EXPECT_LE(width, maxSize);
+    EXPECT_LE(height, maxSize);
 
-    const core::FrameLayout layout(atlas.layout, {width, height}, true);
+    const core::FrameLayout layout(atlas.layout, {width, height}, /*named=*/true);
     EXPECT_EQ(layout.duration(), 1.5);
-    const double pixel = 100 / layout.fullSize().x;
+    const double packedPixel = frameWidth / layout.fullSize().x;  // its size in the original frame
     for (int i = 0; i < 3; ++i) {
-      SCOPED_TRACE(std::to_string(room) + " frame " + std::to_string(i));
+      SCOPED_TRACE("frame " + std::to_string(i) + " in an atlas of " + std::to_string(maxSize));
       EXPECT_EQ(layout.element("f" + std::to_string(i) + ".png"), i);
-      const Rectangle place = layout.place(i, {0, 0, 100, 80});
-      EXPECT_NEAR(place.x, filled[i].x, 1.5 * pixel);
-      EXPECT_NEAR(place.y, filled[i].y, 1.5 * pixel);
-      EXPECT_NEAR(place.width, filled[i].width, 2.1 * pixel);
-      EXPECT_NEAR(place.height, filled[i].height, 2.1 * pixel);
-      const Rectangle& texture = layout.texture(i);
+
+      // Rectangles are rounded to whole pixels of the atlas.
+      const Rectangle drawn = layout.place(i, {0, 0, frameWidth, frameHeight});
+      EXPECT_NEAR(drawn.x, rectangles[i].x, 1.5 * packedPixel);
+      EXPECT_NEAR(drawn.y, rectangles[i].y, 1.5 * packedPixel);
+      EXPECT_NEAR(drawn.width, rectangles[i].width, 2.1 * packedPixel);
+      EXPECT_NEAR(drawn.height, rectangles[i].height, 2.1 * packedPixel);
+
+      const runtime::Point middle = layout.texture(i).center();  // from 0 to 1
       const auto* row =
           cairo_image_surface_get_data(atlas.picture.get()) +
-          static_cast<int>(texture.center().y * height) * cairo_image_surface_get_stride(atlas.picture.get());
-      EXPECT_EQ(row[static_cast<int>(texture.center().x * width) * 4 + 2], 85 * (i + 1));
+          static_cast<int>(middle.y * height) * cairo_image_surface_get_stride(atlas.picture.get());
+      const unsigned char red =
+          row[static_cast<int>(middle.x * width) * 4 + 2];  // pixels are blue, green, red, alpha
+      EXPECT_EQ(red, 255 / 3 * (i + 1)) << "the layout refers to another frame's part of the atlas";
     }
   }
-  std::vector<AtlasFrame> empty;
-  empty.push_back({"empty", newSurface(9, 9)});
-  EXPECT_THROW(packAtlas(empty, 64, 64, 1), std::runtime_error);
+}
+
+TEST(Atlas, transparentFramesCannotBePacked) {
+  std::vector<AtlasFrame> frames;
+  frames.push_back({"transparent", newSurface(9, 9)});
+  EXPECT_THROW(packAtlas(frames, 64, 64, /*duration=*/1), std::runtime_error);
 }

@@ -108,59 +108,72 @@ TEST(Names, everyNameInTheBattlesCodeHasAPictureOrSound) {
 // An atlas shows its first picture for an unknown name, so a wrong one would go unnoticed.
 TEST(Names, everyPictureThatTheWorldMapsCodeNamesExists) {
   const Names names;
-  int asked = 0;
+  int numNames = 0;
   for (const char* folder : {"src/lobby/worldmap", "src/core"})
     for (const SourceText& text : readSourceTexts(project / folder)) {
       if (!text.text.ends_with(".png") || text.text == ".png") continue;
       EXPECT_TRUE(names.all.contains(text.text.substr(0, text.text.size() - 4)))
           << text.place << ": " << text.text;
-      ++asked;
+      ++numNames;
     }
-  EXPECT_GT(asked, 55 + 32);
+  EXPECT_GT(numNames, 87) << "most names in the code weren't found, so they weren't checked";
   for (const std::string team : {"blue", "red"})
+    // The code joins the names of these arrows.
     for (const char* direction : {"top", "lefttop", "leftbottom", "bottom", "rightbottom", "righttop"})
       EXPECT_TRUE(names.all.contains(team + "_vector_" + direction));
 }
 
+// Each text is a string in the code, with the calls that it is passed to. The code may append something to
+// it.
 TEST(Names, wrongNamesInCodeAreDetected) {
   const Names names;
   const auto fault = [&](const SourceText& text) { return faultOf(text, names); };
-  EXPECT_NE(fault({"card_corner_powrup", "", {}}), "");            // similar to a name
-  EXPECT_NE(fault({"flash", "", {"make", "texture"}}), "");        // looked up as a texture
-  EXPECT_NE(fault({"card_markers_", "", {"texture"}, true}), "");  // no name has this prefix
-  EXPECT_NE(fault({"_skil", "", {"texture"}, false, true}), "");   // no name has this suffix
-  Names gapped;
-  gapped.all.erase("element_water");
-  EXPECT_EQ(faultOf({"element_", "", {"texture"}, true}, gapped), "missing: element_water");
-  EXPECT_EQ(fault({"card_marker_", "", {"texture"}, true}), "");
-  EXPECT_EQ(fault({"setup_fire", "", {"textures"}}), "");  // the prefix of a clip
-  EXPECT_EQ(fault({"fire", "", {"switchElement"}}), "");   // an ordinary word
+  EXPECT_NE(fault({.text = "card_corner_powrup"}), "") << "similar to the name card_corner_powerup";
+  EXPECT_NE(fault({.text = "flash", .calls = {"make", "texture"}}), "") << "there is no such texture";
+  EXPECT_NE(fault({.text = "card_markers_", .calls = {"texture"}, .isPrefix = true}), "")
+      << "no name begins with it";
+  EXPECT_NE(fault({.text = "_skil", .calls = {"texture"}, .isSuffix = true}), "") << "no name ends with it";
+
+  Names withoutWater;
+  withoutWater.all.erase("element_water");
+  EXPECT_EQ(faultOf({.text = "element_", .calls = {"texture"}, .isPrefix = true}, withoutWater),
+            "missing: element_water")
+      << "the names for the other elements exist";
+}
+
+TEST(Names, validNamesAndOtherWordsInCodeAreNoFaults) {
+  const Names names;
+  const auto fault = [&](const SourceText& text) { return faultOf(text, names); };
+  EXPECT_EQ(fault({.text = "card_marker_", .calls = {"texture"}, .isPrefix = true}), "");
+  EXPECT_EQ(fault({.text = "setup_fire", .calls = {"textures"}}), "") << "the prefix of a clip";
+  EXPECT_EQ(fault({.text = "fire", .calls = {"switchElement"}}), "") << "an ordinary word";
 }
 
 TEST(Names, cardsHavePortraitsAndSkillsHaveIcons) {
   const Names names;
   const auto database = bridge::loadCardDatabase(project / "assets/data/cards.json");
-  std::vector<std::string> wanted{"c_red_mekka_hulk"};
+  std::vector<std::string> neededPictures{"c_red_mekka_hulk"};
   for (const bridge::UnitEntry& unit : database->units) {
-    if (unit.id != "empty") wanted.push_back(unit.id);
-    if (!unit.skillName[0].empty()) wanted.push_back(unit.id + "_skill");
+    if (unit.id != "empty") neededPictures.push_back(unit.id);
+    if (!unit.skillName[0].empty()) neededPictures.push_back(unit.id + "_skill");
   }
   for (const auto* supports : {&database->spells, &database->weapons})
-    for (const bridge::SupportEntry& support : *supports) wanted.push_back(support.id);
-  for (const bridge::SpecialEntry& special : database->specials) wanted.push_back(special.id);
-  EXPECT_THAT(names.all, testing::IsSupersetOf(wanted));
+    for (const bridge::SupportEntry& support : *supports) neededPictures.push_back(support.id);
+  for (const bridge::SpecialEntry& special : database->specials) neededPictures.push_back(special.id);
+  EXPECT_THAT(names.all, testing::IsSupersetOf(neededPictures));
 }
 
 TEST(Font, theFontHasEveryCharacterOfTheBattlesTexts) {
   pugi::xml_document font;
   ASSERT_TRUE(font.load_file((applicationFolder() / "assets/fonts/font_main.fnt").c_str()));
-  std::set<char32_t> known;
+  std::set<char32_t> charactersOfFont;
   for (const pugi::xml_node character : font.child("font").child("chars"))
-    known.insert(character.attribute("id").as_uint());
+    charactersOfFont.insert(character.attribute("id").as_uint());
   for (const SourceText& text : readSourceTexts(project / "src/battle")) {
     // Texts for players contain both languages, separated by ";". Only they need the font.
     if (text.text.find(';') == std::string::npos) continue;
     for (const char32_t code : fontCharacters(text.text))
-      EXPECT_TRUE(known.contains(code)) << text.place << ": U+" << std::hex << static_cast<unsigned>(code);
+      EXPECT_TRUE(charactersOfFont.contains(code))
+          << text.place << ": U+" << std::hex << static_cast<unsigned>(code);
   }
 }

@@ -8,10 +8,10 @@
 // A string literal of the program.
 struct SourceText {
   std::string text;
-  std::string place;               // file:line
-  std::vector<std::string> calls;  // functions and members that it is passed to, outermost first
-  bool isPrefix = false;           // the code appends something to it
-  bool isSuffix = false;           // the code appends it to something
+  std::string place = {};               // file:line
+  std::vector<std::string> calls = {};  // functions and members that it is passed to, outermost first
+  bool isPrefix = false;                // the code appends something to it
+  bool isSuffix = false;                // the code appends it to something
 };
 
 // All string literals of the C++ files in a folder.
