@@ -64,7 +64,8 @@ TEST_F(ApplicationTest, PlayingAnimationsAndTimersAllocatesNoMemory) {
   auto& clip = application.stage.make<Clip>(std::vector<TexturePtr>{texture, texture});
   clip.play(application.clips);
   constexpr int timerInterval = 10, turnLength = 16;  // milliseconds
-  Timer timer(application.timers, timerInterval, /*repeatCount=*/0, [&] { clip.x += 1; });
+  constexpr int withoutEnd = 0;
+  Timer timer(application.timers, timerInterval, /*repeatCount=*/withoutEnd, [&] { clip.x += 1; });
   timer.start();
   const Listener frame = application.stage.frame.add([&](double) { clip.rotation += clip.width() / 100; });
   application.turn();  // the first turn may allocate memory

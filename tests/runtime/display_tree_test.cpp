@@ -60,7 +60,7 @@ TEST_F(DisplayTreeTest, PointsAndBoundsAreConvertedToTheSpaceOfAnyObject) {
 
   // The turn has moved the card's top left corner to the top right.
   const Point corner = card.localToGlobal({0, 0});
-  EXPECT_NEAR(corner.x, onStage.right(), 1e-9);
+  EXPECT_NEAR(corner.x, onStage.x + onStage.width, 1e-9);
   EXPECT_NEAR(corner.y, onStage.y, 1e-9);
   EXPECT_NEAR((card.globalToLocal(corner) - Point{0, 0}).length(), 0, 1e-9);
 }

@@ -85,9 +85,10 @@ TEST_F(Drawing, ImagesAreDrawnMirroredScaledAndRotated) {
 }
 
 TEST_F(Drawing, ColoursAreMixedByBlendModeAlphaAndTint) {
+  using enum BlendMode;
   // An image in a group. Without a mode of its own, the image uses the group's.
   struct Case {
-    BlendMode groupMode = BlendMode::inherit, imageMode = BlendMode::inherit;
+    BlendMode groupMode = inherit, imageMode = inherit;
     double alpha = 1;
     Rgb tint = 0xFFFFFF;
     Picture::Pixel result = 0;
@@ -97,16 +98,14 @@ TEST_F(Drawing, ColoursAreMixedByBlendModeAlphaAndTint) {
   for (const auto& [groupMode, imageMode, alpha, tint, result] : {
            Case{.result = 0xFF80FF80},                // the image's own colour
            Case{.alpha = 0.5, .result = 0xFF80A040},  // the average of both colours
-           Case{.imageMode = BlendMode::multiply, .result = 0xFF404000},
-           Case{.imageMode = BlendMode::multiply, .alpha = 0.5, .result = 0xFF604000},
+           Case{.imageMode = multiply, .result = 0xFF404000},
+           Case{.imageMode = multiply, .alpha = 0.5, .result = 0xFF604000},
            Case{.tint = 0xFF0080, .result = 0xFF800040},  // no green, and half of the blue
-           Case{.groupMode = BlendMode::add, .result = 0xFFFFFF80},
-           Case{.groupMode = BlendMode::add, .alpha = 0.5, .result = 0xFFC0C040},
-           Case{.groupMode = BlendMode::screen, .result = 0xFFC0FF80},
-           Case{.groupMode = BlendMode::add,
-           .imageMode = BlendMode::normal,
-           .alpha = 0.5,
-           .result = 0xFF80A040},  // the image's own mode counts
+           Case{.groupMode = add, .result = 0xFFFFFF80},
+           Case{.groupMode = add, .alpha = 0.5, .result = 0xFFC0C040},
+           Case{.groupMode = screen, .result = 0xFFC0FF80},
+           // The image's own mode counts, not the group's.
+           Case{.groupMode = add, .imageMode = normal, .alpha = 0.5, .result = 0xFF80A040},
        }) {
     stage.removeChildren();
     auto& group = stage.make<Container>();
@@ -476,8 +475,7 @@ TEST_F(Drawing, GlowFollowsTheDrawnShape) {
   EXPECT_THAT(colorAt(30, 31), Near(0xFF000033)) << "the filter adds 0x33 to the black shadow's blue";
 }
 
-// So an object with a filter looks the same whether its neighbour, which has a filter, too, is visible or
-// not.
+// So an object with a filter looks the same with and without a neighbour that has a filter, too.
 TEST_F(Drawing, FiltersIgnoreNeighbouringObjects) {
   const auto invisibleGlow = std::make_shared<Glow>(), glow = std::make_shared<Glow>();
   invisibleGlow->alpha = 0;

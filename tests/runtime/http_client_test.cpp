@@ -136,15 +136,15 @@ TEST_F(HttpClientTest, callbackOfACancelledRequestIsNeverCalled) {
   application.turn();
   cancelledCall.reset();
   send({.url = server.url("/kept")}).detach();
-  awaitAnswers(1);  // fails if both requests are answered
+  awaitAnswers(1);
   EXPECT_THAT(receivedRequests, Contains(StartsWith("GET /kept")));
-}
 
-TEST_F(HttpClientTest, callbackMayReplaceItsOwnCallByANewRequest) {
+  // A callback may replace its own call by a new request. An answer to the cancelled request would be counted
+  // here, too, so that the second request wouldn't be awaited.
   HttpCall call;
   const auto sendSecondRequest = [&](const HttpAnswer&) { call = send({.url = server.url("/2")}); };
   call = client.send({.url = server.url("/1")}, sendSecondRequest);
-  awaitAnswers(1);  // to the second request, since the first one has its own callback
+  awaitAnswers(2);  // the answers to "/kept" and "/2", since the callback of "/1" doesn't store its answer
   EXPECT_THAT(receivedRequests.back(), StartsWith("GET /2"));
 }
 

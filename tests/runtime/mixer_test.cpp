@@ -144,8 +144,8 @@ TEST_F(MixerTest, VolumePanningAndLevelSetTheLoudnessOfEachSide) {
     loudestRight = std::max(loudestRight, pair[1]);
     if (pair[0] != 0) ++numAudiblePairs;
   }
-  constexpr int loudness =
-      1000 * 10 / 2;  // the sound's level, multiplied by its volume and the mixer's level
+  // The sound's level, multiplied by its volume and by the mixer's level
+  constexpr int loudness = 1000 * 10 / 2;
   EXPECT_EQ(loudestLeft, loudness);
   EXPECT_EQ(loudestRight, loudness / 4);
   EXPECT_EQ(numAudiblePairs, 2 * 44100 / 20) << "the second half of the sound (1/20 s) is played twice";

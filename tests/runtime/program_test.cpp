@@ -23,8 +23,7 @@ class Program : public testing::Test {
     std::filesystem::remove(picture);
   }
 
-  // Runs the program and returns its exit code. Stores what it has written to standard error in
-  // `errorOutput`.
+  // Runs the program and returns its exit code. Stores its standard error in `errorOutput`.
   int run(std::vector<std::string> arguments, const SceneFactory& scene) {
     arguments.insert(arguments.begin(), "program");
     std::vector<char*> words;
@@ -80,8 +79,7 @@ TEST_F(Program, RequestsSentWhileTheProgramEndsStillArrive) {
   EXPECT_FALSE(isCallbackCalled) << "the callback's owner has been destroyed";
 }
 
-// The program is started without a display and with wrong options, so it must end before it creates its
-// scene.
+// Without a display, or with wrong options, the program must end before it creates its scene.
 TEST_F(Program, StartErrorIsExplainedInOneLine) {
   const SceneFactory scene = [](Application&, const auto&) -> std::shared_ptr<void> {
     throw std::runtime_error("began");
