@@ -63,14 +63,14 @@ TEST_F(InputFieldTest, KeysEditTheTextAtTheCaret) {
            {arrowLeft, none, "Иван", ""},
            {arrowLeft, shift, "Иван", "а"},
            {arrowLeft, shift, "Иван", "ва"},
-           {'C', control, "Иван", "ва"},
+           {'C', control, "Иван", "ва"},  // copies
            {arrowRight, none, "Иван", ""},
            {keyDelete, none, "Ива", ""},
-           {'V', control, "Ивава", ""},
+           {'V', control, "Ивава", ""},  // pastes
            {keyHome, shift, "Ивава", "Ивава"},
-           {'X', control, "", ""},
+           {'X', control, "", ""},  // cuts
            {'V', control, "Ивава", ""},
-           {keyBackspace, control, "", ""},
+           {keyBackspace, control, "", ""},  // deletes a word
        }) {
     pressKey(code, modifier);
     EXPECT_EQ(field.text(), text) << code;
@@ -105,9 +105,9 @@ TEST_F(InputFieldTest, InputRespectsMaximumLengthAndAllowedCharacters) {
 
 TEST_F(InputFieldTest, ReadOnlyTextCanOnlyBeCopied) {
   InputField& field = make("xyC DE");
-  field.readOnly = true;
   field.takeFocus();
   field.select(2, 2);
+  field.readOnly = true;
   type("F");
   pressKey(keyBackspace);
   pressKey('A', control);  // selects everything
