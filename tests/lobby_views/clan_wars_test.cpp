@@ -15,6 +15,8 @@ namespace {
 using runtime::Record;
 
 struct ClanWarViews : testing::Test {
+  // A war between the wolves (blue) and the bears (red) with two players each. `more` adds values to its
+  // record.
   static ClanWar war(const Record& more = Record::object()) {
     Record snapshot = {{"team_size", 2},
                        {"clan1_tag", "WOLVES"},
@@ -32,27 +34,36 @@ struct ClanWarViews : testing::Test {
   SampleLobby lobby{application, core::Language::english};
 };
 
+// The list contains the player's next war, and the wars that have begun. Their ids contain both clans, the
+// land and the size of the map.
 TEST_F(ClanWarViews, ClanWarListShowsEachKindOfSlot) {
   Screen_ClanWarList& screen = lobby.screens.get<Screen_ClanWarList>();
-  const double first = screen.symbol("wg_slot1").x;
+  const double leftmost = screen.symbol("wg_slot1").x;
+  const Screen_ClanWarList::Slot notRegistered = {}, registered = "0", registeredWithOthers = "3",
+                                 otherWar = "WOLVES@1@2@BEARS@3@4@lava@8@1",
+                                 ownWar = "own@1@2@BEARS@3@4@snow@6@1";
   const struct {
     Screen_ClanWarList::Slot id;
     std::string name, action;
-  } cases[] = {{{}, "WAR 5x5", "REQUEST"},
-               {"0", "WAITING...", "REFRESH..."},
-               {"3", "REQUESTS 3/5", "REFRESH..."},
-               {"WOLVES@1@2@BEARS@3@4@lava@8@1", "LAVALAND 8x8", "WATCH..."},
-               {"own@1@2@BEARS@3@4@snow@6@1", "SNOWFIELDS 6x6", "PLAY..."}};
-  lobby.session.user.activeClanWar = cases[4].id;
+  } cases[] = {{notRegistered, "WAR 5x5", "REQUEST"},
+               {registered, "WAITING...", "REFRESH..."},
+               {registeredWithOthers, "REQUESTS 3/5", "REFRESH..."},
+               {otherWar, "LAVALAND 8x8", "WATCH..."},
+               {ownWar, "SNOWFIELDS 6x6", "PLAY..."}};
+  lobby.session.user.activeClanWar = ownWar;
   for (const auto& [id, name, action] : cases) {
-    Screen_ClanWarList::Slot pressed = "nothing";
-    screen.fillup(lobby.session, {id}, [&](const auto& slot) { pressed = slot; }, {});
+    screen.fillup(lobby.session, {id}, {}, {});
     const gui::Symbol& slot = screen.symbol("wg_slot1");
     EXPECT_EQ(slot.textField("lbl_name").text(), name);
     EXPECT_EQ(slot.button("btn_action").text(), action);
-    EXPECT_EQ(slot.displayObject("wg_register_exclamation").visible, !id.has_value());
-    EXPECT_GT(slot.x, first) << "a single slot is centered";
+    EXPECT_EQ(slot.displayObject("wg_register_exclamation").visible, !id.has_value())
+        << "only marks that the player can register";
+    EXPECT_GT(slot.x, leftmost) << "a single slot is centered";
   }
+}
+
+TEST_F(ClanWarViews, ClanWarsWithUnreadableIdsAreHidden) {
+  Screen_ClanWarList& screen = lobby.screens.get<Screen_ClanWarList>();
   for (const char* unreadable : {"007", "+3", "a@b", "WOLVES@1@2@BEARS@3@4@moon@8@1"}) {
     EXPECT_TRUE(Screen_ClanWarList::isActiveWarSlot(unreadable));
     screen.fillup(lobby.session, {{}, unreadable}, {}, {});
@@ -60,19 +71,23 @@ TEST_F(ClanWarViews, ClanWarListShowsEachKindOfSlot) {
   }
 }
 
+// In each turn, a player can move, weaken an enemy, and strengthen a friend. Each action brings honor once.
 TEST_F(ClanWarViews, OnlyRemainingClanWarActionsAreEnabled) {
   Screen_WorldMap_ClanWar& screen = lobby.screens.get<Screen_WorldMap_ClanWar>();
   const auto map = std::make_shared<runtime::Container>();
   const auto& [move, weaken, strengthen] = screen.action_buttons;
   const auto rewardOf = [](const gui::Button& button) { return button.textField("lbl_reward").text(); };
-  screen.fillup(*map, war(), 5, {{false, true, true}});
+  constexpr int reward = 5;
+  const Screen_WorldMap_ClanWar::Actions allButMove{false, true, true};
+  screen.fillup(*map, war(), reward, allButMove);
   screen.toggleAction(ClanWar::CLANWAR_STATE_DEBUFF);
-  EXPECT_FALSE(move->enabled());
+  EXPECT_FALSE(move->enabled()) << "the player has moved already";
   EXPECT_EQ(move->alpha, 1);
-  EXPECT_EQ(weaken->filters.size(), 1u);
+  EXPECT_EQ(weaken->filters.size(), 1u) << "the chosen action should glow";
   EXPECT_TRUE(weaken->touchable);
-  EXPECT_FALSE(strengthen->touchable);
+  EXPECT_FALSE(strengthen->touchable) << "another action is chosen";
   EXPECT_LT(strengthen->alpha, 0.5);
+
   screen.toggleAction(ClanWar::CLANWAR_STATE_DEBUFF);
   EXPECT_EQ(screen.state(), ClanWar::CLANWAR_STATE_NONE) << "a second click deselects the action";
   EXPECT_TRUE(weaken->filters.empty());
@@ -80,14 +95,19 @@ TEST_F(ClanWarViews, OnlyRemainingClanWarActionsAreEnabled) {
   screen.markDone(ClanWar::CLANWAR_ACTION_DEBUFF);
   EXPECT_EQ(rewardOf(*weaken), "0");
   EXPECT_FALSE(weaken->enabled());
+  map->removeFromParent();
+}
 
-  screen.fillup(*map, war(), 5, {});
+TEST_F(ClanWarViews, SpectatorsOfAClanWarSeeItsHistoryAndDamage) {
+  Screen_WorldMap_ClanWar& screen = lobby.screens.get<Screen_WorldMap_ClanWar>();
+  const auto map = std::make_shared<runtime::Container>();
+  screen.fillup(*map, war(), /*action_reward=*/5, /*actions_available=*/{});
   for (const auto state : {ClanWar::CLANWAR_STATE_NONE, ClanWar::CLANWAR_STATE_HISTORY}) {
     screen.setState(state);
     EXPECT_TRUE(screen.displayObject("wg_history").visible);
     EXPECT_FALSE(screen.displayObject("wg_actions").visible) << "spectators have no actions";
   }
-  screen.update(7, 7, {});
+  screen.update(/*team1_damage=*/7, /*team2_damage=*/7, {});
   EXPECT_TRUE(screen.displayObject("wg_clan1.wg_damage").visible);
   EXPECT_FALSE(screen.displayObject("wg_clan1.wg_mark").visible) << "nobody leads";
   map->removeFromParent();
@@ -95,15 +115,18 @@ TEST_F(ClanWarViews, OnlyRemainingClanWarActionsAreEnabled) {
 
 TEST_F(ClanWarViews, ResultOfAClanWarIsShown) {
   Screen_ClanWarInfo& screen = lobby.screens.get<Screen_ClanWarInfo>();
-  screen.fillup(war({{"results", R"({"winner": 1, "turns": 3, "team_damage": [12, 42]})"}}), true, true);
+  const ClanWar finished = war({{"results", R"({"winner": 1, "turns": 3, "team_damage": [12, 42]})"}});
+  screen.fillup(finished, /*takes_part=*/true, /*enable_enter=*/true);
   EXPECT_EQ(screen.textField("lbl_status").text(), "BEARS VICTORY!");
   EXPECT_EQ(screen.textField("lbl_notice").text(),
             "THE WAR TOOK 3 TURNS AND LASTED 4H. 30MIN. BLUE DAMAGE: 12, RED DAMAGE: 42.");
-  EXPECT_EQ(screen.textField("wg_clan2_list.wg_row3.lbl_damage").text(), "42");
+  EXPECT_EQ(screen.textField("wg_clan2_list.wg_row3.lbl_damage").text(), "42")
+      << "the row below the two players should show their total, 40 + 2";
   EXPECT_FALSE(screen.displayObject("wg_clan2_list.wg_row4").visible);
-  EXPECT_FALSE(screen.displayObject("wg_timer_block").visible);
-  screen.fillup(war(), true, false);
-  EXPECT_TRUE(screen.displayObject("wg_timer_block").visible);
+  EXPECT_FALSE(screen.displayObject("wg_timer_block").visible) << "the war is over";
+
+  screen.fillup(war(), /*takes_part=*/true, /*enable_enter=*/false);
+  EXPECT_TRUE(screen.displayObject("wg_timer_block").visible) << "the war still lasts";
   EXPECT_FALSE(screen.textField("lbl_status").visible);
 }
 

@@ -30,20 +30,21 @@ TEST_F(Dialogs, DialogsAreCreatedOnceWhenFirstRequested) {
 TEST_F(Dialogs, MessagesOfAnyLengthAreCentered) {
   auto& box = dialogs.get<Dialog_ConfirmationMsgBox>();
   TextField& message = box.textField("lbl_message");
-  const double line = message.y + message.height() / 2;
-  const auto& pad = dynamic_cast<const Panel&>(box.displayObject("wg_pad"));
-  double highest = 0;
+  const double middle = message.y + message.height() / 2;
+  const auto& background = dynamic_cast<const Panel&>(box.displayObject("wg_pad"));
+  constexpr double margin = 4;
+  double previousHeight = 0;
   for (const char* text : {"One line", "Two\nlines", "1\n2\n3\n4\n5\n6\n7\n8\n9\n10"}) {
     box.fillup("TITLE", text);
-    const double height = message.textSize().y;
-    EXPECT_DOUBLE_EQ(message.y + height / 2, line);
-    EXPECT_DOUBLE_EQ(message.height(), height + 4);
-    EXPECT_GE(pad.size().y, highest) << "the box is as high as its text needs";
-    highest = pad.size().y;
+    const double textHeight = message.textSize().y;
+    EXPECT_DOUBLE_EQ(message.y + textHeight / 2, middle);
+    EXPECT_DOUBLE_EQ(message.height(), textHeight + margin);
+    EXPECT_GE(background.size().y, previousHeight) << "the box is as high as its text needs";
+    previousHeight = background.size().y;
   }
   EXPECT_EQ(box.textField("wg_title_bar.lbl_title").text(), "TITLE");
   box.fillup({}, "Really?");
-  EXPECT_EQ(box.textField("wg_title_bar.lbl_title").text(), "CONFIRMATION");
+  EXPECT_EQ(box.textField("wg_title_bar.lbl_title").text(), "CONFIRMATION") << "the default title";
 }
 
 TEST_F(Dialogs, OpponentSearchShowsItsDuration) {
@@ -78,6 +79,7 @@ TEST_F(Dialogs, ArenaSearchCantBeCancelledFor15Seconds) {
 
 TEST_F(Dialogs, ProcessDialogShowsWaitingOrFailure) {
   auto& process = dialogs.get<Dialog_Process>();
+  // The title, whether the request to wait is shown, and whether the error and the button to close it are
   const auto shown = [&] {
     return std::tuple(process.textField("wg_title_bar.lbl_title").text(),
                       process.textField("lbl_message").visible,
@@ -85,7 +87,7 @@ TEST_F(Dialogs, ProcessDialogShowsWaitingOrFailure) {
   };
   const std::tuple waiting("WAITING", true, false), failure("FAILURE", false, true);
   EXPECT_EQ(shown(), waiting);
-  process.onFailure(false);
+  process.onFailure(/*refused=*/false);
   EXPECT_EQ(shown(), failure);
   process.onShow();
   EXPECT_EQ(shown(), waiting);
@@ -97,14 +99,17 @@ TEST_F(Dialogs, InvalidCharactersInANameAreRejectedAndTheRuleIsHighlighted) {
   dialog.lbl_name.takeFocus();
   const auto& caution = dialog.textField("lbl_caution");
   const runtime::Rgb usual = caution.style().color;
-  const std::pair<const char*, const char*> typed[] = {{"Ann", "Ann"}, {"ж", "Ann"}, {"a1", "Ann"}};
-  for (const auto& [text, name] : typed) {
-    application.stage.type(text);
+  const struct {
+    const char* typed;
+    bool isRejected;
+  } cases[] = {{"Ann", false}, {"ж", true}, {"a1", true}};
+  for (const auto& [typed, isRejected] : cases) {
+    application.stage.type(typed);
     runFrame();
     runGameTasksAfter(0.2s);
-    EXPECT_EQ(dialog.lbl_name.text(), name);
-    EXPECT_EQ(caution.style().color != usual, text != std::string("Ann")) << text;
-    runGameTasksAfter(1s);
+    EXPECT_EQ(dialog.lbl_name.text(), "Ann");
+    EXPECT_EQ(caution.style().color != usual, isRejected) << typed;
+    runGameTasksAfter(1s);  // the highlight ends
   }
 }
 
@@ -123,17 +128,19 @@ TEST_F(Dialogs, RewardDialogShowsAnAmountOrGoldenCards) {
   EXPECT_THROW(shown("mud", 1), runtime::AssertionError);
 }
 
+// The card's icon lies directly below the label with its name. It must replace that of the previous card.
 TEST_F(Dialogs, CardPlaceholderCanBeRefilled) {
   ItemIcons icons(gui);
   const auto slot = std::make_shared<Symbol>(gui, "asset_mc_workshop_card");
   InventoryUnitCardSKU kind("c_blue_sprite");
-  for (const std::uint32_t element : {1, 3}) {
+  constexpr std::uint32_t water = 1, air = 3;
+  for (const std::uint32_t element : {water, air}) {
     kind.element_type = element;
     fillupCardPlaceholder(*slot, icons, InventoryUnitCard(kind));
     EXPECT_EQ(slot->childAt(1).name, "wg_icon");
-    EXPECT_NE(slot->childAt(2).name, "wg_icon");
-    EXPECT_EQ(slot->displayObject("wg_element_water").visible, element == 1);
-    EXPECT_EQ(slot->displayObject("wg_element_air").visible, element == 3);
+    EXPECT_NE(slot->childAt(2).name, "wg_icon") << "the slot contains two icons";
+    EXPECT_EQ(slot->displayObject("wg_element_water").visible, element == water);
+    EXPECT_EQ(slot->displayObject("wg_element_air").visible, element == air);
   }
   EXPECT_EQ(slot->textField("lbl_cardlevel").text(), "Lvl. 1");
 }
@@ -155,6 +162,8 @@ TEST_F(Screens, BrokenLayoutIsLoggedAndTheProgramContinues) {
   EXPECT_THAT(logged, testing::EndsWith("and the next call"));
 }
 
+// The layout is made for a height of 720. It moves the middle of its controls to half of the display's
+// height, and keeps the button at the bottom.
 TEST_F(Screens, ControlsAdaptToTheHeightOfTheDisplay) {
   struct Shop : Screen {
     explicit Shop(Gui& gui) : Screen(gui, "shop") {}
@@ -165,14 +174,16 @@ TEST_F(Screens, ControlsAdaptToTheHeightOfTheDisplay) {
       <button name="btn_back" style="red" at="20 630" size="240 70" text="BACK"/>
     </symbol>)");
   const auto shop = std::make_shared<Shop>(gui);
-  const auto places = [&](double height) {
+  const auto positionsAt = [&](double height) {
     shop->layoutControls(height);
     return std::pair(shop->displayObject("wg_pad").y, shop->displayObject("btn_back").y);
   };
-  EXPECT_EQ(places(720), std::pair(260., 630.));
+  constexpr double padAboveMiddle = 100;  // the boxes extend from 100 to 300, so their middle is at 200
+  const std::pair at720(720. / 2 - padAboveMiddle, 630.), at920(920. / 2 - padAboveMiddle, 630. + 200);
+  EXPECT_EQ(positionsAt(720), at720);
   shop->displayObject("wg_note").visible = false;
-  EXPECT_EQ(places(920), std::pair(360., 830.));
-  EXPECT_EQ(places(720), std::pair(260., 630.));
+  EXPECT_EQ(positionsAt(920), at920) << "hiding a control shouldn't move the others";
+  EXPECT_EQ(positionsAt(720), at720);
 }
 
 TEST_F(Dialogs, ChatShowsItsNewestLineHoweverFastPlayersWrite) {
@@ -180,29 +191,32 @@ TEST_F(Dialogs, ChatShowsItsNewestLineHoweverFastPlayersWrite) {
   auto& chat = dialogs.get<Dialog_Chat>();
   application.stage.addChild(chat.shared_from_this());
   chat.fillup("me", items, {});
-  chat.setActiveTab(0);
-  const auto say = [&](int who, const std::string& text) {
-    const std::string name = "player" + std::to_string(who);
-    chat.onNewMessage(0, ChatMessage({0, name, name, 0, 1.7e12, text}, *deviceClock));
+  constexpr int firstTab = 0;
+  chat.setActiveTab(firstTab);
+  const auto receiveLine = [&](int sender, const std::string& text) {
+    const std::string name = "player" + std::to_string(sender);
+    constexpr int talk = 0, rank = 0;
+    chat.onNewMessage(firstTab, ChatMessage({talk, name, name, rank, 1.7e12, text}, *deviceClock));
   };
-  for (int i = 0; i < 12; ++i) say(i, "line");
+  for (int i = 0; i < 12; ++i) receiveLine(i, "line");
   runFrames(30);
-  say(1, "first");
-  runFrame();
-  say(2, "newest");
+  receiveLine(1, "first");
+  runFrame();  // the chat is still scrolling when the next line arrives
+  receiveLine(2, "newest");
   runFrames(30);
-  const runtime::DisplayObject* line = nullptr;
-  const std::function<void(const runtime::Container&)> find = [&](const runtime::Container& in) {
+
+  const runtime::DisplayObject* newestLine = nullptr;
+  const std::function<void(const runtime::Container&)> findNewestLine = [&](const runtime::Container& in) {
     for (const auto& child : in.children()) {
-      if (const auto* text = dynamic_cast<const TextField*>(child.get()); text && text->text() == "newest") {
-        line = text;
-      }
-      if (const auto* inner = dynamic_cast<const runtime::Container*>(child.get())) find(*inner);
+      const auto* text = dynamic_cast<const TextField*>(child.get());
+      if (text && text->text() == "newest") newestLine = text;
+      if (const auto* inner = dynamic_cast<const runtime::Container*>(child.get())) findNewestLine(*inner);
     }
   };
-  find(chat);
-  ASSERT_TRUE(line);
-  EXPECT_LE(line->getBounds(&chat).bottom(), chat.displayObject("wg_pad").getBounds(&chat).bottom());
+  findNewestLine(chat);
+  ASSERT_TRUE(newestLine);
+  EXPECT_LE(newestLine->getBounds(&chat).bottom(), chat.displayObject("wg_pad").getBounds(&chat).bottom())
+      << "the line is below the visible part";
 }
 
 }  // namespace

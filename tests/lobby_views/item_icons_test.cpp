@@ -25,81 +25,98 @@ class Icons : private LayoutFolder, public GuiFixture {
   }
 
   static runtime::Point sizeOf(const runtime::DisplayObject& icon) { return {icon.width(), icon.height()}; }
+  // The icon of the card that a player owns, or that of its kind in general
+  std::shared_ptr<CardIcon> cardIcon(const InventorySKU& kind, const InventoryItem* owned = nullptr) {
+    const auto icon = icons.getIcon(kind, 170, 150, owned);
+    EXPECT_EQ(sizeOf(*icon), (runtime::Point{170, 150})) << kind.id;
+    return std::static_pointer_cast<CardIcon>(icon);
+  }
   ItemIcons icons{gui};
   InventoryUnitCardSKU unit{"c_red_knight"};
 };
 
 TEST_F(Icons, iconsOfOwnedItemsAreNotReused) {
-  const auto get = [&](const InventoryItem* item, bool copy = false, double size = 170) {
-    return copy ? icons.createIcon(unit, size, size, item) : icons.getIcon(unit, size, size, item);
-  };
+  const auto iconOfSize = [&](double size) { return icons.getIcon(unit, size, size); };
+  const auto first = iconOfSize(170);
+  EXPECT_NE(icons.createIcon(unit, 170, 170), first);
+  EXPECT_EQ(iconOfSize(170), first);
+  EXPECT_NE(iconOfSize(90), first);
+  const auto iconWithFraction = iconOfSize(90.5);
+  EXPECT_NE(iconOfSize(90.5), iconWithFraction) << "only icons with whole sizes are reused";
+
   const InventoryUnitCard owned(unit);
-  const auto first = get(nullptr);
-  EXPECT_NE(get(nullptr, true), first);
-  EXPECT_EQ(get(nullptr), first);
-  EXPECT_NE(get(nullptr, false, 90), first);
-  const auto broken = get(nullptr, false, 90.5);
-  EXPECT_NE(get(nullptr, false, 90.5), broken) << "only icons with whole sizes are reused";
-  const auto ofOwned = get(&owned);
-  EXPECT_NE(get(&owned), ofOwned);
-  EXPECT_NE(get(nullptr), ofOwned);
+  const auto iconOfOwned = icons.getIcon(unit, 170, 170, &owned);
+  EXPECT_NE(icons.getIcon(unit, 170, 170, &owned), iconOfOwned) << "the card may have changed";
+  EXPECT_NE(iconOfSize(170), iconOfOwned);
 }
 
+// An icon shows each number as one picture for each digit.
 TEST_F(Icons, iconsOfOwnedCardsShowTheirUpgrades) {
-  const auto card = [&](const InventorySKU& kind, const InventoryItem* item = nullptr) {
-    const auto icon = icons.getIcon(kind, 170, 150, item);
-    EXPECT_EQ(sizeOf(*icon), (runtime::Point{170, 150})) << kind.id;
-    return std::static_pointer_cast<CardIcon>(icon);
-  };
   InventoryUnitCard knight(unit);
-  EXPECT_EQ(card(unit, &knight)->skillMarks.numChildren(), 0);
+  EXPECT_EQ(cardIcon(unit, &knight)->skillMarks.numChildren(), 0);
   knight.fused_skill_level = 1;
   knight.corners_grind = {7, 0, 0, 0};
-  EXPECT_EQ(card(unit, &knight)->skillMarks.numChildren(), 1);
-  EXPECT_EQ(card(unit, &knight)->corners[0]->numChildren(), 2) << "10";
-  EXPECT_EQ(card(unit)->corners[0]->numChildren(), 1) << "3";
-
-  InventorySpecialCardSKU smash{"sp_red_smash"};
-  InventorySpecialCard owned(smash);
-  EXPECT_EQ(card(smash)->look.numberColor, 0xFF0000u);
-  EXPECT_EQ(card(smash, &owned)->look.numberColor, 0xFFFFFFu);
-  EXPECT_EQ(card(smash, &owned)->values.numChildren(), 1);
-  owned.black = true;
-  EXPECT_EQ(card(smash, &owned)->values.numChildren(), 0);
-  EXPECT_EQ(card(smash, &owned)->skillMarks.numChildren(), 1);
-
-  InventorySpellCardSKU spell{"d_red_flame"};
-  InventoryWeaponCardSKU weapon{"w_blue_wand"};
-  weapon.element_type = 1;
-  EXPECT_EQ(card(spell)->look.element, "fire");
-  EXPECT_EQ(card(weapon)->look.frameColor, bridge::colorOfElement("water"));
+  EXPECT_EQ(cardIcon(unit, &knight)->skillMarks.numChildren(), 1);
+  EXPECT_EQ(cardIcon(unit, &knight)->corners[0]->numChildren(), 2) << "3 + 7 has two digits";
+  EXPECT_EQ(cardIcon(unit)->corners[0]->numChildren(), 1) << "3 has one digit";
 }
 
-TEST_F(Icons, iconsOfItemsOtherThanCardsAreTheirSymbols) {
+TEST_F(Icons, iconsOfSpecialCardsShowTheirAmountUnlessTheyAreBlack) {
+  constexpr runtime::Rgb red = 0xFF0000, white = 0xFFFFFF;
+  InventorySpecialCardSKU smash{"sp_red_smash"};
+  InventorySpecialCard owned(smash);
+  EXPECT_EQ(cardIcon(smash)->look.numberColor, red) << "the player has none";
+  EXPECT_EQ(cardIcon(smash, &owned)->look.numberColor, white);
+  EXPECT_EQ(cardIcon(smash, &owned)->values.numChildren(), 1);
+  owned.black = true;
+  EXPECT_EQ(cardIcon(smash, &owned)->values.numChildren(), 0);
+  EXPECT_EQ(cardIcon(smash, &owned)->skillMarks.numChildren(), 1);
+}
+
+TEST_F(Icons, iconsOfSpellsAndWeaponsHaveTheColorOfTheirElement) {
+  constexpr std::uint32_t water = 1;
+  InventorySpellCardSKU spell{"d_red_flame"};
+  InventoryWeaponCardSKU weapon{"w_blue_wand"};
+  weapon.element_type = water;
+  EXPECT_EQ(cardIcon(spell)->look.element, "fire") << "the default element";
+  EXPECT_EQ(cardIcon(weapon)->look.frameColor, bridge::colorOfElement("water"));
+}
+
+TEST_F(Icons, iconsOfBuildingsKeepTheirSizeAndHideTheirTitle) {
   InventoryBuildingSKU house{"bld_house"};
-  house.icon_symbol = "house";
+  house.icon_symbol = "house";  // 90 by 60
   const auto building = std::dynamic_pointer_cast<Symbol>(icons.getIcon(house, 10, 10));
   EXPECT_EQ(sizeOf(*building), (runtime::Point{90, 60})) << "in its own size";
   EXPECT_FALSE(building->displayObject("lbl_title").visible);
+}
 
+TEST_F(Icons, iconsOfElixirsAreStretchedAndThoseOfVipKeepTheirProportions) {
   InventoryElixirSKU elixir{"elixir_1"};
   InventoryVIPSKU vip{"vip_1"};
-  elixir.icon_symbol = vip.icon_symbol = "flask";
+  elixir.icon_symbol = vip.icon_symbol = "flask";  // 40 by 80
   EXPECT_EQ(sizeOf(*icons.getIcon(elixir, 100, 100)), (runtime::Point{100, 100}));
   EXPECT_EQ(sizeOf(*icons.getIcon(vip, 100, 100)), (runtime::Point{50, 100}));
+}
 
+TEST_F(Icons, iconOfARankShowsOnlyItsOwnSign) {
   InventoryMilitaryRankSKU rank{"mrank_2"};
   rank.rank = 2;
   const auto pad = std::dynamic_pointer_cast<Symbol>(icons.getIcon(rank, 9, 100));
-  EXPECT_EQ(sizeOf(*pad), (runtime::Point{200, 100}));
-  const auto& stack = dynamic_cast<const Symbol&>(pad->childAt(0));
-  EXPECT_FALSE(stack.childAt(1).visible);
-  EXPECT_TRUE(stack.childAt(2).visible);
+  EXPECT_EQ(sizeOf(*pad), (runtime::Point{200, 100})) << "twice as wide as high, like its symbol";
+  const auto& signsOfAllRanks = dynamic_cast<const Symbol&>(pad->childAt(0));
+  EXPECT_FALSE(signsOfAllRanks.childAt(1).visible);
+  EXPECT_TRUE(signsOfAllRanks.childAt(2).visible);
+}
 
+TEST_F(Icons, iconOfAShardShowsItsPictureInTheMiddleOfTheGlow) {
   InventoryFactionCardShardSKU shard{"shrd_executor"};
   shard.unit_sku = &unit;
   const auto frame = std::dynamic_pointer_cast<Symbol>(icons.getIcon(shard, 100, 150));
-  EXPECT_EQ(frame->childAt(1).position(), (runtime::Point{50, 80}));
+  const runtime::DisplayObject& picture = frame->childAt(1);
+  EXPECT_EQ(picture.position(), (runtime::Point{20 + 60 / 2, 40 + 80 / 2}));
+}
+
+TEST_F(Icons, trophyChestsHaveNoIcon) {
   EXPECT_THROW(icons.getIcon(InventoryTrophySKU("tr_1"), 9, 9), std::exception);
 }
 

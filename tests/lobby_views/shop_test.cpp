@@ -27,11 +27,12 @@ struct ShopViews : testing::Test {
   }
 };
 
-TEST_F(ShopViews, LargeAmountsAreShortened) {
-  const auto icon = [&](const char* type, std::uint32_t amount) {
-    const auto made = createResourceIcon(lobby.gui, type, "icon", amount, 90, 90, false);
-    const TextField& text = made->textField("lbl_amount");
-    return std::string(made->displayObject("wg_icon").visible ? "picture " : "") +
+TEST_F(ShopViews, ResourceIconShortensLargeAmounts) {
+  const auto shown = [&](const char* type, std::uint32_t amount) {
+    const auto icon = createResourceIcon(lobby.gui, type, "icon", amount, /*width=*/90, /*height=*/90,
+                                         /*enable_frame=*/false);
+    const TextField& text = icon->textField("lbl_amount");
+    return std::string(icon->displayObject("wg_icon").visible ? "picture " : "") +
            (text.visible ? text.text() : "");
   };
   const std::tuple<const char*, std::uint32_t, const char*> icons[] = {{"coins", 1, "picture "},
@@ -39,8 +40,10 @@ TEST_F(ShopViews, LargeAmountsAreShortened) {
                                                                        {"lottery", 250, "picture 250"},
                                                                        {"expts", 12345, "picture 12K"},
                                                                        {"mud", 2, "x2"}};
-  for (const auto& [type, amount, shown] : icons) EXPECT_EQ(icon(type, amount), shown);
+  for (const auto& [type, amount, expected] : icons) EXPECT_EQ(shown(type, amount), expected);
+}
 
+TEST_F(ShopViews, CoinChestShortensLargeAmounts) {
   auto& chest = lobby.dialogs.get<Dialog_ChestCoins>();
   const std::pair<std::uint32_t, const char*> coins[] = {
       {999, "999"}, {12345, "12 345"}, {123456, "123456"}, {1234567, "1234K"}, {12345678, "12345K"}};
@@ -53,78 +56,86 @@ TEST_F(ShopViews, LargeAmountsAreShortened) {
 TEST_F(ShopViews, ShopShowsItemsOrTheActiveVipAccount) {
   lobby.show("screen_shop");
   Screen_Shop& shop = lobby.screens.get<Screen_Shop>();
+  constexpr int nothing = 0, oneItem = 1, threeItems = 3, vipAccount = 10;
   const auto shown = [&] {
-    int slots = 0;
-    for (const char* slot : {"wg_slot1", "wg_slot2", "wg_slot3"}) slots += shop.displayObject(slot).visible;
-    return slots + (shop.displayObject("wg_vip").visible ? 10 : 0);
+    int items = 0;
+    for (const char* slot : {"wg_slot1", "wg_slot2", "wg_slot3"}) items += shop.displayObject(slot).visible;
+    return items + (shop.displayObject("wg_vip").visible ? vipAccount : 0);
   };
-  EXPECT_EQ(shown(), 3);
+  EXPECT_EQ(shown(), threeItems);
   shop.activateCategory(ShopItemType::CATEGORY_VIP);
-  EXPECT_EQ(shown(), 1);
-  shop.activateCategory(ShopItemType::CATEGORY_VIP, 1.7e12);
-  EXPECT_EQ(shown(), 10);
+  EXPECT_EQ(shown(), oneItem);
+  constexpr double vipEnd = 1.7e12;
+  shop.activateCategory(ShopItemType::CATEGORY_VIP, vipEnd);
+  EXPECT_EQ(shown(), vipAccount);
+
+  // The packs on offer can change. An open category is only updated after resetCategory.
   shop.packs_category = {"fuse1pack"};
   shop.activateCategory(ShopItemType::CATEGORY_PACKS);
-  EXPECT_EQ(shown(), 1);
+  EXPECT_EQ(shown(), oneItem);
   shop.packs_category = {};
   shop.activateCategory(ShopItemType::CATEGORY_PACKS);
-  EXPECT_EQ(shown(), 1) << "the category is open already";
+  EXPECT_EQ(shown(), oneItem) << "the category is open already";
   shop.resetCategory();
   shop.activateCategory(ShopItemType::CATEGORY_PACKS);
-  EXPECT_EQ(shown(), 0);
+  EXPECT_EQ(shown(), nothing);
   shop.packs_category = {"tut_fd"};
   shop.resetCategory();
   EXPECT_THROW(shop.activateCategory(ShopItemType::CATEGORY_PACKS), runtime::AssertionError) << "no price";
 }
 
-TEST_F(ShopViews, BankShowsOnlyPackagesThatAreSold) {
+TEST_F(ShopViews, BankShowsDiscountsAndGiftsOfThePackagesThatAreSold) {
   Screen_Bank& bank = lobby.screens.get<Screen_Bank>();
   Screen_Bank::Products products(4);
   products[0].title = "150 green emeralds";
   products[0].base_amount = 130;
   products[0].bonus_amount = 20;
   products[1].bonus_amount = 20;  // the base amount is missing, so no discount can be shown
-  lobby.session.server_vars.lootbox_mapping = {2};
+  constexpr int bigGift = 2;
+  lobby.session.server_vars.lootbox_mapping = {bigGift};  // only for the first package
   bank.fillup(lobby.session, products, {}, {});
   EXPECT_EQ(bank.textField("wg_slot1.lbl_currency").text(), "150\ngreen");
-  EXPECT_EQ(bank.textField("wg_slot1.wg_discount.lbl_discount").text(), "15%\nfor free");
-  EXPECT_TRUE(bank.displayObject("wg_slot1.wg_gacha_block").visible);
+  EXPECT_EQ(bank.textField("wg_slot1.wg_discount.lbl_discount").text(), "15%\nfor free") << "20 / 130";
+  EXPECT_TRUE(bank.displayObject("wg_slot1.wg_gacha_block").visible) << "this shows the gift";
   EXPECT_FALSE(bank.displayObject("wg_slot2.wg_discount").visible);
   EXPECT_FALSE(bank.displayObject("wg_slot2.wg_gacha_block").visible);
+
   products.resize(2);
   bank.fillup(lobby.session, products, {}, {});
-  EXPECT_FALSE(bank.displayObject("wg_slot3").visible);
+  EXPECT_FALSE(bank.displayObject("wg_slot3").visible) << "only two packages are left";
 }
 
+// The wheel turns for 10 seconds. Then the slot of the prize blinks for 1.5 seconds.
 TEST_F(ShopViews, LotteryWheelBlocksInputUntilItStopsAtThePrize) {
   lobby.show("screen_lottery");
   Dialog_Lottery& wheel = lobby.screens.get<Dialog_Lottery>();
-  std::string lit;
-  const auto look = [&] {
-    lit.clear();
+  const auto highlightedSlots = [&] {
+    std::string names;
     for (int slot = 1; slot <= 12; ++slot) {
       const std::string name = "wg_slot" + std::to_string(slot);
-      if (wheel.displayObject(name + ".wg_selector").visible) lit += name + " ";
+      if (wheel.displayObject(name + ".wg_selector").visible) names += name + " ";
     }
+    return names;
   };
   int stops = 0;
   wheel.launchSelectionAnim("coins_big", [&] { ++stops; });
   wait(5s);
-  look();
-  EXPECT_NE(lit, "");
+  EXPECT_NE(highlightedSlots(), "") << "the wheel is turning";
   EXPECT_TRUE(application.stage.isInputBlocked());
   wait(5.2s);
-  look();
-  EXPECT_EQ(lit, "wg_slot4 ");
+  EXPECT_EQ(highlightedSlots(), "wg_slot4 ") << "the prize is blinking";
   EXPECT_EQ(stops, 0);
   wait(1.6s);
-  look();
-  EXPECT_EQ(lit, "");
+  EXPECT_EQ(highlightedSlots(), "");
   EXPECT_EQ(stops, 1);
   EXPECT_FALSE(application.stage.isInputBlocked());
+}
 
-  std::vector<LotterySlot> prizes(12, {"mud", 7});
-  wheel.fillup(lobby.session.items, lobby.icons, 1, prizes, nullptr, {});
+TEST_F(ShopViews, UnknownLotteryPrizeHasNoAmount) {
+  lobby.show("screen_lottery");
+  Dialog_Lottery& wheel = lobby.screens.get<Dialog_Lottery>();
+  const std::vector<LotterySlot> prizes(12, {"mud", 7});
+  wheel.fillup(lobby.session.items, lobby.icons, /*spin_price=*/1, prizes, /*lottery_sku=*/nullptr, {});
   EXPECT_FALSE(wheel.displayObject("wg_slot1.lbl_amount").visible);
 }
 

@@ -36,7 +36,8 @@ TEST(Buildings, BuildingsStandOnTheirPads) {
     const runtime::DisplayObject& picture = dialog.displayObject("wg_picture");
     const runtime::Rectangle pad = dialog.displayObject("wg_pad").getBounds(&dialog);
     EXPECT_TRUE(pad.contains(picture.getBounds(&dialog).center())) << name;
-    EXPECT_GT(dialog.childIndex(picture), dialog.childIndex(dialog.displayObject("wg_pad_frame"))) << name;
+    EXPECT_GT(dialog.childIndex(picture), dialog.childIndex(dialog.displayObject("wg_pad_frame")))
+        << name << ": the building is behind the frame";
   }
 }
 
@@ -49,7 +50,7 @@ TEST(Resources, ResourcesHaveIconsAndNames) {
       EXPECT_FALSE(forms.one.empty() || forms.two.empty() || forms.five.empty()) << resource.name;
     }
     EXPECT_EQ(resource.isInInventory(), !resource.help.ru.empty() && !resource.help.en.empty())
-        << resource.name;
+        << resource.name << ": the inventory should explain what it is for";
   }
 }
 
@@ -59,7 +60,7 @@ TEST_P(Views, TextsOfEachCardFitIntoItsViews) {
   const lobby::AllItemsDatabase& items = lobby.session.items;
   lobby::Dialog_CardInfo& dialog = lobby.dialogs.get<lobby::Dialog_CardInfo>();
   lobby::Screen_SkillUnlock& screen = lobby.screens.get<lobby::Screen_SkillUnlock>();
-  const auto show = [&](const lobby::InventoryCardSKU& sku, const lobby::InventoryCard* card) {
+  const auto checkCardInfo = [&](const lobby::InventoryCardSKU& sku, const lobby::InventoryCard* card) {
     dialog.fillup(lobby.icons, lobby.session, {.sku = sku, .item = card, .raise_limit_price = 9});
     EXPECT_THAT(faultsOf(dialog), IsEmpty()) << sku.id;
   };
@@ -67,17 +68,17 @@ TEST_P(Views, TextsOfEachCardFitIntoItsViews) {
     const lobby::InventoryUnitCard card(*items.find<lobby::InventoryUnitCardSKU>(id));
     EXPECT_TRUE(!card.sku().tierless() || lobby.gui.picture(card.sku().card_shard_id))
         << id << ": no picture of its shards";
-    show(card.sku(), &card);
-    screen.fillup(lobby.icons, card, 75, 4, 5);
+    checkCardInfo(card.sku(), &card);
+    screen.fillup(lobby.icons, card, /*upgrade_price=*/75, /*tomes=*/4, /*max_tomes=*/5);
     EXPECT_THAT(faultsOf(screen), IsEmpty()) << id;
   }
   for (const std::string& id : items.special_cards) {
     const lobby::InventorySpecialCard card(*items.find<lobby::InventorySpecialCardSKU>(id));
-    show(card.sku(), &card);
+    checkCardInfo(card.sku(), &card);
   }
   for (const auto& ids : {items.spell_cards, items.weapon_cards}) {
     for (const std::string& id : ids) {
-      show(*items.find<lobby::InventoryCardSKU>(id), lobby.session.user.inventoryCard(id));
+      checkCardInfo(*items.find<lobby::InventoryCardSKU>(id), lobby.session.user.inventoryCard(id));
     }
   }
 }
@@ -121,11 +122,11 @@ TEST_F(GuiFixture, RefillingAViewWithTheSameTextsNeitherAllocatesNorRedraws) {
       "And a message that takes more than one line, because it goes on and on and on.";
   box->fillup(title, message);
   runFrame();
-  const int drawn = application.framesDrawn(), taken = allocations;
+  const int framesBefore = application.framesDrawn(), allocationsBefore = allocations;
   box->fillup(title, message);
-  EXPECT_EQ(allocations, taken);
+  EXPECT_EQ(allocations, allocationsBefore);
   runFrame();
-  EXPECT_EQ(application.framesDrawn(), drawn);
+  EXPECT_EQ(application.framesDrawn(), framesBefore);
 }
 
 }  // namespace

@@ -31,6 +31,12 @@ void awaitPictures(HexMapWidget& widget) {
   } while (widget.numChildren() > 0);
 }
 
+// Parts of cells, as stored
+constexpr std::uint32_t lockedState = 3, discoveredState = 4, encounterContent = 1, usedContent = 2,
+                        bossEncounter = 1, chestEncounter = 2, mineEncounter = 3;
+
+// The player's world, of which only the castle in the middle has been explored. Reports of taps name the
+// event and the cell, such as "discover 32 31;".
 struct MapView : OwnSettings, GuiFixture {
   explicit MapView(const std::filesystem::path& folder = applicationFolder()) : GuiFixture("Linux", folder) {
     options.setAccountId("tester");
@@ -43,33 +49,33 @@ struct MapView : OwnSettings, GuiFixture {
   void open(std::optional<CustomObject> object = {}) {
     widget = std::make_shared<WorldMapWidget>(gui, options, rng, lastTarget);
     map = widget->fillupBossWorldmap(7, {}, false, object);
-    widget->discoverable_clicked = [this](int x, int y, const Cell&) { note("discover", x, y); };
+    widget->discoverable_clicked = [this](int x, int y, const Cell&) { report("discover", x, y); };
     widget->encounter_touched = [this](Cell, int x, int y, std::uint32_t slot, bool rises) {
-      note(rises ? "revive" : "touch", x, y);
+      report(rises ? "revive" : "touch", x, y);
       EXPECT_EQ(slot, rises ? 0 : map->findEncounterCellIndex(x, y));
     };
     widget->object_picked = [this](const CustomObject& picked) {
-      note("object", picked.cell.col, picked.cell.row);
+      report("object", picked.cell.col, picked.cell.row);
     };
-    widget->idle_clicked = [this](const Cell&) { isRefused = true; };
+    widget->idle_clicked = [this](const Cell&) { uselessCellWasTapped = true; };
     application.stage.addChild(widget);
     EXPECT_EQ(reportOfTap(shownAt(32, 31)), "") << "the map isn't visible yet";
     awaitPictures(*widget);
   }
-  void note(const std::string& what, int x, int y) {
-    heard += what + " " + std::to_string(x) + " " + std::to_string(y) + ";";
+  void report(const std::string& what, int x, int y) {
+    reported += what + " " + std::to_string(x) + " " + std::to_string(y) + ";";
   }
   // Returns where the middle of a cell is shown while the castle is in the middle of the display.
-  Point shownAt(int x, int y) const { return centerOf({x, y}) - centerOf({32, 32}) + Point{400, 300}; }
+  Point shownAt(int x, int y) const { return centerOf({x, y}) - centerOf(castle) + Point{400, 300}; }
   void put(int x, int y, Cell cell) { map->upsertStorageCell(x, y, cell.storageValue()); }
   std::string reportOfTap(Point place) {
-    heard.clear();
-    isRefused = false;
+    reported.clear();
+    uselessCellWasTapped = false;
     tap(place);
-    return heard;
+    return reported;
   }
   void drag(const std::vector<Point>& way) {
-    heard.clear();
+    reported.clear();
     application.stage.press(way.front());
     runFrame();
     for (const Point& point : way) movePointer(point);
@@ -82,40 +88,47 @@ struct MapView : OwnSettings, GuiFixture {
     return {shown->pixels(), shown->pixels() + shown->width() * shown->height()};
   }
 
+  static constexpr core::OffsetCoord castle{32, 32};
   platform::OptionsManager options{application};
   runtime::PRNG rng{1};
   std::optional<Point> lastTarget;
   std::shared_ptr<WorldMapWidget> widget;
   std::shared_ptr<WorldMap> map;
-  std::string heard;
-  bool isRefused = false;
+  std::string reported;
+  bool uselessCellWasTapped = false;
 };
 
 TEST_F(MapView, worldMapReportsWhatIsTapped) {
-  open(CustomObject{{32, 33}, 1});
-  const Cell chest{0, 1, 4, 1, 2, 0}, deadBoss{0, 1, 4, 2, 1, 0}, locked{0, 1, 3};
-  put(33, 31, chest);
-  put(31, 31, deadBoss);
-  put(31, 32, locked);
+  const core::OffsetCoord objectCell{32, 33};
+  open(CustomObject{objectCell, 1});
+  put(33, 31,
+      {.tile_id = 1, .state = discoveredState, .content = encounterContent, .encounter = chestEncounter});
+  put(31, 31, {.tile_id = 1, .state = discoveredState, .content = usedContent, .encounter = bossEncounter});
+  put(31, 32, {.tile_id = 1, .state = lockedState});
   const struct {
+    const char* what;
     int x, y;
-    const char* heard;
-  } cases[] = {{32, 31, "discover 32 31;"},
-               {33, 31, "touch 33 31;"},
-               {32, 33, "object 32 33;"},
-               {31, 31, ""},
-               {31, 32, ""},
-               {32, 32, ""},
-               {32, 29, ""}};
-  for (const auto& [x, y, expected] : cases) {
-    EXPECT_EQ(reportOfTap(shownAt(x, y)), expected) << x << ", " << y;
-    EXPECT_EQ(isRefused, *expected == 0) << x << ", " << y;
+    const char* report;
+  } cases[] = {{"unexplored cell beside the castle", 32, 31, "discover 32 31;"},
+               {"chest", 33, 31, "touch 33 31;"},
+               {"object", 32, 33, "object 32 33;"},
+               {"dead boss", 31, 31, ""},
+               {"locked cell", 31, 32, ""},
+               {"castle", 32, 32, ""},
+               {"fog", 32, 29, ""}};
+  for (const auto& [what, x, y, expected] : cases) {
+    const bool isUseful = *expected != 0;
+    EXPECT_EQ(reportOfTap(shownAt(x, y)), expected) << what;
+    EXPECT_EQ(uselessCellWasTapped, !isUseful) << what;
     movePointer(shownAt(x, y));
-    EXPECT_EQ(application.stage.showsHand(), *expected != 0) << x << ", " << y;
+    EXPECT_EQ(application.stage.showsHand(), isUseful) << what;
   }
+
   widget->removeCustomObject();
-  EXPECT_EQ(reportOfTap(shownAt(32, 33)), "discover 32 33;");
-  EXPECT_EQ(reportOfTap({50, 50}) + std::to_string(isRefused), "0") << "the compass covers the field";
+  EXPECT_EQ(reportOfTap(shownAt(32, 33)), "discover 32 33;") << "the object no longer covers its cell";
+  EXPECT_EQ(reportOfTap({50, 50}), "") << "the compass covers the field";
+  EXPECT_FALSE(uselessCellWasTapped) << "the compass covers the field";
+
   widget->enableMouseEvents(false);
   EXPECT_EQ(reportOfTap(shownAt(32, 31)), "");
   widget->enableMouseEvents(true);
@@ -125,33 +138,38 @@ TEST_F(MapView, worldMapReportsWhatIsTapped) {
 // A boss's picture also covers the cells behind it.
 TEST_F(MapView, bossCanBeTappedOnItsWholePicture) {
   open();
-  const Cell boss{0, 1, 4, 1, 1, 0}, land{0, 1, 4, 0, 0, 0}, mine{0, 1, 4, 1, 3, 0};
-  put(33, 31, boss);
-  const Point face = shownAt(33, 31) - Point{0, 85};
+  put(33, 31,
+      {.tile_id = 1, .state = discoveredState, .content = encounterContent, .encounter = bossEncounter});
+  const Point face = shownAt(33, 31) - Point{0, 85};  // in front of the cell (33, 30)
   EXPECT_EQ(reportOfTap(face), "") << "the cell behind the boss is unexplored";
-  put(33, 30, land);
-  EXPECT_EQ(reportOfTap(face), "touch 33 31;");
-  EXPECT_EQ(reportOfTap(shownAt(33, 30) - Point{0, 20}), "");
-  put(33, 30, mine);
-  EXPECT_EQ(reportOfTap(face), "touch 33 30;");
+  put(33, 30, {.tile_id = 1, .state = discoveredState});
+  EXPECT_EQ(reportOfTap(face), "touch 33 31;") << "the cell behind the boss is empty";
+  EXPECT_EQ(reportOfTap(shownAt(33, 30) - Point{0, 20}), "") << "this is above the boss";
+  put(33, 30,
+      {.tile_id = 1, .state = discoveredState, .content = encounterContent, .encounter = mineEncounter});
+  EXPECT_EQ(reportOfTap(face), "touch 33 30;") << "there is a mine behind the boss";
 }
 
+// The pointer may move by less than 10 points during a tap. The map follows it, and remembers which place is
+// in the middle of the display.
 TEST_F(MapView, worldMapDistinguishesATapFromADrag) {
   open();
   const Point cell = shownAt(32, 31);
   drag({cell, cell + Point{9, 9}});
-  EXPECT_EQ(heard, "discover 32 31;");
+  EXPECT_EQ(reported, "discover 32 31;");
   drag({cell, cell + Point{10, 0}});
-  EXPECT_EQ(heard, "");
+  EXPECT_EQ(reported, "");
+
   lastTarget.reset();
   widget->gotoCenter();
   drag({cell, cell + Point{31, 0}, cell});
-  EXPECT_EQ(heard, "") << "a drag isn't a tap, even if it returns to the cell";
-  drag({{100, 100}, {300, 150}});
-  EXPECT_EQ(*lastTarget, centerOf({32, 32}) - (Point{200, 50}));
-  drag({cell, {-5, 300}, cell});
-  EXPECT_EQ(*lastTarget, centerOf({32, 32}) - (Point{200, 50})) << "the drag ended at the window's edge";
-  EXPECT_EQ(heard, "");
+  EXPECT_EQ(reported, "") << "a drag isn't a tap, even if it returns to the cell";
+  drag({{100, 100}, {100 + 200, 100 + 50}});
+  EXPECT_EQ(*lastTarget, centerOf(castle) - (Point{200, 50}));
+  const Point beyondTheEdge{-5, 300};
+  drag({cell, beyondTheEdge, cell});
+  EXPECT_EQ(*lastTarget, centerOf(castle) - (Point{200, 50})) << "the drag ended at the window's edge";
+  EXPECT_EQ(reported, "");
 }
 
 TEST_F(MapView, worldMapIgnoresTapsOnControlsAboveIt) {
@@ -188,33 +206,35 @@ TEST_F(MapView, worldMapAfterADragMatchesACompleteRedraw) {
   }
   const auto dragged = picture();
   application.window()->loseDevice();  // forces a complete redraw
-  const auto anew = picture();
-  int most = 0;
-  for (std::size_t i = 0; i < anew.size(); ++i) {
-    for (const int shift : {0, 8, 16}) {
-      most = std::max(most, std::abs(int(anew[i] >> shift & 255) - int(dragged[i] >> shift & 255)));
+  const auto redrawn = picture();
+  int largestDifference = 0;
+  for (std::size_t i = 0; i < redrawn.size(); ++i) {
+    for (const int color : {0, 8, 16}) {  // the lowest bits of blue, green and red
+      const int difference = int(redrawn[i] >> color & 255) - int(dragged[i] >> color & 255);
+      largestDifference = std::max(largestDifference, std::abs(difference));
     }
   }
-  EXPECT_LE(most, 3) << "except for rounding errors";
+  EXPECT_LE(largestDifference, 3) << "except for rounding errors";
 }
 
 TEST_F(MapView, closingTheMapKeepsOnlyItsPositionAndEncounterChances) {
   for (int visit = 0; visit < 10; ++visit) {
     open();
     if (visit == 0) {
-      map->discoverTile(32, 31);
+      map->discoverTile(32, 31);  // changes the chances of encounters
       widget->update();
-      drag({{100, 100}, {300, 150}});
+      drag({{100, 100}, {100 + 200, 100 + 50}});
     }
-    const std::weak_ptr<WorldMap> gone = map;
+    const std::weak_ptr<WorldMap> closedMap = map;
     widget->removeFromParent();
     const std::vector<std::uint32_t> saved = options.worldmap_encounter_generators;
     EXPECT_TRUE(std::ranges::equal(saved, map->extraChances()));
     widget.reset();
     map.reset();
-    EXPECT_TRUE(gone.expired());
+    EXPECT_TRUE(closedMap.expired()) << "something still holds the map";
   }
-  EXPECT_EQ(*lastTarget, centerOf({32, 32}) - (Point{200, 50}));
+  EXPECT_EQ(*lastTarget, centerOf(castle) - (Point{200, 50}))
+      << "the position should be that of the first visit";
 }
 
 TEST_F(MapView, widgetWithoutAMapKeepsTheEncounterChances) {
@@ -225,7 +245,8 @@ TEST_F(MapView, widgetWithoutAMapKeepsTheEncounterChances) {
   runFrame();
   widget->removeFromParent();
   EXPECT_NE(log.find("a map has to be filled"), log.npos) << log;
-  EXPECT_EQ(std::vector<std::uint32_t>(options.worldmap_encounter_generators).size(), 3u);
+  EXPECT_EQ(std::vector<std::uint32_t>(options.worldmap_encounter_generators).size(), 3u)
+      << "the three chances that were saved before";
 }
 
 struct WithoutPictures : LayoutFolder, MapView {
@@ -246,18 +267,26 @@ struct Phone : GuiFixture {
 TEST_F(Phone, worldMapCellsAreLargeEnoughForFingers) {
   const Viewport viewport(application);
   const double dotsPerInch = application.device.dotsPerInch, height = TILE_HEIGHT_ws * viewport.scale();
-  EXPECT_GE(height / dotsPerInch * 2.54, 0.8 - 1e-9);
-  EXPECT_LE(height / dotsPerInch * 2.54, 1.7 + 1e-9);
+  constexpr double centimetersPerInch = 2.54, tolerance = 1e-9;
+  EXPECT_GE(height / dotsPerInch * centimetersPerInch, 0.8 - tolerance);
+  EXPECT_LE(height / dotsPerInch * centimetersPerInch, 1.7 + tolerance);
 }
 
+// The map of a clan war. It has 16 by 16 cells, and (8, 8) is in the middle of the display.
 struct WarView : GuiFixture {
   WarView() {
     map = widget->fillupClanwar(*war.map_raw);
-    widget->tile_clicked = [this](int x, int y, const Cell&) { clicked = {x, y}; };
+    widget->tile_clicked = [this](int x, int y, const Cell&) { tappedCell = {x, y}; };
     application.stage.addChild(widget);
     awaitPictures(*widget);
   }
   ~WarView() override { widget->removeFromParent(); }
+  // Marks a cell as one that the player can choose.
+  void mark(core::OffsetCoord cell) {
+    constexpr std::uint32_t grass = 1;
+    const Cell marked{.setting_id = grass, .state = Cell::STATE_CLANWAR_PASSABLE_SHOWN};
+    map->putStorageCellUnsafe(cell.col, cell.row, marked.storageValue());
+  }
   std::vector<std::uint32_t> picture() {
     for (int i = 0; i < 30; ++i) widget->update();
     const auto shown = application.snapshot();
@@ -268,35 +297,34 @@ struct WarView : GuiFixture {
   std::shared_ptr<WorldMapWidgetClanWar> widget =
       std::make_shared<WorldMapWidgetClanWar>(gui, war, std::vector<runtime::TexturePtr>());
   std::shared_ptr<WorldMap> map;
-  core::OffsetCoord clicked;
+  core::OffsetCoord tappedCell;  // (0, 0) before the first tap
 };
 
 TEST_F(WarView, onlyMarkedCellsOfAClanWarCanBeTapped) {
-  tap({400, 300});
-  EXPECT_EQ(clicked, core::OffsetCoord());
-  map->putStorageCellUnsafe(8, 8, Cell{1, 0, Cell::STATE_CLANWAR_PASSABLE_SHOWN}.storageValue());
-  tap({400, 300});
-  EXPECT_EQ(clicked, (core::OffsetCoord{8, 8}));
+  const Point middleOfDisplay{400, 300};
+  tap(middleOfDisplay);
+  EXPECT_EQ(tappedCell, (core::OffsetCoord{0, 0})) << "no tap should be reported yet";
+  mark({8, 8});
+  tap(middleOfDisplay);
+  EXPECT_EQ(tappedCell, (core::OffsetCoord{8, 8}));
 }
 
 TEST_F(WarView, clanWarMapOnlyScrollsToPlayersOutOfSight) {
-  for (const core::OffsetCoord cell : {core::OffsetCoord{8, 8}, {0, 0}}) {
-    map->putStorageCellUnsafe(cell.col, cell.row,
-                              Cell{1, 0, Cell::STATE_CLANWAR_PASSABLE_SHOWN}.storageValue());
-  }
+  mark({8, 8});
+  mark({0, 0});
   widget->reveal({7, 8});
   tap({400, 300});
-  EXPECT_EQ(clicked, (core::OffsetCoord{8, 8})) << "the player was already visible";
+  EXPECT_EQ(tappedCell, (core::OffsetCoord{8, 8})) << "the player was already visible";
   widget->reveal({0, 0});
   tap({80, 108});
-  EXPECT_EQ(clicked, core::OffsetCoord());
+  EXPECT_EQ(tappedCell, (core::OffsetCoord{0, 0})) << "the upper left corner should be visible now";
 }
 
 TEST_F(WarView, clanWarMapSurvivesALostGraphicsDeviceAndFollowsThePlayers) {
   const auto before = picture();
   application.window()->loseDevice();
   EXPECT_TRUE(picture() == before);
-  war.players[0].setTime(0.5);
+  war.players[0].setTime(0.5);  // half of the way to the player's second cell
   EXPECT_FALSE(picture() == before);
 }
 
