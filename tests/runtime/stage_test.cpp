@@ -42,6 +42,7 @@ struct StageTest : testing::Test {
   bool backKeyWasIgnored = false;
 };
 
+// Expected events consist of their receiver, their kind and x.
 TEST_F(StageTest, PressAndReleaseAreDeliveredInDifferentTurns) {
   stage.move({0, 0});
   stage.move({1, 0});
@@ -49,31 +50,38 @@ TEST_F(StageTest, PressAndReleaseAreDeliveredInDifferentTurns) {
   stage.release({3, 0});
   stage.pressKey('1');
   stage.press({4, 0});
-  EXPECT_THAT(deliverInput(), ElementsAre("stage move 1", "stage press 2"));
-  EXPECT_THAT(deliverInput(), ElementsAre("stage release 3", "49"));
+  EXPECT_THAT(deliverInput(), ElementsAre("stage move 1", "stage press 2")) << "only the last move counts";
+  EXPECT_THAT(deliverInput(), ElementsAre("stage release 3", std::to_string('1')));
   EXPECT_THAT(deliverInput(), ElementsAre("stage press 4"));
   EXPECT_THAT(deliverInput(), ElementsAre());
 }
 
-// For example, a thumb that rests on the edge of the screen doesn't block other fingers.
+// For example, a thumb that rests on the edge of the screen doesn't block other fingers. Expected events
+// consist of their receiver, their kind and x.
 TEST_F(StageTest, PointerIsTheLatestFingerOrOtherwiseTheMouse) {
-  const auto after = [this](auto&& input) {
-    input();
-    return deliverInput();
-  };
-  EXPECT_THAT(after([&] { stage.move({1, 0}); }), ElementsAre("stage move 1"));
-  EXPECT_THAT(after([&] { stage.press({10, 0}, 1); }), ElementsAre("stage press 10"));
-  EXPECT_THAT(after([&] {
-                stage.press({20, 0}, 2), stage.move({2, 0});
-              }),
-              ElementsAre("stage cut off 10", "stage press 20"));
-  EXPECT_THAT(after([&] { stage.move({21, 0}, 2), stage.move({11, 0}, 1); }), ElementsAre("stage move 21"));
-  EXPECT_THAT(after([&] { stage.release({12, 0}, 1); }), ElementsAre());
-  EXPECT_THAT(after([&] { stage.release({22, 0}, 2); }), ElementsAre("stage release 22"));
-  EXPECT_THAT(after([&] { stage.release({3, 0}); }), ElementsAre()) << "pressed outside the window";
-  EXPECT_THAT(after([&] { stage.press({4, 0}); }), ElementsAre("stage press 4"));
+  constexpr int thumb = 1, finger = 2;  // input without a number comes from the mouse
+  stage.move({1, 0});
+  EXPECT_THAT(deliverInput(), ElementsAre("stage move 1"));
+  stage.press({10, 0}, thumb);
+  EXPECT_THAT(deliverInput(), ElementsAre("stage press 10"));
+  stage.press({20, 0}, finger);
+  stage.move({2, 0});
+  EXPECT_THAT(deliverInput(), ElementsAre("stage cut off 10", "stage press 20")) << "the finger takes over";
+  stage.move({21, 0}, finger);
+  stage.move({11, 0}, thumb);
+  EXPECT_THAT(deliverInput(), ElementsAre("stage move 21"));
+  stage.release({12, 0}, thumb);
+  EXPECT_THAT(deliverInput(), ElementsAre());
+  stage.release({22, 0}, finger);
+  EXPECT_THAT(deliverInput(), ElementsAre("stage release 22"));
+  stage.release({3, 0});
+  EXPECT_THAT(deliverInput(), ElementsAre()) << "the mouse was pressed outside the window";
+  stage.press({4, 0});
+  EXPECT_THAT(deliverInput(), ElementsAre("stage press 4"));
 }
 
+// The objects "left" (x from 0 to 10) and "right" (from 10 to 20) are in a group. Expected events consist of
+// their receiver, their kind and x.
 TEST_F(StageTest, PointerEventsPassFromTheTargetToItsParents) {
   auto& group = stage.make<Container>();
   listen(group, "group");
@@ -86,54 +94,69 @@ TEST_F(StageTest, PointerEventsPassFromTheTargetToItsParents) {
   EXPECT_THAT(deliverInput(),
               ElementsAre("left out 15", "right over 15", "right move 15", "group move 15", "stage move 15"));
 
-  const Listener stopping = left.pointer().add([](PointerEvent& event) { event.stop(); }, -1);
+  const Listener stopping = left.pointer().add([](PointerEvent& event) { event.stop(); }, /*priority=*/-1);
   stage.release({5, 5});
-  EXPECT_THAT(deliverInput(), ElementsAre("right out 5", "left over 5", "left release 5", "left tap 5"));
+  EXPECT_THAT(deliverInput(), ElementsAre("right out 5", "left over 5", "left release 5", "left tap 5"))
+      << "a stopped event isn't passed to the parents";
   const Listener filter = stage.pointerFilter.add([&](PointerEvent& event) {
     if (event.target == &left) event.stop();
   });
   stage.wheel(1);
-  EXPECT_THAT(deliverInput(), ElementsAre());
+  EXPECT_THAT(deliverInput(), ElementsAre()) << "the filter stops events before their target gets them";
 }
 
-TEST_F(StageTest, ReleaseIsATapOnlyIfThePointerHasntMoved) {
-  auto& group = stage.make<Container>();
-  auto& left = area(group, "left", 0, 40);
-  area(group, "right", 40, 400);
-  std::vector<std::string> taps;
-  const Listener listener = stage.pointerFilter.add([&](PointerEvent& event) {
+// A group with the objects "left" (x from 0 to 40) and "right" (from 40 to 440)
+struct TapTest : StageTest {
+  // Presses a finger at the first x, moves it to each x, and releases it. Returns the names of tapped
+  // objects.
+  std::vector<std::string> drag(const std::vector<double>& way) {
+    tappedObjects.clear();
+    constexpr int finger = 1;
+    stage.press({way[0], 5}, finger);
+    deliverInput();
+    for (const double x : way) stage.move({x, 5}, finger), deliverInput();
+    stage.release({way.back(), 5}, finger);
+    deliverInput();
+    return tappedObjects;
+  }
+
+  Container& group = stage.make<Container>();
+  Shape& left = area(group, "left", 0, 40);
+  Shape& right = area(group, "right", 40, 400);
+  std::vector<std::string> tappedObjects;
+  const Listener tapListener = stage.pointerFilter.add([this](PointerEvent& event) {
     if (event.kind == PointerEvent::tap) {
-      taps.emplace_back(event.target == &group ? "group" : event.target == &left ? "left" : "right");
+      tappedObjects.emplace_back(event.target == &group ? "group" : event.target == &left ? "left" : "right");
     }
   });
-  const auto drag = [&](std::vector<double> way) {
-    taps.clear();
-    stage.press({way[0], 5}, 1);
-    deliverInput();
-    for (const double x : way) stage.move({x, 5}, 1), deliverInput();
-    stage.release({way.back(), 5}, 1);
-    deliverInput();
-    return taps;
-  };
-  EXPECT_THAT(drag({10, 24}), ElementsAre("left")) << "the tolerance is a fiftieth of the stage's height";
+};
+
+// The object "left" is at x from 0 to 40, and "right" from 40 to 440. `drag` returns the tapped objects.
+TEST_F(TapTest, ReleaseIsATapOnlyIfThePointerHasntMoved) {
+  EXPECT_THAT(drag({10, 24}), ElementsAre("left"))
+      << "the tolerance is a fiftieth of the stage's height: 720 / 50 = 14.4";
   EXPECT_THAT(drag({10, 25}), ElementsAre());
-  EXPECT_THAT(drag({100, 300, 100}), ElementsAre());
+  EXPECT_THAT(drag({100, 300, 100}), ElementsAre()) << "it has moved, even if it has returned";
   EXPECT_THAT(drag({35, 45}), ElementsAre("group")) << "the common parent is tapped";
-  const Listener taking = left.pointer().add([](PointerEvent& event) { event.stop(); });
+  const Listener stopping = left.pointer().add([](PointerEvent& event) { event.stop(); });
   EXPECT_THAT(drag({35, 45}), ElementsAre()) << "a listener has stopped the press";
   EXPECT_THAT(drag({30, 35}), ElementsAre("left"));
+}
 
-  stage.press({100, 5}, 1);
+// Both fingers are on the object "right".
+TEST_F(TapTest, OnlyTheLatestOfTwoFingersTaps) {
+  constexpr int first = 1, second = 2;
+  stage.press({100, 5}, first);
   deliverInput();
-  stage.press({200, 5}, 2);
+  stage.press({200, 5}, second);
   deliverInput();
-  taps.clear();
-  stage.release({100, 5}, 1);
+  tappedObjects.clear();
+  stage.release({100, 5}, first);
   deliverInput();
-  EXPECT_THAT(taps, ElementsAre()) << "another finger has become the pointer";
-  stage.release({200, 5}, 2);
+  EXPECT_THAT(tappedObjects, ElementsAre()) << "the second finger has become the pointer";
+  stage.release({200, 5}, second);
   deliverInput();
-  EXPECT_THAT(taps, ElementsAre("right"));
+  EXPECT_THAT(tappedObjects, ElementsAre("right"));
 }
 
 TEST_F(StageTest, RemovedObjectGetsAnOutEventAndNoLaterPointerEvents) {
@@ -144,17 +167,20 @@ TEST_F(StageTest, RemovedObjectGetsAnOutEventAndNoLaterPointerEvents) {
   deliverInput();
   EXPECT_TRUE(stage.showsHand());
   notes.clear();
-  const auto kept = group.shared_from_this();
+  const auto kept = group.shared_from_this();  // otherwise it would be destroyed
   group.removeFromParent();
   EXPECT_THAT(notes, ElementsAre("button out 5"));
   EXPECT_FALSE(stage.showsHand());
   stage.release({5, 5});
   EXPECT_THAT(deliverInput(), ElementsAre("stage release 5"));
+}
 
-  stage.addChild(kept);
-  stage.press({6, 5}, 1);
-  stage.release({6, 5}, 1);
-  deliverInput();
+TEST_F(StageTest, ObjectGetsAnOutEventWhenTheFingerIsLiftedOrTheMouseLeavesTheWindow) {
+  area(stage, "button", 0, 10);
+  constexpr int finger = 1;
+  stage.press({6, 5}, finger);
+  stage.release({6, 5}, finger);
+  deliverInput();  // the press
   EXPECT_THAT(deliverInput(), ElementsAre("button release 6", "stage release 6", "button tap 6",
                                           "stage tap 6", "button out 6"));
   stage.move({7, 5});
@@ -165,30 +191,31 @@ TEST_F(StageTest, RemovedObjectGetsAnOutEventAndNoLaterPointerEvents) {
 // For example a tap that closes its own window
 TEST_F(StageTest, ListenerMayDestroyTheObjectUnderThePointer) {
   auto& outer = area(stage, "outer", 0, 10);
-  std::weak_ptr<DisplayObject> ended = outer.weak_from_this();
-  const Listener ending = outer.pointer().add(
+  std::weak_ptr<DisplayObject> destroyedObject = outer.weak_from_this();
+  const Listener destroying = outer.pointer().add(
       [&](PointerEvent& event) {
         if (event.kind == PointerEvent::over) outer.removeFromParent();
       },
-      1);
+      /*priority=*/1);
   stage.press({5, 5});
-  EXPECT_THAT(deliverInput(), ElementsAre("outer out 5", "outer over 5", "stage press 5"));
-  EXPECT_TRUE(ended.expired());
+  EXPECT_THAT(deliverInput(), ElementsAre("outer out 5", "outer over 5", "stage press 5"))
+      << "it is removed before its other listener gets the over event, and the stage gets the press";
+  EXPECT_TRUE(destroyedObject.expired());
 }
 
 TEST_F(StageTest, BlockedInputStopsPointerEventsButNotKeys) {
   area(stage, "button", 0, 10);
   stage.press({5, 5});
   deliverInput();
-  auto one = stage.blockInput(), other = stage.blockInput();
+  auto oneBlock = stage.blockInput(), otherBlock = stage.blockInput();
   stage.release({5, 5});
   stage.pressKey('1');
-  EXPECT_THAT(deliverInput(), ElementsAre("button out 5", "49"));
-  one.reset();
-  EXPECT_TRUE(stage.isInputBlocked());
+  EXPECT_THAT(deliverInput(), ElementsAre("button out 5", std::to_string('1')));
+  oneBlock.reset();
+  EXPECT_TRUE(stage.isInputBlocked()) << "the other block still exists";
   stage.press({5, 5});
   EXPECT_THAT(deliverInput(), ElementsAre());
-  other.reset();
+  otherBlock.reset();
   stage.release({5, 5});
   EXPECT_THAT(deliverInput(), ElementsAre()) << "a release is ignored if its press was blocked";
   stage.press({5, 5});
@@ -200,21 +227,22 @@ TEST_F(StageTest, StageReportsWhetherTheBackKeyWasHandled) {
   stage.releaseKey(keyBack);
   deliverInput();
   EXPECT_TRUE(backKeyWasIgnored);
-  const Listener answering = stage.keyDown.add([](KeyEvent& event) { event.cancel(); });
+  const Listener handling = stage.keyDown.add([](KeyEvent& event) { event.cancel(); });
   stage.pressKey(keyBack);
   deliverInput();
   EXPECT_FALSE(backKeyWasIgnored);
 }
 
+// The first listener stops the back key, so the second one only gets the key A.
 TEST_F(StageTest, StoppedKeyEventIsntSentToFurtherListeners) {
   listeners.push_back(stage.keyDown.add(
       [](KeyEvent& event) {
         if (event.code == keyBack) event.stop();
       },
-      1));
+      /*priority=*/1));
   stage.pressKey(keyBack);
   stage.pressKey('A');
-  EXPECT_THAT(deliverInput(), ElementsAre("65"));
+  EXPECT_THAT(deliverInput(), ElementsAre(std::to_string('A')));
 }
 
 TEST(Keys, KeysHaveNames) {
@@ -227,7 +255,7 @@ TEST_F(StageTest, StageKeepsItsSizeWhileTheWindowIsMinimised) {
   int resizes = 0;
   listeners.push_back(stage.resized.add([&] { ++resizes; }));
   stage.resize(1920, 1080);
-  stage.resize(0, 0);
+  stage.resize(0, 0);  // the window is minimised
   stage.resize(1920, 1080);
   EXPECT_EQ(stage.stageWidth(), 1920);
   EXPECT_EQ(resizes, 1);

@@ -12,7 +12,7 @@ namespace runtime {
 
 struct StoreTest : testing::Test {
   StoreTest() {
-    application.log.sink = [this](const std::string& line) { lines.push_back(line); };
+    application.log.sink = [this](const std::string& line) { logLines.push_back(line); };
   }
   ~StoreTest() override { std::filesystem::remove_all(folder); }
   static std::filesystem::path newFolder() {
@@ -22,41 +22,49 @@ struct StoreTest : testing::Test {
 
   const std::filesystem::path folder = newFolder();
   Application application{{.userFolder = folder / "user"}};
-  std::vector<std::string> lines;
+  std::vector<std::string> logLines;
 };
 
 TEST_F(StoreTest, SettingsAreSavedUntilTheyAreRemoved) {
-  Store store(application, "options"), other(application, "options/../Иван");
+  Store store(application, "options");
   EXPECT_TRUE(store.get("sound_on").is_null());
   store.set("sound_on", 1);
   store.set("name", "Élodie \xFF");
   store.set("stage", 3);
   store.set("stage", nullptr);
-  other.set("sound_on", 0);
 
-  const Store again(application, "options");
-  EXPECT_EQ(again.get("sound_on"), 1);
-  EXPECT_EQ(again.get("name"), "Élodie \uFFFD");
-  EXPECT_TRUE(again.get("stage").is_null());
+  const Store storeAfterRestart(application, "options");
+  EXPECT_EQ(storeAfterRestart.get("sound_on"), 1);
+  EXPECT_EQ(storeAfterRestart.get("name"), "Élodie \uFFFD") << "the invalid byte should be replaced";
+  EXPECT_TRUE(storeAfterRestart.get("stage").is_null());
   store.clear();
   EXPECT_TRUE(Store(application, "options").get("sound_on").is_null());
-  EXPECT_EQ(Store(application, "options/../Иван").get("sound_on"), 0);
+  EXPECT_TRUE(logLines.empty());
+}
+
+TEST_F(StoreTest, EachStoreHasItsOwnFileInTheUsersFolder) {
+  const std::string nameLikeAPath = "options/../Иван";
+  Store store(application, "options"), other(application, nameLikeAPath);
+  store.set("sound_on", 1);
+  other.set("sound_on", 0);
+  store.clear();
+  EXPECT_EQ(Store(application, nameLikeAPath).get("sound_on"), 0);
   for (const auto& entry : std::filesystem::recursive_directory_iterator(folder)) {
     EXPECT_TRUE(entry.is_directory() || entry.path().parent_path() == folder / "user") << entry.path();
   }
-  EXPECT_TRUE(lines.empty());
+  EXPECT_TRUE(logLines.empty());
 }
 
 TEST_F(StoreTest, DamagedSettingsFileCountsAsEmptyAndIsLogged) {
   Store(application, "options").set("sound_on", 1);
   for (const std::string damaged : {"{\"sound_on\": 1", "[1, 2]", "7"}) {
     writeFile(folder / "user/options.json", damaged);
-    lines.clear();
+    logLines.clear();
     Store store(application, "options");
-    EXPECT_THAT(lines, testing::ElementsAre(testing::HasSubstr("options.json")));
+    EXPECT_THAT(logLines, testing::ElementsAre(testing::HasSubstr("options.json")));
     EXPECT_TRUE(store.get("sound_on").is_null());
     store.set("sound_on", 0);
-    EXPECT_EQ(Store(application, "options").get("sound_on"), 0);
+    EXPECT_EQ(Store(application, "options").get("sound_on"), 0) << "it should be saved again";
   }
 }
 
@@ -66,7 +74,7 @@ TEST_F(StoreTest, SettingsLastUntilTheProgramEndsIfTheyCannotBeSaved) {
   store.set("sound_on", 1);
   store.set("sound_on", 0);
   EXPECT_EQ(store.get("sound_on"), 0);
-  EXPECT_EQ(lines.size(), 1u);
+  EXPECT_EQ(logLines.size(), 1u) << "the error should only be logged once";
 }
 
 }  // namespace runtime

@@ -39,12 +39,16 @@ struct TcpClientTest : testing::Test {
     close(listener);
     close(peer);
   }
+  // The server's side of the connection is `peer`.
+  void acceptClient() { peer = accept(listener, nullptr, nullptr); }
+  void closePeer() { close(std::exchange(peer, -1)); }
   void connect(const std::string& host = "127.0.0.1") {
     client.emplace(application, host, port);
     client->opened = [this] { events.push_back("opened"); };
     client->received = [this](const std::string& bytes) { events.push_back(bytes); };
     client->closed = [this](const std::string&) { events.push_back("closed"); };
   }
+  // Runs the client until it has reported this many events in all.
   void awaitEvents(std::size_t count) {
     for (int i = 0; i < 2000 && events.size() < count; ++i) {
       application.turn();
@@ -55,53 +59,54 @@ struct TcpClientTest : testing::Test {
 
 TEST_F(TcpClientTest, tcpClientSendsAndReceivesOnceConnected) {
   connect();
-  client->send("early ");
+  client->send("early ");  // before the connection is open
   EXPECT_THAT(events, IsEmpty());
   awaitEvents(1);
-  peer = accept(listener, nullptr, nullptr);
+  acceptClient();
   client->send("late");
-  std::string heard(10, ' ');
-  EXPECT_EQ(recv(peer, heard.data(), heard.size(), MSG_WAITALL), 10);
-  EXPECT_EQ(heard, "early late");
+  std::string received(10, ' ');
+  EXPECT_EQ(recv(peer, received.data(), received.size(), MSG_WAITALL), 10);
+  EXPECT_EQ(received, "early late");
 
   send(peer, "hello", 5, 0);
   awaitEvents(2);
-  close(std::exchange(peer, -1));
+  closePeer();
   awaitEvents(3);
   EXPECT_THAT(events, ElementsAre("opened", "hello", "closed"));
   EXPECT_FALSE(client->connected());
-  client->send("nobody hears this");
+  client->send("ignored, since the connection is closed");
 }
 
 TEST_F(TcpClientTest, tcpClientSendsMoreThanTheSocketTakesAtOnce) {
   connect();
   awaitEvents(1);
-  peer = accept(listener, nullptr, nullptr);
-  const std::string much(20'000'000, 'x');
-  client->send(much);
-  std::atomic<std::size_t> arrived = 0;
+  acceptClient();
+  const std::string largeMessage(20'000'000, 'x');
+  client->send(largeMessage);
+  std::atomic<std::size_t> numReceived = 0;
   std::thread reader([&] {
     std::string buffer(1 << 16, ' ');
-    for (ssize_t size; arrived < much.size() && (size = recv(peer, buffer.data(), buffer.size(), 0)) > 0;) {
-      arrived += static_cast<std::size_t>(size);
+    for (ssize_t size;
+         numReceived < largeMessage.size() && (size = recv(peer, buffer.data(), buffer.size(), 0)) > 0;) {
+      numReceived += static_cast<std::size_t>(size);
     }
   });
-  for (int i = 0; i < 5000 && arrived < much.size(); ++i) {
+  for (int i = 0; i < 5000 && numReceived < largeMessage.size(); ++i) {
     application.turn();
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
   }
   client.reset();
   reader.join();
-  EXPECT_EQ(arrived, much.size());
+  EXPECT_EQ(numReceived, largeMessage.size());
 }
 
 TEST_F(TcpClientTest, tcpClientReceivesTheLastDataIfThePeerClosesDuringSending) {
   connect();
   awaitEvents(1);
-  peer = accept(listener, nullptr, nullptr);
+  acceptClient();
   ASSERT_EQ(write(peer, "farewell", 8), 8);
-  close(std::exchange(peer, -1));
-  for (int i = 0; i < 3; ++i) {
+  closePeer();
+  for (int i = 0; i < 3; ++i) {  // the first message makes the closed side reset the connection
     client->send("hello");
     std::this_thread::sleep_for(std::chrono::milliseconds(5));
   }
@@ -110,7 +115,7 @@ TEST_F(TcpClientTest, tcpClientReceivesTheLastDataIfThePeerClosesDuringSending) 
 }
 
 TEST_F(TcpClientTest, tcpClientReportsAFailedConnection) {
-  close(listener);
+  close(listener);  // nobody accepts connections any more
   connect();
   awaitEvents(1);
   EXPECT_THAT(events, ElementsAre("closed"));
@@ -128,7 +133,7 @@ TEST_F(TcpClientTest, tcpClientMayBeDestroyedInItsOwnCallbacks) {
   };
   awaitEvents(1);
   application.turn();
-  EXPECT_THAT(events, SizeIs(1));
+  EXPECT_THAT(events, SizeIs(1)) << "a destroyed client shouldn't report anything";
 }
 
 }  // namespace runtime

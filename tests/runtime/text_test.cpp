@@ -12,6 +12,7 @@ namespace runtime {
 
 using testing::ElementsAre;
 
+// In UTF-8, each Cyrillic letter has two bytes.
 TEST(TextTest, TextFunctionsWorkByCharacterNotByByte) {
   EXPECT_EQ(length("Ёж ёл 5"), 7u);
   EXPECT_EQ(substring("Ёж ёл", 1, 3), "ж ё");
@@ -22,17 +23,24 @@ TEST(TextTest, TextFunctionsWorkByCharacterNotByByte) {
     const char *ending, *expected;
   } cuts[] = {{"Дуэлян", 5, "...", "Ду..."},
               {"Дуэль", 5, "...", "Дуэль"},
-              {"ab", 1, "...", "a"},
+              {"ab", 1, "...", "a"},  // there is no room for the dots
               {"abcdef", 2, "...", "ab"},
               {"abcdef", 4, "…", "abc…"}};
   for (const auto& [text, count, ending, expected] : cuts)
     EXPECT_EQ(truncated(text, count, ending), expected);
+}
+
+TEST(TextTest, LettersOfAllAlphabetsChangeTheirCase) {
   EXPECT_EQ(toUpper("your turn;ваш ход ёйя é ÷"), "YOUR TURN;ВАШ ХОД ЁЙЯ É ÷");
   EXPECT_EQ(toLower("DRAW;НИЧЬЯ Ё"), "draw;ничья ё");
   const char *small = "ґ ў ђ ω ώ ğ ž ı ß 李", *capital = "Ґ Ў Ђ Ω Ώ Ğ Ž ı ß 李";
   EXPECT_EQ(toUpper(small), capital);
   EXPECT_EQ(toLower(capital), small);
   EXPECT_EQ(capitalized("ґава"), "Ґава");
+}
+
+TEST(TextTest, TextIsTrimmedSplitAndJoined) {
+  // U+00A0, U+2003 and U+3000 are blanks, too.
   EXPECT_EQ(trimmed(" \t\u00A0\u3000a\u00A0b \u2003\r\n"), "a\u00A0b");
   EXPECT_EQ(trimmed("\u3000 \u00A0"), "");
   EXPECT_THAT(split(",a,,б,", ","), ElementsAre("", "a", "", "б", ""));
@@ -41,8 +49,8 @@ TEST(TextTest, TextFunctionsWorkByCharacterNotByByte) {
 }
 
 TEST(TextTest, InvalidBytesBecomeReplacementCharacters) {
-  const std::string all = "aЯ€😀";
-  EXPECT_EQ(encode(decode(all)), all);
+  const std::string valid = "aЯ€😀";  // characters of one to four bytes
+  EXPECT_EQ(encode(decode(valid)), valid);
   const std::pair<std::string, std::u32string> cases[] = {
       {"a\xFFz", U"a\uFFFDz"},
       {"\xD0", U"\uFFFD"},  // truncated
@@ -54,7 +62,8 @@ TEST(TextTest, InvalidBytesBecomeReplacementCharacters) {
   for (const auto& [bytes, characters] : cases) EXPECT_TRUE(decode(bytes) == characters) << bytes;
 }
 
-TEST(RecordTest, ConversionsAlwaysGiveADefinedResult) {
+// Numbers lose their fraction, texts are parsed, true is 1, and everything else is 0.
+TEST(RecordTest, ConversionsToIntegersAlwaysGiveADefinedResult) {
   const std::pair<const char*, int> cases[] = {{"2.9", 2},
                                                {"-2.9", -2},
                                                {"\"17\"", 17},
@@ -65,34 +74,36 @@ TEST(RecordTest, ConversionsAlwaysGiveADefinedResult) {
                                                {"true", 1},
                                                {"null", 0},
                                                {"[5]", 0},
-                                               {"3000000000", -1294967296},
+                                               {"3000000000", -1294967296},  // 3000000000 - 2^32
                                                {"1e300", 0},
                                                {"\"nan\"", 0}};
   for (const auto& [json, expected] : cases) EXPECT_EQ(toInteger(runtime::parse(json)), expected) << json;
   EXPECT_EQ(toInteger(std::nan("")), 0);
-  EXPECT_EQ(toUnsigned(-1), 4294967295u);
+  EXPECT_EQ(toUnsigned(-1), 4294967295u) << "2^32 - 1";
+}
 
-  const Record record = runtime::parse(R"({"z": null, "a": 1.0, "b": 0.5, "list": [1]})");
-  EXPECT_EQ(toText(member(record, "a")), "1");
-  EXPECT_EQ(toText(member(record, "b")), "0.5");
-  EXPECT_EQ(toText(member(record, "z")), "");
+TEST(RecordTest, MissingFieldsAreNull) {
+  const Record record = runtime::parse(R"({"null": null, "whole": 1.0, "half": 0.5, "list": [1]})");
+  EXPECT_EQ(toText(member(record, "whole")), "1");
+  EXPECT_EQ(toText(member(record, "half")), "0.5");
+  EXPECT_EQ(toText(member(record, "null")), "");
   EXPECT_TRUE(member(record, "absent").is_null());
-  EXPECT_TRUE(member(member(record, "list"), "deeper").is_null());
+  EXPECT_TRUE(member(member(record, "list"), "absent").is_null()) << "a list has no named fields";
   EXPECT_TRUE(toBoolean(member(record, "list")));
-  EXPECT_FALSE(toBoolean(member(record, "z")));
+  EXPECT_FALSE(toBoolean(member(record, "null")));
 }
 
 TEST(RecordTest, ReferencesStayValidWhenOtherValuesAreAddedOrRemoved) {
   Record record = runtime::parse(R"({"first": 1, "gone": 2, "his": {"coins": 3}, "last": 4})");
   Record& his = record["his"];
   record.erase("gone");
-  record.erase(record.begin());
+  record.erase(record.begin());  // "first"
   for (int i = 0; i < 100; ++i) record["new " + std::to_string(i)] = i;
   his["coins"] = 5;
   const Record moved = std::move(record);
   EXPECT_EQ(&moved["his"], &his);
-  EXPECT_EQ(moved.begin().key(), "his");
-  EXPECT_EQ(std::next(moved.begin(), 2).key(), "new 0");
+  EXPECT_EQ(moved.begin().key(), "his") << "fields should keep their order";
+  EXPECT_EQ(std::next(moved.begin(), 2).key(), "new 0") << "after \"his\" and \"last\"";
   EXPECT_EQ(moved["his"]["coins"], 5);
 }
 
@@ -103,10 +114,10 @@ TEST(RecordTest, RecordIsConvertedToValidJson) {
   const Record record = runtime::parse(json);
   EXPECT_EQ(runtime::toJson(record), record.dump());
   EXPECT_EQ(runtime::parse(runtime::toJson(record)), record);
-  EXPECT_THROW(runtime::toJson({{"broken", "\xC3("}}), std::exception);
+  EXPECT_THROW(runtime::toJson({{"broken", "\xC3("}}), std::exception) << "invalid UTF-8";
 }
 
-// Every letter is 10 wide and a blank 5. Kerning moves "AV" together by 2.
+// At size 20, every letter is 10 wide and a blank 5. Kerning moves "AV" together by 2. Lines are 24 high.
 struct TextFieldTest : testing::Test {
   static FontPtr font() {
     pugi::xml_document description;
@@ -123,6 +134,8 @@ struct TextFieldTest : testing::Test {
   }
 };
 
+// The font only has the letters A, B, C and V. At size 20, they are 10 wide and a blank 5. Kerning moves "AV"
+// together by 2. Lines are 24 high.
 TEST_F(TextFieldTest, TextSizeIsCorrectBeforeTheFirstDrawing) {
   struct Case {
     const char* text;
@@ -150,25 +163,30 @@ TEST_F(TextFieldTest, TextSizeIsCorrectBeforeTheFirstDrawing) {
     EXPECT_EQ(field.numLines(), one.lines) << one.text;
   }
   const TextField even(font(), "AB CA B", {.size = 20, .boxWidth = 45, .even = true});
-  EXPECT_EQ(even.textSize(), (Point{35, 48}));  // broken into "AB" and "CA B"
+  EXPECT_EQ(even.textSize(), (Point{35, 48}))
+      << "broken into \"AB\" and \"CA B\", which are about equally long";
 }
 
+// At size 20, each letter is 10 wide.
 TEST_F(TextFieldTest, FieldIsAsLargeAsItsBoxOrItsText) {
   TextField field(font(), "AB", {.size = 20, .boxWidth = 200, .boxHeight = 50});
   EXPECT_EQ(field.width(), 200);
   EXPECT_EQ(field.height(), 50);
   field.setStyle({.size = 10});
-  EXPECT_EQ(field.width(), 10);
+  EXPECT_EQ(field.width(), 2 * 5) << "without a box, as wide as the text";
   field.setText("ABBA");
-  EXPECT_EQ(field.width(), 20);
+  EXPECT_EQ(field.width(), 4 * 5);
 
-  field.setStyle({.size = 40, .boxWidth = 30});
+  const TextField withoutFont(nullptr, "A B", {.size = 16});
+  EXPECT_EQ(withoutFont.width(), 3 * 8) << "without a font, each character is a box";
+}
+
+// At size 20, each letter is 10 wide.
+TEST_F(TextFieldTest, TextShrinksUntilNoWordIsBroken) {
+  TextField field(font(), "ABBA", {.size = 40, .boxWidth = 30});
   field.shrinkToFit(30, 20);
-  EXPECT_EQ(field.style().size, 15);  // the largest size at which the word isn't broken
+  EXPECT_EQ(field.style().size, 20 * 30 / (4 * 10));
   EXPECT_EQ(field.numLines(), 1);
-
-  const TextField lost(nullptr, "A B", {.size = 16});  // without a font each character is a box
-  EXPECT_EQ(lost.width(), 24);
 }
 
 }  // namespace runtime

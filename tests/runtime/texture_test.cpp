@@ -8,14 +8,20 @@ namespace {
 using testing::ElementsAre;
 
 TEST(Texture, TextureSizeIsTheFrameSizeDividedByTheScale) {
-  const Texture whole(std::make_shared<Picture>(100, 60), 0.5);
-  const Texture part(whole, {10, 10, 20, 30}), inner(part, {5, 5, 100, 5}),
-      framed(whole, {0, 0, 8, 8}, {-2, -2, 12, 14});
-  EXPECT_EQ(whole.width(), 200);
-  EXPECT_EQ(part.height(), 60);
-  EXPECT_EQ(inner.region(), (Rectangle{15, 15, 15, 5})) << "the region is cut to the part";
-  EXPECT_EQ(framed.width(), 24);
-  EXPECT_EQ(framed.height(), 28);
+  constexpr double scale = 0.5;
+  const Texture whole(std::make_shared<Picture>(100, 60), scale);
+  const Texture part(whole, {10, 10, 20, 30});
+  const Texture framed(whole, /*region=*/{0, 0, 8, 8}, /*frame=*/{-2, -2, 12, 14});
+  EXPECT_EQ(whole.width(), 100 / scale);
+  EXPECT_EQ(part.height(), 30 / scale);
+  EXPECT_EQ(framed.width(), 12 / scale);
+  EXPECT_EQ(framed.height(), 14 / scale);
+}
+
+TEST(Texture, RegionInAPartIsCutToThePart) {
+  const Texture whole(std::make_shared<Picture>(100, 60), /*scale=*/0.5);
+  const Texture part(whole, {10, 10, 20, 30}), inner(part, {5, 5, /*width=*/100, 5});
+  EXPECT_EQ(inner.region(), (Rectangle{10 + 5, 10 + 5, 20 - 5, 5}));
 }
 
 TEST(TextureAtlas, AtlasFindsPartsByNameAndPrefix) {
@@ -25,36 +31,43 @@ TEST(TextureAtlas, AtlasFindsPartsByNameAndPrefix) {
   EXPECT_EQ(atlas.get("flame"), nullptr);
 }
 
+// Packs boxes of many sizes, and one that is wider than the whole area. Boxes are identified by their number.
 TEST(RectanglePacker, BoxesThatDontFitAreReportedAndOthersKeepTheirPadding) {
   constexpr int size = 256, padding = 2;
   RectanglePacker packer(size, size, padding);
-  int count = 0;
+  int numFitting = 0;
   for (int width = 5; width <= 45; width += 5) {
-    for (int height = 60; height > 5; height -= 11) packer.insert(width, height, count++);
+    for (int height = 60; height > 5; height -= 11) packer.insert(width, height, numFitting++);
   }
-  packer.insert(size + 1, 1, count++);
+  const int tooWide = numFitting;
+  packer.insert(size + 1, 1, tooWide);
   const auto leftOut = packer.pack();
-  EXPECT_THAT(leftOut, ElementsAre(count - 1));
-  EXPECT_THROW(packer.get(count - 1), std::out_of_range);
-  for (int one = 0; one < count - 1; ++one) {
-    Rectangle box = packer.get(one);
-    EXPECT_TRUE(box.x >= 0 && box.y >= 0 && box.right() <= size && box.bottom() <= size);
+  EXPECT_THAT(leftOut, ElementsAre(tooWide));
+  EXPECT_THROW(packer.get(tooWide), std::out_of_range);
+
+  const auto withPadding = [&](int id) {
+    Rectangle box = packer.get(id);
     box.width += padding, box.height += padding;
+    return box;
+  };
+  for (int one = 0; one < numFitting; ++one) {
+    const Rectangle box = packer.get(one);
+    EXPECT_TRUE(box.x >= 0 && box.y >= 0 && box.right() <= size && box.bottom() <= size);
     for (int other = 0; other < one; ++other) {
-      Rectangle next = packer.get(other);
-      next.width += padding, next.height += padding;
-      EXPECT_FALSE(box.intersects(next)) << one << " and " << other;
+      EXPECT_FALSE(withPadding(one).intersects(withPadding(other))) << one << " and " << other;
     }
   }
 }
 
+// With a padding of 2 between them, the first three boxes fill the area: 49 + 2 + 49 = 100.
 TEST(RectanglePacker, PackedBoxesFillTheWholeArea) {
-  RectanglePacker packer(100, 100, 2);
+  RectanglePacker packer(100, 100, /*padding=*/2);
   packer.insert(49, 49, 0);
   packer.insert(100, 49, 1);
   packer.insert(49, 49, 2);
-  packer.insert(1, 1, 3);
-  EXPECT_THAT(packer.pack(), ElementsAre(3));
+  constexpr int leftOut = 3;
+  packer.insert(1, 1, leftOut);
+  EXPECT_THAT(packer.pack(), ElementsAre(leftOut));
 }
 
 }  // namespace

@@ -26,9 +26,11 @@ struct TimerTest : testing::Test {
   std::vector<std::string> notes;
 };
 
+// The notes contain the time of each call in milliseconds, even if several calls are late.
 TEST_F(TimerTest, DueTimersAreCalledInOrderOfDueTimeThenStart) {
-  Timer slow(timers, 20, 2, note("slow"), note("slow ends"));
-  Timer fast(timers, 10, 0, note("fast"));
+  Timer slow(timers, /*delay=*/20, /*repeatCount=*/2, note("slow"), /*completion=*/note("slow ends"));
+  constexpr int endless = 0;
+  Timer fast(timers, /*delay=*/10, endless, note("fast"));
   slow.start();
   fast.start();
   runTimersAfter(45ms);
@@ -38,13 +40,15 @@ TEST_F(TimerTest, DueTimersAreCalledInOrderOfDueTimeThenStart) {
   EXPECT_EQ(fast.currentCount(), 4);
 }
 
+// A timer with two ticks is started a second time by its last tick. The notes contain the time of each call.
 TEST_F(TimerTest, LastTickMayRestartItsTimer) {
   int rounds = 0;
-  Timer timer(timers, 500, 2);
+  Timer timer(timers, /*delay=*/500, /*repeatCount=*/2);
   timer.tick = [&] {
     note("tick")();
-    if (timer.currentCount() < 2) return;
-    EXPECT_FALSE(timer.running());
+    const bool isLastTick = timer.currentCount() == 2;
+    if (!isLastTick) return;
+    EXPECT_FALSE(timer.running()) << "it should stop before its last tick";
     if (++rounds > 1) return;
     timer.reset();
     timer.start();
@@ -55,27 +59,29 @@ TEST_F(TimerTest, LastTickMayRestartItsTimer) {
   EXPECT_THAT(notes, ElementsAre("tick 500", "tick 1000", "tick 1500", "tick 2000", "end 2000"));
 }
 
+// Each call starts the next one, 20 ms later. The notes contain the time of each call.
 TEST_F(TimerTest, ChainedDelayedCallsDontDrift) {
   DelayedCalls calls(timers);
-  std::function<void()> again = [&] {
+  std::function<void()> callAgain = [&] {
     note("call")();
-    if (notes.size() < 4) calls.after(20, again);
+    if (notes.size() < 4) calls.after(20, callAgain);
   };
-  calls.after(20, again);
+  calls.after(20, callAgain);
   runTimersAfter(33ms);
-  EXPECT_THAT(notes, ElementsAre("call 20"));  // the next call is due at 40 ms
+  EXPECT_THAT(notes, ElementsAre("call 20")) << "the next call is due at 40 ms";
   runTimersAfter(33ms);
   runTimersAfter(33ms);
   runTimersAfter(0ms);
   EXPECT_THAT(notes, ElementsAre("call 20", "call 40", "call 60", "call 80"));
 }
 
+// Both calls have no delay. The first one is started in a turn, the other one after it.
 TEST_F(TimerTest, TimersDontFireInTheTurnThatStartedThem) {
   DelayedCall early, late;
   timers.beginTurn();
-  early = DelayedCall(timers, 0, note("early"));
+  early = DelayedCall(timers, /*delay=*/0, note("early"));
   timers.turn();
-  late = DelayedCall(timers, 0, note("late"));
+  late = DelayedCall(timers, /*delay=*/0, note("late"));
   EXPECT_THAT(notes, ElementsAre());
   timers.beginTurn();
   timers.turn();
@@ -83,34 +89,39 @@ TEST_F(TimerTest, TimersDontFireInTheTurnThatStartedThem) {
 }
 
 TEST_F(TimerTest, LongStallDoesntCauseAFloodOfTicks) {
-  Timer timer(timers, 100, 0, note("tick"));
+  constexpr int endless = 0;
+  Timer timer(timers, /*delay=*/100, endless, note("tick"));
   timer.start();
   runTimersAfter(60s);
-  EXPECT_EQ(timer.currentCount(), 2);
+  EXPECT_EQ(timer.currentCount(), 2) << "a stall counts as 250 ms";
   runTimersAfter(50ms);
-  EXPECT_EQ(timer.currentCount(), 3);
+  EXPECT_EQ(timer.currentCount(), 3) << "after 250 + 50 ms";
 }
 
 TEST_F(TimerTest, TimersMayBeDestroyedInTheirOwnCallbacks) {
-  auto timer = std::make_unique<Timer>(timers, 10, 1);
-  const std::string word = "a text that is too long to lie inside a function object";
-  timer->tick = [&, word] {
+  auto timer = std::make_unique<Timer>(timers, /*delay=*/10, /*repeatCount=*/1);
+  // Long enough to have memory of its own, which must not be freed while the callback is running
+  const std::string captured = "a text that is too long to lie inside a function object";
+  timer->tick = [&, captured] {
     timer.reset();
-    notes.push_back(word);
+    notes.push_back(captured);
   };
-  timer->completion = note("must not come");
+  timer->completion = note("must not be called");
   timer->start();
-  DelayedCall call(timers, 10, [&] {
+  DelayedCall call(timers, /*delay=*/10, [&] {
     call.cancel();
     throw std::runtime_error("goes to the log");
   });
   log.sink = [&](const std::string& line) { notes.push_back(line); };
-  DelayedCall stopped(timers, 10, note("must not come"));
-  stopped.cancel();
-  Timer restless(timers, 0, 3, note("restless"));
-  restless.start();
+
+  DelayedCall canceled(timers, /*delay=*/10, note("must not be called"));
+  canceled.cancel();
+  Timer withoutDelay(timers, /*delay=*/0, /*repeatCount=*/3, note("restless"));
+  withoutDelay.start();
   runTimersAfter(10ms);
-  EXPECT_THAT(notes, ElementsAre("restless 0", "restless 1", "restless 2", word, "Error: goes to the log"));
+  EXPECT_THAT(notes,
+              ElementsAre("restless 0", "restless 1", "restless 2", captured, "Error: goes to the log"))
+      << "a timer without delay ticks once a millisecond";
 }
 
 }  // namespace runtime

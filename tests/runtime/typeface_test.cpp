@@ -18,13 +18,14 @@ TEST_F(TypefaceTest, FontHasTheCharactersOfAllScripts) {
   const std::u32string names = U"Иван 李雷 Élodie محمد דוד Νίκος";
   const void* const questionMark = font->layOut(U"?").glyphs.front().shape;
   const Font::Line line = font->layOut(names);
-  EXPECT_EQ(line.clusters.size(), names.size());
+  EXPECT_EQ(line.clusters.size(), names.size()) << "each character is laid out by itself";
   for (const Font::Cluster& cluster : line.clusters) {
     const Font::Glyph& glyph = line.glyphs[cluster.firstGlyph];
-    EXPECT_NE(glyph.shape, questionMark) << cluster.character;
-    EXPECT_EQ(font->bounds(glyph).empty(), names[cluster.character] == ' ') << cluster.character;
+    EXPECT_NE(glyph.shape, questionMark) << "no font has character " << cluster.character;
+    const bool isBlank = names[cluster.character] == ' ';
+    EXPECT_EQ(font->bounds(glyph).empty(), isBlank) << "character " << cluster.character;
   }
-  EXPECT_EQ(font->layOut(U"\U0010FFFD").glyphs.front().shape, questionMark);
+  EXPECT_EQ(font->layOut(U"\U0010FFFD").glyphs.front().shape, questionMark) << "no font has this character";
   EXPECT_EQ(font->layOut(U"e\u0301").clusters.size(), 1u) << "an accent stays with its letter";
 }
 
@@ -34,12 +35,12 @@ TEST_F(TypefaceTest, CombinedEmojiIsShownAsOneSymbol) {
     for (const Font::Cluster& cluster : font->layOut(text).clusters) width += cluster.advance;
     return width;
   };
-  const double one = width(U"\U0001F468");
-  EXPECT_GT(one, 0);
-  EXPECT_EQ(width(U"\U0001F468\u200D\U0001F469\u200D\U0001F467"), one) << "a family";
-  EXPECT_EQ(width(U"\U0001F44D\U0001F3FD"), one) << "a thumb with a skin colour";
-  EXPECT_EQ(width(U"\U0001F937\U0001F3FD\u200D\u2642\uFE0F"), one) << "a man who shrugs";
-  EXPECT_EQ(width(U"\U0001F1E9\U0001F1EA\U0001F1EB\U0001F1F7"), 2 * one) << "two flags";
+  const double widthOfOne = width(U"\U0001F468");  // a man
+  EXPECT_GT(widthOfOne, 0);
+  EXPECT_EQ(width(U"\U0001F468\u200D\U0001F469\u200D\U0001F467"), widthOfOne) << "a family";
+  EXPECT_EQ(width(U"\U0001F44D\U0001F3FD"), widthOfOne) << "a thumb with a skin colour";
+  EXPECT_EQ(width(U"\U0001F937\U0001F3FD\u200D\u2642\uFE0F"), widthOfOne) << "a man who shrugs";
+  EXPECT_EQ(width(U"\U0001F1E9\U0001F1EA\U0001F1EB\U0001F1F7"), 2 * widthOfOne) << "two flags";
 }
 
 TEST_F(TypefaceTest, DigitsAreEquallyWide) {
@@ -48,47 +49,58 @@ TEST_F(TypefaceTest, DigitsAreEquallyWide) {
 }
 
 TEST_F(TypefaceTest, SimilarTextSizesShareTheSameGlyphPictures) {
-  const Font::Line line = font->layOut(U"Ж");
-  std::set<TexturePtr> drawn;
-  for (double size = 1; size < 100; ++size)
-    drawn.insert(font->image(line.glyphs[0], size / font->size()).texture);
-  EXPECT_EQ(drawn.size(), 6u);
-  for (const TexturePtr& texture : drawn) {
-    EXPECT_NEAR(texture->height(), font->bounds(line.glyphs[0]).height, 0.15 * font->size());
+  const Font::Glyph letter = font->layOut(U"Ж").glyphs[0];
+  std::set<TexturePtr> pictures;
+  for (double size = 1; size < 100; ++size) {
+    const double pixelsPerUnit = size / font->size();
+    pictures.insert(font->image(letter, pixelsPerUnit).texture);
+  }
+  EXPECT_EQ(pictures.size(), 6u) << "of 23, 32, 45, 64, 91 and 128 pixels, each for several text sizes";
+  for (const TexturePtr& picture : pictures) {
+    EXPECT_NEAR(picture->height(), font->bounds(letter).height, 0.15 * font->size())
+        << "all pictures should be shown in the letter's size";
   }
 }
 
 TEST_F(TypefaceTest, TextInBothDirectionsIsLaidOutInReadingOrder) {
   const TextField field(font, "ab محمد 25 cd", {.size = 20});
+  // Places in the text, counted in characters
+  constexpr std::size_t a = 0, b = 1, firstArabic = 3, secondArabic = 4, blankBefore25 = 7, digit2 = 8,
+                        digit5 = 9, c = 11, end = 13;
   const auto x = [&](std::size_t character) { return field.caretBefore(character).x; };
-  EXPECT_LT(x(0), x(1));
-  EXPECT_GT(x(3), x(4)) << "Arabic letters run from right to left";
-  EXPECT_GT(x(7), x(8));
-  EXPECT_LT(x(8), x(9)) << "numbers run from left to right";
-  EXPECT_LT(x(8), x(3)) << "the number is to the left of the Arabic word before it";
-  EXPECT_LT(x(3), x(11));
-  EXPECT_DOUBLE_EQ(x(13), field.width());
-  for (std::size_t i = 0; i <= 13; ++i) {
+  EXPECT_LT(x(a), x(b));
+  EXPECT_GT(x(firstArabic), x(secondArabic)) << "Arabic letters run from right to left";
+  EXPECT_GT(x(blankBefore25), x(digit2));
+  EXPECT_LT(x(digit2), x(digit5)) << "numbers run from left to right";
+  EXPECT_LT(x(digit2), x(firstArabic)) << "the number is to the left of the Arabic word before it";
+  EXPECT_LT(x(firstArabic), x(c));
+  EXPECT_DOUBLE_EQ(x(end), field.width());
+  for (std::size_t i = 0; i <= end; ++i) {
     const Rectangle caret = field.caretBefore(i);
-    EXPECT_NEAR(x(field.caretNear({caret.x, caret.y + 5})), caret.x, 1e-9) << i;
+    EXPECT_NEAR(x(field.caretNear({caret.x, caret.y + 5})), caret.x, 1e-9)
+        << "a click on the caret before character " << i << " should leave it there";
   }
 }
 
 TEST_F(TypefaceTest, SentenceBeginningWithAHebrewNameStaysLeftToRight) {
-  const auto place = [&](std::string text, std::size_t character) {
+  const auto xOf = [&](std::string text, std::size_t character) {
     return TextField(font, std::move(text), {.size = 20}).caretBefore(character).x;
   };
-  EXPECT_LT(place("דוד победил", 1), place("דוד победил", 4));
-  EXPECT_GT(place("דוד, מחמד", 0), place("דוד, מחמד", 5))
+  constexpr std::size_t inTheName = 1, afterTheName = 4;
+  EXPECT_LT(xOf("דוד победил", inTheName), xOf("דוד победил", afterTheName));
+
+  constexpr std::size_t firstName = 0, secondName = 5;
+  EXPECT_GT(xOf("דוד, מחמד", firstName), xOf("דוד, מחמד", secondName))
       << "a text without left-to-right letters runs from right to left";
 }
 
+// The box is as wide as the four characters before the full stop.
 TEST_F(TypefaceTest, ChineseTextBreaksAnywhereButBeforePunctuation) {
   const double width = TextField(font, "李雷好友", {.size = 20}).width();
   const TextField field(font, "李雷好友。", {.size = 20, .boxWidth = width});
   EXPECT_EQ(field.numLines(), 2);
-  EXPECT_EQ(field.caretBefore(2).y, 0);
-  EXPECT_GT(field.caretBefore(3).y, 0);
+  EXPECT_EQ(field.caretBefore(2).y, 0) << "the third character is in the first line";
+  EXPECT_GT(field.caretBefore(3).y, 0) << "the fourth character is in the second line, with the full stop";
 }
 
 }  // namespace runtime
