@@ -262,7 +262,7 @@ struct NoDevice : Device {
   NoDevice() : Device(Application::Display::none) {}
 };
 
-TEST_F(NoDevice, vertexBufferIsLimitedToWhatIndicesOf16BitsCanReach) {
+TEST_F(NoDevice, vertexBuffersHaveAtMost65535Vertices) {
   EXPECT_THROW(ManagedVertexBuffer(context, KnownVertexDeclarations::XYZ_DIFFUSE, /*num_verts=*/65536),
                runtime::AssertionError);
 }

@@ -312,9 +312,12 @@ TEST_F(Controls, DisplayObjectsArePlacedAndSizedByTheirBounds) {
 
 TEST_F(Controls, TinyChangesOfTransformAndOpacityAreSkipped) {
   const auto object = std::make_shared<runtime::Shape>();
+  object->setPosition({0, 85});
+  object->setScale(0.75);
   const runtime::Matrix turned{0, 2, -3, 0, 5, 6}, almostTheSame{0, 2.0005, -3, 0, 5, 6};
   EXPECT_TRUE(SetTransformMatrix(*object, turned));
-  EXPECT_EQ(object->localToGlobal({1, 1}), turned * runtime::Point(1, 1));
+  EXPECT_EQ(object->localToGlobal({1, 1}), turned * runtime::Point(1, 1))
+      << "the matrix should replace the old position and scale";
   EXPECT_FALSE(SetTransformMatrix(*object, almostTheSame)) << "the change is below the threshold of 0.001";
   SetAlpha(*object, 0.999);
   EXPECT_EQ(object->alpha, 1) << "the change is below the threshold of 1/256";

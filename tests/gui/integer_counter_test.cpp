@@ -35,6 +35,7 @@ TEST(IntegerCounter, CounterShakesMoreForLargerChanges) {
   core::GameClock clock;
   gui::IntegerCounterController counter(clock, 3'000'000'000);
   counter.setTarget(100);
+  counter.setTarget(100);  // has no effect, since the target is the same
   EXPECT_EQ(counter.shake_factor(), 1) << "changes of 3000 and more should have the full effect";
   counter.setTarget(250);
   EXPECT_DOUBLE_EQ(counter.shake_factor(), (250 - 100) / 3000.);

@@ -162,6 +162,9 @@ TEST_F(Sounds, soundsCountTowardsTheLimitUntilTheyEnd) {
   EXPECT_THROW(sounds.PlayMusic(click), std::exception) << "the same sound is already played as an effect";
   runFrameAfter(1s);
   EXPECT_THAT(ended, ElementsAre("first"));
+  runFrameAfter(1s);  // the second one ends, too
+  EXPECT_TRUE(sounds.PlayMusic(click)) << "the sound is no longer played as an effect";
+  EXPECT_THAT(ended, ElementsAre("first")) << "a sound should call back only once";
 }
 
 TEST_F(Sounds, closedSoundsCallBackOnceAndTerminatedSoundsDont) {

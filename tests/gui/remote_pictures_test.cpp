@@ -214,6 +214,7 @@ TEST_F(RemotePictures, missingAvatarIsReplacedByAnotherSizeOrTheDefault) {
 
 TEST_F(RemotePictures, defaultAvatarReplacesABrokenPicture) {
   images.default_avatar_url = server.url("/default");
+  awaitEndOfLoading(*widgetFor("/default"));  // as if another profile already showed it
   const std::string page = server.url("/page");
   const auto avatar =
       images.GetAvatarInstance({page, page, page}, 10, 10, 0, 0, ImageLoaderCache::AVATAR_BIG_SIZE);

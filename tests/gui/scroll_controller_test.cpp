@@ -224,6 +224,7 @@ TEST_F(Scroll, removedListIsNoLongerScrolled) {
 }
 
 TEST_F(Scroll, viewportShowsTheStartOfTheContentRectangle) {
+  drag({-30, -40});  // the position in the old list shouldn't matter
   controller.removeScrollControll();
   const auto other = std::make_shared<runtime::Container>();
   const runtime::Rectangle viewport{0, 0, 100, 50}, contentRectangle{10, 20, 100, 70};
