@@ -536,7 +536,7 @@ TEST_F(DuelTest, EndOfADuelIsRetriedUntilItIsSaved) {
   pass(1.5s);  // the server tries again after 1 s, and the disk isn't full any more
   EXPECT_EQ(awaitResult(anna), resultCode(otto, "GONE"));
   EXPECT_EQ(fetchResults(anna)["result"], resultCode(otto, "GONE"));
-  EXPECT_LT(savedUser("otto")["rating"], 100) << "the defeat should bring no points";
+  EXPECT_EQ(savedUser("otto")["stats"]["duels_played"], 1) << "the defeat should be counted once";
 
   // Saving is also retried if the player leaves before the duel has begun.
   matchPlayers();

@@ -244,6 +244,7 @@ TEST(Calendar, SampleRulesHaveOnlyTheirOwnEvent) {
                                                          {"warlock.json", "WARLOCK"}};
   for (const auto& [file, event] : samples) {
     const server::Rules rules(applicationFolder() / "assets", projectFolder() / "tests/server" / file);
-    EXPECT_EQ(server::Calendar(rules).at(0).type, event);
+    const server::Calendar calendar(rules);
+    for (const double unixTime : {0., EventsTest::week}) EXPECT_EQ(calendar.at(unixTime).type, event) << file;
   }
 }

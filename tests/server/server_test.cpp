@@ -103,6 +103,9 @@ TEST_F(ServerTest, LoginNeedsThePlayersKey) {
   EXPECT_EQ(logIn("anna").loginError, "wrong_key");
   EXPECT_EQ(logIn("a;b").loginError, "invalid_player");
   EXPECT_THAT(first.messages, IsEmpty()) << "rejected logins shouldn't disturb the player";
+  EXPECT_TRUE(logIn("anna", {{"key", "her own"}}).isLoggedIn);
+
+  // Neither the log nor the database contains the key.
   for (const std::string& line : serverLog) EXPECT_THAT(line, testing::Not(HasSubstr("her own")));
   EXPECT_THAT(savedPlayer("anna").dump(), testing::Not(HasSubstr("her own")));
 }
