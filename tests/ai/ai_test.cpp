@@ -22,7 +22,7 @@ Record practice(const Record& session = Record::object()) {
 }
 
 struct Duels {
-  int failures;        // duels that got stuck
+  int failures;        // duels that ended with an error, for example because they got stuck
   std::string report;  // numbers of victories and other results, as JSON
 
   Record result(const char* name) const { return Record::parse(report)[name]; }

@@ -31,7 +31,7 @@ struct DungeonTest : BattleTest {
   // The damage of an ordinary hit
   static constexpr int heroKnightPower = 15, enemyKnightPower = 5, enemyMagePower = 15, enemyRangerPower = 7;
   static constexpr int heroKnightHealth = 2 * 100;  // knights have twice the configured health
-  // The health of the boss cerberus in the first room is 51.6% of his basic health, which is 100.
+  // The health of the boss cerberus in the first room is 51.65% of his basic health, which is 100.
   static constexpr int cerberusHealth = 51;
 
   // The skills of each class, by their slot in the bar

@@ -45,7 +45,7 @@ TEST_F(DungeonTest, anAssassinCanWalkTwoCellsAroundOtherUnits) {
   EXPECT_EQ(litCells().size(), 6u) << "the hero still shouldn't be able to stop on an occupied cell";
 }
 
-// Rangers hit enemies up to three cells away, in a straight line.
+// Rangers hit enemies up to three cells away. This is the direct distance, not the number of steps.
 TEST_F(DungeonTest, theRangeOfAShooterIsACircle) {
   playAs(ranger);
   drawRoom({"@...",  //

@@ -25,6 +25,8 @@ TEST_F(DungeonTest, everyThirdHitOfAnAssassinCausesBleeding) {
   EXPECT_EQ(lost[0], power);
   EXPECT_EQ(lost[2], power) << "the hit that causes the bleeding should do its usual damage";
   EXPECT_TRUE(enemy().escaping) << "the assassin should flee while the hero is bleeding";
+  attackEnemy();
+  EXPECT_THAT(placeOf(enemy()), testing::Pair(3, 0)) << "the assassin should have fled to the last cell";
 
   advanceStatusEffects(9);
   EXPECT_FALSE(room().statuses.find(Status::bleeding, hero())) << "the bleeding should have ended";
