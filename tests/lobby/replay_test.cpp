@@ -61,8 +61,8 @@ TEST_F(ReplayTest, MissingFieldsOfARecordedDuelAreAdded) {
 }
 
 TEST_F(ReplayTest, PreparedDuelDoesntChangeIfItIsPreparedAgain) {
-  duel["p1_init_grinds"] = "c_red_monk:3;d_red_arrow:2";
-  duel["log_debug"] = R"({"a": 1})";
+  duel["p1_init_grinds"] = "c_red_monk:3;d_red_arrow:2;w_red_hatchet:1;sp_red_smash:1";
+  duel["log_debug"] = R"({"a": 1},{"b": 2})";
   const runtime::RecordPtr prepared = prepare();
   EXPECT_EQ(*parseAndPrepareDuelForReplay(items, "id", prepared->dump()), *prepared);
 }
