@@ -155,6 +155,8 @@ TEST_F(DungeonTest, aStunnedEnemyMissesItsTurnsAndNobodyActsInItsPlace) {
   constexpr int stunnedTurns = 4;
   for (int turn = 0; turn < stunnedTurns; ++turn) tap(other);
   EXPECT_EQ(hero().health, health) << "no enemy should have attacked";
+  tap(other);
+  EXPECT_EQ(health - hero().health, enemyKnightPower) << "the stun should have ended";
 }
 
 TEST_F(DungeonTest, aHeroCaughtInRootsMissesATurn) {
