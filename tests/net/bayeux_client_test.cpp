@@ -43,21 +43,23 @@ TEST_F(BayeuxClientTest, MessagesPublishedDuringALoginAreSentAfterIt) {
   session->publish("/a", {{"x", 1}});
   session->publish("/b", nullptr);
   const auto room = session->subscribe("/room", [](const auto&) {});
-  serverAnswers("handshake", loginAccepted());
-  const Record held = serverAnswers("", Record::array({{{"channel", "/a"}, {"successful", true}}}));
-  EXPECT_EQ(held.size(), 3u);
-  EXPECT_EQ(held[0]["clientId"], "c");
-  EXPECT_FALSE(held[1].contains("data"));
-  EXPECT_FALSE(held[1].contains("ext"));
-  EXPECT_EQ(held[2]["subscription"], "/room");
+  serverAnswers(aLogin, loginAccepted());
+  const Record sent = serverAnswers(aMessage, Record::array({{{"channel", "/a"}, {"successful", true}}}));
+  EXPECT_EQ(sent.size(), 3u);
+  EXPECT_EQ(sent[0]["clientId"], "c") << "the client's id in the answer to the login";
+  EXPECT_FALSE(sent[1].contains("data")) << "the second message was published without data";
+  EXPECT_FALSE(sent[1].contains("ext")) << "only data is signed";
+  EXPECT_EQ(sent[2]["subscription"], "/room");
+}
 
-  // If the login fails for good, messages that were held back fail, too.
+// The server only offers a type of connection that the client doesn't support, so the login fails for good.
+// `received` contains the channel of each listener and that of its message.
+TEST_F(BayeuxClientTest, MessagesPublishedDuringALoginFailIfTheLoginFails) {
   session->handshake({});
   session->publish("/c", 1);
   listen("/meta/publish");
   listen("/meta/unsuccessful");
-  pendingRequests.clear();
-  serverAnswers("handshake", loginAccepted({{"supportedConnectionTypes", {"websocket"}}}));
+  serverAnswers(aLogin, loginAccepted({{"supportedConnectionTypes", {"websocket"}}}));
   EXPECT_THAT(received, ElementsAre("/meta/unsuccessful < /meta/handshake failed",
                                     "/meta/publish < /c failed", "/meta/unsuccessful < /c failed"));
   EXPECT_TRUE(session->isDisconnected());
@@ -66,7 +68,7 @@ TEST_F(BayeuxClientTest, MessagesPublishedDuringALoginAreSentAfterIt) {
 
 TEST_F(BayeuxClientTest, MessagesSentTogetherUseOneRequestEvenIfTheCallbackThrows) {
   session->handshake({});
-  serverAnswers("handshake", loginAccepted());
+  serverAnswers(aLogin, loginAccepted());
   nextRequest();  // the poll
   session->sendTogether([&] {
     session->publish("/a", 1);
@@ -76,45 +78,54 @@ TEST_F(BayeuxClientTest, MessagesSentTogetherUseOneRequestEvenIfTheCallbackThrow
     });
     session->publish("/c", 3);
   });
-  const Record answer = Record::array({{{"channel", "/a"}, {"successful", true}}});
-  EXPECT_EQ(serverAnswers("", answer).size(), 3u);
+  const Record accepted = Record::array({{{"channel", "/a"}, {"successful", true}}});
+  const Record sentTogether = serverAnswers(aMessage, accepted);
+  EXPECT_EQ(sentTogether.size(), 3u);
   session->publish("/d", 4);
-  EXPECT_EQ(serverAnswers("", answer).size(), 1u) << "messages are no longer held back";
+  EXPECT_EQ(serverAnswers(aMessage, accepted).size(), 1u) << "messages are no longer held back";
 }
 
+// The answer to the login announces two messages, which the server sends before the first poll. `received`
+// contains the channel of each listener and that of its message.
 TEST_F(BayeuxClientTest, MessagesReachExactAndWildcardListeners) {
   for (const char* channel : {"/a/b/c", "/a/b/*", "/a/b/**", "/a/*", "/a/**", "/**", "/*"}) listen(channel);
   session->handshake({});
-  serverAnswers("handshake", loginAccepted({{"x-messages", 2}}));
-  EXPECT_THAT(pendingRequests, IsEmpty()) << "two messages have to arrive first";
+  serverAnswers(aLogin, loginAccepted({{"x-messages", 2}}));
+  EXPECT_THAT(pendingRequests, IsEmpty()) << "two messages have to arrive before the client polls";
   received.clear();
-  session->publish("/x", 1);
-  const Record delivery = {{"channel", "/a/b/c"}, {"data", 1}};
-  serverAnswers("", Record::array({delivery, {{"channel", "top"}, {"data", 1}}}));
+  session->publish("/x", 1);  // a request whose answer delivers the messages
+  const Record first = {{"channel", "/a/b/c"}, {"data", 1}}, second = {{"channel", "top"}, {"data", 1}};
+  serverAnswers(aMessage, Record::array({first, second}));
   EXPECT_THAT(received, ElementsAre("/a/b/c < /a/b/c", "/a/b/* < /a/b/c", "/a/b/** < /a/b/c",
                                     "/a/** < /a/b/c", "/** < /a/b/c"));
-  serverAnswers("connect", pollAnswer);
+  serverAnswers(aPoll, pollAnswer);
 }
 
+// A server that supports acknowledgements ("ack") sends messages again until the client has acknowledged
+// them.
 TEST_F(BayeuxClientTest, MessagesInAnAnswerWithoutAPollReplyAreHandledUnlessTheServerResendsThem) {
-  const Record news = Record::array({{{"channel", "/a"}, {"data", 1}}});
-  for (const bool sendsAgain : {false, true}) {
+  const Record messageWithoutPollReply = Record::array({{{"channel", "/a"}, {"data", 1}}});
+  for (const bool serverResends : {false, true}) {
     session->handshake({});
-    serverAnswers("handshake", loginAccepted({{"ext", {{"ack", sendsAgain}}}}));
+    serverAnswers(aLogin, loginAccepted({{"ext", {{"ack", serverResends}}}}));
     listen("/a");
-    serverAnswers("connect", news);
-    EXPECT_EQ(received.size(), sendsAgain ? 0u : 1u);
+    serverAnswers(aPoll, messageWithoutPollReply);
+    EXPECT_EQ(received.size(), serverResends ? 0u : 1u);
+
+    // The poll counts as failed, and the client polls again.
     received.clear();
     listeners.clear();
     wait(5s);
-    serverAnswers("connect", pollAnswer);
+    serverAnswers(aPoll, pollAnswer);
     pendingRequests.clear();
   }
 }
 
+// The server ends a session that hasn't polled for 3000 + 1000 ms. It answers every poll with an empty text,
+// and the client polls again within 4.1 s.
 TEST_F(BayeuxClientTest, SessionLogsInAgainWhenPollsFailForTooLong) {
   session->handshake({});
-  serverAnswers("handshake", loginAccepted({{"advice", {{"timeout", 3000}, {"maxInterval", 1000}}}}));
+  serverAnswers(aLogin, loginAccepted({{"advice", {{"timeout", 3000}, {"maxInterval", 1000}}}}));
   int polls = 0;
   std::string path;
   while (path != "/bayeux/handshake" && polls < 10) {
@@ -126,48 +137,56 @@ TEST_F(BayeuxClientTest, SessionLogsInAgainWhenPollsFailForTooLong) {
     deliverMessages();
     wait(4100ms);
   }
-  EXPECT_EQ(polls, 2);
+  EXPECT_EQ(polls, 2) << "after the second failed poll, the client should log in again";
 }
 
+// The first retry of each outage follows within a second. Without a reset, the delay would grow to 2 and 3 s.
 TEST_F(BayeuxClientTest, RetryDelayIsResetAfterEachOutage) {
   session->handshake({});
-  serverAnswers("handshake", loginAccepted());
+  serverAnswers(aLogin, loginAccepted());
+  const Record invalidAnswer = nullptr;
   for (int outage = 0; outage < 3; ++outage) {
-    serverAnswers("connect", nullptr);
+    serverAnswers(aPoll, invalidAnswer);
     wait(1s);
-    serverAnswers("connect", pollAnswer);
+    serverAnswers(aPoll, pollAnswer);
   }
 }
 
+// The client's clock only advances in `wait`, so requests before that are sent without a delay.
 TEST_F(BayeuxClientTest, RetryNowSkipsTheDelayUnlessTheServerRejectsTheLogin) {
   session->handshake({});
-  serverAnswers("handshake", loginAccepted());
-  serverAnswers("connect", nullptr);
+  serverAnswers(aLogin, loginAccepted());
+  const Record invalidAnswer = nullptr;
+  serverAnswers(aPoll, invalidAnswer);
   session->retryNow();
-  const auto refusal = [](const char* channel) {
+  const auto rejection = [](const char* channel) {
     return Record::array(
         {{{"channel", channel}, {"successful", false}, {"advice", {{"reconnect", "handshake"}}}}});
   };
-  serverAnswers("connect", refusal("/meta/connect"));
-  for (int login = 0; login < 2; ++login) serverAnswers("handshake", refusal("/meta/handshake"));
+  serverAnswers(aPoll, rejection("/meta/connect"));
+
+  // After the second rejected login, the client waits before the next one.
+  for (int login = 0; login < 2; ++login) serverAnswers(aLogin, rejection("/meta/handshake"));
   session->retryNow();
   deliverMessages();
   EXPECT_THAT(pendingRequests, IsEmpty());
   wait(1s);
-  serverAnswers("handshake", loginAccepted());
+  serverAnswers(aLogin, loginAccepted());
 }
 
+// Sends each kind of message with a callback for its reply, most of them with a field of the sender's own.
 TEST_F(BayeuxClientTest, EachSenderGetsTheReplyToItsOwnMessage) {
-  std::vector<std::string> replies;
-  Record last;
+  std::vector<std::string> replies;  // the messages whose callbacks were called, in this order
+  Record lastReply;
   const auto note = [&](const char* name) {
     return [&, name](const runtime::RecordPtr& reply) {
-      last = *reply;
-      replies.push_back(name + std::string(last["successful"] == true ? "" : " refused"));
+      lastReply = *reply;
+      replies.push_back(name + std::string(lastReply["successful"] == true ? "" : " refused"));
     };
   };
-  // Answers all messages of the next request in the same way, and returns the first.
-  const auto reply = [&](bool successful, const Record& more = Record::object()) {
+  // The server accepts or rejects all messages of the next request. Returns the first of them.
+  constexpr bool accepted = true, rejected = false;
+  const auto serverReplies = [&](bool successful, const Record& more = Record::object()) {
     const Exchange exchange = nextRequest();
     const Record sent = runtime::parse(exchange->body);
     Record answers = Record::array();
@@ -179,30 +198,33 @@ TEST_F(BayeuxClientTest, EachSenderGetsTheReplyToItsOwnMessage) {
     deliverMessages();
     return sent[0];
   };
-  const auto own = runtime::share({{"own", 1}});
+  const auto ownField = runtime::share({{"own", 1}});
 
-  session->handshake(*own, note("handshake"));
-  EXPECT_EQ(reply(true, loginAccepted()[0])["own"], 1);
-  EXPECT_EQ(last["reestablish"], false);
+  session->handshake(*ownField, note("handshake"));
+  EXPECT_EQ(serverReplies(accepted, loginAccepted()[0])["own"], 1);
+  EXPECT_EQ(lastReply["reestablish"], false) << "it is the session's first login";
   EXPECT_EQ(session->getClientId(), "c");
   const Exchange poll = nextRequest();
   EXPECT_EQ(session->getStatus(), "connected");
-  session->publish("/a", 1, note("publish"), own);
-  EXPECT_EQ(reply(true)["own"], 1);
-  const net::Subscription room = session->subscribe("/room", {}, note("subscribe"), own);
-  EXPECT_EQ(reply(false, {{"subscription", "/room"}})["own"], 1);
+
+  session->publish("/a", 1, note("publish"), ownField);
+  EXPECT_EQ(serverReplies(accepted)["own"], 1);
+  const net::Subscription room = session->subscribe("/room", {}, note("subscribe"), ownField);
+  EXPECT_EQ(serverReplies(rejected, {{"subscription", "/room"}})["own"], 1);
   const net::Subscription hall = session->subscribe("/hall", {}, note("subscribe"));
-  reply(true);
-  session->unsubscribe(hall, note("unsubscribe"), own);
-  EXPECT_EQ(reply(true)["subscription"], "/hall");
+  serverReplies(accepted);
+  session->unsubscribe(hall, note("unsubscribe"), ownField);
+  EXPECT_EQ(serverReplies(accepted)["subscription"], "/hall");
+
   session->publish("/b", 2, note("publish"));
-  nextRequest()->answer("");
+  nextRequest()->answer("");  // invalid
   deliverMessages();
-  EXPECT_EQ(last["failure"]["message"]["data"], 2);
+  EXPECT_EQ(lastReply["failure"]["message"]["data"], 2) << "the reply should contain the lost message";
+
   listen("/meta/disconnect");
   listen("/meta/unsuccessful");
-  session->disconnect(note("disconnect"), own);
-  EXPECT_EQ(reply(false)["own"], 1);
+  session->disconnect(note("disconnect"), ownField);
+  EXPECT_EQ(serverReplies(rejected)["own"], 1);
   EXPECT_THAT(replies, ElementsAre("handshake", "publish", "subscribe refused", "subscribe", "unsubscribe",
                                    "publish refused", "disconnect refused"));
   EXPECT_THAT(received, ElementsAre("/meta/disconnect < /meta/disconnect failed",
@@ -211,27 +233,28 @@ TEST_F(BayeuxClientTest, EachSenderGetsTheReplyToItsOwnMessage) {
   EXPECT_THROW(session->unsubscribe(room, {}), std::runtime_error);
 }
 
+// The server accepts the login, but advises not to connect. The message was published before that.
 TEST_F(BayeuxClientTest, HeldBackMessagesAreCancelledWhenTheServerWantsNoSession) {
   listen("/meta/publish");
   session->handshake({});
   session->publish("/a", 1);
-  serverAnswers("handshake", loginAccepted({{"advice", {{"reconnect", "none"}}}}));
+  serverAnswers(aLogin, loginAccepted({{"advice", {{"reconnect", "none"}}}}));
   EXPECT_TRUE(session->isDisconnected());
   for (const Exchange& late : pendingRequests) late->answer(R"([{"channel": "/a", "successful": true}])");
   deliverMessages();
-  EXPECT_THAT(received, IsEmpty());
+  EXPECT_THAT(received, IsEmpty()) << "replies to canceled messages are ignored";
 }
 
 TEST_F(BayeuxClientTest, SessionCanBeEndedDuringTheLogin) {
   listen("/meta/**");
   session->handshake({});
-  const Exchange login = nextRequest();
+  const Exchange login = nextRequest();  // isn't answered yet
   bool ended = false;
   session->publish("/a", 1, [&](const runtime::RecordPtr& reply) {
     EXPECT_EQ((*reply)["failure"]["reason"], "Disconnected");
   });
   session->disconnect([&](const runtime::RecordPtr&) { ended = true; });
-  EXPECT_FALSE(ended);
+  EXPECT_FALSE(ended) << "callbacks are only called in the next loop iteration";
   login->answer(Record(loginAccepted()).dump());
   deliverMessages();
   wait(10ms);
@@ -255,26 +278,28 @@ TEST_F(BayeuxClientTest, MessageTypeIsNotAppendedToUrlsOfFilesOrWithAQuery) {
   EXPECT_EQ(nextRequest()->parameter("key"), "b");
 }
 
+// The extension "stamp" adds a field to each message, and tries to change the id. "ack" and "sig" exist from
+// the start.
 TEST_F(BayeuxClientTest, BatchedMessagesPassThroughExtensions) {
   struct Stamp : net::MessageExtension {
     void registered(const std::string& name, net::BayeuxClient&) override { EXPECT_EQ(name, "stamp"); }
     void outgoing(Record& message) override { message["stamp"] = message["id"] = true; }
   };
-  EXPECT_FALSE(session->registerExtension("ack", std::make_shared<Stamp>()));
+  EXPECT_FALSE(session->registerExtension("ack", std::make_shared<Stamp>())) << "the name is used already";
   EXPECT_TRUE(session->registerExtension("stamp", std::make_shared<Stamp>()));
   EXPECT_TRUE(session->unregisterExtension("sig"));
   session->setAutoBatch(true);
   session->ackEnabled = false;
   session->handshake({});
-  const Record login = serverAnswers("handshake", loginAccepted())[0];
+  const Record login = serverAnswers(aLogin, loginAccepted())[0];
   EXPECT_EQ(login["ext"]["ack"], false);
   EXPECT_EQ(login["id"], "1") << "extensions can't change the id";
   const Exchange poll = nextRequest();
   for (const char* channel : {"/a", "/b", "/c"}) session->publish(channel, 1);
-  const Record answer = Record::array({{{"channel", "/a"}, {"successful", true}}});
-  EXPECT_EQ(serverAnswers("", answer).size(), 1u);
-  const Record rest = serverAnswers("", answer);
-  EXPECT_EQ(rest.size(), 2u);
-  EXPECT_EQ(rest[1]["stamp"], true);
-  EXPECT_FALSE(rest[1].contains("ext")) << "the extension that signs it was removed";
+  const Record accepted = Record::array({{{"channel", "/a"}, {"successful", true}}});
+  EXPECT_EQ(serverAnswers(aMessage, accepted).size(), 1u);
+  const Record batch = serverAnswers(aMessage, accepted);
+  EXPECT_EQ(batch.size(), 2u) << "messages that waited for the first request are sent together";
+  EXPECT_EQ(batch[1]["stamp"], true);
+  EXPECT_FALSE(batch[1].contains("ext")) << "the extension that signs it was removed";
 }

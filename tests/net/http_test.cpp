@@ -9,11 +9,12 @@ using testing::ElementsAre, testing::IsEmpty;
 
 struct HttpTest : Peer {
   net::HTTP http{application, client};
-  std::vector<std::string> heard;
+  std::vector<std::string> results;  // of requests: "yes" or "no" for success or failure, and the data
 
-  void lookUp(double timeout = 2000) {
-    http.RequestViaJSONP(url("/selector/"), timeout, [this](bool success, const Record& data) {
-      heard.push_back((success ? "yes " : "no ") + data.dump());
+  // Asks for a record, which the server has to send as JSONP: inside the call of a function.
+  void requestRecord(Milliseconds timeout = 2s) {
+    http.RequestViaJSONP(url("/selector/"), timeout.count(), [this](bool success, const Record& data) {
+      results.push_back((success ? "yes " : "no ") + data.dump());
     });
   }
 };
@@ -30,98 +31,116 @@ TEST(HttpAddressTest, OnlyHttpsAndThisMachineAreSafeForLogins) {
   }
 }
 
+// In JSONP, a record is sent inside the call of a function, whose name is the request's number.
 TEST_F(HttpTest, JsonpAnswersAreParsedOrReportedAsErrors) {
   const std::pair<const char*, const char*> cases[] = {
       {R"(0({"node_url":"http://a"}))", R"(yes {"node_url":"http://a"})"},
       {R"_(f({"a":"(b)"});)_", R"_(yes {"a":"(b)"})_"},
       {"", R"(no {"error":"Empty response"})"},
   };
-  int call = 0;
+  int requestNumber = 0;
   for (const auto& [answer, expected] : cases) {
-    lookUp();
+    requestRecord();
     const Exchange exchange = nextRequest();
     ASSERT_TRUE(exchange);
-    EXPECT_EQ(exchange->parameter("callback"), std::to_string(call++));
-    EXPECT_EQ(exchange->parameter("tm"), "2000");
+    EXPECT_EQ(exchange->parameter("callback"), std::to_string(requestNumber++));
+    EXPECT_EQ(exchange->parameter("tm"), "2000") << "the timeout in milliseconds";
     exchange->answer(answer);
-    ASSERT_TRUE(runUntil([&] { return !heard.empty(); }));
-    EXPECT_EQ(runtime::takeFirst(heard), expected);
+    ASSERT_TRUE(runUntil([&] { return !results.empty(); }));
+    EXPECT_EQ(runtime::takeFirst(results), expected);
   }
-  for (const char* answer : {"{}", ")(", "0(nonsense)", "0(12)"}) {
-    lookUp();
-    nextRequest()->answer(answer);
-    ASSERT_TRUE(runUntil([&] { return !heard.empty(); }));
-    EXPECT_THAT(runtime::takeFirst(heard), testing::StartsWith("no {\"error\""));
+  for (const char* invalid : {"{}", ")(", "0(nonsense)", "0(12)"}) {
+    requestRecord();
+    nextRequest()->answer(invalid);
+    ASSERT_TRUE(runUntil([&] { return !results.empty(); }));
+    EXPECT_THAT(runtime::takeFirst(results), testing::StartsWith("no {\"error\"")) << invalid;
   }
 }
 
 TEST_F(HttpTest, AnswersAfterATimeoutAreIgnored) {
-  lookUp(500);
+  requestRecord(/*timeout=*/500ms);
   const Exchange exchange = nextRequest();
   wait(600ms);
-  EXPECT_THAT(heard, ElementsAre(R"(no {"error":"Timeout"})"));
-  heard.clear();
-  for (const char* address : {"http://127.0.0.1:1/", "gopher:none"}) {
-    http.RequestViaJSONP(address, 2000,
-                         [&](bool, const Record& data) { heard.push_back(runtime::toText(data["error"])); });
-    ASSERT_TRUE(runUntil([&] { return !heard.empty(); }));
-    EXPECT_EQ(runtime::takeFirst(heard),
-              address[0] == 'h' ? "Network error." : "Unable to load requested URL.");
-  }
+  EXPECT_THAT(results, ElementsAre(R"(no {"error":"Timeout"})"));
+  results.clear();
   exchange->answer(R"(0({"a":1}))");
   deliverMessages();
-  EXPECT_THAT(heard, IsEmpty());
+  EXPECT_THAT(results, IsEmpty());
 }
 
-TEST_F(HttpTest, ArgumentsAreSentAsQueryOrForm) {
+TEST_F(HttpTest, UnreachableServersAndUnknownProtocolsAreReportedAsErrors) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"http://127.0.0.1:1/", "Network error."},  // nobody listens on this port
+      {"gopher:none", "Unable to load requested URL."}};
+  for (const auto& [address, expected] : cases) {
+    std::string error;
+    http.RequestViaJSONP(address, 2000,
+                         [&](bool, const Record& data) { error = runtime::toText(data["error"]); });
+    ASSERT_TRUE(runUntil([&] { return !error.empty(); }));
+    EXPECT_EQ(error, expected);
+  }
+}
+
+TEST_F(HttpTest, ArgumentsAreSentAsQueryAndAnswersParsedAsJson) {
   std::vector<runtime::RecordPtr> answers;
-  const auto ask = [&] {
+  const auto sendRequest = [&] {
     http.GET_JSON(url("/pay"), {{"a b", "ж&="}, {"none", nullptr}, {"zero", 0}, {"empty", ""}},
                   [&](const runtime::RecordPtr& answer) { answers.push_back(answer); });
   };
-  ask();
-  Exchange exchange = nextRequest();
+  sendRequest();
+  const Exchange exchange = nextRequest();
   EXPECT_EQ(exchange->parameter("a b"), "ж&=");
   EXPECT_EQ(exchange->parameter("zero"), "0");
   exchange->answer("[1]");
-  ask();
+  sendRequest();
   nextRequest()->answer("<html>");
   ASSERT_TRUE(runUntil([&] { return answers.size() == 2; }));
   EXPECT_EQ(*answers[0], Record::array({1}));
-  EXPECT_FALSE(answers[1]);
+  EXPECT_FALSE(answers[1]) << "the second answer isn't JSON";
+}
 
-  std::vector<std::string> texts;
-  const auto note = [&](const std::optional<std::string>& text) { texts.push_back(text.value_or("none")); };
-  http.POSTBinaryData(url("/upload"), std::string("\0\xff", 2), note);
-  exchange = nextRequest();
+TEST_F(HttpTest, DataAndFormsArePosted) {
+  std::vector<std::string> answers;
+  const auto note = [&](const std::optional<std::string>& text) { answers.push_back(text.value_or("none")); };
+  const std::string data("\0\xff", 2);
+  http.POSTBinaryData(url("/upload"), data, note);
+  Exchange exchange = nextRequest();
   EXPECT_EQ(exchange->method, "POST");
-  EXPECT_EQ(exchange->body, std::string("\0\xff", 2));
+  EXPECT_EQ(exchange->body, data);
   exchange->answer("stored");
   http.POST(url("/form"), {{"a", "b c"}, {"none", nullptr}, {"zero", 0}}, note);
   exchange = nextRequest();
-  EXPECT_EQ(exchange->body, "a=b%20c&zero=0");
+  EXPECT_EQ(exchange->body, "a=b%20c&zero=0") << "null isn't sent";
   exchange->answer("");
-  ASSERT_TRUE(runUntil([&] { return texts.size() == 2; }));
-  http.GET(url("/late?x=1"), {{"y", 2}}, note, 1);
-  exchange = nextRequest();
-  EXPECT_EQ(exchange->parameter("x") + exchange->parameter("y"), "12");
+  ASSERT_TRUE(runUntil([&] { return answers.size() == 2; }));
+  EXPECT_THAT(answers, ElementsAre("stored", ""));
+}
+
+TEST_F(HttpTest, RequestFailsAfterItsTimeout) {
+  std::vector<std::string> answers;
+  const auto note = [&](const std::optional<std::string>& text) { answers.push_back(text.value_or("none")); };
+  http.GET(url("/late?x=1"), {{"y", 2}}, note, /*timeout_sec=*/1);
+  const Exchange exchange = nextRequest();
+  EXPECT_EQ(exchange->parameter("x") + exchange->parameter("y"), "12") << "arguments are added to a query";
   wait(1100ms);
-  EXPECT_THAT(texts, ElementsAre("stored", "", "none"));
+  EXPECT_THAT(answers, ElementsAre("none"));
 }
 
 TEST_F(HttpTest, PictureLoaderReportsEachPictureOrNull) {
-  net::LoaderWithTimeout loader(application, client, 5500);
-  std::vector<int> widths;
+  net::LoaderWithTimeout loader(application, client, /*timeout_ms=*/5500);
+  std::vector<int> widths;  // of the reported pictures; 0 for null
   const auto listener = loader.ended.add(
       [&](const runtime::PicturePtr& picture) { widths.push_back(picture ? picture->width() : 0); });
 
-  runtime::Picture(3, 2).save("/tmp/net_http_test.png");
+  constexpr int width = 3;
+  runtime::Picture(width, 2).save("/tmp/net_http_test.png");
   std::ifstream file("/tmp/net_http_test.png", std::ios::binary);
   const std::string png{std::istreambuf_iterator<char>(file), {}};
   std::remove("/tmp/net_http_test.png");
-  for (const std::string& answer : {png, png.substr(0, 20), std::string("<html>")}) {
+  const std::string truncated = png.substr(0, 20);
+  for (const std::string& answer : {png, truncated, std::string("<html>")}) {
     loader.load(url("/picture"));
-    EXPECT_THROW(loader.load(url("/another")), runtime::AssertionError);
+    EXPECT_THROW(loader.load(url("/another")), runtime::AssertionError) << "it loads one picture at a time";
     nextRequest()->answer(answer);
     ASSERT_TRUE(runUntil([&] { return !loader.loading(); }));
   }
@@ -129,15 +148,20 @@ TEST_F(HttpTest, PictureLoaderReportsEachPictureOrNull) {
   EXPECT_TRUE(loader.loading());
   application.turn();
   application.turn();
-  EXPECT_THAT(widths, ElementsAre(3, 0, 0, 3));
-  widths.pop_back();
+  EXPECT_THAT(widths, ElementsAre(width, 0, 0, width));
+}
 
+TEST_F(HttpTest, PictureLoaderReportsNullAfterItsTimeoutAndNothingOnceClosed) {
+  net::LoaderWithTimeout loader(application, client, /*timeout_ms=*/5500);
+  std::vector<runtime::PicturePtr> pictures;
+  const auto listener =
+      loader.ended.add([&](const runtime::PicturePtr& picture) { pictures.push_back(picture); });
   loader.load(url("/slow"));
   wait(5600ms);
-  EXPECT_THAT(widths, ElementsAre(3, 0, 0, 0));
-  widths.clear();
+  EXPECT_THAT(pictures, ElementsAre(nullptr));
+  pictures.clear();
   loader.load(url("/closed"));
   loader.close();
   wait(6s);
-  EXPECT_THAT(widths, IsEmpty());
+  EXPECT_THAT(pictures, IsEmpty());
 }

@@ -17,6 +17,9 @@ using runtime::Record;
 using namespace std::chrono_literals;
 using Milliseconds = std::chrono::duration<double, std::milli>;
 
+// What a client of the game sends, by the last part of the request's path
+constexpr char aLogin[] = "handshake", aPoll[] = "connect", aLogout[] = "disconnect", aMessage[] = "";
+
 // An application with an HTTP client, and a server on this machine. Both only run while the test waits for
 // something, and the client's clock only advances in `wait`.
 struct Peer : testing::Test {

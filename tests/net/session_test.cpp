@@ -71,9 +71,9 @@ struct SessionTest : Peer {
   }
 
   void logIn() {
-    serverReceives("handshake");
+    serverReceives(aLogin);
     serverAnswers({loginAccepted()});
-    serverReceives("connect");
+    serverReceives(aPoll);
     serverAnswers({pollAnswer(0)});
     reports.clear();
   }
@@ -86,18 +86,18 @@ struct SessionTest : Peer {
 };
 
 TEST_F(SessionTest, KnownServerIsUsedWithoutTheBalancer) {
-  serverReceives("handshake");
+  serverReceives(aLogin);
   net::BayeuxServerConfig config = connection->config;
   config.NODE_URL = url("");
   config.REFERRER_UID = "ben";
   net::BayeuxServerBackend direct(application, client, http, config);
   direct.start({}, {});
-  EXPECT_EQ(serverReceives("handshake")[0]["ext"]["authentication"]["referrer"], "ben");
+  EXPECT_EQ(serverReceives(aLogin)[0]["ext"]["authentication"]["referrer"], "ben");
 }
 
 TEST_F(SessionTest, LoginIsNotSentToAServerWithoutHttps) {
   net::BayeuxServerBackend careful(application, client, http, connection->config);
-  serverReceives("handshake");
+  serverReceives(aLogin);
   careful.start({}, {});
   nextRequest()->answer(R"(1({"node_url": "http://127.0.0.1.example.com"}))");
   deliverMessages();
@@ -108,7 +108,7 @@ TEST_F(SessionTest, LoginIsNotSentToAServerWithoutHttps) {
 }
 
 TEST_F(SessionTest, LoginIsFollowedByPollsThatAcknowledgeMessages) {
-  const Record handshake = serverReceives("handshake")[0];
+  const Record handshake = serverReceives(aLogin)[0];
   EXPECT_EQ(handshake["id"], "1");
   EXPECT_EQ(handshake["advice"].dump(), R"({"timeout":60000,"interval":0})") << "times are whole numbers";
   EXPECT_EQ(handshake["supportedConnectionTypes"], Record::array({"long-polling"}));
@@ -118,7 +118,7 @@ TEST_F(SessionTest, LoginIsFollowedByPollsThatAcknowledgeMessages) {
                               "traffic_mark":"default","lang":"en","auth":null,"app_version":"1.2.3"})"));
   serverAnswers({loginAccepted()});
 
-  Record connect = serverReceives("connect")[0];
+  Record connect = serverReceives(aPoll)[0];
   EXPECT_EQ(connect["clientId"], "c1");
   EXPECT_EQ(connect["ext"]["ack"], -1);
   EXPECT_EQ(connect["advice"]["timeout"], 0);
@@ -126,13 +126,13 @@ TEST_F(SessionTest, LoginIsFollowedByPollsThatAcknowledgeMessages) {
   serverAnswers({pollAnswer(0), message("/notification", {{"__cmd", "resource.add"}})});
   EXPECT_THAT(reports, ElementsAre("connected", "push resource.add"));
 
-  connect = serverReceives("connect")[0];
+  connect = serverReceives(aPoll)[0];
   EXPECT_EQ(connect["ext"]["ack"], 0);
   EXPECT_FALSE(connect.contains("advice"));
   const Exchange poll = currentRequest;
 
   EXPECT_TRUE(request("time.sync").sent());
-  const Record publish = serverReceives()[0];
+  const Record publish = serverReceives(aMessage)[0];
   EXPECT_EQ(publish["data"], Record({{"__cmd", "time.sync"}, {"__cbid", 1}}));
   EXPECT_TRUE(publish["ext"]["sig"].is_string());
   serverAnswers({requestAccepted()});
@@ -144,41 +144,41 @@ TEST_F(SessionTest, LoginIsFollowedByPollsThatAcknowledgeMessages) {
 
 TEST_F(SessionTest, LostRequestFailsAllRequestsThatWaitForIt) {
   logIn();
-  serverReceives("connect");
+  serverReceives(aPoll);
   for (const char* name : {"a", "b", "c", "d"}) request(name);
-  EXPECT_EQ(serverReceives()[0]["data"]["__cmd"], "a");
+  EXPECT_EQ(serverReceives(aMessage)[0]["data"]["__cmd"], "a");
   EXPECT_THAT(pendingRequests, IsEmpty());
   serverAnswers({requestAccepted()});
-  EXPECT_EQ(serverReceives()[0]["data"]["__cmd"], "b");
+  EXPECT_EQ(serverReceives(aMessage)[0]["data"]["__cmd"], "b");
   wait(10100ms);
   wait(10ms);
   wait(10ms);
   EXPECT_THAT(reports, ElementsAre("b none", "c none", "d none"));
   EXPECT_THAT(pendingRequests, IsEmpty());
   request("e");
-  EXPECT_EQ(serverReceives()[0]["data"]["__cmd"], "e");
+  EXPECT_EQ(serverReceives(aMessage)[0]["data"]["__cmd"], "e");
 }
 
 TEST_F(SessionTest, CookiesOfTheServerAreSentBack) {
-  serverReceives("handshake");
+  serverReceives(aLogin);
   currentRequest->headers["set-cookie"] = "BAYEUX_BROWSER=b1; Path=/";
   serverAnswers({loginAccepted()});
-  serverReceives("connect");
+  serverReceives(aPoll);
   EXPECT_EQ(currentRequest->header("Cookie"), "BAYEUX_BROWSER=b1");
   currentRequest->headers["Set-Cookie"] = "__cfduid=g; Secure";
   serverAnswers({pollAnswer(0)});
-  serverReceives("connect");
+  serverReceives(aPoll);
   EXPECT_EQ(currentRequest->header("Cookie"), "BAYEUX_BROWSER=b1;__cfduid=g");
   currentRequest->headers["Set-Cookie"] = "BAYEUX_BROWSER=b2";  // ignored, because it has no attributes
   serverAnswers({pollAnswer(1)});
-  serverReceives("connect");
+  serverReceives(aPoll);
   EXPECT_EQ(currentRequest->header("Cookie"), "BAYEUX_BROWSER=b1;__cfduid=g");
 }
 
 TEST_F(SessionTest, LostConnectionIsRetriedWithGrowingDelays) {
   logIn();
   request("waiting");
-  serverReceives("connect");
+  serverReceives(aPoll);
   const char* broken[] = {"", "<html>", "[]", "{}", "[1]", R"([{"channel":"/do","data":{"__cbid":0}}])"};
   int pause = 0;
   for (const char* answer : broken) {
@@ -190,7 +190,7 @@ TEST_F(SessionTest, LostConnectionIsRetriedWithGrowingDelays) {
                   [](const Exchange& exchange) { return exchange->path.ends_with("/bayeux/"); });
     EXPECT_THAT(pendingRequests, IsEmpty()) << "too early after " << answer;
     wait(longest / 2 + 200ms);
-    const Record connect = serverReceives("connect")[0];
+    const Record connect = serverReceives(aPoll)[0];
     EXPECT_EQ(connect["advice"]["timeout"], 0);
     EXPECT_EQ(connect["ext"]["ack"], 0);
   }
@@ -202,20 +202,20 @@ TEST_F(SessionTest, LostConnectionIsRetriedWithGrowingDelays) {
 
 TEST_F(SessionTest, SessionLogsInAgainWhenTheServerHasForgottenIt) {
   logIn();
-  serverReceives("connect");
+  serverReceives(aPoll);
   serverAnswers(
       {{{"channel", "/meta/connect"}, {"successful", false}, {"advice", {{"reconnect", "handshake"}}}}});
   wait(10ms);
-  EXPECT_FALSE(serverReceives("handshake")[0].contains("clientId"));
+  EXPECT_FALSE(serverReceives(aLogin)[0].contains("clientId"));
   Record reply = loginAccepted();
   reply.erase("advice");  // the advice of the lost session mustn't apply any more
   serverAnswers({reply});
   wait(10ms);
-  EXPECT_EQ(serverReceives("connect")[0]["ext"]["ack"], -1);
+  EXPECT_EQ(serverReceives(aPoll)[0]["ext"]["ack"], -1);
   serverAnswers({pollAnswer(0)});
   EXPECT_THAT(reports, ElementsAre("again", "reconnection"));
   wait(10ms);
-  serverReceives("connect");
+  serverReceives(aPoll);
 }
 
 TEST_F(SessionTest, RejectedLoginIsRetriedDependingOnTheReason) {
@@ -229,7 +229,7 @@ TEST_F(SessionTest, RejectedLoginIsRetriedDependingOnTheReason) {
   const std::pair<const char*, Milliseconds> cases[] = {{"403::Handshake denied", 5s},
                                                         {"session_conflict", 1s}};
   for (const auto& [reason, pause] : cases) {
-    serverReceives("handshake");
+    serverReceives(aLogin);
     serverAnswers({refusal(reason)});
     wait(pause - 10ms);
     deliverMessages();
@@ -237,11 +237,11 @@ TEST_F(SessionTest, RejectedLoginIsRetriedDependingOnTheReason) {
     wait(20ms);
   }
   retriesRejectedLogin = true;
-  serverReceives("handshake");
+  serverReceives(aLogin);
   serverAnswers({refusal("later")});
   wait(10ms);
   retriesRejectedLogin = false;
-  serverReceives("handshake");
+  serverReceives(aLogin);
   serverAnswers({refusal("update_required")});
   wait(60s);
   deliverMessages();
@@ -251,19 +251,19 @@ TEST_F(SessionTest, RejectedLoginIsRetriedDependingOnTheReason) {
 
 TEST_F(SessionTest, CriticalErrorInAnAnswerEndsTheSession) {
   logIn();
-  serverReceives("connect");
+  serverReceives(aPoll);
   const Exchange poll = currentRequest;
   request("a");
   request("b");
-  serverReceives();
+  serverReceives(aMessage);
   serverAnswers({requestAccepted()});
-  serverReceives();
+  serverReceives(aMessage);
   serverAnswers({requestAccepted()});
   serverAnswers(poll,
                 {pollAnswer(1), message("/do", {{"__cbid", 0}, {"__error", "x"}, {"__noncritical", true}}),
                  message("/do", {{"__cbid", 1}, {"__error", "x"}, {"__noncritical", 1}}),
                  message("/notification", {{"__cmd", "session.conflict"}})});
-  serverReceives("disconnect");
+  serverReceives(aLogout);
   serverAnswers({{{"channel", "/meta/disconnect"}, {"successful", true}}});
   EXPECT_THAT(reports, ElementsAre("a none", "push server.error", "b none"));
   wait(60s);
@@ -274,24 +274,24 @@ TEST_F(SessionTest, CriticalErrorInAnAnswerEndsTheSession) {
 
 TEST_F(SessionTest, SessionConflictIsReportedOnce) {
   logIn();
-  serverReceives("connect");
+  serverReceives(aPoll);
   const Record conflict = message("/notification", {{"__cmd", "session.conflict"}});
   serverAnswers({pollAnswer(1), conflict, conflict});
   EXPECT_THAT(reports, ElementsAre("push session.conflict"));
-  serverReceives("disconnect");
+  serverReceives(aLogout);
 }
 
 // If it continued, this device would take over the session after the battle.
 TEST_F(SessionTest, ReconnectionEndsIfThePlayerFightsOnAnotherDevice) {
   logIn();
-  serverReceives("connect");
+  serverReceives(aPoll);
   serverAnswers(
       {{{"channel", "/meta/connect"}, {"successful", false}, {"advice", {{"reconnect", "handshake"}}}}});
   // After a mere session conflict the login is retried, since the other session may be the player's own
   // previous one.
   for (const char* refusal : {"session_conflict", "fights_elsewhere"}) {
     EXPECT_THAT(reports, IsEmpty());
-    serverReceives("handshake");
+    serverReceives(aLogin);
     serverAnswers({{{"channel", "/meta/handshake"},
                     {"successful", false},
                     {"ext", {{"com.acme.auth", {{"error_msg", refusal}}}}},
@@ -306,41 +306,41 @@ TEST_F(SessionTest, ReconnectionEndsIfThePlayerFightsOnAnotherDevice) {
 
 TEST_F(SessionTest, ChannelMessagesReachTheirSendersAndSubscribers) {
   logIn();
-  serverReceives("connect");
+  serverReceives(aPoll);
   Exchange poll = currentRequest;
   auto room = connection->subscribeChannel(
       "/room", [this](const Record& message) { reports.push_back("room " + message.dump()); });
-  EXPECT_EQ(serverReceives()[0]["subscription"], "/room");
+  EXPECT_EQ(serverReceives(aMessage)[0]["subscription"], "/room");
   serverAnswers({{{"channel", "/meta/subscribe"}, {"successful", true}, {"subscription", "/room"}}});
   for (const char* name : {"first", "second"}) {
     connection->serverPublish("/fetch", {{"x", 1}}, [this, name](const runtime::RecordPtr& answer) {
       reports.push_back(name + std::string(" ") + (answer ? answer->dump() : "none"));
     });
-    serverReceives();
+    serverReceives(aMessage);
     serverAnswers({{{"channel", "/fetch"}, {"successful", true}}});
   }
   serverAnswers(poll, {pollAnswer(1), message("/fetch", 1), message("/room", 2), message("/fetch", 3),
                        message("/fetch", 4)});
   EXPECT_THAT(reports, ElementsAre("first 1", "room 2", "second 3"));
-  serverReceives("connect");
+  serverReceives(aPoll);
   room.reset();
-  EXPECT_EQ(serverReceives()[0]["channel"], "/meta/unsubscribe");
+  EXPECT_EQ(serverReceives(aMessage)[0]["channel"], "/meta/unsubscribe");
 }
 
 TEST_F(SessionTest, ConnectionDestroyedInACallbackIsDisconnected) {
   logIn();
-  serverReceives("connect");
+  serverReceives(aPoll);
   const Exchange poll = currentRequest;
   bool withdrawn = true;
   connection->enqueueRequest("a", {}, [this](const runtime::RecordPtr&) { connection.reset(); });
   connection->enqueueRequest("b", {}, [&](const runtime::RecordPtr&) { withdrawn = false; }).ignoreAnswer();
-  serverReceives();
+  serverReceives(aMessage);
   serverAnswers({requestAccepted()});
-  serverReceives();
+  serverReceives(aMessage);
   serverAnswers(poll, {pollAnswer(1), message("/do", {{"__cbid", 0}}), message("/do", {{"__cbid", 1}})});
   EXPECT_FALSE(connection);
   EXPECT_TRUE(withdrawn);
-  EXPECT_EQ(serverReceives("disconnect")[0]["clientId"], "c1");
+  EXPECT_EQ(serverReceives(aLogout)[0]["clientId"], "c1");
 }
 
 struct News : net::AnswerNews {
@@ -362,13 +362,13 @@ TEST_F(SessionTest, NewsInAnAnswerIsReportedBeforeItsCallbackIsCalled) {
   EXPECT_FALSE(server.Request("early", {}).sent()) << "nobody is logged in";
   logIn();
   server.transport = connection;
-  serverReceives("connect");
+  serverReceives(aPoll);
   const Exchange poll = currentRequest;
   const auto say = [this](const runtime::RecordPtr& answer) {
     reports.push_back(answer ? "answer" : "none");
   };
   EXPECT_TRUE(server.Command("clan", "leave", {{"a", 1}}, say).sent());
-  EXPECT_EQ(serverReceives()[0]["data"],
+  EXPECT_EQ(serverReceives(aMessage)[0]["data"],
             Record({{"a", 1}, {"command", "leave"}, {"__cmd", "clan.commands"}, {"__cbid", 0}}));
   server.Request("silent", {});
   server.Request("withdrawn", {}, say).ignoreAnswer();
