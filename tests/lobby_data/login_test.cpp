@@ -104,7 +104,7 @@ void misspellEachName(Record& record, const std::function<void(const std::string
   }
 }
 
-// The tutorial lets the player upgrade and fuse a card. The first fusion needs a laboratory and a golden
+// In the tutorial, the player upgrades a card and fuses another one, which needs a laboratory and a golden
 // card.
 TEST(NewPlayer, newPlayerCanFollowTheTutorial) {
   Lobby lobby;

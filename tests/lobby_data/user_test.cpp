@@ -441,8 +441,7 @@ TEST_F(Player, deckCountsItsCardsAndRejectsMalformedOnes) {
   EXPECT_THROW(deck.unit_cards_num(), runtime::AssertionError);
 }
 
-// A battle gets the deck's cards in four sections, and for each upgraded card what its level adds to its
-// values.
+// A battle gets the deck's cards in four sections, and what the levels of upgraded cards add to their values.
 TEST_F(Player, battleGetsTheDecksCardsAndTheirUpgrades) {
   constexpr std::size_t units = 0, specials = 2, weapons = 3;
   DeckPreset deck(items);

@@ -15,8 +15,7 @@ namespace {
 using runtime::Record;
 
 struct ClanWarViews : testing::Test {
-  // A war between the wolves (blue) and the bears (red) with two players each. `more` adds values to its
-  // record.
+  // A war between wolves (blue) and bears (red), with two players each. `more` adds values to its record.
   static ClanWar war(const Record& more = Record::object()) {
     Record snapshot = {{"team_size", 2},
                        {"clan1_tag", "WOLVES"},
@@ -39,7 +38,7 @@ struct ClanWarViews : testing::Test {
 TEST_F(ClanWarViews, ClanWarListShowsEachKindOfSlot) {
   Screen_ClanWarList& screen = lobby.screens.get<Screen_ClanWarList>();
   const double leftmost = screen.symbol("wg_slot1").x;
-  const Screen_ClanWarList::Slot notRegistered = {}, registered = "0", registeredWithOthers = "3",
+  const Screen_ClanWarList::Slot notRegistered = {}, registered = "0", threeRegistered = "3",
                                  otherWar = "WOLVES@1@2@BEARS@3@4@lava@8@1",
                                  ownWar = "own@1@2@BEARS@3@4@snow@6@1";
   const struct {
@@ -47,7 +46,7 @@ TEST_F(ClanWarViews, ClanWarListShowsEachKindOfSlot) {
     std::string name, action;
   } cases[] = {{notRegistered, "WAR 5x5", "REQUEST"},
                {registered, "WAITING...", "REFRESH..."},
-               {registeredWithOthers, "REQUESTS 3/5", "REFRESH..."},
+               {threeRegistered, "REQUESTS 3/5", "REFRESH..."},
                {otherWar, "LAVALAND 8x8", "WATCH..."},
                {ownWar, "SNOWFIELDS 6x6", "PLAY..."}};
   lobby.session.user.activeClanWar = ownWar;

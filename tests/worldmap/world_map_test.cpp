@@ -20,8 +20,7 @@ namespace {
 
 using core::Cell, core::CellWord, runtime::Record, testing::ElementsAre;
 
-// The player's world: 64 by 64 cells, with the castle in the middle, at (32, 32). Tests explore the cell (32,
-// 31) above it.
+// The player's world has 64 by 64 cells. The castle is at (32, 32), and tests explore the cell above it.
 struct World : testing::Test {
   World() { clock.setGametime(100); }
 
@@ -137,8 +136,7 @@ TEST_F(World, discoveryOpensItsNeighborsAndQueuesTheChanges) {
   EXPECT_EQ(map.storageQueue().size(), length);
 }
 
-// tileDiscoveringProcess returns the progress of the animation that opens the neighbors, and NaN after its
-// end.
+// tileDiscoveringProcess returns the progress of the animation that opens them, and NaN after its end.
 TEST_F(World, neighborsOfADiscoveryOpenWithin800Milliseconds) {
   discoverUntil(Cell::NO_ENCOUNTER);
   EXPECT_EQ(map.tileDiscoveringProcess(), 0);
@@ -239,8 +237,7 @@ TEST_F(World, everyBossCardIsGuardedByABoss) {
   }
 }
 
-// Returns a map file of 16 by 16 cells. Each row repeats the land's first three tiles, and the cell (15, 1)
-// is marked with a shield.
+// Returns a map file of 16 by 16 cells. The land's first three tiles repeat, and a shield marks (15, 1).
 Record mapFile(const char* land) {
   constexpr int size = 16, firstTile = 1, firstMark = 20, shield = firstMark + 2;
   Record terrain = Record::array(), marks = Record::array();
