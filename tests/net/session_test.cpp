@@ -85,8 +85,10 @@ struct SessionTest : Peer {
   }
 };
 
+// Other connections first ask the balancer which server to use. The login also names the player who invited
+// this one.
 TEST_F(SessionTest, KnownServerIsUsedWithoutTheBalancer) {
-  serverReceives(aLogin);
+  serverReceives(aLogin);  // of the fixture's connection
   net::BayeuxServerConfig config = connection->config;
   config.NODE_URL = url("");
   config.REFERRER_UID = "ben";
@@ -95,16 +97,17 @@ TEST_F(SessionTest, KnownServerIsUsedWithoutTheBalancer) {
   EXPECT_EQ(serverReceives(aLogin)[0]["ext"]["authentication"]["referrer"], "ben");
 }
 
+// The balancer names a server whose address looks like this machine, but belongs to example.com.
 TEST_F(SessionTest, LoginIsNotSentToAServerWithoutHttps) {
-  net::BayeuxServerBackend careful(application, client, http, connection->config);
-  serverReceives(aLogin);
-  careful.start({}, {});
+  net::BayeuxServerBackend secondConnection(application, client, http, connection->config);
+  serverReceives(aLogin);  // of the fixture's connection
+  secondConnection.start({}, {});
   nextRequest()->answer(R"(1({"node_url": "http://127.0.0.1.example.com"}))");
   deliverMessages();
   wait(2s);
-  const Exchange again = nextRequest();
-  ASSERT_TRUE(again);
-  EXPECT_EQ(again->path, "/pavlyte_release/selector/") << "the client asks the balancer again";
+  const Exchange next = nextRequest();
+  ASSERT_TRUE(next);
+  EXPECT_EQ(next->path, "/pavlyte_release/selector/") << "the client asks the balancer again";
 }
 
 TEST_F(SessionTest, LoginIsFollowedByPollsThatAcknowledgeMessages) {
@@ -118,30 +121,34 @@ TEST_F(SessionTest, LoginIsFollowedByPollsThatAcknowledgeMessages) {
                               "traffic_mark":"default","lang":"en","auth":null,"app_version":"1.2.3"})"));
   serverAnswers({loginAccepted()});
 
-  Record connect = serverReceives(aPoll)[0];
-  EXPECT_EQ(connect["clientId"], "c1");
-  EXPECT_EQ(connect["ext"]["ack"], -1);
-  EXPECT_EQ(connect["advice"]["timeout"], 0);
-  EXPECT_FALSE(request("early").sent());
-  serverAnswers({pollAnswer(0), message("/notification", {{"__cmd", "resource.add"}})});
+  // The first poll is answered immediately.
+  const Record firstPoll = serverReceives(aPoll)[0];
+  EXPECT_EQ(firstPoll["clientId"], "c1") << "the client's id in the answer to the login";
+  EXPECT_EQ(firstPoll["ext"]["ack"], -1) << "there is nothing to acknowledge yet";
+  EXPECT_EQ(firstPoll["advice"]["timeout"], 0);
+  EXPECT_FALSE(request("early").sent()) << "only the answer to a poll shows that the connection works";
+  serverAnswers({pollAnswer(/*ack=*/0), message("/notification", {{"__cmd", "resource.add"}})});
   EXPECT_THAT(reports, ElementsAre("connected", "push resource.add"));
 
-  connect = serverReceives(aPoll)[0];
-  EXPECT_EQ(connect["ext"]["ack"], 0);
-  EXPECT_FALSE(connect.contains("advice"));
+  const Record secondPoll = serverReceives(aPoll)[0];
+  EXPECT_EQ(secondPoll["ext"]["ack"], 0) << "the number in the answer to the first poll";
+  EXPECT_FALSE(secondPoll.contains("advice")) << "the server may delay its answer";
   const Exchange poll = currentRequest;
 
+  // The answer to a request is sent as a message, which arrives with the answer to the poll.
   EXPECT_TRUE(request("time.sync").sent());
-  const Record publish = serverReceives(aMessage)[0];
-  EXPECT_EQ(publish["data"], Record({{"__cmd", "time.sync"}, {"__cbid", 1}}));
-  EXPECT_TRUE(publish["ext"]["sig"].is_string());
+  const Record sentRequest = serverReceives(aMessage)[0];
+  constexpr int requestId = 1;  // "early" had 0
+  EXPECT_EQ(sentRequest["data"], Record({{"__cmd", "time.sync"}, {"__cbid", requestId}}));
+  EXPECT_TRUE(sentRequest["ext"]["sig"].is_string()) << "requests are signed";
   serverAnswers({requestAccepted()});
   reports.clear();
-  serverAnswers(poll, {pollAnswer(1), message("/do", {{"__cbid", 1}, {"a", 2}}),
-                       message("/do", {{"__cbid", 1}, {"a", 3}})});
-  EXPECT_THAT(reports, ElementsAre(R"(time.sync {"__cbid":1,"a":2})"));
+  serverAnswers(poll, {pollAnswer(/*ack=*/1), message("/do", {{"__cbid", requestId}, {"a", 2}}),
+                       message("/do", {{"__cbid", requestId}, {"a", 3}})});
+  EXPECT_THAT(reports, ElementsAre(R"(time.sync {"__cbid":1,"a":2})")) << "only the first answer counts";
 }
 
+// Requests are sent one after the other. The server doesn't answer the second one, "b".
 TEST_F(SessionTest, LostRequestFailsAllRequestsThatWaitForIt) {
   logIn();
   serverReceives(aPoll);
@@ -150,8 +157,8 @@ TEST_F(SessionTest, LostRequestFailsAllRequestsThatWaitForIt) {
   EXPECT_THAT(pendingRequests, IsEmpty());
   serverAnswers({requestAccepted()});
   EXPECT_EQ(serverReceives(aMessage)[0]["data"]["__cmd"], "b");
-  wait(10100ms);
-  wait(10ms);
+  wait(10100ms);  // requests are lost after 10 s
+  wait(10ms);     // waiting requests fail one by one, each in a loop iteration of its own
   wait(10ms);
   EXPECT_THAT(reports, ElementsAre("b none", "c none", "d none"));
   EXPECT_THAT(pendingRequests, IsEmpty());
@@ -159,6 +166,7 @@ TEST_F(SessionTest, LostRequestFailsAllRequestsThatWaitForIt) {
   EXPECT_EQ(serverReceives(aMessage)[0]["data"]["__cmd"], "e");
 }
 
+// The client only stores the cookies "BAYEUX_BROWSER" and "__cfduid".
 TEST_F(SessionTest, CookiesOfTheServerAreSentBack) {
   serverReceives(aLogin);
   currentRequest->headers["set-cookie"] = "BAYEUX_BROWSER=b1; Path=/";
@@ -179,47 +187,57 @@ TEST_F(SessionTest, LostConnectionIsRetriedWithGrowingDelays) {
   logIn();
   request("waiting");
   serverReceives(aPoll);
-  const char* broken[] = {"", "<html>", "[]", "{}", "[1]", R"([{"channel":"/do","data":{"__cbid":0}}])"};
-  int pause = 0;
-  for (const char* answer : broken) {
-    currentRequest->answer(answer, 500);
+  // None of these contains an answer to the poll.
+  const char* invalidAnswers[] = {"",   "<html>", "[]",
+                                  "{}", "[1]",    R"([{"channel":"/do","data":{"__cbid":0}}])"};
+  int failures = 0;
+  for (const char* answer : invalidAnswers) {
+    constexpr int httpError = 500;
+    currentRequest->answer(answer, httpError);
     deliverMessages();
-    const Milliseconds longest = 1s * std::min(++pause, 5);  // random jitter takes away up to half of it
-    wait(longest / 2 - 100ms);
-    std::erase_if(pendingRequests,
-                  [](const Exchange& exchange) { return exchange->path.ends_with("/bayeux/"); });
+    ++failures;
+    // The delay grows by a second with each failure, up to 5 s. Random jitter takes away up to half of it.
+    const Milliseconds longestDelay = 1s * std::min(failures, 5);
+    wait(longestDelay / 2 - 100ms);
+    const auto isOrdinaryRequest = [](const Exchange& exchange) {
+      return exchange->path.ends_with("/bayeux/");
+    };
+    std::erase_if(pendingRequests, isOrdinaryRequest);
     EXPECT_THAT(pendingRequests, IsEmpty()) << "too early after " << answer;
-    wait(longest / 2 + 200ms);
-    const Record connect = serverReceives(aPoll)[0];
-    EXPECT_EQ(connect["advice"]["timeout"], 0);
-    EXPECT_EQ(connect["ext"]["ack"], 0);
+    wait(longestDelay / 2 + 200ms);
+    const Record poll = serverReceives(aPoll)[0];
+    EXPECT_EQ(poll["advice"]["timeout"], 0) << "the server should answer immediately";
+    EXPECT_EQ(poll["ext"]["ack"], 0) << "the number in the last valid answer";
   }
   EXPECT_THAT(reports, ElementsAre("waiting none"));
-  EXPECT_FALSE(request("refused").sent());
+  EXPECT_FALSE(request("refused").sent()) << "the connection is still lost";
   serverAnswers({pollAnswer(1)});
   EXPECT_THAT(reports, ElementsAre("waiting none", "again", "reconnection"));
 }
 
+// The server rejects a poll, and advises a new login ("handshake").
 TEST_F(SessionTest, SessionLogsInAgainWhenTheServerHasForgottenIt) {
   logIn();
   serverReceives(aPoll);
   serverAnswers(
       {{{"channel", "/meta/connect"}, {"successful", false}, {"advice", {{"reconnect", "handshake"}}}}});
   wait(10ms);
-  EXPECT_FALSE(serverReceives(aLogin)[0].contains("clientId"));
+  EXPECT_FALSE(serverReceives(aLogin)[0].contains("clientId")) << "the id of the lost session is invalid";
   Record reply = loginAccepted();
   reply.erase("advice");  // the advice of the lost session mustn't apply any more
   serverAnswers({reply});
   wait(10ms);
-  EXPECT_EQ(serverReceives(aPoll)[0]["ext"]["ack"], -1);
+  EXPECT_EQ(serverReceives(aPoll)[0]["ext"]["ack"], -1)
+      << "the new session has no messages to acknowledge yet";
   serverAnswers({pollAnswer(0)});
   EXPECT_THAT(reports, ElementsAre("again", "reconnection"));
   wait(10ms);
   serverReceives(aPoll);
 }
 
+// Two reasons have delays of their own. For all others, the owner of the connection decides whether to retry.
 TEST_F(SessionTest, RejectedLoginIsRetriedDependingOnTheReason) {
-  const auto refusal = [](const char* reason) {
+  const auto loginRejected = [](const char* reason) {
     return Record({{"channel", "/meta/handshake"},
                    {"successful", false},
                    {"error", reason},
@@ -228,27 +246,29 @@ TEST_F(SessionTest, RejectedLoginIsRetriedDependingOnTheReason) {
   };
   const std::pair<const char*, Milliseconds> cases[] = {{"403::Handshake denied", 5s},
                                                         {"session_conflict", 1s}};
-  for (const auto& [reason, pause] : cases) {
+  for (const auto& [reason, delay] : cases) {
     serverReceives(aLogin);
-    serverAnswers({refusal(reason)});
-    wait(pause - 10ms);
+    serverAnswers({loginRejected(reason)});
+    wait(delay - 10ms);
     deliverMessages();
-    EXPECT_THAT(pendingRequests, IsEmpty());
+    EXPECT_THAT(pendingRequests, IsEmpty()) << "too early after " << reason;
     wait(20ms);
   }
   retriesRejectedLogin = true;
   serverReceives(aLogin);
-  serverAnswers({refusal("later")});
+  serverAnswers({loginRejected("later")});
   wait(10ms);
   retriesRejectedLogin = false;
   serverReceives(aLogin);
-  serverAnswers({refusal("update_required")});
+  serverAnswers({loginRejected("update_required")});
   wait(60s);
   deliverMessages();
-  EXPECT_THAT(pendingRequests, IsEmpty());
+  EXPECT_THAT(pendingRequests, IsEmpty()) << "the login shouldn't be retried";
   EXPECT_THAT(reports, ElementsAre("refused: later", "refused: update_required"));
 }
 
+// The server answers two requests with errors. Only the value true marks an error as noncritical, so that of
+// "b" is critical.
 TEST_F(SessionTest, CriticalErrorInAnAnswerEndsTheSession) {
   logIn();
   serverReceives(aPoll);
@@ -259,19 +279,21 @@ TEST_F(SessionTest, CriticalErrorInAnAnswerEndsTheSession) {
   serverAnswers({requestAccepted()});
   serverReceives(aMessage);
   serverAnswers({requestAccepted()});
-  serverAnswers(poll,
-                {pollAnswer(1), message("/do", {{"__cbid", 0}, {"__error", "x"}, {"__noncritical", true}}),
-                 message("/do", {{"__cbid", 1}, {"__error", "x"}, {"__noncritical", 1}}),
-                 message("/notification", {{"__cmd", "session.conflict"}})});
+  const Record answerToA = {{"__cbid", 0}, {"__error", "x"}, {"__noncritical", true}};
+  const Record answerToB = {{"__cbid", 1}, {"__error", "x"}, {"__noncritical", 1}};
+  serverAnswers(poll, {pollAnswer(1), message("/do", answerToA), message("/do", answerToB),
+                       message("/notification", {{"__cmd", "session.conflict"}})});
   serverReceives(aLogout);
   serverAnswers({{{"channel", "/meta/disconnect"}, {"successful", true}}});
-  EXPECT_THAT(reports, ElementsAre("a none", "push server.error", "b none"));
+  EXPECT_THAT(reports, ElementsAre("a none", "push server.error", "b none"))
+      << "the conflict isn't reported, since the session has ended before";
   wait(60s);
   deliverMessages();
-  EXPECT_THAT(pendingRequests, IsEmpty());
+  EXPECT_THAT(pendingRequests, IsEmpty()) << "the client shouldn't log in again";
   EXPECT_FALSE(request("c").sent());
 }
 
+// The server reports twice that the player has logged in on another device.
 TEST_F(SessionTest, SessionConflictIsReportedOnce) {
   logIn();
   serverReceives(aPoll);
@@ -289,12 +311,12 @@ TEST_F(SessionTest, ReconnectionEndsIfThePlayerFightsOnAnotherDevice) {
       {{{"channel", "/meta/connect"}, {"successful", false}, {"advice", {{"reconnect", "handshake"}}}}});
   // After a mere session conflict the login is retried, since the other session may be the player's own
   // previous one.
-  for (const char* refusal : {"session_conflict", "fights_elsewhere"}) {
+  for (const char* reason : {"session_conflict", "fights_elsewhere"}) {
     EXPECT_THAT(reports, IsEmpty());
     serverReceives(aLogin);
     serverAnswers({{{"channel", "/meta/handshake"},
                     {"successful", false},
-                    {"ext", {{"com.acme.auth", {{"error_msg", refusal}}}}},
+                    {"ext", {{"com.acme.auth", {{"error_msg", reason}}}}},
                     {"advice", {{"reconnect", "none"}}}}});
     wait(1010ms);
   }
@@ -304,6 +326,7 @@ TEST_F(SessionTest, ReconnectionEndsIfThePlayerFightsOnAnotherDevice) {
   EXPECT_THAT(pendingRequests, IsEmpty());
 }
 
+// Two messages are sent to the channel "/fetch", on which the server answers three times.
 TEST_F(SessionTest, ChannelMessagesReachTheirSendersAndSubscribers) {
   logIn();
   serverReceives(aPoll);
@@ -321,28 +344,30 @@ TEST_F(SessionTest, ChannelMessagesReachTheirSendersAndSubscribers) {
   }
   serverAnswers(poll, {pollAnswer(1), message("/fetch", 1), message("/room", 2), message("/fetch", 3),
                        message("/fetch", 4)});
-  EXPECT_THAT(reports, ElementsAre("first 1", "room 2", "second 3"));
+  EXPECT_THAT(reports, ElementsAre("first 1", "room 2", "second 3")) << "nobody waits for the third answer";
   serverReceives(aPoll);
-  room.reset();
+  room.reset();  // unsubscribes
   EXPECT_EQ(serverReceives(aMessage)[0]["channel"], "/meta/unsubscribe");
 }
 
+// The answer to the first request destroys the connection. The answer to the second one is ignored.
 TEST_F(SessionTest, ConnectionDestroyedInACallbackIsDisconnected) {
   logIn();
   serverReceives(aPoll);
   const Exchange poll = currentRequest;
-  bool withdrawn = true;
+  bool wasIgnored = true;
   connection->enqueueRequest("a", {}, [this](const runtime::RecordPtr&) { connection.reset(); });
-  connection->enqueueRequest("b", {}, [&](const runtime::RecordPtr&) { withdrawn = false; }).ignoreAnswer();
+  connection->enqueueRequest("b", {}, [&](const runtime::RecordPtr&) { wasIgnored = false; }).ignoreAnswer();
   serverReceives(aMessage);
   serverAnswers({requestAccepted()});
   serverReceives(aMessage);
   serverAnswers(poll, {pollAnswer(1), message("/do", {{"__cbid", 0}}), message("/do", {{"__cbid", 1}})});
   EXPECT_FALSE(connection);
-  EXPECT_TRUE(withdrawn);
+  EXPECT_TRUE(wasIgnored);
   EXPECT_EQ(serverReceives(aLogout)[0]["clientId"], "c1");
 }
 
+// Adds the news in answers to `reports`.
 struct News : net::AnswerNews {
   std::vector<std::string>& reports;
   explicit News(std::vector<std::string>& reports) : reports(reports) {}
@@ -355,6 +380,9 @@ struct News : net::AnswerNews {
   void onAchievements(std::uint32_t mask) override { reports.push_back("mask " + std::to_string(mask)); }
 };
 
+// Answers may also contain the server's time (__g_time, in milliseconds), achievements (__a), the clan's
+// treasury
+// (__ct), honor (__ph) and whether there is mail (__m).
 TEST_F(SessionTest, NewsInAnAnswerIsReportedBeforeItsCallbackIsCalled) {
   core::GameClock time;
   News news(reports);
@@ -364,24 +392,22 @@ TEST_F(SessionTest, NewsInAnAnswerIsReportedBeforeItsCallbackIsCalled) {
   server.transport = connection;
   serverReceives(aPoll);
   const Exchange poll = currentRequest;
-  const auto say = [this](const runtime::RecordPtr& answer) {
+  const auto reportAnswer = [this](const runtime::RecordPtr& answer) {
     reports.push_back(answer ? "answer" : "none");
   };
-  EXPECT_TRUE(server.Command("clan", "leave", {{"a", 1}}, say).sent());
+  EXPECT_TRUE(server.Command("clan", "leave", {{"a", 1}}, reportAnswer).sent());
   EXPECT_EQ(serverReceives(aMessage)[0]["data"],
             Record({{"a", 1}, {"command", "leave"}, {"__cmd", "clan.commands"}, {"__cbid", 0}}));
-  server.Request("silent", {});
-  server.Request("withdrawn", {}, say).ignoreAnswer();
-  const Record answers[] = {
-      {{"__cbid", 0}, {"__g_time", 90000}, {"__a", 5}, {"__ct", 7}, {"__ph", nullptr}, {"__m", ""}},
-      {{"__cbid", 1}, {"__g_time", 500000}, {"__m", 1}},
-  };
-  std::vector<Record> messages{pollAnswer(1)};
-  for (const Record& answer : answers) messages.push_back(message("/do", answer));
+  server.Request("without callback", {});
+  server.Request("withdrawn", {}, reportAnswer).ignoreAnswer();
+  const Record answerToCommand = {{"__cbid", 0}, {"__g_time", 90000}, {"__a", 5},
+                                  {"__ct", 7},   {"__ph", nullptr},   {"__m", ""}};
+  const Record answerToWithdrawn = {{"__cbid", 1}, {"__g_time", 500000}, {"__m", 1}};
   serverAnswers({requestAccepted()});
-  serverAnswers(poll, messages);
-  EXPECT_THAT(reports, ElementsAre("no mail", "honor 0", "coins 7", "mask 5", "answer"));
+  serverAnswers(poll, {pollAnswer(1), message("/do", answerToCommand), message("/do", answerToWithdrawn)});
+  EXPECT_THAT(reports, ElementsAre("no mail", "honor 0", "coins 7", "mask 5", "answer"))
+      << "news in the answer to a withdrawn request is ignored";
   EXPECT_EQ(time.now(), 90);
   server.Suspend();
-  EXPECT_FALSE(server.Request("late", {}, say).sent());
+  EXPECT_FALSE(server.Request("late", {}, reportAnswer).sent());
 }
