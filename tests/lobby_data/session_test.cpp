@@ -90,12 +90,12 @@ TEST(Session, dailyQuestsAndTheirRewardsAreReadFromTheLogin) {
   EXPECT_EQ(victories.rewardResourceType(), "emeralds");
   EXPECT_EQ(victories.rating_reward, 10u);
   EXPECT_EQ(victories.depends_on, "daily_duels");
+  EXPECT_EQ(QuestType::Description(victories.id, 2, lobby.language),
+            "For 2 victories in duel mode each day you'll receive:");
 }
 
-TEST(Session, descriptionOfADailyQuestContainsItsThreshold) {
-  const core::Language english(core::Language::english), russian(core::Language::russian);
-  EXPECT_EQ(QuestType::Description("daily_duel_victories", 2, english),
-            "For 2 victories in duel mode each day you'll receive:");
+TEST(Session, russianDescriptionOfADailyQuestAgreesWithItsNumber) {
+  const core::Language russian(core::Language::russian);
   EXPECT_EQ(QuestType::Description("daily_boss_fights", 2, russian),
             "Каждый день за 2 победы над боссами на Карте Мира вы получите:");
   EXPECT_EQ(QuestType::Description("daily_trophies", 1, russian),
@@ -286,7 +286,8 @@ TEST(ClanWar, clanWarKnowsTheTimeLeftInTheCurrentTurn) {
 }
 
 TEST(ClanWar, clanWarIdContainsClansLandAndMapSize) {
-  const auto id = ClanWarId::parse("WOLVES@120@7@BEARS@90@8@lava@6@1700000000");
+  const ClanWar clanWar(war());  // its id is "WOLVES@120@7@BEARS@90@8@lava@6@1700000000"
+  const auto id = ClanWarId::parse(clanWar.id);
   EXPECT_EQ(id->sides[1].tag + id->setting, "BEARSlava");
   EXPECT_EQ(id->map_size, 6u);
   EXPECT_FALSE(ClanWarId::parse("12"));

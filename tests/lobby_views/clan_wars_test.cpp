@@ -100,6 +100,8 @@ TEST_F(ClanWarViews, OnlyRemainingClanWarActionsAreEnabled) {
 TEST_F(ClanWarViews, SpectatorsOfAClanWarSeeItsHistoryAndDamage) {
   Screen_WorldMap_ClanWar& screen = lobby.screens.get<Screen_WorldMap_ClanWar>();
   const auto map = std::make_shared<runtime::Container>();
+  const Screen_WorldMap_ClanWar::Actions allActions{true, true, true};
+  screen.fillup(*map, war(), /*action_reward=*/5, allActions);  // for a player of another war, shown before
   screen.fillup(*map, war(), /*action_reward=*/5, /*actions_available=*/{});
   for (const auto state : {ClanWar::CLANWAR_STATE_NONE, ClanWar::CLANWAR_STATE_HISTORY}) {
     screen.setState(state);
