@@ -138,9 +138,10 @@ TEST_F(WarTurnsTest, ImpossibleWarActionsAreRejected) {
 }
 
 TEST_F(WarTurnsTest, FightersCanMoveOnceInEachTurn) {
-  ClanWar war = this->war({{.health = 100, .cell = {2, 2}}}, {{.health = 100, .cell = {2, 3}}});
+  ClanWar war = this->war({{.health = 100, .cell = {2, 2}}},
+                          {{.health = 100, .cell = {2, 3}}, {.health = 0, .cell = {1, 1}}});
   const auto errorOfMove = [&](WarField::Cell to) { return errorOf([&] { war.move(0, to); }); };
-  EXPECT_EQ(errorOfMove({1, 1}), "");
+  EXPECT_EQ(errorOfMove({1, 1}), "") << "a dead enemy's cell is free";
   EXPECT_EQ(errorOfMove({2, 3}), "repeat_action");
   war.endTurn();
   EXPECT_EQ(errorOfMove({1, 2}), "") << "the next turn allows another move";
