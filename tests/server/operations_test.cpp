@@ -192,8 +192,9 @@ TEST_F(OperationsTest, InvalidDecksAreNotSaved) {
       {"w_red_hatchet:5", true, "the player's limit is five"},
       {"w_red_hatchet:6", false, "the player's limit is five"},
       {"c_red_musketer:5;c_blue_sprite:5;c_green_driad:5;c_yellow_imp:5;c_red_duelist:1", false,
-       "more than 20 units"},
-      {"c_red_musketer:4294967295;c_blue_sprite:1", false, "the sum of copies overflows to 0"},
+       "a card of a higher league, and more than 20 units"},
+      {"c_red_musketer:4294967295;c_blue_sprite:1", false,
+       "too many copies, although their sum overflows to 0"},
       {"bld_castle:1", false, "a building is not a card"},
       {"sp_red_smash:2", false, "more than one copy of a special card"},
       {"sp_red_smash:1;sp_red_banish:1;sp_blue_clone:1;sp_blue_mirror:1", false,
@@ -324,6 +325,8 @@ TEST_F(OperationsTest, EachPortalTrialUsesUpASeal) {
       << "a complete seal costs nothing";
   EXPECT_FALSE(isRejected(finish(firstTrial, false)));
   EXPECT_TRUE(isRejected(finish(secondTrial, true))) << "one shard is not a complete seal";
+  EXPECT_EQ(runtime::toInteger(member(savedUser("anna")["stats"], "portals_completed")), 0)
+      << "only the last trial completes the portal";
 }
 
 // The last trial is a way with 20 enemies. Its progress is 1 at the start, and 21 if all were beaten.
@@ -545,13 +548,14 @@ struct WorldMapOperationsTest : OperationsTest {
     cell.encounter_value = value;
     return cell;
   }
-  const Cell coins = exploredWith(Cell::ENCOUNTER_RESOURCE, Cell::ENCOUNTERVALUE_RESOURCE_COINS),
-             emeralds = exploredWith(Cell::ENCOUNTER_RESOURCE, Cell::ENCOUNTERVALUE_RESOURCE_EMERALDS),
-             bigChest = exploredWith(Cell::ENCOUNTER_CHEST, Cell::ENCOUNTERVALUE_CHEST_BIG),
-             bossWithTome = exploredWith(Cell::ENCOUNTER_BOSS, Cell::ENCOUNTERVALUE_BOSS_TOME);
+  // These are numbers instead of enum values, since saved maps contain them.
+  const Cell coins = exploredWith(Cell::ENCOUNTER_RESOURCE, 0),
+             emeralds = exploredWith(Cell::ENCOUNTER_RESOURCE, 2),
+             bigChest = exploredWith(Cell::ENCOUNTER_CHEST, 2),
+             bossWithTome = exploredWith(Cell::ENCOUNTER_BOSS, 2);
   // The cell after the resource or chest was taken, or the boss beaten
   static constexpr Cell consumed(Cell cell) {
-    cell.content = Cell::CONTENT_CONSUMED_ENCOUNTER;
+    cell.content = 2;  // as in saved maps
     return cell;
   }
 
@@ -683,7 +687,9 @@ TEST_F(WorldMapOperationsTest, OnlyReachableFieldsCanBeExplored) {
   constexpr Cell unexploredBoss{.state = Cell::STATE_DISCOVERABLE,
                                 .content = Cell::CONTENT_ENCOUNTER,
                                 .encounter = Cell::ENCOUNTER_BOSS};
-  constexpr Cell secondCastle{.state = Cell::STATE_DISCOVERED, .content = Cell::CONTENT_CASTLE};
+  constexpr Cell secondCastle{.state = Cell::STATE_DISCOVERED,
+                              .content = Cell::CONTENT_CASTLE,
+                              .encounter = Cell::ENCOUNTER_BOSS};  // so that only the castle is wrong
   struct Case {
     const char* what;
     Changes changes;  // in this order
@@ -824,9 +830,11 @@ TEST_F(WorldMapOperationsTest, ChestStaysOnTheMapUntilThePlayerHasAWarehouse) {
 }
 
 TEST_F(WorldMapOperationsTest, BossIsPaidUnlessThePlayerFightsTooOften) {
-  device.report({{besideCastle, bossWithTome}}, Points(1));
+  Cell boss = bossWithTome;
+  boss.encounter_value |= 5 << 2;  // the boss's index
+  device.report({{besideCastle, boss}}, Points(1));
   const auto beatBoss = [&] {
-    return device.consume(besideCastle, bossWithTome, {{"encounter_type", "boss"}, {"reward", "tomes"}});
+    return device.consume(besideCastle, boss, {{"encounter_type", "boss"}, {"reward", "tomes"}});
   };
   const auto saveFightsAt = [&](double time) {
     constexpr int mostFightsInAnHour = 40;
@@ -841,7 +849,7 @@ TEST_F(WorldMapOperationsTest, BossIsPaidUnlessThePlayerFightsTooOften) {
   const Record reward = beatBoss();
   EXPECT_EQ(reward["tomes"], tomes + 1);
   EXPECT_LT(reward["softcurrency_gain"], 100)
-      << "bosses near the castle give few coins, whatever \"boss_power\" the client sends";
+      << "bosses near the castle give few coins, whatever index and \"boss_power\" the client sends";
   EXPECT_EQ(reward["quest_update"][0], "daily_boss_fights");
   EXPECT_TRUE(isRejected(anna.request("worldmap: consume_ressurected_boss", {{"boss_power", 1}})))
       << "no boss was revived";
