@@ -136,6 +136,8 @@ TEST_F(RiddlesTest, theRightAnswerWinsTwoShardsOfACard) {
   pass(1);
   EXPECT_EQ(reward.textField("lbl_shards").text(), "2/20") << "2 of the 20 shards that the card needs";
   click(reward.btn_close);
+  waitForNextAttempt();
+  EXPECT_TRUE(goblins->chooseGoblin(exploredCells(25))) << "the next goblin should appear after a while";
 }
 
 TEST_F(RiddlesTest, aWrongAnswerClosesTheRiddleWithoutAPrize) {

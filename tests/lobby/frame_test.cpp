@@ -443,8 +443,8 @@ TEST_F(FrameTest, InvalidServerMessagesChangeNothing) {
   EXPECT_TRUE(client->session->mailbox.has_unfetched_mail);
 }
 
-// The player earns two achievements in a battle. Back in the lobby, each has a notice, which is shown for 6.7
-// s.
+// The player earns two achievements in a battle. Back in the lobby, each has a notice, which is shown for
+// 6.7 s.
 TEST_F(FrameTest, NewAchievementsSlideInOneAfterAnother) {
   logIn();
   const auto shownTitle = [&] {

@@ -169,8 +169,8 @@ TEST_P(IncomesTest, DuelResultsShowTheCoinsGained) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Players, IncomesTest,
-                         testing::Values(Standing{.name = "EarlWithVip", .rank = 9, .hasVip = true},
-                                         Standing{.name = "Earl", .rank = 9, .hasVip = false},
+                         testing::Values(Standing{.name = "MarquessWithVip", .rank = 9, .hasVip = true},
+                                         Standing{.name = "Marquess", .rank = 9, .hasVip = false},
                                          Standing{.name = "EmperorWithVip", .rank = 14, .hasVip = true}),
                          [](const auto& standing) { return standing.param.name; });
 

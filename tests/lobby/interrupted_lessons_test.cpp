@@ -308,8 +308,8 @@ TEST_F(LessonFixture, ShopWorksAfterALessonWhoseCardThePlayerAlreadyHad) {
 // A step of the lesson points at the first miner in the list. Here, the list is filled again in each frame.
 TEST_F(LessonFixture, GoldMineLessonContinuesWhenTheListOfMinersIsRefilled) {
   enterLesson("anna", goldMineLesson);
-  const unsigned collectCoins = 6, readAboutMiners = 7;  // steps of the lesson
-  playUntilStep(collectCoins);
+  const unsigned closeCoinsDialog = 6, readAboutMiners = 7;  // steps of the lesson
+  playUntilStep(closeCoinsDialog);
   doNextStep();
   EXPECT_TRUE(waitUntil([&] {
     client->frame.refill();

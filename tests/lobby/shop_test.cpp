@@ -289,20 +289,20 @@ TEST_F(VideoPlay, VideoIsOnlyRewardedIfWatchedToTheEnd) {
   tap(device, "OK");
   wait(1s);
   EXPECT_EQ(freeEmeraldsOnServer(), initialFreeEmeralds + 1);
+
+  // The bank offers videos until no points are left.
+  const int remainingPoints = rules->variables.REWADS_BASE_CAP - 2;
+  for (int i = 0; i < remainingPoints; ++i) device.client->videos->consumePoints(1);
+  wait(20ms);
+  EXPECT_FALSE(bank.btn_rewads.visible) << "both videos should have cost a point, even the closed one";
 }
 
-TEST_F(VideoPlay, VideosNeedPoints) {
+// The bank only offers videos to players with points, but other screens always do. So the server checks the
+// points, too.
+TEST_F(VideoPlay, ServerRejectsVideosWithoutPoints) {
   Device& device = logIn();
-  Screen_Bank& bank = openBank(device);
-  ASSERT_TRUE(bank.btn_rewads.visible);
-  const int points = rules->variables.REWADS_BASE_CAP;
-  for (int i = 0; i < points; ++i) device.client->videos->consumePoints(1);  // only on the client
-  wait(20ms);
-  EXPECT_FALSE(bank.btn_rewads.visible) << "the bank shouldn't offer videos without points";
-
-  // Other screens offer videos even if no points are left. The server rejects them, since it checks the
-  // points, too.
-  for (int i = 0; i < points; ++i) {
+  openBank(device);
+  for (int i = 0; i < rules->variables.REWADS_BASE_CAP; ++i) {  // each request uses up a point
     device.client->server.Command("misc", "rewads_start_playback", {{"type", "raids"}});
   }
   device.client->videos->showRewardedVideo(RewardedVideoType::RAIDS, ResourceType::RAIDS, /*amount=*/5);

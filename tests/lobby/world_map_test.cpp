@@ -412,7 +412,7 @@ TEST_F(BossFightTest, bossHasTheSameCardLevelsAndRatingInEachFight) {
   const BattleData nextFight = fightAgainst({.power = 1, .seed = 2});
   EXPECT_EQ(bossOf(nextFight).card_levels, bossOf(fight).card_levels);
   EXPECT_EQ(bossOf(nextFight).rating, bossOf(fight).rating);
-  EXPECT_EQ(playerOf(nextFight).hand.size(), 6u);
+  EXPECT_EQ(playerOf(nextFight).hand.size(), 6u) << "the player should begin with a full hand";
 }
 
 TEST_F(BossFightTest, playersUpgradesAndBonusHealthCountInBossFights) {

@@ -237,7 +237,7 @@ void DeviceOwner::settle() {
 void DeviceOwner::catchUp() {
   note("--- the server answers again");
   resumeServer();
-  wait(15s, /*frame=*/50ms);  // 15 s; the lobby asks for missing purchases for 10 s
+  wait(15s, /*frame=*/50ms);  // the lobby asks for missing purchases for 10 s
   client().requests.cancelUnanswered();
   const Dialog_Process& notice = client().dialogs.get<Dialog_Process>();
   const bool hears = waitUntil([&] {
